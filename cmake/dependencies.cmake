@@ -1,0 +1,17 @@
+# Everything here comes from the packages of scripts/packages.txt.
+
+find_package(Threads REQUIRED)
+find_package(Qt6 6.4 REQUIRED COMPONENTS Core Widgets Network SerialPort PrintSupport Test)
+find_package(pugixml REQUIRED)
+find_package(ZLIB REQUIRED)
+find_package(ALSA REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(FFTW REQUIRED IMPORTED_TARGET fftw3f fftw3)
+pkg_check_modules(UDEV REQUIRED IMPORTED_TARGET libudev)
+pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-keysyms xcb-xtest)
+
+# Qt Test defines each target's folders as macros, which would give every test a precompiled header of its own.
+set_target_properties(Qt6::Test PROPERTIES INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)

@@ -1,0 +1,132 @@
+# One call for each library, program, test and benchmark.
+#
+# A target takes every source of its folder and of the subfolders, but for tests/ and for those that have a
+# CMakeLists.txt of their own. The arguments are the same throughout:
+#   QT Core|Widgets   how much of Qt it uses; left out for code without Qt
+#   LINK targets...   the components and packages it uses
+#   RUNS programs...  the programs that a test or benchmark starts
+
+include(GoogleTest)
+
+# What a user needs, without tests and benchmarks. The help pages lie beside bin/ as they do when installed.
+add_custom_target(programs)
+file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/share/qelora)
+file(CREATE_LINK ${PROJECT_SOURCE_DIR}/docs/programs ${PROJECT_BINARY_DIR}/share/qelora/help SYMBOLIC)
+
+# Adds every folder below the given ones that has a CMakeLists.txt.
+function(qelora_add_components)
+  foreach(root IN LISTS ARGN)
+    file(GLOB_RECURSE lists CONFIGURE_DEPENDS ${root}/CMakeLists.txt)
+    foreach(list IN LISTS lists)
+      cmake_path(GET list PARENT_PATH folder)
+      add_subdirectory(${folder})
+    endforeach()
+  endforeach()
+endfunction()
+
+# A shared library.
+function(qelora_add_library name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" QT LINK)
+  _qelora_sources(sources ${CMAKE_CURRENT_SOURCE_DIR})
+  add_library(${name} SHARED ${sources})
+  _qelora_configure(${name} "${arg_QT}" ${arg_LINK})
+  set_target_properties(${name} PROPERTIES OUTPUT_NAME qelora_${name} DEFINE_SYMBOL "")
+  if(CMAKE_CURRENT_SOURCE_DIR MATCHES "^${PROJECT_SOURCE_DIR}/src/")
+    install(TARGETS ${name} LIBRARY DESTINATION lib/qelora)
+  endif()
+endfunction()
+
+# A program in bin/. All of it but main.cpp and its resources is also the library <name>_lib, for its tests.
+function(qelora_add_program name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" QT LINK)
+  _qelora_sources(sources ${CMAKE_CURRENT_SOURCE_DIR})
+  set(own ${sources})
+  list(FILTER own INCLUDE REGEX "/main\\.cpp$|\\.qrc$")
+  list(REMOVE_ITEM sources ${own})
+  add_executable(${name} ${own})
+  _qelora_configure(${name} "${arg_QT}" ${arg_LINK})
+  if(sources MATCHES "\\.cpp")
+    add_library(${name}_lib STATIC ${sources})
+    _qelora_configure(${name}_lib "${arg_QT}" ${arg_LINK})
+    target_link_libraries(${name} PUBLIC ${name}_lib)
+    set_target_properties(${name} PROPERTIES AUTOMOC OFF)
+  endif()
+  if(CMAKE_CURRENT_SOURCE_DIR MATCHES "^${PROJECT_SOURCE_DIR}/src/")
+    add_dependencies(programs ${name})
+    install(TARGETS ${name} RUNTIME DESTINATION bin)
+  endif()
+endfunction()
+
+# A test program in tests/, from the component's tests/ folder or, for scenarios, from the folder itself.
+# Its cases carry its name as their label.
+function(qelora_add_test name)
+  set(folder ${CMAKE_CURRENT_SOURCE_DIR})
+  if(IS_DIRECTORY ${folder}/tests)
+    set(folder ${folder}/tests)
+  endif()
+  _qelora_add_check(${name} ${folder} tests Test test_main ${ARGN})
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 TEST_PREFIX ${name}. NO_PRETTY_VALUES
+                       PROPERTIES LABELS ${name} TIMEOUT 300)
+endfunction()
+
+# A program of speed targets in benchmarks/; scripts/bench runs them all.
+function(qelora_add_bench name)
+  _qelora_add_check(${name} ${CMAKE_CURRENT_SOURCE_DIR} benchmarks Widgets bench_main ${ARGN})
+endfunction()
+
+function(_qelora_add_check name folder output qt main)
+  cmake_parse_arguments(PARSE_ARGV 5 arg "" "" "LINK;RUNS")
+  _qelora_sources(sources ${folder})
+  add_executable(${name} ${sources})
+  _qelora_configure(${name} ${qt} ${main} ${arg_LINK})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/${output})
+  if(arg_RUNS)
+    add_dependencies(${name} ${arg_RUNS})
+  endif()
+endfunction()
+
+function(_qelora_sources result folder)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${folder} ${folder}/*.cpp ${folder}/*.h ${folder}/*.qrc)
+  list(FILTER sources EXCLUDE REGEX "(^|/)tests/")
+  file(GLOB_RECURSE components RELATIVE ${folder} ${folder}/*/CMakeLists.txt)
+  foreach(component IN LISTS components)
+    cmake_path(GET component PARENT_PATH subfolder)
+    if(subfolder)
+      list(FILTER sources EXCLUDE REGEX "^${subfolder}/")
+    endif()
+  endforeach()
+  list(TRANSFORM sources PREPEND ${folder}/)
+  set(${result} ${sources} PARENT_SCOPE)
+endfunction()
+
+function(_qelora_configure target qt)
+  target_include_directories(${target} PUBLIC ${PROJECT_SOURCE_DIR}/src)
+  target_link_libraries(${target} PUBLIC Threads::Threads ${ARGN})
+  if(qt)
+    target_link_libraries(${target} PUBLIC qelora_uses_${qt})
+    target_compile_options(${target} PRIVATE ${QELORA_OPTIONS_${qt}})
+    target_precompile_headers(${target} REUSE_FROM qelora_pch_${qt})
+    target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR}/cmake)
+    set_target_properties(${target} PROPERTIES AUTOMOC ON AUTORCC ON)
+  endif()
+endfunction()
+
+# One precompiled header for each level of Qt use, from cmake/pch/.
+function(_qelora_add_level level)
+  add_library(qelora_uses_${level} INTERFACE)
+  target_link_libraries(qelora_uses_${level} INTERFACE ${ARGN})
+  file(CONFIGURE OUTPUT pch/empty.cpp CONTENT "")
+  add_library(qelora_pch_${level} OBJECT ${PROJECT_BINARY_DIR}/pch/empty.cpp)
+  target_link_libraries(qelora_pch_${level} PRIVATE Threads::Threads qelora_uses_${level})
+  target_compile_options(qelora_pch_${level} PRIVATE ${QELORA_OPTIONS_${level}})
+  target_include_directories(qelora_pch_${level} PRIVATE ${PROJECT_SOURCE_DIR}/cmake)
+  string(TOLOWER ${level} header)
+  target_precompile_headers(qelora_pch_${level} PRIVATE <pch/${header}.h>)
+endfunction()
+
+# Optimising test code would take several times longer than running it.
+set(QELORA_OPTIONS_Test -O0)
+
+_qelora_add_level(Core Qt6::Core)
+_qelora_add_level(Widgets Qt6::Widgets)
+_qelora_add_level(Test Qt6::Widgets Qt6::Network Qt6::Test GTest::gmock)

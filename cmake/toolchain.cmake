@@ -1,0 +1,44 @@
+# How everything is compiled and where it lands.
+
+option(QELORA_WERROR "Treat warnings as errors" OFF)
+set(QELORA_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+# Programs are compiled with -fPIC too, so that they can share the libraries' precompiled headers.
+add_compile_options(-Wall -Wextra -fPIC -fno-semantic-interposition -fvisibility-inlines-hidden -pipe)
+add_link_options(-fuse-ld=mold LINKER:--as-needed)
+if(QELORA_WERROR)
+  add_compile_options(-Werror)
+endif()
+
+if(QELORA_SANITIZE)
+  add_compile_options(-O1 -g1 -fsanitize=${QELORA_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${QELORA_SANITIZE})
+else()
+  if(NOT CMAKE_BUILD_TYPE)
+    add_compile_options(-O2)
+  endif()
+  # A library that uses another without naming it does not link: this is what keeps the layers apart.
+  add_link_options(LINKER:--no-undefined)
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  # With these settings precompiled headers are cached, and several checkouts share their results.
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+      env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+endif()
+
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/lib)
+set(CMAKE_INSTALL_RPATH "$ORIGIN/../lib/qelora;$ORIGIN")
+
+# A target's sources compile without waiting for its libraries, and it is not relinked when one of them changes.
+set(CMAKE_AUTOGEN_ORIGIN_DEPENDS OFF)
+set(CMAKE_AUTOGEN_PARALLEL 2)
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)

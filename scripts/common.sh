@@ -1,0 +1,14 @@
+# Sourced by the other scripts. QELORA_PRESET chooses the build: default, asan or tsan.
+set -euo pipefail
+
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+preset=${QELORA_PRESET:-default}
+build=$root/build
+[ "$preset" = default ] || build=$root/build-$preset
+
+# Installs what is missing and builds the given targets, or everything.
+build_targets() {
+  "$root/scripts/setup"
+  [ -f "$build/build.ninja" ] || cmake -S "$root" --preset "$preset" ${CI:+-DQELORA_WERROR=ON}
+  cmake --build "$build" --parallel "$(nproc)" ${1:+--target "$@"}
+}

@@ -1,0 +1,94 @@
+#include "support/home.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QThread>
+#include <csignal>
+#include <stdexcept>
+
+namespace qelora::test {
+namespace {
+
+void SetOrUnset(const char* name, const QByteArray& value) {
+  if (value.isEmpty()) {
+    qunsetenv(name);
+  } else {
+    qputenv(name, value);
+  }
+}
+
+/// Repeats, because a process may start another in its last moment.
+void KillProcessesInHome() {
+  constexpr int kMostRounds = 500;
+  for (int round = 0; round < kMostRounds; ++round) {
+    const QList<qint64> processes = ProcessesInHome();
+    if (processes.isEmpty()) return;
+    for (const qint64 process : processes) ::kill(static_cast<pid_t>(process), SIGKILL);
+    QThread::msleep(10);
+  }
+}
+
+}  // namespace
+
+Home::Home()
+    : home_(QDir::tempPath() + "/qelora-XXXXXX"),
+      runtime_("/dev/shm/qelora-test-XXXXXX"),
+      outer_home_(qgetenv("QELORA_HOME")),
+      outer_runtime_(qgetenv("QELORA_RUNTIME")),
+      outer_rig_(qgetenv("QELORA_RIG")) {
+  if (!home_.isValid() || !runtime_.isValid()) throw std::runtime_error("cannot create a test home");
+  qputenv("QELORA_HOME", QFile::encodeName(home_.path()));
+  qputenv("QELORA_RUNTIME", QFile::encodeName(runtime_.path()));
+  qputenv("QELORA_DRY_RUN", "1");
+  qunsetenv("QELORA_RIG");
+}
+
+Home::~Home() {
+  qputenv("QELORA_HOME", QFile::encodeName(home_.path()));
+  KillProcessesInHome();
+  SetOrUnset("QELORA_HOME", outer_home_);
+  SetOrUnset("QELORA_RUNTIME", outer_runtime_);
+  SetOrUnset("QELORA_RIG", outer_rig_);
+}
+
+void UseOffscreenDisplay() {
+  qputenv("QT_QPA_PLATFORM", "offscreen");
+  qputenv("LC_ALL", "C.UTF-8");
+  qunsetenv("DISPLAY");
+  qunsetenv("WAYLAND_DISPLAY");
+}
+
+QString ScratchPath(const QString& name) {
+  const QString path = qEnvironmentVariable("QELORA_HOME") + "/scratch/" + name;
+  QDir().mkpath(QFileInfo(path).path());
+  return path;
+}
+
+QList<qint64> ProcessesInHome(const QString& program) {
+  const QByteArray entry = '\0' + ("QELORA_HOME=" + qgetenv("QELORA_HOME")) + '\0';
+  QList<qint64> found;
+  for (const QString& name : QDir("/proc").entryList({"[1-9]*"}, QDir::Dirs, QDir::Unsorted)) {
+    const qint64 process = name.toLongLong();
+    if (process == QCoreApplication::applicationPid()) continue;
+    if (!ReadFile("/proc/" + name + "/environ").prepend('\0').contains(entry)) continue;
+    if (program.isEmpty() || QFile::symLinkTarget("/proc/" + name + "/exe").endsWith('/' + program)) found << process;
+  }
+  return found;
+}
+
+QByteArray ReadFile(const QString& path) {
+  QFile file(path);
+  return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+QString WriteFile(const QString& path, const QByteArray& bytes) {
+  QFile file(path);
+  if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.flush()) {
+    throw std::runtime_error("cannot write " + path.toStdString());
+  }
+  return path;
+}
+
+}  // namespace qelora::test
