@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QString>
+#include <cstdint>
+
+#include "platform/file_descriptor.h"
+
+/// Advisory locks on single bytes of a file. A lock belongs to the open file, so it also keeps threads apart, and it
+/// ends when that is closed, by the death of its process too.
+namespace qelora::platform {
+
+enum class LockKind { kShared, kExclusive };
+enum class LockWait { kTry, kWait };
+
+/// Takes the lock, or changes its kind without letting go. An exclusive lock needs a file opened for writing.
+bool LockByte(int descriptor, std::int64_t byte, LockKind kind, LockWait wait);
+
+void UnlockByte(int descriptor, std::int64_t byte);
+
+/// Whether some other open file holds a lock on the byte.
+bool IsByteLocked(int descriptor, std::int64_t byte);
+
+/// Opens or creates an owner-only file and locks its byte 0 exclusively. A holder may remove or rename the file
+/// before letting go: the result is always the file that now has the name.
+FileDescriptor OpenLocked(const QString& path, LockWait wait);
+
+}  // namespace qelora::platform

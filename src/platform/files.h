@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QByteArray>
+#include <QByteArrayView>
+#include <QString>
+#include <QStringList>
+#include <optional>
+
+namespace qelora::platform {
+
+/// The bytes of a regular file; empty when it cannot be read or is longer than `most_bytes`.
+std::optional<QByteArray> ReadWholeFile(const QString& path, qint64 most_bytes = 256 << 20);
+
+/// Writes aside and renames, so that the file is either the old one or whole. False when anything failed.
+[[nodiscard]] bool ReplaceFile(const QString& path, QByteArrayView bytes);
+
+enum class TextEncoding {
+  kAnsi,  ///< windows-1251
+  kUtf8,  ///< with a byte-order mark
+};
+
+/// The bytes of a text file: each "\n" becomes CR LF.
+QByteArray EncodeTextFile(const QString& text, TextEncoding encoding);
+
+/// The text of a file, with "\n" for its line ends. A UTF-8 or UTF-16 byte-order mark overrides `unmarked`.
+QString DecodeTextFile(QByteArrayView bytes, TextEncoding unmarked = TextEncoding::kAnsi);
+
+/// `ReplaceFile` of `EncodeTextFile`.
+[[nodiscard]] bool WriteTextFile(const QString& path, const QString& text, TextEncoding encoding);
+
+/// The lines of a text file, without their ends; empty when it cannot be read.
+std::optional<QStringList> ReadTextLines(const QString& path, TextEncoding unmarked = TextEncoding::kAnsi);
+
+}  // namespace qelora::platform

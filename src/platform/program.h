@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+#include <optional>
+
+namespace qelora::platform {
+
+/// This program's name in blocks, journal entries and comparisons: its file's name with ".exe".
+QString ProgramName();
+
+/// This program's folder followed by `ProgramName`.
+QString ProgramPath();
+
+/// Starts a program in a session of its own. It inherits the environment, but no locks, pipes or other open files, and
+/// never becomes a zombie of the caller. A trailing ".exe" of the path is dropped. Returns its process id; empty when
+/// it could not be started.
+std::optional<qint64> StartDetached(const QString& path, const QStringList& arguments = {});
+
+}  // namespace qelora::platform

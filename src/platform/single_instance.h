@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QString>
+#include <optional>
+
+#include "platform/named_mutex.h"
+#include "platform/window.h"
+
+namespace qelora::platform {
+
+/// Asks each top-level window for the registered message, and returns the first that answers with its number, or
+/// `kNoWindow`. Only a process itself can raise its widgets, so the one that answers also comes forward.
+WindowId ActivateRunningInstance(std::uint32_t message);
+
+/// Takes the instance mutex `name`. When another process has it, activates that one by the registered message of the
+/// same name and returns nothing: the caller ends.
+std::optional<NamedMutex> ClaimSingleInstance(const QString& name);
+
+}  // namespace qelora::platform
