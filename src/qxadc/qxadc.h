@@ -1,0 +1,165 @@
+#pragma once
+
+/// QxADC: access to the converter modules.
+///
+/// A module is named by its type code and its number within the type. Every call returns a `Status`, 0 on success, and
+/// leaves its outputs alone when it fails. Any thread of any process may call: the modules belong to the process
+/// `qxhost`, which the first call starts and which ends with its last user. After the host's death calls fail with
+/// `kNotReady` until some process calls `QxOpen`. No call needs an open, and a call on an absent module fails at once.
+///
+/// A setter that changes something moves the change counter unless it says otherwise.
+
+#include <cstdint>
+#include <string>
+
+#include "qxadc/card_command.h"
+#include "qxadc/device_info.h"
+#include "qxadc/status.h"
+
+namespace qelora::qxadc {
+
+// --- Opening and identity
+
+/// Opens are counted per process. A close too many does no harm, and the last one gives up exclusive access.
+int QxOpen(int type, int dsp);
+int QxClose(int type, int dsp);
+/// Gives up all opens of this process at once.
+int AdcClose(int type, int dsp);
+
+/// While one process has exclusive access, the others' settings, starts, stops and commands fail with `kBusy`. The
+/// streams run on, and getters work.
+int QxExclusive1Open(int type, int dsp);
+int QxExclusive1Close(int type, int dsp);
+
+int AdcGetVersion(int type, int dsp, std::string* dsp_version, std::string* driver_version,
+                  std::string* library_version);
+/// The model name, cut to `capacity` bytes with its terminator.
+int QxGetNameDevice(int type, int dsp, char* name, int capacity);
+int QxGetSerialNumberDSP(int type, int dsp, int* serial);
+int AdcGetEnableAdc(int type, int dsp, int* present);
+int AdcGetEnableDac(int type, int dsp, int* present);
+int QxGetDigitalMode(int type, int dsp, int* mode);
+/// The `LinkState` of a network module, in place of a `Status`.
+int QxnetGetReady(int type, int dsp);
+
+// --- The information block
+
+/// The read for every cycle: a copy from shared memory that waits for nothing. When the module that this process opened
+/// has been unplugged it fails until the next `QxClose` or `QxOpen`, even if the module is back, as its rings are new.
+int QxGetDataExt(int type, int dsp, DeviceInfoBlock* block);
+/// The block, after asking the module for its state.
+int QxGetInfo(int type, int dsp, DeviceInfoBlock* block);
+/// The block to edit and give to `AdcPutInfo`.
+int AdcGetInfo(int type, int dsp, DeviceInfoBlock* block);
+/// Takes the masks, the rate and gain codes, the start and clock switches and the digital outputs, and derives the
+/// rates and gains. A code that means nothing for the type leaves the module's own in force.
+int AdcPutInfo(int type, int dsp, const DeviceInfoBlock* block);
+/// The block's `change_counter`.
+int AdcGetModify(int type, int dsp, int* counter);
+
+// --- Streams
+
+/// Maps a ring into this process. Frames of the enabled channels follow each other without regard to the ring's end; a
+/// 32-bit sample takes two words. The view stays valid until it is released, whatever becomes of the module.
+int QxGetBufferADC(int type, int dsp, std::int16_t** ring, int* size_words);
+int QxGetBufferDAC(int type, int dsp, std::int16_t** ring, int* size_words);
+/// Releases a view, once for each time it was fetched. `QxRemBufferDAC` also clears the caller's pointer.
+int AdcRemBuffer(int type, int dsp, const std::int16_t* ring);
+int AdcRemBufferDac(int type, int dsp, const std::int16_t* ring);
+int QxRemBufferDAC(int type, int dsp, std::int16_t** ring);
+
+/// Both rings start at position 0 on one tick: a started DAC waits for the ADC, and starting it while the ADC runs
+/// starts both anew. A stream stops when the process that started it ends.
+int AdcStart(int type, int dsp);
+int AdcStop(int type, int dsp);
+int AdcStartDac(int type, int dsp);
+int AdcStopDac(int type, int dsp);
+int AdcGetStart(int type, int dsp, int* running);
+int AdcGetStartDac(int type, int dsp, int* running);
+/// The moment of the next start as the two halves of a count of 100-ns ticks since 1601 (UTC); 0, 0 starts at once.
+int QxSetStartTime(int type, int dsp, std::uint32_t low, std::uint32_t high);
+
+// --- Rates
+
+int QxGetFreqADC(int type, int dsp, double* rate_hz);
+int QxGetFreqDAC(int type, int dsp, double* rate_hz);
+/// Sets the nearest rate that the module can make.
+int QxSetFreqADC(int type, int dsp, double wanted_hz, double* rate_hz);
+int QxSetFreqDAC(int type, int dsp, double wanted_hz, double* rate_hz);
+/// An entry of the module's list of rates, the highest first; 0 Hz outside the list.
+int QxGetListFreqADC(int type, int dsp, int index, double* rate_hz);
+int QxGetListFreqDAC(int type, int dsp, int index, double* rate_hz);
+
+// --- External start and clock
+
+int QxSetEnableExtStartADC(int type, int dsp, int on);
+int QxGetEnableExtStartADC(int type, int dsp, int* on);
+int QxSetEnableExtFreqADC(int type, int dsp, int on);
+int QxGetEnableExtFreqADC(int type, int dsp, int* on);
+int QxSetExtFreqADC(int type, int dsp, double clock_hz);
+int QxGetExtFreqADC(int type, int dsp, double* clock_hz);
+int QxSetEnableExtStartDAC(int type, int dsp, int on);
+int QxGetEnableExtStartDAC(int type, int dsp, int* on);
+int QxSetEnableExtFreqDAC(int type, int dsp, int on);
+int QxGetEnableExtFreqDAC(int type, int dsp, int* on);
+int QxSetExtFreqDAC(int type, int dsp, double clock_hz);
+int QxGetExtFreqDAC(int type, int dsp, double* clock_hz);
+int QxSetMasterSynchr(int type, int dsp, int mode);
+int QxGetMasterSynchr(int type, int dsp, int* mode);
+
+// --- Inputs
+
+int QxSetInputADC(int type, int dsp, int channel, int on);
+int QxGetInputADC(int type, int dsp, int channel, int* on);
+int QxSetInputDiffADC(int type, int dsp, int channel, int differential);
+int QxGetInputDiffADC(int type, int dsp, int channel, int* differential);
+
+/// The ICP sensor supply. Its mode is 0 (off), 1 or 2.
+int QxFindHCPADC(int type, int dsp, int* present);
+int QxSetHCPADC(int type, int dsp, int channel, int mode);
+int QxGetHCPADC(int type, int dsp, int channel, int* mode);
+
+/// `steps` moves up or down the type's gains and stops at their ends.
+int QxGetAmplifyADC(int type, int dsp, int channel, double* gain);
+int QxSetNextAmplifyADC(int type, int dsp, int channel, int steps);
+int QxGetPreAmplifyADC(int type, int dsp, int channel, double* gain);
+int QxSetNextPreAmplifyADC(int type, int dsp, int channel, int steps);
+
+// --- Outputs
+
+int QxSetOutputDAC(int type, int dsp, int output, int on);
+int QxGetOutputDAC(int type, int dsp, int output, int* on);
+
+/// The attenuator: a factor that is held to 0..1 and applied after quantisation. It leaves the change counter alone.
+int QxFindSoftAtten(int type, int dsp, int* present);
+int QxSetAttenDAC(int type, int dsp, int output, double wanted, double* factor);
+int QxGetAttenDAC(int type, int dsp, int output, double* factor);
+
+// --- Digital port. These leave the change counter alone.
+
+int QxGetQuantityChannelDigPort(int type, int dsp, int* lines);
+int QxSetDigOutEnable(int type, int dsp, int mask);
+int QxGetDigOutEnable(int type, int dsp, int* mask);
+int QxGetDigInput(int type, int dsp, int* word);
+int QxSetDigOutput(int type, int dsp, int word);
+int QxGetDigOutput(int type, int dsp, int* word);
+int QxSetBitDigOutput(int type, int dsp, int bit);
+int QxClrBitDigOutput(int type, int dsp, int bit);
+
+// --- PWM. These leave the change counter alone; the block's `pwm` shows what they set.
+
+int QxFindPWM(int type, int dsp, int* present);
+int QxSetFreqPWM(int type, int dsp, int rate, int period);
+int QxSetOnDutyPWM(int type, int dsp, int duty0, int duty1, int duty2, int shift1, int shift2);
+/// Hands the regulator `*count` parameters; `*count` becomes the number that it took.
+int QxRegulatorPWM(int type, int dsp, const float* parameters, int* count);
+/// Starts, or stops, each channel whose argument is non-zero.
+int QxStartPWM(int type, int dsp, int start0, int start1, int start2);
+int QxStopPWM(int type, int dsp, int stop0, int stop1, int stop2);
+
+// --- Raw commands. `*size` must be at least 512 and becomes 512.
+
+int QxSendCommand(int type, int dsp, const CardCommand* command, int* size);
+int QxReceiveCommand(int type, int dsp, CardCommand* reply, int* size);
+
+}  // namespace qelora::qxadc
