@@ -1,0 +1,29 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "platform/robust_mutex.h"
+#include "server/shared/client_records.h"
+
+namespace qelora::server {
+
+inline constexpr char kClientLedgerMappingName[] = "DportLedger";
+
+/// What one slot must give back, however its client ends.
+struct ClientHoldings {
+  SharedWord<std::uint32_t> window;  ///< Lives as long as the client, even one whose slot names no window.
+  std::array<std::int32_t, kMaxDacChannels> dac_requests;  ///< The client's share of each `ReqCount`.
+};
+
+/// The second mapping: what the fixed layout of ServerInfoS has no room for.
+struct ClientLedger {
+  /// The table lock. It guards the slots' states, the DAC requests, the records of published channels and the order of
+  /// the channel list with its ring descriptors. Nobody sleeps or calls a device while holding it.
+  platform::RobustMutex table_mutex;
+  std::uint32_t starting_client;  ///< Window of the client that set `ServerAlive` to kStarting.
+  std::uint32_t closing_server;   ///< A `ServerWnd` that was asked to close; new clients wait for the next server.
+  std::array<ClientHoldings, kClientSlots> holdings;
+};
+
+}  // namespace qelora::server

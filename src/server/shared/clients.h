@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "server/shared/notice.h"
+#include "server/shared/shared_state.h"
+
+// What the server and its clients both do to the slot table. Each function takes the table lock if it needs it.
+
+namespace qelora::server {
+
+/// `ServerAlive`, except that a running server whose window is gone counts as absent.
+ServerState CurrentServerState(const ServerInfoS& info);
+
+/// The server's first act: publishes its window, without letting the `ServerAlive` of a killed predecessor vouch for
+/// it.
+void AnnounceServer(const SharedState& state, std::uint32_t server_window);
+
+/// Asks the server to close. Clients that connect from now on wait for its end and start the next one.
+void RequestServerClose(const SharedState& state);
+
+/// How many clients are connected or waiting for the server. Dead ones are released on the way.
+int CountLiveClients(const SharedState& state);
+
+/// False when the client of a connected or reserved slot was destroyed or killed. Needs no lock.
+bool IsClientAlive(const SharedState& state, int slot);
+
+/// The one way a client ends, whether it disconnects, is destroyed or is found dead: frees its published channels,
+/// gives back its DAC requests, raises the change flags for what it had, and frees the slot.
+void ReleaseClient(const SharedState& state, int slot);
+
+/// Releases the slot if it is in use and its client is gone, and tells whether it did. Takes the lock only then. The
+/// slot's `program_path` stays, for the journal.
+bool ReleaseClientIfDead(const SharedState& state, int slot);
+
+/// The connected slot behind VirtChanS::owner.
+std::optional<int> SlotOfOwner(const SharedState& state, std::uint32_t owner);
+
+/// Tells every connected client, waiting for none, and releases those that are gone.
+void NotifyClients(const SharedState& state, Notice notice, std::int32_t value);
+
+}  // namespace qelora::server
