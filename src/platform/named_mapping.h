@@ -40,7 +40,7 @@ class NamedMapping {
   void Discard(std::size_t offset, std::size_t size) const;
 
  private:
-  NamedMapping(QString path, FileDescriptor file, std::span<std::byte> bytes, bool is_fresh);
+  NamedMapping(QString path, FileDescriptor file, bool is_fresh);
   static std::optional<NamedMapping> Join(const QString& name, std::size_t size, const Initializer& initialize);
 
   QString path_;

@@ -3,7 +3,7 @@
 #include <QString>
 #include <optional>
 
-#include "platform/file_descriptor.h"
+#include "platform/file_lock.h"
 
 namespace qelora::platform {
 
@@ -22,6 +22,7 @@ class NamedMutex {
 
  private:
   NamedMutex(QString path, FileDescriptor file);
+  static std::optional<NamedMutex> Take(const QString& name, LockWait wait);
 
   QString path_;
   FileDescriptor file_;

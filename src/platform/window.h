@@ -58,8 +58,8 @@ class Window : public QObject {
   void SetParentWindow(WindowId parent_window);
 
  private:
+  std::unique_ptr<Mailbox> mailbox_;
   std::unique_ptr<WindowEntry> entry_;
-  Mailbox* mailbox_ = nullptr;
 };
 
 struct WindowInfo {

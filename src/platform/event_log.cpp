@@ -1,0 +1,87 @@
+#include "platform/event_log.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <QFile>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <cstdio>
+#include <ranges>
+
+#include "platform/file_lock.h"
+#include "platform/files.h"
+#include "platform/folders.h"
+
+// The log is two files of JSON lines, the current one and the one before it. A record is appended by a single write,
+// so no writer ever waits for another. The current file's lock only keeps it from being retired twice, or while read.
+
+namespace qelora::platform {
+namespace {
+
+constexpr qint64 kRetireAtBytes = 4 << 20;
+constexpr qsizetype kLongestText = 32000;
+
+QString CurrentFile() {
+  return DataFolder() + "events.log";
+}
+
+QString RetiredFile() {
+  return DataFolder() + "events.old.log";
+}
+
+bool IsFull(const FileDescriptor& file) {
+  return ::lseek(file.Get(), 0, SEEK_END) >= kRetireAtBytes;
+}
+
+void RetireCurrentFile() {
+  const FileDescriptor file = OpenLocked(CurrentFile(), LockWait::kTry);
+  if (file && IsFull(file)) std::rename(QFile::encodeName(CurrentFile()), QFile::encodeName(RetiredFile()));
+}
+
+/// The line end comes first, which parts the record from one that a full disk cut short.
+QByteArray ToLine(const EventRecord& record) {
+  const QJsonObject object{{"time", record.time.toMSecsSinceEpoch()},
+                           {"source", record.source},
+                           {"type", static_cast<int>(record.type)},
+                           {"category", record.category},
+                           {"id", qint64{record.id}},
+                           {"text", record.text.left(kLongestText)}};
+  return '\n' + QJsonDocument(object).toJson(QJsonDocument::Compact);
+}
+
+EventRecord FromObject(const QJsonObject& object) {
+  return {.type = static_cast<EventType>(object["type"].toInt()),
+          .id = static_cast<std::uint32_t>(object["id"].toInteger()),
+          .text = object["text"].toString(),
+          .source = object["source"].toString(),
+          .category = static_cast<std::uint16_t>(object["category"].toInt()),
+          .time = QDateTime::fromMSecsSinceEpoch(object["time"].toInteger())};
+}
+
+}  // namespace
+
+bool ReportEvent(const EventRecord& record) {
+  const FileDescriptor file(
+      ::open(QFile::encodeName(CurrentFile()), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR));
+  const QByteArray line = ToLine(record);
+  if (!file || ::write(file.Get(), line.constData(), line.size()) != line.size()) return false;
+  if (IsFull(file)) RetireCurrentFile();
+  return true;
+}
+
+std::vector<EventRecord> ReadEvents(std::size_t most, const QString& source) {
+  const FileDescriptor lock = OpenLocked(CurrentFile(), LockWait::kWait);
+  std::vector<EventRecord> records;
+  for (const QString& file : {CurrentFile(), RetiredFile()}) {
+    const QByteArrayList lines = ReadWholeFile(file).value_or(QByteArray()).split('\n');
+    for (const QByteArray& line : lines | std::views::reverse) {
+      if (records.size() == most) return records;
+      const QJsonObject object = QJsonDocument::fromJson(line).object();
+      if (object["source"] == source) records.push_back(FromObject(object));
+    }
+  }
+  return records;
+}
+
+}  // namespace qelora::platform

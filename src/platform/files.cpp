@@ -1,0 +1,53 @@
+#include "platform/files.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QSaveFile>
+#include <QStringDecoder>
+
+#include "platform/text.h"
+
+namespace qelora::platform {
+
+std::optional<QByteArray> ReadWholeFile(const QString& path, qint64 most_bytes) {
+  QFile file(path);
+  if (!QFileInfo(path).isFile() || !file.open(QIODevice::ReadOnly) || file.size() > most_bytes) return std::nullopt;
+  QByteArray bytes = file.readAll();
+  if (file.error() != QFileDevice::NoError) return std::nullopt;
+  return bytes;
+}
+
+bool ReplaceFile(const QString& path, QByteArrayView bytes) {
+  // Renaming over a device or a pipe would destroy it.
+  if (const QFileInfo target(path); target.exists() && !target.isFile()) return false;
+  QSaveFile file(path);
+  return file.open(QIODevice::WriteOnly) && file.write(bytes.data(), bytes.size()) == bytes.size() && file.flush() &&
+         file.commit();
+}
+
+QByteArray EncodeTextFile(const QString& text, TextEncoding encoding) {
+  QByteArray bytes = encoding == TextEncoding::kAnsi ? ToAnsi(text) : "\xEF\xBB\xBF" + text.toUtf8();
+  return bytes.replace("\r\n", "\n").replace("\n", "\r\n");
+}
+
+QString DecodeTextFile(QByteArrayView bytes, TextEncoding unmarked) {
+  const std::optional<QStringConverter::Encoding> marked = QStringConverter::encodingForData(bytes);
+  QString text = marked || unmarked == TextEncoding::kUtf8
+                     ? QString(QStringDecoder(marked.value_or(QStringConverter::Utf8)).decode(bytes))
+                     : FromAnsi(bytes);
+  return text.replace("\r\n", "\n");
+}
+
+bool WriteTextFile(const QString& path, const QString& text, TextEncoding encoding) {
+  return ReplaceFile(path, EncodeTextFile(text, encoding));
+}
+
+std::optional<QStringList> ReadTextLines(const QString& path, TextEncoding unmarked) {
+  const std::optional<QByteArray> bytes = ReadWholeFile(path);
+  if (!bytes) return std::nullopt;
+  QStringList lines = DecodeTextFile(*bytes, unmarked).split('\n');
+  if (lines.back().isEmpty()) lines.removeLast();
+  return lines;
+}
+
+}  // namespace qelora::platform

@@ -1,0 +1,46 @@
+#include "platform/machine.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <QProcess>
+#include <QSysInfo>
+#include <array>
+
+#include "platform/event_log.h"
+#include "platform/program.h"
+
+namespace qelora::platform {
+namespace {
+
+/// True when the machine must be left alone; the request is then in the journal.
+bool IsDryRun(const QString& request) {
+  if (!qEnvironmentVariableIsSet("QELORA_DRY_RUN")) return false;
+  ReportEvent({.type = EventType::kWarning, .text = ProgramName() + ": dry run: " + request});
+  return true;
+}
+
+}  // namespace
+
+QString ComputerName() {
+  return QSysInfo::machineHostName();
+}
+
+QString UserName() {
+  std::array<char, 4096> buffer;
+  passwd entry{};
+  passwd* found = nullptr;
+  ::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found);
+  return found ? QString::fromLocal8Bit(found->pw_name) : QString::number(::geteuid());
+}
+
+QString OperatingSystem() {
+  return QString("%1 (kernel %2), %3-bit")
+      .arg(QSysInfo::prettyProductName(), QSysInfo::kernelVersion(), QString::number(QSysInfo::WordSize));
+}
+
+bool RestartComputer() {
+  return IsDryRun("restart the computer") || QProcess::execute("systemctl", {"reboot", "--ignore-inhibitors"}) == 0;
+}
+
+}  // namespace qelora::platform

@@ -1,0 +1,19 @@
+#include "platform/single_instance.h"
+
+namespace qelora::platform {
+
+WindowId ActivateRunningInstance(std::uint32_t message) {
+  constexpr std::chrono::milliseconds kPatience{200};
+  for (const WindowInfo& window : EnumWindows()) {
+    if (SendMessage(window.id, {message}, kPatience) == std::int64_t{message}) return window.id;
+  }
+  return kNoWindow;
+}
+
+std::optional<NamedMutex> ClaimSingleInstance(const QString& name) {
+  std::optional<NamedMutex> instance = NamedMutex::TryLock(name);
+  if (!instance) ActivateRunningInstance(RegisterWindowMessage(name));
+  return instance;
+}
+
+}  // namespace qelora::platform
