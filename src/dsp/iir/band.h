@@ -1,0 +1,51 @@
+#pragma once
+
+#include <span>
+
+#include "dsp/iir/butterworth.h"
+
+namespace qelora::dsp {
+
+/// A band-pass (a Butterworth high-pass, then a low-pass) or a band-stop (the sum of the two).
+/// It is used as filter.h describes.
+template <typename Sample>
+class BasicBandFilter {
+ public:
+  bool SetSampleFreq(const Sample* rate_hz);
+
+  /// `type` is kBandPass or kBandStop. An edge that is not above zero switches its section off;
+  /// the others are clamped.
+  bool SetBand(Sample low_hz, Sample high_hz, FilterType type = FilterType::kBandPass);
+
+  /// The nearest edge that the present rate allows.
+  Sample ClampFrequency(Sample edge_hz) const { return high_pass_.ClampFrequency(edge_hz); }
+
+  bool ReCreate();
+  void Clear() { ready_ = false; }
+
+  bool Filter(std::span<const Sample> in, std::span<Sample> out);
+  bool FilterInPlace(std::span<Sample> samples) { return Filter(samples, samples); }
+
+  bool ready() const { return ready_; }
+  FilterType type() const { return type_; }
+
+  /// The sections tell the edges in use. One that is switched off is not ready.
+  const BasicButterworthFilter<Sample>& high_pass() const { return high_pass_; }
+  const BasicButterworthFilter<Sample>& low_pass() const { return low_pass_; }
+
+ private:
+  void AddBothSections(std::span<Sample> samples);
+
+  BasicButterworthFilter<Sample> high_pass_;
+  BasicButterworthFilter<Sample> low_pass_;
+  FilterType type_ = FilterType::kBandPass;
+  bool ready_ = false;
+};
+
+extern template class BasicBandFilter<double>;
+extern template class BasicBandFilter<float>;
+
+using CIirFiltrBandDouble = BasicBandFilter<double>;
+using CIirFiltrBand = BasicBandFilter<float>;
+
+}  // namespace qelora::dsp

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+namespace qelora::dsp {
+
+/// One section of first or second order:
+/// y[n] = b0 x[n] + b1 x[n-1] + b2 x[n-2] - a1 y[n-1] - a2 y[n-2].
+struct Biquad {
+  double b0 = 1;
+  double b1 = 0;
+  double b2 = 0;
+  double a1 = 0;
+  double a2 = 0;
+};
+
+/// Sections in series, with their memory: the kernel of every recursive filter here. Unlike one
+/// recursion of the full order it stays exact with corners near 0 Hz or the Nyquist frequency.
+class Cascade {
+ public:
+  /// Starts at rest. With no sections it copies its input.
+  explicit Cascade(std::span<const Biquad> sections = {});
+
+  /// Filters the next block. `out` is at least as long as `in`, and may be the same. Arithmetic is
+  /// in double precision in both forms.
+  void Process(std::span<const double> in, std::span<double> out);
+  void Process(std::span<const float> in, std::span<float> out);
+
+  /// A section and the two delays of its transposed direct form.
+  struct Stage {
+    Biquad taps;
+    double delay1 = 0;
+    double delay2 = 0;
+  };
+
+ private:
+  void ProcessChunk(std::span<double> samples);
+
+  std::vector<Stage> stages_;
+};
+
+}  // namespace qelora::dsp

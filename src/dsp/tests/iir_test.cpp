@@ -1,0 +1,347 @@
+#include <gmock/gmock.h>
+
+#include <numbers>
+
+#include "dsp/iir/band.h"
+#include "dsp/iir/calculus.h"
+#include "dsp/iir/envelope.h"
+#include "dsp/iir/octave.h"
+#include "dsp/iir/weighting.h"
+#include "dsp/statistics.h"
+#include "dsp/tests/signals.h"
+
+namespace qelora::dsp {
+namespace {
+
+using enum FilterType;
+using enum OctaveFraction;
+using enum WeightingKind;
+using std::numbers::pi;
+
+template <typename Filter>
+Filter At(const double& rate_hz) {
+  Filter filter;
+  filter.SetSampleFreq(&rate_hz);
+  return filter;
+}
+template <typename Filter>
+Filter At(const double&&) = delete;
+
+template <typename Filter>
+std::vector<double> Filtered(Filter& filter, std::vector<double> samples) {
+  EXPECT_TRUE(filter.FilterInPlace(samples));
+  return samples;
+}
+
+/// The steady gain at a frequency: the answers to a sine and to a cosine are its two components.
+template <typename Filter>
+double Gain(const Filter& filter, double hz, double rate_hz, double settling_s) {
+  const auto answer = [&](double phase) {
+    std::vector<double> tone(static_cast<std::size_t>(settling_s * rate_hz));
+    for (std::size_t i = 0; i < tone.size(); ++i) tone[i] = std::sin(2 * pi * hz * i / rate_hz + phase);
+    Filter copy = filter;
+    return Filtered(copy, tone).back();
+  };
+  return std::hypot(answer(0), answer(pi / 2));
+}
+
+template <typename Filter>
+double GainDb(const Filter& filter, double hz, double rate_hz, double settling_s = 0.5) {
+  return 20 * std::log10(Gain(filter, hz, rate_hz, settling_s));
+}
+
+/// Filters `input` in blocks of ever other lengths, and appends the output to `results`.
+template <typename Filter>
+void AppendFiltered(Filter& filter, const std::vector<float>& input, std::vector<double>& results) {
+  results.insert(results.end(), input.begin(), input.end());
+  std::span rest = std::span(results).last(input.size());
+  for (std::size_t length = 0; !rest.empty(); length = 3 * length + 1) {
+    const std::span block = rest.first(std::min(length, rest.size()));
+    ASSERT_TRUE(filter.FilterInPlace(block));
+    rest = rest.subspan(block.size());
+  }
+}
+
+TEST(Butterworth, LowPassHasItsCornerAndSlope) {
+  const double rate_hz = 25'000;
+  auto filter = At<CIirFiltrInternalDouble>(rate_hz);
+  ASSERT_TRUE(filter.Create(kLowPass, 1000));
+  EXPECT_NEAR(GainDb(filter, 1000, rate_hz), -3.01, 0.005);
+  EXPECT_NEAR(GainDb(filter, 2000, rate_hz), -49.3, 0.05);
+}
+
+TEST(Butterworth, AgreesWithScipyHoweverTheInputIsCut) {
+  const double rate_hz = 50'000;
+  const std::vector<float> input = Noise(6000);
+  std::vector<double> actual;
+  auto filter = At<CIirFiltrInternalDouble>(rate_hz);
+  for (const FilterType type : {kLowPass, kHighPass}) {
+    for (const double cutoff_hz : {0.01, 10.0, 1000.0, 2000.0, 5000.0, 12'000.0, 24'000.0, 30'000.0}) {
+      ASSERT_TRUE(filter.Create(type, cutoff_hz));
+      AppendFiltered(filter, input, actual);
+    }
+  }
+  auto band = At<CIirFiltrBandDouble>(rate_hz);
+  for (const FilterType type : {kBandPass, kBandStop}) {
+    for (const auto& [low_hz, high_hz] : {std::pair{1000, 5000}, {0, 5000}, {1000, 0}, {0, -1}}) {
+      ASSERT_TRUE(band.SetBand(low_hz, high_hz, type));
+      AppendFiltered(band, input, actual);
+    }
+  }
+  EXPECT_TRUE(AllNear(actual, Judge(input, R"(
+from scipy.signal import butter, sosfilt
+orders = {0.1: 2, 10: 4, 1000: 6, 2000: 8, 5000: 10, 12000: 12, 24000: 8, 24999.9: 2}
+def run(kind, hz, x=x): return sosfilt(butter(orders[hz], hz, kind, fs=50000, output='sos'), x)
+results += [run(kind, hz) for kind in ('low', 'high') for hz in orders]
+results += [run('low', 5000, run('high', 1000)), run('low', 5000), run('high', 1000), x]
+results += [run('low', 1000) + run('high', 5000), run('high', 5000), run('low', 1000), x])"),
+                      1e-9));
+}
+
+TEST(Butterworth, SinglePrecisionHasItsOwnLimitsAndOrders) {
+  const float rate_hz = 1000;
+  CIirFiltrBand band;
+  ASSERT_TRUE(band.SetSampleFreq(&rate_hz));
+  EXPECT_FLOAT_EQ(band.ClampFrequency(1e-7f), 0.04f);
+  EXPECT_FLOAT_EQ(band.ClampFrequency(1e7f), 499.96f);
+  EXPECT_EQ(band.ClampFrequency(-1), 0);
+  ASSERT_TRUE(band.SetBand(5, 150));
+  const std::vector<float> input = Noise(3000);
+  std::vector<float> output(input.size());
+  ASSERT_TRUE(band.Filter(input, output));
+  EXPECT_TRUE(AllNear(output, Judge(input, R"(
+from scipy.signal import butter, sosfilt
+results.append(sosfilt(np.vstack([butter(2, 0.01, 'high', output='sos'), butter(8, 0.3, output='sos')]), x)))"),
+                      3e-7));
+}
+
+TEST(Filter, ThatIsNotReadyLeavesSamplesAlone) {
+  double rate_hz = 1000;
+  auto filter = At<CIirFiltrInternalDouble>(rate_hz);
+  EXPECT_FALSE(filter.ReCreate());
+  for (const auto& [type, cutoff_hz] : {std::pair{kBandPass, 10.0}, {kLowPass, 0.0}, {kHighPass, std::nan("")}}) {
+    ASSERT_TRUE(filter.Create(kLowPass, 10));
+    EXPECT_FALSE(filter.Create(type, cutoff_hz));
+    std::vector<double> samples{1};
+    EXPECT_FALSE(filter.FilterInPlace(samples));
+    EXPECT_EQ(samples[0], 1);
+  }
+  EXPECT_FALSE(At<CIirFiltrBandDouble>(rate_hz).SetBand(1, 10, kLowPass));
+  EXPECT_FALSE(At<CIirFiltrSimpleDouble>(rate_hz).Create(kDcRemoval));
+  EXPECT_FALSE(At<CIirFiltrNoDCDouble>(rate_hz).Create(kIntegral));
+  EXPECT_FALSE(At<CIirFiltrSmartIntDouble>(rate_hz).SetMode(kIntegral));
+  EXPECT_FALSE(At<CIirFreqCorrectionDouble>(rate_hz).SetKind(static_cast<WeightingKind>(16)));
+  EXPECT_FALSE(At<CIirFreqCorrectionDouble>(rate_hz).SetKind(static_cast<WeightingKind>(-1)));
+  EXPECT_FALSE(At<CIirOctaveDouble>(rate_hz).SetFraction(static_cast<OctaveFraction>(2), 100));
+  rate_hz = 0;
+  EXPECT_FALSE(filter.SetSampleFreq(&rate_hz));
+  EXPECT_FALSE(At<CIirFiltrSimpleDouble>(rate_hz).Create(kIntegral));
+}
+
+TEST(Filter, ReCreateForgetsNanAndFollowsTheRate) {
+  double rate_hz = 50'000;
+  auto band = At<CIirFiltrBandDouble>(rate_hz);
+  ASSERT_TRUE(band.SetBand(0, 1000));
+  Filtered(band, {std::nan("")});
+  rate_hz = 10'000;
+  ASSERT_TRUE(band.ReCreate());
+  EXPECT_NEAR(GainDb(band, 1000, rate_hz), -3.01, 0.005);
+  rate_hz = 1000;
+  ASSERT_TRUE(band.ReCreate());
+  EXPECT_DOUBLE_EQ(band.low_pass().frequency(), 499.998);
+}
+
+TEST(Filter, DecaysToZeroAndNotToDenormals) {
+  const double rate_hz = 25'000;
+  auto band = At<CIirFiltrBandDouble>(rate_hz);
+  ASSERT_TRUE(band.SetBand(100, 1000));
+  Filtered(band, {1});
+  const std::vector<double> tail = Filtered(band, std::vector<double>(500'000));
+  EXPECT_EQ(MinMax(std::span(tail).last(250'000)).Peak(), 0);
+}
+
+TEST(Envelope, FollowsTheRmsAndNeverTurnsIntoNan) {
+  const double rate_hz = 1000;
+  auto envelope = At<CIirFiltrEnvelopeDouble>(rate_hz);
+  ASSERT_TRUE(envelope.SetTimeConstant(0.1));
+  EXPECT_NEAR(Filtered(envelope, std::vector<double>(2000, 9)).back(), 3, 1e-9);
+  EXPECT_THAT(Filtered(envelope, std::vector<double>(500)), testing::Each(testing::Ge(0)));
+  // Two second-order sections are 6 dB down at 10 Hz, so a swing of 0.2 in the square becomes 0.1.
+  std::vector<double> squares(3000);
+  for (std::size_t i = 0; i < squares.size(); ++i) squares[i] = 1 + 0.2 * std::cos(2 * pi * 10 * i / rate_hz);
+  const std::vector<double> swing = Filtered(envelope, squares);
+  EXPECT_NEAR(MinMax(std::span(swing).last(100)).max, std::sqrt(1.1), 1e-6);
+
+  EXPECT_DOUBLE_EQ(envelope.ClampTimeConstant(4e6), 500);
+  EXPECT_DOUBLE_EQ(envelope.ClampTimeConstant(0), 1 / 499.998);
+  EXPECT_TRUE(std::isinf(envelope.ClampTimeConstant(-1)));
+  EXPECT_TRUE(envelope.SetTimeConstant(0));
+  EXPECT_FALSE(envelope.enabled());
+}
+
+TEST(Calculus, SimpleSectionsDifferentiateAndIntegrate) {
+  const double rate_hz = 100;
+  const double g = 9807.000160217285;
+  const struct {
+    FilterType type;
+    std::vector<double> input, expected;
+  } cases[] = {
+      {kPassThrough, {1, 2, 3}, {1, 2, 3}},
+      {kFirstDerivative, {0, 1, 2, 3}, {0, 50, 100, 100}},
+      {kSecondDerivative, {0, 1, 4, 9}, {0, 1e4, 2e4, 2e4}},
+      {kIntegral, {1, 1, 1}, {0.005, 0.015, 0.025}},
+      {kIntegralOfG, {1, 1}, {0.005 * g, 0.015 * g}},
+      {kIntegralOfMetres, {1, 1}, {5, 15}},
+  };
+  auto filter = At<CIirFiltrSimpleDouble>(rate_hz);
+  for (const auto& [type, input, expected] : cases) {
+    ASSERT_TRUE(filter.Create(type));
+    EXPECT_TRUE(AllNear(Filtered(filter, input), expected, 1e-10)) << static_cast<int>(type);
+  }
+}
+
+TEST(Calculus, DcRemovalHasItsCornerAtEveryRate) {
+  for (const auto& [rate_hz, corner_hz] : {std::pair{100.0, 1.0 / 30}, {50'000.0, 0.5}}) {
+    auto filter = At<CIirFiltrNoDCDouble>(rate_hz);
+    ASSERT_TRUE(filter.Create(kDcRemoval));
+    EXPECT_NEAR(Gain(filter, corner_hz, rate_hz, 4 / corner_hz), 0.5, 1e-5);
+  }
+}
+
+TEST(Calculus, ChainsIntegrateWithoutDrift) {
+  const double rate_hz = 5000;
+  const double omega = 2 * pi * 10;
+  const std::pair<FilterType, double> cases[] = {
+      {kSingleChain, 1 / omega},
+      {kSingleChainOfG, 9807 / omega},
+      {kSingleChainOfMetres, 1000 / omega},
+      {kDoubleChain, 1 / omega / omega},
+      {kDoubleChainOfG, 9807 / omega / omega},
+      {kDoubleChainOfMetres, 1000 / omega / omega},
+  };
+  std::vector<double> biased_tone(900'000);
+  for (std::size_t i = 0; i < biased_tone.size(); ++i) biased_tone[i] = 0.1 + std::sin(omega * i / rate_hz);
+  auto chain = At<CIirFiltrSmartIntDouble>(rate_hz);
+  for (const auto& [type, amplitude] : cases) {
+    ASSERT_TRUE(chain.SetMode(type));
+    const std::vector<double> output = Filtered(chain, biased_tone);
+    EXPECT_NEAR(MinMax(std::span(output).last(500)).Peak() / amplitude, 1, 1e-3) << static_cast<int>(type);
+  }
+}
+
+TEST(Weighting, VibrationMatchesTheTablesOfIso8041) {
+  const struct {
+    WeightingKind kind;
+    double rate_hz, hz, factor;
+  } cases[] = {
+      {kWb, 2500, 1, 0.3853},    {kWb, 2500, 6.31, 1.054},   {kWc, 2500, 10, 0.7776}, {kWd, 2500, 1, 1.011},
+      {kWd, 2500, 10, 0.2017},   {kWe, 2500, 1, 0.8798},     {kWf, 100, 0.1, 0.6951}, {kWf, 100, 0.3981, 0.3843},
+      {kWh, 10'000, 10, 0.9514}, {kWh, 10'000, 100, 0.1602}, {kWj, 2500, 1, 0.4844},  {kWk, 2500, 1, 0.4825},
+      {kWk, 2500, 6.31, 1.054},  {kWm, 2500, 1, 0.8329},     {kWm, 2500, 10, 0.4941}, {kFh, 10'000, 6.31, 0.7071},
+      {kFk, 2500, 100, 0.7071},  {kFm, 2500, 0.8, 0.7071},
+  };
+  for (const auto& [kind, rate_hz, hz, factor] : cases) {
+    auto filter = At<CIirFreqCorrectionDouble>(rate_hz);
+    ASSERT_TRUE(filter.SetKind(kind));
+    const double settling_s = kind == kWf ? 100 : 10;
+    EXPECT_NEAR(Gain(filter, hz, rate_hz, settling_s) / factor, 1, kind == kWf ? 0.007 : 0.002)
+        << static_cast<int>(kind) << " at " << hz;
+  }
+}
+
+TEST(Weighting, SoundMatchesTheStandards) {
+  const double rate_hz = 48'000;
+  auto filter = At<CIirFreqCorrectionDouble>(rate_hz);
+  for (const auto& [kind, db_at_100_hz] : {std::pair{kA, -19.15}, {kB, -5.65}, {kC, -0.3}, {kD, -7.2}}) {
+    ASSERT_TRUE(filter.SetKind(kind));
+    EXPECT_NEAR(GainDb(filter, 1000, rate_hz), 0, 0.01);
+    EXPECT_NEAR(GainDb(filter, 100, rate_hz), db_at_100_hz, 0.05);
+  }
+  ASSERT_TRUE(filter.SetKind(kA));
+  EXPECT_NEAR(GainDb(filter, 100, rate_hz), -19.17, 0.005);
+
+  // The peak of D, at a rate where the bilinear transform does not bend it.
+  const double high_rate_hz = 250'000;
+  filter.SetSampleFreq(&high_rate_hz);
+  ASSERT_TRUE(filter.SetKind(kD));
+  EXPECT_NEAR(GainDb(filter, 3150, high_rate_hz), 11.54, 0.05);
+}
+
+TEST(Weighting, LeavesOutALowPassAboveNyquistAndRefusesOtherCorners) {
+  double rate_hz = 20'000;
+  auto filter = At<CIirFreqCorrectionDouble>(rate_hz);
+  ASSERT_TRUE(filter.SetKind(kA));
+  EXPECT_NEAR(GainDb(filter, 1000, rate_hz), 0, 0.1);
+  rate_hz = 1000;
+  EXPECT_FALSE(filter.ReCreate());
+  EXPECT_TRUE(filter.SetKind(kC));
+  rate_hz = 25;
+  EXPECT_FALSE(filter.SetKind(kWk));
+  EXPECT_TRUE(filter.SetKind(kWd));
+}
+
+TEST(Weighting, EveryKindIsStableOrRefusedAtEveryRate) {
+  const std::vector<float> noise = Noise(100'000);
+  for (const double rate_hz :
+       {1.0, 10.0, 25.0, 100.0, 200.0, 2500.0, 5000.0, 20'000.0, 24'400.0, 25'000.0, 500'000.0}) {
+    for (int kind = 0; kind <= static_cast<int>(kD); ++kind) {
+      auto filter = At<CIirFreqCorrectionDouble>(rate_hz);
+      if (!filter.SetKind(static_cast<WeightingKind>(kind))) {
+        EXPECT_LT(rate_hz, 20'000) << kind;
+        continue;
+      }
+      // The noise has a mean square of 1/3, and no weighting amplifies by more than 12 dB.
+      EXPECT_LT(SumOfSquares(Filtered(filter, {noise.begin(), noise.end()})) / noise.size(), 16.0 / 3)
+          << kind << " at " << rate_hz;
+    }
+  }
+}
+
+TEST(Octave, SnapsToANominalCentreThatTheRateAllows) {
+  const struct {
+    double rate_hz;
+    OctaveFraction fraction;
+    double asked_hz, centre_hz;
+  } cases[] = {
+      {50'000, kOctave, 1000, 1000},
+      {50'000, kOctave, 300, 1000},
+      {50'000, kOctave, 20'000, 16'000},
+      {50'000, kThirdOctave, 100, 630},
+      {50'000, kThirdOctave, 30'000, 20'000},
+      {25'000, kThirdOctave, 315, 315},
+      {45'000, kThirdOctave, 20'000, 16'000},
+      {100, kOctave, 5, 4},
+      {100, kThirdOctave, 5, 5},
+      {100, kOctave, 0, 0},
+      {2, kOctave, 1, 0},
+  };
+  for (const auto& [rate_hz, fraction, asked_hz, centre_hz] : cases) {
+    auto filter = At<CIirOctaveDouble>(rate_hz);
+    EXPECT_EQ(filter.SetFraction(fraction, asked_hz), centre_hz > 0);
+    EXPECT_EQ(filter.centre(), centre_hz) << asked_hz << " at " << rate_hz;
+  }
+}
+
+TEST(Octave, AgreesWithScipysEllipticFilters) {
+  const double rate_hz = 50'000;
+  const std::vector<float> input = Noise(6000);
+  std::vector<double> actual;
+  auto filter = At<CIirOctaveDouble>(rate_hz);
+  for (const auto& [fraction, hz] : {std::pair{kOctave, 1000}, {kOctave, 16'000}, {kThirdOctave, 630}}) {
+    ASSERT_TRUE(filter.SetFraction(fraction, hz));
+    AppendFiltered(filter, input, actual);
+  }
+  EXPECT_TRUE(AllNear(actual, Judge(input, R"(
+from scipy.signal import ellip, sosfilt
+for r, db, hz in (2 ** 0.5, 70, 1000), (2 ** 0.5, 70, 16000), (2 ** (1 / 6), 80, 630):
+    edges = (hz * r, 'low'), (hz / r, 'high')
+    results.append(sosfilt(np.vstack([ellip(8, 0.1, db, *e, fs=50000, output='sos') for e in edges]), x)))"),
+                      1e-6));
+
+  ASSERT_TRUE(filter.SetFraction(kThirdOctave, 1000));
+  EXPECT_LT(GainDb(filter, 500, rate_hz), -80);
+  EXPECT_LT(GainDb(filter, 2000, rate_hz), -80);
+}
+
+}  // namespace
+}  // namespace qelora::dsp
