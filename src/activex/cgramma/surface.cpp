@@ -1,0 +1,59 @@
+#include "activex/cgramma/surface.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace qelora::activex {
+namespace {
+
+/// Upright faces get less light than those that look up.
+QRgb Shaded(QRgb color) {
+  const auto dim = [](int channel) { return channel * 3 / 4; };
+  return qRgb(dim(qRed(color)), dim(qGreen(color)), dim(qBlue(color)));
+}
+
+}  // namespace
+
+void Surface::Paint(QImage& image, PeakGrid& peaks, const LevelScale& scale, int marked_line, QRgb mark_color) const {
+  if (image.size() != ImageSize()) image = QImage(ImageSize(), QImage::Format_ARGB32_Premultiplied);
+  image.fill(Qt::transparent);
+  QRgb* const pixels = reinterpret_cast<QRgb*>(image.bits());
+  const std::ptrdiff_t stride = image.bytesPerLine() / std::ptrdiff_t{sizeof(QRgb)};
+
+  std::vector<QRgb> face_colors(height + 1);
+  for (int above = 0; above <= height; ++above) {
+    face_colors[above] = Shaded(scale.ColorAt(static_cast<float>(above) / static_cast<float>(height)));
+  }
+
+  std::vector<int> horizon(image.width(), image.height());
+  for (int slice = 0; slice < rise; ++slice) {
+    const std::span<const float> levels = peaks.Line(LineOf(slice));
+    const QPoint foot = Foot(slice);
+    for (int x = 0; x < std::ssize(levels); ++x) {
+      const float fraction = scale.FractionOf(levels[x]);
+      const int top = foot.y() - PixelsOf(fraction);
+      int& hidden_from = horizon[foot.x() + x];
+      if (top >= hidden_from) continue;
+
+      QRgb* const column = pixels + foot.x() + x;
+      column[top * stride] = LineOf(slice) == marked_line ? mark_color : scale.ColorAt(fraction);
+      const int end = std::min(hidden_from, foot.y() + 1);
+      for (int y = top + 1; y < end; ++y) column[y * stride] = face_colors[foot.y() - y];
+      hidden_from = top;
+    }
+  }
+}
+
+std::optional<QPoint> Surface::CellAt(QPoint pixel, PeakGrid& peaks, const LevelScale& scale) const {
+  for (int slice = 0; slice < rise; ++slice) {
+    const std::span<const float> levels = peaks.Line(LineOf(slice));
+    const int x = pixel.x() - Foot(slice).x();
+    const int above = Foot(slice).y() - pixel.y();
+    if (x >= 0 && x < std::ssize(levels) && above >= 0 && above <= PixelsOf(scale.FractionOf(levels[x]))) {
+      return peaks.PeakCell(x, LineOf(slice));
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace qelora::activex

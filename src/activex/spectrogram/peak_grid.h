@@ -1,0 +1,59 @@
+#pragma once
+
+#include <QPoint>
+#include <QSize>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "activex/spectrogram/cell_axis.h"
+#include "activex/spectrogram/cell_ring.h"
+
+namespace qelora::activex {
+
+/// The cells in view, brought to the resolution of a picture: each pixel takes the largest of its cells, so a tone one
+/// cell wide or a click one row long never falls between pixels.
+///
+/// Rows are reduced in bands that are tied to the rows' serial numbers and so scroll with them. After a new row only
+/// the band at either end of the view is reduced again: a frame costs by its pixels, not by the cells held.
+class PeakGrid {
+ public:
+  explicit PeakGrid(const CellRing& ring) : ring_(ring) {}
+
+  /// Lays `size` pixels (columns across, rows down) over the windows. Call it before each frame.
+  void Lay(const CellWindow& columns, const CellWindow& rows, QSize size);
+
+  /// A line of pixels, line 0 being the oldest; empty where no row is written. Valid until the next call.
+  std::span<const float> Line(int line);
+
+  /// Column and row of the largest cell in a pixel.
+  QPoint PeakCell(int pixel, int line) const;
+
+ private:
+  /// Indexes from `begin` up to, but without, `end`.
+  struct Range {
+    std::int64_t begin = 0;
+    std::int64_t end = 0;
+    bool operator==(const Range&) const = default;
+  };
+
+  struct Band {
+    Range serials;  ///< The rows that `peaks` was made from.
+    std::vector<float> peaks;
+  };
+
+  static std::vector<Range> CellsOfPixels(const CellWindow& window, int pixels, int cell_count);
+  std::int64_t BandOf(std::int64_t row) const;
+  std::span<const float> BandPeaks(std::int64_t number);
+  void Reduce(Range rows, std::vector<float>& peaks);
+
+  const CellRing& ring_;
+  std::vector<Range> columns_of_pixel_;
+  std::vector<Range> rows_of_line_;
+  int rows_per_band_ = 1;
+  std::vector<Band> bands_;
+  std::vector<float> column_peaks_;
+  std::vector<float> line_;
+};
+
+}  // namespace qelora::activex
