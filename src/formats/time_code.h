@@ -1,0 +1,65 @@
+#pragma once
+
+// Time codes that a module with a time source embeds in the low byte of its 32-bit sample words.
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+namespace qelora::formats {
+
+/// Sample words that carry one packet, a nibble each.
+inline constexpr std::size_t kTimeCodePacketWords = 20;
+
+/// Sample words that carry one encoded time string, a bit each.
+inline constexpr std::size_t kTimeCodeStringWords = 50;
+
+/// What one packet says.
+struct TimeCodePacket {
+  std::int32_t time_s = 0;  ///< Seconds since 1970.
+  std::int32_t value = 0;   ///< Signed, 24 bits.
+  int first_flag = 0;       ///< Each flag has two bits.
+  int second_flag = 0;
+  int third_flag = 0;
+
+  bool operator==(const TimeCodePacket&) const = default;
+};
+
+/// A packet and the index of its first word.
+struct FoundTimeCode {
+  std::size_t index = 0;
+  TimeCodePacket packet;
+};
+
+/// CRC-8 with the polynomial 0x31, most significant bit first, without a final XOR.
+std::uint8_t TimeCodeCrc8(std::span<const std::uint8_t> bytes, std::uint8_t initial);
+
+/// The bit of a sample word that marks the first word of a packet.
+inline constexpr std::int32_t kTimeCodeStartBit = 0x40;
+
+/// Whether a packet starts at this sample word.
+constexpr bool IsTimeCodeStart(std::int32_t word) {
+  return (word & kTimeCodeStartBit) != 0;
+}
+
+/// The first whole packet in `words` whose kind and checksum are right. The start bit is not required.
+std::optional<FoundTimeCode> DecodeTimeCodePacket(std::span<const std::int32_t> words);
+
+/// Puts a packet and its start bit into the low bytes of `words`, as a module does.
+void EncodeTimeCodePacket(const TimeCodePacket& packet, std::span<std::int32_t, kTimeCodePacketWords> words);
+
+/// How `EncodeTimeCodeBits` went.
+enum class TimeCodeBitsResult {
+  kWritten = 0,
+  kTooFewWords = -1,   ///< Nothing was written.
+  kNegativeTime = -2,  ///< Written all the same.
+};
+
+/// Writes a time as a serial string into the lowest bits of `words`, the form in which signal files carry it: start
+/// bit, 32 bits of time, a header byte of the two nibbles, a check byte, stop bit. The lowest bits of further words
+/// are cleared.
+TimeCodeBitsResult EncodeTimeCodeBits(std::span<std::int32_t> words, std::int32_t time_s, int first_nibble,
+                                      int second_nibble);
+
+}  // namespace qelora::formats
