@@ -1,0 +1,192 @@
+// The calls that open a module, name it, exchange its block, run its streams and carry raw commands.
+
+#include <cstdio>
+#include <cstring>
+
+#include "platform/folders.h"
+#include "qxadc/client.h"
+#include "qxadc/qxadc.h"
+
+namespace qelora::qxadc {
+namespace {
+
+using Block = DeviceInfoBlock;
+
+constexpr int kLastNetworkSlot = 130;
+
+Status Perform(Operation operation, Address address, Side side = Side::kAdc) {
+  return client::Call({.operation = operation, .address = address, .side = side}).status;
+}
+
+Status GetBuffer(Address address, Side side, std::int16_t** ring, int* size_words) {
+  const Status status = client::MapRing(address, side, ring);
+  if (status == kOk) *size_words = kRingWords;
+  return status;
+}
+
+template <std::size_t kSize>
+std::string TextOf(const char (&field)[kSize]) {
+  return {field, strnlen(field, kSize)};
+}
+
+bool HoldsCommand(int size) {
+  return size >= static_cast<int>(sizeof(CardCommand));
+}
+
+}  // namespace
+
+int QxOpen(int type, int dsp) {
+  return client::Open({type, dsp});
+}
+
+int QxClose(int type, int dsp) {
+  return client::Close({type, dsp}, client::Closing::kOneOpen);
+}
+
+int AdcClose(int type, int dsp) {
+  return client::Close({type, dsp}, client::Closing::kAllOpens);
+}
+
+int QxExclusive1Open(int type, int dsp) {
+  return Perform(Operation::kTakeExclusive, {type, dsp});
+}
+
+int QxExclusive1Close(int type, int dsp) {
+  return Perform(Operation::kReleaseExclusive, {type, dsp});
+}
+
+int AdcGetVersion(int type, int dsp, std::string* dsp_version, std::string* driver_version,
+                  std::string* library_version) {
+  const auto state = client::State({type, dsp});
+  if (!state) return kNotReady;
+  *dsp_version = TextOf(state->block.name);
+  *driver_version = TextOf(state->block.driver_version);
+  *library_version = "QxADC " + platform::SuiteVersion().toStdString();
+  return kOk;
+}
+
+int QxGetNameDevice(int type, int dsp, char* name, int capacity) {
+  const auto state = client::State({type, dsp});
+  if (!state) return kNotReady;
+  if (capacity < 1) return kBadArgument;
+  std::snprintf(name, capacity, "%s", TextOf(state->block.name).c_str());
+  return kOk;
+}
+
+int QxGetSerialNumberDSP(int type, int dsp, int* serial) {
+  const auto state = client::State({type, dsp});
+  if (!state) return kNotReady;
+  *serial = state->serial;
+  return kOk;
+}
+
+int AdcGetEnableAdc(int type, int dsp, int* present) {
+  return client::GetField({type, dsp}, present, &Block::adc_present);
+}
+
+int AdcGetEnableDac(int type, int dsp, int* present) {
+  return client::GetField({type, dsp}, present, &Block::dac_present);
+}
+
+int QxGetDigitalMode(int type, int dsp, int* mode) {
+  return client::GetField({type, dsp}, mode, &Block::digital_mode);
+}
+
+int QxnetGetReady(int type, int dsp) {
+  if (!IsNetworkType(type) || dsp < 0 || dsp > kLastNetworkSlot) return kLinkNoSuchSlot;
+  const auto state = client::Find({type, dsp});
+  return state && state->block.connection_kind == ConnectionKind::kNetwork ? state->link : kLinkNotOpen;
+}
+
+int QxGetDataExt(int type, int dsp, DeviceInfoBlock* block) {
+  const auto state = client::State({type, dsp});
+  if (!state || client::HoldsOutdatedOpen(*state)) return kNotReady;
+  *block = state->block;
+  return kOk;
+}
+
+int QxGetInfo(int type, int dsp, DeviceInfoBlock* block) {
+  const Status status = Perform(Operation::kGetInfo, {type, dsp});
+  return status == kOk ? AdcGetInfo(type, dsp, block) : status;
+}
+
+int AdcGetInfo(int type, int dsp, DeviceInfoBlock* block) {
+  return client::Get({type, dsp}, block, std::identity());
+}
+
+int AdcPutInfo(int type, int dsp, const DeviceInfoBlock* block) {
+  return client::Call({.operation = Operation::kPutInfo, .address = {type, dsp}, .block = *block}).status;
+}
+
+int AdcGetModify(int type, int dsp, int* counter) {
+  return client::GetField({type, dsp}, counter, &Block::change_counter);
+}
+
+int QxGetBufferADC(int type, int dsp, std::int16_t** ring, int* size_words) {
+  return GetBuffer({type, dsp}, Side::kAdc, ring, size_words);
+}
+
+int QxGetBufferDAC(int type, int dsp, std::int16_t** ring, int* size_words) {
+  return GetBuffer({type, dsp}, Side::kDac, ring, size_words);
+}
+
+int AdcRemBuffer(int, int, const std::int16_t* ring) {
+  return client::UnmapRing(ring);
+}
+
+int AdcRemBufferDac(int, int, const std::int16_t* ring) {
+  return client::UnmapRing(ring);
+}
+
+int QxRemBufferDAC(int, int, std::int16_t** ring) {
+  return client::UnmapRing(std::exchange(*ring, nullptr));
+}
+
+int AdcStart(int type, int dsp) {
+  return Perform(Operation::kStart, {type, dsp}, Side::kAdc);
+}
+
+int AdcStop(int type, int dsp) {
+  return Perform(Operation::kStop, {type, dsp}, Side::kAdc);
+}
+
+int AdcStartDac(int type, int dsp) {
+  return Perform(Operation::kStart, {type, dsp}, Side::kDac);
+}
+
+int AdcStopDac(int type, int dsp) {
+  return Perform(Operation::kStop, {type, dsp}, Side::kDac);
+}
+
+int AdcGetStart(int type, int dsp, int* running) {
+  return client::GetField({type, dsp}, running, &Block::adc_running);
+}
+
+int AdcGetStartDac(int type, int dsp, int* running) {
+  return client::GetField({type, dsp}, running, &Block::dac_running);
+}
+
+int QxSetStartTime(int type, int dsp, std::uint32_t low, std::uint32_t high) {
+  return client::Edit({type, dsp}, Operation::kPutData, [=](Block& block) {
+    block.start_time = std::uint64_t{high} << 32 | low;
+    return kOk;
+  });
+}
+
+int QxSendCommand(int type, int dsp, const CardCommand* command, int* size) {
+  if (!HoldsCommand(*size)) return kBadArgument;
+  const Reply reply = client::Call({.operation = Operation::kSend, .address = {type, dsp}, .command = *command});
+  if (reply.status == kOk) *size = sizeof(CardCommand);
+  return reply.status;
+}
+
+int QxReceiveCommand(int type, int dsp, CardCommand* reply, int* size) {
+  if (!HoldsCommand(*size)) return kBadArgument;
+  const Reply received = client::Call({.operation = Operation::kReceive, .address = {type, dsp}});
+  if (received.status != kOk) return received.status;
+  *reply = received.command;
+  *size = sizeof(CardCommand);
+  return kOk;
+}
+
+}  // namespace qelora::qxadc

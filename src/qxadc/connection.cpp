@@ -1,0 +1,81 @@
+#include "qxadc/connection.h"
+
+#include <poll.h>
+
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <thread>
+
+#include "platform/folders.h"
+#include "platform/named_mutex.h"
+#include "platform/program.h"
+
+namespace qelora::qxadc {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+/// Longer than a module's slowest command.
+constexpr auto kPatience = 20s;
+constexpr auto kStartPollInterval = 2ms;
+
+/// False when the time ran out before a packet or the connection's end came.
+bool WaitForPacket(int socket, Clock::time_point deadline) {
+  for (;;) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now());
+    pollfd watch{socket, POLLIN, 0};
+    const int ready = ::poll(&watch, 1, static_cast<int>(std::max(left, 0ms).count()));
+    if (ready >= 0 || errno != EINTR) return ready > 0;
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<Connection> Connection::Attach() {
+  platform::FileDescriptor socket = ConnectToHost();
+  if (!socket || !WaitForPacket(socket.Get(), Clock::now() + kPatience)) return nullptr;
+  Reply greeting;
+  platform::FileDescriptor file;
+  if (!ReceivePacket(socket.Get(), &greeting, sizeof greeting, &file)) return nullptr;
+  auto table = SharedMemory::Map(std::move(file), sizeof(ModuleTable));
+  return table ? std::make_unique<Connection>(std::move(socket), std::move(*table)) : nullptr;
+}
+
+std::unique_ptr<Connection> Connection::AttachOrStart() {
+  const auto deadline = Clock::now() + kPatience;
+  std::optional<platform::NamedMutex> starting;  // Of those who come together, one starts the host.
+  std::optional<qint64> host;
+  for (; Clock::now() < deadline; std::this_thread::sleep_for(kStartPollInterval)) {
+    if (!starting) starting = platform::NamedMutex::TryLock("QxHostStart");
+    if (auto connection = Attach()) return connection;
+    if (platform::RuntimeFolder().isEmpty()) break;
+    if (starting && !host) host = platform::StartDetached(platform::InstallFolder() + "qxhost");
+    if (starting && (!host || ::kill(static_cast<pid_t>(*host), 0) != 0)) break;
+  }
+  return nullptr;
+}
+
+Connection::Connection(platform::FileDescriptor socket, SharedMemory table)
+    : socket_(std::move(socket)), table_(std::move(table)) {}
+
+bool Connection::IsAlive() const {
+  pollfd watch{socket_.Get(), 0, 0};  // A hang-up is reported unasked.
+  return ::poll(&watch, 1, 0) <= 0;
+}
+
+Reply Connection::Call(Request request, platform::FileDescriptor* descriptor) {
+  const std::scoped_lock lock(call_mutex_);
+  request.sequence = ++sequence_;
+  if (!SendPacket(socket_.Get(), &request, sizeof request)) return {.status = kNotReady};
+  const auto deadline = Clock::now() + kPatience;
+  Reply reply;
+  while (reply.sequence != request.sequence) {  // Passes over late replies to calls that timed out.
+    if (!WaitForPacket(socket_.Get(), deadline)) return {.status = kTimeOut};
+    if (!ReceivePacket(socket_.Get(), &reply, sizeof reply, descriptor)) return {.status = kNotReady};
+  }
+  return reply;
+}
+
+}  // namespace qelora::qxadc

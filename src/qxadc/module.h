@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+
+#include "qxadc/card_command.h"
+#include "qxadc/device_info.h"
+#include "qxadc/shared_memory.h"
+#include "qxadc/status.h"
+
+namespace qelora::qxadc {
+
+enum class Side : std::int32_t { kAdc, kDac };
+
+inline constexpr std::size_t kRingBytes = kRingWords * sizeof(std::int16_t);
+
+/// A converter module, however it is reached. Every call of the library is made of these operations.
+///
+/// The host calls one operation at a time, but for `GetData` and `Link`: those it calls every few milliseconds from
+/// another thread, and they must not wait for the device.
+class Module {
+ public:
+  virtual ~Module() = default;
+
+  /// The block as it is now. All that its positions say is in the rings, or has been taken from them.
+  virtual DeviceInfoBlock GetData() = 0;
+  /// Takes what may change under a running stream: the attenuators, the PWM state and the start time.
+  virtual Status PutData(const DeviceInfoBlock& block) = 0;
+  /// Asks the device for its state, for the next `GetData`.
+  virtual Status GetInfo() = 0;
+  /// Takes the settings, already checked (see `WithSettings`), and moves the change counter.
+  virtual Status PutInfo(const DeviceInfoBlock& block) = 0;
+
+  /// The ring of `kRingBytes`, the same for the module's whole life.
+  virtual const SharedMemory& Buffer(Side side) = 0;
+  virtual Status Start(Side side) = 0;
+  virtual Status Stop(Side side) = 0;
+
+  virtual Status Send(const CardCommand& command) = 0;
+  virtual Status Receive(CardCommand& reply) = 0;
+
+  /// Reads the digital port, for the next `GetData`.
+  virtual Status ReadDigitalPort() = 0;
+  virtual Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) = 0;
+
+  /// Anything but `kLinkReady` makes every call on the module fail.
+  virtual LinkState Link() = 0;
+};
+
+}  // namespace qelora::qxadc

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <atomic>
+#include <compare>
+#include <cstdint>
+#include <optional>
+
+#include "qxadc/device_info.h"
+#include "qxadc/device_type.h"
+#include "qxadc/status.h"
+
+namespace qelora::qxadc {
+
+struct Address {
+  std::int32_t type = 0;
+  std::int32_t dsp = 0;
+
+  bool IsValid() const { return type >= 0 && type < kTypeCount && dsp >= 0 && dsp < kDspCount; }
+  auto operator<=>(const Address&) const = default;
+};
+
+/// All that the host tells about one module.
+struct ModuleState {
+  Address address;
+  std::int32_t serial = 0;
+  LinkState link = kLinkReady;
+  std::uint64_t instance = 0;  ///< Differs for each plugging-in, also from one host to the next.
+  std::uint64_t revision = 0;  ///< Differs after each write to the block, so that an edit can tell that it is stale.
+  DeviceInfoBlock block{};
+};
+
+/// The state of all modules, in memory that the host writes and everybody reads. A reader never waits, not even for a
+/// host that was stopped in the middle of a write. All zero is the empty table.
+class ModuleTable {
+ public:
+  static constexpr int kPlaces = 128;
+
+  /// Empty when there is no such module.
+  std::optional<ModuleState> Read(Address address) const;
+
+  /// One thread at a time may write to a place.
+  void Publish(int place, const ModuleState& state);
+  void Withdraw(Address address);
+
+ private:
+  /// The writer fills the copy that `version` does not point at, then moves `version`.
+  struct Place {
+    std::atomic<std::uint64_t> version;
+    ModuleState copies[2];
+  };
+
+  std::atomic<std::uint8_t> place_plus_one_[kTypeCount][kDspCount];
+  Place places_[kPlaces];
+};
+
+}  // namespace qelora::qxadc

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/file_descriptor.h"
+#include "qxadc/module.h"
+#include "qxadc/module_table.h"
+
+/// What the library and its host say to each other, over a packet socket in the runtime folder. The host greets a new
+/// connection with a `Reply` that carries the descriptor of the `ModuleTable`, and then answers each `Request` once its
+/// effect is in the table.
+namespace qelora::qxadc {
+
+enum class Operation : std::int32_t {
+  kGetInfo,
+  kPutInfo,
+  kPutData,
+  kGetBuffer,  ///< The reply carries the ring's descriptor.
+  kStart,
+  kStop,
+  kSend,
+  kReceive,
+  kReadDigitalPort,
+  kWriteDigitalPort,
+  kTakeExclusive,
+  kReleaseExclusive,
+};
+
+struct Request {
+  Operation operation{};
+  Address address{};
+  Side side = Side::kAdc;
+  std::uint64_t sequence = 0;
+  std::uint64_t revision = 0;  ///< When not 0: act only if the module is still at this revision.
+  DeviceInfoBlock block{};
+  CardCommand command{};
+};
+
+struct Reply {
+  std::uint64_t sequence = 0;
+  Status status = kOk;
+  std::int32_t stale = 0;  ///< The request's revision was not the module's, and nothing was done.
+  CardCommand command{};
+};
+
+/// The host's listening socket, in place of any that a dead host left. Invalid when it cannot be made.
+platform::FileDescriptor ListenAsHost();
+void RemoveHostSocket();
+/// Invalid when no host listens.
+platform::FileDescriptor ConnectToHost();
+
+/// Sends one packet, and a descriptor with it unless that is negative. Never waits: false when the peer is gone or has
+/// long ceased to read.
+bool SendPacket(int socket, const void* packet, std::size_t bytes, int descriptor = -1);
+/// Waits for one packet. False at the connection's end and for a packet of another size.
+bool ReceivePacket(int socket, void* packet, std::size_t bytes, platform::FileDescriptor* descriptor = nullptr);
+
+}  // namespace qelora::qxadc

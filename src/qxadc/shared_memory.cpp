@@ -1,0 +1,36 @@
+#include "qxadc/shared_memory.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <system_error>
+
+namespace qelora::qxadc {
+
+SharedMemory SharedMemory::Create(std::size_t bytes) {
+  platform::FileDescriptor file(::memfd_create("qxadc", MFD_CLOEXEC | MFD_ALLOW_SEALING));
+  if (file && ::ftruncate(file.Get(), static_cast<off_t>(bytes)) == 0 &&
+      ::fcntl(file.Get(), F_ADD_SEALS, F_SEAL_SHRINK) == 0) {
+    if (auto memory = Map(std::move(file), bytes)) return std::move(*memory);
+  }
+  throw std::system_error(errno, std::generic_category(), "shared memory");
+}
+
+std::optional<SharedMemory> SharedMemory::Map(platform::FileDescriptor file, std::size_t bytes) {
+  struct stat status {};
+  if (::fstat(file.Get(), &status) != 0 || static_cast<std::size_t>(status.st_size) != bytes) return std::nullopt;
+  void* const view = ::mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_SHARED, file.Get(), 0);
+  if (view == MAP_FAILED) return std::nullopt;
+  return SharedMemory(std::move(file), view, bytes);
+}
+
+SharedMemory::SharedMemory(platform::FileDescriptor file, void* view, std::size_t bytes)
+    : file_(std::move(file)), view_(view, Unmap{bytes}) {}
+
+void SharedMemory::Unmap::operator()(void* view) const {
+  ::munmap(view, bytes);
+}
+
+}  // namespace qelora::qxadc
