@@ -1,0 +1,175 @@
+#include "simulator/simulated_module.h"
+
+#include "qxadc/device_type.h"
+#include "qxadc/settings.h"
+
+namespace qelora::simulator {
+namespace {
+
+using qxadc::DeviceInfoBlock;
+using qxadc::Side;
+using qxadc::Status;
+using std::chrono::nanoseconds;
+
+/// The unit of the start time, which counts from 1601.
+using Ticks = std::chrono::duration<std::uint64_t, std::ratio<1, 10'000'000>>;
+constexpr std::chrono::seconds k1601To1970{11'644'473'600};
+constexpr std::chrono::seconds kLongestStartDelay{60};
+
+/// How long to wait for a start time. One that has passed, or is far off, starts at once.
+nanoseconds StartDelay(Ticks start_time, nanoseconds since_1970) {
+  const Ticks now = std::chrono::floor<Ticks>(since_1970) + k1601To1970;
+  return start_time > now && start_time - now <= kLongestStartDelay ? start_time - now : Ticks::zero();
+}
+
+std::int64_t WholeSeconds(nanoseconds time) {
+  return std::chrono::floor<std::chrono::seconds>(time).count();
+}
+
+bool SameFrames(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
+  const bool same_adc = a.adc_channel_mask == b.adc_channel_mask && a.adc_rate_hz == b.adc_rate_hz;
+  const bool same_dac = a.dac_channel_mask == b.dac_channel_mask && a.dac_rate_hz == b.dac_rate_hz;
+  return same_adc && (same_dac || !a.dac_running);
+}
+
+}  // namespace
+
+Instant Instant::Now() {
+  return {std::chrono::steady_clock::now().time_since_epoch(), std::chrono::system_clock::now().time_since_epoch()};
+}
+
+SimulatedModule::SimulatedModule(const ModuleSpec& spec, std::function<Instant()> clock)
+    : hardware_(spec.hardware),
+      clock_(std::move(clock)),
+      adc_ring_(qxadc::SharedMemory::Create(qxadc::kRingBytes)),
+      dac_ring_(qxadc::SharedMemory::Create(qxadc::kRingBytes)),
+      block_(InitialBlock(hardware_)),
+      front_end_(hardware_, spec.surroundings.inputs),
+      firmware_(hardware_),
+      digital_input_(spec.surroundings.digital_input),
+      link_lost_(spec.surroundings.link_lost) {}
+
+void SimulatedModule::SetSurroundings(const Surroundings& surroundings) {
+  const auto lock = LockAndAdvance();
+  front_end_.SetInputs(surroundings.inputs);
+  digital_input_ = surroundings.digital_input;
+  link_lost_ = surroundings.link_lost;
+  if (link_lost_) {
+    SetRunning(Side::kDac, false);
+    SetRunning(Side::kAdc, false);
+    stream_.reset();
+  }
+}
+
+DeviceInfoBlock SimulatedModule::GetData() {
+  const auto lock = LockAndAdvance();
+  // A line that is an output reads back what it drives.
+  const std::uint32_t driven = block_.digital_output_enable;
+  const std::uint32_t lines = qxadc::LowBits(qxadc::TraitsOf(hardware_.type).digital_lines);
+  block_.digital_input = ((block_.digital_output & driven) | (digital_input_ & ~driven)) & lines;
+  block_.current_counter = now_.monotonic.count();
+  if (hardware_.clock == ClockAccess::kBlock)
+    block_.device_clock_s = firmware_.ClockTime(WholeSeconds(now_.since_1970));
+  return block_;
+}
+
+Status SimulatedModule::PutData(const DeviceInfoBlock& block) {
+  const auto lock = LockAndAdvance();
+  for (int output = 0; output < qxadc::kMaxDacOutputs; ++output) block_.attenuation[output] = block.attenuation[output];
+  block_.pwm = block.pwm;
+  block_.start_time = block.start_time;
+  return qxadc::kOk;
+}
+
+Status SimulatedModule::PutInfo(const DeviceInfoBlock& block) {
+  const auto lock = LockAndAdvance();
+  const bool same_frames = SameFrames(block_, block);
+  qxadc::CopySettings(block, block_);
+  ++block_.change_counter;
+  if (!same_frames) RestartStream();
+  return qxadc::kOk;
+}
+
+const qxadc::SharedMemory& SimulatedModule::Buffer(Side side) {
+  return side == Side::kAdc ? adc_ring_ : dac_ring_;
+}
+
+Status SimulatedModule::Start(Side side) {
+  const auto lock = LockAndAdvance();
+  if (IsRunning(side)) return qxadc::kOk;
+  if ((side == Side::kAdc ? block_.adc_channel_count : block_.dac_channel_count) == 0) return qxadc::kNothingToStart;
+  SetRunning(side, true);
+  if (side == Side::kDac) block_.dac_position = 0;
+  RestartStream();
+  return qxadc::kOk;
+}
+
+Status SimulatedModule::Stop(Side side) {
+  const auto lock = LockAndAdvance();
+  if (!IsRunning(side)) return qxadc::kOk;
+  SetRunning(side, false);
+  if (side == Side::kAdc || !IsRunning(Side::kAdc)) stream_.reset();
+  return qxadc::kOk;
+}
+
+Status SimulatedModule::Send(const qxadc::CardCommand& command) {
+  const auto lock = LockAndAdvance();
+  reply_ = firmware_.Answer(command, WholeSeconds(now_.since_1970));
+  return qxadc::kOk;
+}
+
+Status SimulatedModule::Receive(qxadc::CardCommand& reply) {
+  const std::scoped_lock lock(mutex_);
+  if (!reply_) return qxadc::kNoReply;
+  reply = *std::exchange(reply_, std::nullopt);
+  return qxadc::kOk;
+}
+
+Status SimulatedModule::WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
+  const std::scoped_lock lock(mutex_);
+  block_.digital_output = output;
+  block_.digital_output_enable = output_enable;
+  return qxadc::kOk;
+}
+
+qxadc::LinkState SimulatedModule::Link() {
+  const std::scoped_lock lock(mutex_);
+  return link_lost_ ? qxadc::kLinkCommandLost : qxadc::kLinkReady;
+}
+
+std::unique_lock<std::mutex> SimulatedModule::LockAndAdvance() {
+  std::unique_lock lock(mutex_);
+  now_ = clock_();
+  if (stream_) stream_->Advance(now_.monotonic - stream_start_);
+  return lock;
+}
+
+void SimulatedModule::RestartStream() {
+  stream_.reset();
+  // The ADC gives the tick, and the DAC waits for it, unless the module has no input to sample.
+  if (!IsRunning(block_.adc_channel_count > 0 ? Side::kAdc : Side::kDac)) return;
+  const nanoseconds delay = StartDelay(Ticks(+block_.start_time), now_.since_1970);
+  stream_start_ = now_.monotonic + delay;
+  std::optional<TimeCodeSource> time_codes;
+  if (hardware_.time_code_offset_s) {
+    const std::chrono::duration<long double> start = now_.since_1970 + delay;
+    time_codes.emplace(start.count() + *hardware_.time_code_offset_s, +block_.adc_rate_hz, +block_.adc_channel_count);
+  }
+  stream_.emplace(block_, front_end_, adc_ring_.As<std::int16_t>(), dac_ring_.As<std::int16_t>(), time_codes);
+}
+
+bool SimulatedModule::IsRunning(Side side) const {
+  return side == Side::kAdc ? block_.adc_running : block_.dac_running;
+}
+
+void SimulatedModule::SetRunning(Side side, bool running) {
+  if (IsRunning(side) == running) return;
+  if (side == Side::kAdc) {
+    block_.adc_running = running;
+  } else {
+    block_.dac_running = running;
+  }
+  ++block_.change_counter;
+}
+
+}  // namespace qelora::simulator

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+#include "qxadc/module.h"
+#include "simulator/firmware.h"
+#include "simulator/front_end.h"
+#include "simulator/rig.h"
+#include "simulator/stream.h"
+
+namespace qelora::simulator {
+
+/// A reading of the computer's two clocks.
+struct Instant {
+  static Instant Now();
+
+  std::chrono::nanoseconds monotonic;
+  std::chrono::nanoseconds since_1970;
+};
+
+/// A module without hardware. It has no thread: every operation first brings the streams up to the present.
+class SimulatedModule : public qxadc::Module {
+ public:
+  explicit SimulatedModule(const ModuleSpec& spec, std::function<Instant()> clock = Instant::Now);
+
+  const Hardware& Description() const { return hardware_; }
+  /// Takes effect with the next sample. There must be as many inputs as before.
+  void SetSurroundings(const Surroundings& surroundings);
+
+  qxadc::DeviceInfoBlock GetData() override;
+  qxadc::Status PutData(const qxadc::DeviceInfoBlock& block) override;
+  qxadc::Status GetInfo() override { return qxadc::kOk; }
+  qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& block) override;
+  const qxadc::SharedMemory& Buffer(qxadc::Side side) override;
+  qxadc::Status Start(qxadc::Side side) override;
+  qxadc::Status Stop(qxadc::Side side) override;
+  qxadc::Status Send(const qxadc::CardCommand& command) override;
+  qxadc::Status Receive(qxadc::CardCommand& reply) override;
+  qxadc::Status ReadDigitalPort() override { return qxadc::kOk; }
+  qxadc::Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) override;
+  qxadc::LinkState Link() override;
+
+ private:
+  std::unique_lock<std::mutex> LockAndAdvance();
+  void RestartStream();
+  bool IsRunning(qxadc::Side side) const;
+  void SetRunning(qxadc::Side side, bool running);
+
+  const Hardware hardware_;
+  const std::function<Instant()> clock_;
+  const qxadc::SharedMemory adc_ring_;
+  const qxadc::SharedMemory dac_ring_;
+
+  std::mutex mutex_;
+  Instant now_{};
+  qxadc::DeviceInfoBlock block_;
+  FrontEnd front_end_;
+  Firmware firmware_;
+  std::uint32_t digital_input_;
+  bool link_lost_;
+  std::optional<Stream> stream_;
+  std::chrono::nanoseconds stream_start_{};
+  std::optional<qxadc::CardCommand> reply_;
+};
+
+}  // namespace qelora::simulator
