@@ -1,0 +1,137 @@
+#include "qxadc/host/hosted_module.h"
+
+#include <chrono>
+#include <cstring>
+
+#include "qxadc/settings.h"
+
+namespace qelora::qxhost {
+namespace {
+
+using qxadc::Operation;
+using qxadc::Side;
+using qxadc::Status;
+
+/// A number that neither this host nor an earlier one has given out.
+std::uint64_t NewNumber() {
+  static std::atomic<std::uint64_t> last = std::chrono::steady_clock::now().time_since_epoch().count();
+  return ++last;
+}
+
+bool WritesBlock(Operation operation) {
+  return operation == Operation::kPutInfo || operation == Operation::kPutData ||
+         operation == Operation::kWriteDigitalPort;
+}
+
+/// What needs no word with the device. The attenuator is among it: a shaker can always be turned down.
+bool PassesExclusiveAccess(Operation operation) {
+  return operation == Operation::kPutData || operation == Operation::kGetBuffer || operation == Operation::kGetInfo;
+}
+
+}  // namespace
+
+HostedModule::HostedModule(qxadc::Address address, int serial, std::shared_ptr<qxadc::Module> module,
+                           qxadc::ModuleTable& table, int place)
+    : address_(address),
+      serial_(serial),
+      module_(std::move(module)),
+      table_(table),
+      place_(place),
+      instance_(NewNumber()),
+      revision_(NewNumber()) {}
+
+void HostedModule::Publish() {
+  const std::scoped_lock lock(publish_mutex_);
+  if (withdrawn_) return;
+  // The revision is read first: an old one with a new block only costs a retry.
+  qxadc::ModuleState state{address_, serial_, module_->Link(), instance_, revision_, module_->GetData()};
+  state.block.dsp_number = address_.dsp;
+  state.block.exclusive = exclusive_user_ != kNobody;
+  table_.Publish(place_, state);
+}
+
+void HostedModule::Withdraw() {
+  const std::scoped_lock lock(publish_mutex_);
+  withdrawn_ = true;
+  table_.Withdraw(address_);
+}
+
+qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
+  const std::scoped_lock lock(request_mutex_);
+  if (request.revision != 0 && request.revision != revision_) return {.stale = 1};
+  qxadc::Reply reply;
+  reply.status = Perform(request, user, reply.command);
+  if (WritesBlock(request.operation)) revision_ = NewNumber();
+  Publish();
+  return reply;
+}
+
+void HostedModule::Forget(UserId user) {
+  const std::scoped_lock lock(request_mutex_);
+  if (exclusive_user_ == user) exclusive_user_ = kNobody;
+  for (const Side side : {Side::kDac, Side::kAdc}) {
+    if (Starter(side) == user) Stop(side);
+  }
+  Publish();
+}
+
+Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::CardCommand& reply) {
+  if (module_->Link() != qxadc::kLinkReady) return qxadc::kNotReady;
+  const bool excluded = exclusive_user_ != kNobody && exclusive_user_ != user;
+  if (excluded && !PassesExclusiveAccess(request.operation)) return qxadc::kBusy;
+
+  switch (request.operation) {
+    case Operation::kGetInfo:
+      return excluded ? qxadc::kOk : module_->GetInfo();
+    case Operation::kPutInfo:
+      return PutInfo(request.block);
+    case Operation::kPutData:
+      return module_->PutData(request.block);
+    case Operation::kGetBuffer: {
+      const qxadc::DeviceInfoBlock block = module_->GetData();
+      return (request.side == Side::kAdc ? block.adc_present : block.dac_present) ? qxadc::kOk : qxadc::kNotSupported;
+    }
+    case Operation::kStart:
+      return Start(request.side, user);
+    case Operation::kStop:
+      return Stop(request.side);
+    case Operation::kSend:
+      return module_->Send(request.command);
+    case Operation::kReceive:
+      return module_->Receive(reply);
+    case Operation::kReadDigitalPort:
+      return module_->ReadDigitalPort();
+    case Operation::kWriteDigitalPort: {
+      const std::uint32_t lines = qxadc::LowBits(qxadc::TraitsOf(address_.type).digital_lines);
+      return module_->WriteDigitalPort(request.block.digital_output & lines,
+                                       request.block.digital_output_enable & lines);
+    }
+    case Operation::kTakeExclusive:
+      exclusive_user_ = user;
+      return qxadc::kOk;
+    case Operation::kReleaseExclusive:
+      exclusive_user_ = kNobody;
+      return qxadc::kOk;
+  }
+  return qxadc::kBadArgument;
+}
+
+Status HostedModule::PutInfo(const qxadc::DeviceInfoBlock& wanted) {
+  const qxadc::DeviceInfoBlock current = module_->GetData();
+  const qxadc::DeviceInfoBlock next = qxadc::WithSettings(address_.type, current, wanted);
+  // A move of the change counter restarts acquisition, so settings that are in force already are not sent.
+  return std::memcmp(&current, &next, sizeof next) == 0 ? qxadc::kOk : module_->PutInfo(next);
+}
+
+Status HostedModule::Start(Side side, UserId user) {
+  const Status status = module_->Start(side);
+  if (status == qxadc::kOk && Starter(side) == kNobody) Starter(side) = user;
+  return status;
+}
+
+Status HostedModule::Stop(Side side) {
+  Starter(side) = kNobody;
+  return module_->Stop(side);
+}
+
+}  // namespace qelora::qxhost

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+#include "qxadc/protocol.h"
+
+namespace qelora::qxhost {
+
+/// Names a connection for as long as the host runs.
+using UserId = std::uint64_t;
+inline constexpr UserId kNobody = 0;
+
+/// A module as its users share it: who started its streams, who has exclusive access, and its place in the table.
+/// Any thread may call.
+class HostedModule {
+ public:
+  HostedModule(qxadc::Address address, int serial, std::shared_ptr<qxadc::Module> module, qxadc::ModuleTable& table,
+               int place);
+
+  int Place() const { return place_; }
+  int RingDescriptor(qxadc::Side side) const { return module_->Buffer(side).Descriptor(); }
+
+  /// Brings the table up to date. Does not wait for a request that is being served.
+  void Publish();
+  /// Takes the module out of the table for good.
+  void Withdraw();
+
+  qxadc::Reply Serve(const qxadc::Request& request, UserId user);
+  /// Gives back what a user held, and stops the streams that it started: nobody would clear a played DAC ring.
+  void Forget(UserId user);
+
+ private:
+  qxadc::Status Perform(const qxadc::Request& request, UserId user, qxadc::CardCommand& reply);
+  qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
+  qxadc::Status Start(qxadc::Side side, UserId user);
+  qxadc::Status Stop(qxadc::Side side);
+  UserId& Starter(qxadc::Side side) { return starters_[side == qxadc::Side::kAdc ? 0 : 1]; }
+
+  const qxadc::Address address_;
+  const int serial_;
+  const std::shared_ptr<qxadc::Module> module_;
+  qxadc::ModuleTable& table_;
+  const int place_;
+  const std::uint64_t instance_;
+
+  std::mutex request_mutex_;
+  std::array<UserId, 2> starters_{};
+  std::atomic<UserId> exclusive_user_ = kNobody;
+  std::atomic<std::uint64_t> revision_;
+
+  std::mutex publish_mutex_;
+  bool withdrawn_ = false;
+};
+
+}  // namespace qelora::qxhost

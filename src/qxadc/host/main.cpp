@@ -1,0 +1,53 @@
+#include <QCoreApplication>
+#include <optional>
+#include <thread>
+
+#include "platform/close_request.h"
+#include "platform/named_mutex.h"
+#include "qxadc/host/reports.h"
+#include "qxadc/host/rig_follower.h"
+#include "qxadc/host/service.h"
+#include "qxadc/host/usb_watcher.h"
+
+namespace qelora::qxhost {
+namespace {
+
+/// Waits a while for a host that is just ending. Empty when another one stays.
+std::optional<platform::NamedMutex> BecomeTheHost() {
+  constexpr int kTries = 1000;
+  constexpr std::chrono::milliseconds kPause{5};
+  for (int i = 0; i < kTries; ++i) {
+    if (auto mutex = platform::NamedMutex::TryLock("QXHOST.EXE")) return mutex;
+    std::this_thread::sleep_for(kPause);
+  }
+  return std::nullopt;
+}
+
+int Run() {
+  platform::CloseRequest close_request;
+  const auto only_host = BecomeTheHost();
+  if (!only_host) return 0;
+
+  Rack rack;
+  UsbWatcher usb_watcher;
+  std::optional<RigFollower> rig_follower;
+  if (const QString rig = qEnvironmentVariable("QELORA_RIG"); !rig.isEmpty()) rig_follower.emplace(rack, rig);
+
+  platform::FileDescriptor listener = qxadc::ListenAsHost();
+  if (!listener) {
+    ReportError("не удаётся создать сокет: " + qt_error_string());
+    return 1;
+  }
+  Service service(rack, std::move(listener));
+  QObject::connect(&service, &Service::Unused, &QCoreApplication::quit);
+  QObject::connect(&close_request, &platform::CloseRequest::Requested, &QCoreApplication::quit);
+  return QCoreApplication::exec();
+}
+
+}  // namespace
+}  // namespace qelora::qxhost
+
+int main(int argc, char** argv) {
+  QCoreApplication application(argc, argv);
+  return qelora::qxhost::Run();
+}

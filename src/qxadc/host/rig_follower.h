@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <QTimer>
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "qxadc/host/rack.h"
+#include "simulator/simulated_module.h"
+
+namespace qelora::qxhost {
+
+/// Keeps the simulated modules of the rack as a rig file describes them. A bad file is reported and changes nothing.
+class RigFollower {
+ public:
+  RigFollower(Rack& rack, QString path);
+
+ private:
+  void Load();
+  void Apply(const simulator::Rig& rig);
+  /// Each returns whether that calls for a device-change notice.
+  bool UnplugMissing(const simulator::Rig& rig);
+  bool PlugOrUpdate(const simulator::ModuleSpec& spec);
+
+  Rack& rack_;
+  const QString path_;
+  std::optional<QByteArray> text_;
+  std::map<qxadc::Address, std::shared_ptr<simulator::SimulatedModule>> modules_;
+  QTimer timer_;
+};
+
+}  // namespace qelora::qxhost

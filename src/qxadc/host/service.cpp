@@ -1,0 +1,57 @@
+#include "qxadc/host/service.h"
+
+#include <sys/socket.h>
+
+#include <QTimer>
+
+namespace qelora::qxhost {
+namespace {
+
+constexpr std::chrono::seconds kWaitForFirstUser{20};
+
+}  // namespace
+
+Service::Service(Rack& rack, platform::FileDescriptor listener)
+    : rack_(rack), listener_(std::move(listener)), notifier_(listener_.Get(), QSocketNotifier::Read) {
+  connect(&notifier_, &QSocketNotifier::activated, this, &Service::AcceptUsers);
+  QTimer::singleShot(kWaitForFirstUser, this, &Service::CheckUse);
+}
+
+Service::~Service() {
+  qxadc::RemoveHostSocket();
+  for (const auto& [_, user] : users_) ::shutdown(user.socket.Get(), SHUT_RDWR);
+}
+
+void Service::AcceptUsers() {
+  while (platform::FileDescriptor socket{::accept4(listener_.Get(), nullptr, nullptr, SOCK_CLOEXEC)}) {
+    const UserId user = ++last_user_;
+    std::jthread thread(&Service::Serve, this, user, socket.Get());
+    users_.emplace(user, User{std::move(socket), std::move(thread)});
+  }
+}
+
+void Service::Serve(UserId user, int socket) {
+  qxadc::Reply reply;
+  bool connected = qxadc::SendPacket(socket, &reply, sizeof reply, rack_.TableDescriptor());
+  for (qxadc::Request request; connected && qxadc::ReceivePacket(socket, &request, sizeof request);) {
+    const auto module = rack_.Find(request.address);
+    reply = module ? module->Serve(request, user) : qxadc::Reply{.status = qxadc::kNotReady};
+    reply.sequence = request.sequence;
+    const bool with_ring = request.operation == qxadc::Operation::kGetBuffer && reply.status == qxadc::kOk;
+    connected = qxadc::SendPacket(socket, &reply, sizeof reply, with_ring ? module->RingDescriptor(request.side) : -1);
+  }
+  for (const auto& module : rack_.Modules()) module->Forget(user);
+  QMetaObject::invokeMethod(this, [this, user] {
+    users_.erase(user);
+    CheckUse();
+  });
+}
+
+void Service::CheckUse() {
+  AcceptUsers();
+  if (!users_.empty()) return;
+  notifier_.setEnabled(false);  // Whoever comes from now on starts the next host.
+  emit Unused();
+}
+
+}  // namespace qelora::qxhost
