@@ -23,40 +23,41 @@ constexpr int kLanes = 8;
 using Pixels = std::int32_t __attribute__((vector_size(4 * kLanes)));
 using Halves = std::uint16_t __attribute__((vector_size(4 * kLanes)));
 
-constexpr QRgb kEvenBytes = 0x00FF00FF;
-
-/// A colour prepared for blending: each byte of a pixel becomes (byte x keep + add) / 256.
+/// A colour prepared for blending. Results are rounded towards the ink, so that repeated washes end on it exactly.
 class Ink {
  public:
-  explicit Ink(QRgb color) {
-    const QRgb cover = qAlpha(color) + qAlpha(color) / 128;  // 0 to 256
-    const QRgb opaque = color | qRgb(0, 0, 0);
-    keep_ = 256 - cover;
-    add_even_ = (opaque & kEvenBytes) * cover;
-    add_odd_ = (opaque >> 8 & kEvenBytes) * cover;
-  }
+  explicit Ink(QRgb color) : color_(color | qRgb(0, 0, 0)), cover_(qAlpha(color) + qAlpha(color) / 128) {}
 
   void Cover(QRgb& pixel) const {
-    const QRgb even = ((pixel & kEvenBytes) * keep_ + add_even_) >> 8 & kEvenBytes;
-    const QRgb odd = ((pixel >> 8 & kEvenBytes) * keep_ + add_odd_) & ~kEvenBytes;
-    pixel = even | odd;
+    const auto mix = [this](int old, int ink) { return ink - (ink - old) * (kFullCover - cover_) / kFullCover; };
+    pixel = qRgb(mix(qRed(pixel), qRed(color_)), mix(qGreen(pixel), qGreen(color_)), mix(qBlue(pixel), qBlue(color_)));
   }
 
   /// Covers those of the `kLanes` pixels at `target` whose lane of `mask` is set.
   [[gnu::always_inline]] void Cover(QRgb* target, const Pixels& mask) const {
     Halves old;
     std::memcpy(&old, target, sizeof old);
-    const auto keep = static_cast<std::uint16_t>(keep_);
-    const Halves even = ((old & 0xFF) * keep + Halves(Pixels{} + static_cast<std::int32_t>(add_even_))) >> 8;
-    const Halves odd = ((old >> 8) * keep + Halves(Pixels{} + static_cast<std::int32_t>(add_odd_))) & 0xFF00;
-    const Pixels result = (Pixels(even | odd) & mask) | (Pixels(old) & ~mask);
+    const auto ink = Halves(Pixels{} + static_cast<std::int32_t>(color_));
+    Halves even = old & 0xFF;
+    Halves odd = old >> 8;
+    Mix(even, ink & 0xFF);
+    Mix(odd, ink >> 8);
+    const Pixels result = (Pixels(even | odd << 8) & mask) | (Pixels(old) & ~mask);
     std::memcpy(target, &result, sizeof result);
   }
 
  private:
-  QRgb keep_;
-  QRgb add_even_;
-  QRgb add_odd_;
+  static constexpr int kFullCover = 256;
+
+  [[gnu::always_inline]] void Mix(Halves& bytes, const Halves& ink) const {
+    const auto cover = static_cast<std::uint16_t>(cover_);
+    const auto keep = static_cast<std::uint16_t>(kFullCover - cover_);
+    const Halves round_up = (bytes - ink) >> 8;  // 255 where the ink is the brighter, else 0
+    bytes = (bytes * keep + ink * cover + round_up) >> 8;
+  }
+
+  QRgb color_;
+  int cover_;
 };
 
 QELORA_VECTOR_CLONES void CoverRow(QRgb* row, int count, Ink ink) {

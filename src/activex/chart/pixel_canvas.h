@@ -10,6 +10,12 @@
 
 namespace qelora::chart {
 
+/// `value` cut to a whole number. One far outside any picture or curve, or NaN, stays far outside without overflowing.
+inline int Truncate(double value) {
+  constexpr double kFar = 1e9;
+  return static_cast<int>(value > -kFar ? (value < kFar ? value : kFar) : -kFar);
+}
+
 /// Draws straight into the pixels of an image, without anti-aliasing: many times faster than QPainter for dense curves.
 ///
 /// Everything is clipped, so any int is a valid coordinate, and both ends of a line are drawn. A colour whose alpha is

@@ -88,7 +88,7 @@ TEST(PixelCanvas, ColumnsEqualVerticalLines) {
   }
 }
 
-TEST(PixelCanvas, BlendsByAlpha) {
+TEST(PixelCanvas, BlendsByAlphaAndRepeatedWashesLeaveNoGhost) {
   QImage image = Paper();
   PixelCanvas(image).FillRect(image.rect(), qRgba(0, 50, 255, 51));
   for (const int x : {0, 149}) {
@@ -97,6 +97,9 @@ TEST(PixelCanvas, BlendsByAlpha) {
     EXPECT_NEAR(qGreen(pixel), 90, 1);
     EXPECT_NEAR(qBlue(pixel), 51, 1);
   }
+  for (int i = 0; i < 40; ++i) PixelCanvas(image).FillRect(image.rect(), qRgba(0, 50, 255, 51));
+  EXPECT_EQ(image.pixel(0, 0), kInk);
+  EXPECT_EQ(image.pixel(149, 0), kInk);
 }
 
 }  // namespace
