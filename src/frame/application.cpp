@@ -1,0 +1,119 @@
+#include "frame/application.h"
+
+#include <QDesktopServices>
+#include <QFileInfo>
+#include <QKeyEvent>
+#include <QLibraryInfo>
+#include <QPainter>
+#include <QUrl>
+#include <cmath>
+#include <numbers>
+
+#include "frame/dialog_qel.h"
+#include "platform/single_instance.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::frame {
+namespace {
+
+/// The instruments' own colours are made for a light window, whatever the desktop's theme.
+constexpr QColor kWindowColor(0xF0, 0xF0, 0xF0);
+
+/// A fading oscillation on a blue tile.
+QIcon SuiteIcon() {
+  constexpr int kSize = 64;
+  constexpr int kMargin = 7;
+  QPixmap tile(kSize, kSize);
+  tile.fill(Qt::transparent);
+  QPainter painter(&tile);
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(Qt::NoPen);
+  painter.setBrush(QColor(0x14, 0x4A, 0x86));
+  painter.drawRoundedRect(tile.rect(), 12, 12);
+
+  QPolygonF wave;
+  for (int x = kMargin; x <= kSize - kMargin; ++x) {
+    const double t = static_cast<double>(x - kMargin) / (kSize - 2 * kMargin);
+    wave << QPointF(x, kSize / 2.0 - 26 * std::exp(-1.3 * t) * std::sin(5 * std::numbers::pi * t));
+  }
+  painter.setPen(QPen(Qt::white, 4, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+  painter.drawPolyline(wave);
+  painter.end();
+  return tile;
+}
+
+}  // namespace
+
+Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
+  if (translator_.load("qtbase_ru", QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
+    installTranslator(&translator_);
+  }
+  setStyle("Fusion");
+  if (palette().window().color().lightness() < 128) setPalette(QPalette(kWindowColor, kWindowColor));
+  setWindowIcon(SuiteIcon());
+  // A hidden program must outlive its message boxes, and a closed one must not wait for its child windows.
+  setQuitOnLastWindowClosed(false);
+  installEventFilter(this);
+  connect(&close_request_, &platform::CloseRequest::Requested, this, &Application::CloseMainWidget);
+}
+
+bool Application::ClaimSingleInstance(const QString& name) {
+  instance_name_ = name;
+  instance_mutex_ = platform::ClaimSingleInstance(name);
+  return instance_mutex_.has_value();
+}
+
+int Application::Run(QWidget& main_widget) {
+  if (close_requested_) return 0;
+  auto* link = main_widget.findChild<PanelLink*>({}, Qt::FindDirectChildrenOnly);
+  if (!link) link = new PanelLink(&main_widget);
+  if (instance_mutex_) link->AnswerActivation(instance_name_);
+  if (const auto* dialog = qobject_cast<QDialog*>(&main_widget)) {
+    connect(dialog, &QDialog::finished, this, [] { exit(0); });
+  }
+
+  main_widget_ = &main_widget;
+  main_widget.show();
+  const int code = exec();
+  main_widget_ = nullptr;
+  return code;
+}
+
+int Application::Run(CDialog_QEL& dialog) {
+  connect(this, &Application::HelpFailed, &dialog, [&dialog] {
+    dialog.ReportMessage(logviewctl::CLogviewctlCtrl::LocalString(logviewctl::HELP_FILE_CALLING_ERROR),
+                         logviewctl::EventType::kWarning, kFileEventId);
+  });
+  dialog.FinishInit();
+  const int code = dialog.IsClosing() ? 0 : Run(static_cast<QWidget&>(dialog));
+  dialog.Shutdown();
+  return code;
+}
+
+bool Application::eventFilter(QObject* watched, QEvent* event) {
+  if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_F1) {
+    if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) OpenHelp();
+    return true;
+  }
+  if (event->type() == QEvent::Close && watched == main_widget_) {
+    // The widget may yet refuse.
+    QTimer::singleShot(0, main_widget_, [widget = main_widget_] {
+      if (!widget->isVisible()) exit(0);
+    });
+  }
+  return QApplication::eventFilter(watched, event);
+}
+
+void Application::CloseMainWidget() {
+  close_requested_ = true;
+  if (main_widget_) main_widget_->close();
+  // This also ends the event loops of open dialogs.
+  exit(0);
+}
+
+void Application::OpenHelp() {
+  const QString page = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirHelp) + applicationName() + ".md";
+  if (QFileInfo::exists(page) && !QDesktopServices::openUrl(QUrl::fromLocalFile(page))) emit HelpFailed();
+}
+
+}  // namespace qelora::frame

@@ -1,0 +1,174 @@
+#include "frame/block_reader.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace qelora::frame {
+namespace {
+
+using dataport::ReadCode;
+using dataport::SampleAtTime;
+using dataport::TimeOfSample;
+
+constexpr int kLastDecade = 4;
+constexpr double kReadableRingShare = 0.9;
+constexpr std::int64_t kNothingDue = -1;
+
+/// At least one. A product that misses a whole number only by rounding, such as 0.1f × 25000, counts as that number.
+std::int64_t WholeSamples(double samples) {
+  constexpr double kMost = 1e15;
+  return samples >= 1 ? static_cast<std::int64_t>(std::min(samples * (1 + 1e-7), kMost)) : 1;
+}
+
+}  // namespace
+
+CThreadDataport::~CThreadDataport() {
+  Stop();
+}
+
+BlockShape CThreadDataport::Prepare(ReadPlan plan) {
+  Pause();
+  plan_ = std::move(plan);
+  if (plan_.channels.empty()) plan_.channels = {0};
+  ids_.clear();
+  for (int& channel : plan_.channels) {
+    channel = std::clamp(channel, 0, std::max(port().QuanChan() - 1, 0));
+    ids_.push_back(port().ChannelId(channel).value_or(kUnknownChannelId));
+  }
+  plan_.decade = std::clamp(plan_.decade, 0, kLastDecade);
+  decade_factor_ = static_cast<int>(std::lround(std::pow(10, plan_.decade)));
+
+  const float rate_hz = port().Frequency(plan_.channels.front());
+  const std::int64_t decade_step = plan_.step > 0 ? plan_.step : WholeSamples(plan_.step_s * rate_hz / decade_factor_);
+  const bool joined = plan_.length <= 0;
+  shape_.step = joined || plan_.step > 0 ? decade_step * decade_factor_ : WholeSamples(plan_.step_s * rate_hz);
+  TakeRate(rate_hz);
+  SetBlockSize(joined ? std::min<std::int64_t>(decade_step, std::numeric_limits<int>::max()) : plan_.length);
+  return shape_;
+}
+
+void CThreadDataport::Start(Handler handler) {
+  const Hold hold(*this);
+  handler_ = std::move(handler);
+  SyncTime();
+  Resume();
+}
+
+BlockShape CThreadDataport::Start(ReadPlan plan, Handler handler) {
+  const BlockShape shape = Prepare(std::move(plan));
+  Start(std::move(handler));
+  return shape;
+}
+
+void CThreadDataport::SyncTime() {
+  const Hold hold(*this);
+  SetTime(FirstBlockEnd(plan_.start, port().CurrentTime(plan_.channels.front()), shape_.step_s));
+}
+
+void CThreadDataport::SetTime(double end_s) {
+  const Hold hold(*this);
+  next_end_ = SampleAtTime(end_s, full_rate_hz_);
+  const std::int64_t earliest = plan_.pad_start ? 0 : std::int64_t{shape_.length} * decade_factor_;
+  if (next_end_ < earliest && shape_.step > 0) {
+    next_end_ += (earliest - next_end_ + shape_.step - 1) / shape_.step * shape_.step;
+  }
+  due_end_ = kNothingDue;
+  continues_ = false;
+}
+
+bool CThreadDataport::SetBlockSize(int length) {
+  if (length < 1) return false;
+  const Hold hold(*this);
+  const double limit =
+      std::min(port().BufferSize() * plan_.ring_share, port().DecadeBufferSize(plan_.decade) * kReadableRingShare);
+  shape_.length = std::min(length, std::max(static_cast<int>(limit), 1));
+  return shape_.length == length;
+}
+
+CThreadDataport::Next CThreadDataport::RunPass() {
+  if (!handler_) return Next::kPause;
+  if (next_end_ > due_end_) {
+    if (!Poll()) return Next::kEnd;
+    if (next_end_ > due_end_) return Next::kAfterPollInterval;
+  }
+  ReadBlock();
+  return Next::kAtOnce;
+}
+
+bool CThreadDataport::Poll() {
+  due_end_ = kNothingDue;
+  const bool all_listed = FollowChannels();
+  for (const int channel : plan_.channels) {
+    if (!MarkInUse(channel)) return false;
+  }
+  double now_s = std::numeric_limits<double>::max();
+  for (const int channel : plan_.channels) now_s = std::min(now_s, port().CurrentTime(channel));
+  if (!all_listed || now_s < 0) return true;
+
+  if (const float rate_hz = port().Frequency(plan_.channels.front()); rate_hz != full_rate_hz_) {
+    const double next_end_s = TimeOfSample(next_end_, full_rate_hz_);
+    TakeRate(rate_hz);
+    SetTime(next_end_s);
+  }
+  due_end_ = SampleAtTime(now_s, full_rate_hz_);
+  if (TimeOfSample(due_end_, full_rate_hz_) > now_s) --due_end_;
+  return true;
+}
+
+bool CThreadDataport::FollowChannels() {
+  if (plan_.follow == Follow::kKeepIndex) return true;
+  for (std::size_t i = 0; i < ids_.size(); ++i) {
+    if (ids_[i] == kUnknownChannelId || port().ChannelId(plan_.channels[i]) == ids_[i]) continue;
+    const std::optional<int> moved = ChannelList::Read(port()).Find(ids_[i], plan_.follow);
+    if (!moved) return false;
+    plan_.channels[i] = *moved;
+  }
+  return true;
+}
+
+void CThreadDataport::TakeRate(float full_rate_hz) {
+  full_rate_hz_ = full_rate_hz;
+  shape_.rate_hz = double{full_rate_hz} / decade_factor_;
+  shape_.step_s = TimeOfSample(shape_.step, full_rate_hz);
+}
+
+void CThreadDataport::ReadBlock() {
+  block_.channels = plan_.channels;
+  block_.samples.resize(plan_.channels.size());
+  block_.shape = shape_;
+  block_.end = next_end_;
+  block_.end_s = TimeOfSample(next_end_, full_rate_hz_);
+  block_.result = 0;
+  block_.continues = continues_;
+  bool overtaken = false;
+  for (std::size_t i = 0; i < plan_.channels.size(); ++i) {
+    const int result = ReadChannel(plan_.channels[i], block_.samples[i]);
+    overtaken = overtaken || result == ReadCode::kOverwritten;
+    block_.result |= result;
+  }
+
+  // Halfway to the newest block: right at the ring's oldest end the next read would be overtaken too.
+  const std::int64_t lost_steps = overtaken ? (due_end_ - next_end_) / shape_.step / 2 : 0;
+  next_end_ += (1 + lost_steps) * shape_.step;
+  const bool accepted = plan_.accept == Accept::kAll || block_.result == 0 ||
+                        (plan_.accept == Accept::kRead && block_.result == ReadCode::kHasNan);
+  continues_ = accepted && lost_steps == 0;
+  if (accepted) handler_(block_);
+}
+
+int CThreadDataport::ReadChannel(int channel, std::vector<float>& samples) {
+  const float rate_hz = port().Frequency(channel);
+  if (rate_hz == full_rate_hz_ || plan_.other_rates == OtherRates::kKeep) {
+    const double length = shape_.length * (double{rate_hz} / full_rate_hz_);
+    samples.resize(std::min(WholeSamples(length), WholeSamples(port().BufferSize())));
+    return port().GetData(channel, plan_.decade, block_.end_s, samples);
+  }
+  samples.resize(shape_.length);
+  const int result = port().GetDatawFreq(channel, static_cast<float>(shape_.rate_hz), block_.end_s, samples);
+  // The interpolation leaves the previous block in place of one with a NaN.
+  if (result == ReadCode::kHasNan) std::ranges::fill(samples, std::numeric_limits<float>::quiet_NaN());
+  return result;
+}
+
+}  // namespace qelora::frame

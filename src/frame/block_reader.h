@@ -1,0 +1,113 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "frame/channel_list.h"
+#include "frame/dataport_thread.h"
+
+namespace qelora::frame {
+
+/// How a channel whose rate is not the first channel's is read.
+enum class OtherRates {
+  kResample,  ///< at the first channel's rate: all channels of a block have one length
+  kKeep,      ///< at its own rate: the same time, another length
+};
+
+/// Which blocks reach the handler.
+enum class Accept {
+  kRead,        ///< all that the server delivered, also with NaN where a publisher skipped samples
+  kWithoutNan,  ///< only those without NaN
+  kAll,         ///< also those that it refused; see `Block::result`
+};
+
+struct ReadPlan {
+  /// Indexes in the server's list; those outside it are clamped. The first one's samples count the time.
+  std::vector<int> channels = {0};
+  /// From one block's end to the next; cut to whole samples.
+  double step_s = 0.1;
+  /// When positive, the step in samples of the decade, in place of `step_s`.
+  int step = 0;
+  /// Samples of the decade in a block. With 0 it is one step long, so that blocks join without gap or overlap.
+  int length = 0;
+  int decade = 0;
+  StartRule start = StartRule::kTenth;
+  Follow follow = Follow::kFirstMatch;
+  OtherRates other_rates = OtherRates::kResample;
+  Accept accept = Accept::kRead;
+  /// Whether blocks that begin before time zero are read, with zeros in front; otherwise they are passed over.
+  bool pad_start = false;
+  /// `length` is cut to this share of the full-rate ring, and to what the decade's ring delivers.
+  double ring_share = 0.5;
+};
+
+/// What a plan comes to on the first channel.
+struct BlockShape {
+  double rate_hz = 0;  ///< of the decade
+  int length = 0;
+  double step_s = 0;
+  std::int64_t step = 0;  ///< in full-rate samples
+};
+
+struct Block {
+  /// One entry for each channel of the plan. The handler may overwrite them.
+  std::vector<std::vector<float>> samples;
+  /// The channels' present indexes.
+  std::vector<int> channels;
+  BlockShape shape;
+  /// Just after the last sample: in seconds, as `PutData` takes it, and in full-rate samples of the first channel.
+  double end_s = 0;
+  std::int64_t end = 0;
+  /// The results of `GetData`, ORed: 0, 1 for a NaN, or negative for a refusal.
+  int result = 0;
+  /// Whether the block before it, one step earlier, reached the handler too.
+  bool continues = false;
+};
+
+/// Reads blocks that end at the same time on all its channels and runs a handler on each, on its own thread. When it is
+/// behind it reads without pause; should the ring overtake it, it jumps ahead.
+class CThreadDataport : public CCustomThreadDataport {
+ public:
+  /// The block is the handler's until it returns. What the window needs goes there by value, through a `ResultQueue`.
+  using Handler = std::function<void(Block&)>;
+
+  explicit CThreadDataport(dataport::CDataportCtrl& port) : CCustomThreadDataport(port) {}
+  ~CThreadDataport() override;
+
+  /// Pauses the reader and takes a new plan. The result is what an engine needs for sizing its buffers.
+  BlockShape Prepare(ReadPlan plan);
+  /// Reads the prepared plan from its start rule on.
+  void Start(Handler handler);
+  /// `Prepare` and `Start`.
+  BlockShape Start(ReadPlan plan, Handler handler);
+
+  /// Starts again by the plan's start rule.
+  void SyncTime();
+  void SetTime(double end_s) override;
+  /// Changes the length, but not the step, from the next block on. False when it is below 1, or had to be cut.
+  bool SetBlockSize(int length);
+
+ private:
+  Next RunPass() override;
+  /// Learns how far all channels have got. False when the server is gone.
+  bool Poll();
+  /// False while one of the channels is not in the list.
+  bool FollowChannels();
+  void TakeRate(float full_rate_hz);
+  void ReadBlock();
+  int ReadChannel(int channel, std::vector<float>& samples);
+
+  ReadPlan plan_;
+  Handler handler_;
+  std::vector<std::int32_t> ids_;
+  BlockShape shape_;
+  float full_rate_hz_ = 1;
+  int decade_factor_ = 1;
+  std::int64_t next_end_ = 0;
+  std::int64_t due_end_ = -1;
+  bool continues_ = false;
+  Block block_;
+};
+
+}  // namespace qelora::frame

@@ -1,0 +1,69 @@
+#include "frame/channel_list.h"
+
+#include <algorithm>
+
+#include "server/dataport/dataport.h"
+
+namespace qelora::frame {
+
+ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
+  std::vector<ChannelInfo> channels;
+  const int count = port.QuanChan();
+  for (int i = 0; i < count; ++i) {
+    channels.push_back({.id = port.ChannelId(i).value_or(kUnknownChannelId),
+                        .name = port.Commentary(i),
+                        .unit = port.Conversion(i),
+                        .rate_hz = port.Frequency(i),
+                        .max_level = port.MaxLevel(i),
+                        .min_level = port.MinLevel(i),
+                        .reference = port.Reference(i)});
+  }
+  for (int published = 0; published < count; ++published) {
+    const int index = port.IdChanVirt(published);
+    if (index < 0 || index >= count) break;
+    channels[index].own = true;
+  }
+  return ChannelList(std::move(channels));
+}
+
+const ChannelInfo& ChannelList::operator[](int index) const {
+  static const ChannelInfo kBlank;
+  return index >= 0 && index < Count() ? channels_[index] : kBlank;
+}
+
+QStringList ChannelList::Names() const {
+  QStringList names;
+  for (const ChannelInfo& channel : channels_) names << channel.name;
+  return names;
+}
+
+bool ChannelList::HasForeign() const {
+  return !std::ranges::all_of(channels_, &ChannelInfo::own);
+}
+
+std::optional<int> ChannelList::Find(std::int32_t id, Follow follow) const {
+  std::optional<int> found;
+  if (id == kUnknownChannelId || follow == Follow::kKeepIndex) return found;
+  for (int i = 0; i < Count(); ++i) {
+    if (channels_[i].id == id && (!found || follow == Follow::kLastMatch)) found = i;
+  }
+  return found;
+}
+
+void ChannelList::Resolve(std::int32_t& index, std::int32_t& id, Follow follow) const {
+  index = Find(id, follow).value_or(index);
+  Resolve(index);
+  if (HasForeign()) id = channels_[index].id;
+}
+
+void ChannelList::Resolve(std::int32_t& index) const {
+  if (!HasForeign()) {
+    index = 0;
+    return;
+  }
+  index = std::clamp(index, 0, Count() - 1);
+  while (index > 0 && channels_[index].own) --index;
+  while (channels_[index].own) ++index;
+}
+
+}  // namespace qelora::frame

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+namespace qelora::dataport {
+class CDataportCtrl;
+}
+
+namespace qelora::frame {
+
+/// The identity stored beside a channel index that has just been chosen.
+inline constexpr std::int32_t kUnknownChannelId = -1;
+
+/// How a channel is found again by its identity after the server's list has changed.
+enum class Follow {
+  kKeepIndex,  ///< not at all
+  kFirstMatch,
+  kLastMatch,
+};
+
+struct ChannelInfo {
+  std::int32_t id = kUnknownChannelId;
+  QString name = {};
+  QString unit = {};
+  float rate_hz = 0;
+  float max_level = 0;
+  float min_level = 0;
+  float reference = 0;
+  bool own = false;  ///< Published by this program, which therefore does not measure it.
+};
+
+/// The server's channels at one moment, as a value: validators and their tests need no server.
+class ChannelList {
+ public:
+  ChannelList() = default;
+  explicit ChannelList(std::vector<ChannelInfo> channels) : channels_(std::move(channels)) {}
+  static ChannelList Read(const dataport::CDataportCtrl& port);
+
+  int Count() const { return static_cast<int>(channels_.size()); }
+  /// A blank entry when there is no such channel.
+  const ChannelInfo& operator[](int index) const;
+  QStringList Names() const;
+  /// Whether there is any channel but the program's own.
+  bool HasForeign() const;
+
+  std::optional<int> Find(std::int32_t id, Follow follow = Follow::kFirstMatch) const;
+
+  /// Makes a stored choice valid: `index` moves to the channel that has `id`, or else into the list, and then off the
+  /// program's own channels, downward if it can; `id` becomes that channel's. To choose another channel, set the index
+  /// and `kUnknownChannelId`. Without a channel to measure the index becomes 0 and the identity stays.
+  void Resolve(std::int32_t& index, std::int32_t& id, Follow follow = Follow::kLastMatch) const;
+  /// The same for an index that is stored without an identity.
+  void Resolve(std::int32_t& index) const;
+
+ private:
+  std::vector<ChannelInfo> channels_;
+};
+
+}  // namespace qelora::frame

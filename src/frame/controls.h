@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QString>
+
+class QLineEdit;
+class QObject;
+
+/// Small services for the controls of an instrument's windows.
+namespace qelora::frame {
+
+/// Lets only digits, ".", "-" and "e" be typed into the box. Editing keys and shortcuts work as ever.
+void RestrictToNumber(QLineEdit* edit);
+
+/// Copies a read-out without its leading blanks, if asked with the user's decimal separator in place of ".".
+void CopyTextToClipboard(QString text, bool use_locale_separator);
+
+/// Gives a `glchart`, `grid`, `heatplot` or `colorbar` the instruments' colours. Any other control is left alone.
+void ApplyGraphColors(QObject* control);
+
+}  // namespace qelora::frame

@@ -1,0 +1,31 @@
+#include "frame/dataport_thread.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qelora::frame {
+
+double FirstBlockEnd(StartRule rule, double now_s, double step_s) {
+  now_s = std::max(now_s, 0.0);
+  switch (rule) {
+    case StartRule::kTenth:
+      return std::round(now_s * 10) / 10 + step_s;
+    case StartRule::kSecond:
+      return std::round(now_s) + step_s;
+    case StartRule::kTenSeconds:
+      return std::round(now_s / 10) * 10 + step_s;
+    case StartRule::kPastSecond:
+      return std::floor(now_s);
+    case StartRule::kNow:
+      break;
+  }
+  return now_s;
+}
+
+bool CCustomThreadDataport::MarkInUse(int channel) {
+  if (port_.NumFileUsed(channel) != dataport::UseCode::kServerLost) return true;
+  server_lost_.Ring();
+  return false;
+}
+
+}  // namespace qelora::frame

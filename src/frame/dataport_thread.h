@@ -1,0 +1,48 @@
+#pragma once
+
+#include <QObject>
+
+#include "frame/qel_thread.h"
+#include "frame/wakeup.h"
+#include "server/dataport/dataport.h"
+
+namespace qelora::frame {
+
+/// Where the first block ends, from the channel's present time.
+enum class StartRule {
+  kTenth,       ///< one step after the nearest tenth of a second
+  kSecond,      ///< one step after the nearest second
+  kTenSeconds,  ///< one step after the nearest ten seconds
+  kPastSecond,  ///< at the last whole second
+  kNow,         ///< at the newest sample
+};
+
+double FirstBlockEnd(StartRule rule, double now_s, double step_s);
+
+/// What the readers of the data server share. All methods of a reader may be called at any time by its owner and by its
+/// handler, except that a handler does not replace itself; they take effect between two blocks.
+class CCustomThreadDataport : public QObject, public CCustomQelThread {
+  Q_OBJECT
+
+ public:
+  /// Makes the next block end at this time.
+  virtual void SetTime(double end_s) = 0;
+
+ signals:
+  /// The server is gone, and the reader has ended. Emitted on the owner's thread.
+  void ServerLost();
+
+ protected:
+  explicit CCustomThreadDataport(dataport::CDataportCtrl& port) : port_(port) {}
+
+  dataport::CDataportCtrl& port() const { return port_; }
+
+  /// Tells the server that the channel is being read. False, with `ServerLost` on its way, when there is no server.
+  bool MarkInUse(int channel);
+
+ private:
+  dataport::CDataportCtrl& port_;
+  Wakeup server_lost_{[this] { emit ServerLost(); }};
+};
+
+}  // namespace qelora::frame

@@ -1,0 +1,148 @@
+#include "frame/editable_table.h"
+
+#include <QComboBox>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QRegularExpressionValidator>
+#include <QStyledItemDelegate>
+
+namespace qelora::frame {
+namespace {
+
+constexpr QColor kOddRowColor(248, 248, 248);
+constexpr int kRowPadding = 6;
+
+}  // namespace
+
+class CListCtrlEx::Delegate : public QStyledItemDelegate {
+ public:
+  Delegate(CListCtrlEx* table, Editor kind, QStringList choices)
+      : QStyledItemDelegate(table), table_(table), kind_(kind), choices_(std::move(choices)) {}
+
+  QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex&) const override {
+    if (kind_ == Editor::kChoice) {
+      auto* list = new QComboBox(parent);
+      list->addItems(choices_);
+      connect(list, &QComboBox::activated, table_, &CListCtrlEx::EndEdit);
+      return list;
+    }
+    auto* edit = new QLineEdit(parent);
+    if (kind_ == Editor::kNumber) {
+      const QRegularExpression start_of_number(R"([-+]?\d*[.,]?\d*((?<=[\d.,])[eE][-+]?\d*)?)");
+      edit->setValidator(new QRegularExpressionValidator(start_of_number, edit));
+    }
+    return edit;
+  }
+
+  void setEditorData(QWidget* editor, const QModelIndex& cell) const override {
+    const QString text = cell.data().toString();
+    if (auto* list = qobject_cast<QComboBox*>(editor)) return list->setCurrentIndex(list->findText(text));
+    static_cast<QLineEdit*>(editor)->setText(kind_ == Editor::kNumber ? text.trimmed() : text);
+  }
+
+  void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& cell) const override {
+    const auto* list = qobject_cast<QComboBox*>(editor);
+    const QString text = list ? list->currentText() : static_cast<QLineEdit*>(editor)->text();
+    if (text.isEmpty()) return;
+    model->setData(cell, text);
+    emit table_->CellEdited(cell.row(), cell.column());
+  }
+
+ protected:
+  bool eventFilter(QObject* editor, QEvent* event) override {
+    const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+    if (key != Qt::Key_Return && key != Qt::Key_Enter && key != Qt::Key_Escape) {
+      return QStyledItemDelegate::eventFilter(editor, event);
+    }
+    const QModelIndex cell = table_->currentIndex();
+    table_->EndEdit();
+    if (key != Qt::Key_Escape) table_->EditNextCell(cell.row(), cell.column());
+    return true;
+  }
+
+ private:
+  CListCtrlEx* table_;
+  Editor kind_;
+  QStringList choices_;
+};
+
+CListCtrlEx::CListCtrlEx(const QStringList& captions, QWidget* parent)
+    : QTableWidget(0, static_cast<int>(captions.size()), parent) {
+  setHorizontalHeaderLabels(captions);
+  horizontalHeader()->setStretchLastSection(true);
+  horizontalHeader()->setHighlightSections(false);
+  verticalHeader()->hide();
+  verticalHeader()->setDefaultSectionSize(fontMetrics().height() + kRowPadding);
+  setSelectionBehavior(SelectRows);
+  setSelectionMode(SingleSelection);
+  setEditTriggers(NoEditTriggers);
+  setAlternatingRowColors(true);
+  QPalette colors = palette();
+  colors.setColor(QPalette::AlternateBase, kOddRowColor);
+  setPalette(colors);
+  connect(this, &QTableWidget::cellClicked, this, &CListCtrlEx::BeginEdit);
+}
+
+void CListCtrlEx::SetColumnEditor(int column, Editor editor, const QStringList& choices) {
+  EndEdit();
+  if (const auto old = delegates_.extract(column)) old.mapped()->deleteLater();
+  Delegate* const delegate = editor == Editor::kNone ? nullptr : new Delegate(this, editor, choices);
+  setItemDelegateForColumn(column, delegate);
+  if (delegate) delegates_[column] = delegate;
+}
+
+int CListCtrlEx::AppendRow(const QStringList& texts) {
+  const int row = rowCount();
+  insertRow(row);
+  for (int column = 0; column < columnCount(); ++column) SetText(row, column, texts.value(column));
+  return row;
+}
+
+void CListCtrlEx::SetText(int row, int column, const QString& text) {
+  if (QTableWidgetItem* cell = Cell(row, column)) cell->setText(text);
+}
+
+QString CListCtrlEx::Text(int row, int column) const {
+  return model()->index(row, column).data().toString();
+}
+
+double CListCtrlEx::Number(int row, int column) const {
+  return Text(row, column).replace(',', '.').toDouble();
+}
+
+void CListCtrlEx::SetCellColor(int row, int column, const QColor& color) {
+  if (QTableWidgetItem* cell = Cell(row, column)) cell->setBackground(color);
+}
+
+void CListCtrlEx::BeginEdit(int row, int column) {
+  const QModelIndex cell = model()->index(row, column);
+  if (state() == EditingState && cell == currentIndex()) return;
+  EndEdit();
+  if (!cell.isValid() || !delegates_.contains(column)) return;
+  setCurrentIndex(cell);
+  edit(cell);
+}
+
+void CListCtrlEx::EndEdit() {
+  QWidget* const editor = state() == EditingState ? indexWidget(currentIndex()) : nullptr;
+  if (!editor) return;
+  commitData(editor);
+  closeEditor(editor, QAbstractItemDelegate::NoHint);
+}
+
+QTableWidgetItem* CListCtrlEx::Cell(int row, int column) {
+  if (!model()->hasIndex(row, column)) return nullptr;
+  if (!item(row, column)) setItem(row, column, new QTableWidgetItem);
+  return item(row, column);
+}
+
+void CListCtrlEx::EditNextCell(int row, int column) {
+  if (const auto next = delegates_.upper_bound(column); next != delegates_.end()) {
+    BeginEdit(row, next->first);
+  } else if (!delegates_.empty()) {
+    BeginEdit(row + 1, delegates_.begin()->first);
+  }
+}
+
+}  // namespace qelora::frame

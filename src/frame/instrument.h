@@ -1,0 +1,82 @@
+#pragma once
+
+#include <concepts>
+#include <utility>
+
+#include "frame/dialog_qel.h"
+#include "frame/result_queue.h"
+
+namespace qelora::frame {
+
+/// The base of an instrument's main dialog, of either family. See docs/instruments.md.
+///
+/// `Settings` is the stored block: a plain struct whose member initialisers are the defaults. It may come filled with
+/// any bytes, so it has no `bool`. Whichever way settings come, they pass `Validate` and then `OnApplyParameters`.
+template <typename Settings>
+class Instrument : public CDialog_QEL {
+ public:
+  /// The settings in use; always valid.
+  const Settings& settings() const { return settings_; }
+
+  /// Validates and applies a whole block, such as the result of a parameters dialog.
+  /// It is ignored before `FinishInit` and inside `OnApplyParameters`, so setting a control there has no echo.
+  void RequestApply(const Settings& wanted) { Apply(ToBytes(wanted), SettingsSource::kProgram); }
+
+  /// `RequestApply` of the present settings with a change: `Edit([&](Settings& s) { s.averaging = index; })`.
+  void Edit(std::invocable<Settings&> auto change) {
+    if (!CanApply()) return;
+    Settings wanted = CollectedSettings();
+    change(wanted);
+    RequestApply(wanted);
+  }
+
+  /// Validates and keeps a change that needs no `OnApplyParameters`.
+  void EditWithoutApply(std::invocable<Settings&> auto change) {
+    change(settings_);
+    Validate(settings_);
+  }
+
+  /// The settings in use, brought up to date by `CollectSettings`.
+  Settings CollectedSettings() {
+    Settings collected = settings_;
+    CollectSettings(collected);
+    Validate(collected);
+    return collected;
+  }
+
+ protected:
+  explicit Instrument(const ProgramInfo& info) : CDialog_QEL(info, sizeof(Settings)) {}
+
+  /// Makes every field valid, whatever it holds: ranges, NaN, channels (`channels().Resolve`), the ends of texts.
+  virtual void Validate(Settings& settings) const = 0;
+
+  /// Takes `settings()` over: sets the controls and starts the reader. The readers stand still meanwhile, so it may
+  /// touch whatever their handlers use. The first call, in which `IsInitialised` is false, must set everything up.
+  virtual void OnApplyParameters(const Settings& previous, SettingsSource source) = 0;
+
+  /// Defaults that member initialisers cannot give.
+  virtual void SetDefaults(Settings& /*settings*/) {}
+
+  /// Writes what lives in the controls, such as a chart's block, before the settings are saved, sent or edited.
+  virtual void CollectSettings(Settings& /*settings*/) {}
+
+ private:
+  QByteArray DefaultBlock() final {
+    Settings defaults{};
+    SetDefaults(defaults);
+    return ToBytes(defaults);
+  }
+
+  QByteArray CollectBlock() final { return ToBytes(CollectedSettings()); }
+
+  void ApplyBlock(const QByteArray& block, SettingsSource source) final {
+    Settings wanted = FromBytes<Settings>(block);
+    Validate(wanted);
+    const Settings previous = std::exchange(settings_, wanted);
+    OnApplyParameters(previous, source);
+  }
+
+  Settings settings_{};
+};
+
+}  // namespace qelora::frame

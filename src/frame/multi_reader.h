@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "frame/channel_list.h"
+#include "frame/dataport_thread.h"
+
+namespace qelora::frame {
+
+struct ChannelRecord {
+  int channel = -1;  ///< index in the server's list; -1 when it has none
+  std::int32_t channel_id = kUnknownChannelId;
+  bool used = false;       ///< It tracks a channel.
+  bool enabled = false;    ///< It is to be read.
+  bool valid = false;      ///< Its channel is in the list, and neither switched off nor gone.
+  bool slow = false;       ///< Its channel is sampled below 100 Hz, and read on the second time base.
+  bool slow_read = false;  ///< A slow record is read only while the handler keeps this set.
+  int decade = 0;
+  int result = 0;  ///< of the last `GetData`: 0, 1 for a NaN, or negative for a refusal
+  std::vector<float> buffer;
+  double block_time_s = 0;  ///< the end of the block in `buffer`
+
+  bool IsActive() const { return used && enabled && valid; }
+};
+
+/// Reads many channels, each at its own rate, and keeps track of them across changes of the server's list. Slow
+/// channels have a time base of their own, so that they never hold the fast ones back.
+///
+/// Set up the records, then call `SyncTime` and `Resume`.
+class CThreadDataportmulti : public CCustomThreadDataport {
+ public:
+  /// Runs on the reader's thread for every active record whose time base is due: also when the read was refused, and
+  /// for a slow record also when `slow_read` kept it from being read.
+  using Handler = std::function<void(ChannelRecord& record, int index)>;
+
+  static constexpr int kMostRecords = 271;
+  static constexpr int kListFull = -1;
+  static constexpr int kNoSuchChannel = -2;
+
+  explicit CThreadDataportmulti(dataport::CDataportCtrl& port) : CCustomThreadDataport(port) {}
+  ~CThreadDataportmulti() override;
+
+  /// Pauses the reader and gives it `count` unused records, of which the first is current. False unless the count is
+  /// from 1 to `kMostRecords`.
+  bool Create(int count, Handler handler);
+
+  /// Appends a record and makes it current. Returns 0, `kListFull`, or `kNoSuchChannel`, which leaves it unused.
+  int AddChannel(int channel);
+  /// Gives the current record a channel. When there is no such channel the record becomes unused.
+  bool SetChannel(int channel);
+  // False when there is no such record.
+  bool SelectRecord(int index);
+  bool EnableRecord(int index) { return SetEnabled(index, true); }
+  bool DisableRecord(int index) { return SetEnabled(index, false); }
+  /// Finds every record's channel again by its identity; for after a `Modify` event.
+  void ResolveChannels();
+
+  int CurrentRecord() const { return current_; }
+  int RecordCount() const { return static_cast<int>(records_.size()); }
+  /// A copy, made between two passes; an unused record when there is no such one.
+  ChannelRecord Record(int index) const;
+
+  /// The step of the fast channels, at first 0.1 s. It is rounded to tenths; one that comes to 0 is ignored.
+  void SetStep(double step_s);
+  double Step() const { return fast_.step_s; }
+  /// Switches the second time base on. Without it a slow record is disabled as soon as the reader meets it.
+  void EnableSlow(double step_s = 1);
+  double SlowStep() const { return slow_.step_s; }
+
+  /// Starts both time bases from a channel's present time.
+  void SyncTime(int channel, StartRule rule);
+  void SetTime(double end_s) override;
+
+ private:
+  /// Counts steps, so that no rounding error adds up.
+  struct TimeBase {
+    double step_s;
+    double origin_s = 0;
+    std::int64_t steps = 0;
+
+    double NextEnd() const { return origin_s + static_cast<double>(steps) * step_s; }
+    void Restart(double end_s) { *this = {step_s, end_s}; }
+  };
+
+  Next RunPass() override;
+  bool IsDue(bool slow);
+  void ReadRecords(bool slow);
+  bool SetEnabled(int index, bool enabled);
+  void Describe(ChannelRecord& record) const;
+  void ChangeStep(TimeBase& base, double step_s);
+
+  Handler handler_;
+  std::vector<ChannelRecord> records_;
+  int current_ = 0;
+  TimeBase fast_{0.1};
+  TimeBase slow_{1};
+  bool slow_enabled_ = false;
+};
+
+}  // namespace qelora::frame

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "frame/server_connection.h"
+#include "frame/settings_block.h"
+
+namespace qelora::frame {
+
+/// The two generations of instruments, which speak to the panel and the journal a little differently.
+enum class Family {
+  /// Journals its start and end, checks its folders, answers a refused block with 0, and announces its end with
+  /// `WM_PANEL_PROGRAM_CLOSED` when the panel started it.
+  kFrame,
+  /// Keeps the panel word, answers every block with 1, closes when it cannot connect, and always announces its end with
+  /// `WM_PANEL_WINDOW`.
+  kOlder,
+};
+
+enum class Escape { kDoesNothing, kOpensParameters, kCloses };
+
+enum class Sizing {
+  kFixedWidth,  ///< 492 pixels wide, and as high as its layout asks
+  kOwn,         ///< left to the program
+};
+
+/// All in which one instrument's shell differs from another's.
+struct ProgramInfo {
+  /// The program's file name. With ".exe" it is the identity of the settings block.
+  const char* name;
+  /// The first caption of the window, and the start of its journal entries.
+  const char* title;
+  Family family = Family::kFrame;
+  SettingsFormat settings = {};
+  ServerUse server = {};
+  /// The argument with which the panel starts the program, which then leaves its settings file alone. Null when the
+  /// program knows none.
+  const char* panel_switch = "-qx";
+  Escape escape = Escape::kDoesNothing;
+  Sizing sizing = Sizing::kFixedWidth;
+  /// Older family: whether a request for the settings from a panel that has not attached itself shows a message box.
+  bool complains_without_panel = true;
+};
+
+}  // namespace qelora::frame

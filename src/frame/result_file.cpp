@@ -1,0 +1,38 @@
+#include "frame/result_file.h"
+
+#include <QFileDialog>
+#include <QRegularExpression>
+
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::frame {
+
+std::optional<QString> AskResultPath(QWidget* parent, const ResultDialog& options) {
+  using pathctl::CPathctlCtrl;
+  const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirResult);
+  QFileDialog dialog(parent, options.title, folder, options.filter);
+  dialog.setAcceptMode(QFileDialog::AcceptSave);
+  dialog.setDefaultSuffix(options.extension);
+  dialog.selectFile(CPathctlCtrl::GetNextFileInDir(folder, options.prefix, options.extension));
+  if (dialog.exec() != QDialog::Accepted) return std::nullopt;
+  return dialog.selectedFiles().value(0);
+}
+
+QString HeaderLines(const ResultHeader& header) {
+  QStringList lines{header.title, header.channel, header.comment, header.details};
+  lines.replaceInStrings(QRegularExpression("[\r\n]+"), " ");
+  lines << DateLine(header.time) << TimeLine(header.time);
+  return lines.join('\n') + '\n';
+}
+
+QString DateLine(const QDateTime& time) {
+  const QDate date = time.date();
+  return QString::asprintf("Дата:   %02d-%02d-%4d", date.day(), date.month(), date.year());
+}
+
+QString TimeLine(const QDateTime& time) {
+  const QTime clock = time.time();
+  return QString::asprintf("Время:  %2d:%02d:%02d", clock.hour(), clock.minute(), clock.second());
+}
+
+}  // namespace qelora::frame

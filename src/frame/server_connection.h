@@ -1,0 +1,32 @@
+#pragma once
+
+#include <optional>
+
+#include "server/dataport/dataport.h"
+
+namespace qelora::frame {
+
+/// What a program needs of the data server.
+struct ServerUse {
+  bool connect = true;
+  int virtual_channels = 0;
+  /// The DAC output to take, or -1 for a DAC connection that takes none yet. Virtual channels come first: with them it
+  /// is ignored.
+  std::optional<int> dac_channel = {};
+};
+
+/// Connects a control in the way that its use asks for, and later disconnects it in the same way.
+class ServerConnection {
+ public:
+  explicit ServerConnection(dataport::CDataportCtrl& port) : port_(port) {}
+
+  /// Returns the control's result. An earlier connection is given up first, without ending the server.
+  int Connect(const ServerUse& use);
+  void Disconnect();
+
+ private:
+  dataport::CDataportCtrl& port_;
+  std::optional<ServerUse> use_;
+};
+
+}  // namespace qelora::frame

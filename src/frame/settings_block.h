@@ -1,0 +1,103 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <type_traits>
+
+namespace qelora::frame {
+
+/// The program's name with ".exe", with which a settings block begins.
+enum class Identity {
+  kNone,
+  kAnsi,   ///< 300 bytes: `AnsiHeader`
+  kUtf16,  ///< 300 UTF-16 units: `Utf16Header`
+};
+
+/// How a block begins. The shell fills in the identity, and in the older family also the word.
+template <typename Char>
+struct BlockHeader {
+  Char identity[300] = {};
+  /// The older family's panel word; frame programs keep their instance number here.
+  std::int32_t word = 0;
+};
+using AnsiHeader = BlockHeader<char>;
+using Utf16Header = BlockHeader<char16_t>;
+static_assert(sizeof(AnsiHeader) == 304 && sizeof(Utf16Header) == 604);
+
+/// How the identity of a block from outside is compared with the program's.
+enum class IdentityCheck { kNone, kExact, kIgnoreCase };
+
+struct ByteRange {
+  std::size_t offset;
+  std::size_t size;
+};
+
+struct SettingsFormat {
+  /// The file's name in the configuration folder, with one integer conversion for the instance number, such as
+  /// "fqg%02d.cfg". Null for a program without a settings file.
+  const char* file_pattern = nullptr;
+  Identity identity = Identity::kUtf16;
+  IdentityCheck file_check = IdentityCheck::kNone;
+  IdentityCheck panel_check = IdentityCheck::kNone;
+  /// The dwData of the block sent to the panel. That of a received block is not looked at.
+  int copy_data_code = 3;
+  /// Fields that are zero in a block from the file, such as those that would open a child window.
+  std::span<const ByteRange> cleared_on_load = {};
+  /// Whether a block may be longer than its fixed part.
+  bool has_tail = false;
+};
+
+/// The rules of one program's settings block, on its bytes.
+class SettingsBlock {
+ public:
+  /// `program` is the name without ".exe".
+  SettingsBlock(const QString& program, const SettingsFormat& format, qsizetype size);
+
+  bool AcceptsFromPanel(const QByteArray& block) const { return Accepts(block, format_.panel_check); }
+
+  /// Empty when the format has no file.
+  QString FilePath(int instance_number) const;
+  /// Empty when the file is missing, of another size or another program's.
+  std::optional<QByteArray> Load(const QString& path) const;
+
+  void WriteIdentity(QByteArray& block) const;
+  void WritePanelWord(QByteArray& block, std::int32_t word) const;
+
+ private:
+  bool Accepts(const QByteArray& block, IdentityCheck check) const;
+
+  QString identity_;
+  SettingsFormat format_;
+  qsizetype size_;
+};
+
+/// A settings struct as its stored bytes, with any padding zero.
+template <typename Settings>
+QByteArray ToBytes(Settings settings) {
+  static_assert(std::is_trivially_copyable_v<Settings>);
+  __builtin_clear_padding(&settings);
+  return {reinterpret_cast<const char*>(&settings), sizeof(settings)};
+}
+
+/// What too few bytes do not reach keeps its default.
+template <typename Settings>
+Settings FromBytes(const QByteArray& bytes) {
+  static_assert(std::is_trivially_copyable_v<Settings>);
+  Settings settings{};
+  std::copy_n(bytes.constData(), std::min<std::size_t>(bytes.size(), sizeof(settings)),
+              reinterpret_cast<char*>(&settings));
+  return settings;
+}
+
+/// For validators: brings a number or an enumeration into its range. NaN becomes `lowest`.
+template <typename Field>
+constexpr void Limit(Field& field, std::type_identity_t<Field> lowest, std::type_identity_t<Field> highest) {
+  field = field >= lowest ? std::min(field, highest) : lowest;
+}
+
+}  // namespace qelora::frame
