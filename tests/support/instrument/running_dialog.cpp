@@ -1,0 +1,98 @@
+#include "support/instrument/running_dialog.h"
+
+#include <QAbstractItemView>
+#include <QFileDialog>
+#include <QPointer>
+#include <QRegularExpression>
+#include <QTest>
+
+#include "platform/numbers.h"
+#include "support/wait.h"
+
+namespace qelora::test {
+namespace {
+
+testing::AssertionResult WaitUntilShown(const QWidget& control, const QString& expected,
+                                        const std::function<bool()>& condition) {
+  if (WaitFor(condition)) return testing::AssertionSuccess();
+  return testing::AssertionFailure() << qPrintable(control.objectName()) << " shows \"" << qPrintable(TextOf(control))
+                                     << "\", not " << qPrintable(expected);
+}
+
+}  // namespace
+
+void Click(QWidget& control) {
+  constexpr int kMarkX = 7;
+  const bool has_mark = control.inherits("QCheckBox") || control.inherits("QRadioButton");
+  QTest::mouseClick(&control, Qt::LeftButton, {}, {has_mark ? kMarkX : control.width() / 2, control.height() / 2});
+}
+
+void Type(QWidget& control, const QString& text) {
+  control.setFocus();
+  QWidget* const target = control.focusProxy() ? control.focusProxy() : &control;
+  QTest::keyClick(target, Qt::Key_A, Qt::ControlModifier);
+  QTest::keyClick(target, Qt::Key_Delete);
+  for (const QChar c : text) QTest::sendKeyEvent(QTest::Click, target, Qt::Key(c.toUpper().unicode()), QString(c), {});
+  QTest::keyClick(target, Qt::Key_Return);
+}
+
+void Choose(QComboBox& list, int index) {
+  if (!list.isEnabled()) return;
+  list.showPopup();
+  list.view()->setCurrentIndex(list.model()->index(index, 0));
+  QTest::keyClick(list.view(), Qt::Key_Return);
+}
+
+QString TextOf(const QWidget& control) {
+  for (const char* name : {"Text", "text", "currentText", "Value"}) {
+    if (const QVariant text = control.property(name); text.isValid()) return text.toString();
+  }
+  return control.windowTitle();
+}
+
+std::optional<double> NumberIn(const QWidget& control) {
+  const QRegularExpression number(R"(-?\d+([.,]\d+)?([eE][-+]?\d+)?)");
+  return platform::ParseNumber(number.match(TextOf(control)).captured());
+}
+
+testing::AssertionResult WaitForText(const QWidget& control, const QString& expected) {
+  return WaitUntilShown(control, expected, [&] { return TextOf(control) == expected; });
+}
+
+testing::AssertionResult WaitForReading(const QWidget& control, double expected, double tolerance) {
+  return WaitUntilShown(control, QString::number(expected), [&] {
+    const std::optional<double> reading = NumberIn(control);
+    return reading && std::abs(*reading - expected) <= tolerance;
+  });
+}
+
+bool InModalDialog(const std::function<void()>& open, const std::function<void(QWidget&)>& act) {
+  const QWidget* const outer = QApplication::activeModalWidget();
+  bool appeared = false;
+  QTimer look;
+  QObject::connect(&look, &QTimer::timeout, [&] {
+    const QPointer<QWidget> dialog = QApplication::activeModalWidget();
+    if (!dialog || dialog == outer) return;
+    look.stop();
+    appeared = true;
+    act(*dialog);
+    if (dialog && dialog->isVisible()) dialog->close();
+  });
+  look.start(1);
+  open();
+  return WaitFor([&] { return appeared; });
+}
+
+QString ChooseFile(const std::function<void()>& open, const QString& path) {
+  QString chosen;
+  std::ignore = InModalDialog(open, [&](QWidget& window) {
+    auto* dialog = qobject_cast<QFileDialog*>(&window);
+    if (!dialog) return;
+    if (!path.isEmpty()) Control<QLineEdit>(*dialog, "fileNameEdit").setText(path);
+    chosen = dialog->selectedFiles().value(0);
+    static_cast<QDialog*>(dialog)->accept();
+  });
+  return chosen;
+}
+
+}  // namespace qelora::test

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <memory>
+
+#include "frame/program_info.h"
+
+namespace qelora::test {
+
+/// What the shell's scenario must know of a program. State it afresh: taken from its `ProgramInfo` it would prove
+/// nothing.
+struct InstrumentRow {
+  const char* program;
+  /// The first copy's settings file; null when it has none.
+  const char* settings_file;
+  int block_size;
+  int copy_data_code;
+  frame::Family family;
+  /// An int32 of the block, and a valid value that is not its default.
+  struct {
+    int offset;
+    std::int32_t value;
+  } probe;
+  /// Null when the program knows none.
+  const char* panel_switch = "-qx";
+  bool uses_server = true;
+  /// Sets up whatever else the program needs in order to start; the result lives until the test ends.
+  std::shared_ptr<void> (*set_up)() = nullptr;
+};
+
+inline void PrintTo(const InstrumentRow& row, std::ostream* out) {
+  *out << row.program;
+}
+
+/// What every instrument must do, tried on the real program and the real server.
+class InstrumentScenario : public testing::TestWithParam<InstrumentRow> {};
+
+}  // namespace qelora::test
+
+/// Joins the scenario: `QELORA_INSTRUMENT_SCENARIO(freqgauge, .settings_file = "fqg01.cfg", ...)` in one of the
+/// program's tests, which link `instrument_support` and run the program, `acqserver` and `qxhost`.
+#define QELORA_INSTRUMENT_SCENARIO(name, ...)        \
+  using ::qelora::test::InstrumentScenario;          \
+  INSTANTIATE_TEST_SUITE_P(name, InstrumentScenario, \
+                           testing::Values(::qelora::test::InstrumentRow{.program = #name, __VA_ARGS__}))
