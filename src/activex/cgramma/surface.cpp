@@ -36,9 +36,15 @@ void Surface::Paint(QImage& image, PeakGrid& peaks, const LevelScale& scale, int
       if (top >= hidden_from) continue;
 
       QRgb* const column = pixels + foot.x() + x;
-      column[top * stride] = LineOf(slice) == marked_line ? mark_color : scale.ColorAt(fraction);
+      column[top * stride] = scale.ColorAt(fraction);
       const int end = std::min(hidden_from, foot.y() + 1);
       for (int y = top + 1; y < end; ++y) column[y * stride] = face_colors[foot.y() - y];
+      if (LineOf(slice) == marked_line) {
+        // The mark runs down to the lower neighbour, so that it is a line and not a row of dots.
+        const float neighbour = std::min(levels[std::max(x - 1, 0)], levels[std::min(x + 1, width - 1)]);
+        const int mark_end = std::clamp(foot.y() - PixelsOf(scale.FractionOf(neighbour)), top + 1, end);
+        for (int y = top; y < mark_end; ++y) column[y * stride] = mark_color;
+      }
       hidden_from = top;
     }
   }

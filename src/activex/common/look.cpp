@@ -24,6 +24,7 @@ QFont ReadoutFont() {
 
 QFont ScaleFont() {
   QFont font = FamilyFont();
+  font.setBold(false);
   font.setPixelSize(11);
   return font;
 }

@@ -17,7 +17,7 @@ void CellRing::Assign(int columns, std::vector<float> cells) {
 }
 
 void CellRing::Clear() {
-  first_serial_ += rows_;
+  first_serial_ += std::max(rows_, 1);  // Even a ring without rows is drawn as one empty row.
   filled_ = 0;
   oldest_slot_ = 0;
 }

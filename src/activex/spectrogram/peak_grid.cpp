@@ -47,29 +47,40 @@ std::int64_t PeakGrid::BandOf(std::int64_t row) const {
   return ring_.SerialOf(static_cast<int>(row)) / rows_per_band_;
 }
 
-std::span<const float> PeakGrid::Line(int line) {
+PeakGrid::Range PeakGrid::BandsOfLine(int line) const {
   // A band belongs to the line in which it starts; a line in which none starts repeats the one before.
   const Range rows = rows_of_line_[line];
   const std::int64_t last = BandOf(rows.end - 1);
   const std::int64_t first = line == 0 ? BandOf(rows.begin) : BandOf(rows_of_line_[line - 1].end - 1) + 1;
+  return {std::min(first, last), last + 1};
+}
+
+PeakGrid::Range PeakGrid::RowsOfBands(Range bands) const {
+  const std::int64_t origin = ring_.SerialOf(0);
+  return {std::max(bands.begin * rows_per_band_ - origin, rows_of_line_.front().begin),
+          std::min(bands.end * rows_per_band_ - origin, rows_of_line_.back().end)};
+}
+
+std::span<const float> PeakGrid::Line(int line) {
+  const Range bands = BandsOfLine(line);
+  const std::int64_t last = bands.end - 1;
   const std::span<const float> newest = BandPeaks(last);
-  if (first >= last || newest.empty()) return newest;
+  if (bands.begin == last || newest.empty()) return newest;
 
   line_.assign(newest.begin(), newest.end());
-  for (std::int64_t number = first; number < last; ++number) {
+  for (std::int64_t number = bands.begin; number < last; ++number) {
     if (const std::span<const float> peaks = BandPeaks(number); !peaks.empty()) RaiseTo(line_, peaks);
   }
   return line_;
 }
 
 std::span<const float> PeakGrid::BandPeaks(std::int64_t number) {
-  const std::int64_t origin = ring_.SerialOf(0);
-  const Range serials{std::max(number * rows_per_band_, origin + rows_of_line_.front().begin),
-                      std::min((number + 1) * rows_per_band_, origin + rows_of_line_.back().end)};
+  const Range rows = RowsOfBands({number, number + 1});
+  const Range serials{ring_.SerialOf(rows.begin), ring_.SerialOf(rows.end)};
   Band& band = bands_[number % bands_.size()];
   if (band.serials != serials) {
     band.serials = serials;
-    Reduce({serials.begin - origin, serials.end - origin}, band.peaks);
+    Reduce(rows, band.peaks);
   }
   return band.peaks;
 }
@@ -91,7 +102,7 @@ void PeakGrid::Reduce(Range rows, std::vector<float>& peaks) {
 
 QPoint PeakGrid::PeakCell(int pixel, int line) const {
   const Range columns = columns_of_pixel_[std::clamp<int>(pixel, 0, columns_of_pixel_.size() - 1)];
-  const Range rows = rows_of_line_[std::clamp<int>(line, 0, rows_of_line_.size() - 1)];
+  const Range rows = RowsOfBands(BandsOfLine(std::clamp<int>(line, 0, rows_of_line_.size() - 1)));
   QPoint peak_cell(columns.begin, rows.begin);
   float peak = kNoLevel;
   for (int row = rows.begin; row < rows.end; ++row) {

@@ -44,6 +44,8 @@ class PeakGrid {
 
   static std::vector<Range> CellsOfPixels(const CellWindow& window, int pixels, int cell_count);
   std::int64_t BandOf(std::int64_t row) const;
+  Range BandsOfLine(int line) const;
+  Range RowsOfBands(Range bands) const;
   std::span<const float> BandPeaks(std::int64_t number);
   void Reduce(Range rows, std::vector<float>& peaks);
 

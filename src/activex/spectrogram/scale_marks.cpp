@@ -10,7 +10,8 @@ namespace qelora::activex {
 namespace {
 
 constexpr int kMarkLength = 4;
-constexpr int kLabelGap = 2;
+constexpr int kLabelGap = 3;
+constexpr int kShortScale = 90;
 constexpr int kTableMarkPitch = 44;
 
 /// The margin stays as it is for labels of up to four digits, so the picture does not jump while it is zoomed.
@@ -31,7 +32,7 @@ ScaleMarks TableMarks(const CellWindow& window, int length_px, std::span<const f
 }  // namespace
 
 ScaleMarks RangeMarks(double start, double span, int length_px) {
-  const double step = chart::NiceStep(span, chart::Divisions(length_px * 5 / 4, 4), 10);
+  const double step = chart::NiceStep(span, chart::Divisions(length_px * 5 / 4, length_px < kShortScale ? 3 : 6), 10);
   ScaleMarks marks;
   for (const double tick : chart::Ticks(start, span, step)) {
     marks.push_back({(tick - start) / span, chart::TickLabel(tick, step)});

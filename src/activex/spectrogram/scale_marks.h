@@ -25,7 +25,7 @@ ScaleMarks AxisMarks(const CellAxis& axis, int length_px, std::span<const float>
 int ScaleWidth(const ScaleMarks& marks);
 
 /// The room that they take under a lying one.
-inline constexpr int kScaleHeight = 20;
+inline constexpr int kScaleHeight = 21;
 
 /// Draws marks and labels on one `side` (left, right or bottom) of `line`, with the painter's pen. Labels that would
 /// touch each other or leave `room` are left out.

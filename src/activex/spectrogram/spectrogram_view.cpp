@@ -195,8 +195,7 @@ void SpectrogramView::DrawLegend(QPainter& painter, const QString& corner_unit, 
   painter.setFont(ScaleFont());
   painter.setPen(FromOleColor(digit_color_));
   const int corner = std::max(left_margin, painter.fontMetrics().horizontalAdvance(corner_unit) + 3 * kTextGap);
-  painter.drawText(QRect(0, 0, corner - 2 * kTextGap, kLegendHeight - kTextGap), Qt::AlignRight | Qt::AlignVCenter,
-                   corner_unit);
+  painter.drawText(QRect(0, 0, corner - 2 * kTextGap, kLegendHeight), Qt::AlignRight | Qt::AlignVCenter, corner_unit);
   painter.setPen(FromOleColor(legend_color_));
   DrawFittedText(painter, QRectF(corner, 3, width() - corner - kTextGap, kLegendHeight - 6), ReadoutText(),
                  ReadoutFont(), Qt::AlignLeft);

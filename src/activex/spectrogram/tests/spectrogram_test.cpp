@@ -108,8 +108,8 @@ TEST(Spectrogram, OnlyWrittenRowsAreSavedWithTheBandCentres) {
   CHeatplotCtrl view;
   Configure(view, 3, 10);
   view.SetXTable(std::array{31.5f, 63.0f, 125.0f, 250.0f});
-  view.AppendRow(std::array{1.0f, 2.0f});
-  EXPECT_EQ(std::tuple(view.Cell(2, 9), view.Cell(2, 8), view.Cell(3, 9), view.Cell(-1, -1)), std::tuple(2, 0, 0, 0));
+  view.AppendRow(std::array{1.0f, 90.0f});
+  EXPECT_EQ(std::tuple(view.Cell(2, 9), view.Cell(2, 8), view.Cell(3, 9), view.Cell(-1, -1)), std::tuple(90, 0, 0, 0));
 
   const QString path = test::ScratchPath("a.grn");
   CHeatplotCtrl loaded;
@@ -118,10 +118,13 @@ TEST(Spectrogram, OnlyWrittenRowsAreSavedWithTheBandCentres) {
   EXPECT_EQ(loaded.XOfColumn(2), 125);
 
   view.Clear();
-  ASSERT_TRUE(view.Save(path) && loaded.Load(path));
+  const QString empty_path = test::ScratchPath("empty.grn");
+  ASSERT_TRUE(view.Save(empty_path) && loaded.Load(empty_path));
   EXPECT_EQ(loaded.Rows(), 0);
   QTest::mouseClick(&loaded, Qt::LeftButton);
   EXPECT_TRUE(PixelsOfPeak(loaded).isEmpty());
+  ASSERT_TRUE(loaded.Load(path));
+  EXPECT_FALSE(PixelsOfPeak(loaded).isEmpty());
 }
 
 TEST(Spectrogram, RowsAreCutToTheCapacityWhicheverSizeIsSetFirst) {
