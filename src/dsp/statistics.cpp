@@ -123,4 +123,13 @@ QELORA_VECTORISED bool HasNan(std::span<const float> values) {
   return found != 0;
 }
 
+QELORA_VECTORISED bool CopyAndFindNan(std::span<const float> values, std::span<float> copy) {
+  int found = 0;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    copy[i] = values[i];
+    found |= std::isnan(values[i]);
+  }
+  return found != 0;
+}
+
 }  // namespace qelora::dsp

@@ -50,4 +50,7 @@ double DotProduct(std::span<const float> a, std::span<const float> b);
 
 bool HasNan(std::span<const float> values);
 
+/// HasNan that in the same pass copies the values to the start of `copy`, which must not overlap them.
+bool CopyAndFindNan(std::span<const float> values, std::span<float> copy);
+
 }  // namespace qelora::dsp

@@ -91,4 +91,12 @@ std::optional<qint64> StartDetached(const QString& path, const QStringList& argu
   return process;
 }
 
+bool IsProcessRunning(qint64 process) {
+  QFile status(QString("/proc/%1/stat").arg(process));
+  if (!status.open(QIODevice::ReadOnly)) return false;
+  const QByteArray line = status.readAll();
+  const QByteArray state = line.mid(line.lastIndexOf(')') + 2, 1);  // It follows the name, which may hold anything.
+  return !state.isEmpty() && state != "Z" && state != "X";
+}
+
 }  // namespace qelora::platform

@@ -17,4 +17,7 @@ QString ProgramPath();
 /// it could not be started.
 std::optional<qint64> StartDetached(const QString& path, const QStringList& arguments = {});
 
+/// False once the process has ended, even if nobody has collected it yet.
+bool IsProcessRunning(qint64 process);
+
 }  // namespace qelora::platform
