@@ -19,7 +19,8 @@ struct ConnectCode {
     kServerTimedOut = -3,
     kNoRoomForChannels = -5,
     kChannelsNotListed = -6,  ///< The channels exist, but the server took over 5 s to list them.
-    kNoRings = -7,
+    kNoRings = -7,            ///< After this and the next the slot stays taken, and connecting may be tried again.
+    kRingsUnusable = -8,
   };
 };
 
@@ -98,7 +99,6 @@ struct DacRateCode {
     kNotConnected = 20100,
     kNoServer = 20200,
     kReadOnlyConnection = 20300,
-    kNoRings = 20400,
     kNotDacConnection = 20600,
     kNoSuchChannel = 20700,
   };
@@ -139,6 +139,11 @@ struct DeleteChannelCode {
 /// The getters of channel facts, after Code.
 struct InfoCode {
   enum : int { kNotModuleChannel = -5, kDecadeNegative = -5, kDecadeTooLarge = -6 };
+};
+
+/// QuanPhChan.
+struct ModuleCode {
+  enum : int { kIndexNegative = -1, kBeyondTable = -2, kNoSuchModule = -3 };
 };
 
 /// The digital port and PWM methods, after Code.

@@ -89,7 +89,7 @@ class CDataportCtrl : public QObject {
   /// Fills `data` with the block that ends at `time_s`; at most 0.9 of the decade's ring. Decades above 0 end 20 of
   /// their own samples earlier. A block not yet written, or already overwritten, reads as zeros. See ReadCode.
   int GetData(int channel, int decade, double time_s, std::span<float> data);
-  /// CurrentTime counted in samples at Frequency(channel), or a negative code.
+  /// CurrentTime of a continuous channel counted in samples at Frequency(channel), or a negative code.
   std::int64_t CurrentSample(int channel);
   /// GetData of the block that ends at sample boundary `end`, which counts decade-0 samples whatever the decade.
   int GetSamples(int channel, int decade, std::int64_t end, std::span<float> data);
@@ -154,7 +154,7 @@ class CDataportCtrl : public QObject {
   int WorkChanADC(int channel) const;
   /// How many ADC modules there are.
   int QuanDSP() const;
-  /// How many inputs a module has; -1, -2 or -3 for an index below 0, above 49, or of no module.
+  /// How many inputs a module has, or a ModuleCode.
   int QuanPhChan(int module) const;
 
   /// Ring length of decade 0, in samples.
@@ -186,7 +186,8 @@ class CDataportCtrl : public QObject {
   /// ms) ahead of the device. A published block is at most 125,000 samples; the call waits up to 200 ms for the server
   /// to take the previous one, and samples skipped between two blocks read as NaN. See WriteCode.
   int PutData(int channel, double time_s, std::span<const float> data);
-  /// PutData with its own codes that counts time from the first sample written, and leaves gaps as they are.
+  /// PutData with its own codes that leaves gaps as they are, drives only an output with a single holder, and always
+  /// takes DAC samples as after the attenuator.
   int PutDataNet(int channel, double time_s, std::span<const float> data);
 
   // DAC channels ----------------------------------------------------------------------------------------------------

@@ -1,0 +1,208 @@
+#include "server/dataport/connection.h"
+
+#include <algorithm>
+#include <bitset>
+#include <stdexcept>
+
+#include "platform/program.h"
+#include "platform/text.h"
+#include "server/dataport/codes.h"
+#include "server/dataport/poll.h"
+#include "server/dataport/server_starter.h"
+#include "server/shared/clients.h"
+
+namespace qelora::dataport {
+
+using namespace std::chrono_literals;
+using server::SlotState;
+
+namespace {
+
+constexpr auto kServerStartTimeout = 90s;
+constexpr auto kServerPollStep = 5ms;
+
+/// Of a path that is too long for the slot the end is kept, which names the program.
+QString SlotProgramPath() {
+  constexpr qsizetype kLongest = std::extent_v<decltype(server::ClientSlotS::program_path)> - 1;
+  return platform::ProgramPath().toLower().right(kLongest);
+}
+
+}  // namespace
+
+RingAccess::RingAccess(std::shared_mutex& mutex, const std::optional<platform::NamedMapping>& mapping) : lock_(mutex) {
+  if (mapping) samples_ = {mapping->As<float>(), mapping->Bytes().size() / sizeof(float)};
+}
+
+std::span<float> RingAccess::Ring(const server::PhysChanS& descriptor, int decade) const {
+  const std::int64_t offset = descriptor.RingOffset[decade];
+  const std::int64_t size = server::kRingSizes[decade];
+  if (offset < 0 || offset + size > std::ssize(samples_)) return {};
+  return samples_.subspan(offset, size);
+}
+
+Connection::Connection(platform::WindowId window, bool polled_events)
+    : state_(server::SharedState::Open()),
+      window_(window),
+      polled_events_(polled_events),
+      program_path_(SlotProgramPath()) {
+  if (!state_ || window == platform::kNoWindow) throw std::runtime_error("dataport: the runtime folder is not usable");
+}
+
+int Connection::Attach(server::ConnectKind kind) {
+  if (slot_ == kNoSlot) {
+    if (const int code = ClaimSlot(kind); code != Code::kOk) return code;
+  }
+  Slot()->kind = kind;
+  return MapRings();
+}
+
+void Connection::Establish(server::ConnectKind kind) {
+  Slot()->just_connected = 1;
+  kind_ = static_cast<int>(kind);
+}
+
+bool Connection::Release() {
+  kind_ = kNotEstablished;
+  {
+    const std::unique_lock lock(rings_mutex_);
+    rings_.reset();
+  }
+  const auto lock = state_->LockTables();
+  const int slot = slot_.exchange(kNoSlot);
+  if (slot == kNoSlot || state_->ledger().holdings[slot].window != window_) return false;
+  const bool was_connected = info().ClientSlot[slot].state == SlotState::kConnected;
+  server::ReleaseClient(*state_, slot);
+  return was_connected;
+}
+
+int Connection::ClaimSlot(server::ConnectKind kind) {
+  const int slot = ReserveSlot();
+  if (slot == kNoSlot) return ConnectCode::kNoFreeSlot;
+
+  ServerStarter starter(*state_, window_);
+  int code = ConnectCode::kServerTimedOut;
+  const auto settled = [&] {
+    {
+      const auto lock = state_->LockTables();
+      if (starter.IsServerReady()) {
+        Occupy(slot, kind);
+        code = Code::kOk;
+        return true;
+      }
+    }
+    if (starter.StartIfNobodyDoes()) return false;
+    code = ConnectCode::kServerNotStarted;
+    return true;
+  };
+  PollUntil(settled, kServerStartTimeout, kServerPollStep);
+  if (code != Code::kOk) server::ReleaseClient(*state_, slot);
+  return code;
+}
+
+int Connection::ReserveSlot() const {
+  const auto lock = state_->LockTables();
+  // Dead clients are normally left to the server, which journals them.
+  for (const bool evict_dead : {false, true}) {
+    for (int slot = server::kFirstClientSlot; slot < server::kClientSlots; ++slot) {
+      if (evict_dead) server::ReleaseClientIfDead(*state_, slot);
+      if (info().ClientSlot[slot].state != SlotState::kFree) continue;
+      state_->ledger().holdings[slot].dac_requests = {};
+      state_->ledger().holdings[slot].window = window_;
+      info().ClientSlot[slot].state = SlotState::kReserved;
+      return slot;
+    }
+  }
+  return kNoSlot;
+}
+
+void Connection::Occupy(int slot, server::ConnectKind kind) {
+  server::ClientSlotS& record = info().ClientSlot[slot];
+  record.kind = kind;
+  record.window = polled_events_ ? platform::kNoWindow : window_;
+  record.reading = 0;
+  platform::WriteField(record.program_path, program_path_);
+  record.just_connected = 1;
+  record.module_opened = {};
+  record.pending_notice = 0;
+  record.activity = 0;
+  record.activity_baseline = 0;
+  record.instance = LowestFreeInstance();
+  record.state = SlotState::kConnected;
+  slot_ = slot;
+}
+
+bool Connection::RunsThisProgram(int slot) const {
+  const server::ClientSlotS& record = info().ClientSlot[slot];
+  return record.state == SlotState::kConnected && platform::ReadField(record.program_path) == program_path_ &&
+         !server::ReleaseClientIfDead(*state_, slot);
+}
+
+int Connection::LowestFreeInstance() const {
+  std::bitset<server::kClientSlots + 1> used;
+  for (int slot = server::kFirstClientSlot; slot < server::kClientSlots; ++slot) {
+    if (RunsThisProgram(slot)) used.set(std::clamp(info().ClientSlot[slot].instance, 0, server::kClientSlots));
+  }
+  int instance = 1;
+  while (used[instance]) ++instance;
+  return instance;
+}
+
+int Connection::CountSameProgram() const {
+  const auto lock = state_->LockTables();
+  int count = 0;
+  for (int slot = server::kFirstClientSlot; slot < server::kClientSlots; ++slot) count += RunsThisProgram(slot);
+  return count;
+}
+
+int Connection::MapRings() {
+  const std::unique_lock lock(rings_mutex_);
+  if (rings_) return Code::kOk;
+  auto rings = platform::NamedMapping::OpenExisting(server::kRingMappingName);
+  if (!rings) return ConnectCode::kNoRings;
+  if (rings->Bytes().size() < server::kRingMappingBytes) return ConnectCode::kRingsUnusable;
+  rings_ = std::move(rings);
+  Slot()->ring_mapping = Slot()->ring_view = 1;
+  return Code::kOk;
+}
+
+server::ClientSlotS* Connection::Slot() const {
+  const int slot = slot_;
+  return slot == kNoSlot ? nullptr : &info().ClientSlot[slot];
+}
+
+server::ClientHoldings* Connection::Holdings() const {
+  const int slot = slot_;
+  return slot == kNoSlot ? nullptr : &state_->ledger().holdings[slot];
+}
+
+bool Connection::HasServer() const {
+  return server::CurrentServerState(info()) == server::ServerState::kRunning;
+}
+
+int Connection::Check() const {
+  if (slot_ == kNoSlot) return Code::kNotConnected;
+  return HasServer() ? Code::kOk : Code::kNoServer;
+}
+
+int Connection::CheckChannel(int channel) const {
+  if (const int code = Check(); code != Code::kOk) return code;
+  if (channel < 0) return Code::kIndexNegative;
+  return channel < ChannelCount() ? Code::kOk : Code::kIndexTooLarge;
+}
+
+int Connection::ChannelCount() const {
+  return std::clamp(info().QuanChan.Load(), 0, server::kMaxChannels);
+}
+
+void Connection::NoteActivity() const {
+  if (server::ClientSlotS* slot = Slot()) slot->activity.Add(1);
+}
+
+bool Connection::AwaitServer(const server::SharedWord<server::ChangeFlag>& flag,
+                             std::chrono::milliseconds timeout) const {
+  bool done = false;
+  PollUntil([&] { return (done = flag == server::ChangeFlag::kDone) || !HasServer(); }, timeout, kServerPollStep);
+  return done;
+}
+
+}  // namespace qelora::dataport

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <QString>
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <shared_mutex>
+#include <span>
+
+#include "platform/named_mapping.h"
+#include "platform/window.h"
+#include "server/shared/shared_state.h"
+
+namespace qelora::dataport {
+
+/// The ring mapping, kept mapped while the object lives. False when the connection has none.
+class RingAccess {
+ public:
+  RingAccess(std::shared_mutex& mutex, const std::optional<platform::NamedMapping>& mapping);
+
+  explicit operator bool() const { return !samples_.empty(); }
+
+  /// Empty when the descriptor names no ring inside the mapping.
+  std::span<float> Ring(const server::PhysChanS& descriptor, int decade) const;
+
+ private:
+  std::shared_lock<std::shared_mutex> lock_;
+  std::span<float> samples_;
+};
+
+/// One control's place at the server: its slot and its view of the rings. The methods that change it must not run at
+/// the same time as each other; the const ones may run at any time.
+class Connection {
+ public:
+  /// `window` stands for the client's life. Throws when the block cannot be mapped.
+  Connection(platform::WindowId window, bool polled_events);
+
+  const server::SharedState& state() const { return *state_; }
+  server::ServerInfoS& info() const { return state_->info(); }
+  platform::WindowId window() const { return window_; }
+
+  /// Takes a slot unless it has one, starting the server if need be, and maps the rings. Returns a ConnectCode.
+  int Attach(server::ConnectKind kind);
+  /// Marks the connection as complete.
+  void Establish(server::ConnectKind kind);
+  /// Gives the slot back with all it holds, and unmaps the rings. False when the slot was no longer this client's.
+  bool Release();
+
+  bool IsEstablished() const { return kind_.load() != kNotEstablished; }
+  bool Is(server::ConnectKind kind) const { return kind_.load() == static_cast<int>(kind); }
+  bool MayWrite() const { return Is(server::ConnectKind::kDac) || Is(server::ConnectKind::kPublisher); }
+
+  /// Null without a slot. The record stays readable whatever another thread does to the connection.
+  server::ClientSlotS* Slot() const;
+  /// Null without a slot. Call it under the table lock.
+  server::ClientHoldings* Holdings() const;
+  /// How many living clients run this program.
+  int CountSameProgram() const;
+
+  bool HasServer() const;
+  /// Code::kOk, kNotConnected or kNoServer.
+  int Check() const;
+  /// Check(), and that `channel` is in the list.
+  int CheckChannel(int channel) const;
+  /// The length of the list, held within its arrays.
+  int ChannelCount() const;
+  bool IsListed(int channel) const { return channel >= 0 && channel < ChannelCount(); }
+  /// Tells the watchdog that the client works.
+  void NoteActivity() const;
+
+  RingAccess Rings() const { return RingAccess(rings_mutex_, rings_); }
+
+  /// Waits until the server has dealt with a change. False when the time ran out or the server ended.
+  bool AwaitServer(const server::SharedWord<server::ChangeFlag>& flag, std::chrono::milliseconds timeout) const;
+
+ private:
+  static constexpr int kNoSlot = 0;
+  static constexpr int kNotEstablished = -1;
+
+  int ClaimSlot(server::ConnectKind kind);
+  int ReserveSlot() const;
+  void Occupy(int slot, server::ConnectKind kind);
+  bool RunsThisProgram(int slot) const;
+  int LowestFreeInstance() const;
+  int MapRings();
+
+  const std::unique_ptr<server::SharedState> state_;
+  const platform::WindowId window_;
+  const bool polled_events_;
+  const QString program_path_;
+  std::atomic<int> slot_ = kNoSlot;
+  std::atomic<int> kind_ = kNotEstablished;
+  mutable std::shared_mutex rings_mutex_;
+  std::optional<platform::NamedMapping> rings_;
+};
+
+}  // namespace qelora::dataport

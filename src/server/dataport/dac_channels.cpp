@@ -1,0 +1,103 @@
+#include "qxadc/qxadc.h"
+#include "server/dataport/dac_requests.h"
+#include "server/dataport/parts.h"
+#include "server/dataport/poll.h"
+
+namespace qelora::dataport {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kRequestTimeout = 6020ms;
+constexpr auto kRateTimeout = 1600ms;
+
+int CheckDacChannel(const Connection& connection, int dac_channel) {
+  const int code = connection.Check();
+  return code == Code::kOk ? CheckDacIndex(connection.info(), dac_channel) : code;
+}
+
+int CheckAttenuator(const Connection& connection, int dac_channel) {
+  const int code = CheckDacChannel(connection, dac_channel);
+  const bool is_wrong_connection = !connection.Is(server::ConnectKind::kDac);
+  return is_wrong_connection && (code == Code::kOk || code == DacCode::kNoSuchChannel) ? DacCode::kNotDacConnection
+                                                                                       : code;
+}
+
+}  // namespace
+
+int CDataportCtrl::MaxQuanChanDac() const {
+  const int code = parts_->connection.Check();
+  return code == Code::kOk ? PointAllInfo().dac_request_count.Load() : code;
+}
+
+int CDataportCtrl::IsFreeChanDac(int dac_channel) const {
+  if (!parts_->connection.HasServer()) return Code::kNoServer;
+  const int code = CheckDacIndex(PointAllInfo(), dac_channel);
+  return code == Code::kOk ? PointAllInfo().DacReq[dac_channel].ReqCount.Load() : code;
+}
+
+int CDataportCtrl::SetChanDac(int dac_channel) {
+  if (const int code = CheckDacChannel(parts_->connection, dac_channel); code != Code::kOk) return code;
+  return TakeDacChannel(parts_->connection, dac_channel, kRequestTimeout) ? int{Code::kOk} : DacCode::kNotAnswered;
+}
+
+int CDataportCtrl::RemChanDac(int dac_channel) {
+  const int code = CheckDacChannel(parts_->connection, dac_channel);
+  if (code == Code::kOk) GiveBackDacChannel(parts_->connection, dac_channel, kRequestTimeout);
+  return code;
+}
+
+int CDataportCtrl::IdChanDac(int dac_channel, int* id) const {
+  const Connection& connection = parts_->connection;
+  if (const int code = CheckDacChannel(connection, dac_channel); code != Code::kOk) return code;
+  const std::optional<DacOutput> output = FindDacOutput(connection, dac_channel);
+  if (!output) {
+    connection.info().DacReq[dac_channel].reopen = 1;
+    return DacCode::kNoModule;
+  }
+  if (id) *id = server::DacChannelId(output->type, output->serial, output->number);
+  connection.NoteActivity();
+  return output->list_index;
+}
+
+float CDataportCtrl::FrequencyDac(int dac_channel) const {
+  const Connection& connection = parts_->connection;
+  const int code = CheckDacChannel(connection, dac_channel);
+  if (code == Code::kNotConnected) return DacRateCode::kNotConnected;
+  if (code == Code::kNoServer) return DacRateCode::kNoServer;
+  if (code == Code::kIndexNegative) return Code::kIndexNegative;
+  if (!connection.MayWrite()) return DacRateCode::kReadOnlyConnection;
+  if (!connection.Is(server::ConnectKind::kDac)) return DacRateCode::kNotDacConnection;
+  if (code != Code::kOk) return DacRateCode::kNoSuchChannel;
+  double rate_hz = 0;
+  const auto has_rate = [&] {
+    const std::optional<DacOutput> output = FindDacOutput(connection, dac_channel);
+    rate_hz =
+        output ? connection.info().ModuleDac[output->module_index].Info.dac_rate_hz : double{DacRateCode::kNoModule};
+    return rate_hz > 0;
+  };
+  PollUntil(has_rate, kRateTimeout, 16ms);
+  return static_cast<float>(rate_hz);
+}
+
+float CDataportCtrl::GetAttenuation(int dac_channel) const {
+  if (const int code = CheckAttenuator(parts_->connection, dac_channel); code != Code::kOk)
+    return static_cast<float>(code);
+  double factor = 1;
+  if (const std::optional<DacOutput> output = FindDacOutput(parts_->connection, dac_channel)) {
+    qxadc::QxGetAttenDAC(output->type, output->dsp, output->number, &factor);
+  }
+  return static_cast<float>(factor);
+}
+
+int CDataportCtrl::SetAttenuation(int dac_channel, float factor) {
+  if (const int code = CheckAttenuator(parts_->connection, dac_channel); code != Code::kOk) return code;
+  const std::optional<DacOutput> output = FindDacOutput(parts_->connection, dac_channel);
+  if (!output) return DacCode::kAttenuatorAbsent;
+  double taken = 0;
+  const int status = qxadc::QxSetAttenDAC(output->type, output->dsp, output->number, factor, &taken);
+  return status == qxadc::kOk ? int{Code::kOk} : DacCode::kNoModule;
+}
+
+}  // namespace qelora::dataport

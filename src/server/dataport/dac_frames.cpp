@@ -1,0 +1,100 @@
+#include "server/dataport/dac_frames.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "qxadc/device_type.h"
+
+namespace qelora::dataport {
+namespace {
+
+// How far ahead of the module a block must start.
+constexpr double kShortSampleLeadS = 0.04;
+constexpr double kLongSampleLeadS = 0.18;
+
+constexpr std::uint16_t kOffsetBinaryZero = 0x8000;
+
+/// The output buffer in samples. Frames follow each other without regard to its end.
+struct Layout {
+  std::int64_t size;
+  std::int64_t frame_width;
+  std::int64_t read_position;
+};
+
+/// The output's place in a frame: the outputs that are switched off have none.
+int PlaceInFrame(const qxadc::DeviceInfoBlock& module, int output) {
+  return std::popcount(module.dac_channel_mask & ((1u << output) - 1));
+}
+
+bool IsInTime(const Layout& layout, std::int64_t first_frame, double rate_hz, double least_lead_s) {
+  if (first_frame < 0) return false;
+  const std::int64_t ahead_samples = server::RingPosition(first_frame * layout.frame_width - layout.read_position,
+                                                          static_cast<std::int32_t>(layout.size));
+  return static_cast<double>(ahead_samples / layout.frame_width) >= least_lead_s * rate_hz &&
+         ahead_samples <= layout.size / 2;
+}
+
+double CountsPerMillivolt(const DacEcho& echo, double attenuation) {
+  const double full_scale_mv = echo.millivolts_per_count * echo.full_scale_counts * attenuation;
+  return echo.full_scale_counts / (full_scale_mv > 0 ? full_scale_mv : 1);
+}
+
+template <typename Count>
+double Clipped(double counts, double limit) {
+  limit = std::clamp<double>(limit, 0, std::numeric_limits<Count>::max());
+  return std::isnan(counts) ? 0 : std::clamp(counts, -limit, limit);
+}
+
+template <typename Count, typename Convert>
+void Store(Count* buffer, const Layout& layout, std::int64_t first_sample, std::span<const float> millivolts,
+           Convert convert) {
+  std::int64_t position = first_sample % layout.size;
+  for (const float value : millivolts) {
+    buffer[position] = convert(value);
+    position += layout.frame_width;
+    if (position >= layout.size) position -= layout.size;
+  }
+}
+
+}  // namespace
+
+bool WriteDacFrames(std::span<std::int16_t> buffer, const qxadc::DeviceInfoBlock& module, const DacOutput& output,
+                    double end_time_s, std::span<const float> millivolts, bool undo_short_attenuation) {
+  const DacEcho& echo = *output.echo;
+  const double rate_hz = module.dac_rate_hz;
+  const bool is_short = module.dac_sample_words == 1;
+  const int words = is_short ? 1 : 2;
+  const Layout layout{.size = std::ssize(buffer) / words,
+                      .frame_width = std::clamp<int>(module.dac_channel_count, 1, qxadc::kMaxDacOutputs),
+                      .read_position = module.dac_position / words};
+  const std::int64_t frames_in_buffer = layout.size / layout.frame_width;
+  const std::int64_t size = std::ssize(millivolts);
+  if (!(rate_hz > 0) || frames_in_buffer == 0 || !(module.dac_channel_mask >> output.number & 1)) return false;
+
+  // Positions in the buffer repeat, so a block that is whole laps off is caught by its time.
+  const double lead_frames = (end_time_s - echo.now_s) * rate_hz - static_cast<double>(size);
+  if (end_time_s - kShortSampleLeadS <= echo.now_s || lead_frames < 0 || lead_frames >= frames_in_buffer) return false;
+  const std::int64_t first_frame = std::llround(end_time_s * rate_hz) - std::llround(echo.started_s * rate_hz) - size;
+  if (!IsInTime(layout, first_frame, rate_hz, is_short ? kShortSampleLeadS : kLongSampleLeadS)) return false;
+
+  if (size > frames_in_buffer) millivolts = millivolts.first(frames_in_buffer / 2);
+  const std::int64_t first_sample = first_frame * layout.frame_width + PlaceInFrame(module, output.number);
+  const bool undo_attenuation = !is_short || undo_short_attenuation;
+  const double scale = CountsPerMillivolt(echo, undo_attenuation ? module.attenuation[output.number] : 1.0);
+  if (is_short) {
+    const std::uint16_t zero = output.type == qxadc::kTypeOffsetBinary ? kOffsetBinaryZero : 0;
+    Store(buffer.data(), layout, first_sample, millivolts, [&](float value) {
+      return static_cast<std::int16_t>(std::lround(Clipped<std::int16_t>(value * scale, echo.full_scale_counts - 1)) ^
+                                       zero);
+    });
+  } else {
+    Store(reinterpret_cast<std::int32_t*>(buffer.data()), layout, first_sample, millivolts, [&](float value) {
+      return static_cast<std::int32_t>(Clipped<std::int32_t>(value * scale, echo.full_scale_counts));
+    });
+  }
+  return true;
+}
+
+}  // namespace qelora::dataport

@@ -1,0 +1,70 @@
+#include "server/dataport/dac_requests.h"
+
+#include <algorithm>
+
+#include "server/dataport/codes.h"
+
+namespace qelora::dataport {
+namespace {
+
+std::optional<DacEcho> FindEcho(const Connection& connection, const server::DacReqS& request) {
+  if (!connection.IsListed(request.list_index)) return std::nullopt;
+  const server::ChanEntryS& entry = connection.info().ChanEntry[request.list_index];
+  if (entry.Kind != server::ChannelKind::kDac || entry.ChanId != request.ChanId || !(entry.Freq > 0))
+    return std::nullopt;
+  const server::PhysChanS& counts = connection.info().PhysChan[request.list_index];
+  return DacEcho{.started_s = static_cast<double>(counts.StartCount + counts.StartWrittenCount) / entry.Freq,
+                 .now_s = static_cast<double>(counts.StartCount + counts.WrittenCount) / entry.Freq,
+                 .millivolts_per_count = entry.Gain,
+                 .full_scale_counts = entry.MaxLevel};
+}
+
+/// False when the connection has no slot, or would hold less than nothing.
+bool ChangeHolding(const Connection& connection, int dac_channel, int change) {
+  const auto lock = connection.state().LockTables();
+  server::ClientHoldings* holdings = connection.Holdings();
+  if (!holdings || holdings->dac_requests[dac_channel] + change < 0) return false;
+  server::DacReqS& request = connection.info().DacReq[dac_channel];
+  connection.info().dac_requests_changed = server::ChangeFlag::kRequested;
+  holdings->dac_requests[dac_channel] += change;
+  request.ReqCount = std::max(0, request.ReqCount + change);
+  if (change > 0) request.reopen = 0;
+  return true;
+}
+
+}  // namespace
+
+int CheckDacIndex(const server::ServerInfoS& info, int dac_channel) {
+  if (dac_channel < 0) return Code::kIndexNegative;
+  if (dac_channel >= std::min(info.dac_request_count.Load(), server::kMaxDacChannels)) return DacCode::kNoSuchChannel;
+  return Code::kOk;
+}
+
+std::optional<DacOutput> FindDacOutput(const Connection& connection, int dac_channel) {
+  const auto lock = connection.state().LockTables();
+  server::DacReqS& request = connection.info().DacReq[dac_channel];
+  const int module_index = request.DacModule;
+  if (module_index < 0 || module_index >= server::kMaxModules) return std::nullopt;
+  if (request.DacOutput < 0 || request.DacOutput >= qxadc::kMaxDacOutputs) return std::nullopt;
+  request.last_seen_module = module_index;
+  const server::ModuleS& module = connection.info().ModuleDac[module_index];
+  return DacOutput{.module_index = module_index,
+                   .type = module.Type,
+                   .dsp = module.Dsp,
+                   .serial = module.Serial,
+                   .number = request.DacOutput,
+                   .list_index = request.list_index,
+                   .echo = FindEcho(connection, request)};
+}
+
+bool TakeDacChannel(const Connection& connection, int dac_channel, std::chrono::milliseconds timeout) {
+  return ChangeHolding(connection, dac_channel, +1) &&
+         connection.AwaitServer(connection.info().dac_requests_changed, timeout);
+}
+
+void GiveBackDacChannel(const Connection& connection, int dac_channel, std::chrono::milliseconds timeout) {
+  if (ChangeHolding(connection, dac_channel, -1))
+    connection.AwaitServer(connection.info().dac_requests_changed, timeout);
+}
+
+}  // namespace qelora::dataport

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <QString>
+#include <mutex>
+
+#include "server/dataport/connection.h"
+
+namespace qelora::dataport {
+
+class CDataportCtrl;
+
+inline constexpr char kVirtualChannelText[] = "Виртуальный канал";
+
+/// What a publisher says of its channel, but for the name.
+struct Description {
+  QString unit;
+  float rate_hz;
+  float max_level;
+  float min_level;
+  float reference;
+};
+
+Description DescriptionOfChannel(const CDataportCtrl& control, int channel);
+
+/// Waits until the server has brought the list in line with the records. Not under the table lock.
+bool AwaitListing(const Connection& connection);
+
+/// The records of one connection's published channels. Holds the table lock while it lives.
+class PublishedRecords {
+ public:
+  explicit PublishedRecords(const Connection& connection);
+
+  int Count() const;
+  int CountFree() const;
+  /// Null when the connection has no channel of that number.
+  server::VirtChanS* Find(int number) const;
+  bool IsListed(const server::VirtChanS& record) const { return connection_.IsListed(record.list_index); }
+
+  /// Creates as many of `quantity` channels as fit, numbered from `first`; those that had such numbers move up.
+  void Insert(int first, int quantity, const Description& description);
+  /// Frees `quantity` channels from number `first` on; the later ones move down.
+  void Remove(int first, int quantity);
+
+  // These change the record and, when it is listed, its entry of the list.
+
+  /// Also resets the group name and the kind. Tells whether the name or the description changed.
+  bool Describe(server::VirtChanS& record, const QString& name, const Description& description);
+  void SetKind(server::VirtChanS& record, server::ChannelKind kind);
+  void SetId(server::VirtChanS& record, std::int32_t id);
+
+ private:
+  int CountOwnedBy(platform::WindowId owner) const;
+  void Renumber(int first, int shift);
+  void CopyToList(const server::VirtChanS& record);
+
+  const Connection& connection_;
+  server::ServerInfoS& info_;
+  std::unique_lock<platform::RobustMutex> lock_;
+};
+
+}  // namespace qelora::dataport

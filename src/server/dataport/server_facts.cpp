@@ -1,0 +1,83 @@
+#include <QDateTime>
+
+#include "server/dataport/dataport.h"
+#include "server/shared/gps_text.h"
+#include "server/shared/server_info.h"
+
+// The words of the block that belong to no channel.
+
+namespace qelora::dataport {
+
+int CDataportCtrl::IsFileGPS() const {
+  return static_cast<int>(PointAllInfo().ReaderMode.Load());
+}
+
+double CDataportCtrl::GetStartTime() const {
+  return PointAllInfo().start_time.InSeconds();
+}
+
+double CDataportCtrl::WorkingTime() const {
+  if (server::InFileMode(PointAllInfo())) return PointAllInfo().ReaderPosition;
+  return static_cast<double>(QDateTime::currentMSecsSinceEpoch()) / 1000 - GetStartTime();
+}
+
+int CDataportCtrl::SetChannelStatus(int channel, int status) {
+  if (channel < 0) PointAllInfo().status = status;
+  return Code::kOk;
+}
+
+int CDataportCtrl::Stop() {
+  PointAllInfo().StopRequest = 1;
+  return Code::kOk;
+}
+
+int CDataportCtrl::Start() {
+  PointAllInfo().StopRequest = 0;
+  return Code::kOk;
+}
+
+int CDataportCtrl::PutDataGPS(const QString& nmea) {
+  std::string low_bytes;
+  for (const QChar character : nmea) low_bytes += static_cast<char>(character.cell());
+  server::AppendGpsText(PointAllInfo().GpsTextRing, low_bytes);
+  return Code::kOk;
+}
+
+QString CDataportCtrl::GetDataGPS(int max_size) {
+  return QString::fromLatin1(server::TakeGpsText(PointAllInfo().GpsTextRing, std::max(max_size, 1)));
+}
+
+int CDataportCtrl::SetShiftGPS(float seconds) {
+  PointAllInfo().gps_shift_s = seconds;
+  return Code::kOk;
+}
+
+float CDataportCtrl::GetShiftGPS() const {
+  return PointAllInfo().gps_shift_s;
+}
+
+int CDataportCtrl::enaGPSync(int enable) {
+  if (enable >= 0) PointAllInfo().gps_sync_enabled = enable;
+  return PointAllInfo().gps_sync_enabled;
+}
+
+int CDataportCtrl::advanceGPS(int seconds) {
+  if (seconds > 0) PointAllInfo().gps_advance_s = seconds;
+  return PointAllInfo().gps_advance_s;
+}
+
+int CDataportCtrl::satGPS(int satellites) {
+  if (satellites >= 0) PointAllInfo().gps_satellites = satellites;
+  return Code::kOk;
+}
+
+int CDataportCtrl::SetStartUTCTime(std::uint64_t utc_time) {
+  PointAllInfo().start_utc_time = utc_time;
+  return Code::kOk;
+}
+
+int CDataportCtrl::timeGPS(std::uint64_t /*utc_time*/) {
+  return Code::kOk;
+}
+
+}  // namespace qelora::dataport

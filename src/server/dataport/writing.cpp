@@ -1,0 +1,147 @@
+#include <cmath>
+#include <limits>
+
+#include "dsp/statistics.h"
+#include "server/dataport/dac_frames.h"
+#include "server/dataport/dac_requests.h"
+#include "server/dataport/parts.h"
+#include "server/dataport/poll.h"
+#include "server/dataport/published_records.h"
+#include "server/dataport/ring_io.h"
+
+namespace qelora::dataport {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kHandOverTimeout = 200ms;
+constexpr auto kDacModuleTimeout = 820ms;
+constexpr std::size_t kLongestPublishedBlock = server::kRingSizes[0] / 2;
+
+/// How PutData and PutDataNet differ.
+struct WriteRules {
+  bool shares_dac_channel;
+  bool marks_gaps;
+  bool undoes_short_attenuation;  ///< 32-bit outputs always undo the attenuator.
+  int no_such_channel;
+  int not_listed;
+  int bad_rate;
+  int block_too_long;
+};
+constexpr WriteRules kPlainWrite{.shares_dac_channel = true,
+                                 .marks_gaps = true,
+                                 .undoes_short_attenuation = false,
+                                 .no_such_channel = WriteCode::kNoSuchChannel,
+                                 .not_listed = WriteCode::kNotListed,
+                                 .bad_rate = WriteCode::kBadRate,
+                                 .block_too_long = WriteCode::kBlockTooLong};
+constexpr WriteRules kNetWrite{.shares_dac_channel = false,
+                               .marks_gaps = false,
+                               .undoes_short_attenuation = true,
+                               .no_such_channel = WriteCode::kNetNoSuchChannel,
+                               .not_listed = WriteCode::kNetNoSuchChannel,
+                               .bad_rate = WriteCode::kNetBadRate,
+                               .block_too_long = WriteCode::kNetBlockTooLong};
+
+struct Block {
+  int channel;
+  double end_time_s;
+  std::span<const float> samples;
+};
+
+/// Stores the samples that end at count `end`, and hands them to the server as PhysChanS describes.
+void StorePublished(server::PhysChanS& descriptor, std::span<float> ring, std::int64_t end,
+                    std::span<const float> samples, bool marks_gaps) {
+  if (end <= 0) return;
+  samples = samples.last(std::min<std::size_t>(samples.size(), end));
+  const std::int64_t first = end - std::ssize(samples);
+  const std::int64_t previous_end = descriptor.VirtWriteEnd;
+  const bool is_pending = descriptor.AddedCount != 0;
+  descriptor.VirtWriteEnd = is_pending ? std::max(end, previous_end) : end;
+  if (marks_gaps) FillRing(ring, previous_end, first - previous_end, std::numeric_limits<float>::quiet_NaN());
+  WriteRing(ring, first, samples);
+
+  if (!is_pending) {
+    descriptor.WrittenCount = first;
+    descriptor.AddedCount = static_cast<std::int32_t>(samples.size());
+    return;
+  }
+  // The server may be counting the pending block right now, so `WrittenCount` is not ours to set.
+  const std::int64_t room = std::numeric_limits<std::int32_t>::max() - std::int64_t{descriptor.AddedCount};
+  descriptor.AddedCount.Add(static_cast<std::int32_t>(std::max<std::int64_t>(0, std::min(end - previous_end, room))));
+}
+
+/// Empty when `may_wait` and the server has yet to take the channel's previous block.
+std::optional<int> TryPublish(const Connection& connection, const Block& block, const WriteRules& rules,
+                              bool may_wait) {
+  const RingAccess rings = connection.Rings();
+  const PublishedRecords records(connection);
+  const server::VirtChanS* record = records.Find(block.channel);
+  if (!record) return rules.no_such_channel;
+  if (!records.IsListed(*record)) return rules.not_listed;
+  if (!(record->rate_hz > 0)) return rules.bad_rate;
+  if (block.samples.size() > kLongestPublishedBlock) return rules.block_too_long;
+  server::PhysChanS& descriptor = connection.info().PhysChan[record->list_index];
+  const std::span<float> ring = rings.Ring(descriptor, 0);
+  if (ring.empty()) return WriteCode::kNoRings;
+  if (may_wait && descriptor.AddedCount != 0) return std::nullopt;
+
+  server::ChanEntryS& entry = connection.info().ChanEntry[record->list_index];
+  entry.CurLevel = entry.MaxLevel != 0 ? dsp::MinMax(block.samples).Peak() / entry.MaxLevel : 0;
+  const std::int64_t end = SampleAtTime(block.end_time_s, record->rate_hz) - descriptor.StartCount;
+  StorePublished(descriptor, ring, end, block.samples, rules.marks_gaps);
+  return Code::kOk;
+}
+
+int Publish(const Connection& connection, const Block& block, const WriteRules& rules) {
+  std::optional<int> code;
+  PollUntil([&] { return (code = TryPublish(connection, block, rules, true)).has_value(); }, kHandOverTimeout);
+  return code ? *code : *TryPublish(connection, block, rules, false);
+}
+
+int Drive(const Connection& connection, DacBuffers& buffers, const Block& block, const WriteRules& rules) {
+  if (const int code = CheckDacIndex(connection.info(), block.channel); code != Code::kOk) return code;
+  server::DacReqS& request = connection.info().DacReq[block.channel];
+  std::optional<DacOutput> output;
+  PollUntil([&] { return (output = FindDacOutput(connection, block.channel)) || request.ReqCount == 0; },
+            kDacModuleTimeout, 20ms);
+  if (!output) {  // The module is gone; the generator runs on, and is heard again when it is back.
+    buffers.ReleaseModule(request.last_seen_module);
+    request.reopen = 1;
+    return Code::kOk;
+  }
+
+  const DacBuffers::Access buffer = buffers.Open(output->module_index, request.reopen.Exchange(0) == 1);
+  if (buffer.words.empty()) return WriteCode::kNoDacBuffer;
+  const bool is_written = output->echo && WriteDacFrames(buffer.words, buffer.info, *output, block.end_time_s,
+                                                         block.samples, rules.undoes_short_attenuation);
+  return is_written ? int{Code::kOk} : WriteCode::kOutOfTime;
+}
+
+int Write(const Connection& connection, DacBuffers& buffers, const Block& block, const WriteRules& rules) {
+  if (const int code = connection.Check(); code != Code::kOk) return code;
+  if (block.channel < 0) return Code::kIndexNegative;
+  if (!connection.MayWrite()) return WriteCode::kReadOnlyConnection;
+  if (block.samples.empty()) return WriteCode::kEmptyBlock;
+  if (!(block.end_time_s > 0) || std::isinf(block.end_time_s)) return WriteCode::kTimeNotPositive;
+  connection.NoteActivity();
+
+  if (connection.Is(server::ConnectKind::kDac) && block.channel < server::kMaxDacChannels) {
+    const int holders = connection.info().DacReq[block.channel].ReqCount;
+    if (rules.shares_dac_channel ? holders >= 1 : holders == 1) return Drive(connection, buffers, block, rules);
+  }
+  return Publish(connection, block, rules);
+}
+
+}  // namespace
+
+int CDataportCtrl::PutData(int channel, double time_s, std::span<const float> data) {
+  return Write(parts_->connection, parts_->dac_buffers, {channel, time_s, data}, kPlainWrite);
+}
+
+int CDataportCtrl::PutDataNet(int channel, double time_s, std::span<const float> data) {
+  return Write(parts_->connection, parts_->dac_buffers, {channel, time_s, data}, kNetWrite);
+}
+
+}  // namespace qelora::dataport
