@@ -1,0 +1,230 @@
+#include "formats/devices_config.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <optional>
+#include <pugixml.hpp>
+#include <sstream>
+
+#include "platform/files.h"
+
+namespace qelora::formats {
+namespace {
+
+constexpr qsizetype kShortestFileBytes = 100;
+constexpr double kVersion = 1.2;
+constexpr char kVersionText[] = "1.2";
+
+using List = std::vector<std::uint16_t>;
+
+/// Calls `visit(element name, member)` for every setting, in the order of a new element.
+template <typename Settings, typename Visitor>
+void VisitSettings(Settings& settings, Visitor visit) {
+  visit("typeADC", settings.typeADC);
+  visit("Channel", settings.Channel);
+  visit("ChannelDAC", settings.ChannelDAC);
+  visit("HCPChannel", settings.HCPChannel);
+  visit("ModaADC", settings.ModaADC);
+  visit("Rate", settings.Rate);
+  visit("RateDAC", settings.RateDAC);
+  visit("sizeInterrupt", settings.sizeInterrupt);
+  visit("sizeInterruptDAC", settings.sizeInterruptDAC);
+  visit("KodAmplify", settings.KodAmplify);
+  visit("PRUS", settings.PRUS);
+  visit("Atten", settings.Atten);
+  visit("EnaExtFreq", settings.EnaExtFreq);
+  visit("EnaExtStart", settings.EnaExtStart);
+  visit("ExtOporFreq", settings.ExtOporFreq);
+  visit("ChannelDiff", settings.ChannelDiff);
+  visit("DigitalInput", settings.DigitalInput);
+  visit("DigitalOutput", settings.DigitalOutput);
+  visit("DigitalOutEnable", settings.DigitalOutEnable);
+  visit("EnaExtFreqDAC", settings.EnaExtFreqDAC);
+  visit("EnaExtStartDAC", settings.EnaExtStartDAC);
+  visit("ExtFreqDAC", settings.ExtFreqDAC);
+  visit("MasterSync", settings.MasterSync);
+}
+
+QByteArray Contents(const QString& path) {
+  return platform::ReadWholeFile(path).value_or(QByteArray());
+}
+
+// Reading.
+
+std::optional<qint64> WholeNumber(const QByteArray& text) {
+  bool ok = false;
+  const qint64 value = text.trimmed().toLongLong(&ok);
+  return ok ? std::optional(value) : std::nullopt;
+}
+
+template <std::integral Integer>
+void Parse(const QByteArray& text, Integer& value) {
+  value = static_cast<Integer>(WholeNumber(text).value_or(0));
+}
+
+void Parse(const QByteArray& text, double& value) {
+  value = text.trimmed().toDouble();
+  if (!std::isfinite(value)) value = 0;
+}
+
+void Parse(const QByteArray& text, List& list) {
+  for (const QByteArray& item : text.split(',')) {
+    const auto value = WholeNumber(item);
+    if (!value) return list.clear();
+    list.push_back(static_cast<std::uint16_t>(*value));
+  }
+}
+
+ChannelConfig ParseChannel(pugi::xml_node element, int position) {
+  ChannelConfig channel{.id = static_cast<int>(WholeNumber(element.attribute("id").value()).value_or(position)),
+                        .name = QString::fromUtf8(element.attribute("name").value()),
+                        .units = QString::fromUtf8(element.attribute("units").value()),
+                        .enabled = element.attribute("enabled").as_bool(true)};
+  Parse(element.child_value("Sense"), channel.Sense);
+  Parse(element.child_value("Amplify"), channel.Amplify);
+  Parse(element.child_value("Preamplifier"), channel.Preamplifier);
+  Parse(element.child_value("Reference"), channel.Reference);
+  Parse(element.child_value("Shift"), channel.Shift);
+  return channel;
+}
+
+/// The type and serial number of a `Device` element that has both.
+std::optional<std::pair<int, int>> IdentityOf(pugi::xml_node element) {
+  const auto type = WholeNumber(element.attribute("type").value());
+  const auto serial = WholeNumber(element.attribute("serial").value());
+  if (!type || !serial) return std::nullopt;
+  return std::pair(static_cast<int>(*type), static_cast<int>(*serial));
+}
+
+DeviceConfig ParseDevice(pugi::xml_node element, int type, int serial) {
+  DeviceConfig device;
+  device.name = QString::fromUtf8(element.attribute("name").value());
+  device.type = type;
+  device.serial = serial;
+  VisitSettings(device.settings, [&](const char* name, auto& value) { Parse(element.child_value(name), value); });
+  for (const pugi::xml_node channel : element.child("Channels").children("Channel")) {
+    device.channels.push_back(ParseChannel(channel, static_cast<int>(device.channels.size())));
+  }
+  return device;
+}
+
+// Writing.
+
+template <std::integral Integer>
+QByteArray ToText(Integer value) {
+  return QByteArray::number(value);
+}
+
+/// With as many digits as bring the same number back.
+template <std::floating_point Real>
+QByteArray ToText(Real value) {
+  std::array<char, 32> text;
+  const auto result = std::to_chars(text.begin(), text.end(), value, std::chars_format::general,
+                                    std::numeric_limits<Real>::max_digits10);
+  return {text.data(), result.ptr - text.data()};
+}
+
+QByteArray ToText(const List& list) {
+  QByteArrayList items;
+  for (const std::uint16_t item : list) items.append(ToText(item));
+  return items.join(',');
+}
+
+pugi::xml_node EnsureChild(pugi::xml_node parent, const char* name) {
+  const pugi::xml_node child = parent.child(name);
+  return child ? child : parent.append_child(name);
+}
+
+void SetAttribute(pugi::xml_node element, const char* name, const QByteArray& value) {
+  pugi::xml_attribute attribute = element.attribute(name);
+  (attribute ? attribute : element.append_attribute(name)) = value.constData();
+}
+
+void SetChildText(pugi::xml_node element, const char* name, const QByteArray& text) {
+  EnsureChild(element, name).text().set(text.constData());
+}
+
+void MergeChannel(pugi::xml_node list, const ChannelConfig& channel) {
+  pugi::xml_node element = list.find_child_by_attribute("id", ToText(channel.id).constData());
+  if (element && !channel.enabled) return SetAttribute(element, "enabled", "false");
+  if (!element) element = list.append_child("Channel");
+  SetAttribute(element, "id", ToText(channel.id));
+  SetAttribute(element, "name", channel.name.toUtf8());
+  SetAttribute(element, "units", channel.units.toUtf8());
+  SetAttribute(element, "enabled", channel.enabled ? "true" : "false");
+  SetChildText(element, "Sense", ToText(static_cast<float>(channel.Sense)));
+  SetChildText(element, "Amplify", ToText(static_cast<float>(channel.Amplify)));
+  SetChildText(element, "Preamplifier", ToText(channel.Preamplifier));
+  SetChildText(element, "Reference", ToText(static_cast<float>(std::max(channel.Reference, 0.0))));
+  SetChildText(element, "Shift", ToText(static_cast<float>(channel.Shift)));
+  SetChildText(element, "AFCH", "0");
+}
+
+pugi::xml_node EnsureDevice(pugi::xml_node root, const DeviceConfig& device) {
+  for (const pugi::xml_node element : root.children("Device")) {
+    if (IdentityOf(element) == std::pair(device.type, device.serial)) return element;
+  }
+  return root.append_child("Device");
+}
+
+void MergeDevice(pugi::xml_node root, const DeviceConfig& device) {
+  const pugi::xml_node element = EnsureDevice(root, device);
+  SetAttribute(element, "name", device.name.toUtf8());
+  SetAttribute(element, "type", ToText(device.type));
+  SetAttribute(element, "serial", ToText(device.serial));
+  VisitSettings(device.settings,
+                [&](const char* name, const auto& value) { SetChildText(element, name, ToText(value)); });
+
+  const pugi::xml_node list = EnsureChild(element, "Channels");
+  std::vector<ChannelConfig> channels = device.channels;
+  std::ranges::stable_sort(channels, {}, &ChannelConfig::id);
+  for (const ChannelConfig& channel : channels) MergeChannel(list, channel);
+}
+
+}  // namespace
+
+const ChannelConfig* DeviceConfig::FindChannel(int input) const {
+  const auto found = std::ranges::find(channels, input, &ChannelConfig::id);
+  return found == channels.end() ? nullptr : &*found;
+}
+
+std::vector<DeviceConfig> ReadDevicesConfig(const QString& path) {
+  const QByteArray bytes = Contents(path);
+  pugi::xml_document document;
+  if (bytes.size() < kShortestFileBytes || !document.load_buffer(bytes.constData(), bytes.size())) return {};
+
+  std::vector<DeviceConfig> devices;
+  for (const pugi::xml_node element : document.document_element().children("Device")) {
+    if (const auto identity = IdentityOf(element)) {
+      devices.push_back(ParseDevice(element, identity->first, identity->second));
+    }
+  }
+  return devices;
+}
+
+const DeviceConfig* FindDevice(std::span<const DeviceConfig> devices, int type, int serial) {
+  const auto found = std::ranges::find_if(
+      devices, [&](const DeviceConfig& device) { return device.type == type && device.serial == serial; });
+  return found == devices.end() ? nullptr : &*found;
+}
+
+bool MergeIntoDevicesConfig(const QString& path, std::span<const DeviceConfig> devices) {
+  const QByteArray bytes = Contents(path);
+  pugi::xml_document document;
+  if (!document.load_buffer(bytes.constData(), bytes.size()) ||
+      QByteArray(document.document_element().attribute("version").value()).toDouble() < kVersion) {
+    document.reset();
+    document.append_child("Config");
+  }
+  const pugi::xml_node root = document.document_element();
+  SetAttribute(root, "version", kVersionText);
+  for (const DeviceConfig& device : devices) MergeDevice(root, device);
+
+  std::ostringstream text;
+  document.save(text, "    ", pugi::format_default, pugi::encoding_utf8);
+  return platform::ReplaceFile(path, QByteArray::fromStdString(text.str()));
+}
+
+}  // namespace qelora::formats

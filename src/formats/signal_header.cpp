@@ -1,0 +1,107 @@
+#include "formats/signal_header.h"
+
+#include <QRegularExpression>
+#include <cmath>
+#include <limits>
+
+#include "platform/files.h"
+#include "platform/numbers.h"
+
+namespace qelora::formats {
+namespace {
+
+using platform::FormatNumber;
+
+constexpr qint64 kLongestHeaderBytes = 1 << 20;
+
+/// One line for each key: the name is left out, and the CHANNEL line is taken apart.
+QStringList KeyLines(const QStringList& lines) {
+  QStringList key_lines;
+  for (const QString& line : lines.mid(1)) {
+    key_lines += line.startsWith("CHANNEL ", Qt::CaseInsensitive) ? line.split('\t') : QStringList{line};
+  }
+  return key_lines;
+}
+
+/// A letter, "f" for floating point, and the width in 16-bit words.
+std::optional<SampleFormat> ParseFormat(const QString& text) {
+  const bool is_float = text.startsWith('f', Qt::CaseInsensitive);
+  const QString words = text.mid(1);
+  if (words == "2") return is_float ? SampleFormat::kFloat32 : SampleFormat::kInt32;
+  if (!is_float && (words.isEmpty() || words == "1")) return SampleFormat::kInt16;
+  return std::nullopt;
+}
+
+/// A line break in a text would start a line of its own, which could pass for a key.
+QString OneLine(QString text) {
+  return text.replace('\r', ' ').replace('\n', ' ');
+}
+
+}  // namespace
+
+std::optional<SignalHeader> SignalHeader::Read(const QString& path) {
+  const auto bytes = platform::ReadWholeFile(path, kLongestHeaderBytes);
+  return bytes ? std::optional(SignalHeader(*bytes)) : std::nullopt;
+}
+
+SignalHeader::SignalHeader(const QByteArray& bytes) : SignalHeader(platform::DecodeTextFile(bytes).split('\n')) {}
+
+SignalHeader::SignalHeader(const QStringList& lines) : name_(lines.first()), values_(KeyLines(lines)) {}
+
+std::optional<double> SignalHeader::Number(const QString& key) const {
+  const auto number = platform::LeadingNumber(Text(key).value_or(QString()));
+  return number && std::abs(*number) <= std::numeric_limits<float>::max() ? number : std::nullopt;
+}
+
+double SignalHeader::NonZero(const QString& key, double fallback) const {
+  const double number = Number(key).value_or(0);
+  return number != 0 ? number : fallback;
+}
+
+std::optional<SampleCoding> SignalHeader::Coding() const {
+  const auto format = ParseFormat(Text("FORMAT").value_or(QString()));
+  if (!format) return std::nullopt;
+  const double gain = NonZero("ABSVOLT", 1) / NonZero("GAIN", 1) / NonZero("SENSE", 1) / NonZero("AMPL", 1);
+  return SampleCoding{*format, static_cast<float>(gain), static_cast<float>(NonZero("DC", 0))};
+}
+
+std::optional<QDateTime> SignalHeader::Start() const {
+  static const QRegularExpression kMoment(R"(^(\d\d?)-(\d\d?)- *(\d{1,4}) (\d\d?): ?(\d\d?): ?(\d\d?)(?:\.(\d*))?)");
+  const auto match = kMoment.match(Text("DATE").value_or(QString()) + ' ' + Text("START").value_or(QString()));
+  if (!match.hasMatch()) return std::nullopt;
+  const auto field = [&](int index) { return match.captured(index).toInt(); };
+  const QDate date(field(3), field(2), field(1));
+  const QTime time(field(4), field(5), field(6), match.captured(7).leftJustified(3, '0', true).toInt());
+  return date.isValid() && time.isValid() ? std::optional(QDateTime(date, time)) : std::nullopt;
+}
+
+QByteArray FormatSignalHeader(const SignalDescription& signal) {
+  const float sense = signal.sense != 0 ? signal.sense : 1;
+  const QDateTime start = signal.start.toLocalTime();
+  const QStringList lines = {
+      OneLine(signal.name),
+      "COMMENT",
+      "GAIN 1.0",
+      FormatNumber(u"ABSVOLT %g", signal.min_level * sense),
+      FormatNumber(u"FRQ  %f", signal.rate_hz),
+      "TMI 0",
+      "FRL 0.0",
+      FormatNumber(u"FRH %7.2f", signal.rate_hz / 2),
+      "FORMAT f2",
+      "START  " + start.toString("H:mm:ss.zzz").rightJustified(12),
+      "DATE  " + start.toString("dd-MM-yyyy"),
+      QString::asprintf("CHANNEL %d\tTypeAdc %d\tNumberAdc %d\tSerial %d\tGroupName ", signal.channel,
+                        signal.device_type, signal.device_number, signal.serial) +
+          OneLine(signal.group_name),
+      FormatNumber(u"MAXLEVEL %g", signal.max_level),
+      FormatNumber(u"SENSE %g", sense),
+      "CONVERT " + OneLine(signal.unit),
+      "AMPL 1.0",
+      FormatNumber(u"REFER %g", signal.reference),
+      "AFCH 0",
+      FormatNumber(u"DC %g", signal.dc),
+  };
+  return platform::EncodeTextFile(lines.join('\n') + '\n', platform::TextEncoding::kAnsi);
+}
+
+}  // namespace qelora::formats

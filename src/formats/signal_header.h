@@ -1,0 +1,70 @@
+#pragma once
+
+// The .anp header of a recorded channel. See docs/formats/signal-files.md.
+
+#include <QByteArray>
+#include <QDateTime>
+#include <QString>
+#include <optional>
+
+#include "formats/signal_samples.h"
+#include "platform/key_value_file.h"
+
+namespace qelora::formats {
+
+/// A header as it was found. It refuses nothing and fills in little: each program has its own defaults and demands.
+/// Keys count only at the start of a line or of a field of the CHANNEL line, and their case does not matter.
+class SignalHeader {
+ public:
+  /// Empty when the file cannot be read.
+  static std::optional<SignalHeader> Read(const QString& path);
+
+  explicit SignalHeader(const QByteArray& bytes);
+
+  /// The first line.
+  const QString& Name() const { return name_; }
+
+  /// A key's value as it stands; an empty text for a key without a value, such as COMMENT.
+  std::optional<QString> Text(const QString& key) const { return values_.Value(key); }
+
+  /// The number that a key's value begins with, if a float can hold it.
+  std::optional<double> Number(const QString& key) const;
+
+  /// The same, with `fallback` in place of a missing number or 0.
+  double NonZero(const QString& key, double fallback) const;
+
+  /// By FORMAT, int16 without it, and the calibration keys. Empty for a format that cannot be read.
+  std::optional<SampleCoding> Coding() const;
+
+  /// The local time of the first sample, by DATE and START.
+  std::optional<QDateTime> Start() const;
+
+ private:
+  explicit SignalHeader(const QStringList& lines);
+
+  QString name_;
+  platform::KeyValueFile values_;
+};
+
+/// What a recorder knows about a channel of float32 samples.
+struct SignalDescription {
+  QString name;
+  QString unit;
+  double rate_hz = 0;
+  QDateTime start;
+  float min_level = 0;
+  float max_level = 0;
+  float sense = 0;  ///< 0 is written as 1.
+  float reference = 0;
+  float dc = 0;
+  int channel = 0;  ///< In the server's list, from 1.
+  int device_type = 0;
+  int device_number = 0;
+  int serial = 0;
+  QString group_name;
+};
+
+/// The bytes of the header file.
+QByteArray FormatSignalHeader(const SignalDescription& signal);
+
+}  // namespace qelora::formats
