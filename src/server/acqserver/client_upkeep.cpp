@@ -1,0 +1,70 @@
+#include "server/acqserver/client_upkeep.h"
+
+#include <algorithm>
+
+#include "platform/machine.h"
+#include "platform/text.h"
+#include "platform/window.h"
+#include "server/acqserver/journal.h"
+#include "server/acqserver/rings/published_channels.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::acqserver {
+namespace {
+
+/// The programs that start with the server do not keep it alive.
+bool IsWorkingClient(const ClientSlotS& slot) {
+  if (slot.state != SlotState::kConnected) return slot.state == SlotState::kReserved;
+  return slot.window == platform::kNoWindow ||
+         !(RunsProgram(slot, u"netpublish.exe") || RunsProgram(slot, kModbusMaster));
+}
+
+}  // namespace
+
+void ClientUpkeep::Run() {
+  cycle_ = cycle_ % watchdog_cycles_ + 1;
+  for (int index = kFirstClientSlot; index < kClientSlots; ++index) Visit(index, cycle_ == watchdog_cycles_);
+
+  lonely_cycles_ = HasWorkingClient() ? 0 : lonely_cycles_ + 1;
+  if (lonely_cycles_ <= kMostLonelyCycles) return;
+  lonely_cycles_ = 0;
+  const auto lock = state_.LockTables();
+  if (!HasWorkingClient()) RequestServerClose(state_);
+}
+
+void ClientUpkeep::Visit(int index, bool watchdog_is_due) {
+  ClientSlotS& slot = state_.info().ClientSlot[index];
+  if (ReleaseClientIfDead(state_, index)) {
+    JournalError("acqserver: Window(m_hWnd of DATAPORT) not exist " + platform::ReadField(slot.program_path));
+  }
+  if (slot.state != SlotState::kConnected) {
+    connected_at_last_check_[index] = false;
+    return;
+  }
+  if (slot.just_connected.Change(1, 0)) {
+    connected_at_last_check_[index] = false;
+    if (slot.window == platform::kNoWindow) JournalError("acqserver: Borland.exe found");
+  }
+  if (!watchdog_is_due) return;
+
+  const bool was_idle = slot.activity.Exchange(0) == slot.activity_baseline.Exchange(0);
+  if (was_idle && connected_at_last_check_[index]) CloseIdleProgram(slot);
+  connected_at_last_check_[index] = true;
+}
+
+void ClientUpkeep::CloseIdleProgram(const ClientSlotS& slot) const {
+  if (const auto control = platform::DescribeWindow(slot.window)) {
+    platform::PostMessage(control->parent, {platform::WM_CLOSE});
+  }
+  if (pathctl::CPathctlCtrl::Pathctl(pathctl::kDirWatchDogTimer) == "1") {
+    JournalError("acqserver: Window shutdown");
+    platform::RestartComputer();
+  }
+  JournalError("acqserver: Shut down from " + platform::ReadField(slot.program_path));
+}
+
+bool ClientUpkeep::HasWorkingClient() const {
+  return std::ranges::any_of(state_.info().ClientSlot, IsWorkingClient);
+}
+
+}  // namespace qelora::acqserver

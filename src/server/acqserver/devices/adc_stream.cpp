@@ -1,0 +1,81 @@
+#include <cmath>
+
+#include "server/acqserver/devices/frame_reader.h"
+#include "server/acqserver/devices/stream.h"
+#include "server/acqserver/devices/time_code_tracker.h"
+
+namespace qelora::acqserver {
+namespace {
+
+/// A time code that is further from the channels' time is not believed.
+constexpr double kLargestCorrectionS = 100;
+
+template <typename Sample>
+class AdcStream : public Stream {
+ public:
+  AdcStream(const Module& module, FrameChannels channels, int start_word, double time_zero_s)
+      : reader_(module.Samples<Sample>(), channels.size(), start_word),
+        channels_(std::move(channels)),
+        rate_hz_(module.info.adc_rate_hz),
+        time_zero_s_(time_zero_s) {}
+
+  double Advance(const qxadc::DeviceInfoBlock& block) override {
+    // The newest frame and one sample more are left alone: the module may still be writing them.
+    const std::size_t unread = reader_.Unread(block.adc_position);
+    const std::size_t margin = reader_.FrameSamples() + 1;
+    const std::size_t frames = unread > margin ? (unread - margin) / reader_.FrameSamples() : 0;
+    if (frames == 0) return 0;
+
+    ForEachChannel([](ChannelRings& channel, std::size_t) { channel.DecayLevel(kLiveLevelDecay); });
+    reader_.Read(frames, [this](std::span<const Sample> piece) { Take(piece); });
+    return static_cast<double>(frames) / reader_.RingFrames();
+  }
+
+ private:
+  template <typename Action>
+  void ForEachChannel(Action action) {
+    for (std::size_t position = 0; position < channels_.size(); ++position) {
+      if (channels_[position]) action(*channels_[position], position);
+    }
+  }
+
+  void Take(std::span<const Sample> piece) {
+    std::array<Sample, kFramesPerPiece> counts;
+    ForEachChannel([&](ChannelRings& channel, std::size_t position) {
+      const std::size_t count = dsp::Deinterleave(piece, position, channels_.size(), counts);
+      channel.AppendCounts(std::span<const Sample>(counts).first(count));
+    });
+    frames_taken_ += piece.size() / channels_.size();
+    if constexpr (std::is_same_v<Sample, std::int32_t>) {
+      if (const auto mark = time_codes_.Feed(piece)) CorrectTime(*mark);
+    }
+  }
+
+  void CorrectTime(const TimeMark& mark) {
+    if (!channels_.front()) return;
+    const std::int64_t age_frames = frames_taken_ - mark.word / std::ssize(channels_);
+    const double error_s = channels_.front()->Time() - age_frames / rate_hz_ + (time_zero_s_ - mark.time_s);
+    if (!(std::abs(error_s) <= kLargestCorrectionS)) return;
+    const std::int64_t error_samples = std::llround(error_s * rate_hz_);
+    ForEachChannel([&](ChannelRings& channel, std::size_t) { channel.ShiftTime(-error_samples); });
+  }
+
+  FrameReader<Sample> reader_;
+  FrameChannels channels_;
+  double rate_hz_;
+  double time_zero_s_;
+  std::int64_t frames_taken_ = 0;
+  TimeCodeTracker time_codes_;
+};
+
+}  // namespace
+
+std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word,
+                                      double time_zero_s) {
+  if (module.info.adc_bits > 16) {
+    return std::make_unique<AdcStream<std::int32_t>>(module, std::move(channels), start_word, time_zero_s);
+  }
+  return std::make_unique<AdcStream<std::int16_t>>(module, std::move(channels), start_word, time_zero_s);
+}
+
+}  // namespace qelora::acqserver

@@ -1,0 +1,80 @@
+#include "server/acqserver/devices/device_settings.h"
+
+#include <sys/stat.h>
+
+#include <QFile>
+#include <algorithm>
+#include <cstring>
+
+#include "qxadc/device_type.h"
+#include "server/acqserver/devices/device_commands.h"
+
+namespace qelora::acqserver {
+namespace {
+
+using namespace qxadc;
+
+/// A shorter list leaves the later codes as they are.
+void StoreCodes(const std::vector<std::uint16_t>& list, std::span<std::uint16_t> codes) {
+  std::copy_n(list.begin(), std::min(list.size(), codes.size()), codes.begin());
+}
+
+void Store(const formats::DeviceSettings& settings, DeviceInfoBlock& block) {
+  block.adc_channel_mask = settings.Channel;
+  block.icp_mask = settings.HCPChannel;
+  StoreCodes(settings.KodAmplify, block.gain_code);
+  StoreCodes(settings.PRUS, block.preamplifier_code);
+  block.adc_external_start = static_cast<std::uint16_t>(settings.EnaExtStart);
+  block.adc_external_clock = static_cast<std::uint16_t>(settings.EnaExtFreq);
+  block.adc_mode = static_cast<std::uint8_t>(settings.ModaADC);
+  block.dac_external_start = static_cast<std::uint16_t>(settings.EnaExtStartDAC);
+  block.dac_external_clock = static_cast<std::uint16_t>(settings.EnaExtFreqDAC);
+  block.adc_external_clock_hz = settings.ExtOporFreq;
+  block.adc_rate_code = settings.Rate;
+  block.dac_rate_code = settings.RateDAC;
+  block.digital_output = settings.DigitalOutput;
+  block.differential_mask = settings.ChannelDiff;
+  block.digital_output_enable = settings.DigitalOutEnable;
+}
+
+void Apply(const formats::DeviceSettings& settings, DeviceAddress device) {
+  DeviceInfoBlock present;
+  if (AdcGetInfo(device.type, device.dsp, &present) != kOk) return;
+  DeviceInfoBlock wanted = present;
+  Store(settings, wanted);
+  if (std::memcmp(&wanted, &present, kSettingsBytes) != 0) AdcPutInfo(device.type, device.dsp, &wanted);
+  if (settings.MasterSync != present.master_sync) QxSetMasterSynchr(device.type, device.dsp, settings.MasterSync);
+}
+
+}  // namespace
+
+DeviceSettings::DeviceSettings(const QString& path) : path_(QFile::encodeName(path)) {
+  Reload();
+}
+
+void DeviceSettings::Reload() {
+  stamp_ = CurrentStamp();
+  devices_ = formats::ReadDevicesConfig(QFile::decodeName(path_));
+}
+
+const formats::DeviceConfig* DeviceSettings::Find(const Module& module) const {
+  return formats::FindDevice(devices_, module.type, module.serial);
+}
+
+void DeviceSettings::ApplySettings(std::span<Module> adc_modules) const {
+  for (Module& module : adc_modules) {
+    if (module.type == kTypeNerva) {
+      module.sensor = ReadSensor(module);
+    } else if (const formats::DeviceConfig* device = Find(module)) {
+      Apply(device->settings, module);
+    }
+  }
+}
+
+DeviceSettings::Stamp DeviceSettings::CurrentStamp() const {
+  struct stat file;
+  if (stat(path_.constData(), &file) != 0) return {};
+  return {file.st_mtim.tv_sec, file.st_mtim.tv_nsec, file.st_size, file.st_ino};
+}
+
+}  // namespace qelora::acqserver

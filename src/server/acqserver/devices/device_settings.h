@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <cstdint>
+#include <span>
+#include <tuple>
+#include <vector>
+
+#include "formats/devices_config.h"
+#include "server/acqserver/devices/module.h"
+
+namespace qelora::acqserver {
+
+/// devices.cfg as the server last read it.
+class DeviceSettings {
+ public:
+  explicit DeviceSettings(const QString& path);
+
+  /// Whether the file was written, created or removed since `Reload`. One system call.
+  bool Changed() const { return CurrentStamp() != stamp_; }
+  void Reload();
+
+  /// The module's element, or null.
+  const formats::DeviceConfig* Find(const Module& module) const;
+
+  /// Gives each module its settings if they differ from those it has. A module of type 12 keeps its own, and is asked
+  /// for its sensor instead.
+  void ApplySettings(std::span<Module> adc_modules) const;
+
+ private:
+  /// Write time in seconds and nanoseconds, size and inode; all zero without a file.
+  using Stamp = std::tuple<std::int64_t, std::int64_t, std::int64_t, std::uint64_t>;
+  Stamp CurrentStamp() const;
+
+  QByteArray path_;
+  Stamp stamp_;
+  std::vector<formats::DeviceConfig> devices_;
+};
+
+}  // namespace qelora::acqserver

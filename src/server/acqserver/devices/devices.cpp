@@ -1,0 +1,199 @@
+#include "server/acqserver/devices/devices.h"
+
+#include <algorithm>
+#include <bit>
+#include <ranges>
+
+#include "qxadc/device_type.h"
+#include "server/acqserver/devices/dac_requests.h"
+#include "server/acqserver/devices/device_scan.h"
+#include "server/acqserver/journal.h"
+
+namespace qelora::acqserver {
+namespace {
+
+using namespace qxadc;
+
+constexpr double kFillLevelDecay = 0.9;
+/// A module of type 12 is asked for its state once in so many reads.
+constexpr int kSensorStatePeriod = 51;
+
+void PublishSide(const std::vector<Module>& modules, std::span<ModuleS> records, SharedWord<std::int32_t>& count) {
+  for (std::size_t index = 0; index < modules.size(); ++index) {
+    const Module& module = modules[index];
+    ModuleS record{};
+    record.Info = module.info;
+    record.Type = module.type;
+    record.Dsp = module.dsp;
+    record.Serial = module.serial;
+    module.name.copy(record.Name, sizeof record.Name - 1);
+    record.ModifyCount = module.info.change_counter;
+    record.Buffer = module.ring != nullptr;
+    records[index] = record;
+  }
+  count = static_cast<std::int32_t>(modules.size());
+}
+
+/// The rings of the module's channels that `mask` names, in the order of a frame. Empty when none of them is listed.
+FrameChannels FrameOf(const ChannelTable& table, int module, std::uint32_t mask, ChannelKind kind) {
+  FrameChannels frame(std::popcount(mask));
+  bool any = false;
+  for (ChannelRings* rings : table.Listed()) {
+    const ChanEntryS& entry = rings->entry();
+    if (entry.Kind != kind || entry.ModuleIndex != module || !HasBit(mask, entry.SubChannel)) continue;
+    frame[std::popcount(mask & ((1u << entry.SubChannel) - 1))] = rings;
+    any = true;
+  }
+  return any ? frame : FrameChannels();
+}
+
+FrameChannels InputsOf(const ChannelTable& table, int index, const DeviceInfoBlock& block) {
+  return block.digital_mode != 0 ? FrameOf(table, index, (1u << kDigitalModeBits) - 1, ChannelKind::kDigitalBit)
+                                 : FrameOf(table, index, block.adc_channel_mask, ChannelKind::kAdc);
+}
+
+/// Whether a list that was built for one block is right for the other.
+bool DescribeSameChannels(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
+  return a.adc_channel_mask == b.adc_channel_mask && a.dac_channel_mask == b.dac_channel_mask &&
+         a.adc_rate_hz == b.adc_rate_hz && a.dac_rate_hz == b.dac_rate_hz && a.digital_mode == b.digital_mode &&
+         std::ranges::equal(a.gain_code | std::views::take(a.adc_channels),
+                            b.gain_code | std::views::take(a.adc_channels)) &&
+         std::ranges::equal(a.preamplifier_code, b.preamplifier_code);
+}
+
+/// Whether the ADC has gone round its ring in that time.
+bool Overruns(const DeviceInfoBlock& block, std::chrono::duration<double> unread) {
+  return block.adc_running != 0 &&
+         unread.count() * block.adc_rate_hz * block.adc_channel_count * block.adc_sample_words >= block.adc_ring_words;
+}
+
+}  // namespace
+
+Devices::~Devices() {
+  Close();
+}
+
+void Devices::Open() {
+  modules_ = OpenDevices();
+  PwmTables& pwm = state_.info().pwm;
+  std::fill_n(pwm.present.begin(), modules_.adc.size(), 0);
+  for (auto& running : pwm.running) std::fill_n(running.begin(), modules_.adc.size(), 0);
+}
+
+void Devices::Close() {
+  Stop();
+  CloseDevices(modules_);
+}
+
+void Devices::Refresh() {
+  for (Module& module : modules_.adc) module.Refresh();
+  for (Module& module : modules_.dac) module.Refresh();
+}
+
+void Devices::Publish() const {
+  ServerInfoS& info = state_.info();
+  PublishSide(modules_.adc, info.Module, info.adc_module_count);
+  PublishSide(modules_.dac, info.ModuleDac, info.dac_module_count);
+}
+
+void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
+  const Modules listed = modules_;
+  dac_runs_ = std::vector<Run>(modules_.dac.size());
+  for (int index = 0; index < std::ssize(modules_.dac); ++index) {
+    const Module& module = modules_.dac[index];
+    const FrameChannels outputs = FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
+    if (outputs.empty()) continue;
+    dac_runs_[index].stream = MakeDacEcho(module, outputs);
+    AdcStartDac(module.type, module.dsp);
+  }
+
+  adc_runs_ = std::vector<Run>(modules_.adc.size());
+  for (const Module& module : modules_.adc) {
+    QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(start_ticks), start_ticks >> 32);
+  }
+  // The first module comes last: the others may be waiting for its start signal.
+  for (int turn = 1; turn <= std::ssize(modules_.adc); ++turn) {
+    const int index = turn % std::ssize(modules_.adc);
+    const Module& module = modules_.adc[index];
+    // A module that somebody holds exclusively could not be stopped, and is joined where it is.
+    const bool runs_on = module.info.adc_running != 0;
+    if (!runs_on) AdcStart(module.type, module.dsp);
+    adc_runs_[index].read_at = Clock::now();
+    FrameChannels inputs = InputsOf(table, index, module.info);
+    if (inputs.empty()) continue;
+    adc_runs_[index].stream = MakeAdcStream(module, std::move(inputs), runs_on ? module.info.adc_position : 0,
+                                            state_.info().start_time.InSeconds());
+  }
+  running_ = true;
+
+  // Starting moved the change counters, which hides a setting that somebody changed meanwhile.
+  Refresh();
+  changed_while_starting_ =
+      !std::ranges::equal(listed.adc, modules_.adc, DescribeSameChannels, &Module::info, &Module::info) ||
+      !std::ranges::equal(listed.dac, modules_.dac, DescribeSameChannels, &Module::info, &Module::info);
+  if (!changed_while_starting_) Publish();
+}
+
+void Devices::Stop() {
+  running_ = false;
+  adc_runs_.clear();
+  dac_runs_.clear();
+  Refresh();
+  for (const Module& module : modules_.dac) {
+    if (module.info.dac_running != 0) AdcStopDac(module.type, module.dsp);
+  }
+  for (const Module& module : modules_.adc | std::views::reverse) {
+    if (module.info.adc_running != 0) AdcStop(module.type, module.dsp);
+  }
+}
+
+DeviceNews Devices::Read() {
+  DeviceNews news;
+  news.interrupted = changed_while_starting_;
+  if (news.interrupted) return news;
+
+  ServerInfoS& info = state_.info();
+  const auto note = [&](Outcome outcome) {
+    news.lost |= outcome == Outcome::kLost;
+    news.interrupted |= outcome == Outcome::kInterrupted;
+    return outcome;
+  };
+  cycle_fill_level_ = info.device_fill_level * kFillLevelDecay;
+  for (std::size_t index = 0; index < adc_runs_.size(); ++index) {
+    note(ReadModule(modules_.adc[index], adc_runs_[index], info.Module[index], true));
+  }
+  for (std::size_t index = 0; index < dac_runs_.size(); ++index) {
+    const Outcome outcome = note(ReadModule(modules_.dac[index], dac_runs_[index], info.ModuleDac[index], false));
+    if (outcome == Outcome::kLost) OrphanDacRequests(state_, static_cast<int>(index));
+    news.dac_changed |= outcome == Outcome::kInterrupted && dac_runs_[index].stream;
+  }
+  info.device_fill_level = cycle_fill_level_;
+  return news;
+}
+
+Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc) {
+  const bool asks_state = module.type == kTypeNerva && ++run.reads % kSensorStatePeriod == 0;
+  const Clock::time_point asked_at = Clock::now();
+  DeviceInfoBlock block;
+  if ((asks_state ? QxGetInfo : QxGetDataExt)(module.type, module.dsp, &block) != kOk) return Outcome::kLost;
+  if (block.released != 0) return Outcome::kRead;
+
+  // A start that was refused during somebody's exclusive access is due when that ends.
+  const bool start_is_due =
+      is_adc && run.stream && module.info.exclusive != 0 && block.exclusive == 0 && block.adc_running == 0;
+  if (block.change_counter != module.info.change_counter || block.adc_channel_mask != module.info.adc_channel_mask ||
+      start_is_due) {
+    return Outcome::kInterrupted;
+  }
+  if (is_adc && Overruns(block, Clock::now() - std::exchange(run.read_at, asked_at))) {
+    JournalError(QString("acqserver: Samples lost, typeADC %1, nDSP %2").arg(module.type).arg(module.dsp));
+    return Outcome::kInterrupted;
+  }
+
+  if (run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
+  module.info = block;
+  record.Info = block;
+  return Outcome::kRead;
+}
+
+}  // namespace qelora::acqserver

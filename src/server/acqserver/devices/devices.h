@@ -1,0 +1,67 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <vector>
+
+#include "server/acqserver/devices/stream.h"
+#include "server/acqserver/rings/channel_table.h"
+
+namespace qelora::acqserver {
+
+/// What reading the modules brought to light.
+struct DeviceNews {
+  bool lost = false;         ///< A module no longer answers.
+  bool interrupted = false;  ///< A module's settings changed or its ring overran: its stream cannot go on.
+  bool dac_changed = false;  ///< That module has a DAC in use.
+};
+
+/// The open modules: starts and stops them together, reads them, and keeps their records in the block.
+class Devices {
+ public:
+  explicit Devices(const SharedState& state) : state_(state) {}
+  ~Devices();
+
+  Modules& modules() { return modules_; }
+  bool IsRunning() const { return running_; }
+
+  /// Scans for modules; the earlier ones must have been closed.
+  void Open();
+  void Close();
+
+  /// Takes every module's block anew.
+  void Refresh();
+
+  /// Writes the modules' records into the block.
+  void Publish() const;
+
+  /// Starts the ADCs, and the DACs that have a channel in the table, at `start_ticks` (see QxSetStartTime).
+  void Start(const ChannelTable& table, std::uint64_t start_ticks);
+  void Stop();
+
+  /// Moves the new samples into the rings.
+  DeviceNews Read();
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  /// A module's state between a start and a stop.
+  struct Run {
+    std::unique_ptr<Stream> stream;  ///< Null without channels.
+    Clock::time_point read_at;
+    int reads = 0;
+  };
+
+  enum class Outcome { kRead, kInterrupted, kLost };
+  Outcome ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc);
+
+  const SharedState& state_;
+  Modules modules_;
+  std::vector<Run> adc_runs_;
+  std::vector<Run> dac_runs_;
+  bool running_ = false;
+  bool changed_while_starting_ = false;
+  double cycle_fill_level_ = 0;
+};
+
+}  // namespace qelora::acqserver

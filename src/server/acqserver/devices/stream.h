@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "server/acqserver/devices/module.h"
+#include "server/acqserver/rings/channel_rings.h"
+
+namespace qelora::acqserver {
+
+/// Carries the samples of one side of a module into its channels' rings, from one start of the module to its stop.
+class Stream {
+ public:
+  virtual ~Stream() = default;
+
+  /// Takes what the module has passed, by its newest block. Returns the fraction of its ring that this was.
+  virtual double Advance(const qxadc::DeviceInfoBlock& block) = 0;
+};
+
+/// The rings for each sample of a frame; null where the list had no room for the channel.
+using FrameChannels = std::vector<ChannelRings*>;
+
+/// How much of its level a live channel keeps from one cycle to the next.
+inline constexpr double kLiveLevelDecay = 0.95;
+
+/// The inputs, from word `start_word` of the ring on. Time codes in 32-bit samples correct the channels' time, which
+/// counts from `time_zero_s` (seconds since 1970).
+std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word, double time_zero_s);
+
+/// The echo of the outputs. It also silences what has been played, so that an output which nobody refills falls silent.
+/// Making it silences the whole ring.
+std::unique_ptr<Stream> MakeDacEcho(const Module& module, const FrameChannels& channels);
+
+}  // namespace qelora::acqserver

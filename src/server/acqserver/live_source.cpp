@@ -1,0 +1,205 @@
+#include "server/acqserver/live_source.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "server/acqserver/devices/module_channels.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::acqserver {
+namespace {
+
+using namespace std::chrono_literals;
+using pathctl::CPathctlCtrl;
+
+constexpr auto kCyclePeriod = 10ms;
+/// How long modules rest between a stop and a start, and between being closed and opened again.
+constexpr auto kRestAfterStop = 100ms;
+constexpr auto kRestAfterClose = 300ms;
+/// An editor may still be writing devices.cfg when its change is seen.
+constexpr auto kSettingsWriteTime = 100ms;
+
+constexpr double kHighestDecimatedRateHz = 2'000'001;
+
+bool AnyStreaming(const std::vector<Channel>& channels) {
+  return std::ranges::any_of(channels, [](const Channel& channel) { return IsStreaming(channel.entry.Kind); });
+}
+
+}  // namespace
+
+LiveSource::LiveSource(const SharedState& state, ChannelTable& table, DeviceWatcher& watcher)
+    : state_(state),
+      table_(table),
+      watcher_(watcher),
+      settings_(CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kDevicesConfigName),
+      devices_(state),
+      time_base_(state.info()) {
+  ReadCalibration(CPathctlCtrl::Pathctl(pathctl::kDirCorrect), state.info());
+  OpenDevices();
+  Resume();
+}
+
+std::chrono::milliseconds LiveSource::CyclePeriod() const {
+  return demo_ ? DemoSignals::kBlockPeriod : kCyclePeriod;
+}
+
+void LiveSource::Serve() {
+  ServerInfoS& info = state_.info();
+  const bool stopped = info.StopRequest == 1;
+  DeviceNews news;
+  if (stopped && devices_.IsRunning()) StopDevices();
+  if (devices_.IsRunning()) news = devices_.Read();
+  if (devices_.IsRunning() && demo_) demo_->Generate(table_);
+  table_.Commit();
+
+  // Whatever concerns the modules waits for the end of a stop request.
+  Duties duties = stopped ? Duties() : CollectDuties(news);
+  duties.relist |= info.virtual_channels_changed.Change(ChangeFlag::kRequested, ChangeFlag::kRebuilding);
+  if (!duties.relist) return;
+
+  CarryOut(duties, news);
+  if (news.dac_changed) NotifyClients(state_, Notice::kModify, kDacChanged);
+  NotifyClients(state_, Notice::kModify, kListRebuilt);
+  info.virtual_channels_changed.Change(ChangeFlag::kRebuilding, ChangeFlag::kDone);
+  info.dac_requests_changed.Change(ChangeFlag::kRebuilding, ChangeFlag::kDone);
+}
+
+void LiveSource::Suspend() {
+  StopDevices();
+  demo_.reset();
+}
+
+void LiveSource::Resume() {
+  inputs_.clear();
+  state_.info().start_time = {};
+  devices_.Stop();
+  settings_.Reload();
+  settings_.ApplySettings(devices_.modules().adc);
+  StartDevices(false);
+}
+
+LiveSource::Duties LiveSource::CollectDuties(const DeviceNews& news) {
+  const bool dac_requested = state_.info().dac_requests_changed.Change(ChangeFlag::kRequested, ChangeFlag::kRebuilding);
+  const bool gps_asks = time_base_.GpsAsksForStart();
+  Duties duties;
+  duties.rescan = watcher_.TakeRescanRequest() || news.lost;
+  duties.reload_settings = settings_.Changed();
+  duties.restart = duties.rescan || news.interrupted || dac_requested || gps_asks || !devices_.IsRunning();
+  duties.relist = duties.restart || duties.reload_settings;
+  return duties;
+}
+
+void LiveSource::CarryOut(Duties duties, DeviceNews& news) {
+  const bool resumes = !devices_.IsRunning();
+  if (duties.reload_settings) {
+    std::this_thread::sleep_for(kSettingsWriteTime);
+    settings_.Reload();
+  }
+  if (duties.reload_settings && !duties.restart) {
+    // New names and sensitivities alone do not interrupt the streams.
+    settings_.ApplySettings(devices_.modules().adc);
+    news = devices_.Read();
+    table_.Commit();
+    duties.restart = news.interrupted;
+  }
+  if (!duties.restart) {
+    BuildChannelTable();
+    return;
+  }
+
+  StopDevices();
+  if (duties.rescan) devices_.Close();
+  std::this_thread::sleep_for(duties.rescan ? kRestAfterClose : kRestAfterStop);
+  if (duties.rescan) OpenDevices();
+  if (duties.rescan || duties.reload_settings) settings_.ApplySettings(devices_.modules().adc);
+  StartDevices(resumes);
+}
+
+void LiveSource::OpenDevices() {
+  devices_.Open();
+  watcher_.SetKnown(devices_.modules());
+}
+
+void LiveSource::StopDevices() {
+  devices_.Stop();
+  for (const ChannelRings* rings : table_.Listed()) {
+    const ChannelKind kind = rings->entry().Kind;
+    // An echo runs ahead of its ADC by the module's output queue, which a stop empties.
+    if (IsStreaming(kind) && kind != ChannelKind::kDac) reached_s_ = std::max(reached_s_, rings->Time());
+  }
+}
+
+void LiveSource::StartDevices(bool resumes) {
+  held_outputs_ = AssignDacRequests(state_, devices_.modules().dac);
+  SwitchOutputs(devices_.modules().dac, held_outputs_);
+  devices_.Refresh();
+  // A stopped DAC shows where it stopped, but writers must place their samples from the ring's start.
+  for (Module& module : devices_.modules().dac) module.info.dac_position = 0;
+
+  demo_.reset();
+  const StartPlan plan = time_base_.PlanStart(resumes);
+  if (plan.moves_time_zero) {
+    table_.Clear();
+    reached_s_ = 0;
+  }
+  const bool has_new_input = BuildChannelTable();
+  Rebase(plan.channel_time_s, has_new_input);
+  devices_.Start(table_, plan.start_ticks);
+}
+
+bool LiveSource::BuildChannelTable() {
+  ServerInfoS& info = state_.info();
+  // The device manager clears the status word to be rid of channels that are gone or switched off.
+  if (info.status == 0) inputs_.clear();
+  const std::vector<Channel> present = DescribeInputs(devices_.modules().adc, settings_, info);
+  if (present.size() >= kMaxChannels) table_.ReportOverflow();
+  inputs_ = MergeInputs(inputs_, present);
+  outputs_ = DescribeOutputs(static_cast<int>(present.size()));
+
+  if (!AnyStreaming(inputs_) && !AnyStreaming(outputs_) && !table_.HasPublished()) {
+    inputs_.clear();
+    devices_.Publish();
+    table_.Build(DemoSignals::SetupDemo(info));
+    if (!demo_ && devices_.IsRunning()) Rebase(time_base_.Now(), false);
+    if (!demo_) demo_.emplace();
+    return false;
+  }
+
+  demo_.reset();
+  std::vector<Channel> own = inputs_;
+  own.insert(own.end(), outputs_.begin(), outputs_.end());
+  const bool has_new_input = table_.Build(own);
+  // The rates are in the module records, so those change last, just before the time that goes with them.
+  if (!devices_.IsRunning()) devices_.Publish();
+  return has_new_input;
+}
+
+std::vector<Channel> LiveSource::DescribeOutputs(int first_parameter_record) {
+  std::vector<Channel> outputs;
+  for (const HeldOutput& held : held_outputs_) {
+    const int record = first_parameter_record + static_cast<int>(outputs.size());
+    if (record >= kMaxChannels) {
+      table_.ReportOverflow();
+      break;
+    }
+    Channel channel = DescribeOutput(held, devices_.modules().dac, record);
+    const auto before = std::ranges::find(outputs_, channel.Key(), &Channel::Key);
+    if (held.module < 0 && before != outputs_.end()) channel.entry.Freq = before->entry.Freq;
+    outputs.push_back(channel);
+  }
+  return outputs;
+}
+
+void LiveSource::Rebase(double time_s, bool clear) {
+  const std::vector<Module>& modules = devices_.modules().adc;
+  const bool decimates = modules.empty() || modules.front().info.adc_rate_hz <= kHighestDecimatedRateHz;
+  for (ChannelRings* rings : table_.Listed()) {
+    if (!IsStreaming(rings->entry().Kind)) continue;
+    // Clearing all channels when one joins them keeps their decimated samples in step.
+    if (clear || rings->entry().Kind == ChannelKind::kDac) rings->Clear();
+    rings->SetTime(std::max(time_s, reached_s_));
+    rings->SetDecimating(decimates);
+  }
+}
+
+}  // namespace qelora::acqserver

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <vector>
+
+#include "server/acqserver/demo_signals.h"
+#include "server/acqserver/devices/dac_requests.h"
+#include "server/acqserver/devices/device_settings.h"
+#include "server/acqserver/devices/device_watcher.h"
+#include "server/acqserver/devices/devices.h"
+#include "server/acqserver/time_base.h"
+
+namespace qelora::acqserver {
+
+/// The server outside file mode: feeds the table from the modules, or from the demo signals when it would be empty,
+/// and follows every change of devices, settings, DAC requests and published channels.
+class LiveSource {
+ public:
+  /// Opens and starts the modules.
+  LiveSource(const SharedState& state, ChannelTable& table, DeviceWatcher& watcher);
+
+  std::chrono::milliseconds CyclePeriod() const;
+
+  /// One cycle. Tells the clients when it has rebuilt the list.
+  void Serve();
+
+  /// Stops the modules for file mode.
+  void Suspend();
+
+  /// Lists the live channels anew and starts them at a new time zero.
+  void Resume();
+
+ private:
+  /// What a cycle has to do about the changes that it found.
+  struct Duties {
+    bool rescan = false;
+    bool reload_settings = false;
+    bool restart = false;
+    bool relist = false;
+  };
+
+  Duties CollectDuties(const DeviceNews& news);
+  void CarryOut(Duties duties, DeviceNews& news);
+  void OpenDevices();
+  void StopDevices();
+  void StartDevices(bool resumes);
+  /// Returns whether the list has a new input.
+  bool BuildChannelTable();
+  std::vector<Channel> DescribeOutputs(int first_parameter_record);
+  /// Makes the streaming channels go on from `time_s`, or from where they stood if that is later.
+  void Rebase(double time_s, bool clear);
+
+  const SharedState& state_;
+  ChannelTable& table_;
+  DeviceWatcher& watcher_;
+  DeviceSettings settings_;
+  Devices devices_;
+  TimeBase time_base_;
+  std::vector<HeldOutput> held_outputs_;
+  std::vector<Channel> inputs_;
+  std::vector<Channel> outputs_;
+  std::optional<DemoSignals> demo_;
+  double reached_s_ = 0;  ///< The latest time that a live channel has shown.
+};
+
+}  // namespace qelora::acqserver

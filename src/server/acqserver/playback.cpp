@@ -1,0 +1,155 @@
+#include "server/acqserver/playback.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "platform/text.h"
+
+namespace qelora::acqserver {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr double kBlockS = 0.1;
+constexpr auto kBlockPause = 4ms;
+constexpr auto kPacingPause = 70ms;
+/// Clients get this long to drop the live time before they hear of file mode.
+constexpr auto kEnteringPause = 1s;
+
+/// A seek loads this much of what comes before its target, as far as a ring holds it.
+constexpr double kPreloadS = 10;
+constexpr double kMostPreloadSamples = kRingSizes[0] - 1000;
+constexpr double kSeekMarginS = 0.001;
+constexpr double kSeekToStartS = 1;
+constexpr int kMillisecondsPerSecond = 1000;
+constexpr int kLatestNotifiedS = INT32_MAX / kMillisecondsPerSecond;
+
+bool IsConnected(const ClientSlotS& slot) {
+  return slot.state == SlotState::kConnected;
+}
+
+}  // namespace
+
+void Playback::Serve() {
+  ServerInfoS& info = state_.info();
+  if (info.ReaderMode == PlaybackMode::kEnter || channels_.empty()) Enter();
+
+  const PlaybackCommand command = info.ReaderCommand;
+  if (command == PlaybackCommand::kStart) Start();
+  if (command == PlaybackCommand::kStop) Stop();
+  if (command == PlaybackCommand::kSeek) Seek();
+  if (command == PlaybackCommand::kPlaying && info.reader_paused == 0) {
+    const bool is_due = AllReadersAreReady();
+    std::this_thread::sleep_for(is_due && info.reader_paced != 0 ? kBlockPause + kPacingPause : kBlockPause);
+    if (is_due) PlayBlock(kBlockS);
+  }
+  table_.Commit();
+
+  if (info.virtual_channels_changed.Change(ChangeFlag::kRequested, ChangeFlag::kRebuilding)) {
+    table_.Build(channels_);
+    NotifyClients(state_, Notice::kModify, kListRebuilt);
+    info.virtual_channels_changed.Change(ChangeFlag::kRebuilding, ChangeFlag::kDone);
+  }
+}
+
+void Playback::Enter() {
+  ServerInfoS& info = state_.info();
+  // A start that the player gave together with the mode is kept.
+  if (const PlaybackCommand command = info.ReaderCommand; command != PlaybackCommand::kStart) {
+    info.ReaderCommand.Change(command, PlaybackCommand::kIdle);
+  }
+  info.device_fill_level = 0;
+  table_.Clear();
+  ReadPlaybackHeaders();
+  NotifyClients(state_, Notice::kSetTime, 0);
+  std::this_thread::sleep_for(kEnteringPause);
+  NotifyClients(state_, Notice::kFileMode, 1);
+  info.ReaderMode.Change(PlaybackMode::kEnter, PlaybackMode::kPlayback);
+}
+
+void Playback::ReadPlaybackHeaders() {
+  const QString folder = platform::ReadPathField(state_.info().ReaderFolder);
+  if (std::exchange(folder_, folder) != folder) table_.Clear();
+  record_.reset();
+  channels_ = record_.emplace(folder, state_.info()).Channels();
+  table_.Build(channels_);
+}
+
+void Playback::Start() {
+  ServerInfoS& info = state_.info();
+  ReadPlaybackHeaders();
+  position_s_ = RequestedPositionS();
+  {
+    const auto lock = state_.LockTables();  // Keeps publishers out of their rings.
+    table_.Commit();
+    for (ChannelRings* rings : table_.Listed()) rings->MoveTo(rings->SampleAt(position_s_));
+  }
+  info.positioned = {};
+  info.ReaderCommand.Change(PlaybackCommand::kStart,
+                            record_->HasHeaders() ? PlaybackCommand::kPlaying : PlaybackCommand::kIdle);
+  NotifyClients(state_, Notice::kStartFile, 0);
+}
+
+void Playback::Stop() {
+  record_.reset();
+  state_.info().ReaderCommand.Change(PlaybackCommand::kStop, PlaybackCommand::kIdle);
+}
+
+void Playback::Seek() {
+  ServerInfoS& info = state_.info();
+  const double requested_s = RequestedPositionS();
+  info.ReaderCommand.Change(PlaybackCommand::kSeek, PlaybackCommand::kIdle);
+  if (!record_ || info.FileChan[0].Valid == 0) {
+    ReadPlaybackHeaders();
+    NotifyClients(state_, Notice::kModify, kRebuiltBySeek);
+  }
+  const double target_s = requested_s > 0 ? requested_s + kSeekMarginS : kSeekToStartS;
+  const double window_s = std::min({kPreloadS, kMostPreloadSamples / ChannelRateHz(info, 0), target_s});
+  position_s_ = target_s - window_s;
+  const auto whole_s = static_cast<int>(std::min<double>(target_s, kLatestNotifiedS));
+  NotifyClients(state_, Notice::kSetTime, whole_s * kMillisecondsPerSecond);
+  PlayBlock(window_s);
+}
+
+bool Playback::AllReadersAreReady() const {
+  return std::ranges::none_of(state_.info().ClientSlot, [](const ClientSlotS& slot) {
+    return IsConnected(slot) && slot.kind == ConnectKind::kReader && slot.reading == 0;
+  });
+}
+
+void Playback::PlayBlock(double length_s) {
+  ServerInfoS& info = state_.info();
+  info.playback_busy = 1;
+  for (ClientSlotS& slot : info.ClientSlot) {
+    if (IsConnected(slot) && slot.kind != ConnectKind::kDac) slot.reading = 0;
+  }
+
+  const double end_s = position_s_ + length_s;
+  bool ended = !record_ || !record_->HasHeaders() || position_s_ >= record_->DurationS();
+  if (!ended) {
+    for (int channel = 0; channel < std::ssize(channels_); ++channel) {
+      info.positioned[channel] = info.use_marks[channel] > 0;
+      if (info.positioned[channel] == 0) continue;
+      info.use_marks[channel].Add(-1);
+      ended |= !record_->Play(channel, position_s_, end_s, *table_.Listed()[channel]);
+    }
+    record_->PlayGpsText(position_s_, end_s);
+  }
+  table_.Commit();
+
+  position_s_ = end_s;
+  // Neither word may wipe out a command, or its position, that the player gave during the block.
+  if (const PlaybackCommand command = info.ReaderCommand;
+      command == PlaybackCommand::kPlaying || command == PlaybackCommand::kIdle) {
+    info.ReaderPosition = static_cast<float>(position_s_);
+    if (ended) info.ReaderCommand.Change(command, PlaybackCommand::kStop);
+  }
+  info.playback_busy = 0;
+}
+
+double Playback::RequestedPositionS() const {
+  const float position_s = state_.info().ReaderPosition;
+  return position_s > 0 ? std::min<double>(position_s, INT32_MAX) : 0;
+}
+
+}  // namespace qelora::acqserver

@@ -1,0 +1,164 @@
+#include "server/acqserver/rings/channel_rings.h"
+
+#include <cmath>
+#include <limits>
+
+#include "dsp/decimator.h"
+#include "server/acqserver/rings/decade_filter.h"
+
+namespace qelora::acqserver {
+namespace {
+
+constexpr std::int64_t kStep = 10;
+
+/// The filter leaves this many samples of a decade pending. Readers' lag of kDecadeLagSamples rests on it.
+constexpr std::int64_t kHeldBack = kDecadeFilterLength + kStep;
+
+/// How many samples of the next decade begin before sample `count`.
+constexpr std::int64_t StepsIn(std::int64_t count) {
+  return count > 0 ? (count + kStep - 1) / kStep : 0;
+}
+
+}  // namespace
+
+ChannelRings::ChannelRings(const platform::NamedMapping& mapping, int block) : mapping_(&mapping), block_(block) {
+  detached_.RingSize = kRingSizes;
+  for (int decade = 0; decade < kDecades; ++decade) detached_.RingOffset[decade] = RingOffsetInMapping(block, decade);
+}
+
+void ChannelRings::Detach() {
+  if (descriptor_) detached_ = *descriptor_;
+}
+
+void ChannelRings::Attach(ChanEntryS& entry, PhysChanS& descriptor) {
+  entry_ = &entry;
+  if (descriptor_ != &descriptor) descriptor = detached_;
+  descriptor_ = &descriptor;
+}
+
+std::int64_t ChannelRings::SampleAt(double time_s) const {
+  constexpr double kBeyondAnyRecord = 0x1p56;
+  return std::llround(std::min(time_s * RateHz(), kBeyondAnyRecord));
+}
+
+void ChannelRings::Commit() {
+  if (!std::exchange(uncommitted_, false)) return;
+  StorePositions();
+  descriptor_->WrittenCount = Count();
+}
+
+void ChannelRings::TakePublished() {
+  const std::int32_t added = descriptor_->AddedCount;
+  if (added == 0) return;
+  descriptor_->AddedFlag = 1;
+  const std::int64_t first = descriptor_->WrittenCount;
+  if (added > 0 && first >= 0 && entry_->Kind != ChannelKind::kPulse) {
+    if (Count() == 0) StartAt(first);
+    if (first < Count()) RewindTo(first);
+    SkipLostUpTo(first + added - kRingSizes[0]);
+    counts_[0] = first + added;
+    Cascade();
+    StorePositions();
+  }
+  descriptor_->WrittenCount = first + added;
+  descriptor_->AddedCount.Add(-added);
+  descriptor_->AddedFlag = 0;
+}
+
+void ChannelRings::SetTime(double time_s) {
+  descriptor_->StartCount = SampleAt(time_s) - Count();
+  descriptor_->StartWrittenCount = 0;
+}
+
+void ChannelRings::MoveTo(std::int64_t count) {
+  if (count > Count() || count < Count() - kRingSizes[0]) {
+    Clear();
+    StartAt(count);
+  } else {
+    RewindTo(count);
+  }
+  descriptor_->VirtWriteEnd = count;
+  uncommitted_ = true;
+  Commit();
+}
+
+void ChannelRings::Clear() {
+  counts_ = {};
+  uncommitted_ = false;
+  decimating_ = true;
+  descriptor_->WrittenCount = 0;
+  descriptor_->StartCount = 0;
+  descriptor_->StartWrittenCount = 0;
+  descriptor_->VirtWriteEnd = 0;
+  descriptor_->AddedCount = 0;
+  StorePositions();
+  mapping_->Discard(RingOffsetInMapping(block_, 0) * sizeof(float), kRingBlockSamples * sizeof(float));
+}
+
+std::span<float> ChannelRings::Ring(int decade) const {
+  return {mapping_->As<float>() + RingOffsetInMapping(block_, decade), static_cast<std::size_t>(kRingSizes[decade])};
+}
+
+std::span<float> ChannelRings::Room(int decade) const {
+  return Ring(decade).subspan(RingPosition(counts_[decade], kRingSizes[decade]));
+}
+
+void ChannelRings::Cascade() {
+  if (!decimating_) return StartAt(Count());
+  for (int decade = 0; decade + 1 < kDecades; ++decade) DecimateFrom(decade);
+}
+
+void ChannelRings::DecimateFrom(int decade) {
+  const std::span<const float> ring = Ring(decade);
+  const std::int64_t due = StepsIn(counts_[decade] - kHeldBack);
+  std::int64_t& made = counts_[decade + 1];
+  std::array<float, 2 * kDecadeFilterLength> seam;
+  while (made < due) {
+    std::span<const float> input = ring.subspan(RingPosition(made * kStep, kRingSizes[decade]));
+    if (input.size() < kDecadeFilterLength) {
+      const auto head = std::ranges::copy(input, seam.begin()).out;
+      std::copy_n(ring.begin(), seam.end() - head, head);
+      input = seam;
+    }
+    const std::span<float> room = Room(decade + 1);
+    made += dsp::Decimate(input, kDecadeFilter, kStep, room.first(std::min<std::size_t>(room.size(), due - made)));
+  }
+}
+
+void ChannelRings::StartAt(std::int64_t count) {
+  counts_[0] = count;
+  for (int decade = 1; decade < kDecades; ++decade) counts_[decade] = StepsIn(counts_[decade - 1]);
+}
+
+void ChannelRings::RewindTo(std::int64_t count) {
+  counts_[0] = count;
+  for (int decade = 1; decade < kDecades; ++decade) {
+    counts_[decade] = std::min(counts_[decade], StepsIn(counts_[decade - 1]));
+  }
+}
+
+/// Samples before `count` have left decade 0. If the filter never saw them, the other decades read NaN there.
+void ChannelRings::SkipLostUpTo(std::int64_t count) {
+  if (count <= counts_[1] * kStep) return;
+  const auto reached = counts_;
+  StartAt(count);
+  for (int decade = 1; decade < kDecades; ++decade) {
+    const std::int32_t size = kRingSizes[decade];
+    for (std::int64_t n = std::max(reached[decade], counts_[decade] - size); n < counts_[decade]; ++n) {
+      Ring(decade)[RingPosition(n, size)] = std::numeric_limits<float>::quiet_NaN();
+    }
+  }
+}
+
+void ChannelRings::StorePositions() {
+  for (int decade = 0; decade < kDecades; ++decade) {
+    const std::int64_t count = counts_[decade];
+    const std::int64_t filtered = decade + 1 < kDecades ? std::min(count, counts_[decade + 1] * kStep) : count;
+    descriptor_->PointFile[decade] = RingPosition(count, kRingSizes[decade]);
+    descriptor_->FilterPos[decade] = RingPosition(filtered, kRingSizes[decade]);
+    descriptor_->PendingCount[decade] = static_cast<std::int32_t>(count - filtered);
+  }
+  descriptor_->OldPointFile = descriptor_->PointFile[0];
+}
+
+}  // namespace qelora::acqserver

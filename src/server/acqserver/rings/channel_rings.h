@@ -1,0 +1,109 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "dsp/convert.h"
+#include "dsp/statistics.h"
+#include "platform/named_mapping.h"
+#include "server/acqserver/server_block.h"
+
+namespace qelora::acqserver {
+
+/// The writing side of one channel: its block of five rings and the cascade of filters between them.
+///
+/// Sample j of a decade is the filter applied from sample 10 j of the decade before, so five counts are the whole
+/// state, and every position in the shared descriptor follows from them. Readers see nothing new until Commit.
+class ChannelRings {
+ public:
+  /// The block's memory must be zero.
+  ChannelRings(const platform::NamedMapping& mapping, int block);
+
+  /// Moving to another list index takes two steps, since that place may still hold another channel's descriptor.
+  void Detach();
+  void Attach(ChanEntryS& entry, PhysChanS& descriptor);
+
+  ChanEntryS& entry() const { return *entry_; }
+  std::int64_t Count() const { return counts_[0]; }
+  /// The channel time just after the newest sample.
+  double Time() const { return static_cast<double>(descriptor_->StartCount + Count()) / RateHz(); }
+
+  /// How many samples of the channel lie between time zero and `time_s`.
+  std::int64_t SampleAt(double time_s) const;
+
+  /// Appends any number of samples as `raw` * `gain` - `offset`.
+  template <typename Raw>
+  void Append(std::span<const Raw> raw, float gain = 1, float offset = 0);
+
+  /// Appends a converter's counts by the entry's scale, and notes their peak.
+  template <typename Raw>
+  void AppendCounts(std::span<const Raw> counts, float attenuation = 1) {
+    NotePeak(dsp::MinMax(counts).Peak() / entry_->MaxLevel);
+    Append(counts, entry_->Gain * attenuation, entry_->Offset);
+  }
+
+  /// Lowers the entry's level once for each block, and raises it to a peak, given as a fraction of full scale.
+  void DecayLevel(double factor) { entry_->CurLevel = entry_->CurLevel * factor; }
+  void NotePeak(double level) { entry_->CurLevel = std::max(entry_->CurLevel.Load(), level); }
+
+  /// Shows readers what was appended.
+  void Commit();
+
+  /// Decimates and commits what a publisher has handed over, if anything.
+  void TakePublished();
+
+  /// Makes `time_s` the time just after the newest sample.
+  void SetTime(double time_s);
+  void ShiftTime(std::int64_t samples) { descriptor_->StartCount.Add(samples); }
+
+  /// Goes on at sample number `count`. What lies before stays if it joins up, and is zero otherwise.
+  void MoveTo(std::int64_t count);
+
+  /// Forgets all samples and the time, and gives the memory back.
+  void Clear();
+
+  /// Leaves decades 1 to 4 alone, which spares the processor at the highest rates.
+  void SetDecimating(bool on) { decimating_ = on; }
+
+ private:
+  /// A longer block could overtake samples that the filter still needs.
+  static constexpr std::size_t kLongestPiece = kRingSizes[0] / 2;
+
+  float RateHz() const { return entry_->Freq > 0 ? static_cast<float>(entry_->Freq) : kFallbackRateHz; }
+  std::span<float> Ring(int decade) const;
+  /// From the decade's write position to the end of its ring.
+  std::span<float> Room(int decade) const;
+
+  void Cascade();
+  void DecimateFrom(int decade);
+  void StartAt(std::int64_t count);
+  void RewindTo(std::int64_t count);
+  void SkipLostUpTo(std::int64_t count);
+  void StorePositions();
+
+  const platform::NamedMapping* mapping_;
+  int block_;
+  ChanEntryS* entry_ = nullptr;
+  PhysChanS* descriptor_ = nullptr;
+  PhysChanS detached_{};
+  std::array<std::int64_t, kDecades> counts_{};
+  bool uncommitted_ = false;
+  bool decimating_ = true;
+};
+
+template <typename Raw>
+void ChannelRings::Append(std::span<const Raw> raw, float gain, float offset) {
+  while (!raw.empty()) {
+    const std::span<float> room = Room(0);
+    const auto piece = raw.first(std::min({raw.size(), room.size(), kLongestPiece}));
+    dsp::Convert(piece, room, gain, offset);
+    counts_[0] += std::ssize(piece);
+    Cascade();
+    raw = raw.subspan(piece.size());
+    uncommitted_ = true;
+  }
+}
+
+}  // namespace qelora::acqserver

@@ -1,0 +1,161 @@
+#include "server/acqserver/rings/channel_table.h"
+
+#include <algorithm>
+
+#include "server/acqserver/journal.h"
+#include "server/acqserver/rings/published_channels.h"
+
+namespace qelora::acqserver {
+
+ChannelTable::ChannelTable(const SharedState& state, const platform::NamedMapping& mapping) : state_(state) {
+  if (!mapping.IsFresh()) mapping.Discard(0, mapping.Bytes().size());
+  blocks_.reserve(kMaxChannels);
+  for (int block = 0; block < kMaxChannels; ++block) blocks_.push_back({ChannelRings(mapping, block), std::nullopt});
+}
+
+bool ChannelTable::Build(const std::vector<Channel>& own) {
+  auto lock = state_.LockTables();
+  const std::span<VirtChanS> published = OrderVirtualChannels(state_);
+  const bool overflows = own.size() + published.size() >= kMaxChannels;
+
+  std::vector<Block*> blocks = KeepBlocks(own, published);
+  std::vector<Channel> channels(own.begin(), own.begin() + std::min(own.size(), blocks.size()));
+  own_count_ = channels.size();
+  for (VirtChanS& record : published) {
+    record.list_index = channels.size() < blocks.size() ? static_cast<int>(channels.size()) : -1;
+    if (record.list_index < 0) continue;
+    state_.info().FileChan[record.list_index].rate_hz = record.rate_hz;
+    channels.push_back(PublishedChannel(record, static_cast<int>(channels.size() - own_count_)));
+  }
+
+  bool gained_input = false;
+  for (std::size_t index = 0; index < blocks.size(); ++index) {
+    if (blocks[index]) continue;
+    blocks[index] = Claim(SpareBlock(), channels[index].Key());
+    gained_input |= channels[index].source == Source::kInput;
+  }
+  Write(channels, blocks);
+  WriteCounts(channels);
+
+  lock.unlock();
+  if (overflows) ReportOverflow();
+  return gained_input;
+}
+
+bool ChannelTable::HasPublished() const {
+  const auto lock = state_.LockTables();
+  return std::ranges::any_of(state_.info().VirtChan, &VirtChanS::owner);
+}
+
+void ChannelTable::Commit() {
+  for (ChannelRings* rings : std::span(listed_).subspan(own_count_)) rings->TakePublished();
+  // Backwards, for the many readers that take the time of all their channels from the first.
+  for (std::size_t index = own_count_; index-- > 0;) listed_[index]->Commit();
+}
+
+void ChannelTable::Clear() {
+  const auto lock = state_.LockTables();
+  for (Block& block : blocks_) {
+    if (block.owner) block.rings.Clear();
+  }
+}
+
+void ChannelTable::ReportOverflow() {
+  if (!std::exchange(overflow_reported_, true)) JournalError("Слишком большое количество каналов");
+}
+
+/// The blocks of the channels that have one already, by new list index; null for the others. Frees the rest.
+std::vector<ChannelTable::Block*> ChannelTable::KeepBlocks(const std::vector<Channel>& own,
+                                                           std::span<const VirtChanS> published) {
+  for (Block& block : blocks_) block.listed = false;
+  std::vector<Block*> kept(std::min<std::size_t>(own.size() + published.size(), kMaxChannels));
+  for (std::size_t index = 0; index < kept.size(); ++index) {
+    if (index < own.size()) {
+      const ChannelKey key = own[index].Key();
+      const auto found =
+          std::ranges::find_if(blocks_, [&](Block& block) { return !block.listed && block.owner == key; });
+      if (found != blocks_.end()) kept[index] = Claim(*found, key);
+    } else {
+      // A publisher may renumber its channels and choose their identities, so the old index is the safer guide.
+      const VirtChanS& record = published[index - own.size()];
+      const auto before = static_cast<std::size_t>(record.list_index);
+      if (before >= own_count_ && before < listed_blocks_.size() && !listed_blocks_[before]->listed) {
+        kept[index] = Claim(*listed_blocks_[before], {Source::kPublisher, record.id});
+      }
+    }
+  }
+  for (Block& block : blocks_) {
+    if (block.listed || !block.owner || block.owner->source == Source::kInput) continue;
+    block.rings.Clear();
+    block.owner.reset();
+  }
+  return kept;
+}
+
+ChannelTable::Block* ChannelTable::Claim(Block& block, ChannelKey owner) {
+  block.owner = owner;
+  block.listed = true;
+  return &block;
+}
+
+/// A free block, or else that of an input which is no longer listed.
+ChannelTable::Block& ChannelTable::SpareBlock() {
+  const auto free = std::ranges::find_if(blocks_, [](const Block& block) { return !block.owner; });
+  if (free != blocks_.end()) return *free;
+  Block& unlisted = *std::ranges::find(blocks_, false, &Block::listed);
+  unlisted.rings.Clear();
+  return unlisted;
+}
+
+void ChannelTable::Write(const std::vector<Channel>& channels, const std::vector<Block*>& blocks) {
+  ServerInfoS& info = state_.info();
+  std::vector<ChanEntryS> entries;
+  for (std::size_t index = 0; index < channels.size(); ++index) {
+    entries.push_back(channels[index].entry);
+    if (std::ranges::count(listed_blocks_, blocks[index]) != 0) {
+      entries.back().CurLevel = blocks[index]->rings.entry().CurLevel.Load();
+    }
+  }
+  for (Block& block : blocks_) block.rings.Detach();
+
+  listed_blocks_ = blocks;
+  listed_.clear();
+  std::size_t index = 0;
+  for (; index < channels.size(); ++index) {
+    ChanParamS parameters = channels[index].parameters;
+    parameters.ChanId = entries[index].ChanId;
+    info.ChanParam[entries[index].ParamIndex] = parameters;
+    info.ChanEntry[index] = entries[index];
+    blocks[index]->rings.Attach(info.ChanEntry[index], info.PhysChan[index]);
+    listed_.push_back(&blocks[index]->rings);
+  }
+  for (Block& block : blocks_) {
+    if (block.listed) continue;
+    block.rings.Attach(info.ChanEntry[index], info.PhysChan[index]);
+    ++index;
+  }
+}
+
+void ChannelTable::WriteCounts(const std::vector<Channel>& channels) {
+  ServerInfoS& info = state_.info();
+  std::array<std::int32_t, kMaxDacChannels> index_of_request{};
+  for (int index = 0; index < std::ssize(channels); ++index) {
+    if (channels[index].dac_request >= 0) index_of_request[channels[index].dac_request] = index;
+  }
+  for (int request = 0; request < kMaxDacChannels; ++request) {
+    info.DacReq[request].list_index = index_of_request[request];
+  }
+
+  const auto count = [&](Source source) {
+    return static_cast<int>(std::ranges::count(channels, source, &Channel::source));
+  };
+  info.DemoMode = count(Source::kDemo) > 0;
+  info.adc_channel_count = count(Source::kInput) + count(Source::kDemo) + count(Source::kFile);
+  info.playback_channel_count = count(Source::kFile);
+  info.dac_channel_count = count(Source::kOutput);
+  info.dac_echo_enabled = count(Source::kOutput) > 0;
+  info.virtual_channel_count = count(Source::kPublisher);
+  info.QuanChan = static_cast<int>(channels.size());
+}
+
+}  // namespace qelora::acqserver

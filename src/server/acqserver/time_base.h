@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QDateTime>
+#include <cstdint>
+
+#include "server/acqserver/server_block.h"
+
+namespace qelora::acqserver {
+
+TimeRecord ToTimeRecord(const QDateTime& moment);
+
+/// When the modules are to start.
+struct StartPlan {
+  double channel_time_s = 0;      ///< Of their first sample.
+  std::uint64_t start_ticks = 0;  ///< For QxSetStartTime; 0 starts them at once.
+  bool moves_time_zero = false;
+};
+
+/// Keeps time zero in the block, and watches the GPS words that can move it.
+class TimeBase {
+ public:
+  explicit TimeBase(ServerInfoS& info) : info_(info) {}
+
+  /// Whether the receiver has just become usable, so that the modules should start anew by its time.
+  bool GpsAsksForStart();
+
+  /// Notes a start of the modules. Time zero is set when there is none, and moves to a start that GPS times, unless
+  /// that only `resumes` after a stop request.
+  StartPlan PlanStart(bool resumes);
+
+  /// The channel time by the computer's clock.
+  double Now() const;
+
+ private:
+  bool IsGpsUsable() const { return info_.gps_sync_enabled != 0 && info_.gps_satellites > 0; }
+
+  ServerInfoS& info_;
+  bool gps_was_enabled_ = false;
+};
+
+}  // namespace qelora::acqserver
