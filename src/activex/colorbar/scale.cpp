@@ -1,0 +1,114 @@
+#include "activex/colorbar/scale.h"
+
+#include <algorithm>
+#include <array>
+
+#include "activex/chart/color_ramp.h"
+#include "activex/chart/label.h"
+#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/ticks.h"
+#include "activex/common/bevel.h"
+
+namespace qelora::colorbar {
+namespace {
+
+using chart::Zone;
+
+constexpr double kClickScroll = 1.0 / 6;
+constexpr double kClickZoom = 0.8;
+constexpr double kWheelScroll = 0.01;
+constexpr double kWheelZoom = 0.98;
+constexpr int kFontPixels = 12;
+
+/// The area inside the border: the colours fill its left half and the labels its right half.
+QRect Face(QSize size) {
+  return {activex::kBevelWidth, activex::kBevelWidth, size.width() - 5, std::max(size.height() - 5, 1)};
+}
+
+int Middle(const QRect& face) {
+  return (face.right() + 1) / 2;
+}
+
+int RowOf(double value, const Scale& scale, const QRect& face) {
+  return face.bottom() - chart::Truncate((value - scale.bottom) / scale.span * (face.height() - 1) + 0.5);
+}
+
+void DrawColors(QPainter& painter, const Scale& scale, const QRect& face) {
+  const chart::Ramp ramp = scale.grey == 1 ? chart::Ramp::kGrey : chart::Ramp::kColor;
+  for (int row = 0; row < face.height(); ++row) {
+    const double level = static_cast<double>(face.height() - row) / face.height();
+    painter.fillRect(face.left() + 2, face.top() + row, Middle(face) - 10, 1, QColor(chart::RampColor(level, ramp)));
+  }
+}
+
+void DrawTicks(QPainter& painter, const Scale& scale, const QRect& face) {
+  constexpr int kTickLength = 10;
+  const double step = chart::DecadeStep(scale.span, chart::Divisions(face.height(), 4));
+  for (const auto& [tick_step, thickness] : {std::pair(step, 1), std::pair(5 * step, 2)}) {
+    for (const double value : chart::Ticks(scale.bottom, scale.span, tick_step)) {
+      painter.fillRect(Middle(face) - 8, RowOf(value, scale, face) - thickness / 2, kTickLength, thickness,
+                       activex::FromOleColor(scale.ticks));
+    }
+  }
+}
+
+void DrawLabels(QPainter& painter, const Scale& scale, const QRect& face) {
+  QFont font("Arial");
+  font.setPixelSize(kFontPixels);
+  painter.setFont(font);
+  painter.setPen(activex::FromOleColor(scale.digits));
+  const int height = painter.fontMetrics().height();
+  const int left = Middle(face) + 3;  // Clear of the ticks.
+  const double step = chart::NiceStep(scale.span, chart::Divisions(face.height(), 5), 5);
+  int free_above = face.bottom() + 1;
+  for (const double value : chart::Ticks(scale.bottom, scale.span, step)) {
+    // A label stands on its tick, or hangs from it where there is no room above.
+    const int row = RowOf(value, scale, face);
+    const int top = row - height >= face.top() ? row - height : row + height / 8;
+    if (top + height > free_above) continue;
+    free_above = top;
+    const QRect box(left, top, face.right() + 1 - left, height);
+    chart::DrawLabel(painter, box, Qt::AlignLeft, chart::TickLabel(value, step));
+  }
+}
+
+}  // namespace
+
+void Scale::Click(Zone zone) {
+  if (zone == Zone::kScrollUp) bottom += kClickScroll * span;
+  if (zone == Zone::kScrollDown) bottom -= kClickScroll * span;
+  if (zone == Zone::kZoomInY) Zoom(kClickZoom);
+  if (zone == Zone::kZoomOutY) Zoom(1 / kClickZoom);
+}
+
+void Scale::Wheel(Zone zone, bool forwards) {
+  if (zone == Zone::kScrollUp || zone == Zone::kScrollDown) bottom += (forwards ? kWheelScroll : -kWheelScroll) * span;
+  if (zone == Zone::kZoomInY || zone == Zone::kZoomOutY) Zoom(forwards ? kWheelZoom : 1 / kWheelZoom);
+}
+
+void Scale::Zoom(double factor) {
+  bottom += span * (1 - factor) / 2;
+  span *= factor;
+}
+
+Zone ZoneAt(QSize size, int y) {
+  constexpr std::array kZones{Zone::kScrollUp, Zone::kZoomInY, Zone::kZoomOutY, Zone::kScrollDown, Zone::kAutoScale};
+  const QRect face = Face(size);
+  const auto fifth = (y - face.top()) * std::ssize(kZones) / face.height();
+  return fifth >= 0 && fifth < std::ssize(kZones) ? kZones[fifth] : Zone::kNone;
+}
+
+void DrawScale(QPainter& painter, const Scale& scale, QSize size) {
+  const QRect bounds(QPoint(), size);
+  const QRect face = Face(size);
+  painter.fillRect(bounds, activex::FromOleColor(scale.background));
+  painter.save();
+  painter.setClipRect(face);
+  DrawColors(painter, scale, face);
+  DrawTicks(painter, scale, face);
+  DrawLabels(painter, scale, face);
+  painter.restore();
+  activex::DrawBevel(painter, bounds, activex::Relief::kSunken);
+}
+
+}  // namespace qelora::colorbar
