@@ -1,0 +1,59 @@
+#include "activex/grid/curves.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace qelora::grid {
+namespace {
+
+constexpr int kInitialPoints = 100;
+
+void CopyAndExtend(std::span<const float> values, std::span<float> target) {
+  if (values.empty()) return;
+  const auto rest = std::copy_n(values.begin(), std::min(values.size(), target.size()), target.begin());
+  std::fill(rest, target.end(), values.back());
+}
+
+}  // namespace
+
+Curves::Curves() {
+  Reshape(kInitialPoints, 1);
+  styles_[0].shown = true;
+}
+
+void Curves::Reshape(int size, int count) {
+  size_ = std::clamp(size, 1, kMaxPoints);
+  count_ = std::clamp(count, 1, kMaxCurves);
+  samples_ = std::vector<float>(size_ * count_);
+
+  const int kept = std::min<int>(size_, coordinates_.size());
+  coordinates_.resize(size_);
+  coordinates_.shrink_to_fit();
+  std::iota(coordinates_.begin() + kept, coordinates_.end(), static_cast<float>(kept));
+}
+
+void Curves::Load(int curve, std::span<const float> values, float substitute) {
+  const auto target = std::span(samples_).subspan(curve * size_, size_);
+  CopyAndExtend(values, target);
+  std::ranges::replace_if(
+      target, [](float value) { return !std::isfinite(value); }, substitute);
+}
+
+void Curves::LoadCoordinates(std::span<const float> values) {
+  CopyAndExtend(values, coordinates_);
+}
+
+std::span<const float> Curves::Samples(int curve) const {
+  return std::span(samples_).subspan(curve * size_, size_);
+}
+
+std::vector<int> Curves::Shown() const {
+  std::vector<int> shown;
+  for (int curve = 0; curve < count_; ++curve) {
+    if (styles_[curve].shown) shown.push_back(curve);
+  }
+  return shown;
+}
+
+}  // namespace qelora::grid

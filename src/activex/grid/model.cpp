@@ -1,0 +1,147 @@
+#include "activex/grid/model.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "activex/chart/columns.h"
+#include "activex/chart/pixel_canvas.h"
+
+namespace qelora::grid {
+namespace {
+
+using chart::Truncate;
+using chart::Zone;
+
+constexpr int kSplineLineType = 4;
+constexpr double kClickScroll = 1.0 / 6;
+constexpr double kClickZoom = 0.8;
+constexpr double kWheelScroll = 0.01;
+constexpr double kWheelZoom = 0.98;
+constexpr double kLogarithmicRangeDb = 100;
+
+}  // namespace
+
+void Model::Settle() {
+  window.Repair();
+  cursor = std::clamp(cursor, 0, curves.size() - 1);
+}
+
+bool Model::UsesOwnCoordinates() const {
+  return (axis_flags & kOwnCoordinates) && !(axis_flags & kAlwaysUniformXLabels) && last_line_type != kSplineLineType;
+}
+
+double Model::ShownX(int index) const {
+  return UsesOwnCoordinates() ? curves.Coordinates()[index] : window.XOf(index, curves.size());
+}
+
+CursorBand Model::Cursor() const {
+  const double points_from_left = cursor - FirstIndexInView();
+  const int offset = Truncate(points_from_left * PixelsPerPoint());
+  return {plot.left() + offset + 1, std::max(1, Truncate((points_from_left + 1) * PixelsPerPoint() - offset))};
+}
+
+void Model::KeepCursorInView() {
+  cursor = std::max(cursor, Truncate(window.IndexAt(window.left, curves.size())));
+  cursor = std::min(cursor, Truncate(window.IndexAt(window.left + window.width, curves.size())));
+  cursor = std::clamp(cursor, 0, curves.size() - 1);
+}
+
+void Model::StepCursor(int points) {
+  cursor += points;
+  KeepCursorInView();
+}
+
+void Model::ApproachCursor(int column) {
+  const CursorBand band = Cursor();
+  const int points = std::max(1, Truncate(std::abs(column - band.column) / 5.0 / PixelsPerPoint()));
+  if (column > band.column + band.width) StepCursor(points);
+  if (column < band.column) StepCursor(-points);
+}
+
+void Model::AutoScaleY() {
+  int end = Truncate(window.IndexAt(window.left + window.width, curves.size()));
+  if (visible_points >= 0) end = std::min(end, visible_points);
+  end = std::clamp(end, 1, curves.size());
+  const int begin = std::clamp(Truncate(window.IndexAt(window.left, curves.size())), 0, end - 1);
+
+  chart::ValueRange range{static_cast<float>(window.upper_limit), static_cast<float>(window.lower_limit)};
+  const std::vector<int> shown = curves.Shown();
+  for (const int curve : shown) range = chart::MinMax(curves.Samples(curve).subspan(begin, end - begin), range);
+  if (shown.empty()) range = {0, 0};
+
+  const double padding = range.min == range.max ? 1 : 0;
+  const double high = range.max + padding;
+  const double low = range.min - padding;
+  window.FitY(logarithmic ? std::max(low, high - kLogarithmicRangeDb) : low, high);
+  KeepCursorInView();
+}
+
+void Model::Click(Zone zone) {
+  switch (zone) {
+    case Zone::kScrollUp:
+      return window.ScrollY(kClickScroll);
+    case Zone::kScrollDown:
+      return window.ScrollY(-kClickScroll);
+    case Zone::kZoomInY:
+      return window.ZoomY(kClickZoom);
+    case Zone::kZoomOutY:
+      return window.ZoomY(1 / kClickZoom);
+    case Zone::kScrollLeft:
+      return ScrollX(-kClickScroll);
+    case Zone::kScrollRight:
+      return ScrollX(kClickScroll);
+    case Zone::kZoomInX:
+      return ZoomX(kClickZoom);
+    case Zone::kZoomOutX:
+      return ZoomX(1 / kClickZoom);
+    case Zone::kAutoScale:
+      return AutoScaleY();
+    case Zone::kPlot:
+    case Zone::kNone:
+      return;
+  }
+}
+
+void Model::Wheel(Zone zone, bool forwards) {
+  const double share = forwards ? kWheelScroll : -kWheelScroll;
+  const double factor = forwards ? kWheelZoom : 1 / kWheelZoom;
+  switch (zone) {
+    case Zone::kPlot:
+      return StepCursor(forwards ? 1 : -1);
+    case Zone::kScrollUp:
+    case Zone::kScrollDown:
+      return window.ScrollY(share);
+    case Zone::kZoomInY:
+    case Zone::kZoomOutY:
+      return window.ZoomYFine(factor);
+    case Zone::kScrollLeft:
+    case Zone::kScrollRight:
+      return ScrollX(share);
+    case Zone::kZoomInX:
+    case Zone::kZoomOutX:
+      return ZoomX(factor);
+    case Zone::kAutoScale:
+    case Zone::kNone:
+      return;
+  }
+}
+
+double Model::PixelsPerPoint() const {
+  return (plot.width() - 3) / window.PointsInView(curves.size());
+}
+
+double Model::FirstIndexInView() const {
+  return std::max(0.0, window.IndexAt(window.left, curves.size()));
+}
+
+void Model::ScrollX(double share) {
+  window.ScrollX(share);
+  KeepCursorInView();
+}
+
+void Model::ZoomX(double factor) {
+  window.ZoomX(factor, static_cast<double>(Cursor().column - plot.left()) / plot.width(), curves.size());
+  KeepCursorInView();
+}
+
+}  // namespace qelora::grid
