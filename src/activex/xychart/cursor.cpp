@@ -1,0 +1,87 @@
+#include "activex/xychart/cursor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "activex/chart/pixel_canvas.h"
+#include "platform/numbers.h"
+
+namespace qelora::xychart {
+namespace {
+
+/// The cursor's place in the plot, from 0 to 1 on each axis.
+QPointF CursorShares(const Model& model) {
+  constexpr int kInset = 4;
+  const QRect& plot = model.plot;
+  const int x = model.cursor.x() < plot.left() ? kInset : std::min(model.cursor.x() - plot.left(), plot.width());
+  const int y = std::clamp(model.cursor.y() - plot.top(), 0, plot.height());
+  return {static_cast<double>(x) / plot.width(), 1 - static_cast<double>(y) / plot.height()};
+}
+
+Reading ReadTimePlot(const Model& model) {
+  const Axis& time = model.axes[kTime];
+  const int length = model.points.length();
+  const double from_limit = time.ValueAt(CursorShares(model).x()) - time.lower_limit;
+  const int place = std::clamp(chart::Truncate(from_limit / model.TimePerPlace()), 0, length - 1);
+  if (model.left_right) return {place, time.lower_limit + place * model.TimePerPlace()};
+  return {length - 1 - place, time.lower_limit + (place + 1) * model.TimePerPlace()};
+}
+
+std::optional<int> NearestPoint(const Model& model) {
+  const Plane& plane = model.plane();
+  const Axis& horizontal = model.axes[plane.horizontal];
+  const Axis& vertical = model.axes[plane.vertical];
+  const QPointF shares = CursorShares(model);
+  const QPointF target(horizontal.ValueAt(shares.x()), vertical.ValueAt(shares.y()));
+
+  std::optional<int> nearest;
+  double least = std::pow(horizontal.Range(), 2) + std::pow(vertical.Range(), 2);
+  auto x = model.points[plane.horizontal].begin();
+  auto y = model.points[plane.vertical].begin();
+  for (int i = 0, count = model.points.count(); i < count; ++i, ++x, ++y) {
+    const QPointF offset = QPointF(*x, *y) - target;
+    if (const double distance = QPointF::dotProduct(offset, offset); distance <= least) {
+      least = distance;
+      nearest = i;
+    }
+  }
+  return nearest;
+}
+
+}  // namespace
+
+std::optional<Reading> ReadCursor(const Model& model) {
+  if (model.points.count() < 1) return std::nullopt;
+  if (model.plane().IsTimePlot()) return ReadTimePlot(model);
+  const std::optional<int> index =
+      model.marker ? std::clamp(*model.marker, 0, model.points.count() - 1) : NearestPoint(model);
+  if (!index) return std::nullopt;
+  return Reading{*index, model.axes[kTime].upper_limit - *index * model.TimePerPlace()};
+}
+
+QString ReadoutText(const Model& model, const Reading& reading) {
+  QString text = platform::FormatNumber(model.axes[kTime].format, reading.time);
+  for (const AxisId axis : {model.plane().horizontal, model.plane().vertical}) {
+    if (axis == kTime) continue;
+    text += "    " + platform::FormatNumber(model.axes[axis].format, model.points[axis][reading.index]);
+  }
+  return text;
+}
+
+void PlaceCursor(Model& model, QPoint position) {
+  model.cursor = position;
+  model.marker.reset();
+}
+
+void StepCursor(Model& model, int direction) {
+  if (model.plane().IsFigure()) {
+    if (const auto reading = ReadCursor(model)) model.marker = reading->index + direction;
+    return;
+  }
+  const QRect& plot = model.plot;
+  const int pixels = std::max(1, chart::Truncate(plot.width() * model.TimePerPlace() / model.axes[kTime].span));
+  const int x = std::max(model.cursor.x(), plot.left()) + direction * pixels;
+  model.cursor.setX(std::clamp(x, plot.left(), plot.left() + plot.width()));
+}
+
+}  // namespace qelora::xychart

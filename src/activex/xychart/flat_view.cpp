@@ -1,0 +1,231 @@
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+
+#include "activex/chart/label.h"
+#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/ticks.h"
+#include "activex/xychart/cursor.h"
+#include "activex/xychart/gradient.h"
+#include "activex/xychart/renderer.h"
+
+namespace qelora::xychart {
+namespace {
+
+using activex::FromOleColor;
+
+constexpr int kCursorAlpha = 128;
+constexpr int kLabelGap = 4;
+
+/// Turns the values of an axis into pixels.
+class PixelScale {
+ public:
+  PixelScale(const Axis& axis, int first_pixel, int pixels)
+      : lower_(axis.lower), first_pixel_(first_pixel), per_unit_(pixels / double{axis.span}) {}
+
+  int operator()(double value) const { return chart::Truncate(first_pixel_ + (value - lower_) * per_unit_); }
+
+ private:
+  double lower_;
+  double first_pixel_;
+  double per_unit_;
+};
+
+/// Joins points into a line that breaks off wherever a point lies outside the box.
+class Stroke {
+ public:
+  Stroke(QImage& picture, const QRect& box) : canvas_(picture, box), box_(box) {}
+
+  void To(QPoint point, QRgb color) {
+    if (point.y() < box_.top() || point.y() > box_.bottom()) {
+      left_upwards_ = point.y() < box_.top();
+      return End();
+    }
+    if (point.x() < box_.left() || point.x() > box_.right()) return End();
+    if (last_ && last_->x() == point.x()) {
+      // Of a dense time plot hundreds of points share a column, which is then drawn once.
+      column_ = {std::min({column_.top, last_->y(), point.y()}), std::max({column_.bottom, last_->y(), point.y()})};
+      column_color_ = color;
+    } else {
+      DrawColumn();
+      canvas_.Line(last_.value_or(point), point, color);
+    }
+    last_ = point;
+    drawn_ = true;
+  }
+
+  void End() {
+    DrawColumn();
+    last_.reset();
+  }
+
+  /// When no point was inside, shows the edge through which the curve left.
+  void MarkIfUnseen(int from_x, int to_x, QRgb color) {
+    const int y = left_upwards_ ? box_.top() : box_.bottom();
+    if (!drawn_) canvas_.Line({from_x, y}, {to_x, y}, color);
+  }
+
+ private:
+  void DrawColumn() {
+    if (column_.IsEmpty()) return;
+    canvas_.Line({last_->x(), column_.top}, {last_->x(), column_.bottom}, column_color_);
+    column_ = {};
+  }
+
+  chart::PixelCanvas canvas_;
+  const QRect box_;
+  std::optional<QPoint> last_;
+  chart::ColumnSpan column_;
+  QRgb column_color_ = 0;
+  bool drawn_ = false;
+  bool left_upwards_ = true;
+};
+
+class FlatView {
+ public:
+  FlatView(const Model& model, QImage& picture)
+      : model_(model),
+        plane_(model.plane()),
+        plot_(model.plot),
+        horizontal_(model.axes[plane_.horizontal]),
+        vertical_(model.axes[plane_.vertical]),
+        x_of_(horizontal_, plot_.left() + 1, plot_.width() - 2),
+        y_of_(vertical_, plot_.bottom(), 2 - plot_.height()),
+        picture_(picture),
+        canvas_(picture),
+        painter_(&picture) {
+    painter_.setFont(model.Font());
+  }
+
+  void DrawGrid() {
+    const QRgb ink = FromOleColor(model_.colors.grid).rgb();
+    const auto lines = [](const Axis& axis, int pixels, auto draw) {
+      const double step = chart::TruncatedDecadeStep(axis.span, chart::Divisions(pixels, 4));
+      for (const double value : chart::Ticks(axis.lower, axis.span, step)) draw(value, 1);
+      for (const double value : chart::Ticks(axis.lower, axis.span, 5 * step)) draw(value, 2);
+    };
+    if (model_.grid_flags & kHorizontalLines) {
+      lines(vertical_, plot_.height(), [&](double value, int width) {
+        canvas_.FillRect({plot_.left(), y_of_(value) - width / 2, plot_.width(), width}, ink);
+      });
+    }
+    if (model_.grid_flags & kVerticalLines) {
+      lines(horizontal_, plot_.width(), [&](double value, int width) {
+        canvas_.Line({x_of_(value), plot_.top()}, {x_of_(value), plot_.bottom()}, ink, width);
+      });
+    }
+    const QRect frame = plot_.adjusted(0, 0, 0, 1);
+    canvas_.Line(frame.topLeft(), frame.topRight(), ink, 2);
+    canvas_.Line(frame.bottomLeft(), frame.bottomRight(), ink, 2);
+    canvas_.Line(frame.topLeft(), frame.bottomLeft(), ink, 2);
+    canvas_.Line(frame.topRight(), frame.bottomRight(), ink, 2);
+  }
+
+  void DrawLabels() {
+    painter_.setPen(FromOleColor(model_.colors.digits));
+    if (model_.grid_flags & kHorizontalLines) DrawVerticalAxisLabels();
+    if (model_.grid_flags & kVerticalLines) DrawHorizontalAxisLabels();
+  }
+
+  void DrawCurve() {
+    const int count = model_.points.count();
+    if (count < 1) return;
+    const Gradient gradient(model_);
+    Stroke stroke(picture_, plot_.adjusted(1, 1, 0, 0));
+    plane_.IsTimePlot() ? TraceTimePlot(stroke, gradient) : TraceFigure(stroke, gradient);
+    stroke.End();
+    if (plane_.vertical == kZ) return;
+    const auto x_of_place = [this](int index) {
+      return x_of_(plane_.IsTimePlot() ? model_.TimeOf(index) : index + 0.5);
+    };
+    stroke.MarkIfUnseen(x_of_place(count - 1), x_of_place(0), gradient[model_.points.length() / 2]);
+  }
+
+  void DrawCursor() {
+    const std::optional<Reading> reading = ReadCursor(model_);
+    if (!reading) return;
+    QColor ink = FromOleColor(model_.colors.cursor);
+    ink.setAlpha(kCursorAlpha);
+    chart::PixelCanvas canvas(picture_, plot_);
+    if (plane_.IsTimePlot()) {
+      const double start = reading->time - (model_.left_right ? 0 : model_.TimePerPlace());
+      const int x = x_of_(start);
+      canvas.FillRect({x, plot_.top(), std::max(x_of_(start + model_.TimePerPlace()) - x, 1), plot_.height()},
+                      ink.rgba());
+    } else {
+      const int x = x_of_(model_.points[plane_.horizontal][reading->index]);
+      const int y = y_of_(model_.points[plane_.vertical][reading->index]);
+      canvas.FillRect({x, plot_.top(), 1, plot_.height()}, ink.rgba());
+      canvas.FillRect({plot_.left(), y, plot_.width(), 1}, ink.rgba());
+    }
+    painter_.setPen(FromOleColor(model_.colors.legend));
+    chart::DrawLabel(painter_, {plot_.left(), 0, plot_.width(), plot_.top() - 1}, Qt::AlignLeft,
+                     ReadoutText(model_, *reading));
+  }
+
+ private:
+  static double LabelStep(const Axis& axis, int pixels) {
+    return chart::NiceStep(axis.span, chart::Divisions(pixels, 5), 5);
+  }
+
+  void DrawVerticalAxisLabels() {
+    const int height = painter_.fontMetrics().height();
+    const double step = LabelStep(vertical_, plot_.height());
+    for (const double value : chart::Ticks(vertical_.lower, vertical_.span, step)) {
+      const QRect box(0, y_of_(value) - height / 2, plot_.left() - kLabelGap, height);
+      chart::DrawLabel(painter_, box, Qt::AlignRight, chart::TickLabel(value, step));
+    }
+  }
+
+  /// Leaves out a label that would touch the one before or be cut by the right edge.
+  void DrawHorizontalAxisLabels() {
+    const double step = LabelStep(horizontal_, plot_.width());
+    int free_from_x = 0;
+    for (const double value : chart::Ticks(horizontal_.lower, horizontal_.span, step)) {
+      const QString text = chart::TickLabel(value, step);
+      const int width = painter_.fontMetrics().horizontalAdvance(text);
+      const QRect box(x_of_(value) - width / 2, plot_.bottom() + 1, width, kLabelBand);
+      if (box.left() < free_from_x || box.right() >= plot_.right()) continue;
+      chart::DrawLabel(painter_, box, Qt::AlignLeft, text);
+      free_from_x = box.right() + 2 * kLabelGap;
+    }
+  }
+
+  void TraceTimePlot(Stroke& stroke, const Gradient& gradient) const {
+    const double time_step = 2 * model_.TimeOf(0);
+    const int count = model_.points.count();
+    auto value = model_.points[plane_.vertical].begin() + count;
+    for (int i = count - 1; i >= 0; --i) stroke.To({x_of_((i + 0.5) * time_step), y_of_(*--value)}, gradient[i]);
+  }
+
+  void TraceFigure(Stroke& stroke, const Gradient& gradient) const {
+    auto x = model_.points[plane_.horizontal].begin();
+    auto y = model_.points[plane_.vertical].begin();
+    for (int i = 0, count = model_.points.count(); i < count; ++i, ++x, ++y) {
+      stroke.To({x_of_(*x), y_of_(*y)}, gradient[model_.left_right ? i : count - 1 - i]);
+    }
+  }
+
+  const Model& model_;
+  const Plane& plane_;
+  const QRect plot_;
+  const Axis& horizontal_;
+  const Axis& vertical_;
+  const PixelScale x_of_;
+  const PixelScale y_of_;
+  QImage& picture_;
+  chart::PixelCanvas canvas_;
+  QPainter painter_;
+};
+
+}  // namespace
+
+void DrawFlatView(const Model& model, QImage& picture) {
+  FlatView view(model, picture);
+  view.DrawGrid();
+  view.DrawLabels();
+  view.DrawCurve();
+  view.DrawCursor();
+}
+
+}  // namespace qelora::xychart

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <deque>
+#include <span>
+
+#include "activex/chart/columns.h"
+#include "activex/xychart/plane.h"
+
+namespace qelora::xychart {
+
+/// The X, Y and Z of a curve: `length` places, of which the first `count` hold points. Streamed points enter at index
+/// 0, at a cost that does not depend on the length.
+class Points {
+ public:
+  using Track = std::deque<float>;
+
+  int length() const { return static_cast<int>(tracks_[kX].size()); }
+  int count() const { return std::clamp(claimed_count_, 0, length()); }
+
+  /// The count as the host last set it, which may be out of range.
+  int claimed_count() const { return claimed_count_; }
+  void ClaimCount(int count) { claimed_count_ = count; }
+
+  /// `axis` is not `kTime`.
+  const Track& operator[](AxisId axis) const { return tracks_[axis]; }
+
+  /// Makes `length` places, all zero and none held.
+  void Reset(int length);
+
+  /// Fills one coordinate of all places, which then count as held. The last of too few `values` fills the rest.
+  void Load(AxisId axis, std::span<const float> values, bool reversed);
+
+  /// Puts a point of two or three coordinates at index 0 and moves those coordinates of the others up. With `grow` the
+  /// length becomes the new count; otherwise the point in the last place falls off.
+  void Push(std::span<const float> coordinates, bool grow);
+
+  /// The extremes of a coordinate over the places from `begin` to before `end`, NaN and infinities aside; 0 when
+  /// there is no other value.
+  chart::ValueRange Extremes(AxisId axis, int begin, int end) const;
+
+ private:
+  std::array<Track, 3> tracks_;
+  int claimed_count_ = 0;
+};
+
+}  // namespace qelora::xychart

@@ -1,0 +1,168 @@
+#include "activex/xychart/cursor.h"
+#include "activex/xychart/tests/xychart_fixture.h"
+
+namespace qelora::xychart {
+namespace {
+
+using Floats = std::vector<float>;
+
+QString Readout(const Model& model) {
+  return ReadoutText(model, ReadCursor(model).value()).simplified();
+}
+
+TEST_F(Xychart, ASquareScaleKeepsACircleRoundThroughResizingAndZooming) {
+  chart.SetTypeCoord(4);
+  StreamHelix();
+  chart.SetSquareScale(1);
+  const QRect fitted = Curve();
+  EXPECT_NEAR(fitted.height(), chart.model().plot.height() / 1.2, 3);
+  EXPECT_NEAR(fitted.width(), fitted.height(), 2);
+
+  chart.resize(500, 600);
+  EXPECT_NEAR(Curve().width(), fitted.width(), 2);
+  EXPECT_NEAR(Curve().height(), fitted.height(), 2);
+
+  Click({5, 400});
+  EXPECT_NEAR(Curve().width(), fitted.width() / 1.2, 2);
+  EXPECT_NEAR(Curve().height(), fitted.height() / 1.2, 2);
+
+  chart.SetSquareScale(0);
+  EXPECT_GT(Curve().height(), Curve().width() + 50);
+}
+
+TEST_F(Xychart, EveryPlaneDrawsItsOwnPicture) {
+  StreamHelix();
+  chart.AutoScale();
+  QList<QImage> seen;
+  for (const int code : {1, 2, 3, 4, 5, 6, 8, 9, 10, 16}) {
+    chart.SetTypeCoord(code);
+    const QImage picture = Picture();
+    const QRect curve = test::RedBounds(picture);
+    EXPECT_GT(std::min(curve.width(), curve.height()), 150) << code;
+    EXPECT_FALSE(seen.contains(picture)) << code;
+    seen << picture;
+  }
+}
+
+TEST_F(Xychart, TheBoxHasXToTheRightAndYUpEachOnItsOwnScale) {
+  chart.SetTypeCoord(16);
+  chart.SetNumPoints(3);
+  chart.SetMathLY(-1);
+  chart.SetMathDY(2);
+  chart.PutXYZPoints(Floats{0, 500, -500}, Floats{0, 0.5, -1}, Floats{0});
+  // From 4 away, a unit is 200 / tan(22.5 degrees) / 4 = 120.7 pixels. The newest point is not drawn.
+  EXPECT_EQ(Curve(), QRect(QPoint(350, 139), QPoint(470, 200)));
+}
+
+TEST_F(Xychart, DraggingTurnsTheBoxAndADoubleClickPutsItBack) {
+  StreamHelix();
+  chart.SetTypeCoord(8);
+  const QImage before = Picture();
+  QTest::mousePress(&chart, Qt::LeftButton, {}, {300, 200});
+  for (int x = 295; x >= 230; x -= 5) test::DragTo(chart, {x, 200});
+  test::DragTo(chart, {230, 270});
+  QTest::mouseRelease(&chart, Qt::LeftButton, {}, {230, 270});
+  test::TurnWheel(chart, {300, 200}, 2);
+  const Camera& camera = chart.model().camera;
+  EXPECT_NEAR(camera.about_y_deg, 10, 1e-9);
+  EXPECT_NEAR(camera.about_x_deg, 350, 1e-9);
+  EXPECT_NEAR(camera.distance, 4.1, 1e-9);
+  EXPECT_FALSE(Picture() == before);
+  QTest::mouseDClick(&chart, Qt::LeftButton, {}, {300, 200});
+  EXPECT_TRUE(Picture() == before);
+}
+
+TEST_F(Xychart, ACurveBreaksOffOutsideThePlotAndAnUnseenOneMarksItsEdge) {
+  chart.SetNumPoints(5);
+  chart.SetLeftRight(true);
+  chart.SetMathDZ(5);
+  chart.PutXPoints(Floats{100, 100, 900, 100, 100});
+  Click({370, 300});  // The cursor goes into the gap.
+  const QImage broken = Picture();
+  const QRect plot = chart.model().plot;
+  EXPECT_EQ(test::RedBounds(broken).height(), 1);
+  EXPECT_NEAR(test::RedBounds(broken).width(), 0.8 * plot.width(), 3);
+  EXPECT_TRUE(test::RedBounds(broken, {plot.center().x() - 100, 0, 200, 400}).isNull());
+
+  for (const auto& [value, row] : {std::pair(900.0F, plot.top() + 1), {-900.0F, plot.bottom()}}) {
+    chart.PutXPoints(Floats{value});
+    EXPECT_EQ(Curve().top(), row);
+    EXPECT_EQ(Curve().height(), 1);
+  }
+}
+
+TEST_F(Xychart, TheCursorReadsThePointUnderIt) {
+  chart.SetNumPoints(4);
+  chart.SetLeftRight(false);
+  chart.SetMathLZ(-4);
+  chart.SetMathDZ(4);
+  chart.FormatX("%s X %.0f");
+  chart.PutXYPoints(Floats{-400, -100, 100, 400}, Floats{400, -300, 0, 0});
+  Click({300, 300});
+  EXPECT_EQ(Readout(chart.model()), "T= -2.00 %s X -100");
+  test::TurnWheel(chart, {300, 300}, 2);
+  EXPECT_EQ(Readout(chart.model()), "T= 0.00 %s X 400");
+
+  chart.SetTypeCoord(4);
+  Click({300, 300});
+  EXPECT_EQ(Readout(chart.model()), "T= -2.00 %s X -100 Y=-300.00");
+  test::TurnWheel(chart, {300, 300}, 5);
+  EXPECT_EQ(Readout(chart.model()), "T= -3.00 %s X -400 Y= 400.00");
+}
+
+TEST_F(Xychart, ClicksOnTheScalesZoomAndScrollInsideTheLimits) {
+  const struct {
+    QPoint position;
+    float lower, span;
+  } clicks[] = {{OnHorizontalScale(2), -400, 800}, {OnHorizontalScale(3), -300, 800},
+                {OnHorizontalScale(3), -300, 800}, {OnHorizontalScale(0), -400, 800},
+                {OnHorizontalScale(1), -480, 960}, {OnHorizontalScale(1), -500, 1000}};
+  chart.SetTypeCoord(4);
+  for (const auto& [position, lower, span] : clicks) {
+    Click(position);
+    EXPECT_FLOAT_EQ(chart.MathLX(), lower);
+    EXPECT_FLOAT_EQ(chart.MathDX(), span);
+  }
+  test::TurnWheel(chart, OnVerticalScale(2), 1);
+  EXPECT_FLOAT_EQ(chart.MathDY(), 980);
+  Click(OnVerticalScale(3));
+  EXPECT_FLOAT_EQ(chart.MathLY(), -500);
+  chart.SetMathDY(chart.UporDelta());
+  Click(OnVerticalScale(1));
+  EXPECT_EQ(chart.MathDY(), chart.UporDelta());
+}
+
+TEST_F(Xychart, TheCornerFitsATimePlotToTheTimeInView) {
+  chart.SetNumPoints(4);
+  for (const bool left_right : {false, true}) {
+    chart.SetLeftRight(left_right);
+    chart.PutXPoints(Floats{10, 20, 300, 400});
+    chart.SetMathLZ(chart.UporZNis());
+    chart.SetMathDZ(2);
+    chart.SetMathDX(1);
+    Click(kCorner);
+    EXPECT_FLOAT_EQ(chart.MathLX(), 9);
+    EXPECT_FLOAT_EQ(chart.MathDX(), 12);
+  }
+}
+
+TEST_F(Xychart, SenselessViewsLeaveTheChartUsable) {
+  StreamHelix();
+  chart.SetCurNumPoints(100000);
+  chart.resize(200, 150);
+  for (const float bad : {0.0F, -1.0F, 1e-38F, 3e38F, NAN, INFINITY}) {
+    for (const char* name : {"MathLX", "MathDX", "MathDY", "MathDZ", "UporZNis"}) chart.setProperty(name, bad);
+    for (const int code : {1, 4, 8, 77}) {
+      chart.SetTypeCoord(code);
+      test::TurnWheel(chart, {100, 60}, -100);
+      Click({5, 148});
+      Picture();
+    }
+  }
+  chart.SetTypeCoord(4);
+  chart.AutoScale();
+  EXPECT_GT(Curve().height(), 50);
+}
+
+}  // namespace
+}  // namespace qelora::xychart
