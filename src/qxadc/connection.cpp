@@ -44,15 +44,17 @@ std::unique_ptr<Connection> Connection::Attach() {
 }
 
 std::unique_ptr<Connection> Connection::AttachOrStart() {
+  if (platform::RuntimeFolder().isEmpty()) return nullptr;
   const auto deadline = Clock::now() + kPatience;
-  std::optional<platform::NamedMutex> starting;  // Of those who come together, one starts the host.
+  // Those who come together take turns: only the first starts a host, and it is that host's first user.
+  std::optional<platform::NamedMutex> turn;
   std::optional<qint64> host;
   for (; Clock::now() < deadline; std::this_thread::sleep_for(kStartPollInterval)) {
-    if (!starting) starting = platform::NamedMutex::TryLock("QxHostStart");
+    if (!turn) turn = platform::NamedMutex::TryLock("QxHostStart");
+    if (!turn) continue;
     if (auto connection = Attach()) return connection;
-    if (platform::RuntimeFolder().isEmpty()) break;
-    if (starting && !host) host = platform::StartDetached(platform::InstallFolder() + "qxhost");
-    if (starting && (!host || ::kill(static_cast<pid_t>(*host), 0) != 0)) break;
+    if (!host) host = platform::StartDetached(platform::InstallFolder() + "qxhost");
+    if (!host || ::kill(static_cast<pid_t>(*host), 0) != 0) break;
   }
   return nullptr;
 }
