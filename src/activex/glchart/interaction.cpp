@@ -1,0 +1,159 @@
+#include "activex/glchart/interaction.h"
+
+#include <chrono>
+
+#include "activex/glchart/model/axes.h"
+#include "activex/glchart/model/cursor.h"
+#include "activex/glchart/model/tool_tips.h"
+#include "activex/glchart/model/x_window.h"
+#include "activex/glchart/model/y_window.h"
+
+namespace qelora::glchart {
+namespace {
+
+using chart::Zone;
+using namespace std::chrono_literals;
+
+constexpr double kClickScroll = 1.0 / 6;
+constexpr double kWheelScroll = 0.01;
+
+/// With fewer points than this the cursor follows the pointer without a pause.
+constexpr int kFewPoints = 100;
+constexpr auto kQuickChaseTick = 1ms;
+constexpr auto kChaseTick = 50ms;
+constexpr int kTicksBeforeChase = 6;
+
+constexpr int kZoomStepsPerNotch = 20;
+constexpr auto kZoomTick = 20ms;
+
+}  // namespace
+
+Interaction::Interaction(ChartModel& model, std::function<void()> changed)
+    : model_(model), changed_(std::move(changed)) {
+  chase_timer_.callOnTimeout([this] {
+    if (--ticks_until_chase_ < 1) ChasePointer();
+  });
+  zoom_timer_.callOnTimeout([this] { ContinueZoomAnimation(); });
+}
+
+Zone Interaction::ZoneAt(QPoint position) const {
+  const QRect plot = PlotArea(model_.block);
+  const Zone zone = chart::ZoneAt(plot, position);
+  return zone == Zone::kPlot && position.x() >= plot.right() ? Zone::kNone : zone;
+}
+
+void Interaction::Press(QPoint position) {
+  if (ZoneAt(position) != Zone::kPlot || ToggleToolTip(position)) return;
+  const bool few_points = model_.block.PointCount < kFewPoints;
+  pointer_x_ = position.x();
+  ticks_until_chase_ = few_points ? 1 : kTicksBeforeChase;
+  chase_timer_.start(few_points ? kQuickChaseTick : kChaseTick);
+  ChasePointer();
+}
+
+void Interaction::Drag(QPoint position) {
+  if (ZoneAt(position) == Zone::kPlot) {
+    pointer_x_ = position.x();
+  } else {
+    chase_timer_.stop();
+  }
+}
+
+void Interaction::Release(QPoint position) {
+  chase_timer_.stop();
+  switch (const Zone zone = ZoneAt(position)) {
+    case Zone::kScrollUp:
+    case Zone::kScrollDown:
+      ScrollY(model_, zone == Zone::kScrollUp ? kClickScroll : -kClickScroll);
+      break;
+    case Zone::kZoomInY:
+    case Zone::kZoomOutY:
+      ZoomY(model_, zone == Zone::kZoomInY ? kClickZoom : 1 / kClickZoom);
+      break;
+    case Zone::kScrollLeft:
+    case Zone::kScrollRight:
+      ScrollX(model_, zone == Zone::kScrollRight ? kClickScroll : -kClickScroll);
+      break;
+    case Zone::kZoomOutX:
+    case Zone::kZoomInX:
+      ZoomXByClick(model_, zone == Zone::kZoomInX);
+      break;
+    case Zone::kAutoScale:
+      FitY(model_, HiddenFirstCurve::kCountsAsZero);
+      break;
+    case Zone::kPlot:
+    case Zone::kNone:
+      return;
+  }
+  changed_();
+}
+
+bool Interaction::ToggleToolTip(QPoint position) {
+  ToolTip* tip = ToolTipAt(model_, position);
+  if (!tip) return false;
+  tip->open = !tip->open;
+  changed_();
+  return true;
+}
+
+void Interaction::TurnWheel(QPoint position, bool forward) {
+  const double scroll = forward ? kWheelScroll : -kWheelScroll;
+  switch (ZoneAt(position)) {
+    case Zone::kPlot:
+      return MoveCursor(forward ? 1 : -1);
+    case Zone::kScrollUp:
+    case Zone::kScrollDown:
+      ScrollY(model_, scroll);
+      break;
+    case Zone::kZoomInY:
+    case Zone::kZoomOutY:
+      ZoomY(model_, forward ? kWheelZoom : 1 / kWheelZoom);
+      break;
+    case Zone::kScrollLeft:
+    case Zone::kScrollRight:
+      ScrollX(model_, scroll);
+      break;
+    case Zone::kZoomOutX:
+    case Zone::kZoomInX:
+      XZoomStep(model_, forward);
+      break;
+    case Zone::kAutoScale:
+    case Zone::kNone:
+      return;
+  }
+  changed_();
+}
+
+void Interaction::StartZoomAnimation(bool zoom_in) {
+  zooming_in_ = zoom_in;
+  zoom_steps_left_ += kZoomStepsPerNotch;
+  zoom_timer_.start(kZoomTick);
+  ContinueZoomAnimation();
+}
+
+void Interaction::ContinueZoomAnimation() {
+  // Notches in quick succession zoom faster.
+  const int notches = (zoom_steps_left_ + kZoomStepsPerNotch - 1) / kZoomStepsPerNotch;
+  for (int i = 0; i < notches; ++i) XZoomStep(model_, zooming_in_);
+  zoom_steps_left_ -= notches;
+  if (zoom_steps_left_ == 0) zoom_timer_.stop();
+  changed_();
+}
+
+void Interaction::MoveCursor(int points) {
+  StepCursor(model_, points);
+  CursorMoved();
+}
+
+void Interaction::ChasePointer() {
+  const int before = model_.block.Px;
+  FollowPointer(model_, pointer_x_);
+  if (model_.block.Px != before) CursorMoved();
+}
+
+void Interaction::CursorMoved() {
+  for (ToolTip& tip : model_.tool_tips) tip.open = false;
+  changed_();
+}
+
+}  // namespace qelora::glchart

@@ -1,0 +1,60 @@
+#include "activex/glchart/model/curve_store.h"
+
+#include <algorithm>
+#include <new>
+
+namespace qelora::glchart {
+namespace {
+
+/// Returns how many values came from `source`.
+template <typename T, typename Convert = std::identity>
+std::size_t Load(std::span<const T> source, std::vector<T>& target, Convert convert = {}) {
+  const std::size_t given = std::min(source.size(), target.size());
+  const auto rest = std::ranges::transform(source.first(given), target.begin(), convert).out;
+  std::fill(rest, target.end(), target[given - 1]);
+  return given;
+}
+
+}  // namespace
+
+bool CurveStore::Reset(int points, int curves, float fill) {
+  try {
+    std::vector<StoredCurve> fresh(curves, {std::vector<float>(points, fill), ++revision_});
+    if (points != std::ssize(coordinates_)) {
+      std::vector<float> coordinates(points, 1);
+      if (!coordinates_.empty()) Load<float>(coordinates_, coordinates);
+      coordinates_ = std::move(coordinates);
+      dates_ = std::vector<double>();
+      dates_given_ = 0;
+    }
+    curves_ = std::move(fresh);
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+}
+
+void CurveStore::LoadCurve(int curve, std::span<const float> values) {
+  // Adding zero times the value turns an infinity into NaN, without a branch.
+  Load(values, curves_[curve].values, [](float value) { return value + 0 * value; });
+  curves_[curve].revision = ++revision_;
+}
+
+void CurveStore::LoadCoordinates(std::span<const float> coordinates) {
+  Load(coordinates, coordinates_);
+}
+
+void CurveStore::LoadDates(std::span<const double> dates) {
+  dates_.resize(coordinates_.size());
+  dates_given_ = Load(dates, dates_);
+}
+
+double CurveStore::DateRunFraction(int point) const {
+  const auto given = std::span(dates_).first(dates_given_);
+  const auto count = std::ranges::count(given, Date(point));
+  if (count <= 1) return -1;
+  const auto first = std::ranges::find(given, Date(point)) - given.begin();
+  return static_cast<double>(std::min(point - first, count - 1)) / static_cast<double>(count);
+}
+
+}  // namespace qelora::glchart

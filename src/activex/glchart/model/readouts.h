@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QString>
+
+#include "activex/glchart/model/chart_model.h"
+
+/// The texts of the cursor point and of dates. The fields of a date that is none read -1.
+namespace qelora::glchart {
+
+/// `FormatX` with the cursor's X.
+QString CursorXText(const ChartModel& model);
+
+/// The cursor's time and date; with milliseconds where several points share one date.
+QString CursorDateText(const ChartModel& model);
+
+/// `FormatY` of a curve with `value`, or "NaN" for a missing one.
+QString CurveValueText(const GraphBlock& block, int curve, double value);
+
+/// "12:00:00".
+QString TimeText(double ole_date);
+/// "15/03/2023".
+QString DateText(double ole_date);
+
+}  // namespace qelora::glchart

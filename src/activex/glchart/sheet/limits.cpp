@@ -1,0 +1,121 @@
+#include "activex/glchart/sheet/limits.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "activex/glchart/model/axes.h"
+#include "activex/glchart/model/x_window.h"
+
+namespace qelora::glchart {
+namespace {
+
+constexpr int kFewestPoints = 5;
+
+/// Cuts `value` to three decimals more than `magnitude` needs for its first digit.
+double RoundToMagnitude(double value, double magnitude) {
+  constexpr double kAboveRoundingError = 1 + 1e-14;
+  const double decimals = 3 + (magnitude > 0 ? std::max(std::ceil(-std::log10(magnitude)), 0.0) : 0);
+  const double scale = std::pow(10.0, decimals);
+  return std::trunc(value * scale * kAboveRoundingError) / scale;
+}
+
+Limits Rounded(Limits limits, double magnitude) {
+  return {RoundToMagnitude(limits.low, magnitude), RoundToMagnitude(limits.high, magnitude)};
+}
+
+/// The scale in whose units the limits of `scale` are shown.
+YScale UnitsOf(YScale scale, YData data) {
+  return scale == YScale::kLogarithmic && data == YData::kLinear ? YScale::kLinear : scale;
+}
+
+double ConvertLimit(double limit, YScale from, YScale to, double reference) {
+  if (from == to) return limit;
+  if (from == YScale::kLogarithmic) limit = std::pow(10.0, limit);
+  if (from == YScale::kDecibel) limit = FromDecibels(limit, reference);
+  if (to == YScale::kLogarithmic) return std::log10(limit);
+  return to == YScale::kDecibel ? ToDecibels(limit, reference) : limit;
+}
+
+Limits UniformWindow(Limits limits, const GraphBlock& block) {
+  const double step = XStep(block);
+  return {limits.low - block.Xfirst >= step ? limits.low : block.Xfirst,
+          limits.high < block.Xend - step ? limits.high : block.Xend};
+}
+
+/// The window around the points whose coordinates lie between the limits, and no fewer than five of them.
+Limits ExplicitWindow(Limits limits, std::span<const float> coordinates, const GraphBlock& block) {
+  const int last = block.PointCount - 1;
+  const auto first_from = [&](int start, auto is_wanted) {
+    while (start < last && !is_wanted(coordinates[start])) ++start;
+    return start;
+  };
+  const auto low = static_cast<float>(limits.low);
+  const auto high = static_cast<float>(limits.high);
+  int first = first_from(0, [&](float x) { return x >= low; });
+  if (coordinates[first] < low) first = 0;
+  first = std::max(std::min(first, block.PointCount - kFewestPoints), 0);
+  const int nearest_end = std::min(std::max(first + kFewestPoints - 1, kFewestPoints), last);
+  if (IsAtCoordinates(block)) {
+    return {coordinates[first], coordinates[first_from(nearest_end, [&](float x) { return x >= high; })]};
+  }
+  const int end = first_from(nearest_end, [&](float x) { return x > high; });
+  return {UniformX(block, first - 0.5), UniformX(block, end - 0.5)};
+}
+
+/// In exponents, snapped to the points or to their steps.
+Limits ExponentWindow(Limits limits, const GraphBlock& block) {
+  const double step = XStep(block);
+  const double base = UniformX(block, FirstPositivePoint(block).value_or(0));
+  const double half = block.TypeLine == LineType::kSteps ? 0.5 : 0;
+  const double first = std::trunc((limits.low - base) / step + half);
+  const double last = std::max(std::trunc((limits.high - base) / step + half), std::max(first, 0.0) + 1);
+  return {first > 0 ? std::log10(base + (first - half) * step) : ExponentBefore(base, step / 2),
+          std::log10(std::min(base + (last - 0.5) * step, block.Xend))};
+}
+
+}  // namespace
+
+Limits ShownXLimits(const ChartModel& model) {
+  const GraphBlock& block = model.block;
+  const Axes axes(model);
+  Limits limits{block.Mathlx, block.Mathlx + block.Mathdx};
+  const int last = Truncate(axes.EndIndex());
+  if (HasExponentX(block)) {
+    const int first = Truncate(axes.StartIndex() + (block.TypeLine == LineType::kSteps ? 0.5 : 0));
+    limits = {UniformX(block, first), UniformX(block, last)};
+  } else if (block.AltCoords != XMode::kExplicit) {
+    if (last >= block.PointCount - 1) limits.high = block.Xend;
+  } else if (!IsAtCoordinates(block)) {
+    limits = {PointX(model, Truncate(axes.StartIndex() + 0.5)), PointX(model, Truncate(axes.EndIndex() - 0.5))};
+  }
+  return Rounded(limits, XStep(block));
+}
+
+Limits ShownYLimits(const GraphBlock& block) {
+  const Limits window{block.Mathly, block.Mathly + block.Mathdy};
+  if (UnitsOf(block.TypeYAxis, block.TypeYData) == block.TypeYAxis) return Rounded(window, block.Mathdy);
+  const Limits values{std::pow(10.0, window.low), std::pow(10.0, window.high)};
+  return {RoundToMagnitude(values.low, values.low), RoundToMagnitude(values.high, values.high)};
+}
+
+void SetXLimits(Limits limits, std::span<const float> coordinates, GraphBlock& block) {
+  if (limits.low >= limits.high) return;
+  const Limits window = block.AltCoords == XMode::kExplicit ? ExplicitWindow(limits, coordinates, block)
+                        : HasExponentX(block)               ? ExponentWindow(limits, block)
+                                                            : UniformWindow(limits, block);
+  block.Mathlx = window.low;
+  block.Mathdx = window.high - window.low;
+}
+
+bool SetYLimits(Limits limits, YScale shown_for, GraphBlock& block) {
+  if (block.TypeYData == YData::kDecibel && limits == Limits()) return true;
+  const YScale units = UnitsOf(shown_for, block.TypeYData);
+  const double low = ConvertLimit(limits.low, units, block.TypeYAxis, block.Reference);
+  const double high = ConvertLimit(limits.high, units, block.TypeYAxis, block.Reference);
+  if (!std::isfinite(low) || !std::isfinite(high)) return shown_for == block.TypeYAxis;
+  block.Mathly = low;
+  block.Mathdy = high - low;
+  return true;
+}
+
+}  // namespace qelora::glchart

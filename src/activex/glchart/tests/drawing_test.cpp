@@ -1,0 +1,178 @@
+#include <cmath>
+
+#include "activex/glchart/model/layout.h"
+#include "activex/glchart/tests/chart_fixture.h"
+
+namespace qelora::glchart {
+namespace {
+
+/// The box around the curve's pixels inside `area`.
+QRect CurveIn(const QImage& picture, const QRect& area) {
+  QRect box;
+  for (int y = area.top(); y <= area.bottom(); ++y) {
+    for (int x = area.left(); x <= area.right(); ++x) {
+      if (picture.pixel(x, y) == qRgb(0, 255, 0)) box |= QRect(x, y, 1, 1);
+    }
+  }
+  return box;
+}
+
+bool CurveAt(const QImage& picture, QPoint point) {
+  return !CurveIn(picture, QRect(point - QPoint(1, 1), QSize(3, 3))).isNull();
+}
+
+TEST_F(Glchart, OneSpikeAmongHalfAMillionPointsShowsInItsColumnWhileHidden) {
+  SetYWindow(0, 10);
+  for (const int line_type : {0, 1}) {
+    for (const int fill : {0, 1}) {
+      for (const int spike : {123457, 499998}) {
+        chart_.SetTypeLine(line_type);
+        chart_.SetTypeFill(fill);
+        Load(500000, [&](int i) { return i == spike ? 9 : 1; });
+        const QRect found = CurveIn(Picture(), QRect(InPlot(0, 1), InPlot(1, 0.7)));
+        const QPoint tip = InPlot(spike / 500000.0, 0.9);
+        EXPECT_EQ(found, QRect(tip, QPoint(tip.x(), InPlot(0, 0.7).y()))) << line_type << fill << " at " << spike;
+      }
+    }
+  }
+}
+
+TEST_F(Glchart, EachStyleCoversItsOwnPixels) {
+  // Four points, at 1/8, 3/8, 5/8 and 7/8 of the width.
+  chart_.SetSize(4);
+  chart_.SetXend(4);
+  chart_.Paint(std::vector{2.F, 4.F, -4.F, NAN});
+  SetYWindow(-5, 10);
+  const struct {
+    int line_type, fill, base;
+    QPointF on, off;
+  } cases[] = {{1, 0, 0, {0.25, 0.8}, {0.2, 0.7}},   {1, 0, 0, {0.5, 0.5}, {0.7, 0.1}},
+               {0, 0, 0, {0.2, 0.7}, {0.2, 0.76}},   {0, 0, 0, {0.7, 0.1}, {0.8, 0.1}},
+               {1, 1, 0, {0.25, 0.1}, {0.25, 0.85}}, {1, 1, 1, {0.6, 0.4}, {0.25, 0.4}},
+               {0, 1, 1, {0.7, 0.2}, {0.7, 0.6}},    {1, 1, 2, {0.25, 0.95}, {0.25, 0.7}}};
+  for (const auto& [line_type, fill, base, on, off] : cases) {
+    chart_.SetTypeLine(line_type);
+    chart_.SetTypeFill(fill);
+    chart_.SetTypeGrf(base);
+    EXPECT_TRUE(CurveAt(Picture(), InPlot(on.x(), on.y()))) << line_type << fill << base;
+    EXPECT_FALSE(CurveAt(Picture(), InPlot(off.x(), off.y()))) << line_type << fill << base;
+  }
+}
+
+TEST_F(Glchart, NumVisiblePointsEndsStepsButNotAPolyline) {
+  Load(100, [](int) { return 1; });
+  chart_.SetNumVisiblePoints(10);
+  EXPECT_GT(CurveIn(Picture(), Plot()).right(), InPlot(0.98, 0).x());
+  chart_.SetTypeLine(0);
+  EXPECT_NEAR(CurveIn(Picture(), Plot()).right(), InPlot(0.11, 0).x(), 2);
+  chart_.SetNumVisiblePoints(0);
+  EXPECT_TRUE(CurveIn(Picture(), Plot()).isNull());
+}
+
+TEST_F(Glchart, PointByPointModeDrawsALoopOfManyPoints) {
+  constexpr int kPoints = 10000;
+  chart_.SetAltCoords(3);
+  Load(kPoints, [](int i) { return 1 + 0.8 * std::sin(2 * M_PI * i / kPoints); });
+  chart_.AltC(Samples(kPoints, [](int i) { return 5000 + 4000 * std::cos(2 * M_PI * i / kPoints); }));
+  chart_.SetPx(kPoints / 8);
+  const QImage picture = Picture();
+  for (const QPointF on : {QPointF(0.1, 0.5), QPointF(0.9, 0.5), QPointF(0.5, 0.1), QPointF(0.5, 0.9)}) {
+    EXPECT_TRUE(CurveAt(picture, InPlot(on.x(), on.y())));
+  }
+  EXPECT_FALSE(CurveAt(picture, InPlot(0.5, 0.5)));
+}
+
+TEST_F(Glchart, ASuspendedChartKeepsItsPicture) {
+  Load(100, [](int) { return 0.5; });
+  const QImage before = Picture();
+  chart_.SetInd(-5);
+  chart_.Paint(std::vector{1.5F});
+  EXPECT_EQ(Picture(), before);
+  chart_.SetInd(-1);
+  EXPECT_TRUE(CurveAt(Picture(), InPlot(0.5, 0.75)));
+}
+
+QStringList Texts(const std::vector<Label>& labels) {
+  QStringList texts;
+  for (const Label& label : labels) texts << label.text;
+  return texts;
+}
+
+void SetUpAxes(ChartModel& model, int x_mode, int x_scale, int y_scale, double y_start, double y_span) {
+  ASSERT_TRUE(model.SetSize(31));
+  model.SetXend(31000);
+  model.SetAltCoords(x_mode);
+  model.SetTypeXAxis(x_scale);
+  model.SetTypeYAxis(y_scale);
+  model.SetTextXAxis("Гц");
+  model.SetTextYAxis("В");
+  model.store.LoadCoordinates(Samples(31, [](int i) { return 20 * std::pow(10, i / 10.0); }));
+  model.store.LoadDates(std::vector{45000.5});
+  model.SetMathlx(0);
+  model.SetMathdx(31000);
+  model.SetMathly(y_start);
+  model.SetMathdy(y_span);
+}
+
+TEST(GlchartScales, EveryKindOfAxisHasLabelsThatNeverOverlap) {
+  const struct {
+    int x_mode, x_scale, y_scale;
+    double y_start, y_span;
+    const char *x_label, *y_label;
+  } cases[] = {{0, 0, 0, 0, 100, "10000", "60"},         {0, 1, 1, 0, 3, "10000", "100"},
+               {0, 2, 2, -120, 130, "Гц", "дБ"},         {1, 0, 1, -38, 76, "Гц", "1"},
+               {1, 1, 1, 0.1, 0.5, "1k", "3"},           {1, 2, 0, 1e9, 10, "Гц", "1000000004"},
+               {2, 0, 0, -1e-3, 2e-3, "15/03/2023", "0"}};
+  for (const auto& c : cases) {
+    for (const auto& [size, font_size] : {std::pair(QSize(800, 450), 12), {{330, 260}, 12}, {{1900, 1000}, 26}}) {
+      SCOPED_TRACE(testing::Message() << c.x_mode << c.x_scale << c.y_scale << " in " << size.width());
+      ChartModel model;
+      SetUpAxes(model, c.x_mode, c.x_scale, c.y_scale, c.y_start, c.y_span);
+      model.SetFontSize(font_size);
+      model.Settle(size);
+      const QFontMetrics metrics(LabelFont(model.block));
+      const Scale x = MakeXScale(model, metrics);
+      const Scale y = MakeYScale(model, metrics);
+      EXPECT_TRUE(x.lines.size() >= 2 && y.lines.size() >= 2 && x.labels.size() >= 3 && y.labels.size() >= 2);
+      if (size.width() == 800) {
+        EXPECT_TRUE(Texts(x.labels).contains(c.x_label)) << Texts(x.labels).join(' ').toStdString();
+        EXPECT_TRUE(Texts(y.labels).contains(c.y_label)) << Texts(y.labels).join(' ').toStdString();
+      }
+      QRegion taken;
+      for (const Scale* scale : {&x, &y}) {
+        for (const auto& [origin, text] : scale->labels) {
+          const QRect box = metrics.tightBoundingRect(text).translated(origin);
+          EXPECT_TRUE(QRect(QPoint(), size).contains(box) && !taken.intersects(box)) << text.toStdString();
+          taken += box;
+        }
+      }
+    }
+  }
+}
+
+TEST(GlchartReadouts, TheyWrapAndPushThePlotDown) {
+  ChartModel model;
+  ASSERT_TRUE(model.SetNumber(60));
+  model.block.Valid[1] = 1;
+  model.Settle({400, 300});
+  EXPECT_EQ(model.block.PlotTop, 18);
+  model.block.Valid.fill(1);
+  model.Settle({400, 300});
+  EXPECT_EQ(model.block.ReadoutRows, 5);
+  EXPECT_LT(Readouts(model, QFontMetrics(LabelFont(model.block))).back().label.origin.y(), model.block.PlotTop);
+}
+
+TEST(GlchartReadouts, PointsThatShareADateGetMilliseconds) {
+  ChartModel model;
+  model.SetAltCoords(2);
+  model.store.LoadDates(std::vector<double>(10, 45000.5));
+  model.LoadCurve(std::vector{NAN});
+  model.SetPx(3);
+  model.Settle({400, 300});
+  const auto readouts = Readouts(model, QFontMetrics(LabelFont(model.block)));
+  EXPECT_EQ(readouts.at(0).label.text, "12:00:00.300 15/03/2023");
+  EXPECT_EQ(readouts.at(1).label.text, "NaN");
+}
+
+}  // namespace
+}  // namespace qelora::glchart

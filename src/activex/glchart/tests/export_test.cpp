@@ -1,0 +1,90 @@
+#include <gmock/gmock.h>
+
+#include <QClipboard>
+#include <QGuiApplication>
+
+#include "activex/glchart/tests/chart_fixture.h"
+#include "platform/numbers.h"
+#include "support/home.h"
+#include "support/process.h"
+
+namespace qelora::glchart {
+namespace {
+
+QStringList Rows(CGlchartCtrl& chart) {
+  chart.PushDataToClipBoard();
+  return QGuiApplication::clipboard()->text().replace(platform::UserDecimalSeparator(), '.').split('\n').filter("\t");
+}
+
+TEST_F(Glchart, NumpyReadsTheSavedParabola) {
+  chart_.Paint(Samples(101, [](int x) { return x * x; }));
+  chart_.SetCommentSTR("проба\n");
+  const QString path = test::ScratchPath("parabola.dtu");
+  ASSERT_EQ(chart_.SaveGLDataToFile(path), 0);
+
+  const QByteArray bytes = test::ReadFile(path);
+  EXPECT_TRUE(bytes.startsWith("\xEF\xBB\xBF#TydeYData 0 #TypeXAxis 0 #TypeYAxis 0 #MathLX 0.000000e+000 "));
+  EXPECT_TRUE(bytes.contains(" \r\n#ind 0 #ClrGrf 65280 #LineWidth 1 \r\nпроба\r\n0\t0\r\n"));
+  EXPECT_THAT(test::PythonNumbers("import sys, numpy\n"
+                                  "rows = numpy.loadtxt(sys.argv[1], encoding='utf-8-sig', skiprows=3)\n"
+                                  "print(len(rows), *rows[-1])",
+                                  {path}),
+              testing::ElementsAre(100, 99, 9801));
+  EXPECT_EQ(chart_.SaveGLDataToFile(path + "/below_a_file.dtu"), -1);
+}
+
+TEST_F(Glchart, TheTableHoldsTheVisiblePointsOfTheShownCurves) {
+  chart_.SetNumber(3);
+  Load(70000, [](int i) { return i == 11 ? NAN : 0.5; });
+  chart_.SetInd(2);
+  chart_.SetValid(1);
+  chart_.Paint(std::vector{1.F, 7.F});
+  EXPECT_EQ(Rows(chart_).size(), 65500);
+  chart_.SetMathdx(4);
+  chart_.SetMathlx(10);
+  EXPECT_THAT(Rows(chart_),
+              testing::ElementsAre("10\t0.5\t7", "11\t-3.40282e+038\t7", "12\t0.5\t7", "13\t0.5\t7", "14\t0.5\t7"));
+}
+
+TEST_F(Glchart, RowsAreChosenAndNamedByTheXThatIsShown) {
+  Load(5, [](int i) { return i; });
+  chart_.SetTypeXAxis(1);
+  chart_.Paint(Samples(5, [](int i) { return i; }));
+  chart_.SetMathlx(0);
+  chart_.SetMathdx(10);
+  EXPECT_EQ(Rows(chart_).first(), "1.000000\t1");
+
+  chart_.SetAltCoords(1);
+  chart_.SetTypeXAxis(0);
+  chart_.AltC(std::vector{100.F, 200.F, 400.F, 800.F, 1600.F});
+  chart_.SetXend(2000);
+  chart_.SetMathdx(700);
+  chart_.SetMathlx(150);
+  EXPECT_THAT(Rows(chart_), testing::ElementsAre("200\t1", "400\t2", "800\t3"));
+
+  chart_.SetAltCoords(2);
+  chart_.AltDate(std::vector{45000.25, 45000.5});
+  EXPECT_EQ(Rows(chart_).last(), "12:00:00\t2");
+}
+
+TEST_F(Glchart, KeysCopyUnderARussianLayoutAndFormatsAreSafe) {
+  const auto press = [&](char32_t letter) {
+    QKeyEvent event(QEvent::KeyPress, static_cast<int>(letter), Qt::NoModifier);
+    QCoreApplication::sendEvent(&chart_, &event);
+  };
+  chart_.SetNumber(2);
+  Load(100, [](int i) { return 10 * i; });
+  chart_.SetPx(3);
+  chart_.Formatxy("Спектр");
+  chart_.FormatY("%s %n %.1f %");
+  const QString header = "Спектр\nx=   3.00\n%s %n 30.0 %\n\n";
+  press(U'Е');
+  EXPECT_EQ(QGuiApplication::clipboard()->text(), header);
+  press(U'Т');
+  EXPECT_TRUE(QGuiApplication::clipboard()->text().startsWith(header + "0\t0\n1\t10\n"));
+  press(U'С');
+  EXPECT_EQ(QGuiApplication::clipboard()->image(), Picture());
+}
+
+}  // namespace
+}  // namespace qelora::glchart

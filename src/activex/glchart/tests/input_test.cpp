@@ -1,0 +1,126 @@
+#include <QSignalSpy>
+#include <QWheelEvent>
+#include <cmath>
+
+#include "activex/glchart/tests/chart_fixture.h"
+#include "support/wait.h"
+
+namespace qelora::glchart {
+namespace {
+
+/// Shows X from 400 to 600 of 1000 points and Y from 0 to 60, with the cursor in the middle.
+class GlchartInput : public Glchart {
+ protected:
+  void SetUp() override {
+    Load(1000, [](int i) { return i % 2 ? 10 : 20; });
+    ResetWindow();
+    Show();
+  }
+
+  void ResetWindow() {
+    chart_.SetMathdx(200);
+    chart_.SetMathlx(400);
+    chart_.SetMathdx(200);
+    SetYWindow(0, 60);
+    chart_.SetPx(500);
+  }
+
+  QPoint OnYScale(int quarter) { return {5, Plot().top() + Plot().height() * quarter / 4 + 5}; }
+  QPoint OnXScale(int quarter) { return {Plot().left() + Plot().width() * quarter / 4 + 5, Plot().bottom() + 5}; }
+  void Click(QPoint position) { QTest::mouseClick(&chart_, Qt::LeftButton, {}, position); }
+
+  void Wheel(QPoint position, int notches, Qt::KeyboardModifiers modifiers = {}) {
+    QWheelEvent event(position, chart_.mapToGlobal(position), {}, {0, 120 * notches}, {}, modifiers, Qt::NoScrollPhase,
+                      false);
+    QCoreApplication::sendEvent(&chart_, &event);
+  }
+};
+
+TEST_F(GlchartInput, ClicksAndTheWheelOnTheScalesMoveTheWindow) {
+  const struct {
+    QPoint position;
+    int notches;  // 0 is a click
+    double x_start, x_span, y_start, y_span;
+  } cases[] = {
+      {OnYScale(0), 0, 400, 200, 10, 60},  {OnYScale(1), 0, 400, 200, 6, 48},     {OnYScale(2), 0, 400, 200, -7.5, 75},
+      {OnYScale(3), 0, 400, 200, -10, 60}, {OnYScale(4), 0, 400, 200, 9, 12},     {OnXScale(0), 0, 366.7, 200, 0, 60},
+      {OnXScale(1), 0, 375, 250, 0, 60},   {OnXScale(2), 0, 420, 160, 0, 60},     {OnXScale(3), 0, 433.3, 200, 0, 60},
+      {OnYScale(3), 1, 400, 200, 0.6, 60}, {OnYScale(2), 1, 400, 200, 0.6, 58.8}, {OnXScale(0), -1, 398, 200, 0, 60},
+      {OnXScale(1), 1, 402, 196, 0, 60}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    ResetWindow();
+    c.notches ? Wheel(c.position, c.notches) : Click(c.position);
+    EXPECT_NEAR(chart_.Mathlx(), c.x_start, 0.1);
+    EXPECT_NEAR(chart_.Mathdx(), c.x_span, 1e-9);
+    EXPECT_NEAR(chart_.Mathly(), c.y_start, 1e-9);
+    EXPECT_NEAR(chart_.Mathdy(), c.y_span, 1e-9);
+  }
+}
+
+TEST_F(GlchartInput, LimitsHoldTheYWindow) {
+  chart_.SetUporNis(0);
+  chart_.SetUporVerh(10);
+  chart_.SetUporDelta(9);
+  chart_.SetMakeUpor(1);
+  Click(OnYScale(0));
+  EXPECT_EQ(std::pair(chart_.Mathly(), chart_.Mathdy()), std::pair(0.0, 10.0));
+  Click(OnYScale(1));
+  Click(OnYScale(1));
+  EXPECT_NEAR(chart_.Mathly(), 1, 1e-12);
+  EXPECT_EQ(chart_.Mathdy(), 9);
+}
+
+TEST_F(GlchartInput, TheCursorStepsAndFollowsTheHeldButton) {
+  QSignalSpy stepped(&chart_, &CGlchartCtrl::MouseWheel);
+  QTest::keyClick(&chart_, Qt::Key_D);
+  Wheel(InPlot(0.1, 0.5), 2);
+  QTest::keyClick(&chart_, Qt::Key_A);
+  EXPECT_EQ(chart_.Px(), 502);
+  EXPECT_EQ(stepped.count(), 3);
+
+  QTest::mousePress(&chart_, Qt::LeftButton, {}, InPlot(0.26, 0.5));
+  EXPECT_EQ(chart_.Px(), 492);
+  EXPECT_TRUE(test::WaitFor([&] { return chart_.Px() == 452; }));
+  QTest::mouseRelease(&chart_, Qt::LeftButton, {}, InPlot(0.26, 0.5));
+}
+
+TEST_F(GlchartInput, AmongDensePointsTheCursorStillMovesByAPixel) {
+  Load(100000, [](int) { return 1; });
+  const int before = Block().CursorX;
+  Click({before + 2, 100});
+  EXPECT_EQ(Block().CursorX, before + 1);
+}
+
+TEST_F(GlchartInput, CtrlWheelZoomsItsOwnChartInTwentySteps) {
+  QSignalSpy turned(&chart_, &CGlchartCtrl::MouseWheel);
+  Wheel(InPlot(0.5, 0.5), 1, Qt::ControlModifier);
+  CGlchartCtrl other;
+  QWheelEvent event({}, {}, {}, {0, -120}, {}, Qt::ControlModifier, Qt::NoScrollPhase, false);
+  QCoreApplication::sendEvent(&other, &event);
+  const auto zoomed = [&] { return std::abs(chart_.Mathdx() - 200 * std::pow(0.98, 20)) < 1e-9; };
+  EXPECT_TRUE(test::WaitFor(zoomed));
+  test::RunEventsFor(std::chrono::milliseconds(60));
+  EXPECT_TRUE(zoomed());
+  EXPECT_EQ(turned.count(), 0);
+}
+
+TEST_F(GlchartInput, AClickOnAMarkerTogglesItsBalloonAndLeavesTheCursor) {
+  EXPECT_FALSE(chart_.AddToolTip("A", -1));
+  EXPECT_TRUE(chart_.AddToolTip("A", 450));
+  const QImage closed = Picture();
+  const QPoint marker(InPlot(0.25, 0).x(), 25);
+  Click(marker);
+  const QImage open = Picture();
+  EXPECT_NE(open, closed);
+  EXPECT_EQ(chart_.Px(), 500);
+  chart_.AddToolTip("B", 450);
+  EXPECT_NE(Picture(), open);
+  Click(marker);
+  EXPECT_EQ(Picture(), closed);
+  chart_.RemooveAllToolTips();
+  EXPECT_NE(Picture(), closed);
+}
+
+}  // namespace
+}  // namespace qelora::glchart
