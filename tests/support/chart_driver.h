@@ -10,9 +10,9 @@
 namespace qelora::test {
 
 /// Turns the wheel over `position`; positive is away from the user.
-inline void TurnWheel(QWidget& widget, QPoint position, int notches) {
+inline void TurnWheel(QWidget& widget, QPoint position, int notches, Qt::KeyboardModifiers modifiers = {}) {
   QWheelEvent event(position, widget.mapToGlobal(position), {}, {0, notches * QWheelEvent::DefaultDeltasPerStep}, {},
-                    {}, Qt::NoScrollPhase, false);
+                    modifiers, Qt::NoScrollPhase, false);
   QApplication::sendEvent(&widget, &event);
 }
 

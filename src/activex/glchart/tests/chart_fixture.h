@@ -11,7 +11,7 @@
 
 namespace qelora::glchart {
 
-inline constexpr activex::OleColor kGreen = 0x00FF00;
+inline constexpr activex::OleColor kRed = 0x0000FF;
 
 inline std::vector<float> Samples(int count, const std::function<double(int)>& value) {
   std::vector<float> samples(count);
@@ -25,12 +25,12 @@ inline GraphBlock BlockOf(CGlchartCtrl& chart) {
   return block;
 }
 
-/// A hidden chart of 640 by 400 pixels, whose curve 0 is the only green in it.
+/// A hidden chart of 640 by 400 pixels, whose curve 0 is the only red in its plot.
 class Glchart : public testing::Test {
  protected:
   Glchart() {
     chart_.resize(640, 400);
-    chart_.SetClrGrf(kGreen);
+    chart_.SetClrGrf(kRed);
   }
 
   /// Loads `size` points that lie at X = 0, 1, 2, ... and shows them all.

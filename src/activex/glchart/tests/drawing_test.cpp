@@ -2,23 +2,13 @@
 
 #include "activex/glchart/model/layout.h"
 #include "activex/glchart/tests/chart_fixture.h"
+#include "support/chart_driver.h"
 
 namespace qelora::glchart {
 namespace {
 
-/// The box around the curve's pixels inside `area`.
-QRect CurveIn(const QImage& picture, const QRect& area) {
-  QRect box;
-  for (int y = area.top(); y <= area.bottom(); ++y) {
-    for (int x = area.left(); x <= area.right(); ++x) {
-      if (picture.pixel(x, y) == qRgb(0, 255, 0)) box |= QRect(x, y, 1, 1);
-    }
-  }
-  return box;
-}
-
 bool CurveAt(const QImage& picture, QPoint point) {
-  return !CurveIn(picture, QRect(point - QPoint(1, 1), QSize(3, 3))).isNull();
+  return !test::RedBounds(picture, QRect(point - QPoint(1, 1), QSize(3, 3))).isNull();
 }
 
 TEST_F(Glchart, OneSpikeAmongHalfAMillionPointsShowsInItsColumnWhileHidden) {
@@ -29,7 +19,7 @@ TEST_F(Glchart, OneSpikeAmongHalfAMillionPointsShowsInItsColumnWhileHidden) {
         chart_.SetTypeLine(line_type);
         chart_.SetTypeFill(fill);
         Load(500000, [&](int i) { return i == spike ? 9 : 1; });
-        const QRect found = CurveIn(Picture(), QRect(InPlot(0, 1), InPlot(1, 0.7)));
+        const QRect found = test::RedBounds(Picture(), QRect(InPlot(0, 1), InPlot(1, 0.7)));
         const QPoint tip = InPlot(spike / 500000.0, 0.9);
         EXPECT_EQ(found, QRect(tip, QPoint(tip.x(), InPlot(0, 0.7).y()))) << line_type << fill << " at " << spike;
       }
@@ -62,11 +52,11 @@ TEST_F(Glchart, EachStyleCoversItsOwnPixels) {
 TEST_F(Glchart, NumVisiblePointsEndsStepsButNotAPolyline) {
   Load(100, [](int) { return 1; });
   chart_.SetNumVisiblePoints(10);
-  EXPECT_GT(CurveIn(Picture(), Plot()).right(), InPlot(0.98, 0).x());
+  EXPECT_GT(test::RedBounds(Picture(), Plot()).right(), InPlot(0.98, 0).x());
   chart_.SetTypeLine(0);
-  EXPECT_NEAR(CurveIn(Picture(), Plot()).right(), InPlot(0.11, 0).x(), 2);
+  EXPECT_NEAR(test::RedBounds(Picture(), Plot()).right(), InPlot(0.11, 0).x(), 2);
   chart_.SetNumVisiblePoints(0);
-  EXPECT_TRUE(CurveIn(Picture(), Plot()).isNull());
+  EXPECT_TRUE(test::RedBounds(Picture(), Plot()).isNull());
 }
 
 TEST_F(Glchart, PointByPointModeDrawsALoopOfManyPoints) {

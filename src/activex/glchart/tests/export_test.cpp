@@ -24,7 +24,7 @@ TEST_F(Glchart, NumpyReadsTheSavedParabola) {
 
   const QByteArray bytes = test::ReadFile(path);
   EXPECT_TRUE(bytes.startsWith("\xEF\xBB\xBF#TydeYData 0 #TypeXAxis 0 #TypeYAxis 0 #MathLX 0.000000e+000 "));
-  EXPECT_TRUE(bytes.contains(" \r\n#ind 0 #ClrGrf 65280 #LineWidth 1 \r\nпроба\r\n0\t0\r\n"));
+  EXPECT_TRUE(bytes.contains(" \r\n#ind 0 #ClrGrf 255 #LineWidth 1 \r\nпроба\r\n0\t0\r\n"));
   EXPECT_THAT(test::PythonNumbers("import sys, numpy\n"
                                   "rows = numpy.loadtxt(sys.argv[1], encoding='utf-8-sig', skiprows=3)\n"
                                   "print(len(rows), *rows[-1])",

@@ -1,8 +1,8 @@
 #include <QSignalSpy>
-#include <QWheelEvent>
 #include <cmath>
 
 #include "activex/glchart/tests/chart_fixture.h"
+#include "support/chart_driver.h"
 #include "support/wait.h"
 
 namespace qelora::glchart {
@@ -28,12 +28,6 @@ class GlchartInput : public Glchart {
   QPoint OnYScale(int quarter) { return {5, Plot().top() + Plot().height() * quarter / 4 + 5}; }
   QPoint OnXScale(int quarter) { return {Plot().left() + Plot().width() * quarter / 4 + 5, Plot().bottom() + 5}; }
   void Click(QPoint position) { QTest::mouseClick(&chart_, Qt::LeftButton, {}, position); }
-
-  void Wheel(QPoint position, int notches, Qt::KeyboardModifiers modifiers = {}) {
-    QWheelEvent event(position, chart_.mapToGlobal(position), {}, {0, 120 * notches}, {}, modifiers, Qt::NoScrollPhase,
-                      false);
-    QCoreApplication::sendEvent(&chart_, &event);
-  }
 };
 
 TEST_F(GlchartInput, ClicksAndTheWheelOnTheScalesMoveTheWindow) {
@@ -50,7 +44,7 @@ TEST_F(GlchartInput, ClicksAndTheWheelOnTheScalesMoveTheWindow) {
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     ResetWindow();
-    c.notches ? Wheel(c.position, c.notches) : Click(c.position);
+    c.notches ? test::TurnWheel(chart_, c.position, c.notches) : Click(c.position);
     EXPECT_NEAR(chart_.Mathlx(), c.x_start, 0.1);
     EXPECT_NEAR(chart_.Mathdx(), c.x_span, 1e-9);
     EXPECT_NEAR(chart_.Mathly(), c.y_start, 1e-9);
@@ -74,7 +68,7 @@ TEST_F(GlchartInput, LimitsHoldTheYWindow) {
 TEST_F(GlchartInput, TheCursorStepsAndFollowsTheHeldButton) {
   QSignalSpy stepped(&chart_, &CGlchartCtrl::MouseWheel);
   QTest::keyClick(&chart_, Qt::Key_D);
-  Wheel(InPlot(0.1, 0.5), 2);
+  test::TurnWheel(chart_, InPlot(0.1, 0.5), 2);
   QTest::keyClick(&chart_, Qt::Key_A);
   EXPECT_EQ(chart_.Px(), 502);
   EXPECT_EQ(stepped.count(), 3);
@@ -82,7 +76,9 @@ TEST_F(GlchartInput, TheCursorStepsAndFollowsTheHeldButton) {
   QTest::mousePress(&chart_, Qt::LeftButton, {}, InPlot(0.26, 0.5));
   EXPECT_EQ(chart_.Px(), 492);
   EXPECT_TRUE(test::WaitFor([&] { return chart_.Px() == 452; }));
-  QTest::mouseRelease(&chart_, Qt::LeftButton, {}, InPlot(0.26, 0.5));
+  test::DragTo(chart_, InPlot(0.3, 0.5));
+  EXPECT_TRUE(test::WaitFor([&] { return chart_.Px() == 460; }));
+  QTest::mouseRelease(&chart_, Qt::LeftButton, {}, InPlot(0.3, 0.5));
 }
 
 TEST_F(GlchartInput, AmongDensePointsTheCursorStillMovesByAPixel) {
@@ -94,10 +90,9 @@ TEST_F(GlchartInput, AmongDensePointsTheCursorStillMovesByAPixel) {
 
 TEST_F(GlchartInput, CtrlWheelZoomsItsOwnChartInTwentySteps) {
   QSignalSpy turned(&chart_, &CGlchartCtrl::MouseWheel);
-  Wheel(InPlot(0.5, 0.5), 1, Qt::ControlModifier);
+  test::TurnWheel(chart_, InPlot(0.5, 0.5), 1, Qt::ControlModifier);
   CGlchartCtrl other;
-  QWheelEvent event({}, {}, {}, {0, -120}, {}, Qt::ControlModifier, Qt::NoScrollPhase, false);
-  QCoreApplication::sendEvent(&other, &event);
+  test::TurnWheel(other, {}, -1, Qt::ControlModifier);
   const auto zoomed = [&] { return std::abs(chart_.Mathdx() - 200 * std::pow(0.98, 20)) < 1e-9; };
   EXPECT_TRUE(test::WaitFor(zoomed));
   test::RunEventsFor(std::chrono::milliseconds(60));

@@ -27,7 +27,7 @@ TEST_F(Glchart, SettersClampInsteadOfFailing) {
 TEST_F(Glchart, IndReloadsOnlyTheColourAndUnchangedValuesStillAct) {
   chart_.SetNumber(3);
   chart_.SetInd(2);
-  EXPECT_NE(chart_.ClrGrf(), kGreen);
+  EXPECT_NE(chart_.ClrGrf(), kRed);
   EXPECT_EQ(chart_.Valid(), 1);
   EXPECT_EQ(Block().Valid[2], 0);
   chart_.SetValid(1);
@@ -95,7 +95,7 @@ TEST_F(Glchart, ASavedBlockRestoresWindowAndColoursOverALaterSetUp) {
   EXPECT_EQ(other.Mathly(), -5);
   EXPECT_EQ(other.Mathdy(), 70);
   EXPECT_EQ(other.ClrFon(), 0x102030U);
-  EXPECT_EQ(other.ClrGrf(), kGreen);
+  EXPECT_EQ(other.ClrGrf(), kRed);
   EXPECT_EQ(other.Px(), 350);
   EXPECT_EQ(other.Reference(), 1e-6);
 
