@@ -1,0 +1,34 @@
+#include "activex/common/lit_control.h"
+
+#include <QLinearGradient>
+
+namespace qelora::activex {
+
+QFont LitControl::Face() const {
+  // "Cyr" in a face's name only asks for Cyrillic letters, which every face now has.
+  QFont font(QString(font_face_).remove(" Cyr"));
+  font.setStyleHint(QFont::SansSerif);
+  font.setKerning(false);
+  font.setBold(bold_);
+  font.setItalic(italic_);
+  return font;
+}
+
+void LitControl::DrawCaption(QPainter& painter, const QString& text, int min_length, QStringList others) const {
+  constexpr int kMargin = 4;
+  constexpr QChar kAverageCharacter = u'x';
+  const QRectF box = rect().adjusted(kMargin, kMargin, -kMargin, -kMargin);
+  others << text << QString(min_length + 1, kAverageCharacter);
+  DrawFittedText(painter, box, text, FitFont(Face(), box.size(), others));
+}
+
+void LitDisplay::DrawGlass(QPainter& painter, const QColor& color) const {
+  QLinearGradient reflection(0, 0, 0, height());
+  reflection.setColorAt(0, QColor(255, 255, 255, 34));
+  reflection.setColorAt(0.4, QColor(255, 255, 255, 0));
+  painter.fillRect(rect(), color);
+  painter.fillRect(rect(), reflection);
+  DrawBevel(painter, rect(), Relief::kSunken, bevels_);
+}
+
+}  // namespace qelora::activex
