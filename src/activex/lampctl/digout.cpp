@@ -1,0 +1,21 @@
+#include "activex/lampctl/digout.h"
+
+#include <QHBoxLayout>
+
+namespace qelora::activex {
+
+digout::digout(const QString& text, QWidget* parent) : QDialog(parent, Qt::Popup), edit_(new QLineEdit(text, this)) {
+  constexpr int kMargin = 3;
+  constexpr int kVisibleDigits = 14;
+  setAttribute(Qt::WA_DeleteOnClose);
+  auto* layout = new QHBoxLayout(this);
+  layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+  layout->addWidget(edit_);
+  edit_->setAlignment(Qt::AlignCenter);
+  edit_->setFixedWidth(kVisibleDigits * edit_->fontMetrics().horizontalAdvance('0'));
+  edit_->selectAll();
+  edit_->setFocus();
+  connect(edit_, &QLineEdit::returnPressed, this, &QDialog::accept);
+}
+
+}  // namespace qelora::activex
