@@ -124,11 +124,18 @@ QELORA_VECTORISED bool HasNan(std::span<const float> values) {
 }
 
 QELORA_VECTORISED bool CopyAndFindNan(std::span<const float> values, std::span<float> copy) {
+  // The long second stretch starts on a cache line of the copy, so that no store straddles two.
+  constexpr std::size_t kLineBytes = 64;
+  const std::size_t to_line = -reinterpret_cast<std::uintptr_t>(copy.data()) % kLineBytes / sizeof(float);
   int found = 0;
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    copy[i] = values[i];
-    found |= std::isnan(values[i]);
-  }
+  const auto copy_stretch = [&](std::size_t first, std::size_t end) {
+    for (std::size_t i = first; i < end; ++i) {
+      copy[i] = values[i];
+      found |= std::isnan(values[i]);
+    }
+  };
+  copy_stretch(0, std::min(to_line, values.size()));
+  copy_stretch(to_line, values.size());
   return found != 0;
 }
 

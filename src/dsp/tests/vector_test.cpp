@@ -59,8 +59,12 @@ TEST(Statistics, SeesAValueAtEveryPlaceOfEveryLength) {
       values[place] = -kInfinity;
       ASSERT_EQ(Minimum(values).index, place);
       ASSERT_FALSE(HasNan(values));
+      std::vector<float> copy(length);
+      ASSERT_FALSE(CopyAndFindNan(values, copy));
+      ASSERT_EQ(copy, values);
       values[place] = kNan;
       ASSERT_TRUE(HasNan(values));
+      ASSERT_TRUE(CopyAndFindNan(values, copy));
       ASSERT_EQ(Maximum(values).value, length > 1 ? -2 : 0);
       ASSERT_EQ(Minimum(values).index, place == 0 && length > 1 ? 1u : 0u);
     }
