@@ -18,6 +18,9 @@ using server::SlotState;
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
+constexpr auto kServerTrustedFor = 1ms;
 constexpr auto kServerStartTimeout = 90s;
 constexpr auto kServerPollStep = 5ms;
 
@@ -175,8 +178,15 @@ server::ClientHoldings* Connection::Holdings() const {
   return slot == kNoSlot ? nullptr : &state_->ledger().holdings[slot];
 }
 
+bool Connection::ProbeServer() const {
+  const bool exists = platform::IsWindow(info().ServerWnd);
+  server_trusted_until_ = exists ? Clock::now() + kServerTrustedFor : Clock::time_point();
+  return exists;
+}
+
 bool Connection::HasServer() const {
-  return server::CurrentServerState(info()) == server::ServerState::kRunning;
+  if (info().ServerAlive != server::ServerState::kRunning) return false;
+  return Clock::now() < server_trusted_until_.load() || ProbeServer();
 }
 
 int Connection::Check() const {

@@ -58,6 +58,9 @@ class Connection {
   /// How many living clients run this program.
   int CountSameProgram() const;
 
+  /// Asks the system whether the server's window exists.
+  bool ProbeServer() const;
+  /// Every getter asks this, so a good answer of ProbeServer is trusted for a millisecond.
   bool HasServer() const;
   /// Code::kOk, kNotConnected or kNoServer.
   int Check() const;
@@ -91,6 +94,7 @@ class Connection {
   const QString program_path_;
   std::atomic<int> slot_ = kNoSlot;
   std::atomic<int> kind_ = kNotEstablished;
+  mutable std::atomic<std::chrono::steady_clock::time_point> server_trusted_until_{};
   mutable std::shared_mutex rings_mutex_;
   std::optional<platform::NamedMapping> rings_;
 };

@@ -160,7 +160,7 @@ server::ServerInfoS& CDataportCtrl::PointAllInfo() const {
 int CDataportCtrl::NumFileUsed(int channel) {
   const Connection& connection = parts_->connection;
   server::ServerInfoS& info = connection.info();
-  if (!platform::IsWindow(info.ServerWnd)) return UseCode::kServerLost;
+  if (!connection.ProbeServer()) return UseCode::kServerLost;
   server::ClientSlotS* slot = connection.Slot();
   if (!slot) return UseCode::kNotConnected;
   if (info.ServerAlive != server::ServerState::kRunning) return UseCode::kServerNotRunning;

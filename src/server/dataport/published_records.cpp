@@ -86,8 +86,6 @@ void PublishedRecords::Remove(int first, int quantity) {
   for (int number = first; number < first + quantity; ++number) {
     VirtChanS* record = Find(number);
     if (!record) continue;
-    // Its entry must not keep an identity that a later channel is about to take, or that one would get its rings.
-    SetId(*record, -1);
     record->owner = platform::kNoWindow;
     record->group_name[0] = 0;
   }
