@@ -1,0 +1,108 @@
+#include "server/dataport/dac_frames.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <limits>
+#include <vector>
+
+namespace qelora::dataport {
+namespace {
+
+constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
+
+/// A 1000 Hz output, one mV to the count, whose buffer began at 100 s and is at its start again at 110 s.
+struct Output {
+  explicit Output(int bits, int type = 15) : buffer(10'000 * bits / 16) {
+    module.dac_rate_hz = 1000;
+    module.dac_sample_words = bits / 16;
+    module.dac_channel_count = 1;
+    module.dac_channel_mask = 1;
+    std::ranges::fill(module.attenuation, 1.0);
+    place.type = type;
+    place.echo = {.started_s = 100, .now_s = 110, .millivolts_per_count = 1, .full_scale_counts = std::exp2(bits - 1)};
+  }
+
+  bool Write(double start_s, const std::vector<float>& millivolts, bool undo_short_attenuation = false) {
+    return WriteDacFrames(buffer, module, place, start_s + millivolts.size() / 1000.0, millivolts,
+                          undo_short_attenuation);
+  }
+
+  template <typename Count>
+  std::vector<Count> Counts(int first, int count) const {
+    std::vector<Count> counts(count);
+    std::memcpy(counts.data(), reinterpret_cast<const Count*>(buffer.data()) + first, count * sizeof(Count));
+    return counts;
+  }
+
+  std::vector<std::int16_t> buffer;
+  qxadc::DeviceInfoBlock module{};
+  DacOutput place{};
+};
+
+TEST(DacFrames, ClipsAtFullScaleAndWritesNanAsZero) {
+  const std::vector<float> millivolts = {1.5f, -1.5f, 1e20f, -1e20f, kNan};
+  Output short_output(16);
+  ASSERT_TRUE(short_output.Write(111, millivolts));
+  EXPECT_EQ(short_output.Counts<std::int16_t>(1000, 5), (std::vector<std::int16_t>{2, -2, 32767, -32767, 0}));
+
+  Output offset_binary(16, 5);
+  ASSERT_TRUE(offset_binary.Write(111, millivolts));
+  EXPECT_EQ(offset_binary.Counts<std::uint16_t>(1000, 5),
+            (std::vector<std::uint16_t>{0x8002, 0x7FFE, 0xFFFF, 1, 0x8000}));
+
+  Output long_output(32);
+  ASSERT_TRUE(long_output.Write(111, millivolts));
+  EXPECT_EQ(long_output.Counts<std::int32_t>(1000, 5), (std::vector{1, -1, 2147483647, -2147483647, 0}));
+}
+
+TEST(DacFrames, UndoesTheAttenuatorForLongSamplesOrOnRequest) {
+  const struct {
+    int bits;
+    bool on_request;
+    std::int16_t count;
+  } cases[] = {{16, false, 100}, {16, true, 400}, {32, false, 400}};
+  for (const auto& [bits, on_request, count] : cases) {
+    Output output(bits);
+    output.module.attenuation[0] = 0.25;
+    ASSERT_TRUE(output.Write(111, {100}, on_request));
+    EXPECT_EQ(output.buffer[1000 * bits / 16], count) << bits;
+  }
+}
+
+TEST(DacFrames, RefusesBlocksThatAreLateOrEarly) {
+  const struct {
+    int bits;
+    double lead_s;
+    bool accepted;
+  } cases[] = {{16, -9, false},   {16, 0.039, false}, {16, 0.041, true}, {32, 0.179, false},
+               {32, 0.181, true}, {16, 5, true},      {16, 5.01, false}, {16, 11, false}};
+  for (const auto& [bits, lead_s, accepted] : cases) {
+    Output output(bits);
+    EXPECT_EQ(output.Write(110 + lead_s, std::vector(100, 7.0f)), accepted) << bits << " bits, " << lead_s << " s";
+    EXPECT_EQ(std::ranges::count(output.buffer, 7), accepted ? 100 : 0);
+  }
+}
+
+TEST(DacFrames, KeepsItsPlaceInFramesThatStraddleTheBuffersEnd) {
+  Output output(16);
+  output.module.dac_channel_mask = 0b1101;
+  output.module.dac_channel_count = 3;
+  output.place.number = 2;
+  output.place.echo->now_s = 103;
+  output.module.dac_position = 9000;
+  ASSERT_TRUE(output.Write(103.332, {1, 2, 3}));
+  EXPECT_EQ(output.Counts<std::int16_t>(9996, 4), (std::vector<std::int16_t>{0, 1, 0, 0}));
+  EXPECT_EQ(output.Counts<std::int16_t>(0, 5), (std::vector<std::int16_t>{2, 0, 0, 3, 0}));
+}
+
+TEST(DacFrames, CutsABlockLongerThanTheBufferToHalfOfIt) {
+  for (const int bits : {16, 32}) {
+    Output output(bits);
+    ASSERT_TRUE(output.Write(111, std::vector(10'001, 7.0f)));
+    EXPECT_EQ(std::ranges::count(output.buffer, 7), 5000) << bits;
+  }
+}
+
+}  // namespace
+}  // namespace qelora::dataport
