@@ -1,5 +1,6 @@
 #include "server/acqserver/demo_signals.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -21,6 +22,7 @@ constexpr struct {
 }  // namespace
 
 std::vector<Channel> DemoSignals::SetupDemo(ServerInfoS& info) {
+  const int record = std::min(info.adc_module_count.Load(), kMaxModules - 1);
   ModuleS module{};
   module.Info.adc_channel_count = kChannels;
   module.Info.adc_rate_hz = kRateHz;
@@ -35,13 +37,14 @@ std::vector<Channel> DemoSignals::SetupDemo(ServerInfoS& info) {
     channel.parameters = DefaultParameters(QString("Demo %1").arg(index + 1));
     ChanEntryS& entry = channel.entry;
     entry.ParamIndex = entry.SubChannel = entry.ChanId = index;
+    entry.ModuleIndex = record;
     entry.Kind = ChannelKind::kAdc;
     entry.Freq = kRateHz;
     entry.Gain = static_cast<float>(kResolutionV / channel.parameters.Sense);
     entry.MaxLevel = 1 << (kBits - 1);
     channels.push_back(channel);
   }
-  info.Module[0] = module;
+  info.Module[record] = module;
   return channels;
 }
 

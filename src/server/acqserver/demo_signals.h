@@ -13,7 +13,7 @@ class DemoSignals {
  public:
   static constexpr std::chrono::milliseconds kBlockPeriod{100};
 
-  /// Makes the first module record the demo module, and returns its channels.
+  /// Puts the demo module into the first free module record, and returns its channels.
   static std::vector<Channel> SetupDemo(ServerInfoS& info);
 
   /// Appends the blocks that have fallen due since the object was made. The channels are the table's first two.

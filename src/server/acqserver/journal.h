@@ -6,16 +6,11 @@
 
 namespace qelora::acqserver {
 
-inline void JournalSuccess(const QString& text) {
-  logviewctl::CLogviewctlCtrl::AddMessage(platform::EventType::kSuccess, logviewctl::kInformationEventId, text);
-}
+void JournalSuccess(const QString& text);
+void JournalInformation(const QString& text, std::uint32_t event_id = logviewctl::kInformationEventId);
+void JournalError(const QString& text);
 
-inline void JournalInformation(const QString& text, std::uint32_t event_id = logviewctl::kInformationEventId) {
-  logviewctl::CLogviewctlCtrl::AddMessage(platform::EventType::kInformation, event_id, text);
-}
-
-inline void JournalError(const QString& text) {
-  logviewctl::CLogviewctlCtrl::AddMessage(platform::EventType::kError, logviewctl::kErrorEventId, text);
-}
+/// Journals an error and, where there is a display, has the desktop show it in a message box. Waits for nothing.
+void AlertUser(const QString& text);
 
 }  // namespace qelora::acqserver

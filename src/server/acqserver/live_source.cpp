@@ -116,6 +116,7 @@ void LiveSource::CarryOut(Duties duties, DeviceNews& news) {
 }
 
 void LiveSource::OpenDevices() {
+  watcher_.BeginScan();
   devices_.Open();
   watcher_.SetKnown(devices_.modules());
 }

@@ -13,14 +13,9 @@ using namespace qxadc;
 
 constexpr std::chrono::seconds kNetworkSweepPeriod{1};
 
-struct LinkCounts {
-  int ready = 0;
-  int lost = 0;
+}  // namespace
 
-  bool operator==(const LinkCounts&) const = default;
-};
-
-LinkCounts CountLinks() {
+DeviceWatcher::LinkCounts DeviceWatcher::CountLinks() {
   LinkCounts counts;
   for (int type = 0; type < kTypeCount; ++type) {
     for (int dsp = 0; dsp < kDspCount; ++dsp) {
@@ -33,8 +28,6 @@ LinkCounts CountLinks() {
   return counts;
 }
 
-}  // namespace
-
 DeviceWatcher::DeviceWatcher() : thread_([this](const std::stop_token& stop) { Watch(stop); }) {}
 
 void DeviceWatcher::LookForNewDevices() {
@@ -43,25 +36,32 @@ void DeviceWatcher::LookForNewDevices() {
   wake_.notify_one();
 }
 
+void DeviceWatcher::BeginScan() {
+  const std::scoped_lock lock(mutex_);
+  known_.reset();
+  links_ = CountLinks();
+  rescan_requested_ = false;
+}
+
 void DeviceWatcher::SetKnown(const Modules& modules) {
   const std::scoped_lock lock(mutex_);
-  known_.assign(modules.adc.begin(), modules.adc.end());
-  known_.insert(known_.end(), modules.dac.begin(), modules.dac.end());
+  known_.emplace(modules.adc.begin(), modules.adc.end());
+  known_->insert(known_->end(), modules.dac.begin(), modules.dac.end());
+  wake_.notify_one();
 }
 
 void DeviceWatcher::Watch(const std::stop_token& stop) {
-  std::optional<LinkCounts> last_links;
   std::unique_lock lock(mutex_);
   while (true) {
-    wake_.wait_for(lock, stop, kNetworkSweepPeriod, [this] { return notice_came_; });
+    wake_.wait_for(lock, stop, kNetworkSweepPeriod, [this] { return notice_came_ && known_; });
     if (stop.stop_requested()) return;
-    std::optional<std::vector<DeviceAddress>> known;
-    if (std::exchange(notice_came_, false)) known = known_;
-    lock.unlock();
+    if (!known_) continue;
+    if (CountLinks() != links_) rescan_requested_ = true;
+    if (!std::exchange(notice_came_, false)) continue;
 
-    const LinkCounts links = CountLinks();
-    if (links != last_links.value_or(links) || (known && FindsNewDevice(*known, stop))) rescan_requested_ = true;
-    last_links = links;
+    const std::vector<DeviceAddress> known = *known_;
+    lock.unlock();
+    if (FindsNewDevice(known, stop)) rescan_requested_ = true;
     lock.lock();
   }
 }

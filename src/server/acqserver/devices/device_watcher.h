@@ -3,6 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -19,19 +20,29 @@ class DeviceWatcher {
   /// A device-change notice came.
   void LookForNewDevices();
 
-  /// The modules that are not news.
+  /// The watcher rests from `BeginScan` until it is told the modules that were found, which are then not news.
+  void BeginScan();
   void SetKnown(const Modules& modules);
 
   /// Whether the devices should be scanned again; asking takes the request.
   bool TakeRescanRequest() { return rescan_requested_.exchange(false); }
 
  private:
+  struct LinkCounts {
+    int ready = 0;
+    int lost = 0;
+
+    bool operator==(const LinkCounts&) const = default;
+  };
+
+  static LinkCounts CountLinks();
   void Watch(const std::stop_token& stop);
 
   std::mutex mutex_;
   std::condition_variable_any wake_;
   bool notice_came_ = false;
-  std::vector<DeviceAddress> known_;
+  std::optional<std::vector<DeviceAddress>> known_;
+  LinkCounts links_;  ///< As they were before the last scan.
   std::atomic<bool> rescan_requested_ = false;
   std::jthread thread_;
 };

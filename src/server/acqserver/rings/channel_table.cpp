@@ -61,7 +61,7 @@ void ChannelTable::Clear() {
 }
 
 void ChannelTable::ReportOverflow() {
-  if (!std::exchange(overflow_reported_, true)) JournalError("Слишком большое количество каналов");
+  if (!std::exchange(overflow_reported_, true)) AlertUser("Слишком большое количество каналов");
 }
 
 /// The blocks of the channels that have one already, by new list index; null for the others. Frees the rest.
