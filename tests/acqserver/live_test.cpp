@@ -1,20 +1,18 @@
-#include <gmock/gmock.h>
-
-#include <QSignalSpy>
 #include <cmath>
+#include <csignal>
 
-#include "support/client/client.h"
-#include "support/rig.h"
-#include "support/wait.h"
+#include "scenario.h"
 
-namespace qelora {
+namespace qelora::test {
 namespace {
 
-using test::Rms;
+using namespace std::chrono_literals;
+using testing::Each;
+using testing::FloatNear;
 
 TEST(Live, ConnectStartsTheServerAndReadsCalibratedSamples) {
-  const test::Rig rig({.inputs = {test::Sine(100, 1)}});
-  test::Client client;
+  const Rig rig({.inputs = {Sine(100, 1)}});
+  Client client;
 
   ASSERT_EQ(client.QuanChan(), 1);
   EXPECT_EQ(client.Commentary(0), "Sig_1_1");
@@ -25,7 +23,114 @@ TEST(Live, ConnectStartsTheServerAndReadsCalibratedSamples) {
   EXPECT_EQ(client.ChannelId(0), 278'007'552);
   EXPECT_NEAR(Rms(client.ReadNext(0, 2500)), 707.1, 0.707);
   EXPECT_NEAR(client.CurLevel(0), 0.1, 0.01);
+  EXPECT_EQ(CountInJournal("acqserver: Open ADC typeADC 15, nDSP 0, Serial 4242, verDSP "), 1);
+}
+
+TEST(Live, DecadeOnePassesAToneAndRejectsAnAlias) {
+  const Rig rig({.bits = 32, .inputs = {Sine(100, 1), Sine(2000, 1)}});
+  Client client;
+  EXPECT_NEAR(Rms(client.ReadNext(0, 500, 1)), 707.1, 7.07);
+  EXPECT_LT(Rms(client.ReadNext(1, 500, 1)), 707.1e-4);
+}
+
+TEST(Live, BlocksJoinAcrossTheEndsOfAllRingsAndEveryDecadeFills) {
+  // Three channels do not divide the module's ring, so a frame straddles its end after 3.5 s.
+  const Rig rig({.rate_hz = 100'000, .inputs = {Dc(0.5), Dc(-1), Ramp()}});
+  Client client;
+  std::vector<float> ramp;
+  for (int block = 1; block <= 16; ++block) {
+    const auto samples = client.ReadAt(2, block * 0.23, 23'000);
+    ramp.insert(ramp.end(), samples.begin(), samples.end());
+  }
+  EXPECT_EQ(ramp.front(), 0);
+  EXPECT_TRUE(IsRamp(ramp, client.MinLevel(2)));
+  for (int decade = 0; decade < 5; ++decade) {
+    EXPECT_THAT(client.ReadAt(0, client.CurrentTime(0), 10, decade), Each(FloatNear(500, 0.2f))) << decade;
+  }
+}
+
+TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {
+  const Rig rig({.rate_hz = 100'000, .bits = 32, .inputs = QStringList(8, Dc(0))});  // The ring holds 0.66 s.
+  Client client;
+  const double before_s = client.WaitSeconds(0, 0.01);
+  kill(ServerProcess(), SIGSTOP);
+  RunEventsFor(1s);
+  kill(ServerProcess(), SIGCONT);
+
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("Samples lost") > 0; }));
+  ASSERT_TRUE(WaitFor([&] { return client.CurrentTime(0) > before_s + 0.3; }));
+  EXPECT_GT(client.CurrentTime(0), before_s + 1);
+}
+
+TEST(Live, AStopRequestHaltsTheModulesAndTimeGoesOnAfterIt) {
+  const Rig rig({.inputs = {Ramp()}});
+  Client client;
+  const double zero_s = client.GetStartTime();
+  client.Stop();
+  const Publisher publisher("served meanwhile", 100);
+  const double stopped_s = client.CurrentTime(0);
+  RunEventsFor(300ms);
+  EXPECT_EQ(client.CurrentTime(0), stopped_s);
+
+  const double resumed_s = client.WorkingTime();
+  client.Start();
+  ASSERT_TRUE(WaitFor([&] { return client.CurrentTime(0) != stopped_s; }));
+  EXPECT_GE(client.CurrentTime(0), resumed_s);
+  EXPECT_EQ(client.GetStartTime(), zero_s);
+}
+
+TEST(Live, TimeCodesSetTheChannelsTimeUnlessTheyAreFarOff) {
+  const auto module = [](int serial, double offset_s) {
+    return RigModule{.serial = serial,
+                     .bits = 32,
+                     .inputs = {Dc(1), Dc(2), Dc(3)},
+                     .more_keys = QString(R"("time_codes": {"offset": %1})").arg(offset_s)};
+  };
+  const Rig rig({module(1, 90), module(2, 500)});
+  Client client;
+  const auto start_count = [&](int channel) { return client.PointAllInfo().PhysChan[channel].StartCount.Load(); };
+
+  ASSERT_TRUE(WaitFor([&] { return start_count(2) != 0; }));
+  const std::int64_t corrected = start_count(2);
+  EXPECT_NEAR(corrected / 25'000.0, 90, 2);
+  client.WaitSeconds(0, 1.1);
+  EXPECT_NEAR(start_count(0), corrected, 1) << "the next code must agree";
+  EXPECT_EQ(start_count(0), start_count(1));
+  EXPECT_EQ(start_count(3), 0);
+  EXPECT_THAT(client.ReadNext(1, 100), Each(FloatNear(2000, 0.01f)));
+}
+
+TEST(Live, AStartTimedByGpsMovesTimeZero) {
+  const Rig rig({.inputs = {Ramp()}});
+  Client client;
+  client.WaitSeconds(0, 0.1);
+  const std::int64_t start_s = QDateTime::currentSecsSinceEpoch() + 1;
+  const QSignalSpy modified(&client, &Client::Modify);
+  client.SetStartUTCTime(start_s);
+  ASSERT_TRUE(WaitFor([&] { return !modified.empty(); }));
+
+  EXPECT_EQ(client.GetStartTime(), start_s);
+  EXPECT_EQ(client.PointAllInfo().start_utc_time, 0u);
+  const auto first = client.ReadAt(0, 0.01, 250);
+  EXPECT_GE(QDateTime::currentSecsSinceEpoch(), start_s);
+  EXPECT_EQ(first.front(), 0);
+  EXPECT_TRUE(IsRamp(first, client.MinLevel(0)));
+}
+
+TEST(Demo, StandsInUntilAnotherChannelExists) {
+  Client client;
+  ASSERT_EQ(client.QuanChan(), 2);
+  EXPECT_EQ(client.Commentary(1), "Demo 2");
+  EXPECT_EQ(client.Frequency(1), 100);
+  EXPECT_NEAR(Rms(client.ReadAt(0, 0.63, 63)), 1, 0.01);  // One period of the first sine, two of the second.
+  EXPECT_NEAR(Rms(client.ReadAt(1, 0.63, 63)), 10, 0.1);
+
+  std::optional<Publisher> publisher(std::in_place, "mine", 1000);
+  EXPECT_EQ(client.QuanChan(), 1);
+  EXPECT_EQ(client.Commentary(0), "mine");
+  publisher.reset();
+  EXPECT_GE(client.WaitSeconds(client.WaitForChannel("Demo 1"), 0.1), 0.7);
 }
 
 }  // namespace
-}  // namespace qelora
+}  // namespace qelora::test

@@ -1,0 +1,120 @@
+#include "server/acqserver/rings/channel_rings.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numeric>
+#include <random>
+
+#include "server/acqserver/rings/decade_filter.h"
+#include "support/home.h"
+#include "support/process.h"
+
+namespace qelora::acqserver {
+namespace {
+
+class Rings : public testing::Test {
+ protected:
+  Rings() { rings_.Attach(entry_, descriptor_); }
+
+  float& At(int decade, std::int64_t count) {
+    return mapping_.As<float>()[descriptor_.RingOffset[decade] + RingPosition(count, descriptor_.RingSize[decade])];
+  }
+
+  /// What a publisher does: NaN from `gap_from`, then a constant from `first` to `end`.
+  void Publish(std::int64_t gap_from, std::int64_t first, std::int64_t end, float value) {
+    for (std::int64_t n = std::max(gap_from, end - kRingSizes[0]); n < end; ++n) At(0, n) = n < first ? NAN : value;
+    descriptor_.WrittenCount = first;
+    descriptor_.AddedCount = static_cast<std::int32_t>(end - first);
+    rings_.TakePublished();
+    EXPECT_EQ(descriptor_.WrittenCount, end);
+    EXPECT_EQ(descriptor_.AddedCount, 0);
+  }
+
+  platform::NamedMapping mapping_ = *platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes);
+  ChanEntryS entry_{};
+  PhysChanS descriptor_{};
+  ChannelRings rings_{mapping_, 2};
+};
+
+TEST(DecadeFilter, IsFlatInThePassBandAndDeepInTheStopBand) {
+  QStringList taps;
+  for (const float tap : kDecadeFilter) taps << QString::number(tap, 'g', 9);
+  const auto figures = test::PythonNumbers(R"(
+import sys, numpy as np
+db = 20 * np.log10(abs(np.fft.rfft(np.array(sys.argv[1:], float), 20000)))
+print(abs(db[0]), abs(db[:701]).max(), db[1200:].max()))",
+                                           taps);
+  EXPECT_THAT(figures, testing::ElementsAre(testing::Lt(1e-5), testing::Lt(0.1), testing::Lt(-86)));
+}
+
+TEST_F(Rings, EveryDecadeEqualsNumpysCascadeHoweverTheSignalIsCut) {
+  std::vector<float> signal(2'700'000);
+  std::mt19937 random(1);
+  float walk = 0;
+  for (float& sample : signal) sample = walk = 0.9999f * walk + static_cast<float>(random() % 201) / 1e4f - 0.01f;
+
+  std::span<const float> rest = signal;
+  for (std::size_t size = 1; !rest.empty(); size = size * 7 % 600'011) {  // Some are longer than a ring.
+    const auto block = rest.first(std::min(size, rest.size()));
+    rings_.Append(block);
+    EXPECT_EQ(descriptor_.WrittenCount, signal.size() - rest.size()) << "shown before the commit";
+    rings_.Commit();
+    rest = rest.subspan(block.size());
+  }
+
+  // The newest samples that a reader may ask for, over most of each ring.
+  const QString path = test::WriteFile(test::ScratchPath("signal"),
+                                       QByteArray(reinterpret_cast<const char*>(signal.data()), signal.size() * 4));
+  const auto expected = test::PythonNumbers(R"(
+import sys, numpy as np, scipy.signal as s
+h = s.remez(173, [0, 0.0365, 0.0595, 0.5], [1, 0], weight=[1, 100], fs=1)
+x = np.fromfile(sys.argv[1], np.float32).astype(float)
+for d, size in zip((1, 2, 3, 4), (45000, 18000, 2500, 250)):
+    x = s.fftconvolve(x, h / h.sum(), 'valid')[::10]
+    end = 2700000 // 10**d - 20
+    print(*x[end - size:end]))",
+                                            {path});
+  auto value = expected.begin();
+  for (const auto& [decade, size] : {std::pair{1, 45'000}, {2, 18'000}, {3, 2'500}, {4, 250}}) {
+    const std::int64_t end = std::ssize(signal) / kDecadeFactors[decade] - kDecadeLagSamples;
+    for (std::int64_t n = end - size; n < end; ++n) ASSERT_NEAR(At(decade, n), *value++, 2e-6) << decade << ' ' << n;
+  }
+  EXPECT_EQ(At(0, std::ssize(signal) - 1), signal.back());
+  EXPECT_EQ(descriptor_.PointFile[0], 2'700'000 % 250'000);
+}
+
+TEST_F(Rings, TheFirstDecimatedSampleTakes184) {
+  rings_.Append<float>(std::vector<float>(183, 1));
+  rings_.Commit();
+  EXPECT_EQ(descriptor_.PointFile[1], 0);
+  rings_.Append<std::int16_t>(std::vector<std::int16_t>{1});
+  rings_.Commit();
+  EXPECT_EQ(descriptor_.PointFile[1], 1);
+  EXPECT_EQ(descriptor_.PendingCount[0], 174);
+  EXPECT_EQ(descriptor_.FilterPos[0], 10);
+}
+
+TEST_F(Rings, DecimatedSamplesFollowAPublisherThatStartsLateSkipsAndGoesBack) {
+  Publish(0, 1'000'003, 1'100'000, 1);
+  EXPECT_EQ(At(1, 100'000), 0) << "before the channel began";
+  EXPECT_NEAR(At(1, 100'001), 1, 1e-5);
+  EXPECT_NEAR(At(2, 10'900), 1, 1e-5);
+
+  Publish(1'100'000, 1'110'000, 1'200'000, 2);
+  EXPECT_TRUE(std::isnan(At(1, 110'500)));
+  EXPECT_NEAR(At(1, 111'000), 2, 1e-5);
+
+  Publish(1'200'000, 3'000'000, 3'100'000, 3);  // The gap is longer than the ring.
+  EXPECT_NEAR(At(2, 11'900), 2, 1e-5);
+  EXPECT_TRUE(std::isnan(At(2, 20'000)));
+  EXPECT_TRUE(std::isnan(At(1, 270'000)));
+  EXPECT_NEAR(At(2, 30'000), 3, 1e-5);
+
+  Publish(3'050'000, 3'050'000, 3'060'000, 4);
+  EXPECT_NEAR(At(1, 304'900), 3, 1e-5);
+  EXPECT_NEAR(At(1, 305'000), 4, 1e-5);
+}
+
+}  // namespace
+}  // namespace qelora::acqserver

@@ -1,0 +1,100 @@
+#include <algorithm>
+
+#include "scenario.h"
+
+namespace qelora::test {
+namespace {
+
+using testing::Each;
+using testing::FloatNear;
+
+/// Writes 0.1 s of a constant as far ahead as needed, and returns the time at which it ends.
+double WriteBurst(dataport::CDataportCtrl& generator, int dac_channel, float millivolts) {
+  const std::vector<float> burst(std::lround(generator.FrequencyDac(dac_channel) / 10), millivolts);
+  double end_s = 0;
+  EXPECT_TRUE(WaitFor([&] {
+    const int echo = generator.IdChanDac(dac_channel);
+    end_s = (generator.CurrentSample(echo) + std::lround(generator.Frequency(echo) * 0.6)) /
+            double{generator.Frequency(echo)};
+    return generator.PutData(dac_channel, end_s, burst) == 0;
+  }));
+  return end_s;
+}
+
+struct EchoCase {
+  const char* name;
+  RigModule module;
+};
+
+class Echo : public testing::TestWithParam<EchoCase> {};
+
+TEST_P(Echo, ShowsWhatALoopedInputSeesAtTheSameSamples) {
+  RigModule module = GetParam().module;
+  module.inputs = {Loop(1)};
+  module.dac_outputs = 2;
+  const Rig rig(module);
+  Client client;
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  ASSERT_EQ(generator.SetChanDac(1), 0);
+  ASSERT_EQ(generator.IdChanDac(1), 2);
+  EXPECT_EQ(client.Commentary(2), "Генератор 2");
+  EXPECT_EQ(client.Frequency(2), module.rate_hz);
+
+  const double end_s = WriteBurst(generator, 1, 1000) + 0.05;
+  const int size = static_cast<int>(module.rate_hz / 5);
+  const auto looped = client.ReadAt(0, end_s, size);
+  const auto echo = client.ReadAt(2, end_s, size);
+  const auto is_high = [](float value) { return std::abs(value - 1000) < 0.5; };
+  EXPECT_NEAR(std::ranges::count_if(echo, is_high), size / 2, 1);
+  EXPECT_NEAR(std::ranges::find_if(echo, is_high) - echo.begin(),
+              std::ranges::find_if(looped, is_high) - looped.begin(), 1);
+  EXPECT_EQ(looped.back(), 0);
+  EXPECT_EQ(echo.back(), 0);
+  EXPECT_THAT(client.ReadAt(1, end_s, size), Each(0));
+}
+
+INSTANTIATE_TEST_SUITE_P(, Echo,
+                         testing::Values(EchoCase{"WithLatency", {.type = 14}}, EchoCase{"OffsetBinary", {.type = 5}},
+                                         EchoCase{"Wide", {.dac_bits = 32}},
+                                         EchoCase{"Repeated", {.rate_hz = 50'000, .dac_rate_hz = 25'000}},
+                                         EchoCase{"Interpolated", {.dac_rate_hz = 40'000}}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST(Output, TheEchoIncludesTheAttenuatorAndPlayedSamplesAreNotPlayedAgain) {
+  // Four outputs at 200 kHz go round the output ring in 1.31 s.
+  const Rig rig({.inputs = {Loop(3)}, .dac_outputs = 4, .dac_rate_hz = 200'000});
+  Client client;
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  for (const int output : {1, 2, 3}) ASSERT_EQ(generator.SetChanDac(output), 0);
+  ASSERT_EQ(generator.SetAttenuation(3, 0.25), 0);
+
+  const double end_s = WriteBurst(generator, 3, 1000);
+  for (const int channel : {0, 4}) {
+    EXPECT_THAT(client.ReadAt(channel, end_s - 0.01, 1000), Each(FloatNear(250, 0.3f))) << channel;
+    EXPECT_THAT(client.ReadAt(channel, end_s + 1.41, 35'000), Each(0)) << channel;
+  }
+}
+
+TEST(Output, StaysListedWhileItsModuleIsAwayAndPlaysAgainAfterwards) {
+  const RigModule other{.type = 14, .inputs = {Dc(0)}};
+  const RigModule module{.inputs = {Loop()}, .dac_outputs = 1};
+  const Rig rig({other, module});
+  Client client;
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  WriteBurst(generator, 0, 1);
+
+  rig.Rewrite(other);
+  ASSERT_TRUE(WaitForKind(client, 2, ChannelKind::kGone));
+  EXPECT_EQ(generator.IdChanDac(0), dataport::DacCode::kNoModule);
+  const QSignalSpy modified(&client, &Client::Modify);
+  rig.Rewrite({other, module});
+  ASSERT_TRUE(WaitFor([&] { return !modified.empty() && client.Kind(2) == ChannelKind::kDac; }));
+  client.WaitSeconds(1, 0.01);
+  EXPECT_THAT(client.ReadAt(1, WriteBurst(generator, 0, 500) - 0.01, 1000), Each(FloatNear(500, 0.3f)));
+}
+
+}  // namespace
+}  // namespace qelora::test

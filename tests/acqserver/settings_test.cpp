@@ -1,0 +1,90 @@
+#include <algorithm>
+
+#include "platform/registry.h"
+#include "scenario.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::test {
+namespace {
+
+using testing::Each;
+using testing::FloatNear;
+
+TEST(DevicesCfg, AFileSavedLaterRescalesAChannelWithoutBreakingItsStream) {
+  const Rig rig({.inputs = {Ramp(), Sine(100, 1)}});
+  Client client;
+  const QSignalSpy modified(&client, &Client::Modify);
+  formats::DeviceConfig device = DeviceAsItIs(2);
+  device.channels = {{.id = 1, .name = "Ось X", .units = "g", .Sense = 0.1}};
+  const double saved_s = client.WaitSeconds(0, 0.05);
+  SaveDevicesConfig(device);
+  ASSERT_TRUE(WaitFor([&] { return !modified.empty(); }));
+
+  EXPECT_EQ(client.Commentary(0), "Sig_1_1");
+  EXPECT_EQ(client.Commentary(1), "Ось X");
+  EXPECT_EQ(client.Conversion(1), "g");
+  EXPECT_NEAR(std::ranges::max(client.ReadNext(1, 250)), 10, 0.01);
+  EXPECT_TRUE(IsRamp(client.ReadAt(0, saved_s + 0.4, 11'000), client.MinLevel(0)));
+}
+
+TEST(DevicesCfg, NewSettingsRestartTheModuleAndTimeNeverFalls) {
+  const Rig rig({.inputs = {Dc(0.1), Dc(0.2), Dc(0.3), Dc(0.4)}});
+  std::optional<Client> client(std::in_place);
+  const double zero_s = client->GetStartTime();
+  formats::DeviceConfig device = DeviceAsItIs(4);
+  device.settings.Channel = 0b1011;
+  device.settings.KodAmplify = {0, 0, 0, 1};
+  double time_s = client->WaitSeconds(3, 0.1);
+  SaveDevicesConfig(device);
+  ASSERT_TRUE(WaitFor([&] {
+    const double before_s = std::exchange(time_s, client->CurrentTime(3));
+    EXPECT_GE(time_s, before_s);
+    return client->Kind(2) == ChannelKind::kSwitchedOff;
+  }));
+
+  EXPECT_EQ(client->MaxLevel(3), 1000);
+  client->WaitSeconds(3, 0.2);
+  EXPECT_THAT(client->ReadNext(3, 100), Each(FloatNear(400, 0.03f)));
+  EXPECT_EQ(client->GetStartTime(), zero_s);
+
+  client.reset();
+  client.emplace();
+  EXPECT_EQ(client->QuanChan(), 3) << "a new server does not list what is switched off";
+  EXPECT_EQ(client->Commentary(2), "Sig_1_4");
+}
+
+TEST(Calibration, RecordsAreCountedThroughADigitalModule) {
+  const Rig rig({{.type = 14, .inputs = {Dc(5), Dc(0)}, .more_keys = R"("digital_mode": true)"},
+                 {.type = 15, .inputs = {Dc(1), Dc(1)}}});
+  const QString folder = ScratchPath("correct/");
+  platform::RegistryKey(platform::Hive::kLocalMachine).Write(pathctl::kDirCorrect, folder);
+  WriteFile(ScratchPath("correct/ADC.dat"), "1 9 9\n15 1 100\n");
+  WriteFile(ScratchPath("correct/prus.dat"), "15 9\n16 4\n");
+  formats::DeviceConfig device = DeviceAsItIs(2);
+  device.channels = {{.id = 1, .name = "charge", .units = "g", .Amplify = 2, .Preamplifier = 1, .Shift = 5}};
+  SaveDevicesConfig(device);
+  Client client;
+
+  ASSERT_EQ(client.QuanChan(), 16);
+  EXPECT_EQ(client.Commentary(13), "бит 13");
+  EXPECT_EQ(client.Kind(13), ChannelKind::kDigitalBit);
+  EXPECT_THAT(client.ReadNext(0, 10), Each(1));
+  EXPECT_THAT(client.ReadNext(1, 10), Each(0));
+  EXPECT_EQ(client.Commentary(14), "Sig_2_1");
+  EXPECT_THAT(client.ReadNext(14, 10), Each(FloatNear(1000 - 100, 0.2f)));
+  EXPECT_THAT(client.ReadNext(15, 10), Each(FloatNear(1000.0f / 2 / 4 - 5, 0.2f)));
+}
+
+TEST(Sensor, DescribesItsOwnChannel) {
+  const Rig rig({.type = 12,
+                 .inputs = {Dc(1)},
+                 .more_keys = R"("sensor": {"name": "Датчик", "unit": "Па", "sensitivity": 0.05, "reference": 2e-5})"});
+  Client client;
+  EXPECT_EQ(client.Commentary(0), "Датчик");
+  EXPECT_EQ(client.Conversion(0), "Па");
+  EXPECT_FLOAT_EQ(client.Reference(0), 2e-5f);
+  EXPECT_THAT(client.ReadNext(0, 10), Each(FloatNear(20, 0.01f)));
+}
+
+}  // namespace
+}  // namespace qelora::test
