@@ -1,0 +1,60 @@
+#include "frame/editable_table.h"
+
+namespace qelora::frame {
+namespace {
+
+class EditableTable : public testing::Test {
+ protected:
+  EditableTable() {
+    table_.SetColumnEditor(1, CListCtrlEx::Editor::kNumber);
+    table_.SetColumnEditor(2, CListCtrlEx::Editor::kText);
+    table_.AppendRow({"1", "10", "a"});
+    table_.AppendRow({"2", "20", "b"});
+    table_.resize(400, 200);
+    table_.show();
+  }
+
+  void ClickCell(int row, int column) {
+    QTest::mouseClick(table_.viewport(), Qt::LeftButton, {}, table_.visualItemRect(table_.item(row, column)).center());
+  }
+  QWidget* Editor() { return table_.indexWidget(table_.currentIndex()); }
+  void Enter(const QString& text, Qt::Key last) {
+    ASSERT_NE(Editor(), nullptr);
+    QTest::keyClick(Editor(), Qt::Key_Delete);
+    QTest::keyClicks(Editor(), text);
+    QTest::keyClick(Editor(), last);
+  }
+
+  CListCtrlEx table_{{"№", "Время", "Имя"}};
+  QSignalSpy edited_{&table_, &CListCtrlEx::CellEdited};
+};
+
+TEST_F(EditableTable, EnterWalksThroughTheEditableCells) {
+  ClickCell(0, 0);
+  EXPECT_EQ(Editor(), nullptr);
+
+  ClickCell(0, 1);
+  Enter("-x1,5,e2", Qt::Key_Return);
+  Enter("name", Qt::Key_Return);
+  Enter("", Qt::Key_Return);
+  Enter("kept", Qt::Key_Escape);
+
+  EXPECT_EQ(Editor(), nullptr);
+  EXPECT_EQ(table_.Number(0, 1), -150);
+  EXPECT_EQ(table_.Text(0, 2), "name");
+  EXPECT_EQ(table_.Text(1, 1), "20");
+  EXPECT_EQ(table_.Text(1, 2), "kept");
+  EXPECT_EQ(edited_, (QList<QVariantList>{{0, 1}, {0, 2}, {1, 2}}));
+}
+
+TEST_F(EditableTable, AChoiceIsStoredWhenPicked) {
+  table_.SetColumnEditor(2, CListCtrlEx::Editor::kChoice, {"a", "b", "c"});
+  ClickCell(1, 2);
+  ASSERT_NE(Editor(), nullptr);
+  QTest::keyClick(Editor(), Qt::Key_Down);
+  EXPECT_EQ(table_.Text(1, 2), "c");
+  EXPECT_EQ(edited_.size(), 1);
+}
+
+}  // namespace
+}  // namespace qelora::frame

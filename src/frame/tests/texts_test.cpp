@@ -1,0 +1,54 @@
+#include <QClipboard>
+
+#include "frame/controls.h"
+#include "frame/result_file.h"
+#include "frame/value_format.h"
+
+namespace qelora::frame {
+namespace {
+
+TEST(Digits, FollowRangeAndResolution) {
+  const struct {
+    double largest, resolution;
+    int most;
+    const char* conversion;
+  } cases[] = {
+      {10, 0.001f, kMeterDigits, "%5.4f"},    {180.1, 0.01, kMeterDigits, "%5.3f"},
+      {10000, 0.3052, kMeterDigits, "%5.1f"}, {0.05, 1e-4f, kMeterDigits, "%6.5f"},
+      {1e4, 1e-5, kMeterDigits, "%9.8f"},     {1e12, 1, kMeterDigits, "%8.0f"},
+      {1e5, 500, kMeterDigits, "%5.0f"},      {1, 1 / 25e3, kChartDigits, "%5.5f"},
+      {0, NAN, kMeterDigits, "%1.1f"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(DigitsFor(c.largest, c.resolution, c.most).Conversion(), c.conversion);
+}
+
+TEST(FormatByMagnitude, AddsADecimalForEachDecade) {
+  constexpr DecimalLadder kSigned{.top = 100, .fewest = 0, .most = 4};
+  EXPECT_EQ(FormatByMagnitude(1234.5678, kSigned), "   1235");
+  EXPECT_EQ(FormatByMagnitude(100, kSigned), "  100.0");
+  EXPECT_EQ(FormatByMagnitude(0.5, kSigned), "  0.500");
+  EXPECT_EQ(FormatByMagnitude(0, kSigned), " 0.0000");
+  EXPECT_EQ(FormatByMagnitude(-50, kSigned), "-50.0000");
+  EXPECT_EQ(FormatByMagnitude(-50, {.top = 1000, .fewest = 1, .most = 7, .by_magnitude = true}), "-50.000");
+}
+
+TEST(ResultHeader, IsSixLinesWhateverTheTexts) {
+  EXPECT_EQ(HeaderLines({"Спектр", "Вход %s", "две\r\nстроки", "", QDateTime({2024, 3, 7}, {9, 5, 1})}),
+            "Спектр\nВход %s\nдве строки\n\nДата:   07-03-2024\nВремя:   9:05:01\n");
+}
+
+TEST(Controls, NumberBoxTakesOnlyNumberKeys) {
+  QLineEdit edit;
+  RestrictToNumber(&edit);
+  QTest::keyClicks(&edit, "-1a,.5 e+x37");
+  QTest::keyClick(&edit, Qt::Key_Backspace);
+  EXPECT_EQ(edit.text(), "-1.5e3");
+}
+
+TEST(Controls, ClipboardGetsTheTextWithoutLeadingBlanks) {
+  CopyTextToClipboard("   1.50 ", false);
+  EXPECT_EQ(QGuiApplication::clipboard()->text(), "1.50 ");
+}
+
+}  // namespace
+}  // namespace qelora::frame
