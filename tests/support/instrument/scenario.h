@@ -18,7 +18,7 @@ struct InstrumentRow {
   int block_size;
   int copy_data_code;
   frame::Family family;
-  /// An int32 of the block, and a valid value that is not its default.
+  /// An int32 of the block, and a valid value that is not its default. Not a channel index that follows an identity.
   struct {
     int offset;
     std::int32_t value;
@@ -30,9 +30,8 @@ struct InstrumentRow {
   std::shared_ptr<void> (*set_up)() = nullptr;
 };
 
-inline void PrintTo(const InstrumentRow& row, std::ostream* out) {
-  *out << row.program;
-}
+/// Being in the library, it also keeps the linker from dropping the scenario.
+void PrintTo(const InstrumentRow& row, std::ostream* out);
 
 /// What every instrument must do, tried on the real program and the real server.
 class InstrumentScenario : public testing::TestWithParam<InstrumentRow> {};

@@ -1,0 +1,227 @@
+#include <QThread>
+#include <numeric>
+
+#include "frame/block_reader.h"
+#include "frame/multi_reader.h"
+#include "frame/result_queue.h"
+#include "support/client/client.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::frame {
+namespace {
+
+using test::Publisher;
+using test::WaitFor;
+
+std::vector<float> Count(std::int64_t first, int size) {
+  std::vector<float> samples(size);
+  std::iota(samples.begin(), samples.end(), static_cast<float>(first));
+  return samples;
+}
+
+class Reader : public testing::Test {
+ protected:
+  void Start(ReadPlan plan) {
+    reader_.Prepare(std::move(plan));
+    queue_.Clear();
+    blocks_.clear();
+    reader_.Start([this](const Block& block) { queue_.Post(block); });
+  }
+  bool WaitForBlocks(std::size_t count) {
+    return WaitFor([&] { return blocks_.size() >= count; });
+  }
+
+  test::Rig rig_{test::RigModule{.inputs = {test::Sine(100, 1)}}};
+  test::Client client_;
+  std::vector<Block> blocks_;
+  ResultQueue<Block> queue_{Delivery::kEvery, [this](const Block& block) { blocks_.push_back(block); }};
+  CThreadDataport reader_{client_};
+};
+
+TEST_F(Reader, ReadsTenBlocksASecond) {
+  Start({});
+  ASSERT_TRUE(WaitForBlocks(11));
+  for (int i = 0; i <= 10; ++i) {
+    ASSERT_EQ(blocks_[i].samples[0].size(), 2500);
+    EXPECT_NEAR(test::Rms(blocks_[i].samples[0]), 707.1, 0.1);
+    EXPECT_EQ(blocks_[i].end, blocks_[0].end + 2500 * i);
+    EXPECT_EQ(blocks_[i].continues, i > 0);
+  }
+  EXPECT_NEAR(blocks_[10].end_s - blocks_[0].end_s, 1, 1e-9);
+}
+
+TEST_F(Reader, ASlowWindowGetsAnUnbrokenRampAndHoldsNobodyUp) {
+  Publisher ramp("ramp", 3125);  // 312.5 samples in a step
+  std::vector<float> seen;
+  std::atomic<int> read = 0;
+  ResultQueue<Block> slow(Delivery::kEvery, [&](const Block& block) {
+    QThread::msleep(30);
+    seen.insert(seen.end(), block.samples[0].begin(), block.samples[0].end());
+  });
+  reader_.Start({.channels = {client_.WaitForChannel("ramp")}, .start = StartRule::kNow}, [&](const Block& block) {
+    slow.Post(block);
+    ++read;
+  });
+  ramp.Append(Count(0, 20 * 312));
+
+  // No event loop: the window is stuck.
+  for (const QDeadlineTimer patience(test::kPatience); read < 20 && !patience.hasExpired();) QThread::msleep(1);
+  EXPECT_EQ(read, 20);
+  EXPECT_TRUE(WaitFor([&] { return seen.size() >= 20 * 312; }));
+  EXPECT_TRUE(seen == Count(0, 20 * 312));
+  reader_.Stop();
+}
+
+TEST_F(Reader, FitsThePlanToTheChannelAndItsRing) {
+  const struct {
+    ReadPlan plan;
+    int length;
+    std::int64_t step;
+  } cases[] = {
+      {{.step_s = 0.01f}, 250, 250},
+      {{.step_s = 0.1, .length = 7500}, 7500, 2500},
+      {{.step_s = 10}, 125'000, 250'000},
+      {{.length = 250'000, .ring_share = 0.9}, 225'000, 2500},
+      {{.step_s = 0.1, .decade = 3}, 2, 2000},
+      {{.step_s = 0.1, .length = 9000, .decade = 3}, 4500, 2500},
+      {{.channels = {99}, .step = 64, .decade = 1}, 64, 640},
+      {{.step_s = NAN, .decade = -7}, 1, 1},
+  };
+  for (const auto& [plan, length, step] : cases) {
+    const BlockShape shape = reader_.Prepare(plan);
+    EXPECT_EQ(shape.length, length);
+    EXPECT_EQ(shape.step, step);
+  }
+  EXPECT_FALSE(reader_.SetBlockSize(0));
+  EXPECT_FALSE(reader_.SetBlockSize(125'001));
+  EXPECT_TRUE(reader_.SetBlockSize(125'000));
+}
+
+TEST_F(Reader, PassesOverWhatTheRingHasOverwritten) {
+  Publisher ramp("ramp", 10'000);
+  Start({.channels = {client_.WaitForChannel("ramp")}});
+  reader_.Pause();
+  for (int i = 0; i < 4; ++i) ramp.Append(Count(i * 100'000, 100'000));
+  client_.WaitUntil(client_.WaitForChannel("ramp"), 40);
+  reader_.Resume();
+
+  ASSERT_TRUE(WaitFor([&] { return !blocks_.empty() && blocks_.back().end == 400'000; }));
+  EXPECT_FALSE(blocks_.front().continues);
+  for (const Block& block : blocks_) ASSERT_TRUE(block.samples[0] == Count(block.end - 1000, 1000)) << block.end;
+}
+
+TEST_F(Reader, WaitsForAllChannelsAndTreatsRatesAndGapsAsAsked) {
+  Publisher first("first", 1000), second("second", 500);
+  const std::vector channels{client_.WaitForChannel("first"), client_.WaitForChannel("second")};
+  first.Append(Count(0, 500));
+  second.Append(Count(0, 100));
+  second.Skip(50);
+  second.Append(Count(150, 50));
+
+  const auto read_from_start = [&](ReadPlan plan) {
+    const CCustomQelThread::Hold hold(reader_);
+    Start(std::move(plan));
+    reader_.SetTime(0.2);
+  };
+  read_from_start({.channels = channels, .other_rates = OtherRates::kKeep});
+  ASSERT_TRUE(WaitForBlocks(3));
+  EXPECT_EQ(blocks_[0].samples[1], Count(50, 50));
+  EXPECT_EQ(blocks_[1].result, 1);
+  test::RunEventsFor(std::chrono::milliseconds(60));
+  EXPECT_EQ(blocks_.size(), 3) << "the second channel ends at 0.4 s";
+
+  second.Append(Count(200, 50));
+  read_from_start({.channels = channels, .accept = Accept::kWithoutNan});
+  ASSERT_TRUE(WaitForBlocks(2));
+  ASSERT_EQ(blocks_[0].samples[1].size(), 100);
+  EXPECT_FLOAT_EQ(blocks_[0].samples[1][11] - blocks_[0].samples[1][10], 0.5);
+  EXPECT_GT(blocks_[1].end, 300);
+  EXPECT_FALSE(blocks_[1].continues);
+}
+
+TEST_F(Reader, FollowsAChannelThatMovesInTheList) {
+  auto above = std::make_unique<Publisher>("above", 1000);
+  Publisher ramp("ramp", 1000);
+  const int index = client_.WaitForChannel("ramp");
+  Start({.channels = {index}});
+
+  above.reset();
+  client_.WaitForNoChannel("above");
+  ramp.Append(Count(0, 100));
+  ASSERT_TRUE(WaitForBlocks(1));
+  EXPECT_EQ(blocks_[0].channels[0], index - 1);
+  EXPECT_EQ(blocks_[0].samples[0], Count(0, 100));
+}
+
+class MultiReader : public testing::Test {
+ protected:
+  MultiReader() {
+    reader_.Create(1, [this](ChannelRecord& record, int index) {
+      queue_.Post({index, record});
+      record.slow_read = true;
+    });
+  }
+  bool WaitForCalls(int record, std::size_t count) {
+    return WaitFor([&] { return calls_[record].size() >= count; });
+  }
+
+  test::Rig rig_{test::RigModule{.inputs = {test::Dc(1)}}};
+  test::Client client_;
+  std::map<int, std::vector<ChannelRecord>> calls_;
+  ResultQueue<std::pair<int, ChannelRecord>> queue_{
+      Delivery::kEvery, [this](const auto& call) { calls_[call.first].push_back(call.second); }};
+  CThreadDataportmulti reader_{client_};
+};
+
+TEST_F(MultiReader, SlowChannelsHaveTheirOwnTimeBase) {
+  Publisher fast("fast", 10'000), slow("slow", 3.3f);
+  reader_.EnableSlow();
+  ASSERT_TRUE(reader_.SetChannel(client_.WaitForChannel("fast")));
+  ASSERT_EQ(reader_.AddChannel(client_.WaitForChannel("slow")), 0);
+  EXPECT_EQ(reader_.AddChannel(77), CThreadDataportmulti::kNoSuchChannel);
+  reader_.SyncTime(reader_.Record(0).channel, StartRule::kSecond);
+  reader_.Resume();
+
+  fast.Append(Count(0, 30'000));
+  ASSERT_TRUE(WaitForCalls(0, 30));
+  for (int i = 0; i < 30; ++i) ASSERT_TRUE(calls_[0][i].buffer == Count(i * 1000, 1000)) << i;
+  EXPECT_TRUE(calls_[1].empty()) << "its time base was never due";
+
+  slow.Append(Count(0, 7));
+  ASSERT_TRUE(WaitForCalls(1, 2));
+  EXPECT_EQ(calls_[1][0].block_time_s, 0) << "not read before the handler asks for it";
+  EXPECT_EQ(calls_[1][1].block_time_s, 2);
+  EXPECT_EQ(calls_[1][1].buffer, Count(3, 4));
+  EXPECT_EQ(calls_[0].size(), 30);
+  EXPECT_TRUE(calls_[2].empty());
+
+  reader_.SetStep(0.26);
+  EXPECT_EQ(reader_.Record(0).buffer.size(), 3000);
+  reader_.SetStep(20);
+  EXPECT_EQ(reader_.Record(0).buffer.size(), 125'000);
+}
+
+TEST_F(MultiReader, RecordsSurviveChangesOfTheList) {
+  auto leaving = std::make_unique<Publisher>("leaving", 1000);
+  Publisher staying("staying", 1000), slow("slow", 50);
+  reader_.SetChannel(client_.WaitForChannel("leaving"));
+  reader_.AddChannel(client_.WaitForChannel("staying"));
+  reader_.AddChannel(client_.WaitForChannel("slow"));
+
+  leaving.reset();
+  client_.WaitForNoChannel("leaving");
+  reader_.ResolveChannels();
+  reader_.SetTime(0.1);
+  reader_.Resume();
+  staying.Append(Count(0, 100));
+
+  ASSERT_TRUE(WaitForCalls(1, 1));
+  EXPECT_EQ(calls_[1][0].buffer, Count(0, 100));
+  EXPECT_FALSE(reader_.Record(0).valid);
+  EXPECT_FALSE(reader_.Record(2).enabled) << "slow, and there is no second time base";
+  EXPECT_EQ(calls_.size(), 1);
+}
+
+}  // namespace
+}  // namespace qelora::frame

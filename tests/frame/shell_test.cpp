@@ -1,0 +1,213 @@
+#include <csignal>
+
+#include "frame/result_file.h"
+#include "samplemeter/main_dialog.h"
+#include "server/pathctl/pathctl.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/journal.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/process.h"
+#include "support/rig.h"
+
+namespace qelora::frame {
+namespace {
+
+using namespace test;
+using namespace std::chrono_literals;
+using samplemeter::Settings;
+using testing::ElementsAre;
+
+QELORA_INSTRUMENT_SCENARIO(samplemeter_older, .settings_file = "older1.cfg", .block_size = 616, .copy_data_code = 1,
+                           .family = Family::kOlder, .probe = {612, 1}, .panel_switch = "-z");
+
+QString ConfigPath(const QString& name) {
+  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + name;
+}
+
+/// Notes what the shell asks of it.
+class Probe : public Instrument<Settings> {
+ public:
+  explicit Probe(const ProgramInfo& info = samplemeter::kProgram) : Instrument(info) {}
+  using Instrument::Reconnect;
+
+  std::vector<SettingsSource> applied;
+  int parameters_opened = 0;
+
+ private:
+  void Validate(Settings& settings) const override { samplemeter::Validate(settings, channels()); }
+  void OnApplyParameters(const Settings&, SettingsSource source) override {
+    applied.push_back(source);
+    Edit([](Settings& s) { s.ChooseChannel(0); });  // as a control would echo
+  }
+  void OpenParameters() override { ++parameters_opened; }
+};
+
+class Shell : public testing::Test {
+ protected:
+  Rig rig_{RigModule{.inputs = {Sine(100, 1), Dc(1), Dc(2)}, .dac_outputs = 1}};
+  Client client_;
+  Panel panel_;
+};
+
+TEST_F(Shell, TwoCopiesKeepTheirFilesApart) {
+  std::vector<std::unique_ptr<Process>> copies;
+  for (const int channel : {1, 2}) {
+    copies.push_back(std::make_unique<Process>("samplemeter"));
+    ASSERT_TRUE(panel_.Attach(copies.back()->Id()));
+    ASSERT_TRUE(panel_.Edit<Settings>([&](Settings& s) { s.ChooseChannel(channel); }));
+  }
+  for (const auto& copy : copies) {
+    copy->Signal(SIGINT);
+    EXPECT_EQ(copy->WaitForExit(), 0);
+  }
+  EXPECT_EQ(FromBytes<Settings>(ReadFile(ConfigPath("sample01.cfg"))).channel, 1);
+  EXPECT_EQ(FromBytes<Settings>(ReadFile(ConfigPath("sample02.cfg"))).channel, 2);
+  for (const char* entry : {"№01. Программа начала работать", "№02. Частота дискретизации АЦП - 25000.00 Гц",
+                            "Вольтметр СКЗ №02. Программа завершила свою работу"}) {
+    EXPECT_EQ(CountInJournal(entry), 1) << entry;
+  }
+  EXPECT_TRUE(panel_.Received(WM_PANEL_PROGRAM_CLOSED).empty());
+}
+
+TEST_F(Shell, TheSwitchCountsOnlyAsAWholeArgument) {
+  Process meter("samplemeter", {"/opt/lab-qx/"});
+  ASSERT_TRUE(panel_.Attach(meter.Id()));
+  meter.Signal(SIGTERM);
+  EXPECT_EQ(meter.WaitForExit(), 0);
+  EXPECT_TRUE(QFile::exists(ConfigPath("sample01.cfg")));
+}
+
+TEST_F(Shell, ASecondStartOfASingleProgramEndsAtOnce) {
+  Process first("samplemeter_older");
+  ASSERT_TRUE(panel_.Attach(first.Id()));
+  EXPECT_EQ(Process("samplemeter_older").WaitForExit(), 0);
+  const std::uint32_t activate = platform::RegisterWindowMessage("SAMPLEMETER_OLDER");
+  EXPECT_EQ(panel_.Send({activate}), activate);
+}
+
+TEST_F(Shell, WhatComesDuringStartUpIsHeldOrDropped) {
+  Probe probe;
+  ASSERT_TRUE(panel_.Attach(QCoreApplication::applicationPid()));
+  EXPECT_EQ(panel_.SendSettings(ToBytes(Settings{.header = {}, .channel = 2})), 1);
+  emit probe.port().Modify(0);
+  EXPECT_TRUE(probe.applied.empty());
+
+  probe.FinishInit();
+  QCoreApplication::processEvents();
+  EXPECT_THAT(probe.applied, ElementsAre(SettingsSource::kPanel));
+  EXPECT_EQ(probe.settings().channel, 2);
+  EXPECT_EQ(QString::fromUtf16(probe.settings().header.identity), "samplemeter.exe");
+  probe.Shutdown();
+}
+
+TEST_F(Shell, TheChoiceFollowsItsChannelAndAvoidsTheProgramsOwn) {
+  auto above = std::make_unique<Publisher>("above", 1000);
+  const Publisher chosen("chosen", 1000);
+  ProgramInfo info = samplemeter::kProgram;
+  info.server.virtual_channels = 1;
+  RunningDialog<Probe> probe(info);
+  const int index = client_.WaitForChannel("chosen");
+
+  ASSERT_EQ(probe.port().IdChanVirt(0), index + 1);
+  probe.Edit([&](Settings& s) { s.ChooseChannel(index + 1); });
+  EXPECT_EQ(probe.settings().channel, index);
+
+  above.reset();
+  ASSERT_TRUE(WaitFor([&] { return probe.settings().channel == index - 1; }));
+  EXPECT_EQ(probe.channels()[index - 1].name, "chosen");
+
+  EXPECT_EQ(probe.Reconnect({.virtual_channels = 2}), 0);
+  for (const int own : {0, 1}) EXPECT_TRUE(probe.channels()[probe.port().IdChanVirt(own)].own);
+}
+
+TEST_F(Shell, AProgramGivesBackOnlyWhatItTook) {
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  ProgramInfo info = samplemeter::kProgram;
+  for (const int virtual_channels : {0, 1}) {
+    info.server = {.virtual_channels = virtual_channels, .dac_channel = 0};
+    {
+      const RunningDialog<Probe> probe(info);
+      EXPECT_EQ(client_.IsFreeChanDac(0), virtual_channels == 0 ? 2 : 1);
+    }
+    EXPECT_EQ(client_.IsFreeChanDac(0), 1);
+  }
+}
+
+TEST_F(Shell, EnterNeverClosesAndEscapeDoesWhatTheProgramSays) {
+  ProgramInfo info = samplemeter::kProgram;
+  for (const Escape escape : {Escape::kDoesNothing, Escape::kOpensParameters, Escape::kCloses}) {
+    info.escape = escape;
+    RunningDialog<Probe> probe(info);
+    EXPECT_EQ(probe.width(), 492);
+    QTest::keyClick(&probe, Qt::Key_Return);
+    EXPECT_FALSE(probe.IsClosing());
+    QTest::keyClick(&probe, Qt::Key_Escape);
+    EXPECT_EQ(probe.parameters_opened, escape == Escape::kOpensParameters);
+    EXPECT_EQ(probe.IsClosing(), escape == Escape::kCloses);
+  }
+}
+
+TEST_F(Shell, ASettingsFileThatCannotBeWrittenIsReported) {
+  QDir().mkpath(ConfigPath("sample02.cfg"));  // number 1 is this process's other client
+  RunningDialog<Probe>{};
+  EXPECT_EQ(CountInJournal("Файл конфигурации в папке DirConfig недоступен"), 2) << "at the start and at the end";
+  EXPECT_TRUE(panel_.WaitForMessage(WM_PANEL_ERROR, 2)) << "the panel is found by its title";
+}
+
+TEST_F(Shell, AliveNoticesComeOnceASecondWhileWatched) {
+  const RunningDialog<Probe> probe;
+  ASSERT_TRUE(panel_.Attach(QCoreApplication::applicationPid()));
+  QElapsedTimer clock;
+  clock.start();
+  panel_.Send({WM_PANEL_WATCH, 0, 1});
+  panel_.Send({WM_PANEL_WATCH, 0, 1});
+  ASSERT_TRUE(panel_.WaitForMessage(WM_PANEL_ALIVE, 2));
+  EXPECT_GE(clock.elapsed(), 2000);
+  EXPECT_EQ(panel_.Received(WM_PANEL_ALIVE)[0].lparam, -1);
+
+  panel_.Send({WM_PANEL_WATCH, 0, 0});
+  RunEventsFor(50ms);
+  const std::size_t count = panel_.Received(WM_PANEL_ALIVE).size();
+  RunEventsFor(1100ms);
+  EXPECT_EQ(panel_.Received(WM_PANEL_ALIVE).size(), count);
+}
+
+TEST_F(Shell, AnOlderProgramComplainsOfAPanelThatHasNotAttached) {
+  ProgramInfo info = samplemeter::kProgram;
+  info.family = Family::kOlder;
+  RunningDialog<Probe> probe(info);
+  QString complaint;
+  EXPECT_TRUE(InModalDialog(
+      [&] {
+        EXPECT_EQ(platform::SendMessage(probe.panel().OwnWindow(), {WM_PANEL_GETSETTINGS, 9}), 9);
+      },
+      [&](QWidget& box) { complaint = TextOf(box); }));
+  EXPECT_EQ(complaint, "Can't send WM_COPYDATA");
+}
+
+TEST_F(Shell, AProgramThatDoesNotReadStillNoticesTheLossOfTheServer) {
+  const RunningDialog<Probe> probe;
+  kill(static_cast<pid_t>(ProcessesInHome("acqserver").value(0, INT_MAX)), SIGKILL);
+  EXPECT_TRUE(WaitFor([&] { return probe.IsClosing(); }));
+}
+
+TEST(ResultDialog, ProposesTheNextFreeNameAndAddsTheExtension) {
+  const QString folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult);
+  WriteFile(folder + "meter_7.dtu", "");
+  std::optional<QString> path;
+  const auto ask = [&] { path = AskResultPath(nullptr, {.prefix = "meter_"}); };
+
+  ChooseFile(ask);
+  EXPECT_EQ(path, folder + "meter_8.dtu");
+  ChooseFile(ask, "опыт");
+  EXPECT_EQ(path, folder + "опыт.dtu");
+  EXPECT_TRUE(InModalDialog(ask, [](QWidget&) {}));
+  EXPECT_EQ(path, std::nullopt);
+}
+
+}  // namespace
+}  // namespace qelora::frame
