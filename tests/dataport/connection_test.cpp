@@ -119,6 +119,19 @@ TEST_F(Connection, ConnectsAgainAfterItsSlotWasLost) {
   EXPECT_EQ(keeper.OrderConnected(), 2);
 }
 
+TEST_F(Connection, ConnectsAgainAfterTheRingsWereMissing) {
+  test::Client keeper;
+  const QString rings = platform::RuntimePath(server::kRingMappingName);
+  ASSERT_TRUE(QFile::rename(rings, rings + ".aside"));
+  CDataportCtrl port;
+  EXPECT_EQ(port.Connect(), -7);
+  ASSERT_TRUE(QFile::rename(rings + ".aside", rings));
+  EXPECT_EQ(port.Connect(), 0);
+  float sample = 0;
+  EXPECT_EQ(port.GetData(0, 0, keeper.WaitSeconds(0, 0.01), {&sample, 1}), 0);
+  EXPECT_EQ(keeper.OrderConnected(), 2);
+}
+
 TEST_F(Connection, TheTwoHundredthClientFindsNoSlot) {
   std::deque<test::Client> clients(199);
   EXPECT_EQ(CDataportCtrl().Connect(), -1);

@@ -7,6 +7,7 @@
 
 #include "platform/machine.h"
 #include "platform/program.h"
+#include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/process.h"
@@ -77,7 +78,12 @@ TEST_F(Publishing, StalledServerCostsNoSampleAndBlocksNoWriter) {
   test::Publisher publisher("stall", 1000);
   const int channel = client_.WaitForChannel("stall");
   const qint64 server = test::ProcessesInHome("acqserver").at(0);
-  ::kill(server, SIGSTOP);
+  {
+    const auto state = server::SharedState::Open();
+    const auto lock = state->LockTables();  // The server must not be caught holding it.
+    ::kill(server, SIGSTOP);
+    ASSERT_TRUE(WaitFor([&] { return test::ReadFile(QString("/proc/%1/stat").arg(server)).contains(") T "); }));
+  }
   publisher.Append(Ramp(0, 1000));
   publisher.Append(Ramp(1000, 1000));
   EXPECT_EQ(publisher.PutDataNet(0, 3, Ramp(2000, 1000)), 0);

@@ -1,0 +1,42 @@
+#include <gmock/gmock.h>
+
+#include "platform/text.h"
+#include "server/shared/server_info.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/wait.h"
+
+namespace qelora::dataport {
+namespace {
+
+TEST(FileMode, FactsComeFromTheHeadersOfThePlayedFiles) {
+  test::Client client;
+  EXPECT_EQ(client.GroupName(0), "Демо-режим");
+
+  const QString folder = test::ScratchPath("");
+  test::WriteFile(folder + "sig0001.anp",
+                  "wing\nFRQ 500\nFORMAT f2\nCONVERT g\nSENSE 0.25\nAMPL 4\nREFER 2\nMAXLEVEL 10\nABSVOLT 1e-8\n"
+                  "TypeAdc 18\nSerial 3\n");
+  test::WriteFile(folder + "sig0002.anp", "sum\nFRQ 50\nTypeAdc -1\n");
+  for (const char* name : {"sig0001.ana", "sig0002.ana"}) test::WriteFile(folder + name, QByteArray(4000, 0));
+  server::ServerInfoS& info = client.PointAllInfo();
+  ASSERT_TRUE(platform::WritePathField(info.ReaderFolder, folder));
+  info.ReaderMode = server::PlaybackMode::kEnter;
+  ASSERT_TRUE(test::WaitFor([&] { return client.IsFileGPS() == 2; }));
+
+  EXPECT_EQ(client.GroupName(0), "Files from " + folder + ";Rinna №3");
+  EXPECT_EQ(client.GroupName(1), "Files from " + folder + ";Виртуальный канал");
+  EXPECT_EQ(client.ChannelId(1), 1);
+  EXPECT_EQ(client.Conversion(0), "g");
+  EXPECT_THAT((std::array{client.Frequency(0), client.Sense(0), client.GetAmplify(0), client.Reference(0),
+                          client.MaxLevel(0), client.MinLevel(0)}),
+              testing::ElementsAre(500, 0.25, 4, 2, 10, testing::FloatEq(1e-5f)));
+
+  test::Publisher publisher("derived", 20);
+  const int channel = client.WaitForChannel("derived");
+  EXPECT_EQ(client.Frequency(channel), 20);
+  EXPECT_THAT(client.ReadAt(channel, publisher.Append(std::vector{1.0f, 2.0f}), 2), testing::ElementsAre(1, 2));
+}
+
+}  // namespace
+}  // namespace qelora::dataport
