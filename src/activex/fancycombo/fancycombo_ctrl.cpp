@@ -11,7 +11,8 @@ constexpr int kBorder = 2;
 constexpr int kTextIndent = 7;
 constexpr int kArrowRoom = 19;
 constexpr int kArrowAlpha = 190;
-constexpr QColor kGloss(255, 255, 255, 77);
+constexpr QColor kGlossTop(255, 255, 255, 100);
+constexpr QColor kGlossMiddle(255, 255, 255, 26);
 constexpr QColor kHoverVeil(0xBF, 0xDB, 0xFF, 110);
 constexpr QColor kFocusGlow(0xBF, 0xDB, 0xFF, 120);
 constexpr QColor kFocusLine(0x00, 0xA2, 0xE8, 110);
@@ -117,7 +118,10 @@ QRect CFancycomboCtrl::TextRect() const {
 
 void CFancycomboCtrl::DrawSurface(QPainter& painter) const {
   painter.fillRect(rect(), ColorFor(*this, FromOleColor(back_color_)));
-  painter.fillRect(0, 0, width(), height() / 2, kGloss);
+  // The gloss has nearly faded where it ends, so that its edge does not cut through the text.
+  QLinearGradient gloss(0, kBorder, 0, height() / 2);
+  gloss.setStops({{0, kGlossTop}, {1, kGlossMiddle}});
+  painter.fillRect(0, 0, width(), height() / 2, gloss);
   const QColor dialog = palette().window().color();
   if (top_bound_) FadeEdge(painter, rect(), {0, 0}, {0, 1}, dialog);
   if (bottom_bound_) FadeEdge(painter, rect(), QPoint(0, height()), {0, -1}, dialog);
