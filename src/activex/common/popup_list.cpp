@@ -16,8 +16,9 @@ void ShowPopupList(QWidget& owner, const QPoint& screen_position, const PopupLis
   for (int index = 0; index < list.items.size(); ++index) {
     QAction* action = menu->addAction(QString(list.items[index]).replace('&', "&&"));
     action->setActionGroup(group);
-    action->setCheckable(true);
-    action->setChecked(list.is_marked(index));
+    const bool marked = list.is_marked(index);
+    action->setCheckable(marked || group->isExclusive());  // Empty check boxes would promise a multiple choice.
+    action->setChecked(marked);
     QObject::connect(action, &QAction::triggered, &owner, [choose = list.choose, index] { choose(index); });
   }
   menu->popup(screen_position);

@@ -10,6 +10,7 @@ digout::digout(const QString& text, QWidget* parent) : QDialog(parent, Qt::Popup
   setAttribute(Qt::WA_DeleteOnClose);
   auto* layout = new QHBoxLayout(this);
   layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
+  layout->setSizeConstraint(QLayout::SetFixedSize);
   layout->addWidget(edit_);
   edit_->setAlignment(Qt::AlignCenter);
   edit_->setFixedWidth(kVisibleDigits * edit_->fontMetrics().horizontalAdvance('0'));
