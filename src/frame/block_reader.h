@@ -40,6 +40,8 @@ struct ReadPlan {
   bool pad_start = false;
   /// `length` is cut to this share of the full-rate ring, and to what the decade's ring delivers.
   double ring_share = 0.5;
+
+  bool operator==(const ReadPlan&) const = default;
 };
 
 /// What a plan comes to on the first channel.

@@ -26,9 +26,9 @@ QString Digits::Format(double value) const {
   return platform::FormatNumber(Conversion(), value);
 }
 
-Digits DigitsFor(double largest, double resolution, int most) {
+Digits DigitsFor(double largest, double resolution, int most, int spare_decimals) {
   const int exponent = Exponent(largest);
-  const Digits digits{exponent < 0 ? 1 : exponent, std::max(1 - Exponent(resolution), 0)};
+  const Digits digits{exponent < 0 ? 1 : exponent, std::max(spare_decimals - Exponent(resolution), 0)};
   if (digits.Width() <= most) return digits;
   return digits.integer <= most ? Digits{1, most} : Digits{most, 0};
 }
