@@ -1,0 +1,70 @@
+#pragma once
+
+#include <QButtonGroup>
+#include <QGridLayout>
+#include <QWidget>
+#include <vector>
+
+#include "activex/chanpick/chanpick_ctrl.h"
+#include "activex/entrybox/entrybox_ctrl.h"
+#include "activex/numview/numview_ctrl.h"
+#include "frame/channel_list.h"
+#include "measurements/common/averaging.h"
+
+/// What the windows of the meters are made of. A `name` is the control's object name, a `hint` its tool tip.
+namespace qelora::measurements {
+
+/// The list from which a channel is chosen, and below it a bar that follows the level of that channel.
+class ChannelBox : public QWidget {
+  Q_OBJECT
+
+ public:
+  /// `name` goes to the list, and with "_level" to the bar. Without a `level_hint` there is no bar.
+  ChannelBox(dataport::CDataportCtrl& port, const QString& name, const QString& hint, const QString& level_hint = {});
+
+  void SetChannel(int channel) { list_->SetChannel(channel); }
+  /// Takes the channels that the program publishes out of the list. Call it after each `SetChannel`.
+  void HideOwnChannels(const frame::ChannelList& channels);
+
+ signals:
+  /// Only for the user's choice. `channel` is an index in the server's list.
+  void ChannelPicked(int channel);
+
+ private:
+  activex::CChanpickCtrl* list_;
+};
+
+/// A radio button for each kind of averaging up to `slowest`, named "fast", "slow" and "very_slow".
+class AveragingButtons : public QWidget {
+  Q_OBJECT
+
+ public:
+  explicit AveragingButtons(Averaging slowest);
+
+  void SetAveraging(Averaging averaging);
+
+ signals:
+  /// Only for the user's choice.
+  void AveragingPicked(qelora::measurements::Averaging averaging);
+
+ private:
+  QButtonGroup buttons_;
+};
+
+activex::CNumviewCtrl* NewReadout(const QString& name, const QString& hint = {}, const QString& text = {});
+
+/// Shows a stored number with no more digits than it has. What the user is typing stays if it means that number.
+void ShowNumber(activex::CEntryboxCtrl& box, float value);
+
+struct ReadoutRow {
+  QWidget* value;
+  /// Null when the unit of the row above holds for this one too.
+  QWidget* unit = nullptr;
+};
+
+/// The face of a meter: read-outs with their units on the left, a column of controls on the right. Returns the window's
+/// layout, of one row and two columns, to which further rows may be added.
+QGridLayout* LayOutMeter(QWidget* window, const std::vector<ReadoutRow>& readouts,
+                         const std::vector<QWidget*>& controls);
+
+}  // namespace qelora::measurements

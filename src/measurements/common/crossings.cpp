@@ -1,0 +1,43 @@
+#include "measurements/common/crossings.h"
+
+#include <cmath>
+#include <limits>
+
+namespace qelora::measurements {
+
+bool PassesNoiseGate(const dsp::Extremes<float>& extremes, float max_level, float min_level) {
+  constexpr float kShareOfRange = 0.2f;
+  const float gate = min_level * std::pow(max_level / min_level, kShareOfRange);
+  return extremes.max - extremes.min > 2 * gate;
+}
+
+Thresholds Thresholds::ForSwing(const dsp::Extremes<float>& extremes, std::optional<double> centre) {
+  const double line = centre.value_or((double{extremes.min} + extremes.max) / 2);
+  const double hysteresis = (double{extremes.max} - extremes.min) / 6;
+  return {line - hysteresis, line + hysteresis};
+}
+
+Thresholds Thresholds::CountingLowerAsBelow() const {
+  return {std::nextafter(lower, std::numeric_limits<double>::infinity()), upper};
+}
+
+std::optional<Cycles> CountCycles(std::span<const float> block, const Thresholds& thresholds, Edge edge) {
+  if (block.empty()) return std::nullopt;
+  Comparator comparator = Comparator::StartingAt(block.front(), thresholds);
+  int edges = 0;
+  std::size_t first = 0;
+  std::size_t last = 0;
+  for (std::size_t i = 1; i < block.size(); ++i) {
+    if (comparator.Take(block[i]) != edge) continue;
+    if (++edges == 1) first = i;
+    last = i;
+  }
+  if (edges < 2) return std::nullopt;
+  return Cycles{edges - 1, first, last};
+}
+
+std::optional<Cycles> CountCycles(std::span<const float> block) {
+  return CountCycles(block, Thresholds::ForSwing(dsp::MinMax(block)));
+}
+
+}  // namespace qelora::measurements

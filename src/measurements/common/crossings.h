@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <span>
+
+#include "dsp/statistics.h"
+
+/// Finding the periods of a signal from its passes through a centre line.
+namespace qelora::measurements {
+
+/// Whether a block swings widely enough to be a signal and not the noise of a channel with these levels. Its amplitude
+/// must exceed the level that lies a fifth of the way, in decibels, from the smallest step to full scale.
+bool PassesNoiseGate(const dsp::Extremes<float>& extremes, float max_level, float min_level);
+
+/// The band that a signal must cross whole to make an edge. A sample on a threshold is still inside.
+struct Thresholds {
+  double lower = 0;
+  double upper = 0;
+
+  /// A third of the swing wide, around `centre` or else around the middle of the swing.
+  static Thresholds ForSwing(const dsp::Extremes<float>& extremes, std::optional<double> centre = {});
+
+  double Centre() const { return (lower + upper) / 2; }
+  /// The same band, but a sample on the lower threshold is already below it.
+  Thresholds CountingLowerAsBelow() const;
+};
+
+enum class Edge { kNone, kRising, kFalling };
+
+/// A comparator with hysteresis, for those who must act at every edge.
+class Comparator {
+ public:
+  Comparator(const Thresholds& thresholds, bool high) : thresholds_(thresholds), high_(high) {}
+
+  /// High when the sample is above the band.
+  static Comparator StartingAt(float sample, const Thresholds& thresholds) {
+    return {thresholds, sample > thresholds.upper};
+  }
+
+  bool IsHigh() const { return high_; }
+
+  /// The edge that the next sample makes. NaN makes none.
+  Edge Take(float sample) {
+    if (!(high_ ? sample < thresholds_.lower : sample > thresholds_.upper)) return Edge::kNone;
+    high_ = !high_;
+    return high_ ? Edge::kRising : Edge::kFalling;
+  }
+
+ private:
+  Thresholds thresholds_;
+  bool high_;
+};
+
+/// The whole periods in a block: from its first edge to its last of the same direction.
+struct Cycles {
+  int count = 0;
+  std::size_t first = 0;
+  std::size_t last = 0;
+
+  std::size_t Length() const { return last - first; }
+  double PerSample() const { return static_cast<double>(count) / Length(); }
+  /// That stretch of the block, or of another channel's block of the same time.
+  std::span<const float> Of(std::span<const float> block) const { return block.subspan(first, Length()); }
+};
+
+/// Empty when the block has fewer than two such edges. Its first sample is never an edge.
+std::optional<Cycles> CountCycles(std::span<const float> block, const Thresholds& thresholds,
+                                  Edge edge = Edge::kRising);
+/// By rising edges through the middle of the block's own swing.
+std::optional<Cycles> CountCycles(std::span<const float> block);
+
+}  // namespace qelora::measurements

@@ -1,0 +1,56 @@
+#include "measurements/common/result_channel.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qelora::measurements {
+namespace {
+
+/// The most that `PutData` takes at once.
+constexpr std::size_t kLongestPiece = server::kRingSizes[0] / 2;
+
+std::size_t SamplesInStep(const frame::BlockShape& shape) {
+  return std::llround(shape.step_s * shape.rate_hz);
+}
+
+}  // namespace
+
+int ResultChannel::Describe(const ChannelDescription& description) {
+  rate_hz_ = description.rate_hz;
+  return port_->VrtChnInfo(virtual_channel_, description.name, description.unit, description.rate_hz,
+                           description.max_level, description.min_level, description.reference);
+}
+
+void ResultChannel::Put(double end_s, std::span<const float> samples) {
+  const std::int64_t end = dataport::SampleAtTime(end_s, rate_hz_);
+  while (!samples.empty()) {
+    const std::span<const float> piece = samples.first(std::min(samples.size(), kLongestPiece));
+    samples = samples.subspan(piece.size());
+    port_->PutData(virtual_channel_, dataport::TimeOfSample(end - std::ssize(samples), rate_hz_), piece);
+  }
+}
+
+void ResultChannel::PutConstant(double end_s, std::size_t count, float value) {
+  samples_.assign(count, value);
+  Put(end_s, samples_);
+}
+
+void ResultChannel::PutConstant(const frame::Block& block, float value) {
+  PutConstant(block.end_s, std::max<std::size_t>(block.shape.length, SamplesInStep(block.shape)), value);
+}
+
+void ResultChannel::PutRamps(const frame::Block& block, std::span<const float> values) {
+  if (values.empty()) return;
+  const std::size_t count = SamplesInStep(block.shape) + 1;
+  samples_.resize(count);
+  for (std::size_t ramp = 0; ramp < values.size(); ++ramp) {
+    const std::size_t first = ramp * count / values.size();
+    const std::size_t end = (ramp + 1) * count / values.size();
+    const double slope = (double{values[ramp]} - ramp_start_) * values.size() / count;
+    for (std::size_t i = first; i < end; ++i) samples_[i] = static_cast<float>(ramp_start_ + slope * (i - first));
+    ramp_start_ = values[ramp];
+  }
+  Put(block.end_s, samples_);
+}
+
+}  // namespace qelora::measurements

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <QString>
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "frame/block_reader.h"
+#include "server/dataport/dataport.h"
+
+namespace qelora::measurements {
+
+struct ChannelDescription {
+  QString name;
+  QString unit;
+  float rate_hz;
+  float max_level;
+  float min_level;
+  float reference = 1;
+};
+
+/// A virtual channel through which a meter's results reach other programs as a signal. A block is named by the time
+/// just after its last sample, and may be of any length.
+///
+/// Describe it in `OnApplyParameters`, while the reader stands still, and put results from the reader's handler.
+class ResultChannel {
+ public:
+  explicit ResultChannel(dataport::CDataportCtrl& port, int virtual_channel = 0)
+      : port_(&port), virtual_channel_(virtual_channel) {}
+
+  /// Returns the result of `VrtChnInfo`. Other programs are told only when the description is new.
+  int Describe(const ChannelDescription& description);
+
+  void Put(double end_s, std::span<const float> samples);
+
+  void PutConstant(double end_s, std::size_t count, float value);
+  /// Over the block that the value was measured on, or over its whole step when that is longer. The channel must have
+  /// the rate of the block.
+  void PutConstant(const frame::Block& block, float value);
+
+  /// Straight lines over the block's step and one sample before it, from the last value of the previous call (at first
+  /// 0) through `values`, which share the step evenly. The channel must have the rate of the block.
+  void PutRamps(const frame::Block& block, std::span<const float> values);
+  void PutRamp(const frame::Block& block, float value) { PutRamps(block, {&value, 1}); }
+
+ private:
+  dataport::CDataportCtrl* port_;
+  int virtual_channel_;
+  float rate_hz_ = 0;
+  float ramp_start_ = 0;
+  std::vector<float> samples_;
+};
+
+}  // namespace qelora::measurements

@@ -1,0 +1,94 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "measurements/common/averaging.h"
+#include "measurements/common/crossings.h"
+#include "measurements/common/quadrature.h"
+
+namespace qelora::measurements {
+namespace {
+
+using std::numbers::pi;
+
+TEST(Crossings, OnlyAPassThroughTheWholeBandIsAnEdge) {
+  constexpr Thresholds kBand{-1, 1};
+  const struct {
+    const char* what;
+    std::vector<float> block;
+    Thresholds thresholds;
+    Edge edge;
+    std::optional<std::tuple<int, int, int>> count_first_last;
+  } cases[] = {
+      {"nothing", {}, kBand, Edge::kRising, {}},
+      {"one edge", {-3, 3, -3}, kBand, Edge::kRising, {}},
+      {"a high start is no edge", {3, -3, 3, -3, -3, 3}, kBand, Edge::kRising, {{1, 2, 5}}},
+      {"a start inside is low", {0, 3, -3, 3}, kBand, Edge::kRising, {{1, 1, 3}}},
+      {"noise", {-3, 0.9, -0.9, 3, -0.9, 3, -3, NAN, 3}, kBand, Edge::kRising, {{1, 3, 8}}},
+      {"on the upper threshold", {-3, 1, -3, 1, -3}, kBand, Edge::kRising, {}},
+      {"falling", {0, -3, 3, -3, 3, -3, 3, -3}, kBand, Edge::kFalling, {{2, 3, 7}}},
+      {"on the lower threshold", {3, -1, 3, -1}, kBand, Edge::kFalling, {}},
+      {"the same, counted", {3, -1, 3, -1}, kBand.CountingLowerAsBelow(), Edge::kFalling, {{1, 1, 3}}},
+  };
+  for (const auto& [what, block, thresholds, edge, expected] : cases) {
+    const std::optional<Cycles> cycles = CountCycles(block, thresholds, edge);
+    ASSERT_EQ(cycles.has_value(), expected.has_value()) << what;
+    if (!cycles) continue;
+    EXPECT_EQ(std::tuple(cycles->count, int(cycles->first), int(cycles->last)), *expected) << what;
+  }
+}
+
+TEST(Crossings, TheBandIsAThirdOfTheSwing) {
+  EXPECT_EQ(Thresholds::ForSwing({2, 8}).lower, 4);
+  EXPECT_EQ(Thresholds::ForSwing({2, 8}).upper, 6);
+  EXPECT_EQ(Thresholds::ForSwing({2, 8}, 3).upper, 4);
+  EXPECT_FALSE(CountCycles(std::vector(100, 5.0f)));
+}
+
+TEST(NoiseGate, StandsAFifthOfTheWayUpTheRange) {
+  EXPECT_FALSE(PassesNoiseGate({1, 1.0125}, 10, 0.001));
+  EXPECT_TRUE(PassesNoiseGate({1, 1.0127}, 10, 0.001));
+  EXPECT_FALSE(PassesNoiseGate({-1, 1}, 10, 0));
+}
+
+TEST(Quadrature, FindsAmplitudeAndPhaseBesideAConstantAndAHarmonic) {
+  QuadratureDetector detector;
+  for (const auto& [period, length] : {std::pair{50, 500}, {50, 1000}, {40, 400}}) {
+    std::vector<float> signal(length);
+    for (int k = 0; k < length; ++k) {
+      signal[k] = 5 + 2 * std::sin(2 * pi * k / period + 0.4) + std::sin(6 * pi * k / period);
+    }
+    detector.Tune(1.0 / period, length);
+    const Component component = detector.Detect(signal);
+    EXPECT_NEAR(component.Amplitude(), 2, 1e-6);
+    EXPECT_NEAR(component.Rms(), std::sqrt(2), 1e-6);
+    EXPECT_NEAR(component.Phase(PhaseConvention::kLeadOfSine), 0.4, 1e-6);
+    EXPECT_NEAR(component.Phase(PhaseConvention::kLagOfCosine), pi / 2 - 0.4, 1e-6);
+  }
+  EXPECT_EQ(detector.Detect({}).Rms(), 0);
+}
+
+TEST(Quadrature, ALagIsTheShortWayRound) {
+  const auto at = [](double phase) { return Component{std::sin(phase), std::cos(phase)}; };
+  EXPECT_NEAR(at(3).LagBehind(at(-3)), 2 * pi - 6, 1e-12);
+  EXPECT_NEAR(at(-3).LagBehind(at(3)), 6 - 2 * pi, 1e-12);
+}
+
+TEST(Averaging, SetsTheLengthOfABlock) {
+  const struct {
+    Averaging averaging;
+    double rate_hz;
+    int length;
+  } cases[] = {{Averaging::kFast, 25'000, 7500},
+               {Averaging::kSlow, 25'000, 25'000},
+               {Averaging::kVerySlow, 1e6, 250'000},
+               {Averaging::kFast, 5, 5},
+               {Averaging::kSlow, 0.5, 1}};
+  for (const auto& [averaging, rate_hz, length] : cases) {
+    EXPECT_EQ(PlanReading({0}, rate_hz, BlocksFor(averaging, 250'000)).length, length) << rate_hz;
+  }
+}
+
+}  // namespace
+}  // namespace qelora::measurements

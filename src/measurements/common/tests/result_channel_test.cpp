@@ -1,0 +1,58 @@
+#include "measurements/common/result_channel.h"
+
+#include <gtest/gtest.h>
+
+#include "support/client/client.h"
+#include "support/rig.h"
+
+namespace qelora::measurements {
+namespace {
+
+class ResultChannelTest : public testing::Test {
+ protected:
+  /// Returns the channel's index.
+  int Publish(float rate_hz) {
+    EXPECT_EQ(port_.ConnectVrtCh(1), 0);
+    EXPECT_EQ(result_.Describe({.name = "Result", .unit = "V", .rate_hz = rate_hz, .max_level = 10, .min_level = 1}),
+              0);
+    rate_hz_ = rate_hz;
+    return client_.WaitForChannel("Result");
+  }
+
+  frame::Block BlockAt(double end_s, double step_s, int length) const {
+    frame::Block block;
+    block.shape = {.rate_hz = rate_hz_, .length = length, .step_s = step_s};
+    block.end_s = end_s;
+    return block;
+  }
+
+  test::Rig rig_{test::RigModule{.inputs = {test::Dc(0)}}};
+  test::Client client_;
+  dataport::CDataportCtrl port_;
+  ResultChannel result_{port_};
+  float rate_hz_ = 0;
+};
+
+TEST_F(ResultChannelTest, AConstantFillsAStepThatIsLongerThanItsBlockAndThanOneWrite) {
+  const int channel = Publish(200'000);
+  result_.PutConstant(BlockAt(1, 1, 1000), 1);
+  result_.PutConstant(BlockAt(2, 1, 1000), 2);
+
+  std::vector<float> expected(220'000, 2);
+  std::fill_n(expected.begin(), 20'000, 1);
+  EXPECT_TRUE(client_.ReadAt(channel, 2, 220'000) == expected);
+  EXPECT_EQ(client_.CurrentTime(channel), 2);
+}
+
+TEST_F(ResultChannelTest, RampsLeadFromValueToValue) {
+  const int channel = Publish(3);
+  result_.PutConstant(BlockAt(1, 1, 3), 0);
+  result_.PutRamp(BlockAt(2, 1, 3), 8);
+  EXPECT_EQ(client_.ReadAt(channel, 2, 4), (std::vector<float>{0, 2, 4, 6}));
+
+  result_.PutRamps(BlockAt(3, 1, 3), std::vector<float>{10, 0});
+  EXPECT_EQ(client_.ReadAt(channel, 3, 4), (std::vector<float>{8, 9, 10, 5}));
+}
+
+}  // namespace
+}  // namespace qelora::measurements
