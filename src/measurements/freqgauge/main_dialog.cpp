@@ -1,0 +1,89 @@
+#include "measurements/freqgauge/main_dialog.h"
+
+namespace qelora::freqgauge {
+namespace {
+
+using measurements::AveragingButtons;
+using measurements::ChannelBox;
+using measurements::NewReadout;
+
+enum RemoteCode { kSetChannel = 0, kSetAveraging = 1 };
+
+constexpr measurements::ChannelField<Settings> kChannel{&Settings::channel, &Settings::channel_id};
+constexpr char kHertz[] = "Гц";
+constexpr int kMostDigits = 9;
+constexpr int kSpareDecimals = 2;
+constexpr std::chrono::milliseconds kSettlingTime{100};
+
+}  // namespace
+
+MainDialog::MainDialog()
+    : Meter(kProgram),
+      frequency_(NewReadout("frequency", "Значение частоты")),
+      period_(NewReadout("period", "Длительность периода")),
+      channel_(new ChannelBox(port(), "channel", "Выберите канал для измерения", "Интегральный уровень сигнала")),
+      averaging_(new AveragingButtons(Averaging::kVerySlow)) {
+  measurements::LayOutMeter(this,
+                            {{frequency_, NewReadout("frequency_unit", "Единица измерения", kHertz)},
+                             {period_, NewReadout("period_unit", {}, " мс ")}},
+                            {channel_, averaging_});
+  ConnectChannelBox(channel_, kChannel);
+  connect(averaging_, &AveragingButtons::AveragingPicked, this, &MainDialog::ChooseAveraging);
+
+  settling_.setSingleShot(true);
+  settling_.callOnTimeout(this, &MainDialog::Reconfigure);
+}
+
+void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
+  if (!channels().HasForeign()) return RequestClose();
+  const frame::ChannelInfo& channel = channels()[settings().channel];
+  setWindowTitle(QString(kProgram.title) + " - " + channel.name);
+  channel_->SetChannel(settings().channel);
+  averaging_->SetAveraging(settings().averaging);
+
+  published_.Describe({.name = "Частота " + channel.name,
+                       .unit = kHertz,
+                       .rate_hz = channel.rate_hz,
+                       .max_level = channel.rate_hz / 2,
+                       .min_level = 0.001f});
+  const frame::BlockShape shape = MeasureBy(PlanFor(settings(), channel.rate_hz), source);
+  digits_ = frame::DigitsFor(shape.rate_hz, shape.rate_hz / shape.length, kMostDigits, kSpareDecimals);
+  if (!IsInitialised()) ShowValues({});
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  if (command.code == kSetChannel) ChooseChannel(kChannel, command.Integer());
+  if (command.code == kSetAveraging) ChooseAveraging(Averaging{command.Integer()});
+}
+
+void MainDialog::OnServerModify(int reason) {
+  if (reason == server::kChannelDescribed) return Meter::OnServerModify(reason);
+  settling_.start(kSettlingTime);
+}
+
+Reading MainDialog::Measure(frame::Block& block) {
+  const int channel = block.channels[0];
+  const Reading reading =
+      MeasureFrequency(block.samples[0], block.shape.rate_hz, port().MaxLevel(channel), port().MinLevel(channel));
+  published_.PutConstant(block, reading.frequency_hz);
+  return reading;
+}
+
+void MainDialog::ShowReading(const Reading& reading) {
+  ShowValues(reading);
+  unit().SendResult(reading.frequency_hz);
+}
+
+void MainDialog::ChooseAveraging(Averaging averaging) {
+  if (averaging < Averaging::kFast || averaging > Averaging::kVerySlow) return;
+  Edit([&](Settings& s) { s.averaging = averaging; });
+}
+
+void MainDialog::ShowValues(const Reading& reading) {
+  // The more digits a frequency has before the point, the more its period needs after it.
+  const frame::Digits period_digits{.integer = digits_.decimals, .decimals = digits_.integer};
+  frequency_->SetText("чст " + digits_.Format(reading.frequency_hz));
+  period_->SetText("п " + period_digits.Format(reading.period_ms));
+}
+
+}  // namespace qelora::freqgauge

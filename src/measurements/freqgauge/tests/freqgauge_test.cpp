@@ -1,0 +1,92 @@
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "measurements/freqgauge/main_dialog.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::freqgauge {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(freqgauge, .settings_file = "fqg01.cfg", .block_size = 616, .copy_data_code = 3,
+                           .family = frame::Family::kOlder, .probe = {604, 2});
+
+std::vector<float> Tone(double cycles_per_sample, double peak, int length) {
+  std::vector<float> tone(length);
+  for (int k = 0; k < length; ++k) tone[k] = peak * std::sin(2 * std::numbers::pi * cycles_per_sample * k);
+  return tone;
+}
+
+TEST(Frequency, IsZeroForNoiseAndForLessThanAPeriod) {
+  EXPECT_NEAR(MeasureFrequency(Tone(0.01, 0.007, 1000), 5000, 10, 0.001).period_ms, 20, 1e-9);
+  for (const std::vector<float>& block : {Tone(0.01, 0.006, 1000), Tone(0.001, 1, 1000)}) {
+    const Reading reading = MeasureFrequency(block, 5000, 10, 0.001);
+    EXPECT_EQ(reading.frequency_hz, 0);
+    EXPECT_EQ(reading.period_ms, 0);
+  }
+}
+
+class Freqgauge : public testing::Test {
+ protected:
+  Rig rig_{RigModule{.inputs = {Sum({Sine(997.3, 1), Dc(2), Noise(0.01, 1)}), Sine(50, 1)}}};
+  Client client_;
+};
+
+TEST_F(Freqgauge, ShowsAndPublishesTheFrequencyOfTheChosenChannel) {
+  RunningDialog<MainDialog> meter;
+  EXPECT_TRUE(WaitForReading(Control(meter, "frequency"), 997.3, 0.03));
+  EXPECT_TRUE(WaitFor([&] { return Control(meter, "channel_level").property("Level").toDouble() > 0.25; }));
+  const int published = client_.WaitForChannel("Частота " + client_.Commentary(0));
+  EXPECT_EQ(client_.Conversion(published), "Гц");
+  EXPECT_EQ(client_.MaxLevel(published), 12'500);
+  for (const float hz : client_.ReadNext(published, 100)) ASSERT_NEAR(hz, 997.3, 0.03);
+
+  // Its own channel is the last, and gives way to the one before it.
+  Choose(Control<QComboBox>(meter, "channel"), published);
+  EXPECT_TRUE(WaitForText(Control(meter, "frequency"), "чст  50.00"));
+  EXPECT_EQ(TextOf(Control(meter, "period")), "п 20.0000");
+  EXPECT_EQ(TextOf(Control(meter, "channel")), client_.Commentary(1));
+  EXPECT_EQ(meter.windowTitle(), "Частотомер - " + client_.Commentary(1));
+}
+
+TEST_F(Freqgauge, LeavesNoGapOnTheSlowestSetting) {
+  // A made-up channel, so that its seconds need not be waited for.
+  const std::vector<float> five_seconds = Tone(0.004, 1000, 125'000);
+  Publisher source("Source", 25'000);
+  const int channel = client_.WaitForChannel("Source");
+  client_.WaitUntil(channel, source.Append(five_seconds));
+
+  RunningDialog<MainDialog> meter;
+  Click(Control(meter, "very_slow"));
+  Choose(Control<QComboBox>(meter, "channel"), client_.WaitForChannel("Source"));
+  const int published = client_.WaitForChannel("Частота Source");
+  EXPECT_TRUE(WaitForReading(Control(meter, "frequency"), 100, 0));
+  source.Append(five_seconds);
+  for (int round = 0; round < 4; ++round) {
+    const double now_s = source.Append(five_seconds);
+    std::vector<float> nine_seconds(225'000);
+    ASSERT_TRUE(WaitFor([&] {
+      const double end_s = client_.CurrentTime(published);
+      return end_s > now_s - 10 && client_.GetData(published, 0, end_s, nine_seconds) >= 0;
+    }));
+    EXPECT_EQ(std::ranges::count(nine_seconds, 100.0f), 225'000);
+  }
+}
+
+TEST_F(Freqgauge, ObeysAUnitHost) {
+  HostedProgram meter("freqgauge");
+  meter.SetParam(1, 0);
+  meter.SetParam(1, 3);  // ignored: else the next results would take minutes
+  meter.SetParam(0, 1);
+  for (int result = 0; result < 15; ++result) ASSERT_TRUE(meter.WaitForValue(50, 1e-3));
+}
+
+}  // namespace
+}  // namespace qelora::freqgauge
