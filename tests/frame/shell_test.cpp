@@ -5,6 +5,7 @@
 #include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
 #include "support/home.h"
+#include "support/instrument/hosted_program.h"
 #include "support/instrument/journal.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
@@ -86,6 +87,23 @@ TEST_F(Shell, ASecondStartOfASingleProgramEndsAtOnce) {
   EXPECT_EQ(Process("samplemeter_older").WaitForExit(), 0);
   const std::uint32_t activate = platform::RegisterWindowMessage("SAMPLEMETER_OLDER");
   EXPECT_EQ(panel_.Send({activate}), activate);
+}
+
+TEST_F(Shell, AHostedWindowIsHiddenUntilItsHostShowsIt) {
+  constexpr int kAskVisible = 1;
+  HostedProgram meter("samplemeter_older");
+  meter.SetParam(kAskVisible);
+  ASSERT_THAT(meter.NextResult(kAskVisible), ElementsAre(false));
+  ASSERT_TRUE(panel_.Attach(meter.ProcessId()));
+  panel_.Send({platform::RegisterWindowMessage("SAMPLEMETER_OLDER")});
+  meter.SetParam(kAskVisible);
+  ASSERT_THAT(meter.NextResult(kAskVisible), ElementsAre(false)) << "nobody else can show it";
+
+  for (const bool shown : {true, false}) {
+    meter.ShowUnit(shown);
+    meter.SetParam(kAskVisible);
+    EXPECT_THAT(meter.NextResult(kAskVisible), ElementsAre(shown));
+  }
 }
 
 TEST_F(Shell, WhatComesDuringStartUpIsHeldOrDropped) {

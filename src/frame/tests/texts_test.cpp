@@ -1,5 +1,9 @@
 #include <QClipboard>
 
+#include "activex/colorbar/colorbar_ctrl.h"
+#include "activex/glchart/glchart_ctrl.h"
+#include "activex/grid/grid_ctrl.h"
+#include "activex/heatplot/heatplot_ctrl.h"
 #include "frame/controls.h"
 #include "frame/result_file.h"
 #include "frame/value_format.h"
@@ -48,6 +52,19 @@ TEST(Controls, NumberBoxTakesOnlyNumberKeys) {
 TEST(Controls, ClipboardGetsTheTextWithoutLeadingBlanks) {
   CopyTextToClipboard("   1.50 ", false);
   EXPECT_EQ(QGuiApplication::clipboard()->text(), "1.50 ");
+}
+
+TEST(Controls, GraphColorsReachEveryKindOfChart) {
+  const auto background = [](QObject&& control, const char* property) {
+    control.setProperty(property, 1u);
+    ApplyGraphColors(&control);
+    EXPECT_THAT(control.dynamicPropertyNames(), testing::IsEmpty()) << "a colour that the control does not have";
+    return control.property(property).toUInt();
+  };
+  EXPECT_EQ(background(glchart::CGlchartCtrl(), "ClrFon"), 0xF0F0F0);
+  EXPECT_EQ(background(grid::CGridCtrl(), "ClrFon"), 0xF0F0F0);
+  EXPECT_EQ(background(colorbar::CColorbarCtrl(), "ClrFon"), 0xF0F0F0);
+  EXPECT_EQ(background(activex::CHeatplotCtrl(), "BackColor"), 0xF0F0F0);
 }
 
 }  // namespace

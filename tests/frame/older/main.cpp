@@ -1,4 +1,5 @@
-// The sample meter in the shell of the older family, and as a program that runs only once.
+// The sample meter in the shell of the older family, and as a program that runs only once. It answers a unit
+// command with whether its window is visible.
 
 #include "frame/application.h"
 #include "samplemeter/main_dialog.h"
@@ -21,6 +22,8 @@ constexpr frame::ProgramInfo kOlderProgram{
 
 struct OlderDialog : samplemeter::MainDialog {
   OlderDialog() : MainDialog(kOlderProgram) {}
+
+  void OnUnitEvent(const unit::UnitCommand& command) override { unit().SendResult(isVisible(), command.code); }
 };
 
 }  // namespace
