@@ -9,8 +9,9 @@
 #include <optional>
 #include <utility>
 
-// The row loops are built for each width of vector unit; the loader picks the best that the processor has.
-#if defined(__x86_64__)
+// The row loops are built for each width of vector unit; the loader picks the best that the processor has. The thread
+// sanitizer cannot run that choice, which comes before its start-up.
+#if defined(__x86_64__) && !defined(__SANITIZE_THREAD__)
 #define QELORA_VECTOR_CLONES __attribute__((target_clones("avx2", "default")))
 #else
 #define QELORA_VECTOR_CLONES
