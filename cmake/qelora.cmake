@@ -120,6 +120,10 @@ function(_qelora_configure target qt)
     target_precompile_headers(${target} REUSE_FROM qelora_pch_${qt})
     target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR}/cmake)
     set_target_properties(${target} PROPERTIES AUTOMOC ON AUTORCC ON)
+    # moc does not notice a header that the folder has gained, but it does run again when this list changes.
+    get_target_property(sources ${target} SOURCES)
+    file(CONFIGURE OUTPUT ${target}.sources CONTENT "${sources}")
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_CURRENT_BINARY_DIR}/${target}.sources)
   endif()
 endfunction()
 
