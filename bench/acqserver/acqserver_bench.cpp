@@ -46,12 +46,11 @@ void RequireUnbrokenRamps(test::Client& client) {
   }
 }
 
-/// Percent of one core, once the rings of decade 0 have been filled for the first time.
 double ServerLoadPercent(double rate_hz) {
   const test::Rig rig(RampModules(rate_hz));
   test::Client client;
   const qint64 server = test::ProcessesInHome("acqserver").at(0);
-  const double from_s = client.WaitSeconds(0, kRingSizes[0] / rate_hz);
+  const double from_s = client.WaitSeconds(0, 1);
   const double used_before_s = test::CpuSeconds(server);
   const double to_s = client.WaitSeconds(0, 5);
   const double used_s = test::CpuSeconds(server) - used_before_s;

@@ -19,6 +19,7 @@ std::size_t TakeEvery(std::span<const Sample> in, std::size_t first, std::size_t
   assert(stride > 0);
   const std::size_t count = first < in.size() ? (in.size() - first - 1) / stride + 1 : 0;
   assert(out.size() >= count);
+#pragma GCC unroll 8
   for (std::size_t i = 0; i < count; ++i) out[i] = in[first + i * stride];
   return count;
 }

@@ -19,6 +19,9 @@ constexpr auto kRestAfterClose = 300ms;
 /// An editor may still be writing devices.cfg when its change is seen.
 constexpr auto kSettingsWriteTime = 100ms;
 
+/// From here up, fetching each page of memory at its first use could make the modules' buffers overrun.
+constexpr double kFastSamplesPerS = 2'000'000;
+
 constexpr double kHighestDecimatedRateHz = 2'000'001;
 
 bool AnyStreaming(const std::vector<Channel>& channels) {
@@ -136,6 +139,7 @@ void LiveSource::StartDevices(bool resumes) {
   devices_.Refresh();
   // A stopped DAC shows where it stopped, but writers must place their samples from the ring's start.
   for (Module& module : devices_.modules().dac) module.info.dac_position = 0;
+  ReserveMemoryIfFast();
 
   demo_.reset();
   const StartPlan plan = time_base_.PlanStart(resumes);
@@ -146,6 +150,15 @@ void LiveSource::StartDevices(bool resumes) {
   const bool has_new_input = BuildChannelTable();
   Rebase(plan.channel_time_s, has_new_input);
   devices_.Start(table_, plan.start_ticks);
+}
+
+void LiveSource::ReserveMemoryIfFast() {
+  const std::vector<Channel> inputs = MergeInputs({}, DescribeInputs(devices_.modules().adc, settings_, state_.info()));
+  double samples_per_s = 0;
+  for (const Channel& input : inputs) samples_per_s += input.entry.Freq;
+  if (samples_per_s < kFastSamplesPerS) return;
+  table_.Reserve(inputs);
+  for (const Module& module : devices_.modules().adc) module.TouchRing();
 }
 
 bool LiveSource::BuildChannelTable() {
@@ -193,12 +206,13 @@ std::vector<Channel> LiveSource::DescribeOutputs(int first_parameter_record) {
 
 void LiveSource::Rebase(double time_s, bool clear) {
   const std::vector<Module>& modules = devices_.modules().adc;
+  time_s = std::max(time_s, reached_s_);
   const bool decimates = modules.empty() || modules.front().info.adc_rate_hz <= kHighestDecimatedRateHz;
   for (ChannelRings* rings : table_.Listed()) {
     if (!IsStreaming(rings->entry().Kind)) continue;
     // Clearing all channels when one joins them keeps their decimated samples in step.
-    if (clear || rings->entry().Kind == ChannelKind::kDac) rings->Clear();
-    rings->SetTime(std::max(time_s, reached_s_));
+    if (clear || rings->entry().Kind == ChannelKind::kDac) rings->Clear(time_s);
+    rings->SetTime(time_s);
     rings->SetDecimating(decimates);
   }
 }

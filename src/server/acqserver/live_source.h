@@ -45,6 +45,7 @@ class LiveSource {
   void OpenDevices();
   void StopDevices();
   void StartDevices(bool resumes);
+  void ReserveMemoryIfFast();
   /// Returns whether the list has a new input.
   bool BuildChannelTable();
   std::vector<Channel> DescribeOutputs(int first_parameter_record);

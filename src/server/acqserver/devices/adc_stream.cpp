@@ -42,6 +42,7 @@ class AdcStream : public Stream {
   void Take(std::span<const Sample> piece) {
     std::array<Sample, kFramesPerPiece> counts;
     ForEachChannel([&](ChannelRings& channel, std::size_t position) {
+      channel.Prefetch();
       const std::size_t count = dsp::Deinterleave(piece, position, channels_.size(), counts);
       channel.AppendCounts(std::span<const Sample>(counts).first(count));
     });

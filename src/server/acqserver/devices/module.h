@@ -33,6 +33,14 @@ struct Module : DeviceAddress {
   /// Takes the information block anew.
   void Refresh() { qxadc::QxGetDataExt(type, dsp, &info); }
 
+  /// Has the system map every page of the ring now.
+  void TouchRing() const {
+    constexpr int kWordsPerPage = 2048;
+    for (int word = 0; word < ring_words; word += kWordsPerPage) {
+      [[maybe_unused]] const volatile std::int16_t sample = ring.get()[word];
+    }
+  }
+
   /// The ring as samples of 16 or 32 bits.
   template <typename Sample>
   std::span<Sample> Samples() const {

@@ -41,6 +41,19 @@ std::int64_t ChannelRings::SampleAt(double time_s) const {
   return std::llround(std::min(time_s * RateHz(), kBeyondAnyRecord));
 }
 
+void ChannelRings::Prefetch() const {
+  constexpr std::int64_t kSamplesPerCacheLine = 16;
+  constexpr std::int64_t kAhead[] = {256, 32};
+  for (int decade = 0; decade < std::ssize(kAhead); ++decade) {
+    const std::span<const float> ring = Ring(decade);
+    const std::int64_t position = RingPosition(counts_[decade], kRingSizes[decade]);
+    const std::int64_t end = std::min(position + kAhead[decade], std::ssize(ring));
+    for (auto n = std::max<std::int64_t>(position - kHeldBack, 0); n < end; n += kSamplesPerCacheLine) {
+      __builtin_prefetch(&ring[n]);
+    }
+  }
+}
+
 void ChannelRings::Commit() {
   if (!std::exchange(uncommitted_, false)) return;
   StorePositions();
@@ -82,21 +95,38 @@ void ChannelRings::MoveTo(std::int64_t count) {
   Commit();
 }
 
-void ChannelRings::Clear() {
+void ChannelRings::Clear(double time_s) {
+  const bool was_written = Count() != 0;
   counts_ = {};
   uncommitted_ = false;
   decimating_ = true;
   descriptor_->WrittenCount = 0;
-  descriptor_->StartCount = 0;
-  descriptor_->StartWrittenCount = 0;
+  SetTime(time_s);
   descriptor_->VirtWriteEnd = 0;
   descriptor_->AddedCount = 0;
   StorePositions();
-  mapping_->Discard(RingOffsetInMapping(block_, 0) * sizeof(float), kRingBlockSamples * sizeof(float));
+  if (!reserved_) {
+    mapping_->Discard(RingOffsetInMapping(block_, 0) * sizeof(float), Block().size_bytes());
+  } else if (was_written) {
+    std::ranges::fill(Block(), 0.0f);
+  }
+}
+
+void ChannelRings::Reserve() {
+  if (!std::exchange(reserved_, true)) std::ranges::fill(Block(), 0.0f);
+}
+
+void ChannelRings::Release() {
+  reserved_ = false;
+  Clear();
+}
+
+std::span<float> ChannelRings::Block() const {
+  return {mapping_->As<float>() + RingOffsetInMapping(block_, 0), kRingBlockSamples};
 }
 
 std::span<float> ChannelRings::Ring(int decade) const {
-  return {mapping_->As<float>() + RingOffsetInMapping(block_, decade), static_cast<std::size_t>(kRingSizes[decade])};
+  return Block().subspan(kRingStartsInBlock[decade], kRingSizes[decade]);
 }
 
 std::span<float> ChannelRings::Room(int decade) const {

@@ -33,6 +33,9 @@ class ChannelRings {
   /// How many samples of the channel lie between time zero and `time_s`.
   std::int64_t SampleAt(double time_s) const;
 
+  /// Starts fetching what the next `Append` touches first. With many channels it has left the cache since the last one.
+  void Prefetch() const;
+
   /// Appends any number of samples as `raw` * `gain` - `offset`.
   template <typename Raw>
   void Append(std::span<const Raw> raw, float gain = 1, float offset = 0);
@@ -61,8 +64,12 @@ class ChannelRings {
   /// Goes on at sample number `count`. What lies before stays if it joins up, and is zero otherwise.
   void MoveTo(std::int64_t count);
 
-  /// Forgets all samples and the time, and gives the memory back.
-  void Clear();
+  /// Forgets all samples, and goes on at `time_s`.
+  void Clear(double time_s = 0);
+
+  /// Takes the memory of an unused block now, so that writing never waits for it. `Release` clears and gives it back.
+  void Reserve();
+  void Release();
 
   /// Leaves decades 1 to 4 alone, which spares the processor at the highest rates.
   void SetDecimating(bool on) { decimating_ = on; }
@@ -72,6 +79,7 @@ class ChannelRings {
   static constexpr std::size_t kLongestPiece = kRingSizes[0] / 2;
 
   float RateHz() const { return entry_->Freq > 0 ? static_cast<float>(entry_->Freq) : kFallbackRateHz; }
+  std::span<float> Block() const;
   std::span<float> Ring(int decade) const;
   /// From the decade's write position to the end of its ring.
   std::span<float> Room(int decade) const;
@@ -91,6 +99,7 @@ class ChannelRings {
   std::array<std::int64_t, kDecades> counts_{};
   bool uncommitted_ = false;
   bool decimating_ = true;
+  bool reserved_ = false;
 };
 
 template <typename Raw>

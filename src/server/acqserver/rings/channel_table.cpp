@@ -42,6 +42,15 @@ bool ChannelTable::Build(const std::vector<Channel>& own) {
   return gained_input;
 }
 
+void ChannelTable::Reserve(std::span<const Channel> channels) {
+  auto wanted = std::ranges::count_if(channels, [&](const Channel& channel) {
+    return std::ranges::find(blocks_, std::optional(channel.Key()), &Block::owner) == blocks_.end();
+  });
+  for (Block& block : blocks_) {
+    if (!block.owner && wanted-- > 0) block.rings.Reserve();
+  }
+}
+
 bool ChannelTable::HasPublished() const {
   const auto lock = state_.LockTables();
   return std::ranges::any_of(state_.info().VirtChan, &VirtChanS::owner);
@@ -86,7 +95,7 @@ std::vector<ChannelTable::Block*> ChannelTable::KeepBlocks(const std::vector<Cha
   }
   for (Block& block : blocks_) {
     if (block.listed || !block.owner || block.owner->source == Source::kInput) continue;
-    block.rings.Clear();
+    block.rings.Release();
     block.owner.reset();
   }
   return kept;
@@ -103,7 +112,7 @@ ChannelTable::Block& ChannelTable::SpareBlock() {
   const auto free = std::ranges::find_if(blocks_, [](const Block& block) { return !block.owner; });
   if (free != blocks_.end()) return *free;
   Block& unlisted = *std::ranges::find(blocks_, false, &Block::listed);
-  unlisted.rings.Clear();
+  unlisted.rings.Release();
   return unlisted;
 }
 

@@ -38,6 +38,9 @@ class ChannelTable {
   /// Writes the list anew. Returns whether it gained an input that has never had rings.
   bool Build(const std::vector<Channel>& own);
 
+  /// Takes the memory for those of the channels that have no rings yet, ahead of the `Build` that lists them.
+  void Reserve(std::span<const Channel> channels);
+
   /// Whether any client publishes a channel.
   bool HasPublished() const;
 
