@@ -1,0 +1,48 @@
+#include "analysis/common/averager.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dsp/arithmetic.h"
+
+namespace qelora::analysis {
+namespace {
+
+/// What is left of a block's weight after the averaging time.
+constexpr double kRemainingWeight = 0.1;
+constexpr double kMostBlocks = 1e9;
+
+template <typename Value>
+void ApplyStep(const AveragingStep& step, std::span<Value> average, std::span<const Value> block) {
+  if (step.old_weight == 0) std::ranges::fill(average, Value{});
+  dsp::Accumulate(average, step.old_weight, block, step.new_weight);
+}
+
+}  // namespace
+
+void AveragingStep::Apply(std::span<float> average, std::span<const float> block) const {
+  ApplyStep(*this, average, block);
+}
+
+void AveragingStep::Apply(std::span<std::complex<float>> average, std::span<const std::complex<float>> block) const {
+  ApplyStep(*this, average, block);
+}
+
+Averager::Averager(Averaging kind, double time_s, double step_s)
+    : kind_(kind),
+      blocks_in_average_(static_cast<int>(std::lround(std::clamp(time_s / step_s, 1.0, kMostBlocks)))),
+      decay_(std::pow(kRemainingWeight, step_s / time_s)),
+      period_s_(kind == Averaging::kLinear ? blocks_in_average_ * step_s : step_s) {}
+
+AveragingStep Averager::Next() {
+  const bool begins = blocks_taken_ == 0;
+  if (kind_ == Averaging::kExponential) {
+    blocks_taken_ = 1;
+    const auto decay = static_cast<float>(decay_);
+    return {.old_weight = begins ? 0 : decay, .new_weight = 1 - decay, .completes = true};
+  }
+  blocks_taken_ = (blocks_taken_ + 1) % blocks_in_average_;
+  return {.old_weight = begins ? 0.0f : 1.0f, .new_weight = 1.0f / blocks_in_average_, .completes = blocks_taken_ == 0};
+}
+
+}  // namespace qelora::analysis

@@ -1,0 +1,34 @@
+#include "analysis/common/block_transform.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "dsp/statistics.h"
+
+namespace qelora::analysis {
+
+double PowerWeight(Integration integration, double frequency_hz) {
+  const int derivatives = static_cast<int>(Integration::kNone) - static_cast<int>(integration);
+  return std::pow(2 * std::numbers::pi * frequency_hz, 2 * derivatives);
+}
+
+BlockTransform::BlockTransform(dsp::WindowKind window, int length, double rate_hz)
+    : window_(window, length), fft_(length), bin_width_hz_(rate_hz / length) {}
+
+std::span<const std::complex<float>> BlockTransform::Transform(std::span<const float> block) {
+  window_.Apply(block, fft_.Samples(), static_cast<float>(dsp::Mean(block)));
+  return fft_.Forward().first(Bins());
+}
+
+std::vector<float> BlockTransform::PowerGains(Integration integration, double scale) const {
+  // Half of a tone's power lies at the negative frequency.
+  const double weight_sum = window_.Mean() * fft_.Length();
+  const double plain = scale * 2 / (weight_sum * weight_sum);
+  std::vector<float> gains(Bins(), static_cast<float>(plain));
+  for (int bin = 1; bin < Bins(); ++bin) {
+    gains[bin] = static_cast<float>(plain * PowerWeight(integration, bin * bin_width_hz_));
+  }
+  return gains;
+}
+
+}  // namespace qelora::analysis

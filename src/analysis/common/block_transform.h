@@ -1,0 +1,40 @@
+#pragma once
+
+#include <complex>
+#include <span>
+#include <vector>
+
+#include "analysis/common/options.h"
+#include "dsp/fft.h"
+#include "dsp/window.h"
+
+namespace qelora::analysis {
+
+/// The factor by which integrating or differentiating changes the power at a frequency above zero: ω^±2 or ω^±4.
+double PowerWeight(Integration integration, double frequency_hz);
+
+/// From a block of N samples to its N/2 bins below the Nyquist frequency: the mean is removed, the window applied and
+/// the block transformed. A two-channel analyser has one for each channel.
+class BlockTransform {
+ public:
+  BlockTransform(dsp::WindowKind window, int length, double rate_hz);
+
+  int Bins() const { return static_cast<int>(fft_.Length() / 2); }
+  double BinWidthHz() const { return bin_width_hz_; }
+  /// The width of the ideal filter that passes as much noise as a bin does.
+  double NoiseBandwidthHz() const { return window_.NoiseBandwidth() * bin_width_hz_; }
+
+  /// The unscaled bins, valid until the next call. The block holds N samples.
+  std::span<const std::complex<float>> Transform(std::span<const float> block);
+
+  /// For each bin, the factor that turns a product of two unscaled bins (|X|² or X·conj(Y)) into `scale` times the mean
+  /// square of the integrated or differentiated signal. Bin 0, which has no ω, gets the plain factor.
+  std::vector<float> PowerGains(Integration integration, double scale = 1) const;
+
+ private:
+  dsp::Window window_;
+  dsp::RealFft fft_;
+  double bin_width_hz_;
+};
+
+}  // namespace qelora::analysis

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "analysis/common/level_scale.h"
+
+namespace qelora::analysis {
+
+/// Which curves are collected over the spectra, and for how long.
+struct HoldPlan {
+  bool maximum = false;
+  bool minimum = false;
+  bool average = false;
+  double interval_s = 0;
+
+  bool Any() const { return maximum || minimum || average; }
+  bool operator==(const HoldPlan&) const = default;
+};
+
+/// The collected curves, as levels. One that is switched off is empty.
+struct HeldCurves {
+  std::vector<float> maximum;
+  std::vector<float> minimum;
+  std::vector<float> average;
+  double elapsed_s = 0;
+};
+
+/// Collects the maximum, minimum and average of the spectra for one interval, and then keeps them. To collect anew,
+/// make another.
+class CurveHolder {
+ public:
+  /// What the extremes show before the first spectrum. The average shows zero.
+  static constexpr float kNoMaximum = -1000;
+  static constexpr float kNoMinimum = 1'000'000;
+
+  CurveHolder() = default;
+  /// `scale` is that of the average, which is taken over powers.
+  CurveHolder(const HoldPlan& plan, std::size_t points, const LevelScale& scale);
+
+  /// For every block, before its spectrum is added.
+  void CountBlock(double step_s);
+  void AddToAverage(std::span<const float> power);
+  /// The first call at or after the end of the interval is the last that counts, for the average too.
+  void HoldExtremes(std::span<const float> levels);
+
+  HeldCurves Curves() const;
+
+ private:
+  HoldPlan plan_;
+  LevelScale scale_;
+  bool collecting_ = false;
+  bool interval_over_ = false;
+  double elapsed_s_ = 0;
+  std::vector<float> maximum_;
+  std::vector<float> minimum_;
+  std::vector<double> power_sum_;
+  int summed_ = 0;
+};
+
+}  // namespace qelora::analysis

@@ -1,0 +1,188 @@
+#include "analysis/common/parameter_controls.h"
+
+#include <QBoxLayout>
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QFileDialog>
+#include <QFocusEvent>
+#include <QGroupBox>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QToolButton>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "platform/numbers.h"
+#include "platform/text.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::analysis {
+namespace {
+
+using platform::FormatNumber;
+
+std::optional<QString> AskNormPath(QWidget* parent) {
+  QFileDialog dialog(parent, "Введите имя файла нормы", pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig),
+                     "Файл нормы (*.nrm);;Все файлы (*.*)");
+  dialog.setDefaultSuffix("nrm");
+  if (dialog.exec() != QDialog::Accepted) return std::nullopt;
+  return dialog.selectedFiles().value(0);
+}
+
+QMessageBox* NewWarning(QWidget* control, const QString& text) {
+  auto* box = new QMessageBox(QMessageBox::Warning, control->window()->windowTitle(), text, QMessageBox::Ok, control);
+  box->setAttribute(Qt::WA_DeleteOnClose);
+  return box;
+}
+
+}  // namespace
+
+QComboBox* NewList(dsp::WindowKind& field) {
+  return NewList("window", {"Прямоугольная", "Ханна", "Хэмминга", "Блэкмана", "Барлета", "Блэкмана (стд.)"}, field);
+}
+
+QComboBox* NewList(Integration& field) {
+  return NewList(
+      "integration",
+      {"дв. дифференцирование", "дифференцирование", "без обработки", "интегрирование", "дв. интегрирование"}, field);
+}
+
+QComboBox* NewList(Averaging& field) {
+  return NewList("averaging", {"линейное", "экспоненциальное"}, field);
+}
+
+QComboBox* NewList(YScale& field) {
+  return NewList("y_scale", {"линейное", "логарифмическое, дБ"}, field);
+}
+
+QComboBox* NewList(Transform& field) {
+  return NewList("transform", {"быстрое ПФ", "дискретное ПФ"}, field);
+}
+
+QComboBox* NewRangeList(std::int32_t& decade) {
+  return NewList("range", QStringList(kDecades), decade);
+}
+
+void ShowRanges(QComboBox& list, double full_rate_hz) {
+  for (int decade = 0; decade < kDecades; ++decade) {
+    list.setItemText(decade, FormatNumber(u"%g", kUsableBand * DecadeRate(full_rate_hz, decade)));
+  }
+}
+
+QCheckBox* NewSwitch(const char* name, const QString& text, std::int32_t& field) {
+  auto* box = new QCheckBox(text);
+  box->setObjectName(name);
+  box->setChecked(field != 0);
+  QObject::connect(box, &QCheckBox::toggled, [&field](bool on) { field = on; });
+  return box;
+}
+
+QLineEdit* NewCommentEdit(std::span<char16_t> field) {
+  auto* edit = new QLineEdit(platform::ReadField(field));
+  edit->setObjectName("comment");
+  edit->setMaxLength(static_cast<int>(field.size()) - 1);
+  QObject::connect(edit, &QLineEdit::textChanged, [field](const QString& text) { platform::WriteField(field, text); });
+  return edit;
+}
+
+QWidget* NewNormChooser(std::int32_t& shown, std::span<char16_t> path) {
+  QCheckBox* box = NewSwitch("norm", "Файл (норма)", shown);
+  auto* button = new QToolButton;
+  button->setObjectName("norm_file");
+  button->setText("...");
+  button->setToolTip("Выбор файла нормы");
+
+  const auto show_path = [box, path] {
+    box->setEnabled(path.front() != 0);
+    box->setToolTip(platform::ReadField(path));
+  };
+  show_path();
+  QObject::connect(button, &QToolButton::clicked, [button, path, show_path] {
+    const std::optional<QString> chosen = AskNormPath(button);
+    if (!chosen) return;
+    if (chosen->size() >= std::ssize(path)) return NewWarning(button, "Слишком длинное имя файла")->open();
+    platform::WriteField(path, *chosen);
+    show_path();
+  });
+
+  auto* chooser = new QWidget;
+  auto* row = new QHBoxLayout(chooser);
+  row->setContentsMargins({});
+  row->addWidget(box, 1);
+  row->addWidget(button);
+  return chooser;
+}
+
+QDialogButtonBox* NewDialogButtons(QDialog* dialog) {
+  auto* buttons = new QDialogButtonBox;
+  buttons->addButton("Применить", QDialogButtonBox::AcceptRole)->setObjectName("apply");
+  buttons->addButton("Отменить", QDialogButtonBox::RejectRole)->setObjectName("cancel");
+  QObject::connect(buttons, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
+  QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+  return buttons;
+}
+
+QGroupBox* NewGroup(const QString& title, std::initializer_list<QWidget*> controls) {
+  auto* group = new QGroupBox(title);
+  auto* column = new QVBoxLayout(group);
+  for (QWidget* control : controls) column->addWidget(control);
+  column->addStretch();
+  return group;
+}
+
+NumberBox::NumberBox(const char* name) {
+  constexpr int kMostCharacters = 15;
+  setObjectName(name);
+  setEditable(true);
+  setInsertPolicy(NoInsert);
+  setCompleter(nullptr);
+  lineEdit()->setMaxLength(kMostCharacters);
+}
+
+double NumberBox::Number() const {
+  return platform::LeadingNumber(currentText()).value_or(0);
+}
+
+void NumberBox::focusOutEvent(QFocusEvent* event) {
+  QComboBox::focusOutEvent(event);
+  if (isVisible() && event->reason() != Qt::PopupFocusReason && event->reason() != Qt::ActiveWindowFocusReason)
+    OnLeft();
+}
+
+AveragingTimeBox::AveragingTimeBox(double seconds, double shortest_s, double longest_s)
+    : NumberBox("averaging_time"), shortest_s_(shortest_s), longest_s_(longest_s) {
+  for (double power = shortest_s; 2 * power < longest_s; power *= 10) {
+    for (const int multiple : {1, 2, 4, 5}) addItem(FormatNumber(u"%g", multiple * power));
+  }
+  addItem(FormatNumber(u"%g", longest_s));
+
+  const QString text = FormatNumber(u"%g", seconds);
+  setCurrentIndex(findText(text));
+  setEditText(text);
+}
+
+double AveragingTimeBox::Seconds() const {
+  return std::clamp(Number(), shortest_s_, longest_s_);
+}
+
+void AveragingTimeBox::OnLeft() {
+  if (Number() == Seconds()) return;
+  const QStringView complaint = Number() < shortest_s_ ? u"Усреднение не может быть меньше %g секунды"
+                                                       : u"Усреднение не может быть больше %g секунд";
+  setEditText(FormatNumber(u"%g", Seconds()));
+  NewWarning(this, FormatNumber(complaint, Seconds()))->open();
+}
+
+IntervalEdit::IntervalEdit(double seconds) : QLineEdit(FormatNumber(u"%.0f", seconds)) {
+  setObjectName("interval");
+}
+
+double IntervalEdit::TakeSeconds() {
+  const double typed_s = std::trunc(platform::LeadingNumber(text()).value_or(0));
+  if (typed_s < kShortestSeconds) NewWarning(this, "Интервал не может быть меньше 10 секунд")->exec();
+  if (typed_s > kLongestSeconds) NewWarning(this, "Интервал не может быть более 100000 секунд")->exec();
+  return std::clamp(typed_s, kShortestSeconds, kLongestSeconds);
+}
+
+}  // namespace qelora::analysis

@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+
+#include <QFocusEvent>
+#include <QMessageBox>
+
+#include "analysis/common/resolution_box.h"
+
+namespace qelora::analysis {
+namespace {
+
+constexpr LengthRules kFast{Transform::kFast, 125'000};
+constexpr LengthRules kDiscrete{Transform::kDiscrete, 125'000};
+
+void TypeAndLeave(QComboBox& box, const QString& text) {
+  box.show();
+  box.setEditText(text);
+  QFocusEvent leave(QEvent::FocusOut, Qt::TabFocusReason);
+  QCoreApplication::sendEvent(&box, &leave);
+}
+
+TEST(LengthRules, KeepWithinTheRingAndTheTransform) {
+  EXPECT_EQ(kFast.Offered(25'000).back(), 65'536);
+  EXPECT_EQ(kDiscrete.Offered(25'000).back(), 125'000);
+  EXPECT_EQ(kDiscrete.Offered(0.025).back(), 250);
+  EXPECT_EQ(kFast.Fit(1000), 512);
+  EXPECT_EQ(kFast.Fit(250'000), 65'536);
+  EXPECT_EQ(kFast.Fit(-7), 128);
+  EXPECT_EQ(kDiscrete.Fit(30), 100);
+  EXPECT_EQ(kDiscrete.ForResolution(0, 25'000), 125'000);
+}
+
+TEST(ResolutionBox, WhatItShowsKeepsItsExactLength) {
+  ResolutionBox box;
+  for (const Transform transform : {Transform::kFast, Transform::kDiscrete}) {
+    const LengthRules rules{transform, 524'288};
+    constexpr double kAwkwardRateHz = 1e6 / 7;
+    box.Offer(rules, kAwkwardRateHz, 2000);
+    for (int entry = 0; const int length : rules.Offered(kAwkwardRateHz)) {
+      box.setCurrentIndex(entry++);
+      EXPECT_EQ(box.Length(), length);
+    }
+  }
+
+  box.Offer(kDiscrete, 25'000, 2000);
+  TypeAndLeave(box, "7");
+  EXPECT_EQ(box.currentText(), "7.00084");
+  EXPECT_EQ(box.Length(), 3571);
+
+  box.Offer(kFast, 25'000, 2000);
+  box.PreferListed();
+  EXPECT_EQ(box.Length(), 4096);
+  TypeAndLeave(box, "7");
+  EXPECT_EQ(box.currentText(), "12.207");
+}
+
+TEST(AveragingTimeBox, TellsOfATimeOutsideItsLimits) {
+  const struct {
+    const char* typed;
+    const char* shown;
+    const char* message;
+  } cases[] = {{"0.3", "0.3", ""},
+               {"0", "0.01", "Усреднение не может быть меньше 0.01 секунды"},
+               {"101", "100", "Усреднение не может быть больше 100 секунд"}};
+  for (const auto& [typed, shown, message] : cases) {
+    AveragingTimeBox box(1, 0.01, 100);
+    EXPECT_EQ(box.count(), 17);
+    TypeAndLeave(box, typed);
+    EXPECT_EQ(box.currentText(), shown);
+    const auto* warning = box.findChild<QMessageBox*>();
+    EXPECT_EQ(warning ? warning->text() : "", message);
+  }
+}
+
+}  // namespace
+}  // namespace qelora::analysis
