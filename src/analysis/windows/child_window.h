@@ -37,8 +37,10 @@ class ChildWindow : public QWidget {
   Q_OBJECT
 
  public:
-  /// Sets the window up, starts it, shows it and tells the panel. `close` undoes it.
+  /// Sets the window up, starts it, shows it and tells the panel.
   void Open();
+  /// Hides it and tells the panel. Both do nothing when the window already is so.
+  void Close();
   bool IsOpen() const { return open_; }
   /// False while "Стоп" is pressed.
   bool IsRunning() const { return running_; }
@@ -61,6 +63,9 @@ class ChildWindow : public QWidget {
 
   WindowContext& context() const { return context_; }
   const SpectrumInfo& info() const { return context_.info; }
+
+  /// The window's caption: the program's title, `subject` and the channel.
+  QString Caption(const QString& subject) const;
 
   /// Puts the view into the window. It gets the object name "view".
   void SetView(QWidget* view);

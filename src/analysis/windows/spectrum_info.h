@@ -55,6 +55,9 @@ struct SpectrumInfo {
   /// The nearest line, or the first band whose centre is at most 1 % below; always inside the spectrum.
   int PointAt(double frequency_hz) const;
 
+  /// How many feeds fit into that time, rounded down.
+  double WholeRowsIn(double duration_s) const;
+
   /// Whether rows measured under the two belong in one history. Only the title and the comment may differ.
   bool Continues(const SpectrumInfo& earlier) const;
 

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "activex/glchart/glchart_ctrl.h"
+#include "analysis/windows/spectrum_info.h"
+
+/// How the child windows take their scales over from the main chart, and set up charts of their own.
+namespace qelora::analysis {
+
+struct Range {
+  double start = 0;
+  double span = 1;
+};
+
+/// The whole X axis of a spectrum. Bands stand at equal steps over the main chart's range.
+Range FrequencyAxis(const SpectrumInfo& info, const glchart::CGlchartCtrl& main_chart);
+/// The part of that axis which the chart shows, whatever its scale.
+Range FrequenciesInView(glchart::CGlchartCtrl& chart);
+/// The values, in the units of its data, that the chart shows, whatever its scale.
+Range LevelsInView(glchart::CGlchartCtrl& chart);
+/// The first level range for a quantity: that of the main chart, mirrored for signed parts, or the natural one.
+Range FirstLevels(Quantity quantity, glchart::CGlchartCtrl& main_chart);
+
+/// The unit after a level in a read-out that has no room for the reference.
+QString ShortUnit(const SpectrumInfo& info, Quantity quantity);
+
+/// Gives a `glchart` or a `grid` so many points over `whole`, and shows `in_view` of them. This clears its curves.
+void SetXAxis(auto& chart, int points, Range whole, Range in_view) {
+  chart.SetSize(points);
+  chart.SetXfirst(whole.start);
+  chart.SetXend(whole.start + whole.span);
+  // Start and span limit each other, so the old ones must be out of the way.
+  chart.SetMathlx(whole.start - whole.span);
+  chart.SetMathdx(in_view.span);
+  chart.SetMathlx(in_view.start);
+}
+
+void SetLevels(auto& chart, Range levels) {
+  chart.SetMathly(levels.start);
+  chart.SetMathdy(levels.span);
+}
+
+/// Labels the points with the band centres, if the spectrum has bands. Call it after `SetXAxis`.
+void LabelBands(glchart::CGlchartCtrl& chart, const SpectrumInfo& info);
+
+/// A new chart on the dialog's background, whose values may be zoomed and scrolled without limits.
+glchart::CGlchartCtrl* MakeChart();
+/// The same, drawing dark bars.
+glchart::CGlchartCtrl* MakeBarChart();
+
+}  // namespace qelora::analysis

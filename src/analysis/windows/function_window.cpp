@@ -1,0 +1,108 @@
+#include "analysis/windows/function_window.h"
+
+#include <QCheckBox>
+#include <QPushButton>
+#include <map>
+
+#include "analysis/windows/chart_setup.h"
+#include "analysis/windows/window_files.h"
+
+namespace qelora::analysis {
+namespace {
+
+struct FunctionStyle {
+  const char* name;
+  const char* level_format = "Уровень %7.2f";
+  bool has_unit = false;
+  activex::OleColor curve = 0;
+  activex::OleColor cursor = 0;
+};
+
+const FunctionStyle& StyleOf(Quantity quantity) {
+  static const std::map<Quantity, FunctionStyle> kStyles{
+      {Quantity::kLevel, {"Модуль взаимного спектра"}},
+      {Quantity::kReal, {"Действительная часть", "Уровень %7.2f", true, 0x7F7F00, 0x0000FF}},
+      {Quantity::kImaginary, {"Мнимая часть", "Уровень %7.2f", true, 0x7F7F00, 0x0000FF}},
+      {Quantity::kPhase, {"Фаза", "Фаза %7.2f град", false, 0x7F007F, 0x00FF00}},
+      {Quantity::kCoherence, {"Коэффициент когерентности", "Коэффициент %7.2f", false, 0x007F7F, 0xFF0000}},
+      {Quantity::kResponse, {"Переходная характеристика", "Коэффициент %7.2f", false, 0x007F7F, 0xFF0000}},
+      {Quantity::kCepstrum, {"Кепстр", "уровень %7.3f", true}},
+  };
+  return kStyles.at(quantity);
+}
+
+}  // namespace
+
+QString NameOf(Quantity quantity) {
+  return StyleOf(quantity).name;
+}
+
+FunctionWindow::FunctionWindow(WindowContext& context, Quantity quantity)
+    : ChildWindow(context), quantity_(quantity), chart_(IsCepstrum() ? MakeBarChart() : MakeChart()) {
+  SetView(chart_);
+  if (IsCepstrum()) {
+    SetUpCepstrum();
+  } else {
+    SetUpCrossFunction();
+  }
+}
+
+void FunctionWindow::SetUpCepstrum() {
+  chart_->FormatX("Время %8.4fмс");
+  AddStartAndStop();
+  AddButton("save", "Запись", [this] {
+    SaveAs(CurveDialog(info()), [this](const QString& path) { return WriteCepstrum(path, info(), cepstrum_); });
+  });
+}
+
+void FunctionWindow::SetUpCrossFunction() {
+  const bool has_lines = context().analyser == Analyser::kCrossspec;
+  chart_->FormatX(has_lines ? "Частота %7.2f Гц" : "Частота %7.2fГц");
+  chart_->SetClrGrf(StyleOf(quantity_).curve);
+  chart_->SetClrCrs(StyleOf(quantity_).cursor);
+  chart_->SetTypeGrf(static_cast<int>(glchart::FillBase::kZero));
+  chart_->SetTypeLine(static_cast<int>(glchart::LineType::kPolyline));
+  chart_->SetNarrowspec(has_lines && (quantity_ == Quantity::kCoherence || quantity_ == Quantity::kResponse));
+  AddExitButton();
+  if (has_lines && quantity_ == Quantity::kCoherence) {
+    auto* own_noise = new QCheckBox("Собственные\nшумы");
+    own_noise->setObjectName("own_noise");
+    connect(own_noise, &QCheckBox::toggled, this, &FunctionWindow::OwnNoiseToggled);
+    AddControl(own_noise);
+  }
+}
+
+void FunctionWindow::Retitle() {
+  const FunctionStyle& style = StyleOf(quantity_);
+  setWindowTitle(Caption(style.name));
+  chart_->Formatxy(windowTitle());
+  chart_->FormatY(style.level_format + (style.has_unit ? info().unit : QString()));
+}
+
+void FunctionWindow::Reset() {
+  glchart::CGlchartCtrl& main_chart = context().main_chart;
+  if (IsCepstrum()) {
+    ResetCepstrumAxis();
+  } else {
+    SetXAxis(*chart_, info().Points(), FrequencyAxis(info(), main_chart), FrequenciesInView(main_chart));
+    LabelBands(*chart_, info());
+  }
+  if (std::exchange(scaled_for_, info().unit) != info().unit) SetLevels(*chart_, FirstLevels(quantity_, main_chart));
+}
+
+void FunctionWindow::ResetCepstrumAxis() {
+  const int points = std::max(info().Points() / 2, 1);
+  const Range milliseconds{0, 1000 * points * CepstrumStep(info())};
+  SetXAxis(*chart_, points, milliseconds, milliseconds);
+  cepstrum_.clear();
+}
+
+void FunctionWindow::Feed(std::span<const float> values) {
+  chart_->Paint(values);
+  if (!IsCepstrum()) return;
+  // The main chart's levels say nothing of those of a cepstrum.
+  if (cepstrum_.empty()) chart_->AutoScaleY();
+  cepstrum_.assign(values.begin(), values.end());
+}
+
+}  // namespace qelora::analysis

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+namespace qelora::analysis {
+
+/// The latest levels of one frequency: when it is full, each new one replaces the oldest.
+class LevelHistory {
+ public:
+  int Capacity() const { return capacity_; }
+
+  /// Empties it.
+  void Reset(int capacity) {
+    capacity_ = capacity;
+    oldest_ = 0;
+    levels_.clear();
+  }
+
+  void Append(float level) {
+    if (std::ssize(levels_) < capacity_) return levels_.push_back(level);
+    levels_[oldest_] = level;
+    oldest_ = (oldest_ + 1) % capacity_;
+  }
+
+  /// As a pen leaves them that returns to the left edge and writes over the old ones.
+  std::span<const float> Swept() const { return levels_; }
+
+  std::vector<float> OldestFirst() const {
+    std::vector<float> ordered(levels_.size());
+    std::ranges::rotate_copy(levels_, levels_.begin() + oldest_, ordered.begin());
+    return ordered;
+  }
+
+ private:
+  int capacity_ = 1;
+  int oldest_ = 0;
+  std::vector<float> levels_;
+};
+
+}  // namespace qelora::analysis
