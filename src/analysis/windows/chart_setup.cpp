@@ -17,7 +17,7 @@ glchart::GraphBlock StateOf(CGlchartCtrl& chart) {
 
 }  // namespace
 
-Range FrequencyAxis(const SpectrumInfo& info, const CGlchartCtrl& main_chart) {
+Range WholeSpectrum(const SpectrumInfo& info, const CGlchartCtrl& main_chart) {
   if (!info.HasBands()) return {0, info.rate_hz / 2};
   return {main_chart.Xfirst(), main_chart.Xend() - main_chart.Xfirst()};
 }
@@ -79,6 +79,7 @@ CGlchartCtrl* MakeChart() {
   auto* chart = new CGlchartCtrl;
   chart->SetClrFon(activex::kButtonFace);
   chart->SetTypeAbs(0);
+  chart->SetTypeLine(static_cast<int>(glchart::LineType::kPolyline));
   chart->SetMakeUpor(0);
   chart->SetUporDelta(0.01);
   return chart;

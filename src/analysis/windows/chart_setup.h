@@ -12,7 +12,7 @@ struct Range {
 };
 
 /// The whole X axis of a spectrum. Bands stand at equal steps over the main chart's range.
-Range FrequencyAxis(const SpectrumInfo& info, const glchart::CGlchartCtrl& main_chart);
+Range WholeSpectrum(const SpectrumInfo& info, const glchart::CGlchartCtrl& main_chart);
 /// The part of that axis which the chart shows, whatever its scale.
 Range FrequenciesInView(glchart::CGlchartCtrl& chart);
 /// The values, in the units of its data, that the chart shows, whatever its scale.
@@ -42,7 +42,7 @@ void SetLevels(auto& chart, Range levels) {
 /// Labels the points with the band centres, if the spectrum has bands. Call it after `SetXAxis`.
 void LabelBands(glchart::CGlchartCtrl& chart, const SpectrumInfo& info);
 
-/// A new chart on the dialog's background, whose values may be zoomed and scrolled without limits.
+/// A new line chart on the dialog's background, whose values may be zoomed and scrolled without limits.
 glchart::CGlchartCtrl* MakeChart();
 /// The same, drawing dark bars.
 glchart::CGlchartCtrl* MakeBarChart();

@@ -61,7 +61,6 @@ void FunctionWindow::SetUpCrossFunction() {
   chart_->SetClrGrf(StyleOf(quantity_).curve);
   chart_->SetClrCrs(StyleOf(quantity_).cursor);
   chart_->SetTypeGrf(static_cast<int>(glchart::FillBase::kZero));
-  chart_->SetTypeLine(static_cast<int>(glchart::LineType::kPolyline));
   chart_->SetNarrowspec(has_lines && (quantity_ == Quantity::kCoherence || quantity_ == Quantity::kResponse));
   AddExitButton();
   if (has_lines && quantity_ == Quantity::kCoherence) {
@@ -84,7 +83,7 @@ void FunctionWindow::Reset() {
   if (IsCepstrum()) {
     ResetCepstrumAxis();
   } else {
-    SetXAxis(*chart_, info().Points(), FrequencyAxis(info(), main_chart), FrequenciesInView(main_chart));
+    SetXAxis(*chart_, info().Points(), WholeSpectrum(info(), main_chart), FrequenciesInView(main_chart));
     LabelBands(*chart_, info());
   }
   if (std::exchange(scaled_for_, info().unit) != info().unit) SetLevels(*chart_, FirstLevels(quantity_, main_chart));

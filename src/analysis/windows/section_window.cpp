@@ -62,6 +62,8 @@ SectionWindow::SectionWindow(WindowContext& context, const activex::SpectrogramV
     : ChildWindow(context), style_(StyleOf(context.analyser, axis)), source_(source), axis_(axis), quantity_(quantity) {
   if (context.analyser == Analyser::kNarrowspec) {
     chart_ = MakeGrid();
+  } else if (context.analyser == Analyser::kCrossoctave && OverTime()) {
+    chart_ = MakeChart();
   } else {
     chart_ = MakeBarChart();
   }
@@ -91,7 +93,7 @@ void SectionWindow::Retitle() {
 }
 
 void SectionWindow::Reset() {
-  const Range whole = OverTime() ? Range{0, Points() * source_.RowStep()} : FrequencyAxis(info(), context().main_chart);
+  const Range whole = OverTime() ? Range{0, Points() * source_.RowStep()} : WholeSpectrum(info(), context().main_chart);
   const double step = whole.span / Points();
   const Range in_view = OverTime() ? whole : Range{source_.XStart() - step / 2, source_.XSpan() + step};
   std::visit(

@@ -170,7 +170,7 @@ void SpectrogramWindow::OnEnter() {
 
 void SpectrogramWindow::TakeAxesFromMainChart() {
   glchart::CGlchartCtrl& main_chart = context().main_chart;
-  const Range whole = FrequencyAxis(info(), main_chart);
+  const Range whole = WholeSpectrum(info(), main_chart);
   const Range in_view = FrequenciesInView(main_chart);
   const int points = info().Points();
   view_->SetColumns(points);
