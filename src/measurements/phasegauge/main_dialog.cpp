@@ -1,0 +1,108 @@
+#include "measurements/phasegauge/main_dialog.h"
+
+#include <cmath>
+
+#include "platform/numbers.h"
+
+namespace qelora::phasegauge {
+namespace {
+
+using measurements::AveragingButtons;
+using measurements::ChannelBox;
+using measurements::NewReadout;
+
+enum RemoteCode { kSetReference = 0, kSetMeasured = 1, kSetAveraging = 2, kSetRadians = 3 };
+
+constexpr measurements::ChannelField<Settings> kReference{&Settings::reference, &Settings::reference_id};
+constexpr measurements::ChannelField<Settings> kMeasured{&Settings::measured, &Settings::measured_id};
+constexpr char kPhaseHint[] = "Значение фазы";
+
+struct AngleUnit {
+  double per_degree;
+  const char16_t* format;
+  const char* text;
+};
+
+/// The largest of degree, minute and second of which the angle has more than one.
+AngleUnit UnitFor(double degrees) {
+  constexpr AngleUnit kDegree{1, u"Ф %5.3f", "Град"};
+  constexpr AngleUnit kMinute{60, u"Ф %7.2f", "мин"};
+  constexpr AngleUnit kSecond{3600, kMinute.format, "сек"};
+  if (std::abs(degrees) > 1) return kDegree;
+  return std::abs(degrees) * kMinute.per_degree > 1 ? kMinute : kSecond;
+}
+
+}  // namespace
+
+MainDialog::MainDialog()
+    : Meter(kProgram),
+      angle_(NewReadout("angle", kPhaseHint)),
+      angle_unit_(NewReadout("angle_unit")),
+      radians_(NewReadout("radians", kPhaseHint)),
+      reference_(new ChannelBox(port(), "reference", "Выберите опорный канал",
+                                "Интегральный уровень сигнала опорного канала")),
+      measured_(new ChannelBox(port(), "measured", "Выберите измерительный канал",
+                               "Интегральный уровень сигнала измеритнльного канала")),
+      averaging_(new AveragingButtons(Averaging::kSlow)) {
+  measurements::LayOutMeter(this, {{angle_, angle_unit_}, {radians_, NewReadout("radians_unit", {}, "Рад")}},
+                            {reference_, measured_, averaging_});
+  ShowValues({});
+  ConnectChannelBox(reference_, kReference);
+  ConnectChannelBox(measured_, kMeasured);
+  connect(averaging_, &AveragingButtons::AveragingPicked, this, &MainDialog::ChooseAveraging);
+}
+
+void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
+  if (!channels().HasForeign()) return RequestClose();
+  const frame::ChannelInfo& reference = channels()[settings().reference];
+  setWindowTitle(QString("%1 - ( %2 / %3 )").arg(kProgram.title, reference.name, channels()[settings().measured].name));
+  reference_->SetChannel(settings().reference);
+  reference_->HideOwnChannels(channels());
+  measured_->SetChannel(settings().measured);
+  measured_->HideOwnChannels(channels());
+  averaging_->SetAveraging(settings().averaging);
+
+  published_.Describe({.name = "Фаза " + reference.name,
+                       .unit = "град",
+                       .rate_hz = reference.rate_hz,
+                       .max_level = 200,
+                       .min_level = 0.001f});
+  MeasureBy(PlanFor(settings(), reference.rate_hz), source);
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  switch (command.code) {
+    case kSetReference:
+      return ChooseChannel(kReference, command.Integer());
+    case kSetMeasured:
+      return ChooseChannel(kMeasured, command.Integer());
+    case kSetAveraging:
+      return ChooseAveraging(Averaging{command.Integer()});
+    case kSetRadians:
+      host_wants_radians_ = command.Integer() != 0;
+  }
+}
+
+Phase MainDialog::Measure(frame::Block& block) {
+  const Phase phase = engine_.Measure(block.samples[0], block.samples[1]);
+  published_.PutConstant(block, phase.Degrees());
+  return phase;
+}
+
+void MainDialog::ShowReading(const Phase& phase) {
+  ShowValues(phase);
+  unit().SendResult(host_wants_radians_ ? phase.radians : phase.Degrees());
+}
+
+void MainDialog::ChooseAveraging(Averaging averaging) {
+  Edit([&](Settings& s) { s.averaging = averaging; });
+}
+
+void MainDialog::ShowValues(const Phase& phase) {
+  const AngleUnit unit = UnitFor(phase.Degrees());
+  angle_->SetText(platform::FormatNumber(unit.format, phase.Degrees() * unit.per_degree));
+  angle_unit_->SetText(unit.text);
+  radians_->SetText(platform::FormatNumber(u"Ф %4.4f", phase.radians));
+}
+
+}  // namespace qelora::phasegauge

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <numbers>
+#include <span>
+
+#include "measurements/common/quadrature.h"
+
+namespace qelora::phasegauge {
+
+/// Positive when the measured signal lags the reference; at most half a turn either way.
+struct Phase {
+  double radians = 0;
+
+  double Degrees() const { return radians * 180 / std::numbers::pi; }
+};
+
+class PhaseMeter {
+ public:
+  /// The shift between two blocks of the same time and length, at the frequency of the reference. It is 0 when the
+  /// reference holds less than one whole period.
+  Phase Measure(std::span<const float> reference, std::span<const float> measured);
+
+ private:
+  measurements::QuadratureDetector detector_;
+};
+
+}  // namespace qelora::phasegauge

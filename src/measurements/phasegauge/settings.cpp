@@ -1,0 +1,17 @@
+#include "measurements/phasegauge/settings.h"
+
+namespace qelora::phasegauge {
+
+void Validate(Settings& settings, const frame::ChannelList& channels) {
+  frame::Limit(settings.averaging, Averaging::kFast, Averaging::kSlow);
+  channels.Resolve(settings.reference, settings.reference_id);
+  channels.Resolve(settings.measured, settings.measured_id);
+}
+
+frame::ReadPlan PlanFor(const Settings& settings, double rate_hz) {
+  constexpr int kLongestBlock = 500'000;
+  return measurements::PlanReading({settings.reference, settings.measured}, rate_hz,
+                                   measurements::BlocksFor(settings.averaging, kLongestBlock));
+}
+
+}  // namespace qelora::phasegauge

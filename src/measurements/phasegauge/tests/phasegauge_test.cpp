@@ -1,0 +1,102 @@
+#include <QListView>
+#include <cmath>
+
+#include "measurements/phasegauge/main_dialog.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::phasegauge {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(phasegauge, .settings_file = "phg01.cfg", .block_size = 624, .copy_data_code = 1,
+                           .family = frame::Family::kOlder, .probe = {612, 0});
+
+class Phasegauge : public testing::Test {
+ protected:
+  enum Input { kReference, kLags30, kLeads170, kLagsHalfDegree, kLags18Seconds, kConstant, kAtHalfRate };
+
+  Rig rig_{std::vector<RigModule>{
+      {.bits = 32,
+       .inputs = {Sum({Sine(250, 1), Dc(0.5)}), Sum({Sine(250, 2, -30), Dc(-1), Sine(750, 0.5, 10)}), Sine(250, 1, 170),
+                  Sine(250, 9, -0.5), Sine(250, 9, -0.005), Dc(1)}},
+      {.serial = 7, .rate_hz = 12'500, .bits = 32, .inputs = {Sine(250, 1)}}}};
+  Client client_;
+};
+
+TEST_F(Phasegauge, ShowsAndPublishesALagBesideAConstantAndAHarmonic) {
+  RunningDialog<MainDialog> meter;
+  Click(Control(meter, "fast"));
+  Choose(Control<QComboBox>(meter, "measured"), kLags30);
+  EXPECT_TRUE(WaitForText(Control(meter, "angle"), "Ф 30.000"));
+  EXPECT_EQ(TextOf(Control(meter, "angle_unit")), "Град");
+  EXPECT_EQ(TextOf(Control(meter, "radians")), "Ф 0.5236");
+  EXPECT_EQ(meter.windowTitle(), "Фазометр - ( " + client_.Commentary(0) + " / " + client_.Commentary(1) + " )");
+
+  const int published = client_.WaitForChannel("Фаза " + client_.Commentary(kReference));
+  EXPECT_EQ(client_.Conversion(published), "град");
+  for (const float degrees : client_.ReadNext(published, 10'000)) ASSERT_NEAR(degrees, 30, 5e-4);
+}
+
+TEST_F(Phasegauge, ShowsSmallAnglesInMinutesAndSeconds) {
+  RunningDialog<MainDialog> meter;
+  Click(Control(meter, "fast"));
+  const struct {
+    Input input;
+    double shown;
+    const char* unit;
+  } cases[] = {{kLagsHalfDegree, 30, "мин"}, {kLeads170, -170, "Град"}, {kLags18Seconds, 18, "сек"}};
+  for (const auto& [input, shown, unit] : cases) {
+    Choose(Control<QComboBox>(meter, "measured"), input);
+    EXPECT_TRUE(WaitForReading(Control(meter, "angle"), shown, 0.05));
+    EXPECT_EQ(TextOf(Control(meter, "angle_unit")), unit);
+  }
+  Choose(Control<QComboBox>(meter, "reference"), kConstant);
+  EXPECT_TRUE(WaitForText(Control(meter, "angle"), "Ф    0.00"));
+}
+
+TEST_F(Phasegauge, LeavesItsOwnChannelOutAndStillPicksTheOneAfterIt) {
+  RunningDialog<MainDialog> meter;
+  const int own = client_.WaitForChannel("Фаза " + client_.Commentary(kReference));
+  const Publisher later("Later", 25'000);
+  auto& list = Control<QComboBox>(meter, "measured");
+  ASSERT_TRUE(WaitFor([&] { return list.itemText(own + 1) == "Later"; }));
+  EXPECT_TRUE(static_cast<QListView*>(list.view())->isRowHidden(own));
+
+  Choose(list, own + 1);
+  EXPECT_TRUE(meter.windowTitle().endsWith("/ Later )"));
+}
+
+TEST_F(Phasegauge, ReadsAChannelOfAnotherRateAtTheRateOfTheReference) {
+  RunningDialog<MainDialog> meter;
+  Click(Control(meter, "fast"));
+  Choose(Control<QComboBox>(meter, "reference"), kAtHalfRate);
+  const int published = client_.WaitForChannel("Фаза " + client_.Commentary(kAtHalfRate));
+  ASSERT_EQ(client_.Frequency(published), 12'500);
+  // The modules need not start together, so only the difference of two readings is known.
+  const auto phase_of = [&](Input input) {
+    Choose(Control<QComboBox>(meter, "measured"), input);
+    client_.WaitUntil(published, client_.CurrentTime(kAtHalfRate) + 0.2);
+    return client_.ReadNext(published, 1).front();
+  };
+  const float first = phase_of(kReference);
+  EXPECT_NEAR(std::remainder(phase_of(kLags30) - first, 360), 30, 0.01);
+}
+
+TEST_F(Phasegauge, ObeysAUnitHost) {
+  HostedProgram meter("phasegauge");
+  meter.SetParam(2, 0);
+  meter.SetParam(0, kLags30);
+  meter.SetParam(1, kLeads170);
+  EXPECT_TRUE(meter.WaitForValue(160, 1e-3));
+  meter.SetParam(3, 1);
+  EXPECT_TRUE(meter.WaitForValue(2.79253, 1e-4));
+}
+
+}  // namespace
+}  // namespace qelora::phasegauge
