@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QCheckBox>
+#include <QComboBox>
+
+#include "measurements/common/meter.h"
+#include "measurements/selgauge/selective.h"
+#include "measurements/selgauge/settings.h"
+
+namespace qelora::selgauge {
+
+/// The selective voltmeter: shows the RMS value of one frequency of a channel, and the channel's peak.
+class MainDialog : public measurements::Meter<Settings, Reading> {
+ public:
+  MainDialog();
+
+ private:
+  void Validate(Settings& settings) const override { selgauge::Validate(settings, channels()); }
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void CollectSettings(Settings& settings) override;
+  void OnUnitEvent(const unit::UnitCommand& command) override;
+  Reading Measure(frame::Block& block) override;
+  void ShowReading(const Reading& reading) override;
+
+  void LayOut();
+  void ChooseAveraging(int index);
+  void ChooseAutomatic(bool automatic);
+  void ChooseCentre(double hz);
+  void ChooseBand(double hz);
+  void ShowValues(const Reading& reading);
+
+  activex::CNumviewCtrl* rms_;
+  activex::CNumviewCtrl* peak_;
+  activex::CNumviewCtrl* unit_text_;
+  measurements::ChannelBox* channel_;
+  QComboBox* averaging_ = new QComboBox;
+  QCheckBox* automatic_ = new QCheckBox("Автоустановка");
+  activex::CEntryboxCtrl* centre_ = new activex::CEntryboxCtrl;
+  activex::CEntryboxCtrl* band_ = new activex::CEntryboxCtrl;
+
+  SelectiveVoltmeter engine_;
+};
+
+}  // namespace qelora::selgauge

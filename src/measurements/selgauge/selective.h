@@ -1,0 +1,39 @@
+#pragma once
+
+#include <span>
+
+#include "measurements/common/quadrature.h"
+
+namespace qelora::selgauge {
+
+struct Tuning {
+  double centre_hz = 0;
+  /// The reciprocal of the time over which the component is taken.
+  double band_hz = 0;
+};
+
+struct Reading {
+  /// Of the component at the centre frequency.
+  double rms = 0;
+  /// Of the whole signal.
+  double peak = 0;
+  Tuning tuning = {};
+};
+
+class SelectiveVoltmeter {
+ public:
+  /// Tunes to the fundamental, over all its whole periods. Without one, only the peak is not 0.
+  Reading MeasureFundamental(std::span<const float> block, double rate_hz);
+
+  /// Over the start of the block, or over all of it when the band is 0 or too narrow for it. The RMS value is 0 when
+  /// the centre is 0 or the band is wider than the rate.
+  Reading MeasureAt(const Tuning& tuning, std::span<const float> block, double rate_hz);
+
+ private:
+  measurements::QuadratureDetector detector_;
+};
+
+/// The nearest number of three significant digits to one that is not negative.
+double RoundToThreeDigits(double value);
+
+}  // namespace qelora::selgauge

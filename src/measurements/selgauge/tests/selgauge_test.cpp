@@ -1,0 +1,85 @@
+#include <cmath>
+
+#include "measurements/selgauge/main_dialog.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::selgauge {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(selgauge, .settings_file = "sel01.cfg", .block_size = 328, .copy_data_code = 3,
+                           .family = frame::Family::kOlder, .probe = {304, 2});
+
+TEST(SelectiveVoltmeter, TheBandSetsHowMuchOfTheBlockCounts) {
+  // A quarter of the rate, for the first 40 of 100 samples.
+  std::vector<float> block(100);
+  for (int k = 0; k < 40; k += 2) block[k] = k % 4 == 0 ? 1 : -1;
+  const struct {
+    Tuning tuning;
+    double amplitude;
+  } cases[] = {{{1, 0.1f}, 1}, {{1, 0.05f}, 0.5}, {{1, 0}, 0.4}, {{1, 1e-30}, 0.4}, {{1, 5}, 0}, {{0, 0}, 0}};
+  SelectiveVoltmeter meter;
+  for (const auto& [tuning, amplitude] : cases) {
+    EXPECT_NEAR(meter.MeasureAt(tuning, block, 4).rms, amplitude / std::sqrt(2), 1e-6) << tuning.band_hz;
+  }
+}
+
+TEST(SelectiveVoltmeter, CountsShortPulsesAboutTheirMeanAndAConstantNotAtAll) {
+  // Every other pulse stays below the middle of the swing.
+  std::vector<float> pulses(100);
+  for (int k = 5; k < 100; k += 10) pulses[k] = k % 20 == 5 ? 10 : 5;
+  for (int k = 6; k < 100; k += 10) pulses[k] = -3;
+  SelectiveVoltmeter meter;
+  EXPECT_DOUBLE_EQ(meter.MeasureFundamental(pulses, 1000).tuning.centre_hz, 100);
+
+  const Reading constant = meter.MeasureFundamental(std::vector(100, -2.0f), 1000);
+  EXPECT_EQ(std::tuple(constant.rms, constant.peak, constant.tuning.centre_hz, constant.tuning.band_hz),
+            std::tuple(0, 2, 0, 0));
+}
+
+class Selgauge : public testing::Test {
+  Rig rig_{RigModule{.bits = 32, .inputs = {Square(50, 1), Sine(1234.5, 1)}}};
+};
+
+TEST_F(Selgauge, FindsTheFundamentalOfASquareWaveAndIsTunedToItsHarmonic) {
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "averaging"), 0);
+  EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 900.3, 0.05));
+  EXPECT_TRUE(WaitForReading(Control(meter, "peak"), 1000, 0.05));
+  EXPECT_EQ(TextOf(Control(meter, "unit")), meter.port().Conversion(0));
+  EXPECT_FALSE(Control(meter, "centre").isEnabled());
+
+  Click(Control(meter, "automatic"));
+  EXPECT_EQ(meter.settings().centre_hz, 50);
+  Type(Control(meter, "band"), "10");
+  Type(Control(meter, "centre"), "150");
+  EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 300.1, 0.05));
+  Type(Control(meter, "centre"), "100.1");
+  EXPECT_EQ(TextOf(Control(meter, "centre")), "100.1");
+
+  Click(Control(meter, "automatic"));
+  Choose(Control<QComboBox>(meter, "channel"), 1);
+  EXPECT_TRUE(WaitForText(Control(meter, "centre"), "1230"));
+  EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 707.1, 0.1));
+  EXPECT_EQ(meter.windowTitle(), "Селективный вольтметр - " + meter.port().Commentary(1));
+}
+
+TEST_F(Selgauge, ObeysAUnitHost) {
+  HostedProgram meter("selgauge");
+  for (const auto& [code, value] : {std::pair{1, 0}, {2, 0}, {3, 250}, {4, 50}}) meter.SetParam(code, value);
+  EXPECT_TRUE(meter.WaitForValue(180.1, 0.05));
+  meter.SetParam(3, -1);
+  EXPECT_TRUE(meter.WaitForValue(0, 0));
+  meter.SetParam(2, 0.5);
+  meter.SetParam(0, 1);
+  EXPECT_TRUE(meter.WaitForValue(707.1, 0.1));
+}
+
+}  // namespace
+}  // namespace qelora::selgauge
