@@ -1,0 +1,112 @@
+#include "measurements/tempgauge/main_dialog.h"
+
+#include <QLabel>
+#include <cmath>
+
+#include "platform/numbers.h"
+
+namespace qelora::tempgauge {
+namespace {
+
+using measurements::ChannelBox;
+using measurements::NewReadout;
+
+enum RemoteCode { kSetMeasured = 0, kSetReference = 1, kSetSensor = 2, kSetOffset = 3 };
+
+constexpr measurements::ChannelField<Settings> kMeasured{&Settings::measured, &Settings::measured_id};
+constexpr measurements::ChannelField<Settings> kReference{&Settings::reference, &Settings::reference_id};
+constexpr char kDegrees[] = "град";
+
+QString TemperatureText(double celsius) {
+  return std::isfinite(celsius) ? platform::FormatNumber(u"t %6.2f", celsius) : "No Data";
+}
+
+/// Direct current needs an input that has a current source, be that on or off.
+Excitation ExcitationOf(dataport::CDataportCtrl& port, int channel) {
+  const bool has_source = port.Kind(channel) == dataport::ChannelKind::kAdc &&
+                          port.GetICP(port.NumModule(channel), port.NumPhChan(channel)) >= 0;
+  return has_source ? Excitation::kDirect : Excitation::kAlternating;
+}
+
+}  // namespace
+
+MainDialog::MainDialog()
+    : Meter(kProgram),
+      temperature_(NewReadout("temperature", "Значение температуры", TemperatureText(0))),
+      measured_(new ChannelBox(port(), "measured", "Выберите измерительный канал")),
+      reference_(new ChannelBox(port(), "reference", "Выберите опорный канал")) {
+  LayOut();
+  ConnectChannelBox(measured_, kMeasured);
+  ConnectChannelBox(reference_, kReference);
+  connect(sensor_, &QComboBox::activated, this, &MainDialog::ChooseSensor);
+  connect(offset_, &activex::CEntryboxCtrl::ValueChanged, this, &MainDialog::ChooseOffset);
+}
+
+void MainDialog::LayOut() {
+  sensor_->setObjectName("sensor");
+  sensor_->setToolTip("Тип используемого сопротивления");
+  for (const Sensor& sensor : kSensors) sensor_->addItem(sensor.name);
+  offset_->setObjectName("offset");
+
+  auto* offset_row = new QWidget;
+  offset_row->setToolTip("Поправка канала в градусах");
+  auto* row = new QHBoxLayout(offset_row);
+  row->setContentsMargins({});
+  row->addWidget(offset_);
+  row->addWidget(new QLabel(kDegrees));
+  measurements::LayOutMeter(this, {{temperature_, NewReadout("unit", {}, " °C ")}},
+                            {measured_, reference_, sensor_, offset_row});
+}
+
+void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
+  measured_->SetChannel(settings().measured);
+  reference_->SetChannel(settings().reference);
+  sensor_->setCurrentIndex(settings().sensor);
+  measurements::ShowNumber(*offset_, settings().offset_deg);
+
+  const frame::ChannelInfo& measured = channels()[settings().measured];
+  circuit_ = {ExcitationOf(port(), settings().measured), kSensors[settings().sensor], settings().offset_deg};
+  // Alone in the list, the channel would be named after itself, anew with each notice of its new name.
+  if (channels().HasForeign()) {
+    published_.Describe({.name = "Темп. " + measured.name,
+                         .unit = kDegrees,
+                         .rate_hz = measured.rate_hz,
+                         .max_level = 200,
+                         .min_level = 0.01f});
+  }
+  MeasureBy(PlanFor(settings(), measured.rate_hz), source);
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  switch (command.code) {
+    case kSetMeasured:
+      return ChooseChannel(kMeasured, command.Integer());
+    case kSetReference:
+      return ChooseChannel(kReference, command.Integer());
+    case kSetSensor:
+      return ChooseSensor(command.Integer());
+    case kSetOffset:
+      return ChooseOffset(command.value);
+  }
+}
+
+double MainDialog::Measure(frame::Block& block) {
+  const double celsius = engine_.Measure(circuit_, block.samples[0], block.samples[1]);
+  published_.PutRamp(block, celsius);
+  return celsius;
+}
+
+void MainDialog::ShowReading(const double& celsius) {
+  temperature_->SetText(TemperatureText(celsius));
+  unit().SendResult(celsius);
+}
+
+void MainDialog::ChooseSensor(int index) {
+  Edit([&](Settings& s) { s.sensor = index; });
+}
+
+void MainDialog::ChooseOffset(double degrees) {
+  Edit([&](Settings& s) { s.offset_deg = degrees; });
+}
+
+}  // namespace qelora::tempgauge

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QComboBox>
+
+#include "measurements/common/meter.h"
+#include "measurements/common/result_channel.h"
+#include "measurements/tempgauge/settings.h"
+#include "measurements/tempgauge/thermometer.h"
+
+namespace qelora::tempgauge {
+
+/// The resistance thermometer: shows and publishes a sensor's temperature in °C.
+class MainDialog : public measurements::Meter<Settings, double> {
+ public:
+  MainDialog();
+
+ private:
+  void Validate(Settings& settings) const override { tempgauge::Validate(settings, channels()); }
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnUnitEvent(const unit::UnitCommand& command) override;
+  double Measure(frame::Block& block) override;
+  void ShowReading(const double& celsius) override;
+
+  void LayOut();
+  void ChooseSensor(int index);
+  void ChooseOffset(double degrees);
+
+  activex::CNumviewCtrl* temperature_;
+  measurements::ChannelBox* measured_;
+  measurements::ChannelBox* reference_;
+  QComboBox* sensor_ = new QComboBox;
+  activex::CEntryboxCtrl* offset_ = new activex::CEntryboxCtrl;
+
+  Circuit circuit_;
+  Thermometer engine_;
+  measurements::ResultChannel published_{port()};
+};
+
+}  // namespace qelora::tempgauge

@@ -1,0 +1,90 @@
+#include <cmath>
+
+#include "measurements/tempgauge/main_dialog.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::tempgauge {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(tempgauge, .settings_file = "temp1.cfg", .block_size = 628, .copy_data_code = 1,
+                           .family = frame::Family::kOlder, .probe = {620, 3});
+
+TEST(Thermometer, TellsA50OhmSensorFromA100OhmOneAndTakesOffTheOffset) {
+  const struct {
+    float ohms;
+    int sensor;
+    double offset_deg;
+    double celsius;
+  } cases[] = {{102, 0, 0, 5.115}, {71.4, 2, 0, 100}, {142.6, 3, 0, 100}, {161.7, 4, 0, 100}, {103.85, 1, 10, 0}};
+  for (const auto& [ohms, sensor, offset_deg, celsius] : cases) {
+    const Circuit circuit{Excitation::kDirect, kSensors[sensor], offset_deg};
+    EXPECT_NEAR(Thermometer().Measure(circuit, std::vector{ohms}, std::vector{510.0f}), celsius, 1e-3) << ohms;
+  }
+}
+
+/// A sensor of W = 1.385 at 100 °C in both circuits. Only the second module has current sources, and its channels'
+/// places in the list are beyond its number of inputs.
+class Tempgauge : public testing::Test {
+ protected:
+  enum Input { kAcSensor, kAcReference, kSpare, kDcSensor, kDcReference, kNothing };
+
+  Rig rig_{std::vector<RigModule>{
+      {.type = 4, .bits = 32, .inputs = {Sum({Sine(250, 1.385), Dc(0.3)}), Sine(250, 2.385, 20), Dc(0)}},
+      {.serial = 7, .bits = 32, .inputs = {Dc(0.27157), Dc(1), Dc(0)}}}};
+  Client client_;
+};
+
+TEST_F(Tempgauge, MeasuresWithEitherCurrentAndPublishes) {
+  RunningDialog<MainDialog> meter;
+  const QWidget& temperature = Control(meter, "temperature");
+  Choose(Control<QComboBox>(meter, "sensor"), 1);
+  Choose(Control<QComboBox>(meter, "reference"), kAcReference);
+  EXPECT_TRUE(WaitForText(temperature, "t 100.00"));
+
+  Choose(Control<QComboBox>(meter, "measured"), kDcSensor);
+  Choose(Control<QComboBox>(meter, "reference"), kNothing);
+  EXPECT_TRUE(WaitForText(temperature, "No Data"));
+  Choose(Control<QComboBox>(meter, "reference"), kDcReference);
+  EXPECT_TRUE(WaitForText(temperature, "t 100.00"));
+
+  const int published = client_.WaitForChannel("Темп. " + client_.Commentary(kDcSensor));
+  client_.WaitUntil(published, client_.CurrentTime(kDcSensor) + 0.2);
+  for (const float celsius : client_.ReadNext(published, 7500)) ASSERT_NEAR(celsius, 100, 0.005);
+
+  Type(Control(meter, "offset"), "150");
+  EXPECT_EQ(TextOf(Control(meter, "offset")), "100");
+  EXPECT_TRUE(WaitForReading(temperature, 0, 0.005));
+}
+
+TEST_F(Tempgauge, TakesAChannelWithoutAModuleForAlternatingCurrent) {
+  Publisher source("Source", 25'000);
+  source.Append(std::vector(50'000, 271.57f));
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "measured"), kDcSensor);
+  Choose(Control<QComboBox>(meter, "reference"), kDcReference);
+  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t  98.47"));
+
+  // The same voltage, but now it lacks a period.
+  Choose(Control<QComboBox>(meter, "measured"), client_.WaitForChannel("Source"));
+  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t   0.00"));
+}
+
+TEST_F(Tempgauge, ObeysAUnitHost) {
+  HostedProgram meter("tempgauge");
+  meter.SetParam(0, kDcSensor);
+  meter.SetParam(1, kDcReference);
+  meter.SetParam(2, 99);
+  EXPECT_TRUE(meter.WaitForValue(38.5 / 0.617, 0.005));
+  meter.SetParam(3, 38.5 / 0.617);
+  EXPECT_TRUE(meter.WaitForValue(0, 0.005));
+}
+
+}  // namespace
+}  // namespace qelora::tempgauge
