@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <numbers>
 
 #include "dsp/statistics.h"
@@ -30,14 +31,14 @@ double Component::LagBehind(const Component& reference) const {
 }
 
 void QuadratureDetector::Tune(double cycles_per_sample, std::size_t length) {
-  const std::size_t still_valid = cycles_per_sample == cycles_per_sample_ ? cosine_.size() : 0;
-  cycles_per_sample_ = cycles_per_sample;
   cosine_.resize(length);
   sine_.resize(length);
-  for (std::size_t k = still_valid; k < length; ++k) {
-    const double angle = kTurn * cycles_per_sample * static_cast<double>(k);
-    cosine_[k] = static_cast<float>(std::cos(angle));
-    sine_[k] = static_cast<float>(std::sin(angle));
+  // Turning a phasor is much cheaper than a sine, and after a million steps still more exact than a float.
+  const std::complex<double> step = std::polar(1.0, kTurn * cycles_per_sample);
+  std::complex<double> phasor = 1;
+  for (std::size_t k = 0; k < length; ++k, phasor *= step) {
+    cosine_[k] = static_cast<float>(phasor.real());
+    sine_[k] = static_cast<float>(phasor.imag());
   }
 }
 

@@ -39,7 +39,6 @@ class QuadratureDetector {
   Component Detect(std::span<const float> samples) const;
 
  private:
-  double cycles_per_sample_ = 0;
   std::vector<float> cosine_;
   std::vector<float> sine_;
 };

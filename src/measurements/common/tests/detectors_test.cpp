@@ -54,7 +54,7 @@ TEST(NoiseGate, StandsAFifthOfTheWayUpTheRange) {
 
 TEST(Quadrature, FindsAmplitudeAndPhaseBesideAConstantAndAHarmonic) {
   QuadratureDetector detector;
-  for (const auto& [period, length] : {std::pair{50, 500}, {50, 1000}, {40, 400}}) {
+  for (const auto& [period, length] : {std::pair{50, 500}, {70, 490'000}, {40, 400}}) {
     std::vector<float> signal(length);
     for (int k = 0; k < length; ++k) {
       signal[k] = 5 + 2 * std::sin(2 * pi * k / period + 0.4) + std::sin(6 * pi * k / period);
