@@ -8,6 +8,9 @@
 
 namespace qelora::analysis {
 
+inline constexpr double kShortestIntervalSeconds = 10;
+inline constexpr double kLongestIntervalSeconds = 100'000;
+
 /// Which curves are collected over the spectra, and for how long.
 struct HoldPlan {
   bool maximum = false;

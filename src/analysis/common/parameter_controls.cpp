@@ -5,7 +5,9 @@
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QFocusEvent>
+#include <QGridLayout>
 #include <QGroupBox>
+#include <QLabel>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QToolButton>
@@ -13,6 +15,7 @@
 #include <cmath>
 #include <optional>
 
+#include "analysis/common/curve_holder.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 #include "server/pathctl/pathctl.h"
@@ -123,6 +126,22 @@ QDialogButtonBox* NewDialogButtons(QDialog* dialog) {
   return buttons;
 }
 
+QLayout* NewFieldGrid(std::initializer_list<Field> fields) {
+  constexpr int kColumns = 2;
+  constexpr int kCaptionGap = 2;
+  auto* grid = new QGridLayout;
+  for (int position = 0; const auto& [caption, control, tool_tip] : fields) {
+    control->setToolTip(tool_tip);
+    auto* cell = new QVBoxLayout;
+    cell->setSpacing(kCaptionGap);
+    cell->addWidget(new QLabel(caption));
+    cell->addWidget(control, 1);
+    grid->addLayout(cell, position / kColumns, position % kColumns);
+    grid->setColumnStretch(position++ % kColumns, 1);
+  }
+  return grid;
+}
+
 QGroupBox* NewGroup(const QString& title, std::initializer_list<QWidget*> controls) {
   auto* group = new QGroupBox(title);
   auto* column = new QVBoxLayout(group);
@@ -180,9 +199,9 @@ IntervalEdit::IntervalEdit(double seconds) : QLineEdit(FormatNumber(u"%.0f", sec
 
 double IntervalEdit::TakeSeconds() {
   const double typed_s = std::trunc(platform::LeadingNumber(text()).value_or(0));
-  if (typed_s < kShortestSeconds) NewWarning(this, "Интервал не может быть меньше 10 секунд")->exec();
-  if (typed_s > kLongestSeconds) NewWarning(this, "Интервал не может быть более 100000 секунд")->exec();
-  return std::clamp(typed_s, kShortestSeconds, kLongestSeconds);
+  if (typed_s < kShortestIntervalSeconds) NewWarning(this, "Интервал не может быть меньше 10 секунд")->exec();
+  if (typed_s > kLongestIntervalSeconds) NewWarning(this, "Интервал не может быть более 100000 секунд")->exec();
+  return std::clamp(typed_s, kShortestIntervalSeconds, kLongestIntervalSeconds);
 }
 
 }  // namespace qelora::analysis

@@ -53,6 +53,15 @@ QWidget* NewNormChooser(std::int32_t& shown, std::span<char16_t> path);
 /// The buttons "apply" and "cancel", which accept and reject the dialog.
 QDialogButtonBox* NewDialogButtons(QDialog* dialog);
 
+struct Field {
+  QString caption;
+  QWidget* control;
+  QString tool_tip = {};
+};
+
+/// The controls in two equal columns, row by row, each below its caption.
+QLayout* NewFieldGrid(std::initializer_list<Field> fields);
+
 /// A titled frame with the controls one below another.
 QGroupBox* NewGroup(const QString& title, std::initializer_list<QWidget*> controls);
 
@@ -89,9 +98,6 @@ class AveragingTimeBox : public NumberBox {
 /// The edit box "interval": for how many seconds the extra curves are collected.
 class IntervalEdit : public QLineEdit {
  public:
-  static constexpr double kShortestSeconds = 10;
-  static constexpr double kLongestSeconds = 100'000;
-
   explicit IntervalEdit(double seconds);
 
   /// The whole seconds typed, within the limits. When they were not, the user is told first.
