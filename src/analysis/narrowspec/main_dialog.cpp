@@ -1,0 +1,300 @@
+#include "analysis/narrowspec/main_dialog.h"
+
+#include <QHBoxLayout>
+#include <QMouseEvent>
+#include <utility>
+
+#include "analysis/narrowspec/file_reading.h"
+#include "analysis/narrowspec/parameters_dialog.h"
+#include "analysis/narrowspec/readouts.h"
+#include "analysis/narrowspec/result_file.h"
+#include "frame/result_file.h"
+#include "platform/numbers.h"
+#include "platform/text.h"
+
+namespace qelora::narrowspec {
+namespace {
+
+using analysis::Quantity;
+using analysis::WindowKind;
+using frame::SettingsSource;
+using platform::ReadField;
+using Hold = frame::CCustomQelThread::Hold;
+
+constexpr QSize kFirstSize{860, 460};
+constexpr QSize kSmallestSize{200, 160};
+constexpr std::chrono::milliseconds kInputLevelPeriod{100};
+
+constexpr std::pair<WindowKind, std::int32_t Settings::*> kChildWindows[] = {
+    {WindowKind::kSpectrogram, &Settings::spectrogram},
+    {WindowKind::kSpectrogram3D, &Settings::spectrogram_3d},
+    {WindowKind::kCepstrum, &Settings::cepstrum},
+    {WindowKind::kPassThrough, &Settings::pass_through},
+};
+
+void ShowFromItsStart(QLineEdit& readout, const QString& text) {
+  readout.setText(text);
+  readout.setCursorPosition(0);
+}
+
+}  // namespace
+
+MainDialog::MainDialog() : Instrument(kProgram) {
+  chart_->setObjectName("chart");
+  auto* row = new QHBoxLayout(this);
+  row->setContentsMargins({});
+  row->setSpacing(0);
+  row->addWidget(chart_, 1);
+  row->addWidget(side_);
+  setMinimumSize(kSmallestSize);
+  resize(kFirstSize);
+
+  connect(side_->parameters, &QPushButton::clicked, this, &MainDialog::OpenParameters);
+  connect(side_->start_stop, &QPushButton::clicked, this, [this] { running_ ? Stop() : Start(); });
+  connect(side_->save, &QPushButton::clicked, this, &MainDialog::AskAndSave);
+  connect(side_->read, &QPushButton::clicked, this, [this] { CFileReading(this).exec(); });
+  connect(&input_level_timer_, &QTimer::timeout, this, &MainDialog::ShowInputLevel);
+  input_level_timer_.start(kInputLevelPeriod);
+}
+
+// Settings ------------------------------------------------------------------------------------------------------------
+
+void MainDialog::CollectSettings(Settings& settings) {
+  chart_->InWindPtr(settings.graph);
+  for (const auto& [kind, is_open] : kChildWindows) settings.*is_open = windows_.IsOpen(kind);
+  const analysis::WindowPreferences& preferences = windows_.preferences();
+  settings.colour_view = preferences.colour_view;
+  settings.frequency_section = preferences.frequency_section;
+  settings.time_section = preferences.time_section;
+  settings.pass_through_length = preferences.pass_through_length;
+}
+
+void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
+  KeepBandOfOpenSpectrogram(previous);
+  const bool is_new_measurement = RenewWorker(previous);
+  setWindowTitle(QString(kProgram.title) + " - " + channel().name);
+  RenewChart(previous, source);
+  RenewChildWindows(previous);
+
+  if (!running_) return;
+  // After a server event the channel's time may have begun anew.
+  if (is_new_measurement || source == SettingsSource::kServer) {
+    StartReader();
+  } else {
+    reader().Resume();
+  }
+}
+
+void MainDialog::KeepBandOfOpenSpectrogram(const Settings& previous) {
+  if (!windows_.HasOpenSpectrogram()) return;
+  EditWithoutApply([&](Settings& settings) {
+    if (!RestoreBand(settings, previous)) return;
+    // Later, so that neither the reader nor the panel waits for the user.
+    QTimer::singleShot(0, this, [this] { ShowError("Нельзя менять полосу анализа при включенной спектрограмме"); });
+  });
+}
+
+bool MainDialog::RenewWorker(const Settings& previous) {
+  const frame::BlockShape blocks = reader().Prepare(PlanReading(settings(), channel()));
+  const analysis::Correction correction = analysis::ReadCorrectionFile(port().AFCH(settings().channel));
+  Measurement wanted = PlanMeasurement(settings(), channel(), blocks, correction);
+
+  const bool is_new = !worker_ || wanted != measurement();
+  if (is_new) {
+    worker_.emplace(std::move(wanted), PlanHolding(settings()));
+    rows_.Clear();
+    shown_.levels.assign(measurement().spectrum.Lines(), 0);
+    side_->peak_frequency->clear();
+    side_->peak_level->clear();
+  }
+  if (is_new || PlanHolding(settings()) != PlanHolding(previous)) {
+    RestartHolding();
+    snapshots_.Clear();
+    shown_.held = worker_->HeldCurves();
+  }
+  return is_new;
+}
+
+void MainDialog::RenewChart(const Settings& previous, SettingsSource source) {
+  chart_->Formatxy(windowTitle());
+  chart_->Describe(measurement(), channel());
+  if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph);
+  chart_->Show(shown_);
+
+  const QString norm_path = ReadField(settings().norm_path);
+  if (settings().norm_curve != previous.norm_curve || norm_path != ReadField(previous.norm_path)) {
+    norm_ = settings().norm_curve ? analysis::ReadNormFile(norm_path) : std::nullopt;
+  }
+  chart_->ShowNorm(NormLevels());
+}
+
+void MainDialog::RenewChildWindows(const Settings& previous) {
+  analysis::WindowPreferences preferences = windows_.preferences();
+  preferences.colour_view = settings().colour_view;
+  preferences.frequency_section = settings().frequency_section;
+  preferences.time_section = settings().time_section;
+  preferences.pass_through_length = settings().pass_through_length;
+  windows_.SetPreferences(preferences);
+
+  const SpectrumPlan& plan = measurement().spectrum;
+  windows_.Describe({.title = kProgram.title,
+                     .channel = channel().name,
+                     .comment = ReadField(settings().comment),
+                     .unit = LevelUnit(measurement()),
+                     .decibels = measurement().InDecibels(),
+                     .rate_hz = plan.rate_hz,
+                     .row_step_s = worker_->RowStepSeconds(),
+                     .lines = plan.Lines(),
+                     .noise_bandwidth = worker_->NoiseBandwidthHz() / plan.LineStepHz()});
+  if (settings().channel_id != previous.channel_id || settings().averaging_s != previous.averaging_s) {
+    windows_.ClearHistories();
+  }
+  for (const auto& [kind, is_open] : kChildWindows) windows_.SetOpen(kind, settings().*is_open);
+}
+
+void MainDialog::OpenParameters() {
+  ParametersDialog dialog(CollectedSettings(), channels(), this);
+  if (dialog.exec() == Accepted) RequestApply(dialog.settings());
+  RestartHolding();
+}
+
+void MainDialog::mouseReleaseEvent(QMouseEvent* event) {
+  if (event->button() == Qt::RightButton) OpenParameters();
+}
+
+// The server and the unit host ----------------------------------------------------------------------------------------
+
+void MainDialog::OnServerStartFile(int) {
+  Reconfigure();
+  Start();
+}
+
+void MainDialog::OnServerSetTime(float time_s) {
+  // One averaging time earlier, so that the first spectrum is that of the place which playback has jumped to.
+  const Hold hold(reader());
+  worker_->RestartAverage();
+  reader().SetTime(time_s - settings().averaging_s);
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  Settings wanted = CollectedSettings();
+  if (const std::optional<AfterChange> after = ChangeSettings(command, wanted)) {
+    RequestApply(wanted);
+    if (after == AfterChange::kStart || (after == AfterChange::kRestartIfRunning && running_)) Start();
+    return;
+  }
+
+  switch (const Command code{command.code}) {
+    case Command::kSendLength:
+    case Command::kSendFrequencies:
+    case Command::kSendSpectrum:
+    case Command::kSendCurves:
+    case Command::kSendNothing:
+      host_request_ = code;
+      return;
+    case Command::kShowNorm:
+      return TakeNormFromHost(command.array);
+    case Command::kCursor:
+      return chart_->SetPx(command.Integer());
+    case Command::kViewBottom:
+      return chart_->SetMathly(command.value);
+    case Command::kViewHeight:
+      if (command.value > 0) chart_->SetMathdy(command.value);
+      return;
+    case Command::kSave:
+      return Save(command.text);
+    case Command::kStop:
+      return Stop();
+    case Command::kStart:
+      return Start();
+    default:
+      return;
+  }
+}
+
+void MainDialog::TakeNormFromHost(std::span<const float> levels) {
+  if (levels.empty()) return;
+  EditWithoutApply([](Settings& settings) { settings.norm_curve = true; });
+  norm_ = NormFromLevels(levels, measurement().spectrum);
+  chart_->ShowNorm(NormLevels());
+}
+
+// Running -------------------------------------------------------------------------------------------------------------
+
+void MainDialog::Start() {
+  const Hold hold(reader());
+  running_ = true;
+  side_->start_stop->setText("Стоп");
+  snapshots_.Clear();
+  RestartHolding();
+  StartReader();
+}
+
+void MainDialog::Stop() {
+  running_ = false;
+  side_->start_stop->setText("Старт");
+  reader().Pause();
+}
+
+void MainDialog::StartReader() {
+  reader().Start([this](const frame::Block& block) {
+    const Wanted wanted{.rows = windows_.Wants(Quantity::kLevel), .cepstrum = windows_.Wants(Quantity::kCepstrum)};
+    Results results = worker_->Process(block.samples.front(), wanted);
+    if (results.row) rows_.Post(std::move(*results.row));
+    if (results.snapshot) snapshots_.Post(std::move(*results.snapshot));
+  });
+}
+
+void MainDialog::RestartHolding() {
+  const Hold hold(reader());
+  worker_->RestartAverage();
+  worker_->RestartHolding(PlanHolding(settings()));
+  side_->elapsed->clear();
+}
+
+// Results -------------------------------------------------------------------------------------------------------------
+
+void MainDialog::Show(const Snapshot& snapshot) {
+  shown_ = snapshot;
+  chart_->Show(snapshot);
+  const PeakTexts peak = DescribePeak(measurement(), snapshot.levels);
+  ShowFromItsStart(*side_->peak_frequency, peak.frequency);
+  ShowFromItsStart(*side_->peak_level, peak.level);
+  if (PlanHolding(settings()).Any()) {
+    side_->elapsed->setText(platform::FormatNumber(u"Ин=%5.1f с", snapshot.held.elapsed_s));
+  }
+
+  if (!snapshot.cepstrum.empty()) windows_.Feed(Quantity::kCepstrum, snapshot.cepstrum);
+  for (const auto& [kind, values] : Answer(host_request_, measurement().spectrum, snapshot)) {
+    unit().SendResults(values, kind);
+  }
+}
+
+void MainDialog::ShowRow(const std::vector<float>& levels) {
+  windows_.Feed(Quantity::kLevel, levels);
+}
+
+void MainDialog::ShowInputLevel() {
+  side_->input_level->SetLevel(port().CurLevel(settings().channel));
+}
+
+std::vector<float> MainDialog::NormLevels() const {
+  return norm_ ? analysis::SampleCurve(*norm_, measurement().spectrum.LineFrequencies()) : std::vector<float>();
+}
+
+void MainDialog::AskAndSave() {
+  if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kProgram.name})) Save(*path);
+}
+
+void MainDialog::Save(const QString& path) {
+  const bool written = WriteResultTable(path, {.channel = channel().name,
+                                               .comment = ReadField(settings().comment),
+                                               .measurement = measurement(),
+                                               .noise_bandwidth_hz = worker_->NoiseBandwidthHz(),
+                                               .graph = chart_->DtuHeader(),
+                                               .snapshot = shown_,
+                                               .norm = NormLevels()});
+  if (!written) ShowSaveError(path);
+}
+
+}  // namespace qelora::narrowspec

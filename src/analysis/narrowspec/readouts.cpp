@@ -1,0 +1,60 @@
+#include "analysis/narrowspec/readouts.h"
+
+#include <algorithm>
+
+#include "dsp/statistics.h"
+#include "platform/numbers.h"
+
+namespace qelora::narrowspec {
+namespace {
+
+struct RepresentationTexts {
+  const char* tag;
+  const char* unit_suffix;
+};
+
+const RepresentationTexts& TextsOf(const Measurement& measurement) {
+  static constexpr RepresentationTexts kTexts[] = {
+      {"(СП) ", "/Гц^1/2"}, {"(СПМ) ", "^2/Гц"}, {"(СКЗ) ", ""}, {"(пик) ", ""}};
+  return kTexts[static_cast<int>(measurement.spectrum.representation)];
+}
+
+QString WithoutTrailingZeros(double value) {
+  QString text = platform::FormatNumber(u"%f", value);
+  while (text.endsWith('0')) text.chop(1);
+  if (text.endsWith('.')) text.chop(1);
+  return text;
+}
+
+}  // namespace
+
+QString LinearUnit(const Measurement& measurement) {
+  return measurement.unit.text + TextsOf(measurement).unit_suffix;
+}
+
+QString LevelUnit(const Measurement& measurement) {
+  constexpr int kFewestDecimals = 3;
+  return measurement.InDecibels() ? analysis::DecibelUnitText(measurement.unit, kFewestDecimals)
+                                  : LinearUnit(measurement);
+}
+
+QString FrequencyFormat(double line_step_hz) {
+  // A step above the n-th of these needs n decimals.
+  constexpr double kStepsHz[] = {100, 1, 0.1, 0.01, 0.001, 0.0001};
+  const auto decimals = std::ranges::count_if(kStepsHz, [&](double step_hz) { return line_step_hz <= step_hz; });
+  return QString("Частота %8.") + QString::number(decimals) + "f Гц";
+}
+
+QString LevelFormat(const Measurement& measurement, float max_level) {
+  const char* number = measurement.InDecibels() ? "%6.2f" : max_level < 1 ? "%4.3g" : "%6.6f";
+  return QString(TextsOf(measurement).tag) + number + LevelUnit(measurement);
+}
+
+PeakTexts DescribePeak(const Measurement& measurement, std::span<const float> levels) {
+  const dsp::Extremum peak = dsp::Maximum(levels);
+  return {.frequency = WithoutTrailingZeros(peak.index * measurement.spectrum.LineStepHz()) + " Гц",
+          .level = platform::FormatNumber(u"%f ", peak.value) +
+                   (measurement.InDecibels() ? " дБ" : LinearUnit(measurement))};
+}
+
+}  // namespace qelora::narrowspec

@@ -1,0 +1,278 @@
+#include "analysis/narrowspec/main_dialog.h"
+
+#include <QFileInfo>
+#include <QTest>
+
+#include "analysis/narrowspec/tests/fixture.h"
+#include "formats/spectrogram_file.h"
+#include "platform/text.h"
+#include "server/shared/server_info.h"
+#include "support/client/client.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/process.h"
+
+namespace qelora::narrowspec {
+namespace {
+
+using namespace test;
+using analysis::Averaging;
+using testing::ElementsAre;
+
+/// The real main window on the real server.
+class Narrowspec : public OnTheRig {
+ protected:
+  void SetUp() override { dialog_.emplace(); }
+
+  void Edit(const std::function<void(Settings&)>& change) { dialog_->Edit(change); }
+  QWidget& Main(const QString& name) { return Control(*dialog_, name); }
+  glchart::CGlchartCtrl& Chart() { return Control<glchart::CGlchartCtrl>(*dialog_, "chart"); }
+
+  testing::AssertionResult PeakIs(const QString& frequency, double level) {
+    const testing::AssertionResult found = WaitForText(Main("peak_frequency"), frequency);
+    return found ? WaitForReading(Main("peak_level"), level, 0.005) : found;
+  }
+
+  void InParameters(const std::function<void(QWidget&)>& act) {
+    ASSERT_TRUE(InModalDialog([&] { Click(Main("parameters")); }, act));
+  }
+
+  static QString Save(const QWidget& window, const QString& path = {}) {
+    return ChooseFile([&] { Click(Control(window, "save")); }, path);
+  }
+
+  /// Saves the window's table until it has so many rows.
+  static SavedTable SaveWhenFilled(const QWidget& window, std::size_t rows) {
+    std::optional<SavedTable> table;
+    EXPECT_TRUE(WaitFor([&] { return table.emplace(Save(window)).rows.size() >= rows; }));
+    return *table;
+  }
+
+  /// The open window whose caption holds this text.
+  static QWidget& Window(const QString& caption) {
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+      if (window->isVisible() && window->windowTitle().contains(caption)) return *window;
+    }
+    throw std::runtime_error("no window " + caption.toStdString());
+  }
+
+  std::optional<RunningDialog<MainDialog>> dialog_;
+};
+
+TEST_F(Narrowspec, ShowsAndSavesAToneWithItsDefaults) {
+  ASSERT_TRUE(PeakIs("1000 Гц", 60));
+  const QString channel = dialog_->port().Commentary(0);
+  EXPECT_EQ(dialog_->windowTitle(), "Узкополосный спектр - " + channel);
+  EXPECT_EQ(Chart().Xend(), 12'500);
+  EXPECT_EQ(Chart().Mathdx(), 10'000);
+  EXPECT_NEAR(Chart().Mathly() + Chart().Mathdy(), 120, 0.01);
+
+  const QString path = Save(*dialog_);
+  EXPECT_THAT(QFileInfo(path).fileName().toStdString(), testing::MatchesRegex(R"(narrowspec0*1\.dtu)"));
+  const SavedTable table(path);
+  ASSERT_EQ(table.head.size(), 10);
+  EXPECT_THAT(table.head.first(4),
+              ElementsAre("Узкополосный спектр", channel, "",
+                          "Частотный диапазон - от 12.50Гц до 12500.00Гц.  Частотное разрешение - 12.50Гц.  "
+                          "Полоса анализа - 18.76"));
+  EXPECT_TRUE(table.head[6].startsWith("#TydeYData 1 "));
+  EXPECT_THAT(table.head.last(2),
+              ElementsAre("Частота\tУровень", "Гц\tдБ(0.001" + dialog_->port().Conversion(0) + ")"));
+  ASSERT_EQ(table.rows.size(), 1000);
+  EXPECT_THAT(table.rows[79], Reads({987.5, 53.99}));
+  EXPECT_THAT(table.rows[80], Reads({1000, 60}));
+  EXPECT_THAT(table.rows[81], Reads({1012.5, 53.99}));
+  EXPECT_EQ(table.rows[999][0], 12'487.5);
+}
+
+TEST_F(Narrowspec, TheParametersDialogChangesTheMeasurementOnlyWhenApplied) {
+  const auto choose = [](QWidget& window, const char* list, int index) {
+    Choose(Control<QComboBox>(window, list), index);
+  };
+  InParameters([&](QWidget& parameters) {
+    EXPECT_EQ(TextOf(Control(parameters, "rate")), "Частота дискретизации: 25000 Гц");
+    EXPECT_EQ(TextOf(Control(parameters, "resolution")), "12.5");
+    EXPECT_FALSE(Control(parameters, "norm").isEnabled());
+    choose(parameters, "channel", kTone10000Hz);
+    choose(parameters, "averaging_time", 4);
+    Click(Control(parameters, "apply"));
+  });
+  EXPECT_TRUE(PeakIs("10000 Гц", 60));
+  EXPECT_EQ(dialog_->settings().averaging_s, 0.1f);
+
+  InParameters([&](QWidget& parameters) {
+    choose(parameters, "channel", kTone300Hz);
+    choose(parameters, "range", 1);
+    choose(parameters, "representation", 3);
+    EXPECT_EQ(TextOf(Control(parameters, "range")), "1000");
+    EXPECT_EQ(TextOf(Control(parameters, "resolution")), "1.25");
+    Control<QLineEdit>(parameters, "interval").setText("5");
+    EXPECT_TRUE(InModalDialog([&] { Click(Control(parameters, "apply")); },
+                              [](QWidget& box) { EXPECT_EQ(TextOf(box), "Интервал не может быть меньше 10 секунд"); }));
+  });
+  EXPECT_TRUE(PeakIs("300 Гц", 63.01));
+  EXPECT_EQ(Chart().Xend(), 1250);
+  EXPECT_EQ(dialog_->settings().interval_s, 10);
+
+  EXPECT_TRUE(InModalDialog([&] { QTest::keyClick(&*dialog_, Qt::Key_Escape); },
+                            [&](QWidget& parameters) {
+                              choose(parameters, "transform", 0);
+                              EXPECT_EQ(TextOf(Control(parameters, "resolution")), "0.610352");
+                              Click(Control(parameters, "cancel"));
+                            }));
+  EXPECT_EQ(dialog_->settings().length, 2000);
+}
+
+TEST_F(Narrowspec, TheMaximumAverageAndNormAreSavedAndOutliveAStop) {
+  const QString norm = WriteFile(ScratchPath("limit.nrm"), "0 10\n2000 30\n");
+  Edit([](Settings& s) { s.averaging_s = 0.1f; });
+  InParameters([&](QWidget& parameters) {
+    ChooseFile([&] { Click(Control(parameters, "norm_file")); }, norm);
+    for (const char* curve : {"maximum", "average", "norm"}) Click(Control(parameters, curve));
+    Click(Control(parameters, "apply"));
+  });
+  ASSERT_TRUE(WaitFor([&] { return NumberIn(Main("elapsed")) >= 0.3; }));
+  Click(Main("start_stop"));
+  EXPECT_EQ(TextOf(Main("start_stop")), "Старт");
+  Edit([](Settings& s) { platform::WriteField(s.comment, u"Опыт 7"); });
+
+  const SavedTable table(Save(*dialog_));
+  EXPECT_EQ(table.head.value(2), "Опыт 7");
+  EXPECT_TRUE(table.head.contains("Частота\tУровень\tМаксимальный\tСредний\tНорма"));
+  EXPECT_THAT(table.rows.at(80), Reads({1000, 60, 60, 60, 20}));
+
+  // Another measurement waits for the button.
+  Edit([](Settings& s) { s.ChooseChannel(kTone300Hz); });
+  Client().WaitSeconds(0, 0.3);
+  EXPECT_EQ(TextOf(Main("peak_frequency")), "");
+  Click(Main("start_stop"));
+  EXPECT_TRUE(PeakIs("300 Гц", 60));
+  EXPECT_LT(SavedTable(Save(*dialog_)).rows.at(80).at(2), 0) << "the maximum is the new channel's";
+}
+
+TEST_F(Narrowspec, ReadingAsksForAFileAndARightClickOpensTheParameters) {
+  EXPECT_TRUE(
+      InModalDialog([&] { Click(Main("read")); },
+                    [](QWidget& chooser) { EXPECT_EQ(chooser.windowTitle(), "Прочитать результаты из файла"); }));
+  EXPECT_TRUE(InModalDialog([&] { QTest::mouseClick(&*dialog_, Qt::RightButton); },
+                            [](QWidget& parameters) { EXPECT_TRUE(parameters.findChild<QWidget*>("resolution")); }));
+}
+
+TEST_F(Narrowspec, TheChannelsCorrectionFileIsApplied) {
+  const QString path = WriteFile(ScratchPath("c"), "Файл поправки\nГц\t дБ\n0 6\n12500 6\n");
+  for (server::ChanParamS& channel : dialog_->port().PointAllInfo().ChanParam) {
+    ASSERT_TRUE(platform::WriteField(channel.AFCH, path));
+  }
+  for (const Averaging averaging : {Averaging::kLinear, Averaging::kExponential}) {
+    Edit([&](Settings& s) {
+      s.averaging = averaging;
+      s.averaging_s = 0.1f;
+    });
+    EXPECT_TRUE(PeakIs("1000 Гц", 66));
+  }
+}
+
+TEST_F(Narrowspec, TheChildWindowsFillAndSave) {
+  Chart().SetPx(80);
+  Edit([](Settings& s) {
+    s.averaging_s = 0.1f;
+    s.spectrogram = s.frequency_section = s.time_section = s.spectrogram_3d = s.pass_through = 1;
+  });
+  EXPECT_THAT(SaveWhenFilled(Window("Проходная"), 5).rows.at(3), Reads({0.3 / 60, 60}));
+
+  for (const char* caption : {"- Спектрограмма -", "3D-Спектрограмма"}) {
+    const std::optional<formats::Spectrogram> file = formats::ReadSpectrogram(Save(Window(caption)));
+    ASSERT_TRUE(file) << caption;
+    ASSERT_EQ(file->columns, 1000);
+    ASSERT_GE(file->cells.size(), 5 * 1000);
+    EXPECT_NEAR(file->cells[4 * 1000 + 80], 60, 0.005);
+    EXPECT_NEAR(file->row_step_s, 0.1, 1e-6);
+  }
+  EXPECT_THAT(SaveWhenFilled(Window("Сечение по времени"), 1000).rows.at(80), Reads({1000, 60}));
+  EXPECT_GE(SaveWhenFilled(Window("Сечение по частоте"), 5).rows.size(), 5);
+
+  EXPECT_TRUE(InModalDialog(
+      [&] {
+        Edit([](Settings& s) {
+          s.length = 4000;
+          s.representation = Representation::kPeak;
+        });
+      },
+      [](QWidget& box) { EXPECT_EQ(TextOf(box), "Нельзя менять полосу анализа при включенной спектрограмме"); }));
+  EXPECT_EQ(dialog_->settings().length, 2000);
+  EXPECT_TRUE(PeakIs("1000 Гц", 63.01));
+
+  Window("3D-Спектрограмма").close();
+  EXPECT_EQ(dialog_->CollectedSettings().spectrogram_3d, 0);
+}
+
+TEST_F(Narrowspec, TheCepstrumWindowShowsAnEcho) {
+  for (const analysis::Transform transform : {analysis::Transform::kDiscrete, analysis::Transform::kFast}) {
+    Edit([&](Settings& s) {
+      s.ChooseChannel(kNoiseWithEcho);
+      s.transform = transform;
+      s.averaging_s = 0.4f;
+      s.cepstrum = 1;
+    });
+    ASSERT_TRUE(WaitFor([&] { return !TextOf(Main("peak_level")).isEmpty(); }));
+    const SavedTable table(Save(Window("Кепстр")));
+    ASSERT_EQ(table.rows.size(), dialog_->settings().length / 4);
+    const auto peak = std::ranges::max_element(table.rows.begin() + 1, table.rows.end(), {},
+                                               [](const std::vector<double>& row) { return row[1]; });
+    EXPECT_EQ(peak->front(), 0.004);
+  }
+}
+
+TEST_F(Narrowspec, TheViewIsKeptUntilItsRangeChangesAndNoWindowReopens) {
+  Chart().SetMathlx(500);
+  Chart().SetMathdx(1000);
+  Chart().SetMathly(20);
+  Chart().SetMathdy(50);
+  Edit([](Settings& s) { s.spectrogram = s.cepstrum = s.median_filter = 1; });
+  dialog_.emplace();
+  EXPECT_EQ(dialog_->settings().median_filter, 1);
+  EXPECT_EQ(dialog_->settings().spectrogram + dialog_->settings().cepstrum, 0);
+  EXPECT_THAT((std::vector{Chart().Mathlx(), Chart().Mathdx(), Chart().Mathly(), Chart().Mathdy()}),
+              Reads({500, 1000, 20, 50}));
+
+  // The panel sends the old view together with the new scale and curve.
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  ASSERT_TRUE(panel.Edit<Settings>([](Settings& s) {
+    s.y_scale = analysis::YScale::kLinear;
+    s.maximum_curve = 1;
+  }));
+  const formats::DtuGraphHeader view = Chart().DtuHeader();
+  EXPECT_THAT((std::vector{view.window.x_start, view.window.y_start, view.window.y_span}),
+              Reads({500, 0, dialog_->channels()[0].max_level}));
+  EXPECT_EQ(view.curves.size(), 2);
+}
+
+TEST_F(Narrowspec, UnpacedPlaybackIsAnalysedWhole) {
+  const QString folder = ScratchPath("record/");
+  RunPython(R"(
+import sys, numpy as np
+open(sys.argv[1] + 'sig0001.anp', 'w').write('Tone\nFRQ 25000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001\n')
+(2 ** 0.5 * np.sin(2 * np.pi * 0.08 * np.arange(150000))).astype('<f4').tofile(sys.argv[1] + 'sig0001.ana')
+)",
+            {folder});
+  server::ServerInfoS& server = dialog_->port().PointAllInfo();
+  ASSERT_TRUE(platform::WritePathField(server.ReaderFolder, folder));
+  server.ReaderMode = server::PlaybackMode::kEnter;
+  ASSERT_TRUE(WaitFor([&] { return dialog_->windowTitle().endsWith("Tone"); }));
+  Chart().SetPx(160);
+  Edit([](Settings& s) {
+    s.averaging_s = 0.01f;
+    s.pass_through = 1;
+  });
+  Click(Main("start_stop"));
+
+  // The start of playback also starts the analysis. Six seconds hold 593 blocks.
+  server.ReaderPosition = 0;
+  server.ReaderCommand = server::PlaybackCommand::kStart;
+  ASSERT_TRUE(WaitFor([&] { return dialog_->port().CurrentTime(0) >= 6; }));
+  for (const std::vector<double>& row : SaveWhenFilled(Window("Проходная"), 590).rows) ASSERT_NEAR(row[1], 60, 0.005);
+}
+
+}  // namespace
+}  // namespace qelora::narrowspec

@@ -1,0 +1,61 @@
+#include "analysis/narrowspec/worker.h"
+
+#include <cmath>
+#include <utility>
+
+#include "dsp/median.h"
+#include "dsp/statistics.h"
+
+namespace qelora::narrowspec {
+namespace {
+
+/// A tenth of a second, less what rounding may take from a sum of steps.
+constexpr double kSnapshotPeriodSeconds = 0.099;
+/// Wide enough to remove a tone with its skirts, and leave the noise under it.
+constexpr std::size_t kMedianLines = 17;
+
+}  // namespace
+
+Worker::Worker(Measurement measurement, const analysis::HoldPlan& holding)
+    : measurement_(std::move(measurement)), spectrum_(measurement_.spectrum) {
+  RestartHolding(holding);
+}
+
+Results Worker::Process(std::span<const float> block, Wanted wanted) {
+  holder_.CountBlock(measurement_.spectrum.step_s);
+  since_snapshot_s_ += measurement_.spectrum.step_s;
+  if (!std::isfinite(dsp::Sum(block)) || !spectrum_.Process(block)) return {};
+  holder_.AddToAverage(spectrum_.Power());
+
+  Results results;
+  if (wanted.rows) results.row = Levels();
+  if (since_snapshot_s_ >= kSnapshotPeriodSeconds) {
+    since_snapshot_s_ = 0;
+    results.snapshot = TakeSnapshot(results.row ? *results.row : Levels(), wanted.cepstrum);
+  }
+  return results;
+}
+
+void Worker::RestartHolding(const analysis::HoldPlan& holding) {
+  holder_ = analysis::CurveHolder(holding, measurement_.spectrum.Lines(), measurement_.AverageScale());
+}
+
+std::vector<float> Worker::Levels() const {
+  std::vector<float> levels(spectrum_.Power().size());
+  measurement_.SpectrumScale().ToLevels(spectrum_.Power(), levels);
+  if (measurement_.median_filter) dsp::MedianFilter(levels, kMedianLines);
+  return levels;
+}
+
+Snapshot Worker::TakeSnapshot(std::vector<float> levels, bool with_cepstrum) {
+  holder_.HoldExtremes(levels);
+  Snapshot snapshot{.levels = std::move(levels), .held = holder_.Curves()};
+  if (with_cepstrum) {
+    if (!cepstrum_)
+      cepstrum_.emplace(measurement_.spectrum.Lines(), measurement_.unit.reference, measurement_.min_level);
+    snapshot.cepstrum = cepstrum_->Compute(spectrum_.Power());
+  }
+  return snapshot;
+}
+
+}  // namespace qelora::narrowspec

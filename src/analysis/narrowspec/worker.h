@@ -1,0 +1,65 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "analysis/common/curve_holder.h"
+#include "analysis/narrowspec/cepstrum.h"
+#include "analysis/narrowspec/measurement.h"
+
+namespace qelora::narrowspec {
+
+/// What the main window shows, saves and hands to a unit host.
+struct Snapshot {
+  std::vector<float> levels = {};
+  analysis::HeldCurves held = {};
+  /// Empty unless it was wanted.
+  std::vector<float> cepstrum = {};
+};
+
+/// What the child windows need at present.
+struct Wanted {
+  bool rows = false;
+  bool cepstrum = false;
+};
+
+/// What one block yields; for most blocks, nothing.
+struct Results {
+  /// The levels of every completed average, for the histories.
+  std::optional<std::vector<float>> row;
+  /// Of a completed average too, but at most ten in a second of signal.
+  std::optional<Snapshot> snapshot;
+};
+
+/// Takes one measurement from blocks to results. `Process` runs on the reader's thread; the window calls the rest while
+/// the reader stands still.
+class Worker {
+ public:
+  Worker(Measurement measurement, const analysis::HoldPlan& holding);
+
+  /// A block with a NaN or an infinity is passed over.
+  Results Process(std::span<const float> block, Wanted wanted = {});
+
+  void RestartAverage() { spectrum_.Restart(); }
+  /// Drops the maximum and the average curve and collects them anew.
+  void RestartHolding(const analysis::HoldPlan& holding);
+  analysis::HeldCurves HeldCurves() const { return holder_.Curves(); }
+
+  // These never change, so the window may ask at any time.
+  const Measurement& measurement() const { return measurement_; }
+  double NoiseBandwidthHz() const { return spectrum_.NoiseBandwidthHz(); }
+  double RowStepSeconds() const { return spectrum_.PeriodSeconds(); }
+
+ private:
+  std::vector<float> Levels() const;
+  Snapshot TakeSnapshot(std::vector<float> levels, bool with_cepstrum);
+
+  const Measurement measurement_;
+  Spectrum spectrum_;
+  std::optional<Cepstrum> cepstrum_;  ///< Made when it is first wanted.
+  analysis::CurveHolder holder_;
+  double since_snapshot_s_ = 0;
+};
+
+}  // namespace qelora::narrowspec
