@@ -1,0 +1,59 @@
+#include "analysis/common/side_column.h"
+
+#include <QBoxLayout>
+#include <QLabel>
+
+#include "platform/numbers.h"
+
+namespace qelora::analysis {
+
+QLineEdit* NewReadout() {
+  auto* readout = new QLineEdit;
+  readout->setReadOnly(true);
+  readout->setFocusPolicy(Qt::ClickFocus);
+  readout->setAlignment(Qt::AlignCenter);
+  return readout;
+}
+
+void ShowFromItsStart(QLineEdit& readout, const QString& text) {
+  readout.setText(text);
+  readout.setCursorPosition(0);
+}
+
+QWidget* NewPeakCaption() {
+  auto* caption = new QLabel("Максимум");
+  caption->setAlignment(Qt::AlignCenter);
+  return caption;
+}
+
+QString PeakFrequencyText(double frequency_hz) {
+  QString number = platform::FormatNumber(u"%f", frequency_hz);
+  while (number.endsWith('0')) number.chop(1);
+  if (number.endsWith('.')) number.chop(1);
+  return number + " Гц";
+}
+
+void LayOutSideColumn(QWidget& column, std::initializer_list<QWidget*> controls) {
+  constexpr int kGap = 2;
+  auto* layout = new QVBoxLayout(&column);
+  layout->setContentsMargins(kGap, kGap, kGap, kGap);
+  layout->setSpacing(kGap);
+  for (QWidget* control : controls) layout->addWidget(control);
+  layout->addStretch();
+  column.setMinimumHeight(layout->sizeHint().height());
+  column.setFixedWidth(column.fontMetrics().horizontalAdvance(" 1000.000000 мм/с "));
+}
+
+void LayOutAnalyser(QWidget& window, QWidget* chart, QWidget* side) {
+  constexpr QSize kFirstSize{860, 460};
+  constexpr QSize kSmallestSize{200, 160};
+  auto* row = new QHBoxLayout(&window);
+  row->setContentsMargins({});
+  row->setSpacing(0);
+  row->addWidget(Named(chart, "chart"), 1);
+  row->addWidget(side);
+  window.setMinimumSize(kSmallestSize);
+  window.resize(kFirstSize);
+}
+
+}  // namespace qelora::analysis

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QLineEdit>
+#include <initializer_list>
+
+/// The main window of a one-channel analyser: a chart, and beside it a column of buttons and read-outs.
+namespace qelora::analysis {
+
+/// `name` is the control's `objectName`.
+template <typename Control>
+Control* Named(Control* control, const char* name, const QString& tool_tip = {}) {
+  control->setObjectName(name);
+  control->setToolTip(tool_tip);
+  return control;
+}
+
+QLineEdit* NewReadout();
+/// A text that is too long for the read-out loses its end, and not its first digits.
+void ShowFromItsStart(QLineEdit& readout, const QString& text);
+
+/// Stands above the read-outs of the highest line or band.
+QWidget* NewPeakCaption();
+/// Such as "31.5 Гц".
+QString PeakFrequencyText(double frequency_hz);
+
+/// Puts the controls into `column`, one below another. A window that is too low cuts it off, and does not squeeze it.
+void LayOutSideColumn(QWidget& column, std::initializer_list<QWidget*> controls);
+
+/// Fills and sizes the window. The chart, which is named "chart", takes all the room that the side leaves.
+void LayOutAnalyser(QWidget& window, QWidget* chart, QWidget* side);
+
+}  // namespace qelora::analysis
