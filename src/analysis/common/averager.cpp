@@ -28,11 +28,15 @@ void AveragingStep::Apply(std::span<std::complex<float>> average, std::span<cons
   ApplyStep(*this, average, block);
 }
 
-Averager::Averager(Averaging kind, double time_s, double step_s)
-    : kind_(kind),
-      blocks_in_average_(static_cast<int>(std::lround(std::clamp(time_s / step_s, 1.0, kMostBlocks)))),
-      decay_(std::pow(kRemainingWeight, step_s / time_s)),
-      period_s_(kind == Averaging::kLinear ? blocks_in_average_ * step_s : step_s) {}
+Averager::Averager(Averaging kind, double time_s, double step_s) : kind_(kind), step_s_(step_s) {
+  SetTime(time_s);
+}
+
+void Averager::SetTime(double time_s) {
+  blocks_in_average_ = static_cast<int>(std::lround(std::clamp(time_s / step_s_, 1.0, kMostBlocks)));
+  decay_ = std::pow(kRemainingWeight, step_s_ / time_s);
+  if (kind_ == Averaging::kExponential) Restart();
+}
 
 AveragingStep Averager::Next() {
   const bool begins = blocks_taken_ == 0;
@@ -41,8 +45,12 @@ AveragingStep Averager::Next() {
     const auto decay = static_cast<float>(decay_);
     return {.old_weight = begins ? 0 : decay, .new_weight = 1 - decay, .completes = true};
   }
-  blocks_taken_ = (blocks_taken_ + 1) % blocks_in_average_;
-  return {.old_weight = begins ? 0.0f : 1.0f, .new_weight = 1.0f / blocks_in_average_, .completes = blocks_taken_ == 0};
+  const auto earlier_divisor = static_cast<float>(divisor_);
+  divisor_ = std::max(blocks_in_average_, blocks_taken_ + 1);
+  blocks_taken_ = (blocks_taken_ + 1) % divisor_;
+  return {.old_weight = begins ? 0 : earlier_divisor / divisor_,
+          .new_weight = 1.0f / divisor_,
+          .completes = blocks_taken_ == 0};
 }
 
 }  // namespace qelora::analysis

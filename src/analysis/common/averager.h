@@ -27,16 +27,20 @@ class Averager {
   AveragingStep Next();
   /// Makes the next block begin a new average.
   void Restart() { blocks_taken_ = 0; }
+  /// Takes another averaging time. A linear average goes on, and ends with the next block if it is already longer than
+  /// that; an exponential one begins anew.
+  void SetTime(double time_s);
 
   /// The time from one completed average to the next.
-  double PeriodSeconds() const { return period_s_; }
+  double PeriodSeconds() const { return kind_ == Averaging::kLinear ? blocks_in_average_ * step_s_ : step_s_; }
 
  private:
   Averaging kind_;
-  int blocks_in_average_;
-  double decay_;
-  double period_s_;
+  double step_s_;
+  int blocks_in_average_ = 1;
+  double decay_ = 0;
   int blocks_taken_ = 0;
+  int divisor_ = 1;  ///< What the sum of the blocks taken is divided by at present.
 };
 
 }  // namespace qelora::analysis

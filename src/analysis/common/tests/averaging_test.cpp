@@ -36,6 +36,22 @@ TEST(Averager, ALinearAverageIsTheMeanOfItsOwnBlocksOnly) {
   EXPECT_DOUBLE_EQ(shorter_than_a_step.PeriodSeconds(), 0.1);
 }
 
+TEST(Averager, ALinearAverageStaysAMeanWhenItsTimeChanges) {
+  Averager averager(Averaging::kLinear, 0.2, 0.1);
+  float average = 0;
+  const auto add = [&](float value) {
+    const AveragingStep step = averager.Next();
+    step.Apply(std::span(&average, 1), std::span(&value, 1));
+    return step.completes;
+  };
+  EXPECT_FALSE(add(1));
+  averager.SetTime(0.8);
+  EXPECT_FALSE(add(2) || add(3));
+  averager.SetTime(0.2);
+  EXPECT_TRUE(add(10));
+  EXPECT_FLOAT_EQ(average, 4);
+}
+
 TEST(Averager, AnExponentialAverageForgetsNineTenthsInTheAveragingTime) {
   Averager averager(Averaging::kExponential, 1, 0.1);
   std::vector<float> values(100, 1);
