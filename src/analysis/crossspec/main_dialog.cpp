@@ -1,0 +1,193 @@
+#include "analysis/crossspec/main_dialog.h"
+
+#include <QBoxLayout>
+#include <QMouseEvent>
+#include <algorithm>
+
+#include "analysis/common/cross_table.h"
+#include "analysis/crossspec/parameters_dialog.h"
+#include "frame/result_file.h"
+
+namespace qelora::crossspec {
+namespace {
+
+using analysis::CrossPoint;
+using frame::SettingsSource;
+
+constexpr QSize kFirstSize{780, 460};
+constexpr std::chrono::milliseconds kLevelPeriod{100};
+
+}  // namespace
+
+MainDialog::MainDialog() : Instrument(kProgram) {
+  BuildControls();
+  resize(kFirstSize);
+
+  // The read-outs follow the cursor also between two averages, and after "Стоп".
+  connect(chart_, &SpectrumChart::MouseUp, this, &MainDialog::ShowReadouts);
+  connect(chart_, &SpectrumChart::MouseWheel, this, &MainDialog::ShowReadouts);
+  connect(&level_timer_, &QTimer::timeout, this, &MainDialog::ShowLevels);
+  level_timer_.start(kLevelPeriod);
+}
+
+void MainDialog::BuildControls() {
+  auto* column = new QVBoxLayout;
+  const auto add_button = [&](const char* name, const QString& text, auto action) {
+    auto* button = new QPushButton(text);
+    button->setObjectName(name);
+    connect(button, &QPushButton::clicked, this, action);
+    column->addWidget(button);
+    return button;
+  };
+  add_button("parameters", "Параметры", &MainDialog::OpenParameters);
+  add_button("start", "Старт", [this] { SetRunning(true); });
+  stop_ = add_button("stop", "Стоп", [this] { SetRunning(false); });
+  stop_->setCheckable(true);
+  add_button("record", "Запись", &MainDialog::OnRecord);
+  column->addWidget(readouts_);
+  for (activex::CLevelbarCtrl* level : levels_) column->addWidget(level);
+  column->addStretch();
+
+  auto* row = new QHBoxLayout(this);
+  row->setContentsMargins(0, 2, 2, 0);
+  row->setSpacing(2);
+  row->addWidget(chart_, 1);
+  row->addLayout(column);
+}
+
+void MainDialog::Validate(Settings& wanted) const {
+  crossspec::Validate(wanted, settings(), channels());
+}
+
+void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
+  // While the server lists no channels all stays as it is; their return applies the settings again.
+  if (!(Channel(0).rate_hz > 0)) return;
+
+  const bool new_subject = worker_.Configure(settings(), channels());
+  if (source == SettingsSource::kServer) worker_.SyncTime();
+
+  const analysis::SpectrumInfo info{
+      .title = kProgram.title,
+      .channel = Channel(0).name + "-" + Channel(1).name,
+      .comment = comment_,
+      .unit = Unit(),
+      .rate_hz = RateHz(),
+      .row_step_s = worker_.PeriodSeconds(),
+      .lines = settings().block_length / 2,
+  };
+  setWindowTitle(info.title + " - " + info.channel);
+
+  // A new rate shows the band that the filters keep flat; a range that the user has chosen is shown whole.
+  const bool new_range = settings().decade != previous.decade;
+  chart_->SetFrequencyAxis(info.lines, info.rate_hz / 2, new_range ? 1 : 2 * analysis::kUsableBand);
+  chart_->SetLevelAxis(Channel(0).max_level);
+  chart_->SetUnit(info.unit);
+  chart_->Formatxy(windowTitle());
+  if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->OutWindPtr(settings().chart);
+  if (new_subject) ForgetSpectrum();
+
+  windows_.Apply(settings(), channels(), info);
+}
+
+void MainDialog::CollectSettings(Settings& settings) {
+  chart_->InWindPtr(settings.chart);
+  windows_.Collect(settings);
+}
+
+void MainDialog::OpenParameters() {
+  ParametersDialog dialog(CollectedSettings(), comment_, channels(), this);
+  if (dialog.exec() != Accepted) return;
+  comment_ = dialog.ChosenComment();
+  RequestApply(dialog.ChosenSettings());
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  if (command.code >= kSendLineCount && command.code <= kSendNothing) {
+    unit_request_ = static_cast<RemoteCode>(command.code);
+  } else if (command.code == kStart || command.code == kStop) {
+    worker_.SetProcessing(command.code == kStart);
+  } else if (command.code == kWriteResultFile) {
+    WriteResultFile(command.text);
+  } else if (Settings wanted = CollectedSettings(); SetParameter(wanted, command)) {
+    RequestApply(wanted);
+  }
+}
+
+void MainDialog::OnServerFileMode(int) {
+  const frame::CCustomQelThread::Hold hold(reader());
+  worker_.RestartAverage();
+  Reconfigure();
+}
+
+void MainDialog::OnServerStartFile(int) {
+  SetRunning(true);
+  OnServerFileMode(1);
+}
+
+void MainDialog::OnServerSetTime(float time_s) {
+  worker_.JumpTo(time_s - settings().averaging_s);
+}
+
+void MainDialog::mouseReleaseEvent(QMouseEvent* event) {
+  if (event->button() == Qt::RightButton && !chart_->geometry().contains(event->pos())) OpenParameters();
+}
+
+void MainDialog::SetRunning(bool running) {
+  worker_.SetProcessing(running);
+  stop_->setChecked(!running);
+}
+
+void MainDialog::ForgetSpectrum() {
+  spectrum_ = analysis::CrossSpectrum(settings().block_length / 2);
+  frequencies_hz_.resize(spectrum_.Points());
+  for (std::size_t line = 0; line < frequencies_hz_.size(); ++line) {
+    frequencies_hz_[line] = line * RateHz() / settings().block_length;
+  }
+  ShowSpectrum();
+}
+
+void MainDialog::OnSpectrum(const analysis::CrossSpectrum& spectrum) {
+  spectrum_ = spectrum;
+  ShowSpectrum();
+  windows_.Feed(spectrum_);
+  AnswerUnitRequest(unit(), unit_request_, spectrum_, frequencies_hz_, windows_);
+}
+
+void MainDialog::ShowSpectrum() {
+  chart_->Paint(spectrum_.Curve(&CrossPoint::Modulus));
+  ShowReadouts();
+}
+
+void MainDialog::ShowReadouts() {
+  const auto line = static_cast<std::size_t>(chart_->Px());
+  if (line < spectrum_.Points()) readouts_->Show(spectrum_[line]);
+}
+
+void MainDialog::ShowLevels() {
+  for (std::size_t side = 0; side < levels_.size(); ++side) {
+    levels_[side]->SetLevel(port().CurLevel(settings().channels[side]));
+  }
+}
+
+void MainDialog::OnRecord() {
+  if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = "crossspec_"})) WriteResultFile(*path);
+}
+
+void MainDialog::WriteResultFile(const QString& path) {
+  const std::vector<float> modulus = spectrum_.Curve(&CrossPoint::Modulus);
+  const analysis::CrossTable table{
+      .title = kProgram.title,
+      .comment = comment_,
+      .first_channel = Channel(0),
+      .second_channel = Channel(1),
+      .unit = Unit(),
+      .from_hz = 0,
+      .to_hz = RateHz() / 2,
+      .frequencies_hz = frequencies_hz_,
+      .modulus = modulus,
+      .spectrum = spectrum_,
+  };
+  if (!analysis::WriteCrossTable(path, table)) ShowSaveError(path);
+}
+
+}  // namespace qelora::crossspec

@@ -1,0 +1,187 @@
+#include "analysis/crossspec/nyquist_window.h"
+
+#include <QFocusEvent>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QScopedValueRollback>
+#include <QTimer>
+
+#include "activex/glchart/glchart_ctrl.h"
+#include "platform/numbers.h"
+
+namespace qelora::crossspec {
+namespace {
+
+// The plotter's `TypeCoord`. Its time axis carries the frequency.
+constexpr int kPlaneXY = 4;
+constexpr int kSpaceXYT = 8;
+
+constexpr float kLevelLimit = 1e6F;
+constexpr float kSmallestSpan = 1e-5F;
+constexpr int kLongestText = 99;
+
+double FrequencyIn(const QLineEdit* box) {
+  return platform::LeadingNumber(box->text()).value_or(0);
+}
+
+}  // namespace
+
+void NyquistState::SetScale(const BandScale& scale) {
+  if (scale == scale_) return;
+  scale_ = scale;
+  SetBand(scale.WholeBand());
+}
+
+void NyquistState::SetBand(const NyquistBand& band) {
+  band_ = band;
+  emit BandChanged();
+}
+
+NyquistWindow::NyquistWindow(analysis::WindowContext& context, NyquistState& state, View view)
+    : ChildWindow(context), state_(state), view_(view) {
+  SetUpPlotter();
+  SetView(plotter_);
+  AddExitButton();
+  AddStartAndStop();
+  AddLabel("Диап. частот");
+  from_ = AddFrequencyBox("from", "От");
+  to_ = AddFrequencyBox("to", "До");
+  AddSquareScaleButton();
+  AddButton("apply", "Применить", [this] { ApplyBand(); });
+  connect(&state_, &NyquistState::BandChanged, this, &NyquistWindow::ShowBand);
+}
+
+void NyquistWindow::Retitle() {
+  setWindowTitle(Caption(view_ == View::kSpace ? "Диаграмма Найквиста 3D" : "Диаграмма Найквиста"));
+  plotter_->FormatT("Частота %7.2fГц");
+  plotter_->FormatX("Уровень %7.2f" + state_.first_unit);
+  plotter_->FormatY("Уровень %7.2f" + state_.second_unit);
+}
+
+void NyquistWindow::Reset() {
+  plotter_->SetDeltaT(static_cast<float>(info().row_step_s));
+  plotter_->ResetPlotter();
+  real_.clear();
+  imaginary_.clear();
+}
+
+void NyquistWindow::Plot(std::vector<float> real, std::vector<float> imaginary) {
+  if (!IsRunning()) return;
+  real_ = std::move(real);
+  imaginary_ = std::move(imaginary);
+  DrawBand();
+}
+
+void NyquistWindow::OnOpened() {
+  const auto lowest = static_cast<float>(context().main_chart.Mathly());
+  const auto span = static_cast<float>(context().main_chart.Mathdy());
+  plotter_->SetMathLX(lowest);
+  plotter_->SetMathDX(span);
+  plotter_->SetMathLY(lowest);
+  plotter_->SetMathDY(span);
+  state_.SetBand(state_.scale().WholeBand());
+}
+
+bool NyquistWindow::eventFilter(QObject* watched, QEvent* event) {
+  if (event->type() == QEvent::FocusOut && !complaining_) {
+    const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+    // Not for another window or the box's own menu; and only once the focus has arrived where it was going.
+    if (reason != Qt::ActiveWindowFocusReason && reason != Qt::PopupFocusReason) {
+      QTimer::singleShot(0, this, [this, watched] { CheckLeftBox(static_cast<QLineEdit*>(watched)); });
+    }
+  }
+  return false;
+}
+
+void NyquistWindow::SetUpPlotter() {
+  const glchart::CGlchartCtrl& main_chart = context().main_chart;
+  plotter_->SetClrFon(main_chart.ClrFon());
+  plotter_->SetClrGrd(main_chart.ClrGrd());
+  plotter_->SetClrCur(main_chart.ClrCrs());
+  plotter_->SetClrLeg(main_chart.ClrLeg());
+  plotter_->SetClrNum(main_chart.ClrDig());
+  plotter_->SetClrGrfBeg(main_chart.ClrGrf());
+  plotter_->SetClrGrfEnd(main_chart.ClrGrf());
+  plotter_->SetTypeLine(xychart::kVerticalLines | xychart::kHorizontalLines);
+  plotter_->SetUporDelta(kSmallestSpan);
+  plotter_->SetUporXNis(-kLevelLimit);
+  plotter_->SetUporXVerh(kLevelLimit);
+  plotter_->SetUporYNis(-kLevelLimit);
+  plotter_->SetUporYVerh(kLevelLimit);
+  plotter_->SetFixedTime(true);
+  plotter_->SetAutoMX(false);
+  plotter_->SetTypeCoord(view_ == View::kSpace ? kSpaceXYT : kPlaneXY);
+  plotter_->SetSquareScale(state_.square_scale);
+}
+
+QLineEdit* NyquistWindow::AddFrequencyBox(const QString& name, const QString& label) {
+  auto* box = new QLineEdit;
+  box->setObjectName(name);
+  box->setMaxLength(kLongestText);
+  box->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+  box->installEventFilter(this);
+  connect(box, &QLineEdit::textChanged, box, [box](const QString& text) {
+    if (const QString kept = KeepDecimalNumber(text); kept != text) box->setText(kept);
+  });
+
+  auto* row = new QWidget;
+  auto* layout = new QHBoxLayout(row);
+  layout->setContentsMargins({});
+  layout->addWidget(new QLabel(label));
+  layout->addWidget(box, 1);
+  AddControl(row);
+  return box;
+}
+
+void NyquistWindow::AddSquareScaleButton() {
+  QPushButton* button = AddButton("square_scale", "Кв. масш.", [this] {
+    state_.square_scale = plotter_->SquareScale() != 1;
+    plotter_->SetSquareScale(state_.square_scale);
+  });
+  button->setCheckable(true);
+  button->setChecked(state_.square_scale);
+  // The plotter's own settings sheet can switch it too.
+  connect(button, &QPushButton::clicked, button, [this, button] { button->setChecked(state_.square_scale); });
+}
+
+void NyquistWindow::ShowBand() {
+  const NyquistBand& band = state_.band();
+  from_->setText(FrequencyText(band.from_hz));
+  to_->setText(FrequencyText(band.to_hz));
+  plotter_->SetNumPoints(band.line_count);
+  plotter_->SetUporZNis(static_cast<float>(band.from_hz));
+  plotter_->SetUporZVerh(static_cast<float>(band.to_hz));
+  plotter_->SetMathLZ(static_cast<float>(band.from_hz));
+  plotter_->SetMathDZ(static_cast<float>(band.to_hz - band.from_hz));
+  DrawBand();
+}
+
+void NyquistWindow::DrawBand() {
+  plotter_->PutXYPoints(state_.band().Cut(real_), state_.band().Cut(imaginary_));
+}
+
+void NyquistWindow::ApplyBand() {
+  const BandScale& scale = state_.scale();
+  const double from_hz = FrequencyIn(from_);
+  const double to_hz = FrequencyIn(to_);
+  if (Complain(from_, scale.FaultOfStart(from_hz)) || Complain(to_, scale.FaultOfEnd(to_hz, from_hz))) return;
+  state_.SetBand(scale.Band(from_hz, to_hz));
+}
+
+void NyquistWindow::CheckLeftBox(QLineEdit* box) {
+  if (!IsOpen() || complaining_) return;
+  const BandScale& scale = state_.scale();
+  Complain(box, box == from_ ? scale.FaultOfStart(FrequencyIn(box)) : scale.FaultOfEnd(FrequencyIn(box)));
+}
+
+bool NyquistWindow::Complain(QLineEdit* box, const std::optional<QString>& fault) {
+  if (!fault) return false;
+  const QScopedValueRollback complaining(complaining_, true);
+  QMessageBox::warning(this, info().title, *fault);
+  box->setFocus();
+  return true;
+}
+
+}  // namespace qelora::crossspec

@@ -1,0 +1,282 @@
+#include <QApplication>
+#include <QCheckBox>
+#include <QFile>
+#include <QMessageBox>
+#include <QTemporaryDir>
+#include <QTest>
+#include <cmath>
+#include <numbers>
+
+#include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/crossspec/main_dialog.h"
+#include "dsp/statistics.h"
+#include "platform/files.h"
+#include "platform/numbers.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::crossspec {
+namespace {
+
+using analysis::CrossPoint;
+using analysis::WindowKind;
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(crossspec, .settings_file = "crossspec01.cfg", .block_size = 54'464, .copy_data_code = 3,
+                           .family = frame::Family::kOlder, .probe = {332, 4});
+
+constexpr int kToneLine = 80;
+constexpr double kMillivolt = 0.001;
+
+/// Channel 1 is half of channel 0, 60° behind. Channel 3 is the noise of channel 2 and as much of its own.
+class Crossspec : public testing::Test {
+  Rig rig_{RigModule{.bits = 32,
+                     .inputs = {Sine(1000, kMillivolt), Sine(1000, kMillivolt / 2, -60), Noise(0.01, 1),
+                                Sum({Noise(0.01, 1), Noise(0.01, 2)})},
+                     .more_keys = R"("range": 0.1)"}};
+};
+
+/// The program on the pair of tones, with its cursor on their line.
+class Analyser : public RunningDialog<MainDialog> {
+ public:
+  Analyser() {
+    Edit([](Settings& s) {
+      s.channels = {0, 1};
+      s.averaging_s = 0.2f;
+    });
+    Chart().SetPx(kToneLine);
+  }
+
+  glchart::CGlchartCtrl& Chart() { return Control<glchart::CGlchartCtrl>(*this, "chart"); }
+  QString Pair() { return channels()[settings().channels[0]].name + "-" + channels()[settings().channels[1]].name; }
+
+  void ChangeParameters(const std::function<void(QWidget&)>& change) {
+    ASSERT_TRUE(InModalDialog([this] { QTest::keyClick(this, Qt::Key_Escape); },
+                              [&](QWidget& dialog) {
+                                change(dialog);
+                                Click(Control(dialog, "apply"));
+                              }));
+  }
+
+  /// Lets the channels advance.
+  void WaitSeconds(double seconds) {
+    const double end_s = port().CurrentTime(0) + seconds;
+    ASSERT_TRUE(WaitFor([&] { return port().CurrentTime(0) > end_s; }));
+  }
+};
+
+/// The newest value that a graph or a spectrogram has for the tones' line.
+double ToneValue(const QWidget& window) {
+  QWidget& view = Control(window, "view");
+  if (const auto* history = qobject_cast<activex::SpectrogramView*>(&view)) {
+    return history->Cell(kToneLine, history->Rows() - 1);
+  }
+  const QTemporaryDir folder;
+  dynamic_cast<glchart::CGlchartCtrl&>(view).SaveGLDataToFile(folder.filePath("graph.dtu"));
+  const QStringList lines = platform::ReadTextLines(folder.filePath("graph.dtu")).value();
+  for (const QString& line : lines) {
+    const std::vector<double> row = platform::LeadingNumbers(line);
+    if (row.size() >= 2 && row[0] == 1000) return row[1];
+  }
+  return NAN;
+}
+
+TEST_F(Crossspec, ReadsATonePairAtTheCursorAndSavesIt) {
+  Analyser analyser;
+  EXPECT_EQ(analyser.windowTitle(), "Взаимный узкополосный спектр - " + analyser.Pair());
+  for (const QString text : {"R=0.125", "I=0.217", "F=60.00", "Kg=1.0000", "A1=0.5", "A2=0.125", "Hr=0.25", "Hi=0.433",
+                             "Hm=0.5", "Km=0.125"}) {
+    ASSERT_TRUE(WaitForText(Control(analyser, text.section('=', 0, 0)), text));
+  }
+
+  analyser.ChangeParameters([](QWidget& dialog) { Control<QLineEdit>(dialog, "comment").setText("100%d"); });
+  const QString path = ChooseFile([&] { Click(Control(analyser, "record")); });
+  EXPECT_TRUE(path.contains("/crossspec_") && path.endsWith(".dtu")) << path.toStdString();
+  const QStringList lines = platform::ReadTextLines(path).value();
+  ASSERT_EQ(lines.size(), 8 + 1000);
+  EXPECT_EQ(lines.mid(0, 4), (QStringList{"Взаимный узкополосный спектр",
+                                          analyser.channels()[0].name + "  " + analyser.channels()[1].name, "100%d",
+                                          "Частотный диапазон - от 0.00Гц до 12500.00Гц"}));
+  EXPECT_EQ(lines[7], QString("Гц\t%1*%1\t%1*%1\t%1*%1\tград\t%1^2\t%1^2").arg(analyser.channels()[0].unit));
+  EXPECT_TRUE(lines.back().startsWith("12487.500000\t") && lines.back().endsWith('\t'));
+
+  const std::vector<double> row = platform::LeadingNumbers(lines[8 + kToneLine]);
+  const std::vector<double> expected{1000, 0.25, 0.125, 0.21651, 60, 0.5, 0.125, 1, 0.5, 0.25, 0.43301, 0.125};
+  ASSERT_EQ(row.size(), expected.size());
+  for (std::size_t i = 0; i < row.size(); ++i) EXPECT_NEAR(row[i] / expected[i], 1, 1e-4) << "column " << i;
+
+  analyser.ChangeParameters([](QWidget& dialog) { Choose(Control<QComboBox>(dialog, "integration"), 1); });
+  EXPECT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[kToneLine].s11 - 1.974e7) < 0.001e7; }));
+}
+
+TEST_F(Crossspec, EqualNoiseOfItsOwnLowersTheCoherenceToTheRootOfAHalf) {
+  Analyser analyser;
+  analyser.Edit([](Settings& s) {
+    s.channels = {2, 3};
+    s.averaging_s = 2;
+  });
+  ASSERT_TRUE(WaitFor([&] { return analyser.spectrum()[kToneLine].s11 > 0; }));
+  EXPECT_NEAR(dsp::Mean(analyser.spectrum().Curve(&CrossPoint::Coherence)), 0.71, 0.02);
+}
+
+TEST_F(Crossspec, NothingIsMeasuredBetweenStopAndStart) {
+  Analyser analyser;
+  Click(Control(analyser, "stop"));
+  analyser.Edit([](Settings& s) { s.channels = {1, 0}; });
+  analyser.WaitSeconds(0.5);
+  EXPECT_EQ(TextOf(Control(analyser, "A1")), "A1=0");
+  Click(Control(analyser, "start"));
+  EXPECT_FALSE(Control<QPushButton>(analyser, "stop").isChecked());
+  EXPECT_TRUE(WaitForText(Control(analyser, "F"), "F=-60.00"));
+}
+
+TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {
+  constexpr int kSlowHz = 12'500;
+  Publisher slow("slow", kSlowHz);
+  Analyser analyser;
+  ASSERT_TRUE(WaitFor([&] { return analyser.channels().Names().contains("slow"); }));
+  analyser.Edit([&](Settings& s) {
+    s.channels[1] = static_cast<int>(analyser.channels().Names().indexOf("slow"));
+    s.averaging = analysis::Averaging::kExponential;
+  });
+
+  // A tenth of a second at a time, in step with the module; every tenth piece is missing.
+  std::vector<float> piece(kSlowHz / 10);
+  for (std::size_t i = 0; i < piece.size(); ++i) piece[i] = std::sin(2 * std::numbers::pi * 1000 * i / kSlowHz);
+  int pieces = 0;
+  const auto publish = [&] {
+    for (; pieces < 10 * analyser.port().CurrentTime(0); ++pieces) {
+      pieces % 10 == 5 ? slow.Skip(std::ssize(piece)) : void(slow.Append(piece));
+    }
+  };
+  publish();
+  const int enough = pieces + 12;
+  // Straight lines between the slow samples take 2 % off the tone.
+  EXPECT_TRUE(WaitFor([&] {
+    publish();
+    return pieces > enough && std::abs(analyser.spectrum()[kToneLine].ResponseModulus() - 0.98) < 0.01;
+  }));
+}
+
+TEST_F(Crossspec, AllFifteenWindowsShowTheirQuantityAndReportToThePanel) {
+  Analyser analyser;
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  analyser.ChangeParameters([](QWidget& dialog) {
+    for (QCheckBox* box : dialog.findChildren<QCheckBox*>()) Click(*box);
+  });
+  ASSERT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW, 15));
+
+  const struct {
+    std::vector<int> kinds;
+    QString name;
+    double value;
+  } quantities[] = {
+      {{1, 6, 10}, "Действительная часть", 0.125},
+      {{2, 7, 11}, "Мнимая часть", 0.21651},
+      {{3}, "Фаза", 60},
+      {{4, 8, 12}, "Коэффициент когерентности", 1},
+      {{15}, "Переходная характеристика", 0.5},
+      {{5, 9}, "Модуль взаимного спектра", 0.25},
+  };
+  for (const auto& quantity : quantities) {
+    for (const int kind : quantity.kinds) {
+      const QWidget* window = analyser.windows().Find(WindowKind{kind});
+      ASSERT_TRUE(window && window->isVisible()) << kind;
+      EXPECT_EQ(window->windowTitle(), "Взаимный узкополосный спектр - " + quantity.name + "-" + analyser.Pair());
+      ASSERT_TRUE(WaitFor([&] { return std::abs(ToneValue(*window) - quantity.value) < 0.002; })) << kind;
+    }
+  }
+
+  const QWidget& coherence = *analyser.windows().Find(WindowKind::kCoherenceGraph);
+  Click(Control(coherence, "own_noise"));
+  EXPECT_TRUE(WaitFor([&] { return ToneValue(coherence) < 0.05; }));
+
+  Click(Control(*analyser.windows().Find(WindowKind::kNyquist3D), "exit"));
+  const WindowFlags open = panel.Get<Settings>().open;
+  EXPECT_TRUE(open.nyquist && !open.nyquist_3d);
+}
+
+TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
+  Analyser analyser;
+  analyser.Edit([](Settings& s) { s.open.nyquist = s.open.nyquist_3d = 1; });
+  QWidget& flat = *analyser.windows().Find(WindowKind::kNyquist);
+  QWidget& spatial = *analyser.windows().Find(WindowKind::kNyquist3D);
+  EXPECT_EQ(spatial.windowTitle(), "Взаимный узкополосный спектр - Диаграмма Найквиста 3D-" + analyser.Pair());
+  EXPECT_EQ(TextOf(Control(flat, "to")), "12500.00");
+
+  Type(Control(flat, "from"), "900,0");
+  Type(Control(flat, "to"), "1100");
+  for (QWidget* window : {&flat, &spatial}) {
+    const auto& plotter = Control<xychart::CXychartCtrl>(*window, "view");
+    ASSERT_EQ(plotter.NumPoints(), 16);
+    EXPECT_EQ(plotter.MathLZ(), 900);
+    constexpr int kTonePlace = 8;  // Place 0 holds the band's last line, at 1100 Hz.
+    const xychart::Points& points = plotter.model().points;
+    EXPECT_TRUE(WaitFor([&] { return std::abs(points[xychart::kX][kTonePlace] - 0.125) < 1e-4; }));
+    EXPECT_NEAR(points[xychart::kY][kTonePlace], 0.21651, 1e-4);
+  }
+  EXPECT_EQ(analyser.CollectedSettings().nyquist_first_line, 73);
+
+  Control<QLineEdit>(flat, "to").setText("800");
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(flat, "apply")); },
+                            [](QWidget& box) {
+                              EXPECT_EQ(static_cast<QMessageBox&>(box).text(),
+                                        "Конечная частота не может быть меньше начальной!");
+                            }));
+  const auto& plotter = Control<xychart::CXychartCtrl>(flat, "view");
+  EXPECT_EQ(plotter.NumPoints(), 16);
+
+  // Another range brings the whole band back, on the frequency axis and not on the real one.
+  const float real_span = plotter.MathDX();
+  analyser.Edit([](Settings& s) { s.decade = 1; });
+  EXPECT_EQ(plotter.NumPoints(), 1000);
+  EXPECT_EQ(plotter.MathDZ(), 1250);
+  EXPECT_EQ(plotter.MathDX(), real_span);
+}
+
+TEST_F(Crossspec, TheSettingsFileKeepsTheZoomButReopensNoWindow) {
+  const Client keeps_the_server;
+  {
+    Analyser first;
+    first.Edit([](Settings& s) { s.open.phase_graph = 1; });
+    first.Chart().SetMathdx(2000);
+  }
+  RunningDialog<MainDialog> second;
+  EXPECT_EQ(second.settings().channels, (std::array{0, 1}));
+  EXPECT_FALSE(second.windows().Find(WindowKind::kPhaseGraph));
+  EXPECT_TRUE(WaitFor([&] { return Control<glchart::CGlchartCtrl>(second, "chart").Mathdx() == 2000; }));
+}
+
+TEST_F(Crossspec, AUnitHostSetsParametersAndGetsSpectraAndFiles) {
+  HostedProgram program("crossspec");
+  program.SetParam(1, 1);
+  program.SetParam(3, 0.1);
+  program.SetParam(8, 1000);
+  program.SetParam(9);
+  EXPECT_EQ(program.NextResult(), std::vector<float>{500});
+
+  constexpr int kLine = 40;
+  program.SetParam(11);
+  EXPECT_TRUE(program.WaitForValue(0.25, 1e-4, 0, kLine));
+  for (int graph = 14; graph <= 18; ++graph) program.SetParam(graph, 1);
+  program.SetParam(12);
+  const double expected[] = {1000, 0.25, 0.125, 0.21651, 60, 1, 0.5};
+  for (int kind = 0; kind < std::ssize(expected); ++kind) {
+    EXPECT_TRUE(program.WaitForValue(expected[kind], expected[kind] * 1e-4, kind, kLine)) << kind;
+  }
+
+  const QTemporaryDir folder;
+  program.SetText(19, "/no/such/folder/result.dtu");  // goes to the journal, and holds nothing up
+  program.SetText(19, folder.filePath("result.dtu"));
+  ASSERT_TRUE(WaitFor([&] { return QFile::exists(folder.filePath("result.dtu")); }));
+  EXPECT_EQ(platform::ReadTextLines(folder.filePath("result.dtu"))->size(), 8 + 500);
+}
+
+}  // namespace
+}  // namespace qelora::crossspec

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+#include "analysis/crossspec/engine.h"
+#include "analysis/crossspec/settings.h"
+#include "frame/block_reader.h"
+#include "frame/result_queue.h"
+
+namespace qelora::crossspec {
+
+/// Runs the engine on a block of both channels for every tenth of a second, on the reader's thread. Its methods are for
+/// the window's thread, and there the receiver gets every completed average.
+class Worker {
+ public:
+  using Receiver = std::function<void(const analysis::CrossSpectrum&)>;
+
+  Worker(frame::CThreadDataport& reader, Receiver receiver);
+
+  /// Takes valid settings. What they leave as it was goes on undisturbed. True when the spectra are from now on of
+  /// other channels, lines or units, so that the earlier ones no longer fit their labels.
+  bool Configure(const Settings& settings, const frame::ChannelList& channels);
+  /// Reads from the last whole second of the channels on.
+  void SyncTime() { reader_.SyncTime(); }
+  /// Begins a new average with the block that ends at this time.
+  void JumpTo(double end_s);
+  void RestartAverage();
+
+  /// While it is off, blocks are read and dropped.
+  void SetProcessing(bool on) { processing_ = on; }
+
+  /// The seconds from one result to the next. Only after `Configure`.
+  double PeriodSeconds() { return engine_->averager().PeriodSeconds(); }
+
+ private:
+  /// What is read.
+  struct Source {
+    std::array<std::int32_t, 2> channel_ids = {};
+    float full_rate_hz = 0;
+    int decade = 0;
+    int block_length = 0;
+
+    bool operator==(const Source&) const = default;
+  };
+
+  void StartReader(const Settings& settings);
+  void OnBlock(const frame::Block& block);
+
+  frame::CThreadDataport& reader_;
+  frame::ResultQueue<analysis::CrossSpectrum> results_;
+  Source source_;
+  frame::BlockShape shape_;
+  float averaging_s_ = 0;
+  std::optional<Engine> engine_;
+  std::atomic<bool> processing_ = true;
+};
+
+}  // namespace qelora::crossspec
