@@ -23,6 +23,7 @@ using Hold = frame::CCustomQelThread::Hold;
 
 constexpr QSize kFirstSize{860, 460};
 constexpr QSize kSmallestSize{200, 160};
+constexpr QSize kSmallestChart{80, 80};
 constexpr std::chrono::milliseconds kInputLevelPeriod{100};
 
 constexpr std::pair<WindowKind, std::int32_t Settings::*> kChildWindows[] = {
@@ -41,6 +42,7 @@ void ShowFromItsStart(QLineEdit& readout, const QString& text) {
 
 MainDialog::MainDialog() : Instrument(kProgram) {
   chart_->setObjectName("chart");
+  chart_->setMinimumSize(kSmallestChart);
   auto* row = new QHBoxLayout(this);
   row->setContentsMargins({});
   row->setSpacing(0);

@@ -36,6 +36,10 @@ Results Worker::Process(std::span<const float> block, Wanted wanted) {
   return results;
 }
 
+void Worker::RestartAverage() {
+  if (measurement_.spectrum.averaging == analysis::Averaging::kLinear) spectrum_.Restart();
+}
+
 void Worker::RestartHolding(const analysis::HoldPlan& holding) {
   holder_ = analysis::CurveHolder(holding, measurement_.spectrum.Lines(), measurement_.AverageScale());
 }

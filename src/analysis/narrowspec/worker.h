@@ -41,7 +41,8 @@ class Worker {
   /// A block with a NaN or an infinity is passed over.
   Results Process(std::span<const float> block, Wanted wanted = {});
 
-  void RestartAverage() { spectrum_.Restart(); }
+  /// Drops a linear average that is under way. An exponential one goes on: begun anew, it would dip.
+  void RestartAverage();
   /// Drops the maximum and the average curve and collects them anew.
   void RestartHolding(const analysis::HoldPlan& holding);
   analysis::HeldCurves HeldCurves() const { return holder_.Curves(); }

@@ -140,6 +140,18 @@ TEST(Worker, ABadBlockLeavesNoTrace) {
   EXPECT_NEAR(Settle(worker, Tone(1000), 10).levels.at(80), 60, 0.005);
 }
 
+TEST(Worker, ARestartNeitherMixesLinearAveragesNorDipsAnExponentialOne) {
+  Worker linear = MakeWorker({});
+  Settle(linear, Tone(5000), 50);
+  linear.RestartAverage();
+  EXPECT_NEAR(Settle(linear, Tone(1000)).levels.at(80), 60, 0.005);
+
+  Worker exponential = MakeWorker({.averaging = Averaging::kExponential});
+  Settle(exponential, Tone(1000), 500);
+  exponential.RestartAverage();
+  EXPECT_NEAR(Settle(exponential, Tone(1000), 10).levels.at(80), 60, 0.005);
+}
+
 TEST(Worker, GivesEveryRowButOnlyTenSnapshotsASecond) {
   Worker worker = MakeWorker({.averaging = Averaging::kExponential});
   const std::vector<float> block = Tone(1000);
