@@ -47,6 +47,8 @@ void LayOutSideColumn(QWidget& column, std::initializer_list<QWidget*> controls)
 void LayOutAnalyser(QWidget& window, QWidget* chart, QWidget* side) {
   constexpr QSize kFirstSize{860, 460};
   constexpr QSize kSmallestSize{200, 160};
+  constexpr QSize kSmallestChart{80, 80};
+  chart->setMinimumSize(kSmallestChart);
   auto* row = new QHBoxLayout(&window);
   row->setContentsMargins({});
   row->setSpacing(0);

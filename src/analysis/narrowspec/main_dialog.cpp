@@ -1,9 +1,9 @@
 #include "analysis/narrowspec/main_dialog.h"
 
-#include <QHBoxLayout>
 #include <QMouseEvent>
 #include <utility>
 
+#include "analysis/common/side_column.h"
 #include "analysis/narrowspec/file_reading.h"
 #include "analysis/narrowspec/parameters_dialog.h"
 #include "analysis/narrowspec/readouts.h"
@@ -16,14 +16,12 @@ namespace qelora::narrowspec {
 namespace {
 
 using analysis::Quantity;
+using analysis::ShowFromItsStart;
 using analysis::WindowKind;
 using frame::SettingsSource;
 using platform::ReadField;
 using Hold = frame::CCustomQelThread::Hold;
 
-constexpr QSize kFirstSize{860, 460};
-constexpr QSize kSmallestSize{200, 160};
-constexpr QSize kSmallestChart{80, 80};
 constexpr std::chrono::milliseconds kInputLevelPeriod{100};
 
 constexpr std::pair<WindowKind, std::int32_t Settings::*> kChildWindows[] = {
@@ -33,24 +31,10 @@ constexpr std::pair<WindowKind, std::int32_t Settings::*> kChildWindows[] = {
     {WindowKind::kPassThrough, &Settings::pass_through},
 };
 
-void ShowFromItsStart(QLineEdit& readout, const QString& text) {
-  readout.setText(text);
-  readout.setCursorPosition(0);
-}
-
 }  // namespace
 
 MainDialog::MainDialog() : Instrument(kProgram) {
-  chart_->setObjectName("chart");
-  chart_->setMinimumSize(kSmallestChart);
-  auto* row = new QHBoxLayout(this);
-  row->setContentsMargins({});
-  row->setSpacing(0);
-  row->addWidget(chart_, 1);
-  row->addWidget(side_);
-  setMinimumSize(kSmallestSize);
-  resize(kFirstSize);
-
+  analysis::LayOutAnalyser(*this, chart_, side_);
   connect(side_->parameters, &QPushButton::clicked, this, &MainDialog::OpenParameters);
   connect(side_->start_stop, &QPushButton::clicked, this, [this] { running_ ? Stop() : Start(); });
   connect(side_->save, &QPushButton::clicked, this, &MainDialog::AskAndSave);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "analysis/common/side_column.h"
 #include "dsp/statistics.h"
 #include "platform/numbers.h"
 
@@ -17,13 +18,6 @@ const RepresentationTexts& TextsOf(const Measurement& measurement) {
   static constexpr RepresentationTexts kTexts[] = {
       {"(СП) ", "/Гц^1/2"}, {"(СПМ) ", "^2/Гц"}, {"(СКЗ) ", ""}, {"(пик) ", ""}};
   return kTexts[static_cast<int>(measurement.spectrum.representation)];
-}
-
-QString WithoutTrailingZeros(double value) {
-  QString text = platform::FormatNumber(u"%f", value);
-  while (text.endsWith('0')) text.chop(1);
-  if (text.endsWith('.')) text.chop(1);
-  return text;
 }
 
 }  // namespace
@@ -52,7 +46,7 @@ QString LevelFormat(const Measurement& measurement, float max_level) {
 
 PeakTexts DescribePeak(const Measurement& measurement, std::span<const float> levels) {
   const dsp::Extremum peak = dsp::Maximum(levels);
-  return {.frequency = WithoutTrailingZeros(peak.index * measurement.spectrum.LineStepHz()) + " Гц",
+  return {.frequency = analysis::PeakFrequencyText(peak.index * measurement.spectrum.LineStepHz()),
           .level = platform::FormatNumber(u"%f ", peak.value) +
                    (measurement.InDecibels() ? " дБ" : LinearUnit(measurement))};
 }
