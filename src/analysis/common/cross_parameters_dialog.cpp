@@ -20,6 +20,8 @@ CrossParametersDialog::CrossParametersDialog(const QString& title, frame::Channe
   setWindowTitle(title);
   rate_label_->setObjectName("rate");
 
+  form_->setSpacing(fontMetrics().height() / 2);
+
   auto* grid = new QGridLayout(this);
   grid->setSizeConstraint(QLayout::SetFixedSize);
   grid->setHorizontalSpacing(fontMetrics().height());

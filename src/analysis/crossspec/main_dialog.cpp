@@ -1,11 +1,11 @@
 #include "analysis/crossspec/main_dialog.h"
 
-#include <QBoxLayout>
 #include <QMouseEvent>
-#include <algorithm>
 
 #include "analysis/common/cross_table.h"
+#include "analysis/common/side_column.h"
 #include "analysis/crossspec/parameters_dialog.h"
+#include "frame/about_box.h"
 #include "frame/result_file.h"
 
 namespace qelora::crossspec {
@@ -14,14 +14,13 @@ namespace {
 using analysis::CrossPoint;
 using frame::SettingsSource;
 
-constexpr QSize kFirstSize{780, 460};
 constexpr std::chrono::milliseconds kLevelPeriod{100};
 
 }  // namespace
 
 MainDialog::MainDialog() : Instrument(kProgram) {
   BuildControls();
-  resize(kFirstSize);
+  frame::AddAboutBox(*this, "О программе", kProgram.title + QString("\ncrossspec, версия 1.0"));
 
   // The read-outs follow the cursor also between two averages, and after "Стоп".
   connect(chart_, &SpectrumChart::MouseUp, this, &MainDialog::ShowReadouts);
@@ -31,28 +30,20 @@ MainDialog::MainDialog() : Instrument(kProgram) {
 }
 
 void MainDialog::BuildControls() {
-  auto* column = new QVBoxLayout;
-  const auto add_button = [&](const char* name, const QString& text, auto action) {
-    auto* button = new QPushButton(text);
-    button->setObjectName(name);
+  const auto new_button = [this](const char* name, const QString& text, auto action) {
+    QPushButton* button = analysis::Named(new QPushButton(text), name);
     connect(button, &QPushButton::clicked, this, action);
-    column->addWidget(button);
     return button;
   };
-  add_button("parameters", "Параметры", &MainDialog::OpenParameters);
-  add_button("start", "Старт", [this] { SetRunning(true); });
-  stop_ = add_button("stop", "Стоп", [this] { SetRunning(false); });
+  QPushButton* parameters = new_button("parameters", "Параметры", &MainDialog::OpenParameters);
+  QPushButton* start = new_button("start", "Старт", [this] { SetRunning(true); });
+  stop_ = new_button("stop", "Стоп", [this] { SetRunning(false); });
   stop_->setCheckable(true);
-  add_button("record", "Запись", &MainDialog::OnRecord);
-  column->addWidget(readouts_);
-  for (activex::CLevelbarCtrl* level : levels_) column->addWidget(level);
-  column->addStretch();
+  QPushButton* record = new_button("record", "Запись", &MainDialog::OnRecord);
 
-  auto* row = new QHBoxLayout(this);
-  row->setContentsMargins(0, 2, 2, 0);
-  row->setSpacing(2);
-  row->addWidget(chart_, 1);
-  row->addLayout(column);
+  auto* side = new QWidget;
+  analysis::LayOutSideColumn(*side, {parameters, start, stop_, record, readouts_, levels_[0], levels_[1]});
+  analysis::LayOutAnalyser(*this, chart_, side);
 }
 
 void MainDialog::Validate(Settings& wanted) const {

@@ -121,6 +121,7 @@ QLineEdit* NyquistWindow::AddFrequencyBox(const QString& name, const QString& la
   box->setObjectName(name);
   box->setMaxLength(kLongestText);
   box->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+  box->setMinimumWidth(fontMetrics().horizontalAdvance(" 500000.00 "));
   box->installEventFilter(this);
   connect(box, &QLineEdit::textChanged, box, [box](const QString& text) {
     if (const QString kept = KeepDecimalNumber(text); kept != text) box->setText(kept);
@@ -136,14 +137,13 @@ QLineEdit* NyquistWindow::AddFrequencyBox(const QString& name, const QString& la
 }
 
 void NyquistWindow::AddSquareScaleButton() {
-  QPushButton* button = AddButton("square_scale", "Кв. масш.", [this] {
+  square_scale_ = AddButton("square_scale", "Кв. масш.", [this] {
     state_.square_scale = plotter_->SquareScale() != 1;
     plotter_->SetSquareScale(state_.square_scale);
+    square_scale_->setChecked(state_.square_scale);
   });
-  button->setCheckable(true);
-  button->setChecked(state_.square_scale);
-  // The plotter's own settings sheet can switch it too.
-  connect(button, &QPushButton::clicked, button, [this, button] { button->setChecked(state_.square_scale); });
+  square_scale_->setCheckable(true);
+  square_scale_->setChecked(state_.square_scale);
 }
 
 void NyquistWindow::ShowBand() {

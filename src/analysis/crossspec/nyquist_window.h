@@ -69,6 +69,7 @@ class NyquistWindow : public analysis::ChildWindow {
   xychart::CXychartCtrl* plotter_ = new xychart::CXychartCtrl;
   QLineEdit* from_ = nullptr;
   QLineEdit* to_ = nullptr;
+  QPushButton* square_scale_ = nullptr;
   /// The last spectrum, so that a new band shows at once.
   std::vector<float> real_;
   std::vector<float> imaginary_;

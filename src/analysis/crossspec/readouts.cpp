@@ -2,6 +2,7 @@
 
 #include <QVBoxLayout>
 
+#include "analysis/common/side_column.h"
 #include "platform/numbers.h"
 
 namespace qelora::crossspec {
@@ -28,8 +29,6 @@ constexpr Readout kReadouts[] = {
     {u"Km=%.3g", "Когерентная мощность", [](Point p) { return p.CoherentPower(); }},
 };
 
-constexpr char kWidestText[] = "Km=-8.88e+088 ";
-
 }  // namespace
 
 Readouts::Readouts() {
@@ -37,13 +36,8 @@ Readouts::Readouts() {
   column->setContentsMargins({});
   column->setSpacing(1);
   for (const Readout& readout : kReadouts) {
-    auto* box = new QLineEdit;
-    box->setObjectName(readout.format.toString().section('=', 0, 0));
-    box->setToolTip(readout.hint);
-    box->setReadOnly(true);
-    box->setFocusPolicy(Qt::ClickFocus);
-    box->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
-    box->setMinimumWidth(fontMetrics().horizontalAdvance(kWidestText) + fontMetrics().averageCharWidth());
+    const QByteArray name = readout.format.toLatin1().split('=').front();
+    QLineEdit* box = analysis::Named(analysis::NewReadout(), name, readout.hint);
     column->addWidget(box);
     boxes_.push_back(box);
   }
@@ -52,7 +46,7 @@ Readouts::Readouts() {
 void Readouts::Show(const analysis::CrossPoint& point) {
   for (std::size_t i = 0; i < boxes_.size(); ++i) {
     const QString text = platform::FormatNumber(kReadouts[i].format, kReadouts[i].value(point));
-    if (text != boxes_[i]->text()) boxes_[i]->setText(text);
+    if (text != boxes_[i]->text()) analysis::ShowFromItsStart(*boxes_[i], text);
   }
 }
 

@@ -14,7 +14,6 @@ constexpr double kLevelHeadroom = 1.2;
 }  // namespace
 
 SpectrumChart::SpectrumChart() {
-  setObjectName("chart");
   SetNarrowspec(1);
   SetNumber(1);
   SetInd(0);
