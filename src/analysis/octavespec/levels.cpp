@@ -1,0 +1,80 @@
+#include "analysis/octavespec/levels.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "dsp/arithmetic.h"
+#include "dsp/statistics.h"
+
+namespace qelora::octavespec {
+namespace {
+
+/// In norm and correction files the lowest band stands for 0 Hz.
+std::vector<double> FileFrequencies(std::span<const double> frequencies_hz) {
+  std::vector<double> in_file_hz(frequencies_hz.begin(), frequencies_hz.end());
+  in_file_hz.front() = 0;
+  return in_file_hz;
+}
+
+}  // namespace
+
+Levels::Levels(LevelPlan plan)
+    : plan_(std::move(plan)),
+      curve_weights_db_(
+          WeightingDecibels(plan_.weights_curves ? plan_.weighting : Weighting::kLinear, plan_.frequencies_hz)),
+      power_weights_(WeightingDecibels(OfWeightedLevel(plan_.weighting), plan_.frequencies_hz)) {
+  for (float& weight : power_weights_) weight = std::pow(10.0f, weight / 10);
+}
+
+analysis::HeldCurves Levels::RestartHolding(const analysis::HoldPlan& holding) {
+  holder_ = analysis::CurveHolder(holding, plan_.frequencies_hz.size(), plan_.scale);
+  return holder_.Curves();
+}
+
+Result Levels::Make(std::span<const float> powers) {
+  corrected_.assign(powers.begin(), powers.end());
+  dsp::Multiply(corrected_, plan_.correction);
+
+  Result result{.levels = std::vector<float>(powers.size()),
+                .total_db = Decibels(dsp::Sum(corrected_)),
+                .weighted_db = Decibels(dsp::DotProduct(corrected_, power_weights_))};
+  plan_.scale.ToLevels(corrected_, result.levels);
+  ApplyFloorAndWeighting(result.levels);
+
+  holder_.AddToAverage(corrected_);
+  holder_.HoldExtremes(result.levels);
+  result.held = holder_.Curves();
+  ApplyFloorAndWeighting(result.held.average);
+  return result;
+}
+
+void Levels::ApplyFloorAndWeighting(std::span<float> levels) const {
+  if (plan_.floor) dsp::ClampBelow(levels, *plan_.floor);
+  dsp::Add(levels, curve_weights_db_);
+}
+
+float Levels::Decibels(double power) const {
+  float level[] = {static_cast<float>(power)};
+  analysis::LevelScale{.y_scale = analysis::YScale::kDecibel, .reference = plan_.scale.reference}.ToLevels(level,
+                                                                                                           level);
+  return level[0];
+}
+
+std::vector<float> CorrectionOfBands(const analysis::Correction& correction, std::span<const double> frequencies_hz) {
+  return correction.PowerFactors(FileFrequencies(frequencies_hz), analysis::Correction::Straight::kDecibels);
+}
+
+std::vector<float> NormOfBands(const analysis::FrequencyCurve& norm, std::span<const double> frequencies_hz) {
+  constexpr double kTolerance = 0.01;
+  std::vector<double> places_hz = FileFrequencies(frequencies_hz);
+  for (double& place_hz : places_hz) {
+    const auto own = std::ranges::find_if(norm, [&](const analysis::CurvePoint& point) {
+      return std::abs(point.frequency_hz - place_hz) < kTolerance * place_hz;
+    });
+    if (own != norm.end()) place_hz = own->frequency_hz;
+  }
+  return analysis::SampleCurve(norm, places_hz, analysis::FrequencyAxis::kLogarithmic);
+}
+
+}  // namespace qelora::octavespec

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "analysis/common/curve_holder.h"
+#include "analysis/common/frequency_curve.h"
+#include "analysis/octavespec/weighting.h"
+
+namespace qelora::octavespec {
+
+/// How band powers become the levels that are shown.
+struct LevelPlan {
+  std::vector<double> frequencies_hz = {};
+  /// One factor for the power of each band.
+  std::vector<float> correction = {};
+  analysis::LevelScale scale = {};
+  /// Lower levels are raised to it, before the weighting.
+  std::optional<float> floor = {};
+  Weighting weighting = Weighting::kLinear;
+  /// Whether the curves are weighted too, and not only the weighted level. They are then in decibels.
+  bool weights_curves = false;
+
+  bool operator==(const LevelPlan&) const = default;
+};
+
+/// One completed average: what the window shows, saves and hands to a unit host.
+struct Result {
+  std::vector<float> levels = {};
+  analysis::HeldCurves held = {};
+  /// Of all bands together, without and with the weighting.
+  float total_db = 0;
+  float weighted_db = 0;
+};
+
+/// Makes results of averaged powers, and collects the maximum, minimum and average curve of them.
+class Levels {
+ public:
+  Levels() = default;
+  explicit Levels(LevelPlan plan);
+
+  /// Drops the collected curves and begins a new interval. Returns the blank curves.
+  analysis::HeldCurves RestartHolding(const analysis::HoldPlan& holding);
+  /// For every step of signal, before `Make`.
+  void CountStep(double step_s) { holder_.CountBlock(step_s); }
+  Result Make(std::span<const float> powers);
+
+  const LevelPlan& plan() const { return plan_; }
+
+ private:
+  void ApplyFloorAndWeighting(std::span<float> levels) const;
+  float Decibels(double power) const;
+
+  LevelPlan plan_;
+  std::vector<float> curve_weights_db_;
+  /// Of the weighted level.
+  std::vector<float> power_weights_;
+  std::vector<float> corrected_;
+  analysis::CurveHolder holder_;
+};
+
+/// The factors of `LevelPlan::correction`.
+std::vector<float> CorrectionOfBands(const analysis::Correction& correction, std::span<const double> frequencies_hz);
+
+/// A norm's level in each band. It is straight between its points on the logarithmic axis; a point within 1 % of a band
+/// is that band's.
+std::vector<float> NormOfBands(const analysis::FrequencyCurve& norm, std::span<const double> frequencies_hz);
+
+}  // namespace qelora::octavespec

@@ -1,0 +1,269 @@
+#include "analysis/octavespec/main_dialog.h"
+
+#include <QMouseEvent>
+#include <cmath>
+#include <utility>
+
+#include "analysis/common/side_column.h"
+#include "analysis/octavespec/parameters_dialog.h"
+#include "analysis/octavespec/plans.h"
+#include "analysis/octavespec/result_file.h"
+#include "dsp/statistics.h"
+#include "frame/result_file.h"
+#include "platform/numbers.h"
+#include "platform/text.h"
+
+namespace qelora::octavespec {
+namespace {
+
+using analysis::WindowKind;
+using frame::SettingsSource;
+using Hold = frame::CCustomQelThread::Hold;
+using namespace std::chrono_literals;
+
+}  // namespace
+
+COctavespecDlg::COctavespecDlg() : Instrument(kProgram) {
+  analysis::LayOutAnalyser(*this, chart_, side_);
+
+  connect(side_->parameters, &QPushButton::clicked, this, [this] {
+    if (EditParameters()) RestartHolding();
+  });
+  connect(side_->start, &QPushButton::clicked, this, &COctavespecDlg::Start);
+  connect(side_->stop, &QPushButton::clicked, this, &COctavespecDlg::Stop);
+  connect(side_->save, &QPushButton::clicked, this, [this] {
+    if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kProgram.name})) Save(*path);
+  });
+  connect(chart_, &SpectrumChart::MouseUp, this, &COctavespecDlg::RenewIntegralScale);
+
+  input_level_timer_.callOnTimeout([this] { side_->input_level->SetLevel(port().CurLevel(settings().channel)); });
+  input_level_timer_.start(100ms);
+  repeat_timer_.callOnTimeout(this, &COctavespecDlg::AnswerHost);
+  repeat_timer_.setInterval(500ms);
+}
+
+// Settings ------------------------------------------------------------------------------------------------------------
+
+void COctavespecDlg::CollectSettings(Settings& settings) {
+  chart_->InWindPtr(settings.graph);
+  settings.spectrogram = windows_.IsOpen(WindowKind::kSpectrogram);
+  settings.spectrogram_3d = windows_.IsOpen(WindowKind::kSpectrogram3D);
+  settings.pass_through = windows_.IsOpen(WindowKind::kPassThrough);
+  if (!spectrum_) return;  // The windows have not had the stored preferences.
+  const analysis::WindowPreferences& chosen = windows_.preferences();
+  settings.spectrogram_interval_s = static_cast<float>(chosen.interval_s);
+  settings.spectrogram_3d_interval_s = static_cast<float>(chosen.interval_3d_s);
+  settings.colour_view = chosen.colour_view;
+  settings.frequency_section = chosen.frequency_section;
+  settings.time_section = chosen.time_section;
+  settings.pass_through_length = chosen.pass_through_length;
+}
+
+void COctavespecDlg::OnApplyParameters(const Settings& previous, SettingsSource source) {
+  KeepFractionOfOpenSpectrogram(previous);
+  const SpectrumPlan plan = PlanSpectrum(settings(), channel());
+  const bool is_new = !spectrum_ || plan != spectrum_->plan() || settings().channel_id != previous.channel_id;
+  if (is_new && !RenewSpectrum(plan)) {
+    SetEventsEnabled(false);
+    ShowError("Error loading flt file");
+    return RequestClose();
+  }
+
+  setWindowTitle(Title() + " - " + channel().name);
+  RenewLevels(previous, is_new);
+  RenewChart(source);
+  RenewChildWindows();
+  // After a server event the channel's time may have begun anew.
+  if (running_ && (is_new || source == SettingsSource::kServer)) StartReader();
+}
+
+void COctavespecDlg::KeepFractionOfOpenSpectrogram(const Settings& previous) {
+  if (settings().fraction == previous.fraction || !windows_.HasOpenSpectrogram()) return;
+  EditWithoutApply([&](Settings& settings) { settings.fraction = previous.fraction; });
+  // The reader stands still now, and must not wait for the user.
+  QTimer::singleShot(0, this, [this] { ShowError("Нельзя менять вид анализа при включенной спектрограмме!"); });
+}
+
+bool COctavespecDlg::RenewSpectrum(const SpectrumPlan& plan) {
+  std::optional bank = analysis::BandBank::Build(plan.fraction, plan.rate_hz, analysis::BandUse::kSpectrum);
+  if (!bank) return false;
+  spectrum_.emplace(plan, std::move(*bank));
+  return true;
+}
+
+void COctavespecDlg::RenewLevels(const Settings& previous, bool is_new_spectrum) {
+  LevelPlan plan =
+      PlanLevels(settings(), channel(), *spectrum_, analysis::ReadCorrectionFile(port().AFCH(settings().channel)));
+  const bool is_new = is_new_spectrum || plan != levels_.plan();
+  if (is_new) {
+    shown_ = {.levels = std::vector<float>(Frequencies().size())};
+    levels_ = Levels(std::move(plan));
+    rows_.Clear();
+    windows_.ClearHistories();
+  }
+  if (is_new || settings().Holding() != previous.Holding()) RestartHolding();
+
+  const std::optional norm =
+      settings().norm_curve ? analysis::ReadNormFile(platform::ReadField(settings().norm_path)) : std::nullopt;
+  norm_ = norm ? NormOfBands(*norm, Frequencies()) : std::vector<float>();
+}
+
+void COctavespecDlg::RenewChart(SettingsSource source) {
+  const SpectrumPlan& plan = spectrum_->plan();
+  chart_->Formatxy(windowTitle());
+  chart_->SetBands(spectrum_->bank().ChartCoordinates(), plan.rate_hz);
+  chart_->SetLevels(analysis::BandLevelRange::Of(channel(), settings().y_scale), plan.integration);
+  chart_->SetReference(plan.unit.reference);
+  chart_->SetTextYAxis(plan.unit.text);
+  chart_->SetReadouts(settings().representation, LevelUnit());
+  if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph);
+  chart_->Show(shown_, norm_);
+  side_->SetIntegralLevels(settings().integral_levels, settings().weighting);
+  RenewIntegralScale();
+}
+
+void COctavespecDlg::RenewIntegralScale() {
+  if (settings().InDecibels()) return side_->SetIntegralScale(chart_->Mathly(), chart_->Mathdy());
+  const auto range = analysis::BandLevelRange::Of(channel(), analysis::YScale::kDecibel);
+  side_->SetIntegralScale(range.bottom, range.top - range.bottom);
+}
+
+void COctavespecDlg::RenewChildWindows() {
+  windows_.SetPreferences({.colour_view = settings().colour_view != 0,
+                           .frequency_section = settings().frequency_section != 0,
+                           .time_section = settings().time_section != 0,
+                           .interval_s = settings().spectrogram_interval_s,
+                           .interval_3d_s = settings().spectrogram_3d_interval_s,
+                           .pass_through_length = settings().pass_through_length});
+  windows_.Describe({.title = Title(),
+                     .channel = channel().name,
+                     .comment = platform::ReadField(settings().comment),
+                     .unit = LevelUnit(),
+                     .decibels = settings().InDecibels(),
+                     .rate_hz = spectrum_->plan().rate_hz,
+                     .row_step_s = spectrum_->PeriodSeconds(),
+                     .band_centres_hz = {Frequencies().begin(), Frequencies().end()},
+                     .bands_per_octave = BandsPerOctave(settings().fraction)});
+  windows_.SetOpen(WindowKind::kPassThrough, settings().pass_through);
+  windows_.SetOpen(WindowKind::kSpectrogram, settings().spectrogram);
+  windows_.SetOpen(WindowKind::kSpectrogram3D, settings().spectrogram_3d);
+}
+
+bool COctavespecDlg::EditParameters() {
+  Param dialog(CollectedSettings(), channels(), this);
+  if (dialog.exec() != Accepted) return false;
+  RequestApply(dialog.settings());
+  return true;
+}
+
+void COctavespecDlg::mousePressEvent(QMouseEvent* event) {
+  if (event->button() == Qt::RightButton) EditParameters();
+}
+
+QString COctavespecDlg::Title() const {
+  return QString("%1 (1/%2)").arg(kProgram.title).arg(BandsPerOctave(settings().fraction));
+}
+
+QString COctavespecDlg::LevelUnit() const {
+  return octavespec::LevelUnit(settings(), spectrum_->plan().unit);
+}
+
+// The server and the unit host ----------------------------------------------------------------------------------------
+
+void COctavespecDlg::OnServerStartFile(int) {
+  Start();
+  Reconfigure();
+}
+
+void COctavespecDlg::OnServerSetTime(float time_s) {
+  const Hold hold(reader());
+  spectrum_->RestartPeriod();
+  // The first average then ends where playback has jumped to.
+  reader().SetTime(time_s - settings().averaging_s);
+}
+
+void COctavespecDlg::OnUnitEvent(const unit::UnitCommand& command) {
+  using enum Command;
+  const Command code{command.code};
+  if (Settings wanted = CollectedSettings(); ChangeSettings(command, wanted)) RequestApply(wanted);
+  if (Starts(code)) Start();
+  if (code == kStop) Stop();
+  if (code == kSave) Save(command.text);
+  if (code >= kSendBandCount && code <= kSendFrequencies) host_request_ = code;
+}
+
+// Running -------------------------------------------------------------------------------------------------------------
+
+void COctavespecDlg::Start() {
+  const Hold hold(reader());
+  side_->stop->setChecked(false);
+  repeat_timer_.stop();
+  RestartHolding();
+  if (std::exchange(running_, true)) return;
+  StartReader();
+  reader().SetTime(std::round(port().CurrentTime(settings().channel)));
+}
+
+void COctavespecDlg::Stop() {
+  running_ = false;
+  side_->stop->setChecked(true);
+  reader().Pause();
+  repeat_timer_.start();
+}
+
+void COctavespecDlg::StartReader() {
+  // The reader only keeps the time: each step takes blocks of all decades.
+  const frame::ReadPlan plan{.channels = {settings().channel},
+                             .step_s = analysis::kBandStepSeconds,
+                             .length = 1,
+                             .start = frame::StartRule::kPastSecond};
+  reader().Start(plan, [this, blocks = spectrum_->bank().NewBlocks()](const frame::Block& block) mutable {
+    if (!blocks.Read(port(), block.channels.front(), block.end_s)) return;
+    levels_.CountStep(analysis::kBandStepSeconds);
+    if (!spectrum_->Add(blocks)) return;
+    Result result = levels_.Make(spectrum_->Powers());
+    if (windows_.Wants(analysis::Quantity::kLevel)) rows_.Post(result.levels);
+    results_.Post(std::move(result));
+  });
+}
+
+void COctavespecDlg::RestartHolding() {
+  const Hold hold(reader());
+  spectrum_->RestartPeriod();
+  results_.Clear();
+  shown_.held = levels_.RestartHolding(settings().Holding());
+  side_->elapsed->clear();
+}
+
+// Results -------------------------------------------------------------------------------------------------------------
+
+void COctavespecDlg::Show(const Result& result) {
+  shown_ = result;
+  chart_->Show(result, norm_);
+  side_->ShowIntegralLevels(result);
+
+  const dsp::Extremum peak = dsp::Maximum(result.levels);
+  const QString unit = settings().InDecibels() ? "дБ" : spectrum_->plan().unit.text;
+  analysis::ShowFromItsStart(*side_->peak_frequency, analysis::PeakFrequencyText(Frequencies()[peak.index]));
+  analysis::ShowFromItsStart(*side_->peak_level, platform::FormatNumber(u"%f ", peak.value) + unit);
+  if (result.held.elapsed_s >= settings().interval_s) {
+    side_->elapsed->setText(platform::FormatNumber(u"Ин=%5.1f с", result.held.elapsed_s));
+  }
+  AnswerHost();
+}
+
+void COctavespecDlg::ShowRow(const std::vector<float>& levels) {
+  windows_.Feed(analysis::Quantity::kLevel, levels);
+}
+
+void COctavespecDlg::AnswerHost() {
+  if (const std::optional answer = Answer(host_request_, Frequencies(), shown_)) {
+    unit().SendResults(answer->values, answer->kind);
+  }
+}
+
+void COctavespecDlg::Save(const QString& path) {
+  if (!WriteResultTable(path, {settings(), channel(), LevelUnit(), Frequencies(), shown_, norm_})) ShowSaveError(path);
+}
+
+}  // namespace qelora::octavespec

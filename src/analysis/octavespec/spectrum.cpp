@@ -1,0 +1,52 @@
+#include "analysis/octavespec/spectrum.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "analysis/common/level_scale.h"
+#include "dsp/arithmetic.h"
+
+namespace qelora::octavespec {
+namespace {
+
+/// A band without any signal reads -40 dB, and not minus infinity.
+float SilentPower(float reference) {
+  const float amplitude = (reference > 0 ? reference : analysis::kFallbackReference) / 100;
+  return amplitude * amplitude;
+}
+
+/// Each differentiation multiplies an amplitude by the angular frequency, and so a power by its square.
+int PowerExponent(analysis::Integration integration) {
+  return 2 * (static_cast<int>(analysis::Integration::kNone) - static_cast<int>(integration));
+}
+
+}  // namespace
+
+Spectrum::Spectrum(const SpectrumPlan& plan, analysis::BandBank bank)
+    : plan_(plan),
+      bank_(std::move(bank)),
+      averager_(plan.averaging, plan.averaging_s, analysis::kBandStepSeconds),
+      silence_(SilentPower(plan.unit.reference)),
+      factors_(analysis::AngularFactors(bank_.Frequencies(), PowerExponent(plan.integration))),
+      step_(bank_.Count()),
+      average_(bank_.Count()) {
+  dsp::Scale(factors_, static_cast<float>(plan.unit.power_scale));
+}
+
+bool Spectrum::Add(const analysis::DecadeBlocks& blocks) {
+  bank_.Measure(blocks, step_);
+  // A signal beyond the range of a float would spoil an exponential average for good.
+  if (!std::ranges::all_of(step_, [](float power) { return std::isfinite(power); })) return false;
+  std::ranges::replace(step_, 0.0f, silence_);
+  dsp::Multiply(step_, factors_);
+  const analysis::AveragingStep averaging = averager_.Next();
+  averaging.Apply(average_, step_);
+  return averaging.completes;
+}
+
+void Spectrum::RestartPeriod() {
+  if (plan_.averaging == analysis::Averaging::kLinear) averager_.Restart();
+}
+
+}  // namespace qelora::octavespec

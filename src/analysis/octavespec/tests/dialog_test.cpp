@@ -1,0 +1,149 @@
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QMessageBox>
+#include <QTemporaryDir>
+#include <QTest>
+#include <numbers>
+
+#include "analysis/octavespec/main_dialog.h"
+#include "analysis/octavespec/result_file.h"
+#include "platform/files.h"
+#include "platform/registry.h"
+#include "server/pathctl/pathctl.h"
+#include "support/instrument/running_dialog.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::octavespec {
+namespace {
+
+using namespace test;
+using analysis::BandFraction;
+
+class OctaveDialog : public testing::Test {
+ protected:
+  QWidget& Find(const QString& name) { return Control(dialog_, name); }
+  void EditParameters(const std::function<void(QWidget&)>& change) {
+    ASSERT_TRUE(InModalDialog([&] { Click(Find("parameters")); },
+                              [&](QWidget& parameters) {
+                                change(parameters);
+                                Click(Control(parameters, "apply"));
+                              }));
+  }
+
+  const Rig rig_{RigModule{.bits = 32, .inputs = {Sine(1000, std::numbers::sqrt2 / 1000)}}};
+  RunningDialog<COctavespecDlg> dialog_;
+};
+
+TEST_F(OctaveDialog, ShowsThePeakAndTheIntegralLevelsAndSavesThem) {
+  EXPECT_EQ(dialog_.windowTitle(), "Долеоктавный спектр (1/3) - Sig_1_1");
+  EXPECT_FALSE(Find("total").isVisible());
+  const QTemporaryDir folder;
+  const QString norm = folder.filePath("limit.nrm");
+  ASSERT_TRUE(platform::ReplaceFile(norm, "100 50\n10000 70\n"));
+  ASSERT_TRUE(WaitForText(Find("total"), "Л= 60.3 дБ"));
+  EditParameters([&](QWidget& parameters) {
+    EXPECT_EQ(TextOf(Control(parameters, "rate")), "Частота дискретизации, Гц: 25000");
+    EXPECT_FALSE(Control(parameters, "weighting").isEnabled());
+    Click(Control(parameters, "integral_levels"));
+    Choose(Control<QComboBox>(parameters, "weighting"), 3);
+    Click(Control(parameters, "average"));
+    ChooseFile([&] { Click(Control(parameters, "norm_file")); }, norm);
+    Click(Control(parameters, "norm"));
+  });
+  EXPECT_TRUE(Find("total").isVisible());
+  EXPECT_EQ(TextOf(Find("columns_caption")), "Лн   C");
+  EXPECT_TRUE(WaitForText(Find("weighted"), "C= 60.3 дБ"));
+  EXPECT_EQ(TextOf(Find("peak_frequency")), "1000 Гц");
+  EXPECT_TRUE(WaitForReading(Find("peak_level"), 60, 0.01));
+
+  Click(Find("stop"));
+  Click(Find("stop"));
+  EXPECT_TRUE(Control<QPushButton>(dialog_, "stop").isChecked());
+  const QStringList lines = platform::ReadTextLines(ChooseFile([&] { Click(Find("save")); })).value();
+  ASSERT_EQ(lines.size(), 9 + 51);
+  EXPECT_EQ(lines[0], "Долеоктавный - 1/3 - октавный спектр");
+  EXPECT_EQ(lines[3], "Частотный диапазон - от 0.100Гц до 10000.000Гц");
+  EXPECT_EQ(lines[6], "Интегральный уровень 60\tуровень с коррекцией C 60");
+  EXPECT_EQ(lines[7], "Частота\tУровень\tСредний\tНорма");
+  EXPECT_EQ(lines[9 + 40], "1000.000\t60\t60\t60");
+  Click(Find("start"));
+  EXPECT_FALSE(Control<QPushButton>(dialog_, "stop").isChecked());
+}
+
+TEST_F(OctaveDialog, OpenSpectrogramKeepsTheFractionButNotTheRest) {
+  EditParameters([](QWidget& parameters) {
+    for (const char* name : {"spectrogram", "spectrogram_3d", "pass_through"}) Click(Control(parameters, name));
+  });
+  const QString title = "Долеоктавный спектр (1/3) - %1 - Sig_1_1";
+  QStringList captions;
+  for (const QWidget* window : QApplication::topLevelWidgets()) {
+    if (window->isVisible()) captions << window->windowTitle();
+  }
+  EXPECT_THAT(captions, testing::IsSupersetOf(
+                            {title.arg("Спектрограмма"), title.arg("3-D Спектрограмма"), title.arg("Проходная")}));
+
+  QString refusal;
+  EXPECT_TRUE(InModalDialog(
+      [&] {
+        dialog_.Edit([](Settings& settings) {
+          settings.fraction = BandFraction::kOctave;
+          settings.y_scale = analysis::YScale::kLinear;
+        });
+        EXPECT_TRUE(WaitFor([&] { return !refusal.isEmpty(); }));
+      },
+      [&](QWidget& box) { refusal = dynamic_cast<QMessageBox&>(box).text(); }));
+  EXPECT_EQ(refusal, "Нельзя менять вид анализа при включенной спектрограмме!");
+  EXPECT_EQ(dialog_.settings().fraction, BandFraction::kThird);
+  EXPECT_TRUE(WaitForReading(Find("peak_level"), 1, 1e-3));
+}
+
+TEST_F(OctaveDialog, ChartKeepsTheUsersViewUntilItsAxisChanges) {
+  auto& chart = Control<glchart::CGlchartCtrl>(dialog_, "chart");
+  EXPECT_NEAR(chart.Mathly() + chart.Mathdy(), 140, 0.01);
+  chart.SetMathly(30);
+  chart.SetMathdy(40);
+  QTest::mouseRelease(&chart, Qt::LeftButton);
+  EXPECT_EQ(Control<activex::CLn>(dialog_, "total_column").ScaleLow(), 30);
+
+  dialog_.Edit([](Settings& settings) { settings.fraction = BandFraction::kTwelfth; });
+  EXPECT_EQ(chart.Size(), 200);
+  EXPECT_EQ(chart.Mathlx(), 2500);
+  EXPECT_EQ(chart.Mathdy(), 40);
+  dialog_.Edit([](Settings& settings) { settings.y_scale = analysis::YScale::kLinear; });
+  EXPECT_EQ(chart.Mathly(), 0);
+  EXPECT_NEAR(chart.Mathdy(), 10'000, 1);
+}
+
+TEST_F(OctaveDialog, MissingFilterFileEndsTheProgramWithAMessage) {
+  const QTemporaryDir empty;
+  platform::RegistryKey(platform::Hive::kLocalMachine).Write(pathctl::kInstallLocation, empty.path() + '/');
+  EXPECT_TRUE(
+      InModalDialog([&] { dialog_.Edit([](Settings& settings) { settings.fraction = BandFraction::kOctave; }); },
+                    [](QWidget& box) { EXPECT_EQ(dynamic_cast<QMessageBox&>(box).text(), "Error loading flt file"); }));
+  EXPECT_TRUE(dialog_.IsClosing());
+}
+
+TEST(OctaveResultFile, DigitsFollowTheSmallestStep) {
+  const QTemporaryDir folder;
+  const double bands_hz[] = {1, 2};
+  const Result result{.levels = {1.23456f, 2}, .total_db = 10, .weighted_db = 5};
+  const struct {
+    analysis::YScale y_scale;
+    float min_level;
+    const char* row;
+  } cases[] = {{analysis::YScale::kLinear, 0.003f, "1.00\t1.2346"},
+               {analysis::YScale::kLinear, 0, "1.00\t1"},
+               {analysis::YScale::kDecibel, 0.3f, "1.00\t1"},
+               {analysis::YScale::kDecibel, 10, "1.00\t1.2"}};
+  for (const auto& [y_scale, min_level, row] : cases) {
+    ASSERT_TRUE(
+        WriteResultTable(folder.filePath("a.dtu"),
+                         {{.header = {}, .y_scale = y_scale}, {.min_level = min_level}, "мВ", bands_hz, result, {}}));
+    EXPECT_EQ(platform::ReadTextLines(folder.filePath("a.dtu"))->value(9), row);
+  }
+}
+
+}  // namespace
+}  // namespace qelora::octavespec
