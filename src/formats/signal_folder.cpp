@@ -37,11 +37,18 @@ std::vector<SignalPair> ListSignalPairs(const QString& folder) {
 }
 
 SignalPair NextFreeSignalPair(const QString& folder, int last_number) {
+  return FreeSignalPairs(folder, 1, last_number).front();
+}
+
+std::vector<SignalPair> FreeSignalPairs(const QString& folder, std::size_t count, int last_number) {
   const auto files = SignalFiles(folder);
-  int number = last_number + 1;
-  while (files.contains(FileName(number, "ana"))) ++number;
   const QDir directory(folder);
-  return {number, directory.filePath(FileName(number, "anp")), directory.filePath(FileName(number, "ana"))};
+  std::vector<SignalPair> pairs;
+  for (int number = last_number + 1; pairs.size() < count; ++number) {
+    if (files.contains(FileName(number, "ana"))) continue;
+    pairs.push_back({number, directory.filePath(FileName(number, "anp")), directory.filePath(FileName(number, "ana"))});
+  }
+  return pairs;
 }
 
 }  // namespace qelora::formats

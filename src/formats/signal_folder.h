@@ -25,4 +25,7 @@ std::vector<SignalPair> ListSignalPairs(const QString& folder);
 /// The paths for a new channel: the lowest number above `last_number` that has no .ana file yet.
 SignalPair NextFreeSignalPair(const QString& folder, int last_number = 0);
 
+/// The same for `count` new channels in turn, with one look at the folder.
+std::vector<SignalPair> FreeSignalPairs(const QString& folder, std::size_t count, int last_number = 0);
+
 }  // namespace qelora::formats
