@@ -57,13 +57,6 @@ QString ResultBase() {
   return UserValueOr(kDirResult, SuiteDocuments() + platform::UserName() + "/result/");
 }
 
-QString SessionName(const QDateTime& start) {
-  constexpr int kCentury = 2000;
-  constexpr int kLastYear = 3000;
-  if (!start.isValid() || start.toSecsSinceEpoch() < 0 || start.date().year() > kLastYear) return "s-2001-1-1_-1-1-1";
-  return QString::asprintf("s%02i", start.date().year() - kCentury) + start.toString("MMdd_HHmmss");
-}
-
 QString CurrentSession() {
   return UserValueOr(kDirSuffix, SessionName(QDateTime::currentDateTime()));
 }
@@ -94,6 +87,13 @@ QString OtherValue(const QString& name) {
 }
 
 }  // namespace
+
+QString SessionName(const QDateTime& start) {
+  constexpr int kCentury = 2000;
+  constexpr int kLastYear = 3000;
+  if (!start.isValid() || start.toSecsSinceEpoch() < 0 || start.date().year() > kLastYear) return "s-2001-1-1_-1-1-1";
+  return QString::asprintf("s%02i", start.date().year() - kCentury) + start.toString("MMdd_HHmmss");
+}
 
 QString CPathctlCtrl::Pathctl(const QString& name) {
   if (Is(name, kInstallLocation) || Is(name, kDirScada)) return MachineValueOr(name, platform::InstallFolder());

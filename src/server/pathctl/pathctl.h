@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDateTime>
 #include <QObject>
 #include <QString>
 #include <cstdint>
@@ -17,6 +18,9 @@ inline constexpr char kDirScada[] = "Dirscada";
 inline constexpr char kDirScadaHelp[] = "Dirscadahelp";
 inline constexpr char kDirWatchDogTimer[] = "DirWatchDogTimer";
 inline constexpr char kDirSuffix[] = "DirSuffix";  ///< The name of the current recording session.
+
+/// The name of the folders of a session that starts then: "s130304_090507".
+QString SessionName(const QDateTime& start);
 
 /// Tells every program where its folders are. It keeps no state but the registry's, so the methods are static and may
 /// be called from any thread: `CPathctlCtrl::Pathctl(pathctl::kDirConfig)`.
