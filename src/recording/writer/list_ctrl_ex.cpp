@@ -1,0 +1,114 @@
+#include "recording/writer/list_ctrl_ex.h"
+
+#include <QHeaderView>
+
+namespace qelora::writer {
+namespace {
+
+enum Column { kBox, kNumber, kName, kColumns };
+
+constexpr int kColumnWidths[kColumns] = {24, 35, 150};
+constexpr QColor kStripeColor(248, 248, 248);
+
+}  // namespace
+
+CListCtrlEx::CListCtrlEx(QWidget* parent) : QTableWidget(0, kColumns, parent) {
+  check_all_ = new QCheckBox(horizontalHeader());
+  check_all_->setObjectName("check_all");
+  check_all_->setFocusPolicy(Qt::NoFocus);
+
+  setHorizontalHeaderLabels({"-", "#", "Название"});
+  horizontalHeader()->setMinimumSectionSize(kColumnWidths[kBox]);
+  for (int column = 0; column < kColumns; ++column) setColumnWidth(column, kColumnWidths[column]);
+  horizontalHeader()->setStretchLastSection(true);
+  horizontalHeader()->setHighlightSections(false);
+  horizontalHeader()->setSectionsClickable(false);
+  verticalHeader()->hide();
+  verticalHeader()->setDefaultSectionSize(fontMetrics().height() + 6);
+  setSelectionBehavior(SelectRows);
+  setTabKeyNavigation(false);
+  setEditTriggers(NoEditTriggers);
+  setWordWrap(false);
+  setAlternatingRowColors(true);
+  QPalette colors = palette();
+  colors.setColor(QPalette::Base, Qt::white);
+  colors.setColor(QPalette::AlternateBase, kStripeColor);
+  setPalette(colors);
+
+  connect(check_all_, &QCheckBox::clicked, this, &CListCtrlEx::ToggleAll);
+  connect(this, &QTableWidget::cellChanged, this, [this](int, int column) {
+    if (column == kBox) OnTicksChanged();
+  });
+}
+
+void CListCtrlEx::AddRow(const QString& name, bool ticked) {
+  const int row = rowCount();
+  insertRow(row);
+  setItem(row, kNumber, new QTableWidgetItem(QString::number(row + 1)));
+  setItem(row, kName, new QTableWidgetItem);
+  SetName(row, name);
+  auto* box = new QTableWidgetItem;
+  box->setCheckState(ticked ? Qt::Checked : Qt::Unchecked);
+  setItem(row, kBox, box);
+}
+
+void CListCtrlEx::RemoveRows() {
+  setRowCount(0);
+  OnTicksChanged();
+}
+
+QString CListCtrlEx::Name(int row) const {
+  return item(row, kName)->text();
+}
+
+void CListCtrlEx::SetName(int row, const QString& name) {
+  item(row, kName)->setText(name);
+  item(row, kName)->setToolTip(name);
+}
+
+bool CListCtrlEx::IsTicked(int row) const {
+  return item(row, kBox)->checkState() == Qt::Checked;
+}
+
+void CListCtrlEx::SetTicked(int row, bool ticked) {
+  item(row, kBox)->setCheckState(ticked ? Qt::Checked : Qt::Unchecked);
+}
+
+QStringList CListCtrlEx::ClearedNames() const {
+  QStringList names;
+  for (int row = 0; row < rowCount(); ++row) {
+    if (!IsTicked(row) && !Name(row).isEmpty()) names << Name(row);
+  }
+  return names;
+}
+
+void CListCtrlEx::updateGeometries() {
+  QTableWidget::updateGeometries();
+  if (!check_all_) return;
+  constexpr int kIndent = 3;
+  const QSize size = check_all_->sizeHint();
+  check_all_->setGeometry({QPoint(kIndent, (horizontalHeader()->height() - size.height()) / 2), size});
+}
+
+int CListCtrlEx::TickedRows() const {
+  int ticked = 0;
+  for (int row = 0; row < rowCount(); ++row) ticked += IsTicked(row);
+  return ticked;
+}
+
+void CListCtrlEx::OnTicksChanged() {
+  const int ticked = TickedRows();
+  check_all_->setCheckState(ticked == 0 ? Qt::Unchecked : ticked == rowCount() ? Qt::Checked : Qt::PartiallyChecked);
+  emit TicksChanged();
+}
+
+void CListCtrlEx::ToggleAll() {
+  const bool tick = TickedRows() < rowCount();
+  {
+    const QSignalBlocker blocker(this);
+    for (int row = 0; row < rowCount(); ++row) SetTicked(row, tick);
+  }
+  OnTicksChanged();
+}
+
+}  // namespace qelora::writer

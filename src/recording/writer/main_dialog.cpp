@@ -1,0 +1,136 @@
+// The window's life, and the starts and stops of records.
+
+#include "recording/writer/main_dialog.h"
+
+#include <QCoreApplication>
+#include <QKeyEvent>
+#include <QMessageBox>
+#include <utility>
+
+namespace qelora::writer {
+namespace {
+
+constexpr std::chrono::milliseconds kServerWatchPeriod{100};
+constexpr int kWholeProgress = 100;
+
+}  // namespace
+
+CWriterDlg::CWriterDlg(std::chrono::milliseconds settling_time) : CDialog_QEL(kProgram, sizeof(PanelHeader)) {
+  MakeControls();
+  LayOut();
+  RebuildChannelList();
+  if (IsClosing()) return;
+  NextFolder();
+  ConnectControls();
+  ConnectRecorder();
+  LoadSettingsFile();
+
+  settling_.setSingleShot(true);
+  settling_.setInterval(settling_time);
+  connect(&settling_, &QTimer::timeout, this, &CWriterDlg::OnChannelsSettled);
+  connect(&server_watch_, &QTimer::timeout, this, &CWriterDlg::WatchServer);
+}
+
+void CWriterDlg::OnServerModify(int) {
+  recorder_.Suspend();
+  settling_.start();
+}
+
+void CWriterDlg::OnClosing() {
+  settling_.stop();
+  server_watch_.stop();
+  notes_->StopVoiceNote();
+  recorder_.Finish();
+  // The recorder's last words still have to reach the journal and the host.
+  QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);
+}
+
+void CWriterDlg::keyPressEvent(QKeyEvent* event) {
+  if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) return CDialog_QEL::keyPressEvent(event);
+  record_->click();
+}
+
+void CWriterDlg::StartUp() {
+  server_watch_.start(kServerWatchPeriod);
+  RegisterHotKeys();
+  const bool autostart = QCoreApplication::arguments().mid(1).join(' ').contains("autostart");
+  if (loaded_.start_recording || autostart) StartRecordFiles();
+  if (loaded_.start_voice) notes_->StartVoiceNote();
+}
+
+void CWriterDlg::RebuildChannelList() {
+  std::vector<Channel> channels = ReadChannels(port());
+  if (channels.empty()) {
+    if (port().QuanChan() == 0 && !IsHosted()) QMessageBox::warning(this, windowTitle(), "Каналы АЦП не выбраны");
+    return RequestClose();
+  }
+  listed_ = std::move(channels);
+  if (list_->rowCount() == std::ssize(listed_)) {
+    for (const Channel& channel : listed_) list_->SetName(channel.index, channel.name);
+  } else {
+    list_->RemoveRows();
+    for (const Channel& channel : listed_) list_->AddRow(channel.name, !channel.from_program);
+  }
+  LimitPreamble();
+  SendOrder();
+}
+
+void CWriterDlg::OnChannelsSettled() {
+  RebuildChannelList();
+  if (IsClosing()) return;
+  unit().SendResult(0, kChannelsChanged);
+  recorder_.Restart();
+}
+
+void CWriterDlg::WatchServer() {
+  unit().SendResults({}, kAlive);
+  if (port().NumFileUsed(0) == dataport::UseCode::kServerLost && !IsClosing()) OnServerLost();
+}
+
+void CWriterDlg::SendOrder() {
+  if (list_->rowCount() != std::ssize(listed_)) return;  // The list is being rebuilt.
+  Order order{.channels = {},
+              .duration_s = duration_->Seconds(),
+              .preamble_s = preamble_->Seconds(),
+              .continuous = continuous_->isChecked()};
+  for (const Channel& channel : listed_) {
+    if (list_->IsTicked(channel.index)) order.channels.push_back(channel);
+  }
+  recorder_.SetOrder(order);
+}
+
+void CWriterDlg::NextFolder() {
+  folder_->SetFolder(NextRecordFolder());
+  progress_->SetRange(kWholeProgress);
+}
+
+void CWriterDlg::StartRecordFiles() {
+  if (!(duration_->Seconds() > 0)) return ShowFailure(kZeroDurationText);
+  NextFolder();
+  progress_->SetCaption("Подготовка...");
+  recording_ = true;
+  UpdateButtons();
+  recorder_.StartRecordFiles(folder_->Folder());
+}
+
+void CWriterDlg::StopRecordFiles() {
+  recorder_.StopRecordFiles(folder_->Folder());
+}
+
+void CWriterDlg::OnRecordStarted(const QString& folder) {
+  if (std::exchange(recorded_before_, true)) notes_->ClearText();
+  folder_->SetFolder(folder);
+  progress_->SetRange(kWholeProgress);
+  recording_ = true;
+  UpdateButtons();
+}
+
+void CWriterDlg::OnRecorderIdle(bool failed) {
+  progress_->SetCaption(failed ? "Запись прервана!" : "Запись окончена.");
+  progress_->SetRange(0);
+  recording_ = false;
+  duration_fits_ = true;
+  UpdateButtons();
+}
+
+}  // namespace qelora::writer

@@ -1,0 +1,94 @@
+// The settings file, the launcher panel and the unit host.
+
+#include <cstdlib>
+
+#include "recording/writer/main_dialog.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::writer {
+namespace {
+
+QString SettingsPath() {
+  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + kProgram.settings.file_pattern;
+}
+
+}  // namespace
+
+void CWriterDlg::OnUnitEvent(const unit::UnitCommand& command) {
+  const int value = command.Integer();
+  switch (static_cast<Command>(command.code)) {
+    case Command::kStart:
+      return StartRecordFiles();
+    case Command::kStop:
+      return StopRecordFiles();
+    case Command::kNextFolder:
+      return NextFolder();
+    case Command::kPreamble:
+      return preamble_->SetSeconds(value);
+    case Command::kDuration:
+      return duration_->SetSeconds(value);
+    case Command::kChannel:
+      if (value != 0 && std::llabs(value) <= list_->rowCount()) list_->SetTicked(std::abs(value) - 1, value > 0);
+      return;
+    case Command::kFolder:
+      return folder_->SetFolder(command.text);
+    case Command::kContinuous:
+      return continuous_->setChecked(value != 0);
+    case Command::kRebuildList:
+      RebuildChannelList();
+      return recorder_.CutShort();
+  }
+}
+
+QByteArray CWriterDlg::CollectBlock() {
+  return ToPanelBlock(CollectSettings());
+}
+
+void CWriterDlg::ApplyBlock(const QByteArray& block, frame::SettingsSource source) {
+  if (source == frame::SettingsSource::kPanel) ApplyPanelBlock(block);
+  if (!IsInitialised()) StartUp();
+}
+
+bool CWriterDlg::SaveParameters() {
+  return SaveSettings(SettingsPath(), CollectSettings());
+}
+
+void CWriterDlg::LoadSettingsFile() {
+  if (start_mode() != frame::StartMode::kPanel) loaded_ = LoadSettings(SettingsPath());
+  ShowTimes(loaded_);
+  for (int row = 0; row < list_->rowCount(); ++row) {
+    if (loaded_.ignored_channels.contains(list_->Name(row))) list_->SetTicked(row, false);
+  }
+}
+
+Settings CWriterDlg::CollectSettings() const {
+  Settings settings = loaded_;
+  settings.duration = duration_->text();
+  settings.preamble = preamble_->text();
+  settings.continuous = continuous_->isChecked();
+  settings.ignored_channels = list_->ClearedNames();
+  return settings;
+}
+
+void CWriterDlg::ShowTimes(const Settings& settings) {
+  continuous_->setChecked(settings.continuous);
+  preamble_->SetText(settings.preamble);
+  {
+    const QSignalBlocker one_check(duration_);
+    duration_->SetText(settings.duration);
+  }
+  OnDurationChanged();
+}
+
+void CWriterDlg::ApplyPanelBlock(const QByteArray& block) {
+  const std::optional<Settings> settings = FromPanelBlock(block, CollectSettings());
+  if (!settings) return;
+  ShowTimes(*settings);
+  // Rows that share a name may differ, and stay so unless the names have changed.
+  if (settings->ignored_channels == list_->ClearedNames()) return;
+  for (int row = 0; row < list_->rowCount(); ++row) {
+    list_->SetTicked(row, !settings->ignored_channels.contains(list_->Name(row)));
+  }
+}
+
+}  // namespace qelora::writer

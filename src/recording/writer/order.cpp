@@ -1,0 +1,24 @@
+#include "recording/writer/order.h"
+
+namespace qelora::writer {
+
+std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
+  std::vector<Channel> channels;
+  for (int index = 0; index < port.QuanChan(); ++index) {
+    channels.push_back({.index = index,
+                        .id = port.ChannelId(index).value_or(0),
+                        .rate_hz = port.Frequency(index),
+                        .name = port.Commentary(index),
+                        .from_program = port.GroupName(index).contains("Программа")});
+  }
+  return channels;
+}
+
+double RecordBytes(std::span<const Channel> channels, double duration_s) {
+  constexpr double kLeastBytes = 1000;
+  double bytes = 0;
+  for (const Channel& channel : channels) bytes += sizeof(float) * channel.rate_hz * duration_s;
+  return bytes > 0 ? bytes : kLeastBytes;
+}
+
+}  // namespace qelora::writer

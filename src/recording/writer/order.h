@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QString>
+#include <span>
+#include <vector>
+
+#include "server/dataport/dataport.h"
+
+namespace qelora::writer {
+
+/// A channel as the server listed it at one moment.
+struct Channel {
+  int index = 0;
+  int id = 0;
+  float rate_hz = 0;
+  QString name;
+  bool from_program = false;
+};
+
+std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port);
+
+/// The size of the sample files.
+double RecordBytes(std::span<const Channel> channels, double duration_s);
+
+/// What the user wants recorded.
+struct Order {
+  std::vector<Channel> channels;
+  double duration_s = 0;
+  double preamble_s = 0;
+  bool continuous = false;
+};
+
+}  // namespace qelora::writer

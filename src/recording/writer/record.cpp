@@ -1,0 +1,133 @@
+#include "recording/writer/record.h"
+
+#include <QDir>
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "formats/signal_header.h"
+
+namespace qelora::writer {
+namespace {
+
+/// A refused read loses the whole piece, so pieces are small beside the ring.
+constexpr int kPiecesPerRing = 10;
+constexpr std::size_t kLongestPiece = server::kRingSizes[0] / kPiecesPerRing;
+constexpr int kRoundsPerTick = 2 * kPiecesPerRing;
+/// Bounds a stop behind a disk that is slower than the data.
+constexpr int kRoundsBeforeStop = 1000;
+
+formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const Channel& channel,
+                                    const QDateTime& start) {
+  const int index = channel.index;
+  return {.name = channel.name,
+          .unit = port.Conversion(index),
+          .rate_hz = channel.rate_hz,
+          .start = start,
+          .min_level = port.MinLevel(index),
+          .max_level = port.MaxLevel(index),
+          .sense = port.Sense(index),
+          .reference = port.Reference(index),
+          .dc = port.ShifLevel(index),
+          .channel = index + 1,
+          .device_type = port.TypeAdc(index),
+          .device_number = port.NumDSP(index),
+          .serial = (channel.id >> 16) & 0xFFFF,
+          .group_name = port.GroupName(index)};
+}
+
+}  // namespace
+
+Record::Record(dataport::CDataportCtrl& port, const QString& folder, const std::vector<Channel>& channels,
+               TimeSpan span, Warn warn)
+    : port_(port), folder_(folder), span_(span), warn_(std::move(warn)), buffer_(kLongestPiece) {
+  const std::vector<Channel> present = FindAgain(channels);
+  if (present.empty()) return;
+  const double first_block_end_s = span.begin_s + BlockSeconds(present.front().rate_hz);
+  const QDateTime start = QDateTime::fromSecsSinceEpoch(std::floor(port.GetStartTime() + first_block_end_s));
+
+  QDir().mkpath(folder);
+  const std::vector<formats::SignalPair> pairs = formats::FreeSignalPairs(folder, present.size());
+  for (std::size_t i = 0; i < present.size(); ++i) {
+    tracks_.emplace_back(present[i], span, pairs[i]);
+    OutputFile(pairs[i].header_path, OutputFile::Mode::kReplace)
+        .Write(formats::FormatSignalHeader(Describe(port, present[i], start)));
+    files_ << pairs[i].header_path << pairs[i].samples_path;
+  }
+}
+
+void Record::Tick(int most_lag_ticks) {
+  CopyRounds(kRoundsPerTick, false);
+  for (Track& track : tracks_) {
+    if (!track.IsOpen() || track.CountLag() <= most_lag_ticks) continue;
+    while (track.CopyBlock(port_, buffer_, true)) continue;
+    track.Close();
+    warn_(QString("Данные канала «%1» не поступают, его запись в %2 прекращена.").arg(track.Name(), folder_));
+  }
+}
+
+void Record::CatchUp() {
+  CopyRounds(kRoundsBeforeStop, false);
+  CopyRounds(1, true);
+}
+
+void Record::LogGps(const QString& text) {
+  if (text.isEmpty()) return;
+  try {
+    OutputFile(folder_ + formats::kGpsLogName, OutputFile::Mode::kAppend).Write(text.toLatin1());
+  } catch (const FileError& error) {
+    if (!std::exchange(warned_of_gps_, true)) warn_(error.Text());
+  }
+}
+
+void Record::Close() {
+  QStringList losses;
+  for (Track& track : tracks_) {
+    track.Close();
+    if (track.LostSamples() > 0) losses << QString("«%1»: %2").arg(track.Name(), QString::number(track.LostSamples()));
+  }
+  if (!losses.isEmpty()) warn_(QString("Отсчетов заменено нулями в %1: %2.").arg(folder_, losses.join(", ")));
+}
+
+bool Record::IsOpen() const {
+  return std::ranges::any_of(tracks_, &Track::IsOpen);
+}
+
+bool Record::HasCompleteTrack() const {
+  return std::ranges::any_of(tracks_, &Track::IsComplete);
+}
+
+double Record::RecordedSeconds() const {
+  double seconds = 0;
+  for (const Track& track : tracks_) seconds = std::max(seconds, track.RecordedSeconds());
+  return seconds;
+}
+
+std::vector<Channel> Record::FindAgain(const std::vector<Channel>& channels) const {
+  const std::vector<Channel> listed = ReadChannels(port_);
+  std::vector<Channel> present;
+  for (const Channel& channel : channels) {
+    const bool in_place = channel.index < std::ssize(listed) && listed[channel.index].id == channel.id;
+    const auto found = in_place ? listed.begin() + channel.index : std::ranges::find(listed, channel.id, &Channel::id);
+    if (found != listed.end() && found->rate_hz > 0) {
+      present.push_back(*found);
+    } else {
+      warn_(QString("Канал «%1» недоступен и не записывается в %2.").arg(channel.name, folder_));
+    }
+  }
+  return present;
+}
+
+void Record::CopyRounds(int most_rounds, bool take_parts) {
+  for (bool copied = true; copied && most_rounds-- > 0;) {
+    copied = false;
+    for (Track& track : tracks_) copied |= track.CopyBlock(port_, buffer_, take_parts);
+  }
+  // Told at once, since the program may never get to close the record.
+  if (!warned_of_zeros_ && std::ranges::any_of(tracks_, &Track::LostSamples)) {
+    warned_of_zeros_ = true;
+    warn_(QString("Часть данных уже стерта в буфере сервера: в %1 вместо них записаны нули.").arg(folder_));
+  }
+}
+
+}  // namespace qelora::writer

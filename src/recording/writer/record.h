@@ -1,0 +1,58 @@
+#pragma once
+
+#include <QStringList>
+#include <functional>
+#include <vector>
+
+#include "recording/writer/track.h"
+
+namespace qelora::writer {
+
+/// One folder being recorded. Whatever writes throws `FileError`, and leaves what it has written.
+class Record {
+ public:
+  /// Is told of every sample that the record will lack.
+  using Warn = std::function<void(const QString&)>;
+
+  /// Creates the files of those channels that the server still has.
+  Record(dataport::CDataportCtrl& port, const QString& folder, const std::vector<Channel>& channels, TimeSpan span,
+         Warn warn);
+
+  /// Copies the blocks that are due, but no more than a few of each channel. Gives up a channel of which nothing has
+  /// come for more than `most_lag_ticks` calls.
+  void Tick(int most_lag_ticks);
+
+  /// Copies all that the server has by now, before a stop.
+  void CatchUp();
+
+  /// Appends NMEA text. A failure is only a warning: the samples matter more.
+  void LogGps(const QString& text);
+
+  /// Closes the files and sums up the losses.
+  void Close();
+
+  bool IsOpen() const;
+  bool HasCompleteTrack() const;
+  /// Of the channel that has got furthest.
+  double RecordedSeconds() const;
+  const QString& Folder() const { return folder_; }
+  TimeSpan Span() const { return span_; }
+  const QStringList& Files() const { return files_; }
+
+ private:
+  std::vector<Channel> FindAgain(const std::vector<Channel>& channels) const;
+  /// Round after round, so that no channel is overwritten while another catches up.
+  void CopyRounds(int most_rounds, bool take_parts);
+
+  dataport::CDataportCtrl& port_;
+  QString folder_;
+  TimeSpan span_;
+  Warn warn_;
+  std::vector<Track> tracks_;
+  std::vector<float> buffer_;
+  QStringList files_;
+  bool warned_of_zeros_ = false;
+  bool warned_of_gps_ = false;
+};
+
+}  // namespace qelora::writer

@@ -1,0 +1,282 @@
+#include "recording/writer/recorder.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <algorithm>
+#include <cmath>
+#include <future>
+#include <utility>
+
+#include "formats/folder_list.h"
+#include "platform/folders.h"
+#include "recording/writer/disk_space.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::writer {
+namespace {
+
+using pathctl::CPathctlCtrl;
+
+constexpr std::chrono::milliseconds kTick{30};
+constexpr int kMostLagTicks = 3000;
+constexpr int kMostGpsCharacters = 3000;
+
+/// What a record needs at once, before the cleaner's thread has had its turn.
+constexpr double kHeadStartSeconds = 3;
+constexpr double kBytesPerNewPair = 16 << 10;
+
+constexpr std::chrono::milliseconds kFolderPatience{200};
+
+}  // namespace
+
+QString NextRecordFolder(const QDateTime& start) {
+  const QString folder = CPathctlCtrl::GetNextSignalsByDate(start.toSecsSinceEpoch());
+  return folder.startsWith('/') ? folder : platform::InstallFolder() + "signals/";
+}
+
+Recorder::Recorder(dataport::CDataportCtrl& port)
+    : port_(port), cleaner_([this](const QString& folder) { emit OldRecordDeleted(folder); }) {
+  SetPollInterval(kTick);
+  for (QThreadPool* pool : {&naming_, &cleaning_, &scanner_notices_, &syncing_}) pool->setMaxThreadCount(1);
+}
+
+Recorder::~Recorder() {
+  Finish();
+}
+
+void Recorder::SetOrder(const Order& order) {
+  Post([this, order] { order_ = order; });
+}
+
+void Recorder::StartRecordFiles(const QString& folder) {
+  Post([this, folder, press_s = QDateTime::currentSecsSinceEpoch()] {
+    CatchUp();
+    CloseAll();
+    port_.GetDataGPS(kMostGpsCharacters);  // Text from before the record is not part of it.
+    Begin(folder, BeginBefore(press_s));
+  });
+}
+
+void Recorder::StopRecordFiles(const QString& shown_folder) {
+  Post([this, shown_folder] {
+    if (records_.empty()) {
+      AppendFolderToScannerList(shown_folder);
+      emit Stopped();
+    }
+    StopAll();
+    emit Idle(false);
+  });
+}
+
+void Recorder::Suspend() {
+  Post([this] {
+    if (records_.empty() || std::exchange(suspended_, true)) return;
+    emit Warning(QString("Список каналов изменился: запись в %1 прервана и будет продолжена в новой директории.")
+                     .arg(records_.back().Folder()));
+  });
+}
+
+void Recorder::Restart() {
+  Post([this] {
+    if (records_.empty()) return;
+    StopAll();
+    BeginNow();
+  });
+}
+
+void Recorder::CutShort() {
+  Post([this] {
+    if (records_.empty()) return;
+    StopAll();
+    if (order_.continuous) return BeginNow();
+    emit Idle(false);
+  });
+}
+
+void Recorder::Finish() {
+  Stop();
+  RunCommands();
+  Guarded([this] { StopAll(); });
+  cleaning_stop_.request_stop();
+  for (QThreadPool* pool : {&naming_, &cleaning_, &scanner_notices_, &syncing_}) pool->waitForDone();
+}
+
+Recorder::Next Recorder::RunPass() {
+  RunCommands();
+  if (records_.empty() || suspended_) return Next::kPause;
+  Guarded([this] { Tick(); });
+  return Next::kAfterPollInterval;
+}
+
+void Recorder::Post(std::function<void()> command) {
+  {
+    const std::lock_guard lock(commands_mutex_);
+    commands_.push_back(std::move(command));
+  }
+  Resume();
+}
+
+void Recorder::Guarded(const std::function<void()>& work) {
+  try {
+    work();
+  } catch (const FileError& error) {
+    Fail(error.Text() + " Запись остановлена, записанные данные сохранены.");
+  }
+}
+
+void Recorder::Fail(const QString& text) {
+  try {
+    CatchUp();
+  } catch (const FileError&) {
+    // The first failure is the one to tell.
+  }
+  CloseAll();
+  emit Failed(text);
+  emit Stopped();
+  emit Idle(true);
+}
+
+void Recorder::RunCommands() {
+  std::unique_lock lock(commands_mutex_);
+  const std::vector<std::function<void()>> commands = std::exchange(commands_, {});
+  lock.unlock();
+  for (const auto& command : commands) Guarded(command);
+}
+
+double Recorder::BeginBefore(qint64 press_s) {
+  double second_s = press_s - std::trunc(double{port_.GetShiftGPS()}) - std::floor(port_.GetStartTime());
+  // The ring of a fast channel may be too short to reach back to the whole second.
+  for (const Channel& channel : order_.channels) {
+    if (!(channel.rate_hz > 0) || channel.from_program) continue;
+    const double half_ring_s = 0.5 * port_.BufferSize() / channel.rate_hz;
+    second_s = std::max(second_s, std::ceil(port_.CurrentTime(channel.index) - half_ring_s));
+  }
+  return std::max(0.0, second_s - order_.preamble_s);
+}
+
+void Recorder::Begin(const QString& folder, double begin_s) {
+  suspended_ = false;
+  if (!(order_.duration_s > 0)) return Fail(kZeroDurationText);
+  if (order_.channels.empty()) return Fail("Не выбран ни один канал для записи");
+  if (order_.continuous) MakeRoom(folder);
+  records_.emplace_back(port_, folder, order_.channels, TimeSpan{begin_s, begin_s + order_.duration_s},
+                        [this](const QString& text) { emit Warning(text); });
+  if (records_.back().Files().isEmpty()) {
+    records_.pop_back();
+    return Fail("Выбранные каналы недоступны");
+  }
+  last_folder_ = folder;
+  shown_progress_ = {};
+  emit Started(folder);
+}
+
+void Recorder::BeginNow() {
+  Begin(SuccessorFolder(), BeginBefore(QDateTime::currentSecsSinceEpoch()));
+}
+
+void Recorder::MakeRoom(const QString& folder) {
+  const std::optional<DiskSpace> disk = MeasureDiskSpace(folder);
+  if (!disk) return;
+  QString oldest_open = folder;
+  for (const Record& record : records_) oldest_open = std::min(oldest_open, record.Folder());
+
+  const double head_start_bytes = RecordBytes(order_.channels, std::min(kHeadStartSeconds, order_.duration_s));
+  cleaner_.FreeUp(oldest_open, head_start_bytes + kBytesPerNewPair * order_.channels.size());
+
+  std::exchange(cleaning_stop_, {}).request_stop();
+  const double free_bytes = SpaceForRecord(*disk, RecordBytes(order_.channels, order_.duration_s));
+  // Judged now: a moment later the record's own first blocks would count against it.
+  if (disk->free_bytes >= free_bytes) return;
+  cleaning_.start([=, this, stop = cleaning_stop_.get_token()] { cleaner_.FreeUp(oldest_open, free_bytes, stop); });
+}
+
+void Recorder::Tick() {
+  for (Record& record : records_) record.Tick(kMostLagTicks);
+  Record& running = records_.back();
+  running.LogGps(port_.GetDataGPS(kMostGpsCharacters));
+  ReportProgress(running);
+
+  const std::optional<double> next_begin_s =
+      IsSuccessorDue(running) ? std::optional(SuccessorBegin(running)) : std::nullopt;
+  records_.remove_if([this](Record& record) {
+    if (record.IsOpen()) return false;
+    Close(record);
+    emit Stopped();
+    return true;
+  });
+  if (next_begin_s) {
+    Begin(SuccessorFolder(), *next_begin_s);
+  } else if (records_.empty()) {
+    emit Idle(false);
+  }
+}
+
+void Recorder::ReportProgress(const Record& record) {
+  const double duration_s = record.Span().end_s - record.Span().begin_s;
+  const double recorded_s = std::min(record.RecordedSeconds(), duration_s);
+  const std::pair<int, int> progress(recorded_s, duration_s > 0 ? 100 * recorded_s / duration_s : 0);
+  if (std::exchange(shown_progress_, progress) != progress) emit Progress(progress.first, progress.second);
+}
+
+bool Recorder::IsSuccessorDue(const Record& record) const {
+  if (!order_.continuous) return false;
+  // Waiting for a channel that is late would let the rings of the others be overwritten.
+  return !record.IsOpen() || (record.HasCompleteTrack() && port_.WorkingTime() > record.Span().end_s);
+}
+
+double Recorder::SuccessorBegin(const Record& record) {
+  if (!record.HasCompleteTrack()) return BeginBefore(QDateTime::currentSecsSinceEpoch());
+  const auto [begin_s, end_s] = record.Span();
+  // A series whose overlap is a whole record would never advance.
+  return end_s - order_.preamble_s > begin_s ? end_s - order_.preamble_s : end_s;
+}
+
+QString Recorder::SuccessorFolder() {
+  // The folder service writes the registry, which on a busy disk may take longer than the rings last.
+  const QDateTime now = QDateTime::currentDateTime();
+  const auto request = std::make_shared<std::packaged_task<QString()>>([now] { return NextRecordFolder(now); });
+  std::future<QString> answer = request->get_future();
+  naming_.start([request] { (*request)(); });
+  if (answer.wait_for(kFolderPatience) == std::future_status::ready) return answer.get();
+  return QDir::cleanPath(last_folder_ + "../" + pathctl::SessionName(now)) + '/';
+}
+
+void Recorder::CatchUp() {
+  if (suspended_) return;
+  for (Record& record : records_) record.CatchUp();
+}
+
+void Recorder::CloseAll() {
+  for (Record& record : records_) Close(record);
+  records_.clear();
+}
+
+void Recorder::StopAll() {
+  CatchUp();
+  const std::size_t count = records_.size();
+  CloseAll();
+  for (std::size_t i = 0; i < count; ++i) emit Stopped();
+}
+
+void Recorder::Close(Record& record) {
+  record.Close();
+  AppendFolderToScannerList(record.Folder());
+  syncing_.start([this, files = record.Files()] {
+    try {
+      for (const QString& file : files) SyncFile(file);
+    } catch (const FileError& error) {
+      emit Failed(error.Text());
+    }
+  });
+}
+
+void Recorder::AppendFolderToScannerList(const QString& folder) {
+  scanner_notices_.start([this, folder] {
+    const QString list = CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kFolderListName;
+    if (!formats::AppendToFolderList(list, folder)) {
+      emit Warning(QString("Не удалось добавить директорию %1 в %2.").arg(folder, list));
+    }
+  });
+}
+
+}  // namespace qelora::writer

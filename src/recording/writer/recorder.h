@@ -1,0 +1,111 @@
+#pragma once
+
+#include <QDateTime>
+#include <QObject>
+#include <QThreadPool>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <vector>
+
+#include "frame/qel_thread.h"
+#include "recording/writer/disk_cleaner.h"
+#include "recording/writer/record.h"
+
+namespace qelora::writer {
+
+inline constexpr char kZeroDurationText[] = "Время записи равно 0";
+
+/// A new folder from the folder service, else "signals" beside the program. It ends in "/".
+QString NextRecordFolder(const QDateTime& start = QDateTime::currentDateTime());
+
+/// Makes records on a thread of its own, so that nothing in the window can hold them up: a series goes on from folder
+/// to folder by itself. The methods only queue their work, which is done in order; the signals come from other threads.
+class Recorder : public QObject, private frame::CCustomQelThread {
+  Q_OBJECT
+
+ public:
+  explicit Recorder(dataport::CDataportCtrl& port);
+  ~Recorder() override;
+
+  /// What the next record holds. Whether there is a next one in a series also follows the latest order.
+  void SetOrder(const Order& order);
+
+  /// Begins a record a preamble before this moment, in place of a running one.
+  void StartRecordFiles(const QString& folder);
+
+  /// Ends the record or the series. When none runs, the scanner is told of `shown_folder` instead.
+  void StopRecordFiles(const QString& shown_folder);
+
+  /// Stops copying, because the server's channels have changed.
+  void Suspend();
+
+  /// Ends a running record and begins another in a new folder.
+  void Restart();
+
+  /// Ends a running record as if its time were over, but a series goes on from the present.
+  void CutShort();
+
+  /// Ends the record and all threads. Returns when the files are on the disk.
+  void Finish();
+
+ signals:
+  void Started(const QString& folder);
+  void Progress(int seconds, int percent);
+  /// Once for every record that has ended, other than by a new start.
+  void Stopped();
+  /// Nothing is being recorded any more.
+  void Idle(bool failed);
+  /// The record could not be begun or could not be kept.
+  void Failed(const QString& text);
+  /// The record goes on, but something is missing from it.
+  void Warning(const QString& text);
+  void OldRecordDeleted(const QString& folder);
+
+ private:
+  Next RunPass() override;
+  void Post(std::function<void()> command);
+  /// Runs `work`; when a file fails, ends all records and tells why.
+  void Guarded(const std::function<void()>& work);
+  void Fail(const QString& text);
+  void RunCommands();
+
+  double BeginBefore(qint64 press_s);
+  void Begin(const QString& folder, double begin_s);
+  void BeginNow();
+  void MakeRoom(const QString& folder);
+
+  void Tick();
+  void ReportProgress(const Record& record);
+  bool IsSuccessorDue(const Record& record) const;
+  double SuccessorBegin(const Record& record);
+  QString SuccessorFolder();
+
+  void CatchUp();
+  void CloseAll();
+  void StopAll();
+  void Close(Record& record);
+  void AppendFolderToScannerList(const QString& folder);
+
+  dataport::CDataportCtrl& port_;
+
+  std::mutex commands_mutex_;
+  std::vector<std::function<void()>> commands_;
+
+  Order order_;
+  /// The last is the running one. Those before it only wait for a channel that is late.
+  std::list<Record> records_;
+  QString last_folder_;
+  bool suspended_ = false;
+  std::pair<int, int> shown_progress_;
+
+  DiskCleaner cleaner_;
+  std::stop_source cleaning_stop_;
+  // What may have to wait for the disk has a thread of its own.
+  QThreadPool naming_;
+  QThreadPool cleaning_;
+  QThreadPool scanner_notices_;
+  QThreadPool syncing_;
+};
+
+}  // namespace qelora::writer

@@ -1,0 +1,181 @@
+#include <QMessageBox>
+#include <QRegularExpression>
+#include <QTest>
+#include <thread>
+
+#include "formats/signal_folder.h"
+#include "formats/signal_header.h"
+#include "platform/file_lock.h"
+#include "platform/folders.h"
+#include "recording/writer/main_dialog.h"
+#include "records.h"
+#include "support/client/client.h"
+#include "support/instrument/journal.h"
+#include "support/instrument/running_dialog.h"
+#include "support/rig.h"
+#include "support/sound.h"
+
+namespace qelora::writer {
+namespace {
+
+using namespace std::chrono_literals;
+using test::Click;
+using test::WaitFor;
+
+class Window : public testing::Test {
+ protected:
+  void Open(const QString& config, std::chrono::milliseconds settling_time = 10s) {
+    WriteConfig(config);
+    dialog_.emplace(settling_time);
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&*dialog_));
+  }
+
+  template <typename Widget = QWidget>
+  Widget& Control(const char* name) {
+    return test::Control<Widget>(*dialog_, name);
+  }
+  QString Folder() { return Control<recording::FolderEdit>("folder").Folder(); }
+  void PressWithCtrl(Qt::Key key) { QTest::keyClick(&*dialog_, key, Qt::ControlModifier); }
+  bool WaitForSamples() {
+    return WaitFor([&] { return SampleCount(Folder() + "sig0001.ana") > 0; });
+  }
+  bool WaitForIdle() {
+    return WaitFor([&] { return Control("record").isEnabled(); });
+  }
+
+  const test::Rig rig_{{.rate_hz = 2500, .inputs = {test::Ramp(), test::Dc(1)}}};
+  test::Client client_;
+  std::optional<test::RunningDialog<CWriterDlg>> dialog_;
+};
+
+TEST_F(Window, InputIsKeptWithinItsLimits) {
+  Open("<Duration>100</Duration>");
+  auto& duration = Control<SecondsEdit>("duration");
+  auto& preamble = Control<SecondsEdit>("preamble");
+  for (const auto& [typed, kept] : {std::pair{"7", "7"}, {"51", "50"}, {"-1", "0"}}) {
+    preamble.SetText(typed);
+    EXPECT_EQ(preamble.text(), kept);
+  }
+  duration.setFocus();
+  duration.SetText("5");
+  preamble.setFocus();
+  EXPECT_EQ(duration.text(), "10");
+
+  duration.SetText("1e30");
+  EXPECT_LT(duration.Seconds(), 1e10);
+  EXPECT_FALSE(Control("record").isEnabled());
+  EXPECT_FALSE(Control("voice_start").isEnabled());
+  duration.SetText("1 000");
+  EXPECT_EQ(duration.Seconds(), 1000);
+  EXPECT_TRUE(Control("record").isEnabled());
+
+  duration.SetText("");
+  QTest::keyClick(&*dialog_, Qt::Key_Return);
+  const auto* box = dialog_->findChild<QMessageBox*>();
+  ASSERT_TRUE(box);
+  EXPECT_EQ(box->text(), "Время записи равно 0");
+}
+
+TEST_F(Window, NotesAndTheGpsLogGoIntoTheRecord) {
+  const test::FileSound sound;
+  client_.PutDataGPS("$BEFORE\r\n");
+  Open("<Duration>1000</Duration><StartRecording>1</StartRecording><StartVoice>1</StartVoice>");
+  ASSERT_TRUE(WaitForSamples());
+  client_.PutDataGPS("$GPRMC,1\r\n");
+  client_.PutDataGPS("$GPRMC,2\r\n");
+  EXPECT_TRUE(WaitFor([&] { return test::ReadFile(Folder() + "GPSData.log") == "$GPRMC,1\r\n$GPRMC,2\r\n"; }));
+
+  EXPECT_FALSE(Control("save_comment").isEnabled());
+  Control("comment").setFocus();
+  QTest::keyClicks(&Control("comment"), "shaker on");
+  QTest::keyClick(&Control("comment"), Qt::Key_Return);
+  Click(Control("save_comment"));
+  const std::string stamp = R"(\[[0-9]{2}\.[0-9]{2}\.[0-9]{4} [0-9:]{8}\] )";
+  EXPECT_THAT(test::ReadFile(Folder() + "inf1.txt").toStdString(),
+              testing::MatchesRegex("\xEF\xBB\xBF" + stamp + "shaker on\r\n" + stamp));
+
+  EXPECT_TRUE(WaitFor([&] { return QFileInfo(Folder() + "inf1.wav").size() > 44; }));
+  PressWithCtrl(Qt::Key_F4);
+  PressWithCtrl(Qt::Key_F3);
+  EXPECT_TRUE(QFile::exists(Folder() + "inf2.wav"));
+
+  PressWithCtrl(Qt::Key_F2);
+  EXPECT_EQ(WaitForRecords(1), QStringList{Folder()});
+  ASSERT_TRUE(WaitForIdle());
+  EXPECT_EQ(Control<recording::CProgressCtrlEx>("progress").Caption(), "Запись окончена.");
+}
+
+TEST_F(Window, ASeriesWaitsNeitherForTheWindowNorTheRegistryNorASilentChannel) {
+  const test::Publisher silent("silent", 100);
+  const int row = client_.WaitForChannel("silent");
+  Open("<Duration>1</Duration><Preamble>0</Preamble><Continuously>1</Continuously>");
+  EXPECT_FALSE(Control<CListCtrlEx>("channels").IsTicked(row)) << "a program's channel";
+  Control<CListCtrlEx>("channels").SetTicked(row, true);
+  Click(Control("record"));
+
+  const auto lock =
+      platform::OpenLocked(platform::ConfigFolder() + "registry-user.json.lock", platform::LockWait::kWait);
+  const QDir base(QDir::cleanPath(Folder() + ".."));
+  const auto complete_files = [&] {
+    QStringList files;
+    for (const QString& folder : base.entryList({"s*"}, QDir::Dirs)) {
+      for (const formats::SignalPair& pair : formats::ListSignalPairs(base.filePath(folder))) {
+        if (pair.number % 3 == 1 && SampleCount(pair.samples_path) == 2500) files << pair.samples_path;
+      }
+    }
+    return files;
+  };
+  const QDeadlineTimer patience(test::kPatience);
+  while (complete_files().size() < 3 && !patience.hasExpired()) std::this_thread::sleep_for(20ms);  // No events run.
+  ASSERT_GE(complete_files().size(), 3);
+  EXPECT_EQ(RampBreaks(complete_files()), 0);
+}
+
+TEST_F(Window, AStartAfterAStopTakesThePresentTimeAndBoxes) {
+  Open("<Duration>1000</Duration><Preamble>0</Preamble><Continuously>1</Continuously>");
+  Click(Control("record"));
+  ASSERT_TRUE(WaitForSamples());
+  Click(Control("stop"));
+  ASSERT_TRUE(WaitForIdle());
+  client_.WaitSeconds(0, 2);
+
+  Control<CListCtrlEx>("channels").SetTicked(1, false);
+  const QDateTime pressed = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch());
+  Click(Control("record"));
+  ASSERT_TRUE(WaitForSamples());
+  const auto pairs = formats::ListSignalPairs(Folder());
+  ASSERT_EQ(pairs.size(), 1);
+  EXPECT_GE(formats::SignalHeader::Read(pairs[0].header_path)->Start(), pressed);
+}
+
+TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
+  Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
+  Click(Control("record"));
+  ASSERT_TRUE(WaitForSamples());
+  const QString first = Folder();
+  const test::Publisher added("added", 100);
+  EXPECT_EQ(WaitForRecords(1).front(), first);
+  ASSERT_TRUE(WaitFor([&] { return Folder() != first; }));
+  EXPECT_TRUE(WaitForSamples());
+  EXPECT_EQ(Control<CListCtrlEx>("channels").rowCount(), 3);
+  EXPECT_GE(test::CountInJournal("Список каналов изменился"), 1);
+}
+
+TEST_F(Window, ARecordThatCannotBeginIsAFailure) {
+  Open("<Duration>10</Duration>");
+  Click(Control("check_all"));
+  Click(Control("record"));
+  ASSERT_TRUE(WaitForIdle());
+  EXPECT_EQ(test::CountInJournal("Не выбран ни один канал"), 1);
+
+  Click(Control("check_all"));
+  pathctl::CPathctlCtrl::QelLetPath(pathctl::kDirSignal, test::WriteFile(test::ScratchPath("no folder"), ""));
+  Click(Control("record"));
+  ASSERT_TRUE(WaitForIdle());
+  EXPECT_EQ(test::CountInJournal("Не удалось записать файл"), 1);
+  EXPECT_EQ(dialog_->findChildren<QMessageBox*>().size(), 2);
+  EXPECT_EQ(Control<recording::CProgressCtrlEx>("progress").Caption(), "Запись прервана!");
+}
+
+}  // namespace
+}  // namespace qelora::writer

@@ -1,0 +1,95 @@
+#include <QTest>
+
+#include "recording/writer/disk_cleaner.h"
+#include "recording/writer/disk_space.h"
+#include "recording/writer/list_ctrl_ex.h"
+#include "recording/writer/settings.h"
+#include "records.h"
+#include "support/instrument/running_dialog.h"
+
+namespace qelora::writer {
+namespace {
+
+TEST(DiskSpace, ADurationThatDoesNotFitIsShortened) {
+  const DiskSpace disk{.free_bytes = 6e6, .total_bytes = 1e8};  // Room for 5 MB.
+  EXPECT_EQ(FitDurationToDisk(disk, 5e6, 50), std::nullopt);
+  EXPECT_EQ(FitDurationToDisk(disk, 1e7, 100), 47);
+  EXPECT_EQ(FitDurationToDisk(disk, 1e9, 100), 10);
+}
+
+TEST(DiskCleaner, DeletesOnlyOlderDatedRecordsAndStopsWhenNoneIsLeft) {
+  const QString base = test::ScratchPath("signals/");
+  const QStringList kept = {"results_old/a",    "s1_2/a",           "s200101_000000 copy/a",  "xs200101_000000/a",
+                            "s250101_000000/a", "s260101_000000/a", "s200101_000001/inner/a", "elsewhere/a"};
+  for (const QString& file : kept + QStringList{"s210101_000000/a", "s200101_000001/a", "s191231_235959/.a"}) {
+    test::WriteFile(test::ScratchPath("signals/" + file), "data");
+  }
+  ASSERT_TRUE(QFile::link(base + "elsewhere", base + "s100101_000000"));
+  ASSERT_TRUE(QFile::link(base + "elsewhere/a", base + "s210101_000000/link"));
+
+  QStringList deleted;
+  DiskCleaner cleaner([&](const QString& folder) { deleted << QFileInfo(folder).fileName(); });
+  cleaner.FreeUp(base + "s250101_000000/", 1);
+  cleaner.FreeUp(base + "results_old/", 1e30);
+  EXPECT_THAT(deleted, testing::IsEmpty());
+
+  cleaner.FreeUp(base + "s250101_000000/", 1e30);
+  EXPECT_EQ(deleted, (QStringList{"s191231_235959", "s200101_000001", "s210101_000000"}));
+  EXPECT_FALSE(QFile::exists(base + "s210101_000000"));
+  for (const QString& file : kept) EXPECT_TRUE(QFile::exists(base + file)) << file.toStdString();
+}
+
+TEST(SettingsFile, IsPlainXmlAndFlagsCountOnlyAsOne) {
+  const QString path = ConfigPath("writer.cfg");
+  EXPECT_EQ(LoadSettings(path), Settings());
+  const Settings settings{"60", "2", true, false, true, {"Ось <X> & Y", "b"}};
+  ASSERT_TRUE(SaveSettings(path, settings));
+  EXPECT_EQ(LoadSettings(path), settings);
+  EXPECT_EQ(test::RunPython("import sys, xml.etree.ElementTree as x\n"
+                            "print(*(e.tag + '=' + e.text.strip()[-3:] for e in x.parse(sys.argv[1]).iter()))",
+                            {path})
+                .trimmed(),
+            "Writer= Duration=60 Preamble=2 StartRecording=1 StartVoice=0 Continuously=1 IgnoredChannels= "
+            "IgnoredChannel=& Y IgnoredChannel=b");
+
+  WriteConfig("<StartRecording>-1</StartRecording><StartVoice>true</StartVoice>");
+  EXPECT_EQ(LoadSettings(path), (Settings{.duration = "", .preamble = ""}));
+  test::WriteFile(path, "<Writer><Duration>7");
+  EXPECT_EQ(LoadSettings(path), Settings());
+}
+
+TEST(PanelBlock, NamesOutsideTheBlockAreRefused) {
+  const Settings present{.ignored_channels = {"kept"}};
+  const auto names_at = [&](std::int32_t offset, std::int32_t bytes) -> std::optional<QStringList> {
+    const PanelHeader header{.header = {}, .names_offset = offset, .names_bytes = bytes};
+    const auto settings = FromPanelBlock(frame::ToBytes(header) + QByteArray("a\0\0\0b\0", 6), present);
+    return settings ? std::optional(settings->ignored_channels) : std::nullopt;
+  };
+  EXPECT_EQ(names_at(324, 6), (QStringList{"a", "b"}));
+  EXPECT_EQ(names_at(0, 6), QStringList{"kept"});
+  EXPECT_EQ(names_at(324, -2), QStringList());
+  for (const auto& [offset, bytes] : {std::pair{324, 8}, {8, 2}, {INT32_MAX, INT32_MAX}}) {
+    EXPECT_EQ(names_at(offset, bytes), std::nullopt) << offset;
+  }
+}
+
+TEST(ChannelList, TheBoxInTheHeaderFollowsAndRulesTheRows) {
+  CListCtrlEx list;
+  list.show();
+  auto& all = test::Control<QCheckBox>(list, "check_all");
+  test::Click(all);
+  EXPECT_EQ(all.checkState(), Qt::Unchecked);
+  list.AddRow("a", true);
+  list.AddRow("b", true);
+  EXPECT_EQ(all.checkState(), Qt::Checked);
+  list.SetTicked(1, false);
+  EXPECT_EQ(all.checkState(), Qt::PartiallyChecked);
+  test::Click(all);
+  EXPECT_EQ(list.ClearedNames(), QStringList());
+  test::Click(all);
+  EXPECT_EQ(list.ClearedNames(), (QStringList{"a", "b"}));
+  EXPECT_EQ(all.checkState(), Qt::Unchecked);
+}
+
+}  // namespace
+}  // namespace qelora::writer

@@ -1,0 +1,243 @@
+#include <csignal>
+
+#include "formats/signal_header.h"
+#include "platform/folders.h"
+#include "platform/text.h"
+#include "recording/writer/main_dialog.h"
+#include "records.h"
+#include "server/shared/server_info.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/journal.h"
+#include "support/instrument/panel.h"
+#include "support/rig.h"
+
+namespace qelora::writer {
+namespace {
+
+using pathctl::CPathctlCtrl;
+using test::Process;
+using test::WaitFor;
+
+const test::RigModule kRamp{.inputs = {test::Ramp()}};
+
+/// The folder of the running record, once its first channel has so many samples.
+QString WaitForRunningRecord(qint64 samples) {
+  QString folder;
+  EXPECT_TRUE(WaitFor([&] {
+    folder = CPathctlCtrl::Pathctl(pathctl::kDirSignal);
+    return SampleCount(folder + "sig0001.ana") >= samples;
+  }));
+  return folder;
+}
+
+TEST(Writer, RecordsARampWholeWithItsHeader) {
+  const test::Rig rig({kRamp, {.serial = 7, .rate_hz = 25, .inputs = {test::Ramp()}}});
+  WriteConfig("<Duration>10</Duration><Preamble>2</Preamble>");
+  Process writer("writer", {"autostart"});
+  const QString folder = WaitForRecords(1).front();
+
+  test::Client client;
+  const int fast = client.Frequency(0) > client.Frequency(1) ? 0 : 1;
+  const QString fast_pair = folder + QString("sig000%1.").arg(fast + 1);
+  const QString slow_pair = folder + QString("sig000%1.").arg(2 - fast);
+  EXPECT_EQ(QFileInfo(fast_pair + "ana").size(), 1'000'000);
+  EXPECT_EQ(RampBreaks({fast_pair + "ana"}), 0);
+  EXPECT_EQ(SampleCount(slow_pair + "ana"), 250);
+  EXPECT_EQ(RampBreaks({slow_pair + "ana"}), 0);
+
+  const QStringList lines = platform::FromAnsi(test::ReadFile(fast_pair + "anp")).split("\r\n");
+  ASSERT_EQ(lines.size(), 19 + 1);
+  EXPECT_EQ(lines[0], client.Commentary(fast));
+  EXPECT_EQ(lines[4], "FRQ  25000.000000");
+  EXPECT_TRUE(lines[9].endsWith(".000"));
+  EXPECT_EQ(lines[11], QString("CHANNEL %1\tTypeAdc 15\tNumberAdc %2\tSerial 4242\tGroupName %3")
+                           .arg(fast + 1)
+                           .arg(client.NumDSP(fast))
+                           .arg(client.GroupName(fast)));
+  EXPECT_EQ(lines[14], "CONVERT " + client.Conversion(fast));
+}
+
+TEST(Writer, RecordsOfASeriesJoinOrOverlapByThePreamble) {
+  const test::Rig rig({.rate_hz = 5000, .inputs = {test::Ramp()}});
+  test::HostedProgram writer("writer");
+  const auto send = [&](Command command, double value = 0) { writer.SetParam(static_cast<int>(command), value); };
+  send(Command::kDuration, 2);
+  send(Command::kPreamble, 0);
+  send(Command::kContinuous, 1);
+  send(Command::kStart);
+  const QStringList joined = WaitForRecords(2);
+  EXPECT_EQ(RampBreaks({joined[0] + "sig0001.ana", joined[1] + "sig0001.ana"}), 0);
+  EXPECT_EQ(writer.NextResult(kRecordStopped), std::vector{0.0f});
+
+  send(Command::kDuration, 3);
+  send(Command::kPreamble, 1);
+  QStringList folders = WaitForRecords(4);
+  while (SampleCount(folders.back() + "sig0001.ana") != 15'000) folders = WaitForRecords(folders.size() + 1);
+  const std::vector<float> before = Samples(folders[folders.size() - 2] + "sig0001.ana");
+  const std::vector<float> after = Samples(folders.back() + "sig0001.ana");
+  EXPECT_TRUE(std::equal(before.end() - 5000, before.end(), after.begin()));
+}
+
+TEST(Writer, ThePreambleReachesBackAndAKilledRecordPlays) {
+  const test::Rig rig(kRamp);
+  test::Client client;
+  client.WaitUntil(0, 4.5);
+  WriteConfig("<Duration>1000</Duration><Preamble>3</Preamble>");
+  const double launched_s = client.CurrentTime(0);
+  Process writer("writer", {"autostart"});
+  const QString folder = WaitForRunningRecord(50'000);
+  const double seen_s = client.WorkingTime();
+  writer.Kill();
+
+  const auto header = formats::SignalHeader::Read(folder + "sig0001.anp");
+  const double start_s = header->Start()->toSecsSinceEpoch() - client.GetStartTime();
+  EXPECT_GT(start_s, launched_s - 3 - 1.1);
+  EXPECT_LT(start_s, seen_s - 3 + 1.1);
+
+  server::ServerInfoS& info = client.PointAllInfo();
+  ASSERT_TRUE(platform::WritePathField(info.ReaderFolder, folder));
+  info.ReaderMode = server::PlaybackMode::kEnter;
+  ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kPlayback; }));
+  info.ReaderCommand = server::PlaybackCommand::kStart;
+  ASSERT_TRUE(WaitFor([&] { return info.ReaderCommand != server::PlaybackCommand::kStart; }));
+  const std::vector<float> played = client.ReadAt(0, 1, 25'000);
+  EXPECT_TRUE(std::equal(played.begin(), played.end(), Samples(folder + "sig0001.ana").begin()));
+  EXPECT_EQ(RampBreaks({folder + "sig0001.ana"}), 0);
+}
+
+TEST(Writer, TheKeysActWhileAnotherWindowHasTheFocus) {
+  const test::Rig rig(kRamp);
+  Process x_server("/usr/bin/Xvfb", {"-displayfd", "1", "-nolisten", "tcp", "-noreset"});
+  const QStringList on_display = {"DISPLAY=:" + x_server.ReadLine(), "QT_QPA_PLATFORM=xcb"};
+  Process writer("/usr/bin/env", on_display + QStringList{platform::InstallFolder() + "writer"});
+  ASSERT_TRUE(test::Panel().Attach(writer.Id()));
+  // Without a window manager the keys go to the window under the pointer, here the desktop.
+  const auto press = [&](const QString& key) {
+    const QStringList command = {"xdotool", "mousemove", "1200", "1000", "key", key};
+    EXPECT_EQ(Process("/usr/bin/env", on_display + command).WaitForExit(), 0);
+  };
+  press("Num_Lock");
+  press("ctrl+F1");
+  const QString folder = WaitForRunningRecord(1);
+  press("ctrl+F2");
+  EXPECT_EQ(WaitForRecords(1), QStringList{folder});
+  writer.Kill();
+  x_server.Signal(SIGTERM);
+  x_server.WaitForExit();
+}
+
+/// The program on a small disk that only it, and the test through `Root`, can see.
+class SmallDisk : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (Process("/usr/bin/unshare", {"-rm", "mount", "-t", "tmpfs", "none", base_}).WaitForExit() != 0) {
+      GTEST_SKIP() << "this user may not mount in a namespace of their own";
+    }
+    CPathctlCtrl::QelLetPath(pathctl::kDirSignal, base_);
+  }
+
+  void Start(const QString& size, const QString& fill) {
+    const QString script = R"(mount -t tmpfs -o size=%1 none "$0" && cd "$0" &&
+        put() { mkdir $1 && head -c $2 /dev/zero > $1/sig0001.ana; } && %2 && echo ready && exec "$1" autostart)";
+    writer_.emplace("/usr/bin/unshare", QStringList{"-rm", "sh", "-c", script.arg(size, fill), base_,
+                                                    platform::InstallFolder() + "writer"});
+    ASSERT_EQ(writer_->ReadLine(), "ready");
+  }
+  QString Root() const { return QString("/proc/%1/root").arg(writer_->Id()); }
+
+  const QString base_ = test::ScratchPath("disk/");
+  const test::Rig rig_{kRamp};
+  test::Client client_;
+  std::optional<Process> writer_;
+};
+
+TEST_F(SmallDisk, ASeriesDeletesTheOldestRecordAndNothingElse) {
+  WriteConfig("<Duration>2</Duration><Preamble>0</Preamble><Continuously>1</Continuously>");
+  Start("20m", "put s200101_000000 9M && put s210101_000000 1M && put results_old 9500K");
+  const QString folder = WaitForRecords(1).front();
+  EXPECT_EQ(SampleCount(Root() + folder + "sig0001.ana"), 50'000);
+  EXPECT_TRUE(WaitFor([&] { return !QFile::exists(Root() + base_ + "s200101_000000"); }));
+  for (const char* kept : {"s210101_000000", "results_old"}) {
+    EXPECT_TRUE(QFile::exists(Root() + base_ + kept + "/sig0001.ana")) << kept;
+  }
+}
+
+TEST_F(SmallDisk, ASingleRecordStopsReportsAndKeepsWhatWasWritten) {
+  WriteConfig("<Duration>10</Duration><Preamble>0</Preamble>");
+  Start("256k", "put s200101_000000 100K");
+  const QString samples = Root() + WaitForRecords(1).front() + "sig0001.ana";
+  EXPECT_TRUE(WaitFor([] { return test::CountInJournal("на диске нет места") == 1; }));
+  EXPECT_GT(SampleCount(samples), 30'000);
+  EXPECT_EQ(RampBreaks({samples}), 0);
+  EXPECT_TRUE(QFile::exists(Root() + base_ + "s200101_000000/sig0001.ana"));
+}
+
+TEST(Writer, ExchangesSettingsWithThePanelAndSavesThemAtTheEnd) {
+  const test::Rig rig({.inputs = {test::Dc(1), test::Dc(2)}});
+  test::Client client;
+  const QString first = client.Commentary(0), second = client.Commentary(1);
+  const auto utf16 = [](const QString& name) {
+    return QByteArray(reinterpret_cast<const char*>(name.utf16()), 2 * name.size() + 2);
+  };
+  WriteConfig("<Duration>20</Duration><IgnoredChannels><IgnoredChannel>" + second +
+              "</IgnoredChannel><IgnoredChannel>gone</IgnoredChannel></IgnoredChannels>");
+  Process writer("writer");
+  test::Panel panel;
+  ASSERT_TRUE(panel.Attach(writer.Id()));
+  EXPECT_EQ(Process("writer").WaitForExit(), 0) << "a second copy ends at once";
+
+  const platform::Message sent = panel.RequestSettings(77);
+  auto header = frame::FromBytes<PanelHeader>(sent.data);
+  EXPECT_EQ(sent.lparam, 3);
+  EXPECT_STREQ(header.header.identity, "writer.exe");
+  EXPECT_EQ(header.header.word, 77);
+  EXPECT_EQ(header.duration_s, 20);
+  EXPECT_EQ(sent.data.mid(header.names_offset), utf16(second));
+
+  std::strcpy(header.header.identity, "WRITER.EXE");
+  header.duration_s = 30;
+  header.preamble_s = 99;
+  header.continuous = 1;
+  header.names_bytes = utf16(first).size();
+  EXPECT_EQ(panel.SendSettings(frame::ToBytes(header) + utf16(first)), 1);
+  std::strcpy(header.header.identity, "Reader.exe");
+  header.duration_s = 40;
+  EXPECT_EQ(panel.SendSettings(frame::ToBytes(header) + utf16(first)), 1);
+
+  writer.Signal(SIGTERM);
+  EXPECT_EQ(writer.WaitForExit(), 0);
+  EXPECT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW));
+  const Settings saved{.duration = "30", .preamble = "5", .continuous = true, .ignored_channels = {first}};
+  EXPECT_EQ(LoadSettings(ConfigPath("writer.cfg")), saved);
+
+  Process from_panel("writer", {"-qx"});
+  ASSERT_TRUE(panel.Attach(from_panel.Id()));
+  EXPECT_EQ(panel.Get<PanelHeader>().duration_s, 100);
+  from_panel.Signal(SIGTERM);
+  EXPECT_EQ(from_panel.WaitForExit(), 0);
+  EXPECT_EQ(LoadSettings(ConfigPath("writer.cfg")), saved);
+}
+
+TEST(Writer, ObeysItsHostAndEndsWithTheServer) {
+  const test::Rig rig({.inputs = {test::Dc(1), test::Ramp()}});
+  test::HostedProgram writer("writer");
+  const auto send = [&](Command command, double value = 0) { writer.SetParam(static_cast<int>(command), value); };
+  writer.SetText(static_cast<int>(Command::kFolder), "/archive/run");
+  send(Command::kStop);
+  EXPECT_EQ(WaitForRecords(1).front(), "/archive/run/");
+  EXPECT_EQ(writer.NextResult(kRecordStopped), std::vector{0.0f});
+
+  for (const double channel : {-1.0, -2.0, 2.0, 0.0, 3.0, -1e30}) send(Command::kChannel, channel);
+  send(Command::kStart);
+  const QString folder = WaitForRunningRecord(5000);
+  ::kill(test::ProcessesInHome("acqserver").at(0), SIGKILL);
+  ASSERT_TRUE(WaitFor([&] { return !writer.IsRunning(); }));
+  EXPECT_EQ(WaitForRecords(2).back(), folder);
+  EXPECT_EQ(QDir(folder).entryList(QDir::Files), (QStringList{"sig0001.ana", "sig0001.anp"}));
+  EXPECT_EQ(RampBreaks({folder + "sig0001.ana"}), 0);
+  EXPECT_FALSE(QFile::exists(ConfigPath("writer.cfg")));
+}
+
+}  // namespace
+}  // namespace qelora::writer

@@ -1,0 +1,99 @@
+#include "recording/writer/record.h"
+
+#include <numeric>
+
+#include "records.h"
+#include "support/client/client.h"
+#include "support/rig.h"
+
+namespace qelora::writer {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+/// Records of published channels, whose samples and pace are the test's.
+class Records : public testing::Test {
+ protected:
+  Record Make(const QStringList& names, TimeSpan span) {
+    std::vector<Channel> channels;
+    for (const QString& name : names) {
+      const int index = client_.WaitForChannel(name);
+      channels.push_back(ReadChannels(client_).at(index));
+    }
+    return {client_, folder_, channels, span, [this](const QString& text) { warnings_.push_back(text.toStdString()); }};
+  }
+
+  /// Each sample is its own number, from 1.
+  void Publish(test::Publisher& publisher, const QString& name, int first, int count) {
+    std::vector<float> samples(count);
+    std::iota(samples.begin(), samples.end(), static_cast<float>(first + 1));
+    const double end_s = publisher.Append(samples);
+    client_.WaitUntil(client_.WaitForChannel(name), end_s);
+  }
+
+  const test::Rig rig_{{.inputs = {test::Dc(1)}}};
+  test::Client client_;
+  const QString folder_ = test::ScratchPath("record/");
+  std::vector<std::string> warnings_;
+};
+
+TEST_F(Records, EveryRateGetsItsExactSamplesBesideExistingPairs) {
+  test::Publisher slow("slow", 5), odd("odd", 25), fast("fast", 4'005);
+  Publish(slow, "slow", 0, 60);
+  Publish(odd, "odd", 0, 300);
+  Publish(fast, "fast", 0, 48'060);
+  test::WriteFile(folder_ + "sig0002.ana", "old");
+
+  Record record = Make({"slow", "odd", "fast"}, {1, 11});
+  for (int tick = 0; tick < 20; ++tick) record.Tick(100);
+  EXPECT_FALSE(record.IsOpen());
+  for (const auto& [file, rate] : {std::pair{"sig0001.ana", 5}, {"sig0003.ana", 25}, {"sig0004.ana", 4'005}}) {
+    std::vector<float> expected(10 * rate);
+    std::iota(expected.begin(), expected.end(), rate + 1.0f);
+    EXPECT_TRUE(Samples(folder_ + file) == expected) << file;
+  }
+  EXPECT_EQ(test::ReadFile(folder_ + "sig0002.ana"), "old");
+  EXPECT_THAT(warnings_, testing::IsEmpty());
+}
+
+TEST_F(Records, OverwrittenDataBecomeZerosThatAreCounted) {
+  test::Publisher fast("fast", 1'000'000);
+  for (int first = 0; first < 300'000; first += 100'000) Publish(fast, "fast", first, 100'000);
+  Record record = Make({"fast"}, {0, 0.3});
+  record.Tick(100);
+  record.Close();
+
+  std::vector<float> expected(300'000);
+  std::iota(expected.begin() + 50'000, expected.end(), 50'001.0f);
+  EXPECT_TRUE(Samples(folder_ + "sig0001.ana") == expected);
+  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("нули"), HasSubstr("«fast»: 50000")));
+}
+
+TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
+  test::Publisher silent("silent", 100), living("living", 100);
+  Publish(silent, "silent", 0, 13);
+  Record record = Make({"living", "silent"}, {0, 1});
+  for (int tick = 0; tick < 10; ++tick) {
+    Publish(living, "living", 10 * tick, 10);
+    record.Tick(3);
+  }
+  EXPECT_FALSE(record.IsOpen());
+  EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 100);
+  EXPECT_EQ(SampleCount(folder_ + "sig0002.ana"), 13);
+  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«silent»")));
+}
+
+TEST_F(Records, AChannelThatTakesAnothersPlaceIsNotRecordedForIt) {
+  auto leaving = std::make_unique<test::Publisher>("leaving", 100);
+  test::Publisher staying("staying", 100);
+  Publish(staying, "staying", 0, 100);
+  Record record = Make({"leaving"}, {0, 1});
+  leaving.reset();
+  client_.WaitForNoChannel("leaving");
+  record.CatchUp();
+  EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 0);
+}
+
+}  // namespace
+}  // namespace qelora::writer

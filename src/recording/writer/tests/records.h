@@ -1,0 +1,63 @@
+#pragma once
+
+// What the tests ask about the records in the current home.
+
+#include <gmock/gmock.h>
+
+#include <QDir>
+#include <cstring>
+#include <vector>
+
+#include "formats/folder_list.h"
+#include "server/pathctl/pathctl.h"
+#include "support/home.h"
+#include "support/process.h"
+
+namespace qelora::writer {
+
+inline QString ConfigPath(const char* name) {
+  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + name;
+}
+
+inline void WriteConfig(const QString& elements) {
+  test::WriteFile(ConfigPath("writer.cfg"), ("<Writer>" + elements + "</Writer>").toUtf8());
+}
+
+/// The folders that the scanner has been told of, once there are so many.
+inline QStringList WaitForRecords(qsizetype count) {
+  QStringList folders;
+  const bool came = test::WaitFor([&] {
+    folders.clear();
+    const auto list = formats::ReadFolderList(ConfigPath(formats::kFolderListName));
+    for (const formats::ListedFolder& folder : list.value()) folders << folder.path;
+    return folders.size() >= count;
+  });
+  if (!came) throw std::runtime_error("too few records were finished");
+  return folders;
+}
+
+inline qint64 SampleCount(const QString& path) {
+  return QFileInfo(path).size() / qint64{sizeof(float)};
+}
+
+inline std::vector<float> Samples(const QString& path) {
+  const QByteArray bytes = test::ReadFile(path);
+  std::vector<float> samples(bytes.size() / sizeof(float));
+  std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
+  return samples;
+}
+
+/// How often the simulator's ramp fails to rise by one count, in these sample files laid end to end.
+inline int RampBreaks(const QStringList& paths) {
+  return test::RunPython(R"(
+import sys, numpy as np
+x = np.concatenate([np.fromfile(path, '<f4') for path in sys.argv[1:]]).astype(float)
+steps = np.diff(x)
+rising = steps[steps > 0].mean()
+print(np.count_nonzero((abs(steps / rising - 1) > 0.1) & (abs(steps / rising + 32767) > 0.5))))",
+                         paths)
+      .trimmed()
+      .toInt();
+}
+
+}  // namespace qelora::writer

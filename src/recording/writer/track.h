@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "formats/signal_folder.h"
+#include "recording/writer/order.h"
+#include "recording/writer/output_file.h"
+
+namespace qelora::writer {
+
+/// The stretch of the server's time that a record holds.
+struct TimeSpan {
+  double begin_s = 0;
+  double end_s = 0;
+};
+
+/// How much of a channel is copied at a time.
+constexpr double BlockSeconds(float rate_hz) {
+  return rate_hz >= 10 ? 0.1 : 1.0;
+}
+
+/// One channel on its way from the server's ring into its sample file. Positions are whole samples, so that records
+/// whose spans meet join exactly at any rate.
+class Track {
+ public:
+  /// Creates the sample file.
+  Track(const Channel& channel, TimeSpan span, const formats::SignalPair& files);
+
+  /// Copies the next block if the server has it, or with `take_part` as much of it as is there. A block that the server
+  /// refuses becomes zeros. False when nothing was copied.
+  bool CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bool take_part);
+
+  /// Ends a tick, and returns for how many in a row nothing has been copied.
+  int CountLag() { return lag_ticks_++; }
+
+  /// Leaves the file as far as it has got.
+  void Close() { file_.reset(); }
+
+  bool IsOpen() const { return file_.has_value(); }
+  bool IsComplete() const { return next_ == end_; }
+  double RecordedSeconds() const { return dataport::TimeOfSample(next_ - first_, channel_.rate_hz); }
+  /// How many samples are zeros in place of data.
+  std::int64_t LostSamples() const { return lost_samples_; }
+  const QString& Name() const { return channel_.name; }
+
+ private:
+  /// The list may change a moment before the news of it arrives.
+  bool IsStillListed(const dataport::CDataportCtrl& port) const;
+
+  Channel channel_;
+  std::int64_t first_;
+  std::int64_t next_;
+  std::int64_t end_;
+  std::int64_t block_samples_;
+  std::int64_t lost_samples_ = 0;
+  int lag_ticks_ = 0;
+  std::optional<OutputFile> file_;
+};
+
+}  // namespace qelora::writer
