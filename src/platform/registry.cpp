@@ -60,6 +60,10 @@ bool RegistryKey::Create() const {
   return ChangeKey(file_, path_, [](QJsonObject&) {});
 }
 
+QStringList RegistryKey::Names() const {
+  return Member(LoadHive(file_).value_or(QJsonObject()), path_).toObject().keys();
+}
+
 std::optional<QString> RegistryKey::Read(const QString& name) const {
   const QJsonValue value = Member(Member(LoadHive(file_).value_or(QJsonObject()), path_).toObject(), name);
   if (value.isUndefined()) return std::nullopt;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <QStringList>
 #include <optional>
 
 /// Lasting text values under keys, in two hives. Names are compared without regard to case. Any thread of any process
@@ -18,6 +19,9 @@ class RegistryKey {
   /// The machine's suite key always exists; any other from its creation or first write on.
   bool Exists() const;
   bool Create() const;
+
+  /// The names of the key's values.
+  QStringList Names() const;
 
   std::optional<QString> Read(const QString& name) const;
   bool Write(const QString& name, const QString& value) const;

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QByteArray>
+#include <QEventLoop>
+#include <QSerialPort>
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <stop_token>
+
+#include "platform/serial/ports.h"
+
+namespace qelora::platform {
+
+/// An open port with 8 data bits, no parity and one stop bit, shared with nobody. Its calls wait, so it is for a worker
+/// thread, which also opens and destroys it. They fail soon after a stop is requested.
+class SerialLine {
+ public:
+  /// Null when the port is missing, taken, or cannot be set up.
+  static std::unique_ptr<SerialLine> Open(const SerialPort& port, int baud, std::stop_token stop = {});
+
+  /// "COMn".
+  const QString& Name() const { return name_; }
+
+  /// True when all bytes were handed to the driver in time.
+  bool Write(const QByteArray& bytes, std::chrono::milliseconds timeout);
+  /// All that has been received and not yet read. When that is nothing, it waits for the first bytes.
+  QByteArray Read(std::chrono::milliseconds timeout = {});
+
+ private:
+  SerialLine(QString name, std::stop_token stop) : name_(std::move(name)), stop_(std::move(stop)) {}
+
+  /// Repeats one of the port's waits in short slices. False after a time-out, a stop or a failure of the port.
+  bool Await(bool (QSerialPort::*wait)(int), std::chrono::milliseconds timeout);
+
+  QString name_;
+  std::stop_token stop_;
+  /// Never run: it gives a plain thread the event dispatcher on which the port insists.
+  QEventLoop dispatcher_;
+  QSerialPort port_;
+};
+
+/// Opens one port after the other, and returns the first on which `probe` recognises its instrument; else null.
+std::unique_ptr<SerialLine> FindSerialLine(int baud, const std::function<bool(SerialLine&)>& probe,
+                                           const std::stop_token& stop = {});
+
+}  // namespace qelora::platform

@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+
+#include "platform/registry.h"
+#include "platform/serial/serial_line.h"
+#include "support/serial/serial_peer.h"
+#include "support/wait.h"
+
+namespace qelora::platform {
+namespace {
+
+using test::kPatience;
+using test::SerialPeer;
+
+TEST(SerialPorts, TheRegistryNamesThemInTheOrderOfTheirNumbers) {
+  const RegistryKey key(Hive::kLocalMachine, kSerialPortsKey);
+  for (const QString name : {"COM12", "com7", "COM", "LPT1", "COM3"}) key.Write(name, "/dev/" + name);
+  EXPECT_EQ(ListSerialPorts(),
+            (std::vector<SerialPort>{{"COM3", "/dev/COM3"}, {"com7", "/dev/com7"}, {"COM12", "/dev/COM12"}}));
+}
+
+TEST(SerialPorts, ADeviceHasItsNumberWhateverElseIsPluggedIn) {
+  EXPECT_EQ(DefaultPortName("ttyS0"), "COM1");
+  EXPECT_EQ(DefaultPortName("ttyUSB2"), "COM13");
+  EXPECT_EQ(DefaultPortName("ttyACM0"), "COM51");
+  for (const char* other : {"ttyS10", "ttySAC0", "rfcomm0"}) EXPECT_FALSE(DefaultPortName(other)) << other;
+}
+
+TEST(SerialLine, DiscoveryPassesOverMissingTakenAndForeignPorts) {
+  const auto echo = [](const QByteArray& received) { return received; };
+  RegistryKey(Hive::kLocalMachine, kSerialPortsKey).Write("COM1", "/nonexistent");
+  const SerialPeer taken("COM2", echo);
+  const SerialPeer foreign("COM3", [](const QByteArray& received) { return received.toUpper(); });
+  const SerialPeer wanted("COM4", echo), second("COM5", echo);
+  const auto holder = SerialLine::Open(ListSerialPorts()[1], 9600);
+  ASSERT_TRUE(holder);
+
+  const auto line = FindSerialLine(
+      2400, [](SerialLine& candidate) { return candidate.Write("a", kPatience) && candidate.Read(kPatience) == "a"; });
+  ASSERT_TRUE(line);
+  EXPECT_EQ(line->Name(), "COM4");
+  EXPECT_TRUE(SerialLine::Open(ListSerialPorts()[2], 9600)) << "the foreign port is free again";
+}
+
+TEST(SerialLine, AWaitEndsWhenThePortIsUnplugged) {
+  std::optional<SerialPeer> peer(std::in_place, "COM1");
+  const auto line = SerialLine::Open(ListSerialPorts()[0], 9600);
+  ASSERT_TRUE(line);
+  peer.reset();
+  EXPECT_EQ(line->Read(std::chrono::hours(1)), "");
+  EXPECT_FALSE(line->Write("a", std::chrono::hours(1)));
+}
+
+}  // namespace
+}  // namespace qelora::platform
