@@ -84,7 +84,9 @@ std::int64_t CDialog_QEL::OnPanelGetSettings(std::int32_t word) {
     return 0;
   }
   if (IsOlder()) panel_word_ = word;
-  if (const auto answer = panel_.SendSettings(info_.settings.copy_data_code, OutgoingBlock())) return *answer;
+  const QByteArray block = OutgoingBlock();
+  if (block.isEmpty()) return 0;
+  if (const auto answer = panel_.SendSettings(info_.settings.copy_data_code, block)) return *answer;
   if (!IsOlder()) return 0;
   if (info_.complains_without_panel && !IsHosted()) panel_.ComplainOfMissingPanel();
   return word;

@@ -87,6 +87,7 @@ GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(InstrumentScenario);
 
 TEST_P(InstrumentScenario, ExchangesSavesAndRestoresItsSettings) {
   const InstrumentRow& row = GetParam();
+  if (row.block_size == 0) GTEST_SKIP() << "the program has no settings block";
   Stage stage(row);
   stage.Start();
 
@@ -110,6 +111,7 @@ TEST_P(InstrumentScenario, ExchangesSavesAndRestoresItsSettings) {
 
 TEST_P(InstrumentScenario, TakesNoHarmFromBadBlocks) {
   const InstrumentRow& row = GetParam();
+  if (row.block_size == 0) GTEST_SKIP() << "the program has no settings block";
   Stage stage(row);
   stage.Start();
   const QByteArray own = stage.panel.RequestSettings().data;

@@ -15,7 +15,7 @@ struct InstrumentRow {
   const char* program;
   /// The first copy's settings file; null when it has none.
   const char* settings_file;
-  int block_size;
+  int block_size;  ///< 0 when it has no block
   int copy_data_code;
   frame::Family family;
   /// An int32 of the block, and a valid value that is not its default. Not a channel index that follows an identity.
