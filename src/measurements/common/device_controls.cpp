@@ -1,0 +1,27 @@
+#include "measurements/common/device_controls.h"
+
+namespace qelora::measurements {
+namespace {
+
+constexpr int kIndicatorHeight = 52;
+
+}  // namespace
+
+QPushButton* NewExitButton(QWidget* window) {
+  QPushButton* button = NewButton("exit", "Выход", "Выход из программы");
+  QObject::connect(button, &QPushButton::clicked, window, &QWidget::close);
+  return button;
+}
+
+activex::CLampctlCtrl* NewIndicator(const QString& name, int digits, int decimals, float min, float max) {
+  auto* indicator = new activex::CLampctlCtrl;
+  indicator->setObjectName(name);
+  indicator->SetFormat(digits, decimals);
+  indicator->SetLimits(min, max);
+  indicator->SetClrText(activex::ToOleColor(activex::kSafe));
+  indicator->setMinimumHeight(kIndicatorHeight);
+  indicator->setEnabled(false);
+  return indicator;
+}
+
+}  // namespace qelora::measurements

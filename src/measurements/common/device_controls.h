@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QPushButton>
+
+#include "activex/lampctl/lampctl_ctrl.h"
+
+/// What the windows of outside instruments are made of. A `name` is the control's object name, a `hint` its tool tip.
+namespace qelora::measurements {
+
+template <typename Button = QPushButton>
+Button* NewButton(const QString& name, const QString& text, const QString& hint = {}) {
+  auto* button = new Button(text);
+  button->setObjectName(name);
+  button->setToolTip(hint);
+  return button;
+}
+
+/// Closes the window. Its name is "exit".
+QPushButton* NewExitButton(QWidget* window);
+
+/// Luminous digits that take no input until they are enabled.
+activex::CLampctlCtrl* NewIndicator(const QString& name, int digits, int decimals, float min, float max);
+
+}  // namespace qelora::measurements

@@ -1,0 +1,175 @@
+#include "measurements/psucontrol/main_dialog.h"
+
+#include <QGroupBox>
+#include <QRadioButton>
+
+#include "measurements/common/controls.h"
+#include "measurements/common/device_controls.h"
+#include "measurements/psucontrol/remote.h"
+
+namespace qelora::psucontrol {
+namespace {
+
+using measurements::NewButton;
+
+constexpr int kDigits = 4;
+constexpr int kVoltDecimals = 2;
+constexpr int kAmpereDecimals = 3;
+constexpr int kLabelWidth = 44;
+
+struct Choice {
+  const char* name;
+  const char* text;
+  const char* hint;
+};
+
+/// A choice's place in the list is its number in the group.
+QGroupBox* NewChoices(const QString& title, QButtonGroup& group, std::initializer_list<Choice> choices) {
+  auto* box = new QGroupBox(title);
+  auto* column = new QVBoxLayout(box);
+  for (const Choice& choice : choices) {
+    auto* button = NewButton<QRadioButton>(choice.name, choice.text, choice.hint);
+    group.addButton(button, static_cast<int>(group.buttons().size()));
+    column->addWidget(button);
+  }
+  return box;
+}
+
+activex::CNumviewCtrl* NewLabel(const QString& name, const QString& text) {
+  activex::CNumviewCtrl* label = measurements::NewReadout(name, {}, text);
+  label->setFixedWidth(kLabelWidth);
+  return label;
+}
+
+}  // namespace
+
+MainDialog::MainDialog() : Instrument(kProgram) {
+  auto* switches = new QHBoxLayout;
+  switches->addWidget(NewChoices("Работа выходов", tracking_,
+                                 {{"independent", "независимая", "Независимая работа выходов"},
+                                  {"tracking", "режим слежения", "Режим слежения за каналом 1"}}));
+  switches->addWidget(NewChoices("Цифровое питание", digital_supply_,
+                                 {{"digital_off", "отключено", "Отключить напряжение цифрового питания"},
+                                  {"digital_3v3", "3.3 В", "Установить напряжение цифрового питания 3.3 В"},
+                                  {"digital_5v", "5 В", "Установить напряжение цифрового питания 5 В"}}));
+  switches->addLayout(NewButtons());
+
+  auto* face = new QVBoxLayout(this);
+  face->addLayout(NewIndicators());
+  face->addLayout(switches);
+  ConnectControls();
+  ShowState();
+  SetMode(Mode::kSearching);
+}
+
+QLayout* MainDialog::NewIndicators() {
+  auto* grid = new QGridLayout;
+  for (int output = 0; output < std::ssize(regulation_); ++output) {
+    const QString number = QString::number(output + 1);
+    const auto new_indicator = [&](const QString& name, int quantity, int decimals) {
+      const auto [lowest, highest] = kRanges[quantity];
+      return indicators_[quantity] = measurements::NewIndicator(name + number, kDigits, decimals, lowest, highest);
+    };
+    regulation_[output] = NewLabel("regulation" + number, {});
+    const std::initializer_list<QWidget*> row{NewLabel("output" + number, output == 0 ? "K1" : "K2"),
+                                              new_indicator("voltage", kVoltage1 + output, kVoltDecimals),
+                                              NewLabel("volts" + number, "В"),
+                                              new_indicator("current", kCurrent1 + output, kAmpereDecimals),
+                                              NewLabel("amperes" + number, "A"),
+                                              regulation_[output]};
+    for (int column = 0; QWidget * cell : row) grid->addWidget(cell, output, column++);
+  }
+  return grid;
+}
+
+QLayout* MainDialog::NewButtons() {
+  outputs_ = NewButton("outputs", {}, "Включение/отключение выходов");
+  beep_ = NewButton("beep", {}, "Включение/отключение звука");
+  limits_ = NewButton("limits", {}, "Режим установки максимальных значений");
+  auto* column = new QVBoxLayout;
+  for (QPushButton* button : {outputs_, beep_, limits_, measurements::NewExitButton(this)}) column->addWidget(button);
+  return column;
+}
+
+void MainDialog::ConnectControls() {
+  connect(&tracking_, &QButtonGroup::idClicked, this,
+          [this](int mode) { worker_->Submit([mode](PsuDevice& device) { return device.SetTracking(mode); }); });
+  connect(&digital_supply_, &QButtonGroup::idClicked, this, [this](int kind) {
+    worker_->Submit([kind](PsuDevice& device) { return device.SetDigitalSupply(DigitalSupply{kind}); });
+  });
+  // A button does what its caption says, whatever has happened to the supply since.
+  connect(outputs_, &QPushButton::clicked, this, [this] {
+    worker_->Submit([on = !known_.state.outputs](PsuDevice& device) { return device.SetOutputs(on); });
+  });
+  connect(beep_, &QPushButton::clicked, this,
+          [this] { worker_->Submit([on = !known_.state.beep](PsuDevice& device) { return device.SetBeep(on); }); });
+  connect(limits_, &QPushButton::clicked, this, &MainDialog::ToggleLimitMode);
+}
+
+void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
+  if (worker_) return;
+  worker_.emplace(Worker::Handlers{.on_found = [this](const auto& model) { found_.Post(model); },
+                                   .on_update = [this](const Snapshot& snapshot) { updates_.Post(snapshot); }});
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  if (Command wanted = CommandOf(command)) worker_->Submit(std::move(wanted));
+}
+
+void MainDialog::OnClosing() {
+  const Snapshot last = worker_->Finish();
+  if (!IsHosted() && last.is_complete && !SaveStateFile(last.state)) ShowSaveError(StateFilePath());
+}
+
+void MainDialog::OnFound(const std::optional<QString>& model) {
+  if (!model) return RequestClose();
+  setWindowTitle(QString(kProgram.title) + ' ' + *model);
+  SetMode(Mode::kReadings);
+}
+
+void MainDialog::OnMeterUpdate(const Snapshot& snapshot) {
+  known_ = snapshot;
+  if (mode_ == Mode::kLimits) return;
+  ShowValues(known_.readings);
+  ShowState();
+  unit().SendResults(ReportOf(known_));
+}
+
+void MainDialog::ToggleLimitMode() {
+  if (mode_ != Mode::kLimits) {
+    ShowValues(known_.state.limits);
+    return SetMode(Mode::kLimits);
+  }
+  Values limits;
+  for (const Quantity quantity : kQuantities) limits[quantity] = indicators_[quantity]->Value();
+  worker_->Submit([limits](PsuDevice& device) { return device.SetLimits(limits); });
+  SetMode(Mode::kReadings);
+  // Else the limits would pass for readings until the supply answers.
+  ShowValues(known_.readings);
+}
+
+void MainDialog::SetMode(Mode mode) {
+  mode_ = mode;
+  for (QWidget* indicator : indicators_) indicator->setEnabled(mode == Mode::kLimits);
+  const auto switches = tracking_.buttons() + digital_supply_.buttons() + QList<QAbstractButton*>{outputs_, beep_};
+  for (QWidget* button : switches) button->setEnabled(mode == Mode::kReadings);
+  limits_->setEnabled(mode != Mode::kSearching);
+  limits_->setText(mode == Mode::kLimits ? "Установить" : "Ограничения");
+}
+
+void MainDialog::ShowValues(const Values& values) {
+  for (const Quantity quantity : kQuantities) indicators_[quantity]->SetValue(values[quantity]);
+}
+
+void MainDialog::ShowState() {
+  const PsuState& state = known_.state;
+  tracking_.button(state.tracking != 0)->setChecked(true);
+  digital_supply_.button(static_cast<int>(state.digital_supply))->setChecked(true);
+  for (std::size_t output = 0; output < regulation_.size(); ++output) {
+    regulation_[output]->SetText(state.limits_current[output] ? "cc" : "cv");
+  }
+  outputs_->setText(state.outputs ? "Выходы откл" : "Выходы вкл");
+  beep_->setText(state.beep ? "Звук откл" : "Звук вкл");
+}
+
+}  // namespace qelora::psucontrol

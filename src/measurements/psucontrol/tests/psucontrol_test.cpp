@@ -1,0 +1,136 @@
+#include <QTest>
+
+#include "measurements/psucontrol/main_dialog.h"
+#include "measurements/psucontrol/tests/simulated_supply.h"
+#include "support/home.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/process.h"
+
+namespace qelora::psucontrol {
+namespace {
+
+using namespace test;
+using activex::CLampctlCtrl;
+
+QELORA_INSTRUMENT_SCENARIO(
+    psucontrol, .settings_file = nullptr, .block_size = 328, .copy_data_code = 3, .family = frame::Family::kOlder,
+    .probe = {308, 7}, .panel_switch = nullptr, .uses_server = false,
+    .set_up = []() -> std::shared_ptr<void> { return std::make_shared<SimulatedSupply>("COM1"); });
+
+constexpr char kTitle[] = "Источник питания LPS-2";
+constexpr char kDefaults[] = "OUT0|BEEP1|VSET1 10.000|VSET2 10.000|ISET1 1.000|ISET2 1.000";
+constexpr PsuState kStored{.outputs = 1, .limits = {3, -4, 1, 2}};
+
+std::string ChangesOf(const SimulatedSupply& supply, int first = 0) {
+  return supply.Changes().mid(first).join('|').toStdString();
+}
+
+TEST(Psucontrol, FindsTheSupplyBehindASilentPortAndLimitsItsCurrent) {
+  const SerialPeer silent("COM1");
+  SimulatedSupply supply("COM2");
+  {
+    RunningDialog<MainDialog> dialog;
+    Click(Control(dialog, "outputs"));  // too early
+    ASSERT_TRUE(WaitForText(dialog, kTitle));
+    EXPECT_EQ(ChangesOf(supply), kDefaults);
+
+    Click(Control(dialog, "limits"));
+    EXPECT_EQ(TextOf(Control(dialog, "limits")), "Установить");
+    EXPECT_FALSE(Control(dialog, "outputs").isEnabled());
+    ASSERT_TRUE(Control(dialog, "current1").isEnabled());
+    Control<CLampctlCtrl>(dialog, "current1").SetValue(0.5);
+    const qsizetype polled = supply.Received().size();
+    ASSERT_TRUE(WaitFor([&] { return supply.Received().size() > polled + 18; }));
+    for (const char* button : {"limits", "outputs", "beep", "digital_5v"}) Click(Control(dialog, button));
+
+    EXPECT_TRUE(WaitForReading(Control(dialog, "voltage1"), 5, 0));
+    EXPECT_TRUE(WaitForReading(Control(dialog, "current1"), 0.5, 0));
+    EXPECT_TRUE(WaitForReading(Control(dialog, "voltage2"), -10, 0));
+    EXPECT_TRUE(WaitForText(Control(dialog, "regulation1"), "cc"));
+    EXPECT_EQ(TextOf(Control(dialog, "regulation2")), "cv");
+    EXPECT_EQ(TextOf(Control(dialog, "outputs")), "Выходы откл");
+    EXPECT_TRUE(WaitForText(Control(dialog, "beep"), "Звук вкл"));
+    Click(Control(dialog, "tracking"));
+    Click(Control(dialog, "exit"));
+    EXPECT_TRUE(dialog.IsClosing());
+  }
+  EXPECT_EQ(ChangesOf(supply, 6), "VSET1 10.000|VSET2 10.000|ISET1 0.500|ISET2 1.000|OUT1|BEEP0|VDD5|TRACK1");
+  EXPECT_EQ(ReadFile(StateFilePath()), frame::ToBytes(PsuState{.limits_current = {1, 0},
+                                                               .tracking = 1,
+                                                               .digital_supply = DigitalSupply::k5V,
+                                                               .outputs = 1,
+                                                               .limits = {10, -10, 0.5, 1}}));
+}
+
+TEST(Psucontrol, RestoresAWholeStateFileAndNoOther) {
+  const std::pair<QByteArray, const char*> cases[] = {
+      {frame::ToBytes(kStored) + "8 more..", "TRACK0|VDD0|BEEP0|VSET1 3.000|VSET2 4.000|ISET1 1.000|ISET2 2.000|OUT1"},
+      {frame::ToBytes(kStored).left(40), kDefaults},
+      {QByteArray(52, '\xFF'), "TRACK0|VDD0|OUT0|BEEP0|VSET1 0.000|VSET2 0.000|ISET1 0.000|ISET2 0.000"},
+  };
+  for (const auto& [file, changes] : cases) {
+    WriteFile(StateFilePath(), file);
+    SimulatedSupply supply("COM1");
+    RunningDialog<MainDialog> dialog;
+    ASSERT_TRUE(WaitForText(dialog, kTitle));
+    EXPECT_EQ(ChangesOf(supply), changes);
+  }
+}
+
+TEST(Psucontrol, LeavesTheStateFileAloneUnlessTheSupplyTookIt) {
+  SimulatedSupply supply("COM1");
+  supply.Answer("STATUS", "ERROR\r\n");
+  EXPECT_EQ(Process("psucontrol").WaitForExit(), 0);
+  EXPECT_FALSE(QFile::exists(StateFilePath()));
+
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  supply.Answer("MODEL", "Something else\r\nOK\r\n");
+  EXPECT_EQ(Process("psucontrol").WaitForExit(), 0);
+  EXPECT_EQ(ChangesOf(supply), "");
+
+  supply.BehaveAgain();
+  supply.Answer("VSET2", "ERROR\r\n");
+  EXPECT_TRUE(WaitForText(RunningDialog<MainDialog>(), kTitle));
+  EXPECT_EQ(ReadFile(StateFilePath()), frame::ToBytes(kStored));
+}
+
+TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  SimulatedSupply supply("COM1");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitForReading(Control(dialog, "voltage1"), 3, 0));
+  supply.Answer("", "");
+
+  // An exchange now takes 3.1 s, so a window that waited for one could not fit all these between two of them.
+  ASSERT_TRUE(WaitFor([&] {
+    const qsizetype exchanges = supply.Received().size();
+    for (const char* button : {"outputs", "beep", "tracking", "limits", "limits"}) Click(Control(dialog, button));
+    RunEventsFor(std::chrono::milliseconds(200));
+    return supply.Received().size() == exchanges;
+  }));
+  EXPECT_EQ(NumberIn(Control(dialog, "voltage1")), 3);
+  EXPECT_EQ(TextOf(Control(dialog, "outputs")), "Выходы откл");
+  QTest::keyClick(&dialog, Qt::Key_Escape);
+  EXPECT_TRUE(dialog.IsClosing());
+}
+
+TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
+  SimulatedSupply supply("COM1");
+  HostedProgram program("psucontrol");
+  for (const auto& [code, value] :
+       {std::pair{0, 99.0}, {1, -12.5}, {2, 0.5}, {3, 2}, {4, 5}, {5, 0.9}, {6, 2.9}, {6, 3}, {7, 1}, {8, 1}}) {
+    program.SetParam(code, value);
+  }
+  ASSERT_TRUE(program.WaitForValue(5, 0));
+  EXPECT_EQ(program.NextResult(),
+            (std::vector<float>{5, -12.5, 0.5, 0.125, 1, 0, 1, 2, 1, 0, 0, 0, 0, 32, -12.5, 0.5, 2}));
+  program.SetParam(8, 0);
+  program.Stop();
+  EXPECT_EQ(ChangesOf(supply, 6), "VSET1 32.000|VSET2 12.500|ISET1 0.500|ISET2 2.000|TRACK1|BEEP0|VDD5|OUT1|OUT0");
+  EXPECT_FALSE(QFile::exists(StateFilePath()));
+}
+
+}  // namespace
+}  // namespace qelora::psucontrol
