@@ -1,0 +1,52 @@
+#include "measurements/scalereader/frame_decoder.h"
+
+#include <cstdint>
+#include <cstring>
+
+namespace qelora::scalereader {
+namespace {
+
+constexpr std::uint8_t kMarker = 0xCD;
+constexpr std::uint8_t kNegative = 1 << 0;
+constexpr std::uint8_t kTenths = 1 << 3;
+
+struct Frame {
+  std::uint8_t marker;
+  std::uint8_t digits[5];  ///< 0 to 9, the least significant first
+  std::uint8_t unused[13];
+  std::uint8_t flags;
+};
+constexpr qsizetype kFrameSize = 20;
+static_assert(sizeof(Frame) == kFrameSize);
+
+std::optional<float> GramsOf(const Frame& frame) {
+  if (frame.marker != kMarker) return std::nullopt;
+  int count = 0;
+  for (int place = 1; const std::uint8_t digit : frame.digits) {
+    if (digit > 9) return std::nullopt;
+    count += digit * place;
+    place *= 10;
+  }
+  if (frame.flags & kNegative) count = -count;
+  return static_cast<float>(frame.flags & kTenths ? count / 10.0 : count);
+}
+
+}  // namespace
+
+std::optional<float> FrameDecoder::Feed(const QByteArray& bytes) {
+  rest_ += bytes;
+  std::optional<float> newest;
+  qsizetype start = 0;
+  while (start + kFrameSize <= rest_.size()) {
+    Frame frame;
+    std::memcpy(&frame, rest_.constData() + start, kFrameSize);
+    const std::optional<float> grams = GramsOf(frame);
+    if (grams) newest = grams;
+    // A valid frame is passed whole, so that a byte inside it is never taken for a marker.
+    start += grams ? kFrameSize : 1;
+  }
+  rest_.remove(0, start);
+  return newest;
+}
+
+}  // namespace qelora::scalereader

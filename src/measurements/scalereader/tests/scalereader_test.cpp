@@ -1,0 +1,154 @@
+#include <QTest>
+#include <atomic>
+
+#include "measurements/scalereader/frame_decoder.h"
+#include "measurements/scalereader/main_dialog.h"
+#include "platform/text.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/process.h"
+#include "support/rig.h"
+#include "support/serial/serial_peer.h"
+
+namespace qelora::scalereader {
+namespace {
+
+using namespace test;
+
+constexpr char kChannelName[] = "Весы RS-232";
+
+QByteArray Frame(int count, int flags) {
+  QByteArray frame(1, '\xCD');
+  for (int digit = 0; digit < 5; ++digit, count /= 10) frame += static_cast<char>(count % 10);
+  return frame + QByteArray(13, '\x20') + static_cast<char>(flags);
+}
+
+/// Scales that count tenths of a gram. They start in the middle of a frame, and send faster than real ones.
+class SimulatedScales {
+ public:
+  explicit SimulatedScales(const QString& port_name) : peer_(port_name, [this](const QByteArray&) { return Send(); }) {}
+
+  std::atomic<int> tenths = -125;
+  std::atomic<bool> silent = false;
+  std::atomic<int> frames_sent = 0;
+
+ private:
+  QByteArray Send() {
+    if (silent) return {};
+    const int weight = tenths;
+    return Frame(std::abs(weight), weight < 0 ? 9 : 8).mid(frames_sent++ == 0 ? 7 : 0);
+  }
+
+  SerialPeer peer_;
+};
+
+QELORA_INSTRUMENT_SCENARIO(
+    scalereader, .settings_file = nullptr, .block_size = 332, .copy_data_code = 3, .family = frame::Family::kOlder,
+    .probe = {328, 7}, .panel_switch = nullptr,
+    .set_up = []() -> std::shared_ptr<void> { return std::make_shared<SimulatedScales>("COM1"); });
+
+TEST(FrameDecoder, TakesTheNewestValidFrameHoweverTheStreamIsCut) {
+  const QByteArray marker_inside = Frame(77, 0).replace(8, 6, Frame(0, 0).left(6));
+  const struct {
+    QByteArray stream;
+    std::optional<float> grams;
+  } cases[] = {
+      {Frame(125, 0), 125},
+      {Frame(125, 8), 12.5},
+      {Frame(99'999, 0xF7), -99'999},
+      {Frame(1, 0).mid(7) + Frame(2, 0) + Frame(125, 9) + Frame(3, 0).left(19), -12.5},
+      {Frame(4, 0) + Frame(5, 0).replace(3, 1, "\x0A"), 4},
+      {"\xCD\xCD noise" + Frame(6, 0), 6},
+      {marker_inside + marker_inside, 77},
+      {QByteArray(40, '\xCD'), std::nullopt},
+  };
+  for (const auto& [stream, grams] : cases) {
+    for (const int piece : {1, 25, 1000}) {
+      FrameDecoder decoder;
+      std::optional<float> newest;
+      for (int start = 0; start < stream.size(); start += piece) {
+        if (const auto found = decoder.Feed(stream.mid(start, piece))) newest = found;
+      }
+      EXPECT_EQ(newest, grams) << stream.toHex().data() << " in pieces of " << piece;
+    }
+  }
+}
+
+class Scalereader : public testing::Test {
+ protected:
+  Rig rig_{RigModule{.inputs = {Sine(50, 1)}}};
+  SerialPeer talker_{"COM1", [](const QByteArray&) { return QByteArray("$GPGGA,,,,\r\n"); }};
+};
+
+TEST_F(Scalereader, ShowsANegativeWeightAndPublishesANewOneWithinTwoSeconds) {
+  SimulatedScales scales("COM12");
+  Client client;
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitForReading(Control(dialog, "weight"), -12.5, 0));
+  const int channel = client.WaitForChannel(kChannelName);
+  EXPECT_EQ(client.Conversion(channel), "г");
+  EXPECT_EQ(client.Frequency(channel), 25'000);
+  EXPECT_EQ(client.MaxLevel(channel), 100'000);
+  ASSERT_TRUE(WaitFor([&] { return client.CurrentTime(channel) > 0 && scales.frames_sent > 400; }));
+  EXPECT_EQ(std::ranges::count(client.ReadNext(channel, 30'000), -12.5f), 30'000);
+  EXPECT_EQ(platform::ReadField(dialog.settings().port_name), "COM12");
+
+  // A loaded machine may hold up any one change; a reader that has fallen behind is late with all.
+  double delay_s = 1e9;
+  for (int grams = 4000; grams < 4010 && delay_s >= 2; ++grams) {
+    const double changed_s = client.CurrentTime(0);
+    scales.tenths = grams * 10;
+    ASSERT_TRUE(WaitFor([&] { return client.ReadAt(channel, client.CurrentTime(channel), 1)[0] == grams; }));
+    delay_s = client.CurrentTime(0) - changed_s;
+  }
+  EXPECT_LT(delay_s, 2);
+  EXPECT_TRUE(WaitForReading(Control(dialog, "weight"), 3000, 0));
+
+  scales.silent = true;
+  EXPECT_EQ(client.ReadNext(channel, 25'000).back(), scales.tenths / 10);
+  QTest::keyClick(&dialog, Qt::Key_Return);
+  EXPECT_TRUE(dialog.IsClosing());
+}
+
+TEST_F(Scalereader, FollowsTheRateOfTheFirstChannel) {
+  SimulatedScales scales("COM2");
+  Client client;
+  Process program("scalereader");
+  client.WaitForChannel(kChannelName);
+  rig_.Rewrite({.rate_hz = 5000, .inputs = {Sine(50, 1)}});
+  EXPECT_TRUE(WaitFor([&] {
+    const int channel = client.FindChannelByName(kChannelName).value_or(-1);
+    std::vector<float> second(5000);
+    return client.Frequency(channel) == 5000 && client.GetData(channel, 0, client.CurrentTime(channel), second) == 0 &&
+           std::ranges::count(second, -12.5f) == 5000;
+  }));
+}
+
+TEST(ScalereaderAlone, PublishesOnAServerWithoutModules) {
+  SimulatedScales scales("COM1");
+  Process program("scalereader");
+  Client client;
+  client.WaitForChannel(kChannelName);
+  ASSERT_TRUE(WaitFor([&] { return client.QuanChan() == 1 && client.CurrentTime(0) > 0; }));
+  EXPECT_EQ(client.ReadAt(0, client.WaitSeconds(0, 1.5), 1)[0], -12.5);
+}
+
+TEST_F(Scalereader, HandsTheWeightToAHostAndThenWritesNoFile) {
+  SimulatedScales scales("COM2");
+  HostedProgram program("scalereader");
+  EXPECT_TRUE(program.WaitForValue(-12.5, 0));
+  program.Stop();
+  EXPECT_FALSE(QFile::exists(RecordFilePath()));
+}
+
+TEST_F(Scalereader, ClosesWithoutScalesAndKeepsFourWordsOfItsFile) {
+  WriteFile(RecordFilePath(), frame::ToBytes(Record{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}));
+  EXPECT_EQ(Process("scalereader").WaitForExit(), 0);
+  EXPECT_EQ(ReadFile(RecordFilePath()), frame::ToBytes(Record{1, 2, 0, 0, 0, 0, 7, 0, 9}));
+}
+
+}  // namespace
+}  // namespace qelora::scalereader

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+
+#include "measurements/common/result_channel.h"
+
+namespace qelora::scalereader {
+
+inline constexpr char kGrams[] = "г";
+
+/// The weight as a virtual channel. The server's first channel lends it its clock, rate and reference.
+class WeightChannel {
+ public:
+  /// Describes the channel.
+  explicit WeightChannel(dataport::CDataportCtrl& port);
+
+  /// Fills the seconds that have ended since the last call with this weight.
+  void Publish(float grams);
+
+ private:
+  void Describe();
+  double Now() const;
+
+  dataport::CDataportCtrl& port_;
+  measurements::ResultChannel channel_;
+  float rate_hz_ = 0;
+  /// In samples; negative until the first block.
+  std::int64_t next_end_ = -1;
+};
+
+}  // namespace qelora::scalereader

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <optional>
+#include <stop_token>
+
+namespace qelora::scalereader {
+
+/// They are called on the thread that reads.
+struct ScaleHandlers {
+  /// The name of the scales' port, after their first weight. Empty when no port has scales.
+  std::function<void(const std::optional<QString>& port_name)> on_found;
+  /// The newest weight, a few times a second; the last one again while the scales are silent.
+  std::function<void(float grams)> on_weight;
+};
+
+/// Finds the scales and reads them until a stop is requested. It never writes to a port.
+void ReadScales(const std::stop_token& stop, const ScaleHandlers& handlers);
+
+}  // namespace qelora::scalereader
