@@ -1,0 +1,12 @@
+#include "frame/application.h"
+#include "measurements/Listener/main_dialog.h"
+#include "platform/sound/sound.h"
+
+int main(int argc, char** argv) {
+  qelora::frame::Application application(argc, argv);
+  if (!application.ClaimSingleInstance("QEL_Listener")) return 0;
+  const std::optional<QString> output_name = qelora::platform::SoundOutputName();
+  if (!output_name) return 0;
+  qelora::listener::MainDialog dialog(*output_name);
+  return application.Run(dialog);
+}

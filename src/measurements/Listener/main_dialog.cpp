@@ -1,0 +1,104 @@
+#include "measurements/Listener/main_dialog.h"
+
+#include <QGridLayout>
+#include <QLabel>
+
+namespace qelora::listener {
+namespace {
+
+constexpr frame::ProgramInfo kProgram{
+    .name = "Listener",
+    .title = "Прослушивание каналов",
+    .family = frame::Family::kOlder,
+    .settings = {.identity = frame::Identity::kNone},
+    .panel_switch = nullptr,
+    .escape = frame::Escape::kCloses,
+};
+
+constexpr int kGainTick = 10;
+
+QSlider* NewSlider(const QString& name, int lowest, int highest, int position) {
+  constexpr int kKeySteps = 100;
+  constexpr int kPageSteps = 15;
+  auto* slider = new QSlider(Qt::Horizontal);
+  slider->setObjectName(name);
+  slider->setRange(lowest, highest);
+  slider->setValue(position);
+  slider->setSingleStep((highest - lowest) / kKeySteps);
+  slider->setPageStep((highest - lowest) / kPageSteps);
+  return slider;
+}
+
+}  // namespace
+
+MainDialog::MainDialog(QString output_name)
+    : CDialog_QEL(kProgram, 0),
+      output_name_(std::move(output_name)),
+      channel_(new activex::CChanpickCtrl(port())),
+      volume_(NewSlider("volume", 0, kFullVolume, kMiddleVolume)),
+      gain_(NewSlider("gain", kLowestGain, kHighestGain, 0)),
+      mute_(new QCheckBox("   Выкл.")),
+      failure_(new QMessageBox(QMessageBox::Warning, kProgram.title, "Failed to open waveform output device.",
+                               QMessageBox::Ok, this)) {
+  LayOut();
+  TakeLoudness();
+  connect(channel_, &activex::CChanpickCtrl::ChannelPicked, this, &MainDialog::Restart);
+  connect(volume_, &QSlider::valueChanged, this, &MainDialog::TakeLoudness);
+  connect(gain_, &QSlider::valueChanged, this, &MainDialog::TakeLoudness);
+  connect(mute_, &QCheckBox::toggled, this, &MainDialog::TakeLoudness);
+  connect(this, &QDialog::finished, this, [this] { player_.Interrupt(); });
+}
+
+void MainDialog::LayOut() {
+  channel_->setObjectName("channel");
+  mute_->setObjectName("mute");
+  gain_->setTickPosition(QSlider::TicksBelow);
+  gain_->setTickInterval(kGainTick);
+
+  auto* grid = new QGridLayout(this);
+  grid->addWidget(new QLabel("Канал"), 0, 0);
+  grid->addWidget(channel_, 0, 1, 1, 2);
+  grid->addWidget(new QLabel("Громкость"), 1, 0);
+  grid->addWidget(volume_, 1, 1);
+  grid->addWidget(mute_, 1, 2);
+  grid->addWidget(new QLabel("Усиление"), 2, 0);
+  grid->addWidget(gain_, 2, 1);
+  grid->setColumnStretch(1, 1);
+}
+
+void MainDialog::ApplyBlock(const QByteArray&, frame::SettingsSource) {
+  std::int32_t channel = channel_->Channel();
+  channels().Resolve(channel);
+  channel_->SetChannel(channel);
+  played_ = channels()[channel];
+  if (!channels().HasForeign()) {
+    reader().Pause();
+  } else if (player_.Start(channel, played_)) {
+    setWindowTitle(QString(kProgram.title) + " - " + played_.name);
+  } else {
+    output_failed_.Ring();
+  }
+}
+
+void MainDialog::OnServerModify(int reason) {
+  const frame::ChannelInfo& now = channels()[channel_->Channel()];
+  const bool same = now.name == played_.name && now.rate_hz == played_.rate_hz && now.max_level == played_.max_level;
+  if (reason == server::kListRebuilt || !same) Restart();
+}
+
+void MainDialog::Restart() {
+  // Else the window would wait for an output that has stopped taking samples.
+  player_.Interrupt();
+  Reconfigure();
+}
+
+void MainDialog::TakeLoudness() {
+  player_.SetLoudness(LoudnessOf(volume_->value(), gain_->value(), mute_->isChecked()));
+}
+
+void MainDialog::ShowOutputFailure() {
+  setWindowTitle(QString("%1 (%2)").arg(kProgram.title, output_name_));
+  failure_->show();
+}
+
+}  // namespace qelora::listener
