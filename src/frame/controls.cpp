@@ -26,6 +26,10 @@ class NumberKeyFilter : public QObject {
 
 }  // namespace
 
+std::optional<double> TypedNumber(const QLineEdit& edit) {
+  return platform::LeadingNumber(edit.text().replace(',', '.'));
+}
+
 void RestrictToNumber(QLineEdit* edit) {
   edit->installEventFilter(new NumberKeyFilter(edit));
 }

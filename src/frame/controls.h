@@ -1,12 +1,24 @@
 #pragma once
 
 #include <QString>
+#include <optional>
 
 class QLineEdit;
 class QObject;
 
 /// Small services for the controls of an instrument's windows.
 namespace qelora::frame {
+
+/// `name` is the control's `objectName`.
+template <typename Control>
+Control* Named(Control* control, const char* name, const QString& tool_tip = {}) {
+  control->setObjectName(name);
+  control->setToolTip(tool_tip);
+  return control;
+}
+
+/// The number that the box's text begins with; "," is taken for ".".
+std::optional<double> TypedNumber(const QLineEdit& edit);
 
 /// Lets only digits, ".", "-" and "e" be typed into the box. Editing keys and shortcuts work as ever.
 void RestrictToNumber(QLineEdit* edit);

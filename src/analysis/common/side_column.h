@@ -4,15 +4,11 @@
 #include <initializer_list>
 
 /// The main window of a one-channel analyser: a chart, and beside it a column of buttons and read-outs.
+#include "frame/controls.h"
+
 namespace qelora::analysis {
 
-/// `name` is the control's `objectName`.
-template <typename Control>
-Control* Named(Control* control, const char* name, const QString& tool_tip = {}) {
-  control->setObjectName(name);
-  control->setToolTip(tool_tip);
-  return control;
-}
+using frame::Named;
 
 QLineEdit* NewReadout();
 /// A text that is too long for the read-out loses its end, and not its first digits.
