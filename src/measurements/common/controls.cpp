@@ -8,8 +8,6 @@
 #include <chrono>
 #include <utility>
 
-#include "activex/levelbar/levelbar_ctrl.h"
-
 namespace qelora::measurements {
 namespace {
 
@@ -51,14 +49,19 @@ ChannelBox::ChannelBox(dataport::CDataportCtrl& port, const QString& name, const
   column->addWidget(list_);
   if (level_hint.isEmpty()) return;
 
-  auto* level = new activex::CLevelbarCtrl;
-  level->setObjectName(name + "_level");
-  level->setToolTip(level_hint);
-  level->setFixedHeight(level->sizeHint().height());
-  column->addWidget(level);
+  level_ = new activex::CLevelbarCtrl;
+  level_->setObjectName(name + "_level");
+  level_->setToolTip(level_hint);
+  level_->setFixedHeight(level_->sizeHint().height());
+  column->addWidget(level_);
   auto* timer = new QTimer(this);
-  timer->callOnTimeout(&port, [this, level, &port] { level->SetLevel(port.CurLevel(list_->Channel())); });
+  timer->callOnTimeout(&port, [this, &port] { level_->SetLevel(port.CurLevel(list_->Channel())); });
   timer->start(kLevelPeriod);
+}
+
+void ChannelBox::SetInUse(bool in_use) {
+  setEnabled(in_use);
+  if (level_) level_->setVisible(in_use);
 }
 
 void ChannelBox::HideOwnChannels(const frame::ChannelList& channels) {

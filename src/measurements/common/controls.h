@@ -7,6 +7,7 @@
 
 #include "activex/chanpick/chanpick_ctrl.h"
 #include "activex/entrybox/entrybox_ctrl.h"
+#include "activex/levelbar/levelbar_ctrl.h"
 #include "activex/numview/numview_ctrl.h"
 #include "frame/channel_list.h"
 #include "measurements/common/averaging.h"
@@ -23,6 +24,8 @@ class ChannelBox : public QWidget {
   ChannelBox(dataport::CDataportCtrl& port, const QString& name, const QString& hint, const QString& level_hint = {});
 
   void SetChannel(int channel) { list_->SetChannel(channel); }
+  /// A box that is not in use is greyed and shows no bar.
+  void SetInUse(bool in_use);
   /// Takes the channels that the program publishes out of the list. Call it after each `SetChannel`.
   void HideOwnChannels(const frame::ChannelList& channels);
 
@@ -32,6 +35,7 @@ class ChannelBox : public QWidget {
 
  private:
   activex::CChanpickCtrl* list_;
+  activex::CLevelbarCtrl* level_ = nullptr;
 };
 
 /// A radio button for each kind of averaging up to `slowest`, named "fast", "slow" and "very_slow".

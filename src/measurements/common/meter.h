@@ -31,8 +31,7 @@ class Meter : public frame::Instrument<Settings> {
   /// For `OnApplyParameters`. A measurement that already runs by this plan is not disturbed by an edit, nor by a
   /// channel's new description. Nothing is read while the program's own channels are the only ones.
   frame::BlockShape MeasureBy(const frame::ReadPlan& plan, frame::SettingsSource source) {
-    const bool may_go_on = source == frame::SettingsSource::kProgram || only_description_changed_;
-    if (may_go_on && IsRunningBy(plan)) return shape_;
+    if (MayGoOn(source) && IsRunningBy(plan)) return shape_;
     plan_ = plan;
     shape_ = this->reader().Prepare(plan);
     readings_.Clear();
@@ -40,6 +39,11 @@ class Meter : public frame::Instrument<Settings> {
       this->reader().Start([this](frame::Block& block) { readings_.Post(Measure(block)); });
     }
     return shape_;
+  }
+
+  /// For `OnApplyParameters`: whether the cause is only an edit or a channel's new description.
+  bool MayGoOn(frame::SettingsSource source) const {
+    return source == frame::SettingsSource::kProgram || only_description_changed_;
   }
 
   void ChooseChannel(ChannelField<Settings> field, int channel) {
