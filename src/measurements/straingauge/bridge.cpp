@@ -1,0 +1,86 @@
+#include "measurements/straingauge/bridge.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dsp/statistics.h"
+
+namespace qelora::straingauge {
+namespace {
+
+constexpr double kWeightOfNewValue = 0.07;
+constexpr std::size_t kShortestPiece = 10;
+constexpr double kMillivoltsPerVolt = 1000;
+
+}  // namespace
+
+void Bridge::SetCalibrating(bool calibrating) {
+  calibrating_ = calibrating;
+  if (calibrating) offset_ = 0;
+}
+
+void Bridge::ResetTo(double target) {
+  if (!calibrating_) offset_ = target - smoothed_load_;
+}
+
+std::span<const float> Bridge::Measure(std::span<const float> output, std::span<const float> excitation) {
+  if (!settings_.relative) excitation = output;
+  const auto read = [&](std::size_t first, std::size_t length) {
+    return ReadStretch(output.subspan(first, length), excitation.subspan(first, length));
+  };
+  const std::size_t length = output.size();
+  const std::size_t pieces = CountPieces(length);
+  const auto carrier = settings_.alternating_current ? measurements::CountCycles(excitation) : std::nullopt;
+  values_.clear();
+  carry_ = 0;
+
+  if (settings_.alternating_current && !carrier) {
+    AddValue(0);
+  } else if (carrier && pieces == 1) {
+    detector_.Tune(*carrier);
+    AddValue(read(carrier->first, carrier->Length()));
+    // No more than a period: else the blocks would keep reaching back to a carrier that has stopped.
+    carry_ = std::min(length - carrier->last, carrier->Length() / carrier->count);
+  } else {
+    if (carrier) detector_.Tune(carrier->PerSample(), length / pieces);
+    for (std::size_t piece = 0; piece < pieces; ++piece) AddValue(read(piece * length / pieces, length / pieces));
+  }
+  smoothed_load_ = std::lerp(smoothed_load_, load_, kWeightOfNewValue);
+  smoothed_offset_ = std::lerp(smoothed_offset_, offset_, kWeightOfNewValue);
+  return values_;
+}
+
+double Bridge::FullScale() const {
+  return settings_.sensor_kind == SensorKind::kTransducer ? settings_.range : table_.LargestValue();
+}
+
+std::size_t Bridge::CountPieces(std::size_t length) const {
+  if (settings_.smoothing_ms <= 0) return 1;
+  const double most = static_cast<double>(length / kShortestPiece);
+  return static_cast<std::size_t>(std::max(1.0, std::min(std::round(kStepMs / settings_.smoothing_ms), most)));
+}
+
+double Bridge::ReadStretch(std::span<const float> output, std::span<const float> excitation) const {
+  if (!settings_.alternating_current) return dsp::Mean(output) / (settings_.relative ? dsp::Mean(excitation) : 1);
+  const measurements::Component signal = detector_.Detect(output);
+  if (!settings_.relative) return signal.Rms();
+  const measurements::Component supply = detector_.Detect(excitation);
+  const double in_phase = signal.Amplitude() * std::cos(signal.LagBehind(supply));
+  return supply.Amplitude() > 0 ? in_phase / supply.Amplitude() : in_phase;
+}
+
+void Bridge::AddValue(double reading) {
+  // As without excitation. One such reading would otherwise spoil the smoothed value for good.
+  load_ = std::isfinite(reading) ? reading : 0;
+  if (!calibrating_) {
+    if (settings_.sensor_kind == SensorKind::kGauge) {
+      if (settings_.use_table) load_ = table_.ValueAt(load_);
+    } else if (settings_.sensitivity_mv_per_v > 0 && settings_.range > 0) {
+      load_ *= kMillivoltsPerVolt / settings_.sensitivity_mv_per_v * settings_.range;
+    }
+  }
+  if (settings_.invert) load_ = -load_;
+  values_.push_back(static_cast<float>(load_ + offset_));
+}
+
+}  // namespace qelora::straingauge

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "measurements/common/quadrature.h"
+#include "measurements/straingauge/calibration.h"
+#include "measurements/straingauge/settings.h"
+
+namespace qelora::straingauge {
+
+/// The engine: turns blocks of a bridge's output, and of its excitation, into physical values.
+class Bridge {
+ public:
+  /// The smoothed value and the reset stay as they are.
+  void Configure(const Settings& settings) { settings_ = settings; }
+  void SetTable(CalibrationTable table) { table_ = std::move(table); }
+  /// While it is on, values are the bare readings that a calibration table lists. It also undoes a reset.
+  void SetCalibrating(bool calibrating);
+  bool IsCalibrating() const { return calibrating_; }
+  /// Shifts all further values so that the present load reads `target`.
+  void ResetTo(double target);
+
+  /// The values of a block: one, or one for each smoothing time when that is shorter than the step. They last until
+  /// the next call. `excitation` is looked at only for a relative reading, and is then as long as `output`.
+  std::span<const float> Measure(std::span<const float> output, std::span<const float> excitation);
+
+  /// Follows the last value of each block with a time constant of 14 blocks.
+  double Smoothed() const { return smoothed_load_ + smoothed_offset_; }
+  /// The samples of the carrier's unfinished period, by which the next block should be longer.
+  std::size_t Carry() const { return carry_; }
+  /// The largest value to be expected.
+  double FullScale() const;
+
+ private:
+  std::size_t CountPieces(std::size_t length) const;
+  /// Volts, or volts per volt, in a stretch of the block. The detector must be tuned.
+  double ReadStretch(std::span<const float> output, std::span<const float> excitation) const;
+  void AddValue(double reading);
+
+  Settings settings_;
+  CalibrationTable table_;
+  bool calibrating_ = false;
+  measurements::QuadratureDetector detector_;
+  std::size_t carry_ = 0;
+  std::vector<float> values_;
+
+  // A value is load plus offset. They are smoothed apart, so that a reset is right while the last one still settles.
+  double load_ = 0;
+  double offset_ = 0;
+  double smoothed_load_ = 0;
+  double smoothed_offset_ = 0;
+};
+
+}  // namespace qelora::straingauge

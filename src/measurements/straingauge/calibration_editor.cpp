@@ -1,0 +1,126 @@
+#include "measurements/straingauge/calibration_editor.h"
+
+#include <QGridLayout>
+#include <QLabel>
+#include <QMessageBox>
+
+#include "frame/controls.h"
+
+namespace qelora::straingauge {
+namespace {
+
+using frame::Named;
+
+constexpr char kCalibrationFile[] = "Файл калибровки";
+constexpr int kMostPointsOffered = 15;
+constexpr int kBrowseWidth = 32;
+
+}  // namespace
+
+CalibrationEditor::CalibrationEditor(bool use_table, const QString& file_name, const double& live_reading)
+    : use_table_(Named(new QCheckBox(kCalibrationFile), "use_table")),
+      file_name_(Named(new QLineEdit, "file_name")),
+      browse_(Named(new QPushButton("..."), "browse")),
+      table_group_(new QGroupBox("Калибровочная таблица")),
+      calibrating_(Named(new QCheckBox("Калибровка"), "calibrating")),
+      point_count_(Named(new QComboBox, "point_count")),
+      points_(Named(new PointList(live_reading), "points")),
+      save_(Named(new QPushButton("Сохранить файл калибровки"), "save")) {
+  LayOut();
+  for (int count = PointList::kFewestRows; count <= kMostPointsOffered; ++count) {
+    point_count_->addItem(QString::number(count), count);
+  }
+  use_table_->setChecked(use_table);
+  Load(file_name);
+  EnableControls();
+
+  connect(use_table_, &QCheckBox::toggled, this, &CalibrationEditor::EnableControls);
+  connect(calibrating_, &QCheckBox::toggled, this, &CalibrationEditor::CalibratingToggled);
+  connect(save_, &QPushButton::clicked, this, &CalibrationEditor::Save);
+  connect(points_, &PointList::CellEdited, this, [this] { is_modified_ = true; });
+  connect(browse_, &QPushButton::clicked, this, [this] {
+    if (const QString name = AskName(QFileDialog::AcceptOpen); !name.isEmpty()) Load(name);
+  });
+  connect(point_count_, &QComboBox::activated, this, [this] {
+    const int count = point_count_->currentData().toInt();
+    is_modified_ = is_modified_ || count != points_->rowCount();
+    points_->setRowCount(count);
+  });
+}
+
+bool CalibrationEditor::MayLeave() {
+  points_->EndEdit();
+  return !is_modified_ || Confirm("Файл калибровки был измен!\nВыйти без сохранения?");
+}
+
+void CalibrationEditor::changeEvent(QEvent* event) {
+  if (event->type() == QEvent::EnabledChange) EnableControls();
+  QWidget::changeEvent(event);
+}
+
+void CalibrationEditor::LayOut() {
+  file_name_->setReadOnly(true);
+  browse_->setFixedWidth(kBrowseWidth);
+  browse_->setAutoDefault(false);
+  save_->setAutoDefault(false);
+  QSizePolicy keeps_its_place = points_->sizePolicy();
+  keeps_its_place.setRetainSizeWhenHidden(true);
+  points_->setSizePolicy(keeps_its_place);
+
+  auto* table = new QGridLayout(table_group_);
+  table->addWidget(calibrating_, 0, 0);
+  table->addWidget(new QLabel("Количество точек"), 0, 1, Qt::AlignRight);
+  table->addWidget(point_count_, 0, 2);
+  table->addWidget(points_, 1, 0, 1, 3);
+  table->addWidget(save_, 2, 0, 1, 3);
+  table->setColumnStretch(1, 1);
+
+  auto* whole = new QGridLayout(this);
+  whole->setContentsMargins({});
+  whole->addWidget(use_table_, 0, 0);
+  whole->addWidget(file_name_, 0, 1);
+  whole->addWidget(browse_, 0, 2);
+  whole->addWidget(table_group_, 1, 0, 1, 3);
+}
+
+void CalibrationEditor::EnableControls() {
+  for (QWidget* control : std::initializer_list<QWidget*>{file_name_, browse_, table_group_}) {
+    control->setEnabled(UsesTable());
+  }
+  points_->setVisible(isEnabled() && UsesTable());
+}
+
+void CalibrationEditor::Load(const QString& name) {
+  file_name_->setText(name);
+  points_->SetPoints(ReadCalibrationFile(CalibrationPath(name)));
+  point_count_->setCurrentIndex(point_count_->findData(points_->rowCount()));
+  is_modified_ = false;
+}
+
+void CalibrationEditor::Save() {
+  points_->EndEdit();
+  const QString name = AskName(QFileDialog::AcceptSave);
+  if (name.isEmpty()) return;
+  const QString path = CalibrationPath(name);
+  if (QFileInfo::exists(path) && !Confirm("Файл " + path + " уже существует.\nЗаменить его?")) return;
+  if (!WriteCalibrationFile(path, points_->Points())) return emit SaveFailed(path);
+  file_name_->setText(name);
+  is_modified_ = false;
+}
+
+QString CalibrationEditor::AskName(QFileDialog::AcceptMode mode) {
+  QFileDialog dialog(this, kCalibrationFile, CalibrationPath({}), "Файл нормы (*.clb);;Все файлы (*.*)");
+  dialog.setAcceptMode(mode);
+  dialog.setFileMode(mode == QFileDialog::AcceptOpen ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
+  dialog.setDefaultSuffix("clb");
+  // It would ask about the folder that it shows, which need not be the one that is written to.
+  dialog.setOption(QFileDialog::DontConfirmOverwrite);
+  return dialog.exec() == QDialog::Accepted ? BareName(dialog.selectedFiles().value(0)) : QString();
+}
+
+bool CalibrationEditor::Confirm(const QString& question) {
+  return QMessageBox::question(this, kCalibrationFile, question, QMessageBox::Ok | QMessageBox::Cancel,
+                               QMessageBox::Cancel) == QMessageBox::Ok;
+}
+
+}  // namespace qelora::straingauge

@@ -1,0 +1,131 @@
+#include "measurements/straingauge/main_dialog.h"
+
+#include <QPushButton>
+
+#include "frame/controls.h"
+#include "frame/value_format.h"
+#include "measurements/straingauge/parameters_dialog.h"
+#include "measurements/straingauge/remote.h"
+#include "platform/numbers.h"
+#include "platform/text.h"
+
+namespace qelora::straingauge {
+namespace {
+
+using frame::Named;
+using frame::SettingsSource;
+using measurements::ChannelBox;
+using measurements::NewReadout;
+
+constexpr frame::DecimalLadder kTargetDecimals{.top = 100, .fewest = 0, .most = 4};
+constexpr float kLeastShareOfFullScale = 1e-5f;
+
+}  // namespace
+
+MainDialog::MainDialog()
+    : Meter(kProgram),
+      value_(NewReadout("value", "Значение")),
+      unit_text_(NewReadout("unit", "Единица измерения")),
+      measured_(new ChannelBox(port(), "measured", "Выберите измерительный канал")),
+      reference_(new ChannelBox(port(), "reference", "Выберите опорный канал")),
+      reset_target_(Named(new QLineEdit, "reset_target", "Значение для установки")) {
+  LayOut();
+  ConnectChannelBox(measured_, {&Settings::measured, &Settings::measured_id});
+  ConnectChannelBox(reference_, {&Settings::reference, &Settings::reference_id});
+  connect(reset_target_, &QLineEdit::editingFinished, this, [this] { RequestApply(CollectedSettings()); });
+}
+
+void MainDialog::LayOut() {
+  auto* parameters = Named(new QPushButton("Параметры"), "parameters", "Настройка параметров");
+  auto* reset = Named(new QPushButton("Сброс в"), "reset",
+                      "При нажатии на кнопку тензодатчик устанавливается в заданное значение");
+  connect(parameters, &QPushButton::clicked, this, &MainDialog::OpenParameters);
+  connect(reset, &QPushButton::clicked, this, &MainDialog::Reset);
+
+  auto* reset_row = new QWidget;
+  auto* row = new QHBoxLayout(reset_row);
+  row->setContentsMargins({});
+  row->addWidget(reset);
+  row->addWidget(reset_target_);
+  measurements::LayOutMeter(this, {{value_, unit_text_}}, {measured_, reference_, parameters, reset_row});
+}
+
+void MainDialog::CollectSettings(Settings& settings) {
+  // Only what was typed: the box shows fewer digits than the target has.
+  if (!reset_target_->isModified()) return;
+  settings.reset_target = frame::TypedNumber(*reset_target_).value_or(settings.reset_target);
+}
+
+void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
+  measured_->SetChannel(settings().measured);
+  reference_->SetChannel(settings().reference);
+  reference_->setEnabled(settings().relative);
+  if (source != SettingsSource::kServer) {
+    reset_target_->setText(frame::FormatByMagnitude(settings().reset_target, kTargetDecimals).trimmed());
+  }
+  ShowValue();
+
+  bridge_.Configure(settings());
+  if (std::exchange(reload_table_, false) || source == SettingsSource::kPanel) {
+    const QString path = CalibrationPath(platform::ReadField(settings().calibration_file));
+    bridge_.SetTable(CalibrationTable(ReadCalibrationFile(path)));
+  }
+  const frame::ChannelInfo& channel = channels()[settings().measured];
+  if (!channel.own) {
+    const float full_scale = bridge_.FullScale();
+    published_.Describe({.name = "Тенз. " + channel.name,
+                         .unit = platform::ReadField(settings().unit),
+                         .rate_hz = channel.rate_hz,
+                         .max_level = full_scale,
+                         .min_level = full_scale * kLeastShareOfFullScale});
+  }
+  block_length_ = MeasureBy(PlanFor(settings(), channel.rate_hz), source).length;
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  if (command.code == kReset) return Reset();
+  reload_table_ = command.code == kSetUseTable || command.code == kSetCalibrationFile;
+  Edit([&](Settings& s) { ApplyCommand(command, s); });
+}
+
+void MainDialog::OpenParameters() {
+  Param dialog(settings(), shown_value_, this);
+  connect(dialog.calibration(), &CalibrationEditor::CalibratingToggled, this, &MainDialog::SetCalibrating);
+  connect(dialog.calibration(), &CalibrationEditor::SaveFailed, this, &MainDialog::ShowSaveError);
+  if (dialog.exec() == Accepted) {
+    reload_table_ = true;
+    Edit([&](Settings& s) { dialog.StoreIn(s); });
+  }
+  SetCalibrating(false);
+}
+
+double MainDialog::Measure(frame::Block& block) {
+  published_.PutRamps(block, bridge_.Measure(block.samples.front(), block.samples.back()));
+  reader().SetBlockSize(block_length_ + static_cast<int>(bridge_.Carry()));
+  return bridge_.Smoothed();
+}
+
+void MainDialog::ShowReading(const double& value) {
+  shown_value_ = value;
+  ShowValue();
+  unit().SendResult(value);
+}
+
+void MainDialog::Reset() {
+  const frame::CCustomQelThread::Hold hold(reader());
+  bridge_.ResetTo(CollectedSettings().reset_target);
+}
+
+void MainDialog::SetCalibrating(bool calibrating) {
+  const frame::CCustomQelThread::Hold hold(reader());
+  bridge_.SetCalibrating(calibrating);
+  ShowValue();
+}
+
+void MainDialog::ShowValue() {
+  const bool calibrating = bridge_.IsCalibrating();
+  value_->SetText(platform::FormatNumber(calibrating ? u"%6.7f" : u"%6.5f", shown_value_));
+  unit_text_->SetText(calibrating ? QString() : platform::ReadField(settings().unit));
+}
+
+}  // namespace qelora::straingauge

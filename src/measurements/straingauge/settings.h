@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "frame/block_reader.h"
+#include "frame/channel_list.h"
+#include "frame/program_info.h"
+
+namespace qelora::straingauge {
+
+enum class SensorKind : std::int32_t {
+  kGauge,       ///< a bare strain gauge, known by its calibration table
+  kTransducer,  ///< a load cell or the like, known by its rated output and range
+};
+
+struct Settings {
+  frame::Utf16Header header;
+  std::int32_t measured = 0;   ///< the bridge's output
+  std::int32_t reference = 0;  ///< its excitation
+  std::int32_t measured_id = frame::kUnknownChannelId;
+  std::int32_t reference_id = frame::kUnknownChannelId;
+  std::int32_t use_table = 0;
+  SensorKind sensor_kind = SensorKind::kTransducer;
+  float sensitivity_mv_per_v = 1;
+  float range = 10;
+  char16_t calibration_file[200] = {};  ///< a name in the configuration folder
+  char16_t unit[200] = u"кг";
+  std::int32_t relative = 0;
+  std::int32_t alternating_current = 0;
+  std::int32_t invert = 0;
+  std::int32_t reserved = 0;
+  float reset_target = 0;
+  float smoothing_ms = 10;
+};
+static_assert(sizeof(Settings) == 1460);
+static_assert(offsetof(Settings, use_table) == 620 && offsetof(Settings, calibration_file) == 636);
+static_assert(offsetof(Settings, relative) == 1436 && offsetof(Settings, smoothing_ms) == 1456);
+
+inline constexpr frame::ProgramInfo kProgram{
+    .name = "straingauge",
+    .title = "Тензометр",
+    .family = frame::Family::kOlder,
+    .settings = {.file_pattern = "strain%d.cfg", .identity = frame::Identity::kUtf16, .copy_data_code = 1},
+    .server = {.virtual_channels = 1},
+};
+
+/// The time from one block to the next.
+inline constexpr double kStepMs = 100;
+
+void Validate(Settings& settings, const frame::ChannelList& channels);
+
+/// The measured channel, and the reference only for a relative reading; in blocks as long as the smoothing time.
+frame::ReadPlan PlanFor(const Settings& settings, double rate_hz);
+
+}  // namespace qelora::straingauge

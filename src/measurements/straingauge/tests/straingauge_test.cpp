@@ -1,0 +1,166 @@
+#include <QDir>
+#include <QMessageBox>
+#include <algorithm>
+
+#include "measurements/straingauge/main_dialog.h"
+#include "measurements/straingauge/parameters_dialog.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::straingauge {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(straingauge, .settings_file = "strain1.cfg", .block_size = 1460, .copy_data_code = 1,
+                           .family = frame::Family::kOlder, .probe = {1444, 1});
+
+class Straingauge : public testing::Test {
+ protected:
+  /// Waits until a tenth of a second of the meter's channel has this value throughout.
+  bool Publishes(int measured, double expected, double tolerance) {
+    const QString name = "Тенз. " + client_.Commentary(measured);
+    const auto is_near = [&](float value) { return std::abs(value - expected) <= tolerance; };
+    return WaitFor([&] { return std::ranges::all_of(client_.ReadNext(client_.WaitForChannel(name), 2500), is_near); });
+  }
+
+  Rig rig_{RigModule{.bits = 32, .inputs = {Dc(0.01), Dc(5), Sine(225, 0.01, 120), Sine(225, 5)}}};
+  Client client_;
+};
+
+/// Starts near zero, so that the read-out need not come down from the huge value that the defaults give.
+class UnscaledMeter : public MainDialog {
+  void SetDefaults(Settings& settings) override {
+    settings.reference = 1;
+    settings.range = 0;
+  }
+};
+
+TEST_F(Straingauge, WeighsWithALoadCellAndResets) {
+  RunningDialog<UnscaledMeter> meter;
+  EXPECT_FALSE(Control(meter, "reference").isEnabled());
+  ASSERT_TRUE(InModalDialog([&] { Click(Control(meter, "parameters")); },
+                            [](QWidget& dialog) {
+                              Click(Control(dialog, "relative"));
+                              Control<QLineEdit>(dialog, "unit_text").setText("Н");
+                              Control<QLineEdit>(dialog, "sensitivity").setText("2,0");
+                              Control<QLineEdit>(dialog, "smoothing").setText("none");
+                              Type(Control(dialog, "range"), "100");
+                            }));
+  EXPECT_TRUE(Control(meter, "reference").isEnabled());
+  EXPECT_EQ(meter.settings().smoothing_ms, 10);
+  EXPECT_TRUE(Publishes(0, 100, 0.01));
+  const int published = client_.WaitForChannel("Тенз. " + client_.Commentary(0));
+  EXPECT_EQ(client_.Conversion(published), "Н");
+  EXPECT_EQ(client_.MaxLevel(published), 100);
+  EXPECT_TRUE(WaitForReading(Control(meter, "value"), 100, 1));
+  EXPECT_EQ(TextOf(Control(meter, "unit")), "Н");
+
+  Type(Control(meter, "reset_target"), "250.4");
+  EXPECT_EQ(TextOf(Control(meter, "reset_target")), "250");
+  EXPECT_EQ(meter.CollectedSettings().reset_target, 250.4f);
+  Click(Control(meter, "reset"));
+  EXPECT_TRUE(Publishes(0, 250.4, 1.1));
+}
+
+TEST_F(Straingauge, ObeysAUnitHostInCarrierModeAndByATable) {
+  HostedProgram meter("straingauge");
+  for (const auto& [code, value] : {std::pair(0, 2), {1, 3}, {4, 2}, {5, 100}, {8, 1}, {9, 1}, {13, 200}, {11, 7}}) {
+    meter.SetParam(code, value);
+  }
+  EXPECT_TRUE(Publishes(2, -50, 0.1));
+
+  WriteFile(CalibrationPath("beam.clb"), "-0.002 -30\n0 -10\n0.002 0\n");
+  meter.SetParam(3, 0);
+  meter.SetParam(2, 1);
+  meter.SetText(6, "../beam.clb");
+  meter.SetText(7, "мкм");
+  meter.SetParam(10, 1);
+  EXPECT_TRUE(Publishes(2, 20, 0.02));
+  EXPECT_EQ(client_.Conversion(client_.QuanChan() - 1), "мкм");
+  EXPECT_EQ(client_.MaxLevel(client_.QuanChan() - 1), 30);
+  meter.DropResults();
+  EXPECT_TRUE(meter.WaitForValue(20, 5));
+
+  meter.SetParam(12, -100);
+  meter.SetParam(14);
+  EXPECT_TRUE(Publishes(2, -100, 6));
+}
+
+void EnterCell(PointList& points, int row, int column, const QString& text) {
+  points.BeginEdit(row, column);
+  Type(*points.indexWidget(points.currentIndex()), text);
+}
+
+/// Saves under this path, and gives the answer to the question that must then come.
+void SaveOver(QWidget& dialog, const QString& path, QMessageBox::StandardButton answer) {
+  QTimer look;
+  look.callOnTimeout([&] {
+    if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) box->button(answer)->click();
+  });
+  look.start(1);
+  ChooseFile([&] { Click(Control(dialog, "save")); }, path);
+}
+
+TEST_F(Straingauge, TakesACalibrationTableFromItsOwnReadings) {
+  RunningDialog<MainDialog> meter;
+  meter.Edit([](Settings& s) { s.relative = 1; });
+  Choose(Control<QComboBox>(meter, "reference"), 1);
+  const auto calibrate = [&](QWidget& dialog) {
+    auto& points = static_cast<PointList&>(Control<QTableWidget>(dialog, "points"));
+    Click(Control(dialog, "gauge"));
+    EXPECT_FALSE(points.isVisible());
+    Click(Control(dialog, "use_table"));
+    Click(Control(dialog, "calibrating"));
+    EXPECT_EQ(TextOf(Control(meter, "unit")), "");
+    Choose(Control<QComboBox>(dialog, "point_count"), 1);
+    EnterCell(points, 0, PointList::kValue, "0,5");
+    EnterCell(points, 1, PointList::kValue, "40");
+    points.indexWidget(points.currentIndex())->actions().at(0)->trigger();
+    const QString shown = TextOf(Control(meter, "value"));
+    points.EndEdit();
+    EXPECT_EQ(points.Text(1, PointList::kReading), shown);
+    EnterCell(points, 1, PointList::kReading, "4e-3");
+    ChooseFile([&] { Click(Control(dialog, "save")); }, ScratchPath("own"));
+    Click(Control(dialog, "apply"));
+  };
+  ASSERT_TRUE(InModalDialog([&] { Click(Control(meter, "parameters")); }, calibrate));
+  EXPECT_EQ(ReadFile(CalibrationPath("own.clb")),
+            "0.000000\t0.500000\r\n0.004000\t40.000000\r\n0.004000\t40.000000\r\n");
+  EXPECT_EQ(TextOf(Control(meter, "unit")), "кг");
+  EXPECT_TRUE(Publishes(0, 20.25, 0.01));
+}
+
+TEST(Param, LosesNeitherAFileNorARowUnasked) {
+  const QByteArray sixteen_points = QByteArray("1.000000\t2.000000\r\n").repeated(16);
+  WriteFile(CalibrationPath("long.clb"), sixteen_points);
+  const QString other = WriteFile(CalibrationPath("other.clb"), "precious");
+  const double live_reading = 0;
+  Param dialog({.header = {}, .use_table = 1, .sensor_kind = SensorKind::kGauge}, live_reading, nullptr);
+  dialog.show();
+  ChooseFile([&] { Click(Control(dialog, "browse")); }, WriteFile(ScratchPath("long.clb"), ""));
+
+  SaveOver(dialog, ScratchPath("other.clb"), QMessageBox::Cancel);
+  EXPECT_EQ(ReadFile(other), "precious");
+  SaveOver(dialog, ScratchPath("other.clb"), QMessageBox::Ok);
+  EXPECT_EQ(ReadFile(other), sixteen_points);
+
+  QString failed;
+  QObject::connect(dialog.calibration(), &CalibrationEditor::SaveFailed, [&](const QString& path) { failed = path; });
+  QDir().mkdir(CalibrationPath("folder.clb"));
+  SaveOver(dialog, ScratchPath("folder.clb"), QMessageBox::Ok);
+  EXPECT_EQ(failed, CalibrationPath("folder.clb"));
+  EXPECT_EQ(dialog.calibration()->FileName(), "other.clb");
+
+  Choose(Control<QComboBox>(dialog, "point_count"), 0);
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "apply")); }, [](QWidget&) {}));
+  EXPECT_TRUE(dialog.isVisible());
+}
+
+}  // namespace
+}  // namespace qelora::straingauge
