@@ -1,0 +1,79 @@
+#include "measurements/Encoder/edge_counter.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qelora::encoder {
+
+using measurements::Comparator;
+using measurements::Edge;
+using measurements::Thresholds;
+
+Reading EdgeCounter::Count(const Signals& block) {
+  const dsp::Extremes<float> levels = LevelsOf(block.a);
+  const Thresholds thresholds = Thresholds::ForSwing(levels);
+  if (!block.continues) {
+    a_is_high_ = block.a.front() > thresholds.upper;
+    mark_is_high_ = parameters_.use_mark && block.mark.front() > thresholds.upper;
+    previous_edge_ = -kLongestInterval;
+  }
+  positions_.resize(block.a.size());
+  speeds_.resize(block.a.size());
+
+  const Edges edges = Scan(block, thresholds);
+  std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));
+  std::fill(speeds_.begin() + edges.last, speeds_.end(), edges.last_speed);
+  previous_edge_ -= std::ssize(block.a);
+  return {.position = Position(), .speed = MeanSpeed(edges, block), .levels = levels};
+}
+
+dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) const {
+  if (parameters_.auto_threshold) return dsp::MinMax(a);
+  const auto [low, high] = std::minmax(parameters_.lower_threshold, parameters_.upper_threshold);
+  return {low, high};
+}
+
+EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, const Thresholds& thresholds) {
+  Comparator a(thresholds, a_is_high_);
+  Comparator mark(thresholds, mark_is_high_);
+  Edges edges;
+  for (std::ptrdiff_t i = 0; i < std::ssize(block.a); ++i) {
+    if (parameters_.use_mark && mark.Take(block.mark[i]) == Edge::kRising) Reset();
+    const Edge edge = a.Take(block.a[i]);
+    if (edge == Edge::kNone || (edge == Edge::kFalling && !parameters_.use_b)) continue;
+
+    bool forward = true;
+    if (parameters_.use_b) {
+      const double b = block.b[i] - thresholds.Centre();
+      const bool b_leads = edge == Edge::kRising ? b > 0 : b < 0;
+      forward = parameters_.invert ? !b_leads : b_leads;
+    }
+    CountEdge(i, forward ? MarksPerEdge() : -MarksPerEdge(), block.rate_hz, edges);
+  }
+  a_is_high_ = a.IsHigh();
+  mark_is_high_ = mark.IsHigh();
+  return edges;
+}
+
+void EdgeCounter::CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges) {
+  const double per_sample = marks / parameters_.resolution / std::min(sample - previous_edge_, kLongestInterval);
+  const double start = Position();
+  edges.last_speed = static_cast<float>(per_sample * rate_hz);
+  for (std::ptrdiff_t i = edges.last; i < sample; ++i) {
+    positions_[i] = static_cast<float>(start + per_sample * (i - edges.last));
+    speeds_[i] = edges.last_speed;
+  }
+  marks_ += marks;
+  if (++edges.count == 1) edges.first = sample;
+  edges.last = previous_edge_ = sample;
+}
+
+double EdgeCounter::MeanSpeed(const Edges& edges, const Signals& block) const {
+  // Where a tenth of a second is no whole number of samples, the edges are counted over the block, not timed.
+  const bool is_timed = std::fmod(block.rate_hz, 10) < 1;
+  const int intervals = is_timed ? edges.count - 1 : edges.count;
+  const double samples = is_timed ? edges.last - edges.first : std::ssize(block.a);
+  return intervals > 0 ? intervals * MarksPerEdge() * block.rate_hz / (samples * parameters_.resolution) : 0;
+}
+
+}  // namespace qelora::encoder

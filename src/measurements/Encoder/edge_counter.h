@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "dsp/statistics.h"
+#include "measurements/Encoder/parameters.h"
+#include "measurements/common/crossings.h"
+
+namespace qelora::encoder {
+
+/// One block of an encoder's signals, all of one length and not empty. One that is not used is not looked at.
+struct Signals {
+  std::span<const float> a;
+  std::span<const float> b = {};
+  std::span<const float> mark = {};
+  double rate_hz = 0;
+  /// Whether the block follows the previous one without a gap.
+  bool continues = false;
+};
+
+struct Reading {
+  double position = 0;
+  /// Units a second, whatever the direction.
+  double speed = 0;
+  /// The levels of phase A between which the edges were looked for.
+  dsp::Extremes<float> levels;
+};
+
+/// The engine: counts the edges of phase A, up or down as phase B says, from the last reset or reference mark.
+class EdgeCounter {
+ public:
+  /// The count stays.
+  void Configure(const Parameters& parameters) { parameters_ = parameters; }
+  void Reset() { marks_ = 0; }
+
+  Reading Count(const Signals& block);
+
+  // The last block, sample by sample. The position ramps from edge to edge; the speed, which has a sign, is constant
+  // between two edges.
+  std::span<const float> Positions() const { return positions_; }
+  std::span<const float> Speeds() const { return speeds_; }
+
+ private:
+  /// After this many samples without an edge the encoder counts as having stood still.
+  static constexpr std::ptrdiff_t kLongestInterval = 250'000;
+
+  /// What a block has counted so far.
+  struct Edges {
+    int count = 0;
+    std::ptrdiff_t first = 0;
+    std::ptrdiff_t last = 0;
+    float last_speed = 0;
+  };
+
+  dsp::Extremes<float> LevelsOf(std::span<const float> a) const;
+  Edges Scan(const Signals& block, const measurements::Thresholds& thresholds);
+  void CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges);
+  double MeanSpeed(const Edges& edges, const Signals& block) const;
+  double MarksPerEdge() const { return parameters_.use_b ? 0.5 : 1; }
+  double Position() const { return marks_ / parameters_.resolution; }
+
+  Parameters parameters_;
+  double marks_ = 0;
+  bool a_is_high_ = false;
+  bool mark_is_high_ = false;
+  /// Counted from the start of the present block; negative when it lies in an earlier one.
+  std::ptrdiff_t previous_edge_ = -kLongestInterval;
+  std::vector<float> positions_;
+  std::vector<float> speeds_;
+};
+
+}  // namespace qelora::encoder

@@ -1,0 +1,173 @@
+#include "measurements/Encoder/face.h"
+
+#include <QLabel>
+#include <QPushButton>
+#include <algorithm>
+#include <limits>
+
+#include "frame/controls.h"
+#include "platform/numbers.h"
+
+namespace qelora::encoder {
+namespace {
+
+using frame::Named;
+using measurements::NewReadout;
+
+constexpr char kUnitHint[] = "Единица измерения";
+
+/// Takes any text, also with no-break spaces between its thousands. The arrows stop at a million; typing does not.
+class ResolutionBox : public QSpinBox {
+ public:
+  ResolutionBox() { setRange(1, std::numeric_limits<int>::max()); }
+
+ protected:
+  QValidator::State validate(QString& text, int&) const override {
+    return text.isEmpty() ? QValidator::Intermediate : QValidator::Acceptable;
+  }
+
+  int valueFromText(const QString& text) const override {
+    const auto number = platform::LeadingInteger(QString(text).remove(QChar::Nbsp));
+    return static_cast<int>(std::clamp<std::int64_t>(number.value_or(value()), minimum(), maximum()));
+  }
+
+  StepEnabled stepEnabled() const override {
+    constexpr int kLastStep = 1'000'000;
+    return QSpinBox::stepEnabled().setFlag(StepUpEnabled, value() < kLastStep);
+  }
+
+  bool event(QEvent* event) override {
+    if (event->type() == QEvent::ToolTip) {
+      setToolTip(lineEdit()->underMouse() ? "Количество меток на единицу измерения"
+                                          : "Увеличение/уменьшение разрешения");
+    }
+    return QSpinBox::event(event);
+  }
+};
+
+}  // namespace
+
+Face::Face(dataport::CDataportCtrl& port)
+    : position_(NewReadout("position", kPositionName)),
+      position_unit_(NewReadout("position_unit", kUnitHint)),
+      speed_(NewReadout("speed", kSpeedName)),
+      speed_unit_(NewReadout("speed_unit", kUnitHint)),
+      unit_(Named(new QComboBox, "unit", kUnitHint)),
+      resolution_(Named(new ResolutionBox, "resolution")),
+      upper_threshold_(NewThresholdBox(kSetUpperThreshold, "upper_threshold", "Верхний порог")),
+      lower_threshold_(NewThresholdBox(kSetLowerThreshold, "lower_threshold", "Нижний порог")) {
+  for (const char* unit : kUnits) unit_->addItem(unit);
+  unit_->setEditable(true);
+  unit_->setInsertPolicy(QComboBox::NoInsert);
+  unit_->setCompleter(nullptr);
+  unit_->lineEdit()->setMaxLength(std::size(Parameters{}.unit) - 1);
+  connect(unit_, &QComboBox::editTextChanged, this, &Face::UnitEdited);
+  connect(resolution_, &QSpinBox::valueChanged, this, [this](int marks) { Send(kSetResolution, marks); });
+
+  QGridLayout* whole = measurements::LayOutMeter(
+      this, {{position_, position_unit_}, {speed_, speed_unit_}},
+      {NewSwitch(kSetPublishPosition, "publish_position", kPositionName, "Включается виртуальный канал перемещения"),
+       NewSwitch(kSetPublishSpeed, "publish_speed", kSpeedName, "Включается виртуальный канал скорости"),
+       NewResetButton()});
+  whole->addLayout(NewInputRow(port), 1, 0, 1, 2);
+  whole->addLayout(NewSettingsGrid(), 2, 0, 1, 2);
+}
+
+void Face::ShowParameters(const Parameters& parameters) {
+  for (int input = 0; input < kInputCount; ++input) inputs_[input]->SetChannel(parameters.channels[input]);
+  inputs_[kPhaseB]->SetInUse(parameters.use_b);
+  inputs_[kMark]->SetInUse(parameters.use_mark);
+  for (const auto& [command, field] : kSwitches) switches_.at(command)->setChecked(parameters.*field);
+  switches_.at(kSetInvert)->setEnabled(parameters.use_b);
+
+  if (resolution_->value() != parameters.resolution) resolution_->setValue(parameters.resolution);
+  if (unit_->currentText() != parameters.PositionUnit()) unit_->setEditText(parameters.PositionUnit());
+  position_unit_->SetText(" " + parameters.PositionUnit());
+  speed_unit_->SetText(parameters.SpeedUnit());
+
+  upper_threshold_->setEnabled(!parameters.auto_threshold);
+  lower_threshold_->setEnabled(!parameters.auto_threshold);
+  ShowThresholds(parameters.upper_threshold, parameters.lower_threshold, u"%.4f");
+}
+
+void Face::ShowValues(const QString& position, const QString& speed) {
+  position_->SetText(position);
+  speed_->SetText(speed);
+}
+
+void Face::ShowMeasuredThresholds(float upper, float lower) {
+  ShowThresholds(upper, lower, u"%.3g");
+}
+
+QLayout* Face::NewInputRow(dataport::CDataportCtrl& port) {
+  const struct {
+    QWidget* title;
+    const char* name;
+    const char* hint;
+  } columns[kInputCount] = {
+      {new QLabel("Фаза А"), "phase_a", "Выберите канал для измерения (фазы А)"},
+      {NewSwitch(kSetUseB, "use_b", "Фаза В", "Подключение фазы В от датчика"), "phase_b", "Выберите канал для фазы В"},
+      {NewSwitch(kSetUseMark, "use_mark", "Метка 0", "Подключение реперной метки 0 от датчика"), "mark",
+       "Выберите канал для метки 0"},
+  };
+  auto* grid = new QGridLayout;
+  for (int input = 0; input < kInputCount; ++input) {
+    const auto& [title, name, hint] = columns[input];
+    inputs_[input] = new measurements::ChannelBox(port, name, hint, "Интегральный уровень сигнала");
+    connect(inputs_[input], &measurements::ChannelBox::ChannelPicked, this,
+            [this, input](int channel) { Send(kSetChannelA + input, channel); });
+    grid->addWidget(title, 0, input);
+    grid->addWidget(inputs_[input], 1, input, Qt::AlignTop);
+    grid->setColumnStretch(input, 1);
+  }
+  return grid;
+}
+
+QLayout* Face::NewSettingsGrid() {
+  auto* grid = new QGridLayout;
+  grid->addWidget(new QLabel(kUnitHint), 0, 0);
+  grid->addWidget(unit_, 0, 1);
+  grid->addWidget(NewSwitch(kSetInvert, "invert", "Инверсия", "Изменение направления приращения"), 0, 2);
+  grid->addWidget(new QLabel("Разрешение меток / е.и."), 1, 0);
+  grid->addWidget(resolution_, 1, 1);
+  grid->addWidget(NewSwitch(kSetAutoThreshold, "auto_threshold", "Автопорог", "Автоматическая установка порога"), 2, 0);
+  grid->addWidget(upper_threshold_, 2, 1);
+  grid->addWidget(lower_threshold_, 2, 2);
+  for (int column = 0; column < grid->columnCount(); ++column) grid->setColumnStretch(column, 1);
+  return grid;
+}
+
+QWidget* Face::NewResetButton() {
+  auto* button = Named(new QPushButton("Сброс"), "reset", "Обнуление счетчика оборотов");
+  connect(button, &QPushButton::clicked, this, [this] { Send(kReset); });
+  return button;
+}
+
+QCheckBox* Face::NewSwitch(Command command, const char* name, const QString& text, const QString& hint) {
+  auto* box = Named(new QCheckBox(text), name, hint);
+  connect(box, &QCheckBox::clicked, this, [this, command](bool checked) { Send(command, checked); });
+  return switches_[command] = box;
+}
+
+QLineEdit* Face::NewThresholdBox(Command command, const char* name, const QString& hint) {
+  auto* box = Named(new QLineEdit, name, hint);
+  connect(box, &QLineEdit::editingFinished, this, [this, box, command] {
+    if (!box->isModified()) return;
+    box->setModified(false);
+    if (const std::optional<double> threshold = frame::TypedNumber(*box)) return Send(command, *threshold);
+    while (box->isUndoAvailable()) box->undo();
+  });
+  return box;
+}
+
+void Face::ShowThresholds(float upper, float lower, QStringView format) {
+  for (const auto& [box, threshold] : {std::pair(upper_threshold_, upper), std::pair(lower_threshold_, lower)}) {
+    if (!box->isModified()) box->setText(platform::FormatNumber(format, threshold));
+  }
+}
+
+void Face::Send(int command, double value) {
+  emit Commanded({.code = command, .value = value, .text = {}, .array = {}});
+}
+
+}  // namespace qelora::encoder

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QSpinBox>
+#include <array>
+#include <map>
+
+#include "measurements/Encoder/parameters.h"
+#include "measurements/common/controls.h"
+
+namespace qelora::encoder {
+
+/// All that an encoder's window shows. It knows neither the settings block nor the engine: what the user does leaves
+/// it as the commands that a unit host would send.
+class Face : public QWidget {
+  Q_OBJECT
+
+ public:
+  explicit Face(dataport::CDataportCtrl& port);
+
+  /// What the user is in the middle of typing stays.
+  void ShowParameters(const Parameters& parameters);
+  void ShowValues(const QString& position, const QString& speed);
+  /// The thresholds that the engine has found by itself.
+  void ShowMeasuredThresholds(float upper, float lower);
+
+ signals:
+  void Commanded(const qelora::unit::UnitCommand& command);
+  /// The unit, which need not be one of the list.
+  void UnitEdited(const QString& unit);
+
+ private:
+  QLayout* NewInputRow(dataport::CDataportCtrl& port);
+  QLayout* NewSettingsGrid();
+  QWidget* NewResetButton();
+  QCheckBox* NewSwitch(Command command, const char* name, const QString& text, const QString& hint);
+  QLineEdit* NewThresholdBox(Command command, const char* name, const QString& hint);
+  void ShowThresholds(float upper, float lower, QStringView format);
+  void Send(int command, double value = 0);
+
+  activex::CNumviewCtrl* position_;
+  activex::CNumviewCtrl* position_unit_;
+  activex::CNumviewCtrl* speed_;
+  activex::CNumviewCtrl* speed_unit_;
+  QComboBox* unit_;
+  QSpinBox* resolution_;
+  QLineEdit* upper_threshold_;
+  QLineEdit* lower_threshold_;
+  std::array<measurements::ChannelBox*, kInputCount> inputs_{};
+  std::map<Command, QCheckBox*> switches_;
+};
+
+}  // namespace qelora::encoder

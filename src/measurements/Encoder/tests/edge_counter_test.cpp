@@ -1,0 +1,88 @@
+#include "measurements/Encoder/edge_counter.h"
+
+#include <gtest/gtest.h>
+
+namespace qelora::encoder {
+namespace {
+
+constexpr int kLength = 2500;
+
+/// Ten blocks of pulses between 0 and 5 V, one of which rises at `rise`.
+std::vector<float> Pulses(int period, int rise) {
+  std::vector<float> samples(10 * kLength);
+  for (int k = 0; k < std::ssize(samples); ++k) samples[k] = (k + period - rise % period) % period < period / 2 ? 5 : 0;
+  return samples;
+}
+
+struct Run {
+  Reading last;
+  std::vector<float> positions;
+  std::vector<float> speeds;
+};
+
+/// At 100 marks a unit.
+Run CountAll(Parameters parameters, std::span<const float> a, std::span<const float> b, std::span<const float> mark,
+             double rate_hz = 25'000) {
+  parameters.resolution = 100;
+  EdgeCounter counter;
+  counter.Configure(parameters);
+  Run run;
+  for (std::size_t first = 0; first < a.size(); first += kLength) {
+    run.last = counter.Count(
+        {a.subspan(first, kLength), b.subspan(first, kLength), mark.subspan(first, kLength), rate_hz, first > 0});
+    run.positions.insert(run.positions.end(), counter.Positions().begin(), counter.Positions().end());
+    run.speeds.insert(run.speeds.end(), counter.Speeds().begin(), counter.Speeds().end());
+  }
+  return run;
+}
+
+TEST(EdgeCounter, CountsInTheDirectionOfPhaseBWhereverTheBlocksAreCut) {
+  const struct {
+    Parameters parameters;
+    int b_lead;
+    double direction;
+  } cases[] = {
+      {{.auto_threshold = 1}, -62, 1},
+      {{.invert = 1, .upper_threshold = 5}, 62, 1},
+      {{.use_b = 1, .auto_threshold = 1}, 62, 1},
+      {{.use_b = 1, .lower_threshold = 5}, -62, -1},
+      {{.use_b = 1, .invert = 1, .auto_threshold = 1}, -62, 1},
+  };
+  for (const auto& [parameters, b_lead, direction] : cases) {
+    for (const int rise : {249, 250, 251, 400}) {
+      SCOPED_TRACE(testing::Message() << "B leads by " << b_lead << ", A rises at " << rise);
+      const std::vector<float> a = Pulses(250, rise);
+      const auto run = CountAll(parameters, a, Pulses(250, rise - b_lead), a);
+      EXPECT_EQ(run.last.speed, 1);
+      // The very first sample is no edge.
+      EXPECT_NEAR(run.last.position, direction, rise == 250 ? 0.0101 : 1e-12);
+      for (std::size_t k = 500; k < a.size(); ++k) ASSERT_FLOAT_EQ(run.speeds[k], direction) << k;
+      EXPECT_NEAR(run.positions[4000] - run.positions[3000], 0.04 * direction, 1e-6);
+      EXPECT_NEAR(run.positions[3001] - run.positions[3000], 0.00004 * direction, 1e-7);
+    }
+  }
+}
+
+TEST(EdgeCounter, EveryMarkResetsTheCount) {
+  const std::vector<float> a = Pulses(250, 100);
+  const Parameters parameters{.use_mark = 1, .auto_threshold = 1};
+  EXPECT_DOUBLE_EQ(CountAll(parameters, a, a, Pulses(1000, 0)).last.position, 0.04);
+  EXPECT_DOUBLE_EQ(CountAll(parameters, a, a, Pulses(7500, 0)).last.position, 0.1);
+}
+
+TEST(EdgeCounter, TimesSlowPulsesAcrossBlocksAndStandsStillBetween) {
+  const std::vector<float> a = Pulses(10'000, 1000);
+  const auto run = CountAll({.upper_threshold = 5}, a, a, a);
+  EXPECT_FLOAT_EQ(run.speeds[11'000], 0.025);
+  EXPECT_EQ(run.speeds[13'000], 0);
+  EXPECT_FLOAT_EQ(run.positions[13'000], 0.02);
+  EXPECT_EQ(run.last.speed, 0);
+}
+
+TEST(EdgeCounter, CountsOverTheBlockAtAnOddRate) {
+  const std::vector<float> a = Pulses(240, 100);
+  EXPECT_NEAR(CountAll({.upper_threshold = 5}, a, a, a, 25'005).last.speed, 1.0002, 1e-9);
+}
+
+}  // namespace
+}  // namespace qelora::encoder

@@ -1,0 +1,130 @@
+#include <QTest>
+#include <algorithm>
+
+#include "measurements/Encoder/main_dialog.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::encoder {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(Encoder, .settings_file = "enc01.cfg", .block_size = 768, .copy_data_code = 1,
+                           .family = frame::Family::kOlder, .probe = {344, 1});
+
+TEST(FormatAdaptive, GivesSmallerValuesMoreDecimals) {
+  const std::pair<double, const char*> cases[] = {
+      {1, " 1.0000"},     {100, "100.0000"}, {-500, "-500.000"}, {5000, "5000.00"},    {500'000, " 500000"},
+      {-0.5, "-0.50000"}, {0.1, "0.10000"},  {0.01, "0.010000"}, {0.005, "0.0050000"}, {0, "0.0000000"}};
+  for (const auto& [value, text] : cases) EXPECT_EQ(FormatAdaptive(value).toStdString(), text);
+}
+
+class Encoder : public testing::Test {
+ protected:
+  QString NameOf(const QString& quantity) { return quantity + " " + client_.Commentary(0); }
+
+  /// Waits until half a second of the speed channel has this value throughout.
+  bool PublishesSpeed(float expected) {
+    const auto is_right = [&](float speed) { return std::abs(speed - expected) < 1e-6; };
+    return WaitFor([&] {
+      return std::ranges::all_of(client_.ReadNext(client_.WaitForChannel(NameOf("Скорость")), 12'500), is_right);
+    });
+  }
+
+  /// Phase A, a phase B that leads, one that lags, and a mark for every 25 pulses.
+  Rig rig_{RigModule{.inputs = {Square(100, 2, 10), Square(100, 2, 100), Square(100, 2, -80), Square(4, 2, 2)}}};
+  Client client_;
+};
+
+TEST_F(Encoder, ShowsAndPublishesMotionInEitherDirection) {
+  RunningDialog<MainDialog> meter;
+  EXPECT_EQ(meter.windowTitle(), "Энкодер - " + client_.Commentary(0));
+  EXPECT_EQ(TextOf(Control(meter, "unit")), "");
+  EXPECT_FALSE(Control(meter, "invert").isEnabled());
+  EXPECT_FALSE(Control(meter, "phase_b_level").isVisible());
+
+  Type(Control(meter, "resolution"), "1\u00A000");
+  Type(Control(meter, "unit"), "м");
+  Type(Control(meter, "upper_threshold"), "1,5");
+  Type(Control(meter, "upper_threshold"), "high");
+  EXPECT_EQ(TextOf(Control(meter, "upper_threshold")), "1.5000");
+  for (const char* name : {"auto_threshold", "use_b", "publish_speed"}) Click(Control(meter, name));
+  Choose(Control<QComboBox>(meter, "phase_b"), 1);
+  EXPECT_TRUE(PublishesSpeed(1));
+  EXPECT_TRUE(WaitForText(Control(meter, "speed"), " 1.0000"));
+  EXPECT_EQ(TextOf(Control(meter, "speed_unit")), "м/с");
+  EXPECT_EQ(client_.Conversion(client_.WaitForChannel(NameOf("Скорость"))), "м/с");
+  EXPECT_NEAR(meter.CollectedSettings().parameters.upper_threshold, 2000, 1);
+
+  Click(Control(meter, "publish_position"));
+  Choose(Control<QComboBox>(meter, "phase_b"), 2);
+  EXPECT_TRUE(PublishesSpeed(-1));
+  EXPECT_EQ(TextOf(Control(meter, "speed")), " 1.0000");
+  const int position = client_.WaitForChannel(NameOf("Перемещение"));
+  const std::vector<float> positions = client_.ReadNext(position, 12'501);
+  EXPECT_NEAR(positions.back() - positions.front(), -0.5, 1e-4);
+  for (int look = 0; look < 5; ++look) {
+    const double published_s = client_.WaitSeconds(position, 0.05);
+    EXPECT_LE(published_s, client_.CurrentTime(0));
+  }
+
+  // With the encoder at rest, Escape clears the count for good.
+  rig_.Rewrite(RigModule{.inputs = {Dc(0), Dc(0), Dc(0), Dc(0)}});
+  EXPECT_TRUE(WaitForReading(Control(meter, "speed"), 0, 0));
+  EXPECT_LT(NumberIn(Control(meter, "position")), -0.5);
+  QTest::keyClick(&meter, Qt::Key_Escape);
+  EXPECT_TRUE(WaitForText(Control(meter, "position"), "0.0000000"));
+
+  Click(Control(meter, "publish_speed"));
+  client_.WaitForNoChannel(NameOf("Скорость"));
+}
+
+TEST_F(Encoder, ObeysAUnitHost) {
+  HostedProgram meter("Encoder");
+  for (const auto& [code, value] :
+       {std::pair(1, 1), {2, 3}, {3, 1}, {10, 1}, {12, 1000}, {13, -1000}, {6, 100}, {9, 1}}) {
+    meter.SetParam(code, value);
+  }
+  EXPECT_TRUE(PublishesSpeed(-1));
+  const int speed = client_.WaitForChannel(NameOf("Скорость"));
+  EXPECT_EQ(client_.Conversion(speed), "об./с");
+
+  meter.SetParam(5, -3);
+  meter.SetParam(6, -5);
+  meter.SetParam(4, 1);
+  EXPECT_TRUE(PublishesSpeed(-100));
+  EXPECT_EQ(client_.Conversion(speed), "мм/с");
+  meter.DropResults();
+  for (int result = 0; result < 10; ++result) EXPECT_NEAR(meter.NextResult().at(0), -12.5, 12.5);
+}
+
+TEST_F(Encoder, CountsNoEdgeTwiceWhenAnInputIsAdded) {
+  // A made-up channel, which stops between two whole seconds.
+  std::vector<float> pulses(1500);
+  for (std::size_t k = 0; k < pulses.size(); ++k) pulses[k] = k % 10 < 5 ? -1 : 1;
+  Publisher source("Source", 1000);
+  client_.WaitUntil(client_.WaitForChannel("Source"), source.Append(std::vector(100, -1.0f)));
+  RunningDialog<MainDialog> meter;
+  for (const int code : {kSetChannelA, kSetChannelB}) {
+    meter.Edit([&](Settings& s) {
+      ApplyCommand({code, 1.0 * client_.WaitForChannel("Source"), {}, {}}, s.parameters);
+    });
+  }
+  source.Append(pulses);
+  EXPECT_TRUE(WaitForText(Control(meter, "position"), "0.15000"));
+
+  // As its own phase B it counts forward.
+  Click(Control(meter, "use_b"));
+  source.Append(std::span(pulses).first(95));
+  source.Append(std::vector(105, -1.0f));
+  EXPECT_TRUE(WaitForReading(Control(meter, "speed"), 0, 0));
+  EXPECT_EQ(TextOf(Control(meter, "position")), "0.15900");
+}
+
+}  // namespace
+}  // namespace qelora::encoder
