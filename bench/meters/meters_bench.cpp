@@ -37,6 +37,8 @@ const bench::SpeedTarget kFrequency("freqgauge: % of a core", kMostPercent, [] {
 const bench::SpeedTarget kPhase("phasegauge: % of a core", kMostPercent, [] { return Load("phasegauge", 2, 0); });
 const bench::SpeedTarget kSelective("selgauge: % of a core", kMostPercent, [] { return Load("selgauge", 1, 0); });
 const bench::SpeedTarget kTemperature("tempgauge: % of a core", kMostPercent, [] { return Load("tempgauge", 1, 1); });
+const bench::SpeedTarget kStrain("straingauge: % of a core", kMostPercent, [] { return Load("straingauge", 9, 1); });
+const bench::SpeedTarget kEncoder("Encoder: % of a core", kMostPercent, [] { return Load("Encoder", 9, 1); });
 
 }  // namespace
 }  // namespace qelora
