@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dsp/statistics.h"
 
@@ -15,7 +16,7 @@ constexpr double kMillivoltsPerVolt = 1000;
 }  // namespace
 
 void Bridge::SetCalibrating(bool calibrating) {
-  calibrating_ = calibrating;
+  if (std::exchange(calibrating_, calibrating) != calibrating) restart_smoothing_ = true;
   if (calibrating) offset_ = 0;
 }
 
@@ -45,8 +46,9 @@ std::span<const float> Bridge::Measure(std::span<const float> output, std::span<
     if (carrier) detector_.Tune(carrier->PerSample(), length / pieces);
     for (std::size_t piece = 0; piece < pieces; ++piece) AddValue(read(piece * length / pieces, length / pieces));
   }
-  smoothed_load_ = std::lerp(smoothed_load_, load_, kWeightOfNewValue);
-  smoothed_offset_ = std::lerp(smoothed_offset_, offset_, kWeightOfNewValue);
+  const double weight = std::exchange(restart_smoothing_, false) ? 1 : kWeightOfNewValue;
+  smoothed_load_ = std::lerp(smoothed_load_, load_, weight);
+  smoothed_offset_ = std::lerp(smoothed_offset_, offset_, weight);
   return values_;
 }
 

@@ -51,6 +51,8 @@ class Bridge {
   double offset_ = 0;
   double smoothed_load_ = 0;
   double smoothed_offset_ = 0;
+  /// Bare readings and physical values must not be blended.
+  bool restart_smoothing_ = false;
 };
 
 }  // namespace qelora::straingauge

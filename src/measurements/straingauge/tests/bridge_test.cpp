@@ -107,9 +107,9 @@ TEST(Bridge, ResetsToTheTargetHoweverOftenItIsAsked) {
   EXPECT_NEAR(settle(300), 20, 1e-4);
 
   bridge.SetCalibrating(true);
-  EXPECT_NEAR(settle(400), 0.002, 1e-8);
+  EXPECT_NEAR(settle(1), 0.002, 1e-8);
   bridge.SetCalibrating(false);
-  EXPECT_NEAR(settle(300), 100, 1e-4);
+  EXPECT_NEAR(settle(1), 100, 1e-4);
 }
 
 TEST(Calibration, InterpolatesBetweenTheUsablePointsOfAFile) {
