@@ -1,5 +1,6 @@
 #include "support/client/client.h"
 
+#include <algorithm>
 #include <cmath>
 #include <stdexcept>
 
@@ -31,6 +32,15 @@ int Client::WaitForChannel(const QString& name) {
 
 void Client::WaitForNoChannel(const QString& name) {
   Require(WaitFor([&] { return QuanChan() >= 0 && !FindChannelByName(name); }), "the list keeps " + name);
+}
+
+bool Client::WaitForLevel(const QString& name, int size, double expected, double tolerance) {
+  std::vector<float> block(size);
+  return WaitFor([&] {
+    const int channel = WaitForChannel(name);
+    return GetData(channel, 0, CurrentTime(channel), block) == 0 &&
+           std::ranges::all_of(block, [&](float value) { return std::abs(value - expected) <= tolerance; });
+  });
 }
 
 void Client::WaitForSample(int channel, std::int64_t sample) {

@@ -33,6 +33,9 @@ class Client : public dataport::CDataportCtrl {
   std::vector<float> ReadAt(int channel, double time_s, int size, int decade = 0);
   /// A block whose samples all come after this call.
   std::vector<float> ReadNext(int channel, int size, int decade = 0);
+  /// Waits until the newest `size` samples all have this value; false when they never do. It bears with a publisher
+  /// that starts again from an earlier time, or makes its channel anew.
+  [[nodiscard]] bool WaitForLevel(const QString& name, int size, double expected, double tolerance);
 
  private:
   void WaitForSample(int channel, std::int64_t sample);

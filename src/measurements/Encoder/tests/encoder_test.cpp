@@ -1,5 +1,4 @@
 #include <QTest>
-#include <algorithm>
 
 #include "measurements/Encoder/main_dialog.h"
 #include "support/client/client.h"
@@ -7,7 +6,6 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
-#include "support/wait.h"
 
 namespace qelora::encoder {
 namespace {
@@ -29,12 +27,7 @@ class Encoder : public testing::Test {
   QString NameOf(const QString& quantity) { return quantity + " " + client_.Commentary(0); }
 
   /// Waits until half a second of the speed channel has this value throughout.
-  bool PublishesSpeed(float expected) {
-    const auto is_right = [&](float speed) { return std::abs(speed - expected) < 1e-6; };
-    return WaitFor([&] {
-      return std::ranges::all_of(client_.ReadNext(client_.WaitForChannel(NameOf("Скорость")), 12'500), is_right);
-    });
-  }
+  bool PublishesSpeed(float expected) { return client_.WaitForLevel(NameOf("Скорость"), 12'500, expected, 1e-6); }
 
   /// Phase A, a phase B that leads, one that lags, and a mark for every 25 pulses.
   Rig rig_{RigModule{.inputs = {Square(100, 2, 10), Square(100, 2, 100), Square(100, 2, -80), Square(4, 2, 2)}}};
@@ -64,7 +57,7 @@ TEST_F(Encoder, ShowsAndPublishesMotionInEitherDirection) {
   Click(Control(meter, "publish_position"));
   Choose(Control<QComboBox>(meter, "phase_b"), 2);
   EXPECT_TRUE(PublishesSpeed(-1));
-  EXPECT_EQ(TextOf(Control(meter, "speed")), " 1.0000");
+  EXPECT_TRUE(WaitForText(Control(meter, "speed"), " 1.0000"));
   const int position = client_.WaitForChannel(NameOf("Перемещение"));
   const std::vector<float> positions = client_.ReadNext(position, 12'501);
   EXPECT_NEAR(positions.back() - positions.front(), -0.5, 1e-4);
@@ -99,6 +92,8 @@ TEST_F(Encoder, ObeysAUnitHost) {
   meter.SetParam(4, 1);
   EXPECT_TRUE(PublishesSpeed(-100));
   EXPECT_EQ(client_.Conversion(speed), "мм/с");
+  // Once a mark has passed, the next one always comes within 25 pulses.
+  EXPECT_TRUE(meter.WaitForValue(-20, 5));
   meter.DropResults();
   for (int result = 0; result < 10; ++result) EXPECT_NEAR(meter.NextResult().at(0), -12.5, 12.5);
 }

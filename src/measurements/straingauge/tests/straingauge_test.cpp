@@ -1,6 +1,5 @@
 #include <QDir>
 #include <QMessageBox>
-#include <algorithm>
 
 #include "measurements/straingauge/main_dialog.h"
 #include "measurements/straingauge/parameters_dialog.h"
@@ -10,7 +9,6 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
-#include "support/wait.h"
 
 namespace qelora::straingauge {
 namespace {
@@ -24,25 +22,15 @@ class Straingauge : public testing::Test {
  protected:
   /// Waits until a tenth of a second of the meter's channel has this value throughout.
   bool Publishes(int measured, double expected, double tolerance) {
-    const QString name = "Тенз. " + client_.Commentary(measured);
-    const auto is_near = [&](float value) { return std::abs(value - expected) <= tolerance; };
-    return WaitFor([&] { return std::ranges::all_of(client_.ReadNext(client_.WaitForChannel(name), 2500), is_near); });
+    return client_.WaitForLevel("Тенз. " + client_.Commentary(measured), 2500, expected, tolerance);
   }
 
-  Rig rig_{RigModule{.bits = 32, .inputs = {Dc(0.01), Dc(5), Sine(225, 0.01, 120), Sine(225, 5)}}};
+  Rig rig_{RigModule{.bits = 32, .inputs = {Dc(0), Dc(0.01), Dc(5), Sine(225, 0.01, 120), Sine(225, 5)}}};
   Client client_;
 };
 
-/// Starts near zero, so that the read-out need not come down from the huge value that the defaults give.
-class UnscaledMeter : public MainDialog {
-  void SetDefaults(Settings& settings) override {
-    settings.reference = 1;
-    settings.range = 0;
-  }
-};
-
 TEST_F(Straingauge, WeighsWithALoadCellAndResets) {
-  RunningDialog<UnscaledMeter> meter;
+  RunningDialog<MainDialog> meter;
   EXPECT_FALSE(Control(meter, "reference").isEnabled());
   ASSERT_TRUE(InModalDialog([&] { Click(Control(meter, "parameters")); },
                             [](QWidget& dialog) {
@@ -52,10 +40,11 @@ TEST_F(Straingauge, WeighsWithALoadCellAndResets) {
                               Control<QLineEdit>(dialog, "smoothing").setText("none");
                               Type(Control(dialog, "range"), "100");
                             }));
-  EXPECT_TRUE(Control(meter, "reference").isEnabled());
+  Choose(Control<QComboBox>(meter, "reference"), 2);
+  Choose(Control<QComboBox>(meter, "measured"), 1);
   EXPECT_EQ(meter.settings().smoothing_ms, 10);
-  EXPECT_TRUE(Publishes(0, 100, 0.01));
-  const int published = client_.WaitForChannel("Тенз. " + client_.Commentary(0));
+  EXPECT_TRUE(Publishes(1, 100, 0.01));
+  const int published = client_.WaitForChannel("Тенз. " + client_.Commentary(1));
   EXPECT_EQ(client_.Conversion(published), "Н");
   EXPECT_EQ(client_.MaxLevel(published), 100);
   EXPECT_TRUE(WaitForReading(Control(meter, "value"), 100, 1));
@@ -65,15 +54,15 @@ TEST_F(Straingauge, WeighsWithALoadCellAndResets) {
   EXPECT_EQ(TextOf(Control(meter, "reset_target")), "250");
   EXPECT_EQ(meter.CollectedSettings().reset_target, 250.4f);
   Click(Control(meter, "reset"));
-  EXPECT_TRUE(Publishes(0, 250.4, 1.1));
+  EXPECT_TRUE(Publishes(1, 250.4, 1.1));
 }
 
 TEST_F(Straingauge, ObeysAUnitHostInCarrierModeAndByATable) {
   HostedProgram meter("straingauge");
-  for (const auto& [code, value] : {std::pair(0, 2), {1, 3}, {4, 2}, {5, 100}, {8, 1}, {9, 1}, {13, 200}, {11, 7}}) {
+  for (const auto& [code, value] : {std::pair(0, 3), {1, 4}, {8, 1}, {9, 1}, {13, 200}, {4, 2}, {5, 100}, {11, 7}}) {
     meter.SetParam(code, value);
   }
-  EXPECT_TRUE(Publishes(2, -50, 0.1));
+  EXPECT_TRUE(Publishes(3, -50, 0.1));
 
   WriteFile(CalibrationPath("beam.clb"), "-0.002 -30\n0 -10\n0.002 0\n");
   meter.SetParam(3, 0);
@@ -81,7 +70,7 @@ TEST_F(Straingauge, ObeysAUnitHostInCarrierModeAndByATable) {
   meter.SetText(6, "../beam.clb");
   meter.SetText(7, "мкм");
   meter.SetParam(10, 1);
-  EXPECT_TRUE(Publishes(2, 20, 0.02));
+  EXPECT_TRUE(Publishes(3, 20, 0.02));
   EXPECT_EQ(client_.Conversion(client_.QuanChan() - 1), "мкм");
   EXPECT_EQ(client_.MaxLevel(client_.QuanChan() - 1), 30);
   meter.DropResults();
@@ -89,7 +78,7 @@ TEST_F(Straingauge, ObeysAUnitHostInCarrierModeAndByATable) {
 
   meter.SetParam(12, -100);
   meter.SetParam(14);
-  EXPECT_TRUE(Publishes(2, -100, 6));
+  EXPECT_TRUE(Publishes(3, -100, 6));
 }
 
 void EnterCell(PointList& points, int row, int column, const QString& text) {
@@ -110,7 +99,8 @@ void SaveOver(QWidget& dialog, const QString& path, QMessageBox::StandardButton 
 TEST_F(Straingauge, TakesACalibrationTableFromItsOwnReadings) {
   RunningDialog<MainDialog> meter;
   meter.Edit([](Settings& s) { s.relative = 1; });
-  Choose(Control<QComboBox>(meter, "reference"), 1);
+  Choose(Control<QComboBox>(meter, "reference"), 2);
+  Choose(Control<QComboBox>(meter, "measured"), 1);
   const auto calibrate = [&](QWidget& dialog) {
     auto& points = static_cast<PointList&>(Control<QTableWidget>(dialog, "points"));
     Click(Control(dialog, "gauge"));
@@ -118,6 +108,7 @@ TEST_F(Straingauge, TakesACalibrationTableFromItsOwnReadings) {
     Click(Control(dialog, "use_table"));
     Click(Control(dialog, "calibrating"));
     EXPECT_EQ(TextOf(Control(meter, "unit")), "");
+    EXPECT_TRUE(WaitForReading(Control(meter, "value"), 0.002, 1e-6));
     Choose(Control<QComboBox>(dialog, "point_count"), 1);
     EnterCell(points, 0, PointList::kValue, "0,5");
     EnterCell(points, 1, PointList::kValue, "40");
@@ -133,7 +124,7 @@ TEST_F(Straingauge, TakesACalibrationTableFromItsOwnReadings) {
   EXPECT_EQ(ReadFile(CalibrationPath("own.clb")),
             "0.000000\t0.500000\r\n0.004000\t40.000000\r\n0.004000\t40.000000\r\n");
   EXPECT_EQ(TextOf(Control(meter, "unit")), "кг");
-  EXPECT_TRUE(Publishes(0, 20.25, 0.01));
+  EXPECT_TRUE(Publishes(1, 20.25, 0.01));
 }
 
 TEST(Param, LosesNeitherAFileNorARowUnasked) {
