@@ -77,13 +77,27 @@ Unit DeriveUnit(const QString& channel_unit, float channel_reference, Integratio
   return unit;
 }
 
-QString DecibelUnitText(const Unit& unit, int fewest_decimals) {
+int ReferenceDecimals(float reference, int fewest_decimals) {
   constexpr int kMostDecimals = 10;
   // A reference of 0.001 is a little less as a float, and still needs only three decimals.
   constexpr double kAlmostOne = 0.99;
   int decimals = fewest_decimals;
-  while (decimals < kMostDecimals && unit.reference < kAlmostOne * std::pow(0.1, decimals)) ++decimals;
+  while (decimals < kMostDecimals && reference < kAlmostOne * std::pow(0.1, decimals)) ++decimals;
+  return decimals;
+}
+
+QString DecibelUnitText(const Unit& unit, int fewest_decimals) {
+  const int decimals = ReferenceDecimals(unit.reference, fewest_decimals);
   return "дБ(" + platform::FormatNumber(QString("%#4.%1f").arg(decimals), unit.reference) + unit.text + ")";
+}
+
+QString CrossUnitSuffix(Integration integration) {
+  constexpr const char* kSuffixes[] = {"/с^2", "/с", "", " с", " с^2"};
+  return kSuffixes[static_cast<int>(integration)];
+}
+
+QString CrossUnit(const QString& first_unit, const QString& second_unit, Integration integration) {
+  return first_unit + "*" + second_unit + CrossUnitSuffix(integration);
 }
 
 }  // namespace qelora::analysis

@@ -19,7 +19,14 @@ struct Unit {
 /// out in millimetres, and a standard reference level becomes that of the new quantity.
 Unit DeriveUnit(const QString& channel_unit, float channel_reference, Integration integration);
 
-/// Such as "дБ(0.001мВ)": the reference gets the decimals that its first digit needs, but at least `fewest_decimals`.
+/// The decimals that the first digit of a reference needs, but at least `fewest_decimals`.
+int ReferenceDecimals(float reference, int fewest_decimals);
+/// Such as "дБ(0.001мВ)".
 QString DecibelUnitText(const Unit& unit, int fewest_decimals);
+
+/// What integration or differentiation adds to the unit of a cross spectrum, such as "/с".
+QString CrossUnitSuffix(Integration integration);
+/// The unit of a cross spectrum, such as "мВ*g/с".
+QString CrossUnit(const QString& first_unit, const QString& second_unit, Integration integration);
 
 }  // namespace qelora::analysis

@@ -19,7 +19,11 @@ constexpr std::chrono::milliseconds kLevelPeriod{100};
 }  // namespace
 
 MainDialog::MainDialog() : Instrument(kProgram) {
-  BuildControls();
+  analysis::LayOutAnalyser(*this, chart_, side_);
+  connect(side_->parameters, &QPushButton::clicked, this, &MainDialog::OpenParameters);
+  connect(side_->start, &QPushButton::clicked, this, [this] { SetRunning(true); });
+  connect(side_->stop, &QPushButton::clicked, this, [this] { SetRunning(false); });
+  connect(side_->record, &QPushButton::clicked, this, &MainDialog::OnRecord);
   frame::AddAboutBox(*this, "О программе", kProgram.title + QString("\ncrossspec, версия 1.0"));
 
   // The read-outs follow the cursor also between two averages, and after "Стоп".
@@ -27,23 +31,6 @@ MainDialog::MainDialog() : Instrument(kProgram) {
   connect(chart_, &SpectrumChart::MouseWheel, this, &MainDialog::ShowReadouts);
   connect(&level_timer_, &QTimer::timeout, this, &MainDialog::ShowLevels);
   level_timer_.start(kLevelPeriod);
-}
-
-void MainDialog::BuildControls() {
-  const auto new_button = [this](const char* name, const QString& text, auto action) {
-    QPushButton* button = analysis::Named(new QPushButton(text), name);
-    connect(button, &QPushButton::clicked, this, action);
-    return button;
-  };
-  QPushButton* parameters = new_button("parameters", "Параметры", &MainDialog::OpenParameters);
-  QPushButton* start = new_button("start", "Старт", [this] { SetRunning(true); });
-  stop_ = new_button("stop", "Стоп", [this] { SetRunning(false); });
-  stop_->setCheckable(true);
-  QPushButton* record = new_button("record", "Запись", &MainDialog::OnRecord);
-
-  auto* side = new QWidget;
-  analysis::LayOutSideColumn(*side, {parameters, start, stop_, record, readouts_, levels_[0], levels_[1]});
-  analysis::LayOutAnalyser(*this, chart_, side);
 }
 
 void MainDialog::Validate(Settings& wanted) const {
@@ -125,7 +112,7 @@ void MainDialog::mouseReleaseEvent(QMouseEvent* event) {
 
 void MainDialog::SetRunning(bool running) {
   worker_.SetProcessing(running);
-  stop_->setChecked(!running);
+  side_->stop->setChecked(!running);
 }
 
 void MainDialog::ForgetSpectrum() {
@@ -151,12 +138,12 @@ void MainDialog::ShowSpectrum() {
 
 void MainDialog::ShowReadouts() {
   const auto line = static_cast<std::size_t>(chart_->Px());
-  if (line < spectrum_.Points()) readouts_->Show(spectrum_[line]);
+  if (line < spectrum_.Points()) side_->Show(spectrum_[line]);
 }
 
 void MainDialog::ShowLevels() {
-  for (std::size_t side = 0; side < levels_.size(); ++side) {
-    levels_[side]->SetLevel(port().CurLevel(settings().channels[side]));
+  for (std::size_t side = 0; side < side_->levels.size(); ++side) {
+    side_->levels[side]->SetLevel(port().CurLevel(settings().channels[side]));
   }
 }
 

@@ -1,13 +1,11 @@
 #pragma once
 
-#include <QPushButton>
 #include <QTimer>
-#include <array>
 #include <vector>
 
-#include "activex/levelbar/levelbar_ctrl.h"
+#include "analysis/common/cross_side_panel.h"
+#include "analysis/common/units.h"
 #include "analysis/crossspec/floating_windows.h"
-#include "analysis/crossspec/readouts.h"
 #include "analysis/crossspec/remote.h"
 #include "analysis/crossspec/settings.h"
 #include "analysis/crossspec/spectrum_chart.h"
@@ -36,10 +34,9 @@ class MainDialog : public frame::Instrument<Settings> {
   void OnServerSetTime(float time_s) override;
   void mouseReleaseEvent(QMouseEvent* event) override;
 
-  void BuildControls();
   const frame::ChannelInfo& Channel(int side) const { return channels()[settings().channels[side]]; }
   double RateHz() const { return analysis::DecadeRate(Channel(0).rate_hz, settings().decade); }
-  QString Unit() const { return CrossUnit(Channel(0).unit, Channel(1).unit, settings().integration); }
+  QString Unit() const { return analysis::CrossUnit(Channel(0).unit, Channel(1).unit, settings().integration); }
 
   void SetRunning(bool running);
   void ForgetSpectrum();
@@ -51,9 +48,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void WriteResultFile(const QString& path);
 
   SpectrumChart* chart_ = new SpectrumChart;
-  Readouts* readouts_ = new Readouts;
-  QPushButton* stop_ = nullptr;
-  std::array<activex::CLevelbarCtrl*, 2> levels_ = {new activex::CLevelbarCtrl, new activex::CLevelbarCtrl};
+  analysis::CrossSidePanel* side_ =
+      new analysis::CrossSidePanel({.power = "%.3g", .phase = "%.2f", .coherence = "%.4f", .response = "%.3g"});
   QTimer level_timer_;
   FloatingWindows windows_{*this, *chart_};
   Worker worker_{reader(), std::bind_front(&MainDialog::OnSpectrum, this)};

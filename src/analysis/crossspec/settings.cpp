@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "analysis/common/block_length.h"
+#include "analysis/common/channel_pair.h"
 
 namespace qelora::crossspec {
 namespace {
@@ -26,11 +27,7 @@ void ValidateLength(Settings& settings) {
 }  // namespace
 
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels) {
-  for (std::size_t i = 0; i < settings.channels.size(); ++i) {
-    const bool kept = settings.channels[i] == in_use.channels[i];
-    settings.channel_ids[i] = kept ? in_use.channel_ids[i] : frame::kUnknownChannelId;
-    channels.Resolve(settings.channels[i], settings.channel_ids[i]);
-  }
+  analysis::ResolveChannelPair(settings, in_use, channels);
   if (settings.window < dsp::WindowKind::kRectangular || settings.window > dsp::WindowKind::kKaiser) {
     settings.window = dsp::WindowKind::kRectangular;
   }
@@ -40,11 +37,6 @@ void Validate(Settings& settings, const Settings& in_use, const frame::ChannelLi
   frame::Limit(settings.transform, Transform::kFast, Transform::kDiscrete);
   frame::Limit(settings.averaging_s, kShortestAveragingSeconds, kLongestAveragingSeconds);
   ValidateLength(settings);
-}
-
-QString CrossUnit(const QString& first_unit, const QString& second_unit, Integration integration) {
-  constexpr const char* kSuffixes[] = {"/с^2", "/с", "", " с", " с^2"};
-  return first_unit + "*" + second_unit + kSuffixes[static_cast<int>(integration)];
 }
 
 }  // namespace qelora::crossspec

@@ -82,7 +82,4 @@ inline constexpr frame::ProgramInfo kProgram{
 /// follows its channel through a change of the server's list.
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
 
-/// The unit of the cross spectrum, such as "мВ*g/с".
-QString CrossUnit(const QString& first_unit, const QString& second_unit, analysis::Integration integration);
-
 }  // namespace qelora::crossspec
