@@ -1,0 +1,207 @@
+#include "analysis/crossoctave/main_dialog.h"
+
+#include <QMouseEvent>
+
+#include "analysis/common/cross_table.h"
+#include "analysis/common/side_column.h"
+#include "analysis/common/units.h"
+#include "analysis/crossoctave/parameters_dialog.h"
+#include "analysis/crossoctave/texts.h"
+#include "frame/about_box.h"
+#include "frame/result_file.h"
+#include "platform/text.h"
+
+namespace qelora::crossoctave {
+namespace {
+
+using analysis::Quantity;
+using analysis::WindowKind;
+using frame::SettingsSource;
+
+constexpr std::chrono::milliseconds kTimerPeriod{100};
+
+/// Calls `visit(kind, flag)` for each window. The flags are stored in the order of the kinds.
+void ForEachWindow(auto& flags, auto visit) {
+  int kind = static_cast<int>(WindowKind::kRealGraph);
+  for (auto* row : {&flags.graphs, &flags.spectrograms, &flags.spectrograms_3d}) {
+    for (auto& flag : *row) visit(WindowKind{kind++}, flag);
+  }
+}
+
+}  // namespace
+
+CcrossoctaveDlg::CcrossoctaveDlg() : Instrument(kProgram) {
+  analysis::LayOutAnalyser(*this, chart_, side_);
+  chart_->FormatX("Частота %7.2fГц");
+
+  connect(side_->parameters, &QPushButton::clicked, this, &CcrossoctaveDlg::OpenParameters);
+  connect(side_->start, &QPushButton::clicked, this, &CcrossoctaveDlg::Start);
+  connect(side_->stop, &QPushButton::clicked, this, &CcrossoctaveDlg::Stop);
+  connect(side_->record, &QPushButton::clicked, this, [this] {
+    if (const std::optional path = frame::AskResultPath(this, {.prefix = "crossoctave_"})) WriteOctaveResults(*path);
+  });
+  frame::AddAboutBox(*this, "About crossoctave", "crossoctave Version 1.0");
+  timer_.callOnTimeout(this, &CcrossoctaveDlg::OnTimer);
+  timer_.start(kTimerPeriod);
+}
+
+// Settings ------------------------------------------------------------------------------------------------------------
+
+void CcrossoctaveDlg::Validate(Settings& wanted) const {
+  crossoctave::Validate(wanted, settings(), channels());
+}
+
+void CcrossoctaveDlg::OnApplyParameters(const Settings& previous, SettingsSource source) {
+  KeepFractionOfOpenSpectrogram(previous);
+  // While the server lists no channels all stays as it is; their return applies the settings again.
+  if (!(Channel(0).rate_hz > 0)) return;
+
+  const bool new_subject = worker_.Configure(settings(), Channel(0).rate_hz);
+  if (new_subject) RenewBands();
+  // After a server event the channels' time may have begun anew.
+  if (source == SettingsSource::kServer) worker_.SyncTime();
+
+  const analysis::SpectrumInfo info = Describe();
+  setWindowTitle(info.title + " - " + info.channel);
+  RenewChart(info, source);
+  windows_.Describe(info);
+  ForEachWindow(settings().open, [this](WindowKind kind, std::int32_t flag) { windows_.SetOpen(kind, flag != 0); });
+}
+
+void CcrossoctaveDlg::CollectSettings(Settings& settings) {
+  chart_->InWindPtr(settings.chart);
+  ForEachWindow(settings.open, [this](WindowKind kind, std::int32_t& flag) { flag = windows_.IsOpen(kind); });
+}
+
+void CcrossoctaveDlg::KeepFractionOfOpenSpectrogram(const Settings& previous) {
+  if (settings().fraction == previous.fraction || !windows_.HasOpenSpectrogram()) return;
+  EditWithoutApply([&](Settings& settings) { settings.fraction = previous.fraction; });
+  ShowErrorLater("Нельзя менять вид анализа при включенной спектрограмме!");
+}
+
+void CcrossoctaveDlg::RenewBands() {
+  frequencies_hz_ = BandFrequencies(settings().fraction, Channel(0).rate_hz, analysis::BandUse::kCrossSpectrum);
+  chart_->SetBands({frequencies_hz_.begin(), frequencies_hz_.end()}, Channel(0).rate_hz);
+  frequencies_hz_.pop_back();  // It only closes the axis.
+  result_ = Result(frequencies_hz_.size());
+  if (!worker_.HasFilters()) {
+    ShowErrorLater("Не удалось прочитать файл фильтров из папки " + analysis::BandBank::FilterFolder());
+  }
+}
+
+void CcrossoctaveDlg::RenewChart(const analysis::SpectrumInfo& info, SettingsSource source) {
+  const auto range = analysis::BandLevelRange::Of(Channel(0), settings().y_scale);
+  presentation_ = {.y_scale = settings().y_scale, .reference = Channel(0).reference};
+  if (settings().integration == analysis::Integration::kNone) presentation_.floor = range.bottom;
+
+  chart_->SetLevels(range, settings().integration);
+  chart_->Formatxy(windowTitle());
+  chart_->FormatY((settings().level_kind == LevelKind::kRms ? "Уровень(СКЗ) %6.2f" : "Уровень(пик) %6.2f") + info.unit);
+  if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().chart);
+  ShowResult();
+}
+
+analysis::SpectrumInfo CcrossoctaveDlg::Describe() const {
+  return {.title = Title(settings().fraction),
+          .channel = Channel(0).name + "-" + Channel(1).name,
+          .comment = platform::ReadField(settings().comment),
+          .unit = LevelUnit(settings(), Channel(0), Channel(1)),
+          .decibels = settings().y_scale == analysis::YScale::kDecibel,
+          .rate_hz = Channel(0).rate_hz,
+          .row_step_s = worker_.PeriodSeconds(),
+          .band_centres_hz = {frequencies_hz_.begin(), frequencies_hz_.end()},
+          .bands_per_octave = BandsPerOctave(settings().fraction)};
+}
+
+void CcrossoctaveDlg::ShowErrorLater(const QString& text) {
+  QTimer::singleShot(0, this, [this, text] { ShowError(text); });
+}
+
+void CcrossoctaveDlg::OpenParameters() {
+  ParametersDialog dialog(CollectedSettings(), channels(), this);
+  if (dialog.exec() == Accepted) RequestApply(dialog.ChosenSettings());
+}
+
+void CcrossoctaveDlg::mouseReleaseEvent(QMouseEvent* event) {
+  if (event->button() == Qt::RightButton && !chart_->geometry().contains(event->pos())) OpenParameters();
+}
+
+// The server and the unit host ----------------------------------------------------------------------------------------
+
+void CcrossoctaveDlg::OnServerStartFile(int) {
+  const frame::CCustomQelThread::Hold hold(reader());
+  Start();
+  Reconfigure();
+}
+
+void CcrossoctaveDlg::OnServerSetTime(float time_s) {
+  // The first average then ends where playback has jumped to.
+  worker_.JumpTo(time_s - settings().averaging_s);
+}
+
+void CcrossoctaveDlg::OnUnitEvent(const unit::UnitCommand& command) {
+  using enum Command;
+  const Command code{command.code};
+  if (Settings wanted = CollectedSettings(); ChangeSettings(command, wanted)) RequestApply(wanted);
+  if (code >= kSendBandCount && code <= kSendNothing) host_request_ = code;
+  if (code == kSave) WriteOctaveResults(command.text);
+  if (code == kStop) Stop();
+  if (code == kStart) Start();
+}
+
+// Results -------------------------------------------------------------------------------------------------------------
+
+void CcrossoctaveDlg::Start() {
+  side_->stop->setChecked(false);
+  worker_.Start();
+}
+
+void CcrossoctaveDlg::Stop() {
+  side_->stop->setChecked(true);
+  worker_.Stop();
+}
+
+void CcrossoctaveDlg::OnResultReady(const analysis::CrossBands& average) {
+  result_ = Result(average);
+  ShowResult();
+  for (const Quantity quantity : kQuantities) {
+    if (windows_.Wants(quantity)) windows_.Feed(quantity, result_.Curve(quantity, presentation_));
+  }
+  const std::vector<float> answer = Answer(host_request_, frequencies_hz_, result_, presentation_);
+  if (!answer.empty()) unit().SendResults(answer);
+}
+
+void CcrossoctaveDlg::ShowResult() {
+  chart_->Paint(result_.Curve(Quantity::kLevel, presentation_));
+  ShowReadouts();
+}
+
+void CcrossoctaveDlg::ShowReadouts() {
+  const auto band = static_cast<std::size_t>(chart_->Px());
+  if (band < frequencies_hz_.size()) side_->Show(result_.spectrum()[band]);
+}
+
+void CcrossoctaveDlg::OnTimer() {
+  // The read-outs follow the cursor also between two averages, and after "Стоп".
+  ShowReadouts();
+  for (const int side : {0, 1}) side_->levels[side]->SetLevel(port().CurLevel(settings().channels[side]));
+}
+
+void CcrossoctaveDlg::WriteOctaveResults(const QString& path) {
+  const std::vector<float> levels = result_.Curve(Quantity::kLevel, presentation_);
+  const analysis::CrossTable table{
+      .title = ResultTitle(settings().fraction),
+      .comment = platform::ReadField(settings().comment),
+      .first_channel = Channel(0),
+      .second_channel = Channel(1),
+      .unit = analysis::CrossUnit(Channel(0).unit, Channel(1).unit, settings().integration),
+      .from_hz = frequencies_hz_.empty() ? 0 : frequencies_hz_.front(),
+      .to_hz = analysis::kUsableBand * Channel(0).rate_hz,
+      .frequencies_hz = frequencies_hz_,
+      .modulus = levels,
+      .spectrum = result_.spectrum(),
+  };
+  if (!analysis::WriteCrossTable(path, table)) ShowSaveError(path);
+}
+
+}  // namespace qelora::crossoctave

@@ -1,0 +1,252 @@
+#include <QCheckBox>
+#include <QFile>
+#include <QMessageBox>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+#include <cmath>
+#include <numbers>
+
+#include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/crossoctave/main_dialog.h"
+#include "platform/files.h"
+#include "platform/numbers.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/journal.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::crossoctave {
+namespace {
+
+using analysis::BandFraction;
+using analysis::WindowKind;
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(crossoctave, .settings_file = "crossoctave01.cfg", .block_size = 55'656, .copy_data_code = 3,
+                           .family = frame::Family::kOlder, .probe = {336, 2});
+
+constexpr int kThirds = 51;
+constexpr int kToneBand = 40;
+constexpr double kPeakOfOneMillivolt = 0.001 * std::numbers::sqrt2;
+
+// The tones in decibels over 0.001: the modulus, and the real and imaginary parts.
+constexpr double kModulusDb = 56.99, kRealDb = 56.365, kImaginaryDb = 53.98;
+
+/// Channel 0 is a tone of RMS 1 mV, channel 1 half of it and 30° behind. Channels 2 and 3 are independent noises.
+RigModule Signals(double second_degrees = -30) {
+  return {.bits = 32,
+          .inputs = {Sine(1000, kPeakOfOneMillivolt), Sine(1000, kPeakOfOneMillivolt / 2, second_degrees),
+                     Noise(0.01, 1), Noise(0.01, 2)},
+          .more_keys = R"("range": 0.1)"};
+}
+
+class Crossoctave : public testing::Test {
+ protected:
+  Rig rig_{Signals()};
+};
+
+/// The program on the pair of tones, with its cursor on their band.
+class Analyser : public RunningDialog<CcrossoctaveDlg> {
+ public:
+  explicit Analyser(double averaging_s = 0.2) {
+    Edit([&](Settings& s) {
+      s.channels = {0, 1};
+      s.averaging_s = averaging_s;
+    });
+    Chart().SetPx(kToneBand);
+  }
+
+  glchart::CGlchartCtrl& Chart() { return Control<glchart::CGlchartCtrl>(*this, "chart"); }
+  QString Pair() { return channels()[0].name + "-" + channels()[1].name; }
+
+  void ChangeParameters(const std::function<void(QWidget&)>& change) {
+    ASSERT_TRUE(InModalDialog([this] { Click(Control(*this, "parameters")); },
+                              [&](QWidget& dialog) {
+                                change(dialog);
+                                Click(Control(dialog, "apply"));
+                              }));
+  }
+
+  bool WaitForReadout(const QString& caption, double expected, double tolerance) {
+    return WaitFor(
+        [&] { return std::abs(TextOf(Control(*this, caption)).section('=', 1).toDouble() - expected) < tolerance; });
+  }
+};
+
+/// The newest value that a graph or a spectrogram has for the tones' band.
+double ToneValue(QWidget& view) {
+  if (const auto* history = qobject_cast<activex::SpectrogramView*>(&view)) {
+    return history->Cell(kToneBand, history->Rows() - 1);
+  }
+  const QTemporaryDir folder;
+  const QString path = folder.filePath("graph.dtu");
+  dynamic_cast<glchart::CGlchartCtrl&>(view).SaveGLDataToFile(path);
+  const QStringList rows = platform::ReadTextLines(path).value().filter(QRegularExpression(R"(^\s*1000(\.0*)?\s)"));
+  return rows.isEmpty() ? NAN : platform::LeadingNumbers(rows.front()).at(1);
+}
+
+TEST_F(Crossoctave, ReadsATonePairAtTheCursorAndSavesIt) {
+  Analyser analyser;
+  EXPECT_EQ(analyser.windowTitle(), "Взаимный долеоктавный спектр (1/3) - " + analyser.Pair());
+  for (const auto& [caption, value] : {std::pair{"A1", 1.0}, {"A2", 0.25}, {"R", 0.433}, {"I", 0.25}}) {
+    ASSERT_TRUE(analyser.WaitForReadout(caption, value, 5e-4)) << TextOf(Control(analyser, caption)).toStdString();
+  }
+  for (const QString text : {"F=  30.00", "Kg=1.0000", "Hr=0.4330", "Hi=0.2500", "Hm=0.5000", "Km=0.2500"}) {
+    ASSERT_TRUE(WaitForText(Control(analyser, text.section('=', 0, 0)), text));
+  }
+  EXPECT_NEAR(ToneValue(analyser.Chart()), kModulusDb, 0.01);
+
+  analyser.ChangeParameters([](QWidget& dialog) {
+    Control<QLineEdit>(dialog, "comment").setText("100%d");
+    Choose(Control<QComboBox>(dialog, "y_scale"), 0);
+  });
+  const QString path = ChooseFile([&] { Click(Control(analyser, "record")); });
+  EXPECT_TRUE(path.contains("/crossoctave_") && path.endsWith(".dtu")) << path.toStdString();
+  const QStringList lines = platform::ReadTextLines(path).value();
+  ASSERT_EQ(lines.size(), 8 + kThirds);
+  EXPECT_EQ(lines.mid(0, 4), (QStringList{"Долеоктавный взаимный - 1/3 - октавный спектр",
+                                          analyser.channels()[0].name + "  " + analyser.channels()[1].name, "100%d",
+                                          "Частотный диапазон - от 0.10Гц до 10000.00Гц"}));
+  EXPECT_EQ(lines[7], "Гц\tmV*mV\tmV*mV\tmV*mV\tград\tmV^2\tmV^2");
+  const std::vector<double> row = platform::LeadingNumbers(lines[8 + kToneBand]);
+  const std::vector<double> expected{1000, std::sqrt(0.5), 0.433, 0.25, 30, 1, 0.25, 1, 0.5, 0.433, 0.25, 0.25};
+  ASSERT_EQ(row.size(), expected.size());
+  for (std::size_t i = 0; i < row.size(); ++i) EXPECT_NEAR(row[i] / expected[i], 1, 1e-3) << "column " << i;
+}
+
+TEST_F(Crossoctave, AFourSecondAverageReadsTheSamePower) {
+  Analyser analyser;
+  ASSERT_TRUE(WaitFor([&] { return analyser.port().CurrentTime(0) > 1; }));  // The tones' onset is then left out.
+  analyser.Edit([](Settings& s) {
+    s.channels = {0, 0};
+    s.averaging_s = 4;
+  });
+  ASSERT_EQ(TextOf(Control(analyser, "A1")), "A1=0.000000");
+  EXPECT_TRUE(analyser.WaitForReadout("A1", 1, 5e-4));
+}
+
+TEST_F(Crossoctave, IndependentNoisesAreNotCoherent) {
+  constexpr int kWideBand = 49;  // 8000 Hz: thousands of independent windows in the average
+  Analyser analyser(2);
+  analyser.Edit([](Settings& s) { s.channels = {2, 3}; });
+  ASSERT_TRUE(WaitFor([&] { return analyser.last_result().spectrum()[kWideBand].s11 > 0; }));
+  EXPECT_LT(analyser.last_result().spectrum()[kWideBand].Coherence(), 0.1);
+}
+
+TEST_F(Crossoctave, StopHoldsTheResultAndStartResumesAtThePresent) {
+  Analyser analyser(0.1);
+  Click(Control(analyser, "stop"));
+  analyser.Edit([](Settings& s) { s.channels = {1, 0}; });
+  rig_.Rewrite(Signals(-90));
+  const double later_s = analyser.port().CurrentTime(0) + 2;
+  ASSERT_TRUE(WaitFor([&] { return analyser.port().CurrentTime(0) > later_s; }));
+  EXPECT_EQ(TextOf(Control(analyser, "A1")), "A1=0.000000");
+
+  analyser.Edit([](Settings& s) { s.open.spectrograms[1] = 1; });
+  Click(Control(analyser, "start"));
+  EXPECT_FALSE(Control<QPushButton>(analyser, "stop").isChecked());
+  ASSERT_TRUE(WaitForText(Control(analyser, "F"), "F= -90.00"));
+  // No row is from before the phase changed: at 90° there is no real part.
+  const auto& history =
+      Control<activex::SpectrogramView>(*analyser.windows().Find(WindowKind::kRealSpectrogram), "view");
+  for (int row = 0; row < history.Rows(); ++row) EXPECT_FALSE(history.Cell(kToneBand, row) > kRealDb - 10) << row;
+}
+
+TEST_F(Crossoctave, AllTwelveWindowsFillAndASpectrogramHoldsTheBands) {
+  Analyser analyser;
+  analyser.ChangeParameters([](QWidget& dialog) {
+    for (QCheckBox* box : dialog.findChildren<QCheckBox*>()) Click(*box);
+  });
+  const QString real = "Действительная часть", imaginary = "Мнимая часть", coherence = "Коэффициент когерентности";
+  const std::pair<QString, double> graphs[] = {
+      {real, kRealDb}, {imaginary, kImaginaryDb}, {"Фаза", 30}, {coherence, 1}};
+  const std::pair<QString, double> histories[] = {
+      {"Модуль взаимного спектра", kModulusDb}, graphs[0], graphs[1], graphs[3]};
+  for (int i = 0; i < 12; ++i) {
+    const auto& expected = (i < 4 ? graphs : histories)[i % 4];
+    const QWidget* window = analyser.windows().Find(WindowKind{i + 1});
+    ASSERT_TRUE(window && window->isVisible()) << i;
+    EXPECT_EQ(window->windowTitle(),
+              "Взаимный долеоктавный спектр (1/3) - " + expected.first + " - " + analyser.Pair());
+    ASSERT_TRUE(WaitFor([&] { return std::abs(ToneValue(Control(*window, "view")) - expected.second) < 0.01; })) << i;
+  }
+
+  Click(Control(*analyser.windows().Find(WindowKind::kPhaseGraph), "exit"));
+  EXPECT_EQ(analyser.CollectedSettings().open.graphs, (std::array{1, 1, 0, 1}));
+
+  QString refusal;
+  EXPECT_TRUE(InModalDialog(
+      [&] {
+        analyser.Edit([](Settings& s) {
+          s.fraction = BandFraction::kOctave;
+          s.averaging_s = 5;
+        });
+        EXPECT_TRUE(WaitFor([&] { return !refusal.isEmpty(); }));
+      },
+      [&](QWidget& box) { refusal = dynamic_cast<QMessageBox&>(box).text(); }));
+  EXPECT_EQ(refusal, "Нельзя менять вид анализа при включенной спектрограмме!");
+  EXPECT_EQ(analyser.settings().fraction, BandFraction::kThird);
+  EXPECT_EQ(analyser.settings().averaging_s, 5);
+}
+
+TEST_F(Crossoctave, TheCursorStaysOnABandAndTheSettingsFileReopensNoWindow) {
+  const Client keeps_the_server;
+  {
+    Analyser first;
+    first.Edit([](Settings& s) { s.fraction = BandFraction::kTwentyFourth; });
+    first.Chart().SetPx(399);
+    first.Edit([](Settings& s) {
+      s.fraction = BandFraction::kOctave;
+      s.open.graphs[2] = 1;
+    });
+    EXPECT_TRUE(WaitFor([&] { return first.Chart().Px() == 16; })) << first.Chart().Px();
+    first.Chart().SetMathdy(33);
+  }
+  RunningDialog<CcrossoctaveDlg> second;
+  EXPECT_EQ(second.settings().channels, (std::array{0, 1}));
+  EXPECT_FALSE(second.windows().IsOpen(WindowKind::kPhaseGraph));
+  EXPECT_EQ(Control<glchart::CGlchartCtrl>(second, "chart").Mathdy(), 33);
+}
+
+TEST_F(Crossoctave, AUnitHostSetsParametersAndGetsBandsAndFiles) {
+  HostedProgram program("crossoctave");
+  program.SetParam(0, -2);
+  program.SetParam(1, 1.9);
+  program.SetParam(2, 0);
+  program.SetParam(4);
+  EXPECT_EQ(program.NextResult(), std::vector<float>{kThirds});
+
+  const double columns[] = {1000, kModulusDb, kRealDb, kImaginaryDb, 30, 1};
+  for (int code = 6; code <= 9; ++code) {
+    program.SetParam(code);
+    EXPECT_TRUE(program.WaitForValue(columns[code - 6], 0.01, 0, kToneBand)) << code;
+  }
+  for (int graph = 13; graph <= 16; ++graph) program.SetParam(graph, 1);
+  program.SetParam(5);
+  for (int column = 0; column < std::ssize(columns); ++column) {
+    EXPECT_TRUE(program.WaitForValue(columns[column], 0.01, 0, column * kThirds + kToneBand)) << column;
+  }
+
+  constexpr int kToneOctave = 13;
+  program.SetParam(11, -1);
+  program.SetParam(12, 0);
+  program.SetParam(7);
+  EXPECT_TRUE(program.WaitForValue(std::sqrt(0.5), 0.001, 0, kToneOctave));
+
+  const QTemporaryDir folder;
+  const QString path = folder.filePath("result.dtu");
+  program.SetText(17, "/no/such/folder/result.dtu");
+  program.SetText(17, path);
+  ASSERT_TRUE(WaitFor([&] { return QFile::exists(path); }));
+  const QStringList lines = platform::ReadTextLines(path).value();
+  ASSERT_EQ(lines.size(), 8 + 17);
+  EXPECT_EQ(lines[0], "Долеоктавный взаимный - октавный спектр");
+  EXPECT_NEAR(platform::LeadingNumbers(lines[8 + kToneOctave]).at(4), 30, 0.01);
+  EXPECT_EQ(CountInJournal("/no/such/folder/result.dtu"), 1);
+}
+
+}  // namespace
+}  // namespace qelora::crossoctave

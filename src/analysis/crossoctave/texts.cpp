@@ -1,0 +1,37 @@
+#include "analysis/crossoctave/texts.h"
+
+#include <algorithm>
+
+#include "analysis/common/units.h"
+#include "platform/numbers.h"
+
+namespace qelora::crossoctave {
+namespace {
+
+QString ReferenceText(const frame::ChannelInfo& channel) {
+  constexpr int kFewestDecimals = 3;
+  constexpr int kMostDecimals = 7;
+  const int decimals = std::min(analysis::ReferenceDecimals(channel.reference, kFewestDecimals), kMostDecimals);
+  const QString text = platform::FormatNumber(QString("%.%1f").arg(decimals), channel.reference) + channel.unit;
+  return decimals == kFewestDecimals ? text + "," : text;
+}
+
+}  // namespace
+
+QString Title(analysis::BandFraction fraction) {
+  return QString("%1 (1/%2)").arg(kProgram.title).arg(BandsPerOctave(fraction));
+}
+
+QString ResultTitle(analysis::BandFraction fraction) {
+  if (fraction == analysis::BandFraction::kOctave) return "Долеоктавный взаимный - октавный спектр";
+  return QString("Долеоктавный взаимный - 1/%1 - октавный спектр").arg(BandsPerOctave(fraction));
+}
+
+QString LevelUnit(const Settings& settings, const frame::ChannelInfo& first, const frame::ChannelInfo& second) {
+  if (settings.y_scale == analysis::YScale::kLinear) {
+    return analysis::CrossUnit(first.unit, second.unit, settings.integration);
+  }
+  return "дБ(" + ReferenceText(first) + ReferenceText(second) + analysis::CrossUnitSuffix(settings.integration) + ")";
+}
+
+}  // namespace qelora::crossoctave

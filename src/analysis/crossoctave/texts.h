@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QString>
+
+#include "analysis/crossoctave/settings.h"
+
+namespace qelora::crossoctave {
+
+/// What the captions begin with: "Взаимный долеоктавный спектр (1/3)".
+QString Title(analysis::BandFraction fraction);
+/// The first line of a result file.
+QString ResultTitle(analysis::BandFraction fraction);
+
+/// The unit of the levels as they are shown: "мВ*g/с" or "дБ(0.001мВ,0.00003g/с)".
+QString LevelUnit(const Settings& settings, const frame::ChannelInfo& first, const frame::ChannelInfo& second);
+
+}  // namespace qelora::crossoctave

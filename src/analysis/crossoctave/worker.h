@@ -1,0 +1,66 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+#include "analysis/crossoctave/engine.h"
+#include "analysis/crossoctave/settings.h"
+#include "frame/block_reader.h"
+#include "frame/result_queue.h"
+
+namespace qelora::crossoctave {
+
+/// Runs the engine on all decades of both channels for every tenth of a second, on the reader's thread. Its methods are
+/// for the window's thread, and there the receiver gets every completed average.
+class Worker {
+ public:
+  using Receiver = std::function<void(const analysis::CrossBands&)>;
+
+  Worker(frame::CThreadDataport& reader, dataport::CDataportCtrl& port, Receiver receiver);
+
+  /// Takes valid settings and the rate of channel 1. What they leave as it was goes on undisturbed. True when the
+  /// averages are from now on of other channels, bands or units, so that the earlier ones no longer fit their labels.
+  bool Configure(const Settings& settings, float rate_hz);
+  /// False when the filter file could not be read: nothing is measured then.
+  bool HasFilters() const { return engine_.has_value(); }
+  /// The seconds from one result to the next.
+  double PeriodSeconds() const { return FreshAverager().PeriodSeconds(); }
+
+  /// Reads from the last whole second of the channels on.
+  void SyncTime() { reader_.SyncTime(); }
+  /// Begins a new period with the step that ends at this time.
+  void JumpTo(double end_s);
+  /// Begins a new period of a linear average; an exponential one has none.
+  void Start();
+  /// The steps then pass unread, so that `Start` resumes at the present.
+  void Stop() { running_ = false; }
+
+ private:
+  /// What is measured.
+  struct Subject {
+    std::array<std::int32_t, 2> channel_ids = {};
+    float rate_hz = 0;
+    analysis::BandFraction fraction = {};
+    analysis::Integration integration = {};
+
+    bool operator==(const Subject&) const = default;
+  };
+
+  analysis::Averager FreshAverager() const { return {averaging_, averaging_s_, analysis::kBandStepSeconds}; }
+  void RenewEngine(const Settings& settings);
+  void RestartPeriod();
+
+  frame::CThreadDataport& reader_;
+  dataport::CDataportCtrl& port_;
+  frame::ResultQueue<analysis::CrossBands> results_;
+  Subject subject_;
+  analysis::Averaging averaging_ = {};
+  double averaging_s_ = 1;
+  std::optional<Engine> engine_;
+  std::atomic<bool> running_ = true;
+};
+
+}  // namespace qelora::crossoctave
