@@ -76,7 +76,7 @@ void CcrossoctaveDlg::CollectSettings(Settings& settings) {
 void CcrossoctaveDlg::KeepFractionOfOpenSpectrogram(const Settings& previous) {
   if (settings().fraction == previous.fraction || !windows_.HasOpenSpectrogram()) return;
   EditWithoutApply([&](Settings& settings) { settings.fraction = previous.fraction; });
-  ShowErrorLater("Нельзя менять вид анализа при включенной спектрограмме!");
+  ShowErrorLater(analysis::kBandsLockedText);
 }
 
 void CcrossoctaveDlg::RenewBands() {
