@@ -13,6 +13,7 @@
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/journal.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
@@ -155,6 +156,18 @@ TEST_F(Crossoctave, StopHoldsTheResultAndStartResumesAtThePresent) {
   for (int row = 0; row < history.Rows(); ++row) EXPECT_FALSE(history.Cell(kToneBand, row) > kRealDb - 10) << row;
 }
 
+TEST_F(Crossoctave, PlaybackStartsTheAnalysisAndASeekShowsTheBandsBeforeItsTarget) {
+  Analyser analyser;
+  LaggingRecord record(analyser.port());
+  ASSERT_TRUE(WaitFor([&] { return analyser.windowTitle().endsWith("Tone1-Tone2"); }));
+  Click(Control(analyser, "stop"));
+
+  ASSERT_TRUE(record.PlayToEnd());
+  EXPECT_TRUE(WaitForText(Control(analyser, "F"), "F=  90.00"));
+  record.Seek(1.5);
+  EXPECT_TRUE(WaitForText(Control(analyser, "F"), "F=  30.00"));
+}
+
 TEST_F(Crossoctave, AllTwelveWindowsFillAndASpectrogramHoldsTheBands) {
   Analyser analyser;
   analyser.ChangeParameters([](QWidget& dialog) {
@@ -246,6 +259,14 @@ TEST_F(Crossoctave, AUnitHostSetsParametersAndGetsBandsAndFiles) {
   EXPECT_EQ(lines[0], "Долеоктавный взаимный - октавный спектр");
   EXPECT_NEAR(platform::LeadingNumbers(lines[8 + kToneOctave]).at(4), 30, 0.01);
   EXPECT_EQ(CountInJournal("/no/such/folder/result.dtu"), 1);
+}
+
+TEST(CrossoctaveAtAMegahertz, AStepThatIsLongerThanABlockIsStillMeasured) {
+  // The bands move with the rate, so that the tones' band lies at 40 kHz.
+  const Rig rig({.rate_hz = 1e6, .inputs = {Sine(40'000, 1), Sine(40'000, 0.5, -30)}});
+  Analyser analyser;
+  EXPECT_TRUE(analyser.WaitForReadout("A1", 500'000, 500));
+  EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.02));
 }
 
 }  // namespace

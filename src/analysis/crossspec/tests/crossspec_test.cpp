@@ -12,14 +12,12 @@
 #include "dsp/statistics.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
-#include "platform/text.h"
-#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
-#include "support/process.h"
 #include "support/rig.h"
 #include "support/wait.h"
 
@@ -244,31 +242,14 @@ TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
 }
 
 TEST_F(Crossspec, PlaybackStartsTheAnalysisAndASeekShowsTheSpectrumBeforeItsTarget) {
-  const QTemporaryDir folder;
-  // Channel 2 lags by 30° for two seconds, and by 90° for two more.
-  RunPython(R"(
-import sys, numpy as np
-t = np.arange(100000) / 25000
-for number, lag in (1, 0), (2, np.radians(np.where(t < 2, 30, 90))):
-  stem = sys.argv[1] + '/sig000%d' % number
-  open(stem + '.anp', 'w').write('Tone%d\nFRQ 25000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001\n' % number)
-  np.sin(2 * np.pi * 1000 * t - lag).astype('<f4').tofile(stem + '.ana')
-)",
-            {folder.path()});
   Analyser analyser;
-  server::ServerInfoS& server = analyser.port().PointAllInfo();
-  ASSERT_TRUE(platform::WritePathField(server.ReaderFolder, folder.path() + "/"));
-  server.ReaderMode = server::PlaybackMode::kEnter;
+  LaggingRecord record(analyser.port());
   ASSERT_TRUE(WaitFor([&] { return analyser.windowTitle().endsWith("Tone1-Tone2"); }));
   Click(Control(analyser, "stop"));
 
-  server.ReaderPosition = 0;
-  server.ReaderCommand = server::PlaybackCommand::kStart;
-  ASSERT_TRUE(WaitFor([&] { return analyser.port().CurrentTime(0) >= 4; }));
+  ASSERT_TRUE(record.PlayToEnd());
   EXPECT_TRUE(WaitForText(Control(analyser, "F"), "F=90.00"));
-
-  server.ReaderPosition = 1.5;
-  server.ReaderCommand = server::PlaybackCommand::kSeek;
+  record.Seek(1.5);
   EXPECT_TRUE(WaitForText(Control(analyser, "F"), "F=30.00"));
 }
 
