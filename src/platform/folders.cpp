@@ -42,11 +42,9 @@ QString DefaultRuntimeFolder() {
   return QString("/dev/shm/qelora-%1-%2").arg(::geteuid()).arg(QString::fromLatin1(digest.toHex().left(12)));
 }
 
-/// Found from this library, which lies in lib/ of the build tree and in lib/qelora/ when installed.
+/// The libraries lie in lib/ of the build tree and in lib/qelora/ when installed.
 QString Prefix() {
-  Dl_info library{};
-  ::dladdr(reinterpret_cast<void*>(&Prefix), &library);
-  QDir folder(QFileInfo(QFile::decodeName(library.dli_fname)).canonicalPath());
+  QDir folder(LibraryFolder());
   if (folder.dirName() == "qelora") folder.cdUp();
   folder.cdUp();
   return folder.path();
@@ -83,6 +81,12 @@ QString RuntimePath(const QString& name) {
 
 QString InstallFolder() {
   return Prefix() + "/bin/";
+}
+
+QString LibraryFolder() {
+  Dl_info library{};
+  ::dladdr(reinterpret_cast<void*>(&Prefix), &library);
+  return QFileInfo(QFile::decodeName(library.dli_fname)).canonicalPath() + '/';
 }
 
 QString HelpFolder() {

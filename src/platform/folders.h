@@ -24,6 +24,9 @@ QString RuntimePath(const QString& name);
 /// Where the suite's programs lie.
 QString InstallFolder();
 
+/// Where the suite's libraries lie.
+QString LibraryFolder();
+
 /// Where the programs' help pages lie.
 QString HelpFolder();
 
