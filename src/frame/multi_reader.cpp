@@ -9,8 +9,6 @@ namespace {
 using dataport::ChannelKind;
 using dataport::SampleAtTime;
 
-constexpr float kSlowBelowHz = 100;
-
 bool IsReadable(std::optional<ChannelKind> kind) {
   return kind && kind != ChannelKind::kSwitchedOff && kind != ChannelKind::kGone &&
          kind != ChannelKind::kOtherPublished;
@@ -129,10 +127,16 @@ bool CThreadDataportmulti::IsDue(bool slow) {
 void CThreadDataportmulti::ReadRecords(bool slow) {
   TimeBase& base = slow ? slow_ : fast_;
   const double end_s = base.NextEnd();
+  const double start_s = base.LastEnd();
   ++base.steps;
   for (int index = 0; index < RecordCount(); ++index) {
     ChannelRecord& record = records_[index];
     if (!record.IsActive() || record.slow != slow) continue;
+    if (!slow && record.decade == 0) {
+      // Where a step is no whole number of samples the length varies by one, so that the blocks still join.
+      const float rate_hz = port().Frequency(record.channel);
+      Resize(record, static_cast<double>(SampleAtTime(end_s, rate_hz) - SampleAtTime(start_s, rate_hz)));
+    }
     if (!slow || record.slow_read) {
       record.result = port().GetData(record.channel, record.decade, end_s, record.buffer);
       record.block_time_s = end_s;
@@ -153,10 +157,13 @@ void CThreadDataportmulti::Describe(ChannelRecord& record) const {
   if (!record.valid) return;
   const float rate_hz = port().Frequency(record.channel);
   record.slow = rate_hz < kSlowBelowHz;
-  const float wanted =
-      record.slow ? std::ceil(rate_hz * static_cast<float>(slow_.step_s)) : static_cast<float>(rate_hz * fast_.step_s);
+  Resize(record, record.slow ? std::ceil(rate_hz * static_cast<float>(slow_.step_s))
+                             : static_cast<float>(rate_hz * fast_.step_s));
+}
+
+void CThreadDataportmulti::Resize(ChannelRecord& record, double samples) const {
   const int limit = std::max(port().BufferSize() / 2, 1);
-  record.buffer.resize(wanted < static_cast<float>(limit) ? static_cast<int>(wanted) : limit);
+  record.buffer.resize(samples < limit ? static_cast<int>(samples) : limit);
 }
 
 void CThreadDataportmulti::ChangeStep(TimeBase& base, double step_s) {

@@ -35,6 +35,7 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   /// for a slow record also when `slow_read` kept it from being read.
   using Handler = std::function<void(ChannelRecord& record, int index)>;
 
+  static constexpr float kSlowBelowHz = 100;
   static constexpr int kMostRecords = 271;
   static constexpr int kListFull = -1;
   static constexpr int kNoSuchChannel = -2;
@@ -81,6 +82,7 @@ class CThreadDataportmulti : public CCustomThreadDataport {
     std::int64_t steps = 0;
 
     double NextEnd() const { return origin_s + static_cast<double>(steps) * step_s; }
+    double LastEnd() const { return origin_s + static_cast<double>(steps - 1) * step_s; }
     void Restart(double end_s) { *this = {step_s, end_s}; }
   };
 
@@ -89,6 +91,7 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   void ReadRecords(bool slow);
   bool SetEnabled(int index, bool enabled);
   void Describe(ChannelRecord& record) const;
+  void Resize(ChannelRecord& record, double samples) const;
   void ChangeStep(TimeBase& base, double step_s);
 
   Handler handler_;
