@@ -14,6 +14,13 @@ constexpr double kArrivalDegrees = 1;
 constexpr int kLargestMultiplier = 100000;
 constexpr int kLongestText = 32;
 
+void CentreDial(QPainter& painter, const QSizeF& box) {
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.translate(box.width() / 2, box.height() / 2);
+  const double scale = std::min(box.width(), box.height()) / kDialSize;
+  painter.scale(scale, scale);
+}
+
 }  // namespace
 
 CTachoctlCtrl::CTachoctlCtrl(QWidget* parent) : QWidget(parent) {
@@ -45,12 +52,17 @@ QSize CTachoctlCtrl::sizeHint() const {
 }
 
 void CTachoctlCtrl::paintEvent(QPaintEvent*) {
+  if (const QSize pixels = size() * devicePixelRatio(); face_.size() != pixels) {
+    face_ = QPixmap(pixels);
+    face_.setDevicePixelRatio(devicePixelRatio());
+    face_.fill(Qt::transparent);
+    QPainter painter(&face_);
+    CentreDial(painter, size());
+    DrawDialFace(painter);
+  }
   QPainter painter(this);
-  painter.setRenderHint(QPainter::Antialiasing);
-  painter.translate(QRectF(rect()).center());
-  const double scale = std::min(width(), height()) / kDialSize;
-  painter.scale(scale, scale);
-  DrawDialFace(painter);
+  painter.drawPixmap(0, 0, face_);
+  CentreDial(painter, size());
   DrawDialTexts(painter, QString("x %1").arg(multiplier_), ValueText());
   DrawDialNeedle(painter, needle_degrees_);
 }

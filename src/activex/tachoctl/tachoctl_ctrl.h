@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QPixmap>
 #include <QTimer>
 #include <QWidget>
 
@@ -51,6 +52,8 @@ class CTachoctlCtrl : public QWidget {
   double needle_degrees_ = 0;
   double target_degrees_ = 0;
   QTimer motion_;
+  /// Drawn once for each size: the needle moves over it fifty times a second.
+  QPixmap face_;
 };
 
 }  // namespace qelora::activex
