@@ -1,0 +1,66 @@
+#include "platform/keys/key_sender.h"
+
+#include <xcb/xcb.h>
+#include <xcb/xcb_keysyms.h>
+#include <xcb/xtest.h>
+
+#include <QGuiApplication>
+#include <QKeyEvent>
+#include <QScopeGuard>
+#include <cstdlib>
+#include <utility>
+
+namespace qelora::platform {
+namespace {
+
+constexpr xcb_keysym_t kLeftControl = 0xFFE3;
+constexpr xcb_keysym_t kSpace = ' ';
+
+void FakeKey(xcb_connection_t* connection, xcb_key_symbols_t* symbols, int event, xcb_keysym_t symbol) {
+  xcb_keycode_t* codes = xcb_key_symbols_get_keycode(symbols, symbol);
+  if (!codes) return;
+  const xcb_void_cookie_t request =
+      xcb_test_fake_input_checked(connection, event, *codes, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+  std::free(codes);
+  // Waits for the X server: what it has not served when the connection ends is lost.
+  std::free(xcb_request_check(connection, request));
+}
+
+class ControlSpaceFilter : public QObject {
+ public:
+  using QObject::QObject;
+
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::KeyRelease) return false;
+    const auto* key = static_cast<QKeyEvent*>(event);
+    if (key->key() != Qt::Key_Space) return false;
+    // Ctrl is up again by the time of the release.
+    if (event->type() == QEvent::KeyRelease) return std::exchange(pressed_, false);
+    pressed_ = key->modifiers().testFlag(Qt::ControlModifier);
+    return pressed_;
+  }
+
+ private:
+  bool pressed_ = false;
+};
+
+}  // namespace
+
+void SendControlSpace() {
+  if (QGuiApplication::platformName() != "xcb") return;
+  xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
+  const QScopeGuard disconnect([&] { xcb_disconnect(connection); });
+  if (xcb_connection_has_error(connection)) return;
+
+  xcb_key_symbols_t* symbols = xcb_key_symbols_alloc(connection);
+  for (const int event : {XCB_KEY_PRESS, XCB_KEY_RELEASE}) {
+    for (const xcb_keysym_t symbol : {kLeftControl, kSpace}) FakeKey(connection, symbols, event, symbol);
+  }
+  xcb_key_symbols_free(symbols);
+}
+
+void IgnoreControlSpace(QObject* owner) {
+  QCoreApplication::instance()->installEventFilter(new ControlSpaceFilter(owner));
+}
+
+}  // namespace qelora::platform
