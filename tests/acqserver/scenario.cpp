@@ -3,8 +3,6 @@
 #include <cmath>
 
 #include "platform/event_log.h"
-#include "qxadc/qxadc.h"
-#include "server/pathctl/pathctl.h"
 
 namespace qelora::test {
 
@@ -26,27 +24,6 @@ testing::AssertionResult IsRamp(std::span<const float> samples, float step) {
     }
   }
   return testing::AssertionSuccess();
-}
-
-formats::DeviceConfig DeviceAsItIs(int inputs, int serial) {
-  qxadc::DeviceInfoBlock block{};
-  qxadc::QxOpen(15, 0);
-  qxadc::AdcGetInfo(15, 0, &block);
-  qxadc::QxClose(15, 0);
-  formats::DeviceConfig device;
-  device.type = 15;
-  device.serial = serial;
-  device.settings.Channel = (1u << inputs) - 1;
-  device.settings.ModaADC = block.adc_mode;
-  device.settings.Rate = block.adc_rate_code;
-  device.settings.RateDAC = block.dac_rate_code;
-  device.settings.ExtOporFreq = block.adc_external_clock_hz;
-  return device;
-}
-
-void SaveDevicesConfig(const formats::DeviceConfig& device) {
-  const QString path = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kDevicesConfigName;
-  if (!formats::MergeIntoDevicesConfig(path, std::span(&device, 1))) throw std::runtime_error("not saved");
 }
 
 bool WaitForKind(const Client& client, int channel, ChannelKind kind) {

@@ -5,9 +5,9 @@
 #include <QSignalSpy>
 #include <span>
 
-#include "formats/devices_config.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/rig.h"
 #include "support/wait.h"
@@ -24,11 +24,6 @@ qint64 ServerProcess();
 
 /// Whether each sample of a simulated ramp is one count of `step` above the one before.
 testing::AssertionResult IsRamp(std::span<const float> samples, float step);
-
-/// The settings that leave a simulated module of type 15 as the rig made it.
-formats::DeviceConfig DeviceAsItIs(int inputs, int serial = 4242);
-
-void SaveDevicesConfig(const formats::DeviceConfig& device);
 
 /// Runs the event loop until the channel is of that kind.
 [[nodiscard]] bool WaitForKind(const Client& client, int channel, ChannelKind kind);

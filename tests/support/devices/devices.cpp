@@ -1,0 +1,40 @@
+#include "support/devices/devices.h"
+
+#include <stdexcept>
+
+#include "qxadc/qxadc.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::test {
+
+formats::DeviceConfig DeviceAsItIs(int inputs, int serial) {
+  qxadc::DeviceInfoBlock block{};
+  qxadc::QxOpen(15, 0);
+  qxadc::AdcGetInfo(15, 0, &block);
+  qxadc::QxClose(15, 0);
+  formats::DeviceConfig device;
+  device.type = 15;
+  device.serial = serial;
+  device.settings.Channel = (1u << inputs) - 1;
+  device.settings.ModaADC = block.adc_mode;
+  device.settings.Rate = block.adc_rate_code;
+  device.settings.RateDAC = block.dac_rate_code;
+  device.settings.ExtOporFreq = block.adc_external_clock_hz;
+  return device;
+}
+
+void SaveDevicesConfig(const formats::DeviceConfig& device) {
+  const QString path = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kDevicesConfigName;
+  if (!formats::MergeIntoDevicesConfig(path, std::span(&device, 1))) throw std::runtime_error("not saved");
+}
+
+void SaveSensors(int inputs, const QString& unit, double volts_per_unit, int serial) {
+  formats::DeviceConfig device = DeviceAsItIs(inputs, serial);
+  for (int input = 0; input < inputs; ++input) {
+    device.channels.push_back(
+        {.id = input, .name = QString("Sensor %1").arg(input + 1), .units = unit, .Sense = volts_per_unit});
+  }
+  SaveDevicesConfig(device);
+}
+
+}  // namespace qelora::test

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "formats/devices_config.h"
+
+/// The stored settings of a rig's modules of type 15. Make the rig first, and start the server afterwards.
+namespace qelora::test {
+
+/// The settings that leave a simulated module of type 15 as the rig made it.
+formats::DeviceConfig DeviceAsItIs(int inputs, int serial = 4242);
+void SaveDevicesConfig(const formats::DeviceConfig& device);
+
+/// Gives a module's inputs sensors of this unit, named "Sensor 1" and so on.
+void SaveSensors(int inputs, const QString& unit, double volts_per_unit, int serial = 4242);
+
+}  // namespace qelora::test
