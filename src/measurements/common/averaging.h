@@ -10,6 +10,11 @@ namespace qelora::measurements {
 /// How often a meter gives a result: every 0.1 s, 1 s or 10 s.
 enum class Averaging : std::int32_t { kFast, kSlow, kVerySlow };
 
+/// The averaging time in tenths of a second.
+constexpr int TenthsIn(Averaging averaging) {
+  return averaging == Averaging::kFast ? 1 : averaging == Averaging::kSlow ? 10 : 100;
+}
+
 /// How a meter cuts its signal into blocks.
 struct BlockRule {
   double step_s;

@@ -1,0 +1,278 @@
+#pragma once
+
+#include <QScopedValueRollback>
+#include <QTimer>
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "frame/instrument.h"
+
+namespace qelora::measurements {
+
+/// All in which one `MultiMeter` differs from another.
+struct MultiMeterTraits {
+  /// The measurement rests so long after the server's last change, and after the host's last command for a record.
+  std::chrono::milliseconds settling_time;
+  std::chrono::milliseconds command_pause;
+  /// The journal line for another current record; "%1" is its index.
+  const char* selected_text;
+  /// Whether the first record enters the multi-channel mode with its settings, and not with the defaults.
+  bool keeps_first_record = false;
+};
+
+/// What new settings mean for the current record.
+enum class Change {
+  kNothing,
+  kEngine,   ///< It starts afresh; other records go on.
+  kRestart,  ///< All records start afresh.
+};
+
+/// The main dialog of a meter that measures one channel, or many when its unit host asks for that. Each channel has a
+/// record with its own `Engine`. The window and `settings()` always speak of the current record, so the user's edits
+/// and the host's commands take the same road in both modes. See docs/formats/multi-channel.md.
+///
+/// `Settings` has the fields `channel` and `averaging`; `Engine` names its `Reading`.
+template <typename Settings, typename Engine>
+class MultiMeter : public frame::Instrument<Settings> {
+ protected:
+  using Reading = typename Engine::Reading;
+  using Averaging = decltype(Settings::averaging);
+
+  struct Record {
+    Settings settings{};
+    /// As it was last seen; blank when the record has no channel.
+    frame::ChannelInfo channel;
+    /// The channel's place in the server's list; -1 while it is gone or switched off.
+    int index = -1;
+    bool stopped = false;
+    std::unique_ptr<Engine> engine;
+
+    bool HasChannel() const { return channel.id != frame::kUnknownChannelId; }
+  };
+
+  MultiMeter(const frame::ProgramInfo& info, const MultiMeterTraits& traits)
+      : frame::Instrument<Settings>(info), traits_(traits) {
+    CreateRecords(1);
+    restart_.setSingleShot(true);
+    restart_.callOnTimeout(this, &MultiMeter::Restart);
+  }
+
+  virtual bool CanMeasure(const frame::ChannelInfo& /*channel*/) const { return true; }
+  /// Copies what each record has for itself, apart from the channel.
+  virtual void CopyRecordSettings(const Settings& from, Settings& to) const { to.averaging = from.averaging; }
+  virtual std::unique_ptr<Engine> MakeEngine(const Settings& settings, const frame::ChannelInfo& channel) const = 0;
+  virtual frame::StartRule StartRule() const = 0;
+
+  /// Runs on the reader's thread, for every block of every record.
+  virtual std::optional<Reading> Measure(Engine& engine, frame::ChannelRecord& block) = 0;
+  /// The values that the host gets for a reading of a record with these settings.
+  virtual std::vector<float> ValuesForHost(const Reading& reading, const Settings& settings) const = 0;
+  /// Gets every reading of the current record, in order.
+  virtual void ShowReading(const Reading& reading) = 0;
+  /// The last reading no longer stands for the current record.
+  virtual void ClearReading() = 0;
+  virtual void ShowSettings() = 0;
+
+  bool IsMultiChannel() const { return multi_channel_; }
+  const Record& record() const { return records_[current_]; }
+
+  void ChooseChannel(int channel) {
+    const QScopedValueRollback chosen(channel_chosen_, true);
+    this->Edit([&](Settings& s) { s.channel = channel; });
+  }
+
+  void ChooseAveraging(int code) {
+    this->Edit([&](Settings& s) { s.averaging = Averaging{code}; });
+  }
+
+  /// For `OnApplyParameters`: gives the settings to the current record, and shows them. It sees a new channel itself.
+  void ApplyToRecord(Change change, frame::SettingsSource source) {
+    Record& current = records_[current_];
+    const Settings before = std::exchange(current.settings, this->settings());
+    const bool other_channel = current.settings.channel != before.channel;
+    if (other_channel || channel_chosen_ || !current.HasChannel()) {
+      this->multi_reader().SetChannel(current.settings.channel);
+      current.stopped = false;
+      if (LookAtChannel(current_) || other_channel || channel_chosen_) change = Change::kRestart;
+      if (other_channel && current.HasChannel() && source != frame::SettingsSource::kDefaults) {
+        this->ReportMessage("Переходим на канал - " + current.channel.name);
+      }
+      ClearReading();
+    }
+    if (current.settings.averaging != before.averaging) {
+      Journal("Переходим на усреднение с кодом = %1", static_cast<int>(current.settings.averaging));
+    }
+    ShowSettings();
+
+    if (change == Change::kNothing) return;
+    if (!multi_channel_) return Restart();
+    change == Change::kEngine ? RenewEngine(current) : RestartAfter(traits_.command_pause);
+  }
+
+  /// Serves the commands for records, and those for the channel and the averaging.
+  void OnUnitEvent(const unit::UnitCommand& command) override {
+    const int value = command.Integer();
+    if (command.code == kSetChannel) return ChooseChannel(value);
+    if (command.code == kSetAveraging) return ChooseAveraging(value);
+    if (!multi_channel_) {
+      if (command.code == kEnterMultiChannel && value > 0) EnterMultiChannel(value);
+      return;
+    }
+    if (command.code == kSelectRecord) SelectRecord(value);
+    if (command.code == kStopRecord) SetStopped(value, true);
+    if (command.code == kStartRecord) SetStopped(value, false);
+    if (command.code == kAddRecord) AddRecord(value);
+  }
+
+  /// Records follow their channels. Another program's new description does not disturb the measurement.
+  void OnServerModify(int reason) override {
+    const frame::CCustomQelThread::Hold hold(this->multi_reader());
+    this->multi_reader().ResolveChannels();
+    bool disturbed = reason != server::kChannelDescribed;
+    for (int i = 0; i < std::ssize(records_); ++i) disturbed |= LookAtChannel(i);
+    if (disturbed) RestartAfter(traits_.settling_time);
+    if (!IsMeasurable(record())) ClearReading();
+    LoadRecordSettings();
+    this->Reconfigure();
+  }
+  void OnServerFileMode(int) override { OnServerModify(server::kListRebuilt); }
+  void OnServerStartFile(int) override { OnServerModify(server::kListRebuilt); }
+
+ private:
+  enum Command {
+    kAddRecord = -5,
+    kStartRecord = -4,
+    kStopRecord = -3,
+    kSelectRecord = -2,
+    kEnterMultiChannel = -1,
+    kSetChannel = 0,
+    kSetAveraging = 1,
+  };
+
+  struct Result {
+    int record;
+    Reading reading;
+  };
+
+  void Journal(const QString& text, int number) const { this->ReportMessage(text.arg(number)); }
+  bool IsRecord(int index) const { return index >= 0 && index < std::ssize(records_); }
+  bool IsMeasurable(const Record& record) const { return record.index >= 0 && CanMeasure(record.channel); }
+
+  void CreateRecords(int count) {
+    this->multi_reader().Create(count, std::bind_front(&MultiMeter::OnBlock, this));
+    results_.Clear();
+    records_ = std::vector<Record>(count);
+  }
+
+  void EnterMultiChannel(int count) {
+    multi_channel_ = true;
+    CreateRecords(std::min(count, frame::CThreadDataportmulti::kMostRecords));
+    if (traits_.keeps_first_record) records_.front().settings = this->settings();
+    for (Record& record : records_) record.settings.channel = -1;
+    Journal("Многоканальный режим работы программы. Кол-во каналов = %1", count);
+    ShowRecord(0);
+  }
+
+  void SelectRecord(int index) {
+    if (!IsRecord(index) || index == current_) return;
+    Journal(traits_.selected_text, index);
+    ShowRecord(index);
+  }
+
+  void SetStopped(int index, bool stopped) {
+    RestartAfter(traits_.command_pause);
+    if (!IsRecord(index)) return;
+    records_[index].stopped = stopped;
+    Journal(stopped ? "Остановка канала с индексом = %1" : "Запуск канала с индексом = %1", index);
+  }
+
+  void AddRecord(int channel) {
+    RestartAfter(traits_.command_pause);
+    if (this->multi_reader().AddChannel(channel) == frame::CThreadDataportmulti::kListFull) return;
+    const int index = std::ssize(records_);
+    records_.emplace_back().settings.channel = channel;
+    LookAtChannel(index);
+    Journal("Добавление канала - %1", channel);
+    ShowRecord(index);
+  }
+
+  void ShowRecord(int index) {
+    current_ = index;
+    this->multi_reader().SelectRecord(index);
+    LoadRecordSettings();
+    ClearReading();
+    ShowSettings();
+  }
+
+  void LoadRecordSettings() {
+    this->EditWithoutApply([this](Settings& s) {
+      s.channel = record().settings.channel;
+      CopyRecordSettings(record().settings, s);
+    });
+  }
+
+  /// Brings a record up to date with the reader and the server. True when its engine no longer fits.
+  bool LookAtChannel(int index) {
+    const frame::ChannelRecord read = this->multi_reader().Record(index);
+    Record& record = records_[index];
+    const frame::ChannelInfo before = record.channel;
+    const bool was_present = record.index >= 0;
+    record.index = read.valid ? read.channel : -1;
+    if (!read.used) {
+      record.channel = {};
+    } else if (read.channel >= 0) {
+      record.channel = this->channels()[read.channel];
+      record.settings.channel = read.channel;
+    }
+    return was_present != read.valid || record.channel.rate_hz != before.rate_hz || record.channel.unit != before.unit;
+  }
+
+  void RenewEngine(Record& record) {
+    record.engine = IsMeasurable(record) && !record.stopped ? MakeEngine(record.settings, record.channel) : nullptr;
+  }
+
+  void RestartAfter(std::chrono::milliseconds pause) {
+    this->multi_reader().Pause();
+    restart_.start(pause);
+  }
+
+  void Restart() {
+    frame::CThreadDataportmulti& reader = this->multi_reader();
+    restart_.stop();
+    reader.Pause();
+    results_.Clear();
+    for (int i = 0; i < std::ssize(records_); ++i) {
+      RenewEngine(records_[i]);
+      records_[i].engine ? reader.EnableRecord(i) : reader.DisableRecord(i);
+    }
+    reader.SyncTime(record().index, StartRule());
+    reader.Resume();
+  }
+
+  void OnBlock(frame::ChannelRecord& block, int index) {
+    // The list may have been rebuilt before its event has come: the samples are then another channel's.
+    Engine* engine = records_[index].engine.get();
+    if (!engine || this->port().ChannelId(block.channel) != block.channel_id) return;
+    if (std::optional<Reading> reading = Measure(*engine, block)) results_.Post({index, std::move(*reading)});
+  }
+
+  void Deliver(const Result& result) {
+    const Record& source = records_[result.record];
+    if (!IsMeasurable(source)) return;
+    this->unit().SendResults(ValuesForHost(result.reading, source.settings), result.record);
+    if (result.record == current_) ShowReading(result.reading);
+  }
+
+  const MultiMeterTraits traits_;
+  std::vector<Record> records_;
+  int current_ = 0;
+  bool multi_channel_ = false;
+  bool channel_chosen_ = false;
+  QTimer restart_;
+  frame::ResultQueue<Result> results_{frame::Delivery::kEvery, this, &MultiMeter::Deliver};
+};
+
+}  // namespace qelora::measurements

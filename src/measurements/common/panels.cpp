@@ -1,0 +1,64 @@
+#include "measurements/common/panels.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "frame/controls.h"
+
+namespace qelora::measurements {
+
+activex::CNumpanelCtrl* NewPanel(const QString& name, const QString& hint, const QString& text) {
+  constexpr activex::OleColor kSkyBlue = 0xF7CB01;
+  auto* panel = new activex::CNumpanelCtrl;
+  panel->setObjectName(name);
+  panel->setToolTip(hint);
+  panel->SetText(text);
+  panel->SetBackColor(kSkyBlue);
+  return panel;
+}
+
+void ShowReadResult(QWidget& window, int read_result) {
+  constexpr activex::OleColor kSound = 0x171717, kWithGaps = 0x787878, kRefused = 0xC8C8C8;
+  for (auto* panel : window.findChildren<activex::CNumpanelCtrl*>()) {
+    panel->SetTextColor(read_result == 0 ? kSound : read_result > 0 ? kWithGaps : kRefused);
+  }
+}
+
+activex::CFancycomboCtrl* NewCombo(const QString& name, const QString& hint, const QStringList& items,
+                                   std::function<void(int)> choose) {
+  auto* combo = new activex::CFancycomboCtrl;
+  combo->setObjectName(name);
+  combo->setToolTip(hint);
+  combo->SetTextFontType(activex::CFancycomboCtrl::kRegular);
+  combo->SetItems(items);
+  QObject::connect(combo, &activex::CFancycomboCtrl::SelectedItem,
+                   [choose = std::move(choose)](const QString&, int index) { choose(index); });
+  return combo;
+}
+
+void ShowItem(activex::CFancycomboCtrl& combo, int index) {
+  combo.SetCaption(combo.Items().value(index));
+}
+
+NumberBox::NumberBox(const QString& name, const QString& hint, int decimals, std::function<void(double)> commit)
+    : decimals_(decimals) {
+  setObjectName(name);
+  setToolTip(hint);
+  frame::RestrictToNumber(this);
+  connect(this, &QLineEdit::editingFinished, [this, commit = std::move(commit)] {
+    // Else the rounded text would replace a finer value.
+    if (!isModified()) return;
+    setModified(false);
+    commit(frame::TypedNumber(*this).value_or(0));
+  });
+}
+
+void NumberBox::SetValue(double value) {
+  if (!isModified()) setText(QString::number(value, 'f', decimals_));
+}
+
+int WholeNumber(double number) {
+  return static_cast<int>(std::clamp<double>(number, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
+}
+
+}  // namespace qelora::measurements
