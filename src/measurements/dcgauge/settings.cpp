@@ -1,0 +1,17 @@
+#include "measurements/dcgauge/settings.h"
+
+#include "frame/multi_reader.h"
+
+namespace qelora::dcgauge {
+
+bool IsSlow(const frame::ChannelInfo& channel) {
+  return channel.rate_hz > 0 && channel.rate_hz < frame::CThreadDataportmulti::kSlowBelowHz;
+}
+
+void Validate(Settings& settings, const frame::ChannelList& channels) {
+  const frame::ChannelInfo& channel = channels[settings.channel];
+  settings.channel_id = channel.id;
+  frame::Limit(settings.averaging, IsSlow(channel) ? Averaging::kSlow : Averaging::kFast, Averaging::kVerySlow);
+}
+
+}  // namespace qelora::dcgauge

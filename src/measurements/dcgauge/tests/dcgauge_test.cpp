@@ -1,0 +1,156 @@
+#include <QClipboard>
+#include <cmath>
+
+#include "measurements/dcgauge/main_dialog.h"
+#include "measurements/dcgauge/texts.h"
+#include "support/client/client.h"
+#include "support/devices/devices.h"
+#include "support/input.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/journal.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::dcgauge {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(dcgauge, .settings_file = "dcg01.cfg", .block_size = 616, .copy_data_code = 3,
+                           .family = frame::Family::kFrame, .probe = {604, 2});
+
+TEST(Averager, GivesReadingsOfTheRightBlocks) {
+  const struct {
+    Averaging averaging;
+    bool slow;
+    int blocks;
+    std::vector<double> means;  // when block n holds the number n, from 1
+  } cases[] = {
+      {Averaging::kFast, false, 2, {1, 2}},
+      {Averaging::kSlow, false, 25, {5.5, 15.5}},
+      {Averaging::kVerySlow, false, 125, {50.5, 60.5, 70.5}},
+      {Averaging::kSlow, true, 2, {1, 2}},
+      {Averaging::kVerySlow, true, 25, {10, 20}},
+  };
+  for (const auto& [averaging, slow, blocks, expected] : cases) {
+    Averager averager(averaging, slow);
+    std::vector<double> means;
+    for (int n = 1; n <= blocks; ++n) {
+      if (const auto reading = averager.Take(std::vector<float>(4, n), 0)) means.push_back(reading->mean);
+    }
+    EXPECT_EQ(means, expected);
+  }
+}
+
+TEST(Averager, KeepsASmallRippleOnALargeConstantAndLeavesOutBadBlocks) {
+  Averager averager(Averaging::kSlow, false);
+  std::optional<Averager::Reading> reading;
+  for (int n = 0; n < 10; ++n) {
+    // Half of the variance lies within the blocks and half between them.
+    std::vector<float> block(2500, n < 8 ? (n % 2 ? 5.001f : 4.999f) : NAN);
+    for (std::size_t i = 0; i < block.size(); ++i) block[i] += i % 2 ? 0.001f : -0.001f;
+    reading = averager.Take(block, n < 8 ? 0 : 1);
+  }
+  ASSERT_TRUE(reading);
+  EXPECT_NEAR(reading->mean, 5, 1e-6);
+  EXPECT_NEAR(reading->deviation, 0.001414, 1e-6);
+  EXPECT_EQ(reading->read_result, 1);
+
+  reading = Averager(Averaging::kFast, false).Take(std::vector<float>(10), -14);
+  EXPECT_TRUE(std::isinf(reading->mean));
+  EXPECT_LT(reading->read_result, 0);
+}
+
+TEST(Texts, RoundTheDeviationAndNameTheMeter) {
+  const std::pair<double, const char*> deviations[] = {
+      {0.034, "ско    0.03"}, {0.0123, "ско   0.012"}, {1.37, "ско     1.4"},
+      {150, "ско     150"},   {250, "ско     300"},    {0, "ско       0"},
+  };
+  for (const auto& [deviation, text] : deviations) EXPECT_EQ(DeviationText(deviation), text) << deviation;
+  EXPECT_EQ(TitleFor("мА"), "Амперметр постоянного тока - ");
+  EXPECT_EQ(TitleFor("°C"), "Температура - ");
+  EXPECT_EQ(TitleFor("Па"), "Измеритель постоянного значения - ");
+}
+
+class Dcgauge : public testing::Test {
+ protected:
+  Dcgauge() {
+    SaveSensors(3, "В", 1);
+    client_.emplace();
+  }
+
+  Rig rig_{RigModule{.inputs = {Sum({Dc(5), Sine(1000, 0.0003)}), Dc(-2.5), Dc(1.25)}}};
+  std::optional<Client> client_;
+};
+
+TEST_F(Dcgauge, ShowsTheMeanAndTheRipple) {
+  RunningDialog<MainDialog> meter;
+  EXPECT_TRUE(WaitForText(Control(meter, "value"), "5.0000"));
+  EXPECT_EQ(TextOf(Control(meter, "deviation")), "ско  0.0002");
+  EXPECT_EQ(meter.windowTitle(), "Вольтметр постоянного тока - Sensor 1");
+
+  Click(Control(meter, "averaging"));
+  ASSERT_TRUE(ChooseMenuEntry(1));
+  Choose(Control<QComboBox>(meter, "channel"), 1);
+  EXPECT_TRUE(WaitForText(Control(meter, "value"), "-2.5000"));
+  EXPECT_EQ(CountInJournal("Переходим на канал - Sensor 2"), 1);
+  EXPECT_EQ(CountInJournal("Переходим на усреднение с кодом = 1"), 1);
+  Click(Control(meter, "value"));
+  EXPECT_EQ(QGuiApplication::clipboard()->text().replace(',', '.'), "-2.5000");
+}
+
+TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
+  std::optional<Publisher> first(std::in_place, "First", 10), second(std::in_place, "Second", 10);
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "channel"), client_->WaitForChannel("Second"));
+  EXPECT_EQ(meter.settings().averaging, Averaging::kSlow);
+  const auto comes_to_show = [&](float level) {
+    return WaitFor([&] {
+      second->Append(std::vector<float>(10, level));
+      return NumberIn(Control(meter, "value")) == level && NumberIn(Control(meter, "deviation")) == 0;
+    });
+  };
+  EXPECT_TRUE(comes_to_show(7));
+
+  first.reset();
+  EXPECT_TRUE(WaitFor([&] { return meter.settings().channel == 3; }));
+  EXPECT_TRUE(comes_to_show(8));
+  second.reset();
+  EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
+}
+
+TEST_F(Dcgauge, ServesManyChannelsForAHostAndASlowOneHoldsNobodyUp) {
+  Publisher slow("Slow", 10);
+  HostedProgram meter("dcgauge");
+  meter.SetParam(-1, 2);
+  meter.SetParam(0, 0);
+  meter.SetParam(-2, 1);
+  meter.SetParam(0, client_->WaitForChannel("Slow"));
+  meter.SetParam(-2, 7);  // no such record
+  meter.SetParam(-5, 2);
+  // The slow channel is still silent.
+  for (int i = 0; i < 15; ++i) ASSERT_TRUE(meter.WaitForValue(1.25, 1e-4, 2));
+  meter.DropResults();
+  EXPECT_NEAR(meter.NextResult(0).at(0), 5, 5e-5);
+  slow.Append(std::vector<float>(1000, 3));
+  EXPECT_TRUE(meter.WaitForValue(3, 0, 1));
+
+  meter.SetParam(-3, 0);
+  meter.SetParam(0, 1);
+  ASSERT_TRUE(meter.WaitForValue(-2.5, 1e-4, 2));
+  int from_stopped = 0;
+  const auto counting = QObject::connect(&meter, &unit::UnitHost::ResultReceived,
+                                         [&](const unit::UnitResult& result) { from_stopped += result.kind == 0; });
+  meter.DropResults();
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(meter.WaitForValue(-2.5, 1e-4, 2));
+  QObject::disconnect(counting);
+  EXPECT_EQ(from_stopped, 0);
+  meter.SetParam(-4, 0);
+  EXPECT_TRUE(meter.WaitForValue(5, 5e-5, 0));
+  EXPECT_EQ(CountInJournal("Установка текущего индекса канала"), 1);
+}
+
+}  // namespace
+}  // namespace qelora::dcgauge
