@@ -1,0 +1,123 @@
+#include <algorithm>
+#include <cmath>
+
+#include "measurements/rpmgauge/main_dialog.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/journal.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::rpmgauge {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(rpmgauge, .settings_file = "rpg01.cfg", .block_size = 688, .copy_data_code = 3,
+                           .family = frame::Family::kFrame, .probe = {612, 17});
+
+/// A second at 1 kHz with pulses that end at these samples.
+std::vector<float> Pulses(std::initializer_list<int> ends, float height) {
+  std::vector<float> block(1000);
+  for (const int end : ends) std::fill_n(block.begin() + end - 10, 10, height);
+  return block;
+}
+
+TEST(Tachometer, NeedsTwoPulsesAboveTheNoise) {
+  // The thresholds are 0, on which the signal rests.
+  Tachometer tachometer({.rate_hz = 1000, .revolutions_per_pulse = 0.5, .thresholds = measurements::Thresholds{}});
+  const Reading reading = tachometer.Take(Pulses({100, 350, 600}, 5), 10, 0.001);
+  EXPECT_EQ(reading.speed_hz, 2);
+  EXPECT_EQ(reading.overlap, 401);
+  for (const std::vector<float>& block : {Pulses({500}, 5), Pulses({100, 350}, 0.012)}) {
+    const Reading none = tachometer.Take(block, 10, 0.001);
+    EXPECT_EQ(none.speed_hz, 0);
+    EXPECT_EQ(none.revolutions, 2);
+  }
+  EXPECT_EQ(tachometer.Take(Pulses({100, 200}, 5), 10, 0.001).revolutions, 7);
+}
+
+TEST(RpmSettings, AreLimitedAndNeverNameTheOwnChannel) {
+  const frame::ChannelList channels({{.id = 5}, {.id = 6, .max_level = 100}, {.id = 7, .own = true}});
+  const Settings working{.header = {}, .gears = {}, .channel = 1, .channel_id = 6};
+  Settings settings = working;
+  settings.gears[0] = {0, 250};
+  settings.channel = 2;
+  settings.upper_threshold = 50;
+  settings.lower_threshold = -50;
+  settings.multiplier = 50;
+  Validate(settings, working, channels);
+  EXPECT_DOUBLE_EQ(settings.ratio, 1.0 / 199);
+  EXPECT_EQ(settings.channel, 1);
+  EXPECT_FLOAT_EQ(settings.upper_threshold, 33);
+  EXPECT_FLOAT_EQ(settings.lower_threshold, -33);
+  EXPECT_EQ(settings.multiplier, 10);
+
+  const Settings limited = settings;
+  settings.lower_threshold = 40;
+  Validate(settings, limited, channels);
+  EXPECT_FLOAT_EQ(settings.lower_threshold, 33);
+
+  for (const auto& [ids, expected] : {std::pair{std::array{4, 5, 6}, 2}, std::pair{std::array{3, 4, 5}, 0}}) {
+    settings = working;
+    Validate(settings, working, frame::ChannelList({{.id = ids[0]}, {.id = ids[1]}, {.id = ids[2]}}));
+    EXPECT_EQ(settings.channel, expected);
+  }
+}
+
+TEST(Rpmgauge, ShowsAndPublishesTheSpeedBehindTheGears) {
+  const Rig rig({.inputs = {Square(50, 1)}});
+  Client client;
+  RunningDialog<MainDialog> meter;
+  Type(Control(meter, "driven1"), "2");
+  EXPECT_EQ(TextOf(Control(meter, "ratio")), " =   0.500");
+  EXPECT_EQ(CountInJournal("Новое значение кол-ва зубьев ведомой шестерни первой пары = 2"), 1);
+  Click(Control(meter, "count_channel"));
+  const int count = client.WaitForChannel("Тахометр обороты " + client.Commentary(0));
+  ASSERT_TRUE(WaitFor([&] { return meter.settings().revolutions >= 50; }));
+  EXPECT_NEAR(Control(meter, "dial").property("CurrValue").toDouble(), 1500, 0.1);
+  EXPECT_NEAR(std::remainder(*NumberIn(Control(meter, "counter")), 25), 0, 0.1);
+
+  const int speed = client.WaitForChannel("Тахометр " + client.Commentary(0));
+  EXPECT_EQ(client.Conversion(speed), "об./мин");
+  const double end_s = std::ceil(client.CurrentTime(0)) + 1;
+  for (const float rpm : client.ReadAt(speed, end_s, 50'000)) ASSERT_NEAR(rpm, 1500, 0.1);
+  const std::vector<float> counts = client.ReadAt(count, end_s, 50'000);
+  EXPECT_NEAR(counts.back() - counts.front(), 25, 0.01);
+
+  Click(Control(meter, "reset"));
+  EXPECT_EQ(NumberIn(Control(meter, "counter")), 0);
+  Click(Control(meter, "auto_threshold"));
+  EXPECT_TRUE(WaitForReading(Control(meter, "upper_threshold"), 333.3, 1));
+  Click(Control(meter, "count_channel"));
+  client.WaitForNoChannel("Тахометр обороты " + client.Commentary(0));
+}
+
+TEST(Rpmgauge, PublishesTheWholeSecondOfACappedBlock) {
+  const Rig rig({.rate_hz = 200'000, .inputs = {Square(50, 1)}});
+  Client client;
+  RunningDialog<MainDialog> meter;
+  const int speed = client.WaitForChannel("Тахометр " + client.Commentary(0));
+  std::vector<float> second(200'000);
+  ASSERT_TRUE(WaitFor([&] {
+    return meter.settings().revolutions >= 100 && client.GetData(speed, 0, client.CurrentTime(speed), second) == 0;
+  }));
+  for (const float rpm : second) ASSERT_NEAR(rpm, 3000, 0.1);
+}
+
+TEST(Rpmgauge, ObeysAUnitHostAndMeasuresASlowShaftAcrossBlocks) {
+  // At 1.25 Hz most seconds hold one pulse only.
+  const Rig rig({.inputs = {Dc(0), Square(1.25, 1, 20)}});
+  HostedProgram meter("rpmgauge");
+  meter.SetParam(0, 1);
+  meter.SetParam(4, 4);
+  meter.SetParam(13, 1);
+  ASSERT_TRUE(meter.WaitForValue(5, 1e-3));
+  for (int i = 0; i < 2; ++i) EXPECT_NEAR(meter.NextResult().at(0), 5, 1e-3);
+  EXPECT_TRUE(meter.WaitForValue(15, 1e-2, 1));
+}
+
+}  // namespace
+}  // namespace qelora::rpmgauge
