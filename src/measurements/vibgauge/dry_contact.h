@@ -1,0 +1,60 @@
+#pragma once
+
+#include <QString>
+#include <QTimer>
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "server/dataport/dataport.h"
+
+namespace qelora::vibgauge {
+
+struct Module {
+  QString name;  ///< with its serial number
+  bool has_external_clock = false;
+};
+
+/// A line of a module's digital port. The module is named, because its index may change while the line is set.
+struct Pin {
+  QString module;
+  int bit = 0;
+
+  bool operator==(const Pin&) const = default;
+};
+
+/// The alarm output: a contact that closes for a hold time, and the digital line that follows it.
+class DryContact {
+ public:
+  /// `report_failure` gets the code of a call that the module refused.
+  DryContact(dataport::CDataportCtrl& port, std::function<void(int)> report_failure);
+
+  /// Asks the server for its modules again.
+  void ReadModules();
+  /// In the server's order.
+  const std::vector<Module>& modules() const { return modules_; }
+  /// An external clock comes in through a digital port, so no line is driven while any module uses one.
+  bool CanDrivePins() const;
+
+  /// Makes the pin an output that shows the contact's state, and clears the one before it if that was set.
+  void Connect(const std::optional<Pin>& pin);
+
+  void Close(std::chrono::seconds hold);
+  void Open();
+  /// May be called from any thread.
+  bool IsClosed() const { return closed_; }
+
+ private:
+  void Drive(bool high);
+
+  dataport::CDataportCtrl& port_;
+  std::function<void(int)> report_failure_;
+  std::vector<Module> modules_;
+  std::optional<Pin> pin_;
+  std::atomic<bool> closed_ = false;
+  QTimer hold_;
+};
+
+}  // namespace qelora::vibgauge

@@ -1,0 +1,153 @@
+// The vibration meter's measurement, outputs and alarm. Its window is in main_dialog_controls.cpp.
+
+#include "measurements/vibgauge/main_dialog.h"
+
+#include "dsp/convert.h"
+#include "measurements/vibgauge/channels.h"
+#include "measurements/vibgauge/remote.h"
+#include "platform/keys/key_sender.h"
+
+namespace qelora::vibgauge {
+namespace {
+
+using namespace std::chrono_literals;
+using measurements::Change;
+
+constexpr measurements::MultiMeterTraits kTraits{
+    .settling_time = 500ms, .command_pause = 200ms, .selected_text = "Текущий индекс канала = %1"};
+constexpr std::size_t kContactOutput = kQuantities;
+
+}  // namespace
+
+MainDialog::MainDialog()
+    : MultiMeter(kProgram, kTraits), contact_(port(), [this](int code) {
+        ReportError("Не удалось переключить цифровой выход", frame::kServiceEventId, code);
+      }) {
+  LayOut();
+  // Else the keystroke of an alarm would clear the box that has just switched the watch on.
+  platform::IgnoreControlSpace(this);
+}
+
+void MainDialog::SetDefaults(Settings& settings) {
+  const std::vector<int> listed = ListAccelerationChannels(channels());
+  if (!listed.empty()) settings.channel = listed.front();
+}
+
+void MainDialog::Validate(Settings& settings) const {
+  settings.header.word = InstanceNumber();
+  vibgauge::Validate(settings, {.channels = channels(),
+                                .working = record().settings,
+                                .has_working_channel = CanMeasure(record().channel),
+                                .modules = static_cast<int>(contact_.modules().size()),
+                                .hosted = IsHosted(),
+                                .multi_channel = IsMultiChannel()});
+}
+
+void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
+  // Other changes leave the filters alone: starting from rest they overshoot, which would raise an alarm.
+  ApplyToRecord(settings().averaging != previous.averaging ? Change::kRestart
+                : settings().band != previous.band         ? Change::kEngine
+                                                           : Change::kNothing,
+                source);
+  for (const QString& line : DescribeChanges(previous, settings())) ReportMessage(line);
+  ConnectPin();
+  if (!IsHosted()) ConnectOutputs();
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  Settings wanted = settings();
+  SetField(wanted, command, IsMultiChannel()) ? RequestApply(wanted) : MultiMeter::OnUnitEvent(command);
+}
+
+void MainDialog::OnServerModify(int reason) {
+  if (reason != server::kChannelDescribed) contact_.ReadModules();
+  MultiMeter::OnServerModify(reason);
+}
+
+bool MainDialog::CanMeasure(const frame::ChannelInfo& channel) const {
+  return AccelerationUnitOf(channel).has_value();
+}
+
+void MainDialog::CopyRecordSettings(const Settings& from, Settings& to) const {
+  MultiMeter::CopyRecordSettings(from, to);
+  to.band = from.band;
+  to.value_kind = from.value_kind;
+}
+
+std::unique_ptr<VibrationChain> MainDialog::MakeEngine(const Settings& settings,
+                                                       const frame::ChannelInfo& channel) const {
+  return std::make_unique<VibrationChain>(channel.rate_hz, *AccelerationUnitOf(channel), kBands[settings.band],
+                                          measurements::TenthsIn(settings.averaging));
+}
+
+frame::StartRule MainDialog::StartRule() const {
+  using enum frame::StartRule;
+  return std::array{kTenth, kSecond, kTenSeconds}[static_cast<int>(settings().averaging)];
+}
+
+std::optional<MainDialog::Reading> MainDialog::Measure(VibrationChain& engine, frame::ChannelRecord& block) {
+  signal_.resize(block.buffer.size());
+  dsp::Convert(block.buffer, signal_);
+  if (outputs_.empty()) return engine.Take(signal_, block.result);
+
+  if (outputs_.size() > kContactOutput) {
+    outputs_[kContactOutput].PutConstant(block.block_time_s, block.buffer.size(), contact_.IsClosed());
+  }
+  return engine.Take(signal_, block.result, [this, &block](Quantity quantity, std::span<const double> signal) {
+    dsp::Convert(signal, block.buffer);
+    outputs_[quantity].Put(block.block_time_s, block.buffer);
+  });
+}
+
+std::vector<float> MainDialog::ValuesForHost(const Reading& reading, const Settings& settings) const {
+  const PerQuantity<float> values = ValuesOf(reading, settings.value_kind);
+  return {values.begin(), values.end()};
+}
+
+void MainDialog::ShowReading(const Reading& reading) {
+  reading_ = reading;
+  ShowValues();
+  measurements::ShowReadResult(*this, reading.read_result);
+  if (settings().threshold_control) CheckThresholds(ValuesOf(reading, settings().value_kind));
+}
+
+void MainDialog::ClearReading() {
+  reading_.reset();
+  ShowValues();
+}
+
+void MainDialog::ConnectPin() {
+  const Settings& wanted = settings();
+  const bool drives = wanted.dry_contact && wanted.digital_output && contact_.CanDrivePins();
+  if (!drives || contact_.modules().empty()) return contact_.Connect({});
+  contact_.Connect(Pin{contact_.modules()[wanted.output_module].name, wanted.output_bit});
+}
+
+void MainDialog::ConnectOutputs() {
+  const bool with_contact = settings().threshold_control && settings().dry_contact && settings().contact_channel;
+  const int count = kQuantities + (with_contact ? 1 : 0);
+  if (count != std::ssize(outputs_)) {
+    Reconnect({.virtual_channels = count});
+    outputs_.clear();
+    for (int i = 0; i < count; ++i) outputs_.emplace_back(port(), i);
+    MultiMeter::OnServerModify(server::kListRebuilt);
+  }
+  const frame::ChannelInfo& channel = record().channel;
+  if (!record().HasChannel()) return;
+  const auto descriptions = DescribeOutputs(channel, kBands[settings().band].LimitedTo(channel.rate_hz));
+  for (int i = 0; i < count; ++i) outputs_[i].Describe(descriptions[i]);
+}
+
+void MainDialog::CheckThresholds(const PerQuantity<float>& values) {
+  bool alarm = false;
+  for (const Quantity quantity : {kAcceleration, kVelocity, kDisplacement}) {
+    const bool exceeded = values[quantity] > settings().thresholds[quantity];
+    protection_->ShowExceeded(quantity, exceeded);
+    alarm |= exceeded;
+  }
+  if (!alarm || contact_.IsClosed()) return;
+  contact_.Close(std::chrono::seconds(settings().hold_seconds));
+  platform::SendControlSpace();
+}
+
+}  // namespace qelora::vibgauge

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "activex/levelbar/levelbar_ctrl.h"
+#include "measurements/common/multi_meter.h"
+#include "measurements/common/panels.h"
+#include "measurements/common/result_channel.h"
+#include "measurements/vibgauge/dry_contact.h"
+#include "measurements/vibgauge/protection_panel.h"
+#include "measurements/vibgauge/settings.h"
+
+namespace qelora::vibgauge {
+
+/// The vibration meter: shows and publishes acceleration, velocity and displacement, and guards them by thresholds.
+class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
+ public:
+  MainDialog();
+
+ private:
+  // The window; in main_dialog_controls.cpp.
+  void LayOut();
+  void ShowSettings() override;
+  void ShowValues();
+
+  void SetDefaults(Settings& settings) override;
+  void Validate(Settings& settings) const override;
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnUnitEvent(const unit::UnitCommand& command) override;
+  void OnServerModify(int reason) override;
+  void OnClosing() override { contact_.Open(); }
+
+  bool CanMeasure(const frame::ChannelInfo& channel) const override;
+  void CopyRecordSettings(const Settings& from, Settings& to) const override;
+  std::unique_ptr<VibrationChain> MakeEngine(const Settings& settings,
+                                             const frame::ChannelInfo& channel) const override;
+  frame::StartRule StartRule() const override;
+  std::optional<Reading> Measure(VibrationChain& engine, frame::ChannelRecord& block) override;
+  std::vector<float> ValuesForHost(const Reading& reading, const Settings& settings) const override;
+  void ShowReading(const Reading& reading) override;
+  void ClearReading() override;
+
+  void ConnectPin();
+  void ConnectOutputs();
+  void CheckThresholds(const PerQuantity<float>& values);
+
+  PerQuantity<activex::CNumpanelCtrl*> values_{};
+  activex::CNumpanelCtrl* acceleration_unit_ = nullptr;
+  activex::CFancycomboCtrl* channel_ = nullptr;
+  activex::CLevelbarCtrl* level_ = nullptr;
+  activex::CFancycomboCtrl* band_ = nullptr;
+  activex::CFancycomboCtrl* value_kind_ = nullptr;
+  activex::CFancycomboCtrl* averaging_ = nullptr;
+  ProtectionPanel* protection_ = nullptr;
+  /// The server's index for each entry of `channel_`.
+  std::vector<int> listed_channels_;
+
+  std::optional<Reading> reading_;
+  DryContact contact_;
+  /// The quantities and, when it is published, the contact. A hosted meter has none.
+  std::vector<measurements::ResultChannel> outputs_;
+  /// The reader's working array, shared by all records.
+  std::vector<double> signal_;
+};
+
+}  // namespace qelora::vibgauge

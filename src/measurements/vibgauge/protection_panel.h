@@ -1,0 +1,63 @@
+#pragma once
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGroupBox>
+#include <functional>
+
+#include "measurements/common/panels.h"
+#include "measurements/vibgauge/dry_contact.h"
+#include "measurements/vibgauge/settings.h"
+
+namespace qelora::vibgauge {
+
+/// The lamp beside a threshold.
+class Lamp : public QWidget {
+  Q_OBJECT
+
+ public:
+  enum class State { kOff, kBelow, kExceeded };
+
+  explicit Lamp(const QString& name);
+
+  State state() const { return state_; }
+  void SetState(State state);
+
+ private:
+  void paintEvent(QPaintEvent* event) override;
+
+  State state_ = State::kOff;
+};
+
+/// The thresholds with their lamps and, while they are watched, the settings of the dry contact.
+class ProtectionPanel : public QWidget {
+ public:
+  using Change = std::function<void(Settings&)>;
+
+  /// `edit` gets what the user changes.
+  explicit ProtectionPanel(std::function<void(const Change&)> edit);
+
+  void ShowSettings(const Settings& settings, const DryContact& contact);
+  void ShowExceeded(Quantity quantity, bool exceeded);
+
+ private:
+  QGroupBox* NewThresholdGroup();
+  QGroupBox* NewContactGroup();
+  QCheckBox* NewSwitch(std::int32_t Settings::*field, const QString& name, const QString& text);
+  QComboBox* NewList(std::int32_t Settings::*field, const QString& name);
+  void ShowContact(const Settings& settings, const DryContact& contact);
+
+  std::function<void(const Change&)> edit_;
+  PerQuantity<measurements::NumberBox*> thresholds_{};
+  PerQuantity<Lamp*> lamps_{};
+  QCheckBox* control_ = nullptr;
+  QGroupBox* contact_group_ = nullptr;
+  QCheckBox* dry_contact_ = nullptr;
+  measurements::NumberBox* hold_ = nullptr;
+  QCheckBox* contact_channel_ = nullptr;
+  QCheckBox* digital_output_ = nullptr;
+  QComboBox* module_ = nullptr;
+  QComboBox* bit_ = nullptr;
+};
+
+}  // namespace qelora::vibgauge

@@ -1,0 +1,101 @@
+#include "measurements/vibgauge/settings.h"
+
+#include <algorithm>
+#include <limits>
+#include <numbers>
+
+#include "measurements/vibgauge/channels.h"
+
+namespace qelora::vibgauge {
+namespace {
+
+constexpr int kLongestHoldSeconds = 100;
+
+/// The switches, with what the journal calls them.
+constexpr struct {
+  std::int32_t Settings::*field;
+  const char* name;
+} kSwitches[] = {
+    {&Settings::threshold_control, "пороговый контроль"},
+    {&Settings::dry_contact, "сухой контакт"},
+    {&Settings::contact_channel, "передачу данных в виртуальный канал сухого контакта"},
+    {&Settings::digital_output, "цифровой бит сухого контакта"},
+};
+
+void ValidateChannel(Settings& settings, const Surroundings& around) {
+  const std::vector<int> listed = ListAccelerationChannels(around.channels);
+  // The working channel stays even while it is gone: a guard must not turn to another machine by itself.
+  const bool is_working = around.has_working_channel && settings.channel == around.working.channel;
+  if (!is_working && !around.multi_channel) {
+    frame::Limit(settings.channel, 0, std::max(around.channels.Count() - 1, 0));
+    if (!around.hosted && std::ranges::count(listed, settings.channel) == 0) {
+      if (!listed.empty()) settings.channel = listed.front();
+      if (around.has_working_channel) settings.channel = around.working.channel;
+    }
+  }
+  const auto position = std::ranges::find(listed, settings.channel);
+  settings.list_position = position == listed.end() ? 0 : position - listed.begin();
+}
+
+void ValidateThresholds(Settings& settings, const Surroundings& around) {
+  const frame::ChannelInfo& channel = around.channels[settings.channel];
+  PerQuantity<float> limits;
+  limits.fill(std::numeric_limits<float>::max());
+  if (AccelerationUnitOf(channel)) {
+    limits =
+        around.hosted ? HostedFullScale(channel) : FullScale(channel, kBands[settings.band].LimitedTo(channel.rate_hz));
+  }
+  for (int i = 0; i < kQuantities; ++i) frame::Limit(settings.thresholds[i], 0, limits[i]);
+}
+
+}  // namespace
+
+void Validate(Settings& settings, const Surroundings& around) {
+  ValidateChannel(settings, around);
+  frame::Limit(settings.band, 0, kBands.size() - 1);
+  frame::Limit(settings.averaging, Averaging::kFast, Averaging::kVerySlow);
+  if (settings.value_kind < ValueKind::kPeak || settings.value_kind > ValueKind::kAmplitude) {
+    settings.value_kind = around.working.value_kind;
+  }
+  ValidateThresholds(settings, around);
+  for (const auto& [field, name] : kSwitches) {
+    if (settings.*field != 0 && settings.*field != 1) settings.*field = around.working.*field;
+  }
+  frame::Limit(settings.hold_seconds, 1, kLongestHoldSeconds);
+  frame::Limit(settings.output_module, 0, std::max(around.modules - 1, 0));
+  frame::Limit(settings.output_bit, 0, kOutputBits - 1);
+}
+
+QStringList DescribeChanges(const Settings& before, const Settings& after) {
+  QStringList lines;
+  const auto describe_number = [&](std::int32_t Settings::*field, const QString& text) {
+    if (after.*field != before.*field) lines << text.arg(after.*field);
+  };
+  describe_number(&Settings::band, "Переходим на полосовой фильтр № %1");
+  if (after.value_kind != before.value_kind) {
+    constexpr const char* kKinds[] = {"пика", "СКЗ", "амплитуды"};
+    lines << QString("Переходим на значения ") + kKinds[static_cast<int>(after.value_kind)];
+  }
+  for (int i = 0; i < kQuantities; ++i) {
+    constexpr PerQuantity<const char*> kNames{"ускорению", "скорости", "перемещению"};
+    if (after.thresholds[i] == before.thresholds[i]) continue;
+    lines << QString::asprintf("Новое значение порога по %s = %.2f", kNames[i], after.thresholds[i]);
+  }
+  for (const auto& [field, name] : kSwitches) {
+    if (after.*field != before.*field) lines << QString(after.*field ? "Разрешаем " : "Запрещаем ") + name;
+  }
+  describe_number(&Settings::hold_seconds, "Новая длительность удержания события = %1 сек");
+  describe_number(&Settings::output_module, "Новый модуль для цифрового выхода = %1");
+  describe_number(&Settings::output_bit, "Новый бит для цифрового выхода = %1");
+  return lines;
+}
+
+PerQuantity<float> ValuesOf(const VibrationChain::Reading& reading, ValueKind kind) {
+  const double factor = kind == ValueKind::kAmplitude ? std::numbers::sqrt2 : 1;
+  PerQuantity<float> values;
+  std::ranges::transform(kind == ValueKind::kPeak ? reading.peak : reading.rms, values.begin(),
+                         [factor](double value) { return static_cast<float>(value * factor); });
+  return values;
+}
+
+}  // namespace qelora::vibgauge

@@ -1,0 +1,210 @@
+#include <xcb/xcb.h>
+
+#include <QElapsedTimer>
+#include <QScopeGuard>
+#include <algorithm>
+#include <cmath>
+#include <csignal>
+
+#include "measurements/vibgauge/main_dialog.h"
+#include "support/client/client.h"
+#include "support/devices/devices.h"
+#include "support/home.h"
+#include "support/input.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/journal.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/process.h"
+#include "support/rig.h"
+
+namespace qelora::vibgauge {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(vibgauge, .settings_file = "vib01.cfg", .block_size = 668, .copy_data_code = 2,
+                           .family = frame::Family::kFrame, .probe = {616, 2});
+
+/// Two sensors of 1 V per m/s² at 100 Hz, and a second module with a channel in mV.
+std::vector<RigModule> Modules(double first_peak = 1) {
+  return {{.inputs = {Sine(100, first_peak), Sine(100, 2)}}, {.serial = 7, .inputs = {Dc(0)}}};
+}
+
+void Pick(QWidget& meter, const QString& combo, int index) {
+  Click(Control(meter, combo));
+  ASSERT_TRUE(ChooseMenuEntry(index));
+}
+
+class Vibgauge : public testing::Test {
+ protected:
+  Vibgauge() { SaveSensors(2, "м/с^2", 1); }
+
+  Rig rig_{Modules()};
+};
+
+TEST_F(Vibgauge, ShowsAndPublishesTheThreeQuantities) {
+  RunningDialog<MainDialog> meter;
+  Client client;
+  EXPECT_EQ(Control(meter, "channel").property("TextString"), "Sensor 1;Sensor 2;");
+  Pick(meter, "band", 1);
+  Pick(meter, "value_kind", 1);
+  EXPECT_EQ(Control(meter, "band").property("Caption"), "10.0 - 1000.0 Гц");
+  EXPECT_TRUE(WaitFor([&] {
+    return TextOf(Control(meter, "acceleration")) == " 0.7071" && TextOf(Control(meter, "velocity")) == "  1.125" &&
+           TextOf(Control(meter, "displacement")) == "0.001791";
+  }));
+  const int velocity = client.WaitForChannel("Скорость Sensor 1");
+  EXPECT_EQ(client.Conversion(velocity), "мм/с");
+  EXPECT_NEAR(Rms(client.ReadNext(velocity, 25'000)), 1.1253, 2e-4);
+  EXPECT_NEAR(Rms(client.ReadNext(client.WaitForChannel("Перемещение Sensor 1"), 5000)), 0.001791, 2e-6);
+
+  Pick(meter, "value_kind", 2);
+  EXPECT_NEAR(*NumberIn(Control(meter, "acceleration")), 1, 1e-3);
+  Pick(meter, "channel", 1);
+  EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 2, 1e-3));
+  EXPECT_EQ(meter.windowTitle(), "Виброметр - Sensor 2");
+}
+
+TEST_F(Vibgauge, ABurstRaisesJustTheChosenPinForTheHoldTime) {
+  constexpr int kForeignPin = 0x02, kPin = 0x20;
+  Client client;
+  client.SetDigOutEnable(1, kForeignPin);
+  client.SetDigOutput(1, kForeignPin);
+  const auto pins_are = [&](int pins) { return WaitFor([&] { return client.GetDigInput(1) == pins; }); };
+  {
+    RunningDialog<MainDialog> meter;
+    Pick(meter, "band", 1);
+    for (const char* box : {"velocity_threshold", "displacement_threshold"}) Type(Control(meter, box), "1e9");
+    EXPECT_EQ(TextOf(Control(meter, "velocity_threshold")), "26.53");
+    Type(Control(meter, "acceleration_threshold"), "3");
+    for (const char* box : {"threshold_control", "dry_contact", "contact_channel", "digital_output"}) {
+      Click(Control(meter, box));
+    }
+    Type(Control(meter, "hold_seconds"), "2");
+    Choose(Control<QComboBox>(meter, "output_module"), 1);
+    Choose(Control<QComboBox>(meter, "output_bit"), 5);
+    EXPECT_EQ(TextOf(Control(meter, "output_module")), "Simulated ADC №7");
+    const int contact = client.WaitForChannel("СК Sensor 1");
+    // None of these may end the watch; the first is what an alarm itself types.
+    QTest::keyClick(&Control(meter, "threshold_control"), Qt::Key_Space, Qt::ControlModifier);
+    client.TalkAbout(1, server::kDacChanged);
+    client.TalkAbout(1, server::kRebuiltBySeek);
+    EXPECT_TRUE(WaitFor([&] { return client.ReadNext(contact, 100).back() == 0; }));
+    EXPECT_EQ(client.GetDigInput(1), kForeignPin);
+
+    QElapsedTimer clock;
+    clock.start();
+    rig_.Rewrite(Modules(4));
+    ASSERT_TRUE(pins_are(kForeignPin | kPin));
+    EXPECT_EQ(Control<Lamp>(meter, "acceleration_lamp").state(), Lamp::State::kExceeded);
+    EXPECT_EQ(Control<Lamp>(meter, "velocity_lamp").state(), Lamp::State::kBelow);
+    EXPECT_EQ(client.GetDigOutput(0), 0);
+    EXPECT_TRUE(WaitFor([&] { return client.ReadNext(contact, 100).back() == 1; }));
+    rig_.Rewrite(Modules());
+    ASSERT_TRUE(pins_are(kForeignPin));
+    EXPECT_GE(clock.elapsed(), 2000);
+
+    Type(Control(meter, "hold_seconds"), "100");
+    rig_.Rewrite(Modules(4));
+    ASSERT_TRUE(pins_are(kForeignPin | kPin));
+    Choose(Control<QComboBox>(meter, "output_bit"), 0);
+    EXPECT_EQ(client.GetDigInput(1), kForeignPin | 1);
+  }
+  EXPECT_EQ(client.GetDigInput(1), kForeignPin);
+}
+
+TEST_F(Vibgauge, KeepsItsServerWhenItIsTheOnlyClient) {
+  RunningDialog<MainDialog> meter;
+  EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 1, 0.02));
+  const QList<qint64> server = ProcessesInHome("acqserver");
+  meter.Edit([](Settings& s) { s.threshold_control = s.dry_contact = s.contact_channel = s.channel = 1; });
+  EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 2, 0.04));
+  EXPECT_EQ(meter.port().QuanChan(), 3 + 4);
+  EXPECT_EQ(ProcessesInHome("acqserver"), server);
+}
+
+TEST(VibgaugeRates, RedesignsItsFiltersForAnotherRateAndJoinsBlocksOfUnevenLength) {
+  // A block of the second sensor has 1562.5 samples.
+  const Rig rig({{.inputs = {Dc(0)}},
+                 {.type = 12,
+                  .serial = 7,
+                  .rate_hz = 15'625,
+                  .inputs = {Sine(100, 1)},
+                  .more_keys = R"("sensor": {"name": "Slower", "unit": "g", "sensitivity": 1})"}});
+  SaveSensors(1, "м/с^2", 1);
+
+  RunningDialog<MainDialog> meter;
+  Client client;
+  Pick(meter, "band", 1);
+  const int slower = meter.channels()[0].unit == "g" ? 0 : 1;
+  for (const int channel : {1 - slower, slower}) Pick(meter, "channel", channel);
+  EXPECT_TRUE(Control(meter, "band").property("TextString").toString().contains("3.0 - 7812."));
+  EXPECT_EQ(TextOf(Control(meter, "acceleration_unit")), "  g  ");
+  EXPECT_TRUE(WaitForReading(Control(meter, "displacement"), 0.02484, 3e-5));
+  const int velocity = client.WaitForChannel("Скорость " + client.Commentary(slower));
+  EXPECT_NEAR(Rms(client.ReadNext(velocity, 15'625)), 11.036, 0.005);
+}
+
+TEST_F(Vibgauge, ServesManyChannelsForAHost) {
+  HostedProgram meter("vibgauge");
+  meter.SetParam(-1, 2);
+  meter.SetParam(0, 2);  // in mV, so not measured
+  meter.SetParam(-2, 1);
+  meter.SetParam(0, 0);
+  meter.SetParam(7, 1);
+  meter.SetParam(2, 1);
+  meter.SetParam(-5, 1);
+  meter.SetParam(7, 1);
+  meter.SetParam(6, 1);  // ignored in this mode
+  EXPECT_TRUE(meter.WaitForValue(1.1253, 2e-4, 1, kVelocity));
+  EXPECT_TRUE(meter.WaitForValue(2, 2e-3, 2, kAcceleration));
+  meter.SetParam(-2, 1);
+  meter.SetParam(0, 1);
+  EXPECT_TRUE(meter.WaitForValue(1.4142, 2e-4, 1, kAcceleration));
+  EXPECT_EQ(CountInJournal("Переходим на полосовой фильтр № 1"), 2);
+  EXPECT_EQ(CountInJournal("Разрешаем пороговый контроль"), 0);
+  EXPECT_EQ(Client().QuanChan(), 3) << "a hosted meter publishes nothing";
+}
+
+TEST_F(Vibgauge, AnAlarmPressesControlSpaceOnTheDesktop) {
+  Process desktop("/usr/bin/Xvfb", {"-displayfd", "1"});
+  const QByteArray display = ":" + desktop.ReadLine().trimmed().toLatin1();
+  xcb_connection_t* x = xcb_connect(display, nullptr);
+  const QScopeGuard end([&, old_display = qgetenv("DISPLAY"), old_platform = qgetenv("QT_QPA_PLATFORM")] {
+    qputenv("DISPLAY", old_display);
+    qputenv("QT_QPA_PLATFORM", old_platform);
+    xcb_disconnect(x);
+    desktop.Signal(SIGTERM);
+    desktop.WaitForExit();
+  });
+  ASSERT_FALSE(xcb_connection_has_error(x));
+  const std::uint32_t keys = XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE;
+  xcb_change_window_attributes(x, xcb_setup_roots_iterator(xcb_get_setup(x)).data->root, XCB_CW_EVENT_MASK, &keys);
+  xcb_flush(x);
+
+  qputenv("DISPLAY", display);
+  qputenv("QT_QPA_PLATFORM", "xcb");
+  HostedProgram meter("vibgauge");
+  meter.SetParam(9, 100);
+  meter.SetParam(6, 1);
+  meter.SetParam(0, 1);
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(meter.WaitForValue(2, 0.5));
+
+  // By their places on the keyboard; negative when released.
+  constexpr int kControl = 37, kSpace = 65;
+  std::vector<int> strokes;
+  EXPECT_TRUE(WaitFor([&] {
+    while (xcb_generic_event_t* event = xcb_poll_for_event(x)) {
+      const int key = reinterpret_cast<xcb_key_press_event_t*>(event)->detail;
+      if (event->response_type == XCB_KEY_PRESS) strokes.push_back(key);
+      if (event->response_type == XCB_KEY_RELEASE) strokes.push_back(-key);
+      std::free(event);
+    }
+    return strokes.size() >= 4;
+  }));
+  EXPECT_EQ(strokes, (std::vector{kControl, kSpace, -kControl, -kSpace}));
+}
+
+}  // namespace
+}  // namespace qelora::vibgauge

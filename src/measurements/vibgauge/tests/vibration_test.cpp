@@ -1,0 +1,100 @@
+#include "measurements/vibgauge/vibration.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "measurements/vibgauge/channels.h"
+#include "measurements/vibgauge/settings.h"
+
+namespace qelora::vibgauge {
+namespace {
+
+constexpr double kOmega = 2 * std::numbers::pi * 100;
+
+/// A tenth of a second of 100 Hz and amplitude 1, on a constant, at 25 kHz.
+std::vector<double> Block() {
+  std::vector<double> block(2500);
+  for (std::size_t k = 0; k < block.size(); ++k) block[k] = 3 + std::sin(kOmega * k / 25'000);
+  return block;
+}
+
+std::optional<VibrationChain::Reading> Feed(VibrationChain& chain, int blocks, int read_result = 0) {
+  std::optional<VibrationChain::Reading> reading;
+  for (int i = 0; i < blocks; ++i) {
+    std::vector<double> block = Block();
+    reading = chain.Take(block, read_result);
+  }
+  return reading;
+}
+
+TEST(VibrationChain, IntegratesToMillimetres) {
+  for (const auto& [unit, millimetres] :
+       {std::pair{AccelerationUnit::kMetresPerSecondSquared, 1000.0}, std::pair{AccelerationUnit::kG, 9807.0}}) {
+    VibrationChain chain(25'000, unit, kBands[1], 10);
+    EXPECT_FALSE(Feed(chain, 99));
+    const VibrationChain::Reading reading = Feed(chain, 1).value();
+    const PerQuantity<double> amplitudes{1, millimetres / kOmega, millimetres / kOmega / kOmega};
+    for (int i = 0; i < kQuantities; ++i) {
+      EXPECT_NEAR(ValuesOf(reading, ValueKind::kPeak)[i] / amplitudes[i], 1, 1e-3) << i;
+      EXPECT_NEAR(ValuesOf(reading, ValueKind::kAmplitude)[i] / amplitudes[i], 1, 3e-4) << i;
+      EXPECT_NEAR(ValuesOf(reading, ValueKind::kRms)[i] / amplitudes[i], 0.7071, 3e-4) << i;
+    }
+  }
+}
+
+TEST(VibrationChain, BadBlocksAreMarkedAndLeaveNoTrace) {
+  VibrationChain chain(25'000, AccelerationUnit::kG, kBands[1], 10);
+  Feed(chain, 50);
+  const VibrationChain::Reading refused = Feed(chain, 10, -14).value();
+  EXPECT_TRUE(std::isinf(refused.rms[kVelocity]) && std::isinf(refused.peak[kAcceleration]));
+  EXPECT_LT(refused.read_result, 0);
+
+  std::vector<double> block = Block();
+  block[7] = INFINITY;
+  int tapped = 0;
+  chain.Take(block, 0, [&](Quantity, std::span<const double> signal) { tapped += std::isinf(signal[0]); });
+  EXPECT_EQ(tapped, kQuantities);
+  const VibrationChain::Reading reading = Feed(chain, 9).value();
+  EXPECT_NEAR(reading.rms[kAcceleration], 0.7071, 1e-4);
+  EXPECT_EQ(reading.read_result, 1);
+}
+
+const frame::ChannelList kChannels({{.unit = "mV"},
+                                    {.unit = "m/c^2"},
+                                    {.name = "X", .unit = "g", .rate_hz = 25'000, .max_level = 10, .min_level = 3e-4},
+                                    {.unit = "g", .own = true}});
+
+TEST(VibSettings, NameOnlyAccelerationsUnlessAHostInsists) {
+  const struct {
+    int wanted;
+    bool has_working, hosted, multi;
+    int channel;
+  } cases[] = {
+      {0, false, false, false, 1}, {0, true, false, false, 2}, {3, true, false, false, 2}, {1, true, false, false, 1},
+      {0, true, true, false, 0},   {99, true, true, false, 3}, {-1, true, true, true, -1},
+  };
+  for (const auto& [wanted, has_working, hosted, multi, channel] : cases) {
+    Settings settings{.header = {}, .channel = wanted};
+    Validate(settings, {kChannels, {.header = {}, .channel = 2}, has_working, 1, hosted, multi});
+    EXPECT_EQ(settings.channel, channel) << wanted;
+  }
+}
+
+TEST(VibSettings, ThresholdsAndPublishedRangesFollowTheChannel) {
+  Settings settings{.header = {}, .channel = 2, .thresholds = {11, 1000, 1000}};
+  Validate(settings, {kChannels});
+  EXPECT_EQ(settings.list_position, 1);
+  EXPECT_EQ(settings.thresholds[kAcceleration], 10);
+  EXPECT_NEAR(settings.thresholds[kVelocity], 265.26, 0.01);
+  EXPECT_NEAR(settings.thresholds[kDisplacement], 4.222, 0.001);
+
+  const measurements::ChannelDescription velocity = DescribeOutputs(kChannels[2], kBands[0])[kVelocity];
+  EXPECT_EQ(velocity.name, "Скорость X");
+  EXPECT_FLOAT_EQ(velocity.max_level, 265);
+  EXPECT_FLOAT_EQ(velocity.min_level, 3.82e-5);
+}
+
+}  // namespace
+}  // namespace qelora::vibgauge

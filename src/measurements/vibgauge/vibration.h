@@ -1,0 +1,73 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <functional>
+#include <optional>
+#include <span>
+
+#include "dsp/iir/band.h"
+#include "dsp/iir/calculus.h"
+
+namespace qelora::vibgauge {
+
+/// Acceleration is in the channel's unit, velocity in mm/s, and displacement in mm.
+enum Quantity { kAcceleration, kVelocity, kDisplacement, kQuantities };
+
+template <typename Value>
+using PerQuantity = std::array<Value, kQuantities>;
+
+enum class AccelerationUnit { kG, kMetresPerSecondSquared };
+
+struct Band {
+  double low_hz;
+  double high_hz;
+
+  /// The edges that the filters take at this rate.
+  Band LimitedTo(double rate_hz) const;
+};
+
+/// Integrates an acceleration twice, limits all three signals to a band, and finds their peak and RMS values.
+class VibrationChain {
+ public:
+  /// All values are infinite when no block of the interval could be used.
+  struct Reading {
+    PerQuantity<double> peak{};
+    PerQuantity<double> rms{};
+    /// The results of the blocks' reads, ORed.
+    int read_result = 0;
+  };
+
+  /// Gets each signal of a block in turn; that of a block that could not be used is infinite.
+  using Tap = std::function<void(Quantity, std::span<const double>)>;
+
+  VibrationChain(double rate_hz, AccelerationUnit unit, const Band& band, int blocks_per_reading);
+  /// The filters point at `rate_hz_`.
+  VibrationChain(const VibrationChain&) = delete;
+  VibrationChain& operator=(const VibrationChain&) = delete;
+
+  /// Takes the next block of acceleration, and overwrites it. Its samples count only when `read_result` is 0.
+  std::optional<Reading> Take(std::span<double> block, int read_result, const Tap& tap = {});
+
+ private:
+  struct Interval {
+    PerQuantity<double> peak{};
+    PerQuantity<double> squares{};
+    std::size_t samples = 0;
+    int blocks = 0;
+    int read_result = 0;
+
+    Reading Finish() const;
+  };
+
+  void Accumulate(Quantity quantity, std::span<double> block);
+
+  const double rate_hz_;
+  const int blocks_per_reading_;
+  PerQuantity<dsp::CIirFiltrBandDouble> bands_;
+  dsp::CIirFiltrSmartIntDouble to_velocity_;
+  dsp::CIirFiltrSmartIntDouble to_displacement_;
+  Interval interval_;
+};
+
+}  // namespace qelora::vibgauge
