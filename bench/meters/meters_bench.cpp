@@ -1,6 +1,7 @@
 #include <QElapsedTimer>
 #include <stdexcept>
 
+#include "support/devices/devices.h"
 #include "support/instrument/hosted_program.h"
 #include "support/process.h"
 #include "support/rig.h"
@@ -10,27 +11,59 @@ namespace qelora {
 namespace {
 
 constexpr double kMostPercent = 2;
+/// One lap of a ring at 25 kHz: during the first, every page that is read must also be mapped.
+constexpr int kWarmUpSeconds = 11;
 
-/// Percent of a core that a meter takes at ten results a second, with its window shown, after one command. The noise
+/// Percent of a core that a running meter takes over five seconds of results of this kind.
+double LoadOf(test::HostedProgram& meter, int results_per_second, int kind = 0) {
+  const auto take_results = [&](int seconds) {
+    for (int i = 0; i < seconds * results_per_second; ++i) {
+      if (meter.NextResult(kind).empty()) throw std::runtime_error("the meter gives no results");
+    }
+  };
+  take_results(kWarmUpSeconds);
+
+  const double before_s = test::CpuSeconds(meter.ProcessId());
+  QElapsedTimer clock;
+  clock.start();
+  take_results(5);
+  return 100 * (test::CpuSeconds(meter.ProcessId()) - before_s) / (clock.elapsed() / 1000.0);
+}
+
+/// Percent of a core that a meter takes at its fastest, with its window shown, after one command. The noise
 /// makes every reading, and the tuning of every block, a new one.
-double Load(const QString& program, int code, double value) {
+double Load(const QString& program, int code, double value, int results_per_second = 10) {
   const QString input = test::Sum({test::Sine(997.3, 1), test::Noise(0.05, 1)});
   const test::Rig rig({.type = 17, .inputs = {input, test::Sine(997.3, 2, 30)}});
   test::HostedProgram meter(program);
   meter.ShowUnit(true);
   meter.SetParam(code, value);
-  const auto take_results = [&](int count) {
-    for (int i = 0; i < count; ++i) {
-      if (meter.NextResult().empty()) throw std::runtime_error("the meter gives no results");
-    }
-  };
-  take_results(20);
+  return LoadOf(meter, results_per_second);
+}
 
-  const double before_s = test::CpuSeconds(meter.ProcessId());
-  QElapsedTimer clock;
-  clock.start();
-  take_results(50);
-  return 100 * (test::CpuSeconds(meter.ProcessId()) - before_s) / (clock.elapsed() / 1000.0);
+/// Every module has eight sensors, each with a noisy vibration of 100 Hz.
+double VibrationLoad(int modules, int channels) {
+  constexpr int kInputs = 8;
+  std::vector<test::RigModule> rig_modules;
+  for (int serial = 1; serial <= modules; ++serial) {
+    const QString input = test::Sum({test::Sine(100, 1), test::Noise(0.05, 1)});
+    rig_modules.push_back({.serial = serial, .inputs = QStringList(kInputs, input)});
+  }
+  const test::Rig rig(rig_modules);
+  for (int serial = 1; serial <= modules; ++serial) test::SaveSensors(kInputs, "g", 1, serial);
+  test::HostedProgram meter("vibgauge");
+  meter.ShowUnit(true);
+  meter.SetParam(-1, channels);
+  for (int channel = 0; channel < channels; ++channel) {
+    meter.SetParam(-2, channel);
+    meter.SetParam(0, channel);
+    meter.SetParam(7, 2);
+  }
+  const double percent = LoadOf(meter, 10, channels - 1);
+  for (int channel = 0; channel < channels; ++channel) {
+    if (!meter.WaitForValue(1.15, 0.15, channel)) throw std::runtime_error("a channel is not measured");
+  }
+  return percent;
 }
 
 const bench::SpeedTarget kFrequency("freqgauge: % of a core", kMostPercent, [] { return Load("freqgauge", 1, 0); });
@@ -39,6 +72,11 @@ const bench::SpeedTarget kSelective("selgauge: % of a core", kMostPercent, [] { 
 const bench::SpeedTarget kTemperature("tempgauge: % of a core", kMostPercent, [] { return Load("tempgauge", 1, 1); });
 const bench::SpeedTarget kStrain("straingauge: % of a core", kMostPercent, [] { return Load("straingauge", 9, 1); });
 const bench::SpeedTarget kEncoder("Encoder: % of a core", kMostPercent, [] { return Load("Encoder", 9, 1); });
+const bench::SpeedTarget kDc("dcgauge: % of a core", kMostPercent, [] { return Load("dcgauge", 1, 0); });
+const bench::SpeedTarget kRpm("rpmgauge: % of a core", kMostPercent, [] { return Load("rpmgauge", 9, 1, 1); });
+const bench::SpeedTarget kVibration("vibgauge: % of a core", kMostPercent, [] { return VibrationLoad(1, 1); });
+const bench::SpeedTarget kManyVibrations("vibgauge: 264 channels at 25 kHz, % of a core", 50,
+                                         [] { return VibrationLoad(33, 264); });
 
 }  // namespace
 }  // namespace qelora
