@@ -32,7 +32,7 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   measurements::NumberBox* NewTeethBox(int pair, std::int32_t GearPair::*teeth, const QString& name,
                                        const QString& hint);
   measurements::NumberBox* NewThresholdBox(float Settings::*threshold, const QString& name, const QString& hint);
-  QCheckBox* NewCheckBox(std::int32_t Settings::*flag, const QString& name, const QString& text, const QString& hint);
+  QCheckBox* NewCheckBox(std::int32_t Settings::*flag, const char* name, const QString& text, const QString& hint);
   void LayOut();
   void ShowSettings();
   void ShowCountAndThresholds();

@@ -2,13 +2,14 @@
 
 #include <QLabel>
 #include <QPushButton>
-#include <algorithm>
 
+#include "frame/controls.h"
 #include "measurements/rpmgauge/main_dialog.h"
 
 namespace qelora::rpmgauge {
 namespace {
 
+using frame::Named;
 using measurements::NumberBox;
 
 constexpr int kDialSize = 176;
@@ -16,13 +17,6 @@ constexpr int kCounterHeight = 30;
 constexpr int kCounterUnitWidth = 44;
 constexpr int kTightSpacing = 3;
 constexpr char kUnitsHint[] = "Единица измерения частоты вращения";
-
-template <typename Widget>
-Widget* Named(Widget* widget, const QString& name, const QString& hint) {
-  widget->setObjectName(name);
-  widget->setToolTip(hint);
-  return widget;
-}
 
 QWidget* NewFractionBar() {
   auto* bar = new QFrame;
@@ -134,7 +128,7 @@ NumberBox* MainDialog::NewThresholdBox(float Settings::*threshold, const QString
   return new NumberBox(name, hint, 3, [=, this](double level) { Edit([&](Settings& s) { s.*threshold = level; }); });
 }
 
-QCheckBox* MainDialog::NewCheckBox(std::int32_t Settings::*flag, const QString& name, const QString& text,
+QCheckBox* MainDialog::NewCheckBox(std::int32_t Settings::*flag, const char* name, const QString& text,
                                    const QString& hint) {
   auto* box = Named(new QCheckBox(text), name, hint);
   connect(box, &QCheckBox::clicked, this, [=, this](bool on) { Edit([&](Settings& s) { s.*flag = on; }); });
