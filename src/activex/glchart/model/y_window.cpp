@@ -75,7 +75,7 @@ bool Include(const GraphBlock& block, std::span<const float> values, Extent& ext
     return false;
   }
   if (IsLinearDataOnRatioScale(block) && range.min <= 0) {
-    extent.Include(std::log10(FLT_MIN));
+    extent.low = std::min<double>(extent.low, std::log10(FLT_MIN));
     range = {};
     for (const float value : values) {
       if (value > 0) range.Include(value);
@@ -132,7 +132,7 @@ void FitY(ChartModel& model, HiddenFirstCurve hidden_first) {
     ++curves_fitted;
   }
   if (curves_fitted == 0) return;
-  if (extent.low > extent.high) extent.Include(0);
+  if (extent.low == HUGE_VAL) extent.Include(0);
   const double range = extent.high > extent.low ? extent.high - extent.low : block.UporDelta;
   block.Mathly = extent.low - range * kFitMargin;
   block.Mathdy = range * (1 + 2 * kFitMargin);
