@@ -282,7 +282,8 @@ class CGlchartCtrl : public chart::ChartWidget {
   /// takes effect once control returns to the event loop, and so holds over what the host sets up until then. A block
   /// whose `BlockSize` is wrong is ignored. Returns 1.
   int OutWindPtr(const GraphBlock& block);
-  /// The properties by name, those of the current curve among them. Loading sets those that the map holds.
+  /// The properties by name, those of the current curve among them. Loading gives those that the map lacks their
+  /// defaults.
   QVariantMap SaveProperties() const;
   void LoadProperties(const QVariantMap& stored);
   /// The scales, window and shown curves, for a host that writes a result file of its own.

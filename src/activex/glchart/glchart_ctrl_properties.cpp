@@ -16,6 +16,10 @@ constexpr const char* kPersistent[] = {
     "Xend",      "Mathdx",     "Mathlx",    "Mathdx",   "Mathly",   "Mathdy",    "FontName",  "TextXAxis",
     "TextYAxis"};
 
+/// How the colours that a saved state lacks differ from the colour of the window behind the chart.
+constexpr std::pair<const char*, activex::OleColor> kColorMasks[] = {
+    {"ClrGrf", 0x2020C0}, {"ClrGrd", 0x00C0C0}, {"ClrCrs", 0xC02020}, {"ClrDig", 0x008000}, {"ClrLeg", 0x600000}};
+
 QString KeyOf(QString name) {
   name[0] = name[0].toUpper();
   return name;
@@ -30,9 +34,11 @@ QVariantMap CGlchartCtrl::SaveProperties() const {
 }
 
 void CGlchartCtrl::LoadProperties(const QVariantMap& stored) {
-  for (const char* name : kPersistent) {
-    if (stored.contains(KeyOf(name))) setProperty(name, stored[KeyOf(name)]);
-  }
+  QVariantMap values = CGlchartCtrl().SaveProperties();
+  const activex::OleColor behind = activex::ToOleColor(palette().color(QPalette::Window));
+  for (const auto& [name, mask] : kColorMasks) values[name] = behind ^ mask;
+  values.insert(stored);
+  for (const char* name : kPersistent) setProperty(name, values[KeyOf(name)]);
 }
 
 int CGlchartCtrl::Size() const {

@@ -63,8 +63,13 @@ TEST_F(Glchart, FitLeavesATenthAboveAndBelowOnEveryScale) {
   const struct {
     int data, scale;
     double low, high, start, span;
-  } cases[] = {{0, 0, 10, 20, 9, 12},     {0, 1, 10, 1000, 0.8, 2.4},  {0, 2, 1e-5, 1e-4, 18, 24},
-               {1, 2, -40, 60, -50, 120}, {1, 1, 120, 140, -0.1, 1.2}, {0, 0, 5, 5, 4.9999, 0.0012}};
+  } cases[] = {{0, 0, 10, 20, 9, 12},
+               {0, 1, 10, 1000, 0.8, 2.4},
+               {0, 2, 1e-5, 1e-4, 18, 24},
+               {1, 2, -40, 60, -50, 120},
+               {1, 1, 120, 140, -0.1, 1.2},
+               {0, 0, 5, 5, 4.9999, 0.0012},
+               {0, 2, 0, 1e-11, -100.0001, 0.0012}};
   for (const auto& c : cases) {
     chart_.SetTypeYData(c.data);
     chart_.SetTypeYAxis(c.scale);
@@ -135,6 +140,10 @@ TEST_F(Glchart, SavedPropertiesRebuildTheChart) {
   CGlchartCtrl other;
   other.LoadProperties(saved);
   EXPECT_EQ(other.SaveProperties(), saved);
+
+  other.setPalette(QPalette(Qt::black));
+  other.LoadProperties({{"Number", 2}});
+  EXPECT_EQ(std::tuple(other.Number(), other.Size(), other.Mathlx(), other.ClrDig()), std::tuple(2, 100, 0, 0x008000U));
 }
 
 TEST(RepaintGate, UnderLoadRepaintsAreMergedButNeverDropped) {
