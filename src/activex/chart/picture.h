@@ -27,8 +27,9 @@ class PixelScale {
   /// The logical position at which `pixel` begins.
   double Start(int pixel) const { return pixel / ratio_ - 0.5; }
 
+  double Length(double length) const { return length * ratio_; }
   /// The thickness of a line or the size of a point.
-  int Width(int width) const { return std::max(static_cast<int>(width * ratio_), 1); }
+  int Width(int width) const { return std::max(static_cast<int>(Length(width)), 1); }
   /// The pixels that a logical rectangle covers. Rectangles that touch still do.
   QRect Rect(const QRect& rect) const;
 

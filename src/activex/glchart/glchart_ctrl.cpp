@@ -159,7 +159,7 @@ QSize CGlchartCtrl::minimumSizeHint() const {
 void CGlchartCtrl::paintEvent(QPaintEvent*) {
   const QImage& picture = Picture();
   QPainter painter(this);
-  if (picture.size() != size()) painter.fillRect(rect(), activex::FromOleColor(ClrFon()));
+  if (model_->suspended) painter.fillRect(rect(), activex::FromOleColor(ClrFon()));
   painter.drawImage(0, 0, picture);
 }
 
@@ -184,7 +184,7 @@ ChartModel& CGlchartCtrl::Settled() {
 }
 
 const QImage& CGlchartCtrl::Picture() {
-  if (!model_->suspended || renderer_->Picture().isNull()) renderer_->Render(Settled());
+  if (!model_->suspended || renderer_->Picture().isNull()) renderer_->Render(Settled(), devicePixelRatioF());
   return renderer_->Picture();
 }
 

@@ -82,8 +82,8 @@ double Axes::XToPixel(double x) const {
   return x > 0 ? ScaleXToPixel(std::log10(x)) : -HUGE_VAL;
 }
 
-int Axes::YToPixel(double value) const {
-  return RoundPixel(ScaleYToPixel(OnYScale(block_, value)));
+double Axes::YToPixel(double value) const {
+  return ScaleYToPixel(OnYScale(block_, value));
 }
 
 double Axes::PixelToX(double pixel) const {

@@ -42,7 +42,7 @@ class Axes {
   double ScaleYToPixel(double on_scale) const;
   /// Far left of the plot for an X that a logarithmic scale cannot show.
   double XToPixel(double x) const;
-  int YToPixel(double value) const;
+  double YToPixel(double value) const;
   /// X on the scale.
   double PixelToX(double pixel) const;
 

@@ -30,7 +30,7 @@ struct Axis {
   std::vector<double> Ticks(double step) const { return chart::Ticks(start, span, step); }
 
   void AddLines(double step, int width, std::vector<GridLine>& lines) const {
-    for (const double tick : Ticks(step)) lines.push_back({RoundPixel(to_pixel(tick)), width});
+    for (const double tick : Ticks(step)) lines.push_back({to_pixel(tick), width});
   }
 };
 
@@ -65,7 +65,7 @@ void AddSubDecadeLines(const Axis& axis, double decade, std::vector<GridLine>& l
     if (!apart(multiple, multiple + 1) && !(apart(multiple, last) && apart(multiple, 10))) continue;
     last = multiple;
     const double exponent = decade + std::log10(multiple);
-    if (exponent >= axis.start && exponent <= axis.start + axis.span) lines.push_back({RoundPixel(pixel(multiple))});
+    if (exponent >= axis.start && exponent <= axis.start + axis.span) lines.push_back({pixel(multiple)});
   }
 }
 

@@ -11,7 +11,7 @@
 namespace qelora::glchart {
 
 struct GridLine {
-  int pixel = 0;
+  double pixel = 0;
   int width = 1;
 };
 

@@ -9,17 +9,18 @@ namespace qelora::glchart {
 namespace {
 
 /// The pixel at which a point is drawn: where its step begins, or its middle.
-int ColumnX(const ChartModel& model, const Axes& axes, int point) {
-  if (model.block.TypeLine != LineType::kSteps) return RoundPixel(axes.PointPixel(point));
+int ColumnX(const ChartModel& model, const Axes& axes, chart::PixelScale scale, int point) {
+  if (model.block.TypeLine != LineType::kSteps) return scale.Pixel(axes.PointPixel(point));
   const bool at_coordinates = IsAtCoordinates(model.block);
-  return RoundPixel(axes.XToPixel(at_coordinates ? PointX(model, point) : UniformX(model.block, point - 0.5)));
+  return scale.Pixel(axes.XToPixel(at_coordinates ? PointX(model, point) : UniformX(model.block, point - 0.5)));
 }
 
-std::vector<Column> ColumnsAtCoordinates(const ChartModel& model, const Axes& axes, int first, int end) {
+std::vector<Column> ColumnsAtCoordinates(const ChartModel& model, const Axes& axes, chart::PixelScale scale, int first,
+                                         int end) {
   const bool merge = model.block.AltCoords != XMode::kPointByPoint;
   std::vector<Column> columns;
   for (int point = first; point < end; ++point) {
-    const int x = ColumnX(model, axes, point);
+    const int x = ColumnX(model, axes, scale, point);
     if (!merge || columns.empty() || x != columns.back().x) columns.push_back({x, point, point});
     ++columns.back().end_point;
   }
@@ -27,12 +28,13 @@ std::vector<Column> ColumnsAtCoordinates(const ChartModel& model, const Axes& ax
 }
 
 /// Finds where each column ends without visiting its points.
-std::vector<Column> UniformColumns(const ChartModel& model, const Axes& axes, int first, int end) {
+std::vector<Column> UniformColumns(const ChartModel& model, const Axes& axes, chart::PixelScale scale, int first,
+                                   int end) {
   const double lead = model.block.TypeLine == LineType::kSteps ? 0 : 0.5;
   std::vector<Column> columns;
   for (int point = first; point < end; point = columns.back().end_point) {
-    const int x = ColumnX(model, axes, point);
-    const int next = Truncate(std::ceil(axes.XToPointIndex(axes.PixelToX(x + 0.5)) - lead));
+    const int x = ColumnX(model, axes, scale, point);
+    const int next = Truncate(std::ceil(axes.XToPointIndex(axes.PixelToX(scale.Start(x + 1))) - lead));
     columns.push_back({x, point, std::clamp(next, point + 1, end)});
   }
   return columns;
@@ -45,7 +47,7 @@ int FirstDrawnPoint(const GraphBlock& block) {
 
 }  // namespace
 
-void CurveColumns::Arrange(const ChartModel& model) {
+void CurveColumns::Arrange(const ChartModel& model, chart::PixelScale scale) {
   const GraphBlock& block = model.block;
   const Axes axes(model);
   int first = 0;
@@ -54,11 +56,11 @@ void CurveColumns::Arrange(const ChartModel& model) {
     first = std::max(Truncate(axes.StartIndex()) - 1, FirstDrawnPoint(block));
     end = std::min(Truncate(axes.EndIndex()) + 2, end);
   }
-  auto columns =
-      IsAtCoordinates(block) ? ColumnsAtCoordinates(model, axes, first, end) : UniformColumns(model, axes, first, end);
+  auto columns = IsAtCoordinates(block) ? ColumnsAtCoordinates(model, axes, scale, first, end)
+                                        : UniformColumns(model, axes, scale, first, end);
   if (columns != columns_) reductions_.clear();
   columns_ = std::move(columns);
-  end_x_ = ColumnX(model, axes, end);
+  end_x_ = ColumnX(model, axes, scale, end);
   reductions_.resize(block.Number);
 }
 

@@ -5,11 +5,12 @@
 #include <vector>
 
 #include "activex/chart/columns.h"
+#include "activex/chart/picture.h"
 #include "activex/glchart/model/chart_model.h"
 
 namespace qelora::glchart {
 
-/// The points that fall on one pixel column.
+/// The points that fall on one pixel column of the picture.
 struct Column {
   int x = 0;
   int first_point = 0;
@@ -24,7 +25,7 @@ class CurveColumns {
  public:
   /// Cuts the visible points, and their neighbours just outside the plot, into columns. With steps a column's `x` is
   /// where its step begins.
-  void Arrange(const ChartModel& model);
+  void Arrange(const ChartModel& model, chart::PixelScale scale);
 
   std::span<const Column> Columns() const { return columns_; }
   /// Where the last step ends.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/picture.h"
 #include "activex/glchart/model/axes.h"
 
 namespace qelora::glchart {
@@ -19,21 +19,22 @@ ColumnSpan Union(ColumnSpan one, ColumnSpan other) {
   return {std::min(one.top, other.top), std::max(one.bottom, other.bottom)};
 }
 
+/// Works in the pixels of the picture.
 class CurvePainter {
  public:
   CurvePainter(const ChartModel& model, CurveColumns& columns, int curve, QImage& picture)
       : model_(model),
         block_(model.block),
         axes_(model),
+        scale_(picture),
         curve_(curve),
         columns_(columns.Columns()),
         end_x_(columns.EndX()),
-        clip_(PlotArea(block_).adjusted(1, 0, 0, 0)),
+        clip_(scale_.Rect(PlotArea(block_).adjusted(1, 0, 0, 0))),
         canvas_(picture, clip_),
         raster_(clip_.width()) {
     for (const chart::ValueRange& range : columns.Ranges(model.store, curve)) {
-      rows_.push_back(range.IsEmpty() ? ColumnSpan()
-                                      : ColumnSpan{axes_.YToPixel(range.max), axes_.YToPixel(range.min)});
+      rows_.push_back(range.IsEmpty() ? ColumnSpan() : ColumnSpan{Row(range.max), Row(range.min)});
     }
   }
 
@@ -48,6 +49,7 @@ class CurvePainter {
   }
 
  private:
+  int Row(double value) const { return scale_.Pixel(axes_.YToPixel(value)); }
   int NextX(std::size_t j) const { return j + 1 < columns_.size() ? columns_[j + 1].x : end_x_; }
   ColumnSpan NextRows(std::size_t j) const { return j + 1 < rows_.size() ? rows_[j + 1] : ColumnSpan(); }
 
@@ -108,11 +110,11 @@ class CurvePainter {
   int FillBaseRow(const Column& column) const {
     const FillBase base = block_.TypeGrf[curve_];
     const int plot_bottom = clip_.bottom();
-    if (base == FillBase::kZero) return RoundPixel(axes_.ScaleYToPixel(0));
+    if (base == FillBase::kZero) return scale_.Pixel(axes_.ScaleYToPixel(0));
     if (base == FillBase::kBottom) return plot_bottom;
     if (curve_ == 0) return block_.TypeYAxis == YScale::kLinear ? clip_.top() : plot_bottom;
     const float previous = model_.store.Curve(curve_ - 1)[column.end_point - 1];
-    return std::isnan(previous) ? plot_bottom : axes_.YToPixel(previous);
+    return std::isnan(previous) ? plot_bottom : Row(previous);
   }
 
   void ExtendToFillBase() {
@@ -147,19 +149,19 @@ class CurvePainter {
   double BarWidth() const {
     if (IsAtCoordinates(block_)) return NextX(0) - columns_[0].x;
     const double point = std::min(Truncate(axes_.EndIndex()), block_.PointCount - 2);
-    return axes_.XToPixel(UniformX(block_, point + 0.5)) - axes_.XToPixel(UniformX(block_, point - 0.5));
+    return scale_.Length(axes_.XToPixel(UniformX(block_, point + 0.5)) - axes_.XToPixel(UniformX(block_, point - 0.5)));
   }
 
   void DrawBars() {
     if (rows_.empty()) return;
     const int width = Truncate(BarWidth());
-    const int gap = width > kWidestJoinedBar ? 1 : 0;
+    const int gap = width > scale_.Width(kWidestJoinedBar) ? outline_width_ : 0;
     for (std::size_t j = 0; j < rows_.size(); ++j) {
-      const int last = std::min(std::max(NextX(j) - 1, columns_[j].x), clip_.right());
+      const int last = std::min(std::max(NextX(j) - std::max(gap, 1), columns_[j].x), clip_.right());
       for (int x = std::max(columns_[j].x + gap, clip_.left()); x <= last; ++x) Raster(x, rows_[j]);
     }
     DrawRaster(1);
-    if (width <= 1) return;
+    if (width < 2 * outline_width_) return;
     for (std::size_t j = 0; j < rows_.size(); ++j) {
       if (!rows_[j].IsEmpty()) OutlineBar(j, gap);
     }
@@ -170,25 +172,27 @@ class CurvePainter {
     const int left = columns_[j].x + gap;
     const int right = NextX(j) - gap;
     const auto [top, bottom] = rows_[j];
-    canvas_.Line({left, top}, {right, top}, kBarOutline);
-    canvas_.Line({left, bottom}, {right, bottom}, kBarOutline);
+    canvas_.Line({left, top}, {right, top}, kBarOutline, outline_width_);
+    canvas_.Line({left, bottom}, {right, bottom}, kBarOutline, outline_width_);
     if (gap > 0) {
-      canvas_.Line({left, top}, {left, bottom}, kBarOutline);
-      canvas_.Line({right, top}, {right, bottom}, kBarOutline);
+      canvas_.Line({left, top}, {left, bottom}, kBarOutline, outline_width_);
+      canvas_.Line({right, top}, {right, bottom}, kBarOutline, outline_width_);
     } else if (const ColumnSpan next = NextRows(j); !next.IsEmpty()) {
-      canvas_.Line({right, top}, {right, next.top}, kBarOutline);
-      canvas_.Line({right, bottom}, {right, next.bottom}, kBarOutline);
+      canvas_.Line({right, top}, {right, next.top}, kBarOutline, outline_width_);
+      canvas_.Line({right, bottom}, {right, next.bottom}, kBarOutline, outline_width_);
     }
   }
 
   const ChartModel& model_;
   const GraphBlock& block_;
   const Axes axes_;
+  const chart::PixelScale scale_;
   const int curve_;
   const std::span<const Column> columns_;
   const int end_x_;
   const QRgb color_ = activex::FromOleColor(block_.ClrGrf[curve_]).rgb();
-  const int width_ = block_.LineWidth[curve_];
+  const int width_ = scale_.Width(block_.LineWidth[curve_]);
+  const int outline_width_ = scale_.Width(1);
   const QRect clip_;
   chart::PixelCanvas canvas_;
   std::vector<ColumnSpan> raster_;  ///< By pixel of the plot.

@@ -7,7 +7,7 @@
 namespace qelora::glchart {
 
 /// Draws a curve into the plot area as steps, bars, a polyline, a filled polyline or points. `columns` is arranged
-/// for the model.
+/// for the model and the picture.
 void DrawCurve(const ChartModel& model, CurveColumns& columns, int curve, QImage& picture);
 
 }  // namespace qelora::glchart

@@ -2,7 +2,7 @@
 
 #include <QPainter>
 
-#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/picture.h"
 #include "activex/common/bevel.h"
 #include "activex/glchart/model/axes.h"
 #include "activex/glchart/model/layout.h"
@@ -20,27 +20,26 @@ constexpr int kTickLength = 4;
 void DrawGridAndFrame(const GraphBlock& block, const Scale& x_scale, const Scale& y_scale, QImage& picture) {
   const QRect plot = PlotArea(block);
   const QRgb color = FromOleColor(block.ClrGrd).rgb();
-  chart::PixelCanvas canvas(picture);
-  const auto row = [&](GridLine line) {
-    canvas.FillRect({plot.left(), line.pixel - line.width / 2, plot.width(), line.width}, color);
-  };
-  const auto column = [&](GridLine line) {
-    canvas.Line({line.pixel, plot.top()}, {line.pixel, plot.bottom()}, color, line.width);
-  };
-  std::ranges::for_each(y_scale.lines, row);
-  std::ranges::for_each(x_scale.lines, column);
-  for (const int y : {plot.top(), plot.bottom()}) row({y, kFrameWidth});
-  for (const int x : {plot.left(), plot.right()}) column({x, kFrameWidth});
+  chart::ScaledCanvas canvas(picture);
+  const QRectF edges(plot.topLeft(), plot.bottomRight());
+  for (const auto [y, width] : y_scale.lines) canvas.Line({edges.left(), y}, {edges.right(), y}, color, width);
+  for (const auto [x, width] : x_scale.lines) canvas.Line({x, edges.top()}, {x, edges.bottom()}, color, width);
+  const QRect frame = plot.adjusted(-1, -1, 0, 0);
+  for (const int y : {plot.top(), plot.bottom()})
+    canvas.FillRect({frame.left(), y - 1, frame.width(), kFrameWidth}, color);
+  for (const int x : {plot.left(), plot.right()})
+    canvas.FillRect({x - 1, frame.top(), kFrameWidth, frame.height()}, color);
   const QRgb tick_color = block.AltCoords == XMode::kDates ? FromOleColor(block.ClrDig).rgb() : color;
   for (const auto [x, width] : x_scale.ticks) {
-    canvas.Line({x, plot.bottom()}, {x, plot.bottom() + kTickLength}, tick_color, width);
+    canvas.Line({x, edges.bottom()}, {x, edges.bottom() + kTickLength}, tick_color, width);
   }
 }
 
-void DrawCursorLine(const GraphBlock& block, QImage& picture) {
-  const QRect plot = PlotArea(block);
-  chart::PixelCanvas(picture, plot.adjusted(1, 0, 0, 0))
-      .Line({block.CursorX, plot.top()}, {block.CursorX, plot.bottom()}, FromOleColor(block.ClrCrs).rgb());
+void DrawCursorLine(const ChartModel& model, QImage& picture) {
+  const GraphBlock& block = model.block;
+  const double x = Axes(model).PointPixel(block.Px);
+  chart::ScaledCanvas(picture, PlotArea(block).adjusted(1, 0, 0, 0))
+      .Line({x, 0}, QPointF(x, model.size.height()), FromOleColor(block.ClrCrs).rgb());
 }
 
 void DrawLabels(QPainter& painter, std::span<const Label> labels, activex::OleColor color) {
@@ -70,9 +69,9 @@ void DrawToolTip(QPainter& painter, const ChartModel& model, const ToolTip& tip)
 
 }  // namespace
 
-void Renderer::Render(const ChartModel& model) {
+void Renderer::Render(const ChartModel& model, double pixel_ratio) {
   const GraphBlock& block = model.block;
-  if (picture_.size() != model.size) picture_ = QImage(model.size, QImage::Format_RGB32);
+  chart::FitPicture(picture_, model.size, pixel_ratio);
   if (picture_.isNull()) return;
   const QFont font = LabelFont(block);
   const QFontMetrics metrics(font);
@@ -82,13 +81,13 @@ void Renderer::Render(const ChartModel& model) {
   picture_.fill(FromOleColor(block.ClrFon));
   DrawGridAndFrame(block, x_scale, y_scale, picture_);
   if (block.NumVisiblePoints != 0) {
-    columns_.Arrange(model);
+    columns_.Arrange(model, chart::PixelScale(picture_));
     for (const int curve : model.ShownCurves()) DrawCurve(model, columns_, curve, picture_);
   }
-  DrawCursorLine(block, picture_);
+  DrawCursorLine(model, picture_);
 
   QPainter painter(&picture_);
-  if (HasBorder(block)) activex::DrawBevel(painter, picture_.rect(), activex::Relief::kSunken);
+  if (HasBorder(block)) activex::DrawBevel(painter, QRect(QPoint(), model.size), activex::Relief::kSunken);
   painter.setFont(model.inscription.font);
   DrawLabels(painter, InscriptionLines(model), model.inscription.color);
   painter.setFont(font);

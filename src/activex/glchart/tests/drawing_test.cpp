@@ -1,6 +1,8 @@
 #include <cmath>
 
+#include "activex/glchart/model/axes.h"
 #include "activex/glchart/model/layout.h"
+#include "activex/glchart/render/renderer.h"
 #include "activex/glchart/tests/chart_fixture.h"
 #include "support/chart_driver.h"
 
@@ -80,6 +82,27 @@ TEST_F(Glchart, ASuspendedChartKeepsItsPicture) {
   EXPECT_EQ(Picture(), before);
   chart_.SetInd(-1);
   EXPECT_TRUE(CurveAt(Picture(), InPlot(0.5, 0.75)));
+}
+
+TEST(GlchartPicture, AtDoubleScaleItResolvesWhatLiesBetweenLogicalPixels) {
+  ChartModel model;
+  ASSERT_TRUE(model.SetSize(100000));
+  model.SetClrGrf(kRed);
+  model.SetTypeFill(1);
+  model.SetMathlx(0);
+  model.Settle({640, 400});
+  const Axes axes(model);
+  const auto spike_at = [&](double x, double y) {
+    const int point = Truncate(axes.XToPointIndex(axes.PixelToX(x)));
+    const double value = 2 * (axes.YToPixel(0) - y) / (axes.YToPixel(0) - axes.YToPixel(2));
+    model.store.LoadCurve(0, Samples(100000, [&](int i) { return i == point ? value : 0; }));
+    Renderer renderer;
+    renderer.Render(model, 2);
+    EXPECT_EQ(renderer.Picture().size(), QSize(1280, 800));
+    return test::RedBounds(renderer.Picture(), QRect(200, 100, 1000, 400));
+  };
+  EXPECT_EQ(spike_at(299.75, 99.75), QRect(600, 200, 1, 300));
+  EXPECT_EQ(spike_at(300.25, 100.25), QRect(601, 201, 1, 299));
 }
 
 QStringList Texts(const std::vector<Label>& labels) {
