@@ -88,7 +88,10 @@ QString ChooseFile(const std::function<void()>& open, const QString& path) {
   std::ignore = InModalDialog(open, [&](QWidget& window) {
     auto* dialog = qobject_cast<QFileDialog*>(&window);
     if (!dialog) return;
-    if (!path.isEmpty()) Control<QLineEdit>(*dialog, "fileNameEdit").setText(path);
+    if (!path.isEmpty()) {
+      Control<QAbstractItemView>(*dialog, "listView").clearSelection();  // Typing would do that.
+      Control<QLineEdit>(*dialog, "fileNameEdit").setText(path);
+    }
     chosen = dialog->selectedFiles().value(0);
     static_cast<QDialog*>(dialog)->accept();
   });
