@@ -1,0 +1,36 @@
+#pragma once
+
+#include <thread>
+
+#include "activex/grid/grid_ctrl.h"
+#include "frame/result_queue.h"
+#include "recording/reader/levels.h"
+
+namespace qelora::reader {
+
+/// A channel's level against time, with the playback position for a cursor.
+class LevelGraph : public grid::CGridCtrl {
+  Q_OBJECT
+
+ public:
+  explicit LevelGraph(QWidget* parent = nullptr);
+
+  /// Measures the channel on a thread of its own and gives up the one before. The curves stay until new ones are ready,
+  /// and when that fails.
+  void Measure(const RecordedChannel& channel);
+  void ShowPosition(int position_s);
+
+ signals:
+  /// The user has clicked or turned the wheel.
+  void PositionChosen(int position_s);
+
+ private:
+  void OnLevelsReady(const Levels& levels);
+  void FitLevels(const Levels& levels);
+
+  int seconds_per_point_ = 1;
+  frame::ResultQueue<Levels> results_{frame::Delivery::kLatest, this, &LevelGraph::OnLevelsReady};
+  std::jthread level_thread_;
+};
+
+}  // namespace qelora::reader

@@ -1,0 +1,105 @@
+#include "recording/reader/notes_box.h"
+
+#include <QGridLayout>
+#include <QLabel>
+
+#include "recording/common/icons.h"
+#include "recording/common/notes.h"
+#include "recording/reader/action_button.h"
+
+namespace qelora::reader {
+namespace {
+
+using recording::NoteKind;
+using recording::Symbol;
+
+constexpr int kTextLines = 5;
+
+/// The list is enabled when there are notes.
+void FillList(QComboBox& list, const QStringList& notes) {
+  list.clear();
+  list.addItems(notes.empty() ? QStringList{"Комментарии не найдены"} : notes);
+  list.setEnabled(!notes.empty());
+}
+
+}  // namespace
+
+NotesBox::NotesBox(QWidget* parent) : QWidget(parent) {
+  text_notes_->setObjectName("text_notes");
+  text_notes_->setToolTip("Выберите тексторый комментарий");
+  text_->setObjectName("note");
+  text_->setTabChangesFocus(true);
+  text_->setMaximumHeight(kTextLines * fontMetrics().lineSpacing());
+  save_->setObjectName("save_note");
+  voice_notes_->setObjectName("voice_notes");
+  voice_notes_->setToolTip("Выберите голосовой комментарий");
+  SetVoicePlaying(false);
+  LayOut();
+
+  connect(text_notes_, &QComboBox::activated, this, &NotesBox::LoadTextNote);
+  connect(save_, &QPushButton::clicked, this, &NotesBox::SaveTextNote);
+  connect(&play_voice_, &QAction::triggered, this, &NotesBox::PlayOrStopVoice);
+  connect(&voice_, &recording::VoicePlayer::Finished, this, [this] { SetVoicePlaying(false); });
+}
+
+void NotesBox::ShowFolder(const QString& folder) {
+  folder_ = folder;
+  FillList(*text_notes_, ListNotes(folder, NoteKind::kText));
+  text_->clear();
+  text_->setEnabled(text_notes_->isEnabled());
+  save_->setEnabled(text_notes_->isEnabled());
+  if (text_notes_->isEnabled()) LoadTextNote();
+
+  FillList(*voice_notes_, ListNotes(folder, NoteKind::kVoice));
+  SetVoicePlaying(voice_playing_);
+}
+
+void NotesBox::LayOut() {
+  auto* cells = new QGridLayout(this);
+  cells->setContentsMargins({});
+  cells->setColumnStretch(1, 1);
+  cells->addWidget(new QLabel("Текстовые комментарии:"), 0, 0);
+  cells->addWidget(text_notes_, 0, 1);
+  cells->addWidget(save_, 0, 2);
+  cells->addWidget(text_, 1, 0, 1, 3);
+  cells->addWidget(new QLabel("Голосовые комментарии:"), 2, 0);
+  cells->addWidget(voice_notes_, 2, 1);
+  cells->addWidget(ActionButton("play_voice", play_voice_), 2, 2, Qt::AlignLeft);
+}
+
+void NotesBox::LoadTextNote() {
+  const std::optional<QString> text = recording::ReadTextNote(folder_ + text_notes_->currentText());
+  if (text) text_->setPlainText(*text);
+  // The text of another note must not replace one that could not be read.
+  save_->setEnabled(text.has_value());
+}
+
+void NotesBox::SaveTextNote() {
+  const QString path = folder_ + text_notes_->currentText();
+  if (recording::WriteTextNote(path, text_->toPlainText())) {
+    text_->document()->setModified(false);
+  } else {
+    emit Failed("Не удалось записать комментарий " + path);
+  }
+  emit ButtonUsed();
+}
+
+void NotesBox::PlayOrStopVoice() {
+  emit ButtonUsed();
+  if (voice_playing_) return voice_.Stop();
+  const QString path = folder_ + voice_notes_->currentText();
+  SetVoicePlaying(voice_.Play(path));
+  if (!voice_playing_) emit Failed("Не удалось воспроизвести комментарий " + path);
+}
+
+void NotesBox::SetVoicePlaying(bool playing) {
+  voice_playing_ = playing;
+  play_voice_.setEnabled(playing || voice_notes_->isEnabled());
+  if (playing) {
+    SetLook(play_voice_, SymbolIcon(Symbol::kStop), "Нажмите для остановки воспроизведения голосового комментария");
+  } else {
+    SetLook(play_voice_, SymbolIcon(Symbol::kPlay), "Нажмите для воспроизведения голосового комментария");
+  }
+}
+
+}  // namespace qelora::reader

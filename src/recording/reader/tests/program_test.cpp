@@ -1,0 +1,148 @@
+#include <gmock/gmock.h>
+
+#include <QFileInfo>
+#include <csignal>
+#include <cstring>
+
+#include "platform/text.h"
+#include "recording/reader/main_dialog.h"
+#include "records.h"
+#include "server/pathctl/pathctl.h"
+#include "server/shared/server_info.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+
+// Channel time stands still under a stopped player, so the scenario must not wait for it.
+QELORA_INSTRUMENT_SCENARIO(Reader, .settings_file = "reader.cfg", .block_size = 616, .copy_data_code = 3,
+                           .family = qelora::frame::Family::kOlder, .probe = {608, 1}, .uses_server = false);
+
+namespace qelora::reader {
+namespace {
+
+using pathctl::CPathctlCtrl;
+using test::Process;
+using test::WaitFor;
+
+QString ConfigPath(const char* name) {
+  return CPathctlCtrl::Pathctl(pathctl::kDirConfig) + name;
+}
+
+ReaderSettings SettingsFor(const QString& folder, const char* identity = "READER.EXE") {
+  ReaderSettings settings;
+  std::strcpy(settings.header.identity, identity);
+  EXPECT_TRUE(platform::WritePathField(settings.folder, folder));
+  return settings;
+}
+
+void StoreFolder(const QString& folder) {
+  test::WriteFile(ConfigPath("reader.cfg"), frame::ToBytes(SettingsFor(folder)));
+}
+
+QByteArray Bytes(const std::vector<float>& samples) {
+  return {reinterpret_cast<const char*>(samples.data()), std::ssize(samples) * qsizetype{sizeof(float)}};
+}
+
+void Play(QWidget& dialog) {
+  test::Click(test::Control(dialog, "play"));
+}
+
+/// Reads along with playback until the channels have reached that time.
+void ReadUntil(test::Client& client, std::initializer_list<int> channels, double time_s) {
+  ASSERT_TRUE(WaitFor([&] {
+    for (const int channel : channels) client.NumFileUsed(channel);
+    return client.PointAllInfo().ReaderCommand != server::PlaybackCommand::kStart &&
+           std::ranges::all_of(channels, [&](int channel) { return client.CurrentTime(channel) >= time_s; });
+  }));
+}
+
+TEST(Reader, AnotherClientReadsTheRecordExactlyAndThenLiveChannelsAgain) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  const QString folder = MakeRecord("record", R"(
+channel(1, 'noise\nFRQ 25000\nFORMAT f2', np.random.default_rng(1).standard_normal(50000).astype('<f4'))
+channel(2, 'counts\nFRQ 1000\nFORMAT i\nABSVOLT 0.001\nDC 0.5', np.full(2000, 1000, '<i2'))
+)");
+  StoreFolder(folder);
+  test::Client client;
+  const QString live_name = client.Commentary(0);
+  {
+    test::RunningDialog<CReaderDlg> dialog;
+    client.WaitForChannel("counts");
+    client.NumFileUsed(1);
+    Play(dialog);
+    ReadUntil(client, {0, 1}, 2);
+    EXPECT_TRUE(Bytes(client.ReadAt(0, 2, 50'000)) == test::ReadFile(folder + "sig0001.ana"));
+    EXPECT_THAT(client.ReadAt(1, 2, 2000), testing::Each(testing::FloatEq(1.5)));
+  }
+  EXPECT_THAT(client.ReadNext(client.WaitForChannel(live_name), 100), testing::Each(testing::FloatNear(1000, 0.2f)));
+}
+
+TEST(Reader, NarrowspecShowsTheRecordedTone) {
+  constexpr int kLines = 8;
+  constexpr int kSpectrum = 7;
+  const test::Rig rig({.inputs = {test::Sine(500, 1)}});
+  StoreFolder(MakeRecord("record", R"(
+tone = 2 ** 0.5 * np.sin(2 * np.pi * 2000 * np.arange(1200000) / 20000)
+channel(1, 'tone\nFRQ 20000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001', tone.astype('<f4'))
+)"));
+  test::RunningDialog<CReaderDlg> dialog;
+  ASSERT_TRUE(WaitFor([&] { return dialog.port().Commentary(0) == "tone"; }));
+  test::HostedProgram narrowspec("narrowspec");
+  narrowspec.SetParam(kLines, 2000);
+  narrowspec.SetParam(kSpectrum, 0);
+  Play(dialog);
+
+  const std::vector<float> levels_db = narrowspec.NextResult(kSpectrum);
+  ASSERT_FALSE(levels_db.empty());
+  const auto peak = std::ranges::max_element(levels_db);
+  EXPECT_EQ((peak - levels_db.begin()) * 10'000.0 / levels_db.size(), 2000);
+  EXPECT_NEAR(*peak, 60, 0.01);
+}
+
+TEST(Reader, PlaysWhatAKilledRecorderLeft) {
+  constexpr int kSecondBytes = 100'000;
+  const test::Rig rig({.inputs = {test::Ramp()}});
+  test::WriteFile(ConfigPath("writer.cfg"), "<Writer><Duration>1000</Duration><Preamble>0</Preamble></Writer>");
+  Process writer("writer", {"autostart"});
+  const auto samples_path = [] { return CPathctlCtrl::Pathctl(pathctl::kDirSignal) + "sig0001.ana"; };
+  ASSERT_TRUE(WaitFor([&] { return QFileInfo(samples_path()).size() >= kSecondBytes; }));
+  test::Client client;
+  EXPECT_EQ(Process("Reader").WaitForExit(), 0) << "the player does not start beside the recorder";
+  writer.Kill();
+
+  test::RunningDialog<CReaderDlg> dialog;
+  Play(dialog);
+  ReadUntil(client, {0}, 1);
+  EXPECT_TRUE(Bytes(client.ReadAt(0, 1, 25'000)) == test::ReadFile(samples_path()).left(kSecondBytes));
+}
+
+TEST(Reader, ObeysThePanelKeepsItsFolderAndEndsWithTheServer) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  const QString folder = MakeDatedRecord("own", " 1:00:00.000");
+  test::Client client;
+  const QString live_name = client.Commentary(0);
+  test::Panel panel;
+  Process reader("Reader");
+  ASSERT_TRUE(panel.Attach(reader.Id()));
+  EXPECT_EQ(Process("Reader").WaitForExit(), 0) << "a second copy ends at once";
+
+  panel.SendSettings(frame::ToBytes(SettingsFor(folder)));
+  panel.SendSettings(frame::ToBytes(SettingsFor(MakeDatedRecord("foreign", ""), "writer.exe")));
+  panel.SendSettings(frame::ToBytes(SettingsFor(MakeDatedRecord("cut", ""))).left(400));
+  panel.SendSettings(frame::ToBytes(SettingsFor("")));
+  client.WaitForChannel("own");
+  reader.Signal(SIGTERM);
+  EXPECT_EQ(reader.WaitForExit(), 0);
+  client.WaitForChannel(live_name);
+
+  Process again("Reader");
+  client.WaitForChannel("own");
+  ::kill(static_cast<pid_t>(test::ProcessesInHome("acqserver").at(0)), SIGKILL);
+  EXPECT_EQ(again.WaitForExit(), 0);
+}
+
+}  // namespace
+}  // namespace qelora::reader
