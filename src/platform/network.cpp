@@ -1,0 +1,135 @@
+#include "platform/network.h"
+
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <limits>
+#include <vector>
+
+namespace qelora::platform {
+namespace {
+
+constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
+
+/// Of silence before the system asks whether the peer is still there.
+constexpr int kKeepAliveSeconds = 60;
+
+void SetOption(const FileDescriptor& socket, int level, int option, int value) {
+  ::setsockopt(socket.Get(), level, option, &value, sizeof value);
+}
+
+sockaddr_in Endpoint(in_addr address, std::uint16_t port) {
+  return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = address, .sin_zero = {}};
+}
+
+int MillisecondsUntil(Deadline deadline) {
+  const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+  return static_cast<int>(std::clamp<std::int64_t>(left.count(), 0, std::numeric_limits<int>::max()));
+}
+
+}  // namespace
+
+bool WaitForAny(std::span<pollfd> descriptors, Deadline deadline, std::stop_token stop) {
+  const FileDescriptor wakeup(::eventfd(0, EFD_CLOEXEC));
+  if (!wakeup) return false;
+  const std::stop_callback on_stop(stop, [&wakeup] { ::eventfd_write(wakeup.Get(), 1); });
+  std::vector<pollfd> all(descriptors.begin(), descriptors.end());
+  all.push_back({wakeup.Get(), POLLIN, 0});
+  for (int left = 0; (left = MillisecondsUntil(deadline)) > 0;) {
+    const int ready = ::poll(all.data(), all.size(), left);
+    if (stop.stop_requested() || (ready < 0 && errno != EINTR)) return false;
+    if (ready <= 0) continue;
+    std::copy_n(all.begin(), descriptors.size(), descriptors.begin());
+    return true;
+  }
+  return false;
+}
+
+bool WaitForEvents(int descriptor, short events, Deadline deadline, std::stop_token stop) {
+  pollfd one[] = {{descriptor, events, 0}};
+  return WaitForAny(one, deadline, std::move(stop));
+}
+
+std::optional<in_addr> ResolveHost(const QString& host) {
+  addrinfo hints{};
+  hints.ai_family = AF_INET;
+  addrinfo* found = nullptr;
+  if (host.isEmpty() || ::getaddrinfo(host.toUtf8(), nullptr, &hints, &found) != 0) return std::nullopt;
+  const in_addr address = reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr;
+  ::freeaddrinfo(found);
+  return address;
+}
+
+QString ToString(in_addr address) {
+  char text[INET_ADDRSTRLEN] = {};
+  return QString::fromLatin1(::inet_ntop(AF_INET, &address, text, sizeof text));
+}
+
+TcpSocket::TcpSocket(FileDescriptor socket, sockaddr_in peer) : socket_(std::move(socket)), peer_(peer) {
+  SetOption(socket_, IPPROTO_TCP, TCP_NODELAY, 1);
+  SetOption(socket_, SOL_SOCKET, SO_KEEPALIVE, 1);
+  SetOption(socket_, IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds);
+}
+
+std::optional<TcpSocket> TcpSocket::Connect(in_addr address, std::uint16_t port, Deadline deadline,
+                                            std::stop_token stop) {
+  FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | kSocketFlags, 0));
+  const sockaddr_in peer = Endpoint(address, port);
+  if (::connect(socket.Get(), reinterpret_cast<const sockaddr*>(&peer), sizeof peer) != 0 && errno != EINPROGRESS) {
+    return std::nullopt;
+  }
+  if (!WaitForEvents(socket.Get(), POLLOUT, deadline, std::move(stop))) return std::nullopt;
+  int error = 0;
+  socklen_t size = sizeof error;
+  if (::getsockopt(socket.Get(), SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0) return std::nullopt;
+  return TcpSocket(std::move(socket), peer);
+}
+
+bool TcpSocket::Send(QByteArrayView bytes, std::stop_token stop, bool more) const {
+  while (!bytes.empty()) {
+    const ssize_t sent = ::send(socket_.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL | (more ? MSG_MORE : 0));
+    if (sent >= 0) {
+      bytes = bytes.sliced(sent);
+    } else if (errno != EAGAIN || !WaitForEvents(socket_.Get(), POLLOUT, kNoDeadline, stop)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+TcpSocket::Received TcpSocket::Receive(std::span<char> buffer, Deadline deadline, std::stop_token stop) const {
+  while (WaitForEvents(socket_.Get(), POLLIN, deadline, stop)) {
+    const ssize_t size = ::recv(socket_.Get(), buffer.data(), buffer.size(), 0);
+    if (size >= 0) return {.size = static_cast<std::size_t>(size)};
+    if (errno != EAGAIN) return {.error = errno};
+  }
+  return {.error = ETIMEDOUT};
+}
+
+void TcpSocket::Shutdown() const {
+  ::shutdown(socket_.Get(), SHUT_RDWR);
+}
+
+TcpListener::TcpListener(std::uint16_t port, int backlog) : socket_(::socket(AF_INET, SOCK_STREAM | kSocketFlags, 0)) {
+  SetOption(socket_, SOL_SOCKET, SO_REUSEADDR, 1);
+  const sockaddr_in local = Endpoint({htonl(INADDR_ANY)}, port);
+  if (::bind(socket_.Get(), reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
+      ::listen(socket_.Get(), backlog) != 0) {
+    error_ = errno;
+  }
+}
+
+std::optional<TcpSocket> TcpListener::Accept() const {
+  sockaddr_in peer{};
+  socklen_t size = sizeof peer;
+  FileDescriptor socket(::accept4(socket_.Get(), reinterpret_cast<sockaddr*>(&peer), &size, kSocketFlags));
+  if (!socket) return std::nullopt;
+  return TcpSocket(std::move(socket), peer);
+}
+
+}  // namespace qelora::platform

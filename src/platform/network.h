@@ -1,0 +1,85 @@
+#pragma once
+
+// IPv4 sockets for worker threads: every call that waits can be stopped.
+
+#include <netinet/in.h>
+#include <poll.h>
+
+#include <QByteArrayView>
+#include <QString>
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <stop_token>
+
+#include "platform/file_descriptor.h"
+
+namespace qelora::platform {
+
+using Deadline = std::chrono::steady_clock::time_point;
+inline constexpr Deadline kNoDeadline = Deadline::max();
+
+inline Deadline DeadlineIn(std::chrono::milliseconds time) {
+  return std::chrono::steady_clock::now() + time;
+}
+
+/// Waits until one of the descriptors is ready, and fills in their `revents`. False after the deadline or a stop.
+bool WaitForAny(std::span<pollfd> descriptors, Deadline deadline, std::stop_token stop);
+bool WaitForEvents(int descriptor, short events, Deadline deadline, std::stop_token stop);
+
+/// The first address of a name or a dotted address. It takes as long as the name service does.
+std::optional<in_addr> ResolveHost(const QString& host);
+
+QString ToString(in_addr address);
+
+/// One end of a TCP connection. One thread may send while another receives.
+class TcpSocket {
+ public:
+  static std::optional<TcpSocket> Connect(in_addr address, std::uint16_t port, Deadline deadline, std::stop_token stop);
+
+  int Descriptor() const { return socket_.Get(); }
+  in_addr PeerAddress() const { return peer_.sin_addr; }
+  std::uint16_t PeerPort() const { return ntohs(peer_.sin_port); }
+
+  /// Sends all the bytes. After a stop it sends only what needs no waiting. `more` holds a short head back until the
+  /// next call, so that the two leave together.
+  bool Send(QByteArrayView bytes, std::stop_token stop, bool more = false) const;
+
+  struct Received {
+    std::size_t size = 0;
+    int error = 0;  ///< With no bytes: 0 when the peer has closed, ETIMEDOUT after the deadline or a stop, or another.
+  };
+
+  /// Waits for bytes and takes those that have come.
+  Received Receive(std::span<char> buffer, Deadline deadline, std::stop_token stop) const;
+
+  /// Ends the connection for the peer and for every thread that uses it.
+  void Shutdown() const;
+
+ private:
+  friend class TcpListener;
+  TcpSocket(FileDescriptor socket, sockaddr_in peer);
+
+  FileDescriptor socket_;
+  sockaddr_in peer_;
+};
+
+/// Listens on all local addresses.
+class TcpListener {
+ public:
+  TcpListener(std::uint16_t port, int backlog);
+
+  /// 0, or the system's reason why it does not listen.
+  int Error() const { return error_; }
+  int Descriptor() const { return socket_.Get(); }
+
+  /// Does not wait.
+  std::optional<TcpSocket> Accept() const;
+
+ private:
+  FileDescriptor socket_;
+  int error_ = 0;
+};
+
+}  // namespace qelora::platform
