@@ -5,6 +5,7 @@
 #include <array>
 
 #include "dsp/convert.h"
+#include "platform/file_lock.h"
 
 namespace qelora::formats {
 namespace {
@@ -29,6 +30,10 @@ SampleFile::SampleFile(std::unique_ptr<QFile> file, SampleCoding coding, int hea
       coding_(coding),
       header_bytes_(header_bytes),
       count_(std::max<std::int64_t>(file_->size() - header_bytes, 0) / SampleBytes(coding.format)) {}
+
+bool SampleFile::IsBeingWritten() const {
+  return platform::IsByteLocked(file_->handle(), 0);
+}
 
 std::span<float> SampleFile::Read(std::int64_t first, std::span<float> values) {
   if (first < 0 || first >= count_ || !file_->seek(header_bytes_ + first * SampleBytes(coding_.format))) return {};

@@ -5,6 +5,8 @@
 #include <QFile>
 #include <cerrno>
 
+#include "platform/file_lock.h"
+
 namespace qelora::writer {
 namespace {
 
@@ -25,6 +27,8 @@ OutputFile::OutputFile(const QString& path, Mode mode) : path_(path) {
   constexpr mode_t kLeftToUmask = 0666;
   file_ = platform::FileDescriptor(::open(name, OpenFlags(mode), kLeftToUmask));
   if (!file_) throw FileError{path_, errno};
+  // Tells readers that the file is not whole yet. A volume without locks must not keep us from recording.
+  platform::LockByte(file_.Get(), 0, platform::LockKind::kExclusive, platform::LockWait::kTry);
 }
 
 void OutputFile::Write(QByteArrayView bytes) {
