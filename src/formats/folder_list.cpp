@@ -12,7 +12,6 @@ namespace {
 
 using platform::TextEncoding;
 
-constexpr QStringView kNewMark = u"[n]";
 constexpr auto kLockPatience = std::chrono::seconds(3);
 constexpr auto kLockRetry = std::chrono::milliseconds(10);
 
@@ -25,10 +24,6 @@ platform::FileDescriptor Lock(const QString& list_path) {
   }
 }
 
-QString WithSlash(const QString& folder) {
-  return folder.endsWith('/') ? folder : folder + '/';
-}
-
 /// Empty for a relative path, and for one whose line break would put a second folder on the list.
 QString FormatLine(const ListedFolder& folder) {
   if (!folder.path.startsWith('/') || folder.path.contains('\n') || folder.path.contains('\r')) return {};
@@ -36,6 +31,10 @@ QString FormatLine(const ListedFolder& folder) {
 }
 
 }  // namespace
+
+QString WithSlash(const QString& folder) {
+  return folder.endsWith('/') ? folder : folder + '/';
+}
 
 std::optional<FolderList> ReadFolderList(const QString& list_path) {
   if (!QFile::exists(list_path)) return FolderList();

@@ -15,6 +15,12 @@ namespace qelora::formats {
 /// The list's name in the configuration folder.
 inline constexpr char kFolderListName[] = "signalscanner.cfg";
 
+/// Stands before a folder that no client has looked at yet.
+inline constexpr QStringView kNewMark = u"[n]";
+
+/// A folder as the list spells it: ending in "/".
+QString WithSlash(const QString& folder);
+
 struct ListedFolder {
   QString path;         ///< Absolute, ending in "/".
   bool is_new = false;  ///< No client has looked at it yet.

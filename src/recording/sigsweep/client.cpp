@@ -1,0 +1,26 @@
+#include "recording/sigsweep/client.h"
+
+namespace qelora::sigsweep {
+
+void Client::Send(Status status) {
+  if (!dismissed_.stop_requested() && !socket_.Send(BytesOf(status), Dismissed())) socket_.Shutdown();
+}
+
+void Client::Send(const Block& block) {
+  if (dismissed_.stop_requested()) return;
+  const auto length = static_cast<std::int32_t>(block.packed.size());
+  events_.LogLine(
+      QString("Отправляем файл %1 байт, в сжатом виде данные %2 байт ").arg(block.payload_bytes).arg(length));
+  if (socket_.Send(BytesOf(length), Dismissed(), true) && socket_.Send(block.packed, Dismissed())) {
+    events_.LogLine("Пересылка завершена");
+  } else {
+    events_.LogLine("Ошибка сокета SOCKET_ERROR");
+    socket_.Shutdown();  // Whatever followed would be taken for the rest of the block.
+  }
+}
+
+void Client::SayFarewell() {
+  socket_.Send(BytesOf(Status::kNothing), Dismissed());
+}
+
+}  // namespace qelora::sigsweep

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "recording/sigsweep/client.h"
+
+namespace qelora::sigsweep {
+
+/// Passes a client's command to the scanner of another computer, and its reply back.
+class Forwarder {
+ public:
+  explicit Forwarder(ServerEvents& events) : events_(events) {}
+  /// Sends the status 0 to a scanner that has not answered yet.
+  ~Forwarder();
+
+  /// Sends the command, or tells the client why not. An earlier command that has no answer yet is given up.
+  void ForwardCommand(const std::shared_ptr<Client>& client, const QString& host, const QString& command);
+
+  /// Relays the reply that is due, if any. Some commands have none, so `interrupt` ends the wait for its first byte;
+  /// the next call takes the wait up again.
+  void AwaitReply(std::stop_token interrupt);
+
+ private:
+  struct Exchange {
+    std::shared_ptr<Client> client;
+    platform::TcpSocket scanner;
+  };
+
+  void Relay(const Exchange& exchange);
+  std::optional<Block> Download(const Exchange& exchange, int length);
+
+  ServerEvents& events_;
+  std::optional<Exchange> pending_;
+};
+
+}  // namespace qelora::sigsweep

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <QDialog>
+#include <optional>
+#include <thread>
+
+#include "recording/common/progress_ctrl_ex.h"
+#include "recording/sigsweep/scan.h"
+#include "recording/sigsweep/server.h"
+
+class QListWidget;
+class QTreeWidget;
+
+namespace qelora::sigsweep {
+
+/// The main window: the folders that the last scan found, and the log of the server.
+class CSigsweepDlg : public QDialog {
+ public:
+  CSigsweepDlg();
+
+  void StartServer();
+
+  /// Saves the settings and ends the scan and the server.
+  void done(int result) override;
+
+ private:
+  void LayOut();
+  void ConnectServerEvents();
+  void AppendToLog(const QString& line);
+  void OnOptions();
+  void OnClearDatabase();
+
+  void StartScan();
+  /// The scan's thread. It works on copies and posts its results.
+  void Scan(const ScanSettings& settings, QStringList known, std::stop_token stop);
+  void OnFolderFound(const QString& folder, int pairs);
+  void OnScanFinished(MergeResult merge, const QStringList& known);
+  void ShowScanning(bool is_scanning);
+  void ShowFilesFound(int files);
+
+  const QString list_path_;
+  const QString settings_path_;
+  ScanSettings settings_;
+  QStringList known_folders_;
+  int files_found_ = 0;
+
+  QPushButton* scan_button_;
+  QPushButton* options_button_;
+  QPushButton* clear_button_;
+  recording::CProgressCtrlEx* scan_progress_;
+  recording::CProgressCtrlEx* download_progress_;
+  QTreeWidget* folders_;
+  QListWidget* log_;
+
+  ServerEvents events_;
+  std::optional<Server> server_;
+  std::jthread scan_thread_;
+};
+
+}  // namespace qelora::sigsweep

@@ -1,0 +1,28 @@
+#include "recording/sigsweep/settings.h"
+
+#include <cstring>
+
+#include "platform/files.h"
+#include "platform/text.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::sigsweep {
+
+ScanSettings LoadScanSettings(const QString& path) {
+  ScanSettings settings;
+  const std::optional<QByteArray> bytes = platform::ReadWholeFile(path, sizeof settings);
+  if (bytes && bytes->size() == sizeof settings) std::memcpy(&settings, bytes->constData(), sizeof settings);
+  platform::TerminateField(settings.folder);
+  return settings;
+}
+
+bool SaveScanSettings(const QString& path, const ScanSettings& settings) {
+  return platform::ReplaceFile(path, {reinterpret_cast<const char*>(&settings), sizeof settings});
+}
+
+QString ChosenFolder(const ScanSettings& settings) {
+  const QString folder = platform::ReadField(settings.folder);
+  return folder.isEmpty() ? pathctl::CPathctlCtrl::PathctlW(pathctl::kDirSignal) : folder;
+}
+
+}  // namespace qelora::sigsweep

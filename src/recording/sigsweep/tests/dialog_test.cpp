@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include <QAbstractButton>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMessageBox>
+#include <QTimer>
+#include <QTreeWidget>
+
+#include "formats/folder_list.h"
+#include "recording/sigsweep/main_dialog.h"
+#include "server/pathctl/pathctl.h"
+#include "support/home.h"
+#include "support/wait.h"
+
+namespace qelora::sigsweep {
+namespace {
+
+using pathctl::CPathctlCtrl;
+
+template <typename Widget = QAbstractButton>
+Widget& Control(QWidget& window, const char* name) {
+  return *window.findChild<Widget*>(name);
+}
+
+/// Clicks a button that opens a modal window, and lets `user` deal with that.
+void ClickAnd(QAbstractButton& button, const std::function<void(QWidget&)>& user) {
+  QTimer::singleShot(0, &button, [&] { user(*QApplication::activeModalWidget()); });
+  button.click();
+}
+
+auto Answer(QMessageBox::StandardButton button) {
+  return [button](QWidget& box) { static_cast<QMessageBox&>(box).button(button)->click(); };
+}
+
+TEST(Window, ScansTheSignalFolderAndClearsTheList) {
+  const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirSignal);
+  for (const char* name : {"1.ana", "1.anp", "2.ana", "2.anp"}) test::WriteFile(folder + name, {});
+  const QString list = CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kFolderListName;
+  test::WriteFile(list, "/old/\n");
+  CSigsweepDlg dialog;
+  const auto& rows = Control<QTreeWidget>(dialog, "folders");
+
+  Control(dialog, "scan").click();
+  EXPECT_FALSE(Control(dialog, "clear").isEnabled());
+  ASSERT_TRUE(test::WaitFor([&] { return Control(dialog, "clear").isEnabled(); }));
+  EXPECT_EQ(dialog.windowTitle(), "Сканер сигналов - Найдено 2 файлов в 2 директориях");
+  EXPECT_TRUE(Control<QListWidget>(dialog, "log").item(1)->text().endsWith(" - Сканирование завершено"));
+
+  ClickAnd(Control(dialog, "clear"), Answer(QMessageBox::No));
+  ASSERT_EQ(rows.topLevelItemCount(), 1);
+  EXPECT_EQ(rows.topLevelItem(0)->text(0), folder);
+  EXPECT_EQ(test::ReadFile(list), "\xEF\xBB\xBF[n]" + folder.toUtf8() + "\r\n/old/\r\n");
+  ClickAnd(Control(dialog, "clear"), Answer(QMessageBox::Yes));
+  EXPECT_EQ(rows.topLevelItemCount(), 0);
+  EXPECT_EQ(test::ReadFile(list), "\xEF\xBB\xBF");
+}
+
+TEST(Window, ChecksAndKeepsTheOptions) {
+  CSigsweepDlg dialog;
+  ClickAnd(Control(dialog, "options"), [](QWidget& options) {
+    auto& folder = Control<QLineEdit>(options, "folder");
+    EXPECT_EQ(folder.text(), CPathctlCtrl::Pathctl(pathctl::kDirSignal));
+    EXPECT_FALSE(Control(options, "system").isEnabled());
+    folder.setText("/data");
+    for (const char* name : {"scan_all", "system", "filter_duration"}) Control(options, name).click();
+    EXPECT_FALSE(folder.isEnabled());
+    Control<QLineEdit>(options, "max_duration").setText("90000");
+    ClickAnd(Control(options, "ok"), Answer(QMessageBox::Ok));
+    EXPECT_TRUE(options.isVisible());
+    Control<QLineEdit>(options, "max_duration").setText("600");
+    Control(options, "ok").click();
+  });
+  ClickAnd(Control(dialog, "options"), [](QWidget& options) {
+    Control(options, "temporary").click();
+    Control(options, "cancel").click();
+  });
+  dialog.reject();
+
+  const QString path = CPathctlCtrl::Pathctl(pathctl::kDirConfig) + kSettingsName;
+  const QByteArray bytes = test::ReadFile(path);
+  EXPECT_EQ(bytes.mid(400, 16), QByteArray("\1\0/\0d\0a\0t\0a\0/\0\0\0", 16));
+  EXPECT_EQ(bytes.mid(802).toHex(), "000101000000000058020000");
+  EXPECT_EQ(LoadScanSettings(path).max_duration_s, 600);
+  test::WriteFile(path, bytes.chopped(1));
+  EXPECT_EQ(LoadScanSettings(path).max_duration_s, 86400);
+}
+
+}  // namespace
+}  // namespace qelora::sigsweep
