@@ -78,11 +78,13 @@ TEST_F(Dac, AttenuatorScalesShortSamplesAndTheirEcho) {
   for (const int channel : {0, 1}) EXPECT_THAT(Heard(channel, end_s), Each(FloatNear(500, 0.5))) << channel;
 }
 
-TEST_F(Dac, LongSamplesReachFullScaleWithoutTurningOver) {
+TEST_F(Dac, LongSamplesReachFullScaleWithoutTurningOverAndObeyTheAttenuator) {
   Connect({.bits = 32, .inputs = {test::Loop(0, 0.5)}, .dac_outputs = 1, .dac_bits = 32});
   EXPECT_THAT(Heard(0, Play(0, 1e9f, 0.3)), Each(FloatNear(port_->MaxLevel(1) / 2, 0.5)));
   ASSERT_EQ(port_->SetAttenuation(0, 0.5f), 0);
-  EXPECT_THAT(Heard(1, Play(0, 1000, 0.3)), Each(FloatNear(1000, 0.01f)));
+  const double end_s = Play(0, 1000, 0.3);
+  EXPECT_THAT(Heard(1, end_s), Each(FloatNear(500, 0.01f)));
+  EXPECT_THAT(Heard(0, end_s), Each(FloatNear(250, 0.01f)));
 }
 
 TEST_F(Dac, OutputsKeepApartAsTheyAreTakenAndGivenBack) {

@@ -36,9 +36,10 @@ bool IsInTime(const Layout& layout, std::int64_t first_frame, double rate_hz, do
          ahead_samples <= layout.size / 2;
 }
 
+/// 0 when no count makes a voltage: a guess would be played at full scale once the attenuator opens.
 double CountsPerMillivolt(const DacEcho& echo, double attenuation) {
-  const double full_scale_mv = echo.millivolts_per_count * echo.full_scale_counts * attenuation;
-  return echo.full_scale_counts / (full_scale_mv > 0 ? full_scale_mv : 1);
+  const double step_mv = echo.millivolts_per_count * attenuation;
+  return step_mv > 0 ? 1 / step_mv : 0;
 }
 
 template <typename Count>
@@ -61,7 +62,7 @@ void Store(Count* buffer, const Layout& layout, std::int64_t first_sample, std::
 }  // namespace
 
 bool WriteDacFrames(std::span<std::int16_t> buffer, const qxadc::DeviceInfoBlock& module, const DacOutput& output,
-                    double end_time_s, std::span<const float> millivolts, bool undo_short_attenuation) {
+                    double end_time_s, std::span<const float> millivolts, bool undo_attenuation) {
   const DacEcho& echo = *output.echo;
   const double rate_hz = module.dac_rate_hz;
   const bool is_short = module.dac_sample_words == 1;
@@ -81,7 +82,6 @@ bool WriteDacFrames(std::span<std::int16_t> buffer, const qxadc::DeviceInfoBlock
 
   if (size > frames_in_buffer) millivolts = millivolts.first(frames_in_buffer / 2);
   const std::int64_t first_sample = first_frame * layout.frame_width + PlaceInFrame(module, output.number);
-  const bool undo_attenuation = !is_short || undo_short_attenuation;
   const double scale = CountsPerMillivolt(echo, undo_attenuation ? module.attenuation[output.number] : 1.0);
   if (is_short) {
     const std::uint16_t zero = output.type == qxadc::kTypeOffsetBinary ? kOffsetBinaryZero : 0;

@@ -182,12 +182,12 @@ class CDataportCtrl : public QObject {
 
   /// Writes the block that ends at `time_s` to a DAC channel taken over a DAC connection, else to a published channel.
   ///
-  /// DAC samples are mV before the attenuator (32-bit outputs: after it), and must start at least 40 ms (32-bit: 180
-  /// ms) ahead of the device. A published block is at most 125,000 samples; the call waits up to 200 ms for the server
-  /// to take the previous one, and samples skipped between two blocks read as NaN. See WriteCode.
+  /// DAC samples are mV before the attenuator, and must start at least 40 ms (32-bit outputs: 180 ms) ahead of the
+  /// device. A published block is at most 125,000 samples; the call waits up to 200 ms for the server to take the
+  /// previous one, and samples skipped between two blocks read as NaN. See WriteCode.
   int PutData(int channel, double time_s, std::span<const float> data);
-  /// PutData with its own codes that leaves gaps as they are, drives only an output with a single holder, and always
-  /// takes DAC samples as after the attenuator.
+  /// PutData with its own codes that leaves gaps as they are, drives only an output with a single holder, and takes
+  /// DAC samples as mV after the attenuator.
   int PutDataNet(int channel, double time_s, std::span<const float> data);
 
   // DAC channels ----------------------------------------------------------------------------------------------------

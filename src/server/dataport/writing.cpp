@@ -23,7 +23,7 @@ constexpr std::size_t kLongestPublishedBlock = server::kRingSizes[0] / 2;
 struct WriteRules {
   bool shares_dac_channel;
   bool marks_gaps;
-  bool undoes_short_attenuation;  ///< 32-bit outputs always undo the attenuator.
+  bool undoes_attenuation;
   int no_such_channel;
   int not_listed;
   int bad_rate;
@@ -31,14 +31,14 @@ struct WriteRules {
 };
 constexpr WriteRules kPlainWrite{.shares_dac_channel = true,
                                  .marks_gaps = true,
-                                 .undoes_short_attenuation = false,
+                                 .undoes_attenuation = false,
                                  .no_such_channel = WriteCode::kNoSuchChannel,
                                  .not_listed = WriteCode::kNotListed,
                                  .bad_rate = WriteCode::kBadRate,
                                  .block_too_long = WriteCode::kBlockTooLong};
 constexpr WriteRules kNetWrite{.shares_dac_channel = false,
                                .marks_gaps = false,
-                               .undoes_short_attenuation = true,
+                               .undoes_attenuation = true,
                                .no_such_channel = WriteCode::kNetNoSuchChannel,
                                .not_listed = WriteCode::kNetNoSuchChannel,
                                .bad_rate = WriteCode::kNetBadRate,
@@ -115,7 +115,7 @@ int Drive(const Connection& connection, DacBuffers& buffers, const Block& block,
   const DacBuffers::Access buffer = buffers.Open(output->module_index, request.reopen.Exchange(0) == 1);
   if (buffer.words.empty()) return WriteCode::kNoDacBuffer;
   const bool is_written = output->echo && WriteDacFrames(buffer.words, buffer.info, *output, block.end_time_s,
-                                                         block.samples, rules.undoes_short_attenuation);
+                                                         block.samples, rules.undoes_attenuation);
   return is_written ? int{Code::kOk} : WriteCode::kOutOfTime;
 }
 

@@ -23,9 +23,8 @@ struct Output {
     place.echo = {.started_s = 100, .now_s = 110, .millivolts_per_count = 1, .full_scale_counts = std::exp2(bits - 1)};
   }
 
-  bool Write(double start_s, const std::vector<float>& millivolts, bool undo_short_attenuation = false) {
-    return WriteDacFrames(buffer, module, place, start_s + millivolts.size() / 1000.0, millivolts,
-                          undo_short_attenuation);
+  bool Write(double start_s, const std::vector<float>& millivolts, bool undo_attenuation = false) {
+    return WriteDacFrames(buffer, module, place, start_s + millivolts.size() / 1000.0, millivolts, undo_attenuation);
   }
 
   template <typename Count>
@@ -56,17 +55,19 @@ TEST(DacFrames, ClipsAtFullScaleAndWritesNanAsZero) {
   EXPECT_EQ(long_output.Counts<std::int32_t>(1000, 5), (std::vector{1, -1, 2147483647, -2147483647, 0}));
 }
 
-TEST(DacFrames, UndoesTheAttenuatorForLongSamplesOrOnRequest) {
+TEST(DacFrames, UndoesTheAttenuatorOnlyOnRequestAndNeverAClosedOne) {
   const struct {
     int bits;
-    bool on_request;
+    double attenuation;
+    bool undo;
     std::int16_t count;
-  } cases[] = {{16, false, 100}, {16, true, 400}, {32, false, 400}};
-  for (const auto& [bits, on_request, count] : cases) {
+  } cases[] = {{16, 0.25, false, 100}, {32, 0.25, false, 100}, {32, 0, false, 100},
+               {16, 0.25, true, 400},  {32, 0.25, true, 400},  {16, 0, true, 0}};
+  for (const auto& [bits, attenuation, undo, count] : cases) {
     Output output(bits);
-    output.module.attenuation[0] = 0.25;
-    ASSERT_TRUE(output.Write(111, {100}, on_request));
-    EXPECT_EQ(output.buffer[1000 * bits / 16], count) << bits;
+    output.module.attenuation[0] = attenuation;
+    ASSERT_TRUE(output.Write(111, {100}, undo));
+    EXPECT_EQ(output.buffer[1000 * bits / 16], count) << bits << " bits, factor " << attenuation;
   }
 }
 
