@@ -28,12 +28,10 @@ int PlaceInFrame(const qxadc::DeviceInfoBlock& module, int output) {
   return std::popcount(module.dac_channel_mask & ((1u << output) - 1));
 }
 
-bool IsInTime(const Layout& layout, std::int64_t first_frame, double rate_hz, double least_lead_s) {
-  if (first_frame < 0) return false;
-  const std::int64_t ahead_samples = server::RingPosition(first_frame * layout.frame_width - layout.read_position,
-                                                          static_cast<std::int32_t>(layout.size));
-  return static_cast<double>(ahead_samples / layout.frame_width) >= least_lead_s * rate_hz &&
-         ahead_samples <= layout.size / 2;
+/// How many frames the module plays before it comes to the place of `frame`.
+std::int64_t FramesAhead(const Layout& layout, std::int64_t frame) {
+  const std::int64_t samples = frame * layout.frame_width - layout.read_position;
+  return server::RingPosition(samples, static_cast<std::int32_t>(layout.size)) / layout.frame_width;
 }
 
 /// 0 when no count makes a voltage: a guess would be played at full scale once the attenuator opens.
@@ -78,9 +76,11 @@ bool WriteDacFrames(std::span<std::int16_t> buffer, const qxadc::DeviceInfoBlock
   const double lead_frames = (end_time_s - echo.now_s) * rate_hz - static_cast<double>(size);
   if (end_time_s - kShortSampleLeadS <= echo.now_s || lead_frames < 0 || lead_frames >= frames_in_buffer) return false;
   const std::int64_t first_frame = std::llround(end_time_s * rate_hz) - std::llround(echo.started_s * rate_hz) - size;
-  if (!IsInTime(layout, first_frame, rate_hz, is_short ? kShortSampleLeadS : kLongSampleLeadS)) return false;
+  const std::int64_t ahead = FramesAhead(layout, first_frame);
+  const double least_ahead = (is_short ? kShortSampleLeadS : kLongSampleLeadS) * rate_hz;
+  if (first_frame < 0 || static_cast<double>(ahead) < least_ahead || ahead > frames_in_buffer / 2) return false;
 
-  if (size > frames_in_buffer) millivolts = millivolts.first(frames_in_buffer / 2);
+  if (ahead + size > frames_in_buffer) millivolts = millivolts.first(frames_in_buffer / 2);
   const std::int64_t first_sample = first_frame * layout.frame_width + PlaceInFrame(module, output.number);
   const double scale = CountsPerMillivolt(echo, undo_attenuation ? module.attenuation[output.number] : 1.0);
   if (is_short) {

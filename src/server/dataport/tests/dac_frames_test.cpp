@@ -97,11 +97,13 @@ TEST(DacFrames, KeepsItsPlaceInFramesThatStraddleTheBuffersEnd) {
   EXPECT_EQ(output.Counts<std::int16_t>(0, 5), (std::vector<std::int16_t>{2, 0, 0, 3, 0}));
 }
 
-TEST(DacFrames, CutsABlockLongerThanTheBufferToHalfOfIt) {
+TEST(DacFrames, CutsABlockWhoseEndWouldBePlayedALapEarlyToHalfTheBuffer) {
   for (const int bits : {16, 32}) {
-    Output output(bits);
-    ASSERT_TRUE(output.Write(111, std::vector(10'001, 7.0f)));
-    EXPECT_EQ(std::ranges::count(output.buffer, 7), 5000) << bits;
+    for (const auto& [size, written] : {std::pair{9000, 9000}, {9001, 5000}, {10'001, 5000}}) {
+      Output output(bits);
+      ASSERT_TRUE(output.Write(111, std::vector(size, 7.0f)));
+      EXPECT_EQ(std::ranges::count(output.buffer, 7), written) << bits << " bits, " << size;
+    }
   }
 }
 
