@@ -116,6 +116,8 @@ TEST_F(Dac, WriterIsHeardAgainAfterItsModuleWasUnplugged) {
   rig_->Rewrite(other);
   ASSERT_TRUE(WaitFor([&] { return port_->Kind(0) == ChannelKind::kGone; }));
   EXPECT_EQ(port_->IdChanDac(0), -6);
+  EXPECT_EQ(port_->PutDataNet(0, 1, std::vector(100, 1000.0f)), 0);
+  EXPECT_EQ(port_->SetAttenuation(0, 0.5f), 1);
   EXPECT_EQ(port_->DacGroupName(0), "Отключенный");
   EXPECT_EQ(port_->GroupName(0), "Отключенное устройство");
 

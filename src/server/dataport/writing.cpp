@@ -16,12 +16,12 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kHandOverTimeout = 200ms;
-constexpr auto kDacModuleTimeout = 820ms;
 constexpr std::size_t kLongestPublishedBlock = server::kRingSizes[0] / 2;
 
 /// How PutData and PutDataNet differ.
 struct WriteRules {
   bool shares_dac_channel;
+  std::chrono::milliseconds wait_for_dac_module;
   bool marks_gaps;
   bool undoes_attenuation;
   int no_such_channel;
@@ -30,6 +30,7 @@ struct WriteRules {
   int block_too_long;
 };
 constexpr WriteRules kPlainWrite{.shares_dac_channel = true,
+                                 .wait_for_dac_module = 820ms,
                                  .marks_gaps = true,
                                  .undoes_attenuation = false,
                                  .no_such_channel = WriteCode::kNoSuchChannel,
@@ -37,6 +38,7 @@ constexpr WriteRules kPlainWrite{.shares_dac_channel = true,
                                  .bad_rate = WriteCode::kBadRate,
                                  .block_too_long = WriteCode::kBlockTooLong};
 constexpr WriteRules kNetWrite{.shares_dac_channel = false,
+                               .wait_for_dac_module = 0ms,
                                .marks_gaps = false,
                                .undoes_attenuation = true,
                                .no_such_channel = WriteCode::kNetNoSuchChannel,
@@ -105,7 +107,7 @@ int Drive(const Connection& connection, DacBuffers& buffers, const Block& block,
   server::DacReqS& request = connection.info().DacReq[block.channel];
   std::optional<DacOutput> output;
   PollUntil([&] { return (output = FindDacOutput(connection, block.channel)) || request.ReqCount == 0; },
-            kDacModuleTimeout, 20ms);
+            rules.wait_for_dac_module, 20ms);
   if (!output) {  // The module is gone; the generator runs on, and is heard again when it is back.
     buffers.ReleaseModule(request.last_seen_module);
     request.reopen = 1;
