@@ -114,10 +114,14 @@ int Drive(const Connection& connection, DacBuffers& buffers, const Block& block,
     return Code::kOk;
   }
 
-  const DacBuffers::Access buffer = buffers.Open(output->module_index, request.reopen.Exchange(0) == 1);
+  const int module_index = output->module_index;
+  const DacBuffers::Access buffer = buffers.Open(module_index, request.reopen.Exchange(0) == 1);
   if (buffer.words.empty()) return WriteCode::kNoDacBuffer;
-  const bool is_written = output->echo && WriteDacFrames(buffer.words, buffer.info, *output, block.end_time_s,
-                                                         block.samples, rules.undoes_attenuation);
+  // The module may have restarted while its buffer was fetched, and the old clock would misplace the block.
+  output = FindDacOutput(connection, block.channel);
+  if (!output || output->module_index != module_index || !output->echo) return WriteCode::kOutOfTime;
+  const bool is_written =
+      WriteDacFrames(buffer.words, buffer.info, *output, block.end_time_s, block.samples, rules.undoes_attenuation);
   return is_written ? int{Code::kOk} : WriteCode::kOutOfTime;
 }
 

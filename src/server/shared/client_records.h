@@ -20,9 +20,9 @@ inline constexpr int kFirstClientSlot = 1;  ///< Slot 0 is never given out.
 struct DacReqS {
   SharedWord<std::int32_t> ReqCount;  ///< How many times clients have taken the output.
   std::int32_t count_at_last_start;
-  SharedWord<std::int32_t> reopen;     ///< 1: the writer must fetch the module's output buffer again.
-  SharedWord<std::int32_t> DacModule;  ///< Index in `ModuleDac`, -1 for none.
-  std::int32_t last_seen_module;       ///< `DacModule` as a client last saw it.
+  SharedWord<std::int32_t> reopen;            ///< 1: the writer must fetch the module's output buffer again.
+  SharedWord<std::int32_t> DacModule;         ///< Index in `ModuleDac`, -1 for none.
+  SharedWord<std::int32_t> last_seen_module;  ///< `DacModule` as a client last saw it.
   std::int32_t DacOutput;
   std::int32_t list_index;  ///< 0 while nobody holds the output.
   std::int32_t ChanId;
