@@ -158,7 +158,9 @@ TEST_F(Connection, EventsArriveByMessageOrAtTheNextPoll) {
   polled.NumFileUsed(0);
   polled.CurrentTime(0);
   EXPECT_EQ(polled_modes, QList<QVariantList>{{1}});
-  EXPECT_TRUE(polled_times.isEmpty());
+  client.TalkAbout(4, 3000);
+  polled.NumFileUsed(0);
+  EXPECT_TRUE(polled_times.isEmpty()) << "a time that does not fit is not delivered as another";
 }
 
 }  // namespace

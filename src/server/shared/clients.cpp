@@ -93,11 +93,12 @@ std::optional<int> SlotOfOwner(const SharedState& state, std::uint32_t owner) {
 
 void NotifyClients(const SharedState& state, Notice notice, std::int32_t value) {
   const auto kind = static_cast<std::int32_t>(notice);
+  const auto pending = static_cast<std::int32_t>((std::int64_t{kind} << kPendingValueBits) + value);
   for (int slot = kFirstClientSlot; slot < kClientSlots; ++slot) {
     ClientSlotS& record = state.info().ClientSlot[slot];
     if (record.state != SlotState::kConnected || ReleaseClientIfDead(state, slot)) continue;
     if (record.window == platform::kNoWindow) {
-      record.pending_notice = kind << kPendingValueBits | (value & kPendingValueMask);
+      record.pending_notice = pending;
     } else {
       platform::PostMessage(record.window, {WM_SERVER_NOTIFY, kind, value});
     }

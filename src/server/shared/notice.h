@@ -17,6 +17,7 @@ enum class Notice : std::int32_t {
 enum ModifyReason : std::int32_t { kListRebuilt = 0, kDacChanged = 1, kChannelDescribed = 2, kRebuiltBySeek = 3 };
 
 /// A client without a window finds the kind above these bits of its slot's `pending_notice`, and the value in them.
+/// A larger value, such as the time of a seek, spills into the kind, and the notice is lost.
 inline constexpr int kPendingValueBits = 8;
 inline constexpr std::int32_t kPendingValueMask = (1 << kPendingValueBits) - 1;
 
