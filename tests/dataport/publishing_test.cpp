@@ -209,6 +209,8 @@ TEST_F(Publishing, DeletingAndAddingRenumbersTheRestWithTheirSamples) {
     EXPECT_EQ(client_.ChannelId(channel), first_id + number);
     EXPECT_THAT(client_.ReadAt(channel, 1, 1), ElementsAre(former));
   }
+  ASSERT_EQ(port.AddVirtualChannel(3, 268), 0) << "one more than the table has room for";
+  EXPECT_EQ(port.PutData(270, 2, Ramp(0, 1)), -105) << "that number must not name the channel that moved up";
   EXPECT_EQ(port.DisconnectVrtCh(), 0);
   EXPECT_EQ(client_.QuanChan(), 1);
 }

@@ -18,9 +18,9 @@ namespace {
 
 constexpr std::chrono::seconds kListingTimeout{5};
 
-/// Identities are computed without a sign, and so wrap negative.
-std::int32_t ShiftedId(std::uint32_t id, int shift) {
-  return static_cast<std::int32_t>(id + static_cast<std::uint32_t>(shift));
+/// Computed without a sign, so that identities wrap negative.
+std::int32_t Shifted(std::uint32_t value, int shift) {
+  return static_cast<std::int32_t>(value + static_cast<std::uint32_t>(shift));
 }
 
 /// The identity of channel 0 of this instance of this program on this computer.
@@ -64,16 +64,16 @@ VirtChanS* PublishedRecords::Find(int number) const {
 
 void PublishedRecords::Insert(int first, int quantity, const Description& description) {
   const server::ClientSlotS* slot = connection_.Slot();
-  quantity = std::min(quantity, CountFree());
   if (!slot || quantity == 0) return;
   info_.virtual_channels_changed = server::ChangeFlag::kRequested;
   Renumber(first, quantity);
   const std::uint32_t identity_base = IdentityBase(slot->instance);
-  for (int number = first; number < first + quantity; ++number) {
+  const int end = first + std::min(quantity, CountFree());
+  for (int number = first; number < end; ++number) {
     const auto record = std::ranges::find(info_.VirtChan, platform::kNoWindow, &VirtChanS::owner);
     record->number = number;
     record->list_index = -1;
-    record->id = ShiftedId(identity_base, number);
+    record->id = Shifted(identity_base, number);
     record->instance = slot->instance;
     Describe(*record, QString("%1 %2").arg(kVirtualChannelText).arg(record - info_.VirtChan.begin() + 1), description);
     record->owner = connection_.window();
@@ -95,8 +95,8 @@ void PublishedRecords::Remove(int first, int quantity) {
 void PublishedRecords::Renumber(int first, int shift) {
   for (VirtChanS& record : info_.VirtChan) {
     if (record.owner != connection_.window() || record.number < first) continue;
-    record.number += shift;
-    SetId(record, ShiftedId(record.id, shift));
+    record.number = Shifted(record.number, shift);
+    SetId(record, Shifted(record.id, shift));
   }
 }
 

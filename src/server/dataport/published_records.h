@@ -36,7 +36,7 @@ class PublishedRecords {
   server::VirtChanS* Find(int number) const;
   bool IsListed(const server::VirtChanS& record) const { return connection_.IsListed(record.list_index); }
 
-  /// Creates as many of `quantity` channels as fit, numbered from `first`; those that had such numbers move up.
+  /// Creates as many of `quantity` channels as fit, numbered from `first`; the later ones move up by `quantity`.
   void Insert(int first, int quantity, const Description& description);
   /// Frees `quantity` channels from number `first` on; the later ones move down.
   void Remove(int first, int quantity);
