@@ -5,6 +5,7 @@
 #include <csignal>
 #include <deque>
 #include <set>
+#include <thread>
 
 #include "platform/folders.h"
 #include "platform/program.h"
@@ -82,6 +83,39 @@ TEST_F(Connection, ServerEndsWithItsLastClientAndTheNextClientGetsANewOne) {
   EXPECT_NE(first.PointAllInfo().ServerWnd, window);
   EXPECT_TRUE(WaitFor([&] { return !platform::IsProcessRunning(server); }));
   EXPECT_NEAR(first.ReadNext(0, 100).back(), 1000, 1);
+}
+
+TEST_F(Connection, ServerEndsByItselfAfterItsLastPublisher) {
+  test::Publisher publisher("last", 1000);
+  const qint64 server = ServerProcess();
+  EXPECT_EQ(publisher.DisconnectVrtCh(), 0);
+  EXPECT_TRUE(WaitFor([&] { return !platform::IsProcessRunning(server); }));
+}
+
+TEST_F(Connection, ThreadsGetSamplesOrCodesWhileTheControlReconnects) {
+  test::Client keeper;
+  keeper.WaitSeconds(0, 0.1);
+  CDataportCtrl port;
+  std::atomic<int> blocks_read = 0;
+  const auto work = [&](const std::stop_token& stop) {
+    std::vector<float> block(100);
+    while (!stop.stop_requested()) {
+      port.NumFileUsed(0);
+      if (port.GetData(0, 0, port.CurrentTime(0), block) == 0) {
+        EXPECT_NEAR(block.back(), 1000, 1);
+        ++blocks_read;
+      }
+      port.PutData(0, 1, block);
+      std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+  };
+  const std::jthread threads[] = {std::jthread(work), std::jthread(work), std::jthread(work), std::jthread(work)};
+  for (int round = 0; round < 10; ++round) {
+    ASSERT_EQ(round % 2 ? port.Connect() : port.ConnectVrtCh(1), 0);
+    const int before = blocks_read;
+    ASSERT_TRUE(WaitFor([&] { return blocks_read > before + 4; }));
+    ASSERT_EQ(port.Disconnect(), 0);
+  }
 }
 
 TEST_F(Connection, KilledServerIsNoticedAndReplaced) {

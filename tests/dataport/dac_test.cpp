@@ -107,6 +107,19 @@ TEST_F(Dac, OutputsKeepApartAsTheyAreTakenAndGivenBack) {
   EXPECT_TRUE(WaitFor([&] { return stranger.QuanChan() == 2; }));
 }
 
+TEST_F(Dac, WhatWasWrittenAheadIsNotPlayedAfterItsWriterLeft) {
+  Connect({.inputs = {test::Loop()}, .dac_outputs = 1});
+  test::Client keeper;
+  const double end_s = Play(0, 1000, 1);
+  EXPECT_EQ(port_->DisconnectDac(0), 0);
+  ASSERT_TRUE(WaitFor([&] { return keeper.QuanChan() == 1; }));
+  ASSERT_EQ(port_->ConnectDac(0), 0);
+  WaitForOutput(0);
+  // The buffer starts anew, so the old block's place comes round within this time.
+  const int size = std::lround(end_s * port_->Frequency(0));
+  EXPECT_THAT(port_->ReadNext(0, std::min(size, 200'000)), Each(0));
+}
+
 TEST_F(Dac, WriterIsHeardAgainAfterItsModuleWasUnplugged) {
   const test::RigModule module{.inputs = {test::Loop()}, .dac_outputs = 1};
   const test::RigModule other{.type = 17, .serial = 1, .inputs = {test::Dc(0)}};

@@ -50,6 +50,7 @@ TEST_F(Devices, PwmChangesOneChannelAndKeepsTheOthers) {
   port_.StartPWM(1, 0);
   port_.StartPWM(1, 2);
   port_.StopPWM(1, 2);
+  EXPECT_EQ(port_.RegulatorPWM(1, std::array{0.5f, 2.0f}), 0);
 
   qxadc::DeviceInfoBlock block{};
   ASSERT_EQ(qxadc::QxGetInfo(17, 0, &block), 0);
@@ -57,6 +58,31 @@ TEST_F(Devices, PwmChangesOneChannelAndKeepsTheOthers) {
   EXPECT_THAT(block.pwm.duty, ElementsAre(100, 101, 102));
   EXPECT_THAT(block.pwm.shift, ElementsAre(0, 11, 12));
   EXPECT_THAT(block.pwm.running, ElementsAre(1, 0, 0));
+  EXPECT_THAT(std::span(block.pwm.regulator, block.pwm.regulator_count), ElementsAre(0.5f, 2.0f));
+}
+
+TEST_F(Devices, EachTriggerSwitchReachesOnlyItsOwnSetting) {
+  const struct {
+    int module, setting;
+    int (*read)(int, int, int*);
+  } switches[] = {{0, kExternalStart, qxadc::QxGetEnableExtStartADC},
+                  {0, kExternalClock, qxadc::QxGetEnableExtFreqADC},
+                  {0, kMasterSync, qxadc::QxGetMasterSynchr},
+                  {-1, kExternalStart, qxadc::QxGetEnableExtStartDAC},
+                  {-1, kExternalClock, qxadc::QxGetEnableExtFreqDAC}};
+  for (const auto& chosen : switches) {
+    for (const auto& each : switches) {
+      int on = &each == &chosen;
+      port_.Triger(each.module, each.setting, &on, nullptr);
+    }
+    for (const auto& each : switches) {
+      int in_module = -1;
+      int answered = -1;
+      each.read(15, 0, &in_module);
+      port_.Triger(each.module, -each.setting, &answered, nullptr);
+      EXPECT_THAT((std::array{in_module, answered}), testing::Each(int{&each == &chosen})) << &each - switches;
+    }
+  }
 }
 
 TEST_F(Devices, SettingsReachTheModuleAndTheList) {
@@ -64,6 +90,10 @@ TEST_F(Devices, SettingsReachTheModuleAndTheList) {
   EXPECT_EQ(port_.SetICP(0, 1, 1), 0);
   EXPECT_THAT((std::array{port_.GetICP(0, 0), port_.GetICP(0, 1), port_.SetICP(1, 0, 1), port_.GetICP(1, 0)}),
               ElementsAre(0, 1, -2, -3));
+
+  EXPECT_THAT((std::array{port_.SetSinDiffChannel(0, 1, 1), port_.SetSinDiffChannel(0, 0, -1),
+                          port_.SetSinDiffChannel(0, 1, -1)}),
+              ElementsAre(1, 0, 1));
 
   float clock_hz = 8e6f;
   port_.Triger(0, kExternalClockRate, nullptr, &clock_hz);

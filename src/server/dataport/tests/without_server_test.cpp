@@ -40,6 +40,9 @@ TEST(Unconnected, AnswersWithCodesAndDefaults) {
   EXPECT_EQ(port.Commentary(0) + port.GroupName(0) + port.DacGroupName(-1), "");
   EXPECT_EQ(port.GetICP(1'000'000, 0), -4);
   EXPECT_EQ(port.GetFrequency(-1'000'000), 0);
+  EXPECT_EQ(port.GetDataVar(0, 0, 1, 1, QVariant::fromValue(&sample)), 0);
+  EXPECT_EQ(port.GetDataVar(0, 0, 1, 1, sample), -15);
+  EXPECT_EQ(port.GetDataVar(0, 0, 1, 1, QVariant::fromValue<float*>(nullptr)), -16);
 
   port.PointAllInfo().FileChan[1].start_time.seconds = 1'362'301'507;
   EXPECT_EQ(port.CurrentTime(-2), 1'362'301'507);
@@ -57,6 +60,21 @@ TEST(Unconnected, MissingServerIsReportedOnceAndLeavesNothingTaken) {
   EXPECT_EQ(platform::ReadEvents(10).size(), 1u);
   EXPECT_EQ(port.PointAllInfo().ServerAlive, server::ServerState::kAbsent);
   EXPECT_EQ(port.PointAllInfo().ClientSlot[1].state, server::SlotState::kFree);
+}
+
+TEST(GpsSettings, AreSharedAndKeptWhenAValueOnlyAsks) {
+  CDataportCtrl receiver;
+  CDataportCtrl reader;
+  receiver.enaGPSync(1);
+  receiver.advanceGPS(5);
+  receiver.satGPS(7);
+  receiver.SetShiftGPS(0.25f);
+  reader.satGPS(-1);
+  EXPECT_EQ(reader.enaGPSync(-1), 1);
+  EXPECT_EQ(reader.advanceGPS(0), 5);
+  EXPECT_EQ(reader.PointAllInfo().gps_satellites, 7);
+  EXPECT_EQ(reader.GetShiftGPS(), 0.25f);
+  EXPECT_EQ(reader.enaGPSync(0), 0);
 }
 
 TEST(GpsText, PassesBetweenControlsAcrossTheRingsEnd) {
