@@ -16,6 +16,7 @@ namespace {
 constexpr qsizetype kShortestFileBytes = 100;
 constexpr double kVersion = 1.2;
 constexpr char kVersionText[] = "1.2";
+constexpr char kNoCorrection[] = "0";
 
 using List = std::vector<std::uint16_t>;
 
@@ -87,6 +88,9 @@ ChannelConfig ParseChannel(pugi::xml_node element, int position) {
   Parse(element.child_value("Preamplifier"), channel.Preamplifier);
   Parse(element.child_value("Reference"), channel.Reference);
   Parse(element.child_value("Shift"), channel.Shift);
+  if (const QString file = QString::fromUtf8(element.child_value("AFCH")).trimmed(); file != kNoCorrection) {
+    channel.AFCH = file;
+  }
   return channel;
 }
 
@@ -159,7 +163,7 @@ void MergeChannel(pugi::xml_node list, const ChannelConfig& channel) {
   SetChildText(element, "Preamplifier", ToText(channel.Preamplifier));
   SetChildText(element, "Reference", ToText(static_cast<float>(std::max(channel.Reference, 0.0))));
   SetChildText(element, "Shift", ToText(static_cast<float>(channel.Shift)));
-  SetChildText(element, "AFCH", "0");
+  SetChildText(element, "AFCH", channel.AFCH.isEmpty() ? kNoCorrection : channel.AFCH.toUtf8());
 }
 
 pugi::xml_node EnsureDevice(pugi::xml_node root, const DeviceConfig& device) {

@@ -54,6 +54,7 @@ struct ChannelConfig {
   std::int32_t Preamplifier = 0;
   double Reference = 0.001;  ///< The level of 0 dB.
   double Shift = 0;
+  QString AFCH{};  ///< Path of the frequency-response correction file; empty for none.
 
   bool operator==(const ChannelConfig&) const = default;
 };

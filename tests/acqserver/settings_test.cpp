@@ -15,12 +15,14 @@ TEST(DevicesCfg, AFileSavedLaterRescalesAChannelWithoutBreakingItsStream) {
   Client client;
   const QSignalSpy modified(&client, &Client::Modify);
   formats::DeviceConfig device = DeviceAsItIs(2);
-  device.channels = {{.id = 1, .name = "Ось X", .units = "g", .Sense = 0.1}};
+  device.channels = {{.id = 0, .name = "ramp", .units = "mV"},
+                     {.id = 1, .name = "Ось X", .units = "g", .Sense = 0.1, .AFCH = "/поправки/x.txt"}};
   const double saved_s = client.WaitSeconds(0, 0.05);
   SaveDevicesConfig(device);
   ASSERT_TRUE(WaitFor([&] { return !modified.empty(); }));
 
-  EXPECT_EQ(client.Commentary(0), "Sig_1_1");
+  EXPECT_EQ(client.AFCH(0), "");
+  EXPECT_EQ(client.AFCH(1), "/поправки/x.txt");
   EXPECT_EQ(client.Commentary(1), "Ось X");
   EXPECT_EQ(client.Conversion(1), "g");
   EXPECT_NEAR(std::ranges::max(client.ReadNext(1, 250)), 10, 0.01);

@@ -106,7 +106,8 @@ QString CDataportCtrl::Conversion(int channel) const {
 
 QString CDataportCtrl::AFCH(int channel) const {
   return FactOr(parts_->connection, channel, QString(), [](ChannelView view) {
-    return view.IsPlayed() ? platform::ReadField(view.file().afch) : platform::ReadField(view.parameters().AFCH);
+    return view.IsPlayed() ? platform::ReadPathField(view.file().afch)
+                           : platform::ReadPathField(view.parameters().AFCH);
   });
 }
 

@@ -5,6 +5,7 @@
 
 #include "platform/text.h"
 #include "qxadc/device_type.h"
+#include "server/acqserver/journal.h"
 
 namespace qelora::acqserver {
 namespace {
@@ -35,6 +36,9 @@ void TakeConfiguration(const formats::ChannelConfig& configured, ChanParamS& par
   parameters.Amplify = configured.Amplify;
   parameters.Preamplifier = configured.Preamplifier;
   parameters.Reference = configured.Reference;
+  if (!platform::WritePathField(parameters.AFCH, configured.AFCH)) {
+    JournalError("acqserver: AFCH path is too long, " + configured.AFCH);
+  }
 }
 
 void TakeSensor(const Module& module, int input, ChanParamS& parameters) {
