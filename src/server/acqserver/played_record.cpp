@@ -54,6 +54,11 @@ FileChanS ToFileRecord(const formats::SignalHeader& header) {
   return record;
 }
 
+/// What stands for a header without any text.
+formats::SignalHeader BlankHeader() {
+  return formats::SignalHeader("\nFRQ 20000\nABSVOLT 0.003\nSENSE 0.001\nMAXLEVEL 10000");
+}
+
 Channel ToChannel(int index, const QString& name, const FileChanS& record, float gain) {
   Channel channel{Source::kFile};
   channel.parameters = DefaultParameters(name, platform::ReadField(record.unit));
@@ -82,8 +87,9 @@ PlayedRecord::PlayedRecord(const QString& folder, ServerInfoS& info)
   for (const formats::SignalPair& pair : formats::ListSignalPairs(folder)) {
     const auto header = formats::SignalHeader::Read(pair.header_path);
     if (!header || files_.size() == kMaxChannels) continue;
-    FileChanS record = ToFileRecord(*header);
-    const auto coding = header->Coding();
+    const bool is_blank = QFileInfo(pair.header_path).size() == 0;
+    FileChanS record = ToFileRecord(is_blank ? BlankHeader() : *header);
+    const auto coding = is_blank ? std::nullopt : header->Coding();
     File file{std::nullopt, coding.value_or(formats::SampleCoding())};
     if (coding && record.rate_hz > 0) file.samples = formats::SampleFile::Open(pair.samples_path, *coding);
     if (file.samples && file.samples->Count() == 0) file.samples.reset();
@@ -101,7 +107,7 @@ PlayedRecord::PlayedRecord(const QString& folder, ServerInfoS& info)
     files_.push_back(std::move(file));
   }
   if (channels_.empty()) {
-    info.FileChan[0] = ToFileRecord(formats::SignalHeader(QByteArray()));
+    info.FileChan[0] = ToFileRecord(BlankHeader());
     channels_.push_back(ToChannel(0, "Signal 1", info.FileChan[0], 1));
   }
 
