@@ -88,7 +88,7 @@ void ChannelRings::MoveTo(std::int64_t count) {
     Clear();
     StartAt(count);
   } else {
-    RewindTo(count);
+    EraseFrom(count);
   }
   descriptor_->VirtWriteEnd = count;
   uncommitted_ = true;
@@ -167,15 +167,26 @@ void ChannelRings::RewindTo(std::int64_t count) {
   }
 }
 
+/// Left in the rings, the later samples would be read as those of the lap before.
+void ChannelRings::EraseFrom(std::int64_t count) {
+  const Counts reached = counts_;
+  RewindTo(count);
+  Fill(0, counts_, reached, 0);
+}
+
 /// Samples before `count` have left decade 0. If the filter never saw them, the other decades read NaN there.
 void ChannelRings::SkipLostUpTo(std::int64_t count) {
   if (count <= counts_[1] * kStep) return;
-  const auto reached = counts_;
+  const Counts reached = counts_;
   StartAt(count);
-  for (int decade = 1; decade < kDecades; ++decade) {
+  Fill(1, reached, counts_, std::numeric_limits<float>::quiet_NaN());
+}
+
+void ChannelRings::Fill(int first_decade, const Counts& from, const Counts& to, float value) {
+  for (int decade = first_decade; decade < kDecades; ++decade) {
     const std::int32_t size = kRingSizes[decade];
-    for (std::int64_t n = std::max(reached[decade], counts_[decade] - size); n < counts_[decade]; ++n) {
-      Ring(decade)[RingPosition(n, size)] = std::numeric_limits<float>::quiet_NaN();
+    for (std::int64_t n = std::max(from[decade], to[decade] - size); n < to[decade]; ++n) {
+      Ring(decade)[RingPosition(n, size)] = value;
     }
   }
 }

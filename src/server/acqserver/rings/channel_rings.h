@@ -54,6 +54,9 @@ class ChannelRings {
   /// Shows readers what was appended.
   void Commit();
 
+  /// Takes back what was appended since the last commit.
+  void Retract() { EraseFrom(descriptor_->WrittenCount); }
+
   /// Decimates and commits what a publisher has handed over, if anything.
   void TakePublished();
 
@@ -75,6 +78,8 @@ class ChannelRings {
   void SetDecimating(bool on) { decimating_ = on; }
 
  private:
+  using Counts = std::array<std::int64_t, kDecades>;
+
   /// A longer block could overtake samples that the filter still needs.
   static constexpr std::size_t kLongestPiece = kRingSizes[0] / 2;
 
@@ -88,7 +93,10 @@ class ChannelRings {
   void DecimateFrom(int decade);
   void StartAt(std::int64_t count);
   void RewindTo(std::int64_t count);
+  void EraseFrom(std::int64_t count);
   void SkipLostUpTo(std::int64_t count);
+  /// Gives one value to the samples between two sets of counts, from decade `first_decade` up.
+  void Fill(int first_decade, const Counts& from, const Counts& to, float value);
   void StorePositions();
 
   const platform::NamedMapping* mapping_;
@@ -96,7 +104,7 @@ class ChannelRings {
   ChanEntryS* entry_ = nullptr;
   PhysChanS* descriptor_ = nullptr;
   PhysChanS detached_{};
-  std::array<std::int64_t, kDecades> counts_{};
+  Counts counts_{};
   bool uncommitted_ = false;
   bool decimating_ = true;
   bool reserved_ = false;
@@ -107,6 +115,8 @@ void ChannelRings::Append(std::span<const Raw> raw, float gain, float offset) {
   while (!raw.empty()) {
     const std::span<float> room = Room(0);
     const auto piece = raw.first(std::min({raw.size(), room.size(), kLongestPiece}));
+    // Readers of the oldest samples learn from this word that they were overtaken, also before the commit.
+    descriptor_->VirtWriteEnd = Count() + std::ssize(piece);
     dsp::Convert(piece, room, gain, offset);
     counts_[0] += std::ssize(piece);
     Cascade();

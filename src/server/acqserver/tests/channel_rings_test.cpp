@@ -95,6 +95,22 @@ TEST_F(Rings, TheFirstDecimatedSampleTakes184) {
   EXPECT_EQ(descriptor_.FilterPos[0], 10);
 }
 
+TEST_F(Rings, SamplesThatAreTakenBackDoNotPassForThoseOfTheLapBefore) {
+  rings_.Append<float>(std::vector<float>(240'000, 1));
+  rings_.Commit();
+  rings_.Append<float>(std::vector<float>(20'000, 2));
+  EXPECT_EQ(descriptor_.VirtWriteEnd, 260'000) << "readers must know that the oldest samples are gone";
+  rings_.Retract();
+  rings_.Commit();
+  EXPECT_EQ(descriptor_.WrittenCount, 240'000);
+  EXPECT_EQ(At(0, 9'999), 0);
+
+  rings_.Append<float>(std::vector<float>(60'000, 3));
+  rings_.MoveTo(100'000);
+  EXPECT_EQ(At(0, 49'999), 0);
+  EXPECT_EQ(At(0, 50'000), 1);
+}
+
 TEST_F(Rings, DecimatedSamplesFollowAPublisherThatStartsLateSkipsAndGoesBack) {
   Publish(0, 1'000'003, 1'100'000, 1);
   EXPECT_EQ(At(1, 100'000), 0) << "before the channel began";
