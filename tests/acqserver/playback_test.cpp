@@ -144,6 +144,17 @@ TEST_F(Playback, ASeekPreloadsWhatComesBeforeItsTarget) {
   EXPECT_EQ(client_.ReadAt(0, 3.1, 3100), Noise(0, 3100)) << "a start keeps the preloaded samples";
 }
 
+TEST_F(Playback, LiveDataReturnWhenThePlayerIsKilled) {
+  Process player("client_peer");
+  player.WriteLine("connect");
+  ASSERT_EQ(player.ReadLine(), "0");
+  platform::WriteField(info_.ClientSlot[2].program_path, u"/opt/reader.exe");
+  Enter(folder_);
+  player.Kill();
+  ASSERT_TRUE(WaitFor([&] { return info_.ReaderMode == PlaybackMode::kLive; }));
+  EXPECT_THAT(client_.ReadNext(0, 100), testing::Each(testing::FloatNear(1000, 0.2f)));
+}
+
 TEST_F(Playback, AFolderWithoutHeadersHasOneBlankChannelBesideThePublishedOnes) {
   Publisher publisher("mine", 500);
   publisher.Append(Noise(0, 5000));

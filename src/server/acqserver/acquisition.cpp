@@ -2,6 +2,8 @@
 
 #include <thread>
 
+#include "server/acqserver/rings/list_lock.h"
+
 namespace qelora::acqserver {
 
 Acquisition::Acquisition(const SharedState& state, const platform::NamedMapping& rings, DeviceWatcher& watcher)
@@ -28,15 +30,16 @@ void Acquisition::FollowReaderMode() {
     playback_.emplace(state_, table_);
   }
   if (wants_files) return;
-
-  const bool leaves = playback_.has_value();
-  if (leaves) {
-    playback_.reset();
-    info.ReaderCommand = PlaybackCommand::kIdle;
-    live_.Resume();
+  if (!playback_) {
+    info.ReaderMode.Change(mode, PlaybackMode::kLive);
+    return;
   }
+
+  const auto lock = ListLock::Await(state_);
+  playback_.reset();
+  info.ReaderCommand = PlaybackCommand::kIdle;
+  live_.Resume();
   info.ReaderMode.Change(mode, PlaybackMode::kLive);
-  if (!leaves) return;
   NotifyClients(state_, Notice::kFileMode, 0);
   NotifyClients(state_, Notice::kModify, kListRebuilt);
 }

@@ -27,16 +27,15 @@ void ClientUpkeep::Run() {
 
   lonely_cycles_ = HasWorkingClient() ? 0 : lonely_cycles_ + 1;
   if (lonely_cycles_ <= kMostLonelyCycles) return;
+  const auto lock = state_.TryLockTables();
+  if (!lock || HasWorkingClient()) return;
   lonely_cycles_ = 0;
-  const auto lock = state_.LockTables();
-  if (!HasWorkingClient()) RequestServerClose(state_);
+  RequestServerClose(state_);
 }
 
 void ClientUpkeep::Visit(int index, bool watchdog_is_due) {
   ClientSlotS& slot = state_.info().ClientSlot[index];
-  if (ReleaseClientIfDead(state_, index)) {
-    JournalError("acqserver: Window(m_hWnd of DATAPORT) not exist " + platform::ReadField(slot.program_path));
-  }
+  if (HasDeadClient(state_, index)) ReleaseDeadClient(index);
   if (slot.state != SlotState::kConnected) {
     connected_at_last_check_[index] = false;
     return;
@@ -50,6 +49,13 @@ void ClientUpkeep::Visit(int index, bool watchdog_is_due) {
   const bool was_idle = slot.activity.Exchange(0) == slot.activity_baseline.Exchange(0);
   if (was_idle && connected_at_last_check_[index]) CloseIdleProgram(slot);
   connected_at_last_check_[index] = true;
+}
+
+void ClientUpkeep::ReleaseDeadClient(int index) const {
+  const auto lock = state_.TryLockTables();
+  if (!lock || !ReleaseClientIfDead(state_, index)) return;
+  JournalError("acqserver: Window(m_hWnd of DATAPORT) not exist " +
+               platform::ReadField(state_.info().ClientSlot[index].program_path));
 }
 
 void ClientUpkeep::CloseIdleProgram(const ClientSlotS& slot) const {

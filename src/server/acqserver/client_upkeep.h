@@ -16,11 +16,12 @@ class ClientUpkeep {
   explicit ClientUpkeep(const SharedState& state, int watchdog_cycles = kWatchdogCycles)
       : state_(state), watchdog_cycles_(watchdog_cycles) {}
 
-  /// Once in every cycle.
+  /// Once in every cycle. It never waits for the table lock: what needs that is left to a later cycle.
   void Run();
 
  private:
   void Visit(int index, bool watchdog_is_due);
+  void ReleaseDeadClient(int index) const;
   void CloseIdleProgram(const ClientSlotS& slot) const;
   bool HasWorkingClient() const;
 

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "server/acqserver/devices/module_channels.h"
+#include "server/acqserver/rings/list_lock.h"
 #include "server/pathctl/pathctl.h"
 
 namespace qelora::acqserver {
@@ -57,9 +58,14 @@ void LiveSource::Serve() {
 
   // Whatever concerns the modules waits for the end of a stop request.
   Duties duties = stopped ? Duties() : CollectDuties(news);
-  duties.relist |= info.virtual_channels_changed.Change(ChangeFlag::kRequested, ChangeFlag::kRebuilding);
+  duties.relist |= info.virtual_channels_changed == ChangeFlag::kRequested;
   if (!duties.relist) return;
 
+  // Held to the end, so that no client can keep the modules from starting again once they are stopped.
+  const auto lock = ListLock::Try(state_);
+  if (!lock) return;
+  info.virtual_channels_changed.Change(ChangeFlag::kRequested, ChangeFlag::kRebuilding);
+  if (duties.restart) info.dac_requests_changed.Change(ChangeFlag::kRequested, ChangeFlag::kRebuilding);
   CarryOut(duties, news);
   if (news.dac_changed) NotifyClients(state_, Notice::kModify, kDacChanged);
   NotifyClients(state_, Notice::kModify, kListRebuilt);
@@ -82,10 +88,10 @@ void LiveSource::Resume() {
 }
 
 LiveSource::Duties LiveSource::CollectDuties(const DeviceNews& news) {
-  const bool dac_requested = state_.info().dac_requests_changed.Change(ChangeFlag::kRequested, ChangeFlag::kRebuilding);
+  const bool dac_requested = state_.info().dac_requests_changed == ChangeFlag::kRequested;
   const bool gps_asks = time_base_.GpsAsksForStart();
   Duties duties;
-  duties.rescan = watcher_.TakeRescanRequest() || news.lost;
+  duties.rescan = watcher_.WantsRescan() || news.lost;
   duties.reload_settings = settings_.Changed();
   duties.restart = duties.rescan || news.interrupted || dac_requested || gps_asks || !devices_.IsRunning();
   duties.relist = duties.restart || duties.reload_settings;

@@ -32,7 +32,7 @@ class LiveSource {
   void Resume();
 
  private:
-  /// What a cycle has to do about the changes that it found.
+  /// What a cycle has to do about the changes that it found. They are found again until they are carried out.
   struct Duties {
     bool rescan = false;
     bool reload_settings = false;

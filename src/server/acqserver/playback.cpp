@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "platform/text.h"
+#include "server/acqserver/rings/list_lock.h"
 
 namespace qelora::acqserver {
 namespace {
@@ -45,7 +46,9 @@ void Playback::Serve() {
   }
   table_.Commit();
 
-  if (info.virtual_channels_changed.Change(ChangeFlag::kRequested, ChangeFlag::kRebuilding)) {
+  if (info.virtual_channels_changed != ChangeFlag::kRequested) return;
+  if (const auto lock = ListLock::Try(state_)) {
+    info.virtual_channels_changed = ChangeFlag::kRebuilding;
     table_.Build(channels_);
     NotifyClients(state_, Notice::kModify, kListRebuilt);
     info.virtual_channels_changed.Change(ChangeFlag::kRebuilding, ChangeFlag::kDone);
@@ -64,6 +67,8 @@ void Playback::Enter() {
   NotifyClients(state_, Notice::kSetTime, 0);
   std::this_thread::sleep_for(kEnteringPause);
   NotifyClients(state_, Notice::kFileMode, 1);
+  // The player may have asked for another folder during the pause.
+  if (platform::ReadPathField(info.ReaderFolder) != folder_) return;
   info.ReaderMode.Change(PlaybackMode::kEnter, PlaybackMode::kPlayback);
 }
 
@@ -80,7 +85,7 @@ void Playback::Start() {
   ReadPlaybackHeaders();
   position_s_ = RequestedPositionS();
   {
-    const auto lock = state_.LockTables();  // Keeps publishers out of their rings.
+    const auto lock = ListLock::Await(state_);  // Keeps publishers out of their rings.
     table_.Commit();
     for (ChannelRings* rings : table_.Listed()) rings->MoveTo(rings->SampleAt(position_s_));
   }

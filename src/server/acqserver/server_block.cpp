@@ -39,6 +39,9 @@ void ResetServerBlock(const SharedState& state) {
     info.ChanParam[channel] = DefaultParameters(QString("Signal %1").arg(channel + 1));
     info.FileChan[channel].open_file = 0;
   }
+  // The new server serves every record as it starts.
+  info.virtual_channels_changed.Change(ChangeFlag::kRebuilding, ChangeFlag::kDone);
+  info.dac_requests_changed.Change(ChangeFlag::kRebuilding, ChangeFlag::kDone);
   info.status = 1;
 }
 

@@ -35,10 +35,12 @@ bool TimeBase::GpsAsksForStart() {
     info_.gps_sync_enabled = 1;
   }
   const bool was_enabled = std::exchange(gps_was_enabled_, info_.gps_sync_enabled != 0);
-  return !was_enabled && IsGpsUsable();
+  start_is_due_ |= !was_enabled && IsGpsUsable();
+  return start_is_due_;
 }
 
 StartPlan TimeBase::PlanStart(bool resumes) {
+  start_is_due_ = false;
   StartPlan plan;
   QDateTime start = QDateTime::currentDateTime();
   const bool is_timed = IsGpsUsable();

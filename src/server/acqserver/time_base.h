@@ -21,7 +21,7 @@ class TimeBase {
  public:
   explicit TimeBase(ServerInfoS& info) : info_(info) {}
 
-  /// Whether the receiver has just become usable, so that the modules should start anew by its time.
+  /// Whether the receiver has become usable since the last start, so that the modules should start anew by its time.
   bool GpsAsksForStart();
 
   /// Notes a start of the modules. Time zero is set when there is none, and moves to a start that GPS times, unless
@@ -36,6 +36,7 @@ class TimeBase {
 
   ServerInfoS& info_;
   bool gps_was_enabled_ = false;
+  bool start_is_due_ = false;
 };
 
 }  // namespace qelora::acqserver

@@ -55,6 +55,10 @@ class Connection {
   server::ClientSlotS* Slot() const;
   /// Null without a slot. Call it under the table lock.
   server::ClientHoldings* Holdings() const;
+  /// Keeps the server from moving channels (see ClientHoldings::mutex).
+  [[nodiscard]] std::unique_lock<platform::RobustMutex> LockSlot() const {
+    return std::unique_lock(state_->ledger().holdings[slot_].mutex);
+  }
   /// How many living clients run this program.
   int CountSameProgram() const;
 

@@ -41,7 +41,7 @@ int CheckDacIndex(const server::ServerInfoS& info, int dac_channel) {
 }
 
 std::optional<DacOutput> FindDacOutput(const Connection& connection, int dac_channel) {
-  const auto lock = connection.state().LockTables();
+  const auto lock = connection.LockSlot();
   server::DacReqS& request = connection.info().DacReq[dac_channel];
   const int module_index = request.DacModule;
   if (module_index < 0 || module_index >= server::kMaxModules) return std::nullopt;

@@ -110,6 +110,7 @@ int CDataportCtrl::ConnectVrtCh(int count) {
   if (connection.IsEstablished()) return Code::kOk;
   if (const int code = parts_->Attach(ConnectKind::kPublisher); code != Code::kOk) return code;
   if (count > 0) {
+    const auto tables = connection.state().LockTables();
     PublishedRecords records(connection);
     if (records.CountFree() < count) return ConnectCode::kNoRoomForChannels;
     records.Insert(0, count, DescriptionOfChannel(*this, 0));

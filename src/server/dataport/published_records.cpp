@@ -41,7 +41,7 @@ bool AwaitListing(const Connection& connection) {
 }
 
 PublishedRecords::PublishedRecords(const Connection& connection)
-    : connection_(connection), info_(connection.info()), lock_(connection.state().LockTables()) {}
+    : connection_(connection), info_(connection.info()), lock_(connection.LockSlot()) {}
 
 int PublishedRecords::CountOwnedBy(platform::WindowId owner) const {
   return static_cast<int>(std::ranges::count(info_.VirtChan, owner, &VirtChanS::owner));

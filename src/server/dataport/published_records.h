@@ -22,10 +22,11 @@ struct Description {
 
 Description DescriptionOfChannel(const CDataportCtrl& control, int channel);
 
-/// Waits until the server has brought the list in line with the records. Not under the table lock.
+/// Waits until the server has brought the list in line with the records. Not under a lock.
 bool AwaitListing(const Connection& connection);
 
-/// The records of one connection's published channels. Holds the table lock while it lives.
+/// The records of one connection's published channels. Holds the slot's lock while it lives. Whoever counts free
+/// records, inserts or removes takes the table lock first.
 class PublishedRecords {
  public:
   explicit PublishedRecords(const Connection& connection);

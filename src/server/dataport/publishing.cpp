@@ -99,6 +99,7 @@ int CDataportCtrl::AddVirtualChannel(int index, int quantity) {
   if (quantity < 0) return AddChannelCode::kQuantityNegative;
   if (!connection.Rings()) return VirtualCode::kNoRings;
   {
+    const auto tables = connection.state().LockTables();
     PublishedRecords records(connection);
     if (records.Count() < index) return AddChannelCode::kIndexTooLarge;
     records.Insert(index, quantity, DescriptionOfChannel(*this, 0));
@@ -114,6 +115,7 @@ int CDataportCtrl::DeleteVirtualChannel(int index, int quantity) {
   if (quantity < 0) return DeleteChannelCode::kQuantityNegative;
   if (!connection.Rings()) return VirtualCode::kNoRings;
   {
+    const auto tables = connection.state().LockTables();
     PublishedRecords records(connection);
     const int count = records.Count();
     if (index >= count) return DeleteChannelCode::kIndexTooLarge;

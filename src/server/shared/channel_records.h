@@ -115,8 +115,8 @@ static_assert(offsetof(ChanEntryS, ChanId) == 88);
 /// The rings of one list entry. Sample n of decade 0, counted like `WrittenCount`, lies at RingPosition(n), and was
 /// taken at (`StartCount` + n) / rate seconds.
 ///
-/// A publisher hands a block over under the table lock: it stores the samples, sets `WrittenCount` to the block's first
-/// sample and then `AddedCount` to its length. The server reads `AddedCount` once, decimates, adds that amount to
+/// A publisher hands a block over under its slot's lock: it stores the samples, sets `WrittenCount` to the block's
+/// first sample and then `AddedCount` to its length. The server reads `AddedCount` once, decimates, adds that amount to
 /// `WrittenCount` and *subtracts* it from `AddedCount`: a publisher that tires of waiting adds its next block to the
 /// pending one, which may then be longer than the ring. The server leaves the decimated rings of a pulse channel alone.
 struct PhysChanS {
@@ -126,7 +126,7 @@ struct PhysChanS {
   std::int32_t unused_60;
   SharedWord<std::int64_t> WrittenCount;
   SharedWord<std::int64_t> StartWrittenCount;  ///< DAC channels: the count at which the output buffer began.
-  SharedWord<std::int64_t> VirtWriteEnd;       ///< Published channels: the count just past the last stored sample.
+  SharedWord<std::int64_t> VirtWriteEnd;       ///< The count just past the last stored sample, committed or not.
   SharedWord<std::int64_t> StartCount;
   std::int32_t OldPointFile;
   std::array<std::int32_t, kDecades> PendingCount;  ///< Written, but not yet decimated.

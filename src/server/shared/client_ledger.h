@@ -14,12 +14,15 @@ inline constexpr char kClientLedgerMappingName[] = "DportLedger";
 struct ClientHoldings {
   SharedWord<std::uint32_t> window;  ///< Lives as long as the client, even one whose slot names no window.
   std::array<std::int32_t, kMaxDacChannels> dac_requests;  ///< The client's share of each `ReqCount`.
+  /// The slot's lock, taken after the table lock if both are needed. While the client holds it the server moves no
+  /// channel, so writing samples needs no other lock and one client never waits for another.
+  platform::RobustMutex mutex;
 };
 
 /// The second mapping: what the fixed layout of ServerInfoS has no room for.
 struct ClientLedger {
-  /// The table lock. It guards the slots' states, the DAC requests, the records of published channels and the order of
-  /// the channel list with its ring descriptors. Nobody sleeps or calls a device while holding it.
+  /// The table lock. It guards the slots' states, the DAC requests, and which records of published channels are in use.
+  /// No client sleeps or calls a device while holding it; the server keeps it through a restart of the modules.
   platform::RobustMutex table_mutex;
   std::uint32_t starting_client;  ///< Window of the client that set `ServerAlive` to kStarting.
   std::uint32_t closing_server;   ///< A `ServerWnd` that was asked to close; new clients wait for the next server.

@@ -78,7 +78,8 @@ static_assert(offsetof(ClientSlotS, ring_mapping) == 2232);
 static_assert(offsetof(ClientSlotS, ring_view) == 2236);
 static_assert(offsetof(ClientSlotS, instance) == 2240);
 
-/// A channel that a client publishes. Read and changed only under the table lock, since the server reorders them.
+/// A channel that a client publishes. The server reorders the records, so they are used only under the owner's lock or
+/// the table lock.
 struct VirtChanS {
   std::uint32_t owner;      ///< The publisher's window (see SlotOfOwner); 0 marks a free record.
   std::int32_t number;      ///< Among the owner's channels, from 0.

@@ -8,6 +8,8 @@
 namespace qelora::server {
 namespace {
 
+constexpr std::u16string_view kPlayer = u"/reader.exe";
+
 void FreePublishedChannels(ServerInfoS& info, std::uint32_t owner) {
   if (owner == platform::kNoWindow) return;
   for (VirtChanS& record : info.VirtChan) {
@@ -25,6 +27,12 @@ void GiveBackDacRequests(ServerInfoS& info, ClientHoldings& holdings) {
     info.dac_requests_changed = ChangeFlag::kRequested;
     info.DacReq[channel].ReqCount = std::max(0, info.DacReq[channel].ReqCount - held);
   }
+}
+
+void LeaveFileMode(ServerInfoS& info) {
+  // In this order, since the server may just be moving from the one to the other.
+  info.ReaderMode.Change(PlaybackMode::kEnter, PlaybackMode::kLeave);
+  info.ReaderMode.Change(PlaybackMode::kPlayback, PlaybackMode::kLeave);
 }
 
 }  // namespace
@@ -54,8 +62,14 @@ int CountLiveClients(const SharedState& state) {
   return count;
 }
 
-bool IsClientAlive(const SharedState& state, int slot) {
-  return platform::IsWindow(state.ledger().holdings[slot].window);
+bool HasDeadClient(const SharedState& state, int slot) {
+  return state.info().ClientSlot[slot].state != SlotState::kFree &&
+         !platform::IsWindow(state.ledger().holdings[slot].window);
+}
+
+bool RunsProgram(const ClientSlotS& slot, std::u16string_view name) {
+  const std::u16string_view path(std::begin(slot.program_path), std::ranges::find(slot.program_path, u'\0'));
+  return path.find(name) != std::u16string_view::npos;
 }
 
 void ReleaseClient(const SharedState& state, int slot) {
@@ -72,12 +86,11 @@ void ReleaseClient(const SharedState& state, int slot) {
 }
 
 bool ReleaseClientIfDead(const SharedState& state, int slot) {
-  const auto is_dead = [&] {
-    return state.info().ClientSlot[slot].state != SlotState::kFree && !IsClientAlive(state, slot);
-  };
-  if (!is_dead()) return false;
+  if (!HasDeadClient(state, slot)) return false;
   const auto lock = state.LockTables();
-  if (!is_dead()) return false;  // Somebody else released it, and it may have a new client by now.
+  if (!HasDeadClient(state, slot)) return false;  // Somebody else released it; it may have a new client by now.
+  const ClientSlotS& record = state.info().ClientSlot[slot];
+  if (record.state == SlotState::kConnected && RunsProgram(record, kPlayer)) LeaveFileMode(state.info());
   ReleaseClient(state, slot);
   return true;
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string_view>
 
 #include "server/shared/notice.h"
 #include "server/shared/shared_state.h"
@@ -23,15 +24,18 @@ void RequestServerClose(const SharedState& state);
 /// How many clients are connected or waiting for the server. Dead ones are released on the way.
 int CountLiveClients(const SharedState& state);
 
-/// False when the client of a connected or reserved slot was destroyed or killed. Needs no lock.
-bool IsClientAlive(const SharedState& state, int slot);
+/// Whether the slot is connected or reserved, but its client was destroyed or killed. Needs no lock.
+bool HasDeadClient(const SharedState& state, int slot);
+
+/// Whether the path of a slot's program contains `name`.
+bool RunsProgram(const ClientSlotS& slot, std::u16string_view name);
 
 /// The one way a client ends, whether it disconnects, is destroyed or is found dead: frees its published channels,
 /// gives back its DAC requests, raises the change flags for what it had, and frees the slot.
 void ReleaseClient(const SharedState& state, int slot);
 
 /// Releases the slot if it is in use and its client is gone, and tells whether it did. Takes the lock only then. The
-/// slot's `program_path` stays, for the journal.
+/// slot's `program_path` stays, for the journal. A player that died cannot end file mode, so that is done for it.
 bool ReleaseClientIfDead(const SharedState& state, int slot);
 
 /// The connected slot behind VirtChanS::owner.

@@ -4,7 +4,9 @@ namespace qelora::server {
 
 std::unique_ptr<SharedState> SharedState::Open() {
   auto ledger = platform::NamedMapping::Open(kClientLedgerMappingName, sizeof(ClientLedger), [](auto bytes) {
-    reinterpret_cast<ClientLedger*>(bytes.data())->table_mutex.Initialize();
+    ClientLedger& fresh = *reinterpret_cast<ClientLedger*>(bytes.data());
+    fresh.table_mutex.Initialize();
+    for (ClientHoldings& holdings : fresh.holdings) holdings.mutex.Initialize();
   });
   if (!ledger) return nullptr;
   auto info = platform::NamedMapping::Open(kServerInfoMappingName, sizeof(ServerInfoS));

@@ -23,6 +23,11 @@ class SharedState {
     return std::unique_lock(ledger().table_mutex);
   }
 
+  /// The same without waiting; the result tells whether it was taken.
+  [[nodiscard]] std::unique_lock<platform::RobustMutex> TryLockTables() const {
+    return std::unique_lock(ledger().table_mutex, std::try_to_lock);
+  }
+
  private:
   SharedState(platform::NamedMapping ledger, platform::NamedMapping info);
 

@@ -76,7 +76,6 @@ void SwitchOutputs(std::span<const Module> dac_modules, std::span<const HeldOutp
 }
 
 void OrphanDacRequests(const SharedState& state, int dac_module) {
-  const auto lock = state.LockTables();
   for (DacReqS& request : state.info().DacReq) {
     if (request.DacModule.Change(dac_module, -1)) request.reopen = 1;
   }

@@ -24,8 +24,8 @@ class DeviceWatcher {
   void BeginScan();
   void SetKnown(const Modules& modules);
 
-  /// Whether the devices should be scanned again; asking takes the request.
-  bool TakeRescanRequest() { return rescan_requested_.exchange(false); }
+  /// Whether the devices should be scanned again. `BeginScan` takes the request.
+  bool WantsRescan() const { return rescan_requested_; }
 
  private:
   struct LinkCounts {

@@ -61,10 +61,11 @@ bool DescribeSameChannels(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
          std::ranges::equal(a.preamplifier_code, b.preamplifier_code);
 }
 
-/// Whether the ADC has gone round its ring in that time.
-bool Overruns(const DeviceInfoBlock& block, std::chrono::duration<double> unread) {
-  return block.adc_running != 0 &&
-         unread.count() * block.adc_rate_hz * block.adc_channel_count * block.adc_sample_words >= block.adc_ring_words;
+/// Whether the ADC has gone round its ring in the time since `before` was read. Its own count tells when it has been
+/// held up itself and is catching up.
+bool Overruns(const DeviceInfoBlock& before, const DeviceInfoBlock& block, std::chrono::duration<double> since) {
+  const double frames = std::max(since.count() * block.adc_rate_hz, static_cast<double>(block.flag - before.flag));
+  return block.adc_running != 0 && frames * block.adc_channel_count * block.adc_sample_words >= block.adc_ring_words;
 }
 
 }  // namespace
@@ -119,19 +120,21 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
     const bool runs_on = module.info.adc_running != 0;
     if (!runs_on) AdcStart(module.type, module.dsp);
     adc_runs_[index].read_at = Clock::now();
-    FrameChannels inputs = InputsOf(table, index, module.info);
+    const FrameChannels& inputs = adc_runs_[index].inputs = InputsOf(table, index, module.info);
     if (inputs.empty()) continue;
-    adc_runs_[index].stream = MakeAdcStream(module, std::move(inputs), runs_on ? module.info.adc_position : 0,
-                                            state_.info().start_time.InSeconds());
+    adc_runs_[index].stream =
+        MakeAdcStream(module, inputs, runs_on ? module.info.adc_position : 0, state_.info().start_time.InSeconds());
   }
   running_ = true;
 
   // Starting moved the change counters, which hides a setting that somebody changed meanwhile.
   Refresh();
-  changed_while_starting_ =
-      !std::ranges::equal(listed.adc, modules_.adc, DescribeSameChannels, &Module::info, &Module::info) ||
-      !std::ranges::equal(listed.dac, modules_.dac, DescribeSameChannels, &Module::info, &Module::info);
-  if (!changed_while_starting_) Publish();
+  if (std::ranges::equal(listed.adc, modules_.adc, DescribeSameChannels, &Module::info, &Module::info) &&
+      std::ranges::equal(listed.dac, modules_.dac, DescribeSameChannels, &Module::info, &Module::info)) {
+    Publish();
+  } else {
+    Stop();  // The next cycle starts them anew.
+  }
 }
 
 void Devices::Stop() {
@@ -148,27 +151,35 @@ void Devices::Stop() {
 }
 
 DeviceNews Devices::Read() {
-  DeviceNews news;
-  news.interrupted = changed_while_starting_;
-  if (news.interrupted) return news;
-
   ServerInfoS& info = state_.info();
-  const auto note = [&](Outcome outcome) {
-    news.lost |= outcome == Outcome::kLost;
-    news.interrupted |= outcome == Outcome::kInterrupted;
-    return outcome;
+  DeviceNews news;
+  const auto note = [&](const Run& run) {
+    news.lost |= run.outcome == Outcome::kLost;
+    news.interrupted |= run.outcome == Outcome::kInterrupted;
   };
   cycle_fill_level_ = info.device_fill_level * kFillLevelDecay;
-  for (std::size_t index = 0; index < adc_runs_.size(); ++index) {
-    note(ReadModule(modules_.adc[index], adc_runs_[index], info.Module[index], true));
+  for (int index = 0; index < std::ssize(adc_runs_); ++index) {
+    Run& run = adc_runs_[index];
+    if (run.outcome == Outcome::kRead) run.outcome = ReadModule(modules_.adc[index], run, info.Module[index], true);
+    note(run);
   }
-  for (std::size_t index = 0; index < dac_runs_.size(); ++index) {
-    const Outcome outcome = note(ReadModule(modules_.dac[index], dac_runs_[index], info.ModuleDac[index], false));
-    if (outcome == Outcome::kLost) OrphanDacRequests(state_, static_cast<int>(index));
-    news.dac_changed |= outcome == Outcome::kInterrupted && dac_runs_[index].stream;
+  for (int index = 0; index < std::ssize(dac_runs_); ++index) {
+    const Run& run = dac_runs_[index];
+    if (run.outcome == Outcome::kRead) ReadDac(index);
+    note(run);
+    news.dac_changed |= run.outcome == Outcome::kInterrupted && run.stream;
   }
   info.device_fill_level = cycle_fill_level_;
   return news;
+}
+
+void Devices::ReadDac(int index) {
+  Module& module = modules_.dac[index];
+  Run& run = dac_runs_[index];
+  run.outcome = ReadModule(module, run, state_.info().ModuleDac[index], false);
+  if (run.outcome == Outcome::kLost) OrphanDacRequests(state_, index);
+  // The restart may be put off, and a ring that nobody silences would be played over and over.
+  if (run.outcome == Outcome::kInterrupted && run.stream) AdcStopDac(module.type, module.dsp);
 }
 
 Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc) {
@@ -185,12 +196,16 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
       start_is_due) {
     return Outcome::kInterrupted;
   }
-  if (is_adc && Overruns(block, Clock::now() - std::exchange(run.read_at, asked_at))) {
+
+  if (run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
+  // Judged after the copy, since the server may be held up in the middle of it.
+  if (is_adc && Overruns(module.info, block, Clock::now() - std::exchange(run.read_at, asked_at))) {
+    for (ChannelRings* rings : run.inputs) {
+      if (rings) rings->Retract();
+    }
     JournalError(QString("acqserver: Samples lost, typeADC %1, nDSP %2").arg(module.type).arg(module.dsp));
     return Outcome::kInterrupted;
   }
-
-  if (run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
   module.info = block;
   record.Info = block;
   return Outcome::kRead;

@@ -39,20 +39,24 @@ class Devices {
   void Start(const ChannelTable& table, std::uint64_t start_ticks);
   void Stop();
 
-  /// Moves the new samples into the rings.
+  /// Moves the new samples into the rings. A module that was lost or interrupted stays so until the next start.
   DeviceNews Read();
 
  private:
   using Clock = std::chrono::steady_clock;
 
+  enum class Outcome { kRead, kInterrupted, kLost };
+
   /// A module's state between a start and a stop.
   struct Run {
     std::unique_ptr<Stream> stream;  ///< Null without channels.
+    FrameChannels inputs;            ///< Where an ADC's stream writes.
     Clock::time_point read_at;
     int reads = 0;
+    Outcome outcome = Outcome::kRead;
   };
 
-  enum class Outcome { kRead, kInterrupted, kLost };
+  void ReadDac(int index);
   Outcome ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc);
 
   const SharedState& state_;
@@ -60,7 +64,6 @@ class Devices {
   std::vector<Run> adc_runs_;
   std::vector<Run> dac_runs_;
   bool running_ = false;
-  bool changed_while_starting_ = false;
   double cycle_fill_level_ = 0;
 };
 

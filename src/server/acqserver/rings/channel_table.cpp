@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "server/acqserver/journal.h"
+#include "server/acqserver/rings/list_lock.h"
 #include "server/acqserver/rings/published_channels.h"
 
 namespace qelora::acqserver {
@@ -14,9 +15,9 @@ ChannelTable::ChannelTable(const SharedState& state, const platform::NamedMappin
 }
 
 bool ChannelTable::Build(const std::vector<Channel>& own) {
-  auto lock = state_.LockTables();
+  const auto lock = ListLock::Await(state_);
   const std::span<VirtChanS> published = OrderVirtualChannels(state_);
-  const bool overflows = own.size() + published.size() >= kMaxChannels;
+  if (own.size() + published.size() >= kMaxChannels) ReportOverflow();
 
   std::vector<Block*> blocks = KeepBlocks(own, published);
   std::vector<Channel> channels(own.begin(), own.begin() + std::min(own.size(), blocks.size()));
@@ -36,9 +37,6 @@ bool ChannelTable::Build(const std::vector<Channel>& own) {
   }
   Write(channels, blocks);
   WriteCounts(channels);
-
-  lock.unlock();
-  if (overflows) ReportOverflow();
   return gained_input;
 }
 
@@ -63,7 +61,7 @@ void ChannelTable::Commit() {
 }
 
 void ChannelTable::Clear() {
-  const auto lock = state_.LockTables();
+  const auto lock = ListLock::Await(state_);
   for (Block& block : blocks_) {
     if (block.owner) block.rings.Clear();
   }

@@ -30,6 +30,8 @@ struct Channel {
 
 /// The list that clients see: the server's own channels, then those that clients publish. A channel keeps its rings
 /// wherever it moves in the list, and an input also while its module is away.
+///
+/// `Build`, `HasPublished` and `Clear` may wait for a client, unless the caller holds the ListLock.
 class ChannelTable {
  public:
   /// Discards whatever the ring mapping held.

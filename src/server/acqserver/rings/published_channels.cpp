@@ -57,9 +57,4 @@ Channel PublishedChannel(const VirtChanS& record, int position) {
   return channel;
 }
 
-bool RunsProgram(const ClientSlotS& slot, std::u16string_view name) {
-  const std::u16string_view path(std::begin(slot.program_path), std::ranges::find(slot.program_path, u'\0'));
-  return path.find(name) != std::u16string_view::npos;
-}
-
 }  // namespace qelora::acqserver

@@ -7,14 +7,11 @@
 namespace qelora::acqserver {
 
 /// Moves the records in use to the front of `VirtChan`, in the order of the list, and returns them: first the MODBUS
-/// master's channels, then the programs' by path and instance, last those from the network. Needs the table lock.
+/// master's channels, then the programs' by path and instance, last those from the network. Needs the ListLock.
 std::span<VirtChanS> OrderVirtualChannels(const SharedState& state);
 
 /// The list entry of the record at `position` among the published channels.
 Channel PublishedChannel(const VirtChanS& record, int position);
-
-/// Whether the path of a slot's program contains `name`.
-bool RunsProgram(const ClientSlotS& slot, std::u16string_view name);
 
 inline constexpr std::u16string_view kModbusMaster = u"mbbridge.exe";
 
