@@ -60,6 +60,16 @@ TEST(Unplugging, AChannelKeepsItsPlaceNameAndRingsUntilItsModuleReturns) {
   EXPECT_THAT(client.ReadAt(0, client.CurrentTime(0), 2500), Each(FloatNear(1000, 0.2f)));
 }
 
+TEST(Unplugging, ChannelsThatAreGoneLeaveTheListOnceTheStatusWordIsCleared) {
+  const RigModule stays{.type = 15, .inputs = {Dc(2)}};
+  const Rig rig({{.type = 14, .inputs = {Dc(1)}}, stays});
+  Client client;
+  client.SetChannelStatus(-1, 0);
+  rig.Rewrite(stays);
+  ASSERT_TRUE(WaitFor([&] { return client.QuanChan() == 1; }));
+  EXPECT_THAT(client.ReadNext(0, 100), Each(FloatNear(2000, 0.2f)));
+}
+
 TEST(Unplugging, TheLastModuleGivesWayToTheDemoAndGetsItsRingsBack) {
   const RigModule module{.inputs = {Dc(1), Dc(2), Dc(3)}};
   const Rig rig(module);

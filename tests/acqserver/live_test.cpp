@@ -1,6 +1,7 @@
 #include <cmath>
 #include <csignal>
 
+#include "qxadc/qxadc.h"
 #include "scenario.h"
 
 namespace qelora::test {
@@ -61,6 +62,36 @@ TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {
   ASSERT_TRUE(WaitFor([&] { return !modified.empty(); }));
   EXPECT_GT(CountInJournal("Samples lost"), 0);
   EXPECT_GE(client.CurrentTime(0), woken_s);
+}
+
+TEST(Live, AModuleThatGoesRoundItsRingWhileCatchingUpIsReported) {
+  const Rig rig({.rate_hz = 100'000, .bits = 32, .inputs = QStringList(8, Dc(0))});  // The ring holds 65,536 frames.
+  Client client;
+  const auto frames = [] {
+    qxadc::DeviceInfoBlock block{};
+    qxadc::QxGetDataExt(15, 0, &block);
+    return block.flag;
+  };
+  frames();  // Attaches to the host while that still answers.
+  const qint64 host = ProcessesInHome("qxhost").at(0);
+  kill(host, SIGSTOP);
+  RunEventsFor(1s);
+  const std::int64_t before = frames();
+  kill(ServerProcess(), SIGSTOP);
+  kill(host, SIGCONT);
+  EXPECT_TRUE(WaitFor([&] { return frames() > before + 90'000 || CountInJournal("Samples lost") > 0; }));
+  kill(ServerProcess(), SIGCONT);
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Samples lost") > 0; }));
+}
+
+TEST(Live, AStartThatExclusiveAccessRefusedIsMadeUpFor) {
+  const Rig rig({.inputs = {Ramp()}});
+  ASSERT_EQ(qxadc::QxOpen(15, 0), 0);
+  ASSERT_EQ(qxadc::QxExclusive1Open(15, 0), 0);
+  Client client;
+  ASSERT_EQ(qxadc::QxExclusive1Close(15, 0), 0);
+  client.WaitSeconds(0, 0.5);
+  EXPECT_TRUE(IsRamp(client.ReadNext(0, 1000), client.MinLevel(0)));
 }
 
 TEST(Live, AStopRequestHaltsTheModulesAndTimeGoesOnAfterIt) {
