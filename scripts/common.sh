@@ -9,6 +9,8 @@ build=$root/build
 # Installs what is missing and builds the given targets, or everything.
 build_targets() {
   "$root/scripts/setup"
-  [ -f "$build/build.ninja" ] || cmake -S "$root" --preset "$preset" ${CI:+-DQELORA_WERROR=ON}
+  if [ -n "${CI:-}" ] || [ ! -f "$build/build.ninja" ]; then
+    cmake -S "$root" --preset "$preset" ${CI:+-DQELORA_WERROR=ON}
+  fi
   cmake --build "$build" --parallel "$(nproc)" ${1:+--target "$@"}
 }
