@@ -14,7 +14,7 @@
 #include "platform/folders.h"
 
 // The log is two files of JSON lines, the current one and the one before it. A record is appended by a single write,
-// so no writer ever waits for another. The current file's lock only keeps it from being retired twice, or while read.
+// and nobody, writer or reader, ever waits for another. The current file's lock only keeps it from being retired twice.
 
 namespace qelora::platform {
 namespace {
@@ -71,16 +71,22 @@ bool ReportEvent(const EventRecord& record) {
 }
 
 std::vector<EventRecord> ReadEvents(std::size_t most, const QString& source) {
-  const FileDescriptor lock = OpenLocked(CurrentFile(), LockWait::kWait);
   std::vector<EventRecord> records;
-  for (const QString& file : {CurrentFile(), RetiredFile()}) {
-    const QByteArrayList lines = ReadWholeFile(file).value_or(QByteArray()).split('\n');
+  const auto take_newest = [&](const QByteArray& file) {
+    const QByteArrayList lines = file.split('\n');
     for (const QByteArray& line : lines | std::views::reverse) {
-      if (records.size() == most) return records;
+      if (records.size() == most) return;
       const QJsonObject object = QJsonDocument::fromJson(line).object();
       if (object["source"] == source) records.push_back(FromObject(object));
     }
-  }
+  };
+  const QByteArray current = ReadWholeFile(CurrentFile()).value_or(QByteArray());
+  take_newest(current);
+  if (records.size() == most) return records;
+
+  const QByteArray retired = ReadWholeFile(RetiredFile()).value_or(QByteArray());
+  if (retired.startsWith(current)) records.clear();  // What was read has been retired meanwhile.
+  take_newest(retired);
   return records;
 }
 

@@ -8,6 +8,8 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QStandardPaths>
+#include <QtDebug>
+#include <mutex>
 
 namespace qelora::platform {
 namespace {
@@ -26,7 +28,8 @@ bool MakeOwnerOnly(const QString& folder) {
     ::mkdir(path, S_IRWXU);
     if (::lstat(path, &status) != 0) return false;
   }
-  if (!S_ISDIR(status.st_mode) || status.st_uid != ::geteuid()) return false;
+  // A sticky folder, such as /tmp, is there for everybody: not even its owner may close it.
+  if (!S_ISDIR(status.st_mode) || status.st_uid != ::geteuid() || (status.st_mode & S_ISVTX) != 0) return false;
   return (status.st_mode & (S_IRWXG | S_IRWXO)) == 0 || ::chmod(path, S_IRWXU) == 0;
 }
 
@@ -71,7 +74,10 @@ QString DocumentsFolder() {
 QString RuntimeFolder() {
   const QString chosen = qEnvironmentVariable("QELORA_RUNTIME");
   const QString folder = chosen.isEmpty() ? DefaultRuntimeFolder() : QDir::cleanPath(QDir(chosen).absolutePath());
-  return MakeOwnerOnly(folder) ? folder + '/' : QString();
+  if (MakeOwnerOnly(folder)) return folder + '/';
+  static std::once_flag told;
+  std::call_once(told, [&] { qWarning().noquote() << folder + ": папка недоступна или не является личной"; });
+  return {};
 }
 
 QString RuntimePath(const QString& name) {

@@ -75,6 +75,7 @@ bool RegistryKey::Write(const QString& name, const QString& value) const {
 }
 
 QString RegistryKey::ReadOrStore(const QString& name, const QString& value) const {
+  if (const std::optional<QString> stored = Read(name)) return *stored;  // Without waiting for a writer.
   QString result = value;
   ChangeKey(file_, path_, [&](QJsonObject& key) {
     result = Member(key, name).toString(value);

@@ -1,6 +1,7 @@
 #include "platform/folders.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <QFile>
 #include <QFileInfo>
@@ -10,7 +11,7 @@
 namespace qelora::platform {
 namespace {
 
-TEST(Folders, RuntimeFolderIsClosedToOthersAndNeverALink) {
+TEST(Folders, RuntimeFolderIsClosedToOthersAndNeverALinkOrAPublicFolder) {
   const QString folder = test::ScratchPath("runtime");
   qputenv("QELORA_RUNTIME", folder.toUtf8());
   ASSERT_EQ(RuntimeFolder(), folder + '/');
@@ -20,6 +21,11 @@ TEST(Folders, RuntimeFolderIsClosedToOthersAndNeverALink) {
   ASSERT_TRUE(QFile::link(folder, link));
   qputenv("QELORA_RUNTIME", link.toUtf8());
   EXPECT_EQ(RuntimePath("name"), "");
+
+  ASSERT_EQ(::chmod(folder.toUtf8(), 01777), 0);
+  qputenv("QELORA_RUNTIME", folder.toUtf8());
+  EXPECT_EQ(RuntimeFolder(), "");
+  EXPECT_TRUE(QFileInfo(folder).permissions() & QFile::WriteOther);
 }
 
 }  // namespace

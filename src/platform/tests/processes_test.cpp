@@ -6,6 +6,7 @@
 #include <csignal>
 
 #include "platform/event_log.h"
+#include "platform/file_lock.h"
 #include "platform/folders.h"
 #include "platform/messaging/envelope.h"
 #include "platform/messaging/window_table.h"
@@ -199,6 +200,16 @@ TEST(Stores, LoseNothingToConcurrentWriters) {
   const std::vector<EventRecord> records = ReadEvents(2000);
   EXPECT_EQ(records.size(), 1500u);
   for (const EventRecord& record : records) ASSERT_EQ(record.text.mid(1).toInt(), next[record.text[0]]--);
+}
+
+TEST(Stores, AreReadWhileAStalledProcessHoldsTheirLocks) {
+  const RegistryKey key(Hive::kCurrentUser);
+  key.Write("name", "value");
+  ReportEvent({.text = "entry"});
+  const FileDescriptor hive = OpenLocked(ConfigFolder() + "registry-user.json.lock", LockWait::kTry);
+  const FileDescriptor log = OpenLocked(DataFolder() + "events.log", LockWait::kTry);
+  EXPECT_EQ(key.ReadOrStore("name", "other"), "value");
+  EXPECT_EQ(ReadEvents(10).size(), 1u);
 }
 
 TEST(EventLog, StaysBoundedAndKeepsTheNewest) {
