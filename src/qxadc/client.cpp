@@ -14,7 +14,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// A scan makes thousands of calls: when the host cannot be started, only the first of them tries.
+/// A scan makes thousands of calls: when the host cannot be started, or does not greet, only the first of them tries.
 constexpr std::chrono::seconds kPauseAfterFailedStart{1};
 
 struct OpenModule {
@@ -53,11 +53,13 @@ std::shared_ptr<Connection> Connect(Restart restart = Restart::kNo) {
     session = {.runtime_folder = folder};
   }
   if (session.connection && session.connection->IsAlive()) return session.connection;
-  if (Clock::now() < session.next_start) return nullptr;
+  const Clock::time_point begin = Clock::now();
+  if (begin < session.next_start) return nullptr;
 
   const bool start = !std::exchange(session.has_tried_start, true) || restart == Restart::kYes;
   session.connection = start ? Connection::AttachOrStart() : Connection::Attach();
-  if (start && !session.connection) session.next_start = Clock::now() + kPauseAfterFailedStart;
+  const bool was_costly = start || Clock::now() - begin > kPauseAfterFailedStart;
+  if (was_costly && !session.connection) session.next_start = Clock::now() + kPauseAfterFailedStart;
   return session.connection;
 }
 
@@ -85,7 +87,7 @@ Status Open(Address address) {
 
 Status Close(Address address, Closing closing) {
   if (!CountClose(address, closing)) return kOk;
-  const auto state = State(address);
+  const auto state = Find(address);
   if (state && state->block.exclusive) Call({.operation = Operation::kReleaseExclusive, .address = address});
   return kOk;
 }

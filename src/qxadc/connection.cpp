@@ -4,7 +4,6 @@
 
 #include <cerrno>
 #include <chrono>
-#include <csignal>
 #include <thread>
 
 #include "platform/folders.h"
@@ -20,6 +19,8 @@ using Clock = std::chrono::steady_clock;
 /// Longer than a module's slowest command.
 constexpr auto kPatience = 20s;
 constexpr auto kStartPollInterval = 2ms;
+/// A new host may be found, used and left by another process before its starter gets to it.
+constexpr int kMostStarts = 3;
 
 /// False when the time ran out before a packet or the connection's end came.
 bool WaitForPacket(int socket, Clock::time_point deadline) {
@@ -46,15 +47,15 @@ std::unique_ptr<Connection> Connection::Attach() {
 std::unique_ptr<Connection> Connection::AttachOrStart() {
   if (platform::RuntimeFolder().isEmpty()) return nullptr;
   const auto deadline = Clock::now() + kPatience;
-  // Those who come together take turns: only the first starts a host, and it is that host's first user.
+  // Of those who come together only one starts a host. Attaching needs no turn, so a stalled holder keeps nobody out.
   std::optional<platform::NamedMutex> turn;
   std::optional<qint64> host;
-  for (; Clock::now() < deadline; std::this_thread::sleep_for(kStartPollInterval)) {
+  for (int starts = 0; Clock::now() < deadline; std::this_thread::sleep_for(kStartPollInterval)) {
     if (!turn) turn = platform::NamedMutex::TryLock("QxHostStart");
-    if (!turn) continue;
     if (auto connection = Attach()) return connection;
-    if (!host) host = platform::StartDetached(platform::InstallFolder() + "qxhost");
-    if (!host || ::kill(static_cast<pid_t>(*host), 0) != 0) break;
+    if (!turn || (host && platform::IsProcessRunning(*host))) continue;
+    if (++starts > kMostStarts) break;
+    host = platform::StartDetached(platform::InstallFolder() + "qxhost");
   }
   return nullptr;
 }

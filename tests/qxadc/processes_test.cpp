@@ -9,6 +9,7 @@
 #include "helpers.h"
 #include "platform/event_log.h"
 #include "platform/folders.h"
+#include "platform/named_mutex.h"
 #include "platform/window.h"
 #include "qxadc/device_change.h"
 #include "support/home.h"
@@ -137,6 +138,34 @@ TEST(Processes, AStreamStopsWithTheProcessThatStartedIt) {
   EXPECT_EQ(Get(AdcGetStart), 1);
   starter.Kill();
   EXPECT_TRUE(test::WaitFor([] { return Get(AdcGetStart) == 0; }));
+}
+
+TEST(Processes, NeitherExclusiveAccessNorAStreamsStarterOutlastsALostLink) {
+  const auto module = [](const QString& link) {
+    return test::RigModule{.inputs = {test::Ramp()}, .more_keys = R"("network": ")" + link + '"'};
+  };
+  const test::Rig rig(module("ready"));
+  ASSERT_EQ(QxOpen(kType, 0), kOk);
+  ASSERT_EQ(AdcStart(kType, 0), kOk);
+  ASSERT_EQ(QxExclusive1Open(kType, 0), kOk);
+  rig.Rewrite(module("lost"));
+  ASSERT_TRUE(test::WaitFor([] { return QxnetGetReady(kType, 0) == kLinkCommandLost; }));
+  QxClose(kType, 0);
+  rig.Rewrite(module("ready"));
+  ASSERT_TRUE(test::WaitFor([] { return QxnetGetReady(kType, 0) == kLinkReady; }));
+
+  test::Process next("module_peer");
+  ASSERT_EQ(Ask(next, "start"), kOk);
+  next.Kill();
+  EXPECT_TRUE(test::WaitFor([] { return Get(AdcGetStart) == 0; }));
+}
+
+TEST(Processes, OneThatStallsWhileStartingTheHostKeepsNobodyFromIt) {
+  const test::Rig rig({.inputs = {test::Ramp()}});
+  ASSERT_EQ(QxOpen(kType, 0), kOk);
+  const auto turn = platform::NamedMutex::Lock("QxHostStart");
+  test::Process other("module_peer");
+  EXPECT_EQ(Ask(other, "open"), kOk);
 }
 
 TEST(Processes, AfterTheHostsDeathCallsFailUntilTheNextOpen) {

@@ -76,7 +76,8 @@ void HostedModule::Forget(UserId user) {
 }
 
 Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::CardCommand& reply) {
-  if (module_->Link() != qxadc::kLinkReady) return qxadc::kNotReady;
+  const bool needs_link = request.operation != Operation::kReleaseExclusive;
+  if (needs_link && module_->Link() != qxadc::kLinkReady) return qxadc::kNotReady;
   const bool excluded = exclusive_user_ != kNobody && exclusive_user_ != user;
   if (excluded && !PassesExclusiveAccess(request.operation)) return qxadc::kBusy;
 
@@ -124,8 +125,11 @@ Status HostedModule::PutInfo(const qxadc::DeviceInfoBlock& wanted) {
 }
 
 Status HostedModule::Start(Side side, UserId user) {
+  // A stream may have ended by itself, with a lost link; it then belongs to whoever starts it again.
+  const qxadc::DeviceInfoBlock before = module_->GetData();
+  const bool was_running = side == Side::kAdc ? before.adc_running : before.dac_running;
   const Status status = module_->Start(side);
-  if (status == qxadc::kOk && Starter(side) == kNobody) Starter(side) = user;
+  if (status == qxadc::kOk && !was_running) Starter(side) = user;
   return status;
 }
 
