@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace qelora::simulator {
 namespace {
@@ -16,6 +17,8 @@ static_assert(std::chrono::duration<double>(kStep + Stream::kDacLead).count() < 
 /// Few enough to stay in the processor's cache.
 constexpr std::int64_t kChunkFrames = 512;
 constexpr double kMostWordsPerAdvance = kRingWords / 4;
+/// Times real time.
+constexpr int kCatchUpSpeed = 2;
 
 std::vector<int> SetBits(std::uint32_t mask) {
   std::vector<int> bits;
@@ -53,7 +56,8 @@ Stream::Stream(qxadc::DeviceInfoBlock& block, FrontEnd& front_end, std::int16_t*
 }
 
 void Stream::Advance(nanoseconds elapsed) {
-  const nanoseconds end = std::min(elapsed, done_ + longest_advance_);
+  const nanoseconds since_last_call = elapsed - std::exchange(last_call_, elapsed);
+  const nanoseconds end = std::min(elapsed, done_ + std::min(kCatchUpSpeed * since_last_call, longest_advance_));
   while (done_ < end) {
     done_ = std::min(end, done_ + kStep);
     if (block_.dac_running) TakeDacFrames(FramesIn(done_ + kDacLead, block_.dac_rate_hz));

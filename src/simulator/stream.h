@@ -22,8 +22,8 @@ class Stream {
   Stream(qxadc::DeviceInfoBlock& block, FrontEnd& front_end, std::int16_t* adc_ring, const std::int16_t* dac_ring,
          std::optional<TimeCodeSource> time_codes);
 
-  /// Does what is due `elapsed` after frame 0. After a long stall it catches up over several calls, a part of a ring in
-  /// each, so that a reader can follow.
+  /// Does what is due `elapsed` after frame 0. After a long stall it does a part of a ring at once and then catches up
+  /// at twice real time, so that a reader can follow.
   void Advance(std::chrono::nanoseconds elapsed);
 
  private:
@@ -40,6 +40,7 @@ class Stream {
   const std::vector<int> outputs_;
   const std::chrono::nanoseconds longest_advance_;
 
+  std::chrono::nanoseconds last_call_{0};
   std::chrono::nanoseconds done_{0};
   std::int64_t adc_frames_ = 0;
   std::int64_t dac_frames_ = 0;

@@ -79,11 +79,12 @@ TEST(SimulatedModule, AfterAStallLongerThanTheRingItCatchesUpWithoutOverrunningA
   desk.module.Start(Side::kAdc);
   desk.time += 3s;
   std::int64_t read = 0;
-  for (int call = 0; call < 20; ++call) {
+  for (int poll = 0; poll < 40; ++poll) {
+    for (int call = 0; call < 25; ++call) desk.Run(4ms);  // The host asks far more often than this reader.
     const std::int64_t written = desk.module.GetData().flag;
     for (; read < written; ++read) ASSERT_EQ(desk.Ring(Side::kAdc)[read * 3 % qxadc::kRingWords], read % 32768);
   }
-  EXPECT_EQ(read, 750'000);
+  EXPECT_EQ(read, 7 * 250'000);
 }
 
 TEST(SimulatedModule, ALoopTrailsTheDacRingByItsDelayAndTheTypesLatency) {
