@@ -1,5 +1,7 @@
 #include "support/process.h"
 
+#include <sys/prctl.h>
+
 #include <QCoreApplication>
 #include <csignal>
 #include <ctime>
@@ -12,6 +14,8 @@ namespace qelora::test {
 Process::Process(const QString& program, const QStringList& arguments) {
   const QString folder = program.contains('/') ? QString() : QCoreApplication::applicationDirPath() + "/../bin/";
   process_.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+  // A test that crashes must leave no child that holds its output open and runs on for ever.
+  process_.setChildProcessModifier([] { ::prctl(PR_SET_PDEATHSIG, SIGKILL); });
   process_.start(folder + program, arguments);
   if (!process_.waitForStarted(-1)) throw std::runtime_error("cannot start " + program.toStdString());
   id_ = process_.processId();
