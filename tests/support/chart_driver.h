@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <QApplication>
 #include <QImage>
 #include <QMouseEvent>
@@ -36,6 +38,20 @@ inline QRect RedBounds(const QImage& picture, QRect area = {}) {
     }
   }
   return bounds;
+}
+
+/// `fine` has twice the pixel ratio of `coarse`. Its sloping red curve has to lie in the same place, and to step
+/// between the two columns of a logical pixel, which an enlarged picture cannot.
+inline void ExpectFinerCurve(const QImage& coarse, const QImage& fine) {
+  ASSERT_EQ(fine.size(), 2 * coarse.size());
+  const QRect expected = RedBounds(coarse);
+  const QRect curve = RedBounds(fine);
+  EXPECT_LE((curve.topLeft() - 2 * expected.topLeft()).manhattanLength(), 5);
+  EXPECT_LE((curve.bottomRight() - 2 * expected.bottomRight()).manhattanLength(), 5);
+  const auto top_at = [&](int x) { return RedBounds(fine, {x, 0, 1, fine.height()}).top(); };
+  int fine_steps = 0;
+  for (int x = curve.left() / 2 * 2; x < curve.right(); x += 2) fine_steps += top_at(x) != top_at(x + 1);
+  EXPECT_GT(fine_steps, curve.width() / 10);
 }
 
 }  // namespace qelora::test

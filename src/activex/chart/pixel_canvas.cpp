@@ -1,12 +1,10 @@
 #include "activex/chart/pixel_canvas.h"
 
-#include <QLine>
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
-#include <optional>
 #include <utility>
 
 // The row loops are built for each width of vector unit; the loader picks the best that the processor has. The thread
@@ -96,25 +94,6 @@ QELORA_VECTOR_CLONES void CoverTile(QRgb* origin, std::ptrdiff_t stride, const C
   }
 }
 
-/// The part of a line that lies in `box` (Liang and Barsky).
-std::optional<QLine> ClipLine(QPointF from, QPointF to, const QRect& box) {
-  if (box.isEmpty()) return std::nullopt;
-  const QPointF run = to - from;
-  const std::pair<double, double> edges[] = {{-run.x(), from.x() - box.left()},
-                                             {run.x(), box.right() - from.x()},
-                                             {-run.y(), from.y() - box.top()},
-                                             {run.y(), box.bottom() - from.y()}};
-  double enter = 0;
-  double leave = 1;
-  for (const auto& [outwards, room] : edges) {
-    if (outwards == 0 && room < 0) return std::nullopt;
-    if (outwards < 0) enter = std::max(enter, room / outwards);
-    if (outwards > 0) leave = std::min(leave, room / outwards);
-  }
-  if (enter > leave) return std::nullopt;
-  return QLine((from + enter * run).toPoint(), (from + leave * run).toPoint());
-}
-
 /// Calls `draw` for each pixel of the line that starts at `pixel`.
 template <typename Draw>
 void WalkLine(QRgb* pixel, std::ptrdiff_t stride, QPoint run, Draw draw) {
@@ -137,6 +116,24 @@ void WalkLine(QRgb* pixel, std::ptrdiff_t stride, QPoint run, Draw draw) {
 }
 
 }  // namespace
+
+std::optional<QLine> ClipLine(QPointF from, QPointF to, const QRect& box) {
+  if (box.isEmpty()) return std::nullopt;
+  const QPointF run = to - from;
+  const std::pair<double, double> edges[] = {{-run.x(), from.x() - box.left()},
+                                             {run.x(), box.right() - from.x()},
+                                             {-run.y(), from.y() - box.top()},
+                                             {run.y(), box.bottom() - from.y()}};
+  double enter = 0;
+  double leave = 1;
+  for (const auto& [outwards, room] : edges) {
+    if (outwards == 0 && room < 0) return std::nullopt;
+    if (outwards < 0) enter = std::max(enter, room / outwards);
+    if (outwards > 0) leave = std::min(leave, room / outwards);
+  }
+  if (enter > leave) return std::nullopt;
+  return QLine((from + enter * run).toPoint(), (from + leave * run).toPoint());
+}
 
 PixelCanvas::PixelCanvas(QImage& image, const QRect& clip)
     : pixels_(reinterpret_cast<QRgb*>(image.bits())),
@@ -197,6 +194,8 @@ void PixelCanvas::ThinLine(QPoint from, QPoint to, QRgb color) {
   QRgb* start = PixelAt(from.x(), from.y());
   if (qAlpha(color) == 255) {
     WalkLine(start, stride_, to - from, [color](QRgb& pixel) { pixel = color; });
+  } else if (from.y() == to.y()) {
+    FillRect(QRect::span(from, to), color);
   } else {
     WalkLine(start, stride_, to - from, [ink = Ink(color)](QRgb& pixel) { ink.Cover(pixel); });
   }

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <QImage>
+#include <QLine>
 #include <QPoint>
 #include <QRect>
 #include <QRgb>
+#include <optional>
 #include <span>
 
 #include "activex/chart/columns.h"
@@ -15,6 +17,9 @@ inline int Truncate(double value) {
   constexpr double kFar = 1e9;
   return static_cast<int>(value > -kFar ? (value < kFar ? value : kFar) : -kFar);
 }
+
+/// The part of a line that lies in `box` (Liang and Barsky).
+std::optional<QLine> ClipLine(QPointF from, QPointF to, const QRect& box);
 
 /// Draws straight into the pixels of an image, without anti-aliasing: many times faster than QPainter for dense curves.
 ///

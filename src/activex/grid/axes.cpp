@@ -3,6 +3,7 @@
 #include <QFontMetrics>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "activex/chart/ticks.h"
 
@@ -22,7 +23,7 @@ double LabelStep(double span, int length_px) {
 
 class AxesPainter {
  public:
-  AxesPainter(const Model& model, chart::PixelCanvas& canvas, QPainter& painter)
+  AxesPainter(const Model& model, chart::ScaledCanvas& canvas, QPainter& painter)
       : model_(model), window_(model.window), plot_(model.plot), canvas_(canvas), painter_(painter) {
     QColor color = activex::FromOleColor(model.colors.grid);
     color.setAlpha(kGridAlpha);
@@ -33,28 +34,32 @@ class AxesPainter {
     const double step = chart::DecadeStep(window_.height, chart::Divisions(plot_.height(), 4));
     for (const auto& [line_step, width] : {std::pair(step, 1), std::pair(5 * step, 2)}) {
       for (const double value : chart::Ticks(window_.bottom, window_.height, line_step)) {
-        const int y = plot_.bottom() - Truncate(ShareY(value) * (plot_.height() - 1) + 0.5);
-        canvas_.FillRect({plot_.left(), y - width / 2, plot_.width(), width}, ink_);
+        const double y = plot_.bottom() - ShareY(value) * (plot_.height() - 1);
+        canvas_.Line(QPointF(plot_.left(), y), QPointF(plot_.right(), y), ink_, width);
       }
     }
   }
 
   void VerticalLines() {
     for (const double value : chart::Ticks(window_.left, window_.width, LabelStep(window_.width, plot_.width()))) {
-      const int x = plot_.left() + Truncate(ShareX(value) * (plot_.width() - 1) + 0.5);
-      canvas_.Line({x, plot_.top()}, {x, Below()}, ink_);
+      const double x = plot_.left() + ShareX(value) * (plot_.width() - 1);
+      canvas_.Line(QPointF(x, plot_.top()), QPointF(x, Below()), ink_);
     }
   }
 
+  /// Leaves out a label that would run into the one below.
   void YLabels() {
     const QFontMetrics metrics = painter_.fontMetrics();
     const double step = LabelStep(window_.height, plot_.height());
+    int free_above = std::numeric_limits<int>::max();
     for (const double value : chart::Ticks(window_.bottom, window_.height, step)) {
-      const int y = Truncate(plot_.bottom() - ShareY(value) * (plot_.height() - 2));
-      const int top = y - metrics.height() < plot_.top() / 2 ? plot_.top() - 4 : y - metrics.height() / 2;
+      const double y = plot_.bottom() - ShareY(value) * (plot_.height() - 1);
+      const int top = std::max(Truncate(y) - metrics.height() / 2, plot_.top() - 4);
+      canvas_.Line(QPointF(plot_.left() - kYTickLength, y), QPointF(plot_.left(), y), ink_);
+      if (top + metrics.ascent() > free_above) continue;
+      free_above = top;
       const QString text = chart::TickLabel(value, step);
       painter_.drawText(plot_.left() - kYLabelGap - metrics.horizontalAdvance(text), top + metrics.ascent(), text);
-      canvas_.Line({plot_.left() - kYTickLength, y}, {plot_.left(), y}, ink_);
     }
   }
 
@@ -62,7 +67,7 @@ class AxesPainter {
     constexpr int kRoomPerCharacter = 8;
     const double step = LabelStep(window_.width, plot_.width());
     for (const double value : chart::Ticks(window_.left, window_.width, step)) {
-      const int x = plot_.left() + 1 + Truncate(ShareX(value) * plot_.width());
+      const double x = plot_.left() + ShareX(value) * (plot_.width() - 1);
       const QString text = chart::TickLabel(value, step);
       if (x + kRoomPerCharacter * text.size() <= plot_.right()) XLabel(x, text);
     }
@@ -83,14 +88,13 @@ class AxesPainter {
     const double pixels_per_point = plot_.width() / window_.PointsInView(size);
     const int stride = std::max(Truncate(2 * widest / pixels_per_point), 1);
     for (int i = (first + stride - 1) / stride * stride; i <= last; i += stride) {
-      XLabel(Truncate(plot_.left() + (i + 0.5 - left) * pixels_per_point),
-             chart::CoordinateLabel(coordinates[i]).trimmed());
+      XLabel(plot_.left() + (i + 0.5 - left) * pixels_per_point, chart::CoordinateLabel(coordinates[i]).trimmed());
     }
   }
 
   void Frame() {
-    canvas_.Line(plot_.topLeft(), plot_.bottomLeft(), ink_);
-    canvas_.Line(plot_.topRight(), plot_.bottomRight(), ink_);
+    canvas_.FillRect({plot_.topLeft(), plot_.bottomLeft()}, ink_);
+    canvas_.FillRect({plot_.topRight(), plot_.bottomRight()}, ink_);
     canvas_.FillRect({plot_.topLeft(), plot_.topRight()}, ink_);
     canvas_.FillRect({plot_.bottomLeft(), plot_.bottomRight()}, ink_);
   }
@@ -101,22 +105,22 @@ class AxesPainter {
   int Below() const { return plot_.bottom() + 1; }
 
   /// Leaves out a label that would touch the one before or be cut by the right edge.
-  void XLabel(int x, const QString& text) {
+  void XLabel(double x, const QString& text) {
     const QFontMetrics metrics = painter_.fontMetrics();
     const int half_width = metrics.horizontalAdvance(text) / 2;
     if (x - half_width < free_from_x_ || x + half_width > plot_.right()) return;
     free_from_x_ = x + half_width + metrics.averageCharWidth();
-    painter_.drawText(x - half_width, Below() + kXTickLength + metrics.ascent(), text);
-    canvas_.Line({x, Below()}, {x, Below() + kXTickLength}, ink_);
+    painter_.drawText(QPointF(x - half_width, Below() + kXTickLength + metrics.ascent()), text);
+    canvas_.Line(QPointF(x, Below()), QPointF(x, Below() + kXTickLength), ink_);
   }
 
   const Model& model_;
   const ViewWindow& window_;
   const QRect plot_;
-  chart::PixelCanvas& canvas_;
+  chart::ScaledCanvas& canvas_;
   QPainter& painter_;
   QRgb ink_;
-  int free_from_x_ = 0;
+  double free_from_x_ = 0;
 };
 
 }  // namespace
@@ -136,7 +140,7 @@ int YLabelMargin(const ViewWindow& window, int plot_height, const Fonts& fonts) 
   return widest + kYLabelGap + 2;
 }
 
-void DrawAxes(const Model& model, const Fonts& fonts, chart::PixelCanvas& canvas, QPainter& painter) {
+void DrawAxes(const Model& model, const Fonts& fonts, chart::ScaledCanvas& canvas, QPainter& painter) {
   AxesPainter axes(model, canvas, painter);
   if (!(model.axis_flags & kNoHorizontalLines)) axes.HorizontalLines();
   if (!(model.axis_flags & kNoVerticalLines)) axes.VerticalLines();

@@ -3,7 +3,7 @@
 #include <QFont>
 #include <QPainter>
 
-#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/picture.h"
 #include "activex/grid/model.h"
 
 namespace qelora::grid {
@@ -20,6 +20,6 @@ struct Fonts {
 int YLabelMargin(const ViewWindow& window, int plot_height, const Fonts& fonts);
 
 /// Draws the grid lines, the labels with their ticks, and the frame of the plot. Both tools work on the same picture.
-void DrawAxes(const Model& model, const Fonts& fonts, chart::PixelCanvas& canvas, QPainter& painter);
+void DrawAxes(const Model& model, const Fonts& fonts, chart::ScaledCanvas& canvas, QPainter& painter);
 
 }  // namespace qelora::grid

@@ -5,7 +5,6 @@
 #include <functional>
 #include <numeric>
 
-#include "activex/chart/pixel_canvas.h"
 #include "activex/grid/interpolation.h"
 
 namespace qelora::grid {
@@ -16,8 +15,9 @@ using chart::Truncate;
 enum class Shape { kSteps, kLines, kSpline, kBandLimited, kNothing };
 
 constexpr int kThickBit = 8;
-/// Below this many points per pixel column the points are told apart: marked, and joined as the line type says.
+/// Below this many points per logical pixel the points are told apart: marked, and joined as the line type says.
 constexpr double kSparseDensity = 0.5;
+constexpr double kSparsePenWidth = 1.6;
 /// Keeps a window that ends on a point's border, give or take rounding, from taking in the next point.
 constexpr double kIndexTolerance = 1e-6;
 
@@ -29,48 +29,57 @@ Shape ShapeOf(int line_type) {
 
 class Rasterizer {
  public:
-  Rasterizer(const Model& model, int curve, CurveRaster& raster)
-      : window_(model.window), plot_(model.plot), samples_(model.curves.Samples(curve)), raster_(raster) {
+  Rasterizer(const Model& model, int curve, chart::PixelScale scale, CurveRaster& raster)
+      : window_(model.window),
+        scale_(scale),
+        area_(scale.Rect(model.plot.adjusted(1, 0, 0, 0))),
+        bottom_row_(scale.Pixel(model.plot.bottom())),
+        rows_per_unit_(scale.Length(model.plot.height() - 1) / window_.height),
+        samples_(model.curves.Samples(curve)),
+        raster_(raster) {
     const int size = model.curves.size();
     if (model.visible_points >= 0 && model.visible_points < size - 1) samples_ = samples_.first(model.visible_points);
     const double left = window_.IndexAt(window_.left, size);
     const double points_in_view = window_.PointsInView(size);
-    density_ = points_in_view / (plot_.width() - 3);
+    density_ = points_in_view / scale.Length(model.plot.width() - 3);
     begin_ = std::max(left, 0.0);
     end_ = std::min<double>(left + points_in_view, samples_.size());
-    raster_.first_x = plot_.left() + 1 + Truncate((begin_ - left) / density_);
+    raster_.first_x = area_.left() + Truncate((begin_ - left) / density_);
   }
 
-  void Trace(Shape shape) {
+  void Trace(Shape shape, bool thick) {
     if (shape == Shape::kNothing || !(end_ - begin_ > kIndexTolerance)) return;
-    if (shape == Shape::kSteps) return TraceSteps();
+    const bool joined = shape != Shape::kSteps;
+    const bool sparse = joined && scale_.Length(density_) < kSparseDensity;
+    if (joined) raster_.first_x += Truncate(0.5 / density_);  // A joined point stands in the middle of its cell.
 
-    // A joined point stands in the middle of its cell.
-    raster_.first_x += Truncate(0.5 / density_);
-    if (density_ >= 1) return TraceSteps();
     const double last = std::min<double>(std::max(begin_, end_ - 1), samples_.size() - 1);
-    if (density_ >= kSparseDensity) return TraceJoined(last, Interpolator(Shape::kLines));
-    TraceJoined(last, Interpolator(shape));
-    Embolden();
-    PlaceMarkers(last);
+    if (joined && density_ < 1) {
+      TraceJoined(last, Interpolator(sparse ? shape : Shape::kLines));
+    } else {
+      TraceSteps();
+    }
+    if (sparse) PlaceMarkers(last);
+
+    const int width = sparse ? qRound(scale_.Length(kSparsePenWidth)) : scale_.Width(1);
+    Embolden(width, (sparse ? width : scale_.Width(2)) + (thick ? scale_.Width(2) : 0));
   }
 
  private:
   using Interpolation = std::function<double(double position)>;
 
   int Row(double value) const {
-    const double scale = (plot_.height() - 1) / window_.height;
     const double shown = std::clamp(value, window_.bottom, window_.bottom + window_.height);
-    return plot_.bottom() + Truncate(std::trunc(window_.bottom * scale) - std::trunc(shown * scale));
+    return bottom_row_ + Truncate(std::trunc(window_.bottom * rows_per_unit_) - std::trunc(shown * rows_per_unit_));
   }
 
-  void AddColumn(double low, double high) { raster_.columns.push_back({Row(high), Row(low) + 1}); }
+  void AddColumn(double low, double high) { raster_.columns.push_back({Row(high), Row(low)}); }
 
   int LastIndex() const { return static_cast<int>(std::ceil(end_ - kIndexTolerance)) - 1; }
 
   /// Each column spans its samples and the last one of the column before; the last column takes all that remain.
   void TraceSteps() {
-    const int count = std::clamp(Truncate((end_ - begin_) / density_ + kIndexTolerance), 1, plot_.width());
+    const int count = std::clamp(Truncate((end_ - begin_) / density_ + kIndexTolerance), 1, area_.width());
     int from = static_cast<int>(begin_);
     for (int column = 0; column < count; ++column) {
       const int to = column == count - 1 ? LastIndex() : std::min(Truncate(begin_ + column * density_), LastIndex());
@@ -82,7 +91,7 @@ class Rasterizer {
 
   /// Each column spans the course of the curve since the column before, with the sample that it may have passed.
   void TraceJoined(double last, const Interpolation& value_at) {
-    const int steps = std::min(Truncate(std::ceil((last - begin_) / density_)), plot_.width());
+    const int steps = std::min(Truncate(std::ceil((last - begin_) / density_)), area_.width());
     double previous_position = std::min(begin_, last);
     double previous = value_at(previous_position);
     for (int column = 0; column <= std::max(steps, 0); ++column) {
@@ -113,13 +122,17 @@ class Rasterizer {
     };
   }
 
-  /// Makes steep stretches two pixels wide, as level ones are two pixels high.
-  void Embolden() {
+  /// Makes steep stretches `width` pixels wide, and level ones `height` pixels high.
+  void Embolden(int width, int height) {
     auto& columns = raster_.columns;
-    for (std::size_t i = 1; i < columns.size(); ++i) {
-      columns[i - 1] = {std::min(columns[i - 1].top, columns[i].top),
-                        std::max(columns[i - 1].bottom, columns[i].bottom)};
+    for (int pass = 1; pass < width; ++pass) {
+      for (std::size_t i = 1; i < columns.size(); ++i) {
+        columns[i - 1] = {std::min(columns[i - 1].top, columns[i].top),
+                          std::max(columns[i - 1].bottom, columns[i].bottom)};
+      }
     }
+    raster_.first_x += (width - 1) / 2;
+    for (chart::ColumnSpan& column : columns) column = {column.top - (height - 1) / 2, column.bottom + height / 2};
   }
 
   /// The two ends of the curve have none.
@@ -130,7 +143,10 @@ class Rasterizer {
   }
 
   const ViewWindow& window_;
-  const QRect plot_;
+  const chart::PixelScale scale_;
+  const QRect area_;
+  const int bottom_row_;
+  const double rows_per_unit_;
   std::span<const float> samples_;
   CurveRaster& raster_;
   double density_;  ///< Points per pixel column.
@@ -140,14 +156,11 @@ class Rasterizer {
 
 }  // namespace
 
-void Rasterize(const Model& model, int curve, CurveRaster& raster) {
+void Rasterize(const Model& model, int curve, chart::PixelScale scale, CurveRaster& raster) {
   raster.columns.clear();
   raster.markers.clear();
   const int line_type = model.curves.Style(curve).line_type;
-  Rasterizer(model, curve, raster).Trace(ShapeOf(line_type));
-  if (line_type & kThickBit) {
-    for (chart::ColumnSpan& column : raster.columns) column = {column.top - 1, column.bottom + 1};
-  }
+  Rasterizer(model, curve, scale, raster).Trace(ShapeOf(line_type), line_type & kThickBit);
 }
 
 }  // namespace qelora::grid

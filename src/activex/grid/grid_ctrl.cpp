@@ -220,9 +220,8 @@ Model& CGridCtrl::Settled() {
 }
 
 const QImage& CGridCtrl::Picture() {
-  if (std::exchange(picture_is_stale_, false) || renderer_.picture().size() != size()) {
-    renderer_.Render(Settled(), size());
-  }
+  const bool resized = std::exchange(pictured_size_, size()) != size();
+  if (std::exchange(picture_is_stale_, false) || resized) renderer_.Render(Settled(), size(), devicePixelRatioF());
   return renderer_.picture();
 }
 

@@ -228,6 +228,7 @@ class CGridCtrl : public chart::ChartWidget {
   Written written_;
   int current_curve_ = 0;
   bool picture_is_stale_ = true;
+  QSize pictured_size_;
   QTimer afterglow_timer_;
 
   QTimer chase_timer_;  ///< Runs while the cursor follows the held left button.

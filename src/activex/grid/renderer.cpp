@@ -37,14 +37,11 @@ QRect Renderer::LayOut(const Model& model, QSize size) {
   return rows == 1 ? plot : plot_below(rows * line_height_);
 }
 
-void Renderer::Render(const Model& model, QSize size) {
+void Renderer::Render(const Model& model, QSize size, double pixel_ratio) {
   if (size.isEmpty()) return;
-  if (picture_.size() != size) {
-    picture_ = QImage(size, QImage::Format_RGB32);
-    picture_.fill(Ink(model.colors.background));
-  }
-  Wash(model);
-  chart::PixelCanvas canvas(picture_);
+  if (chart::FitPicture(picture_, size, pixel_ratio)) picture_.fill(Ink(model.colors.background));
+  Wash(model, size);
+  chart::ScaledCanvas canvas(picture_);
   QPainter painter(&picture_);
   DrawAxes(model, fonts_, canvas, painter);
   DrawCursor(model);
@@ -69,33 +66,34 @@ std::vector<Renderer::PlacedText> Renderer::PlaceReadout(const Model& model, int
   return placed;
 }
 
-void Renderer::Wash(const Model& model) {
-  chart::PixelCanvas canvas(picture_);
+void Renderer::Wash(const Model& model, QSize size) {
+  chart::ScaledCanvas canvas(picture_);
   const QRect& plot = model.plot;
   const QRgb background = Ink(model.colors.background);
   canvas.FillRect(plot.adjusted(0, 0, 0, -1), Ink(model.colors.background, model.wash_alpha));
-  canvas.FillRect({0, 0, plot.left(), picture_.height()}, background);
-  canvas.FillRect({0, 0, picture_.width(), plot.top()}, background);
-  canvas.FillRect({0, plot.bottom(), picture_.width(), picture_.height()}, background);
+  canvas.FillRect({0, 0, plot.left(), size.height()}, background);
+  canvas.FillRect({0, 0, size.width(), plot.top()}, background);
+  canvas.FillRect({0, plot.bottom(), size.width(), size.height()}, background);
 }
 
 void Renderer::DrawCursor(const Model& model) {
   constexpr int kNarrowestBandWithGap = 5;
   const CursorBand band = model.Cursor();
   const int gap = band.width >= kNarrowestBandWithGap ? 1 : 0;
-  chart::PixelCanvas(picture_, model.plot.adjusted(1, 1, 0, 0))
-      .FillRect({band.column + 1 + gap, 0, band.width - gap, picture_.height()},
+  chart::ScaledCanvas(picture_, model.plot.adjusted(1, 1, 0, 0))
+      .FillRect({band.column + 1 + gap, model.plot.top(), band.width - gap, model.plot.height()},
                 Ink(model.colors.cursor, kCursorAlpha));
 }
 
 void Renderer::DrawCurve(const Model& model, int curve, QPainter& painter) {
   const QRgb ink = Ink(model.curves.Style(curve).color, kCurveAlpha);
-  Rasterize(model, curve, raster_);
-  chart::PixelCanvas(picture_, model.plot).FillColumns(raster_.first_x, raster_.columns, ink);
+  const chart::PixelScale scale(picture_);
+  Rasterize(model, curve, scale, raster_);
+  chart::PixelCanvas(picture_, scale.Rect(model.plot)).FillColumns(raster_.first_x, raster_.columns, ink);
   if (!model.markers) return;
   painter.setPen(QColor::fromRgba(ink));
   painter.setClipRect(model.plot);
-  for (const QPoint centre : raster_.markers) painter.drawEllipse(centre, 2, 2);
+  for (const QPointF centre : raster_.markers) painter.drawEllipse(centre / picture_.devicePixelRatio(), 2, 2);
   painter.setClipping(false);
 }
 

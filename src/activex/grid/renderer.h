@@ -18,8 +18,9 @@ class Renderer {
   /// The plot area that leaves room for the labels and the read-out of a settled model in a picture of `size`.
   QRect LayOut(const Model& model, QSize size);
 
-  /// Paints the next frame of a model that has been laid out. A new size starts from an empty picture.
-  void Render(const Model& model, QSize size);
+  /// Paints the next frame of a model that has been laid out, for a screen of `pixel_ratio`. A new size or ratio starts
+  /// from an empty picture.
+  void Render(const Model& model, QSize size, double pixel_ratio);
 
   /// The latest frame; null before the first.
   const QImage& picture() const { return picture_; }
@@ -33,7 +34,7 @@ class Renderer {
   };
 
   std::vector<PlacedText> PlaceReadout(const Model& model, int plot_width) const;
-  void Wash(const Model& model);
+  void Wash(const Model& model, QSize size);
   void DrawCursor(const Model& model);
   void DrawCurve(const Model& model, int curve, QPainter& painter);
   void DrawReadout(const Model& model, QPainter& painter) const;

@@ -35,8 +35,7 @@ struct ViewWindow {
 
   /// Multiplies the height by `factor` about the centre. A window lower than `min_span` refuses to shrink.
   /// When a limit is in the way the window gives way downwards (`ZoomY`), or only keeps its bottom above the lower
-  /// limit
-  /// (`ZoomYFine`).
+  /// limit (`ZoomYFine`).
   void ZoomY(double factor);
   void ZoomYFine(double factor);
 

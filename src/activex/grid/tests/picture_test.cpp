@@ -120,6 +120,41 @@ TEST_F(Grid, OwnCoordinatesLabelTheSamePointsWhereverTheDataStart) {
   EXPECT_TRUE(Saved() == from_zero);
 }
 
+TEST(GridRenderer, UsesEveryPixelOfAFineScreen) {
+  Model model;
+  model.colors = {.background = 0xFFFFFF, .cursor = 0xFFFFFF};
+  model.wash_alpha = 255;
+  model.markers = false;
+  model.curves.Style(0) = {.color = 0x0000FF, .shown = true, .format = ""};
+  Renderer renderer;
+  const auto picture = [&](double ratio) {
+    model.plot = renderer.LayOut(model, {400, 300});
+    renderer.Render(model, {400, 300}, ratio);
+    return renderer.picture();
+  };
+  for (const auto& [points, type] : {std::pair(5000, 0), {500, 2}, {20, 4}}) {
+    std::vector<float> ramp(points);
+    for (int i = 0; i < points; ++i) ramp[i] = 10 + 80.0 * i / points;
+    model.curves.Reshape(points, 1);
+    model.curves.Load(0, ramp, 0);
+    model.curves.Style(0).line_type = type;
+    test::ExpectFinerCurve(picture(1), picture(2));
+  }
+}
+
+TEST_F(Grid, YLabelsThatWouldOverlapAreThinnedOut) {
+  grid.resize(300, 120);
+  Show({0}, 0, 0.5);  // A raw step of exactly 0.1 gives 25 divisions.
+  const QImage picture = Saved();
+  const QRect plot = Plot();
+  int gaps = 0;
+  const auto has_ink = [&](int y) {
+    return picture.copy(0, y, plot.left() - 4, 1) != picture.copy(0, 0, plot.left() - 4, 1);
+  };
+  for (int y = plot.top(); y < plot.bottom(); ++y) gaps += has_ink(y) && !has_ink(y + 1);
+  EXPECT_GE(gaps, 4);
+}
+
 TEST_F(Grid, SenselessWindowsAreRepaired) {
   for (const double bad : {0.0, -1.0, 1e308, -1e308, double{NAN}, double{INFINITY}}) {
     for (const char* name : {"Xfirst", "Xend", "Mathlx", "Mathdx", "Mathly", "Mathdy", "UporNis", "UporDelta"}) {
