@@ -5,9 +5,6 @@
 
 #include "activex/xychart/model.h"
 
-class QGroupBox;
-class QPushButton;
-
 namespace qelora::xychart {
 
 /// What the settings sheet edits.
@@ -19,7 +16,8 @@ struct SheetValues {
 
   explicit SheetValues(const Model& model);
 
-  /// An upper bound that is not above the lower one is taken as the lower plus 0.1.
+  /// An upper bound that is not above the lower one becomes the lower plus 0.1.
+  void OrderBounds();
   void ApplyTo(Model& model) const;
 
   std::array<Bounds, 4> bounds;  ///< By `AxisId`.
@@ -41,17 +39,7 @@ class CPropSheet : public QDialog {
   void Applied(const SheetValues& values);
 
  private:
-  QWidget* MakeDisplayPage();
-  QGroupBox* MakeBoundsGroup();
-  QWidget* MakeBoundEdit(double& bound, const QString& tip);
-  QGroupBox* MakeLinesGroup();
-  QGroupBox* MakePlaneGroup();
-  QWidget* MakeColorsPage();
-  QPushButton* MakeColorButton(activex::OleColor& color, const QString& caption, const QString& tip);
-  void MarkModified();
-
   SheetValues values_;
-  QPushButton* apply_button_;
 };
 
 }  // namespace qelora::xychart

@@ -23,12 +23,14 @@ class XychartSheet : public Xychart {
     ADD_FAILURE() << caption.toStdString();
   }
 
+  static QLineEdit* Edit(const QString& tip) {
+    const auto edits = QApplication::activeModalWidget()->findChildren<QLineEdit*>();
+    return *std::ranges::find(edits, tip, &QLineEdit::toolTip);
+  }
+
   static void Enter(const QString& tip, const QString& text) {
-    for (auto* edit : QApplication::activeModalWidget()->findChildren<QLineEdit*>()) {
-      if (edit->toolTip() != tip) continue;
-      edit->selectAll();
-      QTest::keyClicks(edit, text);
-    }
+    Edit(tip)->selectAll();
+    QTest::keyClicks(Edit(tip), text);
   }
 };
 
@@ -70,7 +72,9 @@ TEST_F(XychartSheet, OkAppliesBoundsPlaneLinesAndColours) {
 TEST_F(XychartSheet, CancelDropsWhatWasNotApplied) {
   WithSheet([] {
     Press("XY");
+    Enter("Верхняя граница отображения графика по оси Y", "-600");
     Press("Применить");
+    EXPECT_EQ(Edit("Верхняя граница отображения графика по оси Y")->text(), "-499.9");
     Press("YZT");
     Press("Отмена");
   });

@@ -1,0 +1,152 @@
+#include "activex/xychart/settings_pages.h"
+
+#include <QCheckBox>
+#include <QColorDialog>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+
+#include "platform/numbers.h"
+
+namespace qelora::xychart {
+namespace {
+
+struct BoundTexts {
+  const char* lower_label;
+  const char* lower_tip;
+  const char* upper_label;
+  const char* upper_tip;
+};
+
+constexpr std::array<BoundTexts, 4> kBoundTexts{{{"Нижняя по X", "Нижняя граница отображения графика по оси Х",
+                                                  "Верхняя по X", "Верхняя граница отображения графика по оси Х"},
+                                                 {"Нижняя по Y", "Нижняя граница отображения графика по оси Y",
+                                                  "Верхняя по Y", "Верхняя граница отображения графика по оси Y"},
+                                                 {"Нижняя по Z", "Нижняя граница отображения графика по оси Z",
+                                                  "Верхняя по Z", "Верхняя граница отображения графика по оси Z"},
+                                                 {"Нижняя по Т", "Нижняя граница отображения графика по оси T",
+                                                  "Верхняя по Т", "Верхняя граница отображения графика по оси T"}}};
+
+QString BoundText(double bound) {
+  return QString::number(bound, 'g', 7);
+}
+
+QIcon Swatch(activex::OleColor color) {
+  QPixmap swatch(16, 16);
+  swatch.fill(activex::FromOleColor(color));
+  return swatch;
+}
+
+}  // namespace
+
+CPage1::CPage1(SheetValues& values) : values_(values) {
+  auto* layout = new QGridLayout(this);
+  layout->addWidget(MakeBoundsGroup(), 0, 0, 1, 2);
+  layout->addWidget(MakeLinesGroup(), 1, 0);
+  layout->addWidget(MakePlaneGroup(), 1, 1);
+  ShowBounds();
+}
+
+void CPage1::ShowBounds() {
+  for (const auto& [edit, bound] : bound_edits_) edit->setText(BoundText(*bound));
+}
+
+QGroupBox* CPage1::MakeBoundsGroup() {
+  auto* group = new QGroupBox("Границы видимости");
+  auto* layout = new QGridLayout(group);
+  for (const AxisId axis : kAllAxes) {
+    const BoundTexts& texts = kBoundTexts[axis];
+    layout->addWidget(new QLabel(texts.lower_label), axis, 0);
+    layout->addWidget(MakeBoundEdit(values_.bounds[axis].lower, texts.lower_tip), axis, 1);
+    layout->addWidget(new QLabel(texts.upper_label), axis, 2);
+    layout->addWidget(MakeBoundEdit(values_.bounds[axis].upper, texts.upper_tip), axis, 3);
+  }
+  return group;
+}
+
+QWidget* CPage1::MakeBoundEdit(double& bound, const QString& tip) {
+  auto* edit = new QLineEdit;
+  bound_edits_.emplace_back(edit, &bound);
+  edit->setToolTip(tip);
+  connect(edit, &QLineEdit::textEdited, this, [this, &bound](const QString& text) {
+    bound = platform::ParseNumber(text).value_or(bound);
+    emit Modified();
+  });
+  connect(edit, &QLineEdit::editingFinished, this, &CPage1::ShowBounds);
+  return edit;
+}
+
+QGroupBox* CPage1::MakeLinesGroup() {
+  auto* group = new QGroupBox("Линии сетки");
+  auto* layout = new QVBoxLayout(group);
+  const auto add = [&](bool& on, const QString& caption, const QString& tip) {
+    auto* box = new QCheckBox(caption);
+    box->setToolTip(tip);
+    box->setChecked(on);
+    connect(box, &QCheckBox::toggled, this, [this, &on](bool checked) {
+      on = checked;
+      emit Modified();
+    });
+    layout->addWidget(box);
+  };
+  add(values_.horizontal_lines, "Горизонтальные", "Добавить/убрать горизонтальные линии сетки для отображения");
+  add(values_.vertical_lines, "Вертикальные", "Добавить/убрать вертикальные линии сетки для отображения");
+  layout->addStretch();
+  return group;
+}
+
+QGroupBox* CPage1::MakePlaneGroup() {
+  constexpr int kRows = 3;
+  auto* group = new QGroupBox("Координатная сетка");
+  auto* layout = new QGridLayout(group);
+  for (int i = 0; const Plane& plane : kPlanes) {
+    auto* button = new QRadioButton(plane.name);
+    button->setToolTip(QString("Отображение графика в координатах ") + plane.name);
+    button->setChecked(plane.code == values_.plane_code);
+    connect(button, &QRadioButton::clicked, this, [this, code = plane.code] {
+      values_.plane_code = code;
+      emit Modified();
+    });
+    layout->addWidget(button, i % kRows, i / kRows);
+    ++i;
+  }
+  return group;
+}
+
+CPage2::CPage2(Colors& colors) {
+  auto* group = new QGroupBox("Цвета");
+  auto* layout = new QGridLayout(group);
+  layout->addWidget(MakeColorButton(colors.background, "Фон...", "Выбор цвета заднего фона"), 0, 0);
+  layout->addWidget(MakeColorButton(colors.grid, "Сетка...", "Выбор цвета сетки"), 0, 1);
+  layout->addWidget(MakeColorButton(colors.legend, "Легенда...", "Выбор цвета для легенды графика"), 1, 0);
+  layout->addWidget(MakeColorButton(colors.digits, "Цифры...", "Выбор цвета надписей на осях"), 1, 1);
+
+  auto* curve = new QGroupBox("График");
+  auto* ends = new QHBoxLayout(curve);
+  ends->addWidget(MakeColorButton(colors.curve_begin, "Начало...", "Выбор цвета для начального участка графика"));
+  ends->addWidget(MakeColorButton(colors.curve_end, "Конец...", "Выбор цвета для конечного участка графика"));
+  layout->addWidget(curve, 2, 0, 1, 2);
+  layout->addWidget(MakeColorButton(colors.cursor, "Курсор...", "Выбор цвета курсора"), 3, 0);
+
+  auto* page_layout = new QVBoxLayout(this);
+  page_layout->addWidget(group);
+  page_layout->addStretch();
+}
+
+QPushButton* CPage2::MakeColorButton(activex::OleColor& color, const QString& caption, const QString& tip) {
+  auto* button = new QPushButton(Swatch(color), caption);
+  button->setToolTip(tip);
+  button->setAutoDefault(false);
+  connect(button, &QPushButton::clicked, this, [this, button, &color] {
+    const QColor chosen = QColorDialog::getColor(activex::FromOleColor(color), this, button->toolTip());
+    if (chosen.isValid()) color = activex::ToOleColor(chosen);
+    button->setIcon(Swatch(color));
+    emit Modified();
+  });
+  return button;
+}
+
+}  // namespace qelora::xychart
