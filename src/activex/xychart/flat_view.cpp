@@ -1,9 +1,10 @@
 #include <QPainter>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "activex/chart/label.h"
-#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/picture.h"
 #include "activex/chart/ticks.h"
 #include "activex/xychart/cursor.h"
 #include "activex/xychart/gradient.h"
@@ -17,11 +18,11 @@ using activex::FromOleColor;
 constexpr int kCursorAlpha = 128;
 constexpr int kLabelGap = 4;
 
-/// Turns the values of an axis into pixels.
-class PixelScale {
+/// Turns the values of an axis into the picture's pixels.
+class AxisScale {
  public:
-  PixelScale(const Axis& axis, int first_pixel, int pixels)
-      : lower_(axis.lower), first_pixel_(first_pixel), per_unit_(pixels / double{axis.span}) {}
+  AxisScale(const Axis& axis, int first_pixel, int last_pixel)
+      : lower_(axis.lower), first_pixel_(first_pixel), per_unit_((last_pixel - first_pixel) / double{axis.span}) {}
 
   int operator()(double value) const { return chart::Truncate(first_pixel_ + (value - lower_) * per_unit_); }
 
@@ -34,7 +35,7 @@ class PixelScale {
 /// Joins points into a line that breaks off wherever a point lies outside the box.
 class Stroke {
  public:
-  Stroke(QImage& picture, const QRect& box) : canvas_(picture, box), box_(box) {}
+  Stroke(QImage& picture, const QRect& box, int width) : canvas_(picture, box), box_(box), width_(width) {}
 
   void To(QPoint point, QRgb color) {
     if (point.y() < box_.top() || point.y() > box_.bottom()) {
@@ -48,7 +49,7 @@ class Stroke {
       column_color_ = color;
     } else {
       DrawColumn();
-      canvas_.Line(last_.value_or(point), point, color);
+      canvas_.Line(last_.value_or(point), point, color, width_);
     }
     last_ = point;
     drawn_ = true;
@@ -61,19 +62,20 @@ class Stroke {
 
   /// When no point was inside, shows the edge through which the curve left.
   void MarkIfUnseen(int from_x, int to_x, QRgb color) {
-    const int y = left_upwards_ ? box_.top() : box_.bottom();
-    if (!drawn_) canvas_.Line({from_x, y}, {to_x, y}, color);
+    const int y = left_upwards_ ? box_.top() + width_ / 2 : box_.bottom();
+    if (!drawn_) canvas_.Line({from_x, y}, {to_x, y}, color, width_);
   }
 
  private:
   void DrawColumn() {
     if (column_.IsEmpty()) return;
-    canvas_.Line({last_->x(), column_.top}, {last_->x(), column_.bottom}, column_color_);
+    canvas_.Line({last_->x(), column_.top}, {last_->x(), column_.bottom}, column_color_, width_);
     column_ = {};
   }
 
   chart::PixelCanvas canvas_;
   const QRect box_;
+  const int width_;
   std::optional<QPoint> last_;
   chart::ColumnSpan column_;
   QRgb column_color_ = 0;
@@ -86,11 +88,13 @@ class FlatView {
   FlatView(const Model& model, QImage& picture)
       : model_(model),
         plane_(model.plane()),
+        scale_(picture),
         plot_(model.plot),
+        area_(scale_.Rect(plot_)),
         horizontal_(model.axes[plane_.horizontal]),
         vertical_(model.axes[plane_.vertical]),
-        x_of_(horizontal_, plot_.left() + 1, plot_.width() - 2),
-        y_of_(vertical_, plot_.bottom(), 2 - plot_.height()),
+        x_of_(horizontal_, scale_.Pixel(plot_.left() + 1), scale_.Pixel(plot_.right())),
+        y_of_(vertical_, scale_.Pixel(plot_.bottom()), scale_.Pixel(plot_.top() + 1)),
         picture_(picture),
         canvas_(picture),
         painter_(&picture) {
@@ -99,26 +103,26 @@ class FlatView {
 
   void DrawGrid() {
     const QRgb ink = FromOleColor(model_.colors.grid).rgb();
-    const auto lines = [](const Axis& axis, int pixels, auto draw) {
+    const auto lines = [this](const Axis& axis, int pixels, auto draw) {
       const double step = chart::TruncatedDecadeStep(axis.span, chart::Divisions(pixels, 4));
-      for (const double value : chart::Ticks(axis.lower, axis.span, step)) draw(value, 1);
-      for (const double value : chart::Ticks(axis.lower, axis.span, 5 * step)) draw(value, 2);
+      for (const double value : chart::Ticks(axis.lower, axis.span, step)) draw(value, scale_.Width(1));
+      for (const double value : chart::Ticks(axis.lower, axis.span, 5 * step)) draw(value, scale_.Width(2));
     };
     if (model_.grid_flags & kHorizontalLines) {
       lines(vertical_, plot_.height(), [&](double value, int width) {
-        canvas_.FillRect({plot_.left(), y_of_(value) - width / 2, plot_.width(), width}, ink);
+        canvas_.FillRect({area_.left(), y_of_(value) - width / 2, area_.width(), width}, ink);
       });
     }
     if (model_.grid_flags & kVerticalLines) {
       lines(horizontal_, plot_.width(), [&](double value, int width) {
-        canvas_.Line({x_of_(value), plot_.top()}, {x_of_(value), plot_.bottom()}, ink, width);
+        canvas_.Line({x_of_(value), area_.top()}, {x_of_(value), area_.bottom()}, ink, width);
       });
     }
-    const QRect frame = plot_.adjusted(0, 0, 0, 1);
-    canvas_.Line(frame.topLeft(), frame.topRight(), ink, 2);
-    canvas_.Line(frame.bottomLeft(), frame.bottomRight(), ink, 2);
-    canvas_.Line(frame.topLeft(), frame.bottomLeft(), ink, 2);
-    canvas_.Line(frame.topRight(), frame.bottomRight(), ink, 2);
+    const QRect frame = plot_.adjusted(-1, -1, 0, 1);
+    for (const QMargins inside : {QMargins(0, 0, frame.width() - 2, 0), QMargins(frame.width() - 2, 0, 0, 0),
+                                  QMargins(0, 0, 0, frame.height() - 2), QMargins(0, frame.height() - 2, 0, 0)}) {
+      canvas_.FillRect(scale_.Rect(frame - inside), ink);
+    }
   }
 
   void DrawLabels() {
@@ -131,7 +135,7 @@ class FlatView {
     const int count = model_.points.count();
     if (count < 1) return;
     const Gradient gradient(model_);
-    Stroke stroke(picture_, plot_.adjusted(1, 1, 0, 0));
+    Stroke stroke(picture_, scale_.Rect(plot_.adjusted(1, 1, 0, 0)), scale_.Width(1));
     plane_.IsTimePlot() ? TraceTimePlot(stroke, gradient) : TraceFigure(stroke, gradient);
     stroke.End();
     if (plane_.vertical == kZ) return;
@@ -146,17 +150,18 @@ class FlatView {
     if (!reading) return;
     QColor ink = FromOleColor(model_.colors.cursor);
     ink.setAlpha(kCursorAlpha);
-    chart::PixelCanvas canvas(picture_, plot_);
+    chart::PixelCanvas canvas(picture_, area_);
+    const int width = scale_.Width(1);
     if (plane_.IsTimePlot()) {
       const double start = reading->time - (model_.left_right ? 0 : model_.TimePerPlace());
       const int x = x_of_(start);
-      canvas.FillRect({x, plot_.top(), std::max(x_of_(start + model_.TimePerPlace()) - x, 1), plot_.height()},
+      canvas.FillRect({x, area_.top(), std::max(x_of_(start + model_.TimePerPlace()) - x, width), area_.height()},
                       ink.rgba());
     } else {
       const int x = x_of_(model_.points[plane_.horizontal][reading->index]);
       const int y = y_of_(model_.points[plane_.vertical][reading->index]);
-      canvas.FillRect({x, plot_.top(), 1, plot_.height()}, ink.rgba());
-      canvas.FillRect({plot_.left(), y, plot_.width(), 1}, ink.rgba());
+      canvas.FillRect({x - width / 2, area_.top(), width, area_.height()}, ink.rgba());
+      canvas.FillRect({area_.left(), y - width / 2, area_.width(), width}, ink.rgba());
     }
     painter_.setPen(FromOleColor(model_.colors.legend));
     chart::DrawLabel(painter_, {plot_.left(), 0, plot_.width(), plot_.top() - 1}, Qt::AlignLeft,
@@ -168,11 +173,17 @@ class FlatView {
     return chart::NiceStep(axis.span, chart::Divisions(pixels, 5), 5);
   }
 
+  int Logical(int pixel) const { return chart::Truncate(pixel / picture_.devicePixelRatio()); }
+
+  /// Leaves out a label that would run into the one below.
   void DrawVerticalAxisLabels() {
     const int height = painter_.fontMetrics().height();
     const double step = LabelStep(vertical_, plot_.height());
+    int free_above = std::numeric_limits<int>::max();
     for (const double value : chart::Ticks(vertical_.lower, vertical_.span, step)) {
-      const QRect box(0, y_of_(value) - height / 2, plot_.left() - kLabelGap, height);
+      const QRect box(0, Logical(y_of_(value)) - height / 2, plot_.left() - kLabelGap, height);
+      if (box.top() + painter_.fontMetrics().ascent() > free_above) continue;
+      free_above = box.top();
       chart::DrawLabel(painter_, box, Qt::AlignRight, chart::TickLabel(value, step));
     }
   }
@@ -184,7 +195,7 @@ class FlatView {
     for (const double value : chart::Ticks(horizontal_.lower, horizontal_.span, step)) {
       const QString text = chart::TickLabel(value, step);
       const int width = painter_.fontMetrics().horizontalAdvance(text);
-      const QRect box(x_of_(value) - width / 2, plot_.bottom() + 1, width, kLabelBand);
+      const QRect box(Logical(x_of_(value)) - width / 2, plot_.bottom() + 1, width, kLabelBand);
       if (box.left() < free_from_x || box.right() >= plot_.right()) continue;
       chart::DrawLabel(painter_, box, Qt::AlignLeft, text);
       free_from_x = box.right() + 2 * kLabelGap;
@@ -208,11 +219,13 @@ class FlatView {
 
   const Model& model_;
   const Plane& plane_;
-  const QRect plot_;
+  const chart::PixelScale scale_;
+  const QRect plot_;  ///< In logical pixels, as the painter takes them.
+  const QRect area_;  ///< The same in the picture's.
   const Axis& horizontal_;
   const Axis& vertical_;
-  const PixelScale x_of_;
-  const PixelScale y_of_;
+  const AxisScale x_of_;
+  const AxisScale y_of_;
   QImage& picture_;
   chart::PixelCanvas canvas_;
   QPainter painter_;

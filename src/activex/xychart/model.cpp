@@ -47,9 +47,15 @@ void Model::LayOut(QSize size) {
   const QPoint corner(metrics.horizontalAdvance("100000") + 4, metrics.height() + 4);
   const QSize room(size.width() - corner.x(), size.height() - corner.y() - kLabelBand);
   const QRect old = std::exchange(plot, QRect(corner, room.expandedTo({kSmallestPlot, kSmallestPlot})));
-  if (!is_square || !plane().IsFigure() || old.isEmpty() || old.size() == plot.size()) return;
+  if (!is_square || !plane().IsFigure() || old.size() == plot.size()) return;
   Axis& horizontal = axes[plane().horizontal];
   Axis& vertical = axes[plane().vertical];
+  if (old.isEmpty()) {
+    const double per_pixel = std::max(double{horizontal.span} / plot.width(), double{vertical.span} / plot.height());
+    horizontal.Resize(per_pixel * plot.width());
+    vertical.Resize(per_pixel * plot.height());
+    return;
+  }
   horizontal.Resize(double{horizontal.span} * plot.width() / old.width());
   vertical.Resize(double{vertical.span} * plot.height() / old.height());
 }
@@ -100,9 +106,10 @@ void Model::FitSquare() {
   const double size_when_level = 1000.0 * min_span;
   const Extent across = ExtentOf(points.Extremes(plane().horizontal, 0, points.count()), size_when_level);
   const Extent up = ExtentOf(points.Extremes(plane().vertical, 0, points.count()), size_when_level);
-  const double per_pixel = kFitMargin * std::max(across.size / plot.width(), up.size / plot.height());
-  axes[plane().horizontal].SetAbout(across.centre, per_pixel * plot.width());
-  axes[plane().vertical].SetAbout(up.centre, per_pixel * plot.height());
+  const QSize room = plot.size().expandedTo({1, 1});
+  const double per_pixel = kFitMargin * std::max(across.size / room.width(), up.size / room.height());
+  axes[plane().horizontal].SetAbout(across.centre, per_pixel * room.width());
+  axes[plane().vertical].SetAbout(up.centre, per_pixel * room.height());
 }
 
 }  // namespace qelora::xychart

@@ -66,7 +66,8 @@ struct Model {
   const Plane& plane() const { return PlaneOf(plane_code); }
   QFont Font() const;
 
-  /// Fits the plot into a picture of `size`. A square figure keeps its units per pixel.
+  /// Fits the plot into a picture of `size`. A square figure keeps its units per pixel; the first time, it takes
+  /// those that keep all of its view.
   void LayOut(QSize size);
 
   /// The time between two neighbouring places.

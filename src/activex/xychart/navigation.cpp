@@ -11,14 +11,21 @@ namespace {
 using chart::Zone;
 
 constexpr double kClickScroll = 1.0 / 8;
-constexpr double kClickZoomIn = 0.8;
-constexpr double kClickZoomOut = 1.2;
 constexpr double kWheelScroll = 0.01;
-constexpr double kWheelZoomIn = 0.98;
-constexpr double kWheelZoomOut = 1.02;
 constexpr double kCameraStep = 0.05;
 constexpr double kFarthestCamera = 10;
 constexpr double kPixelsPerDegree = 7;
+
+/// A click zooms in as far as the smallest span; every other step keeps the axis inside its limits instead.
+struct ZoomStep {
+  double factor;
+  bool obeys_limits = true;
+};
+
+constexpr ZoomStep kClickZoomIn{.factor = 0.8, .obeys_limits = false};
+constexpr ZoomStep kClickZoomOut{1.2};
+constexpr ZoomStep kWheelZoomIn{0.98};
+constexpr ZoomStep kWheelZoomOut{1.02};
 
 /// An axis of a 2-D plane with its length on the screen.
 struct Side {
@@ -35,13 +42,16 @@ void Scroll(Model& model, Qt::Orientation orientation, double share) {
   SideOf(model, orientation).axis.Scroll(share);
 }
 
-void Zoom(Model& model, Qt::Orientation orientation, double factor) {
-  const auto may_zoom = [&](const Axis& axis) { return factor > 1 || axis.span > model.min_span; };
+void Zoom(Model& model, Qt::Orientation orientation, ZoomStep step) {
+  const auto may_zoom = [&](const Axis& axis) { return step.factor > 1 || axis.span > model.min_span; };
   const Side side = SideOf(model, orientation);
   if (!may_zoom(side.axis)) return;
-  side.axis.Resize(side.axis.span * factor);
-  if (factor < 1) side.axis.span = std::max(side.axis.span, model.min_span);
-  if (factor > 1) side.axis.KeepInsideLimits();
+  side.axis.Resize(side.axis.span * step.factor);
+  if (step.obeys_limits) {
+    side.axis.KeepInsideLimits();
+  } else {
+    side.axis.span = std::max(side.axis.span, model.min_span);
+  }
 
   const Side other = SideOf(model, orientation == Qt::Horizontal ? Qt::Vertical : Qt::Horizontal);
   if (!model.is_square || !model.plane().IsFigure() || !may_zoom(other.axis)) return;
@@ -98,12 +108,12 @@ void Wheel(Model& model, Zone zone, bool forwards) {
     distance = std::max<double>(std::min(distance + direction * kCameraStep, kFarthestCamera), model.min_span);
     return;
   }
-  const double factor = forwards ? kWheelZoomIn : kWheelZoomOut;
+  const ZoomStep step = forwards ? kWheelZoomIn : kWheelZoomOut;
   if (zone == Zone::kPlot) StepCursor(model, direction);
   if (zone == Zone::kScrollUp || zone == Zone::kScrollDown) Scroll(model, Qt::Vertical, direction * kWheelScroll);
   if (zone == Zone::kScrollLeft || zone == Zone::kScrollRight) Scroll(model, Qt::Horizontal, direction * kWheelScroll);
-  if (zone == Zone::kZoomInY || zone == Zone::kZoomOutY) Zoom(model, Qt::Vertical, factor);
-  if (zone == Zone::kZoomInX || zone == Zone::kZoomOutX) Zoom(model, Qt::Horizontal, factor);
+  if (zone == Zone::kZoomInY || zone == Zone::kZoomOutY) Zoom(model, Qt::Vertical, step);
+  if (zone == Zone::kZoomInX || zone == Zone::kZoomOutX) Zoom(model, Qt::Horizontal, step);
 }
 
 void Turn(Camera& camera, QPoint drag, Qt::MouseButtons buttons) {

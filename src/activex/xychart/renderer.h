@@ -4,7 +4,8 @@
 
 #include "activex/xychart/model.h"
 
-/// Both draw a model that has been laid out for the size of `picture`, an RGB32 image filled with the background.
+/// Both draw a model that has been laid out for the logical size of `picture`, which comes from `chart::FitPicture`
+/// and is filled with the background.
 namespace qelora::xychart {
 
 /// A time plot or a figure: grid, labels, curve, cursor and read-out.

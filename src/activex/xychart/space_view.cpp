@@ -1,10 +1,11 @@
 #include <QMatrix4x4>
-#include <QPainter>
 #include <QVector3D>
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
-#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/picture.h"
+#include "activex/xychart/depth_canvas.h"
 #include "activex/xychart/gradient.h"
 #include "activex/xychart/renderer.h"
 
@@ -20,6 +21,16 @@ constexpr QVector3D kRight(-1, 0, 0);
 constexpr QVector3D kUp(0, 0, 1);
 constexpr QVector3D kTowardsEye(0, 1, 0);
 
+constexpr float kLetterHeight = 0.06F;
+
+/// The strokes of an axis's letter, in a box 4 wide and 6 high with y upwards.
+std::vector<QLine> LetterStrokes(AxisId axis) {
+  if (axis == kX) return {{0, 0, 4, 6}, {0, 6, 4, 0}};
+  if (axis == kY) return {{0, 6, 2, 3}, {4, 6, 2, 3}, {2, 3, 2, 0}};
+  if (axis == kZ) return {{0, 6, 4, 6}, {4, 6, 0, 0}, {0, 0, 4, 0}};
+  return {{0, 6, 4, 6}, {2, 6, 2, 0}};
+}
+
 /// The largest square in the middle of the picture.
 QRect Viewport(QSize size) {
   const int side = std::min(size.width(), size.height());
@@ -31,6 +42,7 @@ class SpaceView {
   SpaceView(const Model& model, QImage& picture)
       : model_(model),
         plane_(model.plane()),
+        scale_(picture),
         viewport_(Viewport(picture.size())),
         centre_(QRectF(viewport_).center()),
         focal_pixels_(viewport_.width() / 2.0 / std::tan(qDegreesToRadians(kFieldOfViewDeg / 2))),
@@ -72,15 +84,17 @@ class SpaceView {
     }
   }
 
-  void DrawLetters(QPainter& painter) const {
-    painter.setFont(model_.Font());
-    painter.setPen(activex::FromOleColor(model_.colors.digits));
+  /// Each stands right of its arrow's tip and below it, and turns with the box.
+  void DrawLetters() {
+    constexpr QPoint kFromTip(4, -9);
+    const QRgb ink = activex::FromOleColor(model_.colors.digits).rgb();
     for (const auto& [direction, axis] :
          {std::pair(kRight, plane_.horizontal), {kUp, plane_.vertical}, {kTowardsEye, *plane_.depth}}) {
-      const QVector3D tip = Seen(direction * kAxisReach);
-      if (Depth(tip) < kNearestDepth || !viewport_.contains(Pixel(tip))) continue;
-      const QPoint beside(5, painter.fontMetrics().ascent() + 2);
-      painter.drawText(Pixel(tip) + beside, QChar("XYZT"[axis]));
+      const auto seen = [this, tip = direction * kAxisReach](QPoint point) {
+        return Seen(tip + (kRight * point.x() + kUp * point.y()) * kLetterHeight / 6);
+      };
+      for (const QLine& stroke : LetterStrokes(axis))
+        Line(seen(stroke.p1() + kFromTip), seen(stroke.p2() + kFromTip), ink, 1);
     }
   }
 
@@ -100,9 +114,10 @@ class SpaceView {
   QVector3D Seen(QVector3D position) const { return to_eye_.map(position); }
   static float Depth(QVector3D seen) { return -seen.z(); }
 
-  QPoint Pixel(QVector3D seen) const {
+  DepthCanvas::Vertex Project(QVector3D seen) const {
     const double scale = focal_pixels_ / Depth(seen);
-    return {chart::Truncate(centre_.x() + seen.x() * scale), chart::Truncate(centre_.y() - seen.y() * scale)};
+    return {{chart::Truncate(centre_.x() + seen.x() * scale), chart::Truncate(centre_.y() - seen.y() * scale)},
+            1 / Depth(seen)};
   }
 
   /// Leaves out what lies behind the eye, and a line to a point that has no value.
@@ -113,15 +128,16 @@ class SpaceView {
       from += (to - from) * ((kNearestDepth - Depth(from)) / (Depth(to) - Depth(from)));
       from.setZ(-kNearestDepth);
     }
-    canvas_.Line(Pixel(from), Pixel(to), color, width);
+    canvas_.Line(Project(from), Project(to), color, scale_.Width(width));
   }
 
   const Model& model_;
   const Plane& plane_;
+  const chart::PixelScale scale_;
   const QRect viewport_;
   const QPointF centre_;
   const double focal_pixels_;
-  chart::PixelCanvas canvas_;
+  DepthCanvas canvas_;
   QMatrix4x4 to_eye_;
 };
 
@@ -131,8 +147,7 @@ void DrawSpaceView(const Model& model, QImage& picture) {
   SpaceView view(model, picture);
   view.DrawFrame();
   view.DrawCurve();
-  QPainter painter(&picture);
-  view.DrawLetters(painter);
+  view.DrawLetters();
 }
 
 }  // namespace qelora::xychart

@@ -4,6 +4,7 @@
 #include <QGuiApplication>
 #include <QPainter>
 
+#include "activex/chart/picture.h"
 #include "activex/chart/property_exchange.h"
 #include "activex/xychart/data_file.h"
 #include "activex/xychart/renderer.h"
@@ -69,7 +70,7 @@ void CXychartCtrl::SetSquareScale(int square) {
 }
 
 int CXychartCtrl::AutoScale() {
-  model_.LayOut(size());
+  if (testAttribute(Qt::WA_Resized)) model_.LayOut(size());  // Before that the size is only a placeholder.
   return ResultCode(Edit().AutoScale());
 }
 
@@ -175,7 +176,7 @@ Model& CXychartCtrl::Edit() {
 void CXychartCtrl::Render() {
   if (size().isEmpty()) return;
   model_.LayOut(size());
-  if (picture_.size() != size()) picture_ = QImage(size(), QImage::Format_RGB32);
+  chart::FitPicture(picture_, size(), devicePixelRatioF());
   picture_.fill(activex::FromOleColor(ClrFon()));
   model_.plane().Is3D() ? DrawSpaceView(model_, picture_) : DrawFlatView(model_, picture_);
 

@@ -1,4 +1,6 @@
+#include "activex/chart/picture.h"
 #include "activex/xychart/cursor.h"
+#include "activex/xychart/renderer.h"
 #include "activex/xychart/tests/xychart_fixture.h"
 
 namespace qelora::xychart {
@@ -30,6 +32,48 @@ TEST_F(Xychart, ASquareScaleKeepsACircleRoundThroughResizingAndZooming) {
   EXPECT_GT(Curve().height(), Curve().width() + 50);
 }
 
+TEST_F(Xychart, ASquareScaleSetBeforeTheLayoutStillFillsThePlot) {
+  QWidget window;
+  CXychartCtrl child(&window);
+  child.SetTypeCoord(4);
+  child.PutXYPoints(Floats{-1, 1}, Floats{-1, 1});
+  child.SetSquareScale(1);
+  child.resize(500, 200);
+  child.grab();
+  const QRect plot = child.model().plot;
+  EXPECT_FLOAT_EQ(child.MathDY(), 2.4F);
+  EXPECT_FLOAT_EQ(child.MathDX(), 2.4F * plot.width() / plot.height());
+}
+
+TEST_F(Xychart, UsesEveryPixelOfAFineScreen) {
+  StreamHelix();
+  chart.AutoScale();
+  for (const int code : {1, 4, 8}) {
+    chart.SetTypeCoord(code);
+    const QImage coarse = Picture();
+    QImage fine;
+    chart::FitPicture(fine, chart.size(), 2);
+    fine.fill(Qt::white);
+    chart.model().plane().Is3D() ? DrawSpaceView(chart.model(), fine) : DrawFlatView(chart.model(), fine);
+    test::ExpectFinerCurve(coarse, fine);
+  }
+}
+
+TEST_F(Xychart, TheNearerPartOfACurveHidesTheFartherWhicheverIsOlder) {
+  chart.SetTypeCoord(16);
+  chart.SetClrGrfBeg(0xFF0000);
+  chart.SetNumPoints(5);
+  // A level stroke and then an upright one cross to the right of the box's centre. The older end is the red one.
+  for (const float z : {20.0F, -20.0F}) {
+    chart.PutXYZPoints(Floats{100, 400, 250, 250, 0}, Floats{250, 250, 400, 100, 0}, Floats{z, z, -z, -z, 0});
+    const QImage picture = Picture();
+    const QRgb crossing = picture.pixel(z > 0 ? QPoint(409, 139) : QPoint(410, 140));
+    EXPECT_EQ(crossing, z > 0 ? picture.pixel(390, 139) : picture.pixel(410, 160)) << z;
+    EXPECT_EQ(qRed(crossing) > qBlue(crossing), z > 0);
+    EXPECT_EQ(qGreen(crossing), 0);
+  }
+}
+
 TEST_F(Xychart, EveryPlaneDrawsItsOwnPicture) {
   StreamHelix();
   chart.AutoScale();
@@ -51,7 +95,8 @@ TEST_F(Xychart, TheBoxHasXToTheRightAndYUpEachOnItsOwnScale) {
   chart.SetMathDY(2);
   chart.PutXYZPoints(Floats{0, 500, -500}, Floats{0, 0.5, -1}, Floats{0});
   // From 4 away, a unit is 200 / tan(22.5 degrees) / 4 = 120.7 pixels. The newest point is not drawn.
-  EXPECT_EQ(Curve(), QRect(QPoint(350, 139), QPoint(470, 200)));
+  // At the centre, (350, 200), the curve starts behind the axis that points at the eye.
+  EXPECT_EQ(Curve(), QRect(QPoint(352, 139), QPoint(470, 199)));
 }
 
 TEST_F(Xychart, DraggingTurnsTheBoxAndADoubleClickPutsItBack) {
@@ -127,6 +172,9 @@ TEST_F(Xychart, ClicksOnTheScalesZoomAndScrollInsideTheLimits) {
   EXPECT_FLOAT_EQ(chart.MathDY(), 980);
   Click(OnVerticalScale(3));
   EXPECT_FLOAT_EQ(chart.MathLY(), -500);
+  chart.SetMathDY(5000);
+  test::TurnWheel(chart, OnVerticalScale(2), 1);
+  EXPECT_FLOAT_EQ(chart.MathDY(), 1000);
   chart.SetMathDY(chart.UporDelta());
   Click(OnVerticalScale(1));
   EXPECT_EQ(chart.MathDY(), chart.UporDelta());
