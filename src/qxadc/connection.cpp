@@ -64,19 +64,29 @@ Connection::Connection(platform::FileDescriptor socket, SharedMemory table)
     : socket_(std::move(socket)), table_(std::move(table)) {}
 
 bool Connection::IsAlive() const {
+  constexpr auto kTrustedFor = 1ms;
+  const Clock::time_point now = Clock::now();
+  if (now < trusted_until_.load()) return true;
   pollfd watch{socket_.Get(), 0, 0};  // A hang-up is reported unasked.
-  return ::poll(&watch, 1, 0) <= 0;
+  if (::poll(&watch, 1, 0) > 0) return false;
+  trusted_until_ = now + kTrustedFor;
+  return true;
+}
+
+Reply Connection::HungUp() {
+  trusted_until_ = Clock::time_point();
+  return {.status = kNotReady};
 }
 
 Reply Connection::Call(Request request, platform::FileDescriptor* descriptor) {
   const std::scoped_lock lock(call_mutex_);
   request.sequence = ++sequence_;
-  if (!SendPacket(socket_.Get(), &request, sizeof request)) return {.status = kNotReady};
+  if (!SendPacket(socket_.Get(), &request, sizeof request)) return HungUp();
   const auto deadline = Clock::now() + kPatience;
   Reply reply;
   while (reply.sequence != request.sequence) {  // Passes over late replies to calls that timed out.
     if (!WaitForPacket(socket_.Get(), deadline)) return {.status = kTimeOut};
-    if (!ReceivePacket(socket_.Get(), &reply, sizeof reply, descriptor)) return {.status = kNotReady};
+    if (!ReceivePacket(socket_.Get(), &reply, sizeof reply, descriptor)) return HungUp();
   }
   return reply;
 }

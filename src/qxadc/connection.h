@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -18,7 +20,8 @@ class Connection {
 
   Connection(platform::FileDescriptor socket, SharedMemory table);
 
-  /// Neither of these waits, whatever other threads or the host are doing.
+  /// Neither of these waits, whatever other threads or the host are doing. A reader of many modules asks the first for
+  /// each of them, so a yes is trusted for a millisecond, or until a call fails.
   bool IsAlive() const;
   std::optional<ModuleState> Read(Address address) const { return table_.As<ModuleTable>()->Read(address); }
 
@@ -26,8 +29,12 @@ class Connection {
   Reply Call(Request request, platform::FileDescriptor* descriptor);
 
  private:
+  /// The reply to a call whose connection has broken.
+  Reply HungUp();
+
   const platform::FileDescriptor socket_;
   const SharedMemory table_;
+  mutable std::atomic<std::chrono::steady_clock::time_point> trusted_until_{};
   std::mutex call_mutex_;
   std::uint64_t sequence_ = 0;
 };
