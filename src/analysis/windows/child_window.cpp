@@ -4,8 +4,8 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
-#include <QScreen>
 
+#include "analysis/windows/placement.h"
 #include "frame/dialog_qel.h"
 
 namespace qelora::analysis {
@@ -13,8 +13,6 @@ namespace {
 
 constexpr QSize kFirstSize{680, 420};
 constexpr int kGap = 3;
-constexpr int kCascadeStep = 32;
-constexpr int kCascadeLength = 10;
 
 }  // namespace
 
@@ -34,7 +32,7 @@ void ChildWindow::Open() {
   Reset();
   Retitle();
   SetRunning(true);
-  if (!std::exchange(placed_, true)) Place();
+  if (!std::exchange(placed_, true)) PlaceBeside(*this, context_.host);
   if (ShowsWhenHosted() || !context_.host.IsHosted()) show();
   context_.host.panel().NotifyPanelWindow(this, frame::WindowState::kOpened);
   OnOpened();
@@ -110,16 +108,6 @@ void ChildWindow::keyPressEvent(QKeyEvent* event) {
 void ChildWindow::SetRunning(bool running) {
   running_ = running;
   if (stop_) stop_->setChecked(!running);
-}
-
-/// Windows cascade beside the main one, as far as the screen lets them.
-void ChildWindow::Place() {
-  const QRect screen = context_.host.screen()->availableGeometry();
-  const QPoint beside = context_.host.frameGeometry().topRight() + QPoint(kGap, 0);
-  const int depth = kCascadeStep * (kCascadeLength - 1);
-  const QPoint first(std::max(screen.left(), std::min(beside.x(), screen.right() - width() - depth)),
-                     std::max(screen.top(), std::min(beside.y(), screen.bottom() - height() - depth)));
-  move(first + QPoint(kCascadeStep, kCascadeStep) * (context_.placed++ % kCascadeLength));
 }
 
 }  // namespace qelora::analysis

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QWidget>
+#include <chrono>
 #include <functional>
 #include <span>
 
@@ -20,6 +21,9 @@ class CGlchartCtrl;
 
 namespace qelora::analysis {
 
+/// A history may get a hundred results a second. All that come within this time are drawn at once.
+inline constexpr std::chrono::milliseconds kRepaintDelay{80};
+
 /// What the child windows of one analyser share. It outlives them.
 struct WindowContext {
   Analyser analyser;
@@ -27,8 +31,6 @@ struct WindowContext {
   glchart::CGlchartCtrl& main_chart;
   SpectrumInfo info = {};
   WindowPreferences preferences = {};
-  /// How many windows have been given a place on the screen.
-  int placed = 0;
 };
 
 /// A floating window of an analyser: a view on the left and a column of controls on the right. It has no parent, so it
@@ -95,7 +97,6 @@ class ChildWindow : public QWidget {
 
  private:
   void SetRunning(bool running);
-  void Place();
 
   WindowContext& context_;
   QHBoxLayout* row_;
