@@ -72,6 +72,8 @@ class SpectrogramView : public QWidget {
 
   /// Adds the newest row and drops the oldest. A short row is filled up with its last value.
   void AppendRow(std::span<const float> row);
+  /// The same, for a host that has many rows a second and calls `update` itself.
+  void AppendRowUnseen(std::span<const float> row) { ring_.Append(row); }
   void Clear();
 
   /// 0 for a cell that is not yet written or does not exist.

@@ -11,11 +11,17 @@ class LevelHistory {
  public:
   int Capacity() const { return capacity_; }
 
-  /// Empties it.
-  void Reset(int capacity) {
-    capacity_ = capacity;
+  void Clear() {
     oldest_ = 0;
     levels_.clear();
+  }
+
+  /// Keeps the newest levels that fit.
+  void SetCapacity(int capacity) {
+    levels_ = OldestFirst();
+    if (std::ssize(levels_) > capacity) levels_.erase(levels_.begin(), levels_.end() - capacity);
+    oldest_ = 0;
+    capacity_ = capacity;
   }
 
   void Append(float level) {

@@ -12,6 +12,7 @@ namespace qelora::analysis {
 struct PassThroughStyle {
   const char* time_format;
   const char* level_format;
+  /// For a typed frequency.
   const char* bandwidth_format;
   /// The longest history that the user can ask for, and the longest that the settings can.
   int most_points;
@@ -21,6 +22,8 @@ struct PassThroughStyle {
   /// A full history moves to the left; otherwise new levels overwrite it from the left.
   bool scrolls;
   bool start_reads_span;
+  /// The file names the band, so a history lasts exactly as long as its band. Otherwise "Применить" ends it.
+  bool history_is_of_one_band;
 };
 
 namespace {
@@ -36,7 +39,8 @@ constexpr PassThroughStyle kNarrowStyle{.time_format = "Время %7.2fмин",
                                         .most_minutes = HUGE_VAL,
                                         .takes_comma = false,
                                         .scrolls = false,
-                                        .start_reads_span = false};
+                                        .start_reads_span = false,
+                                        .history_is_of_one_band = false};
 
 constexpr PassThroughStyle kOctaveStyle{.time_format = "Время %.2f мин",
                                         .level_format = "Уровень %.2f",
@@ -46,7 +50,8 @@ constexpr PassThroughStyle kOctaveStyle{.time_format = "Время %.2f мин",
                                         .most_minutes = 1000,
                                         .takes_comma = true,
                                         .scrolls = true,
-                                        .start_reads_span = true};
+                                        .start_reads_span = true,
+                                        .history_is_of_one_band = true};
 
 }  // namespace
 
@@ -98,7 +103,7 @@ void PassThroughWindow::FollowPreferences(const WindowPreferences& earlier) {
 
 void PassThroughWindow::Feed(std::span<const float> values) {
   history_.Append(values[std::min<std::size_t>(info().PointAt(frequency_hz_), values.size() - 1)]);
-  if (!paint_soon_.isActive()) paint_soon_.start();
+  if (!paint_soon_.isActive()) paint_soon_.start(kRepaintDelay);
 }
 
 void PassThroughWindow::OnStart() {
@@ -106,16 +111,19 @@ void PassThroughWindow::OnStart() {
 }
 
 void PassThroughWindow::Apply() {
-  Tune(frequency_->Value());
-  StartHistory(TypedLength());
+  Tune(frequency_->Value(), style_.bandwidth_format);
+  if (!style_.history_is_of_one_band) history_.Clear();
+  SetLength(TypedLength());
 }
 
-void PassThroughWindow::Tune(double frequency_hz) {
+void PassThroughWindow::Tune(double frequency_hz, const char* bandwidth_format) {
+  const int earlier_point = info().PointAt(frequency_hz_);
   frequency_hz_ = std::min(frequency_hz, info().rate_hz / 2);
   const int point = info().PointAt(frequency_hz_);
+  if (style_.history_is_of_one_band && point != earlier_point) history_.Clear();
   if (info().HasBands()) frequency_hz_ = info().FrequencyOf(point);
   frequency_->ShowValue(frequency_hz_, "%.2f");
-  bandwidth_->ShowValue(info().BandwidthOf(point), style_.bandwidth_format);
+  bandwidth_->ShowValue(info().BandwidthOf(point), bandwidth_format);
 }
 
 void PassThroughWindow::TuneToCursor() {
@@ -133,8 +141,13 @@ int PassThroughWindow::LimitStoredLength(int length) const {
 }
 
 void PassThroughWindow::StartHistory(int length) {
+  history_.Clear();
+  SetLength(length);
+}
+
+void PassThroughWindow::SetLength(int length) {
   context().preferences.pass_through_length = length;
-  history_.Reset(length);
+  history_.SetCapacity(length);
   const Range minutes{0, length * info().row_step_s / kSecondsPerMinute};
   span_->ShowValue(minutes.span, "%.2f");
   SetXAxis(*chart_, length, minutes, minutes);

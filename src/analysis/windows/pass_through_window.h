@@ -30,12 +30,13 @@ class PassThroughWindow : public ChildWindow {
  private:
   void AddControls();
   void Apply();
-  void Tune(double frequency_hz);
+  void Tune(double frequency_hz, const char* bandwidth_format = "%.3f");
   void TuneToCursor();
   /// The length of history that the span box asks for.
   int TypedLength() const;
   int LimitStoredLength(int length) const;
   void StartHistory(int length);
+  void SetLength(int length);
   void PaintHistory();
   void Save();
 

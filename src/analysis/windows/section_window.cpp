@@ -119,12 +119,8 @@ void SectionWindow::Refresh() {
 }
 
 void SectionWindow::FollowCursor() {
-  std::visit([this](auto* chart) { chart->SetPx(OverTime() ? source_.CursorRow() : source_.CursorColumn()); }, chart_);
-}
-
-void SectionWindow::OnOpened() {
   Refresh();
-  FollowCursor();
+  std::visit([this](auto* chart) { chart->SetPx(OverTime() ? source_.CursorRow() : source_.CursorColumn()); }, chart_);
 }
 
 int SectionWindow::Points() const {

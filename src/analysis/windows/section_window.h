@@ -29,11 +29,11 @@ class SectionWindow : public ChildWindow {
 
   /// Cuts anew. Without a `Reset` the spectrogram must still have the same size.
   void Refresh();
-  /// Puts the chart's cursor on the spectrogram's.
+  /// Cuts anew, and puts the chart's cursor on the spectrogram's.
   void FollowCursor();
 
  protected:
-  void OnOpened() override;
+  void OnOpened() override { FollowCursor(); }
   void OnEnter() override { Close(); }
 
  private:

@@ -49,11 +49,11 @@ SpectrogramWindow::SpectrogramWindow(WindowContext& context, SpectrogramForm for
   CoupleColourBar();
 
   refresh_soon_.setSingleShot(true);
-  connect(&refresh_soon_, &QTimer::timeout, this, [this] { ForOpenSections(&SectionWindow::Refresh); });
-  connect(view_, &SpectrogramView::CursorMoved, this, [this] {
+  connect(&refresh_soon_, &QTimer::timeout, this, [this] {
+    view_->update();
     ForOpenSections(&SectionWindow::Refresh);
-    ForOpenSections(&SectionWindow::FollowCursor);
   });
+  connect(view_, &SpectrogramView::CursorMoved, this, [this] { ForOpenSections(&SectionWindow::FollowCursor); });
 }
 
 void SpectrogramWindow::AddControls() {
@@ -139,8 +139,8 @@ void SpectrogramWindow::FollowPreferences(const WindowPreferences& earlier) {
 }
 
 void SpectrogramWindow::Feed(std::span<const float> values) {
-  view_->AppendRow(values);
-  if (!sections_.empty() && !refresh_soon_.isActive()) refresh_soon_.start();
+  view_->AppendRowUnseen(values);
+  if (!refresh_soon_.isActive()) refresh_soon_.start(kRepaintDelay);
 }
 
 void SpectrogramWindow::OnStart() {
@@ -226,6 +226,7 @@ void SpectrogramWindow::ApplyInterval() {
   const double interval_s = typed_s <= rule.too_short_s ? 1 : std::min(typed_s, rule.longest_s);
   StartHistory(rule.rounds_down ? info().WholeRowsIn(interval_s) : std::round(interval_s / info().row_step_s));
   applied_interval_s_ = view_->Rows() * view_->RowStep();
+  interval_->ShowValue(*applied_interval_s_, rule.format);
   if (style_.kept_interval) context().preferences.*style_.kept_interval = *applied_interval_s_;
 }
 
@@ -234,9 +235,9 @@ void SpectrogramWindow::StartHistory(double rows) {
   // A time section must fit its chart. The view cuts the rows down further, to its capacity.
   view_->SetRows(rows > kFewestRows ? static_cast<int>(std::min<double>(rows, glchart::kMaxSize)) : kFewestRows);
   view_->Clear();
-  if (interval_) interval_->ShowValue(view_->Rows() * view_->RowStep(), style_.interval->format);
+  if (interval_) interval_->ShowValue(view_->Rows() * view_->RowStep(), style_.interval->first_format);
   ForOpenSections(&SectionWindow::Reset);
-  ForOpenSections(&SectionWindow::Refresh);
+  ForOpenSections(&SectionWindow::FollowCursor);
 }
 
 SectionWindow* SpectrogramWindow::Section(SectionAxis axis) const {

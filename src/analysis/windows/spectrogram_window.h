@@ -71,7 +71,7 @@ class SpectrogramWindow : public ChildWindow {
   /// What the user has applied since the window opened.
   std::optional<double> applied_interval_s_;
   std::map<SectionAxis, std::unique_ptr<SectionWindow>> sections_;
-  QTimer refresh_soon_;  ///< Merges the sections' refreshing after a burst of rows.
+  QTimer refresh_soon_;  ///< Draws the rows that have come, here and in the sections.
 };
 
 }  // namespace qelora::analysis

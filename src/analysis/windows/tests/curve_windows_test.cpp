@@ -64,6 +64,25 @@ TEST(PassThrough, ATypedFrequencyStaysInsideTheSpectrum) {
   }
 }
 
+TEST(PassThrough, ABandsHistoryOutlastsAnotherSpanButNotAnotherBand) {
+  Host host(kOctavespec);
+  host.chart.SetPx(10);
+  ChildWindow& window = host.Open(kPassThrough);
+  host.FeedNumbered(1, 12);
+  test::Type(test::Control(window, "span"), "2");
+  host.FeedNumbered(13, 13);
+  const QStringList lines = SavedLines(window);
+  ASSERT_EQ(lines.size(), 6 + 11);
+  EXPECT_EQ(lines[3], "Частота - 1000.00\tПолоса - 205.67");
+  EXPECT_EQ(lines[6], "0.000000\t3010.000000");
+  EXPECT_EQ(lines.last(), "0.166667\t13010.000000");
+
+  host.chart.SetPx(11);
+  emit host.chart.DblClick();
+  host.FeedNumbered(14, 14);
+  EXPECT_EQ(SavedLines(window).mid(6), QStringList("0.000000\t14011.000000"));
+}
+
 TEST(Cepstrum, ShowsMillisecondsAndSavesSeconds) {
   Host host(kNarrowspec);
   ChildWindow& window = host.Open(kCepstrum);

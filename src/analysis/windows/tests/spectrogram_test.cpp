@@ -60,6 +60,8 @@ TEST(Spectrogram, ATypedIntervalBecomesRowsByTheAnalysersRule) {
 TEST(Spectrogram, WhatIsNoNumberGivesWayToTheLastOne) {
   Host host(kNarrowspec);
   ChildWindow& window = host.Open(kSpectrogram);
+  EXPECT_EQ(Shown(window, "interval"), "100.00");
+  Press(window, "apply");
   for (const auto& [typed, shown] : {std::pair{"12a", "12.0"}, {"31.2.", "31.0"}, {"40,", "40.0"}}) {
     test::Type(test::Control(window, "interval"), typed);
     EXPECT_EQ(Shown(window, "interval"), shown);
