@@ -27,6 +27,8 @@ class Averager {
   AveragingStep Next();
   /// Makes the next block begin a new average.
   void Restart() { blocks_taken_ = 0; }
+  /// Makes the first block of an exponential average add to what is there, as if the average had been running.
+  void Continue() { blocks_taken_ = 1; }
   /// Takes another averaging time. A linear average goes on, and ends with the next block if it is already longer than
   /// that; an exponential one begins anew.
   void SetTime(double time_s);

@@ -3,9 +3,9 @@
 #include <QLineEdit>
 #include <initializer_list>
 
-/// The main window of a one-channel analyser: a chart, and beside it a column of buttons and read-outs.
 #include "frame/controls.h"
 
+/// The main window of a one-channel analyser: a chart, and beside it a column of buttons and read-outs.
 namespace qelora::analysis {
 
 using frame::Named;

@@ -20,12 +20,13 @@ QLayout* NewCurveFields() {
   auto* kind = new QComboBox;
   kind->addItems({"Текущий", "Максимальный", "Средний"});
   auto* color = new activex::ColorButton;
-  color->setToolTip("Выбор цвета");
   color->SetColor(kFirstColor);
   auto* number = new QComboBox;
   number->addItems({"1", "2", "3", "4"});
-  return analysis::NewFieldGrid(
-      {{"Легенда графика", legend}, {"Выбор типа графика", kind}, {"Цвет графика", color}, {"Номер графика", number}});
+  return analysis::NewFieldGrid({{"Легенда графика", legend},
+                                 {"Выбор типа графика", kind},
+                                 {"Цвет графика", color, "Выбор цвета"},
+                                 {"Номер графика", number}});
 }
 
 }  // namespace

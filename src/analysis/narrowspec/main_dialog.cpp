@@ -87,7 +87,9 @@ bool MainDialog::RenewWorker(const Settings& previous) {
 
   const bool is_new = !worker_ || wanted != measurement();
   if (is_new) {
-    worker_.emplace(std::move(wanted), PlanHolding(settings()));
+    auto next = std::make_unique<Worker>(std::move(wanted), PlanHolding(settings()));
+    if (worker_) next->ContinueAverageOf(*worker_);
+    worker_ = std::move(next);
     rows_.Clear();
     shown_.levels.assign(measurement().spectrum.Lines(), 0);
     side_->peak_frequency->clear();

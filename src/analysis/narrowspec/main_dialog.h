@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QTimer>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -62,7 +63,7 @@ class MainDialog : public frame::Instrument<Settings> {
   analysis::ChildWindows windows_{analysis::Analyser::kNarrowspec, *this, *chart_};
   QTimer input_level_timer_;
 
-  std::optional<Worker> worker_;  ///< There from the first settings on.
+  std::unique_ptr<Worker> worker_;  ///< There from the first settings on.
   frame::ResultQueue<Snapshot> snapshots_{frame::Delivery::kLatest, this, &MainDialog::Show};
   frame::ResultQueue<std::vector<float>> rows_{frame::Delivery::kEvery, this, &MainDialog::ShowRow};
   bool running_ = true;

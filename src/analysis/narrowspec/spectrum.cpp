@@ -46,6 +46,11 @@ Spectrum::Spectrum(const SpectrumPlan& plan)
       block_power_(plan.Lines()),
       average_(plan.Lines()) {}
 
+void Spectrum::ContinueFrom(std::span<const float> power) {
+  average_.assign(power.begin(), power.end());
+  averager_.Continue();
+}
+
 bool Spectrum::Process(std::span<const float> block) {
   dsp::Power(transform_.Transform(block), block_power_);
   dsp::Multiply(block_power_, gains_);

@@ -52,6 +52,8 @@ class Spectrum {
   bool Process(std::span<const float> block);
   /// Makes the next block begin a new average.
   void Restart() { averager_.Restart(); }
+  /// Lets an exponential average go on from this `Power`, and not rise from zero.
+  void ContinueFrom(std::span<const float> power);
 
   /// For each line, the square of its amplitude in the plan's representation.
   std::span<const float> Power() const { return average_; }

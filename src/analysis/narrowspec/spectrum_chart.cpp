@@ -53,7 +53,7 @@ void SpectrumChart::Describe(const Measurement& measurement, const frame::Channe
   if (Size() != plan.Lines()) SetSize(plan.Lines());
   SetReference(measurement.unit.reference);
   if (std::exchange(nyquist_hz_, plan.rate_hz / 2) != nyquist_hz_) ViewUsableBand();
-  if (const LevelRange range = RangeOf(channel, measurement.InDecibels()); std::exchange(levels_, range) != range) {
+  if (const LevelRange range = RangeOf(measurement, channel); std::exchange(levels_, range) != range) {
     ViewAllLevels();
   }
 
@@ -82,12 +82,14 @@ void SpectrumChart::Show(const Snapshot& snapshot) {
   ShowCurve(kAverage, snapshot.held.average);
 }
 
-SpectrumChart::LevelRange SpectrumChart::RangeOf(const frame::ChannelInfo& channel, bool in_decibels) {
+SpectrumChart::LevelRange SpectrumChart::RangeOf(const Measurement& measurement, const frame::ChannelInfo& channel) {
   const double max_level = PositiveOr(channel.max_level, 1);
-  if (!in_decibels) return {YData::kLinear, 0, kLinearHeadroom * max_level, max_level};
+  if (!measurement.InDecibels()) return {YData::kLinear, 0, kLinearHeadroom * max_level, max_level};
 
   constexpr double kUsualResolution = 1e-5;
-  const auto decibels = [&](double level) { return 20 * std::log10(level / PositiveOr(channel.reference, 1)); };
+  const auto decibels = [&](double level) {
+    return 20 * std::log10(level / PositiveOr(measurement.unit.reference, 1));
+  };
   const double top = decibels(max_level);
   return {YData::kDecibel, decibels(PositiveOr(channel.min_level, max_level * kUsualResolution)), top, top};
 }

@@ -34,7 +34,7 @@ class SpectrumChart : public glchart::CGlchartCtrl {
     bool operator==(const LevelRange&) const = default;
   };
 
-  static LevelRange RangeOf(const frame::ChannelInfo& channel, bool in_decibels);
+  static LevelRange RangeOf(const Measurement& measurement, const frame::ChannelInfo& channel);
   void ViewUsableBand();
   void ViewAllLevels();
   void ShowCurve(Curve curve, std::span<const float> values);

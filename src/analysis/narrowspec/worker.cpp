@@ -36,6 +36,14 @@ Results Worker::Process(std::span<const float> block, Wanted wanted) {
   return results;
 }
 
+void Worker::ContinueAverageOf(const Worker& earlier) {
+  SpectrumPlan plan = earlier.measurement_.spectrum;
+  plan.averaging_s = measurement_.spectrum.averaging_s;
+  const bool same_powers = plan == measurement_.spectrum && earlier.measurement_.channel_id == measurement_.channel_id;
+  if (same_powers && plan.averaging == analysis::Averaging::kExponential)
+    spectrum_.ContinueFrom(earlier.spectrum_.Power());
+}
+
 void Worker::RestartAverage() {
   if (measurement_.spectrum.averaging == analysis::Averaging::kLinear) spectrum_.Restart();
 }
@@ -55,8 +63,9 @@ Snapshot Worker::TakeSnapshot(std::vector<float> levels, bool with_cepstrum) {
   holder_.HoldExtremes(levels);
   Snapshot snapshot{.levels = std::move(levels), .held = holder_.Curves()};
   if (with_cepstrum) {
-    if (!cepstrum_)
+    if (!cepstrum_) {
       cepstrum_.emplace(measurement_.spectrum.Lines(), measurement_.unit.reference, measurement_.min_level);
+    }
     snapshot.cepstrum = cepstrum_->Compute(spectrum_.Power());
   }
   return snapshot;

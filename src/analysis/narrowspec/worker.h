@@ -41,6 +41,8 @@ class Worker {
   /// A block with a NaN or an infinity is passed over.
   Results Process(std::span<const float> block, Wanted wanted = {});
 
+  /// Takes over an exponential average of the same powers: their scale, filter and averaging time may have changed.
+  void ContinueAverageOf(const Worker& earlier);
   /// Drops a linear average that is under way. An exponential one goes on: begun anew, it would dip.
   void RestartAverage();
   /// Drops the maximum and the average curve and collects them anew.

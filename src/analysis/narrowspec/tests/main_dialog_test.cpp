@@ -272,6 +272,10 @@ open(sys.argv[1] + 'sig0001.anp', 'w').write('Tone\nFRQ 25000\nFORMAT f2\nMAXLEV
   server.ReaderCommand = server::PlaybackCommand::kStart;
   ASSERT_TRUE(WaitFor([&] { return dialog_->port().CurrentTime(0) >= 6; }));
   for (const std::vector<double>& row : SaveWhenFilled(Window("Проходная"), 590).rows) ASSERT_NEAR(row[1], 60, 0.005);
+
+  // After a jump back the last second is analysed once more.
+  emit dialog_->port().SetTime(5);
+  EXPECT_LT(SaveWhenFilled(Window("Проходная"), 690).rows.size(), 700);
 }
 
 }  // namespace

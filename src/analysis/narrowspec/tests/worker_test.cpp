@@ -152,6 +152,20 @@ TEST(Worker, ARestartNeitherMixesLinearAveragesNorDipsAnExponentialOne) {
   EXPECT_NEAR(Settle(exponential, Tone(1000), 10).levels.at(80), 60, 0.005);
 }
 
+TEST(Worker, AnExponentialAverageOutlastsAnotherScaleAndTimeButNotAnotherWindow) {
+  Worker earlier = MakeWorker({.averaging = Averaging::kExponential, .averaging_s = 0.1f});
+  Settle(earlier, Tone(1000));
+  const auto first_level = [&](const Settings& settings) {
+    Worker worker = MakeWorker(settings);
+    worker.ContinueAverageOf(earlier);
+    return Settle(worker, Tone(1000), 10).levels.at(80);
+  };
+  Settings settings{.averaging = Averaging::kExponential, .y_scale = YScale::kLinear, .averaging_s = 100};
+  EXPECT_NEAR(first_level(settings), 1, 1e-3);
+  settings.window = dsp::WindowKind::kHamming;
+  EXPECT_LT(first_level(settings), 0.1);
+}
+
 TEST(Worker, GivesEveryRowButOnlyTenSnapshotsASecond) {
   Worker worker = MakeWorker({.averaging = Averaging::kExponential});
   const std::vector<float> block = Tone(1000);
