@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QLibraryInfo>
+#include <QMessageBox>
 #include <QPainter>
 #include <QUrl>
 #include <cmath>
@@ -87,7 +88,12 @@ int Application::Run(CDialog_QEL& dialog) {
   dialog.FinishInit();
   const int code = dialog.IsClosing() ? 0 : Run(static_cast<QWidget&>(dialog));
   dialog.Shutdown();
+  closing_failures_ = dialog.ClosingFailures();
   return code;
+}
+
+void Application::ShowClosingFailures() const {
+  if (!closing_failures_.isEmpty()) QMessageBox::critical(nullptr, applicationName(), closing_failures_);
 }
 
 bool Application::eventFilter(QObject* watched, QEvent* event) {

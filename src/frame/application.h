@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QTranslator>
+#include <memory>
 #include <optional>
 
 #include "platform/close_request.h"
@@ -27,6 +28,8 @@ class Application : public QApplication {
   int Run(QWidget& main_widget);
   /// The same for an instrument, between its `FinishInit` and its `Shutdown`.
   int Run(CDialog_QEL& dialog);
+  /// Tells the user what failed while that instrument closed, if anything did. Call it when the dialog is gone.
+  void ShowClosingFailures() const;
 
  signals:
   /// The help page exists, but no viewer could be started.
@@ -43,6 +46,7 @@ class Application : public QApplication {
   QTranslator translator_;
   QString instance_name_;
   std::optional<platform::NamedMutex> instance_mutex_;
+  QString closing_failures_;
   QWidget* main_widget_ = nullptr;
   bool close_requested_ = false;
 };
@@ -52,8 +56,9 @@ template <typename Dialog>
 int RunInstrument(int argc, char** argv, const char* single_instance = nullptr) {
   Application application(argc, argv);
   if (single_instance && !application.ClaimSingleInstance(single_instance)) return 0;
-  Dialog dialog;
-  return application.Run(dialog);
+  const int code = application.Run(*std::make_unique<Dialog>());
+  application.ShowClosingFailures();
+  return code;
 }
 
 }  // namespace qelora::frame

@@ -86,6 +86,13 @@ bool CThreadDataport::SetBlockSize(int length) {
   return shape_.length == length;
 }
 
+bool CThreadDataport::MarkInUseIfPaused() {
+  if (ids_.empty() || IsRunning()) return false;
+  const Hold hold(*this);
+  for (const int channel : plan_.channels) MarkInUse(channel);
+  return true;
+}
+
 CThreadDataport::Next CThreadDataport::RunPass() {
   if (!handler_) return Next::kPause;
   if (next_end_ > due_end_) {

@@ -90,6 +90,10 @@ class CThreadDataport : public CCustomThreadDataport {
   /// Changes the length, but not the step, from the next block on. False when it is below 1, or had to be cut.
   bool SetBlockSize(int length);
 
+  /// When the reader has a plan but is paused, tells the server in its place that the channels are in use. False
+  /// otherwise.
+  bool MarkInUseIfPaused();
+
  private:
   Next RunPass() override;
   /// Learns how far all channels have got. False when the server is gone.

@@ -20,6 +20,7 @@ using logviewctl::EventType;
 
 constexpr int kFixedWidth = 492;
 constexpr std::chrono::milliseconds kServerWatchPeriod{250};
+constexpr std::chrono::milliseconds kStandInPeriod{20};
 
 QString Text(logviewctl::LOCALSTRINGNUMBER number) {
   return logviewctl::CLogviewctlCtrl::LocalString(number);
@@ -75,17 +76,14 @@ void CDialog_QEL::Shutdown() {
   multi_reader_.Stop();
   if (initialised_) {
     OnClosing();
-    if (UsesSettingsFile() && !SaveParameters()) ReportError(Text(logviewctl::CONFIG_FILE_NOT_AVAILABLE), kFileEventId);
+    // Without a list of channels the validator has wiped out the stored choice.
+    const bool keep_settings = !info_.server.connect || channels_.Count() > 0;
+    if (UsesSettingsFile() && keep_settings && !SaveParameters())
+      ShowError(Text(logviewctl::CONFIG_FILE_NOT_AVAILABLE));
   }
   hide();
   connection_.Disconnect();
-
-  if (IsOlder()) {
-    panel_.NotifyPanelWindow(this, WindowState::kClosed);
-  } else {
-    if (start_mode_ == StartMode::kPanel) panel_.NotifyProgramClosed();
-    ReportMessage(Text(logviewctl::PROGRAM_FINISH_WORKING));
-  }
+  AnnounceEnd();
   unit_.Release();
 }
 
@@ -102,8 +100,13 @@ void CDialog_QEL::ReportError(const QString& text, std::uint32_t event_id, int c
 }
 
 void CDialog_QEL::ShowError(const QString& text) {
+  if (closed_by_user_ && !IsHosted()) closing_failures_ << text;
   if (IsHosted() || closing_) return ReportError(text, kFileEventId);
   QMessageBox::critical(this, info_.title, text);
+}
+
+void CDialog_QEL::ShowErrorLater(const QString& text) {
+  QTimer::singleShot(0, this, [this, text] { ShowError(text); });
 }
 
 void CDialog_QEL::ShowSaveError(const QString& path) {
@@ -111,7 +114,12 @@ void CDialog_QEL::ShowSaveError(const QString& path) {
 }
 
 void CDialog_QEL::setVisible(bool visible) {
-  if (!visible || !IsHosted() || shown_by_host_) QDialog::setVisible(visible);
+  if (visible && IsHosted() && !shown_by_host_) return;
+  const bool changes = visible != isVisible();
+  QDialog::setVisible(visible);
+  if (changes && IsOlder() && !closing_) {
+    panel_.NotifyPanelWindow(this, visible ? WindowState::kOpened : WindowState::kClosed);
+  }
 }
 
 int CDialog_QEL::Reconnect(const ServerUse& use) {
@@ -152,12 +160,28 @@ bool CDialog_QEL::event(QEvent* event) {
 void CDialog_QEL::keyPressEvent(QKeyEvent* event) {
   if (event->key() != Qt::Key_Escape) return event->ignore();
   if (info_.escape == Escape::kOpensParameters) OpenParameters();
-  if (info_.escape == Escape::kCloses) RequestClose();
+  if (info_.escape == Escape::kCloses) CloseForUser();
 }
 
 void CDialog_QEL::closeEvent(QCloseEvent* event) {
   event->accept();
+  event->spontaneous() ? CloseForUser() : RequestClose();
+}
+
+void CDialog_QEL::CloseForUser() {
+  closed_by_user_ = true;
   RequestClose();
+}
+
+void CDialog_QEL::AnnounceEnd() {
+  if (!IsOlder()) {
+    if (start_mode_ == StartMode::kPanel) panel_.NotifyProgramClosed();
+    ReportMessage(Text(logviewctl::PROGRAM_FINISH_WORKING));
+  } else if (info_.closing_notice == ClosingNotice::kWindowClosed) {
+    panel_.NotifyPanelWindow(this, WindowState::kClosed);
+  } else if (info_.closing_notice == ClosingNotice::kInstanceNumber) {
+    panel_.NotifyPanelWindow(this, WindowState{instance_number_});
+  }
 }
 
 void CDialog_QEL::AttachUnit() {
@@ -202,17 +226,23 @@ void CDialog_QEL::ForwardServerEvents() {
   forward(&CDataportCtrl::StartFile, &CDialog_QEL::OnServerStartFile);
   forward(&CDataportCtrl::SetTime, &CDialog_QEL::OnServerSetTime);
 
-  const auto lose_server = [this] {
-    if (!server_watch_.isActive() || closing_) return;
-    server_watch_.stop();
-    OnServerLost();
-  };
-  connect(&reader_, &CCustomThreadDataport::ServerLost, this, lose_server);
-  connect(&multi_reader_, &CCustomThreadDataport::ServerLost, this, lose_server);
-  // For a program whose readers are paused. Channel -1 marks no channel as being read.
-  connect(&server_watch_, &QTimer::timeout, this, [this, lose_server] {
-    if (port_.NumFileUsed(-1) == dataport::UseCode::kServerLost) lose_server();
-  });
+  connect(&reader_, &CCustomThreadDataport::ServerLost, this, &CDialog_QEL::LoseServer);
+  connect(&multi_reader_, &CCustomThreadDataport::ServerLost, this, &CDialog_QEL::LoseServer);
+  connect(&server_watch_, &QTimer::timeout, this, &CDialog_QEL::WatchServer);
+}
+
+void CDialog_QEL::WatchServer() {
+  // An older program that the user has stopped must neither hold playback up nor look hung to the server's watchdog.
+  const bool stands_in = IsOlder() && reader_.MarkInUseIfPaused();
+  server_watch_.setInterval(stands_in ? kStandInPeriod : kServerWatchPeriod);
+  // Channel -1 marks no channel as being read.
+  if (port_.NumFileUsed(-1) == dataport::UseCode::kServerLost) LoseServer();
+}
+
+void CDialog_QEL::LoseServer() {
+  if (!server_watch_.isActive() || closing_) return;
+  server_watch_.stop();
+  OnServerLost();
 }
 
 void CDialog_QEL::CheckFolders() const {

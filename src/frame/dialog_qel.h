@@ -70,10 +70,15 @@ class CDialog_QEL : public QDialog {
   void ReportMessage(const QString& text, logviewctl::EventType type = logviewctl::EventType::kInformation,
                      std::uint32_t event_id = logviewctl::kInformationEventId, int code = 0) const;
   void ReportError(const QString& text, std::uint32_t event_id = kServiceEventId, int code = 0) const;
-  /// Tells the user of a failure in a message box, or the journal when the program is hosted.
+  /// Tells the user of a failure in a message box, or the journal when the program is hosted or closing.
   void ShowError(const QString& text);
+  /// `ShowError` for `OnApplyParameters`, where neither the readers nor the panel may wait for the user.
+  void ShowErrorLater(const QString& text);
   /// `ShowError` for a file that could not be written.
   void ShowSaveError(const QString& path);
+
+  /// What went wrong, such as a save, after the user had closed the window; one line for each failure.
+  QString ClosingFailures() const { return closing_failures_.join('\n'); }
 
   /// A hosted window stays hidden until its host shows it.
   void setVisible(bool visible) override;
@@ -132,6 +137,10 @@ class CDialog_QEL : public QDialog {
   void AttachUnit();
   void ConnectServer();
   void ForwardServerEvents();
+  void WatchServer();
+  void LoseServer();
+  void CloseForUser();
+  void AnnounceEnd();
   void CheckFolders() const;
   void ReportStart() const;
   void FitFixedWidth();
@@ -161,12 +170,14 @@ class CDialog_QEL : public QDialog {
   int instance_number_ = 0;
   QString settings_path_;
   std::optional<std::int32_t> panel_word_;
+  QStringList closing_failures_;
 
   bool initialised_ = false;
   bool events_enabled_ = true;
   bool applying_ = false;
   bool serving_ = false;
   bool closing_ = false;
+  bool closed_by_user_ = false;
   bool shut_down_ = false;
   bool shown_by_host_ = false;
 

@@ -93,7 +93,10 @@ std::int64_t CDialog_QEL::OnPanelGetSettings(std::int32_t word) {
 }
 
 std::int64_t CDialog_QEL::OnPanelSettings(const QByteArray& block) {
-  if (!block_rules_.AcceptsFromPanel(block)) return IsOlder() ? 1 : 0;
+  if (!block_rules_.AcceptsFromPanel(block)) {
+    if (info_.refused_block_restarts) Reconfigure();
+    return IsOlder() ? 1 : 0;
+  }
   waiting_block_ = block;
   if (CanApply()) RunApply(*std::exchange(waiting_block_, std::nullopt), SettingsSource::kPanel);
   return 1;

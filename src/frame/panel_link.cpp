@@ -1,6 +1,6 @@
 #include "frame/panel_link.h"
 
-#include <QMessageBox>
+#include "frame/message_box.h"
 
 namespace qelora::frame {
 namespace {
@@ -37,10 +37,7 @@ std::optional<std::int64_t> PanelLink::SendSettings(int copy_data_code, const QB
 }
 
 void PanelLink::ComplainOfMissingPanel() const {
-  auto* box = new QMessageBox(QMessageBox::Critical, main_widget_->windowTitle(), "Can't send WM_COPYDATA",
-                              QMessageBox::Ok, main_widget_);
-  box->setAttribute(Qt::WA_DeleteOnClose);
-  box->show();
+  NewMessageBox(QMessageBox::Critical, main_widget_, "Can't send WM_COPYDATA")->show();
 }
 
 void PanelLink::NotifyPanelWindow(QWidget* widget, WindowState state) const {

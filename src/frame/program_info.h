@@ -10,12 +10,19 @@ enum class Family {
   /// Journals its start and end, checks its folders, answers a refused block with 0, and announces its end with
   /// `WM_PANEL_PROGRAM_CLOSED` when the panel started it.
   kFrame,
-  /// Keeps the panel word, answers every block with 1, closes when it cannot connect, and always announces its end with
+  /// Keeps the panel word, answers every block with 1, closes when it cannot connect, and tells of its main window by
   /// `WM_PANEL_WINDOW`.
   kOlder,
 };
 
 enum class Escape { kDoesNothing, kOpensParameters, kCloses };
+
+/// The `WM_PANEL_WINDOW` with which an older program ends.
+enum class ClosingNotice {
+  kWindowClosed,
+  kInstanceNumber,  ///< in place of the window's state
+  kNone,
+};
 
 enum class Sizing {
   kFixedWidth,  ///< 492 pixels wide, and as high as its layout asks
@@ -38,6 +45,9 @@ struct ProgramInfo {
   Sizing sizing = Sizing::kFixedWidth;
   /// Older family: whether a request for the settings from a panel that has not attached itself shows a message box.
   bool complains_without_panel = true;
+  ClosingNotice closing_notice = ClosingNotice::kWindowClosed;
+  /// Whether a block from the panel starts the measurement afresh even when it is refused.
+  bool refused_block_restarts = false;
 };
 
 }  // namespace qelora::frame

@@ -1,4 +1,5 @@
 #include <csignal>
+#include <list>
 
 #include "frame/result_file.h"
 #include "samplemeter/main_dialog.h"
@@ -7,6 +8,7 @@
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/journal.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -32,6 +34,7 @@ QString ConfigPath(const QString& name) {
 class Probe : public Instrument<Settings> {
  public:
   explicit Probe(const ProgramInfo& info = samplemeter::kProgram) : Instrument(info) {}
+  using Instrument::reader;
   using Instrument::Reconnect;
 
   std::vector<SettingsSource> applied;
@@ -171,9 +174,73 @@ TEST_F(Shell, EnterNeverClosesAndEscapeDoesWhatTheProgramSays) {
 
 TEST_F(Shell, ASettingsFileThatCannotBeWrittenIsReported) {
   QDir().mkpath(ConfigPath("sample02.cfg"));  // number 1 is this process's other client
-  RunningDialog<Probe>{};
+  ProgramInfo info = samplemeter::kProgram;
+  info.escape = Escape::kCloses;
+  RunningDialog<Probe> probe(info);
+  QTest::keyClick(&probe, Qt::Key_Escape);
+  probe.Shutdown();
+  EXPECT_EQ(probe.ClosingFailures(), "Файл конфигурации в папке DirConfig недоступен");
   EXPECT_EQ(CountInJournal("Файл конфигурации в папке DirConfig недоступен"), 2) << "at the start and at the end";
   EXPECT_TRUE(panel_.WaitForMessage(WM_PANEL_ERROR, 2)) << "the panel is found by its title";
+}
+
+TEST_F(Shell, AFailedSaveDoesNotHoldUpACloseThatTheUserDidNotAskFor) {
+  QDir().mkpath(ConfigPath("sample01.cfg"));
+  Process meter("samplemeter");
+  ASSERT_TRUE(panel_.Attach(meter.Id()));
+  panel_.Send({platform::WM_CLOSE});
+  EXPECT_EQ(meter.WaitForExit(), 0);
+}
+
+TEST_F(Shell, AProgramThatCannotConnectSaysSoAndKeepsItsStoredChannel) {
+  const QByteArray stored = ToBytes(Settings{.header = {}, .channel = 2});
+  WriteFile(ConfigPath("sample00.cfg"), stored);
+  std::list<dataport::CDataportCtrl> others;
+  while (others.emplace_back().Connect() == 0) continue;  // until the server has no slot left
+  ProgramInfo info = samplemeter::kProgram;
+  for (const Family family : {Family::kFrame, Family::kOlder}) {
+    info.family = family;
+    EXPECT_EQ(RunningDialog<Probe>(info).IsClosing(), family == Family::kOlder);
+  }
+  EXPECT_EQ(CountInJournal("№00. Ошибка при подключении к серверу данных. Код ошибки"), 2);
+  EXPECT_TRUE(ReadFile(ConfigPath("sample00.cfg")) == stored);
+}
+
+TEST_F(Shell, AnOlderProgramTellsThePanelOfItsWindowAsItsInfoSays) {
+  ProgramInfo info = samplemeter::kProgram;
+  info.family = Family::kOlder;
+  for (const ClosingNotice notice :
+       {ClosingNotice::kWindowClosed, ClosingNotice::kNone, ClosingNotice::kInstanceNumber}) {
+    info.closing_notice = notice;
+    Probe probe(info);
+    ASSERT_TRUE(panel_.Attach(QCoreApplication::applicationPid()));
+    probe.FinishInit();
+    probe.show();
+    probe.close();
+    probe.Shutdown();
+  }
+  ASSERT_TRUE(panel_.WaitForMessage(WM_PANEL_WINDOW, 5));
+  std::vector<std::int64_t> states;
+  for (const platform::Message& message : panel_.Received(WM_PANEL_WINDOW)) states.push_back(message.lparam);
+  EXPECT_THAT(states, ElementsAre(1, 0, 1, 1, 2)) << "number 1 is this process's other client";
+}
+
+TEST_F(Shell, ARefusedBlockRestartsOnlyAProgramThatAsksForIt) {
+  ProgramInfo info = samplemeter::kProgram;
+  for (const bool restarts : {false, true}) {
+    info.refused_block_restarts = restarts;
+    RunningDialog<Probe> probe(info);
+    probe.port().blockSignals(true);
+    platform::SendMessage(probe.panel().OwnWindow(), platform::CopyData(platform::kNoWindow, 0, "short"));
+    EXPECT_EQ(probe.applied.size(), restarts ? 2 : 1);
+  }
+}
+
+TEST_F(Shell, TheCloseMessageEndsAProgramWhoseDialogIsOpen) {
+  RunningDialog<Probe> probe;
+  EXPECT_TRUE(InModalDialog([&] { probe.ShowErrorLater("?"); },
+                            [&](QWidget&) { platform::SendMessage(probe.panel().OwnWindow(), {platform::WM_CLOSE}); }));
+  EXPECT_TRUE(probe.IsClosing());
 }
 
 TEST_F(Shell, AliveNoticesComeOnceASecondWhileWatched) {
@@ -211,6 +278,18 @@ TEST_F(Shell, AProgramThatDoesNotReadStillNoticesTheLossOfTheServer) {
   const RunningDialog<Probe> probe;
   kill(static_cast<pid_t>(ProcessesInHome("acqserver").value(0, INT_MAX)), SIGKILL);
   EXPECT_TRUE(WaitFor([&] { return probe.IsClosing(); }));
+}
+
+TEST(OlderShell, AStoppedProgramDoesNotHoldPlaybackUp) {
+  const Rig rig{RigModule{.inputs = {Dc(1)}}};
+  ProgramInfo info = samplemeter::kProgram;
+  info.family = Family::kOlder;
+  RunningDialog<Probe> probe(info);
+  probe.reader().Prepare({});
+
+  LaggingRecord record(probe.port());
+  ASSERT_TRUE(WaitFor([&] { return probe.channels()[0].name == "Tone1"; }));
+  EXPECT_TRUE(record.PlayToEnd());
 }
 
 TEST(ResultDialog, ProposesTheNextFreeNameAndAddsTheExtension) {

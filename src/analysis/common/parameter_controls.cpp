@@ -8,7 +8,6 @@
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QLabel>
-#include <QMessageBox>
 #include <QPushButton>
 #include <QToolButton>
 #include <algorithm>
@@ -16,6 +15,7 @@
 #include <optional>
 
 #include "analysis/common/curve_holder.h"
+#include "frame/message_box.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 #include "server/pathctl/pathctl.h"
@@ -34,9 +34,7 @@ std::optional<QString> AskNormPath(QWidget* parent) {
 }
 
 QMessageBox* NewWarning(QWidget* control, const QString& text) {
-  auto* box = new QMessageBox(QMessageBox::Warning, control->window()->windowTitle(), text, QMessageBox::Ok, control);
-  box->setAttribute(Qt::WA_DeleteOnClose);
-  return box;
+  return frame::NewMessageBox(QMessageBox::Warning, control, text);
 }
 
 }  // namespace

@@ -113,10 +113,6 @@ analysis::SpectrumInfo CcrossoctaveDlg::Describe() const {
           .bands_per_octave = BandsPerOctave(settings().fraction)};
 }
 
-void CcrossoctaveDlg::ShowErrorLater(const QString& text) {
-  QTimer::singleShot(0, this, [this, text] { ShowError(text); });
-}
-
 void CcrossoctaveDlg::OpenParameters() {
   ParametersDialog dialog(CollectedSettings(), channels(), this);
   if (dialog.exec() == Accepted) RequestApply(dialog.ChosenSettings());

@@ -39,7 +39,6 @@ class CcrossoctaveDlg : public frame::Instrument<Settings> {
   void RenewChart(const analysis::SpectrumInfo& info, frame::SettingsSource source);
   analysis::SpectrumInfo Describe() const;
   /// For use while settings are applied: the reader stands still then, and must not wait for the user.
-  void ShowErrorLater(const QString& text);
 
   void Start();
   void Stop();

@@ -74,9 +74,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
 void MainDialog::KeepBandOfOpenSpectrogram(const Settings& previous) {
   if (!windows_.HasOpenSpectrogram()) return;
   EditWithoutApply([&](Settings& settings) {
-    if (!RestoreBand(settings, previous)) return;
-    // Later, so that neither the reader nor the panel waits for the user.
-    QTimer::singleShot(0, this, [this] { ShowError("Нельзя менять полосу анализа при включенной спектрограмме"); });
+    if (RestoreBand(settings, previous)) ShowErrorLater("Нельзя менять полосу анализа при включенной спектрограмме");
   });
 }
 

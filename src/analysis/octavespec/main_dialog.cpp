@@ -80,8 +80,7 @@ void COctavespecDlg::OnApplyParameters(const Settings& previous, SettingsSource 
 void COctavespecDlg::KeepFractionOfOpenSpectrogram(const Settings& previous) {
   if (settings().fraction == previous.fraction || !windows_.HasOpenSpectrogram()) return;
   EditWithoutApply([&](Settings& settings) { settings.fraction = previous.fraction; });
-  // The reader stands still now, and must not wait for the user.
-  QTimer::singleShot(0, this, [this] { ShowError(analysis::kBandsLockedText); });
+  ShowErrorLater(analysis::kBandsLockedText);
 }
 
 bool COctavespecDlg::RenewSpectrum(const SpectrumPlan& plan) {

@@ -29,6 +29,7 @@ inline constexpr frame::ProgramInfo kProgram{
                  .panel_check = frame::IdentityCheck::kExact,
                  .copy_data_code = 3},
     .server = {.virtual_channels = 1},
+    .refused_block_restarts = true,
 };
 
 void Validate(Settings& settings, const frame::ChannelList& channels);

@@ -26,6 +26,7 @@ inline constexpr frame::ProgramInfo kProgram{
     .server = {.virtual_channels = 1},
     .panel_switch = nullptr,
     .escape = frame::Escape::kCloses,
+    .closing_notice = frame::ClosingNotice::kNone,
 };
 
 /// The content of the program's file, which it only carries from one run to the next.

@@ -32,6 +32,7 @@ inline constexpr frame::ProgramInfo kProgram{
                  .identity = frame::Identity::kAnsi,
                  .panel_check = frame::IdentityCheck::kExact,
                  .copy_data_code = 3},
+    .refused_block_restarts = true,
 };
 
 void Validate(Settings& settings, const frame::ChannelList& channels);

@@ -3,11 +3,11 @@
 #include <QDesktopServices>
 #include <QGridLayout>
 #include <QLabel>
-#include <QMessageBox>
 #include <QStyle>
 #include <QUrl>
 #include <algorithm>
 
+#include "frame/message_box.h"
 #include "platform/keys/hot_keys.h"
 #include "recording/common/icons.h"
 #include "recording/writer/disk_space.h"
@@ -185,8 +185,7 @@ void CWriterDlg::ShowFailure(const QString& text) {
   ReportError(text, frame::kFileEventId);
   if (IsHosted() || IsClosing()) return;
   // It does not wait: the stop button and the keys stay in reach of whoever watches a running test.
-  auto* box = new QMessageBox(QMessageBox::Critical, windowTitle(), text, QMessageBox::Ok, this);
-  box->setAttribute(Qt::WA_DeleteOnClose);
+  auto* box = frame::NewMessageBox(QMessageBox::Critical, this, text);
   box->setModal(false);
   box->show();
 }
