@@ -3,6 +3,7 @@
 #include <QElapsedTimer>
 #include <QtEndian>
 #include <csignal>
+#include <functional>
 #include <random>
 
 #include "server/dataport/dataport.h"
@@ -15,11 +16,6 @@
 #include "support/rig.h"
 
 namespace qelora::test {
-
-void PrintTo(const InstrumentRow& row, std::ostream* out) {
-  *out << row.program;
-}
-
 namespace {
 
 using frame::Family;
@@ -81,13 +77,7 @@ int HeaderSize(const QByteArray& block) {
   return block.at(1) == 0 ? sizeof(frame::Utf16Header) : sizeof(frame::AnsiHeader);
 }
 
-}  // namespace
-
-GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(InstrumentScenario);
-
-TEST_P(InstrumentScenario, ExchangesSavesAndRestoresItsSettings) {
-  const InstrumentRow& row = GetParam();
-  if (row.block_size == 0) GTEST_SKIP() << "the program has no settings block";
+void ExchangesSavesAndRestoresItsSettings(const InstrumentRow& row) {
   Stage stage(row);
   stage.Start();
 
@@ -109,9 +99,7 @@ TEST_P(InstrumentScenario, ExchangesSavesAndRestoresItsSettings) {
   EXPECT_EQ(stage.Terminate(), 0);
 }
 
-TEST_P(InstrumentScenario, TakesNoHarmFromBadBlocks) {
-  const InstrumentRow& row = GetParam();
-  if (row.block_size == 0) GTEST_SKIP() << "the program has no settings block";
+void TakesNoHarmFromBadBlocks(const InstrumentRow& row) {
   Stage stage(row);
   stage.Start();
   const QByteArray own = stage.panel.RequestSettings().data;
@@ -135,8 +123,7 @@ TEST_P(InstrumentScenario, TakesNoHarmFromBadBlocks) {
   EXPECT_EQ(stage.Terminate(), 0);
 }
 
-TEST_P(InstrumentScenario, WritesNoFileWhenStartedByThePanelOrHosted) {
-  const InstrumentRow& row = GetParam();
+void WritesNoFileWhenStartedByThePanelOrHosted(const InstrumentRow& row) {
   Stage stage(row);
   if (row.panel_switch) {
     Process& process = stage.Start({row.panel_switch});
@@ -158,25 +145,24 @@ TEST_P(InstrumentScenario, WritesNoFileWhenStartedByThePanelOrHosted) {
   EXPECT_FALSE(row.settings_file && QFile::exists(stage.SettingsPath()));
 }
 
-TEST_P(InstrumentScenario, JournalsTheLossOfTheServerAndEnds) {
-  const InstrumentRow& row = GetParam();
-  if (!row.uses_server) GTEST_SKIP() << "the program uses no server";
+void JournalsTheLossOfTheServerAndEnds(const InstrumentRow& row) {
   Stage stage(row);
   Process& process = stage.Start();
 
   const QList<qint64> servers = ProcessesInHome("acqserver");
-  ASSERT_EQ(servers.size(), 1);
-  kill(static_cast<pid_t>(servers.front()), SIGKILL);
+  ASSERT_FALSE(servers.isEmpty());
+  // A child that the server is just starting still bears its name.
+  for (const qint64 server : servers) kill(static_cast<pid_t>(server), SIGKILL);
 
   EXPECT_EQ(process.WaitForExit(), 0);
   EXPECT_EQ(CountInJournal("Нет сервера данных. Программа будет закрыта"), 1);
   EXPECT_TRUE(stage.panel.WaitForMessage(frame::WM_PANEL_ERROR));
 }
 
-TEST_P(InstrumentScenario, EndsWithinASecondOfSigterm) {
+void EndsWithinASecondOfSigterm(const InstrumentRow& row) {
   // A loaded machine may hold up any one run; a program that waits for something is slow in all.
   constexpr int kAttempts = 10;
-  Stage stage(GetParam());
+  Stage stage(row);
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     stage.Start();
     ASSERT_TRUE(stage.RunFor(0.3));
@@ -186,6 +172,34 @@ TEST_P(InstrumentScenario, EndsWithinASecondOfSigterm) {
     if (clock.elapsed() < 1000) return;
   }
   FAIL() << "every run took more than a second to end";
+}
+
+class Case : public testing::Test {
+ public:
+  explicit Case(std::function<void()> body) : body_(std::move(body)) {}
+
+ private:
+  void TestBody() override { body_(); }
+
+  std::function<void()> body_;
+};
+
+}  // namespace
+
+bool JoinInstrumentScenario(const InstrumentRow& row) {
+  const std::string suite = std::string(row.program) + "_shell";
+  const auto add = [&](const char* name, void (*run)(const InstrumentRow&)) {
+    testing::RegisterTest(suite.c_str(), name, nullptr, nullptr, __FILE__, __LINE__,
+                          [=] { return new Case([=] { run(row); }); });
+  };
+  if (row.block_size > 0) {
+    add("ExchangesSavesAndRestoresItsSettings", ExchangesSavesAndRestoresItsSettings);
+    add("TakesNoHarmFromBadBlocks", TakesNoHarmFromBadBlocks);
+  }
+  if (row.uses_server) add("JournalsTheLossOfTheServerAndEnds", JournalsTheLossOfTheServerAndEnds);
+  add("WritesNoFileWhenStartedByThePanelOrHosted", WritesNoFileWhenStartedByThePanelOrHosted);
+  add("EndsWithinASecondOfSigterm", EndsWithinASecondOfSigterm);
+  return true;
 }
 
 }  // namespace qelora::test

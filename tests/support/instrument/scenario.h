@@ -30,17 +30,13 @@ struct InstrumentRow {
   std::shared_ptr<void> (*set_up)() = nullptr;
 };
 
-/// Being in the library, it also keeps the linker from dropping the scenario.
-void PrintTo(const InstrumentRow& row, std::ostream* out);
-
-/// What every instrument must do, tried on the real program and the real server.
-class InstrumentScenario : public testing::TestWithParam<InstrumentRow> {};
+/// Registers, as the suite "<program>_shell", those cases of the scenario that apply to the program: what every
+/// instrument must do, tried on the real program and the real server. Returns true.
+bool JoinInstrumentScenario(const InstrumentRow& row);
 
 }  // namespace qelora::test
 
 /// Joins the scenario: `QELORA_INSTRUMENT_SCENARIO(freqgauge, .settings_file = "fqg01.cfg", ...)` in one of the
 /// program's tests, which link `instrument_support` and run the program, `acqserver` and `qxhost`.
-#define QELORA_INSTRUMENT_SCENARIO(name, ...)        \
-  using ::qelora::test::InstrumentScenario;          \
-  INSTANTIATE_TEST_SUITE_P(name, InstrumentScenario, \
-                           testing::Values(::qelora::test::InstrumentRow{.program = #name, __VA_ARGS__}))
+#define QELORA_INSTRUMENT_SCENARIO(name, ...) \
+  [[maybe_unused]] const bool name##_joined = ::qelora::test::JoinInstrumentScenario({.program = #name, __VA_ARGS__})
