@@ -68,7 +68,7 @@ function(qelora_add_test name)
   endif()
   _qelora_add_check(${name} ${folder} tests Test test_main ${ARGN})
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 TEST_PREFIX ${name}. NO_PRETTY_VALUES
-                       PROPERTIES LABELS ${name} TIMEOUT 300)
+                       PROPERTIES LABELS ${name} TIMEOUT 300 ${QELORA_TEST_PROPERTIES})
 endfunction()
 
 # A program of speed targets in benchmarks/; scripts/bench runs them all.

@@ -26,6 +26,12 @@ else()
   add_link_options(LINKER:--no-undefined)
 endif()
 
+if(QELORA_SANITIZE MATCHES "thread")
+  # The programs that a test starts inherit this.
+  set(QELORA_TEST_PROPERTIES
+      ENVIRONMENT TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread_sanitizer.supp)
+endif()
+
 find_program(CCACHE ccache)
 if(CCACHE)
   # With these settings precompiled headers are cached, and several checkouts share their results.
