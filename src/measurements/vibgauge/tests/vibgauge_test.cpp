@@ -4,10 +4,10 @@
 #include <QScopeGuard>
 #include <algorithm>
 #include <cmath>
-#include <csignal>
 
 #include "measurements/vibgauge/main_dialog.h"
 #include "support/client/client.h"
+#include "support/desktop.h"
 #include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/input.h"
@@ -168,23 +168,14 @@ TEST_F(Vibgauge, ServesManyChannelsForAHost) {
 }
 
 TEST_F(Vibgauge, AnAlarmPressesControlSpaceOnTheDesktop) {
-  Process desktop("/usr/bin/Xvfb", {"-displayfd", "1"});
-  const QByteArray display = ":" + desktop.ReadLine().trimmed().toLatin1();
-  xcb_connection_t* x = xcb_connect(display, nullptr);
-  const QScopeGuard end([&, old_display = qgetenv("DISPLAY"), old_platform = qgetenv("QT_QPA_PLATFORM")] {
-    qputenv("DISPLAY", old_display);
-    qputenv("QT_QPA_PLATFORM", old_platform);
-    xcb_disconnect(x);
-    desktop.Signal(SIGTERM);
-    desktop.WaitForExit();
-  });
+  const Desktop desktop;
+  xcb_connection_t* x = xcb_connect(nullptr, nullptr);
+  const QScopeGuard end([x] { xcb_disconnect(x); });
   ASSERT_FALSE(xcb_connection_has_error(x));
   const std::uint32_t keys = XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE;
   xcb_change_window_attributes(x, xcb_setup_roots_iterator(xcb_get_setup(x)).data->root, XCB_CW_EVENT_MASK, &keys);
   xcb_flush(x);
 
-  qputenv("DISPLAY", display);
-  qputenv("QT_QPA_PLATFORM", "xcb");
   HostedProgram meter("vibgauge");
   meter.SetParam(9, 100);
   meter.SetParam(6, 1);

@@ -1,0 +1,45 @@
+#include "support/desktop.h"
+
+#include <csignal>
+#include <stdexcept>
+
+namespace qelora::test {
+namespace {
+
+constexpr char kDisplay[] = "DISPLAY";
+constexpr char kPlatform[] = "QT_QPA_PLATFORM";
+
+void Xdotool(const QStringList& arguments) {
+  if (Process("/usr/bin/xdotool", arguments).WaitForExit() != 0) {
+    throw std::runtime_error("xdotool failed: " + arguments.join(' ').toStdString());
+  }
+}
+
+}  // namespace
+
+Desktop::Desktop()
+    : server_("/usr/bin/Xvfb", {"-displayfd", "1", "-nolisten", "tcp", "-noreset"}),
+      outer_display_(qgetenv(kDisplay)),
+      outer_platform_(qgetenv(kPlatform)) {
+  qputenv(kDisplay, ':' + server_.ReadLine().trimmed().toLatin1());
+  qputenv(kPlatform, "xcb");
+  Xdotool({"mousemove", "10000", "10000"});
+}
+
+Desktop::~Desktop() {
+  qputenv(kDisplay, outer_display_);
+  qputenv(kPlatform, outer_platform_);
+  server_.Signal(SIGTERM);  // Killed, it would leave its socket behind.
+  server_.WaitForExit();
+}
+
+void Desktop::Focus(qint64 process) const {
+  Xdotool({"search", "--sync", "--all", "--onlyvisible", "--pid", QString::number(process), "--class", ".",
+           "windowfocus", "--sync"});
+}
+
+void Desktop::Press(const QString& keys) const {
+  Xdotool(QStringList{"key"} + keys.split(' '));
+}
+
+}  // namespace qelora::test
