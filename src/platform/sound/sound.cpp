@@ -83,7 +83,12 @@ std::optional<SoundInput> SoundInput::Open(SoundFormat format) {
 }
 
 bool SoundInput::Read(std::span<std::int16_t> samples, const std::stop_token& stop) {
-  return Transfer(device_.get(), samples, channels_, stop, snd_pcm_readi);
+  const auto read = [](snd_pcm_t* device, std::int16_t* frames, snd_pcm_uframes_t count) {
+    // By itself a card starts only at a read as long as its whole buffer.
+    if (snd_pcm_state(device) == SND_PCM_STATE_PREPARED) snd_pcm_start(device);
+    return snd_pcm_readi(device, frames, count);
+  };
+  return Transfer(device_.get(), samples, channels_, stop, read);
 }
 
 }  // namespace qelora::platform
