@@ -8,6 +8,9 @@
 
 namespace qelora::platform {
 
+/// The one name of the programs that record, play back or otherwise take over the server: only one of them runs.
+inline constexpr char kWriterOrReaderInstance[] = "QelPanel_WRITER_OR_READER";
+
 /// Asks each top-level window for the registered message, and returns the first that answers with its number, or
 /// `kNoWindow`. Only a process itself can raise its widgets, so the one that answers also comes forward.
 WindowId ActivateRunningInstance(std::uint32_t message);

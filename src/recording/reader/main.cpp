@@ -5,7 +5,7 @@
 int main(int argc, char** argv) {
   qelora::frame::Application application(argc, argv);
   // Not claimed through the application: the player holds the name, but does not answer its message.
-  const auto instance = qelora::platform::ClaimSingleInstance("QelPanel_WRITER_OR_READER");
+  const auto instance = qelora::platform::ClaimSingleInstance(qelora::platform::kWriterOrReaderInstance);
   if (!instance) return 0;
   qelora::reader::CReaderDlg dialog;
   return application.Run(dialog);

@@ -1,6 +1,8 @@
 #include "frame/application.h"
+#include "platform/single_instance.h"
 #include "recording/writer/main_dialog.h"
 
 int main(int argc, char** argv) {
-  return qelora::frame::RunInstrument<qelora::writer::CWriterDlg>(argc, argv, "QelPanel_WRITER_OR_READER");
+  return qelora::frame::RunInstrument<qelora::writer::CWriterDlg>(argc, argv,
+                                                                  qelora::platform::kWriterOrReaderInstance);
 }
