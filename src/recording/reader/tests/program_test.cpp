@@ -5,14 +5,14 @@
 #include <cstring>
 
 #include "platform/text.h"
-#include "recording/reader/main_dialog.h"
+#include "recording/reader/settings.h"
 #include "records.h"
 #include "server/pathctl/pathctl.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/desktop.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/panel.h"
-#include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
 
@@ -46,9 +46,25 @@ QByteArray Bytes(const std::vector<float>& samples) {
   return {reinterpret_cast<const char*>(samples.data()), std::ssize(samples) * qsizetype{sizeof(float)}};
 }
 
-void Play(QWidget& dialog) {
-  test::Click(test::Control(dialog, "play"));
-}
+/// The real program on a stored folder, worked by the keyboard. The focus rests on the play button.
+class RunningReader {
+ public:
+  RunningReader() {
+    desktop_.Focus(process_.Id());
+    desktop_.Press("Tab Tab Tab Tab");
+  }
+
+  void PlayOrPause() const { desktop_.Press("space"); }
+  void PressOnSlider(const QString& keys) const { desktop_.Press("shift+Tab " + keys + " Tab"); }
+  void Close() {
+    process_.Signal(SIGTERM);
+    EXPECT_EQ(process_.WaitForExit(), 0);
+  }
+
+ private:
+  const test::Desktop desktop_;
+  Process process_{"Reader"};
+};
 
 /// Reads along with playback until the channels have reached that time.
 void ReadUntil(test::Client& client, std::initializer_list<int> channels, double time_s) {
@@ -59,7 +75,7 @@ void ReadUntil(test::Client& client, std::initializer_list<int> channels, double
   }));
 }
 
-TEST(Reader, AnotherClientReadsTheRecordExactlyAndThenLiveChannelsAgain) {
+TEST(Reader, AnotherProcessReadsTheRecordExactlyAndThenLiveChannelsAgain) {
   const test::Rig rig({.inputs = {test::Dc(1)}});
   const QString folder = MakeRecord("record", R"(
 channel(1, 'noise\nFRQ 25000\nFORMAT f2', np.random.default_rng(1).standard_normal(50000).astype('<f4'))
@@ -68,16 +84,45 @@ channel(2, 'counts\nFRQ 1000\nFORMAT i\nABSVOLT 0.001\nDC 0.5', np.full(2000, 10
   StoreFolder(folder);
   test::Client client;
   const QString live_name = client.Commentary(0);
-  {
-    test::RunningDialog<CReaderDlg> dialog;
-    client.WaitForChannel("counts");
-    client.NumFileUsed(1);
-    Play(dialog);
-    ReadUntil(client, {0, 1}, 2);
-    EXPECT_TRUE(Bytes(client.ReadAt(0, 2, 50'000)) == test::ReadFile(folder + "sig0001.ana"));
-    EXPECT_THAT(client.ReadAt(1, 2, 2000), testing::Each(testing::FloatEq(1.5)));
-  }
+  RunningReader reader;
+  client.WaitForChannel("counts");
+  client.NumFileUsed(1);
+  reader.PlayOrPause();
+  ReadUntil(client, {0, 1}, 2);
+  EXPECT_TRUE(Bytes(client.ReadAt(0, 2, 50'000)) == test::ReadFile(folder + "sig0001.ana"));
+  EXPECT_THAT(client.ReadAt(1, 2, 2000), testing::Each(testing::FloatEq(1.5)));
+  reader.Close();
   EXPECT_THAT(client.ReadNext(client.WaitForChannel(live_name), 100), testing::Each(testing::FloatNear(1000, 0.2f)));
+}
+
+TEST(Reader, SeeksPausesAndGoesOnWithTheNextRecord) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  MakeDatedRecord("day/later", " 2:00:00.000");
+  ReaderSettings settings = SettingsFor(MakeRecord("day/first", R"(
+for n in (1, 2): channel(n, 'ramp\nFRQ 100\nFORMAT f2\nDATE 03-03-2013\nSTART 1:00:00', np.arange(3000, dtype='<f4'))
+)"));
+  settings.continuous = 1;
+  test::WriteFile(ConfigPath("reader.cfg"), frame::ToBytes(settings));
+  const RunningReader reader;
+  test::Client client;
+  const server::ServerInfoS& server = client.PointAllInfo();
+  client.WaitForChannel("ramp");
+
+  reader.PressOnSlider("End Next");  // 90 %.
+  ASSERT_TRUE(WaitFor([&] { return client.CurrentTime(0) == 27 && server.playback_busy == 0; }));
+  EXPECT_THAT(client.ReadAt(0, 27, 2), testing::ElementsAre(2698, 2699));
+
+  reader.PlayOrPause();
+  EXPECT_THAT(client.ReadAt(0, 27.5, 2), testing::ElementsAre(2748, 2749));
+  reader.PlayOrPause();
+  ASSERT_TRUE(WaitFor([&] { return server.reader_paused != 0; }));
+  const double paused_s = client.CurrentTime(0);
+  EXPECT_FALSE(WaitFor([&] { return client.NumFileUsed(0) == 0 && client.CurrentTime(0) > paused_s + 0.15; },
+                       std::chrono::milliseconds(500)));
+
+  reader.PlayOrPause();
+  EXPECT_TRUE(WaitFor([&] { return client.NumFileUsed(0) == 0 && client.Commentary(0) == "day/later"; }));
+  client.WaitUntil(0, 1);
 }
 
 TEST(Reader, NarrowspecShowsTheRecordedTone) {
@@ -88,12 +133,12 @@ TEST(Reader, NarrowspecShowsTheRecordedTone) {
 tone = 2 ** 0.5 * np.sin(2 * np.pi * 2000 * np.arange(1200000) / 20000)
 channel(1, 'tone\nFRQ 20000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001', tone.astype('<f4'))
 )"));
-  test::RunningDialog<CReaderDlg> dialog;
-  ASSERT_TRUE(WaitFor([&] { return dialog.port().Commentary(0) == "tone"; }));
+  const RunningReader reader;
+  test::Client().WaitForChannel("tone");
   test::HostedProgram narrowspec("narrowspec");
   narrowspec.SetParam(kLines, 2000);
   narrowspec.SetParam(kSpectrum, 0);
-  Play(dialog);
+  reader.PlayOrPause();
 
   const std::vector<float> levels_db = narrowspec.NextResult(kSpectrum);
   ASSERT_FALSE(levels_db.empty());
@@ -113,8 +158,9 @@ TEST(Reader, PlaysWhatAKilledRecorderLeft) {
   EXPECT_EQ(Process("Reader").WaitForExit(), 0) << "the player does not start beside the recorder";
   writer.Kill();
 
-  test::RunningDialog<CReaderDlg> dialog;
-  Play(dialog);
+  const RunningReader reader;
+  reader.PlayOrPause();
+  ASSERT_TRUE(WaitFor([&] { return client.PointAllInfo().ReaderCommand == server::PlaybackCommand::kPlaying; }));
   ReadUntil(client, {0}, 1);
   EXPECT_TRUE(Bytes(client.ReadAt(0, 1, 25'000)) == test::ReadFile(samples_path()).left(kSecondBytes));
 }
@@ -128,6 +174,8 @@ TEST(Reader, ObeysThePanelKeepsItsFolderAndEndsWithTheServer) {
   Process reader("Reader");
   ASSERT_TRUE(panel.Attach(reader.Id()));
   EXPECT_EQ(Process("Reader").WaitForExit(), 0) << "a second copy ends at once";
+  const std::uint32_t activation = platform::RegisterWindowMessage("QelPanel_WRITER_OR_READER");
+  EXPECT_NE(panel.Send({activation}), activation) << "and does not bring the player forward";
 
   panel.SendSettings(frame::ToBytes(SettingsFor(folder)));
   panel.SendSettings(frame::ToBytes(SettingsFor(MakeDatedRecord("foreign", ""), "writer.exe")));
