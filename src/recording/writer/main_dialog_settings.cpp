@@ -31,7 +31,8 @@ void CWriterDlg::OnUnitEvent(const unit::UnitCommand& command) {
       if (value != 0 && std::llabs(value) <= list_->rowCount()) list_->SetTicked(std::abs(value) - 1, value > 0);
       return;
     case Command::kFolder:
-      return folder_->SetFolder(command.text);
+      folder_->SetFolder(command.text);
+      return folder_->setText(command.text);  // Whole, as the host gave it.
     case Command::kContinuous:
       return continuous_->setChecked(value != 0);
     case Command::kRebuildList:

@@ -49,7 +49,7 @@ Record::Record(dataport::CDataportCtrl& port, const QString& folder, const std::
   QDir().mkpath(folder);
   const std::vector<formats::SignalPair> pairs = formats::FreeSignalPairs(folder, present.size());
   for (std::size_t i = 0; i < present.size(); ++i) {
-    tracks_.emplace_back(present[i], span, pairs[i]);
+    tracks_.emplace_back(port, present[i], span, pairs[i]);
     OutputFile(pairs[i].header_path, OutputFile::Mode::kReplace)
         .Write(formats::FormatSignalHeader(Describe(port, present[i], start)));
     files_ << pairs[i].header_path << pairs[i].samples_path;
@@ -81,12 +81,19 @@ void Record::LogGps(const QString& text) {
 }
 
 void Record::Close() {
-  QStringList losses;
-  for (Track& track : tracks_) {
-    track.Close();
-    if (track.LostSamples() > 0) losses << QString("«%1»: %2").arg(track.Name(), QString::number(track.LostSamples()));
+  for (Track& track : tracks_) track.Close();
+  SumUp("Отсчетов заменено нулями", &Track::LostSamples);
+  SumUp("Отсчетов пропущено или повторено при коррекции времени", &Track::SlippedSamples);
+  if (std::ranges::any_of(tracks_, &Track::TimeHasLeapt)) {
+    warn_(QString("Во время записи в %1 время каналов изменилось скачком.").arg(folder_));
   }
-  if (!losses.isEmpty()) warn_(QString("Отсчетов заменено нулями в %1: %2.").arg(folder_, losses.join(", ")));
+}
+
+void Record::WarnOfChannelsNotIn(const std::vector<Channel>& continued) const {
+  for (const Track& track : tracks_) {
+    if (std::ranges::find(continued, track.channel().id, &Channel::id) != continued.end()) continue;
+    warn_(QString("Канал «%1» из %2 больше не записывается.").arg(track.Name(), folder_));
+  }
 }
 
 bool Record::IsOpen() const {
@@ -116,6 +123,14 @@ std::vector<Channel> Record::FindAgain(const std::vector<Channel>& channels) con
     }
   }
   return present;
+}
+
+void Record::SumUp(const QString& what, std::int64_t (Track::*count)() const) const {
+  QStringList counts;
+  for (const Track& track : tracks_) {
+    if ((track.*count)() > 0) counts << QString("«%1»: %2").arg(track.Name(), QString::number((track.*count)()));
+  }
+  if (!counts.isEmpty()) warn_(QString("%1 в %2: %3.").arg(what, folder_, counts.join(", ")));
 }
 
 void Record::CopyRounds(int most_rounds, bool take_parts) {

@@ -31,6 +31,9 @@ class Record {
   /// Closes the files and sums up the losses.
   void Close();
 
+  /// Before another record takes over with these channels.
+  void WarnOfChannelsNotIn(const std::vector<Channel>& continued) const;
+
   bool IsOpen() const;
   bool HasCompleteTrack() const;
   /// Of the channel that has got furthest.
@@ -41,6 +44,8 @@ class Record {
 
  private:
   std::vector<Channel> FindAgain(const std::vector<Channel>& channels) const;
+  /// Warns of the channels whose count is not 0.
+  void SumUp(const QString& what, std::int64_t (Track::*count)() const) const;
   /// Round after round, so that no channel is overwritten while another catches up.
   void CopyRounds(int most_rounds, bool take_parts);
 

@@ -70,15 +70,15 @@ void Recorder::StopRecordFiles(const QString& shown_folder) {
 
 void Recorder::Suspend() {
   Post([this] {
-    if (records_.empty() || std::exchange(suspended_, true)) return;
-    emit Warning(QString("Список каналов изменился: запись в %1 прервана и будет продолжена в новой директории.")
-                     .arg(records_.back().Folder()));
+    if (!records_.empty() && !std::exchange(suspended_, true)) WarnOfBreak();
   });
 }
 
 void Recorder::Restart() {
   Post([this] {
     if (records_.empty()) return;
+    if (!suspended_) WarnOfBreak();  // The record was begun after the change.
+    records_.back().WarnOfChannelsNotIn(order_.channels);
     StopAll();
     BeginNow();
   });
@@ -134,6 +134,11 @@ void Recorder::Fail(const QString& text) {
   emit Failed(text);
   emit Stopped();
   emit Idle(true);
+}
+
+void Recorder::WarnOfBreak() {
+  emit Warning(QString("Список каналов изменился: запись в %1 прервана и будет продолжена в новой директории.")
+                   .arg(records_.back().Folder()));
 }
 
 void Recorder::RunCommands() {

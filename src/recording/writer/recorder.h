@@ -68,6 +68,7 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   /// Runs `work`; when a file fails, ends all records and tells why.
   void Guarded(const std::function<void()>& work);
   void Fail(const QString& text);
+  void WarnOfBreak();
   void RunCommands();
 
   double BeginBefore(qint64 press_s);

@@ -26,7 +26,7 @@ constexpr double BlockSeconds(float rate_hz) {
 class Track {
  public:
   /// Creates the sample file.
-  Track(const Channel& channel, TimeSpan span, const formats::SignalPair& files);
+  Track(const dataport::CDataportCtrl& port, const Channel& channel, TimeSpan span, const formats::SignalPair& files);
 
   /// Copies the next block if the server has it, or with `take_part` as much of it as is there. A block that the server
   /// refuses becomes zeros. False when nothing was copied.
@@ -43,18 +43,28 @@ class Track {
   double RecordedSeconds() const { return dataport::TimeOfSample(next_ - first_, channel_.rate_hz); }
   /// How many samples are zeros in place of data.
   std::int64_t LostSamples() const { return lost_samples_; }
+  /// How many samples were skipped or repeated to keep to the server's corrections of the channel's time.
+  std::int64_t SlippedSamples() const { return slipped_samples_; }
+  /// Whether the channel's time has leapt, as when its module starts again. The samples then join in the file.
+  bool TimeHasLeapt() const { return time_has_leapt_; }
+  const Channel& channel() const { return channel_; }
   const QString& Name() const { return channel_.name; }
 
  private:
   /// The list may change a moment before the news of it arrives.
   bool IsStillListed(const dataport::CDataportCtrl& port) const;
+  /// The server moves a channel's time by giving all that is in its ring new positions.
+  void FollowTime(std::int64_t ring_origin);
 
   Channel channel_;
+  std::int64_t ring_origin_;
   std::int64_t first_;
   std::int64_t next_;
   std::int64_t end_;
   std::int64_t block_samples_;
   std::int64_t lost_samples_ = 0;
+  std::int64_t slipped_samples_ = 0;
+  bool time_has_leapt_ = false;
   int lag_ticks_ = 0;
   std::optional<OutputFile> file_;
 };

@@ -149,15 +149,18 @@ TEST_F(Window, AStartAfterAStopTakesThePresentTimeAndBoxes) {
 }
 
 TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
+  const test::Publisher ticked("ticked", 100);
+  const int row = client_.WaitForChannel("ticked");
   Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
+  Control<CListCtrlEx>("channels").SetTicked(row, true);
   Click(Control("record"));
   ASSERT_TRUE(WaitForSamples());
   const QString first = Folder();
   const test::Publisher added("added", 100);
   EXPECT_EQ(WaitForRecords(1).front(), first);
-  ASSERT_TRUE(WaitFor([&] { return Folder() != first; }));
+  ASSERT_TRUE(WaitFor([&] { return Folder() != first && test::CountInJournal("«ticked» из") == 1; }));
   EXPECT_TRUE(WaitForSamples());
-  EXPECT_EQ(Control<CListCtrlEx>("channels").rowCount(), 3);
+  EXPECT_EQ(Control<CListCtrlEx>("channels").rowCount(), 4);
   EXPECT_GE(test::CountInJournal("Список каналов изменился"), 1);
 }
 

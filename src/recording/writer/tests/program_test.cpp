@@ -7,10 +7,12 @@
 #include "records.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/desktop.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/journal.h"
 #include "support/instrument/panel.h"
 #include "support/rig.h"
+#include "support/sound.h"
 
 namespace qelora::writer {
 namespace {
@@ -106,25 +108,35 @@ TEST(Writer, ThePreambleReachesBackAndAKilledRecordPlays) {
   EXPECT_EQ(RampBreaks({folder + "sig0001.ana"}), 0);
 }
 
-TEST(Writer, TheKeysActWhileAnotherWindowHasTheFocus) {
+TEST(Writer, TheDesktopsKeysMakeARecordWithItsNotesAndGpsLog) {
   const test::Rig rig(kRamp);
-  Process x_server("/usr/bin/Xvfb", {"-displayfd", "1", "-nolisten", "tcp", "-noreset"});
-  const QStringList on_display = {"DISPLAY=:" + x_server.ReadLine(), "QT_QPA_PLATFORM=xcb"};
-  Process writer("/usr/bin/env", on_display + QStringList{platform::InstallFolder() + "writer"});
+  const test::FileSound sound;
+  const test::Desktop desktop;
+  test::Client client;
+  Process writer("writer");
   ASSERT_TRUE(test::Panel().Attach(writer.Id()));
-  // Without a window manager the keys go to the window under the pointer, here the desktop.
-  const auto press = [&](const QString& key) {
-    const QStringList command = {"xdotool", "mousemove", "1200", "1000", "key", key};
-    EXPECT_EQ(Process("/usr/bin/env", on_display + command).WaitForExit(), 0);
-  };
-  press("Num_Lock");
-  press("ctrl+F1");
+  desktop.Press("Num_Lock ctrl+F1");
   const QString folder = WaitForRunningRecord(1);
-  press("ctrl+F2");
+  client.PutDataGPS("$GPRMC,1\r\n");
+  desktop.Press("ctrl+F3 ctrl+F5");
+  EXPECT_TRUE(WaitFor([&] { return QFileInfo(folder + "inf1.wav").size() > 44; }));
+  EXPECT_TRUE(WaitFor([&] { return test::ReadFile(folder + "inf1.txt").startsWith("\xEF\xBB\xBF"); }));
+  EXPECT_TRUE(WaitFor([&] { return test::ReadFile(folder + "GPSData.log") == "$GPRMC,1\r\n"; }));
+  desktop.Press("ctrl+F4 ctrl+F2");
   EXPECT_EQ(WaitForRecords(1), QStringList{folder});
-  writer.Kill();
-  x_server.Signal(SIGTERM);
-  x_server.WaitForExit();
+}
+
+TEST(Writer, ARestartOfTheModulesRepeatsNoSample) {
+  const test::Rig rig({.inputs = {test::Ramp()}, .dac_outputs = 1});
+  WriteConfig("<Duration>1000</Duration><Preamble>0</Preamble>");
+  Process writer("writer", {"autostart"});
+  const QString folder = WaitForRunningRecord(25'000);
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  ASSERT_TRUE(WaitFor([] { return test::CountInJournal("Список каналов изменился") == 1; }));
+  writer.Signal(SIGTERM);
+  EXPECT_EQ(writer.WaitForExit(), 0);
+  EXPECT_EQ(RampBreaks({folder + "sig0001.ana"}), 0);
 }
 
 /// The program on a small disk that only it, and the test through `Root`, can see.
@@ -186,6 +198,8 @@ TEST(Writer, ExchangesSettingsWithThePanelAndSavesThemAtTheEnd) {
   test::Panel panel;
   ASSERT_TRUE(panel.Attach(writer.Id()));
   EXPECT_EQ(Process("writer").WaitForExit(), 0) << "a second copy ends at once";
+  const std::uint32_t activation = platform::RegisterWindowMessage("QelPanel_WRITER_OR_READER");
+  EXPECT_EQ(panel.Send({activation}), activation);
 
   const platform::Message sent = panel.RequestSettings(77);
   auto header = frame::FromBytes<PanelHeader>(sent.data);

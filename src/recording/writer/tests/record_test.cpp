@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "records.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/rig.h"
 
@@ -68,6 +69,26 @@ TEST_F(Records, OverwrittenDataBecomeZerosThatAreCounted) {
   std::iota(expected.begin() + 50'000, expected.end(), 50'001.0f);
   EXPECT_TRUE(Samples(folder_ + "sig0001.ana") == expected);
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("нули"), HasSubstr("«fast»: 50000")));
+}
+
+TEST_F(Records, ALeapOfTimeRepeatsNothingAndASmallCorrectionIsCounted) {
+  test::Publisher clock("clock", 100);
+  Record record = Make({"clock"}, {0, 0.3});
+  auto& ring_origin = client_.PointAllInfo().PhysChan[client_.WaitForChannel("clock")].StartCount;
+  for (int first = 0; const int shift : {7, 1, 0}) {
+    Publish(clock, "clock", first, 10);
+    first += 10;
+    record.Tick(100);
+    ring_origin.Add(shift);
+    clock.Skip(shift);
+  }
+  record.Close();
+
+  std::vector<float> expected(30);
+  std::iota(expected.begin(), expected.begin() + 20, 1.0f);
+  std::iota(expected.begin() + 20, expected.end(), 20.0f);
+  EXPECT_EQ(Samples(folder_ + "sig0001.ana"), expected);
+  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«clock»: 1."), HasSubstr("скачком")));
 }
 
 TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
