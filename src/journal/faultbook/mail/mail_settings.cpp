@@ -14,9 +14,11 @@ constexpr char kBlankForm[] =
     "host\nport 25\ntls 0\nlogin\npassword\nsender\nrecipient\n";
 
 void PreparePrivateFile(const QString& path) {
+  constexpr QFile::Permissions kPrivate = QFile::ReadOwner | QFile::WriteOwner;
   QFile file(path);
-  if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly)) file.write(kBlankForm);
-  file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+  // Private from the start: whoever opened it meanwhile could read the password later.
+  if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly, kPrivate)) file.write(kBlankForm);
+  file.setPermissions(kPrivate);
 }
 
 }  // namespace
