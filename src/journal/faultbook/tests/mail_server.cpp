@@ -33,6 +33,9 @@ class Handler:
             await asyncio.Event().wait()
         if envelope.rcpt_tos == ['drop@example.org']:
             server.transport.close()
+        if envelope.rcpt_tos == ['hurry@example.org']:
+            server.transport.write(b'250 OK\r\n')
+            server.transport.close()
         with open(sys.argv[1], 'wb') as file: file.write(envelope.original_content)
         print('mail', flush=True)
         return '250 OK'

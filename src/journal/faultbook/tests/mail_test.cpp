@@ -93,6 +93,7 @@ TEST(Mailer, ChecksTheCertificateAndReportsEachFailure) {
       {"broadcast", [](MailSettings& mail) { mail.host = "255.255.255.255"; }, "0x2"},
       {"nobody listens", [](MailSettings& mail) { mail.host = "127.0.0.2"; }, "0x4"},
       {"hang-up", [](MailSettings& mail) { mail.recipient = "drop@example.org"; }, "0x7"},
+      {"accepted, hang-up", [](MailSettings& mail) { mail.recipient = "hurry@example.org"; }, "sent"},
   };
   for (const auto& [name, change, outcome] : cases) {
     MailSettings mail = server.Settings();
