@@ -1,10 +1,11 @@
 #include "recording/sigsweep/main_dialog.h"
 
 #include <QBoxLayout>
+#include <QHeaderView>
 #include <QListWidget>
 #include <QMessageBox>
 #include <QPushButton>
-#include <QTreeWidget>
+#include <QTableWidget>
 
 #include "formats/folder_list.h"
 #include "frame/about_box.h"
@@ -23,6 +24,7 @@ constexpr char kCannotWrite[] = "Не удалось записать файл "
 constexpr QSize kStartSize(720, 540);
 constexpr int kLogHeight = 140;
 constexpr int kMostLogLines = 10'000;
+constexpr std::chrono::milliseconds kLogScrollDelay{100};
 constexpr QColor kOddRowColor(210, 210, 210);
 
 QString ConfigPath(const char* name) {
@@ -41,7 +43,7 @@ CSigsweepDlg::CSigsweepDlg()
       clear_button_(Named(new QPushButton("Очистить БД"), "clear")),
       scan_progress_(Named(new CProgressCtrlEx, "scan_progress")),
       download_progress_(Named(new CProgressCtrlEx, "download_progress")),
-      folders_(Named(new QTreeWidget, "folders")),
+      folders_(Named(new QTableWidget(0, 1), "folders")),
       log_(Named(new QListWidget, "log")) {
   setWindowTitle(kTitle);
   frame::AddAboutBox(*this, "About sigsweep", "sigsweep, Version 1.0");
@@ -64,17 +66,29 @@ void CSigsweepDlg::done(int result) {
   QDialog::done(result);
 }
 
-void CSigsweepDlg::LayOut() {
-  folders_->setHeaderLabel("Найденные папки");
-  folders_->setRootIsDecorated(false);
-  folders_->setUniformRowHeights(true);
+void CSigsweepDlg::SetUpFolderTable() {
+  folders_->setHorizontalHeaderLabels({"Найденные папки"});
+  folders_->horizontalHeader()->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+  folders_->horizontalHeader()->setHighlightSections(false);
+  folders_->setColumnWidth(0, kStartSize.width() * 2 / 3);
+  folders_->verticalHeader()->hide();
+  folders_->verticalHeader()->setDefaultSectionSize(folders_->verticalHeader()->minimumSectionSize());
+  folders_->setEditTriggers(QTableWidget::NoEditTriggers);
+  folders_->setTabKeyNavigation(false);
+  folders_->setWordWrap(false);
   folders_->setTextElideMode(Qt::ElideMiddle);
   QPalette colors = folders_->palette();
   colors.setColor(QPalette::Text, Qt::black);
   colors.setColor(QPalette::Base, Qt::white);
   colors.setColor(QPalette::AlternateBase, kOddRowColor);
   folders_->setPalette(colors);
+}
+
+void CSigsweepDlg::LayOut() {
+  SetUpFolderTable();
   log_->setFixedHeight(kLogHeight);
+  log_scroll_.setSingleShot(true);
+  log_scroll_.callOnTimeout(log_, &QListWidget::scrollToBottom);
   scan_progress_->setRange(0, 0);
 
   auto* row = new QHBoxLayout;
@@ -109,7 +123,7 @@ void CSigsweepDlg::ConnectServerEvents() {
 void CSigsweepDlg::AppendToLog(const QString& line) {
   if (log_->count() >= kMostLogLines) delete log_->item(0);
   log_->addItem(line);
-  log_->scrollToBottom();
+  if (!log_scroll_.isActive()) log_scroll_.start(kLogScrollDelay);
 }
 
 void CSigsweepDlg::OnOptions() {
@@ -123,13 +137,13 @@ void CSigsweepDlg::OnClearDatabase() {
       QMessageBox::Yes | QMessageBox::No);
   if (answer != QMessageBox::Yes) return;
   known_folders_.clear();
-  folders_->clear();
+  folders_->setRowCount(0);
   setWindowTitle(kTitle);
   if (!formats::ClearFolderList(list_path_)) events_.LogLine(kCannotWrite + list_path_);
 }
 
 void CSigsweepDlg::StartScan() {
-  folders_->clear();
+  folders_->setRowCount(0);
   ShowFilesFound(0);
   ShowScanning(true);
   setWindowTitle(kTitle);
@@ -151,8 +165,11 @@ void CSigsweepDlg::Scan(const ScanSettings& settings, QStringList known, std::st
 }
 
 void CSigsweepDlg::OnFolderFound(const QString& folder, int pairs) {
-  auto* row = new QTreeWidgetItem(folders_, {folder});
-  row->setToolTip(0, folder);
+  auto* item = new QTableWidgetItem(folder);
+  item->setToolTip("<nobr>" + folder.toHtmlEscaped() + "</nobr>");
+  const int row = folders_->rowCount();
+  folders_->insertRow(row);
+  folders_->setItem(row, 0, item);
   ShowFilesFound(files_found_ + pairs);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDialog>
+#include <QTimer>
 #include <optional>
 #include <thread>
 
@@ -9,7 +10,7 @@
 #include "recording/sigsweep/server.h"
 
 class QListWidget;
-class QTreeWidget;
+class QTableWidget;
 
 namespace qelora::sigsweep {
 
@@ -25,6 +26,7 @@ class CSigsweepDlg : public QDialog {
 
  private:
   void LayOut();
+  void SetUpFolderTable();
   void ConnectServerEvents();
   void AppendToLog(const QString& line);
   void OnOptions();
@@ -49,8 +51,9 @@ class CSigsweepDlg : public QDialog {
   QPushButton* clear_button_;
   recording::CProgressCtrlEx* scan_progress_;
   recording::CProgressCtrlEx* download_progress_;
-  QTreeWidget* folders_;
+  QTableWidget* folders_;
   QListWidget* log_;
+  QTimer log_scroll_;  ///< A scroll lays all lines out, so a burst of them shares one.
 
   ServerEvents events_;
   std::optional<Server> server_;

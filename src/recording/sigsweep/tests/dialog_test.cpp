@@ -4,8 +4,8 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QTableWidget>
 #include <QTimer>
-#include <QTreeWidget>
 
 #include "formats/folder_list.h"
 #include "recording/sigsweep/main_dialog.h"
@@ -39,7 +39,7 @@ TEST(Window, ScansTheSignalFolderAndClearsTheList) {
   const QString list = CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kFolderListName;
   test::WriteFile(list, "/old/\n");
   CSigsweepDlg dialog;
-  const auto& rows = Control<QTreeWidget>(dialog, "folders");
+  const auto& rows = Control<QTableWidget>(dialog, "folders");
 
   Control(dialog, "scan").click();
   EXPECT_FALSE(Control(dialog, "clear").isEnabled());
@@ -48,11 +48,11 @@ TEST(Window, ScansTheSignalFolderAndClearsTheList) {
   EXPECT_TRUE(Control<QListWidget>(dialog, "log").item(1)->text().endsWith(" - Сканирование завершено"));
 
   ClickAnd(Control(dialog, "clear"), Answer(QMessageBox::No));
-  ASSERT_EQ(rows.topLevelItemCount(), 1);
-  EXPECT_EQ(rows.topLevelItem(0)->text(0), folder);
+  ASSERT_EQ(rows.rowCount(), 1);
+  EXPECT_EQ(rows.item(0, 0)->text(), folder);
   EXPECT_EQ(test::ReadFile(list), "\xEF\xBB\xBF[n]" + folder.toUtf8() + "\r\n/old/\r\n");
   ClickAnd(Control(dialog, "clear"), Answer(QMessageBox::Yes));
-  EXPECT_EQ(rows.topLevelItemCount(), 0);
+  EXPECT_EQ(rows.rowCount(), 0);
   EXPECT_EQ(test::ReadFile(list), "\xEF\xBB\xBF");
 }
 
