@@ -72,12 +72,12 @@ void Dispatcher::DispatchScannerCommand(const std::shared_ptr<Client>& client, c
 }
 
 void Dispatcher::StartPreview(Client& client, const QString& marked_folder) {
-  const QString folder = After(formats::kNewMark, marked_folder).value_or(marked_folder);
+  const QString folder = formats::WithSlash(After(formats::kNewMark, marked_folder).value_or(marked_folder));
   previews_.clear();
   next_index_ = 0;
   const ServedFolders served(list_path_);
   if (!served.HasFolder(folder)) return client.Send(Status::kNothing);
-  previews_ = BuildPreviewRecords(formats::WithSlash(folder), served, client.Dismissed());
+  previews_ = BuildPreviewRecords(folder, served, client.Dismissed());
   SendNextPreview(client);
   Unmark(folder);
 }
@@ -100,21 +100,19 @@ void Dispatcher::SendSignalAsFloat(Client& client, const QString& path) {
 
 void Dispatcher::SendNamedFile(Client& client, const QString& path) {
   const ServedFolders served(list_path_);
-  // A path outside the list is refused whether it exists or not, or the answer would tell which.
-  const bool is_outside = path.contains('/') && !served.HasFolder(QFileInfo(path).path());
-  if (!is_outside && !QFileInfo::exists(path)) return;
+  // Outside the list the answer must not tell what exists: every path is refused, and every bare word is ignored.
+  const bool is_request = served.HasFolder(QFileInfo(path).path()) ? QFileInfo::exists(path) : path.contains('/');
+  if (!is_request) return;
   events_.LogLine("Запрос файла " + path);
   SendFileCompressed(client, served.Resolve(path), WhenLocked::kRefuse);
 }
 
 void Dispatcher::Unmark(const QString& folder) {
-  const QString resolved = QFileInfo(folder).canonicalFilePath();
+  const QString resolved = ResolveFolder(folder);
   // A list that cannot be rewritten keeps its marks, and the folders only look new for longer.
   std::ignore = formats::UpdateFolderList(list_path_, [&](formats::FolderList& list) {
     for (formats::ListedFolder& entry : list) {
-      if (entry.is_new && (folder.isEmpty() || QFileInfo(entry.path).canonicalFilePath() == resolved)) {
-        entry.is_new = false;
-      }
+      if (entry.is_new && (folder.isEmpty() || ResolveFolder(entry.path) == resolved)) entry.is_new = false;
     }
   });
 }

@@ -45,27 +45,25 @@ std::optional<int> PayloadSize(const QByteArray& packed) {
 }  // namespace
 
 Forwarder::~Forwarder() {
-  if (pending_) pending_->scanner.Send(BytesOf(Status::kNothing), pending_->client->Dismissed());
+  if (pending_) pending_->scanner.Send(BytesOf(Status::kNothing), closing_);
 }
 
 void Forwarder::ForwardCommand(const std::shared_ptr<Client>& client, const QString& host, const QString& command) {
   pending_.reset();
-  const std::stop_token stop = client->Dismissed();
-  if (stop.stop_requested()) return;
   const auto address = host.size() <= kLongestHost ? platform::ResolveHost(host) : std::nullopt;
-  if (!address || !IsHostReachable(*address, stop)) {
+  if (!address || !IsHostReachable(*address, closing_)) {
     client->Send(Status::kUnreachable);
     events_.LogLine("Удаленная машина недоступна");
     return;
   }
-  auto scanner = platform::TcpSocket::Connect(*address, kScannerPort, platform::DeadlineIn(kConnectTimeout), stop);
+  auto scanner = platform::TcpSocket::Connect(*address, kScannerPort, platform::DeadlineIn(kConnectTimeout), closing_);
   if (!scanner) {
     client->Send(Status::kNoConnection);
     events_.LogLine("Не удалось установить соединение");
     return;
   }
   // A scanner that has hung up shows in the wait for its reply.
-  scanner->Send(QByteArrayView(std::as_bytes(std::span(command.utf16(), command.size()))), stop);
+  scanner->Send(QByteArrayView(std::as_bytes(std::span(command.utf16(), command.size()))), closing_);
   pending_ = Exchange{client, std::move(*scanner)};
 }
 

@@ -10,11 +10,13 @@ namespace qelora::sigsweep {
 /// Passes a client's command to the scanner of another computer, and its reply back.
 class Forwarder {
  public:
-  explicit Forwarder(ServerEvents& events) : events_(events) {}
+  /// `closing` is stopped when the program ends.
+  Forwarder(ServerEvents& events, std::stop_token closing) : events_(events), closing_(std::move(closing)) {}
   /// Sends the status 0 to a scanner that has not answered yet.
   ~Forwarder();
 
   /// Sends the command, or tells the client why not. An earlier command that has no answer yet is given up.
+  /// It is sent even if the client has left: one that expects no reply has no reason to stay.
   void ForwardCommand(const std::shared_ptr<Client>& client, const QString& host, const QString& command);
 
   /// Relays the reply that is due, if any. Some commands have none, so `interrupt` ends the wait for its first byte;
@@ -31,6 +33,7 @@ class Forwarder {
   std::optional<Block> Download(const Exchange& exchange, int length);
 
   ServerEvents& events_;
+  const std::stop_token closing_;
   std::optional<Exchange> pending_;
 };
 

@@ -6,20 +6,24 @@
 
 namespace qelora::sigsweep {
 
+QString ResolveFolder(const QString& folder) {
+  const QString resolved = QFileInfo(folder).canonicalFilePath();
+  return formats::WithSlash(resolved.isEmpty() ? folder : resolved);
+}
+
 ServedFolders::ServedFolders(const QString& list_path) {
   for (const formats::ListedFolder& folder : formats::ReadFolderList(list_path).value_or(formats::FolderList())) {
-    const QString resolved = QFileInfo(folder.path).canonicalFilePath();
-    if (!resolved.isEmpty()) folders_ << resolved;
+    folders_ << ResolveFolder(folder.path);
   }
 }
 
 bool ServedFolders::HasFolder(const QString& folder) const {
-  return folders_.contains(QFileInfo(folder).canonicalFilePath());
+  return folders_.contains(ResolveFolder(folder));
 }
 
 QString ServedFolders::Resolve(const QString& file) const {
   const QFileInfo resolved(QFileInfo(file).canonicalFilePath());
-  return resolved.isFile() && folders_.contains(resolved.path()) ? resolved.filePath() : QString();
+  return resolved.isFile() && folders_.contains(formats::WithSlash(resolved.path())) ? resolved.filePath() : QString();
 }
 
 }  // namespace qelora::sigsweep

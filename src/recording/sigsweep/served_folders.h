@@ -5,6 +5,9 @@
 
 namespace qelora::sigsweep {
 
+/// Where a folder's path leads, ending in "/". A folder that has been deleted is known by the path itself.
+QString ResolveFolder(const QString& folder);
+
 /// What clients may see: the folders of the folder list and the files directly in them. A path is judged by where it
 /// leads once links and ".." are resolved.
 class ServedFolders {

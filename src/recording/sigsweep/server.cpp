@@ -18,7 +18,7 @@ bool IsHangUp(int error) {
 Server::Server(const QString& list_path, ServerEvents& events)
     : events_(events),
       listener_(kScannerPort, kBacklog),
-      forwarder_(events),
+      forwarder_(events, closing_.get_token()),
       dispatcher_(list_path, forwarder_, events) {
   if (const int error = listener_.Error()) {
     const QString reason = error == EACCES       ? "нет прав (см. справку, F1)"
@@ -35,6 +35,7 @@ Server::~Server() {
   receiver_ = {};
   commands_.Close();
   if (client_) client_->Dismiss();
+  closing_.request_stop();
   worker_ = {};
   if (client_) client_->SayFarewell();
 }

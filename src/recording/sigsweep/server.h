@@ -30,6 +30,7 @@ class Server {
   platform::TcpListener listener_;
   std::shared_ptr<Client> client_;
   CommandQueue commands_;
+  std::stop_source closing_;
   Forwarder forwarder_;
   Dispatcher dispatcher_;
   std::jthread receiver_;

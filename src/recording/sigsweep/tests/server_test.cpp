@@ -128,7 +128,7 @@ for name, keys in {'a': {'COMMENT': None}, 'b': {'FRQ': 0.5}, 'c': {'ABSVOLT': 0
 put('empty', ramp[:0])
 recording = open(run + 'busy.ana', 'ab')
 fcntl.lockf(recording, fcntl.LOCK_EX, 1)
-write_list('[n]' + run, '[n]/other/')
+write_list('[n]' + run, '[n]/deleted/', '[n]/other/')
 scanner = start()
 client = Client()
 assert client.ask('GetScannerFile\0junk') == open(list_path, 'rb').read()
@@ -150,7 +150,8 @@ assert (outline(long) == [blocks.max(1), blocks.min(1)]).all()
 assert client.ask('GetFile_' + run + 'sig0004.ana') == noise.tobytes()
 assert client.ask('GetFile_' + run + 'sig0003.ana') == np.full(150, 1000.5, '<f4').tobytes()
 assert client.is_ignored('GetFile_' + run + 'a.ana') and client.ask(run + 'busy.ana') == 0
-assert client.ask('GetScannerFile').decode() == f'\ufeff{run}\r\n[n]/other/\r\n'
+assert client.ask('GetFolderPreview_/deleted/') == 0
+assert client.ask('GetScannerFile').decode() == f'\ufeff{run}\r\n/deleted/\r\n[n]/other/\r\n'
 assert client.ask('ResetAllNew') == 0 and b'[n]' not in client.ask('GetScannerFile')
 assert client.ask('GetFolderPreview_' + run) == first and client.ask('0') == 0 and client.ask('GetNextFile') == 0
 client.send('ClearDataBaseFile')
@@ -176,6 +177,7 @@ os.symlink(secret, run + 'door')
 os.mkfifo(run + 'pipe')
 noise = os.urandom(300_000)
 for name, data in {'noise': noise, 'below/file': b'x', 'empty': b''}.items(): write(run + name, data)
+os.chdir(secret)
 scanner = start()
 client = Client()
 assert client.ask(run + 'noise') == noise
@@ -185,6 +187,7 @@ for path in ('/etc/passwd', '/etc/none', run + '../secret/sig0001.ana', run + 's
 for folder in (secret, run + '../secret/', run + 'door/', ''):
     assert client.ask('GetFolderPreview_' + folder) == 0, folder
 assert client.is_ignored(run + 'empty') and client.is_ignored(run + 'none') and client.is_ignored('00')
+assert client.is_ignored('sig0001.ana')
 assert text(client.ask('GetFolderPreview_' + run), 402) == 'sig0001.ana' and client.ask('GetNextFile') == 0
 link_out('sig0001.ana', 'sig0001.ana')
 assert client.ask('GetFile_' + run + 'sig0001.ana') == 0
@@ -274,6 +277,14 @@ with forward() as connection:
     assert client.ask('0') == 0
     connection.sendall(good)
     assert client.reply() == b'payload'
+# Half a reply holds the next command back until its sender has left. It is passed on all the same.
+with forward() as connection:
+    connection.sendall(good[:5])
+    time.sleep(0.05)
+    client.send('Proxy:10.0.0.2_last')
+    client.close()
+    with peer.accept()[0] as last: assert last.recv(100) == 'last'.encode('utf-16le')
+client = Client()
 with forward() as connection:
     scanner.terminate()
     assert connection.recv(100) == bytes(4) and scanner.wait() == 0
