@@ -4,6 +4,7 @@
 #include <QTimer>
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -12,6 +13,8 @@
 
 namespace qelora::measurements {
 
+inline constexpr char kAveragingText[] = "Переходим на усреднение с кодом = %1";
+
 /// All in which one `MultiMeter` differs from another.
 struct MultiMeterTraits {
   /// The measurement rests so long after the server's last change, and after the host's last command for a record.
@@ -19,6 +22,8 @@ struct MultiMeterTraits {
   std::chrono::milliseconds command_pause;
   /// The journal line for another current record; "%1" is its index.
   const char* selected_text;
+  /// The journal line for another averaging outside the multi-channel mode; "%1" is its code.
+  const char* single_averaging_text = kAveragingText;
   /// Whether the first record enters the multi-channel mode with its settings, and not with the defaults.
   bool keeps_first_record = false;
 };
@@ -47,6 +52,9 @@ class MultiMeter : public frame::Instrument<Settings> {
     frame::ChannelInfo channel;
     /// The channel's place in the server's list; -1 while it is gone or switched off.
     int index = -1;
+    /// The channel's time and its `OriginTime`, as they were last seen.
+    double seen_s = 0;
+    double origin_s = 0;
     bool stopped = false;
     std::unique_ptr<Engine> engine;
 
@@ -103,7 +111,8 @@ class MultiMeter : public frame::Instrument<Settings> {
       ClearReading();
     }
     if (current.settings.averaging != before.averaging) {
-      Journal("Переходим на усреднение с кодом = %1", static_cast<int>(current.settings.averaging));
+      Journal(multi_channel_ ? kAveragingText : traits_.single_averaging_text,
+              static_cast<int>(current.settings.averaging));
     }
     ShowSettings();
 
@@ -127,19 +136,20 @@ class MultiMeter : public frame::Instrument<Settings> {
     if (command.code == kAddRecord) AddRecord(value);
   }
 
-  /// Records follow their channels. Another program's new description does not disturb the measurement.
+  /// Records follow their channels. The list is rebuilt whenever a program that publishes starts or ends, so that
+  /// alone does not disturb the measurement; nor does a new description.
   void OnServerModify(int reason) override {
     const frame::CCustomQelThread::Hold hold(this->multi_reader());
     this->multi_reader().ResolveChannels();
-    bool disturbed = reason != server::kChannelDescribed;
+    bool disturbed = reason != server::kListRebuilt && reason != server::kChannelDescribed;
     for (int i = 0; i < std::ssize(records_); ++i) disturbed |= LookAtChannel(i);
-    if (disturbed) RestartAfter(traits_.settling_time);
+    if (disturbed) Interrupt();
     if (!IsMeasurable(record())) ClearReading();
     LoadRecordSettings();
     this->Reconfigure();
   }
-  void OnServerFileMode(int) override { OnServerModify(server::kListRebuilt); }
-  void OnServerStartFile(int) override { OnServerModify(server::kListRebuilt); }
+  void OnServerFileMode(int) override { OnServerModify(server::kRebuiltBySeek); }
+  void OnServerStartFile(int) override { OnServerModify(server::kRebuiltBySeek); }
 
  private:
   enum Command {
@@ -151,6 +161,9 @@ class MultiMeter : public frame::Instrument<Settings> {
     kSetChannel = 0,
     kSetAveraging = 1,
   };
+
+  /// A channel's time may move by so much without a break in its signal: the fine corrections of a clock.
+  static constexpr double kLargestSlipS = 0.01;
 
   struct Result {
     int record;
@@ -214,7 +227,7 @@ class MultiMeter : public frame::Instrument<Settings> {
     });
   }
 
-  /// Brings a record up to date with the reader and the server. True when its engine no longer fits.
+  /// Brings a record up to date with the reader and the server. True when its engine cannot go on.
   bool LookAtChannel(int index) {
     const frame::ChannelRecord read = this->multi_reader().Record(index);
     Record& record = records_[index];
@@ -227,7 +240,18 @@ class MultiMeter : public frame::Instrument<Settings> {
       record.channel = this->channels()[read.channel];
       record.settings.channel = read.channel;
     }
-    return was_present != read.valid || record.channel.rate_hz != before.rate_hz || record.channel.unit != before.unit;
+    const double reached_s = std::max(record.seen_s, read.block_time_s);
+    record.seen_s = read.valid ? this->port().CurrentTime(record.index) : 0;
+    const bool went_back = read.valid && record.seen_s + kLargestSlipS < reached_s;
+    return FollowOrigin(record) || went_back || was_present != read.valid || record.channel.rate_hz != before.rate_hz ||
+           record.channel.unit != before.unit || record.channel.max_level != before.max_level;
+  }
+
+  /// True when the channel's time has jumped since the last call.
+  bool FollowOrigin(Record& record) {
+    if (this->port().ChannelId(record.index) != record.channel.id) return false;
+    const double before_s = std::exchange(record.origin_s, this->port().OriginTime(record.index));
+    return std::abs(record.origin_s - before_s) > kLargestSlipS;
   }
 
   void RenewEngine(Record& record) {
@@ -237,6 +261,12 @@ class MultiMeter : public frame::Instrument<Settings> {
   void RestartAfter(std::chrono::milliseconds pause) {
     this->multi_reader().Pause();
     restart_.start(pause);
+  }
+
+  /// For a break in a signal, across which the waiting results may have been measured.
+  void Interrupt() {
+    RestartAfter(traits_.settling_time);
+    results_.Clear();
   }
 
   void Restart() {
@@ -260,8 +290,10 @@ class MultiMeter : public frame::Instrument<Settings> {
   }
 
   void Deliver(const Result& result) {
-    const Record& source = records_[result.record];
+    Record& source = records_[result.record];
     if (!IsMeasurable(source)) return;
+    // The first block of a restarted module may come before the server's event.
+    if (FollowOrigin(source)) return Interrupt();
     this->unit().SendResults(ValuesForHost(result.reading, source.settings), result.record);
     if (result.record == current_) ShowReading(result.reading);
   }

@@ -18,6 +18,7 @@ using measurements::NewPanel;
 constexpr measurements::MultiMeterTraits kTraits{.settling_time = 300ms,
                                                  .command_pause = 300ms,
                                                  .selected_text = "Установка текущего индекса канала = %1",
+                                                 .single_averaging_text = "Переходим на усреднение с кодом =  %1",
                                                  .keeps_first_record = true};
 constexpr int kSymbolWidth = 44;
 constexpr int kUnitWidth = 72;

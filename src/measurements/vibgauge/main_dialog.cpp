@@ -44,7 +44,7 @@ void MainDialog::Validate(Settings& settings) const {
 }
 
 void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
-  // Other changes leave the filters alone: starting from rest they overshoot, which would raise an alarm.
+  // Other changes leave the filters alone: starting from rest they overshoot, and guard nothing meanwhile.
   ApplyToRecord(settings().averaging != previous.averaging ? Change::kRestart
                 : settings().band != previous.band         ? Change::kEngine
                                                            : Change::kNothing,
@@ -108,7 +108,7 @@ void MainDialog::ShowReading(const Reading& reading) {
   reading_ = reading;
   ShowValues();
   measurements::ShowReadResult(*this, reading.read_result);
-  if (settings().threshold_control) CheckThresholds(ValuesOf(reading, settings().value_kind));
+  if (settings().threshold_control) CheckThresholds(reading);
 }
 
 void MainDialog::ClearReading() {
@@ -138,12 +138,15 @@ void MainDialog::ConnectOutputs() {
   for (int i = 0; i < count; ++i) outputs_[i].Describe(descriptions[i]);
 }
 
-void MainDialog::CheckThresholds(const PerQuantity<float>& values) {
+void MainDialog::CheckThresholds(const Reading& reading) {
+  const PerQuantity<float> values = ValuesOf(reading, settings().value_kind);
+  using enum Lamp::State;
   bool alarm = false;
   for (const Quantity quantity : {kAcceleration, kVelocity, kDisplacement}) {
-    const bool exceeded = values[quantity] > settings().thresholds[quantity];
-    protection_->ShowExceeded(quantity, exceeded);
-    alarm |= exceeded;
+    Lamp::State state = values[quantity] > settings().thresholds[quantity] ? kExceeded : kBelow;
+    if (!IsFitToJudge(reading, quantity, settings())) state = kOff;
+    protection_->SetLamp(quantity, state);
+    alarm |= state == kExceeded;
   }
   if (!alarm || contact_.IsClosed()) return;
   contact_.Close(std::chrono::seconds(settings().hold_seconds));

@@ -43,7 +43,7 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
 
   void ConnectPin();
   void ConnectOutputs();
-  void CheckThresholds(const PerQuantity<float>& values);
+  void CheckThresholds(const Reading& reading);
 
   PerQuantity<activex::CNumpanelCtrl*> values_{};
   activex::CNumpanelCtrl* acceleration_unit_ = nullptr;

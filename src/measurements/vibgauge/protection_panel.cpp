@@ -3,6 +3,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QPainter>
+#include <utility>
 
 #include "activex/common/look.h"
 #include "activex/common/repaint.h"
@@ -59,19 +60,15 @@ ProtectionPanel::ProtectionPanel(std::function<void(const Change&)> edit) : edit
 
 void ProtectionPanel::ShowSettings(const Settings& settings, const DryContact& contact) {
   const bool watching = settings.threshold_control;
+  const bool was_watching = std::exchange(watching_, watching);
   control_->setChecked(watching);
   for (int i = 0; i < kQuantities; ++i) {
     thresholds_[i]->SetValue(settings.thresholds[i]);
     thresholds_[i]->setEnabled(!watching);
-    if (!watching) lamps_[i]->SetState(Lamp::State::kOff);
-    if (watching && lamps_[i]->state() == Lamp::State::kOff) lamps_[i]->SetState(Lamp::State::kBelow);
+    if (watching != was_watching) lamps_[i]->SetState(watching ? Lamp::State::kBelow : Lamp::State::kOff);
   }
   contact_group_->setVisible(watching);
   ShowContact(settings, contact);
-}
-
-void ProtectionPanel::ShowExceeded(Quantity quantity, bool exceeded) {
-  lamps_[quantity]->SetState(exceeded ? Lamp::State::kExceeded : Lamp::State::kBelow);
 }
 
 QGroupBox* ProtectionPanel::NewThresholdGroup() {

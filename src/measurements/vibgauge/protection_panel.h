@@ -38,7 +38,7 @@ class ProtectionPanel : public QWidget {
   explicit ProtectionPanel(std::function<void(const Change&)> edit);
 
   void ShowSettings(const Settings& settings, const DryContact& contact);
-  void ShowExceeded(Quantity quantity, bool exceeded);
+  void SetLamp(Quantity quantity, Lamp::State state) { lamps_[quantity]->SetState(state); }
 
  private:
   QGroupBox* NewThresholdGroup();
@@ -48,6 +48,7 @@ class ProtectionPanel : public QWidget {
   void ShowContact(const Settings& settings, const DryContact& contact);
 
   std::function<void(const Change&)> edit_;
+  bool watching_ = false;
   PerQuantity<measurements::NumberBox*> thresholds_{};
   PerQuantity<Lamp*> lamps_{};
   QCheckBox* control_ = nullptr;

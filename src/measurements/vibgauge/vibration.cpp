@@ -50,7 +50,10 @@ std::optional<VibrationChain::Reading> VibrationChain::Take(std::span<double> bl
   }
   interval_.read_result |= read_result;
   if (++interval_.blocks < blocks_per_reading_) return std::nullopt;
-  return std::exchange(interval_, {}).Finish();
+  Reading reading = interval_.Finish();
+  reading.age_s = samples_before_interval_ / rate_hz_;
+  samples_before_interval_ += std::exchange(interval_, {}).samples;
+  return reading;
 }
 
 /// `block` holds the quantity before this one, and then this one.

@@ -36,6 +36,8 @@ class VibrationChain {
     PerQuantity<double> rms{};
     /// The results of the blocks' reads, ORed.
     int read_result = 0;
+    /// How long the filters had run when the interval began.
+    double age_s = 0;
   };
 
   /// Gets each signal of a block in turn; that of a block that could not be used is infinite.
@@ -68,6 +70,7 @@ class VibrationChain {
   dsp::CIirFiltrSmartIntDouble to_velocity_;
   dsp::CIirFiltrSmartIntDouble to_displacement_;
   Interval interval_;
+  std::size_t samples_before_interval_ = 0;
 };
 
 }  // namespace qelora::vibgauge

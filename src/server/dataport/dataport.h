@@ -91,6 +91,9 @@ class CDataportCtrl : public QObject {
   int GetData(int channel, int decade, double time_s, std::span<float> data);
   /// CurrentTime of a continuous channel counted in samples at Frequency(channel), or a negative code.
   std::int64_t CurrentSample(int channel);
+  /// The time that the channel's first stored sample has now. It moves when the channel's module is restarted or its
+  /// clock corrected, so blocks read before and after that do not join. 0 for a channel that is not listed.
+  double OriginTime(int channel) const;
   /// GetData of the block that ends at sample boundary `end`, which counts decade-0 samples whatever the decade.
   int GetSamples(int channel, int decade, std::int64_t end, std::span<float> data);
   /// GetData at any rate: from the decade of that rate, else interpolated linearly from the next faster one.

@@ -88,6 +88,12 @@ std::int64_t CDataportCtrl::CurrentSample(int channel) {
   return std::max<std::int64_t>(0, descriptor.StartCount + descriptor.WrittenCount);
 }
 
+double CDataportCtrl::OriginTime(int channel) const {
+  const Connection& connection = parts_->connection;
+  if (connection.CheckChannel(channel) != Code::kOk) return 0;
+  return TimeOfSample(connection.info().PhysChan[channel].StartCount, ChannelRateHz(connection.info(), channel));
+}
+
 double CDataportCtrl::CurrentTime(int channel) {
   const server::ServerInfoS& info = PointAllInfo();
   if (channel < 0) return FileStartTime(info, -1 - channel);

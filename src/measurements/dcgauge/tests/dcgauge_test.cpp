@@ -96,7 +96,7 @@ TEST_F(Dcgauge, ShowsTheMeanAndTheRipple) {
   Choose(Control<QComboBox>(meter, "channel"), 1);
   EXPECT_TRUE(WaitForText(Control(meter, "value"), "-2.5000"));
   EXPECT_EQ(CountInJournal("Переходим на канал - Sensor 2"), 1);
-  EXPECT_EQ(CountInJournal("Переходим на усреднение с кодом = 1"), 1);
+  EXPECT_EQ(CountInJournal("Переходим на усреднение с кодом =  1"), 1);
   Click(Control(meter, "value"));
   EXPECT_EQ(QGuiApplication::clipboard()->text().replace(',', '.'), "-2.5000");
 }

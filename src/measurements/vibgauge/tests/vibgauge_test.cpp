@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "measurements/vibgauge/main_dialog.h"
+#include "qxadc/qxadc.h"
 #include "support/client/client.h"
 #include "support/desktop.h"
 #include "support/devices/devices.h"
@@ -34,6 +35,12 @@ std::vector<RigModule> Modules(double first_peak = 1) {
 void Pick(QWidget& meter, const QString& combo, int index) {
   Click(Control(meter, combo));
   ASSERT_TRUE(ChooseMenuEntry(index));
+}
+
+bool SuspendsAndResumesItsWatch(QWidget& meter) {
+  const Lamp& lamp = Control<Lamp>(meter, "displacement_lamp");
+  return WaitFor([&] { return lamp.state() == Lamp::State::kOff; }) &&
+         WaitFor([&] { return lamp.state() != Lamp::State::kOff; });
 }
 
 class Vibgauge : public testing::Test {
@@ -90,6 +97,7 @@ TEST_F(Vibgauge, ABurstRaisesJustTheChosenPinForTheHoldTime) {
     QTest::keyClick(&Control(meter, "threshold_control"), Qt::Key_Space, Qt::ControlModifier);
     client.TalkAbout(1, server::kDacChanged);
     client.TalkAbout(1, server::kRebuiltBySeek);
+    ASSERT_TRUE(SuspendsAndResumesItsWatch(meter));
     EXPECT_TRUE(WaitFor([&] { return client.ReadNext(contact, 100).back() == 0; }));
     EXPECT_EQ(client.GetDigInput(1), kForeignPin);
 
@@ -112,6 +120,48 @@ TEST_F(Vibgauge, ABurstRaisesJustTheChosenPinForTheHoldTime) {
     EXPECT_EQ(client.GetDigInput(1), kForeignPin | 1);
   }
   EXPECT_EQ(client.GetDigInput(1), kForeignPin);
+}
+
+TEST(VibgaugeGuard, OtherProgramsRaiseNoAlarmAndOnlyABreakInTheSignalSuspendsIt) {
+  // 0.0264 mm, on an offset that makes filters at rest overshoot far beyond the threshold. A tenth of a second is no
+  // whole number of its periods.
+  const Rig rig({.inputs = {Sum({Dc(5), Sine(97, 1)})}, .dac_outputs = 1});
+  SaveSensors(1, "g", 1);
+  RunningDialog<MainDialog> meter;
+  Client client;
+  meter.Edit([](Settings& s) {
+    s.band = s.threshold_control = s.dry_contact = s.digital_output = 1;
+    s.thresholds = {1.2, 20, 0.035};
+    s.hold_seconds = 100;
+  });
+  ASSERT_TRUE(SuspendsAndResumesItsWatch(meter));
+
+  const double start_s = client.CurrentTime(0);
+  const Publisher other("Other", 100);
+  ASSERT_TRUE(WaitFor([&] { return meter.channels().Count() == 5; }));
+  const int displacement = client.WaitForChannel("Перемещение Sensor 1");
+  const double end_s = client.CurrentTime(0) + 1;
+  const std::vector<float> across = client.ReadAt(displacement, end_s, std::min(end_s - start_s, 5.0) * 25'000);
+  EXPECT_TRUE(std::ranges::all_of(across, [](float mm) { return std::abs(mm) < 0.03; }));
+
+  // Taking a generator's output restarts the module.
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  ASSERT_TRUE(SuspendsAndResumesItsWatch(meter));
+  EXPECT_EQ(client.GetDigOutput(0), 0);
+}
+
+TEST_F(Vibgauge, DrivesNoPinWhileAnyModuleHasAnExternalClock) {
+  Client client;
+  const int type = client.TypeAdc(2), dsp = client.NumDSP(2);
+  ASSERT_EQ(qxadc::QxOpen(type, dsp), 0);
+  ASSERT_EQ(qxadc::QxSetEnableExtFreqADC(type, dsp, 1), 0);
+  qxadc::QxClose(type, dsp);
+  RunningDialog<MainDialog> meter;
+  meter.Edit([](Settings& s) { s.band = s.threshold_control = s.dry_contact = s.digital_output = 1; });
+  ASSERT_TRUE(WaitFor([&] { return Control<Lamp>(meter, "acceleration_lamp").state() == Lamp::State::kExceeded; }));
+  EXPECT_FALSE(Control(meter, "digital_output").isEnabled());
+  EXPECT_EQ(client.GetDigOutput(0), 0);
 }
 
 TEST_F(Vibgauge, KeepsItsServerWhenItIsTheOnlyClient) {

@@ -61,6 +61,30 @@ TEST(VibrationChain, BadBlocksAreMarkedAndLeaveNoTrace) {
   EXPECT_EQ(reading.read_result, 1);
 }
 
+TEST(VibrationChain, IsJudgedOnlyOnceItsOvershootHasDiedAway) {
+  for (const double rate_hz : {500, 10'000, 32'000}) {
+    for (int band = 0; band < std::ssize(kBands); ++band) {
+      const double omega = 2 * std::numbers::pi * std::array{50, 100, 100, 5}[band];
+      VibrationChain chain(rate_hz, AccelerationUnit::kG, kBands[band], 1);
+      std::vector<double> block(rate_hz / 10);
+      PerQuantity<double> judged{};
+      VibrationChain::Reading reading;
+      for (int n = 0; n < (band == 0 ? 50 : 12) * rate_hz;) {
+        for (double& sample : block) sample = 1 + 0.1 * std::sin(1 + omega * n++ / rate_hz);
+        reading = chain.Take(block, 0).value();
+        for (const Quantity q : {kAcceleration, kVelocity, kDisplacement}) {
+          if (IsFitToJudge(reading, q, {.header = {}, .band = band})) judged[q] = std::max(judged[q], reading.peak[q]);
+        }
+      }
+      for (int i = 0; i < kQuantities; ++i) {
+        EXPECT_NEAR(judged[i] / reading.peak[i], 1, 0.1) << rate_hz << " Hz, band " << band << ", quantity " << i;
+      }
+    }
+  }
+  VibrationChain silent(25'000, AccelerationUnit::kG, kBands[0], 1);
+  EXPECT_TRUE(IsFitToJudge(Feed(silent, 1, -14).value(), kDisplacement, {}));
+}
+
 const frame::ChannelList kChannels({{.unit = "mV"},
                                     {.unit = "m/c^2"},
                                     {.name = "X", .unit = "g", .rate_hz = 25'000, .max_level = 10, .min_level = 3e-4},
