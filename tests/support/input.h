@@ -11,10 +11,11 @@
 namespace qelora::test {
 
 /// One event for each notch; positive notches turn the wheel away from the user.
-inline void TurnWheel(QWidget& widget, int notches, const QPointF& position = {1, 1}) {
+inline void TurnWheel(QWidget& widget, int notches, const QPointF& position = {1, 1},
+                      Qt::KeyboardModifiers modifiers = {}) {
   const QPoint delta(0, notches > 0 ? QWheelEvent::DefaultDeltasPerStep : -QWheelEvent::DefaultDeltasPerStep);
   for (int notch = 0; notch < std::abs(notches); ++notch) {
-    QWheelEvent event(position, widget.mapToGlobal(position), {}, delta, {}, {}, Qt::NoScrollPhase, false);
+    QWheelEvent event(position, widget.mapToGlobal(position), {}, delta, {}, modifiers, Qt::NoScrollPhase, false);
     QApplication::sendEvent(&widget, &event);
   }
 }

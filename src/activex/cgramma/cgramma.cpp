@@ -80,7 +80,7 @@ void CGramma::paintEvent(QPaintEvent*) {
   const LevelScale scale = Levels();
   const int cursor_line = static_cast<int>(std::floor(std::clamp(CursorFractions().y(), -1.0, 2.0) * surface.rise));
   surface.Paint(image_, PeaksAt(surface.GridSize()), scale, cursor_line, FromOleColor(cursor_color_).rgb());
-  painter.drawImage(box.bounds, image_);
+  DrawUnscaled(painter, box.bounds.topLeft(), image_);
 
   DrawScales(painter, box);
   DrawMarker(painter, box, scale);

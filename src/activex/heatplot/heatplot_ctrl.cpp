@@ -94,7 +94,7 @@ void CHeatplotCtrl::DrawCells(QPainter& painter, const QRect& picture) {
       pixels[x * along_x] = levels.empty() ? unwritten : scale.ColorAt(scale.FractionOf(levels[x]));
     }
   }
-  painter.drawImage(picture, image_);
+  DrawUnscaled(painter, picture.topLeft(), image_);
 }
 
 void CHeatplotCtrl::DrawCursor(QPainter& painter, const QRect& picture) const {

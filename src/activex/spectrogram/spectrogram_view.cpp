@@ -201,6 +201,11 @@ void SpectrogramView::DrawLegend(QPainter& painter, const QString& corner_unit, 
                  ReadoutFont(), Qt::AlignLeft);
 }
 
+void SpectrogramView::DrawUnscaled(QPainter& painter, QPoint top_left, QImage& cells) const {
+  cells.setDevicePixelRatio(devicePixelRatioF());
+  painter.drawImage(top_left, cells);
+}
+
 void SpectrogramView::DrawBottomScale(QPainter& painter, const QLineF& line, const ScaleMarks& marks,
                                       const QString& unit) const {
   painter.setFont(ScaleFont());

@@ -190,6 +190,9 @@ class SpectrogramView : public QWidget {
 
   /// Fills the background and writes the read-out, with `corner_unit` (that of the scale below it) at its left.
   void DrawLegend(QPainter& painter, const QString& corner_unit, int left_margin) const;
+  /// Puts `cells` on the screen pixel for pixel. Stretched to a logical rectangle, it would lose a column or a row at
+  /// a scale such as 1.5, and a narrow tone with it.
+  void DrawUnscaled(QPainter& painter, QPoint top_left, QImage& cells) const;
   /// Draws a scale under `line`, and `unit` in the lower right corner.
   void DrawBottomScale(QPainter& painter, const QLineF& line, const ScaleMarks& marks, const QString& unit) const;
 

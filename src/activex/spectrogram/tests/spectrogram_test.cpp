@@ -1,16 +1,18 @@
 #include <gtest/gtest.h>
 
-#include <QApplication>
 #include <QSignalSpy>
 #include <QTest>
 #include <cmath>
+#include <map>
 #include <numeric>
 #include <random>
+#include <ranges>
 
 #include "activex/cgramma/cgramma.h"
 #include "activex/heatplot/heatplot_ctrl.h"
 #include "activex/spectrogram/axis_texts.h"
 #include "support/home.h"
+#include "support/input.h"
 
 namespace qelora::activex {
 namespace {
@@ -52,11 +54,6 @@ QList<QPoint> PixelsOfPeak(QWidget& view) {
     }
   }
   return pixels;
-}
-
-void TurnWheel(QWidget& view, QPointF position, int notches, Qt::KeyboardModifiers modifiers = {}) {
-  QWheelEvent event(position, position, {}, {0, 120 * notches}, {}, modifiers, Qt::NoScrollPhase, false);
-  QApplication::sendEvent(&view, &event);
 }
 
 TEST(Spectrogram, EitherViewSavesAWrappedRingThatLoadsCellForCell) {
@@ -177,6 +174,34 @@ TEST(Heatplot, OneCellAmongMillionsShowsInItsPlaceAndTakesTheCursor) {
   }
 }
 
+/// Also run at other scale factors: see CMakeLists.txt.
+TEST(Spectrogram, EveryPixelOfTheScreenShowsACellOfItsOwn) {
+  CHeatplotCtrl flat;
+  CGramma solid;
+  for (SpectrogramView* view : std::initializer_list<SpectrogramView*>{&flat, &solid}) {
+    for (int width = 300; width < 304; ++width) {
+      Configure(*view, 1, 1);
+      view->resize(width, 200);
+      const double picture_width =
+          view == &flat ? flat.PictureRect().width() : solid.Project(1, 1, 0).x() - solid.Project(0, 1, 0).x();
+      std::vector<float> comb(qRound(picture_width * view->devicePixelRatioF()), 10);
+      for (std::size_t column = 1; column < comb.size(); column += 2) comb[column] = 90;
+      view->SetColumns(static_cast<int>(comb.size()));
+      view->AppendRow(comb);
+
+      // The cursor spoils some lines, and may hide the first teeth of the others.
+      std::map<int, std::vector<int>> teeth_by_line;
+      for (const QPoint pixel : PixelsOfPeak(*view)) teeth_by_line[pixel.y()].push_back(pixel.x());
+      const auto is_whole_comb = [&](const std::vector<int>& teeth) {
+        return teeth.size() >= comb.size() / 2 - 2 &&
+               std::ranges::adjacent_find(teeth, [](int left, int right) { return right - left != 2; }) == teeth.end();
+      };
+      EXPECT_TRUE(std::ranges::any_of(teeth_by_line | std::views::values, is_whole_comb))
+          << view->metaObject()->className() << " at " << width;
+    }
+  }
+}
+
 TEST(Heatplot, AScrolledPictureIsThatOfAViewNeverPaintedBefore) {
   CHeatplotCtrl scrolled;
   CHeatplotCtrl fresh;
@@ -200,12 +225,12 @@ TEST(Heatplot, WheelZoomsAboutThePointerDraggingPansAndADoubleClickShowsAll) {
   Configure(view, 1001, 201);
   QSignalSpy changes(&view, &SpectrogramView::ViewChanged);
   const QRectF picture = view.PictureRect();
-  TurnWheel(view, picture.center(), 1);
-  TurnWheel(view, {5, picture.top()}, 1);
+  test::TurnWheel(view, 1, picture.center());
+  test::TurnWheel(view, 1, {5, picture.top()});
   EXPECT_NEAR(view.XStart(), 100, 1e-6);
   EXPECT_NEAR(view.XSpan(), 800, 1e-6);
   EXPECT_NEAR(view.TimeStart(), 20, 1e-6);
-  TurnWheel(view, picture.center(), 1, Qt::ControlModifier);
+  test::TurnWheel(view, 1, picture.center(), Qt::ControlModifier);
   EXPECT_NEAR(view.LevelLow(), 10, 1e-6);
   EXPECT_EQ(changes.size(), 3);
 
