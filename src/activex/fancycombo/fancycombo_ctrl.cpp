@@ -11,18 +11,20 @@ constexpr int kBorder = 2;
 constexpr int kTextIndent = 7;
 constexpr int kArrowRoom = 19;
 constexpr int kArrowAlpha = 190;
-constexpr QColor kGlossTop(255, 255, 255, 100);
-constexpr QColor kGlossMiddle(255, 255, 255, 26);
 constexpr QColor kHoverVeil(0xBF, 0xDB, 0xFF, 110);
 constexpr QColor kFocusGlow(0xBF, 0xDB, 0xFF, 120);
 constexpr QColor kFocusLine(0x00, 0xA2, 0xE8, 110);
+
+/// The colour of the upper half: three tenths of the way to white.
+QColor Lightened(const QColor& color) {
+  const auto lighten = [](int channel) { return channel + (255 - channel) * 3 / 10; };
+  return {lighten(color.red()), lighten(color.green()), lighten(color.blue())};
+}
 
 /// Lays `color` over `bounds`, opaque at `edge` and gone two borders further along `inwards`.
 void FadeEdge(QPainter& painter, const QRect& bounds, const QPointF& edge, const QPointF& inwards, QColor color) {
   QLinearGradient fade(edge, edge + inwards * 2 * kBorder);
   fade.setColorAt(0, color);
-  color.setAlpha(40);
-  fade.setColorAt(0.5, color);
   color.setAlpha(0);
   fade.setColorAt(1, color);
   painter.fillRect(bounds, fade);
@@ -117,11 +119,9 @@ QRect CFancycomboCtrl::TextRect() const {
 }
 
 void CFancycomboCtrl::DrawSurface(QPainter& painter) const {
-  painter.fillRect(rect(), ColorFor(*this, FromOleColor(back_color_)));
-  // The gloss has nearly faded where it ends, so that its edge does not cut through the text.
-  QLinearGradient gloss(0, kBorder, 0, height() / 2);
-  gloss.setStops({{0, kGlossTop}, {1, kGlossMiddle}});
-  painter.fillRect(0, 0, width(), height() / 2, gloss);
+  const QColor back = ColorFor(*this, FromOleColor(back_color_));
+  painter.fillRect(rect(), back);
+  painter.fillRect(0, 0, width(), height() / 2, Lightened(back));
   const QColor dialog = palette().window().color();
   if (top_bound_) FadeEdge(painter, rect(), {0, 0}, {0, 1}, dialog);
   if (bottom_bound_) FadeEdge(painter, rect(), QPoint(0, height()), {0, -1}, dialog);
