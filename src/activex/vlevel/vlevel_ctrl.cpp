@@ -37,6 +37,7 @@ void CvlevelCtrl::SetValue(double value) {
 }
 
 void CvlevelCtrl::Draw(QPainter& painter) {
+  peak_ = std::max(peak_, Value());  // The initial value counts too, once it has been shown.
   const VerticalScale layout = Layout();
   layout.Draw(painter, Point() != 0);
   const QRectF& bar = layout.Bar();

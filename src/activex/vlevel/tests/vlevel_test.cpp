@@ -23,7 +23,10 @@ TEST_F(Vlevel, HasTwelveMarksOnThreeHundredPixels) {
   EXPECT_EQ(level_.Layout().GetScale().MarkCount(), 12);
 }
 
-TEST_F(Vlevel, TheTrackKeepsAPeakThatWasNeverPainted) {
+TEST_F(Vlevel, TheTrackKeepsEveryPeakPaintedOrNot) {
+  EXPECT_EQ(ColorAt(0.5), Qt::blue);
+  level_.SetValue(0);
+  EXPECT_EQ(ColorAt(0.5), QColor(127, 127, 255));
   level_.SetValue(8);
   level_.SetValue(3);
   EXPECT_EQ(ColorAt(2.9), Qt::blue);
