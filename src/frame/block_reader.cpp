@@ -21,6 +21,12 @@ std::int64_t WholeSamples(double samples) {
   return samples >= 1 ? static_cast<std::int64_t>(std::min(samples * (1 + 1e-7), kMost)) : 1;
 }
 
+/// How far beyond a block's end a channel is read. Interpolation needs the sample that follows the block; without it
+/// the channel would come one of its samples late, which is a phase error.
+double ReadAheadTime(const ReadPlan& plan, float rate_hz, float first_rate_hz) {
+  return rate_hz != first_rate_hz && rate_hz > 0 && plan.other_rates == OtherRates::kResample ? 1.0 / rate_hz : 0;
+}
+
 }  // namespace
 
 CThreadDataport::~CThreadDataport() {
@@ -100,7 +106,7 @@ CThreadDataport::Next CThreadDataport::RunPass() {
     if (next_end_ > due_end_) return Next::kAfterPollInterval;
   }
   ReadBlock();
-  return Next::kAtOnce;
+  return due_end_ == kNothingDue ? Next::kAfterPollInterval : Next::kAtOnce;
 }
 
 bool CThreadDataport::Poll() {
@@ -110,10 +116,13 @@ bool CThreadDataport::Poll() {
     if (!MarkInUse(channel)) return false;
   }
   double now_s = std::numeric_limits<double>::max();
-  for (const int channel : plan_.channels) now_s = std::min(now_s, port().CurrentTime(channel));
+  const float rate_hz = port().Frequency(plan_.channels.front());
+  for (const int channel : plan_.channels) {
+    now_s = std::min(now_s, port().CurrentTime(channel) - ReadAheadTime(plan_, port().Frequency(channel), rate_hz));
+  }
   if (!all_listed || now_s < 0) return true;
 
-  if (const float rate_hz = port().Frequency(plan_.channels.front()); rate_hz != full_rate_hz_) {
+  if (rate_hz != full_rate_hz_) {
     const double next_end_s = TimeOfSample(next_end_, full_rate_hz_);
     TakeRate(rate_hz);
     SetTime(next_end_s);
@@ -151,6 +160,11 @@ void CThreadDataport::ReadBlock() {
   bool overtaken = false;
   for (std::size_t i = 0; i < plan_.channels.size(); ++i) {
     const int result = ReadChannel(plan_.channels[i], block_.samples[i]);
+    // A publisher that writes over its last samples takes its channel's time back for a moment. The block will come.
+    if (result == ReadCode::kNotWrittenYet && plan_.accept != Accept::kAll) {
+      due_end_ = kNothingDue;
+      return;
+    }
     overtaken = overtaken || result == ReadCode::kOverwritten;
     block_.result |= result;
   }
@@ -172,7 +186,8 @@ int CThreadDataport::ReadChannel(int channel, std::vector<float>& samples) {
     return port().GetData(channel, plan_.decade, block_.end_s, samples);
   }
   samples.resize(shape_.length);
-  const int result = port().GetDatawFreq(channel, static_cast<float>(shape_.rate_hz), block_.end_s, samples);
+  const double end_s = block_.end_s + ReadAheadTime(plan_, rate_hz, full_rate_hz_);
+  const int result = port().GetDatawFreq(channel, static_cast<float>(shape_.rate_hz), end_s, samples);
   // The interpolation leaves the previous block in place of one with a NaN.
   if (result == ReadCode::kHasNan) std::ranges::fill(samples, std::numeric_limits<float>::quiet_NaN());
   return result;

@@ -115,8 +115,8 @@ TEST_F(Reader, WaitsForAllChannelsAndTreatsRatesAndGapsAsAsked) {
   Publisher first("first", 1000), second("second", 500);
   const std::vector channels{client_.WaitForChannel("first"), client_.WaitForChannel("second")};
   first.Append(Count(0, 500));
-  second.Append(Count(0, 100));
-  second.Skip(50);
+  second.Append(Count(0, 101));
+  second.Skip(49);
   second.Append(Count(150, 50));
 
   const auto read_from_start = [&](ReadPlan plan) {
@@ -135,9 +135,23 @@ TEST_F(Reader, WaitsForAllChannelsAndTreatsRatesAndGapsAsAsked) {
   read_from_start({.channels = channels, .accept = Accept::kWithoutNan});
   ASSERT_TRUE(WaitForBlocks(2));
   ASSERT_EQ(blocks_[0].samples[1].size(), 100);
-  EXPECT_FLOAT_EQ(blocks_[0].samples[1][11] - blocks_[0].samples[1][10], 0.5);
+  EXPECT_FLOAT_EQ(blocks_[0].samples[1][11], blocks_[0].samples[0][11] / 2) << "both are of the same moment";
   EXPECT_GT(blocks_[1].end, 300);
   EXPECT_FALSE(blocks_[1].continues);
+}
+
+TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
+  Publisher ramp("ramp", 1000);
+  reader_.Start({.channels = {client_.WaitForChannel("ramp")}}, [&](const Block& block) {
+    if (block.end == 100) ramp.PutData(0, 0.1, Count(0, 100));
+    queue_.Post(block);
+  });
+  ramp.Append(Count(0, 1000));
+  EXPECT_TRUE(WaitForBlocks(1));
+  test::RunEventsFor(std::chrono::milliseconds(60));
+  ramp.PutData(0, 1, Count(100, 900));
+  EXPECT_TRUE(WaitForBlocks(10));
+  reader_.Stop();
 }
 
 TEST_F(Reader, FollowsAChannelThatMovesInTheList) {

@@ -1,5 +1,6 @@
 #include <QListView>
 #include <cmath>
+#include <numbers>
 
 #include "measurements/phasegauge/main_dialog.h"
 #include "support/client/client.h"
@@ -19,13 +20,11 @@ QELORA_INSTRUMENT_SCENARIO(phasegauge, .settings_file = "phg01.cfg", .block_size
 
 class Phasegauge : public testing::Test {
  protected:
-  enum Input { kReference, kLags30, kLeads170, kLagsHalfDegree, kLags18Seconds, kConstant, kAtHalfRate };
+  enum Input { kReference, kLags30, kLeads170, kLagsHalfDegree, kLags18Seconds, kConstant };
 
-  Rig rig_{std::vector<RigModule>{
-      {.bits = 32,
-       .inputs = {Sum({Sine(250, 1), Dc(0.5)}), Sum({Sine(250, 2, -30), Dc(-1), Sine(750, 0.5, 10)}), Sine(250, 1, 170),
-                  Sine(250, 9, -0.5), Sine(250, 9, -0.005), Dc(1)}},
-      {.serial = 7, .rate_hz = 12'500, .bits = 32, .inputs = {Sine(250, 1)}}}};
+  Rig rig_{RigModule{.bits = 32,
+                     .inputs = {Sum({Sine(250, 1), Dc(0.5)}), Sum({Sine(250, 2, -30), Dc(-1), Sine(750, 0.5, 10)}),
+                                Sine(250, 1, 170), Sine(250, 9, -0.5), Sine(250, 9, -0.005), Dc(1)}}};
   Client client_;
 };
 
@@ -72,20 +71,26 @@ TEST_F(Phasegauge, LeavesItsOwnChannelOutAndStillPicksTheOneAfterIt) {
   EXPECT_TRUE(meter.windowTitle().endsWith("/ Later )"));
 }
 
-TEST_F(Phasegauge, ReadsAChannelOfAnotherRateAtTheRateOfTheReference) {
-  RunningDialog<MainDialog> meter;
-  Click(Control(meter, "fast"));
-  Choose(Control<QComboBox>(meter, "reference"), kAtHalfRate);
-  const int published = client_.WaitForChannel("Фаза " + client_.Commentary(kAtHalfRate));
-  ASSERT_EQ(client_.Frequency(published), 12'500);
-  // The modules need not start together, so only the difference of two readings is known.
-  const auto phase_of = [&](Input input) {
-    Choose(Control<QComboBox>(meter, "measured"), input);
-    client_.WaitUntil(published, client_.CurrentTime(kAtHalfRate) + 0.2);
-    return client_.ReadNext(published, 1).front();
+TEST_F(Phasegauge, ComparesChannelsOfDifferentRatesAtTheSameMoments) {
+  const auto publish = [](Publisher& source, int rate_hz, double degrees) {
+    std::vector<float> tone(rate_hz * 5 / 2);
+    for (int k = 0; k < std::ssize(tone); ++k) {
+      tone[k] = std::sin(2 * std::numbers::pi * (250.0 * k / rate_hz + degrees / 360));
+    }
+    source.Append(tone);
   };
-  const float first = phase_of(kReference);
-  EXPECT_NEAR(std::remainder(phase_of(kLags30) - first, 360), 30, 0.01);
+  Publisher fast("Fast", 25'000), slow("Slow", 12'500);
+  publish(fast, 25'000, 0);
+  publish(slow, 12'500, -30);
+
+  RunningDialog<MainDialog> meter;
+  for (const auto& [reference, measured, degrees] : {std::tuple("Fast", "Slow", 30), {"Slow", "Fast", -30}}) {
+    Choose(Control<QComboBox>(meter, "reference"), client_.WaitForChannel(reference));
+    Choose(Control<QComboBox>(meter, "measured"), client_.WaitForChannel(measured));
+    EXPECT_TRUE(WaitForReading(Control(meter, "angle"), degrees, 0.002));
+    EXPECT_EQ(client_.Frequency(client_.WaitForChannel(QString("Фаза ") + reference)),
+              client_.Frequency(client_.WaitForChannel(reference)));
+  }
 }
 
 TEST_F(Phasegauge, ObeysAUnitHost) {
