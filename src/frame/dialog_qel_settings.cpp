@@ -94,7 +94,7 @@ std::int64_t CDialog_QEL::OnPanelGetSettings(std::int32_t word) {
 
 std::int64_t CDialog_QEL::OnPanelSettings(const QByteArray& block) {
   if (!block_rules_.AcceptsFromPanel(block)) {
-    if (info_.refused_block_restarts) Reconfigure();
+    if (info_.refused_block_restarts && CanApply()) RunApply(CollectBlock(), SettingsSource::kPanel);
     return IsOlder() ? 1 : 0;
   }
   waiting_block_ = block;

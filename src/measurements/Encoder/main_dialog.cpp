@@ -60,7 +60,7 @@ void MainDialog::CollectSettings(Settings& settings) {
 }
 
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
-  if (!PublishesTheSame(previous.parameters, parameters())) RecreateChannels();
+  if (source == SettingsSource::kPanel || !PublishesTheSame(previous.parameters, parameters())) RecreateChannels();
   face_->ShowParameters(parameters());
   const frame::ChannelInfo& phase_a = channels()[parameters().channels[kPhaseA]];
   if (!phase_a.name.isEmpty()) setWindowTitle(QString(kProgram.title) + " - " + phase_a.name);

@@ -19,6 +19,7 @@ inline constexpr frame::ProgramInfo kProgram{
                  .identity = frame::Identity::kAnsi,
                  .panel_check = frame::IdentityCheck::kExact,
                  .copy_data_code = 1},
+    .refused_block_restarts = true,
 };
 
 }  // namespace qelora::encoder

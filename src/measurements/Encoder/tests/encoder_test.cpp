@@ -6,6 +6,7 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
+#include "support/wait.h"
 
 namespace qelora::encoder {
 namespace {
@@ -119,6 +120,10 @@ TEST_F(Encoder, CountsNoEdgeTwiceWhenAnInputIsAdded) {
   source.Append(std::vector(105, -1.0f));
   EXPECT_TRUE(WaitForReading(Control(meter, "speed"), 0, 0));
   EXPECT_EQ(TextOf(Control(meter, "position")), "0.15900");
+
+  // Any block from the panel starts the count afresh, from the last whole second.
+  platform::SendMessage(meter.panel().OwnWindow(), platform::CopyData(platform::kNoWindow, 0, "foreign"));
+  EXPECT_TRUE(WaitFor([&] { return NumberIn(Control(meter, "position")) < 0.1; }));
 }
 
 }  // namespace
