@@ -91,7 +91,9 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 double MainDialog::Measure(frame::Block& block) {
-  const double celsius = engine_.Measure(circuit_, block.samples[0], block.samples[1]);
+  // With alternating current a gap would pass for a signal without periods, and read 0 °C.
+  const double celsius =
+      block.result == dataport::ReadCode::kHasNan ? NAN : engine_.Measure(circuit_, block.samples[0], block.samples[1]);
   published_.PutRamp(block, celsius);
   return celsius;
 }

@@ -74,6 +74,10 @@ TEST_F(Tempgauge, TakesAChannelWithoutAModuleForAlternatingCurrent) {
   // The same voltage, but now it lacks a period.
   Choose(Control<QComboBox>(meter, "measured"), client_.WaitForChannel("Source"));
   EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t   0.00"));
+
+  source.Skip(25'000);
+  source.Append(std::vector(2500, 271.57f));
+  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "No Data"));
 }
 
 TEST_F(Tempgauge, ObeysAUnitHost) {
