@@ -37,20 +37,16 @@ CalibrationEditor::CalibrationEditor(bool use_table, const QString& file_name, c
   connect(use_table_, &QCheckBox::toggled, this, &CalibrationEditor::EnableControls);
   connect(calibrating_, &QCheckBox::toggled, this, &CalibrationEditor::CalibratingToggled);
   connect(save_, &QPushButton::clicked, this, &CalibrationEditor::Save);
-  connect(points_, &PointList::CellEdited, this, [this] { is_modified_ = true; });
   connect(browse_, &QPushButton::clicked, this, [this] {
     if (const QString name = AskName(QFileDialog::AcceptOpen); !name.isEmpty()) Load(name);
   });
-  connect(point_count_, &QComboBox::activated, this, [this] {
-    const int count = point_count_->currentData().toInt();
-    is_modified_ = is_modified_ || count != points_->rowCount();
-    points_->setRowCount(count);
-  });
+  connect(point_count_, &QComboBox::activated, this,
+          [this] { points_->setRowCount(point_count_->currentData().toInt()); });
 }
 
 bool CalibrationEditor::MayLeave() {
   points_->EndEdit();
-  return !is_modified_ || Confirm("Файл калибровки был измен!\nВыйти без сохранения?");
+  return points_->Points() == stored_points_ || Confirm("Файл калибровки был измен!\nВыйти без сохранения?");
 }
 
 void CalibrationEditor::changeEvent(QEvent* event) {
@@ -94,7 +90,7 @@ void CalibrationEditor::Load(const QString& name) {
   file_name_->setText(name);
   points_->SetPoints(ReadCalibrationFile(CalibrationPath(name)));
   point_count_->setCurrentIndex(point_count_->findData(points_->rowCount()));
-  is_modified_ = false;
+  stored_points_ = points_->Points();
 }
 
 void CalibrationEditor::Save() {
@@ -102,10 +98,11 @@ void CalibrationEditor::Save() {
   const QString name = AskName(QFileDialog::AcceptSave);
   if (name.isEmpty()) return;
   const QString path = CalibrationPath(name);
-  if (QFileInfo::exists(path) && !Confirm("Файл " + path + " уже существует.\nЗаменить его?")) return;
+  const char* question = QFileInfo::exists(path) ? " уже существует.\nЗаменить его?" : " не существует.\nСоздать его?";
+  if (!Confirm("Файл " + path + question)) return;
   if (!WriteCalibrationFile(path, points_->Points())) return emit SaveFailed(path);
   file_name_->setText(name);
-  is_modified_ = false;
+  stored_points_ = points_->Points();
 }
 
 QString CalibrationEditor::AskName(QFileDialog::AcceptMode mode) {

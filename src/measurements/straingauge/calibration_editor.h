@@ -50,7 +50,8 @@ class CalibrationEditor : public QWidget {
   QComboBox* point_count_;
   PointList* points_;
   QPushButton* save_;
-  bool is_modified_ = false;
+  /// As they were last loaded or saved.
+  std::vector<CalibrationPoint> stored_points_;
 };
 
 }  // namespace qelora::straingauge

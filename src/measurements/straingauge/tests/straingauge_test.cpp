@@ -87,7 +87,7 @@ void EnterCell(PointList& points, int row, int column, const QString& text) {
 }
 
 /// Saves under this path, and gives the answer to the question that must then come.
-void SaveOver(QWidget& dialog, const QString& path, QMessageBox::StandardButton answer) {
+void SaveAs(QWidget& dialog, const QString& path, QMessageBox::StandardButton answer) {
   QTimer look;
   look.callOnTimeout([&] {
     if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) box->button(answer)->click();
@@ -117,7 +117,7 @@ TEST_F(Straingauge, TakesACalibrationTableFromItsOwnReadings) {
     points.EndEdit();
     EXPECT_EQ(points.Text(1, PointList::kReading), shown);
     EnterCell(points, 1, PointList::kReading, "4e-3");
-    ChooseFile([&] { Click(Control(dialog, "save")); }, ScratchPath("own"));
+    SaveAs(dialog, ScratchPath("own"), QMessageBox::Ok);
     Click(Control(dialog, "apply"));
   };
   ASSERT_TRUE(InModalDialog([&] { Click(Control(meter, "parameters")); }, calibrate));
@@ -136,15 +136,15 @@ TEST(Param, LosesNeitherAFileNorARowUnasked) {
   dialog.show();
   ChooseFile([&] { Click(Control(dialog, "browse")); }, WriteFile(ScratchPath("long.clb"), ""));
 
-  SaveOver(dialog, ScratchPath("other.clb"), QMessageBox::Cancel);
+  SaveAs(dialog, ScratchPath("other.clb"), QMessageBox::Cancel);
   EXPECT_EQ(ReadFile(other), "precious");
-  SaveOver(dialog, ScratchPath("other.clb"), QMessageBox::Ok);
+  SaveAs(dialog, ScratchPath("other.clb"), QMessageBox::Ok);
   EXPECT_EQ(ReadFile(other), sixteen_points);
 
   QString failed;
   QObject::connect(dialog.calibration(), &CalibrationEditor::SaveFailed, [&](const QString& path) { failed = path; });
   QDir().mkdir(CalibrationPath("folder.clb"));
-  SaveOver(dialog, ScratchPath("folder.clb"), QMessageBox::Ok);
+  SaveAs(dialog, ScratchPath("folder.clb"), QMessageBox::Ok);
   EXPECT_EQ(failed, CalibrationPath("folder.clb"));
   EXPECT_EQ(dialog.calibration()->FileName(), "other.clb");
 
