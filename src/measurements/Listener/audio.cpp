@@ -8,6 +8,7 @@ namespace {
 
 constexpr double kMostBoost = 1000;
 constexpr double kFastestPlayedHz = 40'000;
+constexpr double kSlowestSoundHz = 4000;
 constexpr double kThinnedRateHz = 25'000;
 constexpr int kBlocksPerSecond = 10;
 constexpr double kFullScale = 32768;
@@ -28,8 +29,12 @@ Loudness LoudnessOf(int volume_position, int gain_position, bool muted) {
 
 PlayFormat FormatFor(double channel_rate_hz) {
   const int step = channel_rate_hz > kFastestPlayedHz ? static_cast<int>(channel_rate_hz / kThinnedRateHz) : 1;
-  const int rate_hz = static_cast<int>(channel_rate_hz / step);
-  return {.step = step, .rate_hz = rate_hz, .length = std::max(rate_hz / kBlocksPerSecond, 1)};
+  const double played_hz = channel_rate_hz / step;
+  const int stretch = static_cast<int>(std::ceil(kSlowestSoundHz / std::max(played_hz, 1.0)));
+  return {.step = step,
+          .stretch = stretch,
+          .rate_hz = static_cast<int>(played_hz * stretch),
+          .length = std::max(static_cast<int>(played_hz / kBlocksPerSecond), 1)};
 }
 
 void ToSound(std::span<const float> samples, int step, float max_level, Loudness loudness,
@@ -37,6 +42,15 @@ void ToSound(std::span<const float> samples, int step, float max_level, Loudness
   const double scale = kFullScale * loudness.boost / max_level;
   for (std::size_t i = 0; i < sound.size(); ++i) {
     sound[i] = static_cast<std::int16_t>(std::lround(Clip(samples[i * step] * scale) * loudness.volume));
+  }
+}
+
+void Stretch(std::int16_t previous, std::span<const std::int16_t> sound, std::span<std::int16_t> stretched) {
+  const auto times = static_cast<int>(stretched.size() / sound.size());
+  auto out = stretched.begin();
+  for (const std::int16_t next : sound) {
+    for (int i = 1; i <= times; ++i) *out++ = static_cast<std::int16_t>(previous + (next - previous) * i / times);
+    previous = next;
   }
 }
 

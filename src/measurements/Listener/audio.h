@@ -22,13 +22,17 @@ Loudness LoudnessOf(int volume_position, int gain_position, bool muted);
 /// How a channel is played.
 struct PlayFormat {
   int step;     ///< One in so many samples is played.
+  int stretch;  ///< So many sound samples stand for each one played: an output takes no rate below 4 kHz.
   int rate_hz;  ///< of the sound
-  int length;   ///< Sound samples in a block of about 0.1 s; at least one.
+  int length;   ///< Samples played from a block of about 0.1 s; at least one.
 };
 PlayFormat FormatFor(double channel_rate_hz);
 
 /// Fills `sound` from every `step`th sample; at unit boost `max_level` is full scale. NaN is silence.
 void ToSound(std::span<const float> samples, int step, float max_level, Loudness loudness,
              std::span<std::int16_t> sound);
+
+/// Fills `stretched`, a whole number of times as long as `sound`, with straight lines from `previous` through `sound`.
+void Stretch(std::int16_t previous, std::span<const std::int16_t> sound, std::span<std::int16_t> stretched);
 
 }  // namespace qelora::listener

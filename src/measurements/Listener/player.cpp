@@ -22,14 +22,17 @@ bool Player::Start(int channel, const frame::ChannelInfo& info) {
   output_.reset();
   output_ = platform::SoundOutput::Open({.rate_hz = format.rate_hz}, kOutputBufferS);
   if (!output_) return false;
-  reader_.Start([this, format, level = info.max_level](const frame::Block& block) { Play(block, format.step, level); });
+  reader_.Start([this, format, level = info.max_level](const frame::Block& block) { Play(block, format, level); });
   return true;
 }
 
-void Player::Play(const frame::Block& block, int step, float max_level) {
-  sound_.resize(block.samples[0].size() / step);
-  ToSound(block.samples[0], step, max_level, loudness_, sound_);
-  if (!output_->Write(sound_, interruption_.get_token())) {
+void Player::Play(const frame::Block& block, const PlayFormat& format, float max_level) {
+  const std::int16_t previous = sound_.empty() ? 0 : sound_.back();
+  sound_.resize(block.samples[0].size() / format.step);
+  stretched_.resize(sound_.size() * format.stretch);
+  ToSound(block.samples[0], format.step, max_level, loudness_, sound_);
+  Stretch(previous, sound_, stretched_);
+  if (!output_->Write(stretched_, interruption_.get_token())) {
     reader_.Pause();
     if (!interruption_.stop_requested()) on_failure_();
   } else if (port_.CurrentTime(block.channels[0]) - (block.end_s + block.shape.step_s) > kMostLagS) {

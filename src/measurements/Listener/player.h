@@ -27,7 +27,7 @@ class Player {
   void SetLoudness(Loudness loudness) { loudness_ = loudness; }
 
  private:
-  void Play(const frame::Block& block, int step, float max_level);
+  void Play(const frame::Block& block, const PlayFormat& format, float max_level);
 
   dataport::CDataportCtrl& port_;
   frame::CThreadDataport& reader_;
@@ -36,6 +36,7 @@ class Player {
   std::stop_source interruption_;
   std::optional<platform::SoundOutput> output_;
   std::vector<std::int16_t> sound_;
+  std::vector<std::int16_t> stretched_;
 };
 
 }  // namespace qelora::listener

@@ -14,7 +14,7 @@ struct _snd_pcm;
 namespace qelora::platform {
 
 struct SoundFormat {
-  int rate_hz = 0;   ///< Resampled when the device has no such rate.
+  int rate_hz = 0;   ///< Resampled when the device has no such rate; below 4000 it is refused.
   int channels = 1;  ///< Interleaved.
 };
 

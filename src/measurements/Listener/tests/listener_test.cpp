@@ -42,9 +42,14 @@ TEST(Audio, FollowsTheGainLaw) {
   }
 }
 
-TEST(Audio, ThinsOnlyChannelsFasterThan40kHz) {
-  for (const auto [channel_hz, step, sound_hz] :
-       {std::array{40'000, 1, 40'000}, {48'000, 1, 48'000}, {62'500, 2, 31'250}, {100'000, 4, 25'000}}) {
+TEST(Audio, ThinsChannelsAbove40kHzAndStretchesThoseBelow4kHz) {
+  for (const auto [channel_hz, step, sound_hz] : {std::array{40'000, 1, 40'000},
+                                                  {48'000, 1, 48'000},
+                                                  {62'500, 2, 31'250},
+                                                  {100'000, 4, 25'000},
+                                                  {4000, 1, 4000},
+                                                  {2500, 1, 5000},
+                                                  {3, 1, 4002}}) {
     EXPECT_EQ(FormatFor(channel_hz).step, step);
     EXPECT_EQ(FormatFor(channel_hz).rate_hz, sound_hz);
   }
@@ -108,6 +113,25 @@ TEST_F(Listener, PlaysAFasterChannelAtItsOwnRateAndOutlivesIt) {
   }
   EXPECT_TRUE(WaitForText(Control(dialog, "channel"), client_.Commentary(0)));
   EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - " + client_.Commentary(0)));
+}
+
+TEST_F(Listener, JoinsTheSamplesOfASlowChannelByStraightLines) {
+  Publisher source("Slow", 1000, "mV", 32'768);
+  const int channel = client_.WaitForChannel("Slow");
+  RunningDialog<MainDialog> dialog("card");
+  Choose(Control<QComboBox>(dialog, "channel"), channel);
+
+  // Two blocks of a triangle wave. At a quarter of its slope, it must go on unbroken from one to the next.
+  const auto triangle = [](int i, int period) { return 4 * std::abs(i % period - period / 2) * (800 / period); };
+  std::vector<float> samples(200);
+  for (int i = 0; i < std::ssize(samples); ++i) samples[i] = triangle(i, 200);
+  std::array<std::int16_t, 800> expected;
+  for (int i = 0; i < std::ssize(expected); ++i) expected[i] = triangle(i, 800);
+  EXPECT_TRUE(WaitFor([&] {
+    client_.WaitUntil(channel, source.Append(samples));
+    RunEventsFor(std::chrono::milliseconds(200));
+    return ReadFile(sound_.PlayedPath()).contains(frame::ToBytes(expected));
+  }));
 }
 
 TEST_F(Listener, SkipsAheadWhenItHasFallenBehind) {
