@@ -117,6 +117,8 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 void MainDialog::OnClosing() {
+  // A silent supply may keep the last commands waiting for some seconds.
+  hide();
   const Snapshot last = worker_->Finish();
   if (!IsHosted() && last.is_complete && !SaveStateFile(last.state)) ShowSaveError(StateFilePath());
 }

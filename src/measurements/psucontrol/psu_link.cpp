@@ -12,6 +12,8 @@ namespace {
 constexpr std::chrono::milliseconds kAnswerTimeout{3100};
 /// So long a silence ends an answer that has begun.
 constexpr std::chrono::milliseconds kLongestPause{100};
+/// A line "OK" is mostly the end, so after it only a few characters' time is waited for more.
+constexpr std::chrono::milliseconds kPauseAfterOk{25};
 constexpr std::chrono::milliseconds kWriteTimeout{1500};
 
 constexpr int kLongestAnswer = 30;
@@ -75,9 +77,9 @@ std::optional<QString> PsuLink::Exchange(const QString& command) {
 }
 
 QByteArray PsuLink::ReadAnswer() {
-  QByteArray answer;
-  while (answer.size() < kLongestAnswer && !answer.endsWith("OK\r\n")) {
-    const QByteArray more = line_.Read(answer.isEmpty() ? kAnswerTimeout : kLongestPause);
+  QByteArray answer = line_.Read(kAnswerTimeout);
+  while (!answer.isEmpty() && answer.size() < kLongestAnswer) {
+    const QByteArray more = line_.Read(answer.endsWith("OK\r\n") ? kPauseAfterOk : kLongestPause);
     if (more.isEmpty()) break;
     answer += more;
   }

@@ -84,6 +84,17 @@ TEST_F(Device, IgnoresAnswersThatDoNotCount) {
   EXPECT_FALSE(PsuLink(*line_).CheckModel());
 }
 
+TEST(Link, ReadsAnAnswerThatGoesOnAfterItsOk) {
+  const test::SerialPeer supply("COM1", [rest = QByteArray()](const QByteArray& received) mutable {
+    if (received.isEmpty()) return std::exchange(rest, {});
+    rest = "LPS-3\r\n";
+    return QByteArray("OK\r\n");
+  });
+  const auto line = platform::SerialLine::Open(platform::ListSerialPorts()[0], kBaud);
+  // A loaded machine may put a longer pause between the two pieces, which rightly ends the answer.
+  EXPECT_TRUE(WaitFor([&] { return PsuLink(*line).CheckModel() == "LPS-3"; }));
+}
+
 TEST(Worker, DropsACommandThatASilentSupplyKeptWaiting) {
   SimulatedSupply supply("COM1");
   std::atomic<bool> found = false;
