@@ -11,6 +11,7 @@
 #include <numbers>
 
 #include "frame/dialog_qel.h"
+#include "frame/message_box.h"
 #include "platform/single_instance.h"
 #include "server/pathctl/pathctl.h"
 
@@ -119,7 +120,11 @@ void Application::CloseMainWidget() {
 
 void Application::OpenHelp() {
   const QString page = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirHelp) + applicationName() + ".md";
-  if (QFileInfo::exists(page) && !QDesktopServices::openUrl(QUrl::fromLocalFile(page))) emit HelpFailed();
+  if (QFileInfo::exists(page)) {
+    if (!QDesktopServices::openUrl(QUrl::fromLocalFile(page))) emit HelpFailed();
+  } else if (QWidget* window = activeWindow()) {
+    NewMessageBox(QMessageBox::NoIcon, window, QFileInfo(page).fileName() + " : file not found!")->open();
+  }
 }
 
 }  // namespace qelora::frame
