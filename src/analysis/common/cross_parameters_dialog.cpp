@@ -57,15 +57,21 @@ void CrossParametersDialog::AddSpectrogramSwitches(std::span<std::int32_t, 4> fl
                                                    const QString& real_part_text) {
   const QString texts[] = {"Модуль", real_part_text, "Мнимая часть", "Коэффициент когерентности"};
   auto* group = new QGroupBox("Спектрограммы");
-  auto* grid = new QGridLayout(group);
-  grid->addWidget(new QLabel("3D"), 0, 1, Qt::AlignHCenter);
+  spectrograms_ = new QGridLayout(group);
+  spectrograms_->addWidget(new QLabel("3D"), 0, 1, Qt::AlignHCenter);
   for (int i = 0; i < std::ssize(texts); ++i) {
     const QByteArray number = QByteArray::number(i);
-    grid->addWidget(NewSwitch("spectrogram" + number, texts[i], flat[i]), i + 1, 0);
-    grid->addWidget(NewSwitch("spectrogram3d" + number, {}, spatial[i]), i + 1, 1, Qt::AlignHCenter);
+    spectrograms_->addWidget(NewSwitch("spectrogram" + number, texts[i], flat[i]), i + 1, 0);
+    spectrograms_->addWidget(NewSwitch("spectrogram3d" + number, {}, spatial[i]), i + 1, 1, Qt::AlignHCenter);
   }
-  grid->setColumnStretch(0, 1);
+  spectrograms_->setColumnStretch(0, 1);
   groups_->addWidget(group);
+}
+
+void CrossParametersDialog::AddSpatialSwitch(const char* name, const QString& text, std::int32_t& field) {
+  const int row = spectrograms_->rowCount();
+  spectrograms_->addWidget(new QLabel(text), row, 0, Qt::AlignRight);
+  spectrograms_->addWidget(NewSwitch(name, {}, field), row, 1, Qt::AlignHCenter);
 }
 
 void CrossParametersDialog::ShowRate(int channel) {

@@ -7,6 +7,7 @@
 #include "frame/channel_list.h"
 
 class QFormLayout;
+class QGridLayout;
 class QLabel;
 class QVBoxLayout;
 
@@ -28,6 +29,8 @@ class CrossParametersDialog : public QDialog {
   /// Their order is modulus, real part, imaginary part, coherence.
   void AddSpectrogramSwitches(std::span<std::int32_t, 4> flat, std::span<std::int32_t, 4> spatial,
                               const QString& real_part_text);
+  /// A further row of that group, for a window that exists only in 3-D.
+  void AddSpatialSwitch(const char* name, const QString& text, std::int32_t& field);
 
   /// The sampling rate that the dialog shows.
   double rate_hz() const { return rate_hz_; }
@@ -40,6 +43,7 @@ class CrossParametersDialog : public QDialog {
   const frame::ChannelList channels_;
   QFormLayout* form_;
   QVBoxLayout* groups_;
+  QGridLayout* spectrograms_ = nullptr;
   QLabel* rate_label_;
   double rate_hz_ = 0;
 };

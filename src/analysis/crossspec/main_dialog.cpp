@@ -42,7 +42,6 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (!(Channel(0).rate_hz > 0)) return;
 
   const bool new_subject = worker_.Configure(settings(), channels());
-  if (source == SettingsSource::kServer) worker_.SyncTime();
 
   const analysis::SpectrumInfo info{
       .title = kProgram.title,
@@ -91,10 +90,17 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   }
 }
 
+void MainDialog::OnServerModify(int reason) {
+  const frame::CCustomQelThread::Hold hold(reader());
+  Reconfigure();
+  // Only a new list may have moved the clock. Going back for less would count up to a second of blocks twice.
+  if (reason == server::kListRebuilt) worker_.SyncTime();
+}
+
 void MainDialog::OnServerFileMode(int) {
   const frame::CCustomQelThread::Hold hold(reader());
   worker_.RestartAverage();
-  Reconfigure();
+  OnServerModify(server::kListRebuilt);
 }
 
 void MainDialog::OnServerStartFile(int) {

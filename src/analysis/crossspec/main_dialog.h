@@ -29,6 +29,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void CollectSettings(Settings& settings) override;
   void OpenParameters() override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
+  void OnServerModify(int reason) override;
   void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;
   void OnServerSetTime(float time_s) override;

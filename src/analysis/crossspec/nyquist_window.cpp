@@ -44,7 +44,9 @@ NyquistWindow::NyquistWindow(analysis::WindowContext& context, NyquistState& sta
   SetUpPlotter();
   SetView(plotter_);
   AddExitButton();
-  AddStartAndStop();
+  AddButton("start", "Старт", [this] { hold_->setChecked(false); });
+  hold_ = AddButton("stop", "Стоп", [] {});
+  hold_->setCheckable(true);
   AddLabel("Диап. частот");
   from_ = AddFrequencyBox("from", "От");
   to_ = AddFrequencyBox("to", "До");
@@ -68,13 +70,14 @@ void NyquistWindow::Reset() {
 }
 
 void NyquistWindow::Plot(std::vector<float> real, std::vector<float> imaginary) {
-  if (!IsRunning()) return;
+  if (hold_->isChecked()) return;
   real_ = std::move(real);
   imaginary_ = std::move(imaginary);
   DrawBand();
 }
 
 void NyquistWindow::OnOpened() {
+  hold_->setChecked(false);
   const auto lowest = static_cast<float>(context().main_chart.Mathly());
   const auto span = static_cast<float>(context().main_chart.Mathdy());
   plotter_->SetMathLX(lowest);

@@ -46,7 +46,7 @@ class NyquistWindow : public analysis::ChildWindow {
 
   void Retitle() override;
   void Reset() override;
-  /// Takes whole spectra. Does nothing while the window is stopped.
+  /// Takes whole spectra. Does nothing while "Стоп" is pressed.
   void Plot(std::vector<float> real, std::vector<float> imaginary);
 
  private:
@@ -67,6 +67,7 @@ class NyquistWindow : public analysis::ChildWindow {
   NyquistState& state_;
   const View view_;
   xychart::CXychartCtrl* plotter_ = new xychart::CXychartCtrl;
+  QPushButton* hold_ = nullptr;
   QLineEdit* from_ = nullptr;
   QLineEdit* to_ = nullptr;
   QPushButton* square_scale_ = nullptr;

@@ -57,9 +57,9 @@ void ParametersDialog::AddWindowSwitches() {
       NewSwitch("coherence", "Коэффициент когерентности", open.coherence_graph),
       NewSwitch("response", "Переходная характеристика", open.response_graph),
       NewSwitch("nyquist", "Диаграмма Найквиста", open.nyquist),
-      NewSwitch("nyquist3d", "Диаграмма Найквиста 3D", open.nyquist_3d),
   });
   AddSpectrogramSwitches(open.spectrograms, open.spectrograms_3d, "Действит. часть");
+  AddSpatialSwitch("nyquist3d", "Диаграмма Найквиста", open.nyquist_3d);
 }
 
 void ParametersDialog::OfferResolutions() {

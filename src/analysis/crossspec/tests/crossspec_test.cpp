@@ -164,6 +164,30 @@ TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {
   }));
 }
 
+TEST_F(Crossspec, AChannelDescribedAnewRepeatsNoBlocks) {
+  Publisher other("other", 100);
+  Analyser analyser;
+  ASSERT_TRUE(WaitFor([&] { return analyser.channels().Names().contains("other"); }));
+  const double start_s = analyser.port().CurrentTime(0);
+  analyser.Edit([](Settings& s) {
+    s.block_length = 1000;
+    s.averaging_s = 0.1f;
+    s.open.spectrograms[0] = 1;
+  });
+  for (int i = 0; i < 15; ++i) {
+    const QString name = QString::number(i);
+    other.VrtChnInfo(0, name, "mV", 100, 1, 0, 1);
+    ASSERT_TRUE(WaitFor([&] { return analyser.channels().Names().contains(name); }));
+    analyser.WaitSeconds(0.05);
+  }
+
+  const auto& history = Control<activex::SpectrogramView>(*analyser.windows().Find(WindowKind::kSpectrogram), "view");
+  int rows = 0;
+  for (int row = 0; row < history.Rows(); ++row) rows += history.Cell(kToneLine / 2, row) > 0.2;
+  EXPECT_GT(rows, 0);
+  EXPECT_LE(rows, 10 * (analyser.port().CurrentTime(0) - std::floor(start_s)) + 2);
+}
+
 TEST_F(Crossspec, AllFifteenWindowsShowTheirQuantityAndReportToThePanel) {
   Analyser analyser;
   Panel panel;
@@ -213,11 +237,11 @@ TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
 
   Type(Control(flat, "from"), "900,0");
   Type(Control(flat, "to"), "1100");
+  constexpr int kTonePlace = 8;  // Place 0 holds the band's last line, at 1100 Hz.
   for (QWidget* window : {&flat, &spatial}) {
     const auto& plotter = Control<xychart::CXychartCtrl>(*window, "view");
     ASSERT_EQ(plotter.NumPoints(), 16);
     EXPECT_EQ(plotter.MathLZ(), 900);
-    constexpr int kTonePlace = 8;  // Place 0 holds the band's last line, at 1100 Hz.
     const xychart::Points& points = plotter.model().points;
     EXPECT_TRUE(WaitFor([&] { return std::abs(points[xychart::kX][kTonePlace] - 0.125) < 1e-4; }));
     EXPECT_NEAR(points[xychart::kY][kTonePlace], 0.21651, 1e-4);
@@ -232,6 +256,18 @@ TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
                             }));
   const auto& plotter = Control<xychart::CXychartCtrl>(flat, "view");
   EXPECT_EQ(plotter.NumPoints(), 16);
+
+  // "Стоп" holds one diagram while the other goes on, until it is pressed again.
+  const auto shows_tone = [](QWidget& window, double real) {
+    return std::abs(Control<xychart::CXychartCtrl>(window, "view").model().points[xychart::kX][kTonePlace] - real) <
+           1e-4;
+  };
+  Click(Control(flat, "stop"));
+  analyser.Edit([](Settings& s) { s.channels = {0, 0}; });
+  EXPECT_TRUE(WaitFor([&] { return shows_tone(spatial, 0.5); }));
+  EXPECT_FALSE(shows_tone(flat, 0.5));
+  Click(Control(flat, "stop"));
+  EXPECT_TRUE(WaitFor([&] { return shows_tone(flat, 0.5); }));
 
   // Another range brings the whole band back, on the frequency axis and not on the real one.
   const float real_span = plotter.MathDX();
@@ -270,6 +306,8 @@ TEST_F(Crossspec, AUnitHostSetsParametersAndGetsSpectraAndFiles) {
   HostedProgram program("crossspec");
   program.SetParam(1, 1);
   program.SetParam(3, 0.1);
+  program.SetParam(127);
+  program.SetParam(255);
   program.SetParam(8, 1000);
   program.SetParam(9);
   EXPECT_EQ(program.NextResult(), std::vector<float>{500});
