@@ -11,7 +11,7 @@ include(GoogleTest)
 # What a user needs, without tests and benchmarks. The help pages lie beside bin/ as they do when installed.
 add_custom_target(programs)
 file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/share/qelora)
-file(CREATE_LINK ${PROJECT_SOURCE_DIR}/docs/programs ${PROJECT_BINARY_DIR}/share/qelora/help SYMBOLIC)
+file(CREATE_LINK ${PROJECT_SOURCE_DIR}/docs ${PROJECT_BINARY_DIR}/share/qelora/docs SYMBOLIC)
 
 # Adds every folder below the given ones that has a CMakeLists.txt.
 function(qelora_add_components)
@@ -33,13 +33,15 @@ function(qelora_add_library name)
   set_target_properties(${name} PROPERTIES OUTPUT_NAME qelora_${name} DEFINE_SYMBOL "")
   _qelora_is_product(is_product)
   if(is_product)
-    install(TARGETS ${name} LIBRARY DESTINATION lib/qelora)
+    # `programs` does not build a control that no program uses yet.
+    install(TARGETS ${name} LIBRARY DESTINATION lib/qelora OPTIONAL)
   endif()
 endfunction()
 
 # A program in bin/. All of it but main.cpp and its resources is also the library <name>_lib, for its tests.
+# One that a user starts has a TITLE, its name in the desktop's menu, and an icon.svg in its folder.
 function(qelora_add_program name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" QT LINK)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "QT;TITLE" LINK)
   _qelora_sources(sources ${CMAKE_CURRENT_SOURCE_DIR})
   set(own ${sources})
   list(FILTER own INCLUDE REGEX "/main\\.cpp$|\\.qrc$")
@@ -56,6 +58,9 @@ function(qelora_add_program name)
   if(is_product)
     add_dependencies(programs ${name})
     install(TARGETS ${name} RUNTIME DESTINATION bin)
+  endif()
+  if(arg_TITLE)
+    _qelora_add_to_desktop(${name} "${arg_TITLE}")
   endif()
 endfunction()
 
@@ -85,6 +90,22 @@ function(_qelora_add_check name folder output qt main)
   if(arg_RUNS)
     add_dependencies(${name} ${arg_RUNS})
   endif()
+endfunction()
+
+# The icon goes into the program, for its windows, and into the desktop entry. The entry holds the prefix, which
+# `cmake --install` may yet change, so it is written then.
+function(_qelora_add_to_desktop name title)
+  qt_add_resources(${name} ${name}_icon PREFIX / FILES icon.svg)
+  set(icon_folder share/icons/hicolor/scalable/apps)
+  set(entry ${CMAKE_CURRENT_BINARY_DIR}/qelora-${name}.desktop)
+  install(FILES icon.svg DESTINATION ${icon_folder} RENAME qelora-${name}.svg)
+  install(CODE "
+    set(name ${name})
+    set(title [[${title}]])
+    set(icon_folder ${icon_folder})
+    get_filename_component(prefix \"\${CMAKE_INSTALL_PREFIX}\" ABSOLUTE)
+    configure_file([[${PROJECT_SOURCE_DIR}/cmake/program.desktop.in]] [[${entry}]] @ONLY)")
+  install(FILES ${entry} DESTINATION share/applications)
 endfunction()
 
 # The peers and fixtures of tests are not installed.

@@ -5,10 +5,7 @@
 #include <QKeyEvent>
 #include <QLibraryInfo>
 #include <QMessageBox>
-#include <QPainter>
 #include <QUrl>
-#include <cmath>
-#include <numbers>
 
 #include "frame/dialog_qel.h"
 #include "frame/message_box.h"
@@ -21,28 +18,8 @@ namespace {
 /// The instruments' own colours are made for a light window, whatever the desktop's theme.
 constexpr QColor kWindowColor(0xF0, 0xF0, 0xF0);
 
-/// A fading oscillation on a blue tile.
-QIcon SuiteIcon() {
-  constexpr int kSize = 64;
-  constexpr int kMargin = 7;
-  QPixmap tile(kSize, kSize);
-  tile.fill(Qt::transparent);
-  QPainter painter(&tile);
-  painter.setRenderHint(QPainter::Antialiasing);
-  painter.setPen(Qt::NoPen);
-  painter.setBrush(QColor(0x14, 0x4A, 0x86));
-  painter.drawRoundedRect(tile.rect(), 12, 12);
-
-  QPolygonF wave;
-  for (int x = kMargin; x <= kSize - kMargin; ++x) {
-    const double t = static_cast<double>(x - kMargin) / (kSize - 2 * kMargin);
-    wave << QPointF(x, kSize / 2.0 - 26 * std::exp(-1.3 * t) * std::sin(5 * std::numbers::pi * t));
-  }
-  painter.setPen(QPen(Qt::white, 4, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-  painter.drawPolyline(wave);
-  painter.end();
-  return tile;
-}
+/// Built into each program by `qelora_add_program`.
+constexpr char kProgramIcon[] = ":/icon.svg";
 
 }  // namespace
 
@@ -52,7 +29,8 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
   }
   setStyle("Fusion");
   if (palette().window().color().lightness() < 128) setPalette(QPalette(kWindowColor, kWindowColor));
-  setWindowIcon(SuiteIcon());
+  setWindowIcon(QIcon(kProgramIcon));
+  setDesktopFileName("qelora-" + applicationName());
   // A hidden program must outlive its message boxes, and a closed one must not wait for its child windows.
   setQuitOnLastWindowClosed(false);
   installEventFilter(this);

@@ -12,8 +12,8 @@ namespace qelora::frame {
 
 class CDialog_QEL;
 
-/// The application object of every program with a window: Qt's own texts in Russian, the suite's style and icon, F1 for
-/// the program's help page, and SIGTERM as a request to close.
+/// The application object of every program with a window: Qt's own texts in Russian, the suite's style, the program's
+/// icon, F1 for its help page, and SIGTERM as a request to close.
 class Application : public QApplication {
   Q_OBJECT
 

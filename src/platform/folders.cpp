@@ -96,7 +96,7 @@ QString LibraryFolder() {
 }
 
 QString HelpFolder() {
-  return Prefix() + "/share/qelora/help/";
+  return Prefix() + "/share/qelora/docs/programs/";
 }
 
 QString SuiteVersion() {
