@@ -63,6 +63,10 @@ std::vector<KernelPair> ReadPairs(BandFraction fraction, double rate_hz, BandUse
   return DecodeFilterFile(bytes).value_or(std::vector<KernelPair>());
 }
 
+bool AreFinite(std::span<const float> powers) {
+  return std::ranges::all_of(powers, [](float power) { return std::isfinite(power); });
+}
+
 }  // namespace
 
 std::optional<BandBank> BandBank::Build(BandFraction fraction, double rate_hz, BandUse use, const QString& folder) {
@@ -102,13 +106,14 @@ BandBank::BandBank(BandFraction fraction, double rate_hz, BandUse use, std::span
   }
 }
 
-void BandBank::Measure(const DecadeBlocks& blocks, std::span<float> powers) const {
+bool BandBank::Measure(const DecadeBlocks& blocks, std::span<float> powers) const {
   std::ranges::transform(bands_, powers.begin(), [&](const Band& band) {
     return filters_[band.filter].Power(blocks[band.decade].data(), band.windows);
   });
+  return AreFinite(powers);
 }
 
-void BandBank::Measure(const DecadeBlocks& first, const DecadeBlocks& second, CrossBands& powers) const {
+bool BandBank::Measure(const DecadeBlocks& first, const DecadeBlocks& second, CrossBands& powers) const {
   for (std::size_t i = 0; i < bands_.size(); ++i) {
     const auto& [decade, filter, windows] = bands_[i];
     const BandCross power = filters_[filter].Cross(first[decade].data(), second[decade].data(), windows);
@@ -118,6 +123,7 @@ void BandBank::Measure(const DecadeBlocks& first, const DecadeBlocks& second, Cr
     powers.real[i] = power.real;
     powers.imaginary[i] = power.imaginary;
   }
+  return AreFinite(powers.first) && AreFinite(powers.second);
 }
 
 }  // namespace qelora::analysis

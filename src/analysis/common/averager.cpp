@@ -35,7 +35,6 @@ Averager::Averager(Averaging kind, double time_s, double step_s) : kind_(kind), 
 void Averager::SetTime(double time_s) {
   blocks_in_average_ = static_cast<int>(std::lround(std::clamp(time_s / step_s_, 1.0, kMostBlocks)));
   decay_ = std::pow(kRemainingWeight, step_s_ / time_s);
-  if (kind_ == Averaging::kExponential) Restart();
 }
 
 AveragingStep Averager::Next() {

@@ -29,8 +29,12 @@ class Averager {
   void Restart() { blocks_taken_ = 0; }
   /// Makes the first block of an exponential average add to what is there, as if the average had been running.
   void Continue() { blocks_taken_ = 1; }
-  /// Takes another averaging time. A linear average goes on, and ends with the next block if it is already longer than
-  /// that; an exponential one begins anew.
+  /// `Restart` for a linear average only. An exponential one goes on: begun anew, it would dip.
+  void RestartPeriod() {
+    if (kind_ == Averaging::kLinear) Restart();
+  }
+  /// Takes another averaging time. The average goes on; a linear one ends with the next block if it is already longer
+  /// than that.
   void SetTime(double time_s);
 
   /// The time from one completed average to the next.

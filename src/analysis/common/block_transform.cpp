@@ -8,8 +8,7 @@
 namespace qelora::analysis {
 
 double PowerWeight(Integration integration, double frequency_hz) {
-  const int derivatives = static_cast<int>(Integration::kNone) - static_cast<int>(integration);
-  return std::pow(2 * std::numbers::pi * frequency_hz, 2 * derivatives);
+  return std::pow(2 * std::numbers::pi * frequency_hz, 2 * Derivatives(integration));
 }
 
 BlockTransform::BlockTransform(dsp::WindowKind window, int length, double rate_hz)

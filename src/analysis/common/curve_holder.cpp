@@ -2,18 +2,33 @@
 
 #include <algorithm>
 #include <functional>
+#include <utility>
 
 #include "dsp/arithmetic.h"
 
 namespace qelora::analysis {
 
 CurveHolder::CurveHolder(const HoldPlan& plan, std::size_t points, const LevelScale& scale)
-    : plan_(plan),
-      scale_(scale),
-      collecting_(plan.Any()),
-      maximum_(plan.maximum ? points : 0, kNoMaximum),
-      minimum_(plan.minimum ? points : 0, kNoMinimum),
-      power_sum_(plan.average ? points : 0) {}
+    : points_(points), scale_(scale) {
+  Replan(plan);
+}
+
+void CurveHolder::Replan(const HoldPlan& plan) {
+  const HoldPlan earlier = std::exchange(plan_, plan);
+  if (plan.maximum != earlier.maximum) maximum_.assign(plan.maximum ? points_ : 0, kNoMaximum);
+  if (plan.minimum != earlier.minimum) minimum_.assign(plan.minimum ? points_ : 0, kNoMinimum);
+  if (plan.average != earlier.average) {
+    power_sum_.assign(plan.average ? points_ : 0, 0);
+    summed_ = 0;
+  }
+
+  const bool adds = plan.maximum > earlier.maximum || plan.minimum > earlier.minimum || plan.average > earlier.average;
+  if (adds && !collecting_) {
+    interval_over_ = false;
+    elapsed_s_ = 0;
+  }
+  collecting_ = plan.Any() && (collecting_ || adds);
+}
 
 void CurveHolder::CountBlock(double step_s) {
   if (!collecting_) return;

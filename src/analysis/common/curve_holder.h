@@ -30,8 +30,8 @@ struct HeldCurves {
   double elapsed_s = 0;
 };
 
-/// Collects the maximum, minimum and average of the spectra for one interval, and then keeps them. To collect anew,
-/// make another.
+/// Collects the maximum, minimum and average of the spectra for one interval, and then keeps them. To collect all
+/// anew, make another.
 class CurveHolder {
  public:
   /// What the extremes show before the first spectrum. The average shows zero.
@@ -42,6 +42,9 @@ class CurveHolder {
   /// `scale` is that of the average, which is taken over powers.
   CurveHolder(const HoldPlan& plan, std::size_t points, const LevelScale& scale);
 
+  /// Curves that stay on go on. One that is switched on starts blank, and begins an interval unless one is under way.
+  void Replan(const HoldPlan& plan);
+
   /// For every block, before its spectrum is added.
   void CountBlock(double step_s);
   void AddToAverage(std::span<const float> power);
@@ -49,9 +52,12 @@ class CurveHolder {
   void HoldExtremes(std::span<const float> levels);
 
   HeldCurves Curves() const;
+  /// Whether the average has had a spectrum.
+  bool HasAverage() const { return summed_ > 0; }
 
  private:
   HoldPlan plan_;
+  std::size_t points_ = 0;
   LevelScale scale_;
   bool collecting_ = false;
   bool interval_over_ = false;

@@ -9,6 +9,11 @@ namespace qelora::analysis {
 
 enum class Integration : std::int32_t { kSecondDerivative, kDerivative, kNone, kIntegral, kDoubleIntegral };
 
+/// How often the signal is differentiated; negative for integration.
+constexpr int Derivatives(Integration integration) {
+  return static_cast<int>(Integration::kNone) - static_cast<int>(integration);
+}
+
 enum class Averaging : std::int32_t { kLinear, kExponential };
 
 enum class YScale : std::int32_t { kLinear, kDecibel };

@@ -10,8 +10,7 @@ using analysis::Integration;
 
 /// A derivative multiplies the powers by ω, not by ω², as the unit "мВ*мВ/с" says.
 std::vector<float> BuildBandWeights(std::span<const double> frequencies_hz, Integration integration) {
-  const int derivatives = static_cast<int>(Integration::kNone) - static_cast<int>(integration);
-  return analysis::AngularFactors(frequencies_hz, derivatives);
+  return analysis::AngularFactors(frequencies_hz, Derivatives(integration));
 }
 
 }  // namespace
@@ -24,7 +23,7 @@ Engine::Engine(analysis::BandBank bank, Integration integration, const analysis:
       average_(bank_.Count()) {}
 
 bool Engine::ProcessCrossStep(const analysis::DecadeBlocks& first, const analysis::DecadeBlocks& second) {
-  bank_.Measure(first, second, step_);
+  if (!bank_.Measure(first, second, step_)) return false;
   const analysis::AveragingStep averaging = averager_.Next();
   for (const auto quantity :
        {&CrossBands::magnitude, &CrossBands::first, &CrossBands::second, &CrossBands::real, &CrossBands::imaginary}) {

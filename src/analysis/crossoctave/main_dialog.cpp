@@ -1,14 +1,10 @@
 #include "analysis/crossoctave/main_dialog.h"
 
-#include <QMouseEvent>
-
+#include "analysis/bands/analyser/fraction_choice.h"
 #include "analysis/common/cross_table.h"
-#include "analysis/common/side_column.h"
-#include "analysis/common/units.h"
 #include "analysis/crossoctave/parameters_dialog.h"
 #include "analysis/crossoctave/texts.h"
 #include "frame/about_box.h"
-#include "frame/result_file.h"
 #include "platform/text.h"
 
 namespace qelora::crossoctave {
@@ -17,8 +13,6 @@ namespace {
 using analysis::Quantity;
 using analysis::WindowKind;
 using frame::SettingsSource;
-
-constexpr std::chrono::milliseconds kTimerPeriod{100};
 
 /// Calls `visit(kind, flag)` for each window. The flags are stored in the order of the kinds.
 void ForEachWindow(auto& flags, auto visit) {
@@ -30,19 +24,11 @@ void ForEachWindow(auto& flags, auto visit) {
 
 }  // namespace
 
-CcrossoctaveDlg::CcrossoctaveDlg() : Instrument(kProgram) {
-  analysis::LayOutAnalyser(*this, chart_, side_);
+CcrossoctaveDlg::CcrossoctaveDlg()
+    : CrossDialog(kProgram, {.power = "%f", .phase = "%7.2f", .coherence = "%6.4f", .response = "%6.4f"}) {
+  chart_->SetLog(1);
   chart_->FormatX("Частота %7.2fГц");
-
-  connect(side_->parameters, &QPushButton::clicked, this, &CcrossoctaveDlg::OpenParameters);
-  connect(side_->start, &QPushButton::clicked, this, &CcrossoctaveDlg::Start);
-  connect(side_->stop, &QPushButton::clicked, this, &CcrossoctaveDlg::Stop);
-  connect(side_->record, &QPushButton::clicked, this, [this] {
-    if (const std::optional path = frame::AskResultPath(this, {.prefix = "crossoctave_"})) WriteOctaveResults(*path);
-  });
   frame::AddAboutBox(*this, "About crossoctave", "crossoctave Version 1.0");
-  timer_.callOnTimeout(this, &CcrossoctaveDlg::OnTimer);
-  timer_.start(kTimerPeriod);
 }
 
 // Settings ------------------------------------------------------------------------------------------------------------
@@ -52,14 +38,11 @@ void CcrossoctaveDlg::Validate(Settings& wanted) const {
 }
 
 void CcrossoctaveDlg::OnApplyParameters(const Settings& previous, SettingsSource source) {
-  KeepFractionOfOpenSpectrogram(previous);
+  analysis::KeepFractionOfOpenSpectrogram(*this, windows_, previous);
   // While the server lists no channels all stays as it is; their return applies the settings again.
   if (!(Channel(0).rate_hz > 0)) return;
 
-  const bool new_subject = worker_.Configure(settings(), Channel(0).rate_hz);
-  if (new_subject) RenewBands();
-  // After a server event the channels' time may have begun anew.
-  if (source == SettingsSource::kServer) worker_.SyncTime();
+  if (worker_.Configure(settings(), Channel(0).rate_hz)) RenewBands();
 
   const analysis::SpectrumInfo info = Describe();
   setWindowTitle(info.title + " - " + info.channel);
@@ -73,12 +56,6 @@ void CcrossoctaveDlg::CollectSettings(Settings& settings) {
   ForEachWindow(settings.open, [this](WindowKind kind, std::int32_t& flag) { flag = windows_.IsOpen(kind); });
 }
 
-void CcrossoctaveDlg::KeepFractionOfOpenSpectrogram(const Settings& previous) {
-  if (settings().fraction == previous.fraction || !windows_.HasOpenSpectrogram()) return;
-  EditWithoutApply([&](Settings& settings) { settings.fraction = previous.fraction; });
-  ShowErrorLater(analysis::kBandsLockedText);
-}
-
 void CcrossoctaveDlg::RenewBands() {
   frequencies_hz_ = BandFrequencies(settings().fraction, Channel(0).rate_hz, analysis::BandUse::kCrossSpectrum);
   chart_->SetBands({frequencies_hz_.begin(), frequencies_hz_.end()}, Channel(0).rate_hz);
@@ -90,20 +67,19 @@ void CcrossoctaveDlg::RenewBands() {
 }
 
 void CcrossoctaveDlg::RenewChart(const analysis::SpectrumInfo& info, SettingsSource source) {
-  const auto range = analysis::BandLevelRange::Of(Channel(0), settings().y_scale);
-  presentation_ = {.y_scale = settings().y_scale, .reference = Channel(0).reference};
-  if (settings().integration == analysis::Integration::kNone) presentation_.floor = range.bottom;
-
-  chart_->SetLevels(range, settings().integration);
+  presentation_ = {.y_scale = settings().y_scale,
+                   .reference = Channel(0).reference,
+                   .floor = analysis::BandLevelFloor(Channel(0), settings().y_scale, settings().integration)};
+  chart_->SetLevels(Channel(0), settings().y_scale, settings().integration);
   chart_->Formatxy(windowTitle());
   chart_->FormatY((settings().level_kind == LevelKind::kRms ? "Уровень(СКЗ) %6.2f" : "Уровень(пик) %6.2f") + info.unit);
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().chart);
-  ShowResult();
+  ShowSpectrum(result_.Curve(Quantity::kLevel, presentation_));
 }
 
 analysis::SpectrumInfo CcrossoctaveDlg::Describe() const {
-  return {.title = Title(settings().fraction),
-          .channel = Channel(0).name + "-" + Channel(1).name,
+  return {.title = analysis::FractionTitle(kProgram, settings().fraction),
+          .channel = PairName(),
           .comment = platform::ReadField(settings().comment),
           .unit = LevelUnit(settings(), Channel(0), Channel(1)),
           .decibels = settings().y_scale == analysis::YScale::kDecibel,
@@ -118,15 +94,11 @@ void CcrossoctaveDlg::OpenParameters() {
   if (dialog.exec() == Accepted) RequestApply(dialog.ChosenSettings());
 }
 
-void CcrossoctaveDlg::mouseReleaseEvent(QMouseEvent* event) {
-  if (event->button() == Qt::RightButton && !chart_->geometry().contains(event->pos())) OpenParameters();
-}
-
 // The server and the unit host ----------------------------------------------------------------------------------------
 
 void CcrossoctaveDlg::OnServerStartFile(int) {
   const frame::CCustomQelThread::Hold hold(reader());
-  Start();
+  SetRunning(true);
   Reconfigure();
 }
 
@@ -140,26 +112,15 @@ void CcrossoctaveDlg::OnUnitEvent(const unit::UnitCommand& command) {
   const Command code{command.code};
   if (Settings wanted = CollectedSettings(); ChangeSettings(command, wanted)) RequestApply(wanted);
   if (code >= kSendBandCount && code <= kSendNothing) host_request_ = code;
-  if (code == kSave) WriteOctaveResults(command.text);
-  if (code == kStop) Stop();
-  if (code == kStart) Start();
+  if (code == kSave) WriteResultFile(command.text);
+  if (code == kStop || code == kStart) SetRunning(code == kStart);
 }
 
 // Results -------------------------------------------------------------------------------------------------------------
 
-void CcrossoctaveDlg::Start() {
-  side_->stop->setChecked(false);
-  worker_.Start();
-}
-
-void CcrossoctaveDlg::Stop() {
-  side_->stop->setChecked(true);
-  worker_.Stop();
-}
-
 void CcrossoctaveDlg::OnResultReady(const analysis::CrossBands& average) {
   result_ = Result(average);
-  ShowResult();
+  ShowSpectrum(result_.Curve(Quantity::kLevel, presentation_));
   for (const Quantity quantity : kQuantities) {
     if (windows_.Wants(quantity)) windows_.Feed(quantity, result_.Curve(quantity, presentation_));
   }
@@ -167,30 +128,14 @@ void CcrossoctaveDlg::OnResultReady(const analysis::CrossBands& average) {
   if (!answer.empty()) unit().SendResults(answer);
 }
 
-void CcrossoctaveDlg::ShowResult() {
-  chart_->Paint(result_.Curve(Quantity::kLevel, presentation_));
-  ShowReadouts();
-}
-
-void CcrossoctaveDlg::ShowReadouts() {
-  const auto band = static_cast<std::size_t>(chart_->Px());
-  if (band < frequencies_hz_.size()) side_->Show(result_.spectrum()[band]);
-}
-
-void CcrossoctaveDlg::OnTimer() {
-  // The read-outs follow the cursor also between two averages, and after "Стоп".
-  ShowReadouts();
-  for (const int side : {0, 1}) side_->levels[side]->SetLevel(port().CurLevel(settings().channels[side]));
-}
-
-void CcrossoctaveDlg::WriteOctaveResults(const QString& path) {
+void CcrossoctaveDlg::WriteResultFile(const QString& path) {
   const std::vector<float> levels = result_.Curve(Quantity::kLevel, presentation_);
   const analysis::CrossTable table{
       .title = ResultTitle(settings().fraction),
       .comment = platform::ReadField(settings().comment),
       .first_channel = Channel(0),
       .second_channel = Channel(1),
-      .unit = analysis::CrossUnit(Channel(0).unit, Channel(1).unit, settings().integration),
+      .unit = LinearUnit(),
       .from_hz = frequencies_hz_.empty() ? 0 : frequencies_hz_.front(),
       .to_hz = analysis::kUsableBand * Channel(0).rate_hz,
       .frequencies_hz = frequencies_hz_,

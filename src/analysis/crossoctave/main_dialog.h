@@ -1,27 +1,24 @@
 #pragma once
 
-#include <QTimer>
 #include <vector>
 
-#include "analysis/bands/chart/band_chart.h"
-#include "analysis/common/cross_side_panel.h"
+#include "analysis/bands/analyser/band_chart.h"
+#include "analysis/common/cross_dialog.h"
 #include "analysis/crossoctave/remote.h"
 #include "analysis/crossoctave/result.h"
 #include "analysis/crossoctave/settings.h"
 #include "analysis/crossoctave/worker.h"
 #include "analysis/windows/child_windows.h"
-#include "frame/instrument.h"
 
 namespace qelora::crossoctave {
 
 /// The cross spectrum of two channels in fractional-octave bands.
-class CcrossoctaveDlg : public frame::Instrument<Settings> {
+class CcrossoctaveDlg : public analysis::CrossDialog<Settings, analysis::BandChart> {
  public:
   CcrossoctaveDlg();
 
   const analysis::ChildWindows& windows() const { return windows_; }
-  /// The last completed average; silence before the first.
-  const Result& last_result() const { return result_; }
+  const analysis::CrossSpectrum& spectrum() const override { return result_.spectrum(); }
 
  private:
   void Validate(Settings& settings) const override;
@@ -31,27 +28,14 @@ class CcrossoctaveDlg : public frame::Instrument<Settings> {
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OnServerStartFile(int start) override;
   void OnServerSetTime(float time_s) override;
-  void mouseReleaseEvent(QMouseEvent* event) override;
+  void SetProcessing(bool on) override { worker_.SetProcessing(on); }
+  void WriteResultFile(const QString& path) override;
 
-  const frame::ChannelInfo& Channel(int side) const { return channels()[settings().channels[side]]; }
-  void KeepFractionOfOpenSpectrogram(const Settings& previous);
   void RenewBands();
   void RenewChart(const analysis::SpectrumInfo& info, frame::SettingsSource source);
   analysis::SpectrumInfo Describe() const;
-  /// For use while settings are applied: the reader stands still then, and must not wait for the user.
-
-  void Start();
-  void Stop();
   void OnResultReady(const analysis::CrossBands& average);
-  void ShowResult();
-  void ShowReadouts();
-  void OnTimer();
-  void WriteOctaveResults(const QString& path);
 
-  analysis::BandChart* chart_ = new analysis::BandChart;
-  analysis::CrossSidePanel* side_ =
-      new analysis::CrossSidePanel({.power = "%f", .phase = "%7.2f", .coherence = "%6.4f", .response = "%6.4f"});
-  QTimer timer_;
   analysis::ChildWindows windows_{analysis::Analyser::kCrossoctave, *this, *chart_};
   Worker worker_{reader(), port(), std::bind_front(&CcrossoctaveDlg::OnResultReady, this)};
 

@@ -1,5 +1,7 @@
 #include "analysis/crossoctave/parameters_dialog.h"
 
+#include "analysis/bands/analyser/fraction_choice.h"
+
 namespace qelora::crossoctave {
 namespace {
 
@@ -15,8 +17,7 @@ constexpr char kRealPart[] = "Действ. часть";
 ParametersDialog::ParametersDialog(const Settings& settings, const frame::ChannelList& channels, QWidget* parent)
     : CrossParametersDialog("Настройка параметров взаимного долеоктавного спектра", channels, parent),
       settings_(settings) {
-  const QStringList fractions{"1/1-октавный", "1/3-октавный", "1/12-октавный", "1/24-октавный"};
-  AddRow("Долеоктавный анализ", NewList("fraction", fractions, settings_.fraction));
+  AddRow("Долеоктавный анализ", analysis::NewFractionList(settings_.fraction));
   AddChannelRows(settings_.channels[0], settings_.channels[1]);
   AddRow("Усреднение, сек", averaging_time_);
   AddRow("Тип усреднения", NewList(settings_.averaging));

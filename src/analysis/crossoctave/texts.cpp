@@ -18,10 +18,6 @@ QString ReferenceText(const frame::ChannelInfo& channel) {
 
 }  // namespace
 
-QString Title(analysis::BandFraction fraction) {
-  return QString("%1 (1/%2)").arg(kProgram.title).arg(BandsPerOctave(fraction));
-}
-
 QString ResultTitle(analysis::BandFraction fraction) {
   if (fraction == analysis::BandFraction::kOctave) return "Долеоктавный взаимный - октавный спектр";
   return QString("Долеоктавный взаимный - 1/%1 - октавный спектр").arg(BandsPerOctave(fraction));

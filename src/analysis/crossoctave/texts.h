@@ -6,8 +6,6 @@
 
 namespace qelora::crossoctave {
 
-/// What the captions begin with: "Взаимный долеоктавный спектр (1/3)".
-QString Title(analysis::BandFraction fraction);
 /// The first line of a result file.
 QString ResultTitle(analysis::BandFraction fraction);
 

@@ -8,7 +8,7 @@ using analysis::BandBank;
 using Hold = frame::CCustomQelThread::Hold;
 
 Worker::Worker(frame::CThreadDataport& reader, dataport::CDataportCtrl& port, Receiver receiver)
-    : reader_(reader), port_(port), results_(frame::Delivery::kEvery, std::move(receiver)) {}
+    : reader_(reader), bands_(reader, port), results_(frame::Delivery::kEvery, std::move(receiver)) {}
 
 bool Worker::Configure(const Settings& settings, float rate_hz) {
   const Hold hold(reader_);
@@ -32,37 +32,28 @@ void Worker::JumpTo(double end_s) {
   reader_.SetTime(end_s);
 }
 
-void Worker::Start() {
+void Worker::SetProcessing(bool on) {
   const Hold hold(reader_);
-  RestartPeriod();
-  running_ = true;
+  if (on) RestartPeriod();
+  bands_.SetProcessing(on);
 }
 
 void Worker::RenewEngine(const Settings& settings) {
   results_.Clear();
+  reader_.Pause();
   engine_.reset();
-  // The reader only keeps the time: each step takes blocks of all decades.
-  reader_.Prepare({.channels = {settings.channels[0], settings.channels[1]},
-                   .step_s = analysis::kBandStepSeconds,
-                   .length = 1,
-                   .start = frame::StartRule::kPastSecond,
-                   .follow = frame::Follow::kLastMatch,
-                   .other_rates = frame::OtherRates::kKeep,
-                   .accept = frame::Accept::kAll});
   std::optional bank = BandBank::Build(settings.fraction, subject_.rate_hz, analysis::BandUse::kCrossSpectrum);
-  if (!bank) return reader_.Start([](const frame::Block&) {});
+  if (!bank) return;
 
-  const analysis::DecadeBlocks blocks = bank->NewBlocks();
+  bands_.Read({settings.channels[0], settings.channels[1]}, *bank,
+              [this](std::span<const analysis::DecadeBlocks> blocks) {
+                if (engine_->ProcessCrossStep(blocks[0], blocks[1])) results_.Post(engine_->average());
+              });
   engine_.emplace(std::move(*bank), settings.integration, FreshAverager());
-  reader_.Start([this, first = blocks, second = blocks](const frame::Block& step) mutable {
-    const bool read =
-        running_ && first.Read(port_, step.channels[0], step.end_s) && second.Read(port_, step.channels[1], step.end_s);
-    if (read && engine_->ProcessCrossStep(first, second)) results_.Post(engine_->average());
-  });
 }
 
 void Worker::RestartPeriod() {
-  if (engine_ && averaging_ == analysis::Averaging::kLinear) engine_->averager().Restart();
+  if (engine_) engine_->averager().RestartPeriod();
 }
 
 }  // namespace qelora::crossoctave

@@ -1,14 +1,13 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <optional>
 
+#include "analysis/bands/analyser/band_reader.h"
 #include "analysis/crossoctave/engine.h"
 #include "analysis/crossoctave/settings.h"
-#include "frame/block_reader.h"
 #include "frame/result_queue.h"
 
 namespace qelora::crossoctave {
@@ -29,14 +28,10 @@ class Worker {
   /// The seconds from one result to the next.
   double PeriodSeconds() const { return FreshAverager().PeriodSeconds(); }
 
-  /// Reads from the last whole second of the channels on.
-  void SyncTime() { reader_.SyncTime(); }
   /// Begins a new period with the step that ends at this time.
   void JumpTo(double end_s);
-  /// Begins a new period of a linear average; an exponential one has none.
-  void Start();
-  /// The steps then pass unread, so that `Start` resumes at the present.
-  void Stop() { running_ = false; }
+  /// Switching it on begins a new period of a linear average, at the present.
+  void SetProcessing(bool on);
 
  private:
   /// What is measured.
@@ -54,13 +49,12 @@ class Worker {
   void RestartPeriod();
 
   frame::CThreadDataport& reader_;
-  dataport::CDataportCtrl& port_;
+  analysis::BandReader bands_;
   frame::ResultQueue<analysis::CrossBands> results_;
   Subject subject_;
   analysis::Averaging averaging_ = {};
   double averaging_s_ = 1;
   std::optional<Engine> engine_;
-  std::atomic<bool> running_ = true;
 };
 
 }  // namespace qelora::crossoctave

@@ -1,12 +1,8 @@
 #include "analysis/crossspec/main_dialog.h"
 
-#include <QMouseEvent>
-
 #include "analysis/common/cross_table.h"
-#include "analysis/common/side_column.h"
 #include "analysis/crossspec/parameters_dialog.h"
 #include "frame/about_box.h"
-#include "frame/result_file.h"
 
 namespace qelora::crossspec {
 namespace {
@@ -14,23 +10,11 @@ namespace {
 using analysis::CrossPoint;
 using frame::SettingsSource;
 
-constexpr std::chrono::milliseconds kLevelPeriod{100};
-
 }  // namespace
 
-MainDialog::MainDialog() : Instrument(kProgram) {
-  analysis::LayOutAnalyser(*this, chart_, side_);
-  connect(side_->parameters, &QPushButton::clicked, this, &MainDialog::OpenParameters);
-  connect(side_->start, &QPushButton::clicked, this, [this] { SetRunning(true); });
-  connect(side_->stop, &QPushButton::clicked, this, [this] { SetRunning(false); });
-  connect(side_->record, &QPushButton::clicked, this, &MainDialog::OnRecord);
+MainDialog::MainDialog()
+    : CrossDialog(kProgram, {.power = "%.3g", .phase = "%.2f", .coherence = "%.4f", .response = "%.3g"}) {
   frame::AddAboutBox(*this, "О программе", kProgram.title + QString("\ncrossspec, версия 1.0"));
-
-  // The read-outs follow the cursor also between two averages, and after "Стоп".
-  connect(chart_, &SpectrumChart::MouseUp, this, &MainDialog::ShowReadouts);
-  connect(chart_, &SpectrumChart::MouseWheel, this, &MainDialog::ShowReadouts);
-  connect(&level_timer_, &QTimer::timeout, this, &MainDialog::ShowLevels);
-  level_timer_.start(kLevelPeriod);
 }
 
 void MainDialog::Validate(Settings& wanted) const {
@@ -45,9 +29,9 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
 
   const analysis::SpectrumInfo info{
       .title = kProgram.title,
-      .channel = Channel(0).name + "-" + Channel(1).name,
+      .channel = PairName(),
       .comment = comment_,
-      .unit = Unit(),
+      .unit = LinearUnit(),
       .rate_hz = RateHz(),
       .row_step_s = worker_.PeriodSeconds(),
       .lines = settings().block_length / 2,
@@ -57,10 +41,10 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   // A new rate shows the band that the filters keep flat; a range that the user has chosen is shown whole.
   const bool new_range = settings().decade != previous.decade;
   chart_->SetFrequencyAxis(info.lines, info.rate_hz / 2, new_range ? 1 : 2 * analysis::kUsableBand);
-  chart_->SetLevelAxis(Channel(0).max_level);
+  chart_->SetLevelAxis(analysis::LevelAxis::Linear(Channel(0).max_level));
   chart_->SetUnit(info.unit);
   chart_->Formatxy(windowTitle());
-  if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->OutWindPtr(settings().chart);
+  if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().chart);
   if (new_subject) ForgetSpectrum();
 
   windows_.Apply(settings(), channels(), info);
@@ -112,49 +96,20 @@ void MainDialog::OnServerSetTime(float time_s) {
   worker_.JumpTo(time_s - settings().averaging_s);
 }
 
-void MainDialog::mouseReleaseEvent(QMouseEvent* event) {
-  if (event->button() == Qt::RightButton && !chart_->geometry().contains(event->pos())) OpenParameters();
-}
-
-void MainDialog::SetRunning(bool running) {
-  worker_.SetProcessing(running);
-  side_->stop->setChecked(!running);
-}
-
 void MainDialog::ForgetSpectrum() {
   spectrum_ = analysis::CrossSpectrum(settings().block_length / 2);
   frequencies_hz_.resize(spectrum_.Points());
   for (std::size_t line = 0; line < frequencies_hz_.size(); ++line) {
     frequencies_hz_[line] = line * RateHz() / settings().block_length;
   }
-  ShowSpectrum();
+  ShowSpectrum(spectrum_.Curve(&CrossPoint::Modulus));
 }
 
 void MainDialog::OnSpectrum(const analysis::CrossSpectrum& spectrum) {
   spectrum_ = spectrum;
-  ShowSpectrum();
+  ShowSpectrum(spectrum_.Curve(&CrossPoint::Modulus));
   windows_.Feed(spectrum_);
   AnswerUnitRequest(unit(), unit_request_, spectrum_, frequencies_hz_, windows_);
-}
-
-void MainDialog::ShowSpectrum() {
-  chart_->Paint(spectrum_.Curve(&CrossPoint::Modulus));
-  ShowReadouts();
-}
-
-void MainDialog::ShowReadouts() {
-  const auto line = static_cast<std::size_t>(chart_->Px());
-  if (line < spectrum_.Points()) side_->Show(spectrum_[line]);
-}
-
-void MainDialog::ShowLevels() {
-  for (std::size_t side = 0; side < side_->levels.size(); ++side) {
-    side_->levels[side]->SetLevel(port().CurLevel(settings().channels[side]));
-  }
-}
-
-void MainDialog::OnRecord() {
-  if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = "crossspec_"})) WriteResultFile(*path);
 }
 
 void MainDialog::WriteResultFile(const QString& path) {
@@ -164,7 +119,7 @@ void MainDialog::WriteResultFile(const QString& path) {
       .comment = comment_,
       .first_channel = Channel(0),
       .second_channel = Channel(1),
-      .unit = Unit(),
+      .unit = LinearUnit(),
       .from_hz = 0,
       .to_hz = RateHz() / 2,
       .frequencies_hz = frequencies_hz_,

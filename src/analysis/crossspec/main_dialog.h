@@ -1,27 +1,23 @@
 #pragma once
 
-#include <QTimer>
 #include <vector>
 
-#include "analysis/common/cross_side_panel.h"
-#include "analysis/common/units.h"
+#include "analysis/common/cross_dialog.h"
 #include "analysis/crossspec/floating_windows.h"
 #include "analysis/crossspec/remote.h"
 #include "analysis/crossspec/settings.h"
 #include "analysis/crossspec/spectrum_chart.h"
 #include "analysis/crossspec/worker.h"
-#include "frame/instrument.h"
 
 namespace qelora::crossspec {
 
 /// The narrow-band cross spectrum of two channels.
-class MainDialog : public frame::Instrument<Settings> {
+class MainDialog : public analysis::CrossDialog<Settings, SpectrumChart> {
  public:
   MainDialog();
 
   const FloatingWindows& windows() const { return windows_; }
-  /// The last completed average; zeros before the first.
-  const analysis::CrossSpectrum& spectrum() const { return spectrum_; }
+  const analysis::CrossSpectrum& spectrum() const override { return spectrum_; }
 
  private:
   void Validate(Settings& settings) const override;
@@ -33,25 +29,14 @@ class MainDialog : public frame::Instrument<Settings> {
   void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;
   void OnServerSetTime(float time_s) override;
-  void mouseReleaseEvent(QMouseEvent* event) override;
+  void SetProcessing(bool on) override { worker_.SetProcessing(on); }
+  void WriteResultFile(const QString& path) override;
 
-  const frame::ChannelInfo& Channel(int side) const { return channels()[settings().channels[side]]; }
   double RateHz() const { return analysis::DecadeRate(Channel(0).rate_hz, settings().decade); }
-  QString Unit() const { return analysis::CrossUnit(Channel(0).unit, Channel(1).unit, settings().integration); }
 
-  void SetRunning(bool running);
   void ForgetSpectrum();
   void OnSpectrum(const analysis::CrossSpectrum& spectrum);
-  void ShowSpectrum();
-  void ShowReadouts();
-  void ShowLevels();
-  void OnRecord();
-  void WriteResultFile(const QString& path);
 
-  SpectrumChart* chart_ = new SpectrumChart;
-  analysis::CrossSidePanel* side_ =
-      new analysis::CrossSidePanel({.power = "%.3g", .phase = "%.2f", .coherence = "%.4f", .response = "%.3g"});
-  QTimer level_timer_;
   FloatingWindows windows_{*this, *chart_};
   Worker worker_{reader(), std::bind_front(&MainDialog::OnSpectrum, this)};
 

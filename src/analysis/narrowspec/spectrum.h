@@ -50,8 +50,8 @@ class Spectrum {
 
   /// Takes a block of the plan's length. True when it completes an average, which is then in `Power`.
   bool Process(std::span<const float> block);
-  /// Makes the next block begin a new average.
-  void Restart() { averager_.Restart(); }
+  /// Makes the next block begin a new linear average.
+  void RestartPeriod() { averager_.RestartPeriod(); }
   /// Lets an exponential average go on from this `Power`, and not rise from zero.
   void ContinueFrom(std::span<const float> power);
 

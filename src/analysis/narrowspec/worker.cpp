@@ -45,7 +45,7 @@ void Worker::ContinueAverageOf(const Worker& earlier) {
 }
 
 void Worker::RestartAverage() {
-  if (measurement_.spectrum.averaging == analysis::Averaging::kLinear) spectrum_.Restart();
+  spectrum_.RestartPeriod();
 }
 
 void Worker::RestartHolding(const analysis::HoldPlan& holding) {

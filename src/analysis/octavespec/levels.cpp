@@ -27,16 +27,22 @@ Levels::Levels(LevelPlan plan)
   for (float& weight : power_weights_) weight = std::pow(10.0f, weight / 10);
 }
 
-analysis::HeldCurves Levels::RestartHolding(const analysis::HoldPlan& holding) {
+void Levels::RestartHolding(const analysis::HoldPlan& holding) {
   holder_ = analysis::CurveHolder(holding, plan_.frequencies_hz.size(), plan_.scale);
-  return holder_.Curves();
+}
+
+analysis::HeldCurves Levels::Held() const {
+  analysis::HeldCurves held = holder_.Curves();
+  if (holder_.HasAverage()) ApplyFloorAndWeighting(held.average);
+  return held;
 }
 
 Result Levels::Make(std::span<const float> powers) {
   corrected_.assign(powers.begin(), powers.end());
   dsp::Multiply(corrected_, plan_.correction);
 
-  Result result{.levels = std::vector<float>(powers.size()),
+  Result result{.powers = {powers.begin(), powers.end()},
+                .levels = std::vector<float>(powers.size()),
                 .total_db = Decibels(dsp::Sum(corrected_)),
                 .weighted_db = Decibels(dsp::DotProduct(corrected_, power_weights_))};
   plan_.scale.ToLevels(corrected_, result.levels);
@@ -44,8 +50,7 @@ Result Levels::Make(std::span<const float> powers) {
 
   holder_.AddToAverage(corrected_);
   holder_.HoldExtremes(result.levels);
-  result.held = holder_.Curves();
-  ApplyFloorAndWeighting(result.held.average);
+  result.held = Held();
   return result;
 }
 
@@ -55,9 +60,9 @@ void Levels::ApplyFloorAndWeighting(std::span<float> levels) const {
 }
 
 float Levels::Decibels(double power) const {
+  const analysis::LevelScale scale{.y_scale = analysis::YScale::kDecibel, .reference = plan_.scale.reference};
   float level[] = {static_cast<float>(power)};
-  analysis::LevelScale{.y_scale = analysis::YScale::kDecibel, .reference = plan_.scale.reference}.ToLevels(level,
-                                                                                                           level);
+  scale.ToLevels(level, level);
   return level[0];
 }
 

@@ -27,6 +27,8 @@ struct LevelPlan {
 
 /// One completed average: what the window shows, saves and hands to a unit host.
 struct Result {
+  /// What it was made of; none before the first average.
+  std::vector<float> powers = {};
   std::vector<float> levels = {};
   analysis::HeldCurves held = {};
   /// Of all bands together, without and with the weighting.
@@ -40,8 +42,12 @@ class Levels {
   Levels() = default;
   explicit Levels(LevelPlan plan);
 
-  /// Drops the collected curves and begins a new interval. Returns the blank curves.
-  analysis::HeldCurves RestartHolding(const analysis::HoldPlan& holding);
+  /// Drops the collected curves and begins a new interval.
+  void RestartHolding(const analysis::HoldPlan& holding);
+  /// See `CurveHolder::Replan`.
+  void ReplanHolding(const analysis::HoldPlan& holding) { holder_.Replan(holding); }
+  analysis::HeldCurves Held() const;
+
   /// For every step of signal, before `Make`.
   void CountStep(double step_s) { holder_.CountBlock(step_s); }
   Result Make(std::span<const float> powers);

@@ -1,9 +1,10 @@
 #include "analysis/octavespec/main_dialog.h"
 
+#include <QMessageBox>
 #include <QMouseEvent>
-#include <cmath>
 #include <utility>
 
+#include "analysis/bands/analyser/fraction_choice.h"
 #include "analysis/common/side_column.h"
 #include "analysis/octavespec/parameters_dialog.h"
 #include "analysis/octavespec/plans.h"
@@ -24,6 +25,8 @@ using namespace std::chrono_literals;
 }  // namespace
 
 COctavespecDlg::COctavespecDlg() : Instrument(kProgram) {
+  if (port().QuanChan() < 0 && !IsHosted())
+    QMessageBox::critical(nullptr, kProgram.title, "Error connect to acqserver");
   analysis::LayOutAnalyser(*this, chart_, side_);
 
   connect(side_->parameters, &QPushButton::clicked, this, [this] {
@@ -60,7 +63,7 @@ void COctavespecDlg::CollectSettings(Settings& settings) {
 }
 
 void COctavespecDlg::OnApplyParameters(const Settings& previous, SettingsSource source) {
-  KeepFractionOfOpenSpectrogram(previous);
+  analysis::KeepFractionOfOpenSpectrogram(*this, windows_, previous);
   const SpectrumPlan plan = PlanSpectrum(settings(), channel());
   const bool is_new = !spectrum_ || plan != spectrum_->plan() || settings().channel_id != previous.channel_id;
   if (is_new && !RenewSpectrum(plan)) {
@@ -68,39 +71,45 @@ void COctavespecDlg::OnApplyParameters(const Settings& previous, SettingsSource 
     ShowError("Error loading flt file");
     return RequestClose();
   }
+  spectrum_->averager().SetTime(settings().averaging_s);
 
   setWindowTitle(Title() + " - " + channel().name);
   RenewLevels(previous, is_new);
   RenewChart(source);
   RenewChildWindows();
-  // After a server event the channel's time may have begun anew.
-  if (running_ && (is_new || source == SettingsSource::kServer)) StartReader();
-}
-
-void COctavespecDlg::KeepFractionOfOpenSpectrogram(const Settings& previous) {
-  if (settings().fraction == previous.fraction || !windows_.HasOpenSpectrogram()) return;
-  EditWithoutApply([&](Settings& settings) { settings.fraction = previous.fraction; });
-  ShowErrorLater(analysis::kBandsLockedText);
 }
 
 bool COctavespecDlg::RenewSpectrum(const SpectrumPlan& plan) {
   std::optional bank = analysis::BandBank::Build(plan.fraction, plan.rate_hz, analysis::BandUse::kSpectrum);
   if (!bank) return false;
-  spectrum_.emplace(plan, std::move(*bank));
+  spectrum_.emplace(plan, settings().averaging_s, std::move(*bank));
+  bands_.Read({settings().channel}, spectrum_->bank(), std::bind_front(&COctavespecDlg::OnStep, this));
   return true;
 }
 
 void COctavespecDlg::RenewLevels(const Settings& previous, bool is_new_spectrum) {
   LevelPlan plan =
       PlanLevels(settings(), channel(), *spectrum_, analysis::ReadCorrectionFile(port().AFCH(settings().channel)));
-  const bool is_new = is_new_spectrum || plan != levels_.plan();
-  if (is_new) {
-    shown_ = {.levels = std::vector<float>(Frequencies().size())};
-    levels_ = Levels(std::move(plan));
+  const bool is_new_plan = is_new_spectrum || plan != levels_.plan();
+  const bool is_new_time = settings().averaging_s != previous.averaging_s;
+  if (is_new_spectrum || is_new_time || plan.scale != levels_.plan().scale) {
     rows_.Clear();
     windows_.ClearHistories();
   }
-  if (is_new || settings().Holding() != previous.Holding()) RestartHolding();
+
+  if (is_new_spectrum) shown_ = {.levels = std::vector<float>(Frequencies().size())};
+  if (is_new_plan) {
+    levels_ = Levels(std::move(plan));
+    // A stopped analyser gets no other result that would fit the new scale.
+    if (!shown_.powers.empty()) shown_ = levels_.Make(shown_.powers);
+  }
+
+  if (is_new_plan || is_new_time) {
+    RestartHolding();
+  } else if (settings().Holding() != previous.Holding()) {
+    levels_.ReplanHolding(settings().Holding());
+    TakeHeldCurves();
+  }
 
   const std::optional norm =
       settings().norm_curve ? analysis::ReadNormFile(platform::ReadField(settings().norm_path)) : std::nullopt;
@@ -111,19 +120,19 @@ void COctavespecDlg::RenewChart(SettingsSource source) {
   const SpectrumPlan& plan = spectrum_->plan();
   chart_->Formatxy(windowTitle());
   chart_->SetBands(spectrum_->bank().ChartCoordinates(), plan.rate_hz);
-  chart_->SetLevels(analysis::BandLevelRange::Of(channel(), settings().y_scale), plan.integration);
+  chart_->SetLevels(channel(), settings().y_scale, plan.integration);
   chart_->SetReference(plan.unit.reference);
   chart_->SetTextYAxis(plan.unit.text);
   chart_->SetReadouts(settings().representation, LevelUnit());
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph);
-  chart_->Show(shown_, norm_);
   side_->SetIntegralLevels(settings().integral_levels, settings().weighting);
   RenewIntegralScale();
+  ShowLevels();
 }
 
 void COctavespecDlg::RenewIntegralScale() {
   if (settings().InDecibels()) return side_->SetIntegralScale(chart_->Mathly(), chart_->Mathdy());
-  const auto range = analysis::BandLevelRange::Of(channel(), analysis::YScale::kDecibel);
+  const analysis::LevelAxis range = analysis::BandLevelAxis(channel(), analysis::YScale::kDecibel);
   side_->SetIntegralScale(range.bottom, range.top - range.bottom);
 }
 
@@ -140,7 +149,7 @@ void COctavespecDlg::RenewChildWindows() {
                      .unit = LevelUnit(),
                      .decibels = settings().InDecibels(),
                      .rate_hz = spectrum_->plan().rate_hz,
-                     .row_step_s = spectrum_->PeriodSeconds(),
+                     .row_step_s = spectrum_->averager().PeriodSeconds(),
                      .band_centres_hz = {Frequencies().begin(), Frequencies().end()},
                      .bands_per_octave = BandsPerOctave(settings().fraction)});
   windows_.SetOpen(WindowKind::kPassThrough, settings().pass_through);
@@ -160,7 +169,7 @@ void COctavespecDlg::mousePressEvent(QMouseEvent* event) {
 }
 
 QString COctavespecDlg::Title() const {
-  return QString("%1 (1/%2)").arg(kProgram.title).arg(BandsPerOctave(settings().fraction));
+  return analysis::FractionTitle(kProgram, settings().fraction);
 }
 
 QString COctavespecDlg::LevelUnit() const {
@@ -176,7 +185,7 @@ void COctavespecDlg::OnServerStartFile(int) {
 
 void COctavespecDlg::OnServerSetTime(float time_s) {
   const Hold hold(reader());
-  spectrum_->RestartPeriod();
+  spectrum_->averager().RestartPeriod();
   // The first average then ends where playback has jumped to.
   reader().SetTime(time_s - settings().averaging_s);
 }
@@ -198,57 +207,57 @@ void COctavespecDlg::Start() {
   side_->stop->setChecked(false);
   repeat_timer_.stop();
   RestartHolding();
-  if (std::exchange(running_, true)) return;
-  StartReader();
-  reader().SetTime(std::round(port().CurrentTime(settings().channel)));
+  bands_.SetProcessing(true);
 }
 
 void COctavespecDlg::Stop() {
-  running_ = false;
+  const Hold hold(reader());  // No result is made after this.
   side_->stop->setChecked(true);
-  reader().Pause();
+  bands_.SetProcessing(false);
   repeat_timer_.start();
 }
 
-void COctavespecDlg::StartReader() {
-  // The reader only keeps the time: each step takes blocks of all decades.
-  const frame::ReadPlan plan{.channels = {settings().channel},
-                             .step_s = analysis::kBandStepSeconds,
-                             .length = 1,
-                             .start = frame::StartRule::kPastSecond};
-  reader().Start(plan, [this, blocks = spectrum_->bank().NewBlocks()](const frame::Block& block) mutable {
-    if (!blocks.Read(port(), block.channels.front(), block.end_s)) return;
-    levels_.CountStep(analysis::kBandStepSeconds);
-    if (!spectrum_->Add(blocks)) return;
-    Result result = levels_.Make(spectrum_->Powers());
-    if (windows_.Wants(analysis::Quantity::kLevel)) rows_.Post(result.levels);
-    results_.Post(std::move(result));
-  });
+void COctavespecDlg::OnStep(std::span<const analysis::DecadeBlocks> blocks) {
+  levels_.CountStep(analysis::kBandStepSeconds);
+  if (!spectrum_->Add(blocks.front())) return;
+  Result result = levels_.Make(spectrum_->Powers());
+  if (windows_.Wants(analysis::Quantity::kLevel)) rows_.Post(result.levels);
+  results_.Post(std::move(result));
 }
 
 void COctavespecDlg::RestartHolding() {
   const Hold hold(reader());
-  spectrum_->RestartPeriod();
+  spectrum_->averager().RestartPeriod();
+  levels_.RestartHolding(settings().Holding());
+  TakeHeldCurves();
+}
+
+void COctavespecDlg::TakeHeldCurves() {
   results_.Clear();
-  shown_.held = levels_.RestartHolding(settings().Holding());
-  side_->elapsed->clear();
+  shown_.held = levels_.Held();
+  if (shown_.held.elapsed_s == 0) side_->elapsed->clear();
 }
 
 // Results -------------------------------------------------------------------------------------------------------------
 
 void COctavespecDlg::Show(const Result& result) {
   shown_ = result;
-  chart_->Show(result, norm_);
-  side_->ShowIntegralLevels(result);
+  ShowLevels();
+  AnswerHost();
+}
 
-  const dsp::Extremum peak = dsp::Maximum(result.levels);
+void COctavespecDlg::ShowLevels() {
+  chart_->Show(shown_, norm_);
+  if (shown_.powers.empty()) return;
+  side_->ShowIntegralLevels(shown_);
+
+  const dsp::Extremum peak = dsp::Maximum(shown_.levels);
   const QString unit = settings().InDecibels() ? "дБ" : spectrum_->plan().unit.text;
   analysis::ShowFromItsStart(*side_->peak_frequency, analysis::PeakFrequencyText(Frequencies()[peak.index]));
   analysis::ShowFromItsStart(*side_->peak_level, platform::FormatNumber(u"%f ", peak.value) + unit);
-  if (result.held.elapsed_s >= settings().interval_s) {
-    side_->elapsed->setText(platform::FormatNumber(u"Ин=%5.1f с", result.held.elapsed_s));
+  if (shown_.held.elapsed_s >= settings().interval_s) {
+    side_->elapsed->setText(platform::FormatNumber(u"Ин=%5.1f с", shown_.held.elapsed_s));
   }
-  AnswerHost();
 }
 
 void COctavespecDlg::ShowRow(const std::vector<float>& levels) {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "analysis/bands/analyser/band_reader.h"
 #include "analysis/octavespec/remote.h"
 #include "analysis/octavespec/side_panel.h"
 #include "analysis/octavespec/spectrum.h"
@@ -27,7 +28,6 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void mousePressEvent(QMouseEvent* event) override;
 
-  void KeepFractionOfOpenSpectrogram(const Settings& previous);
   /// False, with the old spectrum left in place, when the filter file cannot be loaded.
   bool RenewSpectrum(const SpectrumPlan& plan);
   void RenewLevels(const Settings& previous, bool is_new_spectrum);
@@ -39,10 +39,14 @@ class COctavespecDlg : public frame::Instrument<Settings> {
 
   void Start();
   void Stop();
-  void StartReader();
+  /// On the reader's thread.
+  void OnStep(std::span<const analysis::DecadeBlocks> blocks);
   void RestartHolding();
+  /// Replaces those of the last result and of the waiting ones. The reader stands still.
+  void TakeHeldCurves();
 
   void Show(const Result& result);
+  void ShowLevels();
   void ShowRow(const std::vector<float>& levels);
   void AnswerHost();
   void Save(const QString& path);
@@ -59,6 +63,7 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   /// Runs while the analysis is stopped: a host then still gets the last result.
   QTimer repeat_timer_;
 
+  analysis::BandReader bands_{reader(), port()};
   // The reader's; the window changes them only while that stands still.
   std::optional<Spectrum> spectrum_;
   Levels levels_;
@@ -66,7 +71,6 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   /// For the histories, which a new interval of the collected curves does not interrupt.
   frame::ResultQueue<std::vector<float>> rows_{frame::Delivery::kEvery, this, &COctavespecDlg::ShowRow};
 
-  bool running_ = true;
   Result shown_;
   std::vector<float> norm_;
   Command host_request_ = Command::kSendNothing;

@@ -5,6 +5,7 @@
 #include <QGroupBox>
 #include <QLabel>
 
+#include "analysis/bands/analyser/fraction_choice.h"
 #include "platform/numbers.h"
 
 namespace qelora::octavespec {
@@ -44,10 +45,9 @@ void Param::accept() {
 }
 
 QLayout* Param::NewAnalysisFields(QComboBox* channel) {
-  const QStringList fractions{"1/1-октавный", "1/3-октавный", "1/12-октавный", "1/24-октавный"};
   const QStringList representations{"среднее квадратичное", "пиковое значение"};
   return analysis::NewFieldGrid({
-      {"Долеоктавный анализ", NewList("fraction", fractions, edited_.fraction)},
+      {"Долеоктавный анализ", analysis::NewFractionList(edited_.fraction)},
       {"Канал измерений", channel},
       {"Усреднение, сек", averaging_time_},
       {"Тип усреднения", NewList(edited_.averaging)},

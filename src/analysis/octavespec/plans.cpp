@@ -1,6 +1,6 @@
 #include "analysis/octavespec/plans.h"
 
-#include "analysis/bands/chart/band_chart.h"
+#include "analysis/bands/analyser/band_chart.h"
 
 namespace qelora::octavespec {
 
@@ -9,22 +9,18 @@ SpectrumPlan PlanSpectrum(const Settings& settings, const frame::ChannelInfo& ch
           .rate_hz = channel.rate_hz > 0 ? channel.rate_hz : analysis::kKernelRateHz,
           .integration = settings.integration,
           .unit = analysis::DeriveUnit(channel.unit, channel.reference, settings.integration),
-          .averaging = settings.averaging,
-          .averaging_s = settings.averaging_s};
+          .averaging = settings.averaging};
 }
 
 LevelPlan PlanLevels(const Settings& settings, const frame::ChannelInfo& channel, const Spectrum& spectrum,
                      const analysis::Correction& correction) {
   const std::span<const double> frequencies_hz = spectrum.bank().Frequencies();
-  LevelPlan plan{.frequencies_hz = {frequencies_hz.begin(), frequencies_hz.end()},
-                 .correction = CorrectionOfBands(correction, frequencies_hz),
-                 .scale = {.y_scale = settings.y_scale, .reference = spectrum.plan().unit.reference},
-                 .weighting = settings.weighting,
-                 .weights_curves = settings.InDecibels() && settings.fraction <= analysis::BandFraction::kThird};
-  if (settings.integration == analysis::Integration::kNone) {
-    plan.floor = static_cast<float>(analysis::BandLevelRange::Of(channel, settings.y_scale).bottom);
-  }
-  return plan;
+  return {.frequencies_hz = {frequencies_hz.begin(), frequencies_hz.end()},
+          .correction = CorrectionOfBands(correction, frequencies_hz),
+          .scale = {.y_scale = settings.y_scale, .reference = spectrum.plan().unit.reference},
+          .floor = analysis::BandLevelFloor(channel, settings.y_scale, settings.integration),
+          .weighting = settings.weighting,
+          .weights_curves = settings.InDecibels() && settings.fraction <= analysis::BandFraction::kThird};
 }
 
 QString LevelUnit(const Settings& settings, const analysis::Unit& unit) {

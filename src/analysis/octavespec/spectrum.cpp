@@ -1,7 +1,6 @@
 #include "analysis/octavespec/spectrum.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "analysis/common/level_scale.h"
@@ -18,15 +17,15 @@ float SilentPower(float reference) {
 
 /// Each differentiation multiplies an amplitude by the angular frequency, and so a power by its square.
 int PowerExponent(analysis::Integration integration) {
-  return 2 * (static_cast<int>(analysis::Integration::kNone) - static_cast<int>(integration));
+  return 2 * Derivatives(integration);
 }
 
 }  // namespace
 
-Spectrum::Spectrum(const SpectrumPlan& plan, analysis::BandBank bank)
+Spectrum::Spectrum(const SpectrumPlan& plan, double averaging_s, analysis::BandBank bank)
     : plan_(plan),
       bank_(std::move(bank)),
-      averager_(plan.averaging, plan.averaging_s, analysis::kBandStepSeconds),
+      averager_(plan.averaging, averaging_s, analysis::kBandStepSeconds),
       silence_(SilentPower(plan.unit.reference)),
       factors_(analysis::AngularFactors(bank_.Frequencies(), PowerExponent(plan.integration))),
       step_(bank_.Count()),
@@ -35,18 +34,12 @@ Spectrum::Spectrum(const SpectrumPlan& plan, analysis::BandBank bank)
 }
 
 bool Spectrum::Add(const analysis::DecadeBlocks& blocks) {
-  bank_.Measure(blocks, step_);
-  // A signal beyond the range of a float would spoil an exponential average for good.
-  if (!std::ranges::all_of(step_, [](float power) { return std::isfinite(power); })) return false;
+  if (!bank_.Measure(blocks, step_)) return false;
   std::ranges::replace(step_, 0.0f, silence_);
   dsp::Multiply(step_, factors_);
   const analysis::AveragingStep averaging = averager_.Next();
   averaging.Apply(average_, step_);
   return averaging.completes;
-}
-
-void Spectrum::RestartPeriod() {
-  if (plan_.averaging == analysis::Averaging::kLinear) averager_.Restart();
 }
 
 }  // namespace qelora::octavespec

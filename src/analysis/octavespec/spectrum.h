@@ -16,7 +16,6 @@ struct SpectrumPlan {
   /// After the integration.
   analysis::Unit unit = {};
   analysis::Averaging averaging = analysis::Averaging::kLinear;
-  double averaging_s = 1;
 
   bool operator==(const SpectrumPlan&) const = default;
 };
@@ -25,18 +24,16 @@ struct SpectrumPlan {
 class Spectrum {
  public:
   /// The bank is that of the plan's fraction and rate.
-  Spectrum(const SpectrumPlan& plan, analysis::BandBank bank);
+  Spectrum(const SpectrumPlan& plan, double averaging_s, analysis::BandBank bank);
 
   /// Takes one step of signal. True when that completes an average.
   bool Add(const analysis::DecadeBlocks& blocks);
   std::span<const float> Powers() const { return average_; }
-  /// Begins a linear average anew. An exponential one goes on, or it would have to rise from zero again.
-  void RestartPeriod();
+  analysis::Averager& averager() { return averager_; }
 
   // These never change, so any thread may ask.
   const SpectrumPlan& plan() const { return plan_; }
   const analysis::BandBank& bank() const { return bank_; }
-  double PeriodSeconds() const { return averager_.PeriodSeconds(); }
 
  private:
   const SpectrumPlan plan_;

@@ -37,12 +37,7 @@ void SpectrumChart::SetReadouts(Representation representation, const QString& le
 void SpectrumChart::Show(const Result& result, std::span<const float> norm) {
   const std::span<const float> curves[] = {result.levels, result.held.maximum, result.held.minimum, result.held.average,
                                            norm};
-  for (int index = 0; const std::span<const float> curve : curves) {
-    SetInd(index++);
-    SetValid(!curve.empty());
-    Paint(curve);
-  }
-  SetInd(0);
+  for (int index = 0; const std::span<const float> curve : curves) ShowCurve(index++, curve);
 }
 
 }  // namespace qelora::octavespec

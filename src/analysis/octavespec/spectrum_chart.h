@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "analysis/bands/chart/band_chart.h"
+#include "analysis/bands/analyser/band_chart.h"
 #include "analysis/octavespec/levels.h"
 #include "analysis/octavespec/settings.h"
 

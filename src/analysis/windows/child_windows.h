@@ -32,9 +32,6 @@ enum class WindowKind {
   kCepstrum,
 };
 
-/// How the octave analysers refuse other bands; see `ChildWindows::HasOpenSpectrogram`.
-inline constexpr char kBandsLockedText[] = "Нельзя менять вид анализа при включенной спектрограмме!";
-
 /// All floating windows of one analyser. It makes each on first use, places it, captions and scales it, feeds it, tells
 /// the launcher panel when it opens and closes, and closes it with the program. A host has it as a member:
 ///

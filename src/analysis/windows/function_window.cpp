@@ -62,6 +62,7 @@ void FunctionWindow::SetUpCrossFunction() {
   chart_->SetClrCrs(StyleOf(quantity_).cursor);
   chart_->SetTypeGrf(static_cast<int>(glchart::FillBase::kZero));
   chart_->SetNarrowspec(has_lines && (quantity_ == Quantity::kCoherence || quantity_ == Quantity::kResponse));
+  if (!has_lines) chart_->SetLog(1);
   AddExitButton();
   if (has_lines && quantity_ == Quantity::kCoherence) {
     auto* own_noise = new QCheckBox("Собственные\nшумы");

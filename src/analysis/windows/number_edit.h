@@ -10,7 +10,8 @@ class NumberEdit : public QLineEdit {
 
  public:
   /// `takes_comma` lets "," stand for the point.
-  NumberEdit(const QString& name, bool takes_comma);
+  /// `restored_format`, if any, is that of the last valid value when it replaces a text that is no number.
+  NumberEdit(const QString& name, bool takes_comma, const char* restored_format = nullptr);
 
   /// 0 while the box is empty.
   double Value() const;
@@ -26,6 +27,7 @@ class NumberEdit : public QLineEdit {
   void CheckText();
 
   const bool takes_comma_;
+  const char* restored_format_;
   QString format_ = "%.1f";
   double last_valid_ = 0;
 };

@@ -10,6 +10,8 @@
 #include "analysis/crossoctave/main_dialog.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
+#include "platform/registry.h"
+#include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/journal.h"
@@ -133,8 +135,8 @@ TEST_F(Crossoctave, IndependentNoisesAreNotCoherent) {
   constexpr int kWideBand = 49;  // 8000 Hz: thousands of independent windows in the average
   Analyser analyser(2);
   analyser.Edit([](Settings& s) { s.channels = {2, 3}; });
-  ASSERT_TRUE(WaitFor([&] { return analyser.last_result().spectrum()[kWideBand].s11 > 0; }));
-  EXPECT_LT(analyser.last_result().spectrum()[kWideBand].Coherence(), 0.1);
+  ASSERT_TRUE(WaitFor([&] { return analyser.spectrum()[kWideBand].s11 > 0; }));
+  EXPECT_LT(analyser.spectrum()[kWideBand].Coherence(), 0.1);
 }
 
 TEST_F(Crossoctave, StopHoldsTheResultAndStartResumesAtThePresent) {
@@ -222,6 +224,24 @@ TEST_F(Crossoctave, TheCursorStaysOnABandAndTheSettingsFileReopensNoWindow) {
   EXPECT_EQ(second.settings().channels, (std::array{0, 1}));
   EXPECT_FALSE(second.windows().IsOpen(WindowKind::kPhaseGraph));
   EXPECT_EQ(Control<glchart::CGlchartCtrl>(second, "chart").Mathdy(), 33);
+}
+
+TEST_F(Crossoctave, AMissingFilterFileIsReportedAndComputedBandsStillWork) {
+  Analyser analyser;
+  const QTemporaryDir empty;
+  platform::RegistryKey(platform::Hive::kLocalMachine).Write(pathctl::kInstallLocation, empty.path() + '/');
+  QString report;
+  EXPECT_TRUE(InModalDialog(
+      [&] {
+        analyser.Edit([](Settings& s) { s.fraction = BandFraction::kOctave; });
+        EXPECT_TRUE(WaitFor([&] { return !report.isEmpty(); }));
+      },
+      [&](QWidget& box) { report = dynamic_cast<QMessageBox&>(box).text(); }));
+  EXPECT_TRUE(report.contains(empty.path()));
+
+  analyser.Edit([](Settings& s) { s.fraction = BandFraction::kTwelfth; });
+  analyser.Chart().SetPx(160);
+  EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.02));
 }
 
 TEST_F(Crossoctave, AUnitHostSetsParametersAndGetsBandsAndFiles) {

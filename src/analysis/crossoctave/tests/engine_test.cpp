@@ -48,6 +48,15 @@ TEST(Engine, ALinearAverageOfFourSecondsTakesFortyStepsEachTime) {
   EXPECT_NEAR(tone.engine.average().first[kToneBand], 1, 1e-3);
 }
 
+TEST(Engine, AnInfiniteSampleDoesNotSpoilAnExponentialAverage) {
+  ToneEngine tone(Integration::kNone, Averaging::kExponential, 0.1);
+  DecadeBlocks overflowed = tone.tone;
+  overflowed[0][1000] = INFINITY;
+  EXPECT_FALSE(tone.engine.ProcessCrossStep(tone.tone, overflowed));
+  ASSERT_TRUE(tone.Step());
+  EXPECT_NEAR(tone.engine.average().second[kToneBand], 0.9, 1e-3);
+}
+
 TEST(Engine, AnExponentialAverageReachesNineTenthsInItsTime) {
   ToneEngine tone(Integration::kNone, Averaging::kExponential, 1);
   for (int step = 0; step < 10; ++step) ASSERT_TRUE(tone.Step());

@@ -11,6 +11,7 @@
 #include "platform/files.h"
 #include "platform/registry.h"
 #include "server/pathctl/pathctl.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/rig.h"
 #include "support/wait.h"
@@ -114,6 +115,44 @@ TEST_F(OctaveDialog, ChartKeepsTheUsersViewUntilItsAxisChanges) {
   dialog_.Edit([](Settings& settings) { settings.y_scale = analysis::YScale::kLinear; });
   EXPECT_EQ(chart.Mathly(), 0);
   EXPECT_NEAR(chart.Mathdy(), 10'000, 1);
+}
+
+TEST_F(OctaveDialog, AStoppedResultFollowsTheScale) {
+  ASSERT_TRUE(WaitForReading(Find("peak_level"), 60, 0.01));
+  Click(Find("stop"));
+  dialog_.Edit([](Settings& settings) { settings.y_scale = analysis::YScale::kLinear; });
+  EXPECT_TRUE(WaitForReading(Find("peak_level"), 1, 2e-3));
+}
+
+TEST_F(OctaveDialog, PlaybackStartsTheAnalysisAndASeekShowsTheBandsBeforeItsTarget) {
+  constexpr double kToneDb = 56.99;
+  LaggingRecord record(dialog_.port());
+  ASSERT_TRUE(WaitFor([&] { return dialog_.windowTitle().endsWith("Tone1"); }));
+  Click(Find("stop"));
+  ASSERT_TRUE(record.PlayToEnd());
+  EXPECT_FALSE(Control<QPushButton>(dialog_, "stop").isChecked());
+  EXPECT_TRUE(WaitForReading(Find("peak_level"), kToneDb, 0.01)) << TextOf(Find("peak_level")).toStdString();
+
+  // Another integration needs a new result, and only a seek brings one now.
+  dialog_.Edit([](Settings& settings) { settings.integration = analysis::Integration::kDerivative; });
+  record.Seek(2.5);
+  EXPECT_TRUE(WaitForReading(Find("peak_level"), kToneDb + 20 * std::log10(2000 * std::numbers::pi), 0.01));
+}
+
+TEST_F(OctaveDialog, ADescribedChannelMakesNoStepCountTwice) {
+  dataport::CDataportCtrl& port = dialog_.port();
+  std::atomic<int> steps = 0;
+  frame::CThreadDataport reader(port);
+  analysis::BandReader bands(reader, port);
+  const double start_s = std::floor(port.CurrentTime(0));
+  bands.Read({0}, analysis::BandBank::Build(BandFraction::kOctave, 25'000, analysis::BandUse::kSpectrum).value(),
+             [&](auto) { ++steps; });
+  EXPECT_TRUE(WaitFor([&] {
+    emit port.Modify(dataport::ModifyReason::kChannelDescribed);
+    return steps > 20;
+  }));
+  reader.Stop();
+  EXPECT_LE(steps, (port.CurrentTime(0) - start_s) / analysis::kBandStepSeconds + 2);
 }
 
 TEST_F(OctaveDialog, MissingFilterFileEndsTheProgramWithAMessage) {

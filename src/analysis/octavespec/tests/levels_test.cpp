@@ -23,7 +23,7 @@ struct Analyser {
                 .max_level = 10'000,
                 .min_level = reference / 100,
                 .reference = reference},
-        spectrum(PlanSpectrum(settings, channel),
+        spectrum(PlanSpectrum(settings, channel), settings.averaging_s,
                  analysis::BandBank::Build(settings.fraction, channel.rate_hz, analysis::BandUse::kSpectrum).value()),
         levels(PlanLevels(settings, channel, spectrum, correction)) {
     levels.RestartHolding(settings.Holding());
@@ -72,8 +72,10 @@ TEST(Levels, AveragesCompleteAndDecayInTheAveragingTime) {
 
   Analyser exponential({.header = {}, .averaging = analysis::Averaging::kExponential});
   EXPECT_NEAR(exponential.Run(50).at(49).levels[kHundredHertz], 60, 0.01);
-  exponential.spectrum.RestartPeriod();
+  exponential.spectrum.averager().RestartPeriod();
   EXPECT_NEAR(exponential.Run(10, 0).at(9).levels[kHundredHertz], 50, 0.01);
+  exponential.spectrum.averager().SetTime(2);
+  EXPECT_NEAR(exponential.Run(10, 0).at(9).levels[kHundredHertz], 45, 0.01);
 }
 
 TEST(Levels, SilenceReadsMinusFortyDecibelsOrTheBottomOfTheRange) {
@@ -125,6 +127,22 @@ TEST(Levels, CurvesAreCollectedForOneInterval) {
   EXPECT_NEAR(held.maximum[kHundredHertz], 60, 0.01);
   EXPECT_NEAR(held.minimum[kHundredHertz], 40, 0.01);
   EXPECT_NEAR(held.average[kHundredHertz], 60 + 10 * std::log10(1.01 / 2), 0.01);
+}
+
+TEST(Levels, ACurveThatIsSwitchedOnLeavesTheOthersAlone) {
+  Analyser analyser({.header = {}, .maximum_curve = 1, .interval_s = 10});
+  analyser.Run(50, 1);
+  analyser.levels.ReplanHolding({.maximum = true, .average = true, .interval_s = 10});
+  analysis::HeldCurves held = analyser.Run(60, 0.1).at(4).held;
+  EXPECT_EQ(held.elapsed_s, 10);
+  EXPECT_NEAR(held.maximum[kHundredHertz], 60, 0.01);
+  EXPECT_NEAR(held.average[kHundredHertz], 40, 0.01);
+
+  analyser.levels.ReplanHolding({.minimum = true, .interval_s = 10});
+  held = analyser.Run(10, 10).at(0).held;
+  EXPECT_NEAR(held.elapsed_s, 1, 1e-9);
+  EXPECT_NEAR(held.minimum.at(kHundredHertz), 80, 0.01);
+  EXPECT_TRUE(held.maximum.empty());
 }
 
 TEST(Levels, CorrectionIsAppliedOnceAndNotAveragedIn) {

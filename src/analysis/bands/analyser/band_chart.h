@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "analysis/common/analyser_chart.h"
+#include "analysis/common/options.h"
+#include "frame/channel_list.h"
+
+namespace qelora::analysis {
+
+/// The levels that an octave analyser shows of a channel. In decibels: from 20 dB below its smallest step to its full
+/// scale.
+LevelAxis BandLevelAxis(const frame::ChannelInfo& channel, YScale y_scale);
+
+/// The level to which lower ones are raised: the bottom of that axis. An integrated or differentiated spectrum has
+/// none.
+std::optional<float> BandLevelFloor(const frame::ChannelInfo& channel, YScale y_scale, Integration integration);
+
+/// The main chart of an octave analyser: bars of equal width, labelled with their frequencies.
+class BandChart : public AnalyserChart {
+ public:
+  BandChart();
+
+  /// `coordinates_hz` are a bank's `ChartCoordinates`.
+  void SetBands(const std::vector<float>& coordinates_hz, double rate_hz);
+  /// The view is kept inside the channel's range only for a spectrum in the channel's own unit.
+  void SetLevels(const frame::ChannelInfo& channel, YScale y_scale, Integration integration);
+};
+
+}  // namespace qelora::analysis

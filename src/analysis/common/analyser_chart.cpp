@@ -1,0 +1,74 @@
+#include "analysis/common/analyser_chart.h"
+
+#include <utility>
+
+namespace qelora::analysis {
+namespace {
+
+constexpr activex::OleColor kGridColor = 0x00C0C0;
+constexpr activex::OleColor kSpectrumColor = 0x2716AC;
+constexpr double kLinearHeadroom = 1.2;
+
+}  // namespace
+
+LevelAxis LevelAxis::Linear(double max_level) {
+  return {glchart::YData::kLinear, 0, kLinearHeadroom * max_level, max_level};
+}
+
+AnalyserChart::AnalyserChart() {
+  SetClrFon(activex::kButtonFace);
+  SetClrGrd(kGridColor);
+  SetClrGrf(kSpectrumColor);
+  SetTypeFill(1);
+  SetTypeGrf(static_cast<int>(glchart::FillBase::kBottom));
+  SetTypeLine(static_cast<int>(glchart::LineType::kSteps));
+}
+
+void AnalyserChart::SetLevelAxis(const LevelAxis& axis) {
+  if (std::exchange(levels_, axis) != axis) ViewLevels();
+}
+
+void AnalyserChart::Restore(const glchart::GraphBlock& stored) {
+  if (stored.BlockSize != glchart::kGraphBlockSize) return;
+  OutWindPtr(stored);
+  // Reading the block back makes it take effect now, and not over what is set next.
+  glchart::GraphBlock present;
+  InWindPtr(present);
+  if (stored.Xend != present.Xend) ViewFrequencies();
+  if (stored.TypeYData != present.TypeYData || stored.UporVerh != present.UporVerh) ViewLevels();
+}
+
+void AnalyserChart::SetSpectrumAxis(int points, const SpectrumAxis& axis) {
+  if (Size() != points) SetSize(points);
+  if (Px() >= points) SetPx(points - 1);
+  if (frequencies_.end_hz == axis.end_hz) return;
+  frequencies_ = axis;
+  ViewFrequencies();
+}
+
+void AnalyserChart::ShowCurve(int curve, std::span<const float> values) {
+  SetInd(curve);
+  SetValid(!values.empty());
+  if (!values.empty()) Paint(values);
+  SetInd(0);
+}
+
+void AnalyserChart::ViewFrequencies() {
+  SetXfirst(0);
+  SetXend(frequencies_.end_hz);
+  if (frequencies_.view_start_hz > 0) SetMathdx(0);  // A wide window could not move to the right.
+  SetMathlx(frequencies_.view_start_hz);
+  SetMathdx(frequencies_.view_span_hz);
+}
+
+void AnalyserChart::ViewLevels() {
+  SetTypeYData(static_cast<int>(levels_.data));
+  // Each limit is kept on its side of the other, so the first may need a second try.
+  SetUporNis(levels_.bottom);
+  SetUporVerh(levels_.top);
+  SetUporNis(levels_.bottom);
+  SetMathly(levels_.bottom);
+  SetMathdy(levels_.top_in_view - levels_.bottom);
+}
+
+}  // namespace qelora::analysis

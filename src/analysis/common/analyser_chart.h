@@ -1,0 +1,53 @@
+#pragma once
+
+#include <span>
+
+#include "activex/glchart/glchart_ctrl.h"
+
+namespace qelora::analysis {
+
+struct SpectrumAxis {
+  /// The axis begins at 0.
+  double end_hz = 0;
+  /// What is in view at first.
+  double view_start_hz = 0;
+  double view_span_hz = 0;
+};
+
+struct LevelAxis {
+  /// From 0 to a channel's full scale, with some room to scroll above it.
+  static LevelAxis Linear(double max_level);
+  static LevelAxis Decibels(double bottom, double top) { return {glchart::YData::kDecibel, bottom, top, top}; }
+
+  glchart::YData data = glchart::YData::kDecibel;
+  double bottom = 0;
+  double top = 0;
+  double top_in_view = 0;
+
+  bool operator==(const LevelAxis&) const = default;
+};
+
+/// What the analysers' main charts share: curve 0 is the spectrum, drawn as filled steps, and the user's view of an
+/// axis stays until the axis's range changes.
+class AnalyserChart : public glchart::CGlchartCtrl {
+ public:
+  void SetLevelAxis(const LevelAxis& axis);
+  /// After the axes are set: takes over a stored look, and the stored view of each axis that still has the same range.
+  void Restore(const glchart::GraphBlock& stored);
+
+ protected:
+  AnalyserChart();
+
+  void SetSpectrumAxis(int points, const SpectrumAxis& axis);
+  /// An empty curve is hidden.
+  void ShowCurve(int curve, std::span<const float> values);
+
+ private:
+  void ViewFrequencies();
+  void ViewLevels();
+
+  SpectrumAxis frequencies_;
+  LevelAxis levels_;
+};
+
+}  // namespace qelora::analysis
