@@ -5,7 +5,9 @@
 #include <QKeyEvent>
 #include <QLibraryInfo>
 #include <QMessageBox>
+#include <QScreen>
 #include <QUrl>
+#include <algorithm>
 
 #include "frame/dialog_qel.h"
 #include "frame/message_box.h"
@@ -20,6 +22,16 @@ constexpr QColor kWindowColor(0xF0, 0xF0, 0xF0);
 
 /// Built into each program by `qelora_add_program`.
 constexpr char kProgramIcon[] = ":/icon.svg";
+
+/// Qt centres a new dialog before the desktop has given it a frame, so on a low screen its title bar would lie above
+/// the edge. One that has been given a place keeps it.
+void FitToScreen(QDialog& dialog) {
+  constexpr int kTitleBarHeight = 30;
+  if (!dialog.isWindow() || dialog.testAttribute(Qt::WA_Moved)) return;
+  const QRect room = dialog.screen()->availableGeometry().adjusted(0, kTitleBarHeight, 0, 0);
+  if (dialog.geometry().top() >= room.top()) return;
+  dialog.setGeometry(dialog.geometry().left(), room.top(), dialog.width(), std::min(dialog.height(), room.height()));
+}
 
 }  // namespace
 
@@ -79,6 +91,9 @@ bool Application::eventFilter(QObject* watched, QEvent* event) {
   if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_F1) {
     if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) OpenHelp();
     return true;
+  }
+  if (event->type() == QEvent::ShowToParent) {
+    if (auto* dialog = qobject_cast<QDialog*>(watched)) FitToScreen(*dialog);
   }
   if (event->type() == QEvent::Close && watched == main_widget_) {
     // The widget may yet refuse.
