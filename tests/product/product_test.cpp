@@ -1,0 +1,87 @@
+#include <gmock/gmock.h>
+
+#include <QDir>
+#include <QDirIterator>
+#include <QImage>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+
+#include "support/home.h"
+#include "support/process.h"
+
+namespace qelora {
+namespace {
+
+using testing::IsEmpty;
+
+QStringList Captures(const QString& file, const QString& pattern) {
+  const QRegularExpression expression(pattern, QRegularExpression::MultilineOption);
+  QStringList captures;
+  for (const auto& match : expression.globalMatch(QString::fromUtf8(test::ReadFile(file)))) {
+    captures << match.captured(1);
+  }
+  return captures;
+}
+
+/// The pages to which links lead from `start`, at any depth. A dead link fails the test.
+QSet<QString> FollowLinks(QStringList start) {
+  QSet<QString> reached;
+  while (!start.isEmpty()) {
+    const QFileInfo page(start.takeLast());
+    if (page.suffix() != "md" || reached.contains(page.canonicalFilePath())) continue;
+    reached << page.canonicalFilePath();
+    for (const QString& link : Captures(page.filePath(), R"(\]\(([\w./-]+)[)#])")) {
+      if (page.dir().exists(link)) {
+        start << QDir::cleanPath(page.dir().filePath(link));
+      } else {
+        ADD_FAILURE() << qPrintable(page.filePath() + " links to " + link);
+      }
+    }
+  }
+  return reached;
+}
+
+QStringList FilesBelow(const QString& folder, const QString& pattern) {
+  QStringList files;
+  for (QDirIterator it(folder, {pattern}, QDir::Files, QDirIterator::Subdirectories); it.hasNext();) {
+    files << it.nextFileInfo().canonicalFilePath();
+  }
+  return files;
+}
+
+TEST(Documents, LinksFromTheReadmeReachEveryPageAndNoneIsDead) {
+  const QSet<QString> reached = FollowLinks({QELORA_SOURCES "/README.md"});
+  for (const QString& page : FilesBelow(QELORA_SOURCES "/docs", "*.md")) {
+    EXPECT_TRUE(reached.contains(page)) << qPrintable(page);
+  }
+}
+
+TEST(Installation, EachProgramHasItsLibrariesPageIconAndDesktopEntry) {
+  const QTemporaryDir folder;
+  const QDir prefix(folder.filePath("a prefix"));
+  ASSERT_EQ(test::Process(QELORA_CMAKE, {"--install", QELORA_BUILD, "--prefix", prefix.path()}).WaitForExit(), 0);
+
+  const QStringList services{"acqserver", "qxhost"};
+  const QStringList programs = QDir(prefix.filePath("bin")).entryList(QDir::Files | QDir::Executable);
+  ASSERT_GT(programs.size(), services.size());
+  for (const QString& name : programs) {
+    SCOPED_TRACE(qPrintable(name));
+    const QString program = prefix.filePath("bin/" + name);
+    test::Process ldd("/usr/bin/ldd", {program});
+    ASSERT_EQ(ldd.WaitForExit(), 0);
+    const QStringList libraries = ldd.ReadAll().split('\n').filter("libqelora_");
+    EXPECT_THAT(libraries, testing::Not(IsEmpty()));
+    EXPECT_EQ(libraries.filter(prefix.path()), libraries);
+    EXPECT_TRUE(prefix.exists("share/qelora/docs/programs/" + name + ".md"));
+    if (services.contains(name)) continue;
+
+    const QString entry = prefix.filePath("share/applications/qelora-" + name + ".desktop");
+    ASSERT_TRUE(QFile::exists(entry)) << "its qelora_add_program needs a TITLE";
+    EXPECT_EQ(Captures(entry, "^Exec=\"(.*)\"$"), QStringList{program});
+    EXPECT_FALSE(QImage(Captures(entry, "^Icon=(.*)$").value(0)).isNull());
+  }
+  FollowLinks(FilesBelow(prefix.path(), "*.md"));
+}
+
+}  // namespace
+}  // namespace qelora
