@@ -1,5 +1,10 @@
 #include <gmock/gmock.h>
+#include <sys/mman.h>
 
+#include <csignal>
+#include <ctime>
+
+#include "qxadc/device_info.h"
 #include "support/client/client.h"
 #include "support/rig.h"
 #include "support/wait.h"
@@ -12,6 +17,38 @@ using testing::Each;
 using testing::FloatNear;
 
 constexpr double kBlockS = 0.1;
+
+/// Samples whose first reader is held up for a second, as by a page that has to come from the disk.
+class SlowBlock {
+ public:
+  explicit SlowBlock(float millivolts) {
+    std::ranges::fill(samples_, millivolts);
+    was_read_ = false;
+    outer_handler_ = std::signal(SIGSEGV, [](int) {
+      const timespec hold_up{.tv_sec = 1, .tv_nsec = 0};
+      ::nanosleep(&hold_up, nullptr);
+      Protect(PROT_READ | PROT_WRITE);
+      was_read_ = true;
+    });
+    Protect(PROT_NONE);
+  }
+  ~SlowBlock() {
+    Protect(PROT_READ | PROT_WRITE);
+    std::signal(SIGSEGV, outer_handler_);
+  }
+
+  std::span<const float> Samples() const { return samples_; }
+  bool WasRead() const { return was_read_; }
+
+ private:
+  static constexpr std::size_t kLargestPageBytes = 1 << 16;
+
+  static void Protect(int access) { ::mprotect(samples_, sizeof samples_, access); }
+
+  alignas(kLargestPageBytes) static inline float samples_[kLargestPageBytes / sizeof(float)];
+  static inline std::atomic<bool> was_read_;
+  void (*outer_handler_)(int);
+};
 
 class Dac : public testing::Test {
  protected:
@@ -118,6 +155,19 @@ TEST_F(Dac, WhatWasWrittenAheadIsNotPlayedAfterItsWriterLeft) {
   // The buffer starts anew, so the old block's place comes round within this time.
   const int size = std::lround(end_s * port_->Frequency(0));
   EXPECT_THAT(port_->ReadNext(0, std::min(size, 200'000)), Each(0));
+}
+
+TEST_F(Dac, BlockOfAWriterThatIsHeldUpIsRefusedAndNotPlayedALapLater) {
+  constexpr double kLapS = qxadc::kRingWords / 400'000.0;
+  Connect({.inputs = {test::Loop()}, .dac_outputs = 1, .dac_rate_hz = 400'000});
+  const SlowBlock block(1000);
+  int code = 0;
+  ASSERT_TRUE(WaitFor([&] {
+    code = port_->PutData(0, port_->CurrentTime(port_->IdChanDac(0)) + 0.2, block.Samples());
+    return block.WasRead();
+  }));
+  EXPECT_EQ(code, WriteCode::kOutOfTime);
+  EXPECT_THAT(port_->ReadNext(0, std::lround(kLapS * port_->Frequency(0))), Each(0));
 }
 
 TEST_F(Dac, WriterIsHeardAgainAfterItsModuleWasUnplugged) {

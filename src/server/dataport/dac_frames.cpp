@@ -14,6 +14,9 @@ namespace {
 constexpr double kShortSampleLeadS = 0.04;
 constexpr double kLongSampleLeadS = 0.18;
 
+/// So many frames are stored between two looks at the module.
+constexpr std::size_t kFramesPerLook = 128;
+
 constexpr std::uint16_t kOffsetBinaryZero = 0x8000;
 
 /// The output buffer in samples. Frames follow each other without regard to its end.
@@ -46,21 +49,39 @@ double Clipped(double counts, double limit) {
   return std::isnan(counts) ? 0 : std::clamp(counts, -limit, limit);
 }
 
-template <typename Count, typename Convert>
-void Store(Count* buffer, const Layout& layout, std::int64_t first_sample, std::span<const float> millivolts,
-           Convert convert) {
-  std::int64_t position = first_sample % layout.size;
-  for (const float value : millivolts) {
-    buffer[position] = convert(value);
-    position += layout.frame_width;
-    if (position >= layout.size) position -= layout.size;
+/// Whether the module still has to come to what lay `ahead` frames before it in the state `before`.
+bool IsStillAhead(const qxadc::DeviceInfoBlock& before, const qxadc::DeviceInfoBlock& now, std::int64_t ahead,
+                  std::int32_t buffer_words, std::int64_t frame_words) {
+  if (now.change_counter != before.change_counter) return false;
+  const std::int64_t moved = server::RingPosition(now.dac_position - before.dac_position, buffer_words) / frame_words;
+  // Positions repeat, so whole laps show only in the time.
+  const double elapsed_s = static_cast<double>(now.current_counter - before.current_counter) /
+                           static_cast<double>(std::max<std::int64_t>(1, +now.counter_frequency_hz));
+  return moved < ahead && elapsed_s * before.dac_rate_hz < static_cast<double>(buffer_words / frame_words / 2);
+}
+
+/// Stores the whole block while `in_time` holds, or leaves silence in its place.
+template <typename Count, typename InTime, typename Convert>
+bool Store(Count* buffer, const Layout& layout, std::int64_t first_sample, std::span<const float> millivolts,
+           InTime in_time, Convert convert) {
+  const auto place = [&](std::size_t frame) -> Count& {
+    return buffer[(first_sample + static_cast<std::int64_t>(frame) * layout.frame_width) % layout.size];
+  };
+  std::size_t stored = 0;
+  while (in_time()) {
+    if (stored == millivolts.size()) return true;
+    const std::size_t end = std::min(stored + kFramesPerLook, millivolts.size());
+    for (; stored < end; ++stored) place(stored) = convert(millivolts[stored]);
   }
+  while (stored > 0) place(--stored) = convert(0);
+  return false;
 }
 
 }  // namespace
 
 bool WriteDacFrames(std::span<std::int16_t> buffer, const qxadc::DeviceInfoBlock& module, const DacOutput& output,
-                    double end_time_s, std::span<const float> millivolts, bool undo_attenuation) {
+                    double end_time_s, std::span<const float> millivolts, bool undo_attenuation,
+                    const ModuleProbe& probe) {
   const DacEcho& echo = *output.echo;
   const double rate_hz = module.dac_rate_hz;
   const bool is_short = module.dac_sample_words == 1;
@@ -83,18 +104,22 @@ bool WriteDacFrames(std::span<std::int16_t> buffer, const qxadc::DeviceInfoBlock
   if (ahead + size > frames_in_buffer) millivolts = millivolts.first(frames_in_buffer / 2);
   const std::int64_t first_sample = first_frame * layout.frame_width + PlaceInFrame(module, output.number);
   const double scale = CountsPerMillivolt(echo, undo_attenuation ? module.attenuation[output.number] : 1.0);
+  const auto in_time = [&] {
+    const std::optional<qxadc::DeviceInfoBlock> now = probe();
+    return now &&
+           IsStillAhead(module, *now, ahead, static_cast<std::int32_t>(buffer.size()), layout.frame_width * words);
+  };
   if (is_short) {
     const std::uint16_t zero = output.type == qxadc::kTypeOffsetBinary ? kOffsetBinaryZero : 0;
-    Store(buffer.data(), layout, first_sample, millivolts, [&](float value) {
+    return Store(buffer.data(), layout, first_sample, millivolts, in_time, [&](float value) {
       return static_cast<std::int16_t>(std::lround(Clipped<std::int16_t>(value * scale, echo.full_scale_counts - 1)) ^
                                        zero);
     });
-  } else {
-    Store(reinterpret_cast<std::int32_t*>(buffer.data()), layout, first_sample, millivolts, [&](float value) {
-      return static_cast<std::int32_t>(Clipped<std::int32_t>(value * scale, echo.full_scale_counts));
-    });
   }
-  return true;
+  return Store(reinterpret_cast<std::int32_t*>(buffer.data()), layout, first_sample, millivolts, in_time,
+               [&](float value) {
+                 return static_cast<std::int32_t>(Clipped<std::int32_t>(value * scale, echo.full_scale_counts));
+               });
 }
 
 }  // namespace qelora::dataport

@@ -186,7 +186,8 @@ class CDataportCtrl : public QObject {
   /// Writes the block that ends at `time_s` to a DAC channel taken over a DAC connection, else to a published channel.
   ///
   /// DAC samples are mV before the attenuator, and must start at least 40 ms (32-bit outputs: 180 ms) ahead of the
-  /// device. A published block is at most 125,000 samples; the call waits up to 200 ms for the server to take the
+  /// device. A block that the device reaches before it is stored whole is taken back: kOutOfTime.
+  /// A published block is at most 125,000 samples; the call waits up to 200 ms for the server to take the
   /// previous one, and samples skipped between two blocks read as NaN. See WriteCode.
   int PutData(int channel, double time_s, std::span<const float> data);
   /// PutData with its own codes that leaves gaps as they are, drives only an output with a single holder, and takes

@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "dsp/statistics.h"
+#include "qxadc/qxadc.h"
 #include "server/dataport/dac_frames.h"
 #include "server/dataport/dac_requests.h"
 #include "server/dataport/parts.h"
@@ -120,8 +121,13 @@ int Drive(const Connection& connection, DacBuffers& buffers, const Block& block,
   // The module may have restarted while its buffer was fetched, and the old clock would misplace the block.
   output = FindDacOutput(connection, block.channel);
   if (!output || output->module_index != module_index || !output->echo) return WriteCode::kOutOfTime;
-  const bool is_written =
-      WriteDacFrames(buffer.words, buffer.info, *output, block.end_time_s, block.samples, rules.undoes_attenuation);
+  const auto probe = [&]() -> std::optional<qxadc::DeviceInfoBlock> {
+    qxadc::DeviceInfoBlock now;
+    if (qxadc::QxGetDataExt(output->type, output->dsp, &now) != qxadc::kOk) return std::nullopt;
+    return now;
+  };
+  const bool is_written = WriteDacFrames(buffer.words, buffer.info, *output, block.end_time_s, block.samples,
+                                         rules.undoes_attenuation, probe);
   return is_written ? int{Code::kOk} : WriteCode::kOutOfTime;
 }
 

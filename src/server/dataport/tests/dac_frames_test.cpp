@@ -15,6 +15,7 @@ constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
 struct Output {
   explicit Output(int bits, int type = 15) : buffer(10'000 * bits / 16) {
     module.dac_rate_hz = 1000;
+    module.counter_frequency_hz = 1000;
     module.dac_sample_words = bits / 16;
     module.dac_channel_count = 1;
     module.dac_channel_mask = 1;
@@ -24,7 +25,8 @@ struct Output {
   }
 
   bool Write(double start_s, const std::vector<float>& millivolts, bool undo_attenuation = false) {
-    return WriteDacFrames(buffer, module, place, start_s + millivolts.size() / 1000.0, millivolts, undo_attenuation);
+    return WriteDacFrames(buffer, module, place, start_s + millivolts.size() / 1000.0, millivolts, undo_attenuation,
+                          probe);
   }
 
   template <typename Count>
@@ -37,6 +39,7 @@ struct Output {
   std::vector<std::int16_t> buffer;
   qxadc::DeviceInfoBlock module{};
   DacOutput place{};
+  ModuleProbe probe = [this] { return module; };
 };
 
 TEST(DacFrames, ClipsAtFullScaleAndWritesNanAsZero) {
@@ -82,6 +85,33 @@ TEST(DacFrames, RefusesBlocksThatAreLateOrEarly) {
     Output output(bits);
     EXPECT_EQ(output.Write(110 + lead_s, std::vector(100, 7.0f)), accepted) << bits << " bits, " << lead_s << " s";
     EXPECT_EQ(std::ranges::count(output.buffer, 7), accepted ? 100 : 0);
+  }
+}
+
+TEST(DacFrames, LeavesSilenceWhenTheModuleOvertakesAWriterThatIsHeldUp) {
+  constexpr int kLooks = 3;  // Before, amid and after a block of 200 frames.
+  const struct {
+    int frames_played;
+    int restarts;
+    bool accepted;
+  } cases[] = {{999, 0, true}, {1000, 0, false}, {9999, 0, false}, {10'001, 0, false}, {0, 1, false}};
+  for (const auto& hold_up : cases) {
+    for (int late_look = 0; late_look < kLooks; ++late_look) {
+      Output output(16, 5);
+      const auto silence = std::numeric_limits<std::int16_t>::min();
+      std::ranges::fill(output.buffer, silence);
+      output.probe = [&, look = 0]() mutable {
+        qxadc::DeviceInfoBlock now = output.module;
+        if (look++ < late_look) return now;
+        now.dac_position = hold_up.frames_played % 10'000;
+        now.current_counter = hold_up.frames_played;
+        now.change_counter = hold_up.restarts;
+        return now;
+      };
+      SCOPED_TRACE(testing::Message() << hold_up.frames_played << " frames, look " << late_look);
+      EXPECT_EQ(output.Write(111, std::vector(200, 7.0f)), hold_up.accepted);
+      EXPECT_EQ(std::ranges::count(output.buffer, silence), hold_up.accepted ? 9800 : 10'000);
+    }
   }
 }
 
