@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "server/acqserver/devices/module_channels.h"
+#include "server/acqserver/journal.h"
 #include "server/acqserver/rings/list_lock.h"
 #include "server/pathctl/pathctl.h"
 
@@ -152,6 +153,11 @@ void LiveSource::StartDevices(bool resumes) {
   if (plan.moves_time_zero) {
     table_.Clear();
     reached_s_ = 0;
+  }
+  // The rings do not show the pause, and a record's preamble may reach back over it.
+  if (reached_s_ > 0) {
+    JournalInformation(QString::asprintf("acqserver: Acquisition paused from %.3f to %.3f s", reached_s_,
+                                         std::max(plan.channel_time_s, reached_s_)));
   }
   const bool has_new_input = BuildChannelTable();
   Rebase(plan.channel_time_s, has_new_input);
