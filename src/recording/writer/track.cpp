@@ -50,6 +50,9 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bo
   if (code < 0) {
     std::ranges::fill(block, 0.0f);
     lost_samples_ += count;
+  } else {
+    // What lies before the channel's first sample is read as zeros.
+    lost_samples_ += std::clamp<std::int64_t>(ring_origin_ - next_, 0, count);
   }
   file_->Write({reinterpret_cast<const char*>(block.data()), static_cast<qsizetype>(block.size_bytes())});
   next_ += count;

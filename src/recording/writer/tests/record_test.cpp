@@ -71,6 +71,17 @@ TEST_F(Records, OverwrittenDataBecomeZerosThatAreCounted) {
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("нули"), HasSubstr("«fast»: 50000")));
 }
 
+TEST_F(Records, ZerosBeforeAChannelBeganAreCounted) {
+  test::Publisher late("late", 100);
+  client_.PointAllInfo().PhysChan[client_.WaitForChannel("late")].StartCount.Add(13);
+  late.Skip(13);
+  Publish(late, "late", 0, 17);
+  Record record = Make({"late"}, {0, 0.3});
+  record.Tick(100);
+  record.Close();
+  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("нули"), HasSubstr("«late»: 13.")));
+}
+
 TEST_F(Records, ALeapOfTimeRepeatsNothingAndASmallCorrectionIsCounted) {
   test::Publisher clock("clock", 100);
   Record record = Make({"clock"}, {0, 0.3});
