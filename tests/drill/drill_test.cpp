@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include <QElapsedTimer>
+#include <QRandomGenerator>
+#include <iostream>
+#include <map>
+
+#include "ramps.h"
+#include "stand.h"
+#include "support/instrument/journal.h"
+
+namespace qelora::drill {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kShortRunFaults = 10;
+/// Every so many faults the victim is the server or the device host, in turn.
+constexpr int kServicePeriod = 10;
+
+enum class Fault { kKill, kStop, kRestart, kKillWhileStarting };
+constexpr const char* kFaultNames[] = {"kill", "stop", "restart", "kill while starting"};
+
+int Setting(const char* variable, int fallback) {
+  return qEnvironmentVariableIsSet(variable) ? qEnvironmentVariableIntValue(variable) : fallback;
+}
+
+void Inflict(Stand& stand, Fault fault, const QString& victim, bool is_client, QRandomGenerator& random) {
+  const auto up_to = [&](std::chrono::milliseconds most) { return most * random.bounded(1, 101) / 100; };
+  switch (fault) {
+    case Fault::kKill:
+      return stand.Kill(victim);
+    case Fault::kStop:
+      // The module's own buffer lasts 1.3 s.
+      return stand.HoldUp(victim, up_to(is_client ? 500ms : 3000ms));
+    case Fault::kRestart:
+      return stand.Close(victim);
+    case Fault::kKillWhileStarting:
+      stand.Kill(victim);
+      stand.Start(victim);
+      test::RunEventsFor(up_to(200ms));
+      return stand.Kill(victim);
+  }
+}
+
+RampFindings ShutDownAndJudge(Stand& stand) {
+  stand.ShutDown();
+  const RampFindings ramps = JudgeRamps();
+  EXPECT_GT(ramps.samples, 0);
+  EXPECT_TRUE(ramps.faults.isEmpty()) << ramps.faults.join('\n').toStdString();
+  return ramps;
+}
+
+// scripts/drill runs this one at length.
+TEST(Drill, RandomFaultsHarmNobodyElse) {
+  const int faults = Setting("QELORA_DRILL_FAULTS", kShortRunFaults);
+  QRandomGenerator random(Setting("QELORA_DRILL_SEED", 1));
+  Stand stand;
+  const QStringList clients = stand.ClientPrograms();
+  std::map<std::string, int> tally;
+  qint64 slowest_recovery_ms = 0;
+  for (int number = 1; number <= faults; ++number) {
+    const bool is_client = number % kServicePeriod != 0;
+    const QString service = number / kServicePeriod % 2 == 1 ? kServer : kDeviceHost;
+    const QString victim = is_client ? clients[random.bounded(clients.size())] : service;
+    // The services are started by their users, not by the drill.
+    const int kind = random.bounded(static_cast<int>(std::size(kFaultNames)) - (is_client ? 0 : 1));
+    std::cout << number << ": " << kFaultNames[kind] << ' ' << victim.toStdString() << std::endl;
+    ++tally[(is_client ? "client" : victim.toStdString()) + ", " + kFaultNames[kind]];
+
+    Inflict(stand, static_cast<Fault>(kind), victim, is_client, random);
+    QElapsedTimer recovery;
+    recovery.start();
+    stand.Recover();
+    slowest_recovery_ms = std::max(slowest_recovery_ms, recovery.elapsed());
+  }
+
+  const RampFindings ramps = ShutDownAndJudge(stand);
+  for (const auto& [what, count] : tally) std::cout << what << ": " << count << '\n';
+  std::cout << "slowest recovery: " << slowest_recovery_ms << " ms\n"
+            << "records: " << ramps.records << ", ramp samples: " << ramps.samples << '\n'
+            << "gaps in the ramps: " << ramps.pauses << " pauses, " << ramps.zero_runs << " runs of zeros\n"
+            << "overruns of the module: " << test::CountInJournal("Samples lost") << std::endl;
+}
+
+TEST(Drill, SamplesLostToOverloadAreInTheJournal) {
+  Stand stand;
+  // The server's rings last 10 s. Should the server itself lose samples meanwhile, the record is broken off instead.
+  const auto complaints = [] { return test::CountInJournal("записаны нули") + test::CountInJournal("прервана"); };
+  const auto complaints_before = complaints();
+  stand.HoldUp(kWriter, 11s);
+  EXPECT_TRUE(test::WaitFor([&] { return complaints() > complaints_before; }));
+  stand.Recover();
+
+  const auto pauses_before = test::CountInJournal("acqserver: Acquisition paused");
+  stand.HoldUp(kServer, 2s);
+  EXPECT_TRUE(test::WaitFor([&] { return test::CountInJournal("acqserver: Acquisition paused") > pauses_before; }));
+  EXPECT_GT(test::CountInJournal("acqserver: Samples lost"), 0);
+  stand.Recover();
+  ShutDownAndJudge(stand);
+}
+
+}  // namespace
+}  // namespace qelora::drill

@@ -1,0 +1,99 @@
+#include "ramps.h"
+
+#include <QDir>
+#include <QRegularExpression>
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <span>
+#include <vector>
+
+#include "platform/event_log.h"
+#include "server/pathctl/pathctl.h"
+#include "support/home.h"
+
+namespace qelora::drill {
+namespace {
+
+using Journal = std::vector<platform::EventRecord>;
+
+constexpr int kRampCounts = 32768;
+constexpr double kMillivoltsPerCount = 10'000.0 / kRampCounts;
+/// No sample of a record is older than the server's rings.
+constexpr int kRingSeconds = 10;
+/// Two pauses may have a single sample between them.
+constexpr std::size_t kMostZerosOfAPause = 2;
+
+struct Gaps {
+  int pauses = 0;
+  int zero_runs = 0;
+  QString other;  ///< The first break that is neither.
+};
+
+bool IsRamp(const QString& header_path) {
+  static const QRegularExpression kEvenInput(R"(^Sig_\d_\d?[02468]\r)");
+  return kEvenInput.match(QString::fromLatin1(test::ReadFile(header_path))).hasMatch();
+}
+
+/// After a pause the ramp begins again at 0; after a run of zeros it may go on anywhere.
+Gaps FindGaps(std::span<const float> millivolts) {
+  const auto count = [&](std::size_t index) { return std::lround(millivolts[index] / kMillivoltsPerCount); };
+  Gaps gaps;
+  for (std::size_t index = 1; index < millivolts.size(); ++index) {
+    if (count(index) == (count(index - 1) + 1) % kRampCounts) continue;
+    if (count(index) != 0) {
+      gaps.other = QString("count %1 follows %2 at sample %3").arg(count(index)).arg(count(index - 1)).arg(index);
+      break;
+    }
+    const std::size_t first_zero = index;
+    while (index + 1 < millivolts.size() && count(index + 1) == 0) ++index;
+    if (index - first_zero < kMostZerosOfAPause) {
+      ++gaps.pauses;
+    } else {
+      ++gaps.zero_runs;
+      ++index;
+    }
+  }
+  return gaps;
+}
+
+void JudgeRamp(const QFileInfo& header, const Journal& journal, RampFindings& findings) {
+  const QFileInfo file(header.path() + '/' + header.baseName() + ".ana");
+  const QByteArray bytes = test::ReadFile(file.filePath());
+  const std::span samples(reinterpret_cast<const float*>(bytes.constData()), bytes.size() / sizeof(float));
+  const Gaps gaps = FindGaps(samples);
+  findings.samples += std::ssize(samples);
+  findings.pauses += gaps.pauses;
+  findings.zero_runs += gaps.zero_runs;
+
+  const auto tells_of_pause = [&](const platform::EventRecord& entry) {
+    return entry.text.contains("acqserver: Acquisition paused") &&
+           entry.time >= header.lastModified().addSecs(-kRingSeconds) && entry.time <= file.lastModified().addSecs(1);
+  };
+  const auto tells_of_zeros = [&](const platform::EventRecord& entry) {
+    return entry.text.contains(header.path() + '/') && entry.text.contains("нули");
+  };
+  const auto complain = [&](const QString& text) { findings.faults << file.filePath() + ": " + text; };
+  if (!gaps.other.isEmpty()) complain(gaps.other);
+  if (gaps.pauses > 0 && gaps.pauses > std::ranges::count_if(journal, tells_of_pause))
+    complain("a pause is not in the journal");
+  if (gaps.zero_runs > 0 && std::ranges::none_of(journal, tells_of_zeros)) complain("zeros are not in the journal");
+}
+
+}  // namespace
+
+RampFindings JudgeRamps() {
+  const Journal journal = platform::ReadEvents(std::numeric_limits<int>::max());
+  const QDir all_records(QDir::cleanPath(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirSignal) + ".."));
+  RampFindings findings;
+  for (const QFileInfo& folder : all_records.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+    const std::int64_t samples_before = findings.samples;
+    for (const QFileInfo& header : QDir(folder.filePath()).entryInfoList({"*.anp"})) {
+      if (IsRamp(header.filePath())) JudgeRamp(header, journal, findings);
+    }
+    findings.records += findings.samples > samples_before;
+  }
+  return findings;
+}
+
+}  // namespace qelora::drill
