@@ -10,14 +10,17 @@
 /// The input that Qt Test does not send: wheel turns, drags and choices from a popup list.
 namespace qelora::test {
 
-/// One event for each notch; positive notches turn the wheel away from the user.
+/// All the notches in one event, as a fast turn arrives. Positive notches turn the wheel away from the user.
+inline void SpinWheel(QWidget& widget, int notches, const QPointF& position, Qt::KeyboardModifiers modifiers = {}) {
+  QWheelEvent event(position, widget.mapToGlobal(position), {}, {0, notches * QWheelEvent::DefaultDeltasPerStep}, {},
+                    modifiers, Qt::NoScrollPhase, false);
+  QApplication::sendEvent(&widget, &event);
+}
+
+/// One event for each notch.
 inline void TurnWheel(QWidget& widget, int notches, const QPointF& position = {1, 1},
                       Qt::KeyboardModifiers modifiers = {}) {
-  const QPoint delta(0, notches > 0 ? QWheelEvent::DefaultDeltasPerStep : -QWheelEvent::DefaultDeltasPerStep);
-  for (int notch = 0; notch < std::abs(notches); ++notch) {
-    QWheelEvent event(position, widget.mapToGlobal(position), {}, delta, {}, modifiers, Qt::NoScrollPhase, false);
-    QApplication::sendEvent(&widget, &event);
-  }
+  for (int notch = 0; notch < std::abs(notches); ++notch) SpinWheel(widget, notches > 0 ? 1 : -1, position, modifiers);
 }
 
 inline void MoveMouse(QWidget& widget, const QPointF& position, Qt::MouseButtons held = {}) {

@@ -5,7 +5,8 @@
 #include <cmath>
 
 #include "activex/colorbar/colorbar_ctrl.h"
-#include "support/chart_driver.h"
+#include "support/input.h"
+#include "support/picture.h"
 
 namespace qelora::colorbar {
 namespace {
@@ -79,10 +80,10 @@ TEST_F(Colorbar, TheLowestFifthAsksTheHostForAnAutomaticRange) {
 
 TEST_F(Colorbar, TheWheelTakesFineStepsAndTellsTheHost) {
   QSignalSpy turned(&bar, &CColorbarCtrl::MouseWheel);
-  test::TurnWheel(bar, Fifth(0), 1);
+  test::SpinWheel(bar, 1, Fifth(0));
   EXPECT_DOUBLE_EQ(bar.Mathly(), 1);
-  test::TurnWheel(bar, Fifth(2), 1);
-  test::TurnWheel(bar, Fifth(4), 1);
+  test::SpinWheel(bar, 1, Fifth(2));
+  test::SpinWheel(bar, 1, Fifth(4));
   EXPECT_DOUBLE_EQ(bar.Mathly(), 2);
   EXPECT_DOUBLE_EQ(bar.Mathdy(), 98);
   EXPECT_EQ(turned.size(), 3);

@@ -3,6 +3,7 @@
 #include <QPalette>
 
 #include "activex/common/readout.h"
+#include "support/picture.h"
 
 namespace qelora::activex {
 namespace {
@@ -25,18 +26,6 @@ TEST(Bevel, ShadesOnlyTheEdgesAskedFor) {
   EXPECT_EQ(image.pixel(19, 10), plain);
 }
 
-/// The rectangle around the pure red pixels.
-QRect InkBounds(const QImage& image) {
-  QRect bounds;
-  for (int y = 0; y < image.height(); ++y) {
-    for (int x = 0; x < image.width(); ++x) {
-      const QRgb pixel = image.pixel(x, y);
-      if (qRed(pixel) > 200 && qGreen(pixel) < 100) bounds |= QRect(x, y, 1, 1);
-    }
-  }
-  return bounds;
-}
-
 TEST(Readout, TextOfAnyLengthFillsThePanelWithoutTouchingItsEdge) {
   Readout readout;
   readout.resize(200, 60);
@@ -45,7 +34,7 @@ TEST(Readout, TextOfAnyLengthFillsThePanelWithoutTouchingItsEdge) {
   for (const char* text : {"8", "Гц", "скз 1234.567", "частота 123456.789012 Гц"}) {
     readout.SetText(text);
     const QImage image = readout.grab().toImage();
-    const QRect ink = InkBounds(image);
+    const QRect ink = test::RedBounds(image);
     EXPECT_TRUE(image.rect().adjusted(3, 3, -3, -3).contains(ink)) << text;
     EXPECT_TRUE(ink.height() >= 28 || ink.width() >= 170) << text;
     EXPECT_EQ(image.pixelColor(3, 30), QColor(0x01, 0xCB, 0xF7));

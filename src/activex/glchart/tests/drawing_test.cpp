@@ -4,7 +4,7 @@
 #include "activex/glchart/model/layout.h"
 #include "activex/glchart/render/renderer.h"
 #include "activex/glchart/tests/chart_fixture.h"
-#include "support/chart_driver.h"
+#include "support/picture.h"
 
 namespace qelora::glchart {
 namespace {

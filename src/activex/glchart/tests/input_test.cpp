@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "activex/glchart/tests/chart_fixture.h"
-#include "support/chart_driver.h"
+#include "support/input.h"
 #include "support/wait.h"
 
 namespace qelora::glchart {
@@ -44,7 +44,7 @@ TEST_F(GlchartInput, ClicksAndTheWheelOnTheScalesMoveTheWindow) {
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     ResetWindow();
-    c.notches ? test::TurnWheel(chart_, c.position, c.notches) : Click(c.position);
+    c.notches ? test::SpinWheel(chart_, c.notches, c.position) : Click(c.position);
     EXPECT_NEAR(chart_.Mathlx(), c.x_start, 0.1);
     EXPECT_NEAR(chart_.Mathdx(), c.x_span, 1e-9);
     EXPECT_NEAR(chart_.Mathly(), c.y_start, 1e-9);
@@ -68,7 +68,7 @@ TEST_F(GlchartInput, LimitsHoldTheYWindow) {
 TEST_F(GlchartInput, TheCursorStepsAndFollowsTheHeldButton) {
   QSignalSpy stepped(&chart_, &CGlchartCtrl::MouseWheel);
   QTest::keyClick(&chart_, Qt::Key_D);
-  test::TurnWheel(chart_, InPlot(0.1, 0.5), 2);
+  test::SpinWheel(chart_, 2, InPlot(0.1, 0.5));
   QTest::keyClick(&chart_, Qt::Key_A);
   EXPECT_EQ(chart_.Px(), 502);
   EXPECT_EQ(stepped.count(), 3);
@@ -76,7 +76,7 @@ TEST_F(GlchartInput, TheCursorStepsAndFollowsTheHeldButton) {
   QTest::mousePress(&chart_, Qt::LeftButton, {}, InPlot(0.26, 0.5));
   EXPECT_EQ(chart_.Px(), 492);
   EXPECT_TRUE(test::WaitFor([&] { return chart_.Px() == 452; }));
-  test::DragTo(chart_, InPlot(0.3, 0.5));
+  test::MoveMouse(chart_, InPlot(0.3, 0.5), Qt::LeftButton);
   EXPECT_TRUE(test::WaitFor([&] { return chart_.Px() == 460; }));
   QTest::mouseRelease(&chart_, Qt::LeftButton, {}, InPlot(0.3, 0.5));
 }
@@ -90,9 +90,9 @@ TEST_F(GlchartInput, AmongDensePointsTheCursorStillMovesByAPixel) {
 
 TEST_F(GlchartInput, CtrlWheelZoomsItsOwnChartInTwentySteps) {
   QSignalSpy turned(&chart_, &CGlchartCtrl::MouseWheel);
-  test::TurnWheel(chart_, InPlot(0.5, 0.5), 1, Qt::ControlModifier);
+  test::SpinWheel(chart_, 1, InPlot(0.5, 0.5), Qt::ControlModifier);
   CGlchartCtrl other;
-  test::TurnWheel(other, {}, -1, Qt::ControlModifier);
+  test::SpinWheel(other, -1, {}, Qt::ControlModifier);
   const auto zoomed = [&] { return std::abs(chart_.Mathdx() - 200 * std::pow(0.98, 20)) < 1e-9; };
   EXPECT_TRUE(test::WaitFor(zoomed));
   test::RunEventsFor(std::chrono::milliseconds(60));

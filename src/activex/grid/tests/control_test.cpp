@@ -4,6 +4,7 @@
 
 #include "activex/grid/tests/grid_fixture.h"
 #include "activex/grid/texts.h"
+#include "support/input.h"
 #include "support/wait.h"
 
 namespace qelora::grid {
@@ -143,19 +144,19 @@ TEST_F(Grid, TheCursorRunsToTheHeldButtonAndFollowsIt) {
   QTest::mousePress(&grid, Qt::LeftButton, {}, cell(40));
   EXPECT_EQ(grid.Px(), 8);
   EXPECT_TRUE(test::WaitFor([&] { return grid.Px() == 40; }));
-  test::DragTo(grid, cell(10));
+  test::MoveMouse(grid, cell(10), Qt::LeftButton);
   EXPECT_TRUE(test::WaitFor([&] { return grid.Px() == 10; }));
   QTest::mouseRelease(&grid, Qt::LeftButton, {}, cell(10));
-  test::DragTo(grid, cell(30), {});
+  test::MoveMouse(grid, cell(30));
   test::RunEventsFor(std::chrono::milliseconds(20));
   EXPECT_EQ(grid.Px(), 10);
 }
 
 TEST_F(Grid, WheelAndKeysStepOnePointButTheFirstNotchOnlyWakesTheGrid) {
   QSignalSpy stepped(&grid, &CGridCtrl::MouseWheel);
-  test::TurnWheel(grid, {300, 100}, 1);
+  test::SpinWheel(grid, 1, QPoint(300, 100));
   EXPECT_EQ(grid.Px(), 0);
-  test::TurnWheel(grid, {300, 100}, 3);
+  test::SpinWheel(grid, 3, QPoint(300, 100));
   EXPECT_EQ(grid.Px(), 3);
   QKeyEvent russian_d(QEvent::KeyPress, u'В', {});
   QApplication::sendEvent(&grid, &russian_d);
@@ -163,7 +164,7 @@ TEST_F(Grid, WheelAndKeysStepOnePointButTheFirstNotchOnlyWakesTheGrid) {
   QTest::keyClick(&grid, Qt::Key_Left);
   EXPECT_EQ(grid.Px(), 4);
   EXPECT_EQ(stepped.size(), 4);
-  test::TurnWheel(grid, {5, 130}, 1);
+  test::SpinWheel(grid, 1, QPoint(5, 130));
   EXPECT_DOUBLE_EQ(grid.Mathdy(), 98);
 }
 

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "activex/grid/grid_ctrl.h"
-#include "support/chart_driver.h"
 #include "support/home.h"
 
 namespace qelora::grid {

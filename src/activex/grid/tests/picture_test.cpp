@@ -2,6 +2,7 @@
 #include <numbers>
 
 #include "activex/grid/tests/grid_fixture.h"
+#include "support/picture.h"
 #include "support/wait.h"
 
 namespace qelora::grid {

@@ -2,6 +2,8 @@
 #include "activex/xychart/cursor.h"
 #include "activex/xychart/renderer.h"
 #include "activex/xychart/tests/xychart_fixture.h"
+#include "support/input.h"
+#include "support/picture.h"
 
 namespace qelora::xychart {
 namespace {
@@ -104,10 +106,10 @@ TEST_F(Xychart, DraggingTurnsTheBoxAndADoubleClickPutsItBack) {
   chart.SetTypeCoord(8);
   const QImage before = Picture();
   QTest::mousePress(&chart, Qt::LeftButton, {}, {300, 200});
-  for (int x = 295; x >= 230; x -= 5) test::DragTo(chart, {x, 200});
-  test::DragTo(chart, {230, 270});
+  for (int x = 295; x >= 230; x -= 5) test::MoveMouse(chart, QPoint(x, 200), Qt::LeftButton);
+  test::MoveMouse(chart, QPoint(230, 270), Qt::LeftButton);
   QTest::mouseRelease(&chart, Qt::LeftButton, {}, {230, 270});
-  test::TurnWheel(chart, {300, 200}, 2);
+  test::SpinWheel(chart, 2, QPoint(300, 200));
   const Camera& camera = chart.model().camera;
   EXPECT_NEAR(camera.about_y_deg, 10, 1e-9);
   EXPECT_NEAR(camera.about_x_deg, 350, 1e-9);
@@ -145,13 +147,13 @@ TEST_F(Xychart, TheCursorReadsThePointUnderIt) {
   chart.PutXYPoints(Floats{-400, -100, 100, 400}, Floats{400, -300, 0, 0});
   Click({300, 300});
   EXPECT_EQ(Readout(chart.model()), "T= -2.00 %s X -100");
-  test::TurnWheel(chart, {300, 300}, 2);
+  test::SpinWheel(chart, 2, QPoint(300, 300));
   EXPECT_EQ(Readout(chart.model()), "T= 0.00 %s X 400");
 
   chart.SetTypeCoord(4);
   Click({300, 300});
   EXPECT_EQ(Readout(chart.model()), "T= -2.00 %s X -100 Y=-300.00");
-  test::TurnWheel(chart, {300, 300}, 5);
+  test::SpinWheel(chart, 5, QPoint(300, 300));
   EXPECT_EQ(Readout(chart.model()), "T= -3.00 %s X -400 Y= 400.00");
 }
 
@@ -168,12 +170,12 @@ TEST_F(Xychart, ClicksOnTheScalesZoomAndScrollInsideTheLimits) {
     EXPECT_FLOAT_EQ(chart.MathLX(), lower);
     EXPECT_FLOAT_EQ(chart.MathDX(), span);
   }
-  test::TurnWheel(chart, OnVerticalScale(2), 1);
+  test::SpinWheel(chart, 1, OnVerticalScale(2));
   EXPECT_FLOAT_EQ(chart.MathDY(), 980);
   Click(OnVerticalScale(3));
   EXPECT_FLOAT_EQ(chart.MathLY(), -500);
   chart.SetMathDY(5000);
-  test::TurnWheel(chart, OnVerticalScale(2), 1);
+  test::SpinWheel(chart, 1, OnVerticalScale(2));
   EXPECT_FLOAT_EQ(chart.MathDY(), 1000);
   chart.SetMathDY(chart.UporDelta());
   Click(OnVerticalScale(1));
@@ -202,7 +204,7 @@ TEST_F(Xychart, SenselessViewsLeaveTheChartUsable) {
     for (const char* name : {"MathLX", "MathDX", "MathDY", "MathDZ", "UporZNis"}) chart.setProperty(name, bad);
     for (const int code : {1, 4, 8, 77}) {
       chart.SetTypeCoord(code);
-      test::TurnWheel(chart, {100, 60}, -100);
+      test::SpinWheel(chart, -100, QPoint(100, 60));
       Click({5, 148});
       Picture();
     }

@@ -7,7 +7,7 @@
 #include <numbers>
 
 #include "activex/xychart/xychart_ctrl.h"
-#include "support/chart_driver.h"
+#include "support/picture.h"
 
 namespace qelora::xychart {
 
