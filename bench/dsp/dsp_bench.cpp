@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <random>
 #include <vector>
 
 #include "dsp/arithmetic.h"
@@ -13,22 +12,15 @@
 #include "dsp/power.h"
 #include "dsp/statistics.h"
 #include "dsp/window.h"
+#include "support/signals.h"
 #include "support/speed_target.h"
 
 namespace qelora::dsp {
 namespace {
 
-std::vector<float> Noise(std::size_t length) {
-  std::vector<float> noise(length);
-  std::ranges::generate(noise, [generator = std::mt19937(), normal = std::normal_distribution<float>()]() mutable {
-    return normal(generator);
-  });
-  return noise;
-}
-
 double DecimationOverCopy() {
-  const std::vector<float> input = Noise(250'000);
-  const std::vector<float> taps = Noise(173);
+  const std::vector<float> input = test::GaussianNoise(250'000);
+  const std::vector<float> taps = test::GaussianNoise(173);
   std::vector<float> output(input.size());
   return bench::Ratio([&] { Decimate(input, taps, 10, output); },
                       [&] { std::memcpy(output.data(), input.data(), input.size() * sizeof(float)); });
@@ -36,7 +28,7 @@ double DecimationOverCopy() {
 
 /// All the steps of an analyser's block, over the transform among them.
 double SpectrumOverTransform(std::size_t length) {
-  const std::vector<float> block = Noise(length);
+  const std::vector<float> block = test::GaussianNoise(length);
   const Window window(WindowKind::kHann, length);
   RealFft fft(length);
   std::vector<float> power(length / 2), average(length / 2), decibels(length / 2);
@@ -52,7 +44,7 @@ double SpectrumOverTransform(std::size_t length) {
 
 /// The share of a core that acceleration, velocity and displacement of 264 channels take in the costliest band.
 double VibrationChainLoad() {
-  const std::vector<float> second_of_signal = Noise(25'000);
+  const std::vector<float> second_of_signal = test::GaussianNoise(25'000);
   constexpr int kChannels = 264;
   const auto rate_hz = static_cast<double>(second_of_signal.size());
   std::array<CIirFiltrBandDouble, 3> bands;

@@ -1,10 +1,10 @@
 #include <QCoreApplication>
 #include <QPainter>
 #include <algorithm>
-#include <random>
 
 #include "activex/glchart/glchart_ctrl.h"
 #include "support/process.h"
+#include "support/signals.h"
 #include "support/speed_target.h"
 
 namespace qelora::glchart {
@@ -12,14 +12,6 @@ namespace {
 
 constexpr QSize kSize(1200, 700);
 constexpr int kPoints = 131072;
-
-std::vector<float> Noise(int count) {
-  std::mt19937 random(1);
-  std::uniform_real_distribution<float> level(-1, 1);
-  std::vector<float> noise(count);
-  std::ranges::generate(noise, [&] { return level(random); });
-  return noise;
-}
 
 void ShowWhole(CGlchartCtrl& chart, int points) {
   chart.resize(kSize);
@@ -38,7 +30,7 @@ void DrawFrame(CGlchartCtrl& chart, std::span<const float> values, QImage& pictu
 }
 
 const bench::SpeedTarget kFrame("glchart: frame of 131072 points / drawLines of its columns", 1.0 / 3, [] {
-  const std::vector<float> noise = Noise(kPoints);
+  const std::vector<float> noise = test::UniformNoise(kPoints);
   const auto row = [](float value) { return static_cast<int>((1 - value) / 2 * kSize.height()); };
   QList<QLine> columns;
   for (int x = 0; x < kSize.width(); ++x) {
@@ -55,7 +47,7 @@ const bench::SpeedTarget kFrame("glchart: frame of 131072 points / drawLines of 
 const bench::SpeedTarget kMemory("glchart: MB that a chart of 1000 points takes beside its picture", 0.5, [] {
   constexpr int kCharts = 20;
   constexpr double kPictureMegabytes = kSize.width() * kSize.height() * 4.0 / (1 << 20);
-  const std::vector<float> noise = Noise(1000);
+  const std::vector<float> noise = test::UniformNoise(1000);
   QImage picture(kSize, QImage::Format_RGB32);
   std::vector<std::unique_ptr<CGlchartCtrl>> charts;
   const auto add_chart = [&] {

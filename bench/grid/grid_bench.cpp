@@ -1,10 +1,10 @@
 #include <malloc.h>
 
 #include <QPainter>
-#include <random>
 
 #include "activex/chart/columns.h"
 #include "activex/grid/grid_ctrl.h"
+#include "support/signals.h"
 #include "support/speed_target.h"
 
 namespace qelora::grid {
@@ -13,14 +13,6 @@ namespace {
 constexpr QSize kSize(1200, 700);
 constexpr int kPoints = 131072;
 constexpr double kSpan = 8;
-
-std::vector<float> Noise() {
-  std::mt19937 random(1);
-  std::normal_distribution<float> normal;
-  std::vector<float> noise(kPoints);
-  for (float& value : noise) value = normal(random);
-  return noise;
-}
 
 QList<QLine> ColumnLines(std::span<const float> values) {
   const auto row = [](float value) { return static_cast<int>(kSize.height() * (0.5 - value / kSpan)); };
@@ -34,7 +26,7 @@ QList<QLine> ColumnLines(std::span<const float> values) {
 }
 
 const bench::SpeedTarget kFrame("grid: loading and a frame of 131072 points / drawLines of its columns", 1.0 / 3, [] {
-  const std::vector<float> noise = Noise();
+  const std::vector<float> noise = test::GaussianNoise(kPoints);
   CGridCtrl grid;
   grid.resize(kSize);
   grid.SetSize(kPoints);

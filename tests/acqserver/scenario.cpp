@@ -2,14 +2,7 @@
 
 #include <cmath>
 
-#include "platform/event_log.h"
-
 namespace qelora::test {
-
-int CountInJournal(const QString& text) {
-  return static_cast<int>(std::ranges::count_if(
-      platform::ReadEvents(1000), [&](const platform::EventRecord& record) { return record.text.contains(text); }));
-}
 
 qint64 ServerProcess() {
   const QList<qint64> servers = ProcessesInHome("acqserver");

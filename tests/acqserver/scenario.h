@@ -9,15 +9,13 @@
 #include "support/client/client.h"
 #include "support/devices/devices.h"
 #include "support/home.h"
+#include "support/journal.h"
 #include "support/rig.h"
 #include "support/wait.h"
 
 namespace qelora::test {
 
 using server::ChannelKind;
-
-/// How many journal entries contain the text.
-int CountInJournal(const QString& text);
 
 /// The process of the one running server.
 qint64 ServerProcess();

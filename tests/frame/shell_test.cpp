@@ -7,11 +7,11 @@
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
-#include "support/instrument/journal.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
+#include "support/journal.h"
 #include "support/process.h"
 #include "support/rig.h"
 

@@ -8,7 +8,8 @@
 #include "dsp/iir/octave.h"
 #include "dsp/iir/weighting.h"
 #include "dsp/statistics.h"
-#include "dsp/tests/signals.h"
+#include "dsp/tests/judge.h"
+#include "support/signals.h"
 
 namespace qelora::dsp {
 namespace {
@@ -72,7 +73,7 @@ TEST(Butterworth, LowPassHasItsCornerAndSlope) {
 
 TEST(Butterworth, AgreesWithScipyHoweverTheInputIsCut) {
   const double rate_hz = 50'000;
-  const std::vector<float> input = Noise(6000);
+  const std::vector<float> input = test::UniformNoise(6000);
   std::vector<double> actual;
   auto filter = At<CIirFiltrInternalDouble>(rate_hz);
   for (const FilterType type : {kLowPass, kHighPass}) {
@@ -106,7 +107,7 @@ TEST(Butterworth, SinglePrecisionHasItsOwnLimitsAndOrders) {
   EXPECT_FLOAT_EQ(band.ClampFrequency(1e7f), 499.96f);
   EXPECT_EQ(band.ClampFrequency(-1), 0);
   ASSERT_TRUE(band.SetBand(5, 150));
-  const std::vector<float> input = Noise(3000);
+  const std::vector<float> input = test::UniformNoise(3000);
   std::vector<float> output(input.size());
   ASSERT_TRUE(band.Filter(input, output));
   EXPECT_TRUE(AllNear(output, Judge(input, R"(
@@ -281,7 +282,7 @@ TEST(Weighting, LeavesOutALowPassAboveNyquistAndRefusesOtherCorners) {
 }
 
 TEST(Weighting, EveryKindIsStableOrRefusedAtEveryRate) {
-  const std::vector<float> noise = Noise(100'000);
+  const std::vector<float> noise = test::UniformNoise(100'000);
   for (const double rate_hz :
        {1.0, 10.0, 25.0, 100.0, 200.0, 2500.0, 5000.0, 20'000.0, 24'400.0, 25'000.0, 500'000.0}) {
     for (int kind = 0; kind <= static_cast<int>(kD); ++kind) {
@@ -324,7 +325,7 @@ TEST(Octave, SnapsToANominalCentreThatTheRateAllows) {
 
 TEST(Octave, AgreesWithScipysEllipticFilters) {
   const double rate_hz = 50'000;
-  const std::vector<float> input = Noise(6000);
+  const std::vector<float> input = test::UniformNoise(6000);
   std::vector<double> actual;
   auto filter = At<CIirOctaveDouble>(rate_hz);
   for (const auto& [fraction, hz] : {std::pair{kOctave, 1000}, {kOctave, 16'000}, {kThirdOctave, 630}}) {

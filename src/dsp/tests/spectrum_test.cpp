@@ -5,8 +5,9 @@
 
 #include "dsp/fft.h"
 #include "dsp/power.h"
-#include "dsp/tests/signals.h"
+#include "dsp/tests/judge.h"
 #include "dsp/window.h"
+#include "support/signals.h"
 
 namespace qelora::dsp {
 namespace {
@@ -23,14 +24,14 @@ TEST(Fft, AgreesWithNumpyAndInvertsItself) {
   for (const std::size_t length : {1, 1009, 2000, 2048, 125'000}) {
     SCOPED_TRACE(length);
     const double tolerance = 2e-6 * std::sqrt(length);
-    const std::vector<float> samples = Noise(length);
+    const std::vector<float> samples = test::UniformNoise(length);
     RealFft real(length);
     std::ranges::copy(samples, real.Samples().begin());
     EXPECT_TRUE(AllNear(Parts(real.Forward()), Judge(samples, "results.append(np.fft.rfft(x))"), tolerance));
     std::ranges::fill(real.Samples(), 0);
     EXPECT_TRUE(AllNear(real.Inverse(), samples, 2e-6));
 
-    const std::vector<float> pairs = Noise(2 * length);
+    const std::vector<float> pairs = test::UniformNoise(2 * length);
     ComplexFft complex(length);
     std::ranges::copy(pairs, Parts(complex.Samples()).begin());
     EXPECT_TRUE(

@@ -7,7 +7,8 @@
 #include "dsp/decimator.h"
 #include "dsp/median.h"
 #include "dsp/statistics.h"
-#include "dsp/tests/signals.h"
+#include "dsp/tests/judge.h"
+#include "support/signals.h"
 
 namespace qelora::dsp {
 namespace {
@@ -74,7 +75,7 @@ TEST(Statistics, SeesAValueAtEveryPlaceOfEveryLength) {
 }
 
 TEST(Statistics, KeepsASmallRippleOnALargeConstant) {
-  std::vector<float> values = Noise(250'001);
+  std::vector<float> values = test::UniformNoise(250'001);
   Scale(values, 0.001f);
   Offset(values, 5);
   const auto expected = Judge(values, "results.append(np.array([x.mean(), x.std(ddof=1), x @ x, x[:-1] @ x[1:]]))");
@@ -85,7 +86,7 @@ TEST(Statistics, KeepsASmallRippleOnALargeConstant) {
 }
 
 TEST(Median, AgreesWithScipy) {
-  std::vector<float> input = Noise(1000);
+  std::vector<float> input = test::UniformNoise(1000);
   for (float& value : input) value = std::round(value * 20);  // Equal values are the hard case.
   std::vector<float> actual;
   for (const auto& [length, width] : {std::pair{1000, 17}, {1000, 3}, {5, 17}, {1, 3}, {10, 1}}) {
@@ -106,7 +107,7 @@ TEST(Median, RemovesALoneNan) {
 }
 
 TEST(Decimator, AgreesWithNumpyHoweverTheSignalIsCut) {
-  const std::vector<float> input = Noise(5000);
+  const std::vector<float> input = test::UniformNoise(5000);
   std::vector<float> actual;
   for (const auto& [tap_count, factor] : {std::pair{173, 10}, {16, 2}, {9, 9}, {5, 1}}) {
     const auto taps = std::span(input).last(tap_count);

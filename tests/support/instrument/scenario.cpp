@@ -10,8 +10,8 @@
 #include "server/pathctl/pathctl.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
-#include "support/instrument/journal.h"
 #include "support/instrument/panel.h"
+#include "support/journal.h"
 #include "support/process.h"
 #include "support/rig.h"
 

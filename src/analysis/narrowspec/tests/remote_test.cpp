@@ -2,9 +2,9 @@
 #include "analysis/narrowspec/tests/fixture.h"
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
-#include "support/instrument/journal.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/scenario.h"
+#include "support/journal.h"
 #include "support/wait.h"
 
 namespace qelora::narrowspec {

@@ -6,9 +6,9 @@
 #include "analysis/octavespec/remote.h"
 #include "platform/files.h"
 #include "support/instrument/hosted_program.h"
-#include "support/instrument/journal.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/scenario.h"
+#include "support/journal.h"
 #include "support/rig.h"
 
 namespace qelora::octavespec {

@@ -7,9 +7,9 @@
 #include "support/devices/devices.h"
 #include "support/input.h"
 #include "support/instrument/hosted_program.h"
-#include "support/instrument/journal.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
+#include "support/journal.h"
 #include "support/rig.h"
 #include "support/wait.h"
 

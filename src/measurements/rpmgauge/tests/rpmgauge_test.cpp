@@ -4,9 +4,9 @@
 #include "measurements/rpmgauge/main_dialog.h"
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
-#include "support/instrument/journal.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
+#include "support/journal.h"
 #include "support/rig.h"
 #include "support/wait.h"
 

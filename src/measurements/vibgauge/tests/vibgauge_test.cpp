@@ -13,9 +13,9 @@
 #include "support/home.h"
 #include "support/input.h"
 #include "support/instrument/hosted_program.h"
-#include "support/instrument/journal.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
+#include "support/journal.h"
 #include "support/process.h"
 #include "support/rig.h"
 

@@ -10,8 +10,8 @@
 #include "recording/writer/main_dialog.h"
 #include "records.h"
 #include "support/client/client.h"
-#include "support/instrument/journal.h"
 #include "support/instrument/running_dialog.h"
+#include "support/journal.h"
 #include "support/rig.h"
 #include "support/sound.h"
 

@@ -9,8 +9,8 @@
 #include "support/client/client.h"
 #include "support/desktop.h"
 #include "support/instrument/hosted_program.h"
-#include "support/instrument/journal.h"
 #include "support/instrument/panel.h"
+#include "support/journal.h"
 #include "support/rig.h"
 #include "support/sound.h"
 

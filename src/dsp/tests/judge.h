@@ -5,22 +5,12 @@
 #include <QString>
 #include <cmath>
 #include <cstring>
-#include <random>
 #include <vector>
 
 #include "support/home.h"
 #include "support/process.h"
 
 namespace qelora::dsp {
-
-/// The same white noise between -1 and 1 on every call.
-inline std::vector<float> Noise(std::size_t length) {
-  std::mt19937 generator(1);
-  std::uniform_real_distribution<float> distribution(-1, 1);
-  std::vector<float> noise(length);
-  for (float& sample : noise) sample = distribution(generator);
-  return noise;
-}
 
 /// What numpy and scipy make of `input`: `script` finds it in x and appends arrays to `results`. They come back in
 /// one row, complex values as their two parts.
