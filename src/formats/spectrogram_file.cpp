@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "platform/bytes.h"
 #include "platform/files.h"
 
 namespace qelora::formats {
@@ -70,10 +71,6 @@ bool Describes(const Header& header, std::uint64_t file_bytes) {
   return bytes == file_bytes;
 }
 
-QByteArrayView BytesOf(const std::vector<float>& values) {
-  return {reinterpret_cast<const char*>(values.data()), static_cast<qsizetype>(values.size() * sizeof(float))};
-}
-
 std::vector<float> TakeFloats(const char*& next, std::size_t count) {
   std::vector<float> values(count);
   std::copy_n(next, count * sizeof(float), reinterpret_cast<char*>(values.data()));
@@ -101,7 +98,7 @@ bool WriteSpectrogram(const QString& path, const Spectrogram& spectrogram) {
     header.text_bytes[index++] = static_cast<std::uint32_t>(utf8.size());
     bytes.append(utf8);
   }
-  bytes.append(BytesOf(spectrogram.x_table)).append(BytesOf(spectrogram.cells));
+  bytes.append(platform::BytesOf(spectrogram.x_table)).append(platform::BytesOf(spectrogram.cells));
   std::memcpy(bytes.data(), &header, sizeof(Header));
   return Describes(header, bytes.size()) && platform::ReplaceFile(path, bytes);
 }

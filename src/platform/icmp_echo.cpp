@@ -7,6 +7,7 @@
 #include <QtEndian>
 #include <cstring>
 
+#include "platform/bytes.h"
 #include "platform/network.h"
 
 namespace qelora::platform {
@@ -37,7 +38,7 @@ quint16 InternetChecksum(QByteArrayView bytes) {
 
 QByteArray RequestPacket(const QByteArray& body) {
   EchoHeader header{ICMP_ECHO, 0, quint16_be(0), quint16_be(Identifier()), quint16_be(kSequence)};
-  const auto packet = [&] { return QByteArray(reinterpret_cast<const char*>(&header), sizeof header) + body; };
+  const auto packet = [&] { return BytesOf(header).toByteArray() + body; };
   header.checksum = InternetChecksum(packet());
   return packet();
 }

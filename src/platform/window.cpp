@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <limits>
 
+#include "platform/bytes.h"
 #include "platform/messaging/envelope.h"
 #include "platform/messaging/mailbox.h"
 #include "platform/messaging/window_table.h"
@@ -34,7 +35,7 @@ FileDescriptor ConnectTo(WindowId window) {
 
 QByteArray Seal(const Message& message, std::uint32_t kind) {
   const Envelope envelope{kind, message.id, message.wparam, message.lparam, message.data.size()};
-  return QByteArray(reinterpret_cast<const char*>(&envelope), sizeof envelope) + message.data;
+  return BytesOf(envelope).toByteArray() + message.data;
 }
 
 /// Waits until the socket is ready, serving this thread's windows meanwhile. False when the time ran out.

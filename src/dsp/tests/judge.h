@@ -7,6 +7,7 @@
 #include <cstring>
 #include <vector>
 
+#include "platform/bytes.h"
 #include "support/home.h"
 #include "support/process.h"
 
@@ -15,7 +16,7 @@ namespace qelora::dsp {
 /// What numpy and scipy make of `input`: `script` finds it in x and appends arrays to `results`. They come back in
 /// one row, complex values as their two parts.
 inline std::vector<double> Judge(const std::vector<float>& input, const QString& script) {
-  const QByteArray bytes(reinterpret_cast<const char*>(input.data()), std::ssize(input) * sizeof(float));
+  const QByteArray bytes = platform::BytesOf(input).toByteArray();
   const QString path = test::WriteFile(test::ScratchPath("judge"), bytes);
   test::RunPython("import sys, numpy as np\nx = np.fromfile(sys.argv[1], np.float32).astype(float)\nresults = []\n" +
                       script + "\nnp.concatenate([r.view(float) for r in results]).tofile(sys.argv[1])",

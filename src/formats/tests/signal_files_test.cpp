@@ -4,6 +4,7 @@
 
 #include "formats/signal_folder.h"
 #include "formats/signal_header.h"
+#include "platform/bytes.h"
 #include "support/home.h"
 
 namespace qelora::formats {
@@ -13,7 +14,7 @@ using testing::ElementsAre;
 
 template <typename Sample>
 QByteArray BytesOf(const std::vector<Sample>& samples) {
-  return {reinterpret_cast<const char*>(samples.data()), static_cast<qsizetype>(samples.size() * sizeof(Sample))};
+  return platform::BytesOf(samples).toByteArray();
 }
 
 TEST(SignalHeader, IsWrittenLineForLineAndReadBack) {

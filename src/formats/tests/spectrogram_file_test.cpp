@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "platform/bytes.h"
 #include "support/home.h"
 
 namespace qelora::formats {
@@ -25,7 +26,7 @@ Spectrogram Sample() {
 
 template <typename T>
 QByteArray BytesOf(T value) {
-  return QByteArray(reinterpret_cast<const char*>(&value), sizeof(value));
+  return platform::BytesOf(value).toByteArray();
 }
 
 TEST(SpectrogramFile, RoundTripsInTheDocumentedLayout) {

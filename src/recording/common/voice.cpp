@@ -4,6 +4,7 @@
 #include <array>
 #include <chrono>
 
+#include "platform/bytes.h"
 #include "platform/files.h"
 #include "platform/sound/sound.h"
 #include "recording/common/wave_file.h"
@@ -25,7 +26,7 @@ bool WriteAt(QFile& file, qint64 offset, QByteArrayView bytes) {
 /// Returns when a stop is requested or something fails.
 void RecordNote(platform::SoundInput& microphone, QFile& file, const std::stop_token& stop) {
   std::array<std::int16_t, kNoteFormat.rate_hz / kPiecesPerSecond> piece{};
-  const QByteArrayView piece_bytes(reinterpret_cast<const char*>(piece.data()), sizeof piece);
+  const QByteArrayView piece_bytes = platform::BytesOf(piece);
   for (qint64 data_bytes = sizeof piece; data_bytes < kMostDataBytes; data_bytes += sizeof piece) {
     const auto earliest_end = std::chrono::steady_clock::now() + kLeastPieceTime;
     if (!microphone.Read(piece, stop) || !WriteAt(file, file.size(), piece_bytes) ||

@@ -1,6 +1,7 @@
 #include "recording/common/wave_file.h"
 
 #include <cstring>
+#include "platform/bytes.h"
 
 namespace qelora::recording {
 namespace {
@@ -79,7 +80,7 @@ QByteArray WaveHeader(platform::SoundFormat format, std::uint32_t data_bytes) {
       .format = {kPlainSamples, channels, rate_hz, rate_hz * frame_bytes, frame_bytes, 16},
       .data_head = {{'d', 'a', 't', 'a'}, data_bytes},
   };
-  return {reinterpret_cast<const char*>(&header), sizeof header};
+  return platform::BytesOf(header).toByteArray();
 }
 
 std::optional<Wave> ParseWave(QByteArrayView bytes) {

@@ -1,9 +1,10 @@
 #include "recording/sigsweep/client.h"
+#include "platform/bytes.h"
 
 namespace qelora::sigsweep {
 
 void Client::Send(Status status) {
-  if (!dismissed_.stop_requested() && !socket_.Send(BytesOf(status), Dismissed())) socket_.Shutdown();
+  if (!dismissed_.stop_requested() && !socket_.Send(platform::BytesOf(status), Dismissed())) socket_.Shutdown();
 }
 
 void Client::Send(const Block& block) {
@@ -11,7 +12,7 @@ void Client::Send(const Block& block) {
   const auto length = static_cast<std::int32_t>(block.packed.size());
   events_.LogLine(
       QString("Отправляем файл %1 байт, в сжатом виде данные %2 байт ").arg(block.payload_bytes).arg(length));
-  if (socket_.Send(BytesOf(length), Dismissed(), true) && socket_.Send(block.packed, Dismissed())) {
+  if (socket_.Send(platform::BytesOf(length), Dismissed(), true) && socket_.Send(block.packed, Dismissed())) {
     events_.LogLine("Пересылка завершена");
   } else {
     events_.LogLine("Ошибка сокета SOCKET_ERROR");
@@ -20,7 +21,7 @@ void Client::Send(const Block& block) {
 }
 
 void Client::SayFarewell() {
-  socket_.Send(BytesOf(Status::kNothing), Dismissed());
+  socket_.Send(platform::BytesOf(Status::kNothing), Dismissed());
 }
 
 }  // namespace qelora::sigsweep

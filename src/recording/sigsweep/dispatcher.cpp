@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "formats/folder_list.h"
+#include "platform/bytes.h"
 #include "platform/file_lock.h"
 #include "platform/text.h"
 #include "recording/sigsweep/payloads.h"
@@ -84,7 +85,7 @@ void Dispatcher::StartPreview(Client& client, const QString& marked_folder) {
 
 void Dispatcher::SendNextPreview(Client& client) {
   if (next_index_ >= previews_.size()) return client.Send(Status::kNothing);
-  client.Send(PackBytes(BytesOf(previews_[next_index_++].record)));
+  client.Send(PackBytes(platform::BytesOf(previews_[next_index_++].record)));
 }
 
 void Dispatcher::SendSignalAsFloat(Client& client, const QString& path) {

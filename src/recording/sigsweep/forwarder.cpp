@@ -4,6 +4,7 @@
 #include <QtEndian>
 
 #include "formats/compressor.h"
+#include "platform/bytes.h"
 #include "platform/icmp_echo.h"
 
 namespace qelora::sigsweep {
@@ -45,7 +46,7 @@ std::optional<int> PayloadSize(const QByteArray& packed) {
 }  // namespace
 
 Forwarder::~Forwarder() {
-  if (pending_) pending_->scanner.Send(BytesOf(Status::kNothing), closing_);
+  if (pending_) pending_->scanner.Send(platform::BytesOf(Status::kNothing), closing_);
 }
 
 void Forwarder::ForwardCommand(const std::shared_ptr<Client>& client, const QString& host, const QString& command) {

@@ -29,9 +29,4 @@ inline QString DecodeCommand(QByteArrayView bytes) {
   return (end < 0 ? text : text.first(end)).toString();
 }
 
-template <typename Value>
-QByteArrayView BytesOf(const Value& value) {
-  return {reinterpret_cast<const char*>(&value), sizeof value};
-}
-
 }  // namespace qelora::sigsweep

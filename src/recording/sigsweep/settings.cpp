@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "platform/bytes.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "server/pathctl/pathctl.h"
@@ -17,7 +18,7 @@ ScanSettings LoadScanSettings(const QString& path) {
 }
 
 bool SaveScanSettings(const QString& path, const ScanSettings& settings) {
-  return platform::ReplaceFile(path, {reinterpret_cast<const char*>(&settings), sizeof settings});
+  return platform::ReplaceFile(path, platform::BytesOf(settings));
 }
 
 QString ChosenFolder(const ScanSettings& settings) {

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "platform/bytes.h"
 #include "server/shared/server_info.h"
 
 namespace qelora::writer {
@@ -54,7 +55,7 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bo
     // What lies before the channel's first sample is read as zeros.
     lost_samples_ += std::clamp<std::int64_t>(ring_origin_ - next_, 0, count);
   }
-  file_->Write({reinterpret_cast<const char*>(block.data()), static_cast<qsizetype>(block.size_bytes())});
+  file_->Write(platform::BytesOf(block));
   next_ += count;
   lag_ticks_ = 0;
   if (IsComplete()) Close();

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstring>
 
+#include "platform/bytes.h"
 #include "platform/text.h"
 #include "recording/reader/settings.h"
 #include "records.h"
@@ -43,7 +44,7 @@ void StoreFolder(const QString& folder) {
 }
 
 QByteArray Bytes(const std::vector<float>& samples) {
-  return {reinterpret_cast<const char*>(samples.data()), std::ssize(samples) * qsizetype{sizeof(float)}};
+  return platform::BytesOf(samples).toByteArray();
 }
 
 /// The real program on a stored folder, worked by the keyboard. The focus rests on the play button.

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <random>
 
+#include "platform/bytes.h"
 #include "server/acqserver/rings/decade_filter.h"
 #include "support/home.h"
 #include "support/process.h"
@@ -64,8 +65,7 @@ TEST_F(Rings, EveryDecadeEqualsNumpysCascadeHoweverTheSignalIsCut) {
   }
 
   // The newest samples that a reader may ask for, over most of each ring.
-  const QString path = test::WriteFile(test::ScratchPath("signal"),
-                                       QByteArray(reinterpret_cast<const char*>(signal.data()), signal.size() * 4));
+  const QString path = test::WriteFile(test::ScratchPath("signal"), platform::BytesOf(signal).toByteArray());
   const auto expected = test::PythonNumbers(R"(
 import sys, numpy as np, scipy.signal as s
 h = s.remez(173, [0, 0.0365, 0.0595, 0.5], [1, 0], weight=[1, 100], fs=1)
