@@ -2,10 +2,10 @@
 
 #include <QFile>
 #include <chrono>
-#include <thread>
 
 #include "platform/file_lock.h"
 #include "platform/files.h"
+#include "platform/waiting.h"
 
 namespace qelora::formats {
 namespace {
@@ -16,12 +16,10 @@ constexpr auto kLockPatience = std::chrono::seconds(3);
 constexpr auto kLockRetry = std::chrono::milliseconds(10);
 
 platform::FileDescriptor Lock(const QString& list_path) {
-  const auto deadline = std::chrono::steady_clock::now() + kLockPatience;
-  for (;;) {
-    platform::FileDescriptor lock = platform::OpenLocked(list_path, platform::LockWait::kTry);
-    if (lock || std::chrono::steady_clock::now() >= deadline) return lock;
-    std::this_thread::sleep_for(kLockRetry);
-  }
+  platform::FileDescriptor lock;
+  const auto take = [&] { return static_cast<bool>(lock = platform::OpenLocked(list_path, platform::LockWait::kTry)); };
+  platform::PollUntil(take, kLockPatience, kLockRetry);
+  return lock;
 }
 
 /// Empty for a relative path, and for one whose line break would put a second folder on the list.

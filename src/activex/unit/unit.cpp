@@ -4,11 +4,10 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
-#include <condition_variable>
 #include <cstdlib>
-#include <mutex>
 
 #include "activex/unit/link.h"
+#include "platform/waiting.h"
 
 namespace qelora::unit {
 namespace {
@@ -40,16 +39,10 @@ std::optional<HostSocket> FindHostSocket() {
 
 /// An orphan closes in order when it sees its link end. This is for one whose window no longer answers.
 void EndWhenOrphaned(std::stop_token stop, pid_t host) {
-  std::mutex mutex;
-  std::unique_lock lock(mutex);
-  std::condition_variable_any never;
-  const auto stopped_within = [&](auto time) {
-    return never.wait_for(lock, stop, time, [&] { return stop.stop_requested(); });
-  };
   while (getppid() == host) {
-    if (stopped_within(kOrphanCheckPeriod)) return;
+    if (!platform::SleepUnlessStopped(kOrphanCheckPeriod, stop)) return;
   }
-  if (!stopped_within(kTimeToCloseInOrder)) std::_Exit(EXIT_FAILURE);
+  if (platform::SleepUnlessStopped(kTimeToCloseInOrder, stop)) std::_Exit(EXIT_FAILURE);
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 #include "measurements/scalereader/worker.h"
 
 #include <QDeadlineTimer>
-#include <condition_variable>
 
 #include "measurements/scalereader/frame_decoder.h"
 #include "platform/serial/serial_line.h"
+#include "platform/waiting.h"
 
 namespace qelora::scalereader {
 namespace {
@@ -23,13 +23,6 @@ std::optional<float> AwaitWeight(platform::SerialLine& line, FrameDecoder& decod
   return std::nullopt;
 }
 
-/// False when a stop was requested.
-bool Pause(const std::stop_token& stop) {
-  std::mutex mutex;
-  std::unique_lock lock(mutex);
-  return !std::condition_variable_any().wait_for(lock, stop, kReadingPause, [&] { return stop.stop_requested(); });
-}
-
 }  // namespace
 
 void ReadScales(const std::stop_token& stop, const ScaleHandlers& handlers) {
@@ -45,7 +38,7 @@ void ReadScales(const std::stop_token& stop, const ScaleHandlers& handlers) {
 
   handlers.on_weight(*grams);
   handlers.on_found(line->Name());
-  while (Pause(stop)) {
+  while (platform::SleepUnlessStopped(kReadingPause, stop)) {
     grams = decoder.Feed(line->Read()).value_or(*grams);
     handlers.on_weight(*grams);
   }

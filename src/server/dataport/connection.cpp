@@ -6,8 +6,8 @@
 
 #include "platform/program.h"
 #include "platform/text.h"
+#include "platform/waiting.h"
 #include "server/dataport/codes.h"
-#include "server/dataport/poll.h"
 #include "server/dataport/server_starter.h"
 #include "server/shared/clients.h"
 
@@ -97,7 +97,7 @@ int Connection::ClaimSlot(server::ConnectKind kind) {
     code = ConnectCode::kServerNotStarted;
     return true;
   };
-  PollUntil(settled, kServerStartTimeout, kServerPollStep);
+  platform::PollUntil(settled, kServerStartTimeout, kServerPollStep);
   if (code != Code::kOk) server::ReleaseClient(*state_, slot);
   return code;
 }
@@ -211,7 +211,8 @@ void Connection::NoteActivity() const {
 bool Connection::AwaitServer(const server::SharedWord<server::ChangeFlag>& flag,
                              std::chrono::milliseconds timeout) const {
   bool done = false;
-  PollUntil([&] { return (done = flag == server::ChangeFlag::kDone) || !HasServer(); }, timeout, kServerPollStep);
+  platform::PollUntil([&] { return (done = flag == server::ChangeFlag::kDone) || !HasServer(); }, timeout,
+                      kServerPollStep);
   return done;
 }
 

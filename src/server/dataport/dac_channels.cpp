@@ -1,7 +1,7 @@
+#include "platform/waiting.h"
 #include "qxadc/qxadc.h"
 #include "server/dataport/dac_requests.h"
 #include "server/dataport/parts.h"
-#include "server/dataport/poll.h"
 
 namespace qelora::dataport {
 
@@ -77,7 +77,7 @@ float CDataportCtrl::FrequencyDac(int dac_channel) const {
         output ? connection.info().ModuleDac[output->module_index].Info.dac_rate_hz : double{DacRateCode::kNoModule};
     return rate_hz > 0;
   };
-  PollUntil(has_rate, kRateTimeout, 16ms);
+  platform::PollUntil(has_rate, kRateTimeout, 16ms);
   return static_cast<float>(rate_hz);
 }
 

@@ -2,11 +2,11 @@
 #include <limits>
 
 #include "dsp/statistics.h"
+#include "platform/waiting.h"
 #include "qxadc/qxadc.h"
 #include "server/dataport/dac_frames.h"
 #include "server/dataport/dac_requests.h"
 #include "server/dataport/parts.h"
-#include "server/dataport/poll.h"
 #include "server/dataport/published_records.h"
 #include "server/dataport/ring_io.h"
 
@@ -99,7 +99,8 @@ std::optional<int> TryPublish(const Connection& connection, const Block& block, 
 
 int Publish(const Connection& connection, const Block& block, const WriteRules& rules) {
   std::optional<int> code;
-  PollUntil([&] { return (code = TryPublish(connection, block, rules, true)).has_value(); }, kHandOverTimeout);
+  platform::PollUntil([&] { return (code = TryPublish(connection, block, rules, true)).has_value(); },
+                      kHandOverTimeout);
   return code ? *code : *TryPublish(connection, block, rules, false);
 }
 
@@ -107,8 +108,8 @@ int Drive(const Connection& connection, DacBuffers& buffers, const Block& block,
   if (const int code = CheckDacIndex(connection.info(), block.channel); code != Code::kOk) return code;
   server::DacReqS& request = connection.info().DacReq[block.channel];
   std::optional<DacOutput> output;
-  PollUntil([&] { return (output = FindDacOutput(connection, block.channel)) || request.ReqCount == 0; },
-            rules.wait_for_dac_module, 20ms);
+  platform::PollUntil([&] { return (output = FindDacOutput(connection, block.channel)) || request.ReqCount == 0; },
+                      rules.wait_for_dac_module, 20ms);
   if (!output) {  // The module is gone; the generator runs on, and is heard again when it is back.
     buffers.ReleaseModule(request.last_seen_module);
     request.reopen = 1;

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <stop_token>
 #include <thread>
 
-namespace qelora::dataport {
+namespace qelora::platform {
 
 /// Sleeps until `condition` holds. False when the time ran out first.
 template <typename Condition>
@@ -17,4 +20,11 @@ bool PollUntil(Condition condition, std::chrono::milliseconds timeout,
   return true;
 }
 
-}  // namespace qelora::dataport
+/// Sleeps for `duration`, or until a stop is requested: then it returns false.
+inline bool SleepUnlessStopped(std::chrono::milliseconds duration, const std::stop_token& stop) {
+  std::mutex mutex;
+  std::unique_lock lock(mutex);
+  return !std::condition_variable_any().wait_for(lock, stop, duration, [&] { return stop.stop_requested(); });
+}
+
+}  // namespace qelora::platform
