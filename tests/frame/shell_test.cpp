@@ -4,6 +4,7 @@
 #include "frame/result_file.h"
 #include "samplemeter/main_dialog.h"
 #include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
@@ -26,9 +27,7 @@ using testing::ElementsAre;
 QELORA_INSTRUMENT_SCENARIO(samplemeter_older, .settings_file = "older1.cfg", .block_size = 616, .copy_data_code = 1,
                            .family = Family::kOlder, .probe = {612, 1}, .panel_switch = "-z");
 
-QString ConfigPath(const QString& name) {
-  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + name;
-}
+using pathctl::ConfigPath;
 
 /// Notes what the shell asks of it.
 class Probe : public Instrument<Settings> {

@@ -9,6 +9,7 @@
 #include "platform/folders.h"
 #include "platform/numbers.h"
 #include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::faultbook {
 namespace {
@@ -63,17 +64,13 @@ QString FourPartVersion(const QString& text) {
   return QVersionNumber(parts).toString();
 }
 
-QString InstalledProgram(const QString& name) {
-  return CPathctlCtrl::PathctlW(pathctl::kInstallLocation) + name;
-}
-
 QString LibraryFile(const QString& name) {
   return "libqelora_" + name + ".so";
 }
 
 /// The modules need no kernel driver: the device host talks to them.
 QString DriverText() {
-  const QFileInfo host(InstalledProgram("qxhost"));
+  const QFileInfo host(pathctl::InstalledProgram("qxhost"));
   return QString("\nДата разработки: %1 \nВерсия драйвера %2")
       .arg(host.exists() ? host.lastModified().toString("d.M.yyyy") : "0.0.0",
            FourPartVersion(host.exists() ? platform::SuiteVersion() : QString()));
@@ -112,9 +109,9 @@ ReportRows CollectSettingRows() {
 ReportRows CollectFileRows() {
   const QString libraries = platform::LibraryFolder();
   ReportRows rows;
-  for (const QString& path :
-       {InstalledProgram("qelora"), InstalledProgram("acqserver"), libraries + LibraryFile("dataport"),
-        InstalledProgram("devhub"), InstalledProgram("mbbridge")}) {
+  for (const QString& path : {pathctl::InstalledProgram("qelora"), pathctl::InstalledProgram("acqserver"),
+                              libraries + LibraryFile("dataport"), pathctl::InstalledProgram("devhub"),
+                              pathctl::InstalledProgram("mbbridge")}) {
     rows.push_back({path, DescribeInstalledFile(path)});
   }
   const QDir system_libraries(QLibraryInfo::path(QLibraryInfo::LibrariesPath));

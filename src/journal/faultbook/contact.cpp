@@ -5,7 +5,7 @@
 #include "platform/program.h"
 #include "platform/text.h"
 #include "server/logviewctl/logviewctl.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::faultbook {
 namespace {
@@ -23,7 +23,7 @@ frame::SettingsBlock BlockRules() {
 }
 
 QString ContactPath() {
-  return pathctl::CPathctlCtrl::PathctlW(pathctl::kDirConfig) + "messenger.cfg";
+  return pathctl::ConfigPath("messenger.cfg");
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include "platform/files.h"
 #include "platform/text.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::faultbook {
 namespace {
@@ -80,7 +80,7 @@ std::optional<QString> WriteReportPreview(const Report& report) {
   const QString page =
       "<html><head><meta http-equiv=\"Content-Type\" content=\"text/html; charset=windows-1251\" /><body>" +
       platform::FromAnsi(report.body) + "</body></html>";
-  const QString path = pathctl::CPathctlCtrl::PathctlW(pathctl::kDirConfig) + "faultbook.html";
+  const QString path = pathctl::ConfigPath("faultbook.html");
   if (!platform::WriteTextFile(path, page, platform::TextEncoding::kUtf8)) return std::nullopt;
   return path;
 }

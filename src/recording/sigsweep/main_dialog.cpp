@@ -11,7 +11,7 @@
 #include "frame/about_box.h"
 #include "frame/controls.h"
 #include "recording/sigsweep/options_dialog.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::sigsweep {
 namespace {
@@ -27,9 +27,7 @@ constexpr int kMostLogLines = 10'000;
 constexpr std::chrono::milliseconds kLogScrollDelay{100};
 constexpr QColor kOddRowColor(210, 210, 210);
 
-QString ConfigPath(const char* name) {
-  return pathctl::CPathctlCtrl::PathctlW(pathctl::kDirConfig) + name;
-}
+using pathctl::ConfigPath;
 
 }  // namespace
 

@@ -3,13 +3,13 @@
 #include <cstdlib>
 
 #include "recording/writer/main_dialog.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::writer {
 namespace {
 
 QString SettingsPath() {
-  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + kProgram.settings.file_pattern;
+  return pathctl::ConfigPath(kProgram.settings.file_pattern);
 }
 
 }  // namespace

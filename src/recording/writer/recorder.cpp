@@ -11,6 +11,7 @@
 #include "platform/folders.h"
 #include "recording/writer/disk_space.h"
 #include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::writer {
 namespace {
@@ -277,7 +278,7 @@ void Recorder::Close(Record& record) {
 
 void Recorder::AppendFolderToScannerList(const QString& folder) {
   scanner_notices_.start([this, folder] {
-    const QString list = CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kFolderListName;
+    const QString list = pathctl::ConfigPath(formats::kFolderListName);
     if (!formats::AppendToFolderList(list, folder)) {
       emit Warning(QString("Не удалось добавить директорию %1 в %2.").arg(folder, list));
     }

@@ -7,6 +7,7 @@
 #include "server/acqserver/journal.h"
 #include "server/acqserver/rings/list_lock.h"
 #include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::acqserver {
 namespace {
@@ -36,7 +37,7 @@ LiveSource::LiveSource(const SharedState& state, ChannelTable& table, DeviceWatc
     : state_(state),
       table_(table),
       watcher_(watcher),
-      settings_(CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kDevicesConfigName),
+      settings_(pathctl::ConfigPath(formats::kDevicesConfigName)),
       devices_(state),
       time_base_(state.info()) {
   ReadCalibration(CPathctlCtrl::Pathctl(pathctl::kDirCorrect), state.info());

@@ -1,7 +1,7 @@
 #include "server/dataport/server_starter.h"
 
 #include "platform/program.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 #include "server/shared/clients.h"
 
 namespace qelora::dataport {
@@ -14,14 +14,10 @@ namespace {
 constexpr int kMostLaunches = 5;
 constexpr std::chrono::milliseconds kFirstRelaunchPause{100};
 
-QString InstalledProgram(const char* name) {
-  return pathctl::CPathctlCtrl::Pathctl(pathctl::kInstallLocation) + name;
-}
-
 }  // namespace
 
 QString ServerProgramPath() {
-  return InstalledProgram("acqserver.exe");
+  return pathctl::InstalledProgram("acqserver.exe");
 }
 
 ServerStarter::ServerStarter(const server::SharedState& state, platform::WindowId client)
@@ -61,8 +57,8 @@ bool ServerStarter::Launch() {
   if (!launched_process_) return false;
   if (launches_ == 0) {
     // An installation may lack these two.
-    platform::StartDetached(InstalledProgram("mbbridge.exe"));
-    platform::StartDetached(InstalledProgram("netpublish.exe"), {"/q"});
+    platform::StartDetached(pathctl::InstalledProgram("mbbridge.exe"));
+    platform::StartDetached(pathctl::InstalledProgram("netpublish.exe"), {"/q"});
   }
   next_launch_ = std::chrono::steady_clock::now() + kFirstRelaunchPause * (1 << launches_++);
   return true;

@@ -3,7 +3,7 @@
 #include <stdexcept>
 
 #include "qxadc/qxadc.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::test {
 
@@ -24,7 +24,7 @@ formats::DeviceConfig DeviceAsItIs(int inputs, int serial) {
 }
 
 void SaveDevicesConfig(const formats::DeviceConfig& device) {
-  const QString path = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kDevicesConfigName;
+  const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
   if (!formats::MergeIntoDevicesConfig(path, std::span(&device, 1))) throw std::runtime_error("not saved");
 }
 

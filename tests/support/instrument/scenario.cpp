@@ -7,7 +7,7 @@
 #include <random>
 
 #include "server/dataport/dataport.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/panel.h"
@@ -55,7 +55,7 @@ class Stage {
     return !row_.uses_server || WaitFor([&] { return client_.CurrentTime(0) >= end_s; });
   }
 
-  QString SettingsPath() const { return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + row_.settings_file; }
+  QString SettingsPath() const { return pathctl::ConfigPath(row_.settings_file); }
 
   static std::optional<std::int32_t> Int32At(const QByteArray& block, int offset) {
     if (block.size() < offset + 4) return std::nullopt;

@@ -4,7 +4,7 @@
 #include "journal/faultbook/journal_page.h"
 #include "platform/program.h"
 #include "platform/text.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 #include "support/home.h"
 
 namespace qelora::faultbook {
@@ -85,7 +85,7 @@ TEST(Report, EscapesEveryValueAndIsPreviewedWithAByteOrderMark) {
 TEST(ContactFile, KeepsItsLayoutAndIsTakenOnlyWholeAndFromThisProgram) {
   const Contact contact = {"Завод", QString(299, 'x'), "a@b", "12"};
   WriteContactFile(contact);
-  const QString path = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + "messenger.cfg";
+  const QString path = pathctl::ConfigPath("messenger.cfg");
   const QByteArray bytes = test::ReadFile(path);
   ASSERT_EQ(bytes.size(), 2704);
   EXPECT_EQ(bytes.first(304), platform::ProgramName().toLatin1().leftJustified(304, '\0'));

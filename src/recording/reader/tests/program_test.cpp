@@ -9,6 +9,7 @@
 #include "recording/reader/settings.h"
 #include "records.h"
 #include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/desktop.h"
@@ -28,9 +29,7 @@ using pathctl::CPathctlCtrl;
 using test::Process;
 using test::WaitFor;
 
-QString ConfigPath(const char* name) {
-  return CPathctlCtrl::Pathctl(pathctl::kDirConfig) + name;
-}
+using pathctl::ConfigPath;
 
 ReaderSettings SettingsFor(const QString& folder, const char* identity = "READER.EXE") {
   ReaderSettings settings;

@@ -10,6 +10,7 @@
 #include "formats/folder_list.h"
 #include "recording/sigsweep/main_dialog.h"
 #include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 #include "support/home.h"
 #include "support/wait.h"
 
@@ -36,7 +37,7 @@ auto Answer(QMessageBox::StandardButton button) {
 TEST(Window, ScansTheSignalFolderAndClearsTheList) {
   const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirSignal);
   for (const char* name : {"1.ana", "1.anp", "2.ana", "2.anp"}) test::WriteFile(folder + name, {});
-  const QString list = CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kFolderListName;
+  const QString list = pathctl::ConfigPath(formats::kFolderListName);
   test::WriteFile(list, "/old/\n");
   CSigsweepDlg dialog;
   const auto& rows = Control<QTableWidget>(dialog, "folders");
@@ -77,7 +78,7 @@ TEST(Window, ChecksAndKeepsTheOptions) {
   });
   dialog.reject();
 
-  const QString path = CPathctlCtrl::Pathctl(pathctl::kDirConfig) + kSettingsName;
+  const QString path = pathctl::ConfigPath(kSettingsName);
   const QByteArray bytes = test::ReadFile(path);
   EXPECT_EQ(bytes.mid(400, 16), QByteArray("\1\0/\0d\0a\0t\0a\0/\0\0\0", 16));
   EXPECT_EQ(bytes.mid(802).toHex(), "000101000000000058020000");

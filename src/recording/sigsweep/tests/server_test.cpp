@@ -4,7 +4,7 @@
 
 #include "formats/folder_list.h"
 #include "platform/folders.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 #include "support/home.h"
 #include "support/network.h"
 
@@ -107,7 +107,7 @@ class Scanner : public testing::Test {
   /// A failed assertion of the script is printed with its line.
   static void Judge(const QString& script) {
     const QString path = test::WriteFile(test::ScratchPath("client.py"), kClient + script.toUtf8());
-    const QString list = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + formats::kFolderListName;
+    const QString list = pathctl::ConfigPath(formats::kFolderListName);
     test::Process python("/usr/bin/unshare", test::InOwnNetwork({"env", "OPENBLAS_NUM_THREADS=1", test::kPython, path,
                                                                  platform::InstallFolder() + "sigsweep", list,
                                                                  test::ScratchPath("data/")}));

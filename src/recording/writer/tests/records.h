@@ -9,15 +9,13 @@
 #include <vector>
 
 #include "formats/folder_list.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 #include "support/home.h"
 #include "support/process.h"
 
 namespace qelora::writer {
 
-inline QString ConfigPath(const char* name) {
-  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + name;
-}
+using pathctl::ConfigPath;
 
 inline void WriteConfig(const QString& elements) {
   test::WriteFile(ConfigPath("writer.cfg"), ("<Writer>" + elements + "</Writer>").toUtf8());
