@@ -7,6 +7,7 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "frame/controls.h"
 #include "frame/message_box.h"
 #include "platform/keys/hot_keys.h"
 #include "recording/common/icons.h"
@@ -23,14 +24,6 @@ constexpr int kLeastDurationS = 10;
 constexpr int kMostSpinSeconds = 10'000'000;
 constexpr QSize kFirstSize(520, 470);
 
-template <typename Control, typename... Arguments>
-Control* Make(const char* name, const QString& tip, Arguments&&... arguments) {
-  auto* control = new Control(std::forward<Arguments>(arguments)...);
-  control->setObjectName(name);
-  control->setToolTip(tip);
-  return control;
-}
-
 }  // namespace
 
 void CWriterDlg::MakeControls() {
@@ -39,18 +32,19 @@ void CWriterDlg::MakeControls() {
   tray_stop_.setText("Остановить запись сигналов");
   tray_stop_.setIcon(SymbolIcon(Symbol::kStop));
 
-  folder_ = Make<recording::FolderEdit>("folder", "Директория записи");
+  folder_ = frame::Named(new recording::FolderEdit, "folder", "Директория записи");
   open_ = IconButton("open", style()->standardIcon(QStyle::SP_DirOpenIcon), "Открыть директорию записи");
-  next_ = Make<QPushButton>("next", "Создать следующую директорию (Ctrl+F6)", SymbolIcon(Symbol::kNext), "Следующая");
-  list_ = Make<CListCtrlEx>("channels", {});
-  duration_ = Make<SecondsEdit>("duration", "Длительность записи в секундах");
+  next_ = frame::Named(new QPushButton(SymbolIcon(Symbol::kNext), "Следующая"), "next",
+                       "Создать следующую директорию (Ctrl+F6)");
+  list_ = frame::Named(new CListCtrlEx, "channels");
+  duration_ = frame::Named(new SecondsEdit, "duration", "Длительность записи в секундах");
   duration_->SetSpinRange(kLeastDurationS, kMostSpinSeconds);
-  preamble_ = Make<SecondsEdit>("preamble", "За сколько секунд до нажатия кнопки начинается запись");
-  continuous_ = Make<QCheckBox>(
-      "continuous", "Непрерывная запись.\nКогда на диске кончается место, самые старые записи удаляются", "Непр.");
+  preamble_ = frame::Named(new SecondsEdit, "preamble", "За сколько секунд до нажатия кнопки начинается запись");
+  continuous_ = frame::Named(new QCheckBox("Непр."), "continuous",
+                             "Непрерывная запись.\nКогда на диске кончается место, самые старые записи удаляются");
   record_ = IconButton("record", tray_record_.icon(), tray_record_.text() + " (Ctrl+F1)");
   stop_ = IconButton("stop", tray_stop_.icon(), tray_stop_.text() + " (Ctrl+F2)");
-  progress_ = Make<recording::CProgressCtrlEx>("progress", "Индикатор хода записи");
+  progress_ = frame::Named(new recording::CProgressCtrlEx, "progress", "Индикатор хода записи");
   progress_->AddTrayButton(&tray_record_);
   progress_->AddTrayButton(&tray_stop_);
   notes_ = new NotesBox(*folder_);
