@@ -36,10 +36,6 @@ std::vector<SignalPair> ListSignalPairs(const QString& folder) {
   return pairs;
 }
 
-SignalPair NextFreeSignalPair(const QString& folder, int last_number) {
-  return FreeSignalPairs(folder, 1, last_number).front();
-}
-
 std::vector<SignalPair> FreeSignalPairs(const QString& folder, std::size_t count, int last_number) {
   const auto files = SignalFiles(folder);
   const QDir directory(folder);

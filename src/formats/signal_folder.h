@@ -22,10 +22,7 @@ struct SignalPair {
 /// The channels of a record by rising number: one for each header from sig0001.anp to sig1000.anp, in any case.
 std::vector<SignalPair> ListSignalPairs(const QString& folder);
 
-/// The paths for a new channel: the lowest number above `last_number` that has no .ana file yet.
-SignalPair NextFreeSignalPair(const QString& folder, int last_number = 0);
-
-/// The same for `count` new channels in turn, with one look at the folder.
+/// The paths for `count` new channels: the lowest numbers above `last_number` that have no .ana file yet.
 std::vector<SignalPair> FreeSignalPairs(const QString& folder, std::size_t count, int last_number = 0);
 
 }  // namespace qelora::formats

@@ -105,8 +105,8 @@ TEST(SignalFolder, ListsHeadersAndExtendsARecordWithoutOverwriting) {
   EXPECT_THAT(ListSignalPairs(path("")), ElementsAre(SignalPair{1, path("sig0001.anp"), path("sig0001.ana")},
                                                      SignalPair{3, path("SIG0003.ANP"), path("sig0003.wav")},
                                                      SignalPair{7, path("sig0007.anp"), {}}));
-  EXPECT_EQ(NextFreeSignalPair(path("")), (SignalPair{3, path("sig0003.anp"), path("sig0003.ana")}));
-  EXPECT_EQ(NextFreeSignalPair(path(""), 3).number, 5);
+  EXPECT_EQ(FreeSignalPairs(path(""), 1).at(0), (SignalPair{3, path("sig0003.anp"), path("sig0003.ana")}));
+  EXPECT_EQ(FreeSignalPairs(path(""), 1, 3).at(0).number, 5);
 }
 
 }  // namespace
