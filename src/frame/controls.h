@@ -11,7 +11,7 @@ namespace qelora::frame {
 
 /// `name` is the control's `objectName`.
 template <typename Control>
-Control* Named(Control* control, const char* name, const QString& tool_tip = {}) {
+Control* Named(Control* control, const QString& name, const QString& tool_tip = {}) {
   control->setObjectName(name);
   control->setToolTip(tool_tip);
   return control;

@@ -7,6 +7,7 @@
 #include <charconv>
 #include <chrono>
 #include <utility>
+#include "frame/controls.h"
 
 namespace qelora::measurements {
 namespace {
@@ -49,9 +50,7 @@ ChannelBox::ChannelBox(dataport::CDataportCtrl& port, const QString& name, const
   column->addWidget(list_);
   if (level_hint.isEmpty()) return;
 
-  level_ = new activex::CLevelbarCtrl;
-  level_->setObjectName(name + "_level");
-  level_->setToolTip(level_hint);
+  level_ = frame::Named(new activex::CLevelbarCtrl, name + "_level", level_hint);
   level_->setFixedHeight(level_->sizeHint().height());
   column->addWidget(level_);
   auto* timer = new QTimer(this);
@@ -82,9 +81,7 @@ AveragingButtons::AveragingButtons(Averaging slowest) {
 
   QVBoxLayout* column = NewColumn(this);
   for (int id = 0; id <= static_cast<int>(slowest); ++id) {
-    auto* button = new QRadioButton(kButtons[id].text);
-    button->setObjectName(kButtons[id].name);
-    button->setToolTip("Выберите тип усреднения");
+    auto* button = frame::Named(new QRadioButton(kButtons[id].text), kButtons[id].name, "Выберите тип усреднения");
     buttons_.addButton(button, id);
     column->addWidget(button);
   }
@@ -96,9 +93,7 @@ void AveragingButtons::SetAveraging(Averaging averaging) {
 }
 
 activex::CNumviewCtrl* NewReadout(const QString& name, const QString& hint, const QString& text) {
-  auto* readout = new activex::CNumviewCtrl;
-  readout->setObjectName(name);
-  readout->setToolTip(hint);
+  auto* readout = frame::Named(new activex::CNumviewCtrl, name, hint);
   readout->SetText(text);
   return readout;
 }

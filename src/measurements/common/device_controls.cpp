@@ -1,4 +1,5 @@
 #include "measurements/common/device_controls.h"
+#include "frame/controls.h"
 
 namespace qelora::measurements {
 namespace {
@@ -8,7 +9,7 @@ constexpr int kIndicatorHeight = 52;
 }  // namespace
 
 QPushButton* NewExitButton(QWidget* window) {
-  QPushButton* button = NewButton("exit", "Выход", "Выход из программы");
+  QPushButton* button = frame::Named(new QPushButton("Выход"), "exit", "Выход из программы");
   QObject::connect(button, &QPushButton::clicked, window, &QWidget::close);
   return button;
 }

@@ -4,16 +4,8 @@
 
 #include "activex/lampctl/lampctl_ctrl.h"
 
-/// What the windows of outside instruments are made of. A `name` is the control's object name, a `hint` its tool tip.
+/// What the windows of outside instruments are made of. A `name` is the control's object name.
 namespace qelora::measurements {
-
-template <typename Button = QPushButton>
-Button* NewButton(const QString& name, const QString& text, const QString& hint = {}) {
-  auto* button = new Button(text);
-  button->setObjectName(name);
-  button->setToolTip(hint);
-  return button;
-}
 
 /// Closes the window. Its name is "exit".
 QPushButton* NewExitButton(QWidget* window);

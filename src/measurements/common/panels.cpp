@@ -9,9 +9,7 @@ namespace qelora::measurements {
 
 activex::CNumpanelCtrl* NewPanel(const QString& name, const QString& hint, const QString& text) {
   constexpr activex::OleColor kSkyBlue = 0xF7CB01;
-  auto* panel = new activex::CNumpanelCtrl;
-  panel->setObjectName(name);
-  panel->setToolTip(hint);
+  auto* panel = frame::Named(new activex::CNumpanelCtrl, name, hint);
   panel->SetText(text);
   panel->SetBackColor(kSkyBlue);
   return panel;
@@ -26,9 +24,7 @@ void ShowReadResult(QWidget& window, int read_result) {
 
 activex::CFancycomboCtrl* NewCombo(const QString& name, const QString& hint, const QStringList& items,
                                    std::function<void(int)> choose) {
-  auto* combo = new activex::CFancycomboCtrl;
-  combo->setObjectName(name);
-  combo->setToolTip(hint);
+  auto* combo = frame::Named(new activex::CFancycomboCtrl, name, hint);
   combo->SetTextFontType(activex::CFancycomboCtrl::kRegular);
   combo->SetItems(items);
   QObject::connect(combo, &activex::CFancycomboCtrl::SelectedItem,
@@ -42,8 +38,7 @@ void ShowItem(activex::CFancycomboCtrl& combo, int index) {
 
 NumberBox::NumberBox(const QString& name, const QString& hint, int decimals, std::function<void(double)> commit)
     : decimals_(decimals) {
-  setObjectName(name);
-  setToolTip(hint);
+  frame::Named(this, name, hint);
   frame::RestrictToNumber(this);
   connect(this, &QLineEdit::editingFinished, [this, commit = std::move(commit)] {
     // Else the rounded text would replace a finer value.

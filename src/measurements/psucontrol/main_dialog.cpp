@@ -3,14 +3,13 @@
 #include <QGroupBox>
 #include <QRadioButton>
 
+#include "frame/controls.h"
 #include "measurements/common/controls.h"
 #include "measurements/common/device_controls.h"
 #include "measurements/psucontrol/remote.h"
 
 namespace qelora::psucontrol {
 namespace {
-
-using measurements::NewButton;
 
 constexpr int kDigits = 4;
 constexpr int kVoltDecimals = 2;
@@ -28,7 +27,7 @@ QGroupBox* NewChoices(const QString& title, QButtonGroup& group, std::initialize
   auto* box = new QGroupBox(title);
   auto* column = new QVBoxLayout(box);
   for (const Choice& choice : choices) {
-    auto* button = NewButton<QRadioButton>(choice.name, choice.text, choice.hint);
+    auto* button = frame::Named(new QRadioButton(choice.text), choice.name, choice.hint);
     group.addButton(button, static_cast<int>(group.buttons().size()));
     column->addWidget(button);
   }
@@ -83,9 +82,9 @@ QLayout* MainDialog::NewIndicators() {
 }
 
 QLayout* MainDialog::NewButtons() {
-  outputs_ = NewButton("outputs", {}, "Включение/отключение выходов");
-  beep_ = NewButton("beep", {}, "Включение/отключение звука");
-  limits_ = NewButton("limits", {}, "Режим установки максимальных значений");
+  outputs_ = frame::Named(new QPushButton, "outputs", "Включение/отключение выходов");
+  beep_ = frame::Named(new QPushButton, "beep", "Включение/отключение звука");
+  limits_ = frame::Named(new QPushButton, "limits", "Режим установки максимальных значений");
   auto* column = new QVBoxLayout;
   for (QPushButton* button : {outputs_, beep_, limits_, measurements::NewExitButton(this)}) column->addWidget(button);
   return column;

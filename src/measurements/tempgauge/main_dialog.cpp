@@ -3,6 +3,7 @@
 #include <QLabel>
 #include <cmath>
 
+#include "frame/controls.h"
 #include "platform/numbers.h"
 
 namespace qelora::tempgauge {
@@ -43,8 +44,7 @@ MainDialog::MainDialog()
 }
 
 void MainDialog::LayOut() {
-  sensor_->setObjectName("sensor");
-  sensor_->setToolTip("Тип используемого сопротивления");
+  frame::Named(sensor_, "sensor", "Тип используемого сопротивления");
   for (const Sensor& sensor : kSensors) sensor_->addItem(sensor.name);
   offset_->setObjectName("offset");
 

@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <QStyle>
 
+#include "frame/controls.h"
 #include "recording/common/icons.h"
 #include "recording/reader/action_button.h"
 #include "recording/reader/main_dialog.h"
@@ -10,16 +11,12 @@
 namespace qelora::reader {
 namespace {
 
+using frame::Named;
 using recording::Symbol;
 using State = Player::State;
 
 constexpr QSize kFirstSize(600, 440);
 constexpr int kGraphAreaHeight = 176;
-
-void Name(QWidget* control, const char* name, const QString& tip = {}) {
-  control->setObjectName(name);
-  control->setToolTip(tip);
-}
 
 QHBoxLayout* Row(std::initializer_list<QWidget*> controls) {
   auto* row = new QHBoxLayout;
@@ -34,15 +31,15 @@ QString PlayingText(int position_s) {
 }  // namespace
 
 void CReaderDlg::NameControls() {
-  Name(folder_, "folder", "Директория файлов сигналов");
-  Name(choose_, "choose", "Выбор расположения файлов сигналов");
-  Name(list_, "list");
-  Name(progress_, "progress", "Индикатор хода воспроизведения сигнала");
-  Name(slider_, "slider");
-  Name(real_time_, "real_time", "Установите для воспроизведения в реальном времени");
-  Name(continuous_, "continuous", "Установите для непрерывного воспроизведения");
-  Name(channel_, "channel");
-  Name(graph_, "graph");
+  Named(folder_, "folder", "Директория файлов сигналов");
+  Named(choose_, "choose", "Выбор расположения файлов сигналов");
+  Named(list_, "list");
+  Named(progress_, "progress", "Индикатор хода воспроизведения сигнала");
+  Named(slider_, "slider");
+  Named(real_time_, "real_time", "Установите для воспроизведения в реальном времени");
+  Named(continuous_, "continuous", "Установите для непрерывного воспроизведения");
+  Named(channel_, "channel");
+  Named(graph_, "graph");
   choose_->setIcon(style()->standardIcon(QStyle::SP_DirOpenIcon));
   slider_->setRange(0, 100);
   SetLook(stop_, SymbolIcon(Symbol::kStop), "Остановить воспроизведение сигналов");

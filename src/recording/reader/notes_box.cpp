@@ -3,6 +3,7 @@
 #include <QGridLayout>
 #include <QLabel>
 
+#include "frame/controls.h"
 #include "recording/common/icons.h"
 #include "recording/common/notes.h"
 #include "recording/reader/action_button.h"
@@ -25,14 +26,12 @@ void FillList(QComboBox& list, const QStringList& notes) {
 }  // namespace
 
 NotesBox::NotesBox(QWidget* parent) : QWidget(parent) {
-  text_notes_->setObjectName("text_notes");
-  text_notes_->setToolTip("Выберите тексторый комментарий");
+  frame::Named(text_notes_, "text_notes", "Выберите тексторый комментарий");
   text_->setObjectName("note");
   text_->setTabChangesFocus(true);
   text_->setMaximumHeight(kTextLines * fontMetrics().lineSpacing());
   save_->setObjectName("save_note");
-  voice_notes_->setObjectName("voice_notes");
-  voice_notes_->setToolTip("Выберите голосовой комментарий");
+  frame::Named(voice_notes_, "voice_notes", "Выберите голосовой комментарий");
   SetVoicePlaying(false);
   LayOut();
 

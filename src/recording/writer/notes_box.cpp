@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <utility>
 
+#include "frame/controls.h"
 #include "recording/common/icons.h"
 #include "recording/common/notes.h"
 #include "recording/writer/icon_button.h"
@@ -22,12 +23,10 @@ NotesBox::NotesBox(const recording::FolderEdit& folder, QWidget* parent)
       save_(new QPushButton("Записать комментарий")),
       voice_start_(IconButton("voice_start", SymbolIcon(Symbol::kRecord), "Начать голосовой комментарий (Ctrl+F3)")),
       voice_stop_(IconButton("voice_stop", SymbolIcon(Symbol::kStop), "Закончить голосовой комментарий (Ctrl+F4)")) {
-  comment_->setObjectName("comment");
-  comment_->setToolTip("Текстовый комментарий к записи");
+  frame::Named(comment_, "comment", "Текстовый комментарий к записи");
   comment_->setTabChangesFocus(true);
   comment_->installEventFilter(this);
-  save_->setObjectName("save_comment");
-  save_->setToolTip("Сохранить комментарий в директории записи (Ctrl+F5)");
+  frame::Named(save_, "save_comment", "Сохранить комментарий в директории записи (Ctrl+F5)");
   save_->setEnabled(false);
   UpdateVoiceButtons();
 
