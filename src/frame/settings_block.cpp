@@ -2,7 +2,7 @@
 
 #include "platform/files.h"
 #include "platform/text.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::frame {
 namespace {
@@ -32,7 +32,7 @@ SettingsBlock::SettingsBlock(const QString& program, const SettingsFormat& forma
 
 QString SettingsBlock::FilePath(int instance_number) const {
   if (!format_.file_pattern) return {};
-  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + QString::asprintf(format_.file_pattern, instance_number);
+  return pathctl::ConfigPath(QString::asprintf(format_.file_pattern, instance_number));
 }
 
 std::optional<QByteArray> SettingsBlock::Load(const QString& path) const {

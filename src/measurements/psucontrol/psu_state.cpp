@@ -5,7 +5,7 @@
 
 #include "frame/settings_block.h"
 #include "platform/files.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::psucontrol {
 namespace {
@@ -53,7 +53,7 @@ void DecodeStatus(unsigned word, PsuState& state) {
 }
 
 QString StateFilePath() {
-  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + "psucontrol.cfg";
+  return pathctl::ConfigPath("psucontrol.cfg");
 }
 
 std::optional<PsuState> LoadStateFile() {

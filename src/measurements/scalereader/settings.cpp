@@ -1,7 +1,7 @@
 #include "measurements/scalereader/settings.h"
 
 #include "platform/files.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::scalereader {
 namespace {
@@ -11,7 +11,7 @@ constexpr int kKeptWords[] = {0, 1, 6, 8};
 }  // namespace
 
 QString RecordFilePath() {
-  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + "scalereader.cfg";
+  return pathctl::ConfigPath("scalereader.cfg");
 }
 
 Record LoadRecordFile() {

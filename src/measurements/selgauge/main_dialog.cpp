@@ -3,6 +3,7 @@
 #include <QFormLayout>
 
 #include "frame/value_format.h"
+#include "measurements/common/rounding.h"
 
 namespace qelora::selgauge {
 namespace {
@@ -97,8 +98,8 @@ void MainDialog::ShowReading(const Reading& reading) {
   ShowValues(reading);
   unit().SendResult(reading.rms);
   if (!settings().automatic) return;
-  ShowNumber(*centre_, RoundToThreeDigits(reading.tuning.centre_hz));
-  ShowNumber(*band_, RoundToThreeDigits(reading.tuning.band_hz));
+  ShowNumber(*centre_, measurements::RoundToThreeDigits(reading.tuning.centre_hz));
+  ShowNumber(*band_, measurements::RoundToThreeDigits(reading.tuning.band_hz));
 }
 
 void MainDialog::ChooseAveraging(int index) {

@@ -27,10 +27,4 @@ Reading SelectiveVoltmeter::MeasureAt(const Tuning& tuning, std::span<const floa
   return reading;
 }
 
-double RoundToThreeDigits(double value) {
-  if (value == 0) return 0;
-  const double last_digit = std::pow(10, std::floor(std::log10(value)) - 2);
-  return std::round(value / last_digit) * last_digit;
-}
-
 }  // namespace qelora::selgauge

@@ -33,7 +33,4 @@ class SelectiveVoltmeter {
   measurements::QuadratureDetector detector_;
 };
 
-/// The nearest number of three significant digits to one that is not negative.
-double RoundToThreeDigits(double value);
-
 }  // namespace qelora::selgauge

@@ -5,7 +5,7 @@
 
 #include "platform/files.h"
 #include "platform/numbers.h"
-#include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::straingauge {
 
@@ -35,7 +35,7 @@ QString BareName(const QString& path) {
 }
 
 QString CalibrationPath(const QString& name) {
-  return pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig) + name;
+  return pathctl::ConfigPath(name);
 }
 
 std::vector<CalibrationPoint> ReadCalibrationFile(const QString& path) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include "measurements/common/rounding.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -23,8 +24,8 @@ float RoughMillimetresInUnit(const frame::ChannelInfo& channel) {
   return !unit ? 1 : unit == AccelerationUnit::kG ? kMillimetresInG : kMillimetresInMetre;
 }
 
-float RoundToThreeDigits(float value) {
-  return QString::number(value, 'g', 3).toFloat();
+float RoundedLevel(float value) {
+  return static_cast<float>(measurements::RoundToThreeDigits(value));
 }
 
 }  // namespace
@@ -67,8 +68,8 @@ std::vector<measurements::ChannelDescription> DescribeOutputs(const frame::Chann
     return measurements::ChannelDescription{.name = name + " " + channel.name,
                                             .unit = unit,
                                             .rate_hz = channel.rate_hz,
-                                            .max_level = RoundToThreeDigits(most[quantity]),
-                                            .min_level = RoundToThreeDigits(least[quantity]),
+                                            .max_level = RoundedLevel(most[quantity]),
+                                            .min_level = RoundedLevel(least[quantity]),
                                             .reference = reference};
   };
   return {describe(kAcceleration, "Ускорение", channel.unit, channel.reference),

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "formats/folder_list.h"
 #include "formats/signal_folder.h"
 #include "formats/signal_header.h"
 #include "platform/text.h"
@@ -95,8 +96,7 @@ std::optional<QString> NextRecord(const QString& folder) {
 
 QString FolderOf(const QString& path) {
   const QFileInfo info(path);
-  const QString folder = QDir::cleanPath(info.isFile() ? info.path() : path);
-  return folder.endsWith('/') ? folder : folder + '/';
+  return formats::WithSlash(QDir::cleanPath(info.isFile() ? info.path() : path));
 }
 
 }  // namespace qelora::reader
