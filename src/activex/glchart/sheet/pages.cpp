@@ -135,6 +135,23 @@ void MakeDependent(QCheckBox* lines, QCheckBox* labels) {
   });
 }
 
+void ShowStyle(QPlainTextEdit* edit, const Inscription& inscription) {
+  QPalette palette = edit->palette();
+  palette.setColor(QPalette::Text, activex::FromOleColor(inscription.color));
+  edit->setPalette(palette);
+  edit->setFont(inscription.font);
+}
+
+void ChooseFont(QPlainTextEdit* edit, Inscription& inscription) {
+  auto* dialog = new QFontDialog(inscription.font, edit->parentWidget());
+  dialog->setAttribute(Qt::WA_DeleteOnClose);
+  QObject::connect(dialog, &QFontDialog::fontSelected, edit, [edit, &inscription](const QFont& chosen) {
+    inscription.font = chosen;
+    ShowStyle(edit, inscription);
+  });
+  dialog->open();
+}
+
 }  // namespace
 
 QWidget* MakeCurvesPage(SheetValues& values) {
@@ -212,13 +229,7 @@ QWidget* MakeInscriptionPage(Inscription& inscription) {
   layout->addWidget(color, 2, 2);
   layout->setColumnStretch(0, 1);
 
-  const auto show_style = [edit, &inscription] {
-    QPalette palette = edit->palette();
-    palette.setColor(QPalette::Text, activex::FromOleColor(inscription.color));
-    edit->setPalette(palette);
-    edit->setFont(inscription.font);
-  };
-  show_style();
+  ShowStyle(edit, inscription);
   shown->setChecked(inscription.shown);
   edit->setEnabled(inscription.shown);
   edit->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
@@ -231,19 +242,11 @@ QWidget* MakeInscriptionPage(Inscription& inscription) {
   });
   QObject::connect(edit, &QPlainTextEdit::textChanged, page,
                    [edit, &inscription] { inscription.text = edit->toPlainText(); });
-  QObject::connect(color, &ColorButton::ColorChosen, page, [show_style, &inscription](activex::OleColor chosen) {
+  QObject::connect(color, &ColorButton::ColorChosen, page, [edit, &inscription](activex::OleColor chosen) {
     inscription.color = chosen;
-    show_style();
+    ShowStyle(edit, inscription);
   });
-  QObject::connect(font, &QPushButton::clicked, page, [page, show_style, &inscription] {
-    auto* dialog = new QFontDialog(inscription.font, page);
-    dialog->setAttribute(Qt::WA_DeleteOnClose);
-    QObject::connect(dialog, &QFontDialog::fontSelected, page, [show_style, &inscription](const QFont& chosen) {
-      inscription.font = chosen;
-      show_style();
-    });
-    dialog->open();
-  });
+  QObject::connect(font, &QPushButton::clicked, page, [edit, &inscription] { ChooseFont(edit, inscription); });
   return page;
 }
 
