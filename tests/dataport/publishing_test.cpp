@@ -17,7 +17,6 @@ namespace qelora::dataport {
 namespace {
 
 using test::WaitFor;
-using testing::Each;
 using testing::ElementsAre;
 
 std::vector<float> Ramp(int first, int size) {

@@ -9,6 +9,7 @@
 
 #include "platform/files.h"
 #include "support/process.h"
+#include "support/signals.h"
 
 namespace qelora::crossspec {
 namespace {
@@ -22,11 +23,7 @@ constexpr int kLength = 2000;
 constexpr int kToneLine = 80;
 
 std::vector<float> Tone(double peak, double degrees, double offset = 0) {
-  std::vector<float> block(kLength);
-  for (int i = 0; i < kLength; ++i) {
-    block[i] = static_cast<float>(offset + peak * std::sin(2 * pi * 1000 * i / kRateHz + degrees * pi / 180));
-  }
-  return block;
+  return test::SineBlock(kLength, 1000.0 / kRateHz, peak, degrees, offset);
 }
 
 CrossPoint MeasureTones(dsp::WindowKind window, Integration integration, double peak = 1) {

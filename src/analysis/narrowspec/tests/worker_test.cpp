@@ -4,12 +4,12 @@
 
 #include <cmath>
 #include <numbers>
-#include <random>
 
 #include "analysis/narrowspec/readouts.h"
 #include "dsp/statistics.h"
 #include "support/home.h"
 #include "support/process.h"
+#include "support/signals.h"
 
 namespace qelora::narrowspec {
 namespace {
@@ -29,17 +29,7 @@ Worker MakeWorker(const Settings& settings, const QString& unit = "мВ", const 
 
 /// A block with an RMS of 1, on a constant that must not show.
 std::vector<float> Tone(double hz, int length = 2000) {
-  std::vector<float> block(length);
-  for (int i = 0; i < length; ++i) block[i] = 5 + std::sqrt(2) * std::sin(2 * std::numbers::pi * hz * i / kRateHz);
-  return block;
-}
-
-std::vector<float> Noise(int length) {
-  std::vector<float> noise(length);
-  std::ranges::generate(noise, [random = std::mt19937(3), normal = std::normal_distribution<float>()]() mutable {
-    return normal(random);
-  });
-  return noise;
+  return test::SineBlock(length, hz / kRateHz, std::numbers::sqrt2, 0, 5);
 }
 
 /// The last snapshot that so many repetitions of a block give.
@@ -80,7 +70,7 @@ TEST(Worker, EachWindowGivesScipysPeriodogram) {
     int length;
   } cases[] = {
       {0, "boxcar", 1024}, {1, "hann", 2000}, {2, "hamming", 1001}, {4, "bartlett", 500}, {5, "blackman", 256}};
-  const std::vector<float> noise = Noise(2000);
+  const std::vector<float> noise = test::GaussianNoise(2000);
   QStringList arguments{
       test::WriteFile(test::ScratchPath("noise"), {reinterpret_cast<const char*>(noise.data()), 8000})};
   std::vector<float> levels;
@@ -189,7 +179,7 @@ TEST(Worker, TheMedianFilterRemovesATone) {
 
 TEST(Worker, TheCepstrumShowsAnEchoAtItsDelayWithBothTransforms) {
   constexpr int kDelay = 100, kStep = 250;
-  const std::vector<float> noise = Noise(30'000);
+  const std::vector<float> noise = test::GaussianNoise(30'000);
   std::vector<float> signal(noise.begin() + kDelay, noise.end());
   for (std::size_t i = 0; i < signal.size(); ++i) signal[i] += noise[i] / 2;
 

@@ -8,6 +8,7 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
+#include "support/signals.h"
 #include "support/wait.h"
 
 namespace qelora::freqgauge {
@@ -18,15 +19,9 @@ using namespace test;
 QELORA_INSTRUMENT_SCENARIO(freqgauge, .settings_file = "fqg01.cfg", .block_size = 616, .copy_data_code = 3,
                            .family = frame::Family::kOlder, .probe = {604, 2});
 
-std::vector<float> Tone(double cycles_per_sample, double peak, int length) {
-  std::vector<float> tone(length);
-  for (int k = 0; k < length; ++k) tone[k] = peak * std::sin(2 * std::numbers::pi * cycles_per_sample * k);
-  return tone;
-}
-
 TEST(Frequency, IsZeroForNoiseAndForLessThanAPeriod) {
-  EXPECT_NEAR(MeasureFrequency(Tone(0.01, 0.007, 1000), 5000, 10, 0.001).period_ms, 20, 1e-9);
-  for (const std::vector<float>& block : {Tone(0.01, 0.006, 1000), Tone(0.001, 1, 1000)}) {
+  EXPECT_NEAR(MeasureFrequency(test::SineBlock(1000, 0.01, 0.007), 5000, 10, 0.001).period_ms, 20, 1e-9);
+  for (const std::vector<float>& block : {test::SineBlock(1000, 0.01, 0.006), test::SineBlock(1000, 0.001, 1)}) {
     const Reading reading = MeasureFrequency(block, 5000, 10, 0.001);
     EXPECT_EQ(reading.frequency_hz, 0);
     EXPECT_EQ(reading.period_ms, 0);
@@ -58,7 +53,7 @@ TEST_F(Freqgauge, ShowsAndPublishesTheFrequencyOfTheChosenChannel) {
 
 TEST_F(Freqgauge, LeavesNoGapOnTheSlowestSetting) {
   // A made-up channel, so that its seconds need not be waited for.
-  const std::vector<float> five_seconds = Tone(0.004, 1000, 125'000);
+  const std::vector<float> five_seconds = test::SineBlock(125'000, 0.004, 1000);
   Publisher source("Source", 25'000);
   const int channel = client_.WaitForChannel("Source");
   client_.WaitUntil(channel, source.Append(five_seconds));

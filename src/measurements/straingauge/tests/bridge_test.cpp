@@ -7,6 +7,7 @@
 
 #include "platform/text.h"
 #include "support/home.h"
+#include "support/signals.h"
 
 namespace qelora::straingauge {
 namespace {
@@ -18,10 +19,7 @@ std::vector<float> Level(float volts) {
 }
 
 std::vector<float> Carrier(double period, double peak, double degrees = 0, double dc = 0) {
-  std::vector<float> block(kLength);
-  for (int k = 0; k < kLength; ++k)
-    block[k] = dc + peak * std::sin(2 * std::numbers::pi * (k / period + degrees / 360));
-  return block;
+  return test::SineBlock(kLength, 1 / period, peak, degrees, dc);
 }
 
 Bridge BridgeFor(const Settings& settings) {
