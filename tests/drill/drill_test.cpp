@@ -7,7 +7,7 @@
 
 #include "ramps.h"
 #include "stand.h"
-#include "support/instrument/journal.h"
+#include "support/journal.h"
 
 namespace qelora::drill {
 namespace {
