@@ -111,6 +111,11 @@ TcpSocket::Received TcpSocket::Receive(std::span<char> buffer, Deadline deadline
   return {.error = ETIMEDOUT};
 }
 
+bool TcpSocket::HasInput() const {
+  char byte = 0;
+  return ::recv(socket_.Get(), &byte, 1, MSG_PEEK) >= 0 || errno != EAGAIN;
+}
+
 void TcpSocket::Shutdown() const {
   ::shutdown(socket_.Get(), SHUT_RDWR);
 }

@@ -54,6 +54,9 @@ class TcpSocket {
   /// Waits for bytes and takes those that have come.
   Received Receive(std::span<char> buffer, Deadline deadline, std::stop_token stop) const;
 
+  /// Whether bytes or a hang-up wait. Unlike poll, it also sees what arrived while another thread is inside `Send`.
+  bool HasInput() const;
+
   /// Ends the connection for the peer and for every thread that uses it.
   void Shutdown() const;
 

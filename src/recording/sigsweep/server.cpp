@@ -43,12 +43,11 @@ Server::~Server() {
 void Server::Listen(std::stop_token stop) {
   const auto buffer = std::make_unique_for_overwrite<char[]>(kLongestCommandBytes);
   for (;;) {
-    // Looked at in this order, a call is never seen without the hang-up that came before it.
     pollfd sockets[] = {{listener_.Descriptor(), POLLIN, 0},
                         {client_ ? client_->Socket().Descriptor() : -1, POLLIN, 0}};
     if (!platform::WaitForAny(sockets, platform::kNoDeadline, stop)) return;
     // The client first: one that hangs up and calls again at once must find its place free.
-    if (sockets[1].revents) {
+    if (sockets[1].revents || (client_ && client_->Socket().HasInput())) {
       Receive({buffer.get(), kLongestCommandBytes}, stop);
     } else {
       Accept();
