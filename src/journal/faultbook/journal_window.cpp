@@ -1,6 +1,8 @@
 #include "journal/faultbook/journal_window.h"
 
+#include <QDir>
 #include <QFileDialog>
+#include <QFileInfo>
 #include <QScreen>
 #include <QShortcut>
 
@@ -104,8 +106,10 @@ void CFileReportDialog::ChooseJournal() {
 }
 
 void CFileReportDialog::Refresh() {
+  // A recorder that begins a new session meanwhile removes the result folder while that is still empty.
+  const bool exported = journal_.Read() || (QDir().mkpath(QFileInfo(export_path_).path()) && journal_.Read());
   // After a failed export, an older file must not pass for the present journal.
-  if (journal_.Read() || path_ != export_path_) {
+  if (exported || path_ != export_path_) {
     LoadJournal();
   } else {
     ShowLoadFailure();
