@@ -148,7 +148,9 @@ void Stand::CheckClientsLive() {
   for (Client& client : clients_) {
     if (!client.process || client.process->IsRunning()) continue;
     // A program that finds its server gone closes in good order.
-    Require(!server_ && client.process->WaitForExit() == 0, client.program + " has crashed or ended unasked");
+    const std::optional<int> code = client.process->WaitForExit();
+    Require(code.has_value(), client.program + " has crashed");
+    Require(!server_ && code == 0, QString("%1 has ended unasked with %2").arg(client.program).arg(*code));
     client.process.reset();
   }
 }
