@@ -36,7 +36,7 @@ std::optional<QString> PsuLink::CheckModel() {
 std::optional<float> PsuLink::QueryReading(Quantity quantity) {
   const QString answer = Exchange(kCommands[quantity].query).value_or(QString());
   const std::optional<double> magnitude = platform::LeadingNumber(answer.left(kNumberLength));
-  if (!magnitude) return std::nullopt;
+  if (!magnitude || !std::isfinite(static_cast<float>(*magnitude))) return std::nullopt;
   return static_cast<float>(quantity == kVoltage2 ? -*magnitude : *magnitude);
 }
 
