@@ -58,7 +58,7 @@ std::optional<std::vector<KernelPair>> DecodeFilterFile(QByteArrayView bytes) {
     if (offset < 0 || length < 0 || length > kLongestKernel || offset + length > total) return std::nullopt;
     std::vector<float>& kernel = i % 2 == 0 ? pairs[i / 2].in_phase : pairs[i / 2].quadrature;
     kernel.resize(length);
-    qFromLittleEndian<float>(address(first_coefficient + offset), length, kernel.data());
+    if (length > 0) qFromLittleEndian<float>(address(first_coefficient + offset), length, kernel.data());
   }
   return pairs;
 }
