@@ -1,12 +1,38 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDir>
 #include <optional>
 
 #include "support/home.h"
+#include "support/sanitizer.h"
 
 namespace qelora::test {
 namespace {
+
+/// Fails a test for the sanitizers' reports on the processes that it started, also on those whose output goes nowhere.
+class SanitizerReports : public testing::EmptyTestEventListener {
+ public:
+  SanitizerReports() {
+    // Beside the address sanitizer, that for undefined behaviour writes no file. Its abort makes the other one do so.
+    AddOptions("ASAN_OPTIONS", "handle_abort=1");
+    AddOptions("UBSAN_OPTIONS", "abort_on_error=1");
+  }
+
+ private:
+  void AddOptions(const char* variable, const QByteArray& options) const {
+    qputenv(variable, qgetenv(variable) + ':' + options + ":log_path=" + QFile::encodeName(folder_.filePath("report")));
+  }
+
+  void OnTestEnd(const testing::TestInfo&) override {
+    for (const QFileInfo& report : QDir(folder_.path()).entryInfoList(QDir::Files)) {
+      ADD_FAILURE() << ReadFile(report.filePath()).toStdString();
+      QFile::remove(report.filePath());
+    }
+  }
+
+  QTemporaryDir folder_;
+};
 
 class HomeForEachTest : public testing::EmptyTestEventListener {
   void OnTestStart(const testing::TestInfo&) override { home_.emplace(); }
@@ -26,6 +52,8 @@ int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   qelora::test::UseOffscreenDisplay();
   const QApplication application(argc, argv);
-  testing::UnitTest::GetInstance()->listeners().Append(new qelora::test::HomeForEachTest);
+  testing::TestEventListeners& listeners = testing::UnitTest::GetInstance()->listeners();
+  if (qelora::test::kHasAddressSanitizer) listeners.Append(new qelora::test::SanitizerReports);
+  listeners.Append(new qelora::test::HomeForEachTest);
   return RUN_ALL_TESTS();
 }
