@@ -163,6 +163,10 @@ endfunction()
 
 # Optimising test code would take several times longer than running it.
 set(QELORA_OPTIONS_Test -O0)
+# So would optimising the windows' code together with the checks of the address sanitizer.
+if(QELORA_SANITIZE MATCHES "address")
+  set(QELORA_OPTIONS_Widgets -O0)
+endif()
 
 _qelora_add_level(Core Qt6::Core)
 _qelora_add_level(Widgets Qt6::Widgets)

@@ -181,7 +181,7 @@ TEST_F(Crossoctave, AllTwelveWindowsFillAndASpectrogramHoldsTheBands) {
   const std::pair<QString, double> histories[] = {
       {"Модуль взаимного спектра", kModulusDb}, graphs[0], graphs[1], graphs[3]};
   for (int i = 0; i < 12; ++i) {
-    const auto& expected = (i < 4 ? graphs : histories)[i % 4];
+    const auto& expected = i < 4 ? graphs[i] : histories[i % 4];
     const QWidget* window = analyser.windows().Find(WindowKind{i + 1});
     ASSERT_TRUE(window && window->isVisible()) << i;
     EXPECT_EQ(window->windowTitle(),
