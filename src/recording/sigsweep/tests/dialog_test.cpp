@@ -82,9 +82,9 @@ TEST(Window, ChecksAndKeepsTheOptions) {
   const QByteArray bytes = test::ReadFile(path);
   EXPECT_EQ(bytes.mid(400, 16), QByteArray("\1\0/\0d\0a\0t\0a\0/\0\0\0", 16));
   EXPECT_EQ(bytes.mid(802).toHex(), "000101000000000058020000");
-  EXPECT_EQ(LoadScanSettings(path).max_duration_s, 600);
+  EXPECT_EQ(int{LoadScanSettings(path).max_duration_s}, 600);
   test::WriteFile(path, bytes.chopped(1));
-  EXPECT_EQ(LoadScanSettings(path).max_duration_s, 86400);
+  EXPECT_EQ(int{LoadScanSettings(path).max_duration_s}, 86400);
 }
 
 }  // namespace
