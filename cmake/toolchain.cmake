@@ -30,6 +30,9 @@ if(QELORA_SANITIZE MATCHES "thread")
   # The programs that a test starts inherit this.
   set(QELORA_TEST_PROPERTIES
       ENVIRONMENT TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/thread_sanitizer.supp)
+elseif(QELORA_SANITIZE MATCHES "address")
+  set(QELORA_TEST_PROPERTIES
+      ENVIRONMENT LSAN_OPTIONS=print_suppressions=0:suppressions=${PROJECT_SOURCE_DIR}/cmake/leak_sanitizer.supp)
 endif()
 
 find_program(CCACHE ccache)
