@@ -91,8 +91,11 @@ void CDialog_QEL::ReportMessage(const QString& text, EventType type, std::uint32
   const QString prefix = info_.title + (info_.server.connect ? QString::asprintf(" №%02u. ", instance_number_) : ". ");
   logviewctl::CLogviewctlCtrl::AddMessage(type, event_id,
                                           prefix + text + (code != 0 ? logviewctl::ErrorCodeText(code) : QString()));
-  if (type == EventType::kError) panel_.NotifyProblem(WM_PANEL_ERROR);
-  if (type == EventType::kWarning) panel_.NotifyProblem(WM_PANEL_WARNING);
+  if (type != EventType::kError && type != EventType::kWarning) return;
+  // The caller may be a worker, while the link to the panel belongs to the window's thread.
+  QMetaObject::invokeMethod(const_cast<CDialog_QEL*>(this), [this, type] {
+    panel_.NotifyProblem(type == EventType::kError ? WM_PANEL_ERROR : WM_PANEL_WARNING);
+  });
 }
 
 void CDialog_QEL::ReportError(const QString& text, std::uint32_t event_id, int code) const {
