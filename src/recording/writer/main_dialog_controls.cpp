@@ -115,8 +115,11 @@ void CWriterDlg::ConnectRecorder() {
     progress_->SetCaption(QString::asprintf("Идет запись... %i с", seconds));
     progress_->SetPos(percent);
   });
-  connect(&recorder_, &Recorder::Warning, this,
-          [this](const QString& text) { ReportMessage(text, logviewctl::EventType::kWarning, frame::kFileEventId); });
+  // On the recorder's thread, so that a loss is in the journal before it is in the files.
+  connect(
+      &recorder_, &Recorder::Warning, this,
+      [this](const QString& text) { ReportMessage(text, logviewctl::EventType::kWarning, frame::kFileEventId); },
+      Qt::DirectConnection);
   connect(&recorder_, &Recorder::OldRecordDeleted, this,
           [this](const QString& folder) { ReportMessage("Чтобы освободить диск, удалена запись " + folder); });
 }

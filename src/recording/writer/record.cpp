@@ -60,7 +60,7 @@ void Record::Tick(int most_lag_ticks) {
   CopyRounds(kRoundsPerTick, false);
   for (Track& track : tracks_) {
     if (!track.IsOpen() || track.CountLag() <= most_lag_ticks) continue;
-    while (track.CopyBlock(port_, buffer_, true)) continue;
+    while (CopyBlock(track, true)) continue;
     track.Close();
     warn_(QString("Данные канала «%1» не поступают, его запись в %2 прекращена.").arg(track.Name(), folder_));
   }
@@ -136,13 +136,16 @@ void Record::SumUp(const QString& what, std::int64_t (Track::*count)() const) co
 void Record::CopyRounds(int most_rounds, bool take_parts) {
   for (bool copied = true; copied && most_rounds-- > 0;) {
     copied = false;
-    for (Track& track : tracks_) copied |= track.CopyBlock(port_, buffer_, take_parts);
+    for (Track& track : tracks_) copied |= CopyBlock(track, take_parts);
   }
-  // Told at once, since the program may never get to close the record.
-  if (!warned_of_zeros_ && std::ranges::any_of(tracks_, &Track::LostSamples)) {
-    warned_of_zeros_ = true;
+}
+
+bool Record::CopyBlock(Track& track, bool take_part) {
+  // Told beforehand, since the program may be killed at any moment.
+  return track.CopyBlock(port_, buffer_, take_part, [this] {
+    if (std::exchange(warned_of_zeros_, true)) return;
     warn_(QString("Часть данных уже стерта в буфере сервера: в %1 вместо них записаны нули.").arg(folder_));
-  }
+  });
 }
 
 }  // namespace qelora::writer

@@ -48,6 +48,7 @@ class Record {
   void SumUp(const QString& what, std::int64_t (Track::*count)() const) const;
   /// Round after round, so that no channel is overwritten while another catches up.
   void CopyRounds(int most_rounds, bool take_parts);
+  bool CopyBlock(Track& track, bool take_part);
 
   dataport::CDataportCtrl& port_;
   QString folder_;

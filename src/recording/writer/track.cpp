@@ -35,7 +35,8 @@ Track::Track(const dataport::CDataportCtrl& port, const Channel& channel, TimeSp
   if (IsComplete()) Close();
 }
 
-bool Track::CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bool take_part) {
+bool Track::CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bool take_part,
+                      const std::function<void()>& before_zeros) {
   if (!file_) return false;
   if (const std::int64_t origin = RingOrigin(port, channel_); origin != ring_origin_ && IsStillListed(port)) {
     FollowTime(origin);
@@ -48,13 +49,11 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bo
   const int code = port.GetSamples(channel_.index, 0, next_ + count, block);
   if (code == Code::kNotConnected || code == Code::kNoServer || !IsStillListed(port)) return false;
   if (RingOrigin(port, channel_) != ring_origin_) return false;
-  if (code < 0) {
-    std::ranges::fill(block, 0.0f);
-    lost_samples_ += count;
-  } else {
-    // What lies before the channel's first sample is read as zeros.
-    lost_samples_ += std::clamp<std::int64_t>(ring_origin_ - next_, 0, count);
-  }
+  if (code < 0) std::ranges::fill(block, 0.0f);
+  // What lies before the channel's first sample is read as zeros.
+  const std::int64_t zeros = code < 0 ? count : std::clamp<std::int64_t>(ring_origin_ - next_, 0, count);
+  if (zeros > 0) before_zeros();
+  lost_samples_ += zeros;
   file_->Write(platform::BytesOf(block));
   next_ += count;
   lag_ticks_ = 0;

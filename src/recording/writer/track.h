@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 
@@ -29,8 +30,9 @@ class Track {
   Track(const dataport::CDataportCtrl& port, const Channel& channel, TimeSpan span, const formats::SignalPair& files);
 
   /// Copies the next block if the server has it, or with `take_part` as much of it as is there. A block that the server
-  /// refuses becomes zeros. False when nothing was copied.
-  bool CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bool take_part);
+  /// refuses becomes zeros; `before_zeros` is called before any are written. False when nothing was copied.
+  bool CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bool take_part,
+                 const std::function<void()>& before_zeros);
 
   /// Ends a tick, and returns for how many in a row nothing has been copied.
   int CountLag() { return lag_ticks_++; }

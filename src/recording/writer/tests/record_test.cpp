@@ -22,7 +22,10 @@ class Records : public testing::Test {
       const int index = client_.WaitForChannel(name);
       channels.push_back(ReadChannels(client_).at(index));
     }
-    return {client_, folder_, channels, span, [this](const QString& text) { warnings_.push_back(text.toStdString()); }};
+    return {client_, folder_, channels, span, [this](const QString& text) {
+              if (warnings_.empty()) bytes_at_first_warning_ = test::ReadFile(folder_ + "sig0001.ana").size();
+              warnings_.push_back(text.toStdString());
+            }};
   }
 
   /// Each sample is its own number, from 1.
@@ -37,6 +40,7 @@ class Records : public testing::Test {
   test::Client client_;
   const QString folder_ = test::ScratchPath("record/");
   std::vector<std::string> warnings_;
+  qsizetype bytes_at_first_warning_ = -1;
 };
 
 TEST_F(Records, EveryRateGetsItsExactSamplesBesideExistingPairs) {
@@ -71,7 +75,7 @@ TEST_F(Records, OverwrittenDataBecomeZerosThatAreCounted) {
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("нули"), HasSubstr("«fast»: 50000")));
 }
 
-TEST_F(Records, ZerosBeforeAChannelBeganAreCounted) {
+TEST_F(Records, ZerosBeforeAChannelBeganAreToldBeforehandAndCounted) {
   test::Publisher late("late", 100);
   client_.PointAllInfo().PhysChan[client_.WaitForChannel("late")].StartCount.Add(13);
   late.Skip(13);
@@ -80,6 +84,7 @@ TEST_F(Records, ZerosBeforeAChannelBeganAreCounted) {
   record.Tick(100);
   record.Close();
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("нули"), HasSubstr("«late»: 13.")));
+  EXPECT_EQ(bytes_at_first_warning_, 0);
 }
 
 TEST_F(Records, ALeapOfTimeRepeatsNothingAndASmallCorrectionIsCounted) {
