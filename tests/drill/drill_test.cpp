@@ -8,6 +8,7 @@
 #include "ramps.h"
 #include "stand.h"
 #include "support/journal.h"
+#include "support/wait.h"
 
 namespace qelora::drill {
 namespace {
@@ -17,6 +18,7 @@ using namespace std::chrono_literals;
 constexpr int kShortRunFaults = 10;
 /// Every so many faults the victim is the server or the device host, in turn.
 constexpr int kServicePeriod = 10;
+constexpr int kMostOverloadAttempts = 3;
 
 enum class Fault { kKill, kStop, kRestart, kKillWhileStarting };
 constexpr const char* kFaultNames[] = {"kill", "stop", "restart", "kill while starting"};
@@ -86,16 +88,26 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
 TEST(Drill, SamplesLostToOverloadAreInTheJournal) {
   Stand stand;
   // The server's rings last 10 s. Should the server itself lose samples meanwhile, the record is broken off instead.
-  const auto complaints = [] { return test::CountInJournal("записаны нули") + test::CountInJournal("прервана"); };
-  const auto complaints_before = complaints();
-  stand.HoldUp(kWriter, 11s);
-  EXPECT_TRUE(test::WaitFor([&] { return complaints() > complaints_before; }));
-  stand.Recover();
+  // A record that has told of zeros already, such as those of its preamble, tells of more only in its sum.
+  const auto complaints = [] {
+    return test::CountInJournal("записаны нули") + test::CountInJournal("заменено нулями") +
+           test::CountInJournal("прервана");
+  };
+  // Nothing is lost if `writer` has just begun to rest, or if the server is late too. Zeros that go untold in any
+  // attempt are found in the ramps.
+  bool has_complained = false;
+  for (int attempt = 0; attempt < kMostOverloadAttempts && !has_complained; ++attempt) {
+    const auto complaints_before = complaints();
+    stand.HoldUp(kWriter, 11s);
+    has_complained = test::WaitFor([&] { return complaints() > complaints_before; }, 10s);
+    stand.Recover();
+  }
+  EXPECT_TRUE(has_complained);
 
   const auto pauses_before = test::CountInJournal("acqserver: Acquisition paused");
   stand.HoldUp(kServer, 2s);
   EXPECT_TRUE(test::WaitFor([&] { return test::CountInJournal("acqserver: Acquisition paused") > pauses_before; }));
-  EXPECT_GT(test::CountInJournal("acqserver: Samples lost"), 0);
+  EXPECT_TRUE(test::WaitFor([] { return test::CountInJournal("acqserver: Samples lost") > 0; }));
   stand.Recover();
   ShutDownAndJudge(stand);
 }

@@ -12,6 +12,7 @@
 #include "server/pathctl/pathctl.h"
 #include "server/shared/clients.h"
 #include "support/home.h"
+#include "support/wait.h"
 
 namespace qelora::drill {
 namespace {
@@ -37,7 +38,7 @@ std::vector<test::RigModule> Modules() {
 void Require(bool condition, const QString& failure) {
   if (condition) return;
   constexpr std::size_t kShownEntries = 20;
-  QString text = failure + "\nThe journal, newest first:";
+  QString text = failure + "\nStandard error:" + ErrorOutputOfChildren() + "\nThe journal, newest first:";
   for (const platform::EventRecord& entry : platform::ReadEvents(kShownEntries)) text += '\n' + entry.text;
   throw std::runtime_error(text.toStdString());
 }
@@ -59,7 +60,11 @@ bool Answers(qint64 process) {
 bool RecordGrows(std::chrono::milliseconds timeout) {
   const auto size = [] { return QFileInfo(CPathctlCtrl::Pathctl(pathctl::kDirSignal) + "sig0001.ana").size(); };
   qint64 before = size();
-  return test::WaitFor([&] { return std::exchange(before, size()) < before; }, timeout);
+  const auto has_grown = [&] {
+    const qint64 now = size();
+    return std::exchange(before, now) < now;
+  };
+  return test::WaitFor(has_grown, timeout);
 }
 
 }  // namespace
@@ -95,9 +100,9 @@ void Stand::HoldUp(const QString& program, std::chrono::milliseconds duration) {
 }
 
 void Stand::Start(const QString& program) {
-  std::unique_ptr<test::Process>& process = FindClient(program)->process;
+  std::unique_ptr<Child>& process = FindClient(program)->process;
   if (process) return;
-  process = std::make_unique<test::Process>(program);
+  process = std::make_unique<Child>(program);
   if (program == kDacHolder) process->WriteLine("dac 0");
 }
 
@@ -126,9 +131,10 @@ Stand::Client* Stand::FindClient(const QString& program) {
 void Stand::End(const QString& program, int signal) {
   Signal(program, signal);
   if (Client* client = FindClient(program)) {
-    const std::optional<int> code = client->process->WaitForExit();
-    Require(!client->process->IsRunning(), program + " does not end");
-    Require(code == 0 || signal == SIGKILL || program == kDacHolder, program + " fails as it closes");
+    const Child& child = *client->process;
+    Require(test::WaitFor([&] { return !child.IsRunning(); }), program + " does not end");
+    Require(child.HasEndedWell() || signal == SIGKILL || program == kDacHolder,
+            program + " fails as it closes, with " + child.Ending());
     client->process.reset();
     return;
   }
@@ -148,9 +154,8 @@ void Stand::CheckClientsLive() {
   for (Client& client : clients_) {
     if (!client.process || client.process->IsRunning()) continue;
     // A program that finds its server gone closes in good order.
-    const std::optional<int> code = client.process->WaitForExit();
-    Require(code.has_value(), client.program + " has crashed");
-    Require(!server_ && code == 0, QString("%1 has ended unasked with %2").arg(client.program).arg(*code));
+    Require(!server_ && client.process->HasEndedWell(),
+            client.program + " has ended unasked with " + client.process->Ending());
     client.process.reset();
   }
 }

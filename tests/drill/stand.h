@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
+#include "child.h"
 #include "server/shared/shared_state.h"
-#include "support/process.h"
 #include "support/rig.h"
 
 namespace qelora::drill {
@@ -45,7 +45,7 @@ class Stand {
   struct Client {
     QString program;
     int published_channels = 0;
-    std::unique_ptr<test::Process> process = {};
+    std::unique_ptr<Child> process = {};
   };
 
   Client* FindClient(const QString& program);

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QProcess>
+#include <QString>
+
+namespace qelora::drill {
+
+/// A program of the suite whose end can be explained afterwards. Killed when the object ends.
+class Child {
+ public:
+  /// Throws when it does not start.
+  explicit Child(const QString& program);
+  ~Child();
+
+  qint64 Id() const { return id_; }
+  bool IsRunning() const { return process_.state() != QProcess::NotRunning; }
+  void Signal(int number) const;
+  void WriteLine(const QByteArray& line);
+
+  /// These two are for a child that has ended.
+  bool HasEndedWell() const;
+  /// The exit code or the signal.
+  QString Ending() const;
+
+ private:
+  QProcess process_;
+  qint64 id_ = 0;
+};
+
+/// The last lines of standard error of each program that has been a child in this home.
+QString ErrorOutputOfChildren();
+
+}  // namespace qelora::drill
