@@ -111,9 +111,10 @@ void Playback::Seek() {
   const double target_s = requested_s > 0 ? requested_s + kSeekMarginS : kSeekToStartS;
   const double window_s = std::min({kPreloadS, kMostPreloadSamples / ChannelRateHz(info, 0), target_s});
   position_s_ = target_s - window_s;
+  PlayBlock(window_s);
+  // Only now: a client told of a jump back before the channels' time has moved would read on to the old position.
   const auto whole_s = static_cast<int>(std::min<double>(target_s, kLatestNotifiedS));
   NotifyClients(state_, Notice::kSetTime, whole_s * kMillisecondsPerSecond);
-  PlayBlock(window_s);
 }
 
 bool Playback::AllReadersAreReady() const {
