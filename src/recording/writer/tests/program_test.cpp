@@ -136,7 +136,9 @@ TEST(Writer, ARestartOfTheModulesRepeatsNoSample) {
   ASSERT_TRUE(WaitFor([] { return test::CountInJournal("Список каналов изменился") == 1; }));
   writer.Signal(SIGTERM);
   EXPECT_EQ(writer.WaitForExit(), 0);
-  EXPECT_EQ(RampBreaks({folder + "sig0001.ana"}), 0);
+  // A record that ends late reaches past the restart, where the ramp begins again at 0. A repeat goes on elsewhere.
+  EXPECT_THAT(SamplesAfterRampBreaks({folder + "sig0001.ana"}),
+              testing::AnyOf(testing::IsEmpty(), testing::ElementsAre(0)));
 }
 
 /// The program on a small disk that only it, and the test through `Root`, can see.

@@ -45,17 +45,19 @@ inline std::vector<float> Samples(const QString& path) {
   return samples;
 }
 
-/// How often the simulator's ramp fails to rise by one count, in these sample files laid end to end.
-inline int RampBreaks(const QStringList& paths) {
-  return test::RunPython(R"(
+/// The samples of the simulator's ramp that fail to rise by one count, in these sample files laid end to end.
+inline std::vector<double> SamplesAfterRampBreaks(const QStringList& paths) {
+  return test::PythonNumbers(R"(
 import sys, numpy as np
 x = np.concatenate([np.fromfile(path, '<f4') for path in sys.argv[1:]]).astype(float)
 steps = np.diff(x)
 rising = steps[steps > 0].mean()
-print(np.count_nonzero((abs(steps / rising - 1) > 0.1) & (abs(steps / rising + 32767) > 0.5))))",
-                         paths)
-      .trimmed()
-      .toInt();
+print(*x[1:][(abs(steps / rising - 1) > 0.1) & (abs(steps / rising + 32767) > 0.5)]))",
+                             paths);
+}
+
+inline int RampBreaks(const QStringList& paths) {
+  return static_cast<int>(SamplesAfterRampBreaks(paths).size());
 }
 
 }  // namespace qelora::writer
