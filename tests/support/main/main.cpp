@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <QApplication>
 #include <QDir>
@@ -45,11 +46,20 @@ class HomeForEachTest : public testing::EmptyTestEventListener {
   std::optional<Home> home_;
 };
 
+/// Some tests hold all the server's clients in one process, which takes more than a user's usual 1024 open files.
+void AllowAllOpenFiles() {
+  rlimit limit{};
+  if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  limit.rlim_cur = limit.rlim_max;
+  ::setrlimit(RLIMIT_NOFILE, &limit);
+}
+
 }  // namespace
 }  // namespace qelora::test
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
+  qelora::test::AllowAllOpenFiles();
   qelora::test::UseOffscreenDisplay();
   const QApplication application(argc, argv);
   testing::TestEventListeners& listeners = testing::UnitTest::GetInstance()->listeners();
