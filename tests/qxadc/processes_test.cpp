@@ -15,6 +15,7 @@
 #include "support/home.h"
 #include "support/process.h"
 #include "support/rig.h"
+#include "support/suspend.h"
 
 namespace qelora::qxadc {
 namespace {
@@ -176,7 +177,7 @@ TEST(Processes, AfterTheHostsDeathCallsFailUntilTheNextOpen) {
   ASSERT_TRUE(StreamAdvances(1));
   const pid_t host = Host();
 
-  ::kill(host, SIGSTOP);
+  ASSERT_TRUE(test::Suspend(host));
   auto pending = std::async(std::launch::async, AdcStop, kType, 0);
   EXPECT_EQ(pending.wait_for(50ms), std::future_status::timeout);
   DeviceInfoBlock block;
