@@ -3,6 +3,7 @@
 
 #include "qxadc/qxadc.h"
 #include "scenario.h"
+#include "support/suspend.h"
 
 namespace qelora::test {
 namespace {
@@ -53,7 +54,7 @@ TEST(Live, BlocksJoinAcrossTheEndsOfAllRingsAndEveryDecadeFills) {
 TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {
   const Rig rig({.rate_hz = 100'000, .bits = 32, .inputs = QStringList(8, Dc(0))});  // The ring holds 0.66 s.
   Client client;
-  kill(ServerProcess(), SIGSTOP);
+  EXPECT_TRUE(test::Suspend(ServerProcess()));
   RunEventsFor(1s);
   const QSignalSpy modified(&client, &Client::Modify);
   const double woken_s = client.WorkingTime();
@@ -74,10 +75,10 @@ TEST(Live, AModuleThatGoesRoundItsRingWhileCatchingUpIsReported) {
   };
   frames();  // Attaches to the host while that still answers.
   const qint64 host = ProcessesInHome("qxhost").at(0);
-  kill(host, SIGSTOP);
+  EXPECT_TRUE(test::Suspend(host));
   RunEventsFor(1s);
   const std::int64_t before = frames();
-  kill(ServerProcess(), SIGSTOP);
+  EXPECT_TRUE(test::Suspend(ServerProcess()));
   kill(host, SIGCONT);
   EXPECT_TRUE(WaitFor([&] { return frames() > before + 90'000 || CountInJournal("Samples lost") > 0; }));
   kill(ServerProcess(), SIGCONT);

@@ -12,6 +12,7 @@
 #include "support/home.h"
 #include "support/process.h"
 #include "support/rig.h"
+#include "support/suspend.h"
 
 namespace qelora::dataport {
 namespace {
@@ -80,7 +81,7 @@ TEST_F(Publishing, StalledServerCostsNoSampleAndBlocksNoWriter) {
   {
     const auto state = server::SharedState::Open();
     const auto lock = state->LockTables();  // The server must not be caught holding it.
-    ::kill(server, SIGSTOP);
+    EXPECT_TRUE(test::Suspend(server));
     ASSERT_TRUE(WaitFor([&] { return test::ReadFile(QString("/proc/%1/stat").arg(server)).contains(") T "); }));
   }
   publisher.Append(Ramp(0, 1000));

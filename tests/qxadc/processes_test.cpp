@@ -92,7 +92,7 @@ TEST(Processes, ARampIsUnbrokenAcrossWrapsAndAStoppedHost) {
   const pid_t host = Host();
   ASSERT_TRUE(read_up_to(kRingWords - 100'000));
 
-  ASSERT_EQ(::kill(host, SIGSTOP), 0);
+  ASSERT_TRUE(test::Suspend(host));
   test::RunEventsFor(200ms);
   EXPECT_TRUE(read_up_to(0));  // Reading does not wait for the host.
   ::kill(host, SIGCONT);
