@@ -3,7 +3,7 @@
 #include <QObject>
 
 #include "frame/qel_thread.h"
-#include "frame/wakeup.h"
+#include "platform/wakeup.h"
 #include "server/dataport/dataport.h"
 
 namespace qelora::frame {
@@ -42,7 +42,7 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
 
  private:
   dataport::CDataportCtrl& port_;
-  Wakeup server_lost_{[this] { emit ServerLost(); }};
+  platform::Wakeup server_lost_{[this] { emit ServerLost(); }};
 };
 
 }  // namespace qelora::frame

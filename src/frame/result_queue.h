@@ -7,7 +7,7 @@
 #include <optional>
 #include <utility>
 
-#include "frame/wakeup.h"
+#include "platform/wakeup.h"
 
 namespace qelora::frame {
 
@@ -68,7 +68,7 @@ class ResultQueue {
   const std::function<void(const Result&)> receiver_;
   std::mutex mutex_;
   std::deque<Result> waiting_;
-  Wakeup wakeup_{[this] { Deliver(); }};
+  platform::Wakeup wakeup_{[this] { Deliver(); }};
 };
 
 }  // namespace qelora::frame

@@ -1,34 +1,35 @@
 #include "platform/close_request.h"
 
-#include <sys/eventfd.h>
-
-#include <QSocketNotifier>
+#include <QPointer>
 #include <cerrno>
 #include <csignal>
+
+#include "platform/wakeup.h"
 
 namespace qelora::platform {
 namespace {
 
-/// Never closed: the handler may run on any thread until the process ends.
-int RequestCounter() {
-  static const int descriptor = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-  return descriptor;
+QPointer<CloseRequest> listener;
+
+/// Never destroyed: the signal handler may run on any thread until the process ends.
+const Wakeup& Requests() {
+  static const Wakeup& wakeup = *new Wakeup([] {
+    if (listener) emit listener->Requested();
+  });
+  return wakeup;
 }
 
 void OnSignal(int) {
   const int error = errno;
-  ::eventfd_write(RequestCounter(), 1);
+  Requests().Ring();
   errno = error;
 }
 
 }  // namespace
 
 CloseRequest::CloseRequest(QObject* parent) : QObject(parent) {
-  auto* const notifier = new QSocketNotifier(RequestCounter(), QSocketNotifier::Read, this);
-  connect(notifier, &QSocketNotifier::activated, this, [this] {
-    eventfd_t requests = 0;
-    if (::eventfd_read(RequestCounter(), &requests) == 0) emit Requested();
-  });
+  listener = this;
+  Requests();  // Made now, as the handler must not allocate.
 
   struct sigaction action {};
   action.sa_handler = OnSignal;

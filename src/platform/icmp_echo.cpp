@@ -69,7 +69,8 @@ EchoResult IcmpEcho(in_addr address, const EchoRequest& request, std::stop_token
   if (::sendto(socket.Get(), packet.constData(), packet.size(), 0, peer_address, sizeof peer) < 0) return {};
 
   packet.resize(IP_MAXPACKET);
-  while (WaitForEvents(socket.Get(), POLLIN, start + request.timeout, stop)) {
+  const Deadline deadline = start + request.timeout;
+  while (std::chrono::steady_clock::now() < deadline && WaitForEvents(socket.Get(), POLLIN, deadline, stop)) {
     socklen_t peer_size = sizeof peer;
     const ssize_t size = ::recvfrom(socket.Get(), packet.data(), packet.size(), MSG_DONTWAIT, peer_address, &peer_size);
     if (size > 0 && peer.sin_addr.s_addr == address.s_addr &&

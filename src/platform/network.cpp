@@ -35,19 +35,22 @@ int MillisecondsUntil(Deadline deadline) {
 }  // namespace
 
 bool WaitForAny(std::span<pollfd> descriptors, Deadline deadline, std::stop_token stop) {
-  const FileDescriptor wakeup(::eventfd(0, EFD_CLOEXEC));
-  if (!wakeup) return false;
-  const std::stop_callback on_stop(stop, [&wakeup] { ::eventfd_write(wakeup.Get(), 1); });
-  std::vector<pollfd> all(descriptors.begin(), descriptors.end());
-  all.push_back({wakeup.Get(), POLLIN, 0});
-  for (int left = 0; (left = MillisecondsUntil(deadline)) > 0;) {
-    const int ready = ::poll(all.data(), all.size(), left);
-    if (stop.stop_requested() || (ready < 0 && errno != EINTR)) return false;
-    if (ready <= 0) continue;
-    std::copy_n(all.begin(), descriptors.size(), descriptors.begin());
-    return true;
+  FileDescriptor stopped;
+  if (stop.stop_possible()) {
+    stopped = FileDescriptor(::eventfd(0, EFD_CLOEXEC));
+    if (!stopped) return false;
   }
-  return false;
+  const std::stop_callback on_stop(stop, [&stopped] { ::eventfd_write(stopped.Get(), 1); });
+  std::vector<pollfd> all(descriptors.begin(), descriptors.end());
+  all.push_back({stopped.Get(), POLLIN, 0});
+  for (;;) {
+    const int left_ms = MillisecondsUntil(deadline);
+    const int ready = ::poll(all.data(), all.size(), left_ms);
+    if (stop.stop_requested() || (ready < 0 && errno != EINTR) || (ready == 0 && left_ms == 0)) return false;
+    if (ready > 0) break;
+  }
+  std::copy_n(all.begin(), descriptors.size(), descriptors.begin());
+  return true;
 }
 
 bool WaitForEvents(int descriptor, short events, Deadline deadline, std::stop_token stop) {

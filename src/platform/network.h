@@ -24,7 +24,8 @@ inline Deadline DeadlineIn(std::chrono::milliseconds time) {
   return std::chrono::steady_clock::now() + time;
 }
 
-/// Waits until one of the descriptors is ready, and fills in their `revents`. False after the deadline or a stop.
+/// Waits until one of the descriptors is ready, and fills in their `revents`. False after a stop, and when none is
+/// ready by the deadline. It looks even when that has passed: a process that was suspended finds what came meanwhile.
 bool WaitForAny(std::span<pollfd> descriptors, Deadline deadline, std::stop_token stop);
 bool WaitForEvents(int descriptor, short events, Deadline deadline, std::stop_token stop);
 
@@ -48,7 +49,7 @@ class TcpSocket {
 
   struct Received {
     std::size_t size = 0;
-    int error = 0;  ///< With no bytes: 0 when the peer has closed, ETIMEDOUT after the deadline or a stop, or another.
+    int error = 0;  ///< With no bytes: 0 when the peer has closed, ETIMEDOUT at the deadline or a stop, or another.
   };
 
   /// Waits for bytes and takes those that have come.

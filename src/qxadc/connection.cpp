@@ -2,12 +2,12 @@
 
 #include <poll.h>
 
-#include <cerrno>
 #include <chrono>
 #include <thread>
 
 #include "platform/folders.h"
 #include "platform/named_mutex.h"
+#include "platform/network.h"
 #include "platform/program.h"
 
 namespace qelora::qxadc {
@@ -24,12 +24,7 @@ constexpr int kMostStarts = 3;
 
 /// False when the time ran out before a packet or the connection's end came.
 bool WaitForPacket(int socket, Clock::time_point deadline) {
-  for (;;) {
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now());
-    pollfd watch{socket, POLLIN, 0};
-    const int ready = ::poll(&watch, 1, static_cast<int>(std::max(left, 0ms).count()));
-    if (ready >= 0 || errno != EINTR) return ready > 0;
-  }
+  return platform::WaitForEvents(socket, POLLIN, deadline, {});
 }
 
 }  // namespace

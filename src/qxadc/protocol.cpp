@@ -1,15 +1,13 @@
 #include "qxadc/protocol.h"
 
-#include <fcntl.h>
 #include <sys/socket.h>
-#include <sys/un.h>
 
 #include <QFile>
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 
 #include "platform/folders.h"
+#include "platform/open_folder.h"
 
 namespace qelora::qxadc {
 namespace {
@@ -18,13 +16,12 @@ using platform::FileDescriptor;
 
 constexpr char kSocketName[] = "QxHost.socket";
 
-/// Binds or connects a new socket. Its address goes through a descriptor of the folder, whose own path may be too long.
+/// Binds or connects a new socket.
 FileDescriptor OpenSocket(int (*attach)(int, const sockaddr*, socklen_t)) {
-  const FileDescriptor folder(::open(QFile::encodeName(platform::RuntimeFolder()), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  const platform::OpenFolder folder(platform::RuntimeFolder());
   FileDescriptor socket(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  if (!folder || !socket) return {};
-  sockaddr_un address{AF_UNIX, {}};
-  std::snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/%s", folder.Get(), kSocketName);
+  if (folder.Descriptor() < 0 || !socket) return {};
+  const sockaddr_un address = folder.SocketAddress(kSocketName);
   if (attach(socket.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return {};
   return socket;
 }

@@ -6,8 +6,8 @@
 
 #include "activex/chanpick/chanpick_ctrl.h"
 #include "frame/dialog_qel.h"
-#include "frame/wakeup.h"
 #include "measurements/Listener/player.h"
+#include "platform/wakeup.h"
 
 namespace qelora::listener {
 
@@ -40,7 +40,7 @@ class MainDialog : public frame::CDialog_QEL {
   QMessageBox* failure_;
 
   frame::ChannelInfo played_;
-  frame::Wakeup output_failed_{[this] { ShowOutputFailure(); }};
+  platform::Wakeup output_failed_{[this] { ShowOutputFailure(); }};
   Player player_{port(), reader(), [this] { output_failed_.Ring(); }};
 };
 

@@ -1,13 +1,12 @@
 #include "platform/messaging/window_table.h"
 
 #include <fcntl.h>
-#include <sys/socket.h>
 
 #include <QDir>
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <cstring>
+#include <cstdlib>
 #include <string>
 
 #include "platform/file_lock.h"
@@ -22,9 +21,11 @@ constexpr char kSocketPrefix[] = "window-";
 constexpr int kRowCount = 2048;
 constexpr WindowId kLargestId = 0x7FFFFFFF;
 
-/// The mapping itself locks the first bytes.
+/// The bytes below this one are left to the locks of the mapping itself.
+constexpr std::int64_t kFirstRowByte = 16;
+
 std::int64_t RowByte(int row) {
-  return 16 + row;
+  return kFirstRowByte + row;
 }
 
 std::int64_t IdByte(WindowId window) {
@@ -79,11 +80,7 @@ std::shared_ptr<WindowTable> WindowTable::Current() {
 }
 
 WindowTable::WindowTable(NamedMapping mapping, const QString& folder)
-    : mapping_(std::move(mapping)),
-      layout_(*mapping_.As<Layout>()),
-      folder_(folder),
-      open_folder_(::open(QFile::encodeName(folder), O_PATH | O_DIRECTORY | O_CLOEXEC)),
-      probe_(OpenFile()) {}
+    : mapping_(std::move(mapping)), layout_(*mapping_.As<Layout>()), folder_(folder), probe_(OpenFile()) {}
 
 WindowTable::~WindowTable() {
   ClearRowsOfTheDead();
@@ -107,20 +104,16 @@ std::vector<WindowInfo> WindowTable::List() const {
 }
 
 sockaddr_un WindowTable::AddressOf(WindowId window) const {
-  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-  if (!WritePathField(address.sun_path, folder_ + SocketName(window))) {
-    WriteField(address.sun_path, QString("/proc/self/fd/%1/%2").arg(open_folder_.Get()).arg(SocketName(window)));
-  }
-  return address;
+  return folder_.SocketAddress(SocketName(window));
 }
 
 FileDescriptor WindowTable::OpenFile() const {
-  return FileDescriptor(::openat(open_folder_.Get(), kTableName, O_RDWR | O_CLOEXEC));
+  return FileDescriptor(::openat(folder_.Descriptor(), kTableName, O_RDWR | O_CLOEXEC));
 }
 
 /// The caller holds the row's lock.
 void WindowTable::Clear(Row& row) const {
-  if (row.id != kNoWindow) ::unlinkat(open_folder_.Get(), SocketName(row.id).toLatin1(), 0);
+  if (row.id != kNoWindow) ::unlinkat(folder_.Descriptor(), SocketName(row.id).toLatin1(), 0);
   row.id = kNoWindow;
 }
 

@@ -4,10 +4,10 @@
 
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "platform/named_mapping.h"
+#include "platform/open_folder.h"
 #include "platform/window.h"
 
 namespace qelora::platform {
@@ -37,8 +37,7 @@ class WindowTable {
 
   NamedMapping mapping_;
   Layout& layout_;
-  QString folder_;
-  FileDescriptor open_folder_;
+  OpenFolder folder_;
   FileDescriptor probe_;
   mutable std::mutex rows_mutex_;
 };

@@ -1,9 +1,9 @@
 #include <QCoreApplication>
 #include <optional>
-#include <thread>
 
 #include "platform/close_request.h"
 #include "platform/named_mutex.h"
+#include "platform/waiting.h"
 #include "qxadc/host/reports.h"
 #include "qxadc/host/rig_follower.h"
 #include "qxadc/host/service.h"
@@ -14,13 +14,12 @@ namespace {
 
 /// Waits a while for a host that is just ending. Empty when another one stays.
 std::optional<platform::NamedMutex> BecomeTheHost() {
-  constexpr int kTries = 1000;
+  constexpr std::chrono::seconds kPatience{5};
   constexpr std::chrono::milliseconds kPause{5};
-  for (int i = 0; i < kTries; ++i) {
-    if (auto mutex = platform::NamedMutex::TryLock("QXHOST.EXE")) return mutex;
-    std::this_thread::sleep_for(kPause);
-  }
-  return std::nullopt;
+  std::optional<platform::NamedMutex> mutex;
+  platform::PollUntil([&] { return (mutex = platform::NamedMutex::TryLock("QXHOST.EXE")).has_value(); }, kPatience,
+                      kPause);
+  return mutex;
 }
 
 int Run() {

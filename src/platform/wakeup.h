@@ -3,20 +3,22 @@
 #include <QSocketNotifier>
 #include <functional>
 
-namespace qelora::frame {
+#include "platform/file_descriptor.h"
+
+namespace qelora::platform {
 
 /// Lets any thread have a function called by the event loop of the thread that made this object.
 /// Several rings before the loop gets to it make one call.
 class Wakeup {
  public:
   explicit Wakeup(std::function<void()> call);
-  ~Wakeup();
 
+  /// Never waits, and may also be called from a signal handler.
   void Ring() const;
 
  private:
-  int descriptor_;
+  FileDescriptor counter_;
   QSocketNotifier notifier_;
 };
 
-}  // namespace qelora::frame
+}  // namespace qelora::platform

@@ -1,0 +1,22 @@
+#include "platform/network.h"
+
+#include <gtest/gtest.h>
+#include <sys/eventfd.h>
+
+#include <thread>
+
+namespace qelora::platform {
+namespace {
+
+TEST(WaitForEvents, EndsWithAStopAndFindsWhatCameBeforeAPassedDeadline) {
+  const FileDescriptor counter(::eventfd(0, EFD_CLOEXEC));
+  std::jthread([&](std::stop_token stop) { EXPECT_FALSE(WaitForEvents(counter.Get(), POLLIN, kNoDeadline, stop)); });
+
+  const Deadline passed = DeadlineIn(std::chrono::seconds(-1));
+  EXPECT_FALSE(WaitForEvents(counter.Get(), POLLIN, passed, {}));
+  ::eventfd_write(counter.Get(), 1);
+  EXPECT_TRUE(WaitForEvents(counter.Get(), POLLIN, passed, {}));
+}
+
+}  // namespace
+}  // namespace qelora::platform
