@@ -26,10 +26,6 @@ QELORA_VECTORISED void Scale(std::span<std::complex<float>> values, float factor
   for (std::complex<float>& value : values) value *= factor;
 }
 
-QELORA_VECTORISED void Offset(std::span<float> values, float offset) {
-  for (float& value : values) value += offset;
-}
-
 QELORA_VECTORISED void Add(std::span<float> values, std::span<const float> terms) {
   Combine(values, terms, std::plus{});
 }
@@ -74,10 +70,6 @@ QELORA_VECTORISED void ClampBelow(std::span<double> values, double floor) {
 
 QELORA_VECTORISED void Square(std::span<float> values) {
   for (float& value : values) value *= value;
-}
-
-QELORA_VECTORISED void Square(std::span<double> values) {
-  for (double& value : values) value *= value;
 }
 
 QELORA_VECTORISED void SquareRoot(std::span<float> values) {

@@ -12,9 +12,6 @@ namespace qelora::dsp {
 void Scale(std::span<float> values, float factor);
 void Scale(std::span<std::complex<float>> values, float factor);
 
-/// values += offset
-void Offset(std::span<float> values, float offset);
-
 /// values += terms
 void Add(std::span<float> values, std::span<const float> terms);
 void Add(std::span<double> values, std::span<const double> terms);
@@ -36,7 +33,6 @@ void ClampBelow(std::span<float> values, float floor);
 void ClampBelow(std::span<double> values, double floor);
 
 void Square(std::span<float> values);
-void Square(std::span<double> values);
 
 void SquareRoot(std::span<float> values);
 void SquareRoot(std::span<double> values);

@@ -18,11 +18,10 @@ void Convert(std::span<const float> in, std::span<double> out);
 void Convert(std::span<const double> in, std::span<float> out);
 
 /// Copies every `stride`-th sample, starting with sample `first`: one channel of interleaved
-/// frames, or a signal thinned without a filter. Returns how many were written.
+/// frames. Returns how many were written.
 std::size_t Deinterleave(std::span<const std::int16_t> in, std::size_t first, std::size_t stride,
                          std::span<std::int16_t> out);
 std::size_t Deinterleave(std::span<const std::int32_t> in, std::size_t first, std::size_t stride,
                          std::span<std::int32_t> out);
-std::size_t Deinterleave(std::span<const float> in, std::size_t first, std::size_t stride, std::span<float> out);
 
 }  // namespace qelora::dsp

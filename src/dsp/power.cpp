@@ -44,15 +44,6 @@ QELORA_VECTORISED void Power(std::span<const std::complex<float>> bins, std::spa
   }
 }
 
-QELORA_VECTORISED void Magnitude(std::span<const std::complex<float>> bins, std::span<float> magnitude) {
-  assert(bins.size() >= magnitude.size());
-  for (std::size_t i = 0; i < magnitude.size(); ++i) {
-    const double real = bins[i].real();
-    const double imaginary = bins[i].imag();
-    magnitude[i] = static_cast<float>(std::sqrt(real * real + imaginary * imaginary));
-  }
-}
-
 QELORA_VECTORISED void CrossPower(std::span<const std::complex<float>> x, std::span<const std::complex<float>> y,
                                   std::span<std::complex<float>> cross) {
   assert(x.size() >= cross.size() && y.size() >= cross.size());

@@ -11,9 +11,6 @@ namespace qelora::dsp {
 /// power = |bins|^2
 void Power(std::span<const std::complex<float>> bins, std::span<float> power);
 
-/// magnitude = |bins|, also where the square would not fit a float.
-void Magnitude(std::span<const std::complex<float>> bins, std::span<float> magnitude);
-
 /// cross = x * conj(y)
 void CrossPower(std::span<const std::complex<float>> x, std::span<const std::complex<float>> y,
                 std::span<std::complex<float>> cross);

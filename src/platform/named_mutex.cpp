@@ -8,16 +8,8 @@
 namespace qelora::platform {
 
 std::optional<NamedMutex> NamedMutex::TryLock(const QString& name) {
-  return Take(name, LockWait::kTry);
-}
-
-std::optional<NamedMutex> NamedMutex::Lock(const QString& name) {
-  return Take(name, LockWait::kWait);
-}
-
-std::optional<NamedMutex> NamedMutex::Take(const QString& name, LockWait wait) {
   QString path = RuntimePath(name + ".mutex");
-  FileDescriptor file = OpenLocked(path, wait);
+  FileDescriptor file = OpenLocked(path, LockWait::kTry);
   if (!file) return std::nullopt;
   return NamedMutex(std::move(path), std::move(file));
 }

@@ -3,7 +3,7 @@
 #include <QString>
 #include <optional>
 
-#include "platform/file_lock.h"
+#include "platform/file_descriptor.h"
 
 namespace qelora::platform {
 
@@ -11,10 +11,8 @@ namespace qelora::platform {
 /// or with the process. Not recursive.
 class NamedMutex {
  public:
-  /// Empty when somebody else holds the mutex.
+  /// Empty when somebody else holds the mutex, or there is no runtime folder.
   static std::optional<NamedMutex> TryLock(const QString& name);
-  /// Waits for the mutex. Empty only when there is no runtime folder.
-  static std::optional<NamedMutex> Lock(const QString& name);
 
   NamedMutex(NamedMutex&&) = default;
   NamedMutex& operator=(NamedMutex other) noexcept;
@@ -22,7 +20,6 @@ class NamedMutex {
 
  private:
   NamedMutex(QString path, FileDescriptor file);
-  static std::optional<NamedMutex> Take(const QString& name, LockWait wait);
 
   QString path_;
   FileDescriptor file_;

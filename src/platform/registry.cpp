@@ -56,10 +56,6 @@ bool RegistryKey::Exists() const {
   return always_exists_ || Member(LoadHive(file_).value_or(QJsonObject()), path_).isObject();
 }
 
-bool RegistryKey::Create() const {
-  return ChangeKey(file_, path_, [](QJsonObject&) {});
-}
-
 QStringList RegistryKey::Names() const {
   return Member(LoadHive(file_).value_or(QJsonObject()), path_).toObject().keys();
 }

@@ -16,9 +16,8 @@ class RegistryKey {
  public:
   explicit RegistryKey(Hive hive, const QString& path = kSuiteKey);
 
-  /// The machine's suite key always exists; any other from its creation or first write on.
+  /// The machine's suite key always exists; any other from its first write on.
   bool Exists() const;
-  bool Create() const;
 
   /// The names of the key's values.
   QStringList Names() const;

@@ -164,7 +164,8 @@ TEST(Processes, NeitherExclusiveAccessNorAStreamsStarterOutlastsALostLink) {
 TEST(Processes, OneThatStallsWhileStartingTheHostKeepsNobodyFromIt) {
   const test::Rig rig({.inputs = {test::Ramp()}});
   ASSERT_EQ(QxOpen(kType, 0), kOk);
-  const auto turn = platform::NamedMutex::Lock("QxHostStart");
+  const auto turn = platform::NamedMutex::TryLock("QxHostStart");
+  ASSERT_TRUE(turn);
   test::Process other("module_peer");
   EXPECT_EQ(Ask(other, "open"), kOk);
 }

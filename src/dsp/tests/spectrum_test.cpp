@@ -86,9 +86,6 @@ TEST(Power, GivesLevelsAndThePhaseByWhichTheFirstSignalLeads) {
   std::vector<float> power(2);
   Power(x, power);
   EXPECT_THAT(power, ElementsAre(25, 4));
-  std::vector<float> magnitude(3);
-  Magnitude(x, magnitude);
-  EXPECT_THAT(magnitude, ElementsAre(5, 2, FloatEq(5e30f)));
   std::vector<std::complex<float>> cross(2);
   CrossPower(x, std::vector<std::complex<float>>{{1, 2}, {1, 0}}, cross);
   EXPECT_THAT(cross, ElementsAre(std::complex(11.0f, -2.0f), std::complex(0.0f, 2.0f)));

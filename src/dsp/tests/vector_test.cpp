@@ -76,8 +76,7 @@ TEST(Statistics, SeesAValueAtEveryPlaceOfEveryLength) {
 
 TEST(Statistics, KeepsASmallRippleOnALargeConstant) {
   std::vector<float> values = test::UniformNoise(250'001);
-  Scale(values, 0.001f);
-  Offset(values, 5);
+  for (float& value : values) value = 5 + 0.001f * value;
   const auto expected = Judge(values, "results.append(np.array([x.mean(), x.std(ddof=1), x @ x, x[:-1] @ x[1:]]))");
   EXPECT_NEAR(Mean(values), expected[0], 1e-12);
   EXPECT_NEAR(StandardDeviation(values), expected[1], 1e-12);
