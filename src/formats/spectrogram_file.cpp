@@ -14,7 +14,8 @@ namespace qelora::formats {
 namespace {
 
 constexpr std::array<char, 8> kSignature = {'Q', 'E', 'L', 'G', 'R', 'A', 'M', '1'};
-constexpr int kTextCount = kSpectrogramCommentLines + 7;
+/// The comments, a caption and a unit for each of the three axes, and the read-out format.
+constexpr int kTextCount = kSpectrogramCommentLines + 3 * 2 + 1;
 constexpr std::uint32_t kMaxTextBytes = 65536;
 
 struct Header {
@@ -38,8 +39,8 @@ static_assert(offsetof(Header, text_bytes) == 60);
 constexpr qint64 kMaxFileBytes = sizeof(Header) + kTextCount * kMaxTextBytes + 2 * sizeof(float) * kMaxSpectrogramCells;
 
 /// Pointers to the texts of a spectrogram, const or not, in the order of the file.
-template <typename S>
-auto TextsOf(S& spectrogram) {
+template <typename MaybeConstSpectrogram>
+auto TextsOf(MaybeConstSpectrogram& spectrogram) {
   std::vector<decltype(&spectrogram.readout_format)> texts;
   for (auto& comment : spectrogram.comments) texts.push_back(&comment);
   for (auto* axis : {&spectrogram.axes.x, &spectrogram.axes.time, &spectrogram.axes.level}) {

@@ -5,10 +5,15 @@
 #include <string>
 
 namespace qelora::platform {
+namespace {
+
+constexpr std::chrono::milliseconds kShortestInterval{250};
+
+}  // namespace
 
 int ProcessorLoad::Percent() {
   if (!next_measurement_.hasExpired()) return percent_;
-  next_measurement_.setRemainingTime(std::chrono::milliseconds(250));
+  next_measurement_.setRemainingTime(kShortestInterval);
 
   std::ifstream counters("/proc/stat");
   std::string name;

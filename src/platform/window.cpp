@@ -45,8 +45,9 @@ bool ServeUntilReady(int socket, short events, const QDeadlineTimer& deadline) {
       if (mailbox) mailbox->ServeSenders();
     }
     std::vector<pollfd> watched{{socket, events, 0}};
-    for (const QPointer<Mailbox>& mailbox : Mailbox::OfThisThread())
+    for (const QPointer<Mailbox>& mailbox : Mailbox::OfThisThread()) {
       watched.push_back({mailbox->Descriptor(), POLLIN, 0});
+    }
     ::poll(watched.data(), watched.size(), std::min<qint64>(deadline.remainingTime(), std::numeric_limits<int>::max()));
     if (watched.front().revents != 0) return true;
     if (deadline.hasExpired()) return false;

@@ -1,10 +1,10 @@
 // The calls that open a module, name it, exchange its block, run its streams and carry raw commands.
 
 #include <cstdio>
-#include <cstring>
 
 #include "platform/folders.h"
 #include "qxadc/client.h"
+#include "qxadc/field_text.h"
 #include "qxadc/qxadc.h"
 
 namespace qelora::qxadc {
@@ -22,11 +22,6 @@ Status GetBuffer(Address address, Side side, std::int16_t** ring, int* size_word
   const Status status = client::MapRing(address, side, ring);
   if (status == kOk) *size_words = kRingWords;
   return status;
-}
-
-template <std::size_t kSize>
-std::string TextOf(const char (&field)[kSize]) {
-  return {field, strnlen(field, kSize)};
 }
 
 bool HoldsCommand(int size) {

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <cstring>
 
+#include "qxadc/field_text.h"
+
 namespace qelora::qxadc {
 namespace {
 
@@ -155,8 +157,7 @@ CardCommand MakeDescribeChannelReply(const SensorChannel& channel) {
 
 SensorChannel ReadDescribeChannelReply(const CardCommand& reply) {
   const auto stored = Unpack<ChannelDescription>(reply);
-  return {stored.preamplifier, std::string(stored.name, strnlen(stored.name, sizeof stored.name)),
-          std::string(stored.unit, strnlen(stored.unit, sizeof stored.unit)), stored.sensitivity, stored.reference};
+  return {stored.preamplifier, TextOf(stored.name), TextOf(stored.unit), stored.sensitivity, stored.reference};
 }
 
 }  // namespace qelora::qxadc

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "qxadc/field_text.h"
+
 namespace qelora::qxadc {
 namespace {
 
@@ -22,7 +24,7 @@ constexpr int kSummaryFirstEntry = 19;
 SensorSummary ReadSensorSummary(const DeviceInfoBlock& block) {
   StoredSensorSummary stored;
   std::memcpy(&stored, &block.gain_code[kSummaryFirstEntry], sizeof stored);
-  return {stored.state, std::string(stored.unit, strnlen(stored.unit, sizeof stored.unit)), stored.reference};
+  return {stored.state, TextOf(stored.unit), stored.reference};
 }
 
 void WriteSensorSummary(const SensorSummary& summary, DeviceInfoBlock& block) {

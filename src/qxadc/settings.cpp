@@ -45,6 +45,7 @@ void DeriveRates(int type, const DeviceInfoBlock& current, DeviceInfoBlock& bloc
   block.adc_rate_hz = *AdcRateHz(type, codes, channels);
 
   if (!DacRateHz(block.dac_rate_code)) block.dac_rate_code = current.dac_rate_code;
+  // The "+" makes a copy: no reference may bind to a packed field.
   block.dac_rate_hz = DacRateHz(block.dac_rate_code).value_or(+current.dac_rate_hz);
 
   if (!std::isfinite(block.adc_external_clock_hz)) block.adc_external_clock_hz = current.adc_external_clock_hz;

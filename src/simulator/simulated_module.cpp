@@ -68,8 +68,9 @@ DeviceInfoBlock SimulatedModule::GetData() {
   const std::uint32_t lines = qxadc::LowBits(qxadc::TraitsOf(hardware_.type).digital_lines);
   block_.digital_input = ((block_.digital_output & driven) | (digital_input_ & ~driven)) & lines;
   block_.current_counter = now_.monotonic.count();
-  if (hardware_.clock == ClockAccess::kBlock)
+  if (hardware_.clock == ClockAccess::kBlock) {
     block_.device_clock_s = firmware_.ClockTime(WholeSeconds(now_.since_1970));
+  }
   return block_;
 }
 
@@ -148,6 +149,7 @@ void SimulatedModule::RestartStream() {
   stream_.reset();
   // The ADC gives the tick, and the DAC waits for it, unless the module has no input to sample.
   if (!IsRunning(block_.adc_channel_count > 0 ? Side::kAdc : Side::kDac)) return;
+  // Each "+" below makes a copy: no reference may bind to a packed field.
   const nanoseconds delay = StartDelay(Ticks(+block_.start_time), now_.since_1970);
   stream_start_ = now_.monotonic + delay;
   std::optional<TimeCodeSource> time_codes;

@@ -17,6 +17,7 @@
 #include "platform/single_instance.h"
 #include "support/home.h"
 #include "support/process.h"
+#include "support/suspend.h"
 
 namespace qelora::platform {
 namespace {
@@ -113,8 +114,7 @@ TEST(Window, SenderServesTheAnswerWhileItWaitsButKeepsPostsForLater) {
 
 TEST(Window, StoppedReceiverBlocksNoPosterAndTimesASenderOut) {
   const Peer peer;
-  peer.Signal(SIGSTOP);
-  ASSERT_TRUE(test::WaitFor([&] { return test::ReadFile(QString("/proc/%1/stat").arg(peer.Id())).contains(") T"); }));
+  ASSERT_TRUE(test::Suspend(peer.Id()));
   EXPECT_FALSE(SendMessage(peer.window, {WM_USER}, 50ms));
   int accepted = 0;
   for (int i = 0; i < 6000; ++i) accepted += PostMessage(peer.window, {WM_USER});

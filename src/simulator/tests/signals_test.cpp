@@ -4,6 +4,7 @@
 
 #include <numbers>
 
+#include "platform/bytes.h"
 #include "support/home.h"
 #include "support/process.h"
 
@@ -38,8 +39,7 @@ TEST(Signals, NoiseIsWhiteGaussianAndFixedByItsSeed) {
 
   const auto other = Render({Noise{0.5, 8}}, 0, kCount);
   both.insert(both.end(), other.begin(), other.end());
-  const QString file = test::WriteFile(test::ScratchPath("noise"),
-                                       QByteArray(reinterpret_cast<char*>(both.data()), both.size() * sizeof(double)));
+  const QString file = test::WriteFile(test::ScratchPath("noise"), platform::BytesOf(both).toByteArray());
   const auto figures = test::PythonNumbers(R"(
 import sys, numpy as np
 a, b = np.fromfile(sys.argv[1]).reshape(2, -1)
