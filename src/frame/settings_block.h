@@ -9,6 +9,8 @@
 #include <span>
 #include <type_traits>
 
+#include "platform/bytes.h"
+
 namespace qelora::frame {
 
 /// The program's name with ".exe", with which a settings block begins.
@@ -79,20 +81,11 @@ class SettingsBlock {
 /// A settings struct as its stored bytes, with any padding zero.
 template <typename Settings>
 QByteArray ToBytes(Settings settings) {
-  static_assert(std::is_trivially_copyable_v<Settings>);
   __builtin_clear_padding(&settings);
-  return {reinterpret_cast<const char*>(&settings), sizeof(settings)};
+  return platform::BytesOf(settings).toByteArray();
 }
 
-/// What too few bytes do not reach keeps its default.
-template <typename Settings>
-Settings FromBytes(const QByteArray& bytes) {
-  static_assert(std::is_trivially_copyable_v<Settings>);
-  Settings settings{};
-  std::copy_n(bytes.constData(), std::min<std::size_t>(bytes.size(), sizeof(settings)),
-              reinterpret_cast<char*>(&settings));
-  return settings;
-}
+using platform::FromBytes;
 
 /// For validators: brings a number or an enumeration into its range. NaN becomes `lowest`.
 template <typename Field>

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <thread>
 
+#include "platform/bytes.h"
 #include "platform/machine.h"
 #include "platform/program.h"
 #include "server/shared/shared_state.h"
@@ -27,8 +28,7 @@ std::vector<float> Ramp(int first, int size) {
 }
 
 QString SaveFloats(const QString& name, std::span<const float> values) {
-  return test::WriteFile(test::ScratchPath(name),
-                         {reinterpret_cast<const char*>(values.data()), qsizetype(values.size_bytes())});
+  return test::WriteFile(test::ScratchPath(name), platform::BytesOf(values).toByteArray());
 }
 
 class Publishing : public testing::Test {

@@ -2,23 +2,20 @@
 
 #include <fcntl.h>
 
-#include <algorithm>
-
 #include "activex/unit/unit_messages.h"
+#include "platform/bytes.h"
 
 namespace qelora::unit {
 namespace {
 
-constexpr std::size_t kMostPayloadBytes = kMostValues * sizeof(float);
+constexpr qint64 kMostPayloadBytes = kMostValues * sizeof(float);
 constexpr qint64 kMostUnsentBytes = 2 * kMostPayloadBytes;
 constexpr qint64 kHeaderBytes = sizeof(MessageHeader);
 
 }  // namespace
 
 std::vector<float> Message::Floats() const {
-  std::vector<float> values(payload.size() / sizeof(float));
-  std::copy_n(payload.constData(), values.size() * sizeof(float), reinterpret_cast<char*>(values.data()));
-  return values;
+  return platform::VectorFromBytes<float>(payload);
 }
 
 Link::Link(int descriptor, QObject* parent) : QObject(parent) {
@@ -34,11 +31,10 @@ bool Link::IsOpen() const {
   return socket_.state() == QLocalSocket::ConnectedState;
 }
 
-bool Link::Send(MessageHeader header, std::span<const std::byte> payload) {
+bool Link::Send(MessageHeader header, QByteArrayView payload) {
   if (!IsOpen() || payload.size() > kMostPayloadBytes || socket_.bytesToWrite() > kMostUnsentBytes) return false;
   header.payload_bytes = payload.size();
-  socket_.write(reinterpret_cast<const char*>(&header), kHeaderBytes);
-  socket_.write(reinterpret_cast<const char*>(payload.data()), std::ssize(payload));
+  for (const QByteArrayView part : {platform::BytesOf(header), payload}) socket_.write(part.data(), part.size());
   socket_.flush();
   return true;
 }
@@ -50,17 +46,16 @@ void Link::Close() {
 }
 
 void Link::ReadMessages() {
-  Message message{};
-  while (socket_.isOpen() && socket_.peek(reinterpret_cast<char*>(&message.header), kHeaderBytes) == kHeaderBytes) {
-    if (message.header.payload_bytes > kMostPayloadBytes) {
+  while (socket_.isOpen() && socket_.bytesAvailable() >= kHeaderBytes) {
+    const auto header = platform::FromBytes<MessageHeader>(socket_.peek(kHeaderBytes));
+    if (header.payload_bytes > kMostPayloadBytes) {
       socket_.abort();
       return;
     }
-    const auto payload_bytes = static_cast<qint64>(message.header.payload_bytes);
+    const auto payload_bytes = static_cast<qint64>(header.payload_bytes);
     if (socket_.bytesAvailable() < kHeaderBytes + payload_bytes) return;
     socket_.skip(kHeaderBytes);
-    message.payload = socket_.read(payload_bytes);
-    emit Received(message);
+    emit Received({header, socket_.read(payload_bytes)});
   }
 }
 

@@ -1,11 +1,11 @@
 #pragma once
 
 #include <QByteArray>
+#include <QByteArrayView>
 #include <QLocalSocket>
 #include <QObject>
 #include <cstddef>
 #include <cstdint>
-#include <span>
 #include <vector>
 
 namespace qelora::unit {
@@ -48,7 +48,7 @@ class Link : public QObject {
 
   bool IsOpen() const;
   /// False, and nothing is sent, when the link is closed, the payload is too long or the peer has stopped reading.
-  bool Send(MessageHeader header, std::span<const std::byte> payload = {});
+  bool Send(MessageHeader header, QByteArrayView payload = {});
   /// Ends the link without a further signal.
   void Close();
 

@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "activex/unit/link.h"
+#include "platform/bytes.h"
 #include "platform/waiting.h"
 
 namespace qelora::unit {
@@ -75,7 +76,7 @@ std::optional<UnitCommand> CDUnit::FetchCommand() {
 }
 
 bool CDUnit::SendResults(std::span<const float> values, int kind) {
-  return link_ && link_->Send({MessageType::kResult, kind}, std::as_bytes(values));
+  return link_ && link_->Send({MessageType::kResult, kind}, platform::BytesOf(values));
 }
 
 void CDUnit::Release() {

@@ -6,10 +6,12 @@
 #include <unistd.h>
 
 #include <QDir>
+#include <QTimer>
 #include <csignal>
 #include <utility>
 
 #include "activex/unit/link.h"
+#include "platform/bytes.h"
 #include "platform/folders.h"
 
 namespace qelora::unit {
@@ -92,15 +94,14 @@ bool UnitHost::SetParam(int code, double value) {
 }
 
 bool UnitHost::SetText(int code, const QString& text, double value) {
-  const QByteArray bytes = text.toUtf8();
-  return Send({MessageType::kText, code, value}, std::as_bytes(std::span(bytes)));
+  return Send({MessageType::kText, code, value}, text.toUtf8());
 }
 
 bool UnitHost::SetArray(int code, std::span<const float> values) {
-  return Send({MessageType::kArray, code}, std::as_bytes(values));
+  return Send({MessageType::kArray, code}, platform::BytesOf(values));
 }
 
-bool UnitHost::Send(const MessageHeader& header, std::span<const std::byte> payload) {
+bool UnitHost::Send(const MessageHeader& header, QByteArrayView payload) {
   return link_ && link_->Send(header, payload);
 }
 

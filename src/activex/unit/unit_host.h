@@ -47,7 +47,7 @@ class UnitHost : public QObject {
   void Ended(bool crashed);
 
  private:
-  bool Send(const MessageHeader& header, std::span<const std::byte> payload = {});
+  bool Send(const MessageHeader& header, QByteArrayView payload = {});
   void OnMessage(const Message& message);
 
   QProcess process_;
