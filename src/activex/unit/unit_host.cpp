@@ -102,7 +102,7 @@ bool UnitHost::SetArray(int code, std::span<const float> values) {
 }
 
 bool UnitHost::Send(const MessageHeader& header, QByteArrayView payload) {
-  return link_ && link_->Send(header, payload);
+  return link_ && IsRunning() && link_->Send(header, payload);
 }
 
 void UnitHost::OnMessage(const Message& message) {
