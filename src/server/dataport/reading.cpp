@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <vector>
 
@@ -24,7 +25,8 @@ int CheckBlock(int decade, std::span<const float> data, const ReadRules& rules) 
 }
 
 std::int64_t OldestSample(const server::PhysChanS& descriptor, int decade) {
-  // A publisher stores its samples a cycle before the server counts them.
+  std::atomic_thread_fence(std::memory_order_acquire);  // The caller's copy must be over before the counts are read.
+  // Samples are stored up to a cycle before the server counts them.
   const std::int64_t stored = std::max(descriptor.WrittenCount.Load(), descriptor.VirtWriteEnd.Load());
   return stored / server::kDecadeFactors[decade] - server::kRingSizes[decade];
 }

@@ -1,3 +1,4 @@
+#include <atomic>
 #include <cmath>
 #include <limits>
 
@@ -62,6 +63,7 @@ void StorePublished(server::PhysChanS& descriptor, std::span<float> ring, std::i
   const std::int64_t previous_end = descriptor.VirtWriteEnd;
   const bool is_pending = descriptor.AddedCount != 0;
   descriptor.VirtWriteEnd = is_pending ? std::max(end, previous_end) : end;
+  std::atomic_thread_fence(std::memory_order_release);  // Readers must see that before they see a new sample.
   if (marks_gaps) FillRing(ring, previous_end, first - previous_end, std::numeric_limits<float>::quiet_NaN());
   WriteRing(ring, first, samples);
 

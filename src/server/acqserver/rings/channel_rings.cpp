@@ -1,5 +1,6 @@
 #include "server/acqserver/rings/channel_rings.h"
 
+#include <atomic>
 #include <cmath>
 #include <limits>
 
@@ -131,6 +132,13 @@ std::span<float> ChannelRings::Ring(int decade) const {
 
 std::span<float> ChannelRings::Room(int decade) const {
   return Ring(decade).subspan(RingPosition(counts_[decade], kRingSizes[decade]));
+}
+
+/// Readers of the oldest samples learn from this that they were overtaken, also before the commit. What a retracted
+/// block overwrote stays lost, so the mark does not go back with it.
+void ChannelRings::AnnounceWriteUpTo(std::int64_t count) {
+  descriptor_->VirtWriteEnd = std::max(descriptor_->VirtWriteEnd.Load(), count);
+  std::atomic_thread_fence(std::memory_order_release);
 }
 
 void ChannelRings::Cascade() {

@@ -89,6 +89,7 @@ class ChannelRings {
   /// From the decade's write position to the end of its ring.
   std::span<float> Room(int decade) const;
 
+  void AnnounceWriteUpTo(std::int64_t count);
   void Cascade();
   void DecimateFrom(int decade);
   void StartAt(std::int64_t count);
@@ -115,8 +116,7 @@ void ChannelRings::Append(std::span<const Raw> raw, float gain, float offset) {
   while (!raw.empty()) {
     const std::span<float> room = Room(0);
     const auto piece = raw.first(std::min({raw.size(), room.size(), kLongestPiece}));
-    // Readers of the oldest samples learn from this word that they were overtaken, also before the commit.
-    descriptor_->VirtWriteEnd = Count() + std::ssize(piece);
+    AnnounceWriteUpTo(Count() + std::ssize(piece));
     dsp::Convert(piece, room, gain, offset);
     counts_[0] += std::ssize(piece);
     Cascade();

@@ -104,8 +104,10 @@ TEST_F(Rings, SamplesThatAreTakenBackDoNotPassForThoseOfTheLapBefore) {
   rings_.Commit();
   EXPECT_EQ(descriptor_.WrittenCount, 240'000);
   EXPECT_EQ(At(0, 9'999), 0);
+  rings_.Append<float>(std::vector<float>(1'000, 3));
+  EXPECT_EQ(descriptor_.VirtWriteEnd, 260'000) << "they stay gone when the channel goes on";
 
-  rings_.Append<float>(std::vector<float>(60'000, 3));
+  rings_.Append<float>(std::vector<float>(59'000, 3));
   rings_.MoveTo(100'000);
   EXPECT_EQ(At(0, 49'999), 0);
   EXPECT_EQ(At(0, 50'000), 1);
