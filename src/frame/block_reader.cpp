@@ -100,7 +100,7 @@ bool CThreadDataport::MarkInUseIfPaused() {
 }
 
 CThreadDataport::Next CThreadDataport::RunPass() {
-  if (!handler_) return Next::kPause;
+  if (!handler_ || ids_.empty()) return Next::kPause;
   if (next_end_ > due_end_) {
     if (!Poll()) return Next::kEnd;
     if (next_end_ > due_end_) return Next::kAfterPollInterval;
@@ -132,10 +132,14 @@ bool CThreadDataport::Poll() {
   return true;
 }
 
+bool CThreadDataport::HasMoved(std::size_t place) const {
+  return plan_.follow != Follow::kKeepIndex && ids_[place] != kUnknownChannelId &&
+         port().ChannelId(plan_.channels[place]) != ids_[place];
+}
+
 bool CThreadDataport::FollowChannels() {
-  if (plan_.follow == Follow::kKeepIndex) return true;
   for (std::size_t i = 0; i < ids_.size(); ++i) {
-    if (ids_[i] == kUnknownChannelId || port().ChannelId(plan_.channels[i]) == ids_[i]) continue;
+    if (!HasMoved(i)) continue;
     const std::optional<int> moved = ChannelList::Read(port()).Find(ids_[i], plan_.follow);
     if (!moved) return false;
     plan_.channels[i] = *moved;
@@ -160,8 +164,9 @@ void CThreadDataport::ReadBlock() {
   bool overtaken = false;
   for (std::size_t i = 0; i < plan_.channels.size(); ++i) {
     const int result = ReadChannel(plan_.channels[i], block_.samples[i]);
-    // A publisher that writes over its last samples takes its channel's time back for a moment. The block will come.
-    if (result == ReadCode::kNotWrittenYet && plan_.accept != Accept::kAll) {
+    // A publisher that writes over its last samples takes its channel's time back for a moment, and the list may have
+    // changed since the poll, which can be many blocks ago. After the next poll the block is read anew.
+    if ((result == ReadCode::kNotWrittenYet && plan_.accept != Accept::kAll) || HasMoved(i)) {
       due_end_ = kNothingDue;
       return;
     }

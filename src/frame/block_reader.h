@@ -98,6 +98,8 @@ class CThreadDataport : public CCustomThreadDataport {
   Next RunPass() override;
   /// Learns how far all channels have got. False when the server is gone.
   bool Poll();
+  /// Whether the index at this place of the plan no longer names the channel that is being followed.
+  bool HasMoved(std::size_t place) const;
   /// False while one of the channels is not in the list.
   bool FollowChannels();
   void TakeRate(float full_rate_hz);

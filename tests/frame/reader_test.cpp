@@ -1,4 +1,5 @@
 #include <QThread>
+#include <latch>
 #include <numeric>
 
 #include "frame/block_reader.h"
@@ -166,6 +167,31 @@ TEST_F(Reader, FollowsAChannelThatMovesInTheList) {
   ASSERT_TRUE(WaitForBlocks(1));
   EXPECT_EQ(blocks_[0].channels[0], index - 1);
   EXPECT_EQ(blocks_[0].samples[0], Count(0, 100));
+}
+
+TEST_F(Reader, FollowsAChannelThatMovesWhileItCatchesUp) {
+  auto above = std::make_unique<Publisher>("above", 1000);
+  Publisher ramp("ramp", 1000), below("below", 1000);
+  const int index = client_.WaitForChannel("ramp");
+  client_.WaitUntil(index, ramp.Append(Count(0, 1000)));
+  client_.WaitUntil(index + 1, below.Append(Count(5000, 1000)));
+  std::latch moved(1);
+  {
+    const CCustomQelThread::Hold hold(reader_);
+    reader_.Start({.channels = {index}}, [&](const Block& block) {
+      queue_.Post(block);
+      moved.wait();
+    });
+    reader_.SetTime(0.1);
+  }
+  EXPECT_TRUE(WaitForBlocks(1));
+  above.reset();
+  client_.WaitForNoChannel("above");
+  moved.count_down();
+
+  EXPECT_TRUE(WaitForBlocks(10));
+  reader_.Stop();
+  for (const Block& block : blocks_) ASSERT_TRUE(block.samples[0] == Count(block.end - 100, 100)) << block.end;
 }
 
 class MultiReader : public testing::Test {
