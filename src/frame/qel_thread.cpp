@@ -43,6 +43,7 @@ void CCustomQelThread::Stop() {
     const std::lock_guard lock(mutex_);
     ended_ = true;
     changed_.notify_all();
+    if (std::this_thread::get_id() == worker_id_) return;
   }
   if (worker_.joinable()) worker_.join();
 }
@@ -72,8 +73,9 @@ void CCustomQelThread::Work() {
 
     if (next == Next::kEnd) ended_ = true;
     if (next == Next::kPause && !resumed_) paused_ = true;
-    if (next == Next::kAfterPollInterval)
+    if (next == Next::kAfterPollInterval) {
       changed_.wait_for(lock, poll_interval_, [this] { return ended_ || resumed_; });
+    }
   }
 }
 

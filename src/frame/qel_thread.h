@@ -29,7 +29,7 @@ class CCustomQelThread {
   void Resume();
   /// Returns when the current pass is over. False when the thread was paused already, or has ended.
   bool Pause();
-  /// Ends the thread for good after its current pass, and joins it.
+  /// Ends the thread for good after its current pass, and joins it unless that pass is the caller.
   void Stop();
 
   /// Neither paused nor ended.

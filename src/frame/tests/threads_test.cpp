@@ -71,6 +71,18 @@ TEST(CalcThread, RunsAgainWhenResumedDuringItsJob) {
   EXPECT_EQ(failed, (QList<QVariantList>{{-3, "расчёт"}}));
 }
 
+TEST(CalcThread, MayBeStoppedByItsOwnJob) {
+  CThreadCalc thread("расчёт", [&] {
+    thread.Stop();
+    return 1;
+  });
+  const QSignalSpy done(&thread, &CThreadCalc::Done);
+  thread.Resume();
+  ASSERT_TRUE(WaitFor([&] { return !done.empty(); }));
+  thread.Resume();
+  EXPECT_FALSE(thread.IsRunning());
+}
+
 TEST(ResultQueue, KeepsEveryResultOrTheLatest) {
   for (const auto& [delivery, expected] :
        {std::pair{Delivery::kEvery, std::vector{1, 2, 3}}, {Delivery::kLatest, std::vector{3}}}) {
