@@ -6,8 +6,10 @@
 #include <QLibraryInfo>
 #include <QMessageBox>
 #include <QScreen>
+#include <QTimer>
 #include <QUrl>
 #include <algorithm>
+#include <stdexcept>
 
 #include "frame/dialog_qel.h"
 #include "frame/message_box.h"
@@ -19,6 +21,7 @@ namespace {
 
 /// The instruments' own colours are made for a light window, whatever the desktop's theme.
 constexpr QColor kWindowColor(0xF0, 0xF0, 0xF0);
+constexpr int kDarkestLightTheme = 128;  ///< In lightness.
 
 /// Built into each program by `qelora_add_program`.
 constexpr char kProgramIcon[] = ":/icon.svg";
@@ -33,6 +36,13 @@ void FitToScreen(QDialog& dialog) {
   dialog.setGeometry(dialog.geometry().left(), room.top(), dialog.width(), std::min(dialog.height(), room.height()));
 }
 
+void ReportFailedStart(const QString& reason) {
+  using logviewctl::CLogviewctlCtrl;
+  const QString text = CLogviewctlCtrl::LocalString(logviewctl::SERVER_CONNECTION_ERROR) + " (" + reason + ')';
+  CLogviewctlCtrl::AddMessage(logviewctl::EventType::kError, kServiceEventId, text);
+  qCritical().noquote() << text;
+}
+
 }  // namespace
 
 Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
@@ -40,7 +50,7 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
     installTranslator(&translator_);
   }
   setStyle("Fusion");
-  if (palette().window().color().lightness() < 128) setPalette(QPalette(kWindowColor, kWindowColor));
+  if (palette().window().color().lightness() < kDarkestLightTheme) setPalette(QPalette(kWindowColor, kWindowColor));
   setWindowIcon(QIcon(kProgramIcon));
   setDesktopFileName("qelora-" + applicationName());
   // A hidden program must outlive its message boxes, and a closed one must not wait for its child windows.
@@ -71,20 +81,30 @@ int Application::Run(QWidget& main_widget) {
   return code;
 }
 
-int Application::Run(CDialog_QEL& dialog) {
+int Application::RunNew(const std::function<std::unique_ptr<CDialog_QEL>()>& make_dialog) {
+  std::unique_ptr<CDialog_QEL> dialog;
+  try {
+    dialog = make_dialog();
+  } catch (const std::runtime_error& error) {
+    ReportFailedStart(error.what());
+    return EXIT_FAILURE;
+  }
+  const int code = RunDialog(*dialog);
+  const QString failures = dialog->ClosingFailures();
+  dialog.reset();
+  if (!failures.isEmpty()) QMessageBox::critical(nullptr, applicationName(), failures);
+  return code;
+}
+
+int Application::RunDialog(CDialog_QEL& dialog) {
   connect(this, &Application::HelpFailed, &dialog, [&dialog] {
     dialog.ReportMessage(logviewctl::CLogviewctlCtrl::LocalString(logviewctl::HELP_FILE_CALLING_ERROR),
                          logviewctl::EventType::kWarning, kFileEventId);
   });
   dialog.FinishInit();
-  const int code = dialog.IsClosing() ? 0 : Run(static_cast<QWidget&>(dialog));
+  const int code = dialog.IsClosing() ? 0 : Run(dialog);
   dialog.Shutdown();
-  closing_failures_ = dialog.ClosingFailures();
   return code;
-}
-
-void Application::ShowClosingFailures() const {
-  if (!closing_failures_.isEmpty()) QMessageBox::critical(nullptr, applicationName(), closing_failures_);
 }
 
 bool Application::eventFilter(QObject* watched, QEvent* event) {

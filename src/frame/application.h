@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QTranslator>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -26,10 +27,9 @@ class Application : public QApplication {
 
   /// Shows the window and runs until it is closed. Returns the exit code.
   int Run(QWidget& main_widget);
-  /// The same for an instrument, between its `FinishInit` and its `Shutdown`.
-  int Run(CDialog_QEL& dialog);
-  /// Tells the user what failed while that instrument closed, if anything did. Call it when the dialog is gone.
-  void ShowClosingFailures() const;
+  /// The same for an instrument, from its making to its end, after which the user is told what failed while it closed.
+  /// One that cannot have the server's shared block ends at once, with the reason in the journal.
+  int RunNew(const std::function<std::unique_ptr<CDialog_QEL>()>& make_dialog);
 
  signals:
   /// The help page exists, but no viewer could be started.
@@ -39,6 +39,7 @@ class Application : public QApplication {
   bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
+  int RunDialog(CDialog_QEL& dialog);
   void CloseMainWidget();
   void OpenHelp();
 
@@ -46,7 +47,6 @@ class Application : public QApplication {
   QTranslator translator_;
   QString instance_name_;
   std::optional<platform::NamedMutex> instance_mutex_;
-  QString closing_failures_;
   QWidget* main_widget_ = nullptr;
   bool close_requested_ = false;
 };
@@ -56,9 +56,7 @@ template <typename Dialog>
 int RunInstrument(int argc, char** argv, const char* single_instance = nullptr) {
   Application application(argc, argv);
   if (single_instance && !application.ClaimSingleInstance(single_instance)) return 0;
-  const int code = application.Run(*std::make_unique<Dialog>());
-  application.ShowClosingFailures();
-  return code;
+  return application.RunNew([] { return std::make_unique<Dialog>(); });
 }
 
 }  // namespace qelora::frame

@@ -279,6 +279,12 @@ TEST_F(Shell, AProgramThatDoesNotReadStillNoticesTheLossOfTheServer) {
   EXPECT_TRUE(WaitFor([&] { return probe.IsClosing(); }));
 }
 
+TEST(FailedStart, AProgramWithoutARuntimeFolderEndsInOrderAndSaysWhy) {
+  const QString runtime = "QELORA_RUNTIME=" + WriteFile(ScratchPath("no_folder"), "");
+  EXPECT_EQ(Process("/usr/bin/env", {runtime, pathctl::InstalledProgram("samplemeter")}).WaitForExit(), EXIT_FAILURE);
+  EXPECT_EQ(CountInJournal("samplemeter.exe: Ошибка при подключении к серверу данных"), 1);
+}
+
 TEST(OlderShell, AStoppedProgramDoesNotHoldPlaybackUp) {
   const Rig rig{RigModule{.inputs = {Dc(1)}}};
   ProgramInfo info = samplemeter::kProgram;
