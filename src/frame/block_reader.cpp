@@ -1,7 +1,6 @@
 #include "frame/block_reader.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 namespace qelora::frame {
@@ -10,10 +9,7 @@ namespace {
 using dataport::ReadCode;
 using dataport::SampleAtTime;
 using dataport::TimeOfSample;
-
-constexpr int kLastDecade = 4;
-constexpr double kReadableRingShare = 0.9;
-constexpr std::int64_t kNothingDue = -1;
+using server::kReadableRingShare;
 
 /// At least one. A product that misses a whole number only by rounding, such as 0.1f × 25000, counts as that number.
 std::int64_t WholeSamples(double samples) {
@@ -42,8 +38,8 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
     channel = std::clamp(channel, 0, std::max(port().QuanChan() - 1, 0));
     ids_.push_back(port().ChannelId(channel).value_or(kUnknownChannelId));
   }
-  plan_.decade = std::clamp(plan_.decade, 0, kLastDecade);
-  decade_factor_ = static_cast<int>(std::lround(std::pow(10, plan_.decade)));
+  plan_.decade = std::clamp(plan_.decade, 0, server::kDecades - 1);
+  decade_factor_ = server::kDecadeFactors[plan_.decade];
 
   const float rate_hz = port().Frequency(plan_.channels.front());
   const std::int64_t decade_step = plan_.step > 0 ? plan_.step : WholeSamples(plan_.step_s * rate_hz / decade_factor_);

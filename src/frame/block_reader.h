@@ -95,6 +95,8 @@ class CThreadDataport : public CCustomThreadDataport {
   bool MarkInUseIfPaused();
 
  private:
+  static constexpr std::int64_t kNothingDue = -1;
+
   Next RunPass() override;
   /// Learns how far all channels have got. False when the server is gone.
   bool Poll();
@@ -113,7 +115,7 @@ class CThreadDataport : public CCustomThreadDataport {
   float full_rate_hz_ = 1;
   int decade_factor_ = 1;
   std::int64_t next_end_ = 0;
-  std::int64_t due_end_ = -1;
+  std::int64_t due_end_ = kNothingDue;  ///< How far all channels had got at the last poll.
   bool continues_ = false;
   Block block_;
 };

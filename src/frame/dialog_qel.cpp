@@ -78,8 +78,9 @@ void CDialog_QEL::Shutdown() {
     OnClosing();
     // Without a list of channels the validator has wiped out the stored choice.
     const bool keep_settings = !info_.server.connect || channels_.Count() > 0;
-    if (UsesSettingsFile() && keep_settings && !SaveParameters())
+    if (UsesSettingsFile() && keep_settings && !SaveParameters()) {
       ShowError(Text(logviewctl::CONFIG_FILE_NOT_AVAILABLE));
+    }
   }
   hide();
   connection_.Disconnect();

@@ -37,7 +37,7 @@ enum class SettingsSource {
 /// the unit host and the journal. It knows the settings only as bytes; programs derive from `Instrument`, which gives
 /// them a type. See docs/instruments.md.
 ///
-/// The constructor connects, so that of a program can already ask the server. Its owner, as a rule `RunInstrument`,
+/// The constructor connects, so a derived one can already ask the server. Its owner, as a rule `RunInstrument`,
 /// then calls `FinishInit`, and `Shutdown` before destroying it.
 class CDialog_QEL : public QDialog {
   Q_OBJECT

@@ -7,6 +7,8 @@
 #include <QRegularExpressionValidator>
 #include <QStyledItemDelegate>
 
+#include "platform/numbers.h"
+
 namespace qelora::frame {
 namespace {
 
@@ -108,7 +110,7 @@ QString CListCtrlEx::Text(int row, int column) const {
 }
 
 double CListCtrlEx::Number(int row, int column) const {
-  return Text(row, column).replace(',', '.').toDouble();
+  return platform::ParseNumber(Text(row, column)).value_or(0);
 }
 
 void CListCtrlEx::SetCellColor(int row, int column, const QColor& color) {

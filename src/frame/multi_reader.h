@@ -36,7 +36,7 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   using Handler = std::function<void(ChannelRecord& record, int index)>;
 
   static constexpr float kSlowBelowHz = 100;
-  static constexpr int kMostRecords = 271;
+  static constexpr int kMostRecords = server::kMaxChannels;
   static constexpr int kListFull = -1;
   static constexpr int kNoSuchChannel = -2;
 

@@ -39,8 +39,6 @@ class PanelLink : public QObject {
   explicit PanelLink(QWidget* main_widget, platform::Window::Handler other_messages = {});
 
   platform::WindowId OwnWindow() const { return window_.Id(); }
-  /// `kNoWindow` until a panel has attached itself.
-  platform::WindowId PanelWindow() const { return panel_; }
 
   /// From now on the registered message of this name brings the widget forward.
   void AnswerActivation(const QString& instance_name);
@@ -64,7 +62,7 @@ class PanelLink : public QObject {
   QWidget* main_widget_;
   platform::Window::Handler other_messages_;
   platform::Window window_;
-  platform::WindowId panel_ = platform::kNoWindow;
+  platform::WindowId panel_ = platform::kNoWindow;  ///< Until a panel has attached itself.
   std::optional<std::uint32_t> activation_message_;
   QTimer alive_;
 };

@@ -7,7 +7,6 @@
 namespace qelora::acqserver {
 namespace {
 
-constexpr double kRateHz = 100;
 constexpr int kBlockSamples = 10;
 constexpr int kBits = 16;
 constexpr double kResolutionV = 0.000316;
@@ -25,7 +24,7 @@ std::vector<Channel> DemoSignals::SetupDemo(ServerInfoS& info) {
   const int record = std::min(info.adc_module_count.Load(), kMaxModules - 1);
   ModuleS module{};
   module.Info.adc_channel_count = kChannels;
-  module.Info.adc_rate_hz = kRateHz;
+  module.Info.adc_rate_hz = kDemoRateHz;
   module.Info.adc_bits = kBits;
   module.Info.adc_sample_words = 1;
   module.Info.adc_resolution_v = kResolutionV;
@@ -39,7 +38,7 @@ std::vector<Channel> DemoSignals::SetupDemo(ServerInfoS& info) {
     entry.ParamIndex = entry.SubChannel = entry.ChanId = index;
     entry.ModuleIndex = record;
     entry.Kind = ChannelKind::kAdc;
-    entry.Freq = kRateHz;
+    entry.Freq = kDemoRateHz;
     entry.Gain = static_cast<float>(kResolutionV / channel.parameters.Sense);
     entry.MaxLevel = 1 << (kBits - 1);
     channels.push_back(channel);

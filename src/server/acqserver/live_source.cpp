@@ -25,6 +25,7 @@ constexpr auto kSettingsWriteTime = 100ms;
 /// From here up, fetching each page of memory at its first use could make the modules' buffers overrun.
 constexpr double kFastSamplesPerS = 2'000'000;
 
+/// Above this rate of the first module the lower decades are left alone.
 constexpr double kHighestDecimatedRateHz = 2'000'001;
 
 bool AnyStreaming(const std::vector<Channel>& channels) {

@@ -17,7 +17,6 @@ namespace {
 using formats::SampleFormat;
 
 constexpr float kRateWithoutFrqHz = 10000;
-constexpr double kDefaultReference = 0.001;
 constexpr qsizetype kLongestUnit = 100;
 constexpr std::size_t kPieceSamples = 32768;
 constexpr double kLevelDecay = 0.9;
@@ -165,8 +164,9 @@ void PlayedRecord::PlayGpsText(double from_s, double to_s) {
 
 void PlayedRecord::NoteLevel(const File& file, std::span<const float> values, ChannelRings& rings) const {
   auto extremes = dsp::MinMax(values);
-  if (file.coding.format != SampleFormat::kFloat32)
+  if (file.coding.format != SampleFormat::kFloat32) {
     extremes = {extremes.min - file.coding.dc, extremes.max - file.coding.dc};
+  }
   rings.NotePeak(extremes.Peak() / file.full_scale);
 }
 

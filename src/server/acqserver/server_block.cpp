@@ -7,9 +7,6 @@
 namespace qelora::acqserver {
 namespace {
 
-constexpr double kDefaultSense = 0.001;
-constexpr double kDefaultReference = 0.001;
-
 /// The numbers under the channel's key, which counts from 1.
 std::vector<double> NumbersOf(const std::optional<platform::KeyValueFile>& file, int channel) {
   if (!file) return {};

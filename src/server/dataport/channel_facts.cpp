@@ -7,8 +7,6 @@
 namespace qelora::dataport {
 namespace {
 
-constexpr float kDemoRateHz = 100;
-constexpr float kDefaultSense = 0.001f;
 constexpr float kUnsetLevel = 100;
 constexpr float kUnknownStep = 0.001f;
 constexpr float kMostStepsInFullScale = 1e6f;
@@ -87,7 +85,7 @@ float CDataportCtrl::Frequency(int channel) const {
   const Connection& connection = parts_->connection;
   const server::ServerInfoS& info = connection.info();
   if (connection.Check() != Code::kOk) return server::kFallbackRateHz;
-  if (info.DemoMode == 1 && !server::InFileMode(info)) return kDemoRateHz;
+  if (info.DemoMode == 1 && !server::InFileMode(info)) return server::kDemoRateHz;
   if (!connection.IsListed(channel)) return server::kFallbackRateHz;
   connection.NoteActivity();
   return server::ChannelRateHz(info, channel);
@@ -138,7 +136,7 @@ float CDataportCtrl::CurLevel(int channel) const {
 }
 
 float CDataportCtrl::Sense(int channel) const {
-  return FactOr(parts_->connection, channel, kDefaultSense,
+  return FactOr(parts_->connection, channel, static_cast<float>(server::kDefaultSense),
                 [](ChannelView view) { return view.IsPlayed() ? view.file().sense : view.parameters().Sense; });
 }
 

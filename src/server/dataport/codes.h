@@ -74,7 +74,7 @@ struct WriteCode {
     kBadRate = -106,
     kBlockTooLong = -109,
     kNotListed = -205,
-    // PutDataNet's names for the four above.
+    // PutDataNet's codes for the four above; it has one for kNoSuchChannel and kNotListed.
     kNetNoSuchChannel = -5,
     kNetBadRate = -6,
     kNetBlockTooLong = -9,

@@ -11,6 +11,7 @@ namespace {
 
 constexpr auto kRequestTimeout = 6020ms;
 constexpr auto kRateTimeout = 1600ms;
+constexpr auto kRatePollStep = 16ms;
 
 int CheckDacChannel(const Connection& connection, int dac_channel) {
   const int code = connection.Check();
@@ -77,13 +78,14 @@ float CDataportCtrl::FrequencyDac(int dac_channel) const {
         output ? connection.info().ModuleDac[output->module_index].Info.dac_rate_hz : double{DacRateCode::kNoModule};
     return rate_hz > 0;
   };
-  platform::PollUntil(has_rate, kRateTimeout, 16ms);
+  platform::PollUntil(has_rate, kRateTimeout, kRatePollStep);
   return static_cast<float>(rate_hz);
 }
 
 float CDataportCtrl::GetAttenuation(int dac_channel) const {
-  if (const int code = CheckAttenuator(parts_->connection, dac_channel); code != Code::kOk)
+  if (const int code = CheckAttenuator(parts_->connection, dac_channel); code != Code::kOk) {
     return static_cast<float>(code);
+  }
   double factor = 1;
   if (const std::optional<DacOutput> output = FindDacOutput(parts_->connection, dac_channel)) {
     qxadc::QxGetAttenDAC(output->type, output->dsp, output->number, &factor);

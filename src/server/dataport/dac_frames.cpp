@@ -24,7 +24,14 @@ struct Layout {
   std::int64_t size;
   std::int64_t frame_width;
   std::int64_t read_position;
+
+  std::int64_t Frames() const { return size / frame_width; }
 };
+
+/// Of 16 bits; the others have 32.
+bool HasShortSamples(const qxadc::DeviceInfoBlock& module) {
+  return module.dac_sample_words == 1;
+}
 
 /// The output's place in a frame: the outputs that are switched off have none.
 int PlaceInFrame(const qxadc::DeviceInfoBlock& module, int output) {
@@ -35,6 +42,22 @@ int PlaceInFrame(const qxadc::DeviceInfoBlock& module, int output) {
 std::int64_t FramesAhead(const Layout& layout, std::int64_t frame) {
   const std::int64_t samples = frame * layout.frame_width - layout.read_position;
   return server::RingPosition(samples, static_cast<std::int32_t>(layout.size)) / layout.frame_width;
+}
+
+/// Where a block of `size` frames begins, counted from the output's start. Empty when it comes too late or too early.
+std::optional<std::int64_t> FirstFrameIfInTime(const qxadc::DeviceInfoBlock& module, const Layout& layout,
+                                               const DacEcho& echo, double end_time_s, std::int64_t size) {
+  const double rate_hz = module.dac_rate_hz;
+  // Positions in the buffer repeat, so a block that is whole laps off is caught by its time.
+  const double lead_frames = (end_time_s - echo.now_s) * rate_hz - static_cast<double>(size);
+  if (end_time_s - kShortSampleLeadS <= echo.now_s || lead_frames < 0 || lead_frames >= layout.Frames())
+    return std::nullopt;
+
+  const std::int64_t first_frame = std::llround(end_time_s * rate_hz) - std::llround(echo.started_s * rate_hz) - size;
+  const std::int64_t ahead = FramesAhead(layout, first_frame);
+  const double least_ahead = (HasShortSamples(module) ? kShortSampleLeadS : kLongSampleLeadS) * rate_hz;
+  if (first_frame < 0 || static_cast<double>(ahead) < least_ahead || ahead > layout.Frames() / 2) return std::nullopt;
+  return first_frame;
 }
 
 /// 0 when no count makes a voltage: a guess would be played at full scale once the attenuator opens.
@@ -83,26 +106,20 @@ bool WriteDacFrames(std::span<std::int16_t> buffer, const qxadc::DeviceInfoBlock
                     double end_time_s, std::span<const float> millivolts, bool undo_attenuation,
                     const ModuleProbe& probe) {
   const DacEcho& echo = *output.echo;
-  const double rate_hz = module.dac_rate_hz;
-  const bool is_short = module.dac_sample_words == 1;
+  const bool is_short = HasShortSamples(module);
   const int words = is_short ? 1 : 2;
   const Layout layout{.size = std::ssize(buffer) / words,
                       .frame_width = std::clamp<int>(module.dac_channel_count, 1, qxadc::kMaxDacOutputs),
                       .read_position = module.dac_position / words};
-  const std::int64_t frames_in_buffer = layout.size / layout.frame_width;
-  const std::int64_t size = std::ssize(millivolts);
-  if (!(rate_hz > 0) || frames_in_buffer == 0 || !(module.dac_channel_mask >> output.number & 1)) return false;
+  if (!(module.dac_rate_hz > 0) || layout.Frames() == 0 || !(module.dac_channel_mask >> output.number & 1))
+    return false;
+  const std::optional<std::int64_t> first_frame =
+      FirstFrameIfInTime(module, layout, echo, end_time_s, std::ssize(millivolts));
+  if (!first_frame) return false;
 
-  // Positions in the buffer repeat, so a block that is whole laps off is caught by its time.
-  const double lead_frames = (end_time_s - echo.now_s) * rate_hz - static_cast<double>(size);
-  if (end_time_s - kShortSampleLeadS <= echo.now_s || lead_frames < 0 || lead_frames >= frames_in_buffer) return false;
-  const std::int64_t first_frame = std::llround(end_time_s * rate_hz) - std::llround(echo.started_s * rate_hz) - size;
-  const std::int64_t ahead = FramesAhead(layout, first_frame);
-  const double least_ahead = (is_short ? kShortSampleLeadS : kLongSampleLeadS) * rate_hz;
-  if (first_frame < 0 || static_cast<double>(ahead) < least_ahead || ahead > frames_in_buffer / 2) return false;
-
-  if (ahead + size > frames_in_buffer) millivolts = millivolts.first(frames_in_buffer / 2);
-  const std::int64_t first_sample = first_frame * layout.frame_width + PlaceInFrame(module, output.number);
+  const std::int64_t ahead = FramesAhead(layout, *first_frame);
+  if (ahead + std::ssize(millivolts) > layout.Frames()) millivolts = millivolts.first(layout.Frames() / 2);
+  const std::int64_t first_sample = *first_frame * layout.frame_width + PlaceInFrame(module, output.number);
   const double scale = CountsPerMillivolt(echo, undo_attenuation ? module.attenuation[output.number] : 1.0);
   const auto in_time = [&] {
     const std::optional<qxadc::DeviceInfoBlock> now = probe();

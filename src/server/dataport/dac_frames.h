@@ -14,8 +14,8 @@ namespace qelora::dataport {
 using ModuleProbe = std::function<std::optional<qxadc::DeviceInfoBlock>()>;
 
 /// Turns the millivolts that end at `end_time_s` into counts, and stores them in the output's place of each frame of
-/// the module's buffer. `output` has an echo. A block that would reach round the buffer to frames
-/// that are played before it is cut to half the buffer.
+/// the module's buffer. `output` must have an echo. A block so long that it would reach round the buffer, to frames
+/// that the module has yet to play, is cut to half the buffer.
 ///
 /// With `undo_attenuation` they are scaled up by what the attenuator takes away now; a closed one gets silence.
 /// False, with nothing written, when the block comes too late or too early. The caller may be held up at any

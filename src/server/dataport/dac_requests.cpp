@@ -10,8 +10,9 @@ namespace {
 std::optional<DacEcho> FindEcho(const Connection& connection, const server::DacReqS& request) {
   if (!connection.IsListed(request.list_index)) return std::nullopt;
   const server::ChanEntryS& entry = connection.info().ChanEntry[request.list_index];
-  if (entry.Kind != server::ChannelKind::kDac || entry.ChanId != request.ChanId || !(entry.Freq > 0))
+  if (entry.Kind != server::ChannelKind::kDac || entry.ChanId != request.ChanId || !(entry.Freq > 0)) {
     return std::nullopt;
+  }
   const server::PhysChanS& counts = connection.info().PhysChan[request.list_index];
   return DacEcho{.started_s = static_cast<double>(counts.StartCount + counts.StartWrittenCount) / entry.Freq,
                  .now_s = static_cast<double>(counts.StartCount + counts.WrittenCount) / entry.Freq,
@@ -63,8 +64,9 @@ bool TakeDacChannel(const Connection& connection, int dac_channel, std::chrono::
 }
 
 void GiveBackDacChannel(const Connection& connection, int dac_channel, std::chrono::milliseconds timeout) {
-  if (ChangeHolding(connection, dac_channel, -1))
+  if (ChangeHolding(connection, dac_channel, -1)) {
     connection.AwaitServer(connection.info().dac_requests_changed, timeout);
+  }
 }
 
 }  // namespace qelora::dataport

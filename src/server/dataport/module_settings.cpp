@@ -14,8 +14,9 @@ class OpenModule {
   /// `index` -1 - k is DAC module k.
   OpenModule(const server::ServerInfoS& info, int index) : is_dac_(index < 0) {
     if (is_dac_) index = -1 - index;
-    if (index >= std::min((is_dac_ ? info.dac_module_count : info.adc_module_count).Load(), server::kMaxModules))
+    if (index >= std::min((is_dac_ ? info.dac_module_count : info.adc_module_count).Load(), server::kMaxModules)) {
       return;
+    }
     const server::ModuleS& record = (is_dac_ ? info.ModuleDac : info.Module)[index];
     type_ = record.Type;
     dsp_ = record.Dsp;
@@ -131,8 +132,9 @@ int CDataportCtrl::SetICP(int module, int input, int on) {
 
 int CDataportCtrl::GetICP(int module, int input) {
   const OpenModule open(PointAllInfo(), module);
-  if (const int code = CheckIcp(open, IcpCode::kGetQueryFailed, IcpCode::kGetUnsupported); code != Code::kOk)
+  if (const int code = CheckIcp(open, IcpCode::kGetQueryFailed, IcpCode::kGetUnsupported); code != Code::kOk) {
     return code;
+  }
   int mode = -1;
   open.Call(QxGetHCPADC, nullptr, input, &mode);
   return mode;

@@ -9,7 +9,7 @@
 
 namespace qelora::dataport {
 
-/// The control's insides. Its methods lie in one file for each section of dataport.h.
+/// The control's insides. The control's own methods lie in one file for each topic of dataport.h.
 struct CDataportCtrl::Parts {
   Parts(CDataportCtrl& control, const Options& options);
 

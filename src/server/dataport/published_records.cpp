@@ -84,10 +84,7 @@ void PublishedRecords::Remove(int first, int quantity) {
   if (quantity == 0) return;
   info_.virtual_channels_changed = server::ChangeFlag::kRequested;
   for (int number = first; number < first + quantity; ++number) {
-    VirtChanS* record = Find(number);
-    if (!record) continue;
-    record->owner = platform::kNoWindow;
-    record->group_name[0] = 0;
+    if (VirtChanS* record = Find(number)) record->Free();
   }
   Renumber(first + quantity, -quantity);
 }

@@ -14,7 +14,7 @@ struct ReadRules {
   double longest_part_of_ring;
   bool reports_losses;  ///< Zeroes what it cannot deliver, and reports overwritten and skipped samples.
 };
-constexpr ReadRules kCheckedRead{.longest_part_of_ring = 0.9, .reports_losses = true};
+constexpr ReadRules kCheckedRead{.longest_part_of_ring = server::kReadableRingShare, .reports_losses = true};
 constexpr ReadRules kNetRead{.longest_part_of_ring = 0.5, .reports_losses = false};
 
 int CheckBlock(int decade, std::span<const float> data, const ReadRules& rules) {
@@ -124,14 +124,16 @@ int CDataportCtrl::GetDatawFreq(int channel, float rate_hz, double time_s, std::
   if (!(rate_hz > 0)) return ReadCode::kBadRate;
   if (const int code = parts_->connection.CheckChannel(channel); code != Code::kOk) return code;
   const float ratio = ChannelRateHz(PointAllInfo(), channel) / rate_hz;
-  const double decades_down = ratio >= 10 ? std::log10(ratio) + 0.001 : 0;
+  constexpr double kRoundingAllowance = 0.001;
+  const double decades_down = ratio >= 10 ? std::log10(ratio) + kRoundingAllowance : 0;
   const int decade = static_cast<int>(std::min<double>(decades_down, server::kDecades - 1));
   const double step = double{ratio} / server::kDecadeFactors[decade];
   if (step == 1) return GetData(channel, decade, time_s, data);
 
   const double length = static_cast<double>(data.size()) * step + 0.5;
   if (!(length < server::kRingSizes[decade])) return ReadCode::kBadSize;
-  std::vector<float> source(static_cast<std::size_t>(length) + 1);
+  thread_local std::vector<float> source;  // Kept, since a reader comes back with every block.
+  source.resize(static_cast<std::size_t>(length) + 1);
   const int code = GetData(channel, decade, time_s, source);
   if (code == Code::kOk) Interpolate(source, data);
   return code;

@@ -10,7 +10,7 @@ using server::ServerState;
 
 namespace {
 
-// A new server quits at once while its predecessor, already without a window, still holds the instance mutex.
+// A server that ends before it is ready is launched again, each time after twice the pause.
 constexpr int kMostLaunches = 5;
 constexpr std::chrono::milliseconds kFirstRelaunchPause{100};
 

@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kHandOverTimeout = 200ms;
+constexpr auto kDacModulePollStep = 20ms;
 constexpr std::size_t kLongestPublishedBlock = server::kRingSizes[0] / 2;
 
 /// How PutData and PutDataNet differ.
@@ -111,7 +112,7 @@ int Drive(const Connection& connection, DacBuffers& buffers, const Block& block,
   server::DacReqS& request = connection.info().DacReq[block.channel];
   std::optional<DacOutput> output;
   platform::PollUntil([&] { return (output = FindDacOutput(connection, block.channel)) || request.ReqCount == 0; },
-                      rules.wait_for_dac_module, 20ms);
+                      rules.wait_for_dac_module, kDacModulePollStep);
   if (!output) {  // The module is gone; the generator runs on, and is heard again when it is back.
     buffers.ReleaseModule(request.last_seen_module);
     request.reopen = 1;

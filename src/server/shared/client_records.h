@@ -94,6 +94,11 @@ struct VirtChanS {
   char16_t group_name[200];
   ChannelKind kind;
   std::int32_t instance;  ///< The owner's.
+
+  void Free() {
+    owner = 0;
+    group_name[0] = 0;
+  }
 };
 static_assert(sizeof(VirtChanS) == 1640);
 static_assert(offsetof(VirtChanS, number) == 4);

@@ -15,8 +15,7 @@ void FreePublishedChannels(ServerInfoS& info, std::uint32_t owner) {
   for (VirtChanS& record : info.VirtChan) {
     if (record.owner != owner) continue;
     info.virtual_channels_changed = ChangeFlag::kRequested;
-    record.owner = platform::kNoWindow;
-    record.group_name[0] = 0;
+    record.Free();
   }
 }
 

@@ -21,6 +21,9 @@ inline constexpr std::int32_t kRingBlockSamples = 330'000;
 static_assert(kRingStartsInBlock.back() + kRingSizes.back() == kRingBlockSamples);
 static_assert(sizeof(float) * kRingBlockSamples * kMaxChannels <= kRingMappingBytes);
 
+/// A checked read takes at most this share of a ring, which leaves the writer room meanwhile.
+inline constexpr double kReadableRingShare = 0.9;
+
 /// Readers of decades 1 to 4 stay this many of that decade's samples behind, where the decimator has surely been.
 inline constexpr int kDecadeLagSamples = 20;
 

@@ -20,6 +20,13 @@ inline constexpr int kFirstVirtualParam = 2 * kMaxChannels;
 /// What a rate that is not above zero counts as.
 inline constexpr float kFallbackRateHz = 20000;
 
+/// The rate of the signals that the server shows when it has no other channel.
+inline constexpr float kDemoRateHz = 100;
+
+/// Volts per unit, and the level of 0 dB, of a channel that nobody has set up.
+inline constexpr double kDefaultSense = 0.001;
+inline constexpr double kDefaultReference = 0.001;
+
 enum class ServerState : std::int32_t { kStarting = -1, kAbsent = 0, kRunning = 1 };
 
 /// The player writes kEnter and kLeave; the server answers with kPlayback and kLive.
