@@ -89,20 +89,20 @@ int Application::RunNew(const std::function<std::unique_ptr<CDialog_QEL>()>& mak
     ReportFailedStart(error.what());
     return EXIT_FAILURE;
   }
-  const int code = RunDialog(*dialog);
+  const int code = Run(*dialog);
   const QString failures = dialog->ClosingFailures();
   dialog.reset();
   if (!failures.isEmpty()) QMessageBox::critical(nullptr, applicationName(), failures);
   return code;
 }
 
-int Application::RunDialog(CDialog_QEL& dialog) {
+int Application::Run(CDialog_QEL& dialog) {
   connect(this, &Application::HelpFailed, &dialog, [&dialog] {
     dialog.ReportMessage(logviewctl::CLogviewctlCtrl::LocalString(logviewctl::HELP_FILE_CALLING_ERROR),
                          logviewctl::EventType::kWarning, kFileEventId);
   });
   dialog.FinishInit();
-  const int code = dialog.IsClosing() ? 0 : Run(dialog);
+  const int code = dialog.IsClosing() ? 0 : Run(static_cast<QWidget&>(dialog));
   dialog.Shutdown();
   return code;
 }

@@ -39,7 +39,8 @@ class Application : public QApplication {
   bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
-  int RunDialog(CDialog_QEL& dialog);
+  /// Between its `FinishInit` and its `Shutdown`. As an overload it also keeps an instrument from passing for a widget.
+  int Run(CDialog_QEL& dialog);
   void CloseMainWidget();
   void OpenHelp();
 

@@ -7,6 +7,5 @@ int main(int argc, char** argv) {
   if (!application.ClaimSingleInstance("QEL_Listener")) return 0;
   const std::optional<QString> output_name = qelora::platform::SoundOutputName();
   if (!output_name) return 0;
-  qelora::listener::MainDialog dialog(*output_name);
-  return application.Run(dialog);
+  return application.RunNew([&] { return std::make_unique<qelora::listener::MainDialog>(*output_name); });
 }

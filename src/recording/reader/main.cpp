@@ -7,6 +7,5 @@ int main(int argc, char** argv) {
   // Not claimed through the application: the player holds the name, but does not answer its message.
   const auto instance = qelora::platform::ClaimSingleInstance(qelora::platform::kWriterOrReaderInstance);
   if (!instance) return 0;
-  qelora::reader::CReaderDlg dialog;
-  return application.Run(dialog);
+  return application.RunNew([] { return std::make_unique<qelora::reader::CReaderDlg>(); });
 }
