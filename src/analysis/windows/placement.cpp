@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QScreen>
 #include <QWidget>
+#include <QWindow>
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -34,6 +35,16 @@ double HiddenBy(const QRect& frame, std::span<const Neighbour> neighbours) {
   return hidden;
 }
 
+/// What the desktop will add to a new window's size. A window learns that only some time after it was shown, and a
+/// hosted program's main window may never be.
+QSize BorderLike(const QWidget& main_window) {
+  constexpr QMargins kUsualFrame(4, 30, 4, 4);
+  // The widget's own `frameSize` may still be that of the moment before it had a frame.
+  const QWindow* shown = main_window.windowHandle();
+  const QMargins frame = shown ? shown->frameMargins() : QMargins();
+  return QSize(0, 0).grownBy(frame.isNull() ? kUsualFrame : frame);
+}
+
 }  // namespace
 
 QRect FindPlace(const QRect& screen, QSize size, std::span<const Neighbour> neighbours, int home_x) {
@@ -54,8 +65,7 @@ QRect FindPlace(const QRect& screen, QSize size, std::span<const Neighbour> neig
 }
 
 void PlaceBeside(QWidget& window, const QWidget& main_window) {
-  // A window knows its own frame only some time after it was shown.
-  const QSize border = main_window.frameSize() - main_window.size();
+  const QSize border = BorderLike(main_window);
   std::vector<Neighbour> neighbours;
   for (const QWidget* other : QApplication::topLevelWidgets()) {
     if (!other->isVisible() || other->isMinimized() || other->windowType() != Qt::Window) continue;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QScreen>
+#include <QWidget>
 #include <vector>
 
 namespace qelora::analysis {
@@ -30,6 +32,16 @@ TEST(Placement, OnACrowdedScreenNoWindowTakesAnothersPlace) {
     windows.push_back({frame});
   }
   EXPECT_EQ(FindPlace({0, 0, 640, 400}, kWindow, {}, 0), QRect(0, 0, 640, 400));
+}
+
+TEST(Placement, RoomIsLeftForATitleBarWhileTheMainWindowHasNone) {
+  constexpr int kLowTitleBar = 20;
+  const QWidget unseen_main;
+  const QRect screen = unseen_main.screen()->availableGeometry();
+  QWidget window;
+  window.resize(screen.size());
+  PlaceBeside(window, unseen_main);
+  EXPECT_TRUE(screen.contains(QRect(window.pos(), window.size() + QSize(0, kLowTitleBar))));
 }
 
 }  // namespace
