@@ -186,6 +186,13 @@ LevelScale SpectrogramView::Levels() const {
   return {level_low_, level_span_, lower, upper, greyscale_ ? chart::Ramp::kGrey : chart::Ramp::kColor};
 }
 
+void SpectrogramView::BringCursorIntoView() {
+  const CellWindow shown = x_.Window();
+  // The view is at least one cell wide, so the cell nearest to either end has its middle in it.
+  const double nearest = std::round(std::min(std::max<double>(CursorColumn(), shown.begin), shown.end - 1));
+  SetAndRepaint(*this, cursor_, QPoint(static_cast<int>(nearest), CursorRow()));
+}
+
 QPointF SpectrogramView::CursorFractions() const {
   return {x_.Window().FractionOf(CursorColumn()), time_.Window().FractionOf(CursorRow())};
 }

@@ -143,6 +143,8 @@ class SpectrogramView : public QWidget {
   /// The cursor starts on the newest row, and keeps its place in the picture while the rows move under it.
   int CursorColumn() const { return cursor_.x(); }
   int CursorRow() const { return cursor_.y(); }
+  /// For after the X view was set: a cursor outside it goes to the nearest column inside.
+  void BringCursorIntoView();
 
   /// The eight lines that describe a saved file. Other indexes are ignored.
   QString Comment(int line) const;

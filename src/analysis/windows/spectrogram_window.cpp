@@ -179,6 +179,7 @@ void SpectrogramWindow::TakeAxesFromMainChart() {
   view_->SetXTable(info().band_centres_hz);
   view_->SetXStart(in_view.start);
   view_->SetXSpan(in_view.span);
+  view_->BringCursorIntoView();
 
   const Range levels = quantity_ == Quantity::kCoherence ? Range{0, 1} : FirstLevels(quantity_, main_chart);
   view_->SetLevelLow(levels.start);

@@ -119,6 +119,16 @@ TEST(Spectrogram, ColoursStartAtTheMainChartsLevelsAndTheBarFitsThem) {
   EXPECT_EQ(ViewOf(window).LevelSpan(), 1999);
 }
 
+TEST(Spectrogram, TheCursorStartsInsideTheView) {
+  Host host(kNarrowspec);
+  host.chart.SetMathdx(1000);
+  host.chart.SetMathlx(2500);
+  for (const WindowKind kind : {kSpectrogram, kSpectrogram3D}) {
+    const SpectrogramView& view = ViewOf(host.Open(kind));
+    EXPECT_EQ(view.XOfColumn(view.CursorColumn()), 2500);
+  }
+}
+
 TEST(Spectrogram, BothFormsSaveTheirRowsAndWhatWasMeasured) {
   Host host(kNarrowspec);
   const std::pair<WindowKind, const char*> cases[] = {
