@@ -10,6 +10,9 @@
 namespace qelora::analysis {
 namespace {
 
+/// The chart's usual grid is yellow, on which the olive curves would be lost.
+constexpr activex::OleColor kGreyGrid = 0xC8C8C8;
+
 struct FunctionStyle {
   const char* name;
   const char* level_format = "Уровень %7.2f";
@@ -58,6 +61,7 @@ void FunctionWindow::SetUpCepstrum() {
 void FunctionWindow::SetUpCrossFunction() {
   const bool has_lines = context().analyser == Analyser::kCrossspec;
   chart_->FormatX(has_lines ? "Частота %7.2f Гц" : "Частота %7.2fГц");
+  chart_->SetClrGrd(kGreyGrid);
   chart_->SetClrGrf(StyleOf(quantity_).curve);
   chart_->SetClrCrs(StyleOf(quantity_).cursor);
   chart_->SetTypeGrf(static_cast<int>(glchart::FillBase::kZero));
