@@ -1,7 +1,10 @@
 #include "analysis/crossspec/engine.h"
 
+#include <cmath>
+
 #include "dsp/arithmetic.h"
 #include "dsp/power.h"
+#include "dsp/statistics.h"
 
 namespace qelora::crossspec {
 
@@ -16,6 +19,7 @@ Engine::Engine(const EnginePlan& plan, double averaging_s)
       average_(gains_.size()) {}
 
 bool Engine::ProcessBlockPair(std::span<const float> first, std::span<const float> second) {
+  if (!std::isfinite(dsp::Sum(first) + dsp::Sum(second))) return false;
   const std::span<const std::complex<float>> x = first_transform_.Transform(first);
   const std::span<const std::complex<float>> y = second_transform_.Transform(second);
   const analysis::AveragingStep step = averager_.Next();

@@ -31,7 +31,8 @@ class Engine {
   const EnginePlan& plan() const { return plan_; }
   analysis::Averager& averager() { return averager_; }
 
-  /// Takes N samples of each channel. True when that completes an average.
+  /// Takes N samples of each channel. True when that completes an average. A pair with a NaN or an infinity is passed
+  /// over: it would spoil an exponential average for good.
   bool ProcessBlockPair(std::span<const float> first, std::span<const float> second);
   /// The running average.
   const analysis::CrossSpectrum& spectrum() const { return average_; }

@@ -57,6 +57,17 @@ TEST(Engine, EachDerivativeScalesTheProductsByOmegaSquared) {
   }
 }
 
+TEST(Engine, AnInfiniteSampleLeavesNoTrace) {
+  Engine engine({.block_length = kLength, .rate_hz = kRateHz, .averaging = analysis::Averaging::kExponential}, 0.1);
+  const std::vector<float> tone = Tone(1, 0);
+  std::vector<float> spoiled = tone;
+  spoiled[700] = INFINITY;
+  EXPECT_FALSE(engine.ProcessBlockPair(spoiled, tone));
+  EXPECT_FALSE(engine.ProcessBlockPair(tone, spoiled));
+  for (int block = 0; block < 10; ++block) engine.ProcessBlockPair(tone, tone);
+  EXPECT_NEAR(engine.spectrum()[kToneLine].Modulus(), 0.5, 1e-4);
+}
+
 constexpr char kScipyJudge[] = R"(
 import sys, numpy, scipy.signal
 x, y = numpy.fromfile(sys.argv[1], 'f4').astype(float).reshape(2, -1)
