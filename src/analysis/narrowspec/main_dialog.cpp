@@ -63,8 +63,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   RenewChildWindows(previous);
 
   if (!running_) return;
-  // After a server event the channel's time may have begun anew.
-  if (is_new_measurement || source == SettingsSource::kServer) {
+  if (is_new_measurement) {
     StartReader();
   } else {
     reader().Resume();
@@ -150,7 +149,20 @@ void MainDialog::mouseReleaseEvent(QMouseEvent* event) {
 
 // The server and the unit host ----------------------------------------------------------------------------------------
 
+void MainDialog::OnServerModify(int reason) {
+  const Hold hold(reader());
+  Reconfigure();
+  // Only a new list may have moved the clock. Going back for less would count up to a second of blocks twice.
+  if (reason == dataport::ModifyReason::kListRebuilt || reason == dataport::ModifyReason::kRebuiltBySeek)
+    reader().SyncTime();
+}
+
+void MainDialog::OnServerFileMode(int) {
+  OnServerModify(dataport::ModifyReason::kListRebuilt);
+}
+
 void MainDialog::OnServerStartFile(int) {
+  const Hold hold(reader());
   Reconfigure();
   Start();
 }

@@ -26,6 +26,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void Validate(Settings& settings) const override { narrowspec::Validate(settings, channels()); }
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnServerModify(int reason) override;
+  void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;
   void OnServerSetTime(float time_s) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;

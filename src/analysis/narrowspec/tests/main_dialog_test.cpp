@@ -206,6 +206,23 @@ TEST_F(Narrowspec, TheChildWindowsFillAndSave) {
   EXPECT_EQ(dialog_->CollectedSettings().spectrogram_3d, 0);
 }
 
+TEST_F(Narrowspec, AnotherChannelDescribedAnewRepeatsNoBlocks) {
+  dataport::CDataportCtrl& port = dialog_->port();
+  const double start_s = std::floor(port.CurrentTime(0));
+  Edit([](Settings& s) {
+    s.averaging_s = 0.01f;
+    s.pass_through = 1;
+  });
+  for (int i = 0; i < 10; ++i) {
+    emit port.Modify(dataport::ModifyReason::kChannelDescribed);
+    const double later_s = port.CurrentTime(0) + 0.1;
+    ASSERT_TRUE(WaitFor([&] { return port.CurrentTime(0) > later_s; }));
+  }
+  Click(Main("start_stop"));
+  const double most_blocks = (port.CurrentTime(0) - start_s) / 0.01 + 2;
+  EXPECT_LE(SaveWhenFilled(Window("Проходная"), 1).rows.size(), most_blocks);
+}
+
 TEST_F(Narrowspec, TheCepstrumWindowShowsAnEcho) {
   for (const analysis::Transform transform : {analysis::Transform::kDiscrete, analysis::Transform::kFast}) {
     Edit([&](Settings& s) {
