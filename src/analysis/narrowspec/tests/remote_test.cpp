@@ -45,9 +45,25 @@ TEST_F(HostedNarrowspec, SendsWhatTheHostAsksFor) {
   EXPECT_EQ(frequencies.front(), 5);
   EXPECT_EQ(frequencies.back(), 1250);
 
-  Send({{17, 0}, {1, 0}, {4, 3}, {14, 0}, {20, 1}, {21, 1}, {19, 0}});
+  Send({{17, 0}, {1, 0}, {8, 2000}, {4, 0}, {7, 0}});
+  EXPECT_TRUE(host_.WaitForValue(47.27, 0.005, 7, 80)) << "the density";
+
+  Send({{8, 500}, {4, 3}, {14, 0}, {20, 1}, {21, 1}, {19, 0}});
   EXPECT_EQ(host_.NextResult(0).at(19), 1000);
   for (const int kind : {1, 2, 3}) EXPECT_TRUE(host_.WaitForValue(std::numbers::sqrt2, 0.001, kind, 20)) << kind;
+}
+
+TEST(HostedNarrowspecOnAnAccelerometer, IntegratesToMillimetres) {
+  // An RMS of 1 g at 100 Hz, which is line 8.
+  const Rig rig({.type = 12,
+                 .bits = 32,
+                 .inputs = {Sine(100, std::numbers::sqrt2)},
+                 .more_keys = R"("sensor": {"unit": "g", "sensitivity": 1})"});
+  HostedProgram host("narrowspec");
+  for (const auto& [code, value] : {std::pair{3, 0.1}, {14, 0}, {13, 3}, {7, 0}}) host.SetParam(code, value);
+  EXPECT_TRUE(host.WaitForValue(15.61, 0.005, 7, 8));
+  host.SetParam(13, 4);
+  EXPECT_TRUE(host.WaitForValue(0.02484, 0.00001, 7, 8));
 }
 
 TEST_F(HostedNarrowspec, ClampsEveryValue) {
