@@ -32,8 +32,8 @@ struct CrossBands {
 ///   std::optional<BandBank> bank = BandBank::Build(fraction, rate_hz, BandUse::kSpectrum);
 ///   DecadeBlocks blocks = bank->NewBlocks();
 ///
-///   // every kBandStepSeconds; a reader with `.length = 1, .accept = Accept::kAll` keeps the time
-///   if (blocks.Read(port, block.channels[0], block.end_s)) bank->Measure(blocks, powers);
+///   // every kBandStepSeconds, with the blocks filled; `BandReader` fills them from the server
+///   bank->Measure(blocks, powers);
 class BandBank {
  public:
   /// Octaves and thirds take their kernels from a filter file in `folder`; empty when that cannot be read or lacks

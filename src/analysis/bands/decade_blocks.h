@@ -4,10 +4,6 @@
 #include <span>
 #include <vector>
 
-namespace qelora::dataport {
-class CDataportCtrl;
-}
-
 namespace qelora::analysis {
 
 /// One channel's samples of one step, in each of the server's five decades. Decade d has the rate divided by 10^d.
@@ -20,10 +16,6 @@ class DecadeBlocks {
 
   std::span<float> operator[](int decade);
   std::span<const float> operator[](int decade) const;
-
-  /// Reads the blocks that end at `end_s`. False when the server refused one. Skipped samples count as silence: one
-  /// NaN would otherwise blank the slow bands for many minutes.
-  [[nodiscard]] bool Read(dataport::CDataportCtrl& port, int channel, double end_s);
 
  private:
   std::array<std::vector<float>, kCount> samples_;

@@ -7,13 +7,8 @@ namespace {
 
 constexpr activex::OleColor kGridColor = 0x00C0C0;
 constexpr activex::OleColor kSpectrumColor = 0x2716AC;
-constexpr double kLinearHeadroom = 1.2;
 
 }  // namespace
-
-LevelAxis LevelAxis::Linear(double max_level) {
-  return {glchart::YData::kLinear, 0, kLinearHeadroom * max_level, max_level};
-}
 
 AnalyserChart::AnalyserChart() {
   SetClrFon(activex::kButtonFace);

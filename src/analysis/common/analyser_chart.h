@@ -3,6 +3,7 @@
 #include <span>
 
 #include "activex/glchart/glchart_ctrl.h"
+#include "analysis/common/level_axis.h"
 
 namespace qelora::analysis {
 
@@ -12,19 +13,6 @@ struct SpectrumAxis {
   /// What is in view at first.
   double view_start_hz = 0;
   double view_span_hz = 0;
-};
-
-struct LevelAxis {
-  /// From 0 to a channel's full scale, with some room to scroll above it.
-  static LevelAxis Linear(double max_level);
-  static LevelAxis Decibels(double bottom, double top) { return {glchart::YData::kDecibel, bottom, top, top}; }
-
-  glchart::YData data = glchart::YData::kDecibel;
-  double bottom = 0;
-  double top = 0;
-  double top_in_view = 0;
-
-  bool operator==(const LevelAxis&) const = default;
 };
 
 /// What the analysers' main charts share: curve 0 is the spectrum, drawn as filled steps, and the user's view of an

@@ -3,8 +3,6 @@
 #include <QBoxLayout>
 #include <QLabel>
 
-#include "platform/numbers.h"
-
 namespace qelora::analysis {
 
 QLineEdit* NewReadout() {
@@ -24,13 +22,6 @@ QWidget* NewPeakCaption() {
   auto* caption = new QLabel("Максимум");
   caption->setAlignment(Qt::AlignCenter);
   return caption;
-}
-
-QString PeakFrequencyText(double frequency_hz) {
-  QString number = platform::FormatNumber(u"%f", frequency_hz);
-  while (number.endsWith('0')) number.chop(1);
-  if (number.endsWith('.')) number.chop(1);
-  return number + " Гц";
 }
 
 void LayOutSideColumn(QWidget& column, std::initializer_list<QWidget*> controls) {

@@ -5,7 +5,7 @@
 
 #include "frame/controls.h"
 
-/// The main window of a one-channel analyser: a chart, and beside it a column of buttons and read-outs.
+/// The main window of an analyser: a chart, and beside it a column of buttons and read-outs.
 namespace qelora::analysis {
 
 using frame::Named;
@@ -16,9 +16,6 @@ void ShowFromItsStart(QLineEdit& readout, const QString& text);
 
 /// Stands above the read-outs of the highest line or band.
 QWidget* NewPeakCaption();
-/// Such as "31.5 Гц".
-QString PeakFrequencyText(double frequency_hz);
-
 /// Puts the controls into `column`, one below another. A window that is too low cuts it off, and does not squeeze it.
 void LayOutSideColumn(QWidget& column, std::initializer_list<QWidget*> controls);
 

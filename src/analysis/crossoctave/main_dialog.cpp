@@ -1,5 +1,6 @@
 #include "analysis/crossoctave/main_dialog.h"
 
+#include "analysis/bands/analyser/band_levels.h"
 #include "analysis/bands/analyser/fraction_choice.h"
 #include "analysis/common/cross_table.h"
 #include "analysis/crossoctave/parameters_dialog.h"

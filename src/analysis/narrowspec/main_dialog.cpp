@@ -3,13 +3,13 @@
 #include <QMouseEvent>
 #include <utility>
 
+#include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/narrowspec/file_reading.h"
 #include "analysis/narrowspec/parameters_dialog.h"
 #include "analysis/narrowspec/readouts.h"
 #include "analysis/narrowspec/result_file.h"
 #include "frame/result_file.h"
-#include "platform/numbers.h"
 #include "platform/text.h"
 
 namespace qelora::narrowspec {
@@ -259,7 +259,7 @@ void MainDialog::Show(const Snapshot& snapshot) {
   ShowFromItsStart(*side_->peak_frequency, peak.frequency);
   ShowFromItsStart(*side_->peak_level, peak.level);
   if (PlanHolding(settings()).Any()) {
-    side_->elapsed->setText(platform::FormatNumber(u"Ин=%5.1f с", snapshot.held.elapsed_s));
+    side_->elapsed->setText(analysis::ElapsedText(snapshot.held.elapsed_s));
   }
 
   if (!snapshot.cepstrum.empty()) windows_.Feed(Quantity::kCepstrum, snapshot.cepstrum);

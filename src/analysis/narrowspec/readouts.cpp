@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "analysis/common/side_column.h"
+#include "analysis/common/readout_texts.h"
 #include "dsp/statistics.h"
 #include "platform/numbers.h"
 

@@ -4,7 +4,9 @@
 #include <QMouseEvent>
 #include <utility>
 
+#include "analysis/bands/analyser/band_levels.h"
 #include "analysis/bands/analyser/fraction_choice.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/octavespec/parameters_dialog.h"
 #include "analysis/octavespec/plans.h"
@@ -256,7 +258,7 @@ void COctavespecDlg::ShowLevels() {
   analysis::ShowFromItsStart(*side_->peak_frequency, analysis::PeakFrequencyText(Frequencies()[peak.index]));
   analysis::ShowFromItsStart(*side_->peak_level, platform::FormatNumber(u"%f ", peak.value) + unit);
   if (shown_.held.elapsed_s >= settings().interval_s) {
-    side_->elapsed->setText(platform::FormatNumber(u"Ин=%5.1f с", shown_.held.elapsed_s));
+    side_->elapsed->setText(analysis::ElapsedText(shown_.held.elapsed_s));
   }
 }
 

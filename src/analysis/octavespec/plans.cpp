@@ -1,6 +1,6 @@
 #include "analysis/octavespec/plans.h"
 
-#include "analysis/bands/analyser/band_chart.h"
+#include "analysis/bands/analyser/band_levels.h"
 
 namespace qelora::octavespec {
 

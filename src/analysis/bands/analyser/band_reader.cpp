@@ -1,10 +1,28 @@
 #include "analysis/bands/analyser/band_reader.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace qelora::analysis {
 
 using dataport::CDataportCtrl;
+
+namespace {
+
+/// Reads the blocks that end at `end_s`. False when the server refused one. Skipped samples count as silence: one NaN
+/// would otherwise blank the slow bands for many minutes.
+bool ReadDecades(CDataportCtrl& port, int channel, double end_s, DecadeBlocks& blocks) {
+  const auto is_skipped = [](float sample) { return std::isnan(sample); };
+  for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
+    const int result = port.GetData(channel, decade, end_s, blocks[decade]);
+    if (result < 0) return false;
+    if (result == dataport::ReadCode::kHasNan) std::ranges::replace_if(blocks[decade], is_skipped, 0.0f);
+  }
+  return true;
+}
+
+}  // namespace
 
 BandReader::BandReader(frame::CThreadDataport& reader, CDataportCtrl& port) : reader_(reader), port_(port) {
   connect(&port, &CDataportCtrl::FileMode, this, &BandReader::SyncTime);
@@ -29,7 +47,7 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
                 [this, blocks = std::move(blocks), handler = std::move(handler)](const frame::Block& step) mutable {
                   if (!processing_) return;
                   for (std::size_t i = 0; i < blocks.size(); ++i) {
-                    if (!blocks[i].Read(port_, step.channels[i], step.end_s)) return;
+                    if (!ReadDecades(port_, step.channels[i], step.end_s, blocks[i])) return;
                   }
                   handler(blocks);
                 });
