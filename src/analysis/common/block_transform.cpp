@@ -7,8 +7,19 @@
 
 namespace qelora::analysis {
 
+namespace {
+
+/// The factor by which integrating or differentiating changes the power at a frequency above zero: ω^±2 or ω^±4.
 double PowerWeight(Integration integration, double frequency_hz) {
   return std::pow(2 * std::numbers::pi * frequency_hz, 2 * Derivatives(integration));
+}
+
+}  // namespace
+
+std::vector<double> LineFrequencies(int length, double rate_hz) {
+  std::vector<double> frequencies_hz(length / 2);
+  for (int line = 0; line < length / 2; ++line) frequencies_hz[line] = line * (rate_hz / length);
+  return frequencies_hz;
 }
 
 BlockTransform::BlockTransform(dsp::WindowKind window, int length, double rate_hz)

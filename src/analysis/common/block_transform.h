@@ -10,8 +10,8 @@
 
 namespace qelora::analysis {
 
-/// The factor by which integrating or differentiating changes the power at a frequency above zero: ω^±2 or ω^±4.
-double PowerWeight(Integration integration, double frequency_hz);
+/// The frequencies of the N/2 bins of a block of N samples, from 0 Hz on.
+std::vector<double> LineFrequencies(int length, double rate_hz);
 
 /// From a block of N samples to its N/2 bins below the Nyquist frequency: the mean is removed, the window applied and
 /// the block transformed. A two-channel analyser has one for each channel.
@@ -20,7 +20,6 @@ class BlockTransform {
   BlockTransform(dsp::WindowKind window, int length, double rate_hz);
 
   int Bins() const { return static_cast<int>(fft_.Length() / 2); }
-  double BinWidthHz() const { return bin_width_hz_; }
   /// The width of the ideal filter that passes as much noise as a bin does.
   double NoiseBandwidthHz() const { return window_.NoiseBandwidth() * bin_width_hz_; }
 

@@ -1,6 +1,6 @@
 #include "analysis/crossoctave/settings.h"
 
-#include "analysis/common/channel_pair.h"
+#include "analysis/common/validation.h"
 #include "platform/text.h"
 
 namespace qelora::crossoctave {
@@ -10,9 +10,9 @@ void Validate(Settings& settings, const Settings& in_use, const frame::ChannelLi
   using frame::Limit;
 
   ResolveChannelPair(settings, in_use, channels);
-  Limit(settings.integration, Integration::kSecondDerivative, Integration::kDoubleIntegral);
-  Limit(settings.averaging, Averaging::kLinear, Averaging::kExponential);
-  Limit(settings.y_scale, YScale::kLinear, YScale::kDecibel);
+  LimitChoice(settings.integration);
+  LimitChoice(settings.averaging);
+  LimitChoice(settings.y_scale);
   Limit(settings.fraction, BandFraction::kOctave, BandFraction::kTwentyFourth);
   Limit(settings.level_kind, LevelKind::kRms, LevelKind::kPeak);
   Limit(settings.averaging_s, kShortestAveragingSeconds, kLongestAveragingSeconds);

@@ -98,10 +98,7 @@ void MainDialog::OnServerSetTime(float time_s) {
 
 void MainDialog::ForgetSpectrum() {
   spectrum_ = analysis::CrossSpectrum(settings().block_length / 2);
-  frequencies_hz_.resize(spectrum_.Points());
-  for (std::size_t line = 0; line < frequencies_hz_.size(); ++line) {
-    frequencies_hz_[line] = line * RateHz() / settings().block_length;
-  }
+  frequencies_hz_ = analysis::LineFrequencies(settings().block_length, RateHz());
   ShowSpectrum(spectrum_.Curve(&CrossPoint::Modulus));
 }
 

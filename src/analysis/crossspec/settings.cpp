@@ -4,13 +4,11 @@
 #include <bit>
 
 #include "analysis/common/block_length.h"
-#include "analysis/common/channel_pair.h"
+#include "analysis/common/validation.h"
 
 namespace qelora::crossspec {
 namespace {
 
-using analysis::Averaging;
-using analysis::Integration;
 using analysis::Transform;
 
 constexpr int kLongestDiscreteBlock = 32'767;
@@ -28,13 +26,11 @@ void ValidateLength(Settings& settings) {
 
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels) {
   analysis::ResolveChannelPair(settings, in_use, channels);
-  if (settings.window < dsp::WindowKind::kRectangular || settings.window > dsp::WindowKind::kKaiser) {
-    settings.window = dsp::WindowKind::kRectangular;
-  }
+  analysis::LimitChoice(settings.window);
   frame::Limit(settings.decade, 0, analysis::kDecades - 1);
-  frame::Limit(settings.integration, Integration::kSecondDerivative, Integration::kDoubleIntegral);
-  frame::Limit(settings.averaging, Averaging::kLinear, Averaging::kExponential);
-  frame::Limit(settings.transform, Transform::kFast, Transform::kDiscrete);
+  analysis::LimitChoice(settings.integration);
+  analysis::LimitChoice(settings.averaging);
+  analysis::LimitChoice(settings.transform);
   frame::Limit(settings.averaging_s, kShortestAveragingSeconds, kLongestAveragingSeconds);
   ValidateLength(settings);
 }

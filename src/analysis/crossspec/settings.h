@@ -78,8 +78,7 @@ inline constexpr frame::ProgramInfo kProgram{
     .sizing = frame::Sizing::kOwn,
 };
 
-/// Makes every field valid. A channel index that differs from the one `in_use` is a new choice; one that does not
-/// follows its channel through a change of the server's list.
+/// Makes every field valid; for `in_use` see `analysis::ResolveChannelPair`.
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
 
 }  // namespace qelora::crossspec

@@ -1,6 +1,6 @@
 #include "analysis/narrowspec/remote.h"
 
-#include <algorithm>
+#include "analysis/common/validation.h"
 
 namespace qelora::narrowspec {
 namespace {
@@ -24,7 +24,6 @@ std::optional<AfterChange> ChangeSettings(const unit::UnitCommand& command, Sett
     field = static_cast<Field>(value);
     return after;
   };
-  constexpr int kLastListedWindow = static_cast<int>(dsp::WindowKind::kBlackmanStandard);
 
   switch (Command{command.code}) {
     case Command::kChannel:
@@ -50,7 +49,7 @@ std::optional<AfterChange> ChangeSettings(const unit::UnitCommand& command, Sett
     case Command::kTransform:
       return set(settings.transform, number, kRestartIfRunning);
     case Command::kWindow:
-      return set(settings.window, std::clamp(number, 0, kLastListedWindow), kRestartIfRunning);
+      return set(settings.window, analysis::ListedWindow(number), kRestartIfRunning);
     case Command::kIntegration:
       return set(settings.integration, number, kRestartIfRunning);
     case Command::kYScale:

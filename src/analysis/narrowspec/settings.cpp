@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "analysis/common/curve_holder.h"
+#include "analysis/common/validation.h"
 #include "platform/text.h"
 
 namespace qelora::narrowspec {
@@ -27,25 +28,21 @@ void FitLength(Settings& settings) {
 void Validate(Settings& settings, const frame::ChannelList& channels) {
   channels.Resolve(settings.channel, settings.channel_id);
   Limit(settings.decade, 0, analysis::kDecades - 1);
-  Limit(settings.integration, analysis::Integration::kSecondDerivative, analysis::Integration::kDoubleIntegral);
-  Limit(settings.averaging, analysis::Averaging::kLinear, analysis::Averaging::kExponential);
-  Limit(settings.y_scale, analysis::YScale::kLinear, analysis::YScale::kDecibel);
-  Limit(settings.transform, Transform::kFast, Transform::kDiscrete);
+  analysis::LimitChoice(settings.integration);
+  analysis::LimitChoice(settings.averaging);
+  analysis::LimitChoice(settings.y_scale);
+  analysis::LimitChoice(settings.transform);
   Limit(settings.representation, Representation::kAmplitudeDensity, Representation::kPeak);
-  if (settings.window < dsp::WindowKind::kRectangular || settings.window > dsp::WindowKind::kKaiser) {
-    settings.window = dsp::WindowKind::kRectangular;
-  }
+  analysis::LimitChoice(settings.window);
   Limit(settings.averaging_s, kShortestAveragingSeconds, kLongestAveragingSeconds);
   Limit(settings.interval_s, analysis::kShortestIntervalSeconds, analysis::kLongestIntervalSeconds);
   Limit(settings.pass_through_length, kShortestPassThrough, kLongestPassThrough);
   FitLength(settings);
 
-  for (std::int32_t* on :
-       {&settings.spectrogram, &settings.colour_view, &settings.frequency_section, &settings.time_section,
-        &settings.spectrogram_3d, &settings.cepstrum, &settings.pass_through, &settings.maximum_curve,
-        &settings.norm_curve, &settings.average_curve, &settings.median_filter}) {
-    *on = *on != 0;
-  }
+  analysis::LimitSwitches({&settings.spectrogram, &settings.colour_view, &settings.frequency_section,
+                           &settings.time_section, &settings.spectrogram_3d, &settings.cepstrum, &settings.pass_through,
+                           &settings.maximum_curve, &settings.norm_curve, &settings.average_curve,
+                           &settings.median_filter});
   platform::TerminateField(settings.comment);
   platform::TerminateField(settings.norm_path);
 }

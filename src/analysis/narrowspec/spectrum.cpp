@@ -25,12 +25,6 @@ std::vector<float> LineGains(const SpectrumPlan& plan, const analysis::BlockTran
 
 }  // namespace
 
-std::vector<double> SpectrumPlan::LineFrequencies() const {
-  std::vector<double> frequencies_hz(Lines());
-  for (int line = 0; line < Lines(); ++line) frequencies_hz[line] = line * LineStepHz();
-  return frequencies_hz;
-}
-
 double StepSeconds(int length, double rate_hz) {
   constexpr double kHeavyRateHz = 1e6;
   constexpr int kHeavyLength = 50'000;

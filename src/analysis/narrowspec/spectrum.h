@@ -34,8 +34,7 @@ struct SpectrumPlan {
 
   int Lines() const { return length / 2; }
   double LineStepHz() const { return rate_hz / length; }
-  /// From 0 Hz on.
-  std::vector<double> LineFrequencies() const;
+  std::vector<double> LineFrequencies() const { return analysis::LineFrequencies(length, rate_hz); }
 
   bool operator==(const SpectrumPlan&) const = default;
 };

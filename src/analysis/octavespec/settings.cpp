@@ -1,5 +1,6 @@
 #include "analysis/octavespec/settings.h"
 
+#include "analysis/common/validation.h"
 #include "platform/text.h"
 
 namespace qelora::octavespec {
@@ -12,20 +13,17 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
 
   channels.Resolve(settings.channel, settings.channel_id);
   Limit(settings.fraction, BandFraction::kOctave, BandFraction::kTwentyFourth);
-  Limit(settings.integration, Integration::kSecondDerivative, Integration::kDoubleIntegral);
-  Limit(settings.averaging, Averaging::kLinear, Averaging::kExponential);
+  LimitChoice(settings.integration);
+  LimitChoice(settings.averaging);
   Limit(settings.averaging_s, kShortestAveragingSeconds, kLongestAveragingSeconds);
-  Limit(settings.y_scale, YScale::kLinear, YScale::kDecibel);
+  LimitChoice(settings.y_scale);
   Limit(settings.weighting, Weighting::kLinear, Weighting::kD);
   Limit(settings.representation, Representation::kRms, Representation::kPeak);
   Limit(settings.interval_s, kShortestIntervalSeconds, kLongestIntervalSeconds);
   Limit(settings.pass_through_length, kShortestPassThrough, kLongestPassThrough);
-  for (std::int32_t* on :
-       {&settings.integral_levels, &settings.spectrogram, &settings.colour_view, &settings.frequency_section,
-        &settings.time_section, &settings.spectrogram_3d, &settings.pass_through, &settings.maximum_curve,
-        &settings.minimum_curve, &settings.norm_curve, &settings.average_curve}) {
-    *on = *on != 0;
-  }
+  LimitSwitches({&settings.integral_levels, &settings.spectrogram, &settings.colour_view, &settings.frequency_section,
+                 &settings.time_section, &settings.spectrogram_3d, &settings.pass_through, &settings.maximum_curve,
+                 &settings.minimum_curve, &settings.norm_curve, &settings.average_curve});
   platform::TerminateField(settings.comment);
   platform::TerminateField(settings.norm_path);
 }

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "analysis/common/options.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 
@@ -44,9 +45,8 @@ QString LineDetails(const SpectrumInfo& info, QStringView format) {
 
 /// The range up to where the anti-aliasing filters begin.
 QString UsableRange(const SpectrumInfo& info) {
-  constexpr double kUsableShare = 0.4;
   return FormatNumbers(u"Частотный диапазон - от %.2fГц до %.2fГц",
-                       {info.HasBands() ? info.FrequencyOf(0) : info.LineStepHz(), kUsableShare * info.rate_hz});
+                       {info.HasBands() ? info.FrequencyOf(0) : info.LineStepHz(), kUsableBand * info.rate_hz});
 }
 
 QString SpectrogramTitle(const SpectrumInfo& info) {
