@@ -63,28 +63,25 @@ void MainDialog::OpenParameters() {
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
-  if (command.code >= kSendLineCount && command.code <= kSendNothing) {
-    unit_request_ = static_cast<RemoteCode>(command.code);
-  } else if (command.code == kStart || command.code == kStop) {
-    worker_.SetProcessing(command.code == kStart);
-  } else if (command.code == kWriteResultFile) {
-    WriteResultFile(command.text);
-  } else if (Settings wanted = CollectedSettings(); SetParameter(wanted, command)) {
-    RequestApply(wanted);
-  }
+  using enum Command;
+  const Command code{command.code};
+  if (Settings wanted = CollectedSettings(); ChangeSettings(command, wanted)) RequestApply(wanted);
+  if (code >= kSendLineCount && code <= kSendNothing) host_request_ = code;
+  if (code == kSave) WriteResultFile(command.text);
+  if (code == kStop || code == kStart) worker_.SetProcessing(code == kStart);
 }
 
 void MainDialog::OnServerModify(int reason) {
   const frame::CCustomQelThread::Hold hold(reader());
   Reconfigure();
   // Only a new list may have moved the clock. Going back for less would count up to a second of blocks twice.
-  if (reason == server::kListRebuilt) worker_.SyncTime();
+  if (reason == dataport::ModifyReason::kListRebuilt) worker_.SyncTime();
 }
 
 void MainDialog::OnServerFileMode(int) {
   const frame::CCustomQelThread::Hold hold(reader());
   worker_.RestartAverage();
-  OnServerModify(server::kListRebuilt);
+  OnServerModify(dataport::ModifyReason::kListRebuilt);
 }
 
 void MainDialog::OnServerStartFile(int) {
@@ -106,7 +103,9 @@ void MainDialog::OnSpectrum(const analysis::CrossSpectrum& spectrum) {
   spectrum_ = spectrum;
   ShowSpectrum(spectrum_.Curve(&CrossPoint::Modulus));
   windows_.Feed(spectrum_);
-  AnswerUnitRequest(unit(), unit_request_, spectrum_, frequencies_hz_, windows_);
+  for (const auto& [kind, values] : Answer(host_request_, spectrum_, frequencies_hz_, windows_)) {
+    unit().SendResults(values, kind);
+  }
 }
 
 void MainDialog::WriteResultFile(const QString& path) {

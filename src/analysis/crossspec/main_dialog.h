@@ -44,7 +44,7 @@ class MainDialog : public analysis::CrossDialog<Settings, SpectrumChart> {
   std::vector<double> frequencies_hz_;
   /// For result files. It is not kept from one run to the next.
   QString comment_;
-  RemoteCode unit_request_ = kSendNothing;
+  Command host_request_ = Command::kSendNothing;
 };
 
 }  // namespace qelora::crossspec

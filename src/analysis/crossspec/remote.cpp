@@ -1,7 +1,8 @@
 #include "analysis/crossspec/remote.h"
 
 #include <algorithm>
-#include <vector>
+
+#include "analysis/common/validation.h"
 
 namespace qelora::crossspec {
 namespace {
@@ -9,7 +10,10 @@ namespace {
 using analysis::Quantity;
 using analysis::WindowKind;
 
-/// The kinds of the results that `kSendAll` brings. Every other request is answered with kind 0.
+/// The kind of every answer but the curves that `kSendAll` brings.
+constexpr int kPlainResult = 0;
+
+// The kinds of those curves.
 constexpr int kModulusResult = 1;
 constexpr struct {
   int result;
@@ -29,54 +33,55 @@ bool Set(Field& field, auto value) {
 
 }  // namespace
 
-bool SetParameter(Settings& settings, const unit::UnitCommand& command) {
+bool ChangeSettings(const unit::UnitCommand& command, Settings& settings) {
   const int value = command.Integer();
-  switch (command.code) {
-    case kSetFirstChannel:
+  switch (Command{command.code}) {
+    case Command::kFirstChannel:
       return Set(settings.channels[0], value);
-    case kSetSecondChannel:
+    case Command::kSecondChannel:
       return Set(settings.channels[1], value);
-    case kSetRange:
+    case Command::kRange:
       return Set(settings.decade, value);
-    case kSetAveragingTime:
+    case Command::kAveragingTime:
       return Set(settings.averaging_s, std::clamp(command.value, 0.0, kLongestAveragingSeconds));
-    case kSetTransform:
+    case Command::kTransform:
       return Set(settings.transform, value);
-    case kSetWindow:
-      return Set(settings.window, std::clamp(value, 0, static_cast<int>(dsp::WindowKind::kBlackmanStandard)));
-    case kSetIntegration:
+    case Command::kWindow:
+      return Set(settings.window, analysis::ListedWindow(value));
+    case Command::kIntegration:
       return Set(settings.integration, value);
-    case kSetAveraging:
+    case Command::kAveraging:
       return Set(settings.averaging, value);
-    case kSetBlockLength:
+    case Command::kBlockLength:
       return Set(settings.block_length, std::min(value, kLongestChosenBlock));
-    case kOpenRealGraph:
+    case Command::kRealGraph:
       return Set(settings.open.real_graph, value > 0);
-    case kOpenImaginaryGraph:
+    case Command::kImaginaryGraph:
       return Set(settings.open.imaginary_graph, value > 0);
-    case kOpenPhaseGraph:
+    case Command::kPhaseGraph:
       return Set(settings.open.phase_graph, value > 0);
-    case kOpenCoherenceGraph:
+    case Command::kCoherenceGraph:
       return Set(settings.open.coherence_graph, value > 0);
-    case kOpenResponseGraph:
+    case Command::kResponseGraph:
       return Set(settings.open.response_graph, value > 0);
     default:
       return false;
   }
 }
 
-void AnswerUnitRequest(unit::CDUnit& unit, RemoteCode request, const analysis::CrossSpectrum& spectrum,
-                       std::span<const double> frequencies_hz, const FloatingWindows& windows) {
-  if (request == kSendLineCount) unit.SendResult(static_cast<float>(spectrum.Points()));
-  if (request == kSendModulus) unit.SendResults(windows.Curve(spectrum, Quantity::kLevel));
-  if (request == kSendFrequencies || request == kSendAll) {
-    unit.SendResults(std::vector<float>(frequencies_hz.begin(), frequencies_hz.end()));
-  }
-  if (request != kSendAll) return;
-  unit.SendResults(windows.Curve(spectrum, Quantity::kLevel), kModulusResult);
+std::vector<unit::UnitResult> Answer(Command request, const analysis::CrossSpectrum& spectrum,
+                                     std::span<const double> frequencies_hz, const FloatingWindows& windows) {
+  if (request == Command::kSendLineCount) return {{kPlainResult, {static_cast<float>(spectrum.Points())}}};
+  if (request == Command::kSendModulus) return {{kPlainResult, windows.Curve(spectrum, Quantity::kLevel)}};
+  if (request != Command::kSendFrequencies && request != Command::kSendAll) return {};
+
+  std::vector<unit::UnitResult> results{{kPlainResult, {frequencies_hz.begin(), frequencies_hz.end()}}};
+  if (request == Command::kSendFrequencies) return results;
+  results.push_back({kModulusResult, windows.Curve(spectrum, Quantity::kLevel)});
   for (const auto& [result, graph, quantity] : kGraphResults) {
-    if (windows.Find(graph)) unit.SendResults(windows.Curve(spectrum, quantity), result);
+    if (windows.Find(graph)) results.push_back({result, windows.Curve(spectrum, quantity)});
   }
+  return results;
 }
 
 }  // namespace qelora::crossspec

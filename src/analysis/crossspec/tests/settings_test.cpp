@@ -77,11 +77,11 @@ TEST(Remote, ValuesAreLimitedAndCutToWholeNumbers) {
   };
   for (const auto& [code, value, field, expected] : cases) {
     Settings settings;
-    ASSERT_TRUE(SetParameter(settings, {code, value, {}, {}}));
+    ASSERT_TRUE(ChangeSettings({code, value, {}, {}}, settings));
     EXPECT_EQ(field(Valid(settings)), expected) << code << " " << value;
   }
   Settings settings;
-  EXPECT_FALSE(SetParameter(settings, {20, 1, {}, {}}));
+  EXPECT_FALSE(ChangeSettings({20, 1, {}, {}}, settings));
 }
 
 TEST(ParametersDialog, TheResolutionsFollowChannelRangeAndTransformAndKeepTheirExactLengths) {
