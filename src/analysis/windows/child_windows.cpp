@@ -1,6 +1,5 @@
 #include "analysis/windows/child_windows.h"
 
-#include <QSignalBlocker>
 #include <algorithm>
 
 #include "analysis/windows/function_window.h"
@@ -60,7 +59,6 @@ ChildWindows::ChildWindows(Analyser analyser, frame::CDialog_QEL& host, glchart:
 }
 
 ChildWindows::~ChildWindows() {
-  const QSignalBlocker host_is_half_destroyed(this);
   CloseAll();
 }
 
@@ -122,10 +120,7 @@ void ChildWindows::Feed(Quantity quantity, std::span<const float> values) {
 ChildWindow& ChildWindows::Obtain(WindowKind kind) {
   if (!windows_.contains(kind)) {
     std::unique_ptr<ChildWindow> window = Make(kind);
-    connect(window.get(), &ChildWindow::Closed, this, [this, kind] {
-      RenewWanted();
-      emit Closed(kind);
-    });
+    connect(window.get(), &ChildWindow::Closed, this, &ChildWindows::RenewWanted);
     windows_[kind] = std::move(window);
   }
   return *windows_[kind];

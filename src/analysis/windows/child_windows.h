@@ -85,8 +85,6 @@ class ChildWindows : public QObject {
   void Feed(Quantity quantity, std::span<const float> values);
 
  signals:
-  /// A window has closed, by the user's hand or by `SetOpen`.
-  void Closed(qelora::analysis::WindowKind kind);
   /// The user switched the box "Собственные шумы" of crossspec's coherence graph. It starts off.
   void OwnNoiseToggled(bool on);
 
