@@ -25,6 +25,11 @@ void OnSignal(int) {
   errno = error;
 }
 
+bool IsIgnored(int signal) {
+  struct sigaction action {};
+  return ::sigaction(signal, nullptr, &action) == 0 && action.sa_handler == SIG_IGN;
+}
+
 }  // namespace
 
 CloseRequest::CloseRequest(QObject* parent) : QObject(parent) {
@@ -36,6 +41,8 @@ CloseRequest::CloseRequest(QObject* parent) : QObject(parent) {
   action.sa_flags = SA_RESTART;
   ::sigaction(SIGTERM, &action, nullptr);
   ::sigaction(SIGINT, &action, nullptr);
+  if (!IsIgnored(SIGHUP)) ::sigaction(SIGHUP, &action, nullptr);
+  std::signal(SIGPIPE, SIG_IGN);
 }
 
 }  // namespace qelora::platform

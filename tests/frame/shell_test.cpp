@@ -75,6 +75,22 @@ TEST_F(Shell, TwoCopiesKeepTheirFilesApart) {
   EXPECT_TRUE(panel_.Received(WM_PANEL_PROGRAM_CLOSED).empty());
 }
 
+TEST_F(Shell, ABrokenPipeEndsNoProgramAndAHangUpClosesItInOrder) {
+  const auto outer_handler = std::signal(SIGHUP, SIG_IGN);
+  Process under_nohup("samplemeter");
+  std::signal(SIGHUP, SIG_DFL);
+  Process meter("samplemeter");
+  std::signal(SIGHUP, outer_handler);
+  for (const Process* process : {&under_nohup, &meter}) {
+    ASSERT_TRUE(panel_.Attach(process->Id()));
+    process->Signal(SIGPIPE);
+    process->Signal(SIGHUP);
+  }
+  EXPECT_EQ(meter.WaitForExit(), 0);
+  EXPECT_TRUE(panel_.Attach(under_nohup.Id()));
+  EXPECT_EQ(CountInJournal("Программа завершила свою работу"), 1);
+}
+
 TEST_F(Shell, TheSwitchCountsOnlyAsAWholeArgument) {
   Process meter("samplemeter", {"/opt/lab-qx/"});
   ASSERT_TRUE(panel_.Attach(meter.Id()));
