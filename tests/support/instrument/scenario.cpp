@@ -1,6 +1,7 @@
 #include "support/instrument/scenario.h"
 
 #include <QElapsedTimer>
+#include <QScopeGuard>
 #include <QtEndian>
 #include <csignal>
 #include <functional>
@@ -14,7 +15,6 @@
 #include "support/journal.h"
 #include "support/process.h"
 #include "support/rig.h"
-#include "support/sanitizer.h"
 
 namespace qelora::test {
 namespace {
@@ -164,6 +164,10 @@ void EndsWithinASecondOfSigterm(const InstrumentRow& row) {
   // A loaded machine may hold up any one run; a program that waits for something is slow in all.
   constexpr int kAttempts = 10;
   Stage stage(row);
+  // The address sanitizer's search for leaks takes longer than the program's own ending. The other cases keep it.
+  const QByteArray options = qgetenv("LSAN_OPTIONS");
+  const auto restore = qScopeGuard([&] { qputenv("LSAN_OPTIONS", options); });
+  qputenv("LSAN_OPTIONS", options + ":detect_leaks=0");
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     stage.Start();
     ASSERT_TRUE(stage.RunFor(0.3));
@@ -171,7 +175,6 @@ void EndsWithinASecondOfSigterm(const InstrumentRow& row) {
     clock.start();
     ASSERT_EQ(stage.Terminate(), 0);
     if (clock.elapsed() < 1000) return;
-    if (kHasAddressSanitizer) GTEST_SKIP() << "it ended in order, but its time includes the search for leaks";
   }
   FAIL() << "every run took more than a second to end";
 }
