@@ -64,7 +64,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   face_->ShowParameters(parameters());
   const frame::ChannelInfo& phase_a = channels()[parameters().channels[kPhaseA]];
   if (!phase_a.name.isEmpty()) setWindowTitle(QString(kProgram.title) + " - " + phase_a.name);
-  if (!phase_a.own) DescribeChannels(phase_a);
+  DescribeChannels(phase_a);
   StartCounting(previous.parameters, source);
 }
 
@@ -82,18 +82,13 @@ void MainDialog::RecreateChannels() {
 void MainDialog::DescribeChannels(const frame::ChannelInfo& phase_a) {
   constexpr float kLargestPosition = 1e8f;
   constexpr float kLargestSpeed = 1e6f;
-  const auto description = [&](const QString& name, const QString& unit, float max_level) {
-    return measurements::ChannelDescription{.name = name + " " + phase_a.name,
-                                            .unit = unit,
-                                            .rate_hz = phase_a.rate_hz,
-                                            .max_level = max_level,
-                                            .min_level = 0.01f,
-                                            .reference = 0.001f};
+  const auto describe = [&](auto& channel, const QString& title, const QString& unit, float max_level) {
+    if (!channel) return;
+    channel->DescribeAsResultOf(
+        phase_a, {.title = title, .unit = unit, .max_level = max_level, .min_level = 0.01f, .reference = 0.001f});
   };
-  if (position_channel_) {
-    position_channel_->Describe(description(kPositionName, parameters().PositionUnit(), kLargestPosition));
-  }
-  if (speed_channel_) speed_channel_->Describe(description(kSpeedName, parameters().SpeedUnit(), kLargestSpeed));
+  describe(position_channel_, kPositionName, parameters().PositionUnit(), kLargestPosition);
+  describe(speed_channel_, kSpeedName, parameters().SpeedUnit(), kLargestSpeed);
 }
 
 void MainDialog::StartCounting(const Parameters& previous, SettingsSource source) {

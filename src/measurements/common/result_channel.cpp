@@ -21,6 +21,16 @@ int ResultChannel::Describe(const ChannelDescription& description) {
                            description.max_level, description.min_level, description.reference);
 }
 
+void ResultChannel::DescribeAsResultOf(const frame::ChannelInfo& source, const ResultKind& kind) {
+  if (source.own || source.id == frame::kUnknownChannelId) return;
+  Describe({.name = kind.title + " " + source.name,
+            .unit = kind.unit,
+            .rate_hz = source.rate_hz,
+            .max_level = kind.max_level,
+            .min_level = kind.min_level,
+            .reference = kind.reference});
+}
+
 void ResultChannel::Put(double end_s, std::span<const float> samples) {
   const std::int64_t end = dataport::SampleAtTime(end_s, rate_hz_);
   while (!samples.empty()) {

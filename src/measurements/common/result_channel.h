@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "frame/block_reader.h"
+#include "frame/channel_list.h"
 #include "server/dataport/dataport.h"
 
 namespace qelora::measurements {
@@ -14,6 +15,16 @@ struct ChannelDescription {
   QString name;
   QString unit;
   float rate_hz;
+  float max_level;
+  float min_level;
+  float reference = 1;
+};
+
+/// What a meter makes of another channel.
+struct ResultKind {
+  /// Stands before the name of that channel.
+  QString title;
+  QString unit;
   float max_level;
   float min_level;
   float reference = 1;
@@ -30,6 +41,9 @@ class ResultChannel {
 
   /// Returns the result of `VrtChnInfo`. Other programs are told only when the description is new.
   int Describe(const ChannelDescription& description);
+  /// Gives it the name and the rate of the channel that is measured. Nothing changes while there is no such channel, or
+  /// only one of the program's own: it would be named after itself, anew with each notice of its new name.
+  void DescribeAsResultOf(const frame::ChannelInfo& source, const ResultKind& kind);
 
   void Put(double end_s, std::span<const float> samples);
 

@@ -41,11 +41,8 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   channel_->SetChannel(settings().channel);
   averaging_->SetAveraging(settings().averaging);
 
-  published_.Describe({.name = "Частота " + channel.name,
-                       .unit = kHertz,
-                       .rate_hz = channel.rate_hz,
-                       .max_level = channel.rate_hz / 2,
-                       .min_level = 0.001f});
+  published_.DescribeAsResultOf(
+      channel, {.title = "Частота", .unit = kHertz, .max_level = channel.rate_hz / 2, .min_level = 0.001f});
   const frame::BlockShape shape = MeasureBy(PlanFor(settings(), channel.rate_hz), source);
   digits_ = frame::DigitsFor(shape.rate_hz, shape.rate_hz / shape.length, kMostDigits, kSpareDecimals);
   if (!IsInitialised()) ShowValues({});

@@ -62,11 +62,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   measured_->HideOwnChannels(channels());
   averaging_->SetAveraging(settings().averaging);
 
-  published_.Describe({.name = "Фаза " + reference.name,
-                       .unit = "град",
-                       .rate_hz = reference.rate_hz,
-                       .max_level = 200,
-                       .min_level = 0.001f});
+  published_.DescribeAsResultOf(reference, {.title = "Фаза", .unit = "град", .max_level = 200, .min_level = 0.001f});
   MeasureBy(PlanFor(settings(), reference.rate_hz), source);
 }
 

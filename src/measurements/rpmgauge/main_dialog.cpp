@@ -66,7 +66,8 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
   if (source != frame::SettingsSource::kDefaults) {
     for (const QString& line : DescribeChanges(previous, settings(), channels())) ReportMessage(line);
   }
-  if (std::exchange(publishes_count_, settings().count_channel) != publishes_count_) {
+  if (const bool wanted = settings().count_channel; wanted != publishes_count_) {
+    publishes_count_ = wanted;
     Reconnect({.virtual_channels = publishes_count_ ? 2 : 1});
     EditWithoutApply([](Settings&) {});  // The channel may have moved in the list.
   }
@@ -135,17 +136,15 @@ void MainDialog::DescribeOutputs() {
   constexpr float kMostRevolutions = 1u << 31;
   const frame::ChannelInfo& channel = channels()[settings().channel];
   seconds_per_unit_ = settings().units == Units::kPerMinute ? kMinute : 1;
-  published_speed_.Describe({.name = QString(kProgram.title) + " " + channel.name,
-                             .unit = UnitsText(settings().units),
-                             .rate_hz = channel.rate_hz,
-                             .max_level = static_cast<float>(channel.rate_hz / 2 * seconds_per_unit_),
-                             .min_level = 0.001f});
+  published_speed_.DescribeAsResultOf(channel,
+                                      {.title = kProgram.title,
+                                       .unit = UnitsText(settings().units),
+                                       .max_level = static_cast<float>(channel.rate_hz / 2 * seconds_per_unit_),
+                                       .min_level = 0.001f});
   if (!publishes_count_) return;
-  published_count_.Describe({.name = QString(kProgram.title) + " обороты " + channel.name,
-                             .unit = {},
-                             .rate_hz = channel.rate_hz,
-                             .max_level = kMostRevolutions,
-                             .min_level = 0.01f});
+  published_count_.DescribeAsResultOf(
+      channel,
+      {.title = QString(kProgram.title) + " обороты", .unit = {}, .max_level = kMostRevolutions, .min_level = 0.01f});
 }
 
 void MainDialog::ChangeUnitsKeepingCount(Units units) {

@@ -71,14 +71,11 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     bridge_.SetTable(CalibrationTable(ReadCalibrationFile(path)));
   }
   const frame::ChannelInfo& channel = channels()[settings().measured];
-  if (!channel.own) {
-    const float full_scale = bridge_.FullScale();
-    published_.Describe({.name = "Тенз. " + channel.name,
-                         .unit = platform::ReadField(settings().unit),
-                         .rate_hz = channel.rate_hz,
-                         .max_level = full_scale,
-                         .min_level = full_scale * kLeastShareOfFullScale});
-  }
+  const float full_scale = bridge_.FullScale();
+  published_.DescribeAsResultOf(channel, {.title = "Тенз.",
+                                          .unit = platform::ReadField(settings().unit),
+                                          .max_level = full_scale,
+                                          .min_level = full_scale * kLeastShareOfFullScale});
   block_length_ = MeasureBy(PlanFor(settings(), channel.rate_hz), source).length;
 }
 

@@ -66,14 +66,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
 
   const frame::ChannelInfo& measured = channels()[settings().measured];
   circuit_ = {ExcitationOf(port(), settings().measured), kSensors[settings().sensor], settings().offset_deg};
-  // Alone in the list, the channel would be named after itself, anew with each notice of its new name.
-  if (channels().HasForeign()) {
-    published_.Describe({.name = "Темп. " + measured.name,
-                         .unit = kDegrees,
-                         .rate_hz = measured.rate_hz,
-                         .max_level = 200,
-                         .min_level = 0.01f});
-  }
+  published_.DescribeAsResultOf(measured, {.title = "Темп.", .unit = kDegrees, .max_level = 200, .min_level = 0.01f});
   MeasureBy(PlanFor(settings(), measured.rate_hz), source);
 }
 

@@ -25,6 +25,6 @@ PerQuantity<float> FullScale(const frame::ChannelInfo& channel, const Band& band
 PerQuantity<float> HostedFullScale(const frame::ChannelInfo& channel);
 
 /// The three quantities in their order, and then the dry contact.
-std::vector<measurements::ChannelDescription> DescribeOutputs(const frame::ChannelInfo& channel, const Band& band);
+std::vector<measurements::ResultKind> DescribeOutputs(const frame::ChannelInfo& channel, const Band& band);
 
 }  // namespace qelora::vibgauge

@@ -133,9 +133,8 @@ void MainDialog::ConnectOutputs() {
     MultiMeter::OnServerModify(server::kListRebuilt);
   }
   const frame::ChannelInfo& channel = record().channel;
-  if (!record().HasChannel()) return;
-  const auto descriptions = DescribeOutputs(channel, kBands[settings().band].LimitedTo(channel.rate_hz));
-  for (int i = 0; i < count; ++i) outputs_[i].Describe(descriptions[i]);
+  const auto kinds = DescribeOutputs(channel, kBands[settings().band].LimitedTo(channel.rate_hz));
+  for (int i = 0; i < count; ++i) outputs_[i].DescribeAsResultOf(channel, kinds[i]);
 }
 
 void MainDialog::CheckThresholds(const Reading& reading) {

@@ -107,6 +107,14 @@ TEST(Rpmgauge, PublishesTheWholeSecondOfACappedBlock) {
   for (const float rpm : second) ASSERT_NEAR(rpm, 3000, 0.1);
 }
 
+TEST(Rpmgauge, AloneInTheListItDoesNotNameItsChannelAfterItself) {
+  RunningDialog<MainDialog> meter;
+  ASSERT_TRUE(WaitFor([&] { return meter.channels()[0].own; }));
+  const QString name = meter.port().Commentary(0);
+  Click(Control(meter, "reset"));
+  EXPECT_EQ(meter.port().Commentary(0), name);
+}
+
 TEST(Rpmgauge, ObeysAUnitHostAndMeasuresASlowShaftAcrossBlocks) {
   // At 1.25 Hz most seconds hold one pulse only.
   const Rig rig({.inputs = {Dc(0), Square(1.25, 1, 20)}});

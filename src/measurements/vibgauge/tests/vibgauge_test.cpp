@@ -174,6 +174,14 @@ TEST_F(Vibgauge, KeepsItsServerWhenItIsTheOnlyClient) {
   EXPECT_EQ(ProcessesInHome("acqserver"), server);
 }
 
+TEST(VibgaugeWithoutSensors, DoesNotNameItsChannelsAfterThemselves) {
+  const Rig rig({.inputs = {Dc(0)}});
+  RunningDialog<MainDialog> meter;
+  ASSERT_TRUE(WaitFor([&] { return meter.channels()[1].name == "Ускорение " + meter.channels()[0].name; }));
+  meter.Edit([](Settings& s) { s.channel = 1; });
+  EXPECT_EQ(meter.port().Commentary(1), "Ускорение " + meter.channels()[0].name);
+}
+
 TEST(VibgaugeRates, RedesignsItsFiltersForAnotherRateAndJoinsBlocksOfUnevenLength) {
   // A block of the second sensor has 1562.5 samples.
   const Rig rig({{.inputs = {Dc(0)}},
