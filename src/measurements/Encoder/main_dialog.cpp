@@ -74,9 +74,7 @@ void MainDialog::RecreateChannels() {
   int count = 0;
   if (parameters().publish_position) position_channel_.emplace(port(), count++);
   if (parameters().publish_speed) speed_channel_.emplace(port(), count++);
-  if (Reconnect({.virtual_channels = count}) != 0) RequestClose();
-  // The inputs may now stand elsewhere in the list.
-  EditWithoutApply([](Settings&) {});
+  if (!PublishChannels(count)) RequestClose();
 }
 
 void MainDialog::DescribeChannels(const frame::ChannelInfo& phase_a) {

@@ -2,18 +2,13 @@
 
 #include <QScopedValueRollback>
 #include <cstdint>
+#include <type_traits>
 
 #include "frame/instrument.h"
+#include "frame/remote_fields.h"
 #include "measurements/common/controls.h"
 
 namespace qelora::measurements {
-
-/// Where a settings block keeps the choice of one channel.
-template <typename Settings>
-struct ChannelField {
-  std::int32_t Settings::*index;
-  std::int32_t Settings::*id;
-};
 
 /// The main dialog of a meter: an instrument that makes one `Reading` of each block. See docs/instruments.md.
 template <typename Settings, typename Reading>
@@ -46,16 +41,36 @@ class Meter : public frame::Instrument<Settings> {
     return source == frame::SettingsSource::kProgram || only_description_changed_;
   }
 
-  void ChooseChannel(ChannelField<Settings> field, int channel) {
-    this->Edit([&](Settings& settings) {
-      settings.*field.index = channel;
-      settings.*field.id = frame::kUnknownChannelId;
+  /// For `OnApplyParameters`: connects anew with so many virtual channels, and finds the measured channels again, which
+  /// may now stand elsewhere in the list. False when the server refuses.
+  bool PublishChannels(int count) {
+    const bool connected = this->Reconnect({.virtual_channels = count}) == 0;
+    this->EditWithoutApply([](Settings&) {});
+    return connected;
+  }
+
+  /// For `OnUnitEvent`: applies the command if it is in the table.
+  void Obey(const frame::RemoteFields<Settings>& fields, const unit::UnitCommand& command) {
+    Settings wanted = this->CollectedSettings();
+    if (fields.Write(command, wanted)) this->RequestApply(wanted);
+  }
+
+  /// Lets the user edit a field by a control. `changed` is the signal that carries the new value.
+  template <typename Control, typename Value, typename Field>
+  void ConnectField(std::type_identity_t<Control>* control, void (Control::*changed)(Value), Field Settings::*field) {
+    this->connect(control, changed, this, [this, field](Value value) {
+      this->Edit([&](Settings& settings) { settings.*field = static_cast<Field>(value); });
     });
   }
 
-  /// Lets the user choose that channel in the box.
-  void ConnectChannelBox(ChannelBox* box, ChannelField<Settings> field) {
-    this->connect(box, &ChannelBox::ChannelPicked, this, [this, field](int channel) { ChooseChannel(field, channel); });
+  /// Lets the user choose in the box the channel that has these two fields.
+  void ConnectChannelBox(ChannelBox* box, std::int32_t Settings::*index, std::int32_t Settings::*id) {
+    this->connect(box, &ChannelBox::ChannelPicked, this, [this, index, id](int channel) {
+      this->Edit([&](Settings& settings) {
+        settings.*index = channel;
+        settings.*id = frame::kUnknownChannelId;
+      });
+    });
   }
 
   void OnServerModify(int reason) override {

@@ -7,9 +7,13 @@ using measurements::AveragingButtons;
 using measurements::ChannelBox;
 using measurements::NewReadout;
 
-enum RemoteCode { kSetChannel = 0, kSetAveraging = 1 };
+constexpr int kSetAveraging = 1;
 
-constexpr measurements::ChannelField<Settings> kChannel{&Settings::channel, &Settings::channel_id};
+const frame::RemoteFields<Settings> kRemoteFields{
+    {0, &Settings::channel, &Settings::channel_id},
+    {kSetAveraging, &Settings::averaging},
+};
+
 constexpr char kHertz[] = "Гц";
 constexpr int kMostDigits = 9;
 constexpr int kSpareDecimals = 2;
@@ -27,8 +31,8 @@ MainDialog::MainDialog()
                             {{frequency_, NewReadout("frequency_unit", "Единица измерения", kHertz)},
                              {period_, NewReadout("period_unit", {}, " мс ")}},
                             {channel_, averaging_});
-  ConnectChannelBox(channel_, kChannel);
-  connect(averaging_, &AveragingButtons::AveragingPicked, this, &MainDialog::ChooseAveraging);
+  ConnectChannelBox(channel_, &Settings::channel, &Settings::channel_id);
+  ConnectField(averaging_, &AveragingButtons::AveragingPicked, &Settings::averaging);
 
   settling_.setSingleShot(true);
   settling_.callOnTimeout(this, &MainDialog::Reconfigure);
@@ -49,8 +53,9 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
-  if (command.code == kSetChannel) ChooseChannel(kChannel, command.Integer());
-  if (command.code == kSetAveraging) ChooseAveraging(Averaging{command.Integer()});
+  const Averaging averaging{command.Integer()};
+  if (command.code == kSetAveraging && (averaging < Averaging::kFast || averaging > Averaging::kVerySlow)) return;
+  Obey(kRemoteFields, command);
 }
 
 void MainDialog::OnServerModify(int reason) {
@@ -69,11 +74,6 @@ Reading MainDialog::Measure(frame::Block& block) {
 void MainDialog::ShowReading(const Reading& reading) {
   ShowValues(reading);
   unit().SendResult(reading.frequency_hz);
-}
-
-void MainDialog::ChooseAveraging(Averaging averaging) {
-  if (averaging < Averaging::kFast || averaging > Averaging::kVerySlow) return;
-  Edit([&](Settings& s) { s.averaging = averaging; });
 }
 
 void MainDialog::ShowValues(const Reading& reading) {

@@ -23,7 +23,6 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   Reading Measure(frame::Block& block) override;
   void ShowReading(const Reading& reading) override;
 
-  void ChooseAveraging(Averaging averaging);
   void ShowValues(const Reading& reading);
 
   activex::CNumviewCtrl* frequency_;

@@ -11,10 +11,13 @@ using measurements::AveragingButtons;
 using measurements::ChannelBox;
 using measurements::NewReadout;
 
-enum RemoteCode { kSetReference = 0, kSetMeasured = 1, kSetAveraging = 2, kSetRadians = 3 };
+const frame::RemoteFields<Settings> kRemoteFields{
+    {0, &Settings::reference, &Settings::reference_id},
+    {1, &Settings::measured, &Settings::measured_id},
+    {2, &Settings::averaging},
+};
+constexpr int kSetRadians = 3;
 
-constexpr measurements::ChannelField<Settings> kReference{&Settings::reference, &Settings::reference_id};
-constexpr measurements::ChannelField<Settings> kMeasured{&Settings::measured, &Settings::measured_id};
 constexpr char kPhaseHint[] = "Значение фазы";
 
 struct AngleUnit {
@@ -47,9 +50,9 @@ MainDialog::MainDialog()
   measurements::LayOutMeter(this, {{angle_, angle_unit_}, {radians_, NewReadout("radians_unit", {}, "Рад")}},
                             {reference_, measured_, averaging_});
   ShowValues({});
-  ConnectChannelBox(reference_, kReference);
-  ConnectChannelBox(measured_, kMeasured);
-  connect(averaging_, &AveragingButtons::AveragingPicked, this, &MainDialog::ChooseAveraging);
+  ConnectChannelBox(reference_, &Settings::reference, &Settings::reference_id);
+  ConnectChannelBox(measured_, &Settings::measured, &Settings::measured_id);
+  ConnectField(averaging_, &AveragingButtons::AveragingPicked, &Settings::averaging);
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
@@ -67,16 +70,8 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
-  switch (command.code) {
-    case kSetReference:
-      return ChooseChannel(kReference, command.Integer());
-    case kSetMeasured:
-      return ChooseChannel(kMeasured, command.Integer());
-    case kSetAveraging:
-      return ChooseAveraging(Averaging{command.Integer()});
-    case kSetRadians:
-      host_wants_radians_ = command.Integer() != 0;
-  }
+  if (command.code == kSetRadians) host_wants_radians_ = command.Integer() != 0;
+  Obey(kRemoteFields, command);
 }
 
 Phase MainDialog::Measure(frame::Block& block) {
@@ -88,10 +83,6 @@ Phase MainDialog::Measure(frame::Block& block) {
 void MainDialog::ShowReading(const Phase& phase) {
   ShowValues(phase);
   unit().SendResult(host_wants_radians_ ? phase.radians : phase.Degrees());
-}
-
-void MainDialog::ChooseAveraging(Averaging averaging) {
-  Edit([&](Settings& s) { s.averaging = averaging; });
 }
 
 void MainDialog::ShowValues(const Phase& phase) {

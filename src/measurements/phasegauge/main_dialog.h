@@ -19,7 +19,6 @@ class MainDialog : public measurements::Meter<Settings, Phase> {
   Phase Measure(frame::Block& block) override;
   void ShowReading(const Phase& phase) override;
 
-  void ChooseAveraging(Averaging averaging);
   void ShowValues(const Phase& phase);
 
   activex::CNumviewCtrl* angle_;

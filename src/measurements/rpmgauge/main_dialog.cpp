@@ -7,45 +7,29 @@
 namespace qelora::rpmgauge {
 namespace {
 
-enum RemoteCode {
-  kSetChannel = 0,
-  kResetCounter = 2,
-  kSetDrivingTeeth = 3,  ///< and the next two, for the other pairs
-  kSetDrivenTeeth = 6,   ///< likewise
-  kSetAutoThreshold = 9,
-  kSetUpperThreshold = 10,
-  kSetLowerThreshold = 11,
-  kSetMultiplier = 12,
-  kSetUnits = 13,
-  kSetCountChannel = 14,
-};
+enum RemoteCode { kResetCounter = 2, kSetUnits = 13 };
 
 enum ResultKind { kSpeed = 0, kRevolutions = 1 };
 
-/// False when the command is not one that sets a field.
-bool SetField(Settings& settings, const unit::UnitCommand& command) {
-  const int code = command.code;
-  if (code >= kSetDrivingTeeth && code < kSetDrivingTeeth + kGearPairs) {
-    settings.gears[code - kSetDrivingTeeth].driving_teeth = command.Integer();
-  } else if (code >= kSetDrivenTeeth && code < kSetDrivenTeeth + kGearPairs) {
-    settings.gears[code - kSetDrivenTeeth].driven_teeth = command.Integer();
-  } else if (code == kSetChannel) {
-    settings.channel = command.Integer();
-  } else if (code == kSetAutoThreshold) {
-    settings.auto_threshold = command.Integer();
-  } else if (code == kSetUpperThreshold) {
-    settings.upper_threshold = command.value;
-  } else if (code == kSetLowerThreshold) {
-    settings.lower_threshold = command.value;
-  } else if (code == kSetMultiplier) {
-    settings.multiplier = command.Integer();
-  } else if (code == kSetCountChannel) {
-    settings.count_channel = command.Integer();
-  } else {
-    return false;
-  }
-  return true;
+template <int kPair, std::int32_t GearPair::*kTeeth>
+void SetTeeth(const unit::UnitCommand& command, Settings& settings) {
+  settings.gears[kPair].*kTeeth = command.Integer();
 }
+
+const frame::RemoteFields<Settings> kRemoteFields{
+    {0, &Settings::channel},
+    {3, SetTeeth<0, &GearPair::driving_teeth>},
+    {4, SetTeeth<1, &GearPair::driving_teeth>},
+    {5, SetTeeth<2, &GearPair::driving_teeth>},
+    {6, SetTeeth<0, &GearPair::driven_teeth>},
+    {7, SetTeeth<1, &GearPair::driven_teeth>},
+    {8, SetTeeth<2, &GearPair::driven_teeth>},
+    {9, &Settings::auto_threshold},
+    {10, &Settings::upper_threshold},
+    {11, &Settings::lower_threshold},
+    {12, &Settings::multiplier},
+    {14, &Settings::count_channel},
+};
 
 }  // namespace
 
@@ -59,7 +43,8 @@ MainDialog::MainDialog() : Meter(kProgram) {
 
 void MainDialog::Validate(Settings& wanted) const {
   wanted.header.word = InstanceNumber();
-  rpmgauge::Validate(wanted, Settings(settings()), channels());
+  const Settings working = settings();  // A copy: in `EditWithoutApply` the two are one object.
+  rpmgauge::Validate(wanted, working, channels());
 }
 
 void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
@@ -68,8 +53,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
   }
   if (const bool wanted = settings().count_channel; wanted != publishes_count_) {
     publishes_count_ = wanted;
-    Reconnect({.virtual_channels = publishes_count_ ? 2 : 1});
-    EditWithoutApply([](Settings&) {});  // The channel may have moved in the list.
+    PublishChannels(publishes_count_ ? 2 : 1);
   }
   DescribeOutputs();
   Restart();
@@ -78,8 +62,8 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   if (command.code == kSetUnits) return ChangeUnitsKeepingCount(Units{command.Integer()});
-  Settings wanted = settings();
-  if (SetField(wanted, command) || command.code == kResetCounter) RequestApply(wanted);
+  if (command.code == kResetCounter) return RequestApply(settings());
+  Obey(kRemoteFields, command);
 }
 
 void MainDialog::OnServerModify(int reason) {

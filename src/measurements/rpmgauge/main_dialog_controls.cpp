@@ -31,7 +31,7 @@ void MainDialog::LayOut() {
   dial_->setFixedSize(kDialSize, kDialSize);
   channel_ =
       new measurements::ChannelBox(port(), "channel", "Задание канала для измерения", "Интегральный уровень сигнала");
-  ConnectChannelBox(channel_, {&Settings::channel, &Settings::channel_id});
+  ConnectChannelBox(channel_, &Settings::channel, &Settings::channel_id);
 
   auto* column = new QVBoxLayout;
   column->addLayout(NewCounterRow());
@@ -102,8 +102,7 @@ QLayout* MainDialog::NewOptions() {
           [this](int index) { Edit([&](Settings& s) { s.multiplier = kMultipliers[index]; }); });
   units_ = Named(new QComboBox, "units", kUnitsHint);
   units_->addItems({UnitsText(Units::kPerMinute), UnitsText(Units::kPerSecond)});
-  connect(units_, &QComboBox::activated, this,
-          [this](int index) { Edit([&](Settings& s) { s.units = Units{index}; }); });
+  ConnectField(units_, &QComboBox::activated, &Settings::units);
 
   auto* options = new QGridLayout;
   options->addWidget(auto_threshold_, 0, 0);
@@ -131,7 +130,7 @@ NumberBox* MainDialog::NewThresholdBox(float Settings::*threshold, const QString
 QCheckBox* MainDialog::NewCheckBox(std::int32_t Settings::*flag, const char* name, const QString& text,
                                    const QString& hint) {
   auto* box = Named(new QCheckBox(text), name, hint);
-  connect(box, &QCheckBox::clicked, this, [=, this](bool on) { Edit([&](Settings& s) { s.*flag = on; }); });
+  ConnectField(box, &QCheckBox::clicked, flag);
   return box;
 }
 

@@ -13,9 +13,14 @@ using measurements::ChannelBox;
 using measurements::NewReadout;
 using measurements::ShowNumber;
 
-enum RemoteCode { kSetChannel = 0, kSetAveraging = 1, kSetAutomatic = 2, kSetCentre = 3, kSetBand = 4 };
+const frame::RemoteFields<Settings> kRemoteFields{
+    {0, &Settings::channel, &Settings::channel_id},
+    {1, &Settings::averaging},
+    {2, [](const unit::UnitCommand& command, Settings& s) { s.automatic = command.value != 0; }},
+    {3, &Settings::centre_hz},
+    {4, &Settings::band_hz},
+};
 
-constexpr measurements::ChannelField<Settings> kChannel{&Settings::channel, &Settings::channel_id};
 constexpr int kSpareDecimals = 2;
 
 }  // namespace
@@ -27,11 +32,11 @@ MainDialog::MainDialog()
       unit_text_(NewReadout("unit", "Единица измерения")),
       channel_(new ChannelBox(port(), "channel", "Выберите канал для измерения", "Интегральный уровень сигнала")) {
   LayOut();
-  ConnectChannelBox(channel_, kChannel);
-  connect(averaging_, &QComboBox::activated, this, &MainDialog::ChooseAveraging);
-  connect(automatic_, &QCheckBox::clicked, this, &MainDialog::ChooseAutomatic);
-  connect(centre_, &CEntryboxCtrl::ValueChanged, this, &MainDialog::ChooseCentre);
-  connect(band_, &CEntryboxCtrl::ValueChanged, this, &MainDialog::ChooseBand);
+  ConnectChannelBox(channel_, &Settings::channel, &Settings::channel_id);
+  ConnectField(averaging_, &QComboBox::activated, &Settings::averaging);
+  ConnectField(automatic_, &QCheckBox::clicked, &Settings::automatic);
+  ConnectField(centre_, &CEntryboxCtrl::ValueChanged, &Settings::centre_hz);
+  ConnectField(band_, &CEntryboxCtrl::ValueChanged, &Settings::band_hz);
 }
 
 void MainDialog::LayOut() {
@@ -75,18 +80,7 @@ void MainDialog::CollectSettings(Settings& settings) {
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
-  switch (command.code) {
-    case kSetChannel:
-      return ChooseChannel(kChannel, command.Integer());
-    case kSetAveraging:
-      return ChooseAveraging(command.Integer());
-    case kSetAutomatic:
-      return ChooseAutomatic(command.value != 0);
-    case kSetCentre:
-      return ChooseCentre(command.value);
-    case kSetBand:
-      return ChooseBand(command.value);
-  }
+  Obey(kRemoteFields, command);
 }
 
 Reading MainDialog::Measure(frame::Block& block) {
@@ -100,22 +94,6 @@ void MainDialog::ShowReading(const Reading& reading) {
   if (!settings().automatic) return;
   ShowNumber(*centre_, measurements::RoundToThreeDigits(reading.tuning.centre_hz));
   ShowNumber(*band_, measurements::RoundToThreeDigits(reading.tuning.band_hz));
-}
-
-void MainDialog::ChooseAveraging(int index) {
-  Edit([&](Settings& s) { s.averaging = Averaging{index}; });
-}
-
-void MainDialog::ChooseAutomatic(bool automatic) {
-  Edit([&](Settings& s) { s.automatic = automatic; });
-}
-
-void MainDialog::ChooseCentre(double hz) {
-  Edit([&](Settings& s) { s.centre_hz = hz; });
-}
-
-void MainDialog::ChooseBand(double hz) {
-  Edit([&](Settings& s) { s.band_hz = hz; });
 }
 
 void MainDialog::ShowValues(const Reading& reading) {

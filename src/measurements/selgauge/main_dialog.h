@@ -23,10 +23,6 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   void ShowReading(const Reading& reading) override;
 
   void LayOut();
-  void ChooseAveraging(int index);
-  void ChooseAutomatic(bool automatic);
-  void ChooseCentre(double hz);
-  void ChooseBand(double hz);
   void ShowValues(const Reading& reading);
 
   activex::CNumviewCtrl* rms_;

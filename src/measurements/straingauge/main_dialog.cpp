@@ -5,7 +5,6 @@
 #include "frame/controls.h"
 #include "frame/value_format.h"
 #include "measurements/straingauge/parameters_dialog.h"
-#include "measurements/straingauge/remote.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 
@@ -16,6 +15,24 @@ using frame::Named;
 using frame::SettingsSource;
 using measurements::ChannelBox;
 using measurements::NewReadout;
+
+enum RemoteCode { kSetUseTable = 2, kSetCalibrationFile = 6, kReset = 14 };
+
+const frame::RemoteFields<Settings> kRemoteFields{
+    {0, &Settings::measured, &Settings::measured_id},
+    {1, &Settings::reference, &Settings::reference_id},
+    {kSetUseTable, &Settings::use_table},
+    {3, &Settings::sensor_kind},
+    {4, &Settings::sensitivity_mv_per_v},
+    {5, &Settings::range},
+    {kSetCalibrationFile, &Settings::calibration_file},
+    {7, &Settings::unit},
+    {8, &Settings::relative},
+    {9, &Settings::alternating_current},
+    {10, &Settings::invert},
+    {12, &Settings::reset_target},
+    {13, &Settings::smoothing_ms},
+};
 
 constexpr frame::DecimalLadder kTargetDecimals{.top = 100, .fewest = 0, .most = 4};
 constexpr float kLeastShareOfFullScale = 1e-5f;
@@ -30,8 +47,8 @@ MainDialog::MainDialog()
       reference_(new ChannelBox(port(), "reference", "Выберите опорный канал")),
       reset_target_(Named(new QLineEdit, "reset_target", "Значение для установки")) {
   LayOut();
-  ConnectChannelBox(measured_, {&Settings::measured, &Settings::measured_id});
-  ConnectChannelBox(reference_, {&Settings::reference, &Settings::reference_id});
+  ConnectChannelBox(measured_, &Settings::measured, &Settings::measured_id);
+  ConnectChannelBox(reference_, &Settings::reference, &Settings::reference_id);
   connect(reset_target_, &QLineEdit::editingFinished, this, [this] { RequestApply(CollectedSettings()); });
 }
 
@@ -82,7 +99,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   if (command.code == kReset) return Reset();
   reload_table_ = command.code == kSetUseTable || command.code == kSetCalibrationFile;
-  Edit([&](Settings& s) { ApplyCommand(command, s); });
+  Obey(kRemoteFields, command);
 }
 
 void MainDialog::OpenParameters() {

@@ -12,10 +12,13 @@ namespace {
 using measurements::ChannelBox;
 using measurements::NewReadout;
 
-enum RemoteCode { kSetMeasured = 0, kSetReference = 1, kSetSensor = 2, kSetOffset = 3 };
+const frame::RemoteFields<Settings> kRemoteFields{
+    {0, &Settings::measured, &Settings::measured_id},
+    {1, &Settings::reference, &Settings::reference_id},
+    {2, &Settings::sensor},
+    {3, &Settings::offset_deg},
+};
 
-constexpr measurements::ChannelField<Settings> kMeasured{&Settings::measured, &Settings::measured_id};
-constexpr measurements::ChannelField<Settings> kReference{&Settings::reference, &Settings::reference_id};
 constexpr char kDegrees[] = "град";
 
 QString TemperatureText(double celsius) {
@@ -37,10 +40,10 @@ MainDialog::MainDialog()
       measured_(new ChannelBox(port(), "measured", "Выберите измерительный канал")),
       reference_(new ChannelBox(port(), "reference", "Выберите опорный канал")) {
   LayOut();
-  ConnectChannelBox(measured_, kMeasured);
-  ConnectChannelBox(reference_, kReference);
-  connect(sensor_, &QComboBox::activated, this, &MainDialog::ChooseSensor);
-  connect(offset_, &activex::CEntryboxCtrl::ValueChanged, this, &MainDialog::ChooseOffset);
+  ConnectChannelBox(measured_, &Settings::measured, &Settings::measured_id);
+  ConnectChannelBox(reference_, &Settings::reference, &Settings::reference_id);
+  ConnectField(sensor_, &QComboBox::activated, &Settings::sensor);
+  ConnectField(offset_, &activex::CEntryboxCtrl::ValueChanged, &Settings::offset_deg);
 }
 
 void MainDialog::LayOut() {
@@ -71,16 +74,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
-  switch (command.code) {
-    case kSetMeasured:
-      return ChooseChannel(kMeasured, command.Integer());
-    case kSetReference:
-      return ChooseChannel(kReference, command.Integer());
-    case kSetSensor:
-      return ChooseSensor(command.Integer());
-    case kSetOffset:
-      return ChooseOffset(command.value);
-  }
+  Obey(kRemoteFields, command);
 }
 
 double MainDialog::Measure(frame::Block& block) {
@@ -94,14 +88,6 @@ double MainDialog::Measure(frame::Block& block) {
 void MainDialog::ShowReading(const double& celsius) {
   temperature_->SetText(TemperatureText(celsius));
   unit().SendResult(celsius);
-}
-
-void MainDialog::ChooseSensor(int index) {
-  Edit([&](Settings& s) { s.sensor = index; });
-}
-
-void MainDialog::ChooseOffset(double degrees) {
-  Edit([&](Settings& s) { s.offset_deg = degrees; });
 }
 
 }  // namespace qelora::tempgauge

@@ -22,8 +22,6 @@ class MainDialog : public measurements::Meter<Settings, double> {
   void ShowReading(const double& celsius) override;
 
   void LayOut();
-  void ChooseSensor(int index);
-  void ChooseOffset(double degrees);
 
   activex::CNumviewCtrl* temperature_;
   measurements::ChannelBox* measured_;
