@@ -12,9 +12,8 @@ namespace qelora::encoder {
 namespace {
 
 using frame::Named;
+using measurements::kUnitHint;
 using measurements::NewReadout;
-
-constexpr char kUnitHint[] = "Единица измерения";
 
 /// Takes any text, also with no-break spaces between its thousands. The arrows stop at a million; typing does not.
 class ResolutionBox : public QSpinBox {
@@ -113,7 +112,7 @@ QLayout* Face::NewInputRow(dataport::CDataportCtrl& port) {
   auto* grid = new QGridLayout;
   for (int input = 0; input < kInputCount; ++input) {
     const auto& [title, name, hint] = columns[input];
-    inputs_[input] = new measurements::ChannelBox(port, name, hint, "Интегральный уровень сигнала");
+    inputs_[input] = new measurements::ChannelBox(port, name, hint, measurements::kLevelHint);
     connect(inputs_[input], &measurements::ChannelBox::ChannelPicked, this,
             [this, input](int channel) { Send(kSetChannelA + input, channel); });
     grid->addWidget(title, 0, input);
@@ -144,26 +143,22 @@ QWidget* Face::NewResetButton() {
 }
 
 QCheckBox* Face::NewSwitch(Command command, const char* name, const QString& text, const QString& hint) {
-  auto* box = Named(new QCheckBox(text), name, hint);
-  connect(box, &QCheckBox::clicked, this, [this, command](bool checked) { Send(command, checked); });
-  return switches_[command] = box;
+  return switches_[command] =
+             measurements::NewSwitch(name, text, hint, [this, command](bool on) { Send(command, on); });
 }
 
 QLineEdit* Face::NewThresholdBox(Command command, const char* name, const QString& hint) {
   auto* box = Named(new QLineEdit, name, hint);
-  connect(box, &QLineEdit::editingFinished, this, [this, box, command] {
-    if (!box->isModified()) return;
-    box->setModified(false);
-    if (const std::optional<double> threshold = frame::TypedNumber(*box)) return Send(command, *threshold);
+  measurements::OnNumberTyped(box, [this, box, command](std::optional<double> threshold) {
+    if (threshold) return Send(command, *threshold);
     while (box->isUndoAvailable()) box->undo();
   });
   return box;
 }
 
 void Face::ShowThresholds(float upper, float lower, QStringView format) {
-  for (const auto& [box, threshold] : {std::pair(upper_threshold_, upper), std::pair(lower_threshold_, lower)}) {
-    if (!box->isModified()) box->setText(platform::FormatNumber(format, threshold));
-  }
+  measurements::ShowUnlessTyping(*upper_threshold_, platform::FormatNumber(format, upper));
+  measurements::ShowUnlessTyping(*lower_threshold_, platform::FormatNumber(format, lower));
 }
 
 void Face::Send(int command, double value) {

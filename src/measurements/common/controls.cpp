@@ -4,7 +4,6 @@
 #include <QRadioButton>
 #include <QStandardItemModel>
 #include <QTimer>
-#include <charconv>
 #include <chrono>
 #include <utility>
 #include "frame/controls.h"
@@ -14,8 +13,6 @@ namespace {
 
 constexpr std::chrono::milliseconds kLevelPeriod{50};
 constexpr int kTightSpacing = 3;
-constexpr int kControlsWidth = 160;
-constexpr int kUnitWidth = 72;
 
 QVBoxLayout* NewColumn(QWidget* owner) {
   auto* column = new QVBoxLayout(owner);
@@ -99,11 +96,25 @@ activex::CNumviewCtrl* NewReadout(const QString& name, const QString& hint, cons
 }
 
 void ShowNumber(activex::CEntryboxCtrl& box, float value) {
-  if (static_cast<float>(box.Value()) == value) return;
-  char shortest[32];
-  double number = value;
-  std::from_chars(shortest, std::to_chars(shortest, std::end(shortest), value).ptr, number);
-  box.SetValue(number);
+  if (static_cast<float>(box.Value()) != value) box.SetValue(value);
+}
+
+QCheckBox* NewSwitch(const QString& name, const QString& text, const QString& hint, std::function<void(bool)> toggle) {
+  auto* box = frame::Named(new QCheckBox(text), name, hint);
+  QObject::connect(box, &QCheckBox::clicked, std::move(toggle));
+  return box;
+}
+
+void OnNumberTyped(QLineEdit* box, std::function<void(std::optional<double>)> commit) {
+  QObject::connect(box, &QLineEdit::editingFinished, [box, commit = std::move(commit)] {
+    if (!box->isModified()) return;
+    box->setModified(false);
+    commit(frame::TypedNumber(*box));
+  });
+}
+
+void ShowUnlessTyping(QLineEdit& box, const QString& text) {
+  if (!box.isModified()) box.setText(text);
 }
 
 QGridLayout* LayOutMeter(QWidget* window, const std::vector<ReadoutRow>& readouts,

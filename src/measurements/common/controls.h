@@ -1,8 +1,12 @@
 #pragma once
 
 #include <QButtonGroup>
+#include <QCheckBox>
 #include <QGridLayout>
+#include <QLineEdit>
 #include <QWidget>
+#include <functional>
+#include <optional>
 #include <vector>
 
 #include "activex/chanpick/chanpick_ctrl.h"
@@ -14,6 +18,13 @@
 
 /// What the windows of the meters are made of. A `name` is the control's object name, a `hint` its tool tip.
 namespace qelora::measurements {
+
+inline constexpr char kLevelHint[] = "Интегральный уровень сигнала";
+inline constexpr char kUnitHint[] = "Единица измерения";
+
+/// Of a unit's read-out, and of the column of controls.
+inline constexpr int kUnitWidth = 72;
+inline constexpr int kControlsWidth = 160;
 
 /// The list from which a channel is chosen, and below it a bar that follows the level of that channel.
 class ChannelBox : public QWidget {
@@ -57,8 +68,18 @@ class AveragingButtons : public QWidget {
 
 activex::CNumviewCtrl* NewReadout(const QString& name, const QString& hint = {}, const QString& text = {});
 
-/// Shows a stored number with no more digits than it has. What the user is typing stays if it means that number.
+/// Shows a stored number. What the user is typing stays if it means that number.
 void ShowNumber(activex::CEntryboxCtrl& box, float value);
+
+/// `toggle` gets only the user's clicks.
+QCheckBox* NewSwitch(const QString& name, const QString& text, const QString& hint, std::function<void(bool)> toggle);
+
+/// Calls `commit` when the user has typed into the box and then presses Enter or leaves it; with nothing when the text
+/// is no number. A box that was only visited commits nothing, since its rounded text would replace a finer value.
+void OnNumberTyped(QLineEdit* box, std::function<void(std::optional<double>)> commit);
+
+/// Does not interrupt the user's typing.
+void ShowUnlessTyping(QLineEdit& box, const QString& text);
 
 struct ReadoutRow {
   QWidget* value;

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "frame/controls.h"
+#include "measurements/common/controls.h"
 
 namespace qelora::measurements {
 
@@ -40,16 +41,11 @@ NumberBox::NumberBox(const QString& name, const QString& hint, int decimals, std
     : decimals_(decimals) {
   frame::Named(this, name, hint);
   frame::RestrictToNumber(this);
-  connect(this, &QLineEdit::editingFinished, [this, commit = std::move(commit)] {
-    // Else the rounded text would replace a finer value.
-    if (!isModified()) return;
-    setModified(false);
-    commit(frame::TypedNumber(*this).value_or(0));
-  });
+  OnNumberTyped(this, [commit = std::move(commit)](std::optional<double> number) { commit(number.value_or(0)); });
 }
 
 void NumberBox::SetValue(double value) {
-  if (!isModified()) setText(QString::number(value, 'f', decimals_));
+  ShowUnlessTyping(*this, QString::number(value, 'f', decimals_));
 }
 
 int WholeNumber(double number) {

@@ -21,8 +21,6 @@ constexpr measurements::MultiMeterTraits kTraits{.settling_time = 300ms,
                                                  .single_averaging_text = "Переходим на усреднение с кодом =  %1",
                                                  .keeps_first_record = true};
 constexpr int kSymbolWidth = 44;
-constexpr int kUnitWidth = 72;
-constexpr int kControlsWidth = 160;
 constexpr int kDeviationHeight = 28;
 
 void Copy(const activex::CNumpanelCtrl* panel) {
@@ -35,9 +33,8 @@ MainDialog::MainDialog()
     : MultiMeter(kProgram, kTraits),
       value_(NewPanel("value", "Измеренное значение")),
       deviation_(NewPanel("deviation", "СКО измеренного значения")),
-      unit_(NewPanel("unit", "Единица измерения")),
-      channel_(new measurements::ChannelBox(port(), "channel", "Выбор канала для измерений",
-                                            "Интегральный уровень сигнала")),
+      unit_(NewPanel("unit", measurements::kUnitHint)),
+      channel_(new measurements::ChannelBox(port(), "channel", "Выбор канала для измерений", measurements::kLevelHint)),
       averaging_(measurements::NewCombo("averaging", "Выбор времени усреднения",
                                         {"Быстро 0.1 с", "Медленно 1 с", "Сверхмедленно 10 c"},
                                         std::bind_front(&MainDialog::ChooseAveraging, this))) {
@@ -45,10 +42,10 @@ MainDialog::MainDialog()
 
   QWidget* symbol = NewPanel("symbol", {}, "––");
   symbol->setFixedWidth(kSymbolWidth);
-  unit_->setFixedWidth(kUnitWidth);
+  unit_->setFixedWidth(measurements::kUnitWidth);
   deviation_->setFixedHeight(kDeviationHeight);
-  channel_->setFixedWidth(kControlsWidth);
-  averaging_->setFixedWidth(kControlsWidth);
+  channel_->setFixedWidth(measurements::kControlsWidth);
+  averaging_->setFixedWidth(measurements::kControlsWidth);
   auto* face = new QGridLayout(this);
   face->addWidget(symbol, 0, 0, 2, 1);
   face->addWidget(value_, 0, 1);

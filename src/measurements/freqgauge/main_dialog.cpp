@@ -25,10 +25,10 @@ MainDialog::MainDialog()
     : Meter(kProgram),
       frequency_(NewReadout("frequency", "Значение частоты")),
       period_(NewReadout("period", "Длительность периода")),
-      channel_(new ChannelBox(port(), "channel", "Выберите канал для измерения", "Интегральный уровень сигнала")),
+      channel_(new ChannelBox(port(), "channel", "Выберите канал для измерения", measurements::kLevelHint)),
       averaging_(new AveragingButtons(Averaging::kVerySlow)) {
   measurements::LayOutMeter(this,
-                            {{frequency_, NewReadout("frequency_unit", "Единица измерения", kHertz)},
+                            {{frequency_, NewReadout("frequency_unit", measurements::kUnitHint, kHertz)},
                              {period_, NewReadout("period_unit", {}, " мс ")}},
                             {channel_, averaging_});
   ConnectChannelBox(channel_, &Settings::channel, &Settings::channel_id);

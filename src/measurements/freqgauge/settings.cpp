@@ -1,5 +1,7 @@
 #include "measurements/freqgauge/settings.h"
 
+#include "measurements/common/read_plan.h"
+
 namespace qelora::freqgauge {
 namespace {
 

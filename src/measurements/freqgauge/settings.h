@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "frame/block_reader.h"
 #include "frame/channel_list.h"
 #include "frame/program_info.h"
 #include "measurements/common/averaging.h"

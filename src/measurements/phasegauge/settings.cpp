@@ -1,5 +1,7 @@
 #include "measurements/phasegauge/settings.h"
 
+#include "measurements/common/read_plan.h"
+
 namespace qelora::phasegauge {
 
 void Validate(Settings& settings, const frame::ChannelList& channels) {

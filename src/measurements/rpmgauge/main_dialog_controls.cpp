@@ -29,8 +29,7 @@ QWidget* NewFractionBar() {
 void MainDialog::LayOut() {
   dial_ = Named(new activex::CTachoctlCtrl, "dial", "Частота вращения");
   dial_->setFixedSize(kDialSize, kDialSize);
-  channel_ =
-      new measurements::ChannelBox(port(), "channel", "Задание канала для измерения", "Интегральный уровень сигнала");
+  channel_ = new measurements::ChannelBox(port(), "channel", "Задание канала для измерения", measurements::kLevelHint);
   ConnectChannelBox(channel_, &Settings::channel, &Settings::channel_id);
 
   auto* column = new QVBoxLayout;
@@ -129,9 +128,7 @@ NumberBox* MainDialog::NewThresholdBox(float Settings::*threshold, const QString
 
 QCheckBox* MainDialog::NewCheckBox(std::int32_t Settings::*flag, const char* name, const QString& text,
                                    const QString& hint) {
-  auto* box = Named(new QCheckBox(text), name, hint);
-  ConnectField(box, &QCheckBox::clicked, flag);
-  return box;
+  return measurements::NewSwitch(name, text, hint, [=, this](bool on) { Edit([&](Settings& s) { s.*flag = on; }); });
 }
 
 void MainDialog::ShowSettings() {

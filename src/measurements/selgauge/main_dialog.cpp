@@ -29,8 +29,8 @@ MainDialog::MainDialog()
     : Meter(kProgram),
       rms_(NewReadout("rms", "Среднеквадратичное значение")),
       peak_(NewReadout("peak", "Пиковое значение")),
-      unit_text_(NewReadout("unit", "Единица измерения")),
-      channel_(new ChannelBox(port(), "channel", "Выберите канал для измерения", "Интегральный уровень сигнала")) {
+      unit_text_(NewReadout("unit", measurements::kUnitHint)),
+      channel_(new ChannelBox(port(), "channel", "Выберите канал для измерения", measurements::kLevelHint)) {
   LayOut();
   ConnectChannelBox(channel_, &Settings::channel, &Settings::channel_id);
   ConnectField(averaging_, &QComboBox::activated, &Settings::averaging);

@@ -2,6 +2,8 @@
 
 #include <limits>
 
+#include "measurements/common/read_plan.h"
+
 namespace qelora::selgauge {
 
 void Validate(Settings& settings, const frame::ChannelList& channels) {

@@ -42,7 +42,7 @@ constexpr float kLeastShareOfFullScale = 1e-5f;
 MainDialog::MainDialog()
     : Meter(kProgram),
       value_(NewReadout("value", "Значение")),
-      unit_text_(NewReadout("unit", "Единица измерения")),
+      unit_text_(NewReadout("unit", measurements::kUnitHint)),
       measured_(new ChannelBox(port(), "measured", "Выберите измерительный канал")),
       reference_(new ChannelBox(port(), "reference", "Выберите опорный канал")),
       reset_target_(Named(new QLineEdit, "reset_target", "Значение для установки")) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "measurements/common/averaging.h"
+#include "measurements/common/read_plan.h"
 #include "measurements/straingauge/calibration.h"
 #include "platform/text.h"
 

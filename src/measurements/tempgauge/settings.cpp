@@ -1,5 +1,6 @@
 #include "measurements/tempgauge/settings.h"
 
+#include "measurements/common/read_plan.h"
 #include "measurements/tempgauge/thermometer.h"
 
 namespace qelora::tempgauge {

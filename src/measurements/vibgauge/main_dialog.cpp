@@ -5,6 +5,7 @@
 #include "dsp/convert.h"
 #include "measurements/vibgauge/channels.h"
 #include "measurements/vibgauge/remote.h"
+#include "measurements/vibgauge/watch.h"
 #include "platform/keys/key_sender.h"
 
 namespace qelora::vibgauge {
@@ -138,14 +139,11 @@ void MainDialog::ConnectOutputs() {
 }
 
 void MainDialog::CheckThresholds(const Reading& reading) {
-  const PerQuantity<float> values = ValuesOf(reading, settings().value_kind);
-  using enum Lamp::State;
   bool alarm = false;
   for (const Quantity quantity : {kAcceleration, kVelocity, kDisplacement}) {
-    Lamp::State state = values[quantity] > settings().thresholds[quantity] ? kExceeded : kBelow;
-    if (!IsFitToJudge(reading, quantity, settings())) state = kOff;
-    protection_->SetLamp(quantity, state);
-    alarm |= state == kExceeded;
+    const Verdict verdict = Judge(reading, quantity, settings());
+    protection_->SetLamp(quantity, verdict);
+    alarm |= verdict == Verdict::kExceeded;
   }
   if (!alarm || contact_.IsClosed()) return;
   contact_.Close(std::chrono::seconds(settings().hold_seconds));

@@ -7,6 +7,7 @@
 #include "measurements/common/controls.h"
 #include "measurements/vibgauge/channels.h"
 #include "measurements/vibgauge/main_dialog.h"
+#include "measurements/vibgauge/watch.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -41,7 +42,7 @@ void MainDialog::LayOut() {
     position < std::ssize(listed_channels_) ? ChooseChannel(listed_channels_[position]) : ShowSettings();
   });
   level_ = new activex::CLevelbarCtrl;
-  level_->setToolTip("Интегральный уровень сигнала");
+  level_->setToolTip(measurements::kLevelHint);
   band_ = NewCombo("band", "Полосовой фильтр", {}, [this](int band) { Edit([&](Settings& s) { s.band = band; }); });
   value_kind_ = NewCombo("value_kind", "Отображаемая величина", {"Пиковое", "СКЗ", "Амплитуда"},
                          [this](int kind) { Edit([&](Settings& s) { s.value_kind = ValueKind{kind}; }); });

@@ -7,6 +7,7 @@
 
 #include "activex/common/look.h"
 #include "activex/common/repaint.h"
+#include "measurements/common/controls.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -33,14 +34,14 @@ Lamp::Lamp(const QString& name) {
   setFixedSize(kLampSize, kLampSize);
 }
 
-void Lamp::SetState(State state) {
+void Lamp::SetState(Verdict state) {
   activex::SetAndRepaint(*this, state_, state);
 }
 
 void Lamp::paintEvent(QPaintEvent*) {
-  const QColor color = state_ == State::kExceeded ? activex::kDanger
-                       : state_ == State::kBelow  ? activex::kSafe
-                                                  : QColor(Qt::gray);
+  const QColor color = state_ == Verdict::kExceeded ? activex::kDanger
+                       : state_ == Verdict::kBelow  ? activex::kSafe
+                                                    : QColor(Qt::gray);
   QRadialGradient glow(QPointF(width(), height()) / 3, kLampSize / 2);
   glow.setStops({{0, color.lighter()}, {1, color}});
   QPainter painter(this);
@@ -65,7 +66,7 @@ void ProtectionPanel::ShowSettings(const Settings& settings, const DryContact& c
   for (int i = 0; i < kQuantities; ++i) {
     thresholds_[i]->SetValue(settings.thresholds[i]);
     thresholds_[i]->setEnabled(!watching);
-    if (watching != was_watching) lamps_[i]->SetState(watching ? Lamp::State::kBelow : Lamp::State::kOff);
+    if (watching != was_watching) lamps_[i]->SetState(watching ? Verdict::kBelow : Verdict::kOff);
   }
   contact_group_->setVisible(watching);
   ShowContact(settings, contact);
@@ -123,10 +124,8 @@ QGroupBox* ProtectionPanel::NewContactGroup() {
 }
 
 QCheckBox* ProtectionPanel::NewSwitch(std::int32_t Settings::*field, const QString& name, const QString& text) {
-  auto* box = new QCheckBox(text);
-  box->setObjectName(name);
-  connect(box, &QCheckBox::clicked, this, [this, field](bool on) { edit_([=](Settings& s) { s.*field = on; }); });
-  return box;
+  return measurements::NewSwitch(name, text, {},
+                                 [this, field](bool on) { edit_([=](Settings& s) { s.*field = on; }); });
 }
 
 QComboBox* ProtectionPanel::NewList(std::int32_t Settings::*field, const QString& name) {

@@ -8,6 +8,7 @@
 #include "measurements/common/panels.h"
 #include "measurements/vibgauge/dry_contact.h"
 #include "measurements/vibgauge/settings.h"
+#include "measurements/vibgauge/watch.h"
 
 namespace qelora::vibgauge {
 
@@ -16,17 +17,15 @@ class Lamp : public QWidget {
   Q_OBJECT
 
  public:
-  enum class State { kOff, kBelow, kExceeded };
-
   explicit Lamp(const QString& name);
 
-  State state() const { return state_; }
-  void SetState(State state);
+  Verdict state() const { return state_; }
+  void SetState(Verdict state);
 
  private:
   void paintEvent(QPaintEvent* event) override;
 
-  State state_ = State::kOff;
+  Verdict state_ = Verdict::kOff;
 };
 
 /// The thresholds with their lamps and, while they are watched, the settings of the dry contact.
@@ -38,7 +37,7 @@ class ProtectionPanel : public QWidget {
   explicit ProtectionPanel(std::function<void(const Change&)> edit);
 
   void ShowSettings(const Settings& settings, const DryContact& contact);
-  void SetLamp(Quantity quantity, Lamp::State state) { lamps_[quantity]->SetState(state); }
+  void SetLamp(Quantity quantity, Verdict state) { lamps_[quantity]->SetState(state); }
 
  private:
   QGroupBox* NewThresholdGroup();

@@ -1,9 +1,7 @@
 #include "measurements/vibgauge/settings.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
-#include <numbers>
 
 #include "measurements/vibgauge/channels.h"
 
@@ -11,10 +9,6 @@ namespace qelora::vibgauge {
 namespace {
 
 constexpr int kLongestHoldSeconds = 100;
-
-/// For each of `kBands`: the seconds after which, at any rate, a vibration of 0.1 g on an offset of 1 g reads less than
-/// a tenth too high.
-constexpr std::array<PerQuantity<double>, kBands.size()> kSettlingS{{{4, 20, 36}, {0.5, 1, 1}, {1, 3, 6}, {2, 5, 8}}};
 
 /// The switches, with what the journal calls them.
 constexpr struct {
@@ -93,20 +87,6 @@ QStringList DescribeChanges(const Settings& before, const Settings& after) {
   describe_number(&Settings::output_module, "Новый модуль для цифрового выхода = %1");
   describe_number(&Settings::output_bit, "Новый бит для цифрового выхода = %1");
   return lines;
-}
-
-PerQuantity<float> ValuesOf(const VibrationChain::Reading& reading, ValueKind kind) {
-  const double factor = kind == ValueKind::kAmplitude ? std::numbers::sqrt2 : 1;
-  PerQuantity<float> values;
-  std::ranges::transform(kind == ValueKind::kPeak ? reading.peak : reading.rms, values.begin(),
-                         [factor](double value) { return static_cast<float>(value * factor); });
-  return values;
-}
-
-bool IsFitToJudge(const VibrationChain::Reading& reading, Quantity quantity, const Settings& settings) {
-  // Reading starts at the nearest whole averaging time, so a break in the signal may lie half of that after the start.
-  const double lead_s = measurements::TenthsIn(settings.averaging) / 10.0 / 2;
-  return std::isinf(reading.peak[quantity]) || reading.age_s >= lead_s + kSettlingS[settings.band][quantity];
 }
 
 }  // namespace qelora::vibgauge

@@ -72,10 +72,4 @@ void Validate(Settings& settings, const Surroundings& surroundings);
 /// The journal's lines for what has changed, apart from the channel and the averaging.
 QStringList DescribeChanges(const Settings& before, const Settings& after);
 
-PerQuantity<float> ValuesOf(const VibrationChain::Reading& reading, ValueKind kind);
-
-/// Whether a value may be held against its threshold. Filters that start from rest overshoot many times over, so not
-/// before they have settled; the lack of any value always may.
-bool IsFitToJudge(const VibrationChain::Reading& reading, Quantity quantity, const Settings& settings);
-
 }  // namespace qelora::vibgauge

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "measurements/common/averaging.h"
 #include "measurements/common/crossings.h"
 #include "measurements/common/quadrature.h"
+#include "measurements/common/read_plan.h"
 
 namespace qelora::measurements {
 namespace {

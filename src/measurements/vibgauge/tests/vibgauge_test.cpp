@@ -39,8 +39,8 @@ void Pick(QWidget& meter, const QString& combo, int index) {
 
 bool SuspendsAndResumesItsWatch(QWidget& meter) {
   const Lamp& lamp = Control<Lamp>(meter, "displacement_lamp");
-  return WaitFor([&] { return lamp.state() == Lamp::State::kOff; }) &&
-         WaitFor([&] { return lamp.state() != Lamp::State::kOff; });
+  return WaitFor([&] { return lamp.state() == Verdict::kOff; }) &&
+         WaitFor([&] { return lamp.state() != Verdict::kOff; });
 }
 
 class Vibgauge : public testing::Test {
@@ -105,8 +105,8 @@ TEST_F(Vibgauge, ABurstRaisesJustTheChosenPinForTheHoldTime) {
     clock.start();
     rig_.Rewrite(Modules(4));
     ASSERT_TRUE(pins_are(kForeignPin | kPin));
-    EXPECT_EQ(Control<Lamp>(meter, "acceleration_lamp").state(), Lamp::State::kExceeded);
-    EXPECT_EQ(Control<Lamp>(meter, "velocity_lamp").state(), Lamp::State::kBelow);
+    EXPECT_EQ(Control<Lamp>(meter, "acceleration_lamp").state(), Verdict::kExceeded);
+    EXPECT_EQ(Control<Lamp>(meter, "velocity_lamp").state(), Verdict::kBelow);
     EXPECT_EQ(client.GetDigOutput(0), 0);
     EXPECT_TRUE(WaitFor([&] { return client.ReadNext(contact, 100).back() == 1; }));
     rig_.Rewrite(Modules());
@@ -159,7 +159,7 @@ TEST_F(Vibgauge, DrivesNoPinWhileAnyModuleHasAnExternalClock) {
   qxadc::QxClose(type, dsp);
   RunningDialog<MainDialog> meter;
   meter.Edit([](Settings& s) { s.band = s.threshold_control = s.dry_contact = s.digital_output = 1; });
-  ASSERT_TRUE(WaitFor([&] { return Control<Lamp>(meter, "acceleration_lamp").state() == Lamp::State::kExceeded; }));
+  ASSERT_TRUE(WaitFor([&] { return Control<Lamp>(meter, "acceleration_lamp").state() == Verdict::kExceeded; }));
   EXPECT_FALSE(Control(meter, "digital_output").isEnabled());
   EXPECT_EQ(client.GetDigOutput(0), 0);
 }

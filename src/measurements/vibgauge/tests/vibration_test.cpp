@@ -7,6 +7,7 @@
 
 #include "measurements/vibgauge/channels.h"
 #include "measurements/vibgauge/settings.h"
+#include "measurements/vibgauge/watch.h"
 
 namespace qelora::vibgauge {
 namespace {

@@ -1,4 +1,4 @@
-#include "measurements/common/averaging.h"
+#include "measurements/common/read_plan.h"
 
 #include <algorithm>
 #include <cmath>
