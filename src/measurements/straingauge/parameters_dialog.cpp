@@ -95,6 +95,7 @@ QLayout* Param::NewSensorColumn() {
   auto* rating = new QFormLayout(transducer_group_);
   rating->addRow("Чувствительность мВ/В", sensitivity_);
   rating->addRow("Предел измерений", range_);
+  range_->setMinimumWidth(range_->sizeHint().width());  // A narrower box would show only the decimals.
 
   auto* column = new QVBoxLayout;
   column->addWidget(unit_group);
