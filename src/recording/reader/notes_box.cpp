@@ -15,11 +15,13 @@ using recording::NoteKind;
 using recording::Symbol;
 
 constexpr int kTextLines = 5;
+constexpr int kListFrameWidth = 30;  // With the arrow.
+constexpr char kNoNotes[] = "Комментарии не найдены";
 
 /// The list is enabled when there are notes.
 void FillList(QComboBox& list, const QStringList& notes) {
   list.clear();
-  list.addItems(notes.empty() ? QStringList{"Комментарии не найдены"} : notes);
+  list.addItems(notes.empty() ? QStringList{kNoNotes} : notes);
   list.setEnabled(!notes.empty());
 }
 
@@ -57,6 +59,7 @@ void NotesBox::LayOut() {
   auto* cells = new QGridLayout(this);
   cells->setContentsMargins({});
   cells->setColumnStretch(1, 1);
+  cells->setColumnMinimumWidth(1, fontMetrics().horizontalAdvance(kNoNotes) + kListFrameWidth);
   cells->addWidget(new QLabel("Текстовые комментарии:"), 0, 0);
   cells->addWidget(text_notes_, 0, 1);
   cells->addWidget(save_, 0, 2);
