@@ -1,7 +1,8 @@
 #include "measurements/scalereader/frame_decoder.h"
 
 #include <cstdint>
-#include <cstring>
+
+#include "platform/bytes.h"
 
 namespace qelora::scalereader {
 namespace {
@@ -38,8 +39,7 @@ std::optional<float> FrameDecoder::Feed(const QByteArray& bytes) {
   std::optional<float> newest;
   qsizetype start = 0;
   while (start + kFrameSize <= rest_.size()) {
-    Frame frame;
-    std::memcpy(&frame, rest_.constData() + start, kFrameSize);
+    const auto frame = platform::FromBytes<Frame>(QByteArrayView(rest_).sliced(start));
     const std::optional<float> grams = GramsOf(frame);
     if (grams) newest = grams;
     // A valid frame is passed whole, so that a byte inside it is never taken for a marker.

@@ -5,6 +5,7 @@
 #include "frame/controls.h"
 #include "frame/value_format.h"
 #include "measurements/straingauge/parameters_dialog.h"
+#include "measurements/straingauge/program.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 

@@ -1,9 +1,7 @@
 #include "measurements/straingauge/settings.h"
 
-#include <algorithm>
 #include <cmath>
 
-#include "measurements/common/read_plan.h"
 #include "measurements/straingauge/calibration.h"
 #include "platform/text.h"
 
@@ -19,15 +17,6 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
   }
   platform::TerminateField(settings.unit);
   platform::WriteField(settings.calibration_file, BareName(platform::ReadField(settings.calibration_file)));
-}
-
-frame::ReadPlan PlanFor(const Settings& settings, double rate_hz) {
-  constexpr int kLongestBlock = 500'000;
-  std::vector<int> channels{settings.measured};
-  if (settings.relative) channels.push_back(settings.reference);
-  const int steps = static_cast<int>(std::clamp<double>(settings.smoothing_ms / kStepMs, 1, kLongestBlock));
-  return measurements::PlanReading(std::move(channels), rate_hz,
-                                   {.step_s = kStepMs / 1000, .steps = steps, .most_samples = kLongestBlock});
 }
 
 }  // namespace qelora::straingauge

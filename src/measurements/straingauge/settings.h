@@ -3,9 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "frame/block_reader.h"
 #include "frame/channel_list.h"
-#include "frame/program_info.h"
+#include "frame/settings_block.h"
 
 namespace qelora::straingauge {
 
@@ -37,20 +36,9 @@ static_assert(sizeof(Settings) == 1460);
 static_assert(offsetof(Settings, use_table) == 620 && offsetof(Settings, calibration_file) == 636);
 static_assert(offsetof(Settings, relative) == 1436 && offsetof(Settings, smoothing_ms) == 1456);
 
-inline constexpr frame::ProgramInfo kProgram{
-    .name = "straingauge",
-    .title = "Тензометр",
-    .family = frame::Family::kOlder,
-    .settings = {.file_pattern = "strain%d.cfg", .identity = frame::Identity::kUtf16, .copy_data_code = 1},
-    .server = {.virtual_channels = 1},
-};
-
 /// The time from one block to the next.
 inline constexpr double kStepMs = 100;
 
 void Validate(Settings& settings, const frame::ChannelList& channels);
-
-/// The measured channel, and the reference only for a relative reading; in blocks as long as the smoothing time.
-frame::ReadPlan PlanFor(const Settings& settings, double rate_hz);
 
 }  // namespace qelora::straingauge

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "measurements/straingauge/program.h"
 #include "platform/text.h"
 #include "support/home.h"
 #include "support/signals.h"
