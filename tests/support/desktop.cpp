@@ -8,6 +8,8 @@ namespace {
 
 constexpr char kDisplay[] = "DISPLAY";
 constexpr char kPlatform[] = "QT_QPA_PLATFORM";
+/// On a loaded machine xdotool may be held up between a press and its release, and one Tab would then become several.
+constexpr char kNoKeyRepeat[] = "-r";
 
 void Xdotool(const QStringList& arguments) {
   if (Process("/usr/bin/xdotool", arguments).WaitForExit() != 0) {
@@ -18,7 +20,7 @@ void Xdotool(const QStringList& arguments) {
 }  // namespace
 
 Desktop::Desktop()
-    : server_("/usr/bin/Xvfb", {"-displayfd", "1", "-nolisten", "tcp", "-noreset"}),
+    : server_("/usr/bin/Xvfb", {"-displayfd", "1", "-nolisten", "tcp", "-noreset", kNoKeyRepeat}),
       outer_display_(qgetenv(kDisplay)),
       outer_platform_(qgetenv(kPlatform)) {
   qputenv(kDisplay, ':' + server_.ReadLine().trimmed().toLatin1());
