@@ -10,6 +10,9 @@ namespace {
 
 constexpr int kIconPixels = 30;
 constexpr int kIconColumnPixels = 37;
+constexpr int kCellMarginsPixels = 10;
+/// The first of the two lines that the longest name of a type takes.
+constexpr char kWidestTypeLine[] = "Успешное выполнение";
 
 constexpr struct {
   JournalList::Column column;
@@ -71,8 +74,14 @@ void JournalList::resizeEvent(QResizeEvent* event) {
   // A scroll bar that comes or goes must not undo the widths that the user has dragged.
   if (width() == std::exchange(fitted_width_, width())) return;
   setColumnWidth(kIcon, kIconColumnPixels);
-  for (const auto& column : kTextColumns)
+  for (const auto& column : kTextColumns) {
     setColumnWidth(column.column, static_cast<int>(column.share_of_width * width()));
+  }
+  // In a narrow window the messages give way, so that no type's name is cut.
+  const int lack = fontMetrics().horizontalAdvance(kWidestTypeLine) + kCellMarginsPixels - columnWidth(kType);
+  if (lack <= 0) return;
+  setColumnWidth(kType, columnWidth(kType) + lack);
+  setColumnWidth(kMessage, columnWidth(kMessage) - lack);
 }
 
 void JournalList::paintEvent(QPaintEvent* event) {

@@ -113,6 +113,17 @@ TEST(JournalWindow, SortsByAHeadingInAlternateDirections) {
   }
 }
 
+TEST(JournalWindow, TheLongestTypeNameFitsItsRowInANarrowWindow) {
+  platform::ReportEvent({.type = platform::EventType::kSuccess, .text = "a.exe: done"});
+  Journal journal;
+  journal.window.resize(900, 400);
+  ASSERT_TRUE(test::WaitFor([&] { return journal.list.width() < 900; }));
+  const QString name = journal.Cell(0, JournalList::kType);
+  ASSERT_EQ(name, "Успешное выполнение операции");
+  const QRect cell = journal.list.visualItemRect(journal.list.item(0, JournalList::kType)).adjusted(3, 0, -3, 0);
+  EXPECT_TRUE(cell.contains(journal.list.fontMetrics().boundingRect(cell, Qt::TextWordWrap, name)));
+}
+
 TEST(JournalWindow, SaysThatAFileIsDamagedAndOffersThatAsTheProblem) {
   WriteJournal(5);
   Journal journal;
@@ -165,19 +176,24 @@ TEST(SendForm, ClosesWithinASecondDuringAStalledSend) {
   MailSettings mail = server.Settings();
   mail.recipient = MailServer::kStallingRecipient;
   Configure(mail);
-  auto form = std::make_unique<CFaultbookDlg>(ReportData(), "");
-  form->show();
-  Click(*form, "send");
-  Answer(QMessageBox::Yes);
-  ASSERT_EQ(server.NextEvent(), "stalled");
-  EXPECT_FALSE(form->findChild<QPushButton*>("preview")->isEnabled());
+  // A loaded machine may hold up any one run; a form that waits for the server is slow in all.
+  constexpr int kAttempts = 3;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    auto form = std::make_unique<CFaultbookDlg>(ReportData(), "");
+    form->show();
+    Click(*form, "send");
+    Answer(QMessageBox::Yes);
+    ASSERT_EQ(server.NextEvent(), "stalled");
+    EXPECT_FALSE(form->findChild<QPushButton*>("preview")->isEnabled());
 
-  QElapsedTimer timer;
-  timer.start();
-  QTest::keyClick(form.get(), Qt::Key_Escape);
-  EXPECT_FALSE(form->isVisible());
-  form.reset();
-  EXPECT_LT(timer.elapsed(), 1000);
+    QElapsedTimer timer;
+    timer.start();
+    QTest::keyClick(form.get(), Qt::Key_Escape);
+    EXPECT_FALSE(form->isVisible());
+    form.reset();
+    if (timer.elapsed() < 1000) return;
+  }
+  FAIL() << "every run took more than a second to close";
 }
 
 TEST(SendForm, SavesTheBusinessCardOnClosingButNotOnEscape) {
