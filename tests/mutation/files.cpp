@@ -4,14 +4,19 @@
 #include "analysis/bands/kernels/filter_file.h"
 #include "analysis/common/frequency_curve.h"
 #include "formats/devices_config.h"
+#include "formats/folder_list.h"
 #include "formats/signal_header.h"
 #include "journal/faultbook/journal_page.h"
+#include "journal/faultbook/report.h"
 #include "measurements/straingauge/calibration.h"
 #include "mutation/reader.h"
+#include "platform/bytes.h"
 #include "recording/common/wave_file.h"
 #include "recording/reader/levels.h"
+#include "recording/sigsweep/options_dialog.h"
 #include "recording/writer/settings.h"
 #include "server/logviewctl/journal_export.h"
+#include "server/pathctl/suite_files.h"
 #include "simulator/json_node.h"
 #include "simulator/rig_file.h"
 #include "support/rig.h"
@@ -140,6 +145,39 @@ bool ReadWriterBlock(const QByteArray& bytes) {
   return writer::FromPanelBlock(bytes, {}).has_value();
 }
 
+QByteArray ScannerFile() {
+  return platform::BytesOf(sigsweep::ScanSettings{.folder = u"/data/"}).toByteArray();
+}
+
+bool ReadScannerFile(const QByteArray& bytes) {
+  const sigsweep::ScanSettings settings = sigsweep::LoadScanSettings(AsFile(bytes));
+  const sigsweep::CScanProperty options(settings, nullptr);
+  return sigsweep::ChosenFolder(settings) == "/data/";
+}
+
+QByteArray FolderList() {
+  return "\xEF\xBB\xBF[n]/запись/s240229_123015/\r\n";
+}
+
+bool ReadFolderList(const QByteArray& bytes) {
+  const auto list = formats::ReadFolderList(AsFile(bytes));
+  return list && !list->empty();
+}
+
+QByteArray ContactFile() {
+  faultbook::WriteContactFile({"Завод", "Анна", "a@b", "12"});
+  return ReadFile(pathctl::ConfigPath("messenger.cfg"));
+}
+
+bool ReadContact(const QByteArray& bytes) {
+  const QString path = pathctl::ConfigPath("messenger.cfg");
+  QFile::remove(path);
+  WriteFile(path, bytes);
+  const faultbook::Contact contact = faultbook::ReadContactFile();
+  faultbook::BuildReport({}, {}, contact);
+  return contact != faultbook::Contact();
+}
+
 QByteArray RigFile() {
   return RigText({{.inputs = {Sum({Sine(1000, 1), Noise(0.1, 7, 0.01)}), Loop()}, .dac_outputs = 1}});
 }
@@ -162,6 +200,9 @@ constexpr Reader kReaders[] = {
     {"VoiceNote", VoiceNote, ReadVoiceNote},
     {"WriterFile", WriterFile, ReadWriterFile},
     {"WriterBlock", WriterBlock, ReadWriterBlock},
+    {"ScannerFile", ScannerFile, ReadScannerFile, 100},
+    {"FolderList", FolderList, ReadFolderList},
+    {"ContactFile", ContactFile, ReadContact},
     {"Rig", RigFile, ReadRig},
 };
 INSTANTIATE_TEST_SUITE_P(Files, Mutants, testing::ValuesIn(kReaders), testing::PrintToStringParamName());

@@ -1,5 +1,7 @@
 // No damaged input may crash or hang its reader. Most faults show only in the preset "asan".
 // QELORA_MUTATION_FACTOR=100 makes the run so many times longer.
+// The instruments' settings blocks are damaged elsewhere: each real program gets them in
+// support/instrument/scenario.cpp.
 
 #include "mutation/reader.h"
 #include "support/mutator/mutator.h"

@@ -45,27 +45,30 @@ std::optional<int> PayloadSize(const QByteArray& packed) {
 
 }  // namespace
 
+ScannerCall CallScanner(const QString& host, const std::stop_token& stop) {
+  const auto address = host.size() <= kLongestHost ? platform::ResolveHost(host) : std::nullopt;
+  if (!address || !IsHostReachable(*address, stop)) return Status::kUnreachable;
+  auto scanner = platform::TcpSocket::Connect(*address, kScannerPort, platform::DeadlineIn(kConnectTimeout), stop);
+  if (!scanner) return Status::kNoConnection;
+  return std::move(*scanner);
+}
+
 Forwarder::~Forwarder() {
   if (pending_) pending_->scanner.Send(platform::BytesOf(Status::kNothing), closing_);
 }
 
 void Forwarder::ForwardCommand(const std::shared_ptr<Client>& client, const QString& host, const QString& command) {
   pending_.reset();
-  const auto address = host.size() <= kLongestHost ? platform::ResolveHost(host) : std::nullopt;
-  if (!address || !IsHostReachable(*address, closing_)) {
-    client->Send(Status::kUnreachable);
-    events_.LogLine("Удаленная машина недоступна");
+  ScannerCall call = call_(host, closing_);
+  if (const Status* failure = std::get_if<Status>(&call)) {
+    client->Send(*failure);
+    events_.LogLine(*failure == Status::kUnreachable ? "Удаленная машина недоступна"
+                                                     : "Не удалось установить соединение");
     return;
   }
-  auto scanner = platform::TcpSocket::Connect(*address, kScannerPort, platform::DeadlineIn(kConnectTimeout), closing_);
-  if (!scanner) {
-    client->Send(Status::kNoConnection);
-    events_.LogLine("Не удалось установить соединение");
-    return;
-  }
+  pending_ = Exchange{client, std::get<platform::TcpSocket>(std::move(call))};
   // A scanner that has hung up shows in the wait for its reply.
-  scanner->Send(QByteArrayView(std::as_bytes(std::span(command.utf16(), command.size()))), closing_);
-  pending_ = Exchange{client, std::move(*scanner)};
+  pending_->scanner.Send(platform::BytesOf(command), closing_);
 }
 
 void Forwarder::AwaitReply(std::stop_token interrupt) {

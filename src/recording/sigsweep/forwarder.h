@@ -1,17 +1,28 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
+#include <variant>
 
 #include "recording/sigsweep/client.h"
 
 namespace qelora::sigsweep {
 
+/// A connection to the scanner of another computer, or the status that says why there is none.
+using ScannerCall = std::variant<platform::TcpSocket, Status>;
+
+/// Looks the host up, sends it an echo and connects to its scanner's port.
+ScannerCall CallScanner(const QString& host, const std::stop_token& stop);
+
 /// Passes a client's command to the scanner of another computer, and its reply back.
 class Forwarder {
  public:
+  using Caller = std::function<ScannerCall(const QString& host, const std::stop_token& stop)>;
+
   /// `closing` is stopped when the program ends.
-  Forwarder(ServerEvents& events, std::stop_token closing) : events_(events), closing_(std::move(closing)) {}
+  Forwarder(ServerEvents& events, std::stop_token closing, Caller call = CallScanner)
+      : events_(events), closing_(std::move(closing)), call_(std::move(call)) {}
   /// Sends the status 0 to a scanner that has not answered yet.
   ~Forwarder();
 
@@ -34,6 +45,7 @@ class Forwarder {
 
   ServerEvents& events_;
   const std::stop_token closing_;
+  const Caller call_;
   std::optional<Exchange> pending_;
 };
 

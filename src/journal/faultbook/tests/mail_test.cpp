@@ -2,6 +2,7 @@
 #include "journal/faultbook/mail/message.h"
 #include "journal/faultbook/mail/smtp.h"
 #include "journal/faultbook/tests/mail_server.h"
+#include "journal/faultbook/tests/scripted_stream.h"
 #include "support/home.h"
 
 namespace qelora::faultbook {
@@ -12,19 +13,6 @@ using namespace std::chrono_literals;
 QByteArray Outcome(std::optional<MailError> error) {
   return error ? QByteArray(ErrorText(*error)).first(3) : "sent";
 }
-
-/// Gives its replies one byte at a time, and then hangs up.
-struct ScriptedStream : LByteStream {
-  QByteArray ReadSome(qsizetype) override {
-    if (position == replies.size()) throw MailError::kClosedByPeer;
-    return replies.mid(position++, 1);
-  }
-  void WriteAll(const QByteArray& bytes) override { commands += bytes.first(4) + ' '; }
-
-  QByteArray replies;
-  qsizetype position = 0;
-  QByteArray commands;
-};
 
 TEST(Smtp, SucceedsExactlyWhenTheTextWasAccepted) {
   const QByteArray hello = "220 hi\r\n250-a\r\n250-b\r\n250 c\r\n";
