@@ -56,6 +56,35 @@ TEST(Documents, LinksFromTheReadmeReachEveryPageAndNoneIsDead) {
   }
 }
 
+/// The folder of the CMakeLists.txt that builds a file.
+QString ComponentOf(const QString& file) {
+  QDir folder = QFileInfo(file).dir();
+  while (!folder.exists("CMakeLists.txt") && folder.cdUp()) continue;
+  return folder.path();
+}
+
+// The linker alone would let through whatever a header defines, and what a linked library passes on.
+TEST(Layers, ASourceIncludesOnlyItsOwnComponentAndTheLibrariesThatItLinks) {
+  const QDir sources(QFileInfo(QELORA_SOURCES "/src").canonicalFilePath());
+  const QStringList links = Captures(QELORA_LINKS, "^(.+)$");
+  const QStringList files = FilesBelow(sources.path(), "*.cpp") + FilesBelow(sources.path(), "*.h");
+  ASSERT_FALSE(files.isEmpty());
+  for (const QString& file : files) {
+    if (sources.relativeFilePath(file).contains("/tests/")) continue;
+    const QString own = sources.relativeFilePath(ComponentOf(file));
+    for (const QString& include : Captures(file, R"(^\s*#\s*include\s*([<"][^>"]+\.h)[>"])")) {
+      const QString header = include.mid(1);
+      if (!sources.exists(header)) {
+        EXPECT_TRUE(include.startsWith('<')) << qPrintable(file + ": " + header + " does not start at src/");
+        continue;
+      }
+      const QString used = sources.relativeFilePath(ComponentOf(sources.filePath(header)));
+      EXPECT_TRUE(used == own || links.contains(own + ' ' + used))
+          << qPrintable(file + " includes " + header + ", but " + used + " is no library in the LINK of " + own);
+    }
+  }
+}
+
 TEST(Installation, EachProgramHasItsLibrariesPageIconAndDesktopEntry) {
   const QTemporaryDir folder;
   const QDir prefix(folder.filePath("a prefix"));
