@@ -31,15 +31,17 @@ QString ContactPath() {
 Contact ReadContactFile() {
   const auto block = frame::FromBytes<ContactBlock>(BlockRules().Load(ContactPath()).value_or(QByteArray()));
   Contact contact;
-  for (std::size_t field = 0; field < contact.size(); ++field)
+  for (std::size_t field = 0; field < contact.size(); ++field) {
     contact[field] = platform::ReadField(block.fields[field]);
+  }
   return contact;
 }
 
 void WriteContactFile(const Contact& contact) {
   ContactBlock block;
-  for (std::size_t field = 0; field < contact.size(); ++field)
+  for (std::size_t field = 0; field < contact.size(); ++field) {
     platform::WriteField(block.fields[field], contact[field]);
+  }
   QByteArray bytes = frame::ToBytes(block);
   BlockRules().WriteIdentity(bytes);
   if (platform::ReplaceFile(ContactPath(), bytes)) return;

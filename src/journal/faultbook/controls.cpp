@@ -1,12 +1,12 @@
 #include "journal/faultbook/controls.h"
 
+#include "frame/controls.h"
 #include "journal/faultbook/icons.h"
 
 namespace qelora::faultbook {
 
 QPushButton* NewButton(const char* name, const QString& text, const QIcon& icon) {
-  auto* button = new QPushButton(icon, text);
-  button->setObjectName(name);
+  auto* button = frame::Named(new QPushButton(icon, text), name);
   button->setAutoDefault(false);
   button->setIconSize({32, 32});
   return button;

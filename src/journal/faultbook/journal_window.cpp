@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QScreen>
 #include <QShortcut>
+#include <utility>
 
 #include "journal/faultbook/collectors.h"
 #include "journal/faultbook/controls.h"
@@ -137,7 +138,8 @@ void CFileReportDialog::LoadJournal() {
 }
 
 void CFileReportDialog::ShowLoadFailure() {
-  report_data_ = {.computer = {}, .devices = {}, .settings = {}, .files = {}, .events = std::move(report_data_.events)};
+  // The report keeps the events of the last page that could be read.
+  report_data_.events = std::exchange(report_data_, {}).events;
   problem_ = kNotAJournal;
   list_->ShowNotice(kNotAJournal);
 }

@@ -1,6 +1,8 @@
 #include "recording/common/wave_file.h"
 
+#include <algorithm>
 #include <cstring>
+
 #include "platform/bytes.h"
 
 namespace qelora::recording {

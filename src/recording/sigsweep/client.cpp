@@ -1,4 +1,5 @@
 #include "recording/sigsweep/client.h"
+
 #include "platform/bytes.h"
 
 namespace qelora::sigsweep {

@@ -14,7 +14,6 @@
 #include "frame/controls.h"
 #include "platform/text.h"
 #include "recording/sigsweep/folder_dialog.h"
-#include "server/pathctl/pathctl.h"
 
 namespace qelora::sigsweep {
 namespace {
@@ -91,7 +90,7 @@ QGroupBox* CScanProperty::NewSignalsGroup() {
 
 void CScanProperty::ChooseFolder() {
   const QString start = folder_->text();
-  CFolderDialog chooser(start.isEmpty() ? pathctl::CPathctlCtrl::PathctlW(pathctl::kDirSignal) : start, this);
+  CFolderDialog chooser(start.isEmpty() ? ChosenFolder({}) : start, this);
   if (chooser.exec() == Accepted) folder_->setText(formats::WithSlash(chooser.selectedFiles().value(0)));
 }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "formats/compressor.h"
+#include "platform/bytes.h"
 
 namespace qelora::sigsweep {
 namespace {
@@ -45,9 +46,7 @@ std::optional<Block> PackFile(QFile& file, std::stop_token stop) {
 std::optional<Block> PackSamples(formats::SampleFile& samples, std::stop_token stop) {
   constexpr std::int64_t kSampleBytes = sizeof(float);
   std::vector<float> buffer(kPieceBytes / kSampleBytes);
-  const auto read = [&](std::int64_t offset) {
-    return QByteArrayView(std::as_bytes(samples.Read(offset / kSampleBytes, buffer)));
-  };
+  const auto read = [&](std::int64_t offset) { return platform::BytesOf(samples.Read(offset / kSampleBytes, buffer)); };
   return PackPieces(samples.Count() * kSampleBytes, read, stop);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QPushButton>
+
 #include "frame/controls.h"
 
 namespace qelora::writer {

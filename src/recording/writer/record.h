@@ -11,7 +11,7 @@ namespace qelora::writer {
 /// One folder being recorded. Whatever writes throws `FileError`, and leaves what it has written.
 class Record {
  public:
-  /// Is told of every sample that the record will lack.
+  /// Is told, in words for the user, of whatever the record will lack.
   using Warn = std::function<void(const QString&)>;
 
   /// Creates the files of those channels that the server still has.

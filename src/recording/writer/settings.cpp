@@ -6,6 +6,7 @@
 #include <pugixml.hpp>
 #include <sstream>
 
+#include "platform/bytes.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 
@@ -70,9 +71,7 @@ std::int32_t WholeSecondsOf(const QString& text) {
 
 QByteArray ToPanelBlock(const Settings& settings) {
   QByteArray names;
-  for (const QString& name : settings.ignored_channels) {
-    names.append(reinterpret_cast<const char*>(name.utf16()), (name.size() + 1) * sizeof(char16_t));
-  }
+  for (const QString& name : settings.ignored_channels) names.append(platform::BytesOf(name + QChar::Null));
   const PanelHeader header{.header = {},
                            .continuous = settings.continuous,
                            .duration_s = WholeSecondsOf(settings.duration),

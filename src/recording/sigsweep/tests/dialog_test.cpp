@@ -5,13 +5,13 @@
 #include <QListWidget>
 #include <QMessageBox>
 #include <QTableWidget>
-#include <QTimer>
 
 #include "formats/folder_list.h"
 #include "recording/sigsweep/main_dialog.h"
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
 #include "support/home.h"
+#include "support/instrument/running_dialog.h"
 #include "support/wait.h"
 
 namespace qelora::sigsweep {
@@ -21,13 +21,12 @@ using pathctl::CPathctlCtrl;
 
 template <typename Widget = QAbstractButton>
 Widget& Control(QWidget& window, const char* name) {
-  return *window.findChild<Widget*>(name);
+  return test::Control<Widget>(window, name);
 }
 
 /// Clicks a button that opens a modal window, and lets `user` deal with that.
 void ClickAnd(QAbstractButton& button, const std::function<void(QWidget&)>& user) {
-  QTimer::singleShot(0, &button, [&] { user(*QApplication::activeModalWidget()); });
-  button.click();
+  EXPECT_TRUE(test::InModalDialog([&] { button.click(); }, user));
 }
 
 auto Answer(QMessageBox::StandardButton button) {
