@@ -43,9 +43,7 @@ static_assert(offsetof(Header, format) == 20);
 template <typename Layout>
 std::optional<Layout> Peek(QByteArrayView bytes) {
   if (bytes.size() < qsizetype{sizeof(Layout)}) return std::nullopt;
-  Layout layout;
-  std::memcpy(&layout, bytes.data(), sizeof layout);
-  return layout;
+  return platform::FromBytes<Layout>(bytes);
 }
 
 bool Is(const char (&name)[4], const char* text) {
@@ -59,8 +57,7 @@ std::optional<Wave> Decode(const FormatChunk& format, QByteArrayView data) {
   }
   Wave wave{{static_cast<int>(format.rate_hz), format.channels}, {}};
   if (format.bits == 16) {
-    wave.samples.resize(data.size() / 2);
-    std::copy_n(data.data(), wave.samples.size() * 2, reinterpret_cast<char*>(wave.samples.data()));
+    wave.samples = platform::VectorFromBytes<std::int16_t>(data);
   } else if (format.bits == 8) {
     for (const unsigned char byte : data) wave.samples.push_back(static_cast<std::int16_t>((byte - 128) * 256));
   } else {

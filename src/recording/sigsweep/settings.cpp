@@ -1,7 +1,5 @@
 #include "recording/sigsweep/settings.h"
 
-#include <cstring>
-
 #include "platform/bytes.h"
 #include "platform/files.h"
 #include "platform/text.h"
@@ -12,7 +10,7 @@ namespace qelora::sigsweep {
 ScanSettings LoadScanSettings(const QString& path) {
   ScanSettings settings;
   const std::optional<QByteArray> bytes = platform::ReadWholeFile(path, sizeof settings);
-  if (bytes && bytes->size() == sizeof settings) std::memcpy(&settings, bytes->constData(), sizeof settings);
+  if (bytes && bytes->size() == sizeof settings) settings = platform::FromBytes<ScanSettings>(*bytes);
   platform::TerminateField(settings.folder);
   return settings;
 }

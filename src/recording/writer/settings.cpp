@@ -1,7 +1,6 @@
 #include "recording/writer/settings.h"
 
 #include <algorithm>
-#include <cstring>
 #include <limits>
 #include <pugixml.hpp>
 #include <sstream>
@@ -91,9 +90,8 @@ std::optional<Settings> FromPanelBlock(const QByteArray& block, Settings setting
   const qsizetype offset = header.names_offset;
   const qsizetype bytes = std::max(header.names_bytes, 0);
   if (offset < qsizetype{sizeof(PanelHeader)} || offset + bytes > block.size()) return std::nullopt;
-  QString names(bytes / sizeof(char16_t), Qt::Uninitialized);
-  std::memcpy(static_cast<void*>(names.data()), block.constData() + offset, names.size() * sizeof(char16_t));
-  settings.ignored_channels = names.split(QChar::Null, Qt::SkipEmptyParts);
+  const auto names = platform::VectorFromBytes<QChar>(block.mid(offset, bytes));
+  settings.ignored_channels = QString(names.data(), std::ssize(names)).split(QChar::Null, Qt::SkipEmptyParts);
   return settings;
 }
 
