@@ -11,19 +11,18 @@ namespace {
 constexpr int kIconPixels = 30;
 constexpr int kIconColumnPixels = 37;
 constexpr int kCellMarginsPixels = 10;
-/// The first of the two lines that the longest name of a type takes.
-constexpr char kWidestTypeLine[] = "Успешное выполнение";
 
 constexpr struct {
   JournalList::Column column;
   const char* heading;
   QString JournalEvent::*text;
   double share_of_width;
+  const char* widest_line;  ///< Of the texts that must not be cut. A row has two lines.
 } kTextColumns[] = {
-    {JournalList::kType, "Вид", &JournalEvent::type_name, 0.13},
-    {JournalList::kTime, "Время", &JournalEvent::date, 0.15},
-    {JournalList::kSource, "Источник", &JournalEvent::source, 0.10},
-    {JournalList::kMessage, "Событие", &JournalEvent::message, 0.53},
+    {JournalList::kType, "Вид", &JournalEvent::type_name, 0.13, "Успешное выполнение"},
+    {JournalList::kTime, "Время", &JournalEvent::date, 0.15, "00.00.0000"},
+    {JournalList::kSource, "Источник", &JournalEvent::source, 0.10, "straingauge.exe"},
+    {JournalList::kMessage, "Событие", &JournalEvent::message, 0.53, ""},
 };
 
 /// A text that sorts as the event does. A date that cannot be read comes before all others.
@@ -74,14 +73,15 @@ void JournalList::resizeEvent(QResizeEvent* event) {
   // A scroll bar that comes or goes must not undo the widths that the user has dragged.
   if (width() == std::exchange(fitted_width_, width())) return;
   setColumnWidth(kIcon, kIconColumnPixels);
+  // In a narrow window the messages give way to the other columns.
+  int borrowed = 0;
   for (const auto& column : kTextColumns) {
-    setColumnWidth(column.column, static_cast<int>(column.share_of_width * width()));
+    const auto share = static_cast<int>(column.share_of_width * width());
+    const int needed = fontMetrics().horizontalAdvance(column.widest_line) + kCellMarginsPixels;
+    setColumnWidth(column.column, std::max(share, needed));
+    borrowed += std::max(needed - share, 0);
   }
-  // In a narrow window the messages give way, so that no type's name is cut.
-  const int lack = fontMetrics().horizontalAdvance(kWidestTypeLine) + kCellMarginsPixels - columnWidth(kType);
-  if (lack <= 0) return;
-  setColumnWidth(kType, columnWidth(kType) + lack);
-  setColumnWidth(kMessage, columnWidth(kMessage) - lack);
+  setColumnWidth(kMessage, columnWidth(kMessage) - borrowed);
 }
 
 void JournalList::paintEvent(QPaintEvent* event) {
