@@ -14,3 +14,8 @@ build_targets() {
   fi
   cmake --build "$build" --parallel "$(nproc)" ${1:+--target "$@"}
 }
+
+# Runs the tests in parallel; the arguments go to ctest.
+run_tests() {
+  exec ctest --test-dir "$build" --parallel "$(nproc)" --output-on-failure --no-tests=error "$@"
+}

@@ -6,10 +6,15 @@
 #include <optional>
 
 #include "support/home.h"
-#include "support/sanitizer.h"
 
 namespace qelora::test {
 namespace {
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kHasSanitizer = true;
+#else
+constexpr bool kHasSanitizer = false;
+#endif
 
 /// Fails a test for the sanitizers' reports on the processes that it started, also on those whose output goes nowhere.
 class SanitizerReports : public testing::EmptyTestEventListener {
@@ -18,6 +23,7 @@ class SanitizerReports : public testing::EmptyTestEventListener {
     // Beside the address sanitizer, that for undefined behaviour writes no file. Its abort makes the other one do so.
     AddOptions("ASAN_OPTIONS", "handle_abort=1");
     AddOptions("UBSAN_OPTIONS", "abort_on_error=1");
+    AddOptions("TSAN_OPTIONS", "second_deadlock_stack=1");
   }
 
  private:
@@ -63,7 +69,7 @@ int main(int argc, char** argv) {
   qelora::test::UseOffscreenDisplay();
   const QApplication application(argc, argv);
   testing::TestEventListeners& listeners = testing::UnitTest::GetInstance()->listeners();
-  if (qelora::test::kHasAddressSanitizer) listeners.Append(new qelora::test::SanitizerReports);
+  if (qelora::test::kHasSanitizer) listeners.Append(new qelora::test::SanitizerReports);
   listeners.Append(new qelora::test::HomeForEachTest);
   return RUN_ALL_TESTS();
 }
