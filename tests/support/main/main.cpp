@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QRegularExpression>
 #include <optional>
 
 #include "support/home.h"
@@ -32,8 +33,11 @@ class SanitizerReports : public testing::EmptyTestEventListener {
   }
 
   void OnTestEnd(const testing::TestInfo&) override {
+    // No finding: the test has killed a process that was just ending, such as the server after its last client.
+    const QRegularExpression killed_in_leak_search(R"(==\d+==Unable to get registers from thread \d+\.\n)");
     for (const QFileInfo& report : QDir(folder_.path()).entryInfoList(QDir::Files)) {
-      ADD_FAILURE() << ReadFile(report.filePath()).toStdString();
+      const QString text = QString::fromUtf8(ReadFile(report.filePath())).remove(killed_in_leak_search);
+      if (!text.isEmpty()) ADD_FAILURE() << text.toStdString();
       QFile::remove(report.filePath());
     }
   }
