@@ -71,6 +71,7 @@ bool Connection::Release() {
     rings_.reset();
   }
   const auto lock = state_->LockTables();
+  const std::lock_guard slot_lock(slot_mutex_);
   const int slot = slot_.exchange(kNoSlot);
   if (slot == kNoSlot || state_->ledger().holdings[slot].window != window_) return false;
   const bool was_connected = info().ClientSlot[slot].state == SlotState::kConnected;
@@ -131,6 +132,7 @@ void Connection::Occupy(int slot, server::ConnectKind kind) {
   record.activity_baseline = 0;
   record.instance = LowestFreeInstance();
   record.state = SlotState::kConnected;
+  const std::lock_guard slot_lock(slot_mutex_);
   slot_ = slot;
 }
 

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <shared_mutex>
 #include <span>
@@ -29,6 +30,11 @@ class RingAccess {
   std::span<float> samples_;
 };
 
+struct SlotLock {
+  std::unique_lock<std::recursive_mutex> against_threads;
+  std::unique_lock<platform::RobustMutex> against_server;
+};
+
 /// One control's place at the server: its slot and its view of the rings. The methods that change it must not run at
 /// the same time as each other; the const ones may run at any time.
 class Connection {
@@ -39,6 +45,7 @@ class Connection {
   const server::SharedState& state() const { return *state_; }
   server::ServerInfoS& info() const { return state_->info(); }
   platform::WindowId window() const { return window_; }
+  bool polled_events() const { return polled_events_; }
 
   /// Takes a slot unless it has one, starting the server if need be, and maps the rings. Returns a ConnectCode.
   int Attach(server::ConnectKind kind);
@@ -55,9 +62,9 @@ class Connection {
   server::ClientSlotS* Slot() const;
   /// Null without a slot. Call it under the table lock.
   server::ClientHoldings* Holdings() const;
-  /// Keeps the server from moving channels (see ClientHoldings::mutex).
-  [[nodiscard]] std::unique_lock<platform::RobustMutex> LockSlot() const {
-    return std::unique_lock(state_->ledger().holdings[slot_].mutex);
+  /// Keeps the server from moving channels (see ClientHoldings::mutex), and other threads from changing the slot.
+  [[nodiscard]] SlotLock LockSlot() const {
+    return {std::unique_lock(slot_mutex_), std::unique_lock(state_->ledger().holdings[slot_].mutex)};
   }
   /// How many living clients run this program.
   int CountSameProgram() const;
@@ -96,6 +103,8 @@ class Connection {
   const platform::WindowId window_;
   const bool polled_events_;
   const QString program_path_;
+  /// Held while `slot_` changes; taken after the table lock.
+  mutable std::recursive_mutex slot_mutex_;
   std::atomic<int> slot_ = kNoSlot;
   std::atomic<int> kind_ = kNotEstablished;
   mutable std::atomic<std::chrono::steady_clock::time_point> server_trusted_until_{};

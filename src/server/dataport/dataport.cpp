@@ -69,7 +69,7 @@ void CDataportCtrl::Parts::Emit(std::int64_t notice, std::int64_t value) const {
 
 void CDataportCtrl::Parts::EmitPending() const {
   server::ClientSlotS* slot = connection.Slot();
-  if (!slot || slot->window != platform::kNoWindow) return;
+  if (!slot || !connection.polled_events()) return;
   const std::int32_t pending = slot->pending_notice.Exchange(0);
   if (pending != 0) Emit(pending >> server::kPendingValueBits, pending & server::kPendingValueMask);
 }

@@ -56,7 +56,7 @@ class PublishedRecords {
 
   const Connection& connection_;
   server::ServerInfoS& info_;
-  std::unique_lock<platform::RobustMutex> lock_;
+  SlotLock lock_;
 };
 
 }  // namespace qelora::dataport
