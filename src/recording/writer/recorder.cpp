@@ -38,7 +38,6 @@ QString NextRecordFolder(const QDateTime& start) {
 Recorder::Recorder(dataport::CDataportCtrl& port)
     : port_(port), cleaner_([this](const QString& folder) { emit OldRecordDeleted(folder); }) {
   SetPollInterval(kTick);
-  for (QThreadPool* pool : {&naming_, &cleaning_, &scanner_notices_, &syncing_}) pool->setMaxThreadCount(1);
 }
 
 Recorder::~Recorder() {
@@ -99,7 +98,7 @@ void Recorder::Finish() {
   RunCommands();
   Guarded([this] { StopAll(); });
   cleaning_stop_.request_stop();
-  for (QThreadPool* pool : {&naming_, &cleaning_, &scanner_notices_, &syncing_}) pool->waitForDone();
+  for (JobThread* thread : {&naming_, &cleaning_, &scanner_notices_, &syncing_}) thread->WaitUntilDone();
 }
 
 Recorder::Next Recorder::RunPass() {
@@ -193,7 +192,7 @@ void Recorder::MakeRoom(const QString& folder) {
   const double free_bytes = SpaceForRecord(*disk, RecordBytes(order_.channels, order_.duration_s));
   // Judged now: a moment later the record's own first blocks would count against it.
   if (disk->free_bytes >= free_bytes) return;
-  cleaning_.start([=, this, stop = cleaning_stop_.get_token()] { cleaner_.FreeUp(oldest_open, free_bytes, stop); });
+  cleaning_.Add([=, this, stop = cleaning_stop_.get_token()] { cleaner_.FreeUp(oldest_open, free_bytes, stop); });
 }
 
 void Recorder::Tick() {
@@ -242,7 +241,7 @@ QString Recorder::SuccessorFolder() {
   const QDateTime now = QDateTime::currentDateTime();
   const auto request = std::make_shared<std::packaged_task<QString()>>([now] { return NextRecordFolder(now); });
   std::future<QString> answer = request->get_future();
-  naming_.start([request] { (*request)(); });
+  naming_.Add([request] { (*request)(); });
   if (answer.wait_for(kFolderPatience) == std::future_status::ready) return answer.get();
   return QDir::cleanPath(last_folder_ + "../" + pathctl::SessionName(now)) + '/';
 }
@@ -267,7 +266,7 @@ void Recorder::StopAll() {
 void Recorder::Close(Record& record) {
   record.Close();
   AppendFolderToScannerList(record.Folder());
-  syncing_.start([this, files = record.Files()] {
+  syncing_.Add([this, files = record.Files()] {
     try {
       for (const QString& file : files) SyncFile(file);
     } catch (const FileError& error) {
@@ -277,7 +276,7 @@ void Recorder::Close(Record& record) {
 }
 
 void Recorder::AppendFolderToScannerList(const QString& folder) {
-  scanner_notices_.start([this, folder] {
+  scanner_notices_.Add([this, folder] {
     const QString list = pathctl::ConfigPath(formats::kFolderListName);
     if (!formats::AppendToFolderList(list, folder)) {
       emit Warning(QString("Не удалось добавить директорию %1 в %2.").arg(folder, list));

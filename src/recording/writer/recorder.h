@@ -2,7 +2,6 @@
 
 #include <QDateTime>
 #include <QObject>
-#include <QThreadPool>
 #include <functional>
 #include <list>
 #include <mutex>
@@ -10,6 +9,7 @@
 
 #include "frame/qel_thread.h"
 #include "recording/writer/disk_cleaner.h"
+#include "recording/writer/job_thread.h"
 #include "recording/writer/record.h"
 
 namespace qelora::writer {
@@ -103,10 +103,10 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   DiskCleaner cleaner_;
   std::stop_source cleaning_stop_;
   // What may have to wait for the disk has a thread of its own.
-  QThreadPool naming_;
-  QThreadPool cleaning_;
-  QThreadPool scanner_notices_;
-  QThreadPool syncing_;
+  JobThread naming_;
+  JobThread cleaning_;
+  JobThread scanner_notices_;
+  JobThread syncing_;
 };
 
 }  // namespace qelora::writer
