@@ -35,6 +35,7 @@ CDialog_QEL::CDialog_QEL(const ProgramInfo& info, qsizetype block_size)
       panel_(this, std::bind_front(&CDialog_QEL::OnMessage, this)),
       port_(nullptr, {.host_window = panel_.OwnWindow()}) {
   setWindowTitle(info.title);
+  connect(this, &CDialog_QEL::ProblemReported, this, [this](uint message) { panel_.NotifyProblem(message); });
   if (info.panel_switch && QCoreApplication::arguments().mid(1).contains(info.panel_switch)) {
     start_mode_ = StartMode::kPanel;
   }
@@ -93,10 +94,7 @@ void CDialog_QEL::ReportMessage(const QString& text, EventType type, std::uint32
   logviewctl::CLogviewctlCtrl::AddMessage(type, event_id,
                                           prefix + text + (code != 0 ? logviewctl::ErrorCodeText(code) : QString()));
   if (type != EventType::kError && type != EventType::kWarning) return;
-  // The caller may be a worker, while the link to the panel belongs to the window's thread.
-  QMetaObject::invokeMethod(const_cast<CDialog_QEL*>(this), [this, type] {
-    panel_.NotifyProblem(type == EventType::kError ? WM_PANEL_ERROR : WM_PANEL_WARNING);
-  });
+  emit ProblemReported(type == EventType::kError ? WM_PANEL_ERROR : WM_PANEL_WARNING, {});
 }
 
 void CDialog_QEL::ReportError(const QString& text, std::uint32_t event_id, int code) const {

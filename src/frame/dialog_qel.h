@@ -133,6 +133,10 @@ class CDialog_QEL : public QDialog {
   void keyPressEvent(QKeyEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
 
+ signals:
+  /// Takes a message for the panel from any thread to the window's.
+  void ProblemReported(uint message, QPrivateSignal) const;
+
  private:
   void AttachUnit();
   void ConnectServer();
