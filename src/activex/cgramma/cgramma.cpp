@@ -94,16 +94,12 @@ void CGramma::DrawWalls(QPainter& painter, const Box& box) const {
     painter.setBrush(color);
     painter.drawPolygon(corners);
   };
-  QColor line = FromOleColor(DigitColor());
-  line.setAlpha(kGridAlpha);
-  painter.setPen(line);
+  painter.setPen(FromOleColor(DigitColor(), kGridAlpha));
   wall(back.darker(110), {box.At(0, 1, 0), box.At(1, 1, 0), box.At(1, 0, 0), box.At(0, 0, 0)});
   wall(back.darker(103), {box.At(0, 1, 0), box.At(0, 1, 1), box.At(0, 0, 1), box.At(0, 0, 0)});
   wall(back.lighter(104), {box.At(0, 0, 0), box.At(1, 0, 0), box.At(1, 0, 1), box.At(0, 0, 1)});
 
-  line = FromOleColor(GridColor());
-  line.setAlpha(kGridAlpha);
-  painter.setPen(line);
+  painter.setPen(FromOleColor(GridColor(), kGridAlpha));
   for (const auto& [x, label] : box.x_marks) {
     painter.drawPolyline(QPolygonF{box.At(x, 1, 0), box.At(x, 0, 0), box.At(x, 0, 1)});
   }

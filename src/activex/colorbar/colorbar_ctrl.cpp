@@ -22,7 +22,7 @@ void Exchange(auto& scale, auto& exchange) {
 
 CColorbarCtrl::CColorbarCtrl(QWidget* parent) : ChartWidget(parent) {
   setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Expanding);
-  scale_.background = activex::ToOleColor(activex::FromOleColor(activex::kButtonFace));
+  scale_.background = activex::PlainColor(activex::kButtonFace);
   scale_.ticks = scale_.digits = scale_.background ^ 0xFF80FF;
 }
 

@@ -5,8 +5,7 @@
 namespace qelora::activex {
 
 QFont LitControl::Face() const {
-  // "Cyr" in a face's name only asks for Cyrillic letters, which every face now has.
-  QFont font(QString(font_face_).remove(" Cyr"));
+  QFont font = NamedFont(font_face_);
   font.setStyleHint(QFont::SansSerif);
   font.setKerning(false);
   font.setBold(bold_);

@@ -29,6 +29,10 @@ QFont ScaleFont() {
   return font;
 }
 
+QFont NamedFont(QString name) {
+  return QFont(name.remove(" Cyr"));
+}
+
 QColor Disabled(const QColor& color) {
   const int grey = (qGray(color.rgb()) + qGray(FromOleColor(kButtonFace).rgb())) / 2;
   return QColor(grey, grey, grey);

@@ -25,6 +25,9 @@ QFont ReadoutFont();
 /// The small face of scale labels.
 QFont ScaleFont();
 
+/// The face that a host names. A " Cyr" in the name only asks for Cyrillic letters, which every face has.
+QFont NamedFont(QString name);
+
 /// `color` as a disabled control shows it: grey, and closer to the dialog's face.
 QColor Disabled(const QColor& color);
 

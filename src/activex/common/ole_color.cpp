@@ -25,15 +25,20 @@ QPalette::ColorRole RoleOf(SystemColor color) {
 
 }  // namespace
 
-QColor FromOleColor(OleColor color) {
-  if ((color & ~OleColor{0xFF}) == kSystemColorFlag) {
-    return QPalette().color(RoleOf(static_cast<SystemColor>(color & 0xFF)));
-  }
-  return QColor(color & 0xFF, (color >> 8) & 0xFF, (color >> 16) & 0xFF);
+QColor FromOleColor(OleColor color, int alpha) {
+  const bool is_system = (color & ~OleColor{0xFF}) == kSystemColorFlag;
+  QColor result = is_system ? QPalette().color(RoleOf(static_cast<SystemColor>(color & 0xFF)))
+                            : QColor(color & 0xFF, (color >> 8) & 0xFF, (color >> 16) & 0xFF);
+  result.setAlpha(alpha);
+  return result;
 }
 
 OleColor ToOleColor(const QColor& color) {
   return color.red() | color.green() << 8 | color.blue() << 16;
+}
+
+OleColor PlainColor(OleColor color) {
+  return ToOleColor(FromOleColor(color));
 }
 
 }  // namespace qelora::activex

@@ -12,8 +12,11 @@ using OleColor = quint32;
 inline constexpr OleColor kButtonFace = 0x8000000F;
 
 /// The colour to draw with. System colours come from the application's palette.
-QColor FromOleColor(OleColor color);
+QColor FromOleColor(OleColor color, int alpha = 255);
 
 OleColor ToOleColor(const QColor& color);
+
+/// `color` as 0x00BBGGRR: a system colour becomes what it is now. Blocks and files hold no system colours.
+OleColor PlainColor(OleColor color);
 
 }  // namespace qelora::activex

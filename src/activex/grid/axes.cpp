@@ -24,11 +24,7 @@ double LabelStep(double span, int length_px) {
 class AxesPainter {
  public:
   AxesPainter(const Model& model, chart::ScaledCanvas& canvas, QPainter& painter)
-      : model_(model), window_(model.window), plot_(model.plot), canvas_(canvas), painter_(painter) {
-    QColor color = activex::FromOleColor(model.colors.grid);
-    color.setAlpha(kGridAlpha);
-    ink_ = color.rgba();
-  }
+      : model_(model), window_(model.window), plot_(model.plot), canvas_(canvas), painter_(painter) {}
 
   void HorizontalLines() {
     const double step = chart::DecadeStep(window_.height, chart::Divisions(plot_.height(), 4));
@@ -119,7 +115,7 @@ class AxesPainter {
   const QRect plot_;
   chart::ScaledCanvas& canvas_;
   QPainter& painter_;
-  QRgb ink_;
+  const QRgb ink_ = activex::FromOleColor(model_.colors.grid, kGridAlpha).rgba();
   double free_from_x_ = 0;
 };
 

@@ -23,7 +23,7 @@ constexpr int kNoValues = -2;
 
 CGridCtrl::CGridCtrl(QWidget* parent) : ChartWidget(parent) {
   // Derived from the dialog's face, the colours stand out on a light theme and on a dark one.
-  const OleColor face = activex::ToOleColor(activex::FromOleColor(activex::kButtonFace));
+  const OleColor face = activex::PlainColor(activex::kButtonFace);
   model_.colors = {.background = face,
                    .grid = face ^ 0x00C0C0,
                    .cursor = face ^ 0xC02020,

@@ -15,8 +15,7 @@ constexpr int kCursorAlpha = 150;
 constexpr int kCurveAlpha = 200;
 
 QRgb Ink(activex::OleColor color, int alpha = 255) {
-  const QColor opaque = activex::FromOleColor(color);
-  return qRgba(opaque.red(), opaque.green(), opaque.blue(), alpha);
+  return activex::FromOleColor(color, alpha).rgba();
 }
 
 }  // namespace

@@ -148,20 +148,18 @@ class FlatView {
   void DrawCursor() {
     const std::optional<Reading> reading = ReadCursor(model_);
     if (!reading) return;
-    QColor ink = FromOleColor(model_.colors.cursor);
-    ink.setAlpha(kCursorAlpha);
+    const QRgb ink = FromOleColor(model_.colors.cursor, kCursorAlpha).rgba();
     chart::PixelCanvas canvas(picture_, area_);
     const int width = scale_.Width(1);
     if (plane_.IsTimePlot()) {
       const double start = reading->time - (model_.left_right ? 0 : model_.TimePerPlace());
       const int x = x_of_(start);
-      canvas.FillRect({x, area_.top(), std::max(x_of_(start + model_.TimePerPlace()) - x, width), area_.height()},
-                      ink.rgba());
+      canvas.FillRect({x, area_.top(), std::max(x_of_(start + model_.TimePerPlace()) - x, width), area_.height()}, ink);
     } else {
       const int x = x_of_(model_.points[plane_.horizontal][reading->index]);
       const int y = y_of_(model_.points[plane_.vertical][reading->index]);
-      canvas.FillRect({x - width / 2, area_.top(), width, area_.height()}, ink.rgba());
-      canvas.FillRect({area_.left(), y - width / 2, area_.width(), width}, ink.rgba());
+      canvas.FillRect({x - width / 2, area_.top(), width, area_.height()}, ink);
+      canvas.FillRect({area_.left(), y - width / 2, area_.width(), width}, ink);
     }
     painter_.setPen(FromOleColor(model_.colors.legend));
     chart::DrawLabel(painter_, {plot_.left(), 0, plot_.width(), plot_.top() - 1}, Qt::AlignLeft,

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "activex/chart/pixel_canvas.h"
+#include "activex/common/look.h"
 
 namespace qelora::xychart {
 namespace {
@@ -36,7 +37,7 @@ Model::Model() {
 }
 
 QFont Model::Font() const {
-  QFont font(QString(font_name).remove(" Cyr"));  // Every font has its Cyrillic letters under its plain name.
+  QFont font = activex::NamedFont(font_name);
   font.setPixelSize(std::clamp(font_pixels, 1, kLargestFontPixels));
   font.setBold(true);
   return font;

@@ -25,7 +25,7 @@ int ResultCode(bool succeeded) {
 
 CXychartCtrl::CXychartCtrl(QWidget* parent) : ChartWidget(parent) {
   // Derived from the dialog's face, the colours stand out on a light theme and on a dark one.
-  const OleColor face = activex::ToOleColor(activex::FromOleColor(activex::kButtonFace));
+  const OleColor face = activex::PlainColor(activex::kButtonFace);
   model_.colors = {.background = face,
                    .grid = face ^ 0xFF80FF,
                    .legend = face ^ 0x20FF20,

@@ -8,6 +8,8 @@
 /// How a value from a host, a saved block or the settings sheet is made fit for the block.
 namespace qelora::glchart {
 
+using activex::PlainColor;
+
 inline constexpr int kMaxLineWidth = 10;
 /// The font sizes that the sheet and a saved block may ask for.
 inline constexpr int kMinAskedFontSize = 8;
@@ -33,11 +35,6 @@ Code Clamped(Code code, Code last) {
 template <typename Code>
 Code OneOfThree(Code code) {
   return code > Code{2} ? Code{1} : std::max(code, Code{0});
-}
-
-/// Blocks and files hold no system colours.
-inline activex::OleColor PlainColor(activex::OleColor color) {
-  return activex::ToOleColor(activex::FromOleColor(color));
 }
 
 }  // namespace qelora::glchart
