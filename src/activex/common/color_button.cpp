@@ -7,6 +7,15 @@
 
 namespace qelora::activex {
 
+QColorDialog* OpenColorDialog(QWidget& owner, OleColor color, std::function<void(OleColor)> chosen) {
+  auto* dialog = new QColorDialog(FromOleColor(color), &owner);
+  dialog->setAttribute(Qt::WA_DeleteOnClose);
+  QObject::connect(dialog, &QColorDialog::colorSelected, &owner,
+                   [chosen = std::move(chosen)](const QColor& selected) { chosen(ToOleColor(selected)); });
+  dialog->open();
+  return dialog;
+}
+
 ColorButton::ColorButton(QWidget* parent) : QPushButton(parent) {
   setAutoDefault(false);
   setMinimumWidth(2 * sizeHint().height());
@@ -27,13 +36,10 @@ void ColorButton::paintEvent(QPaintEvent* event) {
 }
 
 void ColorButton::OpenDialog() {
-  auto* dialog = new QColorDialog(FromOleColor(color_), this);
-  dialog->setAttribute(Qt::WA_DeleteOnClose);
-  connect(dialog, &QColorDialog::colorSelected, this, [this](const QColor& chosen) {
-    SetColor(ToOleColor(chosen));
-    emit ColorChosen(color_);
+  OpenColorDialog(*this, color_, [this](OleColor chosen) {
+    SetColor(chosen);
+    emit ColorChosen(chosen);
   });
-  dialog->open();
 }
 
 }  // namespace qelora::activex

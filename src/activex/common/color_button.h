@@ -1,10 +1,16 @@
 #pragma once
 
 #include <QPushButton>
+#include <functional>
 
 #include "activex/common/ole_color.h"
 
+class QColorDialog;
+
 namespace qelora::activex {
+
+/// Opens the colour dialog on `color` and returns at once. `chosen` is called only when the user confirms.
+QColorDialog* OpenColorDialog(QWidget& owner, OleColor color, std::function<void(OleColor)> chosen);
 
 /// A button that shows a colour and lets the user choose another in the colour dialog.
 class ColorButton : public QPushButton {

@@ -9,6 +9,7 @@
 #include <QPushButton>
 #include <QRadioButton>
 
+#include "activex/common/color_button.h"
 #include "platform/numbers.h"
 
 namespace qelora::xychart {
@@ -141,9 +142,11 @@ QPushButton* CPage2::MakeColorButton(activex::OleColor& color, const QString& ca
   button->setToolTip(tip);
   button->setAutoDefault(false);
   connect(button, &QPushButton::clicked, this, [this, button, &color] {
-    const QColor chosen = QColorDialog::getColor(activex::FromOleColor(color), this, button->toolTip());
-    if (chosen.isValid()) color = activex::ToOleColor(chosen);
-    button->setIcon(Swatch(color));
+    QColorDialog* dialog = activex::OpenColorDialog(*button, color, [button, &color](activex::OleColor chosen) {
+      color = chosen;
+      button->setIcon(Swatch(color));
+    });
+    dialog->setWindowTitle(button->toolTip());
     emit Modified();
   });
   return button;

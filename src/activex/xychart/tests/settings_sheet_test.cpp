@@ -52,12 +52,10 @@ TEST_F(XychartSheet, OkAppliesBoundsPlaneLinesAndColours) {
     Enter("Верхняя граница отображения графика по оси T", "60");
     Press("XYZ");
     Press("Горизонтальные");
-    QTimer::singleShot(0, [] {
-      auto* picker = qobject_cast<QColorDialog*>(QApplication::activeModalWidget());
-      picker->setCurrentColor(QColor(1, 2, 3));
-      picker->accept();
-    });
     Press("Легенда...");
+    auto* picker = qobject_cast<QColorDialog*>(QApplication::activeModalWidget());
+    picker->setCurrentColor(QColor(1, 2, 3));
+    picker->accept();
     Press("ОК");
   });
   EXPECT_EQ(chart.MathLZSignal(), 2.5F);
@@ -79,6 +77,16 @@ TEST_F(XychartSheet, CancelDropsWhatWasNotApplied) {
     Press("Отмена");
   });
   EXPECT_EQ(chart.TypeCoord(), 4);
+}
+
+TEST_F(XychartSheet, TheChartMayGoWhileAColourIsBeingChosen) {
+  auto doomed = std::make_unique<CXychartCtrl>();
+  QTimer::singleShot(0, [&] {
+    QTimer::singleShot(0, [&] { doomed.reset(); });
+    Press("Фон...");
+  });
+  doomed->ChangeProperties();
+  EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
 }
 
 }  // namespace
