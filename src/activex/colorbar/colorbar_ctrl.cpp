@@ -53,7 +53,7 @@ void CColorbarCtrl::mousePressEvent(QMouseEvent* event) {
   if (event->button() == Qt::RightButton) auto_color_ = 0;
   if (event->button() == Qt::LeftButton && zone != Zone::kNone) {
     auto_color_ = zone == Zone::kAutoScale ? 1 : 0;
-    scale_.Click(zone);
+    if (const auto step = chart::ClickStep(zone)) scale_.Apply(*step);
     update();
   }
   ChartWidget::mousePressEvent(event);
@@ -70,7 +70,9 @@ void CColorbarCtrl::mouseMoveEvent(QMouseEvent* event) {
 void CColorbarCtrl::wheelEvent(QWheelEvent* event) {
   const int notches = wheel_.Take(*event);
   if (notches == 0) return;
-  for (int i = 0; i < std::abs(notches); ++i) scale_.Wheel(TrackZone(*event), notches > 0);
+  if (const auto step = chart::WheelStep(TrackZone(*event), notches > 0)) {
+    for (int i = 0; i < std::abs(notches); ++i) scale_.Apply(*step);
+  }
   update();
   emit MouseWheel();
 }

@@ -14,10 +14,6 @@ namespace {
 
 using chart::Zone;
 
-constexpr double kClickScroll = 1.0 / 6;
-constexpr double kClickZoom = 0.8;
-constexpr double kWheelScroll = 0.01;
-constexpr double kWheelZoom = 0.98;
 constexpr int kFontPixels = 12;
 
 /// The area inside the border: the colours fill its left half and the labels its right half.
@@ -74,21 +70,13 @@ void DrawLabels(QPainter& painter, const Scale& scale, const QRect& face) {
 
 }  // namespace
 
-void Scale::Click(Zone zone) {
-  if (zone == Zone::kScrollUp) bottom += kClickScroll * span;
-  if (zone == Zone::kScrollDown) bottom -= kClickScroll * span;
-  if (zone == Zone::kZoomInY) Zoom(kClickZoom);
-  if (zone == Zone::kZoomOutY) Zoom(1 / kClickZoom);
-}
-
-void Scale::Wheel(Zone zone, bool forwards) {
-  if (zone == Zone::kScrollUp || zone == Zone::kScrollDown) bottom += (forwards ? kWheelScroll : -kWheelScroll) * span;
-  if (zone == Zone::kZoomInY || zone == Zone::kZoomOutY) Zoom(forwards ? kWheelZoom : 1 / kWheelZoom);
-}
-
-void Scale::Zoom(double factor) {
-  bottom += span * (1 - factor) / 2;
-  span *= factor;
+void Scale::Apply(chart::ScaleStep step) {
+  if (step.IsZoom()) {
+    bottom += span * (1 - step.Factor()) / 2;
+    span *= step.Factor();
+  } else {
+    bottom += step.Share() * span;
+  }
 }
 
 Zone ZoneAt(QSize size, int y) {

@@ -3,6 +3,7 @@
 #include <QPainter>
 #include <QRect>
 
+#include "activex/chart/scale_step.h"
 #include "activex/chart/zones.h"
 #include "activex/common/ole_color.h"
 
@@ -17,12 +18,7 @@ struct Scale {
   activex::OleColor ticks = 0;
   activex::OleColor digits = 0;
 
-  /// The coarse step of a click in a zone, and the fine one of a wheel notch.
-  void Click(chart::Zone zone);
-  void Wheel(chart::Zone zone, bool forwards);
-
- private:
-  void Zoom(double factor);
+  void Apply(chart::ScaleStep step);
 };
 
 /// The fifths of a scale's height act as the five zones beside a chart's Y axis.

@@ -14,9 +14,6 @@ namespace {
 using chart::Zone;
 using namespace std::chrono_literals;
 
-constexpr double kClickScroll = 1.0 / 6;
-constexpr double kWheelScroll = 0.01;
-
 /// With fewer points than this the cursor follows the pointer without a pause.
 constexpr int kFewPoints = 100;
 constexpr auto kQuickChaseTick = 1ms;
@@ -61,31 +58,12 @@ void Interaction::Drag(QPoint position) {
 
 void Interaction::Release(QPoint position) {
   chase_timer_.stop();
-  switch (const Zone zone = ZoneAt(position)) {
-    case Zone::kScrollUp:
-    case Zone::kScrollDown:
-      ScrollY(model_, zone == Zone::kScrollUp ? kClickScroll : -kClickScroll);
-      break;
-    case Zone::kZoomInY:
-    case Zone::kZoomOutY:
-      ZoomY(model_, zone == Zone::kZoomInY ? kClickZoom : 1 / kClickZoom);
-      break;
-    case Zone::kScrollLeft:
-    case Zone::kScrollRight:
-      ScrollX(model_, zone == Zone::kScrollRight ? kClickScroll : -kClickScroll);
-      break;
-    case Zone::kZoomOutX:
-    case Zone::kZoomInX:
-      ZoomXByClick(model_, zone == Zone::kZoomInX);
-      break;
-    case Zone::kAutoScale:
-      FitY(model_, HiddenFirstCurve::kCountsAsZero);
-      break;
-    case Zone::kPlot:
-    case Zone::kNone:
-      return;
+  const Zone zone = ZoneAt(position);
+  if (const auto step = chart::ClickStep(zone)) Apply(*step);
+  if (zone == Zone::kAutoScale) {
+    FitY(model_, HiddenFirstCurve::kCountsAsZero);
+    changed_();
   }
-  changed_();
 }
 
 bool Interaction::ToggleToolTip(QPoint position) {
@@ -97,29 +75,18 @@ bool Interaction::ToggleToolTip(QPoint position) {
 }
 
 void Interaction::TurnWheel(QPoint position, bool forward) {
-  const double scroll = forward ? kWheelScroll : -kWheelScroll;
-  switch (ZoneAt(position)) {
-    case Zone::kPlot:
-      return MoveCursor(forward ? 1 : -1);
-    case Zone::kScrollUp:
-    case Zone::kScrollDown:
-      ScrollY(model_, scroll);
-      break;
-    case Zone::kZoomInY:
-    case Zone::kZoomOutY:
-      ZoomY(model_, forward ? kWheelZoom : 1 / kWheelZoom);
-      break;
-    case Zone::kScrollLeft:
-    case Zone::kScrollRight:
-      ScrollX(model_, scroll);
-      break;
-    case Zone::kZoomOutX:
-    case Zone::kZoomInX:
-      XZoomStep(model_, forward);
-      break;
-    case Zone::kAutoScale:
-    case Zone::kNone:
-      return;
+  const Zone zone = ZoneAt(position);
+  if (zone == Zone::kPlot) MoveCursor(forward ? 1 : -1);
+  if (const auto step = chart::WheelStep(zone, forward)) Apply(*step);
+}
+
+void Interaction::Apply(chart::ScaleStep step) {
+  if (!step.IsZoom()) {
+    step.IsOnX() ? ScrollX(model_, step.Share()) : ScrollY(model_, step.Share());
+  } else if (step.IsOnX()) {
+    step.fine ? XZoomStep(model_, step.forwards) : ZoomXByClick(model_, step.forwards);
+  } else {
+    ZoomY(model_, step.Factor());
   }
   changed_();
 }

@@ -4,7 +4,7 @@
 #include <QTimer>
 #include <functional>
 
-#include "activex/chart/zones.h"
+#include "activex/chart/scale_step.h"
 #include "activex/glchart/model/chart_model.h"
 
 namespace qelora::glchart {
@@ -32,6 +32,7 @@ class Interaction {
   void MoveCursor(int points);
 
  private:
+  void Apply(chart::ScaleStep step);
   void ChasePointer();
   void ContinueZoomAnimation();
   void CursorMoved();

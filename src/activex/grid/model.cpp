@@ -13,10 +13,7 @@ using chart::Truncate;
 using chart::Zone;
 
 constexpr int kSplineLineType = 4;
-constexpr double kClickScroll = 1.0 / 6;
-constexpr double kClickZoom = 0.8;
-constexpr double kWheelScroll = 0.01;
-constexpr double kWheelZoom = 0.98;
+constexpr double kStepsToPointer = 5;
 constexpr double kLogarithmicRangeDb = 100;
 
 }  // namespace
@@ -53,7 +50,7 @@ void Model::StepCursor(int points) {
 
 void Model::ApproachCursor(int column) {
   const CursorBand band = Cursor();
-  const int points = std::max(1, Truncate(std::abs(column - band.column) / 5.0 / PixelsPerPoint()));
+  const int points = std::max(1, Truncate(std::abs(column - band.column) / kStepsToPointer / PixelsPerPoint()));
   if (column > band.column + band.width) StepCursor(points);
   if (column < band.column) StepCursor(-points);
 }
@@ -77,53 +74,13 @@ void Model::AutoScaleY() {
 }
 
 void Model::Click(Zone zone) {
-  switch (zone) {
-    case Zone::kScrollUp:
-      return window.ScrollY(kClickScroll);
-    case Zone::kScrollDown:
-      return window.ScrollY(-kClickScroll);
-    case Zone::kZoomInY:
-      return window.ZoomY(kClickZoom);
-    case Zone::kZoomOutY:
-      return window.ZoomY(1 / kClickZoom);
-    case Zone::kScrollLeft:
-      return ScrollX(-kClickScroll);
-    case Zone::kScrollRight:
-      return ScrollX(kClickScroll);
-    case Zone::kZoomInX:
-      return ZoomX(kClickZoom);
-    case Zone::kZoomOutX:
-      return ZoomX(1 / kClickZoom);
-    case Zone::kAutoScale:
-      return AutoScaleY();
-    case Zone::kPlot:
-    case Zone::kNone:
-      return;
-  }
+  if (zone == Zone::kAutoScale) AutoScaleY();
+  if (const auto step = chart::ClickStep(zone)) step->IsOnX() ? ApplyToX(*step) : ApplyToY(*step);
 }
 
 void Model::Wheel(Zone zone, bool forwards) {
-  const double share = forwards ? kWheelScroll : -kWheelScroll;
-  const double factor = forwards ? kWheelZoom : 1 / kWheelZoom;
-  switch (zone) {
-    case Zone::kPlot:
-      return StepCursor(forwards ? 1 : -1);
-    case Zone::kScrollUp:
-    case Zone::kScrollDown:
-      return window.ScrollY(share);
-    case Zone::kZoomInY:
-    case Zone::kZoomOutY:
-      return window.ZoomYFine(factor);
-    case Zone::kScrollLeft:
-    case Zone::kScrollRight:
-      return ScrollX(share);
-    case Zone::kZoomInX:
-    case Zone::kZoomOutX:
-      return ZoomX(factor);
-    case Zone::kAutoScale:
-    case Zone::kNone:
-      return;
-  }
+  if (zone == Zone::kPlot) StepCursor(forwards ? 1 : -1);
+  if (const auto step = chart::WheelStep(zone, forwards)) step->IsOnX() ? ApplyToX(*step) : ApplyToY(*step);
 }
 
 double Model::PixelsPerPoint() const {
@@ -134,14 +91,18 @@ double Model::FirstIndexInView() const {
   return std::max(0.0, window.IndexAt(window.left, curves.size()));
 }
 
-void Model::ScrollX(double share) {
-  window.ScrollX(share);
+void Model::ApplyToX(chart::ScaleStep step) {
+  if (step.IsZoom()) {
+    window.ZoomX(step.Factor(), static_cast<double>(Cursor().column - plot.left()) / plot.width(), curves.size());
+  } else {
+    window.ScrollX(step.Share());
+  }
   KeepCursorInView();
 }
 
-void Model::ZoomX(double factor) {
-  window.ZoomX(factor, static_cast<double>(Cursor().column - plot.left()) / plot.width(), curves.size());
-  KeepCursorInView();
+void Model::ApplyToY(chart::ScaleStep step) {
+  if (!step.IsZoom()) return window.ScrollY(step.Share());
+  step.fine ? window.ZoomYFine(step.Factor()) : window.ZoomY(step.Factor());
 }
 
 }  // namespace qelora::grid

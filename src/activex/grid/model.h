@@ -3,7 +3,7 @@
 #include <QRect>
 #include <QString>
 
-#include "activex/chart/zones.h"
+#include "activex/chart/scale_step.h"
 #include "activex/common/ole_color.h"
 #include "activex/grid/curves.h"
 #include "activex/grid/view_window.h"
@@ -76,8 +76,8 @@ struct Model {
  private:
   double PixelsPerPoint() const;
   double FirstIndexInView() const;
-  void ScrollX(double share);
-  void ZoomX(double factor);
+  void ApplyToX(chart::ScaleStep step);
+  void ApplyToY(chart::ScaleStep step);
 };
 
 }  // namespace qelora::grid

@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "activex/chart/scale_step.h"
 #include "activex/glchart/model/axes.h"
 
 namespace qelora::glchart {
 namespace {
+
+using chart::kClickZoom;
+using chart::kWheelZoom;
 
 constexpr double kFewestSteps = 3;
 constexpr double kFewestPointsToZoomIn = 5;

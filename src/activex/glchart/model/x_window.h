@@ -5,10 +5,6 @@
 /// The visible X window. What the user changes is also given back to the properties `Mathlx` and `Mathdx`.
 namespace qelora::glchart {
 
-/// What a click and a notch of the wheel leave of a span when zooming in, on either axis.
-inline constexpr double kClickZoom = 0.8;
-inline constexpr double kWheelZoom = 0.98;
-
 /// Keeps the block's window inside the data.
 void RefitXRange(ChartModel& model);
 
