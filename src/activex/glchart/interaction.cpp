@@ -14,12 +14,6 @@ namespace {
 using chart::Zone;
 using namespace std::chrono_literals;
 
-/// With fewer points than this the cursor follows the pointer without a pause.
-constexpr int kFewPoints = 100;
-constexpr auto kQuickChaseTick = 1ms;
-constexpr auto kChaseTick = 50ms;
-constexpr int kTicksBeforeChase = 6;
-
 constexpr int kZoomStepsPerNotch = 20;
 constexpr auto kZoomTick = 20ms;
 
@@ -27,9 +21,6 @@ constexpr auto kZoomTick = 20ms;
 
 Interaction::Interaction(ChartModel& model, std::function<void()> changed)
     : model_(model), changed_(std::move(changed)) {
-  chase_timer_.callOnTimeout([this] {
-    if (--ticks_until_chase_ < 1) ChasePointer();
-  });
   zoom_timer_.callOnTimeout([this] { ContinueZoomAnimation(); });
 }
 
@@ -41,23 +32,19 @@ Zone Interaction::ZoneAt(QPoint position) const {
 
 void Interaction::Press(QPoint position) {
   if (ZoneAt(position) != Zone::kPlot || ToggleToolTip(position)) return;
-  const bool few_points = model_.block.PointCount < kFewPoints;
-  pointer_x_ = position.x();
-  ticks_until_chase_ = few_points ? 1 : kTicksBeforeChase;
-  chase_timer_.start(few_points ? kQuickChaseTick : kChaseTick);
-  ChasePointer();
+  chase_.Start(position.x(), model_.block.PointCount);
 }
 
 void Interaction::Drag(QPoint position) {
   if (ZoneAt(position) == Zone::kPlot) {
-    pointer_x_ = position.x();
+    chase_.MoveTo(position.x());
   } else {
-    chase_timer_.stop();
+    chase_.Stop();
   }
 }
 
 void Interaction::Release(QPoint position) {
-  chase_timer_.stop();
+  chase_.Stop();
   const Zone zone = ZoneAt(position);
   if (const auto step = chart::ClickStep(zone)) Apply(*step);
   if (zone == Zone::kAutoScale) {
@@ -112,9 +99,9 @@ void Interaction::MoveCursor(int points) {
   CursorMoved();
 }
 
-void Interaction::ChasePointer() {
+void Interaction::ChasePointer(int x) {
   const int before = model_.block.Px;
-  FollowPointer(model_, pointer_x_);
+  FollowPointer(model_, x);
   if (model_.block.Px != before) CursorMoved();
 }
 

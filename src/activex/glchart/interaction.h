@@ -4,6 +4,7 @@
 #include <QTimer>
 #include <functional>
 
+#include "activex/chart/cursor_chase.h"
 #include "activex/chart/scale_step.h"
 #include "activex/glchart/model/chart_model.h"
 
@@ -33,15 +34,13 @@ class Interaction {
 
  private:
   void Apply(chart::ScaleStep step);
-  void ChasePointer();
+  void ChasePointer(int x);
   void ContinueZoomAnimation();
   void CursorMoved();
 
   ChartModel& model_;
   std::function<void()> changed_;
-  QTimer chase_timer_;
-  int ticks_until_chase_ = 0;
-  int pointer_x_ = 0;
+  chart::CursorChase chase_{[this](int x) { ChasePointer(x); }};
   QTimer zoom_timer_;
   int zoom_steps_left_ = 0;
   bool zooming_in_ = false;

@@ -33,7 +33,6 @@ CGridCtrl::CGridCtrl(QWidget* parent) : ChartWidget(parent) {
 
   afterglow_timer_.callOnTimeout(this, qOverload<>(&QWidget::update));
   afterglow_timer_.start(kAfterglowPeriod);
-  chase_timer_.callOnTimeout(this, &CGridCtrl::ContinueChase);
 }
 
 void CGridCtrl::SetSize(int points) {

@@ -2,10 +2,10 @@
 
 #include <QTimer>
 #include <QVariantMap>
-#include <optional>
 #include <span>
 
 #include "activex/chart/chart_widget.h"
+#include "activex/chart/cursor_chase.h"
 #include "activex/chart/sticky_control.h"
 #include "activex/common/wheel.h"
 #include "activex/grid/model.h"
@@ -219,8 +219,6 @@ class CGridCtrl : public chart::ChartWidget {
   const QImage& Picture();
   std::span<const float> PointsAt(const float* values) const;
   chart::Zone TrackZone(QPoint position);
-  void StartChase(int column);
-  void ContinueChase();
   void StepCursor(int points);
 
   Model model_;
@@ -231,8 +229,7 @@ class CGridCtrl : public chart::ChartWidget {
   QSize pictured_size_;
   QTimer afterglow_timer_;
 
-  QTimer chase_timer_;  ///< Runs while the cursor follows the held left button.
-  int chased_column_ = 0;
+  chart::CursorChase chase_{[this](int column) { Edit().ApproachCursor(column); }};
   bool takes_wheel_ = false;
   activex::WheelNotches wheel_;
   chart::StickyControl control_key_;

@@ -10,30 +10,6 @@ namespace {
 
 constexpr double kZoomPerNotch = 0.8;
 
-/// The direction on the screen in which a key moves the cursor.
-std::optional<QPoint> DirectionOf(const QKeyEvent& event) {
-  switch (chart::LayoutIndependentKey(event)) {
-    case Qt::Key_Left:
-    case Qt::Key_A:
-    case Qt::Key_4:
-      return QPoint(-1, 0);
-    case Qt::Key_Right:
-    case Qt::Key_D:
-    case Qt::Key_6:
-      return QPoint(1, 0);
-    case Qt::Key_Up:
-    case Qt::Key_W:
-    case Qt::Key_8:
-      return QPoint(0, -1);
-    case Qt::Key_Down:
-    case Qt::Key_S:
-    case Qt::Key_2:
-      return QPoint(0, 1);
-    default:
-      return std::nullopt;
-  }
-}
-
 int Sign(double value) {
   return (value > 0) - (value < 0);
 }
@@ -91,11 +67,11 @@ void SpectrogramView::wheelEvent(QWheelEvent* event) {
 }
 
 void SpectrogramView::keyPressEvent(QKeyEvent* event) {
-  const std::optional<QPoint> direction = DirectionOf(*event);
-  if (!direction) return QWidget::keyPressEvent(event);
+  const QPoint direction = chart::CursorDirection(*event);
+  if (direction.isNull()) return QWidget::keyPressEvent(event);
 
   // The key names a direction on the screen; the view knows which of its axes runs that way.
-  const QPointF along = FractionsAt(*direction) - FractionsAt({});
+  const QPointF along = FractionsAt(direction) - FractionsAt({});
   const bool along_time = along.y() != 0;
   const QPoint cell = cursor_ + (along_time ? QPoint(0, Sign(along.y())) : QPoint(Sign(along.x()), 0));
   if (!QRect(0, 0, Columns(), Rows()).contains(cell)) return;
