@@ -29,9 +29,9 @@ void ChartWidget::ShowZone(Zone zone) {
   setCursor(ZoneCursor(zone));
 }
 
-void ChartWidget::ShowCross() {
+void ChartWidget::ShowPointer(Qt::CursorShape shape) {
   zone_.reset();
-  setCursor(Qt::CrossCursor);
+  setCursor(shape);
 }
 
 void ChartWidget::mousePressEvent(QMouseEvent* event) {

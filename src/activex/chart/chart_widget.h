@@ -28,8 +28,8 @@ class ChartWidget : public QWidget {
 
   /// Gives the pointer the shape of `zone`.
   void ShowZone(Zone zone);
-  /// Gives it the cross of a plot whose cursor moves both ways.
-  void ShowCross();
+  /// Gives it a shape of the chart's own, until a zone is next shown.
+  void ShowPointer(Qt::CursorShape shape);
 
   void mousePressEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;

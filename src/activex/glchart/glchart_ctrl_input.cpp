@@ -31,8 +31,7 @@ void CGlchartCtrl::mouseMoveEvent(QMouseEvent* event) {
   // The keys work on the chart under the pointer.
   if (isActiveWindow()) setFocus(Qt::MouseFocusReason);
   if (ToolTipAt(*model_, event->pos())) {
-    ShowZone(chart::Zone::kNone);
-    setCursor(Qt::PointingHandCursor);
+    ShowPointer(Qt::PointingHandCursor);
   } else {
     ShowZone(interaction_->ZoneAt(event->pos()));
   }

@@ -63,7 +63,7 @@ Zone CXychartCtrl::TrackZone(QPoint position) {
   const Zone zone = ZoneAt(model_, position);
   const Plane& plane = model_.plane();
   if (plane.IsFigure() && zone == Zone::kPlot) {
-    ShowCross();
+    ShowPointer(Qt::CrossCursor);
   } else {
     ShowZone(plane.Is3D() && zone != Zone::kAutoScale ? Zone::kNone : zone);
   }

@@ -117,5 +117,14 @@ TEST_F(GlchartInput, AClickOnAMarkerTogglesItsBalloonAndLeavesTheCursor) {
   EXPECT_NE(Picture(), closed);
 }
 
+TEST_F(GlchartInput, ThePointerIsAHandOnlyOverAMarker) {
+  chart_.AddToolTip("A", 450);
+  const int x = InPlot(0.25, 0).x();
+  test::MoveMouse(chart_, QPoint(x, 25));
+  EXPECT_EQ(chart_.cursor().shape(), Qt::PointingHandCursor);
+  test::MoveMouse(chart_, QPoint(x, 2));
+  EXPECT_EQ(chart_.cursor().shape(), Qt::ArrowCursor);
+}
+
 }  // namespace
 }  // namespace qelora::glchart
