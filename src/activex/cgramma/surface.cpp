@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <vector>
+#include "activex/chart/image_pixels.h"
 
 namespace qelora::activex {
 namespace {
@@ -17,8 +18,7 @@ QRgb Shaded(QRgb color) {
 void Surface::Paint(QImage& image, PeakGrid& peaks, const LevelScale& scale, int marked_line, QRgb mark_color) const {
   if (image.size() != ImageSize()) image = QImage(ImageSize(), QImage::Format_ARGB32_Premultiplied);
   image.fill(Qt::transparent);
-  QRgb* const pixels = reinterpret_cast<QRgb*>(image.bits());
-  const std::ptrdiff_t stride = image.bytesPerLine() / std::ptrdiff_t{sizeof(QRgb)};
+  const chart::ImagePixels pixels(image);
 
   std::vector<QRgb> face_colors(height + 1);
   for (int above = 0; above <= height; ++above) {
@@ -35,15 +35,15 @@ void Surface::Paint(QImage& image, PeakGrid& peaks, const LevelScale& scale, int
       int& hidden_from = horizon[foot.x() + x];
       if (top >= hidden_from) continue;
 
-      QRgb* const column = pixels + foot.x() + x;
-      column[top * stride] = scale.ColorAt(fraction);
+      const int column = foot.x() + x;
+      *pixels.At(column, top) = scale.ColorAt(fraction);
       const int end = std::min(hidden_from, foot.y() + 1);
-      for (int y = top + 1; y < end; ++y) column[y * stride] = face_colors[foot.y() - y];
+      for (int y = top + 1; y < end; ++y) *pixels.At(column, y) = face_colors[foot.y() - y];
       if (LineOf(slice) == marked_line) {
         // The mark runs down to the lower neighbour, so that it is a line and not a row of dots.
         const float neighbour = std::min(levels[std::max(x - 1, 0)], levels[std::min(x + 1, width - 1)]);
         const int mark_end = std::clamp(foot.y() - PixelsOf(scale.FractionOf(neighbour)), top + 1, end);
-        for (int y = top; y < mark_end; ++y) column[y * stride] = mark_color;
+        for (int y = top; y < mark_end; ++y) *pixels.At(column, y) = mark_color;
       }
       hidden_from = top;
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <limits>
 #include <span>
 
@@ -17,6 +19,11 @@ struct ValueRange {
     min = value < min ? value : min;
     max = value > max ? value : max;
   }
+
+  /// The same, passing over the infinities too.
+  void IncludeFinite(float value) {
+    if (std::isfinite(value)) Include(value);
+  }
 };
 
 /// `range` widened to hold all of `values`, which is how a dense curve becomes one extent per pixel column.
@@ -30,5 +37,10 @@ struct ColumnSpan {
 
   bool IsEmpty() const { return top > bottom; }
 };
+
+/// The smallest span that covers both.
+inline ColumnSpan Union(ColumnSpan one, ColumnSpan other) {
+  return {std::min(one.top, other.top), std::max(one.bottom, other.bottom)};
+}
 
 }  // namespace qelora::chart

@@ -18,4 +18,9 @@ QRect PixelScale::Rect(const QRect& rect) const {
           QPoint(edge(rect.right() + 1.0) - 1, edge(rect.bottom() + 1.0) - 1)};
 }
 
+void ScaledCanvas::Frame(const QRect& rect, QRgb color, int width) {
+  for (const int x : {rect.left(), rect.right() + 1 - width}) FillRect({x, rect.top(), width, rect.height()}, color);
+  for (const int y : {rect.top(), rect.bottom() + 1 - width}) FillRect({rect.left(), y, rect.width(), width}, color);
+}
+
 }  // namespace qelora::chart

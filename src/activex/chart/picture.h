@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "activex/chart/pixel_canvas.h"
+#include "activex/chart/truncate.h"
 
 /// A chart is laid out in its widget's logical pixels, and drawn into a picture that has the screen's own pixels.
 /// A QPainter on the picture takes logical coordinates by itself; a `PixelCanvas` takes the picture's.
@@ -50,6 +51,8 @@ class ScaledCanvas {
     canvas_.Line(scale_.Pixel(from), scale_.Pixel(to), color, scale_.Width(width));
   }
   void FillRect(const QRect& rect, QRgb color) { canvas_.FillRect(scale_.Rect(rect), color); }
+  /// Fills the outermost `width` pixels of `rect`.
+  void Frame(const QRect& rect, QRgb color, int width = 1);
 
  private:
   PixelScale scale_;

@@ -7,13 +7,7 @@
 #include <cstring>
 #include <utility>
 
-// The row loops are built for each width of vector unit; the loader picks the best that the processor has. The thread
-// sanitizer cannot run that choice, which comes before its start-up.
-#if defined(__x86_64__) && !defined(__SANITIZE_THREAD__)
-#define QELORA_VECTOR_CLONES __attribute__((target_clones("avx2", "default")))
-#else
-#define QELORA_VECTOR_CLONES
-#endif
+#include "dsp/vectorised.h"
 
 namespace qelora::chart {
 namespace {
@@ -59,7 +53,7 @@ class Ink {
   int cover_;
 };
 
-QELORA_VECTOR_CLONES void CoverRow(QRgb* row, int count, Ink ink) {
+QELORA_VECTORISED void CoverRow(QRgb* row, int count, Ink ink) {
   int x = 0;
   for (; x + kLanes <= count; x += kLanes) ink.Cover(row + x, ~Pixels{});
   for (; x < count; ++x) ink.Cover(row[x]);
@@ -76,7 +70,7 @@ struct ColumnTile {
 };
 
 /// `origin` is the pixel of the tile's first column in row 0 of the image.
-QELORA_VECTOR_CLONES void CoverTile(QRgb* origin, std::ptrdiff_t stride, const ColumnTile& tile, Ink ink) {
+QELORA_VECTORISED void CoverTile(QRgb* origin, std::ptrdiff_t stride, const ColumnTile& tile, Ink ink) {
   const int width = tile.width;
   const int last_row = tile.rows.bottom;
   for (int y = tile.rows.top; y <= last_row; ++y) {
@@ -136,9 +130,7 @@ std::optional<QLine> ClipLine(QPointF from, QPointF to, const QRect& box) {
 }
 
 PixelCanvas::PixelCanvas(QImage& image, const QRect& clip)
-    : pixels_(reinterpret_cast<QRgb*>(image.bits())),
-      stride_(image.bytesPerLine() / static_cast<qsizetype>(sizeof(QRgb))),
-      clip_(image.depth() == 32 && clip.isValid() ? clip & image.rect() : QRect()) {}
+    : pixels_(image), clip_(image.depth() == 32 && clip.isValid() ? clip & image.rect() : QRect()) {}
 
 void PixelCanvas::Point(QPoint centre, QRgb color, int size) {
   if (!clip_.adjusted(-size, -size, size, size).contains(centre)) return;
@@ -160,7 +152,7 @@ void PixelCanvas::FillRect(const QRect& rect, QRgb color) {
   if (!rect.isValid()) return;
   const QRect area = rect & clip_;
   const Ink ink(color);
-  for (int y = area.top(); y <= area.bottom(); ++y) CoverRow(PixelAt(area.left(), y), area.width(), ink);
+  for (int y = area.top(); y <= area.bottom(); ++y) CoverRow(pixels_.At(area.left(), y), area.width(), ink);
 }
 
 void PixelCanvas::FillColumns(int first_x, std::span<const ColumnSpan> columns, QRgb color) {
@@ -173,9 +165,9 @@ void PixelCanvas::FillColumns(int first_x, std::span<const ColumnSpan> columns, 
       const ColumnSpan& column = columns[std::int64_t{x} - first_x + i];
       tile.tops[i] = std::clamp(column.top, clip_.top(), clip_.bottom() + 1);
       tile.bottoms[i] = std::clamp(column.bottom, clip_.top() - 1, clip_.bottom());
-      tile.rows = {std::min(tile.rows.top, tile.tops[i]), std::max(tile.rows.bottom, tile.bottoms[i])};
+      tile.rows = Union(tile.rows, {tile.tops[i], tile.bottoms[i]});
     }
-    CoverTile(PixelAt(x, 0), stride_, tile, ink);
+    CoverTile(pixels_.At(x, 0), pixels_.Stride(), tile, ink);
   }
 }
 
@@ -191,13 +183,13 @@ void PixelCanvas::ThinLine(QPoint from, QPoint to, QRgb color) {
     from = line->p1();
     to = line->p2();
   }
-  QRgb* start = PixelAt(from.x(), from.y());
+  QRgb* start = pixels_.At(from.x(), from.y());
   if (qAlpha(color) == 255) {
-    WalkLine(start, stride_, to - from, [color](QRgb& pixel) { pixel = color; });
+    WalkLine(start, pixels_.Stride(), to - from, [color](QRgb& pixel) { pixel = color; });
   } else if (from.y() == to.y()) {
     FillRect(QRect::span(from, to), color);
   } else {
-    WalkLine(start, stride_, to - from, [ink = Ink(color)](QRgb& pixel) { ink.Cover(pixel); });
+    WalkLine(start, pixels_.Stride(), to - from, [ink = Ink(color)](QRgb& pixel) { ink.Cover(pixel); });
   }
 }
 

@@ -9,14 +9,9 @@
 #include <span>
 
 #include "activex/chart/columns.h"
+#include "activex/chart/image_pixels.h"
 
 namespace qelora::chart {
-
-/// `value` cut to a whole number. One far outside any picture or curve, or NaN, stays far outside without overflowing.
-inline int Truncate(double value) {
-  constexpr double kFar = 1e9;
-  return static_cast<int>(value > -kFar ? (value < kFar ? value : kFar) : -kFar);
-}
 
 /// The part of a line that lies in `box` (Liang and Barsky).
 std::optional<QLine> ClipLine(QPointF from, QPointF to, const QRect& box);
@@ -45,12 +40,10 @@ class PixelCanvas {
   void FillColumns(int first_x, std::span<const ColumnSpan> columns, QRgb color);
 
  private:
-  QRgb* PixelAt(int x, int y) const { return pixels_ + y * stride_ + x; }
   bool Contains(QPoint point) const;
   void ThinLine(QPoint from, QPoint to, QRgb color);
 
-  QRgb* pixels_;
-  std::ptrdiff_t stride_;
+  ImagePixels pixels_;
   QRect clip_;
 };
 

@@ -51,6 +51,13 @@ std::vector<double> Ticks(double start, double span, double step) {
   return ticks;
 }
 
+std::vector<RuledTick> RuledTicks(double start, double span, double step) {
+  std::vector<RuledTick> ticks;
+  for (const double value : Ticks(start, span, step)) ticks.push_back({value, 1});
+  for (const double value : Ticks(start, span, 5 * step)) ticks.push_back({value, 2});
+  return ticks;
+}
+
 QString TickLabel(double value, double step) {
   constexpr double kUsualDigits = 6;
   constexpr double kMostDigits = 15;

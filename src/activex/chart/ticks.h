@@ -27,6 +27,15 @@ double TruncatedDecadeStep(double span, int divisions);
 /// positive, or there would be more than 10000.
 std::vector<double> Ticks(double start, double span, double step);
 
+/// A tick that is drawn as a line of `width` pixels.
+struct RuledTick {
+  double value;
+  int width;
+};
+
+/// The ticks of `step` as thin lines, followed by every fifth of them once more as a thick one.
+std::vector<RuledTick> RuledTicks(double start, double span, double step);
+
 /// A tick's value as "%g" writes it, with more than six digits where ticks `step` apart would else read the same.
 QString TickLabel(double value, double step);
 

@@ -5,8 +5,8 @@
 
 #include "activex/chart/color_ramp.h"
 #include "activex/chart/label.h"
-#include "activex/chart/pixel_canvas.h"
 #include "activex/chart/ticks.h"
+#include "activex/chart/truncate.h"
 #include "activex/common/bevel.h"
 
 namespace qelora::colorbar {
@@ -40,11 +40,9 @@ void DrawColors(QPainter& painter, const Scale& scale, const QRect& face) {
 void DrawTicks(QPainter& painter, const Scale& scale, const QRect& face) {
   constexpr int kTickLength = 10;
   const double step = chart::DecadeStep(scale.span, chart::Divisions(face.height(), 4));
-  for (const auto& [tick_step, thickness] : {std::pair(step, 1), std::pair(5 * step, 2)}) {
-    for (const double value : chart::Ticks(scale.bottom, scale.span, tick_step)) {
-      painter.fillRect(Middle(face) - 8, RowOf(value, scale, face) - thickness / 2, kTickLength, thickness,
-                       activex::FromOleColor(scale.ticks));
-    }
+  for (const auto [value, thickness] : chart::RuledTicks(scale.bottom, scale.span, step)) {
+    painter.fillRect(Middle(face) - 8, RowOf(value, scale, face) - thickness / 2, kTickLength, thickness,
+                     activex::FromOleColor(scale.ticks));
   }
 }
 

@@ -28,17 +28,15 @@ class AxesPainter {
 
   void HorizontalLines() {
     const double step = chart::DecadeStep(window_.height, chart::Divisions(plot_.height(), 4));
-    for (const auto& [line_step, width] : {std::pair(step, 1), std::pair(5 * step, 2)}) {
-      for (const double value : chart::Ticks(window_.bottom, window_.height, line_step)) {
-        const double y = plot_.bottom() - ShareY(value) * (plot_.height() - 1);
-        canvas_.Line(QPointF(plot_.left(), y), QPointF(plot_.right(), y), ink_, width);
-      }
+    for (const auto [value, width] : chart::RuledTicks(window_.bottom, window_.height, step)) {
+      const double y = RowOf(value);
+      canvas_.Line(QPointF(plot_.left(), y), QPointF(plot_.right(), y), ink_, width);
     }
   }
 
   void VerticalLines() {
     for (const double value : chart::Ticks(window_.left, window_.width, LabelStep(window_.width, plot_.width()))) {
-      const double x = plot_.left() + ShareX(value) * (plot_.width() - 1);
+      const double x = ColumnOf(value);
       canvas_.Line(QPointF(x, plot_.top()), QPointF(x, Below()), ink_);
     }
   }
@@ -49,7 +47,7 @@ class AxesPainter {
     const double step = LabelStep(window_.height, plot_.height());
     int free_above = std::numeric_limits<int>::max();
     for (const double value : chart::Ticks(window_.bottom, window_.height, step)) {
-      const double y = plot_.bottom() - ShareY(value) * (plot_.height() - 1);
+      const double y = RowOf(value);
       const int top = std::max(Truncate(y) - metrics.height() / 2, plot_.top() - 4);
       canvas_.Line(QPointF(plot_.left() - kYTickLength, y), QPointF(plot_.left(), y), ink_);
       if (top + metrics.ascent() > free_above) continue;
@@ -63,7 +61,7 @@ class AxesPainter {
     constexpr int kRoomPerCharacter = 8;
     const double step = LabelStep(window_.width, plot_.width());
     for (const double value : chart::Ticks(window_.left, window_.width, step)) {
-      const double x = plot_.left() + ShareX(value) * (plot_.width() - 1);
+      const double x = ColumnOf(value);
       const QString text = chart::TickLabel(value, step);
       if (x + kRoomPerCharacter * text.size() <= plot_.right()) XLabel(x, text);
     }
@@ -88,16 +86,11 @@ class AxesPainter {
     }
   }
 
-  void Frame() {
-    canvas_.FillRect({plot_.topLeft(), plot_.bottomLeft()}, ink_);
-    canvas_.FillRect({plot_.topRight(), plot_.bottomRight()}, ink_);
-    canvas_.FillRect({plot_.topLeft(), plot_.topRight()}, ink_);
-    canvas_.FillRect({plot_.bottomLeft(), plot_.bottomRight()}, ink_);
-  }
+  void Frame() { canvas_.Frame(plot_, ink_); }
 
  private:
-  double ShareX(double value) const { return (value - window_.left) / window_.width; }
-  double ShareY(double value) const { return (value - window_.bottom) / window_.height; }
+  double ColumnOf(double x) const { return plot_.left() + (x - window_.left) / window_.width * (plot_.width() - 1); }
+  double RowOf(double y) const { return plot_.bottom() - (y - window_.bottom) / window_.height * (plot_.height() - 1); }
   int Below() const { return plot_.bottom() + 1; }
 
   /// Leaves out a label that would touch the one before or be cut by the right edge.
@@ -145,6 +138,7 @@ void DrawAxes(const Model& model, const Fonts& fonts, chart::ScaledCanvas& canva
   if (model.HasYLabels()) axes.YLabels();
   painter.setFont(fonts.large);
   if (model.HasUniformXLabels()) axes.UniformXLabels();
+  // A painter of their own, because these labels do not give way to the uniform ones.
   if (model.UsesOwnCoordinates()) AxesPainter(model, canvas, painter).CoordinateLabels();
   axes.Frame();
 }

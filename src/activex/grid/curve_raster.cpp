@@ -126,10 +126,7 @@ class Rasterizer {
   void Embolden(int width, int height) {
     auto& columns = raster_.columns;
     for (int pass = 1; pass < width; ++pass) {
-      for (std::size_t i = 1; i < columns.size(); ++i) {
-        columns[i - 1] = {std::min(columns[i - 1].top, columns[i].top),
-                          std::max(columns[i - 1].bottom, columns[i].bottom)};
-      }
+      for (std::size_t i = 1; i < columns.size(); ++i) columns[i - 1] = chart::Union(columns[i - 1], columns[i]);
     }
     raster_.first_x += (width - 1) / 2;
     for (chart::ColumnSpan& column : columns) column = {column.top - (height - 1) / 2, column.bottom + height / 2};

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "activex/chart/columns.h"
-#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/truncate.h"
 
 namespace qelora::grid {
 namespace {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "activex/chart/image_pixels.h"
 #include "activex/common/look.h"
 
 namespace qelora::activex {
@@ -79,10 +80,11 @@ void CHeatplotCtrl::DrawCells(QPainter& painter, const QRect& picture) {
   if (image_.size() != size) image_ = QImage(size, QImage::Format_RGB32);
 
   // Both axes start in the lower left corner.
-  const std::ptrdiff_t up = -image_.bytesPerLine() / std::ptrdiff_t{sizeof(QRgb)};
+  const chart::ImagePixels image(image_);
+  const std::ptrdiff_t up = -image.Stride();
   const std::ptrdiff_t along_x = time_across_ ? up : 1;
   const std::ptrdiff_t along_time = time_across_ ? 1 : up;
-  QRgb* const corner = reinterpret_cast<QRgb*>(image_.scanLine(size.height() - 1));
+  QRgb* const corner = image.At(0, size.height() - 1);
 
   PeakGrid& peaks = PeaksAt(grid);
   const LevelScale scale = Levels();

@@ -107,9 +107,7 @@ std::pair<double, double> SpectrogramView::Limits() const {
 void SpectrogramView::FitLevelRange() {
   chart::ValueRange range;
   for (int row = 0; row < Rows(); ++row) {
-    for (const float level : Row(row)) {
-      if (std::isfinite(level)) range.Include(level);
-    }
+    for (const float level : Row(row)) range.IncludeFinite(level);
   }
   if (range.IsEmpty()) return;
   const auto [lower, upper] = Limits();

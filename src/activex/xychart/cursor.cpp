@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/truncate.h"
 #include "platform/numbers.h"
 
 namespace qelora::xychart {

@@ -8,10 +8,7 @@
 namespace qelora::xychart {
 
 DepthCanvas::DepthCanvas(QImage& picture, const QRect& viewport)
-    : pixels_(reinterpret_cast<QRgb*>(picture.bits())),
-      stride_(picture.bytesPerLine() / static_cast<qsizetype>(sizeof(QRgb))),
-      viewport_(viewport),
-      nearest_(static_cast<std::size_t>(viewport.width()) * viewport.height()) {}
+    : pixels_(picture), viewport_(viewport), nearest_(static_cast<std::size_t>(viewport.width()) * viewport.height()) {}
 
 void DepthCanvas::Line(Vertex from, Vertex to, QRgb color, int width) {
   const auto seen = chart::ClipLine(from.pixel, to.pixel, viewport_);
@@ -25,8 +22,9 @@ void DepthCanvas::Line(Vertex from, Vertex to, QRgb color, int width) {
     const QPointF position = seen->p1() + i * step;
     const double share = QPointF::dotProduct(position - from.pixel, to_share);
     const auto nearness = static_cast<float>(from.nearness + share * (to.nearness - from.nearness));
-    for (int strand = 0; strand < width; ++strand)
+    for (int strand = 0; strand < width; ++strand) {
       Plot(position.toPoint() + across * (strand - width / 2), nearness, color);
+    }
   }
 }
 
@@ -36,7 +34,7 @@ void DepthCanvas::Plot(QPoint pixel, float nearness, QRgb color) {
   float& nearest = nearest_[offset.y() * viewport_.width() + offset.x()];
   if (nearness < nearest) return;
   nearest = nearness;
-  pixels_[pixel.y() * stride_ + pixel.x()] = color;
+  *pixels_.At(pixel.x(), pixel.y()) = color;
 }
 
 }  // namespace qelora::xychart

@@ -3,6 +3,7 @@
 #include <QImage>
 #include <QRect>
 #include <vector>
+#include "activex/chart/image_pixels.h"
 
 namespace qelora::xychart {
 
@@ -23,8 +24,7 @@ class DepthCanvas {
  private:
   void Plot(QPoint pixel, float nearness, QRgb color);
 
-  QRgb* pixels_;
-  std::ptrdiff_t stride_;
+  chart::ImagePixels pixels_;
   QRect viewport_;
   std::vector<float> nearest_;  ///< By pixel of the viewport; 0 where nothing is drawn.
 };

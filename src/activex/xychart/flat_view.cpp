@@ -16,6 +16,7 @@ namespace {
 using activex::FromOleColor;
 
 constexpr int kCursorAlpha = 128;
+constexpr int kFrameWidth = 2;
 constexpr int kLabelGap = 4;
 
 /// Turns the values of an axis into the picture's pixels.
@@ -45,7 +46,7 @@ class Stroke {
     if (point.x() < box_.left() || point.x() > box_.right()) return End();
     if (last_ && last_->x() == point.x()) {
       // Of a dense time plot hundreds of points share a column, which is then drawn once.
-      column_ = {std::min({column_.top, last_->y(), point.y()}), std::max({column_.bottom, last_->y(), point.y()})};
+      column_ = chart::Union(column_, {std::min(last_->y(), point.y()), std::max(last_->y(), point.y())});
       column_color_ = color;
     } else {
       DrawColumn();
@@ -103,26 +104,18 @@ class FlatView {
 
   void DrawGrid() {
     const QRgb ink = FromOleColor(model_.colors.grid).rgb();
-    const auto lines = [this](const Axis& axis, int pixels, auto draw) {
-      const double step = chart::TruncatedDecadeStep(axis.span, chart::Divisions(pixels, 4));
-      for (const double value : chart::Ticks(axis.lower, axis.span, step)) draw(value, scale_.Width(1));
-      for (const double value : chart::Ticks(axis.lower, axis.span, 5 * step)) draw(value, scale_.Width(2));
-    };
     if (model_.grid_flags & kHorizontalLines) {
-      lines(vertical_, plot_.height(), [&](double value, int width) {
-        canvas_.FillRect({area_.left(), y_of_(value) - width / 2, area_.width(), width}, ink);
-      });
+      for (const auto [value, width] : GridLines(vertical_, plot_.height())) {
+        const int rows = scale_.Width(width);
+        canvas_.FillRect({area_.left(), y_of_(value) - rows / 2, area_.width(), rows}, ink);
+      }
     }
     if (model_.grid_flags & kVerticalLines) {
-      lines(horizontal_, plot_.width(), [&](double value, int width) {
-        canvas_.Line({x_of_(value), area_.top()}, {x_of_(value), area_.bottom()}, ink, width);
-      });
+      for (const auto [value, width] : GridLines(horizontal_, plot_.width())) {
+        canvas_.Line({x_of_(value), area_.top()}, {x_of_(value), area_.bottom()}, ink, scale_.Width(width));
+      }
     }
-    const QRect frame = plot_.adjusted(-1, -1, 0, 1);
-    for (const QMargins inside : {QMargins(0, 0, frame.width() - 2, 0), QMargins(frame.width() - 2, 0, 0, 0),
-                                  QMargins(0, 0, 0, frame.height() - 2), QMargins(0, frame.height() - 2, 0, 0)}) {
-      canvas_.FillRect(scale_.Rect(frame - inside), ink);
-    }
+    chart::ScaledCanvas(picture_).Frame(plot_.adjusted(-1, -1, 0, 1), ink, kFrameWidth);
   }
 
   void DrawLabels() {
@@ -167,6 +160,10 @@ class FlatView {
   }
 
  private:
+  static std::vector<chart::RuledTick> GridLines(const Axis& axis, int pixels) {
+    return chart::RuledTicks(axis.lower, axis.span, chart::TruncatedDecadeStep(axis.span, chart::Divisions(pixels, 4)));
+  }
+
   static double LabelStep(const Axis& axis, int pixels) {
     return chart::NiceStep(axis.span, chart::Divisions(pixels, 5), 5);
   }

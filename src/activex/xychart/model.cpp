@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/truncate.h"
 #include "activex/common/look.h"
 
 namespace qelora::xychart {

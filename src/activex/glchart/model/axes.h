@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "activex/chart/pixel_canvas.h"
+#include "activex/chart/truncate.h"
 #include "activex/glchart/model/chart_model.h"
 
 /// Values, points and pixels. A value "on the scale" is in the units of the window: a decimal exponent on a

@@ -10,14 +10,11 @@ namespace qelora::glchart {
 namespace {
 
 using chart::ColumnSpan;
+using chart::Union;
 
 constexpr QRgb kBarOutline = qRgb(26, 26, 26);
 /// Bars wider than this stand apart.
 constexpr int kWidestJoinedBar = 10;
-
-ColumnSpan Union(ColumnSpan one, ColumnSpan other) {
-  return {std::min(one.top, other.top), std::max(one.bottom, other.bottom)};
-}
 
 /// Works in the pixels of the picture.
 class CurvePainter {

@@ -24,11 +24,7 @@ void DrawGridAndFrame(const GraphBlock& block, const Scale& x_scale, const Scale
   const QRectF edges(plot.topLeft(), plot.bottomRight());
   for (const auto [y, width] : y_scale.lines) canvas.Line({edges.left(), y}, {edges.right(), y}, color, width);
   for (const auto [x, width] : x_scale.lines) canvas.Line({x, edges.top()}, {x, edges.bottom()}, color, width);
-  const QRect frame = plot.adjusted(-1, -1, 0, 0);
-  for (const int y : {plot.top(), plot.bottom()})
-    canvas.FillRect({frame.left(), y - 1, frame.width(), kFrameWidth}, color);
-  for (const int x : {plot.left(), plot.right()})
-    canvas.FillRect({x - 1, frame.top(), kFrameWidth, frame.height()}, color);
+  canvas.Frame(plot.adjusted(-1, -1, 0, 0), color, kFrameWidth);
   const QRgb tick_color = block.AltCoords == XMode::kDates ? FromOleColor(block.ClrDig).rgb() : color;
   for (const auto [x, width] : x_scale.ticks) {
     canvas.Line({x, edges.bottom()}, {x, edges.bottom() + kTickLength}, tick_color, width);
