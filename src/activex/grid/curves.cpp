@@ -3,17 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include "activex/chart/load_values.h"
 
 namespace qelora::grid {
 namespace {
 
 constexpr int kInitialPoints = 100;
-
-void CopyAndExtend(std::span<const float> values, std::span<float> target) {
-  if (values.empty()) return;
-  const auto rest = std::copy_n(values.begin(), std::min(values.size(), target.size()), target.begin());
-  std::fill(rest, target.end(), values.back());
-}
 
 }  // namespace
 
@@ -35,13 +30,11 @@ void Curves::Reshape(int size, int count) {
 
 void Curves::Load(int curve, std::span<const float> values, float substitute) {
   const auto target = std::span(samples_).subspan(curve * size_, size_);
-  CopyAndExtend(values, target);
-  std::ranges::replace_if(
-      target, [](float value) { return !std::isfinite(value); }, substitute);
+  chart::LoadValues(values, target, [substitute](float value) { return std::isfinite(value) ? value : substitute; });
 }
 
 void Curves::LoadCoordinates(std::span<const float> values) {
-  CopyAndExtend(values, coordinates_);
+  chart::LoadValues<float>(values, coordinates_);
 }
 
 std::span<const float> Curves::Samples(int curve) const {

@@ -1,6 +1,7 @@
 #include "activex/spectrogram/cell_ring.h"
 
 #include <algorithm>
+#include "activex/chart/load_values.h"
 
 namespace qelora::activex {
 
@@ -24,8 +25,7 @@ void CellRing::Clear() {
 
 void CellRing::Append(std::span<const float> row) {
   if (row.empty() || rows_ == 0) return;
-  const auto slot = cells_.begin() + std::ptrdiff_t{oldest_slot_} * columns_;
-  std::fill(std::copy_n(row.begin(), std::min<std::size_t>(row.size(), columns_), slot), slot + columns_, row.back());
+  chart::LoadValues(row, std::span(cells_).subspan(static_cast<std::size_t>(oldest_slot_) * columns_, columns_));
   oldest_slot_ = (oldest_slot_ + 1) % rows_;
   filled_ = std::min(filled_ + 1, rows_);
   ++first_serial_;

@@ -2,27 +2,16 @@
 
 #include <algorithm>
 #include <new>
+#include "activex/chart/load_values.h"
 
 namespace qelora::glchart {
-namespace {
-
-/// Returns how many values came from `source`.
-template <typename T, typename Convert = std::identity>
-std::size_t Load(std::span<const T> source, std::vector<T>& target, Convert convert = {}) {
-  const std::size_t given = std::min(source.size(), target.size());
-  const auto rest = std::ranges::transform(source.first(given), target.begin(), convert).out;
-  std::fill(rest, target.end(), target[given - 1]);
-  return given;
-}
-
-}  // namespace
 
 bool CurveStore::Reset(int points, int curves, float fill) {
   try {
     std::vector<StoredCurve> fresh(curves, {std::vector<float>(points, fill), ++revision_});
     if (points != std::ssize(coordinates_)) {
       std::vector<float> coordinates(points, 1);
-      if (!coordinates_.empty()) Load<float>(coordinates_, coordinates);
+      chart::LoadValues<float>(coordinates_, coordinates);
       coordinates_ = std::move(coordinates);
       dates_ = std::vector<double>();
       dates_given_ = 0;
@@ -36,17 +25,17 @@ bool CurveStore::Reset(int points, int curves, float fill) {
 
 void CurveStore::LoadCurve(int curve, std::span<const float> values) {
   // Adding zero times the value turns an infinity into NaN, without a branch.
-  Load(values, curves_[curve].values, [](float value) { return value + 0 * value; });
+  chart::LoadValues<float>(values, curves_[curve].values, [](float value) { return value + 0 * value; });
   curves_[curve].revision = ++revision_;
 }
 
 void CurveStore::LoadCoordinates(std::span<const float> coordinates) {
-  Load(coordinates, coordinates_);
+  chart::LoadValues<float>(coordinates, coordinates_);
 }
 
 void CurveStore::LoadDates(std::span<const double> dates) {
   dates_.resize(coordinates_.size());
-  dates_given_ = Load(dates, dates_);
+  dates_given_ = chart::LoadValues<double>(dates, dates_);
 }
 
 double CurveStore::DateRunFraction(int point) const {
