@@ -36,10 +36,10 @@ std::optional<int> NearestPoint(const Model& model) {
 
   std::optional<int> nearest;
   double least = std::pow(horizontal.Range(), 2) + std::pow(vertical.Range(), 2);
-  auto x = model.points[plane.horizontal].begin();
-  auto y = model.points[plane.vertical].begin();
-  for (int i = 0, count = model.points.count(); i < count; ++i, ++x, ++y) {
-    const QPointF offset = QPointF(*x, *y) - target;
+  const Track& x = model.points[plane.horizontal];
+  const Track& y = model.points[plane.vertical];
+  for (int i = 0, count = model.points.count(); i < count; ++i) {
+    const QPointF offset = QPointF(x[i], y[i]) - target;
     if (const double distance = QPointF::dotProduct(offset, offset); distance <= least) {
       least = distance;
       nearest = i;

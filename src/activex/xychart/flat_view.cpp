@@ -198,17 +198,17 @@ class FlatView {
   }
 
   void TraceTimePlot(Stroke& stroke, const Gradient& gradient) const {
-    const double time_step = 2 * model_.TimeOf(0);
-    const int count = model_.points.count();
-    auto value = model_.points[plane_.vertical].begin() + count;
-    for (int i = count - 1; i >= 0; --i) stroke.To({x_of_((i + 0.5) * time_step), y_of_(*--value)}, gradient[i]);
+    const Track& values = model_.points[plane_.vertical];
+    for (int i = model_.points.count() - 1; i >= 0; --i) {
+      stroke.To({x_of_(model_.TimeOf(i)), y_of_(values[i])}, gradient[i]);
+    }
   }
 
   void TraceFigure(Stroke& stroke, const Gradient& gradient) const {
-    auto x = model_.points[plane_.horizontal].begin();
-    auto y = model_.points[plane_.vertical].begin();
-    for (int i = 0, count = model_.points.count(); i < count; ++i, ++x, ++y) {
-      stroke.To({x_of_(*x), y_of_(*y)}, gradient[model_.left_right ? i : count - 1 - i]);
+    const Track& x = model_.points[plane_.horizontal];
+    const Track& y = model_.points[plane_.vertical];
+    for (int i = 0, count = model_.points.count(); i < count; ++i) {
+      stroke.To({x_of_(x[i]), y_of_(y[i])}, gradient[model_.left_right ? i : count - 1 - i]);
     }
   }
 

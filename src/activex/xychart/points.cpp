@@ -1,7 +1,5 @@
 #include "activex/xychart/points.h"
 
-#include <cmath>
-
 namespace qelora::xychart {
 
 void Points::Reset(int length) {
@@ -11,26 +9,24 @@ void Points::Reset(int length) {
 
 void Points::Load(AxisId axis, std::span<const float> values, bool reversed) {
   if (values.empty()) return;
-  Track& track = tracks_[axis];
-  const auto fill = [&](auto begin, auto end) {
-    std::fill(std::copy_n(values.begin(), std::min(values.size(), track.size()), begin), end, values.back());
-  };
-  reversed ? fill(track.rbegin(), track.rend()) : fill(track.begin(), track.end());
+  tracks_[axis].Load(values, reversed);
   claimed_count_ = length();
 }
 
 void Points::Push(std::span<const float> coordinates, bool grow) {
   const int new_length = grow ? count() + 1 : length();
   claimed_count_ = std::min(count() + 1, new_length);
-  for (std::size_t axis = 0; axis < coordinates.size(); ++axis) tracks_[axis].push_front(coordinates[axis]);
-  for (Track& track : tracks_) track.resize(new_length);
+  if (new_length == 0) return;
+  for (std::size_t axis = 0; axis < tracks_.size(); ++axis) {
+    const bool given = axis < coordinates.size();
+    tracks_[axis].Resize(given ? new_length - 1 : new_length);
+    if (given) tracks_[axis].PushFront(coordinates[axis]);
+  }
 }
 
 chart::ValueRange Points::Extremes(AxisId axis, int begin, int end) const {
   chart::ValueRange range;
-  std::for_each(tracks_[axis].begin() + begin, tracks_[axis].begin() + end, [&](float value) {
-    if (std::isfinite(value)) range.Include(value);
-  });
+  for (int index = begin; index < end; ++index) range.IncludeFinite(tracks_[axis][index]);
   return range.IsEmpty() ? chart::ValueRange{0, 0} : range;
 }
 

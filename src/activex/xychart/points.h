@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <array>
-#include <deque>
 #include <span>
 
 #include "activex/chart/columns.h"
 #include "activex/xychart/plane.h"
+#include "activex/xychart/track.h"
 
 namespace qelora::xychart {
 
@@ -14,9 +14,7 @@ namespace qelora::xychart {
 /// 0, at a cost that does not depend on the length.
 class Points {
  public:
-  using Track = std::deque<float>;
-
-  int length() const { return static_cast<int>(tracks_[kX].size()); }
+  int length() const { return tracks_[kX].size(); }
   int count() const { return std::clamp(claimed_count_, 0, length()); }
 
   /// The count as the host last set it, which may be out of range.

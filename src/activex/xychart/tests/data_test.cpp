@@ -37,6 +37,18 @@ TEST_F(Xychart, AFixedCurveSlidesAndAFreeOneGrowsWithItsTimeAxis) {
   EXPECT_EQ(Floats({chart.UporZNis(), chart.UporZVerh(), chart.MathLZ(), chart.MathDZ()}), Floats({0, 2, 0, 2}));
 }
 
+TEST_F(Xychart, PointsThatWereCutOffDoNotComeBackWhenTheCurveGrows) {
+  chart.SetNumPoints(4);
+  for (int i = 1; i <= 6; ++i) chart.PutNewPointXYZ(i, 0, i);
+  chart.SetFixedTime(false);
+  chart.SetCurNumPoints(1);
+  for (int i = 7; i <= 10; ++i) chart.PutNewPoint(i, 0);
+  EXPECT_EQ(Stored(kX), Floats({10, 9, 8, 7, 6}));
+  EXPECT_EQ(Stored(kZ), Floats({6, 5, 0, 0, 0}));
+  chart.PutXPoints(Floats{1, 2});
+  EXPECT_EQ(Stored(kX), Floats({2, 2, 2, 2, 1}));
+}
+
 TEST_F(Xychart, TheFileHoldsEveryPointOldestFirst) {
   StreamHelix();
   chart.SetCommentSTR("Окружность");

@@ -34,8 +34,10 @@ class Xychart : public testing::Test {
   }
 
   std::vector<float> Stored(AxisId axis) const {
-    const Points::Track& track = chart.model().points[axis];
-    return {track.begin(), track.end()};
+    const Track& track = chart.model().points[axis];
+    std::vector<float> values;
+    for (int i = 0; i < track.size(); ++i) values.push_back(track[i]);
+    return values;
   }
 
   QImage Picture() { return chart.grab().toImage(); }
