@@ -20,6 +20,7 @@ constexpr const char* kPersistent[] = {
 constexpr std::pair<const char*, activex::OleColor> kColorMasks[] = {
     {"ClrGrf", 0x2020C0}, {"ClrGrd", 0x00C0C0}, {"ClrCrs", 0xC02020}, {"ClrDig", 0x008000}, {"ClrLeg", 0x600000}};
 
+/// Keys begin with a capital, also that of `log`.
 QString KeyOf(QString name) {
   name[0] = name[0].toUpper();
   return name;

@@ -15,6 +15,8 @@ namespace qelora::glchart {
 namespace {
 
 constexpr double kDefaultSmallestSpan = 0.001;
+constexpr int kMinFontSize = 6;
+constexpr int kMaxFontSize = 26;
 constexpr double kMillisecondInDays = 1 / 86400000.0;
 // Cleared curves are above zero, so that every scale can show them.
 constexpr float kValueAfterResize = 1e-8F;
@@ -229,8 +231,10 @@ void ChartModel::SetUporNis(double value) {
 }
 
 void ChartModel::SetUporDelta(double value) {
-  const double span = FiniteOr(value, 1e-6);
-  block.UporDelta = properties.upor_delta = span > 0 ? span : 1e-12;
+  constexpr double kForNotFinite = 1e-6;
+  constexpr double kForNotPositive = 1e-12;
+  const double span = FiniteOr(value, kForNotFinite);
+  block.UporDelta = properties.upor_delta = span > 0 ? span : kForNotPositive;
 }
 
 void ChartModel::SetTextYAxis(const QString& text) {
@@ -247,7 +251,7 @@ void ChartModel::SetTypeLine(int value) {
 }
 
 void ChartModel::SetFontSize(int value) {
-  block.FontSize = std::clamp(value, 6, 26);
+  block.FontSize = std::clamp(value, kMinFontSize, kMaxFontSize);
 }
 
 void ChartModel::SetCommentInd(int value) {
