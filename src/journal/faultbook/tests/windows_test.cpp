@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include "journal/faultbook/journal_window.h"
+#include "journal/faultbook/mail/mailer.h"
 #include "journal/faultbook/send_form.h"
 #include "journal/faultbook/tests/mail_server.h"
 #include "platform/named_mutex.h"
@@ -176,8 +177,9 @@ TEST(SendForm, ClosesWithinASecondDuringAStalledSend) {
   MailSettings mail = server.Settings();
   mail.recipient = MailServer::kStallingRecipient;
   Configure(mail);
-  // A loaded machine may hold up any one run; a form that waits for the server is slow in all.
+  // A loaded machine may hold up any one run, but not for as long as a form that waits for the server.
   constexpr int kAttempts = 3;
+  constexpr std::chrono::milliseconds kLongestHoldUp = kMailTimeout / 6;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     auto form = std::make_unique<CFaultbookDlg>(ReportData(), "");
     form->show();
@@ -191,7 +193,9 @@ TEST(SendForm, ClosesWithinASecondDuringAStalledSend) {
     QTest::keyClick(form.get(), Qt::Key_Escape);
     EXPECT_FALSE(form->isVisible());
     form.reset();
-    if (timer.elapsed() < 1000) return;
+    const qint64 elapsed_ms = timer.elapsed();
+    if (elapsed_ms < 1000) return;
+    ASSERT_LT(elapsed_ms, kLongestHoldUp.count());
   }
   FAIL() << "every run took more than a second to close";
 }
