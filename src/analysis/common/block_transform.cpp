@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "dsp/arithmetic.h"
+#include "dsp/power.h"
 #include "dsp/statistics.h"
 
 namespace qelora::analysis {
@@ -20,6 +22,12 @@ std::vector<double> LineFrequencies(int length, double rate_hz) {
   std::vector<double> frequencies_hz(length / 2);
   for (int line = 0; line < length / 2; ++line) frequencies_hz[line] = line * (rate_hz / length);
   return frequencies_hz;
+}
+
+bool ScaledPower(std::span<const std::complex<float>> bins, std::span<const float> gains, std::span<float> power) {
+  dsp::Power(bins, power);
+  dsp::Multiply(power, gains);
+  return std::isfinite(dsp::Sum(power));
 }
 
 BlockTransform::BlockTransform(dsp::WindowKind window, int length, double rate_hz)

@@ -13,6 +13,11 @@ namespace qelora::analysis {
 /// The frequencies of the N/2 bins of a block of N samples, from 0 Hz on.
 std::vector<double> LineFrequencies(int length, double rate_hz);
 
+/// The power of each bin, times its gain. False when one is not finite, because a sample was not or was too large to be
+/// squared. Such a block must be passed over: it would spoil an exponential average for good.
+[[nodiscard]] bool ScaledPower(std::span<const std::complex<float>> bins, std::span<const float> gains,
+                               std::span<float> power);
+
 /// From a block of N samples to its N/2 bins below the Nyquist frequency: the mean is removed, the window applied and
 /// the block transformed. A two-channel analyser has one for each channel.
 class BlockTransform {

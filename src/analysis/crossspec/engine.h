@@ -31,22 +31,19 @@ class Engine {
   const EnginePlan& plan() const { return plan_; }
   analysis::Averager& averager() { return averager_; }
 
-  /// Takes N samples of each channel. True when that completes an average. A pair with a NaN or an infinity is passed
-  /// over: it would spoil an exponential average for good.
+  /// Takes N samples of each channel. True when that completes an average. A pair without finite powers is passed over.
   bool ProcessBlockPair(std::span<const float> first, std::span<const float> second);
   /// The running average.
   const analysis::CrossSpectrum& spectrum() const { return average_; }
 
  private:
-  void AddPower(const analysis::AveragingStep& step, std::span<const std::complex<float>> bins,
-                std::span<float> average);
-
   EnginePlan plan_;
   analysis::BlockTransform first_transform_;
   analysis::BlockTransform second_transform_;
   analysis::Averager averager_;
   std::vector<float> gains_;
-  std::vector<float> power_;
+  std::vector<float> first_power_;
+  std::vector<float> second_power_;
   std::vector<std::complex<float>> cross_;
   analysis::CrossSpectrum average_;
 };

@@ -1,7 +1,6 @@
 #include "analysis/narrowspec/spectrum.h"
 
 #include "dsp/arithmetic.h"
-#include "dsp/power.h"
 
 namespace qelora::narrowspec {
 namespace {
@@ -46,8 +45,7 @@ void Spectrum::ContinueFrom(std::span<const float> power) {
 }
 
 bool Spectrum::Process(std::span<const float> block) {
-  dsp::Power(transform_.Transform(block), block_power_);
-  dsp::Multiply(block_power_, gains_);
+  if (!analysis::ScaledPower(transform_.Transform(block), gains_, block_power_)) return false;
   const analysis::AveragingStep step = averager_.Next();
   step.Apply(average_, block_power_);
   return step.completes;

@@ -1,10 +1,8 @@
 #include "analysis/narrowspec/worker.h"
 
-#include <cmath>
 #include <utility>
 
 #include "dsp/median.h"
-#include "dsp/statistics.h"
 
 namespace qelora::narrowspec {
 namespace {
@@ -24,7 +22,7 @@ Worker::Worker(Measurement measurement, const analysis::HoldPlan& holding)
 Results Worker::Process(std::span<const float> block, Wanted wanted) {
   holder_.CountBlock(measurement_.spectrum.step_s);
   since_snapshot_s_ += measurement_.spectrum.step_s;
-  if (!std::isfinite(dsp::Sum(block)) || !spectrum_.Process(block)) return {};
+  if (!spectrum_.Process(block)) return {};
   holder_.AddToAverage(spectrum_.Power());
 
   Results results;

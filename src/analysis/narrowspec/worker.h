@@ -38,7 +38,7 @@ class Worker {
  public:
   Worker(Measurement measurement, const analysis::HoldPlan& holding);
 
-  /// A block with a NaN or an infinity is passed over.
+  /// A block without a finite power is passed over.
   Results Process(std::span<const float> block, Wanted wanted = {});
 
   /// Takes over an exponential average of the same powers: their scale, filter and averaging time may have changed.

@@ -57,13 +57,15 @@ TEST(Engine, EachDerivativeScalesTheProductsByOmegaSquared) {
   }
 }
 
-TEST(Engine, AnInfiniteSampleLeavesNoTrace) {
+TEST(Engine, ASampleWithoutAFinitePowerLeavesNoTrace) {
   Engine engine({.block_length = kLength, .rate_hz = kRateHz, .averaging = analysis::Averaging::kExponential}, 0.1);
   const std::vector<float> tone = Tone(1, 0);
   std::vector<float> spoiled = tone;
-  spoiled[700] = INFINITY;
-  EXPECT_FALSE(engine.ProcessBlockPair(spoiled, tone));
-  EXPECT_FALSE(engine.ProcessBlockPair(tone, spoiled));
+  for (const float bad : {NAN, INFINITY, 1e25f}) {
+    spoiled[700] = bad;
+    EXPECT_FALSE(engine.ProcessBlockPair(spoiled, tone)) << bad;
+    EXPECT_FALSE(engine.ProcessBlockPair(tone, spoiled)) << bad;
+  }
   for (int block = 0; block < 10; ++block) engine.ProcessBlockPair(tone, tone);
   EXPECT_NEAR(engine.spectrum()[kToneLine].Modulus(), 0.5, 1e-4);
 }

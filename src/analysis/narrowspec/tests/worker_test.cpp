@@ -123,7 +123,7 @@ TEST(Worker, ABadBlockLeavesNoTrace) {
   Worker worker = MakeWorker({.averaging = Averaging::kExponential, .averaging_s = 0.1f});
   std::vector<float> block = Tone(1000);
   Settle(worker, block);
-  for (const float bad : {NAN, INFINITY}) {
+  for (const float bad : {NAN, INFINITY, 1e25f}) {
     block[700] = bad;
     EXPECT_FALSE(worker.Process(block, {.rows = true}).row);
   }
