@@ -41,6 +41,27 @@ void AnalyserChart::SetSpectrumAxis(int points, const SpectrumAxis& axis) {
   ViewFrequencies();
 }
 
+void AnalyserChart::SetExtraCurves(std::vector<ExtraCurve> curves) {
+  extra_curves_ = std::move(curves);
+  SetNumber(1 + static_cast<int>(extra_curves_.size()));
+  for (int index = 1; const ExtraCurve& curve : extra_curves_) {
+    SetInd(index);
+    SetClrGrf(curve.color);
+    SetTypeGrf(static_cast<int>(glchart::FillBase::kBottom));
+    SetTypeFill(0);
+    PutChnText(curve.name, index++);
+  }
+  SetInd(0);
+}
+
+void AnalyserChart::FormatExtraCurves(const QString& level_format) {
+  for (int index = 1; const ExtraCurve& curve : extra_curves_) {
+    SetInd(index++);
+    FormatY(curve.name + (" " + level_format));
+  }
+  SetInd(0);
+}
+
 void AnalyserChart::ShowCurve(int curve, std::span<const float> values) {
   SetInd(curve);
   SetValid(!values.empty());

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <QString>
 #include <span>
+#include <vector>
 
 #include "activex/glchart/glchart_ctrl.h"
 #include "analysis/common/level_axis.h"
@@ -15,6 +17,15 @@ struct SpectrumAxis {
   double view_span_hz = 0;
 };
 
+/// A curve that is drawn as a line over the spectrum.
+struct ExtraCurve {
+  const char* name;
+  activex::OleColor color;
+};
+inline constexpr ExtraCurve kMaximumCurve{"Макс", 0xFF0000};
+inline constexpr ExtraCurve kMinimumCurve{"Мин", 0xFF00FF};
+inline constexpr ExtraCurve kAverageCurve{"Сред", 0x007F7F};
+
 /// What the analysers' main charts share: curve 0 is the spectrum, drawn as filled steps, and the user's view of an
 /// axis stays until the axis's range changes.
 class AnalyserChart : public glchart::CGlchartCtrl {
@@ -27,6 +38,10 @@ class AnalyserChart : public glchart::CGlchartCtrl {
   AnalyserChart();
 
   void SetSpectrumAxis(int points, const SpectrumAxis& axis);
+  /// Makes these the curves from 1 on.
+  void SetExtraCurves(std::vector<ExtraCurve> curves);
+  /// The read-out of each is its name and this format.
+  void FormatExtraCurves(const QString& level_format);
   /// An empty curve is hidden.
   void ShowCurve(int curve, std::span<const float> values);
 
@@ -36,6 +51,7 @@ class AnalyserChart : public glchart::CGlchartCtrl {
 
   SpectrumAxis frequencies_;
   LevelAxis levels_;
+  std::vector<ExtraCurve> extra_curves_;
 };
 
 }  // namespace qelora::analysis

@@ -16,7 +16,6 @@ namespace qelora::narrowspec {
 namespace {
 
 using analysis::Quantity;
-using analysis::ShowFromItsStart;
 using analysis::WindowKind;
 using frame::SettingsSource;
 using platform::ReadField;
@@ -89,8 +88,7 @@ bool MainDialog::RenewWorker(const Settings& previous) {
     worker_ = std::move(next);
     rows_.Clear();
     shown_.levels.assign(measurement().spectrum.Lines(), 0);
-    side_->peak_frequency->clear();
-    side_->peak_level->clear();
+    side_->ShowPeak({}, {});
   }
   if (is_new || PlanHolding(settings()) != PlanHolding(previous)) {
     RestartHolding();
@@ -256,8 +254,7 @@ void MainDialog::Show(const Snapshot& snapshot) {
   shown_ = snapshot;
   chart_->Show(snapshot);
   const PeakTexts peak = DescribePeak(measurement(), snapshot.levels);
-  ShowFromItsStart(*side_->peak_frequency, peak.frequency);
-  ShowFromItsStart(*side_->peak_level, peak.level);
+  side_->ShowPeak(peak.frequency, peak.level);
   if (PlanHolding(settings()).Any()) {
     side_->elapsed->setText(analysis::ElapsedText(snapshot.held.elapsed_s));
   }

@@ -9,13 +9,7 @@ namespace {
 
 using analysis::LevelAxis;
 
-struct CurveStyle {
-  const char* name;
-  activex::OleColor color;
-};
-
-/// In the order of `SpectrumChart::Curve`.
-constexpr CurveStyle kStyles[] = {{"уровень", 0x2716AC}, {"Макс", 0xFF0000}, {"Сред", 0x007F7F}, {"Норм", 0xAC2323}};
+constexpr analysis::ExtraCurve kNormCurve{"Норм", 0xAC2323};
 constexpr double kSmallestSpan = 0.01;
 
 double PositiveOr(float level, double otherwise) {
@@ -43,16 +37,7 @@ SpectrumChart::SpectrumChart() {
   SetMakeUpor(0);
   SetUporDelta(kSmallestSpan);
   SetTextXAxis("Гц");
-
-  SetNumber(kCurves);
-  for (int curve = kSpectrum; curve < kCurves; ++curve) {
-    SetInd(curve);
-    SetClrGrf(kStyles[curve].color);
-    SetTypeGrf(static_cast<int>(glchart::FillBase::kBottom));
-    SetTypeFill(curve == kSpectrum);
-    if (curve != kSpectrum) PutChnText(kStyles[curve].name, curve);
-  }
-  SetInd(kSpectrum);
+  SetExtraCurves({analysis::kMaximumCurve, analysis::kAverageCurve, kNormCurve});
 }
 
 void SpectrumChart::Describe(const Measurement& measurement, const frame::ChannelInfo& channel) {
@@ -63,11 +48,9 @@ void SpectrumChart::Describe(const Measurement& measurement, const frame::Channe
 
   FormatX(FrequencyFormat(plan.LineStepHz()));
   SetTextYAxis(LinearUnit(measurement));
-  for (int curve = kSpectrum; curve < kCurves; ++curve) {
-    SetInd(curve);
-    FormatY(kStyles[curve].name + QString(curve == kSpectrum ? "" : " ") + LevelFormat(measurement, channel.max_level));
-  }
-  SetInd(kSpectrum);
+  const QString level_format = LevelFormat(measurement, channel.max_level);
+  FormatY("уровень" + level_format);
+  FormatExtraCurves(level_format);
 }
 
 void SpectrumChart::Show(const Snapshot& snapshot) {

@@ -20,7 +20,7 @@ class SpectrumChart : public analysis::AnalyserChart {
   void ShowNorm(std::span<const float> norm) { ShowCurve(kNorm, norm); }
 
  private:
-  enum Curve { kSpectrum, kMaximum, kAverage, kNorm, kCurves };
+  enum Curve { kSpectrum, kMaximum, kAverage, kNorm };
 };
 
 }  // namespace qelora::narrowspec

@@ -255,8 +255,8 @@ void COctavespecDlg::ShowLevels() {
 
   const dsp::Extremum peak = dsp::Maximum(shown_.levels);
   const QString unit = settings().InDecibels() ? "дБ" : spectrum_->plan().unit.text;
-  analysis::ShowFromItsStart(*side_->peak_frequency, analysis::PeakFrequencyText(Frequencies()[peak.index]));
-  analysis::ShowFromItsStart(*side_->peak_level, platform::FormatNumber(u"%f ", peak.value) + unit);
+  side_->ShowPeak(analysis::PeakFrequencyText(Frequencies()[peak.index]),
+                  platform::FormatNumber(u"%f ", peak.value) + unit);
   if (shown_.held.elapsed_s >= settings().interval_s) {
     side_->elapsed->setText(analysis::ElapsedText(shown_.held.elapsed_s));
   }

@@ -19,14 +19,8 @@ constexpr int kColumnsTop = 22;
 }  // namespace
 
 SidePanel::SidePanel()
-    : parameters(Named(new QPushButton("Параметры"), "parameters")),
-      start(Named(new QPushButton("Старт"), "start")),
+    : start(Named(new QPushButton("Старт"), "start")),
       stop(Named(new QPushButton("Стоп"), "stop")),
-      save(Named(new QPushButton("Запись"), "save")),
-      elapsed(Named(NewReadout(), "elapsed")),
-      peak_frequency(Named(NewReadout(), "peak_frequency")),
-      peak_level(Named(NewReadout(), "peak_level")),
-      input_level(Named(new activex::CLevelbarCtrl, "input_level")),
       total_column_(Named(new activex::CLn, "total_column")),
       weighted_column_(Named(new activex::CLn, "weighted_column")),
       columns_caption_(Named(new QLabel, "columns_caption")),

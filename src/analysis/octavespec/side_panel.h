@@ -5,13 +5,13 @@
 #include <QPushButton>
 
 #include "activex/cln/cln.h"
-#include "activex/levelbar/levelbar_ctrl.h"
+#include "analysis/common/spectrum_side_panel.h"
 #include "analysis/octavespec/levels.h"
 
 namespace qelora::octavespec {
 
 /// What stands beside the chart: the two columns of the integral levels, and the buttons and read-outs.
-class SidePanel : public QWidget {
+class SidePanel : public analysis::SpectrumSidePanel {
  public:
   SidePanel();
 
@@ -21,14 +21,8 @@ class SidePanel : public QWidget {
   void SetIntegralScale(double low_db, double span_db);
   void ShowIntegralLevels(const Result& result);
 
-  QPushButton* const parameters;
   QPushButton* const start;
   QPushButton* const stop;
-  QPushButton* const save;
-  QLineEdit* const elapsed;
-  QLineEdit* const peak_frequency;
-  QLineEdit* const peak_level;
-  activex::CLevelbarCtrl* const input_level;
 
  private:
   QWidget* const columns_ = new QWidget;
