@@ -49,6 +49,7 @@ RampFindings ShutDownAndJudge(Stand& stand) {
   stand.ShutDown();
   const RampFindings ramps = JudgeRamps();
   EXPECT_GT(ramps.samples, 0);
+  EXPECT_GT(ramps.tone_samples, 0);
   EXPECT_TRUE(ramps.faults.isEmpty()) << ramps.faults.join('\n').toStdString();
   return ramps;
 }

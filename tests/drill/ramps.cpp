@@ -5,11 +5,14 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <span>
 #include <vector>
 
+#include "platform/bytes.h"
 #include "platform/event_log.h"
 #include "server/pathctl/pathctl.h"
+#include "stand.h"
 #include "support/home.h"
 
 namespace qelora::drill {
@@ -19,6 +22,8 @@ using Journal = std::vector<platform::EventRecord>;
 
 constexpr int kRampCounts = 32768;
 constexpr double kMillivoltsPerCount = 10'000.0 / kRampCounts;
+/// Three samples, each rounded to a count.
+constexpr double kToneToleranceMv = 3 * kMillivoltsPerCount;
 /// No sample of a record is older than the server's rings.
 constexpr int kRingSeconds = 10;
 /// Two pauses may have a single sample between them.
@@ -33,6 +38,19 @@ struct Gaps {
 bool IsRamp(const QString& header_path) {
   static const QRegularExpression kEvenInput(R"(^Sig_\d_\d?[02468]\r)");
   return kEvenInput.match(QString::fromLatin1(test::ReadFile(header_path))).hasMatch();
+}
+
+bool IsFirstTone(const QString& header_path) {
+  static const QRegularExpression kFirstInput(R"(^Sig_\d_1\r)");
+  return kFirstInput.match(QString::fromLatin1(test::ReadFile(header_path))).hasMatch();
+}
+
+QFileInfo SampleFile(const QFileInfo& header) {
+  return QFileInfo(header.path() + '/' + header.baseName() + ".ana");
+}
+
+std::vector<float> SamplesOf(const QFileInfo& header) {
+  return platform::VectorFromBytes<float>(test::ReadFile(SampleFile(header).filePath()));
 }
 
 /// After a pause the ramp begins again at 0; after a run of zeros it may go on anywhere.
@@ -57,10 +75,23 @@ Gaps FindGaps(std::span<const float> millivolts) {
   return gaps;
 }
 
+/// Whole laps of the module's buffer are whole periods of a ramp, so only a tone shows their loss. Every gap that the
+/// ramps do show begins and ends at a zero.
+void JudgeTone(const QFileInfo& header, RampFindings& findings) {
+  const double twice_cosine = 2 * std::cos(2 * std::numbers::pi * kFirstToneHz / kRateHz);
+  const std::vector<float> tone = SamplesOf(header);
+  findings.tone_samples += std::ssize(tone);
+  for (std::size_t index = 2; index < tone.size(); ++index) {
+    if (tone[index] == 0 || tone[index - 1] == 0 || tone[index - 2] == 0) continue;
+    if (std::abs(tone[index] - twice_cosine * tone[index - 1] + tone[index - 2]) < kToneToleranceMv) continue;
+    findings.faults << QString("%1: the tone leaps at sample %2").arg(SampleFile(header).filePath()).arg(index);
+    return;
+  }
+}
+
 void JudgeRamp(const QFileInfo& header, const Journal& journal, RampFindings& findings) {
-  const QFileInfo file(header.path() + '/' + header.baseName() + ".ana");
-  const QByteArray bytes = test::ReadFile(file.filePath());
-  const std::span samples(reinterpret_cast<const float*>(bytes.constData()), bytes.size() / sizeof(float));
+  const QFileInfo file = SampleFile(header);
+  const std::vector<float> samples = SamplesOf(header);
   const Gaps gaps = FindGaps(samples);
   findings.samples += std::ssize(samples);
   findings.pauses += gaps.pauses;
@@ -90,6 +121,7 @@ RampFindings JudgeRamps() {
     const std::int64_t samples_before = findings.samples;
     for (const QFileInfo& header : QDir(folder.filePath()).entryInfoList({"*.anp"})) {
       if (IsRamp(header.filePath())) JudgeRamp(header, journal, findings);
+      if (IsFirstTone(header.filePath())) JudgeTone(header, findings);
     }
     findings.records += findings.samples > samples_before;
   }

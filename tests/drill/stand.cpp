@@ -31,7 +31,9 @@ constexpr std::uint32_t kNullMessage = 0;
 
 std::vector<test::RigModule> Modules() {
   test::RigModule module{.dac_outputs = 1};
-  for (int pair = 0; pair < kInputs / 2; ++pair) module.inputs << test::Sine(1000 + 100 * pair, 1) << test::Ramp();
+  module.rate_hz = kRateHz;
+  for (int pair = 0; pair < kInputs / 2; ++pair)
+    module.inputs << test::Sine(kFirstToneHz + 100 * pair, 1) << test::Ramp();
   return {module, {.type = 12, .serial = 7, .inputs = {test::Sine(80, 1)}, .more_keys = R"("sensor": {"unit": "g"})"}};
 }
 

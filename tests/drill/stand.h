@@ -18,6 +18,9 @@ inline constexpr char kWriter[] = "writer";
 /// Holds the DAC output, and does nothing else.
 inline constexpr char kDacHolder[] = "client_peer";
 
+inline constexpr int kRateHz = 25'000;
+inline constexpr int kFirstToneHz = 1000;
+
 /// A test stand at work in the current home: the server on 32 inputs (the odd ones tones, the even ones ramps)
 /// and an accelerometer, `writer`, two analysers, four meters and a holder of the DAC. It signals only processes of
 /// this home. Every method throws when a program crashes, hangs or leaves something behind.
