@@ -14,7 +14,7 @@ TEST_P(Mutants, AreReadOrRefused) {
   const QByteArray sample = reader.sample();
   ASSERT_TRUE(reader.read(sample));
 
-  const int count = reader.mutants * std::max(qEnvironmentVariableIntValue("QELORA_MUTATION_FACTOR"), 1);
+  const int count = MutantCount(reader.mutants);
   int accepted = 0;
   for (int seed = 0; seed < count && !HasFailure(); ++seed) {
     SCOPED_TRACE(testing::Message() << "seed " << seed);

@@ -13,6 +13,7 @@
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/panel.h"
 #include "support/journal.h"
+#include "support/mutator/mutator.h"
 #include "support/process.h"
 #include "support/rig.h"
 
@@ -20,6 +21,8 @@ namespace qelora::test {
 namespace {
 
 using frame::Family;
+
+constexpr int kSettingsMutants = 4;
 
 /// A rig, a server that outlasts the program's runs, and a panel.
 class Stage {
@@ -100,6 +103,17 @@ void ExchangesSavesAndRestoresItsSettings(const InstrumentRow& row) {
   EXPECT_EQ(stage.Terminate(), 0);
 }
 
+/// Most fields stay valid, so that the damaged ones meet a channel that is measured and a chart that takes its block.
+QByteArray DamageSomeWords(QByteArray block, std::mt19937& random) {
+  // As floats the last three are tiny, huge and infinite.
+  constexpr std::int32_t kWords[] = {-1, 0, 1, 2, 3, 100, INT32_MIN, INT32_MAX, 0x0080'0000, 0x7F7F'FFFF, 0x7F80'0000};
+  constexpr int kOneWordIn = 4;
+  for (int offset = HeaderSize(block); offset + 4 <= block.size(); offset += 4) {
+    if (random() % kOneWordIn == 0) qToLittleEndian(kWords[random() % std::size(kWords)], block.data() + offset);
+  }
+  return block;
+}
+
 void TakesNoHarmFromBadBlocks(const InstrumentRow& row) {
   Stage stage(row);
   stage.Start();
@@ -114,12 +128,18 @@ void TakesNoHarmFromBadBlocks(const InstrumentRow& row) {
   // Noise; then NaN and -1, the largest numbers, the most negative integers, and zeros. The identity stays, so that
   // the fields are looked at.
   std::mt19937 random(7);
+  std::vector<QByteArray> blocks;
   for (const int fill : {-1, -1, -1, 0xFF, 0x7F, 0x80, 0x00}) {
-    QByteArray block = own;
+    QByteArray& block = blocks.emplace_back(own);
     for (int i = HeaderSize(own); i < block.size(); ++i) block[i] = static_cast<char>(fill < 0 ? random() : fill);
-    ASSERT_EQ(stage.panel.SendSettings(block), 1) << "fill " << fill;
+  }
+  for (int count = MutantCount(kSettingsMutants); count > 0; --count) blocks.push_back(DamageSomeWords(own, random));
+
+  for (int number = 0; const QByteArray& block : blocks) {
+    SCOPED_TRACE(testing::Message() << "block " << number++);
+    ASSERT_EQ(stage.panel.SendSettings(block), 1);
     ASSERT_TRUE(stage.RunFor(0.2));
-    ASSERT_EQ(stage.panel.RequestSettings().data.size(), row.block_size) << "fill " << fill;
+    ASSERT_EQ(stage.panel.RequestSettings().data.size(), row.block_size);
   }
   EXPECT_EQ(stage.Terminate(), 0);
 }

@@ -1,10 +1,16 @@
 #pragma once
 
 #include <QByteArray>
+#include <algorithm>
 #include <cstdint>
 #include <random>
 
 namespace qelora::test {
+
+/// The usual number of mutants, times QELORA_MUTATION_FACTOR.
+inline int MutantCount(int usual) {
+  return usual * std::max(qEnvironmentVariableIntValue("QELORA_MUTATION_FACTOR"), 1);
+}
 
 /// Damages a valid input, binary or text, in a few places. One seed always gives the same mutants.
 class Mutator {
