@@ -1,3 +1,5 @@
+#include <QScopeGuard>
+#include <QUrl>
 #include <csignal>
 #include <list>
 
@@ -6,6 +8,7 @@
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
+#include "support/desktop.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
@@ -54,6 +57,22 @@ class Shell : public testing::Test {
   Client client_;
   Panel panel_;
 };
+
+TEST_F(Shell, F1HandsTheProgramsPageToTheDesktop) {
+  const QString opened = ScratchPath("opened");
+  const QString opener = WriteFile(ScratchPath("bin/xdg-open"), "#!/bin/sh\necho \"$1\" >'" + opened.toUtf8() + "'\n");
+  ASSERT_TRUE(QFile::setPermissions(opener, QFile::ReadOwner | QFile::ExeOwner));
+  const QByteArray path = qgetenv("PATH");
+  const auto restore = qScopeGuard([&] { qputenv("PATH", path); });
+  qputenv("PATH", ScratchPath("bin").toUtf8() + ':' + path);
+
+  const Desktop desktop;
+  Process meter("freqgauge");
+  desktop.Focus(meter.Id());
+  desktop.Press("F1");
+  ASSERT_TRUE(WaitFor([&] { return ReadFile(opened).endsWith('\n'); }));
+  EXPECT_TRUE(ReadFile(QUrl::fromEncoded(ReadFile(opened).trimmed()).toLocalFile()).startsWith("# freqgauge"));
+}
 
 TEST_F(Shell, TwoCopiesKeepTheirFilesApart) {
   std::vector<std::unique_ptr<Process>> copies;
