@@ -5,6 +5,7 @@
 #include <QImage>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <algorithm>
 
 #include "support/home.h"
 #include "support/process.h"
@@ -82,6 +83,23 @@ TEST(Layers, ASourceIncludesOnlyItsOwnComponentAndTheLibrariesThatItLinks) {
       EXPECT_TRUE(used == own || links.contains(own + ' ' + used))
           << qPrintable(file + " includes " + header + ", but " + used + " is no library in the LINK of " + own);
     }
+  }
+}
+
+/// The row of a component in the table of layers, from the bottom. The programs' folders are on top.
+qsizetype LayerOf(const QString& component) {
+  const QList<QStringList> layers{
+      {"dsp", "platform"}, {"formats", "qxadc", "simulator"}, {"activex", "server"}, {"frame"}};
+  const auto holds_it = [&](const QStringList& folders) { return folders.contains(component.section('/', 0, 0)); };
+  return std::ranges::find_if(layers, holds_it) - layers.begin();
+}
+
+TEST(Layers, NoComponentLinksALibraryOfAHigherLayer) {
+  // Paths that begin with ".." are tests, benchmarks and Qt.
+  const QStringList links = Captures(QELORA_LINKS, R"(^(\w\S* \w\S*)$)");
+  ASSERT_FALSE(links.isEmpty());
+  for (const QString& link : links) {
+    EXPECT_GE(LayerOf(link.section(' ', 0, 0)), LayerOf(link.section(' ', 1))) << qPrintable(link);
   }
 }
 
