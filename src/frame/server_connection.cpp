@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "server/dataport/dataport.h"
+
 namespace qelora::frame {
 
 int ServerConnection::Connect(const ServerUse& use) {

@@ -2,7 +2,9 @@
 
 #include <optional>
 
-#include "server/dataport/dataport.h"
+namespace qelora::dataport {
+class CDataportCtrl;
+}
 
 namespace qelora::frame {
 
