@@ -96,6 +96,8 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
   for (ChannelRecord& record : records_) {
     if (record.IsActive() && record.slow && !slow_enabled_) record.enabled = false;
     if (!record.IsActive()) continue;
+    // The list shifts before its event comes. A channel that has left it stays the business of `ResolveChannels`.
+    if (HasMoved(record)) record.channel = port().FindChannelById(record.channel_id).value_or(record.channel);
     if (!MarkInUse(record.channel)) return Next::kEnd;
     any_active = true;
   }
@@ -106,6 +108,10 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
   if (fast_due) ReadRecords(false);
   if (slow_due) ReadRecords(true);
   return fast_due || slow_due ? Next::kAtOnce : Next::kAfterPollInterval;
+}
+
+bool CThreadDataportmulti::HasMoved(const ChannelRecord& record) const {
+  return port().ChannelId(record.channel) != record.channel_id;
 }
 
 bool CThreadDataportmulti::IsDue(bool slow) {
@@ -141,7 +147,7 @@ void CThreadDataportmulti::ReadRecords(bool slow) {
       record.result = port().GetData(record.channel, record.decade, end_s, record.buffer);
       record.block_time_s = end_s;
     }
-    if (handler_) handler_(record, index);
+    if (handler_ && !HasMoved(record)) handler_(record, index);
   }
 }
 

@@ -32,7 +32,7 @@ struct ChannelRecord {
 class CThreadDataportmulti : public CCustomThreadDataport {
  public:
   /// Runs on the reader's thread for every active record whose time base is due: also when the read was refused, and
-  /// for a slow record also when `slow_read` kept it from being read.
+  /// for a slow record also when `slow_read` kept it from being read. It never gets another channel's samples.
   using Handler = std::function<void(ChannelRecord& record, int index)>;
 
   static constexpr float kSlowBelowHz = 100;
@@ -87,6 +87,8 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   };
 
   Next RunPass() override;
+  /// Whether the record's index no longer names its channel.
+  bool HasMoved(const ChannelRecord& record) const;
   bool IsDue(bool slow);
   void ReadRecords(bool slow);
   bool SetEnabled(int index, bool enabled);

@@ -263,5 +263,23 @@ TEST_F(MultiReader, RecordsSurviveChangesOfTheList) {
   EXPECT_EQ(calls_.size(), 1);
 }
 
+TEST_F(MultiReader, HandsOutNoOtherChannelsSamplesBeforeItIsToldThatTheListHasShifted) {
+  auto leaving = std::make_unique<Publisher>("leaving", 1000);
+  Publisher staying("staying", 1000), last("last", 1000);
+  reader_.SetChannel(client_.WaitForChannel("leaving"));
+  reader_.AddChannel(client_.WaitForChannel("staying"));
+
+  leaving.reset();
+  client_.WaitForNoChannel("leaving");
+  reader_.SetTime(0.1);
+  reader_.Resume();
+  staying.Append(Count(0, 100));
+  last.Append(Count(5000, 100));
+
+  ASSERT_TRUE(WaitForCalls(1, 1));
+  EXPECT_EQ(calls_[1][0].buffer, Count(0, 100));
+  EXPECT_TRUE(calls_[0].empty());
+}
+
 }  // namespace
 }  // namespace qelora::frame

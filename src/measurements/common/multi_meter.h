@@ -283,9 +283,8 @@ class MultiMeter : public frame::Instrument<Settings> {
   }
 
   void OnBlock(frame::ChannelRecord& block, int index) {
-    // The list may have been rebuilt before its event has come: the samples are then another channel's.
     Engine* engine = records_[index].engine.get();
-    if (!engine || this->port().ChannelId(block.channel) != block.channel_id) return;
+    if (!engine) return;
     if (std::optional<Reading> reading = Measure(*engine, block)) results_.Post({index, std::move(*reading)});
   }
 
