@@ -1,9 +1,14 @@
 #include <gmock/gmock.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <numeric>
 
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/rig.h"
+#include "support/wait.h"
 
 namespace qelora::dataport {
 namespace {
@@ -44,6 +49,36 @@ TEST_F(Reading, BlocksEndAtTheirTimeAcrossTheRingsEnd) {
   EXPECT_NEAR(block.back(), (30'000 - 20 - 1) * 10 + 86, 0.5);
   EXPECT_EQ(client_.GetData(channel_, 1, 0.21, block), 0);
   EXPECT_THAT(block, ElementsAre(0, 0, 0, testing::FloatNear(86, 0.01f)));
+}
+
+TEST_F(Reading, ARingThatIsClearedDuringTheCopyIsNotDelivered) {
+  // The block is read-only, so the copy's first store stops in a handler, which does what the server does first.
+  static const std::size_t size = ::getpagesize();
+  static void* page;
+  static server::PhysChanS* descriptor;
+  page = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  descriptor = const_cast<server::PhysChanS*>(&client_.PointAllInfo().PhysChan[channel_]);
+  struct sigaction clear = {}, before = {};
+  clear.sa_handler = [](int) {
+    descriptor->WrittenCount = 0;
+    ::mprotect(page, size, PROT_READ | PROT_WRITE);
+  };
+  clear.sa_flags = SA_RESETHAND;
+  ::sigaction(SIGSEGV, &clear, &before);
+  EXPECT_EQ(client_.GetData(channel_, 0, 300, {static_cast<float*>(page), 100}), ReadCode::kNotWrittenYet);
+  ::sigaction(SIGSEGV, &before, nullptr);
+  ::munmap(page, size);
+}
+
+TEST_F(Reading, WhatAPublisherAbandonsByGoingBackDoesNotPassForTheLapBefore) {
+  publisher_.Skip(-20'000);
+  publisher_.Append(std::vector<float>(1000, 7));
+  ASSERT_TRUE(test::WaitFor([&] { return client_.CurrentSample(channel_) == 281'000; }));
+  std::vector<float> block(2);
+  EXPECT_EQ(client_.GetSamples(channel_, 0, 50'001, block), ReadCode::kHasNan);
+  EXPECT_THAT(block, ElementsAre(testing::IsNan(), 50'000));
+  EXPECT_EQ(client_.GetSamples(channel_, 0, 280'001, block), 0);
+  EXPECT_THAT(block, ElementsAre(279'999, 7));
 }
 
 TEST_F(Reading, RefusesWhatItCannotDeliver) {

@@ -25,7 +25,6 @@ int CheckBlock(int decade, std::span<const float> data, const ReadRules& rules) 
 }
 
 std::int64_t OldestSample(const server::PhysChanS& descriptor, int decade) {
-  std::atomic_thread_fence(std::memory_order_acquire);  // The caller's copy must be over before the counts are read.
   // Samples are stored up to a cycle before the server counts them.
   const std::int64_t stored = std::max(descriptor.WrittenCount.Load(), descriptor.VirtWriteEnd.Load());
   return stored / server::kDecadeFactors[decade] - server::kRingSizes[decade];
@@ -47,13 +46,16 @@ int ReadBlock(const Connection& connection, int channel, int decade, auto end_at
 
   const std::int64_t end = end_at(server::ChannelRateHz(connection.info(), channel));
   const std::int64_t start_count = descriptor.StartCount;
-  if (ring.empty() || end > start_count + descriptor.WrittenCount) return refuse(ReadCode::kNotWrittenYet);
+  const auto is_unwritten = [&] { return end > start_count + descriptor.WrittenCount; };
+  if (ring.empty() || is_unwritten()) return refuse(ReadCode::kNotWrittenYet);
   if (end < 0) return ReadCode::kTimeNegative;
 
   const std::int64_t lag = decade > 0 ? server::kDecadeLagSamples : 0;
   const std::int64_t first = (end - start_count) / server::kDecadeFactors[decade] - std::ssize(data) - lag;
   const bool has_nan = ReadRing(ring, first, data);
-  // Judged after the copy, since the writer may overtake a reader that is held up.
+  // Judged after the copy, since the writer may clear the ring under a reader that is held up, or overtake it.
+  std::atomic_thread_fence(std::memory_order_acquire);
+  if (is_unwritten() || descriptor.StartCount != start_count) return refuse(ReadCode::kNotWrittenYet);
   if (rules.reports_losses && first < OldestSample(descriptor, decade)) return refuse(ReadCode::kOverwritten);
   connection.NoteActivity();
   return rules.reports_losses && has_nan ? int{ReadCode::kHasNan} : Code::kOk;

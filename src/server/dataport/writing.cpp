@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr float kSkipped = std::numeric_limits<float>::quiet_NaN();
 constexpr auto kHandOverTimeout = 200ms;
 constexpr auto kDacModulePollStep = 20ms;
 constexpr std::size_t kLongestPublishedBlock = server::kRingSizes[0] / 2;
@@ -63,9 +64,15 @@ void StorePublished(server::PhysChanS& descriptor, std::span<float> ring, std::i
   const std::int64_t first = end - std::ssize(samples);
   const std::int64_t previous_end = descriptor.VirtWriteEnd;
   const bool is_pending = descriptor.AddedCount != 0;
+  if (marks_gaps && !is_pending && end < previous_end) {
+    // Left in the ring, the samples that are abandoned would be read as those of the lap before.
+    descriptor.WrittenCount = first;
+    std::atomic_thread_fence(std::memory_order_release);
+    FillRing(ring, end, previous_end - end, kSkipped);
+  }
   descriptor.VirtWriteEnd = is_pending ? std::max(end, previous_end) : end;
   std::atomic_thread_fence(std::memory_order_release);  // Readers must see that before they see a new sample.
-  if (marks_gaps) FillRing(ring, previous_end, first - previous_end, std::numeric_limits<float>::quiet_NaN());
+  if (marks_gaps) FillRing(ring, previous_end, first - previous_end, kSkipped);
   WriteRing(ring, first, samples);
 
   if (!is_pending) {

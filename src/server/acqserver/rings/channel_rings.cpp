@@ -11,6 +11,7 @@ namespace qelora::acqserver {
 namespace {
 
 constexpr std::int64_t kStep = 10;
+constexpr float kSkipped = std::numeric_limits<float>::quiet_NaN();
 
 /// The filter leaves this many samples of a decade pending. Readers' lag of kDecadeLagSamples rests on it.
 constexpr std::int64_t kHeldBack = kDecadeFilterLength + kStep;
@@ -68,7 +69,11 @@ void ChannelRings::TakePublished() {
   const std::int64_t first = descriptor_->WrittenCount;
   if (added > 0 && first >= 0 && entry_->Kind != ChannelKind::kPulse) {
     if (Count() == 0) StartAt(first);
-    if (first < Count()) RewindTo(first);
+    if (first < Count()) {
+      const Counts reached = counts_;
+      RewindTo(first);
+      Fill(1, counts_, reached, kSkipped);  // The publisher has done the same in decade 0.
+    }
     SkipLostUpTo(first + added - kRingSizes[0]);
     counts_[0] = first + added;
     Cascade();
@@ -89,6 +94,8 @@ void ChannelRings::MoveTo(std::int64_t count) {
     Clear();
     StartAt(count);
   } else {
+    descriptor_->WrittenCount = std::min(descriptor_->WrittenCount.Load(), count);
+    std::atomic_thread_fence(std::memory_order_release);
     EraseFrom(count);
   }
   descriptor_->VirtWriteEnd = count;
@@ -106,6 +113,7 @@ void ChannelRings::Clear(double time_s) {
   descriptor_->VirtWriteEnd = 0;
   descriptor_->AddedCount = 0;
   StorePositions();
+  std::atomic_thread_fence(std::memory_order_release);  // A reader that copies a zero must find the count gone.
   if (!reserved_) {
     mapping_->Discard(RingOffsetInMapping(block_, 0) * sizeof(float), Block().size_bytes());
   } else if (was_written) {
@@ -187,7 +195,7 @@ void ChannelRings::SkipLostUpTo(std::int64_t count) {
   if (count <= counts_[1] * kStep) return;
   const Counts reached = counts_;
   StartAt(count);
-  Fill(1, reached, counts_, std::numeric_limits<float>::quiet_NaN());
+  Fill(1, reached, counts_, kSkipped);
 }
 
 void ChannelRings::Fill(int first_decade, const Counts& from, const Counts& to, float value) {

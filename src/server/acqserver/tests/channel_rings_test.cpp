@@ -132,6 +132,7 @@ TEST_F(Rings, DecimatedSamplesFollowAPublisherThatStartsLateSkipsAndGoesBack) {
   Publish(3'050'000, 3'050'000, 3'060'000, 4);
   EXPECT_NEAR(At(1, 304'900), 3, 1e-5);
   EXPECT_NEAR(At(1, 305'000), 4, 1e-5);
+  EXPECT_TRUE(std::isnan(At(1, 259'000))) << "held the abandoned sample 309000";
 }
 
 }  // namespace
