@@ -1,5 +1,6 @@
 #include "formats/devices_config.h"
 
+#include <QFileInfo>
 #include <algorithm>
 #include <array>
 #include <charconv>
@@ -46,10 +47,6 @@ void VisitSettings(Settings& settings, Visitor visit) {
   visit("EnaExtStartDAC", settings.EnaExtStartDAC);
   visit("ExtFreqDAC", settings.ExtFreqDAC);
   visit("MasterSync", settings.MasterSync);
-}
-
-QByteArray Contents(const QString& path) {
-  return platform::ReadWholeFile(path).value_or(QByteArray());
 }
 
 // Reading.
@@ -195,7 +192,7 @@ const ChannelConfig* DeviceConfig::FindChannel(int input) const {
 }
 
 std::vector<DeviceConfig> ReadDevicesConfig(const QString& path) {
-  const QByteArray bytes = Contents(path);
+  const QByteArray bytes = platform::ReadWholeFile(path).value_or(QByteArray());
   pugi::xml_document document;
   if (bytes.size() < kShortestFileBytes || !document.load_buffer(bytes.constData(), bytes.size())) return {};
 
@@ -215,9 +212,10 @@ const DeviceConfig* FindDevice(std::span<const DeviceConfig> devices, int type, 
 }
 
 bool MergeIntoDevicesConfig(const QString& path, std::span<const DeviceConfig> devices) {
-  const QByteArray bytes = Contents(path);
+  const std::optional<QByteArray> bytes = platform::ReadWholeFile(path);
+  if (!bytes && QFileInfo::exists(path)) return false;  // It may hold the calibration of other modules.
   pugi::xml_document document;
-  if (!document.load_buffer(bytes.constData(), bytes.size()) ||
+  if (!bytes || !document.load_buffer(bytes->constData(), bytes->size()) ||
       QByteArray(document.document_element().attribute("version").value()).toDouble() < kVersion) {
     document.reset();
     document.append_child("Config");

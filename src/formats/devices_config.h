@@ -79,8 +79,9 @@ std::vector<DeviceConfig> ReadDevicesConfig(const QString& path);
 /// The first device of that type and serial number, or null.
 const DeviceConfig* FindDevice(std::span<const DeviceConfig> devices, int type, int serial);
 
-/// Updates the elements of `devices` and leaves all else in the file as it was, unless the file is unreadable or of an
-/// older version. Of a known channel that is switched off only `enabled` changes. False when it cannot be saved.
+/// Updates the elements of `devices` and leaves all else in the file as it was, unless it is not well formed or of an
+/// older version. Of a known channel that is switched off only `enabled` changes. False, with the file untouched, when
+/// it exists but cannot be read, or cannot be saved.
 [[nodiscard]] bool MergeIntoDevicesConfig(const QString& path, std::span<const DeviceConfig> devices);
 
 }  // namespace qelora::formats

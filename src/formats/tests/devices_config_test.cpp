@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <QFile>
+
 #include "support/home.h"
 
 namespace qelora::formats {
@@ -78,6 +80,14 @@ TEST(DevicesConfig, ReplacesAnOlderVersionAndReadsItsOwnOutput) {
   ASSERT_TRUE(MergeIntoDevicesConfig(path, devices));
   EXPECT_EQ(test::ReadFile(path).toStdString(), text);
   EXPECT_FALSE(MergeIntoDevicesConfig(path + "/not a folder", devices));
+}
+
+TEST(DevicesConfig, AFileThatCannotBeReadIsNotReplaced) {
+  constexpr qint64 kTooLongToRead = 1 << 30;  // Rights would not stop root.
+  QFile file(ConfigFile("<Config/>"));
+  ASSERT_TRUE(file.resize(kTooLongToRead));
+  EXPECT_FALSE(MergeIntoDevicesConfig(file.fileName(), std::vector{Accelerometer()}));
+  EXPECT_EQ(file.size(), kTooLongToRead);
 }
 
 TEST(DevicesConfig, MergingKeepsForeignContentAndSwitchedOffChannels) {
