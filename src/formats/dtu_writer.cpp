@@ -41,10 +41,6 @@ void DtuWriter::AddHeader(const DtuReportHeader& header) {
   for (const DtuCurve& curve : header.curves) AddLine(CurveKeys(curve));
 }
 
-void DtuWriter::AddRow(std::span<const double> cells) {
-  if (!cells.empty()) AddRow(Cell(cells.front()), cells.subspan(1));
-}
-
 void DtuWriter::AddRow(const QString& first_cell, std::span<const double> cells) {
   text_ += first_cell;
   for (const double cell : cells) {

@@ -58,9 +58,7 @@ class DtuWriter {
   void AddHeader(const DtuGraphHeader& header);
   void AddHeader(const DtuReportHeader& header);
 
-  /// A row of "%g" numbers separated by tabs.
-  void AddRow(std::span<const double> cells);
-  /// The same after a first cell of text, such as a time of day.
+  /// A first cell of text, such as a time of day, and then "%g" numbers, separated by tabs.
   void AddRow(const QString& first_cell, std::span<const double> cells);
 
   /// A cell in the printf `format` of one double, with this file's decimal separator.

@@ -13,7 +13,7 @@ TEST(DtuWriter, RowsHaveTheChosenSeparatorAndKeysAlwaysAPoint) {
   DtuWriter writer(u',');
   writer.AddLine("Спектр 1.5");
   writer.AddHeader(DtuGraphHeader{1, 2, 0, {0, 123.456, -1, 0.5}, 255, {{3, 65280, 2}}});
-  writer.AddRow(std::array{0.5, 1e-8});
+  writer.AddRow(writer.Cell(0.5), std::array{1e-8});
   writer.AddRow("12:00:00", std::array{2.25});
   const QString path = test::ScratchPath("result.dtu");
   ASSERT_TRUE(writer.Save(path));
