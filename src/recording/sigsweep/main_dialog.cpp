@@ -1,6 +1,7 @@
 #include "recording/sigsweep/main_dialog.h"
 
 #include <QBoxLayout>
+#include <QCloseEvent>
 #include <QHeaderView>
 #include <QListWidget>
 #include <QMessageBox>
@@ -10,7 +11,9 @@
 #include "formats/folder_list.h"
 #include "frame/about_box.h"
 #include "frame/controls.h"
+#include "frame/dialog_qel.h"
 #include "recording/sigsweep/options_dialog.h"
+#include "server/logviewctl/logviewctl.h"
 #include "server/pathctl/suite_files.h"
 
 namespace qelora::sigsweep {
@@ -58,10 +61,19 @@ void CSigsweepDlg::StartServer() {
 }
 
 void CSigsweepDlg::done(int result) {
-  if (!SaveScanSettings(settings_path_, settings_)) QMessageBox::warning(this, kTitle, kCannotWrite + settings_path_);
+  if (!SaveScanSettings(settings_path_, settings_)) {
+    const QString text = kCannotWrite + settings_path_;
+    logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kError, frame::kFileEventId, text);
+    if (!closed_from_outside_) QMessageBox::warning(this, kTitle, text);
+  }
   scan_thread_ = {};
   server_.reset();
   QDialog::done(result);
+}
+
+void CSigsweepDlg::closeEvent(QCloseEvent* event) {
+  closed_from_outside_ = !event->spontaneous();
+  QDialog::closeEvent(event);
 }
 
 void CSigsweepDlg::SetUpFolderTable() {

@@ -24,6 +24,9 @@ class CSigsweepDlg : public QDialog {
   /// Saves the settings and ends the scan and the server.
   void done(int result) override;
 
+ protected:
+  void closeEvent(QCloseEvent* event) override;
+
  private:
   void LayOut();
   void SetUpFolderTable();
@@ -45,6 +48,7 @@ class CSigsweepDlg : public QDialog {
   ScanSettings settings_;
   QStringList known_folders_;
   int files_found_ = 0;
+  bool closed_from_outside_ = false;  ///< By a signal or another program, with nobody there to answer a box.
 
   QPushButton* scan_button_;
   QPushButton* options_button_;

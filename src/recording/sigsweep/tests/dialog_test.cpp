@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractButton>
+#include <QDir>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMessageBox>
@@ -84,6 +85,19 @@ TEST(Window, ChecksAndKeepsTheOptions) {
   EXPECT_EQ(int{LoadScanSettings(path).max_duration_s}, 600);
   test::WriteFile(path, bytes.chopped(1));
   EXPECT_EQ(int{LoadScanSettings(path).max_duration_s}, 86400);
+}
+
+TEST(Window, AFailedSaveIsShownToTheUserButHoldsUpNoCloseFromOutside) {
+  QDir().mkpath(pathctl::ConfigPath(kSettingsName));
+  CSigsweepDlg by_user, from_outside;
+  by_user.show();
+  EXPECT_TRUE(test::InModalDialog([&] { by_user.reject(); }, Answer(QMessageBox::Ok)));
+  from_outside.show();
+  QTimer::singleShot(0, &from_outside, [] {
+    ADD_FAILURE() << "the close waits in an event loop";
+    QCoreApplication::exit();
+  });
+  EXPECT_TRUE(from_outside.close());
 }
 
 }  // namespace
