@@ -67,10 +67,13 @@ TEST_F(Freqgauge, LeavesNoGapOnTheSlowestSetting) {
   for (int round = 0; round < 4; ++round) {
     const double now_s = source.Append(five_seconds);
     std::vector<float> nine_seconds(225'000);
+    // Once the list has settled the meter publishes its last block again, and halfway through that the ring lacks its
+    // oldest seconds. A gap that the meter left would never close.
     ASSERT_TRUE(WaitFor([&] {
       const double end_s = client_.CurrentTime(published);
-      return end_s > now_s - 10 && client_.GetData(published, 0, end_s, nine_seconds) >= 0;
-    }));
+      return end_s > now_s - 10 && client_.GetData(published, 0, end_s, nine_seconds) == 0;
+    })) << "a gap before "
+        << now_s << " s";
     EXPECT_EQ(std::ranges::count(nine_seconds, 100.0f), 225'000);
   }
 }
