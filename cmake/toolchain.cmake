@@ -1,6 +1,7 @@
 # How everything is compiled and where it lands.
 
 option(QELORA_WERROR "Treat warnings as errors" OFF)
+option(QELORA_UNITY "Compile the sources of a target in batches" ON)
 set(QELORA_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
 
 set(CMAKE_CXX_STANDARD 20)
@@ -11,6 +12,10 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 # Programs are compiled with -fPIC too, so that they can share the libraries' precompiled headers.
 add_compile_options(-Wall -Wextra -fPIC -fno-semantic-interposition -fvisibility-inlines-hidden -pipe)
 add_link_options(-fuse-ld=mold LINKER:--as-needed)
+if(QELORA_UNITY)
+  # GCC takes a source that a batch includes for a header, whose classes should hold no types of an unnamed namespace.
+  add_compile_options(-Wno-subobject-linkage)
+endif()
 if(QELORA_WERROR)
   add_compile_options(-Werror)
 endif()
@@ -20,7 +25,7 @@ if(QELORA_SANITIZE)
   add_link_options(-fsanitize=${QELORA_SANITIZE})
 else()
   if(NOT CMAKE_BUILD_TYPE)
-    add_compile_options(-O2)
+    add_compile_options(-O2 -g1)
   endif()
   # A library that uses another without naming it does not link: this is what keeps the layers apart.
   add_link_options(LINKER:--no-undefined)

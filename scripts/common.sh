@@ -1,4 +1,4 @@
-# Sourced by the other scripts. QELORA_PRESET chooses the build: default, asan or tsan.
+# Sourced by the other scripts. QELORA_PRESET chooses the build: default, separate, asan or tsan.
 set -euo pipefail
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
@@ -6,12 +6,19 @@ preset=${QELORA_PRESET:-default}
 build=$root/build
 [ "$preset" = default ] || build=$root/build-$preset
 
-# Installs what is missing and builds the given targets, or everything.
-build_targets() {
+# Installs what is missing and brings the build folder up to date.
+configure() {
   "$root/scripts/setup"
   if [ -n "${CI:-}" ] || [ ! -f "$build/build.ninja" ]; then
     cmake -S "$root" --preset "$preset" ${CI:+-DQELORA_WERROR=ON}
+  else
+    cmake --build "$build" --target build.ninja
   fi
+}
+
+# Builds the given targets, or everything.
+build_targets() {
+  configure
   cmake --build "$build" --parallel "$(nproc)" ${1:+--target "$@"}
 }
 

@@ -9,6 +9,11 @@
 
 namespace qelora::platform {
 
+QString BareName(const QString& path) {
+  const QString name = path.mid(std::max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+  return name == "." || name == ".." ? QString() : name;
+}
+
 std::optional<QByteArray> ReadWholeFile(const QString& path, qint64 most_bytes) {
   QFile file(path);
   if (!QFileInfo(path).isFile() || !file.open(QIODevice::ReadOnly) || file.size() > most_bytes) return std::nullopt;

@@ -8,6 +8,9 @@
 
 namespace qelora::platform {
 
+/// The last part of a path, with either kind of separator: a name that cannot lead out of a folder.
+QString BareName(const QString& path);
+
 /// The bytes of a regular file; empty when it cannot be read or is longer than `most_bytes`.
 std::optional<QByteArray> ReadWholeFile(const QString& path, qint64 most_bytes = 256 << 20);
 

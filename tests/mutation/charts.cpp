@@ -98,7 +98,7 @@ bool ShowGraphFields(const QByteArray& fields) {
   return block.BlockSize == glchart::kGraphBlockSize;
 }
 
-constexpr Reader kReaders[] = {
+constexpr Reader kChartReaders[] = {
     {"Spectrogram", SpectrogramFile<false>, ShowSpectrogram},
     {"SpectrogramWithTable", SpectrogramFile<true>, ShowSpectrogram},
     {"Xychart", XychartFile, ShowXychartFile, 100},
@@ -107,7 +107,7 @@ constexpr Reader kReaders[] = {
     {"OctaveGraph", GraphFields<2, 2, 1>, ShowGraphFields, 100},
     {"DatedGraph", GraphFields<0, 0, 2>, ShowGraphFields, 100},
 };
-INSTANTIATE_TEST_SUITE_P(Charts, Mutants, testing::ValuesIn(kReaders), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Charts, Mutants, testing::ValuesIn(kChartReaders), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace qelora::test

@@ -189,7 +189,7 @@ bool ReadRig(const QByteArray& bytes) try {
   return false;
 }
 
-constexpr Reader kReaders[] = {
+constexpr Reader kFileReaders[] = {
     {"SignalHeader", SignalHeader, PlayRecord, 100},
     {"Filters", FilterFile, MeasureBands},
     {"Norm", Pairs, SampleNorm},
@@ -205,7 +205,7 @@ constexpr Reader kReaders[] = {
     {"ContactFile", ContactFile, ReadContact},
     {"Rig", RigFile, ReadRig},
 };
-INSTANTIATE_TEST_SUITE_P(Files, Mutants, testing::ValuesIn(kReaders), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Files, Mutants, testing::ValuesIn(kFileReaders), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace qelora::test

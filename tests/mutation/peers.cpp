@@ -165,7 +165,7 @@ bool AskSupply(const QByteArray& answer) {
   return link.QueryStatus().has_value();
 }
 
-constexpr Reader kReaders[] = {
+constexpr Reader kPeerReaders[] = {
     {"ScannerCommands", ScannerCommands, SendCommands, 100},
     {"ProxyCommands", ProxyCommands, SendCommands, 100},
     {"RelayedReply", FarReply, Relay},
@@ -175,7 +175,7 @@ constexpr Reader kReaders[] = {
     {"Scales", ScalesFrames, Weigh},
     {"Supply", SupplyAnswer, AskSupply, 30},
 };
-INSTANTIATE_TEST_SUITE_P(Peers, Mutants, testing::ValuesIn(kReaders), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Peers, Mutants, testing::ValuesIn(kPeerReaders), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace qelora::test

@@ -86,18 +86,28 @@ TEST(Layers, ASourceIncludesOnlyItsOwnComponentAndTheLibrariesThatItLinks) {
   }
 }
 
-/// The row of a component in the table of layers, from the bottom. The programs' folders are on top.
+/// The row of a component in the table of layers, from the bottom. A folder that it does not name fails the test.
 qsizetype LayerOf(const QString& component) {
-  const QList<QStringList> layers{
-      {"dsp", "platform"}, {"formats", "qxadc", "simulator"}, {"activex", "server"}, {"frame"}};
+  const QList<QStringList> layers{{"dsp", "platform"},
+                                  {"formats", "qxadc"},
+                                  {"drivers"},
+                                  {"simulator"},
+                                  {"activex", "server"},
+                                  {"frame"},
+                                  {"analysis", "automation", "devices", "gateways", "generators", "graphs", "journal",
+                                   "measurements", "net", "recording", "registration", "sync", "viewer"}};
   const auto holds_it = [&](const QStringList& folders) { return folders.contains(component.section('/', 0, 0)); };
-  return std::ranges::find_if(layers, holds_it) - layers.begin();
+  const auto layer = std::ranges::find_if(layers, holds_it);
+  EXPECT_NE(layer, layers.end()) << qPrintable(component + " is in no layer");
+  return layer - layers.begin();
 }
 
 TEST(Layers, NoComponentLinksALibraryOfAHigherLayer) {
   // Paths that begin with ".." are tests, benchmarks and Qt.
   const QStringList links = Captures(QELORA_LINKS, R"(^(\w\S* \w\S*)$)");
   ASSERT_FALSE(links.isEmpty());
+  for (const QString& folder : QDir(QELORA_SOURCES "/src").entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+    LayerOf(folder);
   for (const QString& link : links) {
     EXPECT_GE(LayerOf(link.section(' ', 0, 0)), LayerOf(link.section(' ', 1))) << qPrintable(link);
   }

@@ -4,7 +4,7 @@ namespace qelora::narrowspec {
 namespace {
 
 // The least powers that are shown in decibels, as shares of the channel's smallest step.
-constexpr float kSpectrumFloor = 1e-17f;
+constexpr float kLowestSpectrumValue = 1e-17f;
 constexpr float kAverageFloor = 1e-20f;
 
 analysis::LevelScale ScaleWithFloor(const Measurement& measurement, float floor_share) {
@@ -17,7 +17,7 @@ analysis::LevelScale ScaleWithFloor(const Measurement& measurement, float floor_
 }  // namespace
 
 analysis::LevelScale Measurement::SpectrumScale() const {
-  return ScaleWithFloor(*this, kSpectrumFloor);
+  return ScaleWithFloor(*this, kLowestSpectrumValue);
 }
 
 analysis::LevelScale Measurement::AverageScale() const {

@@ -5,9 +5,9 @@
 
 namespace qelora::encoder {
 
-using measurements::Comparator;
-using measurements::Edge;
-using measurements::Thresholds;
+using dsp::Comparator;
+using dsp::Edge;
+using dsp::Thresholds;
 
 Reading EdgeCounter::Count(const Signals& block) {
   const dsp::Extremes<float> levels = LevelsOf(block.a);

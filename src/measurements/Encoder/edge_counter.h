@@ -4,9 +4,9 @@
 #include <span>
 #include <vector>
 
+#include "dsp/crossings.h"
 #include "dsp/statistics.h"
 #include "measurements/Encoder/parameters.h"
-#include "measurements/common/crossings.h"
 
 namespace qelora::encoder {
 
@@ -55,7 +55,7 @@ class EdgeCounter {
   };
 
   dsp::Extremes<float> LevelsOf(std::span<const float> a) const;
-  Edges Scan(const Signals& block, const measurements::Thresholds& thresholds);
+  Edges Scan(const Signals& block, const dsp::Thresholds& thresholds);
   void CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges);
   double MeanSpeed(const Edges& edges, const Signals& block) const;
   double MarksPerEdge() const { return parameters_.use_b ? 0.5 : 1; }

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "frame/result_channel.h"
 #include "measurements/Encoder/edge_counter.h"
 #include "measurements/Encoder/face.h"
 #include "measurements/Encoder/settings.h"
 #include "measurements/common/meter.h"
-#include "measurements/common/result_channel.h"
 
 namespace qelora::encoder {
 
@@ -37,8 +37,8 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   std::optional<dsp::Extremes<float>> levels_;
 
   EdgeCounter counter_;
-  std::optional<measurements::ResultChannel> position_channel_;
-  std::optional<measurements::ResultChannel> speed_channel_;
+  std::optional<frame::ResultChannel> position_channel_;
+  std::optional<frame::ResultChannel> speed_channel_;
   double rate_hz_ = 0;
   /// Where the first block that has not been counted ends; empty before the first one.
   std::optional<double> next_end_s_;

@@ -1,14 +1,14 @@
 #include "measurements/freqgauge/frequency.h"
 
+#include "dsp/crossings.h"
 #include "dsp/statistics.h"
-#include "measurements/common/crossings.h"
 
 namespace qelora::freqgauge {
 
 Reading MeasureFrequency(std::span<const float> block, double rate_hz, float max_level, float min_level) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
-  if (!measurements::PassesNoiseGate(extremes, max_level, min_level)) return {};
-  const auto cycles = measurements::CountCycles(block, measurements::Thresholds::ForSwing(extremes));
+  if (!dsp::PassesNoiseGate(extremes, max_level, min_level)) return {};
+  const auto cycles = dsp::CountCycles(block, dsp::Thresholds::ForSwing(extremes));
   if (!cycles) return {};
   const double frequency_hz = cycles->PerSample() * rate_hz;
   return {.frequency_hz = frequency_hz, .period_ms = 1000 / frequency_hz};

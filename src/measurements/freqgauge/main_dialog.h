@@ -2,9 +2,9 @@
 
 #include <QTimer>
 
+#include "frame/result_channel.h"
 #include "frame/value_format.h"
 #include "measurements/common/meter.h"
-#include "measurements/common/result_channel.h"
 #include "measurements/freqgauge/frequency.h"
 #include "measurements/freqgauge/settings.h"
 
@@ -30,7 +30,7 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   measurements::ChannelBox* channel_;
   measurements::AveragingButtons* averaging_;
 
-  measurements::ResultChannel published_{port()};
+  frame::ResultChannel published_{port()};
   frame::Digits digits_;
   /// Runs while the server's list of channels is still changing.
   QTimer settling_;

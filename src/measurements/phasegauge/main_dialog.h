@@ -1,7 +1,7 @@
 #pragma once
 
+#include "frame/result_channel.h"
 #include "measurements/common/meter.h"
-#include "measurements/common/result_channel.h"
 #include "measurements/phasegauge/phase.h"
 #include "measurements/phasegauge/settings.h"
 
@@ -29,7 +29,7 @@ class MainDialog : public measurements::Meter<Settings, Phase> {
   measurements::AveragingButtons* averaging_;
 
   PhaseMeter engine_;
-  measurements::ResultChannel published_{port()};
+  frame::ResultChannel published_{port()};
   bool host_wants_radians_ = false;
 };
 

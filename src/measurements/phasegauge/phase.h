@@ -3,7 +3,7 @@
 #include <numbers>
 #include <span>
 
-#include "measurements/common/quadrature.h"
+#include "dsp/quadrature.h"
 
 namespace qelora::phasegauge {
 
@@ -21,7 +21,7 @@ class PhaseMeter {
   Phase Measure(std::span<const float> reference, std::span<const float> measured);
 
  private:
-  measurements::QuadratureDetector detector_;
+  dsp::QuadratureDetector detector_;
 };
 
 }  // namespace qelora::phasegauge

@@ -5,9 +5,9 @@
 #include <array>
 
 #include "activex/tachoctl/tachoctl_ctrl.h"
+#include "frame/result_channel.h"
 #include "measurements/common/meter.h"
 #include "measurements/common/panels.h"
-#include "measurements/common/result_channel.h"
 #include "measurements/rpmgauge/settings.h"
 #include "measurements/rpmgauge/tachometer.h"
 
@@ -66,8 +66,8 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   frame::BlockShape shape_;
   double seconds_per_unit_ = 1;
   bool publishes_count_ = false;
-  measurements::ResultChannel published_speed_{port(), 0};
-  measurements::ResultChannel published_count_{port(), 1};
+  frame::ResultChannel published_speed_{port(), 0};
+  frame::ResultChannel published_count_{port(), 1};
 };
 
 /// The text of the units, as the list and the published channel have it.

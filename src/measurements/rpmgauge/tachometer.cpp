@@ -2,16 +2,16 @@
 
 namespace qelora::rpmgauge {
 
-using measurements::Thresholds;
+using dsp::Thresholds;
 
 Reading Tachometer::Take(std::span<const float> block, float max_level, float min_level) {
   Reading reading{.revolutions = revolutions_};
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
-  if (!measurements::PassesNoiseGate(extremes, max_level, min_level)) return reading;
+  if (!dsp::PassesNoiseGate(extremes, max_level, min_level)) return reading;
 
   const Thresholds thresholds = setup_.thresholds.value_or(Thresholds::ForSwing(extremes));
   if (!setup_.thresholds) reading.thresholds = thresholds;
-  const auto cycles = CountCycles(block, thresholds.CountingLowerAsBelow(), measurements::Edge::kFalling);
+  const auto cycles = CountCycles(block, thresholds.CountingLowerAsBelow(), dsp::Edge::kFalling);
   if (!cycles) return reading;
 
   reading.speed_hz = cycles->PerSample() * setup_.rate_hz * setup_.revolutions_per_pulse;

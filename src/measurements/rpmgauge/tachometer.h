@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "measurements/common/crossings.h"
+#include "dsp/crossings.h"
 
 namespace qelora::rpmgauge {
 
@@ -13,7 +13,7 @@ struct Reading {
   double speed_hz = 0;
   double revolutions = 0;
   /// The levels that were found, when they are automatic and there is a signal.
-  std::optional<measurements::Thresholds> thresholds = {};
+  std::optional<dsp::Thresholds> thresholds = {};
   /// How many samples the next block must share with this one so that no period falls between them; empty without a
   /// speed.
   std::optional<std::size_t> overlap = {};
@@ -28,7 +28,7 @@ class Tachometer {
     double step_s = 1;
     double revolutions_per_pulse = 1;
     /// Empty for levels that follow each block's swing.
-    std::optional<measurements::Thresholds> thresholds = {};
+    std::optional<dsp::Thresholds> thresholds = {};
   };
 
   Tachometer() = default;

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "measurements/common/result_channel.h"
+#include "frame/result_channel.h"
 
 namespace qelora::scalereader {
 
@@ -22,7 +22,7 @@ class WeightChannel {
   double Now() const;
 
   dataport::CDataportCtrl& port_;
-  measurements::ResultChannel channel_;
+  frame::ResultChannel channel_;
   float rate_hz_ = 0;
   /// In samples; negative until the first block.
   std::int64_t next_end_ = -1;

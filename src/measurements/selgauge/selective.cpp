@@ -9,7 +9,7 @@ namespace qelora::selgauge {
 
 Reading SelectiveVoltmeter::MeasureFundamental(std::span<const float> block, double rate_hz) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
-  const auto cycles = measurements::CountCycles(block, measurements::Thresholds::ForSwing(extremes, dsp::Mean(block)));
+  const auto cycles = dsp::CountCycles(block, dsp::Thresholds::ForSwing(extremes, dsp::Mean(block)));
   if (!cycles) return {.peak = extremes.Peak()};
   detector_.Tune(*cycles);
   return {.rms = detector_.Detect(cycles->Of(block)).Rms(),

@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "measurements/common/quadrature.h"
+#include "dsp/quadrature.h"
 
 namespace qelora::selgauge {
 
@@ -30,7 +30,7 @@ class SelectiveVoltmeter {
   Reading MeasureAt(const Tuning& tuning, std::span<const float> block, double rate_hz);
 
  private:
-  measurements::QuadratureDetector detector_;
+  dsp::QuadratureDetector detector_;
 };
 
 }  // namespace qelora::selgauge

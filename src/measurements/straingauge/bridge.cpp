@@ -31,7 +31,7 @@ std::span<const float> Bridge::Measure(std::span<const float> output, std::span<
   };
   const std::size_t length = output.size();
   const std::size_t pieces = CountPieces(length);
-  const auto carrier = settings_.alternating_current ? measurements::CountCycles(excitation) : std::nullopt;
+  const auto carrier = settings_.alternating_current ? dsp::CountCycles(excitation) : std::nullopt;
   values_.clear();
   carry_ = 0;
 
@@ -64,9 +64,9 @@ std::size_t Bridge::CountPieces(std::size_t length) const {
 
 double Bridge::ReadStretch(std::span<const float> output, std::span<const float> excitation) const {
   if (!settings_.alternating_current) return dsp::Mean(output) / (settings_.relative ? dsp::Mean(excitation) : 1);
-  const measurements::Component signal = detector_.Detect(output);
+  const dsp::Component signal = detector_.Detect(output);
   if (!settings_.relative) return signal.Rms();
-  const measurements::Component supply = detector_.Detect(excitation);
+  const dsp::Component supply = detector_.Detect(excitation);
   const double in_phase = signal.Amplitude() * std::cos(signal.LagBehind(supply));
   return supply.Amplitude() > 0 ? in_phase / supply.Amplitude() : in_phase;
 }

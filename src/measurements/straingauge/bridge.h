@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "measurements/common/quadrature.h"
+#include "dsp/quadrature.h"
 #include "measurements/straingauge/calibration.h"
 #include "measurements/straingauge/settings.h"
 
@@ -42,7 +42,7 @@ class Bridge {
   Settings settings_;
   CalibrationTable table_;
   bool calibrating_ = false;
-  measurements::QuadratureDetector detector_;
+  dsp::QuadratureDetector detector_;
   std::size_t carry_ = 0;
   std::vector<float> values_;
 

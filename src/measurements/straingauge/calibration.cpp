@@ -29,11 +29,6 @@ double CalibrationTable::LargestValue() const {
   return largest;
 }
 
-QString BareName(const QString& path) {
-  const QString name = path.mid(std::max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
-  return name == "." || name == ".." ? QString() : name;
-}
-
 QString CalibrationPath(const QString& name) {
   return pathctl::ConfigPath(name);
 }

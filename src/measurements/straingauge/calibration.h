@@ -30,9 +30,6 @@ class CalibrationTable {
   std::map<double, double> values_;
 };
 
-/// The last part of a path, with either kind of separator: a name that cannot lead out of a folder.
-QString BareName(const QString& path);
-
 /// Where the calibration file of this bare name lies: always in the configuration folder.
 QString CalibrationPath(const QString& name);
 

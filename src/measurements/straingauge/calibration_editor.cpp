@@ -5,6 +5,7 @@
 #include <QMessageBox>
 
 #include "frame/controls.h"
+#include "platform/files.h"
 
 namespace qelora::straingauge {
 namespace {
@@ -112,7 +113,7 @@ QString CalibrationEditor::AskName(QFileDialog::AcceptMode mode) {
   dialog.setDefaultSuffix("clb");
   // It would ask about the folder that it shows, which need not be the one that is written to.
   dialog.setOption(QFileDialog::DontConfirmOverwrite);
-  return dialog.exec() == QDialog::Accepted ? BareName(dialog.selectedFiles().value(0)) : QString();
+  return dialog.exec() == QDialog::Accepted ? platform::BareName(dialog.selectedFiles().value(0)) : QString();
 }
 
 bool CalibrationEditor::Confirm(const QString& question) {

@@ -2,8 +2,8 @@
 
 #include <QLineEdit>
 
+#include "frame/result_channel.h"
 #include "measurements/common/meter.h"
-#include "measurements/common/result_channel.h"
 #include "measurements/straingauge/bridge.h"
 #include "measurements/straingauge/settings.h"
 
@@ -35,7 +35,7 @@ class MainDialog : public measurements::Meter<Settings, double> {
   QLineEdit* reset_target_;
 
   Bridge bridge_;
-  measurements::ResultChannel published_{port()};
+  frame::ResultChannel published_{port()};
   int block_length_ = 0;
   double shown_value_ = 0;
   /// Whether the calibration file is read again when settings are next applied.

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "measurements/straingauge/calibration.h"
+#include "platform/files.h"
 #include "platform/text.h"
 
 namespace qelora::straingauge {
@@ -16,7 +17,7 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
     if (!std::isfinite(settings.*number)) settings.*number = Settings{}.*number;
   }
   platform::TerminateField(settings.unit);
-  platform::WriteField(settings.calibration_file, BareName(platform::ReadField(settings.calibration_file)));
+  platform::WriteField(settings.calibration_file, platform::BareName(platform::ReadField(settings.calibration_file)));
 }
 
 }  // namespace qelora::straingauge

@@ -2,8 +2,8 @@
 
 #include <QComboBox>
 
+#include "frame/result_channel.h"
 #include "measurements/common/meter.h"
-#include "measurements/common/result_channel.h"
 #include "measurements/tempgauge/settings.h"
 #include "measurements/tempgauge/thermometer.h"
 
@@ -31,7 +31,7 @@ class MainDialog : public measurements::Meter<Settings, double> {
 
   Circuit circuit_;
   Thermometer engine_;
-  measurements::ResultChannel published_{port()};
+  frame::ResultChannel published_{port()};
 };
 
 }  // namespace qelora::tempgauge

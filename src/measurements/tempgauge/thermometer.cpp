@@ -24,7 +24,7 @@ double Thermometer::Measure(const Circuit& circuit, std::span<const float> measu
   if (circuit.excitation == Excitation::kDirect) {
     return Celsius(circuit, DirectCurrentRatio(dsp::Mean(measured) / dsp::Mean(reference)));
   }
-  const auto cycles = measurements::CountCycles(measured);
+  const auto cycles = dsp::CountCycles(measured);
   if (!cycles) return 0;
   detector_.Tune(*cycles);
   const double share =

@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "measurements/common/quadrature.h"
+#include "dsp/quadrature.h"
 
 namespace qelora::tempgauge {
 
@@ -40,7 +40,7 @@ class Thermometer {
   double Measure(const Circuit& circuit, std::span<const float> measured, std::span<const float> reference);
 
  private:
-  measurements::QuadratureDetector detector_;
+  dsp::QuadratureDetector detector_;
 };
 
 }  // namespace qelora::tempgauge

@@ -59,17 +59,17 @@ PerQuantity<float> HostedFullScale(const frame::ChannelInfo& channel) {
   return Integrals(channel.max_level, kMillimetresInMetre, 1, 1);
 }
 
-std::vector<measurements::ResultKind> DescribeOutputs(const frame::ChannelInfo& channel, const Band& band) {
+std::vector<frame::ResultKind> DescribeOutputs(const frame::ChannelInfo& channel, const Band& band) {
   const float highest_hz = channel.rate_hz / 2;
   const PerQuantity<float> most = FullScale(channel, band);
   const PerQuantity<float> least =
       Integrals(channel.min_level, RoughMillimetresInUnit(channel), highest_hz, highest_hz);
   const auto describe = [&](Quantity quantity, const QString& title, const QString& unit, float reference) {
-    return measurements::ResultKind{.title = title,
-                                    .unit = unit,
-                                    .max_level = RoundedLevel(most[quantity]),
-                                    .min_level = RoundedLevel(least[quantity]),
-                                    .reference = reference};
+    return frame::ResultKind{.title = title,
+                             .unit = unit,
+                             .max_level = RoundedLevel(most[quantity]),
+                             .min_level = RoundedLevel(least[quantity]),
+                             .reference = reference};
   };
   return {describe(kAcceleration, "Ускорение", channel.unit, channel.reference),
           describe(kVelocity, "Скорость", kVelocityUnit, 5e-5f),

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "frame/channel_list.h"
-#include "measurements/common/result_channel.h"
+#include "frame/result_channel.h"
 #include "measurements/vibgauge/vibration.h"
 
 /// The channels that the meter takes, and those that it makes of them.
@@ -25,6 +25,6 @@ PerQuantity<float> FullScale(const frame::ChannelInfo& channel, const Band& band
 PerQuantity<float> HostedFullScale(const frame::ChannelInfo& channel);
 
 /// The three quantities in their order, and then the dry contact.
-std::vector<measurements::ResultKind> DescribeOutputs(const frame::ChannelInfo& channel, const Band& band);
+std::vector<frame::ResultKind> DescribeOutputs(const frame::ChannelInfo& channel, const Band& band);
 
 }  // namespace qelora::vibgauge

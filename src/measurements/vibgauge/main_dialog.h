@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "activex/levelbar/levelbar_ctrl.h"
+#include "frame/result_channel.h"
 #include "measurements/common/multi_meter.h"
 #include "measurements/common/panels.h"
-#include "measurements/common/result_channel.h"
 #include "measurements/vibgauge/dry_contact.h"
 #include "measurements/vibgauge/protection_panel.h"
 #include "measurements/vibgauge/settings.h"
@@ -59,7 +59,7 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   std::optional<Reading> reading_;
   DryContact contact_;
   /// The quantities and, when it is published, the contact. A hosted meter has none.
-  std::vector<measurements::ResultChannel> outputs_;
+  std::vector<frame::ResultChannel> outputs_;
   /// The reader's working array, shared by all records.
   std::vector<double> signal_;
 };

@@ -98,7 +98,7 @@ void Recorder::Finish() {
   RunCommands();
   Guarded([this] { StopAll(); });
   cleaning_stop_.request_stop();
-  for (JobThread* thread : {&naming_, &cleaning_, &scanner_notices_, &syncing_}) thread->WaitUntilDone();
+  for (platform::JobThread* thread : {&naming_, &cleaning_, &scanner_notices_, &syncing_}) thread->WaitUntilDone();
 }
 
 Recorder::Next Recorder::RunPass() {

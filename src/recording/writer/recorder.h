@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "frame/qel_thread.h"
+#include "platform/job_thread.h"
 #include "recording/writer/disk_cleaner.h"
-#include "recording/writer/job_thread.h"
 #include "recording/writer/record.h"
 
 namespace qelora::writer {
@@ -103,10 +103,10 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   DiskCleaner cleaner_;
   std::stop_source cleaning_stop_;
   // What may have to wait for the disk has a thread of its own.
-  JobThread naming_;
-  JobThread cleaning_;
-  JobThread scanner_notices_;
-  JobThread syncing_;
+  platform::JobThread naming_;
+  platform::JobThread cleaning_;
+  platform::JobThread scanner_notices_;
+  platform::JobThread syncing_;
 };
 
 }  // namespace qelora::writer

@@ -13,7 +13,7 @@ namespace qelora::glchart {
 namespace {
 
 constexpr int kThick = 2;
-constexpr int kLabelGap = 3;
+constexpr int kScaleLabelGap = 3;
 /// From this many decades on a logarithmic grid has no lines inside a decade.
 constexpr double kManyDecades = 28;
 constexpr double kDecadesForLongerStep = 32;
@@ -137,7 +137,8 @@ std::vector<Label> XLabels(const GraphBlock& block, const Axis& axis, const QFon
   }
   std::vector<Label> labels;
   for (const Label& label : candidates) {
-    if (labels.empty() || label.origin.x() - labels.back().origin.x() > widest + kLabelGap) labels.push_back(label);
+    if (labels.empty() || label.origin.x() - labels.back().origin.x() > widest + kScaleLabelGap)
+      labels.push_back(label);
   }
   return labels;
 }
@@ -167,9 +168,9 @@ std::vector<Label> YLabels(const ChartModel& model, const QFontMetrics& metrics)
 Scale MakeXScale(const ChartModel& model, const QFontMetrics& metrics) {
   const GraphBlock& block = model.block;
   const QString unit = platform::ReadField(block.TextXAxis);
-  const QPoint unit_origin(block.PlotLeft + block.PlotWidth - metrics.horizontalAdvance(unit) - kLabelGap,
+  const QPoint unit_origin(block.PlotLeft + block.PlotWidth - metrics.horizontalAdvance(unit) - kScaleLabelGap,
                            block.PlotTop + block.PlotHeight + block.PlotBottomMargin - 4);
-  const QPoint labels_end = unit_origin - QPoint(kLabelGap, 0);
+  const QPoint labels_end = unit_origin - QPoint(kScaleLabelGap, 0);
   Scale scale;
   if (block.AltCoords == XMode::kExplicit || block.AltCoords == XMode::kDates) {
     scale = MakePointScale(model, metrics, labels_end);

@@ -11,7 +11,7 @@ namespace {
 using namespace analysis;
 
 constexpr double kRateHz = 25'000;
-constexpr int kToneBand = 40;
+constexpr int kBandOfTone = 40;
 constexpr double kToneOmega = 2 * std::numbers::pi * 1000;
 
 /// An engine in thirds whose two channels are the same 1000 Hz tone of RMS 1.
@@ -37,7 +37,7 @@ TEST(Engine, EachDerivativeMultipliesAllPowersByOmega) {
     ASSERT_TRUE(tone.Step());
     const CrossBands& average = tone.engine.average();
     for (const auto* powers : {&average.magnitude, &average.first, &average.second, &average.real}) {
-      EXPECT_NEAR(powers->at(kToneBand) / std::pow(kToneOmega, exponent), 1, 1e-3) << exponent;
+      EXPECT_NEAR(powers->at(kBandOfTone) / std::pow(kToneOmega, exponent), 1, 1e-3) << exponent;
     }
   }
 }
@@ -45,7 +45,7 @@ TEST(Engine, EachDerivativeMultipliesAllPowersByOmega) {
 TEST(Engine, ALinearAverageOfFourSecondsTakesFortyStepsEachTime) {
   ToneEngine tone(Integration::kNone, Averaging::kLinear, 4);
   for (int step = 1; step <= 80; ++step) ASSERT_EQ(tone.Step(), step % 40 == 0) << step;
-  EXPECT_NEAR(tone.engine.average().first[kToneBand], 1, 1e-3);
+  EXPECT_NEAR(tone.engine.average().first[kBandOfTone], 1, 1e-3);
 }
 
 TEST(Engine, AnInfiniteSampleDoesNotSpoilAnExponentialAverage) {
@@ -54,13 +54,13 @@ TEST(Engine, AnInfiniteSampleDoesNotSpoilAnExponentialAverage) {
   overflowed[0][1000] = INFINITY;
   EXPECT_FALSE(tone.engine.ProcessCrossStep(tone.tone, overflowed));
   ASSERT_TRUE(tone.Step());
-  EXPECT_NEAR(tone.engine.average().second[kToneBand], 0.9, 1e-3);
+  EXPECT_NEAR(tone.engine.average().second[kBandOfTone], 0.9, 1e-3);
 }
 
 TEST(Engine, AnExponentialAverageReachesNineTenthsInItsTime) {
   ToneEngine tone(Integration::kNone, Averaging::kExponential, 1);
   for (int step = 0; step < 10; ++step) ASSERT_TRUE(tone.Step());
-  EXPECT_NEAR(tone.engine.average().magnitude[kToneBand], 0.9, 1e-3);
+  EXPECT_NEAR(tone.engine.average().magnitude[kBandOfTone], 0.9, 1e-3);
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ using std::numbers::pi;
 
 constexpr double kRateHz = 25'000;
 constexpr int kLength = 2000;
-constexpr int kToneLine = 80;
+constexpr int kLineOfTone = 80;
 
 std::vector<float> Tone(double peak, double degrees, double offset = 0) {
   return test::SineBlock(kLength, 1000.0 / kRateHz, peak, degrees, offset);
@@ -31,7 +31,7 @@ CrossPoint MeasureTones(dsp::WindowKind window, Integration integration, double 
   for (int block = 1; block <= 10; ++block) {
     EXPECT_EQ(engine.ProcessBlockPair(Tone(peak, 0, 3), Tone(peak / 2, -60)), block == 10);
   }
-  return engine.spectrum()[kToneLine];
+  return engine.spectrum()[kLineOfTone];
 }
 
 TEST(Engine, ALaggingHalfToneReadsAlikeWithEveryWindow) {
@@ -67,7 +67,7 @@ TEST(Engine, ASampleWithoutAFinitePowerLeavesNoTrace) {
     EXPECT_FALSE(engine.ProcessBlockPair(tone, spoiled)) << bad;
   }
   for (int block = 0; block < 10; ++block) engine.ProcessBlockPair(tone, tone);
-  EXPECT_NEAR(engine.spectrum()[kToneLine].Modulus(), 0.5, 1e-4);
+  EXPECT_NEAR(engine.spectrum()[kLineOfTone].Modulus(), 0.5, 1e-4);
 }
 
 constexpr char kScipyJudge[] = R"(

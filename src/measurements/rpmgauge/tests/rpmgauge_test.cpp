@@ -27,7 +27,7 @@ std::vector<float> Pulses(std::initializer_list<int> ends, float height) {
 
 TEST(Tachometer, NeedsTwoPulsesAboveTheNoise) {
   // The thresholds are 0, on which the signal rests.
-  Tachometer tachometer({.rate_hz = 1000, .revolutions_per_pulse = 0.5, .thresholds = measurements::Thresholds{}});
+  Tachometer tachometer({.rate_hz = 1000, .revolutions_per_pulse = 0.5, .thresholds = dsp::Thresholds{}});
   const Reading reading = tachometer.Take(Pulses({100, 350, 600}, 5), 10, 0.001);
   EXPECT_EQ(reading.speed_hz, 2);
   EXPECT_EQ(reading.overlap, 401);

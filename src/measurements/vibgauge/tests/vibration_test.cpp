@@ -115,7 +115,7 @@ TEST(VibSettings, ThresholdsAndPublishedRangesFollowTheChannel) {
   EXPECT_NEAR(settings.thresholds[kVelocity], 265.26, 0.01);
   EXPECT_NEAR(settings.thresholds[kDisplacement], 4.222, 0.001);
 
-  const measurements::ResultKind velocity = DescribeOutputs(kChannels[2], kBands[0])[kVelocity];
+  const frame::ResultKind velocity = DescribeOutputs(kChannels[2], kBands[0])[kVelocity];
   EXPECT_EQ(velocity.title, "Скорость");
   EXPECT_FLOAT_EQ(velocity.max_level, 265);
   EXPECT_FLOAT_EQ(velocity.min_level, 3.82e-5);

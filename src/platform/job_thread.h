@@ -6,7 +6,7 @@
 #include <mutex>
 #include <thread>
 
-namespace qelora::writer {
+namespace qelora::platform {
 
 /// A thread that does the jobs it is given, one after the other. Those still waiting are done before it ends.
 class JobThread {
@@ -25,4 +25,4 @@ class JobThread {
   std::jthread thread_{[this](const std::stop_token& stop) { Work(stop); }};
 };
 
-}  // namespace qelora::writer
+}  // namespace qelora::platform

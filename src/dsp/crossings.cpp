@@ -1,17 +1,17 @@
-#include "measurements/common/crossings.h"
+#include "dsp/crossings.h"
 
 #include <cmath>
 #include <limits>
 
-namespace qelora::measurements {
+namespace qelora::dsp {
 
-bool PassesNoiseGate(const dsp::Extremes<float>& extremes, float max_level, float min_level) {
+bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min_level) {
   constexpr float kShareOfRange = 0.2f;
   const float gate = min_level * std::pow(max_level / min_level, kShareOfRange);
   return extremes.max - extremes.min > 2 * gate;
 }
 
-Thresholds Thresholds::ForSwing(const dsp::Extremes<float>& extremes, std::optional<double> centre) {
+Thresholds Thresholds::ForSwing(const Extremes<float>& extremes, std::optional<double> centre) {
   const double line = centre.value_or((double{extremes.min} + extremes.max) / 2);
   const double hysteresis = (double{extremes.max} - extremes.min) / 6;
   return {line - hysteresis, line + hysteresis};
@@ -37,7 +37,7 @@ std::optional<Cycles> CountCycles(std::span<const float> block, const Thresholds
 }
 
 std::optional<Cycles> CountCycles(std::span<const float> block) {
-  return CountCycles(block, Thresholds::ForSwing(dsp::MinMax(block)));
+  return CountCycles(block, Thresholds::ForSwing(MinMax(block)));
 }
 
-}  // namespace qelora::measurements
+}  // namespace qelora::dsp

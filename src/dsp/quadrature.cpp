@@ -1,4 +1,4 @@
-#include "measurements/common/quadrature.h"
+#include "dsp/quadrature.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,7 +7,7 @@
 
 #include "dsp/statistics.h"
 
-namespace qelora::measurements {
+namespace qelora::dsp {
 namespace {
 
 constexpr double kTurn = 2 * std::numbers::pi;
@@ -45,7 +45,7 @@ void QuadratureDetector::Tune(double cycles_per_sample, std::size_t length) {
 Component QuadratureDetector::Detect(std::span<const float> samples) const {
   samples = samples.first(std::min(samples.size(), cosine_.size()));
   if (samples.empty()) return {};
-  return {dsp::DotProduct(samples, cosine_) / samples.size(), dsp::DotProduct(samples, sine_) / samples.size()};
+  return {DotProduct(samples, cosine_) / samples.size(), DotProduct(samples, sine_) / samples.size()};
 }
 
-}  // namespace qelora::measurements
+}  // namespace qelora::dsp

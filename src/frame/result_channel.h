@@ -9,7 +9,7 @@
 #include "frame/channel_list.h"
 #include "server/dataport/dataport.h"
 
-namespace qelora::measurements {
+namespace qelora::frame {
 
 struct ChannelDescription {
   QString name;
@@ -43,19 +43,19 @@ class ResultChannel {
   int Describe(const ChannelDescription& description);
   /// Gives it the name and the rate of the channel that is measured. Nothing changes while there is no such channel, or
   /// only one of the program's own: it would be named after itself, anew with each notice of its new name.
-  void DescribeAsResultOf(const frame::ChannelInfo& source, const ResultKind& kind);
+  void DescribeAsResultOf(const ChannelInfo& source, const ResultKind& kind);
 
   void Put(double end_s, std::span<const float> samples);
 
   void PutConstant(double end_s, std::size_t count, float value);
   /// Over the block that the value was measured on, or over its whole step when that is longer. The channel must have
   /// the rate of the block.
-  void PutConstant(const frame::Block& block, float value);
+  void PutConstant(const Block& block, float value);
 
   /// Straight lines over the block's step and one sample before it, from the last value of the previous call (at first
   /// 0) through `values`, which share the step evenly. The channel must have the rate of the block.
-  void PutRamps(const frame::Block& block, std::span<const float> values);
-  void PutRamp(const frame::Block& block, float value) { PutRamps(block, {&value, 1}); }
+  void PutRamps(const Block& block, std::span<const float> values);
+  void PutRamp(const Block& block, float value) { PutRamps(block, {&value, 1}); }
 
  private:
   dataport::CDataportCtrl* port_;
@@ -65,4 +65,4 @@ class ResultChannel {
   std::vector<float> samples_;
 };
 
-}  // namespace qelora::measurements
+}  // namespace qelora::frame

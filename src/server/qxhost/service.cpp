@@ -1,4 +1,4 @@
-#include "qxadc/host/service.h"
+#include "server/qxhost/service.h"
 
 #include <sys/socket.h>
 

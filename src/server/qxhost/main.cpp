@@ -4,10 +4,10 @@
 #include "platform/close_request.h"
 #include "platform/named_mutex.h"
 #include "platform/waiting.h"
-#include "qxadc/host/reports.h"
-#include "qxadc/host/rig_follower.h"
-#include "qxadc/host/service.h"
-#include "qxadc/host/usb_watcher.h"
+#include "server/qxhost/reports.h"
+#include "server/qxhost/rig_follower.h"
+#include "server/qxhost/service.h"
+#include "server/qxhost/usb_watcher.h"
 
 namespace qelora::qxhost {
 namespace {

@@ -1,4 +1,4 @@
-#include "qxadc/host/hosted_module.h"
+#include "server/qxhost/hosted_module.h"
 
 #include <chrono>
 #include <cstring>

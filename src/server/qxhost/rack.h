@@ -6,7 +6,7 @@
 #include <thread>
 #include <vector>
 
-#include "qxadc/host/hosted_module.h"
+#include "server/qxhost/hosted_module.h"
 
 namespace qelora::qxhost {
 

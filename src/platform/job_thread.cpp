@@ -1,8 +1,8 @@
-#include "recording/writer/job_thread.h"
+#include "platform/job_thread.h"
 
 #include <utility>
 
-namespace qelora::writer {
+namespace qelora::platform {
 
 void JobThread::Add(std::function<void()> job) {
   const std::lock_guard lock(mutex_);
@@ -27,4 +27,4 @@ void JobThread::Work(const std::stop_token& stop) {
   }
 }
 
-}  // namespace qelora::writer
+}  // namespace qelora::platform

@@ -3,11 +3,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "measurements/common/crossings.h"
-#include "measurements/common/quadrature.h"
-#include "measurements/common/read_plan.h"
+#include "dsp/crossings.h"
+#include "dsp/quadrature.h"
 
-namespace qelora::measurements {
+namespace qelora::dsp {
 namespace {
 
 using std::numbers::pi;
@@ -75,20 +74,5 @@ TEST(Quadrature, ALagIsTheShortWayRound) {
   EXPECT_NEAR(at(-3).LagBehind(at(3)), 6 - 2 * pi, 1e-12);
 }
 
-TEST(Averaging, SetsTheLengthOfABlock) {
-  const struct {
-    Averaging averaging;
-    double rate_hz;
-    int length;
-  } cases[] = {{Averaging::kFast, 25'000, 7500},
-               {Averaging::kSlow, 25'000, 25'000},
-               {Averaging::kVerySlow, 1e6, 250'000},
-               {Averaging::kFast, 5, 5},
-               {Averaging::kSlow, 0.5, 1}};
-  for (const auto& [averaging, rate_hz, length] : cases) {
-    EXPECT_EQ(PlanReading({0}, rate_hz, BlocksFor(averaging, 250'000)).length, length) << rate_hz;
-  }
-}
-
 }  // namespace
-}  // namespace qelora::measurements
+}  // namespace qelora::dsp

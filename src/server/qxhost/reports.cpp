@@ -1,4 +1,4 @@
-#include "qxadc/host/reports.h"
+#include "server/qxhost/reports.h"
 
 #include <QtDebug>
 

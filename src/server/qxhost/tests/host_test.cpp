@@ -3,8 +3,8 @@
 
 #include <latch>
 
-#include "qxadc/host/rack.h"
-#include "qxadc/host/usb_watcher.h"
+#include "server/qxhost/rack.h"
+#include "server/qxhost/usb_watcher.h"
 #include "simulator/rig_file.h"
 #include "simulator/simulated_module.h"
 #include "support/rig.h"

@@ -4,9 +4,9 @@
 #include <span>
 #include <vector>
 
-#include "measurements/common/crossings.h"
+#include "dsp/crossings.h"
 
-namespace qelora::measurements {
+namespace qelora::dsp {
 
 enum class PhaseConvention {
   kLeadOfSine,   ///< φ of sin(ωk + φ)
@@ -43,4 +43,4 @@ class QuadratureDetector {
   std::vector<float> sine_;
 };
 
-}  // namespace qelora::measurements
+}  // namespace qelora::dsp

@@ -1,9 +1,9 @@
-#include "qxadc/host/rig_follower.h"
+#include "server/qxhost/rig_follower.h"
 
 #include <algorithm>
 
 #include "platform/files.h"
-#include "qxadc/host/reports.h"
+#include "server/qxhost/reports.h"
 #include "simulator/rig_file.h"
 
 namespace qelora::qxhost {

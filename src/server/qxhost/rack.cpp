@@ -1,4 +1,4 @@
-#include "qxadc/host/rack.h"
+#include "server/qxhost/rack.h"
 
 #include <bitset>
 #include <chrono>

@@ -5,7 +5,7 @@
 #include <map>
 #include <thread>
 
-#include "qxadc/host/rack.h"
+#include "server/qxhost/rack.h"
 
 namespace qelora::qxhost {
 

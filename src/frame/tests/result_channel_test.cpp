@@ -1,11 +1,11 @@
-#include "measurements/common/result_channel.h"
+#include "frame/result_channel.h"
 
 #include <gtest/gtest.h>
 
 #include "support/client/client.h"
 #include "support/rig.h"
 
-namespace qelora::measurements {
+namespace qelora::frame {
 namespace {
 
 class ResultChannelTest : public testing::Test {
@@ -19,8 +19,8 @@ class ResultChannelTest : public testing::Test {
     return client_.WaitForChannel("Result");
   }
 
-  frame::Block BlockAt(double end_s, double step_s, int length) const {
-    frame::Block block;
+  Block BlockAt(double end_s, double step_s, int length) const {
+    Block block;
     block.shape = {.rate_hz = rate_hz_, .length = length, .step_s = step_s};
     block.end_s = end_s;
     return block;
@@ -55,4 +55,4 @@ TEST_F(ResultChannelTest, RampsLeadFromValueToValue) {
 }
 
 }  // namespace
-}  // namespace qelora::measurements
+}  // namespace qelora::frame

@@ -1,8 +1,8 @@
-#include "qxadc/host/usb_watcher.h"
+#include "server/qxhost/usb_watcher.h"
 
 #include <libudev.h>
 
-#include "qxadc/host/reports.h"
+#include "server/qxhost/reports.h"
 
 namespace qelora::qxhost {
 namespace {

@@ -1,15 +1,15 @@
-#include "measurements/common/result_channel.h"
+#include "frame/result_channel.h"
 
 #include <algorithm>
 #include <cmath>
 
-namespace qelora::measurements {
+namespace qelora::frame {
 namespace {
 
 /// The most that `PutData` takes at once.
 constexpr std::size_t kLongestPiece = server::kRingSizes[0] / 2;
 
-std::size_t SamplesInStep(const frame::BlockShape& shape) {
+std::size_t SamplesInStep(const BlockShape& shape) {
   return std::llround(shape.step_s * shape.rate_hz);
 }
 
@@ -21,7 +21,7 @@ int ResultChannel::Describe(const ChannelDescription& description) {
                            description.max_level, description.min_level, description.reference);
 }
 
-void ResultChannel::DescribeAsResultOf(const frame::ChannelInfo& source, const ResultKind& kind) {
+void ResultChannel::DescribeAsResultOf(const ChannelInfo& source, const ResultKind& kind) {
   if (source.own || source.id == frame::kUnknownChannelId) return;
   Describe({.name = kind.title + " " + source.name,
             .unit = kind.unit,
@@ -45,11 +45,11 @@ void ResultChannel::PutConstant(double end_s, std::size_t count, float value) {
   Put(end_s, samples_);
 }
 
-void ResultChannel::PutConstant(const frame::Block& block, float value) {
+void ResultChannel::PutConstant(const Block& block, float value) {
   PutConstant(block.end_s, std::max<std::size_t>(block.shape.length, SamplesInStep(block.shape)), value);
 }
 
-void ResultChannel::PutRamps(const frame::Block& block, std::span<const float> values) {
+void ResultChannel::PutRamps(const Block& block, std::span<const float> values) {
   if (values.empty()) return;
   const std::size_t count = SamplesInStep(block.shape) + 1;
   samples_.resize(count);
@@ -63,4 +63,4 @@ void ResultChannel::PutRamps(const frame::Block& block, std::span<const float> v
   Put(block.end_s, samples_);
 }
 
-}  // namespace qelora::measurements
+}  // namespace qelora::frame

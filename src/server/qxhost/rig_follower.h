@@ -7,7 +7,7 @@
 #include <memory>
 #include <optional>
 
-#include "qxadc/host/rack.h"
+#include "server/qxhost/rack.h"
 #include "simulator/simulated_module.h"
 
 namespace qelora::qxhost {

@@ -7,11 +7,11 @@
 #include "dsp/statistics.h"
 
 /// Finding the periods of a signal from its passes through a centre line.
-namespace qelora::measurements {
+namespace qelora::dsp {
 
 /// Whether a block swings widely enough to be a signal and not the noise of a channel with these levels. Its amplitude
 /// must exceed the level that lies a fifth of the way, in decibels, from the smallest step to full scale.
-bool PassesNoiseGate(const dsp::Extremes<float>& extremes, float max_level, float min_level);
+bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min_level);
 
 /// The band that a signal must cross whole to make an edge. A sample on a threshold is still inside.
 struct Thresholds {
@@ -19,7 +19,7 @@ struct Thresholds {
   double upper = 0;
 
   /// A third of the swing wide, around `centre` or else around the middle of the swing.
-  static Thresholds ForSwing(const dsp::Extremes<float>& extremes, std::optional<double> centre = {});
+  static Thresholds ForSwing(const Extremes<float>& extremes, std::optional<double> centre = {});
 
   double Centre() const { return (lower + upper) / 2; }
   /// The same band, but a sample on the lower threshold is already below it.
@@ -70,4 +70,4 @@ std::optional<Cycles> CountCycles(std::span<const float> block, const Thresholds
 /// By rising edges through the middle of the block's own swing.
 std::optional<Cycles> CountCycles(std::span<const float> block);
 
-}  // namespace qelora::measurements
+}  // namespace qelora::dsp

@@ -1,0 +1,28 @@
+#include "platform/clock.h"
+
+#include <condition_variable>
+#include <mutex>
+
+namespace qelora::platform {
+namespace {
+
+class ComputerClock : public Clock {
+ public:
+  SteadyTime Now() const override { return std::chrono::steady_clock::now(); }
+  WallTime WallNow() const override { return std::chrono::system_clock::now(); }
+
+  bool SleepUntil(SteadyTime moment, const std::stop_token& stop) const override {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    return !std::condition_variable_any().wait_until(lock, stop, moment, [&] { return stop.stop_requested(); });
+  }
+};
+
+}  // namespace
+
+Clock& SystemClock() {
+  static ComputerClock clock;
+  return clock;
+}
+
+}  // namespace qelora::platform
