@@ -34,6 +34,10 @@ QELORA_VECTORISED void Add(std::span<double> values, std::span<const double> ter
   Combine(values, terms, std::plus{});
 }
 
+QELORA_VECTORISED void Add(std::span<std::complex<float>> values, std::span<const std::complex<float>> terms) {
+  Combine(values, terms, std::plus{});
+}
+
 QELORA_VECTORISED void Multiply(std::span<float> values, std::span<const float> factors) {
   Combine(values, factors, std::multiplies{});
 }
@@ -41,6 +45,13 @@ QELORA_VECTORISED void Multiply(std::span<float> values, std::span<const float> 
 QELORA_VECTORISED void Multiply(std::span<std::complex<float>> values, std::span<const float> factors) {
   Combine(values, factors, [](const std::complex<float>& value, float factor) {
     return std::complex(value.real() * factor, value.imag() * factor);
+  });
+}
+
+QELORA_VECTORISED void Multiply(std::span<std::complex<float>> values, std::span<const std::complex<float>> factors) {
+  // The library's product looks for infinities, which keeps it from being vectorised.
+  Combine(values, factors, [](const std::complex<float>& a, const std::complex<float>& b) {
+    return std::complex(a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real());
   });
 }
 

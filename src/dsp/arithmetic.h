@@ -15,10 +15,12 @@ void Scale(std::span<std::complex<float>> values, float factor);
 /// values += terms
 void Add(std::span<float> values, std::span<const float> terms);
 void Add(std::span<double> values, std::span<const double> terms);
+void Add(std::span<std::complex<float>> values, std::span<const std::complex<float>> terms);
 
 /// values *= factors
 void Multiply(std::span<float> values, std::span<const float> factors);
 void Multiply(std::span<std::complex<float>> values, std::span<const float> factors);
+void Multiply(std::span<std::complex<float>> values, std::span<const std::complex<float>> factors);
 
 /// One step of linear or exponential averaging: average = average * old_weight + next * new_weight.
 void Accumulate(std::span<float> average, float old_weight, std::span<const float> next, float new_weight);

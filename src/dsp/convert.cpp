@@ -58,4 +58,8 @@ std::size_t Deinterleave(std::span<const std::int32_t> in, std::size_t first, st
   return TakeEvery(in, first, stride, out);
 }
 
+std::size_t Deinterleave(std::span<const float> in, std::size_t first, std::size_t stride, std::span<float> out) {
+  return TakeEvery(in, first, stride, out);
+}
+
 }  // namespace qelora::dsp

@@ -23,5 +23,6 @@ std::size_t Deinterleave(std::span<const std::int16_t> in, std::size_t first, st
                          std::span<std::int16_t> out);
 std::size_t Deinterleave(std::span<const std::int32_t> in, std::size_t first, std::size_t stride,
                          std::span<std::int32_t> out);
+std::size_t Deinterleave(std::span<const float> in, std::size_t first, std::size_t stride, std::span<float> out);
 
 }  // namespace qelora::dsp

@@ -42,6 +42,21 @@ double SumOfSquaresAbout(double centre, std::span<const Sample> values) {
 }
 
 template <typename Sample>
+double DeviationOf(std::span<const Sample> values) {
+  if (values.size() < 2) return 0;
+  const auto count = static_cast<double>(values.size());
+  const double mean = SumOf(values.size(), [=](std::size_t i) { return values[i]; }) / count;
+  return std::sqrt(SumOfSquaresAbout(mean, values) / (count - 1));
+}
+
+template <typename Sample>
+bool AreFinite(std::span<const Sample> values) {
+  int found = 0;
+  for (const Sample value : values) found |= !std::isfinite(value);
+  return found == 0;
+}
+
+template <typename Sample>
 Extremes<Sample> FindExtremes(std::span<const Sample> values) {
   // A comparison with NaN is false, so only the starting value has to be a number.
   const auto number = std::ranges::find_if(values, [](Sample value) { return !std::isnan(value); });
@@ -108,13 +123,24 @@ QELORA_VECTORISED double SumOfSquares(std::span<const double> values) {
 }
 
 QELORA_VECTORISED double StandardDeviation(std::span<const float> values) {
-  if (values.size() < 2) return 0;
-  return std::sqrt(SumOfSquaresAbout(Mean(values), values) / static_cast<double>(values.size() - 1));
+  return DeviationOf(values);
+}
+
+QELORA_VECTORISED double StandardDeviation(std::span<const double> values) {
+  return DeviationOf(values);
 }
 
 QELORA_VECTORISED double DotProduct(std::span<const float> a, std::span<const float> b) {
   assert(b.size() >= a.size());
   return SumOf(a.size(), [=](std::size_t i) { return static_cast<double>(a[i]) * b[i]; });
+}
+
+QELORA_VECTORISED bool AllFinite(std::span<const float> values) {
+  return AreFinite(values);
+}
+
+QELORA_VECTORISED bool AllFinite(std::span<const double> values) {
+  return AreFinite(values);
 }
 
 QELORA_VECTORISED bool HasNan(std::span<const float> values) {

@@ -44,9 +44,14 @@ double SumOfSquares(std::span<const double> values);
 
 /// The sample standard deviation (divisor n - 1).
 double StandardDeviation(std::span<const float> values);
+double StandardDeviation(std::span<const double> values);
 
 /// The sum of a[i] * b[i] over `a`; `b` must be at least as long.
 double DotProduct(std::span<const float> a, std::span<const float> b);
+
+/// No value is NaN or infinite.
+bool AllFinite(std::span<const float> values);
+bool AllFinite(std::span<const double> values);
 
 bool HasNan(std::span<const float> values);
 

@@ -53,12 +53,16 @@ QELORA_VECTORISED void Weigh(std::span<const float> weights, std::span<const flo
 
 }  // namespace
 
+double WindowWeight(WindowKind kind, std::size_t index, std::size_t length) {
+  return length < kShortestTaperedLength ? 1
+                                         : Weight(kind, static_cast<double>(index), static_cast<double>(length - 1));
+}
+
 Window::Window(WindowKind kind, std::size_t length) : weights_(length, 1.0f) {
   if (length < kShortestTaperedLength) return;
   const std::size_t last = length - 1;
   for (std::size_t i = 0; i <= last / 2; ++i) {
-    weights_[i] = weights_[last - i] =
-        static_cast<float>(Weight(kind, static_cast<double>(i), static_cast<double>(last)));
+    weights_[i] = weights_[last - i] = static_cast<float>(WindowWeight(kind, i, length));
   }
   mean_ = dsp::Mean(weights_);
   noise_bandwidth_ = SumOfSquares(weights_) / static_cast<double>(length) / (mean_ * mean_);

@@ -17,6 +17,9 @@ enum class WindowKind {
   kKaiser = 6,  ///< With alpha = 1, that is beta = pi.
 };
 
+/// One weight of the window that `Window` holds, in double precision.
+double WindowWeight(WindowKind kind, std::size_t index, std::size_t length);
+
 /// A symmetric weighting window of one length.
 class Window {
  public:

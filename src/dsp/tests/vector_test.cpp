@@ -6,6 +6,8 @@
 #include "dsp/convert.h"
 #include "dsp/decimator.h"
 #include "dsp/median.h"
+#include "dsp/parabola.h"
+#include "dsp/random.h"
 #include "dsp/statistics.h"
 #include "dsp/tests/judge.h"
 #include "support/signals.h"
@@ -35,6 +37,42 @@ TEST(Convert, TurnsOneChannelOfRawFramesIntoUnits) {
   Convert(wide, units, 0x1p-31f);
   EXPECT_THAT(units, ElementsAre(-1, 0.5, 0));
   EXPECT_EQ(MinMax(wide).Peak(), 0x1p31);
+}
+
+TEST(Arithmetic, MultipliesAndAddsComplexNumbers) {
+  using Complex = std::complex<float>;
+  std::vector<Complex> values(37, {1, 2});
+  Multiply(values, std::vector<Complex>(37, {3, -4}));
+  Add(values, std::vector<Complex>(37, {0.5, 1}));
+  EXPECT_THAT(values, testing::Each(Complex(11.5, 3)));
+}
+
+TEST(Statistics, DeviationOfDoublesSurvivesAnOffsetAndAnyBadSampleIsFound) {
+  EXPECT_DOUBLE_EQ(StandardDeviation(std::vector{1e12 - 1, 1e12, 1e12 + 1}), 1);
+  std::vector<float> values(100, std::numeric_limits<float>::max());
+  EXPECT_TRUE(AllFinite(values));
+  for (const float bad : {kNan, kInfinity, -kInfinity}) {
+    values.back() = bad;
+    EXPECT_FALSE(AllFinite(values));
+  }
+}
+
+TEST(Parabola, FindsTheVertexBetweenSamples) {
+  const auto curve = [](double x) { return 5 - 2 * (x - 0.3) * (x - 0.3); };
+  const Vertex top = ParabolaVertex(curve(-1), curve(0), curve(1));
+  EXPECT_NEAR(top.offset, 0.3, 1e-12);
+  EXPECT_NEAR(top.value, 5, 1e-12);
+  EXPECT_THAT(ParabolaVertex(1, 2, 3), testing::FieldsAre(0, 2));
+}
+
+TEST(RandomIntegers, CoverTheirRangeEvenlyAndFollowTheSeed) {
+  RandomIntegers numbers(7);
+  std::vector<float> drawn(500'000);
+  for (float& number : drawn) number = static_cast<float>(numbers.Next());
+  EXPECT_THAT(MinMax(drawn), testing::FieldsAre(0, 32767));
+  EXPECT_NEAR(Mean(drawn), 16383.5, 50);
+  EXPECT_EQ(RandomIntegers(7).Next(), drawn[0]);
+  EXPECT_NE(RandomIntegers(8).Next(), drawn[0]);
 }
 
 TEST(Arithmetic, AveragesHoldsAndClamps) {
