@@ -7,6 +7,7 @@
 #include "activex/cgramma/cgramma.h"
 #include "activex/colorbar/colorbar_ctrl.h"
 #include "activex/heatplot/heatplot_ctrl.h"
+#include "activex/spectrogram/colour_bar.h"
 #include "analysis/windows/chart_setup.h"
 #include "analysis/windows/function_window.h"
 #include "analysis/windows/number_edit.h"
@@ -46,7 +47,7 @@ SpectrogramWindow::SpectrogramWindow(WindowContext& context, SpectrogramForm for
   view_->SetXUnit("Гц");
   view_->SetTimeUnit("сек.");
   AddControls();
-  CoupleColourBar();
+  activex::CoupleColourBar(*view_, *bar_);
 
   refresh_soon_.setSingleShot(true);
   connect(&refresh_soon_, &QTimer::timeout, this, [this] {
@@ -101,16 +102,6 @@ void SpectrogramWindow::AddColourBox() {
   colour_box_->setToolTip("Выбор цветной или черно-белой графики");
   connect(colour_box_, &QCheckBox::clicked, this, &SpectrogramWindow::SetColourView);
   AddControl(colour_box_);
-}
-
-void SpectrogramWindow::CoupleColourBar() {
-  connect(view_, &SpectrogramView::ViewChanged, this, &SpectrogramWindow::ShowLevelsOnBar);
-  connect(bar_, &CColorbarCtrl::MouseWheel, this, &SpectrogramWindow::TakeLevelsFromBar);
-  connect(bar_, &CColorbarCtrl::MouseUp, this, [this] {
-    TakeLevelsFromBar();
-    if (bar_->AutoColor()) view_->FitLevelRange();
-    ShowLevelsOnBar();
-  });
 }
 
 void SpectrogramWindow::Retitle() {
@@ -184,7 +175,7 @@ void SpectrogramWindow::TakeAxesFromMainChart() {
   const Range levels = quantity_ == Quantity::kCoherence ? Range{0, 1} : FirstLevels(quantity_, main_chart);
   view_->SetLevelLow(levels.start);
   view_->SetLevelSpan(levels.span);
-  ShowLevelsOnBar();
+  activex::ShowLevelsOnBar(*view_, *bar_);
 }
 
 void SpectrogramWindow::TakeColoursFromMainChart() {
@@ -196,15 +187,6 @@ void SpectrogramWindow::TakeColoursFromMainChart() {
   bar_->SetClrFon(main_chart.ClrFon());
   bar_->SetClrDig(main_chart.ClrDig());
   bar_->SetClrGrd(kRed);
-}
-
-void SpectrogramWindow::ShowLevelsOnBar() {
-  SetLevels(*bar_, {view_->LevelLow(), view_->LevelSpan()});
-}
-
-void SpectrogramWindow::TakeLevelsFromBar() {
-  view_->SetLevelLow(bar_->Mathly());
-  view_->SetLevelSpan(bar_->Mathdy());
 }
 
 void SpectrogramWindow::SetColourView(bool on) {

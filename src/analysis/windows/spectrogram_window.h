@@ -43,12 +43,9 @@ class SpectrogramWindow : public ChildWindow {
   void AddIntervalControls();
   void AddSectionButtons();
   void AddColourBox();
-  void CoupleColourBar();
 
   void TakeAxesFromMainChart();
   void TakeColoursFromMainChart();
-  void ShowLevelsOnBar();
-  void TakeLevelsFromBar();
   void SetColourView(bool on);
 
   /// The rows that the window starts with.
