@@ -92,15 +92,21 @@ function(qelora_add_program name)
 endfunction()
 
 # A test program in tests/, from the component's tests/ folder or, for scenarios, from the folder itself.
-# Its cases carry its name as their label.
+# Its cases carry its name as their label. REALTIME is for cases that take long but mostly sleep, such as closed loops:
+# ctest starts them first, and four of them share the place of an ordinary case. So it is given four jobs for each core.
 function(qelora_add_test name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg REALTIME "" "")
+  set(schedule PROCESSORS 4)
+  if(arg_REALTIME)
+    set(schedule PROCESSORS 1 COST 1000)
+  endif()
   set(folder ${CMAKE_CURRENT_SOURCE_DIR})
   if(IS_DIRECTORY ${folder}/tests)
     set(folder ${folder}/tests)
   endif()
-  _qelora_add_check(${name} ${folder} tests Test test_main ${ARGN})
+  _qelora_add_check(${name} ${folder} tests Test test_main ${arg_UNPARSED_ARGUMENTS})
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120 TEST_PREFIX ${name}. NO_PRETTY_VALUES
-                       PROPERTIES LABELS ${name} TIMEOUT 300 ${QELORA_TEST_PROPERTIES})
+                       PROPERTIES LABELS ${name} TIMEOUT 300 ${schedule} ${QELORA_TEST_PROPERTIES})
 endfunction()
 
 # A program of speed targets in benchmarks/; scripts/bench runs them all.

@@ -22,7 +22,7 @@ build_targets() {
   cmake --build "$build" --parallel "$(nproc)" ${1:+--target "$@"}
 }
 
-# Runs the tests in parallel; the arguments go to ctest.
+# Runs the tests in parallel; the arguments go to ctest. An ordinary case counts as four jobs, a REALTIME one as one.
 run_tests() {
-  exec ctest --test-dir "$build" --parallel "$(nproc)" --output-on-failure --no-tests=error "$@"
+  exec ctest --test-dir "$build" --parallel "$((4 * $(nproc)))" --output-on-failure --no-tests=error "$@"
 }
