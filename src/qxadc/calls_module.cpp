@@ -161,11 +161,21 @@ int AdcGetStartDac(int type, int dsp, int* running) {
   return client::GetField({type, dsp}, running, &Block::dac_running);
 }
 
+int QxKeepAliveDAC(int type, int dsp) {
+  return client::GiveSignOfLife({type, dsp});
+}
+
 int QxSetStartTime(int type, int dsp, std::uint32_t low, std::uint32_t high) {
   return client::Edit({type, dsp}, Operation::kPutData, [=](Block& block) {
     block.start_time = std::uint64_t{high} << 32 | low;
     return kOk;
   });
+}
+
+int QxGetSensorADC(int type, int dsp, int channel, SensorChannel* sensor) {
+  const Reply reply = client::Call({.operation = Operation::kDescribeSensor, .address = {type, dsp}, .input = channel});
+  if (reply.status == kOk) *sensor = ReadDescribeChannelReply(reply.command);
+  return reply.status;
 }
 
 int QxSendCommand(int type, int dsp, const CardCommand* command, int* size) {

@@ -126,6 +126,11 @@ Status Edit(Address address, Operation operation, const std::function<Status(Dev
   }
 }
 
+Status GiveSignOfLife(Address address) {
+  const auto connection = Connect();
+  return connection && connection->GiveSignOfLife(address) ? kOk : kNotReady;
+}
+
 Status MapRing(Address address, Side side, std::int16_t** ring) {
   platform::FileDescriptor file;
   const Reply reply = Call({.operation = Operation::kGetBuffer, .address = address, .side = side}, &file);

@@ -25,6 +25,9 @@ Reply Call(const Request& request, platform::FileDescriptor* descriptor = nullpt
 /// Changes the block and hands it to `operation`; starts over when another caller wrote in between.
 Status Edit(Address address, Operation operation, const std::function<Status(DeviceInfoBlock&)>& change);
 
+/// See `ModuleTable::GiveSignOfLife`.
+Status GiveSignOfLife(Address address);
+
 Status MapRing(Address address, Side side, std::int16_t** ring);
 Status UnmapRing(const std::int16_t* ring);
 

@@ -20,10 +20,11 @@ class Connection {
 
   Connection(platform::FileDescriptor socket, SharedMemory table);
 
-  /// Neither of these waits, whatever other threads or the host are doing. A reader of many modules asks the first for
+  /// None of these waits, whatever other threads or the host are doing. A reader of many modules asks the first for
   /// each of them, so a yes is trusted for a millisecond, or until a call fails.
   bool IsAlive() const;
   std::optional<ModuleState> Read(Address address) const { return table_.As<ModuleTable>()->Read(address); }
+  bool GiveSignOfLife(Address address) const { return table_.As<ModuleTable>()->GiveSignOfLife(address); }
 
   /// Waits for the reply; its status is `kNotReady` or `kTimeOut` when none came.
   Reply Call(Request request, platform::FileDescriptor* descriptor);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "qxadc/card_command.h"
 #include "qxadc/device_info.h"
@@ -33,6 +34,7 @@ class Module {
   /// The ring of `kRingBytes`, the same for the module's whole life.
   virtual const SharedMemory& Buffer(Side side) = 0;
   virtual Status Start(Side side) = 0;
+  /// A DAC that is stopped leaves its outputs at 0 V.
   virtual Status Stop(Side side) = 0;
 
   virtual Status Send(const CardCommand& command) = 0;
@@ -41,6 +43,9 @@ class Module {
   /// Reads the digital port, for the next `GetData`.
   virtual Status ReadDigitalPort() = 0;
   virtual Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) = 0;
+
+  /// The sensor at an input, which only a simulated module knows.
+  virtual std::optional<SensorChannel> DescribeSensor(int /*input*/) { return std::nullopt; }
 
   /// Anything but `kLinkReady` makes every call on the module fail.
   virtual LinkState Link() = 0;

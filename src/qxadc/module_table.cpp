@@ -3,9 +3,8 @@
 namespace qelora::qxadc {
 
 std::optional<ModuleState> ModuleTable::Read(Address address) const {
-  if (!address.IsValid()) return std::nullopt;
-  const int index = place_plus_one_[address.type][address.dsp].load(std::memory_order_acquire) - 1;
-  if (index < 0 || index >= kPlaces) return std::nullopt;
+  const int index = PlaceOf(address);
+  if (index < 0) return std::nullopt;
   const Place& place = places_[index];
   for (;;) {
     const std::uint64_t version = place.version.load(std::memory_order_acquire);
@@ -15,6 +14,12 @@ std::optional<ModuleState> ModuleTable::Read(Address address) const {
     // The place may have gone to another module meanwhile.
     return state.address == address ? std::optional(state) : std::nullopt;
   }
+}
+
+bool ModuleTable::GiveSignOfLife(Address address) {
+  const int index = PlaceOf(address);
+  if (index >= 0) places_[index].sign_of_life = std::chrono::steady_clock::now();
+  return index >= 0;
 }
 
 void ModuleTable::Publish(int place, const ModuleState& state) {
@@ -27,6 +32,12 @@ void ModuleTable::Publish(int place, const ModuleState& state) {
 
 void ModuleTable::Withdraw(Address address) {
   place_plus_one_[address.type][address.dsp].store(0, std::memory_order_release);
+}
+
+int ModuleTable::PlaceOf(Address address) const {
+  if (!address.IsValid()) return -1;
+  const int index = place_plus_one_[address.type][address.dsp].load(std::memory_order_acquire) - 1;
+  return index < kPlaces ? index : -1;
 }
 
 }  // namespace qelora::qxadc

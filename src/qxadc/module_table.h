@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <compare>
 #include <cstdint>
 #include <optional>
@@ -30,13 +31,22 @@ struct ModuleState {
 };
 
 /// The state of all modules, in memory that the host writes and everybody reads. A reader never waits, not even for a
-/// host that was stopped in the middle of a write. All zero is the empty table.
+/// host that was stopped in the middle of a write. Only the signs of life go the other way. All zero is the empty
+/// table.
 class ModuleTable {
  public:
   static constexpr int kPlaces = 128;
 
+  /// When the keeper of a module's DAC ring was last heard of; the clock's epoch for never.
+  using SignOfLife = std::atomic<std::chrono::steady_clock::time_point>;
+  static_assert(SignOfLife::is_always_lock_free);
+
   /// Empty when there is no such module.
   std::optional<ModuleState> Read(Address address) const;
+
+  /// False when there is no such module.
+  bool GiveSignOfLife(Address address);
+  SignOfLife& SignOfLifeAt(int place) { return places_[place].sign_of_life; }
 
   /// One thread at a time may write to a place.
   void Publish(int place, const ModuleState& state);
@@ -47,7 +57,11 @@ class ModuleTable {
   struct Place {
     std::atomic<std::uint64_t> version;
     ModuleState copies[2];
+    SignOfLife sign_of_life;
   };
+
+  /// Negative when there is no such module.
+  int PlaceOf(Address address) const;
 
   std::atomic<std::uint8_t> place_plus_one_[kTypeCount][kDspCount];
   Place places_[kPlaces];

@@ -25,12 +25,14 @@ enum class Operation : std::int32_t {
   kWriteDigitalPort,
   kTakeExclusive,
   kReleaseExclusive,
+  kDescribeSensor,  ///< The reply's command is like that to `CommandCode::kDescribeChannel`.
 };
 
 struct Request {
   Operation operation{};
   Address address{};
   Side side = Side::kAdc;
+  std::int32_t input = 0;
   std::uint64_t sequence = 0;
   std::uint64_t revision = 0;  ///< When not 0: act only if the module is still at this revision.
   DeviceInfoBlock block{};

@@ -76,6 +76,10 @@ int AdcStartDac(int type, int dsp);
 int AdcStopDac(int type, int dsp);
 int AdcGetStart(int type, int dsp, int* running);
 int AdcGetStartDac(int type, int dsp, int* running);
+/// A sign of life from whoever silences the played part of the DAC ring; it waits for nothing. The first one after a
+/// start of the DAC arms the host's watchdog: when no more come for 2 s, or for half a lap of the ring if that is
+/// shorter, the host silences the ring and stops the DAC. Without any, the ring is played in a circle.
+int QxKeepAliveDAC(int type, int dsp);
 /// The moment of the next start as the two halves of a count of 100-ns ticks since 1601 (UTC); 0, 0 starts at once.
 int QxSetStartTime(int type, int dsp, std::uint32_t low, std::uint32_t high);
 
@@ -113,6 +117,9 @@ int QxSetInputADC(int type, int dsp, int channel, int on);
 int QxGetInputADC(int type, int dsp, int channel, int* on);
 int QxSetInputDiffADC(int type, int dsp, int channel, int differential);
 int QxGetInputDiffADC(int type, int dsp, int channel, int* differential);
+
+/// The sensor that the rig file names for an input of a simulated module; `kNotSupported` for every other input.
+int QxGetSensorADC(int type, int dsp, int channel, SensorChannel* sensor);
 
 /// The ICP sensor supply. Its mode is 0 (off), 1 or 2.
 int QxFindHCPADC(int type, int dsp, int* present);

@@ -19,9 +19,4 @@ double OutputLine::At(double frame) const {
   return std::lerp(Played(before), Played(before + 1), frame - whole);
 }
 
-double OutputLine::Played(std::int64_t frame) const {
-  const bool remembered = frame >= 0 && frame < played_ && frame >= queued_ - std::ssize(volts_);
-  return remembered ? volts_[frame & mask_] : 0;
-}
-
 }  // namespace qelora::simulator

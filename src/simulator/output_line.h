@@ -18,10 +18,13 @@ class OutputLine {
 
   /// The voltage at a moment counted in frames, linear between them; 0 V where nothing was played.
   double At(double frame) const;
+  /// The voltage of one frame.
+  double Played(std::int64_t frame) const {
+    const bool remembered = frame >= 0 && frame < played_ && frame >= queued_ - std::ssize(volts_);
+    return remembered ? volts_[frame & mask_] : 0;
+  }
 
  private:
-  double Played(std::int64_t frame) const;
-
   std::vector<double> volts_;
   std::int64_t mask_;
   std::int64_t queued_ = 0;

@@ -1,53 +1,15 @@
 #pragma once
 
+#include <QString>
 #include <cstdint>
 #include <optional>
-#include <variant>
 #include <vector>
 
 #include "qxadc/card_command.h"
+#include "simulator/terms.h"
 
 /// What a rig file describes; docs/formats/rig.md has the details.
 namespace qelora::simulator {
-
-struct Sine {
-  double hz = 0;
-  double peak_v = 0;
-  double degrees = 0;
-};
-
-struct Square {
-  double hz = 0;
-  double peak_v = 0;
-  double degrees = 0;
-};
-
-/// White and Gaussian. Terms with one seed are one and the same noise.
-struct Noise {
-  double rms_v = 0;
-  std::uint64_t seed = 0;
-  double delay_s = 0;
-};
-
-struct Dc {
-  double volts = 0;
-};
-
-/// The converter's count n mod 32768 at sample n.
-struct Ramp {};
-
-/// A DAC output of the same module.
-struct Loop {
-  int output = 0;
-  double gain = 1;
-  double delay_s = 0;
-};
-
-inline constexpr double kLongestDelayS = 2;
-
-using Term = std::variant<Sine, Square, Noise, Dc, Ramp, Loop>;
-/// The sum of its terms.
-using Input = std::vector<Term>;
 
 struct ConverterSpec {
   int channels = 0;
@@ -73,6 +35,8 @@ struct Hardware {
   ClockAccess clock = ClockAccess::kCommand;
   std::optional<double> time_code_offset_s;  ///< By how much the time codes are ahead of the computer; empty for none.
   qxadc::SensorChannel sensor;
+  std::vector<qxadc::SensorChannel> channels;  ///< The sensors at the first inputs.
+  QString trace_path;                          ///< Absolute; empty for no trace.
 
   bool operator==(const Hardware&) const = default;
 };

@@ -2,73 +2,30 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "platform/text.h"
 #include "qxadc/module_table.h"
 #include "qxadc/rates.h"
+#include "simulator/term_reader.h"
 
 namespace qelora::simulator {
 namespace {
 
-constexpr int kLargestInteger = std::numeric_limits<int>::max();
-constexpr double kLargestValue = 1e9;
-constexpr int kMostTerms = 256;
 constexpr int kSensorInputs = 4;
 
-double ReadValue(const JsonNode& node, std::optional<double> fallback = {}) {
-  return node.Number(-kLargestValue, kLargestValue, fallback);
-}
-
-double ReadDelay(const JsonNode& term) {
-  return term["delay"].Number(0, kLongestDelayS, 0);
-}
-
-template <typename Wave>
-Wave ReadWave(const JsonNode& node) {
-  node.CheckKeys({"hz", "peak", "degrees"});
-  return {node["hz"].Number(0, kLargestValue), ReadValue(node["peak"]), ReadValue(node["degrees"], 0)};
-}
-
-Noise ReadNoise(const JsonNode& node, std::uint64_t own_seed) {
-  node.CheckKeys({"rms", "seed", "delay"});
-  const std::uint64_t seed = node["seed"].Exists() ? node["seed"].Integer(0, kLargestInteger) : own_seed;
-  return {node["rms"].Number(0, kLargestValue), seed, ReadDelay(node)};
-}
-
-Loop ReadLoop(const JsonNode& node, int outputs) {
-  node.CheckKeys({"output", "gain", "delay"});
-  if (outputs == 0) node.Refuse("у модуля нет ЦАП (ключ dac)");
-  return {node["output"].Integer(0, outputs - 1, 0), ReadValue(node["gain"], 1), ReadDelay(node)};
-}
-
-Term ReadTerm(const JsonNode& node, const Hardware& hardware, std::uint64_t own_seed) {
-  const QStringList kinds = node.CheckKeys({"sine", "square", "noise", "dc", "ramp", "loop"});
-  if (kinds.size() != 1) node.Refuse("ожидается ровно один ключ");
-  const QString& kind = kinds.first();
-  const JsonNode term = node[kind];
-  if (kind == "sine") return ReadWave<Sine>(term);
-  if (kind == "square") return ReadWave<Square>(term);
-  if (kind == "noise") return ReadNoise(term, own_seed);
-  if (kind == "dc") return Dc{ReadValue(term)};
-  if (kind == "loop") return ReadLoop(term, hardware.dac.channels);
-  term.CheckKeys({});
-  return Ramp{};
-}
-
-std::vector<Input> ReadInputs(const JsonNode& node, const Hardware& hardware) {
+std::vector<Input> ReadInputs(const JsonNode& node, const Hardware& hardware, RigFolder& folder) {
   const int most = hardware.digital_mode                ? qxadc::kDigitalModeBits
                    : hardware.type == qxadc::kTypeNerva ? kSensorInputs
                                                         : qxadc::kMaxAdcChannels;
+  const qxadc::TypeTraits traits = qxadc::TraitsOf(hardware.type);
+  const TermScope scope{.folder = folder,
+                        .outputs = hardware.dac.channels,
+                        .lines = traits.digital_lines,
+                        .pwm_channels = traits.has_pwm ? qxadc::kPwmChannels : 0};
   const std::uint64_t module_index = hardware.type * qxadc::kDspCount + hardware.number;
   std::vector<Input> inputs;
   for (const JsonNode& terms : node.Items(most)) {
-    Input& input = inputs.emplace_back();
-    for (const JsonNode& term : terms.Items(kMostTerms)) {
-      // Above every seed that a file can give, and different for each term of the rig.
-      const std::uint64_t own_seed = (module_index + 1) << 32 | inputs.size() << 16 | input.size();
-      input.push_back(ReadTerm(term, hardware, own_seed));
-    }
+    inputs.push_back(ReadInput(terms, scope, (module_index + 1) << 32 | (inputs.size() + 1) << 16));
   }
   if (hardware.digital_mode) inputs.resize(qxadc::kDigitalModeBits);
   return inputs;
@@ -111,6 +68,37 @@ qxadc::SensorChannel ReadSensor(const JsonNode& node, int type) {
           .reference = static_cast<float>(ReadValue(node["reference"], 0.001))};
 }
 
+/// A text that the module hands out in windows-1251.
+std::string ReadLabel(const JsonNode& node, const QString& fallback, int most_letters) {
+  const QString text = node.Text(fallback);
+  if (text.size() > most_letters) node.Refuse(QString("ожидается строка не длиннее %1").arg(most_letters));
+  return platform::ToAnsi(text).toStdString();
+}
+
+std::vector<qxadc::SensorChannel> ReadChannels(const JsonNode& node, int inputs) {
+  constexpr int kLongestName = 127;
+  constexpr int kLongestUnit = 15;
+  constexpr double kLeastSensitivity = 1e-12;
+  std::vector<qxadc::SensorChannel> channels;
+  if (!node.Exists()) return channels;
+  for (const JsonNode& channel : node.Items(inputs)) {
+    channel.CheckKeys({"name", "unit", "sensitivity"});
+    const double sensitivity = channel["sensitivity"].Number(kLeastSensitivity, kLargestValue, 0.001);
+    channels.push_back({.name = ReadLabel(channel["name"], "", kLongestName),
+                        .unit = ReadLabel(channel["unit"], "mV", kLongestUnit),
+                        .sensitivity = static_cast<float>(sensitivity)});
+  }
+  return channels;
+}
+
+QString ReadTracePath(const JsonNode& node, const RigFolder& folder, const Rig& earlier) {
+  if (!node.Exists()) return {};
+  const QString path = folder.ReadPath(node);
+  const auto has_it = [&](const ModuleSpec& module) { return module.hardware.trace_path == path; };
+  if (std::ranges::any_of(earlier, has_it)) node.Refuse("в этот файл уже пишет другой модуль");
+  return path;
+}
+
 std::optional<double> ReadTimeCodeOffset(const JsonNode& node, int bits) {
   if (!node.Exists()) return std::nullopt;
   node.CheckKeys({"offset"});
@@ -128,9 +116,9 @@ int ReadNumber(const JsonNode& node, int type, const Rig& earlier) {
   return number;
 }
 
-ModuleSpec ReadModule(const JsonNode& node, const Rig& earlier) {
+ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlier) {
   node.CheckKeys({"type", "serial", "number", "rate", "bits", "range", "dac", "inputs", "digital_mode", "digital_input",
-                  "clock", "time_codes", "sensor", "network"});
+                  "clock", "time_codes", "sensor", "network", "channels", "trace"});
   ModuleSpec module;
   auto& [hardware, surroundings] = module;
   hardware.type = node["type"].Integer(0, qxadc::kTypeCount - 1);
@@ -142,14 +130,16 @@ ModuleSpec ReadModule(const JsonNode& node, const Rig& earlier) {
   hardware.clock = static_cast<ClockAccess>(node["clock"].Choice({"command", "block", "none"}));
   hardware.time_code_offset_s = ReadTimeCodeOffset(node["time_codes"], hardware.adc.bits);
   hardware.sensor = ReadSensor(node["sensor"], hardware.type);
+  hardware.trace_path = ReadTracePath(node["trace"], folder, earlier);
   hardware.network = node["network"].Exists();
   if (hardware.network && !qxadc::IsNetworkType(hardware.type)) node["network"].Refuse("у этого типа нет сети");
 
-  surroundings.inputs = ReadInputs(node["inputs"], hardware);
+  surroundings.inputs = ReadInputs(node["inputs"], hardware, folder);
   surroundings.digital_input = node["digital_input"].Integer(0, kLargestInteger, 0);
   surroundings.link_lost = node["network"].Choice({"ready", "lost"}) != 0;
 
   const int channels = hardware.adc.channels = static_cast<int>(surroundings.inputs.size());
+  hardware.channels = ReadChannels(node["channels"], channels);
   const auto codes = qxadc::NearestAdcCodes(hardware.type, hardware.adc.rate_hz, channels);
   CheckRate(node, hardware.adc.rate_hz, *qxadc::AdcRateHz(hardware.type, codes, channels));
   return module;
@@ -157,12 +147,13 @@ ModuleSpec ReadModule(const JsonNode& node, const Rig& earlier) {
 
 }  // namespace
 
-Rig ParseRig(const QByteArray& json) {
+Rig ParseRig(const QByteArray& json, const QString& folder) {
   const JsonNode root = JsonNode::Parse(json);
   root.CheckKeys({"modules"});
+  RigFolder files(folder);
   Rig rig;
   for (const JsonNode& module : root["modules"].Items(qxadc::ModuleTable::kPlaces)) {
-    rig.push_back(ReadModule(module, rig));
+    rig.push_back(ReadModule(module, files, rig));
   }
   return rig;
 }

@@ -7,7 +7,7 @@
 
 namespace qelora::simulator {
 
-/// The modules of a rig file. Throws a `RigError` that names the key at fault.
-Rig ParseRig(const QByteArray& json);
+/// The modules of a rig file, whose relative paths start at `folder`. Throws a `RigError` that names the key at fault.
+Rig ParseRig(const QByteArray& json, const QString& folder = ".");
 
 }  // namespace qelora::simulator

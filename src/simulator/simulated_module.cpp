@@ -79,6 +79,7 @@ Status SimulatedModule::PutData(const DeviceInfoBlock& block) {
   for (int output = 0; output < qxadc::kMaxDacOutputs; ++output) block_.attenuation[output] = block.attenuation[output];
   block_.pwm = block.pwm;
   block_.start_time = block.start_time;
+  front_end_.SetPort(PortLevelsOf(block_), now_.monotonic);
   return qxadc::kOk;
 }
 
@@ -87,6 +88,7 @@ Status SimulatedModule::PutInfo(const DeviceInfoBlock& block) {
   const bool same_frames = SameFrames(block_, block);
   qxadc::CopySettings(block, block_);
   ++block_.change_counter;
+  front_end_.SetPort(PortLevelsOf(block_), now_.monotonic);
   if (!same_frames) RestartStream();
   return qxadc::kOk;
 }
@@ -127,10 +129,16 @@ Status SimulatedModule::Receive(qxadc::CardCommand& reply) {
 }
 
 Status SimulatedModule::WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
-  const std::scoped_lock lock(mutex_);
+  const auto lock = LockAndAdvance();
   block_.digital_output = output;
   block_.digital_output_enable = output_enable;
+  front_end_.SetPort(PortLevelsOf(block_), now_.monotonic);
   return qxadc::kOk;
+}
+
+std::optional<qxadc::SensorChannel> SimulatedModule::DescribeSensor(int input) {
+  if (input < 0 || input >= std::ssize(hardware_.channels)) return std::nullopt;
+  return hardware_.channels[input];
 }
 
 qxadc::LinkState SimulatedModule::Link() {
@@ -141,7 +149,11 @@ qxadc::LinkState SimulatedModule::Link() {
 std::unique_lock<std::mutex> SimulatedModule::LockAndAdvance() {
   std::unique_lock lock(mutex_);
   now_ = clock_();
-  if (stream_) stream_->Advance(now_.monotonic - stream_start_);
+  if (stream_ && now_.monotonic >= stream_start_) {
+    stream_->Advance(now_.monotonic - stream_start_);
+  } else {
+    front_end_.Rest(now_.monotonic);
+  }
   return lock;
 }
 
@@ -157,7 +169,8 @@ void SimulatedModule::RestartStream() {
     const std::chrono::duration<long double> start = now_.since_1970 + delay;
     time_codes.emplace(start.count() + *hardware_.time_code_offset_s, +block_.adc_rate_hz, +block_.adc_channel_count);
   }
-  stream_.emplace(block_, front_end_, adc_ring_.As<std::int16_t>(), dac_ring_.As<std::int16_t>(), time_codes);
+  stream_.emplace(block_, front_end_, adc_ring_.As<std::int16_t>(), dac_ring_.As<std::int16_t>(), stream_start_,
+                  time_codes);
 }
 
 bool SimulatedModule::IsRunning(Side side) const {

@@ -41,6 +41,7 @@ class SimulatedModule : public qxadc::Module {
   qxadc::Status Receive(qxadc::CardCommand& reply) override;
   qxadc::Status ReadDigitalPort() override { return qxadc::kOk; }
   qxadc::Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) override;
+  std::optional<qxadc::SensorChannel> DescribeSensor(int input) override;
   qxadc::LinkState Link() override;
 
  private:

@@ -41,16 +41,16 @@ nanoseconds LongestAdvance(const qxadc::DeviceInfoBlock& block) {
 }  // namespace
 
 Stream::Stream(qxadc::DeviceInfoBlock& block, FrontEnd& front_end, std::int16_t* adc_ring, const std::int16_t* dac_ring,
-               std::optional<TimeCodeSource> time_codes)
+               nanoseconds start, std::optional<TimeCodeSource> time_codes)
     : block_(block),
       front_end_(front_end),
       adc_ring_(adc_ring),
       dac_ring_(dac_ring),
       time_codes_(time_codes),
-      inputs_(SetBits(block.adc_running ? block.adc_channel_mask : 0)),
       outputs_(SetBits(block.dac_running ? block.dac_channel_mask : 0)),
       longest_advance_(LongestAdvance(block)) {
-  front_end_.Restart(block.adc_rate_hz, block.dac_rate_hz, block.dac_running ? block.dac_channel_mask : 0);
+  for (const int input : SetBits(block.adc_running ? block.adc_channel_mask : 0)) inputs_.push_back({input});
+  front_end_.Restart(block.adc_rate_hz, block.dac_rate_hz, block.dac_running ? block.dac_channel_mask : 0, start);
   block_.adc_position = block_.dac_position = 0;
   block_.flag = 0;
 }
@@ -61,7 +61,10 @@ void Stream::Advance(nanoseconds elapsed) {
   while (done_ < end) {
     done_ = std::min(end, done_ + kStep);
     if (block_.dac_running) TakeDacFrames(FramesIn(done_ + kDacLead, block_.dac_rate_hz));
-    if (!inputs_.empty()) MakeAdcFrames(FramesIn(done_, block_.adc_rate_hz));
+    const std::int64_t adc_end = inputs_.empty() ? 0 : FramesIn(done_, block_.adc_rate_hz);
+    front_end_.Play(std::max(FramesIn(done_, block_.dac_rate_hz), front_end_.DacFramesMet(adc_end)),
+                    AttenuationOf(block_));
+    MakeAdcFrames(adc_end);
   }
 }
 
@@ -80,16 +83,11 @@ void Stream::TakeDacFrames(std::int64_t end) {
 }
 
 void Stream::MakeAdcFrames(std::int64_t end) {
-  for (const int output : outputs_) front_end_.Play(output, end, block_.attenuation[output]);
-  const int channels = static_cast<int>(inputs_.size());
+  for (auto& [input, gain] : inputs_) gain = block_.gain[input] * block_.preamplifier_gain[input];
   while (adc_frames_ < end) {
     const int frames = static_cast<int>(std::min(end - adc_frames_, kChunkFrames));
-    samples_.resize(frames * channels);
-    for (int channel = 0; channel < channels; ++channel) {
-      const int input = inputs_[channel];
-      const double gain = block_.gain[input] * block_.preamplifier_gain[input];
-      front_end_.Sample(input, gain, adc_frames_, frames, &samples_[channel], channels);
-    }
+    samples_.resize(frames * inputs_.size());
+    front_end_.Sample(inputs_, frames, samples_.data());
     if (time_codes_) time_codes_->Mark(samples_);
     WriteAdcSamples();
     adc_frames_ += frames;

@@ -18,9 +18,10 @@ class Stream {
   /// How far the DAC position runs ahead of the output, as behind a FIFO.
   static constexpr std::chrono::milliseconds kDacLead{20};
 
-  /// Keeps the positions in `block`, and follows its gains, its attenuators and a stop of the DAC.
+  /// Keeps the positions in `block`, and follows its gains, its attenuators and a stop of the DAC. `start` is the
+  /// moment of frame 0 by the monotonic clock.
   Stream(qxadc::DeviceInfoBlock& block, FrontEnd& front_end, std::int16_t* adc_ring, const std::int16_t* dac_ring,
-         std::optional<TimeCodeSource> time_codes);
+         std::chrono::nanoseconds start, std::optional<TimeCodeSource> time_codes);
 
   /// Does what is due `elapsed` after frame 0. After a long stall it does a part of a ring at once and then catches up
   /// at twice real time, so that a reader can follow.
@@ -36,7 +37,7 @@ class Stream {
   std::int16_t* const adc_ring_;
   const std::int16_t* const dac_ring_;
   std::optional<TimeCodeSource> time_codes_;
-  const std::vector<int> inputs_;
+  std::vector<FrontEnd::Channel> inputs_;
   const std::vector<int> outputs_;
   const std::chrono::nanoseconds longest_advance_;
 

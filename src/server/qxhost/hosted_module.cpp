@@ -25,7 +25,8 @@ bool WritesBlock(Operation operation) {
 
 /// What needs no word with the device. The attenuator is among it: a shaker can always be turned down.
 bool PassesExclusiveAccess(Operation operation) {
-  return operation == Operation::kPutData || operation == Operation::kGetBuffer || operation == Operation::kGetInfo;
+  return operation == Operation::kPutData || operation == Operation::kGetBuffer || operation == Operation::kGetInfo ||
+         operation == Operation::kDescribeSensor;
 }
 
 }  // namespace
@@ -113,6 +114,11 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
     case Operation::kReleaseExclusive:
       exclusive_user_ = kNobody;
       return qxadc::kOk;
+    case Operation::kDescribeSensor: {
+      const auto sensor = module_->DescribeSensor(request.input);
+      if (sensor) reply = qxadc::MakeDescribeChannelReply(*sensor);
+      return sensor ? qxadc::kOk : qxadc::kNotSupported;
+    }
   }
   return qxadc::kBadArgument;
 }

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <QString>
-
 #include "qxadc/device_change.h"
+#include "qxadc/host_journal.h"
 
 /// What the host tells the rest of the installation.
 namespace qelora::qxhost {
@@ -10,7 +9,6 @@ namespace qelora::qxhost {
 /// Broadcasts the device-change notice.
 void ReportDeviceChange(qxadc::DeviceChange change);
 
-/// Writes to the journal and to standard error.
-void ReportError(const QString& text);
+using qxadc::ReportError;
 
 }  // namespace qelora::qxhost

@@ -1,5 +1,6 @@
 #include "server/qxhost/rig_follower.h"
 
+#include <QFileInfo>
 #include <algorithm>
 
 #include "platform/files.h"
@@ -30,7 +31,7 @@ RigFollower::RigFollower(Rack& rack, QString path)
 void RigFollower::Load() {
   try {
     if (!text_) throw simulator::RigError("не удаётся прочитать файл");
-    Apply(simulator::ParseRig(*text_));
+    Apply(simulator::ParseRig(*text_, QFileInfo(path_).absolutePath()));
   } catch (const std::runtime_error& error) {
     ReportError(path_ + ": " + error.what());
   }

@@ -1,6 +1,10 @@
 #include "simulator/rig_file.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <QFile>
+#include <cmath>
 
 #include "support/home.h"
 #include "support/rig.h"
@@ -29,7 +33,7 @@ TEST(RigFile, FourKeysSufficeAndModulesAreNumberedWithinTheirType) {
   EXPECT_THAT(numbers, testing::ElementsAre(0, 0, 1, 67, 68));
   EXPECT_EQ(rig[0].hardware.adc, (ConverterSpec{.channels = 2, .rate_hz = 25000, .bits = 16, .range_v = 10}));
   EXPECT_EQ(rig[0].hardware.dac.channels, 0);
-  EXPECT_EQ(std::get<Sine>(rig[0].surroundings.inputs[0][0]).degrees, 0);
+  EXPECT_EQ(std::get<Sine>(rig[0].surroundings.inputs[0][0].shape).degrees, 0);
 }
 
 TEST(RigFile, AFaultNamesItsKey) {
@@ -50,15 +54,73 @@ TEST(RigFile, AFaultNamesItsKey) {
       {{.dac_outputs = 1, .dac_rate_hz = 44'100}, "modules[1].dac.rate: "},
       {{.more_keys = R"("time_codes": {})"}, "modules[1].time_codes: "},
       {{.more_keys = R"("number": 0)"}, "modules[1].number: "},
+      {{.channels = {{"no such input"}}}, "modules[1].channels: "},
+      {{.inputs = {""}, .channels = {{"a", "g", 0}}}, "modules[1].channels[0].sensitivity: "},
+      {{.trace = "first"}, "modules[1].trace: "},
       {{.more_keys = R"("rnage": 5)"}, "modules[1].rnage: "},
   };
-  for (const auto& [module, key] : cases) EXPECT_THAT(FaultOf(test::RigText({{}, module})), testing::StartsWith(key));
+  for (const auto& [module, key] : cases)
+    EXPECT_THAT(FaultOf(test::RigText({{.trace = "./first"}, module})), testing::StartsWith(key));
   EXPECT_THAT(FaultOf("{}"), testing::StartsWith("modules: "));
   EXPECT_THAT(FaultOf("{\n\"modules\": [,]}"), testing::StartsWith("строка 2: "));
 }
 
-TEST(RigFile, TheExampleIsValid) {
-  EXPECT_EQ(FaultOf(test::ReadFile(QELORA_EXAMPLE_RIG)), "accepted");
+TEST(RigFile, AFaultOfATermNamesItsKey) {
+  const QString pipe = test::ScratchPath("pipe");
+  ASSERT_EQ(::mkfifo(qPrintable(pipe), 0600), 0);
+  const QString huge = test::WriteFile(test::ScratchPath("huge"), {});
+  ASSERT_TRUE(QFile::resize(huge, (256 << 20) + 4));
+  const auto filtered = [](const test::RigSection& section) { return test::Loop(0, 1, 0, {test::Lag(1), section}); };
+  const struct {
+    QString term;
+    const char* key;
+  } cases[] = {
+      {R"({"loop": {"output": 0, "line": 0}})", ".loop.line: "},
+      {test::LineLoop(8), ".loop.line: "},
+      {test::PwmLoop(0), ".loop.pwm: "},
+      {filtered({{1}, {1, -1}}), ".loop.filter[1].a: "},
+      {filtered({{1}, {-1, 1, -1}}), ".loop.filter[1].a: "},
+      {filtered({{0}, {0, 1}}), ".loop.filter[1].a: "},
+      {filtered({{1}, {1, 1, 1, 1}}), ".loop.filter[1].a: "},
+      {filtered({{1, 0, 0}, {1, 1}}), ".loop.filter[1].b: "},
+      {filtered({{}, {1}}), ".loop.filter[1].b: "},
+      {test::Loop(0, 1, 0, test::RigFilter(9, test::Lag(1))), ".loop.filter: "},
+      {test::Gated(test::Dc(1), 0, {}, 0), ".gate.period: "},
+      {test::Gated(test::Dc(1), 0, 2, 1), ".gate.length: "},
+      {test::Gated(test::Dc(1), -1), ".gate.start: "},
+      {test::Decaying(test::Dc(1), 0), ".decay: "},
+      {R"({"decay": 1})", ": "},
+      {test::File(pipe), ".file.path: "},
+      {test::File(huge), ".file.path: "},
+      {test::File(test::ScratchPath("missing")), ".file.path: "},
+      {test::File(test::WriteSamples("empty", {})), ".file.path: "},
+      {test::File(test::WriteFile(test::ScratchPath("odd"), "12345")), ".file.path: "},
+      {test::File(test::WriteSamples("nan", std::array{1.0f, NAN})), ".file.path: "},
+  };
+  for (const auto& [term, key] : cases) {
+    EXPECT_THAT(FaultOf(test::RigText({{.inputs = {term}, .dac_outputs = 1}})),
+                testing::StartsWith(std::string("modules[0].inputs[0][0]") + key))
+        << term.toStdString();
+  }
+}
+
+TEST(RigFile, TheExampleEndsWithTheStandardShaker) {
+  const ModuleSpec example = ParseRig(test::ReadFile(QELORA_EXAMPLE_RIG)).back();
+  test::RigModule description = test::StandardShaker();
+  description.trace.clear();
+  const ModuleSpec standard = ParseRig(test::RigText({description}))[0];
+  ASSERT_TRUE(example.hardware == standard.hardware);
+  const auto numbers_of = [](const ModuleSpec& module) {
+    std::vector<double> numbers;
+    for (const Input& input : module.surroundings.inputs) {
+      const Loop& loop = std::get<Loop>(input.at(0).shape);
+      numbers.insert(numbers.end(), {loop.gain, loop.delay_s, std::get<Noise>(input.at(1).shape).rms_v});
+      for (const auto& [_, b, a] : loop.filter) numbers.insert(numbers.end(), {b[0], b[1], b[2], a[0], a[1]});
+    }
+    return numbers;
+  };
+  const auto agree = [](double a, double b) { return std::abs(a - b) <= 1e-5 * a; };
+  EXPECT_TRUE(std::ranges::equal(numbers_of(example), numbers_of(standard), agree));
 }
 
 }  // namespace

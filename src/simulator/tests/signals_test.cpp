@@ -31,6 +31,48 @@ TEST(Signals, WavesKeepTheirPhaseAfterAYear) {
   }
 }
 
+Term WithGate(Term term, Gate gate) {
+  term.gate = gate;
+  return term;
+}
+
+TEST(Signals, AGateRepeatsItsTermFromTheExactMomentOfEachOpening) {
+  constexpr std::int64_t kYearS = 86'400 * 365;
+  const Input half_sine{WithGate(Sine{50, 1}, {.start_s = 0.1, .length_s = 0.01, .period_s = 1})};
+  for (const std::int64_t second : {std::int64_t{0}, std::int64_t{1}, kYearS}) {
+    const auto volts = Render(half_sine, second * 25'000, 25'000);
+    for (int n = 0; n < 25'000; ++n) {
+      const bool is_open = n >= 2500 && n < 2750;
+      ASSERT_NEAR(volts[n], is_open ? std::sin(std::numbers::pi * (n - 2500) / 250) : 0, is_open ? 1e-9 : 0) << n;
+    }
+  }
+
+  // It opens at the samples 0.25, 10.75, 21.25 and so on, each time for 4.5 samples.
+  const auto between = Render({WithGate(Sine{1000, 1, 90}, {1e-5, 18e-5, 42e-5})}, 0, 1000);
+  for (int n = 0; n < 1000; ++n) {
+    const double own = std::fmod(n - 0.25 + 10.5, 10.5);
+    ASSERT_NEAR(between[n], own < 4.5 ? std::cos(2 * std::numbers::pi * own / 25) : 0, 1e-9) << n;
+  }
+
+  // Neither 0.1 nor its multiples are exact numbers.
+  const auto noise = Render({WithGate(Noise{1, 7}, {.period_s = 0.1})}, 0, 100'000);
+  const auto plain = Render({Noise{1, 7}}, 0, 2500);
+  for (int n = 0; n < 100'000; ++n) ASSERT_EQ(noise[n], plain[n % 2500]) << n;
+
+  const auto once = Render({WithGate(Dc{1}, {.start_s = 0.3}), WithGate(Dc{2}, {0.1, 0.2})}, 0, 10'000);
+  for (int n = 0; n < 10'000; ++n) ASSERT_EQ(once[n], n < 2500 ? 0 : n < 7500 ? 2 : 1) << n;
+}
+
+TEST(Signals, ADecayCountsFromTheStartOrFromEachOpening) {
+  Term term = Dc{1};
+  term.decay_s = 0.1;
+  EXPECT_NEAR(Render({term}, 0, 5000)[2500], 0.367879, 1e-6);
+  EXPECT_EQ(Render({term}, 25'000 * 3600, 1)[0], 0);
+  const auto volts = Render({WithGate(term, {.start_s = 0.00001, .period_s = 1}), Dc{2}}, 25'000, 5000);
+  EXPECT_NEAR(volts[0], 2 + std::exp(-9.9999), 1e-9);
+  EXPECT_NEAR(volts[2501], 2 + std::exp(-1.0003), 1e-9);
+}
+
 TEST(Signals, NoiseIsWhiteGaussianAndFixedByItsSeed) {
   constexpr int kCount = 200'000;
   std::vector<double> both = Render({Noise{0.5, 7}}, 0, kCount);

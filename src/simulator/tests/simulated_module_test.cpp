@@ -2,9 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "desk.h"
 #include "formats/time_code.h"
-#include "qxadc/settings.h"
-#include "simulator/rig_file.h"
 #include "support/rig.h"
 
 namespace qelora::simulator {
@@ -14,40 +13,6 @@ using namespace std::chrono_literals;
 using qxadc::DeviceInfoBlock;
 using qxadc::Side;
 using testing::ElementsAre;
-
-constexpr std::int64_t kEpochS = 1'700'000'000;
-
-/// A module on a clock that the test moves.
-struct Desk {
-  explicit Desk(const test::RigModule& description)
-      : module(ParseRig(test::RigText({description}))[0], [this] {
-          return Instant{time, kEpochS * 1s + time};
-        }) {}
-
-  DeviceInfoBlock Run(std::chrono::nanoseconds duration) {
-    time += duration;
-    return module.GetData();
-  }
-
-  void Set(const std::function<void(DeviceInfoBlock&)>& change) {
-    DeviceInfoBlock block = module.GetData();
-    change(block);
-    module.PutInfo(qxadc::WithSettings(module.Description().type, module.GetData(), block));
-  }
-
-  void StartBoth() {
-    module.Start(Side::kDac);
-    module.Start(Side::kAdc);
-  }
-
-  template <typename Sample = std::int16_t>
-  std::span<Sample> Ring(Side side, std::size_t count = qxadc::kRingBytes / sizeof(Sample)) {
-    return {module.Buffer(side).As<Sample>(), count};
-  }
-
-  std::chrono::nanoseconds time = 250ms;
-  SimulatedModule module;
-};
 
 TEST(SimulatedModule, QuantisesEnabledInputsWithTheirGainsAndClips) {
   Desk desk({.inputs = {test::Dc(1), test::Dc(5), test::Dc(-0.01), test::Dc(11), test::Dc(-11)}});

@@ -5,6 +5,9 @@
 #include <numeric>
 #include <vector>
 
+#include "output_writer.h"
+#include "platform/bytes.h"
+#include "platform/files.h"
 #include "server/dataport/dataport.h"
 #include "server/logviewctl/logviewctl.h"
 #include "server/pathctl/pathctl.h"
@@ -26,12 +29,21 @@ int PublishRamp(dataport::CDataportCtrl& port, const QString& name, int blocks, 
   return code;
 }
 
+std::vector<float> ReadMillivolts(const QString& path) {
+  return platform::VectorFromBytes<float>(platform::ReadWholeFile(path).value());
+}
+
 QString Obey(dataport::CDataportCtrl& port, const QStringList& words) {
   const QString& command = words.front();
   const auto number = [&](int index) { return words.value(index).toInt(); };
   if (command == "connect") return QString::number(port.Connect());
   if (command == "instance") return QString::number(port.InstanceNumber());
   if (command == "dac") return QString::number(port.ConnectDac(number(1)));
+  if (command == "queue") {  // output, file of float32 millivolts, lead in seconds; answers when they begin
+    const auto start_s = QueueSignal(port, number(1), ReadMillivolts(words.value(2)), words.value(3).toDouble());
+    return start_s ? QString::number(*start_s, 'f', 9) : "refused";
+  }
+  if (command == "repeat") RepeatSignal(port, number(1), ReadMillivolts(words.value(2)), words.value(3));
   if (command == "ramp") return QString::number(PublishRamp(port, words.value(1), number(2), number(3)));
   if (command == "path") return pathctl::CPathctlCtrl::Pathctl(words.value(1));
   if (command == "journal") {

@@ -74,10 +74,19 @@ bool Take(DeviceAddress device, const Side& side, std::vector<Module>& modules) 
   return true;
 }
 
+void AskForSimulatedSensors(Module& module) {
+  SensorChannel sensor;
+  for (int input = 0; input < kMaxAdcChannels && QxGetSensorADC(module.type, module.dsp, input, &sensor) == kOk;
+       ++input) {
+    module.simulated_sensors.push_back(sensor);
+  }
+}
+
 bool OpenAdc(DeviceAddress device, std::vector<Module>& modules) {
   if (device.type == kTypeSorva || QxOpen(device.type, device.dsp) != kOk) return false;
   const auto versions = Versions(device);
   if (versions && Take(device, kAdcSide, modules)) {
+    AskForSimulatedSensors(modules.back());
     JournalSuccess(QString::asprintf("acqserver: Open ADC typeADC %d, nDSP %d, Serial %d", device.type, device.dsp,
                                      modules.back().serial) +
                    *versions);

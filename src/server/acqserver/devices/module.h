@@ -29,6 +29,8 @@ struct Module : DeviceAddress {
   int ring_words = 0;
   /// What a module of type 12 said about its sensor.
   std::optional<qxadc::SensorChannel> sensor;
+  /// What a simulated module said about the sensors at its first inputs.
+  std::vector<qxadc::SensorChannel> simulated_sensors;
 
   /// Takes the information block anew.
   void Refresh() { qxadc::QxGetDataExt(type, dsp, &info); }

@@ -55,6 +55,12 @@ void TakeSensor(const Module& module, int input, ChanParamS& parameters) {
   }
 }
 
+void TakeSimulatedSensor(const qxadc::SensorChannel& sensor, ChanParamS& parameters) {
+  if (!sensor.name.empty()) platform::WriteField(parameters.Commentary, platform::FromAnsi(sensor.name));
+  platform::WriteField(parameters.Unit, platform::FromAnsi(sensor.unit));
+  parameters.Sense = sensor.sensitivity;
+}
+
 void ComputeChannelScale(const DeviceInfoBlock& block, const ServerInfoS& info, Channel& channel) {
   ChanEntryS& entry = channel.entry;
   const ChanParamS& parameters = channel.parameters;
@@ -92,6 +98,10 @@ void DescribeAnalogInput(const Module& module, const formats::DeviceConfig* devi
     TakeSensor(module, input, channel.parameters);
   } else if (const formats::ChannelConfig* configured = device ? device->FindChannel(input) : nullptr) {
     TakeConfiguration(*configured, channel.parameters);
+    return;
+  }
+  if (input < std::ssize(module.simulated_sensors)) {
+    TakeSimulatedSensor(module.simulated_sensors[input], channel.parameters);
   }
 }
 
