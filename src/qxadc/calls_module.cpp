@@ -83,6 +83,14 @@ int AdcGetEnableDac(int type, int dsp, int* present) {
   return client::GetField({type, dsp}, present, &Block::dac_present);
 }
 
+int QxGetEnableDAC(int type, int dsp, int* present) {
+  return AdcGetEnableDac(type, dsp, present);
+}
+
+int QxGetTypeConnection(int type, int dsp, int* kind) {
+  return client::GetField({type, dsp}, kind, &Block::connection_kind);
+}
+
 int QxGetDigitalMode(int type, int dsp, int* mode) {
   return client::GetField({type, dsp}, mode, &Block::digital_mode);
 }
@@ -98,6 +106,10 @@ int QxGetDataExt(int type, int dsp, DeviceInfoBlock* block) {
   if (!state || client::HoldsOutdatedOpen(*state)) return kNotReady;
   *block = state->block;
   return kOk;
+}
+
+int QxGetData(int type, int dsp, DeviceInfoBlock* block) {
+  return QxGetDataExt(type, dsp, block);
 }
 
 int QxGetInfo(int type, int dsp, DeviceInfoBlock* block) {
@@ -143,6 +155,14 @@ int AdcStart(int type, int dsp) {
 
 int AdcStop(int type, int dsp) {
   return Perform(Operation::kStop, {type, dsp}, Side::kAdc);
+}
+
+int QxStartADC(int type, int dsp) {
+  return AdcStart(type, dsp);
+}
+
+int QxStopADC(int type, int dsp) {
+  return AdcStop(type, dsp);
 }
 
 int AdcStartDac(int type, int dsp) {

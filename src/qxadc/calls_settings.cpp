@@ -166,6 +166,22 @@ int QxGetMasterSynchr(int type, int dsp, int* mode) {
   return client::GetField({type, dsp}, mode, &Block::master_sync);
 }
 
+int QxGetQuantityChannelADC(int type, int dsp, int* count) {
+  return client::GetField({type, dsp}, count, &Block::adc_channels);
+}
+
+int QxGetNumberInputADC(int type, int dsp, int* count) {
+  return client::GetField({type, dsp}, count, &Block::adc_channel_count);
+}
+
+int QxGetDigitalResolutionADC(int type, int dsp, double* volts) {
+  return client::GetField({type, dsp}, volts, &Block::adc_resolution_v);
+}
+
+int QxSetChannelADC(int type, int dsp, std::uint32_t mask) {
+  return SetField({type, dsp}, &Block::adc_channel_mask, mask);
+}
+
 int QxSetInputADC(int type, int dsp, int channel, int on) {
   return SetBit({type, dsp}, kEnabledInputs, channel, on != 0);
 }
@@ -180,6 +196,23 @@ int QxSetInputDiffADC(int type, int dsp, int channel, int differential) {
 
 int QxGetInputDiffADC(int type, int dsp, int channel, int* differential) {
   return GetBit({type, dsp}, kDifferentialInputs, channel, differential);
+}
+
+int QxGetNumberOutputDAC(int type, int dsp, int* count) {
+  return client::GetField({type, dsp}, count, &Block::dac_outputs);
+}
+
+int QxGetBitsDAC(int type, int dsp, int* bits) {
+  return client::GetField({type, dsp}, bits, &Block::dac_bits);
+}
+
+int QxGetDigitalResolutionDAC(int type, int dsp, double* volts) {
+  return client::GetField({type, dsp}, volts, &Block::dac_resolution_v);
+}
+
+int QxGetDigitalResolChanDAC(int type, int dsp, int output, double* volts) {
+  return GetIndexed({type, dsp}, &Block::dac_outputs, output, volts,
+                    [=](const Block& block) { return block.dac_output_resolution_v[output]; });
 }
 
 int QxSetOutputDAC(int type, int dsp, int output, int on) {

@@ -38,6 +38,9 @@ int QxGetNameDevice(int type, int dsp, char* name, int capacity);
 int QxGetSerialNumberDSP(int type, int dsp, int* serial);
 int AdcGetEnableAdc(int type, int dsp, int* present);
 int AdcGetEnableDac(int type, int dsp, int* present);
+int QxGetEnableDAC(int type, int dsp, int* present);
+/// A `ConnectionKind`.
+int QxGetTypeConnection(int type, int dsp, int* kind);
 int QxGetDigitalMode(int type, int dsp, int* mode);
 /// The `LinkState` of a network module, in place of a `Status`.
 int QxnetGetReady(int type, int dsp);
@@ -47,6 +50,7 @@ int QxnetGetReady(int type, int dsp);
 /// The read for every cycle: a copy from shared memory that waits for nothing. When the module that this process opened
 /// has been unplugged it fails until the next `QxClose` or `QxOpen`, even if the module is back, as its rings are new.
 int QxGetDataExt(int type, int dsp, DeviceInfoBlock* block);
+int QxGetData(int type, int dsp, DeviceInfoBlock* block);
 /// The block, after asking the module for its state.
 int QxGetInfo(int type, int dsp, DeviceInfoBlock* block);
 /// The block to edit and give to `AdcPutInfo`.
@@ -72,6 +76,8 @@ int QxRemBufferDAC(int type, int dsp, std::int16_t** ring);
 /// starts both anew. A stream stops when the process that started it ends.
 int AdcStart(int type, int dsp);
 int AdcStop(int type, int dsp);
+int QxStartADC(int type, int dsp);
+int QxStopADC(int type, int dsp);
 int AdcStartDac(int type, int dsp);
 int AdcStopDac(int type, int dsp);
 int AdcGetStart(int type, int dsp, int* running);
@@ -113,6 +119,14 @@ int QxGetMasterSynchr(int type, int dsp, int* mode);
 
 // --- Inputs
 
+/// The inputs that the module has, and those of them that are enabled.
+int QxGetQuantityChannelADC(int type, int dsp, int* count);
+int QxGetNumberInputADC(int type, int dsp, int* count);
+/// Volts per count at gain 1.
+int QxGetDigitalResolutionADC(int type, int dsp, double* volts);
+
+/// Enables exactly the inputs of the mask.
+int QxSetChannelADC(int type, int dsp, std::uint32_t mask);
 int QxSetInputADC(int type, int dsp, int channel, int on);
 int QxGetInputADC(int type, int dsp, int channel, int* on);
 int QxSetInputDiffADC(int type, int dsp, int channel, int differential);
@@ -133,6 +147,13 @@ int QxGetPreAmplifyADC(int type, int dsp, int channel, double* gain);
 int QxSetNextPreAmplifyADC(int type, int dsp, int channel, int steps);
 
 // --- Outputs
+
+/// The outputs that the module has.
+int QxGetNumberOutputDAC(int type, int dsp, int* count);
+int QxGetBitsDAC(int type, int dsp, int* bits);
+/// Volts per count, of the converter and of one output.
+int QxGetDigitalResolutionDAC(int type, int dsp, double* volts);
+int QxGetDigitalResolChanDAC(int type, int dsp, int output, double* volts);
 
 int QxSetOutputDAC(int type, int dsp, int output, int on);
 int QxGetOutputDAC(int type, int dsp, int output, int* on);

@@ -194,5 +194,18 @@ TEST(Calls, ANetworkModuleTellsItsLink) {
   EXPECT_EQ(QxOpen(kType, 67), kNotReady);
 }
 
+TEST(Calls, AMaskEnablesInputsAndTheGettersDescribeTheConverters) {
+  const test::Rig rig(test::RigModule{.inputs = kFourInputs, .dac_outputs = 2});
+  ASSERT_EQ(QxSetChannelADC(kType, 0, 0b1010), kOk);
+  EXPECT_EQ(Get(QxGetData).adc_channel_mask, 0b1010u);
+  EXPECT_EQ(std::pair(Get(QxGetQuantityChannelADC), Get(QxGetNumberInputADC)), std::pair(4, 2));
+  EXPECT_EQ(std::pair(Get(QxGetNumberOutputDAC), Get(QxGetBitsDAC)), std::pair(2, 16));
+  EXPECT_EQ(Get(QxGetDigitalResolutionADC), 10.0 / 32768);
+  double volts = 0;
+  EXPECT_EQ(QxGetDigitalResolChanDAC(kType, 0, 1, &volts), kOk);
+  EXPECT_FLOAT_EQ(volts, Get(QxGetDigitalResolutionDAC));
+  EXPECT_EQ(QxGetDigitalResolChanDAC(kType, 0, 2, &volts), kBadArgument);
+}
+
 }  // namespace
 }  // namespace qelora::qxadc
