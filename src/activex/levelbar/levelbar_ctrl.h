@@ -26,9 +26,6 @@ class CLevelbarCtrl : public QWidget {
   void paintEvent(QPaintEvent* event) override;
 
  private:
-  int LampCount() const;
-  int LitLampCount() const;
-
   double level_ = 0;
 };
 

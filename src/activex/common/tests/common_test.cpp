@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <QPalette>
+#include <QTest>
 
+#include "activex/common/address_box.h"
 #include "activex/common/readout.h"
 #include "support/picture.h"
 
@@ -39,6 +41,27 @@ TEST(Readout, TextOfAnyLengthFillsThePanelWithoutTouchingItsEdge) {
     EXPECT_TRUE(ink.height() >= 28 || ink.width() >= 170) << text;
     EXPECT_EQ(image.pixelColor(3, 30), QColor(0x01, 0xCB, 0xF7));
   }
+}
+
+TEST(AddressBox, TakesOnlyWhatCanBecomeAnAddress) {
+  const struct {
+    const char* typed;
+    const char* shown;
+    std::optional<std::uint32_t> address;
+  } cases[] = {{"192.168.0.76", "192.168.0.76", 0xC0A8004C},
+               {"1921680,76", "192.168.0.76", 0xC0A8004C},
+               {"10 x0.-0.2567", "10.0.0.25", 0x0A000019},
+               {"300.1", "30.0.1", {}},
+               {"1..3.4.", "1..3.4", {}}};
+  for (const auto& [typed, shown, address] : cases) {
+    AddressBox box;
+    QTest::keyClicks(&box, typed);
+    EXPECT_EQ(box.text(), shown);
+    EXPECT_EQ(box.Address(), address) << typed;
+  }
+  AddressBox box;
+  box.SetAddress(0xFF00FE01);
+  EXPECT_EQ(box.text(), "255.0.254.1");
 }
 
 }  // namespace

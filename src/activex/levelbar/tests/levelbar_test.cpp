@@ -2,16 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include <QTableWidget>
 #include <cmath>
 
 #include "activex/common/look.h"
+#include "activex/levelbar/level_delegate.h"
 
 namespace qelora::activex {
 namespace {
 
 /// How far along the bar, from its left or lower end, the last lit lamp stands, and its colour.
-std::pair<double, QColor> LastLamp(CLevelbarCtrl& bar) {
-  QImage image = bar.grab().toImage();
+std::pair<double, QColor> LastLamp(QWidget& bar, const QRect& area) {
+  QImage image = bar.grab(area).toImage();
   if (image.height() > image.width()) image = image.transformed(QTransform().rotate(90));
   for (int x = image.width() - 1; x >= 0; --x) {
     const QColor color = image.pixelColor(x, image.height() / 2);
@@ -32,10 +34,22 @@ TEST(LevelBar, LampsReachTheLevelLyingAndStanding) {
     bar.resize(size);
     for (const auto& [level, reach, color] : cases) {
       bar.SetLevel(level);
-      const auto [shown_reach, shown_color] = LastLamp(bar);
+      const auto [shown_reach, shown_color] = LastLamp(bar, bar.rect());
       EXPECT_NEAR(shown_reach, reach, 0.03) << level;
       EXPECT_EQ(shown_color, color) << level;
     }
+  }
+}
+
+TEST(LevelBar, TheDelegatePaintsEachCellsOwnLevel) {
+  QTableWidget table(2, 2);
+  table.resize(600, 200);
+  table.setColumnWidth(1, 300);
+  table.setItemDelegateForColumn(1, new LevelDelegate(&table));
+  for (const auto& [row, level] : {std::pair(0, 0.3), std::pair(1, 0.8)}) {
+    const QModelIndex cell = table.model()->index(row, 1);
+    table.model()->setData(cell, level, LevelDelegate::kLevelRole);
+    EXPECT_NEAR(LastLamp(*table.viewport(), table.visualRect(cell)).first, level, 0.03);
   }
 }
 
