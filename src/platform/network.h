@@ -34,6 +34,15 @@ std::optional<in_addr> ResolveHost(const QString& host);
 
 QString ToString(in_addr address);
 
+/// A failure as Windows Sockets numbers and names it, which is how the programs' messages show it.
+struct SocketError {
+  int number;        ///< such as 10061
+  const char* name;  ///< such as "WSAECONNREFUSED"
+};
+
+/// Of an errno. One that has no counterpart keeps its number, and its name is null.
+SocketError ToSocketError(int error);
+
 /// One end of a TCP connection. One thread may send while another receives.
 class TcpSocket {
  public:

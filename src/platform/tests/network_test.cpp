@@ -18,5 +18,14 @@ TEST(WaitForEvents, EndsWithAStopAndFindsWhatCameBeforeAPassedDeadline) {
   EXPECT_TRUE(WaitForEvents(counter.Get(), POLLIN, passed, {}));
 }
 
+TEST(SocketError, HasTheNumberAndNameThatMessagesShow) {
+  EXPECT_EQ(ToSocketError(EAGAIN).number, 10035);
+  EXPECT_EQ(ToSocketError(EADDRINUSE).number, 10048);
+  EXPECT_EQ(ToSocketError(EPIPE).number, 10054);
+  EXPECT_EQ(ToSocketError(ECONNREFUSED).number, 10061);
+  EXPECT_STREQ(ToSocketError(ETIMEDOUT).name, "WSAETIMEDOUT");
+  EXPECT_EQ(ToSocketError(EXDEV).name, nullptr);
+}
+
 }  // namespace
 }  // namespace qelora::platform
