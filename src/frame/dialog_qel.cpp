@@ -31,10 +31,12 @@ QString Text(logviewctl::LOCALSTRINGNUMBER number) {
 CDialog_QEL::CDialog_QEL(const ProgramInfo& info, qsizetype block_size)
     : QDialog(nullptr, Qt::Window),
       info_(info),
-      block_rules_(info.name, info.settings, block_size),
+      block_rules_(info.identity ? info.identity : info.name, info.settings, block_size),
       panel_(this, std::bind_front(&CDialog_QEL::OnMessage, this)),
       port_(nullptr, {.host_window = panel_.OwnWindow()}) {
   setWindowTitle(info.title);
+  AddReader(reader_);
+  AddReader(multi_reader_);
   connect(this, &CDialog_QEL::ProblemReported, this, [this](uint message) { panel_.NotifyProblem(message); });
   if (info.panel_switch && QCoreApplication::arguments().mid(1).contains(info.panel_switch)) {
     start_mode_ = StartMode::kPanel;
@@ -73,8 +75,7 @@ void CDialog_QEL::Shutdown() {
   if (std::exchange(shut_down_, true)) return;
   closing_ = true;
   server_watch_.stop();
-  reader_.Stop();
-  multi_reader_.Stop();
+  readers_.Stop();
   if (initialised_) {
     OnClosing();
     // Without a list of channels the validator has wiped out the stored choice.
@@ -124,8 +125,13 @@ void CDialog_QEL::setVisible(bool visible) {
   }
 }
 
+void CDialog_QEL::AddReader(CCustomThreadDataport& reader) {
+  readers_.Add(reader);
+  connect(&reader, &CCustomThreadDataport::ServerLost, this, &CDialog_QEL::LoseServer);
+}
+
 int CDialog_QEL::Reconnect(const ServerUse& use) {
-  const CCustomQelThread::Hold hold(reader_), multi_hold(multi_reader_);
+  const ReaderSet::Hold hold = HoldReaders();
   const int result = connection_.Connect(use);
   if (result != 0) ReportError(Text(logviewctl::SERVER_CONNECTION_ERROR), kServiceEventId, result);
   RefreshChannels();
@@ -145,8 +151,7 @@ void CDialog_QEL::OnServerStartFile(int) {
 }
 
 void CDialog_QEL::OnServerSetTime(float time_s) {
-  reader_.SetTime(time_s);
-  multi_reader_.SetTime(time_s);
+  readers_.SetTime(time_s);
 }
 
 void CDialog_QEL::OnServerLost() {
@@ -228,8 +233,6 @@ void CDialog_QEL::ForwardServerEvents() {
   forward(&CDataportCtrl::StartFile, &CDialog_QEL::OnServerStartFile);
   forward(&CDataportCtrl::SetTime, &CDialog_QEL::OnServerSetTime);
 
-  connect(&reader_, &CCustomThreadDataport::ServerLost, this, &CDialog_QEL::LoseServer);
-  connect(&multi_reader_, &CCustomThreadDataport::ServerLost, this, &CDialog_QEL::LoseServer);
   connect(&server_watch_, &QTimer::timeout, this, &CDialog_QEL::WatchServer);
 }
 

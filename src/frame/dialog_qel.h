@@ -12,6 +12,7 @@
 #include "frame/multi_reader.h"
 #include "frame/panel_link.h"
 #include "frame/program_info.h"
+#include "frame/reader_set.h"
 #include "server/dataport/dataport.h"
 #include "server/logviewctl/logviewctl.h"
 
@@ -86,9 +87,16 @@ class CDialog_QEL : public QDialog {
  protected:
   CDialog_QEL(const ProgramInfo& info, qsizetype block_size);
 
-  /// The readers start a thread only when they are used. Both stand still while settings are applied.
+  /// The readers start a thread only when they are used. They stand still while settings are applied and while the
+  /// program reconnects, follow a seek, and end with the program or the server.
   CThreadDataport& reader() { return reader_; }
   CThreadDataportmulti& multi_reader() { return multi_reader_; }
+  /// Has the shell treat a further reader like those two. It must live until `Shutdown`, or until it is removed.
+  void AddReader(CCustomThreadDataport& reader);
+  /// Ends it.
+  void RemoveReader(CCustomThreadDataport& reader) { readers_.Remove(reader); }
+  /// While the result lives, the window's thread may touch whatever the readers' handlers use.
+  ReaderSet::Hold HoldReaders() { return ReaderSet::Hold(readers_); }
 
   /// Connects anew, for instance with another number of virtual channels. The server and the instance number stay.
   int Reconnect(const ServerUse& use);
@@ -167,6 +175,7 @@ class CDialog_QEL : public QDialog {
   ServerConnection connection_{port_};
   CThreadDataport reader_{port_};
   CThreadDataportmulti multi_reader_{port_};
+  ReaderSet readers_;
   QTimer server_watch_;
   ChannelList channels_;
 

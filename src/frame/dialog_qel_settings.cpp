@@ -30,7 +30,7 @@ void CDialog_QEL::Apply(const QByteArray& block, SettingsSource source) {
 
 void CDialog_QEL::RunApply(QByteArray block, SettingsSource source) {
   const QScopedValueRollback applying(applying_, true);
-  const CCustomQelThread::Hold hold(reader_), multi_hold(multi_reader_);
+  const ReaderSet::Hold hold = HoldReaders();
   RefreshChannels();
   block_rules_.WriteIdentity(block);
   ApplyBlock(block, source);

@@ -30,8 +30,9 @@ class Instrument : public CDialog_QEL {
     RequestApply(wanted);
   }
 
-  /// Validates and keeps a change that needs no `OnApplyParameters`.
+  /// Validates and keeps a change that needs no `OnApplyParameters`. The readers stand still meanwhile.
   void EditWithoutApply(std::invocable<Settings&> auto change) {
+    const ReaderSet::Hold hold = HoldReaders();
     change(settings_);
     Validate(settings_);
   }

@@ -31,10 +31,12 @@ enum class Sizing {
 
 /// All in which one instrument's shell differs from another's.
 struct ProgramInfo {
-  /// The program's file name. With ".exe" it is the identity of the settings block.
+  /// The program's file name.
   const char* name;
   /// The first caption of the window, and the start of its journal entries.
   const char* title;
+  /// With ".exe", the identity of the settings block. Null when that is the file's name.
+  const char* identity = nullptr;
   Family family = Family::kFrame;
   SettingsFormat settings = {};
   ServerUse server = {};

@@ -81,7 +81,9 @@ class SettingsBlock {
 /// A settings struct as its stored bytes, with any padding zero.
 template <typename Settings>
 QByteArray ToBytes(Settings settings) {
+#if __has_builtin(__builtin_clear_padding)  // clang, which only reads this code for its tools, lacks it.
   __builtin_clear_padding(&settings);
+#endif
   return platform::BytesOf(settings).toByteArray();
 }
 

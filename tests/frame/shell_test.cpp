@@ -1,7 +1,9 @@
 #include <QScopeGuard>
 #include <QUrl>
+#include <atomic>
 #include <csignal>
 #include <list>
+#include <thread>
 
 #include "frame/result_file.h"
 #include "samplemeter/main_dialog.h"
@@ -176,6 +178,68 @@ TEST_F(Shell, TheChoiceFollowsItsChannelAndAvoidsTheProgramsOwn) {
 
   EXPECT_EQ(probe.Reconnect({.virtual_channels = 2}), 0);
   for (const int own : {0, 1}) EXPECT_TRUE(probe.channels()[probe.port().IdChanVirt(own)].own);
+}
+
+/// An instrument that reads by a reader of its own, which it adds in the middle of its first apply.
+class FurtherReader : public Instrument<Settings> {
+ public:
+  FurtherReader() : Instrument(samplemeter::kProgram) {}
+
+  CThreadDataport further{port()};
+  std::atomic<int> blocks = 0;
+  std::atomic<double> end_s = 0;
+  int blocks_during_applies = 0;
+
+  /// How many blocks come in the time of several.
+  int BlocksInAWhile() const {
+    const int before = blocks;
+    std::this_thread::sleep_for(100ms);
+    return blocks - before;
+  }
+
+ private:
+  void Validate(Settings&) const override {}
+  void OnApplyParameters(const Settings&, SettingsSource source) override {
+    if (!IsInitialised()) AddReader(further);
+    if (source != SettingsSource::kProgram) {
+      further.Start({.step_s = 0.01}, [this](Block& block) {
+        end_s = block.end_s;
+        ++blocks;
+      });
+    }
+    blocks_during_applies += BlocksInAWhile();
+  }
+};
+
+TEST_F(Shell, AnAddedReaderStandsStillWhileSettingsChangeAndEndsWithTheServer) {
+  RunningDialog<FurtherReader> program;
+  ASSERT_TRUE(WaitFor([&] { return program.blocks > 0; }));
+  program.Edit([](Settings&) {});
+  EXPECT_EQ(program.blocks_during_applies, 0);
+  program.EditWithoutApply([&](Settings&) { EXPECT_EQ(program.BlocksInAWhile(), 0); });
+  EXPECT_TRUE(WaitFor([&] { return program.BlocksInAWhile() > 0; }));
+
+  kill(static_cast<pid_t>(ProcessesInHome("acqserver").value(0, INT_MAX)), SIGKILL);
+  EXPECT_TRUE(WaitFor([&] { return program.IsClosing() && !program.further.IsRunning(); }));
+}
+
+TEST(AddedReader, FollowsASeek) {
+  const Rig rig{RigModule{.inputs = {Dc(1)}}};
+  RunningDialog<FurtherReader> program;
+  LaggingRecord record(program.port());
+  ASSERT_TRUE(WaitFor([&] { return program.channels()[0].name == "Tone1"; }));
+  ASSERT_TRUE(record.PlayToEnd());
+  ASSERT_TRUE(WaitFor([&] { return program.end_s > 3.5; }));
+  record.Seek(1);
+  EXPECT_TRUE(WaitFor([&] { return program.end_s < 2; }));
+}
+
+TEST(SettingsIdentity, MayDifferFromTheFilesName) {
+  const Rig rig{RigModule{.inputs = {Dc(1)}}};
+  ProgramInfo info = samplemeter::kProgram;
+  info.identity = "Other";
+  { const RunningDialog<Probe> probe(info); }
+  EXPECT_EQ(QString::fromUtf16(FromBytes<Settings>(ReadFile(ConfigPath("sample01.cfg"))).header.identity), "Other.exe");
 }
 
 TEST_F(Shell, AProgramGivesBackOnlyWhatItTook) {

@@ -17,8 +17,7 @@ class Meter : public frame::Instrument<Settings> {
   using frame::Instrument<Settings>::Instrument;
 
   /// Runs on the reader's thread. It may use `settings()`, `port()` and the members that `OnApplyParameters` sets,
-  /// since the reader stands still while they change; but no widget, nor `channels()`. So change settings only by
-  /// `Edit`.
+  /// since the reader stands still while they change; but no widget, nor `channels()`.
   virtual Reading Measure(frame::Block& block) = 0;
   /// Gets every reading, in order.
   virtual void ShowReading(const Reading& reading) = 0;
