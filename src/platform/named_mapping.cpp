@@ -75,6 +75,10 @@ NamedMapping::~NamedMapping() {
   errno = error;
 }
 
+bool NamedMapping::Reserve(std::size_t offset, std::size_t size) const {
+  return ::fallocate(file_.Get(), FALLOC_FL_KEEP_SIZE, offset, size) == 0 || errno == EOPNOTSUPP;
+}
+
 void NamedMapping::Discard(std::size_t offset, std::size_t size) const {
   if (::fallocate(file_.Get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset, size) != 0) {
     std::ranges::fill(bytes_.subspan(offset, size), std::byte{0});

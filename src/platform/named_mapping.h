@@ -36,6 +36,9 @@ class NamedMapping {
   /// Whether this user made the mapping anew.
   bool IsFresh() const { return is_fresh_; }
 
+  /// Takes the memory of a range now. False when there is no room for it: touching it would then end the process.
+  [[nodiscard]] bool Reserve(std::size_t offset, std::size_t size) const;
+
   /// Makes a range zero again for all users, and gives its whole pages back to the system.
   void Discard(std::size_t offset, std::size_t size) const;
 

@@ -85,6 +85,14 @@ TEST_F(Connection, ServerEndsWithItsLastClientAndTheNextClientGetsANewOne) {
   EXPECT_NEAR(first.ReadNext(0, 100).back(), 1000, 1);
 }
 
+TEST_F(Connection, AControlThatMayNotStartAServerJoinsOnlyARunningOne) {
+  CDataportCtrl follower(nullptr, {.starts_server = false});
+  EXPECT_EQ(follower.ConnectVrtCh(1), dataport::ConnectCode::kServerTimedOut);
+  EXPECT_TRUE(test::ProcessesInHome("acqserver").isEmpty());
+  const test::Client starter;
+  EXPECT_EQ(follower.ConnectVrtCh(1), 0);
+}
+
 TEST_F(Connection, ServerEndsByItselfAfterItsLastPublisher) {
   test::Publisher publisher("last", 1000);
   const qint64 server = ServerProcess();

@@ -43,10 +43,11 @@ std::span<float> RingAccess::Ring(const server::PhysChanS& descriptor, int decad
   return samples_.subspan(offset, size);
 }
 
-Connection::Connection(platform::WindowId window, bool polled_events)
+Connection::Connection(platform::WindowId window, bool polled_events, bool starts_server)
     : state_(server::SharedState::Open()),
       window_(window),
       polled_events_(polled_events),
+      starts_server_(starts_server),
       program_path_(SlotProgramPath()) {
   if (!state_ || window == platform::kNoWindow) throw std::runtime_error("dataport: the runtime folder is not usable");
 }
@@ -94,6 +95,7 @@ int Connection::ClaimSlot(server::ConnectKind kind) {
         return true;
       }
     }
+    if (!starts_server_) return true;
     if (starter.StartIfNobodyDoes()) return false;
     code = ConnectCode::kServerNotStarted;
     return true;

@@ -40,7 +40,7 @@ struct SlotLock {
 class Connection {
  public:
   /// `window` stands for the client's life. Throws when the block cannot be mapped.
-  Connection(platform::WindowId window, bool polled_events);
+  Connection(platform::WindowId window, bool polled_events, bool starts_server);
 
   const server::SharedState& state() const { return *state_; }
   server::ServerInfoS& info() const { return state_->info(); }
@@ -102,6 +102,7 @@ class Connection {
   const std::unique_ptr<server::SharedState> state_;
   const platform::WindowId window_;
   const bool polled_events_;
+  const bool starts_server_;
   const QString program_path_;
   /// Held while `slot_` changes; taken after the table lock.
   mutable std::recursive_mutex slot_mutex_;

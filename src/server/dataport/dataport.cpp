@@ -32,7 +32,7 @@ CDataportCtrl::Parts::Parts(CDataportCtrl& control, const Options& options)
             return 0;
           },
           options.host_window),
-      connection(window.Id(), options.polled_events),
+      connection(window.Id(), options.polled_events, options.starts_server),
       dac_buffers(connection) {}
 
 int CDataportCtrl::Parts::Attach(ConnectKind kind) {

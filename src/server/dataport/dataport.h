@@ -32,6 +32,8 @@ struct Options {
   /// For a host without an event loop: events are emitted from inside NumFileUsed and CurrentTime, and only the latest
   /// is kept.
   bool polled_events = false;
+  /// False for a program that lives only as long as its server: connecting then times out at once unless one runs.
+  bool starts_server = true;
 };
 
 /// A program's door to the data server: it lists channels, reads their samples straight from the shared rings, writes
