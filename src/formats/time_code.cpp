@@ -1,5 +1,6 @@
 #include "formats/time_code.h"
 
+#include <algorithm>
 #include <array>
 
 namespace qelora::formats {
@@ -46,6 +47,26 @@ void StoreSigned(std::int32_t value, std::span<std::uint8_t> bytes) {
 
 std::uint8_t PacketCrc(const PacketBytes& bytes) {
   return TimeCodeCrc8(std::span(bytes).first(kCrcByte), kCrcInitial);
+}
+
+/// The check byte of a serial string covers the time and the header widened to four bytes.
+std::uint8_t StringCrc(std::int32_t time_s, std::uint8_t header) {
+  std::array<std::uint8_t, 8> checked{0, 0, 0, 0, header};
+  StoreSigned(time_s, std::span(checked).first(4));
+  return TimeCodeCrc8(checked, kCrcInitial);
+}
+
+std::size_t CountLeadingClearBits(std::span<const std::int32_t> words) {
+  return std::ranges::find_if(words, [](std::int32_t word) { return (word & 1) != 0; }) - words.begin();
+}
+
+/// Takes a number off the front of `words`, lowest bit first.
+std::optional<std::uint32_t> TakeBits(std::span<const std::int32_t>& words, std::size_t count) {
+  if (words.size() < count) return std::nullopt;
+  std::uint32_t value = 0;
+  for (std::size_t bit = 0; bit < count; ++bit) value |= static_cast<std::uint32_t>(words[bit] & 1) << bit;
+  words = words.subspan(count);
+  return value;
 }
 
 std::optional<TimeCodePacket> PacketAt(std::span<const std::int32_t> words) {
@@ -95,13 +116,10 @@ TimeCodeBitsResult EncodeTimeCodeBits(std::span<std::int32_t> words, std::int32_
                                       int second_nibble) {
   if (words.size() < kTimeCodeStringWords) return TimeCodeBitsResult::kTooFewWords;
 
-  // The check byte covers the time and the header widened to four bytes.
   const auto header = static_cast<std::uint8_t>((second_nibble & kNibbleMask) << 4 | (first_nibble & kNibbleMask));
-  std::array<std::uint8_t, 8> checked{0, 0, 0, 0, header};
-  StoreSigned(time_s, std::span(checked).first(4));
 
   std::uint64_t bits = 1;  // The stop bit; the start bit ends up lowest.
-  bits = bits << 8 | TimeCodeCrc8(checked, kCrcInitial);
+  bits = bits << 8 | StringCrc(time_s, header);
   bits = bits << 8 | header;
   bits = bits << 32 | static_cast<std::uint32_t>(time_s);
   bits = bits << 1 | 1;
@@ -110,6 +128,26 @@ TimeCodeBitsResult EncodeTimeCodeBits(std::span<std::int32_t> words, std::int32_
     bits >>= 1;
   }
   return time_s < 0 ? TimeCodeBitsResult::kNegativeTime : TimeCodeBitsResult::kWritten;
+}
+
+TimeTelegram DecodeTimeTelegram(std::span<const std::int32_t> words) {
+  using enum TelegramResult;
+  constexpr std::size_t kLeastZeros = 50;
+  if (words.size() < kTimeCodeStringWords + kLeastZeros) return {words.empty() ? kNoWords : kTooFewWords};
+  const std::size_t start = CountLeadingClearBits(words);
+  if (start == words.size()) return {kNoStartBit};
+
+  words = words.subspan(start + 1);
+  const auto time_s = TakeBits(words, 32);
+  if (!time_s) return {kEndsInTime};
+  const auto header = TakeBits(words, 8);
+  if (!header) return {kEndsInHeader};
+  const auto check = TakeBits(words, 8);
+  if (!check) return {kEndsInCheckByte};
+  if (*check != StringCrc(static_cast<std::int32_t>(*time_s), *header)) return {kBadCheckByte};
+  if (TakeBits(words, 1) != 1u) return {kNoStopBit};
+  if (start + CountLeadingClearBits(words) < kLeastZeros) return {words.empty() ? kEndsAtStopBit : kTooFewZeros};
+  return {kFound, start, *time_s, static_cast<int>(*header & kNibbleMask), static_cast<int>(*header >> 4)};
 }
 
 }  // namespace qelora::formats

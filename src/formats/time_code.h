@@ -62,4 +62,32 @@ enum class TimeCodeBitsResult {
 TimeCodeBitsResult EncodeTimeCodeBits(std::span<std::int32_t> words, std::int32_t time_s, int first_nibble,
                                       int second_nibble);
 
+/// How `DecodeTimeTelegram` went.
+enum class TelegramResult {
+  kFound = 0,
+  kNoWords = -1,
+  kTooFewWords = -2,
+  kNoStartBit = -3,
+  kEndsInTime = -4,
+  kEndsInHeader = -5,
+  kEndsInCheckByte = -6,
+  kBadCheckByte = -7,
+  kNoStopBit = -8,
+  kEndsAtStopBit = -9,
+  kTooFewZeros = -10,
+};
+
+/// A serial time string among samples. Only `result` has a meaning unless it is kFound.
+struct TimeTelegram {
+  TelegramResult result = TelegramResult::kFound;
+  std::size_t index = 0;  ///< Of the start bit.
+  std::uint32_t time_s = 0;
+  int first_nibble = 0;
+  int second_nibble = 0;
+};
+
+/// Reads the string of `EncodeTimeCodeBits` that starts at the first set lowest bit of at least 100 words. It counts
+/// only with 50 clear bits around it, before and after together.
+TimeTelegram DecodeTimeTelegram(std::span<const std::int32_t> words);
+
 }  // namespace qelora::formats

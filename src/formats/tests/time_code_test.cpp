@@ -58,5 +58,23 @@ TEST(TimeCode, WritesTheSerialStringIntoTheLowestBits) {
   EXPECT_EQ(words[32], -1);
 }
 
+TEST(TimeTelegram, IsFoundOnlyWholeAndAmongFiftyZeros) {
+  const auto decode = [](std::size_t start, std::size_t size, std::optional<std::size_t> flipped = {}) {
+    std::vector<std::int32_t> words(200, 0x7FFFFFFE);
+    EncodeTimeCodeBits(std::span(words).subspan(start), 1'700'000'000, 3, 9);
+    if (flipped) words[*flipped] ^= 1;
+    return DecodeTimeTelegram(std::span(words).first(size));
+  };
+  const TimeTelegram telegram = decode(20, 100);
+  EXPECT_EQ(std::tuple(telegram.result, telegram.index, telegram.time_s, telegram.first_nibble, telegram.second_nibble),
+            std::tuple(TelegramResult::kFound, 20u, 1'700'000'000u, 3, 9));
+  EXPECT_EQ(decode(20, 99).result, TelegramResult::kTooFewWords);
+  EXPECT_EQ(decode(100, 100).result, TelegramResult::kNoStartBit);
+  EXPECT_EQ(decode(70, 100).result, TelegramResult::kEndsInTime);
+  EXPECT_EQ(decode(20, 100, 62).result, TelegramResult::kBadCheckByte);
+  EXPECT_EQ(decode(20, 100, 69).result, TelegramResult::kNoStopBit);
+  EXPECT_EQ(decode(20, 100, 99).result, TelegramResult::kTooFewZeros);
+}
+
 }  // namespace
 }  // namespace qelora::formats
