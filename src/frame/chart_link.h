@@ -45,7 +45,9 @@ class ChartLink {
 
  private:
   static void CopyView(const Chart& source, Chart& other) {
-    if (other.Mathlx() != source.Mathlx() || other.Mathdx() != source.Mathdx()) {
+    if constexpr (requires { other.FollowXView(source); }) {
+      other.FollowXView(source);
+    } else if (other.Mathlx() != source.Mathlx() || other.Mathdx() != source.Mathdx()) {
       // Start and span limit each other, so the old start must be out of the way.
       other.SetMathlx(other.Xfirst() - (other.Xend() - other.Xfirst()));
       other.SetMathdx(source.Mathdx());

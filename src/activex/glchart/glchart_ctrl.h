@@ -134,6 +134,9 @@ class CGlchartCtrl : public chart::ChartWidget {
   /// Span of the visible window; on a logarithmic or octave scale the ratio of its ends.
   double Mathdx() const;
   void SetMathdx(double value);
+  /// Shows the X that another chart shows, as far as its own data go. Unlike the two setters it is exact on every
+  /// scale.
+  void FollowXView(const CGlchartCtrl& source);
   /// An `XScale`: 0 linear, 1 logarithmic, 2 fractional-octave. While `AltCoords` is 1 it chooses the
   /// `ExplicitLayout` instead: 0 points at their coordinates, 1 decade labels, 2 labelled points (the initial one).
   int TypeXAxis() const;

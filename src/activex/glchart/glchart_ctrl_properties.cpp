@@ -1,6 +1,7 @@
 #include "activex/glchart/glchart_ctrl.h"
 #include "activex/glchart/model/chart_model.h"
 #include "activex/glchart/model/value_rules.h"
+#include "activex/glchart/model/x_window.h"
 #include "platform/text.h"
 
 namespace qelora::glchart {
@@ -153,6 +154,10 @@ double CGlchartCtrl::Mathdx() const {
 
 void CGlchartCtrl::SetMathdx(double value) {
   Edit().SetMathdx(value);
+}
+
+void CGlchartCtrl::FollowXView(const CGlchartCtrl& source) {
+  TakeXWindow(Edit(), source.model_->block);
 }
 
 int CGlchartCtrl::TypeXAxis() const {

@@ -51,12 +51,9 @@ TEST(FittedRange, HoldsTheVisiblePointsWithUnequalMargins) {
 }
 
 template <typename Chart>
-void ExpectChartsToFollowEachOther(const std::function<void(Chart&)>& set_up = [](Chart&) {}) {
+void ExpectChartsToFollowEachOther() {
   Chart first, second, third;
-  for (Chart* chart : {&first, &second, &third}) {
-    ShowThousandPoints(*chart);
-    set_up(*chart);
-  }
+  for (Chart* chart : {&first, &second, &third}) ShowThousandPoints(*chart);
   ChartLink<Chart> link({&first, &second, &third});
   link.AlsoCopy([](const Chart& source, Chart& other) { other.SetClrGrd(source.ClrGrd()); });
   Chart* followed = nullptr;
@@ -101,6 +98,37 @@ TEST(ChartLink, KeepsGridsTogether) {
 
 TEST(ChartLink, KeepsGlchartsTogether) {
   ExpectChartsToFollowEachOther<glchart::CGlchartCtrl>();
+}
+
+TEST(ChartLink, KeepsLogarithmicAxesTogether) {
+  glchart::CGlchartCtrl first, second;
+  for (glchart::CGlchartCtrl* chart : {&first, &second}) {
+    ShowThousandPoints(*chart);
+    chart->SetTypeXAxis(1);
+  }
+  ChartLink<glchart::CGlchartCtrl> link({&first, &second});
+  for (const int notches : {20, -300, 5}) {
+    for (const int x : {150, 250, 400, 550}) {
+      test::TurnWheel(first, notches, {1.0 * x, 292});
+      glchart::GraphBlock shown{}, followed{};
+      first.InWindPtr(shown);
+      second.InWindPtr(followed);
+      EXPECT_NEAR(followed.Mathlx, shown.Mathlx, 1e-6) << notches << " at " << x;
+      EXPECT_NEAR(followed.Mathdx, shown.Mathdx, 1e-6) << notches << " at " << x;
+    }
+  }
+
+  // From 10 to 40, with the span as a ratio on one chart and as a difference on the other.
+  second.SetTypeXAxis(0);
+  second.SetMathlx(0);
+  second.SetMathdx(30);
+  second.SetMathlx(10);
+  link.Follow(second);
+  EXPECT_NEAR(first.Mathdx(), 4, 1e-6);
+  second.SetMathlx(50);
+  link.Follow(first);
+  EXPECT_NEAR(second.Mathlx(), 10, 1e-6);
+  EXPECT_NEAR(second.Mathdx(), 30, 1e-6);
 }
 
 }  // namespace

@@ -96,6 +96,18 @@ void XZoomStep(ChartModel& model, bool zoom_in) {
   PublishXWindow(model);
 }
 
+void TakeXWindow(ChartModel& model, const GraphBlock& source) {
+  GraphBlock& block = model.block;
+  const auto on_own_scale = [&](double x) {
+    if (HasExponentX(source) == HasExponentX(block)) return x;
+    return HasExponentX(source) ? std::pow(10.0, x) : std::log10(std::max(x, XStep(block) / 2));
+  };
+  block.Mathlx = on_own_scale(source.Mathlx);
+  block.Mathdx = on_own_scale(source.Mathlx + source.Mathdx) - block.Mathlx;
+  RefitXRange(model);
+  PublishXWindow(model);
+}
+
 void PublishXWindow(ChartModel& model) {
   Properties& properties = model.properties;
   properties.mathlx = model.block.Mathlx;

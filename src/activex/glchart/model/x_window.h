@@ -17,6 +17,9 @@ void ZoomXByClick(ChartModel& model, bool zoom_in);
 /// One step of 2 % about the cursor: a notch of the wheel.
 void XZoomStep(ChartModel& model, bool zoom_in);
 
+/// Takes the window of another chart, which may have another scale.
+void TakeXWindow(ChartModel& model, const GraphBlock& source);
+
 /// Sets `Mathlx` and `Mathdx` from the block, in X units.
 void PublishXWindow(ChartModel& model);
 
