@@ -9,8 +9,11 @@
 #include "dsp/fft.h"
 #include "dsp/iir/band.h"
 #include "dsp/iir/calculus.h"
+#include "dsp/iir/sections.h"
 #include "dsp/power.h"
+#include "dsp/srs.h"
 #include "dsp/statistics.h"
+#include "dsp/wavelet/packets.h"
 #include "dsp/window.h"
 #include "support/signals.h"
 #include "support/speed_target.h"
@@ -68,6 +71,40 @@ double VibrationChainLoad() {
          });
 }
 
+double ChannelsTogetherOverOneByOne() {
+  const std::vector<float> noise = test::GaussianNoise(2500);
+  std::vector filters(16, Cascade(std::vector(3, LowPassSection(0.2, kButterworthQ))));
+  std::vector blocks(filters.size(), std::vector<double>(noise.begin(), noise.end()));
+  std::vector<Cascade::Channel> channels;
+  for (std::size_t i = 0; i < filters.size(); ++i) channels.push_back({&filters[i], blocks[i]});
+  return bench::Ratio([&] { Cascade::ProcessTogether(channels); },
+                      [&] {
+                        for (const auto& [filter, samples] : channels) filter->Process(samples, samples);
+                      });
+}
+
+/// The record has 100,000 samples; those that `start` does not give are zeros.
+double ShockSpectrumOverOneByOne(const std::vector<float>& start) {
+  std::vector<double> record(100'000);
+  Convert(start, record);
+  Srs srs(25'000, 2, 6250, 0.05);
+  return bench::Ratio([&] { srs.Compute(record); },
+                      [&] {
+                        for (const double hz : srs.frequencies()) {
+                          benchmark::DoNotOptimize(MinMax(srs.filter(record, hz, 0.05)));
+                        }
+                      });
+}
+
+double WaveletStreamLoad() {
+  constexpr int kCoif5 = 22;
+  constexpr double kRateHz = 250'000;
+  CTimePacketWaveletview stream;
+  stream.SetParams(kCoif5, CTimePacketWaveletview::kMostLevels, false, 1);
+  const std::vector<float> block = test::GaussianNoise(stream.NodeLength(0));
+  return bench::Seconds([&] { stream.Transform(block); }) * kRateHz / block.size();
+}
+
 const bench::SpeedTarget kDecimation("dsp: decimation by 10 with 173 taps / memcpy", 15, DecimationOverCopy);
 const bench::SpeedTarget kLongSpectrum("dsp: 262,144 samples to decibels / bare transform", 2,
                                        [] { return SpectrumOverTransform(262'144); });
@@ -75,6 +112,14 @@ const bench::SpeedTarget kRoundSpectrum("dsp: 100,000 samples to decibels / bare
                                         [] { return SpectrumOverTransform(100'000); });
 const bench::SpeedTarget kVibrationChain("dsp: vibration filters of 264 channels at 25 kHz, cores", 0.5,
                                          VibrationChainLoad);
+const bench::SpeedTarget kLanes("dsp: 16 channels through 3 sections together / one by one", 1.0 / 3,
+                                ChannelsTogetherOverOneByOne);
+const bench::SpeedTarget kShockOfNoise("dsp: shock spectrum of noise / its oscillators one by one", 0.25,
+                                       [] { return ShockSpectrumOverOneByOne(test::GaussianNoise(100'000)); });
+const bench::SpeedTarget kShockOfPulse("dsp: shock spectrum of a pulse and zeros / its oscillators one by one", 0.25,
+                                       [] { return ShockSpectrumOverOneByOne(test::SineBlock(250, 1.0 / 500, 10)); });
+const bench::SpeedTarget kWavelets("dsp: wavelet packets, coif5 at depth 13 and 250 kHz, cores", 0.1,
+                                   WaveletStreamLoad);
 
 }  // namespace
 }  // namespace qelora::dsp

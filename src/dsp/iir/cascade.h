@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <span>
 #include <vector>
 
@@ -22,10 +23,26 @@ class Cascade {
   /// Starts at rest. With no sections it copies its input.
   explicit Cascade(std::span<const Biquad> sections = {});
 
+  /// Puts the sections of another cascade, with their memory, after its own.
+  void Append(const Cascade& next);
+  /// The number of sections.
+  std::size_t size() const { return stages_.size(); }
+
   /// Filters the next block. `out` is at least as long as `in`, and may be the same. Arithmetic is
   /// in double precision in both forms.
   void Process(std::span<const double> in, std::span<double> out);
   void Process(std::span<const float> in, std::span<float> out);
+
+  /// A filter and its next block.
+  struct Channel {
+    Cascade* filter;
+    std::span<double> samples;
+  };
+  static constexpr std::size_t kChannelsTogether = 8;
+
+  /// Filters each block in place, with the results of `Process`. Up to kChannelsTogether neighbours whose blocks and
+  /// filters are equally long run side by side, which is several times faster. No filter or block may come twice.
+  static void ProcessTogether(std::span<const Channel> channels);
 
   /// A section and the two delays of its transposed direct form.
   struct Stage {
@@ -35,7 +52,11 @@ class Cascade {
   };
 
  private:
+  /// A longer cascade goes through the lanes in parts.
+  static constexpr std::size_t kStagesInLanes = 16;
+
   void ProcessChunk(std::span<double> samples);
+  static void ProcessInLanes(std::span<const Channel> group, std::size_t first_stage);
 
   std::vector<Stage> stages_;
 };

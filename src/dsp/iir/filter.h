@@ -78,6 +78,8 @@ class BasicIirFilter {
 
   bool ready() const { return ready_; }
   FilterType type() const { return type_; }
+  /// A copy of the sections and their memory; none unless the filter is ready.
+  Cascade cascade() const { return ready_ ? cascade_ : Cascade(); }
 
  protected:
   BasicIirFilter() = default;

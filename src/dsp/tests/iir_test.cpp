@@ -344,5 +344,31 @@ for r, db, hz in (2 ** 0.5, 70, 1000), (2 ** 0.5, 70, 16000), (2 ** (1 / 6), 80,
   EXPECT_LT(GainDb(filter, 2000, rate_hz), -80);
 }
 
+TEST(Cascade, ChannelsTogetherGiveWhatEachGivesAlone) {
+  // Whole groups, part of one, a lone channel, and more sections than the lanes take at once.
+  std::vector<Cascade> together;
+  for (const auto& [channels, sections] : {std::pair{13, 3}, {1, 2}, {4, 19}, {3, 0}}) {
+    for (int i = 0; i < channels; ++i) {
+      together.emplace_back(std::vector(sections, Biquad{0.3, 0.2, 0.1 + 0.01 * i, -0.9, 0.5}));
+    }
+  }
+  std::vector<Cascade> alone = together;
+  const std::vector<float> noise = test::GaussianNoise(2000);
+  for (const std::size_t length : {1, 0, 1027, 6}) {
+    std::vector<std::vector<double>> blocks;
+    std::vector<Cascade::Channel> channels;
+    for (std::size_t i = 0; i < together.size(); ++i) {
+      blocks.emplace_back(noise.begin() + 7 * i, noise.begin() + 7 * i + length + (i == 9));
+      channels.push_back({&together[i], blocks.back()});
+    }
+    std::vector<std::vector<double>> expected = blocks;
+    Cascade::ProcessTogether(channels);
+    for (std::size_t i = 0; i < alone.size(); ++i) {
+      alone[i].Process(expected[i], expected[i]);
+      EXPECT_TRUE(AllNear(blocks[i], expected[i], 0)) << "channel " << i << ", length " << length;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace qelora::dsp
