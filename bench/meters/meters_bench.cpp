@@ -87,7 +87,7 @@ const bench::SpeedTarget kDc("dcgauge: % of a core", kMostPercent, [] { return L
 const bench::SpeedTarget kRpm("rpmgauge: % of a core", kMostPercent,
                               [] { return Load("rpmgauge", 9, 1, 1, kSweepSeconds); });
 const bench::SpeedTarget kVibration("vibgauge: % of a core", kMostPercent, [] { return VibrationLoad(1, 1); });
-const bench::SpeedTarget kManyVibrations("vibgauge: 264 channels at 25 kHz, % of a core", 50,
+const bench::SpeedTarget kManyVibrations("vibgauge: 264 channels at 25 kHz, % of a core", 20,
                                          [] { return VibrationLoad(33, 264); });
 
 }  // namespace

@@ -20,10 +20,11 @@ CThreadDataportmulti::~CThreadDataportmulti() {
   Stop();
 }
 
-bool CThreadDataportmulti::Create(int count, Handler handler) {
+bool CThreadDataportmulti::Create(int count, Handler handler, std::function<void()> after_step) {
   if (count < 1 || count > kMostRecords) return false;
   Pause();
   handler_ = std::move(handler);
+  after_step_ = std::move(after_step);
   records_.assign(count, {});
   current_ = 0;
   return true;
@@ -149,6 +150,7 @@ void CThreadDataportmulti::ReadRecords(bool slow) {
     }
     if (handler_ && !HasMoved(record)) handler_(record, index);
   }
+  if (after_step_) after_step_();
 }
 
 bool CThreadDataportmulti::SetEnabled(int index, bool enabled) {

@@ -44,8 +44,9 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   ~CThreadDataportmulti() override;
 
   /// Pauses the reader and gives it `count` unused records, of which the first is current. False unless the count is
-  /// from 1 to `kMostRecords`.
-  bool Create(int count, Handler handler);
+  /// from 1 to `kMostRecords`. `after_step` runs when the handler has had all records of a time base's step; until it
+  /// returns their blocks stay as they are.
+  bool Create(int count, Handler handler, std::function<void()> after_step = {});
 
   /// Appends a record and makes it current. Returns 0, `kListFull`, or `kNoSuchChannel`, which leaves it unused.
   int AddChannel(int channel);
@@ -97,6 +98,7 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   void ChangeStep(TimeBase& base, double step_s);
 
   Handler handler_;
+  std::function<void()> after_step_;
   std::vector<ChannelRecord> records_;
   int current_ = 0;
   TimeBase fast_{0.1};

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "frame/instrument.h"
@@ -61,6 +62,14 @@ class MultiMeter : public frame::Instrument<Settings> {
     bool HasChannel() const { return channel.id != frame::kUnknownChannelId; }
   };
 
+  /// The next block of one record, and the reading that it has completed, if any.
+  struct Job {
+    int record;
+    Engine& engine;
+    frame::ChannelRecord& block;
+    std::optional<Reading> reading;
+  };
+
   MultiMeter(const frame::ProgramInfo& info, const MultiMeterTraits& traits)
       : frame::Instrument<Settings>(info), traits_(traits) {
     CreateRecords(1);
@@ -76,6 +85,10 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   /// Runs on the reader's thread, for every block of every record.
   virtual std::optional<Reading> Measure(Engine& engine, frame::ChannelRecord& block) = 0;
+  /// The same for all blocks of one step, for a meter that is faster when it has them together.
+  virtual void MeasureAll(std::span<Job> jobs) {
+    for (Job& job : jobs) job.reading = Measure(job.engine, job.block);
+  }
   /// The values that the host gets for a reading of a record with these settings.
   virtual std::vector<float> ValuesForHost(const Reading& reading, const Settings& settings) const = 0;
   /// Gets every reading of the current record, in order.
@@ -175,7 +188,7 @@ class MultiMeter : public frame::Instrument<Settings> {
   bool IsMeasurable(const Record& record) const { return record.index >= 0 && CanMeasure(record.channel); }
 
   void CreateRecords(int count) {
-    this->multi_reader().Create(count, std::bind_front(&MultiMeter::OnBlock, this));
+    this->multi_reader().Create(count, std::bind_front(&MultiMeter::OnBlock, this), [this] { MeasureStep(); });
     results_.Clear();
     records_ = std::vector<Record>(count);
   }
@@ -283,9 +296,15 @@ class MultiMeter : public frame::Instrument<Settings> {
   }
 
   void OnBlock(frame::ChannelRecord& block, int index) {
-    Engine* engine = records_[index].engine.get();
-    if (!engine) return;
-    if (std::optional<Reading> reading = Measure(*engine, block)) results_.Post({index, std::move(*reading)});
+    if (Engine* engine = records_[index].engine.get()) jobs_.push_back({index, *engine, block, std::nullopt});
+  }
+
+  void MeasureStep() {
+    MeasureAll(jobs_);
+    for (Job& job : jobs_) {
+      if (job.reading) results_.Post({job.record, std::move(*job.reading)});
+    }
+    jobs_.clear();
   }
 
   void Deliver(const Result& result) {
@@ -299,6 +318,7 @@ class MultiMeter : public frame::Instrument<Settings> {
 
   const MultiMeterTraits traits_;
   std::vector<Record> records_;
+  std::vector<Job> jobs_;  ///< Of the step that is being read.
   int current_ = 0;
   bool multi_channel_ = false;
   bool channel_chosen_ = false;

@@ -100,6 +100,13 @@ std::optional<MainDialog::Reading> MainDialog::Measure(VibrationChain& engine, f
   });
 }
 
+void MainDialog::MeasureAll(std::span<Job> jobs) {
+  // Only a meter of one channel publishes its signals.
+  if (jobs.size() == 1) return MultiMeter::MeasureAll(jobs);
+  for (Job& job : jobs) batch_.Add(job.engine, job.block.buffer, job.block.result, job.reading);
+  batch_.Run();
+}
+
 std::vector<float> MainDialog::ValuesForHost(const Reading& reading, const Settings& settings) const {
   const PerQuantity<float> values = ValuesOf(reading, settings.value_kind);
   return {values.begin(), values.end()};

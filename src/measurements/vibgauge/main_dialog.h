@@ -37,6 +37,7 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
                                              const frame::ChannelInfo& channel) const override;
   frame::StartRule StartRule() const override;
   std::optional<Reading> Measure(VibrationChain& engine, frame::ChannelRecord& block) override;
+  void MeasureAll(std::span<Job> jobs) override;
   std::vector<float> ValuesForHost(const Reading& reading, const Settings& settings) const override;
   void ShowReading(const Reading& reading) override;
   void ClearReading() override;
@@ -60,8 +61,9 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   DryContact contact_;
   /// The quantities and, when it is published, the contact. A hosted meter has none.
   std::vector<frame::ResultChannel> outputs_;
-  /// The reader's working array, shared by all records.
+  /// The reader's working arrays: for one record, and for many.
   std::vector<double> signal_;
+  ChainBatch batch_;
 };
 
 }  // namespace qelora::vibgauge

@@ -5,6 +5,9 @@
 #include <limits>
 #include <utility>
 
+#include "dsp/convert.h"
+#include "dsp/iir/band.h"
+#include "dsp/iir/calculus.h"
 #include "dsp/statistics.h"
 
 namespace qelora::vibgauge {
@@ -16,6 +19,22 @@ constexpr double kUnknown = std::numeric_limits<double>::infinity();
 /// The result of a read that delivered something that is no number.
 constexpr int kNotNumbers = 1;
 
+dsp::Cascade BandPass(double rate_hz, const Band& band) {
+  dsp::CIirFiltrBandDouble filter;
+  filter.SetSampleFreq(&rate_hz);
+  if (!filter.SetBand(band.low_hz, band.high_hz)) return dsp::Cascade();
+  dsp::Cascade both = filter.high_pass().cascade();
+  both.Append(filter.low_pass().cascade());
+  return both;
+}
+
+dsp::Cascade Integrator(double rate_hz, FilterType type) {
+  dsp::CIirFiltrSmartIntDouble filter;
+  filter.SetSampleFreq(&rate_hz);
+  filter.SetMode(type);
+  return filter.cascade();
+}
+
 }  // namespace
 
 Band Band::LimitedTo(double rate_hz) const {
@@ -26,43 +45,47 @@ Band Band::LimitedTo(double rate_hz) const {
 
 VibrationChain::VibrationChain(double rate_hz, AccelerationUnit unit, const Band& band, int blocks_per_reading)
     : rate_hz_(rate_hz), blocks_per_reading_(blocks_per_reading) {
-  for (dsp::CIirFiltrBandDouble& filter : bands_) {
-    filter.SetSampleFreq(&rate_hz_);
-    filter.SetBand(band.low_hz, band.high_hz);
-  }
-  to_velocity_.SetSampleFreq(&rate_hz_);
-  to_velocity_.SetMode(unit == AccelerationUnit::kG ? FilterType::kSingleChainOfG : FilterType::kSingleChainOfMetres);
-  to_displacement_.SetSampleFreq(&rate_hz_);
-  to_displacement_.SetMode(FilterType::kSingleChain);
+  filters_[kVelocity] = Integrator(
+      rate_hz, unit == AccelerationUnit::kG ? FilterType::kSingleChainOfG : FilterType::kSingleChainOfMetres);
+  filters_[kDisplacement] = Integrator(rate_hz, FilterType::kSingleChain);
+  for (dsp::Cascade& filter : filters_) filter.Append(BandPass(rate_hz, band));
 }
 
 std::optional<VibrationChain::Reading> VibrationChain::Take(std::span<double> block, int read_result, const Tap& tap) {
+  const bool fit = BeginBlock(block, read_result);
+  for (const Quantity quantity : {kAcceleration, kVelocity, kDisplacement}) {
+    if (fit) {
+      filters_[quantity].Process(block, block);
+      Accumulate(quantity, block);
+    }
+    if (tap) tap(quantity, block);
+  }
+  return EndBlock();
+}
+
+bool VibrationChain::BeginBlock(std::span<double> block, int read_result) {
   // One infinite sample, such as another meter publishes for a lost block, would stay in the filters for ever.
-  if (read_result == 0 && !std::isfinite(dsp::SumOfSquares(block))) read_result = kNotNumbers;
+  if (read_result == 0 && !dsp::AllFinite(block)) read_result = kNotNumbers;
+  interval_.read_result |= read_result;
   if (read_result == 0) {
     interval_.samples += block.size();
   } else {
     std::ranges::fill(block, kUnknown);
   }
-  for (const Quantity quantity : {kAcceleration, kVelocity, kDisplacement}) {
-    if (read_result == 0) Accumulate(quantity, block);
-    if (tap) tap(quantity, block);
-  }
-  interval_.read_result |= read_result;
+  return read_result == 0;
+}
+
+void VibrationChain::Accumulate(Quantity quantity, std::span<const double> signal) {
+  interval_.peak[quantity] = std::max(interval_.peak[quantity], dsp::MinMax(signal).Peak());
+  interval_.squares[quantity] += dsp::SumOfSquares(signal);
+}
+
+std::optional<VibrationChain::Reading> VibrationChain::EndBlock() {
   if (++interval_.blocks < blocks_per_reading_) return std::nullopt;
   Reading reading = interval_.Finish();
   reading.age_s = samples_before_interval_ / rate_hz_;
   samples_before_interval_ += std::exchange(interval_, {}).samples;
   return reading;
-}
-
-/// `block` holds the quantity before this one, and then this one.
-void VibrationChain::Accumulate(Quantity quantity, std::span<double> block) {
-  if (quantity == kVelocity) to_velocity_.FilterInPlace(block);
-  if (quantity == kDisplacement) to_displacement_.FilterInPlace(block);
-  bands_[quantity].FilterInPlace(block);
-  interval_.peak[quantity] = std::max(interval_.peak[quantity], dsp::MinMax(block).Peak());
-  interval_.squares[quantity] += dsp::SumOfSquares(block);
 }
 
 VibrationChain::Reading VibrationChain::Interval::Finish() const {
@@ -74,6 +97,33 @@ VibrationChain::Reading VibrationChain::Interval::Finish() const {
     std::ranges::transform(squares, reading.rms.begin(), [this](double sum) { return std::sqrt(sum / samples); });
   }
   return reading;
+}
+
+void ChainBatch::Run() {
+  std::ranges::sort(entries_, {}, [](const Entry& entry) {
+    return std::pair(entry.block.size(), entry.chain->filters_[kAcceleration].size());
+  });
+  for (std::size_t first = 0; first < entries_.size(); first += kGroupSize) {
+    RunGroup(std::span(entries_).subspan(first, std::min(kGroupSize, entries_.size() - first)));
+  }
+  entries_.clear();
+}
+
+void ChainBatch::RunGroup(std::span<const Entry> group) {
+  std::array<VibrationChain*, kGroupSize> chains;
+  std::size_t fit = 0;
+  for (const Entry& entry : group) {
+    signals_[fit].resize(entry.block.size());
+    dsp::Convert(entry.block, signals_[fit]);
+    if (entry.chain->BeginBlock(signals_[fit], entry.read_result)) chains[fit++] = entry.chain;
+  }
+  for (const Quantity quantity : {kAcceleration, kVelocity, kDisplacement}) {
+    std::array<dsp::Cascade::Channel, kGroupSize> channels{};
+    for (std::size_t i = 0; i < fit; ++i) channels[i] = {&chains[i]->filters_[quantity], signals_[i]};
+    dsp::Cascade::ProcessTogether(std::span(channels).first(fit));
+    for (std::size_t i = 0; i < fit; ++i) chains[i]->Accumulate(quantity, signals_[i]);
+  }
+  for (const Entry& entry : group) *entry.reading = entry.chain->EndBlock();
 }
 
 }  // namespace qelora::vibgauge

@@ -5,9 +5,9 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <vector>
 
-#include "dsp/iir/band.h"
-#include "dsp/iir/calculus.h"
+#include "dsp/iir/cascade.h"
 
 namespace qelora::vibgauge {
 
@@ -44,9 +44,6 @@ class VibrationChain {
   using Tap = std::function<void(Quantity, std::span<const double>)>;
 
   VibrationChain(double rate_hz, AccelerationUnit unit, const Band& band, int blocks_per_reading);
-  /// The filters point at `rate_hz_`.
-  VibrationChain(const VibrationChain&) = delete;
-  VibrationChain& operator=(const VibrationChain&) = delete;
 
   /// Takes the next block of acceleration, and overwrites it. Its samples count only when `read_result` is 0.
   std::optional<Reading> Take(std::span<double> block, int read_result, const Tap& tap = {});
@@ -62,15 +59,45 @@ class VibrationChain {
     Reading Finish() const;
   };
 
-  void Accumulate(Quantity quantity, std::span<double> block);
+  friend class ChainBatch;
+
+  /// Whether the block is fit to be filtered. Otherwise it is made infinite.
+  bool BeginBlock(std::span<double> block, int read_result);
+  void Accumulate(Quantity quantity, std::span<const double> signal);
+  std::optional<Reading> EndBlock();
 
   const double rate_hz_;
   const int blocks_per_reading_;
-  PerQuantity<dsp::CIirFiltrBandDouble> bands_;
-  dsp::CIirFiltrSmartIntDouble to_velocity_;
-  dsp::CIirFiltrSmartIntDouble to_displacement_;
+  /// Each makes its quantity from the one before it.
+  PerQuantity<dsp::Cascade> filters_;
   Interval interval_;
   std::size_t samples_before_interval_ = 0;
+};
+
+/// Runs many chains at once, those of one rate and band side by side. It keeps only working arrays.
+class ChainBatch {
+ public:
+  /// The block must stay until `Run`, which leaves in `reading` what `VibrationChain::Take` would return.
+  void Add(VibrationChain& chain, std::span<const float> block, int read_result,
+           std::optional<VibrationChain::Reading>& reading) {
+    entries_.push_back({&chain, block, read_result, &reading});
+  }
+  void Run();
+
+ private:
+  static constexpr std::size_t kGroupSize = dsp::Cascade::kChannelsTogether;
+
+  struct Entry {
+    VibrationChain* chain;
+    std::span<const float> block;
+    int read_result;
+    std::optional<VibrationChain::Reading>* reading;
+  };
+
+  void RunGroup(std::span<const Entry> group);
+
+  std::vector<Entry> entries_;
+  std::array<std::vector<double>, kGroupSize> signals_;
 };
 
 }  // namespace qelora::vibgauge

@@ -8,6 +8,7 @@
 #include "measurements/vibgauge/channels.h"
 #include "measurements/vibgauge/settings.h"
 #include "measurements/vibgauge/watch.h"
+#include "support/signals.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -60,6 +61,35 @@ TEST(VibrationChain, BadBlocksAreMarkedAndLeaveNoTrace) {
   const VibrationChain::Reading reading = Feed(chain, 9).value();
   EXPECT_NEAR(reading.rms[kAcceleration], 0.7071, 1e-4);
   EXPECT_EQ(reading.read_result, 1);
+}
+
+TEST(ChainBatch, GivesEachChainTheReadingsThatItGivesAlone) {
+  constexpr int kChannels = 21;
+  const auto rate_of = [](int channel) { return channel % 3 == 0 ? 5000 : 25'000; };
+  std::vector<VibrationChain> together;
+  for (int i = 0; i < kChannels; ++i) together.emplace_back(rate_of(i), AccelerationUnit::kG, kBands[i % 2], 1 + i % 2);
+  std::vector<VibrationChain> alone = together;
+  ChainBatch batch;
+  for (int step = 0; step < 4; ++step) {
+    const auto read_result = [&](int channel) { return step == 1 && channel == 4 ? -14 : 0; };
+    std::array<std::vector<float>, kChannels> blocks;
+    std::array<std::optional<VibrationChain::Reading>, kChannels> readings;
+    for (int i = 0; i < kChannels; ++i) {
+      blocks[i] = test::SineBlock(rate_of(i) / 10, 0.01, 1 + i);
+      if (step == 2 && i == 8) blocks[i][5] = INFINITY;
+      batch.Add(together[i], blocks[i], read_result(i), readings[i]);
+    }
+    batch.Run();
+    for (int i = 0; i < kChannels; ++i) {
+      std::vector<double> block(blocks[i].begin(), blocks[i].end());
+      const auto expected = alone[i].Take(block, read_result(i));
+      ASSERT_EQ(readings[i].has_value(), expected.has_value());
+      if (!expected) continue;
+      EXPECT_EQ(readings[i]->peak, expected->peak) << "step " << step << ", channel " << i;
+      EXPECT_EQ(readings[i]->rms, expected->rms);
+      EXPECT_EQ(readings[i]->read_result, expected->read_result);
+    }
+  }
 }
 
 TEST(VibrationChain, IsJudgedOnlyOnceItsOvershootHasDiedAway) {
