@@ -3,9 +3,11 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <QDateTime>
 #include <QProcess>
 #include <QSysInfo>
 #include <array>
+#include <ctime>
 
 #include "platform/event_log.h"
 #include "platform/program.h"
@@ -41,6 +43,14 @@ QString OperatingSystem() {
 
 bool RestartComputer() {
   return IsDryRun("restart the computer") || QProcess::execute("systemctl", {"reboot", "--ignore-inhibitors"}) == 0;
+}
+
+bool SetComputerClock(std::int64_t second) {
+  constexpr long kMilliseconds = 290;
+  const QDateTime moment = QDateTime::fromSecsSinceEpoch(second, Qt::UTC).addMSecs(kMilliseconds);
+  const timespec time{.tv_sec = second, .tv_nsec = kMilliseconds * 1'000'000};
+  return IsDryRun("set the clock to " + moment.toString(Qt::ISODateWithMs)) ||
+         ::clock_settime(CLOCK_REALTIME, &time) == 0;
 }
 
 }  // namespace qelora::platform
