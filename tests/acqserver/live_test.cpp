@@ -137,6 +137,10 @@ TEST(Live, AStartTimedByGpsMovesTimeZero) {
   const Rig rig({.inputs = {Ramp()}});
   Client client;
   client.WaitSeconds(0, 0.1);
+  // The second time is given while the first is still ahead.
+  const QSignalSpy postponed(&client, &Client::Modify);
+  client.SetStartUTCTime(QDateTime::currentSecsSinceEpoch() + 50);
+  ASSERT_TRUE(WaitFor([&] { return !postponed.empty(); }));
   const std::int64_t start_s = QDateTime::currentSecsSinceEpoch() + 1;
   const QSignalSpy modified(&client, &Client::Modify);
   client.SetStartUTCTime(start_s);

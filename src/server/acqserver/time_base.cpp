@@ -33,6 +33,7 @@ bool TimeBase::GpsAsksForStart() {
   if (info_.start_utc_time != 0) {
     info_.gps_satellites = kTimeWasGiven;
     info_.gps_sync_enabled = 1;
+    start_is_due_ = true;
   }
   const bool was_enabled = std::exchange(gps_was_enabled_, info_.gps_sync_enabled != 0);
   start_is_due_ |= !was_enabled && IsGpsUsable();
@@ -43,9 +44,10 @@ StartPlan TimeBase::PlanStart(bool resumes) {
   start_is_due_ = false;
   StartPlan plan;
   QDateTime start = QDateTime::currentDateTime();
-  const bool is_timed = IsGpsUsable();
+  // A given time holds even if a client has cleared the other words while the modules were being stopped.
+  const std::uint64_t given_s = std::min(info_.start_utc_time.Exchange(0), kLatestGpsTimeS);
+  const bool is_timed = given_s != 0 || IsGpsUsable();
   if (is_timed) {
-    const std::uint64_t given_s = std::min(info_.start_utc_time.Exchange(0), kLatestGpsTimeS);
     const std::int64_t start_s = given_s != 0 ? given_s : start.toSecsSinceEpoch() + info_.gps_advance_s;
     start = QDateTime::fromSecsSinceEpoch(start_s);
     plan.start_ticks = (start_s + kSecondsFrom1601To1970) * kTicksPerSecond;

@@ -21,7 +21,8 @@ class TimeBase {
  public:
   explicit TimeBase(ServerInfoS& info) : info_(info) {}
 
-  /// Whether the receiver has become usable since the last start, so that the modules should start anew by its time.
+  /// Whether a start time has been given since the last start, or the receiver has become usable: the modules should
+  /// then start anew.
   bool GpsAsksForStart();
 
   /// Notes a start of the modules. Time zero is set when there is none, and moves to a start that GPS times, unless
