@@ -29,6 +29,12 @@ struct ClockSetting {
 };
 static_assert(sizeof(ClockSetting) == 10);
 
+struct DeviceTimeSetting {
+  std::uint8_t head[8] = {0x01, 0x00, 0x00, 0x01, 0x00, 0x0C, 0x20, 0x0F};
+  std::uint8_t seconds[6] = {};  // most significant first
+};
+constexpr std::int32_t kDeviceTimeLength = 64;
+
 constexpr int kSensorChannels = 3;
 
 struct DeviceDescription {
@@ -118,6 +124,19 @@ CardCommand MakeSetClockCommand(const std::tm& time) {
 std::tm ReadSetClockCommand(const CardCommand& command) {
   const auto clock = Unpack<ClockSetting>(command);
   return ToCalendar(clock, clock.hours_high << 4 | clock.time >> 12, clock.time >> 6 & 63, clock.time & 63);
+}
+
+CardCommand MakeSetDeviceTimeCommand(std::int64_t time_s) {
+  DeviceTimeSetting setting;
+  for (int byte = std::size(setting.seconds); byte-- > 0; time_s >>= 8) setting.seconds[byte] = time_s & 0xFF;
+  return Pack(CommandCode::kSetDeviceTime, kDeviceTimeLength, setting);
+}
+
+std::int64_t ReadSetDeviceTimeCommand(const CardCommand& command) {
+  const auto setting = Unpack<DeviceTimeSetting>(command);
+  std::int64_t time_s = 0;
+  for (const std::uint8_t byte : setting.seconds) time_s = time_s << 8 | byte;
+  return time_s;
 }
 
 CardCommand MakeDescribeDeviceCommand() {

@@ -11,6 +11,7 @@ enum class CommandCode : std::uint16_t {
   kSetClock = 265,
   kDescribeDevice = 305,   ///< Type 12 only.
   kDescribeChannel = 313,  ///< Type 12 only.
+  kSetDeviceTime = 1027,   ///< Sets the clock of a PTP master.
   kRefused = 0xFFFF,       ///< In a reply: the module does not know the command.
 };
 
@@ -32,6 +33,10 @@ std::tm ReadGetClockReply(const CardCommand& reply);
 
 CardCommand MakeSetClockCommand(const std::tm& time);
 std::tm ReadSetClockCommand(const CardCommand& command);
+
+/// The time is in seconds since 1970 (UTC).
+CardCommand MakeSetDeviceTimeCommand(std::int64_t time_s);
+std::int64_t ReadSetDeviceTimeCommand(const CardCommand& command);
 
 /// The sensor channel that a module of type 12 has selected.
 struct SensorSelection {

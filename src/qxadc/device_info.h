@@ -19,6 +19,16 @@ inline constexpr std::size_t kSettingsBytes = 1176;
 
 enum class ConnectionKind : std::uint16_t { kUsb = 2, kNetwork = 3 };
 
+// Bits of the block's `device_code`.
+inline constexpr std::uint16_t kHasGps = 0x200;  ///< A GPS receiver is wired to the module's serial port.
+inline constexpr std::uint16_t kHasPtp = 0x400;  ///< The module keeps a PTP clock.
+
+/// The bit of the block's `clock_status` that says that the module's clock follows its receiver.
+inline constexpr std::uint16_t kClockStatusLocked = 0x8000;
+
+/// The port states of IEEE 1588. Every other value also means no role.
+enum class PtpRole : std::uint8_t { kNone = 0, kMaster = 6, kSlave = 9 };
+
 #pragma pack(push, 4)
 
 /// What the PWM modulator was last told.
@@ -41,7 +51,7 @@ struct DeviceInfoBlock {
   std::uint16_t selector;     ///< For transports: 0 means the ADC side, anything else the DAC side.
   std::uint16_t adc_present;  ///< Non-zero also says that the module's DAC is timed by this block's ADC rate.
   std::uint16_t dac_present;
-  std::uint16_t device_code;
+  std::uint16_t device_code;  ///< Capability bits.
   std::uint16_t adc_running;
   std::uint32_t adc_channel_mask;
   std::uint32_t icp_mask;                    ///< Inputs whose sensor supply is on.
@@ -93,7 +103,9 @@ struct DeviceInfoBlock {
   std::int64_t counter_frequency_hz;
   std::uint32_t status;
   std::uint16_t change_counter;  ///< Moves with every change of settings, start and stop.
-  std::uint8_t reserved_886[62];
+  std::uint8_t reserved_886[28];
+  std::uint16_t clock_status;  ///< `kClockStatusLocked`, and in the low byte a count of the receiver's seconds.
+  std::uint8_t reserved_916[32];
   char name[32];
   char driver_version[60];
   std::uint8_t reserved_1040[4];
@@ -117,9 +129,14 @@ struct DeviceInfoBlock {
   float adc_channel_resolution_v[kMaxAdcChannels];
   float dac_output_resolution_v[kMaxDacOutputs];
   std::uint8_t reserved_1316[164];
-  std::uint64_t start_time;     ///< 100-ns ticks since 1601 (UTC) at which to start; 0 starts at once.
-  std::int64_t device_clock_s;  ///< Seconds since 1970 (UTC); 0 when the module does not report its clock here.
-  std::uint8_t reserved_1496[40];
+  std::uint64_t start_time;      ///< 100-ns ticks since 1601 (UTC) at which to start; 0 starts at once.
+  std::int64_t device_clock_s;   ///< Seconds since 1970 (UTC); 0 when the module does not report its clock here.
+  std::int64_t clock_offset_ns;  ///< Of a PTP clock from its master's.
+  std::uint8_t reserved_1504[9];
+  std::uint8_t clock_synchronised;
+  std::uint8_t satellites;  ///< That the GPS receiver uses.
+  PtpRole ptp_role;
+  std::uint8_t reserved_1516[20];
   std::int32_t digital_mode;  ///< Non-zero: the stream is `kDigitalModeBits` channels of the counts 0 and 1.
   PwmState pwm;
   std::uint8_t reserved_1652[396];
@@ -149,6 +166,7 @@ static_assert(offsetof(DeviceInfoBlock, adc_resolution_v) == 808);
 static_assert(offsetof(DeviceInfoBlock, adc_channels) == 832);
 static_assert(offsetof(DeviceInfoBlock, flag) == 840);
 static_assert(offsetof(DeviceInfoBlock, change_counter) == 884);
+static_assert(offsetof(DeviceInfoBlock, clock_status) == 914);
 static_assert(offsetof(DeviceInfoBlock, name) == 948);
 static_assert(offsetof(DeviceInfoBlock, driver_version) == 980);
 static_assert(offsetof(DeviceInfoBlock, dac_running) == 1048);
@@ -161,6 +179,9 @@ static_assert(offsetof(DeviceInfoBlock, adc_channel_resolution_v) == 1172);
 static_assert(offsetof(DeviceInfoBlock, dac_output_resolution_v) == 1300);
 static_assert(offsetof(DeviceInfoBlock, start_time) == 1480);
 static_assert(offsetof(DeviceInfoBlock, device_clock_s) == 1488);
+static_assert(offsetof(DeviceInfoBlock, clock_offset_ns) == 1496);
+static_assert(offsetof(DeviceInfoBlock, clock_synchronised) == 1513);
+static_assert(offsetof(DeviceInfoBlock, ptp_role) == 1515);
 
 /// What a module of type 12 tells about its sensor in bytes 66 to 91 of the block.
 struct SensorSummary {

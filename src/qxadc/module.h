@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 
 #include "qxadc/card_command.h"
 #include "qxadc/device_info.h"
@@ -14,10 +15,16 @@ enum class Side : std::int32_t { kAdc, kDac };
 
 inline constexpr std::size_t kRingBytes = kRingWords * sizeof(std::int16_t);
 
+struct UartConfig {
+  std::int32_t baud = 9600;
+  std::int32_t stop_bits = 1;
+  std::int32_t parity = 0;  ///< 0 none, 1 odd, 2 even.
+};
+
 /// A converter module, however it is reached. Every call of the library is made of these operations.
 ///
-/// The host calls one operation at a time, but for `GetData` and `Link`: those it calls every few milliseconds from
-/// another thread, and they must not wait for the device.
+/// The host calls one operation at a time, but for `GetData`, `Link` and `ReadUart`: those it calls every few
+/// milliseconds from other threads, and they must not wait for the device.
 class Module {
  public:
   virtual ~Module() = default;
@@ -46,6 +53,13 @@ class Module {
 
   /// The sensor at an input, which only a simulated module knows.
   virtual std::optional<SensorChannel> DescribeSensor(int /*input*/) { return std::nullopt; }
+
+  /// The serial port, which a module need not have. None of these moves the change counter.
+  virtual Status ConfigureUart(const UartConfig& /*config*/) { return kNotSupported; }
+  /// Begins to keep the received bytes, in an empty buffer, or ends that.
+  virtual Status BufferUart(bool /*on*/) { return kNotSupported; }
+  /// Takes the oldest bytes, as many as there are or fit. `kNotReady` unless the module is buffering.
+  virtual Status ReadUart(std::span<std::uint8_t> /*bytes*/, int& /*count*/) { return kNotSupported; }
 
   /// Anything but `kLinkReady` makes every call on the module fail.
   virtual LinkState Link() = 0;

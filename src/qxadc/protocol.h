@@ -26,6 +26,10 @@ enum class Operation : std::int32_t {
   kTakeExclusive,
   kReleaseExclusive,
   kDescribeSensor,  ///< The reply's command is like that to `CommandCode::kDescribeChannel`.
+  kConfigureUart,
+  kStartUart,
+  kStopUart,
+  kReadUart,  ///< The request's command has the most bytes as its length, and the reply's has them as its payload.
 };
 
 struct Request {
@@ -37,6 +41,7 @@ struct Request {
   std::uint64_t revision = 0;  ///< When not 0: act only if the module is still at this revision.
   DeviceInfoBlock block{};
   CardCommand command{};
+  UartConfig uart{};
 };
 
 struct Reply {

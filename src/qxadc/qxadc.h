@@ -185,6 +185,17 @@ int QxRegulatorPWM(int type, int dsp, const float* parameters, int* count);
 int QxStartPWM(int type, int dsp, int start0, int start1, int start2);
 int QxStopPWM(int type, int dsp, int stop0, int stop1, int stop2);
 
+// --- The serial port, on which a module may have a GPS receiver. These leave the change counter alone.
+
+/// 8 data bits; 1 or 2 stop bits; parity 0 (none), 1 (odd) or 2 (even).
+int QxSetConfigUART(int type, int dsp, int baud, int stop_bits, int parity);
+/// Empties the buffer of received bytes and fills it from now on.
+int QxStartBufReadingUART(int type, int dsp);
+int QxStopBufReadingUART(int type, int dsp);
+/// Takes up to `*count` bytes, each once and in order, and stores their number. It waits neither for bytes nor for the
+/// module, and fails with `kNotReady` while the module is not buffering, as after it was plugged in again.
+int QxReadBufUART(int type, int dsp, std::uint8_t* bytes, int* count);
+
 // --- Raw commands. `*size` must be at least 512 and becomes 512.
 
 int QxSendCommand(int type, int dsp, const CardCommand* command, int* size);

@@ -7,6 +7,7 @@
 
 #include "qxadc/card_command.h"
 #include "simulator/terms.h"
+#include "simulator/time_keys.h"
 
 /// What a rig file describes; docs/formats/rig.md has the details.
 namespace qelora::simulator {
@@ -32,6 +33,8 @@ struct Hardware {
   ConverterSpec dac;
   bool digital_mode = false;
   bool network = false;
+  bool has_gps = false;
+  bool has_ptp = false;
   ClockAccess clock = ClockAccess::kCommand;
   std::optional<double> time_code_offset_s;  ///< By how much the time codes are ahead of the computer; empty for none.
   qxadc::SensorChannel sensor;
@@ -46,6 +49,8 @@ struct Surroundings {
   std::vector<Input> inputs;
   std::uint32_t digital_input = 0;
   bool link_lost = false;
+  std::optional<GpsSpec> gps;
+  std::optional<PtpSpec> ptp;
 };
 
 struct ModuleSpec {

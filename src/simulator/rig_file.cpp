@@ -118,7 +118,7 @@ int ReadNumber(const JsonNode& node, int type, const Rig& earlier) {
 
 ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlier) {
   node.CheckKeys({"type", "serial", "number", "rate", "bits", "range", "dac", "inputs", "digital_mode", "digital_input",
-                  "clock", "time_codes", "sensor", "network", "channels", "trace"});
+                  "clock", "time_codes", "sensor", "network", "channels", "trace", "gps", "ptp"});
   ModuleSpec module;
   auto& [hardware, surroundings] = module;
   hardware.type = node["type"].Integer(0, qxadc::kTypeCount - 1);
@@ -137,6 +137,10 @@ ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlie
   surroundings.inputs = ReadInputs(node["inputs"], hardware, folder);
   surroundings.digital_input = node["digital_input"].Integer(0, kLargestInteger, 0);
   surroundings.link_lost = node["network"].Choice({"ready", "lost"}) != 0;
+  surroundings.gps = ReadGps(node["gps"], folder);
+  surroundings.ptp = ReadPtp(node["ptp"]);
+  hardware.has_gps = surroundings.gps.has_value();
+  hardware.has_ptp = surroundings.ptp.has_value();
 
   const int channels = hardware.adc.channels = static_cast<int>(surroundings.inputs.size());
   hardware.channels = ReadChannels(node["channels"], channels);

@@ -46,6 +46,7 @@ SimulatedModule::SimulatedModule(const ModuleSpec& spec, std::function<Instant()
       block_(InitialBlock(hardware_)),
       front_end_(hardware_, spec.surroundings.inputs),
       firmware_(hardware_),
+      timekeeping_(spec.surroundings),
       digital_input_(spec.surroundings.digital_input),
       link_lost_(spec.surroundings.link_lost) {}
 
@@ -53,6 +54,7 @@ void SimulatedModule::SetSurroundings(const Surroundings& surroundings) {
   const auto lock = LockAndAdvance();
   front_end_.SetInputs(surroundings.inputs);
   digital_input_ = surroundings.digital_input;
+  timekeeping_.Change(surroundings);
   link_lost_ = surroundings.link_lost;
   if (link_lost_) {
     SetRunning(Side::kDac, false);
@@ -71,6 +73,7 @@ DeviceInfoBlock SimulatedModule::GetData() {
   if (hardware_.clock == ClockAccess::kBlock) {
     block_.device_clock_s = firmware_.ClockTime(WholeSeconds(now_.since_1970));
   }
+  timekeeping_.Describe(block_);
   return block_;
 }
 
@@ -117,7 +120,8 @@ Status SimulatedModule::Stop(Side side) {
 
 Status SimulatedModule::Send(const qxadc::CardCommand& command) {
   const auto lock = LockAndAdvance();
-  reply_ = firmware_.Answer(command, WholeSeconds(now_.since_1970));
+  reply_ = timekeeping_.Answer(command);
+  if (!reply_) reply_ = firmware_.Answer(command, WholeSeconds(now_.since_1970));
   return qxadc::kOk;
 }
 
@@ -141,6 +145,21 @@ std::optional<qxadc::SensorChannel> SimulatedModule::DescribeSensor(int input) {
   return hardware_.channels[input];
 }
 
+Status SimulatedModule::ConfigureUart(const qxadc::UartConfig& config) {
+  const auto lock = LockAndAdvance();
+  return timekeeping_.ConfigureUart(config);
+}
+
+Status SimulatedModule::BufferUart(bool on) {
+  const auto lock = LockAndAdvance();
+  return timekeeping_.BufferUart(on);
+}
+
+Status SimulatedModule::ReadUart(std::span<std::uint8_t> bytes, int& count) {
+  const auto lock = LockAndAdvance();
+  return timekeeping_.ReadUart(bytes, count);
+}
+
 qxadc::LinkState SimulatedModule::Link() {
   const std::scoped_lock lock(mutex_);
   return link_lost_ ? qxadc::kLinkCommandLost : qxadc::kLinkReady;
@@ -149,6 +168,7 @@ qxadc::LinkState SimulatedModule::Link() {
 std::unique_lock<std::mutex> SimulatedModule::LockAndAdvance() {
   std::unique_lock lock(mutex_);
   now_ = clock_();
+  timekeeping_.Advance(now_.since_1970);
   if (stream_ && now_.monotonic >= stream_start_) {
     stream_->Advance(now_.monotonic - stream_start_);
   } else {
@@ -162,7 +182,7 @@ void SimulatedModule::RestartStream() {
   // The ADC gives the tick, and the DAC waits for it, unless the module has no input to sample.
   if (!IsRunning(block_.adc_channel_count > 0 ? Side::kAdc : Side::kDac)) return;
   // Each "+" below makes a copy: no reference may bind to a packed field.
-  const nanoseconds delay = StartDelay(Ticks(+block_.start_time), now_.since_1970);
+  const nanoseconds delay = StartDelay(Ticks(+block_.start_time), timekeeping_.ModuleTime());
   stream_start_ = now_.monotonic + delay;
   std::optional<TimeCodeSource> time_codes;
   if (hardware_.time_code_offset_s) {

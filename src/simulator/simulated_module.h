@@ -10,6 +10,7 @@
 #include "simulator/front_end.h"
 #include "simulator/rig.h"
 #include "simulator/stream.h"
+#include "simulator/timekeeping.h"
 
 namespace qelora::simulator {
 
@@ -42,6 +43,9 @@ class SimulatedModule : public qxadc::Module {
   qxadc::Status ReadDigitalPort() override { return qxadc::kOk; }
   qxadc::Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) override;
   std::optional<qxadc::SensorChannel> DescribeSensor(int input) override;
+  qxadc::Status ConfigureUart(const qxadc::UartConfig& config) override;
+  qxadc::Status BufferUart(bool on) override;
+  qxadc::Status ReadUart(std::span<std::uint8_t> bytes, int& count) override;
   qxadc::LinkState Link() override;
 
  private:
@@ -60,6 +64,7 @@ class SimulatedModule : public qxadc::Module {
   qxadc::DeviceInfoBlock block_;
   FrontEnd front_end_;
   Firmware firmware_;
+  Timekeeping timekeeping_;
   std::uint32_t digital_input_;
   bool link_lost_;
   std::optional<Stream> stream_;

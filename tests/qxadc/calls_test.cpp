@@ -4,6 +4,7 @@
 
 #include "helpers.h"
 #include "qxadc/device_type.h"
+#include "support/home.h"
 #include "support/rig.h"
 #include "support/wait.h"
 
@@ -205,6 +206,31 @@ TEST(Calls, AMaskEnablesInputsAndTheGettersDescribeTheConverters) {
   EXPECT_EQ(QxGetDigitalResolChanDAC(kType, 0, 1, &volts), kOk);
   EXPECT_FLOAT_EQ(volts, Get(QxGetDigitalResolutionDAC));
   EXPECT_EQ(QxGetDigitalResolChanDAC(kType, 0, 2, &volts), kBadArgument);
+}
+
+TEST(Calls, TheSerialPortDeliversEachByteOnceAndMovesNoCounter) {
+  QByteArray sent;
+  for (int number = 0; sent.size() < 6000; ++number) sent += QByteArray::number(number);
+  const QString keys = R"("gps": {"baud": 921600, "file": "%1"})";
+  const test::Rig rig(
+      {{.inputs = kFourInputs, .more_keys = keys.arg(test::WriteFile(test::ScratchPath("gps"), sent))}, {.serial = 7}});
+  const int counter = Get(AdcGetModify);
+  std::uint8_t bytes[4096];
+  int count = sizeof bytes;
+  EXPECT_EQ(QxReadBufUART(kType, 0, bytes, &count), kNotReady);
+  EXPECT_EQ(QxStartBufReadingUART(kType, 1), kNotSupported);
+  ASSERT_EQ(QxSetConfigUART(kType, 0, 921600, 1, 0), kOk);
+  ASSERT_EQ(QxStartBufReadingUART(kType, 0), kOk);
+  QByteArray received;
+  EXPECT_TRUE(test::WaitFor([&] {
+    count = 700;
+    EXPECT_EQ(QxReadBufUART(kType, 0, bytes, &count), kOk);
+    EXPECT_LE(count, 700);
+    return received.append(reinterpret_cast<const char*>(bytes), count).size() >= sent.size();
+  }));
+  EXPECT_EQ(received, sent);
+  EXPECT_EQ(QxStopBufReadingUART(kType, 0), kOk);
+  EXPECT_EQ(Get(AdcGetModify), counter);
 }
 
 }  // namespace

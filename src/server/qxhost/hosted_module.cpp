@@ -1,5 +1,6 @@
 #include "server/qxhost/hosted_module.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 
@@ -58,6 +59,7 @@ void HostedModule::Withdraw() {
 }
 
 qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
+  if (request.operation == Operation::kReadUart) return ReadUart(request.command.length);
   const std::scoped_lock lock(request_mutex_);
   if (request.revision != 0 && request.revision != revision_) return {.stale = 1};
   qxadc::Reply reply;
@@ -119,8 +121,23 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
       if (sensor) reply = qxadc::MakeDescribeChannelReply(*sensor);
       return sensor ? qxadc::kOk : qxadc::kNotSupported;
     }
+    case Operation::kConfigureUart:
+      return module_->ConfigureUart(request.uart);
+    case Operation::kStartUart:
+    case Operation::kStopUart:
+      return module_->BufferUart(request.operation == Operation::kStartUart);
+    case Operation::kReadUart:  // Served at once, without waiting for another user's request.
+      break;
   }
   return qxadc::kBadArgument;
+}
+
+qxadc::Reply HostedModule::ReadUart(int most) {
+  if (module_->Link() != qxadc::kLinkReady) return {.status = qxadc::kNotReady};
+  qxadc::Reply reply;
+  const std::span room(reply.command.payload);
+  reply.status = module_->ReadUart(room.first(std::clamp<int>(most, 0, room.size())), reply.command.length);
+  return reply;
 }
 
 Status HostedModule::PutInfo(const qxadc::DeviceInfoBlock& wanted) {

@@ -35,6 +35,7 @@ class HostedModule {
 
  private:
   qxadc::Status Perform(const qxadc::Request& request, UserId user, qxadc::CardCommand& reply);
+  qxadc::Reply ReadUart(int most);
   qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
   qxadc::Status Start(qxadc::Side side, UserId user);
   qxadc::Status Stop(qxadc::Side side);
