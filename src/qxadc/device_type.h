@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <span>
 
 namespace qelora::qxadc {
@@ -35,6 +36,11 @@ TypeTraits TraitsOf(int type);
 
 /// The pre-amplifier's gains by code, the same for all types.
 inline constexpr double kPreamplifierGains[] = {1, 2, 4, 8, 16, 32};
+
+/// The word of a DAC ring that means 0 V. Only samples of one word come in offset binary.
+constexpr std::int16_t DacSilence(int type, int sample_words) {
+  return type == kTypeOffsetBinary && sample_words == 1 ? INT16_MIN : 0;
+}
 
 /// By how many frames the signal at a DAC output trails the frames of its ring. Never negative.
 int DacLatencyFrames(int type, double adc_rate_hz, double dac_rate_hz);

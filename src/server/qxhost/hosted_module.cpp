@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstring>
 
+#include "qxadc/host_journal.h"
 #include "qxadc/settings.h"
 
 namespace qelora::qxhost {
@@ -40,7 +41,8 @@ HostedModule::HostedModule(qxadc::Address address, int serial, std::shared_ptr<q
       table_(table),
       place_(place),
       instance_(NewNumber()),
-      revision_(NewNumber()) {}
+      revision_(NewNumber()),
+      watchdog_(table.SignOfLifeAt(place)) {}
 
 void HostedModule::Publish() {
   const std::scoped_lock lock(publish_mutex_);
@@ -50,6 +52,7 @@ void HostedModule::Publish() {
   state.block.dsp_number = address_.dsp;
   state.block.exclusive = exclusive_user_ != kNobody;
   table_.Publish(place_, state);
+  if (watchdog_.Trips(state.block, std::chrono::steady_clock::now())) CutOffDac(state.block);
 }
 
 void HostedModule::Withdraw() {
@@ -151,6 +154,10 @@ Status HostedModule::Start(Side side, UserId user) {
   // A stream may have ended by itself, with a lost link; it then belongs to whoever starts it again.
   const qxadc::DeviceInfoBlock before = module_->GetData();
   const bool was_running = side == Side::kAdc ? before.adc_running : before.dac_running;
+  if (side == Side::kDac && !was_running) {
+    watchdog_.Disarm();
+    ++dac_starts_;
+  }
   const Status status = module_->Start(side);
   if (status == qxadc::kOk && !was_running) Starter(side) = user;
   return status;
@@ -159,6 +166,19 @@ Status HostedModule::Start(Side side, UserId user) {
 Status HostedModule::Stop(Side side) {
   Starter(side) = kNobody;
   return module_->Stop(side);
+}
+
+void HostedModule::CutOffDac(const qxadc::DeviceInfoBlock& block) {
+  // Silence needs no word with the device. The stop may have to wait for a slow command, and publishing must not.
+  SilenceDacRing(address_.type, block, module_->Buffer(Side::kDac));
+  if (!stopper_) stopper_.emplace();
+  stopper_->Add([this, start = dac_starts_.load()] {
+    std::unique_lock lock(request_mutex_);
+    const Status status = start == dac_starts_ ? Stop(Side::kDac) : qxadc::kOk;
+    lock.unlock();
+    const QString outcome = status == qxadc::kOk ? "остановлен" : QString("не останавливается (код %1)").arg(status);
+    qxadc::ReportError(QString("сервер данных не отвечает, ЦАП модуля №%1 %2").arg(serial_).arg(outcome));
+  });
 }
 
 }  // namespace qelora::qxhost

@@ -5,8 +5,11 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 
+#include "platform/job_thread.h"
 #include "qxadc/protocol.h"
+#include "server/qxhost/dac_watchdog.h"
 
 namespace qelora::qxhost {
 
@@ -24,7 +27,8 @@ class HostedModule {
   int Place() const { return place_; }
   int RingDescriptor(qxadc::Side side) const { return module_->Buffer(side).Descriptor(); }
 
-  /// Brings the table up to date. Does not wait for a request that is being served.
+  /// Brings the table up to date, and silences a DAC whose keeper is no longer heard of. Does not wait for a request
+  /// that is being served.
   void Publish();
   /// Takes the module out of the table for good.
   void Withdraw();
@@ -39,6 +43,7 @@ class HostedModule {
   qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
   qxadc::Status Start(qxadc::Side side, UserId user);
   qxadc::Status Stop(qxadc::Side side);
+  void CutOffDac(const qxadc::DeviceInfoBlock& block);
   UserId& Starter(qxadc::Side side) { return starters_[side == qxadc::Side::kAdc ? 0 : 1]; }
 
   const qxadc::Address address_;
@@ -55,6 +60,10 @@ class HostedModule {
 
   std::mutex publish_mutex_;
   bool withdrawn_ = false;
+
+  DacWatchdog watchdog_;
+  std::atomic<std::uint64_t> dac_starts_ = 0;
+  std::optional<platform::JobThread> stopper_;  ///< Made when the watchdog first trips.
 };
 
 }  // namespace qelora::qxhost

@@ -44,6 +44,53 @@ TEST(Rack, PositionsArePublishedWhileACommandHangs) {
   module->let_go.count_down();
 }
 
+TEST(DacWatchdog, IsArmedByTheFirstSignAndTripsOnceAfterTwoSecondsOrHalfALap) {
+  using namespace std::chrono_literals;
+  const auto start = std::chrono::steady_clock::now();
+  for (const auto& [outputs, patience] : {std::pair{1, 2000ms}, {4, 656ms}}) {
+    qxadc::DeviceInfoBlock block{};
+    block.dac_running = 1;
+    block.dac_rate_hz = 100'000;
+    block.dac_sample_words = 2;
+    block.dac_channel_count = outputs;
+    qxadc::ModuleTable::SignOfLife sign = start;  // Of the place's former module.
+    DacWatchdog watchdog(sign);
+    EXPECT_FALSE(watchdog.Trips(block, start + 1h));
+    sign = start;
+    EXPECT_FALSE(watchdog.Trips(block, start + patience - 1ms));
+    EXPECT_TRUE(watchdog.Trips(block, start + patience));
+    EXPECT_FALSE(watchdog.Trips(block, start + 1h));
+  }
+}
+
+TEST(Rack, TheWatchdogSilencesADacWhileACommandHangsAndThenStopsItDespiteExclusiveAccess) {
+  using qxadc::Operation, qxadc::Side;
+  constexpr qxadc::Address kAddress{qxadc::kTypeOffsetBinary, 0};
+  const auto module = std::make_shared<SlowModule>(
+      simulator::ParseRig(test::RigText({{.type = kAddress.type, .dac_outputs = 1, .dac_rate_hz = 1e6}}))[0]);
+  Rack rack;
+  ASSERT_TRUE(rack.Plug(kAddress, 1, module));
+  const auto hosted = rack.Find(kAddress);
+  const auto table =
+      qxadc::SharedMemory::Map(platform::FileDescriptor(::dup(rack.TableDescriptor())), sizeof(qxadc::ModuleTable));
+  const auto give_sign = [&] { return table->As<qxadc::ModuleTable>()->GiveSignOfLife(kAddress); };
+  const std::span ring(module->Buffer(Side::kDac).As<std::int16_t>(), qxadc::kRingWords);
+
+  // A sign from before the start does not count, so the ring is played in a circle.
+  ASSERT_TRUE(give_sign());
+  hosted->Serve({.operation = Operation::kStart, .side = Side::kDac}, 1);
+  test::RunEventsFor(std::chrono::milliseconds(700));
+  EXPECT_EQ(ring.back(), 0);
+
+  hosted->Serve({.operation = Operation::kTakeExclusive}, 2);
+  const std::jthread caller([&] { hosted->Serve({.operation = Operation::kSend}, 2); });
+  module->entered.wait();
+  give_sign();
+  EXPECT_TRUE(test::WaitFor([&] { return std::atomic_ref(ring.back()) == INT16_MIN; }));
+  module->let_go.count_down();
+  EXPECT_TRUE(test::WaitFor([&] { return module->GetData().dac_running == 0; }));
+}
+
 TEST(UsbWatcher, OnlyTheModulesVendorCounts) {
   EXPECT_EQ(ModuleChangeOf("add", "7a3c/12/100"), qxadc::DeviceChange::kArrival);
   EXPECT_EQ(ModuleChangeOf("remove", "7a3c/12/100"), qxadc::DeviceChange::kRemoval);
