@@ -57,6 +57,7 @@ TEST_P(Echo, ShowsWhatALoopedInputSeesAtTheSameSamples) {
 INSTANTIATE_TEST_SUITE_P(, Echo,
                          testing::Values(EchoCase{"WithLatency", {.type = 14}}, EchoCase{"OffsetBinary", {.type = 5}},
                                          EchoCase{"Wide", {.dac_bits = 32}},
+                                         EchoCase{"WideOfTheOffsetBinaryType", {.type = 5, .dac_bits = 32}},
                                          EchoCase{"Repeated", {.rate_hz = 50'000, .dac_rate_hz = 25'000}},
                                          EchoCase{"Interpolated", {.dac_rate_hz = 40'000}}),
                          [](const auto& info) { return info.param.name; });

@@ -1,34 +1,13 @@
-#include <latch>
-#include <thread>
-
 #include "scenario.h"
 #include "server/shared/shared_state.h"
 #include "support/process.h"
+#include "support/stopped_holder.h"
 
 namespace qelora::test {
 namespace {
 
 using server::ChangeFlag;
 using testing::Each;
-
-/// Holds a lock as a client does that was stopped inside a call.
-class StoppedHolder {
- public:
-  explicit StoppedHolder(platform::RobustMutex& mutex)
-      : thread_([this, &mutex] {
-          const std::scoped_lock lock(mutex);
-          holds_.count_down();
-          goes_on_.wait();
-        }) {
-    holds_.wait();
-  }
-  ~StoppedHolder() { goes_on_.count_down(); }
-
- private:
-  std::latch holds_{1};
-  std::latch goes_on_{1};
-  std::jthread thread_;
-};
 
 TEST(StoppedClient, PutsChangesOffButCostsNobodyASample) {
   const Rig rig({.inputs = {Ramp()}, .dac_outputs = 1});

@@ -179,7 +179,11 @@ bool ReadContact(const QByteArray& bytes) {
 }
 
 QByteArray RigFile() {
-  return RigText({{.inputs = {Sum({Sine(1000, 1), Noise(0.1, 7, 0.01)}), Loop()}, .dac_outputs = 1}});
+  return RigText({{.inputs = {Sum({Decaying(Gated(Sine(1000, 1), 1, 0.4, 2), 0.1), Noise(0.1, 7, 0.01)}),
+                              Sum({Loop(0, 1, 0.002, {Resonance(500)}), LineLoop(1, 2, 0, {Lag(5)})})},
+                   .dac_outputs = 1,
+                   .channels = {{"Стол", "g", 0.1}},
+                   .trace = "trace"}});
 }
 
 bool ReadRig(const QByteArray& bytes) try {

@@ -8,6 +8,7 @@
 #include "server/acqserver/rings/list_lock.h"
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/clients.h"
 
 namespace qelora::acqserver {
 namespace {
@@ -58,6 +59,7 @@ void LiveSource::Serve() {
   if (devices_.IsRunning()) news = devices_.Read();
   if (devices_.IsRunning() && demo_) demo_->Generate(table_);
   table_.Commit();
+  SilenceAbandonedOutputs();
 
   // Whatever concerns the modules waits for the end of a stop request.
   Duties duties = stopped ? Duties() : CollectDuties(news);
@@ -88,6 +90,13 @@ void LiveSource::Resume() {
   settings_.Reload();
   settings_.ApplySettings(devices_.modules().adc);
   StartDevices(false);
+}
+
+/// The restart would do it, but any client that is stopped inside its lock can put that off.
+void LiveSource::SilenceAbandonedOutputs() {
+  for (const HeldOutput& held : held_outputs_) {
+    if (server::IsDacAbandoned(state_, held.request)) devices_.SilenceOutput(held.module, held.output);
+  }
 }
 
 LiveSource::Duties LiveSource::CollectDuties(const DeviceNews& news) {
@@ -135,6 +144,7 @@ void LiveSource::OpenDevices() {
 
 void LiveSource::StopDevices() {
   devices_.Stop();
+  echo_origins_.Remember(table_);
   for (const ChannelRings* rings : table_.Listed()) {
     const ChannelKind kind = rings->entry().Kind;
     // An echo runs ahead of its ADC by the module's output queue, which a stop empties.
@@ -163,6 +173,7 @@ void LiveSource::StartDevices(bool resumes) {
   }
   const bool has_new_input = BuildChannelTable();
   Rebase(plan.channel_time_s, has_new_input);
+  echo_origins_.MoveRepeated(table_);
   devices_.Start(table_, plan.start_ticks);
 }
 

@@ -9,6 +9,7 @@
 #include "server/acqserver/devices/device_settings.h"
 #include "server/acqserver/devices/device_watcher.h"
 #include "server/acqserver/devices/devices.h"
+#include "server/acqserver/echo_origins.h"
 #include "server/acqserver/time_base.h"
 
 namespace qelora::acqserver {
@@ -40,6 +41,7 @@ class LiveSource {
     bool relist = false;
   };
 
+  void SilenceAbandonedOutputs();
   Duties CollectDuties(const DeviceNews& news);
   void CarryOut(Duties duties, DeviceNews& news);
   void OpenDevices();
@@ -58,6 +60,7 @@ class LiveSource {
   DeviceSettings settings_;
   Devices devices_;
   TimeBase time_base_;
+  EchoOrigins echo_origins_;
   std::vector<HeldOutput> held_outputs_;
   std::vector<Channel> inputs_;
   std::vector<Channel> outputs_;

@@ -2,6 +2,7 @@
 #include "qxadc/qxadc.h"
 #include "server/dataport/dac_requests.h"
 #include "server/dataport/parts.h"
+#include "server/shared/clients.h"
 
 namespace qelora::dataport {
 
@@ -11,7 +12,7 @@ namespace {
 
 constexpr auto kRequestTimeout = 6020ms;
 constexpr auto kRateTimeout = 1600ms;
-constexpr auto kRatePollStep = 16ms;
+constexpr auto kDacPollStep = 16ms;
 
 int CheckDacChannel(const Connection& connection, int dac_channel) {
   const int code = connection.Check();
@@ -78,7 +79,7 @@ float CDataportCtrl::FrequencyDac(int dac_channel) const {
         output ? connection.info().ModuleDac[output->module_index].Info.dac_rate_hz : double{DacRateCode::kNoModule};
     return rate_hz > 0;
   };
-  platform::PollUntil(has_rate, kRateTimeout, kRatePollStep);
+  platform::PollUntil(has_rate, kRateTimeout, kDacPollStep);
   return static_cast<float>(rate_hz);
 }
 
@@ -95,6 +96,11 @@ float CDataportCtrl::GetAttenuation(int dac_channel) const {
 
 int CDataportCtrl::SetAttenuation(int dac_channel, float factor) {
   if (const int code = CheckAttenuator(parts_->connection, dac_channel); code != Code::kOk) return code;
+  // What a predecessor has queued was meant for the attenuator as it stands, so that opens only when the queue is gone.
+  const auto may_move = [&] {
+    return !server::IsDacAbandoned(parts_->connection.state(), dac_channel) || factor <= GetAttenuation(dac_channel);
+  };
+  if (!platform::PollUntil(may_move, kRequestTimeout, kDacPollStep)) return DacCode::kNotAnswered;
   const std::optional<DacOutput> output = FindDacOutput(parts_->connection, dac_channel);
   if (!output) return DacCode::kAttenuatorAbsent;
   double taken = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "server/dataport/codes.h"
+#include "server/shared/clients.h"
 
 namespace qelora::dataport {
 namespace {
@@ -25,11 +26,8 @@ bool ChangeHolding(const Connection& connection, int dac_channel, int change) {
   const auto lock = connection.state().LockTables();
   server::ClientHoldings* holdings = connection.Holdings();
   if (!holdings || holdings->dac_requests[dac_channel] + change < 0) return false;
-  server::DacReqS& request = connection.info().DacReq[dac_channel];
-  connection.info().dac_requests_changed = server::ChangeFlag::kRequested;
-  holdings->dac_requests[dac_channel] += change;
-  request.ReqCount = std::max(0, request.ReqCount + change);
-  if (change > 0) request.reopen = 0;
+  server::ChangeDacHolding(connection.state(), *holdings, dac_channel, change);
+  if (change > 0) connection.info().DacReq[dac_channel].reopen = 0;
   return true;
 }
 

@@ -211,6 +211,8 @@ class CDataportCtrl : public QObject {
   float FrequencyDac(int dac_channel) const;
   /// The output's analogue factor, 0 to 1.
   float GetAttenuation(int dac_channel) const;
+  /// Raising it waits until the queue of a holder that has died or left is dropped, and gives kNotAnswered if it is
+  /// not.
   int SetAttenuation(int dac_channel, float factor);
   /// Name and serial number of the output's module.
   QString DacGroupName(int dac_channel) const;

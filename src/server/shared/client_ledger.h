@@ -13,7 +13,7 @@ inline constexpr char kClientLedgerMappingName[] = "DportLedger";
 /// What one slot must give back, however its client ends.
 struct ClientHoldings {
   SharedWord<std::uint32_t> window;  ///< Lives as long as the client, even one whose slot names no window.
-  std::array<std::int32_t, kMaxDacChannels> dac_requests;  ///< The client's share of each `ReqCount`.
+  std::array<SharedWord<std::int32_t>, kMaxDacChannels> dac_requests;  ///< The client's share of each `ReqCount`.
   /// The slot's lock, taken after the table lock if both are needed. While the client holds it the server moves no
   /// channel, so writing samples needs no other lock and one client never waits for another.
   platform::RobustMutex mutex;
@@ -26,6 +26,8 @@ struct ClientLedger {
   platform::RobustMutex table_mutex;
   std::uint32_t starting_client;  ///< Window of the client that set `ServerAlive` to kStarting.
   std::uint32_t closing_server;   ///< A `ServerWnd` that was asked to close; new clients wait for the next server.
+  /// 1 from when a holder leaves a DAC channel, in whatever way, until the restart that drops what it has queued.
+  std::array<SharedWord<std::int32_t>, kMaxDacChannels> dac_abandoned;
   std::array<ClientHoldings, kClientSlots> holdings;
 };
 

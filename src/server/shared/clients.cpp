@@ -1,7 +1,6 @@
 #include "server/shared/clients.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "platform/window.h"
 
@@ -19,12 +18,10 @@ void FreePublishedChannels(ServerInfoS& info, std::uint32_t owner) {
   }
 }
 
-void GiveBackDacRequests(ServerInfoS& info, ClientHoldings& holdings) {
+void GiveBackDacRequests(const SharedState& state, int slot) {
+  ClientHoldings& holdings = state.ledger().holdings[slot];
   for (int channel = 0; channel < kMaxDacChannels; ++channel) {
-    const int held = std::exchange(holdings.dac_requests[channel], 0);
-    if (held == 0) continue;
-    info.dac_requests_changed = ChangeFlag::kRequested;
-    info.DacReq[channel].ReqCount = std::max(0, info.DacReq[channel].ReqCount - held);
+    if (const int held = holdings.dac_requests[channel]; held != 0) ChangeDacHolding(state, holdings, channel, -held);
   }
 }
 
@@ -66,6 +63,23 @@ bool HasDeadClient(const SharedState& state, int slot) {
          !platform::IsWindow(state.ledger().holdings[slot].window);
 }
 
+void ChangeDacHolding(const SharedState& state, ClientHoldings& holdings, int dac_channel, int change) {
+  const auto lock = state.LockTables();
+  // In this order, since the caller may be killed at any point, and `IsDacAbandoned` takes no lock.
+  state.info().dac_requests_changed = ChangeFlag::kRequested;
+  if (change < 0) state.ledger().dac_abandoned[dac_channel] = 1;
+  holdings.dac_requests[dac_channel].Add(change);
+  DacReqS& request = state.info().DacReq[dac_channel];
+  request.ReqCount = std::max(0, request.ReqCount + change);
+}
+
+bool IsDacAbandoned(const SharedState& state, int dac_channel) {
+  for (int slot = kFirstClientSlot; slot < kClientSlots; ++slot) {
+    if (state.ledger().holdings[slot].dac_requests[dac_channel] > 0 && HasDeadClient(state, slot)) return true;
+  }
+  return state.ledger().dac_abandoned[dac_channel] != 0;
+}
+
 bool RunsProgram(const ClientSlotS& slot, std::u16string_view name) {
   const std::u16string_view path(std::begin(slot.program_path), std::ranges::find(slot.program_path, u'\0'));
   return path.find(name) != std::u16string_view::npos;
@@ -75,7 +89,7 @@ void ReleaseClient(const SharedState& state, int slot) {
   const auto lock = state.LockTables();
   ClientHoldings& holdings = state.ledger().holdings[slot];
   FreePublishedChannels(state.info(), holdings.window);
-  GiveBackDacRequests(state.info(), holdings);
+  GiveBackDacRequests(state, slot);
   ClientSlotS& record = state.info().ClientSlot[slot];
   record.ring_mapping = record.ring_view = 0;
   record.dac_buffer = {};

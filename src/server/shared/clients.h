@@ -27,6 +27,12 @@ int CountLiveClients(const SharedState& state);
 /// Whether the slot is connected or reserved, but its client was destroyed or killed. Needs no lock.
 bool HasDeadClient(const SharedState& state, int slot);
 
+/// Counts a client in among the holders of a DAC channel, or out, and asks for the restart that follows.
+void ChangeDacHolding(const SharedState& state, ClientHoldings& holdings, int dac_channel, int change);
+
+/// Whether the DAC channel's ring may hold the queue of a writer that has died or left. Needs no lock.
+bool IsDacAbandoned(const SharedState& state, int dac_channel);
+
 /// Whether the path of a slot's program contains `name`.
 bool RunsProgram(const ClientSlotS& slot, std::u16string_view name);
 

@@ -73,6 +73,12 @@ TEST_F(Vibgauge, ShowsAndPublishesTheThreeQuantities) {
   EXPECT_EQ(meter.windowTitle(), "Виброметр - Sensor 2");
 }
 
+TEST(VibgaugeInAFreshHome, OffersTheSensorsOfASimulatedShaker) {
+  const Rig rig(StandardShaker());
+  RunningDialog<MainDialog> meter;
+  EXPECT_EQ(Control(meter, "channel").property("TextString"), "Стол;Оснастка;Изделие;");
+}
+
 TEST_F(Vibgauge, ABurstRaisesJustTheChosenPinForTheHoldTime) {
   constexpr int kForeignPin = 0x02, kPin = 0x20;
   Client client;

@@ -1,5 +1,3 @@
-#include <limits>
-
 #include "qxadc/device_type.h"
 #include "server/acqserver/devices/echo_resampler.h"
 #include "server/acqserver/devices/frame_reader.h"
@@ -14,7 +12,7 @@ class DacEcho : public Stream {
   DacEcho(const Module& module, const FrameChannels& channels)
       : reader_(module.Samples<Sample>(), channels.size(), 0,
                 qxadc::DacLatencyFrames(module.type, module.info.adc_rate_hz, module.info.dac_rate_hz)),
-        silence_(module.type == qxadc::kTypeOffsetBinary ? std::numeric_limits<Sample>::min() : 0) {
+        silence_(qxadc::DacSilence(module.type, module.info.dac_sample_words)) {
     std::ranges::fill(module.Samples<Sample>(), silence_);
     for (std::size_t position = 0; position < channels.size(); ++position) {
       ChannelRings* rings = channels[position];
@@ -36,6 +34,12 @@ class DacEcho : public Stream {
     });
     played.Overwrite(samples, silence_);
     return static_cast<double>(frames) / reader_.RingFrames();
+  }
+
+  void Silence(int output) override {
+    for (const Output& echoed : outputs_) {
+      if (echoed.rings->entry().SubChannel == output) reader_.OverwriteLap(echoed.position, silence_);
+    }
   }
 
  private:

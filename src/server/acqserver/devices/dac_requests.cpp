@@ -56,6 +56,7 @@ std::vector<HeldOutput> AssignDacRequests(const SharedState& state, std::span<co
   std::vector<HeldOutput> held;
   for (int record = 0; record < info.dac_request_count; ++record) {
     DacReqS& request = info.DacReq[record];
+    state.ledger().dac_abandoned[record] = 0;  // No DAC starts before its ring has been silenced.
     request.count_at_last_start = request.ReqCount;
     if (request.ReqCount != 0) held.push_back({record, request.DacModule, request.DacOutput, request.ChanId});
   }

@@ -17,7 +17,7 @@ struct HeldOutput {
 };
 
 /// Gives every output of the modules its request record, the one it had if any, and returns the channels that are
-/// taken, in the order of their records.
+/// taken, in the order of their records. The modules must stand.
 std::vector<HeldOutput> AssignDacRequests(const SharedState& state, std::span<const Module> dac_modules);
 
 /// Switches on the outputs that are held, and all others off.

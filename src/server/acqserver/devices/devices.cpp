@@ -61,6 +61,12 @@ bool DescribeSameChannels(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
          std::ranges::equal(a.preamplifier_code, b.preamplifier_code);
 }
 
+/// That is what the host's watchdog does, and the inputs up to then are sound.
+bool OnlyDacHasStopped(const DeviceInfoBlock& before, const DeviceInfoBlock& block) {
+  return before.dac_running != 0 && block.dac_running == 0 && block.adc_running != 0 &&
+         block.change_counter == static_cast<std::uint16_t>(before.change_counter + 1);
+}
+
 /// Whether the ADC has gone round its ring in the time since `before` was read. Its own count tells when it has been
 /// held up itself and is catching up.
 bool Overruns(const DeviceInfoBlock& before, const DeviceInfoBlock& block, std::chrono::duration<double> since) {
@@ -102,7 +108,8 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
   dac_runs_ = std::vector<Run>(modules_.dac.size());
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
     const Module& module = modules_.dac[index];
-    const FrameChannels outputs = FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
+    const FrameChannels& outputs = dac_runs_[index].channels =
+        FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
     if (outputs.empty()) continue;
     dac_runs_[index].stream = MakeDacEcho(module, outputs);
     AdcStartDac(module.type, module.dsp);
@@ -120,7 +127,7 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
     const bool runs_on = module.info.adc_running != 0;
     if (!runs_on) AdcStart(module.type, module.dsp);
     adc_runs_[index].read_at = Clock::now();
-    const FrameChannels& inputs = adc_runs_[index].inputs = InputsOf(table, index, module.info);
+    const FrameChannels& inputs = adc_runs_[index].channels = InputsOf(table, index, module.info);
     if (inputs.empty()) continue;
     adc_runs_[index].stream =
         MakeAdcStream(module, inputs, runs_on ? module.info.adc_position : 0, state_.info().start_time.InSeconds());
@@ -132,6 +139,9 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
   if (std::ranges::equal(listed.adc, modules_.adc, DescribeSameChannels, &Module::info, &Module::info) &&
       std::ranges::equal(listed.dac, modules_.dac, DescribeSameChannels, &Module::info, &Module::info)) {
     Publish();
+    for (int index = 0; index < std::ssize(dac_runs_); ++index) {
+      if (dac_runs_[index].stream) QxKeepAliveDAC(modules_.dac[index].type, modules_.dac[index].dsp);
+    }
   } else {
     Stop();  // The next cycle starts them anew.
   }
@@ -178,8 +188,22 @@ void Devices::ReadDac(int index) {
   Run& run = dac_runs_[index];
   run.outcome = ReadModule(module, run, state_.info().ModuleDac[index], false);
   if (run.outcome == Outcome::kLost) OrphanDacRequests(state_, index);
-  // The restart may be put off, and a ring that nobody silences would be played over and over.
-  if (run.outcome == Outcome::kInterrupted && run.stream) AdcStopDac(module.type, module.dsp);
+  if (!run.stream) return;
+  if (run.outcome == Outcome::kRead) {
+    QxKeepAliveDAC(module.type, module.dsp);
+    return;
+  }
+  // The restart may be put off. Meanwhile a ring that nobody silences would be played over and over, and a controller
+  // would take the silence at the inputs of other modules for its plant's answer.
+  if (run.outcome == Outcome::kInterrupted) AdcStopDac(module.type, module.dsp);
+  for (ChannelRings* rings : run.channels) {
+    if (rings) rings->MoveOrigin();
+  }
+}
+
+void Devices::SilenceOutput(int dac_module, int output) {
+  if (dac_module < 0 || dac_module >= std::ssize(dac_runs_)) return;
+  if (const auto& echo = dac_runs_[dac_module].stream) echo->Silence(output);
 }
 
 Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc) {
@@ -192,15 +216,14 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   // A start that was refused during somebody's exclusive access is due when that ends.
   const bool start_is_due =
       is_adc && run.stream && module.info.exclusive != 0 && block.exclusive == 0 && block.adc_running == 0;
-  if (block.change_counter != module.info.change_counter || block.adc_channel_mask != module.info.adc_channel_mask ||
-      start_is_due) {
-    return Outcome::kInterrupted;
-  }
+  const bool is_changed = block.change_counter != module.info.change_counter ||
+                          block.adc_channel_mask != module.info.adc_channel_mask || start_is_due;
+  if (is_changed && !(is_adc && OnlyDacHasStopped(module.info, block))) return Outcome::kInterrupted;
 
   if (run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
   // Judged after the copy, since the server may be held up in the middle of it.
   if (is_adc && Overruns(module.info, block, Clock::now() - std::exchange(run.read_at, asked_at))) {
-    for (ChannelRings* rings : run.inputs) {
+    for (ChannelRings* rings : run.channels) {
       if (rings) rings->Retract();
     }
     JournalError(QString("acqserver: Samples lost, typeADC %1, nDSP %2").arg(module.type).arg(module.dsp));
@@ -208,7 +231,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   }
   module.info = block;
   record.Info = block;
-  return Outcome::kRead;
+  return is_changed ? Outcome::kInterrupted : Outcome::kRead;
 }
 
 }  // namespace qelora::acqserver

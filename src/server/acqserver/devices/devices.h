@@ -42,6 +42,9 @@ class Devices {
   /// Moves the new samples into the rings. A module that was lost or interrupted stays so until the next start.
   DeviceNews Read();
 
+  /// Drops all that is queued for one output of a DAC module.
+  void SilenceOutput(int dac_module, int output);
+
  private:
   using Clock = std::chrono::steady_clock;
 
@@ -50,7 +53,7 @@ class Devices {
   /// A module's state between a start and a stop.
   struct Run {
     std::unique_ptr<Stream> stream;  ///< Null without channels.
-    FrameChannels inputs;            ///< Where an ADC's stream writes.
+    FrameChannels channels;          ///< Where the stream writes.
     Clock::time_point read_at;
     int reads = 0;
     Outcome outcome = Outcome::kRead;

@@ -49,6 +49,13 @@ class FrameReader {
     std::fill_n(ring_.begin(), count - before_end, value);
   }
 
+  /// Overwrites one place in every frame of the coming lap.
+  void OverwriteLap(std::size_t place, Sample value) {
+    std::size_t index = next_ + place;
+    for (; index < ring_.size(); index += frame_samples_) ring_[index] = value;
+    for (index -= ring_.size(); index < next_; index += frame_samples_) ring_[index] = value;
+  }
+
  private:
   std::size_t Lagging(int word) const {
     const std::size_t sample = static_cast<std::uint32_t>(word) * sizeof(std::int16_t) / sizeof(Sample);

@@ -15,6 +15,8 @@ class Stream {
 
   /// Takes what the module has passed, by its newest block. Returns the fraction of its ring that this was.
   virtual double Advance(const qxadc::DeviceInfoBlock& block) = 0;
+  /// An echo drops all that is queued for this output of its module.
+  virtual void Silence(int /*output*/) {}
 };
 
 /// The rings for each sample of a frame; null where the list had no room for the channel.

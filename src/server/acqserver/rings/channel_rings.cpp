@@ -89,6 +89,14 @@ void ChannelRings::SetTime(double time_s) {
   descriptor_->StartWrittenCount = 0;
 }
 
+void ChannelRings::MoveOrigin() {
+  constexpr float kSilence[] = {0};
+  ShiftTime(-1);
+  descriptor_->StartWrittenCount.Add(1);
+  Append<float>(kSilence);
+  Commit();
+}
+
 void ChannelRings::MoveTo(std::int64_t count) {
   if (count > Count() || count < Count() - kRingSizes[0]) {
     Clear();

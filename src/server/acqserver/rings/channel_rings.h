@@ -30,6 +30,10 @@ class ChannelRings {
   /// The channel time just after the newest sample.
   double Time() const { return static_cast<double>(descriptor_->StartCount + Count()) / RateHz(); }
 
+  /// The place in time of the first stored sample, and for an echo that of its output's frame 0, in samples.
+  std::int64_t Origin() const { return descriptor_->StartCount; }
+  std::int64_t OutputStart() const { return Origin() + descriptor_->StartWrittenCount; }
+
   /// How many samples of the channel lie between time zero and `time_s`.
   std::int64_t SampleAt(double time_s) const;
 
@@ -63,6 +67,10 @@ class ChannelRings {
   /// Makes `time_s` the time just after the newest sample.
   void SetTime(double time_s);
   void ShiftTime(std::int64_t samples) { descriptor_->StartCount.Add(samples); }
+
+  /// Tells an echo's readers of a break: its origin goes back by one sample, and a silent one makes up for that, so
+  /// that its time and its output's start stay as they are.
+  void MoveOrigin();
 
   /// Goes on at sample number `count`. What lies before stays if it joins up, and is zero otherwise.
   void MoveTo(std::int64_t count);
