@@ -51,6 +51,10 @@ RampFindings ShutDownAndJudge(Stand& stand) {
   EXPECT_GT(ramps.samples, 0);
   EXPECT_GT(ramps.tone_samples, 0);
   EXPECT_TRUE(ramps.faults.isEmpty()) << ramps.faults.join('\n').toStdString();
+  const DriveFindings drive = stand.JudgeDrive();
+  EXPECT_GT(drive.frames, 0);
+  EXPECT_TRUE(drive.faults.isEmpty()) << drive.faults.join('\n').toStdString();
+  std::cout << "frames heard at the output: " << drive.frames << '\n';
   return ramps;
 }
 
@@ -83,7 +87,8 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
   std::cout << "slowest recovery: " << slowest_recovery_ms << " ms\n"
             << "records: " << ramps.records << ", ramp samples: " << ramps.samples << '\n'
             << "gaps in the ramps: " << ramps.pauses << " pauses, " << ramps.zero_runs << " runs of zeros\n"
-            << "overruns of the module: " << test::CountInJournal("Samples lost") << std::endl;
+            << "overruns of the module: " << test::CountInJournal("Samples lost") << '\n'
+            << "stops by the watchdog: " << test::CountInJournal("qxhost: сервер данных не отвечает") << std::endl;
 }
 
 TEST(Drill, SamplesLostToOverloadAreInTheJournal) {

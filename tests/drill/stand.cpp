@@ -30,11 +30,12 @@ constexpr char kWriterSettings[] =
 constexpr std::uint32_t kNullMessage = 0;
 
 std::vector<test::RigModule> Modules() {
-  test::RigModule module{.dac_outputs = 1};
-  module.rate_hz = kRateHz;
+  test::RigModule module{.rate_hz = kRateHz};
   for (int pair = 0; pair < kInputs / 2; ++pair)
     module.inputs << test::Sine(kFirstToneHz + 100 * pair, 1) << test::Ramp();
-  return {module, {.type = 12, .serial = 7, .inputs = {test::Sine(80, 1)}, .more_keys = R"("sensor": {"unit": "g"})"}};
+  return {module,
+          Drive::WithOutput(
+              {.type = 12, .serial = 7, .inputs = {test::Sine(80, 1)}, .more_keys = R"("sensor": {"unit": "g"})"})};
 }
 
 void Require(bool condition, const QString& failure) {
@@ -71,7 +72,7 @@ bool RecordGrows(std::chrono::milliseconds timeout) {
 
 }  // namespace
 
-Stand::Stand() : rig_(Modules()), state_(server::SharedState::Open()) {
+Stand::Stand() : rig_(Modules()), drive_(Modules().back()), state_(server::SharedState::Open()) {
   test::WriteFile(CPathctlCtrl::Pathctl(pathctl::kDirConfig) + "writer.cfg", kWriterSettings);
   for (const char* program : {kDacHolder, kWriter, "narrowspec", "octavespec", "dcgauge"}) {
     clients_.push_back({program});
@@ -105,12 +106,13 @@ void Stand::Start(const QString& program) {
   std::unique_ptr<Child>& process = FindClient(program)->process;
   if (process) return;
   process = std::make_unique<Child>(program);
-  if (program == kDacHolder) process->WriteLine("dac 0");
+  if (program == kDacHolder) process->WriteLine("dac 0\n" + Drive::PlayCommand());
 }
 
 void Stand::Recover() {
   AwaitWork();
   CheckServicesLive();
+  drive_.FollowHost();
   AwaitRecording();
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "child.h"
+#include "drive.h"
 #include "server/shared/shared_state.h"
 #include "support/rig.h"
 
@@ -15,14 +16,14 @@ namespace qelora::drill {
 inline constexpr char kServer[] = "acqserver";
 inline constexpr char kDeviceHost[] = "qxhost";
 inline constexpr char kWriter[] = "writer";
-/// Holds the DAC output, and does nothing else.
+/// Holds the DAC output and plays the `Drive`.
 inline constexpr char kDacHolder[] = "client_peer";
 
 inline constexpr int kRateHz = 25'000;
 inline constexpr int kFirstToneHz = 1000;
 
 /// A test stand at work in the current home: the server on 32 inputs (the odd ones tones, the even ones ramps)
-/// and an accelerometer, `writer`, two analysers, four meters and a holder of the DAC. It signals only processes of
+/// and an accelerometer, `writer`, two analysers, four meters and a writer to the DAC. It signals only processes of
 /// this home. Every method throws when a program crashes, hangs or leaves something behind.
 class Stand {
  public:
@@ -43,6 +44,8 @@ class Stand {
 
   /// Closes the clients. The server and the host must then end by themselves and leave the runtime folder empty.
   void ShutDown();
+  /// After `ShutDown`.
+  DriveFindings JudgeDrive() { return drive_.Finish(); }
 
  private:
   struct Client {
@@ -63,6 +66,7 @@ class Stand {
   const server::ClientSlotS* SlotOf(const Client& client) const;
 
   test::Rig rig_;
+  Drive drive_;
   std::unique_ptr<server::SharedState> state_;
   std::vector<Client> clients_;
   /// Empty from the moment that the process has a reason to end, until its successor is known.
