@@ -14,18 +14,22 @@ using Block = DeviceInfoBlock;
 Status EditPort(Address address, const std::function<void(Block&)>& change) {
   return client::Edit(address, Operation::kWriteDigitalPort, [&](Block& block) {
     change(block);
-    return TraitsOf(address.type).digital_lines > 0 ? kOk : kNotSupported;
+    return block.digital_lines > 0 ? kOk : kNotSupported;
   });
 }
 
-bool IsLine(int type, int bit) {
-  return bit >= 0 && bit < TraitsOf(type).digital_lines;
+Status SwitchLine(Address address, int bit, bool on) {
+  return client::Edit(address, Operation::kWriteDigitalPort, [=](Block& block) {
+    if (bit < 0 || bit >= block.digital_lines) return kBadArgument;
+    block.digital_output = on ? block.digital_output | 1u << bit : block.digital_output & ~(1u << bit);
+    return kOk;
+  });
 }
 
 Status EditPwm(Address address, const std::function<void(PwmState&)>& change) {
   return client::Edit(address, Operation::kPutData, [&](Block& block) {
     change(block.pwm);
-    return TraitsOf(address.type).has_pwm ? kOk : kNotSupported;
+    return block.abilities.has_pwm ? kOk : kNotSupported;
   });
 }
 
@@ -40,7 +44,7 @@ Status SwitchPwm(Address address, std::array<int, kPwmChannels> chosen, bool run
 }  // namespace
 
 int QxGetQuantityChannelDigPort(int type, int dsp, int* lines) {
-  return client::GetConstant({type, dsp}, lines, TraitsOf(type).digital_lines);
+  return client::GetField({type, dsp}, lines, &Block::digital_lines);
 }
 
 int QxSetDigOutEnable(int type, int dsp, int mask) {
@@ -65,17 +69,15 @@ int QxGetDigOutput(int type, int dsp, int* word) {
 }
 
 int QxSetBitDigOutput(int type, int dsp, int bit) {
-  if (!IsLine(type, bit)) return kBadArgument;
-  return EditPort({type, dsp}, [=](Block& block) { block.digital_output |= 1u << bit; });
+  return SwitchLine({type, dsp}, bit, true);
 }
 
 int QxClrBitDigOutput(int type, int dsp, int bit) {
-  if (!IsLine(type, bit)) return kBadArgument;
-  return EditPort({type, dsp}, [=](Block& block) { block.digital_output &= ~(1u << bit); });
+  return SwitchLine({type, dsp}, bit, false);
 }
 
 int QxFindPWM(int type, int dsp, int* present) {
-  return client::GetConstant<int>({type, dsp}, present, TraitsOf(type).has_pwm);
+  return client::Get({type, dsp}, present, [](const Block& block) { return block.abilities.has_pwm; });
 }
 
 int QxSetFreqPWM(int type, int dsp, int rate, int period) {

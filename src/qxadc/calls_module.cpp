@@ -18,12 +18,6 @@ Status Perform(Operation operation, Address address, Side side = Side::kAdc) {
   return client::Call({.operation = operation, .address = address, .side = side}).status;
 }
 
-Status GetBuffer(Address address, Side side, std::int16_t** ring, int* size_words) {
-  const Status status = client::MapRing(address, side, ring);
-  if (status == kOk) *size_words = kRingWords;
-  return status;
-}
-
 bool HoldsCommand(int size) {
   return size >= static_cast<int>(sizeof(CardCommand));
 }
@@ -130,11 +124,11 @@ int AdcGetModify(int type, int dsp, int* counter) {
 }
 
 int QxGetBufferADC(int type, int dsp, std::int16_t** ring, int* size_words) {
-  return GetBuffer({type, dsp}, Side::kAdc, ring, size_words);
+  return client::MapRing({type, dsp}, Side::kAdc, ring, size_words);
 }
 
 int QxGetBufferDAC(int type, int dsp, std::int16_t** ring, int* size_words) {
-  return GetBuffer({type, dsp}, Side::kDac, ring, size_words);
+  return client::MapRing({type, dsp}, Side::kDac, ring, size_words);
 }
 
 int AdcRemBuffer(int, int, const std::int16_t* ring) {

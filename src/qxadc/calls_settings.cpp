@@ -86,7 +86,10 @@ int QxGetFreqDAC(int type, int dsp, double* rate_hz) {
 int QxSetFreqADC(int type, int dsp, double wanted_hz, double* rate_hz) {
   const Status status = client::Edit({type, dsp}, Operation::kPutInfo, [=](Block& block) {
     if (!(wanted_hz > 0)) return kBadArgument;
-    const AdcRateCodes codes = NearestAdcCodes(type, wanted_hz, block.adc_channel_count);
+    const RateLaw law(type, block);
+    const AdcRateCodes codes = NearestAdcCodes(law, wanted_hz, block.adc_channel_count);
+    // Several codes may give one rate: those in force stay.
+    if (AdcRateHz(law, codes, block.adc_channel_count) == +block.adc_rate_hz) return kOk;
     block.adc_mode = codes.mode;
     block.adc_rate_code = codes.divider;
     return kOk;
@@ -96,18 +99,21 @@ int QxSetFreqADC(int type, int dsp, double wanted_hz, double* rate_hz) {
 
 int QxSetFreqDAC(int type, int dsp, double wanted_hz, double* rate_hz) {
   if (!(wanted_hz > 0)) return kBadArgument;
-  const Status status = SetField({type, dsp}, &Block::dac_rate_code, NearestDacDivider(wanted_hz));
+  const Status status = client::Edit({type, dsp}, Operation::kPutInfo, [=](Block& block) {
+    block.dac_rate_code = NearestDacDivider(wanted_hz, block.dac_clock_hz);
+    return kOk;
+  });
   return status == kOk ? QxGetFreqDAC(type, dsp, rate_hz) : status;
 }
 
 int QxGetListFreqADC(int type, int dsp, int index, double* rate_hz) {
   return client::Get({type, dsp}, rate_hz, [=](const Block& block) {
-    return EntryOrZero(AdcRateList(type, block.adc_channel_count), index);
+    return EntryOrZero(AdcRateList({type, block}, block.adc_channel_count), index);
   });
 }
 
 int QxGetListFreqDAC(int type, int dsp, int index, double* rate_hz) {
-  return client::GetConstant({type, dsp}, rate_hz, EntryOrZero(DacRateList(), index));
+  return client::Get({type, dsp}, rate_hz, [=](const Block& block) { return EntryOrZero(DacRateList(block), index); });
 }
 
 int QxSetEnableExtStartADC(int type, int dsp, int on) {
@@ -262,18 +268,16 @@ int QxSetNextPreAmplifyADC(int type, int dsp, int channel, int steps) {
 }
 
 int QxFindSoftAtten(int type, int dsp, int* present) {
-  return AdcGetEnableDac(type, dsp, present);
+  return client::Get({type, dsp}, present, [](const Block& block) { return block.abilities.has_attenuator; });
 }
 
 int QxSetAttenDAC(int type, int dsp, int output, double wanted, double* factor) {
-  const double held = std::clamp(wanted, 0.0, 1.0);
   const Status status = client::Edit({type, dsp}, Operation::kPutData, [=](Block& block) {
     if (!IsIndex(output, block.dac_outputs) || std::isnan(wanted)) return kBadArgument;
-    block.attenuation[output] = held;
-    return kOk;
+    block.attenuation[output] = std::clamp(wanted, 0.0, 1.0);
+    return block.abilities.has_attenuator ? kOk : kNotSupported;
   });
-  if (status == kOk) *factor = held;
-  return status;
+  return status == kOk ? QxGetAttenDAC(type, dsp, output, factor) : status;
 }
 
 int QxGetAttenDAC(int type, int dsp, int output, double* factor) {

@@ -131,13 +131,17 @@ Status GiveSignOfLife(Address address) {
   return connection && connection->GiveSignOfLife(address) ? kOk : kNotReady;
 }
 
-Status MapRing(Address address, Side side, std::int16_t** ring) {
+Status MapRing(Address address, Side side, std::int16_t** ring, int* size_words) {
+  const auto state = State(address);
+  if (!state) return kNotReady;
+  const int words = side == Side::kAdc ? state->block.adc_ring_words : state->block.dac_ring_words;
   platform::FileDescriptor file;
   const Reply reply = Call({.operation = Operation::kGetBuffer, .address = address, .side = side}, &file);
   if (reply.status != kOk) return reply.status;
-  auto memory = SharedMemory::Map(std::move(file), kRingBytes);
+  auto memory = SharedMemory::Map(std::move(file), words * sizeof(std::int16_t));
   if (!memory) return kNoMapping;
   *ring = memory->As<std::int16_t>();
+  *size_words = words;
   const std::scoped_lock lock(ThisProcess().mutex);
   ThisProcess().rings.emplace(*ring, std::move(*memory));
   return kOk;

@@ -28,7 +28,7 @@ Status Edit(Address address, Operation operation, const std::function<Status(Dev
 /// See `ModuleTable::GiveSignOfLife`.
 Status GiveSignOfLife(Address address);
 
-Status MapRing(Address address, Side side, std::int16_t** ring);
+Status MapRing(Address address, Side side, std::int16_t** ring, int* size_words);
 Status UnmapRing(const std::int16_t* ring);
 
 /// Stores what `read` finds in the block.

@@ -12,7 +12,7 @@ inline constexpr int kMaxDacOutputs = 4;
 inline constexpr int kPwmChannels = 3;
 /// Channels that a module in digital mode streams, one for each bit.
 inline constexpr int kDigitalModeBits = 14;
-/// Length of the ADC ring and of the DAC ring in 16-bit words.
+/// The usual length of the ADC ring and of the DAC ring in 16-bit words. The block tells a module's own.
 inline constexpr int kRingWords = 0x100000;
 /// The leading bytes of the block, which hold the settings that a caller may compare.
 inline constexpr std::size_t kSettingsBytes = 1176;
@@ -29,7 +29,23 @@ inline constexpr std::uint16_t kClockStatusLocked = 0x8000;
 /// The port states of IEEE 1588. Every other value also means no role.
 enum class PtpRole : std::uint8_t { kNone = 0, kMaster = 6, kSlave = 9 };
 
+/// How the ADC rate follows from its codes. In all but the first the mode cannot leave its group.
+enum class RateRule : std::uint8_t {
+  kOfType,          ///< The law of the module's type.
+  kDivider,         ///< `adc_clock_hz` over the divider.
+  kSensorDividers,  ///< The same, with the five dividers of a fast module of type 12.
+  kSensorModes,     ///< The non-zero modes of type 12.
+};
+
 #pragma pack(push, 4)
+
+/// What differs among the modules of one type.
+struct Abilities {
+  RateRule rate_rule;
+  std::uint8_t has_attenuator;
+  std::uint8_t has_pwm;
+  std::uint8_t reserved;
+};
 
 /// What the PWM modulator was last told.
 struct PwmState {
@@ -68,9 +84,9 @@ struct DeviceInfoBlock {
   double attenuation[kMaxDacOutputs];  ///< Factor from 0 to 1 on each output, by output number.
   std::uint16_t adc_external_start;
   std::uint16_t adc_external_clock;
-  std::uint8_t reserved_716[4];
-  std::uint8_t adc_mode;   ///< With `adc_rate_code` it selects the ADC rate.
-  std::uint8_t exclusive;  ///< Non-zero while a process has exclusive access.
+  std::uint16_t adc_options[2];  ///< The firmware's own, as is `dac_option`.
+  std::uint8_t adc_mode;         ///< With `adc_rate_code` it selects the ADC rate.
+  std::uint8_t exclusive;        ///< Non-zero while a process has exclusive access.
   std::uint16_t dac_external_start;
   std::uint16_t dac_external_clock;
   std::uint8_t reserved_726[2];
@@ -89,10 +105,11 @@ struct DeviceInfoBlock {
   std::uint16_t dac_bits;
   std::uint16_t adc_sample_words;
   std::uint16_t dac_sample_words;
-  std::uint8_t reserved_804[4];
+  std::uint16_t digital_lines;
+  std::uint8_t reserved_806[2];
   double adc_resolution_v;  ///< Volts per count at gain 1.
   double dac_resolution_v;
-  std::uint8_t reserved_824[8];
+  double adc_highest_rate_hz;
   std::uint16_t adc_channels;  ///< Inputs that the module has, enabled or not.
   std::uint16_t dac_outputs;   ///< Outputs that the module has, enabled or not.
   std::uint8_t reserved_836[4];
@@ -103,17 +120,22 @@ struct DeviceInfoBlock {
   std::int64_t counter_frequency_hz;
   std::uint32_t status;
   std::uint16_t change_counter;  ///< Moves with every change of settings, start and stop.
-  std::uint8_t reserved_886[28];
+  std::uint8_t reserved_886[10];
+  std::uint32_t user_data_size;  ///< For transports: a count of bytes that travel beside the block.
+  std::uint8_t reserved_900[4];
+  std::uint16_t sync_words[4];  ///< The module's synchronisation words; for transports also an operation's arguments.
+  std::uint16_t device_kind;
   std::uint16_t clock_status;  ///< `kClockStatusLocked`, and in the low byte a count of the receiver's seconds.
-  std::uint8_t reserved_916[32];
+  char device_text[32];
   char name[32];
   char driver_version[60];
   std::uint8_t reserved_1040[4];
   std::uint32_t dac_transfer_words;
   std::int32_t dac_running;
-  std::uint8_t reserved_1052[8];
+  std::uint32_t adc_transfer_words_most;
+  std::uint32_t dac_transfer_words_most;
   std::uint32_t dac_channel_mask;
-  std::uint8_t reserved_1064[4];
+  std::uint32_t dac_option;
   std::int32_t master_sync;
   double dac_rate_hz;
   double dac_clock_hz;
@@ -125,21 +147,38 @@ struct DeviceInfoBlock {
   std::uint32_t driver_version_code;
   std::uint32_t differential_mask;
   std::uint32_t digital_output_enable;
-  std::uint8_t reserved_1124[48];
+  std::uint16_t adc_block_words;  ///< Ring words in one block on the wire.
+  std::uint16_t dac_block_words;
+  std::uint16_t adc_block_words_most;
+  std::uint16_t dac_block_words_most;
+  std::uint16_t adc_transfer_blocks;
+  std::uint16_t dac_transfer_blocks;
+  std::uint16_t adc_transfer_blocks_most;
+  std::uint16_t dac_transfer_blocks_most;
+  std::uint16_t exchanged_words[8];
+  std::uint16_t count_word;  ///< The firmware's generation, 1 to 1000.
+  std::uint8_t reserved_1158[14];
   float adc_channel_resolution_v[kMaxAdcChannels];
   float dac_output_resolution_v[kMaxDacOutputs];
-  std::uint8_t reserved_1316[164];
+  std::uint32_t dac_buffer_words;  ///< How many the module is to hold ahead of its output.
+  std::uint32_t dac_buffer_words_most;
+  std::uint8_t reserved_1324[4];
+  double dac_usual_rate_hz;
+  std::uint32_t adc_offsets[kMaxAdcChannels];  ///< Of the calibration, for the gain in force.
+  std::uint32_t dac_offsets[kMaxDacOutputs];
   std::uint64_t start_time;      ///< 100-ns ticks since 1601 (UTC) at which to start; 0 starts at once.
   std::int64_t device_clock_s;   ///< Seconds since 1970 (UTC); 0 when the module does not report its clock here.
   std::int64_t clock_offset_ns;  ///< Of a PTP clock from its master's.
-  std::uint8_t reserved_1504[9];
+  std::uint64_t clock_value;
+  std::uint8_t clock_flags;
   std::uint8_t clock_synchronised;
   std::uint8_t satellites;  ///< That the GPS receiver uses.
   PtpRole ptp_role;
   std::uint8_t reserved_1516[20];
   std::int32_t digital_mode;  ///< Non-zero: the stream is `kDigitalModeBits` channels of the counts 0 and 1.
   PwmState pwm;
-  std::uint8_t reserved_1652[396];
+  Abilities abilities;
+  std::uint8_t reserved_1656[392];
 };
 
 #pragma pack(pop)
@@ -162,10 +201,12 @@ static_assert(offsetof(DeviceInfoBlock, adc_rate_code) == 752);
 static_assert(offsetof(DeviceInfoBlock, adc_ring_words) == 776);
 static_assert(offsetof(DeviceInfoBlock, adc_position) == 784);
 static_assert(offsetof(DeviceInfoBlock, adc_bits) == 796);
+static_assert(offsetof(DeviceInfoBlock, digital_lines) == 804);
 static_assert(offsetof(DeviceInfoBlock, adc_resolution_v) == 808);
 static_assert(offsetof(DeviceInfoBlock, adc_channels) == 832);
 static_assert(offsetof(DeviceInfoBlock, flag) == 840);
 static_assert(offsetof(DeviceInfoBlock, change_counter) == 884);
+static_assert(offsetof(DeviceInfoBlock, sync_words) == 904);
 static_assert(offsetof(DeviceInfoBlock, clock_status) == 914);
 static_assert(offsetof(DeviceInfoBlock, name) == 948);
 static_assert(offsetof(DeviceInfoBlock, driver_version) == 980);
@@ -175,8 +216,11 @@ static_assert(offsetof(DeviceInfoBlock, dac_rate_hz) == 1072);
 static_assert(offsetof(DeviceInfoBlock, dac_rate_code) == 1096);
 static_assert(offsetof(DeviceInfoBlock, released) == 1108);
 static_assert(offsetof(DeviceInfoBlock, digital_output_enable) == 1120);
+static_assert(offsetof(DeviceInfoBlock, exchanged_words) == 1140);
+static_assert(offsetof(DeviceInfoBlock, count_word) == 1156);
 static_assert(offsetof(DeviceInfoBlock, adc_channel_resolution_v) == 1172);
 static_assert(offsetof(DeviceInfoBlock, dac_output_resolution_v) == 1300);
+static_assert(offsetof(DeviceInfoBlock, adc_offsets) == 1336);
 static_assert(offsetof(DeviceInfoBlock, start_time) == 1480);
 static_assert(offsetof(DeviceInfoBlock, device_clock_s) == 1488);
 static_assert(offsetof(DeviceInfoBlock, clock_offset_ns) == 1496);

@@ -10,6 +10,7 @@ inline constexpr int kTypeCount = 50;
 inline constexpr int kDspCount = 137;
 
 inline constexpr int kTypeOffsetBinary = 5;  ///< Its DAC takes offset binary: 0x8000 is 0 V.
+inline constexpr int kTypeKalda2 = 9;
 inline constexpr int kTypeOltra = 10;
 inline constexpr int kTypeNerva = 12;  ///< Describes its own sensor.
 inline constexpr int kTypeSorva = 13;
@@ -17,6 +18,7 @@ inline constexpr int kTypeKalda = 14;
 inline constexpr int kTypeLirra = 15;
 inline constexpr int kTypePavla = 16;
 inline constexpr int kTypeQuenta = 17;
+inline constexpr int kTypeRinna = 18;
 inline constexpr int kTypeMossa = 19;
 
 /// Whether modules of this type can also be reached over the network.
@@ -24,10 +26,11 @@ constexpr bool IsNetworkType(int type) {
   return type >= kTypeKalda && type <= kTypeMossa;
 }
 
-/// What all modules of a type have in common.
+/// What the modules of a type have in common.
 struct TypeTraits {
   std::span<const double> gains;  ///< By gain code.
   bool has_icp = false;
+  /// These two are only what a simulated module has: ask a module's block.
   bool has_pwm = false;
   int digital_lines = 0;
 };

@@ -38,7 +38,7 @@ class Module {
   /// Takes the settings, already checked (see `WithSettings`), and moves the change counter.
   virtual Status PutInfo(const DeviceInfoBlock& block) = 0;
 
-  /// The ring of `kRingBytes`, the same for the module's whole life.
+  /// The ring, as long as the block says and the same for the module's whole life.
   virtual const SharedMemory& Buffer(Side side) = 0;
   virtual Status Start(Side side) = 0;
   /// A DAC that is stopped leaves its outputs at 0 V.

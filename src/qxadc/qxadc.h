@@ -73,7 +73,7 @@ int AdcRemBufferDac(int type, int dsp, const std::int16_t* ring);
 int QxRemBufferDAC(int type, int dsp, std::int16_t** ring);
 
 /// Both rings start at position 0 on one tick: a started DAC waits for the ADC, and starting it while the ADC runs
-/// starts both anew. A stream stops when the process that started it ends.
+/// starts both anew. A stream stops when the process that started it ends. Most real modules stop the DAC with the ADC.
 int AdcStart(int type, int dsp);
 int AdcStop(int type, int dsp);
 int QxStartADC(int type, int dsp);
@@ -159,6 +159,7 @@ int QxSetOutputDAC(int type, int dsp, int output, int on);
 int QxGetOutputDAC(int type, int dsp, int output, int* on);
 
 /// The attenuator: a factor that is held to 0..1 and applied after quantisation. It leaves the change counter alone.
+/// A real module has steps: the caller gets the factor in force.
 int QxFindSoftAtten(int type, int dsp, int* present);
 int QxSetAttenDAC(int type, int dsp, int output, double wanted, double* factor);
 int QxGetAttenDAC(int type, int dsp, int output, double* factor);

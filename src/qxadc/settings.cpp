@@ -17,8 +17,8 @@ void LimitMasks(const TypeTraits& traits, DeviceInfoBlock& block) {
   block.icp_mask &= traits.has_icp ? inputs : 0;
   block.icp_second_mode_mask &= block.icp_mask;
   block.dac_channel_mask &= LowBits(block.dac_outputs);
-  block.digital_output &= LowBits(traits.digital_lines);
-  block.digital_output_enable &= LowBits(traits.digital_lines);
+  block.digital_output &= LowBits(block.digital_lines);
+  block.digital_output_enable &= LowBits(block.digital_lines);
   block.adc_channel_count = std::popcount(block.adc_channel_mask);
   block.dac_channel_count = std::popcount(block.dac_channel_mask);
 }
@@ -37,16 +37,17 @@ void DeriveGains(const TypeTraits& traits, const DeviceInfoBlock& current, Devic
 
 void DeriveRates(int type, const DeviceInfoBlock& current, DeviceInfoBlock& block) {
   const int channels = block.adc_channel_count;
+  const RateLaw law(type, current);
   AdcRateCodes codes{block.adc_mode, block.adc_rate_code};
-  if (!AdcRateHz(type, codes, channels)) codes = {current.adc_mode, current.adc_rate_code};
-  if (!AdcRateHz(type, codes, channels)) codes = NearestAdcCodes(type, current.adc_rate_hz, channels);
+  if (!AdcRateHz(law, codes, channels)) codes = {current.adc_mode, current.adc_rate_code};
+  if (!AdcRateHz(law, codes, channels)) codes = NearestAdcCodes(law, current.adc_rate_hz, channels);
   block.adc_mode = codes.mode;
   block.adc_rate_code = codes.divider;
-  block.adc_rate_hz = *AdcRateHz(type, codes, channels);
+  block.adc_rate_hz = *AdcRateHz(law, codes, channels);
 
-  if (!DacRateHz(block.dac_rate_code)) block.dac_rate_code = current.dac_rate_code;
+  if (!DacRateHz(block.dac_rate_code, block.dac_clock_hz)) block.dac_rate_code = current.dac_rate_code;
   // The "+" makes a copy: no reference may bind to a packed field.
-  block.dac_rate_hz = DacRateHz(block.dac_rate_code).value_or(+current.dac_rate_hz);
+  block.dac_rate_hz = DacRateHz(block.dac_rate_code, block.dac_clock_hz).value_or(+current.dac_rate_hz);
 
   if (!std::isfinite(block.adc_external_clock_hz)) block.adc_external_clock_hz = current.adc_external_clock_hz;
   if (!std::isfinite(block.dac_external_clock_hz)) block.dac_external_clock_hz = current.dac_external_clock_hz;
@@ -62,6 +63,12 @@ DeviceInfoBlock WithSettings(int type, const DeviceInfoBlock& current, const Dev
   DeriveGains(traits, current, block);
   DeriveRates(type, current, block);
   return block;
+}
+
+bool HaveSameFrames(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
+  const bool same_adc = a.adc_channel_mask == b.adc_channel_mask && a.adc_rate_hz == b.adc_rate_hz;
+  const bool same_dac = a.dac_channel_mask == b.dac_channel_mask && a.dac_rate_hz == b.dac_rate_hz;
+  return same_adc && (same_dac || !a.dac_running);
 }
 
 void CopySettings(const DeviceInfoBlock& from, DeviceInfoBlock& to) {

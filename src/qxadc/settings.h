@@ -16,6 +16,9 @@ constexpr std::uint32_t LowBits(int count) {
 /// and gains that follow from them.
 DeviceInfoBlock WithSettings(int type, const DeviceInfoBlock& current, const DeviceInfoBlock& wanted);
 
+/// Whether the streams of `a` can go on with the channels and rates of `b`.
+bool HaveSameFrames(const DeviceInfoBlock& a, const DeviceInfoBlock& b);
+
 /// Copies the settings and what follows from them, unchecked.
 void CopySettings(const DeviceInfoBlock& from, DeviceInfoBlock& to);
 

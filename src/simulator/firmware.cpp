@@ -67,6 +67,10 @@ DeviceInfoBlock InitialBlock(const Hardware& hardware) {
   platform::WriteField(block.driver_version, QString("Simulator " + platform::SuiteVersion()));
   block.connection_kind = hardware.network ? qxadc::ConnectionKind::kNetwork : qxadc::ConnectionKind::kUsb;
   block.digital_mode = hardware.digital_mode;
+  const qxadc::TypeTraits traits = qxadc::TraitsOf(hardware.type);
+  block.digital_lines = traits.digital_lines;
+  block.abilities.has_attenuator = hardware.dac.channels > 0;
+  block.abilities.has_pwm = traits.has_pwm;
   block.counter_frequency_hz = std::nano::den;
   if (hardware.type == qxadc::kTypeNerva) {
     qxadc::WriteSensorSummary({.unit = hardware.sensor.unit, .reference = hardware.sensor.reference}, block);

@@ -26,12 +26,6 @@ std::int64_t WholeSeconds(nanoseconds time) {
   return std::chrono::floor<std::chrono::seconds>(time).count();
 }
 
-bool SameFrames(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
-  const bool same_adc = a.adc_channel_mask == b.adc_channel_mask && a.adc_rate_hz == b.adc_rate_hz;
-  const bool same_dac = a.dac_channel_mask == b.dac_channel_mask && a.dac_rate_hz == b.dac_rate_hz;
-  return same_adc && (same_dac || !a.dac_running);
-}
-
 }  // namespace
 
 Instant Instant::Now() {
@@ -88,7 +82,7 @@ Status SimulatedModule::PutData(const DeviceInfoBlock& block) {
 
 Status SimulatedModule::PutInfo(const DeviceInfoBlock& block) {
   const auto lock = LockAndAdvance();
-  const bool same_frames = SameFrames(block_, block);
+  const bool same_frames = qxadc::HaveSameFrames(block_, block);
   qxadc::CopySettings(block, block_);
   ++block_.change_counter;
   front_end_.SetPort(PortLevelsOf(block_), now_.monotonic);

@@ -9,7 +9,7 @@ namespace {
 using testing::Each;
 using testing::FloatNear;
 
-TEST(Scan, FollowsEachTypesRulesForGapsAndChecksTheClocks) {
+TEST(Scan, GoesPastTheFreeNumbersOfPluggableTypesAndChecksTheClocks) {
   std::vector<RigModule> modules;
   const auto add = [&](int type, int number, const char* clock = "command") {
     modules.push_back({.type = type,
@@ -26,9 +26,10 @@ TEST(Scan, FollowsEachTypesRulesForGapsAndChecksTheClocks) {
 
   std::vector<int> ids;
   for (int channel = 0; channel < client.QuanChan(); ++channel) ids.push_back(*client.ChannelId(channel));
-  EXPECT_THAT(ids, testing::ElementsAre(5 << 8, 116 << 16 | 10 << 8, 167 << 16 | 15 << 8, 190 << 16 | 15 << 8));
+  EXPECT_THAT(ids, testing::ElementsAre(5 << 8, 116 << 16 | 10 << 8, 118 << 16 | 10 << 8, 166 << 16 | 15 << 8,
+                                        167 << 16 | 15 << 8, 190 << 16 | 15 << 8));
   EXPECT_EQ(CountInJournal("Device not support time reading."), 1);
-  EXPECT_EQ(CountInJournal(", Device Time "), 3);
+  EXPECT_EQ(CountInJournal(", Device Time "), 5);
   EXPECT_EQ(CountInJournal(", Delta "), 1);
 }
 

@@ -84,7 +84,7 @@ struct WriteCode {
 /// The methods that take, identify and attenuate DAC channels, after Code.
 struct DacCode {
   enum : int {
-    kAttenuatorAbsent = 1,  ///< SetAttenuation while the output's module is gone.
+    kAttenuatorAbsent = 1,  ///< SetAttenuation while the output's module is gone, or has none to set.
     kNoSuchChannel = -5,
     kNoModule = -6,
     kNotDacConnection = -12,

@@ -105,6 +105,7 @@ int CDataportCtrl::SetAttenuation(int dac_channel, float factor) {
   if (!output) return DacCode::kAttenuatorAbsent;
   double taken = 0;
   const int status = qxadc::QxSetAttenDAC(output->type, output->dsp, output->number, factor, &taken);
+  if (status == qxadc::kNotSupported) return DacCode::kAttenuatorAbsent;
   return status == qxadc::kOk ? int{Code::kOk} : DacCode::kNoModule;
 }
 

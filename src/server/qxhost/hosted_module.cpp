@@ -109,7 +109,7 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
     case Operation::kReadDigitalPort:
       return module_->ReadDigitalPort();
     case Operation::kWriteDigitalPort: {
-      const std::uint32_t lines = qxadc::LowBits(qxadc::TraitsOf(address_.type).digital_lines);
+      const std::uint32_t lines = qxadc::LowBits(module_->GetData().digital_lines);
       return module_->WriteDigitalPort(request.block.digital_output & lines,
                                        request.block.digital_output_enable & lines);
     }

@@ -15,21 +15,15 @@ using namespace qxadc;
 
 /// Earlier types have no serial number, and cannot be plugged in while the computer runs.
 constexpr int kFirstUsbType = 8;
-constexpr int kFirstNetworkDsp = 67;
-constexpr int kLastOltraGap = 16;
 
-/// Where the search of a type goes on after number `dsp` failed to answer.
-int NextAfterSilence(int type, int dsp) {
-  if (IsNetworkType(type)) return std::max(dsp + 1, kFirstNetworkDsp);
-  if ((type == kTypeOltra || type == kTypeSorva) && dsp <= kLastOltraGap) return dsp + 1;
-  return kDspCount;
-}
-
-/// Calls `probe` with each address worth trying; it tells whether a device answered.
+/// Calls `probe` with each address worth trying; it tells whether a device answered. A module that can be unplugged
+/// keeps its number, so there may be others behind a free one.
 template <typename Probe>
 void Scan(Probe probe) {
   for (int type = 0; type < kTypeCount; ++type) {
-    for (int dsp = 0; dsp < kDspCount;) dsp = probe(DeviceAddress{type, dsp}) ? dsp + 1 : NextAfterSilence(type, dsp);
+    for (int dsp = 0; dsp < kDspCount; ++dsp) {
+      if (!probe(DeviceAddress{type, dsp}) && type < kFirstUsbType) break;
+    }
   }
 }
 
@@ -118,10 +112,7 @@ bool FindsNewDevice(std::span<const DeviceAddress> known, const std::stop_token&
   for (int type = kFirstUsbType; type < kTypeCount && !stop.stop_requested(); ++type) {
     for (int dsp = 0; dsp < kDspCount; ++dsp) {
       if (std::ranges::count(known, DeviceAddress{type, dsp}) != 0) continue;
-      if (QxOpen(type, dsp) != kOk) {
-        if (type == kTypeOltra || IsNetworkType(type)) continue;
-        break;
-      }
+      if (QxOpen(type, dsp) != kOk) continue;
       const bool works = Versions({type, dsp}).has_value();
       QxClose(type, dsp);
       if (works) return true;
