@@ -1,6 +1,7 @@
 #include "formats/folder_list.h"
 
 #include <QFile>
+#include <QFileInfo>
 #include <chrono>
 
 #include "platform/file_lock.h"
@@ -34,6 +35,11 @@ QString WithSlash(const QString& folder) {
   return folder.endsWith('/') ? folder : folder + '/';
 }
 
+QString RealFolder(const QString& folder) {
+  const QString real = QFileInfo(folder).canonicalFilePath();
+  return WithSlash(real.isEmpty() ? folder : real);
+}
+
 std::optional<FolderList> ReadFolderList(const QString& list_path) {
   if (!QFile::exists(list_path)) return FolderList();
   const std::optional<QStringList> lines = platform::ReadTextLines(list_path, TextEncoding::kUtf8);
@@ -48,7 +54,7 @@ std::optional<FolderList> ReadFolderList(const QString& list_path) {
 }
 
 bool AppendToFolderList(const QString& list_path, const QString& folder) {
-  const QString line = FormatLine({folder, true});
+  const QString line = folder.startsWith('/') ? FormatLine({RealFolder(folder), true}) : QString();
   if (line.isEmpty()) return false;
   const platform::FileDescriptor lock = Lock(list_path);
   if (!lock) return false;

@@ -21,6 +21,10 @@ inline constexpr QStringView kNewMark = u"[n]";
 /// A folder as the list spells it: ending in "/".
 QString WithSlash(const QString& folder);
 
+/// The same with its links and ".." resolved, which is how a folder gets on the list. One that does not exist keeps its
+/// path.
+QString RealFolder(const QString& folder);
+
 struct ListedFolder {
   QString path;         ///< Absolute, ending in "/".
   bool is_new = false;  ///< No client has looked at it yet.
@@ -34,7 +38,7 @@ using FolderList = std::vector<ListedFolder>;
 /// nothing.
 std::optional<FolderList> ReadFolderList(const QString& list_path);
 
-/// Adds a line with the mark of a new folder, and leaves the other lines as they are.
+/// Adds `RealFolder` with the mark of a new folder, and leaves the other lines as they are.
 [[nodiscard]] bool AppendToFolderList(const QString& list_path, const QString& folder);
 
 /// Reads the list, lets `change` edit it, and writes it back. A path that no line can hold is left out.

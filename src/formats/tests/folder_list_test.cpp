@@ -49,5 +49,12 @@ TEST(FolderList, AListThatCannotBeReadIsNotRewritten) {
   EXPECT_EQ(QFile(file.fileName()).size(), kTooLong);
 }
 
+TEST(FolderList, AFolderIsListedByWhereItReallyLies) {
+  const QString real = test::ScratchPath("real/");
+  ASSERT_TRUE(QFile::link(real, test::ScratchPath("link")));
+  ASSERT_TRUE(AppendToFolderList(test::ScratchPath("list"), test::ScratchPath("link")));
+  EXPECT_EQ(ReadFolderList(test::ScratchPath("list")), (FolderList{{real, true}}));
+}
+
 }  // namespace
 }  // namespace qelora::formats

@@ -1,6 +1,6 @@
 #include "recording/sigsweep/dispatcher.h"
 
-#include <QFileInfo>
+#include <QFile>
 #include <algorithm>
 
 #include "formats/folder_list.h"
@@ -32,8 +32,8 @@ enum class WhenLocked { kSend, kRefuse };
 
 void SendFileCompressed(Client& client, const QString& path, WhenLocked when_locked) {
   QFile file(path);
-  const bool is_readable = !path.isEmpty() && file.open(QIODevice::ReadOnly) &&
-                           (when_locked == WhenLocked::kSend || !platform::IsByteLocked(file.handle(), 0));
+  const bool is_readable =
+      file.open(QIODevice::ReadOnly) && (when_locked == WhenLocked::kSend || !platform::IsByteLocked(file.handle(), 0));
   Reply(client, is_readable ? PackFile(file, client.Dismissed()) : std::nullopt);
 }
 
@@ -77,7 +77,7 @@ void Dispatcher::StartPreview(Client& client, const QString& marked_folder) {
   previews_.clear();
   next_index_ = 0;
   const ServedFolders served(list_path_);
-  if (!served.HasFolder(folder)) return client.Send(Status::kNothing);
+  if (!served.IsListed(folder)) return client.Send(Status::kNothing);
   previews_ = BuildPreviewRecords(folder, served, client.Dismissed());
   SendNextPreview(client);
   Unmark(folder);
@@ -102,18 +102,18 @@ void Dispatcher::SendSignalAsFloat(Client& client, const QString& path) {
 void Dispatcher::SendNamedFile(Client& client, const QString& path) {
   const ServedFolders served(list_path_);
   // Outside the list the answer must not tell what exists: every path is refused, and every bare word is ignored.
-  const bool is_request = served.HasFolder(QFileInfo(path).path()) ? QFileInfo::exists(path) : path.contains('/');
-  if (!is_request) return;
+  if (!path.contains('/') || served.Lacks(path)) return;
   events_.LogLine("Запрос файла " + path);
-  SendFileCompressed(client, served.Resolve(path), WhenLocked::kRefuse);
+  const std::optional<ServedFile> file = served.Open(path);
+  if (!file) return client.Send(Status::kNothing);
+  SendFileCompressed(client, file->Path(), WhenLocked::kRefuse);
 }
 
 void Dispatcher::Unmark(const QString& folder) {
-  const QString resolved = ResolveFolder(folder);
   // A list that cannot be rewritten keeps its marks, and the folders only look new for longer.
   std::ignore = formats::UpdateFolderList(list_path_, [&](formats::FolderList& list) {
     for (formats::ListedFolder& entry : list) {
-      if (entry.is_new && (folder.isEmpty() || ResolveFolder(entry.path) == resolved)) entry.is_new = false;
+      if (entry.is_new && (folder.isEmpty() || entry.path == folder)) entry.is_new = false;
     }
   });
 }

@@ -51,7 +51,8 @@ bool FillOutline(formats::SampleFile& samples, fileInfoS& record, const std::sto
 std::optional<Preview> MakePreview(const QString& folder, const PairNames& pair, const ServedFolders& served,
                                    const std::stop_token& stop) {
   if (!pair.samples.endsWith(".ana", Qt::CaseInsensitive)) return std::nullopt;
-  const auto header = formats::SignalHeader::Read(served.Resolve(folder + pair.header));
+  const std::optional<ServedFile> header_file = served.Open(folder + pair.header);
+  const auto header = header_file ? formats::SignalHeader::Read(header_file->Path()) : std::nullopt;
   if (!header || !IsPreviewable(*header)) return std::nullopt;
 
   Preview preview{.samples_path = folder + pair.samples, .coding = header->Coding().value()};
@@ -73,7 +74,8 @@ std::optional<Preview> MakePreview(const QString& folder, const PairNames& pair,
 }  // namespace
 
 std::optional<formats::SampleFile> OpenSamples(const Preview& preview, const ServedFolders& served) {
-  auto samples = formats::SampleFile::Open(served.Resolve(preview.samples_path), preview.coding);
+  const std::optional<ServedFile> file = served.Open(preview.samples_path);
+  auto samples = file ? formats::SampleFile::Open(file->Path(), preview.coding) : std::nullopt;
   if (samples && samples->IsBeingWritten()) samples.reset();
   return samples;
 }

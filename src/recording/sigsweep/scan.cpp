@@ -66,7 +66,7 @@ ScanArea LocalDisks(const char* mount_table) {
 }
 
 ScanArea OneFolder(const QString& folder) {
-  return {{WithSlash(QDir(folder).absolutePath())}, {"/dev/", "/proc/", "/run/", "/sys/"}};
+  return {{formats::RealFolder(QDir(folder).absolutePath())}, {"/dev/", "/proc/", "/run/", "/sys/"}};
 }
 
 bool PassesFilters(const QString& folder, const ScanSettings& settings) {

@@ -2,23 +2,40 @@
 
 #include <QSet>
 #include <QString>
+#include <optional>
+
+#include "platform/file_descriptor.h"
 
 namespace qelora::sigsweep {
 
-/// Where a folder's path leads, ending in "/". A folder that has been deleted is known by the path itself.
-QString ResolveFolder(const QString& folder);
+/// A file that was opened and then judged. Whatever happens to its name afterwards, `Path` leads to that file, in this
+/// process and while the object lives.
+class ServedFile {
+ public:
+  explicit ServedFile(platform::FileDescriptor file) : file_(std::move(file)) {}
 
-/// What clients may see: the folders of the folder list and the files directly in them. A path is judged by where it
-/// leads once links and ".." are resolved.
+  QString Path() const;
+
+ private:
+  platform::FileDescriptor file_;
+};
+
+/// What clients may see: the folders of the folder list and the files directly in them. The list names each folder by
+/// where it really lay, so a link that has since taken its place, or that of a folder above it, leads out of the list.
+/// Clients must name a folder as the list does: how any other path fares does not depend on what exists.
 class ServedFolders {
  public:
   /// Reads the list as it is now. One that cannot be read serves nothing.
   explicit ServedFolders(const QString& list_path);
 
-  bool HasFolder(const QString& folder) const;
+  /// Whether the list has this folder, which ends in "/". It may have been deleted since.
+  bool IsListed(const QString& folder) const { return folders_.contains(folder); }
 
-  /// The resolved path of a regular file that may be served, else an empty text.
-  QString Resolve(const QString& file) const;
+  /// Whether the path names nothing in a folder that is served.
+  bool Lacks(const QString& file) const;
+
+  /// Empty unless it is a regular file that may be served.
+  std::optional<ServedFile> Open(const QString& file) const;
 
  private:
   QSet<QString> folders_;

@@ -194,6 +194,47 @@ assert client.ask('GetFile_' + run + 'sig0001.ana') == 0
 )py");
 }
 
+TEST_F(Scanner, JudgesTheFileThatItOpenedAndFollowsNoFolderThatBecameALink) {
+  Judge(R"py(
+import threading
+secret, moved = root + 'secret/', root + 'moved/'
+for folder, value in {secret: 9, moved: 1, run: 1}.items():
+    os.makedirs(folder, exist_ok=True)
+    put('sig0001', np.full(200, value, '<f4'), folder=folder, title=str(value))
+write_list(run, moved)
+scanner = start()
+client = Client()
+own = open(run + 'sig0001.ana', 'rb').read()
+assert client.ask(moved + 'sig0001.ana') == own
+for there in ('secret', 'none'):
+    assert client.ask(root + there + '/../moved/sig0001.ana') == 0, there
+
+os.rename(moved, root + 'away')
+os.symlink(secret, moved[:-1])
+for command in (moved + 'sig0001.ana', moved + 'none', secret + 'sig0001.ana', 'GetFolderPreview_' + moved):
+    assert client.ask(command) == 0, command
+
+for kind in ('ana', 'anp'): os.symlink(secret + 'sig0001.' + kind, run + 'link' + kind)
+def exchange():
+    AT_FDCWD, RENAME_EXCHANGE, libc = -100, 2, ctypes.CDLL(None)
+    while True:
+        for kind in ('ana', 'anp'):
+            libc.renameat2(AT_FDCWD, os.fsencode(run + 'link' + kind), AT_FDCWD, os.fsencode(run + 'sig0001.' + kind),
+                           RENAME_EXCHANGE)
+threading.Thread(target=exchange, daemon=True).start()
+def ask(command):
+    client.socket.sendall(command.encode('utf-16le'))
+    return client.reply()
+answers, previews = set(), set()
+for attempt in range(5000):
+    answers.add(ask(run + 'sig0001.ana'))
+    if attempt % 5 == 0 and (record := ask('GetFolderPreview_' + run)):
+        previews.add((text(record, 1622), outline(record).max()))
+    if attempt >= 500 and len(answers) > 1 and previews: break
+assert answers == {0, own} and previews == {('1', 1)}, previews
+)py");
+}
+
 TEST_F(Scanner, OutlivesBadClientsAndSaysFarewell) {
   Judge(R"py(
 write(run + 'large', os.urandom(12_000_000))
