@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "dsp/quadrature.h"
 
@@ -30,6 +31,9 @@ class SelectiveVoltmeter {
   Reading MeasureAt(const Tuning& tuning, std::span<const float> block, double rate_hz);
 
  private:
+  dsp::Component Detect(std::span<const float> window, double cycles_per_sample);
+
+  std::vector<float> centred_;
   dsp::QuadratureDetector detector_;
 };
 

@@ -1,4 +1,5 @@
 #include <cmath>
+#include <numbers>
 
 #include "measurements/selgauge/main_dialog.h"
 #include "support/client/client.h"
@@ -43,8 +44,33 @@ TEST(SelectiveVoltmeter, CountsShortPulsesAboutTheirMeanAndAConstantNotAtAll) {
             std::tuple(0, 2, 0, 0));
 }
 
+std::vector<float> ToneOnOffset(double hz, double rate_hz, double peak, double offset, double radians) {
+  std::vector<float> block(static_cast<std::size_t>(rate_hz));
+  for (std::size_t k = 0; k < block.size(); ++k) {
+    block[k] = static_cast<float>(offset + peak * std::sin(2 * std::numbers::pi * hz * k / rate_hz + radians));
+  }
+  return block;
+}
+
+TEST(SelectiveVoltmeter, ReadsASineOfAnyFrequencyAndIgnoresItsOffset) {
+  SelectiveVoltmeter meter;
+  const double rms = 50 / std::numbers::sqrt2;
+  for (const double rate_hz : {25'000.0, 3200.0, 1000.0}) {
+    std::vector<double> frequencies_hz = {10.3, 8913.7 / 25'000 * rate_hz};
+    for (int step = 1; step <= 20; ++step) frequencies_hz.push_back(0.38 * rate_hz * step / 20 - 0.37 * step);
+    for (const double hz : frequencies_hz) {
+      for (const double offset : {0.0, 5000.0}) {
+        const Reading reading = meter.MeasureFundamental(ToneOnOffset(hz, rate_hz, 50, offset, hz + offset), rate_hz);
+        EXPECT_NEAR(reading.rms, rms, 0.001 * rms) << hz << " Hz at " << rate_hz << " on " << offset;
+        EXPECT_NEAR(reading.tuning.centre_hz, hz, 0.01);
+      }
+    }
+  }
+  EXPECT_NEAR(meter.MeasureAt({50.37, 0}, ToneOnOffset(50.37, 3200, 50, 5000, 0), 3200).rms, rms, 0.01 * rms);
+}
+
 class Selgauge : public testing::Test {
-  Rig rig_{RigModule{.bits = 32, .inputs = {Square(50, 1), Sine(1234.5, 1)}}};
+  Rig rig_{RigModule{.bits = 32, .inputs = {Square(50, 1), Sine(1234.5, 1), Sine(8913.7, 0.5)}}};
 };
 
 TEST_F(Selgauge, FindsTheFundamentalOfASquareWaveAndIsTunedToItsHarmonic) {
@@ -79,6 +105,8 @@ TEST_F(Selgauge, ObeysAUnitHost) {
   meter.SetParam(2, 0.5);
   meter.SetParam(0, 1);
   EXPECT_TRUE(meter.WaitForValue(707.1, 0.1));
+  meter.SetParam(0, 2);
+  EXPECT_TRUE(meter.WaitForValue(353.55, 0.1));
 }
 
 }  // namespace
