@@ -1,7 +1,5 @@
 #include "activex/common/lit_control.h"
 
-#include <QLinearGradient>
-
 namespace qelora::activex {
 
 QFont LitControl::Face() const {
@@ -22,11 +20,7 @@ void LitControl::DrawCaption(QPainter& painter, const QString& text, int min_len
 }
 
 void LitDisplay::DrawGlass(QPainter& painter, const QColor& color) const {
-  QLinearGradient reflection(0, 0, 0, height());
-  reflection.setColorAt(0, QColor(255, 255, 255, 34));
-  reflection.setColorAt(0.4, QColor(255, 255, 255, 0));
   painter.fillRect(rect(), color);
-  painter.fillRect(rect(), reflection);
   DrawBevel(painter, rect(), Relief::kSunken, bevels_);
 }
 

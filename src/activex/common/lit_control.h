@@ -76,13 +76,12 @@ class LitDisplay : public LitControl {
   bool BevelRight() const { return bevels_.testFlag(Qt::RightEdge); }
   void SetBevelRight(bool shown) { ShowBevel(Qt::RightEdge, shown); }
 
-  /// Switched off, the display takes no input and changes its colours. For one that only shows a value, in its usual
-  /// colours, use `setEnabled(false)`.
-  void EnaWindow(bool enable) { SetAndRepaint(*this, switched_on_, enable); }
-
  protected:
   using LitControl::LitControl;
 
+  /// Switched off, the display takes no input and changes its colours. For one that only shows a value, in its usual
+  /// colours, use `setEnabled(false)`.
+  void SwitchOn(bool on) { SetAndRepaint(*this, switched_on_, on); }
   bool IsSwitchedOn() const { return switched_on_; }
 
   /// The surface behind the text, with its bevels.

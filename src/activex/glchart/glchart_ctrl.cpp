@@ -24,7 +24,10 @@ CGlchartCtrl::CGlchartCtrl(QWidget* parent)
       renderer_(std::make_unique<Renderer>()),
       interaction_(std::make_unique<Interaction>(*model_, [this] { Redraw(); })),
       gate_(std::make_unique<RepaintGate>([load = platform::ProcessorLoad()]() mutable { return load.Percent(); },
-                                          [this] { Redraw(); })) {}
+                                          [this] { Redraw(); })) {
+  const QVariantMap colors = DefaultColors();
+  for (auto color = colors.begin(); color != colors.end(); ++color) setProperty(qPrintable(color.key()), *color);
+}
 
 CGlchartCtrl::~CGlchartCtrl() {
   delete sheet_;

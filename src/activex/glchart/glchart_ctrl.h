@@ -317,6 +317,7 @@ class CGlchartCtrl : public chart::ChartWidget {
   void keyPressEvent(QKeyEvent* event) override;
 
  private:
+  QVariantMap DefaultColors() const;
   /// The model, for a change that is to be shown.
   ChartModel& Edit();
   void Redraw();

@@ -17,7 +17,8 @@ constexpr const char* kPersistent[] = {
     "Xend",      "Mathdx",     "Mathlx",    "Mathdx",   "Mathly",   "Mathdy",    "FontName",  "TextXAxis",
     "TextYAxis"};
 
-/// How the colours that a saved state lacks differ from the colour of the window behind the chart.
+/// How a new chart's colours, and those that a saved state lacks, differ from the colour of the window behind the
+/// chart.
 constexpr std::pair<const char*, activex::OleColor> kColorMasks[] = {
     {"ClrGrf", 0x2020C0}, {"ClrGrd", 0x00C0C0}, {"ClrCrs", 0xC02020}, {"ClrDig", 0x008000}, {"ClrLeg", 0x600000}};
 
@@ -35,10 +36,16 @@ QVariantMap CGlchartCtrl::SaveProperties() const {
   return stored;
 }
 
+QVariantMap CGlchartCtrl::DefaultColors() const {
+  const activex::OleColor behind = activex::ToOleColor(palette().color(QPalette::Window));
+  QVariantMap colors;
+  for (const auto& [name, mask] : kColorMasks) colors[name] = behind ^ mask;
+  return colors;
+}
+
 void CGlchartCtrl::LoadProperties(const QVariantMap& stored) {
   QVariantMap values = CGlchartCtrl().SaveProperties();
-  const activex::OleColor behind = activex::ToOleColor(palette().color(QPalette::Window));
-  for (const auto& [name, mask] : kColorMasks) values[name] = behind ^ mask;
+  values.insert(DefaultColors());
   values.insert(stored);
   for (const char* name : kPersistent) setProperty(name, values[KeyOf(name)]);
 }

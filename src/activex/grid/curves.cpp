@@ -37,6 +37,10 @@ void Curves::LoadCoordinates(std::span<const float> values) {
   chart::LoadValues<float>(values, coordinates_);
 }
 
+void Curves::ResetCoordinates() {
+  std::iota(coordinates_.begin(), coordinates_.end(), 0.0f);
+}
+
 std::span<const float> Curves::Samples(int curve) const {
   return std::span(samples_).subspan(curve * size_, size_);
 }

@@ -34,6 +34,8 @@ class Curves {
   /// Copies a curve, with `substitute` for what is not finite. The last of too few `values` fills the rest.
   void Load(int curve, std::span<const float> values, float substitute);
   void LoadCoordinates(std::span<const float> values);
+  /// Makes every coordinate its point's index.
+  void ResetCoordinates();
 
   std::span<const float> Samples(int curve) const;
   std::span<const float> Coordinates() const { return coordinates_; }

@@ -188,6 +188,7 @@ void CGridCtrl::LoadProperties(const QVariantMap& stored) {
   if (points != Size() || curves != Number()) {
     SetSize(points);
     SetNumber(curves);
+    Edit().curves.ResetCoordinates();
   }
   written_.index = std::clamp(written_.index, 0, Number() - 1);
   model_.last_line_type = std::clamp(TypeLine(), 0, kLastLineType);

@@ -38,6 +38,9 @@ class CKnobctlCtrl : public LitDisplay {
 
   void AboutBox() { ShowAboutBox(*this, "knobctl"); }
 
+  /// Only 1 switches the display on.
+  void EnaWindow(int enable) { SwitchOn(enable == 1); }
+
  signals:
   void Modify(const QString& value);
 

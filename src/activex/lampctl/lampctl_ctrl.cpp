@@ -1,6 +1,5 @@
 #include "activex/lampctl/lampctl_ctrl.h"
 
-#include <QLinearGradient>
 #include <algorithm>
 
 #include "activex/lampctl/digout.h"
@@ -13,13 +12,16 @@ constexpr QColor kSwitchedOffText(0xB4, 0xB4, 0xB4);
 constexpr QColor kSwitchedOffBack(0xDC, 0xDC, 0xDC);
 
 /// Makes the digit under edit look like a lit drum.
-void DrawHighlight(QPainter& painter, const QRectF& cell) {
-  QLinearGradient band(cell.topLeft(), cell.bottomLeft());
-  band.setColorAt(0, QColor(255, 255, 255, 0));
-  band.setColorAt(0.4, QColor(255, 255, 255, 153));
-  band.setColorAt(0.6, QColor(255, 255, 255, 153));
-  band.setColorAt(1, QColor(255, 255, 255, 0));
-  painter.fillRect(cell, band);
+void DrawHighlight(QPainter& painter, const QRectF& cell, const QColor& back, int height) {
+  constexpr int kSteps[] = {0, 1, 2, 3, 3, 2, 1, 0};
+  constexpr int kBands = std::size(kSteps);
+  const int step = (255 - back.red()) / 5;
+  for (int band = 0; band < kBands; ++band) {
+    const auto lit = [&](int part) { return std::min(part + kSteps[band] * step, 255); };
+    const int top = band * height / kBands;
+    painter.fillRect(QRectF(cell.left(), top, cell.width(), (band + 1) * height / kBands - top),
+                     QColor(lit(back.red()), lit(back.green()), lit(back.blue())));
+  }
 }
 
 }  // namespace
@@ -50,7 +52,12 @@ void CLampctlCtrl::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   const DigitLayout layout = Layout();
   DrawGlass(painter, IsSwitchedOn() ? FromOleColor(ClrBgr()) : kSwitchedOffBack);
-  if (IsSwitchedOn() && selected_) DrawHighlight(painter, layout.Cell(*selected_));
+  if (IsSwitchedOn() && selected_) {
+    constexpr int kBevelWidth = 2;
+    painter.setClipRect(rect().adjusted(0, BevelUp() ? kBevelWidth : 0, 0, BevelDown() ? -kBevelWidth : 0));
+    DrawHighlight(painter, layout.Cell(*selected_), FromOleColor(ClrBgr()), height());
+    painter.setClipping(false);
+  }
   painter.setPen(IsSwitchedOn() ? FromOleColor(ClrText()) : kSwitchedOffText);
   if (row_.IsNegative()) DrawFittedText(painter, layout.Sign(), "-", layout.Font());
   if (NumDivCnt() > 0) DrawFittedText(painter, layout.Point(), ".", layout.Font());

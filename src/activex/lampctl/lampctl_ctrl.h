@@ -58,6 +58,9 @@ class CLampctlCtrl : public LitDisplay {
   /// Where a digit is drawn; position 0 is the leftmost.
   QRectF DigitRect(int position) const { return Layout().Cell(position); }
 
+  /// Only a value above 0 switches the display on.
+  void EnaWindow(int enable) { SwitchOn(enable > 0); }
+
  signals:
   /// The user has worked on the number.
   void Modify(float value);

@@ -144,7 +144,8 @@ std::vector<Label> XLabels(const GraphBlock& block, const Axis& axis, const QFon
 }
 
 QString YUnit(const GraphBlock& block) {
-  return block.TypeYAxis == YScale::kDecibel ? "дБ" : platform::ReadField(block.TextYAxis);
+  const QString text = platform::ReadField(block.TextYAxis);
+  return block.TypeYAxis == YScale::kDecibel && !text.isEmpty() ? "дБ" : text;
 }
 
 /// Labels end left of the plot, level with their lines, and leave room for the unit at the top.

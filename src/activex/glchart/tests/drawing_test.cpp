@@ -74,6 +74,24 @@ TEST_F(Glchart, PointByPointModeDrawsALoopOfManyPoints) {
   EXPECT_FALSE(CurveAt(picture, InPlot(0.5, 0.5)));
 }
 
+TEST_F(Glchart, PointsAtTheirOwnCoordinatesAreJoinedBySteps) {
+  Load(4, [](int point) { return point < 2 ? 0.5 : 1.5; });
+  chart_.SetAltCoords(3);
+  chart_.AltC(
+      std::vector<float>{0, 0.25f * float(chart_.Mathdx()), 0.75f * float(chart_.Mathdx()), float(chart_.Mathdx())});
+  chart_.SetTypeLine(0);
+  EXPECT_TRUE(CurveAt(Picture(), InPlot(0.5, 0.25)));
+  EXPECT_FALSE(CurveAt(Picture(), InPlot(0.5, 0.5)));
+}
+
+TEST_F(Glchart, ADecibelScaleWithoutAUnitIsNotMarked) {
+  chart_.SetTypeYAxis(2);
+  chart_.SetTextYAxis("");
+  const QImage unmarked = Picture();
+  chart_.SetTextYAxis("В");
+  EXPECT_NE(Picture(), unmarked);
+}
+
 TEST_F(Glchart, ASuspendedChartKeepsItsPicture) {
   Load(100, [](int) { return 0.5; });
   const QImage before = Picture();

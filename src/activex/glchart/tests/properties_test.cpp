@@ -138,6 +138,8 @@ TEST_F(Glchart, SavedPropertiesRebuildTheChart) {
   const QVariantMap saved = chart_.SaveProperties();
   EXPECT_EQ(saved["Log"], 1);
   CGlchartCtrl other;
+  const activex::OleColor behind = activex::ToOleColor(other.palette().color(QPalette::Window));
+  EXPECT_EQ(std::tuple(other.ClrGrf() ^ behind, other.ClrDig() ^ behind), std::tuple(0x2020C0U, 0x008000U));
   other.LoadProperties(saved);
   EXPECT_EQ(other.SaveProperties(), saved);
 

@@ -121,6 +121,15 @@ TEST_F(Grid, OwnCoordinatesLabelTheSamePointsWhereverTheDataStart) {
   EXPECT_TRUE(Saved() == from_zero);
 }
 
+TEST_F(Grid, ALoadedShapeForgetsTheOldCoordinates) {
+  grid.SetTypeAbs(kNoVerticalLines | kOwnCoordinates);
+  grid.LoadProperties({{"Number", 2}});
+  const QImage by_index = Saved();
+  grid.AltC(std::vector<float>{20, 200, 20000});
+  grid.LoadProperties({{"Number", 3}});
+  EXPECT_TRUE(Saved() == by_index);
+}
+
 TEST(GridRenderer, UsesEveryPixelOfAFineScreen) {
   Model model;
   model.colors = {.background = 0xFFFFFF, .cursor = 0xFFFFFF};

@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <QSignalSpy>
 #include <limits>
+#include <set>
 
 #include "activex/lampctl/lampctl_ctrl.h"
 #include "support/input.h"
@@ -124,13 +125,27 @@ TEST_F(Lampctl, FiresNothingBesideTheDigitsOrWhenSwitchedOff) {
   test::TurnWheel(lamp_, 1, {2, 20});
   QTest::keyClicks(&lamp_, "5");
   QTest::mouseClick(&lamp_, Qt::LeftButton, {}, Digit(4));
-  lamp_.EnaWindow(false);
+  lamp_.EnaWindow(-1);
   QTest::keyClicks(&lamp_, "5");
   test::TurnWheel(lamp_, 1, Digit(4));
   QTest::mouseDClick(&lamp_, Qt::LeftButton);
   EXPECT_FALSE(QApplication::activePopupWidget());
   EXPECT_EQ(changes_.size(), 0);
   EXPECT_EQ(lamp_.Value(), 1);
+}
+
+TEST_F(Lampctl, ShowsTheHostsBackgroundAndEightBandsBehindTheChosenDigit) {
+  lamp_.SetClrText(0x0000FF);
+  QTest::mouseClick(&lamp_, Qt::LeftButton, {}, Digit(4));
+  const QImage picture = lamp_.grab().toImage();
+  EXPECT_EQ(picture.pixel(3, 3), qRgb(0, 0, 0));
+  std::set<int> greys;
+  for (int y = 2; y < picture.height() - 2; ++y) {
+    for (int x = 2; x < picture.width() - 2; ++x) {
+      if (const QRgb pixel = picture.pixel(x, y); qIsGray(pixel)) greys.insert(qRed(pixel));
+    }
+  }
+  EXPECT_EQ(greys, (std::set{0, 51, 102, 153}));
 }
 
 }  // namespace
