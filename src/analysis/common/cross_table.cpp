@@ -18,8 +18,8 @@ QString Header(const CrossTable& table) {
       .comment = table.comment,
       .details = platform::FormatNumbers(u"Частотный диапазон - от %.2fГц до %.2fГц", {table.from_hz, table.to_hz}),
   });
-  const QString units = QString("Гц\t%1\t%1\t%1\tград\t%2^2\t%3^2\n")
-                            .arg(table.unit, table.first_channel.unit, table.second_channel.unit);
+  const QString units = QString("Гц\t%1\t%2\t%2\tград\t%3^2\t%4^2\n")
+                            .arg(table.modulus_unit, table.unit, table.first_channel.unit, table.second_channel.unit);
   return lines + kColumnTitles + units;
 }
 

@@ -16,6 +16,8 @@ struct CrossTable {
   const frame::ChannelInfo& second_channel;
   /// The unit of the cross spectrum.
   QString unit;
+  /// The unit of `modulus`, where it has another.
+  QString modulus_unit = unit;
   /// The frequency range that the header names.
   double from_hz;
   double to_hz;

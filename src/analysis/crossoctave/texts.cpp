@@ -30,4 +30,9 @@ QString LevelUnit(const Settings& settings, const frame::ChannelInfo& first, con
   return "дБ(" + ReferenceText(first) + ReferenceText(second) + analysis::CrossUnitSuffix(settings.integration) + ")";
 }
 
+QString ModulusUnit(const Settings& settings, const frame::ChannelInfo& first, const frame::ChannelInfo& second) {
+  const QString unit = LevelUnit(settings, first, second);
+  return settings.y_scale == analysis::YScale::kLinear ? "(" + unit + ")^0.5" : unit;
+}
+
 }  // namespace qelora::crossoctave

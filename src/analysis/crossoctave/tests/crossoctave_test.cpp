@@ -113,7 +113,7 @@ TEST_F(Crossoctave, ReadsATonePairAtTheCursorAndSavesIt) {
   EXPECT_EQ(lines.mid(0, 4), (QStringList{"Долеоктавный взаимный - 1/3 - октавный спектр",
                                           analyser.channels()[0].name + "  " + analyser.channels()[1].name, "100%d",
                                           "Частотный диапазон - от 0.10Гц до 10000.00Гц"}));
-  EXPECT_EQ(lines[7], "Гц\tmV*mV\tmV*mV\tmV*mV\tград\tmV^2\tmV^2");
+  EXPECT_EQ(lines[7], "Гц\t(mV*mV)^0.5\tmV*mV\tmV*mV\tград\tmV^2\tmV^2");
   const std::vector<double> row = platform::LeadingNumbers(lines[8 + kToneBand]);
   const std::vector<double> expected{1000, std::sqrt(0.5), 0.433, 0.25, 30, 1, 0.25, 1, 0.5, 0.433, 0.25, 0.25};
   ASSERT_EQ(row.size(), expected.size());

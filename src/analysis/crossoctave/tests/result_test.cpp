@@ -57,6 +57,9 @@ TEST(Texts, TheLevelUnitNamesBothChannelsAndTheIntegration) {
                         {.unit = "g", .reference = reference}),
               expected);
   }
+  EXPECT_EQ(ModulusUnit({.y_scale = YScale::kDecibel}, {.unit = "g", .reference = 0.001f},
+                        {.unit = "g", .reference = 0.001f}),
+            "дБ(0.001g,0.001g,)");
 }
 
 }  // namespace
