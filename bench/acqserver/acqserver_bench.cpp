@@ -76,7 +76,8 @@ const bench::SpeedTarget kAllocations(
       const test::Rig rig({{.inputs = {test::Ramp()}, .dac_outputs = 1},
                            {.serial = 2, .bits = 32, .inputs = {test::Ramp()}, .more_keys = R"("time_codes": {})"}});
       const auto state = SharedState::Open();
-      const auto rings = platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes);
+      const auto rings = platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes, {},
+                                                      platform::NamedMapping::Room::kOnRequest);
       const platform::Window window("acqserver");
       AnnounceServer(*state, window.Id());
       ResetServerBlock(*state);

@@ -90,12 +90,13 @@ void CDialog_QEL::Shutdown() {
   unit_.Release();
 }
 
-void CDialog_QEL::ReportMessage(const QString& text, EventType type, std::uint32_t event_id, int code) const {
+bool CDialog_QEL::ReportMessage(const QString& text, EventType type, std::uint32_t event_id, int code) const {
   const QString prefix = info_.title + (info_.server.connect ? QString::asprintf(" №%02u. ", instance_number_) : ". ");
-  logviewctl::CLogviewctlCtrl::AddMessage(type, event_id,
-                                          prefix + text + (code != 0 ? logviewctl::ErrorCodeText(code) : QString()));
-  if (type != EventType::kError && type != EventType::kWarning) return;
+  const bool is_stored = logviewctl::CLogviewctlCtrl::AddMessage(
+      type, event_id, prefix + text + (code != 0 ? logviewctl::ErrorCodeText(code) : QString()));
+  if (type != EventType::kError && type != EventType::kWarning) return is_stored;
   emit ProblemReported(type == EventType::kError ? WM_PANEL_ERROR : WM_PANEL_WARNING, {});
+  return is_stored;
 }
 
 void CDialog_QEL::ReportError(const QString& text, std::uint32_t event_id, int code) const {

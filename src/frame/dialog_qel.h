@@ -68,7 +68,8 @@ class CDialog_QEL : public QDialog {
   unit::CDUnit& unit() { return unit_; }
 
   /// Journals the program's title and number, the text and a non-zero code. Errors and warnings also go to the panel.
-  void ReportMessage(const QString& text, logviewctl::EventType type = logviewctl::EventType::kInformation,
+  /// False when the journal could not store the entry.
+  bool ReportMessage(const QString& text, logviewctl::EventType type = logviewctl::EventType::kInformation,
                      std::uint32_t event_id = logviewctl::kInformationEventId, int code = 0) const;
   void ReportError(const QString& text, std::uint32_t event_id = kServiceEventId, int code = 0) const;
   /// Tells the user of a failure in a message box, or the journal when the program is hosted or closing.

@@ -65,7 +65,10 @@ bool ReportEvent(const EventRecord& record) {
   const FileDescriptor file(
       ::open(QFile::encodeName(CurrentFile()), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR));
   const QByteArray line = ToLine(record);
-  if (!file || ::write(file.Get(), line.constData(), line.size()) != line.size()) return false;
+  if (!file || ::write(file.Get(), line.constData(), line.size()) != line.size()) {
+    std::fprintf(stderr, "%s\n", qPrintable(record.text));
+    return false;
+  }
   if (IsFull(file)) RetireCurrentFile();
   return true;
 }

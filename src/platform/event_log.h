@@ -30,7 +30,7 @@ struct EventRecord {
   QDateTime time = QDateTime::currentDateTime();
 };
 
-/// Texts are cut at 32,000 characters.
+/// Texts are cut at 32,000 characters. False when the record could not be stored: it then goes to standard error.
 bool ReportEvent(const EventRecord& record);
 
 /// Up to `most` records of a source, newest first. Damaged records are passed over.

@@ -13,13 +13,6 @@ struct flock ByteRange(short type, std::int64_t byte) {
   return {.l_type = type, .l_whence = SEEK_SET, .l_start = byte, .l_len = 1, .l_pid = 0};
 }
 
-bool HasName(int descriptor, const char* path) {
-  struct stat opened {};
-  struct stat named {};
-  return ::fstat(descriptor, &opened) == 0 && ::lstat(path, &named) == 0 && opened.st_dev == named.st_dev &&
-         opened.st_ino == named.st_ino;
-}
-
 }  // namespace
 
 bool LockByte(int descriptor, std::int64_t byte, LockKind kind, LockWait wait) {
@@ -36,8 +29,20 @@ void UnlockByte(int descriptor, std::int64_t byte) {
 }
 
 bool IsByteLocked(int descriptor, std::int64_t byte) {
+  return OthersLock(descriptor, byte).has_value();
+}
+
+std::optional<LockKind> OthersLock(int descriptor, std::int64_t byte) {
   struct flock range = ByteRange(F_WRLCK, byte);
-  return ::fcntl(descriptor, F_OFD_GETLK, &range) == 0 && range.l_type != F_UNLCK;
+  if (::fcntl(descriptor, F_OFD_GETLK, &range) != 0 || range.l_type == F_UNLCK) return std::nullopt;
+  return range.l_type == F_RDLCK ? LockKind::kShared : LockKind::kExclusive;
+}
+
+bool HasName(int descriptor, const QString& path) {
+  struct stat opened {};
+  struct stat named {};
+  return ::fstat(descriptor, &opened) == 0 && ::lstat(QFile::encodeName(path), &named) == 0 &&
+         opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
 }
 
 FileDescriptor OpenLocked(const QString& path, LockWait wait) {
@@ -45,7 +50,7 @@ FileDescriptor OpenLocked(const QString& path, LockWait wait) {
   for (;;) {
     FileDescriptor file(::open(name, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR));
     if (!file || !LockByte(file.Get(), 0, LockKind::kExclusive, wait)) return {};
-    if (HasName(file.Get(), name)) return file;
+    if (HasName(file.Get(), path)) return file;
   }
 }
 

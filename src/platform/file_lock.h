@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <cstdint>
+#include <optional>
 
 #include "platform/file_descriptor.h"
 
@@ -19,6 +20,12 @@ void UnlockByte(int descriptor, std::int64_t byte);
 
 /// Whether some other open file holds a lock on the byte.
 bool IsByteLocked(int descriptor, std::int64_t byte);
+
+/// The kind of that lock; empty when there is none.
+std::optional<LockKind> OthersLock(int descriptor, std::int64_t byte);
+
+/// Whether the open file is still the one of that name.
+bool HasName(int descriptor, const QString& path);
 
 /// Opens or creates an owner-only file and locks its byte 0 exclusively. A holder may remove or rename the file
 /// before letting go: the result is always the file that now has the name.

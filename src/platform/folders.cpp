@@ -7,8 +7,11 @@
 #include <QCryptographicHash>
 #include <QDir>
 #include <QFileInfo>
+#include <QRandomGenerator>
 #include <QStandardPaths>
 #include <QtDebug>
+#include <array>
+#include <cerrno>
 #include <mutex>
 
 namespace qelora::platform {
@@ -19,18 +22,28 @@ QString Home() {
   return home.isEmpty() ? home : QDir::cleanPath(QDir(home).absolutePath());
 }
 
-/// Creates the folder if need be. False unless it is a real folder of this user, closed to all others.
-bool MakeOwnerOnly(const QString& folder) {
+/// A link counts, wherever it leads.
+bool Exists(const QByteArray& path) {
+  struct stat status {};
+  return ::lstat(path, &status) == 0;
+}
+
+/// Whether it is a real folder of this user. It is then closed to all others.
+bool IsOwnFolder(const QString& folder) {
   const QByteArray path = QFile::encodeName(folder);
   struct stat status {};
-  if (::lstat(path, &status) != 0) {
-    QDir().mkpath(QFileInfo(folder).path());
-    ::mkdir(path, S_IRWXU);
-    if (::lstat(path, &status) != 0) return false;
-  }
+  if (::lstat(path, &status) != 0) return false;
   // A sticky folder, such as /tmp, is there for everybody: not even its owner may close it.
   if (!S_ISDIR(status.st_mode) || status.st_uid != ::geteuid() || (status.st_mode & S_ISVTX) != 0) return false;
   return (status.st_mode & (S_IRWXG | S_IRWXO)) == 0 || ::chmod(path, S_IRWXU) == 0;
+}
+
+/// The same, but creates the folder if need be.
+bool MakeOwnerOnly(const QString& folder) {
+  if (IsOwnFolder(folder)) return true;
+  QDir().mkpath(QFileInfo(folder).path());
+  ::mkdir(QFile::encodeName(folder), S_IRWXU);
+  return IsOwnFolder(folder);
 }
 
 QString PrivateFolder(const char* in_home, QStandardPaths::StandardLocation location) {
@@ -40,9 +53,27 @@ QString PrivateFolder(const char* in_home, QStandardPaths::StandardLocation loca
   return folder + '/';
 }
 
+/// Anybody may make a folder in /dev/shm, and only its maker can remove it. So a name that is taken is passed over for
+/// a random one, which a link in the private configuration folder keeps for all programs of the home.
 QString DefaultRuntimeFolder() {
-  const QByteArray digest = QCryptographicHash::hash(ConfigFolder().toUtf8(), QCryptographicHash::Sha256);
-  return QString("/dev/shm/qelora-%1-%2").arg(::geteuid()).arg(QString::fromLatin1(digest.toHex().left(12)));
+  const QString config = ConfigFolder();
+  const QByteArray digest = QCryptographicHash::hash(config.toUtf8(), QCryptographicHash::Sha256);
+  const QString first = QString("/dev/shm/qelora-%1-%2").arg(::geteuid()).arg(QString(digest.toHex().left(12)));
+  QString folder = first;
+  for (int number = 1; !IsOwnFolder(folder); ++number) {
+    const QByteArray link = QFile::encodeName(config + QString("runtime-%1").arg(number));
+    if (!Exists(link)) {
+      if (MakeOwnerOnly(folder) || !Exists(QFile::encodeName(folder))) break;
+      // Of several programs that try this at once, one succeeds.
+      const QByteArray suffix = QByteArray::number(QRandomGenerator::system()->generate64(), 16);
+      if (::symlink(suffix, link) != 0 && errno != EEXIST) break;
+    }
+    std::array<char, 32> suffix;
+    const ssize_t length = ::readlink(link, suffix.data(), suffix.size());
+    if (length <= 0) break;
+    folder = first + '-' + QString::fromLatin1(suffix.data(), length);
+  }
+  return folder;
 }
 
 /// The libraries lie in lib/ of the build tree and in lib/qelora/ when installed.

@@ -1,6 +1,8 @@
 #include "platform/registry.h"
 
+#include <QDateTime>
 #include <QFile>
+#include <QFileInfo>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <functional>
@@ -8,6 +10,7 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/folders.h"
+#include "platform/waiting.h"
 
 namespace qelora::platform {
 namespace {
@@ -33,8 +36,19 @@ QJsonValue Member(const QJsonObject& object, const QString& name) {
   return object[Spelling(object, name)];
 }
 
+/// Waits its turn for as long as other writers get on, but not for one that is stopped.
+FileDescriptor LockHive(const QString& file) {
+  constexpr std::chrono::seconds kWriterPatience{4};
+  FileDescriptor lock;
+  const auto take = [&] { return static_cast<bool>(lock = OpenLocked(file + ".lock", LockWait::kTry)); };
+  for (;;) {
+    const QDateTime written = QFileInfo(file).lastModified();
+    if (PollUntil(take, kWriterPatience) || QFileInfo(file).lastModified() == written) return lock;
+  }
+}
+
 bool ChangeKey(const QString& file, const QString& path, const std::function<void(QJsonObject&)>& change) {
-  const FileDescriptor lock = OpenLocked(file + ".lock", LockWait::kWait);
+  const FileDescriptor lock = LockHive(file);
   std::optional<QJsonObject> hive = LoadHive(file);
   if (!lock || !hive) return false;
   const QJsonValue before = Member(*hive, path);

@@ -3,6 +3,7 @@
 
 #include "qxadc/qxadc.h"
 #include "scenario.h"
+#include "support/stepped_clock.h"
 #include "support/suspend.h"
 
 namespace qelora::test {
@@ -152,6 +153,37 @@ TEST(Live, AStartTimedByGpsMovesTimeZero) {
   EXPECT_GE(QDateTime::currentSecsSinceEpoch(), start_s);
   EXPECT_EQ(first.front(), 0);
   EXPECT_TRUE(IsRamp(first, client.MinLevel(0)));
+}
+
+TEST(ClockStep, MovesNoChannelTimeButTheLabelsUnlessTimeCodesGiveThem) {
+  for (const bool has_time_codes : {false, true}) {
+    SCOPED_TRACE(has_time_codes);
+    const Home home;
+    const SteppedClock clock;
+    const Rig rig(
+        {.bits = 32, .inputs = {Dc(1)}, .dac_outputs = 1, .more_keys = has_time_codes ? R"("time_codes": {})" : ""});
+    Client client;
+    Process peer("client_peer");
+    client.WaitSeconds(0, has_time_codes ? 2.5 : 0.1);
+    clock.Set(3600);
+    peer.WriteLine("dac 0");  // The modules start again.
+    ASSERT_EQ(peer.ReadLine(), "0");
+    EXPECT_LT(client.WaitSeconds(0, 0.1), 600);
+    peer.WriteLine("times");
+    const QStringList times = peer.ReadLine().split(' ');
+    EXPECT_LT(times.at(0).toDouble(), 600);
+    EXPECT_NEAR(times.at(1).toDouble() - client.GetStartTime(), has_time_codes ? 0 : 3600, 1);
+  }
+}
+
+TEST(Demo, IsModuleZeroBesideAModuleWhoseInputsAreAllOff) {
+  const Rig rig({.inputs = {Dc(1)}});
+  formats::DeviceConfig device = DeviceAsItIs(1);
+  device.settings.Channel = 0;
+  SaveDevicesConfig(device);
+  Client client;
+  client.WaitSeconds(client.WaitForChannel("Demo 1"), 0.3);
+  EXPECT_EQ(std::tuple(client.QuanDSP(), client.NumModule(0), client.WorkChanADC(0)), std::tuple(1, 0, 2));
 }
 
 TEST(Demo, StandsInUntilAnotherChannelExists) {

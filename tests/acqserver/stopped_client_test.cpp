@@ -1,11 +1,16 @@
+#include <csignal>
+#include <future>
+
+#include "platform/program.h"
 #include "scenario.h"
-#include "server/shared/shared_state.h"
+#include "server/shared/clients.h"
 #include "support/process.h"
 #include "support/stopped_holder.h"
 
 namespace qelora::test {
 namespace {
 
+using namespace std::chrono_literals;
 using server::ChangeFlag;
 using testing::Each;
 
@@ -35,6 +40,67 @@ TEST(StoppedClient, PutsChangesOffButCostsNobodyASample) {
     ASSERT_TRUE(WaitFor([&] { return info.dac_requests_changed == ChangeFlag::kDone; }));
     client.WaitForNoChannel("killed");
   }
+}
+
+TEST(StoppedClient, NoGetterTakesALock) {
+  const Rig rig({.inputs = {Ramp()}, .dac_outputs = 1});
+  Publisher publisher("mine", 1000);
+  ASSERT_EQ(publisher.ConnectDac(0), 0);
+  const auto state = server::SharedState::Open();
+  std::future<void> asking;
+  const StoppedHolder tables(state->ledger().table_mutex);
+  const StoppedHolder slot(state->ledger().holdings[server::kFirstClientSlot].mutex);
+  asking = std::async(std::launch::async, [&] {
+    EXPECT_EQ(publisher.IdChanVirt(0), 2);
+    EXPECT_TRUE(publisher.GroupName(2).startsWith("Программа "));
+    EXPECT_EQ(publisher.OrderConnected(), 1);
+    EXPECT_EQ(publisher.FrequencyDac(0), 100'000);
+    EXPECT_TRUE(publisher.DacGroupName(0).endsWith("4242"));
+  });
+  EXPECT_EQ(asking.wait_for(5s), std::future_status::ready);
+}
+
+/// How long a new client may take to learn that it cannot connect.
+constexpr auto kLongestConnect = 10s;
+
+TEST(StoppedClient, InsideTheTableLockIsNamedAndOthersStillComeAndGo) {
+  const Client client;
+  const auto state = server::SharedState::Open();
+  Process newcomer("client_peer");
+  newcomer.WriteLine("instance");
+  ASSERT_EQ(newcomer.ReadLine(), "0");
+  dataport::CDataportCtrl leaver;
+  ASSERT_EQ(leaver.Connect(), 0);
+  {
+    std::future<int> leaving;
+    const StoppedHolder holder(state->ledger().table_mutex);
+    leaving = std::async(std::launch::async, [&] { return leaver.Disconnect(); });
+    newcomer.WriteLine("connect");
+    ASSERT_EQ(newcomer.ReadLine(kLongestConnect), "-3");
+    ASSERT_EQ(leaving.wait_for(kLongestConnect), std::future_status::ready);
+    EXPECT_TRUE(WaitFor([] { return CountInJournal(platform::ProgramName() + " has kept a lock") == 1; }));
+  }
+  newcomer.WriteLine("connect");
+  EXPECT_EQ(newcomer.ReadLine(), "0");
+  EXPECT_EQ(leaver.Connect(), 0);
+  EXPECT_EQ(leaver.OrderConnected(), 2);
+}
+
+TEST(StoppedClient, ThatKeepsANewServerFromStartingIsNamedAndNewClientsAreTold) {
+  const Client client;
+  const auto state = server::SharedState::Open();
+  Process newcomer("client_peer");
+  {
+    const StoppedHolder holder(state->ledger().holdings[server::kFirstClientSlot].mutex);
+    ::kill(static_cast<pid_t>(ServerProcess()), SIGKILL);
+    ASSERT_TRUE(WaitFor([&] { return server::CurrentServerState(state->info()) != server::ServerState::kRunning; }));
+    newcomer.WriteLine("connect");
+    ASSERT_EQ(newcomer.ReadLine(3 * kLongestConnect), "-3") << "the start of two programs on a busy machine counts too";
+    EXPECT_EQ(CountInJournal(platform::ProgramName() + " has kept a lock"), 1);
+  }
+  ASSERT_TRUE(WaitFor([&] { return server::CurrentServerState(state->info()) == server::ServerState::kRunning; }));
+  newcomer.WriteLine("connect");
+  EXPECT_EQ(newcomer.ReadLine(), "0");
 }
 
 }  // namespace

@@ -18,10 +18,17 @@ using namespace std::chrono_literals;
 constexpr int kShortRunFaults = 10;
 /// Every so many faults the victim is the server or the device host, in turn.
 constexpr int kServicePeriod = 10;
+/// Every so many faults a client stays stopped for long.
+constexpr int kLongStopPeriod = 33;
+constexpr auto kLongStop = 15s;
 constexpr int kMostOverloadAttempts = 3;
 
-enum class Fault { kKill, kStop, kRestart, kKillWhileStarting };
-constexpr const char* kFaultNames[] = {"kill", "stop", "restart", "kill while starting"};
+enum class Fault { kKill, kStop, kRestart, kKillWhileStarting, kStopWhileStarting, kStopForLong };
+constexpr const char* kFaultNames[] = {"kill",         "stop", "restart", "kill while starting", "stop while starting",
+                                       "stop for long"};
+/// The services are started by their users, not by the drill, and meet only the first three.
+constexpr int kServiceFaults = 3;
+constexpr int kFrequentFaults = 5;
 
 int Setting(const char* variable, int fallback) {
   return qEnvironmentVariableIsSet(variable) ? qEnvironmentVariableIntValue(variable) : fallback;
@@ -29,6 +36,11 @@ int Setting(const char* variable, int fallback) {
 
 void Inflict(Stand& stand, Fault fault, const QString& victim, bool is_client, QRandomGenerator& random) {
   const auto up_to = [&](std::chrono::milliseconds most) { return most * random.bounded(1, 101) / 100; };
+  const auto start_anew = [&] {
+    stand.Kill(victim);
+    stand.Start(victim);
+    test::RunEventsFor(up_to(200ms));
+  };
   switch (fault) {
     case Fault::kKill:
       return stand.Kill(victim);
@@ -38,10 +50,14 @@ void Inflict(Stand& stand, Fault fault, const QString& victim, bool is_client, Q
     case Fault::kRestart:
       return stand.Close(victim);
     case Fault::kKillWhileStarting:
-      stand.Kill(victim);
-      stand.Start(victim);
-      test::RunEventsFor(up_to(200ms));
+      start_anew();
       return stand.Kill(victim);
+    case Fault::kStopWhileStarting:
+      start_anew();
+      return stand.HoldUpAmongVisitors(victim, up_to(500ms));
+    case Fault::kStopForLong:
+      start_anew();
+      return stand.HoldUpAmongVisitors(victim, kLongStop);
   }
 }
 
@@ -70,8 +86,9 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
     const bool is_client = number % kServicePeriod != 0;
     const QString service = number / kServicePeriod % 2 == 1 ? kServer : kDeviceHost;
     const QString victim = is_client ? clients[random.bounded(clients.size())] : service;
-    // The services are started by their users, not by the drill.
-    const int kind = random.bounded(static_cast<int>(std::size(kFaultNames)) - (is_client ? 0 : 1));
+    const int kind = is_client && number % kLongStopPeriod == 0
+                         ? static_cast<int>(Fault::kStopForLong)
+                         : random.bounded(is_client ? kFrequentFaults : kServiceFaults);
     std::cout << number << ": " << kFaultNames[kind] << ' ' << victim.toStdString() << std::endl;
     ++tally[(is_client ? "client" : victim.toStdString()) + ", " + kFaultNames[kind]];
 

@@ -1,5 +1,6 @@
 #include "stand.h"
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <algorithm>
 #include <csignal>
@@ -12,6 +13,8 @@
 #include "server/pathctl/pathctl.h"
 #include "server/shared/clients.h"
 #include "support/home.h"
+#include "support/journal.h"
+#include "support/process.h"
 #include "support/wait.h"
 
 namespace qelora::drill {
@@ -99,6 +102,26 @@ void Stand::Close(const QString& program) {
 void Stand::HoldUp(const QString& program, std::chrono::milliseconds duration) {
   Signal(program, SIGSTOP);
   test::RunEventsFor(duration);
+  Signal(program, SIGCONT);
+}
+
+void Stand::HoldUpAmongVisitors(const QString& program, std::chrono::milliseconds duration) {
+  constexpr auto kLongestVisitStep = 10s;
+  const auto locks_named_before = test::CountInJournal(program + ".exe has kept a lock");
+  Signal(program, SIGSTOP);
+  const QDeadlineTimer end(duration);
+  do {
+    test::Process visitor("client_peer");
+    visitor.WriteLine("instance");
+    Require(!visitor.ReadLine().isEmpty(), "a program cannot start beside the stopped " + program);
+    visitor.WriteLine("connect");
+    const QString code = visitor.ReadLine(kLongestVisitStep);
+    Require(
+        code == "0" || (code == "-3" && test::CountInJournal(program + ".exe has kept a lock") > locks_named_before),
+        QString("connecting beside the stopped %1 gives \"%2\"").arg(program, code));
+    visitor.WriteLine("quit");
+    Require(visitor.WaitForExit(kLongestVisitStep) == 0, "a program cannot end beside the stopped " + program);
+  } while (!end.hasExpired());
   Signal(program, SIGCONT);
 }
 

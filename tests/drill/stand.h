@@ -36,6 +36,10 @@ class Stand {
   void Close(const QString& program);
   void HoldUp(const QString& program, std::chrono::milliseconds duration);
 
+  /// Keeps a client stopped while other programs connect and leave, at least one. Each must connect, or be told that it
+  /// cannot because the stopped one keeps a lock.
+  void HoldUpAmongVisitors(const QString& program, std::chrono::milliseconds duration);
+
   /// Starts a client that is not running, without waiting for it.
   void Start(const QString& program);
 

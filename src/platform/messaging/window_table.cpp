@@ -68,13 +68,19 @@ std::shared_ptr<WindowTable> WindowTable::Current() {
   runtime = Variable("QELORA_RUNTIME");
 
   const QString folder = RuntimeFolder();
-  auto mapping = NamedMapping::Open(kTableName, sizeof(Layout), [&folder](std::span<std::byte> bytes) {
+  QDir sockets(folder, kSocketPrefix + QString('*'), QDir::Unsorted, QDir::System);
+  QStringList left_behind;
+  auto mapping = NamedMapping::Open(kTableName, sizeof(Layout), [&](std::span<std::byte> bytes) {
+    // Noted before anybody can join: this process may be stopped, and must not take their sockets when it goes on.
+    sockets.refresh();
+    left_behind = sockets.entryList();
     // Ids go on from the clock, so that they stay ahead of those of an earlier table.
     const auto now = std::chrono::steady_clock::now().time_since_epoch();
     reinterpret_cast<Layout*>(bytes.data())->issued_ids = now / std::chrono::milliseconds(1);
-    QDir sockets(folder, kSocketPrefix + QString('*'), QDir::Unsorted, QDir::System);
-    for (const QString& name : sockets.entryList()) sockets.remove(name);
   });
+  if (mapping && mapping->IsFresh()) {
+    for (const QString& name : left_behind) sockets.remove(name);
+  }
   table = mapping ? std::make_shared<WindowTable>(std::move(*mapping), folder) : nullptr;
   return table;
 }

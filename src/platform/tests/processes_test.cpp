@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
@@ -48,6 +49,36 @@ TEST(NamedMapping, IsSharedWhileUsedFreshAfterCrashesAndRemovedByItsLastUser) {
   mapping.reset();
   EXPECT_FALSE(NamedMapping::OpenExisting("block"));
   EXPECT_FALSE(RuntimeFiles().contains("block"));
+}
+
+TEST(NamedMapping, AProcessThatIsStoppedWhileItJoinsHoldsNobodyUpAndLaterJoinsTheOthers) {
+  test::Process stopped("platform_peer", {"stop"});
+  ASSERT_EQ(stopped.ReadLine(), "joining");
+  ASSERT_TRUE(test::Suspend(stopped.Id()));
+  Peer passing;
+  ASSERT_TRUE(IsWindow(passing.window));
+  passing.Signal(SIGTERM);
+  ASSERT_EQ(passing.WaitForExit(), 0);
+
+  std::optional<Peer> staying(std::in_place);
+  NamedMapping::OpenExisting("block").value().Bytes().back() = std::byte{7};
+  stopped.Signal(SIGCONT);
+  ASSERT_TRUE(IsWindow(stopped.ReadLine().toUInt()));
+  staying.reset();
+  EXPECT_EQ(NamedMapping::OpenExisting("block").value().Bytes().back(), std::byte{7});
+}
+
+TEST(NamedMapping, ALastUserThatIsStoppedWhileItLeavesIsPassedOver) {
+  const FileDescriptor leaver(::open(QFile::encodeName(test::WriteFile(RuntimePath("block"), "old")), O_RDWR));
+  ASSERT_TRUE(LockByte(leaver.Get(), 1, LockKind::kExclusive, LockWait::kTry));
+  const auto mapping = NamedMapping::Open("block", 3);
+  EXPECT_EQ(mapping.value().Bytes().front(), std::byte{0});
+  EXPECT_FALSE(NamedMapping::Open("block", 3).value().IsFresh());
+}
+
+TEST(Registry, AWriterThatIsStoppedCostsOthersTheirWriteButNotTheirProgress) {
+  const FileDescriptor stopped = OpenLocked(ConfigFolder() + "registry-user.json.lock", LockWait::kWait);
+  EXPECT_FALSE(RegistryKey(Hive::kCurrentUser).Write("name", "value"));
 }
 
 TEST(Mutexes, PassOnWhenTheirHolderIsKilled) {

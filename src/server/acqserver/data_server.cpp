@@ -56,11 +56,13 @@ DataServer::~DataServer() {
 bool DataServer::Start() {
   JournalBuildDate();
   state_ = SharedState::Open();
-  rings_ = platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes);
+  rings_ =
+      platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes, {}, platform::NamedMapping::Room::kOnRequest);
   if (!state_ || !rings_) {
     JournalError(errno == ENOMEM ? "acqserver: Open FILE_MAP_ALL_ACCESS FALSE" : "acqserver: Open Data Thread FALSE");
     return false;
   }
+  lock_watch_.emplace(*state_, window_.Id());
   AnnounceServer(*state_, window_.Id());
   ResetServerBlock(*state_);
   worker_ = std::jthread([this](const std::stop_token& stop) { AcquisitionThread(stop); });

@@ -7,6 +7,7 @@
 #include "platform/named_mutex.h"
 #include "platform/window.h"
 #include "server/acqserver/devices/device_watcher.h"
+#include "server/acqserver/lock_watch.h"
 #include "server/acqserver/server_block.h"
 
 namespace qelora::acqserver {
@@ -37,6 +38,7 @@ class DataServer {
   std::unique_ptr<SharedState> state_;
   std::optional<platform::NamedMapping> rings_;
   DeviceWatcher watcher_;
+  std::optional<LockWatch> lock_watch_;
   std::jthread worker_;
   bool closing_ = false;
 };

@@ -20,37 +20,39 @@ constexpr struct {
 
 }  // namespace
 
+void DemoSignals::DescribeModule(qxadc::DeviceInfoBlock& block) {
+  block.adc_channel_count = kChannels;
+  block.adc_rate_hz = kDemoRateHz;
+  block.adc_bits = kBits;
+  block.adc_sample_words = 1;
+  block.adc_resolution_v = kResolutionV;
+  for (int index = 0; index < kChannels; ++index) block.gain[index] = block.preamplifier_gain[index] = 1;
+}
+
 std::vector<Channel> DemoSignals::SetupDemo(ServerInfoS& info) {
-  const int record = std::min(info.adc_module_count.Load(), kMaxModules - 1);
-  ModuleS module{};
-  module.Info.adc_channel_count = kChannels;
-  module.Info.adc_rate_hz = kDemoRateHz;
-  module.Info.adc_bits = kBits;
-  module.Info.adc_sample_words = 1;
-  module.Info.adc_resolution_v = kResolutionV;
+  if (info.adc_module_count == 0) info.Module[0] = {};
+  DescribeModule(info.Module[0].Info);
 
   std::vector<Channel> channels;
   for (int index = 0; index < kChannels; ++index) {
-    module.Info.gain[index] = module.Info.preamplifier_gain[index] = 1;
     Channel channel{Source::kDemo};
     channel.parameters = DefaultParameters(QString("Demo %1").arg(index + 1));
     ChanEntryS& entry = channel.entry;
     entry.ParamIndex = entry.SubChannel = entry.ChanId = index;
-    entry.ModuleIndex = record;
+    entry.ModuleIndex = 0;
     entry.Kind = ChannelKind::kAdc;
     entry.Freq = kDemoRateHz;
     entry.Gain = static_cast<float>(kResolutionV / channel.parameters.Sense);
     entry.MaxLevel = 1 << (kBits - 1);
     channels.push_back(channel);
   }
-  info.Module[record] = module;
   return channels;
 }
 
 void DemoSignals::Generate(const ChannelTable& table) {
   const auto now = std::chrono::steady_clock::now();
   for (; generated_until_ + kBlockPeriod <= now; generated_until_ += kBlockPeriod) {
-    for (int index = 0; index < kChannels; ++index) {
+    for (int index = 0; index < std::min(kChannels, table.OwnCount()); ++index) {
       std::array<float, kBlockSamples> block;
       for (float& sample : block) {
         sample = kTones[index].rms * std::numbers::sqrt2_v<float> * std::sin(phases_[index]);

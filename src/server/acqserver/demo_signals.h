@@ -13,7 +13,10 @@ class DemoSignals {
  public:
   static constexpr std::chrono::milliseconds kBlockPeriod{100};
 
-  /// Puts the demo module into the first free module record, and returns its channels.
+  /// Makes a module's block tell of the demo's channels. What else it says of a real module stays.
+  static void DescribeModule(qxadc::DeviceInfoBlock& block);
+
+  /// Makes module record 0 the demo module, and returns its channels.
   static std::vector<Channel> SetupDemo(ServerInfoS& info);
 
   /// Appends the blocks that have fallen due since the object was made. The channels are the table's first two.

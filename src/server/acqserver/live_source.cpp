@@ -41,7 +41,7 @@ LiveSource::LiveSource(const SharedState& state, ChannelTable& table, DeviceWatc
       watcher_(watcher),
       settings_(pathctl::ConfigPath(formats::kDevicesConfigName)),
       devices_(state),
-      time_base_(state.info()) {
+      time_base_(state) {
   ReadCalibration(CPathctlCtrl::Pathctl(pathctl::kDirCorrect), state.info());
   OpenDevices();
   Resume();
@@ -158,7 +158,7 @@ void LiveSource::StartDevices(bool resumes) {
   devices_.Refresh();
   // A stopped DAC shows where it stopped, but writers must place their samples from the ring's start.
   for (Module& module : devices_.modules().dac) module.info.dac_position = 0;
-  ReserveMemoryIfFast();
+  ReserveMemory();
 
   demo_.reset();
   const StartPlan plan = time_base_.PlanStart(resumes);
@@ -177,12 +177,13 @@ void LiveSource::StartDevices(bool resumes) {
   devices_.Start(table_, plan.start_ticks);
 }
 
-void LiveSource::ReserveMemoryIfFast() {
+void LiveSource::ReserveMemory() {
   const std::vector<Channel> inputs = MergeInputs({}, DescribeInputs(devices_.modules().adc, settings_, state_.info()));
   double samples_per_s = 0;
   for (const Channel& input : inputs) samples_per_s += input.entry.Freq;
-  if (samples_per_s < kFastSamplesPerS) return;
-  table_.Reserve(inputs);
+  const bool is_fast = samples_per_s >= kFastSamplesPerS;
+  table_.Reserve(inputs, is_fast);
+  if (!is_fast) return;
   for (const Module& module : devices_.modules().adc) module.TouchRing();
 }
 

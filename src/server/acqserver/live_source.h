@@ -47,7 +47,7 @@ class LiveSource {
   void OpenDevices();
   void StopDevices();
   void StartDevices(bool resumes);
-  void ReserveMemoryIfFast();
+  void ReserveMemory();
   /// Returns whether the list has a new input.
   bool BuildChannelTable();
   std::vector<Channel> DescribeOutputs(int first_parameter_record);

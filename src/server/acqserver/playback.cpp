@@ -133,7 +133,7 @@ void Playback::PlayBlock(double length_s) {
   const double end_s = position_s_ + length_s;
   bool ended = !record_ || !record_->HasHeaders() || position_s_ >= record_->DurationS();
   if (!ended) {
-    for (int channel = 0; channel < std::ssize(channels_); ++channel) {
+    for (int channel = 0; channel < table_.OwnCount(); ++channel) {
       info.positioned[channel] = info.use_marks[channel] > 0;
       if (info.positioned[channel] == 0) continue;
       info.use_marks[channel].Add(-1);

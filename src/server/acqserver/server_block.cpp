@@ -19,6 +19,7 @@ void ResetServerBlock(const SharedState& state) {
   const auto lock = state.LockTables();
   ServerInfoS& info = state.info();
   info.QuanChan = 0;
+  state.ledger().list_revision.Add(state.ledger().list_revision % 2);
   info.DemoMode = 0;
   info.ReaderMode = PlaybackMode::kLive;
   info.ReaderCommand = PlaybackCommand::kIdle;

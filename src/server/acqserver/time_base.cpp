@@ -1,6 +1,9 @@
 #include "server/acqserver/time_base.h"
 
 #include <algorithm>
+#include <cmath>
+
+#include "server/shared/uptime.h"
 
 namespace qelora::acqserver {
 namespace {
@@ -43,7 +46,8 @@ bool TimeBase::GpsAsksForStart() {
 StartPlan TimeBase::PlanStart(bool resumes) {
   start_is_due_ = false;
   StartPlan plan;
-  QDateTime start = QDateTime::currentDateTime();
+  const QDateTime now = QDateTime::currentDateTime();
+  QDateTime start = now;
   // A given time holds even if a client has cleared the other words while the modules were being stopped.
   const std::uint64_t given_s = std::min(info_.start_utc_time.Exchange(0), kLatestGpsTimeS);
   const bool is_timed = given_s != 0 || IsGpsUsable();
@@ -55,13 +59,19 @@ StartPlan TimeBase::PlanStart(bool resumes) {
   const TimeRecord latest = ToTimeRecord(start);
   info_.latest_start_time = latest;
   plan.moves_time_zero = info_.start_time.seconds == 0 || (is_timed && !resumes);
-  if (plan.moves_time_zero) info_.start_time = latest;
-  plan.channel_time_s = SecondsBetween(info_.start_time, latest);
+  if (plan.moves_time_zero) {
+    info_.start_time = latest;
+    ledger_.time_zero_uptime_s = UptimeSeconds() + static_cast<double>(now.msecsTo(start)) / 1000;
+    ledger_.has_outside_time = is_timed;
+  } else {
+    plan.channel_time_s = is_timed ? SecondsBetween(info_.start_time, latest) : Now();
+  }
   return plan;
 }
 
 double TimeBase::Now() const {
-  return SecondsBetween(info_.start_time, ToTimeRecord(QDateTime::currentDateTime()));
+  constexpr double kStepsPerS = 1000;  // As fine as the time records.
+  return std::round((UptimeSeconds() - ledger_.time_zero_uptime_s) * kStepsPerS) / kStepsPerS;
 }
 
 }  // namespace qelora::acqserver

@@ -19,7 +19,7 @@ struct StartPlan {
 /// Keeps time zero in the block, and watches the GPS words that can move it.
 class TimeBase {
  public:
-  explicit TimeBase(ServerInfoS& info) : info_(info) {}
+  explicit TimeBase(const SharedState& state) : info_(state.info()), ledger_(state.ledger()) {}
 
   /// Whether a start time has been given since the last start, or the receiver has become usable: the modules should
   /// then start anew.
@@ -29,13 +29,14 @@ class TimeBase {
   /// that only `resumes` after a stop request.
   StartPlan PlanStart(bool resumes);
 
-  /// The channel time by the computer's clock.
+  /// The channel time by the time that has passed since time zero. A step of the computer's clock does not move it.
   double Now() const;
 
  private:
   bool IsGpsUsable() const { return info_.gps_sync_enabled != 0 && info_.gps_satellites > 0; }
 
   ServerInfoS& info_;
+  ClientLedger& ledger_;
   bool gps_was_enabled_ = false;
   bool start_is_due_ = false;
 };

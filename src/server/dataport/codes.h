@@ -16,7 +16,7 @@ struct ConnectCode {
   enum : int {
     kNoFreeSlot = -1,
     kServerNotStarted = -2,
-    kServerTimedOut = -3,
+    kServerTimedOut = -3,  ///< Also when a stopped process keeps a lock that connecting needs.
     kNoRoomForChannels = -5,
     kChannelsNotListed = -6,  ///< The channels exist, but the server took over 5 s to list them.
     kNoRings = -7,            ///< After this and the next the slot stays taken, and connecting may be tried again.

@@ -4,6 +4,7 @@
 #include <bitset>
 #include <stdexcept>
 
+#include "platform/folders.h"
 #include "platform/program.h"
 #include "platform/text.h"
 #include "platform/waiting.h"
@@ -49,10 +50,13 @@ Connection::Connection(platform::WindowId window, bool polled_events, bool start
       polled_events_(polled_events),
       starts_server_(starts_server),
       program_path_(SlotProgramPath()) {
-  if (!state_ || window == platform::kNoWindow) throw std::runtime_error("dataport: the runtime folder is not usable");
+  if (state_ && window != platform::kNoWindow) return;
+  throw std::runtime_error("dataport: the runtime folder " + platform::RuntimeFolder().toStdString() +
+                           " is not usable");
 }
 
 int Connection::Attach(server::ConnectKind kind) {
+  if (release_is_due_ && !Release() && release_is_due_) return ConnectCode::kServerTimedOut;
   if (slot_ == kNoSlot) {
     if (const int code = ClaimSlot(kind); code != Code::kOk) return code;
   }
@@ -71,7 +75,9 @@ bool Connection::Release() {
     const std::unique_lock lock(rings_mutex_);
     rings_.reset();
   }
-  const auto lock = state_->LockTables();
+  const auto lock = state_->AwaitTables();
+  release_is_due_ = !lock;
+  if (!lock) return false;
   const std::lock_guard slot_lock(slot_mutex_);
   const int slot = slot_.exchange(kNoSlot);
   if (slot == kNoSlot || state_->ledger().holdings[slot].window != window_) return false;
@@ -81,32 +87,36 @@ bool Connection::Release() {
 }
 
 int Connection::ClaimSlot(server::ConnectKind kind) {
+  auto tables = state_->AwaitTables();
+  if (!tables) return ConnectCode::kServerTimedOut;
   const int slot = ReserveSlot();
+  tables.unlock();
   if (slot == kNoSlot) return ConnectCode::kNoFreeSlot;
 
   ServerStarter starter(*state_, window_);
   int code = ConnectCode::kServerTimedOut;
   const auto settled = [&] {
     {
-      const auto lock = state_->LockTables();
+      const auto lock = state_->AwaitTables();
+      if (!lock) return true;
       if (starter.IsServerReady()) {
         Occupy(slot, kind);
         code = Code::kOk;
         return true;
       }
     }
-    if (!starts_server_) return true;
+    if (!starts_server_ || starter.IsServerHeldUp()) return true;
     if (starter.StartIfNobodyDoes()) return false;
     code = ConnectCode::kServerNotStarted;
     return true;
   };
   platform::PollUntil(settled, kServerStartTimeout, kServerPollStep);
-  if (code != Code::kOk) server::ReleaseClient(*state_, slot);
+  // A reserved slot holds nothing, so giving it back needs no lock.
+  if (code != Code::kOk) info().ClientSlot[slot].state = SlotState::kFree;
   return code;
 }
 
 int Connection::ReserveSlot() const {
-  const auto lock = state_->LockTables();
   // Dead clients are normally left to the server, which journals them.
   for (const bool evict_dead : {false, true}) {
     for (int slot = server::kFirstClientSlot; slot < server::kClientSlots; ++slot) {
@@ -138,16 +148,17 @@ void Connection::Occupy(int slot, server::ConnectKind kind) {
   slot_ = slot;
 }
 
-bool Connection::RunsThisProgram(int slot) const {
+bool Connection::HasThisProgram(int slot) const {
   const server::ClientSlotS& record = info().ClientSlot[slot];
-  return record.state == SlotState::kConnected && platform::ReadField(record.program_path) == program_path_ &&
-         !server::ReleaseClientIfDead(*state_, slot);
+  return record.state == SlotState::kConnected && platform::ReadField(record.program_path) == program_path_;
 }
 
 int Connection::LowestFreeInstance() const {
   std::bitset<server::kClientSlots + 1> used;
   for (int slot = server::kFirstClientSlot; slot < server::kClientSlots; ++slot) {
-    if (RunsThisProgram(slot)) used.set(std::clamp(info().ClientSlot[slot].instance, 0, server::kClientSlots));
+    // The channels of a dead copy must be gone before its number, and so their identities, are given out again.
+    if (!HasThisProgram(slot) || server::ReleaseClientIfDead(*state_, slot)) continue;
+    used.set(std::clamp(info().ClientSlot[slot].instance, 0, server::kClientSlots));
   }
   int instance = 1;
   while (used[instance]) ++instance;
@@ -155,9 +166,10 @@ int Connection::LowestFreeInstance() const {
 }
 
 int Connection::CountSameProgram() const {
-  const auto lock = state_->LockTables();
   int count = 0;
-  for (int slot = server::kFirstClientSlot; slot < server::kClientSlots; ++slot) count += RunsThisProgram(slot);
+  for (int slot = server::kFirstClientSlot; slot < server::kClientSlots; ++slot) {
+    count += HasThisProgram(slot) && !server::HasDeadClient(*state_, slot);
+  }
   return count;
 }
 

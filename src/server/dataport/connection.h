@@ -51,7 +51,8 @@ class Connection {
   int Attach(server::ConnectKind kind);
   /// Marks the connection as complete.
   void Establish(server::ConnectKind kind);
-  /// Gives the slot back with all it holds, and unmaps the rings. False when the slot was no longer this client's.
+  /// Gives the slot back with all it holds, and unmaps the rings. False when the slot was no longer this client's,
+  /// or when a stopped process keeps the table lock: the next Attach or the control's end then gives it back.
   bool Release();
 
   bool IsEstablished() const { return kind_.load() != kNotEstablished; }
@@ -93,9 +94,10 @@ class Connection {
   static constexpr int kNotEstablished = -1;
 
   int ClaimSlot(server::ConnectKind kind);
+  /// This and the next need the table lock.
   int ReserveSlot() const;
   void Occupy(int slot, server::ConnectKind kind);
-  bool RunsThisProgram(int slot) const;
+  bool HasThisProgram(int slot) const;
   int LowestFreeInstance() const;
   int MapRings();
 
@@ -107,6 +109,7 @@ class Connection {
   /// Held while `slot_` changes; taken after the table lock.
   mutable std::recursive_mutex slot_mutex_;
   std::atomic<int> slot_ = kNoSlot;
+  bool release_is_due_ = false;
   std::atomic<int> kind_ = kNotEstablished;
   mutable std::atomic<std::chrono::steady_clock::time_point> server_trusted_until_{};
   mutable std::shared_mutex rings_mutex_;

@@ -53,7 +53,7 @@ int CDataportCtrl::RemChanDac(int dac_channel) {
 int CDataportCtrl::IdChanDac(int dac_channel, int* id) const {
   const Connection& connection = parts_->connection;
   if (const int code = CheckDacChannel(connection, dac_channel); code != Code::kOk) return code;
-  const std::optional<DacOutput> output = FindDacOutput(connection, dac_channel);
+  const std::optional<DacOutput> output = PeekDacOutput(connection, dac_channel);
   if (!output) {
     connection.info().DacReq[dac_channel].reopen = 1;
     return DacCode::kNoModule;
@@ -74,7 +74,7 @@ float CDataportCtrl::FrequencyDac(int dac_channel) const {
   if (code != Code::kOk) return DacRateCode::kNoSuchChannel;
   double rate_hz = 0;
   const auto has_rate = [&] {
-    const std::optional<DacOutput> output = FindDacOutput(connection, dac_channel);
+    const std::optional<DacOutput> output = PeekDacOutput(connection, dac_channel);
     rate_hz =
         output ? connection.info().ModuleDac[output->module_index].Info.dac_rate_hz : double{DacRateCode::kNoModule};
     return rate_hz > 0;
@@ -88,7 +88,7 @@ float CDataportCtrl::GetAttenuation(int dac_channel) const {
     return static_cast<float>(code);
   }
   double factor = 1;
-  if (const std::optional<DacOutput> output = FindDacOutput(parts_->connection, dac_channel)) {
+  if (const std::optional<DacOutput> output = PeekDacOutput(parts_->connection, dac_channel)) {
     qxadc::QxGetAttenDAC(output->type, output->dsp, output->number, &factor);
   }
   return static_cast<float>(factor);

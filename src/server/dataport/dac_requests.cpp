@@ -21,10 +21,26 @@ std::optional<DacEcho> FindEcho(const Connection& connection, const server::DacR
                  .full_scale_counts = entry.MaxLevel};
 }
 
-/// False when the connection has no slot, or would hold less than nothing.
+std::optional<DacOutput> ReadDacOutput(const Connection& connection, int dac_channel) {
+  server::DacReqS& request = connection.info().DacReq[dac_channel];
+  const int module_index = request.DacModule;
+  if (module_index < 0 || module_index >= server::kMaxModules) return std::nullopt;
+  if (request.DacOutput < 0 || request.DacOutput >= qxadc::kMaxDacOutputs) return std::nullopt;
+  request.last_seen_module = module_index;
+  const server::ModuleS& module = connection.info().ModuleDac[module_index];
+  return DacOutput{.module_index = module_index,
+                   .type = module.Type,
+                   .dsp = module.Dsp,
+                   .serial = module.Serial,
+                   .number = request.DacOutput,
+                   .list_index = request.list_index,
+                   .echo = FindEcho(connection, request)};
+}
+
+/// False when the connection has no slot, cannot get the table lock, or would hold less than nothing.
 bool ChangeHolding(const Connection& connection, int dac_channel, int change) {
-  const auto lock = connection.state().LockTables();
-  server::ClientHoldings* holdings = connection.Holdings();
+  const auto lock = connection.state().AwaitTables();
+  server::ClientHoldings* holdings = lock ? connection.Holdings() : nullptr;
   if (!holdings || holdings->dac_requests[dac_channel] + change < 0) return false;
   server::ChangeDacHolding(connection.state(), *holdings, dac_channel, change);
   if (change > 0) connection.info().DacReq[dac_channel].reopen = 0;
@@ -41,19 +57,11 @@ int CheckDacIndex(const server::ServerInfoS& info, int dac_channel) {
 
 std::optional<DacOutput> FindDacOutput(const Connection& connection, int dac_channel) {
   const auto lock = connection.LockSlot();
-  server::DacReqS& request = connection.info().DacReq[dac_channel];
-  const int module_index = request.DacModule;
-  if (module_index < 0 || module_index >= server::kMaxModules) return std::nullopt;
-  if (request.DacOutput < 0 || request.DacOutput >= qxadc::kMaxDacOutputs) return std::nullopt;
-  request.last_seen_module = module_index;
-  const server::ModuleS& module = connection.info().ModuleDac[module_index];
-  return DacOutput{.module_index = module_index,
-                   .type = module.Type,
-                   .dsp = module.Dsp,
-                   .serial = module.Serial,
-                   .number = request.DacOutput,
-                   .list_index = request.list_index,
-                   .echo = FindEcho(connection, request)};
+  return ReadDacOutput(connection, dac_channel);
+}
+
+std::optional<DacOutput> PeekDacOutput(const Connection& connection, int dac_channel) {
+  return connection.state().ReadSettled([&] { return ReadDacOutput(connection, dac_channel); });
 }
 
 bool TakeDacChannel(const Connection& connection, int dac_channel, std::chrono::milliseconds timeout) {

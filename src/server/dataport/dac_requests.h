@@ -32,6 +32,9 @@ int CheckDacIndex(const server::ServerInfoS& info, int dac_channel);
 /// Empty while the channel has no module.
 std::optional<DacOutput> FindDacOutput(const Connection& connection, int dac_channel);
 
+/// The same for getters, which take no lock.
+std::optional<DacOutput> PeekDacOutput(const Connection& connection, int dac_channel);
+
 /// Counts the connection among the channel's holders. False when the server did not answer in time.
 bool TakeDacChannel(const Connection& connection, int dac_channel, std::chrono::milliseconds timeout);
 

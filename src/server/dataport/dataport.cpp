@@ -110,7 +110,8 @@ int CDataportCtrl::ConnectVrtCh(int count) {
   if (connection.IsEstablished()) return Code::kOk;
   if (const int code = parts_->Attach(ConnectKind::kPublisher); code != Code::kOk) return code;
   if (count > 0) {
-    const auto tables = connection.state().LockTables();
+    const auto tables = connection.state().AwaitTables();
+    if (!tables) return ConnectCode::kServerTimedOut;
     PublishedRecords records(connection);
     if (records.CountFree() < count) return ConnectCode::kNoRoomForChannels;
     records.Insert(0, count, DescriptionOfChannel(*this, 0));
@@ -124,9 +125,9 @@ int CDataportCtrl::Disconnect() {
   const Connection& connection = parts_->connection;
   if (!connection.Slot()) return Code::kNotConnected;
   if (!parts_->Release()) return DisconnectCode::kSlotLost;
-  const auto tables = connection.state().LockTables();
+  const auto tables = connection.state().AwaitTables();
   if (!connection.HasServer()) return DisconnectCode::kNoServer;
-  if (server::CountLiveClients(connection.state()) == 0) server::RequestServerClose(connection.state());
+  if (tables && server::CountLiveClients(connection.state()) == 0) server::RequestServerClose(connection.state());
   return Code::kOk;
 }
 
@@ -139,8 +140,7 @@ int CDataportCtrl::DisconnectDac(int /*dac_channel*/) {
 int CDataportCtrl::DisconnectVrtCh() {
   const std::scoped_lock lock(parts_->connecting);
   if (!parts_->connection.Slot()) return Code::kNotConnected;
-  parts_->Release();
-  AwaitListing(parts_->connection);
+  if (parts_->Release()) AwaitListing(parts_->connection);
   return Code::kOk;
 }
 

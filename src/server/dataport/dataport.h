@@ -176,7 +176,11 @@ class CDataportCtrl : public QObject {
   int IsFileGPS() const;
   /// Time zero in seconds since 1970.
   double GetStartTime() const;
-  /// Seconds since time zero by the computer's clock; in file mode the playback position.
+  /// Time zero as the computer's clock would name it now: `GetStartTime` plus the steps that the clock has made since.
+  /// Add a channel time to label a moment. The same as `GetStartTime` where a record, GPS or time codes give the time.
+  double StartTimeByClock() const;
+  /// Seconds that have passed since time zero, whatever steps the computer's clock has made; in file mode the playback
+  /// position.
   double WorkingTime() const;
   /// A negative `channel` stores the server's status word; any other does nothing.
   int SetChannelStatus(int channel, int status);

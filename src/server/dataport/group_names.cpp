@@ -37,7 +37,6 @@ QString InputGroup(const server::ServerInfoS& info, ChannelView view) {
 }
 
 QString PublisherGroup(const server::SharedState& state, int channel) {
-  const auto lock = state.LockTables();
   const server::ServerInfoS& info = state.info();
   const auto record = std::ranges::find_if(info.VirtChan, [&](const server::VirtChanS& candidate) {
     return candidate.owner != platform::kNoWindow && candidate.list_index == channel;
@@ -62,12 +61,12 @@ QString CDataportCtrl::GroupName(int channel) const {
     return server::InFileMode(info) ? PlayedGroup(info, view.file()) : InputGroup(info, view);
   }
   if (channel < info.adc_channel_count + info.dac_channel_count) return "Генератор";
-  return PublisherGroup(connection.state(), channel);
+  return connection.state().ReadSettled([&] { return PublisherGroup(connection.state(), channel); });
 }
 
 QString CDataportCtrl::DacGroupName(int dac_channel) const {
   if (CheckDacIndex(PointAllInfo(), dac_channel) != Code::kOk) return {};
-  const std::optional<DacOutput> output = FindDacOutput(parts_->connection, dac_channel);
+  const std::optional<DacOutput> output = PeekDacOutput(parts_->connection, dac_channel);
   return output ? ModuleName(PointAllInfo().ModuleDac[output->module_index]) : "Отключенный";
 }
 

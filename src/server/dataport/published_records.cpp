@@ -40,6 +40,13 @@ bool AwaitListing(const Connection& connection) {
   return connection.AwaitServer(connection.info().virtual_channels_changed, kListingTimeout);
 }
 
+VirtChanS* FindPublished(const Connection& connection, int number) {
+  for (VirtChanS& record : connection.info().VirtChan) {
+    if (record.owner == connection.window() && record.number == number) return &record;
+  }
+  return nullptr;
+}
+
 PublishedRecords::PublishedRecords(const Connection& connection)
     : connection_(connection), info_(connection.info()), lock_(connection.LockSlot()) {}
 
@@ -56,10 +63,7 @@ int PublishedRecords::CountFree() const {
 }
 
 VirtChanS* PublishedRecords::Find(int number) const {
-  for (VirtChanS& record : info_.VirtChan) {
-    if (record.owner == connection_.window() && record.number == number) return &record;
-  }
-  return nullptr;
+  return FindPublished(connection_, number);
 }
 
 void PublishedRecords::Insert(int first, int quantity, const Description& description) {

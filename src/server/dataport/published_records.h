@@ -25,6 +25,9 @@ Description DescriptionOfChannel(const CDataportCtrl& control, int channel);
 /// Waits until the server has brought the list in line with the records. Not under a lock.
 bool AwaitListing(const Connection& connection);
 
+/// The record of one of the connection's channels, or null. Without the slot's lock the server may move it.
+server::VirtChanS* FindPublished(const Connection& connection, int number);
+
 /// The records of one connection's published channels. Holds the slot's lock while it lives. Whoever counts free
 /// records, inserts or removes takes the table lock first.
 class PublishedRecords {

@@ -83,13 +83,15 @@ int CDataportCtrl::SetID(int virtual_channel, int id) {
 int CDataportCtrl::IdChanVirt(int virtual_channel, int* id) const {
   const Connection& connection = parts_->connection;
   if (const int code = connection.CheckChannel(virtual_channel); code != Code::kOk) return code;
-  const PublishedRecords records(connection);
-  const server::VirtChanS* record = records.Find(virtual_channel);
-  if (id) *id = record ? record->id : 0;
-  if (!record || record->list_index == -1) return VirtualCode::kNotListed;
-  if (!records.IsListed(*record)) return record->list_index < 0 ? VirtualCode::kBadListIndex : VirtualCode::kBeyondList;
-  connection.NoteActivity();
-  return record->list_index;
+  return connection.state().ReadSettled([&]() -> int {
+    const server::VirtChanS* record = FindPublished(connection, virtual_channel);
+    if (id) *id = record ? record->id : 0;
+    const int index = record ? record->list_index : -1;
+    if (index == -1) return VirtualCode::kNotListed;
+    if (!connection.IsListed(index)) return index < 0 ? VirtualCode::kBadListIndex : VirtualCode::kBeyondList;
+    connection.NoteActivity();
+    return index;
+  });
 }
 
 int CDataportCtrl::AddVirtualChannel(int index, int quantity) {
@@ -99,7 +101,8 @@ int CDataportCtrl::AddVirtualChannel(int index, int quantity) {
   if (quantity < 0) return AddChannelCode::kQuantityNegative;
   if (!connection.Rings()) return VirtualCode::kNoRings;
   {
-    const auto tables = connection.state().LockTables();
+    const auto tables = connection.state().AwaitTables();
+    if (!tables) return Code::kNoServer;
     PublishedRecords records(connection);
     if (records.Count() < index) return AddChannelCode::kIndexTooLarge;
     records.Insert(index, quantity, DescriptionOfChannel(*this, 0));
@@ -115,7 +118,8 @@ int CDataportCtrl::DeleteVirtualChannel(int index, int quantity) {
   if (quantity < 0) return DeleteChannelCode::kQuantityNegative;
   if (!connection.Rings()) return VirtualCode::kNoRings;
   {
-    const auto tables = connection.state().LockTables();
+    const auto tables = connection.state().AwaitTables();
+    if (!tables) return Code::kNoServer;
     PublishedRecords records(connection);
     const int count = records.Count();
     if (index >= count) return DeleteChannelCode::kIndexTooLarge;

@@ -1,12 +1,21 @@
 #include <QDateTime>
+#include <cmath>
 
-#include "server/dataport/dataport.h"
+#include "server/dataport/parts.h"
 #include "server/shared/gps_text.h"
 #include "server/shared/server_info.h"
+#include "server/shared/uptime.h"
 
 // The words of the block that belong to no channel.
 
 namespace qelora::dataport {
+namespace {
+
+double ClockSeconds() {
+  return static_cast<double>(QDateTime::currentMSecsSinceEpoch()) / 1000;
+}
+
+}  // namespace
 
 int CDataportCtrl::IsFileGPS() const {
   return static_cast<int>(PointAllInfo().ReaderMode.Load());
@@ -18,7 +27,17 @@ double CDataportCtrl::GetStartTime() const {
 
 double CDataportCtrl::WorkingTime() const {
   if (server::InFileMode(PointAllInfo())) return PointAllInfo().ReaderPosition;
-  return static_cast<double>(QDateTime::currentMSecsSinceEpoch()) / 1000 - GetStartTime();
+  if (PointAllInfo().start_time.seconds == 0) return ClockSeconds();
+  return server::UptimeSeconds() - parts_->connection.state().ledger().time_zero_uptime_s;
+}
+
+double CDataportCtrl::StartTimeByClock() const {
+  // Less is the time between reading the two clocks, which must not make a label flicker between two seconds.
+  constexpr double kLeastStepS = 0.25;
+  const double start_s = GetStartTime();
+  if (server::InFileMode(PointAllInfo()) || parts_->connection.state().ledger().has_outside_time != 0) return start_s;
+  const double by_clock_s = ClockSeconds() - WorkingTime();
+  return std::abs(by_clock_s - start_s) < kLeastStepS ? start_s : by_clock_s;
 }
 
 int CDataportCtrl::SetChannelStatus(int channel, int status) {

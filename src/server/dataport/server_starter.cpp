@@ -14,6 +14,9 @@ namespace {
 constexpr int kMostLaunches = 5;
 constexpr std::chrono::milliseconds kFirstRelaunchPause{100};
 
+/// The client whose turn it is may have been stopped. A second server does no harm: it ends by itself.
+constexpr std::chrono::seconds kStarterPatience{4};
+
 }  // namespace
 
 QString ServerProgramPath() {
@@ -24,8 +27,9 @@ ServerStarter::ServerStarter(const server::SharedState& state, platform::WindowI
     : state_(state), client_(client) {}
 
 ServerStarter::~ServerStarter() {
-  const auto lock = state_.LockTables();
   if (state_.ledger().starting_client != client_) return;
+  const auto lock = state_.AwaitTables();
+  if (!lock || state_.ledger().starting_client != client_) return;
   state_.ledger().starting_client = platform::kNoWindow;
   state_.info().ServerAlive.Change(ServerState::kStarting, ServerState::kAbsent);
 }
@@ -35,17 +39,26 @@ bool ServerStarter::IsServerReady() const {
          state_.info().ServerWnd != state_.ledger().closing_server;
 }
 
+bool ServerStarter::IsServerHeldUp() const {
+  const platform::WindowId server = state_.info().ServerWnd;
+  return state_.ledger().held_up_server == server && platform::IsWindow(server);
+}
+
 bool ServerStarter::StartIfNobodyDoes() {
   if (std::chrono::steady_clock::now() < next_launch_) return true;
   if (launched_process_ && platform::IsProcessRunning(*launched_process_)) return true;
   return !ClaimStart() || Launch();
 }
 
-bool ServerStarter::ClaimStart() const {
-  const auto lock = state_.LockTables();
-  if (platform::IsWindow(state_.info().ServerWnd)) return false;  // It is on its way up, or down.
+bool ServerStarter::ClaimStart() {
+  const auto lock = state_.AwaitTables();
+  const auto now = std::chrono::steady_clock::now();
+  if (!lock || platform::IsWindow(state_.info().ServerWnd)) {  // It is on its way up, or down.
+    serverless_since_ = now;
+    return false;
+  }
   platform::WindowId& starter = state_.ledger().starting_client;
-  if (starter != client_ && platform::IsWindow(starter)) return false;
+  if (starter != client_ && platform::IsWindow(starter) && now < serverless_since_ + kStarterPatience) return false;
   starter = client_;
   state_.info().ServerAlive = ServerState::kStarting;
   return true;

@@ -43,9 +43,11 @@ static_assert(kStandardTexts.size() == PROGRAM_WILL_BE_CLOSED);
 
 }  // namespace
 
-void CLogviewctlCtrl::AddMessage(EventType type, std::uint32_t event_id, const QString& message) {
-  platform::ReportEvent({.type = type, .id = event_id, .text = platform::ProgramName() + kProgramSeparator + message});
+bool CLogviewctlCtrl::AddMessage(EventType type, std::uint32_t event_id, const QString& message) {
+  const bool is_stored = platform::ReportEvent(
+      {.type = type, .id = event_id, .text = platform::ProgramName() + kProgramSeparator + message});
   if (type == EventType::kError) platform::BroadcastMessage({platform::RegisterWindowMessage(kErrorMessageName)});
+  return is_stored;
 }
 
 QString CLogviewctlCtrl::LocalString(int number) {

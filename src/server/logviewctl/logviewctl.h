@@ -56,8 +56,9 @@ class CLogviewctlCtrl : public QObject {
  public:
   using QObject::QObject;
 
-  /// Writes "program.exe: message". An error is then announced to all windows, waiting for none.
-  static void AddMessage(EventType type, std::uint32_t event_id, const QString& message);
+  /// Writes "program.exe: message". An error is then announced to all windows, waiting for none. False when the
+  /// journal could not store the entry, which then goes to standard error.
+  static bool AddMessage(EventType type, std::uint32_t event_id, const QString& message);
 
   /// Empty for a number without a text.
   static QString LocalString(int number);

@@ -29,6 +29,14 @@ struct ClientLedger {
   /// 1 from when a holder leaves a DAC channel, in whatever way, until the restart that drops what it has queued.
   std::array<SharedWord<std::int32_t>, kMaxDacChannels> dac_abandoned;
   std::array<ClientHoldings, kClientSlots> holdings;
+  /// Odd while the server holds all the locks to change the list. Getters read by it (SharedState::ReadSettled).
+  SharedWord<std::uint32_t> list_revision;
+  /// `ServerWnd`, while that server sees a client keep a lock for too long.
+  SharedWord<std::uint32_t> held_up_server;
+  /// Time zero by `UptimeSeconds`, which no step of the computer's clock moves.
+  SharedWord<double> time_zero_uptime_s;
+  /// Non-zero when `start_time` and the channels' times come from GPS or time codes, not from the computer's clock.
+  SharedWord<std::int32_t> has_outside_time;
 };
 
 }  // namespace qelora::server

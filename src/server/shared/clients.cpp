@@ -45,7 +45,7 @@ void AnnounceServer(const SharedState& state, std::uint32_t server_window) {
 }
 
 void RequestServerClose(const SharedState& state) {
-  const auto lock = state.LockTables();
+  const auto lock = state.AwaitTables();  // Without it, one client that is just connecting may find the server gone.
   const platform::WindowId server = state.info().ServerWnd;
   if (platform::PostMessage(server, {platform::WM_CLOSE})) state.ledger().closing_server = server;
 }
@@ -64,7 +64,6 @@ bool HasDeadClient(const SharedState& state, int slot) {
 }
 
 void ChangeDacHolding(const SharedState& state, ClientHoldings& holdings, int dac_channel, int change) {
-  const auto lock = state.LockTables();
   // In this order, since the caller may be killed at any point, and `IsDacAbandoned` takes no lock.
   state.info().dac_requests_changed = ChangeFlag::kRequested;
   if (change < 0) state.ledger().dac_abandoned[dac_channel] = 1;
@@ -86,7 +85,6 @@ bool RunsProgram(const ClientSlotS& slot, std::u16string_view name) {
 }
 
 void ReleaseClient(const SharedState& state, int slot) {
-  const auto lock = state.LockTables();
   ClientHoldings& holdings = state.ledger().holdings[slot];
   FreePublishedChannels(state.info(), holdings.window);
   GiveBackDacRequests(state, slot);
@@ -100,8 +98,9 @@ void ReleaseClient(const SharedState& state, int slot) {
 
 bool ReleaseClientIfDead(const SharedState& state, int slot) {
   if (!HasDeadClient(state, slot)) return false;
-  const auto lock = state.LockTables();
-  if (!HasDeadClient(state, slot)) return false;  // Somebody else released it; it may have a new client by now.
+  const auto lock = state.AwaitTables();
+  // Somebody else may have released it, and it may have a new client by now.
+  if (!lock || !HasDeadClient(state, slot)) return false;
   const ClientSlotS& record = state.info().ClientSlot[slot];
   if (record.state == SlotState::kConnected && RunsProgram(record, kPlayer)) LeaveFileMode(state.info());
   ReleaseClient(state, slot);

@@ -7,7 +7,8 @@
 #include "server/shared/notice.h"
 #include "server/shared/shared_state.h"
 
-// What the server and its clients both do to the slot table. Each function takes the table lock if it needs it.
+// What the server and its clients both do to the slot table. Unless it says otherwise, each function takes
+// the table lock if it needs it.
 
 namespace qelora::server {
 
@@ -27,7 +28,8 @@ int CountLiveClients(const SharedState& state);
 /// Whether the slot is connected or reserved, but its client was destroyed or killed. Needs no lock.
 bool HasDeadClient(const SharedState& state, int slot);
 
-/// Counts a client in among the holders of a DAC channel, or out, and asks for the restart that follows.
+/// Counts a client in among the holders of a DAC channel, or out, and asks for the restart that follows. Call it
+/// under the table lock.
 void ChangeDacHolding(const SharedState& state, ClientHoldings& holdings, int dac_channel, int change);
 
 /// Whether the DAC channel's ring may hold the queue of a writer that has died or left. Needs no lock.
@@ -37,7 +39,8 @@ bool IsDacAbandoned(const SharedState& state, int dac_channel);
 bool RunsProgram(const ClientSlotS& slot, std::u16string_view name);
 
 /// The one way a client ends, whether it disconnects, is destroyed or is found dead: frees its published channels,
-/// gives back its DAC requests, raises the change flags for what it had, and frees the slot.
+/// gives back its DAC requests, raises the change flags for what it had, and frees the slot. Call it under the
+/// table lock.
 void ReleaseClient(const SharedState& state, int slot);
 
 /// Releases the slot if it is in use and its client is gone, and tells whether it did. Takes the lock only then. The

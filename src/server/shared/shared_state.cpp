@@ -1,6 +1,17 @@
 #include "server/shared/shared_state.h"
 
+#include <thread>
+
 namespace qelora::server {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Well above a restart of the modules, through which the server keeps the lock.
+constexpr auto kTablesPatience = 7s;
+constexpr auto kRenewedTablesPatience = 100ms;
+
+}  // namespace
 
 std::unique_ptr<SharedState> SharedState::Open() {
   auto ledger = platform::NamedMapping::Open(kClientLedgerMappingName, sizeof(ClientLedger), [](auto bytes) {
@@ -16,5 +27,20 @@ std::unique_ptr<SharedState> SharedState::Open() {
 
 SharedState::SharedState(platform::NamedMapping ledger, platform::NamedMapping info)
     : ledger_(std::move(ledger)), info_(std::move(info)) {}
+
+std::unique_lock<platform::RobustMutex> SharedState::AwaitTables() const {
+  platform::RobustMutex& mutex = ledger().table_mutex;
+  const bool is_stuck = stuck_holder_ != 0 && stuck_holder_ == mutex.Holder();
+  std::unique_lock lock(mutex, is_stuck ? kRenewedTablesPatience : kTablesPatience);
+  stuck_holder_ = lock ? 0 : mutex.Holder();
+  return lock;
+}
+
+std::uint32_t SharedState::AwaitSettledList(std::chrono::steady_clock::time_point deadline) const {
+  for (;; std::this_thread::sleep_for(1ms)) {
+    const std::uint32_t revision = ledger().list_revision;
+    if (revision % 2 == 0 || std::chrono::steady_clock::now() >= deadline) return revision;
+  }
+}
 
 }  // namespace qelora::server

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 
@@ -18,7 +20,8 @@ class SharedState {
   ServerInfoS& info() const { return *info_.As<ServerInfoS>(); }
   ClientLedger& ledger() const { return *ledger_.As<ClientLedger>(); }
 
-  /// Takes the table lock (see ClientLedger::table_mutex). The thread that holds it may take it again.
+  /// Takes the table lock (see ClientLedger::table_mutex). The thread that holds it may take it again. Only for
+  /// the server, where it cannot go on without: it waits as long as a stopped client keeps the lock.
   [[nodiscard]] std::unique_lock<platform::RobustMutex> LockTables() const {
     return std::unique_lock(ledger().table_mutex);
   }
@@ -28,12 +31,34 @@ class SharedState {
     return std::unique_lock(ledger().table_mutex, std::try_to_lock);
   }
 
+  /// The same, but gives up after some seconds; and almost at once while the holder is the one that it gave up on last.
+  [[nodiscard]] std::unique_lock<platform::RobustMutex> AwaitTables() const;
+
+  /// What `read` makes of the list and the records, at a time when the server was not changing them. Takes no lock, so
+  /// a caller that is stopped holds nobody up. After two seconds of change, it is what `read` makes of them as they
+  /// are.
+  template <typename Read>
+  auto ReadSettled(Read read) const {
+    const auto deadline = std::chrono::steady_clock::now() + kLongestListChange;
+    for (;;) {
+      const std::uint32_t revision = AwaitSettledList(deadline);
+      auto result = read();
+      std::atomic_thread_fence(std::memory_order_acquire);
+      if (ledger().list_revision == revision || std::chrono::steady_clock::now() >= deadline) return result;
+    }
+  }
+
  private:
+  static constexpr std::chrono::seconds kLongestListChange{2};
+
+  std::uint32_t AwaitSettledList(std::chrono::steady_clock::time_point deadline) const;
+
   SharedState(platform::NamedMapping ledger, platform::NamedMapping info);
 
   // The ledger is joined first and left last, so that a block in use never meets a renewed ledger.
   platform::NamedMapping ledger_;
   platform::NamedMapping info_;
+  mutable std::atomic<int> stuck_holder_ = 0;
 };
 
 }  // namespace qelora::server

@@ -45,6 +45,7 @@ QString Obey(dataport::CDataportCtrl& port, const QStringList& words) {
   }
   if (command == "repeat") RepeatSignal(port, number(1), ReadMillivolts(words.value(2)), words.value(3));
   if (command == "ramp") return QString::number(PublishRamp(port, words.value(1), number(2), number(3)));
+  if (command == "times") return QString::asprintf("%f %f", port.WorkingTime(), port.StartTimeByClock());
   if (command == "path") return pathctl::CPathctlCtrl::Pathctl(words.value(1));
   if (command == "journal") {
     for (int entry = 0; entry < number(2); ++entry) {
@@ -64,5 +65,6 @@ int main(int argc, char** argv) {
   qelora::dataport::CDataportCtrl port;
   QTextStream input(stdin);
   QTextStream output(stdout);
-  for (QString line; input.readLineInto(&line);) output << qelora::test::Obey(port, line.split(' ')) << Qt::endl;
+  for (QString line; input.readLineInto(&line) && line != "quit";)
+    output << qelora::test::Obey(port, line.split(' ')) << Qt::endl;
 }

@@ -1,6 +1,7 @@
 // The other process of the platform's tests. It does what its arguments say, prints a line, and stays until closed.
 
 #include <QCoreApplication>
+#include <csignal>
 #include <cstdio>
 
 #include "platform/close_request.h"
@@ -28,6 +29,10 @@ int main(int argc, char** argv) {
   const auto mapping = NamedMapping::Open("block", 4096, [](auto bytes) {
     reinterpret_cast<RobustMutex*>(bytes.data())->Initialize();
     bytes.back() = std::byte{1};
+    if (QCoreApplication::arguments().value(1) != "stop") return;
+    std::puts("joining");
+    std::fflush(stdout);
+    std::raise(SIGSTOP);
   });
   if (instance) mapping->As<RobustMutex>()->lock();
 

@@ -31,6 +31,8 @@ class AdcStream : public Stream {
     return static_cast<double>(frames) / reader_.RingFrames();
   }
 
+  bool FollowsTimeCodes() const override { return follows_time_codes_; }
+
  private:
   template <typename Action>
   void ForEachChannel(Action action) {
@@ -57,6 +59,7 @@ class AdcStream : public Stream {
     const std::int64_t age_frames = frames_taken_ - mark.word / std::ssize(channels_);
     const double error_s = channels_.front()->Time() - age_frames / rate_hz_ + (time_zero_s_ - mark.time_s);
     if (!(std::abs(error_s) <= kLargestCorrectionS)) return;
+    follows_time_codes_ = true;
     const std::int64_t error_samples = std::llround(error_s * rate_hz_);
     ForEachChannel([&](ChannelRings& channel, std::size_t) { channel.ShiftTime(-error_samples); });
   }
@@ -67,6 +70,7 @@ class AdcStream : public Stream {
   double time_zero_s_;
   std::int64_t frames_taken_ = 0;
   TimeCodeTracker time_codes_;
+  bool follows_time_codes_ = false;
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "qxadc/device_type.h"
+#include "server/acqserver/demo_signals.h"
 #include "server/acqserver/devices/dac_requests.h"
 #include "server/acqserver/devices/device_scan.h"
 #include "server/acqserver/journal.h"
@@ -100,6 +101,7 @@ void Devices::Refresh() {
 void Devices::Publish() const {
   ServerInfoS& info = state_.info();
   PublishSide(modules_.adc, info.Module, info.adc_module_count);
+  if (info.DemoMode != 0) DemoSignals::DescribeModule(info.Module[0].Info);
   PublishSide(modules_.dac, info.ModuleDac, info.dac_module_count);
 }
 
@@ -171,6 +173,7 @@ DeviceNews Devices::Read() {
   for (int index = 0; index < std::ssize(adc_runs_); ++index) {
     Run& run = adc_runs_[index];
     if (run.outcome == Outcome::kRead) run.outcome = ReadModule(modules_.adc[index], run, info.Module[index], true);
+    if (run.stream && run.stream->FollowsTimeCodes()) state_.ledger().has_outside_time = 1;
     note(run);
   }
   for (int index = 0; index < std::ssize(dac_runs_); ++index) {
@@ -230,6 +233,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
     return Outcome::kInterrupted;
   }
   module.info = block;
+  if (&record == &state_.info().Module[0] && state_.info().DemoMode != 0) DemoSignals::DescribeModule(block);
   record.Info = block;
   return is_changed ? Outcome::kInterrupted : Outcome::kRead;
 }

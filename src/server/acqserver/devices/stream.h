@@ -17,6 +17,9 @@ class Stream {
   virtual double Advance(const qxadc::DeviceInfoBlock& block) = 0;
   /// An echo drops all that is queued for this output of its module.
   virtual void Silence(int /*output*/) {}
+
+  /// Whether a time code has set its channels' time.
+  virtual bool FollowsTimeCodes() const { return false; }
 };
 
 /// The rings for each sample of a frame; null where the list had no room for the channel.

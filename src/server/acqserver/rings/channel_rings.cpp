@@ -112,7 +112,6 @@ void ChannelRings::MoveTo(std::int64_t count) {
 }
 
 void ChannelRings::Clear(double time_s) {
-  const bool was_written = Count() != 0;
   counts_ = {};
   uncommitted_ = false;
   decimating_ = true;
@@ -122,15 +121,16 @@ void ChannelRings::Clear(double time_s) {
   descriptor_->AddedCount = 0;
   StorePositions();
   std::atomic_thread_fence(std::memory_order_release);  // A reader that copies a zero must find the count gone.
-  if (!reserved_) {
-    mapping_->Discard(RingOffsetInMapping(block_, 0) * sizeof(float), Block().size_bytes());
-  } else if (was_written) {
-    std::ranges::fill(Block(), 0.0f);
+  if (reserved_) {
+    mapping_->Zero(OffsetBytes(), Block().size_bytes());
+  } else {
+    mapping_->Discard(OffsetBytes(), Block().size_bytes());
   }
 }
 
-void ChannelRings::Reserve() {
-  if (!std::exchange(reserved_, true)) std::ranges::fill(Block(), 0.0f);
+bool ChannelRings::Reserve() {
+  if (!reserved_) reserved_ = mapping_->Reserve(OffsetBytes(), Block().size_bytes());
+  return reserved_;
 }
 
 void ChannelRings::Release() {

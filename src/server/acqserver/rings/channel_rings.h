@@ -78,8 +78,11 @@ class ChannelRings {
   /// Forgets all samples, and goes on at `time_s`.
   void Clear(double time_s = 0);
 
-  /// Takes the memory of an unused block now, so that writing never waits for it. `Release` clears and gives it back.
-  void Reserve();
+  /// Takes the block's room in the runtime folder, without which nobody may touch it. False when there is none.
+  [[nodiscard]] bool Reserve();
+  /// Makes an unused block resident now, so that writing never waits for a page.
+  void Touch() { std::ranges::fill(Block(), 0.0f); }
+  /// Clears the block and gives its room back.
   void Release();
 
   /// Leaves decades 1 to 4 alone, which spares the processor at the highest rates.
@@ -92,6 +95,7 @@ class ChannelRings {
   static constexpr std::size_t kLongestPiece = kRingSizes[0] / 2;
 
   float RateHz() const { return entry_->Freq > 0 ? static_cast<float>(entry_->Freq) : kFallbackRateHz; }
+  std::size_t OffsetBytes() const { return RingOffsetInMapping(block_, 0) * sizeof(float); }
   std::span<float> Block() const;
   std::span<float> Ring(int decade) const;
   /// From the decade's write position to the end of its ring.

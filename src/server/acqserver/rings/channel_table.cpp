@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/text.h"
 #include "server/acqserver/journal.h"
 #include "server/acqserver/rings/list_lock.h"
 #include "server/acqserver/rings/published_channels.h"
@@ -19,33 +20,51 @@ bool ChannelTable::Build(const std::vector<Channel>& own) {
   const std::span<VirtChanS> published = OrderVirtualChannels(state_);
   if (own.size() + published.size() >= kMaxChannels) ReportOverflow();
 
-  std::vector<Block*> blocks = KeepBlocks(own, published);
-  std::vector<Channel> channels(own.begin(), own.begin() + std::min(own.size(), blocks.size()));
+  const std::vector<Block*> kept = KeepBlocks(own, published);
+  std::vector<Channel> channels;
+  std::vector<Block*> blocks;
+  QStringList refused;
+  bool gained_input = false;
+  const auto list = [&](const Channel& channel, Block* block) {
+    // Files and demo signals are known by their place in the list, so none may follow one that is missing.
+    const bool is_placed = channel.source == Source::kFile || channel.source == Source::kDemo;
+    if (is_placed && !refused.isEmpty()) {
+      if (block) block->listed = false;
+      block = nullptr;
+    } else if (!block && (block = SpareBlock())) {
+      Claim(*block, channel.Key());
+      gained_input |= channel.source == Source::kInput;
+    }
+    if (!block) {
+      refused << platform::ReadField(channel.parameters.Commentary);
+      return false;
+    }
+    channels.push_back(channel);
+    blocks.push_back(block);
+    return true;
+  };
+
+  std::size_t wanted = 0;
+  for (; wanted < std::min(own.size(), kept.size()); ++wanted) list(own[wanted], kept[wanted]);
   own_count_ = channels.size();
   for (VirtChanS& record : published) {
-    record.list_index = channels.size() < blocks.size() ? static_cast<int>(channels.size()) : -1;
-    if (record.list_index < 0) continue;
-    state_.info().FileChan[record.list_index].rate_hz = record.rate_hz;
-    channels.push_back(PublishedChannel(record, static_cast<int>(channels.size() - own_count_)));
+    const int index = static_cast<int>(channels.size());
+    const bool is_listed = wanted < kept.size() && list(PublishedChannel(record, index - OwnCount()), kept[wanted++]);
+    record.list_index = is_listed ? index : -1;
+    if (is_listed) state_.info().FileChan[index].rate_hz = record.rate_hz;
   }
-
-  bool gained_input = false;
-  for (std::size_t index = 0; index < blocks.size(); ++index) {
-    if (blocks[index]) continue;
-    blocks[index] = Claim(SpareBlock(), channels[index].Key());
-    gained_input |= channels[index].source == Source::kInput;
-  }
+  ReportRefused(refused);
   Write(channels, blocks);
   WriteCounts(channels);
   return gained_input;
 }
 
-void ChannelTable::Reserve(std::span<const Channel> channels) {
+void ChannelTable::Reserve(std::span<const Channel> channels, bool touch) {
   auto wanted = std::ranges::count_if(channels, [&](const Channel& channel) {
     return std::ranges::find(blocks_, std::optional(channel.Key()), &Block::owner) == blocks_.end();
   });
   for (Block& block : blocks_) {
-    if (!block.owner && wanted-- > 0) block.rings.Reserve();
+    if (!block.owner && wanted-- > 0 && block.rings.Reserve() && touch) block.rings.Touch();
   }
 }
 
@@ -69,6 +88,12 @@ void ChannelTable::Clear() {
 
 void ChannelTable::ReportOverflow() {
   if (!std::exchange(overflow_reported_, true)) AlertUser("Слишком большое количество каналов");
+}
+
+/// Every rebuild tries them again, so the user is told only when more are missing than before.
+void ChannelTable::ReportRefused(const QStringList& names) {
+  if (std::exchange(refused_count_, names.size()) >= names.size()) return;
+  AlertUser(platform::NoRuntimeRoomText() + ". Не созданы каналы: " + names.join(", "));
 }
 
 /// The blocks of the channels that have one already, by new list index; null for the others. Frees the rest.
@@ -105,13 +130,14 @@ ChannelTable::Block* ChannelTable::Claim(Block& block, ChannelKey owner) {
   return &block;
 }
 
-/// A free block, or else that of an input which is no longer listed.
-ChannelTable::Block& ChannelTable::SpareBlock() {
+/// A free block, or else that of an input which is no longer listed. Null when the runtime folder has room for neither.
+ChannelTable::Block* ChannelTable::SpareBlock() {
   const auto free = std::ranges::find_if(blocks_, [](const Block& block) { return !block.owner; });
-  if (free != blocks_.end()) return *free;
-  Block& unlisted = *std::ranges::find(blocks_, false, &Block::listed);
-  unlisted.rings.Release();
-  return unlisted;
+  if (free != blocks_.end() && free->rings.Reserve()) return &*free;
+  const auto unlisted = std::ranges::find_if(blocks_, [](const Block& block) { return block.owner && !block.listed; });
+  if (unlisted == blocks_.end()) return nullptr;
+  unlisted->rings.Clear();
+  return &*unlisted;
 }
 
 void ChannelTable::Write(const std::vector<Channel>& channels, const std::vector<Block*>& blocks) {

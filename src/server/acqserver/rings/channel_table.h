@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QStringList>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -37,17 +38,21 @@ class ChannelTable {
   /// Discards whatever the ring mapping held.
   ChannelTable(const SharedState& state, const platform::NamedMapping& mapping);
 
-  /// Writes the list anew. Returns whether it gained an input that has never had rings.
+  /// Writes the list anew, without the channels for whose rings the runtime folder has no room: the user is told of
+  /// those. Returns whether it gained an input that has never had rings.
   bool Build(const std::vector<Channel>& own);
 
-  /// Takes the memory for those of the channels that have no rings yet, ahead of the `Build` that lists them.
-  void Reserve(std::span<const Channel> channels);
+  /// Takes the memory for those of the channels that have no rings yet, ahead of the `Build` that lists them. With
+  /// `touch` it is made resident too.
+  void Reserve(std::span<const Channel> channels, bool touch);
 
   /// Whether any client publishes a channel.
   bool HasPublished() const;
 
   /// The rings of every list entry, by index.
   const std::vector<ChannelRings*>& Listed() const { return listed_; }
+  /// How many of them, from the first, are the server's own.
+  int OwnCount() const { return static_cast<int>(own_count_); }
 
   /// Ends a cycle: takes what publishers have added and shows readers all new samples.
   void Commit();
@@ -67,7 +72,8 @@ class ChannelTable {
 
   std::vector<Block*> KeepBlocks(const std::vector<Channel>& own, std::span<const VirtChanS> published);
   Block* Claim(Block& block, ChannelKey owner);
-  Block& SpareBlock();
+  Block* SpareBlock();
+  void ReportRefused(const QStringList& names);
   void Write(const std::vector<Channel>& channels, const std::vector<Block*>& blocks);
   void WriteCounts(const std::vector<Channel>& channels);
 
@@ -76,6 +82,7 @@ class ChannelTable {
   std::vector<Block*> listed_blocks_;
   std::vector<ChannelRings*> listed_;
   std::size_t own_count_ = 0;
+  qsizetype refused_count_ = 0;
   bool overflow_reported_ = false;
 };
 

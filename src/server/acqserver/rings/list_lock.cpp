@@ -30,6 +30,10 @@ std::optional<ListLock> ListLock::Try(const SharedState& state) {
     if (state.info().ClientSlot[slot].state != SlotState::kConnected) continue;
     if (!lock.slots_.emplace_back(TryUntil(state.ledger().holdings[slot].mutex, deadline))) return std::nullopt;
   }
+  if (ClientLedger& ledger = state.ledger(); ledger.list_revision % 2 == 0) {
+    ledger.list_revision.Add(1);
+    lock.change_.reset(&ledger);
+  }
   return lock;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -22,10 +23,16 @@ class ListLock {
   static ListLock Await(const SharedState& state);
 
  private:
+  struct EndChange {
+    void operator()(ClientLedger* ledger) const { ledger->list_revision.Add(1); }
+  };
+
   ListLock() = default;
 
   std::unique_lock<platform::RobustMutex> tables_;
   std::vector<std::unique_lock<platform::RobustMutex>> slots_;
+  /// Set in the outermost lock, which keeps `list_revision` odd.
+  std::unique_ptr<ClientLedger, EndChange> change_;
 };
 
 }  // namespace qelora::acqserver

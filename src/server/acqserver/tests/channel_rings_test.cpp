@@ -32,7 +32,8 @@ class Rings : public testing::Test {
     EXPECT_EQ(descriptor_.AddedCount, 0);
   }
 
-  platform::NamedMapping mapping_ = *platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes);
+  platform::NamedMapping mapping_ =
+      *platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes, {}, platform::NamedMapping::Room::kOnRequest);
   ChanEntryS entry_{};
   PhysChanS descriptor_{};
   ChannelRings rings_{mapping_, 2};
