@@ -1,7 +1,11 @@
 #include "recording/writer/disk_cleaner.h"
 
+#include <QDateTime>
 #include <QDir>
+#include <QHash>
 #include <QRegularExpression>
+#include <algorithm>
+#include <utility>
 
 #include "recording/writer/disk_space.h"
 
@@ -13,7 +17,36 @@ bool IsRecordName(const QString& name) {
   return kPattern.match(name).hasMatch();
 }
 
+/// When a record was begun, in seconds since 1970. A name from the hour that the end of summer time repeats stands for
+/// two moments, and the folder's own time tells which.
+qint64 MomentOf(const QFileInfo& folder) {
+  constexpr qint64 kDayS = 24 * 3600;
+  const QString name = folder.fileName();
+  const QDateTime as_utc(QDate::fromString("20" + name.mid(1, 6), "yyyyMMdd"), QTime::fromString(name.mid(8), "HHmmss"),
+                         Qt::UTC);
+  QDateTime made = folder.exists() ? folder.lastModified() : QDateTime::currentDateTime();
+  if (folder.birthTime().isValid()) made = std::min(made, folder.birthTime());
+  if (!as_utc.isValid()) return made.toSecsSinceEpoch();
+
+  const auto offset_at = [](qint64 moment) { return QDateTime::fromSecsSinceEpoch(moment).offsetFromUtc(); };
+  const qint64 local_s = as_utc.toSecsSinceEpoch();
+  const auto misfit = [&](qint64 moment) {
+    return std::pair(moment + offset_at(moment) != local_s, std::abs(moment - made.toSecsSinceEpoch()));
+  };
+  return std::ranges::min({local_s - offset_at(local_s - kDayS), local_s - offset_at(local_s + kDayS)}, {}, misfit);
+}
+
 }  // namespace
+
+void DiskCleaner::NoteRecord(const QString& folder) {
+  // Older ones are judged by their names again, so that a series of years does not fill the memory.
+  constexpr qsizetype kMostNoted = 100'000;
+  const QString path = QDir::cleanPath(folder);
+  const std::lock_guard lock(noted_mutex_);
+  noted_.removeOne(path);
+  noted_ << path;
+  if (noted_.size() > kMostNoted) noted_.removeFirst();
+}
 
 void DiskCleaner::FreeUp(const QString& running_folder, double free_bytes, const std::stop_token& stop) {
   while (!stop.stop_requested()) {
@@ -26,17 +59,39 @@ bool DiskCleaner::DeleteOldestRecordFolder(const QString& running_folder) {
   const QFileInfo running(QDir::cleanPath(running_folder));
   if (!IsRecordName(running.fileName())) return false;
   const std::lock_guard lock(mutex_);
-  for (const QFileInfo& entry : running.dir().entryInfoList(QDir::Dirs | QDir::NoSymLinks, QDir::Name)) {
-    if (!IsRecordName(entry.fileName()) || tried_.contains(entry.filePath())) continue;
-    if (entry.fileName() >= running.fileName()) break;
-    QDir folder(entry.filePath());
-    bool deleted_any = false;
-    for (const QString& file : folder.entryList(QDir::Files | QDir::Hidden)) deleted_any |= folder.remove(file);
-    if (!QDir().rmdir(entry.filePath())) tried_.insert(entry.filePath());
-    if (deleted_any) deleted_(entry.filePath());
-    return true;
+  const QString oldest = OldestBefore(running);
+  if (oldest.isEmpty()) return false;
+  QDir folder(oldest);
+  bool deleted_any = false;
+  for (const QString& file : folder.entryList(QDir::Files | QDir::Hidden)) deleted_any |= folder.remove(file);
+  if (!QDir().rmdir(oldest)) tried_.insert(oldest);
+  if (deleted_any) deleted_(oldest);
+  return true;
+}
+
+QString DiskCleaner::OldestBefore(const QFileInfo& running) {
+  const QFileInfoList entries = running.dir().entryInfoList(QDir::Dirs | QDir::NoSymLinks, QDir::Name);
+  // Taken after the folders, so that a record which begins meanwhile is not mistaken for somebody else's.
+  std::unique_lock lock(noted_mutex_);
+  const QStringList noted = noted_;
+  lock.unlock();
+  QHash<QString, qsizetype> turns;
+  for (qsizetype turn = 0; turn < noted.size(); ++turn) turns.insert(noted[turn], turn);
+  const qsizetype running_turn = turns.value(running.filePath(), noted.size());
+  const qint64 running_s = MomentOf(running);
+
+  QString oldest;
+  std::pair<bool, qint64> oldest_place;
+  for (const QFileInfo& entry : entries) {
+    const QString path = entry.filePath();
+    if (!IsRecordName(entry.fileName()) || tried_.contains(path) || path == running.filePath()) continue;
+    const bool is_noted = turns.contains(path);
+    const std::pair<bool, qint64> place(is_noted, is_noted ? turns.value(path) : MomentOf(entry));
+    if (place.second >= (is_noted ? running_turn : running_s) || (!oldest.isEmpty() && place >= oldest_place)) continue;
+    oldest = path;
+    oldest_place = place;
   }
-  return false;
+  return oldest;
 }
 
 }  // namespace qelora::writer

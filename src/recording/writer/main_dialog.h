@@ -67,6 +67,8 @@ class CWriterDlg : public frame::CDialog_QEL {
   void OnDurationChanged();
   void LimitPreamble();
   void ShowFailure(const QString& text);
+  /// Any thread may call it. What the journal cannot store is shown in the window.
+  void Journal(const QString& text, logviewctl::EventType type, std::uint32_t event_id);
 
   // main_dialog_settings.cpp
   void LoadSettingsFile();
@@ -96,6 +98,7 @@ class CWriterDlg : public frame::CDialog_QEL {
   QPushButton* record_ = nullptr;
   QPushButton* stop_ = nullptr;
   recording::CProgressCtrlEx* progress_ = nullptr;
+  QPlainTextEdit* log_ = nullptr;  ///< Hidden while it is empty.
   NotesBox* notes_ = nullptr;
   QAction tray_record_;
   QAction tray_stop_;

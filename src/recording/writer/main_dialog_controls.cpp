@@ -4,6 +4,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QStyle>
+#include <QTime>
 #include <QUrl>
 #include <algorithm>
 
@@ -22,6 +23,7 @@ using recording::Symbol;
 
 constexpr int kLeastDurationS = 10;
 constexpr int kMostSpinSeconds = 10'000'000;
+constexpr int kMostLogLines = 1000;
 constexpr QSize kFirstSize(520, 470);
 
 }  // namespace
@@ -47,6 +49,10 @@ void CWriterDlg::MakeControls() {
   progress_ = frame::Named(new recording::CProgressCtrlEx, "progress", "Индикатор хода записи");
   progress_->AddTrayButton(&tray_record_);
   progress_->AddTrayButton(&tray_stop_);
+  log_ = frame::Named(new QPlainTextEdit, "log", "Сообщения, которые не удалось записать в журнал");
+  log_->setReadOnly(true);
+  log_->setMaximumBlockCount(kMostLogLines);
+  log_->hide();
   notes_ = new NotesBox(*folder_);
 }
 
@@ -79,6 +85,7 @@ void CWriterDlg::LayOut() {
   rows->addLayout(folder_row);
   rows->addLayout(middle, 2);
   rows->addWidget(progress_);
+  rows->addWidget(log_, 1);
   rows->addWidget(notes_, 1);
   resize(kFirstSize);
   folder_->setFocus();
@@ -118,10 +125,20 @@ void CWriterDlg::ConnectRecorder() {
   // On the recorder's thread, so that a loss is in the journal before it is in the files.
   connect(
       &recorder_, &Recorder::Warning, this,
-      [this](const QString& text) { ReportMessage(text, logviewctl::EventType::kWarning, frame::kFileEventId); },
+      [this](const QString& text) { Journal(text, logviewctl::EventType::kWarning, frame::kFileEventId); },
       Qt::DirectConnection);
-  connect(&recorder_, &Recorder::OldRecordDeleted, this,
-          [this](const QString& folder) { ReportMessage("Чтобы освободить диск, удалена запись " + folder); });
+  connect(&recorder_, &Recorder::OldRecordDeleted, this, [this](const QString& folder) {
+    Journal("Чтобы освободить диск, удалена запись " + folder, logviewctl::EventType::kInformation,
+            logviewctl::kInformationEventId);
+  });
+}
+
+void CWriterDlg::Journal(const QString& text, logviewctl::EventType type, std::uint32_t event_id) {
+  if (ReportMessage(text, type, event_id)) return;
+  QMetaObject::invokeMethod(this, [this, line = QTime::currentTime().toString("HH:mm:ss - ") + text] {
+    log_->appendPlainText(line);
+    log_->show();
+  });
 }
 
 void CWriterDlg::RegisterHotKeys() {

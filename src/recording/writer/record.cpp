@@ -44,7 +44,7 @@ Record::Record(dataport::CDataportCtrl& port, const QString& folder, const std::
   const std::vector<Channel> present = FindAgain(channels);
   if (present.empty()) return;
   const double first_block_end_s = span.begin_s + BlockSeconds(present.front().rate_hz);
-  const QDateTime start = QDateTime::fromSecsSinceEpoch(std::floor(port.GetStartTime() + first_block_end_s));
+  const QDateTime start = QDateTime::fromSecsSinceEpoch(std::floor(port.StartTimeByClock() + first_block_end_s));
 
   QDir().mkpath(folder);
   const std::vector<formats::SignalPair> pairs = formats::FreeSignalPairs(folder, present.size());

@@ -12,6 +12,7 @@
 #include "recording/writer/disk_space.h"
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::writer {
 namespace {
@@ -49,11 +50,12 @@ void Recorder::SetOrder(const Order& order) {
 }
 
 void Recorder::StartRecordFiles(const QString& folder) {
-  Post([this, folder, press_s = QDateTime::currentSecsSinceEpoch()] {
+  Post([this, folder, pressed = std::chrono::steady_clock::now()] {
     CatchUp();
     CloseAll();
     port_.GetDataGPS(kMostGpsCharacters);  // Text from before the record is not part of it.
-    Begin(folder, BeginBefore(press_s));
+    const std::chrono::duration<double> since_press = std::chrono::steady_clock::now() - pressed;
+    Begin(folder, BeginBefore(PresentTime() - since_press.count()));
   });
 }
 
@@ -148,8 +150,21 @@ void Recorder::RunCommands() {
   for (const auto& command : commands) Guarded(command);
 }
 
-double Recorder::BeginBefore(qint64 press_s) {
-  double second_s = press_s - std::trunc(double{port_.GetShiftGPS()}) - std::floor(port_.GetStartTime());
+double Recorder::PresentTime() const {
+  std::optional<double> present_s;
+  for (const Channel& channel : order_.channels) {
+    // Only inputs: a program's channel may be anywhere in time, an echo runs ahead, and what is gone has stopped.
+    if (port_.ChannelId(channel.index) != channel.id || channel.from_program) continue;
+    if (port_.PointAllInfo().ChanEntry[channel.index].Kind != server::ChannelKind::kAdc) continue;
+    present_s = std::max(present_s.value_or(0), port_.CurrentTime(channel.index));
+  }
+  return present_s.value_or(port_.WorkingTime());
+}
+
+double Recorder::BeginBefore(double press_s) const {
+  // The whole second of channel time that falls into the same second of the clock, which the header will name.
+  const double zero_s = port_.StartTimeByClock();
+  double second_s = std::floor(zero_s + press_s) - std::floor(zero_s);
   // The ring of a fast channel may be too short to reach back to the whole second.
   for (const Channel& channel : order_.channels) {
     if (!(channel.rate_hz > 0) || channel.from_program) continue;
@@ -163,6 +178,7 @@ void Recorder::Begin(const QString& folder, double begin_s) {
   suspended_ = false;
   if (!(order_.duration_s > 0)) return Fail(kZeroDurationText);
   if (order_.channels.empty()) return Fail("Не выбран ни один канал для записи");
+  cleaner_.NoteRecord(folder);
   if (order_.continuous) MakeRoom(folder);
   records_.emplace_back(port_, folder, order_.channels, TimeSpan{begin_s, begin_s + order_.duration_s},
                         [this](const QString& text) { emit Warning(text); });
@@ -176,14 +192,13 @@ void Recorder::Begin(const QString& folder, double begin_s) {
 }
 
 void Recorder::BeginNow() {
-  Begin(SuccessorFolder(), BeginBefore(QDateTime::currentSecsSinceEpoch()));
+  Begin(SuccessorFolder(), BeginBefore(PresentTime()));
 }
 
 void Recorder::MakeRoom(const QString& folder) {
   const std::optional<DiskSpace> disk = MeasureDiskSpace(folder);
   if (!disk) return;
-  QString oldest_open = folder;
-  for (const Record& record : records_) oldest_open = std::min(oldest_open, record.Folder());
+  const QString oldest_open = records_.empty() ? folder : records_.front().Folder();
 
   const double head_start_bytes = RecordBytes(order_.channels, std::min(kHeadStartSeconds, order_.duration_s));
   cleaner_.FreeUp(oldest_open, head_start_bytes + kBytesPerNewPair * order_.channels.size());
@@ -230,7 +245,7 @@ bool Recorder::IsSuccessorDue(const Record& record) const {
 }
 
 double Recorder::SuccessorBegin(const Record& record) {
-  if (!record.HasCompleteTrack()) return BeginBefore(QDateTime::currentSecsSinceEpoch());
+  if (!record.HasCompleteTrack()) return BeginBefore(PresentTime());
   const auto [begin_s, end_s] = record.Span();
   // A series whose overlap is a whole record would never advance.
   return end_s - order_.preamble_s > begin_s ? end_s - order_.preamble_s : end_s;

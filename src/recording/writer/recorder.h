@@ -71,7 +71,9 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   void WarnOfBreak();
   void RunCommands();
 
-  double BeginBefore(qint64 press_s);
+  /// The channel time that the order's channels have reached.
+  double PresentTime() const;
+  double BeginBefore(double press_s) const;
   void Begin(const QString& folder, double begin_s);
   void BeginNow();
   void MakeRoom(const QString& folder);

@@ -180,5 +180,20 @@ TEST_F(Window, ARecordThatCannotBeginIsAFailure) {
   EXPECT_EQ(Control<recording::CProgressCtrlEx>("progress").Caption(), "Запись прервана!");
 }
 
+TEST_F(Window, ALossThatTheJournalCannotStoreIsShownAndGoesToStandardError) {
+  Open("<Duration>100</Duration><Preamble>0</Preamble>");
+  auto& log = Control<QPlainTextEdit>("log");
+  Click(Control("record"));
+  ASSERT_TRUE(WaitForSamples());
+  EXPECT_FALSE(log.isVisible());
+
+  const QString journal = platform::DataFolder() + "events.log";
+  ASSERT_TRUE(QFile::remove(journal) && QFile::link("/dev/full", journal));
+  testing::internal::CaptureStderr();
+  const test::Publisher newcomer("newcomer", 100);
+  EXPECT_TRUE(WaitFor([&] { return log.isVisible() && log.toPlainText().contains("прервана"); }));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("прервана"));
+}
+
 }  // namespace
 }  // namespace qelora::writer

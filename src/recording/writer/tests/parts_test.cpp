@@ -1,3 +1,6 @@
+#include <utime.h>
+
+#include <QScopeGuard>
 #include <QTest>
 
 #include "recording/writer/disk_cleaner.h"
@@ -37,6 +40,40 @@ TEST(DiskCleaner, DeletesOnlyOlderDatedRecordsAndStopsWhenNoneIsLeft) {
   EXPECT_EQ(deleted, (QStringList{"s191231_235959", "s200101_000001", "s210101_000000"}));
   EXPECT_FALSE(QFile::exists(base + "s210101_000000"));
   for (const QString& file : kept) EXPECT_TRUE(QFile::exists(base + file)) << file.toStdString();
+}
+
+TEST(DiskCleaner, KnowsWhichRecordIsOlderWhenLocalTimeRepeats) {
+  const QByteArray zone = qgetenv("TZ");
+  const auto restore = qScopeGuard([&] { zone.isNull() ? qunsetenv("TZ") : qputenv("TZ", zone); });
+  qputenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3");
+  ::tzset();
+  const auto make = [](const QString& name, QTime utc) {
+    const QString folder = test::ScratchPath("signals/" + name + '/');
+    test::WriteFile(folder + "a", "data");
+    const ::time_t made_s = QDateTime(QDate(2024, 10, 27), utc, Qt::UTC).toSecsSinceEpoch();
+    const ::utimbuf times{made_s, made_s};
+    EXPECT_EQ(::utime(QFile::encodeName(folder), &times), 0);
+    return folder;
+  };
+  make("s241027_024000", {0, 40});
+  make("s241027_025900", {0, 59});
+  make("s241027_020100", {1, 1});
+  make("s241027_023000", {1, 30});
+  QStringList deleted;
+  DiskCleaner cleaner([&](const QString& folder) { deleted << QFileInfo(folder).fileName(); });
+  cleaner.FreeUp(make("s241027_021000", {1, 10}), 1e30);
+  EXPECT_EQ(deleted, (QStringList{"s241027_024000", "s241027_025900", "s241027_020100"}));
+}
+
+TEST(DiskCleaner, ASeriesKeepsItsOrderWhenTheClockIsSetBack) {
+  QStringList deleted;
+  DiskCleaner cleaner([&](const QString& folder) { deleted << QFileInfo(folder).fileName(); });
+  for (const QString name : {"s250101_120000", "s250101_110010", "s250101_110020", "s250101_100030"}) {
+    test::WriteFile(test::ScratchPath("signals/" + name + "/a"), "data");
+    cleaner.NoteRecord(test::ScratchPath("signals/" + name + '/'));
+  }
+  cleaner.FreeUp(test::ScratchPath("signals/s250101_110020/"), 1e30);
+  EXPECT_EQ(deleted, (QStringList{"s250101_120000", "s250101_110010"}));
 }
 
 TEST(SettingsFile, IsPlainXmlAndFlagsCountOnlyAsOne) {

@@ -13,6 +13,7 @@
 #include "support/journal.h"
 #include "support/rig.h"
 #include "support/sound.h"
+#include "support/stepped_clock.h"
 
 namespace qelora::writer {
 namespace {
@@ -139,6 +140,37 @@ TEST(Writer, ARestartOfTheModulesRepeatsNoSample) {
   // A record that ends late reaches past the restart, where the ramp begins again at 0. A repeat goes on elsewhere.
   EXPECT_THAT(SamplesAfterRampBreaks({folder + "sig0001.ana"}),
               testing::AnyOf(testing::IsEmpty(), testing::ElementsAre(0)));
+}
+
+TEST(Writer, ARecordBeginsAtTheButtonAndBearsTheClocksTimeWhateverStepsItMade) {
+  const test::SteppedClock clock;
+  constexpr int kRateHz = 2500;
+  const test::Rig rig({.rate_hz = kRateHz, .inputs = {test::Ramp()}});
+  test::Client client;
+  test::HostedProgram writer("writer");
+  const auto send = [&](Command command, double value = 0) { writer.SetParam(static_cast<int>(command), value); };
+  send(Command::kDuration, 2);
+  send(Command::kPreamble, 1);
+  client.WaitUntil(0, 2);
+  int records = 0;
+  for (const int step_s : {-3600, 3600, 20}) {
+    SCOPED_TRACE(step_s);
+    clock.Set(step_s);
+    const double before_s = client.CurrentTime(0);
+    send(Command::kStart);
+    const QString folder = WaitForRecords(++records).back();
+    const double after_s = client.CurrentTime(0);
+
+    // The ramp tells where the record lies: it is on a whole second, and no other one nearby has the same value.
+    const std::vector<float> samples = Samples(folder + "sig0001.ana");
+    ASSERT_EQ(samples.size(), 2 * kRateHz);
+    int begin_s = static_cast<int>(before_s) - 1;
+    while (begin_s + 2 <= after_s && client.ReadAt(0, begin_s + 2, 2 * kRateHz) != samples) ++begin_s;
+    ASSERT_LE(begin_s + 2, after_s);
+    EXPECT_LT(begin_s, before_s + 10);
+    const QDateTime start = formats::SignalHeader::Read(folder + "sig0001.anp").value().Start().value();
+    EXPECT_NEAR(start.toSecsSinceEpoch(), client.GetStartTime() + begin_s + step_s, 1.01);
+  }
 }
 
 /// The program on a small disk that only it, and the test through `Root`, can see.
