@@ -75,6 +75,12 @@ bool Connection::Release() {
     const std::unique_lock lock(rings_mutex_);
     rings_.reset();
   }
+  // Before the lock, which a stopped client may keep: what this one has queued must not play on meanwhile.
+  if (const server::ClientHoldings* holdings = Holdings(); holdings && holdings->window == window_) {
+    for (int channel = 0; channel < server::kMaxDacChannels; ++channel) {
+      if (holdings->dac_requests[channel] > 0) state_->ledger().dac_abandoned[channel] = 1;
+    }
+  }
   const auto lock = state_->AwaitTables();
   release_is_due_ = !lock;
   if (!lock) return false;

@@ -61,7 +61,7 @@ class Connection {
 
   /// Null without a slot. The record stays readable whatever another thread does to the connection.
   server::ClientSlotS* Slot() const;
-  /// Null without a slot. Call it under the table lock.
+  /// Null without a slot. Change it only under the table lock.
   server::ClientHoldings* Holdings() const;
   /// Keeps the server from moving channels (see ClientHoldings::mutex), and other threads from changing the slot.
   [[nodiscard]] SlotLock LockSlot() const {
