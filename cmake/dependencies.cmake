@@ -1,7 +1,7 @@
 # Everything here comes from the packages of scripts/packages.txt.
 
 find_package(Threads REQUIRED)
-find_package(Qt6 6.4 REQUIRED COMPONENTS Core Widgets Network SerialPort PrintSupport Test)
+find_package(Qt6 6.4 REQUIRED COMPONENTS Core DBus Widgets Network SerialPort PrintSupport Test)
 find_package(pugixml REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(ALSA REQUIRED)
@@ -12,8 +12,9 @@ find_package(PkgConfig REQUIRED)
 pkg_check_modules(FFTW REQUIRED IMPORTED_TARGET fftw3f)
 pkg_check_modules(EVENT REQUIRED IMPORTED_TARGET libevent_core libevent_pthreads)
 pkg_check_modules(FTDI REQUIRED IMPORTED_TARGET libftdi1 libusb-1.0)
+pkg_check_modules(LIBUSB REQUIRED IMPORTED_TARGET libusb-1.0)
 pkg_check_modules(MODBUS REQUIRED IMPORTED_TARGET libmodbus)
-pkg_check_modules(UDEV REQUIRED IMPORTED_TARGET libudev)
+pkg_check_modules(UMOCKDEV REQUIRED IMPORTED_TARGET umockdev-1.0)
 pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-keysyms xcb-xtest)
 
 # Qt Test defines each target's folders as macros, which would give every test a precompiled header of its own.

@@ -1,0 +1,42 @@
+#include "drivers/common/calibration.h"
+
+namespace qelora::drivers {
+namespace {
+
+template <typename Bits, typename Value>
+Value SameClassOr(Value value, Value expected) {
+  constexpr int kShift = 8 * sizeof(Bits) - 4;
+  return std::bit_cast<Bits>(value) >> kShift == std::bit_cast<Bits>(expected) >> kShift ? value : expected;
+}
+
+}  // namespace
+
+bool IsWritten(float value) {
+  const auto bits = std::bit_cast<std::uint32_t>(value);
+  return bits != 0 && bits != 0xFFFFFFFF;
+}
+
+double WrittenOr(float value, double fallback) {
+  return IsWritten(value) ? value : fallback;
+}
+
+float PlausibleOr(float value, float expected) {
+  return SameClassOr<std::uint32_t>(value, expected);
+}
+
+double PlausibleOr(double value, double expected) {
+  return SameClassOr<std::uint64_t>(value, expected);
+}
+
+void TakeChannelResolutions(const ParameterBlock& reply, bool paired, qxadc::DeviceInfoBlock& block) {
+  for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
+    const float own = reply.adc_channel_resolution_v[(paired ? 2 * input + 1 : input) % qxadc::kMaxAdcChannels];
+    block.adc_channel_resolution_v[input] = input < block.adc_channels ? PlausibleOr(own, reply.adc_resolution_v) : 0;
+  }
+  for (int output = 0; output < qxadc::kMaxDacOutputs; ++output) {
+    block.dac_output_resolution_v[output] =
+        output < block.dac_outputs ? PlausibleOr(reply.dac_output_resolution_v[output], reply.dac_resolution_v) : 0;
+  }
+}
+
+}  // namespace qelora::drivers

@@ -1,0 +1,285 @@
+#include "drivers/common/driver_module.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "drivers/common/parameter_block.h"
+#include "qxadc/device_type.h"
+#include "qxadc/rates.h"
+#include "qxadc/settings.h"
+
+namespace qelora::drivers {
+namespace {
+
+using qxadc::DeviceInfoBlock;
+using qxadc::kOk;
+using qxadc::Side;
+using qxadc::Status;
+
+constexpr double kLongestAdcTransferS = 0.05;
+/// Writers may begin this near to the DAC position, which they learn a moment late: one step must not pass them.
+constexpr double kLongestDacTransferS = 0.04;
+
+double GainOfCode(std::span<const double> gains, std::uint16_t code) {
+  return gains[std::min<std::size_t>(code, gains.size() - 1)];
+}
+
+/// Holds the masks to the channels that exist: a module may report any.
+void LimitChannels(DeviceInfoBlock& block) {
+  block.adc_present = block.adc_present != 0;
+  block.dac_present = block.dac_present != 0 && block.dac_outputs > 0;
+  if (!block.adc_present) block.adc_channels = 0;
+  if (!block.dac_present) block.dac_outputs = 0;
+  block.adc_channel_mask &= qxadc::LowBits(block.adc_channels);
+  block.dac_channel_mask &= qxadc::LowBits(block.dac_outputs);
+  block.adc_channel_count = std::popcount(block.adc_channel_mask);
+  block.dac_channel_count = std::popcount(block.dac_channel_mask);
+}
+
+void FollowRateCodes(const Traits& traits, DeviceInfoBlock& block) {
+  block.abilities.rate_rule = traits.rate_rule;
+  block.adc_clock_hz = traits.adc_clock_hz;
+  block.dac_clock_hz = traits.dac_clock_hz;
+  // Each "+" makes a copy: no reference may bind to a packed field.
+  block.adc_rate_hz =
+      qxadc::AdcRateHz({traits.type, block}, {block.adc_mode, block.adc_rate_code}, block.adc_channel_count)
+          .value_or(+block.adc_rate_hz);
+  block.dac_rate_hz = qxadc::DacRateHz(block.dac_rate_code, block.dac_clock_hz).value_or(+block.dac_rate_hz);
+}
+
+void FollowGainCodes(const Traits& traits, DeviceInfoBlock& block) {
+  const std::span<const double> gains = qxadc::TraitsOf(traits.type).gains;
+  for (int input = 0; input < block.adc_channels; ++input) {
+    const bool is_calibrated = traits.calibrates_gains && block.gain_code[input] != 0 && block.gain[input] > 1;
+    if (!is_calibrated) block.gain[input] = GainOfCode(gains, block.gain_code[input]);
+    block.preamplifier_gain[input] = GainOfCode(qxadc::kPreamplifierGains, block.preamplifier_code[input]);
+  }
+}
+
+void FollowAttenuatorCodes(Attenuator attenuator, DeviceInfoBlock& block) {
+  block.abilities.has_attenuator = block.dac_present && attenuator != Attenuator::kNone;
+  if (attenuator == Attenuator::kRanges) return;  // The driver has the calibrated factor.
+  for (int output = 0; output < qxadc::kMaxDacOutputs; ++output) {
+    block.attenuation[output] =
+        attenuator == Attenuator::kFactor ? block.attenuator_code[output] / kAttenuatorSteps : 1;
+  }
+}
+
+std::uint16_t NearestAttenuatorCode(Attenuator attenuator, double factor) {
+  if (attenuator == Attenuator::kFactor) {
+    return static_cast<std::uint16_t>(std::clamp<long>(std::lround(factor * kAttenuatorSteps), 0, kOpenAttenuator));
+  }
+  return std::ranges::min_element(kAttenuatorRanges, {}, [=](double range) { return std::abs(range - factor); }) -
+         kAttenuatorRanges;
+}
+
+/// The blocks that `seconds` of a stream fill, from 1 to `most`.
+std::uint16_t BlocksIn(double seconds, double words_per_s, int block_words, int most) {
+  if (words_per_s == 0) return most;
+  return static_cast<std::uint16_t>(std::max(1.0, std::min<double>(seconds * words_per_s / block_words, most)));
+}
+
+/// Whether two blocks make a module do the same. What follows from the codes is not compared.
+bool HaveSameCodes(const DeviceInfoBlock& a, DeviceInfoBlock b) {
+  for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
+    b.gain[input] = a.gain[input];
+    b.preamplifier_gain[input] = a.preamplifier_gain[input];
+  }
+  b.adc_rate_hz = a.adc_rate_hz;
+  b.dac_rate_hz = a.dac_rate_hz;
+  DeviceInfoBlock changed = a;
+  qxadc::CopySettings(b, changed);
+  return std::memcmp(&changed, &a, sizeof a) == 0;
+}
+
+bool HaveSameTransfers(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
+  return a.adc_transfer_blocks == b.adc_transfer_blocks && a.dac_transfer_blocks == b.dac_transfer_blocks;
+}
+
+}  // namespace
+
+DriverModule::DriverModule(std::shared_ptr<Driver> driver) : driver_(std::move(driver)), start_up_(driver_->GetData()) {
+  Tune();  // A start tries again, and tells of a failure.
+}
+
+DeviceInfoBlock DriverModule::GetData() {
+  DeviceInfoBlock block = driver_->GetData();
+  const Traits traits = driver_->GetTraits();
+  LimitChannels(block);
+  FollowRateCodes(traits, block);
+  FollowGainCodes(traits, block);
+  FollowAttenuatorCodes(traits.attenuator, block);
+  block.dac_usual_rate_hz = start_up_.dac_rate_hz;
+  return block;
+}
+
+Status DriverModule::PutData(const DeviceInfoBlock& block) {
+  const DeviceInfoBlock current = GetData();
+  const Attenuator attenuator = driver_->GetTraits().attenuator;
+  DeviceInfoBlock next = driver_->GetData();
+  next.start_time = block.start_time;
+  bool attenuates = false;
+  for (int output = 0; output < current.dac_outputs; ++output) {
+    if (block.attenuation[output] == current.attenuation[output]) continue;
+    if (attenuator == Attenuator::kNone) return qxadc::kNotSupported;
+    const std::uint16_t code = NearestAttenuatorCode(attenuator, block.attenuation[output]);
+    attenuates |= std::exchange(next.attenuator_code[output], code) != code;
+    next.attenuation[output] = attenuator == Attenuator::kRanges ? kAttenuatorRanges[code] : code / kAttenuatorSteps;
+  }
+  if (attenuates) return driver_->SendsSettings() ? PutSettings(next, Put::kQuietly) : qxadc::kNotSupported;
+  return block.start_time == current.start_time ? kOk : PutSettings(next, Put::kLocally);
+}
+
+Status DriverModule::GetInfo() {
+  DeviceInfoBlock unused;
+  return StatusOf(driver_->GetInfo(unused));
+}
+
+Status DriverModule::PutInfo(const DeviceInfoBlock& block) {
+  const DeviceInfoBlock current = GetData();
+  const DeviceInfoBlock next = Prepare(block);
+  if (HaveSameCodes(current, next)) return kOk;
+  if (phase_ == Phase::kIdle || (qxadc::HaveSameFrames(current, next) && driver_->SendsSettings())) {
+    return PutSettings(next, Put::kAsChange);
+  }
+  if (const Status status = StopBoth(); status != kOk) return status;
+  if (const Status status = PutSettings(next, Put::kAsChange); status != kOk) return status;
+  return StartAnew(current.adc_running && next.adc_channel_count > 0,
+                   current.dac_running && next.dac_channel_count > 0);
+}
+
+Status DriverModule::Start(Side side) {
+  const DeviceInfoBlock block = GetData();
+  if (side == Side::kAdc ? block.adc_running : block.dac_running) return kOk;
+  if ((side == Side::kAdc ? block.adc_channel_count : block.dac_channel_count) == 0) return qxadc::kNothingToStart;
+  if (phase_ == Phase::kDacWaits && block.dac_running) return StartSide(side);
+  return StartAnew(side == Side::kAdc || block.adc_running, side == Side::kDac || block.dac_running);
+}
+
+Status DriverModule::Stop(Side side) {
+  if (phase_ == Phase::kIdle) return kOk;
+  const DeviceInfoBlock block = driver_->GetData();
+  if (!(side == Side::kAdc ? block.dac_running : block.adc_running)) return StopBoth();
+  const bool is_running = side == Side::kAdc ? phase_ == Phase::kTicking : block.dac_running;
+  if (!is_running) return kOk;
+  if (const Status status = StatusOf(driver_->Stop(side)); status != kOk) return status;
+  dac_was_started_ = driver_->GetData().dac_running;
+  if (side == Side::kAdc && !dac_was_started_) phase_ = Phase::kIdle;
+  return kOk;
+}
+
+Status DriverModule::Send(const qxadc::CardCommand& command) {
+  return StatusOf(driver_->SendCommand(command));
+}
+
+Status DriverModule::Receive(qxadc::CardCommand& reply) {
+  return StatusOf(driver_->ReceiveCommand(reply));
+}
+
+Status DriverModule::ReadDigitalPort() {
+  std::uint32_t unused = 0;
+  return driver_->GetTraits().has_digital_commands ? StatusOf(driver_->GetDigInput(unused)) : GetInfo();
+}
+
+Status DriverModule::WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
+  DeviceInfoBlock block = driver_->GetData();
+  const bool moves_output = std::exchange(block.digital_output, output) != output;
+  const bool moves_enable = block.digital_output_enable != output_enable;
+  if (!driver_->GetTraits().has_digital_commands) {
+    if (moves_enable) return qxadc::kNotSupported;
+    return moves_output ? PutSettings(block, Put::kQuietly) : kOk;
+  }
+  // The levels go first, so that a line that becomes an output never drives the old one.
+  const Status status = moves_output ? StatusOf(driver_->SetDigOutput(output)) : kOk;
+  return status == kOk && moves_enable ? StatusOf(driver_->SetDigOutEnable(output_enable)) : status;
+}
+
+Status DriverModule::ConfigureUart(const qxadc::UartConfig& config) {
+  if (!driver_->GetTraits().has_serial_port || config.parity != 0) return qxadc::kNotSupported;
+  const std::uint16_t arguments[] = {1, static_cast<std::uint16_t>(config.stop_bits & 0xF),
+                                     static_cast<std::uint16_t>(config.baud),
+                                     static_cast<std::uint16_t>(config.baud >> 16)};
+  DeviceInfoBlock caller{};
+  std::ranges::copy(arguments, caller.sync_words);
+  return StatusOf(driver_->Setup(caller));
+}
+
+Status DriverModule::BufferUart(bool on) {
+  if (!driver_->GetTraits().has_serial_port) return qxadc::kNotSupported;
+  if (on) return StatusOf(serial_poller_.Start());
+  serial_poller_.Stop();
+  return kOk;
+}
+
+Status DriverModule::ReadUart(std::span<std::uint8_t> bytes, int& count) {
+  if (!driver_->GetTraits().has_serial_port) return qxadc::kNotSupported;
+  const std::optional<int> taken = serial_poller_.Read(bytes);
+  count = taken.value_or(0);
+  return taken ? kOk : qxadc::kNotReady;
+}
+
+DeviceInfoBlock DriverModule::Prepare(const DeviceInfoBlock& wanted) {
+  const Traits traits = driver_->GetTraits();
+  DeviceInfoBlock possible = wanted;
+  for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
+    const bool is_coded = input < traits.coded_inputs;
+    possible.gain_code[input] = is_coded ? std::min(possible.gain_code[input], traits.highest_gain_code) : 0;
+    if (!is_coded) possible.preamplifier_code[input] = 0;
+  }
+  DeviceInfoBlock next = driver_->GetData();
+  qxadc::CopySettings(qxadc::WithSettings(traits.type, GetData(), possible), next);
+  next.adc_transfer_blocks =
+      BlocksIn(kLongestAdcTransferS, next.adc_rate_hz * next.adc_channel_count * next.adc_sample_words,
+               next.adc_block_words, start_up_.adc_transfer_blocks);
+  next.dac_transfer_blocks =
+      BlocksIn(kLongestDacTransferS, next.dac_rate_hz * next.dac_channel_count * next.dac_sample_words,
+               next.dac_block_words, start_up_.dac_transfer_blocks);
+  return next;
+}
+
+Status DriverModule::PutSettings(DeviceInfoBlock settings, Put put) {
+  DeviceInfoBlock before = driver_->GetData();
+  settings.change_counter = 0;  // One value of it is a request to some drivers.
+  const Status status = StatusOf(driver_->PutInfo(settings, put));
+  if (status != kOk) driver_->PutInfo(before, Put::kLocally);
+  return status;
+}
+
+Status DriverModule::Tune() {
+  const DeviceInfoBlock current = driver_->GetData();
+  const DeviceInfoBlock next = Prepare(GetData());
+  if (!HaveSameCodes(current, next)) return PutSettings(next, Put::kAsChange);
+  const bool is_tuned = HaveSameTransfers(current, next) && current.adc_rate_hz == next.adc_rate_hz;
+  return is_tuned ? kOk : PutSettings(next, Put::kLocally);
+}
+
+Status DriverModule::StartAnew(bool adc, bool dac) {
+  Status status = phase_ == Phase::kIdle ? kOk : StopBoth();
+  if (status == kOk) status = Tune();
+  if (status == kOk && dac) status = StartSide(Side::kDac);
+  if (status == kOk && adc) status = StartSide(Side::kAdc);
+  return status;
+}
+
+Status DriverModule::StartSide(Side side) {
+  // Also when the start fails: the module may have heard it.
+  phase_ = side == Side::kDac && GetData().adc_channel_count > 0 ? Phase::kDacWaits : Phase::kTicking;
+  dac_was_started_ |= side == Side::kDac;
+  return StatusOf(driver_->Start(side));
+}
+
+Status DriverModule::StopBoth() {
+  Status status = std::exchange(dac_was_started_, false) ? StatusOf(driver_->Stop(Side::kDac)) : kOk;
+  if (status == kOk) status = StatusOf(driver_->Stop(Side::kAdc));
+  if (status == kOk) phase_ = Phase::kIdle;
+  return status;
+}
+
+Status DriverModule::StatusOf(StatusWord word) const {
+  return word != 0 && driver_->Link() != qxadc::kLinkReady ? qxadc::kNotReady : static_cast<Status>(word);
+}
+
+}  // namespace qelora::drivers

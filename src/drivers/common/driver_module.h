@@ -1,0 +1,58 @@
+#pragma once
+
+#include <memory>
+
+#include "drivers/common/driver.h"
+#include "drivers/common/serial_poller.h"
+
+namespace qelora::drivers {
+
+/// Keeps the promises of QxADC with any driver: rates and gains that follow their codes, rings that start on one tick,
+/// short transfers and an attenuator that restarts nothing.
+class DriverModule : public qxadc::Module {
+ public:
+  /// Takes a driver that has started up, and sends it the settings that QxADC starts with if it has others.
+  explicit DriverModule(std::shared_ptr<Driver> driver);
+
+  qxadc::DeviceInfoBlock GetData() override;
+  qxadc::Status PutData(const qxadc::DeviceInfoBlock& block) override;
+  qxadc::Status GetInfo() override;
+  qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& block) override;
+  const qxadc::SharedMemory& Buffer(qxadc::Side side) override { return driver_->Buffer(side); }
+  qxadc::Status Start(qxadc::Side side) override;
+  qxadc::Status Stop(qxadc::Side side) override;
+  qxadc::Status Send(const qxadc::CardCommand& command) override;
+  qxadc::Status Receive(qxadc::CardCommand& reply) override;
+  qxadc::Status ReadDigitalPort() override;
+  qxadc::Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) override;
+  /// Parity has no place on the wire: any but none is refused.
+  qxadc::Status ConfigureUart(const qxadc::UartConfig& config) override;
+  qxadc::Status BufferUart(bool on) override;
+  qxadc::Status ReadUart(std::span<std::uint8_t> bytes, int& count) override;
+  qxadc::LinkState Link() override { return driver_->Link(); }
+
+ private:
+  /// What the module was last told. Its streams may have ended by themselves since.
+  enum class Phase { kIdle, kDacWaits, kTicking };
+
+  /// The driver's block with the settings of `wanted`, as far as the module can take them.
+  qxadc::DeviceInfoBlock Prepare(const qxadc::DeviceInfoBlock& wanted);
+  /// When it fails, the driver keeps the settings that it had.
+  qxadc::Status PutSettings(qxadc::DeviceInfoBlock settings, Put put);
+  /// Corrects what a start-up has left in the driver's block.
+  qxadc::Status Tune();
+
+  qxadc::Status StartAnew(bool adc, bool dac);
+  qxadc::Status StartSide(qxadc::Side side);
+  qxadc::Status StopBoth();
+  qxadc::Status StatusOf(StatusWord word) const;
+
+  const std::shared_ptr<Driver> driver_;
+  /// No transfer becomes longer than at start-up.
+  const qxadc::DeviceInfoBlock start_up_;
+  SerialPoller serial_poller_{*driver_};
+  Phase phase_ = Phase::kIdle;
+  bool dac_was_started_ = false;
+};
+
+}  // namespace qelora::drivers

@@ -1,0 +1,53 @@
+#include "drivers/common/rings.h"
+
+#include <algorithm>
+
+namespace qelora::drivers {
+namespace {
+
+/// Calls `visit` with the one or two pieces of `count` words of a ring, and with how many came before each. Returns
+/// the position behind them.
+template <typename Word, typename Visit>
+std::size_t VisitRing(std::span<Word> ring, std::size_t position, std::size_t count, Visit visit) {
+  const std::size_t before_end = std::min(count, ring.size() - position);
+  visit(ring.subspan(position, before_end), 0);
+  visit(ring.first(count - before_end), before_end);
+  return (position + count) % ring.size();
+}
+
+}  // namespace
+
+std::size_t ReadRing(std::span<const std::int16_t> ring, std::size_t position, std::span<std::int16_t> words) {
+  return VisitRing(ring, position, words.size(),
+                   [&](auto piece, std::size_t done) { std::ranges::copy(piece, words.begin() + done); });
+}
+
+RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std::int16_t> words,
+                                      std::span<std::int16_t> ring, std::size_t& position) {
+  Outcome outcome = Outcome::kWritten;
+  if (!rule_.numbers_from_0) ++expected_;
+  if (number < expected_) {
+    expected_ = number;
+  } else if (number > expected_ && expected_ > rule_.settling_blocks) {
+    if (const std::uint64_t lost = number - expected_; lost <= rule_.most_filled) {
+      position = VisitRing(ring, position, lost * words.size() % ring.size(),
+                           [](auto piece, std::size_t) { std::ranges::fill(piece, 0); });
+    } else if (rule_.survives_long_gap) {
+      outcome = Outcome::kOutOfStep;
+    } else {
+      return Outcome::kBroken;
+    }
+    expected_ = number;
+  }
+  if (rule_.numbers_from_0) ++expected_;
+
+  has_begun_ |= expected_ != 0 || !rule_.drops_number_0;
+  if (has_begun_) {
+    position = VisitRing(ring, position, words.size(), [&](auto piece, std::size_t done) {
+      std::copy_n(words.begin() + done, piece.size(), piece.begin());
+    });
+  }
+  return outcome;
+}
+
+}  // namespace qelora::drivers

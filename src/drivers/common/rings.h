@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+/// Words on their way between a module's blocks and its rings.
+namespace qelora::drivers {
+
+/// Copies words from a ring, from `position` on and round its end, and returns the position behind them.
+std::size_t ReadRing(std::span<const std::int16_t> ring, std::size_t position, std::span<std::int16_t> words);
+
+/// What the numbers of a module's blocks mean.
+struct GapRule {
+  std::uint64_t settling_blocks = 64;  ///< Until so many have come, a number that is too high is not acted on.
+  std::uint64_t most_filled = 256;     ///< A gap of up to so many blocks becomes zeros, which keeps the ring in time.
+  bool survives_long_gap = false;      ///< Goes on behind a longer one, without fill.
+  bool drops_number_0 = true;          ///< Such blocks come before the first real one.
+  bool numbers_from_0 = false;
+};
+
+/// Puts numbered blocks into the ADC ring, from one start of a stream on.
+class RingWriter {
+ public:
+  enum class Outcome {
+    kWritten,
+    kOutOfStep,  ///< Written behind a long gap: the ring has lost its time, and perhaps the order of its channels.
+    kBroken,     ///< Not written, for a long gap.
+  };
+
+  explicit RingWriter(const GapRule& rule) : rule_(rule) {}
+
+  /// The number of the last block; under `numbers_from_0` that of the next.
+  std::uint64_t Progress() const { return expected_; }
+
+  /// Writes at `position` and moves it. The words must be fewer than the ring's.
+  Outcome Write(std::uint64_t number, std::span<const std::int16_t> words, std::span<std::int16_t> ring,
+                std::size_t& position);
+
+ private:
+  GapRule rule_;
+  std::uint64_t expected_ = 0;
+  bool has_begun_ = false;
+};
+
+}  // namespace qelora::drivers

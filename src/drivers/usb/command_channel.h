@@ -1,0 +1,62 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+
+#include "drivers/usb/blocks.h"
+#include "drivers/usb/device.h"
+#include "drivers/usb/status_words.h"
+#include "platform/clock.h"
+
+namespace qelora::drivers::usb {
+
+/// Reads and forgets what an IN pipe holds from earlier, for a millisecond at most.
+void Drain(Device& device, Pipe pipe, std::size_t bytes);
+
+/// Commands to a module and its replies, one at a time. Any thread may call.
+class CommandChannel {
+ public:
+  CommandChannel(Device& device, const platform::Clock& clock);
+
+  /// The reply takes the command's place. When none comes, only the code changes, to `Command::kNoReply`.
+  StatusWord Exchange(qxadc::CardCommand& command);
+
+  /// A caller's own exchange, in two halves. One of the driver's may come between them, and keeps the reply for it.
+  StatusWord Send(const qxadc::CardCommand& command);
+  StatusWord Receive(qxadc::CardCommand& reply);
+
+  platform::Clock::SteadyTime LastUse() const { return last_use_; }
+  /// Ends the waits, those to come too.
+  void Close() { closed_.request_stop(); }
+
+ private:
+  /// In the order of their status words.
+  enum class Fault { kTimedOut, kFailed, kShort };
+  using Result = std::optional<Fault>;
+
+  static StatusWord StatusOf(Result result, StatusWord timed_out);
+  /// Does `work` once the channel is free, or returns `late`.
+  template <typename Work>
+  StatusWord Use(StatusWord late, Work work);
+
+  Result Write(const qxadc::CardCommand& command);
+  Result Read(qxadc::CardCommand& reply, platform::Clock::Duration patience, const platform::Clock& clock);
+  Result ReadPackets(std::span<std::uint8_t> bytes, platform::Clock::SteadyTime deadline, const platform::Clock& clock);
+  Result Move(Pipe pipe, std::span<std::uint8_t> bytes, platform::Clock::SteadyTime deadline,
+              const platform::Clock& clock);
+
+  Device& device_;
+  const platform::Clock& clock_;
+  const bool framed_;
+  std::stop_source closed_;
+  std::atomic<platform::Clock::SteadyTime> last_use_;
+
+  std::timed_mutex mutex_;
+  Framing writer_;
+  bool caller_awaits_reply_ = false;
+  std::optional<qxadc::CardCommand> kept_reply_;
+};
+
+}  // namespace qelora::drivers::usb
