@@ -86,12 +86,7 @@ int QxGetFreqDAC(int type, int dsp, double* rate_hz) {
 int QxSetFreqADC(int type, int dsp, double wanted_hz, double* rate_hz) {
   const Status status = client::Edit({type, dsp}, Operation::kPutInfo, [=](Block& block) {
     if (!(wanted_hz > 0)) return kBadArgument;
-    const RateLaw law(type, block);
-    const AdcRateCodes codes = NearestAdcCodes(law, wanted_hz, block.adc_channel_count);
-    // Several codes may give one rate: those in force stay.
-    if (AdcRateHz(law, codes, block.adc_channel_count) == +block.adc_rate_hz) return kOk;
-    block.adc_mode = codes.mode;
-    block.adc_rate_code = codes.divider;
+    SetNearestAdcCodes(type, wanted_hz, block);
     return kOk;
   });
   return status == kOk ? QxGetFreqADC(type, dsp, rate_hz) : status;

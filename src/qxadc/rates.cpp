@@ -129,6 +129,15 @@ AdcRateCodes NearestAdcCodes(const RateLaw& law, double wanted_hz, int channels)
   return best;
 }
 
+void SetNearestAdcCodes(int type, double wanted_hz, DeviceInfoBlock& block) {
+  const RateLaw law(type, block);
+  const int channels = block.adc_channel_count;
+  const AdcRateCodes codes = NearestAdcCodes(law, wanted_hz, channels);
+  if (AdcRateHz(law, codes, channels) == AdcRateHz(law, {block.adc_mode, block.adc_rate_code}, channels)) return;
+  block.adc_mode = codes.mode;
+  block.adc_rate_code = codes.divider;
+}
+
 std::uint32_t NearestDacDivider(double wanted_hz, double clock_hz) {
   return NearestDivider(clock_hz, wanted_hz);
 }

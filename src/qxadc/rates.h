@@ -40,6 +40,8 @@ std::optional<double> DacRateHz(std::uint32_t divider, double clock_hz = kDacClo
 /// The codes of the rate nearest to a positive `wanted_hz`.
 AdcRateCodes NearestAdcCodes(const RateLaw& law, double wanted_hz, int channels);
 std::uint32_t NearestDacDivider(double wanted_hz, double clock_hz = kDacClockHz);
+/// Gives the block the nearest rate's codes. Several may give one rate: those in force then stay.
+void SetNearestAdcCodes(int type, double wanted_hz, DeviceInfoBlock& block);
 
 /// The rates to offer a user, the highest first.
 std::vector<double> AdcRateList(const RateLaw& law, int channels);

@@ -8,6 +8,7 @@
 #include "qxadc/card_command.h"
 #include "simulator/terms.h"
 #include "simulator/time_keys.h"
+#include "simulator/wire/wire.h"
 
 /// What a rig file describes; docs/formats/rig.md has the details.
 namespace qelora::simulator {
@@ -23,6 +24,9 @@ struct ConverterSpec {
 
 /// How a module tells its time.
 enum class ClockAccess { kCommand, kBlock, kNone };
+
+/// The number of a module that takes the lowest one that is free when it is plugged in.
+inline constexpr int kAnyNumber = -1;
 
 /// What a module is. With any of it changed it is another module.
 struct Hardware {
@@ -40,6 +44,7 @@ struct Hardware {
   qxadc::SensorChannel sensor;
   std::vector<qxadc::SensorChannel> channels;  ///< The sensors at the first inputs.
   QString trace_path;                          ///< Absolute; empty for no trace.
+  std::optional<Wire> wire;
 
   bool operator==(const Hardware&) const = default;
 };
@@ -51,6 +56,7 @@ struct Surroundings {
   bool link_lost = false;
   std::optional<GpsSpec> gps;
   std::optional<PtpSpec> ptp;
+  WireFaults wire_faults;
 };
 
 struct ModuleSpec {

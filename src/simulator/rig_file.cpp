@@ -7,22 +7,26 @@
 #include "qxadc/module_table.h"
 #include "qxadc/rates.h"
 #include "simulator/term_reader.h"
+#include "simulator/wire/wire_keys.h"
 
 namespace qelora::simulator {
 namespace {
 
 constexpr int kSensorInputs = 4;
 
-std::vector<Input> ReadInputs(const JsonNode& node, const Hardware& hardware, RigFolder& folder) {
+std::vector<Input> ReadInputs(const JsonNode& node, const Hardware& hardware, const std::optional<Model>& model,
+                              RigFolder& folder) {
   const int most = hardware.digital_mode                ? qxadc::kDigitalModeBits
                    : hardware.type == qxadc::kTypeNerva ? kSensorInputs
                                                         : qxadc::kMaxAdcChannels;
   const qxadc::TypeTraits traits = qxadc::TraitsOf(hardware.type);
   const TermScope scope{.folder = folder,
                         .outputs = hardware.dac.channels,
-                        .lines = traits.digital_lines,
-                        .pwm_channels = traits.has_pwm ? qxadc::kPwmChannels : 0};
-  const std::uint64_t module_index = hardware.type * qxadc::kDspCount + hardware.number;
+                        .lines = model ? model->digital_lines : traits.digital_lines,
+                        .pwm_channels = traits.has_pwm && !model ? qxadc::kPwmChannels : 0};
+  const std::uint64_t module_index = hardware.number == kAnyNumber
+                                         ? std::uint64_t{qxadc::kTypeCount * qxadc::kDspCount} + hardware.serial
+                                         : hardware.type * qxadc::kDspCount + hardware.number;
   std::vector<Input> inputs;
   for (const JsonNode& terms : node.Items(most)) {
     inputs.push_back(ReadInput(terms, scope, (module_index + 1) << 32 | (inputs.size() + 1) << 16));
@@ -31,13 +35,15 @@ std::vector<Input> ReadInputs(const JsonNode& node, const Hardware& hardware, Ri
   return inputs;
 }
 
-/// All but the number of channels.
-ConverterSpec ReadConverter(const JsonNode& node, std::optional<double> usual_rate_hz) {
+/// All but the number of channels. A family fixes the bits, and may fix the range.
+ConverterSpec ReadConverter(const JsonNode& node, std::optional<double> usual_rate_hz, std::optional<int> bits = {},
+                            std::optional<double> range_v = {}) {
   ConverterSpec converter;
   converter.rate_hz = node["rate"].Number(1, kLargestValue, usual_rate_hz);
-  converter.bits = node["bits"].Integer(16, 32, converter.bits);
-  if (converter.bits != 16 && converter.bits != 32) node["bits"].Refuse("ожидается 16 или 32");
-  converter.range_v = node["range"].Number(0.1, 50, converter.range_v);
+  converter.bits = node["bits"].Integer(16, 32, bits.value_or(converter.bits));
+  if (bits && converter.bits != *bits) node["bits"].Refuse(QString("у модуля этого семейства их %1").arg(*bits));
+  if (!bits && converter.bits != 16 && converter.bits != 32) node["bits"].Refuse("ожидается 16 или 32");
+  converter.range_v = range_v.value_or(node["range"].Number(0.1, 50, converter.range_v));
   return converter;
 }
 
@@ -47,12 +53,15 @@ void CheckRate(const JsonNode& node, double wanted_hz, double nearest_hz) {
   node["rate"].Refuse(QString("у модуля этого типа нет такой частоты, ближайшая %1").arg(nearest_hz, 0, 'g', 9));
 }
 
-ConverterSpec ReadDac(const JsonNode& node) {
+ConverterSpec ReadDac(const JsonNode& node, const std::optional<Model>& model) {
   if (!node.Exists()) return {};
   node.CheckKeys({"outputs", "rate", "bits", "range"});
-  ConverterSpec dac = ReadConverter(node, ConverterSpec().rate_hz);
-  dac.channels = node["outputs"].Integer(1, qxadc::kMaxDacOutputs, 1);
-  CheckRate(node, dac.rate_hz, *qxadc::DacRateHz(qxadc::NearestDacDivider(dac.rate_hz)));
+  if (model && model->most_outputs == 0) node.Refuse("у модуля этого семейства нет ЦАП");
+  ConverterSpec dac = model ? ReadConverter(node, model->usual_dac_rate_hz, model->dac_bits, model->dac_range_v)
+                            : ReadConverter(node, ConverterSpec().rate_hz);
+  dac.channels = node["outputs"].Integer(1, model ? model->most_outputs : qxadc::kMaxDacOutputs, 1);
+  const double clock_hz = model ? model->dac_clock_hz : qxadc::kDacClockHz;
+  CheckRate(node, dac.rate_hz, *qxadc::DacRateHz(qxadc::NearestDacDivider(dac.rate_hz, clock_hz), clock_hz));
   return dac;
 }
 
@@ -109,7 +118,7 @@ std::optional<double> ReadTimeCodeOffset(const JsonNode& node, int bits) {
 int ReadNumber(const JsonNode& node, int type, const Rig& earlier) {
   std::vector<int> taken;
   for (const ModuleSpec& module : earlier) {
-    if (module.hardware.type == type) taken.push_back(module.hardware.number);
+    if (module.hardware.type == type && module.hardware.number != kAnyNumber) taken.push_back(module.hardware.number);
   }
   const int number = node.Integer(0, qxadc::kDspCount - 1, taken.empty() ? 0 : taken.back() + 1);
   if (number >= qxadc::kDspCount || std::ranges::count(taken, number) > 0) node.Refuse("этот номер недоступен");
@@ -118,14 +127,19 @@ int ReadNumber(const JsonNode& node, int type, const Rig& earlier) {
 
 ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlier) {
   node.CheckKeys({"type", "serial", "number", "rate", "bits", "range", "dac", "inputs", "digital_mode", "digital_input",
-                  "clock", "time_codes", "sensor", "network", "channels", "trace", "gps", "ptp"});
+                  "clock", "time_codes", "sensor", "network", "channels", "trace", "gps", "ptp", "wire"});
   ModuleSpec module;
   auto& [hardware, surroundings] = module;
   hardware.type = node["type"].Integer(0, qxadc::kTypeCount - 1);
   hardware.serial = node["serial"].Integer(0, kLargestInteger);
-  hardware.number = ReadNumber(node["number"], hardware.type, earlier);
-  hardware.adc = ReadConverter(node, std::nullopt);
-  hardware.dac = ReadDac(node["dac"]);
+  hardware.wire = ReadWire(node, hardware.type);
+  const bool takes_any_number = hardware.wire && !node["number"].Exists();
+  hardware.number = takes_any_number ? kAnyNumber : ReadNumber(node["number"], hardware.type, earlier);
+  const int outputs = node["dac"]["outputs"].Integer(1, qxadc::kMaxDacOutputs, 1);
+  const std::optional<Model> model = hardware.wire ? ModelOf(hardware.type, *hardware.wire, outputs) : std::nullopt;
+  hardware.adc = model ? ReadConverter(node, std::nullopt, model->adc_bits, model->adc_range_v)
+                       : ReadConverter(node, std::nullopt);
+  hardware.dac = ReadDac(node["dac"], model);
   hardware.digital_mode = node["digital_mode"].Flag();
   hardware.clock = static_cast<ClockAccess>(node["clock"].Choice({"command", "block", "none"}));
   hardware.time_code_offset_s = ReadTimeCodeOffset(node["time_codes"], hardware.adc.bits);
@@ -134,7 +148,8 @@ ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlie
   hardware.network = node["network"].Exists();
   if (hardware.network && !qxadc::IsNetworkType(hardware.type)) node["network"].Refuse("у этого типа нет сети");
 
-  surroundings.inputs = ReadInputs(node["inputs"], hardware, folder);
+  surroundings.inputs = ReadInputs(node["inputs"], hardware, model, folder);
+  surroundings.wire_faults = ReadWireFaults(node);
   surroundings.digital_input = node["digital_input"].Integer(0, kLargestInteger, 0);
   surroundings.link_lost = node["network"].Choice({"ready", "lost"}) != 0;
   surroundings.gps = ReadGps(node["gps"], folder);
@@ -144,8 +159,11 @@ ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlie
 
   const int channels = hardware.adc.channels = static_cast<int>(surroundings.inputs.size());
   hardware.channels = ReadChannels(node["channels"], channels);
-  const auto codes = qxadc::NearestAdcCodes(hardware.type, hardware.adc.rate_hz, channels);
-  CheckRate(node, hardware.adc.rate_hz, *qxadc::AdcRateHz(hardware.type, codes, channels));
+  if (model) CheckAgainstModel(node, hardware, *model);
+  const qxadc::RateLaw law = model ? model->rate_law : hardware.type;
+  const auto codes = qxadc::NearestAdcCodes(law, hardware.adc.rate_hz, channels);
+  CheckRate(node, hardware.adc.rate_hz, *qxadc::AdcRateHz(law, codes, channels));
+  if (std::ranges::count(earlier, hardware, &ModuleSpec::hardware) > 0) node["serial"].Refuse("такой модуль уже есть");
   return module;
 }
 

@@ -4,33 +4,11 @@
 #include "qxadc/settings.h"
 
 namespace qelora::simulator {
-namespace {
 
 using qxadc::DeviceInfoBlock;
 using qxadc::Side;
 using qxadc::Status;
 using std::chrono::nanoseconds;
-
-/// The unit of the start time, which counts from 1601.
-using Ticks = std::chrono::duration<std::uint64_t, std::ratio<1, 10'000'000>>;
-constexpr std::chrono::seconds k1601To1970{11'644'473'600};
-constexpr std::chrono::seconds kLongestStartDelay{60};
-
-/// How long to wait for a start time. One that has passed, or is far off, starts at once.
-nanoseconds StartDelay(Ticks start_time, nanoseconds since_1970) {
-  const Ticks now = std::chrono::floor<Ticks>(since_1970) + k1601To1970;
-  return start_time > now && start_time - now <= kLongestStartDelay ? start_time - now : Ticks::zero();
-}
-
-std::int64_t WholeSeconds(nanoseconds time) {
-  return std::chrono::floor<std::chrono::seconds>(time).count();
-}
-
-}  // namespace
-
-Instant Instant::Now() {
-  return {std::chrono::steady_clock::now().time_since_epoch(), std::chrono::system_clock::now().time_since_epoch()};
-}
 
 SimulatedModule::SimulatedModule(const ModuleSpec& spec, std::function<Instant()> clock)
     : hardware_(spec.hardware),

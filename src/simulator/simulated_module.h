@@ -8,19 +8,12 @@
 #include "qxadc/module.h"
 #include "simulator/firmware.h"
 #include "simulator/front_end.h"
+#include "simulator/pacing.h"
 #include "simulator/rig.h"
 #include "simulator/stream.h"
 #include "simulator/timekeeping.h"
 
 namespace qelora::simulator {
-
-/// A reading of the computer's two clocks.
-struct Instant {
-  static Instant Now();
-
-  std::chrono::nanoseconds monotonic;
-  std::chrono::nanoseconds since_1970;
-};
 
 /// A module without hardware. It has no thread: every operation first brings the streams up to the present.
 class SimulatedModule : public qxadc::Module {

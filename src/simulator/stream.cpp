@@ -4,6 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "simulator/pacing.h"
+
 namespace qelora::simulator {
 namespace {
 
@@ -19,18 +21,6 @@ constexpr std::int64_t kChunkFrames = 512;
 constexpr double kMostWordsPerAdvance = kRingWords / 4;
 /// Times real time.
 constexpr int kCatchUpSpeed = 2;
-
-std::vector<int> SetBits(std::uint32_t mask) {
-  std::vector<int> bits;
-  for (int bit = 0; mask != 0; ++bit, mask >>= 1) {
-    if (mask & 1) bits.push_back(bit);
-  }
-  return bits;
-}
-
-std::int64_t FramesIn(nanoseconds time, double rate_hz) {
-  return static_cast<std::int64_t>(1.0L * time.count() * rate_hz / std::nano::den);
-}
 
 nanoseconds LongestAdvance(const qxadc::DeviceInfoBlock& block) {
   const double words_per_s = std::max({block.adc_rate_hz * block.adc_channel_count * block.adc_sample_words,

@@ -10,7 +10,7 @@ namespace {
 constexpr double kLongestWaitForSignS = 2;
 
 double HalfLapS(const qxadc::DeviceInfoBlock& block) {
-  return qxadc::kRingWords / 2 / std::max(block.dac_rate_hz * block.dac_channel_count * block.dac_sample_words, 1.0);
+  return block.dac_ring_words / 2 / std::max(block.dac_rate_hz * block.dac_channel_count * block.dac_sample_words, 1.0);
 }
 
 }  // namespace
@@ -23,7 +23,7 @@ bool DacWatchdog::Trips(const qxadc::DeviceInfoBlock& block, std::chrono::steady
 }
 
 void SilenceDacRing(int type, const qxadc::DeviceInfoBlock& block, const qxadc::SharedMemory& ring) {
-  std::fill_n(ring.As<std::int16_t>(), qxadc::kRingWords, qxadc::DacSilence(type, block.dac_sample_words));
+  std::fill_n(ring.As<std::int16_t>(), block.dac_ring_words, qxadc::DacSilence(type, block.dac_sample_words));
 }
 
 }  // namespace qelora::qxhost

@@ -4,10 +4,10 @@
 #include "platform/close_request.h"
 #include "platform/named_mutex.h"
 #include "platform/waiting.h"
+#include "server/qxhost/bus_follower.h"
 #include "server/qxhost/reports.h"
 #include "server/qxhost/rig_follower.h"
 #include "server/qxhost/service.h"
-#include "server/qxhost/usb_watcher.h"
 
 namespace qelora::qxhost {
 namespace {
@@ -28,9 +28,15 @@ int Run() {
   if (!only_host) return 0;
 
   Rack rack;
-  UsbWatcher usb_watcher;
+  UsbModules usb_modules(rack);
+  std::optional<BusFollower> bus_follower;
   std::optional<RigFollower> rig_follower;
-  if (const QString rig = qEnvironmentVariable("QELORA_RIG"); !rig.isEmpty()) rig_follower.emplace(rack, rig);
+  if (const QString rig = qEnvironmentVariable("QELORA_RIG"); !rig.isEmpty()) {
+    rig_follower.emplace(rack, usb_modules, rig);
+  } else {
+    bus_follower.emplace(usb_modules);
+  }
+  usb_modules.FinishFirstStartUps();
 
   platform::FileDescriptor listener = qxadc::ListenAsHost();
   if (!listener) {

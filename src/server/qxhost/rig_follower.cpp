@@ -16,8 +16,11 @@ constexpr qint64 kMostRigBytes = 1 << 20;
 
 }  // namespace
 
-RigFollower::RigFollower(Rack& rack, QString path)
-    : rack_(rack), path_(std::move(path)), text_(platform::ReadWholeFile(path_, kMostRigBytes)) {
+RigFollower::RigFollower(Rack& rack, UsbModules& usb_modules, QString path)
+    : rack_(rack),
+      wire_follower_(usb_modules),
+      path_(std::move(path)),
+      text_(platform::ReadWholeFile(path_, kMostRigBytes)) {
   Load();
   timer_.callOnTimeout([this] {
     auto text = platform::ReadWholeFile(path_, kMostRigBytes);
@@ -39,8 +42,10 @@ void RigFollower::Load() {
 
 void RigFollower::Apply(const simulator::Rig& rig) {
   const bool removal = UnplugMissing(rig);
+  wire_follower_.UnplugMissing(rig);
   bool arrival = false;
-  for (const simulator::ModuleSpec& spec : rig) arrival |= PlugOrUpdate(spec);
+  for (const simulator::ModuleSpec& spec : rig) arrival |= !spec.hardware.wire && PlugOrUpdate(spec);
+  wire_follower_.PlugOrUpdate(rig);
   if (!timer_.isActive()) return;  // What is there from the start has not arrived.
   if (removal) ReportDeviceChange(qxadc::DeviceChange::kRemoval);
   if (arrival) ReportDeviceChange(qxadc::DeviceChange::kArrival);

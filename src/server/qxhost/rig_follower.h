@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "server/qxhost/rack.h"
+#include "server/qxhost/wire_follower.h"
 #include "simulator/simulated_module.h"
 
 namespace qelora::qxhost {
@@ -15,7 +16,7 @@ namespace qelora::qxhost {
 /// Keeps the simulated modules of the rack as a rig file describes them. A bad file is reported and changes nothing.
 class RigFollower {
  public:
-  RigFollower(Rack& rack, QString path);
+  RigFollower(Rack& rack, UsbModules& usb_modules, QString path);
 
  private:
   void Load();
@@ -25,6 +26,7 @@ class RigFollower {
   bool PlugOrUpdate(const simulator::ModuleSpec& spec);
 
   Rack& rack_;
+  WireFollower wire_follower_;
   const QString path_;
   std::optional<QByteArray> text_;
   std::map<qxadc::Address, std::shared_ptr<simulator::SimulatedModule>> modules_;

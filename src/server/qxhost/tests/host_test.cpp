@@ -4,7 +4,6 @@
 #include <latch>
 
 #include "server/qxhost/rack.h"
-#include "server/qxhost/usb_watcher.h"
 #include "simulator/rig_file.h"
 #include "simulator/simulated_module.h"
 #include "support/rig.h"
@@ -49,6 +48,7 @@ TEST(DacWatchdog, IsArmedByTheFirstSignAndTripsOnceAfterTwoSecondsOrHalfALap) {
   const auto start = std::chrono::steady_clock::now();
   for (const auto& [outputs, patience] : {std::pair{1, 2000ms}, {4, 656ms}}) {
     qxadc::DeviceInfoBlock block{};
+    block.dac_ring_words = qxadc::kRingWords;
     block.dac_running = 1;
     block.dac_rate_hz = 100'000;
     block.dac_sample_words = 2;
@@ -89,13 +89,6 @@ TEST(Rack, TheWatchdogSilencesADacWhileACommandHangsAndThenStopsItDespiteExclusi
   EXPECT_TRUE(test::WaitFor([&] { return std::atomic_ref(ring.back()) == INT16_MIN; }));
   module->let_go.count_down();
   EXPECT_TRUE(test::WaitFor([&] { return module->GetData().dac_running == 0; }));
-}
-
-TEST(UsbWatcher, OnlyTheModulesVendorCounts) {
-  EXPECT_EQ(ModuleChangeOf("add", "7a3c/12/100"), qxadc::DeviceChange::kArrival);
-  EXPECT_EQ(ModuleChangeOf("remove", "7a3c/12/100"), qxadc::DeviceChange::kRemoval);
-  EXPECT_EQ(ModuleChangeOf("bind", "7a3c/12/100"), std::nullopt);
-  EXPECT_EQ(ModuleChangeOf("add", "46d/7a3c/100"), std::nullopt);
 }
 
 }  // namespace

@@ -1,0 +1,40 @@
+#include "server/qxhost/sleep_watcher.h"
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
+
+namespace qelora::qxhost {
+namespace {
+
+constexpr char kLogind[] = "org.freedesktop.login1";
+constexpr char kLogindPath[] = "/org/freedesktop/login1";
+constexpr char kLogindManager[] = "org.freedesktop.login1.Manager";
+
+}  // namespace
+
+SleepWatcher::SleepWatcher(std::function<void(bool)> listener) : listener_(std::move(listener)) {
+  QDBusConnection bus = QDBusConnection::systemBus();
+  if (bus.connect(kLogind, kLogindPath, kLogindManager, "PrepareForSleep", this, SLOT(PrepareForSleep(bool)))) {
+    TakeDelayLock();
+  }
+}
+
+void SleepWatcher::PrepareForSleep(bool falls_asleep) {
+  listener_(falls_asleep);
+  delay_lock_ = {};
+  if (!falls_asleep) TakeDelayLock();
+}
+
+void SleepWatcher::TakeDelayLock() {
+  QDBusMessage request = QDBusMessage::createMethodCall(kLogind, kLogindPath, kLogindManager, "Inhibit");
+  request.setArguments({"sleep", "Qelora", "Остановка измерительных модулей", "delay"});
+  auto* const call = new QDBusPendingCallWatcher(QDBusConnection::systemBus().asyncCall(request), this);
+  connect(call, &QDBusPendingCallWatcher::finished, this, [this, call] {
+    if (const QDBusPendingReply<QDBusUnixFileDescriptor> reply = *call; reply.isValid()) delay_lock_ = reply.value();
+    call->deleteLater();
+  });
+}
+
+}  // namespace qelora::qxhost

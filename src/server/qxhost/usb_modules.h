@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QString>
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "drivers/usb/families.h"
+#include "platform/job_thread.h"
+#include "server/qxhost/rack.h"
+#include "server/qxhost/sleep_watcher.h"
+
+namespace qelora::qxhost {
+
+/// The drivers of the USB modules, real or emulated: starts each up on a thread of its own, keeps it in the rack, and
+/// takes it through the computer's sleep. For the main thread.
+class UsbModules {
+ public:
+  /// Whatever names a module from its arrival to its removal.
+  using Key = const void*;
+
+  struct Arrival {
+    const drivers::usb::Family& family;
+    std::shared_ptr<drivers::usb::Device> device;
+    QString place;                   ///< For the journal.
+    std::optional<int> number = {};  ///< By default the lowest that is free in its type.
+    /// By default a plain `DriverModule`.
+    std::function<std::shared_ptr<qxadc::Module>(std::shared_ptr<drivers::Driver>)> make_module = {};
+  };
+
+  explicit UsbModules(Rack& rack, const platform::Clock& clock = platform::SystemClock())
+      : rack_(rack), clock_(clock) {}
+  ~UsbModules();
+
+  /// Does not wait for the start-up.
+  void Attach(Key key, Arrival arrival);
+  void Detach(Key key);
+
+  /// Waits a while for the modules that are there from the start. Only those that come later give a notice.
+  void FinishFirstStartUps();
+
+ private:
+  struct Slot {
+    std::shared_ptr<drivers::usb::Driver> driver;
+    std::optional<qxadc::Address> address;  ///< Of a module that has started up. It belongs to the jobs.
+    std::atomic<int> jobs_to_do = 0;
+    platform::JobThread jobs;
+  };
+
+  void StartUp(Slot& slot, const Arrival& arrival);
+  /// Whether it was in the rack.
+  bool Remove(Slot& slot);
+  static void Post(Slot& slot, std::function<void()> job);
+  void WaitForJobs(std::chrono::seconds patience) const;
+  void FollowSleep(bool falls_asleep);
+
+  Rack& rack_;
+  const platform::Clock& clock_;
+  std::map<Key, Slot> slots_;
+  std::atomic<bool> gives_notices_ = false;
+  std::optional<SleepWatcher> sleep_watcher_;  ///< Only a host with drivers holds up the computer's sleep.
+};
+
+}  // namespace qelora::qxhost

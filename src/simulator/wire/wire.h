@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QString>
+#include <cstdint>
+
+/// The rig key `wire`: a module that is emulated firmware behind its family's driver.
+namespace qelora::simulator {
+
+enum class Bus { kUsb };
+
+/// What such a module is.
+struct Wire {
+  Bus bus = Bus::kUsb;
+  bool is_high_speed = true;
+  std::uint32_t kind = 0;
+  std::uint16_t count_word = 0;
+  QString trace_path;  ///< Of the commands that it receives; empty for none.
+
+  bool operator==(const Wire&) const = default;
+};
+
+/// What goes wrong with it. This may change under a running stream.
+struct WireFaults {
+  std::uint64_t lose_after = 0;  ///< Blocks of the ADC, from each start.
+  std::uint64_t lose_count = 0;
+  bool is_silent = false;
+};
+
+}  // namespace qelora::simulator

@@ -1,0 +1,163 @@
+// What the users of an emulated module see when things go wrong, or change under them.
+
+#include <csignal>
+
+#include "qxadc/qxadc.h"
+#include "support/journal.h"
+#include "support/process.h"
+#include "support/signals.h"
+#include "support/trace.h"
+#include "support/wire.h"
+#include "usb/measuring.h"
+
+namespace qelora::test {
+namespace {
+
+using namespace qxadc;
+using testing::Each;
+using testing::FloatNear;
+
+DeviceInfoBlock BlockOf(int type) {
+  DeviceInfoBlock block{};
+  EXPECT_EQ(AdcGetInfo(type, 0, &block), kOk);
+  return block;
+}
+
+RigModule Quenta(int lost_blocks) {
+  return OnUsb({.type = 17, .rate_hz = 50'000, .bits = 32, .inputs = QStringList(4, Ramp())},
+               QString(R"("lose": {"after": 200, "count": %1})").arg(lost_blocks));
+}
+
+TEST(LostBlocks, BecomeZerosThatKeepTheRingInStep) {
+  const Rig rig(Quenta(100));
+  std::int16_t* ring = nullptr;
+  int words = 0;
+  ASSERT_EQ(QxGetBufferADC(17, 0, &ring, &words), kOk);
+  EXPECT_EQ(words, 0x300000);
+  std::fill_n(ring, words, -1);
+  ASSERT_EQ(AdcStart(17, 0), kOk);
+  ASSERT_TRUE(WaitFor([] { return BlockOf(17).flag > 400; }));
+  const auto* const samples = reinterpret_cast<const std::int32_t*>(ring);
+  for (int frame = 0; frame < 12'000; ++frame) {
+    const bool is_lost = frame >= 6000 && frame < 9000;
+    ASSERT_THAT(std::vector(samples + 4 * frame, samples + 4 * frame + 4), Each(is_lost ? 0 : frame << 8)) << frame;
+  }
+}
+
+TEST(LostBlocks, TooManyEndTheStreamAndTheServerRestartsIt) {
+  const Rig rig(Quenta(257));
+  ASSERT_EQ(AdcStart(17, 0), kOk);
+  ASSERT_TRUE(WaitFor([] { return !BlockOf(17).adc_running; }));
+  EXPECT_EQ(BlockOf(17).status, 0x0B0800u);
+
+  Client client;
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("Acquisition paused") >= 2; }));
+  rig.Rewrite(Quenta(0));
+  ASSERT_TRUE(WaitFor([] { return BlockOf(17).flag > 1000; }));
+  client.WaitSeconds(0, 0.1);
+}
+
+TEST(LostBlocks, NeverExchangeTheChannelsOfAFamilyThatGoesOn) {
+  RigModule tezo{.type = 14};
+  for (int input = 1; input <= 8; ++input) tezo.inputs << Dc(input);
+  const Rig rig(OnUsb(tezo, R"("lose": {"after": 200, "count": 301})"));
+  Client client;
+  // Each run lasts 0.25 s up to its gap. What lies between two runs reads 0.
+  std::vector<float> seen;
+  ASSERT_TRUE(WaitFor([&] {
+    std::vector<float> block(250);
+    if (client.GetData(0, 0, client.CurrentTime(0), block) == 0) seen.insert(seen.end(), block.begin(), block.end());
+    return CountInJournal("Acquisition paused") >= 2;
+  }));
+  std::erase(seen, 0.0f);
+  EXPECT_FALSE(seen.empty());
+  EXPECT_THAT(seen, Each(FloatNear(1000, 0.5)));
+}
+
+TEST(Attenuator, LowersARunningLoopWithoutARestart) {
+  const Rig rig(OnUsb({.type = 14, .inputs = {Loop()}, .dac_outputs = 1, .dac_rate_hz = 200'000}));
+  Client client;
+  ASSERT_EQ(client.ConnectDac(0), 0);
+  const int echo = client.WaitForChannel("Генератор 1");
+  client.WaitSeconds(0, 0.1);
+  const std::vector<float> sine = SineBlock(400'000, kToneHz / 200'000, 5000);
+  double end_s = 0;
+  ASSERT_TRUE(WaitFor([&] { return client.PutData(0, end_s = client.CurrentTime(echo) + 2.3, sine) == 0; }));
+  const double loud = Rms(client.ReadAt(0, end_s - 1.7, 5000));
+  const int counter = BlockOf(14).change_counter;
+
+  ASSERT_EQ(client.SetAttenuation(0, 0.25), 0);
+  EXPECT_NEAR(20 * std::log10(loud / Rms(client.ReadAt(0, end_s - 0.1, 5000))), 12.04, 0.05);
+  EXPECT_EQ(BlockOf(14).change_counter, counter);
+}
+
+TEST(Unplugging, LeavesTheOtherModuleItsNumber) {
+  const RigModule first = OnUsb({.type = 9, .serial = 10, .bits = 20, .inputs = {Dc(1)}});
+  const RigModule second = OnUsb({.type = 9, .serial = 11, .bits = 20, .inputs = {Sine(kToneHz, 1)}});
+  const Rig rig({first, second});
+  Client client;
+  ASSERT_EQ(client.QuanChan(), 2);
+  rig.Rewrite(second);
+  ASSERT_TRUE(WaitFor([&] { return client.Kind(0) == dataport::ChannelKind::kGone; }));
+  EXPECT_EQ(QxOpen(9, 0), kNotReady);
+  EXPECT_EQ(client.NumDSP(1), 1);
+  client.WaitSeconds(1, 0.05);
+  ExpectTone(client, 1);
+
+  rig.Rewrite({second, first});
+  ASSERT_TRUE(client.WaitForLevel("Sig_1_1", 100, 1000, 0.1));
+  EXPECT_EQ(client.NumDSP(0), 0);
+}
+
+TEST(Streams, StopOnTheWireWhenTheirStarterIsKilled) {
+  const CommandTrace trace;
+  const Rig rig(OnUsb({.rate_hz = 50'000, .inputs = {Ramp()}}, trace.Key()));
+  ASSERT_EQ(QxOpen(15, 0), kOk);
+  Process starter("module_peer");
+  starter.WriteLine("start");
+  ASSERT_EQ(starter.ReadLine(), "0");
+  const std::size_t started = trace.Commands().size();
+  EXPECT_EQ(WordAt(trace.Commands().back(), 4), 1);
+  starter.Kill();
+  ASSERT_TRUE(WaitFor([&] { return trace.Commands().size() > started; }));
+  EXPECT_EQ(WordAt(trace.Commands()[started], 0), 18);
+  EXPECT_EQ(WordAt(trace.Commands()[started], 4), 0xFFFF);
+}
+
+TEST(TestBench, APlantItsTraceAndTheWatchdogWorkThroughADriver) {
+  const RigModule module = OnUsb({.type = 17,
+                                  .rate_hz = 50'000,
+                                  .bits = 32,
+                                  .inputs = {Loop(0, 2, 0, {Lag(0.01)}), LineLoop(3)},
+                                  .dac_outputs = 1,
+                                  .dac_rate_hz = 50'000,
+                                  .dac_bits = 32,
+                                  .channels = {{"Стол", "g", 0.1}},
+                                  .trace = ScratchPath("trace")});
+  const Rig rig(module);
+  Client client;
+  ASSERT_EQ(client.ConnectDac(0), 0);
+  const int echo = client.WaitForChannel("Генератор 1");
+  client.WaitSeconds(0, 0.1);
+  // So long that it passes the place where a ring of the usual length would end.
+  ASSERT_TRUE(WaitFor(
+      [&] { return client.PutData(0, client.CurrentTime(echo) + 12.4, std::vector<float>(600'000, 500)) == 0; }));
+  ASSERT_EQ(QxSetDigOutEnable(17, 0, 1 << 3), kOk);
+  ASSERT_EQ(QxSetBitDigOutput(17, 0, 3), kOk);
+  EXPECT_TRUE(client.WaitForLevel("Sig_1_2", 100, 1000, 0.01));
+  EXPECT_TRUE(client.WaitForLevel("Стол", 100, 10, 0.001));
+
+  std::int16_t* ring = nullptr;
+  int words = 0;
+  ASSERT_EQ(QxGetBufferDAC(17, 0, &ring, &words), kOk);
+  ::kill(static_cast<pid_t>(ProcessesInHome("acqserver").at(0)), SIGSTOP);
+  ASSERT_TRUE(WaitFor([] { return !BlockOf(17).dac_running; }));
+  const double stopped_s = TraceClock();
+  EXPECT_EQ(std::count(ring, ring + words, 0), words);
+  const Trace trace(module);
+  EXPECT_NEAR(trace.OutputBetween(0, stopped_s - 2, stopped_s).Peak(), 0.5, 1e-6);
+  EXPECT_EQ(trace.OutputBetween(0, stopped_s + 0.5, stopped_s + 0.6).Peak(), 0);
+}
+
+}  // namespace
+}  // namespace qelora::test
