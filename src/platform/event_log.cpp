@@ -7,7 +7,6 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <cstdio>
-#include <ranges>
 
 #include "platform/file_lock.h"
 #include "platform/files.h"
@@ -77,9 +76,9 @@ std::vector<EventRecord> ReadEvents(std::size_t most, const QString& source) {
   std::vector<EventRecord> records;
   const auto take_newest = [&](const QByteArray& file) {
     const QByteArrayList lines = file.split('\n');
-    for (const QByteArray& line : lines | std::views::reverse) {
+    for (auto line = lines.rbegin(); line != lines.rend(); ++line) {
       if (records.size() == most) return;
-      const QJsonObject object = QJsonDocument::fromJson(line).object();
+      const QJsonObject object = QJsonDocument::fromJson(*line).object();
       if (object["source"] == source) records.push_back(FromObject(object));
     }
   };
