@@ -19,3 +19,7 @@ pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-keysyms xcb-xtest)
 
 # Qt Test defines each target's folders as macros, which would give every test a precompiled header of its own.
 set_target_properties(Qt6::Test PROPERTIES INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)
+
+get_target_property(moc Qt6::moc LOCATION)
+configure_file(${CMAKE_CURRENT_LIST_DIR}/moc.sh.in moc.sh @ONLY)
+set(CMAKE_AUTOMOC_COMPILER_PREDEFINES OFF)

@@ -191,7 +191,7 @@ function(_qelora_generate_for_qt target)
   foreach(header IN LISTS sources)
     file(STRINGS ${header} macros REGEX "^ *Q_(OBJECT|GADGET|NAMESPACE)" LIMIT_COUNT 1)
     if(macros)
-      set_target_properties(${target} PROPERTIES AUTOMOC ON)
+      set_target_properties(${target} PROPERTIES AUTOMOC ON AUTOMOC_EXECUTABLE ${PROJECT_BINARY_DIR}/moc.sh)
       # moc does not notice a header that the folder has gained, but it does run again when this list changes.
       file(CONFIGURE OUTPUT ${target}.headers CONTENT "${sources}")
       set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_CURRENT_BINARY_DIR}/${target}.headers)
