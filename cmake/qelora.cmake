@@ -132,6 +132,9 @@ function(_qelora_add_to_desktop name title)
   set_source_files_properties(${CMAKE_CURRENT_BINARY_DIR}/.rcc/qrc_${name}_icon.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
   set(icon_folder share/icons/hicolor/scalable/apps)
   set(entry ${CMAKE_CURRENT_BINARY_DIR}/qelora-${name}.desktop)
+  # Where clockview finds it, as when installed.
+  file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/${icon_folder})
+  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/icon.svg ${PROJECT_BINARY_DIR}/${icon_folder}/qelora-${name}.svg SYMBOLIC)
   install(FILES icon.svg DESTINATION ${icon_folder} RENAME qelora-${name}.svg)
   install(CODE "
     set(name ${name})
