@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QByteArray>
+#include <QSerialPort>
+#include <functional>
+#include <map>
+#include <span>
+
+#include "sync/Synchronization/settings.h"
+
+namespace qelora::synchronization {
+
+/// The computer's serial ports. Each is open while it is an input, or the output of a row that is one.
+class SerialPorts {
+ public:
+  using Receiver = std::function<void(int row, const QByteArray& bytes)>;
+
+  /// The rows must outlive this.
+  SerialPorts(std::span<const SyncSourceRow> rows, const Receiver& receiver);
+
+  void Apply(const SyncSettings& settings);
+  /// Whether the row's port is an input and could be opened, and has not failed since.
+  bool IsReceiving(int row) const;
+  /// Copies a row's stream to its output port, unless that is an input itself.
+  void Forward(int row, const QByteArray& bytes);
+
+ private:
+  void ApplyToPort(int port_row, const SyncSettings& previous);
+
+  std::span<const SyncSourceRow> rows_;
+  SyncSettings settings_;
+  std::map<int, QSerialPort> ports_;  ///< By row.
+};
+
+}  // namespace qelora::synchronization
