@@ -217,9 +217,6 @@ TEST(EchoOrigin, IsNewAfterEveryRestartEvenWhenEachBeginsAtTimeZero) {
   Bench bench;
   std::set<double> origins;
   for (int start = 0; start < 3; ++start) {
-    // A timed start is made when timing is switched on.
-    bench.client.enaGPSync(0);
-    bench.client.WaitSeconds(0, 0.1);
     const std::int64_t start_s = QDateTime::currentSecsSinceEpoch() + 2;
     bench.client.SetStartUTCTime(start_s);
     ASSERT_TRUE(WaitFor([&] { return bench.client.GetStartTime() == start_s; }));

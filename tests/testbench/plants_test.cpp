@@ -1,13 +1,16 @@
 #include <gmock/gmock.h>
 
 #include <QFile>
+#include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "peer_writer.h"
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
 #include "support/devices/devices.h"
 #include "support/home.h"
+#include "support/journal.h"
 #include "support/trace.h"
 
 namespace qelora::test {
@@ -85,6 +88,36 @@ TEST(Heater, FollowsALineThroughARestartAndThePwmThroughAnEdit) {
   volts.erase(std::ranges::unique(volts, [](float a, float b) { return std::abs(a - b) < 1e-4; }).begin(), volts.end());
   EXPECT_THAT(volts, ElementsAre(testing::FloatNear(0.25f, 1e-4f), testing::FloatNear(0.125f, 1e-4f)));
   EXPECT_EQ(trace.Runs().size(), runs);
+}
+
+TEST(Bursts, ReachAClientOnTheirSamplesDespiteABadEditAndAnotherModulesFullDisk) {
+  const std::vector<float> recorded{0.5f, -0.25f, 3e-7f};
+  WriteSamples("recorded", recorded);
+  const RigModule module{.bits = 32,
+                         .inputs = {Gated(Sine(50, 1), 0.1, 0.01, 1), Decaying(Dc(1), 0.1), File("recorded", true)},
+                         .trace = ScratchPath("trace")};
+  const RigModule starved{.serial = 2, .inputs = {Dc(1)}, .trace = ScratchPath("starved")};
+  ASSERT_TRUE(QFile::link("/dev/full", starved.trace + ".in"));
+  const Rig rig({module, starved});
+  Client client;
+  RigModule bad = module;
+  bad.inputs[0] = Gated(Dc(1), 0, {}, 0);
+  rig.Rewrite(bad);
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("modules[0].inputs[0][0].gate.period") == 1; }));
+
+  const double second = std::ceil(client.CurrentTime(0));
+  const std::vector<float> bursts = client.ReadAt(0, second + 2, 50'000);
+  for (int n = 0; n < 50'000; ++n) {
+    const int own = n % 25'000 - 2500;
+    ASSERT_NEAR(bursts[n], own >= 0 && own < 250 ? 1000 * std::sin(std::numbers::pi * own / 250) : 0, 0.001) << n;
+  }
+  EXPECT_THAT(client.ReadAt(3, second + 2, 50'000), testing::Each(testing::FloatNear(1000, 0.2f)));
+  EXPECT_EQ(CountInJournal(starved.trace), 1);
+  const Trace trace(module);
+  EXPECT_NEAR(trace.Input(1).volts.at(2500), 0.36788, 1e-5);
+  const std::vector<float> played = trace.Input(2).volts;
+  ASSERT_GT(played.size(), 25'000u);
+  for (std::size_t n = 0; n < played.size(); ++n) ASSERT_EQ(played[n], recorded[n % 3]) << n;
 }
 
 TEST(ExampleRig, NamesItsShakersSensorsUnlessDevicesCfgDoes) {

@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 
 #include <QFile>
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "support/home.h"

@@ -3,6 +3,7 @@
 #include <QFile>
 #include <cmath>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "platform/waiting.h"
