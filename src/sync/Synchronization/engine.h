@@ -86,6 +86,7 @@ class Engine {
   void PollSyncFlag(int row);
   void TakeBytes(int row, const QByteArray& bytes);
   void TakeSentence(int row, std::string_view sentence);
+  void TakePosition(int row, SentenceKind kind);
   void ShareReceiverTime(int row, std::int64_t time_s, float shift_s);
   void FeedServer();
   void ReadPlayedText();

@@ -79,12 +79,20 @@ void Engine::TakeSentence(int row, std::string_view sentence) {
   ++state.sentences;
   if (kind == kGga || kind == kRmc) {
     source.receive_time = clock_.WallNow();
+    TakePosition(row, kind);
     if (!rows_[row].ReadsModuleClock()) {
       source.reference = {time_s, clock_.Now()};
       if (time_s > 0) state.texts.time = LocalTimeText(time_s);
     }
   }
 
+  const float shift_s = ShiftOf(source.receive_time, time_s);
+  state.texts.status = ReceiverStatusText(state.navigation, shift_s);
+  if (IsRecorded(row)) ShareReceiverTime(row, time_s, shift_s);
+}
+
+void Engine::TakePosition(int row, SentenceKind kind) {
+  SourceState& state = sources_[row].state;
   Position position = state.navigation.position;
   if (!rows_[row].is_serial_port) {
     position = FromWgs84(position, settings_.coord_system);
@@ -92,10 +100,6 @@ void Engine::TakeSentence(int row, std::string_view sentence) {
     if (kind == kGga && state.navigation.quality != 0) state.wander.Add(position, settings_.coord_system);
   }
   state.texts.position = PositionText(position);
-
-  const float shift_s = ShiftOf(source.receive_time, time_s);
-  state.texts.status = ReceiverStatusText(state.navigation, shift_s);
-  if (IsRecorded(row)) ShareReceiverTime(row, time_s, shift_s);
 }
 
 void Engine::ShareReceiverTime(int row, std::int64_t time_s, float shift_s) {

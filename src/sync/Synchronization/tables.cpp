@@ -123,7 +123,7 @@ void CDeviceTable::ShowSettings(const SyncSettings& settings) {
 }
 
 void CDeviceTable::ShowState(int row, const SourceState& state) {
-  item(row, kTime)->setText(state.texts.time);
+  if (item(row, kTime)->text() != state.texts.time) item(row, kTime)->setText(state.texts.time);
   if (rows_[row].has_ptp) {
     using qxadc::PtpRole;
     item(row, kPtp)->setText(state.role == PtpRole::kSlave ? "S" : state.role == PtpRole::kMaster ? "M" : "+");
