@@ -86,11 +86,14 @@ std::optional<TcpSocket> TcpSocket::Connect(in_addr address, std::uint16_t port,
   if (::connect(socket.Get(), reinterpret_cast<const sockaddr*>(&peer), sizeof peer) != 0 && errno != EINPROGRESS) {
     return std::nullopt;
   }
-  if (!WaitForEvents(socket.Get(), POLLOUT, deadline, std::move(stop))) return std::nullopt;
-  int error = 0;
+  int error = ETIMEDOUT;
   socklen_t size = sizeof error;
-  if (::getsockopt(socket.Get(), SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0) return std::nullopt;
-  return TcpSocket(std::move(socket), peer);
+  if (WaitForEvents(socket.Get(), POLLOUT, deadline, std::move(stop))) {
+    ::getsockopt(socket.Get(), SOL_SOCKET, SO_ERROR, &error, &size);
+  }
+  if (error == 0) return TcpSocket(std::move(socket), peer);
+  errno = error;
+  return std::nullopt;
 }
 
 bool TcpSocket::Send(QByteArrayView bytes, std::stop_token stop, bool more) const {

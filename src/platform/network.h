@@ -46,6 +46,7 @@ SocketError ToSocketError(int error);
 /// One end of a TCP connection. One thread may send while another receives.
 class TcpSocket {
  public:
+  /// Empty after a failure, whose cause errno then holds: ETIMEDOUT at the deadline or a stop.
   static std::optional<TcpSocket> Connect(in_addr address, std::uint16_t port, Deadline deadline, std::stop_token stop);
 
   int Descriptor() const { return socket_.Get(); }
