@@ -49,7 +49,7 @@ SignalHeader::SignalHeader(const QByteArray& bytes) : SignalHeader(platform::Dec
 SignalHeader::SignalHeader(const QStringList& lines) : name_(lines.first()), values_(KeyLines(lines)) {}
 
 std::optional<double> SignalHeader::Number(const QString& key) const {
-  const auto number = platform::LeadingNumber(Text(key).value_or(QString()));
+  const auto number = platform::LeadingNumber(Text(key).value_or(QString()).replace(',', '.'));
   return number && std::abs(*number) <= std::numeric_limits<float>::max() ? number : std::nullopt;
 }
 
@@ -73,6 +73,11 @@ std::optional<QDateTime> SignalHeader::Start() const {
   const QDate date(field(3), field(2), field(1));
   const QTime time(field(4), field(5), field(6), match.captured(7).leftJustified(3, '0', true).toInt());
   return date.isValid() && time.isValid() ? std::optional(QDateTime(date, time)) : std::nullopt;
+}
+
+int SignalHeader::StartMicroseconds() const {
+  static const QRegularExpression kFraction(R"(^[^.]*\.(\d*))");
+  return kFraction.match(Text("START").value_or(QString())).captured(1).leftJustified(6, '0', true).toInt();
 }
 
 QByteArray FormatSignalHeader(const SignalDescription& signal) {

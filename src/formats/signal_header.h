@@ -27,7 +27,7 @@ class SignalHeader {
   /// A key's value as it stands; an empty text for a key without a value, such as COMMENT.
   std::optional<QString> Text(const QString& key) const { return values_.Value(key); }
 
-  /// The number that a key's value begins with, if a float can hold it.
+  /// The number that a key's value begins with, if a float can hold it. A comma is taken for the point.
   std::optional<double> Number(const QString& key) const;
 
   /// The same, with `fallback` in place of a missing number or 0.
@@ -38,6 +38,9 @@ class SignalHeader {
 
   /// The local time of the first sample, by DATE and START.
   std::optional<QDateTime> Start() const;
+
+  /// The fraction of START's second, of which `Start` holds only the milliseconds.
+  int StartMicroseconds() const;
 
  private:
   explicit SignalHeader(const QStringList& lines);

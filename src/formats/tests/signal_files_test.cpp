@@ -56,6 +56,10 @@ TEST(SignalHeader, TakesKeysOnlyFromTheStartOfLaterLines) {
   EXPECT_EQ(header.Number("FRQ"), std::nullopt);
   EXPECT_EQ(header.Start(), QDateTime(QDate(2020, 12, 31), QTime(0, 0, 1, 500)));
   EXPECT_EQ(SignalHeader("x\nDATE 31-02-2020\nSTART 1:00:00").Start(), std::nullopt);
+  EXPECT_EQ(header.StartMicroseconds(), 500'000);
+  EXPECT_EQ(SignalHeader("x\nSTART 10:00:00.1234567").StartMicroseconds(), 123'456);
+  EXPECT_EQ(SignalHeader("x\nSTART 10:00:00").StartMicroseconds(), 0);
+  EXPECT_EQ(SignalHeader("x\nDC -0,25e-1").Number("DC"), -0.025);
   EXPECT_EQ(SignalHeader(QByteArray()).Name(), "");
 }
 
