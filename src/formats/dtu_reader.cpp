@@ -1,0 +1,332 @@
+#include "formats/dtu_reader.h"
+
+#include <QDateTime>
+#include <QStringDecoder>
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "platform/numbers.h"
+#include "platform/ole_date.h"
+#include "platform/text.h"
+
+namespace qelora::formats {
+namespace {
+
+constexpr std::string_view kCellBlanks = " \r";
+
+bool IsDecimalDigit(char character) {
+  return character >= '0' && character <= '9';
+}
+
+/// Removes and returns the text up to the separator, which goes too.
+std::string_view TakeUntil(std::string_view& text, char separator) {
+  const std::string_view taken = text.substr(0, text.find(separator));
+  text.remove_prefix(std::min(taken.size() + 1, text.size()));
+  return taken;
+}
+
+/// Removes and returns the next run of characters between blanks; empty when a tab or the end comes first.
+std::string_view TakeCellWord(std::string_view& text) {
+  const auto is_blank = [](char character) { return character == kCellBlanks[0] || character == kCellBlanks[1]; };
+  const auto begin = std::ranges::find_if_not(text, is_blank);
+  const auto end =
+      std::find_if(begin, text.end(), [&](char character) { return character == '\t' || is_blank(character); });
+  text = {end, text.end()};
+  return {begin, end};
+}
+
+/// Leaves an encoding in which digits, tabs and line ends are single bytes. True when a mark or UTF-16 has shown which.
+bool MakeNarrow(QByteArray& bytes, TableVariant variant) {
+  constexpr qsizetype kSniffedBytes = 4096;
+  auto encoding = QStringConverter::encodingForData(bytes);
+  if (!encoding && variant == TableVariant::kDtn && bytes.left(kSniffedBytes).contains('\0')) {
+    encoding = QStringConverter::Utf16LE;
+  }
+  if (encoding == QStringConverter::Utf8) {
+    bytes.remove(0, 3);
+  } else if (encoding) {
+    bytes = QString(QStringDecoder(*encoding).decode(bytes)).toUtf8();
+  }
+  return encoding.has_value();
+}
+
+enum class TableLine { kText, kKeys, kNumbers, kDates };
+
+/// How long the "e-0" of an exponent is at `place`; 0 when there is none.
+std::size_t ExponentLength(std::string_view line, std::size_t place) {
+  if (place == 0 || !IsDecimalDigit(line[place - 1]) || (line[place] != 'e' && line[place] != 'E')) return 0;
+  const std::string_view rest = line.substr(place + 1);
+  const std::size_t sign = rest.starts_with('+') || rest.starts_with('-');
+  return rest.size() > sign && IsDecimalDigit(rest[sign]) ? sign + 2 : 0;
+}
+
+/// By the characters of the first cell.
+TableLine ClassifyLine(std::string_view line) {
+  bool number = false;
+  bool date = false;
+  bool keys = false;
+  for (std::size_t i = 0; i < line.size() && line[i] != '\t' && !keys; ++i) {
+    if (IsDecimalDigit(line[i]) || line[i] == '.' || line[i] == ',' || line[i] == '-') {
+      number = true;
+    } else if (line[i] == '/' || line[i] == ':') {
+      date = true;
+    } else if (line[i] == '#') {
+      keys = true;
+    } else if (const std::size_t length = ExponentLength(line, i)) {
+      i += length - 1;
+    } else if (kCellBlanks.find(line[i]) == std::string_view::npos) {
+      return TableLine::kText;
+    }
+  }
+  if (number && date) return TableLine::kDates;
+  if (keys) return TableLine::kKeys;
+  return number || date ? TableLine::kNumbers : TableLine::kText;
+}
+
+/// `curve` is the last "ind" met, on this line or an earlier one.
+void ParseGraphSettings(const QString& line, DtuGraphSettings& graph, int& curve) {
+  constexpr int kMostCurves = 200;
+  constexpr int kColorLimit = 0x1000000;
+  const std::map<QString, int*> codes{{"typexaxis", &graph.type_x_axis}, {"typeyaxis", &graph.type_y_axis},
+                                      {"typeydata", &graph.type_y_data}, {"tydeydata", &graph.type_y_data},
+                                      {"narrowspec", &graph.narrowspec}, {"osc", &graph.osc},
+                                      {"typeline", &graph.type_line}};
+  const std::map<QString, double*> ranges{{"mathlx", &graph.window.x_start},
+                                          {"mathdx", &graph.window.x_span},
+                                          {"mathly", &graph.window.y_start},
+                                          {"mathdy", &graph.window.y_span}};
+  double value = 0;
+  for (const QString& item : line.split('#').mid(1)) {
+    const QString key = item.section(' ', 0, 0).toLower();
+    value = platform::LeadingNumber(item.section(' ', 1).replace(',', '.')).value_or(value);
+    const int whole = static_cast<int>(std::clamp<double>(value, -1, kColorLimit));
+    if (codes.contains(key)) *codes.at(key) = whole;
+    if (ranges.contains(key)) *ranges.at(key) = value;
+    if (key == "clrfon" && whole >= 0 && whole < kColorLimit) graph.background = whole;
+    if (key == "ind") curve = whole >= 0 && whole < kMostCurves ? whole : 0;
+    if (key == "clrgrf") graph.curves[curve].color = whole & (kColorLimit - 1);
+    if (key == "linewidth") graph.curves[curve].line_width = whole;
+  }
+}
+
+/// A chart describes only the curves that it shows, under their indexes among all of its curves.
+void MatchCurvesToColumns(DtuTable& table) {
+  const qsizetype value_columns = std::ssize(table.columns) - (table.dates.empty() ? 1 : 0);
+  const bool one_for_each = std::ssize(table.graph.curves) == value_columns;
+  std::map<int, DtuCurve> placed;
+  for (auto [index, curve] : table.graph.curves) {
+    curve.index = index;
+    placed.emplace(one_for_each ? static_cast<int>(placed.size()) : index, curve);
+  }
+  table.graph.curves = std::move(placed);
+}
+
+/// Takes the names and the units off the end of the information lines.
+void NameColumns(DtuTable& table) {
+  if (table.info_lines.size() < 2) return;
+  QStringList units = table.info_lines.takeLast().split('\t');
+  QStringList names = table.info_lines.takeLast().split('\t');
+  if (!table.dates.empty()) {
+    if (names.size() > 1) table.date_name = names.takeFirst().trimmed();
+    if (units.size() > 1) table.date_unit = units.takeFirst().trimmed();
+  }
+  for (qsizetype index = 0; index < std::ssize(table.columns); ++index) {
+    table.columns[index].name = names.value(index).trimmed();
+    table.columns[index].unit = units.value(index).trimmed();
+  }
+}
+
+class TableRowReader {
+ public:
+  TableRowReader(DtuTable& table, bool with_dates, TableVariant variant)
+      : table_(table), with_dates_(with_dates), takes_marks_(variant == TableVariant::kDtu) {}
+
+  void Read(std::string_view line) {
+    if (line.find_first_not_of(" \t\r") == std::string_view::npos) return;
+    if (with_dates_) ReadDate(TakeUntil(line, '\t'));
+    std::size_t column = 0;
+    for (bool filled = false; !line.empty();) {
+      const std::string_view word = TakeCellWord(line);
+      if (!word.empty()) {
+        // Without dates, blanks separate as well as tabs do.
+        if (!std::exchange(filled, true) || !with_dates_) Store(column++, word);
+      } else if (!line.empty()) {
+        line.remove_prefix(1);
+        if (!std::exchange(filled, false)) ++column;
+      }
+    }
+    ++row_;
+  }
+
+ private:
+  static constexpr double kMillisecondInDays = 1.157e-8;
+
+  void ReadDate(std::string_view cell) {
+    if (cell.find_first_not_of(kCellBlanks) == std::string_view::npos) return;
+    const bool marked = takes_marks_ && cell.find('#') != std::string_view::npos;
+    double date = ParseTableDate(marked ? TakeUntil(cell, '#') : cell);
+    if (marked) {
+      int milliseconds = 0;
+      const std::string_view word = TakeCellWord(cell);
+      std::from_chars(word.data(), word.data() + word.size(), milliseconds);
+      date += milliseconds * kMillisecondInDays - kMarkedDateLead;
+      table_.has_marked_dates = true;
+    }
+    table_.dates.resize(row_);
+    table_.dates.push_back(date);
+  }
+
+  /// Empty cells end a column, unless a value follows: that stays in its row.
+  void Store(std::size_t column, std::string_view word) {
+    if (column >= table_.columns.size()) table_.columns.resize(column + 1);
+    std::vector<float>& values = table_.columns[column].values;
+    if (const std::size_t gap = row_ - values.size(); gap > 0 && gap <= zeros_left_) {
+      zeros_left_ -= gap;
+      values.resize(row_);
+    }
+    values.push_back(ParseTableNumber(word).value_or(0));
+  }
+
+  DtuTable& table_;
+  const bool with_dates_;
+  const bool takes_marks_;
+  std::size_t row_ = 0;
+  /// For gaps. Without a bound one wide line under many short ones could take all the memory.
+  std::size_t zeros_left_ = 100'000'000;
+};
+
+/// A cell of up to fifteen digits and a point, as most are. Both terms of the division are exact, so it rounds as the
+/// slower, general conversion does.
+std::optional<double> ParsePlainDecimal(std::string_view cell) {
+  static constexpr double kPowersOfTen[] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6, 1e7,
+                                            1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14};
+  const bool negative = cell.starts_with('-');
+  cell.remove_prefix(negative);
+  if (cell.empty() || cell.size() > std::size(kPowersOfTen) || !IsDecimalDigit(cell.front())) return std::nullopt;
+  std::int64_t digits = 0;
+  std::size_t place = 0;
+  const auto take_digits = [&] {
+    for (; place < cell.size() && IsDecimalDigit(cell[place]); ++place) digits = 10 * digits + (cell[place] - '0');
+  };
+  take_digits();
+  if (place < cell.size() && cell[place] == '.') ++place;
+  const std::size_t decimals = cell.size() - place;
+  take_digits();
+  if (place < cell.size()) return std::nullopt;
+  const double size = static_cast<double>(digits) / kPowersOfTen[decimals];
+  return negative ? -size : size;
+}
+
+/// The numbers of "2011/03/05" or "14:07:09.250". None when the word has another shape.
+struct DateFields {
+  std::array<int, 4> values{};
+  std::array<int, 4> digits{};
+  std::size_t count = 0;
+};
+
+DateFields SplitDateFields(std::string_view word) {
+  DateFields fields;
+  while (fields.count < fields.values.size() && !word.empty() && IsDecimalDigit(word.front())) {
+    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), fields.values[fields.count]);
+    if (error != std::errc()) return {};
+    fields.digits[fields.count++] = static_cast<int>(end - word.data());
+    word.remove_prefix(end - word.data());
+    if (word.empty()) return fields;
+    if (std::string_view("/.-:,").find(word.front()) == std::string_view::npos) break;
+    word.remove_prefix(1);
+  }
+  return {};
+}
+
+QDate DateOfFields(const DateFields& fields) {
+  constexpr int kLastShortYear = 29;  // Of this century; later ones are of the last.
+  const auto [first, month, last, unused] = fields.values;
+  if (fields.digits[0] > 2) return {first, month, last};
+  return {fields.digits[2] > 2 ? last : last + (last <= kLastShortYear ? 2000 : 1900), month, first};
+}
+
+QTime TimeOfFields(const DateFields& fields) {
+  const auto [hour, minute, second, fraction] = fields.values;
+  return {hour, minute, second, static_cast<int>(fraction * 1000.0 / std::pow(10.0, fields.digits[3]))};
+}
+
+}  // namespace
+
+DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<void(int)>& progress) {
+  const bool is_utf8 = MakeNarrow(bytes, variant);
+  const std::span<char> all(bytes.data(), bytes.size());
+  std::string_view rest(all.data(), all.size());
+
+  DtuTable table;
+  TableLine kind = TableLine::kText;
+  for (int curve = 0; !rest.empty();) {
+    std::string_view after = rest;
+    const std::string_view line = TakeUntil(after, '\n');
+    kind = ClassifyLine(line);
+    if (kind == TableLine::kNumbers || kind == TableLine::kDates) break;
+    rest = after;
+    // The octave analyser's child windows write unmarked .dtu files in windows-1251.
+    const QByteArrayView raw(line.data(), std::ssize(line));
+    const bool as_utf8 = is_utf8 || (variant == TableVariant::kDtu && raw.isValidUtf8());
+    const QString text = as_utf8 ? QString::fromUtf8(raw) : platform::FromAnsi(raw);
+    if (kind == TableLine::kKeys) {
+      ParseGraphSettings(text, table.graph, curve);
+    } else {
+      table.info_lines << text;
+    }
+  }
+
+  if (rest.find(',') != std::string_view::npos) std::ranges::replace(all.last(rest.size()), ',', '.');
+  TableRowReader rows(table, kind == TableLine::kDates, variant);
+  for (int percent = 1; !rest.empty(); ++percent) {
+    const std::size_t left_after = all.size() * (100 - percent) / 100;
+    while (rest.size() > left_after) rows.Read(TakeUntil(rest, '\n'));
+    if (progress) progress(percent);
+  }
+
+  NameColumns(table);
+  for (QString& line : table.info_lines) line = line.trimmed();
+  MatchCurvesToColumns(table);
+  return table;
+}
+
+bool IsTableTextLine(std::string_view line) {
+  return ClassifyLine(line) == TableLine::kText;
+}
+
+std::optional<float> ParseTableNumber(std::string_view cell) {
+  constexpr double kMissingBelow = -3.40281e38;
+  constexpr double kLargest = std::numeric_limits<float>::max();
+  if (cell.starts_with('+')) cell.remove_prefix(1);
+  if (const std::optional<double> plain = ParsePlainDecimal(cell)) return static_cast<float>(*plain);
+  double number = 0;
+  if (std::from_chars(cell.data(), cell.data() + cell.size(), number).ec != std::errc()) return std::nullopt;
+  if (number < kMissingBelow && std::isfinite(number)) return std::numeric_limits<float>::quiet_NaN();
+  return static_cast<float>(std::abs(number) > kLargest ? number * HUGE_VAL : number);
+}
+
+double ParseTableDate(std::string_view cell) {
+  constexpr double kNoDate = 0;
+  constexpr double kOutOfRange = -1;
+  std::optional<QDate> date;
+  std::optional<QTime> time;
+  for (std::string_view word; !(word = TakeCellWord(cell)).empty();) {
+    const DateFields fields = SplitDateFields(word);
+    const bool is_time = word.find(':') != std::string_view::npos;
+    if (is_time && !time && fields.count >= 2) {
+      time = TimeOfFields(fields);
+    } else if (!is_time && !date && fields.count == 3) {
+      date = DateOfFields(fields);
+    } else {
+      return kNoDate;
+    }
+  }
+  if ((date && !date->isValid()) || (time && !time->isValid())) return kOutOfRange;
+  return platform::ToOleDate({date.value_or(QDate(1899, 12, 30)), time.value_or(QTime(0, 0)), Qt::UTC});
+}
+
+}  // namespace qelora::formats

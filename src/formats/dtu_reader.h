@@ -1,0 +1,66 @@
+#pragma once
+
+// Reads the result tables of all programs, .dtu and .dtn. See docs/formats/dtu.md.
+
+#include <QByteArray>
+#include <QStringList>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "formats/dtu_writer.h"
+
+namespace qelora::formats {
+
+/// What the key lines of a header say.
+struct DtuGraphSettings {
+  int type_x_axis = 0;
+  int type_y_axis = 0;
+  int type_y_data = 0;
+  int narrowspec = 0;
+  int osc = 0;
+  int type_line = 0;
+  std::optional<std::uint32_t> background = {};
+  DtuWindow window = {};
+  std::map<int, DtuCurve> curves = {};  ///< By the place among the columns of values, from 0.
+};
+
+struct DtuColumn {
+  QString name;
+  QString unit;
+  std::vector<float> values;  ///< NaN where a chart had no value.
+};
+
+/// In days. Dates with "#" and milliseconds are this early, so that rounding gives the second in which they lie.
+inline constexpr double kMarkedDateLead = 5.787037e-6;
+
+struct DtuTable {
+  QStringList info_lines;
+  DtuGraphSettings graph;
+  /// The first is X, unless there are dates. They need not be equally long.
+  std::vector<DtuColumn> columns;
+  std::vector<double> dates;  ///< OLE dates.
+  QString date_name;
+  QString date_unit;
+  bool has_marked_dates = false;
+};
+
+enum class TableVariant { kDtu, kDtn };
+
+/// Refuses nothing: a file without rows is all information lines. `progress` is told the percentage now and then.
+DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<void(int)>& progress = {});
+
+/// Whether a line of a header would be read as text, and not as keys or as the first row.
+bool IsTableTextLine(std::string_view line);
+
+/// The number that a cell begins with, with a decimal point. The charts' missing value is NaN.
+std::optional<float> ParseTableNumber(std::string_view cell);
+
+/// The OLE date of "2011/03/05  14:07:09", "05.03.2011 14:07" and the like, or of a date or a time of day alone.
+/// 0 for a text that is no date, and -1 for one with a field out of range.
+double ParseTableDate(std::string_view cell);
+
+}  // namespace qelora::formats

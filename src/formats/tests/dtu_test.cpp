@@ -1,0 +1,127 @@
+#include <gmock/gmock.h>
+
+#include <QStringEncoder>
+#include <array>
+
+#include "formats/dtu_reader.h"
+#include "formats/dtu_writer.h"
+#include "platform/text.h"
+#include "support/home.h"
+
+namespace qelora::formats {
+namespace {
+
+TEST(DtuWriter, RowsHaveTheChosenSeparatorAndKeysAlwaysAPoint) {
+  DtuWriter writer(u',');
+  writer.AddLine("Спектр 1.5");
+  writer.AddHeader(DtuGraphHeader{1, 2, 0, {0, 123.456, -1, 0.5}, 255, {{3, 65280, 2}}});
+  writer.AddRow(writer.Cell(0.5), std::array{1e-8});
+  writer.AddRow("12:00:00", std::array{2.25});
+  const QString path = test::ScratchPath("result.dtu");
+  ASSERT_TRUE(writer.Save(path));
+  EXPECT_EQ(test::ReadFile(path),
+            "\xEF\xBB\xBF"
+            "Спектр 1.5\r\n"
+            "#TydeYData 1 #TypeXAxis 2 #TypeYAxis 0 #MathLX 0.000000e+000 #MathDX 1.234560e+002 "
+            "#MathLY -1.000000e+000 #MathDY 5.000000e-001 #ClrFon 255 \r\n"
+            "#ind 3 #ClrGrf 65280 #LineWidth 2 \r\n"
+            "0,5\t1e-008\r\n"
+            "12:00:00\t2,25\r\n");
+  EXPECT_FALSE(writer.Save(path + "/below_a_file.dtu"));
+}
+
+TEST(DtuWriter, ReportKeysHaveNoTrailingBlanks) {
+  DtuWriter writer;
+  writer.AddHeader(DtuReportHeader{.narrowspec = 1, .window = DtuWindow{1, 2, 3, 4}, .curves = {{0, 255, 1}}});
+  EXPECT_EQ(writer.Text(),
+            "#Osc 0 #Narrowspec 1 #TypeXAxis 0 #TypeYAxis 0 #TypeLine 1 #ClrFon 16777215\n"
+            "#MathLX 1.000000e+000 #MathDX 2.000000e+000 #MathLY 3.000000e+000 #MathDY 4.000000e+000\n"
+            "#ind 0 #ClrGrf 255 #LineWidth 1\n");
+}
+
+using testing::ElementsAre;
+using Columns = std::vector<std::vector<float>>;
+
+DtuTable ParseDtu(const QByteArray& text) {
+  return ParseTable(text, TableVariant::kDtu);
+}
+
+Columns ValuesOf(const DtuTable& table) {
+  Columns columns;
+  for (const DtuColumn& column : table.columns) columns.push_back(column.values);
+  return columns;
+}
+
+TEST(DtuReader, RowsAreReadAsTheyWereMeant) {
+  const std::pair<QByteArray, Columns> cases[] = {
+      {"1 2\n  3   4", {{1, 3}, {2, 4}}},
+      {"1e-05\t2,5e+001\r\n", {{1e-5f}, {25}}},
+      {"7\n8\n\n", {{7, 8}}},
+      {"1 \t 2\t\r\r\n3\t x\t\r\r\n", {{1, 3}, {2, 0}}},
+      {"1\t2\t3\n\t\t6\n", {{1}, {2}, {3, 6}}},
+      {"1\t2\n3\n5\t6\n", {{1, 3, 5}, {2, 0, 6}}},
+      {"1" + QByteArray(3000, ' ') + "2\n", {{1}, {2}}},
+      {"12:30\t0,5\t\t 2\n", {{0.5}, {}, {2}}},
+  };
+  for (const auto& [text, columns] : cases) EXPECT_EQ(ValuesOf(ParseDtu(text)), columns) << text.left(30).toStdString();
+  EXPECT_THAT(ParseDtu("0\t-3,40282e+038\tnan\t1e99").columns,
+              ElementsAre(testing::_, testing::Field(&DtuColumn::values, ElementsAre(testing::IsNan())),
+                          testing::Field(&DtuColumn::values, ElementsAre(testing::IsNan())),
+                          testing::Field(&DtuColumn::values, ElementsAre(HUGE_VALF))));
+}
+
+TEST(DtuReader, TheHeaderGivesLinesKeysNamesAndUnits) {
+  DtuWriter writer(u',');
+  writer.AddLine(" Опыт #7 \n\n 1.2.2020 0:00 + ");
+  writer.AddHeader(DtuGraphHeader{1, 1, 2, {10, 1000, -20, 0.5}, 0xEFEFEF, {{0, 0xFF, 2}, {3, 0xFF00, 1}}});
+  writer.AddLine("#osc 1 #Narrowspec x #TypeLime 1\n\tA\tB\n\t\tдБ");
+  writer.AddRow("0", std::array{0.25, 2.0});
+  const DtuTable table = ParseDtu(writer.Text().toUtf8());
+  EXPECT_THAT(table.info_lines, ElementsAre("Опыт #7", "", "1.2.2020 0:00 +"));
+  ASSERT_EQ(ValuesOf(table), (Columns{{0}, {0.25}, {2}}));
+  EXPECT_EQ(table.columns[0].name + table.columns[1].name + '|' + table.columns[1].unit + table.columns[2].unit,
+            "A|дБ");
+  const DtuGraphSettings& graph = table.graph;
+  EXPECT_THAT((std::array{graph.type_y_data, graph.type_x_axis, graph.type_y_axis, graph.osc, graph.narrowspec,
+                          graph.type_line}),
+              ElementsAre(1, 1, 2, 1, 1, 0));
+  EXPECT_THAT(graph.window, testing::FieldsAre(10, 1000, -20, 0.5));
+  EXPECT_EQ(graph.background, 0xEFEFEF);
+  EXPECT_EQ(graph.curves.at(0).line_width, 2);
+  EXPECT_EQ(graph.curves.at(1).color, 0xFF00);
+  EXPECT_THAT(ParseDtu("a\nb\nc").info_lines, ElementsAre("a"));
+}
+
+TEST(DtuReader, EveryEncodingGivesTheSameTexts) {
+  const QString text = "Время\tУровень\r\r\nс\tм/с\r\r\n1\t2\r\r\n";
+  const QByteArray wide = QStringEncoder(QStringEncoder::Utf16LE).encode(text);
+  const std::pair<QByteArray, TableVariant> cases[] = {
+      {text.toUtf8(), TableVariant::kDtu},          {platform::ToAnsi(text), TableVariant::kDtu},
+      {"\xFF\xFE" + wide, TableVariant::kDtu},      {"\xEF\xBB\xBF" + text.toUtf8(), TableVariant::kDtn},
+      {platform::ToAnsi(text), TableVariant::kDtn}, {wide, TableVariant::kDtn}};
+  for (const auto& [bytes, variant] : cases) {
+    const DtuTable table = ParseTable(bytes, variant);
+    ASSERT_EQ(ValuesOf(table), (Columns{{1}, {2}}));
+    EXPECT_EQ(table.columns[0].name + table.columns[1].name + table.columns[1].unit, "ВремяУровеньм/с");
+  }
+}
+
+TEST(DtuReader, DatesAreDaysFromTheEndOf1899) {
+  constexpr double kDay = 40607;  // 5 March 2011
+  const std::pair<const char*, double> cases[] = {{"2011/03/05  18:00:00", kDay + 0.75},
+                                                  {"05.03.2011 6:00", kDay + 0.25},
+                                                  {"12:00:00 5/3/11", kDay + 0.5},
+                                                  {"2011-03-05", kDay},
+                                                  {"0:00:00.5", 0.5 / 86400},
+                                                  {"soon", 0},
+                                                  {"2011/13/05", -1},
+                                                  {"25:00", -1}};
+  for (const auto& [text, date] : cases) EXPECT_NEAR(ParseTableDate(text), date, 1e-9) << text;
+
+  const DtuTable table = ParseDtu("Время\tA\nч\tВ\n2011/03/05  18:00:00#750\t1\n");
+  EXPECT_THAT(table.dates, ElementsAre(testing::DoubleNear(kDay + 0.75 + 0.25 / 86400, 1e-8)));
+  EXPECT_EQ(table.date_name + table.date_unit + table.columns.at(0).name, "ВремячA");
+}
+
+}  // namespace
+}  // namespace qelora::formats
