@@ -134,8 +134,11 @@ TEST(Installation, EachProgramHasItsLibrariesPageIconAndDesktopEntry) {
 
     const QString entry = prefix.filePath("share/applications/qelora-" + name + ".desktop");
     ASSERT_TRUE(QFile::exists(entry)) << "its qelora_add_program needs a TITLE";
-    EXPECT_EQ(Captures(entry, "^Exec=\"(.*)\"$"), QStringList{program});
+    EXPECT_EQ(Captures(entry, "^Exec=\"(.*)\"(?: %F)?$"), QStringList{program});
     EXPECT_FALSE(QImage(Captures(entry, "^Icon=(.*)$").value(0)).isNull());
+    const QString types = prefix.filePath("share/mime/packages/qelora-" + name + ".xml");
+    EXPECT_EQ(Captures(entry, "^MimeType=(.*);$").join(';'), Captures(types, "<mime-type type=\"(.*)\"").join(';'));
+    EXPECT_EQ(Captures(entry, "( %F)$").size(), QFile::exists(types));
   }
   FollowLinks(FilesBelow(prefix.path(), "*.md"));
 }
