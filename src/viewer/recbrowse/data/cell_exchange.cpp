@@ -1,0 +1,182 @@
+#include "viewer/recbrowse/data/cell_exchange.h"
+
+#include <QStringList>
+#include <algorithm>
+#include <cstdint>
+
+#include "platform/bytes.h"
+#include "viewer/recbrowse/data/cell_texts.h"
+
+namespace qelora::recbrowse {
+namespace {
+
+constexpr char kInfoFormat[] = "MY_INFO_STRUCT";
+constexpr char kFloatsFormat[] = "FLOAT_DATA_FIRST_COLUMN";
+constexpr char kDatesFormat[] = "DATE_DATA_FIRST_COLUMN";
+
+enum class FirstColumnKind : std::int32_t { kNone = -1, kDates = 0, kFloats = 1 };
+
+struct ClipboardInfo {
+  std::int32_t has_first_column = 0;  ///< The text's first field is X.
+  FirstColumnKind first_column_kind = FirstColumnKind::kNone;
+  std::int32_t count = 0;
+};
+static_assert(sizeof(ClipboardInfo) == 12);
+
+FirstColumnKind KindOfX(const ResultData& data) {
+  return data.HasDates() ? FirstColumnKind::kDates : FirstColumnKind::kFloats;
+}
+
+template <typename Value>
+QByteArray RowBytes(const Series<Value>& series, RowRange rows) {
+  std::vector<Value> values(rows.count);
+  series.Read(rows.first, values);
+  return platform::BytesOf(values).toByteArray();
+}
+
+/// The lines of a pasted text, from the first that begins with a number.
+class PastedLines {
+ public:
+  explicit PastedLines(const QMimeData& clipboard) : lines_(clipboard.text().toUtf8().replace(',', '.').split('\n')) {
+    if (lines_.size() > 1) {
+      lines_.erase(lines_.begin(), std::ranges::find_if(lines_, [](const QByteArray& line) {
+                     return formats::ParseTableNumber(line.trimmed().toStdString()).has_value();
+                   }));
+    }
+    for (const QByteArray& field : Fields(0)) filled_ << !field.isEmpty();
+  }
+
+  int Count() const { return static_cast<int>(lines_.size()); }
+
+  /// The first line decides which fields are pasted.
+  int FieldCount() const { return static_cast<int>(filled_.size()); }
+  bool IsPasted(int field) const { return filled_.value(field); }
+
+  QByteArrayList Fields(int line) const {
+    QByteArrayList fields = lines_.value(line).split('\t');
+    for (QByteArray& field : fields) field = field.trimmed();
+    return fields;
+  }
+
+ private:
+  QByteArrayList lines_;
+  QList<bool> filled_;
+};
+
+float PastedNumber(const QByteArray& field) {
+  return formats::ParseTableNumber(field.toStdString()).value_or(0);
+}
+
+std::vector<double> CopiedX(const QMimeData& clipboard, const ClipboardInfo& info) {
+  std::vector<double> x;
+  if (info.first_column_kind == FirstColumnKind::kDates) {
+    x = platform::VectorFromBytes<double>(clipboard.data(kDatesFormat));
+  } else {
+    const auto floats = platform::VectorFromBytes<float>(clipboard.data(kFloatsFormat));
+    x.assign(floats.begin(), floats.end());
+  }
+  x.resize(std::clamp<qsizetype>(info.count, 0, std::ssize(x)));
+  return x;
+}
+
+/// The curve `y` over `x`, which rises, at every X of the table.
+std::vector<float> Resample(std::span<const double> x, std::span<const float> y, const ResultData& data) {
+  std::vector<float> result(data.Length(kXColumn));
+  std::size_t above = 0;
+  for (int row = 0; row < std::ssize(result); ++row) {
+    // Copied numbers have single precision, and the ends of equal axes must meet.
+    const double at = data.HasDates() ? data.X(row) : static_cast<float>(data.X(row));
+    if (!(at >= x.front() && at <= x.back())) continue;
+    if (above > 0 && x[above - 1] > at) above = 0;
+    while (above < x.size() && x[above] <= at) ++above;
+    const std::size_t below = above - 1;
+    if (above == x.size() || x[below] == at) {
+      result[row] = y[below];
+    } else {
+      result[row] = static_cast<float>(y[below] + (at - x[below]) / (x[above] - x[below]) * (y[above] - y[below]));
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+std::unique_ptr<QMimeData> CopyTexts(CellBlock block, std::string_view line_end,
+                                     const std::function<void(std::string&, Cell)>& append) {
+  std::string text;
+  for (int row = block.first.row; row <= block.last.row; ++row) {
+    if (row > block.first.row) text += line_end;
+    for (int column = block.first.column; column <= block.last.column; ++column) {
+      if (column > block.first.column) text += '\t';
+      append(text, {row, column});
+    }
+  }
+  std::ranges::replace(text, '.', ',');
+  auto copied = std::make_unique<QMimeData>();
+  copied->setText(QString::fromStdString(text));
+  return copied;
+}
+
+std::unique_ptr<QMimeData> CopyCells(const ResultData& data, CellBlock block) {
+  int longest = 0;
+  for (int column = block.first.column; column <= block.last.column; ++column) {
+    longest = std::max(longest, data.Length(column));
+  }
+  block.last.row = std::min(block.last.row, longest - 1);
+  auto copied = CopyTexts(block, "\r\n", [&](std::string& text, Cell cell) {
+    if (cell.row >= data.Length(cell.column)) return;
+    if (data.IsDateColumn(cell.column)) return AppendDate(text, data.Moment(cell.row));
+    AppendNumber(text, data.FindColumn(cell.column)->values[cell.row]);
+  });
+
+  const int x_count = data.Length(kXColumn);
+  if (x_count == 0) return copied;
+  const RowRange rows{block.first.row, std::max(std::min(block.last.row + 1, x_count) - block.first.row, 0)};
+  if (data.HasDates()) {
+    copied->setData(kDatesFormat, RowBytes(data.x_dates, rows));
+  } else {
+    copied->setData(kFloatsFormat, RowBytes(data.FindColumn(kXColumn)->values, rows));
+  }
+  const ClipboardInfo info{block.first.column == kXColumn, KindOfX(data), rows.count};
+  copied->setData(kInfoFormat, platform::BytesOf(info).toByteArray());
+  return copied;
+}
+
+void PasteCells(const QMimeData& clipboard, Cell corner, ResultData& data) {
+  const PastedLines lines(clipboard);
+  for (int line = 0; line < std::min(lines.Count(), kMostRows - corner.row); ++line) {
+    const QByteArrayList fields = lines.Fields(line);
+    for (int field = 0; field < fields.size(); ++field) {
+      if (!lines.IsPasted(field) || fields[field].isEmpty()) continue;
+      if (data.IsDateColumn(corner.column + field)) {
+        data.x_dates.Set(corner.row + line, formats::ParseTableDate(fields[field].toStdString()) - data.date_lead);
+      } else {
+        data.ObtainColumn(corner.column + field).values.Set(corner.row + line, PastedNumber(fields[field]));
+      }
+    }
+  }
+}
+
+void PasteInterpolated(const QMimeData& clipboard, Cell corner, ResultData& data) {
+  const auto info = platform::FromBytes<ClipboardInfo>(clipboard.data(kInfoFormat));
+  if (info.first_column_kind == FirstColumnKind::kNone) return PasteCells(clipboard, corner, data);
+  const std::vector<double> x = CopiedX(clipboard, info);
+  if (info.first_column_kind != KindOfX(data) || x.empty() || data.Length(kXColumn) == 0) return;
+
+  const PastedLines lines(clipboard);
+  std::vector<std::vector<float>> curves(lines.FieldCount(), std::vector<float>(x.size()));
+  for (int line = 0; line < std::min<qsizetype>(lines.Count(), std::ssize(x)); ++line) {
+    const QByteArrayList fields = lines.Fields(line);
+    for (int field = 0; field < lines.FieldCount(); ++field) curves[field][line] = PastedNumber(fields.value(field));
+  }
+  // From the right, so that an X column that is a target changes last.
+  for (int field = lines.FieldCount() - 1; field >= (info.has_first_column ? 1 : 0); --field) {
+    if (!lines.IsPasted(field) || data.IsDateColumn(corner.column + field)) continue;
+    const std::vector<float> resampled = Resample(x, curves[field], data);
+    std::vector<float>& target = data.ObtainColumn(corner.column + field).values.Edit();
+    target.resize(std::max(target.size(), resampled.size()));
+    std::ranges::copy(resampled, target.begin());
+  }
+}
+
+}  // namespace qelora::recbrowse

@@ -1,0 +1,61 @@
+#include "viewer/recbrowse/data/cell_texts.h"
+
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+
+#include "platform/ole_date.h"
+
+namespace qelora::recbrowse {
+
+void AppendNumber(std::string& text, double value) {
+  constexpr int kDigits = 6;
+  constexpr std::size_t kLongestDouble = 340;
+  if (std::isnan(value)) {
+    text += "NaN";
+    return;
+  }
+  const double size = std::abs(value);
+  int decimals = size > 0 && size < 0.1 ? kDigits - 1 - static_cast<int>(std::floor(std::log10(size))) : kDigits;
+  std::array<char, kLongestDouble> digits;
+  char* end = std::to_chars(digits.begin(), digits.end(), value, std::chars_format::fixed, decimals).ptr;
+  for (; decimals > kDigits && end[-1] == '0'; --decimals) --end;
+  text.append(digits.data(), end);
+}
+
+void AppendFileNumber(std::string& text, double value) {
+  if (std::isnan(value)) {
+    text += "-3.40282e+038";
+  } else {
+    AppendNumber(text, value);
+  }
+}
+
+QString CellNumber(double value) {
+  constexpr std::size_t kLongestInCell = 15;
+  std::string text;
+  AppendNumber(text, value);
+  return text.size() <= kLongestInCell ? QString::fromStdString(text) : QString::number(value, 'e', 6);
+}
+
+void AppendDate(std::string& text, double date) {
+  const QDateTime moment = platform::FromOleDate(date, Qt::UTC);
+  if (!moment.isValid()) {
+    text += "-1/-1/-1  -1:-1:-1";
+    return;
+  }
+  const QDate day = moment.date();
+  const QTime time = moment.time();
+  std::array<char, 80> digits;
+  text.append(digits.data(), std::snprintf(digits.data(), digits.size(), "%i/%02i/%02i  %02i:%02i:%02i", day.year(),
+                                           day.month(), day.day(), time.hour(), time.minute(), time.second()));
+}
+
+QString CellDate(double date) {
+  std::string text;
+  AppendDate(text, date);
+  return QString::asprintf("%s:%03i", text.c_str(), platform::FromOleDate(date, Qt::UTC).time().msec());
+}
+
+}  // namespace qelora::recbrowse

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QString>
+#include <string>
+
+/// Numbers and dates as files, the clipboard and the grids have them.
+namespace qelora::recbrowse {
+
+/// Six decimals, and more where those would keep fewer than six significant digits.
+void AppendNumber(std::string& text, double value);
+
+/// The same for a file, where NaN is the charts' missing value.
+void AppendFileNumber(std::string& text, double value);
+
+/// The same for a cell of a grid, with an exponent where the text would not fit.
+QString CellNumber(double value);
+
+/// "2011/03/05  14:07:09": the second in which the OLE date lies. Each field of a date that is none reads -1.
+void AppendDate(std::string& text, double date);
+
+/// "2011/03/05  14:07:09:250".
+QString CellDate(double date);
+
+}  // namespace qelora::recbrowse

@@ -1,0 +1,73 @@
+#include "viewer/recbrowse/document.h"
+
+#include <QFileInfo>
+#include <new>
+
+#include "viewer/recbrowse/data/signal_file.h"
+#include "viewer/recbrowse/data/table_file.h"
+
+namespace qelora::recbrowse {
+
+std::optional<DocumentContents> LoadDocument(const QString& path, const Progress& progress) try {
+  DocumentContents contents;
+  std::optional<ResultData> table;
+  switch (KindOf(path)) {
+    case FileKind::kTable:
+      table = ReadResultTable(path, progress);
+      break;
+    case FileKind::kSignal:
+      table = ImportSignalFile(SiblingFile(path, "anp"), progress);
+      break;
+    case FileKind::kSpectrogram:
+      contents.spectrogram = formats::ReadSpectrogram(path);
+      break;
+    case FileKind::kUnknown:
+      break;
+  }
+  if (!table && !contents.spectrogram) return std::nullopt;
+  if (table) contents.table = std::move(*table);
+  return contents;
+} catch (const std::bad_alloc&) {
+  return std::nullopt;
+}
+
+CRecbrowseDoc::CRecbrowseDoc(const QString& path, DocumentContents contents)
+    : contents_(std::move(contents)), path_(path), title_(QFileInfo(path).fileName()) {}
+
+void CRecbrowseDoc::SetSaved(const QString& path) {
+  path_ = path;
+  title_ = QFileInfo(path).fileName();
+  modified_ = false;
+  emit TitleChanged();
+}
+
+void CRecbrowseDoc::EditValues(const std::function<bool(ResultData&)>& edit) {
+  if (Spectrogram() || !edit(contents_.table)) return;
+  modified_ = true;
+  emit ValuesChanged();
+}
+
+void CRecbrowseDoc::EditTexts(const std::function<void(ResultData&)>& edit) {
+  edit(contents_.table);
+  modified_ = true;
+  emit TextsChanged();
+}
+
+void CRecbrowseDoc::SetFormula(int column, const QString& formula) {
+  if (Column* found = contents_.table.FindColumn(column)) found->formula = formula;
+}
+
+ArchiveLink& CRecbrowseDoc::LinkToArchive(NetworkDataModule& source, const ImportChoice& choice) {
+  archive_ = std::make_unique<ArchiveLink>(source, choice, contents_.table);
+  const auto renew = [this] {
+    title_ = archive_->Title();
+    modified_ = false;
+    emit TitleChanged();
+    emit ValuesChanged();
+  };
+  connect(archive_.get(), &ArchiveLink::DataChanged, this, renew);
+  renew();
+  return *archive_;
+}
+
+}  // namespace qelora::recbrowse

@@ -1,0 +1,178 @@
+#include <QDir>
+#include <QPrintPreviewDialog>
+#include <QPrintPreviewWidget>
+#include <csignal>
+
+#include "viewer/recbrowse/shell/command_line.h"
+#include "viewer/recbrowse/shell/document_files.h"
+#include "viewer/recbrowse/tests/viewer.h"
+
+namespace qelora::recbrowse {
+namespace {
+
+using test::ReadFile;
+using test::ScratchPath;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr char kToneKeys[] = "FRQ 1000\nFORMAT f2\nDATE 14-12-2026\nSTART 12:30:45.123";
+constexpr char kTone[] = "(1 + 2 * np.sin(2 * np.pi * 50 * np.arange(10000) / 1000 + np.pi / 20)).astype('<f4')";
+
+using Files = Viewer;
+
+TEST_F(Files, AToneHasItsStatisticsAndIsSavedAsATableBesideItsPair) {
+  const QString pair = Pair("тон ü", kToneKeys, kTone);
+  const QByteArray header = ReadFile(pair);
+  Open(ScratchPath("тон ü.ana"));
+  EXPECT_EQ(View().windowTitle(), "тон ü.anp");
+  EXPECT_THAT(Data().info_lines.mid(0, 6),
+              ElementsAre("файл: " + ScratchPath("тон ü.ana"), "Начало: 14-12-2026 12:30:45.123000",
+                          "Конец: 14-12-2026 12:30:55.123000", "Время записи: 10.000000с", "Частота: 1000.000000Гц",
+                          "Формат: дробный по 4 байт"));
+  EXPECT_EQ(Grid().Text({-2, 0}), " 14.12.2026 12:30:45.123000 + ");
+  EXPECT_EQ(Grid().Text({9999, 0}), "9.999000");
+  for (int row = 0; const double expected : {-0.9754, 2.9754, 1.0, 1.7321, 1.4143, 49.95}) {
+    EXPECT_NEAR(Figure(row, 1), expected, 1e-4) << row;
+    EXPECT_NEAR(Figure(row + 7, 1), expected, 1e-4) << row;
+    ++row;
+  }
+  ApplyFormula(2, "sqr(<Y1>)");
+  EXPECT_NEAR(Figure(2, 2), 3, 1e-4);
+
+  const auto cells = [this] {
+    QStringList texts = Data().info_lines;
+    for (int row = -3; row < 10001; ++row) {
+      for (int column = 0; column < 4; ++column) texts << Grid().Text({row, column}).trimmed();
+    }
+    return texts;
+  };
+  const QStringList before = cells();
+  const auto x_figures = [this] { return std::array{Figure(2, 0), Figure(3, 0), Figure(4, 0)}; };
+  const std::array computed_x = x_figures();
+  EXPECT_EQ(test::ChooseFile([&] { Command("save").trigger(); }), ScratchPath("тон ü.dtu"));
+  Command("close").trigger();
+  EXPECT_FALSE(frame_->ActiveView());
+  Open(ScratchPath("тон ü.dtu"));
+  EXPECT_TRUE(cells() == before);
+  EXPECT_THAT(x_figures(), testing::Pointwise(testing::DoubleNear(2e-6), computed_x));
+  EXPECT_EQ(ReadFile(pair), header);
+  EXPECT_THAT(RecentFiles(), ElementsAre(ScratchPath("тон ü.dtu"), pair));
+
+  test::ChooseFile([&] { Command("save_as").trigger(); }, ScratchPath("other.anp"));
+  EXPECT_EQ(View().windowTitle(), "other.anp.dtu");
+}
+
+TEST_F(Files, CountsAreScaledAndSlowOrLongSignalsHaveDates) {
+  Open(Pair("counts", "FORMAT i2\nABSVOLT 0,001\nGAIN 2\nSENSE 0.1\nDC 0.5", "np.full(3, 1000, '<i4')"));
+  EXPECT_EQ(Grid().Text({0, 1}), "5.500000");
+  EXPECT_EQ(Data().info_lines[1], "Начало: 02-02-2000 01:01:01.000000");
+
+  Open(Pair("long", "FRQ 4\nDATE 05-03-2011\nSTART 14:07:09", "np.arange(14405, dtype='<i2')"));
+  EXPECT_EQ(Grid().Text({1, 0}), "2011/03/05  14:07:09:250");
+  EXPECT_EQ(Grid().Text({14404, 0}), "2011/03/05  15:07:10:000");
+  EXPECT_EQ(Chart().AltCoords(), static_cast<int>(glchart::XMode::kDates));
+
+  Open(Pair("slow", "FRQ 0.5\nAVERMAX 1\nAVERTIME 60\nSTART 10:00:00", "np.zeros(3, '<i2')"));
+  EXPECT_THAT(Data().info_lines.mid(4, 3), ElementsAre("Частота: 0.500000Гц (1 точка на 00:00:02)",
+                                                       "Время усреднения: 60.000000с", "Тип усреднения: Максимум"));
+  EXPECT_TRUE(Grid().Text({2, 0}).endsWith("  10:02:00:000"));
+}
+
+TEST_F(Files, ASavedTableKeepsSmallValuesGapsAndLongerColumns) {
+  const QString path = Table("dates.DTU",
+                             "\xC2\xA0"
+                             "12:30\nT\tA\tB\n\tВ\t\n2011/03/05  14:07:09#750\t1e-7\t-3.40282e+038\n\t\t2,5\n");
+  Open(path);
+  EXPECT_EQ(Grid().Text({0, 0}), "2011/03/05  14:07:09:750");
+  EXPECT_EQ(Figure(2, 2), 2.5);
+  Command("save").trigger();
+  EXPECT_EQ(ReadFile(path),
+            "\xEF\xBB\xBF\xC2\xA0"
+            "12:30\r\nT\tA\tB\r\n\tВ\t\r\n2011/03/05  14:07:09\t0.0000001\t-3.40282e+038\r\n\t\t2.500000\r\n");
+}
+
+TEST_F(Files, WhatCannotBeReadOrWrittenIsTold) {
+  for (const QString& path : {ScratchPath("missing.dtu"), Table("lone.anp", "name\nFRQ 1"), Table("cut.gru", "QELORA"),
+                              Table("table.txt", "1 2"), Pair("wide", "FORMAT f3", "np.zeros(3)")}) {
+    EXPECT_FALSE(frame_->OpenDocument(path)) << path.toStdString();
+    EXPECT_EQ(TakeMessage(), "Невозможно открыть файл! Возможно неправильная кодировка.");
+  }
+  EXPECT_TRUE(frame_->Views().empty());
+
+  Table("UPPER.ANP", "name");
+  const CRecbrowseView& upper = Open(Table("UPPER.ANA", "abcd"));
+  EXPECT_EQ(Data().Length(1), 2);
+  const QString path = Table("gone/table.dtu", "1 2");
+  Open(path);
+  ASSERT_TRUE(QDir(ScratchPath("gone")).removeRecursively());
+  Command("save").trigger();
+  EXPECT_TRUE(TakeMessage().startsWith("Не удалось открыть файл " + path + '\n'));
+  EXPECT_EQ(&Open(ScratchPath("UPPER.ANP")), &upper);
+}
+
+TEST_F(Files, ClosingTheLastWindowOfAnEditedDocumentOffersToSave) {
+  const QString path = Table("edited.dtu", "1\t2\n");
+  Open(path);
+  ApplyFormula(1, "7");
+  Command("new_window").trigger();
+  EXPECT_TRUE(View().parentWidget()->close());
+  ASSERT_TRUE(test::WaitFor([&] { return frame_->Views().size() == 1 && View().windowTitle() == "edited.dtu"; }));
+  for (const auto answer : {QMessageBox::Cancel, QMessageBox::Save}) {
+    ASSERT_TRUE(test::InModalDialog([&] { EXPECT_EQ(View().parentWidget()->close(), answer == QMessageBox::Save); },
+                                    [&](QWidget& box) { dynamic_cast<QMessageBox&>(box).button(answer)->click(); }));
+  }
+  EXPECT_TRUE(ReadFile(path).endsWith("1.000000\t7.000000\r\n"));
+}
+
+TEST_F(Files, AReportIsPreviewedAndPrintedFromTheCommandLine) {
+  const QString pair = Pair("tone", kToneKeys, kTone);
+  Open(pair);
+  ASSERT_TRUE(test::InModalDialog(
+      [&] { Command("preview").trigger(); },
+      [](QWidget& preview) {
+        EXPECT_TRUE(qobject_cast<QPrintPreviewDialog*>(&preview));
+        EXPECT_TRUE(test::WaitFor([&] { return preview.findChild<QPrintPreviewWidget*>()->pageCount() == 1; }));
+      }));
+
+  const QString pdf = ScratchPath("report.pdf");
+  ASSERT_EQ(test::Process("recbrowse", {"/pt", pair, pdf}).WaitForExit(), 0);
+  const auto run = [](const QString& tool, const QStringList& arguments) {
+    test::Process process("/usr/bin/" + tool, arguments);
+    EXPECT_EQ(process.WaitForExit(), 0);
+    return process.ReadAll().simplified().toStdString();
+  };
+  EXPECT_THAT(run("pdfinfo", {pdf}), testing::AllOf(HasSubstr("Pages: 1 "), HasSubstr("792 x 612 pts")));
+  const std::string text = run("pdftotext", {"-layout", pdf, "-"});
+  for (const QString& line : Data().info_lines.mid(0, 7) + QStringList{"Отчёт:", "Параметры:"}) {
+    EXPECT_THAT(text, HasSubstr(line.toStdString()));
+  }
+  EXPECT_THAT(text, Not(HasSubstr(Data().info_lines[7].toStdString())));
+  EXPECT_THAT(text, testing::ContainsRegex(R"(Дата, время печати отчета: [0-9]{2}\.[0-9]{2}\.[0-9]{4} - [0-9:]{8})"));
+  run("pdftoppm", {"-r", "50", "-singlefile", pdf, ScratchPath("page")});
+  const QImage page(ScratchPath("page.ppm"));
+  EXPECT_EQ(page.pixel(page.width() / 2, page.height() * 6 / 10), qRgb(0xA8, 0x20, 0x20));
+
+  EXPECT_EQ(test::Process("recbrowse", {"/pt", pair, ScratchPath("no") + "/folder.pdf"}).WaitForExit(), 1);
+}
+
+TEST(CommandLine, OnlyWholeWordsAreSwitches) {
+  using Action = CommandLine::Action;
+  const std::pair<QStringList, CommandLine> cases[] = {
+      {{"/p/a.dtu", "/dde.anp"}, {Action::kOpen, {"/p/a.dtu", "/dde.anp"}}},
+      {{"/P", "a.dtu"}, {Action::kPrint, {"a.dtu"}}},
+      {{"/pt", "a.dtu", "laser", "driver", "port"}, {Action::kPrint, {"a.dtu"}, "laser"}},
+      {{"/Unregserver"}, {Action::kNothing}}};
+  for (const auto& [arguments, command] : cases) EXPECT_EQ(ParseCommandLine(arguments), command);
+}
+
+TEST_F(Files, TheProgramOpensItsArgumentWithoutAServerAndEndsOnRequest) {
+  const QString path = Table("argument.dtu", "1 2");
+  test::Process viewer("recbrowse", {path});
+  ASSERT_TRUE(test::WaitFor([&] { return RecentFiles().contains(path); }));
+  EXPECT_THAT(test::ProcessesInHome(), ElementsAre(viewer.Id()));
+  viewer.Signal(SIGTERM);
+  EXPECT_EQ(viewer.WaitForExit(), 0);
+}
+
+}  // namespace
+}  // namespace qelora::recbrowse

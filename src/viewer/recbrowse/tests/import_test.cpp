@@ -1,0 +1,179 @@
+#include <QCheckBox>
+#include <QDateTimeEdit>
+#include <QDoubleSpinBox>
+#include <QStatusBar>
+
+#include "support/network.h"
+#include "viewer/recbrowse/shell/progress_dialog.h"
+#include "viewer/recbrowse/tests/archive_peer.h"
+#include "viewer/recbrowse/tests/viewer.h"
+
+namespace qelora::recbrowse {
+namespace {
+
+using test::Control;
+using test::WaitFor;
+using testing::ElementsAre;
+
+constexpr char kInsideVariable[] = "QELORA_TEST_OWN_NETWORK";
+
+/// The archive's port is fixed, so each of these tests runs once more, as a process with a network of its own.
+class Import : public Viewer {
+ protected:
+  /// True in that process. Outside it the test is over.
+  bool IsInOwnNetwork() {
+    if (qEnvironmentVariableIsSet(kInsideVariable)) return peer_.emplace("127.0.0.2").IsRunning();
+    const QString filter =
+        QString("--gtest_filter=Import.") + testing::UnitTest::GetInstance()->current_test_info()->name();
+    test::Process inside("/usr/bin/unshare", test::InOwnNetwork({"env", kInsideVariable + QString("=1"),
+                                                                 QCoreApplication::applicationFilePath(), filter}));
+    EXPECT_EQ(inside.WaitForExit(3 * test::kPatience), 0) << inside.ReadAll().toStdString();
+    return false;
+  }
+
+  void SetUp() override {
+    if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
+    Viewer::SetUp();
+  }
+
+  static void Pick(QWidget& dialog, const char* name, const QString& text) {
+    auto& box = Control<QComboBox>(dialog, name);
+    ASSERT_GE(box.findText(text), 0) << text.toStdString();
+    test::Choose(box, box.findText(text));
+  }
+
+  /// Types the source, if one is given, and waits for its channels.
+  void InDialog(const QString& source, const std::function<void(QWidget&)>& act) {
+    ASSERT_TRUE(test::InModalDialog([&] { Command("import").trigger(); },
+                                    [&](QWidget& dialog) {
+                                      if (!source.isEmpty())
+                                        QTest::keyClicks(Control<QComboBox>(dialog, "source").lineEdit(), source);
+                                      ASSERT_TRUE(WaitFor([&] { return Control(dialog, "import").isEnabled(); }));
+                                      list_request_ = peer_->ReadLine();
+                                      act(dialog);
+                                    }));
+  }
+
+  /// Without averaging. It returns before anything has arrived.
+  void ImportRaw(const QString& channel, const QString& source = {}) {
+    InDialog(source, [&](QWidget& dialog) {
+      Pick(dialog, "channel", channel);
+      Control<QCheckBox>(dialog, "average").setChecked(false);
+      test::Click(Control(dialog, "import"));
+    });
+  }
+
+  bool WaitForTransfer() {
+    return WaitFor([&] { return !frame_->findChild<CProgressDlg*>(); });
+  }
+
+  std::optional<ArchivePeer> peer_;
+  QString list_request_;
+};
+
+TEST_F(Import, BlocksArriveHoweverTheyAreCutAlsoThroughAProxyThatOutlivesARestart) {
+  if (!IsInOwnNetwork()) return;
+  ImportRaw("split", "10.1.2.3<127.0.0.2");
+  QList<int> percents;
+  QObject::connect(View().Document()->Archive(), &ArchiveLink::Progressed,
+                   [&](QString, int done) { percents << done; });
+  ASSERT_TRUE(WaitForTransfer());
+  EXPECT_EQ(list_request_, "28>10.1.2.3 list");
+  EXPECT_EQ(peer_->ReadLine(), "368>10.1.2.3 split 0 3 0x120 0");
+  EXPECT_THAT(percents, ElementsAre(1, 10, 40, 80, 100));
+  EXPECT_EQ(frame_->statusBar()->currentMessage(), "Готово");
+  EXPECT_EQ(View().windowTitle(), "split");
+  EXPECT_EQ(Data().info_lines.value(0), "Импорт сигнала");
+  EXPECT_EQ(Grid().Text({-1, 1}), QString(40, 'g'));
+  EXPECT_EQ(Grid().Text({2999, 0}) + Grid().Text({2999, 1}), "2.9990002.999000");
+
+  Restart();
+  InDialog({}, [](QWidget& dialog) {
+    EXPECT_EQ(test::TextOf(Control(dialog, "source")), "10.1.2.3<127.0.0.2");
+    EXPECT_EQ(Control<QComboBox>(dialog, "channel").count(), 8);
+  });
+  EXPECT_EQ(list_request_, "28>10.1.2.3 list");
+}
+
+TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
+  if (!IsInOwnNetwork()) return;
+  InDialog("127.0.0.2", [&](QWidget& dialog) {
+    Pick(dialog, "channel", "год");
+    EXPECT_EQ(test::TextOf(Control(dialog, "interval")), "1ч");
+    Control<QCheckBox>(dialog, "average").setChecked(false);
+    test::Click(Control(dialog, "import"));
+    EXPECT_TRUE(TakeMessage().startsWith("Выбрана слишком большая продолжительность."));
+
+    Pick(dialog, "type", "Максимум");
+    auto& start = Control<QTimeEdit>(dialog, "start_time");
+    start.setTime(start.time().addSecs(-20));
+    EXPECT_EQ(Control<QDoubleSpinBox>(dialog, "duration").value(), 2'000'020);
+    Control<QDoubleSpinBox>(dialog, "duration").setValue(300'020);
+    Control<QComboBox>(dialog, "interval").setEditText("5 минут");
+    test::Click(Control(dialog, "import"));
+    EXPECT_TRUE(dialog.isVisible());
+    Control<QComboBox>(dialog, "interval").setEditText("5 МИН");
+    test::Click(Control(dialog, "import"));
+  });
+  ASSERT_TRUE(WaitForTransfer());
+  const QString first_request = "352 год -20 300000 0x920 300";
+  EXPECT_EQ(peer_->ReadLine(), first_request);
+  EXPECT_EQ(View().windowTitle(), "год Максимум за 00:05:00");
+  EXPECT_FALSE(Command("undo").isEnabled());
+
+  // Rows 500 to 699 of 1000.
+  Chart().SetMathdx(199);
+  Chart().SetMathlx(500);
+  Command("refine").trigger();
+  ASSERT_TRUE(WaitForTransfer());
+  EXPECT_EQ(peer_->ReadLine(), "12 probe");
+  EXPECT_EQ(peer_->ReadLine(), "352 год 131980 96000 0x920 20");
+  EXPECT_THAT((std::array{Figure(7, 1), Figure(8, 1)}), ElementsAre(149'980, 209'960));
+
+  Command("undo").trigger();
+  ASSERT_TRUE(WaitForTransfer());
+  EXPECT_EQ(peer_->ReadLine(), "12 probe");
+  EXPECT_EQ(peer_->ReadLine(), first_request);
+  EXPECT_FALSE(Command("undo").isEnabled());
+  InDialog({}, [](QWidget& dialog) { EXPECT_EQ(Control<QComboBox>(dialog, "interval").itemText(0), "5 мин"); });
+
+  peer_.reset();
+  Command("refine").trigger();
+  EXPECT_THAT(TakeMessage().toStdString(),
+              testing::AllOf(testing::StartsWith("Не удалось запустить процесс получения данных"),
+                             testing::HasSubstr("Ошибка: WSAECONNREFUSED: ")));
+  EXPECT_EQ(Data().Length(1), 1000);
+  EXPECT_FALSE(Command("undo").isEnabled());
+}
+
+TEST_F(Import, ATransferThatStallsOrFailsLeavesOnlyWhatHasArrived) {
+  if (!IsInOwnNetwork()) return;
+  ImportRaw("stall", "127.0.0.2");
+  ASSERT_TRUE(WaitFor([&] { return Data().Length(1) == 1200; }));
+  test::Click(Control(*frame_->findChild<CProgressDlg*>(), "cancel"));
+  EXPECT_FALSE(QApplication::activeModalWidget());
+  EXPECT_EQ(Data().LongestColumn(), 1200);
+
+  ImportRaw("stall");
+  ASSERT_TRUE(WaitFor([&] { return Data().Length(1) == 1200; }));
+  Command("close").trigger();
+  ASSERT_TRUE(WaitForTransfer());
+  ImportRaw("stall");
+  QTest::keyClick(frame_->findChild<CProgressDlg*>(), Qt::Key_Escape);
+  EXPECT_TRUE(WaitFor([&] { return frame_->Views().size() == 1; }));
+
+  const std::tuple<const char*, const char*, int> failures[] = {
+      {"drop", "Ошибка: WSAENOTCONN: ", 1200},
+      {"long", "Ошибка: WSAEMSGSIZE: ", 0},
+      {"many", "Ошибка: WSAEMSGSIZE: ", 0},
+      {"empty", "Не найдено данных, удовлетворяющих запросу", 0}};
+  for (const auto& [channel, message, rows] : failures) {
+    ImportRaw(channel);
+    EXPECT_THAT(TakeMessage().toStdString(), testing::StartsWith(message));
+    EXPECT_EQ(Data().LongestColumn(), rows) << channel;
+  }
+  ImportRaw("stall");  // The window ends in mid-transfer.
+}
+
+}  // namespace
+}  // namespace qelora::recbrowse

@@ -1,0 +1,273 @@
+#include <QClipboard>
+#include <QTextBlock>
+#include <numeric>
+
+#include "activex/cgramma/cgramma.h"
+#include "platform/bytes.h"
+#include "viewer/recbrowse/tests/viewer.h"
+
+namespace qelora::recbrowse {
+namespace {
+
+using test::Control;
+using testing::ElementsAre;
+
+class Pages : public Viewer {
+ protected:
+  QScrollBar& GraphBar() { return Control<QScrollBar>(View(), "graph_scroll"); }
+
+  /// The X and the values at the graph's cursor.
+  QStringList Readouts() {
+    QTest::keyClick(&Chart(), Qt::Key_T);
+    return QApplication::clipboard()->text().split('\n', Qt::SkipEmptyParts);
+  }
+
+  static void TypeInto(CellGrid& grid, Cell cell, const QString& text, Qt::Key end = Qt::Key_Return) {
+    QTest::mouseDClick(grid.viewport(), Qt::LeftButton, {}, grid.CellRect(cell).center());
+    auto& editor = Control<QLineEdit>(grid, "cell_editor");
+    if (!editor.isVisible()) return;
+    if (!text.isNull()) editor.setText(text);
+    QTest::keyClick(&editor, end);
+  }
+
+  /// Presses a button of the spectrogram, and opens the table that it saves. Returns the heading.
+  QString OpenSlice(CRecbrowseView& view, const char* button) {
+    const QString path = test::ScratchPath(QString("slice%1.x").arg(frame_->Views().size()));
+    test::ChooseFile([&] { Control<QPushButton>(view, button).click(); }, path);
+    return Open(path + ".dtu").Description().value(0);
+  }
+};
+
+TEST_F(Pages, GraphTableAndStatisticsNameTheSameSamplesOfALongRamp) {
+  Open(Pair("ramp", "FRQ 1000\nFORMAT f2", "np.arange(3000000, dtype='<f4')"));
+  for (const int first : {1'250'000, 2'500'000, 0}) {
+    SCOPED_TRACE(first);
+    Chart();
+    GraphBar().setValue(first);
+    // The cursor is swept along by the edge of the window.
+    const int cursor = first == 0 ? 499'999 : first;
+    const QStringList readouts = Readouts();
+    EXPECT_TRUE(readouts.value(0).endsWith(QString::asprintf("+  %8.6f с", cursor / 1000.0)));
+    EXPECT_EQ(readouts.value(1), QString("tone %1.000000 g").arg(cursor));
+    EXPECT_EQ(Grid().verticalScrollBar()->value(), cursor);
+    EXPECT_EQ(Grid().Selection(), (CellBlock{{cursor, 0}, {cursor, 1}}));
+    EXPECT_EQ(Figure(7, 1), first);
+    EXPECT_EQ(Figure(8, 1), first + 499'999);
+    EXPECT_EQ(Figure(7, 0), first / 1000);
+  }
+  for (const int row : {0, 2'999'999, 1'000'001}) {
+    Grid().verticalScrollBar()->setValue(row);
+    EXPECT_EQ(Readouts().value(1), QString("tone %1.000000 g").arg(row));
+  }
+
+  test::TurnWheel(Chart(), 100, {Chart().width() / 2.0, Chart().height() - 5.0});
+  const int shown = GraphBar().pageStep();
+  EXPECT_LT(shown, 100'000);
+  GraphBar().triggerAction(QScrollBar::SliderToMaximum);
+  GraphBar().triggerAction(QScrollBar::SliderPageStepSub);
+  EXPECT_EQ(Figure(7, 1), 3'000'000 - 2 * shown);
+  EXPECT_EQ(Figure(8, 1), 2'999'999 - shown);
+}
+
+TEST_F(Pages, TheGraphTakesItsLookFromTheFileAndDrawsEachPointAtItsOwnX) {
+  Open(Table("levels.dtu",
+             "#TydeYData 1 #TypeXAxis 1 #TypeYAxis 2 #MathLX 20 #MathDX 2 #MathLY -10 #MathDY 80 #ClrFon 255\n"
+             "#ind 0 #ClrGrf 65280 #LineWidth 3\nf\t100%d\nГц\tдБ(1.0 мкВ)\n0 1\n10 2\n20 3\n30 4\n40 5\n50 6\n"));
+  Chart().SetInd(0);
+  EXPECT_THAT(
+      (std::array<double, 7>{1.0 * Chart().TypeYData(), 1.0 * Chart().TypeXAxis(), Chart().Mathly(), Chart().Mathdy(),
+                             1.0 * Chart().ClrFon(), 1.0 * Chart().ClrGrf(), Chart().Reference()}),
+      ElementsAre(1, 1, -10, 80, 255, 65280, 1e-6));
+  EXPECT_EQ(Chart().TextYAxis(), "дБ( мкВ)");
+  EXPECT_THAT(Readouts(), ElementsAre("f 20.000000 Гц", "100%d 3.000000 дБ(1.0 мкВ)"));
+  EXPECT_THAT((std::array{Figure(7, 0), Figure(8, 0)}), ElementsAre(20, 40));
+
+  Open(Table("uneven.dtu", "x\ta\tb\n\tград\tград\n0 1 2\n1 3 4\n3 5 6\n"));
+  EXPECT_EQ(Chart().TextYAxis(), "град");
+  Grid().verticalScrollBar()->setValue(1);
+  EXPECT_THAT(Readouts(), ElementsAre("x 1.000000 ", "a 3.000000 град", "b 4.000000 град"));
+  Command("copy").trigger();
+  EXPECT_EQ(QApplication::clipboard()->image().size(), Chart().size());
+}
+
+TEST_F(Pages, EditsReachEveryWindowOfTheDocument) {
+  CRecbrowseView& first = Open(Table("edit.dtu", "note\nx\ty\nс\tВ\n0 0.12345678\n1 2\n2 3\n"));
+  Command("new_window").trigger();
+  EXPECT_EQ(first.windowTitle() + ' ' + View().windowTitle(), "edit.dtu:1 edit.dtu:2");
+  TypeInto(Grid(), {0, 1}, {});
+  TypeInto(Grid(), {1, 1}, "1.5e3");
+  TypeInto(Grid(), {-3, 1}, "heading");
+  EXPECT_FALSE(View().Document()->IsModified());
+  TypeInto(Grid(), {2, 1}, "-2.5", Qt::Key_Escape);
+  TypeInto(Grid(), {1, 3}, "4");
+  TypeInto(Grid(), {-1, 1}, "мВ");
+  TypeInto(Control<CellGrid>(View(), "info"), {2, 0}, "third");
+  EXPECT_THAT(Values(1), ElementsAre(0.12345678f, 2, -2.5));
+  EXPECT_THAT(Values(3), ElementsAre(0, 4));
+  EXPECT_THAT(first.Description(), ElementsAre("note", "", "third"));
+  EXPECT_EQ(Control<CellGrid>(first, "table").Text({-1, 1}), "мВ");
+  EXPECT_EQ(Control<glchart::CGlchartCtrl>(first, "chart").Number(), 2);
+
+  ChooseAt(Grid(), {0, 1}, "Удалить столбец");
+  EXPECT_EQ(Grid().Text({1, 1}) + '|' + Grid().Text({1, 3}), "|4.000000");
+  EXPECT_EQ(Control<glchart::CGlchartCtrl>(first, "chart").Number(), 1);
+}
+
+TEST_F(Pages, TheFormulaIsColouredBuiltFromItsMenusAndKeptWithItsColumn) {
+  Open(Table("formula.dtu", "0 4\n1 9\n"));
+  auto& formula = Control<FormulaEdit>(View(), "formula");
+  ClickCell(Grid(), {0, 2});
+  EXPECT_EQ(test::TextOf(Control(View(), "formula_target")), "<Y2>");
+  for (const char* entry : {"Sqrt()", "<Y1>", "+", "<#>"}) {
+    ChooseEntry(*formula.viewport(), {5, 5}, entry);
+    if (formula.Formula() == "Sqrt()") QTest::keyClick(&formula, Qt::Key_Left);
+    if (formula.Formula() == "Sqrt(<Y1>)") QTest::keyClick(&formula, Qt::Key_End);
+  }
+  QTest::keyClick(&formula, Qt::Key_Escape);
+  EXPECT_THAT(Values(2), ElementsAre(3, 5));
+  ClickCell(Grid(), {0, 1});
+  EXPECT_EQ(formula.Formula(), "");
+  ClickCell(Grid(), {1, 2});
+  EXPECT_EQ(formula.Formula(), "Sqrt(<Y1>)+<#>");
+
+  formula.setPlainText("sqrt(<y2>+3)foo");
+  QStringList colours;
+  for (const auto& range : formula.document()->firstBlock().layout()->formats()) {
+    colours << range.format.foreground().color().name();
+  }
+  EXPECT_THAT(colours, ElementsAre("#009632", "#ff6400", "#0000ff", "#00c896", "#6400b4", "#ff6400", "#ff2828"));
+}
+
+TEST_F(Pages, CellsAreCopiedWithACommaAndPastedBelowTheirHeadings) {
+  Open(Table("copy.dtu", "0 1.5\n1 1e-7\n2 3\n3\n"));
+  ClickCell(Grid(), {1, 0});
+  ClickCell(Grid(), {3, 1}, Qt::ShiftModifier);
+  ChooseAt(Grid(), {2, 1}, "Копировать");
+  const QMimeData& copied = *QApplication::clipboard()->mimeData();
+  EXPECT_EQ(copied.text(), "1,000000\t0,0000001\r\n2,000000\t3,000000\r\n3,000000\t");
+  EXPECT_THAT(platform::VectorFromBytes<std::int32_t>(copied.data("MY_INFO_STRUCT")), ElementsAre(1, 1, 3));
+  EXPECT_THAT(platform::VectorFromBytes<float>(copied.data("FLOAT_DATA_FIRST_COLUMN")), ElementsAre(1, 2, 3));
+  ClickCell(Figures(), {0, 0});
+  ClickCell(Figures(), {1, 1}, Qt::ShiftModifier);
+  ChooseAt(Figures(), {0, 0}, "Копировать");
+  EXPECT_EQ(QApplication::clipboard()->text(), "0,000000\t0,0000001\n3,000000\t3,000000");
+
+  Command("new").trigger();
+  QApplication::clipboard()->setText("a\t\tb\r\n-0,5\t\t0.1\r\n2\t9\t4\r\n");
+  ChooseAt(Grid(), {1, 0}, "Вставить");
+  EXPECT_THAT(Values(0), ElementsAre(0, -0.5, 2));
+  EXPECT_FALSE(Data().FindColumn(1));
+  EXPECT_THAT(Values(2), ElementsAre(0, 0.1f, 4));
+
+  Open(Table("dated.dtu", "2011/03/05  14:07:09\t1\n"));
+  QApplication::clipboard()->setText("2011/03/06  00:00:01\t2");
+  ChooseAt(Grid(), {1, 0}, "Вставить");
+  EXPECT_EQ(Grid().Text({1, 0}) + ' ' + Grid().Text({1, 1}), "2011/03/06  00:00:01:000 2.000000");
+}
+
+TEST_F(Pages, ADragBeyondTheRowsScrollsAndSelectsOn) {
+  Open(Pair("rows", "FRQ 100", "np.arange(1000, dtype='<i2')"));
+  QWidget& cells = *Grid().viewport();
+  const QPoint start = Grid().CellRect({2, 1}).center();
+  QTest::mousePress(&cells, Qt::LeftButton, {}, start);
+  test::MoveMouse(cells, QPoint(start.x(), cells.height() + 100), Qt::LeftButton);
+  EXPECT_TRUE(test::WaitFor([&] { return Grid().Selection().last.row > 60; }));
+  QTest::mouseRelease(&cells, Qt::LeftButton);
+  EXPECT_EQ(Grid().Selection().first, (Cell{2, 1}));
+  EXPECT_EQ(Grid().verticalScrollBar()->value() % 10, 0);
+}
+
+TEST_F(Pages, AnInterpolatedPasteAgreesWithNumpyByNumbersAndByDates) {
+  const std::vector<double> expected = test::PythonNumbers(R"(
+import sys, numpy as np
+source = np.arange(10, 110, 2); target = np.arange(0, 120, 5); values = np.round(np.sin(source / 9) - 0.9, 4)
+for kind, text in (('numbers', str), ('dates', lambda s: '2011/03/05  14:%02d:%02d' % divmod(s, 60))):
+    open(sys.argv[1] + kind + '_from.dtu', 'w').writelines('%s\t%f\n' % (text(x), y) for x, y in zip(source, values))
+    open(sys.argv[1] + kind + '_to.dtu', 'w').writelines('%s\t7\n' % text(x) for x in target)
+print(*np.interp(target, source, values, 0, 0)))",
+                                                           {test::ScratchPath("")});
+  for (const QString kind : {"numbers", "dates"}) {
+    // Alone, and together with the X column, which lands on a column that must stay.
+    for (const int first_column : {1, 0}) {
+      SCOPED_TRACE(kind.toStdString() + std::to_string(first_column));
+      Open(test::ScratchPath(kind + "_from.dtu"));
+      ClickCell(Grid(), {-3, first_column});
+      ClickCell(Grid(), {-3, 1}, Qt::ShiftModifier);
+      ChooseAt(Grid(), {-3, 1}, "Копировать");
+      Open(test::ScratchPath(kind + "_to.dtu"));
+      ChooseAt(Grid(), {0, first_column == 0 ? 1 : 3}, "Линейной");
+      EXPECT_THAT(Values(first_column == 0 ? 2 : 3), testing::Pointwise(testing::DoubleNear(1e-6), expected));
+      EXPECT_THAT(Values(1), testing::AllOf(testing::SizeIs(24), testing::Each(7)));
+    }
+  }
+}
+
+/// 512 columns by 100 rows of 0.1 s, after the ring has wrapped: a cell is its column + 1000 x its row.
+QString SaveCountingSpectrogram(activex::SpectrogramView&& control, const QString& name, double first_hz = 0) {
+  control.SetColumns(512);
+  control.SetRows(100);
+  control.SetRowStep(0.1);
+  control.SetXFirst(first_hz);
+  control.SetXLast(first_hz + 1277.5);
+  control.SetReadoutFormat("Частота %7.2f Гц    Время %7.2f с    Уровень %7.2f дБ");
+  std::vector<float> cells(512);
+  for (int row = -30; row < 100; ++row) {
+    std::iota(cells.begin(), cells.end(), 1000 * row);
+    control.AppendRow(cells);
+  }
+  EXPECT_TRUE(control.Save(test::ScratchPath(name)));
+  return test::ScratchPath(name);
+}
+
+TEST_F(Pages, ASpectrogramOfEitherControlIsTabulatedSlicedAndAveraged) {
+  for (const QString& path : {SaveCountingSpectrogram(activex::CHeatplotCtrl(), "flat.gru"),
+                              SaveCountingSpectrogram(activex::CGramma(), "relief.GRN")}) {
+    CRecbrowseView& view = Open(path);
+    EXPECT_EQ(Grid().Text({-1, 40}) + Grid().Text({1, -1}) + Grid().Text({1, 40}), "100.00 Гц9.80 с.98040.000000");
+    auto& plot = Control<activex::CHeatplotCtrl>(view, "spectrogram");
+    for (int column = 0; column < 40; ++column) QTest::keyClick(&plot, Qt::Key_Right);
+    QTest::keyClick(&plot, Qt::Key_Down);
+
+    EXPECT_EQ(OpenSlice(view, "slice_x"), "Срез на частоте 100.00 Гц");
+    EXPECT_EQ(Grid().Text({-2, 0}) + Grid().Text({-1, 1}) + Grid().Text({99, 0}), "ВремядБ9.900000");
+    EXPECT_THAT(std::span(Data().FindColumn(1)->values.Stored()).first(3), ElementsAre(40, 1040, 2040));
+    EXPECT_EQ(OpenSlice(view, "slice_y"), "Срез по времени 9.80 с");
+    EXPECT_EQ(Values(1).at(511), 98'511);
+    EXPECT_EQ(OpenSlice(view, "average_y"), "Усреднение по времени от 0.00 с до 9.90 с");
+    std::vector<float> means(512);
+    std::iota(means.begin(), means.end(), 49'500);
+    EXPECT_EQ(Values(1), means);
+  }
+}
+
+TEST_F(Pages, AveragesTakeTheColumnsInViewAndSlicesTheBandCentres) {
+  CRecbrowseView& shifted = Open(SaveCountingSpectrogram(activex::CHeatplotCtrl(), "shifted.gru", 500));
+  auto& plot = Control<activex::CHeatplotCtrl>(shifted, "spectrogram");
+  plot.SetXStart(600);
+  plot.SetXSpan(50);
+  Command("copy").trigger();
+  EXPECT_EQ(QApplication::clipboard()->image().copy(plot.rect()).convertToFormat(QImage::Format_RGB32),
+            plot.grab().toImage().convertToFormat(QImage::Format_RGB32));
+  test::ChooseFile([&] { Command("save_as").trigger(); }, test::ScratchPath("copy.dtu"));
+  EXPECT_EQ(formats::ReadSpectrogram(test::ScratchPath("copy.dtu.gru")), *shifted.Document()->Spectrogram());
+  EXPECT_EQ(OpenSlice(shifted, "average_x"), "Усреднение от 600.00 Гц до 650.00 Гц");
+  EXPECT_EQ(Values(1).at(2), 2050);
+
+  const QString octaves = test::ScratchPath("octaves.gru");
+  ASSERT_TRUE(formats::WriteSpectrogram(octaves, {.comments = {},
+                                                  .axes = {},
+                                                  .readout_format = {},
+                                                  .x_last = 2,
+                                                  .x_table = {31.5, 63, 125},
+                                                  .columns = 3,
+                                                  .cells = {1e-7f, 2, 3}}));
+  CRecbrowseView& bands = Open(octaves);
+  OpenSlice(bands, "slice_y");
+  EXPECT_THAT(Values(0), ElementsAre(31.5, 63, 125));
+  EXPECT_THAT(Values(1), ElementsAre(1e-7f, 2, 3));
+  test::ChooseFile([&] { Control<QPushButton>(bands, "slice_x").click(); }, "/proc/self/slice.dtu");
+  EXPECT_EQ(TakeMessage(), "Не удалось открыть файл /proc/self/slice.dtu");
+}
+
+}  // namespace
+}  // namespace qelora::recbrowse

@@ -1,0 +1,133 @@
+// What the programs save, opened in the results viewer.
+
+#include <QScopeGuard>
+#include <numbers>
+
+#include "analysis/crossoctave/main_dialog.h"
+#include "analysis/crossspec/main_dialog.h"
+#include "analysis/narrowspec/main_dialog.h"
+#include "analysis/octavespec/main_dialog.h"
+#include "recording/writer/tests/records.h"
+#include "support/rig.h"
+#include "viewer/recbrowse/tests/viewer.h"
+
+namespace qelora::recbrowse {
+namespace {
+
+using test::Control;
+using test::WaitFor;
+
+/// Prints the numbers of all rows, column by column.
+constexpr char kColumnsByNumpy[] = R"py(
+import re, sys, numpy as np
+lines = open(sys.argv[1], encoding='latin-1').read().replace(',', '.').splitlines()
+print(*np.loadtxt([line for line in lines if re.fullmatch(r'[-+\d.e \t]+', line)], ndmin=2).T.flat))py";
+
+class SavedFiles : public Viewer {
+ protected:
+  /// Saves by the window's button and opens the file. Returns its path.
+  QString SaveAndOpen(const QWidget& window, const char* button = "save") {
+    const QString path = test::ChooseFile([&] { test::Click(Control(window, button)); });
+    Open(path);
+    return path;
+  }
+
+  /// The open table has these first names and units, and every number of its file.
+  void ExpectTable(const QString& path, const QString& headings) {
+    EXPECT_THAT(
+        (Grid().Text({-2, 0}) + ' ' + Grid().Text({-1, 0}) + ' ' + Grid().Text({-2, 1}) + ' ' + Grid().Text({-1, 1}))
+            .toStdString(),
+        testing::MatchesRegex(headings.toStdString()));
+    std::vector<float> shown;
+    for (const Column& column : Data().columns) std::ranges::copy(column.values.Stored(), std::back_inserter(shown));
+    const std::vector<double> written = test::PythonNumbers(kColumnsByNumpy, {path});
+    EXPECT_TRUE(shown == std::vector<float>(written.begin(), written.end())) << path.toStdString();
+  }
+
+  /// Saves until the tone of 1 V stands out at 1 kHz.
+  void ExpectSpectrum(const QWidget& analyser, const char* button, const QString& headings, double level) {
+    QString path;
+    std::ptrdiff_t peak = 0;
+    ASSERT_TRUE(WaitFor([&] {
+      test::RunEventsFor(std::chrono::milliseconds(100));
+      path = SaveAndOpen(analyser, button);
+      const std::vector<float> levels = Values(1);
+      peak = std::ranges::max_element(levels) - levels.begin();
+      return !levels.empty() && std::abs(levels[peak] / level - 1) < 1e-3;
+    }));
+    EXPECT_NEAR(Values(0)[peak], 1000, 1);
+    ExpectTable(path, headings);
+  }
+
+  /// Opens every child window that saves, and the file of each.
+  template <typename Analyser>
+  void ExpectChildWindows(Analyser& analyser, int count) {
+    analyser.Edit(
+        [](auto& s) { s.spectrogram = s.frequency_section = s.time_section = s.spectrogram_3d = s.pass_through = 1; });
+    for (const QWidget* window : QApplication::topLevelWidgets()) {
+      if (window == &analyser || !window->isVisible() || !window->findChild<QPushButton*>("save")) continue;
+      SCOPED_TRACE(window->windowTitle().toStdString());
+      --count;
+      if (const auto* plot = window->findChild<activex::SpectrogramView*>()) {
+        ASSERT_TRUE(WaitFor([&] { return !plot->Row(plot->Rows() - 2).empty(); }));
+        SaveAndOpen(*window);
+        ASSERT_TRUE(View().Spectrogram());
+        EXPECT_EQ(View().Spectrogram()->Axes(), plot->Axes());
+        EXPECT_EQ(View().Spectrogram()->XOfColumn(5), plot->XOfColumn(5));
+      } else {
+        QString path;
+        ASSERT_TRUE(WaitFor([&] { return path = SaveAndOpen(*window), Data().Length(1) > 1; }));
+        ExpectTable(path, "(Частота Гц|Время (с|сек|мин)) Уровень дБ\\(.*\\)");
+      }
+    }
+    EXPECT_EQ(count, 0);
+  }
+
+  const test::Rig rig_{{.inputs = {test::Sine(1000, std::numbers::sqrt2), test::Sine(1000, std::numbers::sqrt2)}}};
+};
+
+TEST_F(SavedFiles, OfTheNarrowBandAnalyserAlsoWithADecimalComma) {
+  test::RunningDialog<narrowspec::MainDialog> analyser;
+  analyser.Edit([](narrowspec::Settings& s) { s.averaging_s = 0.1f, s.cepstrum = 1; });
+  ExpectSpectrum(analyser, "save", "Частота Гц Уровень дБ\\(.*\\)", 120);
+  EXPECT_EQ(Chart().TypeYData(), static_cast<int>(glchart::YData::kDecibel));
+  ExpectChildWindows(analyser, 6);
+
+  const auto restore = qScopeGuard([locale = QLocale()] { QLocale::setDefault(locale); });
+  QLocale::setDefault(QLocale::Russian);
+  const QString path = test::ScratchPath("chart.dtu");
+  ASSERT_EQ(Control<glchart::CGlchartCtrl>(analyser, "chart").SaveGLDataToFile(path), 0);
+  ASSERT_TRUE(test::ReadFile(path).contains(','));
+  Open(path);
+  ExpectTable(path, " *");
+}
+
+TEST_F(SavedFiles, OfTheOctaveAnalyser) {
+  test::RunningDialog<octavespec::COctavespecDlg> analyser;
+  ExpectSpectrum(analyser, "save", "Частота Гц Уровень дБ\\(.*\\)", 120);
+  ExpectChildWindows(analyser, 5);
+}
+
+TEST_F(SavedFiles, OfTheCrossAnalysers) {
+  const test::RunningDialog<crossspec::MainDialog> narrow;
+  const test::RunningDialog<crossoctave::CcrossoctaveDlg> octave;
+  // The first shows mV², the second decibels.
+  for (const auto& [analyser, level] : {std::pair<const QWidget*, double>{&narrow, 1e6}, {&octave, 120}}) {
+    ExpectSpectrum(*analyser, "record", "Частота Гц Модуль .+", level);
+    EXPECT_EQ(Grid().Text({-2, 11}), "Когерентная мощность");
+    EXPECT_EQ(Data().ColumnLimit(), 12);
+  }
+}
+
+TEST_F(SavedFiles, OfTheRecorder) {
+  writer::WriteConfig("<Duration>1</Duration><Preamble>0</Preamble>");
+  const test::Process recorder("writer", {"autostart"});
+  const QString folder = writer::WaitForRecords(1).front();
+  Open(folder + "sig0001.ana");
+  EXPECT_EQ(Values(1), writer::Samples(folder + "sig0001.ana"));
+  EXPECT_NEAR(Figure(5, 1), 1000, 1);
+  EXPECT_NEAR(Figure(3, 1), 1000, 1);
+}
+
+}  // namespace
+}  // namespace qelora::recbrowse
