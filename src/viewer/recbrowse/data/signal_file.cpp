@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <future>
 
 #include "formats/signal_header.h"
 #include "platform/huge_pages.h"
@@ -66,20 +67,20 @@ SignalDescriptor DescribeSignal(const formats::SignalHeader& header, std::int64_
   };
 }
 
-/// False after a short read.
-bool ReadAnaSamples(formats::SampleFile& file, std::vector<float>& samples, const Progress& progress) {
-  constexpr std::size_t kSamplesPerRead =
-      1 << 16;  // The zeros of a resize are still in the cache when they are read over.
-  const auto count = static_cast<std::size_t>(file.Count());
-  const std::jthread clearing = platform::ReserveInHugePages(samples, count);
-  while (samples.size() < count) {
-    const std::size_t first = samples.size();
-    samples.resize(std::min(first + kSamplesPerRead, count));
-    const std::span<float> wanted = std::span(samples).subspan(first);
-    if (file.Read(static_cast<std::int64_t>(first), wanted).size() < wanted.size()) return false;
-    progress(static_cast<int>(samples.size() * 100 / count));
+/// False after a short read. A file in the system's cache is read as fast as it is copied, so several threads share it.
+bool ReadAnaSamples(const QString& path, formats::SampleCoding coding, std::span<float> samples) {
+  constexpr std::size_t kMostShares = 4;
+  constexpr std::size_t kSmallestShare = 1 << 20;
+  const std::size_t share = std::max(samples.size() / kMostShares + 1, kSmallestShare);
+  std::vector<std::future<bool>> reads;
+  for (std::size_t first = 0; first < samples.size(); first += share) {
+    reads.push_back(std::async(std::launch::async, [=] {
+      const std::span<float> wanted = samples.subspan(first, std::min(share, samples.size() - first));
+      auto file = formats::SampleFile::Open(path, coding);
+      return file && file->Read(static_cast<std::int64_t>(first), wanted).size() == wanted.size();
+    }));
   }
-  return true;
+  return std::ranges::all_of(reads, &std::future<bool>::get);
 }
 
 }  // namespace
@@ -94,7 +95,13 @@ std::optional<ResultData> ImportSignalFile(const QString& header_path, const Pro
   if (signal.frq_hz < 0 || !std::isfinite(signal.duration_s)) return std::nullopt;
 
   ResultData data = PrepareSignalTable(signal, "файл: " + samples_path);
-  if (!ReadAnaSamples(*file, data.ObtainColumn(kSignalColumn).values.Edit(), progress)) return std::nullopt;
+  progress(10);
+  std::vector<float>& samples = data.ObtainColumn(kSignalColumn).values.Edit();
+  const std::jthread clearing = platform::ReserveInHugePages(samples, file->Count());
+  samples.resize(file->Count());
+  progress(50);
+  if (!ReadAnaSamples(samples_path, *coding, samples)) return std::nullopt;
+  progress(90);
   FillSignalAxis(data, signal, data.Length(kSignalColumn));
   return data;
 }
