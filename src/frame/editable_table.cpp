@@ -14,6 +14,9 @@ namespace {
 
 constexpr QColor kOddRowColor(248, 248, 248);
 constexpr int kRowPadding = 6;
+constexpr uint kLeastRowColor = 1000;
+constexpr int kColumnTint = 14;
+constexpr int kOddRowTint = 18;
 
 }  // namespace
 
@@ -21,6 +24,8 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
  public:
   Delegate(CListCtrlEx* table, Editor kind, QStringList choices)
       : QStyledItemDelegate(table), table_(table), kind_(kind), choices_(std::move(choices)) {}
+
+  Editor kind() const { return kind_; }
 
   QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex&) const override {
     if (kind_ == Editor::kChoice) {
@@ -45,13 +50,19 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
 
   void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& cell) const override {
     const auto* list = qobject_cast<QComboBox*>(editor);
-    const QString text = list ? list->currentText() : static_cast<QLineEdit*>(editor)->text();
+    QString text = list ? list->currentText() : static_cast<QLineEdit*>(editor)->text();
     if (text.isEmpty()) return;
+    if (kind_ == Editor::kNumber && table_->options_.stores_decimal_point) text.replace(',', '.');
     model->setData(cell, text);
     emit table_->CellEdited(cell.row(), cell.column());
   }
 
  protected:
+  void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& cell) const override {
+    QStyledItemDelegate::initStyleOption(option, cell);
+    if (table_->options_.has_row_colors) option->backgroundBrush = table_->TintedColor(cell.row(), cell.column());
+  }
+
   bool eventFilter(QObject* editor, QEvent* event) override {
     const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
     if (key != Qt::Key_Return && key != Qt::Key_Enter && key != Qt::Key_Escape) {
@@ -59,7 +70,7 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
     }
     const QModelIndex cell = table_->currentIndex();
     table_->EndEdit();
-    if (key != Qt::Key_Escape) table_->EditNextCell(cell.row(), cell.column());
+    table_->EditNextCell(cell.row(), cell.column(), key);
     return true;
   }
 
@@ -83,7 +94,17 @@ CListCtrlEx::CListCtrlEx(const QStringList& captions, QWidget* parent)
   QPalette colors = palette();
   colors.setColor(QPalette::AlternateBase, kOddRowColor);
   setPalette(colors);
-  connect(this, &QTableWidget::cellClicked, this, &CListCtrlEx::BeginEdit);
+  connect(this, &QTableWidget::cellClicked, this, [this](int row, int column) {
+    if (!options_.edits_on_double_click) BeginEdit(row, column);
+  });
+  connect(this, &QTableWidget::cellDoubleClicked, this, [this](int row, int column) {
+    if (options_.edits_on_double_click) BeginEdit(row, column);
+  });
+}
+
+void CListCtrlEx::SetOptions(const Options& options) {
+  options_ = options;
+  if (options.has_row_colors) setItemDelegate(new Delegate(this, Editor::kNone, {}));
 }
 
 void CListCtrlEx::SetColumnEditor(int column, Editor editor, const QStringList& choices) {
@@ -117,11 +138,24 @@ void CListCtrlEx::SetCellColor(int row, int column, const QColor& color) {
   if (QTableWidgetItem* cell = Cell(row, column)) cell->setBackground(color);
 }
 
+QColor CListCtrlEx::TintedColor(int row, int column) const {
+  const auto number = static_cast<uint>(platform::LeadingInteger(Text(row, 0)).value_or(0));
+  const uint color = number >= kLeastRowColor ? number : 0xFFFFFF;
+  const Editor editor = EditorOf(column);
+  // A component wraps around.
+  const auto component = [&](int shift, Editor tinted_by) {
+    const bool is_tinted = editor == Editor::kNone || editor == tinted_by;
+    return static_cast<std::uint8_t>((color >> shift) - (is_tinted ? kColumnTint : 0) - row % 2 * kOddRowTint);
+  };
+  return {component(0, Editor::kNumber), component(8, Editor::kOwner), component(16, Editor::kText)};
+}
+
 void CListCtrlEx::BeginEdit(int row, int column) {
   const QModelIndex cell = model()->index(row, column);
   if (state() == EditingState && cell == currentIndex()) return;
   EndEdit();
-  if (!cell.isValid() || !delegates_.contains(column)) return;
+  if (!cell.isValid() || EditorOf(column) == Editor::kNone || EditorOf(column) == Editor::kOwner) return;
+  if (!options_.edits_empty_cells && Text(row, column).isEmpty()) return;
   setCurrentIndex(cell);
   edit(cell);
 }
@@ -139,7 +173,17 @@ QTableWidgetItem* CListCtrlEx::Cell(int row, int column) {
   return item(row, column);
 }
 
-void CListCtrlEx::EditNextCell(int row, int column) {
+CListCtrlEx::Editor CListCtrlEx::EditorOf(int column) const {
+  const auto delegate = delegates_.find(column);
+  return delegate == delegates_.end() ? Editor::kNone : delegate->second->kind();
+}
+
+void CListCtrlEx::EditNextCell(int row, int column, int key) {
+  if (const std::optional<int> rows_down = options_.rows_down_after_edit) {
+    if (*rows_down > 0) BeginEdit(row + *rows_down, column);
+    return;
+  }
+  if (key == Qt::Key_Escape) return;
   if (const auto next = delegates_.upper_bound(column); next != delegates_.end()) {
     BeginEdit(row, next->first);
   } else if (!delegates_.empty()) {

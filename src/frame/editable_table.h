@@ -3,6 +3,7 @@
 #include <QStringList>
 #include <QTableWidget>
 #include <map>
+#include <optional>
 
 namespace qelora::frame {
 
@@ -18,10 +19,25 @@ class CListCtrlEx : public QTableWidget {
     kText,
     kNumber,  ///< takes only what can become a number, with "." or ","
     kChoice,  ///< a drop-down list
+    kOwner,   ///< none of its own: the owner answers `cellClicked`, with a menu for one
+  };
+
+  /// In what a list differs from the above.
+  struct Options {
+    bool edits_on_double_click = false;
+    bool edits_empty_cells = true;
+    /// When set, Enter and Escape both open the cell so many rows further down; 0 opens none.
+    std::optional<int> rows_down_after_edit = {};
+    /// A number's "," is stored as ".".
+    bool stores_decimal_point = false;
+    /// A row has the colour whose number (0x00BBGGRR, from 1000 up) stands in its column 0, else white. Each kind of
+    /// column tints it in its own way.
+    bool has_row_colors = false;
   };
 
   explicit CListCtrlEx(const QStringList& captions = {}, QWidget* parent = nullptr);
 
+  void SetOptions(const Options& options);
   void SetColumnEditor(int column, Editor editor, const QStringList& choices = {});
 
   /// Adds a row at the end and returns its number.
@@ -31,6 +47,8 @@ class CListCtrlEx : public QTableWidget {
   /// A cell as a number, with either decimal separator; 0 when it is none.
   double Number(int row, int column) const;
   void SetCellColor(int row, int column, const QColor& color);
+  /// The background of a cell under `Options::has_row_colors`.
+  QColor TintedColor(int row, int column) const;
 
   void BeginEdit(int row, int column);
   /// Closes the open editor, if there is one, and stores its text.
@@ -44,8 +62,10 @@ class CListCtrlEx : public QTableWidget {
   class Delegate;
 
   QTableWidgetItem* Cell(int row, int column);
-  void EditNextCell(int row, int column);
+  Editor EditorOf(int column) const;
+  void EditNextCell(int row, int column, int key);
 
+  Options options_;
   std::map<int, Delegate*> delegates_;
 };
 

@@ -13,7 +13,8 @@ std::optional<QString> AskResultPath(QWidget* parent, const ResultDialog& option
   QFileDialog dialog(parent, options.title, folder, options.filter);
   dialog.setAcceptMode(QFileDialog::AcceptSave);
   dialog.setDefaultSuffix(options.extension);
-  dialog.selectFile(CPathctlCtrl::GetNextFileInDir(folder, options.prefix, options.extension));
+  const QString numbered_extension = options.numbers_any_extension ? QString() : options.extension;
+  dialog.selectFile(CPathctlCtrl::GetNextFileInDir(folder, options.prefix, numbered_extension));
   if (dialog.exec() != QDialog::Accepted) return std::nullopt;
   return dialog.selectedFiles().value(0);
 }

@@ -16,6 +16,9 @@ struct ResultDialog {
   QString extension = ".dtu";
   QString title = "Записать результаты в файл";
   QString filter = "Файл результатов (*.dtu);;Все файлы (*.*)";
+  /// For a dialog that offers several kinds of file: all share one series of numbers, and the proposal has no
+  /// extension.
+  bool numbers_any_extension = false;
 };
 
 /// Asks where to save, in the result folder, and before overwriting. Empty when the user cancels.

@@ -47,6 +47,38 @@ TEST_F(EditableTable, EnterWalksThroughTheEditableCells) {
   EXPECT_EQ(edited_, (QList<QVariantList>{{0, 1}, {0, 2}, {1, 2}}));
 }
 
+TEST_F(EditableTable, WithOptionsADoubleClickOpensAFilledCellAndEnterOrEscapeGoDownItsColumn) {
+  table_.SetOptions({.edits_on_double_click = true,
+                     .edits_empty_cells = false,
+                     .rows_down_after_edit = 2,
+                     .stores_decimal_point = true});
+  table_.AppendRow({"3", "30", ""});
+  table_.BeginEdit(2, 2);
+  ClickCell(0, 1);
+  EXPECT_EQ(Editor(), nullptr);
+
+  QTest::mouseDClick(table_.viewport(), Qt::LeftButton, {}, table_.visualItemRect(table_.item(0, 1)).center());
+  Enter("1,25", Qt::Key_Escape);
+  Enter("7", Qt::Key_Return);
+
+  EXPECT_EQ(Editor(), nullptr);
+  EXPECT_EQ(table_.Text(0, 1), "1.25");
+  EXPECT_EQ(edited_, (QList<QVariantList>{{0, 1}, {2, 1}}));
+}
+
+TEST_F(EditableTable, RowsArePaintedInTheirColourTintedByColumnAndParity) {
+  table_.SetOptions({.has_row_colors = true});
+  table_.SetText(0, 0, "16711680");
+  table_.SetText(1, 0, "999");
+  const QImage picture = table_.viewport()->grab().toImage();
+  const auto painted = [&](int row, int column) {
+    return picture.pixelColor(table_.visualItemRect(table_.item(row, column)).topRight() + QPoint(-3, 3));
+  };
+  EXPECT_EQ(painted(0, 1), QColor(242, 0, 255));
+  EXPECT_EQ(painted(1, 0), QColor(223, 223, 223));
+  EXPECT_EQ(painted(1, 2), QColor(237, 237, 223));
+}
+
 TEST_F(EditableTable, AChoiceIsStoredWhenPicked) {
   table_.SetColumnEditor(2, CListCtrlEx::Editor::kChoice, {"a", "b", "c"});
   ClickCell(1, 2);
