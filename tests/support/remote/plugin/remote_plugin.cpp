@@ -1,0 +1,134 @@
+#include "support/remote/plugin/remote_plugin.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QFileDialog>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QLineEdit>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QMenu>
+#include <QTableView>
+#include <QTimer>
+#include <optional>
+
+#include "platform/folders.h"
+
+namespace qelora::test {
+namespace {
+
+using Answer = std::optional<QString>;
+
+bool IsNamed(const QObject& object, const QString& name) {
+  return object.objectName() == name || object.property("text").toString().remove('&') == name;
+}
+
+/// Whether the user's clicks reach it.
+bool IsWithinReach(const QWidget& widget) {
+  const QWidget* modal = QApplication::activeModalWidget();
+  return widget.isEnabled() && widget.window()->isVisible() && (!modal || widget.window() == modal);
+}
+
+template <typename Widget, typename Condition>
+Widget* FindWidget(Condition holds) {
+  for (QWidget* widget : QApplication::allWidgets()) {
+    auto* found = qobject_cast<Widget*>(widget);
+    if (found && found->isVisible() && holds(*found)) return found;
+  }
+  return nullptr;
+}
+
+template <typename Widget>
+Widget* FindControl(const QString& name) {
+  return FindWidget<Widget>([&](const Widget& widget) { return IsNamed(widget, name) && IsWithinReach(widget); });
+}
+
+QAction* FindMenuEntry(const QString& name) {
+  for (QWidget* widget : QApplication::allWidgets()) {
+    const auto* menu = qobject_cast<QMenu*>(widget);
+    if (!menu || !menu->parentWidget() || !IsWithinReach(*menu->parentWidget())) continue;
+    for (QAction* entry : menu->actions()) {
+      if (entry->isEnabled() && IsNamed(*entry, name)) return entry;
+    }
+  }
+  return nullptr;
+}
+
+/// After the answer has gone out: the action may run a dialog, or end the program.
+template <typename Object, typename Method>
+Answer Later(Object* object, Method method) {
+  if (!object) return std::nullopt;
+  QTimer::singleShot(0, object, method);
+  return QString();
+}
+
+Answer Press(const QString& name) {
+  if (auto* button = FindControl<QAbstractButton>(name)) return Later(button, &QAbstractButton::click);
+  return Later(FindMenuEntry(name), &QAction::trigger);
+}
+
+Answer Type(const QString& name, const QString& text) {
+  auto* edit = FindControl<QLineEdit>(name);
+  if (!edit) return std::nullopt;
+  edit->selectAll();
+  edit->insert(text);
+  return QString();
+}
+
+Answer ChooseFile(const QString& path) {
+  auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+  return dialog && Type("fileNameEdit", path) ? Later<QDialog>(dialog, &QDialog::accept) : std::nullopt;
+}
+
+QString TableText(const QAbstractItemModel& model) {
+  QString text;
+  for (int row = 0; row < model.rowCount(); ++row) {
+    QStringList cells;
+    for (int column = 0; column < model.columnCount(); ++column) cells << model.index(row, column).data().toString();
+    text += cells.join('\t') + '\n';
+  }
+  return text;
+}
+
+Answer Text(const QString& name) {
+  const auto* widget = FindWidget<QWidget>([&](const QWidget& each) { return each.objectName() == name; });
+  if (!widget) return std::nullopt;
+  if (const auto* table = qobject_cast<const QTableView*>(widget)) return TableText(*table->model());
+  for (const char* property : {"Value", "text", "currentText"}) {
+    if (const QVariant value = widget->property(property); value.isValid()) return value.toString();
+  }
+  return widget->windowTitle();
+}
+
+Answer Obey(const QJsonArray& request) {
+  const QString verb = request.at(0).toString();
+  const QString name = request.at(1).toString();
+  if (verb == "press") return Press(name);
+  if (verb == "type") return Type(name, request.at(2).toString());
+  if (verb == "file") return ChooseFile(name);
+  return Text(name);
+}
+
+void Serve(QLocalSocket& socket) {
+  while (socket.canReadLine()) {
+    const Answer answer = Obey(QJsonDocument::fromJson(socket.readLine()).array());
+    socket.write(QJsonDocument(answer ? QJsonArray{*answer} : QJsonArray()).toJson(QJsonDocument::Compact) + '\n');
+    socket.flush();
+  }
+}
+
+}  // namespace
+
+QObject* RemotePlugin::create(const QString&, const QString&) {
+  auto* server = new QLocalServer;
+  connect(server, &QLocalServer::newConnection, server, [server] {
+    QLocalSocket* socket = server->nextPendingConnection();
+    connect(socket, &QLocalSocket::readyRead, socket, [socket] { Serve(*socket); });
+  });
+  const QString path = platform::RuntimePath("remote-" + QString::number(QCoreApplication::applicationPid()));
+  QTimer::singleShot(0, server, [server, path] { server->listen(path); });
+  return server;
+}
+
+}  // namespace qelora::test

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QLocalSocket>
+#include <QString>
+#include <QStringList>
+#include <memory>
+#include <optional>
+
+#include "support/process.h"
+
+namespace qelora::test {
+
+/// Works the windows of another process, on any display, as far as its user could: a control that is hidden, disabled
+/// or behind a modal box is out of reach. The program knows nothing of it. Each action waits until its control is
+/// within reach, and throws when it never is. The test's target says `LINK remote_window`.
+///
+///   test::RemoteWindow program("sweepshake");
+///   program.Press("Старт");
+///   EXPECT_TRUE(program.WaitForText("journal", "Виброиспытания начаты"));
+class RemoteWindow {
+ public:
+  /// Starts the program.
+  explicit RemoteWindow(const QString& program, const QStringList& arguments = {});
+  /// For a process that such a program has started.
+  explicit RemoteWindow(qint64 process) : id_(process) {}
+
+  /// Of a program that this object started.
+  Process& process() { return *process_; }
+
+  /// A button, check box or menu entry, by its `objectName` or its text. It does not wait for what follows.
+  void Press(const QString& name) { Insist({"press", name}); }
+  /// Replaces the text of an edit box.
+  void Type(const QString& name, const QString& text) { Insist({"type", name, text}); }
+  /// Confirms the open file dialog with this path.
+  void ChooseFile(const QString& path) { Insist({"file", path}); }
+
+  /// What the visible widget with this `objectName` shows: its value, text or title; of a table all cells, with tabs
+  /// between them and a line for each row. Empty when there is none.
+  std::optional<QString> Text(const QString& name) { return Ask({"text", name}); }
+  /// Until that holds `part`, at least so many times.
+  [[nodiscard]] bool WaitForText(const QString& name, const QString& part, int times = 1,
+                                 std::chrono::milliseconds timeout = kPatience);
+
+ private:
+  std::optional<QString> Ask(const QStringList& request);
+  void Insist(const QStringList& request);
+
+  std::unique_ptr<Process> process_;
+  qint64 id_;
+  QLocalSocket socket_;
+};
+
+}  // namespace qelora::test
