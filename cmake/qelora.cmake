@@ -92,6 +92,16 @@ function(qelora_add_program name)
   endif()
 endfunction()
 
+# The files of the component's template/ folder, which its programs find in bin/template/.
+function(qelora_add_templates)
+  file(GLOB templates CONFIGURE_DEPENDS template/*)
+  foreach(template IN LISTS templates)
+    cmake_path(GET template FILENAME name)
+    configure_file(${template} ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/template/${name} COPYONLY)
+  endforeach()
+  install(FILES ${templates} DESTINATION bin/template)
+endfunction()
+
 # A test program in tests/, from the component's tests/ folder or, for scenarios, from the folder itself.
 # Its cases carry its name as their label. REALTIME is for cases that take long but mostly sleep, such as closed loops:
 # ctest starts them first, and four of them share the place of an ordinary case. So it is given four jobs for each core.

@@ -1,0 +1,109 @@
+#include "generators/common/control/channel_setup.h"
+
+#include <algorithm>
+#include <array>
+#include <tuple>
+#include <utility>
+
+#include "generators/common/control/motion.h"
+#include "server/dataport/dataport.h"
+
+namespace qelora::shaker {
+namespace {
+
+constexpr std::array<Color, kMostChannelRows> kRowColors{
+    0x00009C, 0x008000, 0xFF0000, 0x8F0097, 0xAAA200, 0x5E5EFF, 0x32FA32, 0xFF8080, 0xFF80FF, 0x0084FB,
+    0x62CE00, 0xCD9630, 0xF009CD, 0x45777C, 0xC4C4C4, 0x808080, 0x0000FF, 0x0020E0, 0x0040C0, 0x0060A0,
+    0x206080, 0x208080, 0x40A060, 0x40C060, 0x40E040, 0x40E020, 0x20FF00, 0x40E000, 0x60C000, 0x60C020,
+    0x80A020, 0xA0A020, 0xA0A040, 0xC08040, 0xE06040, 0xE06020, 0xFF4020, 0xFF2020, 0xFF2000, 0xFF0000};
+
+template <typename Code>
+Code CodeOrZero(int number, Code last) {
+  return Code{number >= 0 && number <= static_cast<int>(last) ? number : 0};
+}
+
+void KeepFirstControl(std::vector<CHANNELINFO>& rows) {
+  bool has_control = false;
+  for (CHANNELINFO& row : rows) {
+    if (row.role == Role::kControl && std::exchange(has_control, true)) row.role = Role::kMeasuring;
+  }
+}
+
+}  // namespace
+
+Color RowColor(std::size_t row) {
+  return kRowColors[row % kRowColors.size()];
+}
+
+bool IsSupportedModule(int type) {
+  constexpr std::array kTypes{1, 14, 15, 101, 114, 115};
+  return std::ranges::count(kTypes, type) > 0;
+}
+
+std::vector<CHANNELINFO> ListSensors(const dataport::CDataportCtrl& port) {
+  std::map<std::tuple<int, int, int>, CHANNELINFO> by_place;
+  for (int channel = 0; channel < port.QuanChan(); ++channel) {
+    const int type = port.TypeAdc(channel);
+    const int input = port.NumPhChan(channel);
+    const QString unit = port.Conversion(channel);
+    const std::optional<int> id = port.ChannelId(channel);
+    if (!id || !IsSupportedModule(type) || input < 0) continue;
+    if (!unit.contains('g') && !unit.contains(kMetricAccelerationUnit)) continue;
+    by_place[{type, port.NumDSP(channel), input}] = {
+        .id = *id, .name = port.Commentary(channel), .unit = unit, .input = input, .sensitivity = port.Sense(channel)};
+  }
+  std::vector<CHANNELINFO> sensors;
+  for (const auto& [place, sensor] : by_place) sensors.push_back(sensor);
+  return sensors;
+}
+
+std::vector<CHANNELINFO> ChannelSetup::TestRows() const {
+  std::vector<CHANNELINFO> rows = RowsWith(applied_);
+  if (strategy_ == Strategy::kSingle) KeepFirstControl(rows);
+  if (std::ranges::count(rows, Role::kControl, &CHANNELINFO::role) > 1) {
+    rows.push_back({.name = "Общий контрольный", .unit = "g", .role = Role::kCommonControl});
+  }
+  return rows;
+}
+
+void ChannelSetup::SetRole(ChannelId id, Role role) {
+  if (role == Role::kControl && strategy_ == Strategy::kSingle) {
+    for (auto& [other, choice] : working_) {
+      if (choice.role == Role::kControl) choice.role = Role::kOff;
+    }
+  }
+  working_[id].role = role;
+}
+
+void ChannelSetup::SetStrategy(Strategy strategy) {
+  strategy_ = strategy;
+  if (strategy != Strategy::kSingle) return;
+  std::vector<CHANNELINFO> rows = WorkingRows();
+  KeepFirstControl(rows);
+  for (const CHANNELINFO& row : rows) working_[row.id].role = row.role;
+}
+
+void ChannelSetup::Load(ChannelId id, int role, int method) {
+  auto sensor = std::ranges::find(sensors_, id, &CHANNELINFO::id);
+  if (sensor == sensors_.end() && id < 0) sensor = sensors_.begin();
+  if (sensor == sensors_.end()) return;
+  applied_[sensor->id] =
+      working_[sensor->id] = {CodeOrZero(role, Role::kControl), CodeOrZero(method, Method::kSelective)};
+}
+
+void ChannelSetup::LoadStrategy(int strategy) {
+  strategy_ = CodeOrZero(strategy, Strategy::kMaximum);
+}
+
+std::vector<CHANNELINFO> ChannelSetup::RowsWith(const Choices& choices) const {
+  std::vector<CHANNELINFO> rows = sensors_;
+  for (std::size_t index = 0; index < rows.size(); ++index) {
+    CHANNELINFO& row = rows[index];
+    const auto choice = choices.find(row.id);
+    if (choice != choices.end()) std::tie(row.role, row.method) = std::tie(choice->second.role, choice->second.method);
+    row.color = RowColor(index);
+  }
+  return rows;
+}
+
+}  // namespace qelora::shaker

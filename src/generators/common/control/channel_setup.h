@@ -1,0 +1,98 @@
+#pragma once
+
+#include <QString>
+#include <map>
+#include <vector>
+
+#include "generators/common/control/journal_entry.h"
+#include "generators/common/control/port.h"
+
+namespace qelora::dataport {
+class CDataportCtrl;
+}
+
+namespace qelora::shaker {
+
+// The numbers are those of the profile files.
+
+enum class Role {
+  kOff = 0,
+  kMeasuring = 1,
+  kObserving = 2,  ///< measured, and held to the shaker's limits
+  kControl = 3,
+  kCommonControl = 4,  ///< no channel: the control channels combined
+};
+enum class Method { kPeak = 0, kRms = 1, kSelective = 2 };
+enum class Strategy { kSingle = 0, kMean = 1, kMaximum = 2 };
+
+/// How many rows a test has room for, the common control row among them.
+inline constexpr std::size_t kMostChannelRows = 40;
+
+/// A sensor, and its part in a test.
+struct CHANNELINFO {
+  ChannelId id = 0;
+  QString name = {};
+  QString unit = {};
+  Role role = Role::kOff;
+  Method method = Method::kPeak;
+  int input = 0;  ///< On its module.
+  float sensitivity = 0;
+  Color color = 0;
+
+  bool IsUsed() const { return role != Role::kOff; }
+  bool IsSensor() const { return IsUsed() && role != Role::kCommonControl; }
+
+  bool operator==(const CHANNELINFO&) const = default;
+};
+
+/// The colour of the curves of a row.
+Color RowColor(std::size_t row);
+
+/// Whether modules of this type, or their outputs, can run a test.
+bool IsSupportedModule(int type);
+/// The server's inputs that may be sensors of a test, in the order of their modules.
+std::vector<CHANNELINFO> ListSensors(const dataport::CDataportCtrl& port);
+
+/// The roles and methods of the sensors: as the user is editing them, and as last applied. A sensor that leaves the
+/// list finds them again when it comes back.
+class ChannelSetup {
+ public:
+  void SetSensors(std::vector<CHANNELINFO> sensors) { sensors_ = std::move(sensors); }
+
+  /// A row for each sensor, as it is being edited.
+  std::vector<CHANNELINFO> WorkingRows() const { return RowsWith(working_); }
+  /// A row for each sensor as applied, and after them the common control row when several control. Under
+  /// `Strategy::kSingle` only the first one does, and the others measure.
+  std::vector<CHANNELINFO> TestRows() const;
+
+  /// Under `Strategy::kSingle` a new control channel turns the old one off.
+  void SetRole(ChannelId id, Role role);
+  void SetMethod(ChannelId id, Method method) { working_[id].method = method; }
+  void Apply() { applied_ = working_; }
+  void Revert() { working_ = applied_; }
+
+  /// It needs no `Apply`. `Strategy::kSingle` makes the later control channels measure.
+  void SetStrategy(Strategy strategy);
+  Strategy strategy() const { return strategy_; }
+
+  /// Takes over the numbers of a profile file, as edited and as applied. An unknown identity changes nothing, but a
+  /// negative one means the first row; a number out of range means 0.
+  void Load(ChannelId id, int role, int method = 0);
+  void LoadStrategy(int strategy);
+
+ private:
+  struct Choice {
+    Role role = Role::kOff;
+    Method method = Method::kPeak;
+  };
+  using Choices = std::map<ChannelId, Choice>;
+
+  std::vector<CHANNELINFO> RowsWith(const Choices& choices) const;
+
+  std::vector<CHANNELINFO> sensors_;
+  Choices working_;
+  Choices applied_;
+  Strategy strategy_ = Strategy::kSingle;
+};
+
+}  // namespace qelora::shaker

@@ -1,0 +1,139 @@
+#include "generators/common/control/generator.h"
+
+#include <cmath>
+#include <functional>
+
+#include "generators/common/control/channel_setup.h"
+#include "platform/text.h"
+#include "platform/waiting.h"
+#include "qxadc/qxadc.h"
+#include "server/dataport/dataport.h"
+#include "server/logviewctl/logviewctl.h"
+
+namespace qelora::shaker {
+namespace {
+
+constexpr std::uint32_t kNoAttenuatorEventId = 0xC0020008;
+constexpr std::chrono::seconds kRateChangeTimeout{6};
+constexpr std::chrono::milliseconds kRatePollStep{10};
+
+int TypeInId(ChannelId id) {
+  return id >> 8 & 0xFF;
+}
+
+int SerialInId(ChannelId id) {
+  return id >> 16 & 0xFFFF;
+}
+
+/// Modules of this type are not asked for an attenuator, and are taken only when there is no other.
+bool IsLastResort(int type) {
+  return type % 100 == 1;
+}
+
+/// Calls QxADC with the module open. False when that fails.
+template <typename... Parameters>
+bool CallModule(const GENERATORINFO& output, int (*function)(int, int, Parameters...),
+                std::type_identity_t<Parameters>... arguments) {
+  if (qxadc::QxOpen(output.type, output.device_number) != qxadc::kOk) return false;
+  const int status = function(output.type, output.device_number, arguments...);
+  qxadc::QxClose(output.type, output.device_number);
+  return status == qxadc::kOk;
+}
+
+std::optional<int> FirstChannelOfModule(const dataport::CDataportCtrl& port, ChannelId output) {
+  for (int channel = 0; channel < port.QuanChan(); ++channel) {
+    const ChannelId id = port.ChannelId(channel).value_or(0);
+    if (SerialInId(id) == SerialInId(output) && TypeInId(id) == TypeInId(output)) return channel;
+  }
+  return std::nullopt;
+}
+
+Generator::RateChange ChangeRate(const GENERATORINFO& output, int (*set)(int, int, double, double*), double wanted_hz,
+                                 const std::function<double()>& server_rate) {
+  using enum Generator::RateChange;
+  if (server_rate() == wanted_hz) return kNotNeeded;
+  const auto is_right = [&](double rate_hz) { return std::abs(rate_hz - wanted_hz) <= 1; };
+  double taken_hz = 0;
+  if (!CallModule(output, set, wanted_hz, &taken_hz) || !is_right(taken_hz)) return kFailed;
+  const auto is_in_force = [&] { return is_right(server_rate()); };
+  return platform::PollUntil(is_in_force, kRateChangeTimeout, kRatePollStep) ? kMade : kFailed;
+}
+
+}  // namespace
+
+std::vector<GENERATORINFO> Generator::List() const {
+  std::vector<GENERATORINFO> outputs;
+  for (int dac_channel = 0; dac_channel < port_.MaxQuanChanDac(); ++dac_channel) {
+    GENERATORINFO output{.dac_channel = dac_channel};
+    port_.IdChanDac(dac_channel, &output.id);
+    output.type = TypeInId(output.id);
+    const std::optional<int> channel = FirstChannelOfModule(port_, output.id);
+    if (!IsSupportedModule(output.type) || !channel) continue;
+    output.device_number = port_.NumDSP(*channel);
+    output.device = port_.GroupName(*channel);
+    int present = 0;
+    output.has_attenuator = CallModule(output, qxadc::QxFindSoftAtten, &present) && present != 0;
+    outputs.push_back(output);
+  }
+  return outputs;
+}
+
+void Generator::TakeFree() {
+  std::optional<GENERATORINFO> chosen;
+  for (const GENERATORINFO& output : List()) {
+    if (port_.IsFreeChanDac(output.dac_channel) != 0) continue;
+    if (!IsLastResort(output.type) && !output.has_attenuator) {
+      logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kWarning, kNoAttenuatorEventId,
+                                              QString::asprintf("Генератор %d на устройстве %s не имеет аттенюатора!",
+                                                                output.dac_channel, qUtf8Printable(output.device)));
+      continue;
+    }
+    chosen = output;
+    if (!IsLastResort(output.type)) break;
+  }
+  if (!chosen) return;
+  Take(*chosen);
+  port_.SetAttenuation(chosen->dac_channel, 1);
+}
+
+void Generator::Take(const GENERATORINFO& output) {
+  Release();
+  port_.SetChanDac(output.dac_channel);
+  held_ = output;
+}
+
+void Generator::Release() {
+  if (held_) port_.RemChanDac(held_->dac_channel);
+  held_.reset();
+}
+
+bool Generator::IsPresent() const {
+  ChannelId id = 0;
+  return held_ && port_.IdChanDac(held_->dac_channel, &id) >= 0 && id == held_->id;
+}
+
+QString Generator::ModuleText() const {
+  if (!held_) return {};
+  char model[16] = {};
+  int serial = 0;
+  CallModule(*held_, qxadc::QxGetNameDevice, model, sizeof model);
+  CallModule(*held_, qxadc::QxGetSerialNumberDSP, &serial);
+  return platform::ReadField(model) + ' ' + QString::number(serial);
+}
+
+Generator::RateChange Generator::SetOutputRate() {
+  if (!held_) return RateChange::kNotNeeded;
+  return ChangeRate(*held_, qxadc::QxSetFreqDAC, kOutputRateHz,
+                    [this] { return port_.FrequencyDac(held_->dac_channel); });
+}
+
+Generator::RateChange Generator::SetInputRate() {
+  if (!held_) return RateChange::kNotNeeded;
+  return ChangeRate(*held_, qxadc::QxSetFreqADC, kInputRateHz, [this] { return InputRate(); });
+}
+
+float Generator::InputRate() const {
+  return port_.Frequency(port_.IdChanDac(held_->dac_channel));
+}
+
+}  // namespace qelora::shaker

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <QString>
+#include <optional>
+#include <vector>
+
+#include "generators/common/control/port.h"
+
+namespace qelora::dataport {
+class CDataportCtrl;
+}
+
+namespace qelora::shaker {
+
+/// The rates at which tests run.
+inline constexpr double kOutputRateHz = 100'000;
+inline constexpr double kInputRateHz = 25'000;
+
+/// An output of a supported module.
+struct GENERATORINFO {
+  int dac_channel = -1;
+  ChannelId id = 0;
+  int type = 0;
+  int device_number = 0;
+  QString device = {};  ///< The name of the module's group of channels.
+  bool has_attenuator = false;
+};
+
+/// The output that the program holds to drive the shaker with.
+class Generator {
+ public:
+  enum class RateChange { kNotNeeded, kMade, kFailed };
+
+  /// The port has a DAC connection by the time of the first call.
+  explicit Generator(dataport::CDataportCtrl& port) : port_(port) {}
+
+  /// Free or not.
+  std::vector<GENERATORINFO> List() const;
+
+  /// Takes a free output that has an attenuator, if there is one. Those without go into the system's journal.
+  void TakeFree();
+  /// Gives back the output that it holds, and takes this one.
+  void Take(const GENERATORINFO& output);
+  void Release();
+
+  const std::optional<GENERATORINFO>& Held() const { return held_; }
+  /// Whether it holds an output whose module is there.
+  bool IsPresent() const;
+  /// The module's model and serial number; empty without an output.
+  QString ModuleText() const;
+
+  // Each sets the module's rate unless it is right, and waits until the server has taken it up.
+  RateChange SetOutputRate();
+  RateChange SetInputRate();
+
+ private:
+  float InputRate() const;
+
+  dataport::CDataportCtrl& port_;
+  std::optional<GENERATORINFO> held_;
+};
+
+}  // namespace qelora::shaker

@@ -1,0 +1,158 @@
+#include "generators/common/control/output.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "server/dataport/codes.h"
+
+namespace qelora::shaker {
+namespace {
+
+constexpr std::chrono::seconds kLongestDelay{1};
+constexpr std::chrono::seconds kLongestTrouble{5};
+/// The echo runs about 20 ms ahead of what the attenuator acts on.
+constexpr double kEchoLeadS = 0.05;
+/// Far more than any law's data reach back.
+constexpr std::size_t kRememberedDisturbances = 64;
+
+}  // namespace
+
+Output::Output(Port& port, const platform::Clock& clock, platform::Clock::Duration cycle_period)
+    : port_(port),
+      clock_(clock),
+      cycle_period_(cycle_period),
+      rate_hz_(port.OutputRate()),
+      origin_s_(port.Origin()),
+      last_cycle_(clock.Now()) {
+  Silence();
+}
+
+int Output::Continue(double start_s, std::span<const float> millivolts, std::span<const float> fade) {
+  if (drive_end_s_ && !is_resting_ && start_s > *drive_end_s_ + 0.5 / rate_hz_) Interrupt();
+  if (const int code = Queue(start_s, millivolts); code != 0) return code;
+  drive_end_s_ = EndOf(start_s, millivolts);
+  is_resting_ = false;
+  return fade.empty() ? 0 : Queue(*drive_end_s_, fade);
+}
+
+void Output::Rest() {
+  if (drive_end_s_ && !std::exchange(is_resting_, true)) BeginDisturbance(*drive_end_s_);
+}
+
+int Output::Emit(double start_s, std::span<const float> millivolts) {
+  drive_end_s_.reset();
+  return Queue(start_s, millivolts);
+}
+
+void Output::SetAttenuation(float factor) {
+  attenuation_ = factor > 0 ? std::min(factor, 1.0f) : 0;
+  if (is_open_ && !port_.SetAttenuation(attenuation_)) Interrupt();
+}
+
+void Output::Silence() {
+  is_open_ = false;
+  drive_end_s_.reset();
+  CloseAndWipe();
+  BeginDisturbance(std::min(last_data_s_, Time().value_or(kNever) - kEchoLeadS));
+}
+
+bool Output::CompleteCycle(double from_s, double to_s) {
+  Watch();  // The process may have stood still, or the modules restarted, while the law was reading.
+  last_cycle_ = clock_.Now();
+  last_data_s_ = to_s;
+  is_cycling_ = !link_lost_;
+  OpenIfQuiet();
+  if (IsDisturbed(from_s, to_s)) return false;
+  troubled_since_.reset();
+  return true;
+}
+
+bool Output::IsDisturbed(double from_s, double to_s) const {
+  if (!is_open_ && to_s > disturbances_.back().from_s) return true;
+  return std::ranges::any_of(
+      disturbances_, [&](const Span& span) { return std::max(from_s, span.from_s) < std::min(to_s, span.to_s); });
+}
+
+void Output::Interrupt() {
+  if (!troubled_since_) troubled_since_ = last_cycle_;
+  link_lost_ = clock_.Now() - *troubled_since_ > cycle_period_ + kLongestTrouble;
+  interrupted_ = true;
+  is_cycling_ = false;
+  Silence();
+}
+
+void Output::Watch() {
+  const double origin_s = port_.Origin();
+  const bool has_restarted = origin_s != std::exchange(origin_s_, origin_s);
+  if (has_restarted) queue_end_s_ = kNever;  // A block may have been placed by the old clock.
+  const bool has_run_out = drive_end_s_ && !is_resting_ && Time() > drive_end_s_;
+  if (has_restarted || has_run_out || clock_.Now() - last_cycle_ > cycle_period_ + kLongestDelay) return Interrupt();
+  if (!quiet_from_s_) Interrupt();
+  OpenIfQuiet();
+}
+
+void Output::Excuse() {
+  last_cycle_ = clock_.Now();
+  troubled_since_.reset();
+  link_lost_ = false;
+  is_cycling_ = false;
+}
+
+bool Output::TakeInterruption() {
+  return std::exchange(interrupted_, false);
+}
+
+int Output::Queue(double start_s, std::span<const float> millivolts) {
+  Watch();
+  const std::optional<double> now_s = Time();
+  if (!is_cycling_ || !now_s) return kHeld;
+  const double end_s = EndOf(start_s, millivolts);
+  if (!(end_s <= *now_s + kMostAheadS)) return dataport::WriteCode::kOutOfTime;
+  queue_end_s_ = std::max(queue_end_s_, end_s);
+  const int code = port_.Write(end_s, millivolts);
+  if (code == 0 && disturbances_.back().to_s == kNever) disturbances_.back().to_s = start_s;
+  // A continuous drive that is still queued leaves time for another try.
+  if (code != 0 && (!drive_end_s_ || is_resting_)) Interrupt();
+  return code;
+}
+
+double Output::EndOf(double start_s, std::span<const float> millivolts) const {
+  return start_s + static_cast<double>(millivolts.size()) / rate_hz_;
+}
+
+void Output::CloseAndWipe() {
+  const bool is_closed = port_.SetAttenuation(0);
+  quiet_from_s_.reset();
+  const std::optional<double> now_s = Time();
+  if (!now_s) return;
+  // What lies nearer cannot be taken back, and plays behind the closed attenuator.
+  const double start_s = *now_s + kLeastLeadS;
+  if (queue_end_s_ > start_s) {
+    const double length_s = std::min(queue_end_s_, *now_s + kMostAheadS) - start_s;
+    zeros_.resize(static_cast<std::size_t>(std::ceil(length_s * rate_hz_)) + 1);
+    if (port_.Write(EndOf(start_s, zeros_), zeros_) != 0) return;
+    queue_end_s_ = start_s;
+  }
+  if (is_closed) quiet_from_s_ = queue_end_s_;
+}
+
+void Output::OpenIfQuiet() {
+  if (is_open_ || !is_cycling_ || !quiet_from_s_) return;
+  const std::optional<double> now_s = Time();
+  if (!now_s || *now_s < *quiet_from_s_ + kEchoLeadS) return;
+  is_open_ = true;
+  disturbances_.back().to_s = std::max(disturbances_.back().to_s, *now_s);
+  SetAttenuation(attenuation_);
+}
+
+void Output::BeginDisturbance(double from_s) {
+  while (!disturbances_.empty() && disturbances_.back().to_s >= from_s) {
+    from_s = std::min(from_s, disturbances_.back().from_s);
+    disturbances_.pop_back();
+  }
+  disturbances_.push_back({from_s, kNever});
+  if (disturbances_.size() > kRememberedDisturbances) disturbances_.pop_front();
+}
+
+}  // namespace qelora::shaker

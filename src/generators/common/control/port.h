@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+namespace qelora::shaker {
+
+/// A channel's identity, which outlives every shift of the server's list.
+using ChannelId = std::int32_t;
+
+/// All that a control law knows of the world: one output, and the channels that it reads and publishes. Times are
+/// seconds of the server, and a block is named by the time just after its last sample.
+class Port {
+ public:
+  virtual ~Port() = default;
+
+  /// 0 for a channel that is not listed.
+  virtual double Rate(ChannelId channel) = 0;
+  /// How far the channel has come; empty when it is not listed.
+  virtual std::optional<double> Time(ChannelId channel) = 0;
+  /// False when the block is refused or holds a NaN.
+  [[nodiscard]] virtual bool Read(ChannelId channel, double end_s, std::span<float> samples) = 0;
+
+  /// The channel that reads the output back, in mV after the attenuator. Its time is the output's.
+  virtual ChannelId Echo() = 0;
+  /// Changes whenever the modules restart, which drops all that is queued.
+  virtual double Origin() = 0;
+  virtual double OutputRate() = 0;
+
+  /// The program's own channel number `index`.
+  virtual ChannelId Published(int index) = 0;
+  virtual void Publish(int index, double end_s, std::span<const float> samples) = 0;
+
+ private:
+  /// Nothing else may move the shaker.
+  friend class Output;
+
+  /// Returns 0 or a `dataport::WriteCode`.
+  virtual int Write(double end_s, std::span<const float> millivolts) = 0;
+  [[nodiscard]] virtual bool SetAttenuation(float factor) = 0;
+};
+
+}  // namespace qelora::shaker

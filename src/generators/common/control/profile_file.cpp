@@ -1,0 +1,70 @@
+#include "generators/common/control/profile_file.h"
+
+#include <QRegularExpression>
+#include <algorithm>
+#include <limits>
+
+#include "platform/files.h"
+#include "platform/numbers.h"
+
+namespace qelora::shaker {
+namespace {
+
+constexpr QLatin1String kVersionWords("profile version");
+
+bool HasVersion(const QString& line, int version) {
+  const qsizetype words = line.indexOf(kVersionWords);
+  return words >= 0 && platform::LeadingInteger(line.mid(words + kVersionWords.size())) == version;
+}
+
+}  // namespace
+
+std::variant<ProfileSections, ProfileError> ReadProfileSections(const QString& path, const ProfileFormat& format) {
+  const std::optional<QStringList> lines = platform::ReadTextLines(path);
+  if (!lines) return ProfileError::kUnreadable;
+
+  static const QRegularExpression tag_pattern(R"(\[(\w+) (START|STOP)\])");
+  ProfileSections sections;
+  QString open_section;
+  bool awaits_version = format.needs_version_line;
+  for (const QString& line : *lines) {
+    if (line.trimmed().isEmpty()) continue;
+    if (line.contains(format.program)) {
+      if (!HasVersion(line, format.version)) return ProfileError::kOutdated;
+      awaits_version = false;
+    } else if (awaits_version) {
+      break;
+    } else if (const QRegularExpressionMatch tag = tag_pattern.match(line); tag.hasMatch()) {
+      open_section = tag.captured(2) == "START" ? tag.captured(1) : QString();
+    } else if (!open_section.isEmpty()) {
+      sections[open_section] << line;
+    }
+  }
+  if (awaits_version) return ProfileError::kOutdated;
+  return sections;
+}
+
+ProfileWriter::ProfileWriter(const ProfileFormat& format)
+    : text_(QString("%1 %2 %3\n").arg(format.program, kVersionWords).arg(format.version)) {}
+
+void ProfileWriter::AddSection(const QString& name, const QStringList& lines) {
+  text_ += '[' + name + " START]\n";
+  for (const QString& line : lines) text_ += line + '\n';
+  text_ += '[' + name + " STOP]\n";
+}
+
+bool ProfileWriter::Save(const QString& path) const {
+  return platform::WriteTextFile(path, text_, platform::TextEncoding::kAnsi);
+}
+
+QString JoinFields(std::initializer_list<QString> fields) {
+  QString line;
+  for (const QString& field : fields) line += line.isEmpty() || field.startsWith(' ') ? field : ' ' + field;
+  return line;
+}
+
+int WholeNumber(double value) {
+  return static_cast<int>(std::clamp<double>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
+}
+
+}  // namespace qelora::shaker

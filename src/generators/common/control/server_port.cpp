@@ -1,0 +1,63 @@
+#include "generators/common/control/server_port.h"
+
+#include "server/dataport/dataport.h"
+
+namespace qelora::shaker {
+
+using dataport::Code;
+
+ServerPort::ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& publisher, int dac_channel)
+    : data_(data), publisher_(publisher), dac_channel_(dac_channel) {
+  data_.IdChanDac(dac_channel_, &echo_);
+}
+
+double ServerPort::Rate(ChannelId channel) {
+  const std::optional<int> index = data_.FindChannelById(channel);
+  return index ? data_.Frequency(*index) : 0;
+}
+
+std::optional<double> ServerPort::Time(ChannelId channel) {
+  const std::optional<int> index = data_.FindChannelById(channel);
+  const double time_s = index ? data_.CurrentTime(*index) : -1;
+  return time_s >= 0 && data_.ChannelId(*index) == channel ? std::optional(time_s) : std::nullopt;
+}
+
+bool ServerPort::Read(ChannelId channel, double end_s, std::span<float> samples) {
+  const std::optional<int> index = data_.FindChannelById(channel);
+  // The list may shift under the read.
+  return index && data_.GetData(*index, 0, end_s, samples) == Code::kOk && data_.ChannelId(*index) == channel;
+}
+
+double ServerPort::Origin() {
+  return data_.OriginTime(data_.FindChannelById(echo_).value_or(-1));
+}
+
+double ServerPort::OutputRate() {
+  return data_.FrequencyDac(dac_channel_);
+}
+
+ChannelId ServerPort::Published(int index) {
+  ChannelId id = 0;
+  publisher_.IdChanVirt(index, &id);
+  return id;
+}
+
+void ServerPort::Publish(int index, double end_s, std::span<const float> samples) {
+  publisher_.PutData(index, end_s, samples);
+}
+
+int ServerPort::Write(double end_s, std::span<const float> millivolts) {
+  return HasOutput() ? data_.PutData(dac_channel_, end_s, millivolts) : dataport::WriteCode::kOutOfTime;
+}
+
+bool ServerPort::SetAttenuation(float factor) {
+  return HasOutput() && data_.SetAttenuation(dac_channel_, factor) == Code::kOk;
+}
+
+bool ServerPort::HasOutput() const {
+  ChannelId id = 0;
+  data_.IdChanDac(dac_channel_, &id);
+  return id == echo_;
+}
+
+}  // namespace qelora::shaker

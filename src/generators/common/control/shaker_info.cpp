@@ -1,0 +1,131 @@
+#include "generators/common/control/shaker_info.h"
+
+#include <QFile>
+#include <cmath>
+#include <span>
+
+#include "generators/common/control/templates.h"
+#include "platform/files.h"
+#include "platform/numbers.h"
+#include "server/pathctl/suite_files.h"
+
+namespace qelora::shaker {
+namespace {
+
+constexpr qsizetype kShakerFields = kShakerNumbers.size() + 2;
+
+QStringList ShakerFileLines(const QString& path) {
+  return platform::ReadTextLines(path, platform::TextEncoding::kUtf8).value_or(QStringList());
+}
+
+/// Stores the numbers that the words begin with. False unless all are there.
+bool TakeNumbers(const QStringList& words, SHAKERINFO& shaker) {
+  for (std::size_t i = 0; i < kShakerNumbers.size(); ++i) {
+    const std::optional<double> number = platform::ParseNumber(words.value(i));
+    if (!number || !std::isfinite(static_cast<float>(*number))) return false;
+    shaker.*kShakerNumbers[i] = static_cast<float>(*number);
+  }
+  return true;
+}
+
+/// Stores what the file has. False unless it is whole; its texts may be empty lines.
+bool TakeShakerFile(const QString& path, SHAKERINFO& shaker) {
+  const QStringList lines = ShakerFileLines(path);
+  const QStringList words = lines.join(' ').simplified().split(' ');
+  if (!TakeNumbers(words, shaker)) return false;
+  shaker.orientation = words.value(kShakerFields - 2, shaker.orientation).left(kLongestShakerText);
+  shaker.name = words.value(kShakerFields - 1, shaker.name).left(kLongestShakerText);
+  return std::max(words.size(), lines.size()) >= kShakerFields;
+}
+
+/// The voltage is not asked about.
+bool HasNegativeLimit(const SHAKERINFO& shaker) {
+  return std::ranges::any_of(std::span(kShakerNumbers).first<6>(), [&](auto number) { return shaker.*number < 0; });
+}
+
+QStringList NumberTexts(const SHAKERINFO& shaker) {
+  QStringList texts;
+  for (const auto number : kShakerNumbers) texts << ShakerNumberText(shaker.*number);
+  return texts;
+}
+
+}  // namespace
+
+QString ShakerNumberText(float value) {
+  return platform::FormatNumber(u"%7.1f", value);
+}
+
+std::optional<SHAKERINFO> ReadShakerFile(const QString& path) {
+  SHAKERINFO s;
+  const bool is_valid = TakeShakerFile(path, s) && s.SmallerDisplacementMm() > 0 && s.velocity_m_s > 0 &&
+                        s.acceleration_g > 0 && s.voltage_v > 0 && s.min_frequency_hz >= 0 && s.max_frequency_hz > 0 &&
+                        s.min_frequency_hz <= s.max_frequency_hz;
+  return is_valid ? std::optional(s) : std::nullopt;
+}
+
+std::optional<SHAKERINFO> ReadShakerInUse() {
+  const QString own = pathctl::ConfigPath(kShakerFile);
+  return ReadShakerFile(IsExampleRun() && !QFile::exists(own) ? TemplatePath(kShakerFile) : own);
+}
+
+QString ShakerJournalText(const SHAKERINFO& s) {
+  return QString::asprintf("Вибростенд %s : %.1f-%.1f мм; %.1f м/с; %.1f g; %.1f-%.1f Гц; %.1f В",
+                           qUtf8Printable(s.name), s.displacement_up_mm, s.displacement_down_mm, s.velocity_m_s,
+                           s.acceleration_g, s.min_frequency_hz, s.max_frequency_hz, s.voltage_v);
+}
+
+QString ShakerLogLine(const SHAKERINFO& s) {
+  return QString::asprintf("d1=%.1f\td2=-%.1f\tv=%.1f\ta=%.1f\tf1=%.1f\tf2=%.1f\tV=%.1f\t%s\t%s", s.displacement_up_mm,
+                           s.displacement_down_mm, s.velocity_m_s, s.acceleration_g, s.min_frequency_hz,
+                           s.max_frequency_hz, s.voltage_v, qUtf8Printable(s.orientation), qUtf8Printable(s.name));
+}
+
+void SetDefaultShaker(SHAKERINFO& shaker) {
+  shaker = {.orientation = "Верти", .name = "новый стенд"};
+}
+
+void ClampShaker(SHAKERINFO& s) {
+  const auto clamp = [](float& value, float most) { value = std::clamp(value, 0.0f, most); };
+  for (float* limit : {&s.displacement_up_mm, &s.displacement_down_mm, &s.velocity_m_s, &s.acceleration_g}) {
+    clamp(*limit, 1000);
+  }
+  clamp(s.max_frequency_hz, 20'000);
+  clamp(s.min_frequency_hz, std::min(s.max_frequency_hz, 10'000.0f));
+  clamp(s.voltage_v, 10);
+  for (QString* text : {&s.orientation, &s.name}) *text = text->simplified().left(kLongestShakerText);
+}
+
+SHAKERINFO ReadCurrentShaker(const QString& path) {
+  SHAKERINFO shaker;
+  SetDefaultShaker(shaker);
+  TakeShakerFile(path, shaker);
+  if (HasNegativeLimit(shaker)) SetDefaultShaker(shaker);
+  ClampShaker(shaker);
+  return shaker;
+}
+
+bool WriteCurrentShaker(const QString& path, const SHAKERINFO& shaker) {
+  const QStringList lines = NumberTexts(shaker) << shaker.orientation << shaker.name;
+  return platform::WriteTextFile(path, lines.join('\n') + '\n', platform::TextEncoding::kUtf8);
+}
+
+std::vector<SHAKERINFO> ReadShakerCatalogue(const QString& path) {
+  std::vector<SHAKERINFO> shakers;
+  for (const QString& line : ShakerFileLines(path)) {
+    const QStringList fields = line.contains('\t') ? line.split('\t') : line.simplified().split(' ');
+    SHAKERINFO shaker{.orientation = fields.back().trimmed().left(kLongestShakerText),
+                      .name = fields.front().trimmed().left(kLongestShakerText)};
+    if (fields.size() != kShakerFields || !TakeNumbers(fields.mid(1), shaker) || HasNegativeLimit(shaker)) continue;
+    shakers.push_back(shaker);
+    if (shakers.size() == kMostShakers) break;
+  }
+  return shakers;
+}
+
+bool WriteShakerCatalogue(const QString& path, const std::vector<SHAKERINFO>& shakers) {
+  QStringList rows;
+  for (const SHAKERINFO& s : shakers) rows << (QStringList{s.name} << NumberTexts(s) << s.orientation).join('\t');
+  return platform::WriteTextFile(path, rows.join('\n'), platform::TextEncoding::kUtf8);
+}
+
+}  // namespace qelora::shaker

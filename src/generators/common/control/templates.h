@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QString>
+
+/// The shaker files and example profiles that come with the suite.
+namespace qelora::shaker {
+
+QString TemplatePath(const QString& name);
+
+/// Copies a template into the folder of settings, over a file of that name.
+bool CopyTemplate(const QString& name);
+
+/// Whether the program runs on the example rig. Only there may the templates stand in for the user's own shaker and
+/// profile: no real shaker is ever driven by limits that nobody chose.
+bool IsExampleRun();
+
+}  // namespace qelora::shaker

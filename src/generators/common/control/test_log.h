@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QDate>
+#include <QFile>
+#include <QString>
+#include <QStringList>
+
+namespace qelora::shaker {
+
+/// The file that keeps the journal of all runs of a program. Every line is handed to the system at once.
+class TestLog {
+ public:
+  /// A file above 4 MB is begun anew. False when it cannot be opened; nothing is written then.
+  [[nodiscard]] bool Open(const QString& path);
+
+  /// A row of the journal, with its two time columns.
+  void AddRow(const QDate& date, const QString& time, const QString& test_time, const QString& text);
+  void AddLines(const QStringList& lines);
+
+ private:
+  QFile file_;
+};
+
+}  // namespace qelora::shaker

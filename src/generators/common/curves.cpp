@@ -1,0 +1,36 @@
+#include "generators/common/curves.h"
+
+#include "frame/controls.h"
+
+namespace qelora::shaker {
+
+glchart::CGlchartCtrl* NewChart() {
+  auto* chart = frame::Named(new glchart::CGlchartCtrl, "chart");
+  frame::ApplyGraphColors(chart);
+  chart->SetTypeLine(1);
+  return chart;
+}
+
+void DrawCurve(glchart::CGlchartCtrl& chart, int index, const CurveStyle& style, std::span<const float> values) {
+  chart.SetInd(index);
+  chart.SetClrGrf(style.color);
+  chart.FormatY(style.format);
+  chart.SetLineWidth(style.line_width);
+  const bool is_shown = style.is_shown && !values.empty();
+  chart.SetValid(is_shown);
+  if (is_shown) chart.Paint(values);
+}
+
+void SetXRange(glchart::CGlchartCtrl& chart, double first, double end) {
+  chart.SetXfirst(first);
+  chart.SetXend(end);
+  chart.SetMathdx(0);  // A wide window could not move to the right.
+  chart.SetMathlx(first);
+  chart.SetMathdx(end - first);
+}
+
+QString ReadOutFormat(QString name, const QString& conversion, const QString& unit) {
+  return (name.replace('%', "%%") + ' ' + conversion + ' ' + unit).trimmed();
+}
+
+}  // namespace qelora::shaker

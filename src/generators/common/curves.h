@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QString>
+#include <span>
+
+#include "activex/glchart/glchart_ctrl.h"
+#include "generators/common/control/journal_entry.h"
+
+/// What the shaker programs' charts have in common.
+namespace qelora::shaker {
+
+/// A chart of lines in the suite's colours, named "chart".
+glchart::CGlchartCtrl* NewChart();
+
+struct CurveStyle {
+  QString format;  ///< Of the cursor's read-out.
+  Color color = 0;
+  int line_width = 2;
+  bool is_shown = true;
+};
+
+/// Without values the curve is hidden.
+void DrawCurve(glchart::CGlchartCtrl& chart, int index, const CurveStyle& style, std::span<const float> values);
+
+/// Sets the range of the data, and shows all of it on any kind of scale.
+void SetXRange(glchart::CGlchartCtrl& chart, double first, double end);
+
+/// A read-out such as "Стол %.2f g".
+QString ReadOutFormat(QString name, const QString& conversion, const QString& unit = {});
+
+}  // namespace qelora::shaker

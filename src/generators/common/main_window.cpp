@@ -1,0 +1,243 @@
+#include "generators/common/main_window.h"
+
+#include <QKeyEvent>
+#include <algorithm>
+
+#include "activex/knobctl/knobctl_ctrl.h"
+#include "frame/application.h"
+#include "frame/message_box.h"
+#include "generators/common/control/motion.h"
+#include "platform/keys/hot_keys.h"
+#include "platform/named_mutex.h"
+#include "platform/program.h"
+#include "server/pathctl/suite_files.h"
+
+namespace qelora::shaker {
+namespace {
+
+constexpr char kGeneratorMutex[] = "QelPanel_GENERATOR";
+constexpr std::chrono::milliseconds kTickPeriod{200};
+constexpr QKeyCombination kEmergencyKey = Qt::CTRL | Qt::Key_Space;
+
+}  // namespace
+
+MainWindow::MainWindow(const Program& program) : program_(program), journal_(program.clause_prefix) {
+  BuildMenus();
+  BuildLayout();
+  const Clauses& clauses = program_.clauses;
+  AddSetupStep({.picture = "shaker",
+                .tool_tip = "Параметры вибростенда",
+                .menu_text = program_.wording.shaker_editor,
+                .open = [this] { Launch("shakerprofile"); },
+                .is_ready = [this] { return shaker_.voltage_v > 0; },
+                .refusal = {"Отсутствуют параметры вибростенда!", kRefusalColor, clauses.no_shaker}});
+  AddSetupStep({.picture = "parameter",
+                .tool_tip = "Файл параметров",
+                .menu_text = program_.wording.device_manager,
+                .open = [this] { Launch("devhub"); },
+                .is_ready = [this] { return HasAccelerationChannel(); },
+                .refusal = {"Отсутствуют каналы, измеряющие ускорение!", kRefusalColor, clauses.no_sensors}});
+  connect(&tick_, &QTimer::timeout, this, &MainWindow::Tick);
+}
+
+void MainWindow::FinishInit() {
+  const QString log_path = pathctl::ConfigPath(program_.log_file);
+  if (!journal_.log().Open(log_path)) {
+    AddJournalEntry({"Ошибка! Невозможно открыть файл логов " + log_path, kFaultColor, program_.clauses.log_file});
+  }
+  (new platform::HotKeys(this))->Add(kEmergencyKey, [this] { StopTest(); });
+  qApp->installEventFilter(this);
+  ConnectGenerator();
+  ReadShaker();
+  RefreshSensors();
+  RestoreProject();
+  tick_.start(kTickPeriod);
+  Tick();
+}
+
+void MainWindow::Shutdown() {
+  if (std::exchange(is_closed_, true)) return;
+  tick_.stop();
+  DismissQuestion();
+  law_.reset();
+  deliveries_.Clear();
+  if (port_) Output(*port_, platform::SystemClock(), {}).Silence();
+  if (!WriteSettings()) journal_.AddToLog("Ошибка! Невозможно открыть файл для записи " + program_.settings_file);
+  for (QDialog* window : findChildren<QDialog*>()) window->hide();
+  if (program_.published_channels > 0) publisher_.DisconnectVrtCh();
+  generator_.Release();
+  data_.DisconnectDac(-1);
+}
+
+void MainWindow::AddJournalEntry(const JournalEntry& entry) {
+  journal_.Add(entry, current_time_->Value());
+}
+
+TestFacts MainWindow::Facts() const {
+  return {project_, module_text_, shaker_.name, elapsed_s_, total_s_};
+}
+
+std::vector<CHANNELINFO> MainWindow::ResultRows() const {
+  return result_rows_.empty() ? TestRows() : result_rows_;
+}
+
+CVibroChan* MainWindow::AddChannelStep(const ChannelDialogStyle& style) {
+  channel_dialog_ = new CVibroChan(style, channels_, generator_, this);
+  connect(channel_dialog_, &CVibroChan::GeneratorChanged, this, &MainWindow::OnGeneratorChanged);
+  connect(channel_dialog_, &QDialog::accepted, this, &MainWindow::JournalChannels);
+  const auto complain = [this] {
+    if (data_.QuanChan() < 1) frame::NewMessageBox(QMessageBox::NoIcon, channel_dialog_, "Включите каналы АЦП")->open();
+  };
+  const auto has_control = [this] {
+    return generator_.Held() && std::ranges::count(TestRows(), Role::kControl, &CHANNELINFO::role) > 0;
+  };
+  AddEditorStep(channel_dialog_,
+                {.picture = "control",
+                 .tool_tip = "Параметры контроля",
+                 .menu_text = program_.wording.channel_dialog,
+                 .open = complain,
+                 .is_ready = has_control,
+                 .refusal = {program_.wording.no_control_channel, kRefusalColor, program_.clauses.no_control_channel}});
+  return channel_dialog_;
+}
+
+void MainWindow::ShowTimes(double elapsed_s, double total_s, bool counts_down) {
+  elapsed_s_ = elapsed_s;
+  total_s_ = total_s;
+  current_time_->SetValue(DurationText(counts_down ? total_s - elapsed_s : elapsed_s));
+  total_time_->SetValue(DurationText(total_s));
+}
+
+void MainWindow::ShowTitle() {
+  setWindowTitle(generator_.Held() ? TestName() + ". " + Facts().DeviceText() + ". Проект " + project_
+                                   : program_.test_name +
+                                         ". Отсутствует прибор: анализатор Kalda. Пожалуста, подключите прибор и "
+                                         "перезапустите программу.");
+}
+
+void MainWindow::closeEvent(QCloseEvent* event) {
+  Shutdown();
+  QMainWindow::closeEvent(event);
+}
+
+bool MainWindow::eventFilter(QObject* watched, QEvent* event) {
+  // Where the key cannot be had for the whole desktop, an open box keeps it from being a shortcut.
+  if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->keyCombination() != kEmergencyKey) {
+    return QMainWindow::eventFilter(watched, event);
+  }
+  if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) StopTest();
+  return true;
+}
+
+void MainWindow::ConnectGenerator() {
+  if (data_.ConnectDac(-1) >= 0) generator_.TakeFree();
+  if (const std::optional<GENERATORINFO>& held = generator_.Held()) {
+    AddJournalEntry(
+        {QString::asprintf("Подключен генератор %d. Прибор %s", held->dac_channel, qUtf8Printable(held->device))});
+  } else {
+    AddJournalEntry({"Анализатор Kalda не подключен!", kFaultColor, program_.clauses.no_analyser});
+  }
+  OnGeneratorChanged();
+}
+
+void MainWindow::NoteRateChange(Generator::RateChange change, const QString& success, const JournalEntry& failure) {
+  if (change == Generator::RateChange::kMade) AddJournalEntry({success});
+  if (change == Generator::RateChange::kFailed) AddJournalEntry(failure);
+}
+
+void MainWindow::OnGeneratorChanged() {
+  NoteRateChange(generator_.SetOutputRate(), "Частота дискретизации генератора установлена 100 кГц",
+                 OutputRateFailure());
+  NoteRateChange(generator_.SetInputRate(), "Частота дискретизации измерительных каналов установлена 25 кГц",
+                 InputRateFailure());
+  port_.reset();
+  if (generator_.Held()) {
+    if (program_.published_channels > 0) publisher_.ConnectVrtCh(program_.published_channels);
+    port_ = std::make_unique<ServerPort>(data_, publisher_, generator_.Held()->dac_channel);
+  }
+  module_text_ = generator_.ModuleText();
+  ShowTitle();
+}
+
+void MainWindow::Tick() {
+  // Channel -1 marks no channel as being read.
+  if (data_.InstanceNumber() > 0 && data_.NumFileUsed(-1) == dataport::UseCode::kServerLost) return LoseServer();
+  if (IsRunning()) return;
+  PollChildProcesses();
+  RefreshSensors();
+  ShowSigns();
+  OnIdle();
+}
+
+void MainWindow::RefreshSensors() {
+  const std::vector<CHANNELINFO> before = channels_.WorkingRows();
+  channels_.SetSensors(ListSensors(data_));
+  if (channel_dialog_ && channels_.WorkingRows() != before) channel_dialog_->FillChannelTable();
+}
+
+bool MainWindow::HasAccelerationChannel() const {
+  for (int channel = 0; channel < data_.QuanChan(); ++channel) {
+    if (IsAccelerationUnit(data_.Conversion(channel))) return true;
+  }
+  return false;
+}
+
+void MainWindow::ReadShaker() {
+  const std::optional<SHAKERINFO> read = ReadShakerInUse();
+  shaker_ = read.value_or(SHAKERINFO());
+  if (read) AddJournalEntry({ShakerJournalText(shaker_)});
+}
+
+void MainWindow::Launch(const QString& program) {
+  if (const std::optional<qint64> child = platform::StartDetached(pathctl::InstalledProgram(program))) {
+    children_.push_back(*child);
+  }
+}
+
+void MainWindow::PollChildProcesses() {
+  if (std::erase_if(children_, std::not_fn(platform::IsProcessRunning)) > 0) ReadShaker();
+}
+
+void MainWindow::JournalChannels() {
+  const std::optional<GENERATORINFO>& held = generator_.Held();
+  QString text = held ? QString::asprintf("Генератор %d - %s.", held->dac_channel, qUtf8Printable(held->device))
+                      : "Генератор выключен.";
+  text += program_.wording.after_generator;
+  QStringList names;
+  for (const CHANNELINFO& row : TestRows()) {
+    if (row.role == Role::kControl) names << row.name + ' ';
+  }
+  if (names.isEmpty()) {
+    text += "Контрольный канал отсутствует";
+  } else {
+    text += (names.size() == 1 ? "Контрольный канал " : "Контрольные каналы ") + names.join("");
+  }
+  AddJournalEntry({text});
+}
+
+void MainWindow::LoseServer() {
+  constexpr int kCode = dataport::UseCode::kServerNotRunning;
+  AddJournalEntry(program_.server_error.Entry(kCode));
+  Shutdown();
+  journal_.AddToLog(ServerErrorStyle::Text(kCode));
+  close();
+}
+
+int RunProgram(int argc, char** argv, const std::function<std::unique_ptr<MainWindow>()>& make_window) {
+  frame::Application application(argc, argv);
+  const std::optional<platform::NamedMutex> mutex = platform::NamedMutex::TryLock(kGeneratorMutex);
+  if (!mutex) return 0;
+  std::unique_ptr<MainWindow> window;
+  try {
+    window = make_window();
+  } catch (const std::runtime_error& error) {  // The server's shared block cannot be had.
+    qCritical() << error.what();
+    return EXIT_FAILURE;
+  }
+  window->FinishInit();
+  const int code = application.Run(*window);
+  window->Shutdown();
+  return code;
+}
+
+}  // namespace qelora::shaker

@@ -1,0 +1,92 @@
+#include <QAction>
+#include <QFileDialog>
+
+#include "generators/common/control/templates.h"
+#include "generators/common/main_window.h"
+#include "generators/common/window_settings.h"
+#include "server/pathctl/suite_files.h"
+
+namespace qelora::shaker {
+namespace {
+
+std::optional<QString> AskProjectPath(QWidget* parent, const ProjectFiles& files, QFileDialog::AcceptMode mode) {
+  const bool opens = mode == QFileDialog::AcceptOpen;
+  QFileDialog dialog(parent, opens ? files.open_title : files.save_title, pathctl::ConfigPath({}), files.filter);
+  dialog.setAcceptMode(mode);
+  dialog.setFileMode(opens ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
+  dialog.setDefaultSuffix(files.extension);
+  if (dialog.exec() != QDialog::Accepted) return std::nullopt;
+  return dialog.selectedFiles().value(0);
+}
+
+}  // namespace
+
+void MainWindow::OpenProject(const QString& path) {
+  if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
+  RefreshSensors();
+  if (const std::optional<ProfileError> error = LoadProfile(path)) {
+    const Clauses& clauses = program_.clauses;
+    return AddJournalEntry(
+        *error == ProfileError::kOutdated
+            ? JournalEntry{"Устаревшая версия файла", kWarningColor, clauses.outdated_profile}
+            : JournalEntry{"Ошибка! Невозможно загрузить файл " + path, kWarningColor, clauses.unreadable_profile});
+  }
+  loaded_project_ = path;
+  SetProject(path);
+  if (channel_dialog_) channel_dialog_->FillChannelTable();
+  ReloadResultWindows();
+  AddJournalEntry({QString("Проект %1 загружен").arg(path)});
+}
+
+void MainWindow::SaveProjectAs(QString path) {
+  if (!path.endsWith(program_.projects.extension)) path += program_.projects.extension;
+  if (!WriteProject(path)) return;
+  SetProject(path);
+  AddJournalEntry({"Проект сохранен как " + path});
+}
+
+void MainWindow::RestoreProject() {
+  const ProjectFiles& files = program_.projects;
+  const std::optional<QString> remembered = ReadRememberedProfile(pathctl::ConfigPath(program_.settings_file));
+  loaded_project_ = remembered.value_or(QString());
+  // The settings file marks the examples as copied: they are the user's from now on.
+  if (!remembered && files.copies_examples && WriteSettings()) std::ranges::for_each(files.examples, CopyTemplate);
+
+  QString path = loaded_project_;
+  if (path.isEmpty() && IsExampleRun() && !files.examples.isEmpty()) {
+    path = pathctl::ConfigPath(files.examples.front());
+    if (!QFile::exists(path)) path = TemplatePath(files.examples.front());
+  }
+  if (QFile::exists(path)) OpenProject(path);
+}
+
+void MainWindow::AskAndOpenProject() {
+  if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
+  const std::optional<QString> path = AskProjectPath(this, program_.projects, QFileDialog::AcceptOpen);
+  if (path) OpenProject(*path);
+}
+
+void MainWindow::AskAndSaveProject() {
+  const std::optional<QString> path = AskProjectPath(this, program_.projects, QFileDialog::AcceptSave);
+  if (path) SaveProjectAs(*path);
+}
+
+bool MainWindow::WriteProject(const QString& path) {
+  if (SaveProfile(path)) return true;
+  AddJournalEntry(
+      {"Ошибка! Невозможно открыть файл для записи " + path, kWarningColor, program_.clauses.unwritable_profile});
+  return false;
+}
+
+void MainWindow::SetProject(const QString& path) {
+  project_ = path;
+  save_action_->setEnabled(true);
+  ShowTitle();
+}
+
+bool MainWindow::WriteSettings() const {
+  return WriteWindowSettings(pathctl::ConfigPath(program_.settings_file), loaded_project_,
+                             program_.settings_have_colors);
+}
+
+}  // namespace qelora::shaker

@@ -1,0 +1,157 @@
+#include <QMessageBox>
+#include <algorithm>
+#include <cmath>
+
+#include "generators/common/main_window.h"
+#include "platform/waiting.h"
+
+namespace qelora::shaker {
+namespace {
+
+/// The server advances the inputs before the echo, so for a moment in each of its cycles the echo may lag.
+constexpr std::chrono::milliseconds kEchoPatience{300};
+
+bool KeepsUpWith(Port& port, ChannelId channel) {
+  const auto is_ahead = [&] {
+    const std::optional<double> channel_s = port.Time(channel);
+    return port.Time(port.Echo()) >= channel_s;
+  };
+  return platform::PollUntil(is_ahead, kEchoPatience);
+}
+
+}  // namespace
+
+void MainWindow::StartTest() {
+  if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
+  PollChildProcesses();
+  RefreshSensors();
+  const std::vector<JournalEntry> refusals = Refusals();
+  for (const JournalEntry& refusal : refusals) AddJournalEntry(refusal);
+  if (!refusals.empty()) return;
+
+  for (QDialog* editor : editors_) editor->hide();
+  ShowSigns();
+  ShowTimes(0, 0);
+  result_rows_ = TestRows();
+  std::unique_ptr<ControlLaw> law = BeginTest({.port = *port_,
+                                               .clock = platform::SystemClock(),
+                                               .listener = Receiver(&MainWindow::OnLawEvent),
+                                               .server_error = program_.server_error,
+                                               .lost_link_clause = program_.clauses.lost_link});
+  law_ = std::make_unique<LawThread>(std::move(law), platform::SystemClock());
+  is_stopping_ = false;
+  AddJournalEntry({"Виброиспытания начаты"});
+  journal_.log().AddLines(QStringList{ShakerLogLine(shaker_)} + SetupLines());
+  ShowRunButtons(false);
+  ReloadResultWindows();
+}
+
+std::vector<JournalEntry> MainWindow::Refusals() {
+  if (!generator_.IsPresent()) return {{"Отсутствует канал генератора!", kRefusalColor, program_.clauses.no_generator}};
+  std::vector<JournalEntry> refusals;
+  for (const Step& step : steps_) {
+    if (!step.setup.is_ready()) refusals.push_back(step.setup.refusal);
+  }
+  if (!refusals.empty()) return refusals;
+  if (const std::optional<JournalEntry> refusal = CheckTest()) return {*refusal};
+  return CheckChannels();
+}
+
+std::vector<JournalEntry> MainWindow::CheckChannels() {
+  const double input_hz = port_->Rate(port_->Echo());
+  const double ratio = port_->OutputRate() / input_hz;
+  const double wanted_ratio = program_.rate_ratio > 0 ? program_.rate_ratio : std::max(1.0, std::round(ratio));
+  if (!std::isfinite(ratio) || ratio != wanted_ratio) return {OutputRateFailure()};
+
+  const std::vector<CHANNELINFO> rows = TestRows();
+  for (std::size_t index = 0; index < rows.size(); ++index) {
+    const CHANNELINFO& row = rows[index];
+    if (row.IsUsed() && index >= kMostChannelRows) {
+      return {{QString("Слишком много каналов: в испытании участвуют только первые %1").arg(kMostChannelRows),
+               kRefusalColor, program_.clauses.no_control_channel}};
+    }
+    if (row.IsSensor() && port_->Rate(row.id) != input_hz) return {InputRateFailure()};
+  }
+
+  const auto control = std::ranges::find(rows, Role::kControl, &CHANNELINFO::role);
+  if (control == rows.end() || KeepsUpWith(*port_, control->id)) return {};
+  std::vector<JournalEntry> refusals{{"Время по каналу генератора отстаёт от измерительных каналов", kRefusalColor,
+                                      program_.clauses.lagging_generator}};
+  if (program_.lag_is_server_error) refusals.push_back(program_.server_error.Entry(dataport::ReadCode::kNotWrittenYet));
+  return refusals;
+}
+
+void MainWindow::StopTest() {
+  if (law_) law_->RequestStop();
+  is_stopping_ = true;
+  DismissQuestion();
+  AddJournalEntry({"Нажата кнопка \"СТОП\""});
+}
+
+void MainWindow::OnLawEvent(const LawEvent& event) {
+  switch (event.kind) {
+    case LawEvent::Kind::kNote:
+      return AddJournalEntry(event.entry);
+    case LawEvent::Kind::kAlarm:
+      AddJournalEntry(event.entry);
+      return AskResume();
+    case LawEvent::Kind::kPaused:
+      ShowRunButtons(true);
+      return AddJournalEntry({program_.wording.pause_pressed});
+    case LawEvent::Kind::kResumed:
+      ShowRunButtons(false);
+      return AddJournalEntry({program_.wording.pause_released});
+    case LawEvent::Kind::kEnded:
+      return EndTest();
+  }
+}
+
+void MainWindow::AskResume() {
+  if (is_stopping_) return;
+  question_ = new QMessageBox(QMessageBox::Warning, windowTitle(), "Виброиспытания приостановлены. Возобновить?",
+                              QMessageBox::Yes | QMessageBox::No, this);
+  question_->setObjectName("resume_question");
+  question_->setAttribute(Qt::WA_DeleteOnClose);
+  // The box takes the keyboard from whatever the user was typing.
+  question_->setDefaultButton(QMessageBox::No);
+  connect(question_, &QMessageBox::finished, this, [this](int answer) {
+    question_.clear();
+    if (answer != QMessageBox::Yes) return StopTest();
+    AddJournalEntry({"Виброиспытания возобновляются"});
+    OnResumedAfterAlarm();
+    TellLaw<ControlLaw>(&ControlLaw::Resume);
+  });
+  question_->open();
+}
+
+void MainWindow::DismissQuestion() {
+  if (!question_) return;
+  question_->disconnect(this);
+  std::exchange(question_, nullptr)->reject();
+}
+
+void MainWindow::EndTest() {
+  law_.reset();
+  DismissQuestion();
+  ShowRunButtons(false);
+  AddJournalEntry({"Виброиспытания закончены"});
+  OnTestEnded();
+}
+
+void MainWindow::ReloadResultWindows() {
+  for (QObject* child : children()) {
+    if (auto* window = dynamic_cast<ResultWindow*>(child)) window->Reload();
+  }
+}
+
+JournalEntry MainWindow::OutputRateFailure() const {
+  return {"Ошибка! Невозможно установить частоту генератора 100 кГц!", program_.rate_failure_color,
+          program_.clauses.output_rate};
+}
+
+JournalEntry MainWindow::InputRateFailure() const {
+  return {"Ошибка! Невозможно установить частоту канала 25 кГц!", program_.rate_failure_color,
+          program_.clauses.input_rate};
+}
+
+}  // namespace qelora::shaker

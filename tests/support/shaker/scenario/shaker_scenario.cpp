@@ -1,0 +1,36 @@
+#include "support/shaker/scenario/shaker_scenario.h"
+
+namespace qelora::test {
+namespace {
+
+constexpr char kExampleSwitch[] = "QELORA_EXAMPLE";
+constexpr double kStandardGain = 10;
+
+std::vector<RigModule> ScenarioModules(double g_per_volt) {
+  // No shaker program drives a module of this type.
+  return {StandardShaker(g_per_volt), {.type = 17, .inputs = {Dc(0)}, .dac_outputs = 1}};
+}
+
+}  // namespace
+
+ShakerScenario::ShakerScenario() : rig_(ScenarioModules(kStandardGain)), trace_(StandardShaker()) {
+  qputenv(kExampleSwitch, "1");
+}
+
+ShakerScenario::~ShakerScenario() {
+  qunsetenv(kExampleSwitch);
+}
+
+void ShakerScenario::SetGain(double g_per_volt) const {
+  rig_.Rewrite(ScenarioModules(g_per_volt));
+}
+
+double ShakerScenario::TablePeak(double from_s, double to_s) const {
+  return trace_.InputBetween(0, from_s, to_s).Peak() / kShakerVoltsPerG;
+}
+
+double ShakerScenario::DrivePeak(double from_s, double to_s) const {
+  return 1000 * trace_.OutputBetween(0, from_s, to_s).Peak();
+}
+
+}  // namespace qelora::test
