@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QDialog>
+#include <vector>
+
+#include "frame/editable_table.h"
+#include "generators/common/control/shaker_info.h"
+
+class QLineEdit;
+class QMenu;
+
+namespace qelora::shakerprofile {
+
+/// Edits the shaker in use and the catalogue of shakers. Nothing is written until the user saves.
+class CShakerprofileDlg : public QDialog {
+ public:
+  CShakerprofileDlg();
+
+ private:
+  QLayout* BuildFields();
+  QLayout* BuildCommands();
+
+  void ShowCurrentShaker(const shaker::SHAKERINFO& shaker);
+  void ShowRow(int row);
+  int SelectedRow() const;
+
+  void OnSaveShaker();
+  void OnSaveCatalogue();
+  void OnAddRow();
+  void OnDeleteRow();
+  void OnSelectShaker();
+  void OnCellChanged(int row, int column);
+  void ChooseOrientation(int row);
+  void ReportFailedSave(const QString& path);
+
+  std::vector<shaker::SHAKERINFO> catalogue_;
+  std::vector<QLineEdit*> fields_;
+  frame::CListCtrlEx* list_;
+};
+
+}  // namespace qelora::shakerprofile
