@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "generators/common/control/output.h"
+#include "generators/sweepshake/references.h"
+
+namespace qelora::sweepshake {
+
+/// Keeps a sine of full amplitude queued; the attenuator sets its level. Ten times a second a block of half a second,
+/// which glides to the wanted frequency, replaces the queue from a second ahead, without a jump of phase. So the
+/// frequency that is heard trails the wanted one by about 1.5 s. After each block comes a fade, which plays only when
+/// no further block does.
+class SweepDrive {
+ public:
+  /// The output's rate is a whole multiple of the echo's.
+  SweepDrive(shaker::Port& port, shaker::Output& output, double amplitude_mv);
+
+  /// Writes a block if one is due, and returns the output's answer.
+  int Queue(double frequency_hz);
+
+  References& references() { return references_; }
+
+ private:
+  /// A block by its first sample. Angles are radians, and counts are samples of the output.
+  struct Glide {
+    std::int64_t start = 0;
+    double phase = 0;
+    double step = 0;
+    double step_change = 0;  ///< From each sample to the next.
+  };
+
+  /// Where the last block's wave stands at that sample; beyond its end it keeps its frequency.
+  Glide Continued(std::int64_t sample) const;
+  void Synthesise(const Glide& glide);
+
+  shaker::Port& port_;
+  shaker::Output& output_;
+  const double amplitude_mv_;
+  const double echo_rate_hz_;
+  const std::size_t ratio_;
+  References references_;
+
+  Glide last_;
+  double lead_s_ = 1;
+  double last_write_s_ = 0;
+  std::vector<float> reference_sine_;
+  std::vector<float> reference_cosine_;
+  std::vector<float> block_;
+  std::vector<float> fade_;
+};
+
+}  // namespace qelora::sweepshake

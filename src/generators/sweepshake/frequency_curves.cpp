@@ -1,0 +1,126 @@
+#include "generators/sweepshake/frequency_curves.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "generators/common/control/motion.h"
+
+namespace qelora::sweepshake {
+namespace {
+
+/// What a curve holds where nothing is known: the least level that is measured.
+constexpr float kUnknown = 0.001f;
+constexpr double kDwellSpanHz = 100;
+
+float InUnit(double acceleration_g, double frequency_hz, Quantity unit) {
+  if (unit == Quantity::kAcceleration) return static_cast<float>(acceleration_g);
+  if (frequency_hz == 0) return -1;
+  const auto convert = unit == Quantity::kVelocity ? shaker::SineVelocityMS : shaker::SineDisplacementMm;
+  return static_cast<float>(convert(acceleration_g, frequency_hz));
+}
+
+/// A curve that has these values at the two points, by the law of the interval between them.
+double ValueBetween(const SweepProfileBand& first, double first_g, const SweepProfileBand& last, double last_g,
+                    double frequency_hz) {
+  if (last.level_law == LevelLaw::kConstant) {
+    return ConstantQuantityLevel(first.given, first_g, first.frequency_hz, frequency_hz);
+  }
+  if (last.level_law == LevelLaw::kExponential) {
+    return shaker::InterpolateLogLog(frequency_hz, first.frequency_hz, first_g, last.frequency_hz, last_g);
+  }
+  const double span_hz = last.frequency_hz - first.frequency_hz;
+  return span_hz == 0 ? first_g : std::lerp(first_g, last_g, (frequency_hz - first.frequency_hz) / span_hz);
+}
+
+/// The first point of the grid that lies between two places, and the one after the last.
+std::pair<int, int> PointsBetween(double one, double other) {
+  constexpr double kRounding = 1e-6;
+  const auto clamped = [](double place) { return static_cast<int>(std::clamp<double>(place, 0, kGridPoints)); };
+  return {clamped(std::ceil(std::min(one, other) - kRounding)),
+          clamped(std::floor(std::max(one, other) + kRounding) + 1)};
+}
+
+}  // namespace
+
+FrequencyGrid::FrequencyGrid(const Bands& bands) {
+  if (!bands.empty()) {
+    const auto [lowest, highest] = std::ranges::minmax(bands, {}, &SweepProfileBand::frequency_hz);
+    first_hz = lowest.frequency_hz;
+    end_hz = highest.frequency_hz;
+  }
+  if (end_hz == first_hz) end_hz += std::max(kDwellSpanHz, std::abs(first_hz) * 1e-6);
+}
+
+ProfileCurves::ProfileCurves(const SweepProfile& profile, Quantity unit) : grid(profile.bands), level(kGridPoints) {
+  limits.fill(Curve(kGridPoints, kUnknown));
+  const double scale = profile.level_percent / 100;
+  for (std::size_t index = 1; index < profile.bands.size(); ++index) {
+    const SweepProfileBand& first = profile.bands[index - 1];
+    const SweepProfileBand& last = profile.bands[index];
+    const auto draw = [&](Curve& curve, double to_hz, const auto& value_at) {
+      const auto [begin, end] = PointsBetween(grid.PlaceOf(first.frequency_hz), grid.PlaceOf(to_hz));
+      for (int point = begin; point < std::min(end, kGridPoints - 1); ++point) {
+        curve[point] = InUnit(value_at(grid.At(point)), grid.At(point), unit);
+      }
+    };
+    const auto draw_by_law = [&](Curve& curve, double first_db, double last_db) {
+      const double first_g = scale * first.amplitude_g * FactorOfDecibels(first_db);
+      const double last_g = scale * last.amplitude_g * FactorOfDecibels(last_db);
+      draw(curve, last.frequency_hz, [&](double hz) { return ValueBetween(first, first_g, last, last_g, hz); });
+    };
+    if (last.level_law == LevelLaw::kHeld) {
+      draw(level, first.frequency_hz + 1, [&](double) { return first.amplitude_g; });
+      continue;
+    }
+    draw_by_law(level, 0, 0);
+    for (std::size_t i = 0; i < limits.size(); ++i) {
+      draw_by_law(limits[i], first.limits.*kLimitsFromTop[i], last.limits.*kLimitsFromTop[i]);
+    }
+  }
+}
+
+MeasuredCurves::MeasuredCurves(const Bands& bands, std::span<const shaker::CHANNELINFO> rows)
+    : grid_(bands), transfer_(kGridPoints, kUnknown) {
+  for (const shaker::CHANNELINFO& row : rows) {
+    if (row.role >= shaker::Role::kControl) control_row_ = levels_.size();
+    levels_.emplace_back(row.IsUsed() ? kGridPoints : 0, kUnknown);
+  }
+}
+
+void MeasuredCurves::Add(const CurvePoint& point) {
+  const CurvePoint& last = last_ ? *last_ : point;
+  const double last_place = grid_.PlaceOf(last.frequency_hz);
+  const double place = grid_.PlaceOf(point.frequency_hz);
+  const double step_hz = point.frequency_hz - last.frequency_hz;
+  // The first cycle, and one at which the sweep turns, fall a little short of the band's end.
+  const double reach = 2 * std::abs(place - last_place);
+  if (step_hz * last_step_hz_ <= 0) Join(last_place, last, last_place - std::copysign(reach, step_hz), last);
+  Join(last_place, last, place, point);
+  last_step_hz_ = step_hz;
+  last_ = point;
+}
+
+std::span<const float> MeasuredCurves::Level(std::size_t row) const {
+  return row < levels_.size() ? levels_[row] : std::span<const float>();
+}
+
+Curve MeasuredCurves::RelativeLevel(std::size_t row) const {
+  const std::span<const float> control = Level(control_row_);
+  Curve relative(std::min(Level(row).size(), control.size()));
+  std::ranges::transform(Level(row), control, relative.begin(), std::divides());
+  return relative;
+}
+
+void MeasuredCurves::Join(double from_place, const CurvePoint& from, double to_place, const CurvePoint& to) {
+  const auto [begin, end] = PointsBetween(from_place, to_place);
+  for (int point = begin; point < end; ++point) {
+    const float share = to_place == from_place ? 1 : static_cast<float>((point - from_place) / (to_place - from_place));
+    transfer_[point] = std::lerp(from.transfer_g_v, to.transfer_g_v, share);
+    for (std::size_t row = 0; row < levels_.size(); ++row) {
+      if (!levels_[row].empty()) levels_[row][point] = std::lerp(from.levels_g[row], to.levels_g[row], share);
+    }
+  }
+}
+
+}  // namespace qelora::sweepshake

@@ -1,0 +1,148 @@
+#include "generators/sweepshake/level_meter.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+
+#include "dsp/convert.h"
+#include "dsp/statistics.h"
+#include "generators/sweepshake/references.h"
+
+namespace qelora::sweepshake {
+namespace {
+
+using shaker::Method;
+using shaker::Role;
+
+constexpr std::size_t kFilterTaps = 256;
+/// Room for the filter to start up in.
+constexpr double kSpareSamples = 512;
+constexpr double kLongestBlock = 50'000;
+constexpr double kShortestPeriodsS = 0.02;
+/// Of a sine.
+constexpr double kPeakPerRms = 1.414;
+/// In the sensor's unit. It keeps the loop from dividing by 0.
+constexpr double kLeastLevel = 0.001;
+
+std::vector<float> LevelFilter(double highest_hz, double rate_hz) {
+  const double cutoff_hz = std::min(1.2 * highest_hz + 2 * rate_hz / kFilterTaps, rate_hz / 2 - 1);
+  return dsp::FirLowPass(cutoff_hz / rate_hz, kFilterTaps, dsp::WindowKind::kBlackmanStandard);
+}
+
+template <typename Value>
+double AmplitudeByRms(std::span<const Value> periods) {
+  return dsp::StandardDeviation(periods) * kPeakPerRms;
+}
+
+}  // namespace
+
+int PeriodsPerBlock(double frequency_hz) {
+  const int periods = std::max(2, static_cast<int>(std::pow(std::log(frequency_hz) - 0.1, 2)));
+  return periods / frequency_hz < kShortestPeriodsS ? 1 + static_cast<int>(kShortestPeriodsS * frequency_hz) : periods;
+}
+
+LevelMeter::LevelMeter(shaker::Port& port, double highest_hz, double reference_mv)
+    : port_(port),
+      rate_hz_(port.Rate(port.Echo())),
+      reference_mv_(reference_mv),
+      filter_(LevelFilter(highest_hz, rate_hz_)) {}
+
+double LevelMeter::BlockSeconds(double frequency_hz) const {
+  return static_cast<double>(BlockLength(frequency_hz)) / rate_hz_;
+}
+
+std::optional<double> LevelMeter::MeasureDrive(double frequency_hz, double end_s) {
+  end_s_ = end_s;
+  is_filtered_ = true;
+  block_.resize(BlockLength(frequency_hz));
+  if (!port_.Read(port_.Echo(), end_s, block_) || !ReadReferences()) return std::nullopt;
+  filter_.Filter(block_, block_);
+  FindPeriods(PeriodsPerBlock(frequency_hz));
+  const double amplitude_mv = AmplitudeByRms(Periods(block_));
+  return amplitude_mv > 0 ? std::optional(amplitude_mv) : std::nullopt;
+}
+
+void LevelMeter::TakeLastSecond(double frequency_hz, double end_s) {
+  end_s_ = end_s;
+  is_filtered_ = false;
+  block_.resize(static_cast<std::size_t>(rate_hz_));
+  const double share = frequency_hz >= 1 ? std::floor(frequency_hz) / frequency_hz : 1;
+  first_ = 0;
+  count_ = static_cast<std::size_t>(share * static_cast<double>(block_.size()));
+  // The reference channels are still silent, and would find no noise at all.
+  sine_.resize(count_);
+  cosine_.resize(count_);
+  for (std::size_t i = 0; i < count_; ++i) {
+    const double phase = 2 * std::numbers::pi * frequency_hz * static_cast<double>(i) / rate_hz_;
+    sine_[i] = static_cast<float>(reference_mv_ * std::sin(phase));
+    cosine_[i] = static_cast<float>(reference_mv_ * std::cos(phase));
+  }
+}
+
+std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
+  if (!port_.Read(sensor.id, end_s_, block_)) return std::nullopt;
+  dsp::Convert(block_, block_, 1, static_cast<float>(dsp::Mean(block_)));
+  if (is_filtered_) filter_.Filter(block_, block_);
+  const std::span<const float> periods = Periods(block_);
+  const double gravities = shaker::GravitiesPerUnit(sensor.unit);
+  const auto in_g = [&](double level) { return std::max(level, kLeastLevel) * gravities; };
+
+  Reading reading;
+  if (sensor.role == Role::kControl || sensor.method == Method::kSelective) {
+    reading.level_g = reading.selective_g = in_g(SelectiveAmplitude(periods));
+  }
+  if (sensor.method == Method::kRms) reading.level_g = in_g(AmplitudeByRms(periods));
+  if (sensor.method == Method::kPeak) {
+    const dsp::Extremes<float> extremes = dsp::MinMax(periods);
+    reading.level_g = in_g((extremes.max - extremes.min) / 2);
+  }
+  if (sensor.role != Role::kMeasuring) {
+    // The block ends within a period, so its mean is not the sensor's offset; that of the whole periods is.
+    integrator_.Integrate(periods, dsp::Mean(periods), gravities, rate_hz_);
+    reading.velocity_mm_s = AmplitudeByRms(integrator_.VelocityMmS());
+    reading.displacement_mm = AmplitudeByRms(integrator_.DisplacementMm());
+  }
+  return std::isfinite(reading.level_g) ? std::optional(reading) : std::nullopt;
+}
+
+bool LevelMeter::CanRead(const shaker::CHANNELINFO& sensor, double end_s) {
+  std::array<float, kFilterTaps> newest;
+  return port_.Read(sensor.id, end_s, newest);
+}
+
+std::size_t LevelMeter::BlockLength(double frequency_hz) const {
+  const double periods = std::max(PeriodsPerBlock(frequency_hz) + std::log(frequency_hz), 1.0);
+  return static_cast<std::size_t>(std::min(periods * rate_hz_ / frequency_hz + kSpareSamples, kLongestBlock));
+}
+
+bool LevelMeter::ReadReferences() {
+  sine_.resize(block_.size());
+  cosine_.resize(block_.size());
+  return port_.Read(port_.Published(kSineReference), end_s_, sine_) &&
+         port_.Read(port_.Published(kCosineReference), end_s_, cosine_);
+}
+
+/// From the last zero crossing back over so many of its direction, or to the block's start if there are fewer.
+void LevelMeter::FindPeriods(int periods) {
+  const auto is_crossing = [&](std::size_t i) { return (block_[i] < 0) != (block_[i - 1] < 0); };
+  std::size_t last = block_.size() - 1;
+  while (last > 0 && !is_crossing(last)) --last;
+  if (last == 0) last = block_.size() - 1;
+  const bool falls = block_[last] < 0;
+  first_ = last;
+  while (periods > 0 && --first_ > 0) periods -= is_crossing(first_) && (block_[first_] < 0) == falls;
+  count_ = last - first_ + 1;
+}
+
+std::span<const float> LevelMeter::Periods(const std::vector<float>& block) const {
+  return std::span(block).subspan(first_, count_);
+}
+
+double LevelMeter::SelectiveAmplitude(std::span<const float> periods) const {
+  const double in_phase = dsp::DotProduct(periods, Periods(sine_)) / reference_mv_;
+  const double quadrature = dsp::DotProduct(periods, Periods(cosine_)) / reference_mv_;
+  return std::sqrt(2 * (in_phase * in_phase + quadrature * quadrature)) / static_cast<double>(count_) * kPeakPerRms;
+}
+
+}  // namespace qelora::sweepshake

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "generators/common/main_window.h"
+#include "generators/sweepshake/editor.h"
+#include "generators/sweepshake/report.h"
+#include "generators/sweepshake/sweep_law.h"
+
+namespace qelora::sweepshake {
+
+class CSweepshakeDlg : public shaker::MainWindow {
+ public:
+  CSweepshakeDlg();
+
+ private:
+  using Lamp = activex::CLampctlCtrl;
+
+  std::optional<shaker::ProfileError> LoadProfile(const QString& path) override;
+  bool SaveProfile(const QString& path) const override;
+  std::optional<shaker::JournalEntry> CheckTest() const override;
+  std::unique_ptr<shaker::ControlLaw> BeginTest(const shaker::LawContext& context) override;
+  QStringList SetupLines() const override;
+  void OnResumedAfterAlarm() override { recording_.DropLast(); }
+  void OnTestEnded() override;
+  void OnIdle() override;
+
+  void BuildIndicators();
+  void OnProfileEdited();
+  TransferWatch CurrentTransferWatch() const;
+  SweepSetup CurrentSetup() const;
+  void ShowProgress(const SweepProgress& progress);
+  void DrawChannelCurves(double frequency_hz);
+  void DescribeReferences();
+
+  SweepResults results_{{}, {}};
+  bool has_measurements_ = false;
+  shaker::Recording recording_;
+  References references_;
+  /// The rate and the full scale that the server was last told.
+  std::pair<float, float> reference_description_;
+
+  CSweepEditor* editor_;
+  CSweepReport* report_;
+  Lamp* frequency_;
+  Lamp* required_;
+  Lamp* acceleration_;
+  Lamp* velocity_;
+  Lamp* displacement_;
+  Lamp* passes_left_;
+  Lamp* voltage_;
+  Lamp* transfer_max_;
+  Lamp* transfer_;
+  Lamp* transfer_min_;
+  Lamp* ramp_up_;
+  Lamp* control_;
+  QWidget* coefficients_;
+  QAction* watches_transfer_;
+};
+
+}  // namespace qelora::sweepshake

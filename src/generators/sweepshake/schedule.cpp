@@ -1,0 +1,104 @@
+#include "generators/sweepshake/schedule.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qelora::sweepshake {
+namespace {
+
+constexpr double kShortestReturnS = 10;
+constexpr Limits kReturnLimits{-12, -11, 11, 12};
+
+/// Linear where no exponential joins the two.
+double Exponential(double from, double to, double share) {
+  return from * to > 0 ? from * std::pow(to / from, share) : std::lerp(from, to, share);
+}
+
+std::vector<SweepSegment> Backwards(std::vector<SweepSegment> segments) {
+  std::ranges::reverse(segments);
+  for (SweepSegment& segment : segments) std::swap(segment.from, segment.to);
+  return segments;
+}
+
+}  // namespace
+
+Target SweepSegment::At(double share) const {
+  Target target = from;
+  if (frequency_law == FrequencyLaw::kLinear)
+    target.frequency_hz = std::lerp(from.frequency_hz, to.frequency_hz, share);
+  if (frequency_law == FrequencyLaw::kLogarithmic) {
+    target.frequency_hz = Exponential(from.frequency_hz, to.frequency_hz, share);
+  }
+  if (level_law == LevelLaw::kConstant) {
+    target.level_g = ConstantQuantityLevel(quantity, from.level_g, from.frequency_hz, target.frequency_hz);
+  } else if (level_law == LevelLaw::kLinear || level_law == LevelLaw::kExponential) {
+    const auto between = [&](double first, double last) {
+      return level_law == LevelLaw::kLinear ? std::lerp(first, last, share) : Exponential(first, last, share);
+    };
+    target.level_g = between(from.level_g, to.level_g);
+    for (const auto limit : kLimitsFromTop) target.limits.*limit = between(from.limits.*limit, to.limits.*limit);
+  }
+  return target;
+}
+
+Schedule::Schedule(const SweepProfile& profile) : passes_(std::max(profile.passes, 1)) {
+  const auto target_of = [&](const SweepProfileBand& band) {
+    return Target{band.frequency_hz, band.amplitude_g * profile.level_percent / 100, band.limits};
+  };
+  for (std::size_t index = 1; index < profile.bands.size(); ++index) {
+    const SweepProfileBand& first = profile.bands[index - 1];
+    const SweepProfileBand& last = profile.bands[index];
+    segments_.push_back(
+        {target_of(first), target_of(last), last.duration_s, last.level_law, last.frequency_law, first.given});
+  }
+  if (segments_.empty()) return;
+
+  if (profile.direction == Direction::kThereAndBack) {
+    std::ranges::copy(Backwards(segments_), std::back_inserter(segments_));
+    total_s_ = passes_ * PassDuration();
+    return;
+  }
+  if (profile.direction == Direction::kReverse) segments_ = Backwards(segments_);
+  const double one_way_s = PassDuration();
+  AddReturn();
+  total_s_ = (passes_ - 1) * PassDuration() + one_way_s;
+}
+
+double Schedule::HighestFrequency() const {
+  double highest_hz = 0;
+  for (const SweepSegment& segment : segments_) {
+    highest_hz = std::max({highest_hz, segment.from.frequency_hz, segment.to.frequency_hz});
+  }
+  return highest_hz;
+}
+
+int Schedule::PassAt(double elapsed_s) const {
+  return static_cast<int>(std::clamp<double>(elapsed_s / PassDuration(), 0, passes_ - 1));
+}
+
+Target Schedule::At(double elapsed_s) const {
+  double position_s = std::min(elapsed_s, total_s_) - PassAt(elapsed_s) * PassDuration();
+  for (const SweepSegment& segment : segments_) {
+    if (position_s <= segment.duration_s) return segment.At(position_s / segment.duration_s);
+    position_s -= segment.duration_s;
+  }
+  return segments_.back().At(1);
+}
+
+double Schedule::PassDuration() const {
+  double sum_s = 0;
+  for (const SweepSegment& segment : segments_) sum_s += segment.duration_s;
+  return sum_s;
+}
+
+/// First the level goes to that of the start, then the frequency.
+void Schedule::AddReturn() {
+  const Target start = segments_.front().from;
+  const Target end = segments_.back().to;
+  const double duration_s = std::max(kShortestReturnS, 10 * std::abs(std::log10(end.level_g / start.level_g)));
+  const Target corner{end.frequency_hz, start.level_g, kReturnLimits};
+  segments_.push_back({end, corner, duration_s});
+  segments_.push_back({corner, {start.frequency_hz, start.level_g, kReturnLimits}, duration_s});
+}
+
+}  // namespace qelora::sweepshake

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <vector>
+
+#include "generators/sweepshake/profile.h"
+
+namespace qelora::sweepshake {
+
+/// What a test asks for at one moment.
+struct Target {
+  double frequency_hz = 0;
+  double level_g = 0;
+  Limits limits = {};
+};
+
+struct SweepSegment {
+  Target from;
+  Target to;
+  double duration_s;
+  LevelLaw level_law = LevelLaw::kExponential;
+  FrequencyLaw frequency_law = FrequencyLaw::kLogarithmic;
+  Quantity quantity = Quantity::kAcceleration;
+
+  /// `share` runs from 0 to 1 over the segment's time.
+  Target At(double share) const;
+};
+
+/// A profile laid out in time: the segments of one pass in the chosen direction, with the way back to its start.
+class Schedule {
+ public:
+  static constexpr std::size_t kMostSegments = 100;
+
+  explicit Schedule(const SweepProfile& profile);
+
+  const std::vector<SweepSegment>& Segments() const { return segments_; }
+  int Passes() const { return passes_; }
+  /// After the last pass in one direction there is no way back.
+  double TotalDuration() const { return total_s_; }
+  double HighestFrequency() const;
+
+  /// From 0. Like `At`, it needs a profile that passes `CheckForStart`.
+  int PassAt(double elapsed_s) const;
+  Target At(double elapsed_s) const;
+
+ private:
+  double PassDuration() const;
+  void AddReturn();
+
+  std::vector<SweepSegment> segments_;
+  int passes_;
+  double total_s_ = 0;
+};
+
+}  // namespace qelora::sweepshake

@@ -1,0 +1,249 @@
+#include "generators/sweepshake/sweep_law.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "dsp/arithmetic.h"
+#include "generators/sweepshake/correction.h"
+
+namespace qelora::sweepshake {
+namespace {
+
+using namespace std::chrono_literals;
+using shaker::Role;
+
+constexpr double kLeastAttenuation = 0.00001;
+constexpr double kInterruptionDrop = 0.01;
+constexpr double kReachedShare = 0.99;
+
+/// In a pause the attenuator falls by this factor in each period, down to its floor.
+constexpr double kPauseFade = 0.9;
+constexpr auto kPauseFadePeriod = 50ms;
+constexpr double kPauseFloor = 0.0001;
+
+constexpr double kShortestCycleS = 0.001;
+/// Data that are older say nothing of the drive as it is now.
+constexpr double kMostDataLagS = 1;
+/// Before a sensor is suspected, and before the transfer coefficient is judged.
+constexpr double kLongestBlindApproachS = 10;
+constexpr double kSettlingS = 2;
+
+constexpr char kFullDrive[] = "Достигнуто максимальное напряжение генератора";
+
+}  // namespace
+
+SweepLaw::SweepLaw(const shaker::LawContext& context, const SweepSetup& setup,
+                   std::function<void(SweepProgress)> report)
+    : ControlLaw(context, shaker::kLawStep),
+      setup_(setup),
+      schedule_(setup.profile),
+      report_(std::move(report)),
+      meter_(port(), schedule_.HighestFrequency(), setup.shaker.VoltageMv()),
+      drive_(port(), output(), setup.shaker.VoltageMv()),
+      attenuation_(kLeastAttenuation),
+      target_(schedule_.At(0)),
+      readings_(setup.rows.size()) {
+  ScaleDrive(1);
+  progress_.status = {.total_s = schedule_.TotalDuration(), .passes_left = schedule_.Passes()};
+  second_ = {.time_s = 1, .levels_g = std::vector<float>(setup.rows.size())};
+}
+
+void SweepLaw::Cycle() {
+  if (clock().Now() - last_report_ >= 1s) Report();
+  drive_.references().KeepAhead(port());
+  const std::optional<double> now_s = DataTime();
+  if (!now_s) return;
+  const double cycle_s = *now_s - previous_s_;
+  if (cycle_s >= 0 && cycle_s < kShortestCycleS) return;
+  previous_s_ = *now_s;
+  if (cycle_s < 0) return;
+
+  if (knows_noise_) {
+    MeasureAndControl(*now_s, cycle_s);
+  } else {
+    MeasureNoise(*now_s);
+  }
+  if (IsRunning() && knows_noise_) NoteWriteResult(drive_.Queue(target_.frequency_hz));
+}
+
+void SweepLaw::OnInterruption() {
+  is_sweeping_ = false;
+  approach_s_ = 0;
+  drive_.references().Forget();
+  if (std::exchange(has_measured_, false)) ScaleDrive(kInterruptionDrop);
+}
+
+/// The queue plays out with its fade, while `WhilePaused` closes the attenuator.
+void SweepLaw::OnPause(bool by_alarm) {
+  is_sweeping_ = false;
+  approach_s_ = 0;
+  if (by_alarm) last_notice_ = Notice::kNone;
+  last_fade_ = clock().Now();
+  Report();
+}
+
+void SweepLaw::WhilePaused() {
+  for (; clock().Now() >= last_fade_; last_fade_ += kPauseFadePeriod) {
+    if (attenuation_ > kPauseFloor) ScaleDrive(kPauseFade);
+  }
+  drive_.references().KeepAhead(port());
+  previous_s_ = DataTime().value_or(previous_s_);
+}
+
+void SweepLaw::OnResume() {
+  since_resume_s_ = 0;
+}
+
+/// The queue plays out with its fade.
+void SweepLaw::OnEnd() {
+  Report();
+}
+
+/// Up to which all channels of the test have come.
+std::optional<double> SweepLaw::DataTime() const {
+  const std::optional<double> echo_s = port().Time(port().Echo());
+  // An empty time is less than any other.
+  std::optional<double> time_s = echo_s;
+  for (int index = 0; index < kReferenceCount; ++index) time_s = std::min(time_s, port().Time(port().Published(index)));
+  for (const shaker::CHANNELINFO& row : setup_.rows) {
+    if (row.IsSensor()) time_s = std::min(time_s, port().Time(row.id));
+  }
+  return time_s && *time_s > *echo_s - kMostDataLagS ? time_s : std::nullopt;
+}
+
+void SweepLaw::MeasureNoise(double now_s) {
+  meter_.TakeLastSecond(target_.frequency_hz, now_s);
+  if (!ReadSensors(true)) return output().Interrupt();
+  std::ignore = output().CompleteCycle(now_s, now_s);
+  knows_noise_ = true;
+  NoteNoise(Combined(&Reading::level_g));
+}
+
+void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
+  const double from_s = now_s - meter_.BlockSeconds(target_.frequency_hz);
+  if (output().IsDisturbed(from_s, now_s)) {  // The drive has yet to be heard.
+    const auto can_read = [&](const shaker::CHANNELINFO& row) { return !row.IsSensor() || meter_.CanRead(row, now_s); };
+    if (!std::ranges::all_of(setup_.rows, can_read)) return output().Interrupt();
+    std::ignore = output().CompleteCycle(from_s, now_s);
+    return;
+  }
+  const std::optional<double> drive_mv = meter_.MeasureDrive(target_.frequency_hz, now_s);
+  if (!drive_mv || !ReadSensors(false)) return output().Interrupt();
+  if (!output().CompleteCycle(from_s, now_s)) return;
+
+  has_measured_ = true;
+  since_resume_s_ += cycle_s;
+  SweepStatus& status = progress_.status;
+  status.drive_mv = *drive_mv;
+  status.control_g = Combined(&Reading::level_g);
+  status.transfer_g_v = 1000 * Combined(&Reading::selective_g) / *drive_mv;
+  if (const std::optional<shaker::JournalEntry> excess = CheckShakerLimits()) return Alarm(*excess);
+  is_sweeping_ ? Track(cycle_s) : Approach(cycle_s);
+}
+
+bool SweepLaw::ReadSensors(bool control_only) {
+  for (std::size_t index = 0; index < setup_.rows.size(); ++index) {
+    const shaker::CHANNELINFO& row = setup_.rows[index];
+    if (control_only ? row.role != Role::kControl : !row.IsSensor()) continue;
+    const std::optional<Reading> reading = meter_.Measure(row);
+    if (!reading) return false;
+    readings_[index] = *reading;
+  }
+  return true;
+}
+
+double SweepLaw::Combined(double Reading::*level) const {
+  double sum = 0;
+  double largest = 0;
+  int count = 0;
+  for (std::size_t index = 0; index < setup_.rows.size(); ++index) {
+    if (setup_.rows[index].role != Role::kControl) continue;
+    sum += readings_[index].*level;
+    largest = std::max(largest, readings_[index].*level);
+    ++count;
+  }
+  return setup_.strategy == shaker::Strategy::kMean ? sum / count : largest;
+}
+
+void SweepLaw::Approach(double cycle_s) {
+  const SweepStatus& status = progress_.status;
+  approach_s_ += cycle_s;
+  const bool is_reached = status.control_g > kReachedShare * target_.level_g;
+  if (!is_reached && approach_s_ > kLongestBlindApproachS && status.transfer_g_v < kLooseSensorTransfer) {
+    if (const std::optional<shaker::JournalEntry> loose = CheckSensors()) return Alarm(*loose);
+  }
+  const LoopState state{status.control_g, target_.level_g, cycle_s, attenuation_,
+                        status.drive_mv / setup_.shaker.VoltageMv()};
+  if (!ScaleDrive(ApproachFactor(state, setup_.ramp_up))) {
+    Note({kFullDrive});
+    return Alarm(
+        {"Необходимо увеличить максимальное напряжение или увеличить коэффициент усиления", shaker::kRefusalColor, 27});
+  }
+  if (!is_reached) return;
+  is_sweeping_ = true;
+  is_in_normal_corridor_ = false;
+}
+
+void SweepLaw::Track(double cycle_s) {
+  SweepStatus& status = progress_.status;
+  status.elapsed_s = std::min(status.elapsed_s + cycle_s, status.total_s);
+  target_ = schedule_.At(status.elapsed_s);
+  Record();
+  if (status.elapsed_s == status.total_s) return Stop();
+  const int pass = schedule_.PassAt(status.elapsed_s);
+  if (std::exchange(status.passes_left, schedule_.Passes() - pass) != schedule_.Passes() - pass) {
+    Report();
+    Note({QString::asprintf("Выполняется %d-й проход по диапазону", pass + 1)});
+  }
+
+  const bool has_settled = std::min(status.elapsed_s, since_resume_s_) > kSettlingS;
+  std::optional<shaker::JournalEntry> violation = has_settled ? CheckSensors() : std::nullopt;
+  if (!violation) violation = CheckCorridor();
+  if (!violation && has_settled) violation = CheckTransfer();
+  if (violation) return Alarm(*violation);
+
+  const LoopState state{status.control_g, target_.level_g, cycle_s, attenuation_, 0};
+  if (!ScaleDrive(TrackingFactor(state, setup_.control))) Notify(Notice::kFullDrive, {kFullDrive});
+}
+
+void SweepLaw::Record() {
+  const SweepStatus& status = progress_.status;
+  CurvePoint point{target_.frequency_hz, static_cast<float>(1000 * status.control_g / status.drive_mv)};
+  for (std::size_t index = 0; index < setup_.rows.size(); ++index) {
+    const bool is_common = setup_.rows[index].role == Role::kCommonControl;
+    point.levels_g.push_back(static_cast<float>(is_common ? status.control_g : readings_[index].level_g));
+  }
+  second_.frequency_hz += static_cast<float>(point.frequency_hz);
+  dsp::Add(second_.levels_g, point.levels_g);
+  ++cycles_in_second_;
+  progress_.points.push_back(std::move(point));
+  if (status.elapsed_s < second_.time_s) return;
+
+  const float share = 1.0f / static_cast<float>(std::exchange(cycles_in_second_, 0));
+  second_.frequency_hz *= share;
+  dsp::Scale(second_.levels_g, share);
+  second_.date = QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(clock().WallNow()));
+  progress_.seconds.push_back(
+      std::exchange(second_, {.time_s = second_.time_s + 1, .levels_g = std::vector<float>(setup_.rows.size())}));
+}
+
+bool SweepLaw::ScaleDrive(double factor) {
+  const double wanted = attenuation_ * factor;
+  attenuation_ = wanted > kLeastAttenuation ? std::min(wanted, 1.0) : kLeastAttenuation;
+  output().SetAttenuation(static_cast<float>(attenuation_));
+  return !(wanted > 1);
+}
+
+void SweepLaw::Notify(Notice notice, const shaker::JournalEntry& entry) {
+  if (std::exchange(last_notice_, notice) != notice) Note(entry);
+}
+
+void SweepLaw::Report() {
+  last_report_ = clock().Now();
+  progress_.status.frequency_hz = target_.frequency_hz;
+  progress_.status.required_g = target_.level_g;
+  report_(std::exchange(progress_, {.status = progress_.status}));
+}
+
+}  // namespace qelora::sweepshake

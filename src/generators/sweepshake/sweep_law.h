@@ -1,0 +1,104 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "generators/common/control/control_law.h"
+#include "generators/sweepshake/drive.h"
+#include "generators/sweepshake/level_meter.h"
+#include "generators/sweepshake/progress.h"
+#include "generators/sweepshake/schedule.h"
+
+namespace qelora::sweepshake {
+
+/// The bounds of the transfer coefficient, in g/V.
+struct TransferWatch {
+  bool is_on = true;
+  double min = 0.01;
+  double max = 1000;
+};
+
+struct SweepSetup {
+  shaker::SHAKERINFO shaker = {};
+  /// One or more of them control.
+  std::vector<shaker::CHANNELINFO> rows = {};
+  shaker::Strategy strategy = shaker::Strategy::kSingle;
+  /// It has passed `CheckForStart`.
+  SweepProfile profile = {};
+  double ramp_up = 1.3;  ///< kS
+  double control = 5;    ///< kR
+  TransferWatch transfer = {};
+};
+
+/// A swept-sine test. It raises the drive until the control value is at the profile's level, and only then lets the
+/// test's time run. After a pause or an interruption it reaches the level anew, at the frequency where it stood.
+class SweepLaw : public shaker::ControlLaw {
+ public:
+  /// `report` is called once a second, and before each pause and the end.
+  SweepLaw(const shaker::LawContext& context, const SweepSetup& setup, std::function<void(SweepProgress)> report);
+
+  void SetTransferWatch(const TransferWatch& watch) { setup_.transfer = watch; }
+
+ private:
+  /// g/V. A sensor that answers with less has come off.
+  static constexpr double kLooseSensorTransfer = 0.05;
+
+  /// What is journalled only when it is not what was journalled last.
+  enum class Notice { kNone, kSafe, kPermissible, kFullDrive };
+
+  void Cycle() override;
+  void OnInterruption() override;
+  void OnPause(bool by_alarm) override;
+  void WhilePaused() override;
+  void OnResume() override;
+  void OnEnd() override;
+
+  std::optional<double> DataTime() const;
+  void MeasureNoise(double now_s);
+  void MeasureAndControl(double now_s, double cycle_s);
+  bool ReadSensors(bool control_only);
+  double Combined(double Reading::*level) const;
+
+  void Approach(double cycle_s);
+  void Track(double cycle_s);
+  void Record();
+  /// False when it has reached the full drive.
+  bool ScaleDrive(double factor);
+  void Notify(Notice notice, const shaker::JournalEntry& entry);
+  void Report();
+
+  // sweep_law_alarms.cpp
+  std::optional<shaker::JournalEntry> CheckShakerLimits() const;
+  std::optional<shaker::JournalEntry> CheckSensors() const;
+  std::optional<shaker::JournalEntry> CheckCorridor();
+  std::optional<shaker::JournalEntry> CheckTransfer() const;
+  void NoteNoise(double noise_g) const;
+
+  SweepSetup setup_;
+  const Schedule schedule_;
+  const std::function<void(SweepProgress)> report_;
+  LevelMeter meter_;
+  SweepDrive drive_;
+
+  bool knows_noise_ = false;
+  bool is_sweeping_ = false;
+  /// Whether the drive has been measured since it was last dropped.
+  bool has_measured_ = false;
+  double attenuation_;
+  double previous_s_ = 0;
+  double approach_s_ = 0;
+  double since_resume_s_ = 0;
+  Target target_;
+  std::vector<Reading> readings_;
+  bool is_in_normal_corridor_ = false;
+  Notice last_notice_ = Notice::kNone;
+  platform::Clock::SteadyTime last_fade_;
+
+  SweepProgress progress_;
+  platform::Clock::SteadyTime last_report_;
+  shaker::RecordedSecond second_;
+  int cycles_in_second_ = 0;
+};
+
+}  // namespace qelora::sweepshake

@@ -1,0 +1,105 @@
+#include <utility>
+
+#include "generators/sweepshake/sweep_law.h"
+
+namespace qelora::sweepshake {
+namespace {
+
+using shaker::JournalEntry;
+
+constexpr shaker::Color kSafeColor = 0xC8FFC8;
+constexpr shaker::Color kPermissibleColor = 0xC8E1E1;
+constexpr shaker::Color kFairColor = 0x28FFFF;
+
+std::optional<JournalEntry> ExcessOf(const Reading& reading, const shaker::SHAKERINFO& shaker, const QString& name) {
+  const auto entry = [&](const QString& text, int clause) {
+    return JournalEntry{text + name, shaker::kFaultColor, clause};
+  };
+  if (reading.level_g > shaker.acceleration_g) {
+    return entry(QString::asprintf("Ускорение вибростенда (%.3f g)  превысило максимальное значение (%.3f g) ",
+                                   reading.level_g, shaker.acceleration_g),
+                 33);
+  }
+  if (reading.velocity_mm_s > shaker.VelocityMmS()) {
+    return entry(QString::asprintf("Скорость вибростенда (%.2f мм/с)  превысила максимальное значение (%.2f мм/с) ",
+                                   reading.velocity_mm_s, shaker.VelocityMmS()),
+                 34);
+  }
+  if (reading.displacement_mm > shaker.SmallerDisplacementMm()) {
+    return entry(QString::asprintf("Перемещение вибростенда (%.3f мм)  превысило максимальное значение (%.3f мм) ",
+                                   reading.displacement_mm, shaker.LargerDisplacementMm()),
+                 35);
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<JournalEntry> SweepLaw::CheckShakerLimits() const {
+  for (std::size_t index = 0; index < setup_.rows.size(); ++index) {
+    const shaker::CHANNELINFO& row = setup_.rows[index];
+    if (row.role != shaker::Role::kControl && row.role != shaker::Role::kObserving) continue;
+    if (std::optional<JournalEntry> excess = ExcessOf(readings_[index], setup_.shaker, row.name)) return excess;
+  }
+  return std::nullopt;
+}
+
+std::optional<JournalEntry> SweepLaw::CheckSensors() const {
+  for (std::size_t index = 0; index < setup_.rows.size(); ++index) {
+    const shaker::CHANNELINFO& row = setup_.rows[index];
+    const double transfer_g_v = 1000 * readings_[index].selective_g / progress_.status.drive_mv;
+    if (row.role == shaker::Role::kControl && transfer_g_v < kLooseSensorTransfer) {
+      return JournalEntry{"Проверьте крепление датчика " + row.name, shaker::kRefusalColor, 29};
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<JournalEntry> SweepLaw::CheckCorridor() {
+  const double level_g = progress_.status.control_g;
+  const auto is_within = [&](double lower_db, double upper_db) {
+    return level_g >= FactorOfDecibels(lower_db) * target_.level_g &&
+           level_g <= FactorOfDecibels(upper_db) * target_.level_g;
+  };
+  const Limits& limits = target_.limits;
+  if (!is_within(limits.lower_critical, limits.upper_critical)) {
+    return JournalEntry{
+        QString::asprintf("Контрольный параметр вышел за допустимые пределы. Ускорение %.4f g, профиль %.4f g", level_g,
+                          target_.level_g),
+        shaker::kWarningColor, 28};
+  }
+  const bool is_normal = is_within(limits.lower_normal, limits.upper_normal);
+  if (std::exchange(is_in_normal_corridor_, is_normal) == is_normal) return std::nullopt;
+  if (is_normal) {
+    Notify(Notice::kSafe, {"Контрольный параметр в безопасных пределах", kSafeColor});
+  } else {
+    Notify(Notice::kPermissible, {"Контрольный параметр в допустимых пределах", kPermissibleColor});
+  }
+  return std::nullopt;
+}
+
+std::optional<JournalEntry> SweepLaw::CheckTransfer() const {
+  const auto& [is_on, min, max] = setup_.transfer;
+  const double transfer = progress_.status.transfer_g_v;
+  if (is_on && transfer < min) {
+    return JournalEntry{
+        QString::asprintf("Коэффициент передачи %.2f g/В меньше нижней границы %.2f g/В", transfer, min),
+        shaker::kRefusalColor, 30};
+  }
+  if (is_on && transfer > max) {
+    return JournalEntry{
+        QString::asprintf("Коэффициент передачи %.2f g/В больше верхней границы %.2f g/В", transfer, max),
+        shaker::kRefusalColor, 31};
+  }
+  return std::nullopt;
+}
+
+void SweepLaw::NoteNoise(double noise_g) const {
+  const double level_g = target_.level_g;
+  const QString text = QString::asprintf("Начальное значение по профилю %.4f g, уровень шума %.4f g", level_g, noise_g);
+  if (2 * noise_g < level_g) return Note({text, kSafeColor});
+  if (noise_g / 2 < level_g) return Note({text, kFairColor});
+  Note({text, shaker::kWarningColor, 40});
+}
+
+}  // namespace qelora::sweepshake

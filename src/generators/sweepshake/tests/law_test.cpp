@@ -1,0 +1,392 @@
+#include <gmock/gmock.h>
+
+#include <numbers>
+
+#include "dsp/statistics.h"
+#include "generators/sweepshake/frequency_curves.h"
+#include "generators/sweepshake/sweep_law.h"
+#include "support/shaker/stand.h"
+
+namespace qelora::sweepshake {
+namespace {
+
+using shaker::Method;
+using shaker::Role;
+using test::PeakOf;
+using testing::AllOf;
+using testing::Ge;
+using testing::Le;
+
+constexpr double kRateHz = 25'000;
+constexpr char kAtLevel[] = "в безопасных пределах";
+constexpr char kLinkLost[] = "Обрыв связи по каналу!";
+
+SweepProfile Sweep(double from_hz, double to_hz, double seconds, double level_g = 1) {
+  return {{{.frequency_hz = from_hz, .amplitude_g = level_g},
+           {.frequency_hz = to_hz, .amplitude_g = level_g, .duration_s = seconds}}};
+}
+
+SweepProfile Dwell(double hz, double level_g = 1) {
+  return Sweep(hz, hz, 100, level_g);
+}
+
+/// By its rising zero crossings.
+double FrequencyOf(const std::vector<float>& sine) {
+  std::vector<double> crossings;
+  for (std::size_t i = 1; i < sine.size(); ++i) {
+    if (sine[i - 1] < 0 && sine[i] >= 0) crossings.push_back(i - sine[i] / (sine[i] - sine[i - 1]));
+  }
+  return crossings.size() < 2 ? 0 : kRateHz * (crossings.size() - 1) / (crossings.back() - crossings.front());
+}
+
+/// A sweep on the stand, controlled by the table unless `setup.rows` says otherwise.
+struct SweepRun {
+  explicit SweepRun(const SweepProfile& profile, const test::RigModule& module = test::StandardShaker())
+      : stand(module),
+        setup{.shaker = test::ShippedShaker(), .rows = {stand.Sensor(0, Role::kControl)}, .profile = profile} {}
+
+  /// Starts at the first call.
+  SweepLaw& Law() {
+    if (law) return *law;
+    started_s = stand.Now();
+    return law.emplace(stand.Context(), setup, [this](const SweepProgress& progress) {
+      status = progress.status;
+      points.insert(points.end(), progress.points.begin(), progress.points.end());
+      seconds.insert(seconds.end(), progress.seconds.begin(), progress.seconds.end());
+    });
+  }
+  void For(double duration_s) { stand.Run(Law(), duration_s); }
+  shaker::JournalEntry UntilAlarm(double duration_s) { return stand.RunUntilAlarm(Law(), duration_s); }
+  bool UntilLevel() {
+    return stand.RunUntil(
+        Law(), [&] { return stand.CountInJournal(kAtLevel) > 0; }, 60);
+  }
+  bool UntilEnd(double duration_s) {
+    return stand.RunUntil(
+        Law(), [&] { return law->HasEnded(); }, duration_s);
+  }
+  double TableOverLast(double duration_s, int input = 0) const {
+    return PeakOf(stand.InputBetween(input, stand.Now() - duration_s, stand.Now()));
+  }
+  std::vector<float> DriveOverLast(double duration_s) const {
+    return stand.OutputBetween(stand.Now() - duration_s, stand.Now());
+  }
+
+  test::ShakerStand stand;
+  SweepSetup setup;
+  std::optional<SweepLaw> law;
+  double started_s = 0;
+  SweepStatus status;
+  std::vector<CurvePoint> points;
+  std::vector<shaker::RecordedSecond> seconds;
+};
+
+TEST(SweepLaw, HoldsTheLevelThroughTheResonanceWithAnUnbrokenSine) {
+  SweepRun run(Sweep(250, 1000, 60));
+  ASSERT_TRUE(run.UntilLevel());
+  const double level_s = run.stand.Now();
+  EXPECT_NEAR(level_s - run.started_s, 22, 3);
+  ASSERT_TRUE(run.UntilEnd(61));
+  const double end_s = run.stand.Now();
+  EXPECT_NEAR(end_s - level_s, 60, 0.1);
+
+  double at_resonance_mv = 0;
+  for (double from_s = level_s; from_s < end_s - 0.05; from_s += 0.05) {
+    const double level_db = 20 * std::log10(PeakOf(run.stand.InputBetween(0, from_s, from_s + 0.05)));
+    ASSERT_NEAR(level_db, 0, 0.6) << from_s - level_s;
+    const std::vector<float> drive = run.stand.OutputBetween(from_s - 0.001, from_s + 0.05);
+    const double hz = FrequencyOf(drive);
+    if (hz < 500) at_resonance_mv = PeakOf(drive);
+    // Any sine obeys this recurrence; the attenuator's steps of under 1 % are all that may break it.
+    const double twice_cosine = 2 * std::cos(2 * std::numbers::pi * hz / kRateHz);
+    double worst = 0;
+    for (std::size_t i = 2; i < drive.size(); ++i) {
+      worst = std::max(worst, std::abs(drive[i] - twice_cosine * drive[i - 1] + drive[i - 2]));
+    }
+    ASSERT_LT(worst, 0.01 * PeakOf(drive)) << from_s - level_s;
+  }
+  EXPECT_NEAR(PeakOf(run.stand.OutputBetween(level_s + 0.5, level_s + 1)), 95, 95 * 0.05);
+  EXPECT_NEAR(at_resonance_mv, 20, 20 * 0.05);
+  const double heard_hz = FrequencyOf(run.stand.OutputBetween(level_s + 29.95, level_s + 30.05));
+  EXPECT_NEAR(60 * std::log(500 / heard_hz) / std::log(4), 1.5, 0.2) << "seconds behind the profile";
+
+  ASSERT_EQ(run.seconds.size(), 60u);
+  EXPECT_NEAR(run.seconds[29].frequency_hz, 250 * std::pow(4, 29.5 / 60), 1);
+  EXPECT_NEAR(run.seconds[59].levels_g[0], 1, 0.02);
+  EXPECT_EQ(run.stand.Events().size(), 3u) << "the noise, the level and the end";
+
+  run.stand.Pass(2.5);
+  EXPECT_GT(PeakOf(run.stand.OutputBetween(end_s + 1, end_s + 1.1)), 90) << "the queue plays out";
+  EXPECT_EQ(PeakOf(run.stand.OutputBetween(end_s + 1.8, end_s + 2.5)), 0);
+}
+
+TEST(SweepLaw, RunsItsPassesInEachDirection) {
+  const struct {
+    Direction direction;
+    double total_s;
+    /// At these moments of the test: what is heard.
+    std::vector<std::array<double, 3>> time_hz_g;
+  } cases[] = {{Direction::kForward, 40, {{{5, 135, 1.5}}, {{15, 200, 1.41}}, {{26.5, 141, 1}}, {{35, 135, 1.5}}}},
+               {Direction::kReverse, 40, {{{5, 165, 1.5}}, {{15, 100, 1.41}}, {{26.5, 141, 2}}, {{35, 165, 1.5}}}},
+               {Direction::kThereAndBack, 40, {{{5, 135, 1.5}}, {{15, 165, 1.5}}, {{25, 135, 1.5}}, {{35, 165, 1.5}}}}};
+  for (const auto& [direction, total_s, moments] : cases) {
+    SCOPED_TRACE(static_cast<int>(direction));
+    SweepRun run({.bands = {{100, 2}, {200, 4, 10, LevelLaw::kLinear, FrequencyLaw::kLinear}},
+                  .passes = 2,
+                  .direction = direction,
+                  .level_percent = 50});
+    ASSERT_TRUE(run.UntilLevel());
+    const double level_s = run.stand.Now();
+    ASSERT_TRUE(run.UntilEnd(total_s + 1));
+    EXPECT_NEAR(run.stand.Now() - level_s, total_s, 0.1);
+    for (const auto& [time_s, hz, level_g] : moments) {
+      const std::vector<float> table = run.stand.InputBetween(0, level_s + time_s - 0.05, level_s + time_s + 0.05);
+      EXPECT_NEAR(FrequencyOf(table), hz, 2) << time_s;
+      EXPECT_NEAR(PeakOf(table), level_g, 0.04 * level_g) << time_s;
+    }
+    EXPECT_EQ(run.stand.CountInJournal("Выполняется 2-й проход по диапазону"), 1);
+    EXPECT_EQ(run.status.passes_left, 1);
+  }
+}
+
+TEST(SweepLaw, SeveralControlChannelsAreHeldByTheirMeanOrTheirLargest) {
+  for (const shaker::Strategy strategy : {shaker::Strategy::kMean, shaker::Strategy::kMaximum}) {
+    test::RigModule module = test::StandardShaker();
+    module.channels[1] = {"Оснастка", "м/с^2", test::kShakerVoltsPerG / 9.80665};
+    SweepRun run(Dwell(1100), module);
+    run.setup.strategy = strategy;
+    run.setup.rows = {run.stand.Sensor(0, Role::kControl),
+                      run.stand.Sensor(1, Role::kControl, Method::kRms),
+                      {.role = Role::kCommonControl}};
+    ASSERT_TRUE(run.UntilLevel());
+    run.For(3);
+    const double table_g = run.TableOverLast(0.5);
+    const double fixture_g = run.TableOverLast(0.5, 1) / 9.80665;
+    ASSERT_GT(fixture_g, 2 * table_g);
+    EXPECT_NEAR(strategy == shaker::Strategy::kMean ? (table_g + fixture_g) / 2 : fixture_g, 1, 0.02);
+    EXPECT_NEAR(run.seconds.back().levels_g[2], 1, 0.02);
+  }
+}
+
+TEST(SweepLaw, TheMethodsAgreeAndOnlyTheSelectiveOneIgnoresAForeignTone) {
+  test::RigModule module = test::StandardShaker();
+  const auto table_with = [](const QString& term) { return test::Sum({test::Loop(0, 1, 0.002), term}); };
+  module.inputs = {table_with(test::Dc(0.3)), table_with(test::Sine(133, 0.05))};
+  module.channels.resize(2);
+  SweepRun run(Dwell(20), module);
+  run.setup.rows.clear();
+  for (const int input : {0, 1}) {
+    for (const Method method : {Method::kPeak, Method::kRms, Method::kSelective}) {
+      run.setup.rows.push_back(
+          run.stand.Sensor(input, run.setup.rows.empty() ? Role::kControl : Role::kMeasuring, method));
+    }
+  }
+  ASSERT_TRUE(run.UntilLevel());
+  run.For(15);
+  const double true_g = PeakOf(run.DriveOverLast(1)) / 100;
+  EXPECT_NEAR(true_g, 1, 0.01);
+  const std::vector<float>& levels = run.seconds.back().levels_g;
+  for (const int row : {0, 1, 2, 5}) EXPECT_NEAR(levels[row], true_g, 0.005) << row;
+  for (const int row : {3, 4}) EXPECT_GT(levels[row], 1.08) << row;
+}
+
+TEST(SweepLaw, TheShakersLimitsPauseADwellOfOneGAtTwentyHertz) {
+  // That is 78.0 mm/s and 0.621 mm.
+  const struct {
+    float shaker::SHAKERINFO::*limit;
+    float value;
+    int clause;
+  } cases[] = {{&shaker::SHAKERINFO::displacement_down_mm, 0.5, 35},
+               {&shaker::SHAKERINFO::displacement_down_mm, 0.7, 0},
+               {&shaker::SHAKERINFO::velocity_m_s, 0.07, 34},
+               {&shaker::SHAKERINFO::acceleration_g, 0.9, 33}};
+  for (const auto& [limit, value, clause] : cases) {
+    SweepRun run(Dwell(20));
+    run.setup.shaker.*limit = value;
+    EXPECT_EQ(run.UntilAlarm(35).clause, clause) << value;
+    run.For(1);
+    EXPECT_EQ(run.TableOverLast(0.05) < 0.2, clause != 0) << value;
+    if (clause != 0) continue;
+
+    LevelMeter meter(run.stand, 20, 5000);
+    ASSERT_TRUE(meter.MeasureDrive(20, run.stand.Now()));
+    const Reading reading = meter.Measure(run.setup.rows[0]).value();
+    EXPECT_NEAR(reading.velocity_mm_s, 78.0, 78.0 * 0.02);
+    EXPECT_NEAR(reading.displacement_mm, 0.621, 0.621 * 0.02);
+  }
+}
+
+TEST(SweepLaw, AnObservingSensorGuardsTheShakerAndAMeasuringOneDoesNot) {
+  for (const Role role : {Role::kObserving, Role::kMeasuring}) {
+    SweepRun run(Dwell(180));
+    run.setup.shaker.acceleration_g = 5;
+    run.setup.rows.push_back(run.stand.Sensor(2, role));
+    EXPECT_EQ(run.UntilAlarm(28).text.endsWith("(5.000 g) Изделие"), role == Role::kObserving);
+  }
+}
+
+TEST(SweepLaw, ADeadSensorIsNoticedWhileTheDriveIsSmall) {
+  SweepRun run(Dwell(250), test::StandardShaker(0));
+  run.setup.rows[0].method = Method::kSelective;
+  const shaker::JournalEntry alarm = run.UntilAlarm(30);
+  EXPECT_EQ(alarm.text, "Проверьте крепление датчика Стол");
+  EXPECT_EQ(alarm.clause, 29);
+  EXPECT_NEAR(run.stand.Now() - run.started_s, 15, 2);
+  run.For(3);
+  EXPECT_LT(PeakOf(run.DriveOverLast(15)), 30);
+}
+
+TEST(SweepLaw, AWeakAmplifierEndsTheApproachAtTheFullDrive) {
+  SweepRun run(Dwell(250), test::StandardShaker(0.1));
+  EXPECT_EQ(run.UntilAlarm(60).clause, 27);
+  EXPECT_EQ(run.stand.CountInJournal("Достигнуто максимальное напряжение генератора"), 1);
+  run.For(0.2);
+  EXPECT_LE(PeakOf(run.DriveOverLast(2)), 5001);
+}
+
+TEST(SweepLaw, AFullDriveInTheSweepIsJournalledOnceAndTheCorridorDecides) {
+  SweepRun run({{{250, 1}, {250, 4, 40}}}, test::StandardShaker(0.3));
+  const shaker::JournalEntry alarm = run.UntilAlarm(90);
+  EXPECT_EQ(alarm.clause, 28);
+  EXPECT_NEAR(run.status.required_g, 2 * run.TableOverLast(0.1), 0.05);
+  EXPECT_EQ(run.stand.CountInJournal("в допустимых пределах"), 1);
+  EXPECT_EQ(run.stand.CountInJournal("Достигнуто максимальное"), 2) << "before and after that";
+}
+
+TEST(SweepLaw, AnAlarmAtLevelPausesByItselfAndResumingReachesTheLevelAgain) {
+  const struct {
+    double gain_g_v;
+    TransferWatch watch;
+    int clause;
+  } cases[] = {{30, {}, 28},          {4, {}, 28},         {0, {}, 29},
+               {12, {.max = 11}, 31}, {8, {.min = 9}, 30}, {8, {.is_on = false, .min = 9}, 0}};
+  for (const auto& [gain, watch, clause] : cases) {
+    SCOPED_TRACE(gain);
+    SweepRun run(Dwell(100));
+    ASSERT_TRUE(run.UntilLevel());
+    run.For(3);
+    run.Law().SetTransferWatch(watch);
+    run.stand.Rewire(test::StandardShaker(gain));
+    EXPECT_EQ(run.UntilAlarm(1).clause, clause);
+    if (clause == 0) continue;
+
+    const double elapsed_s = run.status.elapsed_s;
+    run.Law().TogglePause();
+    run.For(4);
+    EXPECT_LT(PeakOf(run.DriveOverLast(5)), 200);
+    EXPECT_EQ(PeakOf(run.DriveOverLast(2)), 0);
+    EXPECT_EQ(run.status.elapsed_s, elapsed_s);
+    run.stand.Rewire(test::StandardShaker());
+    run.Law().Resume();
+    EXPECT_EQ(run.UntilAlarm(22).text, "");
+    EXPECT_THAT(run.TableOverLast(20), AllOf(Ge(0.99), Le(1.05)));
+  }
+}
+
+TEST(SweepLaw, APauseOfAnyLengthKeepsTheFrequencyAndTheTestsTime) {
+  for (const double pause_s : {0.2, 1.0, 1.4, 20.0}) {
+    SCOPED_TRACE(pause_s);
+    SweepRun run(Sweep(50, 200, 10));
+    ASSERT_TRUE(run.UntilLevel());
+    run.For(5);
+    run.Law().TogglePause();
+    run.For(pause_s);
+    run.Law().TogglePause();
+    run.For(1.4);
+    EXPECT_THAT(FrequencyOf(run.DriveOverLast(0.2)), AllOf(Ge(90), Le(pause_s > 1 ? 101 : 104)));
+    ASSERT_TRUE(run.UntilEnd(30));
+    EXPECT_EQ(run.seconds.size(), 10u);
+    EXPECT_LT(run.TableOverLast(run.stand.Now()), 1.06);
+    EXPECT_EQ(run.stand.Events().size(), 5u) << "the noise, the level, the pause and its end, the end";
+  }
+}
+
+TEST(SweepLaw, AnInterruptionDropsTheDriveSkipsNothingAndAsksOnlyAfterFiveSeconds) {
+  const auto stall = [](SweepRun& run, double seconds) { run.stand.Pass(seconds); };
+  const auto restart = [](SweepRun& run, double) { run.stand.RestartModules(); };
+  const auto refuse = [](SweepRun& run, double seconds) {
+    run.stand.RefuseReads(run.setup.rows[1].id);
+    run.For(seconds);
+    run.stand.RefuseReads(run.setup.rows[1].id, false);
+  };
+  const auto freeze = [](SweepRun& run, double seconds) {
+    run.stand.Freeze(run.setup.rows[1].id);
+    run.For(seconds);
+    run.stand.Freeze(run.setup.rows[1].id, false);
+  };
+  const struct {
+    const char* name;
+    void (*trouble)(SweepRun&, double);
+    double seconds;
+  } cases[] = {{"restart", restart, 0}, {"stall", stall, 3}, {"stall", stall, 8}, {"refusal", refuse, 0.02},
+               {"refusal", refuse, 8},  {"gone", freeze, 3}, {"gone", freeze, 8}};
+  for (const auto& [name, trouble, seconds] : cases) {
+    SCOPED_TRACE(testing::Message() << name << ' ' << seconds);
+    SweepRun run(Sweep(100, 200, 10));
+    run.setup.rows.push_back(run.stand.Sensor(1, Role::kMeasuring));
+    ASSERT_TRUE(run.UntilLevel());
+    run.For(3);
+    const double trouble_s = run.stand.Now();
+    trouble(run, seconds);
+    run.For(3);
+    EXPECT_LT(PeakOf(run.stand.OutputBetween(trouble_s + 1.8, run.stand.Now())), 3);
+    EXPECT_EQ(run.stand.CountInJournal(kLinkLost), seconds > 5);
+    run.Law().Resume();
+
+    ASSERT_TRUE(run.UntilEnd(40));
+    EXPECT_LT(run.TableOverLast(run.stand.Now()), 1.05);
+    EXPECT_NEAR(run.points.size(), 500, 2) << "cycles of test time";
+    for (const CurvePoint& point : run.points) ASSERT_NEAR(point.levels_g[0], 1, 0.03) << point.frequency_hz;
+  }
+}
+
+TEST(SweepLaw, AFailedWriteIsJournalledOnceAndNothingRises) {
+  SweepRun run(Dwell(100));
+  ASSERT_TRUE(run.UntilLevel());
+  run.stand.FailWrites(-6);
+  EXPECT_EQ(run.UntilAlarm(10).text, kLinkLost);
+  EXPECT_EQ(run.stand.CountInJournal("Ошибка сервера -6"), 1);
+  EXPECT_LT(run.TableOverLast(10), 1.05);
+}
+
+TEST(SweepLaw, TheStartTellsHowFarTheLevelIsAboveTheNoise) {
+  const struct {
+    double noise_g;
+    shaker::Color color;
+    int clause;
+  } cases[] = {{0.2, 0xC8FFC8, 0}, {0.3, 0x28FFFF, 0}, {1.2, 0xC8C8FF, 40}};
+  for (const auto& [noise_g, color, clause] : cases) {
+    test::RigModule module = test::StandardShaker();
+    module.inputs[0] = test::Sine(100, noise_g * test::kShakerVoltsPerG);
+    SweepRun run(Dwell(100, 0.5), module);
+    run.setup.rows[0].method = Method::kSelective;
+    run.For(0.1);
+    const shaker::JournalEntry entry = run.stand.Events().at(0).entry;
+    EXPECT_TRUE(entry.text.startsWith("Начальное значение по профилю 0.5000 g, уровень шума "));
+    EXPECT_NEAR(entry.text.section(' ', -2, -2).toDouble(), noise_g, 0.0003);
+    EXPECT_EQ(entry.color, color);
+    EXPECT_EQ(entry.clause, clause);
+  }
+}
+
+TEST(SweepLaw, WorksAtOtherRatesAndGivesTheTransferFunctionOfAReversePass) {
+  test::RigModule module = test::StandardShaker();
+  module.rate_hz = 12'500;
+  module.dac_rate_hz = 62'500;
+  SweepRun run(Sweep(403.7, 611.3, 40), module);
+  run.setup.profile.direction = Direction::kReverse;
+  run.setup.rows[0].method = Method::kSelective;
+  ASSERT_TRUE(run.UntilEnd(70));
+
+  MeasuredCurves curves(run.setup.profile.bands, run.setup.rows);
+  for (const CurvePoint& point : run.points) curves.Add(point);
+  const dsp::Extremum peak = dsp::Maximum(curves.Transfer());
+  EXPECT_NEAR(peak.value, 50, 1);
+  EXPECT_NEAR(curves.Grid().At(peak.index), 492, 4) << "the resonance, met 1.5 s late on the way down";
+  const dsp::Extremes<float> level = dsp::MinMax(curves.Level(0));
+  EXPECT_NEAR(level.min, 1, 0.05);
+  EXPECT_NEAR(level.max, 1, 0.05);
+}
+
+}  // namespace
+}  // namespace qelora::sweepshake

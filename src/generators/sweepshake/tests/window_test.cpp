@@ -1,0 +1,257 @@
+#include <gmock/gmock.h>
+
+#include <QAbstractButton>
+#include <QCheckBox>
+#include <QMessageBox>
+
+#include "generators/common/control/templates.h"
+#include "generators/common/recorder.h"
+#include "generators/sweepshake/main_window.h"
+#include "generators/sweepshake/project_file.h"
+#include "platform/files.h"
+#include "server/pathctl/suite_files.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/input.h"
+#include "support/instrument/running_dialog.h"
+#include "support/rig.h"
+#include "support/rtf.h"
+#include "support/wait.h"
+
+namespace qelora::sweepshake {
+namespace {
+
+using frame::CListCtrlEx;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class SweepWindow : public testing::Test {
+ protected:
+  /// With the shipped shaker.
+  void Open(const std::vector<test::RigModule>& modules = {test::StandardShaker()}) {
+    ASSERT_TRUE(shaker::CopyTemplate(shaker::kShakerFile));
+    OpenBare(modules);
+  }
+  void OpenBare(const std::vector<test::RigModule>& modules) {
+    rig_.emplace(modules);
+    window_.emplace();
+  }
+  void OpenExample(int number) { window_->OpenProject(pathctl::ConfigPath(QString("example_SWP_%1.kwp").arg(number))); }
+
+  void Press(const QString& name) { test::Control<QAbstractButton>(*window_, name).click(); }
+  CListCtrlEx& Table(const QString& name) { return test::Control<CListCtrlEx>(*window_, name); }
+  void Choose(const QString& table, int row, int column, const QString& entry) {
+    CListCtrlEx& list = Table(table);
+    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(row, column)).center());
+    ASSERT_TRUE(test::MenuEntries().contains(entry));
+    ASSERT_TRUE(test::ChooseMenuEntry(static_cast<int>(test::MenuEntries().indexOf(entry))));
+  }
+  /// The rows since the last call, each with its clause.
+  std::vector<std::string> News() {
+    std::vector<std::string> rows;
+    for (CListCtrlEx& list = Table("journal"); seen_ < list.rowCount(); ++seen_) {
+      rows.push_back((list.Text(seen_, 3) + ' ' + list.Text(seen_, 4)).trimmed().toStdString());
+    }
+    return rows;
+  }
+  bool WaitForEnd() {
+    return test::WaitFor([&] { return !window_->IsRunning(); });
+  }
+
+  std::optional<test::Rig> rig_;
+  std::optional<test::RunningDialog<CSweepshakeDlg>> window_;
+  int seen_ = 0;
+};
+
+TEST_F(SweepWindow, WithoutAModuleItSaysSoAndStaysOpen) {
+  OpenBare({});
+  Press("start");
+  EXPECT_THAT(News(),
+              ElementsAre("п. 4.4.19 Анализатор Kalda не подключен!", "п. 4.4.22 Отсутствует канал генератора!"));
+  EXPECT_TRUE(window_->windowTitle().contains("Отсутствует прибор"));
+  test::RunEventsFor(std::chrono::milliseconds(500));
+  EXPECT_TRUE(window_->isVisible());
+}
+
+TEST_F(SweepWindow, ItSetsTheRatesAndAStartNamesAllThatIsMissing) {
+  OpenBare({{.rate_hz = 50'000, .inputs = {test::Loop()}, .dac_outputs = 1, .dac_rate_hz = 50'000}});
+  EXPECT_THAT(News(),
+              ElementsAre(HasSubstr("Подключен генератор 0. Прибор "), HasSubstr("генератора установлена 100 кГц"),
+                          HasSubstr("каналов установлена 25 кГц")));
+  test::Client client;
+  EXPECT_EQ(client.Frequency(0), 25'000);
+  EXPECT_EQ(client.Frequency(client.WaitForChannel("генератор_косинус")), 25'000);
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 4.4.23 Отсутствуют параметры вибростенда!", HasSubstr("4.4.24"),
+                                  HasSubstr("4.4.25"), "п. 4.4.26 Не задан профиль испытаний!"));
+}
+
+TEST_F(SweepWindow, ASensorAtAnotherRateRefusesTheStart) {
+  const test::RigModule slow{
+      .type = 15, .serial = 7, .rate_hz = 5000, .inputs = {test::Dc(0)}, .channels = {{"Чужой", "g"}}};
+  Open({test::StandardShaker(), slow});
+  OpenExample(1);
+  Press("control");
+  const int row = Table("channels").findItems("Чужой", Qt::MatchExactly).at(0)->row();
+  Choose("channels", row, 2, "Измерительный");
+  Press("apply_channels");
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 4.4.21 Ошибка! Невозможно установить частоту канала 25 кГц!"));
+}
+
+TEST_F(SweepWindow, TheDialogsMakeAProjectThatTheNextRunFindsAgain) {
+  Open();
+  Press("control");
+  test::Choose(test::Control<QComboBox>(*window_, "strategy"), 1);
+  Choose("channels", 0, 2, "Контрольный");
+  Choose("channels", 1, 2, "Контрольный");
+  Choose("channels", 1, 3, "Селективный");
+  News();
+  Press("apply_channels");
+  EXPECT_THAT(News(), ElementsAre(testing::EndsWith(".Контрольные каналы Стол Оснастка")));
+
+  Press("profile");
+  Press("add_band");
+  Table("bands").BeginEdit(0, 2);
+  test::Type(*Table("bands").indexWidget(Table("bands").currentIndex()), "2,5");
+  Press("apply_profile");
+  EXPECT_TRUE(Table("bands").isVisible()) << "2.5 g at 5 Hz are 24.8 mm";
+  Table("bands").BeginEdit(0, 1);
+  test::Type(*Table("bands").indexWidget(Table("bands").currentIndex()), "20");
+  Choose("bands", 1, 5, "Лин");
+  Press("apply_profile");
+  EXPECT_FALSE(Table("bands").isVisible());
+
+  const QString path = test::ScratchPath("мой.kwp");
+  window_->SaveProjectAs(path.chopped(4));
+  const auto project = std::get<Project>(ReadProject(path));
+  EXPECT_EQ(project.bands, (Bands{{20, 2.5}, {100, 1, 100, LevelLaw::kLinear, FrequencyLaw::kLinear}}));
+  EXPECT_THAT(project.channels[1], testing::FieldsAre(1515 * 65536 + 15 * 256 + 1, 3, 2));
+  EXPECT_EQ(project.strategy, 1);
+
+  window_->OpenProject(path);
+  window_.emplace();
+  EXPECT_EQ(test::ReadFile(pathctl::ConfigPath("sweepshake.cfg")).size(), 1464);
+  EXPECT_TRUE(window_->windowTitle().endsWith(" 1515. Проект " + path));
+  EXPECT_EQ(window_->ResultRows().back().role, shaker::Role::kCommonControl);
+}
+
+TEST_F(SweepWindow, ARefusedFileChangesNothingAndCancelGoesBackToTheLoadedProfile) {
+  Open();
+  OpenExample(1);
+  Press("profile");
+  Press("apply_profile");
+  OpenExample(2);
+  const QString title = window_->windowTitle();
+  News();
+  window_->OpenProject(test::WriteFile(test::ScratchPath("old.kwp"), "sweepshake profile version 2\n"));
+  window_->OpenProject("/none.kwp");
+  EXPECT_THAT(News(), ElementsAre("Устаревшая версия файла", "Ошибка! Невозможно загрузить файл /none.kwp"));
+  EXPECT_EQ(window_->windowTitle(), title);
+
+  Press("profile");
+  Press("add_band");
+  EXPECT_EQ(Table("bands").rowCount(), 7);
+  Press("revert_profile");
+  EXPECT_EQ(Table("bands").rowCount(), 5);
+}
+
+TEST_F(SweepWindow, TheGeneratorIsGivenBackAndTakenAtOnce) {
+  Open();
+  OpenExample(1);
+  test::Client client;
+  Press("control");
+  Choose("generators", 0, 3, "Выключен");
+  EXPECT_EQ(client.IsFreeChanDac(0), 0);
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre(HasSubstr("4.4.22")));
+  Choose("generators", 0, 3, "Включен");
+  EXPECT_EQ(client.IsFreeChanDac(0), 1);
+  Press("start");
+  EXPECT_TRUE(window_->IsRunning());
+  EXPECT_FALSE(Table("channels").isVisible());
+}
+
+TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
+  Open();
+  OpenExample(1);
+  Press("start");
+  CListCtrlEx& journal = Table("journal");
+  const auto wait_for_row = [&](const QString& text) {
+    return test::WaitFor([&] { return !journal.findItems(text, Qt::MatchContains).isEmpty(); });
+  };
+  ASSERT_TRUE(wait_for_row("Начальное значение"));
+  News();
+  Press("start");
+  OpenExample(2);
+  Press("profile");
+  EXPECT_FALSE(Table("bands").isVisible());
+  Press("pause");
+  Press("pause");
+  ASSERT_TRUE(wait_for_row("Отжата"));
+
+  QMessageBox box(QMessageBox::NoIcon, {}, "in the way", QMessageBox::Ok, &*window_);
+  box.setModal(true);
+  box.show();
+  QTest::keyClick(&box, Qt::Key_Space, Qt::ControlModifier);
+  ASSERT_TRUE(WaitForEnd());
+  EXPECT_THAT(News(), ElementsAre("Виброиспытания уже идут!", "Виброиспытания уже идут!", "Нажата кнопка \"ПАУЗА\"",
+                                  "Отжата кнопка \"ПАУЗА\"", "Нажата кнопка \"СТОП\"", "Виброиспытания закончены"));
+}
+
+/// A finished test of 150 s.
+class Recorded : public shaker::TestSource {
+ public:
+  Recorded() {
+    for (int second = 1; second <= 150; ++second) {
+      recording.Add({1.0f * second, QDateTime({2024, 2, 29}, {23, 59, 0}).addSecs(second), 10.0f * second, {0, 0.5}});
+    }
+  }
+  shaker::TestFacts Facts() const override { return {"/a/b.kwp", "M 1", "Стенд", 3725.9, 4000}; }
+  std::vector<shaker::CHANNELINFO> ResultRows() const override {
+    return {{.name = "Выкл"}, {.name = "Стол", .role = shaker::Role::kControl, .color = 156}};
+  }
+  bool IsRunning() const override { return false; }
+
+  shaker::Recording recording;
+};
+
+TEST(Recorder, ShowsTheLastHundredSecondsOrAllAndSavesTheTickedCurves) {
+  const Recorded source;
+  shaker::CMultiAutolog recorder(SweepRecorderStyle(), source, source.recording, nullptr);
+  recorder.show();
+  auto& chart = test::Control<glchart::CGlchartCtrl>(recorder, "chart");
+  EXPECT_THAT((std::array{chart.Xfirst(), chart.Xend()}), ElementsAre(50, 150));
+  test::Click(test::Control(recorder, "whole_test"));
+  EXPECT_THAT((std::array{chart.Size(), chart.getStartPoint(), chart.getEndPoint()}),
+              ElementsAre(150, 0, testing::Ge(148)));
+
+  const auto saved = [&] {
+    const QString path = test::ScratchPath("levels.DTU");
+    EXPECT_TRUE(recorder.SaveAs(path));
+    QStringList lines = platform::ReadTextLines(path).value();
+    lines.removeAt(3);  // The moment of saving.
+    return lines;
+  };
+  EXPECT_EQ(saved().mid(4, 3), (QStringList{"Время", "с", "1.000000"}));
+  for (QCheckBox* box : recorder.findChildren<QCheckBox*>()) box->toggle();
+  const QStringList lines = saved();
+  EXPECT_EQ(lines.first(9).join('|').toStdString(),
+            "Синусоидальная вибрация по диапазону. /a/b.kwp|Прошедшее время испытаний: 01:02:05|"
+            "Прибор: QEL M 1. Вибростенд: Стенд. |#Osc 0 #Narrowspec 1 #TypeXAxis 0 #TypeYAxis 0 #TypeLine 1 #ClrFon "
+            "16777215|"
+            "#ind 0 #ClrGrf 2105376 #LineWidth 2|#ind 1 #ClrGrf 156 #LineWidth 2|Дата==Время\tЧастота\tСтол(ампл.)|"
+            "Дата==Время\tГц\tg|2024/02/29  23:59:01\t10.000000\t0.500000");
+  EXPECT_EQ(lines.back(), "2024/03/01  00:01:30\t1500.000000\t0.500000");
+
+  ASSERT_TRUE(recorder.SaveAs(test::ScratchPath("levels.rtf")));
+  EXPECT_TRUE(
+      test::ReadRtf(test::ScratchPath("levels.rtf")).text.contains("/a/b.kwp\nСуммарное время испытаний: 01:06:40\n"));
+  EXPECT_FALSE(recorder.SaveAs(test::ScratchPath("levels.txt")));
+  EXPECT_NE(recorder.findChild<QMessageBox*>(), nullptr);
+}
+
+}  // namespace
+}  // namespace qelora::sweepshake
