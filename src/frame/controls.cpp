@@ -47,7 +47,7 @@ void ApplyGraphColors(QObject* control) {
   const auto set = [control](std::initializer_list<std::pair<const char*, uint>> colors) {
     for (const auto& [property, color] : colors) control->setProperty(property, color);
   };
-  const bool is_chart = kind == "CGlchartCtrl" || kind == "CGridCtrl";
+  const bool is_chart = control->inherits("qelora::glchart::CGlchartCtrl") || kind == "CGridCtrl";
   if (is_chart) set({{"ClrCrs", 0xC02020}, {"ClrLeg", kLegend}, {"ClrGrf", 0x2716AC}});
   if (is_chart || kind == "CColorbarCtrl") set({{"ClrDig", kDigits}, {"ClrFon", kBackground}, {"ClrGrd", kGrid}});
   if (kind == "CHeatplotCtrl") {

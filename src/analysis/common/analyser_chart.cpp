@@ -2,18 +2,13 @@
 
 #include <utility>
 
+#include "frame/controls.h"
+
 namespace qelora::analysis {
-namespace {
-
-constexpr activex::OleColor kGridColor = 0x00C0C0;
-constexpr activex::OleColor kSpectrumColor = 0x2716AC;
-
-}  // namespace
 
 AnalyserChart::AnalyserChart() {
+  frame::ApplyGraphColors(this);
   SetClrFon(activex::kButtonFace);
-  SetClrGrd(kGridColor);
-  SetClrGrf(kSpectrumColor);
   SetTypeFill(1);
   SetTypeGrf(static_cast<int>(glchart::FillBase::kBottom));
   SetTypeLine(static_cast<int>(glchart::LineType::kSteps));

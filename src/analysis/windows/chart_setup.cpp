@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "frame/controls.h"
+
 namespace qelora::analysis {
 
 using glchart::CGlchartCtrl;
@@ -77,6 +79,7 @@ void LabelBands(CGlchartCtrl& chart, const SpectrumInfo& info) {
 
 CGlchartCtrl* MakeChart() {
   auto* chart = new CGlchartCtrl;
+  frame::ApplyGraphColors(chart);
   chart->SetClrFon(activex::kButtonFace);
   chart->SetTypeAbs(0);
   chart->SetTypeLine(static_cast<int>(glchart::LineType::kPolyline));
