@@ -24,7 +24,7 @@ TEST(CrossTable, HasItsExactBytesAndZerosWhereAChannelIsSilent) {
   const frame::ChannelInfo first{.name = "A", .unit = "g"}, second{.name = "B", .unit = "%2"};
   const std::vector<double> frequencies{1, 2, 3};
   const std::vector<float> modulus{123.456f, 0, 0};
-  const CrossTable table{"Title", "", first, second, "g*%2", 1, 3, frequencies, modulus, spectrum};
+  const CrossTable table{"Title", "", first, second, "g*%2", "g*%2", 1, 3, frequencies, modulus, spectrum};
 
   const QTemporaryDir folder;
   EXPECT_FALSE(WriteCrossTable(folder.filePath("missing/table.dtu"), table));
