@@ -83,7 +83,7 @@ int TakeSampleFormat(ModbusTransfer& transfer) {
   const bool is_poll = transfer.function == ModbusFunction::kReadInputRegisters;
   const bool has_integers = is_poll && std::ranges::count(kIntegerSamplesCodes, transfer.reply_function) != 0;
   const bool has_floats = is_poll && transfer.reply_function == kFloatSamplesCode;
-  transfer.sample_format = has_integers ? SampleFormat::kIntegers : SampleFormat::kFloats;
+  transfer.sample_format = has_integers ? ModbusSamples::kIntegers : ModbusSamples::kFloats;
   return has_integers || has_floats ? static_cast<int>(transfer.function) : transfer.reply_function;
 }
 

@@ -31,7 +31,7 @@ enum class ModbusStatus {
   kBadSpiCrc = -6,
 };
 
-enum class SampleFormat {
+enum class ModbusSamples {
   kFloats = 0,
   kIntegers = 1,  ///< A header of 8 bytes, then 16-bit samples.
 };
@@ -50,7 +50,7 @@ struct ModbusTransfer {
   std::uint16_t transaction = 0;  ///< Only over TCP.
 
   ModbusStatus status = ModbusStatus::kPending;
-  SampleFormat sample_format = SampleFormat::kFloats;
+  ModbusSamples sample_format = ModbusSamples::kFloats;
   int reply_node = 0;
   int reply_function = 0;
 

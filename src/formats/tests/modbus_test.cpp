@@ -38,19 +38,19 @@ TEST(Modbus, AnRtuReplyIsJudgedOnlyWhenItIsWhole) {
   const struct {
     QByteArray reply;
     ModbusStatus status;
-    SampleFormat format = SampleFormat::kFloats;
+    ModbusSamples format = ModbusSamples::kFloats;
     RtuCarrier carrier = RtuCarrier::kSerial;
   } cases[] = {
       {WithModbusCrc("07 04 04 0000 41ac"), kGood},
       {WithModbusCrc("07 0c 04 0000 41ac"), kGood},
-      {WithModbusCrc("07 14 04 0000 41ac"), kGood, SampleFormat::kIntegers},
-      {WithModbusCrc("07 1c 0004 0000 41ac"), kGood, SampleFormat::kIntegers, RtuCarrier::kSpi},
+      {WithModbusCrc("07 14 04 0000 41ac"), kGood, ModbusSamples::kIntegers},
+      {WithModbusCrc("07 1c 0004 0000 41ac"), kGood, ModbusSamples::kIntegers, RtuCarrier::kSpi},
       {WithModbusCrc("08 04 04 0000 41ac"), kWrongNode},
       {WithModbusCrc("07 03 04 0000 41ac"), kWrongFunction},
       {WithModbusCrc("07 84 02"), kWrongFunction},
       {QByteArray::fromHex("07 04 04 0000 41ac 0000"), kBadCrc},
-      {QByteArray::fromHex("07 04 0000 0000"), kBadSpiCrc, SampleFormat::kFloats, RtuCarrier::kSpi},
-      {QByteArray::fromHex("07 04 ffff"), kTooLong, SampleFormat::kFloats, RtuCarrier::kSpi},
+      {QByteArray::fromHex("07 04 0000 0000"), kBadSpiCrc, ModbusSamples::kFloats, RtuCarrier::kSpi},
+      {QByteArray::fromHex("07 04 ffff"), kTooLong, ModbusSamples::kFloats, RtuCarrier::kSpi},
   };
   for (const auto& [reply, status, format, carrier] : cases) {
     SCOPED_TRACE(reply.toHex(' ').constData());
