@@ -171,7 +171,7 @@ ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlie
 
 Rig ParseRig(const QByteArray& json, const QString& folder) {
   const JsonNode root = JsonNode::Parse(json);
-  root.CheckKeys({"modules"});
+  root.CheckKeys({"modules", "boards", "gateway_adapter"});  // The last two are read in sensors/.
   RigFolder files(folder);
   Rig rig;
   for (const JsonNode& module : root["modules"].Items(qxadc::ModuleTable::kPlaces)) {
