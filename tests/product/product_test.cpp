@@ -118,7 +118,7 @@ TEST(Installation, EachProgramHasItsLibrariesPageIconAndDesktopEntry) {
   const QDir prefix(folder.filePath("a prefix"));
   ASSERT_EQ(test::Process(QELORA_CMAKE, {"--install", QELORA_BUILD, "--prefix", prefix.path()}).WaitForExit(), 0);
 
-  const QStringList services{"acqserver", "qxhost"};
+  const QStringList services{"acqserver", "mbbridge", "qxhost"};
   const QStringList programs = QDir(prefix.filePath("bin")).entryList(QDir::Files | QDir::Executable);
   ASSERT_GT(programs.size(), services.size());
   for (const QString& name : programs) {

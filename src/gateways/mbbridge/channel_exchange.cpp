@@ -1,0 +1,53 @@
+#include "gateways/mbbridge/channel_exchange.h"
+
+#include <utility>
+
+namespace qelora::mbbridge {
+
+bool SampleRing::Append(std::span<const float> samples) {
+  const std::lock_guard lock(mutex_);
+  const bool overruns = unread_.samples.size() + samples.size() > kMostSamples;
+  if (overruns) {
+    unread_.lost += std::ssize(unread_.samples);
+    unread_.samples.clear();
+  }
+  unread_.samples.insert(unread_.samples.end(), samples.begin(), samples.end());
+  if (unread_.mark) unread_.mark->samples_after += std::ssize(samples);
+  return overruns && !std::exchange(is_overrun_, true);
+}
+
+void SampleRing::Mark(std::uint32_t time_s) {
+  const std::lock_guard lock(mutex_);
+  if (std::exchange(last_mark_, time_s) != time_s) unread_.mark = SampleBatch::Mark{time_s};
+}
+
+void SampleRing::Take(SampleBatch& batch) {
+  batch.lost = 0;
+  batch.samples.clear();
+  batch.mark.reset();
+  const std::lock_guard lock(mutex_);
+  std::swap(batch, unread_);
+  is_overrun_ = batch.lost != 0;
+}
+
+void ChannelExchange::SetLive(std::vector<LiveChannel> channels) {
+  const std::lock_guard lock(mutex_);
+  if (channels != *live_) live_ = std::make_shared<std::vector<LiveChannel>>(std::move(channels));
+}
+
+ChannelExchange::LiveChannels ChannelExchange::Live() const {
+  const std::lock_guard lock(mutex_);
+  return live_;
+}
+
+void ChannelExchange::SetPublished(std::vector<std::optional<PublishedSensor>> published) {
+  const std::lock_guard lock(mutex_);
+  published_ = std::move(published);
+}
+
+std::optional<PublishedSensor> ChannelExchange::FindPublished(int position) const {
+  const std::lock_guard lock(mutex_);
+  return position >= 0 && position < std::ssize(published_) ? published_[position] : std::nullopt;
+}
+
+}  // namespace qelora::mbbridge

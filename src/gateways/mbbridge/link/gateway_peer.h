@@ -1,0 +1,58 @@
+#pragma once
+
+#include <event2/bufferevent.h>
+
+#include <array>
+#include <memory>
+
+#include "gateways/mbbridge/link/gateway_report.h"
+
+namespace qelora::mbbridge {
+
+/// One gateway and its connections. While it is allowed and heard, or has connected by itself, it is kept connected.
+class GatewayPeer {
+ public:
+  GatewayPeer(event_base* loop, GatewayKey key, const GatewayCallbacks& callbacks);
+
+  void NoteHeard(GatewayEndpoint endpoint);
+  /// Closes the sockets when it has such a pair already.
+  void TakeAccepted(platform::FileDescriptor requests, platform::FileDescriptor stream);
+  /// Forbidding closes the connections of both kinds.
+  void Allow(bool allowed);
+  void Send(QByteArrayView bytes);
+
+  bool MayBeForgotten() const { return status_.IsGone() && !allowed_; }
+
+ private:
+  struct FreeConnection {
+    void operator()(bufferevent* connection) const { bufferevent_free(connection); }
+  };
+  using Connection = std::unique_ptr<bufferevent, FreeConnection>;
+  /// By GatewayLine.
+  using Pair = std::array<Connection, 2>;
+
+  /// Without a socket it makes one.
+  Connection MakeConnection(GatewayLine line, platform::FileDescriptor socket = {});
+  void ApplyConnectionRule();
+  void Dial(GatewayLine line);
+  void Enter(GatewayState state);
+  void Drop(Pair& pair);
+  void OnEvent(bufferevent* connection, short what);
+  void OnReadable(bufferevent* connection) const;
+  Pair& PairInUse() { return status_.state == GatewayState::kAccepted ? accepted_ : outgoing_; }
+  GatewayLine LineOf(const bufferevent* connection) const;
+  void Report() const { callbacks_.state(key_, status_); }
+
+  event_base* const loop_;
+  const GatewayKey key_;
+  const GatewayCallbacks& callbacks_;
+  GatewayStatus status_;
+  bool allowed_ = false;
+  GatewayEndpoint endpoint_;
+  LoopEvent liveness_;
+  LoopEvent redial_pause_;
+  Pair outgoing_;
+  Pair accepted_;
+};
+
+}  // namespace qelora::mbbridge

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <QString>
+#include <optional>
+#include <vector>
+
+#include "gateways/mbbridge/batch_timer.h"
+#include "gateways/mbbridge/channel_exchange.h"
+#include "server/dataport/dataport.h"
+
+namespace qelora::mbbridge {
+
+/// Keeps the data server's channels as the sensors are, and feeds them. It holds a client slot only while it has
+/// channels, so that a computer without smart sensors does not notice it. All of it runs on the data thread.
+class Publisher {
+ public:
+  /// Without a port it only drains the sensors' samples.
+  Publisher(dataport::CDataportCtrl* port, ChannelExchange& exchange, std::vector<ChannelRecord> saved);
+
+  /// One cycle.
+  void PushSensorData();
+  void Withdraw();
+
+  /// The channels as they should be now, also while they are withdrawn.
+  std::vector<ListedChannel> List() const;
+
+ private:
+  /// What the server says of a channel. It is compared with what it said at first rather than with what it was told,
+  /// since publishing again would not make it take what it did not take before.
+  struct ServerView {
+    QString name;
+    QString unit;
+    std::array<std::uint32_t, 3> rate_and_levels = {};  ///< Their bits, for the sake of NaN.
+
+    bool operator==(const ServerView&) const = default;
+  };
+
+  struct Channel {
+    ChannelRecord record;
+    std::optional<LiveChannel> source = {};
+    std::optional<BatchTimer> timer = {};
+    bool is_pulse = false;
+    std::optional<ServerView> view = {};  ///< Empty while the server has no room for it.
+  };
+
+  void FollowSensors();
+  bool PublishSensorChannels();
+  void ShowPublished() const;
+  void RestartTiming();
+  /// Each is false when the channels must be published again.
+  bool CheckChannel(Channel& channel) const;
+  bool PushChannel(Channel& channel, ServerTime server);
+
+  dataport::CDataportCtrl* const port_;
+  ChannelExchange& exchange_;
+  const std::vector<ChannelRecord> saved_;
+  ChannelExchange::LiveChannels live_;
+  std::vector<Channel> channels_;
+  bool is_published_ = false;
+  std::uint32_t server_window_ = 0;
+  double time_zero_s_ = 0;
+  SampleBatch batch_;
+};
+
+}  // namespace qelora::mbbridge

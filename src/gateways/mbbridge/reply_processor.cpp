@@ -1,0 +1,192 @@
+#include "gateways/mbbridge/reply_processor.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "formats/crc16.h"
+#include "platform/bytes.h"
+
+namespace qelora::mbbridge {
+namespace {
+
+using formats::ModbusFunction;
+using formats::StructureHeader;
+
+/// The board's or gateway's own controller, which keeps the time for the sensors.
+constexpr int kControllerNode = 1;
+constexpr int kRegisterSpace = 0x10000;
+constexpr int kIdentityRegisters = offsetof(formats::IdentityStructure, text) / 2;
+constexpr std::int64_t kMostClockErrorS = 10;
+/// Before 16-bit samples and before the bytes of an event stream.
+constexpr int kBlockHeaderBytes = 8;
+
+struct StreamFrame {
+  std::uint8_t node : 6;
+  std::uint8_t : 1;
+  std::uint8_t is_valid : 1;
+  std::uint8_t content : 2;
+  std::uint8_t is_narrow : 1;  ///< It holds 16-bit samples or a time mark in place of 32-bit values.
+  std::uint8_t : 5;
+  std::uint16_t length;
+  std::array<float, 2> data;
+};
+static_assert(sizeof(StreamFrame) == kStreamFrameBytes);
+constexpr int kTimeMarkContent = 1;
+
+/// Empty when that would not move on, or would leave the registers.
+std::optional<SensorTransfer> NextHeader(const SensorTransfer& reply, StructureHeader header) {
+  const int step = (header.size == 0 || header.type == 0 ? sizeof header : header.size) / 2;
+  SensorTransfer next = HeaderRead(reply.node, reply.base_register + step);
+  if (step == 0 || next.start_register + next.register_count > kRegisterSpace) return std::nullopt;
+  return next;
+}
+
+}  // namespace
+
+ReplyProcessor::ReplyProcessor(InterfaceTable& interfaces, SensorTable& sensors, EventChannels& events,
+                               const SensorLog& log, const platform::Clock& clock)
+    : interfaces_(interfaces), sensors_(sensors), events_(events), log_(log), clock_(clock) {}
+
+std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, const SensorTransfer& reply) {
+  if (reply.status != formats::ModbusStatus::kGood) return std::nullopt;
+  const SensorAddress address{interface, reply.node};
+  const bool is_poll = reply.function == ModbusFunction::kReadInputRegisters;
+  if (Sensor* const below = sensors_.Find({interface, reply.node - 1}); below && below->event_channel_count > 0) {
+    if (is_poll) TakeEvents(*below, reply.Data());
+    return std::nullopt;
+  }
+  const bool is_walk = reply.function == ModbusFunction::kReadHoldingRegisters &&
+                       reply.Data().size() >= qsizetype{sizeof(StructureHeader)};
+  if (is_walk && IsHeaderRead(reply) && reply.base_register == 0) return TakeHeader(sensors_.BeginWalk(address), reply);
+
+  Sensor* const sensor = sensors_.Find(address);
+  if (sensor && is_poll) TakeSamples(*sensor, reply);
+  if (!sensor || !is_walk) return std::nullopt;
+  return IsHeaderRead(reply) ? TakeHeader(*sensor, reply) : TakeStructure(*sensor, reply);
+}
+
+std::optional<SensorTransfer> ReplyProcessor::TakeHeader(Sensor& sensor, const SensorTransfer& reply) {
+  const auto header = platform::FromBytes<StructureHeader>(reply.Data());
+  switch (header.type) {
+    case formats::kChannelStructure:
+      if (!std::exchange(sensor.is_announced, true)) log_.NewSensor(sensor.address);
+      return StructureRead(reply.node, reply.base_register, sizeof(formats::ChannelStructure) / 2);
+    case formats::kIdentityStructure:
+      BeginEvents(sensor);
+      return StructureRead(reply.node, reply.base_register, kIdentityRegisters);
+    case formats::kClockStructure:
+      if (reply.node != kControllerNode) break;
+      return StructureRead(reply.node, reply.base_register, sizeof(formats::ClockStructure) / 2);
+    case formats::kEventChannelStructure:
+      if (!sensor.channels.empty()) ++sensor.event_channel_count;
+      break;
+  }
+  return NextHeader(reply, header);
+}
+
+std::optional<SensorTransfer> ReplyProcessor::TakeStructure(Sensor& sensor, const SensorTransfer& reply) {
+  const QByteArrayView data = reply.Data();
+  const auto header = platform::FromBytes<StructureHeader>(data);
+  switch (header.type) {
+    case formats::kChannelStructure: {
+      // Behind a short structure stand the bytes of the next.
+      const auto image =
+          platform::FromBytes<formats::ChannelStructure>(data.first(std::min<qsizetype>(header.size, data.size())));
+      if (!sensors_.AddChannel(sensor, reply.base_register, image, clock_.Now())) return std::nullopt;
+      break;
+    }
+    case formats::kIdentityStructure:
+      if (data.size() < 2 * kIdentityRegisters) return std::nullopt;
+      interfaces_[sensor.address.interface].identity_seen = true;
+      sensors_.SetIdentity(sensor, platform::FromBytes<formats::IdentityStructure>(data).identity);
+      if (reply.node != kControllerNode) return std::nullopt;
+      break;
+    case formats::kClockStructure:
+      if (reply.node == kControllerNode) return CorrectClock(reply);
+      break;
+  }
+  return NextHeader(reply, header);
+}
+
+std::optional<SensorTransfer> ReplyProcessor::CorrectClock(const SensorTransfer& reply) const {
+  auto structure = platform::FromBytes<formats::ClockStructure>(reply.Data());
+  const std::int64_t now_s = std::chrono::system_clock::to_time_t(clock_.WallNow());
+  if (reply.Data().size() != sizeof structure || std::abs(now_s - structure.time_s) <= kMostClockErrorS)
+    return std::nullopt;
+  structure.time_s = static_cast<std::uint32_t>(now_s);
+  return SensorTransfer{formats::WriteRegistersRequest(reply.node, reply.base_register, platform::BytesOf(structure)),
+                        reply.base_register};
+}
+
+void ReplyProcessor::BeginEvents(Sensor& sensor) {
+  if (sensor.event_channel_count == 0 || sensor.next_event_read) return;
+  const bool has_entry = events_.AddEventChannel(sensor.EventStream(), sensor.event_channel_count);
+  if (has_entry) sensor.next_event_read = clock_.Now();
+  NoteEventsDropped(sensor, !has_entry);
+}
+
+void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
+  const auto channel = std::ranges::find(sensor.channels, reply.start_register, &SensorRecord::DataAddress);
+  if (channel == sensor.channels.end()) return;
+  sensor.last_data = clock_.Now();
+  const QByteArrayView data = reply.Data();
+
+  if (reply.sample_format == formats::ModbusSamples::kIntegers) {
+    channel->mode = SampleMode::kBlock;
+    if (data.size() > qsizetype{sizeof(std::uint32_t)}) channel->ring->Mark(platform::FromBytes<std::uint32_t>(data));
+    if (data.size() > kBlockHeaderBytes) sensors_.AppendIntegers(sensor, *channel, data.sliced(kBlockHeaderBytes));
+    return;
+  }
+  std::array<float, formats::ModbusTransfer::kMostRegisters / 2> samples;
+  std::size_t count = data.size() / sizeof(float);
+  std::memcpy(samples.data(), data.data(), count * sizeof(float));
+  if (channel->mode == SampleMode::kUndetermined && count >= 2) {
+    channel->mode = samples[1] == channel->image.rate_hz ? SampleMode::kSingleValue : SampleMode::kBlock;
+    if (channel->mode == SampleMode::kSingleValue) count = 1;
+  }
+  sensors_.AppendSamples(sensor, *channel, std::span(samples).first(count));
+}
+
+void ReplyProcessor::TakeEvents(Sensor& sensor, QByteArrayView data) {
+  if (!sensor.next_event_read || data.size() <= kBlockHeaderBytes) return;
+  sensor.next_event_read = clock_.Now();  // More may wait.
+  const int frame_bytes = formats::EventFrameBytes(sensor.event_channel_count);
+  QByteArrayView rest = sensor.event_bytes.append(data.sliced(kBlockHeaderBytes));
+  while (rest.size() >= frame_bytes) {
+    const QByteArrayView frame = rest.first(frame_bytes);
+    const bool is_frame = formats::TableCrc16(frame.chopped(2)) == platform::FromBytes<std::uint16_t>(frame.last(2));
+    if (is_frame) NoteEventsDropped(sensor, !events_.StoreEventFrame(sensor.EventStream(), frame));
+    rest = rest.sliced(is_frame ? frame_bytes : 1);
+  }
+  sensor.event_bytes.remove(0, sensor.event_bytes.size() - rest.size());
+}
+
+void ReplyProcessor::NoteEventsDropped(Sensor& sensor, bool dropped) const {
+  if (dropped && !sensor.is_dropping_events) log_.Fault(sensor.address, "Нет места для событий датчика");
+  sensor.is_dropping_events = dropped;
+}
+
+QByteArrayView ReplyProcessor::ProcessStream(int interface, QByteArrayView bytes) {
+  const Time now = clock_.Now();
+  for (; bytes.size() >= kStreamFrameBytes; bytes = bytes.sliced(kStreamFrameBytes)) {
+    const auto frame = platform::FromBytes<StreamFrame>(bytes);
+    Sensor* const sensor = frame.is_valid ? sensors_.Find({interface, frame.node}) : nullptr;
+    if (!sensor || sensor->channels.empty()) continue;
+    sensor->last_data = now;
+    const SensorRecord& channel = sensor->channels.front();
+    if (!channel.IsUsable()) continue;
+
+    const QByteArrayView data = platform::BytesOf(frame.data);
+    const std::size_t length = std::min<std::size_t>(frame.length, data.size());
+    if (!frame.is_narrow) {
+      sensors_.AppendSamples(*sensor, channel, std::span(frame.data).first(length / sizeof(float)));
+    } else if (frame.content == kTimeMarkContent) {
+      channel.ring->Mark(platform::FromBytes<std::uint32_t>(data));
+    } else {
+      sensors_.AppendIntegers(*sensor, channel, data.first(length));
+    }
+  }
+  return bytes;
+}
+
+}  // namespace qelora::mbbridge

@@ -1,0 +1,226 @@
+#include "gateways/mbbridge/sensor_table.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "formats/sensor_pages.h"
+#include "platform/bytes.h"
+#include "platform/text.h"
+
+namespace qelora::mbbridge {
+namespace {
+
+constexpr std::chrono::seconds kLongestSilence{20};
+/// After a read of events that brought none.
+constexpr std::chrono::milliseconds kEventReadPause{20};
+/// A value and the rate, or a value alone.
+constexpr int kUndeterminedRegisters = 4;
+constexpr int kSingleValueRegisters = 2;
+
+Time::duration PollInterval(InterfaceKind kind, double rate_hz) {
+  constexpr double kLongestS = 3600;
+  double seconds = 1 / rate_hz;
+  if (kind == InterfaceKind::kSpi) {
+    seconds = rate_hz <= 10                        ? std::min(2 / rate_hz, 0.5)
+              : rate_hz <= 100 || rate_hz > 12'000 ? 1.0 / 11
+                                                   : 1 / (0.01 * rate_hz + 10);
+  }
+  return std::chrono::duration_cast<Time::duration>(std::chrono::duration<double>(std::min(seconds, kLongestS)));
+}
+
+SensorTransfer SampleRead(int node, const SensorRecord& channel, int register_count) {
+  return {{node, formats::ModbusFunction::kReadInputRegisters, channel.DataAddress(), register_count},
+          channel.base_register};
+}
+
+ChannelRecord RecordOf(const InterfaceEntry& entry, int node, const SensorRecord& channel) {
+  const formats::ChannelStructure& image = channel.image;
+  ChannelRecord record{.board_serial = entry.serial,
+                       .node = node,
+                       .base_register = channel.base_register,
+                       .rate_hz = image.rate_hz,
+                       .min_level = image.min_level,
+                       .max_level = image.max_level,
+                       .reference = image.reference};
+  platform::WriteField(record.name, channel.Name());
+  platform::WriteField(record.unit, platform::ReadField(image.unit));
+  platform::WriteField(record.group, QString(entry.description + ' ' + QString::number(entry.serial, 16)));
+  return record;
+}
+
+}  // namespace
+
+QString SensorRecord::Name() const {
+  return platform::ReadField(image.name);
+}
+
+SensorRecord* Sensor::FirstUsableChannel() {
+  const auto channel = std::ranges::find_if(channels, &SensorRecord::IsUsable);
+  return channel == channels.end() ? nullptr : &*channel;
+}
+
+SensorTable::SensorTable(const InterfaceTable& interfaces, formats::SensorMap& map, EventChannels& events,
+                         ChannelExchange& exchange, const SensorLog& log)
+    : interfaces_(interfaces), map_(map), events_(events), exchange_(exchange), log_(log) {}
+
+Sensor* SensorTable::Find(SensorAddress address) {
+  const auto place = sensors_.find(address);
+  return place == sensors_.end() ? nullptr : &place->second;
+}
+
+bool SensorTable::IsPresent(SensorAddress address) {
+  Sensor* const sensor = Find(address);
+  return sensor && sensor->FirstUsableChannel();
+}
+
+Sensor& SensorTable::BeginWalk(SensorAddress address) {
+  Sensor& sensor = sensors_.try_emplace(address, Sensor{address}).first->second;
+  events_.RemoveEventChannel(sensor.EventStream());
+  sensor.channels.clear();
+  sensor.event_channel_count = 0;
+  sensor.next_event_read.reset();
+  sensor.event_bytes.clear();
+  ShowChannels();
+  return sensor;
+}
+
+bool SensorTable::AddChannel(Sensor& sensor, int base_register, const formats::ChannelStructure& image, Time now) {
+  std::size_t count = 0;
+  for (const auto& [address, each] : sensors_) count += each.channels.size();
+  if (count >= kMostChannels) return false;
+  sensor.channels.push_back({image, base_register});
+  sensor.last_data = now;
+  ShowChannels();
+  return true;
+}
+
+void SensorTable::SetIdentity(Sensor& sensor, const formats::SensorIdentity& identity) {
+  for (const SensorRecord& channel : sensor.channels) {
+    log_.SerialNumber(sensor.address, channel.Name(), identity, !sensor.identity);
+  }
+  sensor.identity = identity;
+  formats::IdentityEntry* entry = FindIdentityEntry(sensor.address);
+  if (!entry) entry = FindIdentityEntry({});
+  if (!entry) return;
+  entry->identity = identity;
+  entry->interface = sensor.address.interface;
+  std::atomic_ref(entry->node) = sensor.address.node;
+}
+
+void SensorTable::RefreshChannels(SensorAddress address, QByteArrayView values) {
+  Sensor* const sensor = Find(address);
+  if (!sensor) return;
+  for (const formats::SensorStructure& structure : formats::WalkStructures(values)) {
+    const auto channel = std::ranges::find(sensor->channels, structure.offset / 2, &SensorRecord::base_register);
+    if (structure.type != formats::kChannelStructure || channel == sensor->channels.end()) continue;
+    channel->image = platform::FromBytes<formats::ChannelStructure>(structure.In(values));
+    channel->next_poll = {};
+  }
+  ShowChannels();
+}
+
+void SensorTable::AppendSamples(const Sensor& sensor, const SensorRecord& channel,
+                                std::span<const float> samples) const {
+  if (channel.ring->Append(samples)) log_.Fault(sensor.address, "Переполнен буфер отсчётов: " + channel.Name());
+}
+
+void SensorTable::AppendIntegers(const Sensor& sensor, const SensorRecord& channel, QByteArrayView integers) const {
+  std::array<float, formats::ModbusTransfer::kMostRegisters> samples;
+  const std::size_t count = std::min<std::size_t>(integers.size() / 2, samples.size());
+  for (std::size_t index = 0; index < count; ++index) {
+    samples[index] = platform::FromBytes<std::int16_t>(integers.sliced(2 * index));
+  }
+  AppendSamples(sensor, channel, std::span(samples).first(count));
+}
+
+std::optional<SensorTransfer> SensorTable::SchedulePoll(int interface, Time now) {
+  const InterfaceEntry& entry = interfaces_[interface];
+  int node = 0;
+  SensorRecord* due = nullptr;
+  Sensor* with_events = nullptr;
+  for (auto& [address, sensor] : SensorsOf(interface)) {
+    for (SensorRecord& channel : sensor.channels) {
+      if (!channel.IsUsable() || channel.next_poll > now || (due && due->next_poll <= channel.next_poll)) continue;
+      due = &channel;
+      node = address.node;
+    }
+    if (sensor.next_event_read.value_or(Time::max()) > now) continue;
+    if (!with_events || sensor.next_event_read < with_events->next_event_read) with_events = &sensor;
+  }
+
+  if (due) {
+    due->next_poll = now + PollInterval(entry.kind, due->image.rate_hz);
+    return SampleRead(node, *due,
+                      due->mode == SampleMode::kBlock         ? entry.BlockRegisters()
+                      : due->mode == SampleMode::kSingleValue ? kSingleValueRegisters
+                                                              : kUndeterminedRegisters);
+  }
+  if (!with_events) return std::nullopt;
+  with_events->next_event_read = now + kEventReadPause;
+  return SampleRead(with_events->EventStream().node, with_events->channels.front(), entry.BlockRegisters());
+}
+
+Time SensorTable::NextPollTime(int interface) {
+  Time next = Time::max();
+  for (const auto& [address, sensor] : SensorsOf(interface)) {
+    next = std::min(next, sensor.next_event_read.value_or(next));
+    for (const SensorRecord& channel : sensor.channels) {
+      if (channel.IsUsable()) next = std::min(next, channel.next_poll);
+    }
+  }
+  return next;
+}
+
+void SensorTable::DropSilentSensors(Time now) {
+  for (auto place = sensors_.begin(); place != sensors_.end();) {
+    Sensor& sensor = place->second;
+    const SensorRecord* const channel = sensor.FirstUsableChannel();
+    if (channel && now - sensor.last_data > kLongestSilence) {
+      log_.LostSensor(sensor.address, channel->Name());
+      place = Drop(place);
+    } else {
+      ++place;
+    }
+  }
+}
+
+void SensorTable::DropInterface(int interface) {
+  const bool is_board = interfaces_[interface].kind != InterfaceKind::kGateway;
+  for (auto [place, end] = SensorsOf(interface); place != end; place = Drop(place)) {
+    if (!is_board) continue;
+    for (const SensorRecord& channel : place->second.channels) log_.LostLine(place->first, channel.Name());
+  }
+}
+
+SensorTable::Sensors::iterator SensorTable::Drop(Sensors::iterator place) {
+  events_.RemoveEventChannel(place->second.EventStream());
+  if (formats::IdentityEntry* const entry = FindIdentityEntry(place->first)) *entry = {};
+  place = sensors_.erase(place);
+  ShowChannels();
+  return place;
+}
+
+formats::IdentityEntry* SensorTable::FindIdentityEntry(SensorAddress address) const {
+  const auto entry = std::ranges::find(map_.identities, address, [](const formats::IdentityEntry& each) {
+    return SensorAddress{each.interface, each.node};
+  });
+  return entry == map_.identities.end() ? nullptr : &*entry;
+}
+
+void SensorTable::ShowChannels() {
+  std::vector<LiveChannel> live;
+  for (auto& [address, sensor] : sensors_) {
+    const InterfaceEntry& entry = interfaces_[address.interface];
+    for (const SensorRecord& channel : sensor.channels) {
+      if (channel.IsUsable()) {
+        live.push_back(
+            {RecordOf(entry, address.node, channel), address, entry.kind != InterfaceKind::kSpi, channel.ring});
+      } else if (!std::exchange(sensor.has_reported_rate, true)) {
+        log_.Fault(address, "Недопустимая частота дискретизации: " + channel.Name());
+      }
+    }
+  }
+  exchange_.SetLive(std::move(live));
+}
+
+}  // namespace qelora::mbbridge

@@ -1,0 +1,114 @@
+#pragma once
+
+#include <QByteArray>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "gateways/mbbridge/channel_exchange.h"
+#include "gateways/mbbridge/event_channels.h"
+#include "gateways/mbbridge/sensor_log.h"
+
+namespace qelora::mbbridge {
+
+enum class SampleMode { kUndetermined = -1, kSingleValue = 0, kBlock = 1 };
+
+/// A measuring channel of a sensor.
+struct SensorRecord {
+  QString Name() const;
+  int DataAddress() const { return base_register + offsetof(formats::ChannelStructure, value) / 2; }
+  /// Only such a channel is polled and published.
+  bool IsUsable() const { return IsUsableRate(image.rate_hz); }
+
+  formats::ChannelStructure image;
+  int base_register = 0;
+  SampleMode mode = SampleMode::kUndetermined;
+  Time next_poll = {};
+  std::shared_ptr<SampleRing> ring = std::make_shared<SampleRing>();
+};
+
+/// A node that has answered.
+struct Sensor {
+  /// Null when it has none.
+  SensorRecord* FirstUsableChannel();
+  SensorAddress EventStream() const { return {address.interface, address.node + 1}; }
+
+  SensorAddress address;
+  std::vector<SensorRecord> channels = {};
+  std::optional<formats::SensorIdentity> identity = {};
+  Time last_data = {};
+
+  int event_channel_count = 0;
+  std::optional<Time> next_event_read = {};  ///< Empty unless its events are read.
+  QByteArray event_bytes = {};               ///< Not yet a whole frame.
+
+  // What the log has been told, and is not told again.
+  bool is_announced = false;
+  bool has_reported_rate = false;
+  bool is_dropping_events = false;
+};
+
+/// All that is known of the sensors. It belongs to the engine's thread, and shows its channels to the data thread and
+/// its identities to other programs.
+class SensorTable {
+ public:
+  static constexpr std::size_t kMostChannels = 1000;
+
+  SensorTable(const InterfaceTable& interfaces, formats::SensorMap& map, EventChannels& events,
+              ChannelExchange& exchange, const SensorLog& log);
+
+  /// Null when unknown.
+  Sensor* Find(SensorAddress address);
+  /// Whether that node has a channel that is published.
+  bool IsPresent(SensorAddress address);
+
+  /// The sensor at that address, without the channels and events of an earlier walk.
+  Sensor& BeginWalk(SensorAddress address);
+  /// False when the table is full.
+  bool AddChannel(Sensor& sensor, int base_register, const formats::ChannelStructure& image, Time now);
+  void SetIdentity(Sensor& sensor, const formats::SensorIdentity& identity);
+  /// Takes the descriptions of the sensor's channels from its value area.
+  void RefreshChannels(SensorAddress address, QByteArrayView values);
+
+  void AppendSamples(const Sensor& sensor, const SensorRecord& channel, std::span<const float> samples) const;
+  void AppendIntegers(const Sensor& sensor, const SensorRecord& channel, QByteArrayView integers) const;
+
+  /// The poll that has been due longest, else a read of events.
+  std::optional<SensorTransfer> SchedulePoll(int interface, Time now);
+  /// When SchedulePoll will next have one; Time::max() for never.
+  Time NextPollTime(int interface);
+
+  /// Forgets, and logs, the sensors that have given no data for 20 s.
+  void DropSilentSensors(Time now);
+  /// Forgets the sensors of an interface. Those of a board are logged.
+  void DropInterface(int interface);
+
+ private:
+  using Sensors = std::map<SensorAddress, Sensor>;
+
+  struct SensorRange {
+    Sensors::iterator begin() const { return first; }
+    Sensors::iterator end() const { return last; }
+
+    Sensors::iterator first;
+    Sensors::iterator last;
+  };
+
+  SensorRange SensorsOf(int interface) {
+    return {sensors_.lower_bound({interface, 0}), sensors_.lower_bound({interface + 1, 0})};
+  }
+  Sensors::iterator Drop(Sensors::iterator place);
+  formats::IdentityEntry* FindIdentityEntry(SensorAddress address) const;
+  void ShowChannels();
+
+  const InterfaceTable& interfaces_;
+  formats::SensorMap& map_;
+  EventChannels& events_;
+  ChannelExchange& exchange_;
+  const SensorLog& log_;
+  Sensors sensors_;
+};
+
+}  // namespace qelora::mbbridge

@@ -1,0 +1,254 @@
+// The walk, the polls and the parameter exchange, on a clock that the test moves.
+
+#include "formats/board_frame.h"
+#include "gateways/mbbridge/tests/tables.h"
+#include "scenario.h"
+#include "simulator/sensors/simulated_board.h"
+
+namespace qelora::mbbridge {
+namespace {
+
+using namespace std::chrono_literals;
+using formats::MapState;
+using formats::ModbusFunction;
+using formats::ModbusStatus;
+using testing::ElementsAre;
+
+simulator::SmartSensorSpec SensorSpec(int node, float rate_hz = 10, double clock_offset_s = 0) {
+  return {.node = node,
+          .serial = 99,
+          .clock_offset_s = clock_offset_s,
+          .channels = {{.name = "c", .unit = "V", .rate_hz = rate_hz, .signal = {}}}};
+}
+
+/// A link whose requests stay in the entry's queue.
+class ClosedLink : public InterfaceLink {
+  bool IsFree() const override { return false; }
+  void Send(const SensorTransfer&) override {}
+  std::optional<SensorTransfer> TakeReply() override { return std::nullopt; }
+};
+
+class EngineParts : public testing::Test, protected Tables {
+ protected:
+  EngineParts() { interfaces[0].link = std::make_unique<ClosedLink>(); }
+
+  static SensorTransfer Ask(simulator::SmartSensor& sensor, SensorTransfer transfer) {
+    char frame[300];
+    const QByteArray reply = sensor.Answer(
+        {frame, formats::BuildModbusRequest(transfer, frame, formats::ModbusForm::kRtu)}, formats::RtuCarrier::kSerial);
+    formats::ParseRtuReply(reply, formats::RtuCarrier::kSerial, transfer);
+    return transfer;
+  }
+
+  static QString Summary(const formats::ModbusTransfer& request) {
+    return QString("%1/%2 %3+%4")
+        .arg(request.node)
+        .arg(int(request.function))
+        .arg(request.start_register)
+        .arg(request.register_count);
+  }
+
+  QStringList Walk(simulator::SmartSensor& sensor, int node, int interface = 0) {
+    QStringList requests;
+    for (std::optional next = HeaderRead(node, 0); next;
+         next = replies.ProcessSensorReply(interface, Ask(sensor, *next))) {
+      requests << Summary(*next);
+    }
+    return requests;
+  }
+
+  /// Lets the sensor answer all that waits for interface 0, and returns the writes among it.
+  QStringList Answer(simulator::SmartSensor& sensor) {
+    QStringList writes;
+    for (auto& requests = interfaces[0].requests; !requests.empty(); requests.pop_front()) {
+      const SensorTransfer reply = Ask(sensor, requests.front());
+      reply.map_transfer ? service.MapTransferStep(0, reply) : void(writes << Summary(reply));
+    }
+    return writes;
+  }
+
+  void Request(MapState state, int node) {
+    map.channel = -1;
+    map.node = node;
+    map.state = state;
+    service.FollowState();
+  }
+
+  InterfaceBoards boards{nullptr, interfaces, map, sensors, clock, {}};
+  MapService service{map, interfaces, boards, sensors, exchange, log, clock};
+};
+
+TEST_F(EngineParts, TheWalkEndsAtTheIdentityButSetsTheClockOfNodeOne) {
+  simulator::SmartSensor other(SensorSpec(3, 10, 100), clock);
+  EXPECT_THAT(Walk(other, 3), ElementsAre("3/3 0+4", "3/3 0+38", "3/3 38+4", "3/3 38+16"));
+  for (const int offset_s : {9, 11, -11}) {
+    simulator::SmartSensor first(SensorSpec(1, 10, offset_s), clock);
+    EXPECT_EQ(Walk(first, 1).last(), offset_s == 9 ? "1/3 72+14" : "1/16 72+14");
+    EXPECT_EQ(Walk(first, 1).last(), "1/3 72+14");
+  }
+  EXPECT_EQ(exchange.Live()->size(), 2u);
+  EXPECT_EQ(SensorLogText().count("Найден новый датчик"), 2);
+  EXPECT_EQ(map.identities[2].node, 0);
+}
+
+TEST_F(EngineParts, AChainWithoutEndOrProgressIsLeft) {
+  for (const auto& [header, steps] : {std::pair(0u, 16'384), std::pair(0x5001u, 1), std::pair(0x5FFEu, 33)}) {
+    int taken = 0;
+    for (std::optional next = HeaderRead(5, 0); next && taken < 20'000; ++taken) {
+      next->status = ModbusStatus::kGood;
+      next->data_length = 8;
+      next->data[0] = static_cast<std::uint16_t>(header);
+      next = replies.ProcessSensorReply(0, *next);
+    }
+    EXPECT_EQ(taken, steps);
+  }
+}
+
+TEST_F(EngineParts, EachKindOfBoardHasItsPollIntervalAndABadRateHasNone) {
+  const struct {
+    int interface;
+    float rate_hz;
+    double interval_s;
+  } cases[] = {{0, 0.5, 2},       {0, 100, 0.01},  {1, 0.5, 0.5},        {1, 10, 0.2},
+               {1, 50, 1 / 11.0}, {1, 1000, 0.05}, {1, 20'000, 1 / 11.0}};
+  for (const auto& [interface, rate_hz, interval_s] : cases) {
+    simulator::SmartSensor sensor(SensorSpec(2, rate_hz), clock);
+    Walk(sensor, 2, interface);
+    const SensorTransfer poll = sensors.SchedulePoll(interface, clock.Now()).value();
+    EXPECT_EQ(Summary(poll), "2/4 4+4");
+    replies.ProcessSensorReply(interface, Ask(sensor, poll));
+    EXPECT_FALSE(sensors.SchedulePoll(interface, clock.Now()));
+    EXPECT_NEAR(std::chrono::duration<double>(sensors.NextPollTime(interface) - clock.Now()).count(), interval_s, 1e-6);
+    EXPECT_EQ(Summary(sensors.SchedulePoll(interface, clock.Now() + 2s).value()), "2/4 4+2");
+  }
+  for (const float rate_hz : {0.0f, NAN, INFINITY}) {
+    simulator::SmartSensor sensor(SensorSpec(2, rate_hz), clock);
+    Walk(sensor, 2);
+    EXPECT_EQ(sensors.NextPollTime(0), Time::max());
+    EXPECT_EQ(exchange.Live()->size(), 1u);
+  }
+  EXPECT_EQ(SensorLogText().count("Недопустимая частота"), 1);
+}
+
+TEST_F(EngineParts, StreamFramesCarryValuesIntegersAndMarksAndAnOverrunIsLoggedOnce) {
+  simulator::SmartSensor sensor(SensorSpec(5), clock);
+  Walk(sensor, 5);
+  const QByteArray bytes = QByteArray::fromHex(
+      "05 00 0800 0000803f 0000803f  85 04 0400 feff 0300 0900 0900  85 05 0400 10000000 00000000 "
+      "85 00 ffff 0000803f 00000040  85 00 08");
+  EXPECT_EQ(replies.ProcessStream(0, bytes).size(), 3);
+  SampleBatch batch;
+  SampleRing& ring = *exchange.Live()->front().ring;
+  ring.Take(batch);
+  EXPECT_THAT(batch.samples, ElementsAre(-2, 3, 1, 2));
+  EXPECT_EQ(std::pair(batch.mark.value().time_s, batch.mark->samples_after), std::pair(16u, std::int64_t{2}));
+
+  for (const int frames : {25'000, 25'000, 1, 25'000}) {
+    replies.ProcessStream(0, bytes.sliced(36, 12).repeated(frames));
+    ring.Take(batch);
+    EXPECT_EQ(batch.lost + std::ssize(batch.samples), 2 * frames);
+  }
+  EXPECT_EQ(SensorLogText().count("Переполнен буфер"), 2);
+}
+
+TEST_F(EngineParts, ASilentReadIsRepeatedAndGivenUpAndADoubledReplyCountsOnce) {
+  Request(MapState::kReadRequested, 2);
+  for (int second = 0; second < 30 && map.state == MapState::kReadingValues; second += 3) {
+    clock.Advance(3s);
+    service.FollowState();
+  }
+  EXPECT_EQ(std::tuple(map.state, map.done, interfaces[0].requests.size()), std::tuple(MapState::kIdle, 0, 10u));
+
+  simulator::SmartSensor sensor(SensorSpec(2), clock);
+  Request(MapState::kReadRequested, 2);
+  Answer(sensor);
+  const simulator::SensorAreas areas = simulator::BuildSensorAreas(SensorSpec(2));
+  EXPECT_EQ(std::pair(map.state, map.done), std::pair(MapState::kIdle, 1));
+  EXPECT_EQ(map.Values().size(), areas.values.size());
+  EXPECT_EQ(map.Descriptions().toByteArray(), areas.descriptions);
+
+  // A request that comes during a read is neither overwritten nor answered with that read's areas.
+  Request(MapState::kReadRequested, 2);
+  Request(MapState::kReadRequested, 3);
+  Answer(sensor);
+  EXPECT_EQ(std::tuple(map.state, map.done, map.node), std::tuple(MapState::kReadRequested, 0, 3));
+}
+
+TEST_F(EngineParts, ANewAddressIsCommittedAtBothNodesAndOnlyWithTheSensorsIdentity) {
+  simulator::SmartSensor sensor(SensorSpec(2), clock);
+  const auto move_to_node_9 = [&] {
+    Request(MapState::kReadRequested, 2);
+    Answer(sensor);
+    Store(&map.values[76 + 64], 9);
+    Store(&map.values[8], 5.0f);  // The channel's present value is no change.
+    Request(MapState::kWriteRequested, 2);
+    return Answer(sensor);
+  };
+  EXPECT_TRUE(move_to_node_9().isEmpty());
+  EXPECT_EQ(SensorLogText().count("серийный номер датчика неизвестен"), 1);
+
+  Walk(sensor, 2);
+  sensors.Find({0, 2})->identity->serial_high = 1;
+  EXPECT_EQ(move_to_node_9().size(), 3);
+  EXPECT_EQ(Ask(sensor, HeaderRead(2, 0)).status, ModbusStatus::kGood) << "it took a wrong CRC";
+  clock.Advance(7s);
+  service.ForwardWrites();
+  interfaces[0].requests.clear();
+
+  Walk(sensor, 2);
+  EXPECT_THAT(move_to_node_9(), ElementsAre("2/16 40+1", "2/16 70+2", "2/16 40+2"));
+  EXPECT_EQ(Ask(sensor, HeaderRead(9, 0)).status, ModbusStatus::kGood);
+  for (const auto& [time, writes] : {std::pair(999ms, QStringList()), std::pair(1ms, QStringList{"9/16 40+2"})}) {
+    clock.Advance(time);
+    service.ForwardWrites();
+    service.FollowState();
+    EXPECT_EQ(Answer(sensor), writes);
+    EXPECT_EQ(map.state, MapState::kWriteRequested);
+  }
+  clock.Advance(6s);
+  service.FollowState();
+  EXPECT_EQ(map.state, MapState::kReadRequested);
+  EXPECT_TRUE(Answer(sensor).isEmpty());
+}
+
+/// Flips a bit of the samples in the next frame that it is told to damage.
+struct NoisySpiBoard : drivers::SpiBoard {
+  drivers::BoardStatus Write(QByteArrayView bytes) override { return board->Write(bytes); }
+  drivers::BoardStatus Read(std::span<char> buffer) override {
+    const drivers::BoardStatus status = board->Read(buffer);
+    buffer[offsetof(formats::BoardFrame, data) + 4] ^= std::exchange(damages, false);
+    return status;
+  }
+  void SetReset(bool asserted) override { resets += asserted ? '1' : '0'; }
+  std::optional<bool> IsReady() override { return board->IsReady(); }
+
+  std::unique_ptr<drivers::SpiBoard> board;
+  bool damages = false;
+  std::string resets;
+};
+
+TEST(SpiBoard, ADamagedFrameGivesAResetPulseAndNoData) {
+  simulator::BoardSpec spec;
+  spec.info.kind = drivers::BoardKind::kSpi;
+  spec.sensors = {SensorSpec(2)};
+  const auto board = std::make_shared<simulator::SimulatedBoard>(spec, platform::SystemClock());
+  auto owner = std::make_unique<NoisySpiBoard>();
+  NoisySpiBoard& noisy = *owner;
+  noisy.board = board->OpenSpi();
+  const BoardExchange exchange = SpiExchange(std::move(owner), platform::SystemClock());
+
+  for (const auto& [damages, resets] : {std::pair(false, "10"), std::pair(true, "1010"), std::pair(false, "1010")}) {
+    noisy.damages = damages;
+    SensorTransfer poll{{2, ModbusFunction::kReadInputRegisters, 4, 4}};
+    EXPECT_TRUE(exchange(poll, {}));
+    EXPECT_EQ(poll.status, damages ? ModbusStatus::kNoReply : ModbusStatus::kGood);
+    EXPECT_EQ(poll.data_length, damages ? 0 : 8);
+    EXPECT_EQ(noisy.resets, resets);
+  }
+  board->is_plugged = false;
+  SensorTransfer probe = HeaderRead(2, 0);
+  EXPECT_FALSE(exchange(probe, {}));
+}
+
+}  // namespace
+}  // namespace qelora::mbbridge

@@ -1,0 +1,78 @@
+// An Ethernet gateway in a network of its own.
+
+#include <numbers>
+
+#include "gateways/mbbridge/link/discovery.h"
+#include "scenario.h"
+#include "support/network.h"
+
+namespace qelora::mbbridge {
+namespace {
+
+using Role = test::GatewayPeer::Role;
+
+/// Whether the samples are the gateway's sine of 20 samples a period, bit for bit.
+bool IsGatewaySine(const std::vector<float>& samples) {
+  for (int first = 0; first < 20; ++first) {
+    const auto is_next = [phase = first](float sample) mutable {
+      return sample == static_cast<float>(std::sin(2 * std::numbers::pi * 50 * (phase++ % 20) / 1000));
+    };
+    if (std::ranges::all_of(samples, is_next)) return true;
+  }
+  return false;
+}
+
+class Gateway : public testing::TestWithParam<Role> {};
+
+TEST_P(Gateway, StreamsOnceItIsEnabledTakesWritesAndComesBackAfterACut) {
+  if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
+  test::GatewayPeer gateway(GetParam(), 1, 1000);
+  test::Client client;
+  const test::SensorMapClient map;
+  ASSERT_EQ(map.WaitForRow(test::GatewayPeer::kSerial), 26);
+  formats::BoardRow& row = map->boards[26];
+  EXPECT_STREQ(row.description, "vintoaw");
+  EXPECT_EQ(row.serial_high, test::GatewayPeer::kSerialHigh);
+  client.WaitSeconds(0, 1.2);
+  EXPECT_EQ(gateway.Ask(GetParam() == Role::kListens ? "links" : "requests"), "0");
+
+  row.enabled = 1;
+  ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("requests") != "0"; }));
+  gateway.RestartProbes();
+  const int channel = WaitForSensor(client, "Gate (2)");
+  const double from_s = client.CurrentTime(channel);
+  EXPECT_EQ(map.WaitForRow(1), 0);
+
+  gateway.Ask("lie");
+  ASSERT_TRUE(map.Read(0));
+  EXPECT_EQ(std::pair(map->value_bytes, map->description_bytes), std::pair(208, 860));
+  Store<std::uint16_t>(map.Field("word 15"), 0xCAFE);
+  ASSERT_TRUE(map.Write(0));
+  EXPECT_EQ(gateway.Ask("writes"), "82:0100 99:feca commit");
+  EXPECT_TRUE(IsGatewaySine(client.ReadAt(channel, from_s + 2, 2000)));
+
+  gateway.Ask("cut");
+  client.WaitForNoChannel("Gate (2)");
+  ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("links") == "2"; }));
+  gateway.RestartProbes();
+  EXPECT_TRUE(IsGatewaySine(client.ReadNext(WaitForSensor(client, "Gate (2)"), 1000)));
+  EXPECT_EQ(row.enabled, 1);
+
+  row.enabled = 0;
+  client.WaitForNoChannel("Gate (2)");
+}
+
+INSTANTIATE_TEST_SUITE_P(, Gateway, testing::Values(Role::kListens, Role::kCalls),
+                         [](const auto& info) { return info.param == Role::kListens ? "Listening" : "Calling"; });
+
+TEST(Discovery, OnlyAWholeReplyWithAPortCounts) {
+  const QByteArray reply = QByteArray::fromHex("51444350 0000 0014 000000ab 00001234 00000019 7f000001 1388 0000");
+  EXPECT_EQ(ParseDiscoveryReply(reply).value().endpoint, (GatewayEndpoint{htonl(INADDR_LOOPBACK), 5000}));
+  for (const QByteArray& bad : {reply.chopped(1), reply + '\0', QByteArray(reply).replace(24, 2, "\xFF\xFF"),
+                                QByteArray(reply).replace(5, 1, "\1"), QByteArray(reply).replace(0, 1, "X")}) {
+    EXPECT_FALSE(ParseDiscoveryReply(bad)) << bad.toHex().constData();
+  }
+}
+
+}  // namespace
+}  // namespace qelora::mbbridge
