@@ -189,6 +189,20 @@ TEST(Preview, DrawsEachLawInEachUnit) {
   EXPECT_NEAR(at(ProfileCurves(profile, Quantity::kDisplacement).level, 20), 4 * 0.6210, 1e-3);
 }
 
+TEST(MeasuredCurves, JoinTheCyclesAndRelateARowToTheCommonControl) {
+  using enum shaker::Role;
+  const std::vector<shaker::CHANNELINFO> rows{{.role = kControl}, {}, {.role = kControl}, {.role = kCommonControl}};
+  MeasuredCurves curves({{100}, {200}}, rows);
+  curves.Add({100, 10, {1, 0, 3, 2}});
+  curves.Add({150, 30, {5, 0, 3, 4}});
+  constexpr int kAt125Hz = kGridPoints / 4;
+  EXPECT_FLOAT_EQ(curves.Transfer()[kAt125Hz], 20);
+  EXPECT_FLOAT_EQ(curves.Level(0)[kAt125Hz], 3);
+  EXPECT_FLOAT_EQ(curves.RelativeLevel(2)[0], 1.5);
+  EXPECT_TRUE(curves.RelativeLevel(1).empty());
+  EXPECT_FLOAT_EQ(curves.Transfer().back(), 0.001f) << "not swept yet";
+}
+
 TEST(Examples, EachRunsToItsEndOnTheStandardShaker) {
   for (int number = 1; number <= 4; ++number) {
     SCOPED_TRACE(number);
