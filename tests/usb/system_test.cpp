@@ -1,0 +1,168 @@
+// The host among the system's services: the USB itself, and logind.
+
+#include <fcntl.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusUnixFileDescriptor>
+#include <QDBusVirtualObject>
+#include <QDir>
+
+#include "platform/file_descriptor.h"
+#include "platform/folders.h"
+#include "qxadc/qxadc.h"
+#include "support/journal.h"
+#include "support/process.h"
+#include "support/wire.h"
+#include "usb/measuring.h"
+
+namespace qelora::test {
+namespace {
+
+/// A USB of its own, and the real host on it.
+class MockedBus : public testing::Test {
+ protected:
+  void SetUp() override {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "a sanitizer must be the first library loaded, and so must umockdev's";
+#endif
+    const QString folder = ScratchPath("bus");
+    QDir().mkpath(folder);
+    bus_.emplace("/usr/bin/env", QStringList{kPreload, "TMPDIR=" + folder, QELORA_BUS_PEER});
+    root_ = bus_->ReadLine();
+    ASSERT_FALSE(root_.isEmpty());
+  }
+
+  void StartHost() {
+    host_.emplace("/usr/bin/env", QStringList{kPreload, "UMOCKDEV_DIR=" + root_, platform::InstallFolder() + "qxhost"});
+    ASSERT_TRUE(WaitFor([] { return QFile::exists(platform::RuntimePath("QxHost.socket")); }));
+  }
+
+  void Plug(int address, int product, int serial) {
+    const RigModule module = OnUsb({.type = 14, .serial = serial, .inputs = {Sine(kToneHz, 1), Dc(0)}});
+    Tell(QString("plug %1 %2 %3")
+             .arg(address)
+             .arg(product)
+             .arg(WriteFile(ScratchPath("module.json"), RigText({module}))));
+  }
+
+  void Tell(const QString& command) {
+    bus_->WriteLine(command);
+    ASSERT_EQ(bus_->ReadLine(), "0");
+  }
+
+  static constexpr char kPreload[] = "LD_PRELOAD=libumockdev-preload.so.0";
+  std::optional<Process> bus_;
+  QString root_;
+  std::optional<Process> host_;
+};
+
+TEST_F(MockedBus, AModuleComesMeasuresAndGoes) {
+  StartHost();
+  Client client;
+  Plug(2, 0x1A4, 501);
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("01A4") == 1; }));
+  EXPECT_EQ(CountInJournal("UsbProducts"), 1);
+
+  Plug(3, 14, 502);
+  ASSERT_TRUE(WaitFor([&] { return client.TypeAdc(0) == 14 && client.QuanChan() == 2; }));
+  client.WaitSeconds(0, 0.05);
+  ExpectTone(client, 0);
+
+  Tell("unplug 3");
+  ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(14, 0) == qxadc::kNotReady; }));
+  Plug(4, 14, 503);
+  int serial = 0;
+  ASSERT_TRUE(WaitFor([&] { return qxadc::QxGetSerialNumberDSP(14, 0, &serial) == qxadc::kOk; }));
+  EXPECT_EQ(serial, 503);
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Serial 503") == 1; }));
+  EXPECT_TRUE(host_->IsRunning());
+}
+
+TEST_F(MockedBus, WhatIsThereIsListedBeforeTheFirstUserOrJournalled) {
+  Plug(2, 14, 501);
+  Plug(3, 12, 502);  // Not with Nerva's pipes.
+  StartHost();
+  EXPECT_EQ(qxadc::QxOpen(14, 0), qxadc::kOk);
+  EXPECT_EQ(CountInJournal("не удаётся открыть модуль Tuvi (USB 001/003)"), 1);
+  qxadc::QxClose(14, 0);
+}
+
+/// Hands out delay locks on a bus of its own, which the programs started after it take for the system's.
+class StandInLogind : public QDBusVirtualObject {
+ public:
+  StandInLogind() {
+    qputenv("DBUS_SYSTEM_BUS_ADDRESS", address_.toUtf8());
+    EXPECT_TRUE(bus_.registerVirtualObject(kPath, this) && bus_.registerService("org.freedesktop.login1"));
+  }
+  ~StandInLogind() override {
+    qunsetenv("DBUS_SYSTEM_BUS_ADDRESS");
+    bus_.unregisterObject(kPath);
+    QDBusConnection::disconnectFromBus(bus_.name());
+  }
+
+  bool IsLocked() const {
+    pollfd lock{lock_.Get(), POLLIN, 0};
+    return lock_ && ::poll(&lock, 1, 0) == 0;
+  }
+
+  void PrepareForSleep(bool falls_asleep) {
+    bus_.send(QDBusMessage::createSignal(kPath, "org.freedesktop.login1.Manager", "PrepareForSleep") << falls_asleep);
+  }
+
+ private:
+  static constexpr char kPath[] = "/org/freedesktop/login1";
+
+  QString introspect(const QString&) const override { return {}; }
+  bool handleMessage(const QDBusMessage& call, const QDBusConnection&) override {
+    const QVariantList arguments = call.arguments();
+    int ends[2];
+    if (call.member() != "Inhibit" || arguments.value(0) != "sleep" || arguments.value(3) != "delay" ||
+        ::pipe2(ends, O_CLOEXEC) != 0) {
+      return false;
+    }
+    QDBusUnixFileDescriptor holders_end;
+    holders_end.giveFileDescriptor(ends[1]);
+    QMetaObject::invokeMethod(this, [this, own_end = ends[0]] { lock_ = platform::FileDescriptor(own_end); });
+    return bus_.send(call.createReply(QVariant::fromValue(holders_end)));
+  }
+
+  Process daemon_{"/usr/bin/dbus-daemon",
+                  {"--session", "--nofork", "--print-address", "--address=unix:dir=" + platform::RuntimeFolder()}};
+  const QString address_ = daemon_.ReadLine();
+  QDBusConnection bus_ = QDBusConnection::connectToBus(address_, "logind");
+  platform::FileDescriptor lock_;
+};
+
+TEST(Sleep, TheModuleStopsBeforeItAndMeasuresWithItsSettingsAfterIt) {
+  StandInLogind logind;
+  const CommandTrace trace;
+  const Rig rig(OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Sine(kToneHz, 1)}}, trace.Key()));
+  ASSERT_EQ(qxadc::QxSetNextAmplifyADC(17, 0, 0, 2), qxadc::kOk);
+  Client client;
+  client.WaitSeconds(0, 0.05);
+  ASSERT_TRUE(WaitFor([&] { return logind.IsLocked(); }));
+
+  logind.PrepareForSleep(true);
+  ASSERT_TRUE(WaitFor([&] { return !logind.IsLocked(); }));
+  const std::vector<QByteArray> before = trace.Commands();
+  EXPECT_EQ(WordAt(before.end()[-3], 4), 0xFFFF);
+  EXPECT_EQ(WordAt(before.back(), 0), 0);
+  RunEventsFor(std::chrono::milliseconds(300));
+  EXPECT_EQ(trace.Commands().size(), before.size()) << "the server's restart must not reach a module that is to sleep";
+
+  logind.PrepareForSleep(false);
+  ASSERT_TRUE(WaitFor([&] { return WordAt(trace.Commands().back(), 4) == 1; }));
+  const std::vector<QByteArray> after = trace.Commands();
+  EXPECT_EQ(WordAt(after[before.size() + 1], 188), 2) << "it starts up anew";
+  EXPECT_EQ(WordAt(after.back(), 188), 4);
+  EXPECT_EQ(WordAt(after.back(), 40), 2);
+  client.WaitSeconds(0, 0.05);
+  ExpectTone(client, 0);
+  EXPECT_TRUE(WaitFor([&] { return logind.IsLocked(); }));
+}
+
+}  // namespace
+}  // namespace qelora::test
