@@ -44,7 +44,7 @@ class Driver {
  public:
   virtual ~Driver() = default;
 
-  /// These four never wait for the device.
+  /// These four never wait for the device. The block's `flag` counts the ADC's blocks since its start, lost ones too.
   virtual Traits GetTraits() const = 0;
   virtual qxadc::DeviceInfoBlock GetData() const = 0;
   virtual qxadc::LinkState Link() const = 0;

@@ -39,6 +39,15 @@ void LimitChannels(DeviceInfoBlock& block) {
   block.dac_channel_count = std::popcount(block.dac_channel_mask);
 }
 
+/// Blocks end anywhere in a frame, but a reader that joins a running stream takes its position for the start of one.
+void HoldBackPartOfFrame(DeviceInfoBlock& block) {
+  const std::uint64_t frame_words = block.adc_channel_count * block.adc_sample_words;
+  if (frame_words == 0) return;
+  const auto part =
+      static_cast<int>(static_cast<std::uint64_t>(block.flag) % frame_words * block.adc_block_words % frame_words);
+  block.adc_position = (block.adc_position + block.adc_ring_words - part) % block.adc_ring_words;
+}
+
 void FollowRateCodes(const Traits& traits, DeviceInfoBlock& block) {
   block.abilities.rate_rule = traits.rate_rule;
   block.adc_clock_hz = traits.adc_clock_hz;
@@ -106,9 +115,15 @@ DriverModule::DriverModule(std::shared_ptr<Driver> driver) : driver_(std::move(d
 }
 
 DeviceInfoBlock DriverModule::GetData() {
+  // Asked before and after, so that no restart can begin or end unseen in between.
+  const bool adc_restarted = adc_restarts_;
+  const bool dac_restarted = dac_restarts_;
   DeviceInfoBlock block = driver_->GetData();
+  block.adc_running |= adc_restarted || adc_restarts_;
+  block.dac_running |= dac_restarted || dac_restarts_;
   const Traits traits = driver_->GetTraits();
   LimitChannels(block);
+  HoldBackPartOfFrame(block);
   FollowRateCodes(traits, block);
   FollowGainCodes(traits, block);
   FollowAttenuatorCodes(traits.attenuator, block);
@@ -145,10 +160,8 @@ Status DriverModule::PutInfo(const DeviceInfoBlock& block) {
   if (phase_ == Phase::kIdle || (qxadc::HaveSameFrames(current, next) && driver_->SendsSettings())) {
     return PutSettings(next, Put::kAsChange);
   }
-  if (const Status status = StopBoth(); status != kOk) return status;
-  if (const Status status = PutSettings(next, Put::kAsChange); status != kOk) return status;
-  return StartAnew(current.adc_running && next.adc_channel_count > 0,
-                   current.dac_running && next.dac_channel_count > 0);
+  return StartAnew(current.adc_running && next.adc_channel_count > 0, current.dac_running && next.dac_channel_count > 0,
+                   &next);
 }
 
 Status DriverModule::Start(Side side) {
@@ -256,11 +269,15 @@ Status DriverModule::Tune() {
   return is_tuned ? kOk : PutSettings(next, Put::kLocally);
 }
 
-Status DriverModule::StartAnew(bool adc, bool dac) {
+Status DriverModule::StartAnew(bool adc, bool dac, const DeviceInfoBlock* settings) {
+  const DeviceInfoBlock before = driver_->GetData();
+  adc_restarts_ = adc && before.adc_running;
+  dac_restarts_ = dac && before.dac_running;
   Status status = phase_ == Phase::kIdle ? kOk : StopBoth();
-  if (status == kOk) status = Tune();
+  if (status == kOk) status = settings ? PutSettings(*settings, Put::kAsChange) : Tune();
   if (status == kOk && dac) status = StartSide(Side::kDac);
   if (status == kOk && adc) status = StartSide(Side::kAdc);
+  adc_restarts_ = dac_restarts_ = false;
   return status;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "drivers/common/driver.h"
@@ -42,7 +43,8 @@ class DriverModule : public qxadc::Module {
   /// Corrects what a start-up has left in the driver's block.
   qxadc::Status Tune();
 
-  qxadc::Status StartAnew(bool adc, bool dac);
+  /// Stops what runs, puts the settings if there are any, and starts these sides on one tick.
+  qxadc::Status StartAnew(bool adc, bool dac, const qxadc::DeviceInfoBlock* settings = nullptr);
   qxadc::Status StartSide(qxadc::Side side);
   qxadc::Status StopBoth();
   qxadc::Status StatusOf(StatusWord word) const;
@@ -53,6 +55,9 @@ class DriverModule : public qxadc::Module {
   SerialPoller serial_poller_{*driver_};
   Phase phase_ = Phase::kIdle;
   bool dac_was_started_ = false;
+  /// A stream that is being started anew shows as running: a user that saw it stand would leave out its own stop.
+  std::atomic<bool> adc_restarts_ = false;
+  std::atomic<bool> dac_restarts_ = false;
 };
 
 }  // namespace qelora::drivers

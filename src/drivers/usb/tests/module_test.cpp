@@ -210,6 +210,25 @@ TEST(Adapter, StartsBothRingsOnOneTickWithShortTransfers) {
   EXPECT_EQ(bench.device->Story(), "adc- FF,0 0,0 0,FF dac- FF,0 0,0 dac+ 0,1 adc+ 1,1");
 }
 
+TEST(Adapter, ShowsWholeFramesAndNoPauseWhenItStartsAStreamAnew) {
+  const Bench bench(16, Identity(4, 1));
+  DriverModule module(bench.driver);
+  module.Start(Side::kDac);
+  module.Start(Side::kAdc);
+  bench.device->fails = [&](const Block&) {
+    ExpectFields(module.GetData(), {{10, 2, 1}, {1048, 4, 1}});
+    return false;
+  };
+  DeviceInfoBlock block = module.GetData();
+  block.adc_channel_mask = 7;
+  bench.device->Story();
+  ASSERT_EQ(module.PutInfo(block), qxadc::kOk);
+  EXPECT_THAT(bench.device->Story(), testing::EndsWith("adc- 0,0 0,0 0,1 dac+ adc+ 1,1"));
+  bench.Fail(false);
+  bench.device->Feed(With({{504, 8, 1}}));
+  EXPECT_EQ(module.GetData().adc_position, 156);  // 26 frames of the block's 160 words
+}
+
 TEST(Adapter, KeepsTheStartTimeAndARawReplyApartFromOtherSettings) {
   const Bench bench(14, Identity(8, 1));
   DriverModule module(bench.driver);
