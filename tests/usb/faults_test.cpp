@@ -109,6 +109,13 @@ TEST(Unplugging, LeavesTheOtherModuleItsNumber) {
   EXPECT_EQ(client.NumDSP(0), 0);
 }
 
+TEST(Silence, AtStartUpIsJournalledOnceAndHoldsUpNoOtherModuleForLong) {
+  const Rig rig({OnUsb({.type = 14, .serial = 1, .inputs = {Dc(1)}}, R"("silent": true)"), OnUsb({.inputs = {Dc(1)}})});
+  EXPECT_EQ(QxOpen(15, 0), kOk);
+  EXPECT_EQ(QxOpen(14, 0), kNotReady);
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Tezo (стенд, №1) не отвечает, код 0x480000") == 1; }));
+}
+
 TEST(Streams, StopOnTheWireWhenTheirStarterIsKilled) {
   const CommandTrace trace;
   const Rig rig(OnUsb({.rate_hz = 50'000, .inputs = {Ramp()}}, trace.Key()));

@@ -10,6 +10,7 @@
 
 #include "support/home.h"
 #include "support/rig.h"
+#include "support/wire.h"
 
 namespace qelora::simulator {
 namespace {
@@ -59,6 +60,16 @@ TEST(RigFile, AFaultNamesItsKey) {
       {{.channels = {{"no such input"}}}, "modules[1].channels: "},
       {{.inputs = {""}, .channels = {{"a", "g", 0}}}, "modules[1].channels[0].sensitivity: "},
       {{.trace = "first"}, "modules[1].trace: "},
+      {test::OnUsb({.type = 11, .inputs = {""}}), "modules[1].type: "},
+      {test::OnUsb({.inputs = {"", "", ""}}), "modules[1].inputs: "},
+      {test::OnUsb({}), "modules[1].inputs: "},
+      {test::OnUsb({.type = 9, .inputs = {""}}), "modules[1].bits: "},
+      {test::OnUsb({.rate_hz = 1e6, .inputs = {""}}), "modules[1].rate: "},
+      {test::OnUsb({.type = 12, .inputs = {""}, .dac_outputs = 1}), "modules[1].dac: "},
+      {test::OnUsb({.inputs = {""}, .more_keys = R"("gps": {})"}), "modules[1].gps: "},
+      {test::OnUsb({.type = 18, .inputs = {""}}, R"("kind": 19)"), "modules[1].wire.kind: "},
+      {test::OnUsb({.inputs = {""}}, R"("trace": "commands")"), "modules[1].wire.trace: "},
+      {test::OnUsb({.inputs = {""}}, R"("lose": {"after": 1})"), "modules[1].wire.lose.count: "},
       {{.more_keys = R"("rnage": 5)"}, "modules[1].rnage: "},
   };
   for (const auto& [module, key] : cases)
