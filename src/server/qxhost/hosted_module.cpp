@@ -44,15 +44,16 @@ HostedModule::HostedModule(qxadc::Address address, int serial, std::shared_ptr<q
       revision_(NewNumber()),
       watchdog_(table.SignOfLifeAt(place)) {}
 
-void HostedModule::Publish() {
+bool HostedModule::Publish() {
   const std::scoped_lock lock(publish_mutex_);
-  if (withdrawn_) return;
+  if (withdrawn_) return false;
   // The revision is read first: an old one with a new block only costs a retry.
   qxadc::ModuleState state{address_, serial_, module_->Link(), instance_, revision_, module_->GetData()};
   state.block.dsp_number = address_.dsp;
   state.block.exclusive = exclusive_user_ != kNobody;
   table_.Publish(place_, state);
   if (watchdog_.Trips(state.block, std::chrono::steady_clock::now())) CutOffDac(state.block);
+  return state.block.adc_running != 0 || state.block.dac_running != 0;
 }
 
 void HostedModule::Withdraw() {

@@ -28,8 +28,8 @@ class HostedModule {
   int RingDescriptor(qxadc::Side side) const { return module_->Buffer(side).Descriptor(); }
 
   /// Brings the table up to date, and silences a DAC whose keeper is no longer heard of. Does not wait for a request
-  /// that is being served.
-  void Publish();
+  /// that is being served. Returns whether a stream runs.
+  bool Publish();
   /// Takes the module out of the table for good.
   void Withdraw();
 

@@ -9,6 +9,8 @@ namespace {
 using qxadc::ModuleTable;
 
 constexpr std::chrono::milliseconds kPublishInterval{4};
+/// While no stream runs. A request publishes its own effect at once.
+constexpr std::chrono::milliseconds kIdlePublishInterval{12};
 
 }  // namespace
 
@@ -50,9 +52,10 @@ std::vector<std::shared_ptr<HostedModule>> Rack::Modules() const {
 
 void Rack::KeepPublishing(std::stop_token stop) const {
   while (!stop.stop_requested()) {
-    const auto next = std::chrono::steady_clock::now() + kPublishInterval;
-    for (const auto& module : Modules()) module->Publish();
-    std::this_thread::sleep_until(next);
+    const auto begin = std::chrono::steady_clock::now();
+    bool any_runs = false;
+    for (const auto& module : Modules()) any_runs |= module->Publish();
+    std::this_thread::sleep_until(begin + (any_runs ? kPublishInterval : kIdlePublishInterval));
   }
 }
 
