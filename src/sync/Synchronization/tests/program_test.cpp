@@ -24,6 +24,7 @@
 #include "support/journal.h"
 #include "support/rig.h"
 #include "support/serial/serial_peer.h"
+#include "support/wire.h"
 #include "sync/Synchronization/main_dialog.h"
 #include "sync/Synchronization/tables.h"
 
@@ -220,6 +221,36 @@ TEST(Synchronization, AStoredRequestArmsAGpsModuleAndAgainWhenItIsBack) {
   ASSERT_TRUE(WaitFor([&] { return client.Kind(0) != server::ChannelKind::kAdc || client.Commentary(0) == "Demo 1"; }));
   rig.Rewrite(module);
   ExpectTimedStart(client, start_s, 1, 3);
+}
+
+TEST(Synchronization, AReceiverBehindAUsbDriverIsReadAndArmsItsModule) {
+  const test::CommandTrace trace;
+  const test::Rig rig(test::OnUsb(
+      {.type = 17, .bits = 32, .inputs = {test::Ramp()}, .more_keys = R"("gps": {"offset": 3, "baud": 19200})"},
+      trace.Key()));
+  test::Client client;
+  const double first_start_s = client.GetStartTime();
+  SyncWindow window;
+  window.Choose("baud", 2);
+  ASSERT_TRUE(window.WaitForStatus("Спутники 8 (8), Сдвиг  -2."));
+  const auto is_setup = [](const QByteArray& command) {
+    return command.startsWith(QByteArray::fromHex("0603 0000 00000000 0100 004B 0000"));
+  };
+  EXPECT_TRUE(std::ranges::any_of(trace.Commands(), is_setup));
+  test::Click(window["sync"]);
+  ExpectTimedStart(client, first_start_s, 1, 3);
+}
+
+TEST(Synchronization, PtpModulesBehindUsbDriversStartTogether) {
+  test::RigModule master = TimedModule(R"("ptp": {"role": "master", "synchronised": false, "offset": -900})", 1);
+  master.type = 14;
+  const test::Rig rig({test::OnUsb(master), test::OnUsb(TimedModule(R"("ptp": {})", 2))});
+  test::Client client;
+  const double first_start_s = client.GetStartTime();
+  SyncWindow window;
+  test::Click(window["sync"]);
+  ExpectTimedStart(client, first_start_s, 2, 0);
+  EXPECT_EQ(window.Cell(0, CDeviceTable::kPtp) + window.Cell(1, CDeviceTable::kPtp), "MS");
 }
 
 TEST(Synchronization, ARecordHoldsItsSentencesAndShowsThemWhenPlayed) {
