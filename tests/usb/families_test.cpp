@@ -109,6 +109,27 @@ TEST_P(Family, MeasuresAfterAChangeOfGainMaskAndRate) {
   ExpectTone(client_, last, variant.peak_v);
 }
 
+TEST(RigKeys, ReachTheServerAndQxAdcThroughTheDrivers) {
+  const Rig rig(std::vector<RigModule>{});
+  rig.RewriteText(R"({"modules": [
+      {"type": 9, "serial": 1, "rate": 25000, "digital_input": 5, "dac": {"outputs": 2}, "inputs": [[{"dc": 2}]],
+       "wire": {"bus": "usb"}},
+      {"type": 12, "serial": 2, "rate": 25000, "range": 2, "inputs": [[{"dc": 3}]], "wire": {"bus": "usb"},
+       "sensor": {"name": "Опора", "unit": "g", "sensitivity": 0.1}},
+      {"type": 16, "serial": 3, "rate": 8000, "digital_input": 6, "dac": {}, "inputs": [[]], "wire": {"bus": "usb"}}]})");
+  Client client;
+  EXPECT_TRUE(client.WaitForLevel("Sig_1_1", 100, 2000, 0.1));
+  EXPECT_TRUE(client.WaitForLevel("Опора", 100, 20, 0.001)) << "it clips at its range";
+  for (const auto& [type, lines, attenuator] : {std::tuple{9, 5, 1}, {16, 6, 0}}) {
+    int number = -1;
+    double rate_hz = 0;
+    EXPECT_TRUE(qxadc::QxGetDigInput(type, 0, &number) == 0 && number == lines) << type;
+    EXPECT_TRUE(qxadc::QxFindSoftAtten(type, 0, &number) == 0 && number == attenuator) << type;
+    EXPECT_TRUE(qxadc::QxGetFreqDAC(type, 0, &rate_hz) == 0 && rate_hz == 200'000) << type;
+    EXPECT_EQ(qxadc::QxStartPWM(type, 0, 1, 0, 0), qxadc::kNotSupported);
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Usb, Family, testing::ValuesIn(kVariants), [](const auto& info) { return info.param.name; });
 
 }  // namespace
