@@ -22,6 +22,7 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
     const int index = port.IdChanVirt(published);
     if (index < 0 || index >= count) break;
     channels[index].own = true;
+    channels[index].virtual_channel = published;
   }
   return ChannelList(std::move(channels));
 }
@@ -39,6 +40,16 @@ QStringList ChannelList::Names() const {
 
 bool ChannelList::HasForeign() const {
   return !std::ranges::all_of(channels_, &ChannelInfo::own);
+}
+
+int ChannelList::CountOwn() const {
+  return static_cast<int>(std::ranges::count_if(channels_, &ChannelInfo::own));
+}
+
+std::optional<int> ChannelList::FindOwn(int virtual_channel) const {
+  const auto found = std::ranges::find(channels_, virtual_channel, &ChannelInfo::virtual_channel);
+  if (found == channels_.end() || !found->own) return std::nullopt;
+  return static_cast<int>(found - channels_.begin());
 }
 
 std::optional<int> ChannelList::Find(std::int32_t id, Follow follow) const {
@@ -64,6 +75,11 @@ void ChannelList::Resolve(std::int32_t& index) const {
   index = std::clamp(index, 0, Count() - 1);
   while (index > 0 && channels_[index].own) --index;
   while (channels_[index].own) ++index;
+}
+
+void ChannelList::Locate(std::int32_t& index, std::int32_t& id, Follow follow) const {
+  index = std::clamp(Find(id, follow).value_or(index), 0, std::max(Count() - 1, 0));
+  if (id == kUnknownChannelId) id = (*this)[index].id;
 }
 
 }  // namespace qelora::frame

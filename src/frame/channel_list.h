@@ -30,7 +30,8 @@ struct ChannelInfo {
   float max_level = 0;
   float min_level = 0;
   float reference = 0;
-  bool own = false;  ///< Published by this program, which therefore does not measure it.
+  bool own = false;          ///< Published by this program, which therefore does not measure it.
+  int virtual_channel = -1;  ///< Its number among the program's own.
 };
 
 /// The server's channels at one moment, as a value: validators and their tests need no server.
@@ -46,8 +47,11 @@ class ChannelList {
   QStringList Names() const;
   /// Whether there is any channel but the program's own.
   bool HasForeign() const;
+  int CountOwn() const;
 
   std::optional<int> Find(std::int32_t id, Follow follow = Follow::kFirstMatch) const;
+  /// The index of the program's own channel of that number.
+  std::optional<int> FindOwn(int virtual_channel) const;
 
   /// Makes a stored choice valid: `index` moves to the channel that has `id`, or else into the list, and then off the
   /// program's own channels, downward if it can; `id` becomes that channel's. To choose another channel, set the index
@@ -55,6 +59,9 @@ class ChannelList {
   void Resolve(std::int32_t& index, std::int32_t& id, Follow follow = Follow::kLastMatch) const;
   /// The same for an index that is stored without an identity.
   void Resolve(std::int32_t& index) const;
+  /// `Resolve` for a program that may read its own channels, and that waits for one that has left the list: the index
+  /// moves to the channel that has `id`, or else only into the list, and `id` changes only when it is unknown.
+  void Locate(std::int32_t& index, std::int32_t& id, Follow follow = Follow::kFirstMatch) const;
 
  private:
   std::vector<ChannelInfo> channels_;

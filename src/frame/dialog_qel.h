@@ -101,6 +101,8 @@ class CDialog_QEL : public QDialog {
 
   /// Connects anew, for instance with another number of virtual channels. The server and the instance number stay.
   int Reconnect(const ServerUse& use);
+  /// Brings `channels` up to date, for a program that has just added or deleted channels of its own.
+  void RefreshChannels();
   /// While they are off, server events are dropped. They are on after `FinishInit`.
   void SetEventsEnabled(bool enabled) { events_enabled_ = enabled; }
 
@@ -157,7 +159,6 @@ class CDialog_QEL : public QDialog {
   void CheckFolders() const;
   void ReportStart() const;
   void FitFixedWidth();
-  void RefreshChannels();
   void RunApply(QByteArray block, SettingsSource source);
   /// Serves what had to wait for the start-up or for an apply to end.
   void ServeWaiting();
