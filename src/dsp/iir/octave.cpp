@@ -36,16 +36,18 @@ const Series* FindSeries(OctaveFraction fraction) {
   return index < kSeries.size() ? &kSeries[index] : nullptr;
 }
 
-std::vector<double> NominalCentresHz(const Series& series) {
+}  // namespace
+
+std::vector<double> NominalCentresHz(OctaveFraction fraction) {
+  const Series* series = FindSeries(fraction);
+  if (!series) return {};
   std::vector<double> centres;
   double scale = 1;
-  for (int cycle = 0; cycle < series.cycles; ++cycle, scale *= series.cycle_ratio) {
-    for (const double first : series.first_centres_centihertz) centres.push_back(first * scale / 100);
+  for (int cycle = 0; cycle < series->cycles; ++cycle, scale *= series->cycle_ratio) {
+    for (const double first : series->first_centres_centihertz) centres.push_back(first * scale / 100);
   }
   return centres;
 }
-
-}  // namespace
 
 bool CIirOctaveDouble::SetFraction(OctaveFraction fraction, double centre_hz) {
   fraction_ = fraction;
@@ -62,7 +64,7 @@ double CIirOctaveDouble::SnapCentre(OctaveFraction fraction, double centre_hz) c
   const double wanted_hz = std::min(centre_hz, (rate() / 2 - lowest_hz / ratio) / ratio);
 
   double snapped_hz = 0;
-  for (const double nominal_hz : NominalCentresHz(*series)) {
+  for (const double nominal_hz : NominalCentresHz(fraction)) {
     const bool allowed = nominal_hz >= lowest_hz && nominal_hz <= rate() / (2 * ratio);
     if (allowed && (snapped_hz == 0 || nominal_hz <= wanted_hz)) snapped_hz = nominal_hz;
   }

@@ -9,6 +9,9 @@ namespace qelora::dsp {
 /// The numbers are stored in settings.
 enum class OctaveFraction { kOctave = 0, kThirdOctave = 1 };
 
+/// All nominal centres of the bands, rising; none for an unknown fraction.
+std::vector<double> NominalCentresHz(OctaveFraction fraction);
+
 /// An octave or third-octave band: an elliptic low-pass at its upper edge and a high-pass at its
 /// lower edge, each of eighth order with 0.1 dB of ripple and 70 dB (third: 80 dB) of attenuation.
 class CIirOctaveDouble final : public CCustomIirFiltrDouble {
