@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/files.h"
-#include "platform/numbers.h"
+#include "formats/number_pairs.h"
 #include "server/pathctl/suite_files.h"
 
 namespace qelora::straingauge {
@@ -34,22 +33,15 @@ QString CalibrationPath(const QString& name) {
 }
 
 std::vector<CalibrationPoint> ReadCalibrationFile(const QString& path) {
-  constexpr std::size_t kMostPoints = 16;
-  const auto is_usable = [](double number) { return std::isfinite(static_cast<float>(number)); };
   std::vector<CalibrationPoint> points;
-  for (const QString& line : platform::ReadTextLines(path).value_or(QStringList())) {
-    if (line.trimmed().isEmpty()) continue;
-    const std::vector<double> numbers = platform::LeadingNumbers(line);
-    if (points.size() == kMostPoints || numbers.size() < 2 || !std::ranges::all_of(numbers, is_usable)) break;
-    points.push_back({numbers[0], numbers[1]});
-  }
+  for (const auto& [reading, value] : formats::ReadNumberPairs(path)) points.push_back({reading, value});
   return points;
 }
 
 bool WriteCalibrationFile(const QString& path, std::span<const CalibrationPoint> points) {
-  QString text;
-  for (const auto& [reading, value] : points) text += platform::FormatNumbers(u"%f\t%f\n", {reading, value});
-  return platform::WriteTextFile(path, text, platform::TextEncoding::kAnsi);
+  std::vector<formats::NumberPair> pairs;
+  for (const auto& [reading, value] : points) pairs.emplace_back(reading, value);
+  return formats::WriteNumberPairs(path, pairs);
 }
 
 }  // namespace qelora::straingauge

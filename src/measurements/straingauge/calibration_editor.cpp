@@ -2,10 +2,9 @@
 
 #include <QGridLayout>
 #include <QLabel>
-#include <QMessageBox>
 
+#include "frame/config_file.h"
 #include "frame/controls.h"
-#include "platform/files.h"
 
 namespace qelora::straingauge {
 namespace {
@@ -13,6 +12,7 @@ namespace {
 using frame::Named;
 
 constexpr char kCalibrationFile[] = "Файл калибровки";
+constexpr frame::ConfigFileKind kCalibrationKind{kCalibrationFile, "Файл нормы (*.clb);;Все файлы (*.*)", "clb"};
 constexpr int kMostPointsOffered = 15;
 constexpr int kBrowseWidth = 32;
 
@@ -39,7 +39,7 @@ CalibrationEditor::CalibrationEditor(bool use_table, const QString& file_name, c
   connect(calibrating_, &QCheckBox::toggled, this, &CalibrationEditor::CalibratingToggled);
   connect(save_, &QPushButton::clicked, this, &CalibrationEditor::Save);
   connect(browse_, &QPushButton::clicked, this, [this] {
-    if (const QString name = AskName(QFileDialog::AcceptOpen); !name.isEmpty()) Load(name);
+    if (const QString name = frame::AskConfigFileToOpen(this, kCalibrationKind); !name.isEmpty()) Load(name);
   });
   connect(point_count_, &QComboBox::activated, this,
           [this] { points_->setRowCount(point_count_->currentData().toInt()); });
@@ -47,7 +47,8 @@ CalibrationEditor::CalibrationEditor(bool use_table, const QString& file_name, c
 
 bool CalibrationEditor::MayLeave() {
   points_->EndEdit();
-  return points_->Points() == stored_points_ || Confirm("Файл калибровки был измен!\nВыйти без сохранения?");
+  return points_->Points() == stored_points_ ||
+         frame::Confirm(this, kCalibrationFile, "Файл калибровки был измен!\nВыйти без сохранения?");
 }
 
 void CalibrationEditor::changeEvent(QEvent* event) {
@@ -96,29 +97,12 @@ void CalibrationEditor::Load(const QString& name) {
 
 void CalibrationEditor::Save() {
   points_->EndEdit();
-  const QString name = AskName(QFileDialog::AcceptSave);
+  const QString name = frame::AskConfigFileToSave(this, kCalibrationKind);
   if (name.isEmpty()) return;
   const QString path = CalibrationPath(name);
-  const char* question = QFileInfo::exists(path) ? " уже существует.\nЗаменить его?" : " не существует.\nСоздать его?";
-  if (!Confirm("Файл " + path + question)) return;
   if (!WriteCalibrationFile(path, points_->Points())) return emit SaveFailed(path);
   file_name_->setText(name);
   stored_points_ = points_->Points();
-}
-
-QString CalibrationEditor::AskName(QFileDialog::AcceptMode mode) {
-  QFileDialog dialog(this, kCalibrationFile, CalibrationPath({}), "Файл нормы (*.clb);;Все файлы (*.*)");
-  dialog.setAcceptMode(mode);
-  dialog.setFileMode(mode == QFileDialog::AcceptOpen ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
-  dialog.setDefaultSuffix("clb");
-  // It would ask about the folder that it shows, which need not be the one that is written to.
-  dialog.setOption(QFileDialog::DontConfirmOverwrite);
-  return dialog.exec() == QDialog::Accepted ? platform::BareName(dialog.selectedFiles().value(0)) : QString();
-}
-
-bool CalibrationEditor::Confirm(const QString& question) {
-  return QMessageBox::question(this, kCalibrationFile, question, QMessageBox::Ok | QMessageBox::Cancel,
-                               QMessageBox::Cancel) == QMessageBox::Ok;
 }
 
 }  // namespace qelora::straingauge

@@ -2,7 +2,6 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QFileDialog>
 #include <QGroupBox>
 #include <QLineEdit>
 #include <QPushButton>
@@ -38,9 +37,6 @@ class CalibrationEditor : public QWidget {
   void EnableControls();
   void Load(const QString& name);
   void Save();
-  /// A bare name; empty when the user cancels.
-  QString AskName(QFileDialog::AcceptMode mode);
-  bool Confirm(const QString& question);
 
   QCheckBox* use_table_;
   QLineEdit* file_name_;

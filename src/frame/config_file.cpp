@@ -1,0 +1,41 @@
+#include "frame/config_file.h"
+
+#include <QFileDialog>
+#include <QMessageBox>
+
+#include "platform/files.h"
+#include "server/pathctl/suite_files.h"
+
+namespace qelora::frame {
+namespace {
+
+QString AskBareName(QWidget* parent, const ConfigFileKind& kind, QFileDialog::AcceptMode mode) {
+  QFileDialog dialog(parent, kind.title, pathctl::ConfigPath({}), kind.filter);
+  dialog.setAcceptMode(mode);
+  dialog.setFileMode(mode == QFileDialog::AcceptOpen ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
+  dialog.setDefaultSuffix(kind.suffix);
+  // It would ask about the folder that it shows, which need not be the one that is written to.
+  dialog.setOption(QFileDialog::DontConfirmOverwrite);
+  return dialog.exec() == QDialog::Accepted ? platform::BareName(dialog.selectedFiles().value(0)) : QString();
+}
+
+}  // namespace
+
+QString AskConfigFileToOpen(QWidget* parent, const ConfigFileKind& kind) {
+  return AskBareName(parent, kind, QFileDialog::AcceptOpen);
+}
+
+QString AskConfigFileToSave(QWidget* parent, const ConfigFileKind& kind) {
+  const QString name = AskBareName(parent, kind, QFileDialog::AcceptSave);
+  if (name.isEmpty()) return {};
+  const QString path = pathctl::ConfigPath(name);
+  const char* question = QFileInfo::exists(path) ? " уже существует.\nЗаменить его?" : " не существует.\nСоздать его?";
+  return Confirm(parent, kind.title, "Файл " + path + question) ? name : QString();
+}
+
+bool Confirm(QWidget* parent, const QString& title, const QString& question) {
+  return QMessageBox::question(parent, title, question, QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Cancel) ==
+         QMessageBox::Ok;
+}
+
+}  // namespace qelora::frame
