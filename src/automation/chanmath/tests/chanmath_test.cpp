@@ -1,0 +1,132 @@
+#include <cmath>
+
+#include "automation/chanmath/main_dialog.h"
+#include "dsp/statistics.h"
+#include "server/shared/server_info.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/signals.h"
+#include "support/wait.h"
+
+namespace qelora::chanmath {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(chanmath, .settings_file = "chmath01.cfg", .block_size = 640, .copy_data_code = 0,
+                           .family = frame::Family::kFrame, .probe = {620, 7});
+
+TEST(Formula, EachOperationGivesItsValueAndLevelsAndKeepsGaps) {
+  using enum Operation;
+  // A is 3 of 30 in steps of 0.3, and B is 4 of 40 in steps of 0.4.
+  const struct {
+    Operation operation;
+    float value, maximum, minimal;
+  } cases[] = {{kAdd, 7, 70, 0.7},          {kSubtract, 1, 70, 0.1}, {kMultiply, 12, 1200, 0.12},
+               {kDivide, 0.75, 75, 0.0075}, {kMaximum, 4, 40, 0.3},  {kMinimum, 3, 40, 0.3},
+               {kMean, 3.5, 35, 0.35},      {kModulus, 5, 50, 0.5},  {kGeometricMean, 3.4641, 34.641, 0.34641}};
+  for (const auto& [operation, value, maximum, minimal] : cases) {
+    SCOPED_TRACE(static_cast<int>(operation));
+    const Formula formula{operation, -2, -1};
+    std::vector<float> a{3, NAN, 3};
+    formula.Apply(a, std::vector<float>{4, 4, NAN});
+    EXPECT_NEAR(a[0], -2 * value - 1, 1e-4);
+    EXPECT_TRUE(std::isnan(a[1]) && std::isnan(a[2]));
+    const Levels levels = formula.LevelsOf({30, 0.3}, {40, 0.4});
+    EXPECT_NEAR(levels.maximum, 2 * maximum + 1, 1e-3);
+    EXPECT_NEAR(levels.minimal, 2 * minimal, 1e-5);
+  }
+}
+
+TEST(Resampler, ARampStaysOneAcrossBlocksAlsoAfterABlockThatFitted) {
+  Resampler resampler;
+  resampler.Resample(std::vector<float>{1, 2}, 2);
+  const std::span<const float> doubled = resampler.Resample(std::vector<float>{3, 4}, 4);
+  EXPECT_EQ(std::vector(doubled.begin(), doubled.end()), (std::vector<float>{2, 2.5, 3, 3.5}));
+}
+
+class Chanmath : public testing::Test {
+ protected:
+  enum Input { kSine, kCosine, kOneVolt, kTwoVolts, kTone };
+
+  static void Pick(QWidget& window, int a, int b, Operation operation) {
+    Choose(Control<QComboBox>(window, "channel_a"), a);
+    Choose(Control<QComboBox>(window, "channel_b"), b);
+    Choose(Control<QComboBox>(window, "operation"), static_cast<int>(operation));
+  }
+
+  Rig rig_{RigModule{.bits = 32, .inputs = {Sine(123.4, 3), Sine(123.4, 3, 90), Dc(1), Dc(2), Sine(2000, 1)}}};
+  Client client_;
+};
+
+TEST_F(Chanmath, PublishesAndShowsAScaledModulus) {
+  RunningDialog<MainDialog> window;
+  Pick(window, kSine, kCosine, Operation::kModulus);
+  Type(Control(window, "multiplier"), "2");
+  Type(Control(window, "offset"), "1");
+  Type(Control(window, "offset"), "none");
+  EXPECT_TRUE(client_.WaitForLevel("Мо " + client_.Commentary(kSine), 12'500, 6001, 1));
+  EXPECT_TRUE(WaitForText(Control(window, "mean"), "   6001"));
+  EXPECT_EQ(TextOf(Control(window, "symbol")), "|");
+  EXPECT_EQ(TextOf(Control(window, "multiplier")), "2.000");
+}
+
+TEST_F(Chanmath, SubtractsAndDividesForAUnitHost) {
+  HostedProgram program("chanmath");
+  program.SetParam(0, kOneVolt);
+  program.SetParam(1, kTwoVolts);
+  program.SetParam(2, 1);
+  const QString name = client_.Commentary(kOneVolt), unit = client_.Conversion(kOneVolt);
+  EXPECT_TRUE(client_.WaitForLevel("А- " + name, 5000, 1000, 0.5));
+  program.SetParam(2, 3);
+  EXPECT_TRUE(client_.WaitForLevel("А: " + name, 5000, 0.5, 0.001));
+  EXPECT_EQ(client_.Conversion(client_.WaitForChannel("А: " + name)), unit + "/" + unit);
+  program.SetParam(2, 12);
+  program.SetParam(3, -1);
+  program.SetParam(4, 14.2);
+  EXPECT_TRUE(client_.WaitForLevel("СГ " + name, 5000, -1400, 0.5));
+}
+
+TEST_F(Chanmath, KeepsTheToneOfASomewhatFasterChannelAndPublishesInfinities) {
+  Publisher zero("Zero", 20'000);
+  RunningDialog<MainDialog> window;
+  Pick(window, client_.WaitForChannel("Zero"), kTone, Operation::kAdd);
+  const int sum = client_.WaitForChannel("А+ Zero");
+  const double end_s = zero.Append(std::vector<float>(20'000 * static_cast<int>(client_.CurrentTime(0) + 2)));
+  EXPECT_EQ(client_.Frequency(sum), 20'000);
+  EXPECT_NEAR(Rms(client_.ReadAt(sum, end_s, 10'000)) * std::sqrt(2), 975, 25);
+
+  Pick(window, kOneVolt, client_.WaitForChannel("Zero"), Operation::kDivide);
+  const double later_s = zero.Append(std::vector<float>(10'000));
+  EXPECT_EQ(client_.ReadAt(sum, later_s, 1)[0], INFINITY);
+  EXPECT_TRUE(WaitForText(Control(window, "mean"), "No Data"));
+}
+
+TEST_F(Chanmath, GoesOnWithAChannelOfLessThanOneSampleInAStep) {
+  Publisher slow("Slow", 0.5);
+  RunningDialog<MainDialog> window;
+  const int source = client_.WaitForChannel("Slow");
+  Pick(window, source, source, Operation::kMultiply);
+  const double end_s = slow.Append(std::vector<float>(100, 3));
+  EXPECT_EQ(client_.ReadAt(client_.WaitForChannel("А* Slow"), end_s, 20), std::vector<float>(20, 9));
+}
+
+TEST_F(Chanmath, FollowsARecordFromItsStart) {
+  RunningDialog<MainDialog> window;
+  client_.Disconnect();  // A record waits for every reader, but not for a publisher.
+  window.port().PointAllInfo().reader_paced = 1;
+  LaggingRecord record(window.port());
+  ASSERT_TRUE(WaitFor([&] { return window.channels()[0].name == "Tone1"; }));
+  Pick(window, 0, 1, Operation::kSubtract);
+  ASSERT_TRUE(record.PlayToEnd());
+  // Two unit phasors 90° apart differ by √2.
+  ASSERT_EQ(client_.Connect(), 0);
+  EXPECT_NEAR(Rms(client_.ReadAt(client_.WaitForChannel("А- Tone1"), 3.5, 25'000)), 1, 1e-3);
+}
+
+}  // namespace
+}  // namespace qelora::chanmath

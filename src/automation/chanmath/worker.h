@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "automation/chanmath/arithmetic.h"
+#include "automation/common/source.h"
+#include "frame/dataport_thread.h"
+#include "frame/result_channel.h"
+
+namespace qelora::chanmath {
+
+/// Reads the two channels, combines them and publishes the result at the rate of the first.
+class Worker : public frame::CCustomThreadDataport {
+ public:
+  /// `take_mean` gets the mean of every block, on the worker's thread.
+  Worker(dataport::CDataportCtrl& port, std::function<void(float)> take_mean);
+  ~Worker() override { Stop(); }
+
+  /// Takes effect with the next block. The blocks go on joining, unless their step changes or time has been set back.
+  void Configure(const frame::ChannelList& channels, int channel_a, int channel_b, const Formula& formula,
+                 const frame::ChannelDescription& result);
+  /// For when a record begins or ends: begins anew at the channels' present time, unless it is there already.
+  void Restart();
+  void SetTime(double time_s) override;
+
+ private:
+  Next RunPass() override;
+  double Now() const;
+  bool IsDue() const;
+  /// Leaves the result in `block_a_`.
+  automation::Reading Compute();
+
+  const std::function<void(float)> take_mean_;
+  frame::ResultChannel output_;
+  automation::Source a_;
+  automation::Source b_;
+  Formula formula_;
+  automation::BlockClock clock_;
+  Resampler resampler_;
+  std::vector<float> block_a_;
+  std::vector<float> block_b_;
+};
+
+}  // namespace qelora::chanmath
