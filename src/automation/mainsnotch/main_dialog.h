@@ -1,0 +1,54 @@
+#pragma once
+
+#include <QComboBox>
+#include <optional>
+#include <vector>
+
+#include "activex/grid/grid_ctrl.h"
+#include "automation/mainsnotch/notch.h"
+#include "automation/mainsnotch/settings.h"
+#include "frame/result_channel.h"
+#include "measurements/common/meter.h"
+
+namespace qelora::mainsnotch {
+
+/// The adaptive mains filter: publishes a channel without its hum, and shows the hum's frequency and amplitude.
+class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
+ public:
+  MainDialog();
+
+ private:
+  void Validate(Settings& settings) const override { mainsnotch::Validate(settings, channels()); }
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnUnitEvent(const unit::UnitCommand& command) override;
+  void OnServerModify(int) override { Reconfigure(); }
+  void OnServerFileMode(int) override { StartAnew(); }
+  void OnServerStartFile(int) override { StartAnew(); }
+  void OnServerSetTime(float time_s) override;
+  std::optional<Mains> Measure(frame::Block& block) override;
+  void ShowReading(const std::optional<Mains>& mains) override;
+
+  void LayOut();
+  void SetUpChart();
+  void ListChannels();
+  /// Whether the reader already runs on the chosen channel as that now is.
+  bool MayReadOn(const Settings& previous);
+  void StartAnew();
+
+  activex::CNumviewCtrl* frequency_;
+  activex::CNumviewCtrl* amplitude_;
+  activex::CNumviewCtrl* unit_;
+  activex::CLevelbarCtrl* level_;
+  QComboBox* channel_;
+  QComboBox* frequency_length_;
+  QComboBox* averaging_length_;
+  grid::CGridCtrl* chart_;
+  std::vector<float> frequencies_;  ///< the newest first
+
+  std::optional<Notch> notch_;
+  frame::ResultChannel published_{port()};
+  float rate_hz_ = 0;
+  double published_until_s_ = 0;
+};
+
+}  // namespace qelora::mainsnotch

@@ -1,0 +1,145 @@
+#include <QFile>
+#include <cmath>
+#include <complex>
+#include <csignal>
+
+#include "automation/mainsnotch/main_dialog.h"
+#include "dsp/statistics.h"
+#include "dsp/window.h"
+#include "server/pathctl/suite_files.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/journal.h"
+#include "support/process.h"
+#include "support/rig.h"
+#include "support/signals.h"
+
+namespace qelora::mainsnotch {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(mainsnotch, .settings_file = "mainsnotch01.cfg", .block_size = 624, .copy_data_code = 1,
+                           .family = frame::Family::kOlder, .probe = {616, 3});
+
+/// The peak of one tone among others.
+double AmplitudeAt(std::span<const float> signal, double cycles_per_sample) {
+  std::complex<double> sum;
+  for (std::size_t i = 0; i < signal.size(); ++i) {
+    const double weight = dsp::WindowWeight(dsp::WindowKind::kHann, i, signal.size());
+    sum += weight * signal[i] * std::polar(1.0, 2 * std::numbers::pi * cycles_per_sample * i);
+  }
+  return 4 * std::abs(sum) / signal.size();
+}
+
+TEST(Notch, FindsAndRemovesTheMainsAtOddAndHighRatesAndLeavesTheMean) {
+  const struct {
+    double rate_hz, mains_hz;
+    std::size_t steps;
+  } cases[] = {{7265.625, 49.7, 20}, {1007, 50.2, 50}, {200'000, 49.9, 10}, {1'000'000, 50.1, 20}};
+  for (const auto& [rate_hz, mains_hz, steps] : cases) {
+    SCOPED_TRACE(rate_hz);
+    const std::size_t length = std::min(5 * rate_hz, 125'000.0), step = rate_hz / 10;
+    const std::vector<float> signal = SineBlock(length + steps * step, mains_hz / rate_hz, 1000, 40, 7);
+    Notch notch(rate_hz, length, step);
+    std::vector<float> block;
+    std::optional<Mains> mains;
+    for (std::size_t i = 0; i < steps; ++i) {
+      block.assign(signal.begin() + i * step, signal.begin() + i * step + length);
+      mains = notch.Clean(block, {100, 0.5});
+    }
+    EXPECT_NEAR(mains.value().frequency_hz, mains_hz, 0.003);
+    EXPECT_NEAR(mains->amplitude, 1000, 5);
+    for (const float sample : notch.NewPart(block)) ASSERT_NEAR(sample, 7, rate_hz < 2000 ? 20 : 5);
+  }
+}
+
+TEST(Notch, GivesUpOnlyTheBlocksThatRestOnASampleThatIsNotFinite) {
+  Notch notch(1000, 5000, 100);
+  for (const auto& [age, is_cleaned] : {std::pair(0, false), {999, false}, {1000, true}}) {
+    std::vector<float> block = SineBlock(5000, 0.05);
+    block[4999 - age] = INFINITY;
+    const std::optional<Mains> mains = notch.Clean(block, {10, 1});
+    ASSERT_EQ(mains.has_value(), is_cleaned) << age;
+    EXPECT_TRUE(!mains || (std::abs(mains->amplitude - 1) < 0.01 && dsp::AllFinite(notch.NewPart(block))));
+  }
+}
+
+TEST(Mainsnotch, RemovesMainsOffItsNominalFrequencyUndisturbedByOtherPrograms) {
+  const Rig rig({.bits = 32, .inputs = {Sum({Sine(50.2, 1), Sine(150.6, 0.3), Sine(330, 0.1)})}});
+  Client client;
+  RunningDialog<MainDialog> window;
+  Choose(Control<QComboBox>(window, "frequency_length"), 2);
+  Choose(Control<QComboBox>(window, "averaging_length"), 3);
+  const int cleaned = client.WaitForChannel("Фильтр 50 Гц" + client.Commentary(0));
+  client.WaitUntil(cleaned, client.CurrentTime(0) + 6.5);
+  const Publisher other("Other", 1000);
+
+  const std::vector<float> signal = client.ReadNext(cleaned, 50'000);
+  EXPECT_LT(AmplitudeAt(signal, 50.2 / 25'000), 1);
+  EXPECT_LT(AmplitudeAt(signal, 150.6 / 25'000), 0.3);
+  EXPECT_NEAR(AmplitudeAt(signal, 330.0 / 25'000), 100, 1);
+  EXPECT_NEAR(NumberIn(Control(window, "frequency")).value(), 50.2, 0.001);
+  EXPECT_NEAR(NumberIn(Control(window, "amplitude")).value(), 1000, 5);
+
+  Choose(Control<QComboBox>(window, "frequency_length"), 0);
+  client.WaitSeconds(cleaned, 0.5);
+  EXPECT_NEAR(NumberIn(Control(window, "amplitude")).value(), 1000, 5);
+}
+
+TEST(Mainsnotch, OffersOnlyFastChannelsAndTellsNamesakesApart) {
+  const Rig rig({.inputs = {Sine(50, 1)}});
+  Client client;
+  Publisher slow("Slow", 50), first("Twin", 1000), second("Twin", 2000);
+  RunningDialog<MainDialog> window;
+  auto& list = Control<QComboBox>(window, "channel");
+  ASSERT_EQ(list.count(), 3);
+  Choose(list, 2);
+  const int cleaned = client.WaitForChannel("Фильтр 50 ГцTwin");
+  EXPECT_EQ(client.Frequency(cleaned), 2000);
+
+  std::vector<float> signal = SineBlock(4000, 50.0 / 2000);
+  signal[1100] = NAN;
+  second.Append(signal);
+  EXPECT_TRUE(std::isnan(client.ReadAt(cleaned, 1.0, 1)[0]));
+  EXPECT_LT(Rms(client.ReadAt(cleaned, 2.0, 1000)), 0.01);
+
+  window.Edit([&](Settings& s) { s = {.header = {}, .channel = client.WaitForChannel("Slow")}; });
+  EXPECT_EQ(window.settings().channel, 0);
+}
+
+TEST(Mainsnotch, ObeysAndAnswersAUnitHost) {
+  const Rig rig({.inputs = {Dc(0), Sine(49.5, 2)}});
+  HostedProgram program("mainsnotch");
+  program.SetParam(0, 1);
+  program.SetParam(1, 0);
+  EXPECT_TRUE(program.WaitForValue(49.5, 0.002));
+  EXPECT_TRUE(program.WaitForValue(2000, 20, 0, 1));
+}
+
+TEST(Mainsnotch, TwoCopiesKeepTwoFiles) {
+  const Rig rig({.inputs = {Sine(50, 1)}});
+  Panel panel;
+  Process first("mainsnotch");
+  ASSERT_TRUE(panel.Attach(first.Id()));
+  Process second("mainsnotch");
+  ASSERT_TRUE(panel.Attach(second.Id()));
+  for (Process* copy : {&first, &second}) {
+    copy->Signal(SIGTERM);
+    EXPECT_EQ(copy->WaitForExit(), 0);
+  }
+  EXPECT_TRUE(QFile::exists(pathctl::ConfigPath("mainsnotch01.cfg")));
+  EXPECT_TRUE(QFile::exists(pathctl::ConfigPath("mainsnotch02.cfg")));
+}
+
+TEST(Mainsnotch, EndsAtOnceWithoutAFastChannel) {
+  const Rig rig({.type = 19, .rate_hz = 50, .inputs = {Dc(1)}});
+  EXPECT_EQ(Process("mainsnotch").WaitForExit(), 0);
+  EXPECT_EQ(CountInJournal("от 100 Гц"), 1);
+}
+
+}  // namespace
+}  // namespace qelora::mainsnotch
