@@ -1,0 +1,93 @@
+#include "automation/Filtration/chain.h"
+
+#include "dsp/convert.h"
+#include "dsp/fft.h"
+#include "dsp/power.h"
+
+namespace qelora::filtration {
+
+using dsp::FilterType;
+
+Chain::Chain(const Design& design) : design_(design) {
+  const Stages& stages = design_.stages;
+  const auto bind_rate = [this](auto&... filters) { (filters.SetSampleFreq(&design_.rate_hz), ...); };
+  bind_rate(passes_, derivative_, integrator_, envelope_, weighting_, octave_);
+  if (IsSlow(design_.rate_hz)) return;
+
+  const double low_pass_hz = stages.low_pass_on ? stages.low_pass_hz : 0;
+  const double high_pass_hz = stages.high_pass_on ? stages.high_pass_hz : 0;
+  if (stages.IsBandPass()) {
+    passes_.SetBand(high_pass_hz, low_pass_hz, FilterType::kBandPass);
+  } else {
+    passes_.SetBand(low_pass_hz, high_pass_hz, FilterType::kBandStop);
+  }
+  DesignCalculus();
+  if (stages.envelope_on) envelope_.SetTimeConstant(stages.envelope_time_s);
+  if (stages.weighting_on) weighting_.SetKind(stages.weighting_kind);
+  if (stages.octave_on) octave_.SetFraction(stages.octave_fraction, stages.octave_centre_hz);
+}
+
+void Chain::DesignCalculus() {
+  using enum FilterType;
+  // In the order of UnitClass.
+  constexpr FilterType kOnce[] = {kSingleChain, kSingleChainOfMetres, kSingleChainOfG};
+  constexpr FilterType kTwice[] = {kDoubleChain, kDoubleChainOfMetres, kDoubleChainOfG};
+  const Mode mode = design_.stages.mode;
+  const auto unit_class = static_cast<int>(design_.unit_class);
+  if (mode == Mode::kDoubleDifferentiation) derivative_.Create(kSecondDerivative);
+  if (mode == Mode::kDifferentiation) derivative_.Create(kFirstDerivative);
+  if (mode == Mode::kIntegration) integrator_.SetMode(kOnce[unit_class]);
+  if (mode == Mode::kDoubleIntegration) integrator_.SetMode(kTwice[unit_class]);
+}
+
+Stages Chain::RunningStages() const {
+  Stages running = design_.stages;
+  running.low_pass_on = LowPassOrder() > 0;
+  running.high_pass_on = HighPassOrder() > 0;
+  if (!derivative_.ready() && !integrator_.ready()) running.mode = Mode::kLinear;
+  running.envelope_on = envelope_.ready() && envelope_.enabled();
+  running.weighting_on = weighting_.ready();
+  running.octave_on = octave_.ready();
+  return running;
+}
+
+int Chain::LowPassOrder() const {
+  return passes_.ready() && passes_.low_pass().ready() ? passes_.low_pass().order() : 0;
+}
+
+int Chain::HighPassOrder() const {
+  return passes_.ready() && passes_.high_pass().ready() ? passes_.high_pass().order() : 0;
+}
+
+void Chain::Process(std::span<double> samples) {
+  // A filter that is not ready leaves the samples alone.
+  passes_.FilterInPlace(samples);
+  derivative_.FilterInPlace(samples);
+  integrator_.FilterInPlace(samples);
+  if (envelope_.ready() && envelope_.enabled()) {
+    for (double& sample : samples) sample *= sample;
+    envelope_.FilterInPlace(samples);
+  }
+  weighting_.FilterInPlace(samples);
+  octave_.FilterInPlace(samples);
+}
+
+void Chain::Reset() {
+  const auto redesign = [](auto&... filters) { (filters.ReCreate(), ...); };
+  redesign(passes_, derivative_, integrator_, envelope_, weighting_, octave_);
+}
+
+std::vector<float> MeasureResponse(const Stages& stages, double rate_hz) {
+  constexpr float kLeastPower = 1e-14f;
+  std::vector<double> answer(2 * kResponsePoints);
+  answer[1] = 1;
+  Chain({stages, rate_hz}).Process(answer);
+  dsp::RealFft fft(answer.size());
+  dsp::Convert(answer, fft.Samples());
+  std::vector<float> response(kResponsePoints);
+  dsp::Power(fft.Forward(), response);
+  dsp::PowerToDecibels(response, response, 1, kLeastPower);
+  return response;
+}
+
+}  // namespace qelora::filtration

@@ -1,0 +1,6 @@
+#include "automation/Filtration/main_dialog.h"
+#include "frame/application.h"
+
+int main(int argc, char** argv) {
+  return qelora::frame::RunInstrument<qelora::filtration::MainDialog>(argc, argv);
+}

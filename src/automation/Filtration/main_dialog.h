@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QLineEdit>
+#include <QTimer>
+#include <vector>
+
+#include "automation/Filtration/filter_editor.h"
+#include "automation/Filtration/filter_table.h"
+#include "automation/Filtration/response_chart.h"
+#include "automation/Filtration/settings.h"
+#include "automation/Filtration/worker.h"
+#include "frame/instrument.h"
+
+namespace qelora::filtration {
+
+/// Runs up to a hundred channels through chains of filters, and publishes each result as a channel.
+class MainDialog : public frame::Instrument<Settings> {
+ public:
+  MainDialog();
+
+ private:
+  void SetDefaults(Settings& settings) override;
+  void Validate(Settings& wanted) const override { filtration::Validate(wanted, settings(), channels()); }
+  void CollectSettings(Settings& settings) override { settings.column_widths = table_->ColumnWidths(); }
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnUnitEvent(const unit::UnitCommand& command) override;
+  void OnServerModify(int reason) override;
+  void OnServerFileMode(int) override { StartAnew(); }
+  void OnServerStartFile(int) override { StartAnew(); }
+  void mousePressEvent(QMouseEvent* event) override;
+
+  void LayOut();
+  void ConnectTable();
+  void EditSelected(const FilterEditor::Change& change);
+  /// Gives each filter its channel, as far as the server has room, and then finds the sources.
+  void PublishChannels();
+  void JournalLeftOutStages(int filter);
+  void ShowSelected();
+  void ShowLevels();
+  void StartAnew();
+
+  QLineEdit* count_;
+  QLineEdit* search_;
+  CFilterTable* table_;
+  FilterEditor* editor_;
+  ResponseChart* response_;
+  QTimer level_timer_;
+  QTimer rescan_timer_;
+
+  FilterRecord copied_;
+  int published_ = 0;
+  /// For each filter, what the journal was last told of its stages that do not run.
+  std::vector<QString> journalled_;
+  Worker worker_{port()};
+};
+
+}  // namespace qelora::filtration

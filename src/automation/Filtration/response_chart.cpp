@@ -1,0 +1,57 @@
+#include "automation/Filtration/response_chart.h"
+
+#include <utility>
+
+#include "frame/controls.h"
+
+namespace qelora::filtration {
+namespace {
+
+/// So many that the first digit of the step shows.
+int DecimalsFor(double step) {
+  constexpr int kMostDecimals = 6;
+  int decimals = 0;
+  while (decimals < kMostDecimals && !(step > std::pow(10, -decimals))) ++decimals;
+  return decimals;
+}
+
+}  // namespace
+
+ResponseChart::ResponseChart() {
+  constexpr int kDecibelScale = 2, kDecibelData = 1;
+  constexpr double kLowestShownDb = -150, kHighestShownDb = 300;
+  frame::ApplyGraphColors(this);
+  SetSize(kResponsePoints);
+  SetNumVisiblePoints(kResponsePoints);
+  SetXfirst(0);
+  SetNarrowspec(1);
+  SetShowScalePropPage(1);
+  SetReference(1);
+  SetTypeYAxis(kDecibelScale);
+  SetTypeYData(kDecibelData);
+  SetMakeUpor(1);
+  SetUporDelta(1);
+  SetUporNis(kLowestShownDb);
+  SetUporVerh(kHighestShownDb);
+  SetTextXAxis("Гц");
+  SetTextYAxis("дБ");
+  SetIsShowPropSheet(false);
+}
+
+void ResponseChart::Show(const QString& name, const Design& design) {
+  constexpr int kLinearScale = 0, kLogarithmicScale = 1;
+  constexpr double kCursorStepsInRate = 2000;
+  FormatY("ЛАЧХ " + QString(name).replace('%', "%%") + " = %.0f дБ");
+  if (std::exchange(shown_, design) == design || !(design.rate_hz > 0)) return;
+
+  SetTypeXAxis(kLinearScale);
+  SetXend(design.rate_hz / 2);
+  SetMathlx(0);
+  SetMathdx(design.rate_hz / 2);
+  SetTypeXAxis(kLogarithmicScale);
+  FormatX(QString::asprintf("Частота = %%.%df Гц", DecimalsFor(design.rate_hz / kCursorStepsInRate)));
+  Paint(MeasureResponse(design.stages, design.rate_hz));
+  AutoScaleY();
+}
+
+}  // namespace qelora::filtration

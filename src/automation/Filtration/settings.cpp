@@ -1,0 +1,138 @@
+#include "automation/Filtration/settings.h"
+
+#include <algorithm>
+#include <numeric>
+#include <vector>
+
+#include "automation/Filtration/rate_limits.h"
+#include "platform/text.h"
+
+namespace qelora::filtration {
+namespace {
+
+using frame::ChannelList;
+using frame::Limit;
+
+void LimitStages(Stages& stages) {
+  constexpr double kLargest = 1e12;
+  Limit(stages.mode, Mode::kDoubleDifferentiation, Mode::kDoubleIntegration);
+  Limit(stages.weighting_kind, dsp::WeightingKind::kWb, dsp::WeightingKind::kD);
+  Limit(stages.octave_fraction, dsp::OctaveFraction::kOctave, dsp::OctaveFraction::kThirdOctave);
+  for (std::uint8_t* on :
+       {&stages.low_pass_on, &stages.high_pass_on, &stages.envelope_on, &stages.weighting_on, &stages.octave_on}) {
+    *on = *on != 0;
+  }
+  for (double* value : {&stages.low_pass_hz, &stages.high_pass_hz, &stages.envelope_time_s, &stages.octave_centre_hz}) {
+    Limit(*value, 0, kLargest);
+  }
+}
+
+void TakeSource(FilterRecord& record, const FilterRecord& from) {
+  record.channel = from.channel;
+  record.channel_id = from.channel_id;
+}
+
+void FindSources(Settings& settings, const Settings& in_use, const ChannelList& channels) {
+  for (FilterRecord& record : settings.filters) channels.Locate(record.channel, record.channel_id);
+  const auto is_in_loop = [&](int filter) {
+    std::optional<int> upstream = Upstream(settings, filter, channels);
+    for (int hops = 0; upstream && upstream != filter && hops < kMostFilters; ++hops) {
+      upstream = Upstream(settings, *upstream, channels);
+    }
+    return upstream == filter;
+  };
+  // First the choices that closed a loop are taken back. What is left came whole, from a file or the panel.
+  for (int filter = 0; filter < settings.filter_count; ++filter) {
+    if (!is_in_loop(filter)) continue;
+    FilterRecord& record = settings.filters[filter];
+    TakeSource(record, in_use.filters[filter]);
+    channels.Locate(record.channel, record.channel_id);
+  }
+  for (int filter = 0; filter < settings.filter_count; ++filter) {
+    if (!is_in_loop(filter)) continue;
+    FilterRecord& record = settings.filters[filter];
+    channels.Resolve(record.channel);
+    if (channels.Find(record.channel_id)) record.channel_id = channels[record.channel].id;
+  }
+}
+
+/// Record `order[i]` goes to place i.
+void Rearrange(Settings& settings, std::span<const int> order, const ChannelList& channels) {
+  const Settings before = settings;
+  for (int place = 0; place < std::ssize(order); ++place) {
+    FilterRecord& record = settings.filters[place] = before.filters[order[place]];
+    const std::optional<int> upstream = Upstream(before, order[place], channels);
+    if (!upstream) continue;
+    const auto new_place = std::ranges::find(order, *upstream) - order.begin();
+    if (const std::optional<int> output = channels.FindOwn(static_cast<int>(new_place))) {
+      record.channel = *output;
+      record.channel_id = channels[*output].id;
+    }
+  }
+}
+
+std::vector<int> FirstPlaces(int count) {
+  std::vector<int> places(count);
+  std::iota(places.begin(), places.end(), 0);
+  return places;
+}
+
+}  // namespace
+
+QString FilterRecord::Name() const {
+  return platform::ReadField(name);
+}
+
+void Validate(Settings& settings, const Settings& in_use, const ChannelList& channels) {
+  constexpr int kNarrowestColumn = 10, kWidestColumn = 0x7FFF;
+  Limit(settings.filter_count, 1, kMostFilters);
+  for (std::int32_t& width : settings.column_widths) Limit(width, kNarrowestColumn, kWidestColumn);
+  for (FilterRecord& record : settings.filters) {
+    platform::TerminateField(record.name);
+    LimitStages(record.stages);
+  }
+  if (channels.CountOwn() != settings.filter_count || !channels.HasForeign()) return;
+
+  FindSources(settings, in_use, channels);
+  for (int filter = 0; filter < settings.filter_count; ++filter) {
+    FitToRate(settings.filters[filter].stages, channels[RootChannel(settings, filter, channels).value_or(-1)].rate_hz);
+  }
+}
+
+std::optional<int> Upstream(const Settings& settings, int filter, const ChannelList& channels) {
+  const frame::ChannelInfo& source = channels[settings.filters[filter].channel];
+  if (!source.own || source.virtual_channel >= kMostFilters) return std::nullopt;
+  return source.virtual_channel;
+}
+
+std::optional<int> RootChannel(const Settings& settings, int filter, const ChannelList& channels) {
+  for (int hops = 0; hops < kMostFilters; ++hops) {
+    const std::optional<int> upstream = Upstream(settings, filter, channels);
+    if (!upstream) return settings.filters[filter].channel;
+    filter = *upstream;
+  }
+  return std::nullopt;
+}
+
+void DeleteFilter(Settings& settings, int filter, const ChannelList& channels) {
+  if (settings.filter_count < 2) return;
+  for (int reader = 0; reader < kMostFilters; ++reader) {
+    if (Upstream(settings, reader, channels) == filter) TakeSource(settings.filters[reader], settings.filters[filter]);
+  }
+  std::vector<int> order = FirstPlaces(kMostFilters);
+  std::erase(order, filter);
+  Rearrange(settings, order, channels);
+  settings.filters[kMostFilters - 1] = {};
+  --settings.filter_count;
+}
+
+void SortFiltersByName(Settings& settings, bool descending, const ChannelList& channels) {
+  std::vector<int> order = FirstPlaces(settings.filter_count);
+  std::ranges::stable_sort(order, [&](int a, int b) {
+    const int comparison = settings.filters[a].Name().compare(settings.filters[b].Name(), Qt::CaseInsensitive);
+    return descending ? comparison > 0 : comparison < 0;
+  });
+  Rearrange(settings, order, channels);
+}
+
+}  // namespace qelora::filtration

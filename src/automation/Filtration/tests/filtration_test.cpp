@@ -1,0 +1,305 @@
+#include <QClipboard>
+#include <QHeaderView>
+#include <QTest>
+#include <cmath>
+#include <csignal>
+
+#include "activex/levelbar/level_delegate.h"
+#include "automation/Filtration/main_dialog.h"
+#include "dsp/statistics.h"
+#include "platform/numbers.h"
+#include "platform/text.h"
+#include "server/shared/server_info.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/journal.h"
+#include "support/process.h"
+#include "support/rig.h"
+
+namespace qelora::filtration {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(Filtration, .settings_file = "chainflow01.cfg", .block_size = 60'624, .copy_data_code = 0,
+                           .family = frame::Family::kFrame, .probe = {604, 3});
+
+class Filtration : public testing::Test {
+ protected:
+  enum Input { k1000Hz, k2000Hz, kSensor, kOneVolt, kTwoVolts, kThreeVolts };
+
+  static void Choose(QWidget& window, const QString& list, int index) {
+    test::Choose(Control<QComboBox>(window, list), index);
+  }
+  static void SetSource(FilterRecord& record, int channel) {
+    record.channel = channel;
+    record.channel_id = frame::kUnknownChannelId;
+  }
+  /// The next `count` samples once the filter has had this long to settle.
+  std::vector<float> Settled(const QString& name, double seconds = 0.3, int count = 5000) {
+    const int channel = client_.WaitForChannel(name);
+    return client_.ReadAt(channel, client_.CurrentTime(0) + seconds + count / 25'000.0, count);
+  }
+  /// Of a tone that had a peak of 1000.
+  double GainDb(const QString& name, double seconds = 0.3) {
+    return 20 * std::log10(Rms(Settled(name, seconds)) * std::sqrt(2) / 1000);
+  }
+
+  Rig rig_{RigModule{.bits = 32,
+                     .inputs = {Sine(1000, 1), Sine(2000, 1), Sine(159.155, 0.1), Dc(1), Dc(2), Dc(3)},
+                     .channels = {{"1000 Hz"}, {"2000 Hz"}, {"Sensor", "g", 0.1}}}};
+  Client client_;
+};
+
+/// What the chart shows at a frequency, between its two nearest points.
+double PreviewDb(glchart::CGlchartCtrl& chart, double hz) {
+  chart.PushDataToClipBoard();
+  std::vector<double> before;
+  for (const QString& line : QGuiApplication::clipboard()->text().split('\n')) {
+    const std::vector<double> point = platform::LeadingNumbers(line);
+    if (point.size() < 2) continue;
+    if (point[0] >= hz && !before.empty())
+      return std::lerp(before[1], point[1], (hz - before[0]) / (point[0] - before[0]));
+    before = point;
+  }
+  return NAN;
+}
+
+TEST_F(Filtration, ALowPassHasItsSlopeInTheChannelAndInThePreview) {
+  RunningDialog<MainDialog> window;
+  auto& table = Control<CFilterTable>(window, "filters");
+  Click(Control(window, "low_pass_on"));
+  Type(Control(window, "low_pass"), "1e9");
+  EXPECT_EQ(TextOf(Control(window, "low_pass")), "12499.95");
+  Type(Control(window, "low_pass"), "1000");
+  EXPECT_EQ(TextOf(Control(window, "low_pass_on")), "ФНЧ (48 дБ/окт)");
+  EXPECT_EQ(table.item(0, CFilterTable::kSummary)->text(), "1000 Hz, ФНЧ(1000.00)");
+  EXPECT_NEAR(PreviewDb(Control<glchart::CGlchartCtrl>(window, "response"), 1000), -3.01, 0.02);
+  EXPECT_NEAR(PreviewDb(Control<glchart::CGlchartCtrl>(window, "response"), 2000), -49.3, 0.2);
+  EXPECT_NEAR(GainDb("Фильтр 1"), -3.01, 0.02);
+  EXPECT_TRUE(WaitFor([&] {
+    return std::abs(table.item(0, CFilterTable::kLevel)->data(activex::LevelDelegate::kLevelRole).toDouble() - 0.07) <
+           0.01;
+  }));
+  Choose(window, "channel", k2000Hz);
+  EXPECT_NEAR(GainDb("Фильтр 1"), -49.3, 0.2);
+
+  Choose(window, "channel", client_.WaitForChannel("Фильтр 1"));
+  EXPECT_EQ(window.settings().filters[0].channel, k2000Hz) << "its own output is refused";
+}
+
+TEST_F(Filtration, IntegratesASensorAndTakesAnEnvelopeForAUnitHost) {
+  HostedProgram program("Filtration");
+  for (const auto& [code, value] : {std::pair(0, 2), {10, kSensor}, {11, 3}, {26, 1}, {27, 100}}) {
+    program.SetParam(code, value);
+  }
+  program.SetText(29, "Envelope");
+  const int envelope = client_.WaitForChannel("Envelope");
+  program.SetParam(28);
+  const int id = client_.ChannelId(envelope).value();
+  EXPECT_EQ(program.NextResult(id), std::vector{static_cast<float>(id)});
+
+  EXPECT_EQ(client_.Conversion(client_.WaitForChannel("Фильтр 1")), "мм/с");
+  // The slow swing of the integrator's start is still there, so a peak is half the way between two neighbours.
+  const auto swing = dsp::MinMax(Settled("Фильтр 1", 6, 200));
+  EXPECT_NEAR((swing.max - swing.min) / 2, 9.806, 0.01);
+  EXPECT_TRUE(client_.WaitForLevel("Envelope", 5000, 707.1, 1));
+}
+
+TEST_F(Filtration, BandWeightingAndThirdOctaveAgreeWithScipy) {
+  const double expected_db = PythonNumbers(R"(
+import numpy as np, scipy.signal as s
+fs, f = 25000, 2000
+gain = lambda sos: abs(s.sosfreqz(sos, [f], fs=fs)[1][0])
+band = gain(s.butter(8, 1100, 'high', fs=fs, output='sos')) * gain(s.butter(10, 2100, fs=fs, output='sos'))
+third = np.prod([gain(s.ellip(8, 0.1, 80, f * 2 ** (k / 6), kind, fs=fs, output='sos'))
+                 for k, kind in ((1, 'low'), (-1, 'high'))])
+poles = -2 * fs * np.tan(np.pi * np.array([20.6, 20.6, 107.7, 737.9, 12194, 12194]) / fs)
+a = s.zpk2sos(*s.bilinear_zpk([0] * 4, poles, poles[-1] ** 2 * 10 ** (2 / 20), fs))
+print(20 * np.log10(band * third * gain(a))))")[0];
+
+  RunningDialog<MainDialog> window;
+  Choose(window, "channel", k2000Hz);
+  for (const char* stage : {"low_pass_on", "high_pass_on", "weighting_on", "octave_on"}) Click(Control(window, stage));
+  Type(Control(window, "low_pass"), "2100");
+  Type(Control(window, "high_pass"), "1100");
+  Choose(window, "weighting_kind", Control<QComboBox>(window, "weighting_kind").findText("A"));
+  Choose(window, "octave_fraction", 1);
+  Choose(window, "octave_centre", Control<QComboBox>(window, "octave_centre").findText("2000"));
+  EXPECT_NEAR(GainDb("Фильтр 1", 0.6), expected_db, 0.05);
+}
+
+TEST_F(Filtration, AFilterReadsALaterOnesOutputAlsoAfterARestartButNoLoopIsClosed) {
+  Panel panel;
+  for (const bool is_first_run : {true, false}) {
+    Process program("Filtration");
+    ASSERT_TRUE(panel.Attach(program.Id()));
+    if (is_first_run) {
+      ASSERT_TRUE(panel.Edit<Settings>([](Settings& s) {
+        s.filter_count = 3;
+        s.filters[0].stages.low_pass_on = 1;
+        s.filters[2].stages = {.mode = Mode::kDifferentiation, .low_pass_on = 1};
+      }));
+      ASSERT_TRUE(
+          panel.Edit<Settings>([&](Settings& s) { SetSource(s.filters[0], client_.WaitForChannel("Фильтр 3")); }));
+      ASSERT_TRUE(
+          panel.Edit<Settings>([&](Settings& s) { SetSource(s.filters[2], client_.WaitForChannel("Фильтр 1")); }));
+    }
+    // A central difference multiplies by rate · sin(2π f / rate).
+    EXPECT_NEAR(GainDb("Фильтр 1"), -6.02 + 20 * std::log10(25'000 * std::sin(0.08 * std::numbers::pi)), 0.02);
+    EXPECT_EQ(client_.Conversion(client_.WaitForChannel("Фильтр 1")), client_.Conversion(k1000Hz) + "/с");
+    program.Signal(SIGTERM);
+    ASSERT_EQ(program.WaitForExit(), 0);
+    client_.WaitForNoChannel("Фильтр 1");
+  }
+}
+
+TEST_F(Filtration, AHundredFiltersGoOnUndisturbedByAnotherProgramAndByAnEdit) {
+  RunningDialog<MainDialog> window;
+  window.Edit([](Settings& s) {
+    s.filter_count = 250;
+    for (FilterRecord& record : s.filters) {
+      SetSource(record, kOneVolt);
+      record.stages.low_pass_on = 1;
+    }
+  });
+  ASSERT_TRUE(client_.WaitForLevel("Фильтр 100", 2500, 1000, 0.01));
+  // Each stage is judged as soon as it is over, so that a slow machine does not push it out of the rings.
+  std::int64_t judged = client_.CurrentSample(0);
+  const auto expect_steady = [&](const char* stage) {
+    const double end_s = client_.WaitSeconds(0, 0.4);
+    const std::int64_t end = dataport::SampleAtTime(end_s, 25'000);
+    for (int number = 1; number <= kMostFilters; ++number) {
+      const std::vector<float> block =
+          client_.ReadAt(client_.WaitForChannel(QString("Фильтр %1").arg(number)), end_s, end - judged);
+      ASSERT_TRUE(dsp::AllFinite(block)) << stage << ' ' << number;
+      ASSERT_NEAR(dsp::MinMax(block).min, 1000, 0.01) << stage << ' ' << number;
+    }
+    judged = end;
+  };
+  Process other("chanmath");
+  client_.WaitForChannel("А+ 1000 Hz");
+  expect_steady("start");
+  other.Signal(SIGTERM);
+  client_.WaitForNoChannel("А+ 1000 Hz");
+  expect_steady("close");
+  window.Edit([](Settings& s) { s.filters[7].stages.low_pass_on = 0; });
+  expect_steady("edit");
+}
+
+TEST_F(Filtration, KeepsItsSourceWhenTheListShiftsAndLosesOneBlockToAnInfinity) {
+  auto earlier = std::make_unique<Publisher>("Earlier", 1000);
+  Publisher source("Source", 1000);
+  RunningDialog<MainDialog> window;
+  Choose(window, "channel", client_.WaitForChannel("Source"));
+  window.Edit([](Settings& s) { s.filters[0].stages = {.low_pass_on = 1, .low_pass_hz = 200}; });
+  const int index_before = client_.WaitForChannel("Source");
+  earlier.reset();
+  ASSERT_TRUE(WaitFor([&] { return window.settings().filters[0].channel == index_before - 1; }));
+
+  std::vector<float> signal(1000, 5);
+  signal[450] = INFINITY;
+  const std::vector<float> filtered = client_.ReadAt(client_.WaitForChannel("Фильтр 1"), source.Append(signal), 1000);
+  EXPECT_EQ(std::ranges::count_if(filtered, [](float x) { return std::isnan(x); }), 100);
+  EXPECT_TRUE(std::isnan(filtered[400]) && std::isnan(filtered[499]));
+  EXPECT_NEAR(filtered[500], 0, 0.01) << "it starts from rest";
+  EXPECT_NEAR(filtered[999], 5, 1e-4);
+}
+
+TEST_F(Filtration, KeysSearchAndSortingMoveNamesAndSignalsWithTheRows) {
+  RunningDialog<MainDialog> window;
+  auto& table = Control<CFilterTable>(window, "filters");
+  Type(Control(window, "count"), "4");
+  for (const auto& [name, input] : {std::pair("b1", kOneVolt), {"C2", kTwoVolts}, {"a3", kThreeVolts}}) {
+    Type(Control(window, "name"), name);
+    Choose(window, "channel", input);
+    QTest::keyClick(&table, Qt::Key_Down);
+  }
+  Type(Control(window, "name"), "d2");
+  Choose(window, "channel", client_.WaitForChannel("C2"));
+  const auto expect_rows = [&](const QStringList& names) {
+    ASSERT_EQ(table.rowCount(), names.size());
+    for (int row = 0; row < names.size(); ++row) {
+      EXPECT_EQ(table.item(row, CFilterTable::kName)->text(), names[row]);
+      EXPECT_EQ(client_.Commentary(window.channels().FindOwn(row).value()), names[row]);
+      EXPECT_NEAR(Settled(names[row], 0.2, 1)[0], 1000 * names[row].right(1).toInt(), 0.1) << row;
+    }
+  };
+  for (const int row : {1, 3, 1}) {
+    Type(Control(window, "search"), "2");
+    EXPECT_EQ(table.currentRow(), row);
+  }
+
+  emit table.horizontalHeader()->sectionClicked(CFilterTable::kName);
+  expect_rows({"d2", "C2", "b1", "a3"});
+  emit table.horizontalHeader()->sectionClicked(CFilterTable::kName);
+  expect_rows({"a3", "b1", "C2", "d2"});
+  QTest::keyClick(&table, Qt::Key_Delete);
+  expect_rows({"a3", "C2", "d2"});
+  QTest::keyClick(&table, Qt::Key_Delete);
+  expect_rows({"a3", "d2"});
+  QTest::keyClick(&table, Qt::Key_C, Qt::ControlModifier);
+  QTest::keyClick(&table, Qt::Key_Up);
+  QTest::keyClick(&table, Qt::Key_V, Qt::ControlModifier);
+  expect_rows({"d2", "d2"});
+  for (int i = 0; i < 2; ++i) QTest::keyClick(&table, Qt::Key_Delete);
+  expect_rows({"d2"});
+}
+
+TEST_F(Filtration, PassesASlowSourceAndTellsOnceOfAStageThatCannotRun) {
+  Publisher slow("Slow", 0.5), narrow("Narrow", 2500);
+  RunningDialog<MainDialog> window;
+  window.Edit([&](Settings& s) {
+    s.filter_count = 2;
+    SetSource(s.filters[0], client_.WaitForChannel("Slow"));
+    s.filters[0].stages.mode = Mode::kDifferentiation;
+    SetSource(s.filters[1], client_.WaitForChannel("Narrow"));
+    s.filters[1].stages = {.weighting_on = 1, .weighting_kind = dsp::WeightingKind::kD};
+  });
+  slow.Append(std::vector<float>(50, 3));
+  EXPECT_EQ(client_.ReadAt(client_.WaitForChannel("Фильтр 1"), 90, 20), std::vector<float>(20, 3));
+  Type(Control(window, "name"), "Renamed");
+
+  auto& table = Control<CFilterTable>(window, "filters");
+  EXPECT_EQ(table.item(0, CFilterTable::kName)->background().color(), QColor(255, 128, 128));
+  EXPECT_EQ(table.item(1, CFilterTable::kSummary)->text(), "Narrow");
+  EXPECT_TRUE(window.settings().filters[1].stages.weighting_on);
+  EXPECT_EQ(CountInJournal("не действует"), 1);
+}
+
+TEST_F(Filtration, TakesAsManyChannelsAsTheServerHasRoomFor) {
+  dataport::CDataportCtrl hog;
+  ASSERT_EQ(hog.ConnectVrtCh(server::kMaxChannels - client_.QuanChan() - 5), 0);
+  HostedProgram program("Filtration");
+  program.SetParam(0, 100);
+  ASSERT_TRUE(WaitFor([] { return CountInJournal(" из 100") == 1; }));
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(program.ProcessId()));
+  // Which publisher the list puts first is the server's choice.
+  const int count = panel.Get<Settings>().filter_count;
+  const int inputs = kThreeVolts + 1;
+  EXPECT_TRUE(count == 5 || count == 5 + inputs) << count;
+  hog.DisconnectVrtCh();
+  EXPECT_TRUE(WaitFor([&] { return client_.QuanChan() == inputs + count; })) << client_.QuanChan();
+}
+
+TEST_F(Filtration, FiltersARecordFromItsStart) {
+  RunningDialog<MainDialog> window;
+  window.Edit([](Settings& s) { s.filters[0].stages.low_pass_on = 1; });
+  client_.Disconnect();  // A record waits for every reader, but not for a publisher.
+  window.port().PointAllInfo().reader_paced = 1;
+  LaggingRecord record(window.port());
+  ASSERT_TRUE(WaitFor([&] {
+    return Control<CFilterTable>(window, "filters").item(0, CFilterTable::kSummary)->text().startsWith("Tone1");
+  }));
+  ASSERT_TRUE(record.PlayToEnd());
+  ASSERT_EQ(client_.Connect(), 0);
+  EXPECT_NEAR(Rms(client_.ReadAt(client_.WaitForChannel("Фильтр 1"), 3.9, 95'000)), 0.5, 1e-3);
+}
+
+}  // namespace
+}  // namespace qelora::filtration

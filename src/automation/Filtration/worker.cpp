@@ -1,0 +1,111 @@
+#include "automation/Filtration/worker.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "dsp/convert.h"
+#include "dsp/denormals.h"
+#include "dsp/statistics.h"
+
+namespace qelora::filtration {
+
+using automation::Reading;
+
+void Worker::Lane::StartAt(double time_s) {
+  const float rate_hz = plan.source.rate_hz;
+  clock =
+      automation::BlockClock(IsSlow(rate_hz) ? automation::Step::kTenSeconds : automation::StepFor(rate_hz), time_s);
+  BringToRest();
+}
+
+void Worker::Lane::BringToRest() {
+  if (!std::exchange(is_at_rest, true)) chain->Reset();
+}
+
+void Worker::Configure(std::span<const FilterPlan> plans) {
+  const Hold hold(*this);
+  while (lanes_.size() > plans.size()) lanes_.pop_back();
+  while (lanes_.size() < plans.size())
+    lanes_.push_back({frame::ResultChannel(port(), static_cast<int>(lanes_.size()))});
+
+  for (std::size_t filter = 0; filter < plans.size(); ++filter) {
+    Lane& lane = lanes_[filter];
+    const FilterPlan& plan = plans[filter];
+    const automation::Source before = std::exchange(lane.plan, plan).source;
+    if (plan.source.rate_hz > 0) lane.output.Describe(plan.output);
+    const bool has_new_source = plan.source.id != before.id;
+    if (!lane.chain || has_new_source || lane.chain->design() != plan.design) {
+      lane.chain = std::make_unique<Chain>(plan.design);
+      lane.is_at_rest = true;
+    }
+    // Another source of the same rate and time takes over without a gap.
+    const double now_s = port().CurrentTime(plan.root_channel);
+    if (plan.source.rate_hz != before.rate_hz || lane.clock.IsFarAheadOf(now_s) ||
+        (has_new_source && lane.clock.IsFarBehind(now_s))) {
+      lane.StartAt(now_s);
+    }
+  }
+  Resume();
+}
+
+void Worker::Restart() {
+  const Hold hold(*this);
+  for (Lane& lane : lanes_) {
+    const double now_s = port().CurrentTime(lane.plan.root_channel);
+    if (!lane.clock.IsInStepWith(now_s)) lane.StartAt(now_s);
+  }
+}
+
+void Worker::SetTime(double time_s) {
+  const Hold hold(*this);
+  for (Lane& lane : lanes_) lane.StartAt(time_s);
+}
+
+Worker::Next Worker::RunPass() {
+  const dsp::FlushDenormals flush;
+  bool any_served = false;
+  for (Lane& lane : lanes_) {
+    if (!lane.plan.source.Follow(port())) continue;
+    if (!MarkInUse(lane.plan.source.channel)) return Next::kEnd;
+    any_served |= Serve(lane);
+  }
+  return any_served ? Next::kAtOnce : Next::kAfterPollInterval;
+}
+
+bool Worker::IsDue(const Lane& lane) const {
+  // After a seek another filter's channel still holds what was published before it.
+  const std::optional<int> upstream = lane.plan.upstream;
+  if (upstream && (*upstream >= std::ssize(lanes_) || lanes_[*upstream].clock.StartTime() < lane.clock.EndTime())) {
+    return false;
+  }
+  return lane.plan.source.HasReached(port(), lane.clock.EndTime());
+}
+
+bool Worker::Serve(Lane& lane) {
+  if (!IsDue(lane)) return false;
+  const automation::Source& source = lane.plan.source;
+  const double end_s = lane.clock.EndTime();
+  const int count = source.Count(lane.clock);
+  const Reading reading = count > 0 ? source.Read(port(), end_s, count, block_) : Reading::kRead;
+  if (reading == Reading::kNotYet) return false;
+  lane.clock.Advance();
+  if (count == 0) return true;
+
+  if (reading == Reading::kRead && dsp::AllFinite(block_)) {
+    filtered_.resize(block_.size());
+    dsp::Convert(block_, std::span(filtered_));
+    lane.chain->Process(filtered_);
+    lane.is_at_rest = false;
+    dsp::Convert(filtered_, std::span(block_));
+  } else {
+    lane.BringToRest();
+    if (reading == Reading::kRefused) lane.clock.SkipHalfwayTo(port().CurrentTime(source.channel));
+    // What is skipped reads as NaN too, and a long gap is crossed without waiting for the server at each block.
+    if (IsDue(lane)) return true;
+    std::ranges::fill(block_, std::numeric_limits<float>::quiet_NaN());
+  }
+  lane.output.Put(end_s, block_);
+  return true;
+}
+
+}  // namespace qelora::filtration
