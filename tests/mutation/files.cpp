@@ -3,6 +3,7 @@
 #include "analysis/bands/band_bank.h"
 #include "analysis/bands/kernels/filter_file.h"
 #include "analysis/common/frequency_curve.h"
+#include "automation/Regulator/profile.h"
 #include "formats/devices_config.h"
 #include "formats/folder_list.h"
 #include "formats/signal_header.h"
@@ -82,6 +83,12 @@ bool SampleCorrection(const QByteArray& bytes) {
 bool Calibrate(const QByteArray& bytes) {
   const auto points = straingauge::ReadCalibrationFile(AsFile(bytes));
   straingauge::CalibrationTable(points).ValueAt(50);
+  return !points.empty();
+}
+
+bool FollowProfile(const QByteArray& bytes) {
+  const auto points = formats::ReadNumberPairs(AsFile(bytes));
+  EXPECT_TRUE(std::isfinite(regulator::Profile(points).ValueAt(50)));
   return !points.empty();
 }
 
@@ -199,6 +206,7 @@ constexpr Reader kFileReaders[] = {
     {"Norm", Pairs, SampleNorm},
     {"Correction", CorrectionFile, SampleCorrection},
     {"Calibration", Pairs, Calibrate},
+    {"Profile", Pairs, FollowProfile},
     {"DevicesConfig", DevicesConfig, ReadAndMergeDevices},
     {"JournalExport", JournalExport, ReadJournal},
     {"VoiceNote", VoiceNote, ReadVoiceNote},

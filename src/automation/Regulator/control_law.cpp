@@ -1,0 +1,58 @@
+#include "automation/Regulator/control_law.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qelora::regulator {
+namespace {
+
+double ShareOf(double part, double whole) {
+  return whole != 0 ? part / whole : 0;
+}
+
+}  // namespace
+
+Drive ControlLaw::Step(const Settings& settings, double measured, double set_value) {
+  const double error = settings.invert ? set_value - measured : measured - set_value;
+  return settings.pid_mode ? StepPid(settings, error) : StepTwoPosition(settings, error);
+}
+
+Drive ControlLaw::StepTwoPosition(const Settings& settings, double error) {
+  const bool leaves_band = std::abs(error) > settings.tolerance;
+  if (leaves_band) relay_on_ = error < 0;
+  const double level = relay_on_ ? settings.out_max : settings.out_min;
+  if (leaves_band) relay_level_ = level;
+  const double duty = (relay_on_ ? settings.duty_max : settings.duty_min) / 100;
+  return {.line_high = relay_on_,
+          .level = relay_level_,
+          .sine_peak = level,
+          .wave_duty = duty,
+          .wave_ends_high = !relay_on_,
+          .pwm_duty = duty,
+          .lamp = relay_on_,
+          .shown_share = ShareOf(level / 2, settings.out_max)};
+}
+
+Drive ControlLaw::StepPid(const Settings& settings, double error) {
+  const double smoothed = std::lerp(error, pid_.error, std::exp(-kStepS / settings.tk));
+  const double change = smoothed - pid_.error;
+  double output = pid_.output;
+  if (settings.use_p) output -= change * settings.kp;
+  if (settings.use_i) output -= settings.ki * smoothed * settings.kp;
+  if (settings.use_d) output -= (change - pid_.change) * settings.kd * settings.kp;
+  // The limited output is the law's own state, so the integral cannot wind up.
+  output = std::min<double>(std::max<double>(output, settings.out_min), settings.out_max);
+  pid_ = {output, smoothed, change};
+
+  const double share_of_range = ShareOf(output - settings.out_min, settings.out_max - settings.out_min);
+  const double share = ShareOf(output, settings.out_max);
+  const bool is_plain_level = !settings.output_digital && !settings.pwm && !settings.amplitude_modulation;
+  return {.level = output,
+          .sine_peak = output,
+          .wave_duty = std::lerp(double{settings.duty_min}, double{settings.duty_max}, share_of_range) / 100,
+          .pwm_duty = std::clamp(share, 0.0, 1.0),
+          .lamp = is_plain_level && smoothed < 0,
+          .shown_share = share};
+}
+
+}  // namespace qelora::regulator

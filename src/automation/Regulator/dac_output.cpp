@@ -1,0 +1,98 @@
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "automation/Regulator/output.h"
+#include "automation/Regulator/waveform.h"
+
+namespace qelora::regulator {
+namespace {
+
+/// Writes each step's samples a lead ahead of the time at which the step was measured.
+class DacOutput final : public Output {
+ public:
+  DacOutput(dataport::CDataportCtrl& port, int channel) : port_(port), channel_(channel) {}
+  ~DacOutput() override { port_.RemChanDac(channel_); }
+
+  int Channel() const override { return channel_; }
+
+  bool Adopt(const Settings& settings) override {
+    if (settings.output_kind() != OutputKind::kDac || settings.output_channel != channel_) return false;
+    settings_ = settings;
+    if (port_.GetAttenuation(channel_) != 1) port_.SetAttenuation(channel_, 1);
+    return true;
+  }
+
+  void Write(const Drive& drive, double time_s) override {
+    Put(time_s, [&](float rate_hz) { waveform_.Render(settings_, drive, rate_hz, block_); });
+  }
+
+  void Rest(std::optional<double> time_s) override {
+    waveform_.Restart();
+    // An output that is not written to falls silent.
+    if (time_s) Put(*time_s, [this](float) { std::ranges::fill(block_, 0); });
+  }
+
+ private:
+  static constexpr double kFirstLeadS = 0.5;
+  static constexpr double kLeadStepS = 0.1;
+  /// Before this time of the server a late block means only that the module is still starting.
+  static constexpr double kSettledS = 3;
+
+  void Put(double time_s, auto render) {
+    const float rate_hz = port_.FrequencyDac(channel_);
+    if (!(rate_hz > 0)) return;
+    lead_s_ = std::min(lead_s_, std::max(kFirstLeadS, 0.5 * port_.BufferSize() / rate_hz));
+    const std::int64_t end = dataport::SampleAtTime(time_s + lead_s_, rate_hz);
+    block_.resize(end - dataport::SampleAtTime(time_s + lead_s_ - kStepS, rate_hz));
+    render(rate_hz);
+    const int result = port_.PutData(channel_, dataport::TimeOfSample(end, rate_hz), block_);
+    if (result == dataport::WriteCode::kOutOfTime && time_s + kStepS > kSettledS) LengthenLead(time_s + kStepS);
+  }
+
+  /// By a quarter of what the next step is behind the output, in whole steps of the lead.
+  void LengthenLead(double next_time_s) {
+    const int echo = port_.IdChanDac(channel_);
+    const double behind_s = echo >= 0 ? port_.CurrentTime(echo) - next_time_s : 0;
+    lead_s_ += std::max(std::trunc(behind_s / 4 / kLeadStepS), 1.0) * kLeadStepS;
+  }
+
+  dataport::CDataportCtrl& port_;
+  const int channel_;
+  Settings settings_;
+  Waveform waveform_;
+  double lead_s_ = kFirstLeadS;
+  std::vector<float> block_;
+};
+
+std::optional<int> FindFreeDacChannel(const dataport::CDataportCtrl& port, int wanted) {
+  const int count = port.MaxQuanChanDac();
+  wanted = std::min(wanted, count - 1);
+  if (wanted >= 0 && port.IsFreeChanDac(wanted) == 0) return wanted;
+  for (int channel = 0; channel < count; ++channel) {
+    if (port.IsFreeChanDac(channel) == 0) return channel;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::unique_ptr<Output> OpenDacOutput(dataport::CDataportCtrl& port, const Settings& settings) {
+  const std::optional<int> channel = FindFreeDacChannel(port, settings.output_channel);
+  if (!channel) return nullptr;
+  auto output = std::make_unique<DacOutput>(port, *channel);
+  Settings taken = settings;
+  taken.output_channel = *channel;
+  if (port.SetChanDac(*channel) != dataport::Code::kOk || !output->Adopt(taken)) return nullptr;
+  return output;
+}
+
+std::optional<double> DacLevelLimit(const dataport::CDataportCtrl& port, int dac_channel) {
+  constexpr double kUsableShare = 0.9;
+  const double full_scale = port.MaxLevel(port.IdChanDac(dac_channel));
+  if (!(full_scale > 0)) return std::nullopt;
+  const double attenuation = port.GetAttenuation(dac_channel);
+  return full_scale * kUsableShare * (attenuation > 0 ? attenuation : 1);
+}
+
+}  // namespace qelora::regulator

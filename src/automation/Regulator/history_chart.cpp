@@ -1,0 +1,67 @@
+#include "automation/Regulator/history_chart.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "frame/controls.h"
+
+namespace qelora::regulator {
+
+HistoryChart::HistoryChart() {
+  constexpr struct {
+    const char* format;
+    activex::OleColor color;
+  } kCurves[] = {{"Текущий = %5.2f", 0x000080}, {"Уставка = %5.2f", 0x800000}, {"Выход = %5.2f", 0x008000}};
+  frame::ApplyGraphColors(this);
+  SetNumber(std::size(kCurves));
+  FormatX("Время = %3.1f с");
+  for (int curve = 0; const auto& [format, color] : kCurves) {
+    curves_[curve].resize(kLongestHistoryS * kStepsPerSecond);
+    SetInd(curve++);
+    SetValid(1);
+    SetClrGrf(color);
+    FormatY(format);
+  }
+  SetOsc(1);
+  SetNarrowspec(0);
+  SetShowScalePropPage(0);
+}
+
+void HistoryChart::SetLength(double length_s) {
+  if (std::exchange(length_s_, length_s) == length_s) return;
+  SetSize(static_cast<int>(length_s * kStepsPerSecond));
+  SetXfirst(-length_s);
+  SetXend(0);
+  SetMathlx(-length_s);
+  SetMathdx(length_s);
+  Draw();
+}
+
+void HistoryChart::Append(const StepResult& step) {
+  if (step.is_first) {
+    for (std::vector<float>& curve : curves_) std::ranges::fill(curve, 0);
+    lowest_ = highest_ = 0;
+  }
+  bool is_new_extreme = false;
+  for (int curve = 0; const double exact : {step.measured, step.set_value, step.output_trace}) {
+    const auto value = static_cast<float>(exact);
+    std::vector<float>& points = curves_[curve++];
+    *std::shift_left(points.begin(), points.end(), 1) = value;
+    if (!std::isfinite(value) || (value >= lowest_ && value <= highest_)) continue;
+    (value < lowest_ ? lowest_ : highest_) = value;
+    is_new_extreme = true;
+  }
+  Draw();
+  // Otherwise the user's zoom stays.
+  if (is_new_extreme) AutoScaleY();
+}
+
+void HistoryChart::Draw() {
+  for (int curve = 0; curve < std::ssize(curves_); ++curve) {
+    SetInd(curve);
+    Paint(std::span(curves_[curve]).last(Size()));
+  }
+}
+
+}  // namespace qelora::regulator

@@ -1,0 +1,6 @@
+#include "automation/Regulator/main_dialog.h"
+#include "frame/application.h"
+
+int main(int argc, char** argv) {
+  return qelora::frame::RunInstrument<qelora::regulator::MainDialog>(argc, argv);
+}

@@ -1,0 +1,206 @@
+#include "automation/Regulator/main_dialog.h"
+
+#include <cmath>
+
+#include "automation/Regulator/parameters_dialog.h"
+#include "frame/controls.h"
+#include "frame/remote_fields.h"
+#include "frame/value_format.h"
+#include "measurements/common/controls.h"
+#include "platform/text.h"
+#include "server/pathctl/suite_files.h"
+
+namespace qelora::regulator {
+namespace {
+
+using frame::Named;
+using frame::SettingsSource;
+
+enum RemoteCode { kSetInput = 0, kSetOutput = 1, kSwitchOff = 127, kSwitchOn = 255 };
+
+auto Real(PackedDouble Settings::*field) {
+  return [field](const unit::UnitCommand& command, Settings& settings) { settings.*field = command.value; };
+}
+
+const frame::RemoteFields<Settings> kRemoteFields{
+    {kSetInput, &Settings::input_channel, &Settings::input_channel_id},
+    {kSetOutput, &Settings::output_channel},
+    {2, &Settings::output_digital},
+    {3, &Settings::invert},
+    {4, &Settings::pid_mode},
+    {5, &Settings::use_p},
+    {6, &Settings::use_i},
+    {7, &Settings::use_d},
+    {8, Real(&Settings::kp)},
+    {9, Real(&Settings::ki)},
+    {10, Real(&Settings::kd)},
+    {11, Real(&Settings::tk)},
+    {12, &Settings::amplitude_modulation},
+    {13, &Settings::pwm},
+    {14, &Settings::three_phase_pwm},
+    {15, Real(&Settings::history_length_s)},
+    {16, &Settings::hold_level},
+    {17, Real(&Settings::set_value)},
+    {18, Real(&Settings::pwm_frequency)},
+    {19, Real(&Settings::out_max)},
+    {20, Real(&Settings::out_min)},
+    {21, Real(&Settings::tolerance)},
+    {22, Real(&Settings::duty_max)},
+    {23, Real(&Settings::duty_min)},
+    {24, &Settings::profile_name},
+};
+
+QString FormatValue(double value) {
+  return frame::FormatByMagnitude(value, {.top = 1000, .fewest = 0, .most = 7});
+}
+
+}  // namespace
+
+MainDialog::MainDialog()
+    : Instrument(kProgram),
+      measured_(measurements::NewReadout("measured", "Значение по заданному каналу")),
+      unit_(measurements::NewReadout("unit", measurements::kUnitHint)),
+      regulate_(Named(new QPushButton, "regulate")),
+      lamp_(Named(new QLabel, "lamp", "Состояние цифрового канала - включен/выключен")),
+      set_value_(Named(new QLineEdit, "set_value", "Заданный уровень")),
+      set_unit_(new QLabel),
+      expand_(Named(new QToolButton, "expand")),
+      chart_(Named(new HistoryChart, "chart", "Графики заданного и реального профиля")) {
+  LayOut();
+  regulate_->setCheckable(true);
+  ShowRegulation(false);
+  ShowLamp(false);
+  ShowChart(false);
+  connect(regulate_, &QPushButton::clicked, this, &MainDialog::SwitchRegulation);
+  connect(expand_, &QToolButton::clicked, this, [this] {
+    ShowChart(chart_->isHidden());
+    panel().NotifyPanelWindow(this, frame::WindowState::kResized);
+  });
+  measurements::OnNumberTyped(set_value_, [this](std::optional<double> typed) {
+    Edit([&](Settings& s) { s.set_value = typed.value_or(s.set_value); });
+  });
+  AddReader(worker_);
+}
+
+void MainDialog::LayOut() {
+  constexpr int kLampSize = 20;
+  auto* parameters = Named(new QPushButton("Параметры"), "parameters", "Открыть окно настройки параметров регулятора");
+  connect(parameters, &QPushButton::clicked, this, &MainDialog::OpenParameters);
+  lamp_->setFixedSize(kLampSize, kLampSize);
+  set_unit_->setTextFormat(Qt::PlainText);
+
+  const auto pair = [](QWidget* wide, QWidget* narrow) {
+    auto* both = new QWidget;
+    auto* row = new QHBoxLayout(both);
+    row->setContentsMargins({});
+    row->addWidget(wide, 1);
+    row->addWidget(narrow);
+    return both;
+  };
+  QGridLayout* face = measurements::LayOutMeter(
+      this, {{measured_, unit_}}, {pair(regulate_, lamp_), pair(set_value_, set_unit_), pair(parameters, expand_)});
+  face->addWidget(chart_, 1, 0, 1, 2);
+  face->setRowStretch(1, 1);
+}
+
+void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
+  const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
+  if (is_whole_block && !channels().Find(settings().input_channel_id)) {
+    // It was made with other channels, so only its index can tell.
+    EditWithoutApply([](Settings& s) { s.input_channel_id = frame::kUnknownChannelId; });
+  }
+  if (source != SettingsSource::kServer) {
+    const QString profile = pathctl::ConfigPath(platform::ReadField(settings().profile_name));
+    worker_.SetProfile(Profile(formats::ReadNumberPairs(profile)));
+  }
+  ConnectOutput(!IsInitialised() || settings().output_kind() != previous.output_kind() ||
+                settings().output_channel != previous.output_channel);
+  if (is_whole_block) worker_.Restart();
+
+  const frame::ChannelInfo& input = channels()[settings().input_channel];
+  if (input.id == settings().input_channel_id) {
+    setWindowTitle(QString(kProgram.title) + " - " + input.name);
+    unit_->SetText(input.unit);
+    set_unit_->setText(input.unit);
+  }
+  set_value_->setEnabled(settings().hold_level);
+  if (settings().hold_level) ShowSetValue(settings().set_value);
+  chart_->SetLength(settings().history_length_s);
+}
+
+void MainDialog::ConnectOutput(bool tell) {
+  if (const std::optional<int> channel = worker_.Configure(settings(), channels())) {
+    return EditWithoutApply([&](Settings& s) { s.output_channel = *channel; });
+  }
+  if (tell || regulate_->isChecked()) {
+    ShowErrorLater((settings().output_digital ? "Цифровой выход недоступен." : "Нет свободного канала ЦАП.") +
+                   QString(" Регулирование выключено"));
+  }
+  SwitchRegulation(false);
+}
+
+void MainDialog::SwitchRegulation(bool is_on) {
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  ShowRegulation(is_on);
+  worker_.SwitchRegulation(is_on);
+  if (is_on) ConnectOutput(true);  // One that was busy may be free by now.
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  if (command.code == kSwitchOn || command.code == kSwitchOff) return SwitchRegulation(command.code == kSwitchOn);
+  Settings wanted = settings();
+  if (kRemoteFields.Write(command, wanted)) RequestApply(wanted);
+  if (command.code == kSetInput || command.code == kSetOutput) worker_.Restart();
+}
+
+void MainDialog::OnServerModify(int) {
+  // The server's first seconds are full of such events.
+  constexpr double kStartUpS = 3;
+  Reconfigure();
+  if (port().CurrentTime(settings().input_channel) > kStartUpS) worker_.Restart();
+}
+
+void MainDialog::ReconfigureAndRestart() {
+  Reconfigure();
+  worker_.Restart();
+}
+
+void MainDialog::OpenParameters() {
+  ParametersDialog dialog(settings(), port(), this);
+  connect(dialog.profile(), &ProfileEditor::SaveFailed, this, &MainDialog::ShowSaveError);
+  if (dialog.exec() != QDialog::Accepted) return;
+  SwitchRegulation(false);
+  RequestApply(dialog.settings());
+}
+
+void MainDialog::ShowRegulation(bool is_on) {
+  regulate_->setChecked(is_on);
+  regulate_->setText(is_on ? "Выключить" : "Включить");
+  regulate_->setToolTip(is_on ? "Выключить регулирование" : "Включить регулирование");
+}
+
+void MainDialog::ShowChart(bool shown) {
+  chart_->setVisible(shown);
+  expand_->setArrowType(shown ? Qt::UpArrow : Qt::DownArrow);
+  expand_->setToolTip(shown ? "Скрыть заданный и реальный профили" : "Показать заданный и реальный профили");
+}
+
+void MainDialog::ShowLamp(bool is_lit) {
+  const QString look = QString("QLabel { border: 1px solid #606060; border-radius: 10px; background: %1 }")
+                           .arg(is_lit ? "#30d030" : "#b8bcb8");
+  if (lamp_->styleSheet() != look) lamp_->setStyleSheet(look);
+}
+
+void MainDialog::ShowSetValue(double value) {
+  measurements::ShowUnlessTyping(*set_value_, FormatValue(value).trimmed());
+}
+
+void MainDialog::ShowStep(const StepResult& step) {
+  measured_->SetText(std::isfinite(step.measured) ? FormatValue(step.measured) : "No Data");
+  ShowLamp(step.drive && step.drive->lamp);
+  if (!settings().hold_level) ShowSetValue(step.set_value);
+  chart_->Append(step);
+  unit().SendResult(static_cast<float>(step.measured));
+}
+
+}  // namespace qelora::regulator

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QToolButton>
+
+#include "activex/numview/numview_ctrl.h"
+#include "automation/Regulator/history_chart.h"
+#include "automation/Regulator/settings.h"
+#include "automation/Regulator/worker.h"
+#include "frame/instrument.h"
+
+namespace qelora::regulator {
+
+/// Holds one channel at a set value, or on a profile, by driving one output.
+class MainDialog : public frame::Instrument<Settings> {
+ public:
+  MainDialog();
+
+ private:
+  void Validate(Settings& settings) const override { regulator::Validate(settings, channels()); }
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnUnitEvent(const unit::UnitCommand& command) override;
+  void OnServerModify(int reason) override;
+  void OnServerFileMode(int) override { ReconfigureAndRestart(); }
+  void OnServerStartFile(int) override { ReconfigureAndRestart(); }
+  void OpenParameters() override;
+  void OnClosing() override { worker_.ReleaseOutput(); }
+
+  void LayOut();
+  void ReconfigureAndRestart();
+  /// Hands the settings to the worker. Without an output regulation goes off; `tell` also has the user told of that
+  /// when it was off already.
+  void ConnectOutput(bool tell);
+  void SwitchRegulation(bool is_on);
+  void ShowRegulation(bool is_on);
+  void ShowChart(bool shown);
+  void ShowLamp(bool is_lit);
+  void ShowSetValue(double value);
+  void ShowStep(const StepResult& step);
+
+  activex::CNumviewCtrl* measured_;
+  activex::CNumviewCtrl* unit_;
+  QPushButton* regulate_;
+  QLabel* lamp_;
+  QLineEdit* set_value_;
+  QLabel* set_unit_;
+  QToolButton* expand_;
+  HistoryChart* chart_;
+
+  frame::ResultQueue<StepResult> steps_{frame::Delivery::kEvery, this, &MainDialog::ShowStep};
+  Worker worker_{port(), [this](const StepResult& step) { steps_.Post(step); }};
+};
+
+}  // namespace qelora::regulator

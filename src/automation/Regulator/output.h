@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "automation/Regulator/control_law.h"
+#include "server/dataport/dataport.h"
+
+namespace qelora::regulator {
+
+/// What the regulator drives. It is off when it has been opened, and again when it is destroyed, also without a server.
+class Output {
+ public:
+  /// Null when there is no such output, or no free one. In place of a busy DAC output it takes the first free one.
+  static std::unique_ptr<Output> Open(dataport::CDataportCtrl& port, const Settings& settings);
+  virtual ~Output() = default;
+
+  virtual int Channel() const = 0;
+  /// Takes new settings over. False when they ask for another output, or this one is gone.
+  virtual bool Adopt(const Settings& settings) = 0;
+
+  /// One step, which was measured up to `time_s`.
+  virtual void Write(const Drive& drive, double time_s) = 0;
+  /// A step with the output off; without a time when the input has stopped.
+  virtual void Rest(std::optional<double> time_s) = 0;
+};
+
+/// The highest level in mV that the user may ask of a DAC output; empty while the server does not know it.
+std::optional<double> DacLevelLimit(const dataport::CDataportCtrl& port, int dac_channel);
+
+std::unique_ptr<Output> OpenDacOutput(dataport::CDataportCtrl& port, const Settings& settings);
+std::unique_ptr<Output> OpenDigitalOutput(dataport::CDataportCtrl& port, const Settings& settings);
+
+inline std::unique_ptr<Output> Output::Open(dataport::CDataportCtrl& port, const Settings& settings) {
+  return settings.output_digital ? OpenDigitalOutput(port, settings) : OpenDacOutput(port, settings);
+}
+
+}  // namespace qelora::regulator

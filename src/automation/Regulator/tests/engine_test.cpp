@@ -1,0 +1,109 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "automation/Regulator/control_loop.h"
+#include "automation/Regulator/waveform.h"
+#include "dsp/statistics.h"
+#include "platform/text.h"
+
+namespace qelora::regulator {
+namespace {
+
+TEST(Profile, HoldsItsFirstValueRampsAndEndsWithZero) {
+  const Profile profile({{2, 500}, {10, 1500}, {0, 100}, {1, 300}});
+  for (const auto& [time_s, value] : {std::pair(0.0, 500), {2, 500}, {7, 1000}, {12, 100}, {12.5, 200}, {13, 0}}) {
+    EXPECT_EQ(profile.ValueAt(time_s), value) << time_s;
+  }
+  EXPECT_EQ(Profile({{1, 7}}).ValueAt(100), 7);
+  EXPECT_EQ(Profile().ValueAt(0), 0);
+}
+
+TEST(ControlLaw, TheRelayKeepsItsStateInsideTheBand) {
+  Settings settings;
+  settings.out_min = -100;
+  ControlLaw law;
+  for (const auto& [measured, level] :
+       {std::pair(10.5, 0), {8.9, 3300}, {11, 3300}, {11.1, -100}, {9, -100}, {8, 3300}}) {
+    const Drive drive = law.Step(settings, measured, 10);
+    EXPECT_EQ(drive.level, level) << measured;
+    EXPECT_EQ(drive.line_high, level == 3300) << measured;
+  }
+  settings.invert = 1;
+  EXPECT_FALSE(law.Step(settings, 8, 10).line_high);
+}
+
+TEST(ControlLaw, EachPidTermAnswersAStepOfTheErrorAsTheTextbookSays) {
+  // After n steps the smoothed error of a step of 1 is 1 - aⁿ.
+  constexpr int kSteps = 4;
+  const double a = std::exp(-0.2), smoothed = 1 - std::pow(a, kSteps);
+  const struct {
+    std::int32_t Settings::*term;
+    double output;
+  } cases[] = {{&Settings::use_p, 100 * smoothed},
+               {&Settings::use_i, 100 * 0.2 * (kSteps - a * smoothed / (1 - a))},
+               {&Settings::use_d, 100 * 1.25 * (1 - a) * std::pow(a, kSteps - 1)}};
+  for (const auto& [term, output] : cases) {
+    Settings settings;
+    settings.pid_mode = settings.*term = 1;
+    ControlLaw law;
+    Drive drive;
+    for (int step = 0; step < kSteps; ++step) drive = law.Step(settings, 0, 1);
+    EXPECT_NEAR(drive.level, output, 1e-9);
+  }
+}
+
+TEST(ControlLaw, TheIntegralDoesNotWindUpAndDutiesStayNumbers) {
+  Settings settings;
+  settings.pid_mode = settings.use_i = 1;
+  settings.tk = 0.1;
+  settings.duty_min = 20;
+  settings.duty_max = 60;
+  ControlLaw law;
+  for (int step = 0; step < 1000; ++step) law.Step(settings, 0, 1);
+  EXPECT_DOUBLE_EQ(law.Step(settings, 0, 1).wave_duty, 0.6);
+  EXPECT_LT(law.Step(settings, 2, 1).level, 3300);
+  settings.out_max = 0;
+  const Drive drive = law.Step(settings, 0, 1);
+  EXPECT_EQ(drive.pwm_duty, 0);
+  EXPECT_DOUBLE_EQ(drive.wave_duty, 0.2);
+}
+
+TEST(ControlLoop, RepeatsTheOutputWithoutAMeasurementAndAfterTenSuchStepsSwitchesItOff) {
+  Settings settings;
+  settings.pid_mode = settings.use_i = 1;
+  settings.set_value = 1;
+  ControlLoop loop, undisturbed;
+  const double level = loop.Step(settings, true, 0).drive.value().level;
+  for (int miss = 1; miss < 10; ++miss) EXPECT_EQ(loop.Step(settings, true, NAN).drive.value().level, level);
+  EXPECT_FALSE(loop.Step(settings, true, INFINITY).drive);
+  undisturbed.Step(settings, true, 0);
+  EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, undisturbed.Step(settings, true, 0).drive.value().level);
+
+  EXPECT_FALSE(loop.Step(settings, false, 0).drive);
+  EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, level);
+}
+
+TEST(Waveform, ASineRunsOnAcrossBlocksAndASquareWaveWithoutDutyHasNoPulse) {
+  Settings settings;
+  settings.amplitude_modulation = 1;
+  settings.pwm_frequency = 7;
+  Waveform waveform;
+  std::vector<float> block(200);
+  for (int step = 0; step < 2; ++step) waveform.Render(settings, {.sine_peak = 5}, 1000, block);
+  for (int i = 0; i < 200; ++i) ASSERT_NEAR(block[i], 5 * std::sin(2 * std::numbers::pi * 7 * (200 + i) / 1000), 1e-4);
+
+  settings.pwm = 1;
+  waveform.Render(settings, ControlLaw().Step(settings, 10, 0), 1000, block);
+  EXPECT_EQ(dsp::MinMax(block).Peak(), 0);
+}
+
+TEST(RegulatorSettings, AProfileNameCannotLeaveTheFolder) {
+  Settings settings;
+  platform::WriteField(settings.profile_name, u"../..\\etc/oven.pfl");
+  Validate(settings, {});
+  EXPECT_EQ(platform::ReadField(settings.profile_name), "oven.pfl");
+}
+
+}  // namespace
+}  // namespace qelora::regulator

@@ -1,0 +1,356 @@
+#include <QDir>
+#include <QMessageBox>
+#include <QTest>
+#include <cmath>
+#include <csignal>
+
+#include "automation/Regulator/main_dialog.h"
+#include "automation/Regulator/parameters_dialog.h"
+#include "dsp/statistics.h"
+#include "platform/text.h"
+#include "server/pathctl/suite_files.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/suspend.h"
+#include "support/trace.h"
+#include "support/wait.h"
+
+namespace qelora::regulator {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(Regulator, .settings_file = "regul1.cfg", .block_size = 852, .copy_data_code = 1,
+                           .family = frame::Family::kOlder, .probe = {716, 1});
+
+enum Command {
+  kInput = 0,
+  kOutput = 1,
+  kDigital = 2,
+  kPid = 4,
+  kUseP = 5,
+  kUseI = 6,
+  kKp = 8,
+  kKi = 9,
+  kTk = 11,
+  kSine = 12,
+  kPwm = 13,
+  kHold = 16,
+  kSetValue = 17,
+  kOutMax = 19,
+  kTolerance = 21,
+  kDutyMax = 22,
+  kProfile = 24,
+  kOff = 127,
+  kOn = 255,
+};
+using Commands = std::initializer_list<std::pair<Command, double>>;
+enum Input { kBehindDac, kBehindLine, kBehindPwm, kGround };
+
+/// A module with a plant behind each kind of output, and the program under a unit host.
+struct Bench {
+  explicit Bench(double dac_rate_hz = 100'000)
+      : module{.type = 6,
+               .inputs = {Loop(0, 0.5, 0, {Lag(2)}), LineLoop(3, 2, 0, {Lag(2)}), PwmLoop(1, 1.65, 0, {Lag(2)}), Dc(0)},
+               .dac_outputs = 2,
+               .dac_rate_hz = dac_rate_hz,
+               .trace = ScratchPath("trace")} {}
+
+  void Send(Commands commands) {
+    for (const auto& [code, value] : commands) program.SetParam(code, value);
+  }
+  bool WaitForPort(std::uint32_t lines, double pwm = 0) {
+    return WaitFor([&] {
+      const std::vector<PortChange> changes = trace.PortChanges();
+      return !changes.empty() && changes.back().lines == lines && changes.back().pwm == std::array{0.0, pwm, 0.0};
+    });
+  }
+  /// When the output first came to that level, from now on.
+  double WaitForVolts(int output, float volts) {
+    const double from_s = TraceClock();
+    for (double start_s = from_s; start_s < from_s + 30; start_s += 0.2) {
+      const TracedSignal signal = trace.OutputBetween(output, start_s, start_s + 0.2);
+      const auto found = std::ranges::find_if(signal.volts, [&](float v) { return std::abs(v - volts) < 0.01; });
+      if (found != signal.volts.end()) return signal.ClockOf(found - signal.volts.begin());
+    }
+    throw std::runtime_error("the output never comes to its level");
+  }
+
+  const RigModule module;
+  const Rig rig{module};
+  const Trace trace{module};
+  HostedProgram program{"Regulator"};
+};
+
+class PidLoop : public testing::TestWithParam<std::pair<double, Input>> {};
+
+TEST_P(PidLoop, SettlesAtTheSetValueWithoutOvershoot) {
+  const auto [dac_rate_hz, input] = GetParam();
+  Bench bench(dac_rate_hz);
+  if (input == kBehindPwm) bench.Send({{kDigital, 1}, {kPwm, 1}, {kOutput, 1}});
+  bench.Send({{kInput, input}, {kPid, 1}, {kUseP, 1}, {kUseI, 1}, {kKp, 0.7}, {kKi, 0.1}, {kSetValue, 1000}, {kOn, 0}});
+  ASSERT_TRUE(bench.program.WaitForValue(25, 20));
+  const double start_s = TraceClock();
+  EXPECT_LT(bench.trace.InputBetween(input, start_s, start_s + 30).Peak(), 1.02);
+  EXPECT_NEAR(dsp::Mean(bench.trace.InputBetween(input, start_s + 29, start_s + 30).volts), 1, 0.005);
+  if (input == kBehindPwm) return;
+  const auto output = dsp::MinMax(bench.trace.OutputBetween(0, start_s + 29, start_s + 30).volts);
+  EXPECT_NEAR(output.min, 2, 0.01);
+  EXPECT_NEAR(output.max, 2, 0.01);
+}
+
+INSTANTIATE_TEST_SUITE_P(Regulator, PidLoop,
+                         testing::Values(std::pair(100e3, kBehindDac), std::pair(200e3, kBehindDac),
+                                         std::pair(100e3, kBehindPwm)));
+
+TEST(Regulator, ARelayOnALineKeepsTheInputSwingingAroundTheSetValue) {
+  Bench bench;
+  bench.Send({{kDigital, 1}, {kOutput, 3}, {kInput, kBehindLine}, {kSetValue, 1000}, {kTolerance, 20}, {kOn, 0}});
+  ASSERT_TRUE(bench.program.WaitForValue(1000, 100));
+  const double start_s = TraceClock() + 2;
+  const std::vector<float> input = bench.trace.InputBetween(kBehindLine, start_s, start_s + 6).volts;
+  EXPECT_NEAR(dsp::Mean(input), 1, 0.1);
+  EXPECT_NEAR(dsp::MinMax(input).min, 0.75, 0.2);
+  EXPECT_NEAR(dsp::MinMax(input).max, 1.25, 0.2);
+}
+
+enum class Ending { kClose, kSigterm, kServerLost, kOtherOutput, kNan, kInputGone, kInputStalls };
+class DigitalOutput : public testing::TestWithParam<std::tuple<bool, Ending>> {};
+
+TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
+  const auto [is_pwm, ending] = GetParam();
+  Bench bench;
+  Client client;
+  auto sensor = std::make_unique<Publisher>("Sensor", 100);
+  // It is always behind the first input, but never by much.
+  float reading = 0;
+  double written_s = 0;
+  QTimer feed;
+  feed.callOnTimeout([&] {
+    const auto count = static_cast<int>((client.CurrentTime(0) - written_s) * 100);
+    if (count > 0) written_s = sensor->Append(std::vector<float>(count, reading));
+  });
+  const bool uses_sensor = ending >= Ending::kNan;
+  if (uses_sensor) feed.start(50);
+  const Publisher successor("Successor", 100);
+  bench.Send({{kDigital, 1}, {kPwm, is_pwm}, {kOutput, 1}, {kDutyMax, 40}, {kSetValue, 1000}});
+  bench.Send({{kInput, uses_sensor ? client.WaitForChannel("Sensor") : kGround}, {kOn, 0}});
+  const auto wait_until_on = [&, pwm = is_pwm] { return pwm ? bench.WaitForPort(0, 0.4) : bench.WaitForPort(0b10); };
+  ASSERT_TRUE(wait_until_on());
+
+  switch (ending) {
+    case Ending::kClose:
+      bench.program.Stop();
+      break;
+    case Ending::kSigterm:
+      kill(bench.program.ProcessId(), SIGTERM);
+      break;
+    case Ending::kServerLost:
+      for (const qint64 server : ProcessesInHome("acqserver")) kill(server, SIGKILL);
+      break;
+    case Ending::kOtherOutput:
+      bench.Send({{kPwm, 0}, {kOutput, 2}});
+      break;
+    case Ending::kNan:
+      reading = NAN;
+      break;
+    case Ending::kInputGone:
+      feed.stop();
+      sensor.reset();
+      break;
+    case Ending::kInputStalls:
+      feed.stop();
+      break;
+  }
+  ASSERT_TRUE(bench.WaitForPort(ending == Ending::kOtherOutput ? 0b100 : 0));
+  if (ending != Ending::kNan && ending != Ending::kInputStalls) return;
+  reading = 0;
+  feed.start(50);
+  EXPECT_TRUE(wait_until_on());
+}
+
+INSTANTIATE_TEST_SUITE_P(Regulator, DigitalOutput,
+                         testing::Combine(testing::Bool(),
+                                          testing::Values(Ending::kClose, Ending::kSigterm, Ending::kServerLost,
+                                                          Ending::kOtherOutput, Ending::kNan, Ending::kInputGone,
+                                                          Ending::kInputStalls)));
+
+TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
+  const Rig rig({.inputs = {Dc(1)}, .dac_outputs = 1});
+  Client client;
+  auto sensor = std::make_unique<Publisher>("Sensor", 100);
+  RunningDialog<MainDialog> window;
+  window.Edit([&](Settings& s) { s.input_channel_id = client.ChannelId(client.WaitForChannel("Sensor")).value(); });
+  sensor.reset();
+  client.WaitForNoChannel("Sensor");
+  client.WaitSeconds(0, 1);
+  EXPECT_TRUE(WaitForText(Control(window, "measured"), "No Data"));
+  EXPECT_EQ(window.windowTitle(), "Регулятор - Sensor");
+}
+
+TEST(Regulator, GivesASquareWaveAndASineOnADacOutputAndLeavesItSilent) {
+  Bench bench;
+  bench.Send({{kInput, kGround}, {kSetValue, 1000}, {kPwm, 1}, {kDutyMax, 30}, {kOn, 0}});
+  double start_s = bench.WaitForVolts(0, 3.3) + 0.05;
+  const std::vector<float> wave = bench.trace.OutputBetween(0, start_s, start_s + 1).volts;
+  int rises = 0;
+  for (std::size_t i = 1; i < wave.size(); ++i) rises += wave[i - 1] < 1 && wave[i] >= 1;
+  EXPECT_EQ(rises, 10);
+  EXPECT_NEAR(dsp::Mean(wave) / 3.3, 0.3, 0.002);
+
+  bench.Send({{kOutMax, 2000}, {kSine, 1}, {kPwm, 0}, {kOutput, 1}});
+  start_s = bench.WaitForVolts(1, -2);
+  EXPECT_NEAR(Rms(bench.trace.OutputBetween(1, start_s, start_s + 0.5).volts), std::sqrt(2), 0.005);
+  EXPECT_EQ(bench.trace.OutputBetween(0, start_s, start_s + 0.5).Peak(), 0);
+
+  const Client keeps_the_server;
+  bench.program.Stop();
+  ASSERT_TRUE(WaitFor([&] { return !bench.program.IsRunning(); }));
+  start_s = TraceClock() + 0.2;
+  EXPECT_EQ(bench.trace.OutputBetween(1, start_s, start_s + 0.5).Peak(), 0);
+}
+
+TEST(Regulator, WritesFurtherAheadAfterItWasHeldUp) {
+  Bench bench;
+  Client client;
+  bench.Send({{kInput, kGround}, {kSetValue, 1000}, {kOn, 0}});
+  bench.WaitForVolts(0, 3.3);
+  client.WaitUntil(0, 3);
+  ASSERT_TRUE(Suspend(bench.program.ProcessId()));
+  const double stopped_s = TraceClock();
+  EXPECT_EQ(bench.trace.OutputBetween(0, stopped_s + 0.9, stopped_s + 1).Peak(), 0);
+  kill(bench.program.ProcessId(), SIGCONT);
+  const double back_s = bench.WaitForVolts(0, 3.3);
+  EXPECT_GT(dsp::MinMax(bench.trace.OutputBetween(0, back_s + 1, back_s + 1.5).volts).min, 3.29);
+
+  // With the first lead the output would follow a command within half a second.
+  const double told_s = TraceClock();
+  bench.Send({{kOff, 0}});
+  EXPECT_GT(bench.WaitForVolts(0, 0) - told_s, 0.55);
+}
+
+TEST(Regulator, TakesAnotherDacOutputWhenItsOwnIsBusyAndDrivesNothingWhenAllAre) {
+  const Rig rig({.type = 6, .inputs = {Dc(0)}, .dac_outputs = 2});
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  RunningDialog<MainDialog> first;
+  EXPECT_EQ(first.settings().output_channel, 1);
+
+  std::optional<RunningDialog<MainDialog>> second;
+  const auto expect_complaint = [](QWidget& box) { EXPECT_TRUE(TextOf(box).startsWith("Нет свободного канала ЦАП")); };
+  ASSERT_TRUE(InModalDialog([&] { second.emplace(); }, expect_complaint));
+  auto& button = Control<QPushButton>(*second, "regulate");
+  ASSERT_TRUE(InModalDialog([&] { Click(button); }, expect_complaint));
+  EXPECT_FALSE(button.isChecked());
+  EXPECT_EQ(second->settings().output_channel, 0);
+
+  generator.DisconnectDac(0);
+  Click(button);
+  EXPECT_EQ(TextOf(button), "Выключить");
+}
+
+TEST(Regulator, FollowsAProfileThatIsNamedByACommand) {
+  Bench bench;
+  WriteFile(pathctl::ConfigPath("ramp.pfl"), "2\t500\r\n10\t1500\r\n");
+  bench.program.SetText(kProfile, "ramp.pfl");
+  // With nothing but a proportional term and no input, the output is the set value, a little smoothed.
+  bench.Send({{kInput, kGround}, {kHold, 0}, {kPid, 1}, {kUseP, 1}, {kKp, 1}, {kTk, 0.1}});
+  ASSERT_TRUE(bench.program.WaitForValue(0, 1));
+  bench.Send({{kOn, 0}});
+  const double start_s = bench.WaitForVolts(0, 0.5 * (1 - std::exp(-2)));
+  const auto volts_at = [&](double time_s) {
+    return dsp::Mean(bench.trace.OutputBetween(0, start_s + time_s + 0.05, start_s + time_s + 0.15).volts);
+  };
+  EXPECT_NEAR(volts_at(1), 0.5, 0.002);
+  EXPECT_NEAR(volts_at(7), 1, 0.02);
+  EXPECT_NEAR(volts_at(11.8), 1.48, 0.02);
+  EXPECT_NEAR(volts_at(12.8), 0, 0.002);
+}
+
+class Parameters : public testing::Test {
+ protected:
+  /// Presses a button that asks a question, and answers it. Returns the question.
+  static QString Answer(const std::function<void()>& ask, QMessageBox::StandardButton answer) {
+    QString question;
+    EXPECT_TRUE(InModalDialog(ask, [&](QWidget& box) {
+      question = TextOf(box);
+      static_cast<QMessageBox&>(box).button(answer)->click();
+    }));
+    return question;
+  }
+  static void SaveAs(QWidget& dialog, const QString& path) {
+    QTimer confirm;
+    confirm.callOnTimeout([] {
+      if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget()))
+        box->button(QMessageBox::Ok)->click();
+    });
+    confirm.start(1);
+    ChooseFile([&] { Click(Control(dialog, "save_profile")); }, path);
+  }
+
+  Rig rig_{RigModule{.inputs = {Dc(1), Dc(2)}, .dac_outputs = 1}};
+  RunningDialog<MainDialog> window_;
+};
+
+TEST_F(Parameters, AreLimitedAndApplyingThemSwitchesRegulationOff) {
+  Click(Control(window_, "regulate"));
+  ASSERT_TRUE(InModalDialog([&] { Click(Control(window_, "parameters")); },
+                            [](QWidget& dialog) {
+                              const auto type = [&](const char* name, const char* text) {
+                                auto& box = Control<QLineEdit>(dialog, name);
+                                box.selectAll();
+                                QTest::keyClicks(&box, text);
+                                emit box.editingFinished();
+                                return box.text();
+                              };
+                              Choose(Control<QComboBox>(dialog, "input"), 1);
+                              EXPECT_NEAR(type("out_min", "-1e6").toDouble(), -9000, 1);
+                              EXPECT_EQ(type("history_length", "1e6"), "4000.0");
+                              Click(Control(dialog, "modulation"));
+                              Click(Control(dialog, "pwm"));
+                              EXPECT_FALSE(Control<QCheckBox>(dialog, "modulation").isChecked());
+                              Click(Control(dialog, "digital"));
+                              EXPECT_FALSE(Control<QCheckBox>(dialog, "pwm").isChecked()) << "this module has no PWM";
+                              EXPECT_EQ(type("out_min", "5"), "0.0000000");
+                              Choose(Control<QComboBox>(dialog, "output"), 5);
+                              Click(Control(dialog, "apply"));
+                            }));
+  EXPECT_EQ(TextOf(Control(window_, "regulate")), "Включить");
+  EXPECT_EQ(window_.port().GetDigOutEnable(0), 1 << 5);
+  EXPECT_EQ(window_.port().IsFreeChanDac(0), 0);
+  EXPECT_TRUE(WaitForReading(Control(window_, "measured"), 2000, 1));
+}
+
+TEST_F(Parameters, EditAProfileAndSaveEveryRowIntoTheConfigurationFolder) {
+  WriteFile(pathctl::ConfigPath("long.pfl"), QByteArray("1 -2.5\n").repeated(17));
+  ParametersDialog dialog(window_.settings(), window_.port(), nullptr);
+  dialog.show();
+  Click(Control(dialog, "follow"));
+  const auto apply = [&] { Click(Control(dialog, "apply")); };
+  EXPECT_TRUE(Answer(apply, QMessageBox::Cancel).startsWith("Файл профиля не задан!"));
+
+  ChooseFile([&] { Click(Control(dialog, "open_profile")); }, pathctl::ConfigPath("long.pfl"));
+  auto& table = Control<frame::CListCtrlEx>(dialog, "points");
+  table.BeginEdit(15, 1);
+  Type(*table.indexWidget(table.currentIndex()), "7,5");
+  EXPECT_TRUE(Answer(apply, QMessageBox::Cancel).startsWith("Файл профиля был изменен!"));
+
+  QString failed;
+  QObject::connect(dialog.profile(), &ProfileEditor::SaveFailed, [&](const QString& path) { failed = path; });
+  QDir().mkdir(pathctl::ConfigPath("folder.pfl"));
+  SaveAs(dialog, ScratchPath("folder.pfl"));
+  EXPECT_EQ(failed, pathctl::ConfigPath("folder.pfl"));
+  SaveAs(dialog, ScratchPath("new"));
+  EXPECT_EQ(ReadFile(pathctl::ConfigPath("new.pfl")),
+            QByteArray("1.000000\t-2.500000\r\n").repeated(15) + "1.000000\t7.500000\r\n");
+  apply();
+  EXPECT_EQ(dialog.result(), QDialog::Accepted);
+  EXPECT_EQ(platform::ReadField(dialog.settings().profile_name), "new.pfl");
+}
+
+}  // namespace
+}  // namespace qelora::regulator

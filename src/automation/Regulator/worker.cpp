@@ -1,0 +1,110 @@
+#include "automation/Regulator/worker.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dsp/statistics.h"
+
+namespace qelora::regulator {
+
+using automation::Reading;
+using Seconds = std::chrono::duration<double>;
+
+Worker::Worker(dataport::CDataportCtrl& port, std::function<void(const StepResult&)> take_result)
+    : CCustomThreadDataport(port), take_result_(std::move(take_result)) {}
+
+std::optional<int> Worker::Configure(const Settings& settings, const frame::ChannelList& channels) {
+  const Hold hold(*this);
+  const automation::Source before = input_;
+  settings_ = settings;
+  input_ = {settings.input_channel, settings.input_channel_id, channels[settings.input_channel].rate_hz};
+  const bool keeps_output = output_ && output_->Adopt(settings);
+  if (!keeps_output) {
+    output_.reset();
+    output_ = Output::Open(port(), settings);
+  }
+  if (!keeps_output || input_.id != before.id) Restart();
+  Resume();
+  return output_ ? std::optional(output_->Channel()) : std::nullopt;
+}
+
+void Worker::SetProfile(Profile profile) {
+  const Hold hold(*this);
+  loop_.SetProfile(std::move(profile));
+}
+
+void Worker::SwitchRegulation(bool is_on) {
+  const Hold hold(*this);
+  if (std::exchange(is_on_, is_on) == is_on) return;
+  loop_.Restart();
+  if (!is_on && output_) output_->Rest(std::nullopt);
+}
+
+void Worker::Restart() {
+  const Hold hold(*this);
+  loop_.Restart();
+  // Steps that are on time go on, so that a DAC output has no gap.
+  const double now_s = port().CurrentTime(input_.channel);
+  if (std::abs(now_s - clock_.StartTime()) > 2 * kStepS) SetTime(now_s);
+  if (!IsRunning()) last_step_ = Clock::now();
+}
+
+void Worker::SetTime(double time_s) {
+  const Hold hold(*this);
+  clock_ = automation::BlockClock(automation::Step::kFifth, time_s);
+}
+
+void Worker::ReleaseOutput() {
+  const Hold hold(*this);
+  output_.reset();
+}
+
+Worker::Next Worker::RunPass() {
+  const bool is_listed = FindInput();
+  if (!MarkInUse(input_.channel)) {
+    output_.reset();
+    return Next::kEnd;
+  }
+  if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep()) return Next::kAtOnce;
+  WatchInput(is_listed);
+  return Next::kAfterPollInterval;
+}
+
+bool Worker::FindInput() {
+  if (!input_.Follow(port())) return false;
+  const std::optional<dataport::ChannelKind> kind = port().Kind(input_.channel);
+  return kind != dataport::ChannelKind::kSwitchedOff && kind != dataport::ChannelKind::kGone;
+}
+
+bool Worker::RunStep() {
+  constexpr double kMostSamples = 20'000;
+  // Steps of long ago would only drive the output by what is past.
+  if (const double now_s = port().CurrentTime(input_.channel); clock_.IsFarBehind(now_s - 1 / input_.rate_hz)) {
+    const double missed_s = clock_.EndTime();
+    SetTime(now_s - 2 * kStepS);
+    loop_.Skip(std::llround((clock_.EndTime() - missed_s) * kStepsPerSecond));
+  }
+  const double time_s = clock_.EndTime();
+  const auto count = static_cast<int>(std::clamp(std::min(time_s, 1.0) * input_.rate_hz, 1.0, kMostSamples));
+  const Reading reading = input_.Read(port(), time_s, count, block_);
+  if (reading == Reading::kNotYet) return false;
+  clock_.Advance();
+  last_step_ = Clock::now();
+
+  const StepResult result = loop_.Step(settings_, is_on_, reading == Reading::kRead ? dsp::Mean(block_) : NAN);
+  if (output_) result.drive ? output_->Write(*result.drive, time_s) : output_->Rest(time_s);
+  take_result_(result);
+  return true;
+}
+
+void Worker::WatchInput(bool is_listed) {
+  const Clock::time_point now = Clock::now();
+  const bool has_stopped =
+      !is_listed || now - last_step_ > Seconds(ControlLoop::kMostMisses * kStepS + 1 / input_.rate_hz);
+  if (!has_stopped || now - last_complaint_ < Seconds(kStepS)) return;
+  last_complaint_ = now;
+  if (output_) output_->Rest(std::nullopt);
+  take_result_(loop_.LoseInput(settings_));
+}
+
+}  // namespace qelora::regulator
