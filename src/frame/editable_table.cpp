@@ -4,8 +4,9 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QLineEdit>
-#include <QRegularExpressionValidator>
+#include <QRegularExpression>
 #include <QStyledItemDelegate>
+#include <QValidator>
 
 #include "platform/numbers.h"
 
@@ -17,6 +18,21 @@ constexpr int kRowPadding = 6;
 constexpr uint kLeastRowColor = 1000;
 constexpr int kColumnTint = 14;
 constexpr int kOddRowTint = 18;
+
+/// Lets a text become a number. Of what is added at its end, it keeps as much as does.
+class StartOfNumber : public QValidator {
+ public:
+  using QValidator::QValidator;
+
+  State validate(QString& text, int& cursor) const override {
+    static const QRegularExpression kStart(R"(^[-+]?\d*[.,]?\d*((?<=[\d.,])[eE][-+]?\d*)?)");
+    const auto usable = static_cast<int>(kStart.match(text).capturedLength());
+    if (usable == text.size()) return Acceptable;
+    if (cursor < text.size() || usable == 0) return Invalid;
+    text.truncate(cursor = usable);
+    return Acceptable;
+  }
+};
 
 }  // namespace
 
@@ -35,10 +51,7 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
       return list;
     }
     auto* edit = new QLineEdit(parent);
-    if (kind_ == Editor::kNumber) {
-      const QRegularExpression start_of_number(R"([-+]?\d*[.,]?\d*((?<=[\d.,])[eE][-+]?\d*)?)");
-      edit->setValidator(new QRegularExpressionValidator(start_of_number, edit));
-    }
+    if (kind_ == Editor::kNumber) edit->setValidator(new StartOfNumber(edit));
     return edit;
   }
 

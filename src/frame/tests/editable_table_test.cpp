@@ -29,6 +29,13 @@ class EditableTable : public testing::Test {
   QSignalSpy edited_{&table_, &CListCtrlEx::CellEdited};
 };
 
+TEST_F(EditableTable, KeepsTheNumberThatAPastedTextBeginsWith) {
+  table_.BeginEdit(0, 1);
+  static_cast<QLineEdit*>(table_.indexWidget(table_.currentIndex()))->insert("12a3");
+  table_.EndEdit();
+  EXPECT_EQ(table_.Text(0, 1), "12");
+}
+
 TEST_F(EditableTable, EnterWalksThroughTheEditableCells) {
   ClickCell(0, 0);
   EXPECT_EQ(Editor(), nullptr);
