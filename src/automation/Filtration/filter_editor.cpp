@@ -20,7 +20,9 @@ QString PassCaption(const char* name, int order) {
 }
 
 QLayout* InOneRow(std::initializer_list<QWidget*> widgets) {
+  constexpr int kSpacing = 6;
   auto* row = new QHBoxLayout;
+  row->setSpacing(kSpacing);
   for (QWidget* widget : widgets) {
     if (qobject_cast<QLabel*>(widget) && row->count() > 0) row->addStretch();
     row->addWidget(widget);

@@ -1,5 +1,6 @@
 #include "automation/Filtration/response_chart.h"
 
+#include <cmath>
 #include <utility>
 
 #include "frame/controls.h"
@@ -41,6 +42,7 @@ ResponseChart::ResponseChart() {
 void ResponseChart::Show(const QString& name, const Design& design) {
   constexpr int kLinearScale = 0, kLogarithmicScale = 1;
   constexpr double kCursorStepsInRate = 2000;
+  constexpr double kLeastSpanDb = 10;
   FormatY("ЛАЧХ " + QString(name).replace('%', "%%") + " = %.0f дБ");
   if (std::exchange(shown_, design) == design || !(design.rate_hz > 0)) return;
 
@@ -52,6 +54,10 @@ void ResponseChart::Show(const QString& name, const Design& design) {
   FormatX(QString::asprintf("Частота = %%.%df Гц", DecimalsFor(design.rate_hz / kCursorStepsInRate)));
   Paint(MeasureResponse(design.stages, design.rate_hz));
   AutoScaleY();
+  // A flat response would lie on the frame.
+  if (Mathdy() >= kLeastSpanDb) return;
+  SetMathly(Mathly() + (Mathdy() - kLeastSpanDb) / 2);
+  SetMathdy(kLeastSpanDb);
 }
 
 }  // namespace qelora::filtration

@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
-#include <span>
 
 #include "automation/Filtration/stages.h"
 #include "frame/channel_list.h"

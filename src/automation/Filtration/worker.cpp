@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "dsp/convert.h"
 #include "dsp/denormals.h"

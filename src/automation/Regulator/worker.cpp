@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dsp/statistics.h"
 
@@ -24,6 +25,7 @@ std::optional<int> Worker::Configure(const Settings& settings, const frame::Chan
     output_ = Output::Open(port(), settings);
   }
   if (!keeps_output || input_.id != before.id) Restart();
+  if (const double now_s = port().CurrentTime(input_.channel); clock_.IsFarAheadOf(now_s)) SetTime(now_s);
   Resume();
   return output_ ? std::optional(output_->Channel()) : std::nullopt;
 }

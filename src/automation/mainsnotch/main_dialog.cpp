@@ -67,8 +67,9 @@ void MainDialog::LayOut() {
   auto* exit = Named(new QPushButton("Выход"), "exit", "Выход из программы");
   connect(exit, &QPushButton::clicked, this, &MainDialog::RequestClose);
   level_->setFixedHeight(level_->sizeHint().height());
-  QGridLayout* face = measurements::LayOutMeter(this, {{frequency_}, {amplitude_, unit_}},
-                                                {new QLabel("Канал"), channel_, level_, exit});
+  QGridLayout* face =
+      measurements::LayOutMeter(this, {{frequency_, NewReadout("frequency_unit", {}, "Гц")}, {amplitude_, unit_}},
+                                {new QLabel("Канал"), channel_, level_, exit});
   auto* lengths = new QHBoxLayout;
   lengths->addWidget(new QLabel("Оценка частоты (с)"));
   lengths->addWidget(frequency_length_);
