@@ -137,8 +137,13 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
   const bool uses_sensor = ending >= Ending::kNan;
   if (uses_sensor) feed.start(50);
   const Publisher successor("Successor", 100);
-  bench.Send({{kDigital, 1}, {kPwm, is_pwm}, {kOutput, 1}, {kDutyMax, 40}, {kSetValue, 1000}});
-  bench.Send({{kInput, uses_sensor ? client.WaitForChannel("Sensor") : kGround}, {kOn, 0}});
+  // By its identity: its index shifts when the program gives its DAC output back.
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(bench.program.ProcessId()));
+  ASSERT_TRUE(panel.Edit<Settings>([&](Settings& s) {
+    s.input_channel_id = client.ChannelId(uses_sensor ? client.WaitForChannel("Sensor") : kGround).value();
+  }));
+  bench.Send({{kDigital, 1}, {kPwm, is_pwm}, {kOutput, 1}, {kDutyMax, 40}, {kSetValue, 1000}, {kOn, 0}});
   const auto wait_until_on = [&, pwm = is_pwm] { return pwm ? bench.WaitForPort(0, 0.4) : bench.WaitForPort(0b10); };
   ASSERT_TRUE(wait_until_on());
 
