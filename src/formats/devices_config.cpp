@@ -2,13 +2,12 @@
 
 #include <QFileInfo>
 #include <algorithm>
-#include <array>
-#include <charconv>
 #include <cmath>
 #include <optional>
 #include <pugixml.hpp>
 #include <sstream>
 
+#include "formats/exact_text.h"
 #include "platform/files.h"
 
 namespace qelora::formats {
@@ -118,13 +117,9 @@ QByteArray ToText(Integer value) {
   return QByteArray::number(value);
 }
 
-/// With as many digits as bring the same number back.
 template <std::floating_point Real>
 QByteArray ToText(Real value) {
-  std::array<char, 32> text;
-  const auto result = std::to_chars(text.begin(), text.end(), value, std::chars_format::general,
-                                    std::numeric_limits<Real>::max_digits10);
-  return {text.data(), result.ptr - text.data()};
+  return ExactText(value);
 }
 
 QByteArray ToText(const List& list) {
