@@ -6,6 +6,7 @@
 
 #include "qxadc/card_command.h"
 #include "qxadc/device_info.h"
+#include "qxadc/network_settings.h"
 #include "qxadc/shared_memory.h"
 #include "qxadc/status.h"
 
@@ -60,6 +61,12 @@ class Module {
   virtual Status BufferUart(bool /*on*/) { return kNotSupported; }
   /// Takes the oldest bytes, as many as there are or fit. `kNotReady` unless the module is buffering.
   virtual Status ReadUart(std::span<std::uint8_t> /*bytes*/, int& /*count*/) { return kNotSupported; }
+
+  /// No wire protocol has commands for these, so only a simulated module has them.
+  virtual Status ReadEthernet(EthernetSettings& /*settings*/) { return kNotSupported; }
+  virtual Status SaveEthernet(const EthernetSettings& /*settings*/) { return kNotSupported; }
+  virtual Status ReadPtp(PtpSettings& /*settings*/) { return kNotSupported; }
+  virtual Status SavePtp(const PtpSettings& /*settings*/) { return kNotSupported; }
 
   /// Anything but `kLinkReady` makes every call on the module fail.
   virtual LinkState Link() = 0;

@@ -26,6 +26,10 @@ enum class Operation : std::int32_t {
   kTakeExclusive,
   kReleaseExclusive,
   kDescribeSensor,  ///< The reply's command is like that to `CommandCode::kDescribeChannel`.
+  kReadEthernet,
+  kSaveEthernet,
+  kReadPtp,
+  kSavePtp,
   kConfigureUart,
   kStartUart,
   kStopUart,
@@ -42,6 +46,8 @@ struct Request {
   DeviceInfoBlock block{};
   CardCommand command{};
   UartConfig uart{};
+  EthernetSettings ethernet{};
+  PtpSettings ptp{};
 };
 
 struct Reply {
@@ -49,6 +55,8 @@ struct Reply {
   Status status = kOk;
   std::int32_t stale = 0;  ///< The request's revision was not the module's, and nothing was done.
   CardCommand command{};
+  EthernetSettings ethernet{};
+  PtpSettings ptp{};
 };
 
 /// The host's listening socket, in place of any that a dead host left. Invalid when it cannot be made.

@@ -14,6 +14,7 @@
 
 #include "qxadc/card_command.h"
 #include "qxadc/device_info.h"
+#include "qxadc/network_settings.h"
 #include "qxadc/status.h"
 
 namespace qelora::qxadc {
@@ -196,6 +197,13 @@ int QxStopBufReadingUART(int type, int dsp);
 /// Takes up to `*count` bytes, each once and in order, and stores their number. It waits neither for bytes nor for the
 /// module, and fails with `kNotReady` while the module is not buffering, as after it was plugged in again.
 int QxReadBufUART(int type, int dsp, std::uint8_t* bytes, int* count);
+
+// --- Ethernet and PTP settings, which only a simulated module gives. These leave the change counter alone.
+
+int QxReadSettingsEthernet(int type, int dsp, EthernetSettings* settings);
+int QxSaveSettingsEthernet(int type, int dsp, const EthernetSettings* settings);
+int QxReadSettingsPTP(int type, int dsp, PtpSettings* settings);
+int QxSaveSettingsPTP(int type, int dsp, const PtpSettings* settings);
 
 // --- Raw commands. `*size` must be at least 512 and becomes 512.
 

@@ -15,6 +15,7 @@ SimulatedModule::SimulatedModule(const ModuleSpec& spec, std::function<Instant()
       clock_(std::move(clock)),
       adc_ring_(qxadc::SharedMemory::Create(qxadc::kRingBytes)),
       dac_ring_(qxadc::SharedMemory::Create(qxadc::kRingBytes)),
+      network_(spec),
       block_(InitialBlock(hardware_)),
       front_end_(hardware_, spec.surroundings.inputs),
       firmware_(hardware_),

@@ -8,6 +8,7 @@
 #include "qxadc/module.h"
 #include "simulator/firmware.h"
 #include "simulator/front_end.h"
+#include "simulator/network_memory.h"
 #include "simulator/pacing.h"
 #include "simulator/rig.h"
 #include "simulator/stream.h"
@@ -39,6 +40,12 @@ class SimulatedModule : public qxadc::Module {
   qxadc::Status ConfigureUart(const qxadc::UartConfig& config) override;
   qxadc::Status BufferUart(bool on) override;
   qxadc::Status ReadUart(std::span<std::uint8_t> bytes, int& count) override;
+  qxadc::Status ReadEthernet(qxadc::EthernetSettings& settings) override { return network_.ethernet.Read(settings); }
+  qxadc::Status SaveEthernet(const qxadc::EthernetSettings& settings) override {
+    return network_.ethernet.Save(settings);
+  }
+  qxadc::Status ReadPtp(qxadc::PtpSettings& settings) override { return network_.ptp.Read(settings); }
+  qxadc::Status SavePtp(const qxadc::PtpSettings& settings) override { return network_.ptp.Save(settings); }
   qxadc::LinkState Link() override;
 
  private:
@@ -51,6 +58,7 @@ class SimulatedModule : public qxadc::Module {
   const std::function<Instant()> clock_;
   const qxadc::SharedMemory adc_ring_;
   const qxadc::SharedMemory dac_ring_;
+  NetworkMemory network_;  ///< Needs no lock: its operations come one at a time.
 
   std::mutex mutex_;
   Instant now_{};

@@ -67,7 +67,7 @@ qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
   const std::scoped_lock lock(request_mutex_);
   if (request.revision != 0 && request.revision != revision_) return {.stale = 1};
   qxadc::Reply reply;
-  reply.status = Perform(request, user, reply.command);
+  reply.status = Perform(request, user, reply);
   if (WritesBlock(request.operation)) revision_ = NewNumber();
   Publish();
   return reply;
@@ -82,7 +82,7 @@ void HostedModule::Forget(UserId user) {
   Publish();
 }
 
-Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::CardCommand& reply) {
+Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::Reply& reply) {
   const bool needs_link = request.operation != Operation::kReleaseExclusive;
   if (needs_link && module_->Link() != qxadc::kLinkReady) return qxadc::kNotReady;
   const bool excluded = exclusive_user_ != kNobody && exclusive_user_ != user;
@@ -106,7 +106,7 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
     case Operation::kSend:
       return module_->Send(request.command);
     case Operation::kReceive:
-      return module_->Receive(reply);
+      return module_->Receive(reply.command);
     case Operation::kReadDigitalPort:
       return module_->ReadDigitalPort();
     case Operation::kWriteDigitalPort: {
@@ -122,9 +122,17 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
       return qxadc::kOk;
     case Operation::kDescribeSensor: {
       const auto sensor = module_->DescribeSensor(request.input);
-      if (sensor) reply = qxadc::MakeDescribeChannelReply(*sensor);
+      if (sensor) reply.command = qxadc::MakeDescribeChannelReply(*sensor);
       return sensor ? qxadc::kOk : qxadc::kNotSupported;
     }
+    case Operation::kReadEthernet:
+      return module_->ReadEthernet(reply.ethernet);
+    case Operation::kSaveEthernet:
+      return module_->SaveEthernet(request.ethernet);
+    case Operation::kReadPtp:
+      return module_->ReadPtp(reply.ptp);
+    case Operation::kSavePtp:
+      return module_->SavePtp(request.ptp);
     case Operation::kConfigureUart:
       return module_->ConfigureUart(request.uart);
     case Operation::kStartUart:

@@ -38,7 +38,7 @@ class HostedModule {
   void Forget(UserId user);
 
  private:
-  qxadc::Status Perform(const qxadc::Request& request, UserId user, qxadc::CardCommand& reply);
+  qxadc::Status Perform(const qxadc::Request& request, UserId user, qxadc::Reply& reply);
   qxadc::Reply ReadUart(int most);
   qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
   qxadc::Status Start(qxadc::Side side, UserId user);
