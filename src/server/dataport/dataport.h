@@ -301,7 +301,7 @@ class CDataportCtrl : public QObject {
   /// Switches the input's sensor supply. See IcpCode.
   int SetICP(int module, int input, int on);
   int GetICP(int module, int input);
-  /// Stop makes the server halt all modules until Start.
+  /// Stop makes the server halt all modules until Start, or until the connected control that asked has died.
   int Stop();
   int Start();
 

@@ -46,6 +46,7 @@ int CDataportCtrl::SetChannelStatus(int channel, int status) {
 }
 
 int CDataportCtrl::Stop() {
+  parts_->connection.state().ledger().stopping_client = parts_->connection.window();
   PointAllInfo().StopRequest = 1;
   return Code::kOk;
 }

@@ -37,6 +37,8 @@ struct ClientLedger {
   SharedWord<double> time_zero_uptime_s;
   /// Non-zero when `start_time` and the channels' times come from GPS or time codes, not from the computer's clock.
   SharedWord<std::int32_t> has_outside_time;
+  /// Window of the control that last set `StopRequest`. The request ends if that dies while connected.
+  SharedWord<std::uint32_t> stopping_client;
 };
 
 }  // namespace qelora::server

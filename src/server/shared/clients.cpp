@@ -103,6 +103,8 @@ bool ReleaseClientIfDead(const SharedState& state, int slot) {
   if (!lock || !HasDeadClient(state, slot)) return false;
   const ClientSlotS& record = state.info().ClientSlot[slot];
   if (record.state == SlotState::kConnected && RunsProgram(record, kPlayer)) LeaveFileMode(state.info());
+  const std::uint32_t window = state.ledger().holdings[slot].window;
+  if (window != platform::kNoWindow && state.ledger().stopping_client == window) state.info().StopRequest = 0;
   ReleaseClient(state, slot);
   return true;
 }

@@ -44,7 +44,8 @@ bool RunsProgram(const ClientSlotS& slot, std::u16string_view name);
 void ReleaseClient(const SharedState& state, int slot);
 
 /// Releases the slot if it is in use and its client is gone, and tells whether it did. Takes the lock only then. The
-/// slot's `program_path` stays, for the journal. A player that died cannot end file mode, so that is done for it.
+/// slot's `program_path` stays, for the journal. A client that died cannot end its file mode or its stop request, so
+/// that is done for it.
 bool ReleaseClientIfDead(const SharedState& state, int slot);
 
 /// The connected slot behind VirtChanS::owner.
