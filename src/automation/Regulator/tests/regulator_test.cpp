@@ -118,7 +118,7 @@ TEST(Regulator, ARelayOnALineKeepsTheInputSwingingAroundTheSetValue) {
   EXPECT_NEAR(dsp::MinMax(input).max, 1.25, 0.2);
 }
 
-enum class Ending { kClose, kSigterm, kServerLost, kOtherOutput, kNan, kInputGone, kInputStalls };
+enum class Ending { kSwitchedOff, kClose, kSigterm, kServerLost, kOtherOutput, kNan, kInputGone, kInputStalls };
 class DigitalOutput : public testing::TestWithParam<std::tuple<bool, Ending>> {};
 
 TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
@@ -148,6 +148,9 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
   ASSERT_TRUE(wait_until_on());
 
   switch (ending) {
+    case Ending::kSwitchedOff:
+      bench.Send({{kOff, 0}});
+      break;
     case Ending::kClose:
       bench.program.Stop();
       break;
@@ -180,9 +183,9 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
 
 INSTANTIATE_TEST_SUITE_P(Regulator, DigitalOutput,
                          testing::Combine(testing::Bool(),
-                                          testing::Values(Ending::kClose, Ending::kSigterm, Ending::kServerLost,
-                                                          Ending::kOtherOutput, Ending::kNan, Ending::kInputGone,
-                                                          Ending::kInputStalls)));
+                                          testing::Values(Ending::kSwitchedOff, Ending::kClose, Ending::kSigterm,
+                                                          Ending::kServerLost, Ending::kOtherOutput, Ending::kNan,
+                                                          Ending::kInputGone, Ending::kInputStalls)));
 
 TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
   const Rig rig({.inputs = {Dc(1)}, .dac_outputs = 1});
@@ -232,10 +235,17 @@ TEST(Regulator, WritesFurtherAheadAfterItWasHeldUp) {
   const double back_s = bench.WaitForVolts(0, 3.3);
   EXPECT_GT(dsp::MinMax(bench.trace.OutputBetween(0, back_s + 1, back_s + 1.5).volts).min, 3.29);
 
-  // With the first lead the output would follow a command within half a second.
-  const double told_s = TraceClock();
-  bench.Send({{kOff, 0}});
-  EXPECT_GT(bench.WaitForVolts(0, 0) - told_s, 0.55);
+  // A command that comes just after a step takes the whole lead to reach the output, and a later one up to a step
+  // less. With the first lead none takes over half a second.
+  double longest_s = 0;
+  for (int level = 1; level <= 8 && longest_s <= 0.55; ++level) {
+    bench.program.DropResults();
+    bench.program.NextResult();
+    const double told_s = TraceClock();
+    bench.Send({{kOutMax, 100 * level}});
+    longest_s = std::max(longest_s, bench.WaitForVolts(0, 0.1f * level) - told_s);
+  }
+  EXPECT_GT(longest_s, 0.55);
 }
 
 TEST(Regulator, TakesAnotherDacOutputWhenItsOwnIsBusyAndDrivesNothingWhenAllAre) {
