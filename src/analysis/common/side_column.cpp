@@ -2,8 +2,16 @@
 
 #include <QBoxLayout>
 #include <QLabel>
+#include <utility>
 
 namespace qelora::analysis {
+
+QPushButton* NewButton(const QString& name, const QString& text, std::function<void()> action,
+                       const QString& tool_tip) {
+  auto* button = Named(new QPushButton(text), name, tool_tip);
+  QObject::connect(button, &QPushButton::clicked, button, std::move(action));
+  return button;
+}
 
 QLineEdit* NewReadout() {
   auto* readout = new QLineEdit;
@@ -33,6 +41,12 @@ void LayOutSideColumn(QWidget& column, std::initializer_list<QWidget*> controls)
   layout->addStretch();
   column.setMinimumHeight(layout->sizeHint().height());
   column.setFixedWidth(column.fontMetrics().horizontalAdvance(" 1000.000000 мм/с "));
+}
+
+void FillSideColumn(QWidget& column, QWidget* control) {
+  auto* layout = static_cast<QBoxLayout*>(column.layout());
+  layout->insertWidget(layout->count() - 1, control, 1);
+  column.setMinimumHeight(column.minimumHeight() + control->minimumSizeHint().height());
 }
 
 void LayOutAnalyser(QWidget& window, QWidget* chart, QWidget* side) {

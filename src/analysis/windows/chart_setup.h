@@ -23,15 +23,20 @@ Range FirstLevels(Quantity quantity, glchart::CGlchartCtrl& main_chart);
 /// The unit after a level in a read-out that has no room for the reference.
 QString ShortUnit(const SpectrumInfo& info, Quantity quantity);
 
+/// Shows this part of the X axis of a `glchart` or a `grid`.
+void SetXView(auto& chart, Range in_view) {
+  // Start and span limit each other, so the old ones must be out of the way.
+  chart.SetMathlx(chart.Xfirst() - (chart.Xend() - chart.Xfirst()));
+  chart.SetMathdx(in_view.span);
+  chart.SetMathlx(in_view.start);
+}
+
 /// Gives a `glchart` or a `grid` so many points over `whole`, and shows `in_view` of them. This clears its curves.
 void SetXAxis(auto& chart, int points, Range whole, Range in_view) {
   chart.SetSize(points);
   chart.SetXfirst(whole.start);
   chart.SetXend(whole.start + whole.span);
-  // Start and span limit each other, so the old ones must be out of the way.
-  chart.SetMathlx(whole.start - whole.span);
-  chart.SetMathdx(in_view.span);
-  chart.SetMathlx(in_view.start);
+  SetXView(chart, in_view);
 }
 
 void SetLevels(auto& chart, Range levels) {

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QWidget>
+#include <cstdint>
+#include <functional>
+
+#include "frame/channel_list.h"
+
+/// What the programs that analyse one channel do with it besides reading it.
+namespace qelora::analysis {
+
+/// The bar "input_level", which asks for the level ten times a second while it is shown.
+QWidget* NewInputLevelBar(std::function<double()> level, const QString& tool_tip);
+
+/// Whether any channel is fast enough for a time-frequency picture.
+bool HasFastChannel(const frame::ChannelList& channels);
+
+/// For a validator, before `ChannelList::Resolve`. An index that differs from the one `in_use` is a new choice,
+/// whatever identity comes with it; one that does not follows its channel through a change of the server's list.
+template <typename Settings>
+void TrustChangedIndex(Settings& settings, const Settings& in_use) {
+  settings.channel_id = settings.channel == in_use.channel ? in_use.channel_id : frame::kUnknownChannelId;
+}
+
+}  // namespace qelora::analysis
