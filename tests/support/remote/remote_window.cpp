@@ -13,12 +13,8 @@ namespace {
 constexpr std::chrono::milliseconds kAskingPeriod{50};
 
 std::unique_ptr<Process> StartWithPlugin(const QString& program, const QStringList& arguments) {
-  qputenv("QT_PLUGIN_PATH", QELORA_TEST_PLUGINS);
-  qputenv("QT_QPA_GENERIC_PLUGINS", "qeloraremote");
-  auto process = std::make_unique<Process>(program, arguments);
-  qunsetenv("QT_PLUGIN_PATH");
-  qunsetenv("QT_QPA_GENERIC_PLUGINS");
-  return process;
+  const RemoteWindow::Reach reach;
+  return std::make_unique<Process>(program, arguments);
 }
 
 bool KeepAsking(const std::function<bool()>& is_done, std::chrono::milliseconds timeout) {
@@ -31,6 +27,16 @@ bool KeepAsking(const std::function<bool()>& is_done, std::chrono::milliseconds 
 }
 
 }  // namespace
+
+RemoteWindow::Reach::Reach() {
+  qputenv("QT_PLUGIN_PATH", QELORA_TEST_PLUGINS);
+  qputenv("QT_QPA_GENERIC_PLUGINS", "qeloraremote");
+}
+
+RemoteWindow::Reach::~Reach() {
+  qunsetenv("QT_PLUGIN_PATH");
+  qunsetenv("QT_QPA_GENERIC_PLUGINS");
+}
 
 RemoteWindow::RemoteWindow(const QString& program, const QStringList& arguments)
     : process_(StartWithPlugin(program, arguments)), id_(process_->Id()) {}

@@ -19,6 +19,12 @@ namespace qelora::test {
 ///   EXPECT_TRUE(program.WaitForText("journal", "Виброиспытания начаты"));
 class RemoteWindow {
  public:
+  /// Programs that are started while it lives can be worked, for instance one that a unit host starts.
+  struct Reach {
+    Reach();
+    ~Reach();
+  };
+
   /// Starts the program.
   explicit RemoteWindow(const QString& program, const QStringList& arguments = {});
   /// For a process that such a program has started.
@@ -27,7 +33,8 @@ class RemoteWindow {
   /// Of a program that this object started.
   Process& process() { return *process_; }
 
-  /// A button, check box or menu entry, by its `objectName` or its text. It does not wait for what follows.
+  /// A button, check box or menu entry, by its `objectName` or its text; any other control gets a click in its
+  /// middle. It does not wait for what follows.
   void Press(const QString& name) { Insist({"press", name}); }
   /// Replaces the text of an edit box.
   void Type(const QString& name, const QString& text) { Insist({"type", name, text}); }

@@ -9,6 +9,7 @@
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QMenu>
+#include <QMouseEvent>
 #include <QTableView>
 #include <QTimer>
 #include <optional>
@@ -63,9 +64,21 @@ Answer Later(Object* object, Method method) {
   return QString();
 }
 
+void ClickMiddle(QWidget& control) {
+  const QPointF middle = control.rect().center();
+  for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+    QMouseEvent event(type, middle, control.mapToGlobal(middle), Qt::LeftButton,
+                      type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, {});
+    QApplication::sendEvent(&control, &event);
+  }
+}
+
 Answer Press(const QString& name) {
   if (auto* button = FindControl<QAbstractButton>(name)) return Later(button, &QAbstractButton::click);
-  return Later(FindMenuEntry(name), &QAction::trigger);
+  if (QAction* entry = FindMenuEntry(name)) return Later(entry, &QAction::trigger);
+  auto* control =
+      FindWidget<QWidget>([&](const QWidget& each) { return each.objectName() == name && IsWithinReach(each); });
+  return Later(control, [control] { ClickMiddle(*control); });
 }
 
 Answer Type(const QString& name, const QString& text) {
