@@ -1,0 +1,85 @@
+#pragma once
+
+#include <QElapsedTimer>
+#include <QLabel>
+#include <QPushButton>
+#include <QStackedWidget>
+#include <atomic>
+#include <optional>
+#include <vector>
+
+#include "activex/colorbar/colorbar_ctrl.h"
+#include "activex/heatplot/heatplot_ctrl.h"
+#include "activex/progress/progress_ctrl.h"
+#include "analysis/tfspectrum/panel_switches.h"
+#include "analysis/tfspectrum/panels.h"
+#include "analysis/tfspectrum/settings.h"
+#include "analysis/tfspectrum/zoom.h"
+#include "frame/instrument.h"
+
+namespace qelora::tfspectrum {
+
+/// The window of the zoomed spectrogram.
+class MainDialog : public frame::Instrument<Settings> {
+ public:
+  MainDialog();
+
+ private:
+  /// What one block of the channel has brought.
+  struct Progress {
+    std::vector<float> rows;
+    int countdown_s;
+  };
+
+  // What the shell calls.
+  void Validate(Settings& settings) const override { tfspectrum::Validate(settings, channels()); }
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnServerModify(int reason) override;
+  void OpenParameters() override;
+  void OnClosing() override { heterodyne_window_.Close(); }
+
+  void LayOut();
+  QWidget* NewSideColumn();
+  void TakeTraceInterval(double interval_s);
+  void ShowTraceInterval();
+
+  bool IsMeasuring() const { return zoom_.has_value(); }
+  void StartMeasuring();
+  void StopMeasuring();
+  void SetUpPicture();
+  /// Runs on the reader's thread.
+  void Measure(const frame::Block& block);
+
+  void ShowProgress(const Progress& progress);
+  void ShowTrace(const Trace& trace);
+  void ShowResonances();
+
+  const frame::ChannelInfo& channel() const { return channels()[settings().channel]; }
+
+  QStackedWidget* stage_ = new QStackedWidget;
+  activex::CHeatplotCtrl* picture_ = new activex::CHeatplotCtrl;
+  activex::CDQxProgress* waiting_ = new activex::CDQxProgress;
+  colorbar::CColorbarCtrl* colours_ = new colorbar::CColorbarCtrl;
+  QPushButton* start_ = nullptr;
+  QPushButton* stop_ = nullptr;
+  QLabel* countdown_ = new QLabel;
+  TracePanel* trace_ = new TracePanel(std::bind_front(&MainDialog::TakeTraceInterval, this));
+  ResonancePanel* resonances_ = new ResonancePanel;
+  HeterodyneWindow heterodyne_window_{*this, std::bind_front(&MainDialog::TakeTraceInterval, this)};
+  std::optional<PanelSwitches> switches_;
+
+  // The reader's, while it runs.
+  std::optional<Zoom> zoom_;
+  double read_until_s_ = 0;
+  std::atomic<bool> wants_trace_ = false;
+
+  frame::ResultQueue<Progress> progress_{frame::Delivery::kEvery, this, &MainDialog::ShowProgress};
+  frame::ResultQueue<Trace> traces_{frame::Delivery::kLatest, this, &MainDialog::ShowTrace};
+  /// As it was when the run began.
+  frame::ChannelInfo measured_;
+  double origin_s_ = 0;
+  QElapsedTimer since_resonances_;
+  bool has_colour_range_ = false;
+};
+
+}  // namespace qelora::tfspectrum

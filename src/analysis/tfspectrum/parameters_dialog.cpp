@@ -1,0 +1,95 @@
+#include "analysis/tfspectrum/parameters_dialog.h"
+
+#include <QBoxLayout>
+#include <QDialogButtonBox>
+#include <QGroupBox>
+#include <QRegularExpression>
+#include <algorithm>
+#include <utility>
+
+#include "analysis/common/parameter_controls.h"
+#include "frame/controls.h"
+#include "platform/numbers.h"
+
+namespace qelora::tfspectrum {
+namespace {
+
+using frame::Named;
+using platform::FormatNumber;
+
+/// The number that the box's digits and its point or comma make, whatever else it holds.
+double DigitsOf(const QLineEdit& edit) {
+  return platform::LeadingNumber(edit.text().replace(',', '.').remove(QRegularExpression("[^0-9.]"))).value_or(0);
+}
+
+}  // namespace
+
+ParametersDialog::ParametersDialog(const Settings& settings, frame::ChannelList channels, QWidget* parent)
+    : QDialog(parent), edited_(settings), channels_(std::move(channels)) {
+  setWindowTitle(QString("Настройка параметров ") + kProgram.title);
+  // So that the caption fits above the two columns.
+  centre_->setMinimumWidth(fontMetrics().horizontalAdvance(windowTitle()) * 2 / 3);
+  band_->setMinimumWidth(centre_->minimumWidth());
+  resolution_ = analysis::NewList("resolution", QStringList(kResolutions.size()), edited_.resolution);
+  QComboBox* channel = analysis::NewList("channel", channels_.Names(), edited_.channel);
+  auto* transform = Named(new QComboBox, "transform");
+  for (const TransformName& name : kTransformNames) transform->addItem(name.text);
+  transform->setCurrentIndex(static_cast<int>(edited_.ChosenTransform()));
+
+  auto* heterodyne = Named(new QCheckBox("Гетеродин"), "heterodyne");
+  heterodyne->setChecked(edited_.heterodyne_window);
+  QGroupBox* windows = analysis::NewGroup("Дополнительные окна", {heterodyne});
+
+  auto* page = new QVBoxLayout(this);
+  page->setSizeConstraint(QLayout::SetFixedSize);
+  page->addLayout(analysis::NewFieldGrid({
+      {"Частотное разрешение, Гц", resolution_, "Шаг между столбцами спектрограммы"},
+      {"Канал измерений", channel},
+      {"Центральная частота, Гц", Named(centre_, "centre"), "Не выше 0.4 частоты дискретизации"},
+      {"Полоса, Гц", Named(band_, "band"), "В каждую сторону от центральной частоты, не шире её двадцатой части"},
+      {"Интервал отображения, с", Named(history_, "history")},
+      {"Вид преобразования", transform},
+  }));
+  page->addWidget(windows);
+  windows->hide();  // Only a stored block opens that window.
+  page->addWidget(analysis::NewDialogButtons(this));
+  history_->setText(QString::number(edited_.history_s));
+  ShowNumbers();
+
+  for (QLineEdit* edit : {centre_, band_, history_}) {
+    connect(edit, &QLineEdit::editingFinished, this, &ParametersDialog::TakeNumbers);
+  }
+  connect(channel, &QComboBox::currentIndexChanged, this, &ParametersDialog::TakeNumbers);
+  connect(transform, &QComboBox::currentIndexChanged, this, [this](int index) { edited_.Choose(Transform{index}); });
+  connect(heterodyne, &QCheckBox::toggled, this, [this](bool on) { edited_.heterodyne_window = on; });
+}
+
+void ParametersDialog::accept() {
+  TakeNumbers();
+  QDialog::accept();
+}
+
+void ParametersDialog::TakeNumbers() {
+  constexpr double kLongestHistorySeconds = 1e9;
+  if (centre_->isModified() && !centre_->text().isEmpty()) edited_.centre_hz = frame::TypedNumber(*centre_).value_or(0);
+  if (band_->isModified()) edited_.band_hz = DigitsOf(*band_);
+  const double history_s = std::clamp(DigitsOf(*history_), 1.0, kLongestHistorySeconds);
+  if (history_->isModified()) history_->setText(FormatNumber(u"%0.3f", history_s));
+
+  Validate(edited_, channels_);
+  // How long it may be depends on the resolution, which may yet change.
+  edited_.history_s = static_cast<int>(history_s);
+  ShowNumbers();
+}
+
+void ParametersDialog::ShowNumbers() {
+  centre_->setText(FormatNumber(u"%0.3f", edited_.centre_hz));
+  band_->setText(FormatNumber(u"%0.3f", edited_.band_hz));
+  Geometry geometry = edited_.GeometryIn(channels_);
+  for (int index = 0; const Resolution& resolution : kResolutions) {
+    geometry.nominal_resolution_hz = resolution.nominal_hz;
+    resolution_->setItemText(index++, FormatNumber(u"%0.6f", geometry.BinWidthHz()));
+  }
+}
+
+}  // namespace qelora::tfspectrum

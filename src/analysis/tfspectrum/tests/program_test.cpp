@@ -1,0 +1,110 @@
+#include <gmock/gmock.h>
+
+#include <QTest>
+
+#include "analysis/tfspectrum/main_dialog.h"
+#include "dsp/statistics.h"
+#include "support/client/client.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/process.h"
+#include "support/remote/remote_window.h"
+#include "support/rig.h"
+
+namespace qelora::tfspectrum {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(tfspectrum, .settings_file = "Keenspec01.cfg", .block_size = 696, .copy_data_code = 3,
+                           .family = frame::Family::kFrame, .probe = {604, 33});
+
+TEST(Tfspectrum, WaitsForStartAndThenForItsFirstRow) {
+  const Rig rig({.inputs = {Sine(202.5, 1)}});
+  Client client;
+  RunningDialog<MainDialog> dialog;
+  auto& picture = Control<activex::CHeatplotCtrl>(dialog, "picture");
+  EXPECT_FALSE(Control(dialog, "stop").isEnabled());
+
+  const double start_s = client.WaitSeconds(0, 0.2);
+  Click(Control(dialog, "start"));
+  EXPECT_EQ(dialog.windowTitle(),
+            "Спектр со сверхразрешением \"Распределение Wigner-Ville\" - " + client.Commentary(0));
+  EXPECT_EQ(TextOf(Control(dialog, "countdown")), "Ин = 6, с");
+  EXPECT_TRUE(Control(dialog, "waiting").isVisible());
+  Click(Control(dialog, "show_trace"));
+  Click(Control(dialog, "show_resonances"));
+  EXPECT_TRUE(WaitFor([&] { return Control(dialog, "resonance").isVisible() && dialog.height() == 772; }));
+
+  ASSERT_TRUE(WaitFor([&] { return picture.isVisible(); }));
+  EXPECT_GE(client.CurrentTime(0) - start_s, 6.4);
+  EXPECT_EQ(QSize(picture.Columns(), picture.Rows()), QSize(192, 625));
+  const dsp::Extremum peak = dsp::Maximum(picture.Row(624));
+  EXPECT_NEAR(peak.value, 744, 7.4);
+  EXPECT_EQ(picture.XOfColumn(static_cast<int>(peak.index)), 202.5);
+
+  const Publisher newcomer("Другой", 100);
+  client.WaitForChannel("Другой");
+  client.WaitSeconds(0, 0.3);
+  EXPECT_TRUE(picture.isVisible()) << "another program's channel does not start the run anew";
+
+  Type(Control(dialog, "trace_interval"), "0,5");
+  Click(Control(dialog, "trace_apply"));
+  EXPECT_TRUE(WaitFor([&] { return Control<glchart::CGlchartCtrl>(dialog, "trace").Size() == 20; }));
+  Click(Control(dialog, "show_trace"));
+  EXPECT_TRUE(WaitFor([&] { return dialog.height() == 592; }));
+}
+
+TEST(Tfspectrum, TheDialogLimitsWhatIsTyped) {
+  const Rig rig({.rate_hz = 10'000, .inputs = {Dc(0)}});
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(InModalDialog([&] { Click(Control(dialog, "parameters")); },
+                            [](QWidget& parameters) {
+                              const auto typed = [&](const char* name, const char* text) {
+                                auto& edit = Control<QLineEdit>(parameters, name);
+                                edit.selectAll();
+                                QTest::keyClicks(&edit, text);
+                                emit edit.editingFinished();
+                                return edit.text();
+                              };
+                              EXPECT_EQ(typed("centre", "5000"), "4000.000");
+                              EXPECT_EQ(typed("band", "500"), "200.000");
+                              EXPECT_EQ(typed("band", "1,5"), "1.500");
+                              EXPECT_EQ(typed("history", "0"), "1.000");
+                              EXPECT_EQ(TextOf(Control(parameters, "resolution")), "0.093750");
+                              Choose(Control<QComboBox>(parameters, "transform"), 2);
+                              Click(Control(parameters, "apply"));
+                            }));
+  EXPECT_EQ(dialog.settings().band_hz, 1.5);
+  EXPECT_EQ(dialog.settings().history_s, 1);
+  EXPECT_EQ(dialog.settings().ChosenTransform(), Transform::kReducedInterference);
+  EXPECT_TRUE(Control(dialog, "start").isEnabled()) << "only a run that is going on starts anew";
+}
+
+TEST(Tfspectrum, GivesItsHostTheTraceAndTheResonances) {
+  const Rig rig({.inputs = {Sine(202.5, 1)}});
+  const RemoteWindow::Reach reach;
+  HostedProgram host("tfspectrum");
+  host.ShowUnit(true);
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(host.ProcessId()));
+  ASSERT_TRUE(panel.Edit<Settings>([](Settings& settings) { settings.heterodyne_window = true; }));
+  EXPECT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW));
+  RemoteWindow window(host.ProcessId());
+  window.Press("show_trace");
+  window.Press("show_resonances");
+
+  ASSERT_TRUE(host.WaitForValue(1, 1e-6, 2, 127));
+  std::vector<float> re, im;
+  for (int traces = 0; traces < 20 && re.size() < 40; ++traces) {
+    re = host.NextResult(0);
+    im = host.NextResult(1);
+  }
+  ASSERT_EQ(re.size(), 40);
+  for (std::size_t i = 0; i < re.size(); ++i) EXPECT_NEAR(std::hypot(re[i], im.at(i)), 608, 6);
+}
+
+}  // namespace
+}  // namespace qelora::tfspectrum
