@@ -1,0 +1,132 @@
+#include <gmock/gmock.h>
+
+#include <QDir>
+#include <QTest>
+#include <thread>
+
+#include "analysis/waveletview/main_dialog.h"
+#include "analysis/waveletview/scalogram.h"
+#include "formats/spectrogram_file.h"
+#include "server/pathctl/pathctl.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/journal.h"
+#include "support/process.h"
+#include "support/rig.h"
+#include "support/signals.h"
+
+namespace qelora::waveletview {
+namespace {
+
+using namespace test;
+using activex::CHeatplotCtrl;
+
+QELORA_INSTRUMENT_SCENARIO(waveletview, .settings_file = "waveletview01.cfg", .block_size = 628, .copy_data_code = 2,
+                           .family = frame::Family::kFrame, .probe = {604, 9});
+
+bool WaitForRows(const CHeatplotCtrl& picture, int rows) {
+  return WaitFor([&] { return !picture.Row(picture.Rows() - rows).empty(); });
+}
+
+TEST(Scalogram, KeepsItsFiltersHistoryFromBlockToBlock) {
+  const std::vector<float> noise = GaussianNoise(640);
+  const std::vector<float> whole = Scalogram(10, 5).Rows(noise);
+  Scalogram in_pieces(10, 5);
+  in_pieces.Rows(std::span(noise).first(320));
+  EXPECT_THAT(in_pieces.Rows(std::span(noise).last(320)), testing::ElementsAreArray(std::span(whole).last(330)));
+}
+
+TEST(Waveletview, SavesAToneAndALevelInTheirBands) {
+  const Rig rig({.rate_hz = 10'000, .inputs = {Sine(1000, 1), Dc(1)}});
+  RunningDialog<MainDialog> dialog;
+  auto& picture = Control<CHeatplotCtrl>(dialog, "chart");
+  EXPECT_EQ(QSize(picture.Columns(), picture.Rows()), QSize(129, 781));
+  EXPECT_EQ(picture.XOfColumn(26), 26 * 39.0625);
+  EXPECT_EQ(TextOf(Control(dialog, "span")), "9.9968");
+
+  ASSERT_TRUE(WaitForRows(picture, 120));
+  Click(Control(dialog, "save"));
+  const QString path = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult) + "waveletview.gru";
+  EXPECT_THAT(PythonNumbers(R"(
+import sys, numpy as np
+data = open(sys.argv[1], "rb").read()
+energy = (np.frombuffer(data[-4 * 129 * 100:], "<f4").reshape(100, 129) ** 2).sum(0)
+print(energy[0], 100 * energy[26] / energy.sum()))",
+                            {path}),
+              testing::ElementsAre(0, testing::DoubleNear(52, 3)));
+
+  Choose(Control<QComboBox>(dialog, "channel"), 1);
+  ASSERT_TRUE(WaitForRows(picture, 20));
+  Click(Control(dialog, "start_stop"));
+  const auto saved = formats::ReadSpectrogram(ChooseFile([&] { Click(Control(dialog, "save")); }));
+  ASSERT_TRUE(saved);
+  EXPECT_NEAR(saved->cells.end()[1 - 129], 11'314, 5);
+  EXPECT_EQ(saved->comments[4], "Уровень разложения - 7, количество частотных полос - 128");
+  EXPECT_EQ(CountInJournal("Новый канал - " + dialog.port().Commentary(1)), 1);
+
+  auto& colours = Control(dialog, "colours");
+  QTest::mouseClick(&colours, Qt::LeftButton, {}, {colours.width() / 2, colours.height() * 9 / 10});
+  EXPECT_GT(dialog.settings().colour_span, 11'300);
+  EXPECT_NEAR(picture.LevelLow() / picture.LevelSpan(), -0.13333, 1e-4);
+
+  Click(Control(dialog, "start_stop"));
+  const QString all_results = QDir::cleanPath(path + "/../..");
+  ASSERT_TRUE(QDir().rename(all_results, all_results + "_old"));
+  WriteFile(all_results, "no folder");
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); }, [](QWidget&) {})) << "a failed save is told";
+}
+
+TEST(Waveletview, LosesNoRowWhileItsWindowIsHeldUp) {
+  const Rig rig({.rate_hz = 50'000, .inputs = {Ramp()}});
+  RunningDialog<MainDialog> dialog;
+  Choose(Control<QComboBox>(dialog, "wavelet"), 0);
+  Choose(Control<QComboBox>(dialog, "levels"), 0);
+  auto& picture = Control<CHeatplotCtrl>(dialog, "chart");
+  ASSERT_EQ(picture.Rows(), 1000);
+  // With more room than the program gives it, the picture shows every seam between the blocks.
+  picture.SetRows(40'000);
+  ASSERT_TRUE(WaitForRows(picture, 1));
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  ASSERT_TRUE(WaitForRows(picture, 40'000));
+
+  // The mean of a pair rises by two codes from row to row. The ramp starts anew at most thrice.
+  const double step = 2 * dialog.port().MinLevel(0);
+  int steps = 0, new_starts = 0;
+  for (int row = 2; row < picture.Rows(); ++row) {
+    const double rise = picture.Cell(1, row) - picture.Cell(1, row - 1);
+    steps += std::abs(rise - step) < 0.01;
+    new_starts += rise < -1000;
+  }
+  EXPECT_EQ(steps + new_starts, picture.Rows() - 2);
+  EXPECT_LE(new_starts, 6);
+}
+
+TEST(Waveletview, TheHostsColourSpanWaitsForACommandThatApplies) {
+  const Rig rig({.rate_hz = 50'000, .inputs = {Dc(0), Dc(0)}});
+  HostedProgram host("waveletview");
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(host.ProcessId()));
+  EXPECT_FLOAT_EQ(panel.Get<Settings>().span_s, 2.56f);
+
+  for (const auto& [code, value] : {std::pair{1, 99}, {2, 99}, {3, -1}, {0, 7}, {4, 500}}) host.SetParam(code, value);
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("Завершение обработки нового набора параметров") == 4; }));
+  const auto settings = panel.Get<Settings>();
+  EXPECT_THAT((std::vector{settings.wavelet, settings.levels, settings.channel}), testing::ElementsAre(0, 13, 1));
+  EXPECT_FLOAT_EQ(settings.span_s, 61 * 8192 / 50'000.0f);
+  EXPECT_EQ(settings.colour_span, 3);
+  host.SetParam(17);
+  EXPECT_TRUE(WaitFor([&] { return panel.Get<Settings>().colour_span == 500; }));
+}
+
+TEST(WaveletviewSettings, AChannelThatHasLeftGivesWayToTheLast) {
+  Settings settings{.channel = 0, .channel_id = 9};
+  Validate(settings, frame::ChannelList({{.id = 1}, {.id = 2}, {.id = 3}}));
+  EXPECT_EQ(settings.channel, 2);
+}
+
+}  // namespace
+}  // namespace qelora::waveletview
