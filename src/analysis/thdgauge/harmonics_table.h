@@ -1,0 +1,19 @@
+#pragma once
+
+#include "analysis/thdgauge/report.h"
+#include "frame/editable_table.h"
+
+namespace qelora::thdgauge {
+
+/// The fundamental, the first harmonics, a rule and the coefficient.
+class HarmonicsTable : public frame::CListCtrlEx {
+ public:
+  HarmonicsTable();
+
+  void Show(const Distortion& result, bool decibels);
+
+ private:
+  void ShowRow(int row, const TableRow& texts);
+};
+
+}  // namespace qelora::thdgauge

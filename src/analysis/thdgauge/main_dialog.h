@@ -1,0 +1,65 @@
+#pragma once
+
+#include <QCheckBox>
+#include <QPushButton>
+#include <atomic>
+#include <optional>
+
+#include "analysis/thdgauge/distortion.h"
+#include "analysis/thdgauge/harmonics_table.h"
+#include "analysis/thdgauge/period_views.h"
+#include "analysis/thdgauge/settings.h"
+#include "analysis/windows/number_edit.h"
+#include "frame/instrument.h"
+#include "frame/result_channel.h"
+
+namespace qelora::thdgauge {
+
+/// The distortion analyser's window.
+class MainDialog : public frame::Instrument<Settings> {
+ public:
+  MainDialog();
+
+ private:
+  // What the shell calls.
+  void Validate(Settings& settings) const override;
+  void CollectSettings(Settings& settings) override { graphs_->StoreView(settings); }
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnServerStartFile(int start) override;
+  void OnUnitEvent(const unit::UnitCommand& command) override;
+  void OpenParameters() override;
+  void OnClosing() override { polar_.Close(); }
+
+  QWidget* NewSideColumn();
+  void StartMeasuring();
+  void ApplyInterval();
+  void SetHolding(bool holding);
+
+  /// Runs on the reader's thread.
+  void Measure(const frame::Block& block);
+  void Show(const Distortion& result);
+  void NoteMeasuredChannel();
+  void Save(const QString& path);
+
+  const frame::ChannelInfo& channel() const { return channels()[settings().channel]; }
+
+  PeriodGraphs* graphs_ = new PeriodGraphs([this] { OpenParameters(); });
+  HarmonicsTable* table_ = new HarmonicsTable;
+  analysis::NumberEdit* interval_ = new analysis::NumberEdit("interval", false, "%.3f");
+  QPushButton* stop_ = new QPushButton("Стоп");
+  QCheckBox* decibels_ = new QCheckBox("Лин./Лог.");
+  PolarWindow polar_{*this};
+
+  // The reader's, while it runs.
+  std::optional<DistortionMeter> meter_;
+  frame::ResultChannel published_{port()};
+  double last_coefficient_ = Distortion::kFloor;
+  std::atomic<bool> holding_ = false;
+
+  frame::ResultQueue<Distortion> results_{frame::Delivery::kLatest, this, &MainDialog::Show};
+  Distortion shown_;
+  /// What `shown_` was measured on.
+  ReportFacts shown_facts_ = {};
+};
+
+}  // namespace qelora::thdgauge
