@@ -1,0 +1,203 @@
+#include "analysis/histview/main_dialog.h"
+
+#include <QBoxLayout>
+#include <QFileDialog>
+#include <algorithm>
+#include <utility>
+
+#include "analysis/common/input_channel.h"
+#include "analysis/common/side_column.h"
+#include "analysis/histview/parameters_dialog.h"
+#include "analysis/histview/remote.h"
+#include "analysis/histview/result_file.h"
+#include "dsp/statistics.h"
+#include "frame/result_file.h"
+#include "platform/files.h"
+#include "platform/numbers.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::histview {
+namespace {
+
+using analysis::NewButton;
+using frame::SettingsSource;
+
+/// A slot of ten seconds may be more than the server delivers at once.
+constexpr double kBlockSeconds = 0.1;
+
+}  // namespace
+
+MainDialog::MainDialog() : Instrument(kProgram) {
+  analysis::LayOutAnalyser(*this, chart_, NewSideColumn());
+  static_cast<QBoxLayout*>(layout())->insertWidget(1, figures_);
+  figures_->hide();
+  connect(figures_->visible_part, &QCheckBox::toggled, this, &MainDialog::FollowVisiblePart);
+  connect(chart_, &HistogramChart::MouseUp, this, &MainDialog::FollowVisiblePart);
+  connect(chart_, &HistogramChart::MouseWheel, this, &MainDialog::FollowVisiblePart);
+}
+
+QWidget* MainDialog::NewSideColumn() {
+  start_stop_ = NewButton("start_stop", "Стоп", [this] { SetRunning(!running_); });
+  accumulated_->setEnabled(false);
+  const auto ask_and_save = [this] {
+    if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = "histogram"})) Save(*path);
+  };
+
+  auto* side = new QWidget;
+  analysis::LayOutSideColumn(
+      *side, {NewButton("parameters", "Параметры", [this] { OpenParameters(); }), start_stop_,
+              NewButton("save", "Запись", ask_and_save), NewButton("read", "Чтение", [this] { AskForReference(); }),
+              NewButton("auto_scale", "Автомас.", [this] { auto_scale_wanted_ = true; }),
+              NewButton("show_table", "Таблица", [this] { figures_->setVisible(figures_->isHidden()); }),
+              frame::Named(accumulated_, "accumulated", "Время накопления гистограммы, с"),
+              analysis::NewInputLevelBar([this] { return port().CurLevel(ChannelIndex()); },
+                                         "Уровень сигнала в долях диапазона канала")});
+  return side;
+}
+
+// Settings and running ------------------------------------------------------------------------------------------------
+
+void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
+  if (finished_) return;
+  ShowCaption();
+  rate_hz_ = channel().rate_hz;
+  DescribePublishedChannels();
+
+  reader().Prepare({.channels = {ChannelIndex()}, .step_s = kBlockSeconds});
+  counts_.emplace(settings().NewCounts(channel()));
+  fitter_.emplace(counts_->axis(), settings().y_mode, settings().ShownLaws(), shown_.comparisons);
+  visible_part_ = Columns{};
+  RenewChart();
+  if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph);
+  FollowVisiblePart();
+  accumulated_->setText(platform::FormatNumber(u"Инт.=%3.1f", 0));
+  SetRunning(running_);
+}
+
+void MainDialog::ShowCaption() {
+  const QString source = channels().HasForeign() ? channel().name : "Отсутствуют подключенные устройства!";
+  setWindowTitle(QString(kProgram.title) + " - " + source);
+}
+
+void MainDialog::DescribePublishedChannels() {
+  if (!channels().HasForeign()) return;
+  constexpr float kSmallest = 0.0001f;
+  asymmetry_.Describe({"ассиметрия", "mV", rate_hz_, 10'000, kSmallest, kSmallest});
+  excess_.Describe({"эксцесс", "mV", rate_hz_, 10'000, kSmallest, kSmallest});
+}
+
+void MainDialog::OpenParameters() {
+  if (!channels().HasForeign()) return;
+  ParametersDialog dialog(CollectedSettings(), channels(), this);
+  if (dialog.exec() == Accepted) RequestApply(dialog.settings());
+}
+
+void MainDialog::SetRunning(bool running) {
+  running_ = running;
+  start_stop_->setText(running ? "Стоп" : "Старт");
+  if (!running || finished_ || !channels().HasForeign()) {
+    reader().Pause();
+  } else if (!reader().IsRunning()) {
+    reader().Start([this](const frame::Block& block) { Count(block); });
+  }
+}
+
+void MainDialog::OnServerModify(int reason) {
+  // Any program may describe a channel anew, this one too. That alone must not cost minutes of counting.
+  const bool is_same = reason == dataport::ModifyReason::kChannelDescribed && channel().id == settings().channel_id &&
+                       channel().rate_hz == rate_hz_ && settings().AxisOn(channel()) == shown_.axis;
+  is_same ? ShowCaption() : Reconfigure();
+}
+
+void MainDialog::OnServerSetTime(float time_s) {
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  Reconfigure();
+  reader().SetTime(time_s + kBlockSeconds);
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  Settings wanted = CollectedSettings();
+  if (ChangeSettings(command, channel(), wanted)) RequestApply(wanted);
+  if (command.code == kSaveCommand) Save(command.text);
+  if (command.code == kPauseCommand || command.code == kRunCommand) SetRunning(command.code == kRunCommand);
+}
+
+std::int64_t MainDialog::OnWindowMessage(const platform::Message& message) {
+  if (message.id == WM_HIST_FINISH && !std::exchange(finished_, true)) FinishWork();
+  return 0;
+}
+
+void MainDialog::FinishWork() {
+  SetRunning(false);
+  if (start_mode() == frame::StartMode::kNormal && !SaveParameters()) {
+    ShowErrorLater(logviewctl::CLogviewctlCtrl::LocalString(logviewctl::CONFIG_FILE_NOT_AVAILABLE));
+  }
+  counts_.reset();
+  port().DisconnectVrtCh();
+  unit().Release();
+}
+
+// Results -------------------------------------------------------------------------------------------------------------
+
+void MainDialog::Count(const frame::Block& block) {
+  std::span<const float> rest = block.samples.front();
+  if (!dsp::AllFinite(rest)) return;
+  while (!rest.empty()) {
+    rest = counts_->Add(rest);
+    if (!counts_->IsAtSlotEnd()) continue;
+    Distribution result = fitter_->Fit(*counts_, VisiblePart());
+    const double end_s = dataport::TimeOfSample(block.end - std::ssize(rest), rate_hz_);
+    asymmetry_.PutConstant(end_s, counts_->slot_length(), static_cast<float>(result.moments.asymmetry));
+    excess_.PutConstant(end_s, counts_->slot_length(), static_cast<float>(result.moments.excess));
+    results_.Post(std::move(result));
+  }
+}
+
+void MainDialog::RenewChart() {
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  results_.Clear();
+  if (!reference_.empty()) fitter_->SetReference(reference_);
+  shown_ = fitter_->Fit(*counts_, VisiblePart());
+  chart_->SetUp(shown_, settings(), channel());
+  chart_->Show(shown_);
+}
+
+void MainDialog::Show(const Distribution& result) {
+  shown_ = result;
+  figures_->Show(result);
+  chart_->Show(result);
+  if (std::exchange(auto_scale_wanted_, false)) chart_->AutoScale(result);
+  FollowVisiblePart();
+  const double accumulated_s = std::min<double>(static_cast<double>(result.samples) / rate_hz_, settings().interval_s);
+  accumulated_->setText(platform::FormatNumber(u"Инт.=%3.1f", accumulated_s));
+  if (!IsHosted()) return;
+  for (const auto& [kind, values] : HostResults(result)) unit().SendResults(values, kind);
+}
+
+void MainDialog::FollowVisiblePart() {
+  visible_part_ = figures_->visible_part->isChecked() ? chart_->ColumnsInView() : Columns{};
+}
+
+std::optional<Columns> MainDialog::VisiblePart() const {
+  const Columns part = visible_part_;
+  return part.Count() > 0 ? std::optional(part) : std::nullopt;
+}
+
+void MainDialog::Save(const QString& path) {
+  const std::optional<QString> unit = settings().by_voltage ? std::optional(channel().unit) : std::nullopt;
+  const QString text = TableText(shown_, {.channel = channel().name, .unit = unit});
+  if (!platform::WriteTextFile(path, text, platform::TextEncoding::kUtf8)) ShowSaveError(path);
+}
+
+void MainDialog::AskForReference() {
+  const QString path =
+      QFileDialog::getOpenFileName(this, "Загрузить результаты из файла",
+                                   pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult), frame::ResultDialog().filter);
+  if (path.isEmpty() || finished_) return;
+  std::optional<std::vector<float>> curve = ReadReference(path, shown_.axis.columns);
+  if (!curve) return ShowError("Не удалось прочитать файл " + path);
+  reference_ = std::move(*curve);
+  RenewChart();
+}
+
+}  // namespace qelora::histview

@@ -1,0 +1,53 @@
+#include "analysis/histview/result_file.h"
+
+#include <cmath>
+#include <limits>
+
+#include "analysis/histview/settings.h"
+#include "frame/result_file.h"
+#include "platform/files.h"
+#include "platform/numbers.h"
+
+namespace qelora::histview {
+namespace {
+
+constexpr int kHeaderLines = 6;
+
+}  // namespace
+
+QString TableText(const Distribution& result, const TableFacts& facts) {
+  QString captions = "столбец\tГистограмма";
+  QString units = facts.unit.value_or(kBitUnit) + "\t ";
+  std::vector<const std::vector<float>*> columns{&result.histogram};
+  for (const int law : {kNormal, kHarmonic, kChiSquare}) {
+    if (result.curves[law].empty()) continue;
+    captions += QString("\t") + kCurveNames[law];
+    units += "\t ";
+    columns.push_back(&result.curves[law]);
+  }
+
+  QStringList header{kProgram.title, facts.channel, frame::DateLine(facts.time), frame::TimeLine(facts.time),
+                     captions,       units};
+  QString text = header.replaceInStrings("\n", " ").join('\n') + '\n';
+  for (int i = 0; i < result.axis.columns; ++i) {
+    text += platform::FormatNumber(facts.unit ? u"%f" : u"%.0f", result.axis.Offset(i) * result.axis.Width());
+    for (const std::vector<float>* values : columns) text += platform::FormatNumber(u"\t%f", (*values)[i]);
+    text += '\n';
+  }
+  return text;
+}
+
+std::optional<std::vector<float>> ReadReference(const QString& path, int columns) {
+  const std::optional<QStringList> lines = platform::ReadTextLines(path, platform::TextEncoding::kUtf8);
+  if (!lines) return std::nullopt;
+  std::vector<float> curve(columns);
+  for (int i = 0; i < columns && kHeaderLines + i < lines->size(); ++i) {
+    const std::vector<double> numbers = platform::LeadingNumbers(lines->at(kHeaderLines + i));
+    if (numbers.size() >= 2 && std::abs(numbers[1]) <= std::numeric_limits<float>::max()) {
+      curve[i] = static_cast<float>(numbers[1]);
+    }
+  }
+  return curve;
+}
+
+}  // namespace qelora::histview

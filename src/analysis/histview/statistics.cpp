@@ -1,0 +1,129 @@
+#include "analysis/histview/statistics.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+#include "dsp/arithmetic.h"
+#include "dsp/statistics.h"
+
+namespace qelora::histview {
+namespace {
+
+/// Takes the place of a variance of zero.
+constexpr double kLeastVariance = 0.001;
+constexpr double kNextToNothing = 1e-10;
+
+double TotalOf(std::span<const std::uint32_t> counts) {
+  return static_cast<double>(std::accumulate(counts.begin(), counts.end(), std::int64_t{0}));
+}
+
+/// `density` of the distance from the mean, for the columns within `reach` of it; the others are 0.
+std::vector<float> LawAroundMean(int columns, double mean, double reach, auto density) {
+  std::vector<float> curve(columns);
+  const double centre = columns / 2 + mean;
+  const int first = static_cast<int>(std::max(std::ceil(centre - reach), 0.0));
+  const int last = static_cast<int>(std::min(std::floor(centre + reach), columns - 1.0));
+  for (int column = first; column <= last; ++column) curve[column] = density(column - centre);
+  Normalise(curve);
+  return curve;
+}
+
+}  // namespace
+
+Moments MomentsOf(std::span<const std::uint32_t> counts, std::optional<Columns> part) {
+  const int columns = static_cast<int>(counts.size());
+  const Columns range = part.value_or(Columns{0, columns - 1});
+  const double total = std::max(TotalOf(part ? counts.subspan(range.first, range.Count()) : counts), 1.0);
+
+  Moments moments;
+  for (int column = range.first; column < range.end; ++column) {
+    if (counts[column] == 0) continue;
+    moments.mean += static_cast<double>(counts[column]) * (column - columns / 2);
+    if (moments.first < 0) moments.first = column;
+    moments.last = column;
+  }
+  moments.mean /= total;
+
+  double second = 0, third = 0, fourth = 0;
+  for (int column = std::max(moments.first, 0); column <= moments.last; ++column) {
+    const double distance = column - columns / 2 - moments.mean;
+    const double square = counts[column] * distance * distance;
+    second += square;
+    third += square * distance;
+    fourth += square * distance * distance;
+  }
+  moments.variance = second > 0 ? second / total : kLeastVariance;
+  moments.deviation = std::sqrt(moments.variance);
+  moments.asymmetry = third / total / (moments.variance * moments.deviation);
+  moments.excess = fourth / total / (moments.variance * moments.variance) - 3;
+  moments.peak_factor = (moments.last - moments.first) / 2 / moments.deviation;
+  return moments;
+}
+
+double EntropyOf(std::span<const std::uint32_t> counts) {
+  constexpr double kLeastShare = 1e-9;
+  const double total = TotalOf(counts);
+  const double of_empty_column = -kLeastShare * std::log(kLeastShare);
+  double entropy = 0;
+  for (const std::uint32_t count : counts) {
+    const double share = count / total;
+    entropy += share > kLeastShare ? -share * std::log(share) : of_empty_column;
+  }
+  return entropy;
+}
+
+double EntropyQuality(double entropy, const Moments& moments) {
+  return std::exp(entropy) / std::sqrt(2 * std::numbers::pi * std::numbers::e * moments.variance);
+}
+
+double DeviationPerCent(std::span<const float> histogram, std::span<const float> curve) {
+  double sum = 0;
+  for (std::size_t i = 0; i < histogram.size(); ++i) {
+    if (histogram[i] != 0) sum += std::abs(histogram[i] - curve[i]) / histogram[i];
+  }
+  return 100 * sum / static_cast<double>(histogram.size());
+}
+
+void Normalise(std::span<float> curve) {
+  const double sum = dsp::Sum(curve);
+  if (sum > kNextToNothing) dsp::Scale(curve, static_cast<float>(1 / sum));
+}
+
+std::vector<float> NormalLaw(int columns, const Moments& moments) {
+  // Further out the values would be denormal floats, which are slow to compute with.
+  constexpr double kReachInDeviations = 12;
+  const double height = 1 / std::sqrt(2 * std::numbers::pi * moments.variance);
+  const double steepness = -0.5 / moments.variance;
+  return LawAroundMean(columns, moments.mean, kReachInDeviations * moments.deviation, [&](double distance) {
+    return static_cast<float>(height) * std::exp(static_cast<float>(steepness * distance * distance));
+  });
+}
+
+std::vector<float> HarmonicLaw(int columns, const Moments& moments) {
+  const double squared_amplitude = 2 * moments.variance;
+  return LawAroundMean(columns, moments.mean, std::sqrt(squared_amplitude), [&](double distance) {
+    const double rest = squared_amplitude - distance * distance;
+    return rest > 0 ? std::numbers::inv_pi_v<float> / std::sqrt(static_cast<float>(rest)) : 0;
+  });
+}
+
+std::vector<float> ChiSquareLaw(int columns, int degrees_of_freedom, double step) {
+  // With one degree of freedom the density is infinite at 0.
+  constexpr float kInPlaceOfThePole = 0.97f;
+  const double half = degrees_of_freedom / 2.0;
+  const double factor = std::pow(0.5, half) / std::tgamma(half);
+  std::vector<float> curve(columns);
+  for (int column = columns / 2; column < columns; ++column) {
+    const double x = (column - columns / 2.0) * step;
+    const double density = factor * std::pow(x, half - 1) * std::exp(-x / 2);
+    // Also false where the density has no real value.
+    if (density >= kNextToNothing && density <= 1) curve[column] = static_cast<float>(density);
+  }
+  if (degrees_of_freedom == 1) curve[columns / 2] = kInPlaceOfThePole;
+  Normalise(curve);
+  return curve;
+}
+
+}  // namespace qelora::histview

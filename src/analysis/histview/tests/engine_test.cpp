@@ -1,0 +1,150 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "analysis/histview/result_file.h"
+#include "analysis/histview/settings.h"
+#include "support/home.h"
+#include "support/process.h"
+#include "support/signals.h"
+
+namespace qelora::histview {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr float kFullScale = 10'000;
+constexpr float kCode = kFullScale / 32'768;
+
+Axis VoltageAxis(float step) {
+  return Axis::ByVoltage(kFullScale, kCode, step);
+}
+
+Distribution FitAll(const Axis& axis, std::span<const float> samples, YMode mode, const Laws& laws) {
+  SlidingCounts counts(axis, samples.size(), 1);
+  counts.Add(samples);
+  return DistributionFitter(axis, mode, laws).Fit(counts);
+}
+
+std::vector<float> VoltOfNoise() {
+  return test::NoiseBlock(250'000, std::normal_distribution<float>(0, 1000));
+}
+
+TEST(HistogramAxis, CoversTheRangeInEqualColumns) {
+  const Axis thirteen = VoltageAxis(1530);
+  ASSERT_EQ(thirteen.columns, 13);
+  EXPECT_THAT((std::vector{thirteen.ColumnOf(-1e9f), thirteen.ColumnOf(0), thirteen.ColumnOf(8400),
+                           thirteen.ColumnOf(8500), thirteen.ColumnOf(kFullScale)}),
+              ElementsAre(0, 6, 11, 12, 12));
+
+  const Axis codes = Axis::ByCodes(32'767 * kCode, kCode, 1);
+  EXPECT_EQ(codes.columns, 65'536);
+  EXPECT_EQ(Axis::ByCodes(kFullScale, kCode / 256, 3).columns, 1 << 18);
+}
+
+TEST(HistogramFigures, ASineReadsTheSameAtAnyStep) {
+  const std::vector<float> sine = test::SineBlock(250'000, 123.457 / 25'000, 5000);
+  for (const float step : {9.7656f, 0.6104f, 7.0f}) {
+    const auto [mean, deviation, variance, asymmetry, excess, peak_factor, field, centre] =
+        FitAll(VoltageAxis(step), sine, YMode::kCounts, {}).Figures();
+    EXPECT_NEAR(mean, 0, step + 1);
+    EXPECT_NEAR(deviation, 3535, 3);
+    EXPECT_NEAR(variance, 12.5e6, 2e4);
+    EXPECT_NEAR(asymmetry, 0, 0.01);
+    EXPECT_NEAR(excess, -1.5, 0.01);
+    EXPECT_NEAR(peak_factor, 1.414, 0.005);
+    EXPECT_NEAR(field, 10'000, 2 * step);
+    EXPECT_NEAR(centre, 0, 2 * step);
+  }
+}
+
+TEST(HistogramFigures, NormalNoiseHasTheSameEntropyInEveryMode) {
+  for (const auto& [mode, sum_or_last] :
+       {std::pair{YMode::kCounts, 250'000}, {YMode::kDensity, 1}, {YMode::kProbability, 1}}) {
+    const Distribution result = FitAll(VoltageAxis(9.7656f), VoltOfNoise(), mode, {.normal = true});
+    EXPECT_NEAR(result.comparisons.entropy_quality, 1, 0.01);
+    for (const std::vector<float>& curve : {result.histogram, result.curves[kNormal]}) {
+      const double whole =
+          mode == YMode::kProbability ? curve.back() : std::accumulate(curve.begin(), curve.end(), 0.0);
+      EXPECT_NEAR(whole / sum_or_last, 1, 1e-4);
+    }
+  }
+}
+
+TEST(HistogramFigures, TheDeviationIsRelativeToTheHistogramAndCountsEmptyColumns) {
+  EXPECT_DOUBLE_EQ(DeviationPerCent(std::vector{4.f, 0.f, 2.f, 1.f}, std::vector{5.f, 9.f, 1.f, 1.f}), 75.0 / 4);
+}
+
+TEST(HistogramLaws, AgreeWithScipy) {
+  const Axis axis = VoltageAxis(9.7656f);
+  const Moments moments{.mean = 20.5, .variance = 10'000, .deviation = 100};
+  std::vector<float> ours = NormalLaw(axis.columns, moments);
+  for (const std::vector<float>& law : {HarmonicLaw(axis.columns, moments), ChiSquareLaw(axis.columns, 2, 0.05),
+                                        ChiSquareLaw(axis.columns, 7, 0.05), ChiSquareLaw(axis.columns, 15, 0.05)}) {
+    ours.insert(ours.end(), law.begin(), law.end());
+  }
+  EXPECT_THAT(ours, testing::Pointwise(testing::FloatNear(1e-7f), test::PythonNumbers(R"(
+import numpy as np, scipy.stats as s
+x, peak = np.arange(2048) - 1024, 100 * 2**0.5
+for p in [s.norm.pdf(x, 20.5, 100), s.arcsine.pdf(x, 20.5 - peak, 2 * peak)] + [s.chi2.pdf(x / 20, k) for k in (2, 7, 15)]:
+    print(*p / p.sum()))")));
+
+  EXPECT_EQ(ChiSquareLaw(11, 3, 1)[5], 0) << "no real value left of zero";
+  const std::vector<float> with_pole = ChiSquareLaw(10, 1, 1);
+  EXPECT_NEAR(with_pole[5] / with_pole[6], 0.97 / 0.24197, 1e-3);
+}
+
+TEST(SlidingCounts, ForgetsTheOldestSlotHoweverTheSamplesArrive) {
+  SlidingCounts counts(VoltageAxis(5000), 3, 2);
+  const std::vector<float> samples{-9000, -9000, -9000, -1, -1, 1, 9000, 9000, 1, 1};
+  std::span<const float> rest = counts.Add(std::span(samples).first(2));
+  EXPECT_FALSE(counts.IsAtSlotEnd());
+  rest = counts.Add(counts.Add(std::span(samples).subspan(2)));
+  EXPECT_THAT(counts.counts(), ElementsAre(3, 2, 1, 0));
+  EXPECT_THAT(counts.Add(rest), ElementsAre(1));
+  EXPECT_TRUE(counts.IsAtSlotEnd());
+  EXPECT_THAT(counts.counts(), ElementsAre(0, 2, 2, 2));
+  EXPECT_EQ(counts.total(), 6);
+}
+
+TEST(HistogramFile, IsReadBackLineByLineAndShownInEveryMode) {
+  const Axis axis = VoltageAxis(5000);
+  const Distribution saved = FitAll(axis, std::vector{-1.f, 1.f, 1.f, 1.f}, YMode::kDensity, {.chi_square = true});
+  const QString text = TableText(saved, {"Вход", "мВ", QDateTime({2024, 2, 9}, {7, 5, 3})});
+  EXPECT_EQ(text,
+            "Гистограмма\nВход\nДата:   09-02-2024\nВремя:   7:05:03\nстолбец\tГистограмма\tХи-квадрат\nмВ\t \t \n"
+            "-10000.000000\t0.000000\t0.000000\n-5000.000000\t0.250000\t0.000000\n"
+            "0.000000\t0.750000\t1.000000\n5000.000000\t0.000000\t0.000000\n");
+
+  const QString path = test::WriteFile(test::ScratchPath("a.dtu"), (text + "1 nan\n1 1e99\n7\n1 2\n").toUtf8());
+  EXPECT_THAT(*ReadReference(path, 9), ElementsAre(0, 0.25, 0.75, 0, 0, 0, 0, 2, 0));
+  EXPECT_FALSE(ReadReference(path + "x", 9));
+
+  SlidingCounts counts(axis, 8, 1);
+  counts.Add(std::vector<float>(8, 1));
+  const auto shown = [&](YMode mode) {
+    DistributionFitter fitter(axis, mode, {});
+    fitter.SetReference(*ReadReference(path, 3));
+    return fitter.Fit(counts).curves[kReference];
+  };
+  EXPECT_THAT(shown(YMode::kCounts), ElementsAre(0, 2, 6, 0));
+  EXPECT_THAT(shown(YMode::kProbability), ElementsAre(0, 0.25, 1, 1));
+}
+
+TEST(HistogramSettings, WhatIsOutOfRangeTakesItsFallback) {
+  const frame::ChannelList channels({{.id = 5, .own = true}, {.id = 7, .max_level = 1024}});
+  Settings settings{.by_voltage = 9, .y_mode = YMode{3}, .interval_s = 0.05f, .averaging_s = 0.95f, .step = 103};
+  settings.degrees_of_freedom = 16;
+  Validate(settings, channels);
+  EXPECT_EQ(settings.channel_id, 7);
+  EXPECT_EQ(settings.y_mode, YMode::kCounts);
+  EXPECT_THAT((std::vector{settings.interval_s, settings.averaging_s, settings.step}), ElementsAre(10, 1, 1.0f / 1024));
+  EXPECT_EQ(settings.degrees_of_freedom, 2);
+
+  settings = {.interval_s = 5, .averaging_s = 10, .step = NAN};
+  Validate(settings, channels);
+  EXPECT_THAT((std::vector{settings.interval_s, settings.averaging_s, settings.step}), ElementsAre(5, 0.1f, 1));
+}
+
+}  // namespace
+}  // namespace qelora::histview

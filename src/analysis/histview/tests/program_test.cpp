@@ -1,0 +1,140 @@
+#include <gmock/gmock.h>
+
+#include <QTest>
+
+#include "analysis/histview/main_dialog.h"
+#include "analysis/windows/chart_setup.h"
+#include "dsp/statistics.h"
+#include "server/pathctl/suite_files.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/journal.h"
+#include "support/process.h"
+#include "support/rig.h"
+
+namespace qelora::histview {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(histview, .settings_file = "histview01.cfg", .block_size = 54'368, .copy_data_code = 3,
+                           .family = frame::Family::kOlder, .probe = {332, 7}, .panel_switch = "-z");
+
+enum Row { kMean, kDeviation, kExcess = 4, kPeakFactor, kFromFile = 11, kQuality = 13 };
+
+double Figure(const QWidget& dialog, Row row) {
+  return Control<frame::CListCtrlEx>(dialog, "table").Text(row, 1).remove('%').toDouble();
+}
+
+TEST(Histview, FollowsTheSignalThroughItsInterval) {
+  const Rig rig({.inputs = {Sine(123.457, 5)}});
+  Client client;
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(InModalDialog([&] { Click(Control(dialog, "parameters")); },
+                            [](QWidget& parameters) {
+                              auto& step = Control<QComboBox>(parameters, "step");
+                              EXPECT_EQ(TextOf(Control(parameters, "bits")), "16");
+                              EXPECT_EQ(step.itemText(0) + step.itemText(step.count() - 1), "11 1");
+                              Click(Control(parameters, "scale0"));
+                              EXPECT_EQ(step.itemText(step.count() - 1), "0.6104");
+                              Choose(step, step.findText("9.7656"));
+                              Choose(Control<QComboBox>(parameters, "interval"), 3);
+                              Click(Control(parameters, "normal"));
+                              Click(Control(parameters, "apply"));
+                            }));
+  ASSERT_TRUE(WaitForText(Control(dialog, "accumulated"), "Инт.=3.0"));
+  EXPECT_NEAR(Figure(dialog, kDeviation), 3535, 3);
+  EXPECT_NEAR(Figure(dialog, kExcess), -1.5, 0.01);
+  EXPECT_NEAR(Figure(dialog, kPeakFactor), 1.41, 0.001);
+
+  auto& chart = Control<HistogramChart>(dialog, "chart");
+  Click(Control(dialog, "auto_scale"));
+  EXPECT_TRUE(WaitFor([&] { return std::abs(chart.Mathlx() + 5000) < 30 && std::abs(chart.Mathdx() - 10'000) < 30; }));
+
+  rig.Rewrite({.inputs = {Noise(1, 7)}});
+  ASSERT_TRUE(WaitFor([&] { return Rms(client.ReadNext(0, 2500)) < 2000; }));
+  const std::vector<float> excess =
+      client.ReadAt(client.WaitForChannel("эксцесс"), client.CurrentTime(0) + 10.1, 75'000);
+  EXPECT_TRUE(dsp::AllFinite(excess));
+  EXPECT_NEAR(excess.back(), 0, 0.05);
+  EXPECT_TRUE(WaitFor([&] { return std::abs(Figure(dialog, kDeviation) - 1000) < 6; }));
+  EXPECT_NEAR(Figure(dialog, kExcess), 0, 0.05);
+  EXPECT_NEAR(Figure(dialog, kQuality), 1, 0.01);
+  EXPECT_EQ(TextOf(Control(dialog, "accumulated")), "Инт.=10.0");
+
+  Click(Control(dialog, "show_table"));
+  analysis::SetXView(chart, {0, 9000});
+  Click(Control(dialog, "visible_part"));
+  EXPECT_TRUE(WaitFor([&] { return std::abs(Figure(dialog, kMean) - 798) < 15; }));
+}
+
+TEST(Histview, ASavedHistogramIsItsOwnReference) {
+  const Rig rig({.inputs = {Sine(123, 5)}});
+  RunningDialog<MainDialog> dialog;
+  dialog.Edit([](Settings& settings) {
+    settings.y_mode = YMode::kDensity;
+    settings.step = 6;
+  });
+  ASSERT_TRUE(WaitFor([&] { return Figure(dialog, kDeviation) > 0; }));
+  EXPECT_NEAR(Figure(dialog, kDeviation), 16'384 / std::sqrt(2), 10) << "in codes";
+
+  const QString path = ChooseFile([&] { Click(Control(dialog, "save")); });
+  EXPECT_TRUE(path.endsWith("/histogram1.dtu")) << qPrintable(path);
+  ChooseFile([&] { Click(Control(dialog, "read")); }, path);
+  auto& table = Control<frame::CListCtrlEx>(dialog, "table");
+  ASSERT_TRUE(WaitFor([&] { return table.Text(kFromFile, 1).endsWith('%'); }));
+  EXPECT_LT(Figure(dialog, kFromFile), 1);
+  EXPECT_EQ(Control<HistogramChart>(dialog, "chart").Number(), 2);
+
+  Click(Control(dialog, "show_table"));
+  QTest::mouseClick(table.viewport(), Qt::LeftButton, {}, table.visualItemRect(table.item(kPeakFactor, 0)).center());
+  EXPECT_EQ(TextOf(Control(dialog, "description")), "Пик-фактор\nPF = (R/2)/sgm");
+}
+
+TEST(Histview, ServesItsHostAndPublishesLongSlotsAtTheMeasuredRate) {
+  const Rig rig({{.rate_hz = 10'000, .inputs = {Dc(0)}}, {.serial = 2, .inputs = {Sine(123.457, 5)}}});
+  Client client;
+  ASSERT_TRUE(WaitFor([&] { return client.Frequency(1) == 25'000; }));
+  HostedProgram host("histview");
+  for (const auto& [code, value] : std::initializer_list<std::pair<int, double>>{
+           {2, *client.ChannelId(1)}, {0, 0}, {1, 0.6104}, {7, 1}, {4, 10}, {4, 501}, {5, 2}}) {
+    host.SetParam(code, value);
+  }
+  ASSERT_TRUE(WaitFor([&] { return client.Frequency(client.WaitForChannel("эксцесс")) == 25'000; }));
+  ASSERT_TRUE(host.WaitForValue(3535, 3, 5, 1));
+  EXPECT_TRUE(client.WaitForLevel("эксцесс", 200'000, -1.5, 0.01));
+  EXPECT_EQ(host.NextResult(3).size(), 32'765);
+
+  host.DropResults();
+  host.SetParam(5, 0);
+  const std::vector<float> figures = host.NextResult(5);
+  ASSERT_EQ(figures.size(), 13);
+  EXPECT_NEAR(figures[kPeakFactor], 1.414, 0.02);
+  EXPECT_THAT(host.NextResult(0), testing::Contains(testing::FloatNear(-10'000, 1)));
+
+  host.SetText(10, ScratchPath("here") + "/missing/a.dtu");
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Не удалось записать файл") == 1; }));
+}
+
+TEST(Histview, TheFinishMessageSavesAndLeavesTheServerButKeepsTheWindow) {
+  const Rig rig({.inputs = {Noise(1, 7)}});
+  Client client;
+  Process program("histview");
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(program.Id()));
+  client.WaitForChannel("эксцесс");
+  panel.Send({0x434});
+  client.WaitForNoChannel("эксцесс");
+  EXPECT_EQ(ReadFile(pathctl::ConfigPath("histview01.cfg")).size(), 54'368);
+  client.WaitSeconds(0, 0.5);
+  EXPECT_TRUE(panel.Edit<Settings>([](Settings&) {}));
+  panel.Send({platform::WM_CLOSE});
+  EXPECT_EQ(program.WaitForExit(), 0);
+}
+
+}  // namespace
+}  // namespace qelora::histview
