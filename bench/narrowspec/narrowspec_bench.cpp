@@ -7,13 +7,15 @@
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
 #include "support/process.h"
+#include "support/processor_share.h"
 #include "support/rig.h"
 #include "support/speed_target.h"
 
 namespace qelora::narrowspec {
 namespace {
 
-constexpr double kMeasuredSeconds = 5;
+using bench::kMeasuredSeconds;
+using bench::PercentOfACore;
 
 /// With one block to an average, so that each goes all the way to decibels.
 double BlockOverTransform(int length) {
@@ -23,13 +25,6 @@ double BlockOverTransform(int length) {
   dsp::RealFft fft(length);
   std::ranges::copy(block, fft.Samples().begin());
   return bench::Ratio([&] { benchmark::DoNotOptimize(worker.Process(block, {.rows = true})); }, [&] { fft.Forward(); });
-}
-
-double PercentOfACore(qint64 process, test::Client& client) {
-  const double from_s = client.WaitSeconds(0, 2);
-  const double used_before_s = test::CpuSeconds(process);
-  const double to_s = client.WaitSeconds(0, kMeasuredSeconds);
-  return 100 * (test::CpuSeconds(process) - used_before_s) / (to_s - from_s);
 }
 
 /// With the window shown. It keeps up when a spectrum comes for each second of signal.
