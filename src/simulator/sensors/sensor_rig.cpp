@@ -22,11 +22,15 @@ class SensorRigReader {
   explicit SensorRigReader(const QString& folder) : folder_(folder) {}
 
   BoardSpec ReadBoard(const JsonNode& node) {
-    node.CheckKeys({"kind", "description", "serial", "line", "device", "sensors"});
+    node.CheckKeys({"kind", "description", "serial", "line", "device", "card", "sensors"});
     BoardSpec board;
     board.info = {static_cast<drivers::BoardKind>(node["kind"].Choice({"rs485", "spi"})),
                   node["description"].Text("Simulated board"), node["serial"].Text("1")};
     board.line_word = node["line"].Integer(0, kLargestInteger, 0);
+    if (node["card"].Exists()) {
+      if (board.info.kind != drivers::BoardKind::kSpi) node["card"].Refuse("бывает только у платы spi");
+      board.card = folder_.ReadPath(node["card"]);
+    }
     if (node["device"].Exists()) {
       if (node["sensors"].Exists() || board.info.kind != drivers::BoardKind::kRs485) {
         node["device"].Refuse("бывает только у платы rs485 без ключа sensors");

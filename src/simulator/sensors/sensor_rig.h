@@ -41,6 +41,7 @@ struct BoardSpec {
   drivers::BoardInfo info;
   std::uint32_t line_word = 0;
   QString device;  ///< The serial device of an outside slave; empty for simulated sensors.
+  QString card;    ///< The image file of its memory card; empty for none.
   std::vector<SmartSensorSpec> sensors;
 };
 

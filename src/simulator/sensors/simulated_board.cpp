@@ -9,6 +9,7 @@
 
 #include "formats/board_frame.h"
 #include "platform/network.h"
+#include "simulator/sensors/card_image.h"
 
 namespace qelora::simulator {
 namespace {
@@ -103,8 +104,7 @@ class SpiController : public drivers::SpiBoard {
 
   BoardStatus Write(QByteArrayView bytes) override {
     answer_ = platform::FromBytes<formats::BoardFrame>(bytes);
-    is_ready_ = answer_.IsIntact() && answer_.command == formats::BoardCommand::kModbus;
-    if (is_ready_) answer_.SetData(board_->Answer(answer_.Data(), formats::RtuCarrier::kSpi));
+    is_ready_ = answer_.IsIntact() && AnswerFrame();
     answer_.Seal();
     return Status();
   }
@@ -119,6 +119,12 @@ class SpiController : public drivers::SpiBoard {
   std::optional<bool> IsReady() override { return board_->is_plugged ? std::optional(is_ready_) : std::nullopt; }
 
  private:
+  bool AnswerFrame() {
+    if (answer_.command != formats::BoardCommand::kModbus) return AnswerFromCardImage(board_->spec().card, answer_);
+    answer_.SetData(board_->Answer(answer_.Data(), formats::RtuCarrier::kSpi));
+    return true;
+  }
+
   BoardStatus Status() const { return board_->is_plugged ? BoardStatus::kOk : BoardStatus::kGone; }
 
   const std::shared_ptr<SimulatedBoard> board_;
