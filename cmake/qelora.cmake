@@ -68,8 +68,9 @@ endfunction()
 # A program in bin/. All of it but main.cpp and its resources is also the library <name>_lib, for its tests.
 # One that a user starts has a TITLE, its name in the desktop's menu, and an icon.svg in its folder.
 # One that opens files names in FILE_TYPES the shared-mime-info file that describes them.
+# ACTION is an argument and a title, for a second way to start it in the desktop entry's menu.
 function(qelora_add_program name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "QT;TITLE;FILE_TYPES" "LINK;RUNS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "QT;TITLE;FILE_TYPES" "LINK;RUNS;ACTION")
   _qelora_sources(sources ${CMAKE_CURRENT_SOURCE_DIR})
   set(own ${sources})
   list(FILTER own INCLUDE REGEX "/main\\.cpp$|\\.qrc$")
@@ -88,7 +89,7 @@ function(qelora_add_program name)
     install(TARGETS ${name} RUNTIME DESTINATION bin)
   endif()
   if(arg_TITLE)
-    _qelora_add_to_desktop(${name} "${arg_TITLE}" "${arg_FILE_TYPES}")
+    _qelora_add_to_desktop(${name} "${arg_TITLE}" "${arg_FILE_TYPES}" "${arg_ACTION}")
   endif()
 endfunction()
 
@@ -138,7 +139,7 @@ endfunction()
 
 # The icon goes into the program, for its windows, and into the desktop entry. The entry holds the prefix, which
 # `cmake --install` may yet change, so it is written then.
-function(_qelora_add_to_desktop name title file_types)
+function(_qelora_add_to_desktop name title file_types action)
   qt_add_resources(${name} ${name}_icon PREFIX / FILES icon.svg)
   set_source_files_properties(${CMAKE_CURRENT_BINARY_DIR}/.rcc/qrc_${name}_icon.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
   set(icon_folder share/icons/hicolor/scalable/apps)
@@ -158,13 +159,20 @@ function(_qelora_add_to_desktop name title file_types)
     set(mime_key "MimeType=${types};")
   endif()
   install(CODE "
+    set(action [[${action}]])
     set(name ${name})
     set(arguments [[${arguments}]])
     set(mime_key [[${mime_key}]])
     set(title [[${title}]])
     set(icon_folder ${icon_folder})
     get_filename_component(prefix \"\${CMAKE_INSTALL_PREFIX}\" ABSOLUTE)
-    configure_file([[${PROJECT_SOURCE_DIR}/cmake/program.desktop.in]] [[${entry}]] @ONLY)")
+    configure_file([[${PROJECT_SOURCE_DIR}/cmake/program.desktop.in]] [[${entry}]] @ONLY)
+    if(action)
+      list(POP_FRONT action argument action_title)
+      file(READ [[${PROJECT_SOURCE_DIR}/cmake/action.desktop.in]] group)
+      string(CONFIGURE \"\${group}\" group @ONLY)
+      file(APPEND [[${entry}]] \"\${group}\")
+    endif()")
   install(FILES ${entry} DESTINATION share/applications)
 endfunction()
 
