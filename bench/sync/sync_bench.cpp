@@ -1,10 +1,10 @@
-#include <QElapsedTimer>
 #include <random>
 #include <stdexcept>
 
 #include "support/client/client.h"
 #include "support/process.h"
 #include "support/rig.h"
+#include "support/settled_load.h"
 #include "support/speed_target.h"
 #include "sync/Synchronization/source.h"
 #include "sync/Synchronization/wander_page.h"
@@ -14,16 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Percent of a core that a program takes once it has settled.
-double SettledLoad(const test::Process& program) {
-  test::RunEventsFor(3s);
-  const double before_s = test::CpuSeconds(program.Id());
-  QElapsedTimer clock;
-  clock.start();
-  test::RunEventsFor(6s);
-  if (!program.IsRunning()) throw std::runtime_error("the program has ended");
-  return 100 * (test::CpuSeconds(program.Id()) - before_s) / (clock.elapsed() / 1000.0);
-}
+using bench::SettledLoad;
 
 double EightReceiversLoad() {
   std::vector<test::RigModule> modules;

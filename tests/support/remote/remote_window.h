@@ -38,6 +38,8 @@ class RemoteWindow {
   void Press(const QString& name) { Insist({"press", name}); }
   /// Replaces the text of an edit box.
   void Type(const QString& name, const QString& text) { Insist({"type", name, text}); }
+  /// Of the row of a list or tree whose first cell has this text. `Press` then chooses from it.
+  void OpenContextMenu(const QString& row) { Insist({"context", row}); }
   /// Confirms the open file dialog with this path.
   void ChooseFile(const QString& path) { Insist({"file", path}); }
 

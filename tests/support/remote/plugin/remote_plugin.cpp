@@ -2,6 +2,7 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QContextMenuEvent>
 #include <QFileDialog>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -94,6 +95,21 @@ Answer ChooseFile(const QString& path) {
   return dialog && Type("fileNameEdit", path) ? Later<QDialog>(dialog, &QDialog::accept) : std::nullopt;
 }
 
+Answer OpenContextMenu(const QString& row) {
+  QModelIndex cell;
+  const auto* view = FindWidget<QAbstractItemView>([&](const QAbstractItemView& each) {
+    const QAbstractItemModel* model = each.model();
+    if (!model || !IsWithinReach(each) || each.inherits("QHeaderView")) return false;
+    cell = model->match(model->index(0, 0), Qt::DisplayRole, row, 1, Qt::MatchExactly | Qt::MatchRecursive).value(0);
+    return cell.isValid();
+  });
+  if (!view) return std::nullopt;
+  const QPoint place = view->visualRect(cell).center();
+  QApplication::postEvent(view->viewport(),
+                          new QContextMenuEvent(QContextMenuEvent::Mouse, place, view->viewport()->mapToGlobal(place)));
+  return QString();
+}
+
 QString TableText(const QAbstractItemModel& model) {
   QString text;
   for (int row = 0; row < model.rowCount(); ++row) {
@@ -119,6 +135,7 @@ Answer Obey(const QJsonArray& request) {
   const QString name = request.at(1).toString();
   if (verb == "press") return Press(name);
   if (verb == "type") return Type(name, request.at(2).toString());
+  if (verb == "context") return OpenContextMenu(name);
   if (verb == "file") return ChooseFile(name);
   return Text(name);
 }
