@@ -1,0 +1,112 @@
+#pragma once
+
+#include <QString>
+#include <memory>
+
+#include "devices/devhub/converter/device.h"
+
+namespace qelora::devhub::converter {
+
+/// What the user sets for a channel, and the server learns only through devices.cfg.
+struct Description {
+  QString name = {};
+  QString units = {};
+  float sense = 0;  ///< Volts per unit.
+  float reference = 0;
+  float shift = 0;
+  float amplify = 1;
+
+  bool operator==(const Description&) const = default;
+};
+
+/// A channel as a crawl has found it.
+struct FoundChannel {
+  /// The index of an input that the server does not list.
+  static constexpr int kPlaceholder = -1;
+
+  QString key;
+  int physical = 0;  ///< The input of its module, or its number among the smart sensors' channels.
+  int index = kPlaceholder;
+  bool enabled = false;
+  Description description = {};
+
+  bool operator==(const FoundChannel&) const = default;
+};
+
+/// An input of a module, or a smart sensor's channel, which has no device. Its switches act on the module at once.
+class channel {
+ public:
+  struct clipboard {
+    bool enabled = false;
+    Description description = {};
+    bool differential = false;
+    int icp = 0;
+
+    bool operator==(const clipboard&) const = default;
+  };
+
+  /// The description is taken once, and from then on changes only with the user's edits.
+  void Attach(dataport::CDataportCtrl* control, std::shared_ptr<device> owner, const FoundChannel& found);
+  /// Takes over the edits that the server has not learnt from the node that stood for this input before.
+  void Succeed(const channel& predecessor);
+
+  const device* owner() const { return device_.get(); }
+  int physical() const { return physical_; }
+  bool on_type12() const;
+
+  const QString& name() const { return description_.name; }
+  const QString& units() const { return description_.units; }
+  float sense() const { return description_.sense; }
+  float reference() const { return std::max(description_.reference, 0.f); }
+  float shift() const { return description_.shift; }
+  float amplify() const { return description_.amplify; }
+  void set_name(const QString& name) { Edit().name = name; }
+  void set_units(const QString& units) { Edit().units = units; }
+  void set_sense(float sense) { Edit().sense = sense; }
+  void set_reference(float reference) { Edit().reference = reference; }
+  void set_shift(float shift) { Edit().shift = shift; }
+  void set_amplify(float amplify) { Edit().amplify = amplify == 0 ? 1 : amplify; }
+  void set_description(const Description& description);
+
+  /// The share of full scale that the signal takes.
+  float level() const;
+  /// The range that the channel will have once the edits are in force, cut to two digits; 0 for a placeholder.
+  float max_level() const;
+
+  bool enabled() const { return enabled_; }
+  void set_enabled(bool enabled);
+  /// Not the module's last input that is on, nor the odd one of a differential pair.
+  bool can_toggle() const;
+
+  bool can_step_gain() const;
+  void gain_up() { StepGain(+1); }
+  void gain_down() { StepGain(-1); }
+
+  bool differential() const { return SwitchDifferential(-1) == 1; }
+  void set_differential(bool on) { SwitchDifferential(on); }
+  /// The mode of the sensor supply: 0 for none, 1 or 2.
+  int icp() const;
+  void set_icp(int mode);
+
+  clipboard copy() const { return {enabled_, description_, differential(), icp()}; }
+  void paste(const clipboard& record);
+
+ private:
+  Description& Edit();
+  bool HasModule() const { return control_ && device_ && device_->identity().module >= 0; }
+  void StepGain(int step);
+  int SwitchDifferential(int mode) const;
+
+  dataport::CDataportCtrl* control_ = nullptr;
+  std::shared_ptr<device> device_;
+  int physical_ = 0;
+  int index_ = FoundChannel::kPlaceholder;
+  bool enabled_ = false;
+  Description description_;
+  bool has_edits_ = false;  ///< Until the server describes the channel in the same way.
+};
+
+/// Towards zero, and without its sign; 0 for what is not finite.
+float CutToTwoDigits(double value);
+
+}  // namespace qelora::devhub::converter

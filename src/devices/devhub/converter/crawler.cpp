@@ -1,0 +1,54 @@
+#include "devices/devhub/converter/crawler.h"
+
+#include "devices/devhub/vinto/device.h"
+
+namespace qelora::devhub::converter {
+
+crawler::crawler(factory& nodes) : factory_(nodes) {
+  control_.Connect();
+}
+
+std::optional<ChannelList> crawler::Gather() {
+  // A description is taken only once, so it must not be half that of another channel.
+  ChannelList list = ReadChannelList(control_);
+  if (list != last_list_ && list != ReadChannelList(control_)) return std::nullopt;
+  return last_list_ = std::move(list);
+}
+
+int crawler::run(const ChannelList& list, const vinto::MapView& map) {
+  int enabled = 0;
+  for (const FoundModule& module : list.modules) {
+    factory_.Register(module.key, Kind::kModule, [&](object& node) {
+      if (node.module) node.module->Attach(module.identity.module >= 0 ? &control_ : nullptr, module.identity);
+    });
+    for (const FoundChannel& input : module.inputs) {
+      register_channel(input);
+      enabled += input.enabled;
+    }
+  }
+  for (const FoundChannel& found : list.sensor_channels) register_sensor_channel(found, map);
+  return enabled;
+}
+
+void crawler::register_channel(const FoundChannel& found) {
+  const bool is_new = !factory_.contains(found.key);
+  factory_.Register(found.key, Kind::kInput, [&](object& node) {
+    if (node.kind != Kind::kInput) return;
+    node.channel->Attach(&control_, node.parent->module, found);
+    if (!is_new) return;
+    // A new name, or being listed at last, gives an input a new key.
+    for (const auto& other : node.parent->children_of_kind(Kind::kInput)) {
+      if (other->channel->physical() == found.physical) node.channel->Succeed(*other->channel);
+    }
+  });
+}
+
+void crawler::register_sensor_channel(const FoundChannel& found, const vinto::MapView& map) {
+  factory_.Register(found.key, Kind::kSensorChannel, [&](object& node) {
+    if (node.kind != Kind::kSensorChannel) return;
+    node.channel->Attach(&control_, nullptr, found);
+    node.sensor->AttachChannel(map, found.physical);
+  });
+}
+
+}  // namespace qelora::devhub::converter

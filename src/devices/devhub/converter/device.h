@@ -1,0 +1,118 @@
+#pragma once
+
+#include <QString>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "devices/devhub/converter/blinker.h"
+#include "devices/devhub/converter/identity.h"
+#include "server/dataport/dataport.h"
+
+namespace qelora::devhub::converter {
+
+/// The lines of a digital port that the device manager shows and changes.
+inline constexpr int kMostDigitalLines = 14;
+/// The `connection_kind` of a module without a serial number, such as the server's demo signals.
+inline constexpr int kNoSerialConnection = 10;
+
+/// A converter module. Without a control, or when the module cannot be opened, getters give 0 or nothing and setters do
+/// nothing.
+class device {
+ public:
+  /// A bit for each digital line. Empty when they could not be read.
+  using Lines = std::optional<std::uint32_t>;
+
+  struct clipboard {
+    float adc_frequency = 0;
+    float dac_frequency = 0;
+    Lines outputs;
+    Lines output_enables;
+  };
+
+  struct Status {
+    bool has_gps = false;
+    std::uint32_t time_s = 0;  ///< Since 1970.
+    bool synchronised = false;
+    int pulses = 0;  ///< Changes with every PPS pulse.
+    int satellites = 0;
+  };
+
+  /// The module's role on the digital port.
+  struct Sync {
+    bool master = false;
+    bool slave = false;
+
+    bool operator==(const Sync&) const = default;
+  };
+
+  ~device() { stop_blink(); }
+
+  void Attach(dataport::CDataportCtrl* control, const Identity& identity);
+  const Identity& identity() const { return identity_; }
+
+  float adc_frequency() const { return Frequency(identity_.module); }
+  float dac_frequency() const { return Frequency(DacSide()); }
+  void set_adc_frequency(float rate_hz) { SetFrequency(identity_.module, rate_hz); }
+  void set_dac_frequency(float rate_hz) { SetFrequency(DacSide(), rate_hz); }
+  /// The first 100 rates that it offers.
+  std::vector<float> adc_frequencies() const { return Frequencies(identity_.module); }
+  std::vector<float> dac_frequencies() const { return Frequencies(DacSide()); }
+
+  int digital_lines() const;
+  Lines digital_inputs() const { return ReadLines(&Control::GetDigInput); }
+  Lines digital_outputs() const { return ReadLines(&Control::GetDigOutput); }
+  Lines digital_output_enables() const { return ReadLines(&Control::GetDigOutEnable); }
+  /// These change the lines of `mask`, and nothing when the others cannot be read.
+  void set_digital_outputs(std::uint32_t flags, std::uint32_t mask);
+  void set_digital_output_enables(std::uint32_t flags, std::uint32_t mask);
+
+  /// A `qxadc::ConnectionKind` or `kNoSerialConnection`.
+  int connection_kind() const;
+  bool has_icp() const;
+  bool has_differential() const;
+  bool has_sync() const;
+
+  /// While it blinks, with the inputs and supplies that it will get back.
+  std::optional<qxadc::DeviceInfoBlock> read_settings() const;
+  std::optional<Status> read_status() const;
+  std::optional<qxadc::PtpSettings> read_ptp() const;
+  [[nodiscard]] bool save_ptp(const qxadc::PtpSettings& settings);
+  std::optional<qxadc::EthernetSettings> read_network() const;
+  /// The port and the MAC address stay the module's own.
+  [[nodiscard]] bool save_network(qxadc::EthernetSettings settings);
+  Sync sync_state() const;
+  [[nodiscard]] bool set_sync(Sync wanted);
+
+  /// The server stands still from `blink` to `stop_blink`, so only one module blinks at a time.
+  void blink();
+  void stop_blink();
+  bool is_blinking() const { return blinker_ != nullptr; }
+  static bool blinking() { return blinking_; }
+
+  clipboard copy() const;
+  void paste(const clipboard& record);
+
+ private:
+  using Control = dataport::CDataportCtrl;
+  /// The number by which the control knows the module's ADC or DAC.
+  using Side = std::optional<int>;
+
+  Side DacSide() const;
+  /// The ADC's, and the DAC's if there is one.
+  std::vector<int> Sides() const;
+  float Frequency(Side side) const;
+  void SetFrequency(Side side, float rate_hz);
+  std::vector<float> Frequencies(Side side) const;
+  Lines ReadLines(int (Control::*getter)(int)) const;
+  void WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask);
+
+  static inline bool blinking_ = false;
+
+  Control* control_ = nullptr;
+  Identity identity_;
+  std::unique_ptr<blinker> blinker_;
+};
+
+}  // namespace qelora::devhub::converter

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <optional>
+
+#include "qxadc/qxadc.h"
+
+namespace qelora::devhub::converter {
+
+/// What a converter module is known by.
+struct Identity {
+  int module = -1;  ///< Among the server's ADC modules.
+  /// Among its DAC modules, which are fewer when some have no outputs. Empty for such a module.
+  std::optional<int> dac_module = {};
+  int type = -1;
+  int dsp = -1;
+  int serial = -1;
+
+  bool operator==(const Identity&) const = default;
+};
+
+/// A module that QxADC keeps open while this lives.
+class OpenedModule {
+ public:
+  explicit OpenedModule(const Identity& identity)
+      : type_(identity.type), dsp_(identity.dsp), is_open_(qxadc::QxOpen(type_, dsp_) == qxadc::kOk) {}
+  OpenedModule(const OpenedModule&) = delete;
+  ~OpenedModule() {
+    if (is_open_) qxadc::QxClose(type_, dsp_);
+  }
+
+  /// False when the module could not be opened, or the call failed.
+  template <typename Function, typename... Arguments>
+  bool Call(Function function, Arguments... arguments) const {
+    return is_open_ && function(type_, dsp_, arguments...) == qxadc::kOk;
+  }
+
+  /// What a getter stores through its last argument.
+  template <typename Value, typename Function, typename... Arguments>
+  std::optional<Value> Get(Function function, Arguments... arguments) const {
+    Value value{};
+    return Call(function, arguments..., &value) ? std::optional(value) : std::nullopt;
+  }
+
+ private:
+  const int type_;
+  const int dsp_;
+  const bool is_open_;
+};
+
+constexpr bool HasInput(std::uint32_t mask, int input) {
+  return input >= 0 && input < qxadc::kMaxAdcChannels && (mask >> input & 1) != 0;
+}
+
+/// The mode of an input's sensor supply: 0 for none, 1 or 2.
+inline int SupplyMode(const qxadc::DeviceInfoBlock& block, int input) {
+  return HasInput(block.icp_mask, input) + HasInput(block.icp_second_mode_mask, input);
+}
+
+}  // namespace qelora::devhub::converter

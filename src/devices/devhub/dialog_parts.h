@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QString>
+#include <initializer_list>
+
+class QDialog;
+class QKeyEvent;
+class QLayout;
+class QLineEdit;
+class QWidget;
+
+/// What the device manager's dialogs share.
+namespace qelora::devhub {
+
+/// The bottom row: the `leading` controls at the left, and at the right "ОК" and "Отмена", named "ok" and "cancel".
+/// Enter presses none of the buttons.
+QLayout* ButtonRow(QDialog& dialog, std::initializer_list<QWidget*> leading = {});
+bool IsEnter(const QKeyEvent& event);
+
+/// A text without a frame that can be copied but not edited.
+QLineEdit* ReadOnlyBox(const QString& name, const QString& text = {});
+/// Takes only digits.
+QLineEdit* DigitsBox(const QString& name, int value);
+
+QString SaveFailureText(const QString& path);
+
+}  // namespace qelora::devhub

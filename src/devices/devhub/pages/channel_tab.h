@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QTimer>
+#include <vector>
+
+#include "devices/devhub/converter/channel.h"
+#include "devices/devhub/model/memento.h"
+#include "devices/devhub/pages/tab.h"
+#include "formats/sensors_config.h"
+
+class QCheckBox;
+class QComboBox;
+class QLabel;
+
+namespace qelora::activex {
+class CLevelbarCtrl;
+}
+
+namespace qelora::devhub {
+
+bool IsChannelOnClipboard();
+
+/// An input's name, unit, calibration and switches, with its live level. Every edit goes into the channel at once, and
+/// `Revert` undoes all but the steps of the gain.
+class CChannelTab : public CTab {
+ public:
+  explicit CChannelTab(converter::channel& input);
+
+  void CopyChannelToClipboard() const;
+  void PasteChannelFromClipboard();
+
+  void Revert() override { memento_.restore(); }
+
+ private:
+  using Setter = void (converter::channel::*)(float);
+
+  /// A box that refuses what is no number, but for an empty text and, if `takes_minus`, a lone "-".
+  QLineEdit* NewNumberBox(const QString& name, Setter set, bool takes_minus = true);
+  QLayout* NewGainButtons();
+  void LayOut();
+  void ConnectSwitches();
+
+  void TakeSensor(int index);
+  void TakeUnit(int index);
+  void Fill();
+  void ShowSwitches();
+  void ShowLevel();
+
+  converter::channel& channel_;
+  const memento<converter::channel> memento_;
+  std::vector<formats::SensorRecord> sensors_;
+  QComboBox* const name_;
+  QComboBox* const unit_;
+  QCheckBox* const on_;
+  QCheckBox* const differential_;
+  QLineEdit* const sense_;
+  QLineEdit* const reference_;
+  QLineEdit* const shift_;
+  QLineEdit* const amplify_;
+  activex::CLevelbarCtrl* const level_;
+  QLabel* const range_;
+  QCheckBox* const icp_;
+  QTimer level_timer_;
+};
+
+}  // namespace qelora::devhub

@@ -1,0 +1,39 @@
+#include "devices/devhub/pages/dig_port_tab.h"
+
+#include <QBoxLayout>
+
+namespace qelora::devhub {
+
+CDigPortTab::CDigPortTab(converter::device& module) : CTab("Цифровой порт"), module_(module), memento_(module) {
+  constexpr std::chrono::milliseconds kRefreshPeriod{500};
+  const int lines = std::min(module.digital_lines(), converter::kMostDigitalLines);
+  inputs_ = new CCheckGroupBox("input", "Индикация уровня на линии", lines);
+  outputs_ = new CCheckGroupBox("output", "Управление состоянием на выходе", lines);
+  enables_ = new CCheckGroupBox("enable", "Разрешение/запрет выхода", lines);
+  inputs_->setEnabled(false);
+  auto* layout = new QVBoxLayout(this);
+  for (CCheckGroupBox* group : {inputs_, outputs_, enables_}) {
+    layout->addWidget(group);
+    connect(group, &CCheckGroupBox::Clicked, this, &CDigPortTab::WriteLines);
+  }
+  layout->addStretch();
+  Refresh();
+  refresh_timer_.callOnTimeout(this, &CDigPortTab::Refresh);
+  refresh_timer_.start(kRefreshPeriod);
+}
+
+void CDigPortTab::Refresh() {
+  inputs_->SetFlags(module_.digital_inputs());
+  outputs_->SetFlags(module_.digital_outputs());
+  enables_->SetFlags(module_.digital_output_enables());
+}
+
+void CDigPortTab::WriteLines(std::uint32_t mask) {
+  module_.set_digital_outputs(outputs_->Flags(), mask);
+  module_.set_digital_output_enables(enables_->Flags(), mask);
+  // Until the next refresh: a line that is not driven is pulled up.
+  const std::uint32_t levels = outputs_->Flags() | ~enables_->Flags();
+  inputs_->SetFlags((inputs_->Flags() & ~mask) | (levels & mask));
+}
+
+}  // namespace qelora::devhub

@@ -1,0 +1,227 @@
+// Inputs and their calibration, on the real server.
+
+#include <QDir>
+#include <QMetaProperty>
+
+#include "formats/sensors_config.h"
+#include "hub.h"
+#include "platform/registry.h"
+#include "platform/window.h"
+#include "support/client/client.h"
+#include "support/devices/devices.h"
+#include "support/process.h"
+#include "support/rig.h"
+
+namespace qelora::devhub {
+namespace {
+
+using test::Dc;
+using test::Sine;
+
+QString InDevicesFile(const QString& xpath) {
+  test::Process xmllint("/usr/bin/xmllint", {"--xpath", "string(" + xpath + ')', DevicesPath()});
+  EXPECT_EQ(xmllint.WaitForExit(), 0);
+  return xmllint.ReadAll().trimmed();
+}
+
+/// Ten whole periods of a sine of 100 Hz.
+double RmsOf(test::Client& client, int channel) {
+  return test::Rms(client.ReadNext(channel, 2500));
+}
+
+class Calibration : public testing::TestWithParam<std::pair<int, const char*>> {};
+
+TEST_P(Calibration, ReachesTheFileAndEveryClientAndSparesAllElse) {
+  const auto [serial, name] = GetParam();
+  const test::Rig rig({.serial = serial, .inputs = {Sine(100, 1), Dc(0)}, .channels = {{"Вход"}, {"Стол", "g", 0.25}}});
+  formats::DeviceConfig device = test::DeviceAsItIs(2, serial);
+  device.channels = {{.name = "Вход", .units = "мВ", .AFCH = "/curves/7.dtu"}};
+  test::SaveDevicesConfig(device);
+  test::WriteFile(DevicesPath(),
+                  test::ReadFile(DevicesPath()).replace("</Config>", "<Foreign>kept</Foreign></Config>"));
+  test::Client client;
+  Hub hub;
+  hub.Edit("Вход", "ok", [name = name](QWidget& dialog) {
+    Retype(Control(dialog, "name"), name);
+    Retype(Control(dialog, "sense"), "0.1");
+    Pick(dialog, "unit", "g");
+    EXPECT_EQ(Shown(dialog, "range"), "Диапазон: 100 g");
+  });
+  hub.WaitForAutosave();
+  EXPECT_EQ(InDevicesFile("//Channel[@id=0]/Sense"), "0.100000001");
+  EXPECT_EQ(InDevicesFile("//Channel[@id=0]/Reference"), "2.99999992e-05");
+  EXPECT_EQ(InDevicesFile("concat(//Foreign, ' ', //Channel[@id=0]/AFCH, ' ', count(//Device))"),
+            "kept /curves/7.dtu 1");
+  EXPECT_EQ(InDevicesFile("concat(//Channel[@id=1]/@name, //Channel[@id=1]/@units, //Channel[@id=1]/Sense)"),
+            "Столg0.25");
+  ASSERT_TRUE(test::WaitFor([&] { return client.Conversion(0) == "g"; }));
+  EXPECT_NEAR(RmsOf(client, client.WaitForChannel(name)), 7.071, 0.005);
+
+  // From nodes that are made anew, of what the server now tells.
+  const QByteArray first = test::ReadFile(DevicesPath());
+  hub.Give("refresh");
+  EXPECT_EQ(hub.Rows() + hub.Rows("list"), QStringList());
+  ASSERT_TRUE(hub.WaitForRows({QString("SIMULATED ADC № %1").arg(serial), QString(' ') + name, " Стол"}));
+  EXPECT_EQ(hub.Details(name), "0.1|g|100|Нет|1|3e-05|0");
+  test::WriteFile(DevicesPath(), QByteArray(first).replace("0.100000001", "0.100000002"));
+  platform::SendMessage(platform::FindWindow("Диспетчер устройств QEL"), {0x402});
+  EXPECT_EQ(test::ReadFile(DevicesPath()), first);
+}
+
+INSTANTIATE_TEST_SUITE_P(, Calibration, testing::Values(std::pair(4242, "Вход"), std::pair(70'000, "X;Y|2")),
+                         [](const auto& info) { return "Serial" + std::to_string(info.param.first); });
+
+TEST(ChannelPage, TakesASensorOfTheDatabaseAndAnotherChannelAndCancelUndoesBoth) {
+  const test::Rig rig({.inputs = {Dc(0), Dc(0)}});
+  Hub hub;
+  const QString database = pathctl::ConfigPath(formats::kSensorsConfigName);
+  EXPECT_TRUE(test::ReadFile(database).contains("<Sensors />"));
+  ASSERT_TRUE(test::InModalDialog([&] { hub.Give("sensors"); },
+                                  [](QWidget& dialog) {
+                                    auto& list = Control<QTreeWidget>(dialog, "sensors");
+                                    EXPECT_FALSE(Control(dialog, "remove").isEnabled());
+                                    for (int row = 0; row < 2; ++row) Click(Control(dialog, "add"));
+                                    list.setCurrentItem(list.topLevelItem(0));
+                                    Click(Control(dialog, "remove"));
+                                    // The last editor is still open at OK.
+                                    const std::pair<int, QString> cells[] = {{0, "Пьезо"}, {1, "0.05"}, {1, "1,5"},
+                                                                             {2, "Па"},    {3, "ICP"},  {5, "2e-5"},
+                                                                             {6, "-3"}};
+                                    for (const auto& [column, text] : cells) {
+                                      list.setCurrentItem(nullptr);
+                                      list.setCurrentItem(list.topLevelItem(0), column);
+                                      QTest::keyClick(&list, Qt::Key_F2);
+                                      QWidget& editor = *list.indexWidget(list.currentIndex());
+                                      editor.metaObject()->userProperty().write(&editor, text);
+                                    }
+                                    static_cast<QDialog&>(dialog).accept();
+                                  }));
+  EXPECT_THAT(formats::ReadSensors(database).sensors,
+              testing::ElementsAre(formats::SensorRecord{"Пьезо", "Па", 0.05f, 0, 2, 2e-5f, -3}));
+
+  const auto page_of = [](const QWidget& dialog) {
+    QStringList texts;
+    for (const char* name : {"name", "unit", "sense", "reference", "shift", "amplify"}) texts << Shown(dialog, name);
+    return texts.join('|');
+  };
+  hub.Edit("Sig_1_1", "cancel", [&](QWidget& dialog) {
+    EXPECT_FALSE(Control(dialog, "paste").isEnabled());
+    Pick(dialog, "name", "Пьезо");
+    EXPECT_EQ(page_of(dialog), "Пьезо|Па|0.05|2e-05|-3|1");
+    Click(Control(dialog, "copy"));
+  });
+  hub.Edit("Sig_1_2", nullptr, [&](QWidget& dialog) {
+    Click(Control(dialog, "paste"));
+    EXPECT_EQ(page_of(dialog), "Пьезо|Па|0.05|2e-05|-3|1");
+    EXPECT_EQ(+BlockOf(15).icp_second_mode_mask, 0b10u);
+    hub.Give("save");  // It must wait for the outcome.
+
+    const struct {
+      const char* box;
+      const char* typed;
+      const char* shown;
+    } cases[] = {{"sense", "-", "-"}, {"reference", "-", ""}, {"shift", "1,5x", "15"}, {"amplify", "-2.5", "-2.5"}};
+    for (const auto& [box, typed, shown] : cases) {
+      Retype(Control(dialog, box), typed);
+      EXPECT_EQ(Shown(dialog, box), shown) << box;
+    }
+    QTest::keyClick(&Control(dialog, "shift"), Qt::Key_Escape);
+  });
+  for (const char* row : {"Sig_1_1", "Sig_1_2"}) EXPECT_EQ(hub.Details(row), "0.001|mV|10000|Нет|1|0.001|0");
+  EXPECT_EQ(InDevicesFile("concat(//HCPChannel, //Channel[@id=1]/@name)"), "0Sig_1_2");
+}
+
+TEST(SwitchedOffInput, IsGreyAndComesBackWithItsCalibrationAndTheNewestEdit) {
+  const test::Rig rig({.inputs = {Dc(0), Dc(1), Dc(0), Dc(0)}});
+  formats::DeviceConfig device = test::DeviceAsItIs(4);
+  device.settings.Channel = 0b0100;
+  device.channels = {{.id = 1, .name = "Запас", .units = "g", .enabled = false, .Sense = 0.05}};
+  test::SaveDevicesConfig(device);
+  test::Client client;
+  Hub hub;
+  ASSERT_TRUE(hub.WaitForRows({kModuleRow, " (Sig_1_1)", " (Запас)", " Sig_1_3", " (Sig_1_4)"}));
+  EXPECT_EQ(hub.Details("Запас") + ' ' + hub.Details("Sig_1_4"), "0.05|g|0|Нет|1|0.001|0 0.001|mV|0|Нет|1|0.001|0");
+  EXPECT_EQ(hub.Menu("Sig_1_3"), QStringList({"(Отключить)", "", "Свойства"}));
+  hub.Edit("Запас", "ok", [&](QWidget& dialog) {
+    Click(Control(dialog, "on"));
+    client.WaitForChannel("Запас");
+    Retype(Control(dialog, "reference"), "0.5");
+  });
+  // The server has listed it last, and so it gets a new node, perhaps before the save.
+  ASSERT_TRUE(test::WaitFor([&] { return client.Reference(1) == 0.5f; }));
+  EXPECT_TRUE(client.WaitForLevel("Запас", 100, 20, 0.01));
+  EXPECT_EQ(InDevicesFile("concat(//Channel[@id=1]/@enabled, //Channel[@id=1]/Shift, //Channel[@id=3]/Shift)"),
+            "true00");
+
+  hub.Menu("Sig_1_3", "Отключить");
+  ASSERT_TRUE(test::WaitFor([] { return InDevicesFile("//Device/Channel") == "2"; }));
+  hub.Give("refresh");
+  EXPECT_TRUE(hub.WaitForRows({kModuleRow, " (Sig_1_1)", " Запас", " (Sig_1_3)", " (Sig_1_4)"}));
+}
+
+TEST(ChannelPage, StepsTheGainLocksType12AndOffersDifferentialInputsOnType10) {
+  const test::Rig rig({{.bits = 32, .inputs = {Sine(100, 0.5)}, .channels = {{"Анализатор", "В", 1}}},
+                       {.type = 12, .serial = 12, .inputs = {Dc(0)}},
+                       {.type = 10, .serial = 10, .inputs = {Dc(0), Dc(0)}, .channels = {{"Чётный"}, {"Нечётный"}}}});
+  test::Client client;
+  Hub hub;
+  const int channel = client.WaitForChannel("Анализатор");
+  const double before = RmsOf(client, channel);
+  hub.Edit("Анализатор", "cancel", [&](QWidget& dialog) {
+    EXPECT_EQ(dialog.focusWidget(), &Control(dialog, "level"));
+    EXPECT_EQ(Shown(dialog, "range"), "Диапазон: 10 В");
+    EXPECT_FALSE(Control(dialog, "differential").isVisible());
+    Click(Control(dialog, "gain up"));
+    EXPECT_TRUE(test::WaitForText(Control(dialog, "range"), "Диапазон: 1 В"));
+    EXPECT_TRUE(
+        test::WaitFor([&] { return std::abs(Control(dialog, "level").property("Level").toDouble() - 0.5) < 0.01; }));
+  });
+  client.WaitSeconds(channel, 0.2);
+  EXPECT_NEAR(RmsOf(client, channel) / before, 1, 0.001);
+  EXPECT_EQ(+BlockOf(15).gain[0], 10);
+
+  hub.Edit("Sensor", "cancel", [](QWidget& dialog) {
+    for (const char* name : {"name", "sense", "on", "icp", "gain up"}) EXPECT_FALSE(Control(dialog, name).isEnabled());
+  });
+  hub.Edit("Нечётный", "ok", [](QWidget& dialog) {
+    EXPECT_FALSE(Control(dialog, "icp").isVisible() || Control(dialog, "gain up").isEnabled());
+    Click(Control(dialog, "differential"));
+    EXPECT_FALSE(Control(dialog, "on").isEnabled());
+  });
+  EXPECT_EQ(+BlockOf(10).differential_mask, 0b10u);
+}
+
+TEST(Saving, WaitsForTheUserWithoutAutosaveIsMadeAtExitWithItAndTellsOfAFailure) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  const test::Client client;
+  const auto set_shift = [](Hub& hub, const char* shift) {
+    hub.Edit("Sig_1_1", nullptr, [&](QWidget& dialog) { test::Type(Control(dialog, "shift"), shift); });
+  };
+  {
+    Hub hub;
+    EXPECT_EQ(hub.size(), QSize(600, 400));
+    EXPECT_FALSE(Control(hub, "save").isVisible());
+    set_shift(hub, "1");
+    hub.Give("switch view");
+    hub.resize(700, 300);
+    EXPECT_FALSE(QFile::exists(DevicesPath()));
+    EXPECT_EQ(hub.Shutdown(), "");
+    EXPECT_EQ(InDevicesFile("//Shift"), "1");
+  }
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  EXPECT_EQ(hub.size(), QSize(700, 300));
+  EXPECT_TRUE(hub.View("list").isVisible() && !hub.View().isVisible());
+  set_shift(hub, "2");
+  EXPECT_TRUE(hub.View().isEnabled());
+  EXPECT_EQ(InDevicesFile("//Shift"), "1");
+  Click(Control(hub, "save"));
+  EXPECT_EQ(InDevicesFile("//Shift"), "2");
+
+  ASSERT_TRUE(QFile::remove(DevicesPath()) && QDir().mkdir(DevicesPath()));
+  hub.Give("save");
+  EXPECT_EQ(TakeMessage(hub), "Не удалось сохранить файл " + DevicesPath());
+}
+
+}  // namespace
+}  // namespace qelora::devhub

@@ -1,0 +1,272 @@
+// Modules and their pages, on the real server.
+
+#include <QCheckBox>
+#include <QDateTime>
+#include <bit>
+#include <csignal>
+
+#include "devices/devhub/model/devices_file.h"
+#include "devices/devhub/wizard.h"
+#include "hub.h"
+#include "platform/single_instance.h"
+#include "support/client/client.h"
+#include "support/process.h"
+#include "support/remote/remote_window.h"
+#include "support/rig.h"
+
+namespace qelora::devhub {
+namespace {
+
+using test::Dc;
+
+bool IsChecked(const QWidget& window, const QString& name) {
+  return Control<QCheckBox>(window, name).isChecked();
+}
+
+QStringList SyncParts(QWidget& dialog) {
+  QStringList parts;
+  for (const char* name : {"clock", "port", "gps", "ptp"}) {
+    if (Page(dialog, "Синхронизация").findChild<QWidget*>(name)) parts << name;
+  }
+  return parts;
+}
+
+TEST(ModulePages, ChangeRatesAndOutputsAtOnceAndCancelPutsThemBack) {
+  // The server counts its DAC modules apart, so here the second ADC has the first DAC.
+  const test::Rig rig({{.type = 12, .serial = 12, .inputs = {Dc(0)}}, {.inputs = {Dc(0)}, .dac_outputs = 1}});
+  test::Client client;
+  Hub hub;
+  hub.Edit("SIMULATED ADC № 12", "cancel", [](QWidget& dialog) {
+    EXPECT_EQ(TabsOf(dialog), QStringList({"Общие", "Частота дискретизации"}));
+    EXPECT_EQ(Shown(dialog, "kind") + Shown(dialog, "serial"), "Виброметр/шумомер12");
+    EXPECT_FALSE(Control(dialog, "dac rate").isEnabled());
+    EXPECT_EQ(Shown(dialog, "dac rate"), "0");
+  });
+
+  qxadc::QxSetDigOutput(15, 0, 0b101);
+  const auto port = [] { return std::pair(+BlockOf(15).digital_output, +BlockOf(15).digital_output_enable); };
+  hub.Edit(kModuleRow, "cancel", [&](QWidget& dialog) {
+    EXPECT_EQ(Shown(dialog, "adc rate") + ' ' + Shown(dialog, "dac rate"), "25000 100000");
+    Pick(Page(dialog, "Частота дискретизации"), "adc rate", "50000");
+    EXPECT_TRUE(test::WaitFor([&] { return client.Frequency(1) == 50'000; }));
+
+    Page(dialog, "Цифровой порт");
+    EXPECT_EQ(Control<QCheckBox>(dialog, "output").checkState(), Qt::PartiallyChecked);
+    Click(Control(dialog, "output 2"));
+    Click(Control(dialog, "enable"));
+    EXPECT_EQ(port(), std::pair(0b111u, 0xFFu));
+    EXPECT_TRUE(IsChecked(dialog, "input 2") && !IsChecked(dialog, "input 4"));
+    for (const std::uint32_t outputs : {0xFFu, 0u}) {
+      Click(Control(dialog, "output"));
+      EXPECT_EQ(port().first, outputs);
+    }
+    qxadc::QxSetDigOutput(15, 0, 0x80);
+    EXPECT_TRUE(test::WaitFor([&] { return IsChecked(dialog, "output 8") && IsChecked(dialog, "input 8"); }));
+  });
+  EXPECT_EQ(port(), std::pair(0b101u, 0u));
+  EXPECT_TRUE(test::WaitFor([&] { return client.Frequency(1) == 25'000; }));
+
+  hub.Edit(kModuleRow, "ok", [&](QWidget& dialog) {
+    Pick(Page(dialog, "Частота дискретизации"), "adc rate", "50000");
+    EXPECT_EQ(SyncParts(dialog), QStringList{"port"});
+    Click(Control(dialog, "port slave"));
+    Click(Control(dialog, "port master"));
+    EXPECT_FALSE(IsChecked(dialog, "port slave"));
+  });
+  hub.WaitForAutosave();
+  const qxadc::DeviceInfoBlock block = BlockOf(15);
+  EXPECT_EQ(std::tuple(+block.adc_rate_hz, +block.master_sync, +block.dac_external_start, +block.dac_external_clock_hz),
+            std::tuple(50'000, 1, 1, 100'000));
+  EXPECT_EQ(formats::ReadDevicesConfig(DevicesPath()).at(1).settings.MasterSync, 1);
+}
+
+TEST(NetworkPages, ShowTheClockAndStoreOnlyWhatFitsAndOnlyOnOk) {
+  test::RigModule station{.type = 19,
+                          .rate_hz = 1000,
+                          .inputs = {Dc(0)},
+                          .more_keys = R"("network": "ready", "gps": {"satellites": 7}, "ptp": {})"};
+  const test::RigModule follower{.serial = 15, .inputs = {Dc(0)}, .more_keys = R"("ptp": {})"};
+  const test::Rig rig({station, follower});
+  Hub hub;
+  const auto stored = [] {
+    std::pair<qxadc::EthernetSettings, qxadc::PtpSettings> settings;
+    EXPECT_EQ(qxadc::QxReadSettingsEthernet(19, 0, &settings.first), qxadc::kOk);
+    EXPECT_EQ(qxadc::QxReadSettingsPTP(19, 0, &settings.second), qxadc::kOk);
+    return settings;
+  };
+  hub.Edit("SIMULATED ADC № 15", "cancel", [](QWidget& dialog) {
+    EXPECT_EQ(SyncParts(dialog), QStringList({"clock", "port", "ptp"}));
+    EXPECT_TRUE(Control(dialog, "ptp slave").isEnabled() && IsChecked(dialog, "ptp slave"));
+  });
+  auto expected = stored();
+  hub.Edit(kModuleRow, "ok", [&](QWidget& dialog) {
+    EXPECT_EQ(TabsOf(dialog), QStringList({"Общие", "Частота дискретизации", "Ethernet", "Синхронизация"}));
+    EXPECT_EQ(Shown(dialog, "mac") + ' ' + Shown(dialog, "timeout"), "02-00-00-00-10-92 1");
+    EXPECT_EQ(SyncParts(dialog), QStringList({"clock", "gps", "ptp"}));
+    EXPECT_TRUE(test::WaitFor([&] { return Control(dialog, "pps").accessibleName() == "PPS есть"; }));
+    EXPECT_EQ(Shown(dialog, "satellites"), "7");
+    const QDateTime time = QDateTime::fromString(Shown(dialog, "time"), "yyyy-MMM-dd HH:mm:ss");
+    EXPECT_TRUE(time.isValid() && std::abs(time.secsTo(QDateTime::currentDateTime())) < 100);
+    EXPECT_FALSE(Control(dialog, "ptp slave").isEnabled() || Control(dialog, "priority 1").isEnabled());
+    Click(Control(dialog, "ptp master"));
+
+    const struct {
+      const char* box;
+      const char* refused;
+      const char* taken;
+    } cases[] = {
+        {"address", "10.1", "10.1.2.3"}, {"timeout", "1093", "1"}, {"priority 1", "256", "17"}, {"domain", "", "5"}};
+    for (const auto& [box, refused, taken] : cases) {
+      Retype(Control(dialog, box), refused);
+      Click(Control(dialog, "ok"));
+      EXPECT_NE(TakeMessage(dialog), "") << box;
+      EXPECT_TRUE(Control(dialog, box).isVisible());
+      EXPECT_EQ(stored(), expected);
+      Retype(Control(dialog, box), taken);
+    }
+  });
+  expected.first.address = 0x0A010203;  // And still 90 s.
+  expected.second = {.master_enabled = 1, .domain = 5, .priority1 = 17, .priority2 = 128};
+  EXPECT_EQ(stored(), expected);
+
+  hub.Edit(kModuleRow, "ok", [](QWidget& dialog) {
+    Retype(Control(Page(dialog, "Ethernet"), "timeout"), "5");
+    Click(Control(dialog, "half duplex"));
+  });
+  expected.first.timeout_s = 300;
+  expected.first.full_duplex = 0;
+  EXPECT_EQ(stored(), expected);
+
+  hub.Edit(kModuleRow, "cancel", [&](QWidget& dialog) {
+    rig.Rewrite({follower});
+    ASSERT_TRUE(test::WaitFor([] { return qxadc::QxnetGetReady(19, 0) != qxadc::kLinkReady; }));
+    Click(Control(dialog, "ok"));
+    EXPECT_EQ(TakeMessage(dialog), "Не удалось записать в устройство параметры Ethernet.");
+  });
+  EXPECT_TRUE(hub.WaitForRows({"SIMULATED ADC № 15", " Sig_1_1"}));
+}
+
+/// Type 14 with its third input off, and both modes of the sensor supply.
+class Identification : public testing::Test {
+ protected:
+  static auto Masks() {
+    const qxadc::DeviceInfoBlock block = BlockOf(14);
+    return std::array{block.adc_channel_mask, block.icp_mask, block.icp_second_mode_mask};
+  }
+
+  void SetUp() override {
+    qxadc::QxSetInputADC(14, 0, 2, 0);
+    qxadc::QxSetHCPADC(14, 0, 0, 1);
+    qxadc::QxSetHCPADC(14, 0, 3, 2);
+    ASSERT_EQ(Masks(), kTrueMasks);
+  }
+
+  static constexpr std::array kTrueMasks{0b1011u, 0b1001u, 0b1000u};
+  const test::Rig rig_{{{.type = 14, .inputs = QStringList(4, Dc(1))}, {.serial = 15, .inputs = {Dc(0)}}}};
+  test::Client client_;
+};
+
+TEST_F(Identification, RunsALightAndASaveMeanwhileStoresTheTrueMasks) {
+  std::vector<int> lit;
+  for (int step = 0; step < 8; ++step) lit.push_back(converter::LitInput(step, 4));
+  EXPECT_THAT(lit, testing::ElementsAre(0, 1, 2, 3, 2, 1, 0, 1));
+  EXPECT_EQ(converter::LitInput(5, 1), 0);
+
+  Hub hub;
+  hub.Menu(kModuleRow, "Выделить");
+  for (const int input : {0, 1, 2, 3, 2, 1, 0}) {
+    ASSERT_TRUE(test::WaitFor([&] { return Masks() == std::array{1u << input, 0u, 0u}; })) << input;
+  }
+  EXPECT_EQ(hub.Menu("SIMULATED ADC № 15").last(), "(Выделить)");
+  hub.Give("save");
+  const formats::DeviceConfig saved = formats::ReadDevicesConfig(DevicesPath()).at(1);
+  EXPECT_EQ(std::tuple(saved.type, saved.settings.Channel, saved.settings.HCPChannel),
+            std::tuple(14, 0b1011u, 0b1001u));
+  EXPECT_EQ(std::pair(saved.channels.at(0).Preamplifier, saved.channels.at(3).Preamplifier), std::pair(2, 0));
+
+  EXPECT_EQ(hub.Menu(kModuleRow, "Выделить").last(), "*Выделить");
+  client_.WaitSeconds(3, 0.3);
+  EXPECT_EQ(Masks(), kTrueMasks);
+}
+
+TEST_F(Identification, LeavesTheServerRunningHoweverTheProgramEnds) {
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    test::RemoteWindow program("devhub");
+    program.OpenContextMenu(kModuleRow);
+    program.Press("Выделить");
+    ASSERT_TRUE(test::WaitFor([] { return Masks()[0] == 0b100; }));
+    program.process().Signal(signal);
+    EXPECT_EQ(program.process().WaitForExit() == 0, signal == SIGTERM);
+    if (signal == SIGTERM) {
+      client_.WaitSeconds(3, 0.3);
+      EXPECT_EQ(Masks(), kTrueMasks);
+    } else {
+      client_.WaitSeconds(client_.WaitForChannel("Sig_2_1"), 0.3);
+      client_.WaitSeconds(std::countr_zero(Masks()[0]), 0.3);
+    }
+  }
+}
+
+TEST(Program, OnlyBringsTheRecorderForwardAndEndsWithTheServer) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  {
+    test::Process writer("writer");
+    const std::uint32_t group = platform::RegisterWindowMessage(platform::kWriterOrReaderInstance);
+    ASSERT_TRUE(test::WaitFor([&] { return platform::ActivateRunningInstance(group) != platform::kNoWindow; }));
+    EXPECT_EQ(test::Process("devhub", {"sdb"}).WaitForExit(), 0);
+    EXPECT_TRUE(writer.IsRunning());
+  }
+  test::RemoteWindow program("devhub");
+  program.OpenContextMenu("Sig_1_1");
+  program.Press("Свойства");
+  program.Type("shift", "5");
+  for (const qint64 server : test::ProcessesInHome("acqserver")) ::kill(static_cast<pid_t>(server), SIGKILL);
+  EXPECT_EQ(program.process().WaitForExit(), 0);
+  EXPECT_FALSE(QFile::exists(DevicesPath()));
+}
+
+TEST(AModuleThatCannotBeAsked, KeepsItsStoredSettingsAndGetsNothingWritten) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  dataport::CDataportCtrl unconnected;
+  test::Client client;
+  factory nodes;
+  for (const int serial : {1, 2}) {
+    nodes.get(QString::number(serial), Kind::kModule, [&](object& node) {
+      node.module->Attach(&client, {.module = 9, .type = 15, .dsp = 9, .serial = serial});
+    });
+  }
+  const formats::DeviceConfig stored{
+      "1", 15, 1, {.Channel = 5, .Rate = 20, .KodAmplify = {1}, .PRUS = {2}, .Atten = {3}}, {}};
+  ASSERT_TRUE(formats::MergeIntoDevicesConfig(DevicesPath(), std::span(&stored, 1)));
+  ASSERT_TRUE(write_devices_cfg(DevicesPath(), nodes));
+  EXPECT_THAT(formats::ReadDevicesConfig(DevicesPath()), testing::ElementsAre(stored));
+
+  // A control without a connection answers the port's getters with a negative code.
+  converter::device module;
+  module.Attach(&unconnected, {.module = 0, .type = 15, .dsp = 0, .serial = 4242});
+  const converter::device::clipboard record = module.copy();
+  ASSERT_EQ(unconnected.Connect(), 0);
+  module.paste(record);
+  EXPECT_EQ(BlockOf(15).digital_output | BlockOf(15).digital_output_enable, 0u);
+}
+
+TEST(Wizard, ShowsAModuleThatHasASerialNumberAndOffersOnlyCancel) {
+  object node(Kind::kModule, "KALDA № 7", nullptr);
+  node.module->Attach(nullptr, {.serial = 0});
+  EXPECT_THAT(CWizardSheet(node).pageIds(), testing::IsEmpty());
+
+  node.module->Attach(nullptr, {.type = 14, .serial = 7});
+  CWizardSheet wizard(node);
+  wizard.show();
+  for (const char* link : {"configure", "reuse"}) Click(Control(wizard, link));
+  EXPECT_EQ(wizard.currentPage()->title(), "Как использовать KALDA № 7?");
+  EXPECT_EQ(Shown(wizard, "kind") + Shown(wizard, "serial"), "Анализатор7");
+  EXPECT_FALSE(wizard.button(QWizard::NextButton)->isVisible() || wizard.button(QWizard::BackButton)->isVisible());
+  wizard.next();
+  EXPECT_TRUE(wizard.button(QWizard::BackButton)->isVisible());
+  Click(*wizard.button(QWizard::CancelButton));
+  EXPECT_FALSE(wizard.isVisible());
+}
+
+}  // namespace
+}  // namespace qelora::devhub

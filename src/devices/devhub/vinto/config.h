@@ -1,0 +1,55 @@
+#pragma once
+
+#include <QStringList>
+#include <array>
+#include <vector>
+
+#include "devices/devhub/vinto/map_view.h"
+#include "formats/sensor_pages.h"
+
+namespace qelora::devhub::vinto {
+
+/// A parameter of a smart sensor. Its value is read and edited in mbbridge's mapping, from where a write request takes
+/// it to the sensor.
+class param {
+ public:
+  /// The field must lie within the value area.
+  param(MapView map, formats::SensorField field) : map_(std::move(map)), field_(std::move(field)) {}
+
+  const QString& name() const { return field_.caption; }
+  formats::FieldType type() const { return field_.type; }
+  bool editable() const { return field_.writable; }
+  /// Whether `set_value_text` can change it.
+  bool takes_text() const;
+
+  /// Empty for a point, an unknown type, and the number of a choice that the list does not have.
+  QString value_text() const;
+  QStringList choices() const;
+  /// Of `kChoice` the text is the choice's number. One that does not fit the type changes nothing.
+  void set_value_text(const QString& text) const;
+
+  /// X and Y of a `kPoint`.
+  using Point = std::array<float, 2>;
+  Point point() const;
+  void set_point(const Point& point) const;
+
+ private:
+  std::span<char> Bytes() const;
+
+  MapView map_;
+  formats::SensorField field_;
+};
+
+struct page {
+  QString name;  ///< Short, for its tab.
+  QString text;
+  int identifier = 0;
+  std::vector<param> params;
+};
+
+using config = std::vector<page>;
+
+/// The pages that the mapping's areas hold now.
+config decode(const MapView& map);
+
+}  // namespace qelora::devhub::vinto

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <functional>
+#include <thread>
+
+#include "devices/devhub/vinto/config.h"
+#include "devices/devhub/vinto/map_view.h"
+
+namespace qelora::devhub::vinto {
+
+/// An interface board or gateway, which has a row in mbbridge's table, or a smart sensor, named by one of its channels.
+class device {
+ public:
+  void AttachBoard(MapView map, int index);
+  void AttachChannel(MapView map, int channel_number);
+
+  bool is_board() const { return index_ != kNone; }
+  bool is_channel() const { return channel_number_ != kNone; }
+
+  bool is_gateway() const;
+  /// Only a gateway can be switched off.
+  bool active() const;
+  void set_active(bool active);
+
+  /// Asks mbbridge for the configuration, in place of any earlier request. `deliver` gets it on another thread, if it
+  /// ever comes.
+  void request_config(std::function<void(config)> deliver);
+  /// Returns at once, and nothing is delivered afterwards.
+  void cancel_request() { worker_ = {}; }
+  /// Has mbbridge write what was edited. Only for one who has got this device's configuration: else the mapping holds
+  /// another's.
+  void request_write();
+
+ private:
+  MapView map_;
+  int index_ = kNone;
+  int channel_number_ = kNone;
+  std::jthread worker_;
+};
+
+}  // namespace qelora::devhub::vinto
