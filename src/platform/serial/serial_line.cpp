@@ -12,9 +12,11 @@ constexpr qint64 kMostBytes = 1 << 20;
 
 }  // namespace
 
-std::unique_ptr<SerialLine> SerialLine::Open(const SerialPort& port, int baud, std::stop_token stop) {
+std::unique_ptr<SerialLine> SerialLine::Open(const SerialPort& port, int baud, std::stop_token stop,
+                                             QSerialPort::StopBits stop_bits) {
   std::unique_ptr<SerialLine> line(new SerialLine(port.name, std::move(stop)));
   line->port_.setPortName(port.device);
+  line->port_.setStopBits(stop_bits);
   if (!line->port_.setBaudRate(baud) || !line->port_.open(QIODevice::ReadWrite)) return nullptr;
   return line;
 }

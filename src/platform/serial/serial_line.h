@@ -12,12 +12,13 @@
 
 namespace qelora::platform {
 
-/// An open port with 8 data bits, no parity and one stop bit, shared with nobody. Its calls wait, so it is for a worker
+/// An open port with 8 data bits and no parity, shared with nobody. Its calls wait, so it is for a worker
 /// thread, which also opens and destroys it. They fail soon after a stop is requested.
 class SerialLine {
  public:
   /// Null when the port is missing, taken, or cannot be set up.
-  static std::unique_ptr<SerialLine> Open(const SerialPort& port, int baud, std::stop_token stop = {});
+  static std::unique_ptr<SerialLine> Open(const SerialPort& port, int baud, std::stop_token stop = {},
+                                          QSerialPort::StopBits stop_bits = QSerialPort::OneStop);
 
   /// "COMn".
   const QString& Name() const { return name_; }

@@ -1,19 +1,13 @@
 // A stock MODBUS slave at the far end of a serial line.
 
-#include <asm/termbits.h>
-#include <fcntl.h>
-#include <modbus.h>
-#include <sys/ioctl.h>
-
 #include <QElapsedTimer>
 #include <csignal>
-#include <mutex>
-#include <thread>
 
 #include "formats/sensor_structures.h"
 #include "platform/program.h"
 #include "platform/text.h"
 #include "scenario.h"
+#include "support/modbus_slave/modbus_slave.h"
 
 namespace qelora::mbbridge {
 namespace {
@@ -21,74 +15,25 @@ namespace {
 constexpr char kThermometer[] = "Температура (7)";
 
 /// Node 7 on a pseudo-terminal: a thermometer of 10 Hz.
-class OutsideSlave {
+class OutsideSlave : public test::ModbusSlave {
  public:
-  OutsideSlave() {
-    ::unlockpt(far_end_.Get());
-    near_end_ = platform::FileDescriptor(::open(::ptsname(far_end_.Get()), O_RDWR | O_NOCTTY | O_CLOEXEC));
-    modbus_set_slave(context_.get(), 7);
-    modbus_set_socket(context_.get(), far_end_.Get());
-    // After a request for another node it waits this long for that node's reply, and swallows whatever comes.
-    modbus_set_response_timeout(context_.get(), 0, 2000);
-    modbus_set_indication_timeout(context_.get(), 0, 20'000);
+  OutsideSlave() : ModbusSlave(7) {
     Put(0, QByteArray::fromHex("4c000d00"));
     Put(4, platform::BytesOf(std::array{21.5f, 10.0f}));
     Put(8, platform::ToAnsi(u"°C"));
     Put(12, platform::ToAnsi(u"Температура"));
     Put(38, QByteArray::fromHex("44c01800 00000000 01000000 efbe0000 01000000"));
-    thread_ = std::jthread(std::bind_front(&OutsideSlave::Serve, this));
   }
 
   QString Board() const {
-    return QString(R"({"description": "Line", "serial": "A1", "line": 2400, "device": "%1"})")
-        .arg(::ptsname(far_end_.Get()));
+    return QString(R"({"description": "Line", "serial": "A1", "line": 2400, "device": "%1"})").arg(Device());
   }
 
-  void Put(int first_register, QByteArrayView bytes) {
-    const std::lock_guard lock(mutex_);
-    std::memcpy(registers_->tab_registers + first_register, bytes.data(), bytes.size());
-    std::memcpy(registers_->tab_input_registers + first_register, bytes.data(), bytes.size());
+  QByteArrayList RequestsButPolls() {
+    QByteArrayList requests = Requests();
+    requests.removeIf([](const QByteArray& request) { return request.startsWith("07 04"); });
+    return requests;
   }
-
-  int Register(int number) {
-    const std::lock_guard lock(mutex_);
-    return registers_->tab_registers[number];
-  }
-
-  /// In hexadecimal, without the polls.
-  QByteArrayList Requests() {
-    const std::lock_guard lock(mutex_);
-    return requests_;
-  }
-
-  int Baud() const {
-    termios2 settings{};
-    ::ioctl(near_end_.Get(), TCGETS2, &settings);
-    return static_cast<int>(settings.c_ospeed);
-  }
-
-  std::atomic<bool> is_silent = false;
-
- private:
-  void Serve(const std::stop_token& stop) {
-    for (std::uint8_t request[MODBUS_RTU_MAX_ADU_LENGTH]; !stop.stop_requested();) {
-      const int size = modbus_receive(context_.get(), request);
-      if (size <= 0 || is_silent) continue;
-      const std::lock_guard lock(mutex_);
-      if (request[1] != MODBUS_FC_READ_INPUT_REGISTERS)
-        requests_ << QByteArrayView(request, size).toByteArray().toHex(' ');
-      modbus_reply(context_.get(), request, size, registers_.get());
-    }
-  }
-
-  platform::FileDescriptor far_end_{::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC)};
-  platform::FileDescriptor near_end_;
-  std::unique_ptr<modbus_t, decltype(&modbus_free)> context_{modbus_new_rtu("unused", 2400, 'N', 8, 1), &modbus_free};
-  std::unique_ptr<modbus_mapping_t, decltype(&modbus_mapping_free)> registers_{modbus_mapping_new(0, 0, 100, 100),
-                                                                               &modbus_mapping_free};
-  std::mutex mutex_;
-  QByteArrayList requests_;
-  std::jthread thread_;
 };
 
 class SerialSlave : public testing::Test {
@@ -100,7 +45,7 @@ class SerialSlave : public testing::Test {
 
 TEST_F(SerialSlave, BecomesAChannelThatKeepsItsPlaceInTheNextRun) {
   const int channel = WaitForSensor(client_, kThermometer);
-  EXPECT_EQ(slave_.Requests().first(), "07 03 00 00 00 04 44 6f");
+  EXPECT_EQ(slave_.RequestsButPolls().first(), "07 03 00 00 00 04 44 6f");
   EXPECT_EQ(client_.Frequency(channel), 10);
   EXPECT_EQ(client_.Conversion(channel), "°C");
   EXPECT_EQ(client_.GroupName(channel), "line a1");
@@ -143,7 +88,7 @@ TEST_F(SerialSlave, IsLostWithOneLineAfterTwentySecondsOfSilence) {
 TEST_F(SerialSlave, GetsWhatAWriteSlotHoldsAndNothingOfTheBoardPage) {
   const test::SensorMapClient map;
   map.WaitForIdentity(0, 7);
-  const qsizetype walk = slave_.Requests().size();
+  const qsizetype walk = slave_.RequestsButPolls().size();
   const auto fill_slot = [&](int index, std::int16_t byte_count, std::uint32_t serial) {
     map->write_slots[0][index] = {0, 7, 180, byte_count, serial, "\x34\x12\x78\x56"};
     std::atomic_ref(map->write_slots[0][index].pending) = 1;
@@ -167,7 +112,7 @@ TEST_F(SerialSlave, GetsWhatAWriteSlotHoldsAndNothingOfTheBoardPage) {
   }
   EXPECT_EQ(map->boards[0].serial, 0xA1u);
   EXPECT_THAT(client_.ReadNext(WaitForSensor(client_, kThermometer), 3), testing::Each(21.5f));
-  EXPECT_EQ(slave_.Requests().size(), walk + 1);
+  EXPECT_EQ(slave_.RequestsButPolls().size(), walk + 1);
 }
 
 }  // namespace

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <modbus.h>
+
+#include <QByteArrayList>
+#include <QString>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "platform/file_descriptor.h"
+
+namespace qelora::test {
+
+/// A stock MODBUS RTU slave at the far end of a pseudo-terminal, with 100 addresses in each of its four tables.
+class ModbusSlave {
+ public:
+  explicit ModbusSlave(int node);
+
+  /// The path of the near end.
+  QString Device() const;
+
+  /// Into the holding and the input registers alike.
+  void Put(int first_register, QByteArrayView bytes);
+  /// Changes its tables between two requests.
+  void Edit(const std::function<void(modbus_mapping_t&)>& change);
+  int Register(int number);
+
+  /// All that it has answered, in hexadecimal.
+  QByteArrayList Requests();
+
+  // How the master has set the line up.
+  int Baud() const;
+  bool HasTwoStopBits() const;
+
+  std::atomic<bool> is_silent = false;
+
+ private:
+  void Serve(const std::stop_token& stop);
+
+  platform::FileDescriptor far_end_;
+  platform::FileDescriptor near_end_;
+  std::unique_ptr<modbus_t, decltype(&modbus_free)> context_;
+  std::unique_ptr<modbus_mapping_t, decltype(&modbus_mapping_free)> tables_;
+  std::mutex mutex_;
+  QByteArrayList requests_;
+  std::jthread thread_;
+};
+
+}  // namespace qelora::test
