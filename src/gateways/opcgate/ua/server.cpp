@@ -1,0 +1,93 @@
+#include "gateways/opcgate/ua/server.h"
+
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QTimer>
+
+#include "gateways/opcgate/ua/services.h"
+
+namespace qelora::ua {
+namespace {
+
+/// What one connection may bring before the others have their turn.
+constexpr qint64 kBytesOfATurn = 16384;
+
+/// The sockets, and all else that lives on the server's thread.
+class Listener : public QTcpServer {
+ public:
+  Listener(AddressSpace& space, const QString& url) : services_(space, platform::SystemClock(), url), ticks_(this) {
+    ticks_.setTimerType(Qt::PreciseTimer);
+    ticks_.setInterval(kTick);
+    connect(&ticks_, &QTimer::timeout, this, &Listener::Tick);
+    connect(this, &QTcpServer::newConnection, this, [this] {
+      while (QTcpSocket* socket = nextPendingConnection()) Accept(socket);
+    });
+  }
+
+ private:
+  void Accept(QTcpSocket* socket) {
+    const auto send = [socket](const QByteArray& bytes) {
+      if (!socket->isOpen()) return;
+      socket->write(bytes);
+      if (socket->bytesToWrite() > kMostUnsentBytes) socket->abort();
+    };
+    const auto channel = std::make_shared<Channel>(++last_channel_id_, platform::SystemClock(), send);
+    if (std::ssize(channels_) >= kMostConnections) channel->Fail(Status::kBadTcpServerTooBusy);
+    channels_[socket] = channel;
+    socket->setReadBufferSize(kBytesOfATurn);
+    socket->setSocketOption(QAbstractSocket::LowDelayOption, 1);
+    connect(socket, &QTcpSocket::readyRead, this, [this, socket] {
+      services_.Receive(channels_.at(socket), socket->readAll());
+      socket->flush();
+      DropEnded();
+    });
+    // Not at once: a socket may end in the middle of a response.
+    connect(socket, &QTcpSocket::disconnected, this, &Listener::DropEnded, Qt::QueuedConnection);
+    DropEnded();
+    if (!ticks_.isActive()) ticks_.start();
+  }
+
+  void Tick() {
+    for (const auto& [socket, channel] : channels_) channel->CheckTime();
+    DropEnded();
+    services_.Tick();
+    if (channels_.empty() && services_.IsIdle()) ticks_.stop();
+  }
+
+  void DropEnded() {
+    std::erase_if(channels_, [this](const auto& entry) {
+      const auto& [socket, channel] = entry;
+      if (!channel->IsClosed() && socket->state() == QAbstractSocket::ConnectedState) return false;
+      socket->disconnect(this);
+      socket->flush();
+      socket->abort();
+      socket->deleteLater();
+      return true;
+    });
+  }
+
+  Services services_;
+  QTimer ticks_;
+  std::map<QTcpSocket*, std::shared_ptr<Channel>> channels_;
+  std::uint32_t last_channel_id_ = platform::FromBytes<std::uint16_t>(RandomBytes(2));
+};
+
+}  // namespace
+
+std::unique_ptr<Server> Server::Listen(AddressSpace& space, const QHostAddress& address, std::uint16_t port) {
+  auto listener = std::make_unique<Listener>(space, QString("opc.tcp://%1:%2").arg(address.toString()).arg(port));
+  if (address.isNull() || !listener->listen(address, port)) return nullptr;
+  std::unique_ptr<Server> server(new Server);
+  server->port_ = listener->serverPort();
+  listener->moveToThread(&server->thread_);
+  QObject::connect(&server->thread_, &QThread::finished, listener.release(), &QObject::deleteLater);
+  server->thread_.start();
+  return server;
+}
+
+Server::~Server() {
+  thread_.quit();
+  thread_.wait();
+}
+
+}  // namespace qelora::ua
