@@ -22,6 +22,17 @@ build_targets() {
   cmake --build "$build" --parallel "$(nproc)" ${1:+--target "$@"}
 }
 
+# Installs the outside OPC UA client into the build folder. Debian's npm conflicts with other builds of Node.js, so it is
+# not among the packages.
+install_ua_client() {
+  local from=$root/tests/support/ua_client to=$build/ua_client
+  ! cmp -s "$from/package-lock.json" "$to/installed" || return 0
+  command -v npm >/dev/null || "$root/scripts/setup" npm
+  mkdir -p "$to"
+  cp "$from"/package*.json "$to"
+  (cd "$to" && npm ci --ignore-scripts --no-audit --no-fund && cp package-lock.json installed)
+}
+
 # Runs the tests in parallel; the arguments go to ctest. An ordinary case counts as four jobs, a REALTIME one as one.
 run_tests() {
   exec ctest --test-dir "$build" --parallel "$((4 * $(nproc)))" --output-on-failure --no-tests=error "$@"

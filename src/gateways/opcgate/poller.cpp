@@ -1,0 +1,116 @@
+#include "gateways/opcgate/poller.h"
+
+#include <QDeadlineTimer>
+#include <algorithm>
+
+#include "platform/waiting.h"
+
+namespace qelora::opcgate {
+namespace {
+
+using namespace std::chrono_literals;
+using formats::ModbusStatus;
+
+constexpr auto kPauseAfterRequest = 20ms;
+constexpr auto kPauseAfterPass = 100ms;
+constexpr auto kTimeToAnswer = 500ms;
+constexpr int kFailuresToBad = 3;
+/// With its start bit and two stop bits.
+constexpr int kBitsOfAByte = 11;
+/// Slave, function, byte count and CRC.
+constexpr int kReplyFrameBytes = 5;
+
+bool ReadsBits(const ReadGroup& group) {
+  return group.object_type == ObjectType::kCoil || group.object_type == ObjectType::kDiscreteInput;
+}
+
+}  // namespace
+
+std::unique_ptr<Poller> Poller::Open(const NodeSettings& node, ua::AddressSpace& space) {
+  const std::vector<platform::SerialPort> ports = platform::ListSerialPorts();
+  const auto port = std::ranges::find(ports, node.port.toUpper(), [](const auto& each) { return each.name.toUpper(); });
+  if (port == ports.end() || node.speed <= 0) return nullptr;
+
+  std::unique_ptr<Poller> poller(new Poller(node, space));
+  std::promise<bool> opened;
+  std::future<bool> is_open = opened.get_future();
+  poller->thread_ = std::jthread(std::bind_front(&Poller::Work, poller.get()), *port, std::move(opened));
+  return is_open.get() ? std::move(poller) : nullptr;
+}
+
+void Poller::SetTags(std::span<const PolledTag> tags) {
+  const std::lock_guard lock(mutex_);
+  groups_ = std::make_shared<std::vector<ReadGroup>>(GroupTags(tags));
+  failures_.clear();
+}
+
+void Poller::Work(const std::stop_token& stop, const platform::SerialPort& port, std::promise<bool> opened) {
+  const auto line = platform::SerialLine::Open(port, node_.speed, stop, QSerialPort::TwoStop);
+  opened.set_value(line != nullptr);
+  while (line && platform::SleepUnlessStopped(kPauseAfterPass, stop)) {
+    const Groups plan = PresentGroups();
+    for (const ReadGroup& group : *plan) {
+      if (stop.stop_requested() || plan != PresentGroups()) break;
+      Poll(*line, group, plan, stop);
+    }
+  }
+}
+
+Poller::Groups Poller::PresentGroups() const {
+  const std::lock_guard lock(mutex_);
+  return groups_;
+}
+
+void Poller::Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop) {
+  const formats::ModbusTransfer reply = Exchange(line, group);
+  // An address that the slave lacks must not take its neighbour with it.
+  const bool asks_singly = reply.IsException() && group.Quantity() > 1;
+  if (!asks_singly) Publish(group, reply, plan);
+  if (!platform::SleepUnlessStopped(kPauseAfterRequest, stop) || !asks_singly) return;
+  for (const ReadGroup& single : GroupTags(group.tags, 0)) Poll(line, single, plan, stop);
+}
+
+formats::ModbusTransfer Poller::Exchange(platform::SerialLine& line, const ReadGroup& group) const {
+  formats::ModbusTransfer transfer{.node = node_.slave,
+                                   .function = static_cast<formats::ModbusFunction>(group.object_type),
+                                   .start_register = group.lowest,
+                                   .register_count = group.Quantity()};
+  char request[16];
+  const int request_bytes = formats::BuildModbusRequest(transfer, request, formats::ModbusForm::kRtu);
+  const int data_bytes = ReadsBits(group) ? (group.Quantity() + 7) / 8 : 2 * group.Quantity();
+  const auto patience =
+      kTimeToAnswer + 1ms * ((request_bytes + kReplyFrameBytes + data_bytes) * kBitsOfAByte * 1000 / node_.speed);
+
+  line.Read();  // What is left of an earlier reply.
+  if (!line.Write({request, request_bytes}, patience)) return transfer;
+  const QDeadlineTimer deadline(patience);
+  for (QByteArray received; !formats::ParseRtuReply(received, formats::RtuCarrier::kSerial, transfer);) {
+    const QByteArray piece = line.Read(1ms * deadline.remainingTime());
+    if (piece.isEmpty()) break;
+    received += piece;
+  }
+  // The parser lets through what only the smart sensors may send.
+  const bool is_exact =
+      transfer.reply_function == static_cast<int>(transfer.function) && transfer.data_length == data_bytes;
+  if (transfer.status == ModbusStatus::kGood && !is_exact) transfer.status = ModbusStatus::kNoReply;
+  return transfer;
+}
+
+void Poller::Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan) {
+  const std::lock_guard lock(mutex_);
+  if (plan != groups_) return;
+  for (const auto& [path, tag] : group.tags) {
+    if (tag.type == TagType::kString) continue;
+    int& failures = failures_[path];
+    if (reply.status == ModbusStatus::kGood) {
+      failures = 0;
+      const int index = tag.address - group.lowest;
+      space_.SetValue(path, TagValue(tag.type, ReadsBits(group) ? reply.Bit(index) : reply.data[index]));
+    } else {
+      failures = reply.IsException() ? kFailuresToBad : std::min(failures + 1, kFailuresToBad);
+      if (failures == kFailuresToBad && !node_.simulate) space_.SetStatus(path, ua::Status::kBadNoCommunication);
+    }
+  }
+}
+
+}  // namespace qelora::opcgate

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QHash>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "formats/modbus.h"
+#include "gateways/opcgate/read_groups.h"
+#include "gateways/opcgate/ua/address_space.h"
+#include "platform/serial/serial_line.h"
+
+namespace qelora::opcgate {
+
+/// A node's connection: it owns the serial port, and keeps asking the slave for the tags' values, one request at a
+/// time.
+class Poller {
+ public:
+  /// Null when the port cannot be opened and set up.
+  static std::unique_ptr<Poller> Open(const NodeSettings& node, ua::AddressSpace& space);
+
+  /// When it returns, no tag of the list before is written any more.
+  void SetTags(std::span<const PolledTag> tags);
+
+ private:
+  using Groups = std::shared_ptr<const std::vector<ReadGroup>>;
+
+  Poller(const NodeSettings& node, ua::AddressSpace& space) : node_(node), space_(space) {}
+
+  void Work(const std::stop_token& stop, const platform::SerialPort& port, std::promise<bool> opened);
+  Groups PresentGroups() const;
+  void Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop);
+  /// Its status is good only for the whole answer to this very request.
+  formats::ModbusTransfer Exchange(platform::SerialLine& line, const ReadGroup& group) const;
+  void Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan);
+
+  const NodeSettings node_;
+  ua::AddressSpace& space_;
+  mutable std::mutex mutex_;
+  Groups groups_ = std::make_shared<std::vector<ReadGroup>>();
+  /// Failed requests in a row, by the tag's path.
+  QHash<QString, int> failures_;
+  std::jthread thread_;
+};
+
+}  // namespace qelora::opcgate

@@ -1,0 +1,184 @@
+#include <QStringEncoder>
+
+#include "formats/crc16.h"
+#include "gate.h"
+#include "gateways/opcgate/configuration.h"
+#include "support/mutator/mutator.h"
+#include "support/serial/serial_peer.h"
+
+namespace qelora::opcgate {
+namespace {
+
+using testing::ElementsAre;
+
+QByteArray AsFile(QString text) {
+  return QStringEncoder(QStringEncoder::Utf16LE).encode(text.replace('\n', "\r\n"));
+}
+
+class Model : public testing::Test {
+ protected:
+  TagModel model_{QHostAddress::LocalHost, 0};
+};
+
+TEST(ReadGroups, NeighboursShareARequestThatCoversJustThem) {
+  const struct {
+    std::vector<int> addresses;  // A negative one is a coil's.
+    std::vector<std::pair<int, int>> requests;
+  } cases[] = {{{10, 11, 12}, {{10, 2}, {12, 1}}},
+               {{10, 9}, {{9, 2}}},
+               {{10, 10, 11}, {{10, 2}}},
+               {{10, 11, 9}, {{9, 3}}},
+               {{10, -11, 11}, {{10, 1}, {11, 1}, {11, 1}}}};
+  for (const auto& [addresses, expected] : cases) {
+    std::vector<PolledTag> tags;
+    for (const int address : addresses) {
+      tags.push_back(
+          {{}, address < 0 ? TagSettings{TagType::kLong, ObjectType::kCoil, -address} : HoldingRegister(address)});
+    }
+    std::vector<std::pair<int, int>> requests;
+    for (const ReadGroup& group : GroupTags(tags)) requests.emplace_back(group.lowest, group.Quantity());
+    EXPECT_EQ(requests, expected);
+  }
+}
+
+TEST_F(Model, RefusesWhatCannotBeAnItem) {
+  const Slave slave;
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  ASSERT_EQ(model_.AddTag("N", "T", {}), Result::kDone);
+  EXPECT_EQ(model_.AddTag("", "T", {}), Result::kDone);
+  EXPECT_EQ(model_.AddNode("N", "T", {}), Result::kExists);
+  EXPECT_EQ(model_.Rename("T", "N"), Result::kExists);
+  for (const char* name : {"", "a.b", "a\"b", "a\nb"}) EXPECT_EQ(model_.AddTag("N", name, {}), Result::kInvalidName);
+  for (const char* parent : {"M", "N.T"}) EXPECT_EQ(model_.AddTag(parent, "U", {}), Result::kInvalidParent);
+  EXPECT_EQ(model_.AddTag("N", "U", {TagType{5}}), Result::kUnauthorizedType);
+  EXPECT_EQ(model_.AddTag("N", "U", HoldingRegister(65536)), Result::kFailed);
+  EXPECT_EQ(model_.AddNode("", "Tcp", {Protocol::kTcp}), Result::kFailed);
+  EXPECT_EQ(model_.AddNode("", "Second", kSlaveOnCom3), Result::kFailed);
+
+  EXPECT_TRUE(model_.DeleteItem("N"));
+  EXPECT_EQ(model_.Find("N.T"), nullptr);
+  EXPECT_EQ(model_.AddNode("", "Second", {Protocol::kRtu, "COM3", 9600, 256}), Result::kFailed);
+  EXPECT_EQ(model_.AddNode("", "Second", kSlaveOnCom3), Result::kDone);
+  EXPECT_EQ(TagModel(QHostAddress::LocalHost, model_.Port()).AddNode("", "N", {}), Result::kNoServer);
+}
+
+TEST_F(Model, EachKindOfObjectReadsItsOwnValueAndAMissingOneIsBadAlone) {
+  Slave slave;
+  slave.Edit([](modbus_mapping_t& tables) {
+    tables.tab_bits[6] = tables.tab_input_bits[5] = 1;
+    tables.tab_input_registers[10] = 500;
+    tables.tab_registers[99] = 99;
+  });
+  const struct {
+    TagSettings settings;
+    const char* shown;
+  } tags[] = {{{TagType::kLong, ObjectType::kCoil, 6}, "1"},
+              {{TagType::kLong, ObjectType::kCoil, 5}, "0"},
+              {{TagType::kByte, ObjectType::kDiscreteInput, 5}, "1"},
+              {{TagType::kFloat, ObjectType::kInputRegister, 10}, "500.000000"},
+              {HoldingRegister(10, TagType::kByte), "52"},
+              {HoldingRegister(99), "99"},
+              {HoldingRegister(100), "Bad"},
+              {HoldingRegister(11, TagType::kString), "Uncertain"}};
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  for (const auto& tag : tags) model_.AddTag("N", QString::number(&tag - tags), tag.settings);
+  for (const auto& tag : tags) EXPECT_TRUE(Shows(model_, QString("N.%1").arg(&tag - tags), tag.shown));
+}
+
+TEST_F(Model, OnlyTheWholeReplyToTheRequestCounts) {
+  const auto with_crc = [](const char* hex) {
+    const QByteArray frame = QByteArray::fromHex(hex);
+    return frame + platform::BytesOf(formats::Crc16Modbus(frame)).toByteArray();
+  };
+  // Another slave, another function, a smart sensor's function, too few bytes, too many, a bad CRC.
+  QByteArrayList replies{with_crc("0204020001"), with_crc("0103020002"),     with_crc("010c020003"),
+                         with_crc("01040104"),   with_crc("01040400050005"), QByteArray::fromHex("01040200060000")};
+  std::atomic<bool> answers_soundly = false;
+  std::atomic<int> requests = 0;
+  const test::SerialPeer peer("COM3", [&, unsent = QByteArray()](const QByteArray& received) mutable {
+    if (!received.isEmpty() && !answers_soundly) return replies[requests++ % replies.size()];
+    if (!received.isEmpty()) unsent = with_crc("0104020102");
+    const QByteArray piece = unsent.left(2);
+    unsent.remove(0, 2);
+    return piece;
+  });
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  model_.AddTag("N", "T", {TagType::kLong, ObjectType::kInputRegister, 0});
+  QStringList shown;
+  ASSERT_TRUE(test::WaitFor([&] {
+    const QString text = model_.ValueOrQualityText("N.T");
+    EXPECT_FALSE(text == "Bad" && requests < 3);
+    if (!shown.contains(text)) shown << text;
+    return requests > replies.size();
+  }));
+  EXPECT_THAT(shown, ElementsAre("Uncertain", "Bad"));
+  answers_soundly = true;
+  EXPECT_TRUE(Shows(model_, "N.T", "258"));
+}
+
+TEST_F(Model, ANodeThatSimulatesStaysGoodWithoutItsSlave) {
+  const test::SerialPeer silent("COM3");
+  ASSERT_EQ(model_.AddNode("", "N", {Protocol::kRtu, "COM3", 9600, 1, true}), Result::kDone);
+  model_.AddTag("N", "Byte", HoldingRegister(0, TagType::kByte));
+  std::set<int> values;
+  ASSERT_TRUE(test::WaitFor([&] {
+    bool is_number = false;
+    values.insert(model_.ValueOrQualityText("N.Byte").toInt(&is_number));
+    return !is_number || values.size() == 22;  // by then three requests have failed
+  }));
+  EXPECT_THAT(values,
+              testing::AllOf(testing::SizeIs(22), testing::Each(testing::AllOf(testing::Ge(0), testing::Le(126)))));
+}
+
+const QString kLongName(300, u'ы');
+const QString kConfiguration = R"(<node name="Цех" protocol="3" slave="0" simulate="0">
+	<node name="Цех.port" protocol="1" port="COM3" speed="19200" slave="1" simulate="0">
+		<tag name="Цех.port.type1" type="16" register="3" address="10">
+	</node>
+	<tag name="Цех.<node )" +
+                               kLongName + R"(" type="8" register="0" address="0">
+</node>
+<tag name="address" type="4" register="4" address="65535">
+)";
+
+TEST_F(Model, AConfigurationComesBackByteForByte) {
+  const Slave slave;
+  EXPECT_THAT(ReadConfiguration(AsFile(kConfiguration), model_), testing::IsEmpty());
+  EXPECT_EQ(WriteConfiguration(model_), AsFile(kConfiguration));
+  EXPECT_EQ(slave.Baud(), 19200);
+}
+
+TEST_F(Model, ALoadGoesOnPastWhatFailsAndEndsAtAStrayEnd) {
+  const std::set<Result> failures = ReadConfiguration(AsFile(R"(<node name="Tcp" protocol="2" ip="127.0.0.1">
+<node name="Tcp.Inner" protocol="3">
+</node>
+<tag name="Tcp.Lost" type="3">
+</node>
+<tag name="Text" type="8" value="x y" quality="192">
+<tag name="Odd" type="77" value="5" quality="192">
+<tag name="Text" type="3">
+<tag name="Real" type="4" value="2.5">
+</node>
+<tag name="Late" type="3">)"),
+                                                      model_);
+  EXPECT_THAT(failures, ElementsAre(Result::kFailed, Result::kExists));
+  QStringList items;
+  for (const tagTree& item : model_.root().children) items << item.path + '=' + model_.ValueOrQualityText(item.path);
+  EXPECT_THAT(items, ElementsAre("Text=x y", "Odd=0.000000", "Real=Uncertain"));
+}
+
+TEST(Configuration, WhateverADamagedFileGivesIsSavedAndLoadedAlike) {
+  const test::SerialPeer other_port("COM9");
+  test::Mutator mutator(39);
+  for (int i = 0; i < test::MutantCount(200); ++i) {
+    const QByteArray mutant =
+        i % 2 ? mutator.Mutate(AsFile(kConfiguration)) : AsFile(mutator.Mutate(kConfiguration.toUtf8()));
+    TagModel first(QHostAddress::LocalHost, 0), second(QHostAddress::LocalHost, 0);
+    ReadConfiguration(mutant, first);
+    ReadConfiguration(WriteConfiguration(first), second);
+    ASSERT_EQ(WriteConfiguration(second), WriteConfiguration(first)) << i;
+  }
+}
+
+}  // namespace
+}  // namespace qelora::opcgate
