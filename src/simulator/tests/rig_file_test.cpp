@@ -117,8 +117,8 @@ TEST(RigFile, AFaultOfATermNamesItsKey) {
   }
 }
 
-TEST(RigFile, TheExampleEndsWithTheStandardShaker) {
-  const ModuleSpec example = ParseRig(test::ReadFile(QELORA_EXAMPLE_RIG)).back();
+TEST(RigFile, TheExampleHasTheStandardShaker) {
+  const ModuleSpec example = ParseRig(test::ReadFile(QELORA_EXAMPLE_RIG)).at(2);
   test::RigModule description = test::StandardShaker();
   description.trace.clear();
   const ModuleSpec standard = ParseRig(test::RigText({description}))[0];
