@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QWidget>
+#include <array>
+#include <vector>
+
+#include "activex/glchart/glchart_ctrl.h"
+#include "analysis/eventtrigger/worker.h"
+#include "frame/chart_link.h"
+
+namespace qelora::eventtrigger {
+
+/// The charts "x", "y", "z" and "detection", one below another over the same dates.
+class ChartStack : public QWidget {
+ public:
+  ChartStack();
+
+  /// Shows the charts that the signal needs, with their read-outs and views. `now_s` counts from 1970.
+  void SetUp(const Settings& settings, const frame::ChannelList& channels, double now_s);
+  void Label(const Settings& settings, const frame::ChannelList& channels);
+  void CollectViews(Settings& settings) const;
+
+  void Show(const Curves& curves, bool auto_scale);
+
+ private:
+  void ShowDates(double last_time_s);
+
+  std::array<glchart::CGlchartCtrl*, kCharts> charts_;
+  /// In the order of `Curves::charts`.
+  std::vector<glchart::CGlchartCtrl*> in_use_;
+  frame::ChartLink<glchart::CGlchartCtrl> link_;
+  std::vector<double> dates_;
+  double step_days_ = 0;
+};
+
+/// "Сигнал" for a scalar signal, and else with the component's letter.
+QString ComponentName(const Settings& settings, int component);
+
+}  // namespace qelora::eventtrigger

@@ -1,0 +1,6 @@
+#include "analysis/eventtrigger/main_dialog.h"
+#include "frame/application.h"
+
+int main(int argc, char** argv) {
+  return qelora::frame::RunInstrument<qelora::eventtrigger::CEventsDetectionDlg>(argc, argv);
+}

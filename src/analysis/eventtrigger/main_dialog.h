@@ -1,0 +1,94 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+
+#include "analysis/eventtrigger/chart_stack.h"
+#include "analysis/eventtrigger/detection_channel.h"
+#include "analysis/eventtrigger/event_file.h"
+#include "analysis/eventtrigger/event_list.h"
+#include "analysis/eventtrigger/remote.h"
+#include "frame/calc_queue.h"
+#include "frame/instrument.h"
+
+class QCheckBox;
+class QLineEdit;
+class QPushButton;
+
+namespace qelora::activex {
+class CLevelbarCtrl;
+}
+
+namespace qelora::eventtrigger {
+
+/// The event detector's window. It leads settings to the worker, and the worker's events to the list, the analysis,
+/// the files and the unit host.
+class CEventsDetectionDlg : public frame::Instrument<Settings> {
+ public:
+  CEventsDetectionDlg();
+
+ private:
+  // What the shell calls.
+  void Validate(Settings& settings) const override;
+  void CollectSettings(Settings& settings) override { charts_->CollectViews(settings); }
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnServerModify(int reason) override;
+  void OnServerFileMode(int reading) override;
+  void OnServerStartFile(int start) override;
+  void OnUnitEvent(const unit::UnitCommand& command) override;
+  void OpenParameters() override;
+  void OnClosing() override;
+
+  QWidget* NewSideColumn();
+  void RefuseSignal();
+  void ShowSettings();
+
+  // Running.
+  void StartMeasurement();
+  void StopMeasurement();
+  void ToggleMeasurement();
+  void SetFrozen(bool frozen);
+  /// On the reader's thread.
+  void ProcessDataBlock(frame::Block& block);
+  /// On the writing thread.
+  void OnFileDone(const WriteOutcome& outcome);
+
+  // Results.
+  void ShowEvent(const EventNotice& notice);
+  void ShowCurves(const Curves& curves);
+  void ShowProgress(double warm_up_s);
+  void ShowFile(const std::optional<EventRow>& row);
+
+  ChartStack* charts_ = new ChartStack;
+  EventList* list_;
+  QPushButton* start_stop_ = nullptr;
+  QPushButton* pause_ = nullptr;
+  QCheckBox* auto_scale_ = nullptr;
+  QLineEdit* countdown_ = nullptr;
+  std::array<activex::CLevelbarCtrl*, kVectorComponents> levels_ = {};
+
+  /// The last settings with which the detector could run.
+  Settings active_;
+  PendingSettings pending_;
+  bool running_ = false;
+  bool frozen_ = false;
+  std::int64_t analysed_events_ = 0;
+
+  // The reader's while it runs.
+  std::unique_ptr<Worker> worker_;
+  CWriterDTU writer_;
+  std::optional<DetectionChannel> detection_channel_;
+
+  frame::ResultQueue<EventNotice> events_{frame::Delivery::kEvery, this, &CEventsDetectionDlg::ShowEvent};
+  frame::ResultQueue<Curves> curves_{frame::Delivery::kLatest, this, &CEventsDetectionDlg::ShowCurves};
+  frame::ResultQueue<double> progress_{frame::Delivery::kLatest, this, &CEventsDetectionDlg::ShowProgress};
+  /// Empty for a file that has failed.
+  frame::ResultQueue<std::optional<EventRow>> files_{frame::Delivery::kEvery, this, &CEventsDetectionDlg::ShowFile};
+  frame::CalcQueue<EventRecord, EventAnalysis> analyses_{
+      "Поток Calc", frame::Delivery::kEvery, AnalyseEvent,
+      [this](const EventAnalysis& analysis) { list_->Insert(analysis); }};
+  CThreadDTU file_thread_{[this](const WriteOutcome& outcome) { OnFileDone(outcome); }};
+};
+
+}  // namespace qelora::eventtrigger
