@@ -1,0 +1,328 @@
+#include "analysis/modalscope/main_dialog.h"
+
+#include <QBoxLayout>
+#include <algorithm>
+#include <cmath>
+
+#include "analysis/modalscope/remote.h"
+#include "analysis/modalscope/settings_dialog.h"
+#include "platform/text.h"
+
+namespace qelora::modalscope {
+namespace {
+
+using frame::SettingsSource;
+
+/// From one running block to the next.
+constexpr double kStepSeconds = 0.1;
+constexpr std::chrono::milliseconds kLevelPeriod{100};
+
+const char* WordFor(DetectState state) {
+  switch (state) {
+    case DetectState::kLearning:
+      return " : обработка шумов";
+    case DetectState::kTriggered:
+      return " : обработка данных удара";
+    case DetectState::kCaptured:
+      return " : сигнал удара";
+    case DetectState::kArmed:
+      break;
+  }
+  return "";
+}
+
+}  // namespace
+
+CMultiscopeDlg::CMultiscopeDlg()
+    : Instrument(kProgram),
+      scope_(new Scope([this] { OpenParameters(); })),
+      parameters_(new ParameterList(
+          [this] { AskAndSave(DialogFor("ResModal_"), ResultsTableText(source_, parameters_->Dump())); })),
+      journal_(new JournalList([this] {
+        AskAndSave(DialogFor("Journal_", "Записать журнал данных в файл"), JournalText(source_, journal_->Dump()));
+      })) {
+  LayOut();
+  ConnectControls();
+  auto_start_timer_.setSingleShot(true);
+  connect(&auto_start_timer_, &QTimer::timeout, this, &CMultiscopeDlg::RestartDetection);
+  connect(&level_timer_, &QTimer::timeout, this, [this] {
+    for (const Side side : kSides) side_->levels[side]->SetLevel(port().CurLevel(settings().channels[side]));
+  });
+  level_timer_.start(kLevelPeriod);
+}
+
+void CMultiscopeDlg::LayOut() {
+  constexpr QSize kFirstSize{1100, 560};
+  constexpr QSize kSmallestSize{200, 160};
+  auto* lists = new QVBoxLayout;
+  lists->addWidget(frame::Named(parameters_, "figures"), 1);
+  lists->addWidget(frame::Named(journal_, "journal"), 1);
+  journal_->setFixedWidth(parameters_->width());
+  auto* row = new QHBoxLayout(this);
+  row->setContentsMargins({});
+  row->setSpacing(2);
+  row->addWidget(scope_, 1);
+  row->addLayout(lists);
+  row->addWidget(side_);
+  journal_->hide();
+  setMinimumSize(kSmallestSize);
+  resize(kFirstSize);
+}
+
+void CMultiscopeDlg::ConnectControls() {
+  connect(side_->parameters, &QPushButton::clicked, this, &CMultiscopeDlg::OpenParameters);
+  connect(side_->apply, &QPushButton::clicked, this, &CMultiscopeDlg::ApplyInterval);
+  connect(side_->auto_scale, &QPushButton::clicked, scope_, &Scope::AutoScale);
+  connect(side_->start, &QPushButton::clicked, this, &CMultiscopeDlg::RestartDetection);
+  connect(side_->stop, &QPushButton::clicked, this, &CMultiscopeDlg::ShowCapture);
+  connect(side_->spectrum, &QPushButton::clicked, this, &CMultiscopeDlg::ShowAnalysisWindow);
+  connect(side_->save, &QPushButton::clicked, this,
+          [this] { AskAndSave(DialogFor("modalscope_"), WaveformText(source_, shown_)); });
+  connect(side_->auto_start, &QCheckBox::clicked, this, &CMultiscopeDlg::ToggleAutoStart);
+  connect(side_->journal, &QCheckBox::toggled, this, &CMultiscopeDlg::ToggleJournal);
+  connect(side_->exit, &QPushButton::clicked, this, &CMultiscopeDlg::RequestClose);
+}
+
+// Settings ------------------------------------------------------------------------------------------------------------
+
+void CMultiscopeDlg::SetDefaults(Settings& settings) {
+  const float full_scale = channels()[0].max_level;
+  settings.y_bottoms.fill(-full_scale);
+  settings.y_heights.fill(2 * full_scale);
+}
+
+void CMultiscopeDlg::CollectSettings(Settings& settings) {
+  scope_->CollectView(settings);
+  settings.auto_delay_s = static_cast<float>(side_->auto_delay->value());
+}
+
+void CMultiscopeDlg::OnApplyParameters(const Settings& previous, SettingsSource source) {
+  const Settings& s = settings();
+  if (source != SettingsSource::kServer || s.interval_s != previous.interval_s) side_->interval->Show(s.interval_s);
+  if (source != SettingsSource::kServer) side_->auto_delay->Show(s.auto_delay_s);
+  side_->auto_start->setChecked(s.auto_start);
+  if (!s.auto_start) auto_start_timer_.stop();
+
+  // A capture that is held stays as it was taken; the next start takes the new settings.
+  if (frozen_) {
+    if (s.q_window_percent != previous.q_window_percent) ShowCapture();
+  } else if (!worker_ || worker_->detection() != PlanDetection(s, channels())) {
+    RestartDetection();
+  } else {
+    DescribeSource();
+  }
+  if (source != SettingsSource::kProgram && source != SettingsSource::kServer) scope_->RestoreView(s);
+}
+
+void CMultiscopeDlg::OpenParameters() {
+  SettingsDialog dialog(CollectedSettings(), channels(), side_->journal->isChecked(), this);
+  if (dialog.exec() == Accepted) RequestApply(dialog.settings());
+}
+
+void CMultiscopeDlg::ApplyInterval() {
+  Edit([this](Settings& s) { s.interval_s = side_->interval->value(); });
+  RestartDetection();
+  scope_->ShowWhole();
+}
+
+void CMultiscopeDlg::ToggleAutoStart(bool on) {
+  Edit([on](Settings& s) { s.auto_start = on; });
+  if (frozen_) StartCountdown();
+}
+
+void CMultiscopeDlg::ToggleJournal(bool on) {
+  if (on) journal_->Begin(settings().journal_flags);
+  journal_->setVisible(on);
+}
+
+// The server and the unit host ----------------------------------------------------------------------------------------
+
+void CMultiscopeDlg::OnServerModify(int reason) {
+  Reconfigure();
+  // A new list may have put the clock back.
+  const bool is_new_list = reason == dataport::ModifyReason::kListRebuilt;
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  const double now_s = port().CurrentTime(settings().channels[kReference]);
+  if (is_new_list && now_s < resume_s_ - kStepSeconds) ReadRunningBlocks(now_s);
+}
+
+void CMultiscopeDlg::OnServerFileMode(int) {
+  Reconfigure();
+  if (!frozen_) RestartDetection();
+}
+
+void CMultiscopeDlg::OnServerStartFile(int) {
+  Reconfigure();
+  RestartDetection();
+}
+
+void CMultiscopeDlg::OnServerSetTime(float time_s) {
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  ReadRunningBlocks(time_s);
+}
+
+void CMultiscopeDlg::OnUnitEvent(const unit::UnitCommand& command) {
+  Settings wanted = CollectedSettings();
+  if (ChangeSettings(command, wanted)) return RequestApply(wanted);
+  if (command.code == kWriteWaveform) return Save(command.text, WaveformText(source_, shown_));
+  if (command.code == kStop) return ShowCapture();
+  if (command.code == kStart) return RestartDetection();
+}
+
+void CMultiscopeDlg::OnClosing() {
+  auto_start_timer_.stop();
+  if (spectrum_window_) spectrum_window_->Close();
+}
+
+// Detecting -----------------------------------------------------------------------------------------------------------
+
+void CMultiscopeDlg::RestartDetection() {
+  const Settings& s = settings();
+  const Detection detection = PlanDetection(s, channels());
+  reader().Prepare({.channels = {s.channels[kReference], s.channels[kMeasured]},
+                    .step_s = kStepSeconds,
+                    .length = detection.sizes.block,
+                    .decade = s.decade,
+                    .start = frame::StartRule::kPastSecond,
+                    .follow = frame::Follow::kLastMatch});
+  snapshots_.Clear();
+  auto_start_timer_.stop();
+  frozen_ = false;
+  if (!worker_ || sizes() != detection.sizes) {
+    const std::vector<float> silence(detection.sizes.capture);
+    shown_ = {detection.sizes.rate_hz, {silence, silence}};
+  }
+  worker_.emplace(detection);
+  resume_s_ = 0;
+
+  state_ = DetectState::kLearning;
+  scope_->SetSizes(sizes());
+  scope_->MarkWindow({});
+  scope_->Show(shown_, state_);
+  DescribeSource();
+
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  reader().Start([this](const frame::Block& block) { ProcessBlock(block); });
+  // The noise must not be learnt from the shock that has just been captured.
+  const double now_s = port().CurrentTime(s.channels[kReference]);
+  if (const std::optional<double> end_s = std::exchange(capture_end_s_, std::nullopt); end_s && *end_s <= now_s) {
+    reader().SetTime(std::max(now_s, *end_s + sizes().block / sizes().rate_hz));
+  }
+}
+
+void CMultiscopeDlg::DescribeSource() {
+  source_.comment = platform::ReadField(settings().comment);
+  source_.interval_s = settings().interval_s;
+  for (const Side side : kSides) {
+    const int channel = settings().channels[side];
+    source_.channels[side] = channels()[channel];
+    scope_->Label(side, channels()[channel], port().ShifLevel(channel), settings().y_unit_mode);
+  }
+  ShowState(state_);
+}
+
+void CMultiscopeDlg::ProcessBlock(const frame::Block& block) {
+  const double rate_hz = sizes().rate_hz;
+  const bool wanted_capture = worker_->WantedCapture().has_value();
+  if (!wanted_capture) {
+    if (!block.continues) worker_->Rearm();
+    resume_s_ = block.end_s + block.shape.step_s;
+  }
+  const std::int64_t end = block.end / std::llround(worker_->detection().full_rates_hz[kReference] / rate_hz);
+  std::optional<Snapshot> snapshot = worker_->Process(block.samples, end);
+
+  // The reader itself fetches the capture, so that it is resampled like the running blocks.
+  if (const std::optional<std::int64_t> capture_end = worker_->WantedCapture()) {
+    reader().SetBlockSize(sizes().capture);
+    reader().SetTime(*capture_end / rate_hz);
+  } else if (wanted_capture && snapshot) {
+    capture_end_s_ = block.end_s;
+    reader().Pause();
+  } else if (wanted_capture) {
+    ReadRunningBlocks(resume_s_);
+  }
+  if (snapshot) snapshots_.Post(std::move(*snapshot));
+}
+
+void CMultiscopeDlg::ReadRunningBlocks(double end_s) {
+  worker_->Rearm();
+  reader().SetBlockSize(sizes().block);
+  reader().SetTime(end_s);
+}
+
+// Results -------------------------------------------------------------------------------------------------------------
+
+void CMultiscopeDlg::Show(const Snapshot& snapshot) {
+  shown_ = snapshot.curves;
+  scope_->Show(shown_, snapshot.state);
+  if (snapshot.state != state_) ShowState(snapshot.state);
+  if (snapshot.shock) {
+    ShowShock(*snapshot.shock);
+  } else if (snapshot.state == DetectState::kCaptured) {
+    ShowCapture();
+  }
+  SendCurves();
+}
+
+void CMultiscopeDlg::ShowState(DetectState state) {
+  state_ = state;
+  const auto& [reference, measured] = source_.channels;
+  setWindowTitle(QString("%1 - %2 (%3)%4").arg(kProgram.title, measured.name, reference.name, WordFor(state)));
+}
+
+void CMultiscopeDlg::ShowShock(const Shock& shock) {
+  for (const Side side : kSides) pulse_noise_[side] = shock.pulses[side].noise;
+  ShowCapture();
+  const Figures figures =
+      FiguresOf(shock, sizes(), {source_.channels[kReference].unit, source_.channels[kMeasured].unit});
+  parameters_->Show(figures);
+  if (side_->journal->isChecked()) journal_->Append(figures);
+  unit().SendResults(ResultsForHost(figures), kFigures);
+}
+
+void CMultiscopeDlg::ShowCapture() {
+  reader().Pause();
+  snapshots_.Clear();
+  frozen_ = true;
+  StartCountdown();
+  if (spectrum_window_ && spectrum_window_->IsOpen()) {
+    Analyse();
+  } else {
+    scope_->MarkWindow({});
+  }
+}
+
+void CMultiscopeDlg::StartCountdown() {
+  if (settings().auto_start) auto_start_timer_.start(static_cast<int>(CollectedSettings().auto_delay_s * 1000));
+}
+
+void CMultiscopeDlg::ShowAnalysisWindow() {
+  if (!spectrum_window_) spectrum_window_ = std::make_unique<CNarrowspec>(*this);
+  spectrum_window_->Open();
+  Analyse();
+}
+
+void CMultiscopeDlg::Analyse() {
+  if (frozen_) scope_->MarkWindow(WindowStart(sizes().capture, settings().q_window_percent));
+  spectrum_window_->Analyse(source_, {shown_, pulse_noise_, settings().q_window_percent});
+}
+
+void CMultiscopeDlg::SendCurves() {
+  if (!IsHosted()) return;
+  unit().SendResults(scope_->shown(kReference), kReferenceCurve);
+  unit().SendResults(scope_->shown(kMeasured), kMeasuredCurve);
+  std::vector<float> times(sizes().capture);
+  for (std::size_t i = 0; i < times.size(); ++i)
+    times[i] = static_cast<float>((i - times.size() / 2.0) / sizes().rate_hz);
+  unit().SendResults(times, kTimeAxis);
+}
+
+void CMultiscopeDlg::AskAndSave(const frame::ResultDialog& dialog, const QString& text) {
+  if (const std::optional<QString> path = frame::AskResultPath(this, dialog)) Save(*path, text);
+}
+
+void CMultiscopeDlg::Save(const QString& path, const QString& text) {
+  if (!WriteResultFile(path, text)) ShowSaveError(path);
+}
+
+}  // namespace qelora::modalscope

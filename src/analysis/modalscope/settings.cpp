@@ -1,0 +1,62 @@
+#include "analysis/modalscope/settings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "platform/text.h"
+#include "server/shared/ring_layout.h"
+
+namespace qelora::modalscope {
+namespace {
+
+constexpr double kFewestSamples = 10;
+constexpr double kMostSamples = server::kRingSizes[0] / 2;
+
+/// Never zero, so that sizes exist also while the channel does not.
+double FullRate(const Settings& settings, const frame::ChannelList& channels) {
+  const double rate_hz = channels[settings.channels[kReference]].rate_hz;
+  return rate_hz > 0 ? rate_hz : 1000;
+}
+
+}  // namespace
+
+void Validate(Settings& settings, const frame::ChannelList& channels) {
+  using frame::Limit;
+  constexpr double kLargest = std::numeric_limits<float>::max();
+  for (const Side side : kSides) {
+    channels.Resolve(settings.channels[side], settings.channel_ids[side]);
+    Limit(settings.levels[side], 0, kLargest);
+    Limit(settings.invert[side], 0, 1);
+  }
+  Limit(settings.y_unit_mode, 0, 4);
+  Limit(settings.decade, 0, server::kDecades - 1);
+  const double rate_hz = FullRate(settings, channels);
+  Limit(settings.interval_s, kFewestSamples * server::kDecadeFactors[settings.decade] / rate_hz,
+        kMostSamples / rate_hz);
+
+  Limit(settings.noise_factor, 0, kLargest);
+  Limit(settings.detect_mode, 0, 2);
+  Limit(settings.q_window_percent, 0.1, 100);
+  Limit(settings.auto_delay_s, 0.1f, 1000);
+  for (std::int32_t* is_on :
+       {&settings.absolute_threshold, &settings.normalise, &settings.auto_start, &settings.positive_only}) {
+    Limit(*is_on, 0, 1);
+  }
+  for (std::int32_t& flag : settings.journal_flags) flag = flag != 0;
+  platform::TerminateField(settings.comment);
+  platform::TerminateField(settings.result_prefix);
+}
+
+Sizes ConfigureBlock(const Settings& settings, const frame::ChannelList& channels) {
+  constexpr double kShortestBlockSeconds = 0.2;
+  const double full_rate_hz = FullRate(settings, channels);
+  const double rate_hz = full_rate_hz / server::kDecadeFactors[settings.decade];
+  const auto samples_in = [&](double seconds) {
+    // A product that misses a whole number only by rounding counts as that number.
+    return static_cast<int>(std::min(seconds, kMostSamples / full_rate_hz) * rate_hz * (1 + 1e-9));
+  };
+  return {rate_hz, samples_in(std::max(settings.interval_s, kShortestBlockSeconds)), samples_in(settings.interval_s)};
+}
+
+}  // namespace qelora::modalscope
