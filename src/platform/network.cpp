@@ -73,7 +73,7 @@ QString ToString(in_addr address) {
   return QString::fromLatin1(::inet_ntop(AF_INET, &address, text, sizeof text));
 }
 
-TcpSocket::TcpSocket(FileDescriptor socket, sockaddr_in peer) : socket_(std::move(socket)), peer_(peer) {
+TcpSocket::TcpSocket(FileDescriptor socket, sockaddr_in peer) : StreamSocket(std::move(socket)), peer_(peer) {
   SetOption(socket_, IPPROTO_TCP, TCP_NODELAY, 1);
   SetOption(socket_, SOL_SOCKET, SO_KEEPALIVE, 1);
   SetOption(socket_, IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds);
@@ -96,39 +96,45 @@ std::optional<TcpSocket> TcpSocket::Connect(in_addr address, std::uint16_t port,
   return std::nullopt;
 }
 
-bool TcpSocket::Send(QByteArrayView bytes, std::stop_token stop, bool more) const {
+bool StreamSocket::Send(QByteArrayView bytes, std::stop_token stop, bool more, Deadline deadline) const {
   while (!bytes.empty()) {
-    const ssize_t sent = ::send(socket_.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL | (more ? MSG_MORE : 0));
+    const ssize_t sent =
+        ::send(socket_.Get(), bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT | (more ? MSG_MORE : 0));
     if (sent >= 0) {
       bytes = bytes.sliced(sent);
-    } else if (errno != EAGAIN || !WaitForEvents(socket_.Get(), POLLOUT, kNoDeadline, stop)) {
+    } else if (errno != EAGAIN || !WaitForEvents(socket_.Get(), POLLOUT, deadline, stop)) {
       return false;
     }
   }
   return true;
 }
 
-TcpSocket::Received TcpSocket::Receive(std::span<char> buffer, Deadline deadline, std::stop_token stop) const {
+StreamSocket::Received StreamSocket::Receive(std::span<char> buffer, Deadline deadline, std::stop_token stop) const {
   while (WaitForEvents(socket_.Get(), POLLIN, deadline, stop)) {
-    const ssize_t size = ::recv(socket_.Get(), buffer.data(), buffer.size(), 0);
+    const ssize_t size = ::recv(socket_.Get(), buffer.data(), buffer.size(), MSG_DONTWAIT);
     if (size >= 0) return {.size = static_cast<std::size_t>(size)};
     if (errno != EAGAIN) return {.error = errno};
   }
   return {.error = ETIMEDOUT};
 }
 
-bool TcpSocket::HasInput() const {
+bool StreamSocket::HasInput() const {
   char byte = 0;
-  return ::recv(socket_.Get(), &byte, 1, MSG_PEEK) >= 0 || errno != EAGAIN;
+  return ::recv(socket_.Get(), &byte, 1, MSG_PEEK | MSG_DONTWAIT) >= 0 || errno != EAGAIN;
 }
 
-void TcpSocket::Shutdown() const {
+void StreamSocket::LimitSendBuffer(int bytes) const {
+  SetOption(socket_, SOL_SOCKET, SO_SNDBUF, bytes);
+}
+
+void StreamSocket::Shutdown() const {
   ::shutdown(socket_.Get(), SHUT_RDWR);
 }
 
-TcpListener::TcpListener(std::uint16_t port, int backlog) : socket_(::socket(AF_INET, SOCK_STREAM | kSocketFlags, 0)) {
+TcpListener::TcpListener(std::uint16_t port, int backlog, in_addr address)
+    : socket_(::socket(AF_INET, SOCK_STREAM | kSocketFlags, 0)) {
   SetOption(socket_, SOL_SOCKET, SO_REUSEADDR, 1);
-  const sockaddr_in local = Endpoint({htonl(INADDR_ANY)}, port);
+  const sockaddr_in local = Endpoint(address, port);
   if (::bind(socket_.Get(), reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
       ::listen(socket_.Get(), backlog) != 0) {
     error_ = errno;

@@ -43,19 +43,16 @@ struct SocketError {
 /// Of an errno. One that has no counterpart keeps its number, and its name is null.
 SocketError ToSocketError(int error);
 
-/// One end of a TCP connection. One thread may send while another receives.
-class TcpSocket {
+/// One end of a connection that carries a stream of bytes. One thread may send while another receives.
+class StreamSocket {
  public:
-  /// Empty after a failure, whose cause errno then holds: ETIMEDOUT at the deadline or a stop.
-  static std::optional<TcpSocket> Connect(in_addr address, std::uint16_t port, Deadline deadline, std::stop_token stop);
+  explicit StreamSocket(FileDescriptor socket) : socket_(std::move(socket)) {}
 
   int Descriptor() const { return socket_.Get(); }
-  in_addr PeerAddress() const { return peer_.sin_addr; }
-  std::uint16_t PeerPort() const { return ntohs(peer_.sin_port); }
 
-  /// Sends all the bytes. After a stop it sends only what needs no waiting. `more` holds a short head back until the
-  /// next call, so that the two leave together.
-  bool Send(QByteArrayView bytes, std::stop_token stop, bool more = false) const;
+  /// Sends all the bytes. After a stop or the deadline it sends only what needs no waiting. `more` holds a short head
+  /// back until the next call, so that the two leave together.
+  bool Send(QByteArrayView bytes, std::stop_token stop, bool more = false, Deadline deadline = kNoDeadline) const;
 
   struct Received {
     std::size_t size = 0;
@@ -71,18 +68,32 @@ class TcpSocket {
   /// Ends the connection for the peer and for every thread that uses it.
   void Shutdown() const;
 
+  /// Keeps what the system holds for a slow peer to about so much.
+  void LimitSendBuffer(int bytes) const;
+
+ protected:
+  FileDescriptor socket_;
+};
+
+class TcpSocket : public StreamSocket {
+ public:
+  /// Empty after a failure, whose cause errno then holds: ETIMEDOUT at the deadline or a stop.
+  static std::optional<TcpSocket> Connect(in_addr address, std::uint16_t port, Deadline deadline, std::stop_token stop);
+
+  in_addr PeerAddress() const { return peer_.sin_addr; }
+  std::uint16_t PeerPort() const { return ntohs(peer_.sin_port); }
+
  private:
   friend class TcpListener;
   TcpSocket(FileDescriptor socket, sockaddr_in peer);
 
-  FileDescriptor socket_;
   sockaddr_in peer_;
 };
 
-/// Listens on all local addresses.
 class TcpListener {
  public:
-  TcpListener(std::uint16_t port, int backlog);
+  /// By default it listens on all local addresses.
+  TcpListener(std::uint16_t port, int backlog, in_addr address = {INADDR_ANY});
 
   /// 0, or the system's reason why it does not listen.
   int Error() const { return error_; }
