@@ -12,8 +12,6 @@ namespace {
 
 using Block = DeviceInfoBlock;
 
-constexpr int kLastNetworkSlot = 130;
-
 Status Perform(Operation operation, Address address, Side side = Side::kAdc) {
   return client::Call({.operation = operation, .address = address, .side = side}).status;
 }
@@ -87,12 +85,6 @@ int QxGetTypeConnection(int type, int dsp, int* kind) {
 
 int QxGetDigitalMode(int type, int dsp, int* mode) {
   return client::GetField({type, dsp}, mode, &Block::digital_mode);
-}
-
-int QxnetGetReady(int type, int dsp) {
-  if (!IsNetworkType(type) || dsp < 0 || dsp > kLastNetworkSlot) return kLinkNoSuchSlot;
-  const auto state = client::Find({type, dsp});
-  return state && state->block.connection_kind == ConnectionKind::kNetwork ? state->link : kLinkNotOpen;
 }
 
 int QxGetDataExt(int type, int dsp, DeviceInfoBlock* block) {

@@ -1,5 +1,6 @@
 #include "qxadc/client.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <map>
@@ -7,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/network.h"
 #include "qxadc/connection.h"
 
 namespace qelora::qxadc::client {
@@ -73,6 +75,13 @@ bool CountClose(Address address, Closing closing) {
   return true;
 }
 
+/// More than a host that runs can need: an open may use its time-out twice, and a stop its own nine times.
+std::chrono::milliseconds LongestTimeOf(const LinkRequest& link) {
+  using std::chrono::milliseconds;
+  return std::chrono::minutes(2) + 2 * milliseconds(std::max(link.open_timeout_ms, 0)) +
+         10 * milliseconds(std::max(link.timeout_ms, 0));
+}
+
 }  // namespace
 
 Status Open(Address address) {
@@ -124,6 +133,37 @@ Status Edit(Address address, Operation operation, const std::function<Status(Dev
     if (const Status refusal = change(request.block); refusal != kOk) return refusal;
     if (const Reply reply = Call(request); !reply.stale) return reply.status;
   }
+}
+
+LinkReply CallLink(Address slot, const LinkRequest& link, const DeviceInfoBlock& block) {
+  const auto connection = Connect(link.operation == LinkOperation::kClose ? Restart::kNo : Restart::kYes);
+  if (!connection) return {.result = link.operation == LinkOperation::kClose ? kOk : kNotReady};
+  platform::FileDescriptor socket;
+  const Status status =
+      connection->Call({.operation = Operation::kLink, .address = slot, .block = block, .link = link}, &socket).status;
+  if (status != kOk || !socket) return {.result = status != kOk ? status : kNotReady};
+  if (!platform::WaitForEvents(socket.Get(), POLLIN, platform::DeadlineIn(LongestTimeOf(link)), {})) {
+    return {.result = kTimeOut};
+  }
+  LinkReply reply;
+  return ReceivePacket(socket.Get(), &reply, sizeof reply) ? reply : LinkReply{.result = kNotReady};
+}
+
+LinkRecord EthernetLink(Address slot) {
+  const auto connection = Connect();
+  if (!connection) return {};
+  LinkRecord record = connection->Links().Read(slot);
+  if (record.state != kLinkNotOpen) return record;
+  const auto module = connection->Read(slot);
+  return {.state = module && module->block.connection_kind == ConnectionKind::kNetwork ? module->link : kLinkNotOpen};
+}
+
+LinkState BluetoothLink(Address slot) {
+  const auto connection = Connect();
+  const std::optional<int> number =
+      BluetoothSlotOf(slot.dsp, connection ? connection->Links().SelectedNumber(slot.type) : std::nullopt);
+  if (!number) return kLinkNoSuchSlot;
+  return connection ? connection->Links().Read({slot.type, *number}).state : kLinkNotOpen;
 }
 
 Status GiveSignOfLife(Address address) {

@@ -25,6 +25,12 @@ Reply Call(const Request& request, platform::FileDescriptor* descriptor = nullpt
 /// Changes the block and hands it to `operation`; starts over when another caller wrote in between.
 Status Edit(Address address, Operation operation, const std::function<Status(DeviceInfoBlock&)>& change);
 
+/// Has the host do something with a link, and waits for the outcome without keeping other threads from the host.
+LinkReply CallLink(Address slot, const LinkRequest& link, const DeviceInfoBlock& block = {});
+/// What the table says of an Ethernet slot, or of a simulated module that stands for one.
+LinkRecord EthernetLink(Address slot);
+LinkState BluetoothLink(Address slot);
+
 /// See `ModuleTable::GiveSignOfLife`.
 Status GiveSignOfLife(Address address);
 

@@ -24,6 +24,7 @@ class Connection {
   /// each of them, so a yes is trusted for a millisecond, or until a call fails.
   bool IsAlive() const;
   std::optional<ModuleState> Read(Address address) const { return table_.As<ModuleTable>()->Read(address); }
+  const LinkTable& Links() const { return table_.As<ModuleTable>()->Links(); }
   bool GiveSignOfLife(Address address) const { return table_.As<ModuleTable>()->GiveSignOfLife(address); }
 
   /// Waits for the reply; its status is `kNotReady` or `kTimeOut` when none came.

@@ -17,7 +17,7 @@ inline constexpr int kRingWords = 0x100000;
 /// The leading bytes of the block, which hold the settings that a caller may compare.
 inline constexpr std::size_t kSettingsBytes = 1176;
 
-enum class ConnectionKind : std::uint16_t { kUsb = 2, kNetwork = 3 };
+enum class ConnectionKind : std::uint16_t { kUsb = 2, kNetwork = 3, kBluetooth = 4 };
 
 // Bits of the block's `device_code`.
 inline constexpr std::uint16_t kHasGps = 0x200;  ///< A GPS receiver is wired to the module's serial port.
@@ -120,16 +120,18 @@ struct DeviceInfoBlock {
   std::int64_t counter_frequency_hz;
   std::uint32_t status;
   std::uint16_t change_counter;  ///< Moves with every change of settings, start and stop.
-  std::uint8_t reserved_886[10];
+  std::uint8_t reserved_886[2];
+  std::uint32_t first_device_word;  ///< For transports: the module's own, as is the second.
+  std::uint8_t reserved_892[4];
   std::uint32_t user_data_size;  ///< For transports: a count of bytes that travel beside the block.
-  std::uint8_t reserved_900[4];
+  std::uint32_t second_device_word;
   std::uint16_t sync_words[4];  ///< The module's synchronisation words; for transports also an operation's arguments.
   std::uint16_t device_kind;
   std::uint16_t clock_status;  ///< `kClockStatusLocked`, and in the low byte a count of the receiver's seconds.
   char device_text[32];
   char name[32];
   char driver_version[60];
-  std::uint8_t reserved_1040[4];
+  std::uint32_t form_marker;  ///< For transports: asks for the device words.
   std::uint32_t dac_transfer_words;
   std::int32_t dac_running;
   std::uint32_t adc_transfer_words_most;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <cstdint>
 #include <span>
 
@@ -8,6 +9,14 @@ namespace qelora::qxadc {
 /// Modules have the type codes 0 to `kTypeCount` - 1 and, within a type, the numbers 0 to `kDspCount` - 1.
 inline constexpr int kTypeCount = 50;
 inline constexpr int kDspCount = 137;
+
+struct Address {
+  std::int32_t type = 0;
+  std::int32_t dsp = 0;
+
+  bool IsValid() const { return type >= 0 && type < kTypeCount && dsp >= 0 && dsp < kDspCount; }
+  auto operator<=>(const Address&) const = default;
+};
 
 inline constexpr int kTypeOffsetBinary = 5;  ///< Its DAC takes offset binary: 0x8000 is 0 V.
 inline constexpr int kTypeKalda2 = 9;

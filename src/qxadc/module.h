@@ -68,6 +68,9 @@ class Module {
   virtual Status ReadPtp(PtpSettings& /*settings*/) { return kNotSupported; }
   virtual Status SavePtp(const PtpSettings& /*settings*/) { return kNotSupported; }
 
+  /// Tells that a process has taken exclusive access, or that none has it any more.
+  virtual void SetExclusive(bool /*on*/) {}
+
   /// Anything but `kLinkReady` makes every call on the module fail.
   virtual LinkState Link() = 0;
 };

@@ -2,23 +2,15 @@
 
 #include <atomic>
 #include <chrono>
-#include <compare>
 #include <cstdint>
 #include <optional>
 
 #include "qxadc/device_info.h"
 #include "qxadc/device_type.h"
+#include "qxadc/link_table.h"
 #include "qxadc/status.h"
 
 namespace qelora::qxadc {
-
-struct Address {
-  std::int32_t type = 0;
-  std::int32_t dsp = 0;
-
-  bool IsValid() const { return type >= 0 && type < kTypeCount && dsp >= 0 && dsp < kDspCount; }
-  auto operator<=>(const Address&) const = default;
-};
 
 /// All that the host tells about one module.
 struct ModuleState {
@@ -52,11 +44,11 @@ class ModuleTable {
   void Publish(int place, const ModuleState& state);
   void Withdraw(Address address);
 
+  LinkTable& Links() { return links_; }
+
  private:
-  /// The writer fills the copy that `version` does not point at, then moves `version`.
   struct Place {
-    std::atomic<std::uint64_t> version;
-    ModuleState copies[2];
+    Published<ModuleState> state;
     SignOfLife sign_of_life;
   };
 
@@ -65,6 +57,7 @@ class ModuleTable {
 
   std::atomic<std::uint8_t> place_plus_one_[kTypeCount][kDspCount];
   Place places_[kPlaces];
+  LinkTable links_;
 };
 
 }  // namespace qelora::qxadc

@@ -33,7 +33,26 @@ enum class Operation : std::int32_t {
   kConfigureUart,
   kStartUart,
   kStopUart,
+  kLink,      ///< The reply comes at once, and carries a socket on which the `LinkReply` follows.
   kReadUart,  ///< The request's command has the most bytes as its length, and the reply's has them as its payload.
+};
+
+enum class LinkOperation : std::int32_t { kOpen, kClose, kGetInfo, kStop, kCountRadios };
+
+/// What is asked of an Ethernet or Bluetooth slot. The request's address names that.
+struct LinkRequest {
+  LinkOperation operation{};
+  std::int32_t open_timeout_ms = 0;
+  std::int32_t timeout_ms = 0;
+  std::int32_t mode = 0;
+  std::int32_t port = 0;
+  char address[20]{};  ///< One that is too long is cut, and still too long.
+};
+
+struct LinkReply {
+  std::int32_t result = kOk;
+  std::int32_t radios = 0;
+  DeviceInfoBlock block{};
 };
 
 struct Request {
@@ -48,6 +67,7 @@ struct Request {
   UartConfig uart{};
   EthernetSettings ethernet{};
   PtpSettings ptp{};
+  LinkRequest link{};
 };
 
 struct Reply {

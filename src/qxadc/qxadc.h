@@ -43,8 +43,43 @@ int QxGetEnableDAC(int type, int dsp, int* present);
 /// A `ConnectionKind`.
 int QxGetTypeConnection(int type, int dsp, int* kind);
 int QxGetDigitalMode(int type, int dsp, int* mode);
-/// The `LinkState` of a network module, in place of a `Status`.
+
+// --- Links to modules on the network and on Bluetooth. docs/formats/ethernet-protocol.md has the result codes.
+//
+// A link belongs to the process that opened it first: that one's last close, or its death, ends it for everybody. A
+// later open only counts. Time-outs are in milliseconds. These calls may take long, and hold up no other thread's
+// meanwhile.
+
+/// For the types 14, 18 and 19 and the numbers 0 to 130. It returns when the module can be used under that type and
+/// number, when that has failed, or when another thread closes.
+int QxnetOpen(int type, int dsp, int open_timeout, int command_timeout, const char* address, int port);
+int QxnetClose(int type, int dsp, int timeout);
+/// The `LinkState` of a network module, in place of a `Status`. It waits for nothing.
 int QxnetGetReady(int type, int dsp);
+/// The same with the address, into 16 bytes. Without one that is empty, and the port is left alone.
+int QxnetGetReadyExt(int type, int dsp, char* address, int* port);
+
+/// The modes of `QxbthOpen`. Any other empties all slots.
+enum BluetoothMode : int {
+  kBthOpen = 0,       ///< Pairs with the slot's module and connects to it.
+  kBthSearch = 1,     ///< Fills the slots 0 to 9 with the modules in reach. `slot` becomes the default number.
+  kBthDisable = 239,  ///< `kBthOpen` gives 257 from now on, as it does at first. So do this mode and `kBthEnable`.
+  /// Plus 0 to 9: that module of the search alone, in slot 0. The default number now means slot 0 too, and is the
+  /// number under which the module can be used once it is open.
+  kBthSelect = 240,
+  kBthEnable = 255,
+};
+
+int QxbthCountRadios(int* count);
+/// The type, 10 or 13, names one of two sets of slots. docs/formats/bluetooth-protocol.md has the result codes.
+int QxbthOpen(int type, int slot, int open_timeout, int command_timeout, int mode);
+int QxbthClose(int type, int slot, int timeout);
+/// A `LinkState`. It waits for nothing.
+int QxbthGetReady(int type, int slot);
+/// These two need an open. The block's last sync word is the low half of the module's serial number.
+int QxbthGetInfo(int type, int slot, int timeout, DeviceInfoBlock* block);
+/// Stops both streams, or only the DAC if the block's `selector` says so.
+int QxbthStop(int type, int slot, int timeout, const DeviceInfoBlock* block);
 
 // --- The information block
 

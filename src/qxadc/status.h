@@ -15,14 +15,18 @@ enum Status : int {
   kBusy = 0x800000,       ///< Another process has exclusive access.
 };
 
-/// What `QxnetGetReady` returns.
+/// What `QxnetGetReady` and `QxbthGetReady` return.
 enum LinkState : int {
   kLinkReady = 0,
   kLinkNotOpen = 1,
+  kLinkConnecting = 2,
+  kLinkInitialising = 3,
   kLinkCommandLost = 4,
   kLinkAdcLost = 5,
   kLinkDacLost = 6,
-  kLinkNoSuchSlot = 256,  ///< This and above: the type has no network modules with this number or a higher one.
+  kLinkReconnecting = 7,    ///< Bluetooth: the link is back, but not yet the settings and the stream.
+  kLinkWrongIdentity = 14,  ///< From this to 255: the type code of a module that is not of the slot's family.
+  kLinkNoSuchSlot = 256,    ///< This and above: the type has no network modules with this number or a higher one.
 };
 
 }  // namespace qelora::qxadc

@@ -75,7 +75,7 @@ qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
 
 void HostedModule::Forget(UserId user) {
   const std::scoped_lock lock(request_mutex_);
-  if (exclusive_user_ == user) exclusive_user_ = kNobody;
+  if (exclusive_user_ == user) SetExclusiveUser(kNobody);
   for (const Side side : {Side::kDac, Side::kAdc}) {
     if (Starter(side) == user) Stop(side);
   }
@@ -85,7 +85,7 @@ void HostedModule::Forget(UserId user) {
 Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::Reply& reply) {
   const bool needs_link = request.operation != Operation::kReleaseExclusive;
   if (needs_link && module_->Link() != qxadc::kLinkReady) return qxadc::kNotReady;
-  const bool excluded = exclusive_user_ != kNobody && exclusive_user_ != user;
+  const bool excluded = Excludes(user);
   if (excluded && !PassesExclusiveAccess(request.operation)) return qxadc::kBusy;
 
   switch (request.operation) {
@@ -115,10 +115,10 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
                                        request.block.digital_output_enable & lines);
     }
     case Operation::kTakeExclusive:
-      exclusive_user_ = user;
+      SetExclusiveUser(user);
       return qxadc::kOk;
     case Operation::kReleaseExclusive:
-      exclusive_user_ = kNobody;
+      SetExclusiveUser(kNobody);
       return qxadc::kOk;
     case Operation::kDescribeSensor: {
       const auto sensor = module_->DescribeSensor(request.input);
@@ -138,10 +138,21 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
     case Operation::kStartUart:
     case Operation::kStopUart:
       return module_->BufferUart(request.operation == Operation::kStartUart);
+    case Operation::kLink:      // Never comes here.
     case Operation::kReadUart:  // Served at once, without waiting for another user's request.
       break;
   }
   return qxadc::kBadArgument;
+}
+
+bool HostedModule::Excludes(UserId user) const {
+  const UserId holder = exclusive_user_;
+  return holder != kNobody && holder != user;
+}
+
+void HostedModule::SetExclusiveUser(UserId user) {
+  exclusive_user_ = user;
+  module_->SetExclusive(user != kNobody);
 }
 
 qxadc::Reply HostedModule::ReadUart(int most) {

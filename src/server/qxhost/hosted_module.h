@@ -25,6 +25,8 @@ class HostedModule {
                int place);
 
   int Place() const { return place_; }
+  /// Whether another user has exclusive access.
+  bool Excludes(UserId user) const;
   int RingDescriptor(qxadc::Side side) const { return module_->Buffer(side).Descriptor(); }
 
   /// Brings the table up to date, and silences a DAC whose keeper is no longer heard of. Does not wait for a request
@@ -39,6 +41,7 @@ class HostedModule {
 
  private:
   qxadc::Status Perform(const qxadc::Request& request, UserId user, qxadc::Reply& reply);
+  void SetExclusiveUser(UserId user);
   qxadc::Reply ReadUart(int most);
   qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
   qxadc::Status Start(qxadc::Side side, UserId user);
