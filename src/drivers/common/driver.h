@@ -57,6 +57,9 @@ class Driver {
   /// False while `PutInfo` would keep the settings to itself.
   virtual bool SendsSettings() const { return true; }
 
+  /// See `qxadc::Module::SetExclusive`.
+  virtual void SetExclusive(bool /*on*/) {}
+
   virtual StatusWord Start(qxadc::Side side) = 0;
   virtual StatusWord Stop(qxadc::Side side) = 0;
 

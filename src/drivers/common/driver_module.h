@@ -30,6 +30,7 @@ class DriverModule : public qxadc::Module {
   qxadc::Status ConfigureUart(const qxadc::UartConfig& config) override;
   qxadc::Status BufferUart(bool on) override;
   qxadc::Status ReadUart(std::span<std::uint8_t> bytes, int& count) override;
+  void SetExclusive(bool on) override { driver_->SetExclusive(on); }
   qxadc::LinkState Link() override { return driver_->Link(); }
 
  private:

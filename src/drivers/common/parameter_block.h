@@ -94,7 +94,8 @@ struct ParameterBlock {
   std::uint16_t dac_words;
   std::uint32_t dac_buffer_words;
   std::uint32_t status_words[2];
-  std::uint8_t reserved_208[6];
+  std::uint32_t first_device_word;  ///< The module's own, as is the second.
+  std::uint8_t reserved_212[2];
   std::uint8_t clock_flags;  ///< This and the other clock fields: only where the gain codes leave no room for them.
   std::uint8_t clock_synchronised;
   std::uint32_t digital_input;
@@ -109,7 +110,7 @@ struct ParameterBlock {
   std::int32_t clock_offset_100ns;
   std::uint32_t serial;
   std::uint32_t kind;
-  std::uint8_t reserved_308[4];
+  std::uint32_t second_device_word;
   std::uint32_t differential_mask;
   std::uint32_t digital_output_enable;
   float adc_resolution_v;

@@ -38,6 +38,7 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
       return Outcome::kBroken;
     }
     expected_ = number;
+    if (outcome == Outcome::kOutOfStep && rule_.drops_behind_long_gap) return outcome;
   }
   if (rule_.numbers_from_0) ++expected_;
 

@@ -16,6 +16,7 @@ struct GapRule {
   bool survives_long_gap = false;      ///< Goes on behind a longer one, without fill.
   bool drops_number_0 = true;          ///< Such blocks come before the first real one.
   bool numbers_from_0 = false;
+  bool drops_behind_long_gap = false;  ///< If it goes on, then with the next block.
 };
 
 /// Puts numbered blocks into the ADC ring, from one start of a stream on.
@@ -23,7 +24,7 @@ class RingWriter {
  public:
   enum class Outcome {
     kWritten,
-    kOutOfStep,  ///< Written behind a long gap: the ring has lost its time, and perhaps the order of its channels.
+    kOutOfStep,  ///< Behind a long gap: the ring has lost its time, and perhaps the order of its channels.
     kBroken,     ///< Not written, for a long gap.
   };
 

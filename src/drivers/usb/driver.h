@@ -5,6 +5,7 @@
 #include <optional>
 #include <thread>
 
+#include "drivers/common/block_fields.h"
 #include "drivers/usb/command_channel.h"
 #include "drivers/usb/stream.h"
 
@@ -142,8 +143,6 @@ class Driver : public drivers::Driver {
   void ResetChannels(Info& block) const;
   /// The reply's resolutions, or else these, and those of each channel.
   void TakeResolutions(const ParameterBlock& reply, double adc_v, double dac_v, Info& block) const;
-  /// For the families whose word `adc_mode` is 0 for good, or never.
-  static void KeepModeGroup(const Info& before, Info& block);
 
   const Profile& profile_;
   const std::shared_ptr<Device> device_;

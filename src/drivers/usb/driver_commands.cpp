@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "drivers/common/calibration.h"
+#include "drivers/common/service_commands.h"
 #include "drivers/usb/driver.h"
 
 namespace qelora::drivers::usb {
@@ -12,7 +13,6 @@ using qxadc::CardCommand;
 
 constexpr std::size_t kPayloadSize = sizeof(CardCommand::payload);
 constexpr std::uint32_t kUsualRecordCount = 44;
-constexpr std::size_t kPingAnswerBytes = 12;
 
 /// A record as a module keeps it: its bytes take a word each.
 struct RecordPayload {
@@ -28,16 +28,6 @@ struct RecordText {
   std::uint8_t body_bytes[16];
   std::uint16_t tail[2];
 };
-
-/// What the first sync word asks of `Control` and `Setup`.
-enum SubOperation : std::uint16_t { kPulse = 1, kValue = 2, kSetPort = 1 };
-
-template <typename Payload>
-CardCommand CommandWith(Command code, std::uint32_t count, const Payload& payload) {
-  CardCommand command = MakeCommand(code, count);
-  std::memcpy(command.payload, &payload, sizeof payload);
-  return command;
-}
 
 StatusWord CheckedReply(StatusWord code, const CardCommand& reply) {
   return code == 0 && reply.status != 0 ? status::kRefused : code;
@@ -155,22 +145,14 @@ StatusWord Driver::WriteRecord(const Info& caller) {
 
 StatusWord Driver::Control(const Info& caller) {
   if (!Has(kService)) return status::kNoSuchOperation;
-  const auto [operation, first, second, unused] = caller.sync_words;
-  const std::array value{first, second};
-  CardCommand command = operation == kPulse ? MakeCommand(Command::kControlPulse)
-                                            : CommandWith(Command::kControlValue, sizeof value, value);
-  const bool acts = (operation == kPulse && first == 1) || (operation == kValue && second != 0);
-  return acts ? channel_.Exchange(command) : status::kOk;
+  std::optional<CardCommand> command = ControlCommand(caller);
+  return command ? channel_.Exchange(*command) : status::kOk;
 }
 
 StatusWord Driver::Setup(const Info& caller) {
   if (!Has(kService)) return status::kNoSuchOperation;
-  const auto [operation, bits, baud_low, baud_high] = caller.sync_words;
-  if (operation != kSetPort) return status::kOk;
-  const auto field = [word = bits](int shift, int mask) { return static_cast<std::uint16_t>(word >> shift & mask); };
-  CardCommand command = CommandWith(
-      Command::kSetup, 0, SetupPayload{field(0, 0xF), baud_low, baud_high, {field(4, 1), field(5, 1), field(6, 1)}});
-  return channel_.Exchange(command);
+  std::optional<CardCommand> command = SetupCommand(caller);
+  return command ? channel_.Exchange(*command) : status::kOk;
 }
 
 StatusWord Driver::Ping(Info& caller) {

@@ -53,10 +53,7 @@ void Tika::SetStartValues(const ParameterBlock& reply, Info& block, Traits& trai
 }
 
 void Tika::AdjustSettings(const Info& before, Info&, Info& block) {
-  for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
-    block.preamplifier_code[input] = before.preamplifier_code[input];
-    block.preamplifier_gain[input] = before.preamplifier_gain[input];
-  }
+  KeepPreamplifiers(before, block);
 }
 
 void Tika::AfterRawCommand(const qxadc::CardCommand& frame) {

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "drivers/common/settings_layout.h"
+
+/// The groups of a block's fields that every driver moves between its own block and a caller's.
+namespace qelora::drivers {
+
+/// What a module is, and the driver's version.
+void CopyConstants(const qxadc::DeviceInfoBlock& from, qxadc::DeviceInfoBlock& to);
+/// What the streams keep up to date.
+void CopyLiveFields(const qxadc::DeviceInfoBlock& from, qxadc::DeviceInfoBlock& to);
+
+/// The caller's settings that a family has, unchecked and without the sizes. The gains are those of so many `inputs`.
+void TakeChannelsAndSwitches(const SettingsLayout& layout, int inputs, const qxadc::DeviceInfoBlock& caller,
+                             qxadc::DeviceInfoBlock& block);
+/// For the families whose word `adc_mode` is 0 for good, or never.
+void KeepModeGroup(const qxadc::DeviceInfoBlock& before, qxadc::DeviceInfoBlock& block);
+void KeepPreamplifiers(const qxadc::DeviceInfoBlock& before, qxadc::DeviceInfoBlock& block);
+
+/// Forgets the device text, the start time and that the streams run.
+void ForgetRun(qxadc::DeviceInfoBlock& block);
+
+}  // namespace qelora::drivers

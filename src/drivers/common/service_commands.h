@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstring>
+#include <optional>
+
+#include "drivers/common/parameter_block.h"
+
+/// The commands to a module's quartz and serial port. The caller's first sync word selects what is done, and the others
+/// are the arguments.
+namespace qelora::drivers {
+
+enum SubOperation : std::uint16_t { kPulse = 1, kValue = 2, kSetPort = 1 };
+
+/// Of the answer to `Command::kPing`.
+inline constexpr std::size_t kPingAnswerBytes = 12;
+
+template <typename Payload>
+qxadc::CardCommand CommandWith(Command code, std::uint32_t count, const Payload& payload) {
+  qxadc::CardCommand command = MakeCommand(code, count);
+  std::memcpy(command.payload, &payload, sizeof payload);
+  return command;
+}
+
+/// Each is empty when the words ask for nothing.
+std::optional<qxadc::CardCommand> ControlCommand(const qxadc::DeviceInfoBlock& caller);
+std::optional<qxadc::CardCommand> SetupCommand(const qxadc::DeviceInfoBlock& caller);
+
+}  // namespace qelora::drivers
