@@ -1,0 +1,193 @@
+// The command connection of an Ethernet slot, and its watchdog.
+
+#include <algorithm>
+#include <cstdio>
+
+#include "drivers/ethlink/ethernet_slot.h"
+#include "platform/bytes.h"
+#include "qxadc/field_text.h"
+
+namespace qelora::drivers::ethlink {
+namespace {
+
+using namespace std::chrono_literals;
+using qxadc::CardCommand;
+
+constexpr auto kPauseAfterFailure = 4s;
+constexpr auto kPauseAfterConnecting = 2s;
+constexpr auto kUsualAnswerTime = 100ms;
+constexpr auto kShortestQuietPeriod = 2s;
+constexpr int kQueriesForValidReply = 4;
+
+/// What `GetReady` shows of an identity word: the codes below 14 mean other things.
+int IdentityError(std::uint32_t identity) {
+  return identity == 0 || identity > qxadc::kLinkNoSuchSlot ? 0 : std::max<int>(identity, qxadc::kLinkWrongIdentity);
+}
+
+}  // namespace
+
+EthernetSlot::EthernetSlot(const link::Profile& profile, link::Context context, Endpoint endpoint, StreamPorts ports)
+    : Slot(profile, std::move(context)), endpoint_(std::move(endpoint)), ports_(ports) {
+  state_.With([](State& state) { state.phase = Phase::kConnecting; });
+}
+
+StatusWord EthernetSlot::Open() {
+  StartWorker([this] { ConnectionThread(); });
+  const bool has_outcome =
+      Await([this](const State& state) { return state.command_link_up || is_wrong_module_; }, context_.timeouts.Open());
+  const StatusWord failure = state_.With([&](const State& state) {
+    if (is_wrong_module_ || state.phase == Phase::kClosed) return result::kWorkerEnded + state.link_status;
+    return has_outcome ? result::kOk : result::kNoAnswer;
+  });
+  if (failure != 0) return failure;
+
+  EnterPhase(Phase::kInitialising);
+  StartWorker([this] { AdcStreamThread(); });
+  StartWorker([this] { DacStreamThread(); });
+  if (!FinishOpening()) return kNoStreamLinks;
+  StartWorker([this] { LinkWatchdogThread(); });
+  return result::kOk;
+}
+
+void EthernetSlot::ConnectionThread() {
+  const std::stop_callback on_close(Closing(), [this] { command_socket_.AbortLink(); });
+  bool is_first = true;
+  do {
+    LinkStatus status = MakeCommandLink(is_first);
+    if (status == LinkStatus::kWorks) {
+      is_first = false;
+      Announce([](State& state) { state.command_link_up = true; });
+      status = ReadAnswers();
+    }
+    command_socket_.CloseStreams();
+    LoseCommandLink(static_cast<StatusWord>(status));
+    adc_socket_.AbortLink();
+    dac_socket_.AbortLink();
+    if (status == LinkStatus::kWrongIdentity) return state_.Change([this](State&) { is_wrong_module_ = true; });
+  } while (Pause(kPauseAfterFailure));
+}
+
+LinkStatus EthernetSlot::MakeCommandLink(bool is_first) {
+  if (!command_socket_.ConnectClient(endpoint_.port, endpoint_.address, Closing())) return LinkStatus::kNotConnected;
+  Pause(kPauseAfterConnecting);
+  if (const LinkStatus status = command_socket_.ReadGreeting(); status != LinkStatus::kWorks) return status;
+
+  CommandFrame frame{AsCommand(state_.With([&](State& state) {
+    if (is_first) state.block = {};
+    return BuildInformationRequest(state);
+  }))};
+  if (!command_socket_.SendBytes(platform::BytesOf(frame))) return LinkStatus::kIdentificationNotSent;
+  if (!command_socket_.ReceiveFrame(frame)) return LinkStatus::kIdentificationNotAnswered;
+  const ParameterBlock reply = AsParameters(frame.command);
+  if (!IsOfFamily(reply.kind)) {
+    state_.With([&](State& state) { state.identity_error = IdentityError(reply.kind); });
+    return LinkStatus::kWrongIdentity;
+  }
+
+  frame = {AsCommand(state_.Change([&](State& state) {
+    TakeIdentity(state, reply, is_first);
+    return BuildParameterBlock(state, Action::kNone, Action::kNone);
+  }))};
+  if (!command_socket_.SendBytes(platform::BytesOf(frame))) return LinkStatus::kSettingsNotSent;
+  return command_socket_.ReceiveFrame(frame) ? LinkStatus::kWorks : LinkStatus::kSettingsNotAnswered;
+}
+
+void EthernetSlot::TakeIdentity(State& state, const ParameterBlock& reply, bool is_first) {
+  Info& block = state.block;
+  block.count_word = CountWordOf(reply);
+  Identify(state, reply, is_first);
+  std::copy_n(reply.device_text, sizeof block.device_text - 1, block.device_text);
+  const std::string name = qxadc::TextOf(reply.name);
+  const bool has_own = block.count_word >= 2 && name.size() >= 2 && name.size() < sizeof reply.name;
+  std::snprintf(block.name, sizeof block.name, "%s", has_own ? name.c_str() : UsualName(block));
+  AfterIdentification(block);
+}
+
+LinkStatus EthernetSlot::ReadAnswers() {
+  CommandFrame frame;
+  const auto take = [&](State& state) {
+    if (!state.awaits_answer) return KeepRawFrame(state, frame.command);
+    TakeAnswer(state, frame.command);
+    return true;
+  };
+  while (command_socket_.ReceiveFrame(frame) && state_.Change(take)) {
+  }
+  return LinkStatus::kAnswerCutShort;
+}
+
+bool EthernetSlot::SendFrame(const CardCommand& frame, Timeout t) {
+  return command_socket_.SendBytes(platform::BytesOf(CommandFrame{frame}), platform::DeadlineIn(t));
+}
+
+StatusWord EthernetSlot::QueryState(CardCommand& frame, Timeout t) {
+  const CardCommand request = frame;
+  for (int query = 0; query < kQueriesForValidReply; ++query) {
+    frame = request;
+    if (const StatusWord code = ResultOf(Exchange(frame, t))) return code;
+    if (CodeOf(frame) == Command::kQueryState && IsOfFamily(AsParameters(frame).kind)) return result::kOk;
+  }
+  return kNoValidReply;
+}
+
+StatusWord EthernetSlot::SendRaw(const CardCommand& frame, Timeout t) {
+  const bool forgets = std::exchange(raw_frames_are_stale_, false);
+  const auto is_idle = [&](State& state) {
+    if (forgets) state.raw_frames.clear();
+    return !state.awaits_answer;
+  };
+  if (!Await(is_idle, t)) return result::kNotIdle;
+  raw_answer_is_due_ = true;
+  return SendFrame(frame, t) ? result::kOk : result::kNoAnswer;
+}
+
+StatusWord EthernetSlot::ReceiveRaw(CardCommand& frame, Timeout t) {
+  raw_answer_is_due_ = false;
+  return TakeRawFrame(frame, t);
+}
+
+void EthernetSlot::BeforeExchange() {
+  // The answer to a raw frame is kept for its sender, until the next raw frame shows that it is not wanted.
+  if (std::exchange(raw_answer_is_due_, false)) {
+    Await([](const State& state) { return !state.raw_frames.empty(); }, kUsualAnswerTime);
+  }
+  raw_frames_are_stale_ = true;
+}
+
+void EthernetSlot::AdjustData(const Info&, Info& block) const {
+  ++block.change_counter;
+}
+
+void EthernetSlot::LinkWatchdogThread() {
+  while (AwaitQuietPeriod()) {
+    Info unused{};
+    // While the link is down this fails at once, which ends an attempt that hangs.
+    const bool is_exclusive = state_.With([](const State& state) { return state.is_exclusive; });
+    if (!is_exclusive && GetInfo({}, unused) != 0) command_socket_.AbortLink();
+  }
+}
+
+bool EthernetSlot::AwaitQuietPeriod() {
+  const platform::Clock& clock = context_.clock;
+  const auto period = [this](bool is_up) -> platform::Clock::Duration {
+    const Timeout time = is_up ? 4 * context_.timeouts.Command() : context_.timeouts.Open();
+    return std::max(std::chrono::floor<std::chrono::seconds>(time), kShortestQuietPeriod);
+  };
+  bool was_up = state_.With([](const State& state) { return state.command_link_up; });
+  for (auto end = clock.Now() + period(was_up);;) {
+    bool has_ended = false;
+    const auto has_news = [&](const State& state) {
+      has_ended = is_wrong_module_ || state.phase == Phase::kClosed;
+      if (was_up) end = std::max(end, state.last_answer + period(true));
+      return has_ended || state.command_link_up != was_up;
+    };
+    if (state_.Await(has_news, end)) {
+      if (has_ended) return false;
+      was_up = !was_up;
+      end = clock.Now() + (was_up ? period(true) : period(false) / 2);
+    } else if (clock.Now() >= end) {
+      return true;
+    }
+  }
+}
+
+}  // namespace qelora::drivers::ethlink

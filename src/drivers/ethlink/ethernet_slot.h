@@ -1,0 +1,87 @@
+#pragma once
+
+#include <string>
+
+#include "drivers/ethlink/client_socket.h"
+#include "drivers/ethlink/frames.h"
+#include "drivers/link/slot.h"
+
+namespace qelora::drivers::ethlink {
+
+using link::Timeout;
+namespace result = link::result;
+
+inline constexpr StatusWord kBadPort = 1024;
+inline constexpr StatusWord kNoStreamLinks = 1041;
+inline constexpr StatusWord kNoValidReply = result::kTimedOut + 5;
+
+/// Where a module listens for commands.
+struct Endpoint {
+  std::string address;
+  int port = 0;
+};
+
+/// How far the ports of the streams lie behind the command port.
+struct StreamPorts {
+  int adc;
+  int dac;
+};
+
+/// The link to a module on the network: three connections, a worker for each, and a watchdog.
+class EthernetSlot : public link::Slot {
+ public:
+  StatusWord Open() override;
+
+ protected:
+  EthernetSlot(const link::Profile& profile, link::Context context, Endpoint endpoint, StreamPorts ports);
+
+  /// Whether a module with this identity word is of the family.
+  virtual bool IsOfFamily(std::uint32_t identity) const = 0;
+  /// These have the state locked.
+  virtual const char* UsualName(const Info& block) const = 0;
+  virtual void AfterIdentification(Info& /*block*/) const {}
+  virtual bool TakeAdcFrame(State& state, const AdcFrame& frame);
+  virtual bool AcknowledgesDacFrames(const Info& /*block*/) const { return true; }
+  virtual bool FinishesDacBatch() const { return false; }
+
+  void AdjustData(const Info& before, Info& block) const override;
+  StatusWord StartDac(Timeout t) override;
+
+ private:
+  bool SendFrame(const qxadc::CardCommand& frame, Timeout t) override;
+  StatusWord QueryState(qxadc::CardCommand& frame, Timeout t) override;
+  StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) override;
+  StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) override;
+  void BeforeExchange() override;
+
+  void ConnectionThread();
+  /// Connects, identifies the module and gives it the settings.
+  LinkStatus MakeCommandLink(bool is_first);
+  void TakeIdentity(State& state, const ParameterBlock& reply, bool is_first);
+  LinkStatus ReadAnswers();
+  void LinkWatchdogThread();
+  /// False when the watchdog has no more to do.
+  bool AwaitQuietPeriod();
+
+  void AdcStreamThread();
+  void DacStreamThread();
+  /// Makes a stream's connection again and again, and has `serve` use each for as long as it lasts.
+  void KeepStreamLink(CClntSocket& socket, int port, bool State::*is_up, const std::function<void()>& serve);
+  void ReceiveSamples();
+  void SendSamples();
+  /// False when the connection has ended.
+  bool SendDacBatch(std::span<const DacFrame> frames, bool is_acknowledged);
+
+  const Endpoint endpoint_;
+  const StreamPorts ports_;
+  CClntSocket command_socket_;
+  CClntSocket adc_socket_;
+  CClntSocket dac_socket_;
+  /// Guarded by the state's lock.
+  bool is_wrong_module_ = false;
+  /// These belong to the turn.
+  bool raw_answer_is_due_ = false;
+  bool raw_frames_are_stale_ = false;
+};
+
+}  // namespace qelora::drivers::ethlink

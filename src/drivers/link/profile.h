@@ -1,0 +1,34 @@
+#pragma once
+
+#include "drivers/common/rings.h"
+#include "drivers/common/settings_layout.h"
+
+namespace qelora::drivers::link {
+
+/// The sizes of one stream, in words and frames, as identification sets them.
+struct StreamSizes {
+  std::int32_t ring_words;  ///< Also the most.
+  std::int32_t ring_words_least;
+  std::uint16_t frame_words;
+  std::uint16_t frame_words_most;
+  std::uint16_t transfer_frames;
+  std::uint16_t transfer_frames_most;
+};
+
+/// What sets a family apart, as far as that is data.
+struct Profile {
+  const char* version;
+  qxadc::ConnectionKind connection;
+  SettingsLayout layout;
+  StreamSizes adc;
+  StreamSizes dac;
+  GapRule gaps;
+  int drained_frames;  ///< After a stop, the most that are dropped in waiting for the zero frame.
+  int set_inputs;      ///< Whose gains a caller sets.
+  std::uint16_t set_transfer_frames_most = 0xFFFF;  ///< Where a caller gets fewer than the block says.
+  bool sets_frame_words = false;
+  double adc_resolution_v;  ///< For a module that tells none, as is the DAC's.
+  double dac_resolution_v;
+};
+
+}  // namespace qelora::drivers::link

@@ -1,0 +1,257 @@
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "drivers/link/link_socket.h"
+#include "drivers/link/monitor.h"
+#include "drivers/link/profile.h"
+#include "drivers/link/results.h"
+
+/// What the Ethernet and the Bluetooth library share.
+namespace qelora::drivers::link {
+
+using Timeout = std::chrono::milliseconds;
+
+/// The time-outs of all slots of one library. The first open of any of them replaces both.
+class Timeouts {
+ public:
+  void Set(Timeout open, Timeout command);
+
+  Timeout Open() const { return open_; }
+  Timeout Command() const { return command_; }
+
+ private:
+  std::atomic<Timeout> open_{};
+  std::atomic<Timeout> command_{};
+};
+
+/// What a slot needs of its owner. All of it must outlive the slot's close.
+struct Context {
+  int type;
+  const Timeouts& timeouts;
+  const platform::Clock& clock;
+  /// Called on any thread, with no lock held, when `GetReady` may give something new.
+  std::function<void()> on_state_change = [] {};
+};
+
+/// The link to one module, from its open to its close; the next open makes a new object. Any thread may call.
+///
+/// An operation takes its arguments from the caller's block, leaves its results there and returns a `result`, which the
+/// block's `status` also gets. A time-out below 1 ms means the library's. The block's `selector` chooses the stream.
+class Slot {
+ public:
+  using Info = qxadc::DeviceInfoBlock;
+
+  /// The block's `form_marker` that asks `GetData` for the module's own words and time stamp.
+  static constexpr std::uint32_t kExtendedForm = 0x1F1E0A00;
+
+  /// The most derived class must `Close` first: the workers call its hooks.
+  virtual ~Slot() = default;
+
+  // --- The link's life
+
+  /// Waits until the link is up or has failed. Call it once, and `Close` also after a failure.
+  virtual StatusWord Open() = 0;
+  /// Gives the operation under way so long to end.
+  void Finish(Timeout t);
+  /// Ends the link: whatever waits for it fails now, and so does all that comes later.
+  void Close();
+  qxadc::LinkState GetReady() const;
+  /// While a process has exclusive access, the watchdog keeps quiet.
+  void SetExclusive(bool on);
+
+  // --- These never wait for the module, and also serve after the close
+
+  Traits GetTraits() const;
+  Info Block() const;
+  const qxadc::SharedMemory& Buffer(qxadc::Side side) const;
+  /// False while `PutInfo` would keep the settings to itself.
+  virtual bool SendsSettings() const { return true; }
+
+  // --- The block
+
+  StatusWord GetData(Info& caller) const;
+  /// The caller's block becomes the slot's, but for the module's constants and what its streams keep up to date.
+  StatusWord PutData(Info& caller);
+  StatusWord GetInfo(Timeout t, Info& caller);
+  StatusWord PutInfo(Timeout t, Info& caller, Put put = Put::kAsChange);
+  /// Asks for the module's two status words, which take the place of the caller's `flag`.
+  StatusWord Flag(Timeout t, Info& caller);
+  /// Forgets the device text, the start time and that the streams run. Nothing is sent.
+  StatusWord StopDSP();
+
+  // --- Streams
+
+  /// Uses only so many words of a ring, from its start.
+  StatusWord BufferSize(Info& caller);
+  StatusWord Start(Timeout t, Info& caller);
+  /// Stopping the ADC stops the DAC too.
+  StatusWord Stop(Timeout t, Info& caller);
+
+  // --- Commands
+
+  StatusWord GetDigInput(Timeout t, Info& caller);
+  StatusWord SetDigOutput(Timeout t, Info& caller);
+  StatusWord SetDigOutEnable(Timeout t, Info& caller);
+  /// Raw frames: as many whole pieces of 512 bytes as the buffer holds. `user_data_size` gets the bytes done.
+  StatusWord SendCommand(Timeout t, Info& caller, std::span<const std::uint8_t> bytes);
+  StatusWord ReceiveCommand(Timeout t, Info& caller, std::span<std::uint8_t> bytes);
+  /// The serial port, which few families have. See `SetupCommand` for the arguments.
+  virtual StatusWord ConfigUART(Timeout /*t*/, Info& /*caller*/) { return qxadc::kNotSupported; }
+  /// `user_data_size` gets the count of bytes that came.
+  virtual StatusWord ReadUART(Timeout /*t*/, Info& /*caller*/, std::span<std::uint8_t> /*bytes*/) {
+    return qxadc::kNotSupported;
+  }
+
+ protected:
+  enum class Phase { kNew, kConnecting, kInitialising, kOpen, kClosed };
+  /// Why an exchange failed, as the result codes count it.
+  enum class Fault { kNone, kNotIdle, kNoAnswer };
+
+  struct State {
+    Phase phase = Phase::kNew;
+    bool command_link_up = false;
+    bool adc_link_up = false;
+    bool dac_link_up = false;
+    bool is_reconnecting = false;
+    bool is_exclusive = false;
+    int identity_error = 0;
+    StatusWord link_status = 0;  ///< Why the command link was last lost.
+
+    Info block{};
+    Traits traits;
+    ParameterBlock parameters{};  ///< The last that was built or received; the digital commands carry it.
+    ParameterBlock reply{};       ///< The last that was taken into the block.
+
+    bool turn_is_taken = false;
+    bool awaits_answer = false;  ///< Also after the caller has given up: the answer belongs to nobody else.
+    std::optional<qxadc::CardCommand> answer;
+    std::deque<qxadc::CardCommand> raw_frames;  ///< That came unasked, for `ReceiveCommand`.
+    platform::Clock::SteadyTime last_answer{};
+
+    RingWriter adc_writer{GapRule()};
+    std::uint64_t adc_frames = 0;  ///< Since the start.
+    int frames_to_drain = 0;
+    bool dac_is_sending = false;
+  };
+
+  /// The profile must outlive the slot.
+  Slot(const Profile& profile, Context context);
+
+  // --- Hooks that are called with the state locked
+
+  /// What the family's request has or lacks beyond its layout.
+  virtual void AdjustRequest(const Info& /*block*/, ParameterBlock& /*request*/) const {}
+  virtual void TakeReply(const ParameterBlock& reply, Info& block) const = 0;
+  /// The identification values that no profile holds.
+  virtual void SetStartValues(const ParameterBlock& reply, Info& block, Traits& traits) const = 0;
+  /// After `PutInfo` has taken the settings that all families have.
+  virtual void AdjustSettings(const Info& before, const Info& caller, Info& block) const;
+  /// The same for `PutData`.
+  virtual void AdjustData(const Info& before, Info& block) const = 0;
+  virtual bool CountsChange(const Info& /*caller*/) const { return true; }
+  virtual void AfterFailedDigInput(Info& /*block*/) const {}
+
+  // --- Hooks that are called in turn, and may use the module
+
+  /// Writes one request. A failure has aborted the link.
+  virtual bool SendFrame(const qxadc::CardCommand& frame, Timeout t) = 0;
+  /// Puts the information reply in the place of its request.
+  virtual StatusWord QueryState(qxadc::CardCommand& frame, Timeout t) = 0;
+  virtual StatusWord SendNewSettings(Timeout t);
+  virtual StatusWord StartAdc(Timeout t);
+  virtual StatusWord StartDac(Timeout t);
+  virtual StatusWord StopAdc(Timeout t) = 0;
+  virtual StatusWord StopDac(Timeout t);
+  virtual StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) = 0;
+  virtual StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) = 0;
+  virtual bool ReceivesPastFailure() const { return false; }
+  virtual void BeforeExchange() {}
+  /// When the workers have ended.
+  virtual void AfterClose() {}
+
+  // --- For operations
+
+  /// Does `work` with the time-out in force, when the link is up and no other operation is under way.
+  StatusWord InTurn(Timeout t, Info& caller, const std::function<StatusWord(Timeout)>& work);
+  /// The answer takes the request's place. It may take `answer_time`, where that is not `t`.
+  Fault Exchange(qxadc::CardCommand& frame, Timeout t, std::optional<Timeout> answer_time = {});
+  /// `base` is what the fault's number is added to.
+  static StatusWord ResultOf(Fault fault, StatusWord base = result::kNoTurn);
+  StatusWord SendParameterBlock(Action adc, Action dac, Timeout t, StatusWord base);
+  StatusWord TakeRawFrame(qxadc::CardCommand& frame, Timeout t);
+  /// Its frames are dropped from now on.
+  void HaltAdc();
+  /// Stops both streams, waits for their ends, and withdraws the stop. `last_base` is for that last command.
+  StatusWord StopBoth(Timeout t, StatusWord last_base);
+  static bool IsAdcIdle(const State& state) { return state.frames_to_drain == 0; }
+  static bool IsDacIdle(const State& state) { return !state.dac_is_sending; }
+
+  // --- For workers
+
+  /// Not after the close, which joins it.
+  void StartWorker(std::function<void()> work);
+  std::stop_token Closing() const { return closing_.get_token(); }
+  /// Each is false when the slot has closed; the waits also when the time ran out.
+  bool Pause(platform::Clock::Duration duration) const { return context_.clock.SleepFor(duration, Closing()); }
+  bool Await(const std::function<bool(State&)>& condition, std::optional<Timeout> t = {}) const;
+  /// A change that `GetReady` shows.
+  void Announce(const std::function<void(State&)>& change);
+  void EnterPhase(Phase phase);
+  /// Waits for the links of both streams, and ends the opening. False when the time ran out.
+  bool FinishOpening();
+  /// Also ends the streams, and fails the exchange under way.
+  void LoseCommandLink(StatusWord link_status);
+
+  /// These have the state locked. The first stamps the block.
+  ParameterBlock BuildInformationRequest(State& state) const;
+  ParameterBlock BuildParameterBlock(State& state, Action adc, Action dac) const;
+  /// What every connection takes from the module's first reply, and what only the slot's first one does.
+  void Identify(State& state, const ParameterBlock& reply, bool is_first);
+  void TakeAnswer(State& state, const qxadc::CardCommand& frame) const;
+  /// False when too many wait already.
+  static bool KeepRawFrame(State& state, const qxadc::CardCommand& frame);
+  /// Writes a frame into the ADC ring. False when it was dropped for a long gap.
+  bool KeepAdcFrame(State& state, std::uint64_t number, std::span<const std::int16_t> words);
+  /// Counts a dropped frame. True when that ends a draining, which is a change to tell of.
+  static bool Drain(State& state, bool is_zero_frame);
+  /// Fills the start of `words` with the next frame of the DAC ring.
+  void TakeDacFrame(State& state, std::span<std::int16_t> words);
+
+  /// All codes, switches and digital words become 0, and the factors of so many inputs 1.
+  static void ResetChannels(int inputs, Info& block);
+
+  const Profile& profile_;
+  const Context context_;
+  Monitor<State> state_;
+
+ private:
+  Timeout Resolve(Timeout t) const { return t > Timeout::zero() ? t : context_.timeouts.Command(); }
+  /// Does `work` with the state locked, if the slot is open.
+  StatusWord WhileOpen(Info& caller, const std::function<StatusWord(State&)>& work) const;
+  void Stamp(Info& block) const;
+  void ApplyDeviceReply(State& state, const ParameterBlock& reply) const;
+  void SetFirstValues(State& state, const ParameterBlock& reply) const;
+  StatusWord MergeSettings(Info& caller, Info& block) const;
+  void TakeSizes(Info& caller, Info& block) const;
+  StatusWord ExchangeDigitalWord(Timeout t, Info& caller, Command code, std::uint32_t ParameterBlock::*on_wire,
+                                 std::uint32_t Info::*in_block);
+  /// Calls `move` with the offset of each whole piece.
+  StatusWord MovePieces(Timeout t, Info& caller, std::size_t bytes, bool goes_past_failure,
+                        const std::function<StatusWord(std::size_t, Timeout)>& move);
+
+  const qxadc::SharedMemory adc_ring_;
+  const qxadc::SharedMemory dac_ring_;
+  std::stop_source closing_;
+  std::once_flag closed_;
+  std::mutex workers_mutex_;
+  std::vector<std::jthread> workers_;
+};
+
+}  // namespace qelora::drivers::link

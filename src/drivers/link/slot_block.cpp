@@ -1,0 +1,260 @@
+// The operations that exchange a slot's block with its caller and with the module.
+
+#include <algorithm>
+#include <cstdio>
+
+#include "drivers/common/block_fields.h"
+#include "drivers/common/calibration.h"
+#include "drivers/link/slot.h"
+#include "qxadc/settings.h"
+
+namespace qelora::drivers::link {
+namespace {
+
+constexpr std::uint32_t kVersionCode = 0x0004000B;
+constexpr std::uint16_t kFirstKindWithDacBuffer = 3;
+
+/// The unit of the block's time stamps, which count from 1601.
+using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
+constexpr std::chrono::seconds kFrom1601To1970{11'644'473'600};
+
+void TakeDeviceWords(SwitchForm form, const ParameterBlock& reply, qxadc::DeviceInfoBlock& caller) {
+  // A family whose flag word is the last of the switches has its own words in the first four.
+  const bool in_switches = form == SwitchForm::kFlagsAt184;
+  caller.first_device_word = in_switches ? reply.switches[1] << 16 | reply.switches[0] : reply.first_device_word;
+  caller.second_device_word = in_switches ? reply.switches[3] << 16 | reply.switches[2] : reply.second_device_word;
+  caller.current_counter = std::bit_cast<std::int64_t>(reply.time_stamp);
+}
+
+void SetSizes(const StreamSizes& adc, const StreamSizes& dac, qxadc::DeviceInfoBlock& block) {
+  block.adc_ring_words = adc.ring_words;
+  block.dac_ring_words = dac.ring_words;
+  block.adc_block_words = adc.frame_words;
+  block.dac_block_words = dac.frame_words;
+  block.adc_block_words_most = adc.frame_words_most;
+  block.dac_block_words_most = dac.frame_words_most;
+  block.adc_transfer_blocks = adc.transfer_frames;
+  block.dac_transfer_blocks = dac.transfer_frames;
+  block.adc_transfer_blocks_most = adc.transfer_frames_most;
+  block.dac_transfer_blocks_most = dac.transfer_frames_most;
+  block.adc_transfer_words_most = adc.transfer_frames_most * adc.frame_words_most;
+  block.dac_transfer_words_most = dac.transfer_frames_most * dac.frame_words_most;
+  CountTransferWords(block);
+}
+
+}  // namespace
+
+Traits Slot::GetTraits() const {
+  return state_.With([](const State& state) { return state.traits; });
+}
+
+Slot::Info Slot::Block() const {
+  return state_.With([this](State& state) {
+    Stamp(state.block);
+    return state.block;
+  });
+}
+
+StatusWord Slot::GetData(Info& caller) const {
+  return WhileOpen(caller, [&](State& state) {
+    const bool is_extended = caller.form_marker == kExtendedForm;
+    Stamp(state.block);
+    caller = state.block;
+    caller.user_data_size = is_extended ? state.traits.serial : 0;
+    caller.first_device_word = caller.second_device_word = 0;
+    if (is_extended) TakeDeviceWords(profile_.layout.switches, state.reply, caller);
+    return result::kOk;
+  });
+}
+
+StatusWord Slot::PutData(Info& caller) {
+  return WhileOpen(caller, [&](State& state) {
+    Info& block = state.block;
+    const Info before = std::exchange(block, caller);
+    block.dsp_number = block.status = 0;
+    CopyConstants(before, block);
+    CopyLiveFields(before, block);
+    block.adc_ring_words = before.adc_running ? before.adc_ring_words : profile_.adc.ring_words;
+    block.dac_ring_words = before.dac_running ? before.dac_ring_words : profile_.dac.ring_words;
+    block.adc_block_words = before.adc_block_words;
+    block.dac_block_words = before.dac_block_words;
+    TakeSizes(caller, block);
+    AdjustData(before, block);
+    return result::kOk;
+  });
+}
+
+StatusWord Slot::GetInfo(Timeout t, Info& caller) {
+  return InTurn(t, caller, [&](Timeout t) {
+    qxadc::CardCommand frame = AsCommand(state_.With([this](State& state) { return BuildInformationRequest(state); }));
+    if (const StatusWord code = QueryState(frame, t); code != 0) return code;
+    state_.With([&](State& state) {
+      ApplyDeviceReply(state, AsParameters(frame));
+      caller = state.block;
+    });
+    return result::kOk;
+  });
+}
+
+StatusWord Slot::PutInfo(Timeout t, Info& caller, Put put) {
+  const auto merge = [&](State& state) {
+    const StatusWord refusal = MergeSettings(caller, state.block);
+    // Before the module hears of it, so that no reader takes samples of the new settings for the old.
+    if (refusal == 0 && put == Put::kAsChange && CountsChange(caller)) ++state.block.change_counter;
+    return refusal;
+  };
+  if (put == Put::kLocally) return WhileOpen(caller, merge);
+  return InTurn(t, caller, [&](Timeout t) {
+    const StatusWord refusal = state_.With(merge);
+    return refusal != 0 ? refusal : SendNewSettings(t);
+  });
+}
+
+StatusWord Slot::Flag(Timeout t, Info& caller) {
+  Info unused{};
+  const StatusWord code = GetInfo(t, unused);
+  caller.flag = state_.With([](const State& state) { return std::bit_cast<std::int64_t>(state.reply.status_words); });
+  return caller.status = code;
+}
+
+StatusWord Slot::StopDSP() {
+  Info unused{};
+  return WhileOpen(unused, [](State& state) {
+    ForgetRun(state.block);
+    return result::kOk;
+  });
+}
+
+StatusWord Slot::SendNewSettings(Timeout t) {
+  return SendParameterBlock(Action::kNone, Action::kNone, t, result::kTimedOut);
+}
+
+StatusWord Slot::SendParameterBlock(Action adc, Action dac, Timeout t, StatusWord base) {
+  qxadc::CardCommand frame = AsCommand(state_.With([&](State& state) { return BuildParameterBlock(state, adc, dac); }));
+  return ResultOf(Exchange(frame, t), base);
+}
+
+ParameterBlock Slot::BuildInformationRequest(State& state) const {
+  Stamp(state.block);
+  BuildParameterBlock(state, Action::kNone, Action::kNone);
+  state.parameters.code = Command::kQueryState;
+  return state.parameters;
+}
+
+ParameterBlock Slot::BuildParameterBlock(State& state, Action adc, Action dac) const {
+  ParameterBlock& request = state.parameters = BlockToSettings(profile_.layout, state.block);
+  request.adc_action = adc;
+  request.dac_action = dac;
+  request.dac_buffer_words = state.block.dac_buffer_words;
+  request.time_stamp[0] = static_cast<std::uint32_t>(state.block.current_counter);
+  request.time_stamp[1] = static_cast<std::uint32_t>(state.block.current_counter >> 32);
+  AdjustRequest(state.block, request);
+  return request;
+}
+
+void Slot::Stamp(Info& block) const {
+  const Ticks since_1970 = std::chrono::floor<Ticks>(context_.clock.WallNow().time_since_epoch());
+  block.current_counter = (since_1970 + kFrom1601To1970).count();
+  block.counter_frequency_hz = Ticks::period::den;
+}
+
+void Slot::ApplyDeviceReply(State& state, const ParameterBlock& reply) const {
+  state.parameters = state.reply = reply;
+  TakeReply(reply, state.block);
+  state.block.first_device_word = 0;
+}
+
+void Slot::Identify(State& state, const ParameterBlock& reply, bool is_first) {
+  Info& block = state.block;
+  if (is_first) {
+    SetFirstValues(state, reply);
+  } else {
+    // What was left unplayed must not be heard at the next start.
+    std::fill_n(dac_ring_.As<std::int16_t>(), profile_.dac.ring_words, 0);
+  }
+  block.status = 0;
+  ++block.change_counter;
+  std::snprintf(block.driver_version, sizeof block.driver_version, "%s", profile_.version);
+  block.driver_version_code = kVersionCode;
+  state.traits.serial = static_cast<std::int32_t>(reply.serial);
+  block.sync_words[3] = static_cast<std::uint16_t>(reply.serial);
+  block.device_kind = static_cast<std::uint16_t>(reply.kind);
+}
+
+void Slot::SetFirstValues(State& state, const ParameterBlock& reply) const {
+  const SettingsLayout& layout = profile_.layout;
+  Info& block = state.block;
+  block.adc_channels =
+      reply.adc_channels >= 1 && reply.adc_channels <= layout.inputs ? reply.adc_channels : layout.inputs;
+  block.dac_outputs =
+      reply.dac_outputs >= 1 && reply.dac_outputs <= layout.outputs ? reply.dac_outputs : layout.outputs;
+  block.adc_channel_mask = block.dac_channel_mask = 1;
+  SetSizes(profile_.adc, profile_.dac, block);
+  ApplyDeviceReply(state, reply);
+  SetSizes(profile_.adc, profile_.dac, block);
+
+  block.adc_present = reply.adc_present;
+  block.dac_present = reply.dac_present;
+  block.device_code = reply.device_code;
+  block.connection_kind = profile_.connection;
+  block.adc_channel_mask = qxadc::LowBits(block.adc_channels);
+  block.icp_second_mode_mask = 0;
+  if (block.dac_present) block.dac_channel_mask = 1;
+  block.adc_options[0] = block.dac_option = block.master_sync = 1;
+  block.adc_bits = block.dac_bits = 16;
+  block.adc_sample_words = block.dac_sample_words = 1;
+  block.digital_lines = 8;
+  block.adc_resolution_v = WrittenOr(reply.adc_resolution_v, profile_.adc_resolution_v);
+  block.dac_resolution_v = WrittenOr(reply.dac_resolution_v, profile_.dac_resolution_v);
+  TakeChannelResolutions(reply, block.adc_channels <= layout.paired_up_to, block);
+  state.traits = {.type = context_.type, .coded_inputs = layout.gain_codes};
+  SetStartValues(reply, block, state.traits);
+  CountChannels(layout, block);
+}
+
+StatusWord Slot::MergeSettings(Info& caller, Info& block) const {
+  if ((caller.adc_channel_mask | caller.icp_mask) & ~qxadc::LowBits(block.adc_channels)) return result::kOutOfRange;
+  if (caller.dac_channel_mask & ~qxadc::LowBits(block.dac_outputs)) return result::kBadDacMask;
+  const Info before = block;
+  TakeChannelsAndSwitches(profile_.layout, profile_.set_inputs, caller, block);
+  CountChannels(profile_.layout, block);
+  TakeSizes(caller, block);
+  AdjustSettings(before, caller, block);
+  return result::kOk;
+}
+
+void Slot::AdjustSettings(const Info& before, const Info& caller, Info& block) const {
+  KeepModeGroup(before, block);
+  if (block.device_kind >= kFirstKindWithDacBuffer) {
+    block.dac_buffer_words = std::clamp<std::uint32_t>(caller.dac_buffer_words, 0x400, 0x80000);
+  }
+}
+
+void Slot::TakeSizes(Info& caller, Info& block) const {
+  const auto hold = [](std::uint16_t& value, int least, int most) {
+    return value = std::clamp<int>(value, least, most);
+  };
+  const auto most_frames = [this](const StreamSizes& sizes) {
+    return std::min(sizes.transfer_frames_most, profile_.set_transfer_frames_most);
+  };
+  block.adc_transfer_blocks = hold(caller.adc_transfer_blocks, 1, most_frames(profile_.adc));
+  block.dac_transfer_blocks = hold(caller.dac_transfer_blocks, 1, most_frames(profile_.dac));
+  if (profile_.sets_frame_words) {
+    block.adc_block_words = hold(caller.adc_block_words, 2, profile_.adc.frame_words_most) & ~1;
+    block.dac_block_words = hold(caller.dac_block_words, 2, profile_.dac.frame_words_most) & ~1;
+  }
+  CountTransferWords(block);
+}
+
+void Slot::ResetChannels(int inputs, Info& block) {
+  for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
+    block.gain_code[input] = block.preamplifier_code[input] = 0;
+    block.gain[input] = block.preamplifier_gain[input] = input < inputs;
+  }
+  for (int output = 0; output < qxadc::kMaxDacOutputs; ++output)
+    block.attenuation[output] = block.attenuator_code[output] = 0;
+  block.adc_external_start = block.adc_external_clock = 0;
+  block.digital_input = block.digital_output = block.digital_output_enable = 0;
+}
+
+}  // namespace qelora::drivers::link

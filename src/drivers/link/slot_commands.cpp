@@ -1,0 +1,133 @@
+// Requests and their answers, the digital port and raw frames.
+
+#include <cstring>
+
+#include "drivers/link/slot.h"
+
+namespace qelora::drivers::link {
+namespace {
+
+using qxadc::CardCommand;
+
+constexpr std::size_t kMostRawFrames = 4096;
+
+}  // namespace
+
+Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout> answer_time) {
+  BeforeExchange();
+  bool is_up = false;
+  const auto take_channel = [&](State& state) {
+    is_up = state.command_link_up;
+    if (!is_up || state.awaits_answer) return !is_up;
+    state.answer.reset();
+    return state.awaits_answer = true;
+  };
+  if (!Await(take_channel, t) || !is_up) return Fault::kNotIdle;
+  if (!SendFrame(frame, t)) return Fault::kNoAnswer;
+
+  std::optional<CardCommand> answer;
+  Await(
+      [&](const State& state) {
+        answer = state.answer;
+        return !state.awaits_answer;
+      },
+      answer_time.value_or(t));
+  frame = answer.value_or(frame);
+  return answer ? Fault::kNone : Fault::kNoAnswer;
+}
+
+StatusWord Slot::ResultOf(Fault fault, StatusWord base) {
+  return fault == Fault::kNone ? result::kOk : base + static_cast<StatusWord>(fault);
+}
+
+void Slot::TakeAnswer(State& state, const CardCommand& frame) const {
+  state.answer = frame;
+  state.awaits_answer = false;
+  state.last_answer = context_.clock.Now();
+}
+
+bool Slot::KeepRawFrame(State& state, const CardCommand& frame) {
+  if (state.raw_frames.size() == kMostRawFrames) return false;
+  state.raw_frames.push_back(frame);
+  return true;
+}
+
+StatusWord Slot::TakeRawFrame(CardCommand& frame, Timeout t) {
+  bool has_come = false;
+  const auto take = [&](State& state) {
+    if (state.raw_frames.empty()) return !state.command_link_up;
+    frame = state.raw_frames.front();
+    state.raw_frames.pop_front();
+    return has_come = true;
+  };
+  Await(take, t);
+  return has_come ? result::kOk : result::kNoAnswer;
+}
+
+StatusWord Slot::GetDigInput(Timeout t, Info& caller) {
+  caller.digital_input = 0;
+  const StatusWord code =
+      ExchangeDigitalWord(t, caller, Command::kGetDigInput, &ParameterBlock::digital_input, &Info::digital_input);
+  state_.With([&](State& state) {
+    if (code == result::kNoAnswer) AfterFailedDigInput(state.block);
+    if (code == 0) caller.digital_input = state.block.digital_input;
+  });
+  return code;
+}
+
+StatusWord Slot::SetDigOutput(Timeout t, Info& caller) {
+  return ExchangeDigitalWord(t, caller, Command::kSetDigOutput, &ParameterBlock::digital_output, &Info::digital_output);
+}
+
+StatusWord Slot::SetDigOutEnable(Timeout t, Info& caller) {
+  return ExchangeDigitalWord(t, caller, Command::kSetDigOutEnable, &ParameterBlock::digital_output_enable,
+                             &Info::digital_output_enable);
+}
+
+StatusWord Slot::ExchangeDigitalWord(Timeout t, Info& caller, Command code, std::uint32_t ParameterBlock::*on_wire,
+                                     std::uint32_t Info::*in_block) {
+  return InTurn(t, caller, [&](Timeout t) {
+    ParameterBlock request = state_.With([](const State& state) { return state.parameters; });
+    request.code = code;
+    request.*on_wire = caller.*in_block;
+    CardCommand frame = AsCommand(request);
+    const Fault fault = Exchange(frame, t);
+    if (fault == Fault::kNone) state_.With([&](State& state) { state.block.*in_block = AsParameters(frame).*on_wire; });
+    return ResultOf(fault);
+  });
+}
+
+StatusWord Slot::SendCommand(Timeout t, Info& caller, std::span<const std::uint8_t> bytes) {
+  return MovePieces(t, caller, bytes.size(), false, [&](std::size_t offset, Timeout t) {
+    CardCommand frame;
+    std::memcpy(&frame, &bytes[offset], sizeof frame);
+    return SendRaw(frame, t);
+  });
+}
+
+StatusWord Slot::ReceiveCommand(Timeout t, Info& caller, std::span<std::uint8_t> bytes) {
+  return MovePieces(t, caller, bytes.size(), ReceivesPastFailure(), [&](std::size_t offset, Timeout t) {
+    CardCommand frame;
+    const StatusWord code = ReceiveRaw(frame, t);
+    if (code == 0) std::memcpy(&bytes[offset], &frame, sizeof frame);
+    return code;
+  });
+}
+
+StatusWord Slot::MovePieces(Timeout t, Info& caller, std::size_t bytes, bool goes_past_failure,
+                            const std::function<StatusWord(std::size_t, Timeout)>& move) {
+  return InTurn(t, caller, [&](Timeout t) {
+    if (bytes < sizeof(CardCommand)) return result::kTooFewBytes;
+    caller.user_data_size = 0;
+    StatusWord failure = result::kOk;
+    for (std::size_t offset = 0; offset + sizeof(CardCommand) <= bytes; offset += sizeof(CardCommand)) {
+      const StatusWord code = move(offset, t);
+      if (code == 0) caller.user_data_size += sizeof(CardCommand);
+      if (code != 0) failure = code;
+      if (code != 0 && !goes_past_failure) break;
+    }
+    return failure;
+  });
+}
+
+}  // namespace qelora::drivers::link

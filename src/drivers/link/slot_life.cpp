@@ -1,0 +1,113 @@
+// A slot's life, and the turns and waits of its operations and workers.
+
+#include <algorithm>
+
+#include "drivers/link/slot.h"
+
+namespace qelora::drivers::link {
+
+void Timeouts::Set(Timeout open, Timeout command) {
+  open_ = std::max(open, Timeout(10'000));
+  command_ = std::max(command, Timeout(200));
+}
+
+Slot::Slot(const Profile& profile, Context context)
+    : profile_(profile),
+      context_(std::move(context)),
+      state_(context_.clock),
+      adc_ring_(qxadc::SharedMemory::Create(profile.adc.ring_words * sizeof(std::int16_t))),
+      dac_ring_(qxadc::SharedMemory::Create(profile.dac.ring_words * sizeof(std::int16_t))) {}
+
+void Slot::Finish(Timeout t) {
+  Await([](const State& state) { return !state.turn_is_taken; }, Resolve(t));
+}
+
+void Slot::Close() {
+  std::call_once(closed_, [this] {
+    state_.Change([](State& state) {
+      state.phase = Phase::kClosed;
+      state.block.adc_running = state.block.dac_running = 0;
+    });
+    std::unique_lock lock(workers_mutex_);
+    closing_.request_stop();
+    std::vector<std::jthread> workers = std::move(workers_);
+    lock.unlock();
+    workers.clear();
+    AfterClose();
+  });
+}
+
+qxadc::LinkState Slot::GetReady() const {
+  return state_.With([](const State& state) {
+    if (state.identity_error > 0) return static_cast<qxadc::LinkState>(state.identity_error);
+    if (state.phase == Phase::kConnecting) return qxadc::kLinkConnecting;
+    if (state.phase == Phase::kInitialising) return qxadc::kLinkInitialising;
+    if (state.phase != Phase::kOpen) return qxadc::kLinkNotOpen;
+    if (!state.command_link_up) return qxadc::kLinkCommandLost;
+    if (!state.adc_link_up) return qxadc::kLinkAdcLost;
+    if (!state.dac_link_up) return qxadc::kLinkDacLost;
+    return state.is_reconnecting ? qxadc::kLinkReconnecting : qxadc::kLinkReady;
+  });
+}
+
+void Slot::SetExclusive(bool on) {
+  state_.With([&](State& state) { state.is_exclusive = on; });
+}
+
+StatusWord Slot::WhileOpen(Info& caller, const std::function<StatusWord(State&)>& work) const {
+  return caller.status =
+             state_.With([&](State& state) { return state.phase == Phase::kOpen ? work(state) : result::kNotReady; });
+}
+
+StatusWord Slot::InTurn(Timeout t, Info& caller, const std::function<StatusWord(Timeout)>& work) {
+  const auto is_usable = [](const State& state) { return state.phase == Phase::kOpen && state.command_link_up; };
+  if (!state_.With(is_usable)) return caller.status = result::kNotReady;
+  if (!Await([](State& state) { return !std::exchange(state.turn_is_taken, true); }, Resolve(t))) {
+    return caller.status = result::kNoTurn;
+  }
+  const StatusWord code = work(Resolve(t));
+  state_.Change([](State& state) { state.turn_is_taken = false; });
+  return caller.status = code;
+}
+
+void Slot::StartWorker(std::function<void()> work) {
+  const std::scoped_lock lock(workers_mutex_);
+  if (!closing_.stop_requested()) workers_.emplace_back(std::move(work));
+}
+
+bool Slot::Await(const std::function<bool(State&)>& condition, std::optional<Timeout> t) const {
+  bool holds = false;
+  state_.Await([&](State& state) { return state.phase == Phase::kClosed || (holds = condition(state)); },
+               t ? context_.clock.Now() + *t : platform::kNoDeadline);
+  return holds;
+}
+
+void Slot::Announce(const std::function<void(State&)>& change) {
+  state_.Change(change);
+  context_.on_state_change();
+}
+
+void Slot::EnterPhase(Phase phase) {
+  Announce([=](State& state) { state.phase = std::max(state.phase, phase); });
+}
+
+bool Slot::FinishOpening() {
+  const auto all_up = [](const State& state) {
+    return state.command_link_up && state.adc_link_up && state.dac_link_up;
+  };
+  if (!Await(all_up, context_.timeouts.Open())) return false;
+  EnterPhase(Phase::kOpen);
+  return true;
+}
+
+void Slot::LoseCommandLink(StatusWord link_status) {
+  Announce([=](State& state) {
+    state.command_link_up = state.awaits_answer = false;
+    state.link_status = link_status;
+    state.raw_frames.clear();
+    state.block.adc_running = state.block.dac_running = 0;
+    state.frames_to_drain = 0;
+  });
+}
+
+}  // namespace qelora::drivers::link
