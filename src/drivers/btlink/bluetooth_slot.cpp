@@ -1,0 +1,93 @@
+// The operations of a Bluetooth slot.
+
+#include "drivers/btlink/bluetooth_slot.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "drivers/common/block_fields.h"
+#include "platform/bytes.h"
+
+namespace qelora::drivers::btlink {
+namespace {
+
+using qxadc::CardCommand;
+
+constexpr std::chrono::milliseconds kPauseBeforeDacStart{500};
+constexpr std::uint32_t kDacBufferWords = 0x80000;
+
+}  // namespace
+
+BluetoothSlot::BluetoothSlot(const link::Profile& profile, const char* usual_name, link::Context context, Radio& radio,
+                             DeviceAddress device)
+    : Slot(profile, std::move(context)), usual_name_(usual_name), socket_(radio, device) {}
+
+void BluetoothSlot::TakeReply(const ParameterBlock& reply, Info& block) const {
+  block.adc_channel_mask = block.dac_channel_mask = 1;  // Here the module's masks always hold.
+  ReplyToBlock(profile_.layout, reply, block);
+  block.dac_buffer_words = reply.dac_buffer_words;
+  // The device text is twice as long as elsewhere, and its second half is the name.
+  std::ranges::copy(reply.device_text, block.device_text);
+  std::memcpy(block.name, platform::BytesOf(reply).data() + offsetof(ParameterBlock, name), sizeof block.name - 1);
+  if (block.name[0] == 0) std::snprintf(block.name, sizeof block.name, "%s", usual_name_);
+}
+
+void BluetoothSlot::SetStartValues(const ParameterBlock&, Info& block, Traits&) const {
+  block.adc_rate_hz = block.dac_rate_hz = 25'000;
+  block.dac_buffer_words = block.dac_buffer_words_most = kDacBufferWords;
+}
+
+void BluetoothSlot::AdjustData(const Info& before, Info& block) const {
+  KeepModeGroup(before, block);
+}
+
+bool BluetoothSlot::SendFrame(const CardCommand& frame, Timeout t) {
+  return socket_.SendBytes(platform::BytesOf(frame), platform::DeadlineIn(t));
+}
+
+StatusWord BluetoothSlot::QueryState(CardCommand& frame, Timeout t) {
+  return ResultOf(Exchange(frame, t, 2 * t));
+}
+
+StatusWord BluetoothSlot::StartAdc(Timeout t) {
+  const bool runs = state_.With([](State& state) {
+    state.block.adc_transfer_blocks = 1;  // Frames come one by one.
+    CountTransferWords(state.block);
+    return state.block.adc_running;
+  });
+  return runs ? result::kNothingToStart : Slot::StartAdc(t);
+}
+
+StatusWord BluetoothSlot::StartDac(Timeout t) {
+  if (Block().dac_running) return result::kNothingToStart;
+  Pause(kPauseBeforeDacStart);
+  state_.With([](State& state) {
+    state.block.dac_transfer_blocks = 1;
+    CountTransferWords(state.block);
+  });
+  return Slot::StartDac(t);
+}
+
+StatusWord BluetoothSlot::StopAdc(Timeout t) {
+  return StopBoth(t, result::kTimedOut + 1);
+}
+
+StatusWord BluetoothSlot::SendRaw(const CardCommand& frame, Timeout t) {
+  if (IsDacFrame(frame)) return SendFrame(frame, t) ? result::kOk : result::kNoAnswer;
+  CardCommand answer = frame;
+  return ResultOf(Exchange(answer, t));
+}
+
+StatusWord BluetoothSlot::ReceiveRaw(CardCommand& frame, Timeout t) {
+  std::optional<CardCommand> last;
+  const auto is_answered = [&](const State& state) {
+    last = state.answer;
+    return !state.awaits_answer;
+  };
+  if (!Await(is_answered, t) || !last) return result::kNoAnswer;
+  frame = *last;
+  return result::kOk;
+}
+
+}  // namespace qelora::drivers::btlink

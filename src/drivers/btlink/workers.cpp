@@ -1,0 +1,164 @@
+// The workers of a Bluetooth slot.
+
+#include "drivers/btlink/bluetooth_slot.h"
+#include "platform/bytes.h"
+
+namespace qelora::drivers::btlink {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kPauseAfterFailedConnect = 2s;
+constexpr auto kPauseAfterBreak = 1s;
+constexpr auto kPauseBeforeIdentification = 300ms;
+constexpr auto kPauseWhenAdcJoins = 30ms;
+constexpr auto kPauseAfterDacFrame = 1ms;
+/// What fills a module's buffer while its DAC waits for the ADC.
+constexpr std::uint32_t kDacFramesWithoutAdc = 20;
+constexpr std::uint32_t kDacCounterEnd = 0x7FFFFFFF;
+
+}  // namespace
+
+StatusWord BluetoothSlot::Open() {
+  StartWorker([this] { BthConnectionThread(); });
+  Await([this](const State& state) { return state.phase != Phase::kNew || first_connection_failed_; });
+  if (state_.With([this](const State&) { return first_connection_failed_; })) return kCannotConnect;
+  if (!Await([](const State& state) { return state.command_link_up; }, context_.timeouts.Open())) {
+    return state_.With([](const State& state) {
+      return state.phase == Phase::kClosed ? result::kWorkerEnded | state.link_status : result::kNotIdle;
+    });
+  }
+  EnterPhase(Phase::kInitialising);
+  StartWorker([this] { BthDacThread(); });
+  return FinishOpening() ? result::kOk : kNoStreams;
+}
+
+void BluetoothSlot::DropLink() {
+  Announce([this](State& state) {
+    BeforeLoss(state.block);
+    state.command_link_up = false;
+    state.is_reconnecting = state.phase == Phase::kOpen;
+  });
+  socket_.AbortLink();
+}
+
+void BluetoothSlot::BthConnectionThread() {
+  const std::stop_callback on_close(Closing(), [this] { socket_.AbortLink(); });
+  if (!socket_.Connect(Closing())) {
+    Pause(kPauseAfterFailedConnect);
+    return state_.Change([this](State&) { first_connection_failed_ = true; });
+  }
+  EnterPhase(Phase::kConnecting);
+  for (bool is_first = true, is_connected = true;; is_connected = socket_.Connect(Closing())) {
+    LinkStatus status = is_connected ? IdentifyModule(is_first) : LinkStatus::kNotConnected;
+    if (status == LinkStatus::kWorks) {
+      is_first = false;
+      SortFrames();
+      status = LinkStatus::kBroken;
+    }
+    DropLink();
+    socket_.CloseStreams();
+    LoseCommandLink(static_cast<StatusWord>(status));
+    if (!Pause(is_connected ? kPauseAfterBreak : kPauseAfterFailedConnect)) return;
+  }
+}
+
+BluetoothSlot::LinkStatus BluetoothSlot::IdentifyModule(bool is_first) {
+  ParameterBlock request = state_.With([&](State& state) {
+    if (is_first) state.block = {};
+    return BuildInformationRequest(state);
+  });
+  Pause(kPauseBeforeIdentification);
+  BthFrame frame;
+  if (!socket_.SendBytes(platform::BytesOf(request))) return LinkStatus::kIdentificationNotSent;
+  if (!ReadAnswer(frame)) return LinkStatus::kIdentificationNotAnswered;
+  request = state_.With([&](State& state) {
+    Identify(state, std::bit_cast<ParameterBlock>(frame), is_first);
+    return BuildParameterBlock(state, Action::kNone, Action::kNone);
+  });
+  if (!socket_.SendBytes(platform::BytesOf(request))) return LinkStatus::kSettingsNotSent;
+  if (!ReadAnswer(frame)) return LinkStatus::kSettingsNotAnswered;
+  Announce([&](State& state) {
+    TakeAnswer(state, std::bit_cast<qxadc::CardCommand>(frame));
+    state.command_link_up = state.adc_link_up = state.dac_link_up = true;
+    dac_frames_sent_ = 0;
+    AfterIdentification(state);
+  });
+  return LinkStatus::kWorks;
+}
+
+bool BluetoothSlot::ReadAnswer(BthFrame& frame) {
+  while (socket_.ReceiveFrame(frame)) {
+    if (frame.LooksLikeAnswer()) return true;
+  }
+  return false;
+}
+
+void BluetoothSlot::SortFrames() {
+  for (BthFrame frame; socket_.ReceiveFrame(frame);) {
+    if (state_.With([&](State& state) { return Sort(state, frame); })) state_.Change([](State&) {});
+  }
+}
+
+bool BluetoothSlot::Sort(State& state, const BthFrame& frame) {
+  const auto command = std::bit_cast<qxadc::CardCommand>(frame);
+  // One sample frame in a stream may look like an answer, so none is taken for one unless it is awaited.
+  if (state.awaits_answer && frame.LooksLikeAnswer()) {
+    TakeAnswer(state, command);
+    return true;
+  }
+  const bool is_of_stream =
+      !IsAdcIdle(state) || (state.block.adc_running && frame.LooksLikeSamples() && !frame.LooksLikeAnswer());
+  if (!ExchangesRawFrames(state) || state.awaits_answer || is_of_stream) return TakeStreamFrame(state, frame);
+  if (!KeepRawFrame(state, command)) socket_.AbortLink();
+  return true;
+}
+
+bool BluetoothSlot::TakeStreamFrame(State& state, const BthFrame& frame) {
+  if (!state.block.adc_running || !IsAdcIdle(state)) return Drain(state, frame == BthFrame{});
+  if (frame.LooksLikeSamples()) {
+    KeepAdcFrame(state, frame.number, frame.words);
+  } else if (frame == BthFrame{} || !state.awaits_answer) {
+    // The run has ended, or has lost its order: what follows its zero frame is a new one.
+    state.adc_writer = RingWriter(profile_.gaps);
+    if (frame != BthFrame{}) state.frames_to_drain = profile_.drained_frames;
+  }
+  return false;
+}
+
+void BluetoothSlot::BthDacThread() {
+  while (Await([](State& state) { return state.dac_is_sending = state.block.dac_running; })) {
+    SendSamples();
+    state_.Change([](State& state) { state.dac_is_sending = false; });
+  }
+}
+
+void BluetoothSlot::SendSamples() {
+  enum class Step { kEnd, kAdcJoins, kSend };
+  Step step = Step::kEnd;
+  bool is_with_adc = false;
+  DacFrame frame;
+  const auto has_step = [&](State& state) {
+    step = Step::kEnd;
+    if (!state.block.dac_running) return true;
+    const bool adc_runs = state.block.adc_running;
+    if (!adc_runs && dac_frames_sent_ > kDacFramesWithoutAdc) dac_frames_sent_ = 0;
+    if ((!adc_runs && dac_frames_sent_ == kDacFramesWithoutAdc) || state.awaits_answer || state.is_reconnecting)
+      return false;
+    const bool was_with_adc = std::exchange(is_with_adc, adc_runs);
+    step = adc_runs && !was_with_adc ? Step::kAdcJoins : Step::kSend;
+    if (step == Step::kSend) {
+      TakeDacFrame(state, frame.words);
+      frame.sequence = static_cast<std::uint16_t>(++dac_frames_sent_);
+      dac_frames_sent_ %= kDacCounterEnd;
+    }
+    return true;
+  };
+  while (Await(has_step) && step != Step::kEnd) {
+    // A failure ends the connection, and that stops the DAC.
+    if (step == Step::kSend) socket_.SendBytes(platform::BytesOf(frame));
+    Pause(step == Step::kSend ? kPauseAfterDacFrame : kPauseWhenAdcJoins);
+  }
+}
+
+}  // namespace qelora::drivers::btlink
