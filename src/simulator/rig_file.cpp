@@ -160,6 +160,7 @@ ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlie
   const int channels = hardware.adc.channels = static_cast<int>(surroundings.inputs.size());
   hardware.channels = ReadChannels(node["channels"], channels);
   if (model) CheckAgainstModel(node, hardware, *model);
+  if (hardware.wire) CheckLink(node, hardware, earlier);
   const qxadc::RateLaw law = model ? model->rate_law : hardware.type;
   const auto codes = qxadc::NearestAdcCodes(law, hardware.adc.rate_hz, channels);
   CheckRate(node, hardware.adc.rate_hz, *qxadc::AdcRateHz(law, codes, channels));

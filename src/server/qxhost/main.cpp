@@ -1,6 +1,7 @@
 #include <QCoreApplication>
 #include <optional>
 
+#include "drivers/btlink/bluez_radio.h"
 #include "platform/close_request.h"
 #include "platform/named_mutex.h"
 #include "platform/waiting.h"
@@ -27,23 +28,29 @@ int Run() {
   const auto only_host = BecomeTheHost();
   if (!only_host) return 0;
 
+  const QString rig = qEnvironmentVariable("QELORA_RIG");
+  drivers::btlink::BluezRadio bluez;
+  simulator::EmulatedRadio emulated_radio;
   Rack rack;
   UsbModules usb_modules(rack);
+  Links links(rack, rig.isEmpty() ? static_cast<drivers::btlink::Radio&>(bluez) : emulated_radio);
   std::optional<BusFollower> bus_follower;
   std::optional<RigFollower> rig_follower;
-  if (const QString rig = qEnvironmentVariable("QELORA_RIG"); !rig.isEmpty()) {
-    rig_follower.emplace(rack, usb_modules, rig);
-  } else {
+  if (rig.isEmpty()) {
     bus_follower.emplace(usb_modules);
+  } else {
+    rig_follower.emplace(rack, Buses{usb_modules, links, emulated_radio}, rig);
   }
+  const platform::Deadline deadline = platform::DeadlineIn(kPatienceForStartUps);
   usb_modules.FinishFirstStartUps();
+  links.WaitForOwn(deadline);
 
   platform::FileDescriptor listener = qxadc::ListenAsHost();
   if (!listener) {
     ReportError("не удаётся создать сокет: " + qt_error_string());
     return 1;
   }
-  Service service(rack, std::move(listener));
+  Service service(rack, links, std::move(listener));
   QObject::connect(&service, &Service::Unused, &QCoreApplication::quit);
   QObject::connect(&close_request, &platform::CloseRequest::Requested, &QCoreApplication::quit);
   return QCoreApplication::exec();

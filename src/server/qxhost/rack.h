@@ -16,6 +16,8 @@ class Rack {
   Rack();
 
   int TableDescriptor() const { return table_.Descriptor(); }
+  /// One thread at a time may write a record.
+  qxadc::LinkTable& Links() { return table_.As<qxadc::ModuleTable>()->Links(); }
 
   /// False when the address is taken or the table is full.
   bool Plug(qxadc::Address address, int serial, std::shared_ptr<qxadc::Module> module);

@@ -16,11 +16,8 @@ constexpr qint64 kMostRigBytes = 1 << 20;
 
 }  // namespace
 
-RigFollower::RigFollower(Rack& rack, UsbModules& usb_modules, QString path)
-    : rack_(rack),
-      wire_follower_(usb_modules),
-      path_(std::move(path)),
-      text_(platform::ReadWholeFile(path_, kMostRigBytes)) {
+RigFollower::RigFollower(Rack& rack, Buses buses, QString path)
+    : rack_(rack), wire_follower_(buses), path_(std::move(path)), text_(platform::ReadWholeFile(path_, kMostRigBytes)) {
   Load();
   timer_.callOnTimeout([this] {
     auto text = platform::ReadWholeFile(path_, kMostRigBytes);

@@ -16,7 +16,7 @@ namespace qelora::qxhost {
 /// Keeps the simulated modules of the rack as a rig file describes them. A bad file is reported and changes nothing.
 class RigFollower {
  public:
-  RigFollower(Rack& rack, UsbModules& usb_modules, QString path);
+  RigFollower(Rack& rack, Buses buses, QString path);
 
  private:
   void Load();

@@ -11,8 +11,8 @@ constexpr std::chrono::seconds kWaitForFirstUser{20};
 
 }  // namespace
 
-Service::Service(Rack& rack, platform::FileDescriptor listener)
-    : rack_(rack), listener_(std::move(listener)), notifier_(listener_.Get(), QSocketNotifier::Read) {
+Service::Service(Rack& rack, Links& links, platform::FileDescriptor listener)
+    : rack_(rack), links_(links), listener_(std::move(listener)), notifier_(listener_.Get(), QSocketNotifier::Read) {
   connect(&notifier_, &QSocketNotifier::activated, this, &Service::AcceptUsers);
   QTimer::singleShot(kWaitForFirstUser, this, &Service::CheckUse);
 }
@@ -31,20 +31,29 @@ void Service::AcceptUsers() {
 }
 
 void Service::Serve(UserId user, int socket) {
-  qxadc::Reply reply;
-  bool connected = qxadc::SendPacket(socket, &reply, sizeof reply, rack_.TableDescriptor());
+  const qxadc::Reply greeting;
+  bool connected = qxadc::SendPacket(socket, &greeting, sizeof greeting, rack_.TableDescriptor());
   for (qxadc::Request request; connected && qxadc::ReceivePacket(socket, &request, sizeof request);) {
-    const auto module = rack_.Find(request.address);
-    reply = module ? module->Serve(request, user) : qxadc::Reply{.status = qxadc::kNotReady};
-    reply.sequence = request.sequence;
-    const bool with_ring = request.operation == qxadc::Operation::kGetBuffer && reply.status == qxadc::kOk;
-    connected = qxadc::SendPacket(socket, &reply, sizeof reply, with_ring ? module->RingDescriptor(request.side) : -1);
+    connected = Answer(request, user, socket);
   }
+  links_.Forget(user);
   for (const auto& module : rack_.Modules()) module->Forget(user);
   QMetaObject::invokeMethod(this, [this, user] {
     users_.erase(user);
     CheckUse();
   });
+}
+
+bool Service::Answer(const qxadc::Request& request, UserId user, int socket) {
+  if (request.operation == qxadc::Operation::kLink) {
+    const qxadc::Reply reply{.sequence = request.sequence};
+    return qxadc::SendPacket(socket, &reply, sizeof reply, links_.Serve(request, user).Get());
+  }
+  const auto module = rack_.Find(request.address);
+  qxadc::Reply reply = module ? module->Serve(request, user) : qxadc::Reply{.status = qxadc::kNotReady};
+  reply.sequence = request.sequence;
+  const bool with_ring = request.operation == qxadc::Operation::kGetBuffer && reply.status == qxadc::kOk;
+  return qxadc::SendPacket(socket, &reply, sizeof reply, with_ring ? module->RingDescriptor(request.side) : -1);
 }
 
 void Service::CheckUse() {

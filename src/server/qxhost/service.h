@@ -5,6 +5,7 @@
 #include <map>
 #include <thread>
 
+#include "server/qxhost/links.h"
 #include "server/qxhost/rack.h"
 
 namespace qelora::qxhost {
@@ -14,7 +15,7 @@ class Service : public QObject {
   Q_OBJECT
 
  public:
-  Service(Rack& rack, platform::FileDescriptor listener);
+  Service(Rack& rack, Links& links, platform::FileDescriptor listener);
   ~Service() override;
 
  signals:
@@ -29,9 +30,12 @@ class Service : public QObject {
 
   void AcceptUsers();
   void Serve(UserId user, int socket);
+  /// False when the reply cannot be sent.
+  bool Answer(const qxadc::Request& request, UserId user, int socket);
   void CheckUse();
 
   Rack& rack_;
+  Links& links_;
   const platform::FileDescriptor listener_;
   QSocketNotifier notifier_;
   std::map<UserId, User> users_;

@@ -9,7 +9,6 @@
 namespace qelora::qxhost {
 namespace {
 
-constexpr std::chrono::seconds kPatienceForStartUps{10};
 /// Less than the five seconds for which logind waits.
 constexpr std::chrono::seconds kPatienceBeforeSleep{4};
 

@@ -14,6 +14,9 @@
 
 namespace qelora::qxhost {
 
+/// For how long a new host keeps its first user waiting for the modules that are there.
+inline constexpr std::chrono::seconds kPatienceForStartUps{10};
+
 /// The drivers of the USB modules, real or emulated: starts each up on a thread of its own, keeps it in the rack, and
 /// takes it through the computer's sleep. For the main thread.
 class UsbModules {

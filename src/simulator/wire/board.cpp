@@ -52,7 +52,8 @@ void Board::TakeSettings(const ParameterBlock& settings) {
   const std::uint32_t inputs = LowBits(hardware_.adc.channels);
   settings_.adc_channel_mask &= IsPaired() ? drivers::SpreadMask(inputs) : inputs;
   settings_.dac_channel_mask &= LowBits(hardware_.dac.channels);
-  SetPort(settings.digital_output, settings.digital_output_enable);
+  SetOutput(settings.digital_output);
+  SetOutputEnable(settings.digital_output_enable);
 }
 
 void Board::TakeQuery(const ParameterBlock& query) {
@@ -60,9 +61,12 @@ void Board::TakeQuery(const ParameterBlock& query) {
   if (model_.calibration == Model::Calibration::kWordInQuery && drivers::IsWritten(word)) resolution_word_ = word;
 }
 
-void Board::SetPort(std::uint32_t output, std::uint32_t output_enable) {
-  settings_.digital_output = output & LowBits(model_.digital_lines);
-  settings_.digital_output_enable = output_enable & LowBits(model_.digital_lines);
+void Board::SetOutput(std::uint32_t word) {
+  settings_.digital_output = word & LowBits(model_.digital_lines);
+}
+
+void Board::SetOutputEnable(std::uint32_t word) {
+  settings_.digital_output_enable = word & LowBits(model_.digital_lines);
 }
 
 ParameterBlock Board::Describe(std::uint32_t outer_lines, const qxadc::DeviceInfoBlock& timing) const {
@@ -88,6 +92,10 @@ ParameterBlock Board::Describe(std::uint32_t outer_lines, const qxadc::DeviceInf
   reply.digital_input =
       (Port().lines | (outer_lines & ~settings_.digital_output_enable)) & LowBits(model_.digital_lines);
   DescribeClock(timing, reply);
+  if (model_.tells_switches_apart) {
+    reply.switches[3] = 1;
+    reply.switches[4] = (settings_.switches[0] & drivers::kNotMaster) == 0;
+  }
 
   if (hardware_.type == qxadc::kTypeNerva) {
     qxadc::DeviceInfoBlock summary{};

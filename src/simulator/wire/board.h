@@ -17,7 +17,8 @@ class Board {
   /// Masks lose the channels that it does not have.
   void TakeSettings(const drivers::ParameterBlock& settings);
   void TakeQuery(const drivers::ParameterBlock& query);
-  void SetPort(std::uint32_t output, std::uint32_t output_enable);
+  void SetOutput(std::uint32_t word);
+  void SetOutputEnable(std::uint32_t word);
 
   /// The reply to a state query. `timing` has the clock fields and the further capability bits.
   drivers::ParameterBlock Describe(std::uint32_t outer_lines, const qxadc::DeviceInfoBlock& timing) const;

@@ -93,9 +93,43 @@ Model WideModel(int type, int inputs, int outputs, double dac_clock_hz, double d
           .has_serial_port = true};
 }
 
+std::optional<Model> EthernetModel(int type, std::uint32_t kind) {
+  if (type == qxadc::kTypeMossa) {
+    Model tika = WideModel(type, 32, 1, 10e3, 10e3);
+    tika.adc_port_offset = 1;
+    tika.dac_port_offset = 2;
+    return tika;
+  }
+  if (type != qxadc::kTypeKalda) return std::nullopt;
+  Model tezo = TezoModel(kind == drivers::kKindLirra);
+  tezo.usual_dac_rate_hz = kind == drivers::kKindLirra ? 250e3 : 25e3;
+  tezo.adc_port_offset = 512;
+  tezo.dac_port_offset = 1536;
+  tezo.acknowledges_dac_frames = kind >= 3;
+  tezo.tells_switches_apart = true;
+  return tezo;
+}
+
+std::optional<Model> BluetoothModel(int type) {
+  const bool is_tomu = type == qxadc::kTypeOltra;
+  if (!is_tomu && type != qxadc::kTypeSorva) return std::nullopt;
+  const double clock_hz = is_tomu ? 96e6 : 8e6;
+  return Model{.rate_law = LawOf(type, is_tomu ? RateRule::kOfType : RateRule::kDivider, clock_hz),
+               .dac_clock_hz = clock_hz,
+               .usual_dac_rate_hz = is_tomu ? 10e3 : 80e3,
+               .most_inputs = is_tomu ? 16 : 2,
+               .most_outputs = is_tomu ? 2 : 1,
+               .digital_lines = is_tomu ? 14 : 8,
+               .switches = SwitchForm::kSeparateWords,
+               .paired_up_to = is_tomu ? 8 : 0,
+               .dac_buffer_words = 0x2000};
+}
+
 }  // namespace
 
 std::optional<Model> ModelOf(int type, const Wire& wire, int outputs) {
+  if (wire.bus == Bus::kEthernet) return EthernetModel(type, wire.kind);
+  if (wire.bus == Bus::kBluetooth) return BluetoothModel(type);
   const bool is_lirra = wire.kind == drivers::kKindLirra;
   switch (type) {
     case qxadc::kTypeKalda2:

@@ -40,9 +40,15 @@ struct Model {
   Attenuator attenuator = Attenuator::kNone;
   Calibration calibration = Calibration::kInReply;
   bool has_serial_port = false;
+
+  // On the Ethernet.
+  int adc_port_offset = 0;
+  int dac_port_offset = 0;
+  bool acknowledges_dac_frames = true;
+  bool tells_switches_apart = false;  ///< Its reply has the last two as words, beside the flag word.
 };
 
-/// Empty for a type that has no USB family. The DAC's range may depend on the number of `outputs`.
+/// Empty for a type that has no family on that bus. The DAC's range may depend on the number of `outputs`.
 std::optional<Model> ModelOf(int type, const Wire& wire, int outputs);
 
 }  // namespace qelora::simulator

@@ -3,15 +3,8 @@
 #include <utility>
 
 namespace qelora::simulator {
-namespace {
 
 namespace usb = drivers::usb;
-
-constexpr std::chrono::milliseconds kTickWhileConverting{4};
-/// For the plants, which go on while the converters stand.
-constexpr std::chrono::milliseconds kTickAtRest{1000};
-
-}  // namespace
 
 UsbDevice::UsbDevice(const ModuleSpec& spec)
     : is_high_speed_(spec.hardware.wire->is_high_speed),
@@ -49,7 +42,7 @@ void UsbDevice::Run(const std::stop_token& stop) {
     std::unique_lock work(work_mutex_);
     firmware_.Advance(Instant::Now());
     for (const Pipe pipe : usb::kPipes) Serve(pipe);
-    const auto tick = firmware_.IsConverting() ? kTickWhileConverting : kTickAtRest;
+    const auto tick = firmware_.Tick();
     work.unlock();
 
     std::unique_lock queue(queue_mutex_);

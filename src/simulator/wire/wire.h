@@ -6,7 +6,7 @@
 /// The rig key `wire`: a module that is emulated firmware behind its family's driver.
 namespace qelora::simulator {
 
-enum class Bus { kUsb };
+enum class Bus { kUsb, kEthernet, kBluetooth };
 
 /// What such a module is.
 struct Wire {
@@ -14,7 +14,10 @@ struct Wire {
   bool is_high_speed = true;
   std::uint32_t kind = 0;
   std::uint16_t count_word = 0;
-  QString trace_path;  ///< Of the commands that it receives; empty for none.
+  QString trace_path;    ///< Of the commands that it receives; empty for none.
+  QString address = {};  ///< With `port`: where one on the Ethernet listens.
+  int port = 0;
+  bool is_opened = true;  ///< By the host itself; one on the USB always is.
 
   bool operator==(const Wire&) const = default;
 };
@@ -24,6 +27,7 @@ struct WireFaults {
   std::uint64_t lose_after = 0;  ///< Blocks of the ADC, from each start.
   std::uint64_t lose_count = 0;
   bool is_silent = false;
+  bool is_down = false;  ///< Its connections are cut and refused.
 };
 
 }  // namespace qelora::simulator

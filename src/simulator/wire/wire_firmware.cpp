@@ -13,6 +13,9 @@ using drivers::Command;
 using qxadc::CardCommand;
 
 constexpr std::size_t kMostWaitingReplies = 2;
+constexpr std::chrono::milliseconds kTickWhileConverting{4};
+/// For the plants, which go on while the converters stand.
+constexpr std::chrono::milliseconds kTickAtRest{1000};
 
 }  // namespace
 
@@ -30,6 +33,10 @@ WireFirmware::WireFirmware(const ModuleSpec& spec, BlockLimits limits)
   if (!trace_.fileName().isEmpty() && !trace_.open(QIODevice::Append | QIODevice::Unbuffered)) {
     qxadc::ReportError(trace_.fileName() + ": не удаётся записывать команды: " + trace_.errorString());
   }
+}
+
+std::chrono::milliseconds WireFirmware::Tick() const {
+  return IsConverting() ? kTickWhileConverting : kTickAtRest;
 }
 
 void WireFirmware::Advance(Instant now) {
@@ -76,6 +83,16 @@ void WireFirmware::TakeDacBlock(std::span<const std::int16_t> words) {
   dac_->Append(words.first(board_.DacBlockWords(words.size())));
 }
 
+bool WireFirmware::OfferDacBlock(std::span<const std::int16_t> words) {
+  if (!WantsDacBlock()) return !dac_;
+  TakeDacBlock(words);
+  return true;
+}
+
+void WireFirmware::StopConverters() {
+  Act(Action::kStop, Action::kStop);
+}
+
 CardCommand WireFirmware::Answer(const CardCommand& command) {
   const drivers::ParameterBlock request = drivers::AsParameters(command);
   std::optional<CardCommand> reply;
@@ -88,9 +105,11 @@ CardCommand WireFirmware::Answer(const CardCommand& command) {
       Act(request.adc_action, request.dac_action);
       return StateReply(request.code);
     case Command::kSetDigOutput:
+      board_.SetOutput(request.digital_output);
+      return StateReply(request.code);
     case Command::kSetDigOutEnable:
-      board_.SetPort(request.digital_output, request.digital_output_enable);
-      [[fallthrough]];
+      board_.SetOutputEnable(request.digital_output_enable);
+      return StateReply(request.code);
     case Command::kGetDigInput:
       return StateReply(request.code);
     case Command::kReadCalibration:

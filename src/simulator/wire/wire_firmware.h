@@ -11,7 +11,7 @@
 namespace qelora::simulator {
 
 /// A module as its bus sees it: commands, replies and blocks of words. It knows no transport and has no thread: its
-/// owner calls `Advance` before the other operations, and often while it `IsConverting`.
+/// owner calls `Advance` before the other operations, and once a `Tick` at least.
 class WireFirmware {
  public:
   /// The most words that a block of the bus holds.
@@ -25,6 +25,7 @@ class WireFirmware {
 
   const Model& GetModel() const { return model_; }
   bool IsConverting() const { return converters_.has_value(); }
+  std::chrono::milliseconds Tick() const;
 
   void Advance(Instant now);
   void SetSurroundings(const Surroundings& surroundings);
@@ -37,6 +38,11 @@ class WireFirmware {
   /// Only a started DAC takes blocks, and only while its buffer has room.
   bool WantsDacBlock() const;
   void TakeDacBlock(std::span<const std::int16_t> words);
+  /// For a bus on which nobody takes a block back: a stopped DAC drops it. False when it must wait for room.
+  bool OfferDacBlock(std::span<const std::int16_t> words);
+
+  /// What a module does when its computer is gone.
+  void StopConverters();
 
  private:
   qxadc::CardCommand Answer(const qxadc::CardCommand& command);

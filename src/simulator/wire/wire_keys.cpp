@@ -1,26 +1,56 @@
 #include "simulator/wire/wire_keys.h"
 
-#include <QDir>
+#include <arpa/inet.h>
 
-#include "qxadc/device_type.h"
+#include <QDir>
+#include <algorithm>
+
+#include "qxadc/link_table.h"
 #include "simulator/term_reader.h"
 
 namespace qelora::simulator {
+namespace {
+
+QStringList KeysOn(Bus bus) {
+  QStringList keys{"bus", "kind", "count_word", "lose", "silent", "trace"};
+  if (bus == Bus::kUsb) return keys << "speed";
+  if (bus == Bus::kEthernet)
+    keys << "address"
+         << "port";
+  return keys << "open"
+              << "down";
+}
+
+void ReadEndpoint(const JsonNode& node, const Model& model, Wire& wire) {
+  constexpr int kLowestPort = 1024;
+  constexpr int kHighestPort = 65'530;
+  wire.port = node["port"].Integer(kLowestPort, std::min(kHighestPort, UINT16_MAX - model.dac_port_offset));
+  wire.address = node["address"].Text("127.0.0.1");
+  if (in_addr unused; ::inet_pton(AF_INET, wire.address.toLatin1(), &unused) != 1) {
+    node["address"].Refuse("ожидается адрес вида 127.0.0.1");
+  }
+}
+
+}  // namespace
 
 std::optional<Wire> ReadWire(const JsonNode& module, int type) {
   const JsonNode node = module["wire"];
   if (!node.Exists()) return std::nullopt;
-  if (!node.CheckKeys({"bus", "speed", "kind", "count_word", "lose", "silent", "trace"}).contains("bus")) {
-    node["bus"].Refuse("нет обязательного ключа");
-  }
+  const auto bus = static_cast<Bus>(node["bus"].Choice({"usb", "ethernet", "bluetooth"}));
+  if (!node.CheckKeys(KeysOn(bus)).contains("bus")) node["bus"].Refuse("нет обязательного ключа");
   const int usual_kind = type == qxadc::kTypeOltra ? 7 : type == qxadc::kTypeMossa ? qxadc::kTypeMossa : 3;
-  const Wire wire{.bus = static_cast<Bus>(node["bus"].Choice({"usb"})),
-                  .is_high_speed = node["speed"].Choice({"high", "full"}) == 0,
-                  .kind = static_cast<std::uint32_t>(node["kind"].Integer(0, kLargestInteger, usual_kind)),
-                  .count_word = static_cast<std::uint16_t>(node["count_word"].Integer(1, 1000, 3)),
-                  .trace_path = node["trace"].Text("")};
-  if (!ModelOf(type, wire, 0)) module["type"].Refuse("у этого типа нет драйвера USB");
-  if (type >= qxadc::kTypeRinna && (wire.kind == qxadc::kTypeMossa) != (type == qxadc::kTypeMossa)) {
+  Wire wire{.bus = bus,
+            .is_high_speed = node["speed"].Choice({"high", "full"}) == 0,
+            .kind = static_cast<std::uint32_t>(node["kind"].Integer(0, kLargestInteger, usual_kind)),
+            .count_word = static_cast<std::uint16_t>(node["count_word"].Integer(1, 1000, 3)),
+            .trace_path = node["trace"].Text(""),
+            .is_opened = !node["open"].Exists() || node["open"].Flag()};
+  const std::optional<Model> model = ModelOf(type, wire, 0);
+  if (!model)
+    module["type"].Refuse(bus == Bus::kUsb ? "у этого типа нет драйвера USB" : "у этого типа нет такой связи");
+  if (bus == Bus::kEthernet) ReadEndpoint(node, *model, wire);
+  if (bus == Bus::kUsb && type >= qxadc::kTypeRinna &&
+      (wire.kind == qxadc::kTypeMossa) != (type == qxadc::kTypeMossa)) {
     node["kind"].Refuse("у типа 19 он равен 19, а у типа 18 нет");
   }
   if (node["trace"].Exists() && !QDir::isAbsolutePath(wire.trace_path)) node["trace"].Refuse("ожидается полный путь");
@@ -28,13 +58,28 @@ std::optional<Wire> ReadWire(const JsonNode& module, int type) {
 }
 
 WireFaults ReadWireFaults(const JsonNode& module) {
-  WireFaults faults{.is_silent = module["wire"]["silent"].Flag()};
+  WireFaults faults{.is_silent = module["wire"]["silent"].Flag(), .is_down = module["wire"]["down"].Flag()};
   if (const JsonNode lose = module["wire"]["lose"]; lose.Exists()) {
     lose.CheckKeys({"after", "count"});
     faults.lose_after = lose["after"].Integer(0, kLargestInteger);
     faults.lose_count = lose["count"].Integer(0, kLargestInteger);
   }
   return faults;
+}
+
+void CheckLink(const JsonNode& module, const Hardware& hardware, const Rig& earlier) {
+  const Wire& wire = *hardware.wire;
+  if (wire.bus == Bus::kEthernet && hardware.number > qxadc::kLastEthernetSlot)
+    module["number"].Refuse("этот номер недоступен");
+  for (const auto& [other, _] : earlier) {
+    if (!other.wire || other.wire->bus != wire.bus) continue;
+    if (wire.bus == Bus::kEthernet && other.wire->address == wire.address && other.wire->port == wire.port) {
+      module["wire"]["port"].Refuse("этот порт уже занят другим модулем");
+    }
+    if (wire.bus == Bus::kBluetooth && other.type == hardware.type && other.wire->is_opened && wire.is_opened) {
+      module["wire"]["open"].Refuse("открытым может быть только один модуль Bluetooth каждого типа");
+    }
+  }
 }
 
 void CheckAgainstModel(const JsonNode& module, const Hardware& hardware, const Model& model) {

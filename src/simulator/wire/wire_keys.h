@@ -11,6 +11,8 @@ namespace qelora::simulator {
 std::optional<Wire> ReadWire(const JsonNode& module, int type);
 WireFaults ReadWireFaults(const JsonNode& module);
 
+/// Refuses a number or a place on the bus that a module with `wire` cannot have.
+void CheckLink(const JsonNode& module, const Hardware& hardware, const Rig& earlier);
 /// Refuses what the family of a module that has been read cannot be.
 void CheckAgainstModel(const JsonNode& module, const Hardware& hardware, const Model& model);
 

@@ -1,0 +1,49 @@
+#include "simulator/wire/socket_device.h"
+
+#include <sys/eventfd.h>
+
+namespace qelora::simulator {
+
+SocketDevice::SocketDevice(const ModuleSpec& spec, WireFirmware::BlockLimits limits)
+    : firmware_(spec, limits),
+      is_down_(spec.surroundings.wire_faults.is_down),
+      wake_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+
+void SocketDevice::SetSurroundings(const Surroundings& surroundings) {
+  const std::scoped_lock lock(mutex_);
+  firmware_.Advance(Instant::Now());
+  firmware_.SetSurroundings(surroundings);
+  is_down_ = surroundings.wire_faults.is_down;
+  Wake();
+}
+
+std::jthread SocketDevice::StartThread() {
+  return std::jthread([this](const std::stop_token& stop) { Run(stop); });
+}
+
+void SocketDevice::Wake() const {
+  ::eventfd_write(wake_.Get(), 1);
+}
+
+bool SocketDevice::StopsAdc(const qxadc::CardCommand& request) {
+  const drivers::ParameterBlock settings = drivers::AsParameters(request);
+  return settings.code == drivers::Command::kSettings && settings.adc_action == drivers::Action::kStop;
+}
+
+void SocketDevice::Run(const std::stop_token& stop) {
+  const std::stop_callback on_stop(stop, [this] { Wake(); });
+  std::vector<pollfd> watched;
+  while (!stop.stop_requested()) {
+    watched.assign({{wake_.Get(), POLLIN, 0}});
+    std::unique_lock lock(mutex_);
+    firmware_.Advance(Instant::Now());
+    Serve(watched);
+    const std::chrono::milliseconds tick = firmware_.Tick();
+    lock.unlock();
+
+    ::poll(watched.data(), watched.size(), static_cast<int>(tick.count()));
+    if (eventfd_t count = 0; watched.front().revents != 0) ::eventfd_read(wake_.Get(), &count);
+  }
+}
+
+}  // namespace qelora::simulator
