@@ -1,10 +1,8 @@
 // Every family from the rig to a client of the server, and back through its DAC.
 
 #include "qxadc/qxadc.h"
-#include "support/process.h"
-#include "support/signals.h"
+#include "support/client/measuring.h"
 #include "support/wire.h"
-#include "usb/measuring.h"
 
 namespace qelora::test {
 namespace {
@@ -55,30 +53,6 @@ class Family : public testing::TestWithParam<Variant> {
     return OnUsb(module, variant.wire_keys);
   }
 
-  /// The loop must agree with the echo sample for sample, which it does only if both rings start on one tick.
-  void ExpectSineComesBack() {
-    constexpr double kSeconds = 0.4;
-    const double dac_rate_hz = GetParam().dac_rate_hz;
-    const QString sine =
-        WriteSamples("sine", SineBlock(std::lround(kSeconds * dac_rate_hz), kToneHz / dac_rate_hz, 1000));
-    Process writer("client_peer");
-    writer.WriteLine("dac 0");
-    ASSERT_EQ(writer.ReadLine(), "0");
-    const int echo = client_.WaitForChannel("Генератор 1");
-    client_.WaitSeconds(0, 0.1);
-    double start_s = 0;
-    ASSERT_TRUE(WaitFor([&] {
-      writer.WriteLine("queue 0 " + sine + " 0.4");
-      start_s = writer.ReadLine().toDouble();
-      return start_s > 0;
-    }));
-    const int size = static_cast<int>(std::lround((kSeconds - 0.1) * GetParam().rate_hz));
-    const std::vector<float> played = client_.ReadAt(echo, start_s + kSeconds - 0.05, size);
-    const std::vector<float> heard = client_.ReadAt(0, start_s + kSeconds - 0.05, size);
-    EXPECT_NEAR(Rms(heard), 707.1, 0.5);
-    EXPECT_THAT(heard, testing::Pointwise(testing::FloatNear(0.5), played));
-  }
-
   const Rig rig_{Module()};
   Client client_;
 };
@@ -90,7 +64,7 @@ TEST_P(Family, MeasuresAndDrives) {
   EXPECT_EQ(client_.TypeAdc(last), variant.type);
   EXPECT_EQ(client_.Frequency(last), variant.rate_hz);
   ExpectTone(client_, last, variant.peak_v);
-  if (variant.dac_rate_hz > 0) ExpectSineComesBack();
+  if (variant.dac_rate_hz > 0) ExpectSineComesBack(client_, variant.dac_rate_hz);
 }
 
 TEST_P(Family, MeasuresAfterAChangeOfGainMaskAndRate) {

@@ -3,12 +3,12 @@
 #include <csignal>
 
 #include "qxadc/qxadc.h"
+#include "support/client/measuring.h"
 #include "support/journal.h"
 #include "support/process.h"
 #include "support/signals.h"
 #include "support/trace.h"
 #include "support/wire.h"
-#include "usb/measuring.h"
 
 namespace qelora::test {
 namespace {

@@ -13,10 +13,10 @@
 #include "platform/file_descriptor.h"
 #include "platform/folders.h"
 #include "qxadc/qxadc.h"
+#include "support/client/measuring.h"
 #include "support/journal.h"
 #include "support/process.h"
 #include "support/wire.h"
-#include "usb/measuring.h"
 
 namespace qelora::test {
 namespace {

@@ -1,8 +1,13 @@
-// A second user of module 0 of type 15. It takes one command a line and answers each with its status:
+// A second user of a module. It takes one command a line and answers each with its status:
+//   module TYPE NUMBER        names the module, which at first is number 0 of type 15
+//   netopen ADDRESS PORT      opens its Ethernet link
+//   bthopen, bthclose         opens or closes its Bluetooth slot
+//   zeros WORDS               answers with the count of zeros among the first words of the ADC ring
 //   open, exclusive, start    the calls of those names
 //   sine PERIOD PEAK          fills the DAC ring with a sine, in frames and counts
 //   attenuate FACTOR          sets the attenuator of output 0
 
+#include <algorithm>
 #include <cmath>
 #include <iostream>
 #include <numbers>
@@ -14,7 +19,8 @@ namespace {
 
 using namespace qelora::qxadc;
 
-constexpr int kType = 15;
+int type = 15;
+int dsp = 0;
 
 double ReadNumber() {
   double number = 0;
@@ -27,18 +33,37 @@ int WriteSine() {
   const double peak = ReadNumber();
   std::int16_t* ring = nullptr;
   int words = 0;
-  const int status = QxGetBufferDAC(kType, 0, &ring, &words);
+  const int status = QxGetBufferDAC(type, dsp, &ring, &words);
   for (int n = 0; n < words; ++n) ring[n] = std::lround(peak * std::sin(2 * std::numbers::pi * n / period));
-  return status == kOk ? QxRemBufferDAC(kType, 0, &ring) : status;
+  return status == kOk ? QxRemBufferDAC(type, dsp, &ring) : status;
+}
+
+int CountZeros() {
+  std::int16_t* ring = nullptr;
+  int words = 0;
+  if (QxGetBufferADC(type, dsp, &ring, &words) != kOk) return -1;
+  return static_cast<int>(std::count(ring, ring + std::min(words, static_cast<int>(ReadNumber())), 0));
+}
+
+int OpenEthernetLink() {
+  std::string address;
+  int port = 0;
+  std::cin >> address >> port;
+  return QxnetOpen(type, dsp, 60'000, 10'000, address.c_str(), port);
 }
 
 int Perform(const std::string& command) {
   double factor = 0;
-  if (command == "open") return QxOpen(kType, 0);
-  if (command == "exclusive") return QxExclusive1Open(kType, 0);
-  if (command == "start") return AdcStart(kType, 0);
+  if (command == "module") return std::cin >> type >> dsp ? kOk : kBadArgument;
+  if (command == "netopen") return OpenEthernetLink();
+  if (command == "bthopen") return QxbthOpen(type, dsp, 30'000, 10'000, kBthOpen);
+  if (command == "bthclose") return QxbthClose(type, dsp, 0);
+  if (command == "zeros") return CountZeros();
+  if (command == "open") return QxOpen(type, dsp);
+  if (command == "exclusive") return QxExclusive1Open(type, dsp);
+  if (command == "start") return AdcStart(type, dsp);
   if (command == "sine") return WriteSine();
-  if (command == "attenuate") return QxSetAttenDAC(kType, 0, 0, ReadNumber(), &factor);
+  if (command == "attenuate") return QxSetAttenDAC(type, dsp, 0, ReadNumber(), &factor);
   return kBadArgument;
 }
 

@@ -1,0 +1,69 @@
+"""A module on the network, with four inputs that count, and that cuts all it writes into odd pieces.
+
+Arguments: address, command port, identity word, length of the greeting, first lost frame, count of lost frames.
+It prints "ready", "mask N" for each start of the ADC, and "cut" when a connection ends unanswered behind the greeting.
+"""
+
+import itertools
+import socket
+import struct
+import sys
+import threading
+
+address = sys.argv[1]
+port, identity, greeting_length, first_lost, lost = map(int, sys.argv[2:])
+is_tezo = identity < 5
+started = threading.Event()
+
+
+def write(link, data):
+    for size in itertools.cycle((1, 7, 333, 1021, 3)):
+        if not data:
+            return
+        link.sendall(data[:size])
+        data = data[size:]
+
+
+def commands(link):
+    heard = False
+    while len(request := link.recv(1024, socket.MSG_WAITALL)) == 1024:
+        heard = True
+        code, _, adc_action = struct.unpack_from("<3H", request)
+        answer = bytearray(request)
+        struct.pack_into("<5H", answer, 8, 1, 0, 0, 4, 0)
+        struct.pack_into("<2I", answer, 300, 77, identity)
+        write(link, answer)
+        if code == 18 and adc_action == 1:
+            print("mask", struct.unpack_from("<I", request, 20)[0], flush=True)
+            started.set()
+    if not heard:
+        raise ConnectionError
+
+
+def samples(link):
+    started.wait()
+    words = 504 if is_tezo else 480
+    counter = itertools.cycle(range(1, 30001))
+    for number in range(0 if is_tezo else 1, first_lost + lost + 20):
+        values = list(itertools.islice(counter, words))
+        if not first_lost <= number < first_lost + lost:
+            write(link, struct.pack(f"<{words}h", *values).ljust(1016, b"\0") + struct.pack("<Q", number))
+    link.recv(1)
+
+
+def serve(listener, talk):
+    while True:
+        with listener.accept()[0] as link:
+            link.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+            try:
+                write(link, struct.pack("<I", greeting_length) + b"g" * greeting_length)
+                talk(link)
+            except ConnectionError:
+                print("cut", flush=True)
+
+
+offsets = (0, 512, 1536) if is_tezo else (0, 1, 2)
+for offset, talk in zip(offsets, (commands, samples, lambda link: link.recv(1))):
+    threading.Thread(target=serve, args=(socket.create_server((address, port + offset)), talk), daemon=True).start()
+print("ready", flush=True)
+sys.stdin.read()

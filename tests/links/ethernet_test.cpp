@@ -1,0 +1,174 @@
+// Ethernet links in the real host.
+
+#include "links/helpers.h"
+#include "support/client/measuring.h"
+#include "support/wire.h"
+
+namespace qelora::test {
+namespace {
+
+using namespace qxadc;
+using namespace std::chrono_literals;
+
+int OpenLink(int type, int dsp, const QString& address, int port = kModulePort) {
+  return QxnetOpen(type, dsp, 2 * kLongTimeout, kLongTimeout, qPrintable(address), port);
+}
+
+RigModule Mossa(const QString& wire_keys) {
+  return OnEthernet({.type = 19, .rate_hz = 2'500, .bits = 32, .inputs = {Sine(kToneHz, 1)}}, OwnAddress(), wire_keys);
+}
+
+/// A module that shares no code with the suite.
+class ForeignModule : public testing::Test {
+ protected:
+  void Start(int identity, int greeting_length = 0, int first_lost = 100, int lost = 3) {
+    QStringList arguments{QELORA_PYTHON_MODULE, OwnAddress()};
+    for (const int number : {kModulePort, identity, greeting_length, first_lost, lost})
+      arguments << QString::number(number);
+    module_.emplace(kPython, arguments);
+    ASSERT_EQ(module_->ReadLine(), "ready");
+  }
+
+  /// The words of the frames 100 to 102 are zeros, and all others have their places in the count.
+  static void ExpectCountWithGap(int type, int frame_words, int frames_before_gap) {
+    const int count = (frames_before_gap + 10) * frame_words;
+    const std::span words = FirstWords(type, 70, count);
+    for (int n = 0; n < count; ++n) {
+      const bool is_lost = n >= frames_before_gap * frame_words && n < (frames_before_gap + 3) * frame_words;
+      ASSERT_EQ(words[n], is_lost ? 0 : n % 30'000 + 1) << n;
+    }
+    EXPECT_EQ(OtherUser(type, 70).Ask(QString("zeros %1").arg(count)), 3 * frame_words);
+  }
+
+  const Rig no_modules_{std::vector<RigModule>()};
+  std::optional<Process> module_;
+};
+
+TEST_F(ForeignModule, AsTikaItsLostFramesBecomeZeros) {
+  Start(19, 2048);
+  ASSERT_EQ(OpenLink(19, 70, OwnAddress()), kOk);
+  EXPECT_STREQ(BlockOf(19, 70).name, "Rinna");
+  ASSERT_EQ(AdcStart(19, 70), kOk);
+  EXPECT_EQ(module_->ReadLine(), "mask 15");
+  ExpectCountWithGap(19, 480, 99);
+}
+
+TEST_F(ForeignModule, AsTezoItGetsSpreadMasksAndItsOwnPorts) {
+  Start(4);
+  ASSERT_EQ(OpenLink(14, 70, OwnAddress()), kOk);
+  EXPECT_STREQ(BlockOf(14, 70).name, "Kalda-4t");
+  ASSERT_EQ(QxSetChannelADC(14, 70, 0x5), kOk);
+  ASSERT_EQ(AdcStart(14, 70), kOk);
+  EXPECT_EQ(module_->ReadLine(), "mask 34");
+  ExpectCountWithGap(14, 504, 100);
+}
+
+TEST_F(ForeignModule, AJumpOf201MovesTheChangeCounter) {
+  Start(19, 0, 100, 201);
+  ASSERT_EQ(OpenLink(18, 70, OwnAddress()), kOk);
+  const int before = BlockOf(18, 70).change_counter;
+  ASSERT_EQ(AdcStart(18, 70), kOk);
+  ASSERT_TRUE(WaitFor([] { return BlockOf(18, 70).flag == 320; }));
+  EXPECT_EQ(BlockOf(18, 70).change_counter, before + 2) << "the start and the jump";
+  EXPECT_EQ(BlockOf(18, 70).adc_position, (99 + 19) * 480);
+}
+
+TEST_F(ForeignModule, AWrongIdentityIsToldUntilTheNextOpen) {
+  Start(18);
+  EXPECT_EQ(OpenLink(19, 70, OwnAddress()), 0x706);
+  char address[16];
+  int port = 0;
+  EXPECT_EQ(QxnetGetReadyExt(19, 70, address, &port), 18);
+  EXPECT_EQ(address, OwnAddress());
+  EXPECT_EQ(QxOpen(19, 70), kNotReady);
+  EXPECT_EQ(QxnetClose(19, 70, 0), kOk);
+  EXPECT_EQ(QxnetGetReady(19, 70), 18);
+}
+
+TEST_F(ForeignModule, ALongGreetingBreaksTheConnection) {
+  Start(19, 2049);
+  auto open = std::async(std::launch::async, OpenLink, 19, 70, OwnAddress(), kModulePort);
+  EXPECT_EQ(module_->ReadLine(), "cut");
+  EXPECT_EQ(QxnetGetReady(19, 70), kLinkConnecting);
+  EXPECT_EQ(QxnetClose(19, 70, 0), kOk);
+  EXPECT_NE(open.get(), kOk);
+}
+
+TEST(EthernetLink, RefusesWhatCannotBeOpened) {
+  const Rig rig({.type = 19, .rate_hz = 2'500, .inputs = {Dc(0)}, .more_keys = R"("network": "lost")"});
+  const struct {
+    int type, dsp;
+    const char* address;
+    int port, result;
+  } cases[] = {{15, 70, "10.0.0.1", 1808, kNotSupported}, {19, 131, "10.0.0.1", 1808, 256},
+               {19, -1, "10.0.0.1", 1808, 256},           {19, 70, "1.1.1.", 1808, 2048},
+               {19, 70, "100.100.100.1000", 1808, 2048},  {19, 70, "10.0.0.1", 0, 2048},
+               {19, 70, "10.0.0.1", 1023, 1024},          {19, 70, "10.0.0.1", 65'531, 1024},
+               {14, 70, "10.0.0.1", 64'000, 1024},        {19, 0, "10.0.0.1", 1808, 2048}};
+  for (const auto& [type, dsp, address, port, result] : cases) {
+    EXPECT_EQ(OpenLink(type, dsp, address, port), result) << type << ' ' << dsp << ' ' << address << ' ' << port;
+  }
+  for (const auto& [dsp, state] : {std::pair(70, 1), {131, 256}, {0, 4}}) {
+    char address[16] = "old";
+    int port = 5;
+    EXPECT_EQ(QxnetGetReadyExt(19, dsp, address, &port), state);
+    EXPECT_STREQ(address, "");
+    EXPECT_EQ(port, 5);
+  }
+}
+
+TEST(EthernetLink, ComesBackAfterALossAndTheServerMeasuresAgain) {
+  const Rig rig(Mossa(""));
+  Client client;
+  client.WaitSeconds(0, 0.05);
+  rig.Rewrite(Mossa(R"("down": true)"));
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkCommandLost; }));
+  client.WaitForNoChannel("Sig_1_1");
+  rig.Rewrite(Mossa(""));
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkReady; }));
+  ExpectTone(client, client.WaitForChannel("Sig_1_1"));
+}
+
+TEST(EthernetLink, LivesAsLongAsItsFirstOpenerHoldsIt) {
+  const Rig no_modules{std::vector<RigModule>()};
+  Process module("wire_peer", {WriteFile(ScratchPath("peer.json"), RigText({Mossa("")}))});
+  ASSERT_EQ(module.ReadLine(), "ready");
+  OtherUser owner(19, 67);
+  ASSERT_EQ(owner.Ask(QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort)), kOk);
+  EXPECT_EQ(OpenLink(19, 67, "", 0), kOk);
+  EXPECT_EQ(QxnetClose(19, 67, 0), kOk);
+  EXPECT_EQ(OpenLink(19, 67, OwnAddress(1)), kOk);
+  ASSERT_EQ(AdcStart(19, 67), kOk);
+
+  owner.Kill();
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkNotOpen; }, 1s));
+  EXPECT_EQ(QxOpen(19, 67), kNotReady);
+  ASSERT_EQ(OpenLink(19, 67, OwnAddress()), kOk);
+  ASSERT_EQ(OpenLink(19, 67, OwnAddress()), kOk);
+  for (const LinkState state : {kLinkReady, kLinkNotOpen, kLinkNotOpen}) {
+    EXPECT_EQ(QxnetClose(19, 67, 0), kOk);
+    EXPECT_EQ(QxnetGetReady(19, 67), state);
+  }
+}
+
+TEST(EthernetLink, AnOpenThatWaitsHoldsUpNobodyAndEndsWithAClose) {
+  const Rig rig(Mossa(R"("open": false)"));
+  auto waiting = std::async(std::launch::async, OpenLink, 19, 68, OwnAddress(1), kModulePort);
+  char address[16];
+  int port = 0;
+  ASSERT_TRUE(WaitFor([&] { return QxnetGetReadyExt(19, 68, address, &port) == kLinkConnecting; }));
+  EXPECT_EQ(address, OwnAddress(1));
+  EXPECT_EQ(port, kModulePort);
+  EXPECT_EQ(OpenLink(19, 68, OwnAddress()), kNotReady);
+  EXPECT_EQ(OpenLink(19, 67, OwnAddress()), kOk);
+  EXPECT_STREQ(BlockOf(19, 67).name, "Mossa");
+
+  ASSERT_EQ(waiting.wait_for(0s), std::future_status::timeout);
+  EXPECT_EQ(QxnetClose(19, 68, kLongTimeout), kOk);
+  ASSERT_EQ(waiting.wait_for(2s), std::future_status::ready);
+  EXPECT_NE(waiting.get(), kOk);
+  EXPECT_EQ(QxnetGetReady(19, 68), kLinkNotOpen);
+}
+
+}  // namespace
+}  // namespace qelora::test

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "support/client/client.h"
+#include "support/process.h"
+#include "support/rig.h"
+#include "support/signals.h"
+
+namespace qelora::test {
+
+/// The scenarios' tone, slow enough for every family.
+inline constexpr double kToneHz = 50;
+
+/// Ten periods of the tone, all of them later than this call.
+inline std::vector<float> NextPeriods(Client& client, int channel) {
+  return client.ReadNext(channel, static_cast<int>(std::lround(10 * client.Frequency(channel) / kToneHz)));
+}
+
+/// The channel has the tone at this level; at a wrong rate it would not repeat after a period.
+inline void ExpectTone(Client& client, int channel, double peak_v = 1) {
+  const std::vector<float> block = NextPeriods(client, channel);
+  EXPECT_NEAR(Rms(block), 707.1 * peak_v, 0.5);
+  const std::size_t period = block.size() / 10;
+  float worst = 0;
+  for (std::size_t n = period; n < block.size(); ++n) worst = std::max(worst, std::abs(block[n] - block[n - period]));
+  EXPECT_LT(worst, 1);
+}
+
+/// A loop from output 0 to channel 0 must agree with the echo sample for sample, which it does only if both rings start
+/// on one tick. Needs `RUNS client_peer`.
+inline void ExpectSineComesBack(Client& client, double dac_rate_hz) {
+  constexpr double kSeconds = 0.4;
+  const QString sine =
+      WriteSamples("sine", SineBlock(std::lround(kSeconds * dac_rate_hz), kToneHz / dac_rate_hz, 1000));
+  Process writer("client_peer");
+  writer.WriteLine("dac 0");
+  ASSERT_EQ(writer.ReadLine(), "0");
+  const int echo = client.WaitForChannel("Генератор 1");
+  client.WaitSeconds(0, 0.1);
+  double start_s = 0;
+  ASSERT_TRUE(WaitFor([&] {
+    writer.WriteLine("queue 0 " + sine + " 0.4");
+    start_s = writer.ReadLine().toDouble();
+    return start_s > 0;
+  }));
+  const int size = static_cast<int>(std::lround((kSeconds - 0.1) * client.Frequency(0)));
+  const std::vector<float> played = client.ReadAt(echo, start_s + kSeconds - 0.05, size);
+  const std::vector<float> heard = client.ReadAt(0, start_s + kSeconds - 0.05, size);
+  EXPECT_NEAR(Rms(heard), 707.1, 0.5);
+  EXPECT_THAT(heard, testing::Pointwise(testing::FloatNear(0.5), played));
+}
+
+}  // namespace qelora::test
