@@ -1,6 +1,7 @@
 #include "analysis/common/input_channel.h"
 
 #include <QTimer>
+#include <algorithm>
 #include <utility>
 
 #include "activex/levelbar/levelbar_ctrl.h"
@@ -18,6 +19,14 @@ QWidget* NewInputLevelBar(std::function<double()> level, const QString& tool_tip
   });
   timer->start(kPeriod);
   return bar;
+}
+
+std::chrono::milliseconds PollIntervalFor(double step_s, bool is_playback) {
+  constexpr double kUsualMs = 20;
+  constexpr double kLongestMs = 100;
+  const double half_step_ms = 1000 * step_s / 2;
+  return std::chrono::milliseconds(
+      static_cast<int>(is_playback ? kUsualMs : std::clamp(half_step_ms, kUsualMs, kLongestMs)));
 }
 
 bool HasFastChannel(const frame::ChannelList& channels) {

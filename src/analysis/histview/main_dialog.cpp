@@ -24,6 +24,8 @@ using frame::SettingsSource;
 
 /// A slot of ten seconds may be more than the server delivers at once.
 constexpr double kBlockSeconds = 0.1;
+/// Drawing a result costs more than making it, so of the fastest ones every second is drawn.
+constexpr std::chrono::milliseconds kChartDelay{150};
 
 }  // namespace
 
@@ -31,6 +33,8 @@ MainDialog::MainDialog() : Instrument(kProgram) {
   analysis::LayOutAnalyser(*this, chart_, NewSideColumn());
   static_cast<QBoxLayout*>(layout())->insertWidget(1, figures_);
   figures_->hide();
+  chart_delay_.setSingleShot(true);
+  connect(&chart_delay_, &QTimer::timeout, this, &MainDialog::DrawChart);
   connect(figures_->visible_part, &QCheckBox::toggled, this, &MainDialog::FollowVisiblePart);
   connect(chart_, &HistogramChart::MouseUp, this, &MainDialog::FollowVisiblePart);
   connect(chart_, &HistogramChart::MouseWheel, this, &MainDialog::FollowVisiblePart);
@@ -63,9 +67,10 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   rate_hz_ = channel().rate_hz;
   DescribePublishedChannels();
 
-  reader().Prepare({.channels = {ChannelIndex()}, .step_s = kBlockSeconds});
+  const frame::BlockShape shape = reader().Prepare({.channels = {ChannelIndex()}, .step_s = kBlockSeconds});
+  reader().SetPollInterval(analysis::PollIntervalFor(shape.step_s, port().IsFileGPS()));
   counts_.emplace(settings().NewCounts(channel()));
-  fitter_.emplace(counts_->axis(), settings().y_mode, settings().ShownLaws(), shown_.comparisons);
+  fitter_.emplace(counts_->axis(), settings().y_mode, settings().ShownLaws(), shown_->comparisons);
   visible_part_ = Columns{};
   RenewChart();
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph);
@@ -105,7 +110,7 @@ void MainDialog::SetRunning(bool running) {
 void MainDialog::OnServerModify(int reason) {
   // Any program may describe a channel anew, this one too. That alone must not cost minutes of counting.
   const bool is_same = reason == dataport::ModifyReason::kChannelDescribed && channel().id == settings().channel_id &&
-                       channel().rate_hz == rate_hz_ && settings().AxisOn(channel()) == shown_.axis;
+                       channel().rate_hz == rate_hz_ && settings().AxisOn(channel()) == shown_->axis;
   is_same ? ShowCaption() : Reconfigure();
 }
 
@@ -149,7 +154,7 @@ void MainDialog::Count(const frame::Block& block) {
     const double end_s = dataport::TimeOfSample(block.end - std::ssize(rest), rate_hz_);
     asymmetry_.PutConstant(end_s, counts_->slot_length(), static_cast<float>(result.moments.asymmetry));
     excess_.PutConstant(end_s, counts_->slot_length(), static_cast<float>(result.moments.excess));
-    results_.Post(std::move(result));
+    results_.Post(std::make_shared<const Distribution>(std::move(result)));
   }
 }
 
@@ -157,21 +162,26 @@ void MainDialog::RenewChart() {
   const frame::ReaderSet::Hold hold = HoldReaders();
   results_.Clear();
   if (!reference_.empty()) fitter_->SetReference(reference_);
-  shown_ = fitter_->Fit(*counts_, VisiblePart());
-  chart_->SetUp(shown_, settings(), channel());
-  chart_->Show(shown_);
+  shown_ = std::make_shared<const Distribution>(fitter_->Fit(*counts_, VisiblePart()));
+  chart_->SetUp(*shown_, settings(), channel());
+  chart_->Show(*shown_);
 }
 
-void MainDialog::Show(const Distribution& result) {
-  shown_ = result;
+void MainDialog::Show(const SharedDistribution& latest) {
+  shown_ = latest;
+  const Distribution& result = *latest;
   figures_->Show(result);
-  chart_->Show(result);
-  if (std::exchange(auto_scale_wanted_, false)) chart_->AutoScale(result);
-  FollowVisiblePart();
+  if (!chart_delay_.isActive()) chart_delay_.start(kChartDelay);
   const double accumulated_s = std::min<double>(static_cast<double>(result.samples) / rate_hz_, settings().interval_s);
   accumulated_->setText(platform::FormatNumber(u"Инт.=%3.1f", accumulated_s));
   if (!IsHosted()) return;
   for (const auto& [kind, values] : HostResults(result)) unit().SendResults(values, kind);
+}
+
+void MainDialog::DrawChart() {
+  chart_->Show(*shown_);
+  if (std::exchange(auto_scale_wanted_, false)) chart_->AutoScale(*shown_);
+  FollowVisiblePart();
 }
 
 void MainDialog::FollowVisiblePart() {
@@ -185,7 +195,7 @@ std::optional<Columns> MainDialog::VisiblePart() const {
 
 void MainDialog::Save(const QString& path) {
   const std::optional<QString> unit = settings().by_voltage ? std::optional(channel().unit) : std::nullopt;
-  const QString text = TableText(shown_, {.channel = channel().name, .unit = unit});
+  const QString text = TableText(*shown_, {.channel = channel().name, .unit = unit});
   if (!platform::WriteTextFile(path, text, platform::TextEncoding::kUtf8)) ShowSaveError(path);
 }
 
@@ -194,7 +204,7 @@ void MainDialog::AskForReference() {
       QFileDialog::getOpenFileName(this, "Загрузить результаты из файла",
                                    pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult), frame::ResultDialog().filter);
   if (path.isEmpty() || finished_) return;
-  std::optional<std::vector<float>> curve = ReadReference(path, shown_.axis.columns);
+  std::optional<std::vector<float>> curve = ReadReference(path, shown_->axis.columns);
   if (!curve) return ShowError("Не удалось прочитать файл " + path);
   reference_ = std::move(*curve);
   RenewChart();

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QPushButton>
+#include <QTimer>
 #include <atomic>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -22,6 +24,9 @@ class MainDialog : public frame::Instrument<Settings> {
   MainDialog();
 
  private:
+  /// Its curves may have millions of points, so it is kept and not copied.
+  using SharedDistribution = std::shared_ptr<const Distribution>;
+
   // What the shell calls.
   void Validate(Settings& settings) const override { histview::Validate(settings, channels()); }
   void CollectSettings(Settings& settings) override { chart_->InWindPtr(settings.graph); }
@@ -42,7 +47,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void Count(const frame::Block& block);
   /// Shows the counts as they are now, with other curves than before.
   void RenewChart();
-  void Show(const Distribution& result);
+  void Show(const SharedDistribution& latest);
+  void DrawChart();
   void FollowVisiblePart();
   std::optional<Columns> VisiblePart() const;
 
@@ -65,8 +71,9 @@ class MainDialog : public frame::Instrument<Settings> {
   /// Empty while the figures are those of the whole histogram.
   std::atomic<Columns> visible_part_;
 
-  frame::ResultQueue<Distribution> results_{frame::Delivery::kLatest, this, &MainDialog::Show};
-  Distribution shown_;
+  frame::ResultQueue<SharedDistribution> results_{frame::Delivery::kLatest, this, &MainDialog::Show};
+  SharedDistribution shown_ = std::make_shared<const Distribution>();
+  QTimer chart_delay_;
   float rate_hz_ = 0;
   /// As it was read; empty until then.
   std::vector<float> reference_;

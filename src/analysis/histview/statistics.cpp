@@ -1,6 +1,7 @@
 #include "analysis/histview/statistics.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -38,16 +39,22 @@ Moments MomentsOf(std::span<const std::uint32_t> counts, std::optional<Columns> 
   const double total = std::max(TotalOf(part ? counts.subspan(range.first, range.Count()) : counts), 1.0);
 
   Moments moments;
+  std::int64_t offsets = 0;
   for (int column = range.first; column < range.end; ++column) {
-    if (counts[column] == 0) continue;
-    moments.mean += static_cast<double>(counts[column]) * (column - columns / 2);
-    if (moments.first < 0) moments.first = column;
-    moments.last = column;
+    offsets += std::int64_t{counts[column]} * (column - columns / 2);
   }
-  moments.mean /= total;
+  moments.mean = static_cast<double>(offsets) / total;
+
+  Columns filled = range;
+  while (filled.Count() > 0 && counts[filled.first] == 0) ++filled.first;
+  while (filled.Count() > 0 && counts[filled.end - 1] == 0) --filled.end;
+  if (filled.Count() > 0) {
+    moments.first = filled.first;
+    moments.last = filled.end - 1;
+  }
 
   double second = 0, third = 0, fourth = 0;
-  for (int column = std::max(moments.first, 0); column <= moments.last; ++column) {
+  for (int column = filled.first; column < filled.end; ++column) {
     const double distance = column - columns / 2 - moments.mean;
     const double square = counts[column] * distance * distance;
     second += square;
@@ -65,12 +72,22 @@ Moments MomentsOf(std::span<const std::uint32_t> counts, std::optional<Columns> 
 double EntropyOf(std::span<const std::uint32_t> counts) {
   constexpr double kLeastShare = 1e-9;
   const double total = TotalOf(counts);
-  const double of_empty_column = -kLeastShare * std::log(kLeastShare);
+  const auto term = [&](double count) {
+    const double share = std::max(count / total, kLeastShare);
+    return -share * std::log(share);
+  };
+
+  // Where there are many columns, most hold one of a few small counts, and each of those needs only one logarithm.
+  std::array<int, 256> columns_with_count = {};
   double entropy = 0;
   for (const std::uint32_t count : counts) {
-    const double share = count / total;
-    entropy += share > kLeastShare ? -share * std::log(share) : of_empty_column;
+    if (count < columns_with_count.size()) {
+      ++columns_with_count[count];
+    } else {
+      entropy += term(count);
+    }
   }
+  for (int count = 0; const int columns : columns_with_count) entropy += columns * term(count++);
   return entropy;
 }
 
@@ -81,7 +98,9 @@ double EntropyQuality(double entropy, const Moments& moments) {
 double DeviationPerCent(std::span<const float> histogram, std::span<const float> curve) {
   double sum = 0;
   for (std::size_t i = 0; i < histogram.size(); ++i) {
-    if (histogram[i] != 0) sum += std::abs(histogram[i] - curve[i]) / histogram[i];
+    // Without a branch: in a fine histogram nobody can foresee which columns are empty.
+    const float is_filled = histogram[i] != 0;
+    sum += is_filled * std::abs(histogram[i] - curve[i]) / (histogram[i] + (1 - is_filled));
   }
   return 100 * sum / static_cast<double>(histogram.size());
 }

@@ -17,6 +17,8 @@ namespace {
 using frame::SettingsSource;
 
 constexpr QSize kFirstWindowSize{760, 412};
+/// Each block costs a repaint, which is far more than its rows do.
+constexpr double kBlockSeconds = 0.2;
 constexpr std::chrono::milliseconds kResonancePeriod{5000};
 
 enum HostResult { kRealPart, kImaginaryPart, kResonances };
@@ -135,8 +137,9 @@ void MainDialog::StartMeasuring() {
   origin_s_ = port().OriginTime(settings().channel);
   read_until_s_ = 0;
   since_resonances_.start();
-  const frame::BlockShape shape =
-      reader().Start({.channels = {settings().channel}}, [this](const frame::Block& block) { Measure(block); });
+  const frame::BlockShape shape = reader().Start({.channels = {settings().channel}, .step_s = kBlockSeconds},
+                                                 [this](const frame::Block& block) { Measure(block); });
+  reader().SetPollInterval(analysis::PollIntervalFor(shape.step_s, port().IsFileGPS()));
   // What the first baseband sample reaches back to has been recorded already.
   reader().SetTime(port().CurrentTime(settings().channel) - zoom_->LeadLength() / geometry.input_rate_hz +
                    shape.step_s);

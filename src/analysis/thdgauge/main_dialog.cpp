@@ -101,6 +101,7 @@ void MainDialog::StartMeasuring() {
   const frame::ReadPlan plan = PlanFor(settings(), channel().rate_hz);
   const frame::BlockShape shape = reader().Prepare(plan);
   if (shape.length < plan.length) EditWithoutApply([&](Settings& s) { s.interval_s = shape.length / shape.rate_hz; });
+  reader().SetPollInterval(analysis::PollIntervalFor(shape.step_s, port().IsFileGPS()));
   meter_.emplace(shape.length, shape.rate_hz, ThresholdOf(channel()));
   results_.Clear();
   if (channels().HasForeign()) reader().Start([this](const frame::Block& block) { Measure(block); });

@@ -200,7 +200,9 @@ void MainDialog::ToggleRunning() {
 
 void MainDialog::StartReader() {
   const auto scalogram = std::make_shared<Scalogram>(settings().wavelet, settings().levels);
-  reader().Start(PlanFor(settings(), pictured_.channel.rate_hz), [this, scalogram](const frame::Block& block) {
+  const frame::BlockShape shape = reader().Prepare(PlanFor(settings(), pictured_.channel.rate_hz));
+  reader().SetPollInterval(analysis::PollIntervalFor(shape.step_s, port().IsFileGPS()));
+  reader().Start([this, scalogram](const frame::Block& block) {
     const bool is_finite = dsp::AllFinite(block.samples.front());
     if (!block.continues || !is_finite) scalogram->Reset();
     if (is_finite) rows_.Post(scalogram->Rows(block.samples.front()));

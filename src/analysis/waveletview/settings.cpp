@@ -27,7 +27,7 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
 }
 
 frame::ReadPlan PlanFor(const Settings& settings, double rate_hz) {
-  constexpr double kBlockSeconds = 0.1;
+  constexpr double kBlockSeconds = 0.125;
   constexpr double kLongestBlock = 100'000;
   const int rows = static_cast<int>(std::min(kBlockSeconds * rate_hz, kLongestBlock) / settings.Bands());
   return {

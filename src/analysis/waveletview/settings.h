@@ -40,7 +40,7 @@ inline constexpr frame::ProgramInfo kProgram{
 /// Makes every field valid, whatever it holds. A channel that has left the list gives way to the last one.
 void Validate(Settings& settings, const frame::ChannelList& channels);
 
-/// Joined blocks of whole rows, about ten a second.
+/// Joined blocks of whole rows, about eight a second.
 frame::ReadPlan PlanFor(const Settings& settings, double rate_hz);
 
 QString WaveletText(int wavelet);

@@ -71,6 +71,12 @@ TEST(HistogramFigures, NormalNoiseHasTheSameEntropyInEveryMode) {
   }
 }
 
+TEST(HistogramFigures, TheEntropyTakesSmallAndLargeCountsAlike) {
+  for (const std::uint32_t unit : {1, 200, 100'000}) {
+    EXPECT_NEAR(EntropyOf(std::vector{unit, 0u, 2 * unit, unit}), 1.5 * std::log(2), 1e-7);
+  }
+}
+
 TEST(HistogramFigures, TheDeviationIsRelativeToTheHistogramAndCountsEmptyColumns) {
   EXPECT_DOUBLE_EQ(DeviationPerCent(std::vector{4.f, 0.f, 2.f, 1.f}, std::vector{5.f, 9.f, 1.f, 1.f}), 75.0 / 4);
 }
