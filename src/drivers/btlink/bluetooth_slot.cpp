@@ -51,12 +51,15 @@ StatusWord BluetoothSlot::QueryState(CardCommand& frame, Timeout t) {
 }
 
 StatusWord BluetoothSlot::StartAdc(Timeout t) {
-  const bool runs = state_.With([](State& state) {
+  if (Block().adc_running) return result::kNothingToStart;
+  state_.With([this](State& state) {
     state.block.adc_transfer_blocks = 1;  // Frames come one by one.
     CountTransferWords(state.block);
-    return state.block.adc_running;
+    adc_start_is_pending_ = true;
   });
-  return runs ? result::kNothingToStart : Slot::StartAdc(t);
+  const StatusWord code = Slot::StartAdc(t);
+  state_.Change([this](State&) { adc_start_is_pending_ = false; });
+  return code;
 }
 
 StatusWord BluetoothSlot::StartDac(Timeout t) {

@@ -82,6 +82,8 @@ class BluetoothSlot : public link::Slot {
   /// Guarded by the state's lock.
   bool first_connection_failed_ = false;
   std::uint32_t dac_frames_sent_ = 0;
+  /// More DAC frames must not get ahead of the start: a waiting DAC would not take them, nor what is behind them.
+  bool adc_start_is_pending_ = false;
 };
 
 }  // namespace qelora::drivers::btlink

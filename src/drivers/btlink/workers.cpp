@@ -141,7 +141,7 @@ void BluetoothSlot::SendSamples() {
   const auto has_step = [&](State& state) {
     step = Step::kEnd;
     if (!state.block.dac_running) return true;
-    const bool adc_runs = state.block.adc_running;
+    const bool adc_runs = state.block.adc_running && !adc_start_is_pending_;
     if (!adc_runs && dac_frames_sent_ > kDacFramesWithoutAdc) dac_frames_sent_ = 0;
     if ((!adc_runs && dac_frames_sent_ == kDacFramesWithoutAdc) || state.awaits_answer || state.is_reconnecting)
       return false;
