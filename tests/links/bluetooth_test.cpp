@@ -120,5 +120,21 @@ TEST(BluetoothLink, AStreamSurvivesOtherUsersAndCommandsAndResumesAfterACut) {
   expect_ramp();
 }
 
+TEST(BluetoothLink, ExclusiveAccessGivesItsHolderAnOscsFramesInTurn) {
+  const Rig rig(OnBluetooth({.type = 13, .rate_hz = 40'000, .inputs = {Dc(0)}}));
+  ASSERT_EQ(QxExclusive1Open(13, 0), kOk);
+  constexpr int kOutputWord = 220 - offsetof(CardCommand, payload);
+  CardCommand frame{.code = CommandCode{2}};
+  int size = sizeof frame;
+  for (const int word : {5, 6}) {
+    frame.payload[kOutputWord] = word;
+    ASSERT_EQ(QxSendCommand(13, 0, &frame, &size), kOk);
+  }
+  for (const int word : {5, 6}) {
+    ASSERT_EQ(QxReceiveCommand(13, 0, &frame, &size), kOk);
+    EXPECT_EQ(frame.payload[kOutputWord], word);
+  }
+}
+
 }  // namespace
 }  // namespace qelora::test

@@ -70,6 +70,10 @@ TEST(RigFile, AFaultNamesItsKey) {
       {test::OnUsb({.type = 18, .inputs = {""}}, R"("kind": 19)"), "modules[1].wire.kind: "},
       {test::OnUsb({.inputs = {""}}, R"("trace": "commands")"), "modules[1].wire.trace: "},
       {test::OnUsb({.inputs = {""}}, R"("lose": {"after": 1})"), "modules[1].wire.lose.count: "},
+      {test::OnEthernet({.type = 15, .inputs = {""}}, "127.0.0.1"), "modules[1].type: "},
+      {test::OnEthernet({.type = 14, .inputs = {""}}, "localhost"), "modules[1].wire.address: "},
+      {test::OnBus({.type = 14, .inputs = {""}}, R"("bus": "ethernet")", R"("port": 64000)"), "modules[1].wire.port: "},
+      {test::OnBluetooth({.type = 10, .inputs = {""}}, R"("speed": "full")"), "modules[1].wire.speed: "},
       {{.more_keys = R"("rnage": 5)"}, "modules[1].rnage: "},
   };
   for (const auto& [module, key] : cases)

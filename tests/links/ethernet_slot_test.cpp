@@ -1,0 +1,306 @@
+// The Ethernet library, byte by byte.
+
+#include <numeric>
+
+#include "drivers/ethlink/library.h"
+#include "drivers/ethlink/tika.h"
+#include "links/scripted_module.h"
+
+namespace qelora::test {
+namespace {
+
+namespace ethlink = drivers::ethlink;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+class EthernetSlot : public testing::Test {
+ protected:
+  /// A module of four inputs and a DAC, that repeats what it is sent and ends a stream with the zero frame.
+  drivers::StatusWord Open(int identity, int serial = 77) {
+    const int type = identity == 19 ? 19 : 14;
+    slot_.reset();
+    peers_.clear();
+    script_.SetAnswer([=, this](const QByteArray& request) {
+      if (WordAt(request, 0) == 18 && WordAt(request, 4) == 0xFFFF) adc_->Send(Zeros(1024), {});
+      return With(request, {{8, Words(1, 1)}, {12, Words(0, 4)}, {16, 1}, {300, serial}, {304, identity}});
+    });
+    Listen(0, [this](platform::TcpSocket socket, const std::stop_token& stop) {
+      socket.Send(Zeros(4), stop);
+      script_.Serve(socket, 1024, stop);
+    });
+    Listen(type == 19 ? 1 : 512,
+           [this](platform::TcpSocket socket, const auto&) { adc_.emplace(std::move(socket)).Send(Zeros(4), {}); });
+    Listen(type == 19 ? 2 : 1536,
+           [this](platform::TcpSocket socket, const auto&) { dac_.emplace(std::move(socket)).Send(Zeros(4), {}); });
+    slot_ = library_.MakeSlot(type, {OwnAddress().toStdString(), kModulePort}, kNever, kNever, [] {});
+    return slot_->Open();
+  }
+
+  void OpenQuietly(int identity, int serial = 77) {
+    ASSERT_EQ(Open(identity, serial), 0u);
+    script_.Take();
+  }
+
+  void SendFrames(std::initializer_list<std::uint32_t> numbers, std::int64_t flag_after) {
+    for (const std::uint32_t number : numbers)
+      adc_->Send(With(QByteArray(1024, '\1'), {{1016, number}, {1020, 0}}), {});
+    ASSERT_TRUE(WaitFor([&] { return slot_->Block().flag == flag_after; }));
+  }
+
+  ethlink::Tika& Tika() { return dynamic_cast<ethlink::Tika&>(*slot_); }
+
+  HurriedClock clock_;
+  ethlink::Library library_{clock_};
+  Script script_;
+  std::optional<platform::TcpSocket> adc_;
+  std::optional<platform::TcpSocket> dac_;
+  std::vector<std::jthread> peers_;
+  std::shared_ptr<ethlink::EthernetSlot> slot_;
+  Info caller_{};
+  Info for_dac_ = ForDac();
+
+ private:
+  template <typename Serve>
+  void Listen(int offset, Serve serve) {
+    platform::TcpListener listener(kModulePort + offset, 1, *platform::ResolveHost(OwnAddress()));
+    peers_.emplace_back([=, listener = std::move(listener)](const std::stop_token& stop) {
+      while (platform::WaitForEvents(listener.Descriptor(), POLLIN, platform::kNoDeadline, stop))
+        serve(*listener.Accept(), stop);
+    });
+  }
+};
+
+TEST_F(EthernetSlot, TikaIsIdentifiedAndGetsItsSettings) {
+  ASSERT_EQ(Open(19), 0u);
+  const QByteArray first = With(Zeros(1024), {{0, 18},
+                                              {20, 0xF},
+                                              {24, 1},
+                                              {36, Words(4, 1)},
+                                              {184, Words(0, 1)},
+                                              {188, Words(0, 1)},
+                                              {192, Words(480, 500)},
+                                              {196, 16'000}});
+  EXPECT_THAT(script_.Take(), ElementsAre(With(Zeros(1024), {{184, 0x10}}), first));
+
+  caller_ = slot_->Block();
+  EXPECT_STREQ(caller_.driver_version, "Driver LAN version 4.0.11 Jan 18 2013");
+  EXPECT_EQ(+caller_.adc_resolution_v, 5.122274160385132e-10);
+  EXPECT_NEAR(caller_.current_counter / 1e7, 11'644'473'600.0 + 1'709'640'000, 3'600);
+  caller_.adc_channel_mask = 0x10;
+  EXPECT_EQ(slot_->PutInfo({}, caller_), 3u);
+  caller_.adc_channel_mask = caller_.dac_channel_mask = 2;
+  EXPECT_EQ(slot_->PutInfo({}, caller_), 4u);
+  caller_.dac_channel_mask = caller_.dac_external_start = 1;
+  caller_.gain_code[1] = 3;
+  caller_.adc_block_words = 481;
+  caller_.dac_buffer_words = 5;
+  caller_.start_time = 0x0000'0007'0000'0006;
+  EXPECT_EQ(slot_->PutInfo({}, caller_), 0u);
+  EXPECT_EQ(caller_.adc_block_words, 481);
+  EXPECT_THAT(
+      script_.Take(),
+      ElementsAre(
+          With(first,
+               {{20, 2}, {36, Words(1, 1)}, {40, Words(0, 3)}, {72, 6}, {76, 7}, {184, Words(0x22, 1)}, {196, 128}})));
+}
+
+TEST_F(EthernetSlot, EachFamilyStartsAndStopsInItsOwnOrder) {
+  const struct {
+    int identity, serial;
+    const char* actions;
+  } cases[] = {{19, 77, "0 1, 1 1, 0 0, 0 -1, 0 0, -1 -1, 0 0, 1 0"},
+               {3, 4, "0 1, 1 1, 2 0, 0 -1, -1 -1, 0 0, 0 0, 1 0"},
+               {2, 3, "0 1, 1 1, 0 -1, -1 -1, 1 0"}};
+  for (const auto& [identity, serial, actions] : cases) {
+    OpenQuietly(identity, serial);
+    const std::jthread takes_dac_frames([this](const std::stop_token& stop) {
+      while (!ReadExactly(*dac_, 1024, stop).isEmpty() && platform::SleepUnlessStopped(1ms, stop))
+        dac_->Send("a", stop);
+    });
+    caller_ = slot_->Block();
+    EXPECT_EQ(slot_->Start({}, for_dac_) | slot_->Start({}, caller_) | slot_->PutInfo({}, caller_) |
+                  slot_->Stop({}, for_dac_),
+              0u);
+    if (identity != 19) {
+      EXPECT_EQ(slot_->Start({}, caller_), 257u);
+    }
+    std::jthread streams;
+    // An early module is told only when 128 more frames have come.
+    if (serial < 4)
+      streams = std::jthread([this](const std::stop_token& stop) {
+        while (platform::SleepUnlessStopped(1ms, stop)) adc_->Send(QByteArray(1024, '\1'), stop);
+      });
+    EXPECT_EQ(slot_->Stop({}, caller_) | slot_->Start({}, caller_), 0u);
+    EXPECT_EQ(script_.TakeActions(), actions);
+  }
+}
+
+TEST_F(EthernetSlot, GapsAreJudgedByTheFrameNumbers) {
+  OpenQuietly(19);
+  caller_ = slot_->Block();
+  caller_.adc_block_words = 504;
+  ASSERT_EQ(slot_->PutInfo({}, caller_), 0u);
+  caller_.adc_ring_words = 64'511;
+  EXPECT_EQ(slot_->BufferSize(caller_), 3u);
+  caller_.adc_ring_words = 64'512;
+  ASSERT_EQ(slot_->BufferSize(caller_) | slot_->Start({}, caller_), 0u);
+  const auto position = [this] { return slot_->Block().adc_position; };
+  SendFrames({0, 0, 1, 50}, 2);
+  EXPECT_EQ(position(), 2 * 504) << "frames numbered 0 leave nothing, and an early jump is no gap";
+  for (std::uint32_t number = 3; number <= 64; ++number) SendFrames({number}, number);
+  SendFrames({265}, 265);
+  EXPECT_EQ(position(), (65 * 504 + 36'288) % 64'512);
+  const int before = position();
+  SendFrames({100}, 100);
+  EXPECT_EQ(position(), before + 504);
+
+  // A caller's stale block moves no stream, and its sizes reach no buffer.
+  caller_.adc_transfer_blocks = caller_.dac_transfer_blocks = caller_.adc_block_words = caller_.dac_block_words =
+      0xFFFF;
+  ASSERT_EQ(slot_->PutData(caller_), 0u);
+  const Info block = slot_->Block();
+  EXPECT_THAT((std::vector<std::int64_t>{block.adc_running, block.adc_position, block.adc_ring_words,
+                                         block.adc_transfer_words, block.dac_transfer_words}),
+              ElementsAre(1, before + 504, 64'512, 64 * 504, 2 * 512));
+}
+
+TEST_F(EthernetSlot, TezoTellsOfItsFirstFrameWithTheSecond) {
+  OpenQuietly(4);
+  ASSERT_EQ(slot_->Start({}, caller_), 0u);
+  SendFrames({0}, 0);
+  ASSERT_TRUE(WaitFor([this] { return RingOf(*slot_, qxadc::Side::kAdc, 1)[0] != 0; }));
+  EXPECT_EQ(slot_->Block().adc_position, 0);
+  SendFrames({1}, 2);
+  EXPECT_EQ(slot_->Block().adc_position, 1008);
+  EXPECT_THAT(RingOf(*slot_, qxadc::Side::kAdc, 1008), testing::Each(0x101));
+}
+
+TEST_F(EthernetSlot, EachDacFrameWaitsForTheAcknowledgementOfTheLast) {
+  OpenQuietly(19);
+  const std::span ring = RingOf(*slot_, qxadc::Side::kDac, 2100);
+  std::iota(ring.begin(), ring.end(), 0);
+  for_dac_.dac_ring_words = 2100;
+  ASSERT_EQ(slot_->BufferSize(for_dac_) | slot_->Start({}, for_dac_), 0u);
+  for (int frame = 0; frame < 5; ++frame) {
+    const QByteArray bytes = ReadExactly(*dac_, 1024);
+    EXPECT_THAT((std::vector{WordAt(bytes, 0), WordAt(bytes, 998), WordAt(bytes, 1000)}),
+                ElementsAre(frame * 500, (frame * 500 + 499) % 2100, 0));
+    clock_.SleepFor(200ms);
+    EXPECT_FALSE(dac_->HasInput());
+    dac_->Send("a", {});
+  }
+}
+
+TEST_F(EthernetSlot, TikaHasElevenShortCommands) {
+  OpenQuietly(19);
+  script_.SetAnswer([](const QByteArray&) { return With(Zeros(1024), {{4, 600}, {8, 0x04030201}}); });
+  ethlink::Tika& tika = Tika();
+  std::uint8_t bytes[600] = {9, 8, 7};
+  const auto with_words = [this](std::array<std::uint16_t, 4> words) -> Info& {
+    std::ranges::copy(words, caller_.sync_words);
+    return caller_;
+  };
+  const struct {
+    std::function<drivers::StatusWord()> call;
+    std::vector<std::uint32_t> request;
+    std::uint32_t count;
+  } cases[] = {
+      {[&] {
+         return tika.ConfigSynhrQuartz({}, with_words({1, 1}));
+       },
+       {771},
+       700},
+      {[&] {
+         return tika.ConfigSynhrQuartz({}, with_words({2, 5, 6}));
+       },
+       {770, 4, Words(5, 6)},
+       700},
+      {[&] {
+         return tika.ConfigSynhrQuartz({}, with_words({2, 5, 0}));
+       },
+       {},
+       700},
+      {[&] { return tika.ConfigSynhrQuartz({}, with_words({3})); }, {0}, 700},
+      {[&] { return tika.GetSynhrTimeQuartz({}, caller_); }, {769}, 700},
+      {[&] {
+         return tika.ConfigUART({}, with_words({1, 0x52, 9600, 1}));
+       },
+       {774, 0, Words(2, 9600), Words(1, 1), Words(0, 1)},
+       700},
+      {[&] { return tika.ConfigUART({}, with_words({0})); }, {}, 700},
+      {[&] { return tika.WriteUART({}, caller_, bytes); }, {772, 504, 0x070809}, 600},
+      {[&] { return tika.ReadUART({}, caller_, std::span(bytes).first(2)); }, {773, 2}, 2},
+      {[&] { return tika.ReadFromUART({}, caller_, std::span(bytes).subspan(4)); }, {776, 504}, 504},
+      {[&] { return tika.SwitchUART({}, caller_, 3, 4); }, {775, 0, Words(3, 4)}, 600},
+      {[&] { return tika.AsynchrGate({}, caller_, 5); }, {777, 0, 5}, 600},
+      {[&] { return tika.SetAutologMode({}, caller_); }, {520, 504}, 600},
+      {[&] { return tika.ResetAM({}, caller_); }, {664, 504}, 600},
+      {[&] { return tika.ReadUT({}, caller_); }, {768, 504}, 504},
+  };
+  for (const auto& [call, request, count] : cases) {
+    SCOPED_TRACE(testing::PrintToString(request));
+    caller_.user_data_size = 700;
+    EXPECT_EQ(call(), 0u);
+    EXPECT_EQ(caller_.user_data_size, count);
+    const QByteArray frame = platform::BytesOf(request).toByteArray().leftJustified(1024, '\0');
+    EXPECT_EQ(script_.Take(), std::vector(request.empty() ? 0 : 1, frame));
+  }
+  EXPECT_THAT(std::span(bytes).first(6), ElementsAre(1, 2, 7, 0, 1, 2));
+  EXPECT_EQ(caller_.selector, 0x0403) << "the user's table lies over the block";
+}
+
+TEST_F(EthernetSlot, HandsOutTheModulesOwnWordsAndRawFrames) {
+  OpenQuietly(19);
+  script_.SetAnswer([](const QByteArray& request) {
+    return With(request, {{176, 11}, {180, 12}, {200, 13}, {204, 1}, {304, 19}, {480, 14}, {484, 0}});
+  });
+  ASSERT_EQ(slot_->Flag({}, caller_), 0u);
+  EXPECT_EQ(+caller_.flag, 0x1'0000'000D);
+  std::memcpy(reinterpret_cast<char*>(&caller_) + 1040, "\x00\x0A\x1E\x1F", 4);
+  ASSERT_EQ(slot_->GetData(caller_), 0u);
+  EXPECT_THAT((std::vector<std::int64_t>{caller_.first_device_word, caller_.second_device_word, caller_.user_data_size,
+                                         caller_.current_counter}),
+              ElementsAre(11, 12, 77, 14));
+
+  std::vector<std::uint8_t> bytes(1535, 5);
+  bytes[512] = 6;
+  EXPECT_EQ(slot_->SendCommand({}, caller_, std::span(bytes).first(511)), 5u);
+  ASSERT_EQ(slot_->SendCommand({}, caller_, bytes), 0u);
+  EXPECT_EQ(caller_.user_data_size, 1024u);
+  std::ranges::fill(bytes, 0);
+  ASSERT_EQ(slot_->ReceiveCommand({}, caller_, std::span(bytes).first(512)), 0u);
+  EXPECT_EQ(bytes[0], 5);
+  ASSERT_EQ(slot_->ReceiveCommand({}, caller_, std::span(bytes).first(512)), 0u);
+  EXPECT_EQ(bytes[0], 6);
+  EXPECT_EQ(slot_->ReceiveCommand(1s, caller_, bytes), 0x80203u);
+
+  script_.Take();
+  script_.SetAnswer([](const QByteArray& request) { return With(request, {{304, 18}}); });
+  EXPECT_EQ(slot_->GetInfo({}, caller_), 0x80205u);
+  EXPECT_EQ(script_.Count(), 4u);
+}
+
+TEST_F(EthernetSlot, ASilentModuleIsDroppedByTheWatchdogButNotUnderExclusiveAccess) {
+  OpenQuietly(19);
+  script_.SetAnswer(Silence);
+  slot_->SetExclusive(true);
+  for (int period = 0; period < 4; ++period) {
+    clock_.Advance(5 * kNever);
+    clock_.SleepFor(500ms);
+  }
+  EXPECT_EQ(slot_->GetReady(), qxadc::kLinkReady);
+  EXPECT_EQ(script_.Count(), 0u);
+
+  EXPECT_EQ(slot_->Start(1s, caller_), 0x80205u);
+  EXPECT_EQ(slot_->Block().adc_running, 1);
+  EXPECT_EQ(slot_->GetDigInput(1s, caller_), 0x80202u);
+  slot_->SetExclusive(false);
+  EXPECT_TRUE(WaitFor([this] {
+    clock_.Advance(kNever);
+    return slot_->GetReady() == qxadc::kLinkCommandLost;
+  }));
+  EXPECT_EQ(slot_->GetInfo({}, caller_), 2048u);
+}
+
+}  // namespace
+}  // namespace qelora::test
