@@ -33,11 +33,15 @@ class RemoteWindow {
   /// Of a program that this object started.
   Process& process() { return *process_; }
 
-  /// A button, check box or menu entry, by its `objectName` or its text; any other control gets a click in its
-  /// middle. It does not wait for what follows.
+  /// A button, check box, group with a check box or menu entry, by its `objectName` or its text; any other control
+  /// gets a click in its middle. It does not wait for what follows.
   void Press(const QString& name) { Insist({"press", name}); }
   /// Replaces the text of an edit box.
   void Type(const QString& name, const QString& text) { Insist({"type", name, text}); }
+  /// Gives a digital field a number through its entry box.
+  void Enter(const QString& name, const QString& text) { Insist({"enter", name, text}); }
+  /// The window that holds this control.
+  void CloseWindowOf(const QString& name) { Insist({"close", name}); }
   /// Of the row of a list or tree whose first cell has this text. `Press` then chooses from it.
   void OpenContextMenu(const QString& row) { Insist({"context", row}); }
   /// Confirms the open file dialog with this path.

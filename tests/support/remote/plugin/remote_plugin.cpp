@@ -4,8 +4,10 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QFileDialog>
+#include <QGroupBox>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QLocalServer>
 #include <QLocalSocket>
@@ -74,7 +76,15 @@ void ClickMiddle(QWidget& control) {
   }
 }
 
+void PressKey(QWidget& control, Qt::Key key) {
+  for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+    QKeyEvent event(type, key, {});
+    QApplication::sendEvent(&control, &event);
+  }
+}
+
 Answer Press(const QString& name) {
+  if (auto* group = FindControl<QGroupBox>(name)) return Later(group, [group] { PressKey(*group, Qt::Key_Space); });
   if (auto* button = FindControl<QAbstractButton>(name)) return Later(button, &QAbstractButton::click);
   if (QAction* entry = FindMenuEntry(name)) return Later(entry, &QAction::trigger);
   auto* control =
@@ -88,6 +98,23 @@ Answer Type(const QString& name, const QString& text) {
   edit->selectAll();
   edit->insert(text);
   return QString();
+}
+
+Answer Enter(const QString& name, const QString& text) {
+  auto* field = FindControl<QWidget>(name);
+  if (!field) return std::nullopt;
+  QMouseEvent click(QEvent::MouseButtonDblClick, {}, field->mapToGlobal(QPointF()), Qt::LeftButton, Qt::LeftButton, {});
+  QApplication::sendEvent(field, &click);
+  auto* edit = FindWidget<QLineEdit>([&](const QLineEdit& each) { return each.window()->parent() == field; });
+  if (!edit) return std::nullopt;
+  edit->setText(text);
+  PressKey(*edit, Qt::Key_Return);
+  return QString();
+}
+
+Answer CloseWindowOf(const QString& name) {
+  const auto* control = FindControl<QWidget>(name);
+  return Later(control ? control->window() : nullptr, &QWidget::close);
 }
 
 Answer ChooseFile(const QString& path) {
@@ -135,6 +162,8 @@ Answer Obey(const QJsonArray& request) {
   const QString name = request.at(1).toString();
   if (verb == "press") return Press(name);
   if (verb == "type") return Type(name, request.at(2).toString());
+  if (verb == "enter") return Enter(name, request.at(2).toString());
+  if (verb == "close") return CloseWindowOf(name);
   if (verb == "context") return OpenContextMenu(name);
   if (verb == "file") return ChooseFile(name);
   return Text(name);

@@ -1,0 +1,107 @@
+#include "generators/common/shocks/engine/response_meter.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "dsp/statistics.h"
+#include "generators/common/shocks/engine/signals.h"
+
+namespace qelora::shaker {
+namespace {
+
+constexpr double kEstimatePeriodS = 1;
+/// For the test before this one to die away.
+constexpr double kRingDownS = 0.2;
+
+constexpr double kNoiseBlockS = 0.2;
+constexpr double kNoiseLeadS = 2;
+
+std::vector<float> FlatNoise(const ResponsePlan& plan, double rate_hz) {
+  std::vector<float> amplitudes(plan.noise_length / 2);
+  for (std::size_t bin = 0; bin < amplitudes.size(); ++bin) {
+    const double hz = static_cast<double>(bin) * rate_hz / static_cast<double>(plan.noise_length);
+    amplitudes[bin] = hz > plan.low_hz && hz < plan.high_hz ? 1 : 0;
+  }
+  dsp::RandomIntegers random;
+  return RandomPhaseNoise(plan.noise_length, amplitudes, plan.rms_mv, random);
+}
+
+}  // namespace
+
+std::size_t ControlRow(std::span<const CHANNELINFO> rows) {
+  return std::ranges::find(rows, Role::kControl, &CHANNELINFO::role) - rows.begin();
+}
+
+ResponseMeter::ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, std::vector<CHANNELINFO> rows,
+                             float most_mv)
+    : port_(port),
+      output_(output),
+      plan_(plan),
+      rows_(std::move(rows)),
+      block_(plan.estimate.record_length / plan.estimate.decimation),
+      noise_(FlatNoise(plan, output.Rate())),
+      offsets_(rows_.size()),
+      estimator_(plan.estimate) {
+  ClipTo(noise_, most_mv);
+}
+
+ResponseMeter::Outcome ResponseMeter::Measure(double now_s) {
+  if (!due_s_) due_s_ = now_s + kRingDownS + static_cast<double>(block_) / plan_.estimate.rate_hz;
+  if (now_s < *due_s_) return Outcome::kNothing;
+  due_s_ = now_s + kEstimatePeriodS;
+  if (noise_floor_) return Estimate(now_s);
+  return MeasureRest(now_s) ? Outcome::kNothing : Outcome::kRefused;
+}
+
+int ResponseMeter::QueueNoise() {
+  const std::optional<double> played_s = output_.Time();
+  if (!noise_floor_ || !played_s) return Output::kHeld;
+  const auto block = static_cast<std::size_t>(kNoiseBlockS * output_.Rate());
+  while (output_.DriveEnd() < *played_s + kNoiseLeadS) {
+    const auto piece = std::span(noise_).subspan(noise_position_, std::min(block, noise_.size() - noise_position_));
+    const double start_s = output_.DriveEnd().value_or(*played_s + 2 * Output::kLeastLeadS);
+    if (const int code = output_.Continue(start_s, piece); code != 0) return code;
+    noise_position_ = (noise_position_ + piece.size()) % noise_.size();
+  }
+  return 0;
+}
+
+bool ResponseMeter::IsDone() const {
+  return (estimates_ - 1) * kEstimatePeriodS >= plan_.duration_s;
+}
+
+bool ResponseMeter::MeasureRest(double now_s) {
+  std::vector<float> samples(block_);
+  for (std::size_t row = 0; row < rows_.size(); ++row) {
+    const CHANNELINFO& sensor = rows_[row];
+    // A sensor of another module may not have come as far.
+    const double end_s = std::min(now_s, port_.Time(sensor.id).value_or(now_s));
+    if (!sensor.IsSensor() || !port_.Read(sensor.id, end_s, samples)) continue;
+    offsets_[row] = dsp::Mean(samples);
+    SubtractOffset(samples, offsets_[row]);
+    if (sensor.role == Role::kControl) noise_floor_ = {dsp::StandardDeviation(samples), PeakMagnitude(samples)};
+  }
+  return noise_floor_.has_value();
+}
+
+ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
+  const std::size_t length = plan_.estimate.record_length;
+  if (output_.IsDisturbed(now_s - static_cast<double>(length) / plan_.estimate.rate_hz, now_s))
+    return Outcome::kNothing;
+  std::vector<float> drive(length);
+  std::vector<float> heard(length);
+  if (!port_.Read(port_.Echo(), now_s, drive) || !port_.Read(rows_[ControlRow(rows_)].id, now_s, heard)) {
+    return Outcome::kRefused;
+  }
+  drive_peak_mv_ = PeakMagnitude(std::span(drive).last(block_));
+  const double drive_mv = dsp::StandardDeviation(std::span(drive).last(block_));
+  const double level = dsp::StandardDeviation(std::span(heard).last(block_));
+  if (!(level > 2 * noise_floor_->deviation && drive_mv > 0)) return Outcome::kNothing;
+
+  response_ = estimator_.EstimateInverseResponse(drive, heard);
+  coefficient_sum_ += 1000 * level / drive_mv;
+  ++estimates_;
+  return Outcome::kEstimated;
+}
+
+}  // namespace qelora::shaker

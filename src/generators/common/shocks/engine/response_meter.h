@@ -1,0 +1,81 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "generators/common/control/channel_setup.h"
+#include "generators/common/control/output.h"
+#include "generators/common/shocks/engine/inverse_response.h"
+
+namespace qelora::shaker {
+
+struct ResponsePlan {
+  /// The noise: flat between these, and periodic. A record of a whole period has no leakage.
+  double low_hz;
+  double high_hz;
+  std::size_t noise_length;
+  double rms_mv;
+
+  double duration_s;
+  ResponseEstimator::Parameters estimate;
+};
+
+/// What the control sensor reads while the shaker stands still.
+struct NoiseFloor {
+  double deviation = 0;
+  float peak = 0;  ///< About the offset.
+};
+
+/// The first stage of a shock test: it listens to the sensors at rest, then plays noise and estimates the inverse
+/// response once a second.
+class ResponseMeter {
+ public:
+  enum class Outcome { kNothing, kRefused, kEstimated };
+
+  /// One of the rows controls. The port and the output outlive the meter.
+  ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, std::vector<CHANNELINFO> rows, float most_mv);
+
+  /// Does what is due when the data have come so far.
+  Outcome Measure(double now_s);
+  /// Keeps the noise queued. Returns the result of the last write.
+  int QueueNoise();
+
+  int Estimates() const { return estimates_; }
+  bool IsDone() const;
+  const InverseResponse& response() const { return response_; }
+  /// The mean so far, in the sensor's unit per volt.
+  float Coefficient() const { return static_cast<float>(coefficient_sum_ / std::max(estimates_, 1)); }
+  float DrivePeakMv() const { return drive_peak_mv_; }
+
+  const NoiseFloor& noise_floor() const { return *noise_floor_; }
+  /// What the sensor of a row reads at rest.
+  double Offset(std::size_t row) const { return offsets_[row]; }
+
+ private:
+  bool MeasureRest(double now_s);
+  Outcome Estimate(double now_s);
+
+  Port& port_;
+  Output& output_;
+  const ResponsePlan plan_;
+  const std::vector<CHANNELINFO> rows_;
+  /// The samples by which a level is judged.
+  const std::size_t block_;
+
+  std::vector<float> noise_;
+  std::size_t noise_position_ = 0;
+  std::optional<double> due_s_;
+  std::optional<NoiseFloor> noise_floor_;
+  std::vector<double> offsets_;
+
+  ResponseEstimator estimator_;
+  InverseResponse response_;
+  int estimates_ = 0;
+  double coefficient_sum_ = 0;
+  float drive_peak_mv_ = 0;
+};
+
+/// The place of the control row, which must be there.
+std::size_t ControlRow(std::span<const CHANNELINFO> rows);
+
+}  // namespace qelora::shaker

@@ -1,0 +1,159 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "generators/common/control/control_law.h"
+#include "generators/common/control/shaker_info.h"
+#include "generators/common/shocks/engine/response_meter.h"
+#include "generators/common/shocks/engine/series_progress.h"
+
+namespace qelora::shaker {
+
+/// Drives are synthesised for an output that is so many times faster than the inputs.
+inline constexpr int kShockRateRatio = 4;
+
+/// Of the transfer coefficient, in the control channel's unit per volt.
+struct CoefficientBounds {
+  bool is_on = true;
+  float low = 0.01f;
+  float high = 1000;
+};
+
+/// What the window gives the law of either shock program, beside the profile.
+struct SeriesSetup {
+  SHAKERINFO shaker = {};
+  /// Exactly one of them controls.
+  std::vector<CHANNELINFO> rows = {};
+  CoefficientBounds bounds = {};
+  /// Called on the law's thread: at each estimate and each shock, and a few times a second.
+  std::function<void(SeriesProgress)> report = {};
+};
+
+/// How a program journals a series.
+struct SeriesWording {
+  QString response_begins;
+  QString preliminary_begins;
+  QString main_begins;
+
+  // Clauses of the test procedure.
+  int drive_limit;
+  int no_response;
+  int low_coefficient;
+  int high_coefficient;
+  int acceleration;
+  int velocity;
+  int displacement;
+};
+
+struct SeriesPlan {
+  ResponsePlan response;
+  int count;
+  std::int64_t period;  ///< In samples of the output.
+  /// How far ahead a pulse is written, and how long after its start it can be judged.
+  double lead_s;
+  double record_s;
+  /// Main pulses that go unanswered for so long raise an alarm.
+  std::optional<double> longest_silence_s = {};
+  SeriesWording wording;
+};
+
+/// A series of shocks: the response is measured, preliminary pulses set the level, and then the main ones are counted.
+/// It keeps a list of the pulses that it has written and looks for each where it is due. One that a pause or an
+/// interruption touches is not counted, and is issued again. An alarm leaves the stage as it is.
+class SeriesLaw : public ControlLaw {
+ public:
+  void SetBounds(const CoefficientBounds& bounds) { setup_.bounds = bounds; }
+
+ protected:
+  SeriesLaw(const LawContext& context, const SeriesSetup& setup, const SeriesPlan& plan);
+
+  /// Calls `BeginStage`.
+  virtual void OnResponseKnown(const InverseResponse& response) = 0;
+  /// How many more preliminary pulses have to be judged.
+  virtual int PreliminaryPulsesLeft() const = 0;
+  /// The drive of the stage's next pulse in mV, no longer than a period. `due` counts it and those that must follow.
+  virtual std::vector<float> NextPulse(int due) = 0;
+  /// Measures the pulse whose answer begins at `start_s`. False when its data are refused.
+  virtual bool Judge(double start_s, Stage kind) = 0;
+
+  /// Its first pulse comes so much later than it could.
+  void BeginStage(Stage stage, double delay_s = 0);
+  /// Hands the shock to the window, and counts it if it says so.
+  void Publish(HeardShock shock);
+  /// Journals a drive that is beyond the shaker's voltage.
+  void NoteDrivePeak(std::span<const float> millivolts) const;
+  // The test pauses for what these find as soon as the pulse has been judged.
+  void CheckShakerLimits(const ShockRow& shock);
+  void CheckCoefficient();
+
+  void OnResume() override;
+
+  const SeriesSetup& setup() const { return setup_; }
+  const CHANNELINFO& control() const { return setup_.rows[ControlRow(setup_.rows)]; }
+  const ResponseMeter& meter() const { return meter_; }
+  /// Of the inputs.
+  double Rate() const { return plan_.response.estimate.rate_hz; }
+  SeriesStatus& status() { return status_; }
+  Stage stage() const { return status_.stage; }
+
+ private:
+  struct Pulse {
+    std::int64_t start;  ///< In samples of the output.
+    std::int64_t length;
+    Stage kind;
+  };
+
+  void Cycle() final;
+  void OnInterruption() final;
+  void OnPause(bool by_alarm) final;
+  void WhilePaused() final;
+  void OnEnd() final;
+
+  /// By how much the data have advanced since the last call.
+  double TakeNewData();
+  void MeasureResponse(double cycle_s);
+  void RunSeries();
+  void JudgeDuePulses();
+  bool HaveDataCome(double end_s) const;
+  void WatchMainStage();
+  void WritePulses();
+  bool BeginPulse(std::int64_t played);
+  void SilenceAndDropPulses();
+  bool IsTouched(const Pulse& pulse);
+  /// Whether there were any.
+  bool RaiseAlarms();
+  JournalEntry NoResponse() const;
+  void Report(SeriesProgress progress);
+
+  double Seconds(std::int64_t samples) const { return static_cast<double>(samples) / output_rate_hz_; }
+  std::int64_t Samples(double seconds) const;
+
+  SeriesSetup setup_;
+  const SeriesPlan plan_;
+  const double output_rate_hz_;
+  ResponseMeter meter_;
+  SeriesStatus status_;
+  std::vector<JournalEntry> alarms_;
+  double now_s_ = 0;
+  double reported_s_ = 0;
+  /// For how long the noise has not been heard.
+  double unanswered_s_ = 0;
+
+  std::deque<Pulse> pulses_;
+  std::int64_t next_start_ = 0;
+  /// The newest pulse, as far as it has yet to be written.
+  std::vector<float> unwritten_;
+  std::int64_t unwritten_start_ = 0;
+
+  /// Main pulses, counted or missed; a pause gives the missed ones another try.
+  int judged_ = 0;
+  double judged_s_ = 0;
+  /// When the last main pulse was heard, or else the first one played.
+  std::optional<double> heard_s_;
+};
+
+}  // namespace qelora::shaker

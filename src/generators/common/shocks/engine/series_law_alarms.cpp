@@ -1,0 +1,45 @@
+#include "generators/common/control/motion.h"
+#include "generators/common/shocks/engine/series_law.h"
+#include "platform/numbers.h"
+
+namespace qelora::shaker {
+
+void SeriesLaw::NoteDrivePeak(std::span<const float> millivolts) const {
+  const float peak_mv = PeakMagnitude(millivolts);
+  if (peak_mv <= setup_.shaker.VoltageMv()) return;
+  Note({platform::FormatNumbers(u"Максимальный уровень на выходе генератора %7.1f мВ  превышает допустимый %7.1f мВ",
+                                {peak_mv, setup_.shaker.VoltageMv()}),
+        kRefusalColor, plan_.wording.drive_limit});
+}
+
+void SeriesLaw::CheckShakerLimits(const ShockRow& shock) {
+  const auto check = [this](double value, double limit, QStringView format, int clause) {
+    if (value > limit) alarms_.push_back({platform::FormatNumbers(format, {value, limit}), kWarningColor, clause});
+  };
+  const SHAKERINFO& shaker = setup_.shaker;
+  check(shock.acceleration * GravitiesPerUnit(control().unit), shaker.acceleration_g,
+        u"Максимальное ускорение %7.3f g   превышает допустимое %7.3f g", plan_.wording.acceleration);
+  check(shock.motion.velocity_mm_s, shaker.VelocityMmS(),
+        u"Максимальная скорость %7.3f мм/с   превышает допустимую %7.3f мм/с", plan_.wording.velocity);
+  check(shock.motion.displacement_mm, shaker.SmallerDisplacementMm(),
+        u"Максимальное перемещение %7.3f мм   превышает допустимое %7.3f мм", plan_.wording.displacement);
+}
+
+void SeriesLaw::CheckCoefficient() {
+  const auto add = [this](QStringView format, float bound, int clause) {
+    alarms_.push_back({platform::FormatNumbers(format, {status_.coefficient, bound}), kRefusalColor, clause});
+  };
+  const auto [is_on, low, high] = setup_.bounds;
+  if (is_on && status_.coefficient < low) {
+    add(u"Коэффициент передачи %.2f g/В меньше нижней границы %.2f g/В", low, plan_.wording.low_coefficient);
+  }
+  if (is_on && status_.coefficient > high) {
+    add(u"Коэффициент передачи %.2f g/В больше верхней границы %.2f g/В", high, plan_.wording.high_coefficient);
+  }
+}
+
+JournalEntry SeriesLaw::NoResponse() const {
+  return {"Обрыв связи по каналу!", kRefusalColor, plan_.wording.no_response};
+}
+
+}  // namespace qelora::shaker
