@@ -1,0 +1,141 @@
+#include "generators/Shock/pulse.h"
+
+#include <algorithm>
+#include <array>
+#include <numbers>
+
+#include "dsp/statistics.h"
+
+namespace qelora::shock {
+namespace {
+
+constexpr float kTolerance = 0.15f;
+
+/// The two steps of the pulse before, as shares of the amplitude.
+struct CompensationLevels {
+  float outer;
+  float inner;
+};
+/// By type: plain, seismic.
+constexpr CompensationLevels kCompensation[][2] = {{{0.0286f, 0.0485f}, {0.00219f, 0.00115f}},
+                                                   {{0.02258f, 0.0382f}, {0.00172f, 0.00091f}},
+                                                   {{0.04473f, 0.0762f}, {0.00337f, 0.00175f}},
+                                                   {{0.02258f, 0.0382f}, {0.00172f, 0.00091f}},
+                                                   {{0.027f, 0.0476f}, {0.0019f, 0.001f}}};
+
+/// Makes a straight line of the samples from `centre - half` to `centre + half`.
+void SmoothStep(std::vector<float>& x, int centre, int half) {
+  if (centre < half || centre + half >= std::ssize(x)) return;
+  const float from = x[centre - half];
+  const float to = x[centre + half];
+  for (int i = 1; i < 2 * half; ++i) x[centre - half + i] = std::lerp(from, to, 0.5f * i / half);
+}
+
+/// At sample `i` of `length`. It has risen and begins to fall at these shares of the length; where they overlap, the
+/// fall wins.
+float TrapezoidValue(int i, int length, float risen, float falling) {
+  const auto place = static_cast<float>(i);
+  const auto end = static_cast<float>(length);
+  if (place >= end * falling) return (end - place) / (end - end * falling);
+  return place < end * risen ? place / (end * risen) : 1;
+}
+
+/// The shape of a lobe with straight sides.
+float LobeValue(const SHOCKPROFILE& profile, int i, int length) {
+  const float falling = (profile.duration_ms - profile.fall_ms) / profile.duration_ms;
+  switch (profile.type) {
+    case PulseType::kTriangle:
+      return TrapezoidValue(i, length, 0.5f, 0.5f);
+    case PulseType::kSawTooth:
+      return TrapezoidValue(i, length, falling, falling);
+    case PulseType::kTrapezoid:
+      return TrapezoidValue(i, length, profile.rise_ms / profile.duration_ms, falling);
+    default:
+      return 1;
+  }
+}
+
+void AddCompensation(std::vector<float>& x, const SHOCKPROFILE& profile, int start, int end) {
+  const int size = static_cast<int>(x.size());
+  const auto eighth = [size](int count) { return count * size / 8; };
+  const auto [outer, inner] = kCompensation[static_cast<int>(profile.type)][profile.seismic];
+  const float peak = profile.Sign() * profile.amplitude;
+  std::fill(x.begin() + eighth(1), x.begin() + eighth(2), peak * outer);
+  std::fill(x.begin() + eighth(2), x.begin() + start, -peak * inner);
+  for (int i = end; i < eighth(7); ++i) x[i] = x[size - i];
+  if (profile.seismic) std::transform(x.begin(), x.begin() + start, x.begin(), std::negate());
+  for (const int step : {eighth(1), eighth(2), eighth(6) + 1, eighth(7)}) SmoothStep(x, step, 5);
+}
+
+}  // namespace
+
+std::vector<float> BuildShockPulse(const SHOCKPROFILE& profile, double rate_hz) {
+  const int size = static_cast<int>(rate_hz * profile.WindowSeconds());
+  // The pulse takes the two middle ones of these.
+  const int halves = profile.compensation ? 80 : 20;
+  const int start = (halves / 2 - 1) * size / halves;
+  const int centre = size / 2;
+  const int end = (halves / 2 + 1) * size / halves;
+
+  std::vector<float> x(size);
+  if (profile.compensation) AddCompensation(x, profile, start, end);
+  const auto shape = [&](int i) -> double {
+    if (profile.type == PulseType::kHalfSine) {
+      return std::sin((profile.seismic ? 2 : 1) * std::numbers::pi * (i - start) / (end - start));
+    }
+    if (!profile.seismic) return LobeValue(profile, i - start, end - start);
+    return i < centre ? LobeValue(profile, i - start, centre - start) : -LobeValue(profile, i - centre, end - centre);
+  };
+  for (int i = start; i < end; ++i) x[i] = static_cast<float>(profile.amplitude * profile.Sign() * shape(i));
+  SmoothStep(x, start + 1, 1);
+  SmoothStep(x, end, 1);
+  return x;
+}
+
+ToleranceBand BuildToleranceBand(std::span<const float> pulse, float amplitude) {
+  ToleranceBand band;
+  for (const float required : pulse) {
+    band.upper.push_back(required + kTolerance * amplitude);
+    band.lower.push_back(required - kTolerance * amplitude);
+  }
+  return band;
+}
+
+std::ptrdiff_t PulseLength(const SHOCKPROFILE& profile, double rate_hz) {
+  return static_cast<std::ptrdiff_t>(profile.duration_ms * rate_hz / 1000);
+}
+
+std::ptrdiff_t LocatePulse(std::ptrdiff_t peak, std::span<const float> record, std::span<const float> required,
+                           const SHOCKPROFILE& profile, double rate_hz) {
+  const std::ptrdiff_t length = PulseLength(profile, rate_hz);
+  const std::span<const float> shape = required.subspan((std::ssize(required) - length) / 2, length);
+  const std::ptrdiff_t first = peak - length;
+  std::vector<float> likeness(length);
+  for (std::ptrdiff_t lag = 0; lag < length; ++lag) {
+    likeness[lag] = profile.Sign() * static_cast<float>(dsp::DotProduct(shape, record.subspan(first + lag)));
+  }
+  const auto best = static_cast<std::ptrdiff_t>(dsp::Maximum(likeness).index);
+  if (!profile.seismic) return first + best + length / 2;
+  // Half a length before the best match, the lobes oppose each other.
+  const auto worst = static_cast<std::ptrdiff_t>(dsp::Minimum(likeness).index);
+  return first + (best + worst) / 2 + length - length / 4;
+}
+
+float MeasurePulseDuration(std::ptrdiff_t centre, std::span<const float> record, const SHOCKPROFILE& profile,
+                           double rate_hz) {
+  const std::ptrdiff_t length = PulseLength(profile, rate_hz);
+  // The first sample on from there that is not on the side of `sign`, at most two lengths from the centre.
+  const auto crossing = [&](std::ptrdiff_t place, int step, float sign) {
+    while (std::abs(place - centre) < 2 * length && sign * record[place] > 0) place += step;
+    return place;
+  };
+  std::ptrdiff_t samples = crossing(centre, 1, 1) - crossing(centre, -1, 1);
+  if (profile.seismic) {
+    const std::span<const float> lobes = record.subspan(centre - length, 2 * length);
+    const auto place_of = [&](dsp::Extremum extremum) { return centre - length + std::ptrdiff_t(extremum.index); };
+    samples = crossing(place_of(dsp::Minimum(lobes)), 1, -1) - crossing(place_of(dsp::Maximum(lobes)), -1, 1);
+  }
+  return static_cast<float>(1000 * static_cast<double>(samples) / rate_hz);
+}
+
+}  // namespace qelora::shock

@@ -1,0 +1,159 @@
+#include "generators/Shock/shock_law.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dsp/arithmetic.h"
+#include "dsp/statistics.h"
+#include "generators/Shock/drive.h"
+#include "generators/Shock/pulse.h"
+
+namespace qelora::shock {
+namespace {
+
+using shaker::Stage;
+
+constexpr int kPreliminaryShocks = 5;
+/// A peak above these shares of the amplitude is a shock.
+constexpr float kLeastPreliminaryShare = 0.3f;
+constexpr float kLeastMainShare = 0.5f;
+constexpr float kLargestCorrection = 0.05f;
+constexpr double kRestBeforeMainS = 4;
+
+/// Short, so that a correction acts on the next pulse but one, but longer than a delay that is no interruption.
+constexpr double kPulseLeadS = 1.25;
+/// How far from its due place a pulse may lie.
+constexpr double kSearchS = 0.01;
+/// In blocks of a spectrum. A record of the response stays well within the server's ring.
+constexpr std::size_t kBlocksInRecord = 2;
+constexpr std::size_t kBlocksInNoise = 4;
+
+/// What is read beyond either end of the window.
+std::ptrdiff_t MarginOf(const SHOCKPROFILE& profile, double rate_hz) {
+  return std::lround(kSearchS * rate_hz) + 2 * PulseLength(profile, rate_hz) + 1;
+}
+
+shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
+  const std::size_t block = shaker::FftSizeFor(rate_hz);
+  return {.response = {.low_hz = kLowestHz,
+                       .high_hz = profile.HighestHz(),
+                       .noise_length = shaker::kShockRateRatio * kBlocksInNoise * block,
+                       .rms_mv = profile.noise_mv,
+                       .duration_s = profile.noise_duration_s,
+                       .estimate = {rate_hz, kBlocksInRecord * block, kBlocksInRecord, kLowestHz, profile.HighestHz()}},
+          .count = profile.shock_count,
+          .period = std::llround(profile.PeriodSeconds() * rate_hz * shaker::kShockRateRatio),
+          .lead_s = kPulseLeadS,
+          .record_s = profile.WindowSeconds() + static_cast<double>(MarginOf(profile, rate_hz) + 1) / rate_hz,
+          .longest_silence_s = std::max(8 * profile.PeriodSeconds(), 10.0),
+          .wording = {.response_begins = "Начинается измерение АФЧХ",
+                      .preliminary_begins = "Начинаются предварительные удары",
+                      .main_begins = "Начинается воспроизведение ударов",
+                      .drive_limit = 26,
+                      .no_response = 28,
+                      .low_coefficient = 30,
+                      .high_coefficient = 29,
+                      .acceleration = 31,
+                      .velocity = 32,
+                      .displacement = 33}};
+}
+
+}  // namespace
+
+bool CanRun(const SHOCKPROFILE& profile, double rate_hz) {
+  const bool fits_transform = rate_hz * profile.WindowSeconds() <= static_cast<double>(shaker::FftSizeFor(rate_hz));
+  return profile.amplitude > 0 && profile.shocks_per_minute > 0 && profile.noise_mv > 0 &&
+         PulseLength(profile, rate_hz) >= 2 && fits_transform;
+}
+
+ShockLaw::ShockLaw(const shaker::LawContext& context, const shaker::SeriesSetup& setup, const SHOCKPROFILE& profile)
+    : SeriesLaw(context, setup, PlanOf(profile, context.port.Rate(context.port.Echo()))),
+      profile_(profile),
+      required_(BuildShockPulse(profile, Rate())) {}
+
+void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
+  drive_ = SynthesiseDrive(required_, response);
+  profile_.preliminary ? BeginStage(Stage::kPreliminary) : BeginMainStage();
+}
+
+int ShockLaw::PreliminaryPulsesLeft() const {
+  return kPreliminaryShocks - preliminary_heard_;
+}
+
+std::vector<float> ShockLaw::NextPulse(int /*due*/) {
+  std::vector<float> drive = drive_;
+  dsp::Scale(drive, gain_);
+  NoteDrivePeak(drive);  // The user is warned of the main pulses while the preliminary ones play.
+  if (stage() == Stage::kPreliminary) dsp::Scale(drive, profile_.preliminary_amplitude / profile_.amplitude);
+  return drive;
+}
+
+bool ShockLaw::Judge(double start_s, Stage kind) {
+  const std::ptrdiff_t window = std::ssize(required_);
+  const std::ptrdiff_t margin = MarginOf(profile_, Rate());
+  const std::int64_t first = std::llround(start_s * Rate()) - margin;
+  const auto time_of = [&](std::ptrdiff_t place) { return static_cast<double>(first + place) / Rate(); };
+  std::vector<float> record(window + 2 * margin);
+  std::vector<float> echo(window);
+  if (!port().Read(control().id, time_of(std::ssize(record)), record) ||
+      !port().Read(port().Echo(), time_of(margin + window) - meter().response().delay_s, echo)) {
+    return false;
+  }
+  shaker::SubtractOffset(record, meter().Offset(shaker::ControlRow(setup().rows)));
+  std::vector<float> upward = record;
+  dsp::Scale(upward, profile_.Sign());
+
+  const std::ptrdiff_t reach = margin - PulseLength(profile_, Rate()) - 1;
+  const std::ptrdiff_t search_from = margin + window / 2 - reach;
+  const auto [peak, peak_place] = dsp::Maximum(std::span(upward).subspan(search_from, 2 * reach));
+  status().drive_peak_mv = shaker::PeakMagnitude(echo);
+  status().coefficient = status().drive_peak_mv > 0 ? 1000 * peak / status().drive_peak_mv : 0;
+  const bool is_main = kind == Stage::kMain;
+  if (peak <=
+      (is_main ? kLeastMainShare * profile_.amplitude : kLeastPreliminaryShare * profile_.preliminary_amplitude)) {
+    return true;
+  }
+
+  const std::ptrdiff_t centre = LocatePulse(search_from + peak_place, upward, required_, profile_, Rate());
+  const std::ptrdiff_t from = centre - window / 2;
+  shaker::HeardShock shock{.record = {record.begin() + from, record.begin() + from + window},
+                           .sensors = ReadSensors(time_of(from + window)),
+                           .is_counted = is_main,
+                           .is_analysed = is_main};
+  shock.row = {peak, shaker::ComputeVelocityDisplacement(shock.record, Rate(), control().unit),
+               MeasurePulseDuration(centre, upward, profile_, Rate())};
+  CheckShakerLimits(shock.row);
+  Publish(std::move(shock));
+  is_main ? Correct(peak) : Calibrate(peak);
+  return true;
+}
+
+void ShockLaw::BeginMainStage() {
+  const double period_s = profile_.PeriodSeconds();
+  BeginStage(Stage::kMain, period_s * std::max(1.0, std::floor(kRestBeforeMainS / period_s)));
+}
+
+std::vector<std::vector<float>> ShockLaw::ReadSensors(double end_s) const {
+  std::vector<std::vector<float>> records(setup().rows.size());
+  for (std::size_t row = 0; row < records.size(); ++row) {
+    if (!setup().rows[row].IsSensor()) continue;
+    records[row].resize(required_.size());
+    if (!port().Read(setup().rows[row].id, end_s, records[row])) records[row].clear();
+    shaker::SubtractOffset(records[row], meter().Offset(row));
+  }
+  return records;
+}
+
+void ShockLaw::Calibrate(float peak) {
+  preliminary_sum_ += peak;
+  if (++preliminary_heard_ < kPreliminaryShocks) return;
+  gain_ *= profile_.preliminary_amplitude * kPreliminaryShocks / preliminary_sum_;
+  BeginMainStage();
+}
+
+void ShockLaw::Correct(float peak) {
+  gain_ *= std::clamp(std::pow(profile_.amplitude / peak, 0.25f), 1 - kLargestCorrection, 1 + kLargestCorrection);
+  CheckCoefficient();
+}
+
+}  // namespace qelora::shock

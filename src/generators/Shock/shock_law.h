@@ -1,0 +1,38 @@
+#pragma once
+
+#include "generators/Shock/profile.h"
+#include "generators/common/shocks/engine/series_law.h"
+
+namespace qelora::shock {
+
+/// Whether a test can be run by a profile that is within its ranges.
+bool CanRun(const SHOCKPROFILE& profile, double rate_hz);
+
+/// A series of classical pulses. Five preliminary ones set the gain, and each main one corrects it.
+class ShockLaw : public shaker::SeriesLaw {
+ public:
+  /// The profile has passed `CanRun`.
+  ShockLaw(const shaker::LawContext& context, const shaker::SeriesSetup& setup, const SHOCKPROFILE& profile);
+
+ private:
+  bool MayPause() const override { return stage() == shaker::Stage::kMain; }
+  void OnResponseKnown(const shaker::InverseResponse& response) override;
+  int PreliminaryPulsesLeft() const override;
+  std::vector<float> NextPulse(int due) override;
+  bool Judge(double start_s, shaker::Stage kind) override;
+
+  void BeginMainStage();
+  /// Every sensor's window, up to that time.
+  std::vector<std::vector<float>> ReadSensors(double end_s) const;
+  void Calibrate(float peak);
+  void Correct(float peak);
+
+  const SHOCKPROFILE profile_;
+  const std::vector<float> required_;
+  std::vector<float> drive_;
+  float gain_ = 1;
+  int preliminary_heard_ = 0;
+  float preliminary_sum_ = 0;
+};
+
+}  // namespace qelora::shock

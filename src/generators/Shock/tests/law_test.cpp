@@ -1,0 +1,237 @@
+#include <gmock/gmock.h>
+
+#include "dsp/statistics.h"
+#include "generators/Shock/pulse.h"
+#include "generators/Shock/shock_law.h"
+#include "support/shaker/series_run.h"
+
+namespace qelora::shock {
+namespace {
+
+using shaker::Stage;
+using test::PeakOf;
+using ShockRun = test::SeriesRun<ShockLaw, SHOCKPROFILE>;
+
+constexpr char kLinkLost[] = "Обрыв связи по каналу!";
+
+/// Ten compensated half-sines of 10 g.
+SHOCKPROFILE TenG(float duration_ms = 3) {
+  return {.amplitude = 10, .duration_ms = duration_ms, .noise_duration_s = 20};
+}
+
+/// Those above half the amplitude in the true motion of the table.
+std::vector<test::FoundPulse> MainPulses(const ShockRun& run) {
+  return test::FindPulses(run.Table(), run.profile.amplitude / 2, 2500);
+}
+
+TEST(ShockLaw, TenPulsesFollowTheRequiredOneThroughTheResonance) {
+  ShockRun run(TenG());
+  ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
+  const double noise_end_s = run.stand.Now() + 2.5;
+  ASSERT_TRUE(run.UntilStage(Stage::kMain));
+  EXPECT_EQ(test::FindPulses(run.stand.InputBetween(0, noise_end_s, run.stand.Now()), 0.5, 2500).size(), 5);
+  ASSERT_TRUE(run.UntilEnd());
+
+  const std::vector<float> table = run.Table();
+  const std::vector<test::FoundPulse> pulses = MainPulses(run);
+  ASSERT_EQ(pulses.size(), 10);
+  EXPECT_EQ(run.results.table.size(), 10);
+  EXPECT_NEAR(pulses[0].StartSeconds(run.kRateHz), 5, 0.2) << "four periods of rest";
+  for (int index = 0; const test::FoundPulse& pulse : pulses) {
+    EXPECT_NEAR(pulse.peak, 10, 0.5);
+    EXPECT_NEAR(pulse.first - pulses[0].first, 25'000 * index++, 2);
+    const test::PulseMatch match = test::MatchPulse(table, pulse, BuildShockPulse(run.profile, run.kRateHz));
+    EXPECT_LT(match.largest_error, 0.6);
+    EXPECT_NEAR(match.velocity_ratio, 1, 0.05);
+  }
+  EXPECT_NEAR(run.results.status.elapsed_s, 9, 0.1);
+  EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 0);
+}
+
+TEST(ShockLaw, RowsAndSpectrumOfTenMillisecondsAreThoseOfTheoryAndTheGainSettlesWithoutPreliminaryShocks) {
+  SHOCKPROFILE profile = TenG(10);
+  profile.preliminary = false;
+  ShockRun run(profile);
+  ASSERT_TRUE(run.UntilEnd());
+  const std::vector<test::FoundPulse> pulses = MainPulses(run);
+  ASSERT_EQ(pulses.size(), 10);
+  ASSERT_EQ(run.results.table.size(), 10);
+  EXPECT_NEAR(pulses.front().peak, 11.3, 0.339);
+  EXPECT_NEAR(pulses.back().peak, 10, 0.3);
+
+  const shaker::ShockRow& row = run.results.table.back();
+  EXPECT_NEAR(row.duration_ms, 10, 0.2);
+  EXPECT_NEAR(row.motion.velocity_mm_s, 312, 312 * 0.05);
+  EXPECT_NEAR(row.motion.displacement_mm, 7.3, 7.3 * 0.05);
+  EXPECT_NEAR(run.results.status.drive_peak_mv, 1000, 50);
+  EXPECT_NEAR(run.results.status.coefficient, 10, 0.5);
+
+  dsp::Srs srs(run.kRateHz, 2, run.kRateHz / 4, 0.05);
+  const auto spectrum_of = [&](const std::vector<float>& record) {
+    srs.Compute(std::vector<double>(record.begin(), record.end()));
+    return std::vector<float>(srs.spectrum().begin(), srs.spectrum().end());
+  };
+  const std::vector<float> required = spectrum_of(BuildShockPulse(profile, run.kRateHz));
+  const std::vector<float> measured = spectrum_of(run.results.control.last);
+  EXPECT_NEAR(dsp::Maximum(required).value, 16.9, 0.169);
+  EXPECT_NEAR(srs.frequencies()[dsp::Maximum(required).index], 78, 4);
+  for (std::size_t point = 0; srs.frequencies()[point] < 2000; ++point) {
+    if (srs.frequencies()[point] < 10) continue;
+    ASSERT_NEAR(measured[point] / required[point], 1, 0.05) << srs.frequencies()[point];
+  }
+}
+
+TEST(ShockLaw, DownwardSeismicAndFastSeriesAreCounted) {
+  const struct {
+    Direction direction;
+    bool seismic;
+    int per_minute;
+    float duration_ms;
+  } cases[] = {{Direction::kDown, false, 60, 6},
+               {Direction::kUp, true, 60, 6},
+               {Direction::kDown, true, 90, 6},
+               {Direction::kUp, false, 120, 12.5}};
+  for (const auto& [direction, seismic, per_minute, duration_ms] : cases) {
+    SHOCKPROFILE profile = TenG(duration_ms);
+    profile.direction = direction;
+    profile.seismic = seismic;
+    profile.shocks_per_minute = per_minute;
+    SCOPED_TRACE(testing::Message() << profile.Sign() << ' ' << seismic << ' ' << per_minute);
+    ShockRun run(profile);
+    ASSERT_TRUE(run.UntilEnd());
+    const std::vector<test::FoundPulse> pulses = MainPulses(run);
+    ASSERT_EQ(pulses.size(), 10);
+    ASSERT_EQ(run.results.table.size(), 10);
+    EXPECT_NEAR(pulses[9].StartSeconds(run.kRateHz) - pulses[0].StartSeconds(run.kRateHz), 9 * 60.0 / per_minute,
+                0.001);
+    EXPECT_GT(run.Table()[pulses[9].first] * profile.Sign(), 0);
+    EXPECT_NEAR(std::abs(pulses[9].peak), 10, 0.5);
+    EXPECT_NEAR(run.results.table.back().duration_ms, duration_ms, 0.3);
+    const std::vector<float> required = BuildShockPulse(profile, run.kRateHz);
+    EXPECT_THAT(run.results.control.average, testing::Pointwise(testing::FloatNear(1), required));
+  }
+}
+
+TEST(ShockLaw, EachSensorLosesItsOwnOffsetAndAMetricPeakMeetsTheLimitInG) {
+  test::RigModule module = test::StandardShaker();
+  module.channels[0] = {"Стол", shaker::kMetricAccelerationUnit, test::kShakerVoltsPerG / shaker::kStandardGravity};
+  module.inputs[0] = test::Sum({test::Loop(0, 1, 0.03), test::Dc(0.2), test::Noise(5e-5, 1)});
+  module.inputs[1] = test::Sum({test::Loop(0, 0.5, 0.03), test::Dc(-0.4)});
+  SHOCKPROFILE profile = TenG(10);
+  profile.amplitude = 98;
+  profile.preliminary_amplitude = 9;
+  profile.shock_count = 2;
+  ShockRun run(profile, module);
+  run.setup.shaker.acceleration_g = 11;
+  run.setup.rows.push_back(run.stand.Sensor(1, shaker::Role::kMeasuring));
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_NEAR(run.results.table.at(1).acceleration, 98, 2);
+  EXPECT_NEAR(run.results.table.at(1).motion.velocity_mm_s, 312, 15);
+  const std::vector<float>& other = run.results.Sensor(1).average;
+  EXPECT_NEAR(other.at(0), 0, 0.02);
+  EXPECT_NEAR(other.at(other.size() / 2), 5, 0.1);
+}
+
+TEST(ShockLaw, EachLimitPausesAtOnceWithItsClauseAndNoPulseIsLostOrAdded) {
+  const struct {
+    int clause;
+    void (*tighten)(shaker::SeriesSetup&);
+    double gain;
+  } cases[] = {{31, [](shaker::SeriesSetup& setup) { setup.shaker.acceleration_g = 11; }, 13},
+               {32, [](shaker::SeriesSetup& setup) { setup.shaker.velocity_m_s = 0.35f; }, 13},
+               {33, [](shaker::SeriesSetup& setup) { setup.shaker.displacement_down_mm = 8.5; }, 13},
+               {29, [](shaker::SeriesSetup& setup) { setup.bounds.high = 12; }, 13},
+               {30, [](shaker::SeriesSetup& setup) { setup.bounds.low = 9; }, 8}};
+  for (const auto& [clause, tighten, gain] : cases) {
+    SCOPED_TRACE(clause);
+    ShockRun run(TenG(10));
+    tighten(run.setup);
+    ASSERT_TRUE(run.UntilShocks(3));
+    run.stand.Rewire(test::StandardShaker(gain));
+    EXPECT_EQ(run.UntilAlarm(1.5).clause, clause);
+    run.stand.Rewire(test::StandardShaker());
+    if (clause == 31) run.For(5);
+    EXPECT_EQ(MainPulses(run).size(), 4);
+    run.law().Resume();
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(MainPulses(run).size(), 10);
+    EXPECT_EQ(run.results.table.size(), 10);
+  }
+}
+
+TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilence) {
+  SHOCKPROFILE profile = TenG();
+  profile.shock_count = 100;
+  ShockRun run(profile);
+  ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
+  run.law().TogglePause();
+  EXPECT_TRUE(run.law().IsRunning()) << "only the main stage can be paused";
+  for (const double pause_s : {0.02, 3.0}) {
+    ASSERT_TRUE(run.UntilShocks(run.results.table.size() + 2));
+    run.For(0.5);
+    run.law().TogglePause();
+    run.For(pause_s);
+    run.law().TogglePause();
+  }
+  ASSERT_TRUE(run.UntilShocks(6));
+  run.For(0.5);
+  run.stand.RestartModules();
+  ASSERT_TRUE(run.UntilShocks(8));
+  run.For(0.5);
+  run.law().Stop();
+  run.started.reset();
+  const shaker::SeriesResults first = run.results;
+  const double began_s = run.stage_began_s;
+  run.For(6);
+  EXPECT_EQ(test::FindPulses(run.stand.InputBetween(0, began_s, run.stand.Now()), 5, 2500).size(), 8);
+  EXPECT_NEAR(first.status.elapsed_s, 7.5, 0.1);
+  for (const shaker::ShockRow& row : first.table) EXPECT_NEAR(row.acceleration, 10, 0.3);
+}
+
+TEST(ShockLaw, ADeadSensorIsReportedAfterTwentySecondsAndTheResponseIsThenMeasured) {
+  ShockRun run(TenG(), test::StandardShaker(0));
+  const double start_s = run.stand.Now();
+  const shaker::JournalEntry alarm = run.UntilAlarm();
+  EXPECT_EQ(alarm.clause, 28);
+  EXPECT_NEAR(run.stand.Now() - start_s, 20, 1.1);
+  run.stand.Rewire(test::StandardShaker());
+  run.law().Resume();
+  ASSERT_TRUE(run.Until([&] { return run.stand.CountInJournal("Начинается измерение АФЧХ") == 1; }));
+  EXPECT_LT(PeakOf(run.stand.OutputBetween(start_s, run.stand.Now())), 250);
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_NEAR(run.results.table.at(0).acceleration, 10, 0.5);
+}
+
+TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTestWithAWord) {
+  ShockRun run(TenG());
+  ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
+  run.stand.Rewire(test::StandardShaker(2));
+  EXPECT_EQ(run.UntilAlarm(20).clause, 0);
+  EXPECT_EQ(run.results.status.stage, Stage::kPreliminary);
+  run.stand.Rewire(test::StandardShaker());
+  ASSERT_TRUE(run.UntilStage(Stage::kMain));
+
+  run.stand.Rewire(test::StandardShaker(4.9));
+  EXPECT_EQ(run.UntilAlarm().clause, 28);
+  EXPECT_TRUE(run.results.table.empty());
+  run.stand.Rewire(test::StandardShaker());
+  run.law().Resume();
+  ASSERT_TRUE(run.UntilShocks(8));
+  run.stand.Rewire(test::StandardShaker(0));
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(run.results.table.size(), 8);
+  EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 2);
+}
+
+TEST(ShockLaw, ADriveBeyondTheShakersVoltageIsJournalledAndClipped) {
+  SHOCKPROFILE profile = TenG(10);
+  profile.shock_count = 2;
+  ShockRun run(profile);
+  run.setup.shaker.voltage_v = 0.8f;
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_GT(run.stand.CountInJournal("мВ  превышает допустимый   800.0 мВ"), 0);
+  EXPECT_NEAR(PeakOf(run.Drive()), 800, 0.5);
+}
+
+}  // namespace
+}  // namespace qelora::shock

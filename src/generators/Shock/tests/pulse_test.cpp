@@ -1,0 +1,86 @@
+#include "generators/Shock/pulse.h"
+
+#include <gmock/gmock.h>
+
+#include "generators/Shock/project_file.h"
+#include "generators/Shock/shock_law.h"
+#include "platform/files.h"
+#include "support/home.h"
+#include "support/process.h"
+#include "support/rig.h"
+
+namespace qelora::shock {
+namespace {
+
+/// Builds every pulse from its corners, and prints its largest difference from the next window of the file.
+constexpr char kPulsesByNumpy[] = R"(
+import sys, itertools, numpy as np
+ours = np.fromfile(sys.argv[1], np.float32)
+levels = {0: (.0286, .0485, .00219, .00115), 1: (.02258, .0382, .00172, .00091), 2: (.04473, .0762, .00337, .00175),
+          3: (.02258, .0382, .00172, .00091), 4: (.027, .0476, .0019, .001)}
+corners = {1: ([0, .5, 1], [0, 1, 0]), 2: ([0, 1], [1, 1]), 3: ([0, 4 / 6, 1], [0, 1, 0]),
+           4: ([0, 1 / 6, 4 / 6, 1], [0, 1, 1, 0])}
+for kind, seismic, down, compensated in itertools.product(range(5), (0, 1), (0, 1), (0, 1)):
+    x = np.zeros(6000 if compensated else 1500)
+    start, end = len(x) // 2 - 75, len(x) // 2 + 75
+    def soften(at, half): x[at - half:at + half + 1] = np.linspace(x[at - half], x[at + half], 2 * half + 1)
+    if compensated:
+        outer, inner = levels[kind][2 * seismic:2 * seismic + 2]
+        before = -1 if seismic else 1
+        x[750:1500], x[1500:start], x[end + 1:4501], x[4501:5250] = before * outer, -before * inner, -inner, outer
+        for at in 750, 1500, 4501, 5250: soften(at, 5)
+    t = np.arange(75 if seismic else 150) / (75 if seismic else 150)
+    lobe = np.interp(t, *corners[kind]) if kind else np.sin(np.pi * t)
+    x[start:end] = np.concatenate([lobe, -lobe]) if seismic else lobe
+    soften(start + 1, 1)
+    soften(end, 1)
+    print(abs(ours[:len(x)] - x * (-50 if down else 50)).max())
+    ours = ours[len(x):]
+print(len(ours)))";
+
+TEST(ShockPulse, EveryTypeAndFormIsAsNumpyBuildsIt) {
+  std::vector<float> windows;
+  for (int form = 0; form < 40; ++form) {
+    const std::vector<float> pulse = BuildShockPulse(
+        {PulseType{form / 8}, 50, 6, 1, 2, Direction{form / 2 % 2}, form % 2 != 0, form / 4 % 2 != 0}, 25'000);
+    windows.insert(windows.end(), pulse.begin(), pulse.end());
+  }
+  const std::vector<double> errors = test::PythonNumbers(kPulsesByNumpy, {test::WriteSamples("pulses", windows)});
+  EXPECT_THAT(errors, testing::AllOf(testing::SizeIs(41), testing::Each(testing::Lt(1e-4))));
+}
+
+TEST(ShockPulse, ItsWindowIsOfSinglePrecisionAndTheFallWinsOverTheRise) {
+  EXPECT_EQ(BuildShockPulse({.duration_ms = 10}, 25'000).size(), 9999);
+  EXPECT_EQ(BuildShockPulse({.duration_ms = 11, .compensation = false}, 25'000).size(), 2749);
+  const std::vector<float> falling =
+      BuildShockPulse({.type = PulseType::kSawTooth, .duration_ms = 6, .fall_ms = 6, .compensation = false}, 25'000);
+  EXPECT_THAT((std::array{falling[674], falling[675], falling[750]}), testing::ElementsAre(0, 1, 0.5));
+  const ToleranceBand band = BuildToleranceBand(std::array{-50.0f}, 50);
+  EXPECT_THAT((std::array{band.lower[0], band.upper[0]}), testing::ElementsAre(-57.5, -42.5));
+}
+
+TEST(ShockProject, IsWrittenLineByLineAndReadBack) {
+  const QString path = test::ScratchPath("a.shk");
+  ASSERT_TRUE(WriteProject(path, {{}, 77, {{77, 3}, {78, 0}}}));
+  EXPECT_EQ(platform::ReadTextLines(path)->join('|').toStdString(),
+            "Shock profile version 2|[PROFILE START]|1.000000 10.000000 0.000000 0.000000|10 60 1 0|0 0|77|"
+            "40.000000 40.000000|1 1.000000|[PROFILE STOP]|[CHANNEL START]|77 3|78 0|[CHANNEL STOP]");
+  const Project other{{PulseType::kTrapezoid, 30, 8, 1, 2, Direction::kDown, false, true, 7, 9, false, 2, 55, 21}, 5};
+  ASSERT_TRUE(WriteProject(path, other));
+  EXPECT_EQ(std::get<Project>(ReadProject(path)), other);
+}
+
+TEST(ShockProject, WildValuesComeIntoTheEditorsRangesAndWhatIsNoValueChangesNothing) {
+  const QString path = test::WriteFile(test::ScratchPath("wild.shk"),
+                                       "[PROFILE START]\n500 90 20 25\n1000000 500 1 x\n7 2\n1\n-3 nan\n5 70\n");
+  SHOCKPROFILE profile = std::get<Project>(ReadProject(path, {.type = PulseType::kTriangle, .seismic = true})).profile;
+  LimitProfile(profile, {0, 100});
+  EXPECT_EQ(profile, (SHOCKPROFILE{PulseType::kTriangle, 100, 30, 5, 25, Direction::kUp, true, true, 50, 99'999, true,
+                                   10, 0, 40}));
+  EXPECT_FALSE(CanRun(profile, 25'000)) << "no measuring voltage";
+  EXPECT_FALSE(CanRun({.shocks_per_minute = 0}, 25'000));
+  EXPECT_TRUE(CanRun({.duration_ms = 0.1f}, 25'000));
+}
+
+}  // namespace
+}  // namespace qelora::shock

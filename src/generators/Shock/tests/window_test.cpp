@@ -1,0 +1,85 @@
+#include <gmock/gmock.h>
+
+#include "generators/Shock/main_window.h"
+#include "generators/Shock/project_file.h"
+#include "server/pathctl/suite_files.h"
+#include "support/home.h"
+#include "support/input.h"
+#include "support/shaker/shock_window_fixture.h"
+
+namespace qelora::shock {
+namespace {
+
+using testing::ElementsAre;
+using testing::EndsWith;
+using ShockMainWindow = test::ShockWindowTest<CShockDlg>;
+
+TEST_F(ShockMainWindow, TheDialogsMakeAProjectThatTheNextRunFindsAgain) {
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Не задан контрольный канал!"));
+  Press("control");
+  emit Table("channels").cellClicked(1, 2);
+  EXPECT_THAT(test::MenuEntries(), ElementsAre("Контрольный", "Измерительный", "Выключен"));
+  ASSERT_TRUE(test::ChooseMenuEntry(0));
+  Press("apply_channels");
+  Press("control");
+  Press("revert_channels");
+  EXPECT_THAT(News(), ElementsAre(EndsWith(". Контрольный канал Оснастка"), EndsWith("канал Оснастка")));
+
+  Press("profile");
+  EXPECT_FALSE(test::Control(*window_, "fall").isEnabled());
+  test::Choose(test::Control<QComboBox>(*window_, "pulse_type"), 4);
+  Enter("rise", 4);
+  Enter("fall", 5);
+  Enter("duration", 6);
+  Enter("amplitude", 50);
+  Enter("preliminary_amplitude", 9);
+  for (const char* name : {"seismic", "down", "apply_profile"}) Press(name);
+  EXPECT_THAT(
+      News(),
+      ElementsAre("Трапецеидальный сейсмоудар : амплитуда 50.0 g, длит-ть 6.0 мс (1.00 мс - 5.00 мс), кол-во 10"));
+  Press("profile");
+  Enter("rate", 0);
+  Press("revert_profile");
+
+  const QString path = test::ScratchPath("мой.shk");
+  window_->SaveProjectAs(path.chopped(4));
+  const auto project = std::get<Project>(ReadProject(path));
+  EXPECT_EQ(project.profile,
+            (SHOCKPROFILE{PulseType::kTrapezoid, 50, 6, 1, 5, Direction::kDown, true, true, 60, 10, true, 5}));
+  EXPECT_THAT(project.channels.at(1), testing::FieldsAre(project.control_id, 3));
+
+  window_->OpenProject(path);
+  window_.emplace();
+  EXPECT_EQ(test::ReadFile(pathctl::ConfigPath("Shock.cfg")).size(), 1304);
+  EXPECT_TRUE(window_->windowTitle().endsWith(" 1515. Проект " + path));
+  EXPECT_EQ(Value("required"), 50);
+  Press("count_down");
+  EXPECT_EQ(Value("shocks_done"), 10);
+  EXPECT_EQ(test::TextOf(test::Control(*window_, "current_time")), "00:00:10");
+}
+
+TEST_F(ShockMainWindow, AnOldFileChangesNothingAndARateOfZeroRefusesTheStart) {
+  const QString example = shaker::TemplatePath("example_SHK_1.shk");
+  window_->OpenProject(example);
+  EXPECT_THAT(News(),
+              ElementsAre(EndsWith("загружен"), "Синусоидальный удар : амплитуда 10.0 g, длит-ть 3.0 мс, кол-во 10"));
+  window_->OpenProject(test::WriteFile(test::ScratchPath("old.shk"), "Shock profile version 1\n[PROFILE START]\n2\n"));
+  EXPECT_THAT(News(), ElementsAre("п. 6.4.36 Устаревшая версия файла"));
+  EXPECT_TRUE(window_->windowTitle().endsWith(example));
+  EXPECT_EQ(Value("required"), 10);
+
+  Press("profile");
+  Enter("duration", 10);
+  EXPECT_THAT(
+      test::TextOf(test::Control(*window_, "summary")).toStdString(),
+      testing::MatchesRegex("Максимальные значения: скорость 31[0-9.]+ мм/с, перемещение 7\\.[0-9]+ мм, .* 120.0"));
+  Enter("rate", 0);
+  Press("apply_profile");
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Не задан профиль удара!"));
+}
+
+}  // namespace
+}  // namespace qelora::shock
