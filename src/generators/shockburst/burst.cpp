@@ -1,0 +1,81 @@
+#include "generators/shockburst/burst.h"
+
+#include "dsp/arithmetic.h"
+#include "dsp/statistics.h"
+#include "generators/common/shocks/engine/series_law.h"
+
+namespace qelora::shockburst {
+namespace {
+
+/// A block is so many times longer than a record of the response, and has as many lines in each of its bins. That is
+/// more than the longest period.
+constexpr std::size_t kLinesInBin = 4;
+
+}  // namespace
+
+std::size_t SamplesIn(float milliseconds, double rate_hz) {
+  return static_cast<std::size_t>(rate_hz * milliseconds / 1000);
+}
+
+std::vector<float> BuildTrapezoidPeriod(const BURSTPROFILE& profile, double rate_hz, float height) {
+  std::vector<float> envelope(SamplesIn(profile.period_ms, rate_hz));
+  const std::size_t risen = SamplesIn(profile.rise_ms, rate_hz);
+  const std::size_t falling = SamplesIn(profile.duration_ms - profile.fall_ms, rate_hz);
+  for (std::size_t i = 0; i < SamplesIn(profile.duration_ms, rate_hz); ++i) {
+    const double ms = 1000 * static_cast<double>(i) / rate_hz;
+    const double share = i < risen     ? ms / profile.rise_ms
+                         : i < falling ? 1
+                                       : (profile.duration_ms - ms) / profile.fall_ms;
+    envelope[i] = height * static_cast<float>(std::min(share, 1.0));
+  }
+  return envelope;
+}
+
+std::vector<float> LineWeights(const BURSTPROFILE& profile, double rate_hz) {
+  const std::vector<DISPERSIONBAND> table = ValidRows(profile.dispersion);
+  std::vector<float> weights(shaker::FftSizeFor(rate_hz) / 2);
+  for (std::size_t bin = 0; bin < weights.size(); ++bin) {
+    const double hz = static_cast<double>(bin) * rate_hz / static_cast<double>(2 * weights.size());
+    if (hz <= profile.low_hz || hz >= profile.high_hz) continue;
+    weights[bin] = table.empty() ? 1 : 0;
+    for (const DISPERSIONBAND& band : table) {
+      if (hz >= band.from_hz && hz <= band.to_hz) weights[bin] = band.percent / 100;
+    }
+  }
+  return weights;
+}
+
+BurstSynthesiser::BurstSynthesiser(const BURSTPROFILE& profile, double rate_hz,
+                                   std::span<const float> inverse_magnitude)
+    : noise_mv_(profile.noise_mv),
+      block_length_(kLinesInBin * shaker::kShockRateRatio * shaker::FftSizeFor(rate_hz)),
+      envelope_(BuildTrapezoidPeriod(profile, shaker::kShockRateRatio * rate_hz, 1)),
+      period_(envelope_.size()) {
+  envelope_.resize(SamplesIn(profile.duration_ms, shaker::kShockRateRatio * rate_hz));
+  std::vector<float> weights = LineWeights(profile, rate_hz);
+  dsp::Multiply(weights, inverse_magnitude);
+  for (const float weight : weights) amplitudes_.insert(amplitudes_.end(), kLinesInBin, weight);
+}
+
+std::vector<std::vector<float>> BurstSynthesiser::NextBlock(int due, float gain) {
+  const std::vector<float> noise = shaker::RandomPhaseNoise(block_length_, amplitudes_, gain * noise_mv_, random_);
+  std::vector<std::vector<float>> bursts(std::min<std::size_t>(due, block_length_ / period_), envelope_);
+  for (std::size_t index = 0; index < bursts.size(); ++index) {
+    dsp::Multiply(bursts[index], std::span(noise).subspan(index * period_));
+  }
+  return bursts;
+}
+
+float MeasurePulseDuration(std::span<const float> record, double rate_hz, double noise_deviation) {
+  constexpr std::ptrdiff_t kWindow = 10;
+  const auto is_quiet = [&](std::ptrdiff_t place) {
+    return dsp::StandardDeviation(record.subspan(place, kWindow)) <= 10 * noise_deviation;
+  };
+  std::ptrdiff_t first = 0;
+  std::ptrdiff_t last = std::ssize(record) - kWindow;
+  while (first < last && is_quiet(first)) ++first;
+  while (first < last && is_quiet(last)) --last;
+  return first < last ? static_cast<float>(1000 * static_cast<double>(last - first) / rate_hz) : 0;
+}
+
+}  // namespace qelora::shockburst

@@ -1,0 +1,118 @@
+#include "generators/shockburst/burst_law.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dsp/statistics.h"
+
+namespace qelora::shockburst {
+namespace {
+
+using shaker::Stage;
+
+constexpr double kBurstLeadS = 2.5;
+constexpr double kPreliminaryS = 10;
+constexpr std::size_t kLeastPreliminaryBursts = 2;
+/// The transfer coefficient is not judged by the first bursts of a run.
+constexpr int kSettlingBursts = 2;
+
+shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {
+  const std::size_t record_length = shaker::FftSizeFor(rate_hz);
+  const float scale = std::sqrt(4 / static_cast<float>(record_length));
+  return {.response = {.low_hz = kNoiseLowHz,
+                       .high_hz = kNoiseHighHz,
+                       .noise_length = shaker::kShockRateRatio * record_length,
+                       .rms_mv = profile.noise_mv,
+                       .duration_s = profile.noise_duration_s,
+                       .estimate = {rate_hz, record_length, 1, 0, kNoiseHighHz, scale}},
+          .count = profile.count,
+          .period = static_cast<std::int64_t>(SamplesIn(profile.period_ms, shaker::kShockRateRatio * rate_hz)),
+          .lead_s = kBurstLeadS,
+          .record_s = profile.PeriodSeconds() + 1 / rate_hz,
+          .wording = {.response_begins = "Проводится измерение АФЧХ",
+                      .preliminary_begins = "Проводятся предварительные удары",
+                      .main_begins = "Проводятся виброиспытания",
+                      .drive_limit = 27,
+                      .no_response = 29,
+                      .low_coefficient = 30,
+                      .high_coefficient = 31,
+                      .acceleration = 32,
+                      .velocity = 33,
+                      .displacement = 34}};
+}
+
+}  // namespace
+
+bool CanRun(const BURSTPROFILE& profile, double rate_hz) {
+  return profile.amplitude > 0 && profile.noise_mv > 0 && SamplesIn(profile.duration_ms, rate_hz) >= 2 &&
+         shaker::PeakMagnitude(LineWeights(profile, rate_hz)) > 0;
+}
+
+BurstLaw::BurstLaw(const shaker::LawContext& context, const shaker::SeriesSetup& setup, const BURSTPROFILE& profile)
+    : SeriesLaw(context, setup, PlanOf(profile, context.port.Rate(context.port.Echo()))),
+      profile_(profile),
+      preliminary_left_(static_cast<int>(kPreliminaryS / profile.PeriodSeconds() + 0.5)) {}
+
+void BurstLaw::OnResume() {
+  SeriesLaw::OnResume();
+  bursts_in_run_ = 0;
+}
+
+void BurstLaw::OnResponseKnown(const shaker::InverseResponse& response) {
+  synthesiser_.emplace(profile_, Rate(), response.magnitude);
+  BeginStage(Stage::kPreliminary);
+}
+
+std::vector<float> BurstLaw::NextPulse(int due) {
+  if (bursts_.empty()) {
+    bursts_ = synthesiser_->NextBlock(due, gain_);
+    NoteDrivePeak(*std::ranges::max_element(bursts_, {}, shaker::PeakMagnitude));
+  }
+  std::vector<float> burst = std::move(bursts_.back());
+  bursts_.pop_back();
+  return burst;
+}
+
+bool BurstLaw::Judge(double start_s, Stage kind) {
+  shaker::HeardShock burst{.record = std::vector<float>(SamplesIn(profile_.period_ms, Rate()))};
+  std::vector<float> echo(SamplesIn(profile_.duration_ms, Rate()));
+  const auto end_of = [&](const std::vector<float>& samples) {
+    return (std::round(start_s * Rate()) + static_cast<double>(samples.size())) / Rate();
+  };
+  if (!port().Read(control().id, end_of(burst.record), burst.record) ||
+      !port().Read(port().Echo(), end_of(echo) - meter().response().delay_s, echo)) {
+    return false;
+  }
+  shaker::SubtractOffset(burst.record, dsp::Mean(burst.record));
+  const float peak = shaker::PeakMagnitude(burst.record);
+  burst.row = {peak, shaker::ComputeVelocityDisplacement(burst.record, Rate(), control().unit),
+               MeasurePulseDuration(burst.record, Rate(), meter().noise_floor().deviation)};
+  const double level = dsp::StandardDeviation(std::span(burst.record).first(echo.size()));
+  const double drive_mv = dsp::StandardDeviation(echo);
+  status().drive_peak_mv = shaker::PeakMagnitude(echo);
+  status().coefficient = drive_mv > 0 ? static_cast<float>(1000 * level / drive_mv) : 0;
+
+  burst.is_counted = kind == Stage::kMain && peak > profile_.amplitude / 2;
+  burst.is_analysed = burst.is_counted || status().shocks_done > 0;
+  if (burst.is_analysed) {
+    if (++bursts_in_run_ > kSettlingBursts) CheckCoefficient();
+    CheckShakerLimits(burst.row);
+  }
+  Publish(std::move(burst));
+  if (kind == Stage::kPreliminary) Calibrate(peak);
+  return true;
+}
+
+void BurstLaw::Calibrate(float peak) {
+  if (peak > 2 * meter().noise_floor().peak) preliminary_peaks_.push_back(peak);
+  if (--preliminary_left_ > 0) return;
+  if (preliminary_peaks_.size() < kLeastPreliminaryBursts) {
+    Note({"Высокий уровень шумов. Проверьте крепление контрольного датчика", shaker::kWarningColor, 28});
+    return Stop();
+  }
+  gain_ = static_cast<float>(profile_.amplitude / dsp::Mean(preliminary_peaks_));
+  bursts_.clear();
+  BeginStage(Stage::kMain);
+}
+
+}  // namespace qelora::shockburst

@@ -1,0 +1,115 @@
+#include "generators/shockburst/main_window.h"
+
+#include "generators/shockburst/burst_law.h"
+#include "generators/shockburst/project_file.h"
+
+namespace qelora::shockburst {
+namespace {
+
+constexpr char kTestName[] = "ВиброУдар";
+constexpr int kProfileClause = 26;
+constexpr float kNarrowestBandHz = 10;
+
+shaker::Program BurstProgram() {
+  shaker::Program program = shaker::ShockProgramOf(kTestName, "shockburst", ".qbz");
+  program.settings_file = "shockburst1.cfg";
+  program.projects.examples = {"Example_QBZ_1.qbz", "Example_QBZ_2.qbz", "Example_QBZ_3.qbz", "Example_QBZ_4.qbz"};
+  program.clause_prefix = "п. 7.4.";
+  program.clauses = {.lagging_generator = 39,
+                     .lost_link = 29,
+                     .unreadable_profile = 36,
+                     .outdated_profile = 37,
+                     .unwritable_profile = 38};
+  program.server_error.advice.clear();
+  program.server_error.clause = 35;
+  return program;
+}
+
+}  // namespace
+
+CShockburstDlg::CShockburstDlg()
+    : ShockWindow(BurstProgram(),
+                  {"Максимальная скорость (мм/с)", "Максимальное перемещение (мм)", "Максимальное напряжение (мВ)"}),
+      editor_(new CShockburstEditor(shaker(), channels(), this)) {
+  const auto is_complete = [this] {
+    const BURSTPROFILE& profile = editor_->Profile();
+    return profile.amplitude > 0 && profile.duration_ms > 0 && ControlChannel();
+  };
+  AddWindows(editor_, is_complete, kProfileClause, new CShockburstResponse(*this, series(), tested_, this),
+             new CReport(*this, series(), tested_, this), ListStyle());
+}
+
+std::optional<shaker::ProfileError> CShockburstDlg::LoadProfile(const QString& path) {
+  const auto read = ReadProject(path, editor_->Profile());
+  if (const auto* error = std::get_if<shaker::ProfileError>(&read)) return *error;
+  editor_->Load(std::get<BURSTPROFILE>(read));
+  OnProfileChanged();
+  return std::nullopt;
+}
+
+bool CShockburstDlg::SaveProfile(const QString& path) const {
+  return shockburst::WriteProject(path, editor_->Profile());
+}
+
+std::optional<shaker::JournalEntry> CShockburstDlg::CheckTest() const {
+  const BURSTPROFILE& profile = editor_->Profile();
+  if (profile.high_hz - profile.low_hz < kNarrowestBandHz) {
+    return shaker::JournalEntry{"Полоса пропускания меньше 10 Гц!", shaker::kRefusalColor, 40};
+  }
+  return CanRun(profile, InputRate()) ? std::nullopt : std::optional(shaker::NoProfileEntry(kProfileClause));
+}
+
+std::unique_ptr<shaker::ControlLaw> CShockburstDlg::BeginTest(const shaker::LawContext& context) {
+  return std::make_unique<BurstLaw>(context, BeginSeries(), editor_->Profile());
+}
+
+QStringList CShockburstDlg::SetupLines() const {
+  const BURSTPROFILE& p = tested_.profile;
+  return {QString::asprintf("cc=%d", p.control_id),
+          QString::asprintf("a=%.1f\tt=%.1f\ttp=%.1f\tt1=%.2f\tt2=%.2f\tn=%d", p.amplitude, p.duration_ms, p.period_ms,
+                            p.rise_ms, p.fall_ms, p.count)};
+}
+
+std::vector<shaker::CHANNELINFO> CShockburstDlg::TestRows() const {
+  for (shaker::CHANNELINFO& sensor : ControlCandidates(channels())) {
+    sensor.role = shaker::Role::kControl;
+    if (sensor.id == editor_->Profile().control_id) return {sensor};
+  }
+  return {};
+}
+
+QString CShockburstDlg::TestName() const {
+  const QStringList tags{"", " (синтез ударного спектра)", " (имитация СПВ)"};
+  return kTestName + tags[static_cast<int>(editor_->Profile().mode)];
+}
+
+shaker::SeriesFacts CShockburstDlg::Describe(const QString& device) const {
+  const BURSTPROFILE& profile = editor_->Profile();
+  return {.test_type = "Тип испытаний: виброудар ",
+          .count_label = "Количество ударов",
+          .total_time_label = "Суммарное время испытаний:",
+          .device_text = "Прибор: " + device,
+          .duration_text = QString::asprintf("Длительность удара %.1f мс", profile.duration_ms),
+          .edges_text = QString::asprintf(", нарастания %.1f мс, спада %.1f мс.", profile.rise_ms, profile.fall_ms),
+          .amplitude = profile.amplitude,
+          .count = profile.count,
+          .period_s = profile.PeriodSeconds()};
+}
+
+QString CShockburstDlg::ProfileText() const {
+  const BURSTPROFILE& p = editor_->Profile();
+  return kTestName + QString::asprintf(" : амплитуда %.1f %s, длит-ть %.1f мс (%.1f мс - %.1f мс), кол-во %d",
+                                       p.amplitude, qUtf8Printable(editor_->unit()), p.duration_ms, p.rise_ms,
+                                       p.fall_ms, p.count);
+}
+
+CShockburstDlg::Band CShockburstDlg::ResponseBand() const {
+  return {kNoiseLowHz, kNoiseHighHz, "Частота %.6f Гц"};
+}
+
+void CShockburstDlg::SetUpShockChart() {
+  tested_.SetUpChart(chart(), series().facts.unit);
+  chart().SetMathdx(tested_.profile.duration_ms);
+}
+
+}  // namespace qelora::shockburst

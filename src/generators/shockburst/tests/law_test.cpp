@@ -1,0 +1,121 @@
+#include <gmock/gmock.h>
+
+#include "generators/shockburst/burst_law.h"
+#include "support/shaker/bursts.h"
+#include "support/shaker/series_run.h"
+
+namespace qelora::shockburst {
+namespace {
+
+using shaker::Stage;
+using BurstRun = test::SeriesRun<BurstLaw, BURSTPROFILE>;
+
+constexpr double kRateHz = BurstRun::kRateHz;
+
+/// The stand has no noise that a longer measurement would average out.
+BURSTPROFILE FiveG(int count = 20) {
+  return {.amplitude = 5, .low_hz = 20, .high_hz = 2000, .count = count, .noise_duration_s = 2};
+}
+
+/// In the true output since the present stage began.
+std::vector<test::FoundPulse> Bursts(const BurstRun& run) {
+  return test::FindPulses(run.Drive(), 0, 100);
+}
+
+TEST(BurstLaw, EveryPeriodGivesItsWholeBurstsOnOneTrainAtTheirLevel) {
+  const struct {
+    float period_ms;
+    float duration_ms;
+    float amplitude;
+    int count;
+  } cases[] = {{300, 160, 5, 40}, {2700, 160, 5, 5}, {4000, 3900, 5, 3}, {1000, 160, 1, 12}};
+  for (const auto& [period_ms, duration_ms, amplitude, count] : cases) {
+    SCOPED_TRACE(period_ms);
+    BURSTPROFILE profile = FiveG(count);
+    profile.period_ms = period_ms;
+    profile.duration_ms = duration_ms;
+    profile.amplitude = amplitude;
+    BurstRun run(profile);
+    ASSERT_TRUE(run.UntilEnd());
+    const std::vector<test::FoundPulse> bursts = Bursts(run);
+    ASSERT_EQ(bursts.size(), count);
+    ASSERT_EQ(run.results.table.size(), count);
+    for (int index = 0; index < count; ++index) {
+      EXPECT_NEAR(bursts[index].StartSeconds(kRateHz) - bursts[0].StartSeconds(kRateHz), index * period_ms / 1000,
+                  0.001);
+      EXPECT_NEAR(bursts[index].LengthSeconds(kRateHz), duration_ms / 1000, 0.001);
+      EXPECT_NEAR(run.results.table[index].duration_ms, duration_ms + 10, 20) << "with the ringing of the table";
+    }
+    EXPECT_NEAR(test::MeanPeak(run.Table(), bursts), amplitude, 0.15 * amplitude);
+  }
+}
+
+TEST(BurstLaw, TheTableWeightsTheAmplitudeAndTheResonanceIsTakenOut) {
+  BURSTPROFILE profile = FiveG();
+  profile.dispersion = {{20, 1000, 80}, {1000, 3000, 20}};
+  BurstRun run(profile);
+  ASSERT_TRUE(run.UntilEnd());
+  const auto level_db = [&](double from_hz, double to_hz) {
+    return test::MeanBandLevel(run.Table(), Bursts(run), kRateHz, from_hz, to_hz);
+  };
+  EXPECT_NEAR(level_db(450, 550), level_db(50, 400), 1.5);
+  EXPECT_NEAR(level_db(50, 950) - level_db(1050, 1950), 12, 1);
+  EXPECT_GT(level_db(1050, 1950) - level_db(2200, 3000), 30);
+}
+
+TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {
+  BurstRun run(FiveG(8));
+  run.For(1);
+  run.law().TogglePause();
+  EXPECT_TRUE(run.law().IsRunning()) << "the measurement of the response cannot be paused";
+  // A burst is counted when its period is over, and the next one begins.
+  for (const auto& [shocks, into_period_s] : {std::pair(2, 0.5), {5, 0.06}}) {
+    ASSERT_TRUE(run.UntilShocks(shocks));
+    run.For(into_period_s);
+    run.law().TogglePause();
+    run.For(3);
+    run.law().TogglePause();
+  }
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(run.results.table.size(), 8);
+  std::vector<int> lengths_cs;
+  for (const test::FoundPulse& burst : Bursts(run))
+    lengths_cs.push_back(std::lround(100 * burst.LengthSeconds(kRateHz)));
+  EXPECT_THAT(lengths_cs, testing::ElementsAre(16, 16, 16, 16, 16, testing::Lt(12), 16, 16, 16));
+}
+
+TEST(BurstLaw, ALimitPausesAlsoForABurstThatIsJudgedInAPause) {
+  BurstRun run(FiveG());
+  run.setup.shaker.acceleration_g = 9;
+  run.setup.bounds = {.high = 40};
+  ASSERT_TRUE(run.UntilShocks(4));
+  run.For(0.5);
+  run.stand.Rewire(test::StandardShaker(40));
+  run.For(1);
+  run.law().TogglePause();
+  run.For(2);
+  run.law().TogglePause();
+  EXPECT_EQ(run.UntilAlarm(0.1).clause, 32);
+  EXPECT_EQ(run.stand.CountInJournal("больше верхней границы 40.00 g/В"), 1);
+  run.For(4);
+  EXPECT_EQ(Bursts(run).size(), 6);
+}
+
+TEST(BurstLaw, ASensorThatComesOffEndsTheTestWithItsReason) {
+  const struct {
+    Stage stage;
+    const char* reason;
+  } cases[] = {{Stage::kPreliminary, "Высокий уровень шумов"}, {Stage::kMain, "Обрыв связи по каналу!"}};
+  for (const auto& [stage, reason] : cases) {
+    BurstRun run(FiveG(3));
+    ASSERT_TRUE(run.UntilStage(stage));
+    run.stand.Rewire(test::StandardShaker(0));
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_EQ(run.stand.CountInJournal(reason), 1);
+    EXPECT_EQ(run.results.status.stage, stage);
+    EXPECT_TRUE(run.results.table.empty());
+  }
+}
+
+}  // namespace
+}  // namespace qelora::shockburst

@@ -1,0 +1,92 @@
+#include <gmock/gmock.h>
+
+#include "generators/shockburst/main_window.h"
+#include "platform/files.h"
+#include "server/pathctl/suite_files.h"
+#include "support/home.h"
+#include "support/shaker/shock_window_fixture.h"
+#include "support/wait.h"
+
+namespace qelora::shockburst {
+namespace {
+
+using testing::ElementsAre;
+
+class BurstMainWindow : public test::ShockWindowTest<CShockburstDlg> {
+ protected:
+  void AddRow(const QStringList& cells) {
+    Press("add_row");
+    frame::CListCtrlEx& table = Table("bands");
+    for (int column = 1; column <= cells.size(); ++column) {
+      table.BeginEdit(table.rowCount() - 1, column);
+      test::Type(*table.indexWidget(table.currentIndex()), cells[column - 1]);
+    }
+    table.EndEdit();
+  }
+  QStringList Column(int column) {
+    QStringList cells;
+    for (int row = 0; row < Table("bands").rowCount(); ++row) cells << Table("bands").Text(row, column);
+    return cells;
+  }
+};
+
+TEST_F(BurstMainWindow, TheEditorKeepsItsTablesAndLimitsAndAStartNamesWhatIsWrong) {
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 7.4.26 Не задан профиль удара!"));
+  Press("profile");
+  test::Choose(test::Control<QComboBox>(*window_, "control_channel"), 0);
+  for (const QStringList& row : {QStringList{"20", "200", "30"}, {"200", "100", "30"}, {"900", "2000", "60"}})
+    AddRow(row);
+  Press("normalise");
+  EXPECT_THAT(Column(2), ElementsAre("200", "200", "2000"));
+  EXPECT_THAT(Column(3), ElementsAre("25", "25", "50"));
+  Table("bands").selectRow(0);
+  Press("delete_row");
+  EXPECT_THAT(Column(1), ElementsAre("200", "900"));
+  for (int row = 0; row < 25; ++row) Press("add_row");
+  EXPECT_EQ(Column(0).back(), "20");
+  Enter("fall", 155);
+  EXPECT_EQ(Value("rise"), 5);
+
+  Press("mode_1");
+  AddRow({"100", "50"});
+  AddRow({"400", "100"});
+  EXPECT_EQ(Value("amplitude"), 43.48f);
+  Enter("high_frequency", 19.9f);
+  Press("apply_profile");
+  EXPECT_TRUE(window_->windowTitle().startsWith("ВиброУдар (синтез ударного спектра). Прибор: QEL "));
+  EXPECT_THAT(News(), ElementsAre("ВиброУдар : амплитуда 43.5 g, длит-ть 160.0 мс (5.0 мс - 155.0 мс), кол-во 1"));
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 7.4.40 Полоса пропускания меньше 10 Гц!"));
+  Press("profile");
+  Enter("high_frequency", 20);
+  Press("apply_profile");
+  Press("start");
+  EXPECT_THAT(News(), testing::Contains("п. 7.4.26 Не задан профиль удара!")) << "the bands begin at 50 Hz";
+}
+
+TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
+  for (const auto& [number, title] :
+       {std::pair(2, "ВиброУдар. "), {4, "ВиброУдар (имитация СПВ). "}, {3, "ВиброУдар (синтез"}}) {
+    window_->OpenProject(pathctl::ConfigPath(QString("Example_QBZ_%1.qbz").arg(number)));
+    EXPECT_TRUE(window_->windowTitle().startsWith(title));
+    Press("start");
+    EXPECT_THAT(News(), testing::Contains("Виброиспытания начаты"));
+    Press("stop");
+    ASSERT_TRUE(test::WaitFor([&] { return !window_->IsRunning(); }));
+  }
+  Press("response");
+  const QList<QDialog*> windows = window_->findChildren<QDialog*>();
+  auto& spectrum = dynamic_cast<shaker::ResultWindow&>(**std::ranges::find_if(windows, &QDialog::isVisible));
+  const QString path = test::ScratchPath("spectrum.dtu");
+  QStringList lines;
+  ASSERT_TRUE(
+      test::WaitFor([&] { return spectrum.SaveAs(path) && (lines = *platform::ReadTextLines(path)).size() > 100; }));
+  EXPECT_EQ(lines.size(), 12 + 2271);
+  EXPECT_EQ(lines[1], "Ударный спектр - Example_QBZ_3.qbz.");
+  EXPECT_EQ(lines[10], "Частота\tСпектр\tПрофиль");
+  EXPECT_EQ(lines[12 + 8 * 191].toStdString(), "512.000000\t0.000000\t20.000000\t28.250740\t14.158921");
+}
+
+}  // namespace
+}  // namespace qelora::shockburst
