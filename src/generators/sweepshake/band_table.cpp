@@ -64,8 +64,8 @@ void EditPoint(SweepProfileBand& band, int column, Entry& entry, const shaker::S
   switch (column) {
     case kFrequencyColumn:
       entry.AtLeast(0, kFrequencyNotPositive).AtMost(kLargestEntry, "Предельное значение частоты 10^6 Гц");
-      entry.AtLeast(shaker.min_frequency_hz, MinFrequencyMessage(shaker));
-      band.frequency_hz = entry.AtMost(shaker.max_frequency_hz, MaxFrequencyMessage(shaker)).value;
+      entry.AtLeast(shaker.min_frequency_hz, shaker::MinFrequencyMessage(shaker));
+      band.frequency_hz = entry.AtMost(shaker.max_frequency_hz, shaker::MaxFrequencyMessage(shaker)).value;
       return;
     case kAccelerationColumn:
       entry.AtLeast(0, kAccelerationNotPositive).AtMost(kLargestEntry, "Предельное значение виброускорения 10^6 g");

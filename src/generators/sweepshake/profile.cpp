@@ -11,12 +11,6 @@ namespace {
 /// A value that was entered as the limit itself must not fail by its rounding.
 constexpr double kLimitSlack = 1 + 1e-5;
 
-std::optional<QString> CheckFrequency(double frequency_hz, const shaker::SHAKERINFO& shaker) {
-  if (static_cast<float>(frequency_hz) < shaker.min_frequency_hz) return MinFrequencyMessage(shaker);
-  if (static_cast<float>(frequency_hz) > shaker.max_frequency_hz) return MaxFrequencyMessage(shaker);
-  return std::nullopt;
-}
-
 }  // namespace
 
 double FactorOfDecibels(double decibels) {
@@ -27,14 +21,6 @@ double ConstantQuantityLevel(Quantity quantity, double point_g, double point_hz,
   const double ratio = frequency_hz / point_hz;
   if (quantity == Quantity::kVelocity) return point_g * ratio;
   return quantity == Quantity::kDisplacement ? point_g * ratio * ratio : point_g;
-}
-
-QString MinFrequencyMessage(const shaker::SHAKERINFO& shaker) {
-  return QString::asprintf("Ограничение вибросенда по минимальной частоте %f Гц", shaker.min_frequency_hz);
-}
-
-QString MaxFrequencyMessage(const shaker::SHAKERINFO& shaker) {
-  return QString::asprintf("Ограничение вибростенда по максимальной частоте %f Гц", shaker.max_frequency_hz);
 }
 
 QString AccelerationMessage(const shaker::SHAKERINFO& shaker) {
@@ -51,7 +37,7 @@ QString DisplacementMessage(double limit_mm) {
 
 std::optional<QString> CheckAgainstShaker(const Bands& bands, const shaker::SHAKERINFO& shaker) {
   for (const SweepProfileBand& band : bands) {
-    if (std::optional<QString> message = CheckFrequency(band.frequency_hz, shaker)) return message;
+    if (std::optional<QString> message = shaker::CheckFrequency(band.frequency_hz, shaker)) return message;
     const double amplitude_g = band.amplitude_g / kLimitSlack;
     if (amplitude_g > shaker.acceleration_g) return AccelerationMessage(shaker);
     if (shaker::SineVelocityMS(amplitude_g, band.frequency_hz) > shaker.velocity_m_s) return VelocityMessage(shaker);
@@ -65,7 +51,7 @@ std::optional<QString> CheckAgainstShaker(const Bands& bands, const shaker::SHAK
 std::optional<QString> CheckForStart(const SweepProfile& profile, const shaker::SHAKERINFO& shaker) {
   for (const SweepProfileBand& band : profile.bands) {
     if (!(band.frequency_hz > 0)) return kFrequencyNotPositive;
-    if (std::optional<QString> message = CheckFrequency(band.frequency_hz, shaker)) return message;
+    if (std::optional<QString> message = shaker::CheckFrequency(band.frequency_hz, shaker)) return message;
     if (!(band.amplitude_g * profile.level_percent > 0)) return kAccelerationNotPositive;
     if (&band != &profile.bands.front() && !(band.duration_s > 0)) return kIntervalTooShort;
   }

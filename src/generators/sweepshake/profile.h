@@ -62,8 +62,6 @@ double FactorOfDecibels(double decibels);
 double ConstantQuantityLevel(Quantity quantity, double point_g, double point_hz, double frequency_hz);
 
 // What the user is told of a value that the shaker cannot follow.
-QString MinFrequencyMessage(const shaker::SHAKERINFO& shaker);
-QString MaxFrequencyMessage(const shaker::SHAKERINFO& shaker);
 QString AccelerationMessage(const shaker::SHAKERINFO& shaker);
 QString VelocityMessage(const shaker::SHAKERINFO& shaker);
 QString DisplacementMessage(double limit_mm);

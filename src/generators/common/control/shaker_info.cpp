@@ -68,6 +68,20 @@ std::optional<SHAKERINFO> ReadShakerInUse() {
   return ReadShakerFile(IsExampleRun() && !QFile::exists(own) ? TemplatePath(kShakerFile) : own);
 }
 
+QString MinFrequencyMessage(const SHAKERINFO& shaker) {
+  return QString::asprintf("Ограничение вибросенда по минимальной частоте %f Гц", shaker.min_frequency_hz);
+}
+
+QString MaxFrequencyMessage(const SHAKERINFO& shaker) {
+  return QString::asprintf("Ограничение вибростенда по максимальной частоте %f Гц", shaker.max_frequency_hz);
+}
+
+std::optional<QString> CheckFrequency(double frequency_hz, const SHAKERINFO& shaker) {
+  if (static_cast<float>(frequency_hz) < shaker.min_frequency_hz) return MinFrequencyMessage(shaker);
+  if (static_cast<float>(frequency_hz) > shaker.max_frequency_hz) return MaxFrequencyMessage(shaker);
+  return std::nullopt;
+}
+
 QString ShakerJournalText(const SHAKERINFO& s) {
   return QString::asprintf("Вибростенд %s : %.1f-%.1f мм; %.1f м/с; %.1f g; %.1f-%.1f Гц; %.1f В",
                            qUtf8Printable(s.name), s.displacement_up_mm, s.displacement_down_mm, s.velocity_m_s,

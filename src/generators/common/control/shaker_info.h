@@ -47,6 +47,11 @@ std::optional<SHAKERINFO> ReadShakerFile(const QString& path);
 /// The user's shaker or, on the example rig and while there is none, the template's.
 std::optional<SHAKERINFO> ReadShakerInUse();
 
+QString MinFrequencyMessage(const SHAKERINFO& shaker);
+QString MaxFrequencyMessage(const SHAKERINFO& shaker);
+/// One of those two, when the frequency is outside the shaker's range.
+std::optional<QString> CheckFrequency(double frequency_hz, const SHAKERINFO& shaker);
+
 /// The journal's row, and the test log's line.
 QString ShakerJournalText(const SHAKERINFO& shaker);
 QString ShakerLogLine(const SHAKERINFO& shaker);
