@@ -59,7 +59,6 @@ CMultiAutolog::CMultiAutolog(const RecorderStyle& style, const TestSource& sourc
   chart().SetNarrowspec(1);
   chart().SetTypeYData(0);
   chart().SetTypeYAxis(1);
-  chart().SetTextXAxis("с");
   chart().SetTextYAxis("g");
   // From the least level that is measured to the highest frequency.
   chart().SetMathly(-3);
@@ -69,7 +68,8 @@ CMultiAutolog::CMultiAutolog(const RecorderStyle& style, const TestSource& sourc
 void CMultiAutolog::Rebuild() {
   const bool is_relative = relative_->isChecked();
   chart().SetNumber(static_cast<int>(Curves().size()));
-  chart().SetAltCoords(is_relative ? 1 : 2);
+  chart().SetAltCoords(!is_relative ? 2 : style_.counts_points ? 0 : 1);
+  chart().SetTextXAxis(!is_relative && style_.counts_points ? "" : "с");
   chart().SetTypeXAxis(0);
   chart().FormatX(is_relative ? style_.relative_time_format : "%d:%02d:%02d %d/%02d/%02d");
   resets_view_ = true;
@@ -146,17 +146,19 @@ void CMultiAutolog::SetTimeAxis(std::size_t first, std::size_t size) {
   const int points_in_view = chart().getEndPoint() - chart().getStartPoint() + 1;
   const bool follows = !shows_whole_test_ || points_in_view + style_.follow_margin >= static_cast<int>(size);
   if (chart().Size() != static_cast<int>(size)) chart().SetSize(static_cast<int>(size));
-  if (relative_->isChecked()) {
-    chart().AltC(Extended(recording_.Time(), first, size + 1, 1.0f, 1.0f));
-  } else {
+  if (!relative_->isChecked()) {
     const double now = platform::ToOleDate(QDateTime::currentDateTime());
     chart().AltDate(Extended(recording_.Date(), first, size + 1, now, kSecondInDays));
+  } else if (!style_.counts_points) {
+    chart().AltC(Extended(recording_.Time(), first, size + 1, 1.0f, 1.0f));
   }
   const auto end = static_cast<double>(first + size);
   if (std::exchange(resets_view_, false) || (follows && chart().Xend() != end)) {
     SetXRange(chart(), static_cast<double>(first), end);
   } else {
+    const double growth = end - chart().Xend();
     chart().SetXend(end);
+    if (style_.counts_points && growth > 0) chart().SetMathlx(chart().Mathlx() + growth);
   }
 }
 

@@ -15,6 +15,8 @@ struct RecorderStyle {
   QString relative_time_format;
   /// The whole test stays in view until the user has zoomed in by more than so many points.
   int follow_margin;
+  /// Whether the time axis just counts the points. A view of a part of it then moves on with a running test.
+  bool counts_points = false;
   /// The lines of the table and of the document that stand before the equipment and the date.
   QStringList (*table_lines)(const TestFacts&);
   QStringList (*document_lines)(const TestFacts&);
