@@ -1,10 +1,8 @@
 #include <gmock/gmock.h>
 
-#include <QAbstractButton>
 #include <QCheckBox>
 #include <QMessageBox>
 
-#include "generators/common/control/templates.h"
 #include "generators/common/recorder.h"
 #include "generators/sweepshake/main_window.h"
 #include "generators/sweepshake/project_file.h"
@@ -12,10 +10,10 @@
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
 #include "support/home.h"
-#include "support/input.h"
 #include "support/instrument/running_dialog.h"
 #include "support/rig.h"
 #include "support/rtf.h"
+#include "support/shaker/window_fixture.h"
 #include "support/wait.h"
 
 namespace qelora::sweepshake {
@@ -25,42 +23,9 @@ using frame::CListCtrlEx;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-class SweepWindow : public testing::Test {
+class SweepWindow : public test::ShakerWindowTest<CSweepshakeDlg> {
  protected:
-  /// With the shipped shaker.
-  void Open(const std::vector<test::RigModule>& modules = {test::StandardShaker()}) {
-    ASSERT_TRUE(shaker::CopyTemplate(shaker::kShakerFile));
-    OpenBare(modules);
-  }
-  void OpenBare(const std::vector<test::RigModule>& modules) {
-    rig_.emplace(modules);
-    window_.emplace();
-  }
   void OpenExample(int number) { window_->OpenProject(pathctl::ConfigPath(QString("example_SWP_%1.kwp").arg(number))); }
-
-  void Press(const QString& name) { test::Control<QAbstractButton>(*window_, name).click(); }
-  CListCtrlEx& Table(const QString& name) { return test::Control<CListCtrlEx>(*window_, name); }
-  void Choose(const QString& table, int row, int column, const QString& entry) {
-    CListCtrlEx& list = Table(table);
-    QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, list.visualItemRect(list.item(row, column)).center());
-    ASSERT_TRUE(test::MenuEntries().contains(entry));
-    ASSERT_TRUE(test::ChooseMenuEntry(static_cast<int>(test::MenuEntries().indexOf(entry))));
-  }
-  /// The rows since the last call, each with its clause.
-  std::vector<std::string> News() {
-    std::vector<std::string> rows;
-    for (CListCtrlEx& list = Table("journal"); seen_ < list.rowCount(); ++seen_) {
-      rows.push_back((list.Text(seen_, 3) + ' ' + list.Text(seen_, 4)).trimmed().toStdString());
-    }
-    return rows;
-  }
-  bool WaitForEnd() {
-    return test::WaitFor([&] { return !window_->IsRunning(); });
-  }
-
-  std::optional<test::Rig> rig_;
-  std::optional<test::RunningDialog<CSweepshakeDlg>> window_;
-  int seen_ = 0;
 };
 
 TEST_F(SweepWindow, WithoutAModuleItSaysSoAndStaysOpen) {
