@@ -1,7 +1,10 @@
 #include <cmath>
 
+#include "dsp/statistics.h"
 #include "generators/common/control/templates.h"
 #include "generators/common/window_settings.h"
+#include "generators/randshake/drive.h"
+#include "generators/randshake/project_file.h"
 #include "generators/sweepshake/band_table.h"
 #include "generators/sweepshake/frequency_curves.h"
 #include "generators/sweepshake/project_file.h"
@@ -42,6 +45,22 @@ bool RunSweepProject(const QByteArray& bytes) {
   return true;
 }
 
+bool RunRandomProject(const QByteArray& bytes) {
+  using namespace randshake;
+  const auto read = ReadProject(AsFile(bytes));
+  const auto* project = std::get_if<Project>(&read);
+  if (!project) return false;
+  RandomProfile profile = project->profile;
+  FitToRate(profile, 25'000);
+  const Target target(profile, 25'000);
+  if (CheckForStart(profile, {12.5, 12.5, 1.5, 100, 5, 5000, 5}, 25'000)) return false;
+  RandomDrive drive(target, profile.tones, 100'000, 5000, 1);
+  drive.BeginTones();
+  drive.CorrectTones(target.curves.density, {.level = 1, .tone_time_s = 100});
+  EXPECT_TRUE(dsp::AllFinite(drive.MakeSecond(0, 1)));
+  return true;
+}
+
 constexpr Reader kShakerReaders[] = {
     {"ShakerFile", [] { return ReadFile(shaker::TemplatePath(shaker::kShakerFile)); }, ReadShakerLimits},
     {"ShakerCatalogue", [] { return ReadFile(shaker::TemplatePath(shaker::kCatalogueFile)); },
@@ -49,6 +68,7 @@ constexpr Reader kShakerReaders[] = {
     {"ShakerWindowSettings", ShakerWindowSettings,
      [](const QByteArray& bytes) { return !shaker::ReadRememberedProfile(AsFile(bytes))->isEmpty(); }},
     {"SweepProject", [] { return ReadFile(shaker::TemplatePath("example_SWP_2.kwp")); }, RunSweepProject},
+    {"RandomProject", [] { return ReadFile(shaker::TemplatePath("example_RSX_3.rsx")); }, RunRandomProject},
 };
 INSTANTIATE_TEST_SUITE_P(Shaker, Mutants, testing::ValuesIn(kShakerReaders), testing::PrintToStringParamName());
 

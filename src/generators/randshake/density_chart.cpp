@@ -1,0 +1,61 @@
+#include "generators/randshake/density_chart.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qelora::randshake {
+
+void SetUpDensityChart(glchart::CGlchartCtrl& chart, const QString& frequency_format) {
+  chart.SetOsc(0);
+  chart.SetNarrowspec(1);
+  chart.SetTypeXAxis(0);
+  chart.SetTypeYAxis(0);
+  chart.SetReference(0.00003);
+  chart.SetTextXAxis("Гц");
+  chart.SetTextYAxis(kDensityUnit);
+  chart.FormatX(frequency_format);
+  chart.SetValid(0);
+}
+
+void ShowBand(glchart::CGlchartCtrl& chart, const Target& target, bool is_logarithmic, int curves) {
+  chart.SetNumber(curves);
+  chart.SetTypeLine(0);
+  if (target.BandLines() == 0) return;
+  chart.SetSize(target.BandLines());
+  chart.SetTypeXAxis(0);
+  shaker::SetXRange(chart, target.first_line * target.spacing_hz, (target.last_line + 1) * target.spacing_hz);
+  chart.SetTypeXAxis(is_logarithmic);
+  chart.SetTypeYAxis(is_logarithmic);
+
+  const double lowest = target.preview.lowest;
+  const double highest = target.preview.highest;
+  chart.SetMakeUpor(0);
+  chart.SetMathly(is_logarithmic ? std::log10(lowest) - 0.1 : -0.1 * (highest - lowest));
+  chart.SetMathdy(is_logarithmic ? std::log10(highest / lowest) + 0.2 : highest + 0.2 * (highest - lowest));
+}
+
+void DrawTolerances(glchart::CGlchartCtrl& chart, int first, std::span<const float> upper,
+                    std::span<const float> lower) {
+  shaker::DrawCurve(chart, first, {"Допуск(+) %.6f g^2/Гц", kToleranceColor}, upper);
+  shaker::DrawCurve(chart, first + 1, {"Допуск(-) %.6f g^2/Гц", kToleranceColor}, lower);
+}
+
+void DrawTarget(glchart::CGlchartCtrl& chart, int index, std::span<const float> density) {
+  shaker::DrawCurve(chart, index, {"Задано %.6f g^2/Гц", kTargetColor}, density);
+}
+
+void LimitZoom(glchart::CGlchartCtrl& chart, std::span<const PSDPOINT> points,
+               double (*top)(double highest, bool is_linear)) {
+  if (points.empty()) return;
+  const auto [lowest, highest] = std::ranges::minmax(points, {}, &PSDPOINT::density);
+  const bool is_linear = chart.TypeYAxis() == 0;
+  const double lower_limit = is_linear ? -1 : lowest.density / 1000;
+  const double upper_limit = top(highest.density, is_linear);
+  // Each setter repaints.
+  if (chart.MakeUpor() == 1 && chart.UporNis() == lower_limit && chart.UporVerh() == upper_limit) return;
+  chart.SetUporNis(lower_limit);
+  chart.SetUporVerh(upper_limit);
+  chart.SetMakeUpor(1);
+}
+
+}  // namespace qelora::randshake

@@ -1,0 +1,114 @@
+#include "generators/randshake/meter.h"
+
+#include <algorithm>
+
+#include "dsp/arithmetic.h"
+#include "dsp/statistics.h"
+#include "generators/common/control/motion.h"
+#include "generators/randshake/equaliser.h"
+
+namespace qelora::randshake {
+namespace {
+
+using shaker::Role;
+
+constexpr std::chrono::milliseconds kOldestSpectrum{2500};
+/// For a spectrum's way from its analyser.
+constexpr double kDeliveryS = 0.15;
+
+}  // namespace
+
+Meter::Meter(shaker::Port& port, const platform::Clock& clock, SpectrumSource& spectra, const Target& target,
+             const std::vector<shaker::CHANNELINFO>& rows, shaker::Strategy strategy)
+    : port_(port),
+      clock_(clock),
+      spectra_(spectra),
+      target_(target),
+      rows_(rows),
+      strategy_(strategy),
+      samples_(static_cast<std::size_t>(port.Rate(port.Echo()))) {
+  measurement_.rows.resize(rows.size());
+}
+
+std::optional<double> Meter::DataTime() const {
+  // An empty time is less than any other.
+  std::optional<double> time_s = port_.Time(port_.Echo());
+  for (const shaker::CHANNELINFO& row : rows_) {
+    if (row.IsSensor()) time_s = std::min(time_s, port_.Time(row.id));
+  }
+  return time_s;
+}
+
+bool Meter::HasSpectra() const {
+  const auto is_served = [this](const shaker::CHANNELINFO& row) { return !row.IsSensor() || FreshSpectrum(row.id); };
+  return FreshSpectrum(port_.Echo()) && std::ranges::all_of(rows_, is_served);
+}
+
+const Measurement* Meter::Measure(double end_s) {
+  const std::optional<double> now_s = DataTime();
+  const std::shared_ptr<const Spectrum> drive = FreshSpectrum(port_.Echo());
+  if (!now_s || !drive || !port_.Read(port_.Echo(), end_s, samples_)) return nullptr;
+  Measurement& result = measurement_;
+  result.drive_peak_mv = dsp::MinMax(samples_).Peak();
+  result.drive_rms_mv = dsp::StandardDeviation(samples_);
+  result.peak_g = 0;
+
+  platform::Clock::SteadyTime oldest = drive->completed;
+  platform::Clock::SteadyTime oldest_control = clock_.Now();
+  for (std::size_t index = 0; index < rows_.size(); ++index) {
+    const shaker::CHANNELINFO& row = rows_[index];
+    if (!row.IsSensor()) continue;
+    const std::shared_ptr<const Spectrum> spectrum = FreshSpectrum(row.id);
+    if (!spectrum || !port_.Read(row.id, end_s, samples_)) return nullptr;
+    const double to_g = shaker::GravitiesPerUnit(row.unit);
+    Reading& reading = result.rows[index];
+    reading.peak = to_g * dsp::MinMax(samples_).Peak();
+    reading.rms = to_g * dsp::StandardDeviation(samples_);
+    reading.last_tenth_rms = to_g * dsp::StandardDeviation(std::span(samples_).last(samples_.size() / 10));
+    reading.density = spectrum->density;
+    dsp::Scale(reading.density, static_cast<float>(to_g * to_g));
+    reading.band_rms = target_.RmsOf(reading.density);
+    if (row.role != Role::kMeasuring) result.peak_g = std::max(result.peak_g, reading.peak);
+    oldest = std::min(oldest, spectrum->completed);
+    if (row.role == Role::kControl) oldest_control = std::min(oldest_control, spectrum->completed);
+  }
+  Combine();
+  result.transfer_g_v = TransferRatio(result.control.density, drive->density, target_.curves.density);
+
+  const auto time_of = [&](platform::Clock::SteadyTime moment) {
+    return *now_s - std::chrono::duration<double>(clock_.Now() - moment).count();
+  };
+  const double length_s = Spectrum::kAveragingS + 1 / target_.spacing_hz + kDeliveryS;
+  result.spectrum_to_s = time_of(oldest_control);
+  result.spectrum_from_s = result.spectrum_to_s - length_s;
+  result.from_s = std::min(end_s - 1, time_of(oldest) - length_s);
+  return &result;
+}
+
+std::shared_ptr<const Spectrum> Meter::FreshSpectrum(shaker::ChannelId channel) const {
+  std::shared_ptr<const Spectrum> spectrum = spectra_.Newest(channel);
+  return spectrum && clock_.Now() - spectrum->completed <= kOldestSpectrum ? spectrum : nullptr;
+}
+
+void Meter::Combine() {
+  Reading& control = measurement_.control;
+  control.rms = control.band_rms = 0;
+  control.density.assign(target_.curves.density.size(), 0);
+  const double share = 1.0 / static_cast<double>(std::ranges::count(rows_, Role::kControl, &shaker::CHANNELINFO::role));
+  for (std::size_t index = 0; index < rows_.size(); ++index) {
+    const Reading& reading = measurement_.rows[index];
+    if (rows_[index].role != Role::kControl) continue;
+    if (strategy_ == shaker::Strategy::kMean) {
+      control.rms += share * reading.rms;
+      control.band_rms += share * reading.band_rms;
+      dsp::Accumulate(control.density, 1, reading.density, static_cast<float>(share));
+    } else {
+      control.rms = std::max(control.rms, reading.rms);
+      control.band_rms = std::max(control.band_rms, reading.band_rms);
+      dsp::HoldMaximum(control.density, reading.density);
+    }
+  }
+  if (rows_.back().role == Role::kCommonControl) measurement_.rows.back() = control;
+}
+
+}  // namespace qelora::randshake

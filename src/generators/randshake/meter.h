@@ -1,0 +1,67 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "generators/common/control/channel_setup.h"
+#include "generators/randshake/spectrum_source.h"
+#include "generators/randshake/target.h"
+
+namespace qelora::randshake {
+
+/// What a sensor, or the control channels together, gave in one second. All is in g.
+struct Reading {
+  double peak = 0;
+  double rms = 0;
+  double last_tenth_rms = 0;
+  /// From the spectrum, which is somewhat older than the samples.
+  double band_rms = 0;
+  std::vector<float> density = {};
+};
+
+struct Measurement {
+  /// By row of the test; those that are off have no density.
+  std::vector<Reading> rows;
+  Reading control;
+  /// Of the observing and control channels.
+  double peak_g = 0;
+  double drive_peak_mv = 0;
+  double drive_rms_mv = 0;
+  double transfer_g_v = 0;
+  /// The stretch of time from which the control spectrum stems.
+  double spectrum_from_s = 0;
+  double spectrum_to_s = 0;
+  /// Where the oldest of all these data begin.
+  double from_s = 0;
+};
+
+/// Reads the samples and spectra of a test's channels. All that it is given outlives it.
+class Meter {
+ public:
+  Meter(shaker::Port& port, const platform::Clock& clock, SpectrumSource& spectra, const Target& target,
+        const std::vector<shaker::CHANNELINFO>& rows, shaker::Strategy strategy);
+
+  /// Up to which all channels have come; empty while one is gone.
+  std::optional<double> DataTime() const;
+  /// Whether each channel has a spectrum that is at most 2.5 s old.
+  bool HasSpectra() const;
+
+  /// The second that ends at `end_s`. Null when a read is refused or a spectrum is missing; else valid until the next
+  /// call.
+  const Measurement* Measure(double end_s);
+
+ private:
+  std::shared_ptr<const Spectrum> FreshSpectrum(shaker::ChannelId channel) const;
+  void Combine();
+
+  shaker::Port& port_;
+  const platform::Clock& clock_;
+  SpectrumSource& spectra_;
+  const Target& target_;
+  const std::vector<shaker::CHANNELINFO>& rows_;
+  const shaker::Strategy strategy_;
+  std::vector<float> samples_;
+  Measurement measurement_;
+};
+
+}  // namespace qelora::randshake

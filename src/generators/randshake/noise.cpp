@@ -1,0 +1,60 @@
+#include "generators/randshake/noise.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+#include "dsp/arithmetic.h"
+#include "dsp/statistics.h"
+
+namespace qelora::randshake {
+namespace {
+
+/// The rising zero crossing whose slope is nearest to the given one; 0 when there is none.
+std::size_t SplicePoint(std::span<const float> segment, float slope) {
+  std::size_t best = 0;
+  float least_kink = std::numeric_limits<float>::infinity();
+  for (std::size_t i = 1; i + 2 < segment.size(); ++i) {
+    if (segment[i] > 0 || segment[i + 1] <= 0) continue;
+    const float kink = std::abs(segment[i + 1] - segment[i] - slope);
+    if (kink < least_kink) {
+      least_kink = kink;
+      best = i;
+    }
+  }
+  return best;
+}
+
+}  // namespace
+
+ShapedNoise::ShapedNoise(double rate_hz, double spacing_hz)
+    : fft_(2 * std::bit_floor(static_cast<std::size_t>(rate_hz))),
+      bins_per_line_(std::max(1L, std::lround(spacing_hz * static_cast<double>(fft_.Length()) / rate_hz))) {}
+
+void ShapedNoise::Take(std::span<const float> shape, std::span<float> samples) {
+  if (pending_.size() < samples.size()) AppendSegment(shape);
+  const auto end = pending_.begin() + std::ssize(samples);
+  std::copy(pending_.begin(), end, samples.begin());
+  pending_.erase(pending_.begin(), end);
+}
+
+void ShapedNoise::AppendSegment(std::span<const float> shape) {
+  constexpr float kRadiansPerStep = 2 * std::numbers::pi_v<float> / dsp::RandomIntegers::kMax;
+  const std::span bins = fft_.Bins();
+  std::ranges::fill(bins, 0);
+  for (std::size_t bin = 1; bin < std::min(bins.size(), shape.size() * bins_per_line_); ++bin) {
+    const float amplitude = shape[bin / bins_per_line_];
+    if (amplitude > 0) bins[bin] = std::polar(amplitude, kRadiansPerStep * static_cast<float>(phases_.Next()));
+  }
+  const std::span segment = fft_.Inverse();
+  if (const double rms = dsp::StandardDeviation(segment); rms > 0) dsp::Scale(segment, static_cast<float>(1 / rms));
+
+  const float slope = pending_.size() < 2 ? 0 : pending_.back() - pending_[pending_.size() - 2];
+  const auto splice = segment.begin() + static_cast<std::ptrdiff_t>(SplicePoint(segment, slope));
+  pending_.insert(pending_.end(), splice, segment.end());
+  pending_.insert(pending_.end(), segment.begin(), splice);
+}
+
+}  // namespace qelora::randshake

@@ -1,0 +1,237 @@
+#include "generators/randshake/random_law.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <utility>
+
+#include "dsp/arithmetic.h"
+
+namespace qelora::randshake {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// From the end of a measured second to the start of the second that answers it.
+constexpr double kLeadS = 0.7;
+/// Until a whole second has passed since an earlier test's drive.
+constexpr auto kRestTime = 1100ms;
+/// Analysers that were started just now need a while for their first spectrum.
+constexpr auto kAnalyserPatience = 15s;
+/// Of the test's time, after the level is reached and after each resume.
+constexpr double kSettlingS = 4;
+
+constexpr double kApproachInertia = 10;
+constexpr double kLevelInertia = 5;
+constexpr double kLargestGainStep = 1.2;
+constexpr double kReachedShare = 0.8;
+constexpr double kPowerCheckShare = 0.25;
+/// By how much a signal must exceed the noise to be taken for one.
+constexpr double kAboveNoise = 4;
+
+constexpr double kNotQueued = std::numeric_limits<double>::infinity();
+constexpr shaker::Color kApproachColor = 0xE1FFE1;
+constexpr shaker::Color kAtLevelColor = 0xB4FFB4;
+
+double GainStep(double shortfall, double inertia) {
+  return std::min((shortfall - 1) / inertia + 1, kLargestGainStep);
+}
+
+}  // namespace
+
+RandomLaw::RandomLaw(const shaker::LawContext& context, const RandomSetup& setup, SpectrumSource& spectra,
+                     std::function<void(RandomProgress)> report)
+    : ControlLaw(context, 1s),
+      setup_(setup),
+      target_(setup.profile, port().Rate(port().Echo())),
+      report_(std::move(report)),
+      started_(clock().Now()),
+      meter_(port(), clock(), spectra, target_, setup_.rows, setup.strategy),
+      level_(setup.live.manual_level.value_or(ScheduledLevel())),
+      is_manual_(setup.live.manual_level),
+      drive_(target_, setup.profile.tones, output().Rate(), setup.shaker.VoltageMv(), level_),
+      may_jump_(!setup.profile.stages.front().is_smooth),
+      peaks_left_(setup.allowed_peaks),
+      averaged_(setup.rows.size()) {
+  output().SetAttenuation(1);
+}
+
+void RandomLaw::Cycle() {
+  const std::optional<double> now_s = meter_.DataTime();
+  if (!now_s || *now_s < due_s_ || !IsReadyToDrive(*now_s)) return;
+  const double end_s = due_s_.value_or(*now_s);
+  const Measurement* measured = meter_.Measure(end_s);
+  if (!measured) return output().Interrupt();
+  due_s_ = end_s + 1;
+
+  const bool is_undisturbed = output().CompleteCycle(measured->from_s, end_s);
+  if (!rest_) {
+    rest_ = {std::max(kAboveNoise * measured->drive_rms_mv, target_.preview.rms_g / 1000), measured->control.band_rms};
+    first_drive_ = clock().Now();
+    Note({"Выход на начальный режим виброиспытаний", kApproachColor});
+  } else if (is_undisturbed) {
+    Control(*measured, end_s);
+  }
+  if (IsRunning()) QueueSecond(end_s + kLeadS);
+}
+
+void RandomLaw::OnInterruption() {
+  OnResume();
+}
+
+/// After the pause button the queued second plays out.
+void RandomLaw::OnPause(bool by_alarm) {
+  if (!by_alarm) return;
+  output().Silence();
+  peaks_left_ = setup_.allowed_peaks;
+}
+
+void RandomLaw::OnResume() {
+  due_s_.reset();
+  resume_mark_s_ = elapsed_s_;
+}
+
+bool RandomLaw::IsReadyToDrive(double now_s) {
+  const platform::Clock::Duration waited = clock().Now() - started_;
+  if (rest_ || waited > kAnalyserPatience || (waited > kRestTime && meter_.HasSpectra())) return true;
+  std::ignore = output().CompleteCycle(now_s, now_s);
+  return false;
+}
+
+void RandomLaw::QueueSecond(double start_s) {
+  FollowLevel();
+  if (jump_s_ == kNotQueued) jump_s_ = start_s;
+  const int code = output().Continue(start_s, drive_.MakeSecond(start_s, level_));
+  NoteWriteResult(code);
+  if (code == 0 && drive_.IsClipped()) Note({"Достигнуто максимальное напряжение генератора"});
+}
+
+void RandomLaw::Control(const Measurement& measured, double end_s) {
+  Average(measured);
+  const RandomDrive::Setting heard = drive_.SettingAt(std::midpoint(measured.spectrum_from_s, measured.spectrum_to_s));
+  // At a level of 0 nothing is expected of the sensors.
+  const bool is_driven = heard.level > 0 && drive_.SettingAt(end_s - 0.1).level > 0;
+  std::optional<shaker::JournalEntry> violation = CountOverload(measured);
+  if (!violation && is_driven && !is_at_level_) violation = CheckSensorsInApproach(measured);
+  if (!violation && is_driven && HasSettled()) violation = CheckSensorsAtLevel(measured);
+  if (!violation && is_driven && HasSettled()) violation = CheckTransfer(measured);
+  if (violation) {
+    Report(measured, false);
+    return Alarm(*violation);
+  }
+  is_at_level_ ? HoldLevel(measured, heard) : Approach(measured, heard);
+}
+
+void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Setting& heard) {
+  const std::span<const float> control = measured.control.density;
+  bool is_reached = level_ == 0 && !is_manual_;
+  if (MayCorrectBy(measured, heard)) {
+    const double shortfall = drive_.Shortfall(control, heard);
+    const double least_answer_g = std::max(rest_->noise_reference, kAboveNoise * rest_->control_g);
+    // Only the first spectrum is of a steady drive, so only it allows a jump.
+    if (std::exchange(may_jump_, false) && measured.control.band_rms > least_answer_g) {
+      drive_.ScaleNoise(shortfall);
+      NoteJump();
+    } else {
+      drive_.ScaleNoise(GainStep(shortfall, kApproachInertia));
+      drive_.Equalise(control, heard);
+      if (shortfall * kPowerCheckShare < 1) WarnOfPower(measured);
+      is_reached = shortfall * kReachedShare < 1;
+    }
+  }
+  Report(measured, false);
+  if (!is_reached) return;
+  is_at_level_ = true;
+  drive_.BeginTones();
+  Note({"Режим установлен. Виброиспытания начинаются", kAtLevelColor});
+}
+
+void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Setting& heard) {
+  if (elapsed_s_ > TotalTime(setup_.profile.stages)) return Stop();
+  if (HasSettled() && elapsed_s_ >= stage_end_s_) {
+    if (!BeginNextStage()) return Stop();
+    // The second until an abrupt stage is heard is not a part of it.
+    if (!is_manual_ && !setup_.profile.stages[stage_ - 1].is_smooth) return;
+  }
+  if (MayCorrectBy(measured, heard)) {
+    const std::span<const float> control = measured.control.density;
+    if (HasSettled()) {
+      drive_.ScaleNoise(GainStep(drive_.Shortfall(control, heard), kLevelInertia));
+      drive_.CorrectTones(control, heard);
+    }
+    drive_.Equalise(control, heard);
+  }
+  ++elapsed_s_;
+  Report(measured, true);
+}
+
+bool RandomLaw::MayCorrectBy(const Measurement& measured, const RandomDrive::Setting& heard) const {
+  return heard.level > 0 && measured.spectrum_from_s >= jump_s_;
+}
+
+bool RandomLaw::HasSettled() const {
+  return elapsed_s_ - resume_mark_s_ > kSettlingS;
+}
+
+bool RandomLaw::BeginNextStage() {
+  if (stage_ == setup_.profile.stages.size()) return false;
+  const STAGEINFO& stage = setup_.profile.stages[stage_++];
+  stage_end_s_ += stage.duration_s;
+  if (is_manual_) return true;
+  const double level = stage.level_percent / 100;
+  Note({QString::asprintf("Начинается %d-й этап. Интегральный уровень %.3f (%.1f%% %.1fдБ)", static_cast<int>(stage_),
+                          std::sqrt(level) * target_.preview.rms_g, stage.level_percent, LevelDecibels(level))});
+  if (!stage.is_smooth && level != level_) NoteJump();
+  return true;
+}
+
+double RandomLaw::ScheduledLevel() const {
+  const std::vector<STAGEINFO>& stages = setup_.profile.stages;
+  if (stage_ <= 1) return stages.front().level_percent / 100;
+  const STAGEINFO& stage = stages[stage_ - 1];
+  const double share_left = stage.is_smooth ? std::clamp((stage_end_s_ - elapsed_s_) / stage.duration_s, 0.0, 1.0) : 0;
+  return std::lerp(stage.level_percent, stages[stage_ - 2].level_percent, share_left) / 100;
+}
+
+void RandomLaw::FollowLevel() {
+  const std::optional<double> manual = setup_.live.manual_level;
+  const double level = manual.value_or(ScheduledLevel());
+  if (level != level_ && (manual || is_manual_ || level_ == 0)) NoteJump();
+  is_manual_ = manual.has_value();
+  level_ = level;
+}
+
+void RandomLaw::NoteJump() {
+  jump_s_ = kNotQueued;
+}
+
+void RandomLaw::Average(const Measurement& measured) {
+  const float share = 1.0f / static_cast<float>(averaged_count_);
+  for (std::size_t row = 0; row < averaged_.size(); ++row) {
+    const std::vector<float>& density = measured.rows[row].density;
+    averaged_[row].resize(density.size());
+    dsp::Accumulate(averaged_[row], 1 - share, density, share);
+  }
+  if (is_at_level_) averaged_count_ = std::clamp(setup_.live.averages, 1, averaged_count_ + 1);
+}
+
+void RandomLaw::Report(const Measurement& measured, bool is_test_time) {
+  RandomProgress progress{.status = {.level = level_,
+                                     .required_g = std::sqrt(level_) * target_.preview.rms_g,
+                                     .control_g = measured.control.band_rms,
+                                     .peak_g = measured.peak_g,
+                                     .drive_peak_mv = measured.drive_peak_mv,
+                                     .transfer_g_v = measured.transfer_g_v,
+                                     .peaks_left = peaks_left_,
+                                     .elapsed_s = elapsed_s_},
+                          .averaged = averaged_};
+  if (is_test_time) {
+    progress.second = {.time_s = static_cast<float>(elapsed_s_ - 1),
+                       .date = QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(clock().WallNow()))};
+    for (const Reading& reading : measured.rows) progress.second->levels_g.push_back(static_cast<float>(reading.rms));
+  }
+  report_(std::move(progress));
+}
+
+}  // namespace qelora::randshake

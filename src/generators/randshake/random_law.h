@@ -1,0 +1,116 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "generators/common/control/control_law.h"
+#include "generators/randshake/drive.h"
+#include "generators/randshake/meter.h"
+#include "generators/randshake/progress.h"
+
+namespace qelora::randshake {
+
+/// What the user may change during a test.
+struct LiveSettings {
+  int averages = 1;
+  bool watches_transfer = true;
+  double min_transfer_g_v = 0.01;
+  double max_transfer_g_v = 1000;
+  /// A share of the profile's power, in place of the schedule's.
+  std::optional<double> manual_level = {};
+};
+
+struct RandomSetup {
+  shaker::SHAKERINFO shaker = {};
+  /// One or more of them control.
+  std::vector<shaker::CHANNELINFO> rows = {};
+  shaker::Strategy strategy = shaker::Strategy::kSingle;
+  /// It has a stage, and has passed `CheckForStart`.
+  RandomProfile profile = {};
+  /// The test pauses after so many seconds with a peak above the limit, if both are above 0.
+  int allowed_peaks = 0;
+  double peak_limit_g = 0;
+  LiveSettings live = {};
+};
+
+/// A random test. Once a second it compares the control spectrum with the target, corrects the drive, and queues its
+/// next second. The test's time runs from when the first stage's level is reached. After a pause or an interruption
+/// the drive goes on as it was.
+class RandomLaw : public shaker::ControlLaw {
+ public:
+  /// The spectra outlive the law.
+  RandomLaw(const shaker::LawContext& context, const RandomSetup& setup, SpectrumSource& spectra,
+            std::function<void(RandomProgress)> report);
+
+  void SetLiveSettings(const LiveSettings& live) { setup_.live = live; }
+
+ private:
+  /// What the channels gave before there was any drive, in g.
+  struct Rest {
+    /// A control sensor that gives less has come off.
+    double noise_reference;
+    double control_g;
+  };
+
+  void Cycle() override;
+  void OnInterruption() override;
+  void OnPause(bool by_alarm) override;
+  void OnResume() override;
+
+  bool IsReadyToDrive(double now_s);
+  void QueueSecond(double start_s);
+  void Control(const Measurement& measured, double end_s);
+  void Approach(const Measurement& measured, const RandomDrive::Setting& heard);
+  void HoldLevel(const Measurement& measured, const RandomDrive::Setting& heard);
+  /// Whether the control spectrum says something of the drive as it is now.
+  bool MayCorrectBy(const Measurement& measured, const RandomDrive::Setting& heard) const;
+  bool HasSettled() const;
+
+  /// False when there is no further one.
+  bool BeginNextStage();
+  double ScheduledLevel() const;
+  void FollowLevel();
+  void NoteJump();
+
+  void Average(const Measurement& measured);
+  void Report(const Measurement& measured, bool is_test_time);
+
+  // random_law_alarms.cpp
+  std::optional<shaker::JournalEntry> CheckSensorsInApproach(const Measurement& measured) const;
+  std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured) const;
+  std::optional<shaker::JournalEntry> CheckTransfer(const Measurement& measured) const;
+  std::optional<shaker::JournalEntry> CountOverload(const Measurement& measured);
+  void WarnOfPower(const Measurement& measured);
+
+  RandomSetup setup_;
+  const Target target_;
+  const std::function<void(RandomProgress)> report_;
+  const platform::Clock::SteadyTime started_;
+  Meter meter_;
+
+  /// The stage that has begun last, from 1, and the test's time at its end.
+  std::size_t stage_ = 0;
+  double stage_end_s_ = 0;
+  double elapsed_s_ = 0;
+  double resume_mark_s_ = 0;
+  double level_;
+  bool is_manual_;
+  RandomDrive drive_;
+
+  std::optional<Rest> rest_;
+  platform::Clock::SteadyTime first_drive_;
+  /// The end of the next second to measure; empty when the drive begins anew.
+  std::optional<double> due_s_;
+  bool is_at_level_ = false;
+  bool may_jump_;
+  /// From when on the last jump of the drive plays; infinite until it is queued.
+  double jump_s_ = 0;
+  bool has_warned_of_power_ = false;
+  int peaks_left_;
+
+  std::vector<std::vector<float>> averaged_;
+  int averaged_count_ = 1;
+};
+
+}  // namespace qelora::randshake

@@ -1,0 +1,73 @@
+#include "generators/randshake/random_law.h"
+
+namespace qelora::randshake {
+namespace {
+
+using shaker::kRefusalColor;
+
+/// In the approach a sensor has come off when it gives less than so many g/V after that time, or only noise under that
+/// drive.
+constexpr double kLooseSensorTransfer = 0.5;
+constexpr std::chrono::seconds kLongestBlindApproach{10};
+constexpr double kAudibleDriveMv = 40;
+/// The peaks of the drive over its RMS.
+constexpr double kCrestFactor = 4.5;
+
+/// Of the first control channel whose reading is suspect.
+template <typename Predicate>
+std::optional<shaker::JournalEntry> FindLooseSensor(const std::vector<shaker::CHANNELINFO>& rows,
+                                                    const Measurement& measured, Predicate is_suspect) {
+  for (std::size_t index = 0; index < rows.size(); ++index) {
+    if (rows[index].role == shaker::Role::kControl && is_suspect(measured.rows[index])) {
+      return shaker::JournalEntry{"Проверьте крепление датчика " + rows[index].name, kRefusalColor, 32};
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsInApproach(const Measurement& measured) const {
+  const bool is_blind =
+      measured.transfer_g_v < kLooseSensorTransfer && clock().Now() - first_drive_ > kLongestBlindApproach;
+  return FindLooseSensor(setup_.rows, measured, [&](const Reading& reading) {
+    return is_blind || (measured.drive_rms_mv > kAudibleDriveMv && reading.band_rms < rest_->noise_reference);
+  });
+}
+
+std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsAtLevel(const Measurement& measured) const {
+  return FindLooseSensor(setup_.rows, measured,
+                         [this](const Reading& reading) { return reading.last_tenth_rms < rest_->noise_reference; });
+}
+
+std::optional<shaker::JournalEntry> RandomLaw::CheckTransfer(const Measurement& measured) const {
+  const LiveSettings& live = setup_.live;
+  const double transfer = measured.transfer_g_v;
+  if (live.watches_transfer && transfer < live.min_transfer_g_v) {
+    return shaker::JournalEntry{QString::asprintf("Коэффициент передачи %.2f g/В меньше нижней границы %.2f g/В",
+                                                  transfer, live.min_transfer_g_v),
+                                kRefusalColor, 33};
+  }
+  if (live.watches_transfer && transfer > live.max_transfer_g_v) {
+    return shaker::JournalEntry{QString::asprintf("Коэффициент передачи %.2f g/В больше верхней границы %.2f g/В",
+                                                  transfer, live.max_transfer_g_v),
+                                kRefusalColor, 34};
+  }
+  return std::nullopt;
+}
+
+std::optional<shaker::JournalEntry> RandomLaw::CountOverload(const Measurement& measured) {
+  const bool is_overload = setup_.peak_limit_g > 0 && measured.peak_g > setup_.peak_limit_g;
+  if (!is_overload || peaks_left_ == 0 || --peaks_left_ > 0) return std::nullopt;
+  return shaker::JournalEntry{"Превышено максимальное число пиковых значений", kRefusalColor, 36};
+}
+
+void RandomLaw::WarnOfPower(const Measurement& measured) {
+  const double full_drive_mv = measured.drive_rms_mv / measured.control.band_rms * target_.preview.rms_g;
+  if (has_warned_of_power_ || kCrestFactor * full_drive_mv <= setup_.shaker.VoltageMv()) return;
+  has_warned_of_power_ = true;
+  Note({"Возможна нехватка мощности генератора для выведения испытаний на 100% уровень", kRefusalColor});
+  Note({"Необходимо увеличить усиление или изменить параметры испытаний", shaker::kWarningColor, 30});
+}
+
+}  // namespace qelora::randshake

@@ -1,0 +1,355 @@
+#include <gmock/gmock.h>
+
+#include <numbers>
+
+#include "generators/common/control/motion.h"
+#include "generators/randshake/tests/random_stand.h"
+#include "support/shaker/density_judge.h"
+
+namespace qelora::randshake {
+namespace {
+
+using shaker::Role;
+using test::IsInTolerance;
+
+constexpr double kFullRms = 4.45;
+constexpr STAGEINFO kLongAbruptStage{3000, 100, false};
+
+/// The standard shaker's table alone, which is quicker to run, with another plant if wanted.
+test::RigModule Table(const test::RigFilter& filter = {test::Resonance(500)}, double g_per_volt = 10) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs = {
+      test::Sum({test::Loop(0, g_per_volt * test::kShakerVoltsPerG, 0.002, filter), test::Noise(5e-5, 1)})};
+  module.channels.resize(1);
+  return module;
+}
+
+/// A test that the table controls. Change `setup` before `Start`.
+struct TestRun {
+  explicit TestRun(const RandomProfile& profile, const test::RigModule& module = Table(), double late_s = 0.7)
+      : stand(module),
+        spectra(stand, profile.lines, late_s),
+        setup{.shaker = test::ShippedShaker(), .rows = {stand.Sensor(0, Role::kControl)}, .profile = profile} {}
+
+  void Start() {
+    start_s = stand.Now();
+    law.emplace(stand.Context(), setup, spectra, [this](RandomProgress told) {
+      recorded += told.second.has_value();
+      progress = std::move(told);
+    });
+  }
+  /// Returns the moment.
+  double Until(const QString& journal_text, double seconds = 100) {
+    EXPECT_TRUE(stand.RunUntil(
+        *law, [&] { return stand.CountInJournal(journal_text) > 0; }, seconds))
+        << journal_text.toStdString();
+    return stand.Now();
+  }
+  double ReachLevel() {
+    Start();
+    return Until("Режим установлен");
+  }
+  void For(double seconds) { stand.Run(*law, seconds); }
+  std::string NextAlarm(double seconds) { return stand.RunUntilAlarm(*law, seconds).text.toStdString(); }
+
+  std::vector<float> Last(double seconds, int input = 0) const {
+    return stand.InputBetween(input, stand.Now() - seconds, stand.Now());
+  }
+  std::vector<double> Density(int input = 0) const { return test::WelchDensity(Last(20, input)); }
+  double Rms(double seconds) const { return dsp::StandardDeviation(Last(seconds)); }
+  double DriveRms(double seconds) const {
+    return dsp::StandardDeviation(stand.OutputBetween(stand.Now() - seconds, stand.Now()));
+  }
+  /// The largest RMS of a second since then.
+  double Loudest(double from_s) const {
+    double loudest = 0;
+    for (; from_s + 1 <= stand.Now(); from_s += 0.5) {
+      loudest = std::max(loudest, dsp::StandardDeviation(stand.InputBetween(0, from_s, from_s + 1)));
+    }
+    return loudest;
+  }
+
+  test::ShakerStand stand;
+  StandSpectra spectra;
+  RandomSetup setup;
+  std::optional<RandomLaw> law;
+  RandomProgress progress;
+  int recorded = 0;
+  double start_s = 0;
+};
+
+TEST(RandomLaw, ASmoothStageIsReachedGentlyAndHeldForHalfAnHour) {
+  TestRun run(FlatProfile({{3000, 100, true}}));
+  EXPECT_NEAR(run.ReachLevel() - run.start_s, 41, 5);
+  run.For(50);
+  EXPECT_TRUE(IsInTolerance(run.Density(), 0.01));
+  EXPECT_NEAR(run.DriveRms(20), 405, 0.05 * 405);
+  EXPECT_NEAR(run.progress.status.control_g, kFullRms, 0.05 * kFullRms);
+  EXPECT_NEAR(run.progress.status.transfer_g_v, 13, 2);
+  run.For(1800);
+  EXPECT_TRUE(IsInTolerance(run.Density(), 0.01));
+  EXPECT_EQ(run.stand.Events().size(), 3) << "the approach, the level and the stage";
+}
+
+TEST(RandomLaw, TheFinestLinesSettleToo) {
+  TestRun run(FlatProfile({{3000, 100, true}}, 16384));
+  run.ReachLevel();
+  run.For(60);
+  EXPECT_TRUE(IsInTolerance(run.Density(), 0.01));
+}
+
+TEST(RandomLaw, AbruptStagesNeitherOvershootNorMissTheirLevels) {
+  const struct {
+    test::RigFilter plant;
+    double late_s;
+  } cases[] = {{{test::Resonance(500)}, 1.2}, {{}, 0.2}, {{test::Resonance(500, 10)}, 0.7}};
+  for (const auto& [plant, late_s] : cases) {
+    SCOPED_TRACE(late_s);
+    TestRun run(FlatProfile({{40, 25, false}, {45, 100, false}}), Table(plant), late_s);
+    EXPECT_LT(run.ReachLevel() - run.start_s, 12);
+    const double second_stage_s = run.Until("Начинается 2-й этап. Интегральный уровень 4.450 (100.0% 0.0дБ)");
+    EXPECT_TRUE(IsInTolerance(run.Density(), 0.0025));
+    EXPECT_LT(run.Loudest(run.start_s), 1.15 * kFullRms / 2);
+
+    ASSERT_TRUE(run.stand.RunUntil(
+        *run.law, [&] { return run.law->HasEnded(); }, 50));
+    EXPECT_TRUE(IsInTolerance(run.Density(), 0.01));
+    EXPECT_LT(run.Loudest(second_stage_s), 1.15 * kFullRms);
+    EXPECT_EQ(run.recorded, 85);
+    run.For(2);
+    EXPECT_EQ(run.DriveRms(1.9), 0);
+  }
+}
+
+TEST(RandomLaw, SmoothStagesRampInPowerAlsoThroughSilence) {
+  TestRun run(FlatProfile({{25, 100, false}, {8, 0, false}, {40, 80, true}, {100, 80, true}}), Table({}));
+  run.ReachLevel();
+  run.Until("3-й этап");
+  EXPECT_EQ(run.DriveRms(5), 0);
+  run.For(22);
+  EXPECT_NEAR(run.Rms(2), kFullRms * std::sqrt(0.4), 0.15);
+  run.For(22);
+  EXPECT_NEAR(run.Rms(3), kFullRms * std::sqrt(0.8), 0.15);
+}
+
+TEST(RandomLaw, AManualLevelReplacesTheScheduleAndIsHeldAgainstTheShaker) {
+  TestRun run(FlatProfile({{10, 100, false}, {3000, 64, false}}));
+  run.setup.live.manual_level = 0.04;
+  run.ReachLevel();
+  run.For(25);
+  EXPECT_NEAR(run.Rms(3), 0.2 * kFullRms, 0.04);
+  run.law->SetLiveSettings({.manual_level = 0.25});
+  run.For(4);
+  EXPECT_NEAR(run.Rms(2), 0.5 * kFullRms, 0.1);
+  run.stand.Rewire(Table({test::Resonance(500)}, 7));
+  run.For(25);
+  EXPECT_NEAR(run.Rms(3), 0.5 * kFullRms, 0.1);
+  run.law->SetLiveSettings({});
+  run.For(4);
+  EXPECT_NEAR(run.Rms(2), 0.8 * kFullRms, 0.15);
+  EXPECT_EQ(run.stand.CountInJournal("этап"), 0);
+}
+
+/// The amplitude at that frequency.
+double Selective(std::span<const float> samples, double hz) {
+  std::complex<double> sum;
+  for (double i = 0; const double sample : samples)
+    sum += sample * std::polar(1.0, 2 * std::numbers::pi * hz * i++ / 25'000);
+  return 2 * std::abs(sum) / static_cast<double>(samples.size());
+}
+
+TEST(RandomLaw, AFixedToneSettlesAtItsAmplitudeAndStaysThere) {
+  TestRun run(FlatProfile({kLongAbruptStage}));
+  run.setup.profile.tones = {{300, 300, 1, 0}};
+  run.Start();
+  run.For(80);
+  for (int tens = 0; tens < 24; ++tens) {
+    run.For(10);
+    EXPECT_NEAR(Selective(run.Last(10), 300), 1, 0.1) << tens;
+  }
+  EXPECT_TRUE(IsInTolerance(run.Density(), 0.01, 285, 315));
+}
+
+TEST(RandomLaw, ASweptToneIsFollowedThroughTheNoise) {
+  TestRun run(FlatProfile({kLongAbruptStage}), Table({}));
+  run.setup.profile.tones = {{1200, 600, 4, 1}};
+  const double level_s = run.ReachLevel();
+  run.For(91);
+  EXPECT_NEAR(run.Rms(10), std::sqrt(kFullRms * kFullRms + 4 * 4 / 2.0), 0.15);
+  const std::vector<double> density = test::WelchDensity(run.stand.InputBetween(0, level_s + 90.4, level_s + 91));
+  EXPECT_NEAR(static_cast<double>(std::ranges::max_element(density) - density.begin()) * test::kWelchSpacingHz, 849,
+              10);
+}
+
+TEST(Tone, SweepsAtItsRateAndTurnsWithoutAPhaseJump) {
+  constexpr double kRateHz = 100'000;
+  Tone tone({100, 400, 1, 2});
+  std::vector<float> signal(62 * 100'000);
+  for (int second = 0; second < 62; ++second) {
+    tone.AddTo(std::span(signal).subspan(second * 100'000, 100'000), kRateHz, second, 1);
+  }
+  const double peak = test::PeakOf(signal);
+  std::vector<double> rises(62);
+  double sharpest = 0;
+  for (std::size_t i = 2; i < signal.size(); ++i) {
+    rises[i / 100'000] += signal[i - 1] <= 0 && signal[i] > 0;
+    sharpest = std::max<double>(sharpest, std::abs(signal[i] - 2 * signal[i - 1] + signal[i - 2]));
+  }
+  EXPECT_LT(sharpest, 1.02 * peak * std::pow(2 * std::numbers::pi * 400 / kRateHz, 2));
+  for (const int second : {0, 30, 59, 60, 61}) {
+    EXPECT_NEAR(rises[second], 400 * std::exp2(-std::abs(second + 0.5 - 60) / 30), 1) << second;
+  }
+  EXPECT_EQ(Tone({100, 400, 1, 0}).FrequencyAt(50), 100);
+  EXPECT_EQ(Tone({12'499, 12'499, 1, 0}).WindowAt(0, 2048, 6.1035).end, 2048);
+}
+
+TEST(RandomLaw, NoSampleExceedsTheVoltageAndNothingWindsUpBehindIt) {
+  TestRun run(FlatProfile({{3000, 100, true}}), Table({}));
+  run.setup.shaker.voltage_v = 1;
+  run.setup.profile.tones = {{300, 300, 30, 0}};
+  run.ReachLevel();
+  run.For(70);
+  EXPECT_THAT(test::PeakOf(run.stand.OutputBetween(run.start_s, run.stand.Now())),
+              testing::AllOf(testing::Gt(995), testing::Le(1000)));
+  EXPECT_GT(run.stand.CountInJournal("Достигнуто максимальное напряжение генератора"), 0);
+  EXPECT_EQ(run.stand.CountInJournal("Возможна нехватка мощности генератора"), 1);
+  run.law->SetLiveSettings({.manual_level = 0.01});
+  run.For(3);
+  EXPECT_LT(run.DriveRms(1), 130) << "a tenth of 1 V RMS of noise and 1 V of tone";
+}
+
+TEST(RandomLaw, SeveralControlChannelsFollowByTheirMeanOrTheirLargest) {
+  for (const shaker::Strategy strategy : {shaker::Strategy::kMean, shaker::Strategy::kMaximum}) {
+    TestRun run(FlatProfile({kLongAbruptStage}), test::StandardShaker());
+    run.setup.strategy = strategy;
+    run.setup.rows = {run.stand.Sensor(0, Role::kControl),
+                      run.stand.Sensor(1, Role::kControl),
+                      run.stand.Sensor(2, Role::kOff),
+                      {.role = Role::kCommonControl}};
+    run.setup.live.averages = 10;
+    run.ReachLevel();
+    run.For(50);
+    std::vector<double> combined = run.Density(0);
+    std::ranges::transform(combined, run.Density(1), combined.begin(), [&](double table, double fixture) {
+      return strategy == shaker::Strategy::kMean ? (table + fixture) / 2 : std::max(table, fixture);
+    });
+    EXPECT_TRUE(IsInTolerance(combined, 0.01)) << static_cast<int>(strategy);
+    EXPECT_NEAR(run.progress.averaged.at(3).at(197), 0.01, 0.003) << "at the fixture's resonance";
+    EXPECT_LT(run.progress.averaged.at(0).at(197), 0.001);
+  }
+}
+
+TEST(RandomLaw, AMetricSensorGivesTheSameMotion) {
+  test::RigModule module = Table();
+  module.channels = {{"Стол", shaker::kMetricAccelerationUnit, test::kShakerVoltsPerG / 9.80665}};
+  TestRun run(FlatProfile({kLongAbruptStage}), module);
+  run.ReachLevel();
+  run.For(40);
+  EXPECT_NEAR(run.DriveRms(10), 405, 0.05 * 405);
+  EXPECT_NEAR(run.progress.second->levels_g.at(0), kFullRms, 0.3);
+}
+
+TEST(RandomLaw, ADeadSensorNeverGetsTheJump) {
+  for (const double noise_g : {0.0005, 0.02}) {
+    test::RigModule module = Table();
+    module.inputs = {test::Noise(noise_g * test::kShakerVoltsPerG, 1)};
+    TestRun run(FlatProfile({kLongAbruptStage}), module);
+    run.Start();
+    EXPECT_EQ(run.NextAlarm(40), "Проверьте крепление датчика Стол");
+    EXPECT_LT(run.DriveRms(1), 60) << noise_g;
+  }
+}
+
+TEST(RandomLaw, AlarmsSilenceAtOnceAndTheTestGoesOnAsItWas) {
+  TestRun run(FlatProfile({kLongAbruptStage}), Table({}));
+  run.ReachLevel();
+  run.For(15);
+  const auto expect_silence_and_resume = [&](const LiveSettings& live) {
+    run.For(3);
+    EXPECT_EQ(run.DriveRms(2.9), 0);
+    run.stand.Rewire(Table({}));
+    run.law->SetLiveSettings(live);
+    run.law->Resume();
+    run.For(3);
+    EXPECT_NEAR(run.Rms(2), kFullRms, 0.1 * kFullRms);
+  };
+  run.stand.Rewire(Table({}, 0));
+  EXPECT_EQ(run.NextAlarm(1.2), "Проверьте крепление датчика Стол");
+  expect_silence_and_resume({.min_transfer_g_v = 20});
+  EXPECT_EQ(run.NextAlarm(4), "") << "the loop has yet to settle";
+  EXPECT_THAT(run.NextAlarm(5), testing::EndsWith(" g/В меньше нижней границы 20.00 g/В"));
+  expect_silence_and_resume({.max_transfer_g_v = 5});
+  EXPECT_THAT(run.NextAlarm(9), testing::EndsWith(" g/В больше верхней границы 5.00 g/В"));
+  expect_silence_and_resume({.watches_transfer = false, .max_transfer_g_v = 5});
+  EXPECT_EQ(run.NextAlarm(10), "");
+
+  run.stand.Rewire(Table({}, 0.1));
+  const double settled_mv = run.DriveRms(1);
+  run.For(4);
+  EXPECT_LT(run.DriveRms(1), settled_mv * std::pow(1.2, 3)) << "a sensor that only grows weak";
+}
+
+TEST(RandomLaw, OverloadsOfControlAndObservingChannelsAreCountedDown) {
+  const struct {
+    Role fixture;
+    double limit_g;
+    bool alarms;
+  } cases[] = {{Role::kObserving, 25, true}, {Role::kMeasuring, 25, false}, {Role::kObserving, 0, false}};
+  for (const auto& [fixture, limit_g, alarms] : cases) {
+    test::RigModule module = Table({});
+    module.inputs << test::Loop(0, 3);
+    module.channels.push_back({"Оснастка", "g", test::kShakerVoltsPerG});
+    TestRun run(FlatProfile({kLongAbruptStage}), module);
+    run.setup.rows.push_back(run.stand.Sensor(1, fixture));
+    run.setup.allowed_peaks = 8;
+    run.setup.peak_limit_g = limit_g;
+    run.Start();
+    EXPECT_EQ(run.NextAlarm(20), alarms ? "Превышено максимальное число пиковых значений" : "");
+    EXPECT_EQ(run.progress.status.peaks_left, alarms ? 0 : 8);
+    if (!alarms) continue;
+    run.law->Resume();
+    EXPECT_EQ(run.NextAlarm(9), "") << "the count begins anew";
+    EXPECT_NE(run.NextAlarm(5), "");
+  }
+}
+
+TEST(RandomLaw, PausesAndInterruptionsAreNoTestTimeAndNeverRaiseTheDrive) {
+  TestRun run(FlatProfile({kLongAbruptStage}));
+  run.ReachLevel();
+  run.For(30);
+  const double settled_s = run.stand.Now();
+  const auto expect_recovery = [&](double elapsed_s, const char* trouble) {
+    run.For(3);
+    EXPECT_LE(run.progress.status.elapsed_s, elapsed_s) << trouble;
+    run.For(9);
+    EXPECT_GT(run.progress.status.elapsed_s, elapsed_s + 5) << trouble;
+    EXPECT_NEAR(run.Rms(5), kFullRms, 0.05 * kFullRms) << trouble;
+  };
+
+  run.law->TogglePause();
+  run.For(0.6);
+  EXPECT_GT(run.DriveRms(0.1), 300) << "the queued second plays out";
+  run.For(5);
+  EXPECT_EQ(run.DriveRms(3.8), 0);
+  run.law->TogglePause();
+  expect_recovery(run.progress.status.elapsed_s, "a pause");
+
+  run.stand.RestartModules();
+  expect_recovery(run.progress.status.elapsed_s, "a restart");
+
+  run.spectra.is_stuck = true;
+  run.For(4);
+  EXPECT_EQ(run.DriveRms(0.5), 0);
+  run.spectra.is_stuck = false;
+  expect_recovery(run.progress.status.elapsed_s, "a late spectrum");
+
+  run.spectra.is_stuck = true;
+  EXPECT_EQ(run.NextAlarm(10), "Обрыв связи по каналу!");
+  run.spectra.is_stuck = false;
+  run.law->Resume();
+  expect_recovery(run.progress.status.elapsed_s, "a lost analyser");
+  EXPECT_LT(run.Loudest(settled_s), 1.1 * kFullRms);
+}
+
+}  // namespace
+}  // namespace qelora::randshake

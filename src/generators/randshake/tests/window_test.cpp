@@ -1,0 +1,240 @@
+#include <gmock/gmock.h>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QMessageBox>
+#include <csignal>
+
+#include "generators/randshake/main_window.h"
+#include "generators/randshake/tests/random_stand.h"
+#include "platform/files.h"
+#include "server/pathctl/suite_files.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/rtf.h"
+#include "support/shaker/window_fixture.h"
+
+namespace qelora::randshake {
+namespace {
+
+using testing::ElementsAre;
+
+class RandomWindow : public test::ShakerWindowTest<CRandshakeDlg> {
+ protected:
+  void OpenExample(int number) { window_->OpenProject(pathctl::ConfigPath(QString("example_RSX_%1.rsx").arg(number))); }
+  void TypeRow(const QString& name, int row, int column, const QStringList& cells) {
+    frame::CListCtrlEx& table = Table(name);
+    for (const QString& text : cells) {
+      table.BeginEdit(row, column++);
+      test::Type(*table.indexWidget(table.currentIndex()), text);
+      table.EndEdit();
+    }
+  }
+  std::string Text(const QString& name) { return test::TextOf(test::Control(*window_, name)).toStdString(); }
+  activex::CLampctlCtrl& Lamp(const QString& name) { return test::Control<activex::CLampctlCtrl>(*window_, name); }
+  void Enter(const QString& name, float value) {
+    Lamp(name).SetValue(value);
+    emit Lamp(name).Modify(value);
+  }
+  Project Saved() {
+    const QString path = test::ScratchPath("мой.rsx");
+    window_->SaveProjectAs(path);
+    return std::get<Project>(ReadProject(path));
+  }
+};
+
+TEST_F(RandomWindow, TheProfileEditorStoresOnlyWhatIsValidAndApplied) {
+  Open();
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre(testing::HasSubstr("5.4.25"), "п. 5.4.26 Не задан профиль испытаний!",
+                                  "п. 5.4.27 Не задано расписание испытаний!"));
+  Press("profile");
+  for (int row = 0; row < 3; ++row) Press("add_point");
+  TypeRow("points", 0, 1, {"20", "0,01"});
+  TypeRow("points", 1, 1, {"420", "0.01"});
+  EXPECT_FALSE(test::Control(*window_, "apply_profile").isEnabled());
+  Table("points").clearSelection();
+  Press("delete_point");
+  Press("build_preview");
+  EXPECT_EQ(Text("profile_rms"), "2.000000");
+  test::Type(test::Control(*window_, "required_rms"), "400");
+  EXPECT_EQ(Text("required_rms"), "100.000000");
+  test::Type(test::Control(*window_, "required_rms"), "4");
+  Press("scale_profile");
+  EXPECT_EQ(Table("points").Text(1, 2), "0.040000");
+  TypeRow("points", 1, 1, {"1620"});
+  Press("add_tone");
+  TypeRow("tones", 0, 1, {"20", "40", "1"});
+  EXPECT_EQ(Table("tones").Text(0, 5), "0.621 - 0.155");
+  Press("logarithmic");
+  test::Choose(test::Control<QComboBox>(*window_, "lines"), 3);
+  EXPECT_TRUE(Saved().profile.points.empty());
+  Press("apply_profile");
+
+  EXPECT_NEAR(Lamp("full_rms").Value(), 8, 0.001) << "of the edited profile, which was never drawn";
+  const RandomProfile expected{true, 16384, {{20, 0.04}, {1620, 0.04}}, {{20, 40, 1, 1}}, {}, 56};
+  EXPECT_TRUE(Saved().profile == expected);
+  Press("profile");
+  Press("delete_tone");
+  Press("revert_profile");
+  window_->OpenProject(test::WriteFile(test::ScratchPath("old.rsx"), "randshake profile version 2\n"));
+  EXPECT_EQ(News().back(), "п. 5.4.38 Устаревшая версия файла");
+  EXPECT_TRUE(window_->windowTitle().endsWith("мой.rsx"));
+  EXPECT_TRUE(Saved().profile == expected);
+}
+
+TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
+  Open();
+  Press("schedule");
+  for (int row = 0; row <= kMostRows; ++row) Press("add_stage");
+  frame::CListCtrlEx& table = Table("stages");
+  EXPECT_EQ(table.rowCount(), kMostRows);
+  window_->findChild<QMessageBox*>()->close();
+
+  TypeRow("stages", 0, 3, {"9"});
+  TypeRow("stages", 1, 3, {"3600", "50"});
+  TypeRow("stages", 3, 3, {"30.5", "120", "-20"});
+  Choose("stages", 3, 6, "резко");
+  table.selectRow(0);
+  Press("delete_stage");
+  EXPECT_EQ((QStringList{table.Text(0, 5), table.Text(2, 1), table.Text(2, 2), table.Text(2, 4)}),
+            (QStringList{"-6.0", "3", "01:00:30", "10.0"}));
+  EXPECT_EQ(Text("schedule_total"), "Суммарное время испытаний 01:00:30");
+  Press("apply_schedule");
+  EXPECT_TRUE((Saved().profile.stages == std::vector<STAGEINFO>{{3600, 50, true}, {30.5, 10, false}}));
+}
+
+TEST_F(RandomWindow, AnAnalyserRunsForTheEchoAndEachRoleAndTheFieldsReachTheTest) {
+  Open();
+  OpenExample(1);
+  const auto analysers_become = [](int count) {
+    return test::WaitFor([&] { return test::ProcessesInHome("narrowspec").size() == count; });
+  };
+  EXPECT_TRUE(analysers_become(4));
+  Press("control");
+  Choose("channels", 1, 2, "Выключен");
+  Choose("channels", 2, 2, "Выключен");
+  Press("apply_channels");
+  EXPECT_TRUE(analysers_become(2));
+
+  for (QAction* entry : window_->findChildren<QAction*>()) {
+    if (entry->text() == "Эквилизация") entry->trigger();
+  }
+  Enter("level_db", -20);
+  EXPECT_NEAR(Lamp("level_percent").Value(), 10, 0.01);
+  Enter("peak_limit", 0.5);
+  Enter("peaks_left", 2);
+  Press("start");
+  EXPECT_FALSE(Lamp("peaks_left").isEnabled());
+  ASSERT_TRUE(test::WaitFor([&] { return window_->findChild<QMessageBox*>("resume_question"); }));
+  EXPECT_EQ(News().back(), "п. 5.4.36 Превышено максимальное число пиковых значений");
+  EXPECT_NEAR(Lamp("level_rms").Value(), 4.45 * std::sqrt(0.1), 0.002);
+  EXPECT_EQ(Lamp("peaks_left").Value(), 0);
+  Press("stop");
+  ASSERT_TRUE(WaitForEnd());
+  EXPECT_TRUE(Lamp("peaks_left").isEnabled());
+  EXPECT_EQ(Lamp("peaks_left").Value(), 2);
+}
+
+TEST(Analysers, FollowTheirChannelAndComeBackWhenKilledOrHung) {
+  // The echo of an output is silent, and comes after all inputs.
+  const test::RigModule first{.serial = 1, .inputs = {test::Noise(0.1, 1)}, .dac_outputs = 1};
+  const test::RigModule second{.serial = 2, .inputs = {test::Noise(0.1, 2)}};
+  const test::Rig rig(first);
+  test::Client client;
+  dataport::CDataportCtrl holder;
+  ASSERT_EQ(holder.ConnectDac(-1), 0);
+  ASSERT_EQ(holder.SetChanDac(0), 0);
+  const shaker::ChannelId channel = server::DacChannelId(15, 1, 0);
+  ASSERT_TRUE(test::WaitFor([&] { return client.FindChannelById(channel) == 1; }));
+  Analysers analysers(client);
+  const auto delivers = [&](std::size_t lines) {
+    const auto since = platform::SystemClock().Now();
+    return test::WaitFor([&] {
+      const std::shared_ptr<const Spectrum> spectrum = analysers.Newest(channel);
+      if (!spectrum || spectrum->completed < since + std::chrono::milliseconds(300)) return false;
+      EXPECT_EQ(spectrum->density.size(), lines);
+      EXPECT_EQ(dsp::Sum(spectrum->density), 0);
+      return true;
+    });
+  };
+  analysers.Serve({channel}, 2048);
+  EXPECT_TRUE(delivers(2048));
+  analysers.Serve({channel}, 4096);
+  rig.Rewrite({first, second});
+  ASSERT_TRUE(test::WaitFor([&] { return client.FindChannelById(channel) == 2; }));
+  EXPECT_TRUE(delivers(4096));
+  for (const int signal : {SIGKILL, SIGSTOP}) {
+    ::kill(static_cast<pid_t>(test::ProcessesInHome("narrowspec").at(0)), signal);
+    EXPECT_TRUE(delivers(4096)) << signal;
+  }
+}
+
+class FinishedTest : public shaker::TestSource {
+ public:
+  shaker::TestFacts Facts() const override { return {"/a/b.rsx", "M 1", "Стенд", 65, 3600}; }
+  std::vector<shaker::CHANNELINFO> ResultRows() const override {
+    return {{.name = "Выкл"},
+            {.name = "Стол", .role = shaker::Role::kControl, .color = 156},
+            {.name = "Изделие", .role = shaker::Role::kMeasuring, .color = 255}};
+  }
+  bool IsRunning() const override { return false; }
+};
+
+QStringList SavedLines(shaker::ResultWindow& window) {
+  const QString path = test::ScratchPath("result.dtu");
+  EXPECT_TRUE(window.SaveAs(path));
+  return platform::ReadTextLines(path).value();
+}
+
+TEST(RandomReport, SavesDensitiesOrTheirRatiosToTheControlChannel) {
+  const FinishedTest source;
+  RandomResults results({.points = {{20, 0}, {40, 0}, {60, 0.02}}, .stages = {{3600}}}, 25'000);
+  CRSXReport report(source, results, nullptr);
+  report.show();
+  for (QCheckBox* box : report.findChildren<QCheckBox*>()) box->setChecked(box->objectName().isEmpty());
+  EXPECT_TRUE(SavedLines(report).back().endsWith("\t0.000000e+000\t0.000000e+000")) << "before any test";
+
+  results.latest = {{.level = 0.5, .required_g = 2, .control_g = 2.1, .elapsed_s = 65},
+                    {{}, std::vector(2048, 0.001f), std::vector(2048, 0.009f)}};
+  QStringList lines = SavedLines(report);
+  ASSERT_EQ(lines.size(), 14 + 5);
+  EXPECT_EQ(lines.first(4).join('|').toStdString(),
+            "Широкополосная случайная вибрация. Отчёт по проекту - b.rsx|"
+            "Требуемое СКЗ: 2.000 g. Реальное СКЗ: 2.100 g. Уровень: 50.0% (-6.0 дБ)|"
+            "Частотный диапазон: от 20.0 Гц до 60.0 Гц. Количество полос: 2048. Разрешение: 6.104 Гц.|"
+            "Суммарное время испытаний: 01:00:00 Прошедшее время испытаний: 00:01:05");
+  EXPECT_EQ(lines.mid(11, 4).join('|').toStdString(),
+            "#ind 4 #ClrGrf 255 #LineWidth 2|Частота\tДопуск (+)\tДопуск (-)\tПрофиль\tСтол\tИзделие|"
+            "Гц\tg^2/Гц\tg^2/Гц\tg^2/Гц\tg^2/Гц\tg^2/Гц|"
+            "24.414063\t1.000000e-003\t1.000000e-003\t1.000000e-003\t1.000000e-003\t9.000000e-003");
+  test::Control<QCheckBox>(report, "relative_levels").setChecked(true);
+  EXPECT_TRUE(SavedLines(report).back().endsWith("\t8.828125e-003\t1.000000e+000\t3.000000e+000"));
+
+  ASSERT_TRUE(report.SaveAs(test::ScratchPath("result.rtf")));
+  EXPECT_TRUE(test::ReadRtf(test::ScratchPath("result.rtf")).text.contains("b.rsx\nТребуемое СКЗ: 2.000 g."));
+}
+
+TEST(RandomRecorder, AZoomedViewMovesOnWithTheTest) {
+  const FinishedTest source;
+  shaker::Recording recording;
+  const auto record = [&](int seconds) {
+    while (seconds-- > 0) recording.Add({.time_s = static_cast<float>(recording.Count()), .levels_g = {0, 2, 3}});
+  };
+  record(150);
+  shaker::CMultiAutolog recorder(RandomRecorderStyle(), source, recording, nullptr);
+  recorder.show();
+  auto& chart = test::Control<glchart::CGlchartCtrl>(recorder, "chart");
+  test::Click(test::Control(recorder, "whole_test"));
+  chart.SetMathdx(30);
+  chart.SetMathlx(100);
+  record(2);
+  for (QCheckBox* box : recorder.findChildren<QCheckBox*>()) box->setChecked(true);
+  EXPECT_THAT((std::array{chart.Mathlx(), chart.Mathdx()}), ElementsAre(102, 30));
+  EXPECT_EQ(SavedLines(recorder).mid(7, 3).join('|').toStdString(),
+            "Время\tСтол(скз)\tИзделие(скз)|с\tg\tg|0.000000\t2.000000\t3.000000");
+}
+
+}  // namespace
+}  // namespace qelora::randshake
