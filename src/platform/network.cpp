@@ -133,12 +133,12 @@ void StreamSocket::Shutdown() const {
 
 TcpListener::TcpListener(std::uint16_t port, int backlog, in_addr address)
     : socket_(::socket(AF_INET, SOCK_STREAM | kSocketFlags, 0)) {
-  SetOption(socket_, SOL_SOCKET, SO_REUSEADDR, 1);
-  const sockaddr_in local = Endpoint(address, port);
-  if (::bind(socket_.Get(), reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0 ||
-      ::listen(socket_.Get(), backlog) != 0) {
-    error_ = errno;
+  if (socket_) {
+    SetOption(socket_, SOL_SOCKET, SO_REUSEADDR, 1);
+    const sockaddr_in local = Endpoint(address, port);
+    is_bound_ = ::bind(socket_.Get(), reinterpret_cast<const sockaddr*>(&local), sizeof local) == 0;
   }
+  if (!is_bound_ || ::listen(socket_.Get(), backlog) != 0) error_ = errno;
 }
 
 std::optional<TcpSocket> TcpListener::Accept() const {

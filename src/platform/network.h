@@ -97,6 +97,8 @@ class TcpListener {
 
   /// 0, or the system's reason why it does not listen.
   int Error() const { return error_; }
+  /// Whether it got as far as taking the port.
+  bool IsBound() const { return is_bound_; }
   int Descriptor() const { return socket_.Get(); }
 
   /// Does not wait.
@@ -104,6 +106,7 @@ class TcpListener {
 
  private:
   FileDescriptor socket_;
+  bool is_bound_ = false;
   int error_ = 0;
 };
 
