@@ -7,10 +7,10 @@
 #include <chrono>
 #include <vector>
 
+#include "activex/common/list_ctrl_ex.h"
 #include "frame/dialog_qel.h"
 #include "recording/common/folder_edit.h"
 #include "recording/common/progress_ctrl_ex.h"
-#include "recording/writer/list_ctrl_ex.h"
 #include "recording/writer/notes_box.h"
 #include "recording/writer/recorder.h"
 #include "recording/writer/seconds_edit.h"
@@ -91,7 +91,7 @@ class CWriterDlg : public frame::CDialog_QEL {
   recording::FolderEdit* folder_ = nullptr;
   QPushButton* open_ = nullptr;
   QPushButton* next_ = nullptr;
-  CListCtrlEx* list_ = nullptr;
+  activex::CListCtrlEx* list_ = nullptr;
   SecondsEdit* duration_ = nullptr;
   SecondsEdit* preamble_ = nullptr;
   QCheckBox* continuous_ = nullptr;

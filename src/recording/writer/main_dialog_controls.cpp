@@ -38,7 +38,7 @@ void CWriterDlg::MakeControls() {
   open_ = IconButton("open", style()->standardIcon(QStyle::SP_DirOpenIcon), "Открыть директорию записи");
   next_ = frame::Named(new QPushButton(SymbolIcon(Symbol::kNext), "Следующая"), "next",
                        "Создать следующую директорию (Ctrl+F6)");
-  list_ = frame::Named(new CListCtrlEx, "channels");
+  list_ = frame::Named(new activex::CListCtrlEx({{"-", 24}, {"#", 35}, {"Название", 150}}), "channels");
   duration_ = frame::Named(new SecondsEdit, "duration", "Длительность записи в секундах");
   duration_->SetSpinRange(kLeastDurationS, kMostSpinSeconds);
   preamble_ = frame::Named(new SecondsEdit, "preamble", "За сколько секунд до нажатия кнопки начинается запись");
@@ -101,7 +101,7 @@ void CWriterDlg::ConnectControls() {
   connect(&tray_stop_, &QAction::triggered, this, &CWriterDlg::StopRecordFiles);
   connect(notes_, &NotesBox::Failed, this, &CWriterDlg::ShowFailure);
 
-  connect(list_, &CListCtrlEx::TicksChanged, this, &CWriterDlg::SendOrder);
+  connect(list_, &activex::CListCtrlEx::TicksChanged, this, &CWriterDlg::SendOrder);
   connect(continuous_, &QCheckBox::toggled, this, &CWriterDlg::SendOrder);
   connect(duration_, &SecondsEdit::Changed, this, &CWriterDlg::OnDurationChanged);
   connect(duration_, &SecondsEdit::FocusLost, this, [this] {

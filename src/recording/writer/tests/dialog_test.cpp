@@ -109,8 +109,8 @@ TEST_F(Window, ASeriesWaitsNeitherForTheWindowNorTheRegistryNorASilentChannel) {
   const test::Publisher silent("silent", 100);
   const int row = client_.WaitForChannel("silent");
   Open("<Duration>1</Duration><Preamble>0</Preamble><Continuously>1</Continuously>");
-  EXPECT_FALSE(Control<CListCtrlEx>("channels").IsTicked(row)) << "a program's channel";
-  Control<CListCtrlEx>("channels").SetTicked(row, true);
+  EXPECT_FALSE(Control<activex::CListCtrlEx>("channels").IsTicked(row)) << "a program's channel";
+  Control<activex::CListCtrlEx>("channels").SetTicked(row, true);
   Click(Control("record"));
 
   const auto lock =
@@ -139,7 +139,7 @@ TEST_F(Window, AStartAfterAStopTakesThePresentTimeAndBoxes) {
   ASSERT_TRUE(WaitForIdle());
   client_.WaitSeconds(0, 2);
 
-  Control<CListCtrlEx>("channels").SetTicked(1, false);
+  Control<activex::CListCtrlEx>("channels").SetTicked(1, false);
   const QDateTime pressed = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch());
   Click(Control("record"));
   ASSERT_TRUE(WaitForSamples());
@@ -152,7 +152,7 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   const test::Publisher ticked("ticked", 100);
   const int row = client_.WaitForChannel("ticked");
   Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
-  Control<CListCtrlEx>("channels").SetTicked(row, true);
+  Control<activex::CListCtrlEx>("channels").SetTicked(row, true);
   Click(Control("record"));
   ASSERT_TRUE(WaitForSamples());
   const QString first = Folder();
@@ -160,7 +160,7 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   EXPECT_EQ(WaitForRecords(1).front(), first);
   ASSERT_TRUE(WaitFor([&] { return Folder() != first && test::CountInJournal("«ticked» из") == 1; }));
   EXPECT_TRUE(WaitForSamples());
-  EXPECT_EQ(Control<CListCtrlEx>("channels").rowCount(), 4);
+  EXPECT_EQ(Control<activex::CListCtrlEx>("channels").rowCount(), 4);
   EXPECT_GE(test::CountInJournal("Список каналов изменился"), 1);
 }
 

@@ -3,9 +3,9 @@
 #include <QScopeGuard>
 #include <QTest>
 
+#include "activex/common/list_ctrl_ex.h"
 #include "recording/writer/disk_cleaner.h"
 #include "recording/writer/disk_space.h"
-#include "recording/writer/list_ctrl_ex.h"
 #include "recording/writer/settings.h"
 #include "records.h"
 #include "support/instrument/running_dialog.h"
@@ -111,7 +111,7 @@ TEST(PanelBlock, NamesOutsideTheBlockAreRefused) {
 }
 
 TEST(ChannelList, TheBoxInTheHeaderFollowsAndRulesTheRows) {
-  CListCtrlEx list;
+  activex::CListCtrlEx list({{"-", 24}, {"#", 35}, {"name", 150}});
   list.show();
   auto& all = test::Control<QCheckBox>(list, "check_all");
   test::Click(all);

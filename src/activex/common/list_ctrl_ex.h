@@ -2,17 +2,24 @@
 
 #include <QCheckBox>
 #include <QTableWidget>
+#include <vector>
 
-namespace qelora::writer {
+namespace qelora::activex {
 
 /// Numbered names with a check box each, and a box in the header that ticks or clears them all.
 class CListCtrlEx : public QTableWidget {
   Q_OBJECT
 
  public:
-  explicit CListCtrlEx(QWidget* parent = nullptr);
+  struct Column {
+    QString title;
+    int width;  ///< in pixels; the last column takes what is left
+  };
 
-  void AddRow(const QString& name, bool ticked);
+  /// The columns are the box, the number, the name and any further ones.
+  explicit CListCtrlEx(const std::vector<Column>& columns, QWidget* parent = nullptr);
+
+  void AddRow(const QString& name, bool ticked, const QStringList& further_texts = {});
   void RemoveRows();
 
   QString Name(int row) const;
@@ -37,4 +44,4 @@ class CListCtrlEx : public QTableWidget {
   QCheckBox* check_all_ = nullptr;
 };
 
-}  // namespace qelora::writer
+}  // namespace qelora::activex

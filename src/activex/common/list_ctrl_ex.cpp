@@ -1,25 +1,27 @@
-#include "recording/writer/list_ctrl_ex.h"
+#include "activex/common/list_ctrl_ex.h"
 
 #include <QHeaderView>
 
-namespace qelora::writer {
+namespace qelora::activex {
 namespace {
 
-enum Column { kBox, kNumber, kName, kColumns };
+enum FixedColumn { kBox, kNumber, kName, kFixedColumns };
 
-constexpr int kColumnWidths[kColumns] = {24, 35, 150};
 constexpr QColor kStripeColor(248, 248, 248);
 
 }  // namespace
 
-CListCtrlEx::CListCtrlEx(QWidget* parent) : QTableWidget(0, kColumns, parent) {
+CListCtrlEx::CListCtrlEx(const std::vector<Column>& columns, QWidget* parent)
+    : QTableWidget(0, static_cast<int>(columns.size()), parent) {
   check_all_ = new QCheckBox(horizontalHeader());
   check_all_->setObjectName("check_all");
   check_all_->setFocusPolicy(Qt::NoFocus);
 
-  setHorizontalHeaderLabels({"-", "#", "Название"});
-  horizontalHeader()->setMinimumSectionSize(kColumnWidths[kBox]);
-  for (int column = 0; column < kColumns; ++column) setColumnWidth(column, kColumnWidths[column]);
+  horizontalHeader()->setMinimumSectionSize(columns[kBox].width);
+  for (int column = 0; column < columnCount(); ++column) {
+    setHorizontalHeaderItem(column, new QTableWidgetItem(columns[column].title));
+    setColumnWidth(column, columns[column].width);
+  }
   horizontalHeader()->setStretchLastSection(true);
   horizontalHeader()->setHighlightSections(false);
   horizontalHeader()->setSectionsClickable(false);
@@ -41,12 +43,17 @@ CListCtrlEx::CListCtrlEx(QWidget* parent) : QTableWidget(0, kColumns, parent) {
   });
 }
 
-void CListCtrlEx::AddRow(const QString& name, bool ticked) {
+void CListCtrlEx::AddRow(const QString& name, bool ticked, const QStringList& further_texts) {
   const int row = rowCount();
   insertRow(row);
   setItem(row, kNumber, new QTableWidgetItem(QString::number(row + 1)));
   setItem(row, kName, new QTableWidgetItem);
   SetName(row, name);
+  for (int column = kFixedColumns; const QString& text : further_texts) {
+    auto* cell = new QTableWidgetItem(text);
+    cell->setToolTip(text);
+    setItem(row, column++, cell);
+  }
   auto* box = new QTableWidgetItem;
   box->setCheckState(ticked ? Qt::Checked : Qt::Unchecked);
   setItem(row, kBox, box);
@@ -111,4 +118,4 @@ void CListCtrlEx::ToggleAll() {
   OnTicksChanged();
 }
 
-}  // namespace qelora::writer
+}  // namespace qelora::activex
