@@ -77,6 +77,14 @@ int ZipCompressor::uncompress(void* dst, int* dst_len, const void* src, int src_
   return Inflate(block, static_cast<char*>(dst), size);
 }
 
+std::optional<qsizetype> ZipCompressor::UncompressWithin(std::span<char> room, QByteArrayView block) {
+  uLongf size = room.size();
+  const int result = ::uncompress(reinterpret_cast<Bytef*>(room.data()), &size,
+                                  reinterpret_cast<const Bytef*>(block.data()), block.size());
+  if (result == Z_MEM_ERROR) throw std::bad_alloc();
+  return result == Z_OK ? std::optional<qsizetype>(size) : std::nullopt;
+}
+
 ZipPacker::ZipPacker() : stream_(std::make_unique<z_stream>()) {
   if (deflateInit(stream_.get(), Z_DEFAULT_COMPRESSION) != Z_OK) throw std::bad_alloc();
 }

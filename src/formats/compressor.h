@@ -5,6 +5,8 @@
 #include <QByteArray>
 #include <QByteArrayView>
 #include <memory>
+#include <optional>
+#include <span>
 
 struct z_stream_s;
 
@@ -38,6 +40,10 @@ class ZipCompressor final : public Compressor {
  public:
   int compress(void* dst, int* dst_len, const void* src, int src_len) const override;
   int uncompress(void* dst, int* dst_len, const void* src, int src_len) const override;
+
+  /// Unpacks in one pass, and returns the size. Empty, with `room` spoilt, when the block is damaged or does not fit;
+  /// no work is spent on what lies beyond the room.
+  static std::optional<qsizetype> UncompressWithin(std::span<char> room, QByteArrayView block);
 };
 
 /// Makes one block of `ZipCompressor` from a payload that comes in pieces. Throws `std::bad_alloc`.

@@ -65,17 +65,18 @@ bool Application::ClaimSingleInstance(const QString& name) {
   return instance_mutex_.has_value();
 }
 
-int Application::Run(QWidget& main_widget) {
+int Application::Run(QWidget& main_widget, const WindowRules& rules) {
   if (close_requested_) return 0;
   auto* link = main_widget.findChild<PanelLink*>({}, Qt::FindDirectChildrenOnly);
   if (!link) link = new PanelLink(&main_widget);
   if (instance_mutex_) link->AnswerActivation(instance_name_);
-  if (const auto* dialog = qobject_cast<QDialog*>(&main_widget)) {
+  if (const auto* dialog = qobject_cast<QDialog*>(&main_widget); dialog && rules.closing_ends_program) {
     connect(dialog, &QDialog::finished, this, [] { exit(0); });
   }
 
   main_widget_ = &main_widget;
-  main_widget.show();
+  closing_ends_program_ = rules.closing_ends_program;
+  if (!rules.starts_hidden) main_widget.show();
   const int code = exec();
   main_widget_ = nullptr;
   return code;
@@ -115,7 +116,7 @@ bool Application::eventFilter(QObject* watched, QEvent* event) {
   if (event->type() == QEvent::ShowToParent) {
     if (auto* dialog = qobject_cast<QDialog*>(watched)) FitToScreen(*dialog);
   }
-  if (event->type() == QEvent::Close && watched == main_widget_) {
+  if (event->type() == QEvent::Close && watched == main_widget_ && closing_ends_program_) {
     // The widget may yet refuse.
     QTimer::singleShot(0, main_widget_, [widget = main_widget_] {
       if (!widget->isVisible()) exit(0);

@@ -13,6 +13,12 @@ namespace qelora::frame {
 
 class CDialog_QEL;
 
+struct WindowRules {
+  bool starts_hidden = false;
+  /// False for a program that runs on without its window; SIGTERM still ends it.
+  bool closing_ends_program = true;
+};
+
 /// The application object of every program with a window: Qt's own texts in Russian, the suite's style, the program's
 /// icon, F1 for its help page, and SIGTERM as a request to close.
 class Application : public QApplication {
@@ -26,7 +32,8 @@ class Application : public QApplication {
   [[nodiscard]] bool ClaimSingleInstance(const QString& name);
 
   /// Shows the window and runs until it is closed. Returns the exit code.
-  int Run(QWidget& main_widget);
+  int Run(QWidget& main_widget) { return Run(main_widget, {}); }
+  int Run(QWidget& main_widget, const WindowRules& rules);
   /// The same for an instrument, from its making to its end, after which the user is told what failed while it closed.
   /// One that cannot have the server's shared block ends at once, with the reason in the journal.
   int RunNew(const std::function<std::unique_ptr<CDialog_QEL>()>& make_dialog);
@@ -49,6 +56,7 @@ class Application : public QApplication {
   QString instance_name_;
   std::optional<platform::NamedMutex> instance_mutex_;
   QWidget* main_widget_ = nullptr;
+  bool closing_ends_program_ = true;
   bool close_requested_ = false;
 };
 

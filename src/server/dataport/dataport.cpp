@@ -33,7 +33,8 @@ CDataportCtrl::Parts::Parts(CDataportCtrl& control, const Options& options)
           },
           options.host_window),
       connection(window.Id(), options.polled_events, options.starts_server),
-      dac_buffers(connection) {}
+      dac_buffers(connection),
+      keeps_identities(options.keeps_identities) {}
 
 int CDataportCtrl::Parts::Attach(ConnectKind kind) {
   const int code = connection.Attach(kind);

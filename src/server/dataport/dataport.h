@@ -34,6 +34,9 @@ struct Options {
   bool polled_events = false;
   /// False for a program that lives only as long as its server: connecting then times out at once unless one runs.
   bool starts_server = true;
+  /// For a publisher that sets its channels' identities: AddVirtualChannel and DeleteVirtualChannel then do not shift
+  /// them along with the numbers, so no reader ever finds another channel under the identity that it follows.
+  bool keeps_identities = false;
 };
 
 /// A program's door to the data server: it lists channels, reads their samples straight from the shared rings, writes

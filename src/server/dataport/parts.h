@@ -26,6 +26,7 @@ struct CDataportCtrl::Parts {
   platform::Window window;
   Connection connection;
   DacBuffers dac_buffers;
+  const bool keeps_identities;
   std::recursive_mutex connecting;  ///< Held while the connection changes; a handler of Alert may come back in.
 };
 

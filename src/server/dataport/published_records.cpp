@@ -47,8 +47,11 @@ VirtChanS* FindPublished(const Connection& connection, int number) {
   return nullptr;
 }
 
-PublishedRecords::PublishedRecords(const Connection& connection)
-    : connection_(connection), info_(connection.info()), lock_(connection.LockSlot()) {}
+PublishedRecords::PublishedRecords(const Connection& connection, bool keeps_identities)
+    : keeps_identities_(keeps_identities),
+      connection_(connection),
+      info_(connection.info()),
+      lock_(connection.LockSlot()) {}
 
 int PublishedRecords::CountOwnedBy(platform::WindowId owner) const {
   return static_cast<int>(std::ranges::count(info_.VirtChan, owner, &VirtChanS::owner));
@@ -97,7 +100,7 @@ void PublishedRecords::Renumber(int first, int shift) {
   for (VirtChanS& record : info_.VirtChan) {
     if (record.owner != connection_.window() || record.number < first) continue;
     record.number = Shifted(record.number, shift);
-    SetId(record, Shifted(record.id, shift));
+    if (!keeps_identities_) SetId(record, Shifted(record.id, shift));
   }
 }
 

@@ -32,7 +32,7 @@ server::VirtChanS* FindPublished(const Connection& connection, int number);
 /// records, inserts or removes takes the table lock first.
 class PublishedRecords {
  public:
-  explicit PublishedRecords(const Connection& connection);
+  explicit PublishedRecords(const Connection& connection, bool keeps_identities = false);
 
   int Count() const;
   int CountFree() const;
@@ -57,6 +57,7 @@ class PublishedRecords {
   void Renumber(int first, int shift);
   void CopyToList(const server::VirtChanS& record);
 
+  const bool keeps_identities_;  ///< See `Options`.
   const Connection& connection_;
   server::ServerInfoS& info_;
   SlotLock lock_;

@@ -103,7 +103,7 @@ int CDataportCtrl::AddVirtualChannel(int index, int quantity) {
   {
     const auto tables = connection.state().AwaitTables();
     if (!tables) return Code::kNoServer;
-    PublishedRecords records(connection);
+    PublishedRecords records(connection, parts_->keeps_identities);
     if (records.Count() < index) return AddChannelCode::kIndexTooLarge;
     records.Insert(index, quantity, DescriptionOfChannel(*this, 0));
   }
@@ -120,7 +120,7 @@ int CDataportCtrl::DeleteVirtualChannel(int index, int quantity) {
   {
     const auto tables = connection.state().AwaitTables();
     if (!tables) return Code::kNoServer;
-    PublishedRecords records(connection);
+    PublishedRecords records(connection, parts_->keeps_identities);
     const int count = records.Count();
     if (index >= count) return DeleteChannelCode::kIndexTooLarge;
     if (quantity > count) return DeleteChannelCode::kQuantityTooLarge;

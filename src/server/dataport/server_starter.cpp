@@ -10,6 +10,8 @@ using server::ServerState;
 
 namespace {
 
+constexpr char kNetworkSender[] = "netpublish.exe";
+
 // A server that ends before it is ready is launched again, each time after twice the pause.
 constexpr int kMostLaunches = 5;
 constexpr std::chrono::milliseconds kFirstRelaunchPause{100};
@@ -71,7 +73,10 @@ bool ServerStarter::Launch() {
   if (launches_ == 0) {
     // An installation may lack these two.
     platform::StartDetached(pathctl::InstalledProgram("mbbridge.exe"));
-    platform::StartDetached(pathctl::InstalledProgram("netpublish.exe"), {"/q"});
+    // A second start would hide the first, and reset its options.
+    if (platform::ProgramName() != kNetworkSender) {
+      platform::StartDetached(pathctl::InstalledProgram(kNetworkSender), {"/q"});
+    }
   }
   next_launch_ = std::chrono::steady_clock::now() + kFirstRelaunchPause * (1 << launches_++);
   return true;
