@@ -1,0 +1,44 @@
+#include "net/netfetch/addresses.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+
+#include "platform/local_addresses.h"
+#include "platform/network.h"
+
+namespace qelora::netfetch {
+
+Address ParseAddress(const QString& text) {
+  return ::inet_addr(text.toLatin1());
+}
+
+QString Dotted(Address address) {
+  return platform::ToString({address});
+}
+
+QString Bracketed(Address address) {
+  return '(' + Dotted(address) + ')';
+}
+
+QStringList LocalAddressList() {
+  QStringList addresses;
+  for (const platform::LocalAddress& local : platform::LocalAddresses()) addresses << Dotted(local.address.s_addr);
+  return addresses;
+}
+
+bool IsLocalAddress(Address address) {
+  return LocalAddressList().contains(Dotted(address));
+}
+
+QString GroupPrefix(const QString& description, Address address) {
+  const QString mark = Bracketed(address);
+  return (description.endsWith(mark) ? description : description + mark) + ';';
+}
+
+bool ContainsLocalAddress(const QStringList& addresses, const QString& chain) {
+  const QString closed = chain + ';';
+  return std::ranges::any_of(addresses, [&](const QString& address) { return closed.contains('(' + address + ");"); });
+}
+
+}  // namespace qelora::netfetch

@@ -1,0 +1,114 @@
+#include "net/netfetch/feed.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "server/dataport/codes.h"
+#include "server/dataport/sample_time.h"
+
+namespace qelora::netfetch {
+namespace {
+
+using dataport::SampleAtTime;
+using dataport::WriteCode;
+
+/// A block of the greatest size tells of a gap before it, but not so soon after time zero.
+constexpr std::int64_t kEarliestGapSample = 60'000;
+
+bool IsSameSignal(const net::ChannelDescription& a, const net::ChannelDescription& b) {
+  return a.name == b.name && a.unit == b.unit && a.rate_hz == b.rate_hz;
+}
+
+}  // namespace
+
+FedChannel::Facts FedChannel::GetFacts() const {
+  const std::lock_guard lock(mutex_);
+  return facts_;
+}
+
+std::optional<double> FedChannel::Take(std::vector<float>& block) {
+  const std::lock_guard lock(mutex_);
+  if (backlog_.IsEmpty()) return std::nullopt;
+  return dataport::TimeOfSample(backlog_.Take(block), facts_.description.rate_hz);
+}
+
+bool FedChannel::HasBacklog() const {
+  const std::lock_guard lock(mutex_);
+  return !backlog_.IsEmpty();
+}
+
+void Feed::Describe(const std::vector<net::ChannelDescription>& descriptions) {
+  const std::lock_guard lock(mutex_);
+  const FedChannels before = std::exchange(channels_, {});
+  auto unmatched = before.begin();
+  for (const net::ChannelDescription& description : descriptions) {
+    const auto known = std::find_if(unmatched, before.end(), [&](const auto& channel) {
+      return IsSameSignal(channel->facts_.description, description);
+    });
+    if (known != before.end()) unmatched = known + 1;
+    FedChannel& channel = *channels_.emplace_back(known != before.end() ? *known : std::make_shared<FedChannel>());
+    const std::lock_guard channel_lock(channel.mutex_);
+    channel.facts_.description = description;
+    channel.facts_.is_cut_off = false;
+  }
+  is_cut_off_ = false;
+}
+
+void Feed::SetStatuses(std::span<const net::ChannelStatus> statuses) {
+  const std::lock_guard lock(mutex_);
+  for (std::size_t index = 0; index < std::min(statuses.size(), channels_.size()); ++index) {
+    const std::lock_guard channel_lock(channels_[index]->mutex_);
+    channels_[index]->facts_.status = statuses[index];
+  }
+}
+
+void Feed::CutOff() {
+  const std::lock_guard lock(mutex_);
+  is_cut_off_ = true;
+  for (const auto& channel : channels_) {
+    const std::lock_guard channel_lock(channel->mutex_);
+    channel->facts_.is_cut_off = true;
+  }
+}
+
+std::optional<int> Feed::Put(const net::SampleBlock& block, double shift_s) {
+  const std::lock_guard lock(mutex_);
+  if (is_cut_off_ || block.channel < 0 || block.channel >= std::ssize(channels_)) return std::nullopt;
+  if (suspension_) return suspension_;
+  if (block.samples.empty()) return WriteCode::kEmptyBlock;
+  if (block.end_time_s + shift_s <= 0) return WriteCode::kTimeNotPositive;
+
+  FedChannel& channel = *channels_[block.channel];
+  const std::lock_guard channel_lock(channel.mutex_);
+  const float rate_hz = channel.facts_.description.rate_hz;
+  if (rate_hz == 0) return WriteCode::kBadRate;
+  // Rounded apart, so that blocks join whatever fraction of a sample the shift is.
+  const std::int64_t end =
+      SampleAtTime(block.end_time_s, rate_hz) + std::llround(std::clamp(shift_s * rate_hz, -0x1p56, 0x1p56));
+  const bool follows_gap = block.samples.size() == net::kMostSamples && channel.reached_sample_ > kEarliestGapSample;
+  if (!channel.backlog_.Add(end, block.samples) || follows_gap) has_loss_ = true;
+  channel.reached_sample_ = end;
+  return channel.write_code_;
+}
+
+FedChannels Feed::Channels() const {
+  const std::lock_guard lock(mutex_);
+  return is_cut_off_ ? FedChannels() : channels_;
+}
+
+void Feed::Suspend(int code) {
+  const std::lock_guard lock(mutex_);
+  suspension_ = code;
+  for (const auto& channel : channels_) {
+    const std::lock_guard channel_lock(channel->mutex_);
+    channel->backlog_.Clear();
+    channel->write_code_ = 0;
+  }
+}
+
+void Feed::Resume() {
+  const std::lock_guard lock(mutex_);
+  suspension_.reset();
+}
+
+}  // namespace qelora::netfetch

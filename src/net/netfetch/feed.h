@@ -1,0 +1,75 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "net/common/messages.h"
+#include "net/netfetch/backlog.h"
+
+namespace qelora::netfetch {
+
+/// One received channel. The object stands for the channel: while it stays in its feed, the channel keeps its ring.
+class FedChannel {
+ public:
+  struct Facts {
+    net::ChannelDescription description;
+    std::optional<net::ChannelStatus> status = {};
+    bool is_cut_off = false;  ///< Its connection has ended.
+  };
+
+  Facts GetFacts() const;
+
+  /// Takes waiting samples, and returns the time at which they end; empty when none wait.
+  std::optional<double> Take(std::vector<float>& block);
+  bool HasBacklog() const;
+  /// Of the latest write.
+  void SetWriteCode(int code) { write_code_ = code; }
+
+ private:
+  friend class Feed;
+
+  mutable std::mutex mutex_;
+  Facts facts_;
+  Backlog backlog_;
+  std::int64_t reached_sample_ = 0;
+  std::atomic<int> write_code_ = 0;
+};
+
+using FedChannels = std::vector<std::shared_ptr<FedChannel>>;
+
+/// What one sender delivers, on its way from that sender's thread to the publisher's. Neither waits for the other.
+class Feed {
+ public:
+  /// Channels that were there before, and in the same order, stay the same objects.
+  void Describe(const std::vector<net::ChannelDescription>& descriptions);
+  void SetStatuses(std::span<const net::ChannelStatus> statuses);
+  /// The connection has ended.
+  void CutOff();
+
+  /// Queues a block, `shift_s` later than the sender has it. Returns the `dataport::WriteCode` of the channel's latest
+  /// write, and nothing for a channel that was not described.
+  std::optional<int> Put(const net::SampleBlock& block, double shift_s);
+
+  /// Empty when cut off.
+  FedChannels Channels() const;
+  /// Of a feed that has no room in the server, or that a record keeps out of it: `code` answers all its blocks, which
+  /// are dropped.
+  void Suspend(int code);
+  void Resume();
+
+  /// Whether samples were lost since the last call.
+  bool TakeLoss() { return has_loss_.exchange(false); }
+
+ private:
+  mutable std::mutex mutex_;
+  FedChannels channels_;
+  bool is_cut_off_ = true;
+  std::optional<int> suspension_;
+  std::atomic<bool> has_loss_ = false;
+};
+
+}  // namespace qelora::netfetch

@@ -1,0 +1,25 @@
+#include "frame/application.h"
+#include "net/netfetch/main_dialog.h"
+
+int main(int argc, char** argv) {
+  using namespace qelora;
+  using netfetch::kProgram;
+  frame::Application application(argc, argv);
+  const netfetch::CommandLine line = netfetch::ParseCommandLine(application.arguments().mid(1));
+
+  const std::optional<platform::NamedMutex> instance = platform::NamedMutex::TryLock(kProgram.instance_name);
+  if (!instance) {
+    std::vector<platform::Message> messages;
+    for (const netfetch::Address address : line.connect)
+      messages.push_back({netfetch::WM_RECEIVER_ADDRESS, address, 0});
+    for (const netfetch::Address address : line.disconnect)
+      messages.push_back({netfetch::WM_RECEIVER_ADDRESS, address, 1});
+    net::ForwardToRunningCopy(kProgram, line.start, messages);
+  }
+  if (!instance || line.start.quit) return 0;
+
+  netfetch::CNetClientDlg dialog(line);
+  const int code = application.Run(dialog, {.starts_hidden = line.start.hidden});
+  dialog.CloseReceiver();
+  return code;
+}

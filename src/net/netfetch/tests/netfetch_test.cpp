@@ -1,0 +1,74 @@
+#include <gmock/gmock.h>
+
+#include "net/netfetch/backlog.h"
+#include "net/netfetch/sender_table.h"
+#include "support/client/client.h"
+
+namespace qelora::netfetch {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(Addresses, ALoopIsFoundWhereverTheChainPassesThisComputer) {
+  const std::pair<const char*, bool> chains[] = {{"lab ip:10.0.0.1(10.0.0.1);Kalda", true},
+                                                 {"a(10.0.0.9);b(10.0.0.1)", true},
+                                                 {"a(10.0.0.11);b(110.0.0.1);", false},
+                                                 {"(10.0.0.1) is near", false}};
+  for (const auto& [chain, loops] : chains)
+    EXPECT_EQ(ContainsLocalAddress({"10.1.1.1", "10.0.0.1"}, chain), loops) << chain;
+  EXPECT_EQ(GroupPrefix("lab(10.0.0.1)", ParseAddress("10.0.0.1")), "lab(10.0.0.1);");
+}
+
+TEST(Backlog, JoinsBlocksMarksGapsAndStaysWithinARing) {
+  Backlog backlog;
+  std::vector<float> block;
+  backlog.Add(12, std::vector<float>{1, 2});
+  backlog.Add(15, std::vector<float>{4, 9});
+  backlog.Add(16, std::vector<float>{5, 6});
+  EXPECT_EQ(backlog.Take(block), 16);
+  EXPECT_THAT(block, ElementsAre(1, 2, testing::IsNan(), 4, 5, 6));
+
+  EXPECT_TRUE(backlog.Add(200'016, std::vector<float>(200'000)));
+  EXPECT_EQ(backlog.Take(block), 125'016);
+  EXPECT_FALSE(backlog.Add(1'000'000'000'000, std::vector<float>{7}));
+  EXPECT_EQ(backlog.Take(block), 1'000'000'000'000);
+  EXPECT_THAT(block, ElementsAre(7));
+}
+
+TEST(SenderTable, SortsByNumbersAndKeepsTheDemoSenderLast) {
+  std::vector<Sender> senders;
+  for (const char* address : {"10.0.0.5", "10.0.0.10", "9.0.0.200"}) {
+    senders.push_back(std::make_shared<ServerConnectionInfo>(ParseAddress(address), [] {}));
+  }
+  SenderTable table(senders[0]->address);
+  table.Refresh(senders);
+  const auto sorted = [&](Qt::SortOrder order) {
+    table.sort(SenderTable::kAddress, order);
+    return Dotted(table.AddressAt(0)) + ' ' + Dotted(table.AddressAt(2));
+  };
+  EXPECT_EQ(sorted(Qt::AscendingOrder), "9.0.0.200 10.0.0.5");
+  EXPECT_EQ(sorted(Qt::DescendingOrder), "10.0.0.10 10.0.0.5");
+}
+
+TEST(Publisher, AChannelKeepsItsRingWhenItsSenderDescribesAnotherBeforeIt) {
+  test::Client client;
+  const auto feed = std::make_shared<Feed>();
+  Publisher publisher(0, [&] { return std::vector{feed}; });
+  const auto describe = [&](const QStringList& names) {
+    std::vector<net::ChannelDescription> channels;
+    for (const QString& name : names) channels.push_back({.name = name, .unit = "g", .group = "", .rate_hz = 2.5});
+    feed->Describe(channels);
+    publisher.RebuildVirtualChannels();
+  };
+  describe({"kept"});
+  // A second is two samples and a half.
+  feed->Put({0, 0.8, {}, std::vector<float>{1, 2}}, 1);
+  client.WaitUntil(client.WaitForChannel("kept"), 2);
+  describe({"new", "kept"});
+  feed->Put({1, 1.2, {}, std::vector<float>{3}}, 1);
+  EXPECT_EQ(client.WaitForChannel("new"), 0);
+  EXPECT_THAT(client.ReadAt(1, 2.4, 3), ElementsAre(1, 2, 3));
+}
+
+}  // namespace
+}  // namespace qelora::netfetch

@@ -1,0 +1,253 @@
+#include "net/netpublish/main_dialog.h"
+
+#include <QAction>
+#include <QGridLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QScrollBar>
+
+#include "frame/controls.h"
+#include "frame/message_box.h"
+#include "net/netpublish/parameters_dialog.h"
+#include "platform/bytes.h"
+#include "platform/local_addresses.h"
+#include "platform/machine.h"
+#include "platform/program.h"
+#include "platform/text.h"
+
+namespace qelora::netpublish {
+namespace {
+
+using namespace std::chrono_literals;
+using dataport::CDataportCtrl;
+using dataport::UseCode;
+
+constexpr auto kStatusPeriod = 500ms;
+constexpr auto kTypingPause = 2s;
+constexpr auto kListPause = 1s;
+constexpr auto kLiveServerPeriod = 20ms;
+/// Playback waits for every reader before each block.
+constexpr auto kPlaybackServerPeriod = 1ms;
+constexpr std::int64_t kMostUntoldLossMs = 100'000;
+constexpr qint64 kLongestSettingsFile = 1 << 20;
+
+void CallAfterPause(QTimer& timer, std::chrono::milliseconds pause, const std::function<void()>& call) {
+  timer.setSingleShot(true);
+  timer.setInterval(pause);
+  timer.callOnTimeout(call);
+}
+
+}  // namespace
+
+CNetSenderDlg::CNetSenderDlg(const CommandLine& line) : LinkDialog(kProgram, line.start) {
+  context_.log_level = line.log_level;
+  context_.compresses = line.compresses;
+  CreateControls();
+  connect(&context_, &SenderContext::Logged, this, &CNetSenderDlg::AppendLogText);
+  connect(&context_, &SenderContext::Failed, this, &CNetSenderDlg::Quit);
+  CallAfterPause(typing_pause_, kTypingPause, [this] { TakeDescription(); });
+  CallAfterPause(list_pause_, kListPause, [this] { DescribeAgain(); });
+  status_timer_.callOnTimeout(this, &CNetSenderDlg::OnStatusTimer);
+
+  FollowServer();
+  LoadSettings(line.description);
+  context_.WriteLog(
+      QString("Размеры пакетов: заголовок %1, данные %2\n").arg(net::kLongestChannelTable).arg(net::kLongestMessage),
+      kReports);
+  QTimer::singleShot(0, this, &CNetSenderDlg::StartNetwork);
+}
+
+void CNetSenderDlg::CreateControls() {
+  using frame::Named;
+  description_ = Named(new QLineEdit, "description", "Описание Передатчика сигналов");
+  description_->setMaxLength(kLongestDescription);
+  connect(description_, &QLineEdit::textEdited, &typing_pause_, qOverload<>(&QTimer::start));
+
+  interfaces_ = Named(new QComboBox, "interfaces", "Выбор интерфейса для ожидания запроса приемников");
+  auto* periods = Named(new QComboBox, "period", "Частота отсылки данных приемникам");
+  for (const double period_s : {0.1, 0.2, 0.5, 1.0}) periods->addItem(QString::number(period_s) + " с", period_s);
+  connect(periods, &QComboBox::currentIndexChanged, this,
+          [this, periods] { context_.period_s = periods->currentData().toDouble(); });
+
+  auto* parameters = Named(new QPushButton("Параметры"), "parameters", "Настройка передатчика сигналов");
+  parameters->setAutoDefault(false);
+  connect(parameters, &QPushButton::clicked, this, &CNetSenderDlg::OnParameters);
+  packed_share_ = Named(new QProgressBar, "packed_share", "Уровень сжатия данных");
+  log_box_ = Named(new QPlainTextEdit, "log", "События Передатчика сигналов");
+  log_box_->setReadOnly(true);
+
+  auto* quit = Named(new QAction("&Выход", this), "quit", "Выход из программы");
+  quit->setShortcut(Qt::CTRL | Qt::Key_Q);
+  connect(quit, &QAction::triggered, this, &CNetSenderDlg::Quit);
+  addAction(quit);
+  setContextMenuPolicy(Qt::ActionsContextMenu);
+
+  auto* grid = new QGridLayout(this);
+  grid->addWidget(new QLabel("Описание"), 0, 0);
+  grid->addWidget(description_, 0, 1, 1, 3);
+  grid->addWidget(new QLabel("Источник"), 1, 0);
+  grid->addWidget(interfaces_, 1, 1, 1, 2);
+  grid->addWidget(parameters, 1, 3);
+  grid->addWidget(new QLabel("Отсылать каждые"), 2, 0);
+  grid->addWidget(periods, 2, 1);
+  grid->addWidget(new QLabel("Степень сжатия"), 2, 2);
+  grid->addWidget(packed_share_, 2, 3);
+  grid->addWidget(log_box_, 3, 0, 1, 4);
+  grid->setColumnStretch(3, 1);
+  resize(492, 230);
+}
+
+void CNetSenderDlg::FollowServer() {
+  const auto on_time_jump = [this] {
+    ++context_.time_epoch;
+    DescribeAgain();
+  };
+  connect(&port_, &CDataportCtrl::Modify, &list_pause_, qOverload<>(&QTimer::start));
+  connect(&port_, &CDataportCtrl::FileMode, this, on_time_jump);
+  connect(&port_, &CDataportCtrl::StartFile, this, on_time_jump);
+  port_.SetHostWindow(OwnWindow());
+  port_.Connect();
+  server_timer_.callOnTimeout(this, &CNetSenderDlg::KeepServerGoing);
+  server_timer_.start(kLiveServerPeriod);
+}
+
+void CNetSenderDlg::LoadSettings(const QString& description) {
+  NetSenderSettings defaults;
+  platform::WriteField(defaults.identity, platform::ProgramName());
+  defaults.channels_at_start = port_.QuanChan();
+  for (int channel = 0; channel < std::min(defaults.channels_at_start, net::kMostChannels); ++channel) {
+    const int module_type = port_.TypeAdc(channel);
+    defaults.selected[channel] = module_type != 1 && module_type != 2;
+  }
+  context_.SetSettings(ParseSettings(ReadSettingsFile(kLongestSettingsFile)).value_or(defaults));
+  description_->setText(description.isEmpty() ? context_.Settings().Description() : description);
+  TakeDescription();
+}
+
+void CNetSenderDlg::Shutdown() {
+  status_timer_.stop();
+  server_timer_.stop();
+  senders_.reset();
+  detector_.reset();
+  TakeDescription();
+  SaveAndLeave(platform::BytesOf(context_.Settings()).toByteArray());
+}
+
+void CNetSenderDlg::StartNetwork() {
+  for (const platform::LocalAddress& local : platform::LocalAddresses()) {
+    interfaces_->addItem(platform::ToString(local.address), local.address.s_addr);
+  }
+  if (interfaces_->count() == 0) {
+    if (!isVisible()) return Quit();
+    const QString text = QString("Сетевые интерфейсы не обнаружены. %1 будет завершен.").arg(kProgram.title);
+    QMessageBox* box = frame::NewMessageBox(QMessageBox::Warning, this, text);
+    connect(box, &QDialog::finished, this, &CNetSenderDlg::Quit);
+    return box->open();
+  }
+  if (interfaces_->count() > 1) interfaces_->insertItem(0, "Все адреса", INADDR_ANY);
+  interfaces_->setEnabled(interfaces_->count() > 1);
+  interfaces_->setCurrentIndex(std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1));
+  connect(interfaces_, &QComboBox::currentIndexChanged, this, &CNetSenderDlg::OnInterfaceChanged);
+
+  if (description_->text().isEmpty()) {
+    description_->setText(platform::ComputerName() + " ip:" + interfaces_->currentText());
+    TakeDescription();
+  }
+  Listen();
+  status_timer_.start(kStatusPeriod);
+}
+
+void CNetSenderDlg::Listen() {
+  const in_addr address{interfaces_->currentData().toUInt()};
+  senders_.emplace(context_, address).StartSenders();
+  detector_.emplace(context_, address);
+}
+
+void CNetSenderDlg::OnInterfaceChanged() {
+  EditSettings([&](NetSenderSettings& settings) { settings.interface_index = interfaces_->currentIndex(); });
+  Listen();
+}
+
+void CNetSenderDlg::OnParameters() {
+  auto* dialog = new CParam(port_, context_.Settings().selected, this);
+  dialog->setAttribute(Qt::WA_DeleteOnClose);
+  connect(dialog, &QDialog::accepted, this, [this, dialog] {
+    EditSettings([&](NetSenderSettings& settings) { settings.selected = dialog->Chosen(); });
+    DescribeAgain();
+  });
+  dialog->open();
+}
+
+void CNetSenderDlg::OnStatusTimer() {
+  senders_->StartSenders();
+  packed_share_->setValue(100 - context_.saved_percent);
+  if (context_.lost_ms <= kMostUntoldLossMs) return;
+  const QString text = QString(
+                           "Ошибка: Потеряно %1 секунд данных каналов.\nТребуется расширение пропускной способности "
+                           "сети или уменьшение числа каналов (частоты дискретизации).\n")
+                           .arg(context_.lost_ms.exchange(0) / 1000);
+  AppendLogText(text);
+  loss_journal_.Report(text);
+}
+
+void CNetSenderDlg::KeepServerGoing() {
+  const bool is_playing = port_.IsFileGPS() != 0;
+  // Playback reads only the channels that are marked, and a mark lasts for two blocks.
+  if (is_playing && context_.receivers > 0) {
+    for (const int channel : context_.SelectedChannels()) port_.NumFileUsed(channel);
+  }
+  const int code = port_.NumFileUsed(0);
+  if (code == UseCode::kServerLost || code == UseCode::kNotConnected) Quit();
+  const auto period = is_playing ? kPlaybackServerPeriod : kLiveServerPeriod;
+  if (server_timer_.intervalAsDuration() != period) server_timer_.setInterval(period);
+}
+
+template <typename Change>
+void CNetSenderDlg::EditSettings(Change change) {
+  NetSenderSettings settings = context_.Settings();
+  change(settings);
+  context_.SetSettings(settings);
+}
+
+void CNetSenderDlg::TakeDescription() {
+  EditSettings([&](NetSenderSettings& settings) { settings.SetDescription(description_->text()); });
+}
+
+void CNetSenderDlg::DescribeAgain() {
+  context_.lost_ms = 0;
+  ++context_.description_round;
+}
+
+void CNetSenderDlg::AppendLogText(const QString& text) {
+  QScrollBar* bar = log_box_->verticalScrollBar();
+  const int position = bar->value();
+  const bool follows_end = position == bar->maximum();
+  log_.AppendLogLine(text + ' ');
+  log_box_->setPlainText(log_.Text());
+  if (follows_end) {
+    log_box_->moveCursor(QTextCursor::End);
+  } else {
+    bar->setValue(position);
+  }
+}
+
+QByteArray CNetSenderDlg::SettingsForPanel(std::int32_t panel_word) {
+  EditSettings([&](NetSenderSettings& settings) { settings.panel_word = panel_word; });
+  return platform::BytesOf(context_.Settings()).toByteArray();
+}
+
+void CNetSenderDlg::TakeFromPanel(const QByteArray& block) {
+  const std::optional<NetSenderSettings> settings = ParseSettings(block);
+  if (!settings) return;
+  context_.SetSettings(*settings);
+  description_->setText(settings->Description());
+}
+
+std::int64_t CNetSenderDlg::OnMessage(const platform::Message& message) {
+  if (message.id != WM_SENDER_OPTION) return 0;
+  if (message.wparam == kLogLevelOption) context_.log_level = static_cast<int>(message.lparam);
+  if (message.wparam == kCompressionOption) context_.compresses = message.lparam != 0;
+  return 0;
+}
+
+}  // namespace qelora::netpublish

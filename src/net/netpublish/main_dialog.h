@@ -1,0 +1,69 @@
+#pragma once
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QProgressBar>
+#include <QTimer>
+#include <optional>
+
+#include "net/common/link_dialog.h"
+#include "net/common/texts.h"
+#include "net/netpublish/command_line.h"
+#include "net/netpublish/context.h"
+#include "net/netpublish/detector.h"
+#include "net/netpublish/senders.h"
+
+namespace qelora::netpublish {
+
+class CNetSenderDlg : public net::LinkDialog {
+  Q_OBJECT
+
+ public:
+  explicit CNetSenderDlg(const CommandLine& line);
+
+  /// Frees the port, saves the settings and tells the panel.
+  void Shutdown();
+
+ protected:
+  QByteArray SettingsForPanel(std::int32_t panel_word) override;
+  void TakeFromPanel(const QByteArray& block) override;
+  std::int64_t OnMessage(const platform::Message& message) override;
+
+ private:
+  void CreateControls();
+  void LoadSettings(const QString& description);
+  void FollowServer();
+
+  void StartNetwork();
+  void Listen();
+  void OnInterfaceChanged();
+  void OnParameters();
+  void OnStatusTimer();
+  void KeepServerGoing();
+
+  template <typename Change>
+  void EditSettings(Change change);
+  void TakeDescription();
+  void DescribeAgain();
+  void AppendLogText(const QString& text);
+
+  dataport::CDataportCtrl port_;
+  SenderContext context_{port_};
+  std::optional<Senders> senders_;
+  std::optional<Detector> detector_;
+  net::MessageLog log_;
+  net::LossJournal loss_journal_;
+
+  QTimer status_timer_;
+  QTimer server_timer_;
+  QTimer typing_pause_;
+  QTimer list_pause_;
+
+  QLineEdit* description_ = nullptr;
+  QComboBox* interfaces_ = nullptr;
+  QProgressBar* packed_share_ = nullptr;
+  QPlainTextEdit* log_box_ = nullptr;
+};
+
+}  // namespace qelora::netpublish

@@ -1,0 +1,38 @@
+#include "net/netpublish/parameters_dialog.h"
+
+#include <QDialogButtonBox>
+#include <QVBoxLayout>
+
+#include "frame/controls.h"
+
+namespace qelora::netpublish {
+
+CParam::CParam(const dataport::CDataportCtrl& port, const Selection& selection, QWidget* parent)
+    : QDialog(parent),
+      selection_(selection),
+      list_(frame::Named(new activex::CListCtrlEx({{"", 30}, {"№", 36}, {"Канал", 150}, {"Источник", 230}}),
+                         "channels")) {
+  setWindowTitle("Настройка передатчика сигналов");
+  for (int channel = 0; channel < std::min(port.QuanChan(), net::kMostChannels); ++channel) {
+    list_->AddRow(port.Commentary(channel), selection[channel] != 0, {port.GroupName(channel).replace(";", " -> ")});
+  }
+
+  auto* buttons = new QDialogButtonBox;
+  buttons->addButton("Сохранить", QDialogButtonBox::AcceptRole);
+  buttons->addButton("Выход", QDialogButtonBox::RejectRole);
+  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+
+  auto* layout = new QVBoxLayout(this);
+  layout->addWidget(list_);
+  layout->addWidget(buttons);
+  resize(500, 330);
+}
+
+Selection CParam::Chosen() const {
+  Selection chosen = selection_;
+  for (int row = 0; row < list_->rowCount(); ++row) chosen[row] = list_->IsTicked(row);
+  return chosen;
+}
+
+}  // namespace qelora::netpublish

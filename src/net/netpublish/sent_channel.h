@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "net/common/messages.h"
+#include "server/dataport/dataport.h"
+
+namespace qelora::netpublish {
+
+/// A channel as one connection last described it, and how far it has been sent.
+struct SentChannel {
+  /// Empty when the list has no such channel.
+  static std::optional<SentChannel> At(const dataport::CDataportCtrl& port, int index);
+
+  /// Whether it is still at `index`.
+  bool IsInPlace(const dataport::CDataportCtrl& port) const { return IsAt(port, index); }
+  /// Follows it when the list has shifted. False when it is gone, or has another rate.
+  bool Locate(const dataport::CDataportCtrl& port);
+  bool IsSameAs(const SentChannel& other) const;
+
+  net::ChannelDescription description;
+  net::ChannelStatus status;
+  int index = 0;
+  std::int64_t next_sample = 0;
+  bool follows_gap = false;
+
+ private:
+  bool IsAt(const dataport::CDataportCtrl& port, int place) const;
+};
+
+/// How many of the waiting samples go into the next block. Only one that follows a gap is of the greatest size, by
+/// which receivers know of the gap.
+constexpr int NextBlockSize(std::int64_t waiting, bool follows_gap) {
+  return static_cast<int>(std::min<std::int64_t>(waiting, follows_gap ? net::kMostSamples : net::kMostSamples - 1));
+}
+
+}  // namespace qelora::netpublish

@@ -1,0 +1,210 @@
+#include "net/netpublish/session.h"
+
+#include <QTimeZone>
+#include <algorithm>
+#include <cmath>
+
+#include "net/common/texts.h"
+#include "platform/bytes.h"
+#include "platform/waiting.h"
+
+namespace qelora::netpublish {
+namespace {
+
+using namespace std::chrono_literals;
+using dataport::SampleAtTime;
+using dataport::TimeOfSample;
+
+constexpr auto kRequestWindow = 100ms;
+/// A record may be played many times faster than it was made, and would overrun the rings in a long period.
+constexpr double kLongestPlaybackPeriodS = 0.02;
+constexpr double kLeastReportedLossS = 2;
+
+/// A channel is sent when a period's samples wait, or so many that another period would overfill a block.
+bool IsDue(std::int64_t waiting, float rate_hz, double period_s, double elapsed_s) {
+  constexpr int kEarlySamples = 10;
+  constexpr double kFillMargin = 1.2;
+  const auto samples = static_cast<double>(waiting);
+  return samples + kEarlySamples > (period_s - elapsed_s) * rate_hz ||
+         (samples + period_s * rate_hz) * kFillMargin >= net::kMostSamples;
+}
+
+}  // namespace
+
+Session::Session(SenderContext& context, int slot, platform::TcpSocket socket, std::stop_token stop)
+    : context_(context), port_(context.port), slot_(slot), socket_(std::move(socket)), stop_(std::move(stop)) {
+  on_line_.start();
+  ++context_.receivers;
+}
+
+Session::~Session() {
+  --context_.receivers;
+  socket_.Shutdown();
+}
+
+void Session::Run() {
+  const QString joined =
+      QString("Приемник %1 присоединился под номером %2").arg(platform::ToString(socket_.PeerAddress())).arg(slot_);
+  context_.WriteLog(joined, kAlways);
+  if (context_.log_level >= kReports) net::JournalInformation(joined + start_text_);
+  AwaitRequest();
+  while (SendRound()) continue;
+  if (stop_.stop_requested()) return;
+  context_.WriteLog(QString("Приемник %1 отсоединён").arg(slot_), kAlways);
+  Report();
+}
+
+/// The request changes nothing but the log: blocks are packed without it too.
+void Session::AwaitRequest() {
+  char request[sizeof(net::ZipRequest)];
+  const auto received = socket_.Receive(request, platform::DeadlineIn(kRequestWindow), stop_);
+  if (received.size == sizeof request &&
+      platform::FromBytes<net::NetMsgHeader>({request, sizeof request}).type == net::NETMSG_ZIP_REQUEST) {
+    context_.WriteLog(QString("Используется ZIP-сжатие для приемника %1").arg(slot_), kDetails);
+  }
+}
+
+bool Session::SendRound() {
+  const int round = context_.description_round;
+  if (std::exchange(description_round_, round) != round && !Describe()) return false;
+
+  const double period_s = port_.IsFileGPS() ? kLongestPlaybackPeriodS : context_.period_s.load();
+  QElapsedTimer timer;
+  timer.start();
+  const Volume before = data_;
+  const double lost_before_s = lost_s_;
+  for (int number = 0; number < std::ssize(channels_); ++number) {
+    if (!SendChannel(number, period_s, static_cast<double>(timer.elapsed()) / 1000)) return false;
+  }
+
+  const Volume volume{data_.raw - before.raw, data_.sent - before.sent};
+  if (volume.raw > 0) {
+    context_.saved_percent = static_cast<int>((volume.raw - volume.sent) * 100 / volume.raw);
+    const double time_s = TimeOfSample(channels_[0].next_sample, channels_[0].description.rate_hz);
+    context_.WriteLog(QString::asprintf("Клиенту [%d] %zu каналов время %0.2f %ld байт (послано %ld)", slot_,
+                                        channels_.size(), time_s, volume.raw, volume.sent),
+                      kRounds);
+  }
+  const auto pause =
+      std::chrono::milliseconds(lost_s_ > lost_before_s ? 0 : std::lround(period_s * 1000) - timer.elapsed());
+  // Where nothing is sent, no failed send would free the slot of a receiver that has left.
+  return platform::SleepUnlessStopped(pause, stop_) && !(channels_.empty() && HasHungUp());
+}
+
+bool Session::HasHungUp() const {
+  return platform::WaitForEvents(socket_.Descriptor(), POLLRDHUP, platform::DeadlineIn(0ms), {});
+}
+
+bool Session::Describe() {
+  const int epoch = context_.time_epoch;
+  if (std::exchange(time_epoch_, epoch) != epoch) channels_.clear();
+  const std::vector<SentChannel> before = std::exchange(channels_, {});
+
+  const double start_s = StartingTime();
+  net::Description description{StampAt(start_s), context_.Settings().Description(), {}};
+  std::vector<net::ChannelStatus> statuses;
+  for (const int index : context_.SelectedChannels()) {
+    std::optional<SentChannel> channel = SentChannel::At(port_, index);
+    if (!channel) break;
+    const auto known = std::ranges::find_if(before, [&](const SentChannel& old) { return old.IsSameAs(*channel); });
+    channel->next_sample =
+        known != before.end() ? known->next_sample : SampleAtTime(start_s, channel->description.rate_hz);
+    description.channels.push_back(channel->description);
+    statuses.push_back(channel->status);
+    channels_.push_back(*channel);
+  }
+
+  const QDateTime moment = QDateTime::fromSecsSinceEpoch(description.time.seconds, Qt::UTC);
+  constexpr double kHourS = 3600;
+  const double zone_s = std::floor((QDateTime::currentDateTime().offsetFromUtc() + 1) / kHourS) * kHourS;
+  context_.WriteLog(QString("Время сервера %1 GMT, разница с локальным %2с").arg(moment.toString("H-m-s")).arg(zone_s),
+                    kDetails);
+  return Send(net::EncodeDescription(description), true, service_) && Send(net::EncodeStatus(statuses), true, service_);
+}
+
+bool Session::SendChannel(int number, double period_s, double elapsed_s) {
+  SentChannel& channel = channels_[number];
+  const float rate_hz = channel.description.rate_hz;
+  if (!(rate_hz > 0) || !channel.Locate(port_)) return true;
+  port_.NumFileUsed(channel.index);
+  const std::int64_t now = port_.CurrentSample(channel.index);
+  if (now < 0 || !channel.IsInPlace(port_)) return true;
+  // The server's time has gone back, as at a seek in a record.
+  if (now < channel.next_sample) {
+    const double start_s = StartingTime();
+    if (channel.next_sample > SampleAtTime(start_s + 2, rate_hz)) channel.next_sample = SampleAtTime(start_s, rate_hz);
+  }
+  if (!IsDue(now - channel.next_sample, rate_hz, period_s, elapsed_s)) return true;
+
+  const std::int64_t beyond_reach = now - channel.next_sample - server::kRingSizes[0] / 2;
+  if (beyond_reach > 0) Skip(channel, beyond_reach);
+  const auto server_start = net::TimeStamp::FromSeconds(port_.GetStartTime());
+  while (channel.next_sample < now) {
+    const std::span<float> block =
+        std::span(samples_).first(NextBlockSize(now - channel.next_sample, channel.follows_gap));
+    const std::int64_t end = channel.next_sample + std::ssize(block);
+    const int code = port_.GetSamples(channel.index, 0, end, block);
+    if (!channel.IsInPlace(port_)) return true;  // They may be another channel's; the next round reads them again.
+    if (code < 0) {
+      Skip(channel, std::ssize(block));
+      continue;
+    }
+    net::EncodeSamples({number, TimeOfSample(end, rate_hz), server_start, block}, message_);
+    if (!Send(message_, context_.compresses, data_)) return false;
+    channel.next_sample = end;
+    channel.follows_gap = false;
+  }
+  return true;
+}
+
+bool Session::Send(QByteArrayView raw, bool packs, Volume& volume) {
+  const QByteArrayView message = packs ? packer_.Pack(raw) : raw;
+  if (stop_.stop_requested() || !socket_.Send(message, stop_)) return false;
+  volume.raw += raw.size();
+  volume.sent += message.size();
+  return true;
+}
+
+void Session::Skip(SentChannel& channel, std::int64_t samples) {
+  const double seconds = TimeOfSample(samples, channel.description.rate_hz);
+  channel.next_sample += samples;
+  channel.follows_gap = true;
+  lost_s_ += seconds;
+  context_.lost_ms += std::llround(seconds * 1000);
+}
+
+double Session::StartingTime() const {
+  return std::max(0.0, std::trunc(port_.CurrentTime(0)));
+}
+
+net::TimeStamp Session::StampAt(double channel_time_s) const {
+  const QDateTime now = QDateTime::currentDateTime();
+  net::TimeStamp stamp = net::TimeStamp::FromSeconds(port_.StartTimeByClock() + channel_time_s);
+  stamp.minutes_west = static_cast<std::int16_t>(-QTimeZone::systemTimeZone().standardTimeOffset(now) / 60);
+  stamp.daylight_saving = now.isDaylightTime();
+  return stamp;
+}
+
+void Session::Report() const {
+  if (context_.log_level < kReports) return;
+  const auto size = [](std::int64_t bytes) { return net::FormatScaled(static_cast<double>(bytes), net::kByteUnits); };
+  QString text =
+      QString(
+          "Клиент [%1] отсоединен.\nВремя на линии %2\nОтправлено %3 данных (сжато до %4)\n"
+          "Из них %5 служебных данных (сжато до %6)\n ")
+          .arg(QString::number(slot_), DurationText(on_line_.elapsed() / 1000), size(service_.raw + data_.raw),
+               size(service_.sent + data_.sent), size(service_.raw), size(service_.sent));
+  if (lost_s_ > kLeastReportedLossS) text += QString::asprintf("Пропущено %.0f секунд данных.\n", lost_s_);
+  net::JournalInformation(text);
+  context_.WriteLog(text + start_text_, kReports);
+}
+
+QString DurationText(std::int64_t seconds) {
+  constexpr int kDayS = 86'400;
+  const QTime time = QTime(0, 0).addSecs(static_cast<int>(seconds % kDayS));
+  if (seconds >= kDayS) return QString::number(seconds / kDayS) + " дней " + time.toString("HH:mm:ss");
+  if (time.hour() > 0) return time.toString("HH:mm:ss");
+  return time.minute() > 0 ? time.toString("mm:ss") : time.toString("ss") + " cекунд";
+}
+
+}  // namespace qelora::netpublish

@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+
+#include "net/netpublish/command_line.h"
+#include "net/netpublish/session.h"
+#include "platform/program.h"
+
+namespace qelora::netpublish {
+namespace {
+
+TEST(CommandLine, TheLevelFollowsItsSwitch) {
+  const struct {
+    QStringList arguments;
+    int level;
+    bool compresses;
+    bool uses_file;
+    const char* description;
+  } cases[] = {{{"/V", "4", "-z-", "lab", "more"}, 4, false, true, "lab"},
+               {{"/v", "/q", "7"}, 3, true, true, "7"},
+               {{"/v", "loud"}, 0, true, true, ""},
+               {{"-z"}, 0, true, false, ""}};
+  for (const auto& [arguments, level, compresses, uses_file, description] : cases) {
+    SCOPED_TRACE(qPrintable(arguments.join(' ')));
+    const CommandLine line = ParseCommandLine(arguments);
+    EXPECT_EQ(line.log_level, level);
+    EXPECT_EQ(line.compresses, compresses);
+    EXPECT_EQ(line.start.uses_settings_file, uses_file);
+    EXPECT_EQ(line.description, description);
+  }
+}
+
+TEST(Settings, AShortBlockIsFilledUpAndItsDescriptionKeptWithinItsField) {
+  QByteArray block = platform::ProgramName().toUtf8().leftJustified(299, '\0').leftJustified(512, '\xFF');
+  EXPECT_EQ(ParseSettings(block)->Description().size(), 102);
+  EXPECT_EQ(ParseSettings(block)->selected, Selection());
+  EXPECT_EQ(ParseSettings(block.leftJustified(800, '\xFF'))->Description().size(), 109);
+  EXPECT_FALSE(ParseSettings(block.first(511)));
+  EXPECT_FALSE(ParseSettings(block.replace(0, 1, "N")));
+}
+
+TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
+  for (const auto& [seconds, text] :
+       {std::pair{7, "07 cекунд"}, {307, "05:07"}, {3607, "01:00:07"}, {173'107, "2 дней 00:05:07"}}) {
+    EXPECT_EQ(DurationText(seconds), text);
+  }
+}
+
+}  // namespace
+}  // namespace qelora::netpublish
