@@ -32,6 +32,22 @@ constexpr char kWriterSettings[] =
 /// A message that every window takes and none acts on.
 constexpr std::uint32_t kNullMessage = 0;
 
+const bool kHasOwnNetwork = test::EnterOwnNetwork();
+
+/// The first channel goes over the link. By the sender's description `writer` takes it for a program's, and leaves it
+/// out.
+void WriteLinkSettings() {
+  const QString description = "Программа";
+  QByteArray sender = QByteArray("netpublish.exe").leftJustified(732, '\0');
+  sender[299] = static_cast<char>(description.size());
+  sender.replace(308, 2 * description.size(), reinterpret_cast<const char*>(description.utf16()),
+                 2 * description.size());
+  sender[532] = 1;
+  const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirConfig);
+  test::WriteFile(folder + "netpublish00.cfg", sender);
+  test::WriteFile(folder + "netfetch00.cfg", QByteArray("netfetch.exe").leftJustified(304, '\0') + "127.0.0.1" + '\0');
+}
+
 std::vector<test::RigModule> Modules() {
   test::RigModule module{.rate_hz = kRateHz};
   for (int pair = 0; pair < kInputs / 2; ++pair)
@@ -81,6 +97,13 @@ Stand::Stand() : rig_(Modules()), drive_(Modules().back()), state_(server::Share
     clients_.push_back({program});
   }
   for (const char* program : {"freqgauge", "phasegauge"}) clients_.push_back({program, 1});
+  if (kHasOwnNetwork) {
+    // With two addresses the sender also listens on loopback, where the receiver does not take it for its own.
+    for (const char* address : {"10.9.0.1", "10.9.0.2"}) addresses_.emplace_back(address);
+    WriteLinkSettings();
+    clients_.push_back({"netpublish"});
+    clients_.push_back({"netfetch", 1, 2});
+  }
   clients_.push_back({"vibgauge", 3});
   Recover();
 }
@@ -244,9 +267,11 @@ QString Stand::TableFault() const {
   const server::ServerInfoS& info = state_->info();
   if (server::CurrentServerState(info) != server::ServerState::kRunning) return "no server runs";
   int published = 0;
+  int slots_taken = 0;
   for (const Client& client : clients_) {
     if (!SlotOf(client)) return client.program + " is not connected";
     published += client.published_channels;
+    slots_taken += client.slots_taken;
   }
   const auto in_use = [](const server::ClientSlotS& slot) { return slot.state != server::SlotState::kFree; };
   const auto is_owned = [](const server::VirtChanS& record) { return record.owner != platform::kNoWindow; };
@@ -256,7 +281,7 @@ QString Stand::TableFault() const {
     const char* what;
     std::int64_t found;
     std::int64_t expected;
-  } counts[] = {{"slots", std::ranges::count_if(info.ClientSlot, in_use), std::ssize(clients_)},
+  } counts[] = {{"slots", std::ranges::count_if(info.ClientSlot, in_use), slots_taken},
                 {"published channels", std::ranges::count_if(info.VirtChan, is_owned), published},
                 {"DAC requests", dac_requests, 1},
                 {"listed channels", info.QuanChan, kOwnChannels + published},

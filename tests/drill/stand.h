@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <chrono>
+#include <list>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "child.h"
 #include "drive.h"
 #include "server/shared/shared_state.h"
+#include "support/link/link.h"
 #include "support/rig.h"
 
 namespace qelora::drill {
@@ -23,7 +25,8 @@ inline constexpr int kRateHz = 25'000;
 inline constexpr int kFirstToneHz = 1000;
 
 /// A test stand at work in the current home: the server on 32 inputs (the odd ones tones, the even ones ramps)
-/// and an accelerometer, `writer`, two analysers, four meters and a writer to the DAC. It signals only processes of
+/// and an accelerometer, `writer`, two analysers, four meters and a writer to the DAC; in a network of its own also
+/// `netpublish`, and `netfetch`, which fetches one of its channels. It signals only processes of
 /// this home. Every method throws when a program crashes, hangs or leaves something behind.
 class Stand {
  public:
@@ -55,6 +58,7 @@ class Stand {
   struct Client {
     QString program;
     int published_channels = 0;
+    int slots_taken = 1;
     std::unique_ptr<Child> process = {};
   };
 
@@ -71,6 +75,7 @@ class Stand {
 
   test::Rig rig_;
   Drive drive_;
+  std::list<test::OwnAddress> addresses_;
   std::unique_ptr<server::SharedState> state_;
   std::vector<Client> clients_;
   /// Empty from the moment that the process has a reason to end, until its successor is known.

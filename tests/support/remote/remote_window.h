@@ -43,7 +43,10 @@ class RemoteWindow {
   /// The window that holds this control.
   void CloseWindowOf(const QString& name) { Insist({"close", name}); }
   /// Of the row of a list or tree whose first cell has this text. `Press` then chooses from it.
+  /// Of the row of a list or tree in which a cell has this text. `Press` then chooses from it.
   void OpenContextMenu(const QString& row) { Insist({"context", row}); }
+  /// Picks the entry of a drop-down list.
+  void Choose(const QString& name, const QString& entry) { Insist({"choose", name, entry}); }
   /// Confirms the open file dialog with this path.
   void ChooseFile(const QString& path) { Insist({"file", path}); }
 

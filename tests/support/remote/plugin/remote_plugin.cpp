@@ -2,6 +2,7 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QComboBox>
 #include <QContextMenuEvent>
 #include <QFileDialog>
 #include <QGroupBox>
@@ -117,6 +118,13 @@ Answer CloseWindowOf(const QString& name) {
   return Later(control ? control->window() : nullptr, &QWidget::close);
 }
 
+Answer Choose(const QString& name, const QString& entry) {
+  auto* list = FindControl<QComboBox>(name);
+  if (!list || list->findText(entry) < 0) return std::nullopt;
+  list->setCurrentText(entry);
+  return QString();
+}
+
 Answer ChooseFile(const QString& path) {
   auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
   return dialog && Type("fileNameEdit", path) ? Later<QDialog>(dialog, &QDialog::accept) : std::nullopt;
@@ -127,10 +135,15 @@ Answer OpenContextMenu(const QString& row) {
   const auto* view = FindWidget<QAbstractItemView>([&](const QAbstractItemView& each) {
     const QAbstractItemModel* model = each.model();
     if (!model || !IsWithinReach(each) || each.inherits("QHeaderView")) return false;
-    cell = model->match(model->index(0, 0), Qt::DisplayRole, row, 1, Qt::MatchExactly | Qt::MatchRecursive).value(0);
+    for (int column = 0; !cell.isValid() && model->hasIndex(0, column); ++column) {
+      cell = model->match(model->index(0, column), Qt::DisplayRole, row, 1, Qt::MatchExactly | Qt::MatchRecursive)
+                 .value(0);
+    }
     return cell.isValid();
   });
   if (!view) return std::nullopt;
+  // An entry that was pressed from here has left its menu open.
+  if (QWidget* menu = QApplication::activePopupWidget()) menu->close();
   const QPoint place = view->visualRect(cell).center();
   QApplication::postEvent(view->viewport(),
                           new QContextMenuEvent(QContextMenuEvent::Mouse, place, view->viewport()->mapToGlobal(place)));
@@ -151,7 +164,7 @@ Answer Text(const QString& name) {
   const auto* widget = FindWidget<QWidget>([&](const QWidget& each) { return each.objectName() == name; });
   if (!widget) return std::nullopt;
   if (const auto* table = qobject_cast<const QTableView*>(widget)) return TableText(*table->model());
-  for (const char* property : {"Value", "text", "currentText"}) {
+  for (const char* property : {"Value", "text", "currentText", "plainText"}) {
     if (const QVariant value = widget->property(property); value.isValid()) return value.toString();
   }
   return widget->windowTitle();
@@ -165,6 +178,7 @@ Answer Obey(const QJsonArray& request) {
   if (verb == "enter") return Enter(name, request.at(2).toString());
   if (verb == "close") return CloseWindowOf(name);
   if (verb == "context") return OpenContextMenu(name);
+  if (verb == "choose") return Choose(name, request.at(2).toString());
   if (verb == "file") return ChooseFile(name);
   return Text(name);
 }

@@ -1,0 +1,191 @@
+#include <QDir>
+#include <csignal>
+
+#include "link_test.h"
+#include "platform/registry.h"
+#include "support/journal.h"
+
+namespace qelora::test {
+namespace {
+
+constexpr int kRamp = 32'768;
+constexpr int kRateHz = 25'000;
+
+/// On a server without modules.
+class Netfetch : public LinkTest {
+ protected:
+  void SetUp() override {
+    LinkTest::SetUp();
+    if (IsSkipped()) return;
+    client_.emplace().WaitSeconds(0, 0.1);
+    peer_.Run(QString::asprintf("start = %.3f", client_->GetStartTime()));
+  }
+
+  /// Whether the channel of a streaming peer has all its samples between those times.
+  bool IsUnbroken(int host, int channel, double from_s, double to_s) {
+    const int number = 16 * host + channel;
+    const int index = client_->FindChannelById(number).value();
+    const auto first = static_cast<int>(from_s * kRateHz);
+    const int size = static_cast<int>(to_s * kRateHz) - first;
+    const std::vector<float> samples = client_->ReadAt(index, double(first + size) / kRateHz, size);
+    for (int i = 0; i < size; ++i) {
+      if (samples[i] != static_cast<float>(number * kRamp + (first + i) % kRamp)) return false;
+    }
+    return client_->Commentary(index) == QString("%1.%2").arg(host).arg(channel);
+  }
+
+  /// The time of a peer's channel, once it has samples.
+  double AwaitFlow(int host, int channel = 0) {
+    std::optional<int> index;
+    EXPECT_TRUE(WaitFor(
+        [&] { return (index = client_->FindChannelById(16 * host + channel)) && client_->CurrentTime(*index) > 0; }));
+    return client_->CurrentTime(index.value());
+  }
+
+  std::optional<Client> client_;
+  LinkPeer peer_;
+};
+
+TEST_F(Netfetch, BlocksLandBitForBitAndBadOnesHarmNobody) {
+  peer_.Run("s = Sender(2, start - 5); other = Sender(3, start).stream(1)");
+  RemoteWindow fetch("netfetch", {"127.0.0.2", "127.0.0.3"});
+  peer_.Run("s.accept(); x = np.random.default_rng(1).normal(size=200000).astype('<f4')");
+  const double other_from_s = AwaitFlow(3);
+  peer_.Run("s.send(description(['noise']) + packed(status([7])) + block(0, 2, start - 5, x[:10]))");
+  EXPECT_TRUE(Tells(fetch, "127.0.0.2", "Ожидание получения данных... 3 секунд"));
+  peer_.Run("b = [block(0, 14 + 2 * k, start - 5, x[50000 * k:][:50000]) for k in range(4)]");
+  peer_.Run("s.send(b[0] + message(0x77777777, b'?') + packed(b[1])); s.send(b[2] + packed(b[3]), 977)");
+  const int noise = client_->WaitForChannel("noise");
+  const QString path = WriteSamples("read", client_->ReadAt(noise, 15, 200'000));
+  EXPECT_EQ(peer_.Run("open('" + path + "', 'rb').read() == x.tobytes()"), "True");
+  EXPECT_EQ(client_->CurrentTime(noise), 15);
+  EXPECT_EQ(client_->GroupName(noise), "peer(127.0.0.2);rack");
+  EXPECT_EQ(client_->ChannelId(noise), 7);
+  EXPECT_TRUE(
+      WaitFor([] { return CountInJournal("Потеряны данные каналов передатчика peer (адрес (127.0.0.2))") == 1; }));
+  EXPECT_TRUE(Tells(fetch, "127.0.0.2", "Получен неизвестный пакет"));
+
+  // A text is logged only when it is not the last one, so a greeting stands between them.
+  int bad_messages = 0;
+  for (const QString bad :
+       {"block(0, 22, start, x[:10], count=100000)", "message(PACKED[DATA], zlib.compress(bytes(1 << 24)))",
+        "description(['a', 'b'], float('nan'))", "struct.pack('<i', 3)"}) {
+    peer_.Run("s.send(message(0x12345678, bytes(216)) + " + bad + ')');
+    EXPECT_TRUE(fetch.WaitForText("log", "Ошибка в принятых данных", ++bad_messages)) << qPrintable(bad);
+  }
+  EXPECT_TRUE(WaitFor([&] { return client_->GetStatus(noise) == 5; }));
+  EXPECT_EQ(client_->QuanChan(), 2);
+  EXPECT_EQ(client_->CurrentTime(noise), 15);
+  const double other_to_s = AwaitFlow(3) + 0.2;
+  EXPECT_TRUE(IsUnbroken(3, 0, std::max(other_from_s, other_to_s - 7), other_to_s));
+
+  peer_.Run("s.accept(); s.send(message(0x55555555, b''))");
+  EXPECT_TRUE(fetch.WaitForText("log", "по ардесу [(127.0.0.2)] данных устаревшая"));
+  client_->WaitForNoChannel("noise");
+}
+
+TEST_F(Netfetch, SixteenSendersAreRecordedAndComeAndGoWithoutHarmToEachOther) {
+  peer_.Run("senders = {host: Sender(host, start) for host in range(2, 19)}");
+  peer_.Run("for host in range(2, 18): senders[host].stream(16)");
+  QStringList addresses;
+  for (int host = 2; host <= 18; ++host) addresses << QString("127.0.0.%1").arg(host);
+  RemoteWindow fetch("netfetch", addresses);
+  for (int host = 2; host < 18; ++host) AwaitFlow(host, 15);
+  ASSERT_EQ(client_->QuanChan(), 256);
+  client_->WaitSeconds(0, 1.5);  // A record begins on a whole second.
+
+  WriteFile(pathctl::ConfigPath("writer.cfg"), "<Writer><Duration>1000</Duration><Preamble>0</Preamble></Writer>");
+  QDir folder;
+  {
+    Process writer("writer", {"autostart"});
+    ASSERT_TRUE(WaitFor([&] {
+      folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirSignal);
+      return QFileInfo(folder.filePath("sig0256.ana")).size() >= 4 * kRateHz;
+    }));
+    writer.Signal(SIGTERM);
+    ASSERT_EQ(writer.WaitForExit(), 0);
+  }
+  EXPECT_EQ(peer_.Run("[ramp_of_file('" + folder.path() +
+                      "/sig%04d.ana' % (k + 1)) for k in range(256)] == list(range(32, 288))"),
+            "True");
+
+  // The watcher is told of each change, and must never find another channel under the identity that it follows.
+  int confusions = 0;
+  QObject::connect(&*client_, &Client::Modify, [&] {
+    const std::optional<int> index = client_->FindChannelById(16 * 10);
+    confusions += !index;
+  });
+  double checked_s = AwaitFlow(2);
+  const auto check_others = [&] {
+    const double to_s = AwaitFlow(2) + 0.2;
+    const double from_s = std::max(std::exchange(checked_s, to_s), to_s - 6);
+    for (int number = 32; number < 288; ++number) {
+      if (number / 16 != 5) {
+        EXPECT_TRUE(IsUnbroken(number / 16, number % 16, from_s, to_s)) << number;
+      }
+    }
+  };
+  peer_.Run("senders[18].stream(16)");
+  EXPECT_TRUE(Tells(fetch, "127.0.0.18", "Ошибка обработки данных acqserver -5 канала"));
+  EXPECT_EQ(client_->QuanChan(), 256);
+  StartAgain("netfetch", {"-127.0.0.18"});
+  check_others();
+
+  peer_.Run("senders[5].leave()");
+  EXPECT_TRUE(Tells(fetch, "127.0.0.5", "Соединение с [(127.0.0.5)] закрыто"));
+  peer_.Run("senders[5].accept(); senders[5].send(description([]) + block(0, 1, start, [9]))");
+  ASSERT_TRUE(WaitFor([&] { return client_->QuanChan() == 240; }));
+  check_others();
+  peer_.Run("senders[5].leave(); senders[5].stream(16)");
+  const double back_s = AwaitFlow(5, 15);
+  EXPECT_EQ(client_->FindChannelByName("5.0"), 48);
+  EXPECT_TRUE(IsUnbroken(5, 15, back_s, back_s + 0.2));
+  check_others();
+  EXPECT_EQ(confusions, 0);
+}
+
+TEST_F(Netfetch, TheListComesFromTheUserSecondStartsThePanelAndItsFile) {
+  const OwnAddress address("10.9.0.1");
+  platform::RegistryKey(platform::Hive::kCurrentUser).Write("DemoSender", "10.7.0.1");
+  std::optional<RemoteWindow> fetch(std::in_place, "netfetch");
+  EXPECT_TRUE(fetch->WaitForText("address", "10.9.0."));
+  fetch->Type("address", "127.0.0.9");
+  fetch->Press("Добавить");
+  StartAgain("netfetch", {"127.0.0.2", "127.0.0.3", "10.6.0.1"});
+  StartAgain("netfetch", {"-127.0.0.3"});
+  fetch->Press("Обновить");
+  EXPECT_TRUE(fetch->WaitForText("senders", "Демо сервер Qelora в Интернет\t10.7.0.1\t4\t~0.31 М\t0\n"));
+  EXPECT_TRUE(Tells(*fetch, "127.0.0.2", "[(127.0.0.2)] ошибка 10061 Попытка соединения отклонена"));
+  EXPECT_TRUE(Tells(*fetch, "10.6.0.1", "ошибка 11011 Не удалось выполнить пинг"));
+  fetch->OpenContextMenu("10.7.0.1");
+  fetch->Press("Подключиться");
+  fetch->Press("Нет");
+
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(fetch->process().Id()));
+  const QByteArray head = QByteArray("netfetch.exe").leftJustified(304, '\0');
+  const auto block = [&](QByteArray entries) { return head + entries.replace(' ', '\0'); };
+  EXPECT_EQ(panel.RequestSettings().data, block("127.0.0.2 10.6.0.1 "));
+  EXPECT_EQ(panel.SendSettings(block("-127.0.0.4 127.0.0.5 ")), 1);
+  EXPECT_EQ(panel.SendSettings(block("127.0.0.6 ").replace(0, 1, "N")), 1);
+  EXPECT_EQ(fetch->Text("senders").value().count('\n'), 7);
+  StartAgain("netfetch", {"/q"});
+  EXPECT_TRUE(WaitFor([&] { return !fetch->Text("senders"); }));
+  StartAgain("netfetch", {"/k"});
+  ASSERT_EQ(fetch->process().WaitForExit(), 0);
+  EXPECT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW));
+  const QString file = pathctl::ConfigPath("netfetch00.cfg");
+  EXPECT_EQ(ReadFile(file), block("127.0.0.2 10.6.0.1 127.0.0.5 "));
+
+  for (const auto& [argument, rows] : {std::pair{"-z", 1}, {"/x", 4}}) {
+    fetch.emplace("netfetch", QStringList{argument});
+    EXPECT_TRUE(fetch->WaitForText("senders", "\n", rows));
+    EXPECT_EQ(fetch->Text("senders").value().count('\n'), rows);
+    fetch->process().Signal(SIGTERM);
+    EXPECT_EQ(fetch->process().WaitForExit(), 0);
+    EXPECT_EQ(ReadFile(file), block("127.0.0.2 10.6.0.1 127.0.0.5 "));
+  }
+}
+
+}  // namespace
+}  // namespace qelora::test

@@ -1,0 +1,176 @@
+#include <csignal>
+
+#include "link_test.h"
+
+namespace qelora::test {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kSelectionOffset = 532;
+
+class Netpublish : public LinkTest {
+ protected:
+  RemoteWindow& Start(const RigModule& module, const QStringList& arguments = {}) {
+    address_.emplace("10.9.0.1");
+    rig_.emplace(module);
+    client_.emplace().WaitSeconds(0, 0.1);
+    AwaitNoNetpublish();
+    return window_.emplace("netpublish", arguments);
+  }
+
+  /// The period is chosen before anybody connects.
+  RemoteWindow& StartFast(double rate_hz, const QString& period) {
+    Start({.rate_hz = rate_hz, .inputs = {Ramp()}, .channels = {{"ramp"}}}, {"/z-"}).Choose("period", period);
+    EXPECT_EQ(client_->Frequency(0), rate_hz);
+    return *window_;
+  }
+
+  std::optional<OwnAddress> address_;
+  std::optional<Rig> rig_;
+  std::optional<Client> client_;
+  std::optional<RemoteWindow> window_;
+  LinkPeer peer_;
+};
+
+TEST_F(Netpublish, SendsTheSignalsAsTheyAreAndObeysSecondStarts) {
+  RemoteWindow& window =
+      Start({.inputs = {Sine(1000, 1), Ramp(), Dc(1), Dc(2)}, .channels = {{"tone"}, {"ramp"}, {"a"}, {"b"}}},
+            {"Стенд 7", "/v"});
+  peer_.Run("r = Receiver('10.9.0.1')");
+  ASSERT_TRUE(peer_.Sees("r.seconds('tone') > 1"));
+  EXPECT_EQ(peer_.Run("r.names, r.status_length"), "(['tone', 'ramp', 'a', 'b'], 304)");
+  EXPECT_NEAR(peer_.Number("r.samples('tone')[-20000:].std()"), 707.1, 0.2);
+  EXPECT_EQ(peer_.Run("hex(r.blocks['tone'][-1].type)"), "0xabababab");
+  EXPECT_TRUE(window.WaitForText("log", "Приемник 10.9.0.1 присоединился под номером"));
+
+  StartAgain("netpublish", {"/z-", "/v"});
+  EXPECT_TRUE(peer_.Sees("r.blocks['tone'][-1].type == 0xBABABABA"));
+  window.Type("description", "Стенд 8");
+  ASSERT_TRUE(peer_.Sees("r.sender == 'Стенд 8'"));
+  peer_.Run("before = r.seconds('ramp')");
+  ASSERT_TRUE(peer_.Sees("r.seconds('ramp') > before + 0.3"));
+  EXPECT_EQ(peer_.Run("r.ramp_breaks('ramp'), r.sizes_after_gaps('ramp')"), "(0, [])");
+  peer_.Run("r.link.shutdown(socket.SHUT_RDWR)");
+  EXPECT_TRUE(window.WaitForText("log", "служебных данных"));
+
+  StartAgain("netpublish", {"/q"});
+  EXPECT_TRUE(WaitFor([&] { return !window.Text("log"); }));
+  StartAgain("netpublish", {});
+  EXPECT_TRUE(window.WaitForText("description", "Стенд 8"));
+  StartAgain("netpublish", {"/k"});
+  ASSERT_EQ(window.process().WaitForExit(), 0);
+
+  const QByteArray file = ReadFile(pathctl::ConfigPath("netpublish00.cfg"));
+  EXPECT_EQ(file.size(), 732);
+  EXPECT_TRUE(file.startsWith("netpublish.exe"));
+  EXPECT_EQ(file.mid(kSelectionOffset, 5), QByteArray("\1\1\1\1\0", 5));
+  EXPECT_TRUE(window_.emplace("netpublish").WaitForText("description", "Стенд 8"));
+}
+
+TEST_F(Netpublish, AReceiverThatStopsReadingDelaysNeitherNineOthersNorTheExit) {
+  RemoteWindow& window = StartFast(100'000, "0.1 с");
+  peer_.Run("stuck = socket.socket(); stuck.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 1)");
+  peer_.Run("open('/proc/sys/net/ipv4/tcp_wmem', 'w').write('4096 16384 131072')");
+  peer_.Run("all = [Receiver('10.9.0.1') for _ in range(9)]; stuck.connect(('10.9.0.1', PORT))");
+  EXPECT_TRUE(window.WaitForText("log", "присоединился", 10));
+  ASSERT_TRUE(peer_.Sees("min(r.seconds('ramp') for r in all) > 3"));
+  EXPECT_EQ(peer_.Run("sum(r.ramp_breaks('ramp') for r in all)"), "0");
+  window.process().Signal(SIGTERM);
+  EXPECT_EQ(window.process().WaitForExit(), 0);
+}
+
+TEST_F(Netpublish, ALongPeriodGoesOutInSeveralBlocksAndOnlyAGapMakesAFullOne) {
+  RemoteWindow& window = StartFast(100'000, "1 с");
+  peer_.Run("r = Receiver('10.9.0.1')");
+  ASSERT_TRUE(peer_.Sees("r.seconds('ramp') > 3"));
+  EXPECT_EQ(peer_.Run("r.ramp_breaks('ramp'), max(len(b.samples) for b in r.blocks['ramp'])"), "(0, 49999)");
+
+  window.process().Signal(SIGSTOP);
+  client_->WaitSeconds(0, 1.5);
+  window.process().Signal(SIGCONT);
+  ASSERT_TRUE(peer_.Sees("r.sizes_after_gaps('ramp')"));
+  EXPECT_EQ(peer_.Run("r.sizes_after_gaps('ramp')[0]"), "50000");
+}
+
+TEST_F(Netpublish, NothingIsLostAt250Kilohertz) {
+  StartFast(250'000, "0.2 с");
+  peer_.Run("r = Receiver('10.9.0.1')");
+  ASSERT_TRUE(peer_.Sees("r.seconds('ramp') > 3"));
+  EXPECT_EQ(peer_.Run("r.ramp_breaks('ramp'), r.sizes_after_gaps('ramp')"), "(0, [])");
+}
+
+TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {
+  RemoteWindow& window = Start({.inputs = {Dc(0)}, .channels = {{"input"}}});
+  auto first = std::make_unique<Publisher>("first", 1000);
+  Publisher second("second", 1000);
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(window.process().Id()));
+  const platform::Message settings = panel.RequestSettings(77);
+  EXPECT_EQ(settings.lparam, 3);
+  EXPECT_EQ(settings.data[300], 77);
+  ASSERT_EQ(panel.SendSettings(QByteArray(settings.data).replace(kSelectionOffset, 3, "\1\1\1")), 1);
+
+  peer_.Run("r = Receiver('10.9.0.1')");
+  std::int64_t written = 0;
+  const auto publish_until = [&](const QString& condition) {
+    return WaitFor([&] {
+      const auto due = static_cast<std::int64_t>(client_->CurrentTime(0) * 1000) - written;
+      if (due > 0) {
+        if (first) first->Append(std::vector<float>(due, 1));
+        second.Append(std::vector<float>(due, 2));
+        written += due;
+      }
+      return peer_.Run(condition) == "True";
+    });
+  };
+  ASSERT_TRUE(publish_until("r.names == ['input', 'first', 'second'] and r.seconds('first') > 0"));
+  first.reset();
+  ASSERT_TRUE(publish_until("r.names == ['input', 'second']"));
+  first = std::make_unique<Publisher>("third", 1000);
+  first->Skip(written);
+  ASSERT_TRUE(publish_until("r.names == ['input', 'third', 'second'] and r.seconds('third') > 0"));
+  EXPECT_EQ(peer_.Run("set(r.samples('first')), set(r.samples('second')), r.sizes_after_gaps('second')"),
+            "({1.0}, {2.0}, [])");
+
+  window.Press("Параметры");
+  window.Press("check_all");
+  window.Press("Сохранить");
+  EXPECT_TRUE(peer_.Sees("r.names == [] and r.status_length == 16"));
+}
+
+TEST_F(Netpublish, AnotherInterfaceDropsTheReceiversAndAnswersTheSearches) {
+  const OwnAddress other("10.9.0.2");
+  RemoteWindow& window = Start({.inputs = {Dc(0), Dc(0)}}, {"lab"});
+  peer_.Run("r = Receiver('10.9.0.1')");
+  ASSERT_TRUE(peer_.Sees("r.names"));
+  EXPECT_EQ(window.Text("interfaces"), "Все адреса");
+  window.Choose("interfaces", "10.9.0.2");
+  EXPECT_TRUE(peer_.Sees("r.closed"));
+  EXPECT_EQ(peer_.Run("discover('10.9.0.1')"), "('10.9.0.2', 25000.0, 2, 'lab')");
+  EXPECT_NE(peer_.Number("socket.socket().connect_ex(('10.9.0.1', PORT))"), 0);
+
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(window.process().Id()));
+  panel.Send({platform::WM_CLOSE});
+  EXPECT_FALSE(window.Text("log"));
+  peer_.Run("r = Receiver('10.9.0.2')");
+  EXPECT_TRUE(peer_.Sees("r.blocks"));
+  client_.reset();
+  EXPECT_EQ(window.process().WaitForExit(), 0) << "it ends with its server";
+  EXPECT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW));
+}
+
+TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {
+  const OwnAddress address("10.9.0.1");
+  const Rig rig({.inputs = {Dc(0)}, .channels = {{"input"}}});
+  RemoteWindow window("netpublish", {"/z-"});
+  ASSERT_TRUE(window.WaitForText("description", " ip:10.9.0.1"));
+  Client client;
+  client.WaitSeconds(0, 1);
+  EXPECT_EQ(ProcessesInHome("netpublish").size(), 1);
+  EXPECT_TRUE(window.Text("log"));
+}
+
+}  // namespace
+}  // namespace qelora::test
