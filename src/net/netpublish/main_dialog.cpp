@@ -25,7 +25,7 @@ using dataport::UseCode;
 constexpr auto kStatusPeriod = 500ms;
 constexpr auto kTypingPause = 2s;
 constexpr auto kListPause = 1s;
-constexpr auto kLiveServerPeriod = 20ms;
+constexpr auto kLiveServerPeriod = 100ms;
 /// Playback waits for every reader before each block.
 constexpr auto kPlaybackServerPeriod = 1ms;
 constexpr std::int64_t kMostUntoldLossMs = 100'000;
