@@ -20,7 +20,6 @@ namespace {
 constexpr int kRateHz = 25'000;
 constexpr int kSenders = 16;
 constexpr int kChannelsEach = 16;
-constexpr int kRamp = 32'768;
 
 const bool kHasOwnNetwork = test::EnterOwnNetwork();
 
@@ -78,9 +77,8 @@ Figures FetchForAMinute() {
         figures.delay_s = std::max(figures.delay_s, sender_s - static_cast<double>(end) / kRateHz);
         block.resize(end - checked[channel]);
         client.GetSamples(channel, 0, end, block);
-        const int base = (2 * kChannelsEach + channel) * kRamp;
-        for (const float sample : block)
-          figures.wrong_samples += sample != static_cast<float>(base + checked[channel]++ % kRamp);
+        figures.wrong_samples +=
+            test::CountWrongSamples(block, 2 * kChannelsEach + channel, std::exchange(checked[channel], end));
       }
     }
   });

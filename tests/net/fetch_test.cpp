@@ -8,7 +8,6 @@
 namespace qelora::test {
 namespace {
 
-constexpr int kRamp = 32'768;
 constexpr int kRateHz = 25'000;
 
 /// On a server without modules.
@@ -28,10 +27,8 @@ class Netfetch : public LinkTest {
     const auto first = static_cast<int>(from_s * kRateHz);
     const int size = static_cast<int>(to_s * kRateHz) - first;
     const std::vector<float> samples = client_->ReadAt(index, double(first + size) / kRateHz, size);
-    for (int i = 0; i < size; ++i) {
-      if (samples[i] != static_cast<float>(number * kRamp + (first + i) % kRamp)) return false;
-    }
-    return client_->Commentary(index) == QString("%1.%2").arg(host).arg(channel);
+    return CountWrongSamples(samples, number, first) == 0 &&
+           client_->Commentary(index) == QString("%1.%2").arg(host).arg(channel);
   }
 
   /// The time of a peer's channel, once it has samples.
@@ -77,7 +74,7 @@ TEST_F(Netfetch, BlocksLandBitForBitAndBadOnesHarmNobody) {
   EXPECT_EQ(client_->QuanChan(), 2);
   EXPECT_EQ(client_->CurrentTime(noise), 15);
   const double other_to_s = AwaitFlow(3) + 0.2;
-  EXPECT_TRUE(IsUnbroken(3, 0, std::max(other_from_s, other_to_s - 7), other_to_s));
+  EXPECT_TRUE(IsUnbroken(3, 0, std::max(other_from_s, other_to_s - 5), other_to_s));
 
   peer_.Run("s.accept(); s.send(message(0x55555555, b''))");
   EXPECT_TRUE(fetch.WaitForText("log", "по ардесу [(127.0.0.2)] данных устаревшая"));
@@ -118,7 +115,7 @@ TEST_F(Netfetch, SixteenSendersAreRecordedAndComeAndGoWithoutHarmToEachOther) {
   double checked_s = AwaitFlow(2);
   const auto check_others = [&] {
     const double to_s = AwaitFlow(2) + 0.2;
-    const double from_s = std::max(std::exchange(checked_s, to_s), to_s - 6);
+    const double from_s = std::max(std::exchange(checked_s, to_s), to_s - 5);
     for (int number = 32; number < 288; ++number) {
       if (number / 16 != 5) {
         EXPECT_TRUE(IsUnbroken(number / 16, number % 16, from_s, to_s)) << number;

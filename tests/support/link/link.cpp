@@ -92,6 +92,13 @@ QString LinkPeer::Run(const QString& line) {
   return answer.mid(1);
 }
 
+int CountWrongSamples(std::span<const float> samples, int number, std::int64_t first) {
+  constexpr int kRamp = 32'768;
+  int wrong = 0;
+  for (const float sample : samples) wrong += sample != static_cast<float>(number * kRamp + first++ % kRamp);
+  return wrong;
+}
+
 void AwaitNoNetpublish() {
   if (!WaitFor([] { return ProcessesInHome("netpublish").isEmpty(); })) throw std::runtime_error("netpublish stays");
 }

@@ -4,6 +4,7 @@
 
 #include <QString>
 #include <QStringList>
+#include <span>
 
 #include "support/home.h"
 #include "support/process.h"
@@ -61,6 +62,9 @@ class LinkPeer {
  private:
   Process process_;
 };
+
+/// How many samples are not those that the peer's `Sender.stream` gives channel `number` from sample `first` on.
+int CountWrongSamples(std::span<const float> samples, int number, std::int64_t first);
 
 /// Every server starts a hidden `netpublish`, which in a test ends by itself unless it finds another one to hide.
 /// Call this between the start of the server and that of the test's own.
