@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "frame/aligned_read.h"
+
 namespace qelora::frame {
 namespace {
 
@@ -10,18 +12,6 @@ using dataport::ReadCode;
 using dataport::SampleAtTime;
 using dataport::TimeOfSample;
 using server::kReadableRingShare;
-
-/// At least one. A product that misses a whole number only by rounding, such as 0.1f × 25000, counts as that number.
-std::int64_t WholeSamples(double samples) {
-  constexpr double kMost = 1e15;
-  return samples >= 1 ? static_cast<std::int64_t>(std::min(samples * (1 + 1e-7), kMost)) : 1;
-}
-
-/// How far beyond a block's end a channel is read. Interpolation needs the sample that follows the block; without it
-/// the channel would come one of its samples late, which is a phase error.
-double ReadAheadTime(const ReadPlan& plan, float rate_hz, float first_rate_hz) {
-  return rate_hz != first_rate_hz && rate_hz > 0 && plan.other_rates == OtherRates::kResample ? 1.0 / rate_hz : 0;
-}
 
 }  // namespace
 
@@ -114,7 +104,9 @@ bool CThreadDataport::Poll() {
   double now_s = std::numeric_limits<double>::max();
   const float rate_hz = port().Frequency(plan_.channels.front());
   for (const int channel : plan_.channels) {
-    now_s = std::min(now_s, port().CurrentTime(channel) - ReadAheadTime(plan_, port().Frequency(channel), rate_hz));
+    const bool is_resampled = plan_.other_rates == OtherRates::kResample;
+    const double ahead_s = is_resampled ? ReadAheadTime(port().Frequency(channel), rate_hz) : 0;
+    now_s = std::min(now_s, port().CurrentTime(channel) - ahead_s);
   }
   if (!all_listed || now_s < 0) return true;
 
@@ -180,18 +172,13 @@ void CThreadDataport::ReadBlock() {
 }
 
 int CThreadDataport::ReadChannel(int channel, std::vector<float>& samples) {
-  const float rate_hz = port().Frequency(channel);
-  if (rate_hz == full_rate_hz_ || plan_.other_rates == OtherRates::kKeep) {
-    const double length = shape_.length * (double{rate_hz} / full_rate_hz_);
+  if (plan_.other_rates == OtherRates::kKeep) {
+    const double length = shape_.length * (double{port().Frequency(channel)} / full_rate_hz_);
     samples.resize(std::min(WholeSamples(length), WholeSamples(port().BufferSize())));
     return port().GetData(channel, plan_.decade, block_.end_s, samples);
   }
   samples.resize(shape_.length);
-  const double end_s = block_.end_s + ReadAheadTime(plan_, rate_hz, full_rate_hz_);
-  const int result = port().GetDatawFreq(channel, static_cast<float>(shape_.rate_hz), end_s, samples);
-  // The interpolation leaves the previous block in place of one with a NaN.
-  if (result == ReadCode::kHasNan) std::ranges::fill(samples, std::numeric_limits<float>::quiet_NaN());
-  return result;
+  return ReadAligned(port(), channel, full_rate_hz_, plan_.decade, block_.end_s, samples);
 }
 
 }  // namespace qelora::frame

@@ -5,6 +5,7 @@
 
 #include "server/dataport/parts.h"
 #include "server/dataport/ring_io.h"
+#include "server/dataport/source_decade.h"
 
 namespace qelora::dataport {
 namespace {
@@ -126,9 +127,7 @@ int CDataportCtrl::GetDatawFreq(int channel, float rate_hz, double time_s, std::
   if (!(rate_hz > 0)) return ReadCode::kBadRate;
   if (const int code = parts_->connection.CheckChannel(channel); code != Code::kOk) return code;
   const float ratio = ChannelRateHz(PointAllInfo(), channel) / rate_hz;
-  constexpr double kRoundingAllowance = 0.001;
-  const double decades_down = ratio >= 10 ? std::log10(ratio) + kRoundingAllowance : 0;
-  const int decade = static_cast<int>(std::min<double>(decades_down, server::kDecades - 1));
+  const int decade = SourceDecade(ratio);
   const double step = double{ratio} / server::kDecadeFactors[decade];
   if (step == 1) return GetData(channel, decade, time_s, data);
 

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "server/dataport/dataport.h"
+
+/// Reading channels of any rate on the time base of a leading one.
+namespace qelora::frame {
+
+/// At least one. A product that misses a whole number only by rounding, such as 0.1f × 25000, counts as that number.
+std::int64_t WholeSamples(double samples);
+
+/// How far beyond a block's end a channel is read. Interpolation needs the sample that follows the block; without it
+/// the channel would come one of its samples late, which is a phase error.
+double ReadAheadTime(float rate_hz, float lead_rate_hz);
+
+/// Fills `samples` with the block that ends at `end_s`, at the rate that the leading channel has in this decade.
+/// The channel must have reached `end_s` plus its `ReadAheadTime`. Returns a `ReadCode`.
+int ReadAligned(dataport::CDataportCtrl& port, int channel, float lead_rate_hz, int decade, double end_s,
+                std::span<float> samples);
+
+}  // namespace qelora::frame
