@@ -1,7 +1,6 @@
 #include "measurements/Encoder/edge_counter.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace qelora::encoder {
 
@@ -29,8 +28,7 @@ Reading EdgeCounter::Count(const Signals& block) {
 
 dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) const {
   if (parameters_.auto_threshold) return dsp::MinMax(a);
-  const auto [low, high] = std::minmax(parameters_.lower_threshold, parameters_.upper_threshold);
-  return {low, high};
+  return StoredLevels(parameters_);
 }
 
 EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, const Thresholds& thresholds) {
@@ -69,8 +67,7 @@ void EdgeCounter::CountEdge(std::ptrdiff_t sample, double marks, double rate_hz,
 }
 
 double EdgeCounter::MeanSpeed(const Edges& edges, const Signals& block) const {
-  // Where a tenth of a second is no whole number of samples, the edges are counted over the block, not timed.
-  const bool is_timed = std::fmod(block.rate_hz, 10) < 1;
+  const bool is_timed = TimesItsEdges(block.rate_hz);
   const int intervals = is_timed ? edges.count - 1 : edges.count;
   const double samples = is_timed ? edges.last - edges.first : std::ssize(block.a);
   return intervals > 0 ? intervals * MarksPerEdge() * block.rate_hz / (samples * parameters_.resolution) : 0;

@@ -6,27 +6,10 @@
 
 #include "dsp/crossings.h"
 #include "dsp/statistics.h"
-#include "measurements/Encoder/parameters.h"
+#include "measurements/encoder_common/counting.h"
+#include "measurements/encoder_common/parameters.h"
 
 namespace qelora::encoder {
-
-/// One block of an encoder's signals, all of one length and not empty. One that is not used is not looked at.
-struct Signals {
-  std::span<const float> a;
-  std::span<const float> b = {};
-  std::span<const float> mark = {};
-  double rate_hz = 0;
-  /// Whether the block follows the previous one without a gap.
-  bool continues = false;
-};
-
-struct Reading {
-  double position = 0;
-  /// Units a second, whatever the direction.
-  double speed = 0;
-  /// The levels of phase A between which the edges were looked for.
-  dsp::Extremes<float> levels;
-};
 
 /// The engine: counts the edges of phase A, up or down as phase B says, from the last reset or reference mark.
 class EdgeCounter {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "frame/program_info.h"
-#include "measurements/Encoder/parameters.h"
+#include "measurements/encoder_common/parameters.h"
 
 namespace qelora::encoder {
 

@@ -1,4 +1,4 @@
-#include "measurements/Encoder/parameters.h"
+#include "measurements/encoder_common/parameters.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,6 +21,15 @@ std::vector<int> Parameters::ChannelsInUse() const {
   if (use_b) used.push_back(channels[kPhaseB]);
   if (use_mark) used.push_back(channels[kMark]);
   return used;
+}
+
+bool PublishesTheSame(const Parameters& one, const Parameters& other) {
+  return one.publish_position == other.publish_position && one.publish_speed == other.publish_speed;
+}
+
+bool CountsTheSame(const Parameters& one, const Parameters& other) {
+  return std::ranges::equal(one.channels, other.channels) && one.PositionUnit() == other.PositionUnit() &&
+         PublishesTheSame(one, other);
 }
 
 void Validate(Parameters& parameters, const frame::ChannelList& channels) {

@@ -76,6 +76,10 @@ inline constexpr Switch kSwitches[] = {
     {kSetAutoThreshold, &Parameters::auto_threshold},
 };
 
+bool PublishesTheSame(const Parameters& one, const Parameters& other);
+/// Whether a count that began under the one may go on under the other.
+bool CountsTheSame(const Parameters& one, const Parameters& other);
+
 /// Also makes each switch 0 or 1.
 void Validate(Parameters& parameters, const frame::ChannelList& channels);
 

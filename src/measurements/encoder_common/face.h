@@ -7,10 +7,21 @@
 #include <array>
 #include <map>
 
-#include "measurements/Encoder/parameters.h"
 #include "measurements/common/controls.h"
+#include "measurements/encoder_common/parameters.h"
 
 namespace qelora::encoder {
+
+/// All in which the programs' windows differ.
+struct Wording {
+  /// Stands before the name of phase A in the window's caption.
+  const char* caption;
+  const char* use_b;
+  const char* auto_threshold;
+  QStringView threshold_format;
+  /// The text of the position or the speed.
+  QString (*format_value)(double);
+};
 
 /// All that an encoder's window shows. It knows neither the settings block nor the engine: what the user does leaves
 /// it as the commands that a unit host would send.
@@ -18,11 +29,11 @@ class Face : public QWidget {
   Q_OBJECT
 
  public:
-  explicit Face(dataport::CDataportCtrl& port);
+  Face(dataport::CDataportCtrl& port, const Wording& wording);
 
   /// What the user is in the middle of typing stays.
   void ShowParameters(const Parameters& parameters);
-  void ShowValues(const QString& position, const QString& speed);
+  void ShowValues(double position, double speed);
   /// The thresholds that the engine has found by itself.
   void ShowMeasuredThresholds(float upper, float lower);
 
@@ -40,6 +51,7 @@ class Face : public QWidget {
   void ShowThresholds(float upper, float lower, QStringView format);
   void Send(int command, double value = 0);
 
+  const Wording wording_;
   activex::CNumviewCtrl* position_;
   activex::CNumviewCtrl* position_unit_;
   activex::CNumviewCtrl* speed_;

@@ -1,4 +1,4 @@
-#include "measurements/Encoder/face.h"
+#include "measurements/encoder_common/face.h"
 
 #include <QLabel>
 #include <QPushButton>
@@ -46,8 +46,9 @@ class ResolutionBox : public QSpinBox {
 
 }  // namespace
 
-Face::Face(dataport::CDataportCtrl& port)
-    : position_(NewReadout("position", kPositionName)),
+Face::Face(dataport::CDataportCtrl& port, const Wording& wording)
+    : wording_(wording),
+      position_(NewReadout("position", kPositionName)),
       position_unit_(NewReadout("position_unit", kUnitHint)),
       speed_(NewReadout("speed", kSpeedName)),
       speed_unit_(NewReadout("speed_unit", kUnitHint)),
@@ -70,6 +71,7 @@ Face::Face(dataport::CDataportCtrl& port)
        NewResetButton()});
   whole->addLayout(NewInputRow(port), 1, 0, 1, 2);
   whole->addLayout(NewSettingsGrid(), 2, 0, 1, 2);
+  ShowValues(0, 0);
 }
 
 void Face::ShowParameters(const Parameters& parameters) {
@@ -86,12 +88,12 @@ void Face::ShowParameters(const Parameters& parameters) {
 
   upper_threshold_->setEnabled(!parameters.auto_threshold);
   lower_threshold_->setEnabled(!parameters.auto_threshold);
-  ShowThresholds(parameters.upper_threshold, parameters.lower_threshold, u"%.4f");
+  ShowThresholds(parameters.upper_threshold, parameters.lower_threshold, wording_.threshold_format);
 }
 
-void Face::ShowValues(const QString& position, const QString& speed) {
-  position_->SetText(position);
-  speed_->SetText(speed);
+void Face::ShowValues(double position, double speed) {
+  position_->SetText(wording_.format_value(position));
+  speed_->SetText(wording_.format_value(speed));
 }
 
 void Face::ShowMeasuredThresholds(float upper, float lower) {
@@ -105,7 +107,8 @@ QLayout* Face::NewInputRow(dataport::CDataportCtrl& port) {
     const char* hint;
   } columns[kInputCount] = {
       {new QLabel("Фаза А"), "phase_a", "Выберите канал для измерения (фазы А)"},
-      {NewSwitch(kSetUseB, "use_b", "Фаза В", "Подключение фазы В от датчика"), "phase_b", "Выберите канал для фазы В"},
+      {NewSwitch(kSetUseB, "use_b", wording_.use_b, "Подключение фазы В от датчика"), "phase_b",
+       "Выберите канал для фазы В"},
       {NewSwitch(kSetUseMark, "use_mark", "Метка 0", "Подключение реперной метки 0 от датчика"), "mark",
        "Выберите канал для метки 0"},
   };
@@ -129,7 +132,8 @@ QLayout* Face::NewSettingsGrid() {
   grid->addWidget(NewSwitch(kSetInvert, "invert", "Инверсия", "Изменение направления приращения"), 0, 2);
   grid->addWidget(new QLabel("Разрешение меток / е.и."), 1, 0);
   grid->addWidget(resolution_, 1, 1);
-  grid->addWidget(NewSwitch(kSetAutoThreshold, "auto_threshold", "Автопорог", "Автоматическая установка порога"), 2, 0);
+  grid->addWidget(
+      NewSwitch(kSetAutoThreshold, "auto_threshold", wording_.auto_threshold, "Автоматическая установка порога"), 2, 0);
   grid->addWidget(upper_threshold_, 2, 1);
   grid->addWidget(lower_threshold_, 2, 2);
   for (int column = 0; column < grid->columnCount(); ++column) grid->setColumnStretch(column, 1);

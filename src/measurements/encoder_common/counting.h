@@ -1,0 +1,48 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <span>
+
+#include "dsp/statistics.h"
+#include "measurements/encoder_common/parameters.h"
+
+/// What an engine that counts an encoder's marks takes and gives.
+namespace qelora::encoder {
+
+/// One block of an encoder's signals, all of one length and not empty. One that is not used is not looked at.
+struct Signals {
+  std::span<const float> a;
+  std::span<const float> b = {};
+  std::span<const float> mark = {};
+  double rate_hz = 0;
+  /// Whether the block follows the previous one without a gap, and with the same signals in use.
+  bool continues = false;
+  /// The number of its first sample.
+  std::int64_t start = 0;
+};
+
+struct Reading {
+  double position = 0;
+  /// Units a second, whatever the direction.
+  double speed = 0;
+  /// The levels of phase A between which the edges were looked for.
+  dsp::Extremes<float> levels;
+  /// By so many samples the engine's positions and speeds end before the block does.
+  std::int64_t pending = 0;
+};
+
+/// The levels that the user has set, in whichever order.
+inline dsp::Extremes<float> StoredLevels(const Parameters& parameters) {
+  const auto [low, high] = std::minmax(parameters.lower_threshold, parameters.upper_threshold);
+  return {low, high};
+}
+
+/// Where a tenth of a second is no whole number of samples, the read-out counts the edges of a block and does not time
+/// them.
+inline bool TimesItsEdges(double rate_hz) {
+  return std::fmod(rate_hz, 10) < 1;
+}
+
+}  // namespace qelora::encoder
