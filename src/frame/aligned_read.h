@@ -11,9 +11,10 @@ namespace qelora::frame {
 /// At least one. A product that misses a whole number only by rounding, such as 0.1f × 25000, counts as that number.
 std::int64_t WholeSamples(double samples);
 
-/// How far beyond a block's end a channel is read. Interpolation needs the sample that follows the block; without it
-/// the channel would come one of its samples late, which is a phase error.
-double ReadAheadTime(float rate_hz, float lead_rate_hz);
+/// How far beyond a block's end a channel is read, or before it when negative, so that its signal is simultaneous with
+/// that of the leading channel in this decade. Interpolation needs the sample that follows the block, and the rings
+/// that the two come from may have different delays; either would be a phase error.
+double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade);
 
 /// Fills `samples` with the block that ends at `end_s`, at the rate that the leading channel has in this decade.
 /// The channel must have reached `end_s` plus its `ReadAheadTime`. Returns a `ReadCode`.

@@ -105,7 +105,7 @@ bool CThreadDataport::Poll() {
   const float rate_hz = port().Frequency(plan_.channels.front());
   for (const int channel : plan_.channels) {
     const bool is_resampled = plan_.other_rates == OtherRates::kResample;
-    const double ahead_s = is_resampled ? ReadAheadTime(port().Frequency(channel), rate_hz) : 0;
+    const double ahead_s = is_resampled ? ReadAheadTime(port().Frequency(channel), rate_hz, plan_.decade) : 0;
     now_s = std::min(now_s, port().CurrentTime(channel) - ahead_s);
   }
   if (!all_listed || now_s < 0) return true;

@@ -14,4 +14,13 @@ inline int SourceDecade(float ratio) {
   return static_cast<int>(std::min<double>(decades_down, server::kDecades - 1));
 }
 
+/// By so many full-rate samples the signal in a block of this decade ends before the time that names the block.
+inline double DecadeDelay(int decade) {
+  // A decimated sample is stored at the start of its filter's window, so many input samples before the middle.
+  constexpr double kFilterLead = 86;
+  double delay = decade > 0 ? server::kDecadeLagSamples * server::kDecadeFactors[decade] : 0;
+  for (int input = 0; input < decade; ++input) delay -= kFilterLead * server::kDecadeFactors[input];
+  return delay;
+}
+
 }  // namespace qelora::dataport
