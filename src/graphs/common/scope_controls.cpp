@@ -1,0 +1,96 @@
+#include "graphs/common/scope_controls.h"
+
+#include <QLabel>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "frame/controls.h"
+
+namespace qelora::graphs {
+
+using frame::Named;
+
+IntervalBox::IntervalBox(const ScopeWording& wording)
+    : decimals_(wording.interval_decimals), decimal_points_(wording.decimal_points) {
+  connect(this, &QLineEdit::textEdited, this, &IntervalBox::CheckText);
+}
+
+void IntervalBox::ShowSeconds(double seconds) {
+  if (isModified()) return;
+  accepted_s_ = seconds;
+  ShowAccepted();
+}
+
+std::optional<double> IntervalBox::TakeTyped() {
+  if (!isModified()) return std::nullopt;
+  setModified(false);
+  return frame::TypedNumber(*this).value_or(0);
+}
+
+void IntervalBox::CheckText() {
+  constexpr int kLongestText = 249;
+  constexpr double kAfterLongerTextS = 0.001;
+  const QString typed = text().trimmed();
+  const auto points = std::ranges::count_if(typed, [this](QChar c) { return decimal_points_.contains(c); });
+  const auto digits = std::ranges::count_if(typed, [](QChar c) { return c >= u'0' && c <= u'9'; });
+  if (points > 1 || points + digits != typed.size()) {
+    ShowAccepted();
+    setModified(true);
+  } else {
+    accepted_s_ = typed.size() > kLongestText ? kAfterLongerTextS : frame::TypedNumber(*this).value_or(accepted_s_);
+  }
+}
+
+void IntervalBox::ShowAccepted() {
+  setText(QString::number(accepted_s_, 'f', decimals_));
+}
+
+ScopeControls::ScopeControls(const ScopeWording& wording)
+    : interval(Named(new IntervalBox(wording), "interval", "Интервал отображения сигнала")),
+      apply(Named(new QPushButton("Применить"), "apply", "Нажмите для вступления изменений в силу")),
+      decade(Named(new QComboBox, "decade", "Частота дискретизации каналов")),
+      update(Named(new QComboBox, "update", wording.update_hint)),
+      stop(Named(new QPushButton, "stop", wording.stop_hint)),
+      record(Named(new QPushButton("Запись"), "record", "Запись результатов в файл")),
+      exit(Named(new QPushButton("Выход"), "exit", "Выход из программы")) {
+  update->addItems({wording.fast_update, wording.slow_update});
+}
+
+ChannelLevel::ChannelLevel(dataport::CDataportCtrl& port, const QString& name, const QString& hint) {
+  constexpr std::chrono::milliseconds kPeriod{100};
+  Named(this, name, hint);
+  auto* timer = new QTimer(this);
+  timer->setTimerType(Qt::CoarseTimer);
+  timer->callOnTimeout(&port, [this, &port] { SetLevel(isVisible() ? port.CurLevel(channel_) : 0); });
+  timer->start(kPeriod);
+}
+
+void ShowEntries(QComboBox& list, const QStringList& entries, int current) {
+  QStringList shown;
+  for (int i = 0; i < list.count(); ++i) shown << list.itemText(i);
+  if (shown != entries) {
+    list.clear();
+    list.addItems(entries);
+  }
+  list.setCurrentIndex(current);
+}
+
+QWidget* NewControlColumn(const QList<QWidget*>& controls) {
+  constexpr int kFrameHeight = 5;
+  auto* column = new QWidget;
+  auto* layout = new QVBoxLayout(column);
+  layout->setContentsMargins(2, 1, 2, 1);
+  layout->setSpacing(1);
+  const QFontMetrics font = column->fontMetrics();
+  for (QWidget* control : controls) {
+    const bool has_frame = !control->inherits("QLabel") && !control->inherits("QCheckBox");
+    control->setFixedHeight(font.height() + (has_frame ? kFrameHeight : 0));
+    layout->addWidget(control);
+  }
+  layout->addStretch();
+  column->setFixedWidth(font.horizontalAdvance("__Интерполяция__"));
+  return column;
+}
+
+}  // namespace qelora::graphs

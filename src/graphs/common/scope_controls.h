@@ -1,0 +1,77 @@
+#pragma once
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <initializer_list>
+#include <optional>
+
+#include "activex/levelbar/levelbar_ctrl.h"
+#include "server/dataport/dataport.h"
+
+/// What the oscilloscopes' windows are made of. A `name` is the object name, a `hint` the tool tip.
+namespace qelora::graphs {
+
+inline constexpr QSize kSmallestWindow{200, 160};
+
+/// All in which the programs' common controls differ.
+struct ScopeWording {
+  int interval_decimals;
+  /// The characters that may stand for the interval's decimal point.
+  QStringView decimal_points;
+  const char* fast_update;
+  const char* slow_update;
+  const char* update_hint;
+  const char* stop_hint;
+};
+
+/// An edit box for seconds. A text that is no plain number gives way to the last one that was.
+class IntervalBox : public QLineEdit {
+ public:
+  explicit IntervalBox(const ScopeWording& wording);
+
+  /// Does not interrupt the user's typing.
+  void ShowSeconds(double seconds);
+  /// What the user has typed since the last call, if anything.
+  std::optional<double> TakeTyped();
+
+ private:
+  void CheckText();
+  void ShowAccepted();
+
+  const int decimals_;
+  const QStringView decimal_points_;
+  double accepted_s_ = 0;
+};
+
+/// The controls that both oscilloscopes have. Each program places them in its own column, which then owns them.
+struct ScopeControls {
+  explicit ScopeControls(const ScopeWording& wording);
+
+  IntervalBox* interval;
+  QPushButton* apply;
+  QComboBox* decade;
+  QComboBox* update;
+  QPushButton* stop;
+  QPushButton* record;
+  QPushButton* exit;
+};
+
+/// A bar that follows the level of a channel.
+class ChannelLevel : public activex::CLevelbarCtrl {
+ public:
+  ChannelLevel(dataport::CDataportCtrl& port, const QString& name, const QString& hint);
+
+  void SetChannel(int channel) { channel_ = channel; }
+
+ private:
+  int channel_ = -1;
+};
+
+/// Leaves a list that has these entries alone, since it may be open.
+void ShowEntries(QComboBox& list, const QStringList& entries, int current);
+
+/// A narrow column of the controls, one below another and each one line high.
+QWidget* NewControlColumn(const QList<QWidget*>& controls);
+
+}  // namespace qelora::graphs

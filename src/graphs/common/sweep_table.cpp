@@ -1,0 +1,39 @@
+#include "graphs/common/sweep_table.h"
+
+#include <QRegularExpression>
+#include <array>
+
+namespace qelora::graphs {
+namespace {
+
+QString ColumnLine(QString line, const Sweep& sweep, QString Trace::*text) {
+  const QRegularExpression separators("[\t\r\n]");
+  for (const Trace& trace : sweep.traces) line += '\t' + QString(trace.*text).replace(separators, " ");
+  return line + '\n';
+}
+
+void AppendNumber(QByteArray& bytes, double value, std::chars_format format) {
+  constexpr int kPrecision = 6;
+  std::array<char, 64> text;  // The largest float has 39 digits.
+  bytes.append(text.data(), std::to_chars(text.begin(), text.end(), value, format, kPrecision).ptr - text.data());
+}
+
+}  // namespace
+
+QByteArray SweepTable(const Sweep& sweep, const TableStyle& style, const QString& file_name, const QDateTime& time) {
+  frame::ResultHeader header;
+  header.title = "Временная реализация сигнала";
+  header.time = time;
+  style.describe(sweep, file_name, header);
+  QByteArray bytes = platform::EncodeTextFile(
+      frame::HeaderLines(header) + ColumnLine("Время", sweep, &Trace::name) + ColumnLine("с", sweep, &Trace::unit),
+      style.encoding);
+  for (int row = 0; row < sweep.Length(); ++row) {
+    AppendNumber(bytes, row / sweep.rate_hz, style.numbers);
+    for (const Trace& trace : sweep.traces) AppendNumber(bytes.append('\t'), trace.samples[row], style.numbers);
+    bytes.append("\r\n");
+  }
+  return bytes;
+}
+
+}  // namespace qelora::graphs

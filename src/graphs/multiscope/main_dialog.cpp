@@ -1,0 +1,173 @@
+#include "graphs/multiscope/main_dialog.h"
+
+#include <QFileDialog>
+#include <QHBoxLayout>
+#include <QScreen>
+#include <algorithm>
+
+#include "frame/decade_text.h"
+#include "graphs/multiscope/result_table.h"
+#include "server/pathctl/pathctl.h"
+
+namespace qelora::multiscope {
+namespace {
+
+using frame::SettingsSource;
+
+constexpr graphs::ScopeWording kWording{.interval_decimals = 5,
+                                        .decimal_points = u".,",
+                                        .fast_update = "0.1 сек",
+                                        .slow_update = "1 сек",
+                                        .update_hint = "Частота обновления экрана",
+                                        .stop_hint = "Кнопка для запуска-остановки движения"};
+
+QSize FirstSize(const QScreen& screen) {
+  constexpr int kWidth = 960;
+  const int room = screen.availableSize().height();
+  for (const int height : {832, 680}) {
+    if (room > height) return {kWidth, height};
+  }
+  return {kWidth, room};
+}
+
+}  // namespace
+
+MainDialog::MainDialog()
+    : ScopeDialog(kProgram, kWording, kTableStyle),
+      server_(port()),
+      screen_(new Screen(port())),
+      side_(new SidePanel(port(), controls_)),
+      sweep_reader_(port(), [this](graphs::Sweep sweep) { sweeps_.Post(std::move(sweep)); }) {
+  AddReader(sweep_reader_);
+  auto* row = new QHBoxLayout(this);
+  row->setContentsMargins({});
+  row->setSpacing(0);
+  row->addWidget(screen_, 1);
+  row->addWidget(side_);
+  resize(FirstSize(*screen()));
+
+  connect(screen_, &Screen::ChannelPicked, this,
+          [this](int window, int channel) { Edit([&](Settings& s) { ChooseChannel(s, window, channel); }); });
+  connect(screen_, &Screen::LevelMoved, this, [this](float level) { sweep_reader_.SetLevel(level); });
+  connect(screen_, &Screen::CursorMoved, this, &MainDialog::ShowCursorTime);
+  connect(side_, &SidePanel::Edited, this, [this](const SidePanel::Change& change) { Edit(change); });
+  connect(side_, &SidePanel::AutoScaleRequested, screen_, &Screen::AutoScale);
+  connect(side_, &SidePanel::ReadingSwitched, this, [this](bool on) { on ? OpenTable() : CloseTable(); });
+}
+
+void MainDialog::SetDefaults(Settings& settings) {
+  if (start_mode() == frame::StartMode::kNormal) return;
+  std::ranges::fill(settings.y_bottom, -1000);
+  std::ranges::fill(settings.y_height, 2000);
+}
+
+void MainDialog::Validate(Settings& wanted) const {
+  if (shows_table_) {
+    wanted.combined = 0;
+    wanted.window_count = std::min<int>(wanted.window_count, sweep_.traces.size());
+  }
+  const bool keeps_count = wanted.window_count == settings().window_count;
+  multiscope::Validate(wanted, channels(), keeps_count ? kMostWindows : height() / graph_height_);
+  wanted.interval_s = PlanSweeps(wanted, server_).base.interval_s;
+}
+
+void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
+  const SweepPlan previous = std::exchange(plan_, PlanSweeps(settings(), port()));
+  if (plan_.sources != previous.sources || (plan_.base != previous.base && !plan_.sources.pulses)) sweeps_.Clear();
+  sweep_reader_.Start(plan_, source != SettingsSource::kProgram);
+
+  ShowTimeBase(frame::DecadeTexts(plan_.sources.full_rate_hz));
+  side_->ShowSettings(settings(), channels().Count());
+  screen_->Arrange(settings());
+  if (shows_table_) return controls_.interval->ShowSeconds(sweep_.Length() / sweep_.rate_hz);
+
+  ShapeSweep(plan_.base, settings().ShownChannels());
+  screen_->ShowLive(plan_.base, channels(), IsApplyingInterval());
+  if (source != SettingsSource::kProgram && source != SettingsSource::kServer) screen_->RestoreRanges(settings());
+  for (int window = 0; window < settings().window_count; ++window) {
+    screen_->Paint(window, sweep_.traces[window].samples);
+  }
+}
+
+void MainDialog::ShowSweep(const graphs::Sweep& sweep) {
+  if (IsStopped() || shows_table_) return;
+  if (plan_.sources.pulses) FollowPulseLength(sweep);
+  for (int window = 0; window < std::min<int>(sweep.traces.size(), settings().window_count); ++window) {
+    if (sweep.traces[window].samples.empty()) continue;
+    KeepTrace(window, settings().channels[window], sweep.traces[window].samples);
+    screen_->Paint(window, sweep_.traces[window].samples);
+  }
+  sweep_.end_s = sweep.end_s;
+  ShowCursorTime();
+}
+
+void MainDialog::FollowPulseLength(const graphs::Sweep& sweep) {
+  const double duration_s = sweep.Length() / sweep.rate_hz;
+  if (sweep.Length() == 0 || duration_s == settings().interval_s) return;
+  Edit([&](Settings& s) { s.interval_s = duration_s; });
+}
+
+void MainDialog::ShowCursorTime() {
+  const double before_end_s = (1 - screen_->CursorShare()) * sweep_.Length() / sweep_.rate_hz;
+  side_->ShowTime(TimeTextsOf(sweep_.end_s - before_end_s, port().StartTimeByClock()));
+}
+
+void MainDialog::OpenTable() {
+  const QString path =
+      QFileDialog::getOpenFileName(this, "Прочитать результаты из файла",
+                                   pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult), frame::ResultDialog().filter);
+  const int most_traces = std::min({kMostWindows, channels().Count(), height() / kNewGraphHeight});
+  std::optional<graphs::Sweep> table = ParseTable(platform::ReadWholeFile(path).value_or(QByteArray()), most_traces);
+  side_->ShowReading(table.has_value());
+  if (!table) return;
+
+  shows_table_ = true;
+  sweep_ = std::move(*table);
+  Edit([&](Settings& s) { SetWindowCount(s, sweep_.traces.size()); });
+  screen_->ShowTable(sweep_);
+  setWindowTitle("Осциллограф - чтение из файла " + platform::BareName(path));
+}
+
+void MainDialog::CloseTable() {
+  shows_table_ = false;
+  sweep_ = {};
+  side_->ShowReading(false);
+  SetStopped(false);
+  setWindowTitle(kProgram.title);
+  Reconfigure();
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  const int last_window = settings().window_count - 1;
+  const int value = command.Integer();
+  switch (command.code) {
+    case kSelectWindow:
+      selected_window_ = std::clamp(value, 0, last_window);
+      return;
+    case kSetChannel:
+      return Edit([&](Settings& s) { ChooseChannel(s, std::min(selected_window_, last_window), value); });
+    case kSetUpdate:
+      return Edit([&](Settings& s) { s.update_index = value; });
+    case kSetLastWindow:
+      return Edit([&](Settings& s) { SetWindowCount(s, std::min(value, kMostWindows) + 1); });
+    case kSetCombined:
+      return Edit([&](Settings& s) { s.combined = value; });
+    case kSetBottom:
+      return screen_->SetBottoms(command.value);
+    case kSetHeight:
+      return screen_->SetHeights(command.value);
+    case kSetMarkers:
+      return Edit([&](Settings& s) { s.point_markers = value != 0; });
+    default:
+      return ObeyScopeCommand(command, settings().window_count);
+  }
+}
+
+void MainDialog::resizeEvent(QResizeEvent* event) {
+  ScopeDialog::resizeEvent(event);
+  if (settings().combined || height() / kKeptGraphHeight >= settings().window_count) return;
+  const QScopedValueRollback keeping(graph_height_, kKeptGraphHeight);
+  Edit([this](Settings& s) { s.window_count = height() / kKeptGraphHeight; });
+}
+
+}  // namespace qelora::multiscope

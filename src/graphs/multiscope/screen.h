@@ -1,0 +1,70 @@
+#pragma once
+
+#include <QWidget>
+#include <array>
+#include <optional>
+#include <span>
+
+#include "activex/chanpick/chanpick_ctrl.h"
+#include "activex/grid/grid_ctrl.h"
+#include "frame/chart_link.h"
+#include "graphs/common/sweep.h"
+#include "graphs/common/time_base.h"
+#include "graphs/multiscope/settings.h"
+
+namespace qelora::multiscope {
+
+/// The colour of a curve in the combined view: red through green to blue as `share` goes from 0 to 1.
+activex::OleColor CurveColour(double share);
+
+/// The windows' graphs with their lists of channels. In the combined view the first graph holds all curves.
+class Screen : public QWidget {
+  Q_OBJECT
+
+ public:
+  explicit Screen(dataport::CDataportCtrl& port);
+
+  /// Takes over the windows, the look of their curves and the trigger's line, but neither axis.
+  void Arrange(const Settings& settings);
+  /// Sets the graphs up for live sweeps. The whole time axis is shown when it is new, or when that is asked for.
+  void ShowLive(const graphs::TimeBase& base, const frame::ChannelList& channels, bool show_whole);
+  /// Sets them up for the table of a result file, and paints it.
+  void ShowTable(const graphs::Sweep& table);
+  void Paint(int window, std::span<const float> samples);
+
+  // The visible ranges, as the settings hold them.
+  void RestoreRanges(const Settings& settings);
+  void StoreRanges(Settings& settings) const;
+  void SetBottoms(double bottom);
+  void SetHeights(double height);
+  void AutoScale();
+
+  /// Where the cursor stands in the sweep, from 0 to 1.
+  double CursorShare() const;
+
+ signals:
+  void ChannelPicked(int window, int channel);
+  /// The value at which the trigger's line now lies.
+  void LevelMoved(float level);
+  void CursorMoved();
+
+ protected:
+  void resizeEvent(QResizeEvent* event) override;
+
+ private:
+  /// The graph that shows a window, with that window's curve as its current one.
+  grid::CGridCtrl& CurveOf(int window);
+  void StyleCurves();
+  void PlaceWindows();
+  void SetTimeAxis(double first_s, double duration_s);
+  void DrawTriggerLevel();
+
+  std::array<grid::CGridCtrl*, kMostWindows> graphs_{};
+  std::array<activex::CChanpickCtrl*, kMostWindows> pickers_{};
+  frame::ChartLink<grid::CGridCtrl> link_;
+  /// As last arranged.
+  Settings settings_;
+  bool shows_table_ = false;
+};
+
+}  // namespace qelora::multiscope

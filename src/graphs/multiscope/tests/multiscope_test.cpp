@@ -1,0 +1,279 @@
+#include <QClipboard>
+#include <QDir>
+#include <QFile>
+#include <cmath>
+
+#include "graphs/multiscope/main_dialog.h"
+#include "graphs/multiscope/result_table.h"
+#include "server/pathctl/pathctl.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/input.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::multiscope {
+namespace {
+
+using namespace test;
+using graphs::Sweep;
+
+QELORA_INSTRUMENT_SCENARIO(multiscope, .settings_file = "multiscope01.cfg", .block_size = 492, .copy_data_code = 3,
+                           .family = frame::Family::kOlder, .probe = {392, 25});
+
+/// The real window, with its sweep on screen to be seen.
+class Scope : public RunningDialog<MainDialog> {
+ public:
+  const Sweep& OnScreen() const { return sweep_; }
+  grid::CGridCtrl& Graph(int window) { return Control<grid::CGridCtrl>(*this, QString("graph_%1").arg(window)); }
+
+  /// Settings that come whole, with the visible range of ±2000 and the fast update.
+  void Set(const std::function<void(Settings&)>& change) {
+    Settings wanted = CollectedSettings();
+    std::ranges::fill(wanted.y_bottom, -2000);
+    std::ranges::fill(wanted.y_height, 4000);
+    wanted.update_index = 0;
+    change(wanted);
+    Apply(frame::ToBytes(wanted), frame::SettingsSource::kPanel);
+  }
+
+  [[nodiscard]] bool WaitForSweep() {
+    const double shown_s = sweep_.end_s;
+    return WaitFor([&] { return sweep_.end_s != shown_s; });
+  }
+
+  /// Returns the path.
+  QString Record() {
+    const QString path = ChooseFile([this] { Click(Control(*this, "record")); });
+    EXPECT_TRUE(WaitFor([&] { return QFile::exists(path); }));
+    return path;
+  }
+};
+
+testing::AssertionResult RisesAt(const std::vector<float>& trace, int row, int tolerance, float level = 0) {
+  for (int i = row - tolerance; i <= row + tolerance; ++i) {
+    if (trace.at(i - 1) <= level && trace.at(i) > level) return testing::AssertionSuccess();
+  }
+  return testing::AssertionFailure() << trace[row - 1] << ", " << trace[row] << " at row " << row;
+}
+
+class Multiscope : public testing::Test {
+ protected:
+  const RigModule first_{.inputs = {Sine(37, 1), Sine(37, 1, 90)}, .channels = {{}, {"Давление", "мм рт. ст."}}};
+  /// Channel 2: channel 0 again, at half the rate.
+  const RigModule second_{.serial = 4243, .rate_hz = 12'500, .inputs = {Sine(37, 1)}};
+  Rig rig_{{first_, second_}};
+  Client client_;
+};
+
+TEST_F(Multiscope, PutsTheCrossingAtTheOffset) {
+  ASSERT_EQ(client_.Frequency(2), 12'500);
+  Scope scope;
+  const struct {
+    int decade;
+    double interval_s;
+    int update_index, window, combined, rows, row, tolerance;
+  } cases[] = {{0, 0.1, 0, 0, 0, 2500, 625, 1},
+               {2, 1, 1, 0, 0, 250, 62, 1},
+               {0, 0.1, 0, 1, 0, 2500, 625, 2},
+               {2, 1, 0, 1, 0, 250, 62, 2},
+               {0, 0.1, 0, 1, 1, 2500, 625, 2}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(testing::Message() << "case " << &test - cases);
+    scope.Set([&](Settings& s) {
+      s.window_count = 2;
+      ChooseChannel(s, 1, 2);
+      s.decade = test.decade;
+      s.interval_s = test.interval_s;
+      s.update_index = test.update_index;
+      s.trigger_on = 1;
+      s.offset_percent = 25;
+      s.trigger_window = test.window;
+      s.combined = test.combined;
+      // A hidden graph has no say.
+      if (test.combined) s.y_bottom[1] = 0;
+    });
+    for (int look = 0; look < 2; ++look) {
+      ASSERT_TRUE(scope.WaitForSweep());
+      const Sweep table = ParseTable(ReadFile(scope.Record()), 8).value();
+      ASSERT_EQ(table.Length(), test.rows);
+      EXPECT_TRUE(RisesAt(table.traces[test.window].samples, test.row, test.tolerance));
+      EXPECT_TRUE(RisesAt(table.traces[1 - test.window].samples, test.row, 2));
+    }
+  }
+  EXPECT_DOUBLE_EQ(scope.Graph(0).Xfirst(), -0.025);
+  EXPECT_FALSE(scope.Graph(1).isVisible());
+}
+
+TEST_F(Multiscope, TriggersTheLongestSweep) {
+  Scope scope;
+  scope.Set([](Settings& s) {
+    s.interval_s = 100;
+    s.trigger_on = 1;
+    s.offset_percent = 100;
+    s.level_percent = 25;
+  });
+  EXPECT_EQ(TextOf(Control(scope, "interval")), "5.00000");
+  // By then the ring has been filled once.
+  client_.WaitUntil(0, 11);
+  ASSERT_TRUE(scope.WaitForSweep());
+  const std::vector<float>& trace = scope.OnScreen().traces[0].samples;
+  ASSERT_EQ(trace.size(), 125'000);
+  EXPECT_NEAR(Rms(trace), 707.1, 1);
+  EXPECT_NEAR(trace.back(), 495, 6);
+}
+
+TEST_F(Multiscope, StandsForTwoSecondsWithoutACrossing) {
+  Scope scope;
+  scope.Set([](Settings& s) {
+    s.interval_s = 0.1;
+    s.trigger_on = 1;
+  });
+  ASSERT_TRUE(scope.WaitForSweep());
+  // The level moves with the visible range, here above the signal.
+  while (scope.Graph(0).Mathly() < -900) QTest::mouseClick(&scope.Graph(0), Qt::LeftButton, {}, {5, 40});
+  double gap_s = 0;
+  for (int sweep = 0; sweep < 50 && gap_s < 2; ++sweep) {
+    const double before_s = scope.OnScreen().end_s;
+    ASSERT_TRUE(scope.WaitForSweep());
+    gap_s = scope.OnScreen().end_s - before_s;
+  }
+  EXPECT_GT(gap_s, 2);
+  // A free sweep ends with its cycle.
+  ASSERT_TRUE(scope.WaitForSweep());
+  EXPECT_NEAR(std::remainder(scope.OnScreen().end_s, 0.1), 0, 1e-9);
+}
+
+TEST_F(Multiscope, ShowsItsOwnTable) {
+  Scope scope;
+  Choose(Control<QComboBox>(scope, "count"), 1);
+  Type(Control(scope, "interval"), "0,5");
+  ASSERT_TRUE(scope.WaitForSweep());
+  Click(Control(scope, "stop"));
+  const Sweep recorded = scope.OnScreen();
+  const QString path = scope.Record();
+  Choose(Control<QComboBox>(scope, "count"), 0);
+  Type(Control(scope, "interval"), "2");
+
+  auto& read = Control<QPushButton>(scope, "read");
+  ChooseFile([&] { Click(read); }, WriteFile(ScratchPath("cut.dtu"), ReadFile(path).left(100)));
+  EXPECT_FALSE(read.isChecked());
+  ChooseFile([&] { Click(read); }, path);
+  client_.WaitSeconds(0, 1.2);
+  EXPECT_EQ(scope.windowTitle(), "Осциллограф - чтение из файла " + QFileInfo(path).fileName());
+  EXPECT_EQ(TextOf(Control(scope, "interval")), "0.50000");
+  EXPECT_NEAR(scope.Graph(1).Xend(), 0.5, 1e-6);
+  scope.Graph(1).SetPx(100);
+  QTest::keyClick(&scope.Graph(1), Qt::Key_T);
+  const QString readout = QGuiApplication::clipboard()->text();
+  EXPECT_TRUE(readout.contains("Давление") && readout.contains("мм рт. ст.")) << qPrintable(readout);
+  for (int row = 0; row < 12'500; ++row) {
+    ASSERT_NEAR(scope.OnScreen().traces.at(1).samples.at(row), recorded.traces[1].samples[row], 0.006);
+  }
+
+  Click(read);
+  EXPECT_EQ(TextOf(Control(scope, "interval")), "2.00000");
+  ASSERT_TRUE(scope.WaitForSweep());
+  EXPECT_EQ(scope.OnScreen().Length(), 50'000);
+}
+
+TEST_F(Multiscope, GoesOnWithoutAChannelThatIsGone) {
+  Scope scope;
+  scope.Set([](Settings& s) {
+    s.interval_s = 0.1;
+    ChooseChannel(s, 0, 2);
+    s.window_count = 3;
+    ChooseChannel(s, 1, 0);
+    ChooseChannel(s, 2, 1);
+  });
+  ASSERT_TRUE(scope.WaitForSweep());
+  rig_.Rewrite(first_);
+  ASSERT_TRUE(WaitFor([&] { return client_.Kind(2) == dataport::ChannelKind::kGone; }));
+  const double gone_s = client_.CurrentTime(0);
+  ASSERT_TRUE(WaitFor([&] { return scope.OnScreen().end_s > gone_s + 0.2; }));
+  const Sweep before = scope.OnScreen();
+  ASSERT_TRUE(WaitFor([&] { return scope.OnScreen().traces[2].samples != before.traces[2].samples; }));
+  EXPECT_NEAR(Rms(scope.OnScreen().traces[1].samples), 707, 20);
+  EXPECT_TRUE(scope.OnScreen().traces[0].samples == before.traces[0].samples);
+}
+
+TEST_F(Multiscope, ShowsEachPulseRecordOnce) {
+  Publisher source("Pulses", 1000);
+  ASSERT_EQ(source.SetStatus(0, dataport::ChannelKind::kPulse), 0);
+  const int channel = client_.WaitForChannel("Pulses");
+  ASSERT_TRUE(WaitFor([&] { return client_.Kind(channel) == dataport::ChannelKind::kPulse; }));
+  Scope scope;
+  scope.Set([&](Settings& s) {
+    s.window_count = 2;
+    ChooseChannel(s, 0, channel);
+    ChooseChannel(s, 1, 0);
+  });
+  for (const int size : {290, 57, 1200}) {
+    const std::vector<float> record(size, size);
+    ASSERT_EQ(source.PutPulse(0, client_.WaitSeconds(0, 0.1), record), 0);
+    ASSERT_TRUE(WaitFor([&] { return scope.OnScreen().traces[0].samples == record; }));
+    EXPECT_EQ(NumberIn(Control(scope, "interval")), size / 1000.0);
+    EXPECT_EQ(Rms(scope.OnScreen().traces[1].samples), 0);
+  }
+  // The record would bring its own interval back.
+  Type(Control(scope, "interval"), "0.5");
+  client_.WaitSeconds(0, 0.5);
+  EXPECT_EQ(scope.OnScreen().Length(), 500);
+}
+
+TEST_F(Multiscope, FitsItsWindowsToTheHeightAndZoomsThemTogether) {
+  Scope scope;
+  scope.resize(900, 1000);
+  Choose(Control<QComboBox>(scope, "count"), 2);
+  EXPECT_EQ(Control<activex::CChanpickCtrl>(scope, "channel_2").Channel(), 2);
+  const auto time_offset = [&] {
+    return Control(scope, "time").mapTo(&scope, QPoint()).x() - Control(scope, "stop").mapTo(&scope, QPoint()).x();
+  };
+  EXPECT_TRUE(WaitFor([&] { return time_offset() == 0; }));
+
+  grid::CGridCtrl& graph = scope.Graph(1);
+  QTest::mouseClick(&graph, Qt::LeftButton, {}, {graph.width() * 5 / 8, graph.height() - 5});
+  EXPECT_LT(graph.Mathdx(), 1);
+  EXPECT_EQ(scope.Graph(2).Mathdx(), graph.Mathdx());
+  EXPECT_FLOAT_EQ(scope.CollectedSettings().x_width, graph.Mathdx());
+
+  scope.resize(900, 230);
+  EXPECT_TRUE(WaitFor([&] { return time_offset() > 0; }));
+  EXPECT_EQ(TextOf(Control(scope, "count")), "3");
+  scope.resize(900, 220);
+  EXPECT_TRUE(WaitForText(Control(scope, "count"), "2"));
+  scope.resize(900, 230);
+  Choose(Control<QComboBox>(scope, "count"), 2);
+  EXPECT_EQ(TextOf(Control(scope, "count")), "2");
+}
+
+TEST_F(Multiscope, ObeysAUnitHost) {
+  HostedProgram scope("multiscope");
+  const auto trace = [&](int window) {
+    scope.SetParam(graphs::kSendTrace, window);
+    return scope.NextResult();
+  };
+  for (const auto& [code, value] : {std::pair(3, 12.0), {0, 9}, {1, 1}, {2, 0}, {4, 1}, {5, 0.4}, {7, 0}}) {
+    scope.SetParam(code, value);
+  }
+  EXPECT_EQ(scope.NextResult(), std::vector{1000.0f});
+  ASSERT_TRUE(WaitFor([&] { return std::abs(Rms(trace(7)) - 707) < 10; }));
+  scope.SetParam(graphs::kStop);
+  const std::vector<float> stopped = trace(2);
+  EXPECT_TRUE(stopped == trace(1));
+  client_.WaitSeconds(0, 0.5);
+  EXPECT_TRUE(stopped == trace(2));
+
+  scope.SetParam(graphs::kRecord);
+  scope.SetParam(graphs::kRecord);
+  const QDir results(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult));
+  ASSERT_TRUE(WaitFor([&] { return QDir(results.path()).entryList({"multiscope_*.dtu"}).size() == 2; }));
+  scope.SetParam(graphs::kRun);
+  EXPECT_TRUE(WaitFor([&] { return stopped != trace(2); }));
+}
+
+}  // namespace
+}  // namespace qelora::multiscope

@@ -1,0 +1,102 @@
+#include "graphs/torsionscope/mark_counter.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "support/signals.h"
+
+namespace qelora::torsionscope {
+namespace {
+
+using encoder::Parameters;
+using test::SineBlock;
+
+constexpr int kRate = 25'000;
+constexpr Parameters kTwoPhases{.resolution = 1, .use_b = 1, .upper_threshold = 1, .lower_threshold = -1};
+
+struct Motion {
+  std::vector<float> positions;
+  std::vector<float> speeds;
+  encoder::Reading last;
+};
+
+/// Feeds blocks of 0.1 s, and checks that every sample comes out once and in time.
+Motion Follow(const Parameters& parameters, std::span<const float> a, std::span<const float> b,
+              std::span<const float> mark = {}) {
+  constexpr int kBlock = kRate / 10;
+  MarkCounter counter;
+  counter.Configure(parameters);
+  Motion motion;
+  for (int start = 0; start + kBlock <= std::ssize(a); start += kBlock) {
+    motion.last = counter.Count({a.subspan(start, kBlock), b.subspan(start, kBlock),
+                                 mark.empty() ? mark : mark.subspan(start, kBlock), kRate, start > 0, start});
+    std::ranges::copy(counter.Positions(), std::back_inserter(motion.positions));
+    std::ranges::copy(counter.Speeds(), std::back_inserter(motion.speeds));
+    EXPECT_EQ(std::ssize(motion.speeds) + motion.last.pending, start + kBlock);
+    EXPECT_LE(motion.last.pending, 0.4 * kRate);
+  }
+  return motion;
+}
+
+std::vector<float> Tone(double seconds, double hz, double degrees = 0, double peak = 1) {
+  return SineBlock(std::lround(seconds * kRate), hz / kRate, peak, degrees);
+}
+
+TEST(MarkCounter, TakesTheDirectionFromPhaseB) {
+  const struct {
+    double b_degrees, b_peak;
+    int use_b, invert, direction;
+  } cases[] = {{-90, 1, 1, 0, 1},   {90, 1, 1, 0, -1}, {-90, 1, 1, 1, -1}, {-90, 0.3, 1, 0, 1},
+               {-90, 0.2, 1, 0, 0}, {-15, 1, 1, 0, 0}, {170, 1, 1, 0, 0},  {90, 1, 0, 1, 1}};
+  for (const auto& [b_degrees, b_peak, use_b, invert, direction] : cases) {
+    SCOPED_TRACE(testing::Message() << b_degrees << "° " << b_peak << ' ' << use_b << invert);
+    Parameters parameters = kTwoPhases;
+    parameters.use_b = use_b;
+    parameters.invert = invert;
+    const Motion motion = Follow(parameters, Tone(1, 317.3), Tone(1, 317.3, b_degrees, b_peak));
+    EXPECT_NEAR(motion.last.position, direction * 316, direction ? 1 : 0);
+    EXPECT_NEAR(motion.last.speed, 317.3, 0.3);
+    // Whole samples would err by 1 %. The first interval has no finer length.
+    const auto [slowest, fastest] = std::minmax_element(motion.speeds.begin() + 200, motion.speeds.end());
+    EXPECT_NEAR(*slowest, direction * 317.3, 0.003 * 317.3);
+    EXPECT_NEAR(*fastest, direction * 317.3, 0.003 * 317.3);
+  }
+}
+
+TEST(MarkCounter, LosesNoMarksOfASlowShaft) {
+  for (const double hz : {0.5, 2.0, 3.0, 6.0}) {
+    Parameters parameters = kTwoPhases;
+    parameters.auto_threshold = hz > 1;
+    const Motion motion = Follow(parameters, Tone(10, hz), Tone(10, hz, -90));
+    EXPECT_NEAR(motion.last.position, 10 * hz - 1, 1) << hz;
+    EXPECT_TRUE(std::ranges::is_sorted(motion.positions)) << hz;
+  }
+}
+
+TEST(MarkCounter, GoesOnAtOnceAfterAStandstill) {
+  for (const int pause_s : {2, 11}) {
+    const auto with_pause = [&](std::vector<float> tone) {
+      tone.insert(tone.begin() + kRate, pause_s * kRate, tone[kRate]);
+      return tone;
+    };
+    const Motion motion = Follow(kTwoPhases, with_pause(Tone(2, 100)), with_pause(Tone(2, 100, -90)));
+    EXPECT_NEAR(motion.last.position, 198, pause_s > 10 ? 1 : 0);
+    EXPECT_EQ(motion.speeds[2 * kRate], 0);
+    EXPECT_EQ(motion.positions[2 * kRate], 99);
+    const auto moving = std::span(motion.speeds).subspan((1 + pause_s) * kRate + 20);
+    EXPECT_NEAR(std::ranges::min(moving), 100, 0.1);
+    EXPECT_NEAR(std::ranges::max(moving), 100, 0.1);
+  }
+}
+
+TEST(MarkCounter, BeginsAnewAtEachZeroMark) {
+  Parameters parameters = kTwoPhases;
+  parameters.use_mark = 1;
+  const Motion motion = Follow(parameters, Tone(2, 100), Tone(2, 100, -90), Tone(2, 4, 10));
+  EXPECT_NEAR(std::ranges::max(motion.positions), 25, 0.01);
+  EXPECT_NEAR(motion.positions[kRate + 125], 0.5, 0.1);
+}
+
+}  // namespace
+}  // namespace qelora::torsionscope

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QCheckBox>
+#include <array>
+
+#include "activex/chanpick/chanpick_ctrl.h"
+#include "graphs/common/scope_dialog.h"
+#include "graphs/xyzscope/plot.h"
+#include "graphs/xyzscope/settings.h"
+
+namespace qelora::xyzscope {
+
+/// Shows three channels against time or against each other.
+class MainDialog : public graphs::ScopeDialog<Settings> {
+ public:
+  MainDialog();
+
+ private:
+  void Validate(Settings& settings) const override { xyzscope::Validate(settings, channels()); }
+  void CollectSettings(Settings& settings) override;
+  void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnUnitEvent(const unit::UnitCommand& command) override;
+  void keyPressEvent(QKeyEvent* event) override;
+
+  QWidget* NewColumn();
+  void ChooseChannel(int axis, int channel);
+  void ShowView(int view);
+  void StartReading(const graphs::TimeBase& base, frame::SettingsSource source);
+  void ShowBlock(const frame::Block& block);
+  void CreateMissingSettingsFile();
+
+  Plot* plot_;
+  QComboBox* view_;
+  QCheckBox* square_;
+  std::array<activex::CChanpickCtrl*, kAxes> pickers_{};
+  std::array<graphs::ChannelLevel*, kAxes> levels_{};
+
+  frame::ReadPlan plan_;
+  frame::ResultQueue<frame::Block> blocks_{frame::Delivery::kLatest, this, &MainDialog::ShowBlock};
+};
+
+}  // namespace qelora::xyzscope

@@ -1,0 +1,171 @@
+#include <QMessageBox>
+#include <QTest>
+#include <cmath>
+#include <numbers>
+
+#include "graphs/xyzscope/main_dialog.h"
+#include "platform/numbers.h"
+#include "server/pathctl/suite_files.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/picture.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::xyzscope {
+namespace {
+
+using namespace test;
+
+QELORA_INSTRUMENT_SCENARIO(xyzscope, .settings_file = "xyzscope01.cfg", .block_size = 384, .copy_data_code = 3,
+                           .family = frame::Family::kOlder, .probe = {344, 9});
+
+TEST(Plot, FitsWhatTheViewShows) {
+  const graphs::Sweep sweep{.traces = {{.samples = {-1, 1, 0, 0.5}}, {.samples = {3, 3, 3, 3}}, {.samples = {7}}}};
+  Plot plot;
+  plot.SetTimeBase({4, 1, 4}, true);
+  const auto fit = [&](int view) {
+    for (int axis = 0; axis < kAxes; ++axis) plot.SetRange(axis, {});
+    plot.SetView(view);
+    plot.AutoScaleView(sweep);
+  };
+  fit(3);
+  EXPECT_FLOAT_EQ(plot.MathLX(), -1.22f);
+  EXPECT_FLOAT_EQ(plot.MathDX(), 2.42f);
+  EXPECT_FLOAT_EQ(plot.MathDY(), 0.121f);
+  EXPECT_EQ(plot.MathDZSignal(), 200);
+  fit(9);
+  EXPECT_EQ(plot.MathDX(), 200);
+  plot.SetMathLZ(0.5);
+  plot.SetMathDZ(0.5);
+  fit(0);
+  EXPECT_FLOAT_EQ(plot.MathDX(), 0.605f);
+  EXPECT_EQ(plot.AxesText({"a", "b", "c"}), "( a | t )");
+}
+
+class Xyzscope : public testing::Test {
+ protected:
+  /// Z is X again, on a module of twice the rate.
+  Rig rig_{{RigModule{.inputs = {Sine(50, 1, 90), Sine(50, 1)}},
+            RigModule{.serial = 4243, .rate_hz = 50'000, .inputs = {Sine(50, 1, 90)}}}};
+  Client client_;
+};
+
+TEST_F(Xyzscope, DrawsAndRecordsACircle) {
+  client_.WaitUntil(0, 1.2);
+  RunningDialog<MainDialog> scope;
+  EXPECT_EQ(ReadFile(pathctl::ConfigPath(QString::asprintf("xyzscope%02d.cfg", scope.InstanceNumber()))).size(), 384);
+  auto& chart = Control<xychart::CXychartCtrl>(scope, "chart");
+  Type(Control(scope, "interval"), "1.5.");
+  EXPECT_EQ(TextOf(Control(scope, "interval")), "1.500");
+  Type(Control(scope, "interval"), "0.1");
+  ASSERT_TRUE(WaitFor([&] { return chart.CurNumPoints() == 2500; }));
+  Click(Control(scope, "stop"));
+  EXPECT_EQ(TextOf(Control(scope, "stop")), "Старт");
+
+  Click(Control(scope, "square"));
+  chart.SetClrGrfBeg(0x0000FF);
+  chart.SetClrGrfEnd(0x0000FF);
+  const QRect figure = RedBounds(chart.grab().toImage());
+  EXPECT_GT(figure.height(), chart.height() / 2);
+  EXPECT_NEAR(figure.width(), figure.height(), 3);
+
+  const QString path = ChooseFile([&] { Click(Control(scope, "record")); });
+  ASSERT_TRUE(WaitFor([&] { return QFile::exists(path); }));
+  const QStringList lines = *platform::ReadTextLines(path);
+  ASSERT_EQ(lines.size(), 8 + 2500);
+  EXPECT_FALSE(ReadFile(path).startsWith("\xEF\xBB\xBF"));
+  EXPECT_EQ(lines[1], client_.Commentary(0) + '+' + client_.Commentary(1) + '+' + client_.Commentary(2));
+  EXPECT_EQ(lines[2], QFileInfo(path).fileName());
+  EXPECT_EQ(lines[3], "Частотный диапазон - от 0Гц до 12500.000000Гц");
+  EXPECT_TRUE(lines[9].startsWith("0.000040\t"));
+  for (const QString& line : lines.mid(8)) {
+    const std::vector<double> row = platform::LeadingNumbers(line);
+    ASSERT_NEAR(std::hypot(row.at(1), row.at(2)), 1000, 1);
+    ASSERT_NEAR(row.at(3), row[1], 10);
+  }
+
+  // As the chart's own sheet does.
+  chart.SetTypeCoord(9);
+  EXPECT_TRUE(WaitForText(Control(scope, "view"), "XZT"));
+  EXPECT_EQ(scope.windowTitle(),
+            "XYZ-Осциллограф - ( " + client_.Commentary(0) + " | " + client_.Commentary(2) + " | t )");
+
+  emit scope.port().StartFile(0);
+  emit scope.port().StartFile(0);
+  EXPECT_EQ(TextOf(Control(scope, "stop")), "Стоп");
+}
+
+TEST(XyzscopeRates, AreSimultaneousInEveryDecade) {
+  // Y is interpolated from a faster decade than that of X, and Z is taken from one as it is.
+  const QStringList tone{Sine(3, 1)};
+  const Rig rig({{.inputs = tone},
+                 {.serial = 4243, .rate_hz = 12'500, .inputs = tone},
+                 {.serial = 4244, .rate_hz = 2500, .inputs = tone}});
+  Client client;
+  ASSERT_EQ(client.Frequency(2), 2500);
+  client.WaitUntil(0, 2);
+  struct Scope : RunningDialog<MainDialog> {
+    using MainDialog::sweep_;
+  } scope;
+  for (const int decade : {1, 2}) {
+    scope.Edit([&](Settings& s) {
+      s.decade = decade;
+      s.interval_s = 0.4;
+    });
+    const std::vector<graphs::Trace>& traces = scope.sweep_.traces;
+    ASSERT_TRUE(WaitFor([&] { return Rms(traces[0].samples) > 600; }));
+    // What the tone moves by in one sample: each ring has its own grid.
+    const double tolerance = 1 + 2 * std::numbers::pi * 3 * 1000 / scope.sweep_.rate_hz;
+    for (int row = 0; row < scope.sweep_.Length(); ++row) {
+      ASSERT_NEAR(traces[1].samples[row], traces[0].samples[row], tolerance) << decade;
+      ASSERT_NEAR(traces[2].samples[row], traces[0].samples[row], tolerance) << decade;
+    }
+  }
+}
+
+TEST_F(Xyzscope, ShortensTheIntervalToWhatTheRingsDeliver) {
+  HostedProgram scope("xyzscope");
+  const auto length = [&] {
+    scope.SetParam(graphs::kSendLength);
+    return scope.NextResult().at(0);
+  };
+  scope.SetParam(2, 0);
+  scope.SetParam(graphs::kSetInterval, 20);
+  EXPECT_EQ(length(), 125'000);
+  scope.SetParam(graphs::kSetDecade, 9);
+  scope.SetParam(graphs::kSetInterval, 0);
+  EXPECT_EQ(length(), 2);
+
+  scope.SetParam(graphs::kSetDecade, 1);
+  scope.SetParam(graphs::kSetInterval, 60);
+  EXPECT_EQ(length(), 45'000);
+  scope.SetParam(2, 99);
+  ASSERT_EQ(length(), 22'499);
+  EXPECT_TRUE(WaitFor([&] {
+    scope.SetParam(graphs::kSendTrace, 5);
+    const std::vector<float> y = scope.NextResult();
+    return y.size() == 22'499 && std::abs(Rms(std::span(y).last(500)) - 707.1) < 2;
+  }));
+}
+
+TEST_F(Xyzscope, TellsOfAFileThatCannotBeWritten) {
+  RunningDialog<MainDialog> scope;
+  QString message;
+  QTimer watch;
+  watch.callOnTimeout([&] {
+    if (auto* box = scope.findChild<QMessageBox*>(QString(), Qt::FindDirectChildrenOnly)) {
+      message = box->text();
+      box->accept();
+    }
+  });
+  watch.start(10);
+  ChooseFile([&] { Click(Control(scope, "record")); }, "/proc/report.dtu");
+  EXPECT_TRUE(WaitFor([&] { return message == "Не удалось записать файл /proc/report.dtu"; }));
+}
+
+}  // namespace
+}  // namespace qelora::xyzscope
