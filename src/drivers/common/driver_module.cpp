@@ -115,12 +115,11 @@ DriverModule::DriverModule(std::shared_ptr<Driver> driver) : driver_(std::move(d
 }
 
 DeviceInfoBlock DriverModule::GetData() {
-  // Asked before and after, so that no restart can begin or end unseen in between.
-  const bool adc_restarted = adc_restarts_;
-  const bool dac_restarted = dac_restarts_;
+  std::unique_lock lock(restarts_mutex_);
   DeviceInfoBlock block = driver_->GetData();
-  block.adc_running |= adc_restarted || adc_restarts_;
-  block.dac_running |= dac_restarted || dac_restarts_;
+  block.adc_running |= restarts_.adc;
+  block.dac_running |= restarts_.dac;
+  lock.unlock();
   const Traits traits = driver_->GetTraits();
   LimitChannels(block);
   HoldBackPartOfFrame(block);
@@ -271,14 +270,18 @@ Status DriverModule::Tune() {
 
 Status DriverModule::StartAnew(bool adc, bool dac, const DeviceInfoBlock* settings) {
   const DeviceInfoBlock before = driver_->GetData();
-  adc_restarts_ = adc && before.adc_running;
-  dac_restarts_ = dac && before.dac_running;
+  ShowAsRunning({.adc = adc && before.adc_running, .dac = dac && before.dac_running});
   Status status = phase_ == Phase::kIdle ? kOk : StopBoth();
   if (status == kOk) status = settings ? PutSettings(*settings, Put::kAsChange) : Tune();
   if (status == kOk && dac) status = StartSide(Side::kDac);
   if (status == kOk && adc) status = StartSide(Side::kAdc);
-  adc_restarts_ = dac_restarts_ = false;
+  ShowAsRunning({});
   return status;
+}
+
+void DriverModule::ShowAsRunning(Restarts restarts) {
+  const std::scoped_lock lock(restarts_mutex_);
+  restarts_ = restarts;
 }
 
 Status DriverModule::StartSide(Side side) {

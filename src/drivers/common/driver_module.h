@@ -1,7 +1,7 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
+#include <mutex>
 
 #include "drivers/common/driver.h"
 #include "drivers/common/serial_poller.h"
@@ -36,6 +36,11 @@ class DriverModule : public qxadc::Module {
  private:
   /// What the module was last told. Its streams may have ended by themselves since.
   enum class Phase { kIdle, kDacWaits, kTicking };
+  /// The streams that are being started anew.
+  struct Restarts {
+    bool adc = false;
+    bool dac = false;
+  };
 
   /// The driver's block with the settings of `wanted`, as far as the module can take them.
   qxadc::DeviceInfoBlock Prepare(const qxadc::DeviceInfoBlock& wanted);
@@ -46,6 +51,8 @@ class DriverModule : public qxadc::Module {
 
   /// Stops what runs, puts the settings if there are any, and starts these sides on one tick.
   qxadc::Status StartAnew(bool adc, bool dac, const qxadc::DeviceInfoBlock* settings = nullptr);
+  /// A user that saw such a stream stand would leave out its own stop.
+  void ShowAsRunning(Restarts restarts);
   qxadc::Status StartSide(qxadc::Side side);
   qxadc::Status StopBoth();
   qxadc::Status StatusOf(StatusWord word) const;
@@ -56,9 +63,9 @@ class DriverModule : public qxadc::Module {
   SerialPoller serial_poller_{*driver_};
   Phase phase_ = Phase::kIdle;
   bool dac_was_started_ = false;
-  /// A stream that is being started anew shows as running: a user that saw it stand would leave out its own stop.
-  std::atomic<bool> adc_restarts_ = false;
-  std::atomic<bool> dac_restarts_ = false;
+  /// Held while the driver's block is read, so that no restart begins or ends meanwhile.
+  std::mutex restarts_mutex_;
+  Restarts restarts_;
 };
 
 }  // namespace qelora::drivers
