@@ -127,6 +127,7 @@ TEST_F(BluetoothSlot, SamplesThatLookLikeAnAnswerStaySamplesAndAZeroFrameBeginsA
   SendFrame(9);
   ASSERT_TRUE(WaitFor([this] { return slot_->Block().flag == 1; }));
   EXPECT_EQ(slot_->Block().adc_position, 18 * 252);
+  EXPECT_EQ(slot_->Block().change_counter, changes + 2);
 }
 
 TEST_F(BluetoothSlot, TheDacSends20FramesUntilTheAdcStarts) {

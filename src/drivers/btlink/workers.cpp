@@ -119,7 +119,9 @@ bool BluetoothSlot::TakeStreamFrame(State& state, const BthFrame& frame) {
   if (frame.LooksLikeSamples()) {
     KeepAdcFrame(state, frame.number, frame.words);
   } else if (frame == BthFrame{} || !state.awaits_answer) {
-    // The run has ended, or has lost its order: what follows its zero frame is a new one.
+    // The run has ended, or has lost its order: what follows its zero frame is a new one, which begins with the
+    // first input wherever the ring stands.
+    if (state.adc_writer.Progress() != 0) ++state.block.change_counter;
     state.adc_writer = RingWriter(profile_.gaps);
     if (frame != BthFrame{}) state.frames_to_drain = profile_.drained_frames;
   }
