@@ -120,6 +120,18 @@ TEST(BluetoothLink, AStreamSurvivesOtherUsersAndCommandsAndResumesAfterACut) {
   expect_ramp();
 }
 
+TEST(BluetoothLink, AfterACutTheServerHasBothRingsOnOneTickAgain) {
+  const RigModule looped{.type = 10, .rate_hz = 5'000, .inputs = {Loop()}, .dac_outputs = 1, .dac_rate_hz = 10'000};
+  const Rig rig(OnBluetooth(looped));
+  Client client;
+  ExpectSineComesBack(client, looped.dac_rate_hz, [&] {
+    rig.Rewrite(OnBluetooth(looped, R"("down": true)"));
+    client.WaitForNoChannel("Sig_1_1");
+    rig.Rewrite(OnBluetooth(looped));
+    client.WaitSeconds(client.WaitForChannel("Sig_1_1"), 0.1);
+  });
+}
+
 TEST(BluetoothLink, ExclusiveAccessGivesItsHolderAnOscsFramesInTurn) {
   const Rig rig(OnBluetooth({.type = 13, .rate_hz = 40'000, .inputs = {Dc(0)}}));
   ASSERT_EQ(QxExclusive1Open(13, 0), kOk);

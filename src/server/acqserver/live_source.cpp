@@ -139,6 +139,9 @@ void LiveSource::CarryOut(Duties duties, DeviceNews& news) {
 void LiveSource::OpenDevices() {
   watcher_.BeginScan();
   devices_.Open();
+  // A module may come with its streams running, as one on Bluetooth does after a cut: both must begin anew, on one
+  // tick.
+  devices_.Stop();
   watcher_.SetKnown(devices_.modules());
 }
 

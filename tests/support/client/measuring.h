@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <functional>
 
 #include "support/client/client.h"
 #include "support/process.h"
@@ -30,8 +31,9 @@ inline void ExpectTone(Client& client, int channel, double peak_v = 1) {
 }
 
 /// A loop from output 0 to channel 0 must agree with the echo sample for sample, which it does only if both rings start
-/// on one tick. Needs `RUNS client_peer`.
-inline void ExpectSineComesBack(Client& client, double dac_rate_hz) {
+/// on one tick. `meanwhile` is called when the DAC runs, before the sine is queued. Needs `RUNS client_peer`.
+inline void ExpectSineComesBack(
+    Client& client, double dac_rate_hz, const std::function<void()>& meanwhile = [] {}) {
   constexpr double kSeconds = 0.4;
   const QString sine =
       WriteSamples("sine", SineBlock(std::lround(kSeconds * dac_rate_hz), kToneHz / dac_rate_hz, 1000));
@@ -40,6 +42,7 @@ inline void ExpectSineComesBack(Client& client, double dac_rate_hz) {
   ASSERT_EQ(writer.ReadLine(), "0");
   const int echo = client.WaitForChannel("Генератор 1");
   client.WaitSeconds(0, 0.1);
+  meanwhile();
   double start_s = 0;
   ASSERT_TRUE(WaitFor([&] {
     writer.WriteLine("queue 0 " + sine + " 0.4");

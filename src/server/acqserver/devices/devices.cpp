@@ -62,6 +62,12 @@ bool DescribeSameChannels(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
          std::ranges::equal(a.preamplifier_code, b.preamplifier_code);
 }
 
+/// A stream that was joined may have begun anew since, and the place where it was joined then means nothing.
+bool ContinueSameInputs(const DeviceInfoBlock& listed, const DeviceInfoBlock& block) {
+  return DescribeSameChannels(listed, block) &&
+         (listed.adc_running == 0 || listed.change_counter == block.change_counter);
+}
+
 /// That is what the host's watchdog does, and the inputs up to then are sound.
 bool OnlyDacHasStopped(const DeviceInfoBlock& before, const DeviceInfoBlock& block) {
   return before.dac_running != 0 && block.dac_running == 0 && block.adc_running != 0 &&
@@ -138,7 +144,7 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
 
   // Starting moved the change counters, which hides a setting that somebody changed meanwhile.
   Refresh();
-  if (std::ranges::equal(listed.adc, modules_.adc, DescribeSameChannels, &Module::info, &Module::info) &&
+  if (std::ranges::equal(listed.adc, modules_.adc, ContinueSameInputs, &Module::info, &Module::info) &&
       std::ranges::equal(listed.dac, modules_.dac, DescribeSameChannels, &Module::info, &Module::info)) {
     Publish();
     for (int index = 0; index < std::ssize(dac_runs_); ++index) {
