@@ -1,5 +1,6 @@
 // The Ethernet library, byte by byte.
 
+#include <future>
 #include <numeric>
 
 #include "drivers/ethlink/library.h"
@@ -28,10 +29,14 @@ class EthernetSlot : public testing::Test {
       socket.Send(Zeros(4), stop);
       script_.Serve(socket, 1024, stop);
     });
-    Listen(type == 19 ? 1 : 512,
-           [this](platform::TcpSocket socket, const auto&) { adc_.emplace(std::move(socket)).Send(Zeros(4), {}); });
-    Listen(type == 19 ? 2 : 1536,
-           [this](platform::TcpSocket socket, const auto&) { dac_.emplace(std::move(socket)).Send(Zeros(4), {}); });
+    Listen(type == 19 ? 1 : 512, [this](platform::TcpSocket socket, const auto&) {
+      adc_.emplace(std::move(socket)).Send(Zeros(4), {});
+      has_adc_link_ = true;
+    });
+    Listen(type == 19 ? 2 : 1536, [this](platform::TcpSocket socket, const auto&) {
+      dac_.emplace(std::move(socket));
+      if (greets_on_dac_port_) dac_->Send(Zeros(4), {});
+    });
     slot_ = library_.MakeSlot(type, {OwnAddress().toStdString(), kModulePort}, kNever, kNever, [] {});
     return slot_->Open();
   }
@@ -52,6 +57,8 @@ class EthernetSlot : public testing::Test {
   HurriedClock clock_;
   ethlink::Library library_{clock_};
   Script script_;
+  bool greets_on_dac_port_ = true;
+  std::atomic<bool> has_adc_link_ = false;
   std::optional<platform::TcpSocket> adc_;
   std::optional<platform::TcpSocket> dac_;
   std::vector<std::jthread> peers_;
@@ -102,6 +109,25 @@ TEST_F(EthernetSlot, TikaIsIdentifiedAndGetsItsSettings) {
       ElementsAre(
           With(first,
                {{20, 2}, {36, Words(1, 1)}, {40, Words(0, 3)}, {72, 6}, {76, 7}, {184, Words(0x22, 1)}, {196, 128}})));
+}
+
+TEST_F(EthernetSlot, AnOpenFailsWhenAStreamLinkDoesNotComeUp) {
+  greets_on_dac_port_ = false;
+  auto open = std::async(std::launch::async, [this] { return Open(19); });
+  EXPECT_TRUE(WaitFor([&] {
+    if (has_adc_link_) clock_.Advance(kNever);
+    return open.wait_for(0s) == std::future_status::ready;
+  }));
+  EXPECT_EQ(open.get(), 1041u);
+}
+
+TEST_F(EthernetSlot, StopDspForgetsTheRunWithoutAWordToTheModule) {
+  OpenQuietly(19);
+  ASSERT_EQ(slot_->Start({}, caller_), 0u);
+  script_.Take();
+  EXPECT_EQ(slot_->StopDSP(), 0u);
+  EXPECT_EQ(slot_->Block().adc_running, 0);
+  EXPECT_EQ(script_.Count(), 0u);
 }
 
 TEST_F(EthernetSlot, EachFamilyStartsAndStopsInItsOwnOrder) {

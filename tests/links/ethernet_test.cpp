@@ -129,6 +129,34 @@ TEST(EthernetLink, ComesBackAfterALossAndTheServerMeasuresAgain) {
   ExpectTone(client, client.WaitForChannel("Sig_1_1"));
 }
 
+TEST(EthernetLink, CarriesTheSerialPortButNoNetworkSettings) {
+  QByteArray sent;
+  for (int number = 0; sent.size() < 3000; ++number) sent += QByteArray::number(number);
+  const QString gps = QString(R"("gps": {"baud": 115200, "file": "%1"})").arg(WriteFile(ScratchPath("gps"), sent));
+  const CommandTrace trace;
+  const Rig rig(OnEthernet({.type = 19, .rate_hz = 2'500, .bits = 32, .inputs = {Dc(0)}, .more_keys = gps},
+                           OwnAddress(), trace.Key()));
+  ASSERT_EQ(QxOpen(19, 67), kOk);
+  const std::size_t commands = trace.Commands().size();
+  EthernetSettings ethernet{};
+  PtpSettings ptp{};
+  EXPECT_THAT((std::vector{QxReadSettingsEthernet(19, 67, &ethernet), QxSaveSettingsEthernet(19, 67, &ethernet),
+                           QxReadSettingsPTP(19, 67, &ptp), QxSaveSettingsPTP(19, 67, &ptp)}),
+              testing::Each(kNotSupported));
+  EXPECT_EQ(trace.Commands().size(), commands);
+
+  ASSERT_EQ(QxSetConfigUART(19, 67, 115'200, 1, 0), kOk);
+  ASSERT_EQ(QxStartBufReadingUART(19, 67), kOk);
+  QByteArray received;
+  EXPECT_TRUE(WaitFor([&] {
+    std::uint8_t bytes[700];
+    int count = sizeof bytes;
+    EXPECT_EQ(QxReadBufUART(19, 67, bytes, &count), kOk);
+    return received.append(reinterpret_cast<const char*>(bytes), count).size() >= sent.size();
+  }));
+  EXPECT_EQ(received, sent);
+}
+
 TEST(EthernetLink, LivesAsLongAsItsFirstOpenerHoldsIt) {
   const Rig no_modules{std::vector<RigModule>()};
   Process module("wire_peer", {WriteFile(ScratchPath("peer.json"), RigText({Mossa("")}))});
