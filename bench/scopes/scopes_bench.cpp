@@ -87,7 +87,8 @@ double DefaultMemory(qint64 process, test::Client&) {
 }
 
 double MillisecondsToRecord() {
-  const Sweep sweep{.rate_hz = 25'000, .traces = std::vector(8, Trace{.samples = test::GaussianNoise(125'000)})};
+  const std::vector<float> noise = test::GaussianNoise(125'000);
+  const Sweep sweep{.rate_hz = 25'000, .traces = std::vector(8, Trace{.samples = {noise.begin(), noise.end()}})};
   ReportWriter writer(multiscope::kTableStyle, [](const QString&) { throw std::runtime_error("no file"); });
   QElapsedTimer clock;
   clock.start();

@@ -70,19 +70,21 @@ class ScopeDialog : public frame::Instrument<Settings> {
     sweep_.rate_hz = base.rate_hz;
     while (sweep_.traces.size() < channels.size()) {
       const frame::ChannelInfo& channel = this->channels()[channels[sweep_.traces.size()]];
-      sweep_.traces.push_back({channel.name, channel.unit, std::vector<float>(base.length)});
+      sweep_.traces.push_back({channel.name, channel.unit, QList<float>(base.length)});
     }
     sweep_.traces.resize(channels.size());
   }
 
   /// Replaces a trace of the sweep on screen. It keeps its length: samples are cut off, or zeros added.
-  void KeepTrace(int place, int channel, std::span<const float> samples) {
+  void KeepTrace(int place, int channel, QList<float> samples) {
     Trace& trace = sweep_.traces[place];
     trace.name = this->channels()[channel].name;
     trace.unit = this->channels()[channel].unit;
-    const auto kept = samples.first(std::min(samples.size(), trace.samples.size()));
-    std::fill(std::ranges::copy(kept, trace.samples.begin()).out, trace.samples.end(), 0.0f);
+    if (samples.size() != trace.samples.size()) samples.resize(trace.samples.size());
+    trace.samples = std::move(samples);
   }
+
+  std::span<const float> SamplesOnScreen(int place) const { return sweep_.traces[place].samples; }
 
   bool IsStopped() const { return is_stopped_; }
   /// It has no effect while the stop button is greyed.
@@ -106,7 +108,7 @@ class ScopeDialog : public frame::Instrument<Settings> {
         this->unit().SendResult(sweep_.Length());
         return;
       case kSendTrace:
-        this->unit().SendResults(sweep_.traces[std::clamp(command.Integer(), 0, offered_traces - 1)].samples);
+        this->unit().SendResults(SamplesOnScreen(std::clamp(command.Integer(), 0, offered_traces - 1)));
         return;
       case kStop:
       case kRun:

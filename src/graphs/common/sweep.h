@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QList>
 #include <QString>
 #include <vector>
 
@@ -8,7 +9,8 @@ namespace qelora::graphs {
 struct Trace {
   QString name = {};
   QString unit = {};
-  std::vector<float> samples = {};
+  /// Copies of a sweep share them, so that it goes from thread to thread in no time.
+  QList<float> samples = {};
 };
 
 /// What an oscilloscope shows at one time: traces of one length and rate, which end together.

@@ -85,7 +85,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   screen_->ShowLive(plan_.base, channels(), IsApplyingInterval());
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) screen_->RestoreRanges(settings());
   for (int window = 0; window < settings().window_count; ++window) {
-    screen_->Paint(window, sweep_.traces[window].samples);
+    screen_->Paint(window, SamplesOnScreen(window));
   }
 }
 
@@ -95,7 +95,7 @@ void MainDialog::ShowSweep(const graphs::Sweep& sweep) {
   for (int window = 0; window < std::min<int>(sweep.traces.size(), settings().window_count); ++window) {
     if (sweep.traces[window].samples.empty()) continue;
     KeepTrace(window, settings().channels[window], sweep.traces[window].samples);
-    screen_->Paint(window, sweep_.traces[window].samples);
+    screen_->Paint(window, SamplesOnScreen(window));
   }
   sweep_.end_s = sweep.end_s;
   ShowCursorTime();

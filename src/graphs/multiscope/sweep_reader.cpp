@@ -94,7 +94,7 @@ void SweepReader::ReadPulses() {
     int record = 0;
     if (!IsRead(window) || port().GetInfLast(channel, &time_s, &size, &record) < 0) continue;
     pulse_time_s_ = std::max(pulse_time_s_, time_s);
-    std::vector<float>& samples = sweep.traces[window].samples;
+    QList<float>& samples = sweep.traces[window].samples;
     samples.resize(std::clamp(size, 0, server::kRingSizes[0]));
     if (port().GetPulse(channel, record, samples) < 0) samples.clear();
   }
@@ -116,7 +116,7 @@ int SweepReader::RunCycle(std::int64_t end) {
   sweep.end_s = TimeOfSample(end, plan_.sources.full_rate_hz);
   for (int window = 0; window < std::ssize(sweep.traces); ++window) {
     if (!IsRead(window)) continue;
-    std::vector<float>& samples = sweep.traces[window].samples;
+    QList<float>& samples = sweep.traces[window].samples;
     samples.resize(plan_.base.length);
     if (const int result = ReadWindow(window, end, samples); result < 0) return result;
   }

@@ -154,7 +154,9 @@ void MainDialog::StartReading(const graphs::TimeBase& base, SettingsSource sourc
 void MainDialog::ShowBlock(const frame::Block& block) {
   if (plot_->View() != view_->currentIndex() && !view_->view()->isVisible()) ShowView(plot_->View());
   if (IsStopped()) return;
-  for (int axis = 0; axis < kAxes; ++axis) KeepTrace(axis, settings().channels[axis], block.samples[axis]);
+  for (int axis = 0; axis < kAxes; ++axis) {
+    KeepTrace(axis, settings().channels[axis], {block.samples[axis].begin(), block.samples[axis].end()});
+  }
   plot_->PutXYZPoints(block.samples[0], block.samples[1], block.samples[2]);
 }
 

@@ -25,7 +25,7 @@ TEST(Trigger, FindsTheFirstCrossing) {
 TEST(ResultTable, ReadsBackWithAnyUnitsAndItsDuration) {
   graphs::Sweep sweep{.rate_hz = 48'000};
   for (const char* unit : {"мм рт. ст.", "%", ""}) {
-    sweep.traces.push_back({"Давление 1", unit, std::vector(125'000, -1.5e-7f)});
+    sweep.traces.push_back({"Давление 1", unit, QList<float>(125'000, -1.5e-7f)});
   }
   const QByteArray bytes = graphs::SweepTable(sweep, kTableStyle, "a.dtu", QDateTime({2025, 3, 4}, {5, 6, 7}));
   EXPECT_TRUE(bytes.startsWith(

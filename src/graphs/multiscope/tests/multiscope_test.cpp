@@ -53,7 +53,7 @@ class Scope : public RunningDialog<MainDialog> {
   }
 };
 
-testing::AssertionResult RisesAt(const std::vector<float>& trace, int row, int tolerance, float level = 0) {
+testing::AssertionResult RisesAt(const QList<float>& trace, int row, int tolerance, float level = 0) {
   for (int i = row - tolerance; i <= row + tolerance; ++i) {
     if (trace.at(i - 1) <= level && trace.at(i) > level) return testing::AssertionSuccess();
   }
@@ -120,7 +120,7 @@ TEST_F(Multiscope, TriggersTheLongestSweep) {
   // By then the ring has been filled once.
   client_.WaitUntil(0, 11);
   ASSERT_TRUE(scope.WaitForSweep());
-  const std::vector<float>& trace = scope.OnScreen().traces[0].samples;
+  const QList<float>& trace = scope.OnScreen().traces[0].samples;
   ASSERT_EQ(trace.size(), 125'000);
   EXPECT_NEAR(Rms(trace), 707.1, 1);
   EXPECT_NEAR(trace.back(), 495, 6);
@@ -212,7 +212,7 @@ TEST_F(Multiscope, ShowsEachPulseRecordOnce) {
     ChooseChannel(s, 1, 0);
   });
   for (const int size : {290, 57, 1200}) {
-    const std::vector<float> record(size, size);
+    const QList<float> record(size, size);
     ASSERT_EQ(source.PutPulse(0, client_.WaitSeconds(0, 0.1), record), 0);
     ASSERT_TRUE(WaitFor([&] { return scope.OnScreen().traces[0].samples == record; }));
     EXPECT_EQ(NumberIn(Control(scope, "interval")), size / 1000.0);
