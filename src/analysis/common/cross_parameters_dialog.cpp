@@ -35,6 +35,10 @@ void CrossParametersDialog::AddRow(const QString& label, QWidget* control) {
   form_->addRow(label, control);
 }
 
+void CrossParametersDialog::AddWideRow(QWidget* control) {
+  form_->addRow(control);
+}
+
 void CrossParametersDialog::AddChannelRows(std::int32_t& first, std::int32_t& second) {
   const auto add = [&](const char* name, const QString& number, std::int32_t& field) {
     QComboBox* list = NewList(name, channels_.Names(), field);
@@ -49,8 +53,12 @@ void CrossParametersDialog::AddChannelRows(std::int32_t& first, std::int32_t& se
   ShowRate(first);
 }
 
+void CrossParametersDialog::AddGroup(QWidget* group) {
+  groups_->addWidget(group);
+}
+
 void CrossParametersDialog::AddGraphSwitches(std::initializer_list<QWidget*> switches) {
-  groups_->addWidget(NewGroup("Дополнительные окна", switches));
+  AddGroup(NewGroup("Дополнительные окна", switches));
 }
 
 void CrossParametersDialog::AddSpectrogramSwitches(std::span<std::int32_t, 4> flat, std::span<std::int32_t, 4> spatial,

@@ -21,8 +21,11 @@ class CrossParametersDialog : public QDialog {
   CrossParametersDialog(const QString& title, frame::ChannelList channels, QWidget* parent);
 
   void AddRow(const QString& label, QWidget* control);
+  void AddWideRow(QWidget* control);
   /// The lists "channel1" and "channel2".
   void AddChannelRows(std::int32_t& first, std::int32_t& second);
+  /// Appends to the right-hand column.
+  void AddGroup(QWidget* group);
   /// The group of the windows that show one result at a time.
   void AddGraphSwitches(std::initializer_list<QWidget*> switches);
   /// The group of the switches "spectrogram0" to "spectrogram3" and, beside them, "spectrogram3d0" to "spectrogram3d3".

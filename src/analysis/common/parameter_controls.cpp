@@ -140,6 +140,21 @@ QLayout* NewFieldGrid(std::initializer_list<Field> fields) {
   return grid;
 }
 
+QWidget* NewFieldPanel(std::initializer_list<Field> fields) {
+  auto* panel = new QWidget;
+  panel->setLayout(NewFieldGrid(fields));
+  panel->layout()->setContentsMargins({});
+  return panel;
+}
+
+void EnableBy(QWidget* control, const std::vector<QCheckBox*>& switches) {
+  const auto follow = [control, switches] {
+    control->setEnabled(std::ranges::any_of(switches, &QCheckBox::isChecked));
+  };
+  for (QCheckBox* box : switches) QObject::connect(box, &QCheckBox::toggled, control, follow);
+  follow();
+}
+
 QGroupBox* NewGroup(const QString& title, std::initializer_list<QWidget*> controls) {
   auto* group = new QGroupBox(title);
   auto* column = new QVBoxLayout(group);

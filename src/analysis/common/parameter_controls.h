@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <span>
+#include <vector>
 
 #include "analysis/common/options.h"
 #include "dsp/window.h"
@@ -62,6 +63,10 @@ struct Field {
 /// The controls in two equal columns, row by row, each below its caption.
 QLayout* NewFieldGrid(std::initializer_list<Field> fields);
 
+/// That grid as one control, without margins.
+QWidget* NewFieldPanel(std::initializer_list<Field> fields);
+/// Keeps the control enabled while any of the switches is on.
+void EnableBy(QWidget* control, const std::vector<QCheckBox*>& switches);
 /// A titled frame with the controls one below another.
 QGroupBox* NewGroup(const QString& title, std::initializer_list<QWidget*> controls);
 

@@ -4,12 +4,11 @@
 #include <QCheckBox>
 #include <QPushButton>
 
-#include "activex/cgramma/cgramma.h"
 #include "activex/colorbar/colorbar_ctrl.h"
-#include "activex/heatplot/heatplot_ctrl.h"
 #include "activex/spectrogram/colour_bar.h"
 #include "analysis/windows/chart_setup.h"
 #include "analysis/windows/function_window.h"
+#include "analysis/windows/history_window.h"
 #include "analysis/windows/number_edit.h"
 
 namespace qelora::analysis {
@@ -22,14 +21,6 @@ constexpr int kFewestRows = 10;
 constexpr double kUsualIntervalS = 100;
 constexpr activex::OleColor kRed = 0x0000FF;
 
-SpectrogramView* MakeView(SpectrogramForm form) {
-  if (form == SpectrogramForm::kFlat) return new activex::CHeatplotCtrl;
-  auto* relief = new activex::CGramma;
-  relief->SetCursorColor(0x007F7F);
-  relief->SetMarkerColor(0xFF0000);
-  return relief;
-}
-
 bool& KeptState(WindowPreferences& preferences, SectionAxis axis) {
   return axis == SectionAxis::kTime ? preferences.time_section : preferences.frequency_section;
 }
@@ -41,7 +32,7 @@ SpectrogramWindow::SpectrogramWindow(WindowContext& context, SpectrogramForm for
       style_(StyleOf(context.analyser, form)),
       form_(form),
       quantity_(quantity),
-      view_(MakeView(form)),
+      view_(MakeSpectrogramView(form)),
       bar_(new CColorbarCtrl) {
   SetView(view_);
   view_->SetXUnit("Гц");
