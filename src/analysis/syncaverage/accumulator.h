@@ -1,0 +1,87 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "analysis/syncaverage/period.h"
+#include "dsp/crossings.h"
+
+namespace qelora::syncaverage {
+
+/// The output shaft makes `turns` revolutions in `per` periods of the reference. Products of teeth stay whole numbers
+/// here, so the shaft's phase never drifts.
+struct GearRatio {
+  double turns = 1;
+  double per = 1;
+
+  double Value() const { return turns / per; }
+};
+
+struct AccumulationPlan {
+  dsp::Edge edge = dsp::Edge::kRising;
+  GearRatio ratio = {};
+  double averaging_s = 1;
+  analysis::Integration integration = analysis::Integration::kNone;
+  int orders = 1;
+};
+
+/// The result of one averaging interval.
+struct Average {
+  /// `kPeriodPoints` values. All are 1 when no revolution was complete.
+  std::vector<float> period;
+  /// RMS values from order 1 on.
+  std::vector<float> orders;
+  /// Of the output shaft.
+  double speed_rpm = 0;
+};
+
+/// The latest samples of both channels. Successive blocks overlap.
+struct ShaftBlock {
+  std::span<const float> signal;
+  /// As long as `signal`.
+  std::span<const float> reference;
+  /// The number of the sample that follows the block.
+  std::int64_t end = 0;
+  double rate_hz = 1;
+  /// The time since the block before.
+  double step_s = 0.1;
+};
+
+/// Averages a signal over the revolutions of a shaft.
+class SyncAccumulator {
+ public:
+  explicit SyncAccumulator(const AccumulationPlan& plan) : plan_(plan) {}
+
+  /// An interval ends with the first new trigger after its time is over.
+  std::optional<Average> Process(const ShaftBlock& block);
+  /// For after a gap: drops the interval under way and waits for a trigger, which becomes the shaft's 0°.
+  void Restart();
+
+ private:
+  struct Interval {
+    std::array<double, kPeriodPoints> sum = {};
+    int revolutions = 0;
+    std::int64_t reference_periods = 0;
+    std::int64_t reference_samples = 0;
+    double elapsed_s = 0;
+  };
+
+  /// Turns the shaft on by so many reference periods, which end at `trigger`.
+  void Advance(const ShaftBlock& block, std::int64_t trigger, int periods);
+  void AddRevolution(const ShaftBlock& block, double end);
+  Average Finish(double rate_hz);
+
+  const AccumulationPlan plan_;
+  std::optional<std::int64_t> last_trigger_;
+  /// How far the shaft had turned at that trigger, of `ratio.per` for a whole revolution.
+  double remainder_ = 0;
+  double revolution_start_ = 0;
+  Interval interval_;
+  std::array<float, kPeriodPoints> resampled_ = {};
+  dsp::RealFft transform_{kPeriodPoints};
+};
+
+}  // namespace qelora::syncaverage

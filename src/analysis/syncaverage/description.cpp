@@ -1,0 +1,31 @@
+#include "analysis/syncaverage/description.h"
+
+#include "analysis/common/level_scale.h"
+#include "frame/value_format.h"
+
+namespace qelora::syncaverage {
+
+float Description::Reference() const {
+  return signal.reference > 0 ? signal.reference : analysis::kFallbackReference;
+}
+
+QString Description::LevelUnit() const {
+  return settings.decibels ? "дБ" : signal.unit;
+}
+
+QString Description::ValueFormat() const {
+  constexpr const char* kSuffixes[] = {"/c^2", "/c", "", "*c", "*c^2"};
+  const frame::Digits digits = frame::DigitsFor(signal.max_level + shift, signal.min_level, frame::kChartDigits);
+  return digits.Conversion() + ' ' + signal.unit + kSuffixes[static_cast<int>(settings.integration)];
+}
+
+QString Description::LevelFormat() const {
+  return settings.decibels ? "%7.2fдБ" : ValueFormat();
+}
+
+QString Description::AngleReadout() const {
+  const double span = settings.averaging_s;
+  return "<f> = " + frame::DigitsFor(span, span / kPeriodPoints, frame::kChartDigits).Conversion() + " град";
+}
+
+}  // namespace qelora::syncaverage

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QString>
+
+#include "analysis/syncaverage/settings.h"
+
+namespace qelora::syncaverage {
+
+/// What is being measured, as the windows and files tell of it.
+struct Description {
+  Settings settings = {};
+  frame::ChannelInfo signal = {};
+  /// The DC shift of the signal's channel.
+  double shift = 0;
+  QString reference_name = {};
+
+  /// The level of 0 dB.
+  float Reference() const;
+  /// The unit of the orders as files and scales name it.
+  QString LevelUnit() const;
+
+  // A conversion and its unit: for a point of the period, and for the level of an order.
+  QString ValueFormat() const;
+  QString LevelFormat() const;
+  // The formats of the period's two read-outs.
+  QString AngleReadout() const;
+  QString ValueReadout() const { return signal.name + " = " + ValueFormat(); }
+};
+
+}  // namespace qelora::syncaverage

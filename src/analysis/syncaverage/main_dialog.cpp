@@ -1,0 +1,207 @@
+#include "analysis/syncaverage/main_dialog.h"
+
+#include <QFileInfo>
+#include <QHideEvent>
+#include <QLabel>
+#include <QShowEvent>
+#include <algorithm>
+#include <utility>
+
+#include "analysis/common/input_channel.h"
+#include "analysis/syncaverage/parameters_dialog.h"
+#include "analysis/syncaverage/result_files.h"
+#include "dsp/statistics.h"
+#include "frame/decade_position.h"
+#include "frame/decade_text.h"
+#include "frame/fitted_range.h"
+#include "platform/numbers.h"
+#include "platform/text.h"
+
+namespace qelora::syncaverage {
+
+using frame::SettingsSource;
+
+MainDialog::MainDialog() : Instrument(kProgram) {
+  SetUpGraph();
+  analysis::LayOutAnalyser(*this, graph_, NewSideColumn());
+}
+
+void MainDialog::SetUpGraph() {
+  constexpr int kStraightLines = 2;
+  constexpr int kRightButton = 2;
+  constexpr activex::OleColor kCurveColor = 0x2020C0;
+  frame::ApplyGraphColors(graph_);
+  graph_->SetClrFon(activex::kButtonFace);
+  graph_->SetClrGrf(kCurveColor);
+  graph_->SetTypeLine(kStraightLines);
+  graph_->SetUporDelta(1e-8);
+  analysis::SetXAxis(*graph_, kPeriodPoints, {0, kPeriodDegrees}, {0, kPeriodDegrees});
+  connect(graph_, &grid::CGridCtrl::MouseDown, this, [this](int button) {
+    if (button == kRightButton) OpenParameters();
+  });
+}
+
+QWidget* MainDialog::NewSideColumn() {
+  using analysis::NewButton;
+  using frame::Named;
+  stop_->setCheckable(true);
+  connect(stop_, &QPushButton::clicked, this, [this] { SetRunning(false); });
+  connect(decades_, &QComboBox::activated, this,
+          [this](int decade) { Edit([decade](Settings& s) { s.decade = decade; }); });
+  const auto level_bar = [this](Input input, const char* tool_tip) {
+    return analysis::NewInputLevelBar([this, input] { return port().CurLevel(settings().channels[input]); }, tool_tip);
+  };
+  auto* side = new QWidget;
+  analysis::LayOutSideColumn(*side,
+                             {NewButton("parameters", "Параметры", [this] { OpenParameters(); }), new QLabel("Частота"),
+                              Named(decades_, "decade", "Частота дискретизации"),
+                              NewButton(
+                                  "auto_scale", "Автомас.", [this] { AutoScale(); }, "Автомасштабирование"),
+                              NewButton(
+                                  "start", "Старт", [this] { SetRunning(true); }, "Начало накопления"),
+                              Named(stop_, "stop", "Остановка изображения"),
+                              NewButton(
+                                  "save", "Запись", [this] { SavePeriod(); }, "Записать результаты в файл"),
+                              new QLabel("об/мин"), Named(speed_, "speed"), level_bar(kSignal, "Уровень сигнала"),
+                              level_bar(kReference, "Уровень опорного сигнала")});
+  return side;
+}
+
+void MainDialog::CollectSettings(Settings& settings) {
+  if (!IsClosing()) windows_.Collect(settings);
+  settings.x_start = static_cast<float>(graph_->Mathlx());
+  settings.x_span = static_cast<float>(graph_->Mathdx());
+  settings.y_start = static_cast<float>(graph_->Mathly());
+  settings.y_span = static_cast<float>(graph_->Mathdy());
+}
+
+void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
+  if (windows_.SetsUpLevelCharts(settings())) EditWithoutApply([](Settings& s) { s.decibels = false; });
+  Describe();
+  RestoreView(source);
+  windows_.Restart();
+  StartMeasuring();
+}
+
+void MainDialog::Describe() {
+  const auto [signal, reference] = settings().channels;
+  measured_ = {settings(), channels()[signal], port().ShifLevel(signal), channels()[reference].name};
+  setWindowTitle(QString(kProgram.title) + " - " + measured_.signal.name + " (" + measured_.reference_name + ')');
+  graph_->Formatxy(windowTitle());
+  graph_->FormatX(measured_.AngleReadout());
+  graph_->FormatY(measured_.ValueReadout());
+  decades_->clear();
+  decades_->addItems(frame::DecadeTexts(measured_.signal.rate_hz));
+  decades_->setCurrentIndex(settings().decade);
+}
+
+void MainDialog::RestoreView(SettingsSource source) {
+  if (source == SettingsSource::kProgram || source == SettingsSource::kServer) return;
+  const Settings& s = settings();
+  analysis::SetXView(*graph_, {s.x_start, s.x_span > 0 ? s.x_span : kPeriodDegrees});
+  analysis::SetLevels(*graph_, {s.y_start, s.y_span});
+  has_y_view_ = source != SettingsSource::kDefaults;
+}
+
+void MainDialog::StartMeasuring() {
+  reader().Prepare(ReadingFor(settings(), measured_.signal.rate_hz));
+  accumulator_.emplace(AccumulationFor(settings()));
+  results_.Clear();
+  ShowSpeed(0);
+  StartReading();
+}
+
+void MainDialog::StartReading() {
+  if (running_ && channels().HasForeign()) reader().Start([this](const frame::Block& block) { Measure(block); });
+}
+
+void MainDialog::SetRunning(bool running) {
+  stop_->setChecked(!running);
+  if (std::exchange(running_, running) == running) return;
+  if (!running) reader().Pause();
+  StartReading();
+}
+
+void MainDialog::OnServerModify(int reason) {
+  constexpr int kListChanged = 0;
+  const bool same_rate = channels()[settings().channels[kSignal]].rate_hz == measured_.signal.rate_hz;
+  if (reason == kListChanged || !same_rate) return Reconfigure();
+  // Another name or unit disturbs no average.
+  Describe();
+  windows_.Retitle();
+}
+
+void MainDialog::OnServerStartFile(int) {
+  SetRunning(true);
+  Reconfigure();
+}
+
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
+  Settings wanted = CollectedSettings();
+  if (ChangeSettings(command, wanted)) RequestApply(wanted);
+  if (command.code == kExportCommand) exported_ = command.Integer() > 0 ? kOrdersResult : kPeriodResult;
+  if (command.code == kStopCommand || command.code == kStartCommand) SetRunning(command.code == kStartCommand);
+}
+
+void MainDialog::OpenParameters() {
+  ParametersDialog dialog(CollectedSettings(), channels(), this);
+  if (dialog.exec() == Accepted) RequestApply(dialog.Result());
+}
+
+void MainDialog::OnClosing() {
+  EditWithoutApply([this](Settings& settings) { windows_.Collect(settings); });
+  windows_.CloseAll();
+}
+
+void MainDialog::showEvent(QShowEvent* event) {
+  Instrument::showEvent(event);
+  if (!event->spontaneous()) windows_.SetVisible(true);
+}
+
+void MainDialog::hideEvent(QHideEvent* event) {
+  if (!event->spontaneous()) windows_.SetVisible(false);
+}
+
+void MainDialog::Measure(const frame::Block& block) {
+  const std::int64_t end = frame::EndInDecade(port(), block, settings().decade);
+  // The zeros in front of a channel's first sample would shift the thresholds.
+  const auto length = static_cast<std::size_t>(std::clamp<std::int64_t>(end, 0, block.shape.length));
+  const ShaftBlock shaft{std::span(block.samples[kSignal]).last(length),
+                         std::span(block.samples[kReference]).last(length), end, block.shape.rate_hz,
+                         block.shape.step_s};
+  const bool finite = dsp::AllFinite(shaft.signal) && dsp::AllFinite(shaft.reference);
+  if (!finite || !block.continues) accumulator_->Restart();
+  if (!finite) return;
+  if (std::optional<Average> average = accumulator_->Process(shaft)) results_.Post(std::move(*average));
+}
+
+void MainDialog::Show(const Average& average) {
+  period_ = average.period;
+  graph_->Paint(period_);
+  if (!has_y_view_) AutoScale();
+  ShowSpeed(average.speed_rpm);
+
+  const std::vector<float> levels =
+      settings().decibels ? InDecibels(average.orders, measured_.Reference()) : average.orders;
+  windows_.Feed(average, levels);
+  unit().SendResults(exported_ == kPeriodResult ? period_ : levels, exported_);
+  unit().SendResult(static_cast<float>(average.speed_rpm), kSpeedResult);
+}
+
+void MainDialog::ShowSpeed(double speed_rpm) {
+  speed_->setText(platform::FormatNumber(u"%7.2f", speed_rpm));
+}
+
+void MainDialog::AutoScale() {
+  frame::FitChartTo(*graph_, period_);
+  has_y_view_ = true;
+}
+
+void MainDialog::SavePeriod() {
+  const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kResultPrefix});
+  if (!path) return;
+  EditWithoutApply([&](Settings& s) { platform::WriteField(s.result_name, QFileInfo(*path).fileName()); });
+  if (!WriteTable(*path, PeriodTable(measured_, period_))) ShowSaveError(*path);
+}
+
+}  // namespace qelora::syncaverage

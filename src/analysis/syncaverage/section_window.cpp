@@ -1,0 +1,104 @@
+#include "analysis/syncaverage/section_window.h"
+
+#include <QVBoxLayout>
+
+#include "analysis/syncaverage/result_files.h"
+#include "frame/controls.h"
+
+namespace qelora::syncaverage {
+
+SectionWindow::SectionWindow(frame::CDialog_QEL& host, const Description& measured)
+    : FloatingWindow(host), measured_(measured) {
+  setWindowTitle("Синхронное накопление - Проходная гармоник");
+  for (glchart::CGlchartCtrl* chart : {orders_chart_, speed_chart_}) {
+    chart->SetOsc(1);
+    chart->SetShowScalePropPage(1);
+    chart->FormatX("Время %7.0fс");
+    chart->SetTextXAxis("с");
+  }
+  orders_chart_->Formatxy(windowTitle());
+  speed_chart_->Formatxy("Синхронное накопление Время--> Обороты");
+  speed_chart_->FormatY("Обороты %7.0f об/мин");
+  speed_chart_->PutChnText("Обороты", 0);
+  speed_chart_->SetTextYAxis("об/мин");
+
+  auto* charts = new QWidget;
+  auto* column = new QVBoxLayout(charts);
+  column->setContentsMargins({});
+  column->setSpacing(1);
+  column->addWidget(frame::Named(orders_chart_, "orders"), 2);
+  column->addWidget(frame::Named(speed_chart_, "speed"), 1);
+  SetView(charts);
+  AddStartAndStop();
+  AddButton("save", "Запись",
+            [this] { SaveAs({.prefix = kResultPrefix}, [this](const QString& path) { return Write(path); }); });
+
+  paint_soon_.setSingleShot(true);
+  paint_soon_.callOnTimeout(this, &SectionWindow::PaintHistories);
+}
+
+void SectionWindow::Retitle() {
+  const Settings& settings = measured_.settings;
+  DescribeLevels(*orders_chart_, measured_);
+  for (int curve = 0; curve < settings.curves; ++curve) {
+    const QString name = "Гармоника " + QString::number(settings.curve_orders[curve]);
+    orders_chart_->SetInd(curve);
+    orders_chart_->SetClrGrf(settings.curve_colors[curve]);
+    orders_chart_->SetValid(settings.curve_orders[curve] != 0);
+    orders_chart_->PutChnText(name, curve);
+    orders_chart_->FormatY(name + ' ' + measured_.LevelFormat());
+  }
+  speed_chart_->setVisible(settings.speed_graph);
+}
+
+void SectionWindow::Reset() {
+  const Settings& settings = measured_.settings;
+  const auto points = static_cast<int>(settings.section_points);
+  if (speed_.Capacity() != points) {
+    const analysis::Range whole{1, settings.section_points};
+    for (glchart::CGlchartCtrl* chart : {orders_chart_, speed_chart_}) analysis::SetXAxis(*chart, points, whole, whole);
+  }
+  orders_chart_->SetNumber(settings.curves);
+  speed_.Clear();
+  speed_.SetCapacity(points);
+  curves_.assign(settings.curves, speed_);
+  orders_range_ = speed_range_ = {};
+  PaintHistories();
+}
+
+void SectionWindow::Feed(std::span<const float> levels, float speed_rpm) {
+  if (!IsOpen() || !IsRunning()) return;
+  for (std::size_t curve = 0; curve < curves_.size(); ++curve) {
+    const int order = measured_.settings.curve_orders[curve];
+    const float level = order >= 1 && order <= measured_.settings.orders ? levels[order - 1] : 0;
+    curves_[curve].Append(level);
+    if (const auto range = orders_range_.Take({&level, 1})) analysis::SetLevels(*orders_chart_, *range);
+  }
+  speed_.Append(speed_rpm);
+  if (const auto range = speed_range_.Take({&speed_rpm, 1})) analysis::SetLevels(*speed_chart_, *range);
+  if (!paint_soon_.isActive()) paint_soon_.start(analysis::kRepaintDelay);
+}
+
+std::vector<float> SectionWindow::Points(const analysis::LevelHistory& history) {
+  std::vector<float> points = history.OldestFirst();
+  points.resize(history.Capacity());
+  return points;
+}
+
+void SectionWindow::PaintHistories() {
+  for (int curve = 0; const analysis::LevelHistory& history : curves_) {
+    orders_chart_->SetInd(curve++);
+    orders_chart_->Paint(Points(history));
+  }
+  speed_chart_->Paint(Points(speed_));
+}
+
+bool SectionWindow::Write(const QString& path) const {
+  std::vector<OrderHistory> used;
+  for (std::size_t curve = 0; curve < curves_.size(); ++curve) {
+    if (const int order = measured_.settings.curve_orders[curve]) used.push_back({order, Points(curves_[curve])});
+  }
+  return WriteTable(path, SectionTable(measured_, used));
+}
+
+}  // namespace qelora::syncaverage

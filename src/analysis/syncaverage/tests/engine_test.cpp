@@ -1,0 +1,139 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+
+#include "analysis/syncaverage/accumulator.h"
+#include "analysis/syncaverage/remote.h"
+
+namespace qelora::syncaverage {
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using Wave = std::function<double(double time_s)>;
+
+Wave Tone(double hz) {
+  return [hz](double time_s) { return std::sin(2 * std::numbers::pi * hz * time_s); };
+}
+
+Wave Marks(double hz) {
+  return [hz](double time_s) { return std::fmod(hz * time_s, 1) < 0.2 ? 5 : 4; };
+}
+
+/// The averages of so many seconds, read every 0.1 s in blocks of two seconds.
+std::vector<Average> Accumulate(const AccumulationPlan& plan, const Wave& signal, const Wave& reference, double rate_hz,
+                                double seconds) {
+  const auto length = static_cast<std::size_t>(2 * rate_hz);
+  std::vector<float> samples, references;
+  for (int i = 0; i < (seconds + 2) * rate_hz + 1; ++i) {
+    samples.push_back(static_cast<float>(signal(i / rate_hz)));
+    references.push_back(static_cast<float>(reference(i / rate_hz)));
+  }
+  SyncAccumulator accumulator(plan);
+  std::vector<Average> averages;
+  for (int step = 0; step <= 10 * seconds; ++step) {
+    const auto first = static_cast<std::size_t>(step * rate_hz / 10);
+    const ShaftBlock block{std::span(samples).subspan(first, length), std::span(references).subspan(first, length),
+                           static_cast<std::int64_t>(first + length), rate_hz};
+    if (std::optional<Average> average = accumulator.Process(block)) averages.push_back(*average);
+  }
+  return averages;
+}
+
+double PhaseDegrees(const Average& average) {
+  std::complex<double> sum;
+  for (int i = 0; i < kPeriodPoints; ++i)
+    sum += std::polar(1.0, -2 * std::numbers::pi * i / kPeriodPoints) * double{average.period[i]};
+  return std::arg(sum) * 180 / std::numbers::pi;
+}
+
+TEST(SyncAccumulator, TheOutputShaftKeepsItsPhaseBehindAnyRatio) {
+  const struct {
+    GearRatio ratio;
+    double reference_hz;
+  } cases[] = {{{1, 1}, 23.7}, {{2, 3}, 25}, {{0.37, 1}, 25}, {{7 * 11, 3 * 5}, 3.3}, {{1, 24}, 31.9}};
+  for (const auto& [ratio, reference_hz] : cases) {
+    SCOPED_TRACE(ratio.Value());
+    const double shaft_hz = reference_hz * ratio.Value();
+    const auto averages = Accumulate({.ratio = ratio}, Tone(shaft_hz), Marks(reference_hz), 25'000, 15);
+    ASSERT_GE(averages.size(), 11u);
+    for (const Average& average : averages) {
+      EXPECT_NEAR(average.speed_rpm, 60 * shaft_hz, 60 * shaft_hz * 1e-4);
+      EXPECT_NEAR(average.orders[0], std::sqrt(0.5), 0.002);
+      EXPECT_NEAR(std::remainder(PhaseDegrees(average) - PhaseDegrees(averages.front()), 360), 0, 0.5);
+    }
+  }
+}
+
+TEST(SyncAccumulator, TriggersDoNotSlipWhereAStepIsNoWholeNumberOfSamples) {
+  for (const double rate_hz : {25.0, 2.5}) {
+    const auto averages = Accumulate({.averaging_s = 10}, Tone(1), Marks(rate_hz / 5 * 0.999999), rate_hz, 45);
+    ASSERT_GE(averages.size(), 3u);
+    for (const Average& average : averages) EXPECT_NEAR(average.speed_rpm, 60 * rate_hz / 5, 1e-6) << rate_hz;
+  }
+}
+
+TEST(SyncAccumulator, WithoutAWholeRevolutionThePeriodIsFlatButTheSpeedIsTrue) {
+  const struct {
+    GearRatio ratio;
+    double reference_hz;
+  } cases[] = {{{1, 1}, 0.4}, {{1, 75}, 25}, {{1000, 1}, 25}};  // Longer than the block, or shorter than two samples.
+  for (const auto& [ratio, reference_hz] : cases) {
+    const auto averages = Accumulate({.ratio = ratio}, Tone(3), Marks(reference_hz), 1000, 8);
+    ASSERT_GE(averages.size(), 2u);
+    for (const Average& average : averages) {
+      EXPECT_THAT(average.period, Each(1.0f));
+      EXPECT_NEAR(average.speed_rpm / (60 * reference_hz * ratio.Value()), 1, 0.002);
+      EXPECT_THAT(InDecibels(average.orders, 0.001f), ElementsAre(0));
+    }
+  }
+  EXPECT_TRUE(Accumulate(
+                  {}, Tone(3), [](double) { return 1; }, 1000, 3)
+                  .empty());
+}
+
+TEST(Period, IsStretchedByHoldingAndShrunkByMaximum) {
+  std::vector<float> points(7);
+  ResampleBlock(std::vector<float>{1, 2, 3}, points);
+  EXPECT_THAT(points, ElementsAre(1, 1, 1, 2, 2, 2, 3));
+  points.resize(4);
+  ResampleBlock(std::vector<float>{1, 5, -2, -3, 4, 0}, points);
+  EXPECT_THAT(points, ElementsAre(1, 5, -2, 4));
+}
+
+TEST(Period, IsIntegratedAndDifferentiatedByPoints) {
+  using enum analysis::Integration;
+  const std::pair<analysis::Integration, std::vector<float>> cases[] = {{kSecondDerivative, {0, 3, -5, 5}},
+                                                                        {kDerivative, {0, 3, -2, 3}},
+                                                                        {kNone, {1, 4, 2, 5}},
+                                                                        {kIntegral, {-2, -1, -2, 0}},
+                                                                        {kDoubleIntegral, {-0.75, -0.5, -1.25, 0}}};
+  for (const auto& [integration, expected] : cases) {
+    std::vector<float> period{1, 4, 2, 5};
+    IntegrateDifferentiate(integration, period);
+    EXPECT_THAT(period, ElementsAreArray(expected));
+  }
+}
+
+TEST(SyncSettings, AHostHasNarrowerRangesThanTheValidator) {
+  const struct {
+    int code;
+    double value;
+    std::int32_t Settings::*field;
+    int expected;
+  } cases[] = {{9, 2, &Settings::orders, 3},       {9, 201, &Settings::orders, 200},
+               {12, 3, &Settings::wheel_teeth, 4}, {12, 5000, &Settings::wheel_teeth, 1000},
+               {13, 7, &Settings::decade, 4},      {6, -3, &Settings::spectrum, 1}};
+  for (const auto& [code, value, field, expected] : cases) {
+    Settings settings;
+    ASSERT_TRUE(ChangeSettings({code, value, {}, {}}, settings));
+    Validate(settings, {}, {});
+    EXPECT_EQ(settings.*field, expected) << code;
+  }
+}
+
+}  // namespace
+}  // namespace qelora::syncaverage
