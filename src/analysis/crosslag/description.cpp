@@ -1,0 +1,33 @@
+#include "analysis/crosslag/description.h"
+
+#include "analysis/common/options.h"
+
+namespace qelora::crosslag {
+
+double Description::RateHz() const {
+  return analysis::DecadeRate(channels[0].rate_hz > 0 ? channels[0].rate_hz : 1, settings.decade);
+}
+
+analysis::Range Description::Axis() const {
+  const double longest_delay_s = settings.length / 4 / RateHz();
+  // A source that moves by some way changes the difference of its two paths by twice as much.
+  const double half = longest_delay_s * (settings.distance ? settings.sound_speed / 2 : 1000);
+  return {(settings.distance ? settings.zero_offset_m : 0) - half, 2 * half};
+}
+
+CorrelationPlan Description::Plan() const {
+  return {.length = settings.length,
+          .rate_hz = RateHz(),
+          .lower_edge_hz = settings.band_filter ? settings.lower_edge_hz : 0,
+          .upper_edge_hz = settings.band_filter ? settings.upper_edge_hz : 0,
+          .compensates_peak = settings.compensation != 0,
+          .removes_lines = settings.line_filter != 0,
+          .inverts = settings.inversion != 0};
+}
+
+bool Description::HasSamePoints(const Description& other) const {
+  return settings.channel_ids == other.settings.channel_ids && settings.length == other.settings.length &&
+         settings.decade == other.settings.decade && RateHz() == other.RateHz();
+}
+
+}  // namespace qelora::crosslag

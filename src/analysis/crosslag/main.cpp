@@ -1,0 +1,6 @@
+#include "analysis/crosslag/main_dialog.h"
+#include "frame/application.h"
+
+int main(int argc, char** argv) {
+  return qelora::frame::RunInstrument<qelora::crosslag::MainDialog>(argc, argv);
+}

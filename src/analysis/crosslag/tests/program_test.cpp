@@ -1,0 +1,219 @@
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QFile>
+#include <QTest>
+#include <cmath>
+#include <numbers>
+
+#include "analysis/crosslag/main_dialog.h"
+#include "analysis/crosslag/parameters_dialog.h"
+#include "dsp/statistics.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/floating_windows.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/journal.h"
+#include "support/process.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::crosslag {
+namespace {
+
+using namespace test;
+using testing::DoubleNear;
+using testing::Lt;
+
+QELORA_INSTRUMENT_SCENARIO(crosslag, .settings_file = "crosslag01.cfg", .block_size = 54'840, .copy_data_code = 3,
+                           .family = frame::Family::kOlder, .probe = {788, 1024});
+
+constexpr int kCountKind = 7;
+constexpr int kLevelKind = 9;
+constexpr int kEnvelopeKind = 10;
+/// Where the delays of 0, 4 and 12 ms lie with the default N.
+constexpr int kZero = 2048;
+constexpr int kDirect = kZero + 100;
+constexpr int kEcho = kZero + 300;
+
+QStringList TwoPaths(double rms_v = 1) {
+  return {Noise(rms_v, 1), Sum({Noise(rms_v, 1, 0.004), Noise(0.3 * rms_v, 1, 0.012)})};
+}
+
+/// The first level curve after these commands.
+std::vector<float> LevelAfter(HostedProgram& host, std::initializer_list<std::pair<int, double>> commands) {
+  host.SetParam(kCountKind);
+  host.DropResults();
+  host.NextResult(kCountKind);
+  host.DropResults();
+  for (const auto& [code, value] : commands) host.SetParam(code, value);
+  host.SetParam(kLevelKind);
+  return host.NextResult(kLevelKind);
+}
+
+TEST(Crosslag, FindsTwoPathsAndCompensatesTheFirst) {
+  const Rig rig({.inputs = TwoPaths()});
+  HostedProgram host("crosslag");
+  EXPECT_EQ(host.NextResult(kCountKind), std::vector<float>{4096});
+  const std::vector<float> level = LevelAfter(host, {{1, 1}});
+  EXPECT_NEAR(level.at(kDirect), 1e6, 0.05e6) << "in the first average after the change of channel";
+  EXPECT_NEAR(level.at(kEcho), 0.3e6, 0.04e6);
+
+  const QString path = ScratchPath("table.dtu");
+  host.SetText(16, path);
+  ASSERT_TRUE(WaitFor([&] { return QFile::exists(path); }));
+  EXPECT_THAT(PythonNumbers(R"(
+import sys, numpy as np
+lines = open(sys.argv[1], encoding="utf-8-sig").read().splitlines()
+assert lines[3] == "Длительность - от -81.92мс до 81.92мс.  Временное разрешение - 0.04мс."
+assert lines[6:8] == ["Частота\tУровень", "мс\tmV*mV"]
+delay, level = np.loadtxt(lines[8:]).T
+print(delay[0], delay[-1], delay[level.argmax()], level.max()))",
+                            {path}),
+              testing::ElementsAre(-81.92, 81.88, 4, DoubleNear(1e6, 0.05e6)));
+  host.SetText(16, ScratchPath("here") + "/missing/a.dtu");
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Не удалось записать файл") == 1; }));
+
+  const std::vector<float> compensated = LevelAfter(host, {{12, 1}});
+  EXPECT_LT(std::abs(compensated.at(kDirect)), 0.02e6);
+  EXPECT_NEAR(compensated.at(kEcho), 0.29e6, 0.04e6);
+}
+
+TEST(Crosslag, EitherFilterFindsTheDelayUnderACommonTone) {
+  const QString tone = Sine(440, 1);
+  const Rig rig({.inputs = {tone, Sum({tone, Noise(0.3, 1)}), Sum({tone, Noise(0.3, 1, 0.004)})}});
+  HostedProgram host("crosslag");
+  host.NextResult(kCountKind);  // The first average begins before the histories are full.
+  const std::vector<float> cosine = LevelAfter(host, {});
+  ASSERT_EQ(cosine.size(), 4096u);
+  for (int point = 0; point < 4096; point += 7) {
+    ASSERT_NEAR(cosine[point], 0.5e6 * std::cos(2 * std::numbers::pi * 440 * (point - kZero) / 25'000), 2500) << point;
+  }
+  host.SetParam(kEnvelopeKind, 1);
+  EXPECT_THAT(host.NextResult(kEnvelopeKind), testing::Each(testing::FloatNear(0.5e6, 2500)));
+
+  for (std::vector<float> level :
+       {LevelAfter(host, {{0, 1}, {1, 2}, {13, 1}}), LevelAfter(host, {{13, 0}, {5, 880}, {4, 1}})}) {
+    EXPECT_NEAR(std::exchange(level.at(kDirect), 0), 0.085e6, 0.015e6);
+    EXPECT_LT(dsp::MinMax(level).Peak(), 0.02e6);
+  }
+}
+
+TEST(Crosslag, FindsDelaysBeyondTheRingAndAtALowDecade) {
+  const auto tones = [](double delay_s) {
+    QStringList terms;
+    for (const double hz : {1.0, 2.3, 3.7, 4.9, 6.1, 7.9, 9.0}) terms << Sine(hz, 0.5, -360 * hz * delay_s);
+    return Sum(terms);
+  };
+  const Rig rig({.inputs = TwoPaths() + QStringList{tones(0), tones(0.4)}});
+  HostedProgram longest("crosslag"), slowest("crosslag");
+  LevelAfter(longest, {{1, 1}, {11, 1e6}});
+  LevelAfter(slowest, {{0, 2}, {1, 3}, {11, 128}, {2, 0.5}, {3, 3}});
+
+  // The weighted half of the block is a quarter of it old, and fills as the samples arrive.
+  EXPECT_TRUE(slowest.WaitForValue(7 * 0.125e6, 0.05e6, kLevelKind, 32 + 10));
+  EXPECT_EQ(dsp::Maximum(slowest.NextResult(kLevelKind)).index, 32 + 10u);
+  EXPECT_TRUE(longest.WaitForValue(0.5e6, 0.2e6, kLevelKind, 131'072 + 100));
+  EXPECT_EQ(dsp::Maximum(longest.NextResult(kLevelKind)).index, 131'072 + 100u);
+}
+
+TEST(Crosslag, TheWorkerRefillsAfterAGapAndSaysWhenItsHistoriesAreWhole) {
+  const Rig rig({.inputs = TwoPaths()});
+  Client client;
+  Worker worker(client, {.length = 32'768, .rate_hz = 25'000}, 0, 0.1);
+  const double origin_s = client.OriginTime(0);
+  const auto process = [&](double age_s, bool continues) {
+    const double end_s = origin_s + age_s;
+    return worker.Process({.samples = {client.ReadAt(0, end_s, 2500), client.ReadAt(1, end_s, 2500)},
+                           .channels = {0, 1},
+                           .shape = {25'000, 2500, 0.1, 2500},
+                           .end_s = end_s,
+                           .end = std::llround(end_s * 25'000),
+                           .continues = continues});
+  };
+  EXPECT_FALSE(process(1.2, false).value().is_whole);
+  EXPECT_FALSE(process(1.3, true).value().is_whole);
+  const Estimate slid = process(1.4, true).value();
+  EXPECT_TRUE(slid.is_whole);
+  process(1.6, false);
+  const Estimate refilled = process(1.4, false).value();
+  EXPECT_TRUE(refilled.is_whole);
+  EXPECT_EQ(refilled.curves.level, slid.curves.level);
+}
+
+TEST(Crosslag, DrawsCorrelogramsAndFreezesTheMaximumAndTheMean) {
+  const Rig rig({.inputs = TwoPaths()});
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitFor([&] { return dialog.port().CurrentTime(0) - dialog.port().OriginTime(0) > 1.5; }));
+  ASSERT_TRUE(InModalDialog(
+      [&] { QTest::keyClick(&dialog, Qt::Key_Escape); },
+      [](QWidget& parameters) {
+        Choose(Control<QComboBox>(parameters, "channel2"), 1);
+        for (const char* name : {"correlogram", "correlogram_3d", "maximum", "mean", "envelope", "distance"})
+          Click(Control(parameters, name));
+        Type(Control(parameters, "interval"), "5");
+      }));
+  ASSERT_EQ(dialog.settings().interval_s, 10);
+  ASSERT_TRUE(WaitForText(Control(dialog, "elapsed"), "Ин= 10.0 с"));
+  QWidget& flat = ShownWindow("Коррелограмма - ");
+  QWidget& relief = ShownWindow("3D-коррелограмма - ");
+  const QStringList files{SaveFrom(flat, "flat.gru"), SaveFrom(relief, "relief.gru")};
+
+  rig.Rewrite({.inputs = TwoPaths(1.5)});
+  const auto& rows = Control<activex::SpectrogramView>(flat, "view");
+  ASSERT_TRUE(WaitFor([&] { return rows.Cell(kDirect, rows.Rows() - 1) > 2e6; }));
+  EXPECT_THAT(PythonNumbers(R"(
+import sys, numpy as np
+delay, level, maximum, mean, envelope = np.loadtxt(sys.argv[3], skiprows=8, encoding="utf-8-sig")[2148]
+print(min(level, envelope) > 2e6 and 1 or 0, mean, maximum - mean)
+for path in sys.argv[1:3]:
+    data = open(path, "rb").read()
+    columns, rows = np.frombuffer(data, "<u4", 2, offset=8).tolist()
+    cells = np.frombuffer(data, "<f4", offset=len(data) - 4 * columns * rows).reshape(rows, columns)
+    x = np.linspace(*np.frombuffer(data, "<f8", 2, offset=16), columns)
+    print(min(rows, 10), abs(x[cells.argmax(axis=1)] - 0.66).max()))",
+                            files + QStringList{SaveFrom(dialog, "table.dtu")}),
+              testing::ElementsAre(1, DoubleNear(1e6, 0.03e6), testing::AllOf(testing::Gt(0), Lt(0.1e6)), 10, Lt(1e-6),
+                                   10, Lt(1e-6)));
+
+  Click(Control(dialog, "start"));
+  EXPECT_EQ(TextOf(Control(dialog, "elapsed")), "");
+  dialog.Edit([](Settings& settings) { settings.length = kLongestBlock; });
+  Type(Control(relief, "interval"), "1,5");
+  EXPECT_EQ(TextOf(Control(relief, "interval")), "10.0");
+  EXPECT_EQ(TextOf(Control(flat, "interval")), "38.0") << "as many rows as ten million cells allow";
+  QTest::keyClick(&flat, Qt::Key_Return);
+  EXPECT_FALSE(dialog.settings().correlogram);
+}
+
+TEST(Crosslag, EnterSavesTheSettings) {
+  const Rig rig({.inputs = TwoPaths()});
+  {
+    RunningDialog<MainDialog> dialog;
+    dialog.Edit([](Settings& settings) { settings.length = 1000; });
+    QTest::keyClick(&Control(dialog, "start"), Qt::Key_Return);
+    EXPECT_TRUE(dialog.IsClosing());
+  }
+  EXPECT_EQ(RunningDialog<MainDialog>().settings().length, 512);
+}
+
+TEST(CrosslagDialog, EachDurationGivesItsOwnLengthAndTheEdgesFollowTheRange) {
+  ParametersDialog dialog({.upper_edge_hz = 9000, .lower_edge_hz = 3000},
+                          frame::ChannelList({frame::ChannelInfo{.rate_hz = 48'000}}), nullptr);
+  auto& durations = Control<QComboBox>(dialog, "duration");
+  ASSERT_EQ(durations.count(), 12);
+  EXPECT_EQ(durations.currentText(), "85.3333");
+  for (int position = 0; position < 12; ++position) {
+    durations.setCurrentIndex(position);
+    EXPECT_EQ(dialog.Result().length, 256 << position);
+  }
+  Control<QComboBox>(dialog, "range").setCurrentIndex(1);
+  EXPECT_EQ(durations.currentText(), "54613.3");
+  EXPECT_EQ(dialog.Result().upper_edge_hz, 2400);
+  EXPECT_EQ(dialog.Result().lower_edge_hz, 2400);
+}
+
+}  // namespace
+}  // namespace qelora::crosslag

@@ -1,0 +1,101 @@
+#include "analysis/crosslag/worker.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "dsp/statistics.h"
+#include "frame/aligned_read.h"
+#include "frame/decade_position.h"
+
+namespace qelora::crosslag {
+
+Worker::Worker(dataport::CDataportCtrl& port, const CorrelationPlan& plan, int decade, double averaging_s)
+    : port_(port), plan_(plan), decade_(decade), averaging_s_(averaging_s), correlator_(plan) {
+  histories_.fill(std::vector<float>(plan.length));
+}
+
+frame::ReadPlan Worker::ReadingOf(const std::array<std::int32_t, 2>& channels) const {
+  // Long blocks overlap so widely that one a second will do, if the ring has room for such steps.
+  const bool is_long = plan_.length / 4 > plan_.rate_hz && averaging_s_ >= 1;
+  const double step_s = is_long && 3 * plan_.rate_hz <= server::kRingSizes[decade_] ? 1 : 0.1;
+  return {.channels = {channels[0], channels[1]},
+          .step_s = step_s,
+          .length = static_cast<int>(std::min<double>(std::ceil(step_s * plan_.rate_hz), plan_.length)),
+          .decade = decade_,
+          .start = frame::StartRule::kPastSecond,
+          .follow = frame::Follow::kLastMatch,
+          .accept = frame::Accept::kWithoutNan};
+}
+
+void Worker::Replan(const CorrelationPlan& plan) {
+  if (plan == plan_) return;
+  plan_ = plan;
+  correlator_.emplace(plan);
+  BeginAverage();
+}
+
+std::optional<Estimate> Worker::Process(const frame::Block& block) {
+  if (!dsp::AllFinite(block.samples[0]) || !dsp::AllFinite(block.samples[1])) {
+    end_.reset();
+    return std::nullopt;
+  }
+  const std::int64_t end = frame::EndInDecade(port_, block, decade_);
+  const std::int64_t fresh = std::min<std::int64_t>(end - end_.value_or(0), plan_.length);
+  const bool joins = end_ && block.continues && fresh >= 0 && fresh <= block.shape.length;
+  end_ = end;
+  if (joins) {
+    Append(block, fresh);
+  } else {
+    Refill(block);
+    BeginAverage();
+  }
+
+  if (!joins || fresh > 0) {
+    correlator_->Add(histories_[0], histories_[1]);
+    is_whole_ = is_whole_ && filled_ == histories_[0].size();
+  }
+  elapsed_s_ += block.shape.step_s;
+  if (elapsed_s_ + block.shape.step_s / 2 < averaging_s_ || correlator_->Count() == 0) return std::nullopt;
+  Estimate estimate{correlator_->TakeAverage(), is_whole_};
+  BeginAverage();
+  return estimate;
+}
+
+void Worker::BeginAverage() {
+  if (correlator_->Count() > 0) correlator_->Clear();
+  elapsed_s_ = 0;
+  is_whole_ = true;
+}
+
+void Worker::Append(const frame::Block& block, std::size_t count) {
+  for (const int side : {0, 1}) {
+    const auto kept_end = std::shift_left(histories_[side].begin(), histories_[side].end(), count);
+    std::ranges::copy(std::span(block.samples[side]).last(count), kept_end);
+  }
+  filled_ = std::min(filled_ + count, histories_[0].size());
+}
+
+void Worker::Refill(const frame::Block& block) {
+  const auto [first, second] = std::pair(block.channels[0], block.channels[1]);
+  const double recorded_s = block.end_s - std::max(port_.OriginTime(first), port_.OriginTime(second));
+  const double behind_s = std::max(port_.CurrentTime(first) - block.end_s, 0.0);
+  const double reach = std::min({static_cast<double>(plan_.length),
+                                 recorded_s * plan_.rate_hz - (decade_ > 0 ? server::kDecadeLagSamples : 0),
+                                 server::kReadableRingShare * server::kRingSizes[decade_] - behind_s * plan_.rate_hz});
+
+  // A faster second channel, or samples that its publisher skipped, let the rings reach less far.
+  filled_ = static_cast<std::size_t>(std::max(reach, 0.0));
+  while (filled_ > 0 && !ReadFromRings(block, filled_)) filled_ /= 2;
+  for (std::vector<float>& history : histories_) std::fill(history.begin(), history.end() - filled_, 0);
+}
+
+bool Worker::ReadFromRings(const frame::Block& block, std::size_t count) {
+  const float full_rate_hz = port_.Frequency(block.channels[0]);
+  return std::ranges::all_of(std::array{0, 1}, [&](int side) {
+    const std::span<float> newest = std::span(histories_[side]).last(count);
+    return frame::ReadAligned(port_, block.channels[side], full_rate_hz, decade_, block.end_s, newest) == 0 &&
+           dsp::AllFinite(newest);
+  });
+}
+
+}  // namespace qelora::crosslag

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "analysis/crosslag/correlator.h"
+#include "frame/block_reader.h"
+
+namespace qelora::crosslag {
+
+/// A finished average.
+struct Estimate {
+  Correlation curves;
+  /// False when some of its blocks began with zeros, since the histories were not full yet.
+  bool is_whole = false;
+};
+
+/// Keeps the last N samples of both channels, which may be more than the server's ring holds, and correlates them at
+/// every step. It runs on the reader's thread.
+class Worker {
+ public:
+  Worker(dataport::CDataportCtrl& port, const CorrelationPlan& plan, int decade, double averaging_s);
+
+  /// Each block holds at least the samples that are new since the one before.
+  frame::ReadPlan ReadingOf(const std::array<std::int32_t, 2>& channels) const;
+  /// Begins a new average with other stages, on the same histories: N and the rate must stay.
+  void Replan(const CorrelationPlan& plan);
+  std::optional<Estimate> Process(const frame::Block& block);
+
+ private:
+  void BeginAverage();
+  void Append(const frame::Block& block, std::size_t count);
+  /// Fills the histories with what the rings hold up to the block's end.
+  void Refill(const frame::Block& block);
+  bool ReadFromRings(const frame::Block& block, std::size_t count);
+
+  dataport::CDataportCtrl& port_;
+  CorrelationPlan plan_;
+  const int decade_;
+  const double averaging_s_;
+  std::optional<Correlator> correlator_;
+  std::array<std::vector<float>, 2> histories_;
+  /// How many of their last samples are real ones.
+  std::size_t filled_ = 0;
+  /// Where they end, in samples of the decade; empty after a gap.
+  std::optional<std::int64_t> end_;
+  double elapsed_s_ = 0;
+  bool is_whole_ = true;
+};
+
+}  // namespace qelora::crosslag
