@@ -1,5 +1,4 @@
 #include <functional>
-#include <stdexcept>
 
 #include "analysis/histview/settings.h"
 #include "analysis/tfspectrum/settings.h"
@@ -7,40 +6,15 @@
 #include "analysis/thdgauge/distortion.h"
 #include "analysis/thdgauge/settings.h"
 #include "analysis/waveletview/settings.h"
-#include "support/instrument/panel.h"
-#include "support/processor_share.h"
-#include "support/rig.h"
+#include "support/running.h"
 #include "support/signals.h"
 #include "support/speed_target.h"
 
 namespace qelora {
 namespace {
 
+using bench::Running;
 using bench::SpeedTarget;
-
-/// A program with its window shown, on a tone in noise, that has run for a while with settings from the panel.
-template <typename Settings>
-class Running {
- public:
-  Running(const char* program, double rate_hz, double seconds, const std::function<void(Settings&)>& change = {})
-      : rig_({.rate_hz = rate_hz, .inputs = {test::Sum({test::Sine(202.5, 1), test::Noise(2, 7)})}}),
-        process_(program) {
-    const auto edit = [&](Settings& settings) {
-      if (change) change(settings);
-    };
-    if (!panel_.Attach(process_.Id()) || !panel_.Edit<Settings>(edit)) throw std::runtime_error("no answer");
-    client_.WaitSeconds(0, seconds);
-  }
-
-  double Load() { return bench::PercentOfACore(process_.Id(), client_); }
-  double Megabytes() const { return test::ResidentMegabytes(process_.Id()); }
-
- private:
-  test::Rig rig_;
-  test::Client client_;
-  test::Process process_;
-  test::Panel panel_;
-};
 
 const SpeedTarget kZoomLoad("tfspectrum: defaults, % of a core", 3,
                             [] { return Running<tfspectrum::Settings>("tfspectrum", 25'000, 6).Load(); });
