@@ -69,7 +69,8 @@ void SpectrumWindow::Retitle() {
 void SpectrumWindow::Reset() {
   const int orders = measured_.settings.orders;
   const analysis::Range whole{1, static_cast<double>(orders)};
-  if (std::ssize(levels_) != orders) analysis::SetXAxis(*chart_, orders, whole, whole);
+  // A bar reaches half a step to either side.
+  if (std::ssize(levels_) != orders) analysis::SetXAxis(*chart_, orders, whole, {whole.start - 0.5, whole.span});
   levels_.assign(orders, 0);
   chart_->Paint(levels_);
   range_ = {};

@@ -134,6 +134,7 @@ QWidget* ParametersDialog::NewSectionGroup() {
   policy.setRetainSizeWhenHidden(true);
   policy.setVerticalStretch(1);
   frame::Named(curve_list_, "curve_list")->setSizePolicy(policy);
+  curve_list_->setMinimumHeight(9 * fontMetrics().height());
   curve_list_->setColumnWidth(kNumberColumn, fontMetrics().horizontalAdvance("00000"));
   curve_list_->setSelectionMode(QAbstractItemView::NoSelection);  // A selection would cover the row's colour.
   OfferCurveOrders();

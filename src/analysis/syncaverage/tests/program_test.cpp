@@ -156,6 +156,11 @@ for path in sys.argv[3:]:
               testing::ElementsAre(8192, Lt(90), 32, DoubleNear(354, 7), 32, 3, Lt(7), 33, 3, Lt(7)));
   EXPECT_EQ(QString::fromUtf16(dialog.settings().result_name), "period.dtu");
 
+  auto& bars = Control<glchart::CGlchartCtrl>(ShownWindow("Уровень гармоник"), "view");
+  bars.SetPx(0);
+  bars.grab();
+  EXPECT_EQ(bars.Px(), 0) << "the cursor reaches order 1";
+
   Click(Control(flat, "order_cut"));
   const auto& cut = Control<grid::CGridCtrl>(ShownWindow("Сечение по гармоникам на   99.00 с"), "view");
   EXPECT_NEAR(cut.Mathly() + cut.Mathdy(), 1.1 * 707, 10);
