@@ -33,6 +33,7 @@ void MainWindow::StartTest() {
   ShowSigns();
   ShowTimes(0, 0);
   result_rows_ = TestRows();
+  port_->HoldSettings(result_rows_);
   std::unique_ptr<ControlLaw> law = BeginTest({.port = *port_,
                                                .clock = platform::SystemClock(),
                                                .listener = Receiver(&MainWindow::OnLawEvent),

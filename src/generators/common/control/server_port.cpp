@@ -11,6 +11,14 @@ ServerPort::ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& p
   data_.IdChanDac(dac_channel_, &echo_);
 }
 
+void ServerPort::HoldSettings(const std::vector<CHANNELINFO>& rows) {
+  held_rates_hz_ = {OutputRate(), Rate(echo_)};
+  held_sensors_.clear();
+  for (const CHANNELINFO& row : rows) {
+    if (row.IsSensor()) held_sensors_[row.id] = {Rate(row.id), row.unit};
+  }
+}
+
 double ServerPort::Rate(ChannelId channel) {
   const std::optional<int> index = data_.FindChannelById(channel);
   return index ? data_.Frequency(*index) : 0;
@@ -25,7 +33,8 @@ std::optional<double> ServerPort::Time(ChannelId channel) {
 bool ServerPort::Read(ChannelId channel, double end_s, std::span<float> samples) {
   const std::optional<int> index = data_.FindChannelById(channel);
   // The list may shift under the read.
-  return index && data_.GetData(*index, 0, end_s, samples) == Code::kOk && data_.ChannelId(*index) == channel;
+  return index && data_.GetData(*index, 0, end_s, samples) == Code::kOk && HasHeldSettings(channel, *index) &&
+         data_.ChannelId(*index) == channel;
 }
 
 double ServerPort::Origin() {
@@ -47,7 +56,8 @@ void ServerPort::Publish(int index, double end_s, std::span<const float> samples
 }
 
 int ServerPort::Write(double end_s, std::span<const float> millivolts) {
-  return HasOutput() ? data_.PutData(dac_channel_, end_s, millivolts) : dataport::WriteCode::kOutOfTime;
+  if (!HasOutput() || !HasHeldOutputRates()) return dataport::WriteCode::kOutOfTime;
+  return data_.PutData(dac_channel_, end_s, millivolts);
 }
 
 bool ServerPort::SetAttenuation(float factor) {
@@ -58,6 +68,16 @@ bool ServerPort::HasOutput() const {
   ChannelId id = 0;
   data_.IdChanDac(dac_channel_, &id);
   return id == echo_;
+}
+
+bool ServerPort::HasHeldSettings(ChannelId channel, int index) const {
+  const auto held = held_sensors_.find(channel);
+  return held == held_sensors_.end() ||
+         (data_.Frequency(index) == held->second.rate_hz && data_.Conversion(index) == held->second.unit);
+}
+
+bool ServerPort::HasHeldOutputRates() {
+  return !held_rates_hz_ || *held_rates_hz_ == std::pair(OutputRate(), Rate(echo_));
 }
 
 }  // namespace qelora::shaker

@@ -1,5 +1,12 @@
 #pragma once
 
+#include <QString>
+#include <map>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "generators/common/control/channel_setup.h"
 #include "generators/common/control/port.h"
 
 namespace qelora::dataport {
@@ -14,6 +21,10 @@ class ServerPort : public Port {
   /// `data` holds the output `dac_channel`, and `publisher` the program's own channels. Both outlive the port.
   ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& publisher, int dac_channel);
 
+  /// For the test that is about to begin, while no other thread uses the port. A law reckons with the rates and units
+  /// of its start, so a sensor is not read, and the output not written, while theirs are other than now.
+  void HoldSettings(const std::vector<CHANNELINFO>& rows);
+
   double Rate(ChannelId channel) override;
   std::optional<double> Time(ChannelId channel) override;
   bool Read(ChannelId channel, double end_s, std::span<float> samples) override;
@@ -24,16 +35,26 @@ class ServerPort : public Port {
   void Publish(int index, double end_s, std::span<const float> samples) override;
 
  private:
+  struct SensorSettings {
+    double rate_hz;
+    QString unit;
+  };
+
   int Write(double end_s, std::span<const float> millivolts) override;
   bool SetAttenuation(float factor) override;
 
   /// Whether the output's number still means the output that it meant at first.
   bool HasOutput() const;
+  bool HasHeldSettings(ChannelId channel, int index) const;
+  bool HasHeldOutputRates();
 
   dataport::CDataportCtrl& data_;
   dataport::CDataportCtrl& publisher_;
   const int dac_channel_;
   ChannelId echo_ = 0;
+  std::map<ChannelId, SensorSettings> held_sensors_;
+  /// Of the output and of its echo.
+  std::optional<std::pair<double, double>> held_rates_hz_;
 };
 
 }  // namespace qelora::shaker

@@ -10,22 +10,24 @@
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
 #include "support/home.h"
-#include "support/instrument/running_dialog.h"
 #include "support/rig.h"
 #include "support/rtf.h"
 #include "support/shaker/window_fixture.h"
+#include "support/trace.h"
 #include "support/wait.h"
 
 namespace qelora::sweepshake {
 namespace {
 
-using frame::CListCtrlEx;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
 class SweepWindow : public test::ShakerWindowTest<CSweepshakeDlg> {
  protected:
   void OpenExample(int number) { window_->OpenProject(pathctl::ConfigPath(QString("example_SWP_%1.kwp").arg(number))); }
+  bool WaitForRow(const QString& text) {
+    return test::WaitFor([&] { return !Table("journal").findItems(text, Qt::MatchContains).isEmpty(); });
+  }
 };
 
 TEST_F(SweepWindow, WithoutAModuleItSaysSoAndStaysOpen) {
@@ -63,6 +65,22 @@ TEST_F(SweepWindow, ASensorAtAnotherRateRefusesTheStart) {
   News();
   Press("start");
   EXPECT_THAT(News(), ElementsAre("п. 4.4.21 Ошибка! Невозможно установить частоту канала 25 кГц!"));
+}
+
+TEST_F(SweepWindow, AUsedSensorBeyondTheFortiethRowRefusesTheStart) {
+  std::vector modules{test::StandardShaker()};
+  for (const int serial : {7, 8}) {
+    modules.push_back({.serial = serial, .inputs = QStringList(20, test::Dc(0)), .channels = {20, {"", "g"}}});
+  }
+  Open(modules);
+  OpenExample(1);
+  Press("control");
+  Table("channels").scrollToBottom();
+  Choose("channels", 42, 2, "Измерительный");
+  Press("apply_channels");
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre(HasSubstr("Слишком много каналов")));
 }
 
 TEST_F(SweepWindow, TheDialogsMakeAProjectThatTheNextRunFindsAgain) {
@@ -143,11 +161,7 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   Open();
   OpenExample(1);
   Press("start");
-  CListCtrlEx& journal = Table("journal");
-  const auto wait_for_row = [&](const QString& text) {
-    return test::WaitFor([&] { return !journal.findItems(text, Qt::MatchContains).isEmpty(); });
-  };
-  ASSERT_TRUE(wait_for_row("Начальное значение"));
+  ASSERT_TRUE(WaitForRow("Начальное значение"));
   News();
   Press("start");
   OpenExample(2);
@@ -155,7 +169,7 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   EXPECT_FALSE(Table("bands").isVisible());
   Press("pause");
   Press("pause");
-  ASSERT_TRUE(wait_for_row("Отжата"));
+  ASSERT_TRUE(WaitForRow("Отжата"));
 
   QMessageBox box(QMessageBox::NoIcon, {}, "in the way", QMessageBox::Ok, &*window_);
   box.setModal(true);
@@ -165,6 +179,33 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   EXPECT_THAT(News(), ElementsAre("Виброиспытания уже идут!", "Виброиспытания уже идут!", "Нажата кнопка \"ПАУЗА\"",
                                   "Отжата кнопка \"ПАУЗА\"", "Нажата кнопка \"СТОП\"", "Виброиспытания закончены"));
 }
+
+struct Change {
+  const char* name;
+  void (*make)(test::RigModule&);
+};
+
+class SweepWindowMeets : public SweepWindow, public testing::WithParamInterface<Change> {};
+
+TEST_P(SweepWindowMeets, AChangeUnderARunningTestWithSilenceAndTheQuestion) {
+  test::RigModule module = test::StandardShaker();
+  Open({module});
+  OpenExample(1);
+  Press("start");
+  ASSERT_TRUE(WaitForRow("Начальное значение"));
+  GetParam().make(module);
+  rig_->Rewrite(module);
+  ASSERT_TRUE(WaitForRow("Обрыв связи по каналу!"));
+  const double asked_s = test::TraceClock();
+  EXPECT_EQ(test::Trace(module).OutputBetween(0, asked_s - 2, asked_s).Peak(), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , SweepWindowMeets,
+    testing::Values(Change{"Unit", [](test::RigModule& module) { module.channels[0].unit = "м/с^2"; }},
+                    Change{"InputRate", [](test::RigModule& module) { module.rate_hz = 50'000; }},
+                    Change{"OutputRate", [](test::RigModule& module) { module.dac_rate_hz = 200'000; }}),
+    [](const auto& test) { return test.param.name; });
 
 /// A finished test of 150 s.
 class Recorded : public shaker::TestSource {
