@@ -68,6 +68,12 @@ int SweepDrive::Queue(double frequency_hz) {
   return code;
 }
 
+double SweepDrive::QueuedSeconds() const {
+  const std::optional<double> now_s = output_.Time();
+  const std::optional<double> end_s = output_.DriveEnd();
+  return now_s && end_s ? std::max(*end_s + kFadeS - *now_s, 0.0) : 0;
+}
+
 SweepDrive::Glide SweepDrive::Continued(std::int64_t sample) const {
   const auto passed = static_cast<double>(std::max<std::int64_t>(sample - last_.start, 0));
   const double gliding = std::min(passed, static_cast<double>(block_.size()));

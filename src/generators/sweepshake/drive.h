@@ -19,6 +19,8 @@ class SweepDrive {
 
   /// Writes a block if one is due, and returns the output's answer.
   int Queue(double frequency_hz);
+  /// How long the queue and its fade would still play.
+  double QueuedSeconds() const;
 
   References& references() { return references_; }
 

@@ -25,9 +25,12 @@ constexpr double kPauseFloor = 0.0001;
 constexpr double kShortestCycleS = 0.001;
 /// Data that are older say nothing of the drive as it is now.
 constexpr double kMostDataLagS = 1;
-/// Before a sensor is suspected, and before the transfer coefficient is judged.
-constexpr double kLongestBlindApproachS = 10;
+/// Before the transfer coefficient is held to its bounds.
 constexpr double kSettlingS = 2;
+/// From 4 Hz on, no level is measured over more.
+constexpr double kLongestQuickPeriodsS = 0.5;
+/// How long the queue may play on after the end.
+constexpr double kLongestPlayOutS = 1.9;
 
 constexpr char kFullDrive[] = "Достигнуто максимальное напряжение генератора";
 
@@ -69,7 +72,6 @@ void SweepLaw::Cycle() {
 
 void SweepLaw::OnInterruption() {
   is_sweeping_ = false;
-  approach_s_ = 0;
   drive_.references().Forget();
   if (std::exchange(has_measured_, false)) ScaleDrive(kInterruptionDrop);
 }
@@ -77,7 +79,6 @@ void SweepLaw::OnInterruption() {
 /// The queue plays out with its fade, while `WhilePaused` closes the attenuator.
 void SweepLaw::OnPause(bool by_alarm) {
   is_sweeping_ = false;
-  approach_s_ = 0;
   if (by_alarm) last_notice_ = Notice::kNone;
   last_fade_ = clock().Now();
   Report();
@@ -95,8 +96,9 @@ void SweepLaw::OnResume() {
   since_resume_s_ = 0;
 }
 
-/// The queue plays out with its fade.
+/// The queue plays out with its fade, unless late blocks have made it too long.
 void SweepLaw::OnEnd() {
+  if (drive_.QueuedSeconds() > kLongestPlayOutS) output().Silence();
   Report();
 }
 
@@ -139,6 +141,9 @@ void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
   status.control_g = Combined(&Reading::level_g);
   status.transfer_g_v = 1000 * Combined(&Reading::selective_g) / *drive_mv;
   if (const std::optional<shaker::JournalEntry> excess = CheckShakerLimits()) return Alarm(*excess);
+  // In every cycle, since the drive would rise all through any time of grace. A weak drive raises no false alarm: no
+  // level is read as less than the meter's floor.
+  if (const std::optional<shaker::JournalEntry> loose = CheckSensors()) return Alarm(*loose);
   is_sweeping_ ? Track(cycle_s) : Approach(cycle_s);
 }
 
@@ -168,11 +173,6 @@ double SweepLaw::Combined(double Reading::*level) const {
 
 void SweepLaw::Approach(double cycle_s) {
   const SweepStatus& status = progress_.status;
-  approach_s_ += cycle_s;
-  const bool is_reached = status.control_g > kReachedShare * target_.level_g;
-  if (!is_reached && approach_s_ > kLongestBlindApproachS && status.transfer_g_v < kLooseSensorTransfer) {
-    if (const std::optional<shaker::JournalEntry> loose = CheckSensors()) return Alarm(*loose);
-  }
   const LoopState state{status.control_g, target_.level_g, cycle_s, attenuation_,
                         status.drive_mv / setup_.shaker.VoltageMv()};
   if (!ScaleDrive(ApproachFactor(state, setup_.ramp_up))) {
@@ -180,7 +180,7 @@ void SweepLaw::Approach(double cycle_s) {
     return Alarm(
         {"Необходимо увеличить максимальное напряжение или увеличить коэффициент усиления", shaker::kRefusalColor, 27});
   }
-  if (!is_reached) return;
+  if (status.control_g <= kReachedShare * target_.level_g) return;
   is_sweeping_ = true;
   is_in_normal_corridor_ = false;
 }
@@ -198,13 +198,15 @@ void SweepLaw::Track(double cycle_s) {
   }
 
   const bool has_settled = std::min(status.elapsed_s, since_resume_s_) > kSettlingS;
-  std::optional<shaker::JournalEntry> violation = has_settled ? CheckSensors() : std::nullopt;
-  if (!violation) violation = CheckCorridor();
+  std::optional<shaker::JournalEntry> violation = CheckCorridor();
   if (!violation && has_settled) violation = CheckTransfer();
   if (violation) return Alarm(*violation);
 
   const LoopState state{status.control_g, target_.level_g, cycle_s, attenuation_, 0};
-  if (!ScaleDrive(TrackingFactor(state, setup_.control))) Notify(Notice::kFullDrive, {kFullDrive});
+  // The measurement's delay grows with its periods, and a loop as quick as ever would swing.
+  const double periods_s = PeriodsPerBlock(target_.frequency_hz) / target_.frequency_hz;
+  const double control = setup_.control * std::max(1.0, periods_s / kLongestQuickPeriodsS);
+  if (!ScaleDrive(TrackingFactor(state, control))) Notify(Notice::kFullDrive, {kFullDrive});
 }
 
 void SweepLaw::Record() {

@@ -41,9 +41,6 @@ class SweepLaw : public shaker::ControlLaw {
   void SetTransferWatch(const TransferWatch& watch) { setup_.transfer = watch; }
 
  private:
-  /// g/V. A sensor that answers with less has come off.
-  static constexpr double kLooseSensorTransfer = 0.05;
-
   /// What is journalled only when it is not what was journalled last.
   enum class Notice { kNone, kSafe, kPermissible, kFullDrive };
 
@@ -87,7 +84,6 @@ class SweepLaw : public shaker::ControlLaw {
   bool has_measured_ = false;
   double attenuation_;
   double previous_s_ = 0;
-  double approach_s_ = 0;
   double since_resume_s_ = 0;
   Target target_;
   std::vector<Reading> readings_;

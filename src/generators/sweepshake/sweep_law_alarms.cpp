@@ -11,6 +11,9 @@ constexpr shaker::Color kSafeColor = 0xC8FFC8;
 constexpr shaker::Color kPermissibleColor = 0xC8E1E1;
 constexpr shaker::Color kFairColor = 0x28FFFF;
 
+/// g/V. A sensor that answers with less has come off.
+constexpr double kLooseSensorTransfer = 0.05;
+
 std::optional<JournalEntry> ExcessOf(const Reading& reading, const shaker::SHAKERINFO& shaker, const QString& name) {
   const auto entry = [&](const QString& text, int clause) {
     return JournalEntry{text + name, shaker::kFaultColor, clause};

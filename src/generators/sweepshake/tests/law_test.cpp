@@ -5,6 +5,7 @@
 #include "dsp/statistics.h"
 #include "generators/sweepshake/frequency_curves.h"
 #include "generators/sweepshake/sweep_law.h"
+#include "server/dataport/codes.h"
 #include "support/shaker/stand.h"
 
 namespace qelora::sweepshake {
@@ -236,6 +237,46 @@ TEST(SweepLaw, ADeadSensorIsNoticedWhileTheDriveIsSmall) {
   EXPECT_LT(PeakOf(run.DriveOverLast(15)), 30);
 }
 
+TEST(SweepLaw, ADeadSensorStopsTheRiseHoweverFastItIsAndWhateverTheOthersRead) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs[1] = test::Dc(0);
+  for (const bool is_alone : {true, false}) {
+    SweepRun run(Dwell(250), module);
+    run.setup.rows = {run.stand.Sensor(1, Role::kControl)};
+    if (!is_alone) run.setup.rows.push_back(run.stand.Sensor(0, Role::kControl));
+    run.setup.strategy = shaker::Strategy::kMean;
+    run.setup.ramp_up = 2;
+    EXPECT_EQ(run.UntilAlarm(30).text, "Проверьте крепление датчика Оснастка");
+    EXPECT_LT(PeakOf(run.DriveOverLast(2)), 30) << is_alone;
+  }
+}
+
+TEST(SweepLaw, GoingOnAtOnceWithASensorThatHasComeOffRaisesNothing) {
+  SweepRun run(Dwell(100));
+  ASSERT_TRUE(run.UntilLevel());
+  run.For(3);
+  const double level_mv = PeakOf(run.DriveOverLast(1));
+  run.stand.Rewire(test::StandardShaker(0));
+  for (int answer = 0; answer < 3; ++answer) {
+    EXPECT_EQ(run.UntilAlarm(20).clause, 29);
+    run.For(0.5);
+    run.Law().Resume();
+  }
+  EXPECT_LT(PeakOf(run.DriveOverLast(run.stand.Now())), 1.2 * level_mv);
+}
+
+TEST(SweepLaw, TheLongMeasurementOfALowFrequencyDoesNotMakeTheLoopSwing) {
+  test::RigModule module = test::StandardShaker(0.5);
+  module.rate_hz = module.dac_rate_hz = 5000;
+  for (const double hz : {1.0, 2.0, 4.0}) {
+    SweepRun run(Dwell(hz, 0.02), module);
+    run.setup.rows[0].method = Method::kSelective;
+    EXPECT_EQ(run.UntilAlarm(60).text.toStdString(), "") << hz;
+    EXPECT_NEAR(PeakOf(run.DriveOverLast(2)), 40, 2) << hz;
+    EXPECT_LT(PeakOf(run.DriveOverLast(run.stand.Now())), 40 * 1.15) << hz;
+  }
+}
+
 TEST(SweepLaw, AWeakAmplifierEndsTheApproachAtTheFullDrive) {
   SweepRun run(Dwell(250), test::StandardShaker(0.1));
   EXPECT_EQ(run.UntilAlarm(60).clause, 27);
@@ -347,6 +388,21 @@ TEST(SweepLaw, AFailedWriteIsJournalledOnceAndNothingRises) {
   EXPECT_EQ(run.UntilAlarm(10).text, kLinkLost);
   EXPECT_EQ(run.stand.CountInJournal("Ошибка сервера -6"), 1);
   EXPECT_LT(run.TableOverLast(10), 1.05);
+}
+
+TEST(SweepLaw, AStopIsSilentWithinTwoSecondsEvenAfterLateBlocksHaveLengthenedTheQueue) {
+  SweepRun run(Dwell(100));
+  ASSERT_TRUE(run.UntilLevel());
+  for (int spell = 0; spell < 4; ++spell) {
+    run.stand.FailWrites(dataport::WriteCode::kOutOfTime);
+    run.For(0.3);
+    run.stand.FailWrites(0);
+    run.For(1);
+  }
+  ASSERT_NEAR(run.TableOverLast(0.1), 1, 0.05);
+  run.Law().Stop();
+  run.stand.Pass(4);
+  EXPECT_EQ(PeakOf(run.DriveOverLast(2)), 0);
 }
 
 TEST(SweepLaw, TheStartTellsHowFarTheLevelIsAboveTheNoise) {
