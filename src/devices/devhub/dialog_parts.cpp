@@ -37,6 +37,7 @@ QLineEdit* ReadOnlyBox(const QString& name, const QString& text) {
   auto* box = frame::Named(new QLineEdit(text), name);
   box->setReadOnly(true);
   box->setFrame(false);
+  box->setFocusPolicy(Qt::ClickFocus);
   box->setCursorPosition(0);
   QPalette palette = box->palette();
   palette.setColor(QPalette::Base, Qt::transparent);

@@ -6,6 +6,7 @@
 #include <csignal>
 
 #include "devices/devhub/model/devices_file.h"
+#include "devices/devhub/pages/settings_dialog.h"
 #include "devices/devhub/wizard.h"
 #include "hub.h"
 #include "platform/single_instance.h"
@@ -250,6 +251,16 @@ TEST(AModuleThatCannotBeAsked, KeepsItsStoredSettingsAndGetsNothingWritten) {
   EXPECT_EQ(BlockOf(15).digital_output | BlockOf(15).digital_output_enable, 0u);
 }
 
+TEST(SettingsDialog, ClosesByEitherButton) {
+  for (const auto& [button, result] : {std::pair("ok", QDialog::Accepted), std::pair("cancel", QDialog::Rejected)}) {
+    CSettingsDlg dialog;
+    dialog.show();
+    Click(Control(dialog, button));
+    EXPECT_FALSE(dialog.isVisible());
+    EXPECT_EQ(dialog.result(), result);
+  }
+}
+
 TEST(Wizard, ShowsAModuleThatHasASerialNumberAndOffersOnlyCancel) {
   object node(Kind::kModule, "KALDA № 7", nullptr);
   node.module->Attach(nullptr, {.serial = 0});
@@ -258,6 +269,7 @@ TEST(Wizard, ShowsAModuleThatHasASerialNumberAndOffersOnlyCancel) {
   node.module->Attach(nullptr, {.type = 14, .serial = 7});
   CWizardSheet wizard(node);
   wizard.show();
+  EXPECT_EQ(wizard.focusWidget(), &Control(wizard, "configure"));
   for (const char* link : {"configure", "reuse"}) Click(Control(wizard, link));
   EXPECT_EQ(wizard.currentPage()->title(), "Как использовать KALDA № 7?");
   EXPECT_EQ(Shown(wizard, "kind") + Shown(wizard, "serial"), "Анализатор7");
