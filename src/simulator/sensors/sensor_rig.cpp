@@ -14,6 +14,7 @@ namespace {
 constexpr int kLastSensorNode = 63;
 constexpr int kMostSensorChannels = 16;
 constexpr int kMostEventChannels = 22;
+constexpr int kMostAnswersBetweenDamages = 1'000'000;
 constexpr double kHighestSensorRateHz = 1e6;
 constexpr double kHighestEventRateHz = 1000;
 
@@ -22,15 +23,17 @@ class SensorRigReader {
   explicit SensorRigReader(const QString& folder) : folder_(folder) {}
 
   BoardSpec ReadBoard(const JsonNode& node) {
-    node.CheckKeys({"kind", "description", "serial", "line", "device", "card", "sensors"});
+    node.CheckKeys({"kind", "description", "serial", "line", "device", "card", "damage_every", "sensors"});
     BoardSpec board;
     board.info = {static_cast<drivers::BoardKind>(node["kind"].Choice({"rs485", "spi"})),
                   node["description"].Text("Simulated board"), node["serial"].Text("1")};
     board.line_word = node["line"].Integer(0, kLargestInteger, 0);
-    if (node["card"].Exists()) {
-      if (board.info.kind != drivers::BoardKind::kSpi) node["card"].Refuse("бывает только у платы spi");
-      board.card = folder_.ReadPath(node["card"]);
+    for (const char* key : {"card", "damage_every"}) {
+      if (node[key].Exists() && board.info.kind != drivers::BoardKind::kSpi)
+        node[key].Refuse("бывает только у платы spi");
     }
+    if (node["card"].Exists()) board.card = folder_.ReadPath(node["card"]);
+    board.damage_every = node["damage_every"].Integer(0, kMostAnswersBetweenDamages, 0);
     if (node["device"].Exists()) {
       if (node["sensors"].Exists() || board.info.kind != drivers::BoardKind::kRs485) {
         node["device"].Refuse("бывает только у платы rs485 без ключа sensors");

@@ -40,8 +40,9 @@ struct BoardSpec {
   QJsonValue text;  ///< With any of it changed it is another board.
   drivers::BoardInfo info;
   std::uint32_t line_word = 0;
-  QString device;  ///< The serial device of an outside slave; empty for simulated sensors.
-  QString card;    ///< The image file of its memory card; empty for none.
+  QString device;        ///< The serial device of an outside slave; empty for simulated sensors.
+  QString card;          ///< The image file of its memory card; empty for none.
+  int damage_every = 0;  ///< The period, in answers, at which an SPI frame comes damaged; 0 for never.
   std::vector<SmartSensorSpec> sensors;
 };
 

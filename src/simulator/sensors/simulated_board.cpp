@@ -97,15 +97,17 @@ class DeviceLine : public RigSerialBoard {
   platform::FileDescriptor device_;
 };
 
-/// The controller of an SPI board. It stays busy after a damaged frame, until it is reset.
+/// The controller of an SPI board. It stays busy after a damaged frame in either direction, until it is reset.
 class SpiController : public drivers::SpiBoard {
  public:
   explicit SpiController(std::shared_ptr<SimulatedBoard> board) : board_(std::move(board)) {}
 
   BoardStatus Write(QByteArrayView bytes) override {
     answer_ = platform::FromBytes<formats::BoardFrame>(bytes);
-    is_ready_ = answer_.IsIntact() && AnswerFrame();
+    is_stuck_ = is_stuck_ || !answer_.IsIntact();
+    is_ready_ = !is_stuck_ && AnswerFrame();
     answer_.Seal();
+    if (is_ready_) DamageIfDue();
     return Status();
   }
 
@@ -115,7 +117,7 @@ class SpiController : public drivers::SpiBoard {
     return Status();
   }
 
-  void SetReset(bool) override { is_ready_ = false; }
+  void SetReset(bool) override { is_ready_ = is_stuck_ = false; }
   std::optional<bool> IsReady() override { return board_->is_plugged ? std::optional(is_ready_) : std::nullopt; }
 
  private:
@@ -125,11 +127,20 @@ class SpiController : public drivers::SpiBoard {
     return true;
   }
 
+  void DamageIfDue() {
+    if (board_->spec().damage_every == 0 || ++sound_answers_ < board_->spec().damage_every) return;
+    answer_.data[answer_.length / 2] ^= 1;
+    sound_answers_ = 0;
+    is_stuck_ = true;
+  }
+
   BoardStatus Status() const { return board_->is_plugged ? BoardStatus::kOk : BoardStatus::kGone; }
 
   const std::shared_ptr<SimulatedBoard> board_;
   formats::BoardFrame answer_;
   bool is_ready_ = false;
+  bool is_stuck_ = false;
+  int sound_answers_ = 0;
 };
 
 }  // namespace

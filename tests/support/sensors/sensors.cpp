@@ -35,9 +35,10 @@ QString SmartSensor(int node, const QStringList& channels, const QString& more_k
   return JsonObject(QString(R"("node": %1, "channels": [%2])").arg(node).arg(channels.join(", ")), more_keys);
 }
 
-QString SensorBoard(const QString& kind, const QString& serial, const QStringList& sensors) {
-  return QString(R"({"kind": "%1", "description": "Board", "serial": "%2", "sensors": [%3]})")
-      .arg(kind, serial, sensors.join(", "));
+QString SensorBoard(const QString& kind, const QString& serial, const QStringList& sensors, const QString& more_keys) {
+  return JsonObject(QString(R"("kind": "%1", "description": "Board", "serial": "%2", "sensors": [%3])")
+                        .arg(kind, serial, sensors.join(", ")),
+                    more_keys);
 }
 
 SensorRig::SensorRig(const QStringList& boards, const QString& more_keys) : rig_(kQuietModule), more_keys_(more_keys) {

@@ -17,7 +17,8 @@ namespace qelora::test {
 QString SensorChannel(const QString& name, double rate_hz, const QString& data, const QString& signal,
                       const QString& more_keys = {});
 QString SmartSensor(int node, const QStringList& channels, const QString& more_keys = {});
-QString SensorBoard(const QString& kind, const QString& serial, const QStringList& sensors);
+QString SensorBoard(const QString& kind, const QString& serial, const QStringList& sensors,
+                    const QString& more_keys = {});
 
 /// A rig of one module with a constant input, and these boards.
 class SensorRig {

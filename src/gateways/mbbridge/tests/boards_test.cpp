@@ -1,5 +1,6 @@
 // Simulated sensors on RS-485 and SPI boards, through the real server and mbbridge.
 
+#include <QDateTime>
 #include <QElapsedTimer>
 #include <QSignalSpy>
 #include <bit>
@@ -155,6 +156,34 @@ TEST(Boards, TelegramsAndTimeMarksPlaceSamplesAndFastChannelsArePulses) {
     ASSERT_GE(pulse.size(), 250u);
     EXPECT_TRUE(CountsUp(std::span(pulse).last(250)));
   }
+}
+
+TEST(Boards, DamagedSpiFramesGiveNoWrongSampleAndTheBoardGoesOnAfterItsReset) {
+  const QString sensor = SmartSensor(2, {SensorChannel("noisy", 1000, "float", test::Dc(1.5))});
+  const test::SensorRig rig({SensorBoard("spi", "1", {sensor}, R"("damage_every": 12)")});
+  test::Client client;
+  // They take some 40 polls.
+  EXPECT_THAT(client.ReadNext(WaitForSensor(client, "noisy (2)"), 2000), testing::Each(1.5f));
+}
+
+TEST(Boards, TheClockOfNodeOneIsSetOnlyWhenItIsOverTenSecondsOff) {
+  const auto board = [](int offset_s) {
+    const QString channel = SensorChannel("c", 10, "single", test::Dc(1));
+    return SensorBoard("spi", QString::number(offset_s),
+                       {SmartSensor(1, {channel}, QString(R"("clock_offset": %1)").arg(offset_s))});
+  };
+  const test::SensorRig rig({board(9), board(11)});
+  const test::Client client;
+  const test::SensorMapClient map;
+  const auto can_be_ahead_by = [&](int interface, int lead_s) {
+    const qint64 before_s = QDateTime::currentSecsSinceEpoch();
+    if (!map.Read(-1, interface, 1)) return false;
+    const qint64 time_s = Load<std::uint32_t>(map.Field("Время")) - lead_s;
+    return time_s >= before_s - 1 && time_s <= QDateTime::currentSecsSinceEpoch();
+  };
+  for (const int interface : {0, 1}) map.WaitForIdentity(interface, 1);
+  EXPECT_TRUE(test::WaitFor([&] { return can_be_ahead_by(1, 0); }));
+  EXPECT_TRUE(can_be_ahead_by(0, 9));
 }
 
 TEST(Boards, EventFramesBehindAStrayByteReachTheirMapping) {
