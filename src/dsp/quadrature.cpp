@@ -42,6 +42,16 @@ void QuadratureDetector::Tune(double cycles_per_sample, std::size_t length) {
   }
 }
 
+void QuadratureDetector::Tune(double cycles_per_sample, std::size_t length, WindowKind kind) {
+  Tune(cycles_per_sample, length);
+  const Window window(kind, length);
+  for (std::size_t k = 0; k < length; ++k) {
+    const auto weight = static_cast<float>(window.Weights()[k] / window.Mean());
+    cosine_[k] *= weight;
+    sine_[k] *= weight;
+  }
+}
+
 Component QuadratureDetector::Detect(std::span<const float> samples) const {
   samples = samples.first(std::min(samples.size(), cosine_.size()));
   if (samples.empty()) return {};

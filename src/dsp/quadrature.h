@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dsp/crossings.h"
+#include "dsp/window.h"
 
 namespace qelora::dsp {
 
@@ -32,6 +33,9 @@ class QuadratureDetector {
  public:
   /// Prepares for stretches of up to `length` samples.
   void Tune(double cycles_per_sample, std::size_t length);
+  /// Prepares for stretches of just `length` samples that need not hold whole periods. The window leaves the amplitude
+  /// as it is.
+  void Tune(double cycles_per_sample, std::size_t length, WindowKind kind);
   /// Prepares for `cycles.Of(block)`.
   void Tune(const Cycles& cycles) { Tune(cycles.PerSample(), cycles.Length()); }
 

@@ -68,6 +68,16 @@ TEST(Quadrature, FindsAmplitudeAndPhaseBesideAConstantAndAHarmonic) {
   EXPECT_EQ(detector.Detect({}).Rms(), 0);
 }
 
+TEST(Quadrature, AWindowTakesThePlaceOfWholePeriods) {
+  constexpr double kPeriod = 97.3;
+  std::vector<float> signal(2500);
+  for (int k = 0; k < std::ssize(signal); ++k) signal[k] = 2 * std::cos(2 * pi * k / kPeriod - 0.4);
+  QuadratureDetector detector;
+  detector.Tune(1 / kPeriod, signal.size(), WindowKind::kHamming);
+  EXPECT_NEAR(detector.Detect(signal).Amplitude(), 2, 2e-3);
+  EXPECT_NEAR(detector.Detect(signal).Phase(PhaseConvention::kLagOfCosine), 0.4, 1e-3);
+}
+
 TEST(Quadrature, ALagIsTheShortWayRound) {
   const auto at = [](double phase) { return Component{std::sin(phase), std::cos(phase)}; };
   EXPECT_NEAR(at(3).LagBehind(at(-3)), 2 * pi - 6, 1e-12);
