@@ -188,7 +188,7 @@ void CDialog_QEL::AnnounceEnd() {
   } else if (info_.closing_notice == ClosingNotice::kWindowClosed) {
     panel_.NotifyPanelWindow(this, WindowState::kClosed);
   } else if (info_.closing_notice == ClosingNotice::kInstanceNumber) {
-    panel_.NotifyPanelWindow(this, WindowState{instance_number_});
+    panel_.NotifyPanelWindow(this, WindowState{number_from_panel_.value_or(instance_number_)});
   }
 }
 
@@ -209,11 +209,11 @@ void CDialog_QEL::ConnectServer() {
   });
   ForwardServerEvents();
 
-  const int result = connection_.Connect(info_.server);
+  connect_result_ = connection_.Connect(info_.server);
   instance_number_ = port_.InstanceNumber();
   RefreshChannels();
-  if (result != 0) {
-    ReportError(Text(logviewctl::SERVER_CONNECTION_ERROR), kServiceEventId, result);
+  if (connect_result_ != 0) {
+    ReportError(Text(logviewctl::SERVER_CONNECTION_ERROR), kServiceEventId, connect_result_);
     if (IsOlder()) RequestClose();
   } else if (info_.server.virtual_channels == 0 && channels_.Count() == 0) {
     ReportError(Text(logviewctl::WORKING_CHANNELS_MISSING));

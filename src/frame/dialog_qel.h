@@ -99,6 +99,8 @@ class CDialog_QEL : public QDialog {
   /// While the result lives, the window's thread may touch whatever the readers' handlers use.
   ReaderSet::Hold HoldReaders() { return ReaderSet::Hold(readers_); }
 
+  /// What connecting gave at the start: 0, or a `dataport::ConnectCode`.
+  int ConnectResult() const { return connect_result_; }
   /// Connects anew, for instance with another number of virtual channels. The server and the instance number stay.
   int Reconnect(const ServerUse& use);
   /// Brings `channels` up to date, for a program that has just added or deleted channels of its own.
@@ -166,6 +168,7 @@ class CDialog_QEL : public QDialog {
   std::int64_t OnMessage(const platform::Message& message);
   std::int64_t OnPanelGetSettings(std::int32_t word);
   std::int64_t OnPanelSettings(const QByteArray& block);
+  void MeetPanel(const platform::Message& copy_data);
   bool IsOlder() const { return info_.family == Family::kOlder; }
   bool UsesSettingsFile() const { return start_mode_ == StartMode::kNormal && !settings_path_.isEmpty(); }
 
@@ -182,7 +185,9 @@ class CDialog_QEL : public QDialog {
   ChannelList channels_;
 
   StartMode start_mode_ = StartMode::kNormal;
+  int connect_result_ = 0;
   int instance_number_ = 0;
+  std::optional<std::int32_t> number_from_panel_;
   QString settings_path_;
   std::optional<std::int32_t> panel_word_;
   QStringList closing_failures_;

@@ -68,7 +68,10 @@ std::int64_t CDialog_QEL::OnMessage(const platform::Message& message) {
     case WM_PANEL_GETSETTINGS:
       return OnPanelGetSettings(static_cast<std::int32_t>(message.wparam));
     case platform::WM_COPYDATA:
-      return OnPanelSettings(message.data);
+      if (!info_.block_introduces_panel) return OnPanelSettings(message.data);
+      MeetPanel(message);
+      OnPanelSettings(message.data);
+      return 0;
     case WM_FRAME_COMMAND:
     case WM_FRAME_COMMAND_2:
       if (initialised_) OnProgramCommand(message.wparam, message.lparam);
@@ -90,6 +93,13 @@ std::int64_t CDialog_QEL::OnPanelGetSettings(std::int32_t word) {
   if (!IsOlder()) return 0;
   if (info_.complains_without_panel && !IsHosted()) panel_.ComplainOfMissingPanel();
   return word;
+}
+
+void CDialog_QEL::MeetPanel(const platform::Message& copy_data) {
+  const std::optional<std::int32_t> word = block_rules_.ReadPanelWord(copy_data.data);
+  if (!word) return;
+  panel_.AdoptPanel(static_cast<platform::WindowId>(copy_data.wparam));
+  number_from_panel_ = word;
 }
 
 std::int64_t CDialog_QEL::OnPanelSettings(const QByteArray& block) {

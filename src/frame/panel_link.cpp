@@ -31,6 +31,10 @@ void PanelLink::AnswerActivation(const QString& instance_name) {
   activation_message_ = platform::RegisterWindowMessage(instance_name);
 }
 
+void PanelLink::AdoptPanel(platform::WindowId window) {
+  if (panel_ == kNoWindow) panel_ = window;
+}
+
 std::optional<std::int64_t> PanelLink::SendSettings(int copy_data_code, const QByteArray& block) const {
   if (panel_ == kNoWindow) return std::nullopt;
   return platform::SendMessage(panel_, platform::CopyData(OwnWindow(), copy_data_code, block)).value_or(0);

@@ -43,6 +43,9 @@ class PanelLink : public QObject {
   /// From now on the registered message of this name brings the widget forward.
   void AnswerActivation(const QString& instance_name);
 
+  /// Takes that window for the panel, unless one is attached.
+  void AdoptPanel(platform::WindowId window);
+
   /// Sends a settings block and returns the panel's answer; empty when none is attached.
   std::optional<std::int64_t> SendSettings(int copy_data_code, const QByteArray& block) const;
   /// Tells the user that the panel asked for the settings without attaching itself. It does not wait.

@@ -50,6 +50,9 @@ struct ProgramInfo {
   ClosingNotice closing_notice = ClosingNotice::kWindowClosed;
   /// Whether a block from the panel starts the measurement afresh even when it is refused.
   bool refused_block_restarts = false;
+  /// Whether any block of the right size, even another program's, introduces the panel: its sender becomes the panel
+  /// when none is attached, its word replaces the instance number in the closing notice, and the answer is 0.
+  bool block_introduces_panel = false;
 };
 
 }  // namespace qelora::frame

@@ -14,7 +14,10 @@ std::optional<QString> AskResultPath(QWidget* parent, const ResultDialog& option
   dialog.setAcceptMode(QFileDialog::AcceptSave);
   dialog.setDefaultSuffix(options.extension);
   const QString numbered_extension = options.numbers_any_extension ? QString() : options.extension;
-  dialog.selectFile(CPathctlCtrl::GetNextFileInDir(folder, options.prefix, numbered_extension));
+  QString name = CPathctlCtrl::GetNextFileInDir(folder, options.prefix, numbered_extension);
+  const qsizetype shortest = options.prefix.size() + options.fewest_digits + numbered_extension.size();
+  while (name.size() < shortest) name.insert(options.prefix.size(), '0');
+  dialog.selectFile(name);
   if (dialog.exec() != QDialog::Accepted) return std::nullopt;
   return dialog.selectedFiles().value(0);
 }

@@ -19,6 +19,8 @@ struct ResultDialog {
   /// For a dialog that offers several kinds of file: all share one series of numbers, and the proposal has no
   /// extension.
   bool numbers_any_extension = false;
+  /// The proposed number is filled up with zeros to so many digits.
+  int fewest_digits = 1;
 };
 
 /// Asks where to save, in the result folder, and before overwriting. Empty when the user cancels.

@@ -51,6 +51,13 @@ void SettingsBlock::WritePanelWord(QByteArray& block, std::int32_t word) const {
   EditHeader(format_.identity, block, [word](auto& header) { header.word = word; });
 }
 
+std::optional<std::int32_t> SettingsBlock::ReadPanelWord(const QByteArray& block) const {
+  std::optional<std::int32_t> word;
+  if (!Accepts(block, IdentityCheck::kNone)) return word;
+  WithHeader(format_.identity, block, [&](const auto& header) { word = header.word; });
+  return word;
+}
+
 bool SettingsBlock::Accepts(const QByteArray& block, IdentityCheck check) const {
   if (format_.has_tail ? block.size() < size_ : block.size() != size_) return false;
   if (check == IdentityCheck::kNone) return true;

@@ -69,6 +69,8 @@ class SettingsBlock {
 
   void WriteIdentity(QByteArray& block) const;
   void WritePanelWord(QByteArray& block, std::int32_t word) const;
+  /// Empty when the block has the wrong size.
+  std::optional<std::int32_t> ReadPanelWord(const QByteArray& block) const;
 
  private:
   bool Accepts(const QByteArray& block, IdentityCheck check) const;
