@@ -1,0 +1,113 @@
+#include "graphs/stripchart/recorder.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "server/dataport/sample_time.h"
+#include "server/shared/ring_layout.h"
+
+namespace qelora::stripchart {
+namespace {
+
+constexpr std::int64_t kLongestBlock = server::kRingSizes[0] / 4;
+/// Of each row in one `Advance`: a long backlog must not keep the owner of the thread waiting.
+constexpr int kMostStepsAtOnce = 10;
+/// A block that is still refused this long after its end will never come.
+constexpr double kLongestRefusalS = 2;
+
+/// The longest step of which one read leaves no sample out.
+double StepSeconds(double interval_s, float rate_hz) {
+  constexpr double kShortestS = 0.001;
+  double step_s = BlockSeconds(interval_s);
+  while (step_s * rate_hz > kLongestBlock && step_s > kShortestS) step_s /= 10;
+  return step_s;
+}
+
+}  // namespace
+
+double BlockSeconds(double interval_s) {
+  return interval_s > 10 ? 10 : interval_s >= 1 ? 1 : 0.1;
+}
+
+Recorder::Recorder(const RecordingPlan& plan, RowSignals& source)
+    : interval_s_(plan.interval_s), source_(source), samples_(kLongestBlock) {
+  for (const RowPlan& row : plan.rows) {
+    PhaseReference& phase = phase_references_.try_emplace(row.rate_hz, plan.reference_hz, row.rate_hz).first->second;
+    rows_.push_back({RowMeter(row, phase), row.rate_hz, StepSeconds(interval_s_, row.rate_hz)});
+  }
+  StartAt(std::floor(LookAtTimes()));
+}
+
+void Recorder::StartAt(double time_s) {
+  start_s_ = time_s;
+  for (Row& row : rows_) {
+    row.meter.Clear();
+    row.next_block = 0;
+    row.next_point = 1;
+    row.points.clear();
+  }
+}
+
+bool Recorder::Advance() {
+  const double latest_s = LookAtTimes();
+  bool is_behind = false;
+  for (int index = 0; index < std::ssize(rows_); ++index) {
+    int steps = 0;
+    while (steps < kMostStepsAtOnce && Step(index, latest_s)) ++steps;
+    is_behind |= steps == kMostStepsAtOnce;
+  }
+  return is_behind;
+}
+
+std::optional<std::vector<float>> Recorder::TakePoints() {
+  if (std::ranges::any_of(rows_, [](const Row& row) { return row.points.empty(); })) return std::nullopt;
+  std::vector<float> points;
+  points.reserve(rows_.size());
+  for (Row& row : rows_) {
+    points.push_back(row.points.front());
+    row.points.pop_front();
+  }
+  return points;
+}
+
+double Recorder::LookAtTimes() {
+  std::optional<double> latest_s;
+  for (int index = 0; index < std::ssize(rows_); ++index) {
+    rows_[index].newest_s = source_.NewestTime(index);
+    latest_s = std::max(latest_s, rows_[index].newest_s);
+  }
+  return latest_s ? *latest_s : source_.ServerTime();
+}
+
+bool Recorder::Step(int index, double latest_s) {
+  Row& row = rows_[index];
+  const bool is_excluded = !row.newest_s || *row.newest_s < latest_s - kLongestLagS;
+  if ((is_excluded ? latest_s : *row.newest_s) < NextEnd(row)) return false;
+  if (is_excluded) {
+    row.meter.Clear();
+  } else if (!Measure(index)) {
+    return false;
+  }
+  // Each point is due at the block end nearest to its time, so that the points never drift from the axis.
+  if (row.next_block++ >= std::llround(static_cast<double>(row.next_point) * interval_s_ / row.step_s)) {
+    row.points.push_back(row.meter.TakePoint());
+    ++row.next_point;
+  }
+  return true;
+}
+
+bool Recorder::Measure(int index) {
+  using dataport::SampleAtTime;
+  Row& row = rows_[index];
+  const std::int64_t end = SampleAtTime(NextEnd(row), row.rate_hz);
+  const std::int64_t stored = end - SampleAtTime(std::max(source_.OriginTime(index), 0.0), row.rate_hz);
+  const std::int64_t length = std::min({2 * SampleAtTime(row.step_s, row.rate_hz), stored, kLongestBlock});
+  if (length <= 0) return true;
+
+  const std::span<float> block = std::span(samples_).first(length);
+  const RowSignals::Read read = source_.ReadBlock(index, end, block);
+  if (read == RowSignals::Read::kDone) row.meter.Add(block, end - length);
+  return read != RowSignals::Read::kNotYet || *row.newest_s > NextEnd(row) + kLongestRefusalS;
+}
+
+}  // namespace qelora::stripchart

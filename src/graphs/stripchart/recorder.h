@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "graphs/stripchart/row_meter.h"
+
+namespace qelora::stripchart {
+
+struct RecordingPlan {
+  std::vector<RowPlan> rows;
+  double interval_s = 1;
+  double reference_hz = 50;
+
+  bool operator==(const RecordingPlan&) const = default;
+};
+
+/// The time between the ends of two blocks, for a channel that is slow enough: 0.1, 1 or 10 s.
+double BlockSeconds(double interval_s);
+
+/// The rows' signals, as the recorder sees them.
+class RowSignals {
+ public:
+  enum class Read { kDone, kNotYet, kLost };
+
+  virtual ~RowSignals() = default;
+
+  /// The time up to which the row's channel has samples; empty when it is out of service.
+  virtual std::optional<double> NewestTime(int row) = 0;
+  /// The time of its first sample.
+  virtual double OriginTime(int row) = 0;
+  /// The time that counts when no row's channel is in service.
+  virtual double ServerTime() = 0;
+  /// The block that ends at that sample boundary. One with a NaN is lost.
+  virtual Read ReadBlock(int row, std::int64_t end, std::span<float> block) = 0;
+};
+
+/// Measures all rows, each in blocks of its own that overlap by half, and gives a point of every row for each interval.
+class Recorder {
+ public:
+  /// A row that is so far behind the newest one is out of service, so that it cannot hold the others up.
+  static constexpr double kLongestLagS = 30;
+
+  /// The intervals count from the last whole second of the newest row.
+  Recorder(const RecordingPlan& plan, RowSignals& source);
+  Recorder(const Recorder&) = delete;
+
+  /// Drops the running intervals, and counts new ones from that time.
+  void StartAt(double time_s);
+  /// Measures blocks that have become due. True when more are due at once.
+  bool Advance();
+  /// The oldest interval that every row has ended.
+  std::optional<std::vector<float>> TakePoints();
+
+ private:
+  struct Row {
+    RowMeter meter;
+    float rate_hz;
+    double step_s;
+    std::optional<double> newest_s = {};
+    std::int64_t next_block = 0;
+    std::int64_t next_point = 1;
+    std::deque<float> points = {};
+  };
+
+  /// Asks for every row's time, and returns the latest.
+  double LookAtTimes();
+  double NextEnd(const Row& row) const { return start_s_ + static_cast<double>(row.next_block) * row.step_s; }
+  /// False when the row's next block is not due.
+  bool Step(int index, double latest_s);
+  bool Measure(int index);
+
+  const double interval_s_;
+  RowSignals& source_;
+  std::map<float, PhaseReference> phase_references_;
+  std::vector<Row> rows_;
+  std::vector<float> samples_;
+  double start_s_ = 0;
+};
+
+}  // namespace qelora::stripchart

@@ -1,0 +1,93 @@
+#include "graphs/stripchart/recording.h"
+
+#include <utility>
+
+#include "platform/ole_date.h"
+#include "platform/text.h"
+
+namespace qelora::stripchart {
+namespace {
+
+QDateTime LocalTime(const platform::Clock& clock) {
+  const auto since_epoch = std::chrono::floor<std::chrono::milliseconds>(clock.WallNow().time_since_epoch());
+  return QDateTime::fromMSecsSinceEpoch(since_epoch.count());
+}
+
+}  // namespace
+
+double LocalDate(const platform::Clock& clock) {
+  return platform::ToOleDate(LocalTime(clock));
+}
+
+void Recording::Configure(const Settings& settings, const frame::ChannelList& channels) {
+  constexpr double kSecondsADay = 86'400;
+  header_ = std::make_shared<TableHeader>(DescribeTable(settings, channels));
+  if (history_.Shape(settings.rows.count, settings.Points(), LocalDate(clock_),
+                     settings.IntervalSeconds() / kSecondsADay)) {
+    logged_time_ = 0;
+    appended_before_shape_ = appended_;
+    log_thread_.Add([this, length = history_.Length()] { lines_to_restore_ = length; });
+  }
+
+  const LogName name{platform::ReadField(settings.file_base), settings.file_mode,
+                     platform::ReadField(settings.date_suffix)};
+  // The log may have just renamed itself, and an unchanged setting must not undo that.
+  if (name != std::exchange(log_name_, name)) log_thread_.Add([this, name] { log_.SetName(name); });
+  elapsed_ = Elapsed();
+  is_logging_ = settings.write_file && !name.base.isEmpty();
+}
+
+void Recording::Append(const Point& point) {
+  history_.Append(point);
+  ++appended_;
+  (is_logging_ ? logged_time_ : elapsed_) += header_->interval;
+  if (is_logging_) {
+    log_thread_.Add([this, header = header_, point, number = appended_] { WriteLine(*header, point, number); });
+  }
+  emit HistoryChanged();
+}
+
+void Recording::Reset() {
+  history_.Clear();
+  elapsed_ = 0;
+  emit HistoryChanged();
+}
+
+void Recording::SaveSnapshot(const QString& path, bool has_dates) {
+  snapshot_thread_.Add([this, path, has_dates, header = header_, history = history_, time = LocalTime(clock_)] {
+    if (!WriteSnapshot(path, *header, history, has_dates, time))
+      replies_.Post([this, path] { emit WriteFailed(path); });
+  });
+}
+
+void Recording::Finish() {
+  log_thread_.WaitUntilDone();
+  snapshot_thread_.WaitUntilDone();
+  replies_.Flush();
+}
+
+void Recording::WriteLine(const TableHeader& header, const Point& point, std::int64_t number) {
+  const LogName name_before = log_.name();
+  LogFile::Outcome outcome = log_.Append(header, point, lines_to_restore_);
+  if (log_.name() != name_before) {
+    replies_.Post([this, name_before, name = log_.name()] {
+      if (log_name_ == name_before) emit LogRenamed(log_name_ = name);
+    });
+  }
+  if (!outcome.is_written && !has_log_failed_) replies_.Post([this, path = outcome.path] { emit WriteFailed(path); });
+  has_log_failed_ = !outcome.is_written;
+
+  if (outcome.is_written || outcome.earlier.count > 0) lines_to_restore_ = 0;
+  if (outcome.earlier.count > 0) {
+    replies_.Post([this, lines = std::move(outcome.earlier), number] { Restore(lines, number); });
+  }
+}
+
+void Recording::Restore(const EarlierLines& lines, std::int64_t first_new_number) {
+  if (first_new_number <= appended_before_shape_) return;
+  history_.PutInFront(lines.newest, appended_ - first_new_number + 1);
+  logged_time_ += static_cast<double>(lines.count) * header_->interval;
+  emit HistoryChanged();
+}
+
+}  // namespace qelora::stripchart

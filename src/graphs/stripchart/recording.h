@@ -1,0 +1,71 @@
+#pragma once
+
+#include <QObject>
+#include <functional>
+#include <memory>
+
+#include "frame/result_queue.h"
+#include "graphs/stripchart/log_file.h"
+#include "platform/clock.h"
+#include "platform/job_thread.h"
+
+namespace qelora::stripchart {
+
+/// The local time as an OLE date.
+double LocalDate(const platform::Clock& clock);
+
+/// All that has been recorded: the history, its relative time, the log and the snapshots. The files are written on
+/// threads of its own; everything else happens on the thread that made it.
+class Recording : public QObject {
+  Q_OBJECT
+
+ public:
+  Recording(const QString& log_folder, const platform::Clock& clock) : clock_(clock), log_(log_folder) {}
+
+  /// The points that follow have these rows.
+  void Configure(const Settings& settings, const frame::ChannelList& channels);
+  void Append(const Point& point);
+  /// Zeroes the history and the relative time.
+  void Reset();
+  void SaveSnapshot(const QString& path, bool has_dates);
+  /// Waits for the files, and emits what they still have to tell.
+  void Finish();
+
+  const History& history() const { return history_; }
+  /// The relative time of the newest point, in the time unit. While a log is written it is the log's length.
+  double Elapsed() const { return is_logging_ ? logged_time_ : elapsed_; }
+
+ signals:
+  void HistoryChanged();
+  /// The log has taken another name, which the settings must keep.
+  void LogRenamed(const qelora::stripchart::LogName& name);
+  /// For the log only once, until it has been written again.
+  void WriteFailed(const QString& path);
+
+ private:
+  /// On the log's thread. `number` counts the appended points from 1.
+  void WriteLine(const TableHeader& header, const Point& point, std::int64_t number);
+  void Restore(const EarlierLines& lines, std::int64_t first_new_number);
+
+  const platform::Clock& clock_;
+  History history_;
+  std::shared_ptr<const TableHeader> header_;
+  LogName log_name_;
+  bool is_logging_ = false;
+  double elapsed_ = 0;
+  double logged_time_ = 0;
+  std::int64_t appended_ = 0;
+  std::int64_t appended_before_shape_ = 0;
+
+  // The log thread's own.
+  LogFile log_;
+  int lines_to_restore_ = 0;
+  bool has_log_failed_ = false;
+
+  /// What the threads leave to be done on the owner's.
+  frame::ResultQueue<std::function<void()>> replies_{frame::Delivery::kEvery, [](const auto& reply) { reply(); }};
+  platform::JobThread log_thread_;
+  platform::JobThread snapshot_thread_;
+};
+
+}  // namespace qelora::stripchart

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <complex>
+#include <cstdint>
+#include <limits>
+#include <span>
+
+#include "dsp/quadrature.h"
+#include "graphs/stripchart/quantity.h"
+
+namespace qelora::stripchart {
+
+/// A point without a value.
+inline constexpr float kGap = std::numeric_limits<float>::quiet_NaN();
+
+/// What a row measures, and the facts of its channel.
+struct RowPlan {
+  Kind kind = Kind::kRms;
+  std::int32_t channel_id = 0;
+  float rate_hz = 0;
+  float max_level = 0;
+  float min_level = 0;
+  float reference = 1;  ///< The level of 0 dB.
+
+  bool operator==(const RowPlan&) const = default;
+};
+
+/// The cosine of the reference frequency that began at time zero, for all rows of one sampling rate.
+class PhaseReference {
+ public:
+  PhaseReference(double reference_hz, float rate_hz) : cycles_per_sample_(reference_hz / rate_hz) {}
+
+  /// Radians by which a block that begins with sample number `first` comes after it.
+  double LagOf(std::span<const float> block, std::int64_t first);
+
+ private:
+  double cycles_per_sample_;
+  dsp::QuadratureDetector detector_;
+  std::size_t tuned_length_ = 0;
+};
+
+/// Makes one point of the blocks of an interval.
+class RowMeter {
+ public:
+  /// `phase` must outlive the meter.
+  RowMeter(const RowPlan& plan, PhaseReference& phase) : plan_(plan), phase_(&phase) {}
+
+  /// A block without NaN that begins with sample number `first`.
+  void Add(std::span<const float> block, std::int64_t first);
+  /// Ends the interval. `kGap` when it had no block.
+  float TakePoint();
+  /// Forgets the blocks of the running interval.
+  void Clear() { sums_ = {}; }
+
+ private:
+  struct Sums {
+    int blocks = 0;
+    /// The blocks' means are summed as their distances from the first, so that a constant leaves no rounding behind.
+    double first_mean = 0;
+    double drift = 0;
+    double squared_drift = 0;
+    double variance = 0;
+    float min = std::numeric_limits<float>::infinity();
+    float max = -std::numeric_limits<float>::infinity();
+    int blocks_with_frequency = 0;
+    double frequency_hz = 0;
+    std::complex<double> direction = 0;
+  };
+
+  void AddMean(std::span<const float> block);
+  void AddVariance(std::span<const float> block);
+  void AddExtremes(std::span<const float> block);
+  void AddFrequency(std::span<const float> block);
+  double Mean() const;
+  double Rms() const;
+  double Frequency() const;
+  /// Before any conversion to decibels.
+  double Value() const;
+
+  RowPlan plan_;
+  PhaseReference* phase_;
+  Sums sums_;
+};
+
+}  // namespace qelora::stripchart

@@ -1,0 +1,86 @@
+#include "graphs/stripchart/row_reader.h"
+
+#include <utility>
+
+namespace qelora::stripchart {
+namespace {
+
+constexpr std::chrono::milliseconds kPollInterval{40};
+
+RecordingPlan PlanRecording(const Settings& settings, const frame::ChannelList& channels) {
+  RecordingPlan plan{.rows = {}, .interval_s = settings.IntervalSeconds(), .reference_hz = settings.reference_hz};
+  for (int row = 0; row < settings.rows.count; ++row) {
+    const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
+    plan.rows.push_back({settings.rows.kinds[row], channel.id, channel.rate_hz, channel.max_level, channel.min_level,
+                         channel.reference});
+  }
+  return plan;
+}
+
+}  // namespace
+
+bool IsInService(const dataport::CDataportCtrl& port, int channel) {
+  using enum dataport::ChannelKind;
+  const std::optional<dataport::ChannelKind> kind = port.Kind(channel);
+  return kind && kind != kSwitchedOff && kind != kGone && kind != kOtherPublished;
+}
+
+RowReader::RowReader(dataport::CDataportCtrl& port, Handler handler)
+    : CCustomThreadDataport(port), handler_(std::move(handler)) {
+  SetPollInterval(kPollInterval);
+}
+
+void RowReader::Start(const Settings& settings, const frame::ChannelList& channels) {
+  const Hold hold(*this);
+  RecordingPlan plan = PlanRecording(settings, channels);
+  const double time_zero_s = port().GetStartTime();
+  if (plan != plan_ || time_zero_s != time_zero_s_) recorder_.reset();
+  plan_ = std::move(plan);
+  time_zero_s_ = time_zero_s;
+  channels_.assign(settings.rows.channels.begin(), settings.rows.channels.begin() + settings.rows.count);
+  if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this));
+  Resume();
+}
+
+void RowReader::ForgetIntervals() {
+  const Hold hold(*this);
+  recorder_.reset();
+}
+
+void RowReader::SetTime(double time_s) {
+  const Hold hold(*this);
+  if (recorder_) recorder_->StartAt(time_s);
+}
+
+RowReader::Next RowReader::RunPass() {
+  if (!recorder_) return Next::kPause;
+  for (int row = 0; row < std::ssize(channels_); ++row) {
+    // The list shifts before the window takes that in.
+    if (HasMoved(row)) channels_[row] = port().FindChannelById(plan_.rows[row].channel_id).value_or(channels_[row]);
+    if (!MarkInUse(channels_[row])) return Next::kEnd;
+  }
+  const bool is_behind = recorder_->Advance();
+  while (std::optional<std::vector<float>> points = recorder_->TakePoints()) handler_(std::move(*points));
+  return is_behind ? Next::kAtOnce : Next::kAfterPollInterval;
+}
+
+bool RowReader::HasMoved(int row) const {
+  return port().ChannelId(channels_[row]) != plan_.rows[row].channel_id;
+}
+
+std::optional<double> RowReader::NewestTime(int row) {
+  const int channel = channels_[row];
+  // A new rate makes a new plan, and until then the blocks would end at the wrong samples.
+  const bool is_as_planned = !HasMoved(row) && port().Frequency(channel) == plan_.rows[row].rate_hz;
+  const double time_s = port().CurrentTime(channel);
+  if (!is_as_planned || !IsInService(port(), channel) || time_s < 0) return std::nullopt;
+  return time_s;
+}
+
+RowSignals::Read RowReader::ReadBlock(int row, std::int64_t end, std::span<float> block) {
+  const int result = port().GetSamples(channels_[row], 0, end, block);
+  if (result == dataport::ReadCode::kNotWrittenYet || HasMoved(row)) return Read::kNotYet;
+  return result == dataport::Code::kOk ? Read::kDone : Read::kLost;
+}
+
+}  // namespace qelora::stripchart

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "frame/dataport_thread.h"
+#include "graphs/stripchart/recorder.h"
+#include "graphs/stripchart/settings.h"
+
+namespace qelora::stripchart {
+
+/// Whether the channel is listed, and neither switched off nor unplugged.
+bool IsInService(const dataport::CDataportCtrl& port, int channel);
+
+/// The thread that runs the recorder on the server's channels.
+class RowReader : public frame::CCustomThreadDataport, private RowSignals {
+ public:
+  /// Gets a point of every row for each interval, on the reader's thread.
+  using Handler = std::function<void(std::vector<float>)>;
+
+  RowReader(dataport::CDataportCtrl& port, Handler handler);
+  ~RowReader() override { Stop(); }
+
+  /// Starts to record. The running intervals go on if the measurement is the same as before.
+  void Start(const Settings& settings, const frame::ChannelList& channels);
+  /// The next `Start` begins new intervals in any case.
+  void ForgetIntervals();
+  void SetTime(double time_s) override;
+
+ private:
+  Next RunPass() override;
+  bool HasMoved(int row) const;
+
+  std::optional<double> NewestTime(int row) override;
+  double OriginTime(int row) override { return port().OriginTime(channels_[row]); }
+  double ServerTime() override { return port().WorkingTime(); }
+  Read ReadBlock(int row, std::int64_t end, std::span<float> block) override;
+
+  const Handler handler_;
+  RecordingPlan plan_;
+  double time_zero_s_ = 0;
+  std::vector<int> channels_;
+  std::optional<Recorder> recorder_;
+};
+
+}  // namespace qelora::stripchart

@@ -1,0 +1,119 @@
+#include "graphs/stripchart/table_text.h"
+
+#include <QRegularExpression>
+#include <QSaveFile>
+#include <charconv>
+#include <cmath>
+
+#include "formats/dtu_reader.h"
+#include "frame/result_file.h"
+#include "platform/files.h"
+#include "platform/numbers.h"
+#include "platform/ole_date.h"
+
+namespace qelora::stripchart {
+namespace {
+
+constexpr char kTableTitle[] = "Самописец сигналов";
+constexpr char kDateCaption[] = "Дата==Время";
+constexpr int kHeaderLines = 7;
+
+QString CaptionLine(const QStringList& cells) {
+  static const QRegularExpression kSeparators("[\t\r\n]");
+  QString line = kDateCaption + QString('\t');
+  for (QString cell : cells) line += cell.replace(kSeparators, " ") + '\t';
+  return line;
+}
+
+/// As "%f", and "nan" whatever its sign.
+void AppendNumber(QByteArray& text, double value) {
+  constexpr int kDecimals = 6;
+  char digits[64];
+  if (std::isnan(value)) value = std::abs(value);
+  const char* const end = std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, kDecimals).ptr;
+  text.append(digits, end - digits);
+}
+
+}  // namespace
+
+TableHeader DescribeTable(const Settings& settings, const frame::ChannelList& channels) {
+  TableHeader header{channels[0].rate_hz, settings.interval, settings.time_unit, {}, {}};
+  for (int row = 0; row < settings.rows.count; ++row) {
+    const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
+    header.captions << channel.name + LongLabel(settings.rows.kinds[row], settings.reference_hz);
+    header.units << FiledUnit(settings.rows.kinds[row], channel.unit);
+  }
+  return header;
+}
+
+QByteArray HeaderText(const TableHeader& header, const QDateTime& time) {
+  const QStringList lines{
+      kTableTitle,
+      platform::FormatNumber(u"Частота дискретизации %f Гц", header.rate_hz),
+      platform::FormatNumber(u"Интервал между отсчетами %f ", header.interval) + TimeUnitText(header.time_unit),
+      frame::DateLine(time),
+      frame::TimeLine(time),
+      CaptionLine(header.captions),
+      CaptionLine(header.units)};
+  return platform::EncodeTextFile(lines.join('\n') + '\n', platform::TextEncoding::kUtf8);
+}
+
+std::optional<int> ReadColumnCount(QIODevice& file) {
+  constexpr qint64 kLongestLine = 1 << 18;
+  QByteArray line;
+  for (int number = 0; number < kHeaderLines; ++number) {
+    line.clear();
+    // In pieces, since the buffer of the longest line would be made for each.
+    while (!line.endsWith('\n')) {
+      const QByteArray piece = file.readLine(1 << 12);
+      if (piece.isEmpty() || line.size() > kLongestLine) return std::nullopt;
+      line += piece;
+    }
+    if (number == 0 && !line.trimmed().endsWith(kTableTitle)) return std::nullopt;
+  }
+  if (!line.startsWith(kDateCaption)) return std::nullopt;
+  return static_cast<int>(line.count('\t')) - 1;
+}
+
+QByteArray DateCell(double ole_date) {
+  const QDateTime time = platform::FromOleDate(ole_date, Qt::UTC);
+  return time.isValid() ? time.toString(u"yyyy/MM/dd  HH:mm:ss").toLatin1() : "-001/-1/-1  -1:-1:-1";
+}
+
+QByteArray DataLine(QByteArray first_cell, std::span<const float> values) {
+  for (const float value : values) AppendNumber(first_cell += '\t', value);
+  return first_cell += "\r\n";
+}
+
+std::optional<Point> ParseDataLine(std::string_view line, int count) {
+  const std::string_view date = line.substr(0, line.find('\t'));
+  Point point{formats::ParseTableDate(date), std::vector<float>(count)};
+  if (point.date <= 0) return std::nullopt;
+  const char* place = line.data() + date.size();
+  const char* const end = line.data() + line.size();
+  for (float& value : point.values) {
+    if (place == end || *place != '\t') return std::nullopt;
+    const auto [after, error] = std::from_chars(place + 1, end, value);
+    if (error != std::errc()) return std::nullopt;
+    place = after;
+  }
+  return point;
+}
+
+bool WriteSnapshot(const QString& path, const TableHeader& header, const History& history, bool has_dates,
+                   const QDateTime& time) {
+  QSaveFile file(path);
+  if (!file.open(QIODevice::WriteOnly)) return false;
+  file.write(HeaderText(header, time));
+  std::vector<float> values(history.RowCount());
+  for (int line = 0; line < history.Filled(); ++line) {
+    const int position = history.Length() - history.Filled() + line;
+    for (int row = 0; row < history.RowCount(); ++row) values[row] = history.Value(row, position);
+    QByteArray first_cell = has_dates ? DateCell(history.Date(position)) : QByteArray();
+    if (!has_dates) AppendNumber(first_cell, line * header.interval);
+    file.write(DataLine(first_cell, values));
+  }
+  return file.commit();
+}
+
+}  // namespace qelora::stripchart

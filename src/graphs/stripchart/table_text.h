@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QByteArray>
+#include <QDateTime>
+#include <QIODevice>
+#include <QStringList>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "graphs/stripchart/history.h"
+#include "graphs/stripchart/settings.h"
+
+/// The text of the log and of a snapshot. See docs/formats/recorder-log.md.
+namespace qelora::stripchart {
+
+/// Of a log's columns so many are read back.
+inline constexpr int kRestoredRows = 20;
+
+struct TableHeader {
+  float rate_hz = 0;
+  double interval = 1;
+  TimeUnit time_unit = TimeUnit::kSeconds;
+  QStringList captions;
+  QStringList units;
+};
+
+TableHeader DescribeTable(const Settings& settings, const frame::ChannelList& channels);
+
+/// The byte-order mark and the seven lines.
+QByteArray HeaderText(const TableHeader& header, const QDateTime& time);
+/// Reads those lines, and returns how many columns of values they name. Empty when they are something else.
+std::optional<int> ReadColumnCount(QIODevice& file);
+
+QByteArray DateCell(double ole_date);
+QByteArray DataLine(QByteArray first_cell, std::span<const float> values);
+/// The date and the first `count` values of a log's line; empty when it lacks any of them.
+std::optional<Point> ParseDataLine(std::string_view line, int count);
+
+/// Writes the appended points, with their dates or else with their times from the first. False when that failed.
+[[nodiscard]] bool WriteSnapshot(const QString& path, const TableHeader& header, const History& history, bool has_dates,
+                                 const QDateTime& time);
+
+}  // namespace qelora::stripchart

@@ -1,0 +1,154 @@
+#include "graphs/stripchart/recorder.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <random>
+
+namespace qelora::stripchart {
+namespace {
+
+using Wave = std::function<double(double time_s)>;
+
+Wave Cosine(double hz, double peak, double lag_degrees = 0, double offset = 0) {
+  return [=](double t) { return offset + peak * std::cos(2 * std::numbers::pi * (hz * t - lag_degrees / 360)); };
+}
+
+/// A recorder on computed signals, begun at 3 s.
+class Desk : public RowSignals {
+ public:
+  struct Input {
+    Kind kind;
+    Wave wave;
+    float rate_hz = 25'000;
+    bool is_in_service = true;
+    double stalls_at_s = HUGE_VAL;
+    double lost_block_end_s = -1;
+  };
+
+  Desk(std::vector<Input> all_inputs, double interval_s, double reference_hz = 50) : inputs(std::move(all_inputs)) {
+    RecordingPlan plan{{}, interval_s, reference_hz};
+    for (const Input& input : inputs) plan.rows.push_back({input.kind, 0, input.rate_hz, 10'000, 0.3f, 0.001f});
+    recorder.emplace(plan, *this);
+  }
+
+  /// The points that come until then.
+  std::vector<std::vector<float>> RunTo(double time_s) {
+    now_s = time_s;
+    while (recorder->Advance()) {
+    }
+    std::vector<std::vector<float>> points;
+    while (auto next = recorder->TakePoints()) points.push_back(*next);
+    return points;
+  }
+
+  std::vector<Input> inputs;
+  double now_s = 3;
+  std::optional<Recorder> recorder;
+
+ private:
+  std::optional<double> NewestTime(int row) override {
+    return inputs[row].is_in_service ? std::optional(std::min(now_s, inputs[row].stalls_at_s)) : std::nullopt;
+  }
+  double OriginTime(int) override { return 0; }
+  double ServerTime() override { return now_s; }
+  Read ReadBlock(int row, std::int64_t end, std::span<float> block) override {
+    const Input& input = inputs[row];
+    if (end == input.lost_block_end_s * input.rate_hz) return Read::kLost;
+    for (std::int64_t k = end - std::ssize(block); float& sample : block)
+      sample = input.wave(double(k++) / input.rate_hz);
+    return Read::kDone;
+  }
+};
+
+TEST(Recorder, EachKindReadsItsFigureFromTheFirstPoint) {
+  // A quarter of the time at 5, else at 1: its peak, amplitude and √2 × RMS all differ.
+  const Wave pulses = [](double t) { return std::lround(t * 25'000) % 500 < 125 ? 5000 : 1000; };
+  const double rms = 1000 * std::sqrt(3);
+  const auto db = [](double level) { return 20 * std::log10(level / 0.001); };
+  const double expected[kKinds] = {rms,      2000,     3000,     4000, 2000, db(rms), db(rms * std::sqrt(2)),
+                                   db(3000), db(4000), db(2000), 50,   3000, 44.64};
+  std::vector<Desk::Input> inputs;
+  for (int kind = 0; kind < kKinds; ++kind) inputs.push_back({Kind{kind}, pulses});
+  const auto points = Desk(inputs, 1).RunTo(5);
+  ASSERT_EQ(points.size(), 2);
+  for (const auto& point : points) {
+    for (int kind = 0; kind < kKinds; ++kind) EXPECT_NEAR(point[kind], expected[kind], 0.005) << "kind " << kind;
+  }
+}
+
+TEST(Recorder, ARippleSurvivesALargeConstantAndDecibelsLeaveWhatIsNotPositive) {
+  const auto points = Desk({{Kind::kRms, Cosine(50.37, 1, 0, 9000)},
+                            {Kind::kRmsDb, Cosine(0, 0, 0, 1234.567)},
+                            {Kind::kDcDb, Cosine(0, 0, 0, -7)}},
+                           5)
+                          .RunTo(8);
+  ASSERT_EQ(points.size(), 1);
+  EXPECT_NEAR(points[0][0], std::sqrt(0.5), 1e-3);
+  EXPECT_EQ(points[0][1], 0);
+  EXPECT_EQ(points[0][2], -7);
+}
+
+TEST(Recorder, PhaseRowsOfAnyRateStandStillAndAverageAcrossTheCut) {
+  std::mt19937 random(7);
+  const Wave opposite = Cosine(50.25, 100, 180);
+  const Wave noisy = [&](double t) { return opposite(t) + std::normal_distribution(0.0, 30.0)(random); };
+  const auto points = Desk({{Kind::kPhase, Cosine(50.25, 100, 30), 50'000},
+                            {Kind::kPhase, Cosine(50.25, 100, -75), 3333.3f},
+                            {Kind::kPhase, noisy, 2500}},
+                           2, 50.25)
+                          .RunTo(19);
+  ASSERT_EQ(points.size(), 8);
+  for (const auto& point : points) {
+    EXPECT_NEAR(point[0], 30, 0.05);
+    EXPECT_NEAR(point[1], -75, 0.05);
+    EXPECT_NEAR(std::abs(point[2]), 180, 1);
+  }
+}
+
+TEST(Recorder, PointsKeepPaceWithTheAxisAlsoInSilenceAndAfterASeek) {
+  for (const double interval_s : {0.1, 0.25, 1.5, 12.0}) {
+    Desk desk({{Kind::kFrequency, Cosine(50, 0.1), 100}}, interval_s);
+    const auto points = desk.RunTo(123.01);
+    EXPECT_EQ(points, std::vector(std::lround(120 / interval_s), std::vector{0.0f})) << interval_s;
+    desk.recorder->StartAt(10);
+    EXPECT_EQ(desk.RunTo(70.01).size(), std::lround(60 / interval_s)) << interval_s;
+  }
+}
+
+TEST(Recorder, ALongIntervalMissesNoBurst) {
+  for (const double at_s : {4.0, 9.3, 14.0, 19.9}) {
+    const Wave burst = [=](double t) { return t >= at_s && t < at_s + 0.1 ? 1000 : 0; };
+    const auto points = Desk({{Kind::kPeak, burst}}, 20).RunTo(23);
+    ASSERT_EQ(points.size(), 1);
+    EXPECT_NEAR(points[0][0], 1000, 10) << at_s;
+  }
+}
+
+TEST(Recorder, ALostBlockCountsForNothing) {
+  const Desk::Input input{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100, .lost_block_end_s = 5};
+  EXPECT_EQ(Desk({input}, 3).RunTo(6).at(0)[0], 5);
+  EXPECT_TRUE(std::isnan(Desk({input}, 1).RunTo(6).at(1)[0]));
+}
+
+TEST(Recorder, ARowOutOfServiceOrFarBehindGivesGapsAndHoldsNobodyUp) {
+  Desk desk(std::vector(3, Desk::Input{Kind::kDc, Cosine(0, 5), 100}), 1);
+  desk.inputs[1].is_in_service = false;
+  desk.inputs[2].stalls_at_s = 5;
+  EXPECT_EQ(desk.RunTo(34).size(), 2);
+  const auto late = desk.RunTo(36);
+  ASSERT_EQ(late.size(), 31);
+  EXPECT_EQ(late.back()[0], 5);
+  EXPECT_TRUE(std::isnan(late.back()[1]) && std::isnan(late.back()[2]));
+
+  desk.inputs[1].is_in_service = true;
+  desk.inputs[2].stalls_at_s = HUGE_VAL;
+  EXPECT_EQ(desk.RunTo(37), std::vector(1, std::vector(3, 5.0f)));
+  for (Desk::Input& input : desk.inputs) input.is_in_service = false;
+  EXPECT_EQ(desk.RunTo(40).size(), 3);
+}
+
+}  // namespace
+}  // namespace qelora::stripchart

@@ -1,0 +1,163 @@
+#include "graphs/stripchart/recording.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFileInfo>
+#include <cmath>
+#include <random>
+
+#include "graphs/stripchart/row_meter.h"
+#include "platform/files.h"
+#include "platform/ole_date.h"
+#include "platform/text.h"
+#include "support/fake_clock.h"
+#include "support/home.h"
+
+namespace qelora::stripchart {
+namespace {
+
+class RecordingTest : public testing::Test {
+ protected:
+  RecordingTest() {
+    settings.interval = 2;
+    settings.window = 10;
+    settings.write_file = 1;
+    Restart();
+  }
+
+  void Restart() {
+    recording.emplace(folder, clock);
+    QObject::connect(&*recording, &Recording::WriteFailed, [this](const QString& path) { failures << path; });
+    QObject::connect(&*recording, &Recording::LogRenamed, [this](const LogName& name) {
+      platform::WriteField(settings.file_base, name.base);
+      platform::WriteField(settings.date_suffix, name.week);
+    });
+    Configure();
+  }
+
+  void Configure() {
+    Validate(settings, channels);
+    recording->Configure(settings, channels);
+  }
+
+  /// A point for each value, which all rows get. 9 March 2024 is a Saturday.
+  void Record(std::initializer_list<float> values, QDateTime time = {QDate(2024, 3, 9), QTime(23, 59, 58)}) {
+    for (const float value : values)
+      recording->Append({platform::ToOleDate(time), std::vector(settings.rows.count, value)});
+    recording->Finish();
+  }
+
+  QStringList Lines(const QString& name) const {
+    return platform::ReadTextLines(folder + name).value_or(QStringList());
+  }
+  QStringList Files() const { return QDir(folder).entryList(QDir::Files); }
+  QString Curve(int row = 0) const {
+    QStringList values;
+    for (int i = 0; i < recording->history().Length(); ++i)
+      values << QString::number(recording->history().Value(row, i));
+    return values.join(' ');
+  }
+
+  const QString folder = QFileInfo(test::ScratchPath("logs/x")).path() + '/';
+  const frame::ChannelList channels{{{.id = 1, .name = "Вал", .unit = "мВ", .rate_hz = 25'000}}};
+  test::FakeClock clock;
+  Settings settings;
+  std::optional<Recording> recording;
+  QStringList failures;
+};
+
+TEST_F(RecordingTest, TheLogHasSevenHeaderLinesAndASnapshotEqualsItsNewestLines) {
+  settings.rows.count = 3;
+  settings.rows.kinds = {Kind::kRmsDb, Kind::kRpm, Kind::kPhase};
+  Configure();
+  Record({1, 2, 3, 4, -kGap, -1234.5});
+  const QStringList log = Lines("plot.dtu");
+  EXPECT_TRUE(test::ReadFile(folder + "plot.dtu").startsWith("\xEF\xBB\xBF"));
+  EXPECT_EQ(
+      log.mid(0, 7).join('\n').toStdString(),
+      "Самописец сигналов\nЧастота дискретизации 25000.000000 Гц\nИнтервал между отсчетами 2.000000 с\n"
+      "Дата:   09-03-2024\nВремя:  23:59:58\n"
+      "Дата==Время\tВалСКЗ (лог., дБ)\tВалОбороты (об/мин)\tВалФаза   50.00Гц\t\nДата==Время\tмВ\tоб/мин\tГрад\t");
+  EXPECT_EQ(log.mid(11), QStringList({"2024/03/09  23:59:58\tnan\tnan\tnan",
+                                      "2024/03/09  23:59:58\t-1234.500000\t-1234.500000\t-1234.500000"}));
+
+  recording->SaveSnapshot(folder + "dated", true);
+  recording->SaveSnapshot(folder + "relative", false);
+  recording->SaveSnapshot(folder + "missing/file", false);
+  recording->Finish();
+  EXPECT_EQ(Lines("dated").mid(5), log.mid(5, 2) + log.mid(8));
+  EXPECT_EQ(Lines("relative").value(9), "4.000000\t4.000000\t4.000000\t4.000000");
+  EXPECT_EQ(failures, QStringList(folder + "missing/file"));
+}
+
+TEST_F(RecordingTest, AContinuedLogComesBackInFrontOfTheNewPoints) {
+  settings.rows.count = kRestoredRows + 1;
+  settings.window = 12;
+  Configure();
+  Record({1, 2, kGap, 4});
+  QByteArray bytes = test::ReadFile(folder + "plot.dtu");
+  const QByteArray last_line = bytes.mid(bytes.lastIndexOf("2024/"));
+  bytes.insert(bytes.size() - last_line.size(), "damaged\r\n");
+  test::WriteFile(folder + "plot.dtu", bytes.chopped(2));
+
+  Restart();
+  Record({5, 6}, {QDate(2024, 3, 11), QTime(0, 0)});
+  EXPECT_EQ(Curve(kRestoredRows - 1), "2 nan nan 4 5 6");
+  EXPECT_EQ(Curve(kRestoredRows), "0 0 0 0 5 6");
+  EXPECT_EQ(DateCell(recording->history().Date(3)), "2024/03/09  23:59:58");
+  EXPECT_EQ(recording->Elapsed(), 7 * settings.interval);
+  EXPECT_EQ(Lines("plot.dtu").size(), 7 + 7);
+  EXPECT_EQ(Lines("plot.dtu").value(11), last_line.trimmed());
+}
+
+TEST_F(RecordingTest, OtherColumnsOrForeignBytesMoveTheLogToAFreeName) {
+  Record({1});
+  const QByteArray first_log = test::ReadFile(folder + "plot.dtu");
+  QByteArray noise(100'000, 0);
+  std::ranges::generate(noise, std::mt19937(7));
+  test::WriteFile(folder + "plot1.dtu", noise);
+
+  settings.rows.count = 2;
+  Configure();
+  Record({2, 3});
+  EXPECT_EQ(platform::ReadField(settings.file_base), "plot12");
+  EXPECT_EQ(Lines("plot12.dtu").size(), 9);
+  EXPECT_EQ(Curve(), "0 0 1 2 3");
+
+  platform::WriteField(settings.file_base, u"../logs\\plot1");
+  Restart();
+  Record({4});
+  EXPECT_EQ(Files(), QStringList({"plot.dtu", "plot1.dtu", "plot12.dtu", "plot1213.dtu"}));
+  EXPECT_EQ(test::ReadFile(folder + "plot.dtu"), first_log);
+  EXPECT_EQ(test::ReadFile(folder + "plot1.dtu"), noise);
+}
+
+TEST_F(RecordingTest, TheDailyNameChangesAtMidnightAndTheWeeklyOneOnSunday) {
+  for (const FileMode mode : {FileMode::kDaily, FileMode::kWeekly}) {
+    settings.file_mode = mode;
+    platform::WriteField(settings.file_base, mode == FileMode::kDaily ? u"d" : u"w");
+    Configure();
+    Record({1});
+    Record({2}, {QDate(2024, 3, 10), QTime(0, 0)});
+    Restart();
+    Record({3}, {QDate(2024, 3, 11), QTime(0, 0)});
+  }
+  EXPECT_EQ(Files(),
+            QStringList({"d2024-03-09.dtu", "d2024-03-10.dtu", "d2024-03-11.dtu", "w.dtu", "w2024-03-10.dtu"}));
+  EXPECT_EQ(Lines("w2024-03-10.dtu").size(), 9);
+}
+
+TEST_F(RecordingTest, ALogThatCannotBeWrittenIsReportedOnceUntilItWorksAgain) {
+  for (const int reports : {1, 2}) {
+    ASSERT_TRUE(QDir(folder).removeRecursively());
+    Record({1, 2});
+    EXPECT_EQ(failures.size(), reports);
+    ASSERT_TRUE(QDir().mkpath(folder));
+    Record({3});
+    EXPECT_EQ(Lines("plot.dtu").size(), 8);
+  }
+}
+
+}  // namespace
+}  // namespace qelora::stripchart

@@ -1,0 +1,242 @@
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFileInfo>
+#include <QTest>
+#include <csignal>
+#include <numbers>
+
+#include "activex/levelbar/level_delegate.h"
+#include "formats/dtu_reader.h"
+#include "graphs/stripchart/main_dialog.h"
+#include "platform/files.h"
+#include "server/pathctl/pathctl.h"
+#include "support/client/client.h"
+#include "support/fake_clock.h"
+#include "support/home.h"
+#include "support/instrument/hosted_program.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/process.h"
+#include "support/rig.h"
+
+QELORA_INSTRUMENT_SCENARIO(stripchart, .settings_file = "strip01.cfg", .block_size = 59440, .copy_data_code = 3,
+                           .family = qelora::frame::Family::kOlder, .probe = {4164, 2});
+
+namespace qelora::stripchart {
+namespace {
+
+using test::Click;
+using test::Control;
+using test::WaitFor;
+using Program = test::RunningDialog<MainDialog>;
+
+QString LogPath(const QString& name = "plot.dtu") {
+  return QDir::cleanPath(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult) + "../" + name);
+}
+
+QStringList DataLines(const QString& path = LogPath()) {
+  return platform::ReadTextLines(path).value_or(QStringList()).mid(7);
+}
+
+bool WaitForLines(int count, const QString& path = LogPath()) {
+  return WaitFor([&] { return DataLines(path).size() >= count; });
+}
+
+double Cell(const QString& line, int row) {
+  return line.section('\t', row + 1, row + 1).toDouble();
+}
+
+void SetRows(Settings& settings, const std::vector<std::pair<int, Kind>>& rows, double interval_s) {
+  settings.rows = {};
+  settings.rows.count = static_cast<int>(rows.size());
+  for (int row = 0; row < settings.rows.count; ++row)
+    std::tie(settings.rows.channels[row], settings.rows.kinds[row]) = rows[row];
+  settings.interval = interval_s;
+  settings.window = 200 * interval_s;
+  settings.write_file = 1;
+}
+
+TEST(Stripchart, LogsEveryQuantityRightFromTheFirstLine) {
+  const test::Rig rig({.bits = 32, .inputs = {test::Sum({test::Dc(3), test::Sine(50, 2)})}});
+  test::Client client;
+  test::Publisher publisher("cosine", 5000);
+  std::vector<float> cosine(45 * 5000);
+  for (int k = 0; k < std::ssize(cosine); ++k)
+    cosine[k] = 1000 * std::cos(2 * std::numbers::pi * (k / 100.0 - 30 / 360.0));
+  const int published = client.WaitForChannel("cosine");
+  client.WaitSeconds(0, 3);
+
+  Program program;
+  std::vector<std::pair<int, Kind>> rows;
+  for (int kind = 0; kind < kKinds; ++kind) rows.emplace_back(Kind{kind} == Kind::kPhase ? published : 0, Kind{kind});
+  program.Edit([&](Settings& s) { SetRows(s, rows, 1); });
+  // The published row comes late, and the others wait for it.
+  const auto due = static_cast<std::size_t>(5000 * client.WaitSeconds(0, 2.1));
+  for (std::size_t at = 0; at < due; at += 5000) publisher.Append(std::span(cosine).first(5000));
+  ASSERT_TRUE(WaitForLines(2));
+
+  const double rms = 2000 / std::sqrt(2);
+  const auto db = [&](double level) { return 20 * std::log10(level / client.Reference(0)); };
+  const std::pair<double, double> expected[kKinds] = {
+      {rms, 0.5},       {2000, 0.5},      {2000, 0.5},      {4000, 0.5}, {3000, 0.5}, {db(rms), 0.01}, {db(2000), 0.01},
+      {db(2000), 0.01}, {db(4000), 0.01}, {db(3000), 0.01}, {50, 0.01},  {3000, 1},   {30, 0.1}};
+  for (const QString& line : DataLines()) {
+    for (int row = 0; row < kKinds; ++row)
+      EXPECT_NEAR(Cell(line, row), expected[row].first, expected[row].second) << row;
+  }
+  const formats::DtuTable table = formats::ParseTable(test::ReadFile(LogPath()), formats::TableVariant::kDtu);
+  EXPECT_EQ(table.columns.size(), kKinds);
+  EXPECT_GE(table.dates.size(), 2);
+}
+
+TEST(Stripchart, AnUnpluggedRowShowsNoDataAndEveryRowKeepsItsChannel) {
+  const test::RigModule first{.serial = 1, .inputs = {test::Dc(1)}};
+  const test::RigModule second{.serial = 2, .inputs = {test::Dc(2)}};
+  const test::Rig rig({first, second});
+  test::Client client;
+  std::optional<test::Publisher> leaving(std::in_place, "leaving", 100);
+  test::Publisher staying("staying", 100);
+  ASSERT_EQ(client.WaitForChannel("staying"), 3);
+  staying.Append(std::vector(100 * 300, 77.0f));
+  ASSERT_TRUE(client.WaitForLevel("staying", 10, 77, 0));
+
+  Program program;
+  program.Edit([](Settings& s) { SetRows(s, {{0, Kind::kDc}, {1, Kind::kDc}}, 0.1); });
+  Click(Control(program, "table"));
+  const auto& table = Control<frame::CListCtrlEx>(program, "values");
+  ASSERT_TRUE(WaitFor([&] { return std::abs(table.Number(0, CAllTable::kValue) - 1000) < 1; }));
+  EXPECT_EQ(table.Text(1, CAllTable::kParameter), client.Commentary(1) + "(пст)");
+  EXPECT_TRUE(WaitFor(
+      [&] { return table.item(1, CAllTable::kLevel)->data(activex::LevelDelegate::kLevelRole).toDouble() > 0.1; }));
+
+  rig.Rewrite(second);
+  ASSERT_TRUE(WaitFor([&] { return table.Text(0, CAllTable::kValue) == "No Data"; }));
+  EXPECT_TRUE(WaitFor([&] {
+    const QString line = DataLines().value(DataLines().size() - 1);
+    return line.section('\t', 1, 1) == "nan" && std::abs(Cell(line, 1) - 2000) < 1;
+  }));
+
+  program.Edit([&](Settings& s) { SetRows(s, {{client.WaitForChannel("staying"), Kind::kDc}}, 0.1); });
+  const int before = program.settings().rows.channels[0];
+  leaving.reset();
+  ASSERT_TRUE(WaitFor([&] { return program.settings().rows.channels[0] == before - 1; }));
+  staying.Append(std::vector(100, 77.0f));
+  EXPECT_TRUE(WaitFor([&] { return table.Number(0, CAllTable::kValue) == 77; }));
+}
+
+TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
+  const test::Rig rig({.inputs = {test::Sine(0.37, 2)}});
+  test::Client client;
+  const auto set_up = [](Settings& s) {
+    SetRows(s, {{0, Kind::kDc}}, 0.1);
+    s.window = 1000;
+    s.relative_time = 1;
+  };
+  test::Process process("stripchart");
+  test::Panel panel;
+  ASSERT_TRUE(panel.Attach(process.Id()) && panel.Edit<Settings>(set_up) && WaitForLines(12));
+  process.Kill();
+  const QStringList old_lines = DataLines();
+
+  Program program;
+  program.Edit(set_up);
+  ASSERT_TRUE(WaitForLines(old_lines.size() + 3));
+  Click(Control(program, "stop"));
+  auto& chart = Control<glchart::CGlchartCtrl>(program, "chart");
+  // Stopped, the log and the axis come to the same end.
+  ASSERT_TRUE(WaitFor([&] { return std::abs(chart.Xend() - 0.1 * DataLines().size()) < 1e-6; }));
+  const QStringList lines = DataLines();
+  EXPECT_EQ(lines.mid(0, old_lines.size()), old_lines);
+  EXPECT_TRUE(WaitFor([&] {
+    chart.SaveGLDataToFile(test::ScratchPath("chart.dtu"));
+    const auto table = formats::ParseTable(test::ReadFile(test::ScratchPath("chart.dtu")), formats::TableVariant::kDtu);
+    const std::vector<float>& curve = table.columns.at(1).values;
+    return std::equal(lines.rbegin(), lines.rend(), curve.rbegin(),
+                      [](const QString& line, float shown) { return std::abs(Cell(line, 0) - shown) < 0.01; });
+  }));
+}
+
+TEST(Stripchart, TheButtonsSteerTheAxisTheSnapshotAndTheParameters) {
+  using namespace std::chrono_literals;
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  const QDateTime saturday(QDate(2024, 3, 9), QTime(23, 59, 59));
+  test::FakeClock clock{platform::Clock::WallTime(std::chrono::seconds(saturday.toSecsSinceEpoch()))};
+  Program program(clock);
+  auto& chart = Control<glchart::CGlchartCtrl>(program, "chart");
+  const auto fill_in = [](QWidget& dialog) {
+    Control<QLineEdit>(dialog, "interval").setText("0.1");
+    Control<QComboBox>(dialog, "window").setEditText("100");
+    for (const char* name : {"write_file", "daily"}) Click(Control(dialog, name));
+  };
+  ASSERT_TRUE(test::InModalDialog([&] { QTest::keyClick(&program, Qt::Key_Escape); }, fill_in));
+  EXPECT_EQ(program.settings().interval, 5);
+  ASSERT_TRUE(test::InModalDialog([&] { Click(Control(program, "parameters")); },
+                                  [&](QWidget& dialog) {
+                                    fill_in(dialog);
+                                    Click(Control(dialog, "apply"));
+                                  }));
+  EXPECT_EQ(chart.Size(), 1000);
+  EXPECT_EQ(chart.AltCoords(), 2);
+  ASSERT_TRUE(WaitForLines(2, LogPath("plot2024-03-09.dtu")));
+  clock.Advance(1s);
+  ASSERT_TRUE(WaitForLines(2, LogPath("plot2024-03-10.dtu")));
+
+  Click(Control(program, "stop"));
+  EXPECT_EQ(test::TextOf(Control(program, "stop")), "Старт");
+  const QString snapshot = test::ChooseFile([&] { Click(Control(program, "save")); });
+  EXPECT_EQ(QFileInfo(snapshot).fileName(), "plot_001.dtu");
+  EXPECT_TRUE(WaitFor([&] {
+    return DataLines(snapshot) == DataLines(LogPath("plot2024-03-09.dtu")) + DataLines(LogPath("plot2024-03-10.dtu"));
+  }));
+
+  EXPECT_FALSE(Control(program, "shift").isEnabled());
+  Click(Control(program, "relative"));
+  EXPECT_EQ(chart.AltCoords(), 0);
+  chart.SetMathdx(10);
+  chart.SetMathlx(chart.Xfirst() + 40);
+  const double end = chart.Xend();
+  Click(Control(program, "stop"));
+  ASSERT_TRUE(WaitFor([&] { return chart.Xend() > end + 0.25; }));
+  EXPECT_NEAR(chart.Mathlx() - chart.Xfirst(), 40, 1e-6);
+  EXPECT_NEAR(chart.Mathdx(), 10, 1e-6);
+
+  Click(Control(program, "shift"));
+  test::Type(Control(program, "position"), "30");
+  EXPECT_EQ(chart.Xfirst(), -70);
+  EXPECT_EQ(chart.Xend(), 30);
+  Click(Control(program, "reset"));
+  EXPECT_EQ(program.recording().history().Value(0, 999), 0);
+}
+
+TEST(Stripchart, AHostSetsItUpAndFetchesValues) {
+  const test::Rig rig({.inputs = {test::Dc(1), test::Dc(2)}});
+  test::HostedProgram program("stripchart");
+  const std::pair<int, double> commands[] = {{0, 2},  {0, 240}, {1, 9},   {2, 10},   {1, 0},  {2, 4},
+                                             {3, 1},  {5, 0},   {9, 1},   {7, 1},    {8, 50}, {6, 1},
+                                             {10, 1}, {11, -3}, {13, 60}, {12, 1e9}, {16, 1}};
+  for (const auto& [code, value] : commands) program.SetParam(code, value);
+  program.SetText(15, "../../hosted");
+  program.SetParam(14, 1);
+  EXPECT_TRUE(program.WaitForValue(2000, 1));
+  ASSERT_TRUE(WaitForLines(1, LogPath("hosted.dtu")));
+
+  test::Panel panel;
+  ASSERT_TRUE(panel.Attach(program.ProcessId()));
+  const auto settings = panel.Get<Settings>();
+  EXPECT_EQ(settings.rows.count, 2);
+  EXPECT_EQ(settings.rows.kinds[1], Kind::kFrequency);
+  EXPECT_EQ(settings.Points(), 10);
+  EXPECT_EQ(settings.reference_hz, 60);
+  EXPECT_TRUE(settings.relative_time && settings.table_shown && !settings.axis_shift);
+
+  program.SetParam(16, 2);
+  EXPECT_TRUE(program.WaitForValue(100'000, 0));
+  program.SetParam(12, 3);
+  program.SetParam(16, 4);
+  EXPECT_TRUE(WaitFor([&] { return program.NextResult() == std::vector<float>(3); }));
+}
+
+}  // namespace
+}  // namespace qelora::stripchart
