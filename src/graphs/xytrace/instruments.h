@@ -1,0 +1,34 @@
+#pragma once
+
+#include <array>
+
+namespace qelora::xytrace {
+
+/// X and Y.
+enum Axis { kX, kY };
+inline constexpr std::array kAxes{kX, kY};
+
+/// A meter that can give an axis its readings. Its remote commands begin with its channels; the next is its speed.
+struct SourceInstrument {
+  const char* name;
+  const char* program;
+  float lowest;
+  float highest;
+  int channel_count = 1;
+  /// The read-out's format; null where it names the axis and the channel's unit.
+  const char* own_format = nullptr;
+  /// Whether results of another kind than 0 are readings too.
+  bool takes_every_kind = true;
+
+  int SpeedCommand() const { return channel_count; }
+};
+
+inline constexpr std::array<SourceInstrument, 5> kInstruments{{
+    {.name = "Вольтметр Пост.", .program = "dcgauge", .lowest = -7000, .highest = 7000, .takes_every_kind = false},
+    {"Вольтметр Перем.", "Voltmeter", -7000, 7000},
+    {"Вольтметр Сел.", "selgauge", -7000, 7000},
+    {"Частотомер", "freqgauge", 0, 100'000},
+    {"Фазометр", "phasegauge", -360, 360, 2, "Фаза = %7.2fГрад"},
+}};
+
+}  // namespace qelora::xytrace

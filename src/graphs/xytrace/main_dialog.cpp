@@ -1,0 +1,207 @@
+#include "graphs/xytrace/main_dialog.h"
+
+#include <QHBoxLayout>
+#include <utility>
+
+#include "frame/about_box.h"
+#include "frame/controls.h"
+#include "frame/message_box.h"
+#include "frame/result_file.h"
+#include "platform/files.h"
+#include "server/pathctl/suite_files.h"
+
+namespace qelora::xytrace {
+namespace {
+
+using frame::SettingsSource;
+
+constexpr qsizetype kHeaderSize = sizeof(frame::AnsiHeader);
+constexpr char kNoChannels[] = "Не найдены каналы данных";
+
+QByteArray BlockOf(const QByteArray& text) {
+  return QByteArray(kHeaderSize, '\0') + text;
+}
+
+}  // namespace
+
+MainDialog::MainDialog(const platform::Clock& clock)
+    : CDialog_QEL(kProgram, kHeaderSize), meters_{MeterSlot(clock), MeterSlot(clock)}, pairing_(clock) {
+  settings_.end_colour = activex::PlainColor(activex::kButtonFace);
+  auto* layout = new QHBoxLayout(this);
+  layout->setContentsMargins({});
+  layout->addWidget(frame::Named(plot_, "plot"), 1);
+  layout->addWidget(controls_);
+  frame::AddAboutBox(*this, "О проекте xytrace", "\"XY Плоттер\" версия 1.0.0.0");
+  controls_->ShowRunning(false);
+  ConnectControls();
+  for (const Axis axis : kAxes) {
+    connect(&meters_[axis], &MeterSlot::Reading, this, [this, axis](float value) { TakeReading(axis, value); });
+    connect(&meters_[axis], &MeterSlot::Ended, this, &MainDialog::CloseAfterMeter);
+  }
+  if (IsClosing() && !IsHosted()) ExplainFailedStart();
+}
+
+void MainDialog::ConnectControls() {
+  connect(controls_, &CControlsDlg::LookChanged, this, [this] { plot_->ApplyLook(settings_); });
+  connect(controls_, &CControlsDlg::SpeedChanged, this, &MainDialog::PrepareRun);
+  connect(controls_, &CControlsDlg::InstrumentChanged, this, [this](Axis axis) {
+    StartInstrument(axis);
+    FollowChannels();
+  });
+  connect(controls_, &CControlsDlg::ChannelPicked, this, &MainDialog::PickChannel);
+  connect(controls_, &CControlsDlg::StartPressed, this, [this] { SetRunning(true); });
+  connect(controls_, &CControlsDlg::StopPressed, this, [this] { SetRunning(false); });
+  connect(controls_, &CControlsDlg::SavePressed, this, &MainDialog::AskAndSave);
+  connect(controls_, &CControlsDlg::ExitPressed, this, &QWidget::close);
+}
+
+void MainDialog::ExplainFailedStart() {
+  const char* text = ConnectResult() == 0 ? kNoChannels : "Ошибка соединения с сервером данных Qel.";
+  if (ConnectResult() <= dataport::ConnectCode::kNoRings) {
+    text = "Критическая ошибка Qel сервера данных:\nДля продолжения работы рекомендуется перезапустить систему.";
+  }
+  QMessageBox::critical(nullptr, kProgram.title, text);
+}
+
+// Settings ------------------------------------------------------------------------------------------------------------
+
+QByteArray MainDialog::DefaultBlock() {
+  return BlockOf({});
+}
+
+QByteArray MainDialog::CollectBlock() {
+  return BlockOf(SettingsText());
+}
+
+void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
+  if (source == SettingsSource::kServer) return FollowChannels();
+  const int speed_before = settings_.speed;
+  plot_->CollectRanges(settings_);
+  if (!ReadSettings(block.mid(kHeaderSize), settings_) && IsInitialised()) return;
+  controls_->ShowSettings();
+  plot_->ApplyLook(settings_);
+  // A running curve cannot hold points of two speeds, and the stored view needs the limits that go with it.
+  if (!IsInitialised() || settings_.speed != speed_before) plot_->PrepareRun(settings_);
+  FollowChannels();
+  for (const Axis axis : kAxes) {
+    const SourceInstrument& instrument = settings_.sources[axis].Instrument();
+    plot_->SetLimits(axis, instrument);
+    if (meters_[axis].running() && meters_[axis].running() != &instrument) StartInstrument(axis);
+  }
+  plot_->ShowRanges(settings_);
+}
+
+std::optional<QByteArray> MainDialog::LoadParameters() {
+  constexpr qint64 kLongestFile = 65'535;
+  const std::optional<QByteArray> text = platform::ReadWholeFile(SettingsPath(), kLongestFile);
+  return text ? std::optional(BlockOf(*text)) : std::nullopt;
+}
+
+bool MainDialog::SaveParameters() {
+  return platform::ReplaceFile(SettingsPath(), SettingsText());
+}
+
+QString MainDialog::SettingsPath() const {
+  return pathctl::ConfigPath(QString::asprintf(kProgram.settings.file_pattern, InstanceNumber()));
+}
+
+QByteArray MainDialog::SettingsText() {
+  plot_->CollectRanges(settings_);
+  return WriteSettings(settings_);
+}
+
+void MainDialog::OnServerModify(int) {
+  if (channels().Count() > 0) return Reconfigure();
+  SetEventsEnabled(false);
+  ShowError(kNoChannels);
+  RequestClose();
+}
+
+void MainDialog::OnClosing() {
+  controls_->TakeTime();
+  hide();
+  for (MeterSlot& meter : meters_) meter.Stop();
+}
+
+// The meters ----------------------------------------------------------------------------------------------------------
+
+void MainDialog::FollowChannels() {
+  for (const Axis axis : kAxes) {
+    const Source& source = settings_.sources[axis];
+    for (const int place : {0, 1}) {
+      const int index = FindChannel(channels(), source.channel_names[place], chosen_[axis][place].id);
+      chosen_[axis][place] = {index, channels()[index].id};
+    }
+    if (meters_[axis].running() == &source.Instrument()) meters_[axis].Tell(chosen_[axis], settings_.speed);
+    plot_->SetReadout(axis, source.Instrument(), channels()[chosen_[axis][0].index].unit);
+  }
+  controls_->ShowChannels(channels(), chosen_);
+}
+
+void MainDialog::PickChannel(Axis axis, int place, int channel) {
+  settings_.sources[axis].channel_names[place] = channels()[channel].name;
+  const ChosenChannel picked{channel, channels()[channel].id};
+  if (std::exchange(chosen_[axis][place], picked) == picked) return;
+  FollowChannels();
+  EnsureInstruments();
+}
+
+void MainDialog::StartInstrument(Axis axis) {
+  const SourceInstrument& instrument = settings_.sources[axis].Instrument();
+  pairing_.Restart();
+  if (!meters_[axis].Start(instrument, chosen_[axis], settings_.speed)) {
+    return ShowErrorLater("Ошибка подключения виртуального прибора");
+  }
+  plot_->SetLimits(axis, instrument);
+}
+
+void MainDialog::EnsureInstruments() {
+  for (const Axis axis : kAxes) {
+    if (!meters_[axis].running()) StartInstrument(axis);
+  }
+}
+
+void MainDialog::CloseAfterMeter() {
+  constexpr char kText[] = "One of the programs closed";
+  if (std::exchange(has_lost_meter_, true) || IsClosing()) return;
+  if (IsHosted()) {
+    ReportError(kText);
+    return RequestClose();
+  }
+  QMessageBox* const box = frame::NewMessageBox(QMessageBox::Warning, this, kText);
+  box->setWindowTitle(kProgram.name);
+  connect(box, &QDialog::finished, this, &MainDialog::RequestClose);
+  box->open();
+}
+
+// Plotting ------------------------------------------------------------------------------------------------------------
+
+void MainDialog::PrepareRun() {
+  controls_->TakeTime();
+  FollowChannels();
+  EnsureInstruments();
+  if (!meters_[kX].running() && !meters_[kY].running()) return;
+  pairing_.Restart();
+  plot_->PrepareRun(settings_);
+}
+
+void MainDialog::SetRunning(bool is_running) {
+  if (is_running) PrepareRun();
+  is_running_ = is_running;
+  controls_->ShowRunning(is_running);
+}
+
+void MainDialog::TakeReading(Axis axis, float value) {
+  if (!is_running_) return;
+  if (const auto point = pairing_.Take(axis, value)) plot_->PutNewPoint((*point)[kX], (*point)[kY]);
+  controls_->ShowReading(axis, value);
+}
+
+void MainDialog::AskAndSave() {
+  const std::optional<QString> path = frame::AskResultPath(
+      this,
+      {.prefix = "xytrace_", .title = "Запись Результатов", .filter = "Файлы результатов (*.dtu);;Все файлы (*.*)"});
+  if (path && !plot_->Save(*path, settings_, channels(), chosen_)) ShowSaveError(*path);
+}
+
+}  // namespace qelora::xytrace

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <array>
+
+#include "frame/dialog_qel.h"
+#include "graphs/xytrace/controls.h"
+#include "graphs/xytrace/pairing.h"
+#include "graphs/xytrace/plot.h"
+
+namespace qelora::xytrace {
+
+/// Plots the readings of two meters, which it runs; it measures nothing itself.
+class MainDialog : public frame::CDialog_QEL {
+ public:
+  explicit MainDialog(const platform::Clock& clock = platform::SystemClock());
+
+ private:
+  void ConnectControls();
+  void ExplainFailedStart();
+
+  // A block is a header and the settings text; the file is the text alone.
+  QByteArray DefaultBlock() override;
+  QByteArray CollectBlock() override;
+  void ApplyBlock(const QByteArray& block, frame::SettingsSource source) override;
+  std::optional<QByteArray> LoadParameters() override;
+  bool SaveParameters() override;
+  void OnServerModify(int reason) override;
+  void OnClosing() override;
+
+  QString SettingsPath() const;
+  QByteArray SettingsText();
+
+  /// Finds the named channels in the present list, and passes them to the panel, the plot and the meters.
+  void FollowChannels();
+  void PickChannel(Axis axis, int place, int channel);
+  void StartInstrument(Axis axis);
+  /// Starts the meters that do not run.
+  void EnsureInstruments();
+  void PrepareRun();
+  void SetRunning(bool is_running);
+  void TakeReading(Axis axis, float value);
+  void CloseAfterMeter();
+  void AskAndSave();
+
+  Settings settings_;
+  std::array<ChosenChannels, 2> chosen_;
+  std::array<MeterSlot, 2> meters_;
+  Pairing pairing_;
+  bool is_running_ = false;
+  bool has_lost_meter_ = false;
+
+  Plot* plot_ = new Plot;
+  CControlsDlg* controls_ = new CControlsDlg(settings_, port());
+};
+
+}  // namespace qelora::xytrace

@@ -1,0 +1,97 @@
+#include "graphs/xytrace/plot.h"
+
+#include "platform/numbers.h"
+
+namespace qelora::xytrace {
+
+Plot::Plot() {
+  constexpr OleColor kDigitColour = 0x004040;
+  const Settings defaults;
+  SetLeftRight(false);
+  PrepareRun(defaults);
+  for (const Axis axis : kAxes) SetLimits(axis, kInstruments.front());
+  ShowRanges(defaults);
+  const QString level_format = "Уровень = %7.2fмВ";
+  FormatX(level_format);
+  FormatY(level_format);
+  FormatT("Время = %7.2fс");
+  SetClrFon(activex::kButtonFace);
+  SetClrNum(kDigitColour);
+}
+
+void Plot::ApplyLook(const Settings& settings) {
+  constexpr int kPlaneOfMode[] = {8, 1, 2, 4};
+  constexpr int kFlatGrid = 5;
+  SetTypeCoord(kPlaneOfMode[settings.mode]);
+  if (settings.mode != 0) SetTypeLine(kFlatGrid);
+  SetClrGrfBeg(settings.start_colour);
+  SetClrGrfEnd(settings.end_colour);
+  SetFixedTime(!settings.unlimited);
+  SetAutoMX(settings.auto_scale);
+}
+
+void Plot::ShowRanges(const Settings& settings) {
+  SetMathLX(settings.x_view.lowest);
+  SetMathDX(settings.x_view.span);
+  SetMathLY(settings.y_view.lowest);
+  SetMathDY(settings.y_view.span);
+  SetMathLZ(settings.time_view.lowest);
+  SetMathDZ(settings.time_view.span);
+}
+
+void Plot::CollectRanges(Settings& settings) const {
+  settings.x_view = {MathLX(), MathDX()};
+  settings.y_view = {MathLY(), MathDY()};
+  settings.time_view = {MathLZ(), MathDZ()};
+}
+
+void Plot::SetLimits(Axis axis, const SourceInstrument& instrument) {
+  axis == kX ? SetUporXNis(instrument.lowest) : SetUporYNis(instrument.lowest);
+  axis == kX ? SetUporXVerh(instrument.highest) : SetUporYVerh(instrument.highest);
+}
+
+void Plot::SetReadout(Axis axis, const SourceInstrument& instrument, const QString& unit) {
+  const QString format = instrument.own_format
+                             ? instrument.own_format
+                             : (axis == kX ? "X = %7.2f " : "Y = %7.2f ") + QString(unit).replace('%', "%%");
+  axis == kX ? FormatX(format) : FormatY(format);
+}
+
+void Plot::PrepareRun(const Settings& settings) {
+  const auto span_s = static_cast<float>(settings.Points() * settings.StepSeconds());
+  SetUporZNis(-span_s);
+  SetUporZVerh(0);
+  SetMathLZ(-span_s);
+  SetMathDZ(span_s);
+  SetDeltaT(static_cast<float>(settings.StepSeconds()));
+  SetNumPoints(settings.Points());
+}
+
+bool Plot::Save(const QString& path, const Settings& settings, const frame::ChannelList& channels,
+                const std::array<ChosenChannels, 2>& chosen) {
+  const auto columns = [&](QString line, QString frame::ChannelInfo::*text) {
+    for (const Axis axis : kAxes) {
+      const QString& first = channels[chosen[axis][0].index].*text;
+      const QString& second = channels[chosen[axis][1].index].*text;
+      line += '\t' + (settings.sources[axis].Instrument().channel_count == 1 ? first : '(' + first + second + ')');
+    }
+    return line;
+  };
+  const QDateTime now = QDateTime::currentDateTime();
+  const QStringList comments{
+      kProgram.title,
+      QString("X=%1 Y=%2").arg(settings.sources[kX].Instrument().name, settings.sources[kY].Instrument().name),
+      QString(),
+      platform::FormatNumber(u"Время измерения (с)= %4.1f", std::max(NumPoints() - 2, 0) * double{DeltaT()}),
+      "Дата:     " + now.toString(u"d.MM.yyyy"),
+      "Время:   " + now.toString(u"H:mm:ss"),
+      columns("Время", &frame::ChannelInfo::name),
+      columns("с", &frame::ChannelInfo::unit)};
+  for (int line = 0; line < comments.size(); ++line) {
+    SetCommentIND(line);
+    SetCommentSTR(comments[line]);
+  }
+  return SaveDateToFile(path) == 0;
+}
+
+}  // namespace qelora::xytrace

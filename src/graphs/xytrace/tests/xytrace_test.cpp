@@ -1,0 +1,182 @@
+#include <gtest/gtest.h>
+
+#include <QFileInfo>
+#include <QMessageBox>
+#include <csignal>
+
+#include "graphs/xytrace/main_dialog.h"
+#include "platform/files.h"
+#include "platform/numbers.h"
+#include "platform/text.h"
+#include "server/pathctl/suite_files.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/panel.h"
+#include "support/instrument/running_dialog.h"
+#include "support/instrument/scenario.h"
+#include "support/process.h"
+#include "support/remote/remote_window.h"
+#include "support/rig.h"
+
+QELORA_INSTRUMENT_SCENARIO(xytrace, .settings_file = "xytrace01.cfg", .block_size = 0, .copy_data_code = 0,
+                           .family = qelora::frame::Family::kOlder, .probe = {});
+
+namespace qelora::xytrace {
+namespace {
+
+using test::WaitFor;
+
+test::RigModule Inputs(double volts, double hz) {
+  return {.inputs = {test::Dc(0), test::Dc(volts), test::Sine(hz, 1), test::Sine(hz, 1, -30)}};
+}
+
+class XytraceTest : public testing::Test {
+ protected:
+  void Choose(const char* list, int index) { test::Choose(test::Control<QComboBox>(program, list), index); }
+  void Press(const char* button) { test::Click(test::Control(program, button)); }
+
+  bool WaitForPoint(double x, double y) {
+    const xychart::Points& points = plot.model().points;
+    return WaitFor([&] {
+      return points.count() > 0 && std::abs(points[xychart::kX][0] - x) < 0.5 &&
+             std::abs(points[xychart::kY][0] - y) < 0.5;
+    });
+  }
+
+  QStringList SavedLines() {
+    const QString path = test::ChooseFile([&] { Press("save"); });
+    EXPECT_EQ(QFileInfo(path).fileName(), "xytrace_1.dtu");
+    return platform::ReadTextLines(path).value_or(QStringList());
+  }
+
+  const test::Rig rig{Inputs(1, 100)};
+  test::Client client;
+  test::RunningDialog<MainDialog> program;
+  const xychart::CXychartCtrl& plot = test::Control<xychart::CXychartCtrl>(program, "plot");
+};
+
+TEST_F(XytraceTest, PlotsAVoltageAgainstAFrequencyAtTheChosenSpeed) {
+  Choose("x1", 1);
+  Choose("y1", 2);
+  Choose("y_instrument", 3);
+  Press("start");
+  EXPECT_FALSE(test::Control(program, "y_instrument").isEnabled());
+  ASSERT_TRUE(WaitForPoint(1000, 100));
+  rig.Rewrite(Inputs(2, 200));
+  const test::Publisher publisher("other", 100);
+  ASSERT_TRUE(WaitForPoint(2000, 200));
+
+  // A loaded machine may part the two readings of a second, so only too many points tell of a wrong speed.
+  const int before = plot.CurNumPoints();
+  const double from_s = client.CurrentTime(0);
+  ASSERT_TRUE(WaitFor([&] { return plot.CurNumPoints() >= before + 4; }));
+  EXPECT_GT(client.CurrentTime(0) - from_s, 2);
+
+  Press("stop");
+  const QStringList lines = SavedLines();
+  ASSERT_EQ(lines.size(), 8 + plot.CurNumPoints());
+  EXPECT_EQ(lines.mid(0, 4),
+            QStringList({"XY - Плоттер", "X=Вольтметр Пост. Y=Частотомер", "", "Время измерения (с)= 998.0"}));
+  EXPECT_EQ(lines[6], "Время\t" + client.Commentary(1) + '\t' + client.Commentary(2));
+  for (const QString& line : lines.mid(8)) {
+    const std::vector<double> cells = platform::LeadingNumbers(line);
+    EXPECT_TRUE(cells.at(1) > 999 && cells.at(2) > 99) << qPrintable(line);
+  }
+  EXPECT_NEAR(platform::LeadingNumbers(lines[8]).at(2), 100, 0.5);
+  EXPECT_NEAR(platform::LeadingNumbers(lines.back()).at(1), 2000, 0.5);
+}
+
+TEST_F(XytraceTest, ThePhaseMeterGetsBothChannelsAndItsOwnSpeedCommand) {
+  EXPECT_FALSE(test::Control(program, "y2").isEnabled());
+  Choose("y_instrument", 4);
+  Choose("x1", 1);
+  Choose("y1", 2);
+  Choose("y2", 3);
+  Choose("speed", kFast);
+  test::Control<QLineEdit>(program, "time").setText("5");
+  Press("start");
+  ASSERT_TRUE(WaitForPoint(1000, 30));
+  EXPECT_EQ(plot.NumPoints(), 50);
+  EXPECT_EQ(plot.UporYNis(), -360);
+  EXPECT_EQ(plot.model().axes[xychart::kY].format, "Фаза = %7.2fГрад");
+  EXPECT_TRUE(test::WaitForReading(test::Control(program, "y_reading"), 30, 0.5));
+  EXPECT_TRUE(SavedLines().value(6).endsWith("\t(" + client.Commentary(2) + client.Commentary(3) + ')'));
+}
+
+TEST_F(XytraceTest, FailuresAreToldAndTheEndOfAMeterClosesThePlotter) {
+  const auto expect_message = [](const std::function<void()>& cause, const QString& text) {
+    EXPECT_TRUE(test::InModalDialog(cause, [&](QWidget& box) { EXPECT_EQ(test::TextOf(box), text); }));
+  };
+  expect_message([&] { Choose("x_instrument", 1); }, "Ошибка подключения виртуального прибора");
+  EXPECT_FALSE(program.IsClosing());
+
+  Choose("x_instrument", 0);
+  Press("start");
+  const QList<qint64> meters = test::ProcessesInHome("dcgauge");
+  ASSERT_EQ(meters.size(), 2);
+  expect_message(
+      [&] {
+        for (const qint64 meter : meters) kill(static_cast<pid_t>(meter), SIGKILL);
+      },
+      "One of the programs closed");
+  EXPECT_TRUE(WaitFor([&] { return program.IsClosing(); }));
+  EXPECT_FALSE(QApplication::activeModalWidget());
+}
+
+TEST(Xytrace, NoMeterOutlivesAKilledPlotter) {
+  const test::Rig rig(Inputs(1, 100));
+  test::RemoteWindow program("xytrace");
+  program.Press("start");
+  ASSERT_TRUE(program.WaitForText("y_reading", "."));
+  ASSERT_EQ(test::ProcessesInHome("dcgauge").size(), 2);
+  program.process().Kill();
+  EXPECT_TRUE(WaitFor([] { return test::ProcessesInHome("dcgauge").isEmpty(); }));
+}
+
+TEST(Xytrace, TheSettingsTextComesBackTheSameThroughThePanelAndTheFile) {
+  const QByteArray keys = platform::ToAnsi(
+      u"Auto = 0\nColorEnd = 65280\nColorStart = 16711680\nDispDX = 300.5\nDispDY = 40\nDispDZ = 20\nDispX = -100.25\n"
+      "DispY = 10\nDispZ = -30\nMode = 3\nSpeed = 0\nTime = 77\nUnlimited = 1\nX = 2\nX1 = Опора 1 слева\nX2 = \nY = "
+      "4\n"
+      "Y1 = Sig_1_3\nY2 = Sig_1_4\n");
+  const QByteArray text = QString::asprintf("%10d\n", int(keys.size())).toLatin1() + keys;
+  const auto header = [](const char* identity, std::int32_t word) {
+    return QByteArray(identity).leftJustified(300, '\0') + platform::BytesOf(word).toByteArray();
+  };
+  const test::Rig rig(Inputs(1, 100));
+  const test::Client client;
+  {
+    test::Process process("xytrace");
+    test::Panel other_panel;
+    ASSERT_TRUE(other_panel.Attach(process.Id()));
+    other_panel.Send({frame::WM_PANEL_ATTACH, platform::kNoWindow});
+
+    std::vector<platform::Message> received;
+    const platform::Window panel("panel",
+                                 [&](const platform::Message& message) { return received.push_back(message), 1; });
+    const auto send = [&](const QByteArray& block) {
+      return other_panel.Send(platform::CopyData(panel.Id(), 0, block));
+    };
+    EXPECT_EQ(send(header("xytrace.exe", 5) + text), 0);
+    send(header("other.exe", 7) + "Mode = 0\n");
+    send(header("xytrace.exe", 9).chopped(1));
+    other_panel.Send({frame::WM_PANEL_GETSETTINGS, 3});
+    process.Signal(SIGTERM);
+    ASSERT_EQ(process.WaitForExit(), 0);
+
+    ASSERT_TRUE(WaitFor([&] { return !received.empty() && received.back().lparam == 7; }));
+    EXPECT_EQ(received.back().id, frame::WM_PANEL_WINDOW);
+    const auto block = std::ranges::find(received, platform::WM_COPYDATA, &platform::Message::id);
+    ASSERT_NE(block, received.end());
+    EXPECT_EQ(block->data.toStdString(), (header("xytrace.exe", 3) + text).toStdString());
+  }
+  EXPECT_EQ(test::ReadFile(pathctl::ConfigPath("xytrace01.cfg")), text);
+
+  test::Process process("xytrace");
+  test::Panel panel;
+  ASSERT_TRUE(panel.Attach(process.Id()));
+  EXPECT_EQ(panel.RequestSettings().data.mid(304).toStdString(), text.toStdString());
+}
+
+}  // namespace
+}  // namespace qelora::xytrace
