@@ -91,6 +91,20 @@ TEST(Stripchart, LogsEveryQuantityRightFromTheFirstLine) {
   EXPECT_GE(table.dates.size(), 2);
 }
 
+TEST(Stripchart, ASilentFrequencyRowGivesOneLineAnInterval) {
+  const test::Rig rig({.inputs = {test::Dc(0)}});
+  test::Client client;
+  test::Publisher publisher("silence", 1000);
+  const int channel = client.WaitForChannel("silence");
+  client.WaitUntil(channel, publisher.Append(std::vector<float>(3000)));
+  Program program;
+  program.Edit([&](Settings& s) { SetRows(s, {{channel, Kind::kFrequency}}, 1.5); });
+  publisher.Append(std::vector<float>(30'000));
+  ASSERT_TRUE(WaitForLines(20));
+  program.Shutdown();
+  EXPECT_EQ(DataLines().filter("\t0.000000").size(), 20);
+}
+
 TEST(Stripchart, AnUnpluggedRowShowsNoDataAndEveryRowKeepsItsChannel) {
   const test::RigModule first{.serial = 1, .inputs = {test::Dc(1)}};
   const test::RigModule second{.serial = 2, .inputs = {test::Dc(2)}};
