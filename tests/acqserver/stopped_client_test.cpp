@@ -103,5 +103,30 @@ TEST(StoppedClient, ThatKeepsANewServerFromStartingIsNamedAndNewClientsAreTold) 
   EXPECT_EQ(newcomer.ReadLine(), "0");
 }
 
+TEST(StoppedServer, InsideAChangeOfTheListFailsWritersInsteadOfHoldingThem) {
+  using dataport::Code;
+  const Rig rig({.inputs = {Ramp()}, .dac_outputs = 1});
+  Client client;
+  Publisher publisher("mine", 1000);
+  ASSERT_EQ(publisher.ConnectDac(0), 0);
+  ASSERT_EQ(publisher.AddVirtualChannel(1, 1), 0);  // Number 0 now names the output.
+  const auto state = server::SharedState::Open();
+  const std::vector<float> block(100, 7);
+  {
+    std::future<void> writing;
+    const StoppedHolder holder(state->ledger().holdings[server::kFirstClientSlot + 1].mutex);
+    writing = std::async(std::launch::async, [&] {
+      EXPECT_EQ(publisher.PutData(0, 1, block), Code::kNoServer);
+      EXPECT_EQ(publisher.PutData(1, 1, block), Code::kNoServer);
+      EXPECT_EQ(publisher.PutPulse(1, 1, block), Code::kNoServer);
+      EXPECT_EQ(publisher.SetGroupName(1, "late"), Code::kNoServer);
+      EXPECT_EQ(publisher.SetAttenuation(0, 0.5f), dataport::DacCode::kNotAnswered);
+    });
+    EXPECT_EQ(writing.wait_for(13s), std::future_status::ready) << "only the first call waits for seconds";
+  }
+  EXPECT_EQ(publisher.PutData(1, client.CurrentTime(0) + 1, block), Code::kOk);
+  EXPECT_EQ(publisher.SetAttenuation(0, 0.5f), Code::kOk);
+}
+
 }  // namespace
 }  // namespace qelora::test

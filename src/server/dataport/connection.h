@@ -30,7 +30,10 @@ class RingAccess {
   std::span<float> samples_;
 };
 
+/// False when the server has kept the slot's lock for too long.
 struct SlotLock {
+  explicit operator bool() const { return against_server.owns_lock(); }
+
   std::unique_lock<std::recursive_mutex> against_threads;
   std::unique_lock<platform::RobustMutex> against_server;
 };
@@ -64,9 +67,7 @@ class Connection {
   /// Null without a slot. Change it only under the table lock.
   server::ClientHoldings* Holdings() const;
   /// Keeps the server from moving channels (see ClientHoldings::mutex), and other threads from changing the slot.
-  [[nodiscard]] SlotLock LockSlot() const {
-    return {std::unique_lock(slot_mutex_), std::unique_lock(state_->ledger().holdings[slot_].mutex)};
-  }
+  [[nodiscard]] SlotLock LockSlot() const { return {std::unique_lock(slot_mutex_), state_->AwaitSlot(slot_)}; }
   /// How many living clients run this program.
   int CountSameProgram() const;
 

@@ -101,7 +101,8 @@ int CDataportCtrl::SetAttenuation(int dac_channel, float factor) {
     return !server::IsDacAbandoned(parts_->connection.state(), dac_channel) || factor <= GetAttenuation(dac_channel);
   };
   if (!platform::PollUntil(may_move, kRequestTimeout, kDacPollStep)) return DacCode::kNotAnswered;
-  const std::optional<DacOutput> output = FindDacOutput(parts_->connection, dac_channel);
+  std::optional<DacOutput> output;
+  if (!FindDacOutput(parts_->connection, dac_channel, output)) return DacCode::kNotAnswered;
   if (!output) return DacCode::kAttenuatorAbsent;
   double taken = 0;
   const int status = qxadc::QxSetAttenDAC(output->type, output->dsp, output->number, factor, &taken);

@@ -55,9 +55,11 @@ int CheckDacIndex(const server::ServerInfoS& info, int dac_channel) {
   return Code::kOk;
 }
 
-std::optional<DacOutput> FindDacOutput(const Connection& connection, int dac_channel) {
-  const auto lock = connection.LockSlot();
-  return ReadDacOutput(connection, dac_channel);
+bool FindDacOutput(const Connection& connection, int dac_channel, std::optional<DacOutput>& output) {
+  const SlotLock lock = connection.LockSlot();
+  if (!lock) return false;
+  output = ReadDacOutput(connection, dac_channel);
+  return true;
 }
 
 std::optional<DacOutput> PeekDacOutput(const Connection& connection, int dac_channel) {

@@ -29,10 +29,10 @@ struct DacOutput {
 /// Code::kOk, Code::kIndexNegative or DacCode::kNoSuchChannel.
 int CheckDacIndex(const server::ServerInfoS& info, int dac_channel);
 
-/// Empty while the channel has no module.
-std::optional<DacOutput> FindDacOutput(const Connection& connection, int dac_channel);
+/// Sets `output`, which is empty while the channel has no module. False when the slot's lock could not be had.
+[[nodiscard]] bool FindDacOutput(const Connection& connection, int dac_channel, std::optional<DacOutput>& output);
 
-/// The same for getters, which take no lock.
+/// The output for getters, which take no lock.
 std::optional<DacOutput> PeekDacOutput(const Connection& connection, int dac_channel);
 
 /// Counts the connection among the channel's holders. False when the server did not answer in time.

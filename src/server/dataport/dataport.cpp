@@ -114,6 +114,7 @@ int CDataportCtrl::ConnectVrtCh(int count) {
     const auto tables = connection.state().AwaitTables();
     if (!tables) return ConnectCode::kServerTimedOut;
     PublishedRecords records(connection);
+    if (!records) return ConnectCode::kServerTimedOut;
     if (records.CountFree() < count) return ConnectCode::kNoRoomForChannels;
     records.Insert(0, count, DescriptionOfChannel(*this, 0));
   }

@@ -34,6 +34,9 @@ class PublishedRecords {
  public:
   explicit PublishedRecords(const Connection& connection, bool keeps_identities = false);
 
+  /// False when the lock could not be had. Nothing else may be called then.
+  explicit operator bool() const { return static_cast<bool>(lock_); }
+
   int Count() const;
   int CountFree() const;
   /// Null when the connection has no channel of that number.

@@ -16,6 +16,7 @@ int ChangeRecord(const Connection& connection, int virtual_channel, bool is_valu
   const RingAccess rings = connection.Rings();
   if (!rings) return VirtualCode::kNoRings;
   PublishedRecords records(connection);
+  if (!records) return Code::kNoServer;
   server::VirtChanS* record = records.Find(virtual_channel);
   if (!record) return VirtualCode::kNoSuchChannel;
   change(records, *record, rings);
@@ -104,6 +105,7 @@ int CDataportCtrl::AddVirtualChannel(int index, int quantity) {
     const auto tables = connection.state().AwaitTables();
     if (!tables) return Code::kNoServer;
     PublishedRecords records(connection, parts_->keeps_identities);
+    if (!records) return Code::kNoServer;
     if (records.Count() < index) return AddChannelCode::kIndexTooLarge;
     records.Insert(index, quantity, DescriptionOfChannel(*this, 0));
   }
@@ -121,6 +123,7 @@ int CDataportCtrl::DeleteVirtualChannel(int index, int quantity) {
     const auto tables = connection.state().AwaitTables();
     if (!tables) return Code::kNoServer;
     PublishedRecords records(connection, parts_->keeps_identities);
+    if (!records) return Code::kNoServer;
     const int count = records.Count();
     if (index >= count) return DeleteChannelCode::kIndexTooLarge;
     if (quantity > count) return DeleteChannelCode::kQuantityTooLarge;
@@ -136,6 +139,7 @@ int CDataportCtrl::PutPulse(int virtual_channel, double time_s, std::span<const 
   if (const int code = connection.Check(); code != Code::kOk) return code;
   const RingAccess rings = connection.Rings();
   const PublishedRecords records(connection);
+  if (!records) return Code::kNoServer;
   const server::VirtChanS* record = records.Find(virtual_channel);
   if (!record) return VirtualCode::kNoSuchChannel;
   return UsePulseTable(connection, rings, record->list_index, [&](PulseTable& table) -> int {

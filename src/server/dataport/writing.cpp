@@ -90,6 +90,7 @@ std::optional<int> TryPublish(const Connection& connection, const Block& block, 
                               bool may_wait) {
   const RingAccess rings = connection.Rings();
   const PublishedRecords records(connection);
+  if (!records) return Code::kNoServer;
   const server::VirtChanS* record = records.Find(block.channel);
   if (!record) return rules.no_such_channel;
   if (!records.IsListed(*record)) return rules.not_listed;
@@ -118,8 +119,13 @@ int Drive(const Connection& connection, DacBuffers& buffers, const Block& block,
   if (const int code = CheckDacIndex(connection.info(), block.channel); code != Code::kOk) return code;
   server::DacReqS& request = connection.info().DacReq[block.channel];
   std::optional<DacOutput> output;
-  platform::PollUntil([&] { return (output = FindDacOutput(connection, block.channel)) || request.ReqCount == 0; },
-                      rules.wait_for_dac_module, kDacModulePollStep);
+  bool is_held_up = false;
+  const auto is_decided = [&] {
+    is_held_up = !FindDacOutput(connection, block.channel, output);
+    return is_held_up || output || request.ReqCount == 0;
+  };
+  platform::PollUntil(is_decided, rules.wait_for_dac_module, kDacModulePollStep);
+  if (is_held_up) return Code::kNoServer;
   if (!output) {  // The module is gone; the generator runs on, and is heard again when it is back.
     buffers.ReleaseModule(request.last_seen_module);
     request.reopen = 1;
@@ -130,7 +136,7 @@ int Drive(const Connection& connection, DacBuffers& buffers, const Block& block,
   const DacBuffers::Access buffer = buffers.Open(module_index, request.reopen.Exchange(0) == 1);
   if (buffer.words.empty()) return WriteCode::kNoDacBuffer;
   // The module may have restarted while its buffer was fetched, and the old clock would misplace the block.
-  output = FindDacOutput(connection, block.channel);
+  if (!FindDacOutput(connection, block.channel, output)) return Code::kNoServer;
   if (!output || output->module_index != module_index || !output->echo) return WriteCode::kOutOfTime;
   const auto probe = [&]() -> std::optional<qxadc::DeviceInfoBlock> {
     qxadc::DeviceInfoBlock now;

@@ -7,9 +7,16 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Well above a restart of the modules, through which the server keeps the lock.
-constexpr auto kTablesPatience = 7s;
-constexpr auto kRenewedTablesPatience = 100ms;
+/// Well above a restart of the modules, through which the server keeps the locks.
+constexpr auto kLockPatience = 7s;
+constexpr auto kRenewedLockPatience = 100ms;
+
+std::unique_lock<platform::RobustMutex> AwaitLock(platform::RobustMutex& mutex, std::atomic<int>& stuck_holder) {
+  const bool is_stuck = stuck_holder != 0 && stuck_holder == mutex.Holder();
+  std::unique_lock lock(mutex, is_stuck ? kRenewedLockPatience : kLockPatience);
+  stuck_holder = lock ? 0 : mutex.Holder();
+  return lock;
+}
 
 }  // namespace
 
@@ -29,11 +36,11 @@ SharedState::SharedState(platform::NamedMapping ledger, platform::NamedMapping i
     : ledger_(std::move(ledger)), info_(std::move(info)) {}
 
 std::unique_lock<platform::RobustMutex> SharedState::AwaitTables() const {
-  platform::RobustMutex& mutex = ledger().table_mutex;
-  const bool is_stuck = stuck_holder_ != 0 && stuck_holder_ == mutex.Holder();
-  std::unique_lock lock(mutex, is_stuck ? kRenewedTablesPatience : kTablesPatience);
-  stuck_holder_ = lock ? 0 : mutex.Holder();
-  return lock;
+  return AwaitLock(ledger().table_mutex, stuck_in_tables_);
+}
+
+std::unique_lock<platform::RobustMutex> SharedState::AwaitSlot(int slot) const {
+  return AwaitLock(ledger().holdings[slot].mutex, stuck_in_slot_);
 }
 
 std::uint32_t SharedState::AwaitSettledList(std::chrono::steady_clock::time_point deadline) const {

@@ -34,6 +34,9 @@ class SharedState {
   /// The same, but gives up after some seconds; and almost at once while the holder is the one that it gave up on last.
   [[nodiscard]] std::unique_lock<platform::RobustMutex> AwaitTables() const;
 
+  /// Takes a slot's lock (see ClientHoldings::mutex) with the same patience: a server that is stopped may keep it.
+  [[nodiscard]] std::unique_lock<platform::RobustMutex> AwaitSlot(int slot) const;
+
   /// What `read` makes of the list and the records, at a time when the server was not changing them. Takes no lock, so
   /// a caller that is stopped holds nobody up. After two seconds of change, it is what `read` makes of them as they
   /// are.
@@ -58,7 +61,9 @@ class SharedState {
   // The ledger is joined first and left last, so that a block in use never meets a renewed ledger.
   platform::NamedMapping ledger_;
   platform::NamedMapping info_;
-  mutable std::atomic<int> stuck_holder_ = 0;
+  // The threads that were last given up on.
+  mutable std::atomic<int> stuck_in_tables_ = 0;
+  mutable std::atomic<int> stuck_in_slot_ = 0;
 };
 
 }  // namespace qelora::server
