@@ -6,7 +6,6 @@
 #include <map>
 #include <numeric>
 #include <random>
-#include <ranges>
 
 #include "activex/cgramma/cgramma.h"
 #include "activex/heatplot/heatplot_ctrl.h"
@@ -192,11 +191,12 @@ TEST(Spectrogram, EveryPixelOfTheScreenShowsACellOfItsOwn) {
       // The cursor spoils some lines, and may hide the first teeth of the others.
       std::map<int, std::vector<int>> teeth_by_line;
       for (const QPoint pixel : PixelsOfPeak(*view)) teeth_by_line[pixel.y()].push_back(pixel.x());
-      const auto is_whole_comb = [&](const std::vector<int>& teeth) {
+      const auto is_whole_comb = [&](const auto& line) {
+        const std::vector<int>& teeth = line.second;
         return teeth.size() >= comb.size() / 2 - 2 &&
                std::ranges::adjacent_find(teeth, [](int left, int right) { return right - left != 2; }) == teeth.end();
       };
-      EXPECT_TRUE(std::ranges::any_of(teeth_by_line | std::views::values, is_whole_comb))
+      EXPECT_TRUE(std::ranges::any_of(teeth_by_line, is_whole_comb))
           << view->metaObject()->className() << " at " << width;
     }
   }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <bit>
-#include <ranges>
+#include <span>
 
 #include "qxadc/device_type.h"
 #include "server/acqserver/demo_signals.h"
@@ -53,12 +53,15 @@ FrameChannels InputsOf(const ChannelTable& table, int index, const DeviceInfoBlo
                                  : FrameOf(table, index, block.adc_channel_mask, ChannelKind::kAdc);
 }
 
+std::span<const std::uint16_t> InputGainsOf(const DeviceInfoBlock& block) {
+  return {block.gain_code, std::min<std::size_t>(block.adc_channels, std::size(block.gain_code))};
+}
+
 /// Whether a list that was built for one block is right for the other.
 bool DescribeSameChannels(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
   return a.adc_channel_mask == b.adc_channel_mask && a.dac_channel_mask == b.dac_channel_mask &&
          a.adc_rate_hz == b.adc_rate_hz && a.dac_rate_hz == b.dac_rate_hz && a.digital_mode == b.digital_mode &&
-         std::ranges::equal(a.gain_code | std::views::take(a.adc_channels),
-                            b.gain_code | std::views::take(a.adc_channels)) &&
+         std::ranges::equal(InputGainsOf(a), InputGainsOf(b)) &&
          std::ranges::equal(a.preamplifier_code, b.preamplifier_code);
 }
 
@@ -163,8 +166,8 @@ void Devices::Stop() {
   for (const Module& module : modules_.dac) {
     if (module.info.dac_running != 0) AdcStopDac(module.type, module.dsp);
   }
-  for (const Module& module : modules_.adc | std::views::reverse) {
-    if (module.info.adc_running != 0) AdcStop(module.type, module.dsp);
+  for (auto module = modules_.adc.rbegin(); module != modules_.adc.rend(); ++module) {
+    if (module->info.adc_running != 0) AdcStop(module->type, module->dsp);
   }
 }
 
