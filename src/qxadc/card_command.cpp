@@ -1,8 +1,8 @@
 #include "qxadc/card_command.h"
 
-#include <cstddef>
-#include <cstring>
+#include <algorithm>
 
+#include "qxadc/card_records.h"
 #include "qxadc/field_text.h"
 
 namespace qelora::qxadc {
@@ -35,43 +35,6 @@ struct DeviceTimeSetting {
 };
 constexpr std::int32_t kDeviceTimeLength = 64;
 
-constexpr int kSensorChannels = 3;
-
-struct DeviceDescription {
-  std::uint8_t unused[52];
-  std::int16_t selectors[kSensorChannels];
-  std::int16_t selected_channel;
-};
-static_assert(offsetof(DeviceDescription, selected_channel) == 66 - 8);
-
-struct ChannelDescription {
-  std::uint8_t unused_0[20];
-  std::int16_t preamplifier;
-  std::uint8_t unused_22[6];
-  char name[128];
-  char unit[16];
-  float sensitivity;
-  std::uint8_t unused_176[4];
-  float reference;
-};
-static_assert(offsetof(ChannelDescription, preamplifier) == 28 - 8);
-static_assert(offsetof(ChannelDescription, name) == 36 - 8);
-static_assert(offsetof(ChannelDescription, reference) == 188 - 8);
-
-template <typename Payload>
-CardCommand Pack(CommandCode code, std::int32_t length, const Payload& payload) {
-  CardCommand command{.code = code, .length = length};
-  std::memcpy(command.payload, &payload, sizeof payload);
-  return command;
-}
-
-template <typename Payload>
-Payload Unpack(const CardCommand& command) {
-  Payload payload;
-  std::memcpy(static_cast<void*>(&payload), command.payload, sizeof payload);
-  return payload;
-}
-
 template <typename Payload>
 Payload WithDate(const std::tm& time) {
   Payload payload{};
@@ -93,11 +56,18 @@ std::tm ToCalendar(const Payload& date, int hours, int minutes, int seconds) {
   return time;
 }
 
-bool HasSelector(int channel) {
-  return channel >= 0 && channel < kSensorChannels;
+}  // namespace
+
+FatTime ToFatTime(const std::tm& time) {
+  const int year = std::clamp(time.tm_year - kClockEpochYear, 0, 127);
+  return {static_cast<std::uint16_t>(time.tm_hour << 11 | time.tm_min << 5 | time.tm_sec / 2),
+          static_cast<std::uint16_t>(year << 9 | (time.tm_mon + 1) << 5 | time.tm_mday)};
 }
 
-}  // namespace
+std::tm FromFatTime(FatTime time) {
+  const struct { int day, month, year; } date{time.date & 31, time.date >> 5 & 15, time.date >> 9};
+  return ToCalendar(date, time.time >> 11, time.time >> 5 & 63, (time.time & 31) * 2);
+}
 
 CardCommand MakeGetClockCommand() {
   return {.code = CommandCode::kGetClock, .length = sizeof(CardCommand)};
@@ -105,13 +75,14 @@ CardCommand MakeGetClockCommand() {
 
 CardCommand MakeGetClockReply(const std::tm& time) {
   auto clock = WithDate<ClockReply>(time);
-  clock.time = time.tm_hour << 11 | time.tm_min << 5 | time.tm_sec / 2;
+  clock.time = ToFatTime(time).time;
   return Pack(CommandCode::kGetClock, sizeof clock, clock);
 }
 
 std::tm ReadGetClockReply(const CardCommand& reply) {
   const auto clock = Unpack<ClockReply>(reply);
-  return ToCalendar(clock, clock.time >> 11, clock.time >> 5 & 63, (clock.time & 31) * 2);
+  const std::tm time = FromFatTime({clock.time, 0});
+  return ToCalendar(clock, time.tm_hour, time.tm_min, time.tm_sec);
 }
 
 CardCommand MakeSetClockCommand(const std::tm& time) {
@@ -144,16 +115,13 @@ CardCommand MakeDescribeDeviceCommand() {
 }
 
 CardCommand MakeDescribeDeviceReply(SensorSelection selection) {
-  DeviceDescription device{};
-  device.selected_channel = selection.channel;
-  if (HasSelector(selection.channel)) device.selectors[selection.channel] = selection.selector;
-  return Pack(CommandCode::kDescribeDevice, sizeof device, device);
+  ConfigBlock block{};
+  block.reported.Select(selection);
+  return Pack(CommandCode::kDescribeDevice, sizeof block, block);
 }
 
 SensorSelection ReadDescribeDeviceReply(const CardCommand& reply) {
-  const auto device = Unpack<DeviceDescription>(reply);
-  const std::int16_t channel = device.selected_channel;
-  return {channel, HasSelector(channel) ? device.selectors[channel] : std::int16_t{0}};
+  return Unpack<ConfigBlock>(reply).reported.Selection();
 }
 
 CardCommand MakeDescribeChannelCommand(SensorSelection selection) {
@@ -165,7 +133,7 @@ SensorSelection ReadDescribeChannelCommand(const CardCommand& command) {
 }
 
 CardCommand MakeDescribeChannelReply(const SensorChannel& channel) {
-  ChannelDescription stored{};
+  SensorRecord stored;
   stored.preamplifier = channel.preamplifier;
   channel.name.copy(stored.name, sizeof stored.name);
   channel.unit.copy(stored.unit, sizeof stored.unit);
@@ -175,7 +143,7 @@ CardCommand MakeDescribeChannelReply(const SensorChannel& channel) {
 }
 
 SensorChannel ReadDescribeChannelReply(const CardCommand& reply) {
-  const auto stored = Unpack<ChannelDescription>(reply);
+  const auto stored = Unpack<SensorRecord>(reply);
   return {stored.preamplifier, TextOf(stored.name), TextOf(stored.unit), stored.sensitivity, stored.reference};
 }
 

@@ -7,10 +7,22 @@
 namespace qelora::qxadc {
 
 enum class CommandCode : std::uint16_t {
+  kPoll = 0,  ///< The state query, which every module answers.
+  kListCard = 261,
   kGetClock = 264,
   kSetClock = 265,
-  kDescribeDevice = 305,   ///< Type 12 only.
-  kDescribeChannel = 313,  ///< Type 12 only.
+  kReadFile = 272,
+  kFileDataReply = 273,
+  kDeleteFile = 276,
+  kCreateFile = 278,
+  kFileData = 279,
+  kCloseFile = 280,
+  kRefreshCard = 288,
+  kFormatCard = 290,
+  kWriteConfigBlock = 304,
+  kDescribeDevice = 305,  ///< Reads the `ConfigBlock` of type 12 or of a recorder.
+  kWriteSensorRecord = 312,
+  kDescribeChannel = 313,  ///< Reads a `SensorRecord` of the same.
   kSetDeviceTime = 1027,   ///< Sets the clock of a PTP master.
   kRefused = 0xFFFF,       ///< In a reply: the module does not know the command.
 };

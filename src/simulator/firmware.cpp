@@ -85,7 +85,9 @@ CardCommand Firmware::Answer(const CardCommand& command, std::int64_t computer_t
   if (has_clock && command.code == CommandCode::kSetClock) {
     std::tm calendar = qxadc::ReadSetClockCommand(command);
     clock_offset_s_ = ::timegm(&calendar) - computer_time_s;
-    return {.code = command.code};
+    CardCommand reply = ClockReply(ClockTime(computer_time_s));
+    reply.code = command.code;
+    return reply;
   }
   if (has_sensor && command.code == CommandCode::kDescribeDevice) return qxadc::MakeDescribeDeviceReply(kSensor);
   if (has_sensor && command.code == CommandCode::kDescribeChannel) {

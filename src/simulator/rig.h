@@ -8,6 +8,7 @@
 #include "qxadc/card_command.h"
 #include "simulator/terms.h"
 #include "simulator/time_keys.h"
+#include "simulator/wire/card_keys.h"
 #include "simulator/wire/wire.h"
 
 /// What a rig file describes; docs/formats/rig.md has the details.
@@ -45,6 +46,7 @@ struct Hardware {
   std::vector<qxadc::SensorChannel> channels;  ///< The sensors at the first inputs.
   QString trace_path;                          ///< Absolute; empty for no trace.
   std::optional<Wire> wire;
+  std::optional<CardSpec> card;
 
   bool operator==(const Hardware&) const = default;
 };

@@ -126,8 +126,9 @@ int ReadNumber(const JsonNode& node, int type, const Rig& earlier) {
 }
 
 ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlier) {
-  node.CheckKeys({"type", "serial", "number", "rate", "bits", "range", "dac", "inputs", "digital_mode", "digital_input",
-                  "clock", "time_codes", "sensor", "network", "channels", "trace", "gps", "ptp", "wire"});
+  node.CheckKeys({"type",     "serial",       "number",        "rate",  "bits",       "range",  "dac",
+                  "inputs",   "digital_mode", "digital_input", "clock", "time_codes", "sensor", "network",
+                  "channels", "trace",        "gps",           "ptp",   "wire",       "card"});
   ModuleSpec module;
   auto& [hardware, surroundings] = module;
   hardware.type = node["type"].Integer(0, qxadc::kTypeCount - 1);
@@ -145,6 +146,7 @@ ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlie
   hardware.time_code_offset_s = ReadTimeCodeOffset(node["time_codes"], hardware.adc.bits);
   hardware.sensor = ReadSensor(node["sensor"], hardware.type);
   hardware.trace_path = ReadTracePath(node["trace"], folder, earlier);
+  hardware.card = ReadCard(node, folder);
   hardware.network = node["network"].Exists();
   if (hardware.network && !qxadc::IsNetworkType(hardware.type)) node["network"].Refuse("у этого типа нет сети");
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "drivers/common/calibration.h"
+#include "qxadc/card_records.h"
 #include "qxadc/device_type.h"
 #include "qxadc/settings.h"
 
@@ -76,7 +77,7 @@ ParameterBlock Board::Describe(std::uint32_t outer_lines, const qxadc::DeviceInf
   reply.dac_present = hardware_.dac.channels > 0;
   reply.adc_channels = hardware_.adc.channels;
   reply.dac_outputs = hardware_.dac.channels;
-  reply.device_code = kFullModel | timing.device_code;
+  reply.device_code = kFullModel | timing.device_code | (hardware_.card ? qxadc::kHasRecorder : 0);
   if (reply.dac_present && model_.attenuator == Model::Attenuator::kFactor)
     reply.device_code |= drivers::kHasAttenuator;
   reply.serial = hardware_.serial;
@@ -99,7 +100,7 @@ ParameterBlock Board::Describe(std::uint32_t outer_lines, const qxadc::DeviceInf
 
   if (hardware_.type == qxadc::kTypeNerva) {
     qxadc::DeviceInfoBlock summary{};
-    qxadc::WriteSensorSummary({.unit = hardware_.sensor.unit, .reference = hardware_.sensor.reference}, summary);
+    qxadc::WriteSensorSummary({.unit = sensor_.unit, .reference = sensor_.reference}, summary);
     std::copy(std::next(summary.gain_code), std::end(summary.gain_code), std::next(reply.gain_code));
   }
   return reply;

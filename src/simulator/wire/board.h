@@ -35,6 +35,8 @@ class Board {
   std::size_t AdcBlockWords(std::size_t most) const;
   std::size_t DacBlockWords(std::size_t most) const;
   std::size_t DacBufferWords() const;
+  /// Of type 12, whose state tells the unit of its sensor.
+  void SetSensor(const qxadc::SensorChannel& sensor) { sensor_ = sensor; }
 
  private:
   bool IsPaired() const { return hardware_.adc.channels <= model_.paired_up_to; }
@@ -46,6 +48,7 @@ class Board {
   drivers::ParameterBlock settings_{};
   float resolution_word_;
   std::vector<float> calibration_;
+  qxadc::SensorChannel sensor_ = hardware_.sensor;
 };
 
 }  // namespace qelora::simulator

@@ -30,6 +30,7 @@ WireFirmware::WireFirmware(const ModuleSpec& spec, BlockLimits limits)
       trace_(hardware_.wire->trace_path),
       outer_lines_(spec.surroundings.digital_input),
       faults_(spec.surroundings.wire_faults) {
+  if (hardware_.card) recorder_.emplace(hardware_);
   if (!trace_.fileName().isEmpty() && !trace_.open(QIODevice::Append | QIODevice::Unbuffered)) {
     qxadc::ReportError(trace_.fileName() + ": не удаётся записывать команды: " + trace_.errorString());
   }
@@ -58,13 +59,17 @@ void WireFirmware::SetSurroundings(const Surroundings& surroundings) {
 
 void WireFirmware::TakeCommand(const CardCommand& command) {
   if (trace_.isOpen()) trace_.write(platform::BytesOf(command).toByteArray());
+  if (recorder_ && recorder_->Take(command)) {
+    board_.SetSensor(recorder_->ActiveSensor());
+    return;
+  }
   const CardCommand reply = Answer(command);
   front_end_.SetPort(board_.Port(), now_.monotonic);
   if (!faults_.is_silent && replies_.size() < kMostWaitingReplies) replies_.push_back(reply);
 }
 
 std::optional<CardCommand> WireFirmware::NextReply() {
-  if (replies_.empty()) return std::nullopt;
+  if (replies_.empty()) return recorder_ && !faults_.is_silent ? recorder_->NextReply() : std::nullopt;
   const CardCommand reply = replies_.front();
   replies_.pop_front();
   return reply;

@@ -7,6 +7,7 @@
 #include "simulator/pacing.h"
 #include "simulator/timekeeping.h"
 #include "simulator/wire/board.h"
+#include "simulator/wire/recorder.h"
 
 namespace qelora::simulator {
 
@@ -59,6 +60,7 @@ class WireFirmware {
   Firmware firmware_;
   Timekeeping timekeeping_;
   QFile trace_;
+  std::optional<Recorder> recorder_;
 
   Instant now_{};
   std::uint32_t outer_lines_;
