@@ -1,0 +1,61 @@
+#include "registration/autolog/card/names.h"
+
+#include <QRegularExpression>
+#include <tuple>
+
+namespace qelora::autolog {
+
+bool IsConfigurationFile(const QString& name) {
+  return QStringList{kParametersName, kInfoName, kCalibrationName}.contains(name, Qt::CaseInsensitive);
+}
+
+bool IsHarmlessName(const QString& name) {
+  return !name.isEmpty() && name != "." && !name.contains("..") && !name.contains('/') && !name.contains('\\');
+}
+
+bool IsDataFile(const QString& name) {
+  return name.indexOf(".DAT") > 0 && !name.contains("DAC.DAT");
+}
+
+int TakePartNumber(QString& name) {
+  constexpr int kLastPart = 999;
+  for (int part = 1; part <= kLastPart; ++part) {
+    const QString extension = QString::asprintf(".%03d", part);
+    if (!name.contains(extension)) continue;
+    name.replace(extension, ".DAT");
+    return part;
+  }
+  return 0;
+}
+
+bool CardFileNameLess(const QString& a, const QString& b) {
+  const auto key = [](const QString& name) {
+    const QString extension = name.right(3);
+    const bool is_first = name.contains(".DAT");
+    return std::tuple(name.chopped(extension.size()), is_first ? -1 : extension.toInt());
+  };
+  const auto [a_stem, a_part] = key(a);
+  const auto [b_stem, b_part] = key(b);
+  return a_stem != b_stem ? a_stem < b_stem : a_part < b_part;
+}
+
+QString CardNameOf(const QString& name) {
+  const auto fitted = [](const QString& text, int most) {
+    return text.size() > most ? text.left(most - 1) + '~' : text;
+  };
+  const qsizetype dot = name.lastIndexOf('.');
+  if (dot < 0) return fitted(name, 8);
+  const QString extension = name.mid(dot);
+  return fitted(name.left(name.indexOf(extension)), 8) + fitted(extension, 4);
+}
+
+QString GetDeviceFolderCaption(const QString& caption) {
+  static const QRegularExpression kMakerAtEnds("^[QELqel]+|[QELqel]+$");
+  return QString(caption).remove(kMakerAtEnds).remove("№").replace("  ", "n").replace('/', '_').replace('\\', '_');
+}
+
+QString RecordingStamp(const QDateTime& modified) {
+  return QString::asprintf("_%02d", modified.date().year() % 1000) + modified.toString("MMdd_HHmmss");
+}
+
+}  // namespace qelora::autolog

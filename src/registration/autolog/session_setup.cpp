@@ -1,0 +1,132 @@
+// What a session does with a recorder's configuration and sensors.
+
+#include "platform/bytes.h"
+#include "qxadc/device_type.h"
+#include "registration/autolog/card/names.h"
+#include "registration/autolog/session.h"
+
+namespace qelora::autolog {
+namespace {
+
+qxadc::SensorSelection PlaceOfSlot(int slot) {
+  return {static_cast<std::int16_t>(slot / qxadc::kSlotsInGroup),
+          static_cast<std::int16_t>(slot % qxadc::kSlotsInGroup)};
+}
+
+ChannelCalibration CalibrationAt(const dataport::CDataportCtrl& port, int channel) {
+  return {port.Commentary(channel), port.Conversion(channel), port.Sense(channel), port.ShifLevel(channel),
+          port.Reference(channel)};
+}
+
+}  // namespace
+
+std::vector<int> Session::ServerChannels() const {
+  std::vector<int> channels;
+  for (int channel = 0; channel < port_.QuanChan(); ++channel) {
+    if (port_.TypeAdc(channel) == held_.type && port_.NumDSP(channel) == held_.number) channels.push_back(channel);
+  }
+  return channels;
+}
+
+std::optional<RecorderSetup> Session::ReadSetup() {
+  const Card::SmallFile parameters = card_.DownloadCardFile(kParametersName);
+  if (parameters.is_failed) return std::nullopt;
+  RecorderSetup setup{.type = held_.type,
+                      .free_kb = listing_.FreeKilobytes(),
+                      .digital_lines = device_.GetDigitalLines(),
+                      .dac = device_.GetDac(),
+                      .parameters = ParseRecordingParameters(held_.type, parameters.bytes)};
+  const std::vector<int> channels = ServerChannels();
+  for (const int channel : channels) {
+    setup.channels.push_back({CalibrationAt(port_, channel), port_.NumPhChan(channel), port_.MaxLevel(channel)});
+  }
+  if (!channels.empty()) {
+    setup.rate_hz = port_.Frequency(channels[0]);
+    if (setup.digital_lines > 0)
+      setup.output_enable_mask = std::max(port_.GetDigOutEnable(port_.NumModule(channels[0])), 0);
+  }
+  if (held_.type == qxadc::kTypeNerva) setup.block = card_.ReadConfigBlock();
+  return setup;
+}
+
+void Session::WritePlan(const RecordingPlan& plan, const RecorderSetup& setup) {
+  if (held_.type == qxadc::kTypeNerva) {
+    const auto block = card_.ReadConfigBlock();
+    if (!block || !card_.WriteConfigBlock(BlockFor(plan, setup, *block))) {
+      events_.report("Не удалось записать параметры регистрации в регистратор");
+      return;
+    }
+  }
+  GeneratorFile generator{GeneratorFile::kDelete};
+  if (plan.generates) {
+    generator = {GeneratorFile::kUpload, GeneratorSignal(LimitForCard(plan.sine, setup.dac), setup.dac)};
+    device_.SetDacAttenuator(0, 1);
+  }
+  if (WriteCardConfiguration(platform::BytesOf(ParametersFor(plan, setup)).toByteArray(), generator)) ListCard();
+}
+
+void Session::FormatCard() {
+  const Card::SmallFile parameters = card_.DownloadCardFile(kParametersName);
+  if (card_.FormatCard() && parameters.bytes) WriteCardConfiguration(*parameters.bytes, {});
+  RelistCard();
+}
+
+bool Session::WriteCardConfiguration(const QByteArray& parameters, const GeneratorFile& generator) {
+  constexpr std::chrono::milliseconds kRefreshTime{500};
+  const bool has_file = held_.type != qxadc::kTypeNerva;
+  const bool is_written =
+      (!has_file || card_.DeleteCardFile(kParametersName)) && card_.DeleteCardFile(kInfoName) &&
+      (!has_file || card_.UploadCardFile(parameters, kParametersName)) && WriteCalibration() &&
+      (generator.action != GeneratorFile::kUpload || card_.UploadCardFile(generator.bytes, kGeneratorName)) &&
+      (generator.action != GeneratorFile::kDelete || card_.DeleteCardFile(kGeneratorName)) && card_.SendCardRefresh();
+  if (is_written) platform::SystemClock().SleepFor(kRefreshTime);
+  return is_written;
+}
+
+bool Session::WriteCalibration() {
+  if (held_.type == qxadc::kTypeNerva) return card_.DeleteCardFile(kCalibrationName);
+  std::vector<ChannelCalibration> channels;
+  for (const int channel : ServerChannels()) channels.push_back(CalibrationAt(port_, channel));
+  if (channels.empty()) {
+    events_.report(
+        "Не удалось сохранить имена и параметры каналов\nДля названия записей будут использованы предыдущие.");
+    return true;
+  }
+  return card_.DeleteCardFile(kCalibrationName) && card_.UploadCardFile(FormatCalibration(channels), kCalibrationName);
+}
+
+SensorProfiles Session::ReadSensors() {
+  SensorProfiles profiles;
+  for (int slot = 0; slot < kSensorSlots; ++slot) profiles.records[slot] = card_.ReadSensorRecord(PlaceOfSlot(slot));
+  profiles.active = ReadActiveSensor();
+  return profiles;
+}
+
+void Session::WriteSensors(const SensorProfiles& profiles) {
+  constexpr std::chrono::milliseconds kPause{10};
+  for (int slot = 0; slot < kSensorSlots; ++slot) {
+    if (!profiles.records[slot]) continue;
+    platform::SystemClock().SleepFor(kPause);
+    if (!card_.WriteSensorRecord(PlaceOfSlot(slot), *profiles.records[slot])) {
+      events_.report("Function SetSensor() return Error = 0xFFFFFFFF");
+    }
+  }
+  platform::SystemClock().SleepFor(kPause);
+}
+
+std::optional<int> Session::ActivateSensor(int slot) {
+  auto block = card_.ReadConfigBlock();
+  if (!block) return std::nullopt;
+  block->chosen.Select(PlaceOfSlot(slot));
+  return card_.WriteConfigBlock(*block) ? ReadActiveSensor() : std::nullopt;
+}
+
+std::optional<int> Session::ReadActiveSensor() {
+  const auto block = card_.ReadConfigBlock();
+  if (!block) return std::nullopt;
+  const auto [group, slot] = block->chosen.Selection();
+  const bool exists = group >= 0 && group < qxadc::kSensorGroups && slot >= 0 && slot < qxadc::kSlotsInGroup;
+  return exists ? std::optional(group * qxadc::kSlotsInGroup + slot) : std::nullopt;
+}
+
+}  // namespace qelora::autolog

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QByteArray>
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "registration/autolog/card/recorder_device.h"
+
+namespace qelora::autolog {
+
+/// The sine that a recorder plays while it records.
+struct Sine {
+  double hz = 0;
+  double rms_mv = 0;
+  double offset_mv = 0;
+};
+
+/// Within what the dialog's boxes take.
+Sine LimitForEntry(const Sine& sine, const DacFacts& dac);
+/// Within what is stored.
+Sine LimitForCard(const Sine& sine, const DacFacts& dac);
+
+/// dac.dat: one period of a sine that has passed `LimitForCard`, clipped at the DAC's ends.
+QByteArray GeneratorSignal(const Sine& sine, const DacFacts& dac);
+
+/// The value without its fraction, or the nearest that the type has. NaN gives 0.
+template <typename Integer>
+Integer Saturated(double value) {
+  using Limits = std::numeric_limits<Integer>;
+  return std::isnan(value) ? 0 : static_cast<Integer>(std::clamp<double>(value, Limits::min(), Limits::max()));
+}
+
+}  // namespace qelora::autolog

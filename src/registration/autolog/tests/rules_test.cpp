@@ -1,0 +1,83 @@
+#include <gmock/gmock.h>
+
+#include "platform/bytes.h"
+#include "registration/autolog/card/names.h"
+#include "registration/autolog/card/progress.h"
+#include "registration/autolog/setup/recording_plan.h"
+
+namespace qelora::autolog {
+namespace {
+
+TEST(RateLines, FollowTheTypesCodesAndDividers) {
+  const struct {
+    int type;
+    double base_hz;
+    std::uint16_t code, divider, channels;
+    const char* lines;
+  } cases[] = {{9, 8e6, 0, 320, 2, "FRQ 25000.00|FRH 12500.00"},
+               {9, 8e6, 0, 0, 2, ""},
+               {10, 96e6, 0, 4800, 4, "FRQ 5000.00|FRH 2500.00"},
+               {12, 80e6, 48, 0, 1, "FRQ 500000.|FRH 250000.00"},
+               {12, 80e6, 0, 800, 1, "FRQ 100000.00|FRH 50000.00"},
+               {12, 80e6, 5, 1, 1, ""},
+               {12, 80e6, 35, 1, 1, ""},
+               {14, 0, 4, 0, 1, "FRQ 2500.|FRH 1250.00"},
+               {14, 0, 16, 0, 1, ""},
+               {15, 0, 256, 20, 1, "FRQ 25000.00|FRH 12500.00"},
+               {16, 2e6, 0, 0, 1, "FRQ 7812.50|FRH 3906.25"},
+               {16, 1.86e6, 1, 1, 3, "FRQ  250.00|FRH  125.00"},
+               {16, 1e9, 0, 1, 1, "FRQ  500.00|FRH  250.00"},
+               {17, 0, 2, 96, 1, "FRQ 1000.00|FRH  500.00"},
+               {18, 1e6, 0, 1, 1, ""},
+               {19, 0, 0, 9, 1, "FRQ 2500.00|FRH 1250.00"}};
+  for (const auto& [type, base_hz, code, divider, channels, expected] : cases) {
+    CardFileHeader header{};
+    header.rate_code = code;
+    header.divider = divider;
+    header.channels = channels;
+    const auto lines = WriteConfigScript(type, base_hz, header);
+    EXPECT_EQ(lines ? lines->frq + '|' + lines->frh : "", expected) << type << ' ' << code;
+  }
+}
+
+TEST(Texts, NamesAndTimesTakeTheirForms) {
+  EXPECT_EQ(CardNameOf("elevenchars.json"), "elevenc~.js~");
+  EXPECT_EQ(CardNameOf("sig0001.ana"), "sig0001.ana");
+  EXPECT_EQ(GetDeviceFolderCaption("QEL Kalda  8 №12"), " Kaldan8 12");
+  EXPECT_FALSE(IsDataFile("DAC.DAT"));
+  EXPECT_EQ(FormatRemainingTime(90'061), "Осталось 1дн. 01ч., 01м.");
+  EXPECT_EQ(FormatRemainingTime(3725), "Осталось 01ч., 02м.");
+  EXPECT_EQ(FormatRemainingTime(125), "Осталось более 02 мин.");
+  EXPECT_EQ(FormatRemainingTime(9.9), "Осталось 09 сек.");
+}
+
+TEST(RecordingPlan, IsHeldToTheCardAndTheChannel) {
+  RecorderSetup setup{.type = 14, .channels = {{.max_level = 100}}, .rate_hz = 1000, .free_kb = 10'000};
+  RecordingPlan plan{.start_level = -100, .start_time = QDateTime::fromSecsSinceEpoch(5), .data_options = 0x401};
+  const auto bytes = [&] { return platform::BytesOf(ParametersFor(plan, setup)).toByteArray().toHex(); };
+  // 4999 s; -0.99 of 32768 counts.
+  EXPECT_EQ(
+      bytes(),
+      QByteArray("5000 8713 0000 0100 0000 01000000 0000 0000 0000 0000 0000 0000 0000 0000 0000 0000 4881ffff "
+                 "87130000 0000 00000000 00000000 00000000 00000000 00000000 0500000000000000 ffff 0104 0000 0000")
+          .replace(" ", ""));
+  setup.type = 19;
+  setup.parameters = ParseRecordingParameters(19, {});
+  EXPECT_EQ(+ParametersFor(plan, setup).duration_s, 2499u);
+  EXPECT_EQ(+ParametersFor(plan, setup).short_duration_s, 0);
+  setup.channels.clear();
+  EXPECT_EQ(+ParametersFor(plan, setup).duration_s, 0u);
+}
+
+TEST(Generator, ClipsInPlaceOfWrapping) {
+  const DacFacts dac{true, 48'000, 16, 10.0 / 32'768};
+  const Sine sine = LimitForCard({1, 1e6, 1e6}, dac);
+  EXPECT_EQ(sine.hz, 8);
+  const auto samples = platform::VectorFromBytes<std::int16_t>(GeneratorSignal(sine, dac));
+  ASSERT_EQ(samples.size(), 6000u);
+  EXPECT_EQ(samples[1500], 32'767);
+  EXPECT_EQ(std::ranges::min(samples), 30'000 - 28'285);
+}
+
+}  // namespace
+}  // namespace qelora::autolog

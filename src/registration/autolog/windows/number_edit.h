@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QLineEdit>
+#include <functional>
+
+#include "frame/value_format.h"
+#include "platform/numbers.h"
+
+namespace qelora::autolog {
+
+/// A box for a number, which is held to its limits when the box is left.
+class NumberEdit : public QLineEdit {
+ public:
+  using Limit = std::function<double(double)>;
+
+  NumberEdit(const QString& name, Limit limit) : limit_(std::move(limit)) {
+    setObjectName(name);
+    connect(this, &QLineEdit::editingFinished, this, &NumberEdit::ApplyLimit);
+  }
+
+  /// 0 for a text that is no number.
+  double Value() const { return platform::LeadingNumber(text().replace(',', '.')).value_or(0); }
+  void SetValue(double value) { setText(frame::FormatByMagnitude(value, {1000, 1, 7, true})); }
+  void ApplyLimit() { SetValue(limit_(Value())); }
+
+ private:
+  const Limit limit_;
+};
+
+}  // namespace qelora::autolog

@@ -1,0 +1,92 @@
+// What the autonomous recorder's program takes from a memory card.
+
+#include <QDir>
+
+#include "formats/time_code.h"
+#include "mutation/reader.h"
+#include "platform/bytes.h"
+#include "registration/autolog/card/listing.h"
+#include "registration/autolog/conversion/converter.h"
+#include "registration/autolog/setup/recording_plan.h"
+
+namespace qelora::test {
+namespace {
+
+QByteArray CardFileHead() {
+  autolog::CardFileHeader header{};
+  header.unused_0[0] = 0x55;
+  header.channels = 2;
+  header.divider = 1000;
+  return platform::BytesOf(header).toByteArray();
+}
+
+QByteArray CardRecording() {
+  std::vector<std::int32_t> words(600);
+  for (const int at : {10, 210, 410}) formats::EncodeTimeCodePacket({at}, std::span(words).subspan(at).first<20>());
+  return CardFileHead().append(platform::BytesOf(qxadc::SensorRecord())).append(72, 0).append(platform::BytesOf(words));
+}
+
+QByteArray CardParameterFile() {
+  const QByteArray param = QByteArray("\x51\0\0\0PARAM", 9).leftJustified(42, 0).append(1).leftJustified(81, 0);
+  const QByteArray channel = QByteArray("\x18\0\0\0CHREC", 9).leftJustified(24, 0);
+  return CardFileHead().append(platform::BytesOf(qxadc::SensorRecord{.tag = "CALIBR"})) + param + channel + "12345678";
+}
+
+/// As two parts of one recording, with samples of both widths.
+bool ConvertCardFile(const QByteArray& bytes) {
+  using autolog::Conversion;
+  const QString folder = ScratchPath("signals") + '/';
+  QDir(folder).removeRecursively();
+  QDir().mkpath(folder);
+  const QString path = AsFile(bytes, "signals/A.DAT");
+  Conversion outcome{};
+  for (const int type : {12, 17}) {
+    autolog::Converter converter({type, 1, 8e6});
+    for (const int part : {0, 1}) outcome = converter.ConvertDataFile({path, part, true, {}, {}, folder});
+    EXPECT_TRUE(converter.EndRecording());
+  }
+  return outcome == Conversion::kSignals || outcome == Conversion::kTable;
+}
+
+QByteArray CardParameters() {
+  return platform::BytesOf(autolog::RecordingParameters{.starts_by_event = 1, .watches_level = 1, .generates = 1})
+      .toByteArray();
+}
+
+bool RewriteCardParameters(const QByteArray& bytes) {
+  using namespace autolog;
+  const RecorderSetup setup{
+      16, {{.max_level = 1}}, 1000, 1000, 8, 1, {true, 1e5, 16, 1e-4}, ParseRecordingParameters(16, bytes)};
+  const RecordingPlan plan = PlanOf(setup);
+  EXPECT_LE(GeneratorSignal(LimitForCard(plan.sine, setup.dac), setup.dac).size(), 12'000);
+  EXPECT_LE(+ParametersFor(plan, setup).duration_s, 249u);
+  return bytes.size() == sizeof(RecordingParameters);
+}
+
+QByteArray CardCalibration() {
+  return autolog::FormatCalibration(std::vector(2, autolog::ChannelCalibration{"Ось", "g", 0.1f, 0, 1}));
+}
+
+bool ReadCardCalibration(const QByteArray& bytes) {
+  return autolog::ParseCalibration(bytes, 2).at(1).sense != 0;
+}
+
+QByteArray CardDirectory() {
+  return platform::BytesOf(qxadc::CardDirectoryEntry{"A.DAT", 5, {0, 0x21}}).toByteArray().repeated(3);
+}
+
+bool ListCardDirectory(const QByteArray& bytes) {
+  const autolog::CardListing listing{.capacity_kb = 5, .files = autolog::ParseDirectory(14, bytes)};
+  EXPECT_LE(listing.UsedPercent(), 100);
+  return !listing.files.empty() && std::ranges::none_of(listing.files, &autolog::CardFileEntry::has_bad_date);
+}
+
+constexpr Reader kRecorderReaders[] = {{"Recording", CardRecording, ConvertCardFile, 100},
+                                       {"ParameterFile", CardParameterFile, ConvertCardFile, 60},
+                                       {"RecordingParameters", CardParameters, RewriteCardParameters},
+                                       {"Calibration", CardCalibration, ReadCardCalibration},
+                                       {"Directory", CardDirectory, ListCardDirectory}};
+INSTANTIATE_TEST_SUITE_P(Recorder, Mutants, testing::ValuesIn(kRecorderReaders), testing::PrintToStringParamName());
+
+}  // namespace
+}  // namespace qelora::test
