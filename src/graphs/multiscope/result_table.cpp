@@ -2,6 +2,7 @@
 
 #include <QStringList>
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
 #include "platform/numbers.h"
@@ -21,6 +22,20 @@ std::optional<QStringView> TakeLine(QStringView& text) {
 
 QStringList TakeFields(QStringView& text) {
   return TakeLine(text).value_or(QStringView()).toString().split('\t');
+}
+
+/// The numbers that a row begins with. A sweep's gaps and infinities are written too, so they are numbers here.
+std::vector<double> TakeRow(QStringView& text) {
+  const QByteArray line = TakeLine(text).value_or(QStringView()).toLatin1();
+  std::vector<double> row;
+  for (const char* next = line.begin();;) {
+    next = std::find_if(next, line.end(), [](char c) { return c != ' ' && c != '\t' && c != '+'; });
+    double number = 0;
+    const auto [end, error] = std::from_chars(next, line.end(), number);
+    if (error != std::errc()) return row;
+    row.push_back(number);
+    next = end;
+  }
 }
 
 }  // namespace
@@ -47,8 +62,8 @@ std::optional<graphs::Sweep> ParseTable(QByteArrayView bytes, int most_traces) {
   }
   double first_s = 0;
   while (!sweep.traces.empty() && sweep.Length() < kMostRows) {
-    const std::vector<double> row = platform::LeadingNumbers(TakeLine(text).value_or(QStringView()));
-    if (std::ssize(row) != units.size()) break;
+    const std::vector<double> row = TakeRow(text);
+    if (std::ssize(row) != units.size() || !std::isfinite(row.front())) break;
     if (sweep.Length() == 0) first_s = row.front();
     sweep.end_s = row.front();
     for (std::size_t i = 0; i < sweep.traces.size(); ++i) sweep.traces[i].samples.push_back(row[i + 1]);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QDateTime>
+#include <cmath>
 
 #include "graphs/multiscope/result_table.h"
 #include "graphs/multiscope/screen.h"
@@ -41,10 +42,20 @@ TEST(ResultTable, ReadsBackWithAnyUnitsAndItsDuration) {
   }
 }
 
+TEST(ResultTable, ReadsOnPastGapsAndInfinities) {
+  const graphs::Sweep sweep{.rate_hz = 10, .traces = {{"a", "V", {1, NAN, -NAN, -INFINITY, 5}}}};
+  const graphs::Sweep read = ParseTable(graphs::SweepTable(sweep, kTableStyle, "a.dtu", {}), 8).value();
+  ASSERT_EQ(read.Length(), 5);
+  const QList<float>& samples = read.traces[0].samples;
+  EXPECT_TRUE(std::isnan(samples[1]) && std::isnan(samples[2]));
+  EXPECT_EQ(samples.last(2), (QList<float>{-INFINITY, 5}));
+}
+
 TEST(ResultTable, KeepsTheGoodRowsAndTheColumnsThatFit) {
   const QByteArray header = "\n\n\n\n\n\nt\ta\tb\tc\ns\tV\tV\tV\n";
   const std::pair<QByteArray, int> cases[] = {{header + "0 1 2 3\n1 1 2 3\n2 1 2 3\n3 1 2 3", 3},
                                               {header + "0 1 2 3\n1 1 2 3\n2 1 2\n3 1 2 3\n", 2},
+                                              {header + "0 1 2 3\n1 1 2 3\nnan 1 2 3\n", 2},
                                               {header + "0 1 2 3\n", 0},
                                               {header + "1 1 2 3\n1 1 2 3\n", 0},
                                               {"\n\n\n\n\n\nt\ns\n0\n1\n", 0},
