@@ -10,6 +10,7 @@
 #include "support/home.h"
 #include "support/input.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
@@ -222,6 +223,21 @@ TEST_F(Multiscope, ShowsEachPulseRecordOnce) {
   Type(Control(scope, "interval"), "0.5");
   client_.WaitSeconds(0, 0.5);
   EXPECT_EQ(scope.OnScreen().Length(), 500);
+}
+
+TEST_F(Multiscope, ARecordRunsAStoppedDisplayAlsoAfterASeek) {
+  client_.Disconnect();  // A record waits for every reader.
+  Scope scope;
+  scope.Set([](Settings& s) { s.interval_s = 0.1; });
+  Click(Control(scope, "stop"));
+  LaggingRecord record(scope.port());
+  ASSERT_TRUE(WaitFor([&] { return scope.channels()[0].name == "Tone1"; }));
+  ASSERT_TRUE(record.PlayToEnd());
+  ASSERT_TRUE(WaitFor([&] { return scope.OnScreen().end_s > 3.8; }));
+  EXPECT_NEAR(Rms(scope.OnScreen().traces[0].samples), std::sqrt(0.5), 1e-3);
+  record.Seek(2);
+  ASSERT_TRUE(WaitFor([&] { return std::abs(scope.OnScreen().end_s - 2) < 0.2; })) << scope.OnScreen().end_s;
+  EXPECT_NEAR(Rms(scope.OnScreen().traces[0].samples), std::sqrt(0.5), 1e-3);
 }
 
 TEST_F(Multiscope, FitsItsWindowsToTheHeightAndZoomsThemTogether) {
