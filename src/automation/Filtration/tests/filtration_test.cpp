@@ -1,6 +1,7 @@
 #include <QClipboard>
 #include <QHeaderView>
 #include <QTest>
+#include <QTimer>
 #include <cmath>
 #include <csignal>
 
@@ -158,6 +159,15 @@ TEST_F(Filtration, AFilterReadsALaterOnesOutputAlsoAfterARestartButNoLoopIsClose
   }
 }
 
+TEST_F(Filtration, DesignsAnewForItsSourcesNewRate) {
+  RunningDialog<MainDialog> window;
+  window.Edit([](Settings& s) { s.filters[0].stages.low_pass_on = 1; });
+  const float rate_hz = client_.SetFrequency(0, client_.GetNextFreq(0, 0));
+  ASSERT_GT(rate_hz, 25'000);
+  ASSERT_TRUE(WaitFor([&] { return client_.Frequency(client_.WaitForChannel("Фильтр 1")) == rate_hz; }));
+  EXPECT_NEAR(GainDb("Фильтр 1", 0.6), -3.01, 0.02);
+}
+
 TEST_F(Filtration, AHundredFiltersGoOnUndisturbedByAnotherProgramAndByAnEdit) {
   RunningDialog<MainDialog> window;
   window.Edit([](Settings& s) {
@@ -287,18 +297,27 @@ TEST_F(Filtration, TakesAsManyChannelsAsTheServerHasRoomFor) {
   EXPECT_TRUE(WaitFor([&] { return client_.QuanChan() == inputs + count; })) << client_.QuanChan();
 }
 
-TEST_F(Filtration, FiltersARecordFromItsStart) {
+TEST_F(Filtration, FiltersARecordFromItsStartAndAgainAfterASeek) {
   RunningDialog<MainDialog> window;
   window.Edit([](Settings& s) { s.filters[0].stages.low_pass_on = 1; });
-  client_.Disconnect();  // A record waits for every reader, but not for a publisher.
-  window.port().PointAllInfo().reader_paced = 1;
+  server::ServerInfoS& server = window.port().PointAllInfo();
+  server.reader_paced = 1;
+  // A record waits for every reader, but not for a publisher, and leaves out what nobody has asked for.
+  QTimer reading;
+  reading.callOnTimeout([&] { client_.NumFileUsed(0); });
+  reading.start(10);
   LaggingRecord record(window.port());
-  ASSERT_TRUE(WaitFor([&] {
-    return Control<CFilterTable>(window, "filters").item(0, CFilterTable::kSummary)->text().startsWith("Tone1");
-  }));
+  ASSERT_TRUE(WaitFor([&] { return window.channels()[0].name == "Tone1"; }));
   ASSERT_TRUE(record.PlayToEnd());
-  ASSERT_EQ(client_.Connect(), 0);
-  EXPECT_NEAR(Rms(client_.ReadAt(client_.WaitForChannel("Фильтр 1"), 3.9, 95'000)), 0.5, 1e-3);
+  EXPECT_NEAR(Rms(client_.ReadAt(client_.WaitForChannel("Фильтр 1"), 3.9, 90'000)), 0.5, 1e-3);
+
+  record.Seek(2);
+  ASSERT_TRUE(WaitFor([&] { return client_.CurrentTime(0) < 3; }));
+  window.Edit([](Settings& s) { s.filters[0].stages.low_pass_on = 0; });
+  server.ReaderCommand = server::PlaybackCommand::kStart;
+  EXPECT_TRUE(WaitFor([&] {
+    return std::abs(Rms(client_.ReadAt(client_.WaitForChannel("Фильтр 1"), 3.5, 25'000)) - std::sqrt(0.5)) < 1e-3;
+  }));
 }
 
 }  // namespace

@@ -187,6 +187,20 @@ INSTANTIATE_TEST_SUITE_P(Regulator, DigitalOutput,
                                                           Ending::kServerLost, Ending::kOtherOutput, Ending::kNan,
                                                           Ending::kInputGone, Ending::kInputStalls)));
 
+TEST(Regulator, TheLineIsLowWhileItsAdcInputIsSwitchedOff) {
+  Bench bench;
+  Client client;
+  bench.Send({{kDigital, 1}, {kOutput, 1}, {kInput, kGround}, {kSetValue, 1000}, {kOn, 0}});
+  ASSERT_TRUE(bench.WaitForPort(0b10));
+  client.OnOffChannel(0, kGround, 0);
+  ASSERT_TRUE(WaitFor([&] { return client.Kind(kGround) == dataport::ChannelKind::kSwitchedOff; }));
+  ASSERT_TRUE(bench.WaitForPort(0));
+  client.WaitSeconds(0, 1);
+  EXPECT_EQ(bench.trace.PortChanges().back().lines, 0);
+  client.OnOffChannel(0, kGround, 1);
+  EXPECT_TRUE(bench.WaitForPort(0b10));
+}
+
 TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
   const Rig rig({.inputs = {Dc(1)}, .dac_outputs = 1});
   Client client;

@@ -1,3 +1,4 @@
+#include <QTimer>
 #include <cmath>
 
 #include "automation/chanmath/main_dialog.h"
@@ -117,14 +118,18 @@ TEST_F(Chanmath, GoesOnWithAChannelOfLessThanOneSampleInAStep) {
 
 TEST_F(Chanmath, FollowsARecordFromItsStart) {
   RunningDialog<MainDialog> window;
-  client_.Disconnect();  // A record waits for every reader, but not for a publisher.
+  // A record waits for every reader, but not for a publisher, and leaves out what nobody has asked for.
+  QTimer reading;
+  reading.callOnTimeout([&] {
+    for (const int channel : {0, 1}) client_.NumFileUsed(channel);
+  });
+  reading.start(10);
   window.port().PointAllInfo().reader_paced = 1;
   LaggingRecord record(window.port());
   ASSERT_TRUE(WaitFor([&] { return window.channels()[0].name == "Tone1"; }));
   Pick(window, 0, 1, Operation::kSubtract);
   ASSERT_TRUE(record.PlayToEnd());
   // Two unit phasors 90° apart differ by √2.
-  ASSERT_EQ(client_.Connect(), 0);
   EXPECT_NEAR(Rms(client_.ReadAt(client_.WaitForChannel("А- Tone1"), 3.5, 25'000)), 1, 1e-3);
 }
 

@@ -16,6 +16,7 @@
 #include "support/process.h"
 #include "support/rig.h"
 #include "support/signals.h"
+#include "support/wait.h"
 
 namespace qelora::mainsnotch {
 namespace {
@@ -104,11 +105,23 @@ TEST(Mainsnotch, OffersOnlyFastChannelsAndTellsNamesakesApart) {
   std::vector<float> signal = SineBlock(4000, 50.0 / 2000);
   signal[1100] = NAN;
   second.Append(signal);
-  EXPECT_TRUE(std::isnan(client.ReadAt(cleaned, 1.0, 1)[0]));
+  // Until the first block comes, the channel holds what was made of the source before.
+  ASSERT_TRUE(WaitFor([&] { return std::isnan(client.ReadAt(cleaned, 1.0, 1)[0]); }));
   EXPECT_LT(Rms(client.ReadAt(cleaned, 2.0, 1000)), 0.01);
 
   window.Edit([&](Settings& s) { s = {.header = {}, .channel = client.WaitForChannel("Slow")}; });
   EXPECT_EQ(window.settings().channel, 0);
+}
+
+TEST(Mainsnotch, FollowsItsSourceToANewRate) {
+  const Rig rig({.inputs = {Sine(50.2, 1)}});
+  Client client;
+  RunningDialog<MainDialog> window;
+  const QString name = "Фильтр 50 Гц" + client.Commentary(0);
+  const float rate_hz = client.SetFrequency(0, client.GetNextFreq(0, 0));
+  ASSERT_GT(rate_hz, 25'000);
+  ASSERT_TRUE(WaitFor([&] { return client.Frequency(client.WaitForChannel(name)) == rate_hz; }));
+  EXPECT_TRUE(client.WaitForLevel(name, 10'000, 0, 5));
 }
 
 TEST(Mainsnotch, ObeysAndAnswersAUnitHost) {
