@@ -15,6 +15,7 @@ class Backlog {
   bool Add(std::int64_t end, std::span<const float> samples);
 
   bool IsEmpty() const { return samples_.empty(); }
+  std::int64_t Size() const { return std::ssize(samples_); }
   void Clear() { samples_.clear(); }
 
   /// Moves as many of the oldest samples into `block` as one write may have, and returns where they end.

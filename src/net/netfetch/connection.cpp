@@ -76,7 +76,7 @@ class Connection {
   }
 
   void Receive(const platform::TcpSocket& socket) {
-    Session session(sender_, publisher_);
+    Session session(sender_, publisher_, stop_);
     platform::TcpSocket::Received received;
     while ((received = socket.Receive(session.Room(), platform::DeadlineIn(kReceiveTimeout), stop_)).size > 0) {
       sender_.CountBytes(received.size);

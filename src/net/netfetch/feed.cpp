@@ -5,6 +5,7 @@
 
 #include "server/dataport/codes.h"
 #include "server/dataport/sample_time.h"
+#include "server/shared/ring_layout.h"
 
 namespace qelora::netfetch {
 namespace {
@@ -14,6 +15,10 @@ using dataport::WriteCode;
 
 /// A block of the greatest size tells of a gap before it, but not so soon after time zero.
 constexpr std::int64_t kEarliestGapSample = 60'000;
+
+/// A backlog is full at a second of samples, within these. With one more block it still goes in one write.
+constexpr double kLeastFullBacklog = 25'000;
+constexpr double kMostFullBacklog = server::kRingSizes[0] / 2 - net::kMostSamples;
 
 bool IsSameSignal(const net::ChannelDescription& a, const net::ChannelDescription& b) {
   return a.name == b.name && a.unit == b.unit && a.rate_hz == b.rate_hz;
@@ -29,12 +34,19 @@ FedChannel::Facts FedChannel::GetFacts() const {
 std::optional<double> FedChannel::Take(std::vector<float>& block) {
   const std::lock_guard lock(mutex_);
   if (backlog_.IsEmpty()) return std::nullopt;
+  drained_.notify_one();
   return dataport::TimeOfSample(backlog_.Take(block), facts_.description.rate_hz);
 }
 
 bool FedChannel::HasBacklog() const {
   const std::lock_guard lock(mutex_);
   return !backlog_.IsEmpty();
+}
+
+/// A channel whose writes fail is not waited for: the answer to its next block brings the remedy.
+bool FedChannel::HasRoom() const {
+  const double full = std::clamp<double>(facts_.description.rate_hz, kLeastFullBacklog, kMostFullBacklog);
+  return static_cast<double>(backlog_.Size()) < full || write_code_ != dataport::Code::kOk;
 }
 
 void Feed::Describe(const std::vector<net::ChannelDescription>& descriptions) {
@@ -71,6 +83,15 @@ void Feed::CutOff() {
   }
 }
 
+bool Feed::AwaitRoom(int channel, std::chrono::milliseconds patience, const std::stop_token& stop) const {
+  std::unique_lock lock(mutex_);
+  if (channel < 0 || channel >= std::ssize(channels_)) return true;
+  const std::shared_ptr<FedChannel> fed = channels_[channel];
+  lock.unlock();
+  std::unique_lock channel_lock(fed->mutex_);
+  return fed->drained_.wait_for(channel_lock, stop, patience, [&] { return fed->HasRoom(); });
+}
+
 std::optional<int> Feed::Put(const net::SampleBlock& block, double shift_s) {
   const std::lock_guard lock(mutex_);
   if (is_cut_off_ || block.channel < 0 || block.channel >= std::ssize(channels_)) return std::nullopt;
@@ -103,6 +124,7 @@ void Feed::Suspend(int code) {
     const std::lock_guard channel_lock(channel->mutex_);
     channel->backlog_.Clear();
     channel->write_code_ = 0;
+    channel->drained_.notify_one();
   }
 }
 

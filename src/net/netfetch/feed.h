@@ -1,10 +1,13 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <vector>
 
 #include "net/common/messages.h"
@@ -32,7 +35,10 @@ class FedChannel {
  private:
   friend class Feed;
 
+  bool HasRoom() const;
+
   mutable std::mutex mutex_;
+  std::condition_variable_any drained_;
   Facts facts_;
   Backlog backlog_;
   std::int64_t reached_sample_ = 0;
@@ -41,7 +47,7 @@ class FedChannel {
 
 using FedChannels = std::vector<std::shared_ptr<FedChannel>>;
 
-/// What one sender delivers, on its way from that sender's thread to the publisher's. Neither waits for the other.
+/// What one sender delivers, on its way from that sender's thread to the publisher's. The publisher never waits for it.
 class Feed {
  public:
   /// Channels that were there before, and in the same order, stay the same objects.
@@ -50,6 +56,9 @@ class Feed {
   /// The connection has ended.
   void CutOff();
 
+  /// Waits while about a second of the channel is still to be written; false when that is so even after `patience`.
+  /// What is not read from the connection meanwhile stays with the sender, so a slow publisher loses none of it.
+  bool AwaitRoom(int channel, std::chrono::milliseconds patience, const std::stop_token& stop) const;
   /// Queues a block, `shift_s` later than the sender has it. Returns the `dataport::WriteCode` of the channel's latest
   /// write, and nothing for a channel that was not described.
   std::optional<int> Put(const net::SampleBlock& block, double shift_s);

@@ -12,6 +12,7 @@ constexpr char kBadDataText[] = "Ошибка в принятых данных: 
 constexpr char kNoServerText[] = "Ошибка: отсутствует связь с acqserver";
 constexpr char kWriteFailedText[] = "Ошибка обработки данных acqserver %1 канала %2";
 constexpr std::chrono::seconds kWaitingTextPeriod{1};
+constexpr std::chrono::seconds kLongestWaitForRoom{1};
 
 enum class Remedy { kNone, kRebuild, kClose };
 
@@ -121,6 +122,7 @@ void Session::CompareClocks(const net::TimeStamp& time) {
 void Session::OnSamples(const net::SampleBlock& block) {
   const std::optional<double> shift_s = publisher_.ShiftFrom(block.server_start);
   if (!shift_s) return;
+  sender_.feed->AwaitRoom(block.channel, kLongestWaitForRoom, stop_);
   const std::optional<int> code = sender_.feed->Put(block, *shift_s);
   if (!code) return;
   if (*code == WriteCode::kTimeNotPositive && next_waiting_text_.hasExpired()) {

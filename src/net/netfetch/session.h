@@ -2,6 +2,7 @@
 
 #include <QDeadlineTimer>
 #include <optional>
+#include <stop_token>
 #include <vector>
 
 #include "net/common/stream.h"
@@ -13,7 +14,8 @@ namespace qelora::netfetch {
 /// What the bytes of one connection mean, without its socket.
 class Session {
  public:
-  Session(ServerConnectionInfo& sender, Publisher& publisher) : sender_(sender), publisher_(publisher) {}
+  Session(ServerConnectionInfo& sender, Publisher& publisher, std::stop_token stop)
+      : sender_(sender), publisher_(publisher), stop_(std::move(stop)) {}
   /// The sender's channels are marked as gone.
   ~Session();
 
@@ -33,6 +35,7 @@ class Session {
 
   ServerConnectionInfo& sender_;
   Publisher& publisher_;
+  const std::stop_token stop_;
   net::MessageFramer framer_;
   net::MessagePacker packer_;
   std::vector<float> samples_;

@@ -35,6 +35,25 @@ TEST(Backlog, JoinsBlocksMarksGapsAndStaysWithinARing) {
   EXPECT_THAT(block, ElementsAre(7));
 }
 
+TEST(Feed, HoldsItsSenderBackWhileASecondIsUnwrittenUnlessWritesFail) {
+  Feed feed;
+  feed.Describe({{"full", "g", "", 25'000}, {"other", "g", "", 25'000}});
+  const auto has_room = [&](int channel) { return feed.AwaitRoom(channel, {}, {}); };
+  std::vector<float> block(12'500);
+  feed.Put({0, 0.5, {}, block}, 0);
+  EXPECT_TRUE(has_room(0));
+  feed.Put({0, 1, {}, block}, 0);
+  EXPECT_FALSE(has_room(0));
+  EXPECT_TRUE(has_room(1));
+
+  const auto channel = feed.Channels().front();
+  channel->SetWriteCode(dataport::WriteCode::kNotListed);
+  EXPECT_TRUE(has_room(0));
+  channel->SetWriteCode(dataport::Code::kOk);
+  const std::jthread publisher([&] { channel->Take(block); });
+  EXPECT_TRUE(feed.AwaitRoom(0, std::chrono::minutes(1), {}));
+}
+
 TEST(SenderTable, SortsByNumbersAndKeepsTheDemoSenderLast) {
   std::vector<Sender> senders;
   for (const char* address : {"10.0.0.5", "10.0.0.10", "9.0.0.200"}) {
