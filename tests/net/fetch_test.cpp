@@ -1,4 +1,5 @@
 #include <QDir>
+#include <algorithm>
 #include <csignal>
 
 #include "link_test.h"
@@ -82,14 +83,15 @@ TEST_F(Netfetch, BlocksLandBitForBitAndBadOnesHarmNobody) {
 }
 
 TEST_F(Netfetch, SixteenSendersAreRecordedAndComeAndGoWithoutHarmToEachOther) {
-  peer_.Run("senders = {host: Sender(host, start) for host in range(2, 19)}");
-  peer_.Run("for host in range(2, 18): senders[host].stream(16)");
+  peer_.Run("senders = {host: Sender(host, start).stream(16) for host in range(2, 18)}");
   QStringList addresses;
   for (int host = 2; host <= 18; ++host) addresses << QString("127.0.0.%1").arg(host);
   RemoteWindow fetch("netfetch", addresses);
   for (int host = 2; host < 18; ++host) AwaitFlow(host, 15);
   ASSERT_EQ(client_->QuanChan(), 256);
-  client_->WaitSeconds(0, 1.5);  // A record begins on a whole second.
+  // A record begins on a whole second, which every channel must have.
+  const double whole_second_s = client_->WorkingTime() + 1.5;
+  for (int channel = 0; channel < 256; ++channel) client_->WaitUntil(channel, whole_second_s);
 
   WriteFile(pathctl::ConfigPath("writer.cfg"), "<Writer><Duration>1000</Duration><Preamble>0</Preamble></Writer>");
   QDir folder;
@@ -97,7 +99,8 @@ TEST_F(Netfetch, SixteenSendersAreRecordedAndComeAndGoWithoutHarmToEachOther) {
     Process writer("writer", {"autostart"});
     ASSERT_TRUE(WaitFor([&] {
       folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirSignal);
-      return QFileInfo(folder.filePath("sig0256.ana")).size() >= 4 * kRateHz;
+      const QFileInfoList files = folder.entryInfoList({"sig*.ana"});
+      return std::ranges::count_if(files, [](const QFileInfo& file) { return file.size() >= 4 * kRateHz; }) == 256;
     }));
     writer.Signal(SIGTERM);
     ASSERT_EQ(writer.WaitForExit(), 0);
@@ -112,17 +115,24 @@ TEST_F(Netfetch, SixteenSendersAreRecordedAndComeAndGoWithoutHarmToEachOther) {
     const std::optional<int> index = client_->FindChannelById(16 * 10);
     confusions += !index;
   });
-  double checked_s = AwaitFlow(2);
+  // However slow the check is, the others stay within a ring of it, so that it sees every sample.
+  double checked_s = 0;
+  const auto let_others_run_from = [&](double time_s) {
+    checked_s = time_s;
+    peer_.Run(QString("for host in {*range(2, 18)} - {5}: senders[host].horizon = %1").arg(time_s + 8));
+  };
+  let_others_run_from(client_->WorkingTime());
   const auto check_others = [&] {
-    const double to_s = AwaitFlow(2) + 0.2;
-    const double from_s = std::max(std::exchange(checked_s, to_s), to_s - 5);
+    const double to_s = std::clamp(AwaitFlow(2) + 0.2, checked_s + 0.2, checked_s + 7.9);
     for (int number = 32; number < 288; ++number) {
       if (number / 16 != 5) {
-        EXPECT_TRUE(IsUnbroken(number / 16, number % 16, from_s, to_s)) << number;
+        EXPECT_TRUE(IsUnbroken(number / 16, number % 16, checked_s, to_s)) << number;
       }
     }
+    let_others_run_from(to_s);
   };
-  peer_.Run("senders[18].stream(16)");
+  // It listens only now, since a connection that stays silent is given up after a minute.
+  peer_.Run("Sender(18, start).stream(16)");
   EXPECT_TRUE(Tells(fetch, "127.0.0.18", "Ошибка обработки данных acqserver -5 канала"));
   EXPECT_EQ(client_->QuanChan(), 256);
   StartAgain("netfetch", {"-127.0.0.18"});

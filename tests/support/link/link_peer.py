@@ -158,10 +158,10 @@ def ramp_of_file(path):
 
 
 class Sender:
-    """Listens on 127.0.0.`host`, for a server that started at `start`."""
+    """Listens on 127.0.0.`host`, for a server that started at `start`. Its stream waits at the time `horizon`."""
 
     def __init__(self, host, start):
-        self.host, self.start = host, start
+        self.host, self.start, self.horizon = host, start, float('inf')
         self.listener = socket.create_server((f'127.0.0.{host}', PORT))
         self.listener.settimeout(60)
 
@@ -186,11 +186,19 @@ class Sender:
             self.accept()
             self.send(packed(description([f'{self.host}.{k}' for k in range(channels)], rate, group)) + status(numbers))
             tenth = int((time.time() - self.start) * 10) + 1
+            # All blocks of a tenth are one array that is filled again, so that the peer is never the slow end.
+            size = rate // 10
+            blocks = np.stack([np.frombuffer(block(k, 0, self.start, np.zeros(size)), '<f4') for k in range(channels)])
+            ends, samples = blocks[:, 3:5].view('<f8'), blocks[:, 10:10 + size]
+            offsets = np.array(numbers, '<f4')[:, None] * RAMP
+            ramp = np.arange(RAMP + size, dtype='<f4') % RAMP
             while True:
                 time.sleep(max(0, self.start + (tenth + 1) / 10 - time.time()))
-                ramp = np.arange(tenth * rate // 10, (tenth + 1) * rate // 10) % RAMP
+                wait(lambda: tenth / 10 < self.horizon)
+                np.add(offsets, ramp[tenth * size % RAMP:][:size], out=samples)
                 tenth += 1
-                self.send(b''.join(block(k, tenth / 10, self.start, n * RAMP + ramp) for k, n in enumerate(numbers)))
+                ends[:] = tenth / 10
+                self.link.sendall(blocks)
         background(serve)
         return self
 
