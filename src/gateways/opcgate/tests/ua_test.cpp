@@ -197,6 +197,22 @@ TEST_F(Ua, MessagesAreRepublishedUntilAcknowledgedAndModesHoldThemBack) {
   EXPECT_EQ(client.Run("return kept.finish()"), "Good, BadNoSubscription");
 }
 
+TEST_F(Ua, SessionsAndSubscriptionsAreLimitedAndOneThatNobodyAsksMakesRoom) {
+  UaClient client(model_.Port());
+  EXPECT_EQ(client.Run(R"(
+      const lasting = {requestedPublishingInterval: 1000, requestedLifetimeCount: 6000};
+      const create = () => ask(new ua.CreateSubscriptionRequest(lasting));
+      const made = [];
+      do made.push(await create()); while (made.at(-1).subscriptionId && made.length < 200);
+      await ask(new ua.ModifySubscriptionRequest({subscriptionId: made[0].subscriptionId, requestedPublishingInterval: 50}));
+      await until(async () => (await create()).subscriptionId);
+
+      let sessions = 1, refusal;
+      while (!refusal && sessions < 64) await client.createSession().then(() => ++sessions, (error) => refusal = error);
+      return [made.length - 1, made.at(-1), sessions, /Bad\w+/.exec(refusal)];)"),
+            "100, BadTooManySubscriptions, 32, BadTooManySessions");
+}
+
 /// What a client has sent, chunk by chunk: Hello, the channel's opening, and requests.
 class Recording {
  public:

@@ -112,6 +112,7 @@ TEST_F(Window, TagsAddedByTheDialogsArePolledShownAndServed) {
       return (await session.read((await children(node)).map(({nodeId}) => ({nodeId})))).map(show);)"),
             "Int32 4660 Good, Int32 7 Good, Int32 65535 Good");
   slave_.is_silent = true;
+  EXPECT_TRUE(Monitors("T2", "T2 Modbus RTU Long Bad"));
   EXPECT_TRUE(Monitors("T3", "T3 Modbus RTU Long Bad"));
   Choose("T3", "Delete item");
   EXPECT_EQ(Row("N")->childCount(), 2);
