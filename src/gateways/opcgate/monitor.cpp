@@ -33,6 +33,11 @@ class Monitor::Rows : public QAbstractTableModel {
     endResetModel();
   }
 
+  bool HasValues() const {
+    const tagTree* first = tags_.Find(paths_.value(0));
+    return first && first->tag;
+  }
+
   int rowCount(const QModelIndex&) const override { return static_cast<int>(paths_.size()); }
   int columnCount(const QModelIndex&) const override { return std::size(kColumns); }
 
@@ -73,11 +78,11 @@ Monitor::Monitor(const TagModel& tags, const ItemIcons& icons) : rows_(new Rows(
   refresh_.callOnTimeout(this, [this] {
     viewport()->update(columnViewportPosition(kValueColumn), 0, columnWidth(kValueColumn), height());
   });
-  refresh_.start(kRefreshPeriod);
 }
 
 void Monitor::Show(const QString& path) {
   rows_->Show(path);
+  rows_->HasValues() ? refresh_.start(kRefreshPeriod) : refresh_.stop();
 }
 
 void Monitor::resizeEvent(QResizeEvent* event) {

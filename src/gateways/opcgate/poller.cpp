@@ -62,7 +62,7 @@ Poller::Groups Poller::PresentGroups() const {
 }
 
 void Poller::Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop) {
-  const formats::ModbusTransfer reply = Exchange(line, group);
+  const formats::ModbusTransfer reply = Exchange(line, group, stop);
   // An address that the slave lacks must not take its neighbour with it.
   const bool asks_singly = reply.IsException() && group.Quantity() > 1;
   if (!asks_singly) Publish(group, reply, plan);
@@ -70,7 +70,8 @@ void Poller::Poll(platform::SerialLine& line, const ReadGroup& group, const Grou
   for (const ReadGroup& single : GroupTags(group.tags, 0)) Poll(line, single, plan, stop);
 }
 
-formats::ModbusTransfer Poller::Exchange(platform::SerialLine& line, const ReadGroup& group) const {
+formats::ModbusTransfer Poller::Exchange(platform::SerialLine& line, const ReadGroup& group,
+                                         const std::stop_token& stop) const {
   formats::ModbusTransfer transfer{.node = node_.slave,
                                    .function = static_cast<formats::ModbusFunction>(group.object_type),
                                    .start_register = group.lowest,
@@ -78,12 +79,14 @@ formats::ModbusTransfer Poller::Exchange(platform::SerialLine& line, const ReadG
   char request[16];
   const int request_bytes = formats::BuildModbusRequest(transfer, request, formats::ModbusForm::kRtu);
   const int data_bytes = ReadsBits(group) ? (group.Quantity() + 7) / 8 : 2 * group.Quantity();
-  const auto patience =
-      kTimeToAnswer + 1ms * ((request_bytes + kReplyFrameBytes + data_bytes) * kBitsOfAByte * 1000 / node_.speed);
+  const auto line_time = 1ms * ((request_bytes + kReplyFrameBytes + data_bytes) * kBitsOfAByte * 1000 / node_.speed);
+  const auto patience = kTimeToAnswer + line_time;
 
   line.Read();  // What is left of an earlier reply.
   if (!line.Write({request, request_bytes}, patience)) return transfer;
   const QDeadlineTimer deadline(patience);
+  // No line brings the whole answer sooner, and each piece of it would wake the thread.
+  platform::SleepUnlessStopped(line_time, stop);
   for (QByteArray received; !formats::ParseRtuReply(received, formats::RtuCarrier::kSerial, transfer);) {
     const QByteArray piece = line.Read(1ms * deadline.remainingTime());
     if (piece.isEmpty()) break;

@@ -32,7 +32,8 @@ class Poller {
   Groups PresentGroups() const;
   void Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop);
   /// Its status is good only for the whole answer to this very request.
-  formats::ModbusTransfer Exchange(platform::SerialLine& line, const ReadGroup& group) const;
+  formats::ModbusTransfer Exchange(platform::SerialLine& line, const ReadGroup& group,
+                                   const std::stop_token& stop) const;
   void Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan);
 
   const NodeSettings node_;
