@@ -144,7 +144,7 @@ void TagModel::Replan() {
   for (const tagTree* item : std::as_const(items_)) {
     std::vector<PolledTag> polled;
     for (const tagTree& child : item->children) {
-      if (child.tag && item->node.simulate) simulated_.push_back(&child);
+      if (child.tag && item->node.simulate) simulated_.emplace_back(child.path, child.tag->type);
       if (child.tag && item->connection) polled.push_back({child.path, *child.tag});
     }
     if (item->connection) item->connection->SetTags(polled);
@@ -153,7 +153,7 @@ void TagModel::Replan() {
 }
 
 void TagModel::Simulate() {
-  for (const tagTree* item : simulated_) space_.SetValue(item->path, SimulatedValue(item->tag->type));
+  for (auto& [leaf, type] : simulated_) space_.SetValue(leaf, SimulatedValue(type));
 }
 
 }  // namespace qelora::opcgate

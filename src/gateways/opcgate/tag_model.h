@@ -63,7 +63,7 @@ class TagModel {
   std::unique_ptr<ua::Server> server_;
   tagTree root_;
   QHash<QString, tagTree*> items_;
-  std::vector<const tagTree*> simulated_;
+  std::vector<std::pair<ua::NodeHandle, TagType>> simulated_;
   QTimer simulation_;
   /// One plan serves all the tags that are added in a row.
   QTimer replanning_;

@@ -1,5 +1,7 @@
 #include "gateways/opcgate/ua/address_space.h"
 
+#include <utility>
+
 #include "gateways/opcgate/ua/standard_nodes.h"
 
 namespace qelora::ua {
@@ -29,6 +31,8 @@ QString ParentOf(const QString& path) {
 QString JoinPath(const QString& parent, const QString& name) {
   return parent.isEmpty() ? name : parent + kDelimiter + name;
 }
+
+NodeHandle::NodeHandle(const QString& path) : id_(IdOfPath(path)) {}
 
 AddressSpace::AddressSpace(Identity identity, const platform::Clock& clock)
     : identity_(std::move(identity)), clock_(clock) {
@@ -69,8 +73,13 @@ std::optional<DataValue> AddressSpace::Value(const QString& path) const {
 }
 
 void AddressSpace::SetValue(const QString& path, const Variant& value) {
+  NodeHandle leaf(path);
+  SetValue(leaf, value);
+}
+
+void AddressSpace::SetValue(NodeHandle& leaf, const Variant& value) {
   const auto lock = Lock();
-  Node* node = FindPath(path);
+  Node* node = Find(leaf);
   if (node && node->value.value.type() == value.type()) node->value = {value, Status::kGood, Now()};
 }
 
@@ -78,6 +87,11 @@ void AddressSpace::SetStatus(const QString& path, Status status) {
   const auto lock = Lock();
   Node* node = FindPath(path);
   if (node && node->value.status != status) node->value = {node->value.value, status, Now()};
+}
+
+Node* AddressSpace::Find(NodeHandle& handle) const {
+  if (std::exchange(handle.revision_, revision_) != revision_) handle.node_ = Find(handle.id_);
+  return handle.node_;
 }
 
 Node* AddressSpace::FindChild(const Node& parent, const QString& name) const {
@@ -91,6 +105,7 @@ Node* AddressSpace::FindPath(const QString& path) const {
 
 Node& AddressSpace::AddItem(const QString& path, NodeClass node_class, std::uint32_t type_definition) {
   Node& node = *(nodes_[IdOfPath(path)] = std::make_shared<Node>());
+  ++revision_;
   node.id = IdOfPath(path);
   node.node_class = node_class;
   node.name = {kOwnSpace, NameOf(path)};
@@ -110,6 +125,7 @@ void AddressSpace::SetTypeDefinition(Node& node, std::uint32_t type) const {
 void AddressSpace::Forget(const Node& node) {
   ForEachChild(node, [this](const Node& child) { Forget(child); });
   nodes_.remove(NodeId(node.id));
+  ++revision_;
 }
 
 void AddressSpace::Move(Node& node, const QString& path) {
@@ -118,6 +134,7 @@ void AddressSpace::Move(Node& node, const QString& path) {
   node.id = IdOfPath(path);
   node.name.name = NameOf(path);
   nodes_[node.id] = owner;
+  ++revision_;
 }
 
 }  // namespace qelora::ua

@@ -72,6 +72,21 @@ struct Node {
   bool IsSubtypeOf(const Node& type) const { return this == &type || (parent && parent->IsSubtypeOf(type)); }
 };
 
+/// For a node that is wanted many times a second: it is looked up again only after nodes have come, gone or moved.
+class NodeHandle {
+ public:
+  explicit NodeHandle(NodeId id) : id_(std::move(id)) {}
+  /// Of a branch or a leaf.
+  explicit NodeHandle(const QString& path);
+
+ private:
+  friend class AddressSpace;
+
+  NodeId id_;
+  Node* node_ = nullptr;
+  std::uint64_t revision_ = 0;
+};
+
 /// The standard's own nodes, and below Objects a tree of branches (folders) and leaves (variables), each named by its
 /// whole path. Any thread may use it.
 class AddressSpace {
@@ -91,12 +106,14 @@ class AddressSpace {
   std::optional<DataValue> Value(const QString& path) const;
   /// Makes it good, with the present time. Nothing happens without such a leaf of the value's type.
   void SetValue(const QString& path, const Variant& value);
+  void SetValue(NodeHandle& leaf, const Variant& value);
   void SetStatus(const QString& path, Status status);
 
   // For the services, which hold the lock while they look at nodes.
 
   [[nodiscard]] std::unique_lock<std::recursive_mutex> Lock() const { return std::unique_lock(mutex_); }
   Node* Find(const NodeId& id) const { return nodes_.value(id).get(); }
+  Node* Find(NodeHandle& handle) const;
   /// The branch or leaf of that name right below a node.
   Node* FindChild(const Node& parent, const QString& name) const;
   /// Of a variable.
@@ -122,6 +139,8 @@ class AddressSpace {
   mutable std::recursive_mutex mutex_;
   QHash<NodeId, std::shared_ptr<Node>> nodes_;
   std::uint64_t next_serial_ = Node::kFirstSerial;
+  /// Counts the changes of `nodes_`.
+  std::uint64_t revision_ = 1;
 };
 
 /// The last name of a path, and all before it.

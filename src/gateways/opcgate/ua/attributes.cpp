@@ -94,7 +94,10 @@ Timestamps ReadTimestamps(Decoder& in) {
 }
 
 DataValue ReadAttribute(const AddressSpace& space, const ReadValueId& id) {
-  const Node* node = space.Find(id.node);
+  return ReadAttribute(space, space.Find(id.node), id);
+}
+
+DataValue ReadAttribute(const AddressSpace& space, const Node* node, const ReadValueId& id) {
   if (!node) return {.status = Status::kBadNodeIdUnknown};
   if (id.has_index_range) return {.status = Status::kBadIndexRangeNoData};
   if (id.has_other_encoding) return {.status = Status::kBadDataEncodingUnsupported};

@@ -38,6 +38,8 @@ Timestamps ReadTimestamps(Decoder& in);
 
 /// With the source's time where there is one, and not the server's.
 DataValue ReadAttribute(const AddressSpace& space, const ReadValueId& id);
+/// The same when the node has been looked up already; null stands for one that is missing.
+DataValue ReadAttribute(const AddressSpace& space, const Node* node, const ReadValueId& id);
 DataValue WithTimestamps(DataValue value, Timestamps wanted, DateTime now);
 
 void Read(const AddressSpace& space, Decoder& in, Encoder& out);

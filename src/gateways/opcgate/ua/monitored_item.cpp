@@ -65,7 +65,7 @@ void MonitoredItem::SetMode(MonitoringMode mode) {
 void MonitoredItem::Tick(const AddressSpace& space, DateTime now) {
   if (mode_ == MonitoringMode::kDisabled || --ticks_left_ > 0) return;
   ticks_left_ = interval_ticks_;
-  const DataValue value = ReadAttribute(space, watched_);
+  const DataValue value = ReadAttribute(space, space.Find(node_), watched_);
   if (!IsChange(value)) return;
   last_ = value;
   queue_.push_back(WithTimestamps(value, timestamps_, now));

@@ -50,6 +50,7 @@ class MonitoredItem {
   void TrimQueue();
 
   ReadValueId watched_;
+  NodeHandle node_{watched_.node};
   MonitoringMode mode_ = MonitoringMode::kDisabled;
   Timestamps timestamps_ = Timestamps::kBoth;
   Trigger trigger_ = Trigger::kStatusOrValue;
