@@ -199,6 +199,12 @@ void CNetClientDlg::ShowTotals(const QString& rate, const QString& volume) {
   volume_line_->setText("Объем данных " + volume + kBytesUnit);
 }
 
+void CNetClientDlg::showEvent(QShowEvent* event) {
+  LinkDialog::showEvent(event);
+  // A dialog selects the text of its first field, and the first key would replace the network's numbers.
+  QTimer::singleShot(0, address_, [this] { address_->end(false); });
+}
+
 void CNetClientDlg::keyPressEvent(QKeyEvent* event) {
   if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) return AddTyped(true);
   LinkDialog::keyPressEvent(event);

@@ -31,6 +31,7 @@ class CNetClientDlg : public net::LinkDialog {
   void TakeFromPanel(const QByteArray& block) override;
   std::int64_t OnMessage(const platform::Message& message) override;
 
+  void showEvent(QShowEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
 
  private:
