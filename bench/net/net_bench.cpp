@@ -62,6 +62,8 @@ Figures FetchForAMinute() {
   const test::Process fetch("netfetch", addresses);
   constexpr int kChannels = kSenders * kChannelsEach;
   Require(test::WaitFor([&] { return client.QuanChan() == kChannels; }), "the channels do not come");
+  // What lies before a channel's first sample was never sent, and must not count as lost.
+  for (int channel = 0; channel < kChannels; ++channel) client.WaitSeconds(channel, 1.0 / kRateHz);
   test::RunEventsFor(std::chrono::seconds(1));
 
   Figures figures;
