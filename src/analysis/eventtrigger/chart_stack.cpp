@@ -5,6 +5,7 @@
 
 #include "analysis/windows/chart_setup.h"
 #include "frame/controls.h"
+#include "platform/format_literal.h"
 #include "platform/ole_date.h"
 
 namespace qelora::eventtrigger {
@@ -26,13 +27,11 @@ void SetMonitoring(CGlchartCtrl& chart, bool monitoring) {
   chart.SetTypeGrf(static_cast<int>(glchart::FillBase::kPreviousCurve));
 }
 
-void SetReadouts(CGlchartCtrl& chart, QString name, QString unit) {
+void SetReadouts(CGlchartCtrl& chart, const QString& name, const QString& unit) {
   const QStringList kinds = chart.Number() == 1 ? QStringList{""} : QStringList{" min", " max"};
-  name.replace('%', "%%");
-  unit.replace('%', "%%");
   for (int curve = 0; curve < kinds.size(); ++curve) {
     chart.SetInd(curve);
-    chart.FormatY(name + kinds[curve] + " = %.4f " + unit);
+    chart.FormatY(platform::AsLiteral(name) + kinds[curve] + " = %.4f " + platform::AsLiteral(unit));
   }
 }
 

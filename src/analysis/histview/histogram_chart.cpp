@@ -6,6 +6,7 @@
 #include "analysis/windows/chart_setup.h"
 #include "dsp/statistics.h"
 #include "frame/controls.h"
+#include "platform/format_literal.h"
 
 namespace qelora::histview {
 namespace {
@@ -51,7 +52,7 @@ void HistogramChart::SetUp(const Distribution& result, const Settings& settings,
     PutChnText(kCurveNames[curve], index++);
   }
   SetInd(0);
-  FormatY(channel.name + kValueFormat);
+  FormatY(platform::AsLiteral(channel.name) + kValueFormat);
   FormatX(settings.by_voltage ? "столбец %7.2f" + channel.unit : QString("Текущие настройки АЦП %7.2f ") + kBitUnit);
   SetPx(Size() / 2);
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QString>
 #include <optional>
 #include <utility>
 
@@ -12,11 +11,6 @@
 namespace qelora::modalscope {
 
 inline constexpr activex::OleColor kCurveColor = 0x2020C0;
-
-/// A name or a unit, made fit to stand in a read-out's format.
-inline QString Literal(QString text) {
-  return text.replace('%', "%%");
-}
 
 /// Two charts over frequency, "upper" and "lower", that keep one view, one cursor and one style.
 class ChartPair {

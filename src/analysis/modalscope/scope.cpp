@@ -11,6 +11,7 @@
 #include "frame/controls.h"
 #include "frame/fitted_range.h"
 #include "frame/value_format.h"
+#include "platform/format_literal.h"
 
 namespace qelora::modalscope {
 namespace {
@@ -71,14 +72,13 @@ void Scope::Label(Side side, const frame::ChannelInfo& channel, double shift, in
   constexpr const char* kSuffixes[] = {"/c^2", "/c", "", "*c", "*c^2"};
   const frame::Digits digits = frame::DigitsFor(channel.max_level + shift, channel.min_level, frame::kChartDigits);
   charts_[side]->SetInd(0);
-  charts_[side]->FormatY(Literal(channel.name) + " = " + digits.Conversion() + ' ' + Literal(channel.unit) +
-                         kSuffixes[y_unit_mode]);
+  charts_[side]->FormatY(platform::AsLiteral(channel.name) + " = " + digits.Conversion() + ' ' +
+                         platform::AsLiteral(channel.unit) + kSuffixes[y_unit_mode]);
 }
 
 void Scope::ShowWhole() {
   for (CGridCtrl* chart : charts_) {
-    chart->SetMathlx(chart->Xfirst() - sizes_.CaptureSeconds());
-    chart->SetMathdx(sizes_.CaptureSeconds());
+    analysis::SetXView(*chart, {chart->Xfirst(), sizes_.CaptureSeconds()});
     chart->SetPx(sizes_.capture / 2);
   }
 }

@@ -8,8 +8,8 @@
 #include <QRadioButton>
 
 #include "analysis/common/parameter_controls.h"
-#include "analysis/modalscope/chart_pair.h"
 #include "frame/decade_text.h"
+#include "platform/format_literal.h"
 
 namespace qelora::modalscope {
 namespace {
@@ -136,7 +136,9 @@ QWidget* SettingsDialog::NewJournalGroup() {
 void SettingsDialog::FollowChannels() {
   const QStringList rates = frame::DecadeTexts(channels_[settings_.channels[kReference]].rate_hz);
   for (int decade = 0; decade < decades_->count(); ++decade) decades_->setItemText(decade, rates.value(decade));
-  for (const Side side : kSides) levels_[side]->SetFormat("%.2f " + Literal(channels_[settings_.channels[side]].unit));
+  for (const Side side : kSides) {
+    levels_[side]->SetFormat("%.2f " + platform::AsLiteral(channels_[settings_.channels[side]].unit));
+  }
 }
 
 }  // namespace qelora::modalscope

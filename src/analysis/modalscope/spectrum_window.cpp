@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "frame/controls.h"
+#include "platform/format_literal.h"
 
 namespace qelora::modalscope {
 
@@ -67,7 +68,7 @@ void CNarrowspec::Show(const Outcome& outcome) {
     const frame::ChannelInfo& channel = source_.channels[side];
     glchart::CGlchartCtrl& chart = charts_[side];
     chart.SetReference(channel.reference);
-    chart.FormatY(Literal(channel.name) + " %7.4f " + Literal(channel.unit));
+    chart.FormatY(platform::AsLiteral(channel.name) + " %7.4f " + platform::AsLiteral(channel.unit));
     chart.Paint(analysis_.spectra[side]);
     charts_.FitLevels(side);
     lists_[side]->Show(analysis_.resonances[side]);

@@ -7,6 +7,7 @@
 #include "frame/controls.h"
 #include "frame/fitted_range.h"
 #include "frame/value_format.h"
+#include "platform/format_literal.h"
 
 namespace qelora::thdgauge {
 namespace {
@@ -14,7 +15,7 @@ namespace {
 constexpr double kSmallestSpan = 1e-8;
 
 QString ReadoutFormat(const QString& name, double largest, double resolution) {
-  return name + " = " + frame::DigitsFor(largest, resolution, frame::kChartDigits).Conversion();
+  return platform::AsLiteral(name) + " = " + frame::DigitsFor(largest, resolution, frame::kChartDigits).Conversion();
 }
 
 }  // namespace
