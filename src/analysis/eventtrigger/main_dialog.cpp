@@ -6,6 +6,7 @@
 #include <QPushButton>
 
 #include "activex/levelbar/levelbar_ctrl.h"
+#include "analysis/common/input_channel.h"
 #include "analysis/common/side_column.h"
 #include "analysis/eventtrigger/changes.h"
 #include "analysis/eventtrigger/parameters_dialog.h"
@@ -18,13 +19,6 @@ namespace {
 constexpr std::uint32_t kBadRateEventId = 0xC0020004;
 constexpr std::uint32_t kFileWrittenEventId = 0x200D8;
 constexpr std::uint32_t kFileFailedEventId = 0xC0020014;
-
-bool HasFastChannel(const frame::ChannelList& channels) {
-  for (int i = 0; i < channels.Count(); ++i) {
-    if (channels[i].rate_hz >= kLowestRateHz) return true;
-  }
-  return false;
-}
 
 }  // namespace
 
@@ -49,7 +43,7 @@ CEventsDetectionDlg::CEventsDetectionDlg()
 
   list_->Append(FirstRow(QDateTime::currentDateTime()));
   Validate(active_);
-  if (!IsClosing() && !HasFastChannel(channels())) {
+  if (!IsClosing() && !analysis::HasFastChannel(channels())) {
     RefuseSignal();
     RequestClose();
   }
@@ -153,7 +147,6 @@ void CEventsDetectionDlg::OnUnitEvent(const unit::UnitCommand& command) {
 
 void CEventsDetectionDlg::OnClosing() {
   StopMeasurement();
-  events_.Flush();
   analyses_.Finish();
   file_thread_.WaitUntilDone();
   files_.Flush();
@@ -189,7 +182,8 @@ void CEventsDetectionDlg::StopMeasurement() {
   start_stop_->setText("Старт");
   curves_.Clear();
   progress_.Clear();
-  if (worker_) file_thread_.Add(writer_, worker_->TakeWaitingFiles());
+  if (worker_) HandOver(worker_->Finish());
+  events_.Flush();
 }
 
 void CEventsDetectionDlg::ToggleMeasurement() {
@@ -212,11 +206,15 @@ void CEventsDetectionDlg::ProcessDataBlock(frame::Block& block) {
   // The server's notice of a new rate is on its way, and brings a new worker.
   if (block.shape.rate_hz != writer_.rate_hz) return;
   Results results = worker_->Process(block.samples, block.end, port().StartTimeByClock());
+  progress_.Post(worker_->WarmUpSeconds());
+  if (detection_channel_) detection_channel_->Put(block.end - block.shape.length, results.detection);
+  HandOver(std::move(results));
+}
+
+void CEventsDetectionDlg::HandOver(Results results) {
   for (EventNotice& notice : results.events) events_.Post(std::move(notice));
   file_thread_.Add(writer_, std::move(results.files));
   if (results.curves) curves_.Post(std::move(*results.curves));
-  progress_.Post(worker_->WarmUpSeconds());
-  if (detection_channel_) detection_channel_->Put(block.end - block.shape.length, results.detection);
 }
 
 void CEventsDetectionDlg::OnFileDone(const WriteOutcome& outcome) {

@@ -51,6 +51,8 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
   void SetFrozen(bool frozen);
   /// On the reader's thread.
   void ProcessDataBlock(frame::Block& block);
+  /// To the window and the writing thread; on the reader's thread, or while that stands still.
+  void HandOver(Results results);
   /// On the writing thread.
   void OnFileDone(const WriteOutcome& outcome);
 

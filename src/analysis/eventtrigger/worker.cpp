@@ -55,10 +55,10 @@ Results Worker::Process(std::span<std::vector<float>> components, std::int64_t e
   return results;
 }
 
-std::vector<EventSamples> Worker::TakeWaitingFiles() {
-  std::vector<EventSamples> files;
-  TakeFiles(true, files);
-  return files;
+Results Worker::Finish() {
+  Results results;
+  BreakOff(results);
+  return results;
 }
 
 int Worker::Filter(std::span<std::vector<float>> components) {

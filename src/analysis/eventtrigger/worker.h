@@ -62,8 +62,8 @@ class Worker {
   /// Takes a block of each component, which it overwrites. `end` numbers the sample after it, and sample 0 was at
   /// `zero_time_s` since 1970. A gap or a sample that is not finite ends a running event and restarts the detector.
   Results Process(std::span<std::vector<float>> components, std::int64_t end, double zero_time_s);
-  /// The files that still wait for their last samples, with those that there are.
-  std::vector<EventSamples> TakeWaitingFiles();
+  /// Ends a running event at the newest sample, and gives the files that still wait, with the samples that there are.
+  Results Finish();
 
   double WarmUpSeconds() const { return detector_.WarmUpLeft() / double{settings_.rate_hz}; }
 

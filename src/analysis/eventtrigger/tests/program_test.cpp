@@ -186,6 +186,17 @@ TEST_F(ToneAndWindow, ARestartAndTheCloseWriteTheFileThatStillWaits) {
   EXPECT_EQ(Log().filter("\t\t\t\tОстановка детектора").size(), 1);
 }
 
+TEST_F(ToneAndWindow, AStopEndsTheRunningEventAndSavesIt) {
+  Feed(3, 100);
+  Feed(0.5, 1000);
+  ASSERT_TRUE(WaitForRows("Превышен порог", 1));
+  Click(Control(dialog_, "start_stop"));
+  EXPECT_EQ(Comments().mid(2), (QStringList{"Событие завершено", "Остановка детектора"}));
+  ASSERT_TRUE(WaitForRows("Основной период", 1) && WaitForRows("Записан dtu-файл", 1));
+  // Two lengths of the event before it, and the event as far as it has come.
+  EXPECT_NEAR(platform::ReadTextLines(EventFiles().value(0))->size() - 9, 3 * 490, 15);
+}
+
 TEST_F(ToneAndWindow, DetectionOutlastsAnUnwritableFolderAndAStretchOfNan) {
   const QString folder = QDir::cleanPath(CPathctlCtrl::Pathctl(pathctl::kDirResult));
   ASSERT_TRUE(QDir(folder).removeRecursively());
