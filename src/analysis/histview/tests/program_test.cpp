@@ -105,7 +105,12 @@ TEST(Histview, ServesItsHostAndPublishesLongSlotsAtTheMeasuredRate) {
     host.SetParam(code, value);
   }
   ASSERT_TRUE(WaitFor([&] { return client.Frequency(client.WaitForChannel("эксцесс")) == 25'000; }));
-  ASSERT_TRUE(host.WaitForValue(3535, 3, 5, 1));
+  std::vector<float> first;
+  ASSERT_TRUE(WaitFor([&] {
+    first = host.NextResult(5);
+    return first.size() > kDeviation && std::abs(first[kDeviation] - 3535) <= 3;
+  }));
+  EXPECT_NEAR(first[kMean], 0, 5);
   EXPECT_TRUE(client.WaitForLevel("эксцесс", 200'000, -1.5, 0.01));
   EXPECT_EQ(host.NextResult(3).size(), 32'765);
 

@@ -57,6 +57,38 @@ TEST(Tfspectrum, WaitsForStartAndThenForItsFirstRow) {
   EXPECT_TRUE(WaitFor([&] { return dialog.height() == 592; }));
 }
 
+/// The newest row, once a run with these settings has one.
+std::vector<float> RowOfRun(const std::function<void(Settings&)>& choose) {
+  RunningDialog<MainDialog> dialog;
+  dialog.Edit(choose);
+  Click(Control(dialog, "start"));
+  auto& picture = Control<activex::CHeatplotCtrl>(dialog, "picture");
+  if (!WaitFor([&] { return picture.isVisible(); })) return {};
+  const std::span<const float> row = picture.Row(picture.Rows() - 1);
+  return {row.begin(), row.end()};
+}
+
+TEST(Tfspectrum, RunsTheChosenTransform) {
+  const Rig rig({.inputs = {Sine(202.5, 1)}});
+  const std::vector<float> row = RowOfRun([](Settings& s) { s.Choose(Transform::kReducedInterference); });
+  ASSERT_EQ(row.size(), 192);
+  EXPECT_NEAR(row[127], 1242, 12.4);
+}
+
+TEST(Tfspectrum, ABasebandStepOfNoWholeSamplesGivesOneCleanLine) {
+  const Rig rig({.inputs = {Sine(8003.75, 1)}});
+  std::vector<float> row = RowOfRun([](Settings& s) {
+    s.Choose(Transform::kPseudoWignerVille);
+    s.centre_hz = 8000;
+    s.band_hz = 30;
+  });
+  ASSERT_EQ(row.size(), 768);
+  const dsp::Extremum peak = dsp::Maximum(row);
+  ASSERT_EQ(peak.index, 447);
+  std::fill_n(row.begin() + 447 - 60, 121, 0);
+  EXPECT_LT(dsp::Maximum(row).value, 0.04 * peak.value);
+}
+
 TEST(Tfspectrum, TheDialogLimitsWhatIsTyped) {
   const Rig rig({.rate_hz = 10'000, .inputs = {Dc(0)}});
   RunningDialog<MainDialog> dialog;
