@@ -18,6 +18,7 @@
 #include "generators/common/journal.h"
 #include "generators/common/program.h"
 #include "generators/common/result_window.h"
+#include "generators/common/transfer_fields.h"
 #include "server/dataport/dataport.h"
 
 class QAbstractButton;
@@ -79,6 +80,8 @@ class MainWindow : public QMainWindow, public TestSource {
   IndicatorGroup* AddIndicatorGroup(const QString& title);
   /// An entry of "Вид" that shows and hides the group.
   QAction* AddViewToggle(const QString& text, QWidget* group, bool is_on);
+  /// `changed` is called when the user moves a bound, or turns their watch on or off.
+  TransferFields AddTransferFields(const TransferFields::Style& style, const std::function<void()>& changed);
 
   // The program's hooks.
 

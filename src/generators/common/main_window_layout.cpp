@@ -94,6 +94,23 @@ QAction* MainWindow::AddViewToggle(const QString& text, QWidget* group, bool is_
   return entry;
 }
 
+TransferFields MainWindow::AddTransferFields(const TransferFields::Style& style, const std::function<void()>& changed) {
+  const TransferWatch defaults;
+  IndicatorGroup* group = AddIndicatorGroup(style.title);
+  const auto add_bound = [&](const QString& label, const QString& name, double value) {
+    activex::CLampctlCtrl* field = group->AddField(label, name, style.format, static_cast<float>(value));
+    connect(field, &activex::CLampctlCtrl::Modify, this, changed);
+    return field;
+  };
+  const TransferFields fields{.group = group,
+                              .max = add_bound("Максимальный коэффициент передачи", "transfer_max", defaults.max),
+                              .value = group->AddIndicator(style.label, "transfer", style.format),
+                              .min = add_bound("Минимальный коэффициент передачи", "transfer_min", defaults.min),
+                              .toggle = AddViewToggle(style.menu_text, group, defaults.is_on)};
+  connect(fields.toggle, &QAction::toggled, this, changed);
+  return fields;
+}
+
 void MainWindow::BuildMenus() {
   const Wording& wording = program_.wording;
   file_menu_ = menuBar()->addMenu("Файл");

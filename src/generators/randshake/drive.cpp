@@ -5,6 +5,7 @@
 
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
+#include "generators/common/control/drive_signals.h"
 #include "generators/randshake/equaliser.h"
 
 namespace qelora::randshake {
@@ -42,8 +43,8 @@ std::span<const float> RandomDrive::MakeSecond(double start_s, double level) {
   for (Tone& tone : tones_) tone.AddTo(second_, rate_hz_, tone_time_s_, level);
 
   const auto most = static_cast<float>(most_mv_);
-  is_clipped_ = dsp::MinMax(second_).Peak() >= most;
-  for (float& sample : second_) sample = std::clamp(sample, -most, most);
+  is_clipped_ = shaker::PeakMagnitude(second_) >= most;
+  shaker::ClipTo(second_, most);
 
   settings_.push_back({start_s, level, tone_time_s_});
   if (settings_.size() > kRememberedSeconds) settings_.pop_front();

@@ -72,8 +72,8 @@ std::optional<shaker::ProfileError> CRandshakeDlg::LoadProfile(const QString& pa
   profile_ = project.profile;
   for (const auto& [id, role] : project.channels) channels().Load(id, role);
   channels().LoadStrategy(project.strategy);
-  transfer_min_->SetValue(static_cast<float>(project.min_transfer_g_v));
-  transfer_max_->SetValue(static_cast<float>(project.max_transfer_g_v));
+  transfer_.min->SetValue(static_cast<float>(project.min_transfer_g_v));
+  transfer_.max->SetValue(static_cast<float>(project.max_transfer_g_v));
   has_measurements_ = false;
   BuildTargetPsd();
   averages_->SetMin(static_cast<float>(profile_.averages));
@@ -144,8 +144,8 @@ void CRandshakeDlg::OnIdle() {
 Project CRandshakeDlg::CurrentProject() const {
   Project project{.profile = profile_,
                   .strategy = static_cast<int>(channels().strategy()),
-                  .min_transfer_g_v = transfer_min_->Value(),
-                  .max_transfer_g_v = transfer_max_->Value()};
+                  .min_transfer_g_v = transfer_.min->Value(),
+                  .max_transfer_g_v = transfer_.max->Value()};
   for (const shaker::CHANNELINFO& row : channels().WorkingRows()) {
     project.channels.push_back({row.id, static_cast<int>(row.role)});
   }

@@ -64,12 +64,9 @@ class CRandshakeDlg : public shaker::MainWindow {
   Lamp* averages_;
   Lamp* peak_limit_;
   Lamp* peaks_left_;
-  Lamp* transfer_max_;
-  Lamp* transfer_;
-  Lamp* transfer_min_;
+  shaker::TransferFields transfer_;
   Lamp* level_percent_;
   Lamp* level_db_;
-  QAction* watches_transfer_;
   QAction* manual_level_;
 };
 

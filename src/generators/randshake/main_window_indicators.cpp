@@ -26,17 +26,9 @@ void CRandshakeDlg::BuildIndicators() {
   peaks_left_ = overloads->AddField("Кол-во пиковых значений (ост)", "peaks_left",
                                     {.positions = 4, .decimals = 0, .max = 1000}, 0);
 
-  const LiveSettings defaults;
-  shaker::IndicatorGroup* transfer = AddIndicatorGroup("Коэффициент передачи (g/B)");
-  transfer_max_ = transfer->AddField("Максимальный коэффициент передачи", "transfer_max", kTwoDecimals,
-                                     static_cast<float>(defaults.max_transfer_g_v));
-  transfer_ = transfer->AddIndicator("Коэффициент передачи", "transfer", kTwoDecimals);
-  transfer_min_ = transfer->AddField("Минимальный коэффициент передачи", "transfer_min", kTwoDecimals,
-                                     static_cast<float>(defaults.min_transfer_g_v));
-  watches_transfer_ = AddViewToggle("Коэффициент передачи", transfer, defaults.watches_transfer);
-  for (Lamp* bound : {transfer_max_, transfer_min_})
-    connect(bound, &Lamp::Modify, this, &CRandshakeDlg::TellLiveSettings);
-  connect(watches_transfer_, &QAction::toggled, this, &CRandshakeDlg::TellLiveSettings);
+  transfer_ = AddTransferFields(
+      {.title = "Коэффициент передачи (g/B)", .menu_text = "Коэффициент передачи", .format = kTwoDecimals},
+      [this] { TellLiveSettings(); });
   BuildLevelGroup();
 }
 
@@ -65,7 +57,7 @@ void CRandshakeDlg::ShowLevel(double level) {
 void CRandshakeDlg::ShowStatus(const RandomStatus& status) {
   const std::pair<Lamp*, double> values[] = {
       {required_rms_, status.required_g}, {control_rms_, status.control_g}, {peak_, status.peak_g},
-      {voltage_, status.drive_peak_mv},   {peaks_left_, status.peaks_left}, {transfer_, status.transfer_g_v}};
+      {voltage_, status.drive_peak_mv},   {peaks_left_, status.peaks_left}, {transfer_.value, status.transfer_g_v}};
   for (const auto& [lamp, value] : values) lamp->SetValue(static_cast<float>(value));
   if (!manual_level_->isChecked()) ShowLevel(status.level);
   ShowTimes(status.elapsed_s, TotalTime(profile_.stages));
@@ -73,9 +65,7 @@ void CRandshakeDlg::ShowStatus(const RandomStatus& status) {
 
 LiveSettings CRandshakeDlg::CurrentLiveSettings() const {
   return {.averages = profile_.averages,
-          .watches_transfer = watches_transfer_->isChecked(),
-          .min_transfer_g_v = transfer_min_->Value(),
-          .max_transfer_g_v = transfer_max_->Value(),
+          .transfer = transfer_.Watch(),
           .manual_level = manual_level_->isChecked() ? std::optional(level_) : std::nullopt};
 }
 

@@ -4,10 +4,8 @@
 #include <bit>
 #include <cmath>
 #include <limits>
-#include <numbers>
 
-#include "dsp/arithmetic.h"
-#include "dsp/statistics.h"
+#include "generators/common/control/drive_signals.h"
 
 namespace qelora::randshake {
 namespace {
@@ -41,16 +39,7 @@ void ShapedNoise::Take(std::span<const float> shape, std::span<float> samples) {
 }
 
 void ShapedNoise::AppendSegment(std::span<const float> shape) {
-  constexpr float kRadiansPerStep = 2 * std::numbers::pi_v<float> / dsp::RandomIntegers::kMax;
-  const std::span bins = fft_.Bins();
-  std::ranges::fill(bins, 0);
-  for (std::size_t bin = 1; bin < std::min(bins.size(), shape.size() * bins_per_line_); ++bin) {
-    const float amplitude = shape[bin / bins_per_line_];
-    if (amplitude > 0) bins[bin] = std::polar(amplitude, kRadiansPerStep * static_cast<float>(phases_.Next()));
-  }
-  const std::span segment = fft_.Inverse();
-  if (const double rms = dsp::StandardDeviation(segment); rms > 0) dsp::Scale(segment, static_cast<float>(1 / rms));
-
+  const std::span<const float> segment = shaker::RandomPhaseNoise(fft_, shape, bins_per_line_, 1, phases_);
   const float slope = pending_.size() < 2 ? 0 : pending_.back() - pending_[pending_.size() - 2];
   const auto splice = segment.begin() + static_cast<std::ptrdiff_t>(SplicePoint(segment, slope));
   pending_.insert(pending_.end(), splice, segment.end());

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "generators/common/control/control_law.h"
+#include "generators/common/control/transfer_watch.h"
 #include "generators/randshake/drive.h"
 #include "generators/randshake/meter.h"
 #include "generators/randshake/progress.h"
@@ -14,9 +15,7 @@ namespace qelora::randshake {
 /// What the user may change during a test.
 struct LiveSettings {
   int averages = 1;
-  bool watches_transfer = true;
-  double min_transfer_g_v = 0.01;
-  double max_transfer_g_v = 1000;
+  shaker::TransferWatch transfer = {};
   /// A share of the profile's power, in place of the schedule's.
   std::optional<double> manual_level = {};
 };

@@ -41,19 +41,7 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsAtLevel(const Measure
 }
 
 std::optional<shaker::JournalEntry> RandomLaw::CheckTransfer(const Measurement& measured) const {
-  const LiveSettings& live = setup_.live;
-  const double transfer = measured.transfer_g_v;
-  if (live.watches_transfer && transfer < live.min_transfer_g_v) {
-    return shaker::JournalEntry{QString::asprintf("Коэффициент передачи %.2f g/В меньше нижней границы %.2f g/В",
-                                                  transfer, live.min_transfer_g_v),
-                                kRefusalColor, 33};
-  }
-  if (live.watches_transfer && transfer > live.max_transfer_g_v) {
-    return shaker::JournalEntry{QString::asprintf("Коэффициент передачи %.2f g/В больше верхней границы %.2f g/В",
-                                                  transfer, live.max_transfer_g_v),
-                                kRefusalColor, 34};
-  }
-  return std::nullopt;
+  return setup_.live.transfer.Check(measured.transfer_g_v, 33, 34);
 }
 
 std::optional<shaker::JournalEntry> RandomLaw::CountOverload(const Measurement& measured) {

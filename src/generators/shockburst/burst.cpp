@@ -52,16 +52,17 @@ BurstSynthesiser::BurstSynthesiser(const BURSTPROFILE& profile, double rate_hz,
       envelope_(BuildTrapezoidPeriod(profile, shaker::kShockRateRatio * rate_hz, 1)),
       period_(envelope_.size()) {
   envelope_.resize(SamplesIn(profile.duration_ms, shaker::kShockRateRatio * rate_hz));
-  std::vector<float> weights = LineWeights(profile, rate_hz);
-  dsp::Multiply(weights, inverse_magnitude);
-  for (const float weight : weights) amplitudes_.insert(amplitudes_.end(), kLinesInBin, weight);
+  amplitudes_ = LineWeights(profile, rate_hz);
+  dsp::Multiply(amplitudes_, inverse_magnitude);
 }
 
 std::vector<std::vector<float>> BurstSynthesiser::NextBlock(int due, float gain) {
-  const std::vector<float> noise = shaker::RandomPhaseNoise(block_length_, amplitudes_, gain * noise_mv_, random_);
+  dsp::RealFft fft(block_length_);
+  const std::span<const float> noise =
+      shaker::RandomPhaseNoise(fft, amplitudes_, kLinesInBin, gain * noise_mv_, random_);
   std::vector<std::vector<float>> bursts(std::min<std::size_t>(due, block_length_ / period_), envelope_);
   for (std::size_t index = 0; index < bursts.size(); ++index) {
-    dsp::Multiply(bursts[index], std::span(noise).subspan(index * period_));
+    dsp::Multiply(bursts[index], noise.subspan(index * period_));
   }
   return bursts;
 }

@@ -62,8 +62,8 @@ std::optional<shaker::ProfileError> CSweepshakeDlg::LoadProfile(const QString& p
   for (const auto& [id, role, method] : project.channels) channels().Load(id, role, method);
   if (project.strategy) channels().LoadStrategy(*project.strategy);
   if (project.transfer_bounds) {
-    transfer_min_->SetValue(static_cast<float>(project.transfer_bounds->first));
-    transfer_max_->SetValue(static_cast<float>(project.transfer_bounds->second));
+    transfer_.min->SetValue(static_cast<float>(project.transfer_bounds->first));
+    transfer_.max->SetValue(static_cast<float>(project.transfer_bounds->second));
   }
   has_measurements_ = false;
   OnProfileEdited();
@@ -76,7 +76,7 @@ bool CSweepshakeDlg::SaveProfile(const QString& path) const {
                   .strategy = static_cast<int>(channels().strategy()),
                   .passes = profile.passes,
                   .direction = profile.direction,
-                  .transfer_bounds = std::pair(transfer_min_->Value(), transfer_max_->Value())};
+                  .transfer_bounds = std::pair(transfer_.min->Value(), transfer_.max->Value())};
   for (const shaker::CHANNELINFO& row : channels().WorkingRows()) {
     project.channels.push_back({row.id, static_cast<int>(row.role), static_cast<int>(row.method)});
   }
@@ -146,19 +146,11 @@ void CSweepshakeDlg::BuildIndicators() {
   passes_left_ = process->AddIndicator("Оставшиеся проходы", "passes_left", {.positions = 4, .decimals = 0});
   voltage_ = process->AddIndicator("Напряжение генератора (В)", "voltage", {.positions = 6, .decimals = 4});
 
-  const SweepSetup defaults;
-  shaker::IndicatorGroup* transfer = AddIndicatorGroup("Коэффициент передачи (g/В)");
-  transfer_max_ = transfer->AddField("Максимальный коэффициент передачи", "transfer_max", {}, defaults.transfer.max);
-  transfer_ = transfer->AddIndicator("Текущий коэффициент передачи", "transfer");
-  transfer_min_ = transfer->AddField("Минимальный коэффициент передачи", "transfer_min", {}, defaults.transfer.min);
-  watches_transfer_ = AddViewToggle("Передаточная характеристика", transfer, defaults.transfer.is_on);
-  const auto tell_law = [this] {
-    TellLaw<SweepLaw>([watch = CurrentTransferWatch()](SweepLaw& law) { law.SetTransferWatch(watch); });
-  };
-  connect(transfer_max_, &Lamp::Modify, this, tell_law);
-  connect(transfer_min_, &Lamp::Modify, this, tell_law);
-  connect(watches_transfer_, &QAction::toggled, this, tell_law);
+  transfer_ = AddTransferFields(
+      {.title = "Коэффициент передачи (g/В)", .label = "Текущий коэффициент передачи"},
+      [this] { TellLaw<SweepLaw>([watch = transfer_.Watch()](SweepLaw& law) { law.SetTransferWatch(watch); }); });
 
+  const SweepSetup defaults;
   // At 1 the drive would never rise; below 1 a correction would overshoot.
   shaker::IndicatorGroup* coefficients = AddIndicatorGroup("Коэффициенты управления");
   ramp_up_ = coefficients->AddField("Коэффициент выхода на режим", "ramp_up",
@@ -178,10 +170,6 @@ void CSweepshakeDlg::OnProfileEdited() {
   report_->Reload();
 }
 
-TransferWatch CSweepshakeDlg::CurrentTransferWatch() const {
-  return {watches_transfer_->isChecked(), transfer_min_->Value(), transfer_max_->Value()};
-}
-
 SweepSetup CSweepshakeDlg::CurrentSetup() const {
   return {.shaker = shaker(),
           .rows = ResultRows(),
@@ -189,7 +177,7 @@ SweepSetup CSweepshakeDlg::CurrentSetup() const {
           .profile = editor_->Profile(),
           .ramp_up = ramp_up_->Value(),
           .control = control_->Value(),
-          .transfer = CurrentTransferWatch()};
+          .transfer = transfer_.Watch()};
 }
 
 void CSweepshakeDlg::ShowProgress(const SweepProgress& progress) {
@@ -206,7 +194,7 @@ void CSweepshakeDlg::ShowProgress(const SweepProgress& progress) {
       {displacement_, shaker::SineDisplacementMm(status.control_g, status.frequency_hz)},
       {passes_left_, status.passes_left},
       {voltage_, status.drive_mv / 1000},
-      {transfer_, status.transfer_g_v}};
+      {transfer_.value, status.transfer_g_v}};
   for (const auto& [lamp, value] : values) lamp->SetValue(static_cast<float>(value));
   ShowTimes(status.elapsed_s, status.total_s);
   DrawChannelCurves(status.frequency_hz);

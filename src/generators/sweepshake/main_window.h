@@ -25,7 +25,6 @@ class CSweepshakeDlg : public shaker::MainWindow {
 
   void BuildIndicators();
   void OnProfileEdited();
-  TransferWatch CurrentTransferWatch() const;
   SweepSetup CurrentSetup() const;
   void ShowProgress(const SweepProgress& progress);
   void DrawChannelCurves(double frequency_hz);
@@ -47,13 +46,10 @@ class CSweepshakeDlg : public shaker::MainWindow {
   Lamp* displacement_;
   Lamp* passes_left_;
   Lamp* voltage_;
-  Lamp* transfer_max_;
-  Lamp* transfer_;
-  Lamp* transfer_min_;
+  shaker::TransferFields transfer_;
   Lamp* ramp_up_;
   Lamp* control_;
   QWidget* coefficients_;
-  QAction* watches_transfer_;
 };
 
 }  // namespace qelora::sweepshake

@@ -5,19 +5,13 @@
 #include <vector>
 
 #include "generators/common/control/control_law.h"
+#include "generators/common/control/transfer_watch.h"
 #include "generators/sweepshake/drive.h"
 #include "generators/sweepshake/level_meter.h"
 #include "generators/sweepshake/progress.h"
 #include "generators/sweepshake/schedule.h"
 
 namespace qelora::sweepshake {
-
-/// The bounds of the transfer coefficient, in g/V.
-struct TransferWatch {
-  bool is_on = true;
-  double min = 0.01;
-  double max = 1000;
-};
 
 struct SweepSetup {
   shaker::SHAKERINFO shaker = {};
@@ -28,7 +22,7 @@ struct SweepSetup {
   SweepProfile profile = {};
   double ramp_up = 1.3;  ///< kS
   double control = 5;    ///< kR
-  TransferWatch transfer = {};
+  shaker::TransferWatch transfer = {};
 };
 
 /// A swept-sine test. It raises the drive until the control value is at the profile's level, and only then lets the
@@ -38,7 +32,7 @@ class SweepLaw : public shaker::ControlLaw {
   /// `report` is called once a second, and before each pause and the end.
   SweepLaw(const shaker::LawContext& context, const SweepSetup& setup, std::function<void(SweepProgress)> report);
 
-  void SetTransferWatch(const TransferWatch& watch) { setup_.transfer = watch; }
+  void SetTransferWatch(const shaker::TransferWatch& watch) { setup_.transfer = watch; }
 
  private:
   /// What is journalled only when it is not what was journalled last.

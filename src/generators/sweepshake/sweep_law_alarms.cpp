@@ -82,19 +82,7 @@ std::optional<JournalEntry> SweepLaw::CheckCorridor() {
 }
 
 std::optional<JournalEntry> SweepLaw::CheckTransfer() const {
-  const auto& [is_on, min, max] = setup_.transfer;
-  const double transfer = progress_.status.transfer_g_v;
-  if (is_on && transfer < min) {
-    return JournalEntry{
-        QString::asprintf("Коэффициент передачи %.2f g/В меньше нижней границы %.2f g/В", transfer, min),
-        shaker::kRefusalColor, 30};
-  }
-  if (is_on && transfer > max) {
-    return JournalEntry{
-        QString::asprintf("Коэффициент передачи %.2f g/В больше верхней границы %.2f g/В", transfer, max),
-        shaker::kRefusalColor, 31};
-  }
-  return std::nullopt;
+  return setup_.transfer.Check(progress_.status.transfer_g_v, 30, 31);
 }
 
 void SweepLaw::NoteNoise(double noise_g) const {

@@ -140,8 +140,8 @@ TEST(ShockLaw, EachLimitPausesAtOnceWithItsClauseAndNoPulseIsLostOrAdded) {
   } cases[] = {{31, [](shaker::SeriesSetup& setup) { setup.shaker.acceleration_g = 11; }, 13},
                {32, [](shaker::SeriesSetup& setup) { setup.shaker.velocity_m_s = 0.35f; }, 13},
                {33, [](shaker::SeriesSetup& setup) { setup.shaker.displacement_down_mm = 8.5; }, 13},
-               {29, [](shaker::SeriesSetup& setup) { setup.bounds.high = 12; }, 13},
-               {30, [](shaker::SeriesSetup& setup) { setup.bounds.low = 9; }, 8}};
+               {29, [](shaker::SeriesSetup& setup) { setup.transfer.max = 12; }, 13},
+               {30, [](shaker::SeriesSetup& setup) { setup.transfer.min = 9; }, 8}};
   for (const auto& [clause, tighten, gain] : cases) {
     SCOPED_TRACE(clause);
     ShockRun run(TenG(10));

@@ -79,7 +79,7 @@ SeriesSetup ShockWindow::BeginSeries() {
       input_rate_hz_, RequiredPulse(), [this](ShockSpectra spectra) { spectra_.Post(std::move(spectra)); });
   ShowStatus(series_.facts, {});
   SetUpResponseChart();
-  return {shaker(), ResultRows(), CurrentBounds(), Receiver(&ShockWindow::ShowProgress)};
+  return {shaker(), ResultRows(), transfer_.Watch(), Receiver(&ShockWindow::ShowProgress)};
 }
 
 void ShockWindow::OnProfileChanged() {
@@ -101,7 +101,7 @@ void ShockWindow::ShowUnit(const QString& unit) {
   editor_->SetUnit(unit);
   process_->SetLabel(required_, QString("Требуемое пик. ускорение (%1)").arg(unit));
   process_->SetLabel(acceleration_, QString("Измеренное пик. ускорение (%1)").arg(unit));
-  transfer_->setTitle(QString("Коэффициент передачи (%1/В)").arg(unit));
+  transfer_.group->setTitle(QString("Коэффициент передачи (%1/В)").arg(unit));
 }
 
 std::optional<CHANNELINFO> ShockWindow::ControlChannel() const {
@@ -129,17 +129,8 @@ void ShockWindow::BuildIndicators(const Captions& captions) {
   displacement_ = process_->AddIndicator(captions.displacement, "displacement");
   voltage_ = process_->AddIndicator(captions.voltage, "voltage", {.decimals = 1});
 
-  const CoefficientBounds defaults;
-  transfer_ = AddIndicatorGroup({});
-  coefficient_high_ = transfer_->AddField("Максимальный коэффициент передачи", "transfer_max", {}, defaults.high);
-  coefficient_ = transfer_->AddIndicator("Коэффициент передачи", "transfer");
-  coefficient_low_ = transfer_->AddField("Минимальный коэффициент передачи", "transfer_min", {}, defaults.low);
-  watches_coefficient_ = AddViewToggle("Передаточная характеристика", transfer_, defaults.is_on);
-  const auto tell_law = [this] {
-    TellLaw<SeriesLaw>([bounds = CurrentBounds()](SeriesLaw& law) { law.SetBounds(bounds); });
-  };
-  for (Lamp* bound : {coefficient_high_, coefficient_low_}) connect(bound, &Lamp::Modify, this, tell_law);
-  connect(watches_coefficient_, &QAction::toggled, this, tell_law);
+  transfer_ = AddTransferFields(
+      {}, [this] { TellLaw<SeriesLaw>([watch = transfer_.Watch()](SeriesLaw& law) { law.SetTransferWatch(watch); }); });
 
   shocks_done_ = times().AddIndicator("Количество ударов", "shocks_done", kCount);
   shock_count_ = times().AddIndicator("Общее кол-во ударов", "shock_count", kCount);
@@ -168,10 +159,6 @@ void ShockWindow::ResetSeries() {
   }
 }
 
-CoefficientBounds ShockWindow::CurrentBounds() const {
-  return {watches_coefficient_->isChecked(), coefficient_low_->Value(), coefficient_high_->Value()};
-}
-
 void ShockWindow::ShowProgress(const SeriesProgress& progress) {
   const bool was_measuring = series_.results.status.stage == Stage::kResponse;
   series_.results.Add(progress);
@@ -196,7 +183,7 @@ void ShockWindow::ShowStatus(const SeriesFacts& facts, const SeriesStatus& statu
   velocity_->SetValue(status.last_shock.motion.velocity_mm_s);
   displacement_->SetValue(status.last_shock.motion.displacement_mm);
   voltage_->SetValue(status.drive_peak_mv);
-  coefficient_->SetValue(status.coefficient);
+  transfer_.value->SetValue(status.coefficient);
   shocks_done_->SetValue(static_cast<float>(counts_down ? facts.count - status.shocks_done : status.shocks_done));
   shock_count_->SetValue(static_cast<float>(facts.count));
   ShowTimes(status.elapsed_s, facts.test.total_s, counts_down);

@@ -76,7 +76,6 @@ class ShockWindow : public MainWindow {
   void BuildIndicators(const Captions& captions);
   SeriesFacts CurrentFacts() const;
   void ResetSeries();
-  CoefficientBounds CurrentBounds() const;
   void ShowProgress(const SeriesProgress& progress);
   void ShowStatus(const SeriesFacts& facts, const SeriesStatus& status);
   void SetUpResponseChart();
@@ -94,19 +93,15 @@ class ShockWindow : public MainWindow {
   ShockProfileEditor* editor_ = nullptr;
   ShockList* list_ = nullptr;
   IndicatorGroup* process_;
-  IndicatorGroup* transfer_;
+  TransferFields transfer_;
   Lamp* required_;
   Lamp* acceleration_;
   Lamp* velocity_;
   Lamp* displacement_;
   Lamp* voltage_;
-  Lamp* coefficient_high_;
-  Lamp* coefficient_;
-  Lamp* coefficient_low_;
   Lamp* shocks_done_;
   Lamp* shock_count_;
   QCheckBox* counts_down_;
-  QAction* watches_coefficient_;
 
   frame::ResultQueue<ShockSpectra> spectra_{frame::Delivery::kLatest,
                                             [this](const ShockSpectra& spectra) { series_.results.spectra = spectra; }};

@@ -275,12 +275,12 @@ TEST(RandomLaw, AlarmsSilenceAtOnceAndTheTestGoesOnAsItWas) {
   };
   run.stand.Rewire(Table({}, 0));
   EXPECT_EQ(run.NextAlarm(1.2), "Проверьте крепление датчика Стол");
-  expect_silence_and_resume({.min_transfer_g_v = 20});
+  expect_silence_and_resume({.transfer = {.min = 20}});
   EXPECT_EQ(run.NextAlarm(4), "") << "the loop has yet to settle";
   EXPECT_THAT(run.NextAlarm(5), testing::EndsWith(" g/В меньше нижней границы 20.00 g/В"));
-  expect_silence_and_resume({.max_transfer_g_v = 5});
+  expect_silence_and_resume({.transfer = {.max = 5}});
   EXPECT_THAT(run.NextAlarm(9), testing::EndsWith(" g/В больше верхней границы 5.00 g/В"));
-  expect_silence_and_resume({.watches_transfer = false, .max_transfer_g_v = 5});
+  expect_silence_and_resume({.transfer = {.is_on = false, .max = 5}});
   EXPECT_EQ(run.NextAlarm(10), "");
 
   run.stand.Rewire(Table({}, 0.1));

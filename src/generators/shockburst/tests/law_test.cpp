@@ -87,7 +87,7 @@ TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {
 TEST(BurstLaw, ALimitPausesAlsoForABurstThatIsJudgedInAPause) {
   BurstRun run(FiveG());
   run.setup.shaker.acceleration_g = 9;
-  run.setup.bounds = {.high = 40};
+  run.setup.transfer.max = 40;
   ASSERT_TRUE(run.UntilShocks(4));
   run.For(0.5);
   run.stand.Rewire(test::StandardShaker(40));

@@ -297,7 +297,7 @@ TEST(SweepLaw, AFullDriveInTheSweepIsJournalledOnceAndTheCorridorDecides) {
 TEST(SweepLaw, AnAlarmAtLevelPausesByItselfAndResumingReachesTheLevelAgain) {
   const struct {
     double gain_g_v;
-    TransferWatch watch;
+    shaker::TransferWatch watch;
     int clause;
   } cases[] = {{30, {}, 28},          {4, {}, 28},         {0, {}, 29},
                {12, {.max = 11}, 31}, {8, {.min = 9}, 30}, {8, {.is_on = false, .min = 9}, 0}};

@@ -23,7 +23,9 @@ std::vector<float> FlatNoise(const ResponsePlan& plan, double rate_hz) {
     amplitudes[bin] = hz > plan.low_hz && hz < plan.high_hz ? 1 : 0;
   }
   dsp::RandomIntegers random;
-  return RandomPhaseNoise(plan.noise_length, amplitudes, plan.rms_mv, random);
+  dsp::RealFft fft(plan.noise_length);
+  const std::span<const float> noise = RandomPhaseNoise(fft, amplitudes, 1, plan.rms_mv, random);
+  return {noise.begin(), noise.end()};
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 
 #include "generators/common/control/control_law.h"
 #include "generators/common/control/shaker_info.h"
+#include "generators/common/control/transfer_watch.h"
 #include "generators/common/shocks/engine/response_meter.h"
 #include "generators/common/shocks/engine/series_progress.h"
 
@@ -16,19 +17,13 @@ namespace qelora::shaker {
 /// Drives are synthesised for an output that is so many times faster than the inputs.
 inline constexpr int kShockRateRatio = 4;
 
-/// Of the transfer coefficient, in the control channel's unit per volt.
-struct CoefficientBounds {
-  bool is_on = true;
-  float low = 0.01f;
-  float high = 1000;
-};
-
 /// What the window gives the law of either shock program, beside the profile.
 struct SeriesSetup {
   SHAKERINFO shaker = {};
   /// Exactly one of them controls.
   std::vector<CHANNELINFO> rows = {};
-  CoefficientBounds bounds = {};
+  /// In the control channel's unit per volt.
+  TransferWatch transfer = {};
   /// Called on the law's thread: at each estimate and each shock, and a few times a second.
   std::function<void(SeriesProgress)> report = {};
 };
@@ -66,7 +61,7 @@ struct SeriesPlan {
 /// interruption touches is not counted, and is issued again. An alarm leaves the stage as it is.
 class SeriesLaw : public ControlLaw {
  public:
-  void SetBounds(const CoefficientBounds& bounds) { setup_.bounds = bounds; }
+  void SetTransferWatch(const TransferWatch& watch) { setup_.transfer = watch; }
 
  protected:
   SeriesLaw(const LawContext& context, const SeriesSetup& setup, const SeriesPlan& plan);

@@ -26,15 +26,10 @@ void SeriesLaw::CheckShakerLimits(const ShockRow& shock) {
 }
 
 void SeriesLaw::CheckCoefficient() {
-  const auto add = [this](QStringView format, float bound, int clause) {
-    alarms_.push_back({platform::FormatNumbers(format, {status_.coefficient, bound}), kRefusalColor, clause});
-  };
-  const auto [is_on, low, high] = setup_.bounds;
-  if (is_on && status_.coefficient < low) {
-    add(u"Коэффициент передачи %.2f g/В меньше нижней границы %.2f g/В", low, plan_.wording.low_coefficient);
-  }
-  if (is_on && status_.coefficient > high) {
-    add(u"Коэффициент передачи %.2f g/В больше верхней границы %.2f g/В", high, plan_.wording.high_coefficient);
+  const SeriesWording& wording = plan_.wording;
+  if (const auto alarm =
+          setup_.transfer.Check(status_.coefficient, wording.low_coefficient, wording.high_coefficient)) {
+    alarms_.push_back(*alarm);
   }
 }
 

@@ -15,7 +15,8 @@ TEST(InverseResponse, IsThatOfAKnownFilterWithoutItsDelayAndNothingOutsideTheBan
   constexpr int kLength = 16'384;
   constexpr float kEcho = 0.3f;
   dsp::RandomIntegers random;
-  const std::vector<float> drive = RandomPhaseNoise(kLength, std::vector<float>(kLength / 2, 1), 40, random);
+  dsp::RealFft source(kLength);
+  const std::span<const float> drive = RandomPhaseNoise(source, std::vector<float>(kLength / 2, 1), 1, 40, random);
   for (const int delay : {100, -100}) {
     std::vector<float> response(kLength);
     const auto at = [&](int i) { return drive[(i + kLength) % kLength]; };
