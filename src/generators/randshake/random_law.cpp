@@ -67,7 +67,7 @@ void RandomLaw::Cycle() {
 
   const bool is_undisturbed = output().CompleteCycle(measured->from_s, end_s);
   if (!rest_) {
-    rest_ = {std::max(kAboveNoise * measured->drive_rms_mv, target_.preview.rms_g / 1000), measured->control.band_rms};
+    rest_ = {std::max(kAboveNoise * measured->drive_rms_mv, target_.preview.rms_g / 1000), measured->rows};
     first_drive_ = clock().Now();
     Note({"Выход на начальный режим виброиспытаний", kApproachColor});
   } else if (is_undisturbed) {
@@ -111,10 +111,11 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
   Average(measured);
   const RandomDrive::Setting heard = drive_.SettingAt(std::midpoint(measured.spectrum_from_s, measured.spectrum_to_s));
   // At a level of 0 nothing is expected of the sensors.
-  const bool is_driven = heard.level > 0 && drive_.SettingAt(end_s - 0.1).level > 0;
+  const double last_level = drive_.SettingAt(end_s - 0.1).level;
+  const bool is_driven = heard.level > 0 && last_level > 0;
   std::optional<shaker::JournalEntry> violation = CountOverload(measured);
   if (!violation && is_driven && !is_at_level_) violation = CheckSensorsInApproach(measured);
-  if (!violation && is_driven && HasSettled()) violation = CheckSensorsAtLevel(measured);
+  if (!violation && is_driven && HasSettled()) violation = CheckSensorsAtLevel(measured, last_level);
   if (!violation && is_driven && HasSettled()) violation = CheckTransfer(measured);
   if (violation) {
     Report(measured, false);
@@ -128,9 +129,8 @@ void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Setting
   bool is_reached = level_ == 0 && !is_manual_;
   if (MayCorrectBy(measured, heard)) {
     const double shortfall = drive_.Shortfall(control, heard);
-    const double least_answer_g = std::max(rest_->noise_reference, kAboveNoise * rest_->control_g);
     // Only the first spectrum is of a steady drive, so only it allows a jump.
-    if (std::exchange(may_jump_, false) && measured.control.band_rms > least_answer_g) {
+    if (std::exchange(may_jump_, false) && HaveAllAnswered(measured)) {
       drive_.ScaleNoise(shortfall);
       NoteJump();
     } else {
@@ -172,6 +172,14 @@ bool RandomLaw::MayCorrectBy(const Measurement& measured, const RandomDrive::Set
 
 bool RandomLaw::HasSettled() const {
   return elapsed_s_ - resume_mark_s_ > kSettlingS;
+}
+
+bool RandomLaw::HaveAllAnswered(const Measurement& measured) const {
+  for (std::size_t row = 0; row < setup_.rows.size(); ++row) {
+    if (setup_.rows[row].role != shaker::Role::kControl) continue;
+    if (measured.rows[row].band_rms <= kAboveNoise * rest_->rows[row].band_rms) return false;
+  }
+  return measured.control.band_rms > rest_->noise_reference;
 }
 
 bool RandomLaw::BeginNextStage() {

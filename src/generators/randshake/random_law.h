@@ -49,7 +49,8 @@ class RandomLaw : public shaker::ControlLaw {
   struct Rest {
     /// A control sensor that gives less has come off.
     double noise_reference;
-    double control_g;
+    /// By row.
+    std::vector<Reading> rows;
   };
 
   void Cycle() override;
@@ -65,6 +66,8 @@ class RandomLaw : public shaker::ControlLaw {
   /// Whether the control spectrum says something of the drive as it is now.
   bool MayCorrectBy(const Measurement& measured, const RandomDrive::Setting& heard) const;
   bool HasSettled() const;
+  /// Whether each control sensor stands out of its own noise, and all together out of the noise reference.
+  bool HaveAllAnswered(const Measurement& measured) const;
 
   /// False when there is no further one.
   bool BeginNextStage();
@@ -77,7 +80,8 @@ class RandomLaw : public shaker::ControlLaw {
 
   // random_law_alarms.cpp
   std::optional<shaker::JournalEntry> CheckSensorsInApproach(const Measurement& measured) const;
-  std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured) const;
+  /// `level` is the one that was playing at the end of the second.
+  std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;
   std::optional<shaker::JournalEntry> CheckTransfer(const Measurement& measured) const;
   std::optional<shaker::JournalEntry> CountOverload(const Measurement& measured);
   void WarnOfPower(const Measurement& measured);

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "generators/randshake/random_law.h"
 
 namespace qelora::randshake {
@@ -10,15 +12,18 @@ using shaker::kRefusalColor;
 constexpr double kLooseSensorTransfer = 0.5;
 constexpr std::chrono::seconds kLongestBlindApproach{10};
 constexpr double kAudibleDriveMv = 40;
+/// At level it has also come off when it gives less than twice its own noise, and should give more than eight times it.
+constexpr double kDeadOverOwnNoise = 2;
+constexpr double kAudibleOverOwnNoise = 8;
 /// The peaks of the drive over its RMS.
 constexpr double kCrestFactor = 4.5;
 
-/// Of the first control channel whose reading is suspect.
+/// Of the first control channel whose row is suspect.
 template <typename Predicate>
 std::optional<shaker::JournalEntry> FindLooseSensor(const std::vector<shaker::CHANNELINFO>& rows,
-                                                    const Measurement& measured, Predicate is_suspect) {
+                                                    Predicate is_suspect) {
   for (std::size_t index = 0; index < rows.size(); ++index) {
-    if (rows[index].role == shaker::Role::kControl && is_suspect(measured.rows[index])) {
+    if (rows[index].role == shaker::Role::kControl && is_suspect(index)) {
       return shaker::JournalEntry{"Проверьте крепление датчика " + rows[index].name, kRefusalColor, 32};
     }
   }
@@ -30,14 +35,20 @@ std::optional<shaker::JournalEntry> FindLooseSensor(const std::vector<shaker::CH
 std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsInApproach(const Measurement& measured) const {
   const bool is_blind =
       measured.transfer_g_v < kLooseSensorTransfer && clock().Now() - first_drive_ > kLongestBlindApproach;
-  return FindLooseSensor(setup_.rows, measured, [&](const Reading& reading) {
-    return is_blind || (measured.drive_rms_mv > kAudibleDriveMv && reading.band_rms < rest_->noise_reference);
+  return FindLooseSensor(setup_.rows, [&](std::size_t row) {
+    return is_blind ||
+           (measured.drive_rms_mv > kAudibleDriveMv && measured.rows[row].band_rms < rest_->noise_reference);
   });
 }
 
-std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsAtLevel(const Measurement& measured) const {
-  return FindLooseSensor(setup_.rows, measured,
-                         [this](const Reading& reading) { return reading.last_tenth_rms < rest_->noise_reference; });
+std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsAtLevel(const Measurement& measured, double level) const {
+  const double required_g = std::sqrt(level) * target_.preview.rms_g;
+  return FindLooseSensor(setup_.rows, [&](std::size_t row) {
+    const double heard_g = measured.rows[row].last_tenth_rms;
+    const double own_noise_g = rest_->rows[row].rms;
+    return heard_g < rest_->noise_reference ||
+           (heard_g < kDeadOverOwnNoise * own_noise_g && required_g > kAudibleOverOwnNoise * own_noise_g);
+  });
 }
 
 std::optional<shaker::JournalEntry> RandomLaw::CheckTransfer(const Measurement& measured) const {

@@ -260,6 +260,34 @@ TEST(RandomLaw, ADeadSensorNeverGetsTheJump) {
   }
 }
 
+TEST(RandomLaw, ASensorThatIsLeftWithItsOwnLoudNoiseGetsNoMoreDrive) {
+  const auto noisy_table = [](double g_per_volt) {
+    test::RigModule module = Table({}, g_per_volt);
+    module.inputs = {test::Sum({module.inputs[0], test::Noise(0.05 * test::kShakerVoltsPerG, 2)})};
+    return module;
+  };
+  TestRun run(FlatProfile({kLongAbruptStage}), noisy_table(10));
+  run.ReachLevel();
+  run.law->SetLiveSettings({.manual_level = 0.0002});
+  EXPECT_EQ(run.NextAlarm(10), "") << "a level in the noise says nothing of the sensor";
+  run.law->SetLiveSettings({});
+  EXPECT_EQ(run.NextAlarm(15), "");
+  run.stand.Rewire(noisy_table(0));
+  EXPECT_EQ(run.NextAlarm(1.2), "Проверьте крепление датчика Стол");
+}
+
+TEST(RandomLaw, OneDeadControlSensorOfTwoForbidsTheJump) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs[1] = test::Noise(5e-5, 2);
+  TestRun run(FlatProfile({kLongAbruptStage}), module);
+  run.setup.strategy = shaker::Strategy::kMean;
+  run.setup.rows = {
+      run.stand.Sensor(0, Role::kControl), run.stand.Sensor(1, Role::kControl), {.role = Role::kCommonControl}};
+  run.Start();
+  EXPECT_EQ(run.NextAlarm(40), "Проверьте крепление датчика Оснастка");
+  EXPECT_LT(run.DriveRms(1), 60);
+}
+
 TEST(RandomLaw, AlarmsSilenceAtOnceAndTheTestGoesOnAsItWas) {
   TestRun run(FlatProfile({kLongAbruptStage}), Table({}));
   run.ReachLevel();
