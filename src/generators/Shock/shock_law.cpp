@@ -152,7 +152,10 @@ void ShockLaw::Calibrate(float peak) {
 }
 
 void ShockLaw::Correct(float peak) {
-  gain_ *= std::clamp(std::pow(profile_.amplitude / peak, 0.25f), 1 - kLargestCorrection, 1 + kLargestCorrection);
+  // Clipping holds the peak down, but the pulses before and after it, and with them the stroke, would grow for ever.
+  const bool is_clipped = gain_ * shaker::PeakMagnitude(drive_) >= setup().shaker.VoltageMv();
+  const float largest_step = is_clipped ? 1 : 1 + kLargestCorrection;
+  gain_ *= std::clamp(std::pow(profile_.amplitude / peak, 0.25f), 1 - kLargestCorrection, largest_step);
   CheckCoefficient();
 }
 

@@ -94,10 +94,8 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
 
   burst.is_counted = kind == Stage::kMain && peak > profile_.amplitude / 2;
   burst.is_analysed = burst.is_counted || status().shocks_done > 0;
-  if (burst.is_analysed) {
-    if (++bursts_in_run_ > kSettlingBursts) CheckCoefficient();
-    CheckShakerLimits(burst.row);
-  }
+  if (kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts) CheckCoefficient();
+  CheckShakerLimits(burst.row);
   Publish(std::move(burst));
   if (kind == Stage::kPreliminary) Calibrate(peak);
   return true;

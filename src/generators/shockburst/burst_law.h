@@ -37,7 +37,7 @@ class BurstLaw : public shaker::SeriesLaw {
   float gain_ = 1;
   int preliminary_left_;
   std::vector<float> preliminary_peaks_;
-  /// Since the first counted burst, or the last pause.
+  /// Main ones, since the last pause.
   int bursts_in_run_ = 0;
 };
 

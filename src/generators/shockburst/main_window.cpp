@@ -56,7 +56,7 @@ std::optional<shaker::JournalEntry> CShockburstDlg::CheckTest() const {
   if (profile.high_hz - profile.low_hz < kNarrowestBandHz) {
     return shaker::JournalEntry{"Полоса пропускания меньше 10 Гц!", shaker::kRefusalColor, 40};
   }
-  return CanRun(profile, InputRate()) ? std::nullopt : std::optional(shaker::NoProfileEntry(kProfileClause));
+  return CanRun(profile, InputRate()) ? ShockWindow::CheckTest() : shaker::NoProfileEntry(kProfileClause);
 }
 
 std::unique_ptr<shaker::ControlLaw> CShockburstDlg::BeginTest(const shaker::LawContext& context) {

@@ -223,14 +223,16 @@ TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTest
   EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 2);
 }
 
-TEST(ShockLaw, ADriveBeyondTheShakersVoltageIsJournalledAndClipped) {
+TEST(ShockLaw, ADriveBeyondTheShakersVoltageIsJournalledAndClippedAndRisesNoFurther) {
   SHOCKPROFILE profile = TenG(10);
-  profile.shock_count = 2;
   ShockRun run(profile);
   run.setup.shaker.voltage_v = 0.8f;
   ASSERT_TRUE(run.UntilEnd());
   EXPECT_GT(run.stand.CountInJournal("мВ  превышает допустимый   800.0 мВ"), 0);
   EXPECT_NEAR(PeakOf(run.Drive()), 800, 0.5);
+  ASSERT_EQ(run.results.table.size(), 10);
+  const auto stroke_mm = [&](int row) { return run.results.table[row].motion.displacement_mm; };
+  EXPECT_NEAR(stroke_mm(9), stroke_mm(0), 0.02 * stroke_mm(0)) << "the pulses before and after are not clipped";
 }
 
 }  // namespace

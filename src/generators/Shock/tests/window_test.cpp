@@ -81,5 +81,29 @@ TEST_F(ShockMainWindow, AnOldFileChangesNothingAndARateOfZeroRefusesTheStart) {
   EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Не задан профиль удара!"));
 }
 
+class ShockOnAMetricTable : public ShockMainWindow {
+  void SetUp() override {
+    test::RigModule module = test::StandardShaker();
+    module.channels[0] = {"Стол", shaker::kMetricAccelerationUnit, test::kShakerVoltsPerG / shaker::kStandardGravity};
+    Open({module});
+  }
+};
+
+TEST_F(ShockOnAMetricTable, AnAmplitudeThatAnotherUnitPutsBeyondTheShakerRefusesTheStart) {
+  const auto control_by = [this](int row) {
+    Press("control");
+    Choose("channels", row, 2, "Контрольный");
+    Press("apply_channels");
+  };
+  control_by(0);
+  Press("profile");
+  Enter("amplitude", 500);
+  Press("apply_profile");
+  control_by(1);
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Амплитуда удара 500.0 g превышает допустимую 100.0 g"));
+}
+
 }  // namespace
 }  // namespace qelora::shock

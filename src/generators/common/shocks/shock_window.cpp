@@ -50,6 +50,7 @@ ShockWindow::ShockWindow(const Program& program, const Captions& captions) : Mai
 void ShockWindow::AddWindows(ShockProfileEditor* editor, std::function<bool()> can_run, int profile_clause,
                              QDialog* spectrum, QDialog* report, const ShockListStyle& list_style) {
   editor_ = editor;
+  profile_clause_ = profile_clause;
   list_ = new ShockList(list_style, series_, this);
   AddEditorStep(editor, {.picture = "profile",
                          .tool_tip = "Профиль испытания",
@@ -65,6 +66,15 @@ void ShockWindow::AddWindows(ShockProfileEditor* editor, std::function<bool()> c
   ResetSeries();
   ShowStatus(series_.facts, {});
   SetUpResponseChart();
+}
+
+std::optional<JournalEntry> ShockWindow::CheckTest() const {
+  const QString unit = ControlChannel()->unit;
+  const float amplitude = Describe(device_).amplitude;
+  if (amplitude <= AmplitudeRange(shaker(), unit).max) return std::nullopt;
+  return JournalEntry{QString::asprintf("Амплитуда удара %.1f g превышает допустимую %.1f g",
+                                        amplitude * GravitiesPerUnit(unit), shaker().acceleration_g),
+                      kRefusalColor, profile_clause_};
 }
 
 SeriesSetup ShockWindow::BeginSeries() {

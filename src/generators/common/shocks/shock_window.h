@@ -57,6 +57,9 @@ class ShockWindow : public MainWindow {
 
   // For the program's own use.
 
+  /// Refuses an amplitude beyond the shaker's: the shaker or the control channel's unit may have changed since the
+  /// editor limited it.
+  std::optional<JournalEntry> CheckTest() const override;
   /// Clears the results for a new test.
   SeriesSetup BeginSeries();
   void OnProfileChanged();
@@ -91,6 +94,7 @@ class ShockWindow : public MainWindow {
   bool shows_test_ = false;
 
   ShockProfileEditor* editor_ = nullptr;
+  int profile_clause_ = 0;
   ShockList* list_ = nullptr;
   IndicatorGroup* process_;
   TransferFields transfer_;

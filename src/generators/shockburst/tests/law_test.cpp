@@ -101,6 +101,18 @@ TEST(BurstLaw, ALimitPausesAlsoForABurstThatIsJudgedInAPause) {
   EXPECT_EQ(Bursts(run).size(), 6);
 }
 
+TEST(BurstLaw, BurstsAreWatchedBeforeAnyIsCounted) {
+  BurstRun strong(FiveG());
+  strong.setup.shaker.acceleration_g = 1;
+  EXPECT_EQ(strong.UntilAlarm().clause, 32);
+  EXPECT_EQ(strong.results.status.stage, Stage::kPreliminary);
+
+  BurstRun unheard(FiveG(1000));
+  ASSERT_TRUE(unheard.UntilStage(Stage::kMain));
+  unheard.stand.Rewire(test::StandardShaker(0));
+  EXPECT_EQ(unheard.UntilAlarm(6).clause, 30);
+}
+
 TEST(BurstLaw, ASensorThatComesOffEndsTheTestWithItsReason) {
   const struct {
     Stage stage;
@@ -108,6 +120,7 @@ TEST(BurstLaw, ASensorThatComesOffEndsTheTestWithItsReason) {
   } cases[] = {{Stage::kPreliminary, "Высокий уровень шумов"}, {Stage::kMain, "Обрыв связи по каналу!"}};
   for (const auto& [stage, reason] : cases) {
     BurstRun run(FiveG(3));
+    run.setup.transfer.is_on = false;
     ASSERT_TRUE(run.UntilStage(stage));
     run.stand.Rewire(test::StandardShaker(0));
     ASSERT_TRUE(run.UntilEnd());
