@@ -17,7 +17,8 @@ void SetUpDensityChart(glchart::CGlchartCtrl& chart, const QString& frequency_fo
   chart.SetValid(0);
 }
 
-void ShowBand(glchart::CGlchartCtrl& chart, const Target& target, bool is_logarithmic, int curves) {
+void ShowBand(glchart::CGlchartCtrl& chart, const Target& target, const RandomProfile& profile, int curves) {
+  const bool is_logarithmic = profile.is_logarithmic;
   chart.SetNumber(curves);
   chart.SetTypeLine(0);
   if (target.BandLines() == 0) return;
@@ -27,7 +28,12 @@ void ShowBand(glchart::CGlchartCtrl& chart, const Target& target, bool is_logari
   chart.SetTypeXAxis(is_logarithmic);
   chart.SetTypeYAxis(is_logarithmic);
 
-  const double lowest = target.preview.lowest;
+  // A logarithmic axis does not reach down to the weaker stages by itself.
+  double least_level = 1;
+  for (const STAGEINFO& stage : profile.stages) {
+    if (is_logarithmic && stage.level_percent > 0) least_level = std::min(least_level, stage.level_percent / 100);
+  }
+  const double lowest = least_level * target.preview.lowest;
   const double highest = target.preview.highest;
   chart.SetMakeUpor(0);
   chart.SetMathly(is_logarithmic ? std::log10(lowest) - 0.1 : -0.1 * (highest - lowest));

@@ -17,7 +17,7 @@ inline constexpr shaker::Color kTargetColor = 0xFF0000;
 void SetUpDensityChart(glchart::CGlchartCtrl& chart, const QString& frequency_format);
 
 /// Lays the chart over the target's band, with its scales, for so many curves. All curves are cleared.
-void ShowBand(glchart::CGlchartCtrl& chart, const Target& target, bool is_logarithmic, int curves);
+void ShowBand(glchart::CGlchartCtrl& chart, const Target& target, const RandomProfile& profile, int curves);
 
 /// Curves `first` and `first` + 1.
 void DrawTolerances(glchart::CGlchartCtrl& chart, int first, std::span<const float> upper,

@@ -171,7 +171,7 @@ void CRandshakeDlg::BuildTargetPsd() {
   averages_->SetValue(static_cast<float>(profile_.averages));
   target_ = {profile_, rate_hz_};
   full_rms_->SetValue(static_cast<float>(target_.preview.rms_g));
-  ShowBand(chart(), target_, profile_.is_logarithmic, kMainProfileCurves);
+  ShowBand(chart(), target_, profile_, kMainProfileCurves);
   LimitChartZoom();
   DrawCurves(1);
   // The report keeps a test together with the profile that it was run by.

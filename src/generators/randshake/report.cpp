@@ -55,8 +55,7 @@ CRSXReport::CRSXReport(const shaker::TestSource& source, const RandomResults& re
 void CRSXReport::Rebuild() {
   setWindowTitle(Facts().ReportTitle());
   const Target& target = results_.target;
-  ShowBand(chart(), target, results_.profile.is_logarithmic,
-           kReportProfileCurves + static_cast<int>(legend().Entries().size()));
+  ShowBand(chart(), target, results_.profile, kReportProfileCurves + static_cast<int>(legend().Entries().size()));
   DrawTolerances(chart(), 0, target.Band(target.curves.upper), target.Band(target.curves.lower));
   DrawTarget(chart(), 2, target.Band(target.curves.density));
 }

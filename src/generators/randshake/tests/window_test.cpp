@@ -105,6 +105,22 @@ TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
   EXPECT_TRUE((Saved().profile.stages == std::vector<STAGEINFO>{{3600, 50, true}, {30.5, 10, false}}));
 }
 
+TEST_F(RandomWindow, FullTablesPassThroughTheEditorsAndTheChartShowsTheWeakestStage) {
+  Open();
+  RandomProfile full{.is_logarithmic = true, .averages = 10};
+  for (double row = 1; row <= kMostRows; ++row) {
+    full.points.push_back({20 * row, 0.01});
+    full.tones.push_back({20 * row, 2000, 0.5, row});
+    full.stages.push_back({row, row, false});
+  }
+  const QString path = test::ScratchPath("full.rsx");
+  ASSERT_TRUE(WriteProject(path, {.profile = full}));
+  window_->OpenProject(path);
+  for (const char* name : {"profile", "apply_profile", "schedule", "apply_schedule"}) Press(name);
+  EXPECT_TRUE(Saved().profile == full);
+  EXPECT_LT(window_->centralWidget()->findChild<glchart::CGlchartCtrl*>()->Mathly(), std::log10(0.01 / 100));
+}
+
 TEST_F(RandomWindow, AnAnalyserRunsForTheEchoAndEachRoleAndTheFieldsReachTheTest) {
   Open();
   OpenExample(1);
