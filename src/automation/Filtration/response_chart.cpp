@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frame/controls.h"
+#include "platform/format_literal.h"
 
 namespace qelora::filtration {
 namespace {
@@ -43,7 +44,7 @@ void ResponseChart::Show(const QString& name, const Design& design) {
   constexpr int kLinearScale = 0, kLogarithmicScale = 1;
   constexpr double kCursorStepsInRate = 2000;
   constexpr double kLeastSpanDb = 10;
-  FormatY("ЛАЧХ " + QString(name).replace('%', "%%") + " = %.0f дБ");
+  FormatY("ЛАЧХ " + platform::AsLiteral(name) + " = %.0f дБ");
   if (std::exchange(shown_, design) == design || !(design.rate_hz > 0)) return;
 
   SetTypeXAxis(kLinearScale);

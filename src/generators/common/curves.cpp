@@ -1,6 +1,7 @@
 #include "generators/common/curves.h"
 
 #include "frame/controls.h"
+#include "platform/format_literal.h"
 
 namespace qelora::shaker {
 
@@ -30,7 +31,7 @@ void SetXRange(glchart::CGlchartCtrl& chart, double first, double end) {
 }
 
 QString ReadOutFormat(QString name, const QString& conversion, const QString& unit) {
-  return (name.replace('%', "%%") + ' ' + conversion + ' ' + unit).trimmed();
+  return (platform::AsLiteral(std::move(name)) + ' ' + conversion + ' ' + unit).trimmed();
 }
 
 }  // namespace qelora::shaker

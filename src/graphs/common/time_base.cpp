@@ -4,6 +4,7 @@
 
 #include "frame/aligned_read.h"
 #include "frame/value_format.h"
+#include "platform/format_literal.h"
 #include "server/dataport/source_decade.h"
 
 namespace qelora::graphs {
@@ -33,10 +34,6 @@ TimeBase FitTimeBase(float full_rate_hz, int decade, double interval_s, int fewe
   return {rate_hz, interval_s, std::max(static_cast<int>(frame::WholeSamples(interval_s * rate_hz)), fewest)};
 }
 
-QString AsLiteral(QString text) {
-  return text.replace('%', "%%");
-}
-
 QString TimeFormat(const TimeBase& base) {
   return "t = " + frame::DigitsFor(base.Duration(), base.Duration() / base.length, frame::kChartDigits).Conversion() +
          " с";
@@ -44,7 +41,7 @@ QString TimeFormat(const TimeBase& base) {
 
 QString ValueFormat(const frame::ChannelInfo& channel, double shift) {
   const frame::Digits digits = frame::DigitsFor(channel.max_level + shift, channel.min_level, frame::kChartDigits);
-  return AsLiteral(channel.name) + " = " + digits.Conversion() + " " + AsLiteral(channel.unit);
+  return platform::AsLiteral(channel.name) + " = " + digits.Conversion() + " " + platform::AsLiteral(channel.unit);
 }
 
 }  // namespace qelora::graphs

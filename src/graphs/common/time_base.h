@@ -35,8 +35,6 @@ int SamplesInRings(std::span<const float> rates_hz, int decade, double ring_shar
 /// The sweep of that interval, which is shortened to `most` samples.
 TimeBase FitTimeBase(float full_rate_hz, int decade, double interval_s, int fewest, int most);
 
-/// A text as a part of a chart's format.
-QString AsLiteral(QString text);
 /// Such as "t = %5.5f с".
 QString TimeFormat(const TimeBase& base);
 /// Such as "Sig_1 = %5.1f mV". `shift` is the middle of the channel's range.

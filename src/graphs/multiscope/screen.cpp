@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frame/controls.h"
+#include "platform/format_literal.h"
 
 namespace qelora::multiscope {
 namespace {
@@ -111,7 +112,7 @@ void Screen::ShowTable(const graphs::Sweep& table) {
   SetTimeAxis(0, base.interval_s);
   for (int window = 0; window < std::ssize(table.traces); ++window) {
     const graphs::Trace& trace = table.traces[window];
-    CurveOf(window).FormatY(graphs::AsLiteral(trace.name) + " %f" + graphs::AsLiteral(trace.unit));
+    CurveOf(window).FormatY(platform::AsLiteral(trace.name) + " %f" + platform::AsLiteral(trace.unit));
     Paint(window, trace.samples);
   }
 }

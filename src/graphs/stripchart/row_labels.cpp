@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "frame/value_format.h"
+#include "platform/format_literal.h"
 
 namespace qelora::stripchart {
 
@@ -12,8 +13,7 @@ RowLabel BuildCurveLabel(const Settings& settings, int row, const frame::Channel
   const QString parameter = channel.name + '(' + ShortLabel(kind, settings.reference_hz) + ')';
   const QString unit = ShownUnit(kind, channel.unit);
   const QString number = frame::DigitsFor(channel.max_level, channel.min_level, frame::kChartDigits).Conversion();
-  return {parameter, unit,
-          QString(parameter).replace('%', "%%") + ' ' + number + ' ' + QString(unit).replace('%', "%%")};
+  return {parameter, unit, platform::AsLiteral(parameter) + ' ' + number + ' ' + platform::AsLiteral(unit)};
 }
 
 QString AxisUnit(const Settings& settings, const frame::ChannelList& channels) {

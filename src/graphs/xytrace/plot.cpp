@@ -1,5 +1,6 @@
 #include "graphs/xytrace/plot.h"
 
+#include "platform/format_literal.h"
 #include "platform/numbers.h"
 
 namespace qelora::xytrace {
@@ -51,9 +52,8 @@ void Plot::SetLimits(Axis axis, const SourceInstrument& instrument) {
 }
 
 void Plot::SetReadout(Axis axis, const SourceInstrument& instrument, const QString& unit) {
-  const QString format = instrument.own_format
-                             ? instrument.own_format
-                             : (axis == kX ? "X = %7.2f " : "Y = %7.2f ") + QString(unit).replace('%', "%%");
+  const QString format = instrument.own_format ? instrument.own_format
+                                               : (axis == kX ? "X = %7.2f " : "Y = %7.2f ") + platform::AsLiteral(unit);
   axis == kX ? FormatX(format) : FormatY(format);
 }
 

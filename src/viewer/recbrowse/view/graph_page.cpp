@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "frame/controls.h"
+#include "platform/format_literal.h"
 #include "viewer/recbrowse/data/graph_axes.h"
 
 namespace qelora::recbrowse {
@@ -22,7 +23,7 @@ constexpr activex::OleColor kCurveColors[] = {0x2020A8, 0xA82020, 0x208020};
 constexpr double kChartDateLead = 0.5 / 86400;
 
 QString ReadoutFormat(const Column& column) {
-  return QString(column.name).replace("%", "%%") + " %8.6f " + QString(column.unit).replace("%", "%%");
+  return platform::AsLiteral(column.name) + " %8.6f " + platform::AsLiteral(column.unit);
 }
 
 }  // namespace
