@@ -87,6 +87,8 @@ void Analysers::Serve(const std::set<shaker::ChannelId>& channels, int lines) {
     connect(&analyser.host, &unit::UnitHost::Ended, this, [this, &analyser] {
       Store(analyser.channel, nullptr);
       analyser.turns_left = analyser.has_worked ? 0 : kTurnsAfterFailure;
+      const std::lock_guard lock(mutex_);
+      untold_ends_.insert(analyser.channel);
     });
     Start(analyser);
   }
@@ -94,6 +96,7 @@ void Analysers::Serve(const std::set<shaker::ChannelId>& channels, int lines) {
 
 std::shared_ptr<const Spectrum> Analysers::Newest(shaker::ChannelId channel) {
   const std::lock_guard lock(mutex_);
+  if (untold_ends_.erase(channel) != 0) return nullptr;
   const auto found = spectra_.find(channel);
   return found == spectra_.end() ? nullptr : found->second;
 }

@@ -40,6 +40,8 @@ class Analysers final : public QObject, public SpectrumSource {
   int lines_ = 0;
   std::mutex mutex_;
   std::map<shaker::ChannelId, std::shared_ptr<const Spectrum>> spectra_;
+  /// An analyser can end and be back between two cycles of the law, which must still learn of it.
+  std::set<shaker::ChannelId> untold_ends_;
   std::map<shaker::ChannelId, std::unique_ptr<Analyser>> analysers_;
   QTimer watch_;
 };
