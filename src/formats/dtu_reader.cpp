@@ -4,6 +4,7 @@
 #include <QStringDecoder>
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <charconv>
 #include <cmath>
 #include <limits>
@@ -66,6 +67,9 @@ std::size_t ExponentLength(std::string_view line, std::size_t place) {
 
 /// By the characters of the first cell.
 TableLine ClassifyLine(std::string_view line) {
+  // As the logarithm of an axis that starts at 0 is written.
+  const std::string_view first_cell = line.substr(0, line.find_first_of("\t\r"));
+  if (first_cell == "inf" || first_cell == "-inf") return TableLine::kNumbers;
   bool number = false;
   bool date = false;
   bool keys = false;
@@ -304,7 +308,10 @@ std::optional<float> ParseTableNumber(std::string_view cell) {
   if (cell.starts_with('+')) cell.remove_prefix(1);
   if (const std::optional<double> plain = ParsePlainDecimal(cell)) return static_cast<float>(*plain);
   double number = 0;
-  if (std::from_chars(cell.data(), cell.data() + cell.size(), number).ec != std::errc()) return std::nullopt;
+  const auto [end, error] = std::from_chars(cell.data(), cell.data() + cell.size(), number);
+  // "Info" and "nanometres" only begin like numbers.
+  const bool is_word = end != cell.data() + cell.size() && !std::isfinite(number) && std::isalpha(std::uint8_t(*end));
+  if (error != std::errc() || is_word) return std::nullopt;
   if (number < kMissingBelow && std::isfinite(number)) return std::numeric_limits<float>::quiet_NaN();
   return static_cast<float>(std::abs(number) > kLargest ? number * HUGE_VAL : number);
 }
