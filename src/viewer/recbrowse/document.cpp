@@ -60,6 +60,8 @@ void CRecbrowseDoc::SetFormula(int column, const QString& formula) {
 ArchiveLink& CRecbrowseDoc::LinkToArchive(NetworkDataModule& source, const ImportChoice& choice) {
   archive_ = std::make_unique<ArchiveLink>(source, choice, contents_.table);
   const auto renew = [this] {
+    // Another stretch of the archive must not be saved over the file of the last one without a question.
+    path_.clear();
     title_ = archive_->Title();
     modified_ = false;
     emit TitleChanged();

@@ -27,10 +27,15 @@ FirstColumnKind KindOfX(const ResultData& data) {
   return data.HasDates() ? FirstColumnKind::kDates : FirstColumnKind::kFloats;
 }
 
+/// The row's X, or the moment that its date stands for: the same in a table with milliseconds and in one without.
+double PlaceOf(const ResultData& data, int row) {
+  return data.HasDates() ? data.Moment(row) : data.X(row);
+}
+
 template <typename Value>
-QByteArray RowBytes(const Series<Value>& series, RowRange rows) {
+QByteArray PlaceBytes(const ResultData& data, RowRange rows) {
   std::vector<Value> values(rows.count);
-  series.Read(rows.first, values);
+  for (int row = rows.first; Value & value : values) value = static_cast<Value>(PlaceOf(data, row++));
   return platform::BytesOf(values).toByteArray();
 }
 
@@ -82,11 +87,14 @@ std::vector<double> CopiedX(const QMimeData& clipboard, const ClipboardInfo& inf
 /// The curve `y` over `x`, which rises, at every X of the table.
 std::vector<float> Resample(std::span<const double> x, std::span<const float> y, const ResultData& data) {
   std::vector<float> result(data.Length(kXColumn));
+  // The ends of equal axes must meet, though copied numbers have single precision and dates are rounded.
+  constexpr double kDateSlackDays = 1e-10;
+  const double slack = data.HasDates() ? kDateSlackDays : 0;
   std::size_t above = 0;
   for (int row = 0; row < std::ssize(result); ++row) {
-    // Copied numbers have single precision, and the ends of equal axes must meet.
-    const double at = data.HasDates() ? data.X(row) : static_cast<float>(data.X(row));
-    if (!(at >= x.front() && at <= x.back())) continue;
+    const double place = data.HasDates() ? PlaceOf(data, row) : static_cast<float>(PlaceOf(data, row));
+    const double at = std::max(std::min(place, x.back()), x.front());
+    if (!(std::abs(place - at) <= slack && at >= x.front() && at <= x.back())) continue;
     if (above > 0 && x[above - 1] > at) above = 0;
     while (above < x.size() && x[above] <= at) ++above;
     const std::size_t below = above - 1;
@@ -133,9 +141,9 @@ std::unique_ptr<QMimeData> CopyCells(const ResultData& data, CellBlock block) {
   if (x_count == 0) return copied;
   const RowRange rows{block.first.row, std::max(std::min(block.last.row + 1, x_count) - block.first.row, 0)};
   if (data.HasDates()) {
-    copied->setData(kDatesFormat, RowBytes(data.x_dates, rows));
+    copied->setData(kDatesFormat, PlaceBytes<double>(data, rows));
   } else {
-    copied->setData(kFloatsFormat, RowBytes(data.FindColumn(kXColumn)->values, rows));
+    copied->setData(kFloatsFormat, PlaceBytes<float>(data, rows));
   }
   const ClipboardInfo info{block.first.column == kXColumn, KindOfX(data), rows.count};
   copied->setData(kInfoFormat, platform::BytesOf(info).toByteArray());

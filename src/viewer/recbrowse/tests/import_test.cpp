@@ -121,6 +121,8 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
   EXPECT_EQ(View().windowTitle(), "год Максимум за 00:05:00");
   EXPECT_FALSE(Command("undo").isEnabled());
 
+  test::ChooseFile([&] { Command("save").trigger(); }, test::ScratchPath("first.dtu"));
+
   // Rows 500 to 699 of 1000.
   Chart().SetMathdx(199);
   Chart().SetMathlx(500);
@@ -129,6 +131,7 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
   EXPECT_EQ(peer_->ReadLine(), "12 probe");
   EXPECT_EQ(peer_->ReadLine(), "352 год 131980 96000 0x920 20");
   EXPECT_THAT((std::array{Figure(7, 1), Figure(8, 1)}), ElementsAre(149'980, 209'960));
+  EXPECT_EQ(View().Document()->Path(), "") << "saving asks for a name again";
 
   Command("undo").trigger();
   ASSERT_TRUE(WaitForTransfer());

@@ -202,6 +202,30 @@ print(*np.interp(target, source, values, 0, 0)))",
   }
 }
 
+TEST_F(Pages, DatesWithAndWithoutMillisecondsMeetInAnInterpolatedPaste) {
+  Open(Table("marked.dtu", "2011/03/05  14:07:09#0\t10\n2011/03/05  14:07:11#0\t30\n"));
+  ClickCell(Grid(), {-3, 1});
+  ChooseAt(Grid(), {-3, 1}, "Копировать");
+  Open(Table("plain.dtu", "2011/03/05  14:07:09\t0\n2011/03/05  14:07:10\t0\n2011/03/05  14:07:11\t0\n"));
+  ChooseAt(Grid(), {0, 2}, "Линейной");
+  EXPECT_THAT(Values(2), testing::Pointwise(testing::FloatNear(1e-3f), {10.f, 20.f, 30.f}));
+}
+
+TEST_F(Pages, InfiniteResultsAreDrawnAndSurviveSaving) {
+  const QString path = Table("infinite.dtu", "x\ty\nс\tВ\n0 0\n1 2\n10 4\n100 8\n");
+  Open(path);
+  ApplyFormula(1, "1/<Y1>");
+  ApplyFormula(0, "lg(<X>)");
+  View().Picture();
+  EXPECT_LE(Chart().Mathdy(), 1) << "the finite values fill the chart";
+  Command("save").trigger();
+  Command("close").trigger();
+  Open(path);
+  EXPECT_THAT(Values(0), ElementsAre(-HUGE_VALF, 0, 1, 2));
+  EXPECT_THAT(Values(1), ElementsAre(HUGE_VALF, 0.5, 0.25, 0.125));
+  EXPECT_EQ(Grid().Text({-2, 1}) + Grid().Text({-1, 1}), "yВ");
+}
+
 /// 512 columns by 100 rows of 0.1 s, after the ring has wrapped: a cell is its column + 1000 x its row.
 QString SaveCountingSpectrogram(activex::SpectrogramView&& control, const QString& name, double first_hz = 0) {
   control.SetColumns(512);
