@@ -8,6 +8,7 @@
 #include "analysis/narrowspec/main_dialog.h"
 #include "analysis/octavespec/main_dialog.h"
 #include "recording/writer/tests/records.h"
+#include "support/remote/remote_window.h"
 #include "support/rig.h"
 #include "viewer/recbrowse/tests/viewer.h"
 
@@ -116,6 +117,28 @@ TEST_F(SavedFiles, OfTheCrossAnalysers) {
     ExpectSpectrum(*analyser, "record", "Частота Гц Модуль .+", level);
     EXPECT_EQ(Grid().Text({-2, 11}), "Когерентная мощность");
     EXPECT_EQ(Data().ColumnLimit(), 12);
+  }
+}
+
+TEST_F(SavedFiles, OfTheScopesAndTheOtherAnalysers) {
+  const std::pair<QString, const char*> programs[] = {{"crosslag", "Частота мс Уровень .+"},
+                                                      {"histview", "столбец .+ Гистограмма "},
+                                                      {"thdgauge", "Фаза гр. Sig_1_1 mV"},
+                                                      {"multiscope", "Время с Sig_1_1 mV"},
+                                                      {"xyzscope", "Время с Sig_1_1 mV"}};
+  for (const auto& [name, headings] : programs) {
+    SCOPED_TRACE(name.toStdString());
+    test::RemoteWindow program(name);
+    // The button does nothing until there is a result.
+    ASSERT_TRUE(WaitFor([&] {
+      program.Press("Запись");
+      return program.WaitForText("fileNameEdit", ".dtu", 1, std::chrono::seconds(1));
+    }));
+    const QString path = test::ScratchPath(name + ".dtu");
+    program.ChooseFile(path);
+    ASSERT_TRUE(WaitFor([&] { return QFile::exists(path); }));
+    Open(path);
+    ExpectTable(path, headings);
   }
 }
 
