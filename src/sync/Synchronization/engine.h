@@ -72,6 +72,7 @@ class Engine {
     std::uint16_t last_status_word = 0;
     double clock_offset_us = 0;
     platform::Clock::WallTime receive_time;  ///< Of the last sentence that told the time.
+    bool shift_is_spent = false;             ///< The computer's clock may have been set since that sentence.
     Reference reference;
   };
 

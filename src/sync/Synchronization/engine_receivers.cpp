@@ -79,6 +79,7 @@ void Engine::TakeSentence(int row, std::string_view sentence) {
   ++state.sentences;
   if (kind == kGga || kind == kRmc) {
     source.receive_time = clock_.WallNow();
+    source.shift_is_spent = false;
     TakePosition(row, kind);
     if (!rows_[row].ReadsModuleClock()) {
       source.reference = {time_s, clock_.Now()};
@@ -111,6 +112,8 @@ void Engine::ShareReceiverTime(int row, std::int64_t time_s, float shift_s) {
   if (source.read_count < (rows_[row].is_serial_port ? kPortReadsPerCorrection : kModuleReadsPerCorrection)) return;
   // The time of a receiver that has just been away, or has fallen silent, is not the present one.
   if (clock_.Now() - source.reference.taken >= kStaleAge) return;
+  // A port's bytes come in many arrivals a second: a second correction by the same time would set the clock back.
+  if (std::exchange(source.shift_is_spent, true)) return;
   source.read_count = 0;
   CorrectComputerClock(time_s, shift_s);
 }

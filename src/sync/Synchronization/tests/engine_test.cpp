@@ -68,6 +68,13 @@ TEST(Engine, SetsTheComputersClockOnlyWithinItsBand) {
   EXPECT_EQ(test::CountInJournal("2024-03-05T11:59:55.290Z"), 1);
 }
 
+TEST(Engine, OneTimeSetsTheClockOnce) {
+  EngineDesk desk;
+  desk.Receive(9, kNoonS - 7);
+  for (int arrival = 0; arrival < 30; ++arrival) desk.engine.TakePortBytes(0, Nmea("GPVTG,0,T,,M,0,N,0,K"));
+  EXPECT_EQ(ClockRequests(), 1);
+}
+
 TEST(Engine, SentencesThatHaveWaitedSetNoClock) {
   EngineDesk desk;
   desk.Receive(9, kNoonS);
