@@ -2,6 +2,7 @@
 
 #include <QFile>
 
+#include "devices/btsetup/connector.h"
 #include "devices/common/list_files.h"
 #include "platform/window.h"
 #include "qxadc/qxadc.h"
@@ -21,14 +22,28 @@ RigModule WaitingOltra(int serial, const QString& wire_keys = {}) {
                      R"("open": false)" + (wire_keys.isEmpty() ? "" : ", " + wire_keys));
 }
 
-int SerialOfOltra(int dsp) {
+/// A busy machine may hold an emulated module up for longer than the default time-outs allow.
+devices::BtSettings PatientTimeouts() {
+  devices::BtSettings timeouts;
+  timeouts.fill({.open_ms = 20'000, .command_ms = 15'000});
+  return timeouts;
+}
+
+QString WritePatientSettings() {
+  const QString path = pathctl::ConfigPath(devices::kBtSettingsName);
+  EXPECT_TRUE(devices::WriteBtSettings(path, PatientTimeouts()));
+  return path;
+}
+
+int SerialOf(int type, int dsp) {
   int serial = 0;
-  qxadc::QxGetSerialNumberDSP(10, dsp, &serial);
+  qxadc::QxGetSerialNumberDSP(type, dsp, &serial);
   return serial;
 }
 
 TEST(BluetoothWizard, ConnectsAModuleAndStaysUntilItIsDeactivated) {
   const Rig rig(WaitingOltra(101));
+  const QString settings = WritePatientSettings();
   Client client;
   RemoteWindow wizard("btsetup");
   wizard.Press("check0");
@@ -37,8 +52,8 @@ TEST(BluetoothWizard, ConnectsAModuleAndStaysUntilItIsDeactivated) {
   ASSERT_TRUE(wizard.WaitForText("status0", "Подключено"));
   ExpectTone(client, client.WaitForChannel("Sig_1_1"));
 
+  ASSERT_TRUE(QFile::remove(settings));
   wizard.CloseWindowOf("exit");
-  const QString settings = pathctl::ConfigPath(devices::kBtSettingsName);
   EXPECT_EQ(Process("btsetup").WaitForExit(), 0);
   EXPECT_FALSE(QFile::exists(settings)) << "neither copy has saved";
   rig.Rewrite(WaitingOltra(101, R"("down": true)"));
@@ -51,12 +66,13 @@ TEST(BluetoothWizard, ConnectsAModuleAndStaysUntilItIsDeactivated) {
   EXPECT_TRUE(wizard.WaitForText("status0", "Устройство найдено"));
   wizard.Press("Выход");
   EXPECT_EQ(wizard.process().WaitForExit(), 0);
-  EXPECT_TRUE(QFile::exists(settings));
+  EXPECT_EQ(devices::ReadBtSettings(settings), PatientTimeouts());
 }
 
 TEST(BluetoothWizard, AHostChoosesAModuleBeyondAnUnlistedOneAndBesideOneOnUsb) {
   const RigModule on_usb{.type = 10, .serial = 7, .rate_hz = 5'000, .inputs = {Dc(0)}};
   const Rig rig({on_usb, WaitingOltra(101), WaitingOltra(40'000), WaitingOltra(102)});
+  WritePatientSettings();
   Client client;
   HostedProgram wizard("btsetup");
   for (const int command : {3, 4}) wizard.SetParam(command);
@@ -75,8 +91,8 @@ TEST(BluetoothWizard, AHostChoosesAModuleBeyondAnUnlistedOneAndBesideOneOnUsb) {
   wizard.SetParam(2, 0.9);
   wizard.SetParam(3);
   EXPECT_THAT(wizard.NextResult(257), ElementsAre(0));
-  EXPECT_EQ(SerialOfOltra(0), 7);
-  EXPECT_EQ(SerialOfOltra(1), 102);
+  EXPECT_EQ(SerialOf(10, 0), 7);
+  EXPECT_EQ(SerialOf(10, 1), 102);
   const int channel = client.WaitForChannel("Sig_2_1");
   EXPECT_EQ(client.GroupName(channel), "Oltra № 102");
 
@@ -89,6 +105,30 @@ TEST(BluetoothWizard, AHostChoosesAModuleBeyondAnUnlistedOneAndBesideOneOnUsb) {
   rig.Rewrite(on_usb);
   EXPECT_THAT(wizard.NextResult(256), ElementsAre(0));
   EXPECT_TRUE(WaitFor([&] { return !wizard.IsRunning(); }));
+}
+
+TEST(BluetoothWizard, SeveralRowsConnectOneModuleOfEachType) {
+  const Rig rig({WaitingOltra(101), WaitingOltra(102),
+                 OnBluetooth({.type = 13, .serial = 103, .rate_hz = 40'000, .inputs = {Dc(0)}}, R"("open": false)")});
+  btsetup::Connector connector(PatientTimeouts());
+  const auto comes_to_rest = [&] {
+    return WaitFor([&] { return connector.CurrentPhase() == btsetup::Connector::Phase::kIdle; });
+  };
+  ASSERT_TRUE(comes_to_rest());
+  connector.ApplyRows(3);
+  connector.SetType(2, 13);
+  for (const int row : {2, 0}) {
+    connector.StartSearch(row);
+    ASSERT_TRUE(comes_to_rest());
+  }
+  connector.Choose(1, 1);
+  connector.Activate();
+  ASSERT_TRUE(comes_to_rest());
+  EXPECT_EQ(connector.RowAt(0).status.text, "Подключено");
+  EXPECT_EQ(connector.RowAt(1).status.text, "Ошибка подключения");
+  EXPECT_EQ(connector.RowAt(2).status.text, "Подключено");
+  EXPECT_EQ(SerialOf(10, 0), 101);
+  EXPECT_EQ(SerialOf(13, 0), 103);
 }
 
 TEST(BluetoothWizard, WithoutARadioItSaysSoOnceAndEnds) {

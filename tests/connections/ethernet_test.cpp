@@ -4,15 +4,18 @@
 
 #include <QFile>
 #include <QMenu>
-#include <QRegularExpression>
 #include <QSystemTrayIcon>
+#include <array>
 #include <csignal>
+#include <memory>
+#include <stdexcept>
 
 #include "devices/common/list_files.h"
 #include "devices/common/module_access.h"
 #include "devices/ethbroker/main_dialog.h"
 #include "platform/folders.h"
 #include "platform/mutex_probe.h"
+#include "platform/registry.h"
 #include "server/pathctl/suite_files.h"
 #include "support/client/measuring.h"
 #include "support/desktop.h"
@@ -61,6 +64,10 @@ bool IsLinked(int index) {
 
 bool BrokerRuns() {
   return platform::IsMutexHeld(devices::kEthbrokerEvent);
+}
+
+void KillInHome(const QString& program) {
+  for (const qint64 process : ProcessesInHome(program)) ::kill(static_cast<pid_t>(process), SIGKILL);
 }
 
 /// Has a module and a foreign host in a second network, each behind its own cable.
@@ -199,36 +206,53 @@ TEST(TrayServer, OutlivesWizardsAndSecondCopiesAndEndsOnRequest) {
   wizard.Press("only_checked");
   wizard.Press("Активировать");
   client.WaitForChannel("Sig_1_1");
-  ::kill(ProcessesInHome("ethbroker").at(0), SIGKILL);
+  KillInHome("ethbroker");
   client.WaitForNoChannel("Sig_1_1");
   EXPECT_NO_THROW(wizard.Press("Активировать"));
 }
 
+TEST(TrayServer, RunsTheInstalledProgramsAfterEachConnectionAndOutlivesTheHost) {
+  const QString log = ScratchPath("install/log");
+  for (const auto& [name, script] :
+       {std::pair("fwloader", "sleep 0.3; printf L"), std::pair("SyncFromAutolog", "printf S")}) {
+    const QString text = QString("#!/bin/sh\n%1 >> '%2'\n").arg(script, log);
+    const QString path = WriteFile(ScratchPath("install/" + QString(name)), text.toUtf8());
+    ASSERT_TRUE(QFile::setPermissions(path, QFile::ReadOwner | QFile::ExeOwner));
+  }
+  platform::RegistryKey(platform::Hive::kLocalMachine).Write(pathctl::kInstallLocation, log.chopped(3));
+  const Rig rig(WaitingMossa(0));
+  WriteList({Listed(0)});
+  const Process broker("ethbroker");
+  ASSERT_TRUE(WaitFor([&] { return ReadFile(log) == "LS"; })) << ReadFile(log).toStdString();
+
+  KillInHome("qxhost");
+  ASSERT_TRUE(WaitFor([&] { return ReadFile(log) == "LSLS"; })) << ReadFile(log).toStdString();
+  EXPECT_TRUE(WaitFor([] { return IsLinked(0); }));
+}
+
 TEST(EthernetWizard, InitialisationOpensEachModuleOnceAndCanBeAborted) {
   const Rig rig({WaitingMossa(0), WaitingMossa(1, R"("kind": 18)"), WaitingMossa(2)});
-  WriteSettings({Listed(0, 14), {}, Listed(1), Listed(2)});
+  // Nothing listens at the last address, so the run stays there with the other links open.
+  WriteSettings({Listed(0, 14), {}, Listed(1), Listed(2), Listed(3)});
   RemoteWindow wizard("ethsetup");
   wizard.Press("Инициализировать");
-  ASSERT_TRUE(wizard.WaitForText("initialise", "Инициализация..."));
-  int openings = 0;
-  bool was_open = false;
-  ASSERT_TRUE(WaitFor([&] {
-    const int state = LinkTo(2).state;
-    const bool is_open = state != qxadc::kLinkNotOpen;
-    openings += is_open && !was_open;
-    was_open = is_open;
-    return wizard.Text("initialise") == "Инициализировать";
-  }));
-  EXPECT_EQ(openings, 1);
-  EXPECT_EQ(LinkTo(0).state, qxadc::kLinkNotOpen);
-  EXPECT_EQ(LinkTo(2).state, qxadc::kLinkNotOpen);
-
-  wizard.Type("address0", OwnAddress(3));
-  wizard.Press("Инициализировать");
-  ASSERT_TRUE(wizard.WaitForText("status0", "Подключаемся. Ждите"));
-  ASSERT_EQ(LinkTo(3).state, qxadc::kLinkConnecting) << "the entry has kept the type that it learnt";
+  ASSERT_TRUE(wizard.WaitForText("status4", "Подключаемся. Ждите"));
+  EXPECT_EQ(wizard.Text("initialise"), "Инициализация...");
+  EXPECT_TRUE(wizard.WaitForText("status0", "Подключен ")) << "the entry has the type that it learnt";
+  EXPECT_TRUE(wizard.WaitForText("status3", "Подключен "));
+  EXPECT_EQ(LinkTo(0).dsp, 67);
+  EXPECT_EQ(LinkTo(2).dsp, 68);
   wizard.Press("Прервать");
-  EXPECT_TRUE(wizard.WaitForText("initialise", "Инициализировать", 1, 30s)) << "the open would take a minute";
+  ASSERT_TRUE(wizard.WaitForText("initialise", "Инициализировать", 1, 30s)) << "the open would take a minute";
+  const auto all_are_closed = [] {
+    return std::ranges::all_of(std::array{0, 2, 3}, [](int n) { return LinkTo(n).state == qxadc::kLinkNotOpen; });
+  };
+  EXPECT_TRUE(WaitFor(all_are_closed));
+
+  wizard.Type("address4", devices::kNoAddress);
+  wizard.Press("Инициализировать");
+  EXPECT_TRUE(wizard.WaitForText("initialise", "Инициализировать")) << "a run ends by itself";
+  EXPECT_TRUE(WaitFor(all_are_closed));
 }
 
 TEST(EthernetWizard, ObeysAUnitHostAndKeepsNoSettings) {
@@ -246,72 +270,86 @@ TEST(EthernetWizard, ObeysAUnitHostAndKeepsNoSettings) {
   EXPECT_FALSE(QFile::exists(pathctl::ConfigPath(devices::kWizardSettingsName)));
 }
 
-constexpr int kTraySize = 32;
-
-/// Whether the screen's upper left corner shows the green of an icon that counts modules.
-bool TrayIsGreen() {
-  xcb_connection_t* screen = xcb_connect(nullptr, nullptr);
-  const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(screen)).data->root;
-  xcb_get_image_reply_t* image = xcb_get_image_reply(
-      screen, xcb_get_image(screen, XCB_IMAGE_FORMAT_Z_PIXMAP, root, 0, 0, kTraySize, kTraySize, ~0u), nullptr);
-  const std::span pixels(reinterpret_cast<const QRgb*>(xcb_get_image_data(image)), kTraySize * kTraySize);
-  const bool is_green = std::ranges::any_of(pixels, [](QRgb pixel) { return qGreen(pixel) > qRed(pixel) + 80; });
-  std::free(image);
-  xcb_disconnect(screen);
-  return is_green;
-}
-
-QString RunXdotool(const QString& command) {
-  Process xdotool("/usr/bin/xdotool", command.split(' '));
-  xdotool.WaitForExit();
-  return xdotool.ReadAll();
-}
-
-/// Empty while the menu is closed. The icon and its tip are lower than the menu's three entries.
-QRect TrayMenuOf(qint64 broker) {
-  constexpr int kLowestMenu = 48;
-  const QRegularExpression geometry(R"(X=(\d+)\nY=(\d+)\nWIDTH=(\d+)\nHEIGHT=(\d+))");
-  const QString windows = RunXdotool("search --all --onlyvisible --pid " + QString::number(broker) +
-                                     " --class . getwindowgeometry --shell %@");
-  for (const QRegularExpressionMatch& window : geometry.globalMatch(windows)) {
-    const auto field = [&](int index) { return window.captured(index).toInt(); };
-    if (field(4) >= kLowestMenu) return {field(1), field(2), field(3), field(4)};
+/// A desktop with a tray for one icon in its upper left corner.
+class TrayDesktop {
+ public:
+  TrayDesktop() {
+    if (!WaitFor([this] { return HasTray(); })) throw std::runtime_error("the tray has not come up");
   }
-  return {};
+
+  bool Shows(bool (*is_wanted)(QRgb)) const {
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(Screen())).data->root;
+    const auto image = Owned(xcb_get_image_reply(
+        Screen(), xcb_get_image(Screen(), XCB_IMAGE_FORMAT_Z_PIXMAP, root, 0, 0, kSize, kSize, ~0u), nullptr));
+    const std::span pixels(reinterpret_cast<const QRgb*>(xcb_get_image_data(image.get())), kSize * kSize);
+    return std::ranges::count_if(pixels, is_wanted) > kSize * kSize / 8;
+  }
+
+  void RightClickIcon() const {
+    const QString middle = QString::number(kSize / 2);
+    EXPECT_EQ(Process("/usr/bin/xdotool", {"mousemove", middle, middle, "click", "3"}).WaitForExit(), 0);
+  }
+
+ private:
+  static constexpr int kSize = 32;
+
+  template <typename Reply>
+  static std::unique_ptr<Reply, void (*)(void*)> Owned(Reply* reply) {
+    if (!reply) throw std::runtime_error("the X server does not answer");
+    return {reply, std::free};
+  }
+
+  xcb_connection_t* Screen() const { return screen_.get(); }
+
+  bool HasTray() const {
+    constexpr std::string_view kSelection = "_NET_SYSTEM_TRAY_S0";
+    const auto name = Owned(
+        xcb_intern_atom_reply(Screen(), xcb_intern_atom(Screen(), 0, kSelection.size(), kSelection.data()), nullptr));
+    return Owned(xcb_get_selection_owner_reply(Screen(), xcb_get_selection_owner(Screen(), name->atom), nullptr))
+               ->owner != XCB_NONE;
+  }
+
+  const Desktop desktop_;
+  const Process tray_{"/usr/bin/trayer",
+                      {"--edge", "top", "--align", "left", "--widthtype", "pixel", "--width", QString::number(kSize),
+                       "--height", QString::number(kSize)}};
+  const std::unique_ptr<xcb_connection_t, void (*)(xcb_connection_t*)> screen_{xcb_connect(nullptr, nullptr),
+                                                                               xcb_disconnect};
+};
+
+/// Of the icon's tile: the tray is lighter, and the empty screen black.
+bool IsGrey(QRgb pixel) {
+  return qGray(pixel) > 0x50 && qGray(pixel) < 0xA8 && std::abs(qGreen(pixel) - qRed(pixel)) < 16;
 }
 
-enum TrayEntry { kSettingsEntry = 1, kExitEntry = 2 };
-
-void ChooseFromTrayMenu(qint64 broker, TrayEntry entry) {
-  RunXdotool("mousemove 12 12 click 3");
-  QRect menu;
-  ASSERT_TRUE(WaitFor([&] { return !(menu = TrayMenuOf(broker)).isEmpty(); }));
-  const int y = menu.top() + menu.height() * (2 * entry + 1) / 6;
-  RunXdotool(QString("mousemove %1 %2 click 1").arg(menu.center().x()).arg(y));
-  ASSERT_TRUE(WaitFor([&] { return TrayMenuOf(broker).isEmpty(); }));
+bool IsGreen(QRgb pixel) {
+  return qGreen(pixel) > qRed(pixel) + 80;
 }
 
 TEST(TrayServer, ItsIconShowsTheCountAndItsMenuStartsOneWizardAndEndsIt) {
-  const Desktop desktop;
-  const Process tray("/usr/bin/trayer", {"--edge", "top", "--align", "left", "--widthtype", "pixel", "--width",
-                                         QString::number(kTraySize), "--height", QString::number(kTraySize)});
+  const TrayDesktop desktop;
   const Rig rig(WaitingMossa(0, R"("down": true)"));
   WriteList({Listed(3), Listed(0)});
-  Process broker("ethbroker");
-  ASSERT_TRUE(WaitFor([] { return LinkTo(0).state == qxadc::kLinkConnecting; }));
-  EXPECT_FALSE(TrayIsGreen());
+  // With a session bus the icon would go to the tray of whoever runs the tests.
+  RemoteWindow broker("/usr/bin/env", {"DBUS_SESSION_BUS_ADDRESS=disabled:", platform::InstallFolder() + "ethbroker"});
+  ASSERT_TRUE(WaitFor([&] { return desktop.Shows(IsGrey); }));
   rig.Rewrite(WaitingMossa(0));
-  ASSERT_TRUE(WaitFor(TrayIsGreen));
+  ASSERT_TRUE(WaitFor([&] { return desktop.Shows(IsGreen); }));
 
-  ChooseFromTrayMenu(broker.Id(), kSettingsEntry);
+  // The pointer opens the menu once, and it stays open: no later input can meet a window that is just appearing.
+  desktop.RightClickIcon();
+  broker.Press("Настройка...");
   ASSERT_TRUE(WaitFor([] { return platform::IsMutexHeld(devices::kEthsetupEvent); }));
-  ChooseFromTrayMenu(broker.Id(), kSettingsEntry);
-  const QList<qint64> wizards = ProcessesInHome("ethsetup");
-  ASSERT_EQ(wizards.size(), 1);
-  EXPECT_EQ(ReadFile(QString("/proc/%1/cmdline").arg(wizards[0])).split(0).value(1), "-s");
+  const qint64 started = ProcessesInHome("ethsetup").at(0);
+  EXPECT_EQ(ReadFile(QString("/proc/%1/cmdline").arg(started)).split(0).value(1), "-s");
+  RemoteWindow wizard(started);
+  ASSERT_TRUE(wizard.WaitForText("count", "0"));
+  EXPECT_FALSE(wizard.Text("activate")) << "the short form has no buttons";
 
-  ChooseFromTrayMenu(broker.Id(), kExitEntry);
-  EXPECT_EQ(broker.WaitForExit(20s), 0) << "the open of the dead address would take a minute";
+  broker.Press("Настройка...");
+  broker.Press("Выход");
+  EXPECT_EQ(broker.process().WaitForExit(20s), 0) << "the open of the dead address would take a minute";
+  EXPECT_EQ(ProcessesInHome("ethsetup"), QList{started});
 }
 
 }  // namespace

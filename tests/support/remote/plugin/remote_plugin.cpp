@@ -52,7 +52,8 @@ Widget* FindControl(const QString& name) {
 QAction* FindMenuEntry(const QString& name) {
   for (QWidget* widget : QApplication::allWidgets()) {
     const auto* menu = qobject_cast<QMenu*>(widget);
-    if (!menu || !menu->parentWidget() || !IsWithinReach(*menu->parentWidget())) continue;
+    // A tray icon's menu belongs to no window, and must have been opened.
+    if (!menu || !(menu->parentWidget() ? IsWithinReach(*menu->parentWidget()) : menu->isVisible())) continue;
     for (QAction* entry : menu->actions()) {
       if (entry->isEnabled() && IsNamed(*entry, name)) return entry;
     }
