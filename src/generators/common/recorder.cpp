@@ -146,15 +146,20 @@ void CMultiAutolog::SetTimeAxis(std::size_t first, std::size_t size) {
   const int points_in_view = chart().getEndPoint() - chart().getStartPoint() + 1;
   const bool follows = !shows_whole_test_ || points_in_view + style_.follow_margin >= static_cast<int>(size);
   if (chart().Size() != static_cast<int>(size)) chart().SetSize(static_cast<int>(size));
+  auto start = static_cast<double>(first);
+  auto end = static_cast<double>(first + size);
   if (!relative_->isChecked()) {
     const double now = platform::ToOleDate(QDateTime::currentDateTime());
     chart().AltDate(Extended(recording_.Date(), first, size + 1, now, kSecondInDays));
   } else if (!style_.counts_points) {
-    chart().AltC(Extended(recording_.Time(), first, size + 1, 1.0f, 1.0f));
+    // A dropped second puts the times ahead of the points' numbers. Each time is the end of its second.
+    const std::vector<float> times_s = Extended(recording_.Time(), first, size + 1, 1.0f, 1.0f);
+    chart().AltC(times_s);
+    start = times_s.front() - 1;
+    end = times_s[size - 1];
   }
-  const auto end = static_cast<double>(first + size);
   if (std::exchange(resets_view_, false) || (follows && chart().Xend() != end)) {
-    SetXRange(chart(), static_cast<double>(first), end);
+    SetXRange(chart(), start, end);
   } else {
     const double growth = end - chart().Xend();
     chart().SetXend(end);

@@ -259,5 +259,18 @@ TEST(Recorder, ShowsTheLastHundredSecondsOrAllAndSavesTheTickedCurves) {
   EXPECT_NE(recorder.findChild<QMessageBox*>(), nullptr);
 }
 
+TEST(Recorder, TheTimeAxisReachesTheNewestSecondAfterAlarmsHaveDroppedSome) {
+  Recorded source;
+  for (int alarm = 0; alarm < 5; ++alarm) source.recording.DropLast();
+  source.recording.Add({.time_s = 151, .levels_g = {0, 0.5}});
+  shaker::CMultiAutolog recorder(SweepRecorderStyle(), source, source.recording, nullptr);
+  recorder.show();
+  auto& chart = test::Control<glchart::CGlchartCtrl>(recorder, "chart");
+  EXPECT_THAT((std::array{chart.Xfirst(), chart.Xend()}), ElementsAre(46, 151));
+  test::Click(test::Control(recorder, "whole_test"));
+  EXPECT_THAT((std::array{chart.Xfirst(), chart.Xend()}), ElementsAre(0, 151));
+  EXPECT_GT(chart.Mathlx() + chart.Mathdx(), 150);  // A view ends half a step before the data.
+}
+
 }  // namespace
 }  // namespace qelora::sweepshake
