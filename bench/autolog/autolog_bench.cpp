@@ -79,7 +79,7 @@ const bench::SpeedTarget kDownload("autolog: download from the emulated USB card
   copy.open(QIODevice::WriteOnly);
   QElapsedTimer clock;
   clock.start();
-  card.OpenCardFile("A.DAT");
+  if (card.OpenCardFile("A.DAT") != Card::Opening::kOpen) throw std::runtime_error("the file was refused");
   card.ReceiveCardFile({"A.DAT", kMegabytes << 20}, copy);
   return clock.elapsed() / 1000.0 * 4 / kMegabytes;
 });

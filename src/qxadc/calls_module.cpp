@@ -1,11 +1,14 @@
 // The calls that open a module, name it, exchange its block, run its streams and carry raw commands.
 
+#include <algorithm>
 #include <cstdio>
 
 #include "platform/folders.h"
 #include "qxadc/client.h"
 #include "qxadc/field_text.h"
+#include "qxadc/file_blocks.h"
 #include "qxadc/qxadc.h"
+#include "qxadc/shared_memory.h"
 
 namespace qelora::qxadc {
 namespace {
@@ -198,6 +201,19 @@ int QxReceiveCommand(int type, int dsp, CardCommand* reply, int* size) {
   *reply = received.command;
   *size = sizeof(CardCommand);
   return kOk;
+}
+
+int QxReceiveFileBlocks(int type, int dsp, std::deque<CardCommand>* replies) {
+  platform::FileDescriptor file;
+  const Status status =
+      client::Call({.operation = Operation::kReceiveFileBlocks, .address = {type, dsp}}, &file).status;
+  // After a time-out the descriptor may be that of an earlier call's late reply.
+  if (status == kTimeOut) return status;
+  const auto memory = SharedMemory::Map(std::move(file), sizeof(ReplyRun));
+  if (!memory) return status != kOk ? status : kNoMapping;
+  const ReplyRun& run = *memory->As<ReplyRun>();
+  replies->insert(replies->end(), run.replies, run.replies + std::clamp(run.count, 0, kMostRepliesInRun));
+  return status;
 }
 
 }  // namespace qelora::qxadc

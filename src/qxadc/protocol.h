@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "platform/file_descriptor.h"
+#include "qxadc/file_blocks.h"
 #include "qxadc/module.h"
 #include "qxadc/module_table.h"
 
@@ -35,6 +36,7 @@ enum class Operation : std::int32_t {
   kStopUart,
   kLink,      ///< The reply comes at once, and carries a socket on which the `LinkReply` follows.
   kReadUart,  ///< The request's command has the most bytes as its length, and the reply's has them as its payload.
+  kReceiveFileBlocks,  ///< The reply carries the descriptor of a `ReplyRun`, and the status of the last receive.
 };
 
 enum class LinkOperation : std::int32_t { kOpen, kClose, kGetInfo, kStop, kCountRadios };
@@ -77,6 +79,11 @@ struct Reply {
   CardCommand command{};
   EthernetSettings ethernet{};
   PtpSettings ptp{};
+};
+
+struct ReplyRun {
+  std::int32_t count;
+  CardCommand replies[kMostRepliesInRun];
 };
 
 /// The host's listening socket, in place of any that a dead host left. Invalid when it cannot be made.

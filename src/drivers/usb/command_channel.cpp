@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "drivers/common/parameter_block.h"
+#include "qxadc/file_blocks.h"
 
 namespace qelora::drivers::usb {
 namespace {
@@ -17,6 +18,7 @@ constexpr auto kPatienceForCaller = 12s;
 /// These are the bus's times, and so always the computer's.
 constexpr auto kDrainTime = 1ms;
 constexpr auto kUsualReplyTime = 100ms;
+constexpr auto kReadAheadTime = 50ms;
 constexpr auto kLookForTurn = 10ms;
 
 struct Ending {
@@ -24,16 +26,22 @@ struct Ending {
   std::size_t moved = 0;
 };
 
-/// One transfer, cancelled at the deadline or when a stop is requested.
+/// One transfer, cancelled at the deadline or when a stop is requested. `repeats` is asked whenever all bytes have been
+/// moved; on true the transfer is made again at once, without waking this thread.
 Ending TransferAndWait(Device& device, Pipe pipe, std::span<std::uint8_t> bytes, Clock::SteadyTime deadline,
-                       const Clock& clock, const std::stop_token& stop) {
+                       const Clock& clock, const std::stop_token& stop, const std::function<bool()>& repeats = {}) {
   Ending ending;
   std::stop_source wake;
   const std::stop_callback pass_on(stop, [&] { wake.request_stop(); });
-  Transfer transfer{bytes, [&](Outcome outcome, std::size_t moved) {
-                      ending = {outcome, moved};
-                      wake.request_stop();
-                    }};
+  Transfer transfer{
+      bytes, [&](Outcome outcome, std::size_t moved) {
+        ending = {outcome, moved};
+        if (repeats && outcome != Outcome::kFailed && moved == bytes.size() && repeats() && outcome == Outcome::kDone) {
+          if (device.Submit(pipe, transfer)) return;
+          ending = {};
+        }
+        wake.request_stop();
+      }};
   if (stop.stop_requested() || !device.Submit(pipe, transfer)) return ending;
   clock.SleepUntil(deadline, wake.get_token());
   device.Cancel(pipe);
@@ -67,7 +75,7 @@ StatusWord CommandChannel::Exchange(CardCommand& command) {
   return Use(status::kChannelBusy, [&] {
     CardCommand awaited;
     if (std::exchange(caller_awaits_reply_, false) && !Read(awaited, kUsualReplyTime, platform::SystemClock())) {
-      kept_reply_ = awaited;
+      kept_replies_.push_back(awaited);
     }
     const Result written = Write(command);
     if (written && written != Fault::kShort) return StatusOf(written, status::kWriteTimedOut);
@@ -78,7 +86,8 @@ StatusWord CommandChannel::Exchange(CardCommand& command) {
 
 StatusWord CommandChannel::Send(const CardCommand& command) {
   return Use(status::kChannelBusyForCaller, [&] {
-    kept_reply_.reset();
+    kept_replies_.clear();
+    kept_fault_.reset();
     const Result written = Write(command);
     caller_awaits_reply_ = !written;
     return StatusOf(written, status::kSendTimedOut);
@@ -88,9 +97,14 @@ StatusWord CommandChannel::Send(const CardCommand& command) {
 StatusWord CommandChannel::Receive(CardCommand& reply) {
   return Use(status::kChannelBusyForCaller, [&] {
     caller_awaits_reply_ = false;
-    if (!kept_reply_) return StatusOf(Read(reply, kPatienceForCaller, clock_), status::kReadTimedOut);
-    reply = *std::exchange(kept_reply_, std::nullopt);
-    return status::kOk;
+    if (!kept_replies_.empty()) {
+      reply = kept_replies_.front();
+      kept_replies_.pop_front();
+      return status::kOk;
+    }
+    const Result result = kept_fault_ ? std::exchange(kept_fault_, {}) : Read(reply, kPatienceForCaller, clock_);
+    if (!result && !framed_ && qxadc::IsFileBlock(reply)) ReadAhead();
+    return StatusOf(result, status::kReadTimedOut);
   });
 }
 
@@ -121,6 +135,20 @@ CommandChannel::Result CommandChannel::Read(CardCommand& reply, Clock::Duration 
   return {};
 }
 
+void CommandChannel::ReadAhead() {
+  Block block;
+  const auto keep = [&] {
+    kept_replies_.push_back(std::bit_cast<CardCommand>(block));
+    return qxadc::IsFileBlock(kept_replies_.back()) && std::ssize(kept_replies_) < qxadc::kMostRepliesInRun;
+  };
+  const Clock& clock = platform::SystemClock();
+  const auto [outcome, moved] =
+      TransferAndWait(device_, Pipe::kCommandIn, block, clock.Now() + kReadAheadTime, clock, closed_.get_token(), keep);
+  // A block that has not begun is left to the next read. One that is spoilt must not be passed over.
+  if (outcome != Outcome::kCancelled || moved > 0)
+    kept_fault_ = ResultOf(Pipe::kCommandIn, outcome, moved == block.size());
+}
+
 CommandChannel::Result CommandChannel::ReadPackets(std::span<std::uint8_t> bytes, Clock::SteadyTime deadline,
                                                    const Clock& clock) {
   const auto first = bytes.first(kPacketBytes);
@@ -135,11 +163,15 @@ CommandChannel::Result CommandChannel::ReadPackets(std::span<std::uint8_t> bytes
 CommandChannel::Result CommandChannel::Move(Pipe pipe, std::span<std::uint8_t> bytes, Clock::SteadyTime deadline,
                                             const Clock& clock) {
   const auto [outcome, moved] = TransferAndWait(device_, pipe, bytes, deadline, clock, closed_.get_token());
+  return ResultOf(pipe, outcome, moved == bytes.size());
+}
+
+CommandChannel::Result CommandChannel::ResultOf(Pipe pipe, Outcome outcome, bool is_whole) {
   if (outcome == Outcome::kFailed) {
     device_.Reset(pipe);
     return Fault::kFailed;
   }
-  if (moved == bytes.size()) return {};
+  if (is_whole) return {};
   return outcome == Outcome::kCancelled ? Fault::kTimedOut : Fault::kShort;
 }
 

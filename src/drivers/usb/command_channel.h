@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -43,7 +44,10 @@ class CommandChannel {
 
   Result Write(const qxadc::CardCommand& command);
   Result Read(qxadc::CardCommand& reply, platform::Clock::Duration patience, const platform::Clock& clock);
+  /// Keeps the further blocks of a card's file, as far as they come promptly, and the reply that ends them.
+  void ReadAhead();
   Result ReadPackets(std::span<std::uint8_t> bytes, platform::Clock::SteadyTime deadline, const platform::Clock& clock);
+  Result ResultOf(Pipe pipe, Outcome outcome, bool is_whole);
   Result Move(Pipe pipe, std::span<std::uint8_t> bytes, platform::Clock::SteadyTime deadline,
               const platform::Clock& clock);
 
@@ -56,7 +60,8 @@ class CommandChannel {
   std::timed_mutex mutex_;
   Framing writer_;
   bool caller_awaits_reply_ = false;
-  std::optional<qxadc::CardCommand> kept_reply_;
+  std::deque<qxadc::CardCommand> kept_replies_;
+  Result kept_fault_;  ///< What came after those.
 };
 
 }  // namespace qelora::drivers::usb

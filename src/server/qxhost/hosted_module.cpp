@@ -138,7 +138,8 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
     case Operation::kStartUart:
     case Operation::kStopUart:
       return module_->BufferUart(request.operation == Operation::kStartUart);
-    case Operation::kLink:      // Never comes here.
+    case Operation::kLink:  // These two never come here.
+    case Operation::kReceiveFileBlocks:
     case Operation::kReadUart:  // Served at once, without waiting for another user's request.
       break;
   }

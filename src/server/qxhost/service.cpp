@@ -3,11 +3,39 @@
 #include <sys/socket.h>
 
 #include <QTimer>
+#include <system_error>
+
+#include "qxadc/shared_memory.h"
 
 namespace qelora::qxhost {
 namespace {
 
 constexpr std::chrono::seconds kWaitForFirstUser{20};
+
+/// Each block is a request of its own, so that other users get their turns in between.
+qxadc::Status ReceiveFileBlocks(HostedModule& module, UserId user, qxadc::ReplyRun& run) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
+  const qxadc::Request request{.operation = qxadc::Operation::kReceive};
+  while (true) {
+    const qxadc::Reply reply = module.Serve(request, user);
+    if (reply.status != qxadc::kOk) return reply.status;
+    run.replies[run.count++] = reply.command;
+    const bool is_over = run.count == qxadc::kMostRepliesInRun || std::chrono::steady_clock::now() >= end;
+    if (is_over || !qxadc::IsFileBlock(reply.command)) return qxadc::kOk;
+  }
+}
+
+bool AnswerWithFileBlocks(HostedModule& module, std::uint64_t sequence, UserId user, int socket) {
+  qxadc::Reply reply{.sequence = sequence, .status = qxadc::kNoMapping};
+  std::optional<qxadc::SharedMemory> run;
+  try {
+    run = qxadc::SharedMemory::Create(sizeof(qxadc::ReplyRun));
+  } catch (const std::system_error&) {
+    return qxadc::SendPacket(socket, &reply, sizeof reply);
+  }
+  reply.status = ReceiveFileBlocks(module, user, *run->As<qxadc::ReplyRun>());
+  return qxadc::SendPacket(socket, &reply, sizeof reply, run->Descriptor());
+}
 
 }  // namespace
 
@@ -50,6 +78,9 @@ bool Service::Answer(const qxadc::Request& request, UserId user, int socket) {
     return qxadc::SendPacket(socket, &reply, sizeof reply, links_.Serve(request, user).Get());
   }
   const auto module = rack_.Find(request.address);
+  if (module && request.operation == qxadc::Operation::kReceiveFileBlocks) {
+    return AnswerWithFileBlocks(*module, request.sequence, user, socket);
+  }
   qxadc::Reply reply = module ? module->Serve(request, user) : qxadc::Reply{.status = qxadc::kNotReady};
   reply.sequence = request.sequence;
   const bool with_ring = request.operation == qxadc::Operation::kGetBuffer && reply.status == qxadc::kOk;

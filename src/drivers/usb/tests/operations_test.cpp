@@ -70,6 +70,31 @@ TEST(PutInfo, TezoSendsNothingUnderAnOldStreamAndOltraComesBackFromAHighMode) {
   ExpectFields(oltra.Last(), {{186, 2, 10}, {188, 2, 240}, {20, 4, 0xFFFF}, {36, 2, 16}});
 }
 
+TEST(Commands, BlocksOfACardFileComeInOrderAndASpoiltOneIsNotPassedOver) {
+  Bench bench(14, Identity(8, 1));
+  const auto queue_blocks = [&](std::uint64_t count) {
+    for (std::uint64_t number = 0; number < count; ++number) {
+      std::ranges::copy(With({{0, 2, 273}, {4, 4, 504}, {8, 4, number}}), std::back_inserter(bench.device->replies));
+    }
+  };
+  qxadc::CardCommand reply;
+  queue_blocks(301);
+  bench.device->replies.resize(300 * 512 + 100);
+  for (std::uint64_t number = 0; number < 300; ++number) {
+    ASSERT_EQ(bench.driver->ReceiveCommand(reply), 0u);
+    ASSERT_EQ(At(reply, 8, 4), number);
+  }
+  queue_blocks(5);
+  EXPECT_NE(bench.driver->ReceiveCommand(reply), 0u);
+
+  // What was read ahead of an abandoned file is no answer to the next command.
+  ASSERT_EQ(bench.driver->ReceiveCommand(reply), 0u);
+  bench.Reply({{0, 2, 264}});
+  ASSERT_EQ(bench.driver->SendCommand({qxadc::CommandCode::kGetClock}), 0u);
+  ASSERT_EQ(bench.driver->ReceiveCommand(reply), 0u);
+  EXPECT_EQ(At(reply, 0), 264u);
+}
+
 TEST(Commands, OfThePortTheRecordAndTheServices) {
   Bench bench(16, Identity(16, 2));
   Driver& driver = *bench.driver;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "qxadc/card_records.h"
+#include "qxadc/file_blocks.h"
 #include "qxadc/qxadc.h"
 
 namespace qelora::autolog {
@@ -28,19 +29,29 @@ int CRecorderDevice::Open(int type, int number) {
 }
 
 int CRecorderDevice::Close() {
+  DropReplies();
   if (!std::exchange(is_opened_, false)) return 0;
   qxadc::QxExclusive1Close(type_, number_);
   return qxadc::QxClose(type_, number_);
 }
 
 int CRecorderDevice::SendCommand(const qxadc::CardCommand& command) {
+  DropReplies();
   int size = sizeof command;
   return qxadc::QxSendCommand(type_, number_, &command, &size);
 }
 
 int CRecorderDevice::ReceiveCommand(qxadc::CardCommand& reply) {
-  int size = sizeof reply;
-  return qxadc::QxReceiveCommand(type_, number_, &reply, &size);
+  if (fetched_.empty() && fetch_code_ == 0) fetch_code_ = qxadc::QxReceiveFileBlocks(type_, number_, &fetched_);
+  if (fetched_.empty()) return std::exchange(fetch_code_, 0);
+  reply = fetched_.front();
+  fetched_.pop_front();
+  return 0;
+}
+
+void CRecorderDevice::DropReplies() {
+  fetched_.clear();
+  fetch_code_ = 0;
 }
 
 int CRecorderDevice::GetSerialNumber() const {

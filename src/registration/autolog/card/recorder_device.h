@@ -1,6 +1,6 @@
 #pragma once
 
-#include <optional>
+#include <deque>
 
 #include "qxadc/card_command.h"
 #include "registration/autolog/conversion/channel_header.h"
@@ -51,12 +51,15 @@ class CRecorderDevice : public CommandPort {
   int SetDacAttenuator(int output, double factor);
 
  private:
+  void DropReplies();
   template <typename Value>
   Value Get(int (*getter)(int, int, Value*)) const;
 
   int type_ = -1;
   int number_ = -1;
   bool is_opened_ = false;
+  std::deque<qxadc::CardCommand> fetched_;  ///< Replies that have come together.
+  int fetch_code_ = 0;                      ///< Of the receive after those.
 };
 
 /// Whether the module is a stand-alone recorder. Nothing is opened.

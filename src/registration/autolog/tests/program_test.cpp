@@ -1,6 +1,10 @@
+#include <sys/stat.h>
+
 #include <QMessageBox>
 #include <QTableWidget>
 #include <csignal>
+#include <fstream>
+#include <thread>
 
 #include "formats/folder_list.h"
 #include "formats/sensors_config.h"
@@ -8,6 +12,7 @@
 #include "platform/text.h"
 #include "qxadc/qxadc.h"
 #include "recording/reader/settings.h"
+#include "registration/autolog/card/names.h"
 #include "registration/autolog/tests/fixtures.h"
 #include "registration/autolog/windows/main_dialog.h"
 #include "server/pathctl/suite_files.h"
@@ -34,8 +39,38 @@ configure(2, 0.01)
 tone = np.round(4096 * np.sin(2 * np.pi * 1001 * np.arange(50000) / 25000)).astype('<i2')
 put('A.DAT', header(2, code=2), np.column_stack([tone, tone // 2]))
 )";
-/// It takes seconds to copy.
-constexpr char kLongCard[] = "configure(2, 1); put('A.DAT', header(2, code=2), np.random.bytes(40 << 20))";
+/// No test lets this copy end. The file takes no room.
+constexpr char kLongCard[] = "configure(2, 1); put('A.DAT', header(2, code=2)); os.truncate('A.DAT', 4 * 10**9)";
+
+/// A pipe in a file's place, which takes 400 kB a second until it is told to take the rest.
+class SlowFile {
+ public:
+  explicit SlowFile(const QString& path) : path_(path.toStdString()) {
+    QDir().mkpath(QFileInfo(path).path());
+    EXPECT_EQ(::mkfifo(path_.c_str(), 0600), 0);
+    reader_ = std::jthread([this](const std::stop_token& hurry) {
+      std::ifstream pipe(path_);
+      for (char piece[4096]; pipe.read(piece, sizeof piece).gcount() > 0; has_begun_ = true) {
+        bytes_.append(piece, pipe.gcount());
+        platform::SystemClock().SleepFor(std::chrono::milliseconds(10), hurry);
+      }
+    });
+  }
+  /// Frees a reader that no writer has come to.
+  ~SlowFile() { std::fstream(path_, std::ios::in | std::ios::out); }
+
+  bool HasBegun() const { return has_begun_; }
+  QByteArray TakeAll() {
+    reader_ = {};
+    return bytes_;
+  }
+
+ private:
+  const std::string path_;
+  std::atomic<bool> has_begun_ = false;
+  QByteArray bytes_;
+  std::jthread reader_;
+};
 
 /// The real server, and the main window either in this process or in one of its own.
 class Autolog : public CardFixture {
@@ -264,21 +299,22 @@ TEST_F(Autolog, NervaTakesASensorAndADuration) {
 }
 
 TEST_F(Autolog, ADownloadOutlastsANewModuleButNotItsOwn) {
-  MakeFiles("configure(2, 1); put('A.DAT', header(2, code=2), np.random.bytes(6 << 20))");
+  MakeFiles("configure(2, 1); put('A.BIN', np.random.bytes(16 << 20))");
   const test::RigModule recorder = test::OnUsb(Kalda());
   const test::RigModule other{.inputs = {test::Dc(3)}, .channels = {{"Новый"}}};
   rig_.emplace(recorder);
   test::Client client;
   const QString name = client.Commentary(0);
   Start();
-  Select("card_files", "A.DAT");
+  Select("card_files", "A.BIN");
+  SlowFile copy(output_ + GetDeviceFolderCaption(Reach<QComboBox>("devices").currentText()) + "_231115_011320/A.BIN");
   Press("download");
-  ASSERT_TRUE(WaitFor([&] { return IsCopying(); }));
+  ASSERT_TRUE(WaitFor([&] { return copy.HasBegun(); }));
   rig_->Rewrite({recorder, other});
   client.WaitForChannel("Новый");
   EXPECT_THAT(client.ReadNext(client.WaitForChannel(name), 500), testing::Each(testing::FloatNear(1000, 1)));
+  EXPECT_TRUE(copy.TakeAll() == ReadFile(card_ + "A.BIN"));
   Reach("refresh");
-  EXPECT_TRUE(ReadFile(output_ + Outputs("*.DAT").value(0)) == ReadFile(card_ + "A.DAT"));
 
   QDir(output_).removeRecursively();
   MakeFiles(kLongCard);
@@ -355,9 +391,13 @@ TEST_F(Autolog, AHostListsSetsTheClockConvertsAndUploads) {
   EXPECT_TRUE(read >= asked.addSecs(-4) && read <= QDateTime::currentDateTime()) << qPrintable(read.toString());
 
   host.SetParam(5, 0);
+  const QList<qint64> module_hosts = test::ProcessesInHome("qxhost");
+  ASSERT_THAT(module_hosts, SizeIs(1));
+  ::kill(module_hosts[0], SIGSTOP);  // The copy cannot end before the next command comes.
   host.SetText(6, output_ + "hosted");
   host.SetParam(1);
   EXPECT_THAT(host.NextResult(0), ElementsAre(-1));
+  ::kill(module_hosts[0], SIGCONT);
   const QString note = test::WriteFile(test::ScratchPath("a long name.text"), "note");
   ASSERT_TRUE(WaitFor([&] { return !Outputs("*_011320.DAT").isEmpty(); }));
   ExpectTheTone();
