@@ -74,6 +74,8 @@ TEST(RigFile, AFaultNamesItsKey) {
       {test::OnEthernet({.type = 14, .inputs = {""}}, "localhost"), "modules[1].wire.address: "},
       {test::OnBus({.type = 14, .inputs = {""}}, R"("bus": "ethernet")", R"("port": 64000)"), "modules[1].wire.port: "},
       {test::OnBluetooth({.type = 10, .inputs = {""}}, R"("speed": "full")"), "modules[1].wire.speed: "},
+      {{.more_keys = R"("card": {"folder": "/"})"}, "modules[1].card: "},
+      {test::OnUsb({.inputs = {""}, .more_keys = R"("card": {"folder": "/"})"}), "modules[1].card.folder: "},
       {{.more_keys = R"("rnage": 5)"}, "modules[1].rnage: "},
   };
   for (const auto& [module, key] : cases)
