@@ -38,6 +38,13 @@ bool KeepsRecord(const qxadc::DeviceInfoBlock& block) {
   return block.count_word >= 2;
 }
 
+/// A counted change makes the data server start all modules anew, and these come every second or by the thousand.
+bool LeavesNervaMeasuringAlone(qxadc::CommandCode code) {
+  using enum qxadc::CommandCode;
+  return code == kGetClock || code == kListCard || code == kReadFile || code == kDeleteFile || code == kCreateFile ||
+         code == kFileData || code == kCloseFile;
+}
+
 /// Puts the usual codes in the place of those that mean nothing, and derives the rate.
 void FollowNervaRateCodes(bool has_mode, qxadc::DeviceInfoBlock& block) {
   qxadc::RateLaw law(qxadc::kTypeNerva);
@@ -133,7 +140,7 @@ void Tuvi::StopAdc() {
 }
 
 StatusWord Tuvi::SendCommand(const qxadc::CardCommand& command) {
-  CountChange();
+  if (!LeavesNervaMeasuringAlone(command.code)) CountChange();
   return Driver::SendCommand(command);
 }
 

@@ -95,6 +95,15 @@ TEST(Commands, BlocksOfACardFileComeInOrderAndASpoiltOneIsNotPassedOver) {
   EXPECT_EQ(At(reply, 0), 264u);
 }
 
+TEST(Commands, OfNervaCountAsAChangeUnlessTheyReadTheClockOrMoveFiles) {
+  Bench nerva(12, Identity(1, 0));
+  for (const auto& [code, changes] : {std::pair{264, 0}, {261, 0}, {272, 0}, {279, 0}, {304, 1}, {312, 1}}) {
+    const int before = nerva.driver->GetData().change_counter;
+    ASSERT_EQ(nerva.driver->SendCommand({static_cast<qxadc::CommandCode>(code)}), 0u);
+    EXPECT_EQ(nerva.driver->GetData().change_counter - before, changes) << code;
+  }
+}
+
 TEST(Commands, OfThePortTheRecordAndTheServices) {
   Bench bench(16, Identity(16, 2));
   Driver& driver = *bench.driver;
