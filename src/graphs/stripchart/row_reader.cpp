@@ -39,6 +39,7 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
   time_zero_s_ = time_zero_s;
   channels_.assign(settings.rows.channels.begin(), settings.rows.channels.begin() + settings.rows.count);
   if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this));
+  server_time_s_ = ServerTime();
   Resume();
 }
 
@@ -59,9 +60,17 @@ RowReader::Next RowReader::RunPass() {
     if (HasMoved(row)) channels_[row] = port().FindChannelById(plan_.rows[row].channel_id).value_or(channels_[row]);
     if (!MarkInUse(channels_[row])) return Next::kEnd;
   }
+  FollowLeapOfPlayback();
   const bool is_behind = recorder_->Advance();
   while (std::optional<std::vector<float>> points = recorder_->TakePoints()) handler_(std::move(*points));
   return is_behind ? Next::kAtOnce : Next::kAfterPollInterval;
+}
+
+void RowReader::FollowLeapOfPlayback() {
+  // Playback waits for its readers, so only a seek moves it on by as much between two passes.
+  constexpr double kShortestLeapS = 5;
+  const double before_s = std::exchange(server_time_s_, ServerTime());
+  if (port().IsFileGPS() && server_time_s_ > before_s + kShortestLeapS) recorder_->StartAt(server_time_s_);
 }
 
 bool RowReader::HasMoved(int row) const {

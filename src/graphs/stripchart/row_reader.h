@@ -30,6 +30,8 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
 
  private:
   Next RunPass() override;
+  /// A seek moves the channels before its event arrives, and the time that it skips must not be recorded as gaps.
+  void FollowLeapOfPlayback();
   bool HasMoved(int row) const;
 
   std::optional<double> NewestTime(int row) override;
@@ -40,6 +42,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   const Handler handler_;
   RecordingPlan plan_;
   double time_zero_s_ = 0;
+  double server_time_s_ = 0;  ///< At the last pass.
   std::vector<int> channels_;
   std::optional<Recorder> recorder_;
 };

@@ -10,16 +10,20 @@
 #include "formats/dtu_reader.h"
 #include "graphs/stripchart/main_dialog.h"
 #include "platform/files.h"
+#include "platform/text.h"
 #include "server/pathctl/pathctl.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/fake_clock.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/process.h"
 #include "support/rig.h"
+#include "support/stepped_clock.h"
 
 QELORA_INSTRUMENT_SCENARIO(stripchart, .settings_file = "strip01.cfg", .block_size = 59440, .copy_data_code = 3,
                            .family = qelora::frame::Family::kOlder, .probe = {4164, 2});
@@ -170,6 +174,59 @@ TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
     return std::equal(lines.rbegin(), lines.rend(), curve.rbegin(),
                       [](const QString& line, float shown) { return std::abs(Cell(line, 0) - shown) < 0.01; });
   }));
+}
+
+TEST(Stripchart, AStepOfTheClockMovesTheDatesAndLosesNoPoint) {
+  const test::SteppedClock clock;
+  const test::Rig rig({.inputs = {test::Sine(0.5, 2)}});
+  test::Client client;
+  test::Process process("stripchart");
+  test::Panel panel;
+  const auto set_up = [](Settings& s) { SetRows(s, {{0, Kind::kDc}}, 0.1); };
+  ASSERT_TRUE(panel.Attach(process.Id()) && panel.Edit<Settings>(set_up) && WaitForLines(3));
+  for (const int step_s : {3600, -3600}) {
+    clock.Set(step_s);
+    ASSERT_TRUE(WaitFor([&] {
+      const QDateTime dated = QDateTime::fromString(DataLines().back().section('\t', 0, 0), u"yyyy/MM/dd  HH:mm:ss");
+      return dated.isValid() && std::abs(QDateTime::currentDateTime().secsTo(dated) - step_s) < 60;
+    })) << step_s;
+    ASSERT_TRUE(WaitForLines(DataLines().size() + 3));
+  }
+  // Evenly spaced points of a sine, here 18° apart, follow from their neighbours.
+  const QStringList lines = DataLines();
+  for (int i = 2; i + 1 < lines.size(); ++i) {
+    EXPECT_NEAR(Cell(lines[i - 1], 0) + Cell(lines[i + 1], 0), 2 * std::cos(std::numbers::pi / 10) * Cell(lines[i], 0),
+                2)
+        << i;
+  }
+}
+
+TEST(Stripchart, APlayedRecordGivesAPointForEachIntervalAndASeekGivesNone) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  Program program;
+  test::LaggingRecord record(program.port());
+  ASSERT_TRUE(WaitFor([&] { return program.channels().Names().contains("Tone2"); }));
+  program.Edit([](Settings& s) {
+    SetRows(s, {{1, Kind::kPhase}, {0, Kind::kRms}}, 0.5);
+    s.reference_hz = 1000;
+  });
+  ASSERT_TRUE(record.PlayToEnd());
+  ASSERT_TRUE(WaitForLines(8));
+  // A sine comes 90° after the cosine.
+  EXPECT_NEAR(Cell(DataLines()[2], 0), 90 + 30, 0.1);
+  EXPECT_NEAR(std::abs(Cell(DataLines()[7], 0)), 90 + 90, 0.1);
+
+  // The record is made longer, and the window is too busy to take the seek's event in at once.
+  const server::ServerInfoS& server = program.port().PointAllInfo();
+  ASSERT_TRUE(WaitFor([&] { return server.ReaderCommand == server::PlaybackCommand::kIdle; }));
+  for (const QFileInfo& file : QDir(platform::ReadPathField(server.ReaderFolder)).entryInfoList({"*.ana"})) {
+    ASSERT_TRUE(QFile::resize(file.filePath(), 100 * 25'000 * sizeof(float)));
+  }
+  record.Seek(90);
+  QTest::qSleep(300);
+  ASSERT_TRUE(WaitFor([&] { return program.port().CurrentTime(0) >= 90; }));
+  program.Shutdown();
+  EXPECT_EQ(DataLines().size(), 8);
 }
 
 TEST(Stripchart, TheButtonsSteerTheAxisTheSnapshotAndTheParameters) {
