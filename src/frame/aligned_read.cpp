@@ -38,4 +38,10 @@ int ReadAligned(dataport::CDataportCtrl& port, int channel, float lead_rate_hz, 
   return result;
 }
 
+double AlignedRingSeconds(float rate_hz, float lead_rate_hz, int decade) {
+  if (!(rate_hz > 0) || !(lead_rate_hz > 0)) return 0;
+  const int source = dataport::SourceDecade(rate_hz / DecadeRate(lead_rate_hz, decade));
+  return server::kRingSizes[source] / double{DecadeRate(rate_hz, source)};
+}
+
 }  // namespace qelora::frame

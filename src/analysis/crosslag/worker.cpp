@@ -15,9 +15,13 @@ Worker::Worker(dataport::CDataportCtrl& port, const CorrelationPlan& plan, int d
 }
 
 frame::ReadPlan Worker::ReadingOf(const std::array<std::int32_t, 2>& channels) const {
-  // Long blocks overlap so widely that one a second will do, if the ring has room for such steps.
+  // Long blocks overlap so widely that one a second will do, if both rings have room for such steps.
   const bool is_long = plan_.length / 4 > plan_.rate_hz && averaging_s_ >= 1;
-  const double step_s = is_long && 3 * plan_.rate_hz <= server::kRingSizes[decade_] ? 1 : 0.1;
+  const bool has_room = std::ranges::all_of(channels, [&](int channel) {
+    constexpr double kFewestSeconds = 3;
+    return frame::AlignedRingSeconds(port_.Frequency(channel), port_.Frequency(channels[0]), decade_) >= kFewestSeconds;
+  });
+  const double step_s = is_long && has_room ? 1 : 0.1;
   return {.channels = {channels[0], channels[1]},
           .step_s = step_s,
           .length = static_cast<int>(std::min<double>(std::ceil(step_s * plan_.rate_hz), plan_.length)),

@@ -63,7 +63,7 @@ SpectrumWindow::SpectrumWindow(frame::CDialog_QEL& host, const Description& meas
 
 void SpectrumWindow::Retitle() {
   DescribeLevels(*chart_, measured_);
-  chart_->FormatY(measured_.signal.name + " = " + measured_.LevelFormat());
+  chart_->FormatY(measured_.LevelReadout());
 }
 
 void SpectrumWindow::Reset() {

@@ -2,6 +2,7 @@
 
 #include "analysis/common/level_scale.h"
 #include "frame/value_format.h"
+#include "platform/format_literal.h"
 
 namespace qelora::syncaverage {
 
@@ -26,6 +27,14 @@ QString Description::LevelFormat() const {
 QString Description::AngleReadout() const {
   const double span = settings.averaging_s;
   return "<f> = " + frame::DigitsFor(span, span / kPeriodPoints, frame::kChartDigits).Conversion() + " град";
+}
+
+QString Description::ValueReadout() const {
+  return platform::AsLiteral(signal.name) + " = " + ValueFormat();
+}
+
+QString Description::LevelReadout() const {
+  return platform::AsLiteral(signal.name) + " = " + LevelFormat();
 }
 
 }  // namespace qelora::syncaverage

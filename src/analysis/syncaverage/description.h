@@ -12,7 +12,7 @@ struct Description {
   frame::ChannelInfo signal = {};
   /// The DC shift of the signal's channel.
   double shift = 0;
-  QString reference_name = {};
+  frame::ChannelInfo reference = {};
 
   /// The level of 0 dB.
   float Reference() const;
@@ -24,7 +24,9 @@ struct Description {
   QString LevelFormat() const;
   // The formats of the period's two read-outs.
   QString AngleReadout() const;
-  QString ValueReadout() const { return signal.name + " = " + ValueFormat(); }
+  QString ValueReadout() const;
+  /// The format of an order's read-out.
+  QString LevelReadout() const;
 };
 
 }  // namespace qelora::syncaverage

@@ -85,8 +85,8 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
 
 void MainDialog::Describe() {
   const auto [signal, reference] = settings().channels;
-  measured_ = {settings(), channels()[signal], port().ShifLevel(signal), channels()[reference].name};
-  setWindowTitle(QString(kProgram.title) + " - " + measured_.signal.name + " (" + measured_.reference_name + ')');
+  measured_ = {settings(), channels()[signal], port().ShifLevel(signal), channels()[reference]};
+  setWindowTitle(QString(kProgram.title) + " - " + measured_.signal.name + " (" + measured_.reference.name + ')');
   graph_->Formatxy(windowTitle());
   graph_->FormatX(measured_.AngleReadout());
   graph_->FormatY(measured_.ValueReadout());
@@ -104,7 +104,7 @@ void MainDialog::RestoreView(SettingsSource source) {
 }
 
 void MainDialog::StartMeasuring() {
-  reader().Prepare(ReadingFor(settings(), measured_.signal.rate_hz));
+  reader().Prepare(ReadingFor(settings(), measured_.signal.rate_hz, measured_.reference.rate_hz));
   accumulator_.emplace(AccumulationFor(settings()));
   results_.Clear();
   ShowSpeed(0);
@@ -124,8 +124,10 @@ void MainDialog::SetRunning(bool running) {
 
 void MainDialog::OnServerModify(int reason) {
   constexpr int kListChanged = 0;
-  const bool same_rate = channels()[settings().channels[kSignal]].rate_hz == measured_.signal.rate_hz;
-  if (reason == kListChanged || !same_rate) return Reconfigure();
+  const auto rate_of = [this](Input input) { return channels()[settings().channels[input]].rate_hz; };
+  const bool same_rates =
+      rate_of(kSignal) == measured_.signal.rate_hz && rate_of(kReference) == measured_.reference.rate_hz;
+  if (reason == kListChanged || !same_rates) return Reconfigure();
   // Another name or unit disturbs no average.
   Describe();
   windows_.Retitle();

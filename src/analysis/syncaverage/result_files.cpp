@@ -14,7 +14,7 @@ QString Header(const Description& measured, const QString& title, const QString&
 }
 
 QString ChannelPair(const Description& measured) {
-  return measured.signal.name + " (" + measured.reference_name + ')';
+  return measured.signal.name + " (" + measured.reference.name + ')';
 }
 
 QString OrderRange(const Description& measured) {
@@ -26,7 +26,7 @@ QString OrderRange(const Description& measured) {
 QString PeriodTable(const Description& measured, std::span<const float> period) {
   const QString& name = measured.signal.name;
   QString text =
-      Header(measured, kProgram.title, name + '(' + measured.reference_name + ')', "Развертка - 0 - 360 град.");
+      Header(measured, kProgram.title, name + '(' + measured.reference.name + ')', "Развертка - 0 - 360 град.");
   text += "<f>\t" + name + "\nград\t" + measured.signal.unit + '\n';
   for (int i = 0; i < std::ssize(period); ++i) {
     text += platform::FormatNumbers(u"%f\t%f\n", {i * kPeriodDegrees / kPeriodPoints, period[i]});

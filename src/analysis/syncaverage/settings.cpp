@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "analysis/common/validation.h"
+#include "frame/aligned_read.h"
 #include "platform/text.h"
 
 namespace qelora::syncaverage {
@@ -51,11 +52,15 @@ AccumulationPlan AccumulationFor(const Settings& s) {
           .orders = s.orders + 1};
 }
 
-frame::ReadPlan ReadingFor(const Settings& s, double full_rate_hz) {
+frame::ReadPlan ReadingFor(const Settings& s, float signal_rate_hz, float reference_rate_hz) {
   constexpr double kBlockSeconds = 10;
   constexpr double kShortestBlock = 10;
   constexpr double kLongestBlock = 500'000;
-  const double samples = kBlockSeconds * analysis::DecadeRate(full_rate_hz, s.decade);
+  // The reader cuts the block to the signal's ring only. Half of the reference's ring is room for being late.
+  const double reference_s = reference_rate_hz != signal_rate_hz
+                                 ? frame::AlignedRingSeconds(reference_rate_hz, signal_rate_hz, s.decade) / 2
+                                 : kBlockSeconds;
+  const double samples = std::min(kBlockSeconds, reference_s) * analysis::DecadeRate(signal_rate_hz, s.decade);
   return {.channels = {s.channels[kSignal], s.channels[kReference]},
           .length = static_cast<int>(std::clamp(samples, kShortestBlock, kLongestBlock)),
           .decade = s.decade,

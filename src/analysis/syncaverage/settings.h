@@ -97,7 +97,7 @@ void Validate(Settings& settings, const Settings& in_use, const frame::ChannelLi
 GearRatio RatioOf(const GearTeeth& teeth);
 /// It asks for one order more than the settings name: the 3-D spectrogram and the host get that one too.
 AccumulationPlan AccumulationFor(const Settings& settings);
-/// Ten times a second the last ten seconds, or what the ring holds of them.
-frame::ReadPlan ReadingFor(const Settings& settings, double full_rate_hz);
+/// Ten times a second the last ten seconds, or what the rings hold of them.
+frame::ReadPlan ReadingFor(const Settings& settings, float signal_rate_hz, float reference_rate_hz);
 
 }  // namespace qelora::syncaverage

@@ -13,6 +13,7 @@
 #include "support/home.h"
 #include "support/instrument/floating_windows.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
@@ -117,6 +118,37 @@ TEST(Crosslag, FindsDelaysBeyondTheRingAndAtALowDecade) {
   EXPECT_EQ(dsp::Maximum(slowest.NextResult(kLevelKind)).index, 32 + 10u);
   EXPECT_TRUE(longest.WaitForValue(0.5e6, 0.2e6, kLevelKind, 131'072 + 100));
   EXPECT_EQ(dsp::Maximum(longest.NextResult(kLevelKind)).index, 131'072 + 100u);
+}
+
+TEST(Crosslag, ALongBlockIsReadInStepsThatAFasterSecondChannelCanDeliver) {
+  const Rig rig(
+      {{.rate_hz = 50'000, .inputs = {Sine(100, 1)}}, {.serial = 7, .rate_hz = 250'000, .inputs = {Sine(100, 1)}}});
+  HostedProgram host("crosslag");
+  EXPECT_EQ(LevelAfter(host, {{1, 1}, {11, 262'144}}).size(), 131'072u);
+}
+
+TEST(Crosslag, PlaybackStartsTheAnalysisAndASeekShowsTheAverageBeforeItsTarget) {
+  const Rig rig({.inputs = TwoPaths()});
+  RunningDialog<MainDialog> dialog;
+  LaggingRecord record(dialog.port());
+  ASSERT_TRUE(WaitFor([&] { return dialog.windowTitle().endsWith("Tone1*Tone1"); }));
+  dialog.Edit([](Settings& s) {
+    s.channels[1] = 1;
+    s.channel_ids[1] = frame::kUnknownChannelId;
+    s.averaging_s = 0.5;
+    s.correlogram = true;
+  });
+  Click(Control(dialog, "stop"));
+  const auto& rows = Control<activex::SpectrogramView>(ShownWindow("Коррелограмма - "), "view");
+  const auto shows_lag = [&](double degrees) {
+    constexpr int kDelay = 6;  // 86.4° of the tone.
+    const double level = std::cos((86.4 - degrees) * std::numbers::pi / 180) / 2;
+    return WaitFor([&] { return std::abs(rows.Cell(kZero + kDelay, rows.Rows() - 1) - level) < 0.002; });
+  };
+  ASSERT_TRUE(record.PlayToEnd());
+  EXPECT_TRUE(shows_lag(90));
+  record.Seek(1.5);
+  EXPECT_TRUE(shows_lag(30));
 }
 
 TEST(Crosslag, TheWorkerRefillsAfterAGapAndSaysWhenItsHistoriesAreWhole) {

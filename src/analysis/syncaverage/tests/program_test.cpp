@@ -13,6 +13,7 @@
 #include "support/home.h"
 #include "support/instrument/floating_windows.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -81,6 +82,23 @@ TEST(Syncaverage, GivesItsHostTheOrdersThePeriodAndTheSpeed) {
   EXPECT_NEAR(Ask(host, kOrdersResult, {{13, 0}, {1, 2}}).at(0), 707, 7) << "against the slower module";
   host.DropResults();
   EXPECT_NEAR(host.NextResult(kSpeedResult).at(0), 1500, 1);
+}
+
+TEST(Syncaverage, AFasterReferenceShortensTheBlockToItsRing) {
+  const Rig rig({{.inputs = {Machine()}}, {.serial = 7, .rate_hz = 50'000, .inputs = {Tachometer()}}});
+  HostedProgram host("syncaverage");
+  EXPECT_NEAR(Ask(host, kOrdersResult, {{1, 1}, {4, 0}}).at(0), 707, 7);
+  EXPECT_TRUE(host.WaitForValue(1500, 1, kSpeedResult));
+}
+
+TEST(Syncaverage, PlaybackStartsTheAccumulation) {
+  const Rig rig({.inputs = {Machine()}});
+  RunningDialog<MainDialog> dialog;
+  LaggingRecord record(dialog.port());
+  ASSERT_TRUE(WaitFor([&] { return dialog.windowTitle().endsWith("Tone1 (Tone1)"); }));
+  Click(Control(dialog, "stop"));
+  ASSERT_TRUE(record.PlayToEnd());
+  EXPECT_TRUE(WaitForText(Control(dialog, "speed"), "60000.00"));
 }
 
 TEST(Syncaverage, SavesThePeriodThatItsHostGotLast) {
