@@ -131,9 +131,14 @@ void MatchCurvesToColumns(DtuTable& table) {
 
 /// Takes the names and the units off the end of the information lines.
 void NameColumns(DtuTable& table) {
-  if (table.info_lines.size() < 2) return;
-  QStringList units = table.info_lines.takeLast().split('\t');
-  QStringList names = table.info_lines.takeLast().split('\t');
+  QStringList& lines = table.info_lines;
+  if (lines.size() < 2) return;
+  // Without rows, as in modalscope's list of figures, these lines are the contents.
+  if (table.columns.empty() && table.dates.empty() && !lines.last(2).join("").trimmed().isEmpty()) return;
+  // Its other lists have one line of captions.
+  const bool has_units = lines[lines.size() - 2].contains('\t') || !lines.last().contains('\t');
+  QStringList units = has_units ? lines.takeLast().split('\t') : QStringList();
+  QStringList names = lines.takeLast().split('\t');
   if (!table.dates.empty()) {
     if (names.size() > 1) table.date_name = names.takeFirst().trimmed();
     if (units.size() > 1) table.date_unit = units.takeFirst().trimmed();
@@ -151,13 +156,20 @@ class TableRowReader {
 
   void Read(std::string_view line) {
     if (line.find_first_not_of(" \t\r") == std::string_view::npos) return;
+    if (!with_dates_ && !HasNumber(line)) return;  // A rule or the captions between two lists.
+    const auto has_tabs = [line] { return line.find('\t') != std::string_view::npos; };
     if (with_dates_) ReadDate(TakeUntil(line, '\t'));
     std::size_t column = 0;
     for (bool filled = false; !line.empty();) {
       const std::string_view word = TakeCellWord(line);
       if (!word.empty()) {
-        // Without dates, blanks separate as well as tabs do.
-        if (!std::exchange(filled, true) || !with_dates_) Store(column++, word);
+        const std::optional<float> number = ParseTableNumber(word);
+        // Without dates, blanks separate as well as tabs do, but not in a cell such as "2.01 g" or "50 ± 1%".
+        if (std::exchange(filled, true) && (with_dates_ || (!number && has_tabs()))) {
+          line.remove_prefix(std::min(line.find('\t'), line.size()));
+        } else {
+          Store(column++, number.value_or(0));
+        }
       } else if (!line.empty()) {
         line.remove_prefix(1);
         if (!std::exchange(filled, false)) ++column;
@@ -168,6 +180,16 @@ class TableRowReader {
 
  private:
   static constexpr double kMillisecondInDays = 1.157e-8;
+
+  static bool HasNumber(std::string_view line) {
+    if (IsDecimalDigit(line.front())) return true;
+    while (!line.empty()) {
+      const std::string_view word = TakeCellWord(line);
+      if (ParseTableNumber(word)) return true;
+      if (line.starts_with('\t')) line.remove_prefix(1);
+    }
+    return false;
+  }
 
   void ReadDate(std::string_view cell) {
     if (cell.find_first_not_of(kCellBlanks) == std::string_view::npos) return;
@@ -185,14 +207,14 @@ class TableRowReader {
   }
 
   /// Empty cells end a column, unless a value follows: that stays in its row.
-  void Store(std::size_t column, std::string_view word) {
+  void Store(std::size_t column, float value) {
     if (column >= table_.columns.size()) table_.columns.resize(column + 1);
     std::vector<float>& values = table_.columns[column].values;
     if (const std::size_t gap = row_ - values.size(); gap > 0 && gap <= zeros_left_) {
       zeros_left_ -= gap;
       values.resize(row_);
     }
-    values.push_back(ParseTableNumber(word).value_or(0));
+    values.push_back(value);
   }
 
   DtuTable& table_;

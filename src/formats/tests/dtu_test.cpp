@@ -90,7 +90,18 @@ TEST(DtuReader, TheHeaderGivesLinesKeysNamesAndUnits) {
   EXPECT_EQ(graph.background, 0xEFEFEF);
   EXPECT_EQ(graph.curves.at(0).line_width, 2);
   EXPECT_EQ(graph.curves.at(1).color, 0xFF00);
-  EXPECT_THAT(ParseDtu("a\nb\nc").info_lines, ElementsAre("a"));
+}
+
+TEST(DtuReader, ListsKeepTheirCaptionsAndTheirValuesStayUnderThem) {
+  const DtuTable table = ParseDtu(
+      "Время:  20:35:53\nF\tQ ± dQ\tA\t\n500.00\t49.5 ± 0.06%\t  2.25 g\t\n"
+      "______\n\nF\tQ ± dQ\tA\t\n-1\t50.5 ± 0.11%\t  4.25 g\t\n");
+  ASSERT_EQ(ValuesOf(table), (Columns{{500, -1}, {49.5, 50.5}, {2.25, 4.25}}));
+  EXPECT_THAT(table.info_lines, ElementsAre("Время:  20:35:53"));
+  EXPECT_EQ(table.columns[0].name + '|' + table.columns[1].name + '|' + table.columns[1].unit, "F|Q ± dQ|");
+
+  EXPECT_THAT(ParseDtu("a\nb\t1 g\nc\t2 g").info_lines, ElementsAre("a", "b\t1 g", "c\t2 g"));
+  EXPECT_THAT(ParseDtu("a\n\n\n").info_lines, ElementsAre("a")) << "as an empty document is saved";
 }
 
 TEST(DtuReader, EveryEncodingGivesTheSameTexts) {
