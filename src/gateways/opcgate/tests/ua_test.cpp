@@ -145,6 +145,8 @@ TEST_F(Ua, ASubscriptionLivesThroughRenewalsAndACutConnection) {
       const restored = new Promise((done) => session.once("session_restored", done));
       relay.sockets.forEach((socket) => socket.destroy());
       await restored;
+      // After a reset, unlike after a close, this client never asks for notifications again by itself.
+      session.getPublishEngine().replenish_publish_request_queue();
       await change(3);
       return [ids() == before, item.changes.slice(1)];)"),
             "true, Float 1 Good, Float 2 Good, Float 3 Good");
