@@ -3,6 +3,7 @@
 
 #include "qxadc/qxadc.h"
 #include "scenario.h"
+#include "support/process.h"
 #include "support/stepped_clock.h"
 #include "support/suspend.h"
 
