@@ -89,15 +89,16 @@ TEST(KilledWriter, TakesNothingFromAnotherOutputBeforeTheRestart) {
   dataport::CDataportCtrl other;
   ASSERT_EQ(other.ConnectDac(1), 0);
   ASSERT_EQ(other.SetChanDac(2), 0);
-  bench.client.WaitUntil(0, bench.Origin() + 2.5);
+  bench.client.WaitUntil(0, bench.Origin() + 1.3);
   const std::vector<float> tone = ToneMillivolts(1.5);
-  const double end_s = bench.writer.Queue(WriteSamples("tone", tone)) + 1.5;
+  // The lead is also the time that the second write has.
+  const double end_s = bench.writer.Queue(WriteSamples("tone", tone), 1.5) + 1.5;
   ASSERT_EQ(other.PutData(1, end_s, tone), 0);
 
   const StoppedHolder holder(bench.state->ledger().table_mutex);
   bench.writer.Kill();
   const double killed_s = TraceClock();
-  EXPECT_EQ(bench.PeakBetween(killed_s + 0.2, killed_s + 2), 0);
+  EXPECT_EQ(bench.PeakBetween(killed_s + 0.2, killed_s + 3.2), 0);
   EXPECT_EQ(std::ranges::count_if(bench.trace.Output(1).volts, [](float volts) { return volts != 0; }),
             std::ssize(tone));
 }

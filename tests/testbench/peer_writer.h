@@ -16,8 +16,8 @@ class PeerWriter : public Process {
   }
 
   /// Queues a file of float32 millivolts, and returns the channel time at which they begin.
-  double Queue(const QString& path) {
-    WriteLine("queue 0 " + path + " 0.3");
+  double Queue(const QString& path, double lead_s = 0.3) {
+    WriteLine("queue 0 " + path + ' ' + QString::number(lead_s));
     bool is_queued = false;
     const double start_s = ReadLine().toDouble(&is_queued);
     if (!is_queued) throw std::runtime_error("the signal is refused");
