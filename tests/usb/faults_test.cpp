@@ -105,8 +105,9 @@ TEST(Unplugging, LeavesTheOtherModuleItsNumber) {
   ExpectTone(client, 1);
 
   rig.Rewrite({second, first});
-  ASSERT_TRUE(client.WaitForLevel("Sig_1_1", 100, 1000, 0.1));
-  EXPECT_EQ(client.NumDSP(0), 0);
+  // Until then the channel shows its last samples.
+  ASSERT_TRUE(WaitFor([&] { return client.NumDSP(0) == 0; }));
+  EXPECT_TRUE(client.WaitForLevel("Sig_1_1", 100, 1000, 0.1));
 }
 
 TEST(Silence, AtStartUpIsJournalledOnceAndHoldsUpNoOtherModuleForLong) {
@@ -114,6 +115,32 @@ TEST(Silence, AtStartUpIsJournalledOnceAndHoldsUpNoOtherModuleForLong) {
   EXPECT_EQ(QxOpen(15, 0), kOk);
   EXPECT_EQ(QxOpen(14, 0), kNotReady);
   EXPECT_TRUE(WaitFor([] { return CountInJournal("Tezo (стенд, №1) не отвечает, код 0x480000") == 1; }));
+}
+
+TEST(Silence, InAMeasurementHoldsUpTheOtherModulesOnlyOnce) {
+  const auto modules = [](const QString& wire_keys) {
+    return std::vector{
+        OnUsb({.type = 9, .serial = 1, .bits = 20, .inputs = {Dc(1)}}),
+        OnUsb({.type = 14, .serial = 2, .rate_hz = 250'000, .inputs = QStringList(8, Dc(1))}, R"("kind": 2)"),
+        OnUsb({.serial = 3, .inputs = {Dc(1)}}, wire_keys)};
+  };
+  const Rig rig(modules(""));
+  Client client;
+  const int fast = client.WaitForChannel("Sig_2_1");
+  client.WaitSeconds(fast, 0.1);
+  rig.Rewrite(modules(R"("silent": true)"));
+  DeviceInfoBlock unused;
+  ASSERT_TRUE(WaitFor([&] { return QxGetInfo(15, 0, &unused) != kOk; }));
+  ASSERT_EQ(QxSetNextAmplifyADC(9, 0, 0, 1), kOk);
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("ADC does not start, typeADC 15") == 1; }));
+  // Its ring holds a second: if a start took longer, its samples would be lost and all would begin anew, without end.
+  client.WaitSeconds(fast, 3);
+  EXPECT_EQ(CountInJournal("Samples lost"), 0);
+
+  rig.Rewrite(modules(""));
+  ASSERT_TRUE(WaitFor([&] { return QxGetInfo(15, 0, &unused) == kOk; }));
+  ASSERT_EQ(QxSetNextAmplifyADC(15, 0, 0, 1), kOk);
+  client.WaitSeconds(client.WaitForChannel("Sig_3_1"), 0.1);
 }
 
 TEST(Streams, StopOnTheWireWhenTheirStarterIsKilled) {

@@ -74,12 +74,14 @@ StatusWord CommandChannel::Use(StatusWord late, Work work) {
 StatusWord CommandChannel::Exchange(CardCommand& command) {
   return Use(status::kChannelBusy, [&] {
     CardCommand awaited;
-    if (std::exchange(caller_awaits_reply_, false) && !Read(awaited, kUsualReplyTime, platform::SystemClock())) {
+    if (std::exchange(caller_awaits_reply_, false) && !Read(awaited, {kUsualReplyTime, platform::SystemClock()})) {
       kept_replies_.push_back(awaited);
     }
     const Result written = Write(command);
+    if (written == Fault::kTimedOut) is_silent_ = true;
     if (written && written != Fault::kShort) return StatusOf(written, status::kWriteTimedOut);
-    const Result read = Read(command, kPatience, clock_);
+    const Result read = Read(command, PatienceFor(kPatience));
+    if (read == Fault::kTimedOut) is_silent_ = true;
     return read ? StatusOf(read, status::kReadTimedOut) : StatusOf(written, status::kWriteTimedOut);
   });
 }
@@ -102,7 +104,7 @@ StatusWord CommandChannel::Receive(CardCommand& reply) {
       kept_replies_.pop_front();
       return status::kOk;
     }
-    const Result result = kept_fault_ ? std::exchange(kept_fault_, {}) : Read(reply, kPatienceForCaller, clock_);
+    const Result result = kept_fault_ ? std::exchange(kept_fault_, {}) : Read(reply, PatienceFor(kPatienceForCaller));
     if (!result && !framed_ && qxadc::IsFileBlock(reply)) ReadAhead();
     return StatusOf(result, status::kReadTimedOut);
   });
@@ -112,17 +114,23 @@ StatusWord CommandChannel::StatusOf(Result result, StatusWord timed_out) {
   return result ? timed_out + static_cast<StatusWord>(*result) * status::kStep : status::kOk;
 }
 
+CommandChannel::Patience CommandChannel::PatienceFor(Clock::Duration usual) const {
+  return is_silent_ ? Patience{kUsualReplyTime, platform::SystemClock()} : Patience{usual, clock_};
+}
+
 CommandChannel::Result CommandChannel::Write(const CardCommand& command) {
   // All of a stale reply: its last packet, left behind, would spoil this exchange and so each later one.
   Drain(device_, Pipe::kCommandIn, writer_.BytesPerBlock());
   std::array<std::uint8_t, kFramedBytes> bytes;
   writer_.Pack(std::bit_cast<Block>(command), bytes);
-  return Move(Pipe::kCommandOut, std::span(bytes).first(writer_.BytesPerBlock()), clock_.Now() + kPatience, clock_);
+  const Patience patience = PatienceFor(kPatience);
+  return Move(Pipe::kCommandOut, std::span(bytes).first(writer_.BytesPerBlock()), patience.Deadline(), patience.clock);
 }
 
-CommandChannel::Result CommandChannel::Read(CardCommand& reply, Clock::Duration patience, const Clock& clock) {
+CommandChannel::Result CommandChannel::Read(CardCommand& reply, Patience patience) {
   reply.code = static_cast<qxadc::CommandCode>(Command::kNoReply);
-  const Clock::SteadyTime deadline = clock.Now() + patience;
+  const Clock& clock = patience.clock;
+  const Clock::SteadyTime deadline = patience.Deadline();
   Framing reader(framed_);
   std::array<std::uint8_t, kFramedBytes> room;
   const auto bytes = std::span(room).first(reader.BytesPerBlock());
@@ -132,6 +140,7 @@ CommandChannel::Result CommandChannel::Read(CardCommand& reply, Clock::Duration 
   const Block* const block = reader.Unpack(unread);
   if (!block) return Fault::kFailed;
   reply = std::bit_cast<CardCommand>(*block);
+  is_silent_ = false;
   return {};
 }
 

@@ -17,6 +17,9 @@ namespace qelora::drivers::usb {
 void Drain(Device& device, Pipe pipe, std::size_t bytes);
 
 /// Commands to a module and its replies, one at a time. Any thread may call.
+///
+/// A module that has let the driver's own wait run out is silent until its next reply. Meanwhile all waits are short:
+/// whoever asks may have other modules, whose samples are lost while this one holds it up.
 class CommandChannel {
  public:
   CommandChannel(Device& device, const platform::Clock& clock);
@@ -28,6 +31,7 @@ class CommandChannel {
   StatusWord Send(const qxadc::CardCommand& command);
   StatusWord Receive(qxadc::CardCommand& reply);
 
+  bool IsSilent() const { return is_silent_; }
   platform::Clock::SteadyTime LastUse() const { return last_use_; }
   /// Ends the waits, those to come too.
   void Close() { closed_.request_stop(); }
@@ -37,13 +41,22 @@ class CommandChannel {
   enum class Fault { kTimedOut, kFailed, kShort };
   using Result = std::optional<Fault>;
 
+  /// How long a transfer may take, and by which clock.
+  struct Patience {
+    platform::Clock::Duration time;
+    const platform::Clock& clock;
+
+    platform::Clock::SteadyTime Deadline() const { return clock.Now() + time; }
+  };
+
   static StatusWord StatusOf(Result result, StatusWord timed_out);
+  Patience PatienceFor(platform::Clock::Duration usual) const;
   /// Does `work` once the channel is free, or returns `late`.
   template <typename Work>
   StatusWord Use(StatusWord late, Work work);
 
   Result Write(const qxadc::CardCommand& command);
-  Result Read(qxadc::CardCommand& reply, platform::Clock::Duration patience, const platform::Clock& clock);
+  Result Read(qxadc::CardCommand& reply, Patience patience);
   /// Keeps the further blocks of a card's file, as far as they come promptly, and the reply that ends them.
   void ReadAhead();
   Result ReadPackets(std::span<std::uint8_t> bytes, platform::Clock::SteadyTime deadline, const platform::Clock& clock);
@@ -56,6 +69,7 @@ class CommandChannel {
   const bool framed_;
   std::stop_source closed_;
   std::atomic<platform::Clock::SteadyTime> last_use_;
+  std::atomic<bool> is_silent_ = false;
 
   std::timed_mutex mutex_;
   Framing writer_;

@@ -78,7 +78,13 @@ void Driver::KeepAlive(const std::stop_token& stop) {
       quiet_since = channel_.LastUse();
       continue;
     }
-    InTurn([&] { return QueryDeviceState(); });
+    InTurn([&] {
+      const bool was_silent = channel_.IsSilent();
+      const StatusWord code = QueryDeviceState();
+      // Its users could not start it, and may do so now.
+      if (code == 0 && was_silent && !adc_.IsRunning()) CountChange();
+      return code;
+    });
     quiet_since = clock_.Now();
   }
 }

@@ -28,8 +28,8 @@ struct Emulated {
     EXPECT_EQ(driver->StartUp(), 0u);
   }
 
-  void Silence() {
-    spec.surroundings.wire_faults.is_silent = true;
+  void Silence(bool on = true) {
+    spec.surroundings.wire_faults.is_silent = on;
     device->SetSurroundings(spec.surroundings);
   }
 
@@ -59,10 +59,6 @@ TEST(Silence, TimesOutWhileAnotherModuleStreamsOn) {
       if (IsDone(call)) return seconds;
     }
   };
-  auto query = std::async([&] { return module.GetInfo(); });
-  EXPECT_THAT(seconds_until_done(query), testing::AllOf(testing::Ge(10), testing::Lt(15)));
-  EXPECT_EQ(query.get(), 0x480000);
-
   // A caller's own read holds the channel for 12 s, which is longer than another waits for it.
   qxadc::CardCommand reply;
   auto read = std::async([&] { return silent.driver->ReceiveCommand(reply); });
@@ -78,10 +74,39 @@ TEST(Silence, TimesOutWhileAnotherModuleStreamsOn) {
   clock.Advance(10s);
   EXPECT_EQ(second.get(), 0x410000);
   EXPECT_FALSE(IsDone(read));
-  silent.driver->Release();
+  clock.Advance(2s);
   EXPECT_EQ(read.get(), 0x480000u);
   EXPECT_EQ(At(reply, 0), 0xFFFFu);
-  EXPECT_EQ(module.GetInfo(), qxadc::kNotReady);
+
+  auto query = std::async([&] { return module.GetInfo(); });
+  EXPECT_THAT(seconds_until_done(query), testing::AllOf(testing::Ge(10), testing::Lt(15)));
+  EXPECT_EQ(query.get(), 0x480000);
+  EXPECT_EQ(module.GetInfo(), 0x480000) << "without the clock: it is waited for only briefly now";
+  EXPECT_EQ(silent.driver->ReceiveCommand(reply), 0x480000u);
+
+  silent.Silence(false);
+  EXPECT_TRUE(WaitFor([&] { return module.GetInfo() == 0; }));
+  silent.Silence();
+  query = std::async([&] { return module.GetInfo(); });
+  ASSERT_TRUE(WaitFor([&] { return clock.Sleepers() == 1; })) << "it has its whole time again";
+  silent.driver->Release();
+  EXPECT_EQ(query.get(), qxadc::kNotReady);
+}
+
+TEST(KeepAlive, LetsTheUsersOfAModuleThatSpeaksAgainStartItAnew) {
+  Bench bench(16, Identity(2, 1));
+  const auto pass = [&](std::chrono::seconds time) {
+    EXPECT_TRUE(WaitFor([&] { return bench.clock.Sleepers() == 1; }));
+    bench.clock.Advance(time);
+  };
+  bench.device->is_silent = true;
+  pass(60s);
+  pass(10s);
+  EXPECT_TRUE(WaitFor([&] { return bench.clock.Sleepers() == 1; }));
+  const int counter = bench.driver->GetData().change_counter;
+  bench.device->is_silent = false;
+  pass(60s);
+  EXPECT_TRUE(WaitFor([&] { return bench.driver->GetData().change_counter == counter + 1; }));
 }
 
 TEST(KeepAlive, AsksAfterAMinuteWithoutCommands) {

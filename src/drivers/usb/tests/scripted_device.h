@@ -77,6 +77,7 @@ class ScriptedDevice : public Device {
   std::function<Block(const Block&)> answer = [this](const Block& command) { return With(identity_, command); };
   /// A command that this holds for fails on the bus.
   std::function<bool(const Block&)> fails = [](const Block&) { return false; };
+  std::atomic<bool> is_silent = false;
   std::vector<Block> commands;
   std::vector<std::uint8_t> last_written;
   std::deque<std::uint8_t> replies;
@@ -153,6 +154,7 @@ class ScriptedDevice : public Device {
     commands.push_back(command);
     story_ << (At(command, 0) == 18 ? QString::asprintf("%X,%X", +command[4], +command[6])
                                     : QString("#%1").arg(At(command, 0)));
+    if (is_silent) return true;
     const Block reply = answer(command);
     const auto framed =
         high_speed_ ? std::vector(reply.begin(), reply.end()) : Packets(reply, static_cast<int>(commands.size()));

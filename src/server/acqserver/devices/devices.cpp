@@ -16,6 +16,8 @@ namespace {
 using namespace qxadc;
 
 constexpr double kFillLevelDecay = 0.9;
+/// A module that fails to start after more than this has let those before it run ahead of those behind it.
+constexpr std::chrono::seconds kLongestFailedStart{1};
 /// A module of type 12 is asked for its state once in so many reads.
 constexpr int kSensorStatePeriod = 51;
 
@@ -84,6 +86,18 @@ bool Overruns(const DeviceInfoBlock& before, const DeviceInfoBlock& block, std::
   return block.adc_running != 0 && frames * block.adc_channel_count * block.adc_sample_words >= block.adc_ring_words;
 }
 
+/// Returns whether that held up the other modules for nothing.
+bool StartAdc(const Module& module) {
+  const auto begin = std::chrono::steady_clock::now();
+  const int status = AdcStart(module.type, module.dsp);
+  if (status == kOk || status == kNothingToStart || status == kBusy) return false;
+  JournalError(QString("acqserver: ADC does not start, typeADC %1, nDSP %2, code 0x%3")
+                   .arg(module.type)
+                   .arg(module.dsp)
+                   .arg(static_cast<unsigned>(status), 0, 16));
+  return std::chrono::steady_clock::now() - begin > kLongestFailedStart;
+}
+
 }  // namespace
 
 Devices::~Devices() {
@@ -130,13 +144,14 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
   for (const Module& module : modules_.adc) {
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(start_ticks), start_ticks >> 32);
   }
+  bool is_delayed = false;
   // The first module comes last: the others may be waiting for its start signal.
   for (int turn = 1; turn <= std::ssize(modules_.adc); ++turn) {
     const int index = turn % std::ssize(modules_.adc);
     const Module& module = modules_.adc[index];
     // A module that somebody holds exclusively could not be stopped, and is joined where it is.
     const bool runs_on = module.info.adc_running != 0;
-    if (!runs_on) AdcStart(module.type, module.dsp);
+    if (!runs_on) is_delayed |= StartAdc(module);
     adc_runs_[index].read_at = Clock::now();
     const FrameChannels& inputs = adc_runs_[index].channels = InputsOf(table, index, module.info);
     if (inputs.empty()) continue;
@@ -147,14 +162,14 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
 
   // Starting moved the change counters, which hides a setting that somebody changed meanwhile.
   Refresh();
-  if (std::ranges::equal(listed.adc, modules_.adc, ContinueSameInputs, &Module::info, &Module::info) &&
+  if (!is_delayed && std::ranges::equal(listed.adc, modules_.adc, ContinueSameInputs, &Module::info, &Module::info) &&
       std::ranges::equal(listed.dac, modules_.dac, DescribeSameChannels, &Module::info, &Module::info)) {
     Publish();
     for (int index = 0; index < std::ssize(dac_runs_); ++index) {
       if (dac_runs_[index].stream) QxKeepAliveDAC(modules_.dac[index].type, modules_.dac[index].dsp);
     }
   } else {
-    Stop();  // The next cycle starts them anew.
+    Stop();  // The next cycle starts them anew, and a module that does not answer then fails at once.
   }
 }
 
