@@ -319,7 +319,7 @@ TEST_F(EthernetSlot, ASilentModuleIsDroppedByTheWatchdogButNotUnderExclusiveAcce
 
   EXPECT_EQ(slot_->Start(1s, caller_), 0x80205u);
   EXPECT_EQ(slot_->Block().adc_running, 1);
-  EXPECT_EQ(slot_->GetDigInput(1s, caller_), 0x80202u);
+  EXPECT_EQ(slot_->GetDigInput(kNever, caller_), 0x80202u) << "what is still owed is waited for only briefly";
   slot_->SetExclusive(false);
   EXPECT_TRUE(WaitFor([this] {
     clock_.Advance(kNever);

@@ -1,5 +1,6 @@
 // Requests and their answers, the digital port and raw frames.
 
+#include <algorithm>
 #include <cstring>
 
 #include "drivers/link/slot.h"
@@ -10,6 +11,9 @@ namespace {
 using qxadc::CardCommand;
 
 constexpr std::size_t kMostRawFrames = 4096;
+/// For an answer that an earlier operation has given up. Whoever asks next may have other modules, whose samples are
+/// lost while this one holds it up.
+constexpr Timeout kPatienceForLateAnswer{500};
 
 }  // namespace
 
@@ -22,7 +26,8 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
     state.answer.reset();
     return state.awaits_answer = true;
   };
-  if (!Await(take_channel, t) || !is_up) return Fault::kNotIdle;
+  const bool is_owed_one = state_.With([](const State& state) { return state.awaits_answer; });
+  if (!Await(take_channel, is_owed_one ? std::min(t, kPatienceForLateAnswer) : t) || !is_up) return Fault::kNotIdle;
   if (!SendFrame(frame, t)) return Fault::kNoAnswer;
 
   std::optional<CardCommand> answer;
