@@ -3,7 +3,6 @@
 #include <QBoxLayout>
 #include <cmath>
 
-#include "analysis/windows/chart_setup.h"
 #include "frame/controls.h"
 #include "platform/format_literal.h"
 #include "platform/ole_date.h"
@@ -97,6 +96,16 @@ void ChartStack::CollectViews(Settings& settings) const {
   }
 }
 
+void ChartStack::JudgeLevels(const Settings& settings, bool is_first_start) {
+  const Settings defaults;
+  for (int c = 0; c < kVectorComponents; ++c) {
+    const bool is_unseen = (is_first_start || c >= settings.components) &&
+                           settings.view_bottoms[c] == defaults.view_bottoms[c] &&
+                           settings.view_spans[c] == defaults.view_spans[c];
+    first_levels_[c] = is_unseen ? std::optional<analysis::FittedLevels>(std::in_place) : std::nullopt;
+  }
+}
+
 void ChartStack::Show(const Curves& curves, bool auto_scale) {
   ShowDates(curves.last_time_s);
   for (int i = 0; CGlchartCtrl * chart : in_use_) {
@@ -105,6 +114,10 @@ void ChartStack::Show(const Curves& curves, bool auto_scale) {
       chart->Paint(values);
     }
     if (auto_scale) chart->AutoScaleY();
+  }
+  for (std::size_t c = 0; c + 1 < in_use_.size(); ++c) {
+    if (first_levels_[c]) first_levels_[c]->Fit(*in_use_[c]);
+    if (curves.are_full) first_levels_[c].reset();
   }
 }
 

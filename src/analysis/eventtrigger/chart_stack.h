@@ -2,10 +2,12 @@
 
 #include <QWidget>
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "activex/glchart/glchart_ctrl.h"
 #include "analysis/eventtrigger/worker.h"
+#include "analysis/windows/chart_setup.h"
 #include "frame/chart_link.h"
 
 namespace qelora::eventtrigger {
@@ -19,6 +21,9 @@ class ChartStack : public QWidget {
   void SetUp(const Settings& settings, const frame::ChannelList& channels, double now_s);
   void Label(const Settings& settings, const frame::ChannelList& channels);
   void CollectViews(Settings& settings) const;
+  /// Says that the settings have just been loaded, or are those of a first start. Levels that the user has never seen
+  /// will be fitted to the signal, until the charts are full of it.
+  void JudgeLevels(const Settings& settings, bool is_first_start);
 
   void Show(const Curves& curves, bool auto_scale);
 
@@ -29,6 +34,8 @@ class ChartStack : public QWidget {
   /// In the order of `Curves::charts`.
   std::vector<glchart::CGlchartCtrl*> in_use_;
   frame::ChartLink<glchart::CGlchartCtrl> link_;
+  /// For the charts whose levels nobody has chosen yet.
+  std::array<std::optional<analysis::FittedLevels>, kVectorComponents> first_levels_;
   std::vector<double> dates_;
   double step_days_ = 0;
 };

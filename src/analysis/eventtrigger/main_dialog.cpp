@@ -78,8 +78,10 @@ void CEventsDetectionDlg::Validate(Settings& settings) const {
   settings.header.word = InstanceNumber();
 }
 
-void CEventsDetectionDlg::OnApplyParameters(const Settings&, frame::SettingsSource) {
+void CEventsDetectionDlg::OnApplyParameters(const Settings&, frame::SettingsSource source) {
+  using enum frame::SettingsSource;
   StopMeasurement();
+  if (source != kProgram && source != kServer) charts_->JudgeLevels(settings(), source == kDefaults);
   list_->KeepLog(settings().keeps_log);
   if (!IsInitialised()) list_->WriteLogLine({});
   if (!IsUsable(channels()[settings().channels[0]])) {

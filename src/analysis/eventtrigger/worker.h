@@ -37,6 +37,8 @@ struct Curves {
   std::vector<std::vector<std::vector<float>>> charts;
   /// Of the last point, in seconds since 1970.
   double last_time_s = 0;
+  /// Whether no place is left from before the start.
+  bool are_full = false;
 };
 
 struct Results {

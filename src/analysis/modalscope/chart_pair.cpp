@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "analysis/windows/chart_setup.h"
 #include "frame/controls.h"
 
 namespace qelora::modalscope {
@@ -44,17 +43,9 @@ void ChartPair::SetFrequencies(std::span<const float> frequencies_hz, double rat
   }
 }
 
-void ChartPair::FitLevels(int index) {
-  CGlchartCtrl& chart = *charts_[index];
-  const auto view = [&] { return std::pair(chart.Mathly(), chart.Mathdy()); };
-  if (fitted_[index].value_or(view()) != view()) return;
-  chart.AutoScaleY();
-  fitted_[index] = view();
-}
-
 bool ChartPair::TakeAxis(const Axis& axis) {
   if (std::exchange(axis_, axis) == axis) return false;
-  fitted_ = {};
+  levels_ = {};
   for (CGlchartCtrl* chart : charts_) {
     chart->SetAltCoords(axis.is_explicit);
     chart->SetTypeAbs(axis.is_explicit ? glchart::kNoVerticalGrid : 0);

@@ -1,10 +1,8 @@
 #pragma once
 
-#include <optional>
-#include <utility>
-
 #include "activex/glchart/glchart_ctrl.h"
 #include "analysis/modalscope/pair.h"
+#include "analysis/windows/chart_setup.h"
 #include "frame/chart_link.h"
 
 /// What the program's charts have in common.
@@ -25,7 +23,7 @@ class ChartPair {
   /// The same for points at the given frequencies, on logarithmic scales.
   void SetFrequencies(std::span<const float> frequencies_hz, double rate_hz);
   /// Fits a chart's Y view to its curve, unless the user has chosen another since the axis was set.
-  void FitLevels(int index);
+  void FitLevels(int index) { levels_[index].Fit(*charts_[index]); }
 
  private:
   struct Axis {
@@ -42,8 +40,7 @@ class ChartPair {
   Pair<glchart::CGlchartCtrl*> charts_;
   frame::ChartLink<glchart::CGlchartCtrl> link_;
   Axis axis_;
-  /// Bottom and span.
-  Pair<std::optional<std::pair<double, double>>> fitted_ = {};
+  Pair<analysis::FittedLevels> levels_ = {};
 };
 
 }  // namespace qelora::modalscope

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <optional>
+#include <utility>
+
 #include "activex/glchart/glchart_ctrl.h"
 #include "analysis/windows/spectrum_info.h"
 
@@ -43,6 +46,20 @@ void SetLevels(auto& chart, Range levels) {
   chart.SetMathly(levels.start);
   chart.SetMathdy(levels.span);
 }
+
+/// Fits a chart's levels to its curves, for as long as nobody else changes them.
+class FittedLevels {
+ public:
+  void Fit(auto& chart) {
+    const auto levels = [&] { return std::pair(chart.Mathly(), chart.Mathdy()); };
+    if (fitted_.value_or(levels()) != levels()) return;
+    chart.AutoScaleY();
+    fitted_ = levels();
+  }
+
+ private:
+  std::optional<std::pair<double, double>> fitted_;
+};
 
 /// Labels the points with the band centres, if the spectrum has bands. Call it after `SetXAxis`.
 void LabelBands(glchart::CGlchartCtrl& chart, const SpectrumInfo& info);

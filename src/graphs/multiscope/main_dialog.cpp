@@ -83,7 +83,9 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
 
   ShapeSweep(plan_.base, settings().ShownChannels());
   screen_->ShowLive(plan_.base, channels(), IsApplyingInterval());
-  if (source != SettingsSource::kProgram && source != SettingsSource::kServer) screen_->RestoreRanges(settings());
+  if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
+    screen_->RestoreRanges(settings(), source == SettingsSource::kDefaults);
+  }
   for (int window = 0; window < settings().window_count; ++window) {
     screen_->Paint(window, SamplesOnScreen(window));
   }
@@ -92,10 +94,15 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
 void MainDialog::ShowSweep(const graphs::Sweep& sweep) {
   if (IsStopped() || shows_table_) return;
   if (plan_.sources.pulses) FollowPulseLength(sweep);
-  for (int window = 0; window < std::min<int>(sweep.traces.size(), settings().window_count); ++window) {
+  const int shown = std::min<int>(sweep.traces.size(), settings().window_count);
+  for (int window = 0; window < shown; ++window) {
     if (sweep.traces[window].samples.empty()) continue;
     KeepTrace(window, settings().channels[window], sweep.traces[window].samples);
     screen_->Paint(window, SamplesOnScreen(window));
+  }
+  // Only now, since in the combined view one graph holds all curves.
+  for (int window = 0; window < shown; ++window) {
+    if (!sweep.traces[window].samples.empty()) screen_->FitFirstRange(window);
   }
   sweep_.end_s = sweep.end_s;
   ShowCursorTime();

@@ -121,13 +121,17 @@ void Screen::Paint(int window, std::span<const float> samples) {
   CurveOf(window).Paint(samples);
 }
 
-void Screen::RestoreRanges(const Settings& settings) {
+void Screen::RestoreRanges(const Settings& settings, bool is_first_start) {
+  const Settings defaults;
   for (int window = 0; window < kMostWindows; ++window) {
     CGridCtrl& graph = *graphs_[window];
     const double duration_s = graph.Xend() - graph.Xfirst();
     SetVisibleTime(graph, settings.x_start * duration_s, settings.x_width * duration_s);
     graph.SetMathdy(settings.y_height[window]);
     graph.SetMathly(settings.y_bottom[window]);
+    unscaled_[window] = (is_first_start || window >= settings.window_count) &&
+                        settings.y_height[window] == defaults.y_height[window] &&
+                        settings.y_bottom[window] == defaults.y_bottom[window];
   }
   DrawTriggerLevel();
 }
@@ -143,11 +147,13 @@ void Screen::StoreRanges(Settings& settings) const {
 }
 
 void Screen::SetBottoms(double bottom) {
+  unscaled_.reset();
   for (CGridCtrl* graph : graphs_) graph->SetMathly(bottom);
   DrawTriggerLevel();
 }
 
 void Screen::SetHeights(double height) {
+  unscaled_.reset();
   for (CGridCtrl* graph : graphs_) graph->SetMathdy(height);
   DrawTriggerLevel();
 }
@@ -156,6 +162,14 @@ void Screen::AutoScale() {
   for (CGridCtrl* graph : graphs_) {
     if (graph->isVisibleTo(this)) graph->AutoScaleY();
   }
+  DrawTriggerLevel();
+}
+
+void Screen::FitFirstRange(int window) {
+  const int graph = GraphOf(window);
+  if (!unscaled_[graph]) return;
+  unscaled_.reset(graph);
+  graphs_[graph]->AutoScaleY();
   DrawTriggerLevel();
 }
 
@@ -168,7 +182,7 @@ void Screen::resizeEvent(QResizeEvent*) {
 }
 
 CGridCtrl& Screen::CurveOf(int window) {
-  CGridCtrl& graph = *graphs_[settings_.combined ? 0 : window];
+  CGridCtrl& graph = *graphs_[GraphOf(window)];
   graph.SetInd(settings_.combined ? window : 0);
   return graph;
 }

@@ -2,6 +2,7 @@
 
 #include <QWidget>
 #include <array>
+#include <bitset>
 #include <optional>
 #include <span>
 
@@ -33,11 +34,13 @@ class Screen : public QWidget {
   void Paint(int window, std::span<const float> samples);
 
   // The visible ranges, as the settings hold them.
-  void RestoreRanges(const Settings& settings);
+  void RestoreRanges(const Settings& settings, bool is_first_start);
   void StoreRanges(Settings& settings) const;
   void SetBottoms(double bottom);
   void SetHeights(double height);
   void AutoScale();
+  /// Fits the window's range to what has been painted, if it is still the default that nobody chose.
+  void FitFirstRange(int window);
 
   /// Where the cursor stands in the sweep, from 0 to 1.
   double CursorShare() const;
@@ -56,6 +59,7 @@ class Screen : public QWidget {
   grid::CGridCtrl& CurveOf(int window);
   void StyleCurves();
   void PlaceWindows();
+  int GraphOf(int window) const { return settings_.combined ? 0 : window; }
   void SetTimeAxis(double first_s, double duration_s);
   void DrawTriggerLevel();
 
@@ -65,6 +69,8 @@ class Screen : public QWidget {
   /// As last arranged.
   Settings settings_;
   bool shows_table_ = false;
+  /// The graphs whose ranges nobody has chosen yet.
+  std::bitset<kMostWindows> unscaled_;
 };
 
 }  // namespace qelora::multiscope

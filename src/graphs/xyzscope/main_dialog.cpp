@@ -125,6 +125,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     plot_->SetChannel(axis, channels()[channel], port().ShifLevel(channel));
     if (is_whole_block) plot_->SetRange(axis, settings().ranges[axis]);
   }
+  if (is_whole_block) fits_first_sweep_ = source == SettingsSource::kDefaults;
   StartReading(base, source);
   if (source == SettingsSource::kDefaults) CreateMissingSettingsFile();
 }
@@ -154,9 +155,13 @@ void MainDialog::StartReading(const graphs::TimeBase& base, SettingsSource sourc
 void MainDialog::ShowBlock(const frame::Block& block) {
   if (plot_->View() != view_->currentIndex() && !view_->view()->isVisible()) ShowView(plot_->View());
   if (IsStopped()) return;
+  // The first sweeps may hold time from before the server's start.
+  const bool fits_ranges = fits_first_sweep_ && block.end >= block.shape.length;
   for (int axis = 0; axis < kAxes; ++axis) {
     KeepTrace(axis, settings().channels[axis], {block.samples[axis].begin(), block.samples[axis].end()});
+    if (fits_ranges) plot_->FitRangeTo(axis, block.samples[axis]);
   }
+  if (fits_ranges) fits_first_sweep_ = false;
   plot_->PutXYZPoints(block.samples[0], block.samples[1], block.samples[2]);
 }
 

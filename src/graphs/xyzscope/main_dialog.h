@@ -35,6 +35,8 @@ class MainDialog : public graphs::ScopeDialog<Settings> {
   std::array<activex::CChanpickCtrl*, kAxes> pickers_{};
   std::array<graphs::ChannelLevel*, kAxes> levels_{};
 
+  /// At a first start nobody has chosen the ranges yet.
+  bool fits_first_sweep_ = false;
   frame::ReadPlan plan_;
   frame::ResultQueue<frame::Block> blocks_{frame::Delivery::kLatest, this, &MainDialog::ShowBlock};
 };

@@ -96,6 +96,12 @@ void Plot::SetComment(int line, const QString& text) {
   SetCommentSTR(text);
 }
 
+void Plot::FitRangeTo(int axis, std::span<const float> values) {
+  if (const auto range = frame::FitRange(values)) {
+    SetRange(axis, {static_cast<float>(range->bottom), static_cast<float>(range->span)});
+  }
+}
+
 void Plot::AutoScaleView(const graphs::Sweep& sweep) {
   const xychart::Plane& plane = model().plane();
   if (plane.depth == xychart::kZ) return;
@@ -104,9 +110,7 @@ void Plot::AutoScaleView(const graphs::Sweep& sweep) {
     if (axis == xychart::kTime) continue;
     std::span<const float> values = sweep.traces[axis].samples;
     if (plane.IsTimePlot()) values = frame::PointsInView(values, (MathLZ() - UporZNis()) / whole_s, MathDZ() / whole_s);
-    if (const auto range = frame::FitRange(values)) {
-      SetRange(axis, {static_cast<float>(range->bottom), static_cast<float>(range->span)});
-    }
+    FitRangeTo(axis, values);
   }
 }
 

@@ -27,6 +27,7 @@ class Plot : public xychart::CXychartCtrl {
   void SetTimeBase(const graphs::TimeBase& base, bool show_whole);
   void SetComment(int line, const QString& text);
 
+  void FitRangeTo(int axis, std::span<const float> values);
   /// Fits the shown coordinates to the sweep: in a time plot to its visible part, and in the XYZ view not at all.
   void AutoScaleView(const graphs::Sweep& sweep);
 

@@ -268,6 +268,21 @@ TEST_F(Tone, BandAndWindowsOfAChannelWithAnotherRateSurviveARestart) {
   }
 }
 
+TEST(OnTheRig, EachChartFitsItsFirstSignal) {
+  const test::Rig rig({.inputs = {test::Sine(2500, 1), test::Sine(2500, 2)}});
+  test::RunningDialog<CEventsDetectionDlg> dialog;
+  const auto shows = [&](const char* chart, double peak) {
+    auto& shown = Control<glchart::CGlchartCtrl>(dialog, chart);
+    return WaitFor([&] { return shown.Mathly() < -peak && shown.Mathdy() > 2 * peak && shown.Mathdy() < 3 * peak; });
+  };
+  EXPECT_TRUE(shows("x", 1000));
+  dialog.Edit([](Settings& s) {
+    s.components = kVectorComponents;
+    s.ChooseChannel(1, 1);
+  });
+  EXPECT_TRUE(shows("y", 2000));
+}
+
 TEST(OnTheRig, AVectorTellsItsDirectionAndTheHostItsEvents) {
   const auto input = [](double peak) {
     return test::Sum({test::Sine(2500, peak / 10), test::Gated(test::Sine(2500, peak), 0.5, 0.04, 0.5)});

@@ -154,6 +154,10 @@ TEST_F(Multiscope, ShowsItsOwnTable) {
   Type(Control(scope, "interval"), "0,5");
   ASSERT_TRUE(scope.WaitForSweep());
   Click(Control(scope, "stop"));
+  for (const int window : {0, 1}) {
+    EXPECT_LT(scope.Graph(window).Mathly(), -1000) << "a new window fits its signal";
+    EXPECT_NEAR(scope.Graph(window).Mathdy(), 2400, 100);
+  }
   const Sweep recorded = scope.OnScreen();
   const QString path = scope.Record();
   Choose(Control<QComboBox>(scope, "count"), 0);

@@ -63,6 +63,8 @@ TEST_F(Xyzscope, DrawsAndRecordsACircle) {
   EXPECT_EQ(TextOf(Control(scope, "interval")), "1.500");
   Type(Control(scope, "interval"), "0.1");
   ASSERT_TRUE(WaitFor([&] { return chart.CurNumPoints() == 2500; }));
+  EXPECT_TRUE(
+      WaitFor([&] { return std::abs(chart.MathDX() - 2420) < 5 && std::abs(chart.MathDZSignal() - 2420) < 5; }));
   Click(Control(scope, "stop"));
   EXPECT_EQ(TextOf(Control(scope, "stop")), "Старт");
 
