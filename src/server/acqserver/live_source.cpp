@@ -56,6 +56,11 @@ void LiveSource::Serve() {
   const bool stopped = info.StopRequest == 1;
   DeviceNews news;
   if (stopped && devices_.IsRunning()) StopDevices();
+  if (!stopped && state_.ledger().stop_was_abandoned.Load() != 0) {
+    // It stopped them to identify a module, whose inputs it had changed for that.
+    if (!devices_.IsRunning()) devices_.PutBackInputs();
+    state_.ledger().stop_was_abandoned = 0;
+  }
   if (devices_.IsRunning()) news = devices_.Read();
   if (devices_.IsRunning() && demo_) demo_->Generate(table_);
   table_.Commit();

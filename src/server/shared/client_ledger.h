@@ -39,6 +39,8 @@ struct ClientLedger {
   SharedWord<std::int32_t> has_outside_time;
   /// Window of the control that last set `StopRequest`. The request ends if that dies while connected.
   SharedWord<std::uint32_t> stopping_client;
+  /// 1 from when that client's death ends its request until the server has put the modules' inputs back.
+  SharedWord<std::int32_t> stop_was_abandoned;
 };
 
 }  // namespace qelora::server

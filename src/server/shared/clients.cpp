@@ -104,7 +104,10 @@ bool ReleaseClientIfDead(const SharedState& state, int slot) {
   const ClientSlotS& record = state.info().ClientSlot[slot];
   if (record.state == SlotState::kConnected && RunsProgram(record, kPlayer)) LeaveFileMode(state.info());
   const std::uint32_t window = state.ledger().holdings[slot].window;
-  if (window != platform::kNoWindow && state.ledger().stopping_client == window) state.info().StopRequest = 0;
+  if (window != platform::kNoWindow && state.ledger().stopping_client == window && state.info().StopRequest == 1) {
+    state.ledger().stop_was_abandoned = 1;
+    state.info().StopRequest = 0;
+  }
   ReleaseClient(state, slot);
   return true;
 }

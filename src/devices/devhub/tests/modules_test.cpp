@@ -2,7 +2,6 @@
 
 #include <QCheckBox>
 #include <QDateTime>
-#include <bit>
 #include <csignal>
 
 #include "devices/devhub/model/devices_file.h"
@@ -190,7 +189,7 @@ TEST_F(Identification, RunsALightAndASaveMeanwhileStoresTheTrueMasks) {
   EXPECT_EQ(Masks(), kTrueMasks);
 }
 
-TEST_F(Identification, LeavesTheServerRunningHoweverTheProgramEnds) {
+TEST_F(Identification, LeavesTheServerAndTheInputsAsTheyWereHoweverTheProgramEnds) {
   for (const int signal : {SIGTERM, SIGKILL}) {
     test::RemoteWindow program("devhub");
     program.OpenContextMenu(kModuleRow);
@@ -198,13 +197,8 @@ TEST_F(Identification, LeavesTheServerRunningHoweverTheProgramEnds) {
     ASSERT_TRUE(test::WaitFor([] { return Masks()[0] == 0b100; }));
     program.process().Signal(signal);
     EXPECT_EQ(program.process().WaitForExit() == 0, signal == SIGTERM);
-    if (signal == SIGTERM) {
-      client_.WaitSeconds(3, 0.3);
-      EXPECT_EQ(Masks(), kTrueMasks);
-    } else {
-      client_.WaitSeconds(client_.WaitForChannel("Sig_2_1"), 0.3);
-      client_.WaitSeconds(std::countr_zero(Masks()[0]), 0.3);
-    }
+    client_.WaitSeconds(3, 0.3);
+    EXPECT_EQ(Masks(), kTrueMasks);
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 #include <span>
 
 #include "qxadc/device_type.h"
@@ -183,6 +184,18 @@ void Devices::Stop() {
   }
   for (auto module = modules_.adc.rbegin(); module != modules_.adc.rend(); ++module) {
     if (module->info.adc_running != 0) AdcStop(module->type, module->dsp);
+  }
+}
+
+void Devices::PutBackInputs() const {
+  for (const Module& module : modules_.adc) {
+    DeviceInfoBlock present;
+    if (AdcGetInfo(module.type, module.dsp, &present) != kOk) continue;
+    DeviceInfoBlock wanted = present;
+    wanted.adc_channel_mask = module.info.adc_channel_mask;
+    wanted.icp_mask = module.info.icp_mask;
+    wanted.icp_second_mode_mask = module.info.icp_second_mode_mask;
+    if (std::memcmp(&wanted, &present, kSettingsBytes) != 0) AdcPutInfo(module.type, module.dsp, &wanted);
   }
 }
 

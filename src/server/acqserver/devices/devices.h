@@ -38,6 +38,8 @@ class Devices {
   /// Starts the ADCs, and the DACs that have a channel in the table, at `start_ticks` (see QxSetStartTime).
   void Start(const ChannelTable& table, std::uint64_t start_ticks);
   void Stop();
+  /// Gives the stopped modules the inputs and sensor supplies that they had at the stop.
+  void PutBackInputs() const;
 
   /// Moves the new samples into the rings. A module that was lost or interrupted stays so until the next start.
   DeviceNews Read();
