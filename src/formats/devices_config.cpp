@@ -144,7 +144,7 @@ void SetChildText(pugi::xml_node element, const char* name, const QByteArray& te
 
 void MergeChannel(pugi::xml_node list, const ChannelConfig& channel) {
   pugi::xml_node element = list.find_child_by_attribute("id", ToText(channel.id).constData());
-  if (element && !channel.enabled) return SetAttribute(element, "enabled", "false");
+  if (element && !channel.enabled && !channel.has_edits) return SetAttribute(element, "enabled", "false");
   if (!element) element = list.append_child("Channel");
   SetAttribute(element, "id", ToText(channel.id));
   SetAttribute(element, "name", channel.name.toUtf8());

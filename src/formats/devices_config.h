@@ -54,7 +54,8 @@ struct ChannelConfig {
   std::int32_t Preamplifier = 0;
   double Reference = 0.001;  ///< The level of 0 dB.
   double Shift = 0;
-  QString AFCH{};  ///< Path of the frequency-response correction file; empty for none.
+  QString AFCH{};          ///< Path of the frequency-response correction file; empty for none.
+  bool has_edits = false;  ///< For the writer: the file is to learn all of it, also while the input is off.
 
   bool operator==(const ChannelConfig&) const = default;
 };
@@ -80,8 +81,8 @@ std::vector<DeviceConfig> ReadDevicesConfig(const QString& path);
 const DeviceConfig* FindDevice(std::span<const DeviceConfig> devices, int type, int serial);
 
 /// Updates the elements of `devices` and leaves all else in the file as it was, unless it is not well formed or of an
-/// older version. Of a known channel that is switched off only `enabled` changes. False, with the file untouched, when
-/// it exists but cannot be read, or cannot be saved.
+/// older version. Of a known channel that is off and has no edits only `enabled` changes. False, with the file
+/// untouched, when it exists but cannot be read, or cannot be saved.
 [[nodiscard]] bool MergeIntoDevicesConfig(const QString& path, std::span<const DeviceConfig> devices);
 
 }  // namespace qelora::formats

@@ -67,6 +67,8 @@ class channel {
   void set_shift(float shift) { Edit().shift = shift; }
   void set_amplify(float amplify) { Edit().amplify = amplify == 0 ? 1 : amplify; }
   void set_description(const Description& description);
+  /// Whether the server may not have learnt the last of them.
+  bool has_edits() const { return has_edits_; }
 
   /// The share of full scale that the signal takes.
   float level() const;

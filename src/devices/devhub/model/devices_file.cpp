@@ -58,6 +58,7 @@ std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::spa
     saved.units = input.units();
     // The tree learns of a switch only with the next crawl.
     saved.enabled = block ? converter::HasInput(block->adc_channel_mask, saved.id) : input.enabled();
+    saved.has_edits = input.has_edits();
     saved.Sense = input.sense();
     saved.Amplify = input.amplify();
     saved.Reference = input.reference();

@@ -157,6 +157,11 @@ TEST(SwitchedOffInput, IsGreyAndComesBackWithItsCalibrationAndTheNewestEdit) {
   ASSERT_TRUE(test::WaitFor([] { return InDevicesFile("//Device/Channel") == "2"; }));
   hub.Give("refresh");
   EXPECT_TRUE(hub.WaitForRows({kModuleRow, " (Sig_1_1)", " Запас", " (Sig_1_3)", " (Sig_1_4)"}));
+
+  // One that stays off keeps what the user has set for later.
+  hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) { Retype(Control(dialog, "sense"), "0.25"); });
+  hub.WaitForAutosave();
+  EXPECT_EQ(InDevicesFile("concat(//Channel[@id=0]/@enabled, //Channel[@id=0]/Sense)"), "false0.25");
 }
 
 TEST(ChannelPage, StepsTheGainLocksType12AndOffersDifferentialInputsOnType10) {
