@@ -49,6 +49,7 @@ CDevicesList::CDevicesList() {
   setObjectName("list");
   setItemDelegate(new CaptionFitter(this));
   setIconSize(kListIconSize);
+  setTextElideMode(Qt::ElideMiddle);  // A module's name ends with its number.
   setIndentation(kListIconSize.width());
   InsertColumnFit(" ");
   for (int left = ValueCaptions().size(); left > 0; --left) InsertColumnFit(" ", Qt::AlignHCenter);
