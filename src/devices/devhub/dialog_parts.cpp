@@ -10,6 +10,20 @@
 #include "frame/controls.h"
 
 namespace qelora::devhub {
+namespace {
+
+class FitValidator : public QValidator {
+ public:
+  FitValidator(std::function<bool(const QString&)> fits, QObject* parent)
+      : QValidator(parent), fits_(std::move(fits)) {}
+
+  State validate(QString& text, int&) const override { return fits_(text) ? Acceptable : Intermediate; }
+
+ private:
+  const std::function<bool(const QString&)> fits_;
+};
+
+}  // namespace
 
 QLayout* ButtonRow(QDialog& dialog, std::initializer_list<QWidget*> leading) {
   auto* ok = frame::Named(new QPushButton("ОК"), "ok");
@@ -49,6 +63,10 @@ QLineEdit* DigitsBox(const QString& name, int value) {
   auto* box = frame::Named(new QLineEdit(QString::number(value)), name);
   box->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]*"), box));
   return box;
+}
+
+void SetFit(QLineEdit& box, std::function<bool(const QString&)> fits) {
+  box.setValidator(new FitValidator(std::move(fits), &box));
 }
 
 QString SaveFailureText(const QString& path) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 #include <initializer_list>
 
 class QDialog;
@@ -21,6 +22,8 @@ bool IsEnter(const QKeyEvent& event);
 QLineEdit* ReadOnlyBox(const QString& name, const QString& text = {});
 /// Takes only digits.
 QLineEdit* DigitsBox(const QString& name, int value);
+/// Lets the user go on typing while the text does not fit, but has `CTab::Check` object to it.
+void SetFit(QLineEdit& box, std::function<bool(const QString&)> fits);
 
 QString SaveFailureText(const QString& path);
 

@@ -46,7 +46,8 @@ class NumberValidator : public QValidator {
   NumberValidator(bool takes_minus, QObject* parent) : QValidator(parent), takes_minus_(takes_minus) {}
 
   State validate(QString& text, int&) const override {
-    return ParseFloat(text) || text.isEmpty() || (takes_minus_ && text == "-") ? Acceptable : Invalid;
+    if (ParseFloat(text)) return Acceptable;
+    return text.isEmpty() || (takes_minus_ && text == "-") ? Intermediate : Invalid;
   }
 
  private:

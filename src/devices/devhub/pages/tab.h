@@ -20,8 +20,9 @@ class CTab : public QWidget {
   /// `caption` is that of its tab.
   explicit CTab(const QString& caption) { setWindowTitle(caption); }
 
-  /// Asked of all pages before any is applied.
-  virtual std::optional<Objection> Check() const { return std::nullopt; }
+  /// Asked of all pages before any is applied. The basis objects to what the user has typed and a box's validator does
+  /// not accept, since what came before it would be taken unseen.
+  virtual std::optional<Objection> Check() const;
   /// Returns what to tell the user, if it failed.
   virtual QString Apply() { return {}; }
   virtual void Revert() {}

@@ -50,7 +50,7 @@ TEST(SmartSensor, ShowsEveryTypeAndOkChangesExactlyWhatWasEdited) {
       Retype(Control(page, "Примечание"), "Цех 5");
       Pick(page, "Фильтр", "Авто");
       Retype(Control(page, "IP-адрес"), "10.0.0.7");
-      Retype(Control(Page(dialog, "Калибровка"), "Точка 2 Y"), "0x");
+      Retype(Control(Page(dialog, "Калибровка"), "Точка 2 Y"), "0");
     };
     hub.Edit("Один (2)", "cancel", [&](QWidget& dialog) {
       EXPECT_EQ(dialog.cursor(), Qt::WaitCursor);
@@ -70,6 +70,11 @@ TEST(SmartSensor, ShowsEveryTypeAndOkChangesExactlyWhatWasEdited) {
       edit(dialog);
       EXPECT_NEAR(chart.Mathly(), -0.8, 1e-9);
       EXPECT_NEAR(chart.Mathdy(), 9.6, 1e-9);
+
+      // Its beginning fits, and must not be written in its place.
+      Retype(Control(page, "Порт"), "99999");
+      Click(Control(dialog, "ok"));
+      EXPECT_EQ(TakeMessage(dialog), "Недопустимое значение: 99999");
     });
     // OK before its own configuration has come must not send those edits anywhere.
     const qint64 bridge = test::ProcessesInHome("mbbridge").value(0);

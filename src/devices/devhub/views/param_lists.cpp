@@ -38,14 +38,17 @@ QWidget* AddressEditor(const vinto::param& param) {
   auto* box = new activex::AddressBox;
   box->SetAddress(param.value_text().toUInt());
   box->setEnabled(param.editable());
-  QObject::connect(box, &QLineEdit::textEdited,
-                   [box, param] { param.set_value_text(QString::number(box->AddressOrZeros())); });
+  QObject::connect(box, &QLineEdit::textEdited, [box, param] {
+    if (const auto address = box->Address()) param.set_value_text(QString::number(*address));
+  });
   return box;
 }
 
 QWidget* TextEditor(const vinto::param& param) {
   if (!param.takes_text()) return ReadOnlyBox({}, param.value_text());
   auto* box = new QLineEdit(param.value_text());
+  if (param.type() == FieldType::kText) box->setMaxLength(param.most_letters());
+  SetFit(*box, [param](const QString& text) { return param.fits(text); });
   QObject::connect(box, &QLineEdit::textEdited, [param](const QString& text) { param.set_value_text(text); });
   return box;
 }
@@ -88,6 +91,7 @@ void CTable::AddPoint(const vinto::param& param) {
     box->setText(GeneralText(param.point()[axis]));
     box->setAlignment(Qt::AlignCenter);
     box->setReadOnly(!param.editable());
+    SetFit(*box, [](const QString& text) { return ParseFloat(text).has_value(); });
     setItemWidget(row, 1 + axis, box);
     // The other coordinate keeps the digits that its box does not show.
     connect(box, &QLineEdit::textEdited, this, [this, param, axis](const QString& text) {

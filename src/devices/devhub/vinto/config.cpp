@@ -1,7 +1,9 @@
 #include "devices/devhub/vinto/config.h"
 
 #include <QDateTime>
+#include <algorithm>
 #include <charconv>
+#include <cstring>
 
 #include "devices/devhub/model/names.h"
 #include "devices/devhub/model/number_text.h"
@@ -74,8 +76,8 @@ std::optional<std::uint32_t> ParseSensorTime(const QString& text) {
 }
 
 template <typename Value>
-void StoreValue(std::span<char> field, const std::optional<Value>& value) {
-  if (value) std::memcpy(field.data(), &*value, sizeof *value);
+std::optional<QByteArray> Encoded(const std::optional<Value>& value) {
+  return value ? std::optional(platform::BytesOf(*value).toByteArray()) : std::nullopt;
 }
 
 }  // namespace
@@ -99,41 +101,46 @@ QStringList param::choices() const {
   return texts;
 }
 
-void param::set_value_text(const QString& text) const {
-  const std::span<char> field = Bytes();
+std::optional<QByteArray> param::Encode(const QString& text) const {
   switch (type()) {
     case kText:
-    case kTextList:
-      platform::WriteField(field, text);
-      return;
+    case kTextList: {
+      QByteArray field(static_cast<qsizetype>(Bytes().size()), '\0');
+      platform::WriteField(std::span(field.data(), field.size()), text);
+      return field;
+    }
     case kInt16:
-      return StoreValue(field, ParseInteger<std::int16_t>(text));
+      return Encoded(ParseInteger<std::int16_t>(text));
     case kInt32:
     case kInt32List:
-      return StoreValue(field, ParseInteger<std::int32_t>(text));
+      return Encoded(ParseInteger<std::int32_t>(text));
     case kUint16:
-      return StoreValue(field, ParseInteger<std::uint16_t>(text));
+      return Encoded(ParseInteger<std::uint16_t>(text));
     case kUint32:
     case kIpAddress:
-      return StoreValue(field, ParseInteger<std::uint32_t>(text));
+      return Encoded(ParseInteger<std::uint32_t>(text));
     case kFloat:
     case kFloatList:
-      return StoreValue(field, ParseFloat(text));
-    case kChoice:
-      if (const auto number = ParseInteger<std::uint32_t>(text); number < field_.choices.size())
-        StoreValue(field, number);
-      return;
+      return Encoded(ParseFloat(text));
+    case kChoice: {
+      const auto number = ParseInteger<std::uint32_t>(text);
+      return number < field_.choices.size() ? Encoded(number) : std::nullopt;
+    }
     case kTime:
-      return StoreValue(field, ParseSensorTime(text));
+      return Encoded(ParseSensorTime(text));
     case kHex32:
-      return StoreValue(field, ParseInteger<std::uint32_t>(text, kHexadecimal));
+      return Encoded(ParseInteger<std::uint32_t>(text, kHexadecimal));
     case kInt64:
-      return StoreValue(field, ParseInteger<std::int64_t>(text));
+      return Encoded(ParseInteger<std::int64_t>(text));
     case kHex64:
-      return StoreValue(field, ParseInteger<std::uint64_t>(text, kHexadecimal));
+      return Encoded(ParseInteger<std::uint64_t>(text, kHexadecimal));
     default:
-      return;
+      return std::nullopt;
   }
+}
+
+void param::set_value_text(const QString& text) const {
+  if (const auto bytes = Encode(text)) std::ranges::copy(*bytes, Bytes().begin());
 }
 
 param::Point param::point() const {
@@ -141,7 +148,7 @@ param::Point param::point() const {
 }
 
 void param::set_point(const Point& point) const {
-  if (type() == kPoint) StoreValue(Bytes(), std::optional(point));
+  if (type() == kPoint) std::memcpy(Bytes().data(), &point, sizeof point);
 }
 
 config decode(const MapView& map) {

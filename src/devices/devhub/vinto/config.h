@@ -2,6 +2,7 @@
 
 #include <QStringList>
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "devices/devhub/vinto/map_view.h"
@@ -21,12 +22,15 @@ class param {
   bool editable() const { return field_.writable; }
   /// Whether `set_value_text` can change it.
   bool takes_text() const;
+  /// How many letters a `kText` holds; a longer text is cut.
+  int most_letters() const { return static_cast<int>(Bytes().size()) - 1; }
 
   /// Empty for a point, an unknown type, and the number of a choice that the list does not have.
   QString value_text() const;
   QStringList choices() const;
   /// Of `kChoice` the text is the choice's number. One that does not fit the type changes nothing.
   void set_value_text(const QString& text) const;
+  bool fits(const QString& text) const { return Encode(text).has_value(); }
 
   /// X and Y of a `kPoint`.
   using Point = std::array<float, 2>;
@@ -35,6 +39,7 @@ class param {
 
  private:
   std::span<char> Bytes() const;
+  std::optional<QByteArray> Encode(const QString& text) const;
 
   MapView map_;
   formats::SensorField field_;
