@@ -113,6 +113,10 @@ void CEventsDetectionDlg::ShowSettings() {
     levels_[c]->setVisible(c < settings().components);
     levels_[c]->setToolTip(ComponentName(settings(), c));
   }
+  ReportToHost();
+}
+
+void CEventsDetectionDlg::ReportToHost() {
   for (const auto& [kind, value] : ReportOf(settings())) unit().SendResult(value, kind);
 }
 
@@ -125,18 +129,27 @@ void CEventsDetectionDlg::OpenParameters() {
 
 void CEventsDetectionDlg::OnServerModify(int reason) {
   const bool has_new_rate = channels()[settings().channels[0]].rate_hz != settings().rate_hz;
-  if (reason != dataport::ModifyReason::kListRebuilt && !has_new_rate) return charts_->Label(settings(), channels());
+  if (reason == dataport::ModifyReason::kListRebuilt) FollowChannels();
+  if (has_new_rate || settings().components != active_.components || settings().channel_ids != active_.channel_ids) {
+    return Reconfigure();
+  }
+  // The detector goes on, whatever has become of the other channels.
+  active_.channels = settings().channels;
+  charts_->Label(settings(), channels());
+  ReportToHost();
+}
 
+void CEventsDetectionDlg::OnServerFileMode(int) {
+  FollowChannels();
+  Reconfigure();
+}
+
+void CEventsDetectionDlg::FollowChannels() {
   EditWithoutApply([this](Settings& s) {
     for (int c = 0; c < kVectorComponents; ++c) {
       if (channels().HasForeign() && !channels().Find(s.channel_ids[c])) s.ChooseChannel(c, channels().Count() - 1);
     }
   });
-  Reconfigure();
-}
-
-void CEventsDetectionDlg::OnServerFileMode(int) {
-  OnServerModify(dataport::ModifyReason::kListRebuilt);
 }
 
 void CEventsDetectionDlg::OnServerStartFile(int start) {

@@ -43,6 +43,9 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
   QWidget* NewSideColumn();
   void RefuseSignal();
   void ShowSettings();
+  void ReportToHost();
+  /// A channel that has left the list gives way to the last one.
+  void FollowChannels();
 
   // Running.
   void StartMeasurement();

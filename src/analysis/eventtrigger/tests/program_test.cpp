@@ -242,6 +242,16 @@ TEST_F(ToneAndWindow, TheDialogClampsEachEditAndMovesItsSliders) {
   EXPECT_EQ(test::CountInJournal("Новая частота среза ФНЧ = 200.00"), 1);
 }
 
+TEST_F(ToneAndWindow, AnotherProgramsChannelDoesNotRestartIt) {
+  Feed(2, 100);
+  ASSERT_TRUE(WaitFor([&] { return !Control(dialog_, "countdown").isVisible(); }));
+  const int count = dialog_.channels().Count();
+  const test::Publisher other("Другой", 1000);
+  ASSERT_TRUE(WaitFor([&] { return dialog_.channels().Count() > count; }));
+  FeedBurst(0.1, 0.25, 2);  // A warm-up would outlast it.
+  EXPECT_TRUE(WaitForRows("Событие завершено", 1));
+}
+
 TEST_F(ToneAndWindow, ASlowChannelIsRefusedAndTheSettingsStay) {
   test::Publisher slow("Медленный", 50);
   const int index = client_.WaitForChannel("Медленный");
