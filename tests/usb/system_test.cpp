@@ -35,13 +35,22 @@ class MockedBus : public testing::Test {
     ASSERT_FALSE(root_.isEmpty());
   }
 
+  /// Without the right of root to open every file.
   void StartHost() {
-    host_.emplace("/usr/bin/env", QStringList{kPreload, "UMOCKDEV_DIR=" + root_, platform::InstallFolder() + "qxhost"});
+    QStringList arguments{kPreload, "UMOCKDEV_DIR=" + root_};
+    if (::geteuid() == 0)
+      arguments << "/usr/bin/setpriv"
+                << "--bounding-set=-dac_override";
+    arguments << platform::InstallFolder() + "qxhost";
+    host_.emplace("/usr/bin/env", arguments);
     ASSERT_TRUE(WaitFor([] { return QFile::exists(platform::RuntimePath("QxHost.socket")); }));
   }
 
   void Plug(int address, int product, int serial) {
-    const RigModule module = OnUsb({.type = 14, .serial = serial, .inputs = {Sine(kToneHz, 1), Dc(0)}});
+    Plug(address, product, OnUsb({.type = 14, .serial = serial, .inputs = {Sine(kToneHz, 1), Dc(0)}}));
+  }
+
+  void Plug(int address, int product, const RigModule& module) {
     Tell(QString("plug %1 %2 %3")
              .arg(address)
              .arg(product)
@@ -88,6 +97,28 @@ TEST_F(MockedBus, WhatIsThereIsListedBeforeTheFirstUserOrJournalled) {
   EXPECT_EQ(qxadc::QxOpen(14, 0), qxadc::kOk);
   EXPECT_EQ(CountInJournal("не удаётся открыть модуль Tuvi (USB 001/003)"), 1);
   qxadc::QxClose(14, 0);
+}
+
+TEST_F(MockedBus, WhatCannotBeOpenedIsJournalledWithTheReason) {
+  Plug(2, 14, 501);
+  Tell("occupy 2");
+  Plug(3, 15, 502);
+  ASSERT_TRUE(QFile::setPermissions(root_ + "/dev/bus/usb/001/003", {}));
+  StartHost();
+  EXPECT_EQ(qxadc::QxOpen(14, 0), qxadc::kNotReady);
+  EXPECT_EQ(CountInJournal("Tezo (USB 001/002): он занят другой программой"), 1);
+  EXPECT_EQ(CountInJournal("Tyle (USB 001/003): нет прав доступа. Скопируйте 70-qelora.rules"), 1);
+}
+
+TEST_F(MockedBus, ASilentRinnaAtFullSpeedStartsAfterAResetOfItsPort) {
+  StartHost();
+  Client client;
+  Plug(2, 18,
+       OnUsb({.type = 18, .rate_hz = 2'500, .bits = 32, .inputs = {Sine(kToneHz, 1)}},
+             R"("speed": "full", "silent": true)"));
+  ASSERT_TRUE(WaitFor([&] { return client.TypeAdc(0) == 18; }));
+  client.WaitSeconds(0, 0.05);
+  ExpectTone(client, 0);
 }
 
 /// Hands out delay locks on a bus of its own, which the programs started after it take for the system's.

@@ -32,6 +32,7 @@ class CommandChannel {
   StatusWord Receive(qxadc::CardCommand& reply);
 
   bool IsSilent() const { return is_silent_; }
+  void ForgetSilence() { is_silent_ = false; }
   platform::Clock::SteadyTime LastUse() const { return last_use_; }
   /// Ends the waits, those to come too.
   void Close() { closed_.request_stop(); }

@@ -27,9 +27,13 @@ Driver::Driver(const Profile& profile, std::shared_ptr<Device> device, const pla
 
 StatusWord Driver::StartUp() {
   const std::scoped_lock lock(turn_);
-  const StatusWord code = InitDevice();
+  StatusWord code = InitDevice();
+  if (code != 0 && profile_.cycles_port && !released_) {
+    device_->CyclePort();
+    channel_.ForgetSilence();
+    code = InitDevice();
+  }
   if (released_) return code != 0 ? code : status::kAsleep;
-  if (code != 0 && profile_.cycles_port) device_->CyclePort();
   if (code == 0 && profile_.keeps_alive) keep_alive_ = std::jthread([this](std::stop_token stop) { KeepAlive(stop); });
   return code;
 }

@@ -1,7 +1,9 @@
 // A USB for programs that run under umockdev, with emulated firmware on it. It must run under umockdev itself. It
 // prints the value of UMOCKDEV_DIR for them, then takes one command a line and answers each with "0":
 //   plug ADDRESS PRODUCT RIG    plugs in the first module of a rig file
+//   occupy ADDRESS              keeps that module from everybody who claims it from now on
 //   unplug ADDRESS
+// A silent module speaks after a reset of its port.
 
 // It uses one of Qt's keywords as a name.
 #pragma push_macro("signals")
@@ -37,7 +39,7 @@ Memory Follow(UMockdevIoctlData* from, std::size_t offset, std::size_t bytes) {
 /// The kernel's side of one device node: requests become transfers of the firmware. Each call returns an errno.
 class Node {
  public:
-  explicit Node(const simulator::ModuleSpec& spec) : device_(spec) {}
+  explicit Node(const simulator::ModuleSpec& spec) : surroundings_(spec.surroundings), device_(spec) {}
 
   int Serve(unsigned long request, UMockdevIoctlData* argument) {
     const std::scoped_lock lock(call_mutex_);
@@ -53,12 +55,20 @@ class Node {
       case USBDEVFS_DISCARDURB:
         return Discard(*reinterpret_cast<gulong*>(argument->data));
       case USBDEVFS_CLAIMINTERFACE:
+        return is_occupied_ ? EBUSY : 0;
+      case USBDEVFS_RESET:
+        surroundings_.wire_faults.is_silent = false;
+        device_.SetSurroundings(surroundings_);
+        return 0;
+      case USBDEVFS_RELEASEINTERFACE:
       case USBDEVFS_CLEAR_HALT:
         return 0;
       default:
         return ENOTTY;
     }
   }
+
+  void Occupy() { is_occupied_ = true; }
 
   void Unplug() {
     const std::scoped_lock lock(call_mutex_);
@@ -117,10 +127,12 @@ class Node {
 
   std::mutex call_mutex_;
   std::atomic<bool> is_gone_ = false;
+  std::atomic<bool> is_occupied_ = false;
   std::list<Request> requests_;
   std::mutex ended_mutex_;
   std::condition_variable has_ended_;
   std::deque<std::list<Request>::iterator> ended_;
+  simulator::Surroundings surroundings_;
   simulator::UsbDevice device_;
 };
 
@@ -134,7 +146,7 @@ QByteArray SysPath(int address) {
   return "/devices/usb1/1-" + QByteArray::number(address);
 }
 
-void Plug(UMockdevTestbed* testbed, int address, int product, Node& node) {
+void Plug(UMockdevTestbed* testbed, int address, int product, bool is_high_speed, Node& node) {
   const QByteArray descriptors = QString::asprintf(
                                      "12010002FF000040"
                                      "3C7A%02X%02X"
@@ -153,7 +165,8 @@ void Plug(UMockdevTestbed* testbed, int address, int product, Node& node) {
   const QByteArray description =
       "P: " + SysPath(address) + "\nN: " + name + '=' + descriptors + "\nE: DEVNAME=/dev/" + name +
       "\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_device\nA: busnum=1\\n\nA: devnum=" + QByteArray::number(address) +
-      "\\n\nA: speed=480\\n\nA: bConfigurationValue=1\\n\nH: descriptors=" + descriptors + '\n';
+      "\\n\nA: speed=" + (is_high_speed ? "480" : "12") +
+      "\\n\nA: bConfigurationValue=1\\n\nH: descriptors=" + descriptors + '\n';
   if (!umockdev_testbed_attach_ioctl(testbed, ("/dev/" + name).constData(), handler, nullptr) ||
       !umockdev_testbed_add_from_string(testbed, description.constData(), nullptr)) {
     throw std::runtime_error("umockdev refuses the device");
@@ -169,7 +182,10 @@ void Obey(UMockdevTestbed* testbed) {
       std::string rig;
       std::cin >> product >> rig;
       const simulator::ModuleSpec spec = simulator::ParseRig(platform::ReadWholeFile(rig.c_str()).value()).at(0);
-      Plug(testbed, address, product, nodes.try_emplace(address, spec).first->second);
+      Plug(testbed, address, product, spec.hardware.wire->is_high_speed,
+           nodes.try_emplace(address, spec).first->second);
+    } else if (command == "occupy") {
+      nodes.at(address).Occupy();
     } else {
       const QByteArray path = "/sys" + SysPath(address);
       nodes.at(address).Unplug();
