@@ -1,9 +1,7 @@
 #include "gateways/mbbridge/board_link.h"
 
-#include <sys/resource.h>
-#include <unistd.h>
-
 #include "drivers/boards/spi_link.h"
+#include "platform/thread_priority.h"
 
 namespace qelora::mbbridge {
 namespace {
@@ -22,7 +20,6 @@ constexpr int kSilentReads = 3;
 constexpr int kMostBitsInByte = 11;
 constexpr auto kRecoveryPause = 30ms;
 constexpr auto kSpiReadyPatience = 5s;
-constexpr int kBoardThreadPriority = -5;
 
 /// An RTU frame; empty when the transfer does not fit the buffer.
 QByteArrayView RtuFrame(const SensorTransfer& transfer, std::span<char> buffer) {
@@ -143,7 +140,7 @@ std::optional<SensorTransfer> BoardLink::TakeReply() {
 }
 
 void BoardLink::Serve(const std::stop_token& stop) {
-  ::setpriority(PRIO_PROCESS, ::gettid(), kBoardThreadPriority);  // It works without the privilege too.
+  platform::RaiseThreadPriority();
   while (!is_broken_) {
     if (std::unique_lock lock(mutex_); !sent_.wait(lock, stop, [this] { return step_ == Step::kSent; })) return;
     is_broken_ = !exchange_(transfer_, stop);

@@ -1,8 +1,5 @@
 #include "server/acqserver/data_server.h"
 
-#include <sys/resource.h>
-#include <unistd.h>
-
 #include <QCoreApplication>
 #include <QDateTime>
 #include <QDeadlineTimer>
@@ -10,6 +7,7 @@
 #include <QLocale>
 
 #include "platform/single_instance.h"
+#include "platform/thread_priority.h"
 #include "qxadc/device_change.h"
 #include "server/acqserver/acquisition.h"
 #include "server/acqserver/journal.h"
@@ -23,7 +21,6 @@ using namespace std::chrono_literals;
 constexpr char kInstanceName[] = "ACQSERVER.EXE";
 constexpr auto kLongestHandOver = 30s;
 constexpr auto kHandOverPoll = 20ms;
-constexpr int kAboveNormalPriority = -5;
 
 void JournalBuildDate() {
   const QDate date = QFileInfo(QCoreApplication::applicationFilePath()).lastModified().toUTC().date();
@@ -84,7 +81,7 @@ std::int64_t DataServer::Handle(const platform::Message& message) {
 }
 
 void DataServer::AcquisitionThread(const std::stop_token& stop) {
-  setpriority(PRIO_PROCESS, gettid(), kAboveNormalPriority);  // Refused without the privilege, which does no harm.
+  platform::RaiseThreadPriority();
   Acquisition acquisition(*state_, *rings_, watcher_);
   while (!stop.stop_requested()) acquisition.Cycle();
 }

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "platform/thread_priority.h"
+
 namespace qelora::shaker {
 
 LawThread::LawThread(std::unique_ptr<ControlLaw> law, const platform::Clock& clock)
@@ -13,6 +15,7 @@ void LawThread::Post(std::function<void(ControlLaw&)> command) {
 }
 
 void LawThread::Run(const std::stop_token& stop) {
+  platform::RaiseThreadPriority();
   do {
     std::unique_lock lock(mutex_);
     const auto commands = std::exchange(commands_, {});
