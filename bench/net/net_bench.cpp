@@ -104,7 +104,7 @@ const bench::SpeedTarget kFetchLoad("netfetch: 256 raw channels, % of a core", 1
 
 Figures Publish(int channels, int receivers) {
   Require(kHasOwnNetwork, test::kNoOwnNetwork);
-  const test::OwnAddress address("10.9.0.1");
+  const test::ExtraAddress address("10.9.0.1");
   std::vector<test::RigModule> modules;
   for (int serial = 1; serial <= channels / 8; ++serial)
     modules.push_back({.serial = serial, .inputs = QStringList(8, test::Ramp())});

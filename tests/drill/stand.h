@@ -75,7 +75,7 @@ class Stand {
 
   test::Rig rig_;
   Drive drive_;
-  std::list<test::OwnAddress> addresses_;
+  std::list<test::ExtraAddress> addresses_;
   std::unique_ptr<server::SharedState> state_;
   std::vector<Client> clients_;
   /// Empty from the moment that the process has a reason to end, until its successor is known.

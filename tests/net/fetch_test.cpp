@@ -154,7 +154,7 @@ TEST_F(Netfetch, SixteenSendersAreRecordedAndComeAndGoWithoutHarmToEachOther) {
 }
 
 TEST_F(Netfetch, TheListComesFromTheUserSecondStartsThePanelAndItsFile) {
-  const OwnAddress address("10.9.0.1");
+  const ExtraAddress address("10.9.0.1");
   platform::RegistryKey(platform::Hive::kCurrentUser).Write("DemoSender", "10.7.0.1");
   std::optional<RemoteWindow> fetch(std::in_place, "netfetch");
   EXPECT_TRUE(fetch->WaitForText("address", "10.9.0."));

@@ -26,7 +26,7 @@ class Netpublish : public LinkTest {
     return *window_;
   }
 
-  std::optional<OwnAddress> address_;
+  std::optional<ExtraAddress> address_;
   std::optional<Rig> rig_;
   std::optional<Client> client_;
   std::optional<RemoteWindow> window_;
@@ -140,7 +140,7 @@ TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {
 }
 
 TEST_F(Netpublish, AnotherInterfaceDropsTheReceiversAndAnswersTheSearches) {
-  const OwnAddress other("10.9.0.2");
+  const ExtraAddress other("10.9.0.2");
   RemoteWindow& window = Start({.inputs = {Dc(0), Dc(0)}}, {"lab"});
   peer_.Run("r = Receiver('10.9.0.1')");
   ASSERT_TRUE(peer_.Sees("r.names"));
@@ -162,7 +162,7 @@ TEST_F(Netpublish, AnotherInterfaceDropsTheReceiversAndAnswersTheSearches) {
 }
 
 TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {
-  const OwnAddress address("10.9.0.1");
+  const ExtraAddress address("10.9.0.1");
   const Rig rig({.inputs = {Dc(0)}, .channels = {{"input"}}});
   RemoteWindow window("netpublish", {"/z-"});
   ASSERT_TRUE(window.WaitForText("description", " ip:10.9.0.1"));

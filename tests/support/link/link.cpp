@@ -41,11 +41,11 @@ bool EnterOwnNetwork() {
   return Shell("ip link set lo up");
 }
 
-OwnAddress::OwnAddress(const QString& address) : address_(address) {
+ExtraAddress::ExtraAddress(const QString& address) : address_(address) {
   Insist("ip address add " + address_ + "/32 dev lo");
 }
 
-OwnAddress::~OwnAddress() {
+ExtraAddress::~ExtraAddress() {
   Shell("ip address delete " + address_ + "/32 dev lo");
 }
 

@@ -16,10 +16,10 @@ namespace qelora::test {
 bool EnterOwnNetwork();
 
 /// An address that counts as one of this computer, as long as the object lives. Only for an own network.
-class OwnAddress {
+class ExtraAddress {
  public:
-  explicit OwnAddress(const QString& address);
-  ~OwnAddress();
+  explicit ExtraAddress(const QString& address);
+  ~ExtraAddress();
 
  private:
   const QString address_;

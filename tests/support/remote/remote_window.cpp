@@ -64,10 +64,12 @@ std::optional<QString> RemoteWindow::Ask(const QStringList& request) {
   return answer.isEmpty() ? std::nullopt : std::optional(answer.first().toString());
 }
 
-void RemoteWindow::Insist(const QStringList& request) {
-  if (!KeepAsking([&] { return Ask(request).has_value(); }, kPatience)) {
+QString RemoteWindow::Insist(const QStringList& request) {
+  std::optional<QString> answer;
+  if (!KeepAsking([&] { return (answer = Ask(request)).has_value(); }, kPatience)) {
     throw std::runtime_error("out of reach: " + request.join(' ').toStdString());
   }
+  return *answer;
 }
 
 }  // namespace qelora::test

@@ -33,7 +33,7 @@ class RemoteWindow {
   /// Of a program that this object started.
   Process& process() { return *process_; }
 
-  /// A button, check box, group with a check box or menu entry, by its `objectName` or its text; any other control
+  /// A button, check box, group with a check box, menu entry or tab, by its `objectName` or its text; any other control
   /// gets a click in its middle. It does not wait for what follows.
   void Press(const QString& name) { Insist({"press", name}); }
   /// Replaces the text of an edit box.
@@ -42,7 +42,6 @@ class RemoteWindow {
   void Enter(const QString& name, const QString& text) { Insist({"enter", name, text}); }
   /// The window that holds this control.
   void CloseWindowOf(const QString& name) { Insist({"close", name}); }
-  /// Of the row of a list or tree whose first cell has this text. `Press` then chooses from it.
   /// Of the row of a list or tree in which a cell has this text. `Press` then chooses from it.
   void OpenContextMenu(const QString& row) { Insist({"context", row}); }
   /// Picks the entry of a drop-down list.
@@ -50,6 +49,9 @@ class RemoteWindow {
   /// Confirms the open file dialog with this path.
   void ChooseFile(const QString& path) { Insist({"file", path}); }
 
+  /// All cells of a table that the program paints itself, as its menu copies them: with tabs between them and a line
+  /// for each row.
+  QString CopyTable(const QString& name) { return Insist({"copy", name}); }
   /// What the visible widget with this `objectName` shows: its value, text or title; of a table all cells, with tabs
   /// between them and a line for each row. Empty when there is none.
   std::optional<QString> Text(const QString& name) { return Ask({"text", name}); }
@@ -59,7 +61,8 @@ class RemoteWindow {
 
  private:
   std::optional<QString> Ask(const QStringList& request);
-  void Insist(const QStringList& request);
+  /// Asks until it is answered.
+  QString Insist(const QStringList& request);
 
   std::unique_ptr<Process> process_;
   qint64 id_;

@@ -1,7 +1,9 @@
 #include "support/remote/plugin/remote_plugin.h"
 
 #include <QAbstractButton>
+#include <QAbstractSpinBox>
 #include <QApplication>
+#include <QClipboard>
 #include <QComboBox>
 #include <QContextMenuEvent>
 #include <QFileDialog>
@@ -14,6 +16,7 @@
 #include <QLocalSocket>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QTabBar>
 #include <QTableView>
 #include <QTimer>
 #include <optional>
@@ -69,10 +72,9 @@ Answer Later(Object* object, Method method) {
   return QString();
 }
 
-void ClickMiddle(QWidget& control) {
-  const QPointF middle = control.rect().center();
+void Click(QWidget& control, const QPointF& place) {
   for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
-    QMouseEvent event(type, middle, control.mapToGlobal(middle), Qt::LeftButton,
+    QMouseEvent event(type, place, control.mapToGlobal(place), Qt::LeftButton,
                       type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, {});
     QApplication::sendEvent(&control, &event);
   }
@@ -85,17 +87,29 @@ void PressKey(QWidget& control, Qt::Key key) {
   }
 }
 
+/// The tab bar that has it, and its place there.
+std::pair<QTabBar*, int> FindTab(const QString& text) {
+  int tab = -1;
+  auto* bar = FindWidget<QTabBar>([&](const QTabBar& each) {
+    for (tab = each.count() - 1; tab >= 0 && each.tabText(tab).remove('&') != text;) --tab;
+    return tab >= 0 && IsWithinReach(each);
+  });
+  return {bar, tab};
+}
+
 Answer Press(const QString& name) {
   if (auto* group = FindControl<QGroupBox>(name)) return Later(group, [group] { PressKey(*group, Qt::Key_Space); });
   if (auto* button = FindControl<QAbstractButton>(name)) return Later(button, &QAbstractButton::click);
   if (QAction* entry = FindMenuEntry(name)) return Later(entry, &QAction::trigger);
+  if (const auto [bar, tab] = FindTab(name); bar) return Later(bar, [bar, tab] { bar->setCurrentIndex(tab); });
   auto* control =
       FindWidget<QWidget>([&](const QWidget& each) { return each.objectName() == name && IsWithinReach(each); });
-  return Later(control, [control] { ClickMiddle(*control); });
+  return Later(control, [control] { Click(*control, control->rect().center()); });
 }
 
 Answer Type(const QString& name, const QString& text) {
-  auto* edit = FindControl<QLineEdit>(name);
+  const auto* box = FindControl<QAbstractSpinBox>(name);
+  auto* edit = box ? box->findChild<QLineEdit*>() : FindControl<QLineEdit>(name);
   if (!edit) return std::nullopt;
   edit->selectAll();
   edit->insert(text);
@@ -121,8 +135,10 @@ Answer CloseWindowOf(const QString& name) {
 
 Answer Choose(const QString& name, const QString& entry) {
   auto* list = FindControl<QComboBox>(name);
-  if (!list || list->findText(entry) < 0) return std::nullopt;
-  list->setCurrentText(entry);
+  const int index = list ? list->findText(entry) : -1;
+  if (index < 0) return std::nullopt;
+  list->setCurrentIndex(index);
+  emit list->activated(index);
   return QString();
 }
 
@@ -149,6 +165,22 @@ Answer OpenContextMenu(const QString& row) {
   QApplication::postEvent(view->viewport(),
                           new QContextMenuEvent(QContextMenuEvent::Mouse, place, view->viewport()->mapToGlobal(place)));
   return QString();
+}
+
+Answer CopyTable(const QString& name) {
+  const auto* table = FindControl<QAbstractScrollArea>(name);
+  if (!table) return std::nullopt;
+  const QPoint corner(1, 1);
+  Click(*table->viewport(), corner);
+  QContextMenuEvent request(QContextMenuEvent::Mouse, corner, table->viewport()->mapToGlobal(corner));
+  QApplication::sendEvent(table->viewport(), &request);
+  QWidget* menu = QApplication::activePopupWidget();
+  if (!menu) return std::nullopt;
+  for (QAction* entry : menu->actions()) {
+    if (IsNamed(*entry, "Копировать")) entry->trigger();
+  }
+  menu->close();
+  return QGuiApplication::clipboard()->text();
 }
 
 QString TableText(const QAbstractItemModel& model) {
@@ -181,6 +213,7 @@ Answer Obey(const QJsonArray& request) {
   if (verb == "context") return OpenContextMenu(name);
   if (verb == "choose") return Choose(name, request.at(2).toString());
   if (verb == "file") return ChooseFile(name);
+  if (verb == "copy") return CopyTable(name);
   return Text(name);
 }
 
