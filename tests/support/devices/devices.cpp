@@ -7,13 +7,13 @@
 
 namespace qelora::test {
 
-formats::DeviceConfig DeviceAsItIs(int inputs, int serial) {
+formats::DeviceConfig DeviceAsItIs(int inputs, int serial, int type) {
   qxadc::DeviceInfoBlock block{};
-  qxadc::QxOpen(15, 0);
-  qxadc::AdcGetInfo(15, 0, &block);
-  qxadc::QxClose(15, 0);
+  qxadc::QxOpen(type, 0);
+  qxadc::AdcGetInfo(type, 0, &block);
+  qxadc::QxClose(type, 0);
   formats::DeviceConfig device;
-  device.type = 15;
+  device.type = type;
   device.serial = serial;
   device.settings.Channel = (1u << inputs) - 1;
   device.settings.ModaADC = block.adc_mode;
@@ -28,8 +28,8 @@ void SaveDevicesConfig(const formats::DeviceConfig& device) {
   if (!formats::MergeIntoDevicesConfig(path, std::span(&device, 1))) throw std::runtime_error("not saved");
 }
 
-void SaveSensors(int inputs, const QString& unit, double volts_per_unit, int serial) {
-  formats::DeviceConfig device = DeviceAsItIs(inputs, serial);
+void SaveSensors(int inputs, const QString& unit, double volts_per_unit, int serial, int type) {
+  formats::DeviceConfig device = DeviceAsItIs(inputs, serial, type);
   for (int input = 0; input < inputs; ++input) {
     device.channels.push_back(
         {.id = input, .name = QString("Sensor %1").arg(input + 1), .units = unit, .Sense = volts_per_unit});

@@ -2,14 +2,14 @@
 
 #include "formats/devices_config.h"
 
-/// The stored settings of a rig's modules of type 15. Make the rig first, and start the server afterwards.
+/// The stored settings of a rig's modules. Make the rig first, and start the server afterwards.
 namespace qelora::test {
 
-/// The settings that leave a simulated module of type 15 as the rig made it.
-formats::DeviceConfig DeviceAsItIs(int inputs, int serial = 4242);
+/// The settings that leave the first module of a type as the rig made it.
+formats::DeviceConfig DeviceAsItIs(int inputs, int serial = 4242, int type = 15);
 void SaveDevicesConfig(const formats::DeviceConfig& device);
 
 /// Gives a module's inputs sensors of this unit, named "Sensor 1" and so on.
-void SaveSensors(int inputs, const QString& unit, double volts_per_unit, int serial = 4242);
+void SaveSensors(int inputs, const QString& unit, double volts_per_unit, int serial = 4242, int type = 15);
 
 }  // namespace qelora::test

@@ -4,16 +4,15 @@ namespace qelora::test {
 namespace {
 
 constexpr char kExampleSwitch[] = "QELORA_EXAMPLE";
-constexpr double kStandardGain = 10;
 
-std::vector<RigModule> ScenarioModules(double g_per_volt) {
+std::vector<RigModule> ScenarioModules(const RigModule& shaker) {
   // No shaker program drives a module of this type.
-  return {StandardShaker(g_per_volt), {.type = 17, .inputs = {Dc(0)}, .dac_outputs = 1}};
+  return {shaker, {.type = 17, .inputs = {Dc(0)}, .dac_outputs = 1}};
 }
 
 }  // namespace
 
-ShakerScenario::ShakerScenario() : rig_(ScenarioModules(kStandardGain)), trace_(StandardShaker()) {
+ShakerScenario::ShakerScenario(const RigModule& shaker) : rig_(ScenarioModules(shaker)), trace_(shaker) {
   qputenv(kExampleSwitch, "1");
 }
 
@@ -22,7 +21,7 @@ ShakerScenario::~ShakerScenario() {
 }
 
 void ShakerScenario::SetGain(double g_per_volt) const {
-  rig_.Rewrite(ScenarioModules(g_per_volt));
+  rig_.Rewrite(ScenarioModules(StandardShaker(g_per_volt)));
 }
 
 double ShakerScenario::TablePeak(double from_s, double to_s) const {

@@ -10,7 +10,7 @@ namespace qelora::test {
 /// example rig, with the shipped limits and their first example. A second module has an output for others to take.
 class ShakerScenario {
  public:
-  ShakerScenario();
+  explicit ShakerScenario(const RigModule& shaker = StandardShaker());
   ~ShakerScenario();
 
   const Desktop& desktop() const { return desktop_; }

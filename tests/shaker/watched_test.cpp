@@ -1,0 +1,165 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <numeric>
+#include <span>
+
+#include "platform/files.h"
+#include "platform/folders.h"
+#include "recording/writer/tests/records.h"
+#include "server/shared/channel_kind.h"
+#include "support/client/client.h"
+#include "support/devices/devices.h"
+#include "support/shaker/scenario/shaker_scenario.h"
+#include "support/wire.h"
+
+namespace qelora {
+namespace {
+
+using test::TraceClock;
+
+constexpr int kType = 14;
+constexpr int kSerial = 1515;
+constexpr int kInputs = 4;
+constexpr int kRateHz = 25'000;
+/// The first input, and the first channel.
+constexpr int kTable = 0;
+
+/// The standard shaker on a module that does not know what hangs on its inputs.
+test::RigModule ShakerOnUsb() {
+  test::RigModule shaker = test::StandardShaker();
+  shaker.type = kType;
+  shaker.serial = kSerial;
+  shaker.bits = 16;
+  shaker.inputs << test::Dc(0);
+  shaker.channels.clear();
+  return test::OnUsb(shaker);
+}
+
+/// The first example, 1 g from 250 to 1000 Hz in 60 s, for this module's sensors.
+QString Profile() {
+  QByteArray text = test::ReadFile(platform::InstallFolder() + "template/example_SWP_1.kwp");
+  for (int input = 0; input < 3; ++input) {
+    text.replace(QByteArray::number(server::AdcChannelId(15, kSerial, input)),
+                 QByteArray::number(server::AdcChannelId(kType, kSerial, input)));
+  }
+  return test::WriteFile(test::ScratchPath("sweep.kwp"), text);
+}
+
+/// Whether a measured signal in g is an unbroken piece of the true one in volts.
+bool IsPieceOf(std::span<const float> truth, std::span<const float> measured) {
+  constexpr float kHalfStepG = 0.002f;
+  const auto is_same = [](float volts, float g) { return std::abs(volts / test::kShakerVoltsPerG - g) < kHalfStepG; };
+  // Silence at the start would be found in many places, and the middle is in one.
+  constexpr std::size_t kSought = 10'000;
+  const std::size_t half = measured.size() / 2;
+  const auto middle = measured.subspan(half, std::min(half, kSought));
+  const std::size_t place = std::ranges::search(truth, middle, is_same).begin() - truth.begin();
+  return place < truth.size() && place >= half && truth.size() - place >= measured.size() - half &&
+         std::ranges::equal(truth.subspan(place - half, measured.size()), measured, is_same);
+}
+
+/// What a program shows, saved as its user would.
+struct Look {
+  QString path;
+  double from_s;  ///< It was on screen at some moment from here
+  double to_s;    ///< to here.
+};
+
+Look Save(test::RemoteWindow& program, const QString& name) {
+  const Look look{test::ScratchPath(name), TraceClock(), 0};
+  program.Press("Запись");
+  program.ChooseFile(look.path);
+  EXPECT_TRUE(test::WaitFor([&] { return QFile::exists(look.path); }));
+  return {look.path, look.from_s, TraceClock()};
+}
+
+class WatchedSweep : public testing::Test {
+ protected:
+  WatchedSweep() { test::SaveSensors(kInputs, "g", test::kShakerVoltsPerG, kSerial, kType); }
+
+  /// The table's true voltage around a look; what was on screen had been measured a little earlier.
+  std::vector<float> TruthAt(const Look& look) const {
+    constexpr double kLongestDelayS = 5;
+    return scenario_.trace().InputBetween(kTable, look.from_s - kLongestDelayS, look.to_s).volts;
+  }
+
+  void ExpectTrueSweep(const Look& look) const {
+    std::vector<float> shown;
+    for (const QString& line : platform::ReadTextLines(look.path).value().mid(8)) {
+      shown.push_back(line.section('\t', 1).toFloat());
+    }
+    EXPECT_EQ(shown.size(), kRateHz);
+    EXPECT_TRUE(IsPieceOf(TruthAt(look), shown));
+  }
+
+  /// The tone sweeps on while the analyser averages, so the truth is a range.
+  void ExpectTrueSpectrum(const Look& look) const {
+    // The sum of all lines is the tone's power, wherever between them it lies.
+    const std::vector<double> shown = test::PythonNumbers(R"(
+import sys, numpy as np
+hz, db = np.loadtxt(sys.argv[1], skiprows=11, encoding='utf-8-sig').T
+hann_bandwidth = 1.5
+print(hz[db.argmax()], 0.001 * np.sqrt((10 ** (db / 10)).sum() / hann_bandwidth)))",
+                                                          {look.path});
+    const std::vector<float> truth = TruthAt(look);
+    std::vector<double> hz, rms_g;
+    for (std::size_t begin = 0; begin + kRateHz / 10 <= truth.size(); begin += kRateHz / 10) {
+      const auto block = std::span(truth).subspan(begin, kRateHz / 10);
+      const auto crosses = [](float before, float after) { return before < 0 && after >= 0; };
+      hz.push_back(10.0 *
+                   std::inner_product(block.begin(), block.end() - 1, block.begin() + 1, 0, std::plus(), crosses));
+      rms_g.push_back(test::Rms(block) / test::kShakerVoltsPerG);
+    }
+    constexpr double kLineHz = 12.5;
+    EXPECT_THAT(shown[0], IsWithin(hz, kLineHz + 10));
+    EXPECT_THAT(shown[1], IsWithin(rms_g, 0.01));
+  }
+
+  static testing::Matcher<double> IsWithin(const std::vector<double>& range, double tolerance) {
+    const auto [least, most] = std::ranges::minmax(range);
+    return testing::AllOf(testing::Ge(least - tolerance), testing::Le(most + tolerance));
+  }
+
+  const test::RigModule shaker_ = ShakerOnUsb();
+  const test::ShakerScenario scenario_{shaker_};
+};
+
+TEST_F(WatchedSweep, HoldsItsLevelWhileOtherProgramsRecordAndShowIt) {
+  test::Client client;
+  test::RemoteWindow sweep("sweepshake");
+  sweep.Press("Открыть проект ...");
+  sweep.ChooseFile(Profile());
+  ASSERT_TRUE(sweep.WaitForText("journal", "sweep.kwp загружен"));
+  client.WaitForChannel("Sensor 1");
+  test::RemoteWindow scope("multiscope");
+  test::RemoteWindow analyser("narrowspec");
+  test::RemoteWindow recorder("writer");
+  recorder.Type("duration", "1000");
+  recorder.Type("preamble", "0");
+  const double record_s = TraceClock();
+  recorder.Press("record");
+
+  sweep.Press("Старт");
+  ASSERT_TRUE(sweep.WaitForText("journal", "в безопасных пределах", 1, 2 * test::kPatience));
+  const double level_s = TraceClock();
+  client.WaitSeconds(0, 20);
+  const Look shown_sweep = Save(scope, "scope.dtu");
+  const Look shown_spectrum = Save(analyser, "spectrum.dtu");
+  ASSERT_TRUE(sweep.WaitForText("journal", "Виброиспытания закончены", 1, 2 * test::kPatience));
+  const double end_s = TraceClock();
+  recorder.Press("stop");
+  const QString record = writer::WaitForRecords(1).front();
+
+  for (double from_s = level_s; from_s < end_s; from_s += 0.2) {
+    ASSERT_NEAR(scenario_.TablePeak(from_s, from_s + 0.2), 1, 0.15) << from_s - level_s;
+  }
+  ExpectTrueSweep(shown_sweep);
+  ExpectTrueSpectrum(shown_spectrum);
+  const std::vector<float> recorded = writer::Samples(record + "sig0001.ana");
+  EXPECT_GT(recorded.size(), (end_s - level_s) * kRateHz);
+  EXPECT_TRUE(IsPieceOf(scenario_.trace().InputBetween(kTable, record_s - 2, TraceClock()).volts, recorded));
+}
+
+}  // namespace
+}  // namespace qelora
