@@ -1,17 +1,16 @@
 #include "frame/application.h"
 
-#include <QDesktopServices>
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QLibraryInfo>
 #include <QMessageBox>
 #include <QScreen>
 #include <QTimer>
-#include <QUrl>
 #include <algorithm>
 #include <stdexcept>
 
 #include "frame/dialog_qel.h"
+#include "frame/help_window.h"
 #include "frame/message_box.h"
 #include "platform/single_instance.h"
 #include "server/pathctl/pathctl.h"
@@ -78,6 +77,7 @@ int Application::Run(QWidget& main_widget, const WindowRules& rules) {
   closing_ends_program_ = rules.closing_ends_program;
   if (!rules.starts_hidden) main_widget.show();
   const int code = exec();
+  delete help_;
   main_widget_ = nullptr;
   return code;
 }
@@ -135,7 +135,16 @@ void Application::CloseMainWidget() {
 void Application::OpenHelp() {
   const QString page = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirHelp) + applicationName() + ".md";
   if (QFileInfo::exists(page)) {
-    if (!QDesktopServices::openUrl(QUrl::fromLocalFile(page))) emit HelpFailed();
+    // A modal dialog lets the user into no window but its own children.
+    if (!help_ || help_->parentWidget() != activeModalWidget()) help_ = new HelpWindow(activeModalWidget());
+    if (!help_->Open(page)) {
+      delete help_;
+      emit HelpFailed();
+      return;
+    }
+    help_->show();
+    help_->raise();
+    help_->activateWindow();
   } else if (QWidget* window = activeWindow()) {
     NewMessageBox(QMessageBox::NoIcon, window, QFileInfo(page).fileName() + " : file not found!")->open();
   }

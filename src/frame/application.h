@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QApplication>
+#include <QPointer>
 #include <QTranslator>
 #include <functional>
 #include <memory>
@@ -12,6 +13,7 @@
 namespace qelora::frame {
 
 class CDialog_QEL;
+class HelpWindow;
 
 struct WindowRules {
   bool starts_hidden = false;
@@ -39,7 +41,7 @@ class Application : public QApplication {
   int RunNew(const std::function<std::unique_ptr<CDialog_QEL>()>& make_dialog);
 
  signals:
-  /// The help page exists, but no viewer could be started.
+  /// The help page exists, but cannot be read.
   void HelpFailed();
 
  protected:
@@ -56,6 +58,7 @@ class Application : public QApplication {
   QString instance_name_;
   std::optional<platform::NamedMutex> instance_mutex_;
   QWidget* main_widget_ = nullptr;
+  QPointer<HelpWindow> help_;
   bool closing_ends_program_ = true;
   bool close_requested_ = false;
 };

@@ -1,5 +1,3 @@
-#include <QScopeGuard>
-#include <QUrl>
 #include <atomic>
 #include <csignal>
 #include <list>
@@ -60,20 +58,13 @@ class Shell : public testing::Test {
   Panel panel_;
 };
 
-TEST_F(Shell, F1HandsTheProgramsPageToTheDesktop) {
-  const QString opened = ScratchPath("opened");
-  const QString opener = WriteFile(ScratchPath("bin/xdg-open"), "#!/bin/sh\necho \"$1\" >'" + opened.toUtf8() + "'\n");
-  ASSERT_TRUE(QFile::setPermissions(opener, QFile::ReadOwner | QFile::ExeOwner));
-  const QByteArray path = qgetenv("PATH");
-  const auto restore = qScopeGuard([&] { qputenv("PATH", path); });
-  qputenv("PATH", ScratchPath("bin").toUtf8() + ':' + path);
-
+TEST_F(Shell, F1ShowsTheProgramsPage) {
   const Desktop desktop;
   Process meter("freqgauge");
   desktop.Focus(meter.Id());
   desktop.Press("F1");
-  ASSERT_TRUE(WaitFor([&] { return ReadFile(opened).endsWith('\n'); }));
-  EXPECT_TRUE(ReadFile(QUrl::fromEncoded(ReadFile(opened).trimmed()).toLocalFile()).startsWith("# freqgauge"));
+  Process search("/usr/bin/xdotool", {"search", "--sync", "--onlyvisible", "--name", "^freqgauge - Справка$"});
+  EXPECT_EQ(search.WaitForExit(), 0);
 }
 
 TEST_F(Shell, TwoCopiesKeepTheirFilesApart) {
