@@ -13,6 +13,8 @@ constexpr double kGravity = 9.81;
 constexpr char kMilliseconds[] = "мс";
 
 Figure Formatted(double value, const QString& format, const QString& unit) {
+  // A dead channel has neither a signal-to-noise ratio nor a ratio to the other one.
+  if (!std::isfinite(value)) return {value, "No Data"};
   return {value, platform::FormatNumber(format, value) + ' ' + unit};
 }
 

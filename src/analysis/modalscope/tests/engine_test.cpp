@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "analysis/modalscope/figures.h"
 #include "analysis/modalscope/resonances.h"
 #include "analysis/modalscope/tests/fixture.h"
 #include "analysis/modalscope/units.h"
@@ -80,6 +81,15 @@ std::optional<Snapshot> FirstCapture(Detection detection, const Pair<std::vector
     }
   }
   return std::nullopt;
+}
+
+TEST(Figures, ADeadChannelHasNoRatios) {
+  Shock shock;
+  shock.pulses[kMeasured].amplitude = shock.pulses[kMeasured].noise = shock.pulses[kReference].noise = 1;
+  const Figures figures = FiguresOf(shock, {.rate_hz = 1000, .block = 200, .capture = 200}, {"g", "g"});
+  EXPECT_EQ(figures[kSignalToNoise][kReference].text, "No Data");
+  EXPECT_EQ(figures[kSignalToNoise][kMeasured].text, " 0.00 дБ");
+  EXPECT_EQ(figures[kRatio][kReference].text, "No Data");
 }
 
 TEST(Detection, TriggersByTheRuleAndCentresTheCapture) {
