@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "graphs/stripchart/row_meter.h"
+
 namespace qelora::stripchart {
 namespace {
 
@@ -20,7 +22,7 @@ bool History::Shape(int rows, int length, double now, double step_days) {
     for (int position = 0; position < length; ++position) dates_[position] = now - (length - 1 - position) * step_days;
   }
   const bool grows = rows > RowCount();
-  rows_.resize(rows, std::vector<float>(length));
+  rows_.resize(rows, std::vector(length, kGap));
   return grows;
 }
 

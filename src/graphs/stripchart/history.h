@@ -12,7 +12,8 @@ struct Point {
   std::vector<float> values;
 };
 
-/// The newest points of all rows, as rings. A position counts from the oldest; places without a point hold zero.
+/// The newest points of all rows, as rings. A position counts from the oldest; places before the first
+/// point are gaps.
 class History {
  public:
   /// A new length clears all, and dates the empty places back from `now` in steps of `step_days`. Otherwise the rows

@@ -45,7 +45,10 @@ void StripView::Configure(const Settings& settings, const frame::ChannelList& ch
 
   const TimeAxis axis = AxisOf(settings);
   SetAltCoords(static_cast<int>(axis.is_relative ? glchart::XMode::kUniform : glchart::XMode::kDates));
-  if (axis != std::exchange(axis_, axis)) ShowRange(axis.first, axis.span, 0, axis.span);
+  if (axis != std::exchange(axis_, axis)) {
+    ShowRange(axis.first, axis.span, 0, axis.span);
+    SetPx(axis.points - 1);  // The read-out tells the newest values.
+  }
   const QString unit = TimeUnitText(settings.time_unit);
   const QString time_format = (settings.time_unit == TimeUnit::kSeconds ? "Время %7.1f " : "Время %7.2f ") + unit;
   FormatX(axis.is_relative ? time_format : "%d:%02d:%02d %d/%02d/%02d");

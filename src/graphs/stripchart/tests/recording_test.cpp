@@ -104,7 +104,7 @@ TEST_F(RecordingTest, AContinuedLogComesBackInFrontOfTheNewPoints) {
   Restart();
   Record({5, 6}, {QDate(2024, 3, 11), QTime(0, 0)});
   EXPECT_EQ(Curve(kRestoredRows - 1), "2 nan nan 4 5 6");
-  EXPECT_EQ(Curve(kRestoredRows), "0 0 0 0 5 6");
+  EXPECT_EQ(Curve(kRestoredRows), "nan nan nan nan 5 6");
   EXPECT_EQ(DateCell(recording->history().Date(3)), "2024/03/09  23:59:58");
   EXPECT_EQ(recording->Elapsed(), 7 * settings.interval);
   EXPECT_EQ(Lines("plot.dtu").size(), 7 + 7);
@@ -123,7 +123,7 @@ TEST_F(RecordingTest, OtherColumnsOrForeignBytesMoveTheLogToAFreeName) {
   Record({2, 3});
   EXPECT_EQ(platform::ReadField(settings.file_base), "plot12");
   EXPECT_EQ(Lines("plot12.dtu").size(), 9);
-  EXPECT_EQ(Curve(), "0 0 1 2 3");
+  EXPECT_EQ(Curve(), "nan nan 1 2 3");
 
   platform::WriteField(settings.file_base, u"../logs\\plot1");
   Restart();
