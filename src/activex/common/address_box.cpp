@@ -1,8 +1,10 @@
 #include "activex/common/address_box.h"
 
+#include <QFocusEvent>
 #include <QRegularExpression>
 #include <QValidator>
 #include <algorithm>
+#include <utility>
 
 namespace qelora::activex {
 namespace {
@@ -53,6 +55,16 @@ void AddressBox::SetAddress(std::uint32_t address) {
 
 QSize AddressBox::sizeHint() const {
   return {fontMetrics().horizontalAdvance("0255.255.255.2550"), QLineEdit::sizeHint().height()};
+}
+
+void AddressBox::focusInEvent(QFocusEvent* event) {
+  QLineEdit::focusInEvent(event);
+  is_entered_by_click_ = event->reason() == Qt::MouseFocusReason;
+}
+
+void AddressBox::mouseReleaseEvent(QMouseEvent* event) {
+  QLineEdit::mouseReleaseEvent(event);
+  if (std::exchange(is_entered_by_click_, false) && !hasSelectedText()) selectAll();
 }
 
 }  // namespace qelora::activex

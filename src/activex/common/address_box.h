@@ -7,7 +7,8 @@
 namespace qelora::activex {
 
 /// An entry box for an IPv4 address. It takes only what can still become one: four numbers up to 255 between dots.
-/// A comma or a blank types the dot, and a digit that the number has no room for begins the next one.
+/// A comma or a blank types the dot, and a digit that the number has no room for begins the next one. The click that
+/// enters the box selects the address, as the Tab key does, so that typing replaces it.
 class AddressBox : public QLineEdit {
  public:
   explicit AddressBox(QWidget* parent = nullptr);
@@ -20,6 +21,13 @@ class AddressBox : public QLineEdit {
 
   QSize sizeHint() const override;
   QSize minimumSizeHint() const override { return sizeHint(); }
+
+ protected:
+  void focusInEvent(QFocusEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
+
+ private:
+  bool is_entered_by_click_ = false;
 };
 
 }  // namespace qelora::activex

@@ -62,6 +62,15 @@ TEST(AddressBox, TakesOnlyWhatCanBecomeAnAddress) {
   AddressBox box;
   box.SetAddress(0xFF00FE01);
   EXPECT_EQ(box.text(), "255.0.254.1");
+
+  QFocusEvent enter(QEvent::FocusIn, Qt::MouseFocusReason);
+  QApplication::sendEvent(&box, &enter);
+  QTest::mouseClick(&box, Qt::LeftButton);
+  QTest::keyClicks(&box, "10.0.0.1");
+  EXPECT_EQ(box.text(), "10.0.0.1");
+  QTest::mouseClick(&box, Qt::LeftButton, {}, {box.width() - 2, box.height() / 2});
+  QTest::keyClicks(&box, "2");
+  EXPECT_EQ(box.text(), "10.0.0.12") << "a further click goes to its place";
 }
 
 }  // namespace
