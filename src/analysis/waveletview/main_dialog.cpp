@@ -89,13 +89,9 @@ void MainDialog::ConnectControls() {
 
   // Of whatever range the user makes, only the span is kept.
   activex::CoupleColourBar(*picture_, *colours_);
-  const auto take_colour_span = [this] {
-    EditWithoutApply([this](Settings& settings) { settings.colour_span = static_cast<float>(picture_->LevelSpan()); });
-    ShowColourSpan();
-  };
-  connect(colours_, &colorbar::CColorbarCtrl::MouseUp, this, take_colour_span);
-  connect(colours_, &colorbar::CColorbarCtrl::MouseWheel, this, take_colour_span);
-  connect(picture_, &activex::CHeatplotCtrl::ViewChanged, this, take_colour_span);
+  connect(colours_, &colorbar::CColorbarCtrl::MouseUp, this, &MainDialog::TakeColourSpan);
+  connect(colours_, &colorbar::CColorbarCtrl::MouseWheel, this, &MainDialog::TakeColourSpan);
+  connect(picture_, &activex::CHeatplotCtrl::ViewChanged, this, &MainDialog::TakeColourSpan);
 }
 
 // Settings ------------------------------------------------------------------------------------------------------------
@@ -109,6 +105,9 @@ void MainDialog::Validate(Settings& wanted) const {
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   const frame::ChannelInfo channel = channels()[settings().channel];
   if (!IsInitialised()) pictured_ = {previous, channels()[previous.channel]};
+  if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
+    fits_colours_ = source == SettingsSource::kDefaults;
+  }
   JournalChanges({settings(), channel},
                  obeying_host_ || source == SettingsSource::kFile || source == SettingsSource::kPanel);
   if (channel.rate_hz > 0) {
@@ -156,6 +155,11 @@ void MainDialog::ShowColourSpan() {
   picture_->SetLevelLow(-kShareBelowZero * settings().colour_span);
   picture_->SetLevelSpan(settings().colour_span);
   activex::ShowLevelsOnBar(*picture_, *colours_);
+}
+
+void MainDialog::TakeColourSpan() {
+  EditWithoutApply([this](Settings& settings) { settings.colour_span = static_cast<float>(picture_->LevelSpan()); });
+  ShowColourSpan();
 }
 
 void MainDialog::ApplyTypedSpan() {
@@ -211,6 +215,9 @@ void MainDialog::StartReader() {
 
 void MainDialog::ShowRows(const std::vector<float>& rows) {
   analysis::AppendRows(*picture_, rows);
+  if (!std::exchange(fits_colours_, false)) return;
+  picture_->FitLevelRange();
+  TakeColourSpan();
 }
 
 void MainDialog::WriteResult() {

@@ -33,6 +33,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void JournalChanges(const Choice& wanted, bool is_whole_set);
   void ConfigurePicture();
   void ShowColourSpan();
+  void TakeColourSpan();
   void ApplyTypedSpan();
   void ToggleRunning();
   void StartReader();
@@ -52,6 +53,7 @@ class MainDialog : public frame::Instrument<Settings> {
   Choice pictured_ = {};
   bool running_ = true;
   bool obeying_host_ = false;
+  bool fits_colours_ = false;  ///< To the first rows, since nobody has chosen a span.
   /// From the host; it waits for the next command that applies.
   std::optional<float> pending_colour_span_;
 };

@@ -49,6 +49,7 @@ TEST(Waveletview, SavesAToneAndALevelInTheirBands) {
   EXPECT_EQ(TextOf(Control(dialog, "span")), "9.9968");
 
   ASSERT_TRUE(WaitForRows(picture, 120));
+  EXPECT_GT(dialog.settings().colour_span, 1000) << "the first colours must not saturate";
   Click(Control(dialog, "save"));
   const QString path = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult) + "waveletview.gru";
   EXPECT_THAT(PythonNumbers(R"(
