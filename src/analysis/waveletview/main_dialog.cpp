@@ -89,9 +89,13 @@ void MainDialog::ConnectControls() {
 
   // Of whatever range the user makes, only the span is kept.
   activex::CoupleColourBar(*picture_, *colours_);
-  connect(colours_, &colorbar::CColorbarCtrl::MouseUp, this, &MainDialog::TakeColourSpan);
-  connect(colours_, &colorbar::CColorbarCtrl::MouseWheel, this, &MainDialog::TakeColourSpan);
-  connect(picture_, &activex::CHeatplotCtrl::ViewChanged, this, &MainDialog::TakeColourSpan);
+  const auto take_users_choice = [this] {
+    fits_colours_ = false;
+    TakeColourSpan();
+  };
+  connect(colours_, &colorbar::CColorbarCtrl::MouseUp, this, take_users_choice);
+  connect(colours_, &colorbar::CColorbarCtrl::MouseWheel, this, take_users_choice);
+  connect(picture_, &activex::CHeatplotCtrl::ViewChanged, this, take_users_choice);
 }
 
 // Settings ------------------------------------------------------------------------------------------------------------
@@ -215,9 +219,10 @@ void MainDialog::StartReader() {
 
 void MainDialog::ShowRows(const std::vector<float>& rows) {
   analysis::AppendRows(*picture_, rows);
-  if (!std::exchange(fits_colours_, false)) return;
+  if (!fits_colours_) return;
   picture_->FitLevelRange();
   TakeColourSpan();
+  fits_colours_ = picture_->Row(0).empty();
 }
 
 void MainDialog::WriteResult() {

@@ -53,7 +53,7 @@ class MainDialog : public frame::Instrument<Settings> {
   Choice pictured_ = {};
   bool running_ = true;
   bool obeying_host_ = false;
-  bool fits_colours_ = false;  ///< To the first rows, since nobody has chosen a span.
+  bool fits_colours_ = false;  ///< Until the picture is full, since nobody has chosen a span.
   /// From the host; it waits for the next command that applies.
   std::optional<float> pending_colour_span_;
 };
