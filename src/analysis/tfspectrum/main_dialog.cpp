@@ -44,6 +44,9 @@ MainDialog::MainDialog() : Instrument(kProgram) {
 void MainDialog::LayOut() {
   stage_->addWidget(frame::Named(picture_, "picture"));
   stage_->addWidget(frame::Named(waiting_, "waiting"));
+  stage_->addWidget(frame::Named(no_rows_, "no_rows"));
+  no_rows_->setAlignment(Qt::AlignCenter);
+  no_rows_->setWordWrap(true);
   auto* upper = new QWidget;
   analysis::LayOutAnalyser(*upper, stage_, NewSideColumn());
   auto* column = new QVBoxLayout(this);
@@ -129,7 +132,7 @@ void MainDialog::StartMeasuring() {
   SetUpPicture();
   zoom_.emplace(geometry, transform);
   ShowProgress({{}, zoom_->Countdown()});
-  stage_->setCurrentWidget(waiting_);
+  stage_->setCurrentWidget(geometry.GivesRows() ? static_cast<QWidget*>(waiting_) : no_rows_);
   start_->setEnabled(false);
   stop_->setEnabled(true);
 

@@ -59,6 +59,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QStackedWidget* stage_ = new QStackedWidget;
   activex::CHeatplotCtrl* picture_ = new activex::CHeatplotCtrl;
   activex::CDQxProgress* waiting_ = new activex::CDQxProgress;
+  QLabel* no_rows_ = new QLabel("Строк не будет: для такой полосы разрешение слишком мелкое.");
   colorbar::CColorbarCtrl* colours_ = new colorbar::CColorbarCtrl;
   QPushButton* start_ = nullptr;
   QPushButton* stop_ = nullptr;

@@ -37,6 +37,7 @@ void Zoom::Reset() {
 }
 
 int Zoom::Countdown() const {
+  if (!kernel_) return 0;
   const auto whole_seconds = [this](double samples) { return std::floor(samples / geometry_.BasebandRateHz()); };
   const double left_s = whole_seconds(geometry_.TransformLength()) - whole_seconds(static_cast<double>(samples_));
   return static_cast<int>(std::clamp(left_s, 0.0, 1e9));

@@ -32,7 +32,7 @@ class Zoom {
   /// Starts the history anew, for samples that do not follow the last ones.
   void Reset();
 
-  /// Whole seconds until the first row; 0 in the last of them, and after it.
+  /// Whole seconds until the first row; 0 in the last of them, after it, and when there never will be one.
   int Countdown() const;
   /// Shorter than `interval_s` while the history is.
   Trace NewestTrace(double interval_s) const;

@@ -68,6 +68,15 @@ std::vector<float> RowOfRun(const std::function<void(Settings&)>& choose) {
   return {row.begin(), row.end()};
 }
 
+TEST(Tfspectrum, SaysThatABandIsTooWideForItsResolution) {
+  const Rig rig({.inputs = {Dc(0)}});
+  RunningDialog<MainDialog> dialog;
+  dialog.Edit([](Settings& s) { s.centre_hz = 2000, s.band_hz = 100, s.resolution = 6; });
+  Click(Control(dialog, "start"));
+  EXPECT_TRUE(Control(dialog, "no_rows").isVisible());
+  EXPECT_EQ(TextOf(Control(dialog, "countdown")), "");
+}
+
 TEST(Tfspectrum, RunsTheChosenTransform) {
   const Rig rig({.inputs = {Sine(202.5, 1)}});
   const std::vector<float> row = RowOfRun([](Settings& s) { s.Choose(Transform::kReducedInterference); });
