@@ -99,6 +99,7 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
       !port().Read(port().Echo(), time_of(margin + window) - meter().response().delay_s, echo)) {
     return false;
   }
+  const bool is_overloaded = CheckOverload(record);
   shaker::SubtractOffset(record, meter().Offset(shaker::ControlRow(setup().rows)));
   std::vector<float> upward = record;
   dsp::Scale(upward, profile_.Sign());
@@ -124,6 +125,7 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
                MeasurePulseDuration(centre, upward, profile_, Rate())};
   CheckShakerLimits(shock.row);
   Publish(std::move(shock));
+  if (is_overloaded) return true;
   is_main ? Correct(peak) : Calibrate(peak);
   return true;
 }

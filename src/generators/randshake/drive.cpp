@@ -43,7 +43,8 @@ std::span<const float> RandomDrive::MakeSecond(double start_s, double level) {
   for (Tone& tone : tones_) tone.AddTo(second_, rate_hz_, tone_time_s_, level);
 
   const auto most = static_cast<float>(most_mv_);
-  is_clipped_ = shaker::PeakMagnitude(second_) >= most;
+  const auto is_clipped = [most](float sample) { return std::abs(sample) >= most; };
+  clipped_share_ = static_cast<double>(std::ranges::count_if(second_, is_clipped)) / rate_hz_;
   shaker::ClipTo(second_, most);
 
   settings_.push_back({start_s, level, tone_time_s_});

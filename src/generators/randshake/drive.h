@@ -29,8 +29,8 @@ class RandomDrive {
 
   /// The second that will play from `start_s` on, clipped to the shaker's voltage.
   std::span<const float> MakeSecond(double start_s, double level);
-  /// Whether that second reached the voltage.
-  bool IsClipped() const { return is_clipped_; }
+  /// How much of that second lies at the voltage.
+  double ClippedShare() const { return clipped_share_; }
   /// What was playing at a moment of the last few seconds.
   Setting SettingAt(double time_s) const;
 
@@ -58,7 +58,7 @@ class RandomDrive {
   double tone_time_s_ = 0;
 
   std::vector<float> second_;
-  bool is_clipped_ = false;
+  double clipped_share_ = 0;
   std::deque<Setting> settings_;
 };
 

@@ -5,6 +5,7 @@
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
 #include "generators/common/control/motion.h"
+#include "generators/common/control/overload.h"
 #include "generators/randshake/equaliser.h"
 
 namespace qelora::randshake {
@@ -62,13 +63,14 @@ const Measurement* Meter::Measure(double end_s) {
     if (!spectrum || !port_.Read(row.id, end_s, samples_)) return nullptr;
     const double to_g = shaker::GravitiesPerUnit(row.unit);
     Reading& reading = result.rows[index];
+    reading.is_overloaded = shaker::IsOverloaded(port_, row.id, samples_);
     reading.peak = to_g * dsp::MinMax(samples_).Peak();
     reading.rms = to_g * dsp::StandardDeviation(samples_);
     reading.last_tenth_rms = to_g * dsp::StandardDeviation(std::span(samples_).last(samples_.size() / 10));
     reading.density = spectrum->density;
     dsp::Scale(reading.density, static_cast<float>(to_g * to_g));
     reading.band_rms = target_.RmsOf(reading.density);
-    if (row.role != Role::kMeasuring) result.peak_g = std::max(result.peak_g, reading.peak);
+    if (row.GuardsShaker()) result.peak_g = std::max(result.peak_g, reading.peak);
     oldest = std::min(oldest, spectrum->completed);
     if (row.role == Role::kControl) oldest_control = std::min(oldest_control, spectrum->completed);
   }

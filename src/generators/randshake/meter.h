@@ -17,6 +17,8 @@ struct Reading {
   /// From the spectrum, which is somewhat older than the samples.
   double band_rms = 0;
   std::vector<float> density = {};
+  /// The true values are above these.
+  bool is_overloaded = false;
 };
 
 struct Measurement {

@@ -66,6 +66,7 @@ void RandomLaw::Cycle() {
   due_s_ = end_s + 1;
 
   const bool is_undisturbed = output().CompleteCycle(measured->from_s, end_s);
+  if (const std::optional<shaker::JournalEntry> overload = CheckOverload(*measured)) return Alarm(*overload);
   if (!rest_) {
     rest_ = {std::max(kAboveNoise * measured->drive_rms_mv, target_.preview.rms_g / 1000), measured->rows};
     first_drive_ = clock().Now();
@@ -104,7 +105,7 @@ void RandomLaw::QueueSecond(double start_s) {
   if (jump_s_ == kNotQueued) jump_s_ = start_s;
   const int code = output().Continue(start_s, drive_.MakeSecond(start_s, level_));
   NoteWriteResult(code);
-  if (code == 0 && drive_.IsClipped()) Note({"Достигнуто максимальное напряжение генератора"});
+  if (code == 0) WatchVoltage();
 }
 
 void RandomLaw::Control(const Measurement& measured, double end_s) {

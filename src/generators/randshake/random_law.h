@@ -79,12 +79,15 @@ class RandomLaw : public shaker::ControlLaw {
   void Report(const Measurement& measured, bool is_test_time);
 
   // random_law_alarms.cpp
+  std::optional<shaker::JournalEntry> CheckOverload(const Measurement& measured) const;
   std::optional<shaker::JournalEntry> CheckSensorsInApproach(const Measurement& measured) const;
   /// `level` is the one that was playing at the end of the second.
   std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;
   std::optional<shaker::JournalEntry> CheckTransfer(const Measurement& measured) const;
   std::optional<shaker::JournalEntry> CountOverload(const Measurement& measured);
   void WarnOfPower(const Measurement& measured);
+  /// Of the second that was just queued.
+  void WatchVoltage();
 
   RandomSetup setup_;
   const Target target_;
@@ -110,6 +113,9 @@ class RandomLaw : public shaker::ControlLaw {
   /// From when on the last jump of the drive plays; infinite until it is queued.
   double jump_s_ = 0;
   bool has_warned_of_power_ = false;
+  std::optional<platform::Clock::SteadyTime> full_drive_noted_;
+  /// Without a break until now.
+  int distorted_seconds_ = 0;
   int peaks_left_;
 
   std::vector<std::vector<float>> averaged_;

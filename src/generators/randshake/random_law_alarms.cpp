@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "generators/common/control/overload.h"
 #include "generators/randshake/random_law.h"
 
 namespace qelora::randshake {
@@ -17,6 +18,11 @@ constexpr double kDeadOverOwnNoise = 2;
 constexpr double kAudibleOverOwnNoise = 8;
 /// The peaks of the drive over its RMS.
 constexpr double kCrestFactor = 4.5;
+/// Noise that is clipped at less than twice its RMS no longer has the profile's spectrum.
+constexpr double kDistortedShare = 0.05;
+constexpr int kMostDistortedSeconds = 5;
+/// A drive that touches the voltage in most seconds must not fill the log.
+constexpr std::chrono::minutes kFullDriveNotePeriod{1};
 
 /// Of the first control channel whose row is suspect.
 template <typename Predicate>
@@ -31,6 +37,13 @@ std::optional<shaker::JournalEntry> FindLooseSensor(const std::vector<shaker::CH
 }
 
 }  // namespace
+
+std::optional<shaker::JournalEntry> RandomLaw::CheckOverload(const Measurement& measured) const {
+  for (std::size_t row = 0; row < setup_.rows.size(); ++row) {
+    if (setup_.rows[row].GuardsShaker() && measured.rows[row].is_overloaded) return OverloadOf(setup_.rows[row]);
+  }
+  return std::nullopt;
+}
 
 std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsInApproach(const Measurement& measured) const {
   const bool is_blind =
@@ -67,6 +80,20 @@ void RandomLaw::WarnOfPower(const Measurement& measured) {
   has_warned_of_power_ = true;
   Note({"Возможна нехватка мощности генератора для выведения испытаний на 100% уровень", kRefusalColor});
   Note({"Необходимо увеличить усиление или изменить параметры испытаний", shaker::kWarningColor, 30});
+}
+
+void RandomLaw::WatchVoltage() {
+  const double share = drive_.ClippedShare();
+  const platform::Clock::SteadyTime now = clock().Now();
+  if (share > 0 && (!full_drive_noted_ || now - *full_drive_noted_ >= kFullDriveNotePeriod)) {
+    full_drive_noted_ = now;
+    Note({"Достигнуто максимальное напряжение генератора"});
+  }
+  distorted_seconds_ = share > kDistortedShare ? distorted_seconds_ + 1 : 0;
+  // Who goes on all the same is not asked again.
+  if (distorted_seconds_ == kMostDistortedSeconds) {
+    Alarm({"Необходимо увеличить максимальное напряжение или увеличить коэффициент усиления", kRefusalColor, 29});
+  }
 }
 
 }  // namespace qelora::randshake

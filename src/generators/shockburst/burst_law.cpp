@@ -83,6 +83,7 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
       !port().Read(port().Echo(), end_of(echo) - meter().response().delay_s, echo)) {
     return false;
   }
+  const bool is_overloaded = CheckOverload(burst.record);
   shaker::SubtractOffset(burst.record, dsp::Mean(burst.record));
   const float peak = shaker::PeakMagnitude(burst.record);
   burst.row = {peak, shaker::ComputeVelocityDisplacement(burst.record, Rate(), control().unit),
@@ -97,7 +98,7 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   if (kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts) CheckCoefficient();
   CheckShakerLimits(burst.row);
   Publish(std::move(burst));
-  if (kind == Stage::kPreliminary) Calibrate(peak);
+  if (kind == Stage::kPreliminary && !is_overloaded) Calibrate(peak);
   return true;
 }
 

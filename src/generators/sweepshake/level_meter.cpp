@@ -7,6 +7,7 @@
 
 #include "dsp/convert.h"
 #include "dsp/statistics.h"
+#include "generators/common/control/overload.h"
 #include "generators/sweepshake/references.h"
 
 namespace qelora::sweepshake {
@@ -36,6 +37,10 @@ double AmplitudeByRms(std::span<const Value> periods) {
 }
 
 }  // namespace
+
+bool IsMeasurable(double frequency_hz, double rate_hz) {
+  return frequency_hz >= 2 * rate_hz / kLongestBlock && frequency_hz < rate_hz / 2;
+}
 
 int PeriodsPerBlock(double frequency_hz) {
   const int periods = std::max(2, static_cast<int>(std::pow(std::log(frequency_hz) - 0.1, 2)));
@@ -82,13 +87,14 @@ void LevelMeter::TakeLastSecond(double frequency_hz, double end_s) {
 
 std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
   if (!port_.Read(sensor.id, end_s_, block_)) return std::nullopt;
+  const bool is_overloaded = shaker::IsOverloaded(port_, sensor.id, block_);
   dsp::Convert(block_, block_, 1, static_cast<float>(dsp::Mean(block_)));
   if (is_filtered_) filter_.Filter(block_, block_);
   const std::span<const float> periods = Periods(block_);
   const double gravities = shaker::GravitiesPerUnit(sensor.unit);
   const auto in_g = [&](double level) { return std::max(level, kLeastLevel) * gravities; };
 
-  Reading reading;
+  Reading reading{.is_overloaded = is_overloaded};
   if (sensor.role == Role::kControl || sensor.method == Method::kSelective) {
     reading.level_g = reading.selective_g = in_g(SelectiveAmplitude(periods));
   }

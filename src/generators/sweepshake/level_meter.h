@@ -10,6 +10,9 @@
 
 namespace qelora::sweepshake {
 
+/// Whether two periods fit into the longest block, and each has more than two samples.
+bool IsMeasurable(double frequency_hz, double rate_hz);
+
 /// How many whole periods a level is measured over: at least 2, and at least 20 ms.
 int PeriodsPerBlock(double frequency_hz);
 
@@ -20,6 +23,8 @@ struct Reading {
   /// Only of a sensor that guards the shaker.
   double velocity_mm_s = 0;
   double displacement_mm = 0;
+  /// The true levels are above those that were measured.
+  bool is_overloaded = false;
 };
 
 /// Measures levels over the whole periods of the drive that end last before a moment. Every function that returns an

@@ -61,6 +61,7 @@ class SweepLaw : public shaker::ControlLaw {
 
   // sweep_law_alarms.cpp
   std::optional<shaker::JournalEntry> CheckShakerLimits() const;
+  std::optional<shaker::JournalEntry> CheckOverload() const;
   std::optional<shaker::JournalEntry> CheckSensors() const;
   std::optional<shaker::JournalEntry> CheckCorridor();
   std::optional<shaker::JournalEntry> CheckTransfer() const;

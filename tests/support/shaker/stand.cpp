@@ -63,6 +63,7 @@ ShakerStand::ShakerStand(const RigModule& module)
   const simulator::ModuleSpec spec = SpecOf(module);
   front_end_ = std::make_unique<simulator::FrontEnd>(spec.hardware, spec.surroundings.inputs);
   front_end_->Restart(module.rate_hz, module.dac_rate_hz, 1, {});
+  input_range_v_ = spec.hardware.adc.range_v;
   input_step_v_ = simulator::ResolutionVolts(spec.hardware.adc);
   output_step_mv_ = 1000 * simulator::ResolutionVolts(spec.hardware.dac);
   module_.channels.resize(module.inputs.size());
@@ -146,6 +147,15 @@ int ShakerStand::CountInJournal(const QString& text) const {
 
 double ShakerStand::Rate(shaker::ChannelId channel) {
   return channels_.contains(channel) ? module_.rate_hz : 0;
+}
+
+shaker::MeasuringRange ShakerStand::Range(shaker::ChannelId channel) {
+  for (int input = 0; input < module_.inputs.size(); ++input) {
+    if (InputId(input) != channel) continue;
+    const double full_scale = input_range_v_ / module_.channels[input].sensitivity;
+    return {-full_scale, full_scale};
+  }
+  return {};
 }
 
 std::optional<double> ShakerStand::Time(shaker::ChannelId id) {

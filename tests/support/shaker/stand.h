@@ -77,6 +77,7 @@ class ShakerStand : public shaker::Port {
   int CountInJournal(const QString& text) const;
 
   double Rate(shaker::ChannelId channel) override;
+  shaker::MeasuringRange Range(shaker::ChannelId channel) override;
   std::optional<double> Time(shaker::ChannelId channel) override;
   bool Read(shaker::ChannelId channel, double end_s, std::span<float> samples) override;
   shaker::ChannelId Echo() override;
@@ -123,6 +124,7 @@ class ShakerStand : public shaker::Port {
   RigModule module_;
   const std::int64_t ratio_;
   std::unique_ptr<simulator::FrontEnd> front_end_;
+  double input_range_v_ = 0;
   double input_step_v_ = 0;
   double output_step_mv_ = 0;
   FakeClock clock_;

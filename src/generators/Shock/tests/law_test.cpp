@@ -159,6 +159,45 @@ TEST(ShockLaw, EachLimitPausesAtOnceWithItsClauseAndNoPulseIsLostOrAdded) {
   }
 }
 
+TEST(ShockLaw, TheMeasuringNoiseIsHeldToTheShakersLimitsAndToTheInputsRange) {
+  const struct {
+    float shaker::SHAKERINFO::*limit;
+    float value;
+    const char* more_keys;
+    const char* alarm;
+  } cases[] = {{&shaker::SHAKERINFO::acceleration_g, 5, "", "Максимальное ускорение "},
+               {&shaker::SHAKERINFO::velocity_m_s, 0.05f, "", "Максимальная скорость "},
+               {&shaker::SHAKERINFO::displacement_up_mm, 1, "", "Максимальное перемещение "},
+               {&shaker::SHAKERINFO::acceleration_g, 100, R"("range": 0.5)", "Перегрузка измерительного канала Стол"}};
+  for (const auto& [limit, value, more_keys, alarm] : cases) {
+    test::RigModule module = test::StandardShaker();
+    module.more_keys = more_keys;
+    SHOCKPROFILE profile = TenG();
+    profile.noise_mv = 400;
+    ShockRun run(profile, module);
+    run.setup.shaker.*limit = value;
+    EXPECT_THAT(run.UntilAlarm(4).text.toStdString(), testing::StartsWith(alarm));
+    EXPECT_EQ(run.results.status.stage, Stage::kResponse);
+  }
+}
+
+TEST(ShockLaw, AnInputThatClipsPausesTheTestAndNeverRaisesTheDrive) {
+  test::RigModule module = test::StandardShaker();
+  module.more_keys = R"("range": 0.9)";  // 9 g
+  ShockRun run(TenG(10), module);
+  for (int shock = 0; shock < 4; ++shock) {
+    EXPECT_EQ(run.UntilAlarm().text, "Перегрузка измерительного канала Стол");
+    run.law().Resume();
+  }
+  EXPECT_LT(PeakOf(run.Drive()), 1030);
+
+  SHOCKPROFILE profile = TenG(10);
+  profile.preliminary_amplitude = 9.5;
+  ShockRun preliminary(profile, module);
+  EXPECT_EQ(preliminary.UntilAlarm().text, "Перегрузка измерительного канала Стол");
+  EXPECT_EQ(preliminary.results.status.stage, Stage::kPreliminary);
+}
+
 TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilence) {
   SHOCKPROFILE profile = TenG();
   profile.shock_count = 100;

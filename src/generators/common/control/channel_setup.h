@@ -41,6 +41,7 @@ struct CHANNELINFO {
 
   bool IsUsed() const { return role != Role::kOff; }
   bool IsSensor() const { return IsUsed() && role != Role::kCommonControl; }
+  bool GuardsShaker() const { return role == Role::kControl || role == Role::kObserving; }
 
   bool operator==(const CHANNELINFO&) const = default;
 };

@@ -9,6 +9,12 @@ namespace qelora::shaker {
 /// A channel's identity, which outlives every shift of the server's list.
 using ChannelId = std::int32_t;
 
+/// Where a channel's converter clips, in the channel's unit.
+struct MeasuringRange {
+  double low = 0;
+  double high = 0;
+};
+
 /// All that a control law knows of the world: one output, and the channels that it reads and publishes. Times are
 /// seconds of the server, and a block is named by the time just after its last sample.
 class Port {
@@ -17,6 +23,8 @@ class Port {
 
   /// 0 for a channel that is not listed.
   virtual double Rate(ChannelId channel) = 0;
+  /// Empty, from 0 to 0, for a channel that is not listed.
+  virtual MeasuringRange Range(ChannelId channel) = 0;
   /// How far the channel has come; empty when it is not listed.
   virtual std::optional<double> Time(ChannelId channel) = 0;
   /// False when the block is refused or holds a NaN.

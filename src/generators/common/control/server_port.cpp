@@ -24,6 +24,14 @@ double ServerPort::Rate(ChannelId channel) {
   return index ? data_.Frequency(*index) : 0;
 }
 
+MeasuringRange ServerPort::Range(ChannelId channel) {
+  const std::optional<int> index = data_.FindChannelById(channel);
+  if (!index) return {};
+  const double full_scale = data_.MaxLevel(*index);
+  const double shift = data_.ShifLevel(*index);
+  return {-full_scale - shift, full_scale - shift};
+}
+
 std::optional<double> ServerPort::Time(ChannelId channel) {
   const std::optional<int> index = data_.FindChannelById(channel);
   const double time_s = index ? data_.CurrentTime(*index) : -1;

@@ -26,6 +26,7 @@ class ServerPort : public Port {
   void HoldSettings(const std::vector<CHANNELINFO>& rows);
 
   double Rate(ChannelId channel) override;
+  MeasuringRange Range(ChannelId channel) override;
   std::optional<double> Time(ChannelId channel) override;
   bool Read(ChannelId channel, double end_s, std::span<float> samples) override;
   ChannelId Echo() override { return echo_; }

@@ -208,10 +208,13 @@ TEST(RandomLaw, NoSampleExceedsTheVoltageAndNothingWindsUpBehindIt) {
   run.setup.shaker.voltage_v = 1;
   run.setup.profile.tones = {{300, 300, 30, 0}};
   run.ReachLevel();
-  run.For(70);
+  EXPECT_EQ(run.NextAlarm(70), "Необходимо увеличить максимальное напряжение или увеличить коэффициент усиления");
+  run.law->Resume();
+  EXPECT_EQ(run.NextAlarm(20), "") << "the user has chosen to go on";
   EXPECT_THAT(test::PeakOf(run.stand.OutputBetween(run.start_s, run.stand.Now())),
               testing::AllOf(testing::Gt(995), testing::Le(1000)));
-  EXPECT_GT(run.stand.CountInJournal("Достигнуто максимальное напряжение генератора"), 0);
+  EXPECT_THAT(run.stand.CountInJournal("Достигнуто максимальное напряжение генератора"),
+              testing::AllOf(testing::Ge(1), testing::Le(3)));
   EXPECT_EQ(run.stand.CountInJournal("Возможна нехватка мощности генератора"), 1);
   run.law->SetLiveSettings({.manual_level = 0.01});
   run.For(3);
@@ -257,6 +260,21 @@ TEST(RandomLaw, ADeadSensorNeverGetsTheJump) {
     run.Start();
     EXPECT_EQ(run.NextAlarm(40), "Проверьте крепление датчика Стол");
     EXPECT_LT(run.DriveRms(1), 60) << noise_g;
+  }
+}
+
+TEST(RandomLaw, AnInputThatClipsPausesTheTestInsteadOfRaisingTheDrive) {
+  const struct {
+    const char* range;
+    double most_rms_g;
+  } cases[] = {{R"("range": 0.3)", 1.7}, {R"("range": 1)", kFullRms}};  // 3 and 10 g
+  for (const auto& [range, most_rms_g] : cases) {
+    test::RigModule module = Table({});
+    module.more_keys = range;
+    TestRun run(FlatProfile({{3000, 100, true}}), module);
+    run.Start();
+    EXPECT_EQ(run.NextAlarm(60), "Перегрузка измерительного канала Стол");
+    EXPECT_LT(run.DriveRms(1) / 100, most_rms_g) << range;
   }
 }
 

@@ -103,7 +103,9 @@ TEST(BurstLaw, ALimitPausesAlsoForABurstThatIsJudgedInAPause) {
 
 TEST(BurstLaw, BurstsAreWatchedBeforeAnyIsCounted) {
   BurstRun strong(FiveG());
-  strong.setup.shaker.acceleration_g = 1;
+  strong.setup.shaker.acceleration_g = 4;
+  ASSERT_TRUE(strong.UntilStage(Stage::kPreliminary));
+  strong.stand.Rewire(test::StandardShaker(60));
   EXPECT_EQ(strong.UntilAlarm().clause, 32);
   EXPECT_EQ(strong.results.status.stage, Stage::kPreliminary);
 
@@ -111,6 +113,24 @@ TEST(BurstLaw, BurstsAreWatchedBeforeAnyIsCounted) {
   ASSERT_TRUE(unheard.UntilStage(Stage::kMain));
   unheard.stand.Rewire(test::StandardShaker(0));
   EXPECT_EQ(unheard.UntilAlarm(6).clause, 30);
+}
+
+TEST(BurstLaw, PreliminaryBurstsThatClipTheInputDoNotSetTheLevel) {
+  test::RigModule module = test::StandardShaker();
+  module.more_keys = R"("range": 0.3)";  // 3 g
+  BURSTPROFILE profile = FiveG();
+  profile.amplitude = 1.2f;
+  BurstRun run(profile, module);
+  ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
+  run.stand.Rewire(test::StandardShaker(60));
+  for (int burst = 0; burst < 12; ++burst) {
+    EXPECT_EQ(run.UntilAlarm(10).text, "Перегрузка измерительного канала Стол");
+    run.law().Resume();
+  }
+  run.stand.Rewire(test::StandardShaker());
+  ASSERT_TRUE(run.UntilStage(Stage::kMain));
+  ASSERT_TRUE(run.UntilShocks(10));
+  EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 1.2, 0.2);
 }
 
 TEST(BurstLaw, ASensorThatComesOffEndsTheTestWithItsReason) {

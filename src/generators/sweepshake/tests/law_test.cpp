@@ -251,6 +251,27 @@ TEST(SweepLaw, ADeadSensorStopsTheRiseHoweverFastItIsAndWhateverTheOthersRead) {
   }
 }
 
+TEST(SweepLaw, AnInputThatClipsPausesTheTestInsteadOfRaisingTheDrive) {
+  test::RigModule module = test::StandardShaker();
+  module.more_keys = R"("range": 0.1)";  // 1 g, or 100 mV of drive at 100 Hz. The second sensor reads three times that.
+  module.inputs[1] = test::Loop(0, 3);
+  const struct {
+    double level_g;
+    Method method;
+    Role second;
+    const char* alarm;
+  } cases[] = {{2, Method::kPeak, Role::kOff, "Перегрузка измерительного канала Стол"},
+               {1.05, Method::kSelective, Role::kOff, "Перегрузка измерительного канала Стол"},
+               {0.5, Method::kRms, Role::kObserving, "Перегрузка измерительного канала Оснастка"},
+               {0.5, Method::kRms, Role::kMeasuring, ""}};
+  for (const auto& [level_g, method, second, alarm] : cases) {
+    SweepRun run(Dwell(100, level_g), module);
+    run.setup.rows = {run.stand.Sensor(0, Role::kControl, method), run.stand.Sensor(1, second)};
+    EXPECT_EQ(run.UntilAlarm(40).text.toStdString(), alarm) << level_g;
+    EXPECT_LT(PeakOf(run.DriveOverLast(run.stand.Now())), 103) << level_g;
+  }
+}
+
 TEST(SweepLaw, GoingOnAtOnceWithASensorThatHasComeOffRaisesNothing) {
   SweepRun run(Dwell(100));
   ASSERT_TRUE(run.UntilLevel());

@@ -180,6 +180,15 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
                                   "Отжата кнопка \"ПАУЗА\"", "Нажата кнопка \"СТОП\"", "Виброиспытания закончены"));
 }
 
+TEST_F(SweepWindow, ASensorAtTheEndOfItsConvertersRangeGetsNoDrive) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs[0] = test::Dc(11);
+  Open({module});
+  OpenExample(1);
+  Press("start");
+  EXPECT_TRUE(WaitForRow("Перегрузка измерительного канала Стол"));
+}
+
 struct Change {
   const char* name;
   void (*make)(test::RigModule&);

@@ -95,6 +95,8 @@ double SeriesLaw::TakeNewData() {
 }
 
 void SeriesLaw::MeasureResponse(double cycle_s) {
+  WatchNoise();
+  if (RaiseAlarms()) return;
   const ResponseMeter::Outcome outcome = meter_.Measure(now_s_);
   if (outcome == ResponseMeter::Outcome::kRefused) return output().Interrupt();
   status_.drive_peak_mv = meter_.DrivePeakMv();

@@ -84,6 +84,8 @@ class SeriesLaw : public ControlLaw {
   // The test pauses for what these find as soon as the pulse has been judged.
   void CheckShakerLimits(const ShockRow& shock);
   void CheckCoefficient();
+  /// Of a pulse as it was read. True when its peak was cut, and so says nothing.
+  bool CheckOverload(std::span<const float> record);
 
   void OnResume() override;
 
@@ -111,6 +113,7 @@ class SeriesLaw : public ControlLaw {
   /// By how much the data have advanced since the last call.
   double TakeNewData();
   void MeasureResponse(double cycle_s);
+  void WatchNoise();
   void RunSeries();
   void JudgeDuePulses();
   bool HaveDataCome(double end_s) const;
@@ -135,6 +138,7 @@ class SeriesLaw : public ControlLaw {
   std::vector<JournalEntry> alarms_;
   double now_s_ = 0;
   double reported_s_ = 0;
+  double watched_s_ = 0;
   /// For how long the noise has not been heard.
   double unanswered_s_ = 0;
 

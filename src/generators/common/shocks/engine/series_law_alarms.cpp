@@ -1,8 +1,16 @@
+#include "dsp/statistics.h"
 #include "generators/common/control/motion.h"
+#include "generators/common/control/overload.h"
 #include "generators/common/shocks/engine/series_law.h"
+#include "generators/common/shocks/engine/signals.h"
 #include "platform/numbers.h"
 
 namespace qelora::shaker {
+namespace {
+
+constexpr double kNoiseWatchPeriodS = 0.2;
+
+}  // namespace
 
 void SeriesLaw::NoteDrivePeak(std::span<const float> millivolts) const {
   const float peak_mv = PeakMagnitude(millivolts);
@@ -31,6 +39,23 @@ void SeriesLaw::CheckCoefficient() {
           setup_.transfer.Check(status_.coefficient, wording.low_coefficient, wording.high_coefficient)) {
     alarms_.push_back(*alarm);
   }
+}
+
+bool SeriesLaw::CheckOverload(std::span<const float> record) {
+  if (!IsOverloaded(port(), control().id, record, 0)) return false;
+  alarms_.push_back(OverloadOf(control()));
+  return true;
+}
+
+/// Its voltage is the user's choice, whatever the shaker makes of it.
+void SeriesLaw::WatchNoise() {
+  if (now_s_ - watched_s_ < kNoiseWatchPeriodS) return;
+  watched_s_ = now_s_;
+  std::vector<float> second(static_cast<std::size_t>(Rate()));
+  if (!output().DriveEnd() || !port().Read(control().id, now_s_, second)) return;
+  if (IsOverloaded(port(), control().id, second)) alarms_.push_back(OverloadOf(control()));
+  SubtractOffset(second, dsp::Mean(second));
+  CheckShakerLimits({PeakMagnitude(second), ComputeVelocityDisplacement(second, Rate(), control().unit)});
 }
 
 JournalEntry SeriesLaw::NoResponse() const {
