@@ -41,12 +41,14 @@ void SetUpFrequencyChart(glchart::CGlchartCtrl& chart) {
 
 void DrawProfile(glchart::CGlchartCtrl& chart, const ProfileCurves& curves, Quantity unit, int further_curves) {
   const QString unit_text = QStringList{"g", "м/с", "мм"}.value(static_cast<int>(unit));
+  // At high frequencies displacements are a few micrometres.
+  const char* number = unit == Quantity::kAcceleration ? "%.2f" : "%.3g";
   chart.SetNumber(kProfileCurveCount + further_curves);
   shaker::SetXRange(chart, curves.grid.first_hz, curves.grid.At(kGridPoints - 1));
   chart.SetTextYAxis(unit_text);
-  shaker::DrawCurve(chart, 0, {shaker::ReadOutFormat("Амплитуда", "%.2f", unit_text), kProfileColor, 1}, curves.level);
+  shaker::DrawCurve(chart, 0, {shaker::ReadOutFormat("Амплитуда", number, unit_text), kProfileColor, 1}, curves.level);
   for (int index = 0; const auto& [name, color, line_width] : kLimitStyles) {
-    shaker::DrawCurve(chart, 1 + index, {shaker::ReadOutFormat(name, "%.2f", unit_text), color, line_width},
+    shaker::DrawCurve(chart, 1 + index, {shaker::ReadOutFormat(name, number, unit_text), color, line_width},
                       curves.limits[index]);
     ++index;
   }
