@@ -105,9 +105,9 @@ QStringList CShockburstResponse::TableTitle() const {
 }
 
 QStringList CShockburstResponse::TableCaptions() const {
-  QStringList captions{"Частота\tСпектр", "Гц\t" + facts().unit};
-  if (!HasTarget()) return captions;
-  return {captions[0] + "\tПрофиль", captions[1] + '\t' + facts().unit};
+  const QString unit = '\t' + facts().unit;
+  if (!HasTarget()) return {"Частота\tСпектр", "Гц" + unit};
+  return {"Частота\tСпектр\tПрофиль\tДопуск (+)\tДопуск (-)", "Гц" + unit.repeated(4)};
 }
 
 }  // namespace qelora::shockburst

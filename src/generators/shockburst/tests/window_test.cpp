@@ -84,7 +84,7 @@ TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
       test::WaitFor([&] { return spectrum.SaveAs(path) && (lines = *platform::ReadTextLines(path)).size() > 100; }));
   EXPECT_EQ(lines.size(), 12 + 2271);
   EXPECT_EQ(lines[1], "Ударный спектр - Example_QBZ_3.qbz.");
-  EXPECT_EQ(lines[10], "Частота\tСпектр\tПрофиль");
+  EXPECT_EQ(lines[10], "Частота\tСпектр\tПрофиль\tДопуск (+)\tДопуск (-)");
   EXPECT_EQ(lines[12 + 8 * 191].toStdString(), "512.000000\t0.000000\t20.000000\t28.250740\t14.158921");
 }
 
