@@ -135,7 +135,7 @@ class MainWindow : public QMainWindow, public TestSource {
   /// Has `Program::published_channels` channels, for the program to describe.
   dataport::CDataportCtrl& publisher() { return publisher_; }
   /// Null without a generator.
-  Port* port() { return port_.get(); }
+  Port* port() const { return port_.get(); }
 
   void closeEvent(QCloseEvent* event) override;
   bool eventFilter(QObject* watched, QEvent* event) override;

@@ -71,7 +71,7 @@ std::optional<QString> CheckForStart(const RandomProfile& profile, const shaker:
   for (const SINUSINFO& tone : profile.tones) frequencies.insert(frequencies.end(), {tone.first_hz, tone.second_hz});
   for (const double hz : frequencies) {
     if (const std::optional<QString> fault = shaker::CheckFrequency(hz, shaker)) return fault;
-    if (!(hz > 0 && hz < rate_hz / 2)) return QString::asprintf("Частоту %g Гц невозможно измерить!", hz);
+    if (!(hz > 0 && hz < rate_hz / 2)) return shaker::UnmeasurableMessage(hz);
   }
   const Target target(profile, rate_hz);
   if (target.BandLines() < 2) return "Диапазон профиля уже двух частотных полос!";

@@ -84,7 +84,7 @@ bool CSweepshakeDlg::SaveProfile(const QString& path) const {
 }
 
 std::optional<shaker::JournalEntry> CSweepshakeDlg::CheckTest() const {
-  const std::optional<QString> reason = CheckForStart(editor_->Profile(), shaker());
+  const std::optional<QString> reason = CheckForStart(editor_->Profile(), shaker(), port()->Rate(port()->Echo()));
   if (!reason) return std::nullopt;
   return shaker::JournalEntry{*reason, shaker::kRefusalColor, kProfileClause};
 }

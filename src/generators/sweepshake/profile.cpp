@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "generators/common/control/motion.h"
+#include "generators/sweepshake/level_meter.h"
 #include "generators/sweepshake/schedule.h"
 
 namespace qelora::sweepshake {
@@ -48,10 +49,11 @@ std::optional<QString> CheckAgainstShaker(const Bands& bands, const shaker::SHAK
   return std::nullopt;
 }
 
-std::optional<QString> CheckForStart(const SweepProfile& profile, const shaker::SHAKERINFO& shaker) {
+std::optional<QString> CheckForStart(const SweepProfile& profile, const shaker::SHAKERINFO& shaker, double rate_hz) {
   for (const SweepProfileBand& band : profile.bands) {
     if (!(band.frequency_hz > 0)) return kFrequencyNotPositive;
     if (std::optional<QString> message = shaker::CheckFrequency(band.frequency_hz, shaker)) return message;
+    if (!IsMeasurable(band.frequency_hz, rate_hz)) return shaker::UnmeasurableMessage(band.frequency_hz);
     if (!(band.amplitude_g * profile.level_percent > 0)) return kAccelerationNotPositive;
     if (&band != &profile.bands.front() && !(band.duration_s > 0)) return kIntervalTooShort;
   }

@@ -71,7 +71,7 @@ inline constexpr char kIntervalTooShort[] = "Длительность интер
 
 /// The first limit of the shaker that a point exceeds.
 std::optional<QString> CheckAgainstShaker(const Bands& bands, const shaker::SHAKERINFO& shaker);
-/// Why no test can be run by this profile.
-std::optional<QString> CheckForStart(const SweepProfile& profile, const shaker::SHAKERINFO& shaker);
+/// Why no test can be run by this profile, with inputs of this rate.
+std::optional<QString> CheckForStart(const SweepProfile& profile, const shaker::SHAKERINFO& shaker, double rate_hz);
 
 }  // namespace qelora::sweepshake

@@ -82,6 +82,10 @@ std::optional<QString> CheckFrequency(double frequency_hz, const SHAKERINFO& sha
   return std::nullopt;
 }
 
+QString UnmeasurableMessage(double frequency_hz) {
+  return QString::asprintf("Частоту %g Гц невозможно измерить!", frequency_hz);
+}
+
 QString ShakerJournalText(const SHAKERINFO& s) {
   return QString::asprintf("Вибростенд %s : %.1f-%.1f мм; %.1f м/с; %.1f g; %.1f-%.1f Гц; %.1f В",
                            qUtf8Printable(s.name), s.displacement_up_mm, s.displacement_down_mm, s.velocity_m_s,

@@ -52,6 +52,9 @@ QString MaxFrequencyMessage(const SHAKERINFO& shaker);
 /// One of those two, when the frequency is outside the shaker's range.
 std::optional<QString> CheckFrequency(double frequency_hz, const SHAKERINFO& shaker);
 
+/// For a frequency that the inputs are too slow for, or their records too short.
+QString UnmeasurableMessage(double frequency_hz);
+
 /// The journal's row, and the test log's line.
 QString ShakerJournalText(const SHAKERINFO& shaker);
 QString ShakerLogLine(const SHAKERINFO& shaker);

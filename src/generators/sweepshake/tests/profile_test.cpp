@@ -51,9 +51,13 @@ TEST(Schedule, LevelsAndLimitsFollowTheLawOfTheirInterval) {
 
 TEST(Schedule, AStartIsRefusedWhatCannotBeRun) {
   const auto refusal = [](const SweepProfile& profile) {
-    return CheckForStart(profile, test::ShippedShaker()).value_or("").toStdString();
+    shaker::SHAKERINFO shaker = test::ShippedShaker();
+    if (profile.bands.front().frequency_hz < 2) shaker.min_frequency_hz = 0;
+    return CheckForStart(profile, shaker, 8000).value_or("").toStdString();
   };
   EXPECT_THAT(refusal({{{0}, {100}}}), testing::HasSubstr("Частота должна"));
+  EXPECT_EQ(refusal({{{0.3}, {100}}}), "Частоту 0.3 Гц невозможно измерить!");
+  EXPECT_EQ(refusal({{{0.32}, {4000}}}), "Частоту 4000 Гц невозможно измерить!");
   EXPECT_THAT(refusal({{{4}, {100}}}), testing::HasSubstr("минимальной частоте 5.0"));
   EXPECT_THAT(refusal({{{5}, {5001}}}), testing::HasSubstr("максимальной частоте 5000.0"));
   EXPECT_THAT(refusal({{{5}, {100, 0}}}), testing::HasSubstr("Виброускорение"));
@@ -218,7 +222,7 @@ TEST(Examples, EachRunsToItsEndOnTheStandardShaker) {
                            channels.strategy(),
                            {project.bands, *project.passes, *project.direction}};
     ASSERT_FALSE(CheckAgainstShaker(project.bands, setup.shaker));
-    ASSERT_FALSE(CheckForStart(setup.profile, setup.shaker));
+    ASSERT_FALSE(CheckForStart(setup.profile, setup.shaker, 25'000));
 
     SweepLaw law(stand.Context(), setup, [](const SweepProgress&) {});
     const double limit_s = Schedule(setup.profile).TotalDuration() + 40;
