@@ -36,7 +36,7 @@ bool RunSweepProject(const QByteArray& bytes) {
   const SweepProfile profile{project->bands, project->passes.value_or(1), project->direction.value_or(Direction())};
   BandRows(profile.bands);
   const ProfileCurves preview(profile, Quantity::kDisplacement);
-  if (profile.bands.size() < 2 || CheckForStart(profile, {12.5, 12.5, 1.5, 100, 5, 5000, 5})) return false;
+  if (profile.bands.size() < 2 || CheckForStart(profile, {12.5, 12.5, 1.5, 100, 5, 5000, 5}, 25'000)) return false;
   const Schedule schedule(profile);
   for (const double share : {0.0, 0.3, 0.7, 1.0}) {
     const Target target = schedule.At(share * schedule.TotalDuration());
