@@ -38,7 +38,8 @@ bool EnterOwnNetwork() {
   std::ofstream("/proc/self/setgroups") << "deny";
   std::ofstream("/proc/self/uid_map") << "0 " << user << " 1";
   std::ofstream("/proc/self/gid_map") << "0 " << group << " 1";
-  return Shell("ip link set lo up");
+  // Only a missing right skips the tests. Without the program they fail at their first address.
+  return Shell("! command -v ip >/dev/null || ip link set lo up");
 }
 
 ExtraAddress::ExtraAddress(const QString& address) : address_(address) {
