@@ -121,6 +121,28 @@ TEST_F(MockedBus, ASilentRinnaAtFullSpeedStartsAfterAResetOfItsPort) {
   ExpectTone(client, 0);
 }
 
+TEST_F(MockedBus, AModuleThatTalksNonsenseHarmsNeitherTheHostNorTheOtherModule) {
+  StartHost();
+  Client client;
+  Plug(2, 9, OnUsb({.type = 9, .bits = 20, .inputs = {Sine(kToneHz, 0.5)}}));
+  Plug(3, 14, 502);
+  ASSERT_TRUE(WaitFor([&] { return client.TypeAdc(0) == 9 && client.TypeAdc(client.QuanChan() - 1) == 14; }));
+  Tell("scramble 3");
+  qxadc::DeviceInfoBlock block{};
+  double rate_hz = 0;
+  for (int call = 0; call < 100; ++call) {
+    qxadc::QxGetInfo(14, 0, &block);
+    qxadc::QxSetFreqADC(14, 0, 1'000 + 150 * call, &rate_hz);
+    qxadc::AdcPutInfo(14, 0, &block);
+    call % 2 == 0 ? qxadc::AdcStart(14, 0) : qxadc::AdcStop(14, 0);
+  }
+  EXPECT_TRUE(host_->IsRunning());
+  Tell("unplug 3");
+  ASSERT_TRUE(WaitFor([&] { return client.Kind(client.QuanChan() - 1) == dataport::ChannelKind::kGone; }));
+  client.WaitSeconds(0, 0.1);
+  ExpectTone(client, 0, 0.5);
+}
+
 /// Hands out delay locks on a bus of its own, which the programs started after it take for the system's.
 class StandInLogind : public QDBusVirtualObject {
  public:

@@ -2,6 +2,7 @@
 // prints the value of UMOCKDEV_DIR for them, then takes one command a line and answers each with "0":
 //   plug ADDRESS PRODUCT RIG    plugs in the first module of a rig file
 //   occupy ADDRESS              keeps that module from everybody who claims it from now on
+//   scramble ADDRESS            damages all that the module sends from now on
 //   unplug ADDRESS
 // A silent module speaks after a reset of its port.
 
@@ -18,6 +19,7 @@
 #include <iostream>
 #include <list>
 #include <map>
+#include <random>
 
 #include "platform/files.h"
 #include "simulator/rig_file.h"
@@ -69,6 +71,7 @@ class Node {
   }
 
   void Occupy() { is_occupied_ = true; }
+  void Scramble() { is_scrambled_ = true; }
 
   void Unplug() {
     const std::scoped_lock lock(call_mutex_);
@@ -95,6 +98,7 @@ class Node {
         requests_.insert(requests_.end(), {std::move(memory), std::move(buffer), kPipes.at(urb->endpoint)});
     request->transfer = {{request->buffer->data, static_cast<std::size_t>(urb->buffer_length)},
                          [this, request, urb](Outcome outcome, std::size_t moved) {
+                           if (is_scrambled_ && urb->endpoint & 0x80) Damage(request->transfer.bytes.first(moved));
                            urb->status = outcome == Outcome::kDone ? 0 : is_gone_ ? -ESHUTDOWN : -ENOENT;
                            urb->actual_length = static_cast<int>(moved);
                            const std::scoped_lock lock(ended_mutex_);
@@ -103,6 +107,13 @@ class Node {
                          }};
     device_.Submit(request->pipe, request->transfer);
     return 0;
+  }
+
+  /// A few bytes, most of them near the start, where a reply has its counts and masks.
+  void Damage(std::span<std::uint8_t> bytes) {
+    for (int count = 0; count < 4 && !bytes.empty(); ++count, bytes = bytes.first((bytes.size() + 3) / 4)) {
+      bytes[random_() % bytes.size()] = static_cast<std::uint8_t>(random_());
+    }
   }
 
   /// Takes the pipe's other requests with it, as a driver never wants one alone to end.
@@ -128,6 +139,8 @@ class Node {
   std::mutex call_mutex_;
   std::atomic<bool> is_gone_ = false;
   std::atomic<bool> is_occupied_ = false;
+  std::atomic<bool> is_scrambled_ = false;
+  std::minstd_rand random_;  ///< Of the module's own thread.
   std::list<Request> requests_;
   std::mutex ended_mutex_;
   std::condition_variable has_ended_;
@@ -186,6 +199,8 @@ void Obey(UMockdevTestbed* testbed) {
            nodes.try_emplace(address, spec).first->second);
     } else if (command == "occupy") {
       nodes.at(address).Occupy();
+    } else if (command == "scramble") {
+      nodes.at(address).Scramble();
     } else {
       const QByteArray path = "/sys" + SysPath(address);
       nodes.at(address).Unplug();
