@@ -1,6 +1,7 @@
 #include "platform/program.h"
 
 #include <fcntl.h>
+#include <sched.h>
 #include <spawn.h>
 #include <sys/wait.h>
 
@@ -81,6 +82,8 @@ std::optional<qint64> StartDetached(const QString& path, const QStringList& argu
   const pid_t go_between = ::fork();
   if (go_between < 0) return std::nullopt;
   if (go_between == 0) {
+    const sched_param ordinary{};
+    ::sched_setscheduler(0, SCHED_OTHER, &ordinary);  // The caller may run in real time.
     const pid_t started = start.Spawn(pointers.data());
     ::_exit(::write(writing.Get(), &started, sizeof started) < 0 ? 1 : 0);
   }

@@ -1,13 +1,14 @@
 #include "platform/thread_priority.h"
 
-#include <sys/resource.h>
-#include <unistd.h>
+#include <sched.h>
 
 namespace qelora::platform {
 
 void RaiseThreadPriority() {
-  constexpr int kAboveNormal = -5;
-  ::setpriority(PRIO_PROCESS, ::gettid(), kAboveNormal);
+  // A nice value would count only among the threads of one session, and programs that are started detached have one
+  // each.
+  const sched_param lowest{.sched_priority = ::sched_get_priority_min(SCHED_RR)};
+  ::sched_setscheduler(0, SCHED_RR, &lowest);
 }
 
 }  // namespace qelora::platform

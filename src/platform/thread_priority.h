@@ -2,8 +2,9 @@
 
 namespace qelora::platform {
 
-/// Lets the calling thread, and those that it starts, run before the ordinary ones on a busy machine. Without the
-/// privilege for that it changes nothing.
+/// For threads that must keep up with the hardware however busy the computer is: this one, and those that it starts
+/// from now on, run before all ordinary work. They have to sleep most of the time. Without the right to that (the
+/// administrator has it, and users with an `rtprio` limit) it changes nothing.
 void RaiseThreadPriority();
 
 }  // namespace qelora::platform

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/socket.h>
 
 #include <QDir>
@@ -16,6 +17,7 @@
 #include "platform/registry.h"
 #include "platform/robust_mutex.h"
 #include "platform/single_instance.h"
+#include "platform/thread_priority.h"
 #include "support/home.h"
 #include "support/process.h"
 #include "support/suspend.h"
@@ -213,6 +215,19 @@ TEST(Program, DetachedStartInheritsNoOpenFile) {
   EXPECT_TRUE(
       test::WaitFor([&] { return QDir(descriptors).entryList({"[0-9]*"}, QDir::System | QDir::Files).size() == 3; }));
   EXPECT_EQ(QFile::symLinkTarget(descriptors + "/1"), "/dev/null");
+}
+
+TEST(Program, ARaisedPriorityReachesLaterThreadsButNoDetachedProgram) {
+  int policy = 0;
+  std::optional<qint64> process;
+  std::jthread([&] {
+    RaiseThreadPriority();
+    std::jthread([&] { policy = ::sched_getscheduler(0); }).join();
+    process = StartDetached("/bin/sleep", {"600"});
+  }).join();
+  if (policy != SCHED_RR) GTEST_SKIP() << "this user may not run anything in real time";
+  ASSERT_TRUE(process);
+  EXPECT_EQ(::sched_getscheduler(static_cast<pid_t>(*process)), SCHED_OTHER);
 }
 
 TEST(Stores, LoseNothingToConcurrentWriters) {

@@ -4,6 +4,7 @@
 #include "drivers/btlink/bluez_radio.h"
 #include "platform/close_request.h"
 #include "platform/named_mutex.h"
+#include "platform/thread_priority.h"
 #include "platform/waiting.h"
 #include "server/qxhost/bus_follower.h"
 #include "server/qxhost/reports.h"
@@ -60,6 +61,7 @@ int Run() {
 }  // namespace qelora::qxhost
 
 int main(int argc, char** argv) {
+  qelora::platform::RaiseThreadPriority();
   QCoreApplication application(argc, argv);
   return qelora::qxhost::Run();
 }
