@@ -26,6 +26,8 @@ std::vector<test::FoundPulse> MainPulses(const ShockRun& run) {
 
 TEST(ShockLaw, TenPulsesFollowTheRequiredOneThroughTheResonance) {
   ShockRun run(TenG());
+  run.law();
+  run.stand.Pass(10);  // A busy computer takes long between making a law and its first step.
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
   const double noise_end_s = run.stand.Now() + 2.5;
   ASSERT_TRUE(run.UntilStage(Stage::kMain));

@@ -11,7 +11,8 @@ ControlLaw::ControlLaw(const LawContext& context, platform::Clock::Duration cycl
 
 void ControlLaw::Step() {
   if (HasEnded()) return;
-  if (state_ != State::kRunning) output_.Excuse();
+  // Making a law may take seconds on a busy computer, which is no trouble of the output.
+  if (state_ != State::kRunning || !std::exchange(has_begun_, true)) output_.Excuse();
   output_.Watch();
   HandleInterruption();
   if (state_ != State::kRunning) return WhilePaused();

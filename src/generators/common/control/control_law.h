@@ -91,6 +91,7 @@ class ControlLaw {
   const LawContext context_;
   Output output_;
   State state_ = State::kRunning;
+  bool has_begun_ = false;
   int last_write_code_ = 0;
 };
 
