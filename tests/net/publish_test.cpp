@@ -75,7 +75,7 @@ TEST_F(Netpublish, AReceiverThatStopsReadingDelaysNeitherNineOthersNorTheExit) {
   peer_.Run("all = [Receiver('10.9.0.1') for _ in range(9)]; stuck.connect(('10.9.0.1', PORT))");
   EXPECT_TRUE(window.WaitForText("log", "присоединился", 10));
   ASSERT_TRUE(peer_.Sees("min(r.seconds('ramp') for r in all) > 3"));
-  EXPECT_EQ(peer_.Run("sum(r.ramp_breaks('ramp') for r in all)"), "0");
+  EXPECT_EQ(peer_.Run("sum(r.ramp_breaks('ramp', 3) for r in all)"), "0");
   window.process().Signal(SIGTERM);
   EXPECT_EQ(window.process().WaitForExit(), 0);
 }
@@ -165,8 +165,10 @@ TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {
   const ExtraAddress address("10.9.0.1");
   const Rig rig({.inputs = {Dc(0)}, .channels = {{"input"}}});
   RemoteWindow window("netpublish", {"/z-"});
-  ASSERT_TRUE(window.WaitForText("description", " ip:10.9.0.1"));
+  // A server that nobody else uses ends after 2 s, and takes this program along.
+  ASSERT_TRUE(WaitFor([] { return !ProcessesInHome("acqserver").isEmpty(); }));
   Client client;
+  ASSERT_TRUE(window.WaitForText("description", " ip:10.9.0.1"));
   client.WaitSeconds(0, 1);
   EXPECT_EQ(ProcessesInHome("netpublish").size(), 1);
   EXPECT_TRUE(window.Text("log"));

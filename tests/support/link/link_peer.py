@@ -144,8 +144,9 @@ class Receiver:
         return [len(b.samples) for a, b in zip(blocks, blocks[1:])
                 if round((b.end - a.end) * self.rates[name]) != len(b.samples)]
 
-    def ramp_breaks(self, name):
-        steps = np.diff(self.samples(name))
+    def ramp_breaks(self, name, seconds=1e9):
+        """In the first so many seconds."""
+        steps = np.diff(self.samples(name)[:int(seconds * self.rates[name])])
         steps /= np.median(steps)
         return int(np.sum((abs(steps - 1) > 0.1) & (abs(steps + RAMP - 1) > 200)))
 

@@ -33,9 +33,13 @@ using drivers::usb::Pipe;
 
 using Memory = std::unique_ptr<UMockdevIoctlData, decltype(&umockdev_ioctl_data_unref)>;
 
+/// The calling process was killed in its call.
+struct CallerGone {};
+
 /// What the pointer at `offset` points at, in the calling process.
 Memory Follow(UMockdevIoctlData* from, std::size_t offset, std::size_t bytes) {
-  return {umockdev_ioctl_data_resolve(from, offset, bytes, nullptr), umockdev_ioctl_data_unref};
+  Memory memory{umockdev_ioctl_data_resolve(from, offset, bytes, nullptr), umockdev_ioctl_data_unref};
+  return memory ? std::move(memory) : throw CallerGone();
 }
 
 /// The kernel's side of one device node: requests become transfers of the firmware. Each call returns an errno.
@@ -150,7 +154,11 @@ class Node {
 };
 
 gboolean HandleIoctl(UMockdevIoctlBase*, UMockdevIoctlClient* client, Node* node) {
-  const int error = node->Serve(umockdev_ioctl_client_get_request(client), umockdev_ioctl_client_get_arg(client));
+  int error = EFAULT;
+  try {
+    error = node->Serve(umockdev_ioctl_client_get_request(client), umockdev_ioctl_client_get_arg(client));
+  } catch (const CallerGone&) {
+  }
   umockdev_ioctl_client_complete(client, error == 0 ? 0 : -1, error);
   return true;
 }
