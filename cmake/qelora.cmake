@@ -105,12 +105,12 @@ endfunction()
 
 # A test program in tests/, from the component's tests/ folder or, for scenarios, from the folder itself.
 # Its cases carry its name as their label. REALTIME is for cases that take long but mostly sleep, such as closed loops:
-# ctest starts them first, and four of them share the place of an ordinary case. So it is given four jobs for each core.
+# ctest starts them first, and two of them share the place of an ordinary case, which counts as four jobs.
 function(qelora_add_test name)
   cmake_parse_arguments(PARSE_ARGV 1 arg REALTIME "" "")
   set(schedule PROCESSORS 4)
   if(arg_REALTIME)
-    set(schedule PROCESSORS 1 COST 1000)
+    set(schedule PROCESSORS 2 COST 1000)
   endif()
   set(folder ${CMAKE_CURRENT_SOURCE_DIR})
   if(IS_DIRECTORY ${folder}/tests)

@@ -33,7 +33,7 @@ install_ua_client() {
   (cd "$to" && npm ci --ignore-scripts --no-audit --no-fund && cp package-lock.json installed)
 }
 
-# Runs the tests in parallel; the arguments go to ctest. An ordinary case counts as four jobs, a REALTIME one as one.
+# Runs the tests in parallel; the arguments go to ctest. An ordinary case counts as four jobs, a REALTIME one as two.
 run_tests() {
   exec ctest --test-dir "$build" --parallel "$((4 * $(nproc)))" --output-on-failure --no-tests=error "$@"
 }
