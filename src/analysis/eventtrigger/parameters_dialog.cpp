@@ -58,7 +58,8 @@ class Param::NumberEdit : public QLineEdit {
     connect(this, &QLineEdit::editingFinished, this, &NumberEdit::Commit);
   }
 
-  void Show(double value) { setText(FormatNumber(u"%.4g", value)); }
+  /// A cut-off of a fast channel needs six digits to do without an exponent.
+  void Show(double value) { setText(FormatNumber(u"%.6g", value)); }
 
   void Commit() {
     if (isModified()) set_(static_cast<float>(frame::TypedNumber(*this).value_or(0)));

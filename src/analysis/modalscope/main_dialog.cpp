@@ -111,7 +111,11 @@ void CMultiscopeDlg::OnApplyParameters(const Settings& previous, SettingsSource 
   } else {
     DescribeSource();
   }
-  if (source != SettingsSource::kProgram && source != SettingsSource::kServer) scope_->RestoreView(s);
+  if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
+    Settings defaults;
+    SetDefaults(defaults);
+    scope_->RestoreView(s, s.y_bottoms == defaults.y_bottoms && s.y_heights == defaults.y_heights);
+  }
 }
 
 void CMultiscopeDlg::OpenParameters() {

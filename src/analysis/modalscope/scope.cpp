@@ -6,7 +6,6 @@
 
 #include "analysis/modalscope/chart_pair.h"
 #include "analysis/modalscope/units.h"
-#include "analysis/windows/chart_setup.h"
 #include "dsp/statistics.h"
 #include "frame/controls.h"
 #include "frame/fitted_range.h"
@@ -88,6 +87,7 @@ void Scope::Show(const Signals& both, DetectState state) {
     shown_[side] = both.Shown(side);
     PaintSignal(side);
     charts_[side]->SetClrGrf(ColorOf(state));
+    if (first_levels_ && state == DetectState::kCaptured) (*first_levels_)[side].Fit(*charts_[side]);
   }
 }
 
@@ -120,7 +120,7 @@ void Scope::CollectView(Settings& settings) const {
   }
 }
 
-void Scope::RestoreView(const Settings& settings) {
+void Scope::RestoreView(const Settings& settings, bool fit_captures) {
   const auto is_view = [](float start, float span) { return span > 0 && std::isfinite(start + span); };
   ShowWhole();
   for (const Side side : kSides) {
@@ -133,6 +133,8 @@ void Scope::RestoreView(const Settings& settings) {
       analysis::SetLevels(chart, {settings.y_bottoms[side], settings.y_heights[side]});
     }
   }
+  first_levels_.reset();
+  if (fit_captures) first_levels_.emplace();
 }
 
 void Scope::PaintSignal(Side side) {

@@ -7,6 +7,7 @@
 
 #include "activex/grid/grid_ctrl.h"
 #include "analysis/modalscope/worker.h"
+#include "analysis/windows/chart_setup.h"
 #include "frame/chart_link.h"
 
 namespace qelora::modalscope {
@@ -28,8 +29,9 @@ class Scope : public QWidget {
   void AutoScale();
 
   void CollectView(Settings& settings) const;
-  /// Whatever the fields hold; a view without a height or a width is left as it is.
-  void RestoreView(const Settings& settings);
+  /// Whatever the fields hold; a view without a height or a width is left as it is. With
+  /// `fit_captures` nobody has chosen its levels yet: they follow each capture until the user does.
+  void RestoreView(const Settings& settings, bool fit_captures);
 
   const std::vector<float>& shown(Side side) const { return shown_[side]; }
 
@@ -40,6 +42,7 @@ class Scope : public QWidget {
   frame::ChartLink<grid::CGridCtrl> link_;
   Sizes sizes_;
   Pair<std::vector<float>> shown_;
+  std::optional<Pair<analysis::FittedLevels>> first_levels_;
 };
 
 }  // namespace qelora::modalscope

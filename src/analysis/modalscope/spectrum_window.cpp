@@ -42,18 +42,26 @@ CNarrowspec::CNarrowspec(frame::CDialog_QEL& host)
   AddButton("save", "Запись", [this] { WriteCurvesFile(); });
   AddButton("response", "АФЧХ", [this] { ShowResponseWindow(); });
   AddControl(shock_spectra_);
+  connect(shock_spectra_, &QCheckBox::clicked, this, &CNarrowspec::AnalyseAgain);
   decibels_->hide();
   resize(kFirstSize);
 }
 
 void CNarrowspec::Analyse(const Source& source, AnalysisRequest request) {
+  job_.emplace(source, std::move(request));
+  AnalyseAgain();
+}
+
+void CNarrowspec::AnalyseAgain() {
+  if (!job_) return;
   setWindowTitle("Спектр : обработка...");
-  request.wants_shock_spectra = shock_spectra_->isChecked();
-  request.wants_response = response_window_ != nullptr;
-  analyses_.Submit({source, std::move(request)});
+  job_->second.wants_shock_spectra = shock_spectra_->isChecked();
+  job_->second.wants_response = response_window_ != nullptr;
+  analyses_.Submit(*job_);
 }
 
 void CNarrowspec::OnClosed() {
+  job_.reset();
   if (response_window_) response_window_->Close();
 }
 
@@ -86,7 +94,10 @@ void CNarrowspec::MoveCursorsTo(double frequency_hz) {
 }
 
 void CNarrowspec::ShowResponseWindow() {
-  if (!response_window_) response_window_ = std::make_unique<AFCH>(host());
+  if (!response_window_) {
+    response_window_ = std::make_unique<AFCH>(host());
+    AnalyseAgain();
+  }
   response_window_->Open();
 }
 

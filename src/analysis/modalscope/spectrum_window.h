@@ -25,6 +25,8 @@ class CNarrowspec : public analysis::FloatingWindow {
 
   void OnClosed() override;
 
+  /// Takes a change of the controls over.
+  void AnalyseAgain();
   void Show(const Outcome& outcome);
   void MoveCursorsTo(double frequency_hz);
   void ShowResponseWindow();
@@ -36,6 +38,8 @@ class CNarrowspec : public analysis::FloatingWindow {
   QCheckBox* shock_spectra_;
   QCheckBox* decibels_;
   std::unique_ptr<AFCH> response_window_;
+  /// The newest capture; none while the window is closed.
+  std::optional<Job> job_;
   Source source_;
   Analysis analysis_;
   frame::CalcQueue<Job, Outcome> analyses_;

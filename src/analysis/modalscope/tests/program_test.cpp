@@ -122,6 +122,7 @@ class HammerAndWindow : public Hammer {
 
 TEST_F(HammerAndWindow, AHalfSineGivesItsFiguresFilesAndShockSpectrum) {
   Strike(WithHalfSine(Quiet(2, 5), kRate, 275, 10), WithHalfSine(Quiet(2, 6), kRate + 50, 275, 5));
+  EXPECT_NEAR(Control<grid::CGridCtrl>(dialog_, "reference").Mathdy(), 12, 0.5) << "the shock fills its chart";
   EXPECT_NEAR(NumberAt(figures_, kAmplitude, 1), 10, 0.03);
   EXPECT_NEAR(NumberAt(figures_, kWidth50, 1), 7.40, 0.08);
   EXPECT_NEAR(NumberAt(figures_, kWidth10, 1), 10.36, 0.08);
@@ -144,8 +145,9 @@ TEST_F(HammerAndWindow, AHalfSineGivesItsFiguresFilesAndShockSpectrum) {
   EXPECT_EQ(waves.rows[0][0], -0.5);
   EXPECT_NEAR(waves.RowAt(0.0055)[1], 10, 0.03);
 
-  Click(Control(Analysed(), "shock_spectra"));
   QWidget& window = Analysed();
+  Click(Control(window, "shock_spectra"));
+  ASSERT_TRUE(WaitFor([&] { return window.windowTitle() == "Спектр"; }));
   const Saved spectra([&] { Click(Control(window, "save")); });
   EXPECT_NEAR(spectra.Highest()[1], 16.5, 0.1);
   EXPECT_NEAR(spectra.Highest()[0], 75, 5);
@@ -171,7 +173,8 @@ TEST_F(HammerAndWindow, AHalfSineGivesItsFiguresFilesAndShockSpectrum) {
 TEST_F(HammerAndWindow, ARingingToneGivesItsResonanceAndTheResponse) {
   Click(Control(Analysed(), "response"));
   QWidget& response = Window("response_window");
-  Click(Control(response, "save"));  // Without a response it opens no dialog, and so returns.
+  ASSERT_TRUE(WaitFor([&] { return Control<CGlchartCtrl>(response, "upper").Xend() == kRate / 2; }))
+      << "it shows the signals that have been analysed already";
 
   Strike(WithRinging(Quiet(2, 5, 0.001), kRate, kRate, 500, 1),
          WithRinging(Quiet(2, 6, 0.001), kRate + 1, kRate, 500, 0.5));
