@@ -58,8 +58,8 @@ class Param::NumberEdit : public QLineEdit {
     connect(this, &QLineEdit::editingFinished, this, &NumberEdit::Commit);
   }
 
-  /// A cut-off of a fast channel needs six digits to do without an exponent.
-  void Show(double value) { setText(FormatNumber(u"%.6g", value)); }
+  /// Four digits, or all of the whole part, which would else get an exponent.
+  void Show(double value) { setText(FormatNumber(value < 9999.5 ? u"%.4g" : u"%.0f", value)); }
 
   void Commit() {
     if (isModified()) set_(static_cast<float>(frame::TypedNumber(*this).value_or(0)));
