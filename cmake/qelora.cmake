@@ -8,10 +8,20 @@
 
 include(GoogleTest)
 
-# What a user needs, without tests and benchmarks. The help pages lie beside bin/ as they do when installed.
+# Installs a link, given its target and its own path.
+function(_qelora_install_link target path)
+  cmake_path(GET path PARENT_PATH folder)
+  file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/links/${folder})
+  file(CREATE_LINK ${target} ${PROJECT_BINARY_DIR}/links/${path} SYMBOLIC)
+  install(FILES ${PROJECT_BINARY_DIR}/links/${path} DESTINATION ${folder})
+endfunction()
+
+# What a user needs, without tests and benchmarks. An installation's lib/qelora/ has the shape of the build folder: the
+# programs with their data in bin/, our libraries in lib/, and pages and icons in share/, which there is a link.
 add_custom_target(programs)
 file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/share/qelora)
 file(CREATE_LINK ${PROJECT_SOURCE_DIR}/docs ${PROJECT_BINARY_DIR}/share/qelora/docs SYMBOLIC)
+_qelora_install_link(../../share lib/qelora/share)
 
 # Adds every folder below the given ones that has a CMakeLists.txt.
 function(qelora_add_components)
@@ -61,7 +71,7 @@ function(qelora_add_library name)
   _qelora_is_product(is_product)
   if(is_product)
     # `programs` does not build a control that no program uses yet.
-    install(TARGETS ${name} LIBRARY DESTINATION lib/qelora OPTIONAL)
+    install(TARGETS ${name} LIBRARY DESTINATION lib/qelora/lib OPTIONAL)
   endif()
 endfunction()
 
@@ -86,7 +96,8 @@ function(qelora_add_program name)
   _qelora_is_product(is_product)
   if(is_product)
     add_dependencies(programs ${name})
-    install(TARGETS ${name} RUNTIME DESTINATION bin)
+    install(TARGETS ${name} RUNTIME DESTINATION lib/qelora/bin)
+    _qelora_install_link(../lib/qelora/bin/${name} bin/${name})
   endif()
   if(arg_TITLE)
     _qelora_add_to_desktop(${name} "${arg_TITLE}" "${arg_FILE_TYPES}" "${arg_ACTION}")
@@ -100,7 +111,7 @@ function(qelora_add_templates)
     cmake_path(GET template FILENAME name)
     configure_file(${template} ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/template/${name} COPYONLY)
   endforeach()
-  install(FILES ${templates} DESTINATION bin/template)
+  install(FILES ${templates} DESTINATION lib/qelora/bin/template)
 endfunction()
 
 # A test program in tests/, from the component's tests/ folder or, for scenarios, from the folder itself.

@@ -50,7 +50,7 @@ endif()
 
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/lib)
-set(CMAKE_INSTALL_RPATH "$ORIGIN/../lib/qelora;$ORIGIN")
+set(CMAKE_INSTALL_RPATH "$ORIGIN/../lib")
 
 # A target's sources compile without waiting for its libraries, and it is not relinked when one of them changes.
 set(CMAKE_AUTOGEN_ORIGIN_DEPENDS OFF)

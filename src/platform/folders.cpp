@@ -76,10 +76,9 @@ QString DefaultRuntimeFolder() {
   return folder;
 }
 
-/// The libraries lie in lib/ of the build tree and in lib/qelora/ when installed.
-QString Prefix() {
+/// The folder that holds bin/, lib/ and share/: the build folder, or lib/qelora/ of an installation.
+QString Root() {
   QDir folder(LibraryFolder());
-  if (folder.dirName() == "qelora") folder.cdUp();
   folder.cdUp();
   return folder.path();
 }
@@ -117,17 +116,17 @@ QString RuntimePath(const QString& name) {
 }
 
 QString InstallFolder() {
-  return Prefix() + "/bin/";
+  return Root() + "/bin/";
 }
 
 QString LibraryFolder() {
   Dl_info library{};
-  ::dladdr(reinterpret_cast<void*>(&Prefix), &library);
+  ::dladdr(reinterpret_cast<void*>(&Root), &library);
   return QFileInfo(QFile::decodeName(library.dli_fname)).canonicalPath() + '/';
 }
 
 QString HelpFolder() {
-  return Prefix() + "/share/qelora/docs/programs/";
+  return Root() + "/share/qelora/docs/programs/";
 }
 
 QString SuiteVersion() {

@@ -113,34 +113,48 @@ TEST(Layers, NoComponentLinksALibraryOfAHigherLayer) {
   }
 }
 
-TEST(Installation, EachProgramHasItsLibrariesPageIconAndDesktopEntry) {
+// What the libraries depend on is left out of the package, since finding it takes a minute.
+TEST(Package, HoldsAllThatEachProgramNeedsAndNoPathOfTheBuild) {
   const QTemporaryDir folder;
-  const QDir prefix(folder.filePath("a prefix"));
-  ASSERT_EQ(test::Process(QELORA_CMAKE, {"--install", QELORA_BUILD, "--prefix", prefix.path()}).WaitForExit(), 0);
+  test::Process cpack(QELORA_CPACK,
+                      {"--config", QELORA_BUILD "/CPackConfig.cmake", "-G", "DEB", "-B", folder.path(), "-D",
+                       "CPACK_DEBIAN_PACKAGE_SHLIBDEPS=OFF", "-D", "CPACK_DEBIAN_COMPRESSION_TYPE=gzip"});
+  ASSERT_EQ(cpack.WaitForExit(), 0) << qPrintable(cpack.ReadAll());
+  const QStringList packages = QDir(folder.path()).entryList({"qelora_*.deb"});
+  ASSERT_EQ(packages.size(), 1);
+  const QString root = folder.filePath("a root");
+  ASSERT_EQ(test::Process("/usr/bin/dpkg-deb", {"-x", folder.filePath(packages[0]), root}).WaitForExit(), 0);
 
   const QStringList services{"acqserver", "mbbridge", "qxhost"};
-  const QStringList programs = QDir(prefix.filePath("bin")).entryList(QDir::Files | QDir::Executable);
+  const QStringList categories = Captures(root + "/usr/share/qelora/qelora.menu", "<Category>(.*)</Category>");
+  EXPECT_EQ(QFile::symLinkTarget(root + "/etc/xdg/menus/applications-merged/qelora.menu"),
+            "/usr/share/qelora/qelora.menu");
+  const QStringList programs = QDir(root + "/usr/bin").entryList(QDir::Files | QDir::Executable);
   ASSERT_GT(programs.size(), services.size());
   for (const QString& name : programs) {
     SCOPED_TRACE(qPrintable(name));
-    const QString program = prefix.filePath("bin/" + name);
-    test::Process ldd("/usr/bin/ldd", {program});
+    test::Process ldd("/usr/bin/ldd", {root + "/usr/lib/qelora/bin/" + name});
     ASSERT_EQ(ldd.WaitForExit(), 0);
     const QStringList libraries = ldd.ReadAll().split('\n').filter("libqelora_");
     EXPECT_THAT(libraries, testing::Not(IsEmpty()));
-    EXPECT_EQ(libraries.filter(prefix.path()), libraries);
-    EXPECT_TRUE(prefix.exists("share/qelora/docs/programs/" + name + ".md"));
+    EXPECT_EQ(libraries.filter(root), libraries);
+    EXPECT_TRUE(QFile::exists(root + "/usr/lib/qelora/share/qelora/docs/programs/" + name + ".md"));
     if (services.contains(name)) continue;
 
-    const QString entry = prefix.filePath("share/applications/qelora-" + name + ".desktop");
+    const QString entry = root + "/usr/share/applications/qelora-" + name + ".desktop";
     ASSERT_TRUE(QFile::exists(entry)) << "its qelora_add_program needs a TITLE";
-    EXPECT_EQ(Captures(entry, "^Exec=\"(.*)\"(?: %F)?$"), QStringList{program});
-    EXPECT_FALSE(QImage(Captures(entry, "^Icon=(.*)$").value(0)).isNull());
-    const QString types = prefix.filePath("share/mime/packages/qelora-" + name + ".xml");
+    EXPECT_EQ(Captures(entry, "^Exec=\"(.*)\"(?: %F)?$"), QStringList{"/usr/bin/" + name});
+    EXPECT_EQ(Captures(entry, "^Categories=(.*);$"), categories);
+    EXPECT_FALSE(QImage(root + Captures(entry, "^Icon=(.*)$").value(0)).isNull());
+    const QString types = root + "/usr/share/mime/packages/qelora-" + name + ".xml";
     EXPECT_EQ(Captures(entry, "^MimeType=(.*);$").join(';'), Captures(types, "<mime-type type=\"(.*)\"").join(';'));
     EXPECT_EQ(Captures(entry, "( %F)$").size(), QFile::exists(types));
   }
-  FollowLinks(FilesBelow(prefix.path(), "*.md"));
+  FollowLinks(FilesBelow(root, "*.md"));
+  const QByteArray sources = QFileInfo(QELORA_SOURCES).canonicalFilePath().toUtf8() + '/';
+  for (const QString& file : FilesBelow(root + "/usr", "*")) {
+    EXPECT_FALSE(test::ReadFile(file).contains(sources)) << qPrintable(file);
+  }
 }
 
 }  // namespace
