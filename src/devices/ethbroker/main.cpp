@@ -10,5 +10,7 @@ int main(int argc, char** argv) {
   const auto instance = platform::NamedMutex::TryLock(devices::kEthbrokerEvent);
   if (!instance) return 0;
   ethbroker::CEthbrokerDlg dialog;
-  return dialog.Start() ? application.Run(dialog, {.starts_hidden = true}) : 0;
+  if (dialog.Start()) return application.Run(dialog, {.starts_hidden = true});
+  qWarning("ethbroker: список устройств пуст");
+  return 0;
 }

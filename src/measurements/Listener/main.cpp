@@ -6,6 +6,9 @@ int main(int argc, char** argv) {
   qelora::frame::Application application(argc, argv);
   if (!application.ClaimSingleInstance("QEL_Listener")) return 0;
   const std::optional<QString> output_name = qelora::platform::SoundOutputName();
-  if (!output_name) return 0;
+  if (!output_name) {
+    qWarning("Listener: нет устройства воспроизведения звука");
+    return 0;
+  }
   return application.RunNew([&] { return std::make_unique<qelora::listener::MainDialog>(*output_name); });
 }

@@ -123,7 +123,10 @@ void MainDialog::OnClosing() {
 }
 
 void MainDialog::OnFound(const std::optional<QString>& model) {
-  if (!model) return RequestClose();
+  if (!model) {
+    qWarning("psucontrol: источник питания не найден");
+    return RequestClose();
+  }
   setWindowTitle(QString(kProgram.title) + ' ' + *model);
   SetMode(Mode::kReadings);
 }

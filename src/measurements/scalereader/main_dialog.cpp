@@ -49,7 +49,10 @@ void MainDialog::keyPressEvent(QKeyEvent* event) {
 }
 
 void MainDialog::OnFound(const std::optional<QString>& port_name) {
-  if (!port_name) return RequestClose();
+  if (!port_name) {
+    qWarning("scalereader: весы не найдены");
+    return RequestClose();
+  }
   Edit([&](Settings& s) { platform::WriteField(s.port_name, *port_name); });
 }
 
