@@ -103,7 +103,10 @@ void ShockWindow::OnProfileChanged() {
   QTimer::singleShot(0, this, [this, text = ProfileText()] {
     AddJournalEntry({text});
     // The results keep a test together with the profile that it was run by.
-    if (!has_measurements_) ResetSeries();
+    if (has_measurements_) return;
+    ResetSeries();
+    SetUpShockChart();
+    DrawShock();
   });
 }
 
@@ -212,6 +215,7 @@ void ShockWindow::SetUpResponseChart() {
   SetXRange(chart(), 0, input_rate_hz_ / 2);
   chart().SetMathdx(band.high_hz);
   chart().SetMathlx(band.low_hz);
+  for (const int index : {0, 1}) DrawCurve(chart(), index, {}, {});
 }
 
 void ShockWindow::DrawResponse(const InverseResponse& response) {
