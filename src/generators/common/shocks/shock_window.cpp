@@ -224,11 +224,15 @@ void ShockWindow::DrawResponse(const InverseResponse& response) {
   DrawCurve(chart(), 0, {"амплитуда %.6f", 0x00C800}, decades);
   DrawCurve(chart(), 1, {"фаза %.6f", 0xC80000}, response.phase);
 
-  constexpr int kFallingBins = 8;  // At the end of the band, towards its floor.
+  constexpr std::size_t kFallingBins = 8;  // At either end of the band, towards its floor.
   const double share = std::min(2 * ResponseBand().high_hz / input_rate_hz_, 1.0);
-  const auto bins = static_cast<std::size_t>(std::max(share * static_cast<double>(decades.size()) - kFallingBins, 1.0));
-  const auto magnitude = dsp::MinMax(std::span<const float>(decades).first(bins));
-  const auto phase = dsp::MinMax(std::span(response.phase).first(bins));
+  const auto bins = static_cast<std::size_t>(share * static_cast<double>(decades.size()));
+  if (bins <= 2 * kFallingBins) return;
+  const auto in_band = [&](std::span<const float> values) {
+    return dsp::MinMax(values.subspan(kFallingBins, bins - 2 * kFallingBins));
+  };
+  const auto magnitude = in_band(decades);
+  const auto phase = in_band(response.phase);
   const double lowest = std::min(magnitude.min, phase.min);
   const double span = std::max(magnitude.max, phase.max) - lowest;
   chart().SetMathly(lowest - 0.1 * span);

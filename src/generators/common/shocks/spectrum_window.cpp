@@ -1,5 +1,6 @@
 #include "generators/common/shocks/spectrum_window.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "dsp/statistics.h"
@@ -95,9 +96,16 @@ void SpectrumWindow::SetAxes(int curves) {
   const Extent view = View();
   if (!(view.lowest > 0)) return;
   if (view.highest_hz > view.lowest_hz) {
+    // On this axis the points are evenly spaced, and the window is given as if their frequencies were so too.
+    const auto place_of = [&](double hz) {
+      const auto point = std::ranges::lower_bound(frequencies, hz) - frequencies.begin();
+      const double share = static_cast<double>(point) / static_cast<double>(frequencies.size() - 1);
+      return std::lerp<double>(frequencies.front(), frequencies.back(), share);
+    };
+    const double start = place_of(view.lowest_hz);
     chart().SetMathdx(0);
-    chart().SetMathlx(view.lowest_hz);
-    chart().SetMathdx(view.highest_hz - view.lowest_hz);
+    chart().SetMathlx(start);
+    chart().SetMathdx(place_of(view.highest_hz) - start);
   }
   chart().SetMathly(std::log10(view.lowest) - kSpectrumMargin);
   chart().SetMathdy(std::log10(view.highest / view.lowest) + 2 * kSpectrumMargin);

@@ -83,6 +83,10 @@ TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
   ASSERT_TRUE(
       test::WaitFor([&] { return spectrum.SaveAs(path) && (lines = *platform::ReadTextLines(path)).size() > 100; }));
   EXPECT_EQ(lines.size(), 12 + 2271);
+  const auto& chart = test::Control<glchart::CGlchartCtrl>(spectrum, "chart");
+  const auto frequency_of = [&](int point) { return lines[12 + point].section('\t', 0, 0).toDouble(); };
+  EXPECT_NEAR(frequency_of(chart.getStartPoint()), 100, 2) << "the target's first point";
+  EXPECT_NEAR(frequency_of(chart.getEndPoint()), 1200, 20) << "and its last";
   EXPECT_EQ(lines[1], "Ударный спектр - Example_QBZ_3.qbz.");
   EXPECT_EQ(lines[10], "Частота\tСпектр\tПрофиль\tДопуск (+)\tДопуск (-)");
   EXPECT_EQ(lines[12 + 8 * 191].toStdString(), "512.000000\t0.000000\t20.000000\t28.250740\t14.158921");
