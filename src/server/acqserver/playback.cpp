@@ -14,6 +14,8 @@ using namespace std::chrono_literals;
 constexpr double kBlockS = 0.1;
 constexpr auto kBlockPause = 4ms;
 constexpr auto kPacingPause = 70ms;
+/// A client that publishes may also have stopped reading, so it gets only this long for a block.
+constexpr auto kPublisherPatience = 200ms;
 /// Clients get this long to drop the live time before they hear of file mode.
 constexpr auto kEnteringPause = 1s;
 
@@ -118,15 +120,23 @@ void Playback::Seek() {
 }
 
 bool Playback::AllReadersAreReady() const {
-  return std::ranges::none_of(state_.info().ClientSlot, [](const ClientSlotS& slot) {
-    return IsConnected(slot) && slot.kind == ConnectKind::kReader && slot.reading == 0;
-  });
+  const ServerInfoS& info = state_.info();
+  const bool waits_for_publishers = info.reader_paced == 0 && Clock::now() - played_at_ < kPublisherPatience;
+  for (int index = 0; index < kClientSlots; ++index) {
+    const ClientSlotS& slot = info.ClientSlot[index];
+    if (!IsConnected(slot) || slot.reading != 0) continue;
+    if (slot.kind == ConnectKind::kReader) return false;
+    if (slot.kind == ConnectKind::kPublisher && waits_for_publishers && was_reading_[index]) return false;
+  }
+  return true;
 }
 
 void Playback::PlayBlock(double length_s) {
   ServerInfoS& info = state_.info();
   info.playback_busy = 1;
-  for (ClientSlotS& slot : info.ClientSlot) {
+  for (int index = 0; index < kClientSlots; ++index) {
+    ClientSlotS& slot = info.ClientSlot[index];
+    was_reading_[index] = slot.reading != 0;
     if (IsConnected(slot) && slot.kind != ConnectKind::kDac) slot.reading = 0;
   }
 
@@ -151,6 +161,7 @@ void Playback::PlayBlock(double length_s) {
     if (ended) info.ReaderCommand.Change(command, PlaybackCommand::kStop);
   }
   info.playback_busy = 0;
+  played_at_ = Clock::now();
 }
 
 double Playback::RequestedPositionS() const {

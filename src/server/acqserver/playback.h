@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <array>
 #include <chrono>
 #include <optional>
 #include <vector>
@@ -10,7 +11,8 @@
 namespace qelora::acqserver {
 
 /// The server in file mode: lists a record's channels in place of the live ones and carries out the player's commands.
-/// It plays a block only when every reading client has asked for more.
+/// It plays a block only when every reading client has asked for more; one that also publishes may keep it waiting for
+/// a while, but not for ever.
 class Playback {
  public:
   static constexpr std::chrono::milliseconds kCyclePeriod{2};
@@ -21,6 +23,8 @@ class Playback {
   void Serve();
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   void Enter();
   void ReadPlaybackHeaders();
   void Start();
@@ -37,6 +41,8 @@ class Playback {
   std::optional<PlayedRecord> record_;  ///< Empty after a stop.
   std::vector<Channel> channels_;       ///< These stay listed after a stop.
   double position_s_ = 0;
+  Clock::time_point played_at_;
+  std::array<bool, server::kClientSlots> was_reading_ = {};  ///< The clients that had asked for the last block.
 };
 
 }  // namespace qelora::acqserver

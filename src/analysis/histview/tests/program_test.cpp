@@ -9,6 +9,7 @@
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -139,6 +140,19 @@ TEST(Histview, TheFinishMessageSavesAndLeavesTheServerButKeepsTheWindow) {
   EXPECT_TRUE(panel.Edit<Settings>([](Settings&) {}));
   panel.Send({platform::WM_CLOSE});
   EXPECT_EQ(program.WaitForExit(), 0);
+}
+
+TEST(Histview, CountsEverySampleOfARecordAndBeginsAnewAfterASeek) {
+  const Rig rig({.inputs = {Dc(0)}});
+  RunningDialog<MainDialog> dialog;
+  LaggingRecord record(dialog.port());
+  ASSERT_TRUE(WaitFor([&] { return dialog.windowTitle().contains("Tone1"); }));
+  ASSERT_TRUE(record.PlayToEnd());
+  EXPECT_TRUE(WaitForText(Control(dialog, "accumulated"), "Инт.=4.0"));
+  record.Seek(2.5);
+  EXPECT_TRUE(WaitForText(Control(dialog, "accumulated"), "Инт.=0.0"));
+  ASSERT_TRUE(record.PlayToEnd());
+  EXPECT_TRUE(WaitForText(Control(dialog, "accumulated"), "Инт.=4.0"));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -121,6 +122,25 @@ TEST(Thdgauge, TheIntervalFollowsWhatCanBeRead) {
   for (const auto& [code, value] : {std::pair{2, 1}, {3, 10}, {1, 1}}) host.SetParam(code, value);
   EXPECT_TRUE(host.WaitForValue(-26, 0.2, 0, 1));
   EXPECT_EQ(panel.Get<Settings>().interval_s, 9);
+}
+
+TEST(Thdgauge, MeasuresARecordAndAfterASeekWhatComesBeforeIt) {
+  const Rig rig({.inputs = {Dc(0)}});
+  RunningDialog<MainDialog> dialog;
+  LaggingRecord record(dialog.port());
+  ASSERT_TRUE(WaitFor([&] { return dialog.windowTitle().contains("Tone1"); }));
+  Click(Control(dialog, "stop"));
+  ASSERT_TRUE(record.PlayToEnd());
+  EXPECT_FALSE(Control<QPushButton>(dialog, "stop").isChecked());
+  const auto& table = Control<HarmonicsTable>(dialog, "table");
+  EXPECT_TRUE(WaitFor([&] { return table.Text(9, 1) == "1000.02"; })) << qPrintable(table.Text(9, 1));
+
+  // A shorter interval has wider bins, and only a seek brings a new result now.
+  Type(Control(dialog, "interval"), "0.1");
+  Click(Control(dialog, "apply_interval"));
+  record.Seek(2.5);
+  EXPECT_TRUE(WaitFor([&] { return table.Text(9, 1) == "999.45" || table.Text(9, 1) == "1000.98"; }))
+      << qPrintable(table.Text(9, 1));
 }
 
 }  // namespace
