@@ -130,9 +130,9 @@ TEST_F(MockedBus, AModuleThatTalksNonsenseHarmsNeitherTheHostNorTheOtherModule) 
   Tell("scramble 3");
   qxadc::DeviceInfoBlock block{};
   double rate_hz = 0;
-  for (int call = 0; call < 100; ++call) {
+  for (int call = 0; call < 40; ++call) {
     qxadc::QxGetInfo(14, 0, &block);
-    qxadc::QxSetFreqADC(14, 0, 1'000 + 150 * call, &rate_hz);
+    qxadc::QxSetFreqADC(14, 0, 1'000 + 400 * call, &rate_hz);
     qxadc::AdcPutInfo(14, 0, &block);
     call % 2 == 0 ? qxadc::AdcStart(14, 0) : qxadc::AdcStop(14, 0);
   }

@@ -144,7 +144,7 @@ class Node {
   std::atomic<bool> is_gone_ = false;
   std::atomic<bool> is_occupied_ = false;
   std::atomic<bool> is_scrambled_ = false;
-  std::minstd_rand random_;  ///< Of the module's own thread.
+  std::minstd_rand random_;  ///< Guarded by the device, which ends one transfer at a time.
   std::list<Request> requests_;
   std::mutex ended_mutex_;
   std::condition_variable has_ended_;

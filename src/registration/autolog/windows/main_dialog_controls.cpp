@@ -48,6 +48,10 @@ void CAutologDlg::LayOut() {
     connect(&side->List(), &QListWidget::itemSelectionChanged, this, [this, side] { TurnTo(side); });
     connect(&side->List(), &QListWidget::itemPressed, this, [this, side] { TurnTo(side); });
   }
+  // With room for the bars of a transfer, so that the window does not grow when one begins.
+  SetTransfer(Transfer::kDownload);
+  resize(sizeHint());
+  SetTransfer(Transfer::kNone);
 }
 
 QGroupBox* CAutologDlg::NewRecorderBox() {
