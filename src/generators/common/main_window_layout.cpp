@@ -1,13 +1,13 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QGridLayout>
-#include <QKeyEvent>
 #include <QLabel>
 #include <QMenuBar>
 #include <QToolButton>
 
 #include "activex/knobctl/knobctl_ctrl.h"
 #include "frame/controls.h"
+#include "frame/help_key.h"
 #include "frame/message_box.h"
 #include "generators/common/main_window.h"
 #include "platform/folders.h"
@@ -134,10 +134,7 @@ void MainWindow::BuildMenus() {
 
   QMenu* help = menuBar()->addMenu("Помощь");
   help->addAction(wording.about, QKeySequence(Qt::CTRL | Qt::Key_F1), this, &MainWindow::ShowAbout);
-  help->addAction("Документация", this, [this] {
-    QKeyEvent help_key(QEvent::KeyPress, Qt::Key_F1, {});
-    QApplication::sendEvent(this, &help_key);
-  });
+  help->addAction("Документация", this, [this] { frame::PressHelpKey(*this); });
 }
 
 void MainWindow::BuildLayout() {

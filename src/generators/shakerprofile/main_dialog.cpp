@@ -12,6 +12,7 @@
 #include <QStyle>
 
 #include "frame/controls.h"
+#include "frame/help_key.h"
 #include "frame/message_box.h"
 #include "generators/common/control/templates.h"
 #include "platform/numbers.h"
@@ -119,7 +120,7 @@ QLayout* CShakerprofileDlg::BuildCommands() {
   layout()->setMenuBar(menus);
   QMenu* file = menus->addMenu("Файл");
   QMenu* rows = menus->addMenu("Строка");
-  menus->addMenu("Справка");
+  menus->addMenu("Справка")->addAction("Документация", this, [this] { frame::PressHelpKey(*this); });
 
   auto* buttons = new QHBoxLayout;
   const auto add = [&](const QString& text, QMenu* menu, auto command) {

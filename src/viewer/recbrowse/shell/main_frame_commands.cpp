@@ -1,10 +1,10 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QFileInfo>
-#include <QKeyEvent>
 #include <QMenuBar>
 #include <QToolBar>
 
+#include "frame/help_key.h"
 #include "viewer/recbrowse/shell/document_files.h"
 #include "viewer/recbrowse/shell/main_frame.h"
 
@@ -12,12 +12,6 @@ namespace qelora::recbrowse {
 namespace {
 
 constexpr const char* kSeparator = nullptr;
-
-/// The application opens the program's page on F1.
-void PressHelpKey(QWidget& window) {
-  QKeyEvent key(QEvent::KeyPress, Qt::Key_F1, {});
-  QApplication::sendEvent(&window, &key);
-}
 
 }  // namespace
 
@@ -63,7 +57,7 @@ void CMainFrame::AddCommands() {
   add("cascade", "&Упорядочить окна каскадом", [this] { area_->cascadeSubWindows(); });
   add("tile", "У&порядочить окна плиткой", [this] { area_->tileSubWindows(); });
   add("arrange", "&Выровнять иконки всех окон", &CMainFrame::ArrangeIcons);
-  add("help", "&Справка", [this] { PressHelpKey(*this); });
+  add("help", "&Справка", [this] { frame::PressHelpKey(*this); });
   addActions({Command("new"), Command("open"), Command("save"), Command("copy")});
 
   file_menu_ = menuBar()->addMenu("&Файл");
