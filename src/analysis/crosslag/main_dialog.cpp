@@ -1,6 +1,7 @@
 #include "analysis/crosslag/main_dialog.h"
 
 #include <QKeyEvent>
+#include <algorithm>
 #include <utility>
 
 #include "analysis/common/input_channel.h"
@@ -54,6 +55,8 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
       std::exchange(measured_, {settings(), {channels()[first], channels()[second]}, port().ShifLevel(first)});
   setWindowTitle("Взаимный корреляционный анализ - " + channels()[first].name + '*' + channels()[second].name);
   chart_->Describe(measured_);
+  const auto is_same = [](const frame::ChannelInfo& a, const frame::ChannelInfo& b) { return a.id == b.id; };
+  if (!std::ranges::equal(earlier.channels, measured_.channels, is_same)) chart_->ForgetYView();
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph, measured_);
   chart_->Formatxy(windowTitle());
   RenewWorker(earlier, source);

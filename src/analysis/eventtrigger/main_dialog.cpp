@@ -130,13 +130,20 @@ void CEventsDetectionDlg::OpenParameters() {
 void CEventsDetectionDlg::OnServerModify(int reason) {
   const bool has_new_rate = channels()[settings().channels[0]].rate_hz != settings().rate_hz;
   if (reason == dataport::ModifyReason::kListRebuilt) FollowChannels();
-  if (has_new_rate || settings().components != active_.components || settings().channel_ids != active_.channel_ids) {
+  if (has_new_rate || settings().components != active_.components || settings().channel_ids != active_.channel_ids ||
+      HasClockGoneBack()) {
     return Reconfigure();
   }
   // The detector goes on, whatever has become of the other channels.
   active_.channels = settings().channels;
   charts_->Label(settings(), channels());
   ReportToHost();
+}
+
+bool CEventsDetectionDlg::HasClockGoneBack() {
+  constexpr double kUsualStepBackS = 2;  // Some meters publish their last second anew.
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  return worker_ && port().CurrentTime(settings().channels[0]) < worker_->EndSeconds() - kUsualStepBackS;
 }
 
 void CEventsDetectionDlg::OnServerFileMode(int) {

@@ -46,6 +46,8 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
   void ReportToHost();
   /// A channel that has left the list gives way to the last one.
   void FollowChannels();
+  /// Whether the signal's time has been set back, so that the reader would wait in vain.
+  bool HasClockGoneBack();
 
   // Running.
   void StartMeasurement();

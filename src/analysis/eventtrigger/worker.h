@@ -67,6 +67,8 @@ class Worker {
   /// Ends a running event at the newest sample, and gives the files that still wait, with the samples that there are.
   Results Finish();
 
+  /// How far it has come, in the channel's time.
+  double EndSeconds() const { return detector_.end() / double{settings_.rate_hz}; }
   double WarmUpSeconds() const { return detector_.WarmUpLeft() / double{settings_.rate_hz}; }
 
  private:

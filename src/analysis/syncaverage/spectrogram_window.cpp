@@ -54,9 +54,10 @@ SpectrogramWindow::SpectrogramWindow(frame::CDialog_QEL& host, analysis::Spectro
   auto* pair = new QWidget;
   auto* row = new QHBoxLayout(pair);
   row->setContentsMargins({});
+  auto* time_cut = frame::Named(new QPushButton("T"), "time_cut");
+  time_cut->setEnabled(false);  // There is no such section; the section window shows levels against time.
   for (QPushButton* button :
-       {analysis::NewButton("order_cut", "F", [this] { cut_.Show(view(), measured_.LevelUnit()); }),
-        frame::Named(new QPushButton("T"), "time_cut")}) {
+       {analysis::NewButton("order_cut", "F", [this] { cut_.Show(view(), measured_.LevelUnit()); }), time_cut}) {
     button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
     row->addWidget(button);
   }

@@ -175,6 +175,19 @@ TEST(Crosslag, TheWorkerRefillsAfterAGapAndSaysWhenItsHistoriesAreWhole) {
   EXPECT_EQ(refilled.curves.level, slid.curves.level);
 }
 
+TEST(Crosslag, TheLevelsFitEachPairOfChannels) {
+  const Rig rig({.inputs = {Sine(440, 1), Sine(440, 0.01)}});
+  RunningDialog<MainDialog> dialog;
+  auto& chart = Control<glchart::CGlchartCtrl>(dialog, "chart");
+  // The product of the two peaks, halved, goes up and down.
+  EXPECT_TRUE(WaitFor([&] { return chart.Mathdy() > 1e6 && chart.Mathdy() < 1.5e6; }));
+  dialog.Edit([&](Settings& s) {
+    s.channels[1] = 1;
+    s.channel_ids[1] = dialog.channels()[1].id;
+  });
+  EXPECT_TRUE(WaitFor([&] { return chart.Mathdy() > 1e4 && chart.Mathdy() < 1.5e4; }));
+}
+
 TEST(Crosslag, DrawsCorrelogramsAndFreezesTheMaximumAndTheMean) {
   const Rig rig({.inputs = TwoPaths()});
   RunningDialog<MainDialog> dialog;
