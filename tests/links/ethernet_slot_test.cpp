@@ -306,6 +306,19 @@ TEST_F(EthernetSlot, HandsOutTheModulesOwnWordsAndRawFrames) {
   EXPECT_EQ(script_.Count(), 4u);
 }
 
+TEST_F(EthernetSlot, AnAnswerThatComesLateIsAChange) {
+  OpenQuietly(19);
+  std::promise<void> delay;
+  script_.SetAnswer([&](const QByteArray& request) {
+    delay.get_future().wait();
+    return request;
+  });
+  EXPECT_EQ(slot_->GetDigInput(1s, caller_), 0x80203u);
+  const int counter = slot_->Block().change_counter;
+  delay.set_value();
+  EXPECT_TRUE(WaitFor([&] { return slot_->Block().change_counter == counter + 1; }));
+}
+
 TEST_F(EthernetSlot, ASilentModuleIsDroppedByTheWatchdogButNotUnderExclusiveAccess) {
   OpenQuietly(19);
   script_.SetAnswer(Silence);

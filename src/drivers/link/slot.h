@@ -131,6 +131,7 @@ class Slot {
 
     bool turn_is_taken = false;
     bool awaits_answer = false;  ///< Also after the caller has given up: the answer belongs to nobody else.
+    bool answer_is_late = false;
     std::optional<qxadc::CardCommand> answer;
     std::deque<qxadc::CardCommand> raw_frames;  ///< That came unasked, for `ReceiveCommand`.
     platform::Clock::SteadyTime last_answer{};
@@ -214,6 +215,7 @@ class Slot {
   ParameterBlock BuildParameterBlock(State& state, Action adc, Action dac) const;
   /// What every connection takes from the module's first reply, and what only the slot's first one does.
   void Identify(State& state, const ParameterBlock& reply, bool is_first);
+  /// A late one counts as a change: the module's users may have failed to start it meanwhile, and may do so now.
   void TakeAnswer(State& state, const qxadc::CardCommand& frame) const;
   /// False when too many wait already.
   static bool KeepRawFrame(State& state, const qxadc::CardCommand& frame);

@@ -37,6 +37,7 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
         return !state.awaits_answer;
       },
       answer_time.value_or(t));
+  if (!answer) state_.With([](State& state) { state.answer_is_late = state.awaits_answer; });
   frame = answer.value_or(frame);
   return answer ? Fault::kNone : Fault::kNoAnswer;
 }
@@ -48,6 +49,7 @@ StatusWord Slot::ResultOf(Fault fault, StatusWord base) {
 void Slot::TakeAnswer(State& state, const CardCommand& frame) const {
   state.answer = frame;
   state.awaits_answer = false;
+  if (std::exchange(state.answer_is_late, false)) ++state.block.change_counter;
   state.last_answer = context_.clock.Now();
 }
 

@@ -102,7 +102,7 @@ bool Slot::FinishOpening() {
 
 void Slot::LoseCommandLink(StatusWord link_status) {
   Announce([=](State& state) {
-    state.command_link_up = state.awaits_answer = false;
+    state.command_link_up = state.awaits_answer = state.answer_is_late = false;
     state.link_status = link_status;
     state.raw_frames.clear();
     state.block.adc_running = state.block.dac_running = 0;
