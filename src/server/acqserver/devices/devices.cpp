@@ -91,7 +91,8 @@ bool Overruns(const DeviceInfoBlock& before, const DeviceInfoBlock& block, std::
 bool StartAdc(const Module& module) {
   const auto begin = std::chrono::steady_clock::now();
   const int status = AdcStart(module.type, module.dsp);
-  if (status == kOk || status == kNothingToStart || status == kBusy) return false;
+  // One that was unplugged or sent to sleep shows in the next read.
+  if (status == kOk || status == kNothingToStart || status == kBusy || status == kNotReady) return false;
   JournalError(QString("acqserver: ADC does not start, typeADC %1, nDSP %2, code 0x%3")
                    .arg(module.type)
                    .arg(module.dsp)
