@@ -33,8 +33,8 @@ constexpr std::array<std::uint8_t, 256> kCrcTable = [] {
 }();
 
 std::int32_t LoadSigned(std::span<const std::uint8_t> bytes) {
-  std::int32_t value = static_cast<std::int8_t>(bytes.back());
-  for (std::size_t i = bytes.size() - 1; i-- > 0;) value = value << 8 | bytes[i];
+  std::int32_t value = (bytes.back() & 0x80) != 0 ? -1 : 0;
+  for (std::size_t i = bytes.size(); i-- > 0;) value = value << 8 | bytes[i];
   return value;
 }
 

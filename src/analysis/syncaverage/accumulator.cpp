@@ -51,8 +51,8 @@ void SyncAccumulator::Advance(const ShaftBlock& block, std::int64_t trigger, int
   interval_.reference_periods += periods;
   interval_.reference_samples += trigger - from;
 
-  const auto [turns, per] = plan_.ratio;
-  const double turned = periods * turns;
+  const double per = plan_.ratio.per;
+  const double turned = periods * plan_.ratio.turns;
   const double samples_per_unit = static_cast<double>(trigger - from) / turned;
   const double revolutions = std::floor((remainder_ + turned) / per);
   const auto end_of = [&](double revolution) {

@@ -110,7 +110,7 @@ void Publisher::ShowPublished() const {
   std::vector<std::optional<PublishedSensor>> published(channels_.size());
   for (const Channel& channel : channels_) {
     if (!channel.source) continue;
-    PublishedSensor& sensor = published[channel.record.position].emplace(channel.source->sensor);
+    PublishedSensor& sensor = published[channel.record.position].emplace(PublishedSensor{channel.source->sensor});
     port_->IdChanVirt(channel.record.position, &sensor.channel_id);
   }
   exchange_.SetPublished(std::move(published));

@@ -45,7 +45,10 @@ GatewayAcceptor::GatewayAcceptor(event_base* loop, platform::FileDescriptor firs
       second_ready_(loop, second_listener_.Get(), [this] { AcceptSecond(); }) {}
 
 void GatewayAcceptor::AcceptFirst() {
-  for (sockaddr_in peer{}; platform::FileDescriptor socket = AcceptFrom(first_listener_, peer);) {
+  while (true) {
+    sockaddr_in peer{};
+    platform::FileDescriptor socket = AcceptFrom(first_listener_, peer);
+    if (!socket) return;
     if (pending_.size() == kMostPendingConnections) pending_.pop_front();
     const Place pending = pending_.emplace(pending_.end());
     pending->requests = std::move(socket);
