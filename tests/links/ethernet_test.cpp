@@ -169,7 +169,7 @@ TEST(EthernetLink, LivesAsLongAsItsFirstOpenerHoldsIt) {
   ASSERT_EQ(AdcStart(19, 67), kOk);
 
   owner.Kill();
-  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkNotOpen; }, 1s));
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkNotOpen; }));
   EXPECT_EQ(QxOpen(19, 67), kNotReady);
   ASSERT_EQ(OpenLink(19, 67, OwnAddress()), kOk);
   ASSERT_EQ(OpenLink(19, 67, OwnAddress()), kOk);

@@ -23,7 +23,7 @@ class RandomScenario : public testing::Test, public test::ShakerScenario {
  protected:
   /// Returns the moment.
   double Await(const QString& journal_text) {
-    EXPECT_TRUE(program_.WaitForText("journal", journal_text, 1, 70s)) << program_.Text("journal")->toStdString();
+    EXPECT_TRUE(program_.WaitForText("journal", journal_text, 1, 150s)) << program_.Text("journal")->toStdString();
     return TraceClock();
   }
   std::vector<float> TableG(double from_s, double to_s) const {

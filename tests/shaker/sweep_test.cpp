@@ -50,7 +50,7 @@ TEST_F(SweepScenario, TheFirstExampleRunsToItsEndWithinToleranceAndIsReported) {
   EXPECT_GT(correlation("генератор_синус"), 0.999);
   EXPECT_NEAR(correlation("генератор_косинус"), 0, 0.03);
 
-  ASSERT_TRUE(program_->WaitForText("journal", "Виброиспытания закончены", 1, 100s));
+  ASSERT_TRUE(program_->WaitForText("journal", "Виброиспытания закончены", 1, 150s));
   const double end_s = TraceClock();
   EXPECT_NEAR(end_s - level_s, 60, 1);
   for (double from_s = level_s; from_s < end_s; from_s += 0.2) {

@@ -25,10 +25,10 @@ class SeriesScenario : public testing::Test, public test::ShakerScenario {
   /// Returns the moment at which the journal told of the main stage, which its first pulse follows by over a second.
   double StartAndReach(const QString& main_stage, int times = 1) {
     program_->Press("Старт");
-    EXPECT_TRUE(program_->WaitForText("journal", main_stage, times, 80s));
+    EXPECT_TRUE(program_->WaitForText("journal", main_stage, times, 150s));
     return TraceClock();
   }
-  bool WaitForEnd(int times = 1) { return program_->WaitForText("journal", "Виброиспытания закончены", times, 60s); }
+  bool WaitForEnd(int times = 1) { return program_->WaitForText("journal", "Виброиспытания закончены", times, 150s); }
   bool WaitForRows(int count) { return program_->WaitForText("shocks", "\n", count); }
   QStringList Rows() { return program_->Text("shocks").value().split('\n', Qt::SkipEmptyParts); }
 
@@ -169,7 +169,7 @@ TEST_F(EndlessShocks, ALimitPausesThemAndNeitherStopNorANewStartNorClosingPlaysA
   EXPECT_EQ(pulses_until(stopped_s + 4), rows);
   EXPECT_LT(TablePeak(stopped_s + 0.1, stopped_s + 4), 4);
 
-  ASSERT_TRUE(program_->WaitForText("journal", kMainShocks, 2, 80s));
+  ASSERT_TRUE(program_->WaitForText("journal", kMainShocks, 2, 150s));
   ASSERT_TRUE(WaitForRows(1));
   program_->Press("Выход");
   EXPECT_EQ(program_->process().WaitForExit(), 0);

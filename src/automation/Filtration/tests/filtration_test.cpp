@@ -178,25 +178,35 @@ TEST_F(Filtration, AHundredFiltersGoOnUndisturbedByAnotherProgramAndByAnEdit) {
     }
   });
   ASSERT_TRUE(client_.WaitForLevel("Фильтр 100", 2500, 1000, 0.01));
-  // Each stage is judged as soon as it is over, so that a slow machine does not push it out of the rings.
+  // A stage is judged while it lasts, so that a slow machine does not push it out of the rings.
   std::int64_t judged = client_.CurrentSample(0);
   const auto expect_steady = [&](const char* stage) {
     const double end_s = client_.WaitSeconds(0, 0.4);
     const std::int64_t end = dataport::SampleAtTime(end_s, 25'000);
     for (int number = 1; number <= kMostFilters; ++number) {
-      const std::vector<float> block =
-          client_.ReadAt(client_.WaitForChannel(QString("Фильтр %1").arg(number)), end_s, end - judged);
+      const QString name = QString("Фильтр %1").arg(number);
+      std::vector<float> block(end - judged);
+      ASSERT_TRUE(WaitFor([&] {
+        const int channel = client_.WaitForChannel(name);
+        return client_.CurrentTime(channel) >= end_s && client_.GetData(channel, 0, end_s, block) >= 0 &&
+               client_.FindChannelByName(name) == channel;  // The list may shift under a read.
+      })) << stage
+          << ' ' << number;
       ASSERT_TRUE(dsp::AllFinite(block)) << stage << ' ' << number;
       ASSERT_NEAR(dsp::MinMax(block).min, 1000, 0.01) << stage << ' ' << number;
     }
     judged = end;
   };
+  const auto expect_steady_until_listed = [&](const char* stage, bool listed) {
+    for (bool is_over = false; !is_over && !HasFailure();) {
+      is_over = client_.FindChannelByName("А+ 1000 Hz").has_value() == listed;
+      expect_steady(stage);
+    }
+  };
   Process other("chanmath");
-  client_.WaitForChannel("А+ 1000 Hz");
-  expect_steady("start");
+  expect_steady_until_listed("start", true);
   other.Signal(SIGTERM);
-  client_.WaitForNoChannel("А+ 1000 Hz");
-  expect_steady("close");
+  expect_steady_until_listed("close", false);
   window.Edit([](Settings& s) { s.filters[7].stages.low_pass_on = 0; });
   expect_steady("edit");
 }
@@ -213,7 +223,11 @@ TEST_F(Filtration, KeepsItsSourceWhenTheListShiftsAndLosesOneBlockToAnInfinity) 
 
   std::vector<float> signal(1000, 5);
   signal[450] = INFINITY;
-  const std::vector<float> filtered = client_.ReadAt(client_.WaitForChannel("Фильтр 1"), source.Append(signal), 1000);
+  const double end_s = source.Append(signal);
+  const int filter = client_.WaitForChannel("Фильтр 1");
+  // It may still hold some of its first source, which had another rate.
+  ASSERT_TRUE(WaitFor([&] { return client_.CurrentTime(filter) == end_s; }));
+  const std::vector<float> filtered = client_.ReadAt(filter, end_s, 1000);
   EXPECT_EQ(std::ranges::count_if(filtered, [](float x) { return std::isnan(x); }), 100);
   EXPECT_TRUE(std::isnan(filtered[400]) && std::isnan(filtered[499]));
   EXPECT_NEAR(filtered[500], 0, 0.01) << "it starts from rest";
