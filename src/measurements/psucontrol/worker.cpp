@@ -29,12 +29,17 @@ void Worker::Submit(Command command) {
 }
 
 Snapshot Worker::Finish() {
+  std::optional<Snapshot> before;
+  Submit([&before](PsuDevice& device) {
+    before = device.Known();
+    return !before->state.outputs || device.SetOutputs(false);
+  });
   {
     std::unique_lock lock(mutex_);
     changed_.wait_for(lock, kClosingTime, [this] { return gave_up_ || (waiting_.empty() && !in_command_); });
   }
   thread_ = {};
-  return known_;
+  return before.value_or(known_);
 }
 
 void Worker::Run(const std::stop_token& stop) {

@@ -33,7 +33,8 @@ class Worker {
   /// Commands run in order; those given during the search wait for its end.
   void Submit(Command command);
 
-  /// Gives the waiting commands a little time, ends the thread and returns what it last knew.
+  /// Gives the waiting commands a little time, switches the outputs off and ends the thread. Returns what was known
+  /// before that.
   Snapshot Finish();
 
  private:

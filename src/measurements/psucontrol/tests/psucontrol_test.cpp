@@ -56,7 +56,7 @@ TEST(Psucontrol, FindsTheSupplyBehindASilentPortAndLimitsItsCurrent) {
     Click(Control(dialog, "exit"));
     EXPECT_TRUE(dialog.IsClosing());
   }
-  EXPECT_EQ(ChangesOf(supply, 6), "VSET1 10.000|VSET2 10.000|ISET1 0.500|ISET2 1.000|OUT1|BEEP0|VDD5|TRACK1");
+  EXPECT_EQ(ChangesOf(supply, 6), "VSET1 10.000|VSET2 10.000|ISET1 0.500|ISET2 1.000|OUT1|BEEP0|VDD5|TRACK1|OUT0");
   EXPECT_EQ(ReadFile(StateFilePath()), frame::ToBytes(PsuState{.limits_current = {1, 0},
                                                                .tracking = 1,
                                                                .digital_supply = DigitalSupply::k5V,
