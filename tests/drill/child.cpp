@@ -23,17 +23,23 @@ QString ErrorFolder() {
 }  // namespace
 
 Child::Child(const QString& program) {
+  process_.emplace();
   // Not a pipe, which would break under a process that the child starts and that outlives it.
-  process_.setStandardErrorFile(ErrorFolder() + program, QIODevice::Append);
-  process_.setChildProcessModifier([] { ::prctl(PR_SET_PDEATHSIG, SIGKILL); });
-  process_.start(QCoreApplication::applicationDirPath() + "/../bin/" + program, {});
-  if (!process_.waitForStarted(-1)) throw std::runtime_error("cannot start " + program.toStdString());
-  id_ = process_.processId();
+  process_->setStandardErrorFile(ErrorFolder() + program, QIODevice::Append);
+  process_->setChildProcessModifier([] { ::prctl(PR_SET_PDEATHSIG, SIGKILL); });
+  process_->start(QCoreApplication::applicationDirPath() + "/../bin/" + program, {});
+  if (!process_->waitForStarted(-1)) throw std::runtime_error("cannot start " + program.toStdString());
+  id_ = process_->processId();
 }
 
 Child::~Child() {
   Signal(SIGKILL);
-  process_.waitForFinished(-1);
+  if (process_) process_->waitForFinished(-1);
+}
+
+bool Child::IsRunning() const {
+  if (process_) return process_->state() != QProcess::NotRunning;
+  return !test::ReadFile(QString("/proc/%1/environ").arg(id_)).isEmpty();  // That of a zombie is empty.
 }
 
 void Child::Signal(int number) const {
@@ -41,17 +47,18 @@ void Child::Signal(int number) const {
 }
 
 void Child::WriteLine(const QByteArray& line) {
-  process_.write(line + '\n');
-  process_.waitForBytesWritten();
+  process_->write(line + '\n');
+  process_->waitForBytesWritten();
 }
 
 bool Child::HasEndedWell() const {
-  return process_.exitStatus() == QProcess::NormalExit && process_.exitCode() == 0;
+  return !process_ || (process_->exitStatus() == QProcess::NormalExit && process_->exitCode() == 0);
 }
 
 QString Child::Ending() const {
-  const int code = process_.exitCode();
-  if (process_.exitStatus() == QProcess::NormalExit) return QString("exit code %1").arg(code);
+  if (!process_) return "an unknown exit code";
+  const int code = process_->exitCode();
+  if (process_->exitStatus() == QProcess::NormalExit) return QString("exit code %1").arg(code);
   return QString("signal %1 (%2)").arg(code).arg(::strsignal(code));
 }
 

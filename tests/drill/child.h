@@ -2,6 +2,7 @@
 
 #include <QProcess>
 #include <QString>
+#include <optional>
 
 namespace qelora::drill {
 
@@ -10,10 +11,12 @@ class Child {
  public:
   /// Throws when it does not start.
   explicit Child(const QString& program);
+  /// One that runs already. How it ends cannot be known, and counts as well.
+  explicit Child(qint64 process) : id_(process) {}
   ~Child();
 
   qint64 Id() const { return id_; }
-  bool IsRunning() const { return process_.state() != QProcess::NotRunning; }
+  bool IsRunning() const;
   void Signal(int number) const;
   void WriteLine(const QByteArray& line);
 
@@ -23,7 +26,7 @@ class Child {
   QString Ending() const;
 
  private:
-  QProcess process_;
+  std::optional<QProcess> process_;
   qint64 id_ = 0;
 };
 

@@ -2,6 +2,7 @@
 
 #include <QElapsedTimer>
 #include <QRandomGenerator>
+#include <cmath>
 #include <iostream>
 #include <map>
 
@@ -45,8 +46,8 @@ void Inflict(Stand& stand, Fault fault, const QString& victim, bool is_client, Q
     case Fault::kKill:
       return stand.Kill(victim);
     case Fault::kStop:
-      // The module's own buffer lasts 1.3 s.
-      return stand.HoldUp(victim, up_to(is_client ? 500ms : 3000ms));
+      // The module's own buffer lasts 1.3 s, and the drive that a program has queued up to 2 s.
+      return stand.HoldUp(victim, up_to(!is_client ? 3000ms : stand.DrivesOutput(victim) ? 7000ms : 500ms));
     case Fault::kRestart:
       return stand.Close(victim);
     case Fault::kKillWhileStarting:
@@ -61,17 +62,21 @@ void Inflict(Stand& stand, Fault fault, const QString& victim, bool is_client, Q
   }
 }
 
-RampFindings ShutDownAndJudge(Stand& stand) {
+void ShutDownAndJudge(Stand& stand) {
   stand.ShutDown();
-  const RampFindings ramps = JudgeRamps();
+  const RampFindings& ramps = stand.Ramps();
   EXPECT_GT(ramps.samples, 0);
   EXPECT_GT(ramps.tone_samples, 0);
   EXPECT_TRUE(ramps.faults.isEmpty()) << ramps.faults.join('\n').toStdString();
-  const DriveFindings drive = stand.JudgeDrive();
+  const DriveFindings& drive = stand.StampedDrive();
   EXPECT_GT(drive.frames, 0);
   EXPECT_TRUE(drive.faults.isEmpty()) << drive.faults.join('\n').toStdString();
   std::cout << "frames heard at the output: " << drive.frames << '\n';
-  return ramps;
+  for (const auto& [program, output] : stand.Outputs()) {
+    EXPECT_TRUE(output.faults.isEmpty()) << program.toStdString() << ": " << output.faults.join('\n').toStdString();
+    std::cout << program.toStdString() << " was at most " << output.loudest << " times as loud as settled, and silent "
+              << output.latest_silence_s << " s after a fault (" << output.silences << " times heard)\n";
+  }
 }
 
 // scripts/drill runs this one at length.
@@ -81,7 +86,7 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
   Stand stand;
   const QStringList clients = stand.ClientPrograms();
   std::map<std::string, int> tally;
-  qint64 slowest_recovery_ms = 0;
+  std::pair<qint64, std::string> slowest_recovery_ms;
   for (int number = 1; number <= faults; ++number) {
     const bool is_client = number % kServicePeriod != 0;
     const QString service = number / kServicePeriod % 2 == 1 ? kServer : kDeviceHost;
@@ -89,19 +94,22 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
     const int kind = is_client && number % kLongStopPeriod == 0
                          ? static_cast<int>(Fault::kStopForLong)
                          : random.bounded(is_client ? kFrequentFaults : kServiceFaults);
-    std::cout << number << ": " << kFaultNames[kind] << ' ' << victim.toStdString() << std::endl;
-    ++tally[(is_client ? "client" : victim.toStdString()) + ", " + kFaultNames[kind]];
+    const std::string text = std::string(kFaultNames[kind]) + ' ' + victim.toStdString();
+    std::cout << number << ": " << text << " at " << std::llround(test::TraceClock()) << " s" << std::endl;
+    ++tally[kFaultNames[kind]];
+    ++tally[victim.toStdString()];
 
     Inflict(stand, static_cast<Fault>(kind), victim, is_client, random);
     QElapsedTimer recovery;
     recovery.start();
     stand.Recover();
-    slowest_recovery_ms = std::max(slowest_recovery_ms, recovery.elapsed());
+    slowest_recovery_ms = std::max(slowest_recovery_ms, {recovery.elapsed(), text});
   }
 
-  const RampFindings ramps = ShutDownAndJudge(stand);
+  ShutDownAndJudge(stand);
+  const RampFindings& ramps = stand.Ramps();
   for (const auto& [what, count] : tally) std::cout << what << ": " << count << '\n';
-  std::cout << "slowest recovery: " << slowest_recovery_ms << " ms\n"
+  std::cout << "slowest recovery: " << slowest_recovery_ms.first << " ms after " << slowest_recovery_ms.second << '\n'
             << "records: " << ramps.records << ", ramp samples: " << ramps.samples << '\n'
             << "gaps in the ramps: " << ramps.pauses << " pauses, " << ramps.zero_runs << " runs of zeros\n"
             << "overruns of the module: " << test::CountInJournal("Samples lost") << '\n'

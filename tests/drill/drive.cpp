@@ -1,14 +1,12 @@
 #include "drive.h"
 
-#include <QFile>
 #include <cmath>
-#include <filesystem>
+#include <numbers>
 #include <optional>
 #include <set>
 #include <vector>
 
 #include "support/home.h"
-#include "support/trace.h"
 
 namespace qelora::drill {
 namespace {
@@ -17,18 +15,9 @@ namespace {
 constexpr std::int64_t kStamps = 30'011;
 /// Stamp 0 is one step, as 0 V is silence.
 constexpr double kStepV = 0.25e-3;
-constexpr const char* kTraceSuffixes[] = {"", ".out"};
 
 QString OriginsPath() {
   return test::ScratchPath("origins");
-}
-
-QString KeptTracePath() {
-  return test::ScratchPath("kept_trace");
-}
-
-std::filesystem::path FileOf(const QString& trace, const char* suffix) {
-  return QFile::encodeName(trace + suffix).toStdString();
 }
 
 std::int64_t Wrapped(std::int64_t stamp) {
@@ -61,6 +50,9 @@ void JudgeRun(const test::TracedSignal& output, const std::set<std::int64_t>& or
 
 }  // namespace
 
+/// Of a saw-tooth from 0 to its peak.
+const double Drive::kLevelV = kStamps * kStepV / std::numbers::sqrt3;
+
 test::RigModule Drive::WithOutput(test::RigModule module) {
   module.dac_outputs = 1;
   module.dac_rate_hz = 200'000;
@@ -75,28 +67,10 @@ QByteArray Drive::PlayCommand() {
   return QString("repeat 0 %1 %2").arg(test::WriteSamples("stamps", millivolts), OriginsPath()).toUtf8();
 }
 
-void Drive::FollowHost() {
-  std::error_code none_is_kept;
-  if (std::filesystem::equivalent(FileOf(module_.trace, ""), FileOf(KeptTracePath(), ""), none_is_kept)) return;
-  if (QFile::exists(KeptTracePath())) JudgeKeptTrace();
-  for (const char* suffix : kTraceSuffixes) {
-    std::filesystem::create_hard_link(FileOf(module_.trace, suffix), FileOf(KeptTracePath(), suffix));
-  }
-}
-
-DriveFindings Drive::Finish() {
-  JudgeKeptTrace();
-  return findings_;
-}
-
-void Drive::JudgeKeptTrace() {
-  test::RigModule kept = module_;
-  kept.trace = KeptTracePath();
-  const test::Trace trace(kept);
+void Drive::Judge(const test::Trace& trace) {
   const std::set<std::int64_t> origins = StampsOfOrigins();
   const auto runs = std::ssize(trace.Runs());
   for (int run = 0; run < runs; ++run) JudgeRun(trace.Output(0, run), origins, findings_);
-  for (const char* suffix : kTraceSuffixes) std::filesystem::remove(FileOf(KeptTracePath(), suffix));
 }
 
 }  // namespace qelora::drill

@@ -4,7 +4,7 @@
 #include <QStringList>
 #include <cstdint>
 
-#include "support/rig.h"
+#include "support/trace.h"
 
 namespace qelora::drill {
 
@@ -14,27 +14,22 @@ struct DriveFindings {
   QStringList faults;
 };
 
-/// The signal at the stand's output, each frame of which says for which moment it was written, and its judge.
+/// The signal of `client_peer`, each frame of which says for which moment it was written, and its judge.
 class Drive {
  public:
+  /// RMS.
+  static const double kLevelV;
+
   /// Gives a module the output, with a lap shorter than the longest hold-up of the server, and a trace.
   static test::RigModule WithOutput(test::RigModule module);
 
   /// Has `client_peer`, which holds the output, play the signal.
   static QByteArray PlayCommand();
 
-  explicit Drive(const test::RigModule& module) : module_(module) {}
-
-  /// Each new host begins the trace anew. Call this while one runs, at least once for each: it keeps hold of that
-  /// host's trace, and judges the one before.
-  void FollowHost();
-  /// When the last host has ended.
-  DriveFindings Finish();
+  void Judge(const test::Trace& trace);
+  const DriveFindings& Findings() const { return findings_; }
 
  private:
-  void JudgeKeptTrace();
-
-  const test::RigModule module_;
   DriveFindings findings_;
 };
 

@@ -113,19 +113,20 @@ void JudgeRamp(const QFileInfo& header, const Journal& journal, RampFindings& fi
 
 }  // namespace
 
-RampFindings JudgeRamps() {
-  const Journal journal = platform::ReadEvents(std::numeric_limits<int>::max());
+void RecordJudge::Judge(int records_left) {
   const QDir all_records(QDir::cleanPath(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirSignal) + ".."));
-  RampFindings findings;
-  for (const QFileInfo& folder : all_records.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-    const std::int64_t samples_before = findings.samples;
+  const QFileInfoList folders = all_records.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name);
+  if (folders.size() <= records_left) return;
+  const Journal journal = platform::ReadEvents(std::numeric_limits<int>::max());
+  for (const QFileInfo& folder : folders.first(folders.size() - records_left)) {
+    const std::int64_t samples_before = findings_.samples;
     for (const QFileInfo& header : QDir(folder.filePath()).entryInfoList({"*.anp"})) {
-      if (IsRamp(header.filePath())) JudgeRamp(header, journal, findings);
-      if (IsFirstTone(header.filePath())) JudgeTone(header, findings);
+      if (IsRamp(header.filePath())) JudgeRamp(header, journal, findings_);
+      if (IsFirstTone(header.filePath())) JudgeTone(header, findings_);
     }
-    findings.records += findings.samples > samples_before;
+    findings_.records += findings_.samples > samples_before;
+    QDir(folder.filePath()).removeRecursively();
   }
-  return findings;
 }
 
 }  // namespace qelora::drill

@@ -15,8 +15,22 @@ struct RampFindings {
   QStringList faults;
 };
 
-/// Checks every sample of the even inputs in all records of the current home against the journal, and the first
-/// input for breaks that a ramp cannot show.
-RampFindings JudgeRamps();
+/// Checks every sample of the ramps in the current home's records against the journal, and the first input of each
+/// module for breaks that a ramp cannot show. What is judged is deleted, or a long drill would fill the disk.
+class RecordJudge {
+ public:
+  /// Leaves the last records alone, which `writer` may not have finished.
+  void JudgeFinished() { Judge(kUnfinishedRecords); }
+  /// When `writer` has ended.
+  void Finish() { Judge(0); }
+  const RampFindings& Findings() const { return findings_; }
+
+ private:
+  static constexpr int kUnfinishedRecords = 2;
+
+  void Judge(int records_left);
+
+  RampFindings findings_;
+};
 
 }  // namespace qelora::drill

@@ -15,6 +15,7 @@
 #include "support/home.h"
 #include "support/journal.h"
 #include "support/process.h"
+#include "support/remote/remote_window.h"
 #include "support/wait.h"
 
 namespace qelora::drill {
@@ -23,39 +24,18 @@ namespace {
 using namespace std::chrono_literals;
 using pathctl::CPathctlCtrl;
 
-constexpr int kInputs = 32;
-/// With the accelerometer and the echo of the DAC.
-constexpr int kOwnChannels = kInputs + 2;
-constexpr char kWriterSettings[] =
-    "<Writer><Duration>10</Duration><Preamble>2</Preamble><Continuously>1</Continuously>"
-    "<StartRecording>1</StartRecording></Writer>";
 /// A message that every window takes and none acts on.
 constexpr std::uint32_t kNullMessage = 0;
 
+/// How soon an output is silent: after its program was killed; after the program was stopped or asked to close, when
+/// what it has queued may still be heard; and without the server, for which the host waits 2 s.
+constexpr auto kKilledSilence = 200ms;
+constexpr auto kQueuedSilence = 2000ms;
+constexpr auto kServerSilence = 2200ms;
+/// For a program that has been told to drive its output.
+constexpr auto kPressPause = 2s;
+
 const bool kHasOwnNetwork = test::EnterOwnNetwork();
-
-/// The first channel goes over the link. By the sender's description `writer` takes it for a program's, and leaves it
-/// out.
-void WriteLinkSettings() {
-  const QString description = "Программа";
-  QByteArray sender = QByteArray("netpublish.exe").leftJustified(732, '\0');
-  sender[299] = static_cast<char>(description.size());
-  sender.replace(308, 2 * description.size(), reinterpret_cast<const char*>(description.utf16()),
-                 2 * description.size());
-  sender[532] = 1;
-  const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirConfig);
-  test::WriteFile(folder + "netpublish00.cfg", sender);
-  test::WriteFile(folder + "netfetch00.cfg", QByteArray("netfetch.exe").leftJustified(304, '\0') + "127.0.0.1" + '\0');
-}
-
-std::vector<test::RigModule> Modules() {
-  test::RigModule module{.rate_hz = kRateHz};
-  for (int pair = 0; pair < kInputs / 2; ++pair)
-    module.inputs << test::Sine(kFirstToneHz + 100 * pair, 1) << test::Ramp();
-  return {module,
-          Drive::WithOutput(
-              {.type = 12, .serial = 7, .inputs = {test::Sine(80, 1)}, .more_keys = R"("sensor": {"unit": "g"})"})};
-}
 
 void Require(bool condition, const QString& failure) {
   if (condition) return;
@@ -91,27 +71,44 @@ bool RecordGrows(std::chrono::milliseconds timeout) {
 
 }  // namespace
 
-Stand::Stand() : rig_(Modules()), drive_(Modules().back()), state_(server::SharedState::Open()) {
-  test::WriteFile(CPathctlCtrl::Pathctl(pathctl::kDirConfig) + "writer.cfg", kWriterSettings);
-  for (const char* program : {kDacHolder, kWriter, "narrowspec", "octavespec", "dcgauge"}) {
-    clients_.push_back({program});
-  }
-  for (const char* program : {"freqgauge", "phasegauge"}) clients_.push_back({program, 1});
+Stand::Output::Output(const DrivenOutput& output, const TraceKeeper::Judge& judge_too)
+    : row(output),
+      trace(output.module),
+      guard(output.settled_v),
+      traces(output.module, [=, this](const test::Trace& kept) {
+        guard.Judge(kept);
+        if (judge_too) judge_too(kept);
+      }) {}
+
+Stand::Stand() : rig_(Modules()), state_(server::SharedState::Open()) {
+  rig_.RewriteText(StandRig());
+  WriteSettings(kHasOwnNetwork);
   if (kHasOwnNetwork) {
     // With two addresses the sender also listens on loopback, where the receiver does not take it for its own.
     for (const char* address : {"10.9.0.1", "10.9.0.2"}) addresses_.emplace_back(address);
-    WriteLinkSettings();
-    clients_.push_back({"netpublish"});
-    clients_.push_back({"netfetch", 1, 2});
   }
-  clients_.push_back({"vibgauge", 3});
+  for (const Program& program : Programs(kHasOwnNetwork)) clients_.push_back({program});
+  for (const DrivenOutput& output : DrivenOutputs()) {
+    const bool is_stamped = output.program == kDacHolder;
+    outputs_.emplace_back(output, is_stamped ? std::bind_front(&Drive::Judge, &drive_) : TraceKeeper::Judge());
+  }
   Recover();
+}
+
+std::map<QString, GuardFindings> Stand::Outputs() const {
+  std::map<QString, GuardFindings> findings;
+  for (const Output& output : outputs_) findings[output.row.program] = output.guard.Findings();
+  return findings;
 }
 
 QStringList Stand::ClientPrograms() const {
   QStringList programs;
-  for (const Client& client : clients_) programs << client.program;
+  for (const Client& client : clients_) programs << client.name;
   return programs;
+}
+
+bool Stand::DrivesOutput(const QString& program) {
+  return FindOutput(program);
 }
 
 void Stand::Kill(const QString& program) {
@@ -123,15 +120,15 @@ void Stand::Close(const QString& program) {
 }
 
 void Stand::HoldUp(const QString& program, std::chrono::milliseconds duration) {
-  Signal(program, SIGSTOP);
+  Stop(program);
   test::RunEventsFor(duration);
-  Signal(program, SIGCONT);
+  GoOn(program);
 }
 
 void Stand::HoldUpAmongVisitors(const QString& program, std::chrono::milliseconds duration) {
   constexpr auto kLongestVisitStep = 10s;
   const auto locks_named_before = test::CountInJournal(program + ".exe has kept a lock");
-  Signal(program, SIGSTOP);
+  Stop(program);
   const QDeadlineTimer end(duration);
   do {
     test::Process visitor("client_peer");
@@ -145,37 +142,56 @@ void Stand::HoldUpAmongVisitors(const QString& program, std::chrono::millisecond
     visitor.WriteLine("quit");
     Require(visitor.WaitForExit(kLongestVisitStep) == 0, "a program cannot end beside the stopped " + program);
   } while (!end.hasExpired());
-  Signal(program, SIGCONT);
+  GoOn(program);
 }
 
 void Stand::Start(const QString& program) {
-  std::unique_ptr<Child>& process = FindClient(program)->process;
-  if (process) return;
-  process = std::make_unique<Child>(program);
-  if (program == kDacHolder) process->WriteLine("dac 0\n" + Drive::PlayCommand());
+  Client& client = *FindClient(program);
+  if (client.process) return;
+  if (client.comes_with_server) {
+    if (server::CurrentServerState(state_->info()) != server::ServerState::kRunning) return;
+    const QList<qint64> running = test::ProcessesInHome(program);
+    if (!running.isEmpty()) return void(client.process = std::make_unique<Child>(running.front()));
+  }
+  std::optional<test::RemoteWindow::Reach> reach;
+  if (DrivesOutput(program)) reach.emplace();
+  client.process = std::make_unique<Child>(program);
+  if (program != kDacHolder) return;
+  FindOutput(program)->guard.Permit();
+  client.process->WriteLine("dac 0\n" + Drive::PlayCommand());
 }
 
 void Stand::Recover() {
   AwaitWork();
   CheckServicesLive();
-  drive_.FollowHost();
+  for (Output& output : outputs_) output.traces.FollowHost();
   AwaitRecording();
+  for (Output& output : outputs_) AwaitDrive(output);
+  records_.JudgeFinished();
 }
 
 void Stand::ShutDown() {
   // The holder cannot disconnect, so it must not be the last.
-  for (const Client& client : clients_) Close(client.program);
+  for (const Client& client : clients_) Close(client.name);
   Require(test::WaitFor([] { return test::ProcessesInHome().isEmpty(); }), "a process outlives the last client");
+  for (Output& output : outputs_) output.traces.Finish();
+  records_.Finish();
   state_.reset();
   QStringList files =
       QDir(platform::RuntimeFolder()).entryList(QDir::AllEntries | QDir::System | QDir::Hidden | QDir::NoDotAndDotDot);
-  files.removeOne("windows");  // This process is still its user.
+  files.removeOne("windows");                                                      // This process is still its user.
+  files.removeIf([](const QString& file) { return file.startsWith("remote-"); });  // Of the drill's own plugin.
   Require(files.isEmpty(), "left in the runtime folder: " + files.join(", "));
 }
 
 Stand::Client* Stand::FindClient(const QString& program) {
-  const auto found = std::ranges::find(clients_, program, &Client::program);
+  const auto found = std::ranges::find(clients_, program, &Client::name);
   return found == clients_.end() ? nullptr : &*found;
+}
+
+Stand::Output* Stand::FindOutput(const QString& program) {
+  const auto found = std::ranges::find(outputs_, program, [](const Output& output) { return output.row.program; });
+  return found == outputs_.end() ? nullptr : &*found;
 }
 
 void Stand::End(const QString& program, int signal) {
@@ -183,6 +199,7 @@ void Stand::End(const QString& program, int signal) {
   if (Client* client = FindClient(program)) {
     const Child& child = *client->process;
     Require(test::WaitFor([&] { return !child.IsRunning(); }), program + " does not end");
+    GuardOutputs(program, "end", signal == SIGKILL ? kKilledSilence : kQueuedSilence);
     Require(child.HasEndedWell() || signal == SIGKILL || program == kDacHolder,
             program + " fails as it closes, with " + child.Ending());
     client->process.reset();
@@ -190,7 +207,9 @@ void Stand::End(const QString& program, int signal) {
   }
   const qint64 process = program == kServer ? *server_ : *device_host_;
   Require(test::WaitFor([&] { return !test::ProcessesInHome(program).contains(process); }), program + " does not end");
-  device_host_.reset();  // It ends with its last user.
+  GuardOutputs(program, "end", kKilledSilence);
+  FindOutput(kDacHolder)->guard.Permit();  // It plays on as soon as there is another server.
+  device_host_.reset();                    // It ends with its last user.
   if (program == kServer) server_.reset();
 }
 
@@ -200,12 +219,32 @@ void Stand::Signal(const QString& program, int signal) {
   ::kill(static_cast<pid_t>(program == kServer ? *server_ : *device_host_), signal);
 }
 
+void Stand::Stop(const QString& program) {
+  Signal(program, SIGSTOP);
+  GuardOutputs(program, "stop", kQueuedSilence);
+}
+
+void Stand::GoOn(const QString& program) {
+  Signal(program, SIGCONT);
+  for (Output& output : outputs_) {
+    if (program == kServer || program == output.row.program) output.guard.Permit();
+  }
+}
+
+void Stand::GuardOutputs(const QString& program, const QString& fault, std::chrono::milliseconds limit) {
+  for (Output& output : outputs_) {
+    if (program == output.row.program) output.guard.Forbid(fault, limit);
+    // A stopped host plays nothing, and a new one begins in silence.
+    if (program == kServer) output.guard.Forbid(fault + " of the server", kServerSilence);
+  }
+}
+
 void Stand::CheckClientsLive() {
   for (Client& client : clients_) {
     if (!client.process || client.process->IsRunning()) continue;
     // A program that finds its server gone closes in good order.
     Require(!server_ && client.process->HasEndedWell(),
-            client.program + " has ended unasked with " + client.process->Ending());
+            client.name + " has ended unasked with " + client.process->Ending());
     client.process.reset();
   }
 }
@@ -232,7 +271,7 @@ void Stand::AwaitWork() {
   };
   AwaitNo([&]() -> QString {
     CheckClientsLive();
-    for (const Client& client : clients_) Start(client.program);
+    for (const Client& client : clients_) Start(client.name);
     if (const QString fault = TableFault(); !fault.isEmpty()) {
       marks.clear();
       return fault;
@@ -244,14 +283,28 @@ void Stand::AwaitWork() {
     }
     for (const Client& client : clients_) {
       const server::ClientSlotS* slot = SlotOf(client);
-      if (client.program != kDacHolder && (!slot || stands_still(client.program, slot->activity)))
-        idle << client.program;
+      if (client.name != kDacHolder && (!slot || stands_still(client.name, slot->activity))) idle << client.name;
     }
     if (!idle.isEmpty()) return "no progress: " + idle.join(", ");
     for (const Client& client : clients_) {
-      if (client.program != kDacHolder && !Answers(client.process->Id())) return client.program + " does not answer";
+      if (client.name != kDacHolder && !Answers(client.process->Id())) return client.name + " does not answer";
     }
     return TableFault();
+  });
+}
+
+void Stand::AwaitDrive(Output& output) {
+  std::optional<QDeadlineTimer> next_press;
+  AwaitNo([&]() -> QString {
+    CheckClientsLive();
+    if (output.guard.IsSettled(output.trace)) return {};
+    if (!output.row.buttons.isEmpty() && (!next_press || next_press->hasExpired())) {
+      next_press = QDeadlineTimer(kPressPause);
+      output.guard.Permit();
+      test::RemoteWindow window(FindClient(output.row.program)->process->Id());
+      std::ranges::any_of(output.row.buttons, [&](const QString& button) { return window.TryPress(button); });
+    }
+    return output.row.program + " does not drive its output";
   });
 }
 
@@ -268,10 +321,12 @@ QString Stand::TableFault() const {
   if (server::CurrentServerState(info) != server::ServerState::kRunning) return "no server runs";
   int published = 0;
   int slots_taken = 0;
+  int outputs_taken = 0;
   for (const Client& client : clients_) {
-    if (!SlotOf(client)) return client.program + " is not connected";
+    if (!client.process || !SlotOf(client)) return client.name + " is not connected";
     published += client.published_channels;
     slots_taken += client.slots_taken;
+    outputs_taken += client.outputs_taken;
   }
   const auto in_use = [](const server::ClientSlotS& slot) { return slot.state != server::SlotState::kFree; };
   const auto is_owned = [](const server::VirtChanS& record) { return record.owner != platform::kNoWindow; };
@@ -283,8 +338,8 @@ QString Stand::TableFault() const {
     std::int64_t expected;
   } counts[] = {{"slots", std::ranges::count_if(info.ClientSlot, in_use), slots_taken},
                 {"published channels", std::ranges::count_if(info.VirtChan, is_owned), published},
-                {"DAC requests", dac_requests, 1},
-                {"listed channels", info.QuanChan, kOwnChannels + published},
+                {"DAC requests", dac_requests, outputs_taken},
+                {"listed channels", info.QuanChan, OwnChannels() + published},
                 {"open changes",
                  (info.virtual_channels_changed != server::ChangeFlag::kDone) +
                      (info.dac_requests_changed != server::ChangeFlag::kDone),

@@ -3,36 +3,31 @@
 #include <QString>
 #include <chrono>
 #include <list>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
 
 #include "child.h"
 #include "drive.h"
+#include "output_guard.h"
+#include "ramps.h"
 #include "server/shared/shared_state.h"
+#include "set_up.h"
 #include "support/link/link.h"
 #include "support/rig.h"
+#include "trace_keeper.h"
 
 namespace qelora::drill {
 
-inline constexpr char kServer[] = "acqserver";
-inline constexpr char kDeviceHost[] = "qxhost";
-inline constexpr char kWriter[] = "writer";
-/// Holds the DAC output and plays the `Drive`.
-inline constexpr char kDacHolder[] = "client_peer";
-
-inline constexpr int kRateHz = 25'000;
-inline constexpr int kFirstToneHz = 1000;
-
-/// A test stand at work in the current home: the server on 32 inputs (the odd ones tones, the even ones ramps)
-/// and an accelerometer, `writer`, two analysers, four meters and a writer to the DAC; in a network of its own also
-/// `netpublish`, and `netfetch`, which fetches one of its channels. It signals only processes of
+/// A test stand at work in the current home, with the modules and programs of set_up.h. It signals only processes of
 /// this home. Every method throws when a program crashes, hangs or leaves something behind.
 class Stand {
  public:
   Stand();
 
   QStringList ClientPrograms() const;
+  bool DrivesOutput(const QString& program);
 
   /// These three take any client, the server or the device host.
   void Kill(const QString& program);
@@ -46,28 +41,44 @@ class Stand {
   /// Starts a client that is not running, without waiting for it.
   void Start(const QString& program);
 
-  /// Starts the clients that are missing, and waits until all work, with the server's tables holding exactly theirs.
+  /// Starts the clients that are missing, and waits until all work, with the server's tables holding exactly theirs and
+  /// each driven output at its level.
   void Recover();
 
   /// Closes the clients. The server and the host must then end by themselves and leave the runtime folder empty.
   void ShutDown();
-  /// After `ShutDown`.
-  DriveFindings JudgeDrive() { return drive_.Finish(); }
+
+  // After `ShutDown`.
+  const RampFindings& Ramps() const { return records_.Findings(); }
+  const DriveFindings& StampedDrive() const { return drive_.Findings(); }
+  /// By the program that drives the output.
+  std::map<QString, GuardFindings> Outputs() const;
 
  private:
-  struct Client {
-    QString program;
-    int published_channels = 0;
-    int slots_taken = 1;
+  struct Client : Program {
     std::unique_ptr<Child> process = {};
+  };
+  struct Output {
+    Output(const DrivenOutput& output, const TraceKeeper::Judge& judge_too);
+
+    const DrivenOutput row;
+    const test::Trace trace;
+    OutputGuard guard;
+    TraceKeeper traces;
   };
 
   Client* FindClient(const QString& program);
+  Output* FindOutput(const QString& program);
   void End(const QString& program, int signal);
   void Signal(const QString& program, int signal);
+  void Stop(const QString& program);
+  void GoOn(const QString& program);
+  /// From now on the program's outputs must fall silent, or without the server all.
+  void GuardOutputs(const QString& program, const QString& fault, std::chrono::milliseconds limit);
   void CheckClientsLive();
   void CheckServicesLive();
   void AwaitWork();
+  void AwaitDrive(Output& output);
   void AwaitRecording();
   /// What is wrong with the server's tables; empty when nothing is.
   QString TableFault() const;
@@ -75,6 +86,8 @@ class Stand {
 
   test::Rig rig_;
   Drive drive_;
+  std::list<Output> outputs_;
+  RecordJudge records_;
   std::list<test::ExtraAddress> addresses_;
   std::unique_ptr<server::SharedState> state_;
   std::vector<Client> clients_;

@@ -36,6 +36,8 @@ class RemoteWindow {
   /// A button, check box, group with a check box, menu entry or tab, by its `objectName` or its text; any other control
   /// gets a click in its middle. It does not wait for what follows.
   void Press(const QString& name) { Insist({"press", name}); }
+  /// Only if it is within reach now. Returns whether it was.
+  bool TryPress(const QString& name) { return Ask({"press", name}).has_value(); }
   /// Replaces the text of an edit box.
   void Type(const QString& name, const QString& text) { Insist({"type", name, text}); }
   /// Gives a digital field a number through its entry box.

@@ -1,0 +1,65 @@
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "automation/Regulator/settings.h"
+#include "server/pathctl/suite_files.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/shaker/scenario/shaker_scenario.h"
+#include "support/suspend.h"
+
+namespace qelora {
+namespace {
+
+using namespace std::chrono_literals;
+using test::TraceClock;
+
+struct Generator {
+  const char* program;
+  const char* start_button;
+  double longest_queue_s;
+};
+
+void PrintTo(const Generator& generator, std::ostream* out) {
+  *out << generator.program;
+}
+
+/// `sweepshake` has its own scenarios.
+class OutputScenario : public testing::TestWithParam<Generator>, public test::ShakerScenario {
+ protected:
+  void AwaitDrive() {
+    ASSERT_TRUE(test::WaitFor([&] { return DrivePeak(TraceClock() - 0.5, TraceClock()) > 0; }));
+    test::RunEventsFor(1s);  // As long as it takes to fill the queue.
+  }
+
+  /// It also keeps the server running.
+  test::Client client_;
+};
+
+TEST_P(OutputScenario, IsSilentOnceItsProgramStandsStillAndAtOnceWhenItIsKilled) {
+  regulator::Settings settings;
+  settings.set_value = 1000;  // It is never reached, so the relay stays on.
+  test::WriteFile(pathctl::ConfigPath("regul1.cfg"), frame::ToBytes(settings));
+
+  test::RemoteWindow program(GetParam().program);
+  program.Press(GetParam().start_button);
+  AwaitDrive();
+  ASSERT_TRUE(test::Suspend(program.process().Id()));
+  const double stopped_s = TraceClock();
+  EXPECT_EQ(DrivePeak(stopped_s + GetParam().longest_queue_s, stopped_s + 4), 0);
+  program.process().Signal(SIGCONT);
+
+  AwaitDrive();
+  program.process().Kill();
+  const double killed_s = TraceClock();
+  EXPECT_EQ(DrivePeak(killed_s + 0.2, killed_s + 3), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(, OutputScenario,
+                         testing::Values(Generator{"randshake", "Старт", 2}, Generator{"Shock", "Старт", 2.6},
+                                         Generator{"shockburst", "Старт", 2.6}, Generator{"Regulator", "Включить", 2}),
+                         [](const auto& info) { return std::string(info.param.program); });
+
+}  // namespace
+}  // namespace qelora
