@@ -71,6 +71,9 @@ class Module {
   /// Tells that a process has taken exclusive access, or that none has it any more.
   virtual void SetExclusive(bool /*on*/) {}
 
+  /// How many blocks of samples have not reached the ring since the ADC's last start. Does not wait for the device.
+  virtual std::uint64_t LostBlocks() { return 0; }
+
   /// Anything but `kLinkReady` makes every call on the module fail.
   virtual LinkState Link() = 0;
 };

@@ -89,6 +89,11 @@ void JudgeTone(const QFileInfo& header, RampFindings& findings) {
   }
 }
 
+QString ModuleOf(const QString& header_path) {
+  static const QRegularExpression kSerial(R"(\tSerial (\d+)\t)");
+  return kSerial.match(QString::fromLatin1(test::ReadFile(header_path))).captured(1);
+}
+
 void JudgeRamp(const QFileInfo& header, const Journal& journal, RampFindings& findings) {
   const QFileInfo file = SampleFile(header);
   const std::vector<float> samples = SamplesOf(header);
@@ -97,12 +102,16 @@ void JudgeRamp(const QFileInfo& header, const Journal& journal, RampFindings& fi
   findings.pauses += gaps.pauses;
   findings.zero_runs += gaps.zero_runs;
 
-  const auto tells_of_pause = [&](const platform::EventRecord& entry) {
-    return entry.text.contains("acqserver: Acquisition paused") &&
-           entry.time >= header.lastModified().addSecs(-kRingSeconds) && entry.time <= file.lastModified().addSecs(1);
+  const auto is_of_this_time = [&](const platform::EventRecord& entry) {
+    return entry.time >= header.lastModified().addSecs(-kRingSeconds) && entry.time <= file.lastModified().addSecs(1);
   };
+  const auto tells_of_pause = [&](const platform::EventRecord& entry) {
+    return entry.text.contains("acqserver: Acquisition paused") && is_of_this_time(entry);
+  };
+  const QString lost_by_module = QString("qxhost: потеряны данные модуля №%1,").arg(ModuleOf(header.filePath()));
   const auto tells_of_zeros = [&](const platform::EventRecord& entry) {
-    return entry.text.contains(header.path() + '/') && entry.text.contains("нули");
+    return (entry.text.contains(header.path() + '/') && entry.text.contains("нули")) ||
+           (entry.text.contains(lost_by_module) && is_of_this_time(entry));
   };
   const auto complain = [&](const QString& text) { findings.faults << file.filePath() + ": " + text; };
   if (!gaps.other.isEmpty()) complain(gaps.other);

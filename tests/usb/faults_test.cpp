@@ -42,6 +42,7 @@ TEST(LostBlocks, BecomeZerosThatKeepTheRingInStep) {
     const bool is_lost = frame >= 6000 && frame < 9000;
     ASSERT_THAT(std::vector(samples + 4 * frame, samples + 4 * frame + 4), Each(is_lost ? 0 : frame << 8)) << frame;
   }
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("потеряны данные модуля №4242, блоков: 100") == 1; }));
 }
 
 TEST(LostBlocks, TooManyEndTheStreamAndTheServerRestartsIt) {

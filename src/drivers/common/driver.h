@@ -44,11 +44,13 @@ class Driver {
  public:
   virtual ~Driver() = default;
 
-  /// These four never wait for the device. The block's `flag` counts the ADC's blocks since its start, lost ones too.
+  /// These never wait for the device. The block's `flag` counts the ADC's blocks since its start, lost ones too.
   virtual Traits GetTraits() const = 0;
   virtual qxadc::DeviceInfoBlock GetData() const = 0;
   virtual qxadc::LinkState Link() const = 0;
   virtual const qxadc::SharedMemory& Buffer(qxadc::Side side) const = 0;
+  /// See `qxadc::Module::LostBlocks`.
+  virtual std::uint64_t LostBlocks() const { return 0; }
 
   /// Asks the device for its state, and gives the block.
   virtual StatusWord GetInfo(qxadc::DeviceInfoBlock& caller) = 0;

@@ -32,6 +32,7 @@ class DriverModule : public qxadc::Module {
   qxadc::Status ReadUart(std::span<std::uint8_t> bytes, int& count) override;
   void SetExclusive(bool on) override { driver_->SetExclusive(on); }
   qxadc::LinkState Link() override { return driver_->Link(); }
+  std::uint64_t LostBlocks() override { return driver_->LostBlocks(); }
 
  private:
   /// What the module was last told. Its streams may have ended by themselves since.

@@ -29,7 +29,9 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
   if (number < expected_) {
     expected_ = number;
   } else if (number > expected_ && expected_ > rule_.settling_blocks) {
-    if (const std::uint64_t lost = number - expected_; lost <= rule_.most_filled) {
+    const std::uint64_t lost = number - expected_;
+    lost_ += lost;
+    if (lost <= rule_.most_filled) {
       position = VisitRing(ring, position, lost * words.size() % ring.size(),
                            [](auto piece, std::size_t) { std::ranges::fill(piece, 0); });
     } else if (rule_.survives_long_gap) {

@@ -32,6 +32,8 @@ class RingWriter {
 
   /// The number of the last block; under `numbers_from_0` that of the next.
   std::uint64_t Progress() const { return expected_; }
+  /// How many blocks have not come.
+  std::uint64_t Lost() const { return lost_; }
 
   /// Writes at `position` and moves it. The words must be fewer than the ring's.
   Outcome Write(std::uint64_t number, std::span<const std::int16_t> words, std::span<std::int16_t> ring,
@@ -40,6 +42,7 @@ class RingWriter {
  private:
   GapRule rule_;
   std::uint64_t expected_ = 0;
+  std::uint64_t lost_ = 0;
   bool has_begun_ = false;
 };
 

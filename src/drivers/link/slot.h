@@ -71,6 +71,8 @@ class Slot {
   Traits GetTraits() const;
   Info Block() const;
   const qxadc::SharedMemory& Buffer(qxadc::Side side) const;
+  /// Since the ADC's last start.
+  std::uint64_t LostBlocks() const;
   /// False while `PutInfo` would keep the settings to itself.
   virtual bool SendsSettings() const { return true; }
 

@@ -15,6 +15,7 @@ class SlotDriver : public Driver {
   Slot::Info GetData() const override;
   qxadc::LinkState Link() const override { return slot_->GetReady(); }
   const qxadc::SharedMemory& Buffer(qxadc::Side side) const override { return slot_->Buffer(side); }
+  std::uint64_t LostBlocks() const override { return slot_->LostBlocks(); }
   StatusWord GetInfo(Slot::Info& caller) override { return slot_->GetInfo({}, caller); }
   StatusWord PutInfo(Slot::Info& caller, Put put) override { return slot_->PutInfo({}, caller, put); }
   bool SendsSettings() const override { return slot_->SendsSettings(); }

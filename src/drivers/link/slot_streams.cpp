@@ -20,6 +20,10 @@ const qxadc::SharedMemory& Slot::Buffer(qxadc::Side side) const {
   return side == qxadc::Side::kAdc ? adc_ring_ : dac_ring_;
 }
 
+std::uint64_t Slot::LostBlocks() const {
+  return state_.With([](const State& state) { return state.adc_writer.Lost(); });
+}
+
 StatusWord Slot::BufferSize(Info& caller) {
   return WhileOpen(caller, [&](State& state) {
     const bool is_adc = caller.selector == 0;

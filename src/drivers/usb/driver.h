@@ -47,6 +47,7 @@ class Driver : public drivers::Driver {
   // --- Streams
 
   const qxadc::SharedMemory& Buffer(qxadc::Side side) const override;
+  std::uint64_t LostBlocks() const override { return adc_.LostBlocks(); }
   /// Uses only so many words of a ring, from its start.
   StatusWord BufferSize(qxadc::Side side, std::int32_t words);
   StatusWord Start(qxadc::Side side) override;

@@ -74,6 +74,10 @@ class AdcStream : public Stream {
   AdcStream(const Profile& profile, Device& device, const LiveBlock& live, const platform::Clock& clock)
       : Stream(qxadc::Side::kAdc, profile, device, live), clock_(clock) {}
 
+  std::uint64_t LostBlocks() const {
+    return live_.With([this](const qxadc::DeviceInfoBlock&) { return writer_.Lost(); });
+  }
+
  private:
   int Begin() override;
   void Load(qxadc::DeviceInfoBlock& block, std::vector<std::uint8_t>& bytes) override;

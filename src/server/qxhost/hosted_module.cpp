@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <utility>
 
 #include "qxadc/host_journal.h"
 #include "qxadc/settings.h"
@@ -53,6 +54,7 @@ bool HostedModule::Publish() {
   state.block.exclusive = exclusive_user_ != kNobody;
   table_.Publish(place_, state);
   if (watchdog_.Trips(state.block, std::chrono::steady_clock::now())) CutOffDac(state.block);
+  JournalLostBlocks();
   return state.block.adc_running != 0 || state.block.dac_running != 0;
 }
 
@@ -189,11 +191,25 @@ Status HostedModule::Stop(Side side) {
   return module_->Stop(side);
 }
 
+void HostedModule::JournalLostBlocks() {
+  constexpr std::chrono::seconds kReportPause{10};
+  const std::uint64_t lost = module_->LostBlocks();
+  if (lost < lost_blocks_) lost_blocks_ = 0;  // The ADC has been started anew.
+  untold_blocks_ += lost - std::exchange(lost_blocks_, lost);
+  const auto now = std::chrono::steady_clock::now();
+  if (untold_blocks_ == 0 || now < next_report_) return;
+  next_report_ = now + kReportPause;
+  if (!errands_) errands_.emplace();
+  errands_->Add([this, blocks = std::exchange(untold_blocks_, 0)] {
+    qxadc::ReportError(QString("потеряны данные модуля №%1, блоков: %2").arg(serial_).arg(blocks));
+  });
+}
+
 void HostedModule::CutOffDac(const qxadc::DeviceInfoBlock& block) {
   // Silence needs no word with the device. The stop may have to wait for a slow command, and publishing must not.
   SilenceDacRing(address_.type, block, module_->Buffer(Side::kDac));
-  if (!stopper_) stopper_.emplace();
-  stopper_->Add([this, start = dac_starts_.load()] {
+  if (!errands_) errands_.emplace();
+  errands_->Add([this, start = dac_starts_.load()] {
     std::unique_lock lock(request_mutex_);
     const Status status = start == dac_starts_ ? Stop(Side::kDac) : qxadc::kOk;
     lock.unlock();

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -47,6 +48,7 @@ class HostedModule {
   qxadc::Status Start(qxadc::Side side, UserId user);
   qxadc::Status Stop(qxadc::Side side);
   void CutOffDac(const qxadc::DeviceInfoBlock& block);
+  void JournalLostBlocks();
   UserId& Starter(qxadc::Side side) { return starters_[side == qxadc::Side::kAdc ? 0 : 1]; }
 
   const qxadc::Address address_;
@@ -63,10 +65,13 @@ class HostedModule {
 
   std::mutex publish_mutex_;
   bool withdrawn_ = false;
+  std::uint64_t lost_blocks_ = 0;
+  std::uint64_t untold_blocks_ = 0;
+  std::chrono::steady_clock::time_point next_report_{};
 
   DacWatchdog watchdog_;
   std::atomic<std::uint64_t> dac_starts_ = 0;
-  std::optional<platform::JobThread> stopper_;  ///< Made when the watchdog first trips.
+  std::optional<platform::JobThread> errands_;  ///< What publishing must not wait for.
 };
 
 }  // namespace qelora::qxhost
