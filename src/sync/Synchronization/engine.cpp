@@ -12,6 +12,7 @@ namespace qelora::synchronization {
 namespace {
 
 constexpr int kPollsPerClockReading = 10;
+constexpr std::chrono::seconds kReopeningPeriod{1};
 /// What the server is told in place of a number of satellites when the time is a PTP clock's.
 constexpr int kSatellitesOfPtp = 256;
 
@@ -72,6 +73,10 @@ void Engine::Poll() {
   played_.texts.reset();
   DistrustLateBytes();
   last_live_poll_ = clock_.Now();
+  if (last_live_poll_ - last_reopening_ >= kReopeningPeriod) {
+    last_reopening_ = last_live_poll_;
+    serial_ports_.ReopenLost();
+  }
 
   bool has_start_time = false;
   for (int row = 0; row < std::ssize(rows_); ++row) {

@@ -115,6 +115,7 @@ class Engine {
   Playback played_;
   QByteArray unfed_;
   platform::Clock::SteadyTime last_live_poll_;
+  platform::Clock::SteadyTime last_reopening_ = {};
 };
 
 }  // namespace qelora::synchronization

@@ -16,9 +16,14 @@ SerialPorts::SerialPorts(std::span<const SyncSourceRow> rows, const Receiver& re
     QSerialPort& port = ports_[row];
     port.setPortName(rows[row].device);
     QObject::connect(&port, &QSerialPort::readyRead, [&port, row, receiver] { receiver(row, port.readAll()); });
-    const auto close_if_unplugged = [&port](QSerialPort::SerialPortError error) {
+    const auto close = [this, &port, row] {
+      if (!port.isOpen()) return;  // It is no longer needed.
+      port.close();
+      lost_.insert(row);
+    };
+    const auto close_if_unplugged = [&port, close](QSerialPort::SerialPortError error) {
       const bool failed = error == QSerialPort::ResourceError || error == QSerialPort::ReadError;
-      if (failed) QMetaObject::invokeMethod(&port, &QSerialPort::close, Qt::QueuedConnection);
+      if (failed) QMetaObject::invokeMethod(&port, close, Qt::QueuedConnection);
     };
     QObject::connect(&port, &QSerialPort::errorOccurred, close_if_unplugged);
   }
@@ -27,6 +32,10 @@ SerialPorts::SerialPorts(std::span<const SyncSourceRow> rows, const Receiver& re
 void SerialPorts::Apply(const SyncSettings& settings) {
   const SyncSettings previous = std::exchange(settings_, settings);
   for (const auto& entry : ports_) ApplyToPort(entry.first, previous);
+}
+
+void SerialPorts::ReopenLost() {
+  std::erase_if(lost_, [this](int row) { return ports_.at(row).isOpen() || Open(ports_.at(row)); });
 }
 
 bool SerialPorts::IsReceiving(int row) const {
@@ -55,11 +64,16 @@ void SerialPorts::ApplyToPort(int port_row, const SyncSettings& previous) {
     if (!port.isOpen() || previous.output_port[row] != own.port_number) port.setBaudRate(settings_.baud_rate[row]);
   }
 
+  if (!needed) lost_.erase(port_row);
   if (!needed && port.isOpen()) port.close();
-  if (needed && !port.isOpen() && port.open(QIODevice::ReadWrite)) {
-    port.setDataTerminalReady(true);
-    port.setRequestToSend(false);
-  }
+  if (needed && !port.isOpen()) Open(port);
+}
+
+bool SerialPorts::Open(QSerialPort& port) {
+  if (!port.open(QIODevice::ReadWrite)) return false;
+  port.setDataTerminalReady(true);
+  port.setRequestToSend(false);
+  return true;
 }
 
 }  // namespace qelora::synchronization

@@ -4,6 +4,7 @@
 #include <QSerialPort>
 #include <functional>
 #include <map>
+#include <set>
 #include <span>
 
 #include "sync/Synchronization/settings.h"
@@ -19,6 +20,8 @@ class SerialPorts {
   SerialPorts(std::span<const SyncSourceRow> rows, const Receiver& receiver);
 
   void Apply(const SyncSettings& settings);
+  /// Tries to open the ports that were unplugged while they were open.
+  void ReopenLost();
   /// Whether the row's port is an input and could be opened, and has not failed since.
   bool IsReceiving(int row) const;
   /// Copies a row's stream to its output port, unless that is an input itself.
@@ -26,10 +29,12 @@ class SerialPorts {
 
  private:
   void ApplyToPort(int port_row, const SyncSettings& previous);
+  static bool Open(QSerialPort& port);
 
   std::span<const SyncSourceRow> rows_;
   SyncSettings settings_;
   std::map<int, QSerialPort> ports_;  ///< By row.
+  std::set<int> lost_;                ///< The rows of ports that are still needed.
 };
 
 }  // namespace qelora::synchronization

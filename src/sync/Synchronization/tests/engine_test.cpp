@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QFile>
 #include <random>
 
 #include "nmea.h"
@@ -179,6 +180,34 @@ TEST(SerialPorts, APortClosesWithItsLastUser) {
   }
   ports.Apply(settings);
   EXPECT_FALSE(is_taken());
+}
+
+TEST(SerialPorts, AnUnpluggedReceiverIsReadAgainWhenItIsBack) {
+  const QString device = test::ScratchPath("receiver");
+  std::optional<test::SerialPeer> receiver;
+  const auto plug_in = [&] {
+    receiver.emplace("COM1", [](const QByteArray&) { return QByteArray("$"); });
+    QFile::remove(device);
+    QFile::link(DiscoverSources().front().device, device);
+  };
+  plug_in();
+  std::vector<SyncSourceRow> rows = DiscoverSources();
+  rows.front().device = device;
+  qsizetype received = 0;
+  SerialPorts ports(rows, [&](int, const QByteArray& bytes) { received += bytes.size(); });
+  SyncSettings settings;
+  settings.port_input = {1};
+  ports.Apply(settings);
+  ASSERT_TRUE(test::WaitFor([&] { return received > 0; }));
+
+  receiver.reset();
+  ASSERT_TRUE(test::WaitFor([&] { return !ports.IsReceiving(0); }));
+  ports.ReopenLost();
+  EXPECT_FALSE(ports.IsReceiving(0));
+  plug_in();
+  received = 0;
+  ports.ReopenLost();
+  EXPECT_TRUE(test::WaitFor([&] { return received > 0; }));
 }
 
 }  // namespace
