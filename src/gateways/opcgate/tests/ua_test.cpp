@@ -215,6 +215,25 @@ TEST_F(Ua, SessionsAndSubscriptionsAreLimitedAndOneThatNobodyAsksMakesRoom) {
             "100, BadTooManySubscriptions, 32, BadTooManySessions");
 }
 
+TEST_F(Ua, MonitoredItemsAreLimitedOverAllSessions) {
+  UaClient client(model_.Port());
+  EXPECT_EQ(client.Run(R"(
+      const item = {itemToMonitor: {nodeId: tag("Memo.Set"), attributeId: ua.AttributeIds.Value}};
+      const add = async (count) => {
+        const {subscriptionId} = await ask(new ua.CreateSubscriptionRequest({requestedLifetimeCount: 6000}));
+        const made = await ask(new ua.CreateMonitoredItemsRequest({subscriptionId, itemsToCreate: Array(count).fill(item)}));
+        return made.results.map(({statusCode}) => statusCode.name);
+      };
+      const good = new Set();
+      for (let round = 0; round < 9; ++round) (await add(10000)).forEach((name) => good.add(name));
+      const first = session;
+      session = await client.createSession();
+      const last = (await add(9999)).concat(await add(2));
+      await first.close();
+      return [...good, last.indexOf("BadTooManyMonitoredItems"), await add(1)];)"),
+            "Good, 10000, Good");
+}
+
 /// What a client has sent, chunk by chunk: Hello, the channel's opening, and requests.
 class Recording {
  public:
