@@ -160,9 +160,11 @@ TEST(SendForm, MailsTheShownPageOverTlsAfterConsent) {
   EXPECT_TRUE(form.findChild<QPushButton*>("send")->isEnabled());
   EXPECT_EQ(send(), "Письмо отправлено успешно! Спасибо.");
 
+  // Long lines are broken after a blank, at places that depend on the installation's path.
   const std::string text = test::RunPython(R"(
 import sys, html
-sys.stdout.buffer.write(html.unescape(open(sys.argv[1], 'rb').read().decode('windows-1251')).encode()))",
+text = html.unescape(open(sys.argv[1], 'rb').read().decode('windows-1251'))
+sys.stdout.buffer.write(text.replace(' \r\n', ' ').encode()))",
                                            {MailServer::MailPath()})
                                .toStdString();
   for (const char* piece : {"subject: Информация о возможной ошибке ПО QELORA\r\n", "<i>до\r\n.\r\nпосле</i>", "Завод",
