@@ -162,7 +162,11 @@ void MainWindow::OnGeneratorChanged() {
 void MainWindow::Tick() {
   // Channel -1 marks no channel as being read.
   if (data_.InstanceNumber() > 0 && data_.NumFileUsed(-1) == dataport::UseCode::kServerLost) return LoseServer();
-  if (IsRunning()) return;
+  if (IsRunning()) {
+    // A paused law reads nothing, and must not look hung to the server's watchdog.
+    data_.Frequency(0);
+    return;
+  }
   PollChildProcesses();
   RefreshSensors();
   ShowSigns();
