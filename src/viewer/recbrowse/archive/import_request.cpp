@@ -46,12 +46,13 @@ void LimitRequest(SignalDescriptor& request, std::int64_t start_time, double dur
 
 QString RequestRefusal(const SignalDescriptor& request, bool averaged) {
   constexpr double kMostPoints = 500'000;
-  if (!averaged && request.duration_s * request.frq_hz > kMostPoints) {
-    return "Выбрана слишком большая продолжительность.\nУменьшите продолжительность или используйте усреднение.";
-  }
   if (averaged && request.duration_s > kMostPoints * request.aver_time_s) {
     return "Выбрана слишком большая продолжительность для данного времени усреднения\n"
            "Уменьшите продолжительность или увеличьте усреднение.";
+  }
+  // An interval alone averages nothing: the samples come as they are.
+  if (!request.IsAveraged() && request.duration_s * request.frq_hz > kMostPoints) {
+    return "Выбрана слишком большая продолжительность.\nУменьшите продолжительность или используйте усреднение.";
   }
   return {};
 }

@@ -140,9 +140,8 @@ void CImportDlg::ConnectControls() {
     connect(edit, &QDateTimeEdit::dateTimeChanged, this, &CImportDlg::RecomputeDuration);
   }
   connect(duration_, &QDoubleSpinBox::valueChanged, this, &CImportDlg::RecomputeEnd);
-  for (QComboBox* box : {types_, intervals_}) {
-    connect(box, &QComboBox::activated, this, [this] { average_->setChecked(true); });
-  }
+  connect(types_, &QComboBox::activated, this, [this] { average_->setChecked(true); });
+  connect(intervals_, &QComboBox::activated, this, &CImportDlg::AverageByInterval);
   intervals_->installEventFilter(this);
   connect(import_, &QPushButton::clicked, this, &CImportDlg::accept);
 }
@@ -207,8 +206,15 @@ void CImportDlg::ApplyChannel() {
   const double chosen_s = average_->isChecked() ? intervals_->currentData().toDouble() : 0;
   if (const std::optional<int> proposed = ProposeInterval(intervals, *channel, chosen_s)) {
     intervals_->setCurrentIndex(*proposed);
-    if (intervals[*proposed].time_s > 0) average_->setChecked(true);
+    if (intervals[*proposed].time_s > 0) AverageByInterval();
   }
+}
+
+void CImportDlg::AverageByInterval() {
+  average_->setChecked(true);
+  // At first no type is chosen, and without one the samples would come as they are.
+  const int no_type = types_->findData(static_cast<int>(Averaging::kNone));
+  if (types_->currentIndex() == no_type) types_->setCurrentIndex(types_->findData(static_cast<int>(Averaging::kMean)));
 }
 
 void CImportDlg::Enable(bool on) {
@@ -245,7 +251,8 @@ bool CImportDlg::TakeTypedInterval() {
     if (!time_s) return false;
     if (intervals_->findData(*time_s) < 0) intervals_->addItem(text.trimmed().toLower(), *time_s);
     item = intervals_->findData(*time_s);
-    average_->setChecked(*time_s > 0);
+    average_->setChecked(false);
+    if (*time_s > 0) AverageByInterval();
   }
   intervals_->setCurrentIndex(item);
   return true;

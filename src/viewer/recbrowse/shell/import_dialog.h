@@ -54,6 +54,8 @@ class CImportDlg : public QDialog, private ProgressCallback {
   void ShowChannels();
   std::optional<SignalDescriptor> Channel() const;
   void ApplyChannel();
+  /// Averages, as the mean unless the user has chosen another way.
+  void AverageByInterval();
   void Enable(bool on);
 
   void RecomputeDuration();

@@ -90,7 +90,8 @@ TEST(ArchiveRequest, TakesTypedIntervalsAndAtMostHalfAMillionPoints) {
 
   EXPECT_EQ(RequestRefusal({.duration_s = 500, .frq_hz = 1000}, false), "");
   EXPECT_NE(RequestRefusal({.duration_s = 501, .frq_hz = 1000}, false), "");
-  EXPECT_EQ(RequestRefusal({.duration_s = 1e6, .aver_time_s = 2}, true), "");
+  EXPECT_EQ(RequestRefusal({.duration_s = 1e6, .averaging = 1, .aver_time_s = 2}, true), "");
+  EXPECT_NE(RequestRefusal({.duration_s = 1e6, .aver_time_s = 2}, true), "") << "it averages nothing";
   EXPECT_TRUE(RequestRefusal({.duration_s = 1}, true).contains("для данного времени усреднения"));
 }
 
