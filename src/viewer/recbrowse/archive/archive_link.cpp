@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "viewer/recbrowse/archive/refinement.h"
+#include "viewer/recbrowse/data/formula.h"
 #include "viewer/recbrowse/data/signal_table.h"
 
 namespace qelora::recbrowse {
@@ -84,9 +85,20 @@ void ArchiveLink::EndArchiveOperation(const QString& error, bool may_abandon) {
   running_ = false;
   if (answered_) {
     FillSignalAxis(data_, shown_, data_.Length(kSignalColumn));
+    ComputeColumns();
     emit DataChanged();
   }
   emit Finished(error, may_abandon && data_.columns.empty());
+}
+
+void ArchiveLink::ComputeColumns() {
+  for (const Column& old : computed_) {
+    if (!EvaluateFormula(old.formula, old.number, data_)) continue;
+    Column& column = data_.ObtainColumn(old.number);
+    column.name = old.name;
+    column.unit = old.unit;
+    column.formula = old.formula;
+  }
 }
 
 void ArchiveLink::SetProgress(const OperationStatus& status) {
@@ -103,6 +115,12 @@ void ArchiveLink::OnSignalParameters(const ParamsReply& reply) {
   answered_ = true;
   answered_request_ = sent_request_;
   shown_ = reply.signal.value_or(sent_request_);
+  computed_.clear();
+  for (const Column& column : data_.columns) {
+    if (column.number > kSignalColumn && !column.formula.isEmpty()) {
+      computed_.push_back({column.number, column.name, column.unit, column.formula});
+    }
+  }
   data_ = PrepareSignalTable(shown_, "Импорт сигнала");
   data_.focus = Focus();
   if (reply.count > 0) return FillSignalAxis(data_, shown_, static_cast<int>(reply.count));

@@ -57,6 +57,7 @@ class ArchiveLink : public QObject, private ProgressCallback {
   double ShownStartS() const { return static_cast<double>(shown_.start_time - choice_.channel.start_time); }
   GraphFocus Focus() const;
   void EndArchiveOperation(const QString& error, bool may_abandon);
+  void ComputeColumns();
 
   void SetProgress(const OperationStatus& status) override;
   void ReportError(const OperationError& error) override;
@@ -71,7 +72,8 @@ class ArchiveLink : public QObject, private ProgressCallback {
   SignalDescriptor shown_ = choice_.request;  ///< As the server has described it.
   SelectionMarks marks_;
   bool running_ = false;
-  bool answered_ = false;  ///< The running operation has replaced the table.
+  bool answered_ = false;         ///< The running operation has replaced the table.
+  std::vector<Column> computed_;  ///< Those of the replaced table that the user has computed.
   QTimer merge_timer_;
 };
 

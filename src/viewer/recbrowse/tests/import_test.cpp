@@ -4,6 +4,7 @@
 #include <QStatusBar>
 
 #include "support/network.h"
+#include "viewer/recbrowse/data/formula.h"
 #include "viewer/recbrowse/shell/progress_dialog.h"
 #include "viewer/recbrowse/tests/archive_peer.h"
 #include "viewer/recbrowse/tests/viewer.h"
@@ -99,7 +100,7 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
   if (!IsInOwnNetwork()) return;
   InDialog("127.0.0.2", [&](QWidget& dialog) {
     Pick(dialog, "channel", "год");
-    EXPECT_EQ(test::TextOf(Control(dialog, "interval")), "1ч");
+    EXPECT_EQ(test::TextOf(Control(dialog, "type")) + test::TextOf(Control(dialog, "interval")), "Среднее1ч");
     Control<QCheckBox>(dialog, "average").setChecked(false);
     test::Click(Control(dialog, "import"));
     EXPECT_TRUE(TakeMessage().startsWith("Выбрана слишком большая продолжительность."));
@@ -123,6 +124,9 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
 
   test::ChooseFile([&] { Command("save").trigger(); }, test::ScratchPath("first.dtu"));
 
+  View().Document()->EditValues([](ResultData& data) { return EvaluateFormula("<Y1>+1", 2, data); });
+  View().Document()->SetFormula(2, "<Y1>+1");
+
   // Rows 500 to 699 of 1000.
   Chart().SetMathdx(199);
   Chart().SetMathlx(500);
@@ -132,6 +136,8 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
   EXPECT_EQ(peer_->ReadLine(), "352 год 131980 96000 0x920 20");
   EXPECT_THAT((std::array{Figure(7, 1), Figure(8, 1)}), ElementsAre(149'980, 209'960));
   EXPECT_EQ(View().Document()->Path(), "") << "saving asks for a name again";
+  ASSERT_EQ(Data().Length(2), Data().Length(1)) << "computed columns are computed anew";
+  EXPECT_EQ(Data().FindColumn(2)->values[7], Data().FindColumn(1)->values[7] + 1);
 
   Command("undo").trigger();
   ASSERT_TRUE(WaitForTransfer());
