@@ -63,6 +63,7 @@ void Engine::Tick() {
     probed_node_ = 0;
     boards_.EnumerateInterfaceBoards();
   }
+  ResumeWalks();
   ProbeNextNode();
   gateways_.ApplyGatewayEnable();
   map_service_.FollowState();
@@ -74,6 +75,14 @@ void Engine::Tick() {
     map_service_.ForwardWrites();
   } else if (!write_timer_.isActive()) {
     write_timer_.start();
+  }
+}
+
+void Engine::ResumeWalks() {
+  for (int interface = 0; interface < std::ssize(interfaces_); ++interface) {
+    while (const std::optional<SensorTransfer> step = sensors_.ResumeWalk(interface)) {
+      if (!interfaces_[interface].EnqueueRequest(*step)) break;
+    }
   }
 }
 

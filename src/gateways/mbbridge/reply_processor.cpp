@@ -48,8 +48,13 @@ ReplyProcessor::ReplyProcessor(InterfaceTable& interfaces, SensorTable& sensors,
     : interfaces_(interfaces), sensors_(sensors), events_(events), log_(log), clock_(clock) {}
 
 std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, const SensorTransfer& reply) {
-  if (reply.status != formats::ModbusStatus::kGood) return std::nullopt;
   const SensorAddress address{interface, reply.node};
+  if (reply.status != formats::ModbusStatus::kGood) {
+    const bool is_walk_step = reply.function == ModbusFunction::kReadHoldingRegisters && !reply.IsException();
+    Sensor* const sensor = is_walk_step ? sensors_.Find(address) : nullptr;
+    if (sensor) sensor->lost_step = reply.base_register;
+    return std::nullopt;
+  }
   const bool is_poll = reply.function == ModbusFunction::kReadInputRegisters;
   if (Sensor* const below = sensors_.Find({interface, reply.node - 1}); below && below->event_channel_count > 0) {
     if (is_poll) TakeEvents(*below, reply.Data());

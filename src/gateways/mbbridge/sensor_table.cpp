@@ -11,6 +11,7 @@ namespace qelora::mbbridge {
 namespace {
 
 constexpr std::chrono::seconds kLongestSilence{20};
+constexpr int kMostResumptions = 10;
 /// After a read of events that brought none.
 constexpr std::chrono::milliseconds kEventReadPause{20};
 /// A value and the rate, or a value alone.
@@ -77,6 +78,8 @@ Sensor& SensorTable::BeginWalk(SensorAddress address) {
   Sensor& sensor = sensors_.try_emplace(address, Sensor{address}).first->second;
   events_.RemoveEventChannel(sensor.EventStream());
   sensor.channels.clear();
+  sensor.lost_step.reset();
+  sensor.resumptions = 0;
   sensor.event_channel_count = 0;
   sensor.next_event_read.reset();
   sensor.event_bytes.clear();
@@ -169,6 +172,16 @@ Time SensorTable::NextPollTime(int interface) {
     }
   }
   return next;
+}
+
+std::optional<SensorTransfer> SensorTable::ResumeWalk(int interface) {
+  for (auto& [address, sensor] : SensorsOf(interface)) {
+    const std::optional<int> step = std::exchange(sensor.lost_step, std::nullopt);
+    if (!step || !sensor.FirstUsableChannel() || sensor.resumptions == kMostResumptions) continue;
+    ++sensor.resumptions;
+    return HeaderRead(address.node, *step);
+  }
+  return std::nullopt;
 }
 
 void SensorTable::DropSilentSensors(Time now) {

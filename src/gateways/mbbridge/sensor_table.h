@@ -39,6 +39,8 @@ struct Sensor {
   std::vector<SensorRecord> channels = {};
   std::optional<formats::SensorIdentity> identity = {};
   Time last_data = {};
+  std::optional<int> lost_step = {};  ///< The register at which its walk stands, since the reply got lost.
+  int resumptions = 0;                ///< Of this walk.
 
   int event_channel_count = 0;
   std::optional<Time> next_event_read = {};  ///< Empty unless its events are read.
@@ -79,6 +81,10 @@ class SensorTable {
   std::optional<SensorTransfer> SchedulePoll(int interface, Time now);
   /// When SchedulePoll will next have one; Time::max() for never.
   Time NextPollTime(int interface);
+
+  /// Takes up a walk that a lost reply has interrupted, but not for ever: a sensor may be silent about registers that
+  /// it lacks. One that shows no channel yet is left to the next probe.
+  std::optional<SensorTransfer> ResumeWalk(int interface);
 
   /// Forgets, and logs, the sensors that have given no data for 20 s.
   void DropSilentSensors(Time now);

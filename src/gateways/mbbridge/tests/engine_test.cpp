@@ -91,6 +91,25 @@ TEST_F(EngineParts, TheWalkEndsAtTheIdentityButSetsTheClockOfNodeOne) {
   EXPECT_EQ(map.identities[2].node, 0);
 }
 
+TEST_F(EngineParts, AWalkIsTakenUpTenTimesWhereAReplyGotLostButNotWhereTheSensorRefuses) {
+  simulator::SmartSensor sensor(SensorSpec(2), clock);
+  const auto lose = [&](SensorTransfer request, ModbusStatus status) {
+    request.status = status;
+    request.reply_function = 0x83;
+    EXPECT_FALSE(replies.ProcessSensorReply(0, request));
+    return sensors.ResumeWalk(0);
+  };
+  replies.ProcessSensorReply(0, Ask(sensor, HeaderRead(2, 0)));
+  EXPECT_FALSE(lose(HeaderRead(2, 38), ModbusStatus::kNoReply)) << "it shows no channel";
+
+  Walk(sensor, 2);
+  EXPECT_FALSE(lose(HeaderRead(2, 38), ModbusStatus::kWrongFunction));
+  for (int times = 0; times < 10; ++times) {
+    EXPECT_EQ(Summary(lose(StructureRead(2, 38, 16), ModbusStatus::kBadCrc).value()), "2/3 38+4");
+  }
+  EXPECT_FALSE(lose(HeaderRead(2, 38), ModbusStatus::kNoReply));
+}
+
 TEST_F(EngineParts, AChainWithoutEndOrProgressIsLeft) {
   for (const auto& [header, steps] : {std::pair(0u, 16'384), std::pair(0x5001u, 1), std::pair(0x5FFEu, 33)}) {
     int taken = 0;
