@@ -197,7 +197,10 @@ void CNetSenderDlg::KeepServerGoing() {
     for (const int channel : context_.SelectedChannels()) port_.NumFileUsed(channel);
   }
   const int code = port_.NumFileUsed(0);
-  if (code == UseCode::kServerLost || code == UseCode::kNotConnected) Quit();
+  if (code == UseCode::kServerLost || code == UseCode::kNotConnected) {
+    if (isVisible()) qWarning("netpublish: сервер данных завершён, так как другие программы не запущены");
+    return Quit();
+  }
   const auto period = is_playing ? kPlaybackServerPeriod : kLiveServerPeriod;
   if (server_timer_.intervalAsDuration() != period) server_timer_.setInterval(period);
 }
