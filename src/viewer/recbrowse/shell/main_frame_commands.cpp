@@ -1,6 +1,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QFileInfo>
+#include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QToolBar>
 
@@ -12,6 +13,17 @@ namespace qelora::recbrowse {
 namespace {
 
 constexpr const char* kSeparator = nullptr;
+
+/// Maximised windows hide each other.
+void ListWindows(QMdiArea& area, QMenu& menu) {
+  int number = 1;
+  for (QMdiSubWindow* window : area.subWindowList()) {
+    QAction* entry = menu.addAction(QString("&%1 ").arg(number++) + window->windowTitle().replace("&", "&&"));
+    entry->setCheckable(true);
+    entry->setChecked(window == area.currentSubWindow());
+    QObject::connect(entry, &QAction::triggered, window, [&area, window] { area.setActiveSubWindow(window); });
+  }
+}
 
 }  // namespace
 
@@ -66,7 +78,11 @@ void CMainFrame::AddCommands() {
   FillMenu(*edit, {"copy", kSeparator, "refine", "undo"});
   menuBar()->addMenu("&Вид")->addAction(AddToolBar()->toggleViewAction());
   QMenu* windows = menuBar()->addMenu("&Окно");
-  FillMenu(*windows, {"new_window", "cascade", "tile", "arrange"});
+  connect(windows, &QMenu::aboutToShow, this, [this, windows] {
+    windows->clear();
+    FillMenu(*windows, {"new_window", "cascade", "tile", "arrange", kSeparator});
+    ListWindows(*area_, *windows);
+  });
   menuBar()->addAction(Command("help")->text(), Command("help"), &QAction::trigger);
   document_menus_ = {edit->menuAction(), windows->menuAction()};
 }

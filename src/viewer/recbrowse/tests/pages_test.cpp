@@ -1,4 +1,5 @@
 #include <QClipboard>
+#include <QMenuBar>
 #include <QTextBlock>
 #include <numeric>
 
@@ -111,6 +112,11 @@ TEST_F(Pages, EditsReachEveryWindowOfTheDocument) {
   ChooseAt(Grid(), {0, 1}, "Удалить столбец");
   EXPECT_EQ(Grid().Text({1, 1}) + '|' + Grid().Text({1, 3}), "|4.000000");
   EXPECT_EQ(Control<glchart::CGlchartCtrl>(first, "chart").Number(), 1);
+
+  QMenu* const windows = frame_->menuBar()->actions().at(3)->menu();
+  emit windows->aboutToShow();
+  windows->actions().end()[-2]->trigger();
+  EXPECT_EQ(&View(), &first);
 }
 
 TEST_F(Pages, TheFormulaIsColouredBuiltFromItsMenusAndKeptWithItsColumn) {
