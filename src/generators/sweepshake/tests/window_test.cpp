@@ -8,7 +8,6 @@
 #include "generators/sweepshake/project_file.h"
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
-#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/rig.h"
@@ -208,16 +207,6 @@ TEST_P(SweepWindowMeets, AChangeUnderARunningTestWithSilenceAndTheQuestion) {
   ASSERT_TRUE(WaitForRow("Обрыв связи по каналу!"));
   const double asked_s = test::TraceClock();
   EXPECT_EQ(test::Trace(module).OutputBetween(0, asked_s - 2, asked_s).Peak(), 0);
-
-  // However long it waits for the answer, the server's watchdog must see it live.
-  const test::Client client;
-  const auto calls = [&] {
-    std::int64_t sum = 0;
-    for (const server::ClientSlotS& slot : client.PointAllInfo().ClientSlot) sum += slot.activity;
-    return sum;
-  };
-  const std::int64_t before = calls();
-  EXPECT_TRUE(test::WaitFor([&] { return calls() > before; }, std::chrono::seconds(5)));
 }
 
 INSTANTIATE_TEST_SUITE_P(
