@@ -38,6 +38,8 @@ MainDialog::MainDialog(const platform::Clock& clock)
     connect(&meters_[axis], &MeterSlot::Reading, this, [this, axis](float value) { TakeReading(axis, value); });
     connect(&meters_[axis], &MeterSlot::Ended, this, &MainDialog::CloseAfterMeter);
   }
+  // Only the meters read. The shell stands in for a reader that never starts, so that playback does not wait for it.
+  reader().Prepare({});
   if (IsClosing() && !IsHosted()) ExplainFailedStart();
 }
 

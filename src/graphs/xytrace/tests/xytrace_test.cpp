@@ -11,6 +11,7 @@
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
 #include "support/home.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -131,6 +132,14 @@ TEST(Xytrace, NoMeterOutlivesAKilledPlotter) {
   ASSERT_EQ(test::ProcessesInHome("dcgauge").size(), 2);
   program.process().Kill();
   EXPECT_TRUE(WaitFor([] { return test::ProcessesInHome("dcgauge").isEmpty(); }));
+}
+
+TEST(Xytrace, HoldsNoPlaybackUp) {
+  const test::Rig rig(Inputs(1, 100));
+  test::RunningDialog<MainDialog> program;
+  test::LaggingRecord record(program.port());
+  ASSERT_TRUE(WaitFor([&] { return program.port().Commentary(0) == "Tone1"; }));
+  EXPECT_TRUE(record.PlayToEnd());
 }
 
 TEST(Xytrace, TheSettingsTextComesBackTheSameThroughThePanelAndTheFile) {
