@@ -35,6 +35,7 @@ class CrossParametersDialog : public QDialog {
   /// A further row of that group, for a window that exists only in 3-D.
   void AddSpatialSwitch(const char* name, const QString& text, std::int32_t& field);
 
+  const frame::ChannelList& channels() const { return channels_; }
   /// The sampling rate that the dialog shows.
   double rate_hz() const { return rate_hz_; }
   /// The user has chosen another channel, and the rate has followed.

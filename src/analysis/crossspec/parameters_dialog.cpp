@@ -64,7 +64,7 @@ void ParametersDialog::AddWindowSwitches() {
 
 void ParametersDialog::OfferResolutions() {
   const int longest = settings_.transform == analysis::Transform::kFast ? kLongestFastBlock : kLongestChosenBlock;
-  resolution_->Offer({settings_.transform, std::min(longest, analysis::LongestBlock(settings_.decade))},
+  resolution_->Offer({settings_.transform, std::min(longest, LongestDeliveredBlock(settings_, channels()))},
                      analysis::DecadeRate(rate_hz(), settings_.decade), settings_.block_length);
   resolution_->PreferListed();
 }

@@ -78,6 +78,10 @@ inline constexpr frame::ProgramInfo kProgram{
     .sizing = frame::Sizing::kOwn,
 };
 
+/// The longest block that the rings of both channels are sure to deliver: half of the shorter one. That of a faster
+/// second channel may span less time than the first one's.
+int LongestDeliveredBlock(const Settings& settings, const frame::ChannelList& channels);
+
 /// Makes every field valid; for `in_use` see `analysis::ResolveChannelPair`.
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
 

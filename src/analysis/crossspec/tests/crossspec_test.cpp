@@ -302,6 +302,17 @@ TEST_F(Crossspec, TheSettingsFileKeepsTheZoomButReopensNoWindow) {
   EXPECT_TRUE(WaitFor([&] { return Control<glchart::CGlchartCtrl>(second, "chart").Mathdx() == 2000; }));
 }
 
+TEST(CrossspecRates, TheLongestBlockIsOneThatAFasterSecondChannelDelivers) {
+  const Rig rig(
+      {{.rate_hz = 50'000, .inputs = {Sine(100, 1)}}, {.serial = 7, .rate_hz = 250'000, .inputs = {Sine(100, 1)}}});
+  Analyser analyser;
+  analyser.Edit([](Settings& s) {
+    s.transform = analysis::Transform::kFast;
+    s.block_length = 65'536;
+  });
+  EXPECT_TRUE(WaitFor([&] { return analyser.spectrum()[kToneLine].s22 > 0; }));
+}
+
 TEST_F(Crossspec, AUnitHostSetsParametersAndGetsSpectraAndFiles) {
   HostedProgram program("crossspec");
   program.SetParam(1, 1);

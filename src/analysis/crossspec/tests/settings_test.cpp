@@ -41,6 +41,21 @@ TEST(Settings, TheLengthSuitsTheTransformAndTheRing) {
   }
 }
 
+TEST(Settings, AFasterSecondChannelShortensTheLongestBlock) {
+  const frame::ChannelList channels({{.id = 1, .rate_hz = 50'000}, {.id = 2, .rate_hz = 250'000}});
+  const Settings wanted{.block_length = 65'536, .channels = {0, 1}, .transform = Transform::kFast};
+  EXPECT_EQ(Valid(wanted, {}, channels).block_length, 16'384);
+  Settings swapped = wanted;
+  swapped.channels = {1, 0};
+  EXPECT_EQ(Valid(swapped, {}, channels).block_length, 65'536);
+
+  ParametersDialog dialog(wanted, "", channels, nullptr);
+  QComboBox& resolution = Control<QComboBox>(dialog, "resolution");
+  EXPECT_EQ(resolution.count(), 8);
+  Choose(Control<QComboBox>(dialog, "channel2"), 0);
+  EXPECT_EQ(resolution.count(), 10);
+}
+
 TEST(Settings, ANewIndexChoosesAChannelAndAnOldOneFollowsIt) {
   const Settings in_use = Valid({.channels = {1, 2}});
   Settings chosen = in_use;
