@@ -38,6 +38,18 @@ int ReadAligned(dataport::CDataportCtrl& port, int channel, float lead_rate_hz, 
   return result;
 }
 
+double LongestAligned(float rate_hz, float lead_rate_hz, int decade) {
+  if (rate_hz == lead_rate_hz || !(rate_hz > 0) || !(lead_rate_hz > 0)) {
+    return server::kReadableRingShare * server::kRingSizes[decade];
+  }
+  // Interpolation takes the sample that follows the block, and rounds the block itself up.
+  constexpr double kSpare = 1.5;
+  const float ratio = rate_hz / DecadeRate(lead_rate_hz, decade);
+  const int source = dataport::SourceDecade(ratio);
+  const double source_samples = server::kReadableRingShare * server::kRingSizes[source] - kSpare;
+  return source_samples / (double{ratio} / server::kDecadeFactors[source]);
+}
+
 double AlignedRingSeconds(float rate_hz, float lead_rate_hz, int decade) {
   if (!(rate_hz > 0) || !(lead_rate_hz > 0)) return 0;
   const int source = dataport::SourceDecade(rate_hz / DecadeRate(lead_rate_hz, decade));

@@ -21,6 +21,9 @@ double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade);
 int ReadAligned(dataport::CDataportCtrl& port, int channel, float lead_rate_hz, int decade, double end_s,
                 std::span<float> samples);
 
+/// The most samples that `ReadAligned` delivers of a channel of `rate_hz`.
+double LongestAligned(float rate_hz, float lead_rate_hz, int decade);
+
 /// The time that the ring spans from which `ReadAligned` takes a channel of `rate_hz`. That of a faster channel may
 /// be shorter than the lead's own, and a block that does not fit into it is refused.
 double AlignedRingSeconds(float rate_hz, float lead_rate_hz, int decade);

@@ -72,8 +72,14 @@ void CThreadDataport::SetTime(double end_s) {
 bool CThreadDataport::SetBlockSize(int length) {
   if (length < 1) return false;
   const Hold hold(*this);
-  const double limit =
+  double limit =
       std::min(port().BufferSize() * plan_.ring_share, port().DecadeBufferSize(plan_.decade) * kReadableRingShare);
+  if (plan_.other_rates == OtherRates::kResample) {
+    const float lead_rate_hz = port().Frequency(plan_.channels.front());
+    for (const int channel : plan_.channels) {
+      limit = std::min(limit, LongestAligned(port().Frequency(channel), lead_rate_hz, plan_.decade));
+    }
+  }
   shape_.length = std::min(length, std::max(static_cast<int>(limit), 1));
   return shape_.length == length;
 }

@@ -38,7 +38,7 @@ struct ReadPlan {
   Accept accept = Accept::kRead;
   /// Whether blocks that begin before time zero are read, with zeros in front; otherwise they are passed over.
   bool pad_start = false;
-  /// `length` is cut to this share of the full-rate ring, and to what the decade's ring delivers.
+  /// `length` is cut to this share of the full-rate ring, and to what the rings of all channels deliver.
   double ring_share = 0.5;
 
   bool operator==(const ReadPlan&) const = default;

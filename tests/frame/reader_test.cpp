@@ -2,6 +2,7 @@
 #include <latch>
 #include <numeric>
 
+#include "frame/aligned_read.h"
 #include "frame/block_reader.h"
 #include "frame/multi_reader.h"
 #include "frame/result_queue.h"
@@ -97,6 +98,20 @@ TEST_F(Reader, FitsThePlanToTheChannelAndItsRing) {
   EXPECT_FALSE(reader_.SetBlockSize(0));
   EXPECT_FALSE(reader_.SetBlockSize(125'001));
   EXPECT_TRUE(reader_.SetBlockSize(125'000));
+}
+
+TEST_F(Reader, ABlockFitsIntoTheRingOfAFasterChannel) {
+  const Publisher fast("fast", 200'000);
+  ReadPlan plan{.channels = {0, client_.WaitForChannel("fast")}, .step_s = 2};
+  const int length = reader_.Prepare(plan).length;
+  EXPECT_EQ(length, 28'124) << "of the 250,000 samples at 200 kHz nine tenths can be read";
+  std::vector<float> samples(length);
+  EXPECT_NE(ReadAligned(client_, plan.channels[1], 25'000, 0, 0, samples), dataport::ReadCode::kBadSize);
+  samples.resize(length + 1);
+  EXPECT_EQ(ReadAligned(client_, plan.channels[1], 25'000, 0, 0, samples), dataport::ReadCode::kBadSize);
+
+  plan.other_rates = OtherRates::kKeep;
+  EXPECT_EQ(reader_.Prepare(plan).length, 50'000);
 }
 
 TEST_F(Reader, PassesOverWhatTheRingHasOverwritten) {
