@@ -8,7 +8,9 @@
 #include "generators/randshake/main_window.h"
 #include "generators/randshake/tests/random_stand.h"
 #include "platform/files.h"
+#include "platform/text.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/rtf.h"
@@ -144,6 +146,18 @@ TEST_F(RandomWindow, AnAnalyserRunsForTheEchoAndEachRoleAndTheFieldsReachTheTest
   Press("start");
   EXPECT_FALSE(Lamp("peaks_left").isEnabled());
   ASSERT_TRUE(test::WaitFor([&] { return window_->findChild<QMessageBox*>("resume_question"); }));
+  // However long it waits for the answer, the server's watchdog must see that the program lives.
+  test::RunEventsFor(std::chrono::seconds(1));
+  const test::Client client;
+  const auto calls = [&] {
+    std::int64_t sum = 0;
+    for (const server::ClientSlotS& slot : client.PointAllInfo().ClientSlot) {
+      if (platform::ReadField(slot.program_path).contains("randshake")) sum += slot.activity;
+    }
+    return sum;
+  };
+  const std::int64_t before = calls();
+  EXPECT_TRUE(test::WaitFor([&] { return calls() > before; }, std::chrono::seconds(5)));
   EXPECT_EQ(News().back(), "п. 5.4.36 Превышено максимальное число пиковых значений");
   EXPECT_NEAR(Lamp("level_rms").Value(), 4.45 * std::sqrt(0.1), 0.002);
   EXPECT_EQ(Lamp("peaks_left").Value(), 0);
