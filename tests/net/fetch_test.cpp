@@ -25,8 +25,8 @@ class Netfetch : public LinkTest {
   bool IsUnbroken(int host, int channel, double from_s, double to_s) {
     const int number = 16 * host + channel;
     const int index = client_->FindChannelById(number).value();
-    const auto first = static_cast<int>(from_s * kRateHz);
-    const int size = static_cast<int>(to_s * kRateHz) - first;
+    const auto first = dataport::SampleAtTime(from_s, kRateHz);
+    const auto size = static_cast<int>(dataport::SampleAtTime(to_s, kRateHz) - first);
     const std::vector<float> samples = client_->ReadAt(index, double(first + size) / kRateHz, size);
     return CountWrongSamples(samples, number, first) == 0 &&
            client_->Commentary(index) == QString("%1.%2").arg(host).arg(channel);
