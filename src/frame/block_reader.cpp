@@ -88,6 +88,7 @@ bool CThreadDataport::MarkInUseIfPaused() {
   if (ids_.empty() || IsRunning()) return false;
   const Hold hold(*this);
   for (const int channel : plan_.channels) MarkInUse(channel);
+  MarkInUse(0);  // A record may have fewer channels than the plan knows.
   return true;
 }
 

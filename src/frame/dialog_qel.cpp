@@ -238,8 +238,8 @@ void CDialog_QEL::ForwardServerEvents() {
 }
 
 void CDialog_QEL::WatchServer() {
-  // An older program that the user has stopped must neither hold playback up nor look hung to the server's watchdog.
-  const bool stands_in = IsOlder() && reader_.MarkInUseIfPaused();
+  // A program that the user has stopped must neither hold playback up nor look hung to the server's watchdog.
+  const bool stands_in = reader_.MarkInUseIfPaused();
   server_watch_.setInterval(stands_in ? kStandInPeriod : kServerWatchPeriod);
   // Channel -1 marks no channel as being read.
   if (port_.NumFileUsed(-1) == dataport::UseCode::kServerLost) LoseServer();

@@ -375,12 +375,15 @@ TEST(FailedStart, AProgramWithoutARuntimeFolderEndsInOrderAndSaysWhy) {
   EXPECT_EQ(CountInJournal("samplemeter.exe: Ошибка при подключении к серверу данных"), 1);
 }
 
-TEST(OlderShell, AStoppedProgramDoesNotHoldPlaybackUp) {
-  const Rig rig{RigModule{.inputs = {Dc(1)}}};
+class EitherFamily : public testing::TestWithParam<Family> {};
+INSTANTIATE_TEST_SUITE_P(Shell, EitherFamily, testing::Values(Family::kFrame, Family::kOlder));
+
+TEST_P(EitherFamily, AStoppedProgramDoesNotHoldPlaybackUp) {
+  const Rig rig{RigModule{.inputs = {Dc(1), Dc(1), Dc(1)}}};
   ProgramInfo info = samplemeter::kProgram;
-  info.family = Family::kOlder;
+  info.family = GetParam();
   RunningDialog<Probe> probe(info);
-  probe.reader().Prepare({});
+  probe.reader().Prepare({.channels = {2}});  // The record has fewer.
 
   LaggingRecord record(probe.port());
   ASSERT_TRUE(WaitFor([&] { return probe.channels()[0].name == "Tone1"; }));

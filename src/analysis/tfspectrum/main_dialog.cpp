@@ -92,6 +92,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     StartMeasuring();
   } else if (!IsInitialised()) {
     SetUpPicture();
+    reader().Prepare({.channels = {settings().channel}});  // Until the start, the shell stands in for the reader.
   }
 }
 

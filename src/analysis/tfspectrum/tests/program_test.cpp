@@ -6,6 +6,7 @@
 #include "dsp/statistics.h"
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -55,6 +56,14 @@ TEST(Tfspectrum, WaitsForStartAndThenForItsFirstRow) {
   EXPECT_TRUE(WaitFor([&] { return Control<glchart::CGlchartCtrl>(dialog, "trace").Size() == 20; }));
   Click(Control(dialog, "show_trace"));
   EXPECT_TRUE(WaitFor([&] { return dialog.height() == 592; }));
+}
+
+TEST(Tfspectrum, HoldsNoPlaybackUpBeforeItsStart) {
+  const Rig rig({.inputs = {Sine(202.5, 1)}});
+  RunningDialog<MainDialog> dialog;
+  LaggingRecord record(dialog.port());
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels()[0].name == "Tone1"; }));
+  EXPECT_TRUE(record.PlayToEnd());
 }
 
 /// The newest row, once a run with these settings has one.
