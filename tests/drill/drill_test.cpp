@@ -104,6 +104,7 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
     recovery.start();
     stand.Recover();
     slowest_recovery_ms = std::max(slowest_recovery_ms, {recovery.elapsed(), text});
+    stand.Judge();
   }
 
   ShutDownAndJudge(stand);
@@ -132,6 +133,7 @@ TEST(Drill, SamplesLostToOverloadAreInTheJournal) {
     stand.HoldUp(kWriter, 11s);
     has_complained = test::WaitFor([&] { return complaints() > complaints_before; }, 10s);
     stand.Recover();
+    stand.Judge();
   }
   EXPECT_TRUE(has_complained);
 
@@ -140,6 +142,7 @@ TEST(Drill, SamplesLostToOverloadAreInTheJournal) {
   EXPECT_TRUE(test::WaitFor([&] { return test::CountInJournal("acqserver: Acquisition paused") > pauses_before; }));
   EXPECT_TRUE(test::WaitFor([] { return test::CountInJournal("acqserver: Samples lost") > 0; }));
   stand.Recover();
+  stand.Judge();
   ShutDownAndJudge(stand);
 }
 

@@ -93,6 +93,7 @@ Stand::Stand() : rig_(Modules()), state_(server::SharedState::Open()) {
     outputs_.emplace_back(output, is_stamped ? std::bind_front(&Drive::Judge, &drive_) : TraceKeeper::Judge());
   }
   Recover();
+  Judge();
 }
 
 std::map<QString, GuardFindings> Stand::Outputs() const {
@@ -164,9 +165,12 @@ void Stand::Start(const QString& program) {
 void Stand::Recover() {
   AwaitWork();
   CheckServicesLive();
-  for (Output& output : outputs_) output.traces.FollowHost();
   AwaitRecording();
   for (Output& output : outputs_) AwaitDrive(output);
+}
+
+void Stand::Judge() {
+  for (Output& output : outputs_) output.traces.FollowHost();
   records_.JudgeFinished();
 }
 

@@ -44,6 +44,8 @@ class Stand {
   /// Starts the clients that are missing, and waits until all work, with the server's tables holding exactly theirs and
   /// each driven output at its level.
   void Recover();
+  /// Judges what is complete of the records and traces. Call it after each `Recover`: the host's trace may be its last.
+  void Judge();
 
   /// Closes the clients. The server and the host must then end by themselves and leave the runtime folder empty.
   void ShutDown();
