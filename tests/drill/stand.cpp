@@ -9,6 +9,7 @@
 
 #include "platform/event_log.h"
 #include "platform/folders.h"
+#include "platform/text.h"
 #include "platform/window.h"
 #include "server/pathctl/pathctl.h"
 #include "server/shared/clients.h"
@@ -56,6 +57,12 @@ bool Answers(qint64 process) {
   return std::ranges::any_of(platform::EnumWindows(), [&](const platform::WindowInfo& window) {
     return window.process == process && platform::SendMessage(window.id, {kNullMessage});
   });
+}
+
+QString ChannelName(const server::ServerInfoS& info, int channel) {
+  const auto* record = std::ranges::find(info.VirtChan, channel, &server::VirtChanS::list_index);
+  const QString published = record == std::end(info.VirtChan) ? QString() : ": " + platform::ReadField(record->name);
+  return QString("channel %1").arg(channel) + published;
 }
 
 /// Whether the running record gets more samples within that time.
@@ -282,7 +289,7 @@ void Stand::AwaitWork() {
     }
     QStringList idle;
     for (int channel = 0; channel < info.QuanChan; ++channel) {
-      const QString name = QString("channel %1").arg(channel);
+      const QString name = ChannelName(info, channel);
       if (stands_still(name, info.PhysChan[channel].WrittenCount)) idle << name;
     }
     for (const Client& client : clients_) {
