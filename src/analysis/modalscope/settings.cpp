@@ -4,25 +4,33 @@
 #include <cmath>
 #include <limits>
 
+#include "frame/aligned_read.h"
 #include "platform/text.h"
 #include "server/shared/ring_layout.h"
 
 namespace qelora::modalscope {
 namespace {
 
-constexpr double kFewestSamples = 10;
-constexpr double kMostSamples = server::kRingSizes[0] / 2;
-
 /// Never zero, so that sizes exist also while the channel does not.
-double FullRate(const Settings& settings, const frame::ChannelList& channels) {
-  const double rate_hz = channels[settings.channels[kReference]].rate_hz;
+float FullRate(const Settings& settings, Side side, const frame::ChannelList& channels) {
+  const float rate_hz = channels[settings.channels[side]].rate_hz;
   return rate_hz > 0 ? rate_hz : 1000;
+}
+
+/// Half of the ring at the full rate or, if that is less, of the one from which a faster measured channel is read.
+double LongestSeconds(const Settings& settings, const frame::ChannelList& channels) {
+  const float reference_hz = FullRate(settings, kReference, channels);
+  const float measured_hz = FullRate(settings, kMeasured, channels);
+  return std::min(double{server::kRingSizes[0]} / reference_hz,
+                  frame::AlignedRingSeconds(measured_hz, reference_hz, settings.decade)) /
+         2;
 }
 
 }  // namespace
 
 void Validate(Settings& settings, const frame::ChannelList& channels) {
   using frame::Limit;
+  constexpr double kFewestSamples = 10;
   constexpr double kLargest = std::numeric_limits<float>::max();
   for (const Side side : kSides) {
     channels.Resolve(settings.channels[side], settings.channel_ids[side]);
@@ -31,9 +39,8 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
   }
   Limit(settings.y_unit_mode, 0, 4);
   Limit(settings.decade, 0, server::kDecades - 1);
-  const double rate_hz = FullRate(settings, channels);
-  Limit(settings.interval_s, kFewestSamples * server::kDecadeFactors[settings.decade] / rate_hz,
-        kMostSamples / rate_hz);
+  const double step_s = server::kDecadeFactors[settings.decade] / double{FullRate(settings, kReference, channels)};
+  Limit(settings.interval_s, kFewestSamples * step_s, LongestSeconds(settings, channels));
 
   Limit(settings.noise_factor, 0, kLargest);
   Limit(settings.detect_mode, 0, 2);
@@ -50,11 +57,10 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
 
 Sizes ConfigureBlock(const Settings& settings, const frame::ChannelList& channels) {
   constexpr double kShortestBlockSeconds = 0.2;
-  const double full_rate_hz = FullRate(settings, channels);
-  const double rate_hz = full_rate_hz / server::kDecadeFactors[settings.decade];
+  const double rate_hz = double{FullRate(settings, kReference, channels)} / server::kDecadeFactors[settings.decade];
   const auto samples_in = [&](double seconds) {
     // A product that misses a whole number only by rounding counts as that number.
-    return static_cast<int>(std::min(seconds, kMostSamples / full_rate_hz) * rate_hz * (1 + 1e-9));
+    return static_cast<int>(std::min(seconds, LongestSeconds(settings, channels)) * rate_hz * (1 + 1e-9));
   };
   return {rate_hz, samples_in(std::max(settings.interval_s, kShortestBlockSeconds)), samples_in(settings.interval_s)};
 }

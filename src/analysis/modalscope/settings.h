@@ -76,7 +76,7 @@ inline constexpr frame::ProgramInfo kProgram{
 };
 
 /// Makes every field valid, whatever it holds. A capture has at least 10 samples, and at most half the server's ring
-/// at the full rate.
+/// at the full rate, also at that of a faster measured channel.
 void Validate(Settings& settings, const frame::ChannelList& channels);
 
 /// The sizes that valid settings come to, in samples of the decade.

@@ -41,6 +41,17 @@ TEST(Sizes, StayBetweenTenSamplesAndHalfTheRing) {
   }
 }
 
+TEST(Sizes, StayWithinHalfTheRingOfAFasterMeasuredChannel) {
+  const frame::ChannelList channels({{.id = 1, .rate_hz = 50'000}, {.id = 2, .rate_hz = 250'000}});
+  const std::tuple<int, double, int> cases[] = {{0, 0.5, 25'000}, {1, 1, 5000}};
+  for (const auto& [decade, interval_s, capture] : cases) {
+    Settings settings{.channels = {0, 1}, .interval_s = 20, .decade = decade};
+    Validate(settings, channels);
+    EXPECT_DOUBLE_EQ(settings.interval_s, interval_s);
+    EXPECT_EQ(ConfigureBlock(settings, channels).capture, capture);
+  }
+}
+
 TEST(Pulse, ATriangleOnAnOffsetGivesItsGeometry) {
   // It rises for 100 ms and falls for 200 ms, after a dip. The capture is a tenth of the channel's rate.
   std::vector<float> capture(2000, 5);

@@ -295,5 +295,17 @@ TEST(TwoRates, AShockOnTheRigIsCapturedInASlowerMeasuredChannelToo) {
   EXPECT_TRUE(program.WaitForValue(990, 12, kFigures));
 }
 
+TEST(TwoRates, ACaptureIsNoLongerThanTheRingOfAFasterMeasuredChannel) {
+  const QString knock = test::Gated(test::Sine(50, 1), 1, 0.01, 2);
+  const test::Rig rig(
+      {{.rate_hz = 50'000, .inputs = {test::Dc(0)}}, {.serial = 7, .rate_hz = 250'000, .inputs = {knock}}});
+  test::HostedProgram program("modalscope");
+  for (const auto& [code, value] : {std::pair{7, 1.0}, {9, 100}, {10, 100}, {3, 2}, {1, 1}, {kStart, 0}}) {
+    program.SetParam(code, value);
+  }
+  ASSERT_TRUE(program.WaitForValue(-0.25, 1e-6, kTimeAxis));
+  EXPECT_TRUE(program.WaitForValue(1000, 25, kFigures, 1));
+}
+
 }  // namespace
 }  // namespace qelora::modalscope
