@@ -7,12 +7,20 @@ namespace qelora::chart {
 namespace {
 
 constexpr int kPixelsPerDivision = 50;
+constexpr int kFewestDivisions = 4;
 constexpr double kMaxTicks = 10000;
 /// The share of a step by which rounding may put a tick outside its window.
 constexpr double kEdgeTolerance = 1e-9;
 
 bool IsPositive(double value) {
   return std::isfinite(value) && value > 0;
+}
+
+/// The power of ten at or below `span / divisions`; for a quotient of exactly 0.1, 0.01, ... the next one down.
+double DecadeStep(double span, int divisions) {
+  if (!IsPositive(span / divisions)) return 0;
+  const double exponent = std::log10(span / divisions);
+  return std::pow(10.0, std::trunc(exponent) - (exponent < 0 ? 1 : 0));
 }
 
 }  // namespace
@@ -30,15 +38,14 @@ double NiceStep(double span, int divisions, int tie_factor) {
   return (mantissa < 10 ? 10 : tie_factor) * decade;
 }
 
-double DecadeStep(double span, int divisions) {
-  if (!IsPositive(span / divisions)) return 0;
-  const double exponent = std::log10(span / divisions);
-  return std::pow(10.0, std::trunc(exponent) - (exponent < 0 ? 1 : 0));
-}
-
 double TruncatedDecadeStep(double span, int divisions) {
   if (!IsPositive(span / divisions)) return 0;
   return std::pow(10.0, std::trunc(std::log10(span / divisions)));
+}
+
+double FineStep(double span, int length_px) {
+  const double step = DecadeStep(span, Divisions(length_px, kFewestDivisions));
+  return step / span * length_px > kLeastLineDistance ? step : 0;
 }
 
 std::vector<double> Ticks(double start, double span, double step) {
@@ -51,10 +58,11 @@ std::vector<double> Ticks(double start, double span, double step) {
   return ticks;
 }
 
-std::vector<RuledTick> RuledTicks(double start, double span, double step) {
+std::vector<RuledTick> RuledTicks(double start, double span, int length_px) {
+  const double thick_step = 5 * DecadeStep(span, Divisions(length_px, kFewestDivisions));
   std::vector<RuledTick> ticks;
-  for (const double value : Ticks(start, span, step)) ticks.push_back({value, 1});
-  for (const double value : Ticks(start, span, 5 * step)) ticks.push_back({value, 2});
+  for (const double value : Ticks(start, span, FineStep(span, length_px))) ticks.push_back({value, 1});
+  for (const double value : Ticks(start, span, thick_step)) ticks.push_back({value, 2});
   return ticks;
 }
 

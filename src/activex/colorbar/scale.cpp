@@ -39,8 +39,7 @@ void DrawColors(QPainter& painter, const Scale& scale, const QRect& face) {
 
 void DrawTicks(QPainter& painter, const Scale& scale, const QRect& face) {
   constexpr int kTickLength = 10;
-  const double step = chart::DecadeStep(scale.span, chart::Divisions(face.height(), 4));
-  for (const auto [value, thickness] : chart::RuledTicks(scale.bottom, scale.span, step)) {
+  for (const auto [value, thickness] : chart::RuledTicks(scale.bottom, scale.span, face.height())) {
     painter.fillRect(Middle(face) - 8, RowOf(value, scale, face) - thickness / 2, kTickLength, thickness,
                      activex::FromOleColor(scale.ticks));
   }

@@ -27,8 +27,7 @@ class AxesPainter {
       : model_(model), window_(model.window), plot_(model.plot), canvas_(canvas), painter_(painter) {}
 
   void HorizontalLines() {
-    const double step = chart::DecadeStep(window_.height, chart::Divisions(plot_.height(), 4));
-    for (const auto [value, width] : chart::RuledTicks(window_.bottom, window_.height, step)) {
+    for (const auto [value, width] : chart::RuledTicks(window_.bottom, window_.height, plot_.height())) {
       const double y = RowOf(value);
       canvas_.Line(QPointF(plot_.left(), y), QPointF(plot_.right(), y), ink_, width);
     }

@@ -105,13 +105,13 @@ class FlatView {
   void DrawGrid() {
     const QRgb ink = FromOleColor(model_.colors.grid).rgb();
     if (model_.grid_flags & kHorizontalLines) {
-      for (const auto [value, width] : GridLines(vertical_, plot_.height())) {
+      for (const auto [value, width] : chart::RuledTicks(vertical_.lower, vertical_.span, plot_.height())) {
         const int rows = scale_.Width(width);
         canvas_.FillRect({area_.left(), y_of_(value) - rows / 2, area_.width(), rows}, ink);
       }
     }
     if (model_.grid_flags & kVerticalLines) {
-      for (const auto [value, width] : GridLines(horizontal_, plot_.width())) {
+      for (const auto [value, width] : chart::RuledTicks(horizontal_.lower, horizontal_.span, plot_.width())) {
         canvas_.Line({x_of_(value), area_.top()}, {x_of_(value), area_.bottom()}, ink, scale_.Width(width));
       }
     }
@@ -160,10 +160,6 @@ class FlatView {
   }
 
  private:
-  static std::vector<chart::RuledTick> GridLines(const Axis& axis, int pixels) {
-    return chart::RuledTicks(axis.lower, axis.span, chart::TruncatedDecadeStep(axis.span, chart::Divisions(pixels, 4)));
-  }
-
   static double LabelStep(const Axis& axis, int pixels) {
     return chart::NiceStep(axis.span, chart::Divisions(pixels, 5), 5);
   }

@@ -19,8 +19,15 @@ TEST(Ticks, StepIsTheNextTwoFiveOrTen) {
   for (const auto& [span, divisions, tie_factor, step] : cases) {
     EXPECT_DOUBLE_EQ(NiceStep(span, divisions, tie_factor), step) << span << " / " << divisions;
   }
-  EXPECT_DOUBLE_EQ(DecadeStep(3, 6), 0.1);
   EXPECT_DOUBLE_EQ(TruncatedDecadeStep(3, 6), 1);
+}
+
+TEST(Ticks, FineLinesArePowersOfTenAndGiveWayOnAShortScale) {
+  EXPECT_DOUBLE_EQ(FineStep(3, 300), 0.1);
+  EXPECT_DOUBLE_EQ(FineStep(100, 300), 10);
+  EXPECT_EQ(RuledTicks(0, 0.9, 200).size(), 10 + 2);
+  EXPECT_EQ(RuledTicks(0, 39, 200).size(), 40 + 8);
+  EXPECT_EQ(RuledTicks(0, 39, 100).size(), 8);
 }
 
 TEST(Ticks, AWindowFarFromZeroHasTicksThatReadDifferently) {

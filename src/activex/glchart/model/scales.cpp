@@ -17,7 +17,6 @@ constexpr int kScaleLabelGap = 3;
 /// From this many decades on a logarithmic grid has no lines inside a decade.
 constexpr double kManyDecades = 28;
 constexpr double kDecadesForLongerStep = 32;
-constexpr double kLeastLineDistance = 4;
 
 /// One axis, whichever way it runs.
 struct Axis {
@@ -59,7 +58,9 @@ double DecadesPerLine(const Axis& axis) {
 /// Lines at 1 to 9 times a power of ten, as far as they keep their distance.
 void AddSubDecadeLines(const Axis& axis, double decade, std::vector<GridLine>& lines) {
   const auto pixel = [&](int multiple) { return axis.to_pixel(decade + std::log10(multiple)); };
-  const auto apart = [&](int one, int other) { return std::abs(pixel(one) - pixel(other)) > kLeastLineDistance; };
+  const auto apart = [&](int one, int other) {
+    return std::abs(pixel(one) - pixel(other)) > chart::kLeastLineDistance;
+  };
   int last = 1;
   for (int multiple = 1; multiple < 10; ++multiple) {
     if (!apart(multiple, multiple + 1) && !(apart(multiple, last) && apart(multiple, 10))) continue;
@@ -199,7 +200,7 @@ Scale MakeYScale(const ChartModel& model, const QFontMetrics& metrics) {
     if (block.TypeYAxis == YScale::kLogarithmic) {
       scale.lines = LogarithmicGrid(axis);
     } else {
-      axis.AddLines(chart::DecadeStep(axis.span, axis.Divisions(4)), 1, scale.lines);
+      axis.AddLines(chart::FineStep(axis.span, axis.length), 1, scale.lines);
       axis.AddLines(chart::NiceStep(axis.span, axis.Divisions(5), 10), kThick, scale.lines);
     }
   }
