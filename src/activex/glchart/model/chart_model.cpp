@@ -81,7 +81,7 @@ void KeepAskedYWindowInLimits(Properties& properties) {
 ChartModel::ChartModel() : block(InitialBlock()) {
   if (!store.Reset(block.PointCount, block.Number, 0)) throw std::bad_alloc();
   properties.curve_color = block.ClrGrf[0];
-  for (int i = 0; i < kMaxCurves; ++i) curve_names[i] = QString("cигнал %1").arg(i);
+  for (int i = 0; i < kMaxCurves; ++i) curve_names[i] = QString("сигнал %1").arg(i);
   inscription.font = LabelFont(block);
   inscription.color = block.ClrLeg;
 }
