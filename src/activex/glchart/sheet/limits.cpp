@@ -11,12 +11,13 @@ namespace {
 
 constexpr int kFewestPoints = 5;
 
-/// Cuts `value` to three decimals more than `magnitude` needs for its first digit.
+/// Cuts `value` to three decimals more than `magnitude` needs for its first digit. One that falls short of a decimal
+/// only by what a float rounds off, as a level over a float reference does, has that decimal.
 double RoundToMagnitude(double value, double magnitude) {
-  constexpr double kAboveRoundingError = 1 + 1e-14;
+  constexpr double kRoundedOff = 1e-3;
   const double decimals = 3 + (magnitude > 0 ? std::max(std::ceil(-std::log10(magnitude)), 0.0) : 0);
   const double scale = std::pow(10.0, decimals);
-  return std::trunc(value * scale * kAboveRoundingError) / scale;
+  return std::trunc(value * scale + std::copysign(kRoundedOff, value)) / scale;
 }
 
 Limits Rounded(Limits limits, double magnitude) {

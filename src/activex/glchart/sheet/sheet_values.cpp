@@ -15,6 +15,8 @@ SheetValues ReadSheetValues(const ChartModel& model) {
       .grid_code = block.TypeAbs,
       .x_limits = ShownXLimits(model),
       .y_limits = ShownYLimits(block),
+      .shown_x_limits = ShownXLimits(model),
+      .shown_y_limits = ShownYLimits(block),
       .font_size = block.FontSize,
       .grid_color = block.ClrGrd,
       .cursor_color = block.ClrCrs,
@@ -57,12 +59,15 @@ void ApplySheetValues(const SheetValues& values, ChartModel& model) {
   incoming.ClrDig = values.digit_color;
   incoming.ClrLeg = values.legend_color;
 
-  // Limits are shown rounded: those that the user left alone must not move the window.
-  if (values.x_scale != ChosenXScale(model.block) || values.x_limits != ShownXLimits(model)) {
-    SetXLimits(values.x_limits, model.store.Coordinates(), incoming);
+  // Limits are shown rounded, and the host may have moved the window since: those that the user left alone keep it.
+  const bool x_typed = values.x_limits != values.shown_x_limits;
+  if (x_typed || values.x_scale != ChosenXScale(model.block)) {
+    SetXLimits(x_typed ? values.x_limits : ShownXLimits(model), model.store.Coordinates(), incoming);
   }
-  if (values.y_scale != model.block.TypeYAxis || values.y_limits != ShownYLimits(model.block)) {
-    model.fit_y_pending = !SetYLimits(values.y_limits, model.block.TypeYAxis, incoming);
+  const bool y_typed = values.y_limits != values.shown_y_limits;
+  if (y_typed || values.y_scale != model.block.TypeYAxis) {
+    const Limits limits = y_typed ? values.y_limits : ShownYLimits(model.block);
+    model.fit_y_pending = !SetYLimits(limits, model.block.TypeYAxis, incoming);
   }
 
   model.inscription = values.inscription;

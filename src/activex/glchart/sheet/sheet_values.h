@@ -33,6 +33,9 @@ struct SheetValues {
   int grid_code = 0;  ///< `TypeAbs`.
   Limits x_limits;
   Limits y_limits;
+  /// Those that the sheet opened with.
+  Limits shown_x_limits;
+  Limits shown_y_limits;
   int font_size = 0;
   activex::OleColor grid_color = 0;
   activex::OleColor cursor_color = 0;

@@ -38,10 +38,10 @@ class GlchartSheet : public Glchart {
   void Press(const QString& text, QWidget* parent = nullptr) { Find<QAbstractButton>(text, parent)->click(); }
   void ChooseScale(const QString& group, const QString& scale) { Press(scale, Find<QGroupBox>(group)); }
 
+  QLineEdit* Edit(const QString& label) { return qobject_cast<QLineEdit*>(Find<QLabel>(label)->buddy()); }
   void Type(const QString& label, const QString& text) {
-    auto* edit = qobject_cast<QLineEdit*>(Find<QLabel>(label)->buddy());
-    edit->selectAll();
-    QTest::keyClicks(edit, text);
+    Edit(label)->selectAll();
+    QTest::keyClicks(Edit(label), text);
   }
 };
 
@@ -96,6 +96,18 @@ TEST_F(GlchartSheet, ARightLimitAtTheEndOfTheDataKeepsTheLeftOne) {
   EXPECT_EQ(chart_.TypeXAxis(), 1);
   EXPECT_NEAR(Block().Mathlx, 1, 0.001);
   EXPECT_NEAR(Block().Mathdx, 2, 0.001);
+}
+
+TEST_F(GlchartSheet, LimitsThatTheUserLeftAloneKeepAWindowThatTheHostHasMoved) {
+  SetYWindow(20 * std::log10(0.01 / 0.001F), 120);
+  Open();
+  EXPECT_EQ(Edit("Нижняя")->text(), "20");
+  EXPECT_EQ(Edit("Верхняя")->text(), "140");
+  SetYWindow(30, 50);
+  chart_.SetMathdx(500);
+  Press("Применить");
+  EXPECT_EQ(std::pair(chart_.Mathly(), chart_.Mathdy()), std::pair(30.0, 50.0));
+  EXPECT_EQ(chart_.Mathdx(), 500);
 }
 
 TEST_F(GlchartSheet, TheYWindowFollowsTheScaleOrIsFitted) {
