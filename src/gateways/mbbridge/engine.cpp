@@ -63,7 +63,6 @@ void Engine::Tick() {
     probed_node_ = 0;
     boards_.EnumerateInterfaceBoards();
   }
-  ResumeWalks();
   ProbeNextNode();
   gateways_.ApplyGatewayEnable();
   map_service_.FollowState();
@@ -75,14 +74,6 @@ void Engine::Tick() {
     map_service_.ForwardWrites();
   } else if (!write_timer_.isActive()) {
     write_timer_.start();
-  }
-}
-
-void Engine::ResumeWalks() {
-  for (int interface = 0; interface < std::ssize(interfaces_); ++interface) {
-    while (const std::optional<SensorTransfer> step = sensors_.ResumeWalk(interface)) {
-      if (!interfaces_[interface].EnqueueRequest(*step)) break;
-    }
   }
 }
 
@@ -144,7 +135,7 @@ std::optional<SensorTransfer> Engine::NextWaitingRequest(int interface) {
   while (!entry.nodes_to_probe.empty()) {
     const int node = entry.nodes_to_probe.front();
     entry.nodes_to_probe.pop_front();
-    if (!sensors_.IsPresent({interface, node})) return HeaderRead(node, 0);
+    if (const auto probe = sensors_.Probe({interface, node})) return probe;
   }
   return std::nullopt;
 }

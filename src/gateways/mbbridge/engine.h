@@ -32,7 +32,6 @@ class Engine {
 
  private:
   void Tick();
-  void ResumeWalks();
   void ProbeNextNode();
   /// Takes what the interfaces have brought, and gives each free one its next request.
   void Serve();

@@ -16,6 +16,7 @@ using formats::StructureHeader;
 constexpr int kControllerNode = 1;
 constexpr int kRegisterSpace = 0x10000;
 constexpr int kIdentityRegisters = offsetof(formats::IdentityStructure, text) / 2;
+constexpr int kMostRepetitions = 10;
 constexpr std::int64_t kMostClockErrorS = 10;
 /// Before 16-bit samples and before the bytes of an event stream.
 constexpr int kBlockHeaderBytes = 8;
@@ -33,6 +34,10 @@ struct StreamFrame {
 static_assert(sizeof(StreamFrame) == kStreamFrameBytes);
 constexpr int kTimeMarkContent = 1;
 
+bool IsProbe(const SensorTransfer& transfer) {
+  return IsHeaderRead(transfer) && transfer.base_register == 0;
+}
+
 /// Empty when that would not move on, or would leave the registers.
 std::optional<SensorTransfer> NextHeader(const SensorTransfer& reply, StructureHeader header) {
   const int step = (header.size == 0 || header.type == 0 ? sizeof header : header.size) / 2;
@@ -49,12 +54,7 @@ ReplyProcessor::ReplyProcessor(InterfaceTable& interfaces, SensorTable& sensors,
 
 std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, const SensorTransfer& reply) {
   const SensorAddress address{interface, reply.node};
-  if (reply.status != formats::ModbusStatus::kGood) {
-    const bool is_walk_step = reply.function == ModbusFunction::kReadHoldingRegisters && !reply.IsException();
-    Sensor* const sensor = is_walk_step ? sensors_.Find(address) : nullptr;
-    if (sensor) sensor->lost_step = reply.base_register;
-    return std::nullopt;
-  }
+  if (reply.status != formats::ModbusStatus::kGood) return RepeatLostStep(address, reply);
   const bool is_poll = reply.function == ModbusFunction::kReadInputRegisters;
   if (Sensor* const below = sensors_.Find({interface, reply.node - 1}); below && below->event_channel_count > 0) {
     if (is_poll) TakeEvents(*below, reply.Data());
@@ -62,12 +62,24 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
   }
   const bool is_walk = reply.function == ModbusFunction::kReadHoldingRegisters &&
                        reply.Data().size() >= qsizetype{sizeof(StructureHeader)};
-  if (is_walk && IsHeaderRead(reply) && reply.base_register == 0) return TakeHeader(sensors_.BeginWalk(address), reply);
+  if (is_walk && IsProbe(reply)) return TakeHeader(sensors_.BeginWalk(address), reply);
 
   Sensor* const sensor = sensors_.Find(address);
   if (sensor && is_poll) TakeSamples(*sensor, reply);
   if (!sensor || !is_walk) return std::nullopt;
+  sensor->lost_replies = 0;
   return IsHeaderRead(reply) ? TakeHeader(*sensor, reply) : TakeStructure(*sensor, reply);
+}
+
+/// At once, so that regular disturbances cannot keep hitting the same step. But not for ever: a sensor may be silent
+/// about registers that it lacks.
+std::optional<SensorTransfer> ReplyProcessor::RepeatLostStep(SensorAddress address, const SensorTransfer& reply) {
+  const bool is_step = reply.function == ModbusFunction::kReadHoldingRegisters && !IsProbe(reply);
+  Sensor* const sensor = is_step && !reply.IsException() ? sensors_.Find(address) : nullptr;
+  if (!sensor) return std::nullopt;
+  sensor->lost_step = reply.base_register;
+  if (++sensor->lost_replies > kMostRepetitions) return std::nullopt;
+  return StructureRead(reply.node, reply.base_register, reply.register_count);
 }
 
 std::optional<SensorTransfer> ReplyProcessor::TakeHeader(Sensor& sensor, const SensorTransfer& reply) {

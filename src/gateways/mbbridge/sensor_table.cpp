@@ -11,7 +11,6 @@ namespace qelora::mbbridge {
 namespace {
 
 constexpr std::chrono::seconds kLongestSilence{20};
-constexpr int kMostResumptions = 10;
 /// After a read of events that brought none.
 constexpr std::chrono::milliseconds kEventReadPause{20};
 /// A value and the rate, or a value alone.
@@ -69,17 +68,18 @@ Sensor* SensorTable::Find(SensorAddress address) {
   return place == sensors_.end() ? nullptr : &place->second;
 }
 
-bool SensorTable::IsPresent(SensorAddress address) {
+std::optional<SensorTransfer> SensorTable::Probe(SensorAddress address) {
   Sensor* const sensor = Find(address);
-  return sensor && sensor->FirstUsableChannel();
+  if (!sensor || !sensor->FirstUsableChannel()) return HeaderRead(address.node, 0);
+  if (sensor->lost_replies == 0) return std::nullopt;
+  return HeaderRead(address.node, sensor->lost_step);
 }
 
 Sensor& SensorTable::BeginWalk(SensorAddress address) {
   Sensor& sensor = sensors_.try_emplace(address, Sensor{address}).first->second;
   events_.RemoveEventChannel(sensor.EventStream());
   sensor.channels.clear();
-  sensor.lost_step.reset();
-  sensor.resumptions = 0;
+  sensor.lost_replies = 0;
   sensor.event_channel_count = 0;
   sensor.next_event_read.reset();
   sensor.event_bytes.clear();
@@ -172,16 +172,6 @@ Time SensorTable::NextPollTime(int interface) {
     }
   }
   return next;
-}
-
-std::optional<SensorTransfer> SensorTable::ResumeWalk(int interface) {
-  for (auto& [address, sensor] : SensorsOf(interface)) {
-    const std::optional<int> step = std::exchange(sensor.lost_step, std::nullopt);
-    if (!step || !sensor.FirstUsableChannel() || sensor.resumptions == kMostResumptions) continue;
-    ++sensor.resumptions;
-    return HeaderRead(address.node, *step);
-  }
-  return std::nullopt;
 }
 
 void SensorTable::DropSilentSensors(Time now) {

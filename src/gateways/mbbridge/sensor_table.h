@@ -39,8 +39,8 @@ struct Sensor {
   std::vector<SensorRecord> channels = {};
   std::optional<formats::SensorIdentity> identity = {};
   Time last_data = {};
-  std::optional<int> lost_step = {};  ///< The register at which its walk stands, since the reply got lost.
-  int resumptions = 0;                ///< Of this walk.
+  int lost_replies = 0;  ///< To its walk, since the last that came.
+  int lost_step = 0;     ///< The register at which the walk then stands.
 
   int event_channel_count = 0;
   std::optional<Time> next_event_read = {};  ///< Empty unless its events are read.
@@ -63,8 +63,8 @@ class SensorTable {
 
   /// Null when unknown.
   Sensor* Find(SensorAddress address);
-  /// Whether that node has a channel that is published.
-  bool IsPresent(SensorAddress address);
+  /// What to ask that node in its turn. One that shows a channel is asked only where its walk has stopped.
+  std::optional<SensorTransfer> Probe(SensorAddress address);
 
   /// The sensor at that address, without the channels and events of an earlier walk.
   Sensor& BeginWalk(SensorAddress address);
@@ -81,10 +81,6 @@ class SensorTable {
   std::optional<SensorTransfer> SchedulePoll(int interface, Time now);
   /// When SchedulePoll will next have one; Time::max() for never.
   Time NextPollTime(int interface);
-
-  /// Takes up a walk that a lost reply has interrupted, but not for ever: a sensor may be silent about registers that
-  /// it lacks. One that shows no channel yet is left to the next probe.
-  std::optional<SensorTransfer> ResumeWalk(int interface);
 
   /// Forgets, and logs, the sensors that have given no data for 20 s.
   void DropSilentSensors(Time now);

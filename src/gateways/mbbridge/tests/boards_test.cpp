@@ -158,11 +158,13 @@ TEST(Boards, TelegramsAndTimeMarksPlaceSamplesAndFastChannelsArePulses) {
   }
 }
 
-TEST(Boards, DamagedSpiFramesGiveNoWrongSampleAndTheBoardGoesOnAfterItsReset) {
-  const QString sensor = SmartSensor(2, {SensorChannel("noisy", 1000, "float", test::Dc(1.5))});
-  const test::SensorRig rig({SensorBoard("spi", "1", {sensor}, R"("damage_every": 12)")});
+TEST(Boards, DamagedSpiFramesGiveNoWrongSampleAndEndNeitherTheBoardNorTheWalk) {
+  const QString sensor = SmartSensor(
+      2, {SensorChannel("noisy", 1000, "float", test::Dc(1.5)), SensorChannel("second", 10, "single", test::Dc(2))});
+  const test::SensorRig rig({SensorBoard("spi", "1", {sensor}, R"("damage_every": 3)")});
   test::Client client;
-  // They take some 40 polls.
+  WaitForSensor(client, "second (2)");
+  test::SensorMapClient().WaitForIdentity(0, 2);
   EXPECT_THAT(client.ReadNext(WaitForSensor(client, "noisy (2)"), 2000), testing::Each(1.5f));
 }
 

@@ -91,23 +91,33 @@ TEST_F(EngineParts, TheWalkEndsAtTheIdentityButSetsTheClockOfNodeOne) {
   EXPECT_EQ(map.identities[2].node, 0);
 }
 
-TEST_F(EngineParts, AWalkIsTakenUpTenTimesWhereAReplyGotLostButNotWhereTheSensorRefuses) {
+TEST_F(EngineParts, AStepWhoseReplyGotLostIsRepeatedTenTimesAndThenAskedForInPlaceOfAProbe) {
   simulator::SmartSensor sensor(SensorSpec(2), clock);
   const auto lose = [&](SensorTransfer request, ModbusStatus status) {
     request.status = status;
     request.reply_function = 0x83;
-    EXPECT_FALSE(replies.ProcessSensorReply(0, request));
-    return sensors.ResumeWalk(0);
+    const auto next = replies.ProcessSensorReply(0, request);
+    return next ? Summary(*next) : QString();
+  };
+  const auto probe = [&] {
+    const auto request = sensors.Probe({0, 2});
+    return request ? Summary(*request) : QString();
   };
   replies.ProcessSensorReply(0, Ask(sensor, HeaderRead(2, 0)));
-  EXPECT_FALSE(lose(HeaderRead(2, 38), ModbusStatus::kNoReply)) << "it shows no channel";
+  EXPECT_EQ(lose(StructureRead(2, 0, 38), ModbusStatus::kNoReply), "2/3 0+38");
+  EXPECT_EQ(lose(HeaderRead(2, 0), ModbusStatus::kNoReply), "") << "no answer to a probe is none lost";
+  EXPECT_EQ(probe(), "2/3 0+4");
 
   Walk(sensor, 2);
-  EXPECT_FALSE(lose(HeaderRead(2, 38), ModbusStatus::kWrongFunction));
+  EXPECT_EQ(lose(HeaderRead(2, 38), ModbusStatus::kWrongFunction), "") << "the sensor refuses";
+  EXPECT_EQ(probe(), "");
   for (int times = 0; times < 10; ++times) {
-    EXPECT_EQ(Summary(lose(StructureRead(2, 38, 16), ModbusStatus::kBadCrc).value()), "2/3 38+4");
+    EXPECT_EQ(lose(StructureRead(2, 38, 16), ModbusStatus::kBadCrc), "2/3 38+16");
   }
-  EXPECT_FALSE(lose(HeaderRead(2, 38), ModbusStatus::kNoReply));
+  EXPECT_EQ(lose(StructureRead(2, 38, 16), ModbusStatus::kBadCrc), "");
+  EXPECT_EQ(probe(), "2/3 38+4");
+  replies.ProcessSensorReply(0, Ask(sensor, HeaderRead(2, 38)));
+  EXPECT_EQ(probe(), "");
 }
 
 TEST_F(EngineParts, AChainWithoutEndOrProgressIsLeft) {
