@@ -68,22 +68,27 @@ double UnitRow::Width() const {
   return width;
 }
 
-void UnitRow::Draw(QPainter& painter, const QPointF& centre) const {
-  double left = centre.x() - Width() / 2;
+void UnitRow::Draw(QPainter& painter, const QPointF& centre, double squeeze) const {
+  painter.save();
+  painter.translate(centre);
+  painter.scale(squeeze, 1);
+  double left = -Width() / 2;
   for (const Piece& piece : pieces_) {
     painter.setFont(piece.font);
-    DrawLabel(painter, {left + piece.Width() / 2, centre.y() - piece.rise_px}, piece.text);
+    DrawLabel(painter, {left + piece.Width() / 2, -piece.rise_px}, piece.text);
     left += piece.Width();
   }
+  painter.restore();
 }
 
 VerticalScale::VerticalScale(double min, double max, const QString& unit, const QFont& font, const QSize& size)
     : scale_(Scale::Vertical(min, max, size.height() - font.pixelSize(), font.pixelSize())),
       unit_row_(scale_.Exponent(), unit, font),
+      unit_width_(std::min(unit_row_.Width(), size.width() / 2.0)),
       font_(font),
       width_(size.width()) {
   constexpr int kUsualLabelCharacters = 6;
-  double column = std::max<double>(kUsualLabelCharacters * CharacterWidth(font), unit_row_.Width() + kLabelGap);
+  double column = std::max<double>(kUsualLabelCharacters * CharacterWidth(font), unit_width_ + kLabelGap);
   for (const ScaleLabel& label : scale_.Labels()) {
     column =
         std::max(column, QFontMetricsF(font).horizontalAdvance(LabelText(label.number, label.decimals)) + kLabelGap);
@@ -111,7 +116,7 @@ void VerticalScale::Draw(QPainter& painter, bool with_tenths, bool on_the_right)
       fraction = middle->fraction;
       labels.erase(middle);
     }
-    unit_row_.Draw(painter, centre(unit_row_.Width(), fraction));
+    unit_row_.Draw(painter, centre(unit_width_, fraction), unit_width_ / unit_row_.Width());
   }
   painter.setFont(font_);
   for (const ScaleLabel& label : labels) {

@@ -30,7 +30,8 @@ class UnitRow {
 
   bool IsEmpty() const { return pieces_.empty(); }
   double Width() const;
-  void Draw(QPainter& painter, const QPointF& centre) const;
+  /// Draws it `squeeze` times as wide as it would be.
+  void Draw(QPainter& painter, const QPointF& centre, double squeeze = 1) const;
 
  private:
   struct Piece {
@@ -60,6 +61,7 @@ class VerticalScale {
  private:
   Scale scale_;
   UnitRow unit_row_;
+  double unit_width_;  ///< As drawn: a long unit is narrowed, so that a bar remains.
   QFont font_;
   int width_;
   QRectF bar_;

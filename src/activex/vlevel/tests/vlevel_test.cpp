@@ -23,6 +23,12 @@ TEST_F(Vlevel, HasTwelveMarksOnThreeHundredPixels) {
   EXPECT_EQ(level_.Layout().GetScale().MarkCount(), 12);
 }
 
+TEST_F(Vlevel, ALongUnitLeavesRoomForTheTube) {
+  level_.SetMaxValue(5000);
+  level_.SetUnit("об/мин");
+  EXPECT_GT(level_.Layout().Bar().width(), 20);
+}
+
 TEST_F(Vlevel, TheTrackKeepsEveryPeakPaintedOrNot) {
   EXPECT_EQ(ColorAt(0.5), Qt::blue);
   level_.SetValue(0);
