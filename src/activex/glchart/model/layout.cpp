@@ -84,7 +84,7 @@ std::vector<Readout> Readouts(const ChartModel& model, const QFontMetrics& metri
   const GraphBlock& block = model.block;
   const int left = block.PlotLeft + kTextIndent;
   QPoint origin(left, InscriptionHeight(model) + block.FontSize + 1);
-  const QString x_text = block.AltCoords == XMode::kDates ? CursorDateText(model) : CursorXText(model);
+  const QString x_text = CursorXText(model);
   std::vector<Readout> readouts{{{origin, x_text}, block.ClrCrs}};
   if (block.NumVisiblePoints > 0 && block.Px > block.NumVisiblePoints) return readouts;
   origin.rx() += metrics.horizontalAdvance(x_text) + kReadoutGap;

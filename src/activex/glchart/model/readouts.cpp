@@ -16,17 +16,18 @@ QString FormatDate(double ole_date, QStringView format, const QString& when_inva
   return time.isValid() ? time.addMSecs(500).toString(format) : when_invalid;
 }
 
-}  // namespace
-
-QString CursorXText(const ChartModel& model) {
-  return platform::FormatNumber(platform::ReadField(model.block.FormatX), PointX(model, model.block.Px));
-}
-
 QString CursorDateText(const ChartModel& model) {
   const double date = model.store.Date(model.block.Px);
   const double fraction = model.store.DateRunFraction(model.block.Px);
   const QString milliseconds = fraction < 0 ? QString() : QString::asprintf(".%03d", Truncate(fraction * 1000));
   return TimeText(date) + milliseconds + ' ' + DateText(date);
+}
+
+}  // namespace
+
+QString CursorXText(const ChartModel& model) {
+  if (model.block.AltCoords == XMode::kDates) return CursorDateText(model);
+  return platform::FormatNumber(platform::ReadField(model.block.FormatX), PointX(model, model.block.Px));
 }
 
 QString CurveValueText(const GraphBlock& block, int curve, double value) {

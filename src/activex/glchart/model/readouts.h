@@ -7,11 +7,9 @@
 /// The texts of the cursor point and of dates. The fields of a date that is none read -1.
 namespace qelora::glchart {
 
-/// `FormatX` with the cursor's X.
+/// `FormatX` with the cursor's X. While points have dates, the cursor's time and date instead; with milliseconds where
+/// several points share one.
 QString CursorXText(const ChartModel& model);
-
-/// The cursor's time and date; with milliseconds where several points share one date.
-QString CursorDateText(const ChartModel& model);
 
 /// `FormatY` of a curve with `value`, or "NaN" for a missing one.
 QString CurveValueText(const GraphBlock& block, int curve, double value);

@@ -65,6 +65,9 @@ TEST_F(Glchart, RowsAreChosenAndNamedByTheXThatIsShown) {
   chart_.SetAltCoords(2);
   chart_.AltDate(std::vector{45000.25, 45000.5});
   EXPECT_EQ(Rows(chart_).last(), "12:00:00\t2");
+  chart_.SetPx(1);
+  QTest::keyClick(&chart_, Qt::Key_T);
+  EXPECT_EQ(QGuiApplication::clipboard()->text(), "\n12:00:00 15/03/2023\ny=   1.00\n\n");
 }
 
 TEST_F(Glchart, KeysCopyUnderARussianLayoutAndFormatsAreSafe) {
