@@ -65,7 +65,7 @@ std::optional<double> BatchTimer::EndByMark(const SampleBatch& batch, ServerTime
 }
 
 void BatchTimer::FollowServerClock(std::vector<float>& samples, double now_s) {
-  const double lead_s = End() - now_s;
+  const double lead_s = End() + static_cast<double>(samples.size()) / rate_hz_ - now_s;
   if (std::abs(lead_s) > kFarOffS) {
     RestartAt(OnSampleGrid(now_s));
     if (lead_s < 0) RepeatLast(samples, static_cast<std::size_t>(std::min(kFarOffS * rate_hz_, kMostRepeatedSamples)));

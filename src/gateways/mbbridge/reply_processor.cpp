@@ -1,6 +1,7 @@
 #include "gateways/mbbridge/reply_processor.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "formats/crc16.h"
@@ -46,6 +47,11 @@ std::optional<SensorTransfer> NextHeader(const SensorTransfer& reply, StructureH
   return next;
 }
 
+SensorRecord* FindPolled(Sensor& sensor, const SensorTransfer& reply) {
+  const auto channel = std::ranges::find(sensor.channels, reply.start_register, &SensorRecord::DataAddress);
+  return channel == sensor.channels.end() ? nullptr : &*channel;
+}
+
 }  // namespace
 
 ReplyProcessor::ReplyProcessor(InterfaceTable& interfaces, SensorTable& sensors, EventChannels& events,
@@ -54,8 +60,11 @@ ReplyProcessor::ReplyProcessor(InterfaceTable& interfaces, SensorTable& sensors,
 
 std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, const SensorTransfer& reply) {
   const SensorAddress address{interface, reply.node};
-  if (reply.status != formats::ModbusStatus::kGood) return RepeatLostStep(address, reply);
   const bool is_poll = reply.function == ModbusFunction::kReadInputRegisters;
+  if (reply.status != formats::ModbusStatus::kGood) {
+    Sensor* const sensor = reply.IsException() ? nullptr : sensors_.Find(address);
+    return sensor ? TakeLoss(*sensor, reply) : std::nullopt;
+  }
   if (Sensor* const below = sensors_.Find({interface, reply.node - 1}); below && below->event_channel_count > 0) {
     if (is_poll) TakeEvents(*below, reply.Data());
     return std::nullopt;
@@ -71,15 +80,16 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
   return IsHeaderRead(reply) ? TakeHeader(*sensor, reply) : TakeStructure(*sensor, reply);
 }
 
-/// At once, so that regular disturbances cannot keep hitting the same step. But not for ever: a sensor may be silent
-/// about registers that it lacks.
-std::optional<SensorTransfer> ReplyProcessor::RepeatLostStep(SensorAddress address, const SensorTransfer& reply) {
-  const bool is_step = reply.function == ModbusFunction::kReadHoldingRegisters && !IsProbe(reply);
-  Sensor* const sensor = is_step && !reply.IsException() ? sensors_.Find(address) : nullptr;
-  if (!sensor) return std::nullopt;
-  sensor->lost_step = reply.base_register;
-  if (++sensor->lost_replies > kMostRepetitions) return std::nullopt;
-  return StructureRead(reply.node, reply.base_register, reply.register_count);
+/// A step of the walk is repeated at once, so that regular disturbances cannot keep hitting it. But not for ever: a
+/// sensor may be silent about registers that it lacks.
+std::optional<SensorTransfer> ReplyProcessor::TakeLoss(Sensor& sensor, const SensorTransfer& lost) {
+  if (lost.function == ModbusFunction::kReadInputRegisters) {
+    if (SensorRecord* const channel = FindPolled(sensor, lost)) channel->progress.NoteLostReply(lost.asked);
+  }
+  if (lost.function != ModbusFunction::kReadHoldingRegisters || IsProbe(lost)) return std::nullopt;
+  sensor.lost_step = lost.base_register;
+  if (++sensor.lost_replies > kMostRepetitions) return std::nullopt;
+  return StructureRead(lost.node, lost.base_register, lost.register_count);
 }
 
 std::optional<SensorTransfer> ReplyProcessor::TakeHeader(Sensor& sensor, const SensorTransfer& reply) {
@@ -143,24 +153,35 @@ void ReplyProcessor::BeginEvents(Sensor& sensor) {
 }
 
 void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
-  const auto channel = std::ranges::find(sensor.channels, reply.start_register, &SensorRecord::DataAddress);
-  if (channel == sensor.channels.end()) return;
+  SensorRecord* const channel = FindPolled(sensor, reply);
+  if (!channel) return;
   sensor.last_data = clock_.Now();
   const QByteArrayView data = reply.Data();
+  const auto append_times = [&](std::int64_t times, float value) {
+    const std::vector<float> copies(std::min<std::int64_t>(times, SampleRing::kMostSamples), value);
+    sensors_.AppendSamples(sensor, *channel, copies);
+  };
+  const auto leave_gap = [&](std::int64_t before_samples) {
+    append_times(channel->progress.TakeBlock(reply.asked, before_samples, channel->image.rate_hz), NAN);
+  };
 
   if (reply.sample_format == formats::ModbusSamples::kIntegers) {
     channel->mode = SampleMode::kBlock;
+    leave_gap((data.size() - kBlockHeaderBytes) / 2);
     if (data.size() > qsizetype{sizeof(std::uint32_t)}) channel->ring->Mark(platform::FromBytes<std::uint32_t>(data));
     if (data.size() > kBlockHeaderBytes) sensors_.AppendIntegers(sensor, *channel, data.sliced(kBlockHeaderBytes));
     return;
   }
   std::array<float, formats::ModbusTransfer::kMostRegisters / 2> samples;
-  std::size_t count = data.size() / sizeof(float);
+  const std::size_t count = data.size() / sizeof(float);
   std::memcpy(samples.data(), data.data(), count * sizeof(float));
   if (channel->mode == SampleMode::kUndetermined && count >= 2) {
     channel->mode = samples[1] == channel->image.rate_hz ? SampleMode::kSingleValue : SampleMode::kBlock;
-    if (channel->mode == SampleMode::kSingleValue) count = 1;
   }
+  if (count > 0 && channel->mode == SampleMode::kSingleValue) {
+    return append_times(channel->progress.TakeValue(reply.asked, channel->image.rate_hz), samples.front());
+  }
+  leave_gap(static_cast<std::int64_t>(count));
   sensors_.AppendSamples(sensor, *channel, std::span(samples).first(count));
 }
 

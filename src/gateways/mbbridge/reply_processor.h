@@ -23,7 +23,7 @@ class ReplyProcessor {
   QByteArrayView ProcessStream(int interface, QByteArrayView bytes);
 
  private:
-  std::optional<SensorTransfer> RepeatLostStep(SensorAddress address, const SensorTransfer& reply);
+  std::optional<SensorTransfer> TakeLoss(Sensor& sensor, const SensorTransfer& lost);
   std::optional<SensorTransfer> TakeHeader(Sensor& sensor, const SensorTransfer& reply);
   std::optional<SensorTransfer> TakeStructure(Sensor& sensor, const SensorTransfer& reply);
   std::optional<SensorTransfer> CorrectClock(const SensorTransfer& reply) const;

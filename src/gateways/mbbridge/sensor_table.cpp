@@ -17,10 +17,11 @@ constexpr std::chrono::milliseconds kEventReadPause{20};
 constexpr int kUndeterminedRegisters = 4;
 constexpr int kSingleValueRegisters = 2;
 
-Time::duration PollInterval(InterfaceKind kind, double rate_hz) {
+/// On an SPI board one poll fetches many samples, if the sensor keeps them.
+Time::duration PollInterval(InterfaceKind kind, SampleMode mode, double rate_hz) {
   constexpr double kLongestS = 3600;
   double seconds = 1 / rate_hz;
-  if (kind == InterfaceKind::kSpi) {
+  if (kind == InterfaceKind::kSpi && mode != SampleMode::kSingleValue) {
     seconds = rate_hz <= 10                        ? std::min(2 / rate_hz, 0.5)
               : rate_hz <= 100 || rate_hz > 12'000 ? 1.0 / 11
                                                    : 1 / (0.01 * rate_hz + 10);
@@ -28,9 +29,11 @@ Time::duration PollInterval(InterfaceKind kind, double rate_hz) {
   return std::chrono::duration_cast<Time::duration>(std::chrono::duration<double>(std::min(seconds, kLongestS)));
 }
 
-SensorTransfer SampleRead(int node, const SensorRecord& channel, int register_count) {
+SensorTransfer SampleRead(int node, const SensorRecord& channel, int register_count, Time now) {
   return {{node, formats::ModbusFunction::kReadInputRegisters, channel.DataAddress(), register_count},
-          channel.base_register};
+          channel.base_register,
+          false,
+          now};
 }
 
 ChannelRecord RecordOf(const InterfaceEntry& entry, int node, const SensorRecord& channel) {
@@ -116,7 +119,9 @@ void SensorTable::RefreshChannels(SensorAddress address, QByteArrayView values) 
   for (const formats::SensorStructure& structure : formats::WalkStructures(values)) {
     const auto channel = std::ranges::find(sensor->channels, structure.offset / 2, &SensorRecord::base_register);
     if (structure.type != formats::kChannelStructure || channel == sensor->channels.end()) continue;
+    const float old_rate_hz = channel->image.rate_hz;
     channel->image = platform::FromBytes<formats::ChannelStructure>(structure.In(values));
+    if (channel->image.rate_hz != old_rate_hz) channel->progress = {};
     channel->next_poll = {};
   }
   ShowChannels();
@@ -152,15 +157,16 @@ std::optional<SensorTransfer> SensorTable::SchedulePoll(int interface, Time now)
   }
 
   if (due) {
-    due->next_poll = now + PollInterval(entry.kind, due->image.rate_hz);
+    due->next_poll = now + PollInterval(entry.kind, due->mode, due->image.rate_hz);
     return SampleRead(node, *due,
                       due->mode == SampleMode::kBlock         ? entry.BlockRegisters()
                       : due->mode == SampleMode::kSingleValue ? kSingleValueRegisters
-                                                              : kUndeterminedRegisters);
+                                                              : kUndeterminedRegisters,
+                      now);
   }
   if (!with_events) return std::nullopt;
   with_events->next_event_read = now + kEventReadPause;
-  return SampleRead(with_events->EventStream().node, with_events->channels.front(), entry.BlockRegisters());
+  return SampleRead(with_events->EventStream().node, with_events->channels.front(), entry.BlockRegisters(), now);
 }
 
 Time SensorTable::NextPollTime(int interface) {

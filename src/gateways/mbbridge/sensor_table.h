@@ -9,6 +9,7 @@
 
 #include "gateways/mbbridge/channel_exchange.h"
 #include "gateways/mbbridge/event_channels.h"
+#include "gateways/mbbridge/read_progress.h"
 #include "gateways/mbbridge/sensor_log.h"
 
 namespace qelora::mbbridge {
@@ -26,6 +27,7 @@ struct SensorRecord {
   int base_register = 0;
   SampleMode mode = SampleMode::kUndetermined;
   Time next_poll = {};
+  ReadProgress progress = {};
   std::shared_ptr<SampleRing> ring = std::make_shared<SampleRing>();
 };
 

@@ -158,14 +158,18 @@ TEST(Boards, TelegramsAndTimeMarksPlaceSamplesAndFastChannelsArePulses) {
   }
 }
 
-TEST(Boards, DamagedSpiFramesGiveNoWrongSampleAndEndNeitherTheBoardNorTheWalk) {
+TEST(Boards, DamagedSpiFramesGiveNoWrongSampleOrTimeAndEndNeitherTheBoardNorTheWalk) {
   const QString sensor = SmartSensor(
       2, {SensorChannel("noisy", 1000, "float", test::Dc(1.5)), SensorChannel("second", 10, "single", test::Dc(2))});
   const test::SensorRig rig({SensorBoard("spi", "1", {sensor}, R"("damage_every": 3)")});
   test::Client client;
-  WaitForSensor(client, "second (2)");
+  const int second = WaitForSensor(client, "second (2)");
   test::SensorMapClient().WaitForIdentity(0, 2);
-  EXPECT_THAT(client.ReadNext(WaitForSensor(client, "noisy (2)"), 2000), testing::Each(1.5f));
+  const int noisy = WaitForSensor(client, "noisy (2)");
+  EXPECT_THAT(client.ReadNext(noisy, 3000), testing::Each(testing::AnyOf(1.5f, testing::IsNan())));
+  for (const int channel : {second, noisy}) {
+    EXPECT_TRUE(test::WaitFor([&] { return client.WorkingTime() - client.CurrentTime(channel) < 0.5; }));
+  }
 }
 
 TEST(Boards, TheClockOfNodeOneIsSetOnlyWhenItIsOverTenSecondsOff) {

@@ -149,6 +149,9 @@ TEST_F(EngineParts, EachKindOfBoardHasItsPollIntervalAndABadRateHasNone) {
     EXPECT_FALSE(sensors.SchedulePoll(interface, clock.Now()));
     EXPECT_NEAR(std::chrono::duration<double>(sensors.NextPollTime(interface) - clock.Now()).count(), interval_s, 1e-6);
     EXPECT_EQ(Summary(sensors.SchedulePoll(interface, clock.Now() + 2s).value()), "2/4 4+2");
+    // It has no memory from which a slower poll could fetch the values between.
+    EXPECT_NEAR(std::chrono::duration<double>(sensors.NextPollTime(interface) - clock.Now()).count(), 2 + 1 / rate_hz,
+                1e-6);
   }
   for (const float rate_hz : {0.0f, NAN, INFINITY}) {
     simulator::SmartSensor sensor(SensorSpec(2, rate_hz), clock);
