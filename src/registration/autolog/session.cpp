@@ -47,7 +47,8 @@ std::vector<RecorderEntry> Session::FindRecorders() {
     recorders.push_back(entry);
   }
   // While the server makes its list anew, the recorder in hand may be missing from it.
-  if (recorders.empty() && IsRecorder(held_.type, held_.number)) recorders.push_back(held_);
+  const bool has_server = port_.NumFileUsed(0) != dataport::UseCode::kServerLost;
+  if (has_server && recorders.empty() && IsRecorder(held_.type, held_.number)) recorders.push_back(held_);
   return recorders;
 }
 

@@ -371,6 +371,15 @@ TEST_F(Autolog, AMissingAndAnUnformattedCardAreTold) {
   EXPECT_EQ(Control<recording::CProgressCtrlEx>(*dialog_, "usage").Caption(), "Разм. 1024, Исп. 1, Своб. 1023 (МБ)");
 }
 
+TEST_F(Autolog, ALostServerEndsIt) {
+  rig_.emplace(test::OnUsb(Kalda()));
+  Start();
+  Reach("refresh");
+  ::kill(test::ProcessesInHome("acqserver").at(0), SIGKILL);
+  EXPECT_EQ(TakeMessage(), "Поддерживаемое устройство не найдено\n");
+  EXPECT_TRUE(WaitFor([&] { return !dialog_->isVisible(); }));
+}
+
 TEST_F(Autolog, AHostListsSetsTheClockConvertsAndUploads) {
   MakeFiles(kToneCard);
   rig_.emplace(test::OnUsb(Kalda()));

@@ -41,7 +41,9 @@ CAutologDlg::CAutologDlg() {
             [this, box] { worker_.Answer(box->clickedButton() == box->button(QMessageBox::Yes)); });
   });
   connect(&tick_, &QTimer::timeout, this, &CAutologDlg::Tick);
-  connect(&keep_slot_, &QTimer::timeout, this, [this] { port_.NumFileUsed(0); });
+  connect(&keep_slot_, &QTimer::timeout, this, [this] {
+    if (port_.NumFileUsed(0) == dataport::UseCode::kServerLost) RecheckDevices();
+  });
   AttachUnit();
   QTimer::singleShot(100ms, this, &CAutologDlg::CompleteStartUp);
 }
