@@ -1,13 +1,17 @@
 // What the autonomous recorder's program takes from a memory card.
 
+#include <QBuffer>
 #include <QDir>
 
 #include "formats/time_code.h"
 #include "mutation/reader.h"
 #include "platform/bytes.h"
-#include "registration/autolog/card/listing.h"
+#include "qxadc/device_type.h"
+#include "qxadc/status.h"
+#include "registration/autolog/card/card.h"
 #include "registration/autolog/conversion/converter.h"
 #include "registration/autolog/setup/recording_plan.h"
+#include "support/fake_clock.h"
 
 namespace qelora::test {
 namespace {
@@ -81,11 +85,70 @@ bool ListCardDirectory(const QByteArray& bytes) {
   return !listing.files.empty() && std::ranges::none_of(listing.files, &autolog::CardFileEntry::has_bad_date);
 }
 
+/// A recorder that answers every command with the next of these replies.
+class RepeatedReplies : public autolog::CommandPort {
+ public:
+  explicit RepeatedReplies(const QByteArray& bytes) : replies_(platform::VectorFromBytes<qxadc::CardCommand>(bytes)) {}
+
+  int Type() const override { return qxadc::kTypeNerva; }
+  int SendCommand(const qxadc::CardCommand&) override { return 0; }
+  int ReceiveCommand(qxadc::CardCommand& reply) override {
+    if (next_ == replies_.size()) return qxadc::kNotReady;
+    reply = replies_[next_++];
+    return 0;
+  }
+
+ private:
+  const std::vector<qxadc::CardCommand> replies_;
+  std::size_t next_ = 0;
+};
+
+/// Its waits are over at once.
+class HastyClock : public FakeClock {
+  bool SleepUntil(SteadyTime, const std::stop_token&) const override { return true; }
+};
+
+QByteArray CardReplies() {
+  using enum qxadc::CommandCode;
+  const qxadc::CardDirectoryEntry file{"A.DAT", 4, {0, 0x21}};
+  const qxadc::CardCommand replies[] = {qxadc::Pack(kListCard, sizeof file, 2'000'000),
+                                        qxadc::Pack(kListCard, 0, file),
+                                        {kReadFile},
+                                        qxadc::Pack(kFileDataReply, 4, 1234),
+                                        {kFileDataReply},
+                                        {kCloseFile},
+                                        qxadc::Pack(kDescribeDevice, 0, qxadc::ConfigBlock{}),
+                                        qxadc::Pack(kDescribeChannel, 0, qxadc::SensorRecord()),
+                                        qxadc::MakeGetClockReply(qxadc::FromFatTime(file.modified))};
+  return platform::BytesOf(replies).toByteArray();
+}
+
+bool UseCardReplies(const QByteArray& bytes) {
+  using namespace autolog;
+  const HastyClock clock;
+  RepeatedReplies port(bytes);
+  Card card(
+      port, [](const QString&) {}, clock);
+  const auto listing = card.ListCard();
+  if (!listing || listing->files.empty()) return false;
+  QBuffer copy;
+  copy.open(QIODevice::WriteOnly);
+  const bool is_copied =
+      card.OpenCardFile("A.DAT") == Card::Opening::kOpen && card.ReceiveCardFile(listing->files[0], copy);
+  EXPECT_LE(copy.size(), bytes.size());
+  RecorderSetup setup{.type = port.Type(), .channels = {{.max_level = 1}}, .rate_hz = 1000, .free_kb = 1000};
+  setup.block = card.ReadConfigBlock();
+  EXPECT_LE(+BlockFor(PlanOf(setup), setup, {}).duration_s, 499u);
+  const auto sensor = card.ReadSensorRecord({});
+  return is_copied && setup.block && sensor && card.ReadRecorderClock().isValid();
+}
+
 constexpr Reader kRecorderReaders[] = {{"Recording", CardRecording, ConvertCardFile, 100},
                                        {"ParameterFile", CardParameterFile, ConvertCardFile, 60},
                                        {"RecordingParameters", CardParameters, RewriteCardParameters},
                                        {"Calibration", CardCalibration, ReadCardCalibration},
-                                       {"Directory", CardDirectory, ListCardDirectory}};
+                                       {"Directory", CardDirectory, ListCardDirectory},
+                                       {"Replies", CardReplies, UseCardReplies}};
 INSTANTIATE_TEST_SUITE_P(Recorder, Mutants, testing::ValuesIn(kRecorderReaders), testing::PrintToStringParamName());
 
 }  // namespace
