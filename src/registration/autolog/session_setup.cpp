@@ -67,7 +67,8 @@ void Session::WritePlan(const RecordingPlan& plan, const RecorderSetup& setup) {
 
 void Session::FormatCard() {
   const Card::SmallFile parameters = card_.DownloadCardFile(kParametersName);
-  if (card_.FormatCard() && parameters.bytes) WriteCardConfiguration(*parameters.bytes, {});
+  const bool has_configuration = parameters.bytes || held_.type == qxadc::kTypeNerva;
+  if (card_.FormatCard() && has_configuration) WriteCardConfiguration(parameters.bytes.value_or(QByteArray()), {});
   RelistCard();
 }
 
