@@ -54,6 +54,8 @@ double RecorderSetup::CapacitySeconds() const {
 
 std::uint32_t RecorderSetup::LimitDuration(double seconds) const {
   const double longest_s = CapacitySeconds() - 1;
+  // No reason to record nothing: the rate may only be unknown, and a recorder may replace a full card's old files.
+  if (longest_s < 1) return Saturated<std::uint32_t>(std::max(seconds, 1.0));
   return Saturated<std::uint32_t>(seconds < 1 || seconds > longest_s ? longest_s : seconds);
 }
 
@@ -82,6 +84,7 @@ RecordingPlan PlanOf(const RecorderSetup& setup) {
   if (const auto& block = setup.block) {
     plan.duration_s = block->duration_s;
     plan.delay_s = block->delay_s;
+    plan.starts_by_event = block->starts_by_event != 0;
     plan.start_edge = block->start_edge;
     plan.start_level = block->start_threshold / kFullScale * setup.Channel(plan.start_source).max_level;
     plan.records_secondary = block->records_secondary == 1;

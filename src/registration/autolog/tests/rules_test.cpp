@@ -65,8 +65,26 @@ TEST(RecordingPlan, IsHeldToTheCardAndTheChannel) {
   setup.parameters = ParseRecordingParameters(19, {});
   EXPECT_EQ(+ParametersFor(plan, setup).duration_s, 2499u);
   EXPECT_EQ(+ParametersFor(plan, setup).short_duration_s, 0);
+  plan.duration_s = 60;
+  setup.free_kb = 0;
+  EXPECT_EQ(+ParametersFor(plan, setup).duration_s, 60u);
   setup.channels.clear();
-  EXPECT_EQ(+ParametersFor(plan, setup).duration_s, 0u);
+  EXPECT_EQ(+ParametersFor(plan, setup).duration_s, 60u);
+}
+
+TEST(RecordingPlan, OfNervaIsKeptInItsBlock) {
+  RecorderSetup setup{.type = 12, .channels = {{.max_level = 100}}, .rate_hz = 1000, .free_kb = 1'000'000};
+  const RecordingPlan plan{.duration_s = 40'000,
+                           .delay_s = 9,
+                           .starts_by_event = true,
+                           .start_edge = 1,
+                           .start_level = 50,
+                           .records_secondary = true};
+  setup.block = BlockFor(plan, setup, {});
+  const RecordingPlan read = PlanOf(setup);
+  EXPECT_EQ(std::tuple(read.duration_s, read.delay_s, read.starts_by_event, read.start_edge, read.records_secondary),
+            std::tuple(40'000, 9, true, 1, true));
+  EXPECT_NEAR(read.start_level, 50, 0.01);
 }
 
 TEST(Generator, ClipsInPlaceOfWrapping) {

@@ -22,7 +22,7 @@ Write_Options::Write_Options(std::uint16_t options, QWidget* parent) : QDialog(p
     AddButton(new QCheckBox(text), bit, options & bit, *layout);
   }
   layout->addWidget(NewDialogButtons(*this, "OK", "Отмена"));
-  setMinimumWidth(fontMetrics().horizontalAdvance(windowTitle()) * 3 / 2);
+  setMinimumWidth(fontMetrics().horizontalAdvance(windowTitle()) * 2);
 }
 
 std::uint16_t Write_Options::Options() const {
