@@ -1,7 +1,8 @@
 #include "frame/aligned_read.h"
 
 #include <algorithm>
-#include <limits>
+#include <cmath>
+#include <vector>
 
 #include "server/dataport/source_decade.h"
 
@@ -10,6 +11,45 @@ namespace {
 
 float DecadeRate(float rate_hz, int decade) {
   return static_cast<float>(double{rate_hz} / server::kDecadeFactors[decade]);
+}
+
+/// When a channel's signal was sampled, as one of its decades holds it. Places count that decade's samples.
+class DecadeGrid {
+ public:
+  DecadeGrid(const dataport::CDataportCtrl& port, int channel, float full_rate_hz, int decade)
+      : full_rate_hz_(full_rate_hz),
+        factor_(server::kDecadeFactors[decade]),
+        lag_(decade > 0 ? server::kDecadeLagSamples : 0),
+        origin_(dataport::SampleAtTime(port.OriginTime(channel), full_rate_hz)),
+        first_(static_cast<double>(origin_ + lag_ * factor_) - dataport::DecadeDelay(decade)) {}
+
+  double rate_hz() const { return double{full_rate_hz_} / static_cast<double>(factor_); }
+  double TimeOf(std::int64_t place) const { return (first_ + static_cast<double>(place * factor_)) / full_rate_hz_; }
+  double PlaceAt(double time_s) const { return (time_s * full_rate_hz_ - first_) / static_cast<double>(factor_); }
+
+  /// The place after the block that `GetData` calls by this time.
+  std::int64_t EndOfBlock(double end_s) const {
+    return (dataport::SampleAtTime(end_s, full_rate_hz_) - origin_) / factor_ - lag_;
+  }
+  /// What `GetSamples` calls the block before this place.
+  std::int64_t BlockEnd(std::int64_t place) const { return origin_ + (place + lag_) * factor_; }
+
+ private:
+  float full_rate_hz_;
+  std::int64_t factor_;
+  std::int64_t lag_;
+  std::int64_t origin_;
+  double first_;  ///< The moment of place 0, in full-rate samples.
+};
+
+/// Takes the signal at `offset`, and then every `step` samples.
+void Interpolate(std::span<const float> signal, double offset, double step, std::span<float> samples) {
+  const std::size_t last = signal.size() - 1;
+  for (std::size_t i = 0; i < samples.size(); ++i) {
+    const double place = offset + static_cast<double>(i) * step;
+    const std::size_t left = std::min(static_cast<std::size_t>(place), last);
+    samples[i] = std::lerp(signal[left], signal[std::min(left + 1, last)], static_cast<float>(place - left));
+  }
 }
 
 }  // namespace
@@ -21,20 +61,41 @@ std::int64_t WholeSamples(double samples) {
 
 double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade) {
   if (rate_hz == lead_rate_hz || !(rate_hz > 0) || !(lead_rate_hz > 0)) return 0;
-  const float ratio = rate_hz / DecadeRate(lead_rate_hz, decade);
-  const int source = dataport::SourceDecade(ratio);
-  const int following_sample = ratio == server::kDecadeFactors[source] ? 0 : server::kDecadeFactors[source];
-  return (following_sample + dataport::DecadeDelay(source)) / rate_hz - dataport::DecadeDelay(decade) / lead_rate_hz;
+  const int source = dataport::SourceDecade(rate_hz / DecadeRate(lead_rate_hz, decade));
+  // A sample at or after the block's last one must be there. It may have waited for the rest of its decade's step.
+  const auto source_step = static_cast<double>(2 * server::kDecadeFactors[source] - 1);
+  return (source_step + dataport::DecadeDelay(source)) / rate_hz -
+         (server::kDecadeFactors[decade] + dataport::DecadeDelay(decade)) / lead_rate_hz;
 }
 
-int ReadAligned(dataport::CDataportCtrl& port, int channel, float lead_rate_hz, int decade, double end_s,
+int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade, double end_s,
                 std::span<float> samples) {
   const float rate_hz = port.Frequency(channel);
-  if (rate_hz == lead_rate_hz) return port.GetData(channel, decade, end_s, samples);
-  const double read_end_s = std::max(end_s + ReadAheadTime(rate_hz, lead_rate_hz, decade), 0.0);
-  const int result = port.GetDatawFreq(channel, DecadeRate(lead_rate_hz, decade), read_end_s, samples);
-  // The interpolation leaves the previous block in place of one with a NaN.
-  if (result == dataport::ReadCode::kHasNan) std::ranges::fill(samples, std::numeric_limits<float>::quiet_NaN());
+  const float lead_rate_hz = port.Frequency(lead);
+  if (rate_hz == lead_rate_hz || !(rate_hz > 0)) return port.GetData(channel, decade, end_s, samples);
+  if (!(lead_rate_hz > 0)) return dataport::ReadCode::kBadRate;
+
+  const DecadeGrid wanted(port, lead, lead_rate_hz, decade);
+  const int source_decade = dataport::SourceDecade(rate_hz / DecadeRate(lead_rate_hz, decade));
+  const DecadeGrid source(port, channel, rate_hz, source_decade);
+  const double first = source.PlaceAt(wanted.TimeOf(wanted.EndOfBlock(end_s) - std::ssize(samples)));
+  const double step = source.rate_hz() / wanted.rate_hz();
+
+  // A place that misses a sample only by rounding needs no neighbour.
+  constexpr double kSlack = 1e-3;
+  const double begin = std::floor(first + kSlack);
+  const double offset = std::max(first - begin, 0.0);
+  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * step - kSlack) + 1;
+  if (!(length <= server::kRingSizes[source_decade])) return dataport::ReadCode::kBadSize;
+  thread_local std::vector<float> neighbours;  // Kept, since a reader comes back with every block.
+  neighbours.resize(static_cast<std::size_t>(length));
+  const std::int64_t end = source.BlockEnd(static_cast<std::int64_t>(begin) + std::ssize(neighbours));
+  const int result = port.GetSamples(channel, source_decade, std::max<std::int64_t>(end, 0), neighbours);
+  if (result < 0) {
+    std::ranges::fill(samples, 0.0f);
+  } else {
+    Interpolate(neighbours, offset, step, samples);
+  }
   return result;
 }
 
@@ -42,12 +103,12 @@ double LongestAligned(float rate_hz, float lead_rate_hz, int decade) {
   if (rate_hz == lead_rate_hz || !(rate_hz > 0) || !(lead_rate_hz > 0)) {
     return server::kReadableRingShare * server::kRingSizes[decade];
   }
-  // Interpolation takes the sample that follows the block, and rounds the block itself up.
-  constexpr double kSpare = 1.5;
+  // Between the first and the last place, and the neighbours of both.
+  constexpr double kNeighbours = 3;
   const float ratio = rate_hz / DecadeRate(lead_rate_hz, decade);
   const int source = dataport::SourceDecade(ratio);
-  const double source_samples = server::kReadableRingShare * server::kRingSizes[source] - kSpare;
-  return source_samples / (double{ratio} / server::kDecadeFactors[source]);
+  const double source_samples = server::kReadableRingShare * server::kRingSizes[source] - kNeighbours;
+  return source_samples / (double{ratio} / server::kDecadeFactors[source]) + 1;
 }
 
 double AlignedRingSeconds(float rate_hz, float lead_rate_hz, int decade) {

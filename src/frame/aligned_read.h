@@ -11,14 +11,14 @@ namespace qelora::frame {
 /// At least one. A product that misses a whole number only by rounding, such as 0.1f × 25000, counts as that number.
 std::int64_t WholeSamples(double samples);
 
-/// How far beyond a block's end a channel is read, or before it when negative, so that its signal is simultaneous with
-/// that of the leading channel in this decade. Interpolation needs the sample that follows the block, and the rings
-/// that the two come from may have different delays; either would be a phase error.
+/// How far beyond a block's end a channel must have got, or may be short of it when negative, so that `ReadAligned`
+/// delivers that block. The rings that the two channels come from may have different delays.
 double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade);
 
-/// Fills `samples` with the block that ends at `end_s`, at the rate that the leading channel has in this decade.
-/// The channel must have reached `end_s` plus its `ReadAheadTime`. Returns a `ReadCode`.
-int ReadAligned(dataport::CDataportCtrl& port, int channel, float lead_rate_hz, int decade, double end_s,
+/// Fills `samples` with the signal of the very moments at which `lead` was sampled in its block that ends at `end_s`,
+/// on straight lines between the channel's own samples. A faster channel comes from the decade that is closest in rate.
+/// Returns a `ReadCode`; a refused block reads as zeros.
+int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade, double end_s,
                 std::span<float> samples);
 
 /// The most samples that `ReadAligned` delivers of a channel of `rate_hz`.

@@ -185,7 +185,7 @@ int CThreadDataport::ReadChannel(int channel, std::vector<float>& samples) {
     return port().GetData(channel, plan_.decade, block_.end_s, samples);
   }
   samples.resize(shape_.length);
-  return ReadAligned(port(), channel, full_rate_hz_, plan_.decade, block_.end_s, samples);
+  return ReadAligned(port(), channel, plan_.channels.front(), plan_.decade, block_.end_s, samples);
 }
 
 }  // namespace qelora::frame

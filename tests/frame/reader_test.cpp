@@ -1,4 +1,6 @@
 #include <QThread>
+#include <cmath>
+#include <deque>
 #include <latch>
 #include <numeric>
 
@@ -104,11 +106,11 @@ TEST_F(Reader, ABlockFitsIntoTheRingOfAFasterChannel) {
   const Publisher fast("fast", 200'000);
   ReadPlan plan{.channels = {0, client_.WaitForChannel("fast")}, .step_s = 2};
   const int length = reader_.Prepare(plan).length;
-  EXPECT_EQ(length, 28'124) << "of the 250,000 samples at 200 kHz nine tenths can be read";
+  EXPECT_EQ(length, 28'125) << "of the 250,000 samples at 200 kHz nine tenths can be read";
   std::vector<float> samples(length);
-  EXPECT_NE(ReadAligned(client_, plan.channels[1], 25'000, 0, 0, samples), dataport::ReadCode::kBadSize);
+  EXPECT_NE(ReadAligned(client_, plan.channels[1], 0, 0, 0, samples), dataport::ReadCode::kBadSize);
   samples.resize(length + 1);
-  EXPECT_EQ(ReadAligned(client_, plan.channels[1], 25'000, 0, 0, samples), dataport::ReadCode::kBadSize);
+  EXPECT_EQ(ReadAligned(client_, plan.channels[1], 0, 0, 0, samples), dataport::ReadCode::kBadSize);
 
   plan.other_rates = OtherRates::kKeep;
   EXPECT_EQ(reader_.Prepare(plan).length, 50'000);
@@ -154,6 +156,37 @@ TEST_F(Reader, WaitsForAllChannelsAndTreatsRatesAndGapsAsAsked) {
   EXPECT_FLOAT_EQ(blocks_[0].samples[1][11], blocks_[0].samples[0][11] / 2) << "both are of the same moment";
   EXPECT_GT(blocks_[1].end, 300);
   EXPECT_FALSE(blocks_[1].continues);
+}
+
+TEST_F(Reader, ReadsAnyRateAtTheVeryMomentsOfTheLead) {
+  // Each channel holds its own time, which straight lines and filters leave as it is.
+  constexpr double kSeconds = 3;
+  std::deque<Publisher> publishers;
+  std::vector<int> channels;
+  for (const float rate_hz : {1000, 4096, 10'000}) {
+    const QString name = QString::number(rate_hz);
+    std::vector<float> times = Count(0, static_cast<int>(kSeconds * rate_hz));
+    for (float& time_s : times) time_s /= rate_hz;
+    publishers.emplace_back(name, rate_hz).Append(times);
+    channels.push_back(client_.WaitForChannel(name));
+  }
+  for (const int channel : channels) client_.WaitUntil(channel, kSeconds);
+
+  std::vector<float> expected(100), read(100);
+  for (const int lead : channels) {
+    for (const int other : channels) {
+      for (const int decade : {0, 1}) {
+        SCOPED_TRACE(testing::Message() << client_.Frequency(other) << " Hz at the moments of "
+                                        << client_.Frequency(lead) << " Hz, decade " << decade);
+        const float rate_hz = client_.Frequency(lead);
+        const double ahead_s = ReadAheadTime(client_.Frequency(other), rate_hz, decade);
+        const double end_s = std::floor((kSeconds - std::max(ahead_s, 0.0)) * rate_hz) / rate_hz;
+        ASSERT_EQ(client_.GetData(lead, decade, end_s, expected), 0);
+        ASSERT_EQ(ReadAligned(client_, other, lead, decade, end_s, read), 0);
+        for (std::size_t i = 0; i < read.size(); ++i) ASSERT_NEAR(read[i], expected[i], 0.01 / rate_hz) << i;
+      }
+    }
+  }
 }
 
 TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {

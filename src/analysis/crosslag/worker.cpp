@@ -94,10 +94,9 @@ void Worker::Refill(const frame::Block& block) {
 }
 
 bool Worker::ReadFromRings(const frame::Block& block, std::size_t count) {
-  const float full_rate_hz = port_.Frequency(block.channels[0]);
   return std::ranges::all_of(std::array{0, 1}, [&](int side) {
     const std::span<float> newest = std::span(histories_[side]).last(count);
-    return frame::ReadAligned(port_, block.channels[side], full_rate_hz, decade_, block.end_s, newest) == 0 &&
+    return frame::ReadAligned(port_, block.channels[side], block.channels[0], decade_, block.end_s, newest) == 0 &&
            dsp::AllFinite(newest);
   });
 }

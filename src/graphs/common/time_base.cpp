@@ -15,15 +15,13 @@ double ShortestInterval(int decade, double at_full_rate_s) {
 }
 
 int SamplesInRings(std::span<const float> rates_hz, int decade, double ring_share) {
-  constexpr int kSpareForInterpolation = 2;
   double most = std::numeric_limits<int>::max();
   for (const float rate_hz : rates_hz) {
     const float ratio = rate_hz > 0 && rates_hz[0] > 0 ? rate_hz / rates_hz[0] * server::kDecadeFactors[decade] : 1;
     const int source = dataport::SourceDecade(ratio);
     const double step = double{ratio} / server::kDecadeFactors[source];
-    const double ring = server::kRingSizes[source];
-    const double readable = server::kReadableRingShare * ring - (step == 1 ? 0 : kSpareForInterpolation);
-    most = std::min(most, std::min(ring_share * ring, readable) / step);
+    const double readable = frame::LongestAligned(rate_hz, rates_hz[0], decade);
+    most = std::min({most, ring_share * server::kRingSizes[source] / step, readable});
   }
   return static_cast<int>(most);
 }

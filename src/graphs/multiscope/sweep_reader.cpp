@@ -135,7 +135,7 @@ int SweepReader::ReadForTrigger(std::int64_t end) {
 
 int SweepReader::ReadWindow(int window, std::int64_t end, std::span<float> samples) {
   const Sources& sources = plan_.sources;
-  return frame::ReadAligned(port(), sources.channels[window], sources.full_rate_hz, sources.decade,
+  return frame::ReadAligned(port(), sources.channels[window], sources.channels[0], sources.decade,
                             TimeOfSample(end, sources.full_rate_hz), samples);
 }
 
