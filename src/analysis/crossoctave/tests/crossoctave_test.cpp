@@ -281,6 +281,19 @@ TEST_F(Crossoctave, AUnitHostSetsParametersAndGetsBandsAndFiles) {
   EXPECT_EQ(CountInJournal("/no/such/folder/result.dtu"), 1);
 }
 
+TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
+  RigModule slower{.serial = 7, .rate_hz = 10'000, .inputs = {Sine(100, 1, -30)}};
+  RigModule faster{.serial = 8, .rate_hz = 250'000, .inputs = {Sine(100, 1, -30)}};
+  const Rig rig({{.inputs = {Sine(100, 1)}}, slower, faster});
+  Analyser analyser;
+  analyser.Chart().SetPx(kToneBand - 10);
+  for (const int second : {1, 2}) {
+    analyser.Edit([&](Settings& s) { s.channels = {0, second}; });
+    EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.1)) << TextOf(Control(analyser, "F")).toStdString();
+    EXPECT_TRUE(analyser.WaitForReadout("Hm", 1, 0.005)) << TextOf(Control(analyser, "Hm")).toStdString();
+  }
+}
+
 TEST(CrossoctaveAtAMegahertz, AStepThatIsLongerThanABlockIsStillMeasured) {
   // The bands move with the rate, so that the tones' band lies at 40 kHz.
   const Rig rig({.rate_hz = 1e6, .inputs = {Sine(40'000, 1), Sine(40'000, 0.5, -30)}});
