@@ -35,6 +35,18 @@ constexpr struct {
     {"Вых. порт", 70, "Выходной порт для записи входного NMEA потока"},
 };
 
+/// Lies over a cell while it is open.
+class CellList : public QComboBox {
+ public:
+  using QComboBox::QComboBox;
+
+  void hidePopup() override {
+    QComboBox::hidePopup();
+    parentWidget()->setFocus();
+    hide();
+  }
+};
+
 QString OutputName(int port) {
   return port == 0 ? "Нет" : "COM" + QString::number(port);
 }
@@ -76,7 +88,7 @@ CDeviceTable::CDeviceTable(std::span<const SyncSourceRow> rows)
     : QTableWidget(static_cast<int>(rows.size()), kColumns),
       rows_(rows),
       answered_(rows.size(), true),
-      output_list_(frame::Named(new QComboBox(viewport()), "output_port")) {
+      output_list_(frame::Named(new CellList(viewport()), "output_port")) {
   MakeReport(*this);
   output_list_->hide();
   output_list_->addItem(OutputName(0), 0);
@@ -106,11 +118,8 @@ CDeviceTable::CDeviceTable(std::span<const SyncSourceRow> rows)
     if (column == kRecord) emit RecordSourceChosen(row);
     if (column == kOutput) ShowOutputPortCombo(row);
   });
-  connect(output_list_, &QComboBox::activated, this, [this] {
-    output_list_->hide();
-    setFocus();
-    emit OutputPortChosen(selected_row_, output_list_->currentData().toInt());
-  });
+  connect(output_list_, &QComboBox::activated, this,
+          [this] { emit OutputPortChosen(selected_row_, output_list_->currentData().toInt()); });
 }
 
 void CDeviceTable::ShowSettings(const SyncSettings& settings) {
@@ -142,7 +151,6 @@ void CDeviceTable::keyPressEvent(QKeyEvent* event) {
 }
 
 void CDeviceTable::Select(int row) {
-  output_list_->hide();
   ColourRow(std::exchange(selected_row_, row));
   ColourRow(row);
   setCurrentCell(row, kNumber);
