@@ -1,6 +1,7 @@
 #include "gateways/mbbridge/link/gateway_peer.h"
 
 #include <event2/buffer.h>
+#include <netinet/tcp.h>
 #include <unistd.h>
 
 namespace qelora::mbbridge {
@@ -11,6 +12,9 @@ constexpr std::chrono::milliseconds kRequestLineTimeout{2000};
 constexpr std::chrono::milliseconds kStreamLineTimeout{100};
 /// A gateway that refuses connections would otherwise be dialled without rest.
 constexpr std::chrono::milliseconds kRedialPause{250};
+/// A gateway that has restarted or moved tells nothing to its old connections, and the system alone would hold on to
+/// them for a quarter of an hour.
+constexpr unsigned kLongestOutageMs = 20'000;
 
 }  // namespace
 
@@ -37,8 +41,7 @@ void GatewayPeer::NoteHeard(GatewayEndpoint endpoint) {
 
 void GatewayPeer::TakeAccepted(platform::FileDescriptor requests, platform::FileDescriptor stream) {
   if (status_.has_accepted_pair) return;
-  accepted_ = {MakeConnection(GatewayLine::kRequests, std::move(requests)),
-               MakeConnection(GatewayLine::kStream, std::move(stream))};
+  accepted_ = {MakeConnection(GatewayLine::kRequests, requests), MakeConnection(GatewayLine::kStream, stream)};
   status_.has_accepted_pair = true;
   Report();
   ApplyConnectionRule();
@@ -57,9 +60,10 @@ void GatewayPeer::Send(QByteArrayView bytes) {
   if (status_.IsConnected()) bufferevent_write(PairInUse().front().get(), bytes.data(), bytes.size());
 }
 
-GatewayPeer::Connection GatewayPeer::MakeConnection(GatewayLine line, platform::FileDescriptor socket) {
-  Connection connection(bufferevent_socket_new(loop_, socket ? ::dup(socket.Get()) : -1,
-                                               BEV_OPT_CLOSE_ON_FREE | BEV_OPT_DEFER_CALLBACKS));
+GatewayPeer::Connection GatewayPeer::MakeConnection(GatewayLine line, const platform::FileDescriptor& socket) {
+  ::setsockopt(socket.Get(), IPPROTO_TCP, TCP_USER_TIMEOUT, &kLongestOutageMs, sizeof kLongestOutageMs);
+  Connection connection(
+      bufferevent_socket_new(loop_, ::dup(socket.Get()), BEV_OPT_CLOSE_ON_FREE | BEV_OPT_DEFER_CALLBACKS));
   bufferevent_setcb(
       connection.get(), [](bufferevent* own, void* peer) { static_cast<GatewayPeer*>(peer)->OnReadable(own); }, nullptr,
       [](bufferevent* own, short what, void* peer) { static_cast<GatewayPeer*>(peer)->OnEvent(own, what); }, this);
@@ -81,7 +85,8 @@ void GatewayPeer::ApplyConnectionRule() {
 void GatewayPeer::Dial(GatewayLine line) {
   const auto index = static_cast<std::uint16_t>(line);
   const sockaddr_in address = SocketAddress({endpoint_.address}, endpoint_.port + index);
-  outgoing_[index] = MakeConnection(line);
+  const platform::FileDescriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  outgoing_[index] = MakeConnection(line, socket);
   if (bufferevent_socket_connect(outgoing_[index].get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) !=
       0) {
     Drop(outgoing_);

@@ -31,8 +31,7 @@ class GatewayPeer {
   /// By GatewayLine.
   using Pair = std::array<Connection, 2>;
 
-  /// Without a socket it makes one.
-  Connection MakeConnection(GatewayLine line, platform::FileDescriptor socket = {});
+  Connection MakeConnection(GatewayLine line, const platform::FileDescriptor& socket);
   void ApplyConnectionRule();
   void Dial(GatewayLine line);
   void Enter(GatewayState state);
