@@ -42,7 +42,7 @@ class DacOutput final : public Output {
   void Put(double time_s, auto render) {
     const float rate_hz = port_.FrequencyDac(channel_);
     if (!(rate_hz > 0)) return;
-    lead_s_ = std::min(lead_s_, std::max(kFirstLeadS, 0.5 * port_.BufferSize() / rate_hz));
+    lead_s_ = std::min(lead_s_, std::max(kFirstLeadS, 0.5 * port_.BufferSize() / rate_hz) + behind_s_);
     const std::int64_t end = dataport::SampleAtTime(time_s + lead_s_, rate_hz);
     block_.resize(end - dataport::SampleAtTime(time_s + lead_s_ - kStepS, rate_hz));
     render(rate_hz);
@@ -53,8 +53,8 @@ class DacOutput final : public Output {
   /// By a quarter of what the next step is behind the output, in whole steps of the lead.
   void LengthenLead(double next_time_s) {
     const int echo = port_.IdChanDac(channel_);
-    const double behind_s = echo >= 0 ? port_.CurrentTime(echo) - next_time_s : 0;
-    lead_s_ += std::max(std::trunc(behind_s / 4 / kLeadStepS), 1.0) * kLeadStepS;
+    behind_s_ = echo >= 0 ? std::max(port_.CurrentTime(echo) - next_time_s, 0.0) : 0;
+    lead_s_ += std::max(std::trunc(behind_s_ / 4 / kLeadStepS), 1.0) * kLeadStepS;
   }
 
   dataport::CDataportCtrl& port_;
@@ -62,6 +62,8 @@ class DacOutput final : public Output {
   Settings settings_;
   Waveform waveform_;
   double lead_s_ = kFirstLeadS;
+  /// By how much the input was behind the output when a block last came too late.
+  double behind_s_ = 0;
   std::vector<float> block_;
 };
 

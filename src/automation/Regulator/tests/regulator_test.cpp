@@ -63,6 +63,12 @@ struct Bench {
   void Send(Commands commands) {
     for (const auto& [code, value] : commands) program.SetParam(code, value);
   }
+  /// The index of a published channel shifts when the program takes a DAC output or gives it back.
+  void SetInput(int channel_id) const {
+    Panel panel;
+    ASSERT_TRUE(panel.Attach(program.ProcessId()));
+    ASSERT_TRUE(panel.Edit<Settings>([=](Settings& s) { s.input_channel_id = channel_id; }));
+  }
   bool WaitForPort(std::uint32_t lines, double pwm = 0) {
     return WaitFor([&] {
       const std::vector<PortChange> changes = trace.PortChanges();
@@ -84,6 +90,22 @@ struct Bench {
   const Rig rig{module};
   const Trace trace{module};
   HostedProgram program{"Regulator"};
+};
+
+/// A published channel "Sensor" that stays so far behind the first input, and up to a sample more.
+struct Sensor {
+  Sensor(Client& client, float rate_hz, double late_s) : channel("Sensor", rate_hz) {
+    feed.callOnTimeout([=, this, &client] {
+      const auto count = static_cast<int>((client.CurrentTime(0) - late_s - written_s) * rate_hz);
+      if (count > 0) written_s = channel.Append(std::vector<float>(count, reading));
+    });
+    feed.start(50);
+  }
+
+  Publisher channel;
+  float reading = 0;
+  double written_s = 0;
+  QTimer feed;
 };
 
 class PidLoop : public testing::TestWithParam<std::pair<double, Input>> {};
@@ -125,24 +147,10 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
   const auto [is_pwm, ending] = GetParam();
   Bench bench;
   Client client;
-  auto sensor = std::make_unique<Publisher>("Sensor", 100);
-  // It is always behind the first input, but never by much.
-  float reading = 0;
-  double written_s = 0;
-  QTimer feed;
-  feed.callOnTimeout([&] {
-    const auto count = static_cast<int>((client.CurrentTime(0) - written_s) * 100);
-    if (count > 0) written_s = sensor->Append(std::vector<float>(count, reading));
-  });
+  auto sensor = std::make_unique<Sensor>(client, 100, 0);
   const bool uses_sensor = ending >= Ending::kNan;
-  if (uses_sensor) feed.start(50);
   const Publisher successor("Successor", 100);
-  // By its identity: its index shifts when the program gives its DAC output back.
-  Panel panel;
-  ASSERT_TRUE(panel.Attach(bench.program.ProcessId()));
-  ASSERT_TRUE(panel.Edit<Settings>([&](Settings& s) {
-    s.input_channel_id = client.ChannelId(uses_sensor ? client.WaitForChannel("Sensor") : kGround).value();
-  }));
+  bench.SetInput(client.ChannelId(uses_sensor ? client.WaitForChannel("Sensor") : kGround).value());
   bench.Send({{kDigital, 1}, {kPwm, is_pwm}, {kOutput, 1}, {kDutyMax, 40}, {kSetValue, 1000}, {kOn, 0}});
   const auto wait_until_on = [&, pwm = is_pwm] { return pwm ? bench.WaitForPort(0, 0.4) : bench.WaitForPort(0b10); };
   ASSERT_TRUE(wait_until_on());
@@ -164,20 +172,19 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
       bench.Send({{kPwm, 0}, {kOutput, 2}});
       break;
     case Ending::kNan:
-      reading = NAN;
+      sensor->reading = NAN;
       break;
     case Ending::kInputGone:
-      feed.stop();
       sensor.reset();
       break;
     case Ending::kInputStalls:
-      feed.stop();
+      sensor->feed.stop();
       break;
   }
   ASSERT_TRUE(bench.WaitForPort(ending == Ending::kOtherOutput ? 0b100 : 0));
   if (ending != Ending::kNan && ending != Ending::kInputStalls) return;
-  reading = 0;
-  feed.start(50);
+  sensor->reading = 0;
+  sensor->feed.start();
   EXPECT_TRUE(wait_until_on());
 }
 
@@ -260,6 +267,18 @@ TEST(Regulator, WritesFurtherAheadAfterItWasHeldUp) {
     longest_s = std::max(longest_s, bench.WaitForVolts(0, 0.1f * level) - told_s);
   }
   EXPECT_GT(longest_s, 0.55);
+}
+
+TEST(Regulator, DrivesADacOutputWithoutGapsByASlowSensorThatIsSecondsLate) {
+  Bench bench;
+  Client client;
+  const Sensor sensor(client, 1, 2);
+  bench.SetInput(client.ChannelId(client.WaitForChannel("Sensor")).value());
+  bench.Send({{kSetValue, 1000}, {kOn, 0}});
+  EXPECT_TRUE(WaitFor([&] {
+    const double now_s = TraceClock();
+    return dsp::MinMax(bench.trace.OutputBetween(0, now_s - 3, now_s).volts).min > 3.29;
+  }));
 }
 
 TEST(Regulator, TakesAnotherDacOutputWhenItsOwnIsBusyAndDrivesNothingWhenAllAre) {
