@@ -68,6 +68,7 @@ void CClockview_Dlg::Tick() {
 }
 
 void CClockview_Dlg::Gather() {
+  if (view_->IsHeld()) return gather_timer_.start();
   channel_count_ = port_.QuanChan();
   view_->Gather();
 }

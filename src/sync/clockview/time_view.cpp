@@ -85,7 +85,8 @@ void CMyScrollView::Gather() {
 }
 
 void CMyScrollView::ReadTimes() {
-  if (frozen_) return;
+  if (held_) return;
+  channel_count_ = std::max(port_.QuanChan(), 0);
   working_time_s_ = port_.WorkingTime();
   for (const auto& [node, depth] : rows_) {
     node->time_s = node->channel < 0 ? 0 : port_.CurrentTime(node->channel);
@@ -123,11 +124,11 @@ void CMyScrollView::wheelEvent(QWheelEvent* event) {
 }
 
 void CMyScrollView::mousePressEvent(QMouseEvent* event) {
-  if (event->button() == Qt::LeftButton) frozen_ = true;
+  if (event->button() == Qt::LeftButton) held_ = true;
   if (event->button() != Qt::RightButton) return;
   const Node* node = NodeAt(*event, &CMyScrollView::LineOf);
   if (!node || node->level != Level::kChannel) return;
-  frozen_ = false;  // The menu takes the release of a held left button.
+  held_ = false;  // The menu takes the release of a held left button.
   ShowFacts(node->channel, event->globalPosition().toPoint());
 }
 
@@ -135,7 +136,7 @@ void CMyScrollView::mouseReleaseEvent(QMouseEvent* event) {
   if (event->button() != Qt::LeftButton) return;
   if (Node* node = NodeAt(*event, &CMyScrollView::BoxOf)) node->expanded = !node->expanded;
   tree_.Select(NodeAt(*event, &CMyScrollView::LineOf));
-  frozen_ = false;
+  held_ = false;
   ListRows();
 }
 
@@ -171,7 +172,7 @@ Node* CMyScrollView::NodeAt(const QMouseEvent& event, QRect (CMyScrollView::*pla
 
 void CMyScrollView::PaintHeader(QPainter& painter) const {
   const std::pair<const char*, QString> lines[kHeaderRows] = {
-      {"Количество каналов acqserver", QString::number(port_.QuanChan())},
+      {"Количество каналов acqserver", QString::number(channel_count_)},
       {"Время старта acqserver", start_time_},
       {"Глобальное время acqserver", FormatElapsed(working_time_s_)}};
   SetFontOf(Level::kServer, painter);

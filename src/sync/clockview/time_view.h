@@ -22,8 +22,10 @@ class CMyScrollView : public QAbstractScrollArea {
 
   /// Builds the tree anew from the server's list.
   void Gather();
-  /// Reads the times, unless the left button holds them still.
+  /// Reads the times, unless they are held.
   void ReadTimes();
+  /// Whether the left button holds the table still.
+  bool IsHeld() const { return held_; }
 
   const std::vector<Row>& Rows() const { return rows_; }
   int RowCount() const { return kHeaderRows + static_cast<int>(rows_.size()); }
@@ -61,8 +63,9 @@ class CMyScrollView : public QAbstractScrollArea {
   std::vector<Row> rows_;
   QHash<const Node*, QIcon> icons_;
   QString start_time_;
+  int channel_count_ = 0;
   double working_time_s_ = 0;
-  bool frozen_ = false;
+  bool held_ = false;
 };
 
 }  // namespace qelora::clockview

@@ -101,11 +101,13 @@ TEST_F(Window, TimesFollowTheServerAndStandStillUnderTheLeftButton) {
   EXPECT_TRUE(WaitFor(follows));
   QTest::mousePress(view.viewport(), Qt::LeftButton, {}, Line(3));
   const QImage held = view.grab().toImage();
-  client.WaitSeconds(1, 0.8);
+  const test::Publisher publisher("far", 100);
+  client.WaitSeconds(1, 2);
   EXPECT_FALSE(follows());
   EXPECT_EQ(view.grab().toImage(), held);
   QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, Line(3));
   EXPECT_TRUE(WaitFor(follows));
+  EXPECT_TRUE(WaitFor([&] { return view.Rows().size() == 6; }));
 }
 
 TEST_F(Window, TheRightButtonShowsAChannelsFacts) {
