@@ -92,7 +92,7 @@ class PwmOutput final : public ModuleOutput {
   ~PwmOutput() override { Stop(); }
 
   void Write(const Drive& drive, double) override {
-    const auto duty = static_cast<int>(std::lround(drive.pwm_duty * counts_));
+    const auto duty = static_cast<int>(drive.pwm_duty * counts_ + rounding_);
     if (!IsStillFirst()) return Stop();
     if (is_running_ == true && duty == duty_) return;
     duty_ = duty;
@@ -110,6 +110,8 @@ class PwmOutput final : public ModuleOutput {
   bool SetUp(const Settings& settings) override {
     constexpr double kClockHz = 96e6, kLeastDivider = 48, kFewestCounts = 10, kMostCounts = 1000;
     is_running_.reset();
+    // The channel never gives more than the level that the PID law asks for.
+    rounding_ = settings.pid_mode ? 0 : 0.5;
     const double clocks_in_period = kClockHz / settings.pwm_frequency;
     const double divider = std::clamp(std::round(clocks_in_period / kMostCounts), kLeastDivider, kClockHz);
     counts_ = static_cast<int>(std::clamp(std::round(clocks_in_period / divider), kFewestCounts, kMostCounts));
@@ -124,6 +126,7 @@ class PwmOutput final : public ModuleOutput {
   }
 
   int counts_ = 0;  ///< of a period
+  double rounding_ = 0;
   int duty_ = 0;
   std::optional<bool> is_running_;  ///< empty while it is not known
 };
