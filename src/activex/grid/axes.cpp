@@ -3,7 +3,6 @@
 #include <QFontMetrics>
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "activex/chart/ticks.h"
 
@@ -18,7 +17,7 @@ constexpr int kXTickLength = 2;
 constexpr int kYLabelGap = kYTickLength + 2;
 
 double LabelStep(double span, int length_px) {
-  return chart::NiceStep(span, chart::Divisions(length_px, 5), 2);
+  return chart::NiceStep(span, chart::Divisions(length_px, 5), 10);
 }
 
 class AxesPainter {
@@ -40,17 +39,13 @@ class AxesPainter {
     }
   }
 
-  /// Leaves out a label that would run into the one below.
   void YLabels() {
     const QFontMetrics metrics = painter_.fontMetrics();
     const double step = LabelStep(window_.height, plot_.height());
-    int free_above = std::numeric_limits<int>::max();
     for (const double value : chart::Ticks(window_.bottom, window_.height, step)) {
       const double y = RowOf(value);
       const int top = std::max(Truncate(y) - metrics.height() / 2, plot_.top() - 4);
       canvas_.Line(QPointF(plot_.left() - kYTickLength, y), QPointF(plot_.left(), y), ink_);
-      if (top + metrics.ascent() > free_above) continue;
-      free_above = top;
       const QString text = chart::TickLabel(value, step);
       painter_.drawText(plot_.left() - kYLabelGap - metrics.horizontalAdvance(text), top + metrics.ascent(), text);
     }

@@ -110,6 +110,20 @@ TEST_F(Grid, AWindowFarFromZeroHasItsLinesUnlessTheFlagsHideThem) {
   EXPECT_EQ(count_lines(), 2);
 }
 
+TEST_F(Grid, ASecondHasALineForEachOfItsTenths) {
+  grid.SetValid(0);
+  grid.SetTypeAbs(kNoHorizontalLines);
+  grid.SetXend(1);
+  grid.SetMathdx(1);
+  grid.resize(570, 340);
+  const QRect plot = Plot();
+  ASSERT_EQ(plot.width() / 50, 10);
+  const QImage picture = Saved();
+  int lines = 0;
+  for (int x = plot.left(); x <= plot.right(); ++x) lines += qGreen(picture.pixel(x, plot.center().y())) < 100;
+  EXPECT_EQ(lines, 11);
+}
+
 TEST_F(Grid, OwnCoordinatesLabelTheSamePointsWhereverTheDataStart) {
   grid.SetTypeAbs(kNoVerticalLines | kOwnCoordinates);
   const QImage by_index = Saved();
@@ -150,19 +164,6 @@ TEST(GridRenderer, UsesEveryPixelOfAFineScreen) {
     model.curves.Style(0).line_type = type;
     test::ExpectFinerCurve(picture(1), picture(2));
   }
-}
-
-TEST_F(Grid, YLabelsThatWouldOverlapAreThinnedOut) {
-  grid.resize(300, 120);
-  Show({0}, 0, 0.5);  // A raw step of exactly 0.1 gives 25 divisions.
-  const QImage picture = Saved();
-  const QRect plot = Plot();
-  int gaps = 0;
-  const auto has_ink = [&](int y) {
-    return picture.copy(0, y, plot.left() - 4, 1) != picture.copy(0, 0, plot.left() - 4, 1);
-  };
-  for (int y = plot.top(); y < plot.bottom(); ++y) gaps += has_ink(y) && !has_ink(y + 1);
-  EXPECT_GE(gaps, 4);
 }
 
 TEST_F(Grid, SenselessWindowsAreRepaired) {
