@@ -25,14 +25,16 @@ constexpr int kDarkestLightTheme = 128;  ///< In lightness.
 /// Built into each program by `qelora_add_program`.
 constexpr char kProgramIcon[] = ":/icon.svg";
 
-/// Qt centres a new dialog before the desktop has given it a frame, so on a low screen its title bar would lie above
-/// the edge. One that has been given a place keeps it.
+/// Qt centres a new dialog before the desktop has given it a frame, so on a small screen its title bar or its sides
+/// would lie beyond the edge. One that has been given a place keeps it.
 void FitToScreen(QDialog& dialog) {
   constexpr int kTitleBarHeight = 30;
   if (!dialog.isWindow() || dialog.testAttribute(Qt::WA_Moved)) return;
   const QRect room = dialog.screen()->availableGeometry().adjusted(0, kTitleBarHeight, 0, 0);
-  if (dialog.geometry().top() >= room.top()) return;
-  dialog.setGeometry(dialog.geometry().left(), room.top(), dialog.width(), std::min(dialog.height(), room.height()));
+  const QRect centred = dialog.geometry();
+  const QRect fitted({std::max(centred.left(), room.left()), std::max(centred.top(), room.top())},
+                     centred.size().boundedTo(room.size()));
+  if (fitted != centred) dialog.setGeometry(fitted);
 }
 
 void ReportFailedStart(const QString& reason) {
