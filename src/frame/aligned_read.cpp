@@ -86,7 +86,7 @@ int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade
   const double begin = std::floor(first + kSlack);
   const double offset = std::max(first - begin, 0.0);
   const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * step - kSlack) + 1;
-  if (!(length <= server::kRingSizes[source_decade])) return dataport::ReadCode::kBadSize;
+  if (samples.empty() || !(length <= server::kRingSizes[source_decade])) return dataport::ReadCode::kBadSize;
   thread_local std::vector<float> neighbours;  // Kept, since a reader comes back with every block.
   neighbours.resize(static_cast<std::size_t>(length));
   const std::int64_t end = source.BlockEnd(static_cast<std::int64_t>(begin) + std::ssize(neighbours));
