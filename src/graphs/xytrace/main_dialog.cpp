@@ -31,6 +31,7 @@ MainDialog::MainDialog(const platform::Clock& clock)
   layout->setContentsMargins({});
   layout->addWidget(frame::Named(plot_, "plot"), 1);
   layout->addWidget(controls_);
+  resize(sizeHint());  // Qt would take no more than two thirds of a small screen.
   frame::AddAboutBox(*this, "О проекте xytrace", "\"XY Плоттер\" версия 1.0.0.0");
   controls_->ShowRunning(false);
   ConnectControls();
