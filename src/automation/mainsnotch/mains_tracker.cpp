@@ -16,17 +16,28 @@ constexpr double kReferenceSeconds = 1.0 / 6;
 /// The phasors are padded with zeros to this length, so that a parabola fits the top of their spectrum.
 constexpr std::size_t kBins = 2048;
 
+double Weight(std::size_t k, std::size_t length) {
+  return dsp::WindowWeight(dsp::WindowKind::kHamming, k, length);
+}
+
 }  // namespace
 
 MainsTracker::MainsTracker(double rate_hz, std::size_t block_length, double step_s)
     : step_s_(step_s), fft_(kBins), power_(kBins) {
   const auto length = static_cast<std::size_t>(std::min<double>(rate_hz * kReferenceSeconds, block_length));
+  std::complex<double> leak;
+  std::vector<std::complex<double>> turns;
   for (std::size_t k = 0; k < length; ++k) {
-    const double weight = dsp::WindowWeight(dsp::WindowKind::kHamming, k, length);
     const double angle = 2 * std::numbers::pi * kNominalHz * (static_cast<double>(k) - length / 2.0) / rate_hz;
-    cosine_.push_back(static_cast<float>(weight * std::cos(angle)));
-    sine_.push_back(static_cast<float>(weight * std::sin(angle)));
-    window_sum_ += weight;
+    turns.push_back(std::polar(1.0, angle));
+    window_sum_ += Weight(k, length);
+    leak += Weight(k, length) * turns.back();
+  }
+  // A constant may be a thousand times the hum, so nothing of it may reach the phasor.
+  for (std::size_t k = 0; k < length; ++k) {
+    const std::complex reference = Weight(k, length) * (turns[k] - leak / window_sum_);
+    cosine_.push_back(static_cast<float>(reference.real()));
+    sine_.push_back(static_cast<float>(reference.imag()));
   }
 }
 

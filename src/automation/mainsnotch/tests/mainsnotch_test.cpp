@@ -36,7 +36,8 @@ double AmplitudeAt(std::span<const float> signal, double cycles_per_sample) {
   return 4 * std::abs(sum) / signal.size();
 }
 
-TEST(Notch, FindsAndRemovesTheMainsAtOddAndHighRatesAndLeavesTheMean) {
+TEST(Notch, FindsAndRemovesTheMainsAtOddAndHighRatesAndLeavesAMeanFarAboveThem) {
+  constexpr double kMean = 300'000;
   const struct {
     double rate_hz, mains_hz;
     std::size_t steps;
@@ -44,7 +45,7 @@ TEST(Notch, FindsAndRemovesTheMainsAtOddAndHighRatesAndLeavesTheMean) {
   for (const auto& [rate_hz, mains_hz, steps] : cases) {
     SCOPED_TRACE(rate_hz);
     const std::size_t length = std::min(5 * rate_hz, 125'000.0), step = rate_hz / 10;
-    const std::vector<float> signal = SineBlock(length + steps * step, mains_hz / rate_hz, 1000, 40, 7);
+    const std::vector<float> signal = SineBlock(length + steps * step, mains_hz / rate_hz, 1000, 40, kMean);
     Notch notch(rate_hz, length, step);
     std::vector<float> block;
     std::optional<Mains> mains;
@@ -54,7 +55,7 @@ TEST(Notch, FindsAndRemovesTheMainsAtOddAndHighRatesAndLeavesTheMean) {
     }
     EXPECT_NEAR(mains.value().frequency_hz, mains_hz, 0.003);
     EXPECT_NEAR(mains->amplitude, 1000, 5);
-    for (const float sample : notch.NewPart(block)) ASSERT_NEAR(sample, 7, rate_hz < 2000 ? 20 : 5);
+    for (const float sample : notch.NewPart(block)) ASSERT_NEAR(sample, kMean, rate_hz < 2000 ? 20 : 5);
   }
 }
 
