@@ -6,6 +6,7 @@
 
 #include "platform/local_addresses.h"
 #include "platform/network.h"
+#include "server/shared/client_records.h"
 
 namespace qelora::netfetch {
 
@@ -34,6 +35,16 @@ bool IsLocalAddress(Address address) {
 QString GroupPrefix(const QString& description, Address address) {
   const QString mark = Bracketed(address);
   return (description.endsWith(mark) ? description : description + mark) + ';';
+}
+
+QString ShortenChain(const QString& chain) {
+  constexpr auto kLongest = std::ssize(decltype(server::VirtChanS::group_name){}) - 1;
+  QStringList links = chain.split(';');
+  // The last one is what the channel's own server calls its group.
+  for (qsizetype link = links.size() - 2; link >= 0 && links.join(';').size() > kLongest; --link) {
+    links[link].remove(0, std::max<qsizetype>(links[link].lastIndexOf('('), 0));
+  }
+  return links.join(';');
 }
 
 bool ContainsLocalAddress(const QStringList& addresses, const QString& chain) {

@@ -103,7 +103,7 @@ void Session::OnDescription(net::Description description) {
     if (ContainsLocalAddress(own_addresses, channel.group)) {
       return Refuse("Внимание!\nОбнаружено рекурсивное соединение.\nИсточник канала " + channel.group + '.');
     }
-    channel.group.prepend(prefix);
+    channel.group = ShortenChain(prefix + channel.group);
   }
   sender_.feed->Describe(description.channels);
   sender_.SetStatusText(QString("Получен список %1 каналов").arg(count), Status::kConnected);

@@ -17,6 +17,10 @@ TEST(Addresses, ALoopIsFoundWhereverTheChainPassesThisComputer) {
   for (const auto& [chain, loops] : chains)
     EXPECT_EQ(ContainsLocalAddress({"10.1.1.1", "10.0.0.1"}, chain), loops) << chain;
   EXPECT_EQ(GroupPrefix("lab(10.0.0.1)", ParseAddress("10.0.0.1")), "lab(10.0.0.1);");
+
+  const QString long_name(109, 'n');
+  EXPECT_EQ(ShortenChain(long_name + "(10.0.0.9);" + long_name + "(10.0.0.1);Kalda"),
+            long_name + "(10.0.0.9);(10.0.0.1);Kalda");
 }
 
 TEST(Backlog, JoinsBlocksMarksGapsAndStaysWithinARing) {
