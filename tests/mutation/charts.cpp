@@ -3,9 +3,7 @@
 #include <numeric>
 
 #include "activex/glchart/glchart_ctrl.h"
-#include "activex/heatplot/heatplot_ctrl.h"
 #include "activex/xychart/xychart_ctrl.h"
-#include "formats/spectrogram_file.h"
 #include "frame/settings_block.h"
 #include "mutation/reader.h"
 
@@ -17,26 +15,6 @@ using glchart::GraphBlock;
 void Draw(QWidget& chart) {
   chart.resize(320, 240);
   chart.grab();
-}
-
-template <bool kHasTable>
-QByteArray SpectrogramFile() {
-  formats::Spectrogram spectrogram;
-  spectrogram.readout_format = "%.1f %g %5.2f";
-  spectrogram.x_last = 100;
-  if (kHasTable) spectrogram.x_table = {1, 10, 100};
-  spectrogram.columns = 3;
-  spectrogram.cells = {0, 0.2, 0.4, 0.6, 0.8, 1};
-  const QString path = ScratchPath("sample");
-  EXPECT_TRUE(formats::WriteSpectrogram(path, spectrogram));
-  return ReadFile(path);
-}
-
-bool ShowSpectrogram(const QByteArray& bytes) {
-  activex::CHeatplotCtrl chart;
-  if (!chart.Load(AsFile(bytes))) return false;
-  Draw(chart);
-  return true;
 }
 
 QByteArray XychartFile() {
@@ -99,8 +77,6 @@ bool ShowGraphFields(const QByteArray& fields) {
 }
 
 constexpr Reader kChartReaders[] = {
-    {"Spectrogram", SpectrogramFile<false>, ShowSpectrogram},
-    {"SpectrogramWithTable", SpectrogramFile<true>, ShowSpectrogram},
     {"Xychart", XychartFile, ShowXychartFile, 100},
     {"LinearGraph", GraphFields<0, 0, 0>, ShowGraphFields, 100},
     {"LogarithmicGraph", GraphFields<1, 1, 0>, ShowGraphFields, 100},

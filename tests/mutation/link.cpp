@@ -48,6 +48,7 @@ constexpr Reader kLinkReaders[] = {
        return net::EncodeAnnouncement({25'000, 4, "lab"});
      },
      [](const QByteArray& bytes) { return net::DecodeAnnouncement(bytes).has_value(); }},
+    {"DetectorRequest", net::DetectorRequest, [](const QByteArray& bytes) { return net::IsDetectorRequest(bytes); }},
     {"NetpublishSettings",
      [] { return platform::ProgramName().toUtf8().leftJustified(299, '\0').leftJustified(732, '\1'); },
      [](const QByteArray& bytes) { return netpublish::ParseSettings(bytes).has_value(); }},

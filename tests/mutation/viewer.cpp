@@ -1,5 +1,7 @@
 #include "mutation/reader.h"
 #include "platform/bytes.h"
+#include "viewer/recbrowse/archive/import_request.h"
+#include "viewer/recbrowse/archive/protocol.h"
 #include "viewer/recbrowse/archive/refinement.h"
 #include "viewer/recbrowse/data/formula.h"
 #include "viewer/recbrowse/data/signal_table.h"
@@ -8,7 +10,7 @@
 namespace qelora::test {
 namespace {
 
-/// Draws every tab.
+/// Draws every tab, and cuts a spectrogram in every way.
 bool ViewResults(std::optional<recbrowse::DocumentContents> contents) {
   if (!contents) return false;
   recbrowse::CRecbrowseView view(std::make_shared<recbrowse::CRecbrowseDoc>("", std::move(*contents)));
@@ -17,7 +19,11 @@ bool ViewResults(std::optional<recbrowse::DocumentContents> contents) {
     view.setCurrentIndex(tab);
     view.grab();
   }
-  return !view.Document()->Data().columns.empty();
+  const activex::SpectrogramView* plot = view.Spectrogram();
+  if (!plot) return !view.Document()->Data().columns.empty();
+  using namespace recbrowse;
+  for (const auto cut : {SliceAtX, SliceAtY, AverageOverX, AverageOverY}) cut(*plot);
+  return plot->Rows() > 0;
 }
 
 bool ViewResultFile(const QString& path) {
@@ -47,9 +53,46 @@ bool ViewSignal(const QByteArray& header) {
   return ViewResultFile(AsFile(header, "viewed.anp"));
 }
 
-recbrowse::ResultData SmallTable() {
+constexpr int kSampleCount = 40;
+
+QByteArray ViewedSamples() {
+  AsFile("name\r\nFORMAT f2\r\n", "floats.anp");
+  return platform::BytesOf(std::vector<float>(kSampleCount, 1)).toByteArray();
+}
+
+/// Any bytes are samples, but only some are all of them.
+bool ViewSamples(const QByteArray& samples) {
+  const auto contents = recbrowse::LoadDocument(AsFile(samples, "floats.ana"), [](int) {});
+  return ViewResults(contents) && contents->table.Length(1) == kSampleCount;
+}
+
+template <bool kHasTable>
+QByteArray SpectrogramFile() {
+  formats::Spectrogram spectrogram;
+  spectrogram.readout_format = "%.1f %g %5.2f";
+  spectrogram.x_last = 100;
+  if (kHasTable) spectrogram.x_table = {1, 10, 100};
+  spectrogram.columns = 3;
+  spectrogram.cells = {0, 0.2, 0.4, 0.6, 0.8, 1};
+  const QString path = ScratchPath("sample");
+  EXPECT_TRUE(formats::WriteSpectrogram(path, spectrogram));
+  return ReadFile(path);
+}
+
+bool ViewSpectrogram(const QByteArray& bytes) {
+  return ViewResultFile(AsFile(bytes, "map.gru"));
+}
+
+recbrowse::ResultData SmallTable(bool has_dates = false) {
+  constexpr recbrowse::Ramp kRamp{0, 1, 5};
   recbrowse::ResultData data;
-  for (const int number : {0, 1}) data.ObtainColumn(number).values = recbrowse::Series<float>(recbrowse::Ramp{0, 1, 5});
+  data.ObtainColumn(1).values = recbrowse::Series<float>(kRamp);
+  if (has_dates) {
+    data.x_axis_type = recbrowse::XAxisType::kDates;
+    data.x_dates = recbrowse::Series<double>(kRamp);
+  } else {
+    data.ObtainColumn(0).values = recbrowse::Series<float>(kRamp);
+  }
   return data;
 }
 
@@ -62,20 +105,29 @@ bool ComputeColumn(const QByteArray& formula) {
   return recbrowse::EvaluateFormula(QString::fromUtf8(formula), 2, data);
 }
 
+template <bool kHasDates>
+constexpr const char* kFirstColumnFormat = kHasDates ? "DATE_DATA_FIRST_COLUMN" : "FLOAT_DATA_FIRST_COLUMN";
+
 /// The three formats of the clipboard, end to end.
+template <bool kHasDates>
 QByteArray CopiedCells() {
-  const auto copied = recbrowse::CopyCells(SmallTable(), {{0, 0}, {4, 1}});
-  return copied->data("MY_INFO_STRUCT") + copied->data("FLOAT_DATA_FIRST_COLUMN") + copied->text().toUtf8();
+  const auto copied = recbrowse::CopyCells(SmallTable(kHasDates), {{0, 0}, {4, 1}});
+  return copied->data("MY_INFO_STRUCT") + copied->data(kFirstColumnFormat<kHasDates>) + copied->text().toUtf8();
 }
 
+template <bool kHasDates>
 bool PasteCopiedCells(const QByteArray& bytes) {
+  constexpr int kInfoSize = 12;
+  constexpr int kFirstColumnSize = 5 * (kHasDates ? sizeof(double) : sizeof(float));
   QMimeData clipboard;
-  clipboard.setData("MY_INFO_STRUCT", bytes.left(12));
-  clipboard.setData("FLOAT_DATA_FIRST_COLUMN", bytes.mid(12, 20));
-  clipboard.setText(QString::fromUtf8(bytes.mid(32)));
-  recbrowse::ResultData data = SmallTable();
+  clipboard.setData("MY_INFO_STRUCT", bytes.left(kInfoSize));
+  clipboard.setData(kFirstColumnFormat<kHasDates>, bytes.mid(kInfoSize, kFirstColumnSize));
+  clipboard.setText(QString::fromUtf8(bytes.mid(kInfoSize + kFirstColumnSize)));
+  recbrowse::ResultData data = SmallTable(kHasDates);
   recbrowse::PasteInterpolated(clipboard, {0, 2}, data);
-  return data.ColumnLimit() > 2;
+  const bool is_pasted = data.ColumnLimit() > 2;
+  recbrowse::PasteCells(clipboard, {0, 0}, data);
+  return is_pasted;
 }
 
 QByteArray ArchiveReplies() {
@@ -93,6 +145,12 @@ bool ReadArchiveReplies(const QByteArray& bytes) {
   stream.Append(bytes);
   while (const std::optional<recbrowse::Reply> reply = stream.Next()) {
     if (std::holds_alternative<recbrowse::OversizedReply>(*reply)) return false;
+    if (const auto* list = std::get_if<recbrowse::InfoReply>(&*reply); list && list->channels) {
+      for (recbrowse::SignalDescriptor channel : *list->channels) {
+        recbrowse::ProposeInterval(recbrowse::StandardIntervals(), channel, 0);
+        recbrowse::LimitRequest(channel, channel.start_time - 1, channel.duration_s);
+      }
+    }
     const auto* parameters = std::get_if<recbrowse::ParamsReply>(&*reply);
     if (!parameters || !parameters->signal) continue;
     const recbrowse::SignalDescriptor& signal = *parameters->signal;
@@ -105,9 +163,16 @@ bool ReadArchiveReplies(const QByteArray& bytes) {
 }
 
 constexpr Reader kViewerReaders[] = {
-    {"NumberTable", NumberTable, ViewTable, 100},    {"DateTable", DateTable, ViewTable, 100},
-    {"ViewedSignal", ViewedHeader, ViewSignal, 100}, {"Formula", ColumnFormula, ComputeColumn},
-    {"Clipboard", CopiedCells, PasteCopiedCells},    {"ArchiveReplies", ArchiveReplies, ReadArchiveReplies, 100},
+    {"NumberTable", NumberTable, ViewTable, 100},
+    {"DateTable", DateTable, ViewTable, 100},
+    {"ViewedSignal", ViewedHeader, ViewSignal, 100},
+    {"ViewedSamples", ViewedSamples, ViewSamples, 100},
+    {"Spectrogram", SpectrogramFile<false>, ViewSpectrogram},
+    {"SpectrogramWithTable", SpectrogramFile<true>, ViewSpectrogram},
+    {"Formula", ColumnFormula, ComputeColumn},
+    {"Clipboard", CopiedCells<false>, PasteCopiedCells<false>},
+    {"ClipboardWithDates", CopiedCells<true>, PasteCopiedCells<true>},
+    {"ArchiveReplies", ArchiveReplies, ReadArchiveReplies, 100},
 };
 INSTANTIATE_TEST_SUITE_P(Viewer, Mutants, testing::ValuesIn(kViewerReaders), testing::PrintToStringParamName());
 
