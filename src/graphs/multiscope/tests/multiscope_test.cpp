@@ -54,9 +54,10 @@ class Scope : public RunningDialog<MainDialog> {
   }
 };
 
-testing::AssertionResult RisesAt(const QList<float>& trace, int row, int tolerance, float level = 0) {
-  for (int i = row - tolerance; i <= row + tolerance; ++i) {
-    if (trace.at(i - 1) <= level && trace.at(i) > level) return testing::AssertionSuccess();
+/// Within a row.
+testing::AssertionResult RisesAt(const QList<float>& trace, int row) {
+  for (int i = row - 1; i <= row + 1; ++i) {
+    if (trace.at(i - 1) <= 0 && trace.at(i) > 0) return testing::AssertionSuccess();
   }
   return testing::AssertionFailure() << trace[row - 1] << ", " << trace[row] << " at row " << row;
 }
@@ -76,12 +77,12 @@ TEST_F(Multiscope, PutsTheCrossingAtTheOffset) {
   const struct {
     int decade;
     double interval_s;
-    int update_index, window, combined, rows, row, tolerance;
-  } cases[] = {{0, 0.1, 0, 0, 0, 2500, 625, 1},
-               {2, 1, 1, 0, 0, 250, 62, 1},
-               {0, 0.1, 0, 1, 0, 2500, 625, 2},
-               {2, 1, 0, 1, 0, 250, 62, 2},
-               {0, 0.1, 0, 1, 1, 2500, 625, 2}};
+    int update_index, window, combined, rows, row;
+  } cases[] = {{0, 0.1, 0, 0, 0, 2500, 625},
+               {2, 1, 1, 0, 0, 250, 62},
+               {0, 0.1, 0, 1, 0, 2500, 625},
+               {2, 1, 0, 1, 0, 250, 62},
+               {0, 0.1, 0, 1, 1, 2500, 625}};
   for (const auto& test : cases) {
     SCOPED_TRACE(testing::Message() << "case " << &test - cases);
     scope.Set([&](Settings& s) {
@@ -101,8 +102,7 @@ TEST_F(Multiscope, PutsTheCrossingAtTheOffset) {
       ASSERT_TRUE(scope.WaitForSweep());
       const Sweep table = ParseTable(ReadFile(scope.Record()), 8).value();
       ASSERT_EQ(table.Length(), test.rows);
-      EXPECT_TRUE(RisesAt(table.traces[test.window].samples, test.row, test.tolerance));
-      EXPECT_TRUE(RisesAt(table.traces[1 - test.window].samples, test.row, 2));
+      for (const graphs::Trace& trace : table.traces) EXPECT_TRUE(RisesAt(trace.samples, test.row));
     }
   }
   EXPECT_DOUBLE_EQ(scope.Graph(0).Xfirst(), -0.025);
