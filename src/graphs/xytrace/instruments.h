@@ -15,8 +15,9 @@ struct SourceInstrument {
   float lowest;
   float highest;
   int channel_count = 1;
-  /// The read-out's format; null where it names the axis and the channel's unit.
-  const char* own_format = nullptr;
+  /// What it measures, and in what; null where that is the channel's level in the channel's unit.
+  const char* quantity = nullptr;
+  const char* unit = nullptr;
   /// Whether results of another kind than 0 are readings too.
   bool takes_every_kind = true;
 
@@ -27,8 +28,8 @@ inline constexpr std::array<SourceInstrument, 5> kInstruments{{
     {.name = "Вольтметр Пост.", .program = "dcgauge", .lowest = -7000, .highest = 7000, .takes_every_kind = false},
     {"Вольтметр Перем.", "Voltmeter", -7000, 7000},
     {"Вольтметр Сел.", "selgauge", -7000, 7000},
-    {"Частотомер", "freqgauge", 0, 100'000},
-    {"Фазометр", "phasegauge", -360, 360, 2, "Фаза = %7.2fГрад"},
+    {"Частотомер", "freqgauge", 0, 100'000, 1, "Частота", "Гц"},
+    {"Фазометр", "phasegauge", -360, 360, 2, "Фаза", "Град"},
 }};
 
 }  // namespace qelora::xytrace

@@ -52,8 +52,8 @@ void Plot::SetLimits(Axis axis, const SourceInstrument& instrument) {
 }
 
 void Plot::SetReadout(Axis axis, const SourceInstrument& instrument, const QString& unit) {
-  const QString format = instrument.own_format ? instrument.own_format
-                                               : (axis == kX ? "X = %7.2f " : "Y = %7.2f ") + platform::AsLiteral(unit);
+  const QString format = instrument.quantity ? QString(instrument.quantity) + " = %7.2f" + instrument.unit
+                                             : (axis == kX ? "X = %7.2f " : "Y = %7.2f ") + platform::AsLiteral(unit);
   axis == kX ? FormatX(format) : FormatY(format);
 }
 
@@ -69,14 +69,15 @@ void Plot::PrepareRun(const Settings& settings) {
 
 bool Plot::Save(const QString& path, const Settings& settings, const frame::ChannelList& channels,
                 const std::array<ChosenChannels, 2>& chosen) {
-  const auto columns = [&](QString line, QString frame::ChannelInfo::*text) {
-    for (const Axis axis : kAxes) {
-      const QString& first = channels[chosen[axis][0].index].*text;
-      const QString& second = channels[chosen[axis][1].index].*text;
-      line += '\t' + (settings.sources[axis].Instrument().channel_count == 1 ? first : '(' + first + second + ')');
-    }
-    return line;
-  };
+  QString names = "Время";
+  QString units = "с";
+  for (const Axis axis : kAxes) {
+    const SourceInstrument& instrument = settings.sources[axis].Instrument();
+    const frame::ChannelInfo& first = channels[chosen[axis][0].index];
+    const frame::ChannelInfo& second = channels[chosen[axis][1].index];
+    names += '\t' + (instrument.channel_count == 1 ? first.name : '(' + first.name + second.name + ')');
+    units += '\t' + (instrument.unit ? instrument.unit : first.unit);
+  }
   const QDateTime now = QDateTime::currentDateTime();
   const QStringList comments{
       kProgram.title,
@@ -85,8 +86,8 @@ bool Plot::Save(const QString& path, const Settings& settings, const frame::Chan
       platform::FormatNumber(u"Время измерения (с)= %4.1f", std::max(NumPoints() - 2, 0) * double{DeltaT()}),
       "Дата:     " + now.toString(u"d.MM.yyyy"),
       "Время:   " + now.toString(u"H:mm:ss"),
-      columns("Время", &frame::ChannelInfo::name),
-      columns("с", &frame::ChannelInfo::unit)};
+      names,
+      units};
   for (int line = 0; line < comments.size(); ++line) {
     SetCommentIND(line);
     SetCommentSTR(comments[line]);

@@ -79,6 +79,7 @@ TEST_F(XytraceTest, PlotsAVoltageAgainstAFrequencyAtTheChosenSpeed) {
   EXPECT_EQ(lines.mid(0, 4),
             QStringList({"XY - Плоттер", "X=Вольтметр Пост. Y=Частотомер", "", "Время измерения (с)= 998.0"}));
   EXPECT_EQ(lines[6], "Время\t" + client.Commentary(1) + '\t' + client.Commentary(2));
+  EXPECT_EQ(lines[7], "с\t" + client.Conversion(1) + "\tГц");
   for (const QString& line : lines.mid(8)) {
     const std::vector<double> cells = platform::LeadingNumbers(line);
     EXPECT_TRUE(cells.at(1) > 999 && cells.at(2) > 99) << qPrintable(line);
