@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QTimer>
+#include <utility>
 
 #include "activex/glchart/glchart_ctrl.h"
 #include "platform/numbers.h"
@@ -74,16 +75,12 @@ void NyquistWindow::Plot(std::vector<float> real, std::vector<float> imaginary) 
   real_ = std::move(real);
   imaginary_ = std::move(imaginary);
   DrawBand();
+  if (std::exchange(unscaled_, false)) plotter_->AutoScale();
 }
 
 void NyquistWindow::OnOpened() {
   hold_->setChecked(false);
-  const auto lowest = static_cast<float>(context().main_chart.Mathly());
-  const auto span = static_cast<float>(context().main_chart.Mathdy());
-  plotter_->SetMathLX(lowest);
-  plotter_->SetMathDX(span);
-  plotter_->SetMathLY(lowest);
-  plotter_->SetMathDY(span);
+  unscaled_ = true;
   state_.SetBand(state_.scale().WholeBand());
 }
 

@@ -74,6 +74,8 @@ class NyquistWindow : public analysis::ChildWindow {
   /// The last spectrum, so that a new band shows at once.
   std::vector<float> real_;
   std::vector<float> imaginary_;
+  /// From its opening until the first spectrum, to which the scales are then fitted.
+  bool unscaled_ = false;
   bool complaining_ = false;
 };
 

@@ -245,6 +245,7 @@ TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
     const xychart::Points& points = plotter.model().points;
     EXPECT_TRUE(WaitFor([&] { return std::abs(points[xychart::kX][kTonePlace] - 0.125) < 1e-4; }));
     EXPECT_NEAR(points[xychart::kY][kTonePlace], 0.21651, 1e-4);
+    EXPECT_LT(plotter.MathDX(), 0.3) << "the figure fills the window";
   }
   EXPECT_EQ(analyser.CollectedSettings().nyquist_first_line, 73);
 
