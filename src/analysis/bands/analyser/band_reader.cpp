@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "frame/aligned_read.h"
+#include "server/dataport/sample_time.h"
 
 namespace qelora::analysis {
 
@@ -24,14 +25,48 @@ double DelayOf(const CDataportCtrl& port, const std::vector<int>& channels) {
   return delay_s;
 }
 
-/// Reads the blocks that end at `end_s`, at the moments of those of `lead`. False when the server refused one. Skipped
-/// samples count as silence: one NaN would otherwise blank the slow bands for many minutes.
-bool ReadDecades(CDataportCtrl& port, int channel, int lead, double end_s, DecadeBlocks& blocks) {
+/// Two successive steps, by the times at which their blocks end.
+struct Step {
+  double last_end_s = 0;
+  double end_s = 0;
+
+  /// How many samples of a decade the newer one adds.
+  std::int64_t NewSamples(const CDataportCtrl& port, int channel, int decade) const {
+    const float rate_hz = port.Frequency(channel);
+    const std::int64_t origin = dataport::SampleAtTime(port.OriginTime(channel), rate_hz);
+    const auto count = [&](double time_s) {
+      return (dataport::SampleAtTime(time_s, rate_hz) - origin) / server::kDecadeFactors[decade];
+    };
+    return count(end_s) - count(last_end_s);
+  }
+};
+
+/// Moves a block on by `count` samples, of which `readable` can be read. After a gap there is silence in front of
+/// these.
+void MoveOn(std::span<float> block, std::int64_t count, std::int64_t readable) {
+  if (count >= 0 && count <= readable) {
+    std::shift_left(block.begin(), block.end(), count);
+  } else {
+    std::ranges::fill(block, 0.0f);
+  }
+}
+
+/// Reads the blocks of a step, at the moments of those of `lead`. False when the server refused one. Skipped samples
+/// count as silence: one NaN would otherwise blank the slow bands for many minutes.
+bool ReadDecades(CDataportCtrl& port, int channel, int lead, const Step& step, DecadeBlocks& blocks) {
   const auto is_skipped = [](float sample) { return std::isnan(sample); };
   for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
-    const int result = frame::ReadAligned(port, channel, lead, decade, end_s, blocks[decade]);
+    std::span<float> samples = blocks[decade];
+    const auto readable =
+        static_cast<std::int64_t>(frame::LongestAligned(port.Frequency(channel), port.Frequency(lead), decade));
+    if (std::ssize(samples) > readable) {
+      // The ring of a channel with another rate may reach less far back than the block, which then keeps the rest.
+      MoveOn(samples, step.NewSamples(port, lead, decade), readable);
+      samples = samples.last(readable);
+    }
+    const int result = frame::ReadAligned(port, channel, lead, decade, step.end_s, samples);
     if (result < 0) return false;
-    if (result == dataport::ReadCode::kHasNan) std::ranges::replace_if(blocks[decade], is_skipped, 0.0f);
+    if (result == dataport::ReadCode::kHasNan) std::ranges::replace_if(samples, is_skipped, 0.0f);
   }
   return true;
 }
@@ -57,15 +92,17 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
                              .other_rates = frame::OtherRates::kKeep,
                              .accept = frame::Accept::kAll};
   std::vector blocks(channels.size(), bank.NewBlocks());
-  reader_.Start(plan,
-                [this, blocks = std::move(blocks), handler = std::move(handler)](const frame::Block& step) mutable {
-                  if (!processing_) return;
-                  const double end_s = step.end_s - DelayOf(port_, step.channels);
-                  for (std::size_t i = 0; i < blocks.size(); ++i) {
-                    if (!ReadDecades(port_, step.channels[i], step.channels[0], end_s, blocks[i])) return;
-                  }
-                  handler(blocks);
-                });
+  reader_.Start(plan, [this, blocks = std::move(blocks), handler = std::move(handler),
+                       last_end_s = 0.0](const frame::Block& block) mutable {
+    if (!processing_) return;
+    const double end_s = block.end_s - DelayOf(port_, block.channels);
+    const Step step{std::exchange(last_end_s, 0), end_s};
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+      if (!ReadDecades(port_, block.channels[i], block.channels[0], step, blocks[i])) return;
+    }
+    last_end_s = end_s;
+    handler(blocks);
+  });
 }
 
 void BandReader::SyncTime() {

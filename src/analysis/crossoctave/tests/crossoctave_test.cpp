@@ -292,6 +292,14 @@ TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
     EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.1)) << TextOf(Control(analyser, "F")).toStdString();
     EXPECT_TRUE(analyser.WaitForReadout("Hm", 1, 0.005)) << TextOf(Control(analyser, "Hm")).toStdString();
   }
+
+  // The longest filters reach further back than the slower channel's rings.
+  analyser.Edit([](Settings& s) {
+    s.channels = {0, 1};
+    s.fraction = BandFraction::kTwentyFourth;
+  });
+  analyser.Chart().SetPx(241);
+  EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.1)) << TextOf(Control(analyser, "F")).toStdString();
 }
 
 TEST(CrossoctaveAtAMegahertz, AStepThatIsLongerThanABlockIsStillMeasured) {
