@@ -68,12 +68,25 @@ std::vector<float> Client::ReadAt(int channel, double time_s, int size, int deca
   return block;
 }
 
+std::optional<std::vector<float>> Client::TryReadAt(int channel, double time_s, int size, int decade) {
+  WaitUntil(channel, time_s);
+  std::vector<float> block(size);
+  return GetData(channel, decade, time_s, block) >= 0 ? std::optional(block) : std::nullopt;
+}
+
 std::vector<float> Client::ReadNext(int channel, int size, int decade) {
-  const std::int64_t now = CurrentSample(channel);
-  Require(now >= 0, QString("CurrentSample gave %1").arg(now));
-  const std::int64_t lag = decade > 0 ? 2 * server::kDecadeLagSamples : 0;  // The reader's, and the filter's length.
-  const std::int64_t end = now + (size + lag) * server::kDecadeFactors.at(decade);
-  return ReadAt(channel, dataport::TimeOfSample(end, Frequency(channel)), size, decade);
+  std::vector<float> block(size);
+  int code = dataport::ReadCode::kOverwritten;
+  while (code == dataport::ReadCode::kOverwritten) {
+    const std::int64_t now = CurrentSample(channel);
+    Require(now >= 0, QString("CurrentSample gave %1").arg(now));
+    const std::int64_t lag = decade > 0 ? 2 * server::kDecadeLagSamples : 0;  // The reader's, and the filter's length.
+    const std::int64_t end = now + (size + lag) * server::kDecadeFactors.at(decade);
+    WaitForSample(channel, end);
+    code = GetSamples(channel, decade, end, block);
+  }
+  RequireSuccess(code, "GetSamples");
+  return block;
 }
 
 Publisher::Publisher(const QString& name, float rate_hz, const QString& unit, float max_level) : rate_hz_(rate_hz) {

@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -31,7 +32,10 @@ class Client : public dataport::CDataportCtrl {
 
   /// The block that ends at `time_s`, as soon as it is there. NaN is delivered like any value.
   std::vector<float> ReadAt(int channel, double time_s, int size, int decade = 0);
-  /// A block whose samples all come after this call.
+  /// The same where a test may be held up for longer than a fast channel's ring lasts, and can ask for a later block:
+  /// empty when the server refuses it.
+  std::optional<std::vector<float>> TryReadAt(int channel, double time_s, int size, int decade = 0);
+  /// A block whose samples all come after this call. One that the ring has overwritten meanwhile gives way to the next.
   std::vector<float> ReadNext(int channel, int size, int decade = 0);
   /// Waits until the newest `size` samples all have this value; false when they never do. It bears with a publisher
   /// that starts again from an earlier time, or makes its channel anew.

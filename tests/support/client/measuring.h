@@ -15,9 +15,15 @@ namespace qelora::test {
 /// The scenarios' tone, slow enough for every family.
 inline constexpr double kToneHz = 50;
 
-/// Ten periods of the tone, all of them later than this call.
+/// Ten periods of the tone, all of them later than this call, from one run of the channel's module.
 inline std::vector<float> NextPeriods(Client& client, int channel) {
-  return client.ReadNext(channel, static_cast<int>(std::lround(10 * client.Frequency(channel) / kToneHz)));
+  std::vector<float> block;
+  EXPECT_TRUE(WaitFor([&] {
+    const double origin_s = client.OriginTime(channel);
+    block = client.ReadNext(channel, static_cast<int>(std::lround(10 * client.Frequency(channel) / kToneHz)));
+    return client.OriginTime(channel) == origin_s;
+  }));
+  return block;
 }
 
 /// The channel has the tone at this level; at a wrong rate it would not repeat after a period.
@@ -31,7 +37,9 @@ inline void ExpectTone(Client& client, int channel, double peak_v = 1) {
 }
 
 /// A loop from output 0 to channel 0 must agree with the echo sample for sample, which it does only if both rings start
-/// on one tick. `meanwhile` is called when the DAC runs, before the sine is queued. Needs `RUNS client_peer`.
+/// on one tick. `meanwhile` is called when the DAC runs, before the sine is queued. On a busy machine the server may be
+/// held up for longer than a module's ring lasts, and restart it: what that has cost is played again. Needs `RUNS
+/// client_peer`.
 inline void ExpectSineComesBack(
     Client& client, double dac_rate_hz, const std::function<void()>& meanwhile = [] {}) {
   constexpr double kSeconds = 0.4;
@@ -43,17 +51,20 @@ inline void ExpectSineComesBack(
   const int echo = client.WaitForChannel("Генератор 1");
   client.WaitSeconds(0, 0.1);
   meanwhile();
-  double start_s = 0;
-  ASSERT_TRUE(WaitFor([&] {
-    writer.WriteLine("queue 0 " + sine + " 0.4");
-    start_s = writer.ReadLine().toDouble();
-    return start_s > 0;
-  }));
   const int size = static_cast<int>(std::lround((kSeconds - 0.1) * client.Frequency(0)));
-  const std::vector<float> played = client.ReadAt(echo, start_s + kSeconds - 0.05, size);
-  const std::vector<float> heard = client.ReadAt(0, start_s + kSeconds - 0.05, size);
-  EXPECT_NEAR(Rms(heard), 707.1, 0.5);
-  EXPECT_THAT(heard, testing::Pointwise(testing::FloatNear(0.5), played));
+  std::optional<std::vector<float>> played;
+  std::optional<std::vector<float>> heard;
+  ASSERT_TRUE(WaitFor([&] {
+    const double origin_s = client.OriginTime(echo);
+    writer.WriteLine("queue 0 " + sine + " 0.4");
+    const double start_s = writer.ReadLine().toDouble();
+    if (!(start_s > 0)) return false;
+    played = client.TryReadAt(echo, start_s + kSeconds - 0.05, size);
+    heard = client.TryReadAt(0, start_s + kSeconds - 0.05, size);
+    return played && heard && client.OriginTime(echo) == origin_s;
+  }));
+  EXPECT_NEAR(Rms(*heard), 707.1, 0.5);
+  EXPECT_THAT(*heard, testing::Pointwise(testing::FloatNear(0.5), *played));
 }
 
 }  // namespace qelora::test
