@@ -9,7 +9,8 @@ AdcBuffer::AdcBuffer(std::size_t block_words, double words_per_s, std::uint64_t 
     : block_words_(block_words),
       first_number_(first_number),
       numbers_(static_cast<std::size_t>(std::ceil(kHoldS * words_per_s / static_cast<double>(block_words))) + 1),
-      words_(numbers_.size() * block_words) {}
+      // Most of it is never needed, and filling it would hold up the start of a fast module.
+      words_(std::make_unique_for_overwrite<std::int16_t[]>(numbers_.size() * block_words)) {}
 
 void AdcBuffer::Append(std::span<const std::int16_t> words, const WireFaults& faults) {
   while (!words.empty()) {
@@ -33,7 +34,7 @@ std::optional<std::uint64_t> AdcBuffer::Take(std::span<std::int16_t> words) {
 }
 
 std::span<std::int16_t> AdcBuffer::Slot(std::uint64_t count) {
-  return std::span(words_).subspan(count % numbers_.size() * block_words_, block_words_);
+  return {&words_[count % numbers_.size() * block_words_], block_words_};
 }
 
 void DacBuffer::Append(std::span<const std::int16_t> words) {

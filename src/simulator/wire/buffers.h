@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -30,7 +31,7 @@ class AdcBuffer {
   std::uint64_t first_number_;
   /// Rings with one slot more than may be full: that of the block being made.
   std::vector<std::uint64_t> numbers_;
-  std::vector<std::int16_t> words_;
+  std::unique_ptr<std::int16_t[]> words_;
   std::size_t filled_words_ = 0;
   std::uint64_t made_ = 0;
   std::uint64_t kept_ = 0;

@@ -24,7 +24,9 @@ void UsbDevice::SetSurroundings(const Surroundings& surroundings) {
 
 bool UsbDevice::Submit(Pipe pipe, usb::Transfer& transfer) {
   const std::scoped_lock lock(queue_mutex_);
-  EndpointOf(pipe).waiting.push_back(&transfer);
+  auto& waiting = EndpointOf(pipe).waiting;
+  waiting.push_back(&transfer);
+  if (waiting.size() > 1) return true;  // The first is still waiting for data or room.
   has_news_ = true;
   submitted_.notify_one();
   return true;
