@@ -1,5 +1,7 @@
 #include "recording/writer/order.h"
 
+#include "server/shared/ring_layout.h"
+
 namespace qelora::writer {
 
 std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
@@ -12,6 +14,13 @@ std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
                         .from_program = port.GroupName(index).contains("Программа")});
   }
   return channels;
+}
+
+void TouchRings(const dataport::CDataportCtrl& port, std::span<const Channel> channels) {
+  double samples_per_s = 0;
+  for (const Channel& channel : channels) samples_per_s += channel.rate_hz;
+  if (samples_per_s < server::kFastSamplesPerS) return;
+  for (const Channel& channel : channels) port.TouchRing(channel.index);
 }
 
 double RecordBytes(std::span<const Channel> channels, double duration_s) {

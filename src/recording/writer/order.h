@@ -19,6 +19,9 @@ struct Channel {
 
 std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port);
 
+/// Gets ready to read many fast channels, so that the first lap of their rings takes no longer than the later ones.
+void TouchRings(const dataport::CDataportCtrl& port, std::span<const Channel> channels);
+
 /// The size of the sample files.
 double RecordBytes(std::span<const Channel> channels, double duration_s);
 

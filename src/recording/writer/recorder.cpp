@@ -9,6 +9,7 @@
 
 #include "formats/folder_list.h"
 #include "platform/folders.h"
+#include "platform/thread_priority.h"
 #include "recording/writer/disk_space.h"
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
@@ -39,6 +40,7 @@ QString NextRecordFolder(const QDateTime& start) {
 Recorder::Recorder(dataport::CDataportCtrl& port)
     : port_(port), cleaner_([this](const QString& folder) { emit OldRecordDeleted(folder); }) {
   SetPollInterval(kTick);
+  Post(platform::RaiseThreadPriority);
 }
 
 Recorder::~Recorder() {
@@ -46,7 +48,10 @@ Recorder::~Recorder() {
 }
 
 void Recorder::SetOrder(const Order& order) {
-  Post([this, order] { order_ = order; });
+  Post([this, order] {
+    order_ = order;
+    if (records_.empty()) TouchRings(port_, order.channels);
+  });
 }
 
 void Recorder::StartRecordFiles(const QString& folder) {

@@ -23,9 +23,6 @@ constexpr auto kRestAfterClose = 300ms;
 /// An editor may still be writing devices.cfg when its change is seen.
 constexpr auto kSettingsWriteTime = 100ms;
 
-/// From here up, fetching each page of memory at its first use could make the modules' buffers overrun.
-constexpr double kFastSamplesPerS = 2'000'000;
-
 /// Above this rate of the first module the lower decades are left alone.
 constexpr double kHighestDecimatedRateHz = 2'000'001;
 

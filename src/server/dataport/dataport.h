@@ -101,6 +101,8 @@ class CDataportCtrl : public QObject {
   double OriginTime(int channel) const;
   /// GetData of the block that ends at sample boundary `end`, which counts decade-0 samples whatever the decade.
   int GetSamples(int channel, int decade, std::int64_t end, std::span<float> data);
+  /// Fetches the memory of a channel's decade 0, whose first use would hold up a reader.
+  void TouchRing(int channel) const;
   /// GetData at any rate: from the decade of that rate, else interpolated linearly from the next faster one.
   int GetDatawFreq(int channel, float rate_hz, double time_s, std::span<float> data);
   /// GetData of at most half a ring that reports neither NaN nor overwritten samples.

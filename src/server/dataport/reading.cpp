@@ -119,6 +119,18 @@ int CDataportCtrl::GetSamples(int channel, int decade, std::int64_t end, std::sp
       parts_->connection, channel, decade, [end](float) { return end; }, data, kCheckedRead);
 }
 
+void CDataportCtrl::TouchRing(int channel) const {
+  constexpr std::size_t kSamplesPerPage = 4096 / sizeof(float);
+  const Connection& connection = parts_->connection;
+  if (connection.CheckChannel(channel) != Code::kOk) return;
+  const RingAccess rings = connection.Rings();
+  if (!rings) return;
+  const std::span<const float> ring = rings.Ring(connection.info().PhysChan[channel], 0);
+  for (std::size_t n = 0; n < ring.size(); n += kSamplesPerPage) {
+    [[maybe_unused]] const volatile float sample = ring[n];
+  }
+}
+
 int CDataportCtrl::GetDataNet(int channel, int decade, double time_s, std::span<float> data) {
   return ReadBlock(parts_->connection, channel, decade, EndAtTime(time_s), data, kNetRead);
 }

@@ -21,6 +21,9 @@ inline constexpr std::int32_t kRingBlockSamples = 330'000;
 static_assert(kRingStartsInBlock.back() + kRingSizes.back() == kRingBlockSamples);
 static_assert(sizeof(float) * kRingBlockSamples * kMaxChannels <= kRingMappingBytes);
 
+/// From so many samples of all channels on, fetching each page of memory at its first use could make a ring overrun.
+inline constexpr double kFastSamplesPerS = 2'000'000;
+
 /// A checked read takes at most this share of a ring, which leaves the writer room meanwhile.
 inline constexpr double kReadableRingShare = 0.9;
 
