@@ -17,7 +17,7 @@ Module ReadModule(int type, int dsp) {
   qxadc::QxGetSerialNumberDSP(type, dsp, &serial);
   qxadc::QxGetEnableExtFreqADC(type, dsp, &external_clock);
   if (opened) qxadc::QxClose(type, dsp);
-  return {platform::ReadField(name) + " №" + QString::number(serial), external_clock != 0};
+  return {platform::ReadField(name) + " №" + QString::number(serial), serial, external_clock != 0};
 }
 
 /// Leaves the other lines as they are. Returns 0 or a negative code.
@@ -46,6 +46,13 @@ void DryContact::ReadModules() {
     if (port_.NumModule(channel) != std::ssize(modules_) || std::ssize(modules_) >= port_.QuanDSP()) continue;
     modules_.push_back(ReadModule(port_.TypeAdc(channel), port_.NumDSP(channel)));
   }
+  Drive(closed_);
+}
+
+std::optional<int> DryContact::IndexOf(int module_serial) const {
+  const auto module = std::ranges::find(modules_, module_serial, &Module::serial);
+  if (module == modules_.end()) return std::nullopt;
+  return static_cast<int>(module - modules_.begin());
 }
 
 bool DryContact::CanDrivePins() const {
@@ -71,10 +78,11 @@ void DryContact::Open() {
 }
 
 void DryContact::Drive(bool high) {
-  if (!pin_) return;
-  const auto module = std::ranges::find(modules_, pin_->module, &Module::name);
-  if (module == modules_.end()) return;
-  if (const int code = DriveLine(port_, module - modules_.begin(), pin_->bit, high); code < 0) report_failure_(code);
+  if (!pin_ || !CanDrivePins()) return;
+  const std::optional<int> module = IndexOf(pin_->module_serial);
+  if (!module && !high) return;
+  const int code = module ? DriveLine(port_, *module, pin_->bit, high) : int{dataport::Code::kIndexTooLarge};
+  if (code < 0) report_failure_(code);
 }
 
 }  // namespace qelora::vibgauge

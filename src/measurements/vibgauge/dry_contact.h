@@ -14,12 +14,13 @@ namespace qelora::vibgauge {
 
 struct Module {
   QString name;  ///< with its serial number
+  int serial = 0;
   bool has_external_clock = false;
 };
 
-/// A line of a module's digital port. The module is named, because its index may change while the line is set.
+/// A line of a module's digital port. The module's index may change while the line is set.
 struct Pin {
-  QString module;
+  int module_serial = 0;
   int bit = 0;
 
   bool operator==(const Pin&) const = default;
@@ -31,10 +32,11 @@ class DryContact {
   /// `report_failure` gets the code of a call that the module refused.
   DryContact(dataport::CDataportCtrl& port, std::function<void(int)> report_failure);
 
-  /// Asks the server for its modules again.
+  /// Asks the server for its modules again, and sets the pin anew in case its module has just come back.
   void ReadModules();
   /// In the server's order.
   const std::vector<Module>& modules() const { return modules_; }
+  std::optional<int> IndexOf(int module_serial) const;
   /// An external clock comes in through a digital port, so no line is driven while any module uses one.
   bool CanDrivePins() const;
 

@@ -36,10 +36,12 @@ void MainDialog::SetDefaults(Settings& settings) {
 
 void MainDialog::Validate(Settings& settings) const {
   settings.header.word = InstanceNumber();
+  std::vector<std::int32_t> modules;
+  for (const Module& module : contact_.modules()) modules.push_back(module.serial);
   vibgauge::Validate(settings, {.channels = channels(),
                                 .working = record().settings,
                                 .has_working_channel = CanMeasure(record().channel),
-                                .modules = static_cast<int>(contact_.modules().size()),
+                                .modules = std::move(modules),
                                 .hosted = IsHosted(),
                                 .multi_channel = IsMultiChannel()});
 }
@@ -127,8 +129,7 @@ void MainDialog::ClearReading() {
 void MainDialog::ConnectPin() {
   const Settings& wanted = settings();
   const bool drives = wanted.dry_contact && wanted.digital_output && contact_.CanDrivePins();
-  if (!drives || contact_.modules().empty()) return contact_.Connect({});
-  contact_.Connect(Pin{contact_.modules()[wanted.output_module].name, wanted.output_bit});
+  contact_.Connect(drives ? std::optional<Pin>({wanted.output_serial, wanted.output_bit}) : std::nullopt);
 }
 
 void MainDialog::ConnectOutputs() {

@@ -99,8 +99,8 @@ QGroupBox* ProtectionPanel::NewContactGroup() {
   hold_->setFixedWidth(kHoldWidth);
   contact_channel_ = NewSwitch(&Settings::contact_channel, "contact_channel", "Виртуальный канал");
   digital_output_ = NewSwitch(&Settings::digital_output, "digital_output", "Цифровой выход");
-  module_ = NewList(&Settings::output_module, "output_module");
-  bit_ = NewList(&Settings::output_bit, "output_bit");
+  module_ = NewList("output_module", &Settings::ChooseOutputModule);
+  bit_ = NewList("output_bit", [](Settings& s, int bit) { s.output_bit = bit; });
   for (int bit = 0; bit < kOutputBits; ++bit) bit_->addItem(QString::number(bit + 1));
 
   auto* first = new QHBoxLayout;
@@ -128,11 +128,11 @@ QCheckBox* ProtectionPanel::NewSwitch(std::int32_t Settings::*field, const QStri
                                  [this, field](bool on) { edit_([=](Settings& s) { s.*field = on; }); });
 }
 
-QComboBox* ProtectionPanel::NewList(std::int32_t Settings::*field, const QString& name) {
+QComboBox* ProtectionPanel::NewList(const QString& name, const std::function<void(Settings&, int)>& choose) {
   auto* list = new QComboBox;
   list->setObjectName(name);
   connect(list, &QComboBox::activated, this,
-          [this, field](int index) { edit_([=](Settings& s) { s.*field = index; }); });
+          [this, choose](int index) { edit_([=](Settings& s) { choose(s, index); }); });
   return list;
 }
 
@@ -143,7 +143,7 @@ void ProtectionPanel::ShowContact(const Settings& settings, const DryContact& co
   digital_output_->setChecked(settings.digital_output && contact.CanDrivePins());
   module_->clear();
   for (const Module& module : contact.modules()) module_->addItem(module.name);
-  module_->setCurrentIndex(settings.output_module);
+  module_->setCurrentIndex(contact.IndexOf(settings.output_serial).value_or(-1));
   bit_->setCurrentIndex(settings.output_bit);
 
   hold_->setEnabled(settings.dry_contact);

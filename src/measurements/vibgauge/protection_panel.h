@@ -43,7 +43,7 @@ class ProtectionPanel : public QWidget {
   QGroupBox* NewThresholdGroup();
   QGroupBox* NewContactGroup();
   QCheckBox* NewSwitch(std::int32_t Settings::*field, const QString& name, const QString& text);
-  QComboBox* NewList(std::int32_t Settings::*field, const QString& name);
+  QComboBox* NewList(const QString& name, const std::function<void(Settings&, int)>& choose);
   void ShowContact(const Settings& settings, const DryContact& contact);
 
   std::function<void(const Change&)> edit_;

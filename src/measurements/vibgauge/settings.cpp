@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
 
 #include "measurements/vibgauge/channels.h"
 
@@ -47,6 +48,18 @@ void ValidateThresholds(Settings& settings, const Surroundings& around) {
   for (int i = 0; i < kQuantities; ++i) frame::Limit(settings.thresholds[i], 0, limits[i]);
 }
 
+/// The module stays while it is gone: an alarm must not turn to another module's line by itself.
+void ValidateOutput(Settings& settings, std::span<const std::int32_t> modules) {
+  frame::Limit(settings.output_bit, 0, kOutputBits - 1);
+  frame::Limit(settings.output_module, 0, std::max<int>(std::ssize(modules) - 1, 0));
+  if (modules.empty() || modules[settings.output_module] == settings.output_serial) return;
+  if (settings.output_serial == 0) {
+    settings.output_serial = modules[settings.output_module];
+  } else if (const auto moved = std::ranges::find(modules, settings.output_serial); moved != modules.end()) {
+    settings.output_module = static_cast<int>(moved - modules.begin());
+  }
+}
+
 }  // namespace
 
 void Validate(Settings& settings, const Surroundings& around) {
@@ -61,8 +74,7 @@ void Validate(Settings& settings, const Surroundings& around) {
     if (settings.*field != 0 && settings.*field != 1) settings.*field = around.working.*field;
   }
   frame::Limit(settings.hold_seconds, 1, kLongestHoldSeconds);
-  frame::Limit(settings.output_module, 0, std::max(around.modules - 1, 0));
-  frame::Limit(settings.output_bit, 0, kOutputBits - 1);
+  ValidateOutput(settings, around.modules);
 }
 
 QStringList DescribeChanges(const Settings& before, const Settings& after) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <vector>
 
 #include "frame/channel_list.h"
 #include "frame/program_info.h"
@@ -26,7 +27,8 @@ inline constexpr int kOutputBits = 8;
 struct Settings {
   frame::Utf16Header header;
   std::int32_t channel = 0;
-  std::int32_t reserved = 0;
+  /// The serial number of `output_module`, or 0 while it is not known.
+  std::int32_t output_serial = 0;
   /// The channel's place among those that the user may choose.
   std::int32_t list_position = 0;
   std::int32_t band = 0;  ///< in `kBands`
@@ -40,8 +42,14 @@ struct Settings {
   std::int32_t contact_channel = 0;
   /// Whether it drives a digital output.
   std::int32_t digital_output = 0;
+  /// Its place in the server's list.
   std::int32_t output_module = 0;
   std::int32_t output_bit = 0;
+
+  void ChooseOutputModule(int index) {
+    output_module = index;
+    output_serial = 0;
+  }
 };
 static_assert(sizeof(Settings) == 668);
 static_assert(offsetof(Settings, band) == 616 && offsetof(Settings, thresholds) == 632 &&
@@ -61,7 +69,8 @@ struct Surroundings {
   Settings working = {};
   /// Whether their channel carries an acceleration, or did when it was last seen.
   bool has_working_channel = false;
-  int modules = 0;
+  /// The serial numbers of the modules, in the server's order.
+  std::vector<std::int32_t> modules = {};
   /// A host may name a channel that cannot be measured, and in the multi-channel mode one that does not exist.
   bool hosted = false;
   bool multi_channel = false;

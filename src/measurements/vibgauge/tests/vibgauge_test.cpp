@@ -128,6 +128,29 @@ TEST_F(Vibgauge, ABurstRaisesJustTheChosenPinForTheHoldTime) {
   EXPECT_EQ(client.GetDigInput(1), kForeignPin);
 }
 
+TEST(VibgaugeGuard, TheAlarmKeepsToItsModuleWhenOthersComeAndGo) {
+  const auto modules = [](std::initializer_list<int> serials) {
+    std::vector<RigModule> listed;
+    for (const int serial : serials) listed.push_back({.serial = serial, .inputs = {Sine(100, 1)}});
+    return listed;
+  };
+  const Rig rig(modules({3, 5, 7, 9}));
+  SaveSensors(1, "g", 1, 5);
+  RunningDialog<MainDialog> meter;
+  auto& list = Control<QComboBox>(meter, "output_module");
+  meter.Edit([](Settings& s) {
+    s.threshold_control = s.dry_contact = s.digital_output = 1;
+    s.ChooseOutputModule(2);
+  });
+  EXPECT_EQ(list.currentText(), "Simulated ADC №7");
+  rig.Rewrite(modules({5, 7, 9}));
+  EXPECT_TRUE(WaitFor([&] { return list.count() == 3 && list.currentText() == "Simulated ADC №7"; }));
+  rig.Rewrite(modules({5, 9}));
+  EXPECT_TRUE(WaitFor([&] { return list.count() == 2 && list.currentText().isEmpty(); }));
+  rig.Rewrite(modules({5, 7, 9}));
+  EXPECT_TRUE(WaitFor([&] { return list.count() == 3 && list.currentText() == "Simulated ADC №7"; }));
+}
+
 TEST(VibgaugeGuard, OtherProgramsRaiseNoAlarmAndOnlyABreakInTheSignalSuspendsIt) {
   // 0.0264 mm, on an offset that makes filters at rest overshoot far beyond the threshold. A tenth of a second is no
   // whole number of its periods.

@@ -132,7 +132,7 @@ TEST(VibSettings, NameOnlyAccelerationsUnlessAHostInsists) {
   };
   for (const auto& [wanted, has_working, hosted, multi, channel] : cases) {
     Settings settings{.header = {}, .channel = wanted};
-    Validate(settings, {kChannels, {.header = {}, .channel = 2}, has_working, 1, hosted, multi});
+    Validate(settings, {kChannels, {.header = {}, .channel = 2}, has_working, {4242}, hosted, multi});
     EXPECT_EQ(settings.channel, channel) << wanted;
   }
 }
