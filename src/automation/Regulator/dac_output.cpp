@@ -24,12 +24,14 @@ class DacOutput final : public Output {
   }
 
   void Write(const Drive& drive, double time_s) override {
-    Put(time_s, [&](float rate_hz) { waveform_.Render(settings_, drive, rate_hz, block_); });
+    const double end_s = Put(time_s, [&](float rate_hz) { waveform_.Render(settings_, drive, rate_hz, block_); });
+    drive_end_s_ = std::max(drive_end_s_, end_s);
   }
 
   void Rest(std::optional<double> time_s) override {
     waveform_.Restart();
-    // An output that is not written to falls silent.
+    TakeDriveBack();
+    // An output that is not written to falls silent. These steps only keep the lead right.
     if (time_s) Put(*time_s, [this](float) { std::ranges::fill(block_, 0); });
   }
 
@@ -38,16 +40,34 @@ class DacOutput final : public Output {
   static constexpr double kLeadStepS = 0.1;
   /// Before this time of the server a late block means only that the module is still starting.
   static constexpr double kSettledS = 3;
+  /// A block that starts so far ahead is in time for every module.
+  static constexpr double kLeastLeadS = 0.25;
 
-  void Put(double time_s, auto render) {
+  /// Returns the time at which the block ends; 0 when it was refused.
+  double Put(double time_s, auto render) {
     const float rate_hz = port_.FrequencyDac(channel_);
-    if (!(rate_hz > 0)) return;
+    if (!(rate_hz > 0)) return 0;
     lead_s_ = std::min(lead_s_, std::max(kFirstLeadS, 0.5 * port_.BufferSize() / rate_hz) + behind_s_);
     const std::int64_t end = dataport::SampleAtTime(time_s + lead_s_, rate_hz);
     block_.resize(end - dataport::SampleAtTime(time_s + lead_s_ - kStepS, rate_hz));
     render(rate_hz);
-    const int result = port_.PutData(channel_, dataport::TimeOfSample(end, rate_hz), block_);
+    const double end_s = dataport::TimeOfSample(end, rate_hz);
+    const int result = port_.PutData(channel_, end_s, block_);
     if (result == dataport::WriteCode::kOutOfTime && time_s + kStepS > kSettledS) LengthenLead(time_s + kStepS);
+    return result == dataport::Code::kOk ? end_s : 0;
+  }
+
+  /// Writes silence over what has yet to be played.
+  void TakeDriveBack() {
+    // No output queues more. Its clock has been set back then, and the queue is gone.
+    constexpr double kLongestQueueS = 60;
+    const int echo = port_.IdChanDac(channel_);
+    const double length_s = echo >= 0 ? drive_end_s_ - port_.CurrentTime(echo) - kLeastLeadS : 0;
+    if (length_s > 0 && length_s < kLongestQueueS) {
+      block_.assign(static_cast<std::size_t>(length_s * std::max(port_.FrequencyDac(channel_), 0.0f)), 0);
+      if (port_.PutData(channel_, drive_end_s_, block_) != dataport::Code::kOk) return;  // The next step tries again.
+    }
+    drive_end_s_ = 0;
   }
 
   /// By a quarter of what the next step is behind the output, in whole steps of the lead.
@@ -64,6 +84,7 @@ class DacOutput final : public Output {
   double lead_s_ = kFirstLeadS;
   /// By how much the input was behind the output when a block last came too late.
   double behind_s_ = 0;
+  double drive_end_s_ = 0;
   std::vector<float> block_;
 };
 

@@ -94,7 +94,7 @@ struct Bench {
 
 /// A published channel "Sensor" that stays so far behind the first input, and up to a sample more.
 struct Sensor {
-  Sensor(Client& client, float rate_hz, double late_s) : channel("Sensor", rate_hz) {
+  Sensor(Client& client, float rate_hz, double first_late_s) : channel("Sensor", rate_hz), late_s(first_late_s) {
     feed.callOnTimeout([=, this, &client] {
       const auto count = static_cast<int>((client.CurrentTime(0) - late_s - written_s) * rate_hz);
       if (count > 0) written_s = channel.Append(std::vector<float>(count, reading));
@@ -103,6 +103,7 @@ struct Sensor {
   }
 
   Publisher channel;
+  double late_s;
   float reading = 0;
   double written_s = 0;
   QTimer feed;
@@ -269,16 +270,23 @@ TEST(Regulator, WritesFurtherAheadAfterItWasHeldUp) {
   EXPECT_GT(longest_s, 0.55);
 }
 
-TEST(Regulator, DrivesADacOutputWithoutGapsByASlowSensorThatIsSecondsLate) {
+TEST(Regulator, DrivesADacOutputByASlowSensorThatIsSecondsLateAndIsOffAtOnce) {
   Bench bench;
   Client client;
-  const Sensor sensor(client, 1, 2);
+  Sensor sensor(client, 1, 2);
   bench.SetInput(client.ChannelId(client.WaitForChannel("Sensor")).value());
   bench.Send({{kSetValue, 1000}, {kOn, 0}});
   EXPECT_TRUE(WaitFor([&] {
     const double now_s = TraceClock();
     return dsp::MinMax(bench.trace.OutputBetween(0, now_s - 3, now_s).volts).min > 3.29;
   }));
+
+  // Once the sensor has caught up, seconds of the drive are queued.
+  sensor.late_s = 0;
+  client.WaitSeconds(0, 2);
+  bench.Send({{kOff, 0}});
+  const double off_s = TraceClock();
+  EXPECT_EQ(bench.trace.OutputBetween(0, off_s + 1, off_s + 2).Peak(), 0);
 }
 
 TEST(Regulator, TakesAnotherDacOutputWhenItsOwnIsBusyAndDrivesNothingWhenAllAre) {
