@@ -5,6 +5,8 @@
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QMessageBox>
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace qelora::writer {
@@ -87,16 +89,20 @@ void CWriterDlg::WatchServer() {
   if (port().NumFileUsed(0) == dataport::UseCode::kServerLost && !IsClosing()) OnServerLost();
 }
 
+std::vector<Channel> CWriterDlg::ChosenChannels() const {
+  std::vector<Channel> chosen;
+  if (IsListBeingRebuilt()) return chosen;
+  std::ranges::copy_if(listed_, std::back_inserter(chosen),
+                       [this](const Channel& channel) { return list_->IsTicked(channel.index); });
+  return chosen;
+}
+
 void CWriterDlg::SendOrder() {
-  if (list_->rowCount() != std::ssize(listed_)) return;  // The list is being rebuilt.
-  Order order{.channels = {},
-              .duration_s = duration_->Seconds(),
-              .preamble_s = preamble_->Seconds(),
-              .continuous = continuous_->isChecked()};
-  for (const Channel& channel : listed_) {
-    if (list_->IsTicked(channel.index)) order.channels.push_back(channel);
-  }
-  recorder_.SetOrder(order);
+  if (IsListBeingRebuilt()) return;
+  recorder_.SetOrder({.channels = ChosenChannels(),
+                      .duration_s = duration_->Seconds(),
+                      .preamble_s = preamble_->Seconds(),
+                      .continuous = continuous_->isChecked()});
 }
 
 void CWriterDlg::NextFolder() {

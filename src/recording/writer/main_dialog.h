@@ -81,6 +81,8 @@ class CWriterDlg : public frame::CDialog_QEL {
   void RebuildChannelList();
   void OnChannelsSettled();
   void WatchServer();
+  bool IsListBeingRebuilt() const { return list_->rowCount() != std::ssize(listed_); }
+  std::vector<Channel> ChosenChannels() const;
   void SendOrder();
   void NextFolder();
   void StartRecordFiles();

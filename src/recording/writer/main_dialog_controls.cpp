@@ -101,7 +101,10 @@ void CWriterDlg::ConnectControls() {
   connect(&tray_stop_, &QAction::triggered, this, &CWriterDlg::StopRecordFiles);
   connect(notes_, &NotesBox::Failed, this, &CWriterDlg::ShowFailure);
 
-  connect(list_, &activex::CListCtrlEx::TicksChanged, this, &CWriterDlg::SendOrder);
+  connect(list_, &activex::CListCtrlEx::TicksChanged, this, [this] {
+    LimitPreamble();
+    SendOrder();
+  });
   connect(continuous_, &QCheckBox::toggled, this, &CWriterDlg::SendOrder);
   connect(duration_, &SecondsEdit::Changed, this, &CWriterDlg::OnDurationChanged);
   connect(duration_, &SecondsEdit::FocusLost, this, [this] {
@@ -187,7 +190,10 @@ void CWriterDlg::OnDurationChanged() {
 }
 
 void CWriterDlg::LimitPreamble() {
-  const double rate_hz = listed_.front().rate_hz;
+  // All rings have one length, so that of the fastest channel reaches back the least.
+  const std::vector<Channel> chosen = ChosenChannels();
+  if (chosen.empty()) return;
+  const double rate_hz = std::ranges::max(chosen, {}, &Channel::rate_hz).rate_hz;
   const double half_ring_s = rate_hz > 0 ? 0.5 * port().BufferSize() / rate_hz : 0;
   const int limit_s = static_cast<int>(std::clamp<double>(half_ring_s, 0, kMostSpinSeconds));
   preamble_->SetSpinRange(0, limit_s);

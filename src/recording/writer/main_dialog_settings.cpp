@@ -56,10 +56,10 @@ bool CWriterDlg::SaveParameters() {
 
 void CWriterDlg::LoadSettingsFile() {
   if (start_mode() != frame::StartMode::kPanel) loaded_ = LoadSettings(SettingsPath());
-  ShowTimes(loaded_);
   for (int row = 0; row < list_->rowCount(); ++row) {
     if (loaded_.ignored_channels.contains(list_->Name(row))) list_->SetTicked(row, false);
   }
+  ShowTimes(loaded_);
 }
 
 Settings CWriterDlg::CollectSettings() const {
@@ -84,12 +84,13 @@ void CWriterDlg::ShowTimes(const Settings& settings) {
 void CWriterDlg::ApplyPanelBlock(const QByteArray& block) {
   const std::optional<Settings> settings = FromPanelBlock(block, CollectSettings());
   if (!settings) return;
-  ShowTimes(*settings);
   // Rows that share a name may differ, and stay so unless the names have changed.
-  if (settings->ignored_channels == list_->ClearedNames()) return;
-  for (int row = 0; row < list_->rowCount(); ++row) {
-    list_->SetTicked(row, !settings->ignored_channels.contains(list_->Name(row)));
+  if (settings->ignored_channels != list_->ClearedNames()) {
+    for (int row = 0; row < list_->rowCount(); ++row) {
+      list_->SetTicked(row, !settings->ignored_channels.contains(list_->Name(row)));
+    }
   }
+  ShowTimes(*settings);  // The channels limit the preamble.
 }
 
 }  // namespace qelora::writer

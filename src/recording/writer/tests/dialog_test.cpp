@@ -76,6 +76,16 @@ TEST_F(Window, InputIsKeptWithinItsLimits) {
   EXPECT_EQ(box->text(), "Время записи равно 0");
 }
 
+TEST_F(Window, TheFastestChosenChannelLimitsThePreamble) {
+  const test::Publisher fast("fast", 25'000);
+  const int row = client_.WaitForChannel("fast");
+  Open("<Duration>100</Duration><Preamble>50</Preamble>");
+  const auto& preamble = Control<SecondsEdit>("preamble");
+  EXPECT_EQ(preamble.text(), "50");
+  Control<activex::CListCtrlEx>("channels").SetTicked(row, true);
+  EXPECT_EQ(preamble.text(), "5");
+}
+
 TEST_F(Window, NotesAndTheGpsLogGoIntoTheRecord) {
   const test::FileSound sound;
   client_.PutDataGPS("$BEFORE\r\n");
