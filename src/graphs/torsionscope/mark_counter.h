@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <deque>
 #include <optional>
@@ -69,7 +68,7 @@ class MarkCounter {
   Sample settled_ = 0;
 
   /// The extremes of phase A in the last second, the oldest first.
-  std::array<dsp::Extremes<float>, 10> history_{};
+  std::deque<dsp::Extremes<float>> history_;
   bool a_is_high_ = false;
   bool mark_is_high_ = false;
   /// Rising edges of phase A; the first begins the oldest interval that has not been counted.

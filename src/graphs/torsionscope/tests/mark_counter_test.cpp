@@ -74,6 +74,13 @@ TEST(MarkCounter, LosesNoMarksOfASlowShaft) {
   }
 }
 
+TEST(MarkCounter, FindsTheLevelsOfASensorWithAnOffsetAtOnce) {
+  Parameters parameters = kTwoPhases;
+  parameters.auto_threshold = 1;
+  const std::vector<float> a = SineBlock(kRate, 100.0 / kRate, 1, 0, 5);
+  EXPECT_NEAR(Follow(parameters, a, SineBlock(kRate, 100.0 / kRate, 1, -90, 5)).last.position, 98, 1);
+}
+
 TEST(MarkCounter, GoesOnAtOnceAfterAStandstill) {
   for (const int pause_s : {2, 11}) {
     const auto with_pause = [&](std::vector<float> tone) {
