@@ -36,6 +36,10 @@ void AnalyserChart::SetSpectrumAxis(int points, const SpectrumAxis& axis) {
   ViewFrequencies();
 }
 
+bool AnalyserChart::ShowsUsualLevels() const {
+  return Mathly() == levels_.bottom && Mathdy() == levels_.top_in_view - levels_.bottom;
+}
+
 void AnalyserChart::SetExtraCurves(std::vector<ExtraCurve> curves) {
   extra_curves_ = std::move(curves);
   SetNumber(1 + static_cast<int>(extra_curves_.size()));

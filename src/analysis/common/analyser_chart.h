@@ -38,6 +38,8 @@ class AnalyserChart : public glchart::CGlchartCtrl {
   AnalyserChart();
 
   void SetSpectrumAxis(int points, const SpectrumAxis& axis);
+  /// Whether the levels in view are still those that the axis begins with.
+  bool ShowsUsualLevels() const;
   /// Makes these the curves from 1 on.
   void SetExtraCurves(std::vector<ExtraCurve> curves);
   /// The read-out of each is its name and this format.

@@ -1,5 +1,7 @@
 #include "analysis/crossspec/main_dialog.h"
 
+#include <utility>
+
 #include "analysis/common/cross_table.h"
 #include "analysis/crossspec/parameters_dialog.h"
 #include "frame/about_box.h"
@@ -94,6 +96,7 @@ void MainDialog::OnServerSetTime(float time_s) {
 }
 
 void MainDialog::ForgetSpectrum() {
+  is_unscaled_ = true;
   spectrum_ = analysis::CrossSpectrum(settings().block_length / 2);
   frequencies_hz_ = analysis::LineFrequencies(settings().block_length, RateHz());
   ShowSpectrum(spectrum_.Curve(&CrossPoint::Modulus));
@@ -101,7 +104,9 @@ void MainDialog::ForgetSpectrum() {
 
 void MainDialog::OnSpectrum(const analysis::CrossSpectrum& spectrum) {
   spectrum_ = spectrum;
-  ShowSpectrum(spectrum_.Curve(&CrossPoint::Modulus));
+  const std::vector<float> modulus = spectrum_.Curve(&CrossPoint::Modulus);
+  if (std::exchange(is_unscaled_, false)) chart_->FitFirst(modulus);
+  ShowSpectrum(modulus);
   windows_.Feed(spectrum_);
   for (const auto& [kind, values] : Answer(host_request_, spectrum_, frequencies_hz_, windows_)) {
     unit().SendResults(values, kind);

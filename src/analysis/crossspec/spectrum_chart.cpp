@@ -1,5 +1,7 @@
 #include "analysis/crossspec/spectrum_chart.h"
 
+#include <algorithm>
+
 namespace qelora::crossspec {
 namespace {
 
@@ -21,6 +23,12 @@ void SpectrumChart::SetFrequencyAxis(int lines, double half_rate_hz, double show
 
 void SpectrumChart::SetUnit(const QString& unit) {
   FormatY("Уровень(СКЗ) %.4g " + unit);
+}
+
+void SpectrumChart::FitFirst(std::span<const float> levels) {
+  constexpr double kHeadroom = 1.1;
+  const float highest = std::ranges::max(levels);
+  if (highest > 0 && ShowsUsualLevels()) SetMathdy(kHeadroom * highest);
 }
 
 }  // namespace qelora::crossspec

@@ -12,6 +12,9 @@ class SpectrumChart : public analysis::AnalyserChart {
   /// `shown_share` is how much of a new axis is in view.
   void SetFrequencyAxis(int lines, double half_rate_hz, double shown_share);
   void SetUnit(const QString& unit);
+  /// For the first spectrum of a measurement. A channel's range says little of the powers, so unless the user has
+  /// chosen another one, the scale is fitted to them.
+  void FitFirst(std::span<const float> levels);
 };
 
 }  // namespace qelora::crossspec

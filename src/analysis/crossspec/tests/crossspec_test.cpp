@@ -94,6 +94,7 @@ TEST_F(Crossspec, ReadsATonePairAtTheCursorAndSavesIt) {
                              "Hm=0.5", "Km=0.125"}) {
     ASSERT_TRUE(WaitForText(Control(analyser, text.section('=', 0, 0)), text));
   }
+  EXPECT_LT(analyser.Chart().Mathdy(), 1) << "the levels fit the spectrum and not the channel's 100 mV";
 
   analyser.ChangeParameters([](QWidget& dialog) { Control<QLineEdit>(dialog, "comment").setText("100%d"); });
   const QString path = ChooseFile([&] { Click(Control(analyser, "record")); });
