@@ -38,9 +38,9 @@ formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const C
 
 }  // namespace
 
-Record::Record(dataport::CDataportCtrl& port, const QString& folder, const std::vector<Channel>& channels,
-               TimeSpan span, Warn warn)
-    : port_(port), folder_(folder), span_(span), warn_(std::move(warn)), buffer_(kLongestPiece) {
+Record::Record(dataport::CDataportCtrl& port, SampleWriter& disk, const QString& folder,
+               const std::vector<Channel>& channels, TimeSpan span, Warn warn)
+    : port_(port), disk_(disk), folder_(folder), span_(span), warn_(std::move(warn)), buffer_(kLongestPiece) {
   const std::vector<Channel> present = FindAgain(channels);
   if (present.empty()) return;
   const double first_block_end_s = span.begin_s + BlockSeconds(present.front().rate_hz);
@@ -59,7 +59,7 @@ Record::Record(dataport::CDataportCtrl& port, const QString& folder, const std::
 void Record::Tick(int most_lag_ticks) {
   CopyRounds(kRoundsPerTick, false);
   for (Track& track : tracks_) {
-    if (!track.IsOpen() || track.CountLag() <= most_lag_ticks) continue;
+    if (!track.IsCopying() || track.CountLag() <= most_lag_ticks) continue;
     while (CopyBlock(track, true)) continue;
     track.Close();
     warn_(QString("Данные канала «%1» не поступают, его запись в %2 прекращена.").arg(track.Name(), folder_));
@@ -82,6 +82,8 @@ void Record::LogGps(const QString& text) {
 
 void Record::Close() {
   for (Track& track : tracks_) track.Close();
+  if (IsOpen()) disk_.Finish();
+  disk_.Check();
   SumUp("Отсчетов заменено нулями", &Track::LostSamples);
   SumUp("Отсчетов пропущено или повторено при коррекции времени", &Track::SlippedSamples);
   if (std::ranges::any_of(tracks_, &Track::TimeHasLeapt)) {
@@ -134,6 +136,7 @@ void Record::SumUp(const QString& what, std::int64_t (Track::*count)() const) co
 }
 
 void Record::CopyRounds(int most_rounds, bool take_parts) {
+  disk_.Check();
   for (bool copied = true; copied && most_rounds-- > 0;) {
     copied = false;
     for (Track& track : tracks_) copied |= CopyBlock(track, take_parts);
@@ -142,7 +145,7 @@ void Record::CopyRounds(int most_rounds, bool take_parts) {
 
 bool Record::CopyBlock(Track& track, bool take_part) {
   // Told beforehand, since the program may be killed at any moment.
-  return track.CopyBlock(port_, buffer_, take_part, [this] {
+  return track.CopyBlock(port_, disk_, buffer_, take_part, [this] {
     if (std::exchange(warned_of_zeros_, true)) return;
     warn_(QString("Часть данных уже стерта в буфере сервера: в %1 вместо них записаны нули.").arg(folder_));
   });

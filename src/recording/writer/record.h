@@ -8,15 +8,15 @@
 
 namespace qelora::writer {
 
-/// One folder being recorded. Whatever writes throws `FileError`, and leaves what it has written.
+/// One folder being recorded. Whatever copies or closes throws `FileError`, and leaves what is written.
 class Record {
  public:
   /// Is told, in words for the user, of whatever the record will lack.
   using Warn = std::function<void(const QString&)>;
 
   /// Creates the files of those channels that the server still has.
-  Record(dataport::CDataportCtrl& port, const QString& folder, const std::vector<Channel>& channels, TimeSpan span,
-         Warn warn);
+  Record(dataport::CDataportCtrl& port, SampleWriter& disk, const QString& folder, const std::vector<Channel>& channels,
+         TimeSpan span, Warn warn);
 
   /// Copies the blocks that are due, but no more than a few of each channel. Gives up a channel of which nothing has
   /// come for more than `most_lag_ticks` calls.
@@ -28,7 +28,7 @@ class Record {
   /// Appends NMEA text. A failure is only a warning: the samples matter more.
   void LogGps(const QString& text);
 
-  /// Closes the files and sums up the losses.
+  /// Closes the files, when all is written, and sums up the losses.
   void Close();
 
   /// Before another record takes over with these channels.
@@ -51,6 +51,7 @@ class Record {
   bool CopyBlock(Track& track, bool take_part);
 
   dataport::CDataportCtrl& port_;
+  SampleWriter& disk_;
   QString folder_;
   TimeSpan span_;
   Warn warn_;

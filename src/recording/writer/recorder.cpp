@@ -137,6 +137,8 @@ void Recorder::Fail(const QString& text) {
   } catch (const FileError&) {
     // The first failure is the one to tell.
   }
+  disk_.Finish();
+  disk_.ForgetFailure();
   CloseAll();
   emit Failed(text);
   emit Stopped();
@@ -185,7 +187,8 @@ void Recorder::Begin(const QString& folder, double begin_s) {
   if (order_.channels.empty()) return Fail("Не выбран ни один канал для записи");
   cleaner_.NoteRecord(folder);
   if (order_.continuous) MakeRoom(folder);
-  records_.emplace_back(port_, folder, order_.channels, TimeSpan{begin_s, begin_s + order_.duration_s},
+  if (records_.empty()) disk_.ForgetFailure();
+  records_.emplace_back(port_, disk_, folder, order_.channels, TimeSpan{begin_s, begin_s + order_.duration_s},
                         [this](const QString& text) { emit Warning(text); });
   if (records_.back().Files().isEmpty()) {
     records_.pop_back();

@@ -95,6 +95,7 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   std::mutex commands_mutex_;
   std::vector<std::function<void()>> commands_;
 
+  SampleWriter disk_;
   Order order_;
   /// The last is the running one. Those before it only wait for a channel that is late.
   std::list<Record> records_;

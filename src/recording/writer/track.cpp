@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <utility>
 
-#include "platform/bytes.h"
 #include "server/shared/server_info.h"
 
 namespace qelora::writer {
@@ -31,11 +30,12 @@ Track::Track(const dataport::CDataportCtrl& port, const Channel& channel, TimeSp
       next_(first_),
       end_(SampleAtTime(span.end_s, channel.rate_hz)),
       block_samples_(std::max<std::int64_t>(1, SampleAtTime(BlockSeconds(channel.rate_hz), channel.rate_hz))),
-      file_(std::in_place, files.samples_path, OutputFile::Mode::kNew) {
+      file_(std::make_shared<OutputFile>(files.samples_path, OutputFile::Mode::kNew)),
+      open_file_(file_) {
   if (IsComplete()) Close();
 }
 
-bool Track::CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bool take_part,
+bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
                       const std::function<void()>& before_zeros) {
   if (!file_) return false;
   if (const std::int64_t origin = RingOrigin(port, channel_); origin != ring_origin_ && IsStillListed(port)) {
@@ -54,7 +54,7 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bo
   const std::int64_t zeros = code < 0 ? count : std::clamp<std::int64_t>(ring_origin_ - next_, 0, count);
   if (zeros > 0) before_zeros();
   lost_samples_ += zeros;
-  file_->Write(platform::BytesOf(block));
+  disk.Write(file_, block);
   next_ += count;
   lag_ticks_ = 0;
   if (IsComplete()) Close();

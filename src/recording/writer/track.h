@@ -2,12 +2,12 @@
 
 #include <cstdint>
 #include <functional>
-#include <optional>
+#include <memory>
 #include <span>
 
 #include "formats/signal_folder.h"
 #include "recording/writer/order.h"
-#include "recording/writer/output_file.h"
+#include "recording/writer/sample_writer.h"
 
 namespace qelora::writer {
 
@@ -29,9 +29,9 @@ class Track {
   /// Creates the sample file.
   Track(const dataport::CDataportCtrl& port, const Channel& channel, TimeSpan span, const formats::SignalPair& files);
 
-  /// Copies the next block if the server has it, or with `take_part` as much of it as is there. A block that the server
-  /// refuses becomes zeros; `before_zeros` is called before any are written. False when nothing was copied.
-  bool CopyBlock(dataport::CDataportCtrl& port, std::span<float> buffer, bool take_part,
+  /// Hands `disk` the next block if the server has it, or with `take_part` as much of it as is there. A block that the
+  /// server refuses becomes zeros; `before_zeros` is called before any are written. False when nothing was copied.
+  bool CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
                  const std::function<void()>& before_zeros);
 
   /// Ends a tick, and returns for how many in a row nothing has been copied.
@@ -40,7 +40,9 @@ class Track {
   /// Leaves the file as far as it has got.
   void Close() { file_.reset(); }
 
-  bool IsOpen() const { return file_.has_value(); }
+  bool IsCopying() const { return file_ != nullptr; }
+  /// Also after the last block, until that is written.
+  bool IsOpen() const { return !open_file_.expired(); }
   bool IsComplete() const { return next_ == end_; }
   double RecordedSeconds() const { return dataport::TimeOfSample(next_ - first_, channel_.rate_hz); }
   /// How many samples are zeros in place of data.
@@ -68,7 +70,8 @@ class Track {
   std::int64_t slipped_samples_ = 0;
   bool time_has_leapt_ = false;
   int lag_ticks_ = 0;
-  std::optional<OutputFile> file_;
+  std::shared_ptr<OutputFile> file_;
+  std::weak_ptr<OutputFile> open_file_;
 };
 
 }  // namespace qelora::writer

@@ -1,11 +1,15 @@
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <utime.h>
 
 #include <QScopeGuard>
 #include <QTest>
+#include <numeric>
 
 #include "activex/common/list_ctrl_ex.h"
 #include "recording/writer/disk_cleaner.h"
 #include "recording/writer/disk_space.h"
+#include "recording/writer/sample_writer.h"
 #include "recording/writer/settings.h"
 #include "records.h"
 #include "support/instrument/running_dialog.h"
@@ -74,6 +78,28 @@ TEST(DiskCleaner, ASeriesKeepsItsOrderWhenTheClockIsSetBack) {
   }
   cleaner.FreeUp(test::ScratchPath("signals/s250101_110020/"), 1e30);
   EXPECT_EQ(deleted, (QStringList{"s250101_120000", "s250101_110010"}));
+}
+
+TEST(SampleWriter, ADiskThatPausesHoldsNobodyUpAndGetsEverySample) {
+  const QString path = test::ScratchPath("pipe");
+  ASSERT_EQ(::mkfifo(QFile::encodeName(path), 0600), 0);
+  const platform::FileDescriptor disk(::open(QFile::encodeName(path), O_RDWR | O_CLOEXEC));
+  const auto file = std::make_shared<OutputFile>(path, OutputFile::Mode::kAppend);
+  std::vector<float> samples(1'000'000);  // Far more than the pipe holds.
+  std::iota(samples.begin(), samples.end(), 0.0f);
+  SampleWriter writer;
+  constexpr std::size_t kBlock = 250'000;
+  for (std::size_t at = 0; at < samples.size(); at += kBlock)
+    writer.Write(file, std::span(samples).subspan(at, kBlock));
+
+  std::vector<float> written(samples.size());
+  const std::span bytes(reinterpret_cast<char*>(written.data()), written.size() * sizeof(float));
+  for (std::size_t done = 0; done < bytes.size();) {
+    const ssize_t count = ::read(disk.Get(), &bytes[done], bytes.size() - done);
+    ASSERT_GT(count, 0);
+    done += count;
+  }
+  EXPECT_TRUE(written == samples);
 }
 
 TEST(SettingsFile, IsPlainXmlAndFlagsCountOnlyAsOne) {

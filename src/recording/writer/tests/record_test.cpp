@@ -22,7 +22,7 @@ class Records : public testing::Test {
       const int index = client_.WaitForChannel(name);
       channels.push_back(ReadChannels(client_).at(index));
     }
-    return {client_, folder_, channels, span, [this](const QString& text) {
+    return {client_, disk_, folder_, channels, span, [this](const QString& text) {
               if (warnings_.empty()) bytes_at_first_warning_ = test::ReadFile(folder_ + "sig0001.ana").size();
               warnings_.push_back(text.toStdString());
             }};
@@ -38,6 +38,7 @@ class Records : public testing::Test {
 
   const test::Rig rig_{{.inputs = {test::Dc(1)}}};
   test::Client client_;
+  SampleWriter disk_;
   const QString folder_ = test::ScratchPath("record/");
   std::vector<std::string> warnings_;
   qsizetype bytes_at_first_warning_ = -1;
@@ -52,6 +53,7 @@ TEST_F(Records, EveryRateGetsItsExactSamplesBesideExistingPairs) {
 
   Record record = Make({"slow", "odd", "fast"}, {1, 11});
   for (int tick = 0; tick < 20; ++tick) record.Tick(100);
+  disk_.Finish();
   EXPECT_FALSE(record.IsOpen());
   for (const auto& [file, rate] : {std::pair{"sig0001.ana", 5}, {"sig0003.ana", 25}, {"sig0004.ana", 4'005}}) {
     std::vector<float> expected(10 * rate);
@@ -115,6 +117,7 @@ TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
     Publish(living, "living", 10 * tick, 10);
     record.Tick(3);
   }
+  disk_.Finish();
   EXPECT_FALSE(record.IsOpen());
   EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 100);
   EXPECT_EQ(SampleCount(folder_ + "sig0002.ana"), 13);
@@ -129,6 +132,7 @@ TEST_F(Records, AChannelThatTakesAnothersPlaceIsNotRecordedForIt) {
   leaving.reset();
   client_.WaitForNoChannel("leaving");
   record.CatchUp();
+  disk_.Finish();
   EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 0);
 }
 

@@ -1,0 +1,70 @@
+#include "recording/writer/sample_writer.h"
+
+#include <utility>
+
+#include "platform/bytes.h"
+#include "platform/thread_priority.h"
+
+namespace qelora::writer {
+namespace {
+
+/// Half a gigabyte: two seconds of the fastest modules that the server can hold.
+constexpr std::size_t kMostWaitingSamples = std::size_t{128} << 20;
+
+}  // namespace
+
+void SampleWriter::Write(std::shared_ptr<OutputFile> file, std::span<const float> samples) {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return waiting_samples_ < kMostWaitingSamples; });
+  std::vector<float> copy;
+  if (!spare_.empty()) {
+    copy = std::move(spare_.back());
+    spare_.pop_back();
+  }
+  lock.unlock();
+  copy.assign(samples.begin(), samples.end());
+  lock.lock();
+  waiting_samples_ += samples.size();
+  waiting_.push_back({std::move(file), std::move(copy)});
+  changed_.notify_all();
+}
+
+void SampleWriter::Finish() {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return waiting_.empty(); });
+  spare_.clear();
+}
+
+void SampleWriter::Check() {
+  const std::scoped_lock lock(mutex_);
+  if (const std::optional<FileError> failure = std::exchange(failure_, std::nullopt)) throw FileError(*failure);
+}
+
+void SampleWriter::ForgetFailure() {
+  const std::scoped_lock lock(mutex_);
+  failure_.reset();
+  has_failed_ = false;
+}
+
+void SampleWriter::Work(const std::stop_token& stop) {
+  platform::RaiseThreadPriority();
+  std::unique_lock lock(mutex_);
+  while (changed_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
+    Block& block = waiting_.front();
+    lock.unlock();
+    std::optional<FileError> failure;
+    try {
+      block.file->Write(platform::BytesOf(block.samples));
+    } catch (const FileError& error) {
+      failure = error;
+    }
+    lock.lock();
+    if (failure && !std::exchange(has_failed_, true)) failure_ = failure;
+    waiting_samples_ -= block.samples.size();
+    spare_.push_back(std::move(block.samples));
+    waiting_.pop_front();  // Closes a file that is complete; its failure is known by then.
+    changed_.notify_all();
+  }
+}
+
+}  // namespace qelora::writer
