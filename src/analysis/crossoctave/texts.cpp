@@ -1,7 +1,5 @@
 #include "analysis/crossoctave/texts.h"
 
-#include <algorithm>
-
 #include "analysis/common/units.h"
 #include "platform/numbers.h"
 
@@ -10,10 +8,8 @@ namespace {
 
 QString ReferenceText(const frame::ChannelInfo& channel) {
   constexpr int kFewestDecimals = 3;
-  constexpr int kMostDecimals = 7;
-  const int decimals = std::min(analysis::ReferenceDecimals(channel.reference, kFewestDecimals), kMostDecimals);
-  const QString text = platform::FormatNumber(QString("%.%1f").arg(decimals), channel.reference) + channel.unit;
-  return decimals == kFewestDecimals ? text + "," : text;
+  const int decimals = analysis::ReferenceDecimals(channel.reference, kFewestDecimals);
+  return platform::FormatNumber(QString("%.%1f").arg(decimals), channel.reference) + channel.unit;
 }
 
 }  // namespace
@@ -27,7 +23,8 @@ QString LevelUnit(const Settings& settings, const frame::ChannelInfo& first, con
   if (settings.y_scale == analysis::YScale::kLinear) {
     return analysis::CrossUnit(first.unit, second.unit, settings.integration);
   }
-  return "дБ(" + ReferenceText(first) + ReferenceText(second) + analysis::CrossUnitSuffix(settings.integration) + ")";
+  return "дБ(" + ReferenceText(first) + "," + ReferenceText(second) + analysis::CrossUnitSuffix(settings.integration) +
+         ")";
 }
 
 QString ModulusUnit(const Settings& settings, const frame::ChannelInfo& first, const frame::ChannelInfo& second) {

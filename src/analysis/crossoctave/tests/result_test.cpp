@@ -48,9 +48,9 @@ TEST(Texts, TheLevelUnitNamesBothChannelsAndTheIntegration) {
     QString expected;
   } cases[] = {
       {YScale::kLinear, Integration::kIntegral, 0.001f, "мВ*g с"},
-      {YScale::kDecibel, Integration::kNone, 0.001f, "дБ(0.001мВ,0.001g,)"},
+      {YScale::kDecibel, Integration::kNone, 0.001f, "дБ(0.001мВ,0.001g)"},
       {YScale::kDecibel, Integration::kSecondDerivative, 0.0005f, "дБ(0.001мВ,0.0005g/с^2)"},
-      {YScale::kDecibel, Integration::kNone, 1e-9f, "дБ(0.001мВ,0.0000000g)"},
+      {YScale::kDecibel, Integration::kNone, 1e-9f, "дБ(0.001мВ,0.000000001g)"},
   };
   for (const auto& [y_scale, integration, reference, expected] : cases) {
     EXPECT_EQ(LevelUnit({.integration = integration, .y_scale = y_scale}, {.unit = "мВ", .reference = 0.001f},
@@ -59,7 +59,7 @@ TEST(Texts, TheLevelUnitNamesBothChannelsAndTheIntegration) {
   }
   EXPECT_EQ(ModulusUnit({.y_scale = YScale::kDecibel}, {.unit = "g", .reference = 0.001f},
                         {.unit = "g", .reference = 0.001f}),
-            "дБ(0.001g,0.001g,)");
+            "дБ(0.001g,0.001g)");
 }
 
 }  // namespace
