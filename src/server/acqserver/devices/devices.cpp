@@ -19,6 +19,8 @@ using namespace qxadc;
 constexpr double kFillLevelDecay = 0.9;
 /// A module that fails to start after more than this has let those before it run ahead of those behind it.
 constexpr std::chrono::seconds kLongestFailedStart{1};
+/// While modules are yet to start, those that run are read this often: a fast one fills its ring in half a second.
+constexpr std::chrono::milliseconds kReadPeriodAtStart{100};
 /// A module of type 12 is asked for its state once in so many reads.
 constexpr int kSensorStatePeriod = 51;
 
@@ -150,15 +152,19 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
   // The first module comes last: the others may be waiting for its start signal.
   for (int turn = 1; turn <= std::ssize(modules_.adc); ++turn) {
     const int index = turn % std::ssize(modules_.adc);
-    const Module& module = modules_.adc[index];
+    Module& module = modules_.adc[index];
+    Run& run = adc_runs_[index];
     // A module that somebody holds exclusively could not be stopped, and is joined where it is.
     const bool runs_on = module.info.adc_running != 0;
     if (!runs_on) is_delayed |= StartAdc(module);
-    adc_runs_[index].read_at = Clock::now();
-    const FrameChannels& inputs = adc_runs_[index].channels = InputsOf(table, index, module.info);
-    if (inputs.empty()) continue;
-    adc_runs_[index].stream =
-        MakeAdcStream(module, inputs, runs_on ? module.info.adc_position : 0, state_.info().start_time.InSeconds());
+    run.read_at = Clock::now();
+    run.channels = InputsOf(table, index, module.info);
+    if (run.channels.empty()) continue;
+    run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0,
+                               state_.info().start_time.InSeconds());
+    module.Refresh();
+    if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
+    ReadStarted();
   }
   running_ = true;
 
@@ -171,6 +177,7 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
       if (dac_runs_[index].stream) QxKeepAliveDAC(modules_.dac[index].type, modules_.dac[index].dsp);
     }
   } else {
+    for (Run& run : adc_runs_) run.Retract();
     Stop();  // The next cycle starts them anew, and a module that does not answer then fails at once.
   }
 }
@@ -224,6 +231,20 @@ DeviceNews Devices::Read() {
   return news;
 }
 
+void Devices::ReadStarted() {
+  for (int index = 0; index < std::ssize(adc_runs_); ++index) {
+    Run& run = adc_runs_[index];
+    if (!run.stream || run.outcome != Outcome::kRead || Clock::now() - run.read_at < kReadPeriodAtStart) continue;
+    run.outcome = ReadModule(modules_.adc[index], run, state_.info().Module[index], true);
+  }
+}
+
+void Devices::Run::Retract() {
+  for (ChannelRings* rings : channels) {
+    if (rings) rings->Retract();
+  }
+}
+
 void Devices::ReadDac(int index) {
   Module& module = modules_.dac[index];
   Run& run = dac_runs_[index];
@@ -264,9 +285,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   if (run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
   // Judged after the copy, since the server may be held up in the middle of it.
   if (is_adc && Overruns(module.info, block, Clock::now() - std::exchange(run.read_at, asked_at))) {
-    for (ChannelRings* rings : run.channels) {
-      if (rings) rings->Retract();
-    }
+    run.Retract();
     JournalError(QString("acqserver: Samples lost, typeADC %1, nDSP %2").arg(module.type).arg(module.dsp));
     return Outcome::kInterrupted;
   }

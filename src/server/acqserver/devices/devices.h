@@ -59,8 +59,12 @@ class Devices {
     Clock::time_point read_at;
     int reads = 0;
     Outcome outcome = Outcome::kRead;
+
+    /// Takes back what was read since the last commit.
+    void Retract();
   };
 
+  void ReadStarted();
   void ReadDac(int index);
   Outcome ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc);
 
