@@ -11,6 +11,8 @@
 namespace qelora::modalscope {
 namespace {
 
+constexpr int kFewestSamples = 10;
+
 /// Never zero, so that sizes exist also while the channel does not.
 float FullRate(const Settings& settings, Side side, const frame::ChannelList& channels) {
   const float rate_hz = channels[settings.channels[side]].rate_hz;
@@ -30,7 +32,6 @@ double LongestSeconds(const Settings& settings, const frame::ChannelList& channe
 
 void Validate(Settings& settings, const frame::ChannelList& channels) {
   using frame::Limit;
-  constexpr double kFewestSamples = 10;
   constexpr double kLargest = std::numeric_limits<float>::max();
   for (const Side side : kSides) {
     channels.Resolve(settings.channels[side], settings.channel_ids[side]);
@@ -60,7 +61,8 @@ Sizes ConfigureBlock(const Settings& settings, const frame::ChannelList& channel
   const double rate_hz = double{FullRate(settings, kReference, channels)} / server::kDecadeFactors[settings.decade];
   const auto samples_in = [&](double seconds) {
     // A product that misses a whole number only by rounding counts as that number.
-    return static_cast<int>(std::min(seconds, LongestSeconds(settings, channels)) * rate_hz * (1 + 1e-9));
+    const double samples = std::min(seconds, LongestSeconds(settings, channels)) * rate_hz * (1 + 1e-9);
+    return std::max(static_cast<int>(samples), kFewestSamples);
   };
   return {rate_hz, samples_in(std::max(settings.interval_s, kShortestBlockSeconds)), samples_in(settings.interval_s)};
 }

@@ -56,7 +56,7 @@ frame::ReadPlan ReadingFor(const Settings& s, float signal_rate_hz, float refere
   constexpr double kBlockSeconds = 10;
   constexpr double kShortestBlock = 10;
   constexpr double kLongestBlock = 500'000;
-  // The reader cuts the block to the signal's ring only. Half of the reference's ring is room for being late.
+  // The reader would use nearly all of a faster reference's ring. Half of it is room for being late.
   const double reference_s = reference_rate_hz != signal_rate_hz
                                  ? frame::AlignedRingSeconds(reference_rate_hz, signal_rate_hz, s.decade) / 2
                                  : kBlockSeconds;
