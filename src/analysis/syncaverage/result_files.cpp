@@ -49,7 +49,7 @@ QString SectionTable(const Description& measured, std::span<const OrderHistory> 
   text += "Время" + QString("\tУровень").repeated(std::ssize(histories)) + '\n';
   text += "с" + QString('\t' + measured.LevelUnit()).repeated(std::ssize(histories)) + '\n';
   for (int point = 0; point < static_cast<int>(measured.settings.section_points); ++point) {
-    text += QString::number(point + 1);
+    text += FormatNumber(u"%.9g", (point + 1) * measured.settings.averaging_s);
     for (const OrderHistory& history : histories) text += FormatNumber(u"\t%f", history.levels[point]);
     text += '\n';
   }

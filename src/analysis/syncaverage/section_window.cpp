@@ -1,6 +1,7 @@
 #include "analysis/syncaverage/section_window.h"
 
 #include <QVBoxLayout>
+#include <cmath>
 
 #include "analysis/syncaverage/result_files.h"
 #include "frame/controls.h"
@@ -13,7 +14,6 @@ SectionWindow::SectionWindow(frame::CDialog_QEL& host, const Description& measur
   for (glchart::CGlchartCtrl* chart : {orders_chart_, speed_chart_}) {
     chart->SetOsc(1);
     chart->SetShowScalePropPage(1);
-    chart->FormatX("Время %7.0fс");
     chart->SetTextXAxis("с");
   }
   orders_chart_->Formatxy(windowTitle());
@@ -54,9 +54,11 @@ void SectionWindow::Retitle() {
 void SectionWindow::Reset() {
   const Settings& settings = measured_.settings;
   const auto points = static_cast<int>(settings.section_points);
-  if (speed_.Capacity() != points) {
-    const analysis::Range whole{1, settings.section_points};
-    for (glchart::CGlchartCtrl* chart : {orders_chart_, speed_chart_}) analysis::SetXAxis(*chart, points, whole, whole);
+  const double step_s = settings.averaging_s;
+  for (glchart::CGlchartCtrl* chart : {orders_chart_, speed_chart_}) {
+    const analysis::Range whole{step_s, step_s * points};
+    if (chart->Size() != points || chart->Xfirst() != step_s) analysis::SetXAxis(*chart, points, whole, whole);
+    chart->FormatX(step_s == std::trunc(step_s) ? "Время %7.0fс" : "Время %7.1fс");
   }
   orders_chart_->SetNumber(settings.curves);
   speed_.Clear();

@@ -215,7 +215,7 @@ TEST(Syncaverage, TheSectionFollowsAStepOfSpeed) {
 
   const QString speeds = ScratchPath("speeds.dtu");
   auto& speed_chart = Control<glchart::CGlchartCtrl>(section, "speed");
-  analysis::SetXView(speed_chart, {1, 1000});
+  analysis::SetXView(speed_chart, {0.2, 1000});
   ASSERT_EQ(speed_chart.SaveGLDataToFile(speeds), 0);
   const auto& rows = Control<activex::SpectrogramView>(ShownWindow("накопление - Спектрограмма"), "view");
   int intervals = 0;
@@ -224,12 +224,12 @@ TEST(Syncaverage, TheSectionFollowsAStepOfSpeed) {
 import sys, re, numpy as np
 table = np.loadtxt(sys.argv[1], skiprows=8, encoding="utf-8-sig")
 first = np.trim_zeros(table[:, 1], "b")
-print(*table.shape, len(first), first[0], first[-1], table[:, 2].max())
+print(*table.shape, table[-1, 0], len(first), first[0], first[-1], table[:, 2].max())
 text = open(sys.argv[2], encoding="utf-8-sig", errors="replace").read().replace(",", ".")
 speeds = np.trim_zeros([float(y) for y in re.findall(r"^ *[-+.e\d]+\t *([-+.e\d]+)\s*$", text, re.M)], "b")
 print(len(speeds), speeds[0], speeds[-1]))",
                             {SaveFrom(section, "section.dtu"), speeds}),
-              testing::ElementsAre(100'000, 4, intervals, DoubleNear(707, 7), DoubleNear(354, 7), 0, intervals,
+              testing::ElementsAre(100'000, 4, 20'000, intervals, DoubleNear(707, 7), DoubleNear(354, 7), 0, intervals,
                                    DoubleNear(1500, 0.5), DoubleNear(1800, 0.5)));
 }
 
