@@ -96,8 +96,8 @@ double CoresOfFullLoad() {
   constexpr int kModules = 33;
   constexpr int kInputs = 8;
   constexpr int kRateHz = 250'000;
-  constexpr int kRecords = 6;
-  constexpr int kRecordSeconds = 10;
+  constexpr int kRecords = 20;
+  constexpr int kRecordSeconds = 3;
   std::vector<test::RigModule> modules;
   while (modules.size() < kModules) {
     const test::RigModule lirra{.type = 14,
@@ -110,8 +110,8 @@ double CoresOfFullLoad() {
   test::Client client;
   client.WaitSeconds(0, 2);
 
-  // Not every disk takes 264 MB a second, and a minute of that does not fit the memory: so the records of a series go
-  // to shared memory, and each is removed once it has been looked at.
+  // Not every disk takes 264 MB a second, and a minute of that does not fit the memory: so the short records of a
+  // series go to shared memory, and each is removed once it has been looked at.
   pathctl::CPathctlCtrl::QelLetPath(pathctl::kDirSignal, qEnvironmentVariable("QELORA_RUNTIME") + "/signals/");
   const QString config = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirConfig);
   const QString settings =
