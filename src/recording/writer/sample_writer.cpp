@@ -52,17 +52,17 @@ void SampleWriter::Work(const std::stop_token& stop) {
   while (changed_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
     Block& block = waiting_.front();
     lock.unlock();
-    std::optional<FileError> failure;
     try {
       block.file->Write(platform::BytesOf(block.samples));
     } catch (const FileError& error) {
-      failure = error;
+      const std::scoped_lock failed(mutex_);
+      if (!std::exchange(has_failed_, true)) failure_ = error;
     }
+    block.file.reset();  // Closes a complete file, which on some volumes takes as long as writing it.
     lock.lock();
-    if (failure && !std::exchange(has_failed_, true)) failure_ = failure;
     waiting_samples_ -= block.samples.size();
     spare_.push_back(std::move(block.samples));
-    waiting_.pop_front();  // Closes a file that is complete; its failure is known by then.
+    waiting_.pop_front();
     changed_.notify_all();
   }
 }
