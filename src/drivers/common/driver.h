@@ -27,6 +27,7 @@ struct Traits {
   Attenuator attenuator = Attenuator::kNone;
   int coded_inputs = qxadc::kMaxAdcChannels;  ///< The gain codes of the others do not reach the module.
   std::uint16_t highest_gain_code = 0xFFFF;
+  bool has_preamplifiers = true;
   bool calibrates_gains = false;
   bool has_digital_commands = true;  ///< Without them the port's state travels with the settings.
   bool has_serial_port = false;

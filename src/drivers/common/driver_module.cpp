@@ -239,7 +239,7 @@ DeviceInfoBlock DriverModule::Prepare(const DeviceInfoBlock& wanted) {
   for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
     const bool is_coded = input < traits.coded_inputs;
     possible.gain_code[input] = is_coded ? std::min(possible.gain_code[input], traits.highest_gain_code) : 0;
-    if (!is_coded) possible.preamplifier_code[input] = 0;
+    if (!is_coded || !traits.has_preamplifiers) possible.preamplifier_code[input] = 0;
   }
   DeviceInfoBlock next = driver_->GetData();
   qxadc::CopySettings(qxadc::WithSettings(traits.type, GetData(), possible), next);

@@ -65,6 +65,7 @@ void Tika::SetStartValues(const ParameterBlock&, Info& block, Traits& traits) co
   block.dac_buffer_words = 16'000;
   block.dac_buffer_words_most = 0x200000;
   traits.has_serial_port = true;
+  traits.has_preamplifiers = false;
 }
 
 void Tika::AdjustSettings(const Info& before, const Info& caller, Info& block) const {

@@ -36,6 +36,7 @@ Tika::Tika(std::shared_ptr<Device> device, const platform::Clock& clock) : Drive
 
 void Tika::SetStartValues(const ParameterBlock& reply, Info& block, Traits& traits) {
   if (reply.kind == qxadc::kTypeMossa) traits.type = qxadc::kTypeMossa;
+  traits.has_preamplifiers = false;
   ResetChannels(block);
   for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) block.preamplifier_gain[input] = 0;
   block.differential_mask = reply.differential_mask;

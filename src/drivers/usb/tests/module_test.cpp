@@ -217,6 +217,17 @@ TEST(Adapter, SendsOnlyCodesThatTravelAndForgetsThoseThatDidNot) {
   EXPECT_EQ(+module.GetData().gain[15], 2);
 }
 
+TEST(Adapter, APreamplifierThatTheModuleLacksChangesNothing) {
+  const Bench bench(18, Identity(32, 1));
+  DriverModule module(bench.driver);
+  const DeviceInfoBlock before = module.GetData();
+  DeviceInfoBlock wanted = before;
+  wanted.preamplifier_code[0] = 2;
+  EXPECT_EQ(module.PutInfo(qxadc::WithSettings(18, before, wanted)), qxadc::kOk);
+  EXPECT_EQ(bench.device->Story(), "");
+  EXPECT_EQ(+module.GetData().change_counter, +before.change_counter) << "a move would restart the server's modules";
+}
+
 TEST(Adapter, StartsBothRingsOnOneTickWithShortTransfers) {
   const Bench bench(10, Identity(1, 1));
   DriverModule module(bench.driver);
