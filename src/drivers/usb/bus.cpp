@@ -3,6 +3,7 @@
 #include <libusb.h>
 
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <list>
 #include <thread>
@@ -40,7 +41,10 @@ class Context {
  private:
   void HandleEvents(const std::stop_token& stop) const {
     const std::stop_callback interrupt(stop, [this] { libusb_interrupt_event_handler(Get()); });
-    while (!stop.stop_requested()) libusb_handle_events(Get());
+    while (!stop.stop_requested()) {
+      // A failure that lasts must not keep this thread, which runs in real time, from sleeping.
+      if (libusb_handle_events(Get()) != LIBUSB_SUCCESS) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
   }
 
   const std::unique_ptr<libusb_context, decltype(&libusb_exit)> context_;

@@ -1,5 +1,6 @@
 #include "server/qxhost/rack.h"
 
+#include <algorithm>
 #include <bitset>
 #include <chrono>
 
@@ -55,7 +56,10 @@ void Rack::KeepPublishing(std::stop_token stop) const {
     const auto begin = std::chrono::steady_clock::now();
     bool any_runs = false;
     for (const auto& module : Modules()) any_runs |= module->Publish();
-    std::this_thread::sleep_until(begin + (any_runs ? kPublishInterval : kIdlePublishInterval));
+    // Simulated modules make their samples here. However many they are, a thread that runs in real time has to rest.
+    const auto end = std::chrono::steady_clock::now();
+    std::this_thread::sleep_until(
+        std::max(begin + (any_runs ? kPublishInterval : kIdlePublishInterval), end + (end - begin) / 10));
   }
 }
 
