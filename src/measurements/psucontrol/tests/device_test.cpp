@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <stdexcept>
 
 #include "measurements/psucontrol/remote.h"
 #include "measurements/psucontrol/tests/simulated_supply.h"
@@ -26,13 +27,20 @@ TEST(Status, IsDecodedBitByBit) {
   }
 }
 
+/// Throws when the port does not open.
+std::unique_ptr<platform::SerialLine> OpenLine() {
+  auto line = platform::SerialLine::Open(platform::ListSerialPorts()[0], kBaud);
+  if (!line) throw std::runtime_error("the supply's port does not open");
+  return line;
+}
+
 class Device : public testing::Test {
  protected:
   static constexpr PsuState kRunning{
       .tracking = 1, .digital_supply = DigitalSupply::k3V3, .outputs = 1, .limits = {4, -12.5, 1, 0.25}};
 
   SimulatedSupply supply_{"COM1"};
-  std::unique_ptr<platform::SerialLine> line_ = platform::SerialLine::Open(platform::ListSerialPorts()[0], kBaud);
+  std::unique_ptr<platform::SerialLine> line_ = OpenLine();
   PsuDevice device_{*line_};
 };
 
@@ -90,7 +98,7 @@ TEST(Link, ReadsAnAnswerThatGoesOnAfterItsOk) {
     rest = "LPS-3\r\n";
     return QByteArray("OK\r\n");
   });
-  const auto line = platform::SerialLine::Open(platform::ListSerialPorts()[0], kBaud);
+  const auto line = OpenLine();
   // A loaded machine may put a longer pause between the two pieces, which rightly ends the answer.
   EXPECT_TRUE(WaitFor([&] { return PsuLink(*line).CheckModel() == "LPS-3"; }));
 }
