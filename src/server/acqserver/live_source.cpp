@@ -194,7 +194,7 @@ void LiveSource::ReserveMemory() {
 
 bool LiveSource::BuildChannelTable() {
   ServerInfoS& info = state_.info();
-  // The device manager clears the status word to be rid of channels that are gone or switched off.
+  // A client clears the status word to be rid of channels that are gone or switched off.
   if (info.status == 0) inputs_.clear();
   const std::vector<Channel> present = DescribeInputs(devices_.modules().adc, settings_, info);
   if (present.size() >= kMaxChannels) table_.ReportOverflow();
