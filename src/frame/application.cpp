@@ -7,6 +7,7 @@
 #include <QScreen>
 #include <QTimer>
 #include <algorithm>
+#include <cstdlib>
 #include <stdexcept>
 
 #include "frame/dialog_qel.h"
@@ -24,6 +25,15 @@ constexpr int kDarkestLightTheme = 128;  ///< In lightness.
 
 /// Built into each program by `qelora_add_program`.
 constexpr char kProgramIcon[] = ":/icon.svg";
+
+QtMessageHandler outer_message_handler = nullptr;
+
+/// After this message Qt ends the program by `exit`, which destroys what the other threads still use. It ends as if it
+/// were killed instead, which does no harm.
+void EndWithoutDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+  outer_message_handler(type, context, text);
+  if (text.startsWith("The X11 connection broke")) std::_Exit(EXIT_FAILURE);
+}
 
 /// Qt centres a new dialog before the desktop has given it a frame, so on a small screen its title bar or its sides
 /// would lie beyond the edge. One that has been given a place keeps it.
@@ -47,6 +57,7 @@ void ReportFailedStart(const QString& reason) {
 }  // namespace
 
 Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
+  if (!outer_message_handler) outer_message_handler = qInstallMessageHandler(EndWithoutDisplay);
   if (translator_.load("qtbase_ru", QLibraryInfo::path(QLibraryInfo::TranslationsPath))) {
     installTranslator(&translator_);
   }

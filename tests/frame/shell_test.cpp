@@ -67,6 +67,15 @@ TEST_F(Shell, F1ShowsTheProgramsPage) {
   EXPECT_EQ(search.WaitForExit(), 0);
 }
 
+TEST_F(Shell, AProgramWhoseDisplayIsGoneEndsWithoutACrash) {
+  std::optional<Desktop> desktop(std::in_place);
+  std::list<Process> meters;
+  for (int count = 0; count < 4; ++count) meters.emplace_back("samplemeter");
+  for (const Process& meter : meters) ASSERT_TRUE(panel_.Attach(meter.Id()));
+  desktop.reset();
+  for (Process& meter : meters) EXPECT_EQ(meter.WaitForExit(), EXIT_FAILURE);
+}
+
 TEST_F(Shell, TwoCopiesKeepTheirFilesApart) {
   std::vector<std::unique_ptr<Process>> copies;
   for (const int channel : {1, 2}) {
