@@ -118,8 +118,15 @@ FedChannels Feed::Channels() const {
 }
 
 void Feed::Suspend(int code) {
+  {
+    const std::lock_guard lock(mutex_);
+    suspension_ = code;
+  }
+  Clear();
+}
+
+void Feed::Clear() {
   const std::lock_guard lock(mutex_);
-  suspension_ = code;
   for (const auto& channel : channels_) {
     const std::lock_guard channel_lock(channel->mutex_);
     channel->backlog_.Clear();

@@ -69,6 +69,8 @@ class Feed {
   /// are dropped.
   void Suspend(int code);
   void Resume();
+  /// Drops all that waits to be written.
+  void Clear();
 
   /// Whether samples were lost since the last call.
   bool TakeLoss() { return has_loss_.exchange(false); }

@@ -25,6 +25,7 @@ Publisher::Publisher(std::uint32_t host_window, std::function<std::vector<std::s
   QObject::connect(&service_, &dataport::CDataportCtrl::FileMode, [this](int on) { heard_file_mode_ = on != 0; });
   // As a publisher, though of nothing: playback waits only for readers.
   service_.ConnectVrtCh(0);
+  time_zero_s_ = service_.GetStartTime();
   thread_ = std::jthread([this](const std::stop_token& stop) { Work(stop); });
 }
 
@@ -35,14 +36,19 @@ std::optional<double> Publisher::ShiftFrom(const net::TimeStamp& server_start) c
 }
 
 bool Publisher::KeepAlive() {
-  publishing_.NumFileUsed(0);
-  return service_.NumFileUsed(0) != dataport::UseCode::kServerLost;
+  // The watchdog counts any data call. Playback would wait for whoever marks a channel as being read.
+  for (dataport::CDataportCtrl* port : {&service_, &publishing_}) port->CurrentSample(0);
+  return service_.NumFileUsed(-1) != dataport::UseCode::kServerLost;
 }
 
 void Publisher::Work(const std::stop_token& stop) {
   bool in_file_mode = false;
   QDeadlineTimer next_repair;
   while (platform::SleepUnlessStopped(channels_.IsEmpty() ? kIdlePeriod : kWritePeriod, stop)) {
+    // What waits has the old server's time, in which it would mislead the readers of the new one's channels.
+    if (const double zero_s = service_.GetStartTime(); std::exchange(time_zero_s_, zero_s) != zero_s) {
+      for (const auto& feed : feeds_()) feed->Clear();
+    }
     const bool was_in_file_mode = std::exchange(in_file_mode, IsInFileMode());
     const bool repairs = next_repair.hasExpired() && wants_repair_.exchange(false);
     if (repairs) next_repair.setRemainingTime(kRepairPeriod);

@@ -44,6 +44,7 @@ class Publisher {
   dataport::CDataportCtrl service_;
   dataport::CDataportCtrl publishing_;
   VirtualChannels channels_{publishing_};
+  double time_zero_s_ = 0;  ///< As the feeds were told it.
 
   std::atomic<bool> heard_file_mode_ = false;
   std::atomic<bool> wants_rebuild_ = false;

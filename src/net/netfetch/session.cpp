@@ -120,9 +120,9 @@ void Session::CompareClocks(const net::TimeStamp& time) {
 }
 
 void Session::OnSamples(const net::SampleBlock& block) {
+  sender_.feed->AwaitRoom(block.channel, kLongestWaitForRoom, stop_);
   const std::optional<double> shift_s = publisher_.ShiftFrom(block.server_start);
   if (!shift_s) return;
-  sender_.feed->AwaitRoom(block.channel, kLongestWaitForRoom, stop_);
   const std::optional<int> code = sender_.feed->Put(block, *shift_s);
   if (!code) return;
   if (*code == WriteCode::kTimeNotPositive && next_waiting_text_.hasExpired()) {

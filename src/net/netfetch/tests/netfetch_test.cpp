@@ -2,7 +2,9 @@
 
 #include "net/netfetch/backlog.h"
 #include "net/netfetch/sender_table.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/wait.h"
 
 namespace qelora::netfetch {
 namespace {
@@ -91,6 +93,37 @@ TEST(Publisher, AChannelKeepsItsRingWhenItsSenderDescribesAnotherBeforeIt) {
   feed->Put({1, 1.2, {}, std::vector<float>{3}}, 1);
   EXPECT_EQ(client.WaitForChannel("new"), 0);
   EXPECT_THAT(client.ReadAt(1, 2.4, 3), ElementsAre(1, 2, 3));
+}
+
+TEST(Publisher, WhatWaitsWhenTimeZeroMovesIsNotWritten) {
+  test::Client client;
+  const auto feed = std::make_shared<Feed>();
+  Publisher publisher(0, [&] { return std::vector{feed}; });
+  feed->Describe({{.name = "moved", .unit = "g", .group = "", .rate_hz = 100}});
+  feed->Put({0, 500, {}, std::vector<float>(10)}, 0);
+  client.PointAllInfo().start_time.seconds += 500;
+  test::RunEventsFor(std::chrono::milliseconds(200));
+  publisher.RebuildVirtualChannels();
+  const int channel = client.WaitForChannel("moved");
+  test::RunEventsFor(std::chrono::milliseconds(100));
+  EXPECT_EQ(client.CurrentTime(channel), 0);
+  feed->Put({0, 1, {}, std::vector<float>(10)}, 0);
+  client.WaitUntil(channel, 1);
+  EXPECT_EQ(client.CurrentTime(channel), 1);
+}
+
+TEST(Publisher, LooksAliveWithoutHoldingPlaybackUp) {
+  const test::Client client;
+  Publisher publisher(0, [] { return std::vector<std::shared_ptr<Feed>>(); });
+  const auto& clients = client.PointAllInfo().ClientSlot;
+  const auto slot = std::ranges::find_if(clients, [](const server::ClientSlotS& candidate) {
+    return candidate.state == server::SlotState::kConnected && candidate.kind == server::ConnectKind::kPublisher;
+  });
+  ASSERT_NE(slot, clients.end());
+  const int activity = slot->activity;
+  EXPECT_TRUE(publisher.KeepAlive());
+  EXPECT_GT(slot->activity, activity);
+  EXPECT_EQ(slot->reading, 0);
 }
 
 }  // namespace
