@@ -242,7 +242,7 @@ void CDialog_QEL::WatchServer() {
   const bool stands_in = reader_.MarkInUseIfPaused();
   server_watch_.setInterval(stands_in ? kStandInPeriod : kServerWatchPeriod);
   // Channel -1 marks no channel as being read.
-  if (port_.NumFileUsed(-1) == dataport::UseCode::kServerLost) LoseServer();
+  if (port_.NumFileUsed(-1) == dataport::UseCode::kServerLost || connection_.HasOtherServer()) LoseServer();
 }
 
 void CDialog_QEL::LoseServer() {

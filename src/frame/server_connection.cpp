@@ -3,13 +3,17 @@
 #include <utility>
 
 #include "server/dataport/dataport.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::frame {
 
 int ServerConnection::Connect(const ServerUse& use) {
   if (std::exchange(use_, use)) port_.DisconnectVrtCh();
-  if (use.virtual_channels != 0) return port_.ConnectVrtCh(use.virtual_channels);
-  return use.dac_channel ? port_.ConnectDac(*use.dac_channel) : port_.Connect();
+  const int result = use.virtual_channels != 0 ? port_.ConnectVrtCh(use.virtual_channels)
+                     : use.dac_channel         ? port_.ConnectDac(*use.dac_channel)
+                                               : port_.Connect();
+  server_ = port_.PointAllInfo().ServerWnd;
+  return result;
 }
 
 void ServerConnection::Disconnect() {
@@ -22,6 +26,10 @@ void ServerConnection::Disconnect() {
   } else {
     port_.Disconnect();
   }
+}
+
+bool ServerConnection::HasOtherServer() const {
+  return use_ && port_.PointAllInfo().ServerWnd != server_;
 }
 
 }  // namespace qelora::frame

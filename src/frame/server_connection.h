@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 
 namespace qelora::dataport {
@@ -26,9 +27,14 @@ class ServerConnection {
   int Connect(const ServerUse& use);
   void Disconnect();
 
+  /// Whether another server runs than the one that it connected to. A program that is held up while a server is
+  /// replaced meets only the next one, whose time begins anew.
+  bool HasOtherServer() const;
+
  private:
   dataport::CDataportCtrl& port_;
   std::optional<ServerUse> use_;
+  std::uint32_t server_ = 0;
 };
 
 }  // namespace qelora::frame

@@ -399,6 +399,19 @@ TEST_P(EitherFamily, AStoppedProgramDoesNotHoldPlaybackUp) {
   EXPECT_TRUE(record.PlayToEnd());
 }
 
+TEST_P(EitherFamily, AProgramThatWasHeldUpWhileTheServerWasReplacedEnds) {
+  const Rig rig{RigModule{.inputs = {Dc(1)}}};
+  ProgramInfo info = samplemeter::kProgram;
+  info.family = GetParam();
+  const RunningDialog<Probe> probe(info);
+
+  // Meanwhile the program's event loop does not run.
+  kill(static_cast<pid_t>(ProcessesInHome("acqserver").value(0, INT_MAX)), SIGKILL);
+  while (!ProcessesInHome("acqserver").isEmpty()) std::this_thread::sleep_for(1ms);
+  const Client starter_of_the_next;
+  EXPECT_TRUE(WaitFor([&] { return probe.IsClosing(); }, 10s));
+}
+
 TEST(ResultDialog, ProposesTheNextFreeNameAndAddsTheExtension) {
   const QString folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult);
   WriteFile(folder + "meter_7.dtu", "");
