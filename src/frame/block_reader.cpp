@@ -13,6 +13,11 @@ using dataport::SampleAtTime;
 using dataport::TimeOfSample;
 using server::kReadableRingShare;
 
+/// A reader starts at most one block, one step and the start rule's rounding ahead of its channel.
+constexpr double kLongestLeadS = 10;
+/// A publisher that writes its last samples anew takes its channel's time back for a moment only.
+constexpr int kPollsUntilSetBack = 50;
+
 }  // namespace
 
 CThreadDataport::~CThreadDataport() {
@@ -66,6 +71,7 @@ void CThreadDataport::SetTime(double end_s) {
     next_end_ += (earliest - next_end_ + shape_.step - 1) / shape_.step * shape_.step;
   }
   due_end_ = kNothingDue;
+  polls_out_of_reach_ = 0;
   continues_ = false;
 }
 
@@ -122,9 +128,18 @@ bool CThreadDataport::Poll() {
     TakeRate(rate_hz);
     SetTime(next_end_s);
   }
+  FollowSetBack();
   due_end_ = SampleAtTime(now_s, full_rate_hz_);
   if (TimeOfSample(due_end_, full_rate_hz_) > now_s) --due_end_;
   return true;
+}
+
+void CThreadDataport::FollowSetBack() {
+  const double now_s = port().CurrentTime(plan_.channels.front());
+  const std::int64_t lead = shape_.step + std::int64_t{shape_.length} * decade_factor_;
+  const bool is_out_of_reach = now_s > 0 && TimeOfSample(next_end_ - lead, full_rate_hz_) > now_s + kLongestLeadS;
+  polls_out_of_reach_ = is_out_of_reach ? polls_out_of_reach_ + 1 : 0;
+  if (polls_out_of_reach_ == kPollsUntilSetBack) SyncTime();
 }
 
 bool CThreadDataport::HasMoved(std::size_t place) const {

@@ -100,6 +100,8 @@ class CThreadDataport : public CCustomThreadDataport {
   Next RunPass() override;
   /// Learns how far all channels have got. False when the server is gone.
   bool Poll();
+  /// Starts again when the first channel's time has been set back.
+  void FollowSetBack();
   /// Whether the index at this place of the plan no longer names the channel that is being followed.
   bool HasMoved(std::size_t place) const;
   /// False while one of the channels is not in the list.
@@ -116,6 +118,7 @@ class CThreadDataport : public CCustomThreadDataport {
   int decade_factor_ = 1;
   std::int64_t next_end_ = 0;
   std::int64_t due_end_ = kNothingDue;  ///< How far all channels had got at the last poll.
+  int polls_out_of_reach_ = 0;
   bool continues_ = false;
   Block block_;
 };

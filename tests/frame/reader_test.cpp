@@ -203,6 +203,19 @@ TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
   reader_.Stop();
 }
 
+TEST_F(Reader, GoesOnWhenAPublisherSetsItsChannelsTimeBack) {
+  Publisher ramp("ramp", 1000);
+  const int channel = client_.WaitForChannel("ramp");
+  ramp.PutData(0, 500, Count(0, 100));
+  client_.WaitUntil(channel, 500);
+  Start({.channels = {channel}});
+  EXPECT_TRUE(WaitFor([&] {
+    ramp.Append(Count(0, 100));
+    return blocks_.size() >= 5;
+  }));
+  EXPECT_LT(blocks_.front().end_s, 500);
+}
+
 TEST_F(Reader, FollowsAChannelThatMovesInTheList) {
   auto above = std::make_unique<Publisher>("above", 1000);
   Publisher ramp("ramp", 1000);
