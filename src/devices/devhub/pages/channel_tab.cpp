@@ -10,6 +10,7 @@
 #include <QLineEdit>
 #include <QMimeData>
 #include <QToolButton>
+#include <functional>
 
 #include "activex/levelbar/levelbar_ctrl.h"
 #include "devices/devhub/converter/clipboard_item.h"
@@ -102,7 +103,7 @@ QLineEdit* CChannelTab::NewNumberBox(const QString& name, Setter set, bool takes
   auto* box = frame::Named(new QLineEdit, name);
   box->setValidator(new NumberValidator(takes_minus, box));
   connect(box, &QLineEdit::textEdited, this, [this, set](const QString& text) {
-    if (const std::optional<float> value = ParseFloat(text)) (channel_.*set)(*value);
+    if (const std::optional<float> value = ParseFloat(text)) std::invoke(set, channel_, *value);
     ShowLevel();
   });
   return box;
