@@ -21,6 +21,8 @@ class SteppedClock {
     qputenv("FAKETIME_NO_CACHE", "1");
     qputenv("FAKETIME_DONT_FAKE_MONOTONIC", "1");
     qputenv("NO_FAKE_STAT", "1");
+    // Else the address sanitizer refuses to start behind another library.
+    qputenv("ASAN_OPTIONS", "verify_asan_link_order=0");
   }
   ~SteppedClock() { qunsetenv("LD_PRELOAD"); }
 
