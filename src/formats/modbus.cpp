@@ -109,7 +109,7 @@ bool ModbusTransfer::IsException() const {
 ModbusTransfer WriteRegistersRequest(int node, int start_register, QByteArrayView bytes) {
   const int count = std::min<int>(bytes.size() / 2, ModbusTransfer::kMostRegisters);
   ModbusTransfer transfer{node, ModbusFunction::kWriteRegisters, start_register, count, 2 * count};
-  qFromLittleEndian<std::uint16_t>(bytes.data(), count, transfer.data.data());
+  if (count > 0) qFromLittleEndian<std::uint16_t>(bytes.data(), count, transfer.data.data());
   return transfer;
 }
 
