@@ -63,8 +63,10 @@ class Bridge {
  private:
   /// In this order: a client stops being the starter only when its server is there.
   bool IsServerGone() {
-    return port_ && !platform::IsWindow(server_->ledger().starting_client) &&
-           port_->NumFileUsed(0) == dataport::UseCode::kServerLost;
+    if (!port_ || platform::IsWindow(server_->ledger().starting_client)) return false;
+    // The watchdog counts any data call. Playback would wait for whoever marks a channel as being read.
+    port_->CurrentSample(0);
+    return port_->NumFileUsed(-1) == dataport::UseCode::kServerLost;
   }
 
   void Close() {

@@ -14,8 +14,8 @@ using namespace std::chrono_literals;
 constexpr double kBlockS = 0.1;
 constexpr auto kBlockPause = 4ms;
 constexpr auto kPacingPause = 70ms;
-/// A client that publishes may also have stopped reading, so it gets only this long for a block.
-constexpr auto kPublisherPatience = 200ms;
+/// A client that publishes may also have stopped reading. So it gets only this long, once, and not for every block.
+constexpr auto kPublisherPatience = 2s;
 /// Clients get this long to drop the live time before they hear of file mode.
 constexpr auto kEnteringPause = 1s;
 

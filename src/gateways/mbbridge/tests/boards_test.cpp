@@ -224,6 +224,10 @@ TEST(Boards, PlaybackWithdrawsTheChannelsAndItsEndBringsThemBack) {
   info.ReaderMode = server::PlaybackMode::kEnter;
   client.WaitForChannel("played");
   client.WaitForNoChannel("spi (2)");
+  // Playback waits for who publishes and reads.
+  EXPECT_TRUE(std::ranges::none_of(info.ClientSlot, [](const server::ClientSlotS& slot) {
+    return slot.kind == server::ConnectKind::kPublisher && slot.reading != 0;
+  }));
 
   info.ReaderMode = server::PlaybackMode::kLeave;
   EXPECT_TRUE(CountsUp(client.ReadNext(WaitForSensor(client, "spi (2)"), 500)));
