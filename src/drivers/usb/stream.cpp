@@ -123,8 +123,10 @@ void Stream::FinishWith(Finish reason, DeviceInfoBlock& block) {
 int AdcStream::Begin() {
   Drain(device_, Pipe::kAdc, kStaleBytes);
   framing_ = NewFraming();
-  writer_ = RingWriter(profile_.gaps);
-  const DeviceInfoBlock block = live_.Copy();
+  const DeviceInfoBlock block = live_.With([this](const DeviceInfoBlock& now) {
+    writer_ = RingWriter(profile_.gaps);  // Others may be asking it for the lost blocks.
+    return now;
+  });
   const double words = kTimeInFlightS * block.adc_rate_hz * block.adc_channel_count * block.adc_sample_words;
   // One more, for the transfer that is nearly full when the thread is held up.
   return 1 +
