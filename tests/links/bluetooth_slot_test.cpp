@@ -2,6 +2,7 @@
 
 #include <sys/socket.h>
 
+#include <mutex>
 #include <random>
 
 #include "drivers/btlink/library.h"
@@ -34,15 +35,22 @@ class ScriptedRadio : public btlink::Radio {
     int ends[2];
     ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
     peer_ = {};
+    const std::scoped_lock lock(mutex_);
     socket.emplace(platform::FileDescriptor(ends[0]));
     peer_ = std::jthread([this](const std::stop_token& stop) { script.Serve(*socket, 512, stop); });
     return platform::FileDescriptor(ends[1]);
+  }
+  /// The slot connects anew.
+  void BreakLink() {
+    const std::scoped_lock lock(mutex_);
+    socket->Shutdown();
   }
 
   Script script;
   std::optional<platform::StreamSocket> socket;
 
  private:
+  std::mutex mutex_;
   std::jthread peer_;
 };
 
@@ -200,7 +208,7 @@ TEST_F(BluetoothSlot, OscExchangesRawFramesUnderExclusiveAccessAndReconnectsWith
   EXPECT_EQ(slot_->SendCommand(1s, caller_, one), 0x80205u);
   script_.Take(4);
   script_.SetAnswer(AnswerOverTheAir);
-  radio_.socket->Shutdown();
+  radio_.BreakLink();
   script_.Take(2);
   ASSERT_TRUE(WaitFor([this] { return slot_->GetReady() == qxadc::kLinkReady; }));
   EXPECT_EQ(slot_->Block().adc_running, 0);

@@ -110,10 +110,12 @@ class ScriptedDevice : public Device {
   }
 
   bool Submit(Pipe pipe, Transfer& transfer) override {
-    const std::scoped_lock lock(mutex_);
-    if (pipe == Pipe::kCommandOut) {
+    if (pipe == Pipe::kCommandOut) {  // Without the lock: a test's answer may ask the driver.
       transfer.on_end(Hear(transfer.bytes) ? Outcome::kDone : Outcome::kFailed, transfer.bytes.size());
-    } else if (pipe == Pipe::kCommandIn) {
+      return true;
+    }
+    const std::scoped_lock lock(mutex_);
+    if (pipe == Pipe::kCommandIn) {
       unanswered_ = replies.empty() ? &transfer : nullptr;
       if (!unanswered_) transfer.on_end(Outcome::kDone, TakeFrom(replies, transfer.bytes));
     } else {
@@ -124,11 +126,12 @@ class ScriptedDevice : public Device {
   }
 
   void Cancel(Pipe pipe) override {
-    const std::scoped_lock lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (pipe == Pipe::kCommandIn && unanswered_) std::exchange(unanswered_, nullptr)->on_end(Outcome::kCancelled, 0);
     if ((pipe != Pipe::kAdc && pipe != Pipe::kDac) || InFlight(pipe) == 0) return;
     const bool is_drain = pipe == Pipe::kAdc && InFlight(pipe) == 1;
     is_drain ? story_.removeLast() : story_.append(NameOf(pipe) + '-');
+    lock.unlock();  // Those whose transfers end may be holding locks under which they submit.
     while (InFlight(pipe) > 0) Finish(pipe, Outcome::kCancelled);
   }
 
@@ -152,8 +155,10 @@ class ScriptedDevice : public Device {
     for (int i = 0; i < 512; ++i) command[i] = bytes[high_speed_ ? i : i / 60 * 64 + i % 60];
     if (fails(command)) return false;
     commands.push_back(command);
+    std::unique_lock lock(mutex_);
     story_ << (At(command, 0) == 18 ? QString::asprintf("%X,%X", +command[4], +command[6])
                                     : QString("#%1").arg(At(command, 0)));
+    lock.unlock();
     if (is_silent) return true;
     const Block reply = answer(command);
     const auto framed =
