@@ -5,7 +5,13 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <cstdint>
 #include <system_error>
+
+#ifdef __SANITIZE_THREAD__
+extern "C" void AnnotateBenignRaceSized(const char* file, int line, const volatile void* begin, std::size_t bytes,
+                                        const char* why);
+#endif
 
 namespace qelora::qxadc {
 
@@ -16,6 +22,15 @@ SharedMemory SharedMemory::Create(std::size_t bytes) {
     if (auto memory = Map(std::move(file), bytes)) return std::move(*memory);
   }
   throw std::system_error(errno, std::generic_category(), "shared memory");
+}
+
+SharedMemory SharedMemory::CreateRing(std::size_t words) {
+  const std::size_t bytes = words * sizeof(std::int16_t);
+  SharedMemory ring = Create(bytes);
+#ifdef __SANITIZE_THREAD__
+  AnnotateBenignRaceSized(__FILE__, __LINE__, ring.view_.get(), bytes, "samples");
+#endif
+  return ring;
 }
 
 std::optional<SharedMemory> SharedMemory::Map(platform::FileDescriptor file, std::size_t bytes) {

@@ -14,6 +14,9 @@ class SharedMemory {
  public:
   /// Zeroed memory that no holder can shrink. Throws `std::system_error` when the system has none.
   static SharedMemory Create(std::size_t bytes);
+  /// Such memory for a stream's samples. Its sides keep apart by position, not by a lock, and a DAC may be playing what
+  /// is being replaced.
+  static SharedMemory CreateRing(std::size_t words);
   /// Empty when the descriptor is not that of `bytes` bytes.
   static std::optional<SharedMemory> Map(platform::FileDescriptor file, std::size_t bytes);
 

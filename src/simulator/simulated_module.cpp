@@ -13,8 +13,8 @@ using std::chrono::nanoseconds;
 SimulatedModule::SimulatedModule(const ModuleSpec& spec, std::function<Instant()> clock)
     : hardware_(spec.hardware),
       clock_(std::move(clock)),
-      adc_ring_(qxadc::SharedMemory::Create(qxadc::kRingBytes)),
-      dac_ring_(qxadc::SharedMemory::Create(qxadc::kRingBytes)),
+      adc_ring_(qxadc::SharedMemory::CreateRing(qxadc::kRingWords)),
+      dac_ring_(qxadc::SharedMemory::CreateRing(qxadc::kRingWords)),
       network_(spec),
       block_(InitialBlock(hardware_)),
       front_end_(hardware_, spec.surroundings.inputs),

@@ -15,8 +15,8 @@ Slot::Slot(const Profile& profile, Context context)
     : profile_(profile),
       context_(std::move(context)),
       state_(context_.clock),
-      adc_ring_(qxadc::SharedMemory::Create(profile.adc.ring_words * sizeof(std::int16_t))),
-      dac_ring_(qxadc::SharedMemory::Create(profile.dac.ring_words * sizeof(std::int16_t))) {}
+      adc_ring_(qxadc::SharedMemory::CreateRing(profile.adc.ring_words)),
+      dac_ring_(qxadc::SharedMemory::CreateRing(profile.dac.ring_words)) {}
 
 void Slot::Finish(Timeout t) {
   Await([](const State& state) { return !state.turn_is_taken; }, Resolve(t));

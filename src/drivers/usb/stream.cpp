@@ -26,7 +26,7 @@ Stream::Stream(qxadc::Side side, const Profile& profile, Device& device, const L
       live_(live),
       pipe_(side == qxadc::Side::kAdc ? Pipe::kAdc : Pipe::kDac),
       capacity_words_((IsAdc() ? profile.adc : profile.dac).ring_words),
-      memory_(qxadc::SharedMemory::Create(std::max(capacity_words_, 1) * sizeof(std::int16_t))) {}
+      memory_(qxadc::SharedMemory::CreateRing(std::max(capacity_words_, 1))) {}
 
 StatusWord Stream::Start() {
   Stop();
