@@ -18,6 +18,8 @@ constexpr auto kPacingPause = 70ms;
 constexpr auto kPublisherPatience = 2s;
 /// Clients get this long to drop the live time before they hear of file mode.
 constexpr auto kEnteringPause = 1s;
+/// And this long to begin anew before the first block: a program that is late misses the start of the record.
+constexpr auto kStartingPause = 200ms;
 
 /// A seek loads this much of what comes before its target, as far as a ring holds it.
 constexpr double kPreloadS = 10;
@@ -95,6 +97,7 @@ void Playback::Start() {
   info.ReaderCommand.Change(PlaybackCommand::kStart,
                             record_->HasHeaders() ? PlaybackCommand::kPlaying : PlaybackCommand::kIdle);
   NotifyClients(state_, Notice::kStartFile, 0);
+  std::this_thread::sleep_for(kStartingPause);
 }
 
 void Playback::Stop() {
