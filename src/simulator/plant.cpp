@@ -89,7 +89,7 @@ void Plant::SizeDelay() {
   if (whole_delay_frames_ < std::ssize(delayed_)) return;
 
   // With the oldest frame first, the ring can grow at its end. What it had forgotten is taken to be like that frame.
-  std::ranges::rotate(delayed_, delayed_.begin() + delayed_count_ % std::ssize(delayed_));
+  std::rotate(delayed_.begin(), delayed_.begin() + delayed_count_ % std::ssize(delayed_), delayed_.end());
   delayed_count_ = std::ssize(delayed_);
   const double oldest = delayed_.front();
   delayed_.resize(std::bit_ceil(static_cast<std::uint64_t>(whole_delay_frames_) + 1), oldest);

@@ -54,7 +54,8 @@ bool IsPieceOf(std::span<const float> truth, std::span<const float> measured) {
   constexpr std::size_t kSought = 10'000;
   const std::size_t half = measured.size() / 2;
   const auto middle = measured.subspan(half, std::min(half, kSought));
-  const std::size_t place = std::ranges::search(truth, middle, is_same).begin() - truth.begin();
+  const std::size_t place =
+      std::search(truth.begin(), truth.end(), middle.begin(), middle.end(), is_same) - truth.begin();
   return place < truth.size() && place >= half && truth.size() - place >= measured.size() - half &&
          std::ranges::equal(truth.subspan(place - half, measured.size()), measured, is_same);
 }

@@ -85,7 +85,8 @@ TEST(Heater, FollowsALineThroughARestartAndThePwmThroughAnEdit) {
   rig.Rewrite(heater(0.5, "beside_the_rig"));
   ASSERT_TRUE(client.WaitForLevel("Sig_1_2", 100, 125, 0.3));
   std::vector<float> volts = trace.InputBetween(1, settled_s, TraceClock()).volts;
-  volts.erase(std::ranges::unique(volts, [](float a, float b) { return std::abs(a - b) < 1e-4; }).begin(), volts.end());
+  const auto is_same = [](float a, float b) { return std::abs(a - b) < 1e-4; };
+  volts.erase(std::unique(volts.begin(), volts.end(), is_same), volts.end());
   EXPECT_THAT(volts, ElementsAre(testing::FloatNear(0.25f, 1e-4f), testing::FloatNear(0.125f, 1e-4f)));
   EXPECT_EQ(trace.Runs().size(), runs);
 }

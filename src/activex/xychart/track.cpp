@@ -28,7 +28,7 @@ void Track::Load(std::span<const float> values, bool reversed) {
 }
 
 void Track::Grow(int capacity) {
-  std::ranges::rotate(slots_, slots_.begin() + front_);
+  std::rotate(slots_.begin(), slots_.begin() + front_, slots_.end());
   front_ = 0;
   slots_.resize(std::max<std::size_t>(capacity, 2 * slots_.size()));  // Doubling keeps the cost of a point constant.
 }

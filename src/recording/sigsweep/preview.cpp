@@ -30,7 +30,7 @@ std::optional<dsp::Extremes<float>> BlockExtremes(formats::SampleFile& samples, 
     const auto piece = samples.Read(first + done, std::span(buffer).first(std::min(count - done, kSamplesPerRead)));
     if (piece.empty() || stop.stop_requested()) return std::nullopt;
     const dsp::Extremes<float> part = dsp::MinMax(std::span<const float>(piece));
-    whole = whole ? dsp::Extremes{std::min(whole->min, part.min), std::max(whole->max, part.max)} : part;
+    whole = whole ? dsp::Extremes<float>{std::min(whole->min, part.min), std::max(whole->max, part.max)} : part;
     done += std::ssize(piece);
   }
   return whole;

@@ -33,7 +33,8 @@ qint64 MomentOf(const QFileInfo& folder) {
   const auto misfit = [&](qint64 moment) {
     return std::pair(moment + offset_at(moment) != local_s, std::abs(moment - made.toSecsSinceEpoch()));
   };
-  return std::ranges::min({local_s - offset_at(local_s - kDayS), local_s - offset_at(local_s + kDayS)}, {}, misfit);
+  const auto fits_better = [&](qint64 a, qint64 b) { return misfit(a) < misfit(b); };
+  return std::min({local_s - offset_at(local_s - kDayS), local_s - offset_at(local_s + kDayS)}, fits_better);
 }
 
 }  // namespace

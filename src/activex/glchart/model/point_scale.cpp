@@ -45,7 +45,7 @@ class PointScaleBuilder {
       if (block_.AltCoords == XMode::kDates) {
         AddDateLabel(x, model_.store.Date(point));
       } else if (AddLabel(x, model_.store.Coordinates()[point])) {
-        scale_.ticks.emplace_back(x);
+        scale_.ticks.push_back(LineAt(x));
       }
     }
   }
@@ -66,20 +66,21 @@ class PointScaleBuilder {
     for (int decade = 0; decade <= kLastDecade && std::pow(10.0, decade) <= largest; ++decade) {
       const double power = std::pow(10.0, decade);
       if (const int x = pixel(power); IsInPlot(x)) {
-        scale_.lines.emplace_back(x, 2);
-        scale_.ticks.emplace_back(x, 2);
+        scale_.lines.push_back(LineAt(x, 2));
+        scale_.ticks.push_back(LineAt(x, 2));
         AddLabel(x, power);
       }
       for (int multiple = 2; multiple < 10; ++multiple) AddLine(pixel(multiple * power), kDecadeLineDistance);
     }
   }
 
+  static GridLine LineAt(int x, int width = 1) { return {static_cast<double>(x), width}; }
   int LastColumn() const { return block_.PlotLeft + block_.PlotWidth - 2; }
   bool IsInPlot(int x) const { return x > block_.PlotLeft && x <= LastColumn(); }
 
   void AddLine(int x, int least_distance) {
     if (IsInPlot(x) && (scale_.lines.empty() || x - scale_.lines.back().pixel >= least_distance)) {
-      scale_.lines.emplace_back(x);
+      scale_.lines.push_back(LineAt(x));
     }
   }
 
@@ -106,7 +107,7 @@ class PointScaleBuilder {
     if (!Claim(x, date_width_)) return;
     AddCentred(x, labels_end_.y() - block_.FontSize - 1, TimeText(date));
     AddCentred(x, labels_end_.y(), DateText(date));
-    scale_.ticks.emplace_back(x);
+    scale_.ticks.push_back(LineAt(x));
   }
 
   const ChartModel& model_;
