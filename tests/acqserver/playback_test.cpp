@@ -124,6 +124,14 @@ TEST_F(Playback, WaitsForEveryReaderAndForTheEndOfAPause) {
   EXPECT_EQ(client_.ReadAt(4, 2.3, 10'000).front(), 220'000);
 }
 
+TEST_F(Playback, AProgramThatIsHeldUpAmidTheCallsForItsChannelsMissesNoBlock) {
+  Enter(folder_);
+  Command(PlaybackCommand::kStart);
+  ASSERT_EQ(client_.NumFileUsed(3), 0);
+  client_.WaitUntil(0, 0.5);
+  EXPECT_GE(client_.CurrentTime(3), 0.5);
+}
+
 TEST_F(Playback, ASeekPreloadsWhatComesBeforeItsTarget) {
   Enter(folder_);
   Command(PlaybackCommand::kStop);

@@ -18,8 +18,9 @@ namespace {
 constexpr auto kConnectDacTimeout = 2020ms;
 constexpr auto kDisconnectDacTimeout = 620ms;
 
-/// The server reads a marked channel for this many blocks of playback.
-constexpr int kUseMarkBlocks = 2;
+/// The server reads a marked channel for this many blocks of playback. The first of a program's calls already lets the
+/// next block come: one that is held up amid the calls for its channels must not lose those that it marked before.
+constexpr int kUseMarkBlocks = 10;
 
 }  // namespace
 
