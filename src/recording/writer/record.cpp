@@ -17,6 +17,9 @@ constexpr int kRoundsPerTick = 2 * kPiecesPerRing;
 /// Bounds a stop behind a disk that is slower than the data.
 constexpr int kRoundsBeforeStop = 1000;
 
+/// A header names the whole second in which the record begins, or the next one when that is so near.
+constexpr double kNextSecondS = 0.1;
+
 formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const Channel& channel,
                                     const QDateTime& start) {
   const int index = channel.index;
@@ -43,8 +46,8 @@ Record::Record(dataport::CDataportCtrl& port, SampleWriter& disk, const QString&
     : port_(port), disk_(disk), folder_(folder), span_(span), warn_(std::move(warn)), buffer_(kLongestPiece) {
   const std::vector<Channel> present = FindAgain(channels);
   if (present.empty()) return;
-  const double first_block_end_s = span.begin_s + BlockSeconds(present.front().rate_hz);
-  const QDateTime start = QDateTime::fromSecsSinceEpoch(std::floor(port.StartTimeByClock() + first_block_end_s));
+  const QDateTime start =
+      QDateTime::fromSecsSinceEpoch(std::floor(port.StartTimeByClock() + span.begin_s + kNextSecondS));
 
   QDir().mkpath(folder);
   const std::vector<formats::SignalPair> pairs = formats::FreeSignalPairs(folder, present.size());

@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "formats/signal_header.h"
 #include "records.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
@@ -61,6 +62,8 @@ TEST_F(Records, EveryRateGetsItsExactSamplesBesideExistingPairs) {
     EXPECT_TRUE(Samples(folder_ + file) == expected) << file;
   }
   EXPECT_EQ(test::ReadFile(folder_ + "sig0002.ana"), "old");
+  const QDateTime start = formats::SignalHeader::Read(folder_ + "sig0001.anp").value().Start().value();
+  EXPECT_LE(start.toSecsSinceEpoch(), client_.StartTimeByClock() + 1 + 0.1) << "a slow channel stands first";
   EXPECT_THAT(warnings_, testing::IsEmpty());
 }
 
