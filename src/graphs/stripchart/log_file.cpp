@@ -87,8 +87,9 @@ LogFile::Outcome LogFile::Append(const TableHeader& header, const Point& point, 
   if (const QFileInfo found(outcome.path); found.exists() && (!found.isFile() || found.size() > 0)) {
     QFile file(outcome.path);
     if (!found.isFile() || !file.open(QIODevice::ReadOnly)) return outcome;
-    if (const std::optional<int> columns = ReadColumnCount(file); columns == std::ssize(point.values)) {
-      if (lines_to_read > 0) outcome.earlier = ReadEarlierLines(file, *columns, lines_to_read, point.date);
+    if (ReadSameColumns(file, header)) {
+      const int columns = static_cast<int>(point.values.size());
+      if (lines_to_read > 0) outcome.earlier = ReadEarlierLines(file, columns, lines_to_read, point.date);
       outcome.is_written = AppendWhole(outcome.path, EndsInMidLine(file) ? "\r\n" + line : line);
       return outcome;
     }

@@ -25,7 +25,7 @@ struct EarlierLines {
   std::vector<Point> newest;
 };
 
-/// The continuous log. It adds whole lines, and never writes over a file nor into one with other columns.
+/// The continuous log. It adds whole lines, and never writes over a file nor into one whose header names other columns.
 class LogFile {
  public:
   struct Outcome {

@@ -58,21 +58,24 @@ QByteArray HeaderText(const TableHeader& header, const QDateTime& time) {
   return platform::EncodeTextFile(lines.join('\n') + '\n', platform::TextEncoding::kUtf8);
 }
 
-std::optional<int> ReadColumnCount(QIODevice& file) {
+bool ReadSameColumns(QIODevice& file, const TableHeader& header) {
   constexpr qint64 kLongestLine = 1 << 18;
+  const QByteArray captions = CaptionLine(header.captions).toUtf8();
+  const QByteArray units = CaptionLine(header.units).toUtf8();
   QByteArray line;
-  for (int number = 0; number < kHeaderLines; ++number) {
+  for (int number = 1; number <= kHeaderLines; ++number) {
     line.clear();
     // In pieces, since the buffer of the longest line would be made for each.
     while (!line.endsWith('\n')) {
       const QByteArray piece = file.readLine(1 << 12);
-      if (piece.isEmpty() || line.size() > kLongestLine) return std::nullopt;
+      if (piece.isEmpty() || line.size() > kLongestLine) return false;
       line += piece;
     }
-    if (number == 0 && !line.trimmed().endsWith(kTableTitle)) return std::nullopt;
+    line.chop(line.endsWith("\r\n") ? 2 : 1);
+    if (number == 1 && !line.endsWith(kTableTitle)) return false;
+    if (number == kHeaderLines - 1 && line != captions) return false;
   }
-  if (!line.startsWith(kDateCaption)) return std::nullopt;
-  return static_cast<int>(line.count('\t')) - 1;
+  return line == units;
 }
 
 QByteArray DateCell(double ole_date) {

@@ -29,8 +29,8 @@ TableHeader DescribeTable(const Settings& settings, const frame::ChannelList& ch
 
 /// The byte-order mark and the seven lines.
 QByteArray HeaderText(const TableHeader& header, const QDateTime& time);
-/// Reads those lines, and returns how many columns of values they name. Empty when they are something else.
-std::optional<int> ReadColumnCount(QIODevice& file);
+/// Reads those lines. False when they are something else, or name other columns than this header.
+bool ReadSameColumns(QIODevice& file, const TableHeader& header);
 
 QByteArray DateCell(double ole_date);
 QByteArray DataLine(QByteArray first_cell, std::span<const float> values);

@@ -133,6 +133,15 @@ TEST_F(RecordingTest, OtherColumnsOrForeignBytesMoveTheLogToAFreeName) {
   EXPECT_EQ(test::ReadFile(folder + "plot1.dtu"), noise);
 }
 
+TEST_F(RecordingTest, ARowThatMeasuresSomethingElseGetsALogWithItsOwnCaption) {
+  Record({1});
+  settings.rows.kinds[0] = Kind::kPeak;
+  Configure();
+  Record({2});
+  EXPECT_EQ(Lines("plot.dtu").size(), 8);
+  EXPECT_EQ(Lines("plot1.dtu").value(7), "2024/03/09  23:59:58\t2.000000");
+}
+
 TEST_F(RecordingTest, TheDailyNameChangesAtMidnightAndTheWeeklyOneOnSunday) {
   for (const FileMode mode : {FileMode::kDaily, FileMode::kWeekly}) {
     settings.file_mode = mode;
