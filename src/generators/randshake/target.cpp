@@ -55,6 +55,7 @@ Target::Target(const RandomProfile& profile, double rate_hz)
     last_line = line;
     SetCurvesAt(curves, line, profile, hz);
   }
+  if (const double sum = SumOf(curves.density); sum > 0) line_width_hz_ = preview.rms_g * preview.rms_g / sum;
 }
 
 std::span<const float> Target::Band(std::span<const float> spectrum) const {
@@ -62,7 +63,11 @@ std::span<const float> Target::Band(std::span<const float> spectrum) const {
 }
 
 double Target::RmsOf(std::span<const float> spectrum) const {
-  return std::sqrt(dsp::Sum(spectrum.subspan(first_line, std::max(BandLines() - 1, 0))) * spacing_hz);
+  return std::sqrt(SumOf(spectrum) * line_width_hz_);
+}
+
+double Target::SumOf(std::span<const float> spectrum) const {
+  return dsp::Sum(spectrum.subspan(first_line, std::max(BandLines() - 1, 0)));
 }
 
 std::optional<QString> CheckForStart(const RandomProfile& profile, const shaker::SHAKERINFO& shaker, double rate_hz) {

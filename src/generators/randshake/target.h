@@ -40,7 +40,8 @@ struct Target {
   int BandLines() const { return last_line - first_line + 1; }
   /// The band's part of a spectrum; empty for none.
   std::span<const float> Band(std::span<const float> spectrum) const;
-  /// The RMS of a density from the band's first line up to, but without, its last.
+  /// The RMS of a density, from the band's first line up to, but without, its last. That of `curves.density` is the
+  /// profile's own, however few lines the band has.
   double RmsOf(std::span<const float> spectrum) const;
 
   Preview preview;
@@ -48,6 +49,12 @@ struct Target {
   double spacing_hz;
   int first_line = 0;
   int last_line = -1;
+
+ private:
+  double SumOf(std::span<const float> spectrum) const;
+
+  /// What each line stands for in a sum over the band.
+  double line_width_hz_ = 0;
 };
 
 /// Why the profile must not run on this shaker; empty when it may.

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <numbers>
+#include <numeric>
 
 #include "generators/common/control/motion.h"
 #include "generators/randshake/tests/random_stand.h"
@@ -96,6 +97,15 @@ TEST(RandomLaw, TheFinestLinesSettleToo) {
   run.ReachLevel();
   run.For(60);
   EXPECT_TRUE(IsInTolerance(run.Density(), 0.01));
+}
+
+TEST(RandomLaw, ABandOfThreeLinesGetsItsDensityToo) {
+  TestRun run({.points = {{50, 0.01}, {70, 0.01}}, .stages = {kLongAbruptStage}}, Table({}));
+  run.ReachLevel();
+  run.For(120);
+  const std::vector<double> density = test::WelchDensity(run.Last(100));
+  // The lines of 55, 61 and 67 Hz.
+  EXPECT_NEAR(10 * std::log10(std::accumulate(&density[9], &density[12], 0.0) / 0.03), 0, 0.5);
 }
 
 TEST(RandomLaw, AbruptStagesNeitherOvershootNorMissTheirLevels) {
