@@ -51,7 +51,6 @@ RandomLaw::RandomLaw(const shaker::LawContext& context, const RandomSetup& setup
       level_(setup.live.manual_level.value_or(ScheduledLevel())),
       is_manual_(setup.live.manual_level),
       drive_(target_, setup.profile.tones, output().Rate(), setup.shaker.VoltageMv(), level_),
-      may_jump_(!setup.profile.stages.front().is_smooth),
       peaks_left_(setup.allowed_peaks),
       averaged_(setup.rows.size()) {
   output().SetAttenuation(1);
@@ -69,8 +68,7 @@ void RandomLaw::Cycle() {
   if (const std::optional<shaker::JournalEntry> overload = CheckOverload(*measured)) return Alarm(*overload);
   if (!rest_) {
     rest_ = {std::max(kAboveNoise * measured->drive_rms_mv, target_.preview.rms_g / 1000), measured->rows};
-    first_drive_ = clock().Now();
-    Note({"Выход на начальный режим виброиспытаний", kApproachColor});
+    BeginApproach();
   } else if (is_undisturbed) {
     Control(*measured, end_s);
   }
@@ -114,6 +112,7 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
   // At a level of 0 nothing is expected of the sensors.
   const double last_level = drive_.SettingAt(end_s - 0.1).level;
   const bool is_driven = heard.level > 0 && last_level > 0;
+  if (is_at_level_ && is_driven && !knows_drive_) BeginApproach();
   std::optional<shaker::JournalEntry> violation = CountOverload(measured);
   if (!violation && is_driven && !is_at_level_) violation = CheckSensorsInApproach(measured);
   if (!violation && is_driven && HasSettled()) violation = CheckSensorsAtLevel(measured, last_level);
@@ -123,6 +122,14 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
     return Alarm(*violation);
   }
   is_at_level_ ? HoldLevel(measured, heard) : Approach(measured, heard);
+}
+
+void RandomLaw::BeginApproach() {
+  is_at_level_ = false;
+  may_jump_ = !setup_.profile.stages[std::max<std::size_t>(stage_, 1) - 1].is_smooth;
+  first_drive_ = clock().Now();
+  resume_mark_s_ = elapsed_s_;
+  Note({"Выход на начальный режим виброиспытаний", kApproachColor});
 }
 
 void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Setting& heard) {
@@ -144,7 +151,8 @@ void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Setting
   Report(measured, false);
   if (!is_reached) return;
   is_at_level_ = true;
-  drive_.BeginTones();
+  knows_drive_ = level_ > 0;
+  if (knows_drive_) drive_.BeginTones();
   Note({"Режим установлен. Виброиспытания начинаются", kAtLevelColor});
 }
 

@@ -61,6 +61,7 @@ class RandomLaw : public shaker::ControlLaw {
   bool IsReadyToDrive(double now_s);
   void QueueSecond(double start_s);
   void Control(const Measurement& measured, double end_s);
+  void BeginApproach();
   void Approach(const Measurement& measured, const RandomDrive::Setting& heard);
   void HoldLevel(const Measurement& measured, const RandomDrive::Setting& heard);
   /// Whether the control spectrum says something of the drive as it is now.
@@ -109,7 +110,9 @@ class RandomLaw : public shaker::ControlLaw {
   /// The end of the next second to measure; empty when the drive begins anew.
   std::optional<double> due_s_;
   bool is_at_level_ = false;
-  bool may_jump_;
+  /// Whether a level above 0 has been reached: a schedule may begin with silence.
+  bool knows_drive_ = false;
+  bool may_jump_ = false;
   /// From when on the last jump of the drive plays; infinite until it is queued.
   double jump_s_ = 0;
   bool has_warned_of_power_ = false;

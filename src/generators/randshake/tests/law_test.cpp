@@ -142,6 +142,20 @@ TEST(RandomLaw, SmoothStagesRampInPowerAlsoThroughSilence) {
   EXPECT_NEAR(run.Rms(3), kFullRms * std::sqrt(0.8), 0.15);
 }
 
+TEST(RandomLaw, AfterAScheduleThatBeginsWithSilenceTheFirstLevelIsReachedBeforeItsTimeRuns) {
+  for (const bool is_smooth : {false, true}) {
+    TestRun run(FlatProfile({{10, 0, false}, {20, 100, is_smooth}, {15, 100, false}}));
+    run.setup.profile.tones = {{300, 300, 0.1, 0}};
+    run.ReachLevel();
+    run.Until("2-й этап");
+    EXPECT_EQ(run.DriveRms(5), 0);
+    run.Until("3-й этап");
+    EXPECT_NEAR(run.Rms(2), kFullRms, 0.1 * kFullRms) << is_smooth;
+    EXPECT_LT(run.Loudest(run.start_s), 1.15 * kFullRms) << is_smooth;
+    EXPECT_NEAR(run.progress.status.elapsed_s, 30, 1);
+  }
+}
+
 TEST(RandomLaw, AManualLevelReplacesTheScheduleAndIsHeldAgainstTheShaker) {
   TestRun run(FlatProfile({{10, 100, false}, {3000, 64, false}}));
   run.setup.live.manual_level = 0.04;
