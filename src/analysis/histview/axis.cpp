@@ -49,7 +49,8 @@ Axis Axis::ByCodes(float max_level, float min_level, float step_bits) {
 }
 
 int Axis::ColumnOf(float sample) const {
-  const double centred = sample >= 0 ? sample + min_level / 2.0 : sample;
+  // In the middle of its code's step, where no rounding of the sample moves it to a neighbour's column.
+  const double centred = sample + min_level / 2.0;
   const double place = (centred / max_level + 1) * (kFineBins / 2);
   const std::int64_t bin = place > 0 ? static_cast<std::int64_t>(std::min(place, kFineBins - 1.0)) : 0;
   // The last column i that begins at or before the bin; it begins at floor(i * kFineBins / columns).

@@ -42,6 +42,14 @@ TEST(HistogramAxis, CoversTheRangeInEqualColumns) {
   EXPECT_EQ(Axis::ByCodes(kFullScale, kCode / 256, 3).columns, 1 << 18);
 }
 
+TEST(HistogramAxis, EveryCodeHasAColumnOfItsOwn) {
+  constexpr float kCodeOfASensor = 10 / 0.0317f / 32'768;  // No whole number of binary digits.
+  const Axis codes = Axis::ByCodes(32'768 * kCodeOfASensor, kCodeOfASensor, 1);
+  for (int code = -32'768; code < 32'768; ++code) {
+    ASSERT_EQ(codes.Offset(codes.ColumnOf(code * kCodeOfASensor)), code);
+  }
+}
+
 TEST(HistogramFigures, ASineReadsTheSameAtAnyStep) {
   const std::vector<float> sine = test::SineBlock(250'000, 123.457 / 25'000, 5000);
   for (const float step : {9.7656f, 0.6104f, 7.0f}) {
