@@ -186,10 +186,12 @@ const ChannelConfig* DeviceConfig::FindChannel(int input) const {
   return found == channels.end() ? nullptr : &*found;
 }
 
-std::vector<DeviceConfig> ReadDevicesConfig(const QString& path) {
-  const QByteArray bytes = platform::ReadWholeFile(path).value_or(QByteArray());
+std::optional<std::vector<DeviceConfig>> LoadDevicesConfig(const QString& path) {
+  if (!QFileInfo::exists(path)) return std::vector<DeviceConfig>();
+  const std::optional<QByteArray> bytes = platform::ReadWholeFile(path);
+  if (bytes && bytes->size() < kShortestFileBytes) return std::vector<DeviceConfig>();
   pugi::xml_document document;
-  if (bytes.size() < kShortestFileBytes || !document.load_buffer(bytes.constData(), bytes.size())) return {};
+  if (!bytes || !document.load_buffer(bytes->constData(), bytes->size())) return std::nullopt;
 
   std::vector<DeviceConfig> devices;
   for (const pugi::xml_node element : document.document_element().children("Device")) {
@@ -198,6 +200,10 @@ std::vector<DeviceConfig> ReadDevicesConfig(const QString& path) {
     }
   }
   return devices;
+}
+
+std::vector<DeviceConfig> ReadDevicesConfig(const QString& path) {
+  return LoadDevicesConfig(path).value_or(std::vector<DeviceConfig>());
 }
 
 const DeviceConfig* FindDevice(std::span<const DeviceConfig> devices, int type, int serial) {
@@ -212,6 +218,8 @@ bool MergeIntoDevicesConfig(const QString& path, std::span<const DeviceConfig> d
   pugi::xml_document document;
   if (!bytes || !document.load_buffer(bytes->constData(), bytes->size()) ||
       QByteArray(document.document_element().attribute("version").value()).toDouble() < kVersion) {
+    // A slip made while editing it by hand must not cost the calibration of every module.
+    if (bytes && !bytes->isEmpty() && !platform::KeepBackup(path)) return false;
     document.reset();
     document.append_child("Config");
   }

@@ -5,6 +5,7 @@
 
 #include <QString>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -74,15 +75,18 @@ struct DeviceConfig {
   bool operator==(const DeviceConfig&) const = default;
 };
 
-/// The devices of a file; none when it is missing, shorter than 100 bytes or not well formed.
+/// The devices of a file; none when it is missing or shorter than 100 bytes. Empty when it cannot be read or is not
+/// well formed.
+std::optional<std::vector<DeviceConfig>> LoadDevicesConfig(const QString& path);
+/// The same, with no devices for a damaged file either.
 std::vector<DeviceConfig> ReadDevicesConfig(const QString& path);
 
 /// The first device of that type and serial number, or null.
 const DeviceConfig* FindDevice(std::span<const DeviceConfig> devices, int type, int serial);
 
-/// Updates the elements of `devices` and leaves all else in the file as it was, unless it is not well formed or of an
-/// older version. Of a known channel that is off and has no edits only `enabled` changes. False, with the file
-/// untouched, when it exists but cannot be read, or cannot be saved.
+/// Updates the elements of `devices` and leaves all else in the file as it was. One that is not well formed or of an
+/// older version is replaced, and kept under its name with ".bak" added. Of a known channel that is off and has no
+/// edits only `enabled` changes. False, with the file untouched, when it exists but cannot be read, or cannot be saved.
 [[nodiscard]] bool MergeIntoDevicesConfig(const QString& path, std::span<const DeviceConfig> devices);
 
 }  // namespace qelora::formats

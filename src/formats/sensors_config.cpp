@@ -1,8 +1,5 @@
 #include "formats/sensors_config.h"
 
-#include <unistd.h>
-
-#include <QFile>
 #include <QFileInfo>
 #include <cmath>
 #include <optional>
@@ -48,14 +45,6 @@ void AppendSensor(pugi::xml_node root, const SensorRecord& sensor) {
   for (const auto& [name, text] : children) element.append_child(name).text().set(text.constData());
 }
 
-bool KeepBackup(const QString& path) {
-  const QString backup = path + ".bak";
-  if (const auto bytes = platform::ReadWholeFile(path)) return platform::ReplaceFile(backup, *bytes);
-  // What may not be read can still get a second name.
-  QFile::remove(backup);
-  return ::link(QFile::encodeName(path).constData(), QFile::encodeName(backup).constData()) == 0;
-}
-
 }  // namespace
 
 SensorDatabase ReadSensors(const QString& path) {
@@ -75,7 +64,7 @@ SensorDatabase ReadSensors(const QString& path) {
 }
 
 bool WriteSensors(const QString& path, std::span<const SensorRecord> sensors) {
-  if (ReadSensors(path).is_damaged && !KeepBackup(path)) return false;
+  if (ReadSensors(path).is_damaged && !platform::KeepBackup(path)) return false;
   pugi::xml_document document;
   const pugi::xml_node root = document.append_child("Sensors");
   for (const SensorRecord& sensor : sensors) AppendSensor(root, sensor);

@@ -1,5 +1,7 @@
 #include "platform/files.h"
 
+#include <unistd.h>
+
 #include <QFile>
 #include <QFileInfo>
 #include <QSaveFile>
@@ -28,6 +30,14 @@ bool ReplaceFile(const QString& path, QByteArrayView bytes) {
   QSaveFile file(path);
   return file.open(QIODevice::WriteOnly) && file.write(bytes.data(), bytes.size()) == bytes.size() && file.flush() &&
          file.commit();
+}
+
+bool KeepBackup(const QString& path) {
+  const QString backup = path + ".bak";
+  if (const auto bytes = ReadWholeFile(path)) return ReplaceFile(backup, *bytes);
+  // What may not be read can still get a second name.
+  QFile::remove(backup);
+  return ::link(QFile::encodeName(path).constData(), QFile::encodeName(backup).constData()) == 0;
 }
 
 QByteArray EncodeTextFile(const QString& text, TextEncoding encoding) {

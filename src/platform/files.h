@@ -17,6 +17,9 @@ std::optional<QByteArray> ReadWholeFile(const QString& path, qint64 most_bytes =
 /// Writes aside and renames, so that the file is either the old one or whole. False when anything failed.
 [[nodiscard]] bool ReplaceFile(const QString& path, QByteArrayView bytes);
 
+/// Keeps the file as it is under its name with ".bak" added, also when it may not be read. False when that failed.
+[[nodiscard]] bool KeepBackup(const QString& path);
+
 enum class TextEncoding {
   kAnsi,  ///< windows-1251
   kUtf8,  ///< with a byte-order mark

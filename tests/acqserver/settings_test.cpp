@@ -3,6 +3,7 @@
 #include "platform/registry.h"
 #include "scenario.h"
 #include "server/pathctl/pathctl.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::test {
 namespace {
@@ -27,6 +28,12 @@ TEST(DevicesCfg, AFileSavedLaterRescalesAChannelWithoutBreakingItsStream) {
   EXPECT_EQ(client.Conversion(1), "g");
   EXPECT_NEAR(std::ranges::max(client.ReadNext(1, 250)), 10, 0.01);
   EXPECT_TRUE(IsRamp(client.ReadAt(0, saved_s + 0.4, 11'000), client.MinLevel(0)));
+
+  const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
+  WriteFile(path, ReadFile(path).replace("</Config>", "</Confg>"));
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("поврежден") == 1; }));
+  client.WaitSeconds(0, 0.2);
+  EXPECT_EQ(client.Conversion(1), "g") << "a slip in the file costs no sensitivity";
 }
 
 TEST(DevicesCfg, NewSettingsRestartTheModuleAndTimeNeverFalls) {

@@ -82,6 +82,13 @@ TEST(DevicesConfig, ReplacesAnOlderVersionAndReadsItsOwnOutput) {
   EXPECT_FALSE(MergeIntoDevicesConfig(path + "/not a folder", devices));
 }
 
+TEST(DevicesConfig, ADamagedFileIsKeptBesideItsReplacement) {
+  const QByteArray slip = R"(<Config version="1.2"><Device type="14" serial="7 name="mine"/></Config>)";
+  const QString path = ConfigFile(slip);
+  ASSERT_TRUE(MergeIntoDevicesConfig(path, std::vector{Accelerometer()}));
+  EXPECT_EQ(test::ReadFile(path + ".bak"), slip);
+}
+
 TEST(DevicesConfig, AFileThatCannotBeReadIsNotReplaced) {
   constexpr qint64 kTooLongToRead = 1 << 30;  // Rights would not stop root.
   QFile file(ConfigFile("<Config/>"));

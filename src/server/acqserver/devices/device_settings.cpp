@@ -5,9 +5,11 @@
 #include <QFile>
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "qxadc/device_type.h"
 #include "server/acqserver/devices/device_commands.h"
+#include "server/acqserver/journal.h"
 
 namespace qelora::acqserver {
 namespace {
@@ -54,7 +56,12 @@ DeviceSettings::DeviceSettings(const QString& path) : path_(QFile::encodeName(pa
 
 void DeviceSettings::Reload() {
   stamp_ = CurrentStamp();
-  devices_ = formats::ReadDevicesConfig(QFile::decodeName(path_));
+  const QString path = QFile::decodeName(path_);
+  if (auto devices = formats::LoadDevicesConfig(path)) {
+    devices_ = std::move(*devices);
+  } else {
+    JournalError("Файл " + path + " поврежден, и его изменения не действуют.");
+  }
 }
 
 const formats::DeviceConfig* DeviceSettings::Find(const Module& module) const {

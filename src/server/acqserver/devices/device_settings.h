@@ -19,6 +19,7 @@ class DeviceSettings {
 
   /// Whether the file was written, created or removed since `Reload`. One system call.
   bool Changed() const { return CurrentStamp() != stamp_; }
+  /// A damaged file changes nothing, and is journalled: sensitivities must not be lost amid a measurement.
   void Reload();
 
   /// The module's element, or null.
