@@ -3,6 +3,8 @@
 #include <QDateTime>
 #include <algorithm>
 #include <cmath>
+#include <numbers>
+#include <random>
 
 namespace qelora::simulator {
 namespace {
@@ -20,6 +22,39 @@ struct Constellation {
 
 int InUse(const GpsSpec& receiver, int in_view) {
   return receiver.fix ? std::min(in_view, kMostInUse) : 0;
+}
+
+/// A sum of waves that are too slow to see from one second to the next, each with a phase of its own.
+class SlowNoise {
+ public:
+  explicit SlowNoise(std::uint32_t seed) : phases_(seed) {}
+
+  /// The next of its independent values at that second; their mean square over time is 1.
+  double ValueAt(std::time_t second) {
+    constexpr int kPeriodsS[] = {53, 139, 367, 971, 2579};  // Their common period is longer than anybody looks.
+    double sum = 0;
+    for (const int period_s : kPeriodsS) {
+      const double turns = static_cast<double>(second % period_s) / period_s + static_cast<double>(phases_()) * 0x1p-32;
+      sum += std::sin(2 * std::numbers::pi * turns);
+    }
+    return sum * std::sqrt(2.0 / std::size(kPeriodsS));
+  }
+
+ private:
+  std::mt19937 phases_;
+};
+
+/// The receiver with the position that it finds at that second.
+GpsSpec Strayed(GpsSpec receiver, std::time_t second) {
+  constexpr double kMetresPerDegree = 60 * 1852;
+  SlowNoise noise(receiver.wander.seed);
+  const double north_m = receiver.wander.rms_m * noise.ValueAt(second);
+  const double east_m = receiver.wander.rms_m * noise.ValueAt(second);
+  const double metres_per_longitude = kMetresPerDegree * std::cos(receiver.latitude_deg * std::numbers::pi / 180);
+  receiver.latitude_deg = std::clamp(receiver.latitude_deg + north_m / kMetresPerDegree, -90.0, 90.0);
+  receiver.longitude_deg = std::remainder(receiver.longitude_deg + east_m / metres_per_longitude, 360);
+  receiver.altitude_m += receiver.wander.rms_m * noise.ValueAt(second);
+  return receiver;
 }
 
 std::string Sentence(const QString& body) {
@@ -69,7 +104,8 @@ std::string UseSentence(const QString& talker, const Constellation& system, bool
 
 }  // namespace
 
-std::string GpsSentences(const GpsSpec& receiver, std::time_t second) {
+std::string GpsSentences(const GpsSpec& resting, std::time_t second) {
+  const GpsSpec receiver = Strayed(resting, second);
   const Constellation gps{"GP", 1, receiver.satellites, InUse(receiver, receiver.satellites)};
   const Constellation glonass{"GL", 65, receiver.glonass, InUse(receiver, receiver.glonass)};
   const bool combined = glonass.in_view > 0;

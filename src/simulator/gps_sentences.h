@@ -8,7 +8,7 @@
 namespace qelora::simulator {
 
 /// What a receiver sends at one of its seconds (since 1970): GGA, GSV, GSA, RMC and VTG of NMEA 0183.
-std::string GpsSentences(const GpsSpec& receiver, std::time_t second);
+std::string GpsSentences(const GpsSpec& resting, std::time_t second);
 
 int SatellitesInUse(const GpsSpec& receiver);
 

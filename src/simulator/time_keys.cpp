@@ -1,6 +1,7 @@
 #include "simulator/time_keys.h"
 
 #include <cmath>
+#include <limits>
 
 #include "platform/files.h"
 #include "simulator/json_node.h"
@@ -10,6 +11,7 @@ namespace qelora::simulator {
 namespace {
 
 constexpr double kLargestClockOffset = 1e9;
+constexpr double kLargestWanderM = 1000;
 constexpr int kMostSatellitesInView = 36;
 constexpr qint64 kMostRecordingBytes = 1 << 20;
 
@@ -19,6 +21,13 @@ double ReadClockOffset(const JsonNode& node) {
 
 bool IsTrueOrMissing(const JsonNode& node) {
   return !node.Exists() || node.Flag();
+}
+
+GpsWander ReadWander(const JsonNode& node) {
+  if (!node.Exists()) return {};
+  node.CheckKeys({"rms", "seed"});
+  return {.rms_m = node["rms"].Number(0, kLargestWanderM),
+          .seed = static_cast<std::uint32_t>(node["seed"].Integer(0, std::numeric_limits<int>::max(), 0))};
 }
 
 std::optional<std::string> ReadGpsRecording(const JsonNode& node, const RigFolder& folder) {
@@ -32,11 +41,13 @@ std::optional<std::string> ReadGpsRecording(const JsonNode& node, const RigFolde
 
 std::optional<GpsSpec> ReadGps(const JsonNode& node, const RigFolder& folder) {
   if (!node.Exists()) return std::nullopt;
-  node.CheckKeys({"latitude", "longitude", "altitude", "offset", "satellites", "glonass", "fix", "baud", "file"});
+  node.CheckKeys(
+      {"latitude", "longitude", "altitude", "wander", "offset", "satellites", "glonass", "fix", "baud", "file"});
   const GpsSpec usual;
   return GpsSpec{.latitude_deg = node["latitude"].Number(-90, 90, usual.latitude_deg),
                  .longitude_deg = node["longitude"].Number(-180, 180, usual.longitude_deg),
                  .altitude_m = node["altitude"].Number(-10'000, 100'000, usual.altitude_m),
+                 .wander = ReadWander(node["wander"]),
                  .offset_s = ReadClockOffset(node["offset"]),
                  .satellites = node["satellites"].Integer(0, kMostSatellitesInView, usual.satellites),
                  .glonass = node["glonass"].Integer(0, kMostSatellitesInView, usual.glonass),

@@ -12,10 +12,17 @@ namespace qelora::simulator {
 class JsonNode;
 class RigFolder;
 
+/// How a receiver's fixes stray although it stands still.
+struct GpsWander {
+  double rms_m = 0;  ///< To the north, to the east and in height, each.
+  std::uint32_t seed = 0;
+};
+
 struct GpsSpec {
   double latitude_deg = 55;
   double longitude_deg = 37;
   double altitude_m = 200;
+  GpsWander wander = {};
   double offset_s = 0;  ///< By how much the receiver is ahead of the computer.
   int satellites = 8;
   int glonass = 0;

@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
+#include <QFileInfo>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
 
+#include "simulator/gps_sentences.h"
 #include "simulator/rig_file.h"
 #include "simulator/simulated_module.h"
 #include "support/home.h"
@@ -40,17 +42,17 @@ struct TimedModule {
   SimulatedModule module;
 };
 
-/// The last report of that class which gpsdecode makes of the sentences.
-QJsonObject GpsdReport(const QByteArray& sentences, const QString& kind) {
+/// The reports of that class which gpsdecode makes of the sentences.
+QJsonArray GpsdReports(const QByteArray& sentences, const QString& kind) {
   const QString path = test::WriteFile(test::ScratchPath("gps.log"), sentences);
   test::Process judge("/bin/sh", {"-c", "gpsdecode < \"$0\"", path});
   EXPECT_EQ(judge.WaitForExit(), 0);
-  QJsonObject last;
+  QJsonArray reports;
   for (const QString& line : judge.ReadAll().split('\n')) {
     const QJsonObject report = QJsonDocument::fromJson(line.toUtf8()).object();
-    if (report["class"] == kind) last = report;
+    if (report["class"] == kind) reports.push_back(report);
   }
-  return last;
+  return reports;
 }
 
 TEST(GpsReceiver, GpsdReadsTheRigsTimePositionAndSatellites) {
@@ -58,12 +60,12 @@ TEST(GpsReceiver, GpsdReadsTheRigsTimePositionAndSatellites) {
                              "satellites": 14, "glonass": 5})");
   rig.module.BufferUart(true);
   const QByteArray sentences = rig.Receive(4400ms);
-  const QJsonObject fix = GpsdReport(sentences, "TPV");
+  const QJsonObject fix = GpsdReports(sentences, "TPV").last().toObject();
   EXPECT_EQ(fix["time"].toString(), "2024-03-05T11:59:56.000Z");
   EXPECT_NEAR(fix["lat"].toDouble(), -34, 1e-7);
   EXPECT_NEAR(fix["lon"].toDouble(), -70.25, 1e-7);
   EXPECT_NEAR(fix["altMSL"].toDouble(), 512.5, 1e-3);
-  const QJsonObject sky = GpsdReport(sentences, "SKY");
+  const QJsonObject sky = GpsdReports(sentences, "SKY").last().toObject();
   EXPECT_EQ(sky["nSat"].toInt(), 19);
   EXPECT_EQ(sky["uSat"].toInt(), 17);
 
@@ -75,6 +77,30 @@ TEST(GpsReceiver, GpsdReadsTheRigsTimePositionAndSatellites) {
   EXPECT_THAT(rig.Receive(1500ms).toStdString(), testing::HasSubstr("$GPRMC,120005.00,V,,,,,,,050324,,,N*"));
   EXPECT_EQ(rig.module.GetData().clock_synchronised, 0);
   EXPECT_EQ(rig.module.GetData().change_counter, block.change_counter);
+}
+
+TEST(GpsReceiver, TheExamplesStandsStillAndYetWandersSlowlyByAMetre) {
+  const Rig example = ParseRig(test::ReadFile(QELORA_EXAMPLE_RIG), QFileInfo(QELORA_EXAMPLE_RIG).path());
+  std::string sentences;
+  for (int second = 0; second < 4 * 3600; second += 8) {
+    sentences += GpsSentences(example[0].surroundings.gps.value(), TimedModule::kNoonS + second);
+  }
+  const QJsonArray fixes = GpsdReports(QByteArray::fromStdString(sentences), "TPV");
+  ASSERT_GE(fixes.size(), 1799);
+  const struct {
+    const char* coordinate;
+    double resting_deg;
+    double metres_per_degree;
+  } cases[] = {{"lat", 55.7522, 111'337}, {"lon", 37.6156, 62'790}};
+  for (const auto& [coordinate, resting_deg, metres_per_degree] : cases) {
+    const auto metres = [&](int fix) { return (fixes[fix][coordinate].toDouble() - resting_deg) * metres_per_degree; };
+    double squares = 0;
+    for (int fix = 1; fix < fixes.size(); ++fix) {
+      squares += std::pow(metres(fix), 2);
+      EXPECT_NEAR(metres(fix), metres(fix - 1), 1);
+    }
+    EXPECT_NEAR(std::sqrt(squares / 1800), 1, 0.2) << coordinate;
+  }
 }
 
 TEST(GpsReceiver, KeepsToItsBaudRate) {
