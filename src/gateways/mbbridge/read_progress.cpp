@@ -5,16 +5,23 @@
 #include <utility>
 
 namespace qelora::mbbridge {
+namespace {
 
-std::int64_t ReadProgress::TakeValue(Time poll, double rate_hz) {
+/// A line with many sensors takes a while to come round.
+constexpr double kLongestStandS = 5;
+
+}  // namespace
+
+ReadProgress::Value ReadProgress::TakeValue(Time poll, double rate_hz) {
   if (!read_until_) {
     read_until_ = poll;
-    return 1;
+    return {};
   }
   const std::int64_t count = SamplesUntil(poll, rate_hz);
   const std::chrono::duration<double> time(static_cast<double>(count) / rate_hz);
   *read_until_ += std::chrono::duration_cast<Time::duration>(time);
-  return count;
+  if (static_cast<double>(count - 1) > kLongestStandS * rate_hz) return {.missing = count - 1};
+  return {.copies = count};
 }
 
 std::int64_t ReadProgress::TakeBlock(Time poll, std::int64_t samples, double rate_hz) {

@@ -14,8 +14,13 @@ class ReadProgress {
   using Time = platform::Clock::SteadyTime;
 
   void NoteLostReply(Time poll) { lost_until_ = poll; }
-  /// For how many samples the answer of a channel without a memory stands.
-  std::int64_t TakeValue(Time poll, double rate_hz);
+  /// What the answer of a channel without a memory makes of the time since the last one: it stands for all of it, but
+  /// after a long break only for itself.
+  struct Value {
+    std::int64_t missing = 0;
+    std::int64_t copies = 1;
+  };
+  Value TakeValue(Time poll, double rate_hz);
   /// How many samples are missing before a block of so many. When only a request got lost, the next block has them all.
   std::int64_t TakeBlock(Time poll, std::int64_t samples, double rate_hz);
 

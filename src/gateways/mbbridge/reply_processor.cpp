@@ -179,7 +179,9 @@ void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
     channel->mode = samples[1] == channel->image.rate_hz ? SampleMode::kSingleValue : SampleMode::kBlock;
   }
   if (count > 0 && channel->mode == SampleMode::kSingleValue) {
-    return append_times(channel->progress.TakeValue(reply.asked, channel->image.rate_hz), samples.front());
+    const auto [missing, copies] = channel->progress.TakeValue(reply.asked, channel->image.rate_hz);
+    append_times(missing, NAN);
+    return append_times(copies, samples.front());
   }
   leave_gap(static_cast<std::int64_t>(count));
   sensors_.AppendSamples(sensor, *channel, std::span(samples).first(count));

@@ -11,13 +11,15 @@ ReadProgress::Time At(std::chrono::milliseconds time) {
   return ReadProgress::Time(1h + time);
 }
 
-TEST(ReadProgress, AValueStandsForTheTimeSinceTheLastHoweverThePollsCome) {
+TEST(ReadProgress, AValueStandsForTheTimeSinceTheLastHoweverThePollsComeButForNoBreak) {
   ReadProgress progress;
   std::int64_t samples = 0;
   for (const auto time : {0ms, 104ms, 208ms, 312ms, 416ms, 520ms, 900ms, 930ms}) {
-    samples += progress.TakeValue(At(time), 10);
+    samples += progress.TakeValue(At(time), 10).copies;
     EXPECT_NEAR(static_cast<double>(samples - 1), time / 100.0ms, 0.5);
   }
+  const auto [missing, copies] = progress.TakeValue(At(8900ms), 10);
+  EXPECT_EQ(std::pair(missing, copies), std::pair(79l, 1l));
 }
 
 TEST(ReadProgress, ABlockMissesWhatWentWithALostReplyButNothingAfterALostRequest) {
