@@ -1,7 +1,11 @@
 #include "platform/serial/serial_line.h"
 
 #include <QDeadlineTimer>
+#include <QLockFile>
 #include <algorithm>
+
+#include "platform/file_lock.h"
+#include "platform/program.h"
 
 namespace qelora::platform {
 namespace {
@@ -10,14 +14,36 @@ constexpr qint64 kSliceMs = 50;
 /// Ends a read from a sender that never pauses.
 constexpr qint64 kMostBytes = 1 << 20;
 
+/// Whether the device's lock file is that of a program that has ended. QSerialPort removes it, unless it is another
+/// user's: then nobody else can.
+bool HasStaleLock(const QString& device) {
+  constexpr QLatin1String kDevices("/dev/");
+  const QString name = device.startsWith(kDevices) ? device.mid(kDevices.size()) : device;
+  qint64 holder = 0;
+  return QLockFile("/var/lock/LCK.." + QString(name).replace('/', '_')).getLockInfo(&holder, nullptr, nullptr) &&
+         !IsProcessRunning(holder);
+}
+
 }  // namespace
+
+bool OpenAlone(QSerialPort& port, QString device) {
+  port.setPortName(device);
+  while (!port.open(QIODevice::ReadWrite)) {
+    if (port.error() != QSerialPort::PermissionError || !HasStaleLock(device)) return false;
+    // The lock file is named after the path, so by another path the same device has another lock.
+    port.setPortName(device.prepend("/."));
+  }
+  // That keeps apart even those who came by different paths, and root, who may open what others hold.
+  if (LockByte(port.handle(), 0, LockKind::kExclusive, LockWait::kTry)) return true;
+  port.close();
+  return false;
+}
 
 std::unique_ptr<SerialLine> SerialLine::Open(const SerialPort& port, int baud, std::stop_token stop,
                                              QSerialPort::StopBits stop_bits) {
   std::unique_ptr<SerialLine> line(new SerialLine(port.name, std::move(stop)));
-  line->port_.setPortName(port.device);
   line->port_.setStopBits(stop_bits);
-  if (!line->port_.setBaudRate(baud) || !line->port_.open(QIODevice::ReadWrite)) return nullptr;
+  if (!line->port_.setBaudRate(baud) || !OpenAlone(line->port_, port.device)) return nullptr;
   return line;
 }
 

@@ -12,6 +12,10 @@
 
 namespace qelora::platform {
 
+/// Opens a device for reading and writing, shared with nobody. What a killed program has left does not stand in the
+/// way.
+bool OpenAlone(QSerialPort& port, QString device);
+
 /// An open port with 8 data bits and no parity, shared with nobody. Its calls wait, so it is for a worker
 /// thread, which also opens and destroys it. They fail soon after a stop is requested.
 class SerialLine {

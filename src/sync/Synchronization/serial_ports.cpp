@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "platform/serial/serial_line.h"
+
 namespace qelora::synchronization {
 namespace {
 
@@ -14,7 +16,6 @@ SerialPorts::SerialPorts(std::span<const SyncSourceRow> rows, const Receiver& re
   for (int row = 0; row < std::ssize(rows); ++row) {
     if (!rows[row].is_serial_port) continue;
     QSerialPort& port = ports_[row];
-    port.setPortName(rows[row].device);
     QObject::connect(&port, &QSerialPort::readyRead, [&port, row, receiver] { receiver(row, port.readAll()); });
     const auto close = [this, &port, row] {
       if (!port.isOpen()) return;  // It is no longer needed.
@@ -35,7 +36,7 @@ void SerialPorts::Apply(const SyncSettings& settings) {
 }
 
 void SerialPorts::ReopenLost() {
-  std::erase_if(lost_, [this](int row) { return ports_.at(row).isOpen() || Open(ports_.at(row)); });
+  std::erase_if(lost_, [this](int row) { return ports_.at(row).isOpen() || Open(row); });
 }
 
 bool SerialPorts::IsReceiving(int row) const {
@@ -66,11 +67,12 @@ void SerialPorts::ApplyToPort(int port_row, const SyncSettings& previous) {
 
   if (!needed) lost_.erase(port_row);
   if (!needed && port.isOpen()) port.close();
-  if (needed && !port.isOpen()) Open(port);
+  if (needed && !port.isOpen()) Open(port_row);
 }
 
-bool SerialPorts::Open(QSerialPort& port) {
-  if (!port.open(QIODevice::ReadWrite)) return false;
+bool SerialPorts::Open(int port_row) {
+  QSerialPort& port = ports_.at(port_row);
+  if (!platform::OpenAlone(port, rows_[port_row].device)) return false;
   port.setDataTerminalReady(true);
   port.setRequestToSend(false);
   return true;

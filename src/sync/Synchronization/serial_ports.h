@@ -29,7 +29,7 @@ class SerialPorts {
 
  private:
   void ApplyToPort(int port_row, const SyncSettings& previous);
-  static bool Open(QSerialPort& port);
+  bool Open(int port_row);
 
   std::span<const SyncSourceRow> rows_;
   SyncSettings settings_;

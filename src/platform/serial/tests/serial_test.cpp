@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "platform/registry.h"
 #include "platform/serial/serial_line.h"
+#include "support/home.h"
 #include "support/serial/serial_peer.h"
 #include "support/wait.h"
 
@@ -39,6 +41,21 @@ TEST(SerialLine, DiscoveryPassesOverMissingTakenAndForeignPorts) {
   ASSERT_TRUE(line);
   EXPECT_EQ(line->Name(), "COM4");
   EXPECT_TRUE(SerialLine::Open(ListSerialPorts()[2], 9600)) << "the foreign port is free again";
+}
+
+TEST(SerialLine, ALockLeftByAnotherUsersKilledProgramBlocksNobody) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can act as two users";
+  constexpr uid_t kOtherUser = 4242;
+  const SerialPeer peer("COM1");
+  const SerialPort port = ListSerialPorts()[0];
+  ASSERT_EQ(::chown(qPrintable(port.device), kOtherUser, kOtherUser), 0);
+  const QString lock = test::WriteFile("/var/lock/LCK..pts_" + port.device.section('/', -1), "2147483647\n");
+  ASSERT_EQ(::seteuid(kOtherUser), 0);
+  const auto line = SerialLine::Open(port, 9600);
+  EXPECT_TRUE(line);
+  EXPECT_FALSE(SerialLine::Open(port, 9600));
+  ASSERT_EQ(::seteuid(0), 0);
+  EXPECT_FALSE(SerialLine::Open(port, 9600)) << "root removes that lock, and may open any device";
 }
 
 TEST(SerialLine, AWaitEndsWhenThePortIsUnplugged) {
