@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <QDir>
+#include <QFile>
 #include <algorithm>
 #include <cmath>
 #include <future>
@@ -289,7 +290,10 @@ void Recorder::StopAll() {
 void Recorder::Close(Record& record) {
   record.Close();
   AppendFolderToScannerList(record.Folder());
-  syncing_.Add([this, files = record.Files()] {
+  syncing_.Add([this, folder = record.Folder(), files = record.Files()] {
+    // What is written to a deleted file fails nowhere.
+    if (!QFile::exists(files.front()))
+      emit Warning(QString("Записанные файлы удалены или перемещены из %1.").arg(folder));
     try {
       for (const QString& file : files) SyncFile(file);
     } catch (const FileError& error) {

@@ -127,6 +127,15 @@ TEST(Writer, TheDesktopsKeysMakeARecordWithItsNotesAndGpsLog) {
   EXPECT_EQ(WaitForRecords(1), QStringList{folder});
 }
 
+TEST(Writer, ARecordWhoseFolderIsDeletedMeanwhileIsToldOf) {
+  const test::Rig rig(kRamp);
+  Process writer("writer", {"autostart"});
+  QDir(WaitForRunningRecord(1)).removeRecursively();
+  writer.Signal(SIGTERM);
+  EXPECT_EQ(writer.WaitForExit(), 0);
+  EXPECT_EQ(test::CountInJournal("удалены или перемещены"), 1);
+}
+
 TEST(Writer, ARestartOfTheModulesRepeatsNoSample) {
   const test::Rig rig({.inputs = {test::Ramp()}, .dac_outputs = 1});
   WriteConfig("<Duration>1000</Duration><Preamble>0</Preamble>");
