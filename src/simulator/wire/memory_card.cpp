@@ -5,6 +5,7 @@
 
 #include "platform/bytes.h"
 #include "platform/files.h"
+#include "platform/folders.h"
 #include "platform/text.h"
 #include "qxadc/device_type.h"
 #include "qxadc/host_journal.h"
@@ -23,24 +24,34 @@ bool FitsDirectory(const QString& name) {
 
 MemoryCard::MemoryCard(const Hardware& hardware)
     : hardware_(hardware), status_(static_cast<CardStatus>(hardware.card->status)), folder_(hardware.card->folder) {
-  if (hardware.card->is_copy) {
-    const QFileInfoList files = Files();
-    // Without its copy the card must not fall back on any other folder.
-    if (!copy_.emplace().isValid()) {
-      status_ = CardStatus::kAbsent;
-      return;
-    }
-    folder_.setPath(copy_->path());
-    for (const QFileInfo& file : files) {
-      QFile copy(folder_.filePath(file.fileName()));
-      if (QFile::copy(file.filePath(), copy.fileName()) && copy.setPermissions(QFile::ReadOwner | QFile::WriteOwner) &&
-          copy.open(QIODevice::ReadOnly)) {
-        copy.setFileTime(file.lastModified(), QFile::FileModificationTime);
-      }
-    }
+  // Without its copy the card must not fall back on any other folder.
+  if (hardware.card->is_copy && status_ != CardStatus::kAbsent && !FillCopy()) {
+    status_ = CardStatus::kAbsent;
+    return;
   }
   folder_.mkpath(folder_.path());
   if (Find(kCardInfoName).isEmpty()) RenewInfo();
+}
+
+MemoryCard::~MemoryCard() {
+  if (hardware_.card->is_copy && status_ != CardStatus::kAbsent) folder_.removeRecursively();
+}
+
+/// Moves the card to a folder that lasts as long as the program, in place of what a killed one has left there.
+bool MemoryCard::FillCopy() {
+  const QString place = platform::RuntimePath(QString("card-%1-%2").arg(hardware_.type).arg(hardware_.serial));
+  if (place.isEmpty()) return false;
+  const QFileInfoList files = Files();
+  folder_.setPath(place);
+  if (!folder_.removeRecursively() || !folder_.mkpath(place)) return false;
+  for (const QFileInfo& file : files) {
+    QFile copy(folder_.filePath(file.fileName()));
+    if (QFile::copy(file.filePath(), copy.fileName()) && copy.setPermissions(QFile::ReadOwner | QFile::WriteOwner) &&
+        copy.open(QIODevice::ReadOnly)) {
+      copy.setFileTime(file.lastModified(), QFile::FileModificationTime);
+    }
+  }
+  return true;
 }
 
 std::uint32_t MemoryCard::Sectors() const {

@@ -1,8 +1,6 @@
 #pragma once
 
 #include <QDir>
-#include <QTemporaryDir>
-#include <optional>
 
 #include "qxadc/card_records.h"
 #include "simulator/rig.h"
@@ -14,6 +12,9 @@ class MemoryCard {
  public:
   /// The hardware must have a `card`.
   explicit MemoryCard(const Hardware& hardware);
+  ~MemoryCard();
+  MemoryCard(const MemoryCard&) = delete;
+  MemoryCard& operator=(const MemoryCard&) = delete;
 
   qxadc::CardStatus Status() const { return status_; }
   std::uint32_t Sectors() const;
@@ -29,11 +30,11 @@ class MemoryCard {
   void Format();
 
  private:
+  bool FillCopy();
   QFileInfoList Files() const;
 
   const Hardware hardware_;
   qxadc::CardStatus status_;
-  std::optional<QTemporaryDir> copy_;
   QDir folder_;
 };
 
