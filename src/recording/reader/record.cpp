@@ -16,12 +16,15 @@ namespace {
 
 constexpr qsizetype kLongestName = 299;
 
-/// Such pairs are left by a recording that was stopped before its first block.
+/// Such pairs are left by a recording that was stopped before its first block. One that runs, on another computer too,
+/// may be about to fill them.
 void DeleteEmptyPairs(QDir folder) {
   static const QRegularExpression kListedSamples(R"(^sig(?!0000)(0\d{3}|1000)\.ana$)",
                                                  QRegularExpression::CaseInsensitiveOption);
   for (const QFileInfo& samples : folder.entryInfoList(QDir::Files | QDir::Readable)) {
     if (!kListedSamples.match(samples.fileName()).hasMatch() || samples.size() != 0) continue;
+    const auto file = formats::SampleFile::Open(samples.filePath(), {});
+    if (!file || file->IsBeingWritten()) continue;
     if (!folder.remove(samples.fileName())) continue;
     for (const QString& header : folder.entryList({samples.baseName() + ".anp"}, QDir::Files)) folder.remove(header);
   }

@@ -3,6 +3,7 @@
 #include <QDir>
 #include <cfloat>
 
+#include "platform/file_lock.h"
 #include "platform/text.h"
 #include "recording/reader/levels.h"
 #include "recording/reader/record_list.h"
@@ -37,12 +38,15 @@ channel(1001, 'beyond\nFRQ 1', np.zeros(0))
   test::WriteFile(folder + "SIG0008.ANP", "; " + platform::ToOem(u"Шаг") + "\r\nFRQ 5000\r\n");
   test::WriteFile(folder + "sig0009.ana", {});
   test::WriteFile(folder + "other.ana", {});
+  QFile running(test::WriteFile(folder + "sig0010.ana", {}));
+  ASSERT_TRUE(running.open(QIODevice::ReadWrite));
+  ASSERT_TRUE(platform::LockByte(running.handle(), 0, platform::LockKind::kExclusive, platform::LockWait::kTry));
 
   EXPECT_THAT(Rows(ListRecord(folder)),
               ElementsAre("Шум| 2000.0 Гц|2.5 мин|03-03-2013 7:05:09.000", "counts|   20.0 кГц|0.1 мин| ",
                           "wave|    1.0 Гц|1.0 мин| ", "no rate|    0.0 Гц|0.0 мин| ", "Шаг|    5.0 кГц|0.0 мин| "));
   for (const char* name : {"sig0003.ana", "sig0003.anp", "sig0009.ana"}) EXPECT_FALSE(QFile::exists(folder + name));
-  for (const char* name : {"sig1001.ana", "other.ana"}) EXPECT_TRUE(QFile::exists(folder + name));
+  for (const char* name : {"sig1001.ana", "other.ana", "sig0010.ana"}) EXPECT_TRUE(QFile::exists(folder + name));
 }
 
 TEST(Record, ADurationIsShownInTheLargestUnitOfWhichItHoldsTwo) {
