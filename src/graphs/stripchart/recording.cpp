@@ -8,6 +8,9 @@
 namespace qelora::stripchart {
 namespace {
 
+/// While the log cannot be written. At 240 rows they take 10 MB.
+constexpr std::ptrdiff_t kMostWaitingLines = 10'000;
+
 QDateTime LocalTime(const platform::Clock& clock) {
   const auto since_epoch = std::chrono::floor<std::chrono::milliseconds>(clock.WallNow().time_since_epoch());
   return QDateTime::fromMSecsSinceEpoch(since_epoch.count());
@@ -42,7 +45,11 @@ void Recording::Append(const Point& point) {
   ++appended_;
   (is_logging_ ? logged_time_ : elapsed_) += header_->interval;
   if (is_logging_) {
-    log_thread_.Add([this, header = header_, point, number = appended_] { WriteLine(*header, point, number); });
+    log_thread_.Add([this, line = Line{header_, point, appended_}] {
+      waiting_lines_.push_back(line);
+      if (std::ssize(waiting_lines_) > kMostWaitingLines) waiting_lines_.pop_front();
+      WriteWaitingLines();
+    });
   }
   emit HistoryChanged();
 }
@@ -61,14 +68,19 @@ void Recording::SaveSnapshot(const QString& path, bool has_dates) {
 }
 
 void Recording::Finish() {
+  log_thread_.Add([this] { WriteWaitingLines(); });
   log_thread_.WaitUntilDone();
   snapshot_thread_.WaitUntilDone();
   replies_.Flush();
 }
 
-void Recording::WriteLine(const TableHeader& header, const Point& point, std::int64_t number) {
+void Recording::WriteWaitingLines() {
+  while (!waiting_lines_.empty() && Write(waiting_lines_.front())) waiting_lines_.pop_front();
+}
+
+bool Recording::Write(const Line& line) {
   const LogName name_before = log_.name();
-  LogFile::Outcome outcome = log_.Append(header, point, lines_to_restore_);
+  LogFile::Outcome outcome = log_.Append(*line.header, line.point, lines_to_restore_);
   if (log_.name() != name_before) {
     replies_.Post([this, name_before, name = log_.name()] {
       if (log_name_ == name_before) emit LogRenamed(log_name_ = name);
@@ -79,8 +91,9 @@ void Recording::WriteLine(const TableHeader& header, const Point& point, std::in
 
   if (outcome.is_written || outcome.earlier.count > 0) lines_to_restore_ = 0;
   if (outcome.earlier.count > 0) {
-    replies_.Post([this, lines = std::move(outcome.earlier), number] { Restore(lines, number); });
+    replies_.Post([this, lines = std::move(outcome.earlier), number = line.number] { Restore(lines, number); });
   }
+  return outcome.is_written;
 }
 
 void Recording::Restore(const EarlierLines& lines, std::int64_t first_new_number) {

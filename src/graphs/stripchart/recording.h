@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <deque>
 #include <functional>
 #include <memory>
 
@@ -43,8 +44,15 @@ class Recording : public QObject {
   void WriteFailed(const QString& path);
 
  private:
-  /// On the log's thread. `number` counts the appended points from 1.
-  void WriteLine(const TableHeader& header, const Point& point, std::int64_t number);
+  struct Line {
+    std::shared_ptr<const TableHeader> header;
+    Point point;
+    std::int64_t number = 0;  ///< Counts the appended points from 1.
+  };
+
+  /// On the log's thread, like `Write`. Stops at the first line that cannot be written.
+  void WriteWaitingLines();
+  bool Write(const Line& line);
   void Restore(const EarlierLines& lines, std::int64_t first_new_number);
 
   const platform::Clock& clock_;
@@ -59,6 +67,7 @@ class Recording : public QObject {
 
   // The log thread's own.
   LogFile log_;
+  std::deque<Line> waiting_lines_;
   int lines_to_restore_ = 0;
   bool has_log_failed_ = false;
 

@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <cmath>
 #include <random>
 
@@ -157,14 +158,15 @@ TEST_F(RecordingTest, TheDailyNameChangesAtMidnightAndTheWeeklyOneOnSunday) {
   EXPECT_EQ(Lines("w2024-03-10.dtu").size(), 9);
 }
 
-TEST_F(RecordingTest, ALogThatCannotBeWrittenIsReportedOnceUntilItWorksAgain) {
+TEST_F(RecordingTest, ALogThatCannotBeWrittenIsReportedOnceAndGetsAllItsLinesLater) {
   for (const int reports : {1, 2}) {
     ASSERT_TRUE(QDir(folder).removeRecursively());
     Record({1, 2});
     EXPECT_EQ(failures.size(), reports);
     ASSERT_TRUE(QDir().mkpath(folder));
     Record({3});
-    EXPECT_EQ(Lines("plot.dtu").size(), 8);
+    EXPECT_EQ(Lines("plot.dtu").mid(7).replaceInStrings(QRegularExpression(".*\t"), ""),
+              QStringList({"1.000000", "2.000000", "3.000000"}));
   }
 }
 
