@@ -62,7 +62,8 @@ Record::Record(dataport::CDataportCtrl& port, SampleWriter& disk, const QString&
 void Record::Tick(int most_lag_ticks) {
   CopyRounds(kRoundsPerTick, false);
   for (Track& track : tracks_) {
-    if (!track.IsCopying() || track.CountLag() <= most_lag_ticks) continue;
+    const double patience = std::max(1.0, 2 / (track.channel().rate_hz * kMostLagSeconds));
+    if (!track.IsCopying() || track.CountLag() <= patience * most_lag_ticks) continue;
     while (CopyBlock(track, true)) continue;
     track.Close();
     warn_(QString("Данные канала «%1» не поступают, его запись в %2 прекращена.").arg(track.Name(), folder_));

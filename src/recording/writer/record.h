@@ -8,6 +8,9 @@
 
 namespace qelora::writer {
 
+/// For so long a channel may give nothing. One that samples more rarely gets the time of two samples.
+inline constexpr double kMostLagSeconds = 90;
+
 /// One folder being recorded. Whatever copies or closes throws `FileError`, and leaves what is written.
 class Record {
  public:
@@ -19,7 +22,7 @@ class Record {
          TimeSpan span, Warn warn);
 
   /// Copies the blocks that are due, but no more than a few of each channel. Gives up a channel of which nothing has
-  /// come for more than `most_lag_ticks` calls.
+  /// come for more than `most_lag_ticks` calls, which stand for `kMostLagSeconds`.
   void Tick(int most_lag_ticks);
 
   /// Copies all that the server has by now, before a stop.

@@ -22,7 +22,7 @@ namespace {
 using pathctl::CPathctlCtrl;
 
 constexpr std::chrono::milliseconds kTick{30};
-constexpr int kMostLagTicks = 3000;
+constexpr int kMostLagTicks = kMostLagSeconds / std::chrono::duration<double>(kTick).count();
 constexpr int kMostGpsCharacters = 3000;
 
 /// What a record needs at once, before the cleaner's thread has had its turn.

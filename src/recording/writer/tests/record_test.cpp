@@ -127,6 +127,14 @@ TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«silent»")));
 }
 
+TEST_F(Records, AChannelThatSamplesRarelyIsNotTakenForASilentOne) {
+  const test::Publisher rare("rare", 0.001f);
+  Record record = Make({"rare"}, {0, 1000});
+  for (int tick = 0; tick < 10; ++tick) record.Tick(3);
+  EXPECT_TRUE(record.IsOpen());
+  EXPECT_THAT(warnings_, testing::IsEmpty());
+}
+
 TEST_F(Records, AChannelThatTakesAnothersPlaceIsNotRecordedForIt) {
   auto leaving = std::make_unique<test::Publisher>("leaving", 100);
   test::Publisher staying("staying", 100);
