@@ -145,7 +145,7 @@ void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
   if (const std::optional<shaker::JournalEntry> overload = CheckOverload()) return Alarm(*overload);
   // In every cycle, since the drive would rise all through any time of grace. A weak drive raises no false alarm: no
   // level is read as less than the meter's floor.
-  if (const std::optional<shaker::JournalEntry> loose = CheckSensors()) return Alarm(*loose);
+  if (const std::optional<shaker::JournalEntry> loose = CheckSensors(cycle_s)) return Alarm(*loose);
   is_sweeping_ ? Track(cycle_s) : Approach(cycle_s);
 }
 

@@ -62,7 +62,8 @@ class SweepLaw : public shaker::ControlLaw {
   // sweep_law_alarms.cpp
   std::optional<shaker::JournalEntry> CheckShakerLimits() const;
   std::optional<shaker::JournalEntry> CheckOverload() const;
-  std::optional<shaker::JournalEntry> CheckSensors() const;
+  std::optional<shaker::JournalEntry> CheckSensors(double cycle_s);
+  bool IsDeaf(std::size_t row) const;
   std::optional<shaker::JournalEntry> CheckCorridor();
   std::optional<shaker::JournalEntry> CheckTransfer() const;
   void NoteNoise(double noise_g) const;
@@ -82,6 +83,8 @@ class SweepLaw : public shaker::ControlLaw {
   double since_resume_s_ = 0;
   Target target_;
   std::vector<Reading> readings_;
+  /// For how long a control sensor has been deaf to the drive.
+  double deaf_s_ = 0;
   bool is_in_normal_corridor_ = false;
   Notice last_notice_ = Notice::kNone;
   platform::Clock::SteadyTime last_fade_;

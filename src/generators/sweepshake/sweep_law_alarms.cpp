@@ -14,6 +14,11 @@ constexpr shaker::Color kFairColor = 0x28FFFF;
 
 /// g/V. A sensor that answers with less has come off.
 constexpr double kLooseSensorTransfer = 0.05;
+/// A weak drive cannot tell that. At level, so little of the control value at the drive's frequency says that it comes
+/// from elsewhere: from hum, or from the other sensors of a mean.
+constexpr double kDeafShare = 0.03;
+/// One sensor of a mean may pass through a node.
+constexpr double kLongestNodeS = 3;
 
 std::optional<JournalEntry> ExcessOf(const Reading& reading, const shaker::SHAKERINFO& shaker, const QString& name) {
   const auto entry = [&](const QString& text, int clause) {
@@ -56,15 +61,27 @@ std::optional<JournalEntry> SweepLaw::CheckOverload() const {
   return std::nullopt;
 }
 
-std::optional<JournalEntry> SweepLaw::CheckSensors() const {
+std::optional<JournalEntry> SweepLaw::CheckSensors(double cycle_s) {
+  bool is_any_deaf = false;
   for (std::size_t index = 0; index < setup_.rows.size(); ++index) {
     const shaker::CHANNELINFO& row = setup_.rows[index];
+    if (row.role != shaker::Role::kControl) continue;
     const double transfer_g_v = 1000 * readings_[index].selective_g / progress_.status.drive_mv;
-    if (row.role == shaker::Role::kControl && transfer_g_v < kLooseSensorTransfer) {
+    const bool is_deaf = IsDeaf(index);
+    const double longest_s = setup_.strategy == shaker::Strategy::kSingle ? 0 : kLongestNodeS;
+    if (transfer_g_v < kLooseSensorTransfer || (is_deaf && deaf_s_ + cycle_s > longest_s)) {
       return JournalEntry{"Проверьте крепление датчика " + row.name, shaker::kRefusalColor, 29};
     }
+    is_any_deaf |= is_deaf;
   }
+  deaf_s_ = is_any_deaf ? deaf_s_ + cycle_s : 0;
   return std::nullopt;
+}
+
+/// Of several, the largest raises no drive for the others' sake.
+bool SweepLaw::IsDeaf(std::size_t row) const {
+  return is_sweeping_ && setup_.strategy != shaker::Strategy::kMaximum &&
+         readings_[row].selective_g < kDeafShare * progress_.status.control_g;
 }
 
 std::optional<JournalEntry> SweepLaw::CheckCorridor() {

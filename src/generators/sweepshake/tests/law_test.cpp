@@ -251,6 +251,27 @@ TEST(SweepLaw, ADeadSensorStopsTheRiseHoweverFastItIsAndWhateverTheOthersRead) {
   }
 }
 
+TEST(SweepLaw, ASensorThatComesOffUnderAWeakDriveIsNoticedInHumAndBesideAnother) {
+  // 0.1 g takes 1 mV.
+  const auto module_with = [](const QString& second) {
+    test::RigModule module = test::StandardShaker();
+    module.inputs = {test::Loop(0, 10), second};
+    module.channels.resize(2);
+    return module;
+  };
+  for (const bool is_alone : {true, false}) {
+    SweepRun run(Dwell(100, 0.1), module_with(test::Loop(0, 10)));
+    run.setup.rows = {run.stand.Sensor(1, Role::kControl)};
+    if (!is_alone) run.setup.rows.push_back(run.stand.Sensor(0, Role::kControl));
+    run.setup.strategy = is_alone ? shaker::Strategy::kSingle : shaker::Strategy::kMean;
+    ASSERT_TRUE(run.UntilLevel());
+    run.For(3);
+    run.stand.Rewire(module_with(is_alone ? test::Sine(50, 0.006) : test::Dc(0)));
+    EXPECT_EQ(run.UntilAlarm(5).text, "Проверьте крепление датчика Оснастка");
+    EXPECT_LT(run.TableOverLast(5), 0.21) << is_alone;
+  }
+}
+
 TEST(SweepLaw, AnInputThatClipsPausesTheTestInsteadOfRaisingTheDrive) {
   test::RigModule module = test::StandardShaker();
   module.more_keys = R"("range": 0.1)";  // 1 g, or 100 mV of drive at 100 Hz. The second sensor reads three times that.
