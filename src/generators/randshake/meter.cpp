@@ -52,6 +52,7 @@ const Measurement* Meter::Measure(double end_s) {
   Measurement& result = measurement_;
   result.drive_peak_mv = dsp::MinMax(samples_).Peak();
   result.drive_rms_mv = dsp::StandardDeviation(samples_);
+  result.drive = drive;
   result.peak_g = 0;
 
   platform::Clock::SteadyTime oldest = drive->completed;

@@ -29,6 +29,7 @@ struct Measurement {
   double peak_g = 0;
   double drive_peak_mv = 0;
   double drive_rms_mv = 0;
+  std::shared_ptr<const Spectrum> drive = {};
   double transfer_g_v = 0;
   /// The stretch of time from which the control spectrum stems.
   double spectrum_from_s = 0;

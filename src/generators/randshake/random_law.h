@@ -84,6 +84,8 @@ class RandomLaw : public shaker::ControlLaw {
   std::optional<shaker::JournalEntry> CheckSensorsInApproach(const Measurement& measured) const;
   /// `level` is the one that was playing at the end of the second.
   std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;
+  /// For a steady drive.
+  std::optional<shaker::JournalEntry> CheckAnswers(const Measurement& measured);
   std::optional<shaker::JournalEntry> CheckTransfer(const Measurement& measured) const;
   std::optional<shaker::JournalEntry> CountOverload(const Measurement& measured);
   void WarnOfPower(const Measurement& measured);
@@ -113,6 +115,8 @@ class RandomLaw : public shaker::ControlLaw {
   /// Whether a level above 0 has been reached: a schedule may begin with silence.
   bool knows_drive_ = false;
   bool may_jump_ = false;
+  /// The power that each control sensor gave on each line for that of the drive, when the loop had first settled.
+  std::vector<std::vector<float>> line_gains_;
   /// From when on the last jump of the drive plays; infinite until it is queued.
   double jump_s_ = 0;
   bool has_warned_of_power_ = false;

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "dsp/arithmetic.h"
 #include "generators/common/control/overload.h"
 #include "generators/randshake/random_law.h"
 
@@ -16,6 +17,8 @@ constexpr double kAudibleDriveMv = 40;
 /// At level it has also come off when it gives less than twice its own noise, and should give more than eight times it.
 constexpr double kDeadOverOwnNoise = 2;
 constexpr double kAudibleOverOwnNoise = 8;
+/// Or less than such a share of what this drive used to give: the rest is hum, or noise that it did not have at rest.
+constexpr double kDeafShare = 0.25;
 /// The peaks of the drive over its RMS.
 constexpr double kCrestFactor = 4.5;
 /// Noise that is clipped at less than twice its RMS no longer has the profile's spectrum.
@@ -61,6 +64,22 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsAtLevel(const Measure
     const double own_noise_g = rest_->rows[row].rms;
     return heard_g < rest_->noise_reference ||
            (heard_g < kDeadOverOwnNoise * own_noise_g && required_g > kAudibleOverOwnNoise * own_noise_g);
+  });
+}
+
+std::optional<shaker::JournalEntry> RandomLaw::CheckAnswers(const Measurement& measured) {
+  const std::vector<float>& drive = measured.drive->density;
+  if (line_gains_.empty()) {
+    for (const Reading& reading : measured.rows) {
+      std::vector<float>& gains = line_gains_.emplace_back(reading.density);
+      for (std::size_t line = 0; line < gains.size(); ++line)
+        gains[line] = drive[line] > 0 ? gains[line] / drive[line] : 0;
+    }
+  }
+  return FindLooseSensor(setup_.rows, [&](std::size_t row) {
+    std::vector<float> expected = line_gains_[row];
+    dsp::Multiply(expected, drive);
+    return measured.rows[row].band_rms < kDeafShare * target_.RmsOf(expected);
   });
 }
 

@@ -318,6 +318,25 @@ TEST(RandomLaw, ASensorThatIsLeftWithItsOwnLoudNoiseGetsNoMoreDrive) {
   EXPECT_EQ(run.NextAlarm(1.2), "Проверьте крепление датчика Стол");
 }
 
+TEST(RandomLaw, ASensorThatComesOffAndPicksUpHumOrNoiseGetsNoMoreDrive) {
+  for (const QString& picked_up : {test::Sine(50, 0.05), test::Noise(0.05, 2)}) {
+    for (const bool is_alone : {true, false}) {
+      test::RigModule module = Table();
+      module.inputs << module.inputs[0];
+      module.channels.push_back({"Оснастка", "g", test::kShakerVoltsPerG});
+      TestRun run(FlatProfile({{12, 1, false}, {3000, 100, false}}), module);
+      run.setup.strategy = shaker::Strategy::kMean;
+      if (!is_alone) run.setup.rows.push_back(run.stand.Sensor(1, Role::kControl));
+      run.ReachLevel();
+      EXPECT_EQ(run.NextAlarm(40), "");
+      module.inputs[0] = picked_up;
+      run.stand.Rewire(module);
+      EXPECT_EQ(run.NextAlarm(4), "Проверьте крепление датчика Стол") << is_alone;
+      EXPECT_LT(run.DriveRms(1), 1.5 * 405) << is_alone;
+    }
+  }
+}
+
 TEST(RandomLaw, OneDeadControlSensorOfTwoForbidsTheJump) {
   test::RigModule module = test::StandardShaker();
   module.inputs[1] = test::Noise(5e-5, 2);
