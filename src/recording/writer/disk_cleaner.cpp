@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "formats/signal_samples.h"
 #include "recording/writer/disk_space.h"
 
 namespace qelora::writer {
@@ -37,6 +38,14 @@ qint64 MomentOf(const QFileInfo& folder) {
   return std::min({local_s - offset_at(local_s - kDayS), local_s - offset_at(local_s + kDayS)}, fits_better);
 }
 
+/// By another recorder, perhaps on another computer: ours is never older than the running record.
+bool IsBeingRecorded(const QDir& folder) {
+  return std::ranges::any_of(folder.entryList({"*.ana"}, QDir::Files), [&](const QString& name) {
+    const auto samples = formats::SampleFile::Open(folder.filePath(name), {});
+    return samples && samples->IsBeingWritten();
+  });
+}
+
 }  // namespace
 
 void DiskCleaner::NoteRecord(const QString& folder) {
@@ -63,6 +72,10 @@ bool DiskCleaner::DeleteOldestRecordFolder(const QString& running_folder) {
   const QString oldest = OldestBefore(running);
   if (oldest.isEmpty()) return false;
   QDir folder(oldest);
+  if (IsBeingRecorded(folder)) {
+    tried_.insert(oldest);
+    return true;
+  }
   bool deleted_any = false;
   for (const QString& file : folder.entryList(QDir::Files | QDir::Hidden)) deleted_any |= folder.remove(file);
   if (!QDir().rmdir(oldest)) tried_.insert(oldest);

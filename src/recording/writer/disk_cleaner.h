@@ -26,7 +26,8 @@ class DiskCleaner {
   /// Deletes until so much is free or no record is left. Deletes nothing while the free space is unknown.
   void FreeUp(const QString& running_folder, double free_bytes, const std::stop_token& stop = {});
 
-  /// Deletes the files directly in the oldest record, then its folder. One that stays is passed over from then on.
+  /// Deletes the files directly in the oldest record, then its folder. One that stays, or that another recorder still
+  /// writes, is passed over from then on.
   /// False when there is no record to delete.
   bool DeleteOldestRecordFolder(const QString& running_folder);
 

@@ -46,6 +46,13 @@ TEST(DiskCleaner, DeletesOnlyOlderDatedRecordsAndStopsWhenNoneIsLeft) {
   for (const QString& file : kept) EXPECT_TRUE(QFile::exists(base + file)) << file.toStdString();
 }
 
+TEST(DiskCleaner, SparesARecordThatAnotherRecorderStillWrites) {
+  const QString samples = test::ScratchPath("signals/s200101_000000/sig0001.ana");
+  const OutputFile running(samples, OutputFile::Mode::kNew);
+  DiskCleaner([](const QString&) {}).FreeUp(test::ScratchPath("signals/s250101_000000/"), 1e30);
+  EXPECT_TRUE(QFile::exists(samples));
+}
+
 TEST(DiskCleaner, KnowsWhichRecordIsOlderWhenLocalTimeRepeats) {
   const QByteArray zone = qgetenv("TZ");
   const auto restore = qScopeGuard([&] { zone.isNull() ? qunsetenv("TZ") : qputenv("TZ", zone); });
