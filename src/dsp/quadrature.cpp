@@ -45,10 +45,12 @@ void QuadratureDetector::Tune(double cycles_per_sample, std::size_t length) {
 void QuadratureDetector::Tune(double cycles_per_sample, std::size_t length, WindowKind kind) {
   Tune(cycles_per_sample, length);
   const Window window(kind, length);
-  for (std::size_t k = 0; k < length; ++k) {
-    const auto weight = static_cast<float>(window.Weights()[k] / window.Mean());
-    cosine_[k] *= weight;
-    sine_[k] *= weight;
+  for (std::vector<float>* wave : {&cosine_, &sine_}) {
+    // Taken off in the shape of the window, this leaves nothing of a constant.
+    const double leak = DotProduct(*wave, window.Weights()) / (window.Mean() * static_cast<double>(length));
+    for (std::size_t k = 0; k < length; ++k) {
+      (*wave)[k] = static_cast<float>(((*wave)[k] - leak) * window.Weights()[k] / window.Mean());
+    }
   }
 }
 

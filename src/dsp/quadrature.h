@@ -34,7 +34,7 @@ class QuadratureDetector {
   /// Prepares for stretches of up to `length` samples.
   void Tune(double cycles_per_sample, std::size_t length);
   /// Prepares for stretches of just `length` samples that need not hold whole periods. The window leaves the amplitude
-  /// as it is.
+  /// as it is, and a constant does not count here either.
   void Tune(double cycles_per_sample, std::size_t length, WindowKind kind);
   /// Prepares for `cycles.Of(block)`.
   void Tune(const Cycles& cycles) { Tune(cycles.PerSample(), cycles.Length()); }

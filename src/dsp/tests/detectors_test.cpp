@@ -71,7 +71,7 @@ TEST(Quadrature, FindsAmplitudeAndPhaseBesideAConstantAndAHarmonic) {
 TEST(Quadrature, AWindowTakesThePlaceOfWholePeriods) {
   constexpr double kPeriod = 97.3;
   std::vector<float> signal(2500);
-  for (int k = 0; k < std::ssize(signal); ++k) signal[k] = 2 * std::cos(2 * pi * k / kPeriod - 0.4);
+  for (int k = 0; k < std::ssize(signal); ++k) signal[k] = 1000 + 2 * std::cos(2 * pi * k / kPeriod - 0.4);
   QuadratureDetector detector;
   detector.Tune(1 / kPeriod, signal.size(), WindowKind::kHamming);
   EXPECT_NEAR(detector.Detect(signal).Amplitude(), 2, 2e-3);

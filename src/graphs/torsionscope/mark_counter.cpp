@@ -123,7 +123,11 @@ std::optional<MarkCounter::Fundamentals> MarkCounter::Project(std::size_t edge) 
   if (edges_[edge] + window > End()) return std::nullopt;
   detector_.Tune(1.0 / length, window);
   const auto detect = [&](std::span<const float> signal) {
-    return detector_.Detect(signal.subspan(edges_[edge] - start_, window));
+    signal = signal.subspan(edges_[edge] - start_, window);
+    dsp::Component fundamental = detector_.Detect(signal);
+    // The first and the last sample share one place in the period, so each counts half: a constant then cancels out.
+    fundamental.cosine -= (double{signal.front()} + signal.back()) / 2 / static_cast<double>(window);
+    return fundamental;
   };
   return Fundamentals{detect(a_), parameters_.use_b ? detect(b_) : dsp::Component()};
 }

@@ -81,6 +81,17 @@ TEST(MarkCounter, FindsTheLevelsOfASensorWithAnOffsetAtOnce) {
   EXPECT_NEAR(Follow(parameters, a, SineBlock(kRate, 100.0 / kRate, 1, -90, 5)).last.position, 98, 1);
 }
 
+TEST(MarkCounter, TimesMarksOnAnOffsetOfAHundredTimesTheirHeight) {
+  Parameters parameters = kTwoPhases;
+  parameters.auto_threshold = 1;
+  const auto sensor = [](double degrees) { return SineBlock(kRate, 317.3 / kRate, 1, degrees, 100); };
+  const Motion motion = Follow(parameters, sensor(0), sensor(-90));
+  EXPECT_NEAR(motion.last.position, 316, 1);
+  const auto [slowest, fastest] = std::minmax_element(motion.speeds.begin() + 200, motion.speeds.end());
+  EXPECT_NEAR(*slowest, 317.3, 0.003 * 317.3);
+  EXPECT_NEAR(*fastest, 317.3, 0.003 * 317.3);
+}
+
 TEST(MarkCounter, GoesOnAtOnceAfterAStandstill) {
   for (const int pause_s : {2, 11}) {
     const auto with_pause = [&](std::vector<float> tone) {
