@@ -263,7 +263,7 @@ int QxSetNextPreAmplifyADC(int type, int dsp, int channel, int steps) {
 }
 
 int QxFindSoftAtten(int type, int dsp, int* present) {
-  return client::Get({type, dsp}, present, [](const Block& block) { return block.abilities.has_attenuator; });
+  return client::Get({type, dsp}, present, [](const Block& block) { return block.abilities.has_fine_attenuator; });
 }
 
 int QxSetAttenDAC(int type, int dsp, int output, double wanted, double* factor) {

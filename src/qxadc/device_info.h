@@ -44,7 +44,8 @@ struct Abilities {
   RateRule rate_rule;
   std::uint8_t has_attenuator;
   std::uint8_t has_pwm;
-  std::uint8_t reserved;
+  /// Whether the attenuator goes down to silence, in small steps; some only switch between a few ranges.
+  std::uint8_t has_fine_attenuator;
 };
 
 /// What the PWM modulator was last told.

@@ -195,7 +195,8 @@ int QxSetOutputDAC(int type, int dsp, int output, int on);
 int QxGetOutputDAC(int type, int dsp, int output, int* on);
 
 /// The attenuator: a factor that is held to 0..1 and applied after quantisation. It leaves the change counter alone.
-/// A real module has steps: the caller gets the factor in force.
+/// A real module has steps: the caller gets the factor in force. One that only switches between a few ranges cannot
+/// silence an output, and is not found.
 int QxFindSoftAtten(int type, int dsp, int* present);
 int QxSetAttenDAC(int type, int dsp, int output, double wanted, double* factor);
 int QxGetAttenDAC(int type, int dsp, int output, double* factor);

@@ -69,7 +69,7 @@ DeviceInfoBlock InitialBlock(const Hardware& hardware) {
   block.digital_mode = hardware.digital_mode;
   const qxadc::TypeTraits traits = qxadc::TraitsOf(hardware.type);
   block.digital_lines = traits.digital_lines;
-  block.abilities.has_attenuator = hardware.dac.channels > 0;
+  block.abilities.has_attenuator = block.abilities.has_fine_attenuator = hardware.dac.channels > 0;
   block.abilities.has_pwm = traits.has_pwm;
   block.counter_frequency_hz = std::nano::den;
   if (hardware.type == qxadc::kTypeNerva) {

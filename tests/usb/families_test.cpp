@@ -90,11 +90,12 @@ TEST(RigKeys, ReachTheServerAndQxAdcThroughTheDrivers) {
        "wire": {"bus": "usb"}},
       {"type": 12, "serial": 2, "rate": 25000, "range": 2, "inputs": [[{"dc": 3}]], "wire": {"bus": "usb"},
        "sensor": {"name": "Опора", "unit": "g", "sensitivity": 0.1}},
+      {"type": 15, "serial": 4, "rate": 25000, "dac": {}, "inputs": [[]], "wire": {"bus": "usb", "count_word": 2}},
       {"type": 16, "serial": 3, "rate": 8000, "digital_input": 6, "dac": {}, "inputs": [[]], "wire": {"bus": "usb"}}]})");
   Client client;
   EXPECT_TRUE(client.WaitForLevel("Sig_1_1", 100, 2000, 0.1));
   EXPECT_TRUE(client.WaitForLevel("Опора", 100, 20, 0.001)) << "it clips at its range";
-  for (const auto& [type, lines, attenuator] : {std::tuple{9, 5, 1}, {16, 6, 0}}) {
+  for (const auto& [type, lines, attenuator] : {std::tuple{9, 5, 1}, {15, 0, 0}, {16, 6, 0}}) {
     int number = -1;
     double rate_hz = 0;
     EXPECT_TRUE(qxadc::QxGetDigInput(type, 0, &number) == 0 && number == lines) << type;

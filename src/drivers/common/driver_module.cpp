@@ -70,6 +70,7 @@ void FollowGainCodes(const Traits& traits, DeviceInfoBlock& block) {
 
 void FollowAttenuatorCodes(Attenuator attenuator, DeviceInfoBlock& block) {
   block.abilities.has_attenuator = block.dac_present && attenuator != Attenuator::kNone;
+  block.abilities.has_fine_attenuator = block.dac_present && attenuator == Attenuator::kFactor;
   if (attenuator == Attenuator::kRanges) return;  // The driver has the calibrated factor.
   for (int output = 0; output < qxadc::kMaxDacOutputs; ++output) {
     block.attenuation[output] =
