@@ -149,10 +149,18 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
     return ShowMean(NAN);
   }
 
-  const frame::ChannelDescription result =
-      DescribeResult(s.formula(), channels()[s.channel_a], channels()[s.channel_b]);
+  const frame::ChannelInfo& a = channels()[s.channel_a];
+  const frame::ChannelInfo& b = channels()[s.channel_b];
+  const frame::ChannelDescription result = DescribeResult(s.formula(), a, b);
   unit_->SetText(result.unit);
-  worker_.Configure(channels(), s.channel_a, s.channel_b, s.formula(), result);
+  QString refusal;
+  if (!worker_.Configure(channels(), s.channel_a, s.channel_b, s.formula(), result)) {
+    refusal = QString("Частоты дискретизации каналов «%1» и «%2» слишком различаются: результат не вычисляется")
+                  .arg(a.name, b.name);
+    means_.Clear();
+    ShowMean(NAN);
+  }
+  if (std::exchange(refusal_, refusal) != refusal && !refusal.isEmpty()) ShowErrorLater(refusal);
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

@@ -40,6 +40,8 @@ class MainDialog : public frame::Instrument<Settings> {
   QComboBox* operation_;
   QLineEdit* multiplier_;
   QLineEdit* offset_;
+  /// Why there is no result, as the user has been told; else empty.
+  QString refusal_;
 
   frame::ResultQueue<float> means_{frame::Delivery::kLatest, this, &MainDialog::ShowMean};
   Worker worker_{port(), [this](float mean) { means_.Post(mean); }};

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
+#include "automation/chanmath/pairing.h"
 #include "dsp/statistics.h"
 
 namespace qelora::chanmath {
@@ -14,20 +16,24 @@ using automation::Source;
 Worker::Worker(dataport::CDataportCtrl& port, std::function<void(float)> take_mean)
     : CCustomThreadDataport(port), take_mean_(std::move(take_mean)), output_(port) {}
 
-void Worker::Configure(const frame::ChannelList& channels, int channel_a, int channel_b, const Formula& formula,
+bool Worker::Configure(const frame::ChannelList& channels, int channel_a, int channel_b, const Formula& formula,
                        const frame::ChannelDescription& result) {
   const Hold hold(*this);
-  a_ = Source::Of(channels, channel_a);
-  b_ = Source::Of(channels, channel_b, channels[channel_b].rate_hz >= 10 * a_.rate_hz ? 1 : 0);
+  const Source before = std::exchange(a_, Source::Of(channels, channel_a));
+  b_ = Source::Of(channels, channel_b);
+  const std::optional<Pairing> pairing = PairUp(a_.rate_hz, b_.rate_hz);
+  const bool was_working = std::exchange(is_working_, pairing.has_value()) && IsRunning();
+  Resume();
+  if (!pairing) return false;
+
+  b_.decade = pairing->decade_b;
   formula_ = formula;
   output_.Describe(result);
-
-  const automation::Step step = automation::StepFor(std::min(a_.rate_hz, b_.rate_hz));
-  if (!IsRunning() || step != clock_.step() || clock_.IsFarAheadOf(Now())) {
-    clock_ = automation::BlockClock(step, Now());
-    resampler_.Reset();
+  const bool has_new_signal = a_.id != before.id || a_.rate_hz != before.rate_hz;
+  if (!was_working || has_new_signal || pairing->step != clock_.step() || clock_.IsFarAheadOf(Now())) {
+    BeginAt(automation::BlockClock(pairing->step, Now()));
   }
-  Resume();
+  return true;
 }
 
 void Worker::Restart() {
@@ -37,7 +43,13 @@ void Worker::Restart() {
 
 void Worker::SetTime(double time_s) {
   const Hold hold(*this);
-  clock_ = automation::BlockClock(clock_.step(), time_s);
+  BeginAt(automation::BlockClock(clock_.step(), time_s));
+}
+
+void Worker::BeginAt(const automation::BlockClock& clock) {
+  clock_ = clock;
+  backlog_a_.StartAt(dataport::SampleAtTime(clock_.StartTime(), a_.rate_hz));
+  results_.Clear();
   resampler_.Reset();
 }
 
@@ -46,14 +58,20 @@ double Worker::Now() const {
 }
 
 bool Worker::IsDue() const {
-  return a_.HasReached(port(), clock_.EndTime()) && b_.HasReached(port(), clock_.EndTime());
+  return backlog_a_.End() >= dataport::SampleAtTime(clock_.EndTime(), a_.rate_hz) &&
+         b_.HasReached(port(), clock_.EndTime());
 }
 
 Worker::Next Worker::RunPass() {
   const bool are_listed = a_.Follow(port()) && b_.Follow(port());
   if (!MarkInUse(a_.channel) || !MarkInUse(b_.channel)) return Next::kEnd;
+  if (!is_working_) return Next::kAfterPollInterval;
+
+  const std::size_t fresh = are_listed ? backlog_a_.Collect(port(), a_) : 0;
+  results_.Continue(output_, a_.rate_hz, fresh);
+  if (backlog_a_.Size() > 2 * kLongestBlock) SetTime(Now());  // B has stopped.
   if (!are_listed || !IsDue()) return Next::kAfterPollInterval;
-  if (a_.Count(clock_) == 0 || b_.Count(clock_) == 0) {
+  if (clock_.Count(a_.rate_hz) == 0 || b_.Count(clock_) == 0) {
     clock_.Lengthen();
     return Next::kAtOnce;
   }
@@ -67,16 +85,17 @@ Worker::Next Worker::RunPass() {
   }
   // What is skipped reads as NaN too, and a long gap is crossed without waiting for the server at each block.
   if (std::ranges::all_of(block_a_, [](float x) { return std::isnan(x); }) && IsDue()) return Next::kAtOnce;
-  output_.Put(end_s, block_a_);
   take_mean_(static_cast<float>(dsp::Mean(block_a_)));
+  results_.Add(dataport::SampleAtTime(end_s, a_.rate_hz), std::move(block_a_));
   return Next::kAtOnce;
 }
 
 Reading Worker::Compute() {
-  const Reading a = a_.Read(port(), clock_.EndTime(), a_.Count(clock_), block_a_);
-  const Reading b = b_.Read(port(), clock_.EndTime(), b_.Count(clock_), block_b_);
-  if (a == Reading::kNotYet || b == Reading::kNotYet) return Reading::kNotYet;
-  if (a == Reading::kRefused || b == Reading::kRefused) {
+  const double end_s = clock_.EndTime();
+  const Reading b = b_.Read(port(), end_s, b_.Count(clock_), block_b_);
+  if (b == Reading::kNotYet) return Reading::kNotYet;
+  backlog_a_.Release(dataport::SampleAtTime(end_s, a_.rate_hz), clock_.Count(a_.rate_hz), block_a_);
+  if (b == Reading::kRefused) {
     std::ranges::fill(block_a_, std::numeric_limits<float>::quiet_NaN());
     resampler_.Reset();
     return Reading::kRefused;

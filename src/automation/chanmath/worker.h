@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "automation/chanmath/arithmetic.h"
+#include "automation/chanmath/flow.h"
 #include "automation/common/source.h"
 #include "frame/dataport_thread.h"
 #include "frame/result_channel.h"
@@ -17,15 +18,17 @@ class Worker : public frame::CCustomThreadDataport {
   Worker(dataport::CDataportCtrl& port, std::function<void(float)> take_mean);
   ~Worker() override { Stop(); }
 
-  /// Takes effect with the next block. The blocks go on joining, unless their step changes or time has been set back.
-  void Configure(const frame::ChannelList& channels, int channel_a, int channel_b, const Formula& formula,
-                 const frame::ChannelDescription& result);
+  /// Takes effect with the next block. The blocks go on joining, unless A or their step changes, or time has been set
+  /// back. False when the rates of the channels lie too far apart: then there is no result.
+  [[nodiscard]] bool Configure(const frame::ChannelList& channels, int channel_a, int channel_b, const Formula& formula,
+                               const frame::ChannelDescription& result);
   /// For when a record begins or ends: begins anew at the channels' present time, unless it is there already.
   void Restart();
   void SetTime(double time_s) override;
 
  private:
   Next RunPass() override;
+  void BeginAt(const automation::BlockClock& clock);
   double Now() const;
   bool IsDue() const;
   /// Leaves the result in `block_a_`.
@@ -35,8 +38,12 @@ class Worker : public frame::CCustomThreadDataport {
   frame::ResultChannel output_;
   automation::Source a_;
   automation::Source b_;
+  /// Otherwise the channels are only marked as being in use.
+  bool is_working_ = false;
   Formula formula_;
   automation::BlockClock clock_;
+  Backlog backlog_a_;
+  PacedOutput results_;
   Resampler resampler_;
   std::vector<float> block_a_;
   std::vector<float> block_b_;

@@ -1,5 +1,6 @@
 #include <QTimer>
 #include <cmath>
+#include <numbers>
 
 #include "automation/chanmath/main_dialog.h"
 #include "dsp/statistics.h"
@@ -131,6 +132,70 @@ TEST_F(Chanmath, FollowsARecordFromItsStart) {
   ASSERT_TRUE(record.PlayToEnd());
   // Two unit phasors 90° apart differ by √2.
   EXPECT_NEAR(Rms(client_.ReadAt(client_.WaitForChannel("А- Tone1"), 3.5, 25'000)), 1, 1e-3);
+}
+
+TEST_F(Chanmath, TellsOfRatesThatLieTooFarApart) {
+  Publisher rare("Rare", 0.001);
+  RunningDialog<MainDialog> window;
+  ASSERT_TRUE(InModalDialog([&] { Choose(Control<QComboBox>(window, "channel_b"), client_.WaitForChannel("Rare")); },
+                            [](QWidget& box) { EXPECT_TRUE(TextOf(box).contains("«Rare» слишком различаются")); }));
+  EXPECT_EQ(TextOf(Control(window, "mean")), "No Data");
+  Choose(Control<QComboBox>(window, "channel_b"), kOneVolt);
+  Pick(window, kTwoVolts, kOneVolt, Operation::kAdd);
+  EXPECT_TRUE(client_.WaitForLevel("А+ " + client_.Commentary(kTwoVolts), 5000, 3000, 1));
+}
+
+/// A channel of 5 Hz, always zero, that comes later than the rings of two others last.
+class SlowAndFast : public testing::Test {
+ protected:
+  enum Input { kRamp, kSine };
+
+  SlowAndFast() {
+    feeding_.callOnTimeout([this] {
+      constexpr double kLateS = 0.7;
+      const auto due = static_cast<std::int64_t>((client_.CurrentTime(kRamp) - kLateS) * 5);
+      if (due > fed_) slow_.Append(std::vector<float>(due - std::exchange(fed_, due)));
+    });
+    feeding_.start(50);
+    slow_channel_ = client_.WaitForChannel("Slow");
+  }
+
+  const Rig rig_{RigModule{.rate_hz = 500'000, .inputs = {Ramp(), Sine(0.5, 1)}}};
+  Client client_;
+  Publisher slow_{"Slow", 5};
+  QTimer feeding_;
+  std::int64_t fed_ = 0;
+  int slow_channel_ = 0;
+  RunningDialog<MainDialog> window_;
+};
+
+TEST_F(SlowAndFast, EverySampleOfAFastFirstChannelIsPublished) {
+  constexpr std::size_t kBlock = 50'000, kWanted = 2 * server::kRingSizes[0];
+  constexpr std::size_t kPeriod = 32'768;
+  Choose(Control<QComboBox>(window_, "channel_b"), slow_channel_);
+  const int sum = client_.WaitForChannel("А+ " + client_.Commentary(kRamp));
+  std::vector<float> ramp;
+  const double start_s = client_.CurrentTime(kRamp) + 3;
+  for (int n = 0; n < 300 && ramp.size() < kWanted; ++n) {
+    const auto block = client_.TryReadAt(sum, start_s + 0.1 * n, kBlock);
+    if (!block) ramp.clear();  // The test was held up.
+    if (block) ramp.insert(ramp.end(), block->begin(), block->end());
+  }
+  ASSERT_EQ(ramp.size(), kWanted);
+  std::size_t breaks = 0;
+  for (std::size_t i = 1; i < ramp.size(); ++i) breaks += !(ramp[i] > ramp[i - 1]);
+  EXPECT_LE(breaks, kWanted / kPeriod + 1);
+}
+
+TEST_F(SlowAndFast, AFastSecondChannelKeepsItsTime) {
+  Choose(Control<QComboBox>(window_, "channel_a"), slow_channel_);
+  Choose(Control<QComboBox>(window_, "channel_b"), kSine);
+  const int sum = client_.WaitForChannel("А+ Slow");
+  const std::vector<float> sine = client_.ReadAt(sum, std::ceil(client_.CurrentTime(kSine)) + 5, 15);
+  // Ten samples make a period.
+  for (std::size_t i = 1; i + 1 < sine.size(); ++i) {
+    EXPECT_NEAR(sine[i - 1] + sine[i + 1], 2 * std::cos(std::numbers::pi / 5) * sine[i], 5) << i;
+  }
 }
 
 }  // namespace
