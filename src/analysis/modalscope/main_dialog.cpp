@@ -271,7 +271,9 @@ void CMultiscopeDlg::Show(const Snapshot& snapshot) {
 void CMultiscopeDlg::ShowState(DetectState state) {
   state_ = state;
   const auto& [reference, measured] = source_.channels;
-  setWindowTitle(QString("%1 - %2 (%3)%4").arg(kProgram.title, measured.name, reference.name, WordFor(state)));
+  const char* word =
+      sizes().is_in_reach ? WordFor(state) : " : частота дискретизации слишком низка для канала измерений";
+  setWindowTitle(QString("%1 - %2 (%3)%4").arg(kProgram.title, measured.name, reference.name, word));
 }
 
 void CMultiscopeDlg::ShowShock(const Shock& shock) {

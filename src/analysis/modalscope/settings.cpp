@@ -23,9 +23,16 @@ float FullRate(const Settings& settings, Side side, const frame::ChannelList& ch
 double LongestSeconds(const Settings& settings, const frame::ChannelList& channels) {
   const float reference_hz = FullRate(settings, kReference, channels);
   const float measured_hz = FullRate(settings, kMeasured, channels);
-  return std::min(double{server::kRingSizes[0]} / reference_hz,
-                  frame::AlignedRingSeconds(measured_hz, reference_hz, settings.decade)) /
-         2;
+  const double measured_ring_s = frame::AlignedRingSeconds(measured_hz, reference_hz, settings.decade);
+  // The lower the reference's decade, the later it comes, and the measured channel is read as far back.
+  const double late_s = std::max(-frame::ReadAheadTime(measured_hz, reference_hz, settings.decade), 0.0);
+  return std::min({server::kRingSizes[0] / double{reference_hz} / 2, measured_ring_s / 2,
+                   server::kReadableRingShare * (measured_ring_s - late_s)});
+}
+
+double ShortestSeconds(const Settings& settings, const frame::ChannelList& channels) {
+  const double step_s = server::kDecadeFactors[settings.decade] / double{FullRate(settings, kReference, channels)};
+  return kFewestSamples * step_s;
 }
 
 }  // namespace
@@ -40,8 +47,8 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
   }
   Limit(settings.y_unit_mode, 0, 4);
   Limit(settings.decade, 0, server::kDecades - 1);
-  const double step_s = server::kDecadeFactors[settings.decade] / double{FullRate(settings, kReference, channels)};
-  Limit(settings.interval_s, kFewestSamples * step_s, LongestSeconds(settings, channels));
+  const double shortest_s = ShortestSeconds(settings, channels);
+  Limit(settings.interval_s, shortest_s, std::max(LongestSeconds(settings, channels), shortest_s));
 
   Limit(settings.noise_factor, 0, kLargest);
   Limit(settings.detect_mode, 0, 2);
@@ -64,7 +71,10 @@ Sizes ConfigureBlock(const Settings& settings, const frame::ChannelList& channel
     const double samples = std::min(seconds, LongestSeconds(settings, channels)) * rate_hz * (1 + 1e-9);
     return std::max(static_cast<int>(samples), kFewestSamples);
   };
-  return {rate_hz, samples_in(std::max(settings.interval_s, kShortestBlockSeconds)), samples_in(settings.interval_s)};
+  return {.rate_hz = rate_hz,
+          .block = samples_in(std::max(settings.interval_s, kShortestBlockSeconds)),
+          .capture = samples_in(settings.interval_s),
+          .is_in_reach = ShortestSeconds(settings, channels) <= LongestSeconds(settings, channels)};
 }
 
 }  // namespace qelora::modalscope

@@ -85,6 +85,8 @@ struct Sizes {
   /// Of the running block in which shocks are looked for: the interval, but at least 0.2 s if the ring allows.
   int block = 0;
   int capture = 0;
+  /// Whether the server keeps a faster measured channel for long enough. Otherwise there is never a capture.
+  bool is_in_reach = true;
 
   double CaptureSeconds() const { return capture / rate_hz; }
   bool operator==(const Sizes&) const = default;

@@ -307,5 +307,20 @@ TEST(TwoRates, ACaptureIsNoLongerThanTheRingOfAFasterMeasuredChannel) {
   EXPECT_TRUE(program.WaitForValue(1000, 25, kFigures, 1));
 }
 
+TEST(TwoRates, TheTitleTellsOfARateAtWhichThereIsNeverACapture) {
+  const test::Rig rig(
+      {{.rate_hz = 1000, .inputs = {test::Dc(0)}}, {.serial = 7, .rate_hz = 1e6, .inputs = {test::Dc(0)}}});
+  test::RunningDialog<CMultiscopeDlg> dialog;
+  const auto title_at = [&](int decade) {
+    dialog.Edit([&](Settings& s) {
+      s.ChooseChannel(kMeasured, 1);
+      s.decade = decade;
+    });
+    return dialog.windowTitle();
+  };
+  EXPECT_TRUE(title_at(4).endsWith(" : частота дискретизации слишком низка для канала измерений"));
+  EXPECT_TRUE(title_at(3).endsWith(" : обработка шумов"));
+}
+
 }  // namespace
 }  // namespace qelora::modalscope
