@@ -20,7 +20,7 @@ class NumberKeyFilter : public QObject {
     const auto* key = static_cast<QKeyEvent*>(event);
     if (key->modifiers() & Qt::ControlModifier) return false;
     return std::ranges::any_of(key->text(),
-                               [](QChar c) { return c.isPrint() && !QStringView(u"0123456789.-e").contains(c); });
+                               [](QChar c) { return c.isPrint() && !QStringView(u"0123456789.,-e").contains(c); });
   }
 };
 

@@ -20,7 +20,7 @@ Control* Named(Control* control, const QString& name, const QString& tool_tip = 
 /// The number that the box's text begins with; "," is taken for ".".
 std::optional<double> TypedNumber(const QLineEdit& edit);
 
-/// Lets only digits, ".", "-" and "e" be typed into the box. Editing keys and shortcuts work as ever.
+/// Lets only digits, ".", ",", "-" and "e" be typed into the box. Editing keys and shortcuts work as ever.
 void RestrictToNumber(QLineEdit* edit);
 
 /// Copies a read-out without its leading blanks, if asked with the user's decimal separator in place of ".".
