@@ -116,7 +116,7 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
   std::optional<shaker::JournalEntry> violation = CountOverload(measured);
   if (!violation && is_driven && !is_at_level_) violation = CheckSensorsInApproach(measured);
   if (!violation && is_driven && HasSettled()) violation = CheckSensorsAtLevel(measured, last_level);
-  if (!violation && HasSettled() && MayCorrectBy(measured, heard)) violation = CheckAnswers(measured);
+  if (!violation && HasSettled() && MayCorrectBy(measured, heard)) violation = CheckAnswers(measured, heard.level);
   if (!violation && is_driven && HasSettled()) violation = CheckTransfer(measured);
   if (violation) {
     Report(measured, false);

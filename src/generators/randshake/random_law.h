@@ -85,7 +85,7 @@ class RandomLaw : public shaker::ControlLaw {
   /// `level` is the one that was playing at the end of the second.
   std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;
   /// For a steady drive.
-  std::optional<shaker::JournalEntry> CheckAnswers(const Measurement& measured);
+  std::optional<shaker::JournalEntry> CheckAnswers(const Measurement& measured, double level);
   std::optional<shaker::JournalEntry> CheckTransfer(const Measurement& measured) const;
   std::optional<shaker::JournalEntry> CountOverload(const Measurement& measured);
   void WarnOfPower(const Measurement& measured);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "dsp/arithmetic.h"
@@ -19,6 +20,8 @@ constexpr double kDeadOverOwnNoise = 2;
 constexpr double kAudibleOverOwnNoise = 8;
 /// Or less than such a share of what this drive used to give: the rest is hum, or noise that it did not have at rest.
 constexpr double kDeafShare = 0.25;
+/// Times the density that is due. A line with steady hum seems to have a gain far above its own.
+constexpr double kMostExpected = 16;
 /// The peaks of the drive over its RMS.
 constexpr double kCrestFactor = 4.5;
 /// Noise that is clipped at less than twice its RMS no longer has the profile's spectrum.
@@ -67,7 +70,7 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsAtLevel(const Measure
   });
 }
 
-std::optional<shaker::JournalEntry> RandomLaw::CheckAnswers(const Measurement& measured) {
+std::optional<shaker::JournalEntry> RandomLaw::CheckAnswers(const Measurement& measured, double level) {
   const std::vector<float>& drive = measured.drive->density;
   if (line_gains_.empty()) {
     for (const Reading& reading : measured.rows) {
@@ -79,6 +82,10 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckAnswers(const Measurement& m
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {
     std::vector<float> expected = line_gains_[row];
     dsp::Multiply(expected, drive);
+    for (std::size_t line = 0; line < expected.size(); ++line) {
+      expected[line] =
+          std::min(expected[line], static_cast<float>(kMostExpected * level) * target_.curves.density[line]);
+    }
     return measured.rows[row].band_rms < kDeafShare * target_.RmsOf(expected);
   });
 }

@@ -337,6 +337,14 @@ TEST(RandomLaw, ASensorThatComesOffAndPicksUpHumOrNoiseGetsNoMoreDrive) {
   }
 }
 
+TEST(RandomLaw, HumBesideAWeakFirstStageIsNotExpectedToGrowWithTheDrive) {
+  test::RigModule module = Table();
+  module.inputs = {test::Sum({module.inputs[0], test::Sine(50, 0.05)})};
+  TestRun run(FlatProfile({{40, 1, false}, {3000, 100, false}}), module);
+  run.ReachLevel();
+  EXPECT_EQ(run.NextAlarm(80), "");
+}
+
 TEST(RandomLaw, OneDeadControlSensorOfTwoForbidsTheJump) {
   test::RigModule module = test::StandardShaker();
   module.inputs[1] = test::Noise(5e-5, 2);
