@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "frame/result_file.h"
+#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 
@@ -49,7 +50,7 @@ QString CorrelationTable(const Description& measured, const Correlation& curves,
   for (int point = 0; point < measured.Points(); ++point) {
     text += FormatNumber(u"%f", (point - zero) * step_ms);
     for (const std::span<const float> column : columns)
-      text += FormatNumber(u"\t%f", column.empty() ? 0 : column[point]);
+      text += '\t' + platform::DecimalText(column.empty() ? 0 : column[point]);
     text += '\n';
   }
   return text;

@@ -3,6 +3,7 @@
 #include <QFile>
 
 #include "analysis/eventtrigger/event_rows.h"
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "server/pathctl/pathctl.h"
@@ -41,7 +42,7 @@ QString CWriterDTU::Text(const EventSamples& samples) const {
   double time_s = 0;
   for (std::size_t i = 0; i < samples.components.front().size(); ++i, time_s += 1.0 / rate_hz) {
     text += FormatNumber(u"%f", time_s);
-    for (const std::vector<float>& component : samples.components) text += FormatNumber(u"\t%f", component[i]);
+    for (const std::vector<float>& component : samples.components) text += '\t' + platform::DecimalText(component[i]);
     text += '\n';
   }
   return text;

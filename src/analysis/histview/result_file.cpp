@@ -5,6 +5,7 @@
 
 #include "analysis/histview/settings.h"
 #include "frame/result_file.h"
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 
@@ -30,8 +31,9 @@ QString TableText(const Distribution& result, const TableFacts& facts) {
                      captions,       units};
   QString text = header.replaceInStrings("\n", " ").join('\n') + '\n';
   for (int i = 0; i < result.axis.columns; ++i) {
-    text += platform::FormatNumber(facts.unit ? u"%f" : u"%.0f", result.axis.Offset(i) * result.axis.Width());
-    for (const std::vector<float>* values : columns) text += platform::FormatNumber(u"\t%f", (*values)[i]);
+    const double edge = result.axis.Offset(i) * result.axis.Width();
+    text += facts.unit ? platform::DecimalText(edge) : platform::FormatNumber(u"%.0f", edge);
+    for (const std::vector<float>* values : columns) text += '\t' + platform::DecimalText((*values)[i]);
     text += '\n';
   }
   return text;

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "analysis/modalscope/units.h"
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 
@@ -29,7 +30,10 @@ QString CaptionLine(const QStringList& captions) {
 QString Table(const std::function<double(std::size_t)>& x_at, std::span<const float> first,
               std::span<const float> second) {
   QString text;
-  for (std::size_t i = 0; i < first.size(); ++i) text += FormatNumbers(u"%f\t%f\t%f\n", {x_at(i), first[i], second[i]});
+  for (std::size_t i = 0; i < first.size(); ++i) {
+    text += platform::FormatNumber(u"%f\t", x_at(i)) + platform::DecimalText(first[i]) + '\t' +
+            platform::DecimalText(second[i]) + '\n';
+  }
   return text;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "analysis/common/spectrum_table.h"
 #include "frame/result_file.h"
@@ -20,6 +21,17 @@ QString FormatFor(double smallest) {
   return "%." + QString::number(decimals) + 'f';
 }
 
+/// The channel's smallest step as a level in the highest band, which integration lowers the most.
+double SmallestLevel(const ResultTable& table) {
+  const double step = table.channel.min_level;
+  const int derivatives = analysis::Derivatives(table.settings.integration);
+  if (derivatives >= 0) return step;
+  const analysis::Unit unit =
+      analysis::DeriveUnit(table.channel.unit, table.channel.reference, table.settings.integration);
+  return step * std::min(1.0, std::sqrt(unit.power_scale) *
+                                  std::pow(2 * std::numbers::pi * table.frequencies_hz.back(), derivatives));
+}
+
 QString IntegralLine(const ResultTable& table, const QString& format) {
   // The file has a Cyrillic letter for weighting A, and Latin ones for the others.
   const Weighting weighting = OfWeightedLevel(table.settings.weighting);
@@ -32,7 +44,9 @@ QString IntegralLine(const ResultTable& table, const QString& format) {
 
 bool WriteResultTable(const QString& path, const ResultTable& table) {
   const double smallest_step = table.channel.min_level;
-  const QString level_format = FormatFor(table.settings.InDecibels() ? 20 * std::log10(smallest_step) : smallest_step);
+  const bool decibels = table.settings.InDecibels();
+  const QString integral_format = FormatFor(decibels ? 20 * std::log10(smallest_step) : smallest_step);
+  const QString level_format = decibels ? integral_format : FormatFor(SmallestLevel(table));
   const QString frequency_format = FormatFor(table.frequencies_hz.front());
   const QString range =
       platform::FormatNumbers("Частотный диапазон - от " + frequency_format + "Гц до " + frequency_format + "Гц",
@@ -43,7 +57,7 @@ bool WriteResultTable(const QString& path, const ResultTable& table) {
                                    .channel = table.channel.name,
                                    .comment = platform::ReadField(table.settings.comment),
                                    .details = range}) +
-               IntegralLine(table, level_format));
+               IntegralLine(table, integral_format));
   analysis::AddSpectrumTable(file, {.frequencies_hz = table.frequencies_hz,
                                     .levels = table.result.levels,
                                     .held = table.result.held,

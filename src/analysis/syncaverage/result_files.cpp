@@ -1,5 +1,6 @@
 #include "analysis/syncaverage/result_files.h"
 
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
@@ -7,6 +8,7 @@
 namespace qelora::syncaverage {
 namespace {
 
+using platform::DecimalText;
 using platform::FormatNumber;
 
 QString Header(const Description& measured, const QString& title, const QString& channels, const QString& details) {
@@ -29,7 +31,7 @@ QString PeriodTable(const Description& measured, std::span<const float> period) 
       Header(measured, kProgram.title, name + '(' + measured.reference.name + ')', "Развертка - 0 - 360 град.");
   text += "<f>\t" + name + "\nград\t" + measured.signal.unit + '\n';
   for (int i = 0; i < std::ssize(period); ++i) {
-    text += platform::FormatNumbers(u"%f\t%f\n", {i * kPeriodDegrees / kPeriodPoints, period[i]});
+    text += FormatNumber(u"%f\t", i * kPeriodDegrees / kPeriodPoints) + DecimalText(period[i]) + '\n';
   }
   return text;
 }
@@ -38,7 +40,7 @@ QString OrdersTable(const Description& measured, std::span<const float> levels) 
   const QString title = "Уровни гармоник (синхронное накопление)";
   QString text = Header(measured, title, ChannelPair(measured), title + OrderRange(measured));
   text += QString("№\tУровень\n") + (measured.settings.decibels ? "\t" : " \t") + measured.LevelUnit() + '\n';
-  for (int order = 1; const float level : levels) text += QString::number(order++) + FormatNumber(u"\t%f\n", level);
+  for (int order = 1; const float level : levels) text += QString::number(order++) + '\t' + DecimalText(level) + '\n';
   return text;
 }
 
@@ -50,7 +52,7 @@ QString SectionTable(const Description& measured, std::span<const OrderHistory> 
   text += "с" + QString('\t' + measured.LevelUnit()).repeated(std::ssize(histories)) + '\n';
   for (int point = 0; point < static_cast<int>(measured.settings.section_points); ++point) {
     text += FormatNumber(u"%.9g", (point + 1) * measured.settings.averaging_s);
-    for (const OrderHistory& history : histories) text += FormatNumber(u"\t%f", history.levels[point]);
+    for (const OrderHistory& history : histories) text += '\t' + DecimalText(history.levels[point]);
     text += '\n';
   }
   return text;

@@ -4,6 +4,7 @@
 
 #include "analysis/thdgauge/settings.h"
 #include "frame/result_file.h"
+#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 
 namespace qelora::thdgauge {
@@ -55,7 +56,8 @@ QString ReportText(const Distortion& result, const ReportFacts& facts) {
   const std::size_t points = result.signal_period.size();
   for (std::size_t i = 0; i < points; ++i) {
     const double degrees = kPeriodDegrees * static_cast<double>(i) / static_cast<double>(points);
-    text += platform::FormatNumbers(u"%f\t%f\t%f\n", {degrees, result.signal_period[i], result.distortion_period[i]});
+    text += FormatNumber(u"%f\t", degrees) + platform::DecimalText(result.signal_period[i]) + '\t' +
+            platform::DecimalText(result.distortion_period[i]) + '\n';
   }
   return text;
 }

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "analysis/common/options.h"
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 
@@ -17,7 +18,7 @@ struct CurveFile {
   QString details;
   QString captions;
   QString x_unit;
-  QString row_format = "%f\t%f\n";
+  QString x_format = "%f";
   std::function<double(int point)> x_of;
 };
 
@@ -28,7 +29,7 @@ QString Header(const SpectrumInfo& info, const QString& title, const QString& de
 bool Write(const QString& path, const SpectrumInfo& info, const CurveFile& file, std::span<const float> levels) {
   QString text = Header(info, file.title, file.details) + file.captions + '\n' + file.x_unit + '\t' + info.unit + '\n';
   for (int point = 0; point < std::ssize(levels); ++point) {
-    text += FormatNumbers(file.row_format, {file.x_of(point), levels[point]});
+    text += FormatNumbers(file.x_format, {file.x_of(point)}) + '\t' + platform::DecimalText(levels[point]) + '\n';
   }
   using platform::TextEncoding;
   return platform::WriteTextFile(path, text, info.HasBands() ? TextEncoding::kAnsi : TextEncoding::kUtf8);
@@ -62,7 +63,7 @@ CurveFile FrequencySectionFile(const SpectrumInfo& info) {
       .details = info.HasBands() ? UsableRange(info) : LineDetails(info, u"Частотный диапазон - от %7.2fГц до %7.2fГц"),
       .captions = "Частота\tУровень",
       .x_unit = "Гц",
-      .row_format = "%6.2f\t%f\n",
+      .x_format = "%6.2f",
       .x_of = [&info](int point) { return info.FrequencyOf(point); }};
 }
 
@@ -73,7 +74,7 @@ CurveFile TimeSectionFile(const SpectrumInfo& info, double duration_s) {
           QString(info.HasBands() ? "Временной диапазон - %.2lf с" : "Временной диапазон - %7.2lf с"), {duration_s}),
       .captions = "Время\tУровень",
       .x_unit = "с",
-      .row_format = "%6.3f\t%f\n",
+      .x_format = "%6.3f",
       .x_of = EvenSteps(info.row_step_s)};
 }
 

@@ -3,6 +3,8 @@
 #include <QRegularExpression>
 #include <array>
 
+#include "platform/decimal_text.h"
+
 namespace qelora::graphs {
 namespace {
 
@@ -14,7 +16,13 @@ QString ColumnLine(QString line, const Sweep& sweep, QString Trace::*text) {
 
 void AppendNumber(QByteArray& bytes, double value, std::chars_format format) {
   constexpr int kPrecision = 6;
-  std::array<char, 64> text;  // The largest float has 39 digits.
+  if (format == std::chars_format::fixed) {
+    std::string text;
+    platform::AppendDecimal(text, value);
+    bytes.append(text.data(), std::ssize(text));
+    return;
+  }
+  std::array<char, 64> text;
   bytes.append(text.data(), std::to_chars(text.begin(), text.end(), value, format, kPrecision).ptr - text.data());
 }
 

@@ -3,10 +3,10 @@
 #include <QRegularExpression>
 #include <QSaveFile>
 #include <charconv>
-#include <cmath>
 
 #include "formats/dtu_reader.h"
 #include "frame/result_file.h"
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "platform/ole_date.h"
@@ -25,13 +25,10 @@ QString CaptionLine(const QStringList& cells) {
   return line;
 }
 
-/// As "%f", and "nan" whatever its sign.
 void AppendNumber(QByteArray& text, double value) {
-  constexpr int kDecimals = 6;
-  char digits[64];
-  if (std::isnan(value)) value = std::abs(value);
-  const char* const end = std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, kDecimals).ptr;
-  text.append(digits, end - digits);
+  std::string digits;
+  platform::AppendDecimal(digits, value);
+  text.append(digits.data(), std::ssize(digits));
 }
 
 }  // namespace

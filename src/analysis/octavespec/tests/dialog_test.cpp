@@ -172,14 +172,16 @@ TEST(OctaveResultFile, DigitsFollowTheSmallestStep) {
     analysis::YScale y_scale;
     float min_level;
     const char* row;
+    analysis::Integration integration = analysis::Integration::kNone;
   } cases[] = {{analysis::YScale::kLinear, 0.003f, "1.00\t1.2346"},
+               {analysis::YScale::kLinear, 0.003f, "1.00\t1.234560", analysis::Integration::kDoubleIntegral},
                {analysis::YScale::kLinear, 0, "1.00\t1"},
                {analysis::YScale::kDecibel, 0.3f, "1.00\t1"},
                {analysis::YScale::kDecibel, 10, "1.00\t1.2"}};
-  for (const auto& [y_scale, min_level, row] : cases) {
+  for (const auto& [y_scale, min_level, row, integration] : cases) {
+    const Settings settings{.header = {}, .integration = integration, .y_scale = y_scale};
     ASSERT_TRUE(
-        WriteResultTable(folder.filePath("a.dtu"),
-                         {{.header = {}, .y_scale = y_scale}, {.min_level = min_level}, "мВ", bands_hz, result, {}}));
+        WriteResultTable(folder.filePath("a.dtu"), {settings, {.min_level = min_level}, "мВ", bands_hz, result, {}}));
     EXPECT_EQ(platform::ReadTextLines(folder.filePath("a.dtu"))->value(9), row);
   }
 }

@@ -9,6 +9,7 @@
 #include <random>
 
 #include "graphs/stripchart/row_meter.h"
+#include "graphs/stripchart/table_text.h"
 #include "platform/files.h"
 #include "platform/ole_date.h"
 #include "platform/text.h"
@@ -168,6 +169,12 @@ TEST_F(RecordingTest, ALogThatCannotBeWrittenIsReportedOnceAndGetsAllItsLinesLat
     EXPECT_EQ(Lines("plot.dtu").mid(7).replaceInStrings(QRegularExpression(".*\t"), ""),
               QStringList({"1.000000", "2.000000", "3.000000"}));
   }
+}
+
+TEST(DataLine, KeepsValuesOfAnyUnit) {
+  const std::vector<float> values{5e-7f, -1.25f, 3e9f};
+  const QByteArray line = DataLine("2024/03/09  14:07:09", values);
+  EXPECT_EQ(ParseDataLine({line.data(), std::size_t(line.size())}, 3).value_or(Point()).values, values);
 }
 
 }  // namespace
