@@ -17,6 +17,8 @@ constexpr int kPreliminaryShocks = 5;
 /// A peak above these shares of the amplitude is a shock.
 constexpr float kLeastPreliminaryShare = 0.3f;
 constexpr float kLeastMainShare = 0.5f;
+/// It must also exceed what the sensor gave before the pulse: hum, for instance, once it has come off.
+constexpr float kLeastAboveRest = 1.5f;
 constexpr float kLargestCorrection = 0.05f;
 constexpr double kRestBeforeMainS = 4;
 
@@ -110,10 +112,10 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   status().drive_peak_mv = shaker::PeakMagnitude(echo);
   status().coefficient = status().drive_peak_mv > 0 ? 1000 * peak / status().drive_peak_mv : 0;
   const bool is_main = kind == Stage::kMain;
-  if (peak <=
-      (is_main ? kLeastMainShare * profile_.amplitude : kLeastPreliminaryShare * profile_.preliminary_amplitude)) {
-    return true;
-  }
+  const float least_peak =
+      is_main ? kLeastMainShare * profile_.amplitude : kLeastPreliminaryShare * profile_.preliminary_amplitude;
+  const float rest_peak = shaker::PeakMagnitude(std::span(record).first(margin));
+  if (peak <= std::max(least_peak, kLeastAboveRest * rest_peak)) return true;
 
   const std::ptrdiff_t centre = LocatePulse(search_from + peak_place, upward, required_, profile_, Rate());
   const std::ptrdiff_t from = centre - window / 2;

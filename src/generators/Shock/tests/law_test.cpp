@@ -264,6 +264,16 @@ TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTest
   EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 2);
 }
 
+TEST(ShockLaw, HumOfASensorThatHasComeOffDoesNotSetTheGain) {
+  ShockRun run(TenG());
+  ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
+  test::RigModule module = test::StandardShaker();
+  module.inputs[0] = test::Sine(50, 0.35 * test::kShakerVoltsPerG);
+  run.stand.Rewire(module);
+  run.For(25);
+  EXPECT_LT(PeakOf(run.Drive()), 200) << "a tenth of the main pulses";
+}
+
 TEST(ShockLaw, ADriveBeyondTheShakersVoltageIsJournalledAndClippedAndRisesNoFurther) {
   SHOCKPROFILE profile = TenG(10);
   ShockRun run(profile);
