@@ -124,6 +124,17 @@ TEST_F(Playback, WaitsForEveryReaderAndForTheEndOfAPause) {
   EXPECT_EQ(client_.ReadAt(4, 2.3, 10'000).front(), 220'000);
 }
 
+TEST_F(Playback, AChannelThatIsTakenUpLaterStandsWithTheOthersAndComesWithItsPast) {
+  Enter(folder_);
+  Command(PlaybackCommand::kStart);
+  client_.WaitUntil(0, 3);
+  EXPECT_GE(client_.CurrentTime(3), 2.9);
+  Step({0, 3});
+  const double now_s = client_.CurrentTime(3);
+  const std::vector<float> counts = client_.ReadAt(3, now_s, 200);
+  for (int i = 0; i < 200; ++i) ASSERT_EQ(counts[i], std::round(100 * now_s) - 200 + i);
+}
+
 TEST_F(Playback, AProgramThatIsHeldUpAmidTheCallsForItsChannelsMissesNoBlock) {
   Enter(folder_);
   Command(PlaybackCommand::kStart);

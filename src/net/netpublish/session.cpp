@@ -144,7 +144,8 @@ bool Session::SendChannel(int number, double period_s, double elapsed_s) {
         std::span(samples_).first(NextBlockSize(now - channel.next_sample, channel.follows_gap));
     const std::int64_t end = channel.next_sample + std::ssize(block);
     const int code = port_.GetSamples(channel.index, 0, end, block);
-    if (!channel.IsInPlace(port_)) return true;  // They may be another channel's; the next round reads them again.
+    // They may be another channel's, or a record's that nobody has read so far; the next round reads them again.
+    if (!channel.IsInPlace(port_) || code == dataport::ReadCode::kNotWrittenYet) return true;
     if (code < 0) {
       Skip(channel, std::ssize(block));
       continue;

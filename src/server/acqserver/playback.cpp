@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <vector>
 
 #include "platform/text.h"
 #include "server/acqserver/rings/list_lock.h"
@@ -93,7 +94,7 @@ void Playback::Start() {
     table_.Commit();
     for (ChannelRings* rings : table_.Listed()) rings->MoveTo(rings->SampleAt(position_s_));
   }
-  info.positioned = {};
+  for (SharedWord<std::int32_t>& positioned : info.positioned) positioned = 0;
   info.ReaderCommand.Change(PlaybackCommand::kStart,
                             record_->HasHeaders() ? PlaybackCommand::kPlaying : PlaybackCommand::kIdle);
   NotifyClients(state_, Notice::kStartFile, 0);
@@ -145,16 +146,21 @@ void Playback::PlayBlock(double length_s) {
 
   const double end_s = position_s_ + length_s;
   bool ended = !record_ || !record_->HasHeaders() || position_s_ >= record_->DurationS();
+  std::vector<int> played;
   if (!ended) {
     for (int channel = 0; channel < table_.OwnCount(); ++channel) {
-      info.positioned[channel] = info.use_marks[channel] > 0;
-      if (info.positioned[channel] == 0) continue;
+      if (info.use_marks[channel] <= 0) {
+        info.positioned[channel] = 0;
+        continue;
+      }
       info.use_marks[channel].Add(-1);
       ended |= !record_->Play(channel, position_s_, end_s, *table_.Listed()[channel]);
+      played.push_back(channel);
     }
     record_->PlayGpsText(position_s_, end_s);
   }
   table_.Commit();
+  for (const int channel : played) info.positioned[channel] = 1;
 
   position_s_ = end_s;
   // Neither word may wipe out a command, or its position, that the player gave during the block.

@@ -21,6 +21,11 @@ constexpr qsizetype kLongestUnit = 100;
 constexpr std::size_t kPieceSamples = 32768;
 constexpr double kLevelDecay = 0.9;
 
+/// A channel that is taken up again, or for the first time, comes with so much of its past. Else a program that reads
+/// back from its first block would take zeros for data.
+constexpr double kPastS = 10;
+constexpr std::int64_t kMostPastSamples = kRingSizes[0] / 2;
+
 /// 32-bit files hold counts of 24 bits.
 constexpr double kInt16FullScale = 1 << 15;
 constexpr double kInt32FullScale = 1 << 23;
@@ -134,7 +139,10 @@ bool PlayedRecord::Play(int channel, double from_s, double to_s, ChannelRings& r
   const std::int64_t end = rings.SampleAt(to_s);
   if (end > file.samples->Count()) return false;
 
-  if (const std::int64_t first = rings.SampleAt(from_s); first != rings.Count()) rings.MoveTo(first);
+  const std::int64_t first = rings.SampleAt(from_s);
+  const std::int64_t past = std::min(rings.SampleAt(kPastS), kMostPastSamples) - (end - first);
+  const std::int64_t oldest = std::clamp<std::int64_t>(first - past, 0, first);
+  if (rings.Count() < oldest || rings.Count() > first) rings.MoveTo(oldest);
   rings.DecayLevel(kLevelDecay);
   while (rings.Count() < end) {
     const auto wanted = std::span(piece_).first(std::min<std::size_t>(piece_.size(), end - rings.Count()));

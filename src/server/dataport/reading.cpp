@@ -76,6 +76,12 @@ void Interpolate(std::span<const float> source, std::span<float> data) {
   }
 }
 
+/// Whether the channel is one of a record that playback has gone past, since nobody reads it.
+bool IsLeftBehind(const server::ServerInfoS& info, int channel) {
+  return server::InFileMode(info) && info.ReaderCommand == server::PlaybackCommand::kPlaying &&
+         info.FileChan[channel].Valid != 0 && info.positioned[channel] == 0;
+}
+
 double FileStartTime(const server::ServerInfoS& info, int file) {
   if (file >= server::kMaxChannels) return ReadCode::kNoSuchFile;
   return static_cast<double>(info.FileChan[file].start_time.seconds);
@@ -89,7 +95,10 @@ std::int64_t CDataportCtrl::CurrentSample(int channel) {
   parts_->EmitPending();
   if (!connection.IsListed(channel)) return channel < 0 ? Code::kIndexNegative : Code::kIndexTooLarge;
   connection.NoteActivity();
-  const server::PhysChanS& descriptor = connection.info().PhysChan[channel];
+  const server::ServerInfoS& info = connection.info();
+  // It will go on where playback stands, and so must its new reader.
+  if (IsLeftBehind(info, channel)) return SampleAtTime(info.ReaderPosition, server::ChannelRateHz(info, channel));
+  const server::PhysChanS& descriptor = info.PhysChan[channel];
   return std::max<std::int64_t>(0, descriptor.StartCount + descriptor.WrittenCount);
 }
 

@@ -107,8 +107,8 @@ struct ServerInfoS {
 
   std::array<ClientSlotS, kClientSlots> ClientSlot;
 
-  std::array<SharedWord<std::int32_t>, kMaxChannels> use_marks;  ///< Playback reads only marked channels.
-  std::array<std::int32_t, kMaxChannels> positioned;
+  std::array<SharedWord<std::int32_t>, kMaxChannels> use_marks;   ///< Playback reads only marked channels.
+  std::array<SharedWord<std::int32_t>, kMaxChannels> positioned;  ///< Those that have the newest block of playback.
   std::int32_t unused_1927092;
   std::array<FileChanS, kMaxChannels> FileChan;
   double device_fill_level;
