@@ -13,6 +13,11 @@ using shaker::Stage;
 constexpr double kBurstLeadS = 2.5;
 constexpr double kPreliminaryS = 10;
 constexpr std::size_t kLeastPreliminaryBursts = 2;
+/// By so many times a burst must stand out of what the sensor gives at rest.
+constexpr float kLeastAboveRest = 2;
+/// After a burst, until the table is at rest, and then for a period of the mains' hum.
+constexpr float kRingDownMs = 100;
+constexpr float kRestMs = 20;
 /// The transfer coefficient is not judged by the first bursts of a run.
 constexpr int kSettlingBursts = 2;
 
@@ -86,6 +91,11 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   const bool is_overloaded = CheckOverload(burst.record);
   shaker::SubtractOffset(burst.record, dsp::Mean(burst.record));
   const float peak = shaker::PeakMagnitude(burst.record);
+  float rest_peak = meter().noise_floor().peak;
+  // A sensor that has come off since then may hum.
+  if (profile_.period_ms - profile_.duration_ms >= kRingDownMs + kRestMs) {
+    rest_peak = std::max(rest_peak, shaker::PeakMagnitude(std::span(burst.record).last(SamplesIn(kRestMs, Rate()))));
+  }
   burst.row = {peak, shaker::ComputeVelocityDisplacement(burst.record, Rate(), control().unit),
                MeasurePulseDuration(burst.record, Rate(), meter().noise_floor().deviation)};
   const double level = dsp::StandardDeviation(std::span(burst.record).first(echo.size()));
@@ -98,12 +108,12 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   if (kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts) CheckCoefficient();
   CheckShakerLimits(burst.row);
   Publish(std::move(burst));
-  if (kind == Stage::kPreliminary && !is_overloaded) Calibrate(peak);
+  if (kind == Stage::kPreliminary && !is_overloaded) Calibrate(peak, rest_peak);
   return true;
 }
 
-void BurstLaw::Calibrate(float peak) {
-  if (peak > 2 * meter().noise_floor().peak) preliminary_peaks_.push_back(peak);
+void BurstLaw::Calibrate(float peak, float rest_peak) {
+  if (peak > kLeastAboveRest * rest_peak) preliminary_peaks_.push_back(peak);
   if (--preliminary_left_ > 0) return;
   if (preliminary_peaks_.size() < kLeastPreliminaryBursts) {
     Note({"Высокий уровень шумов. Проверьте крепление контрольного датчика", shaker::kWarningColor, 28});

@@ -28,7 +28,7 @@ class BurstLaw : public shaker::SeriesLaw {
   std::vector<float> NextPulse(int due) override;
   bool Judge(double start_s, shaker::Stage kind) override;
 
-  void Calibrate(float peak);
+  void Calibrate(float peak, float rest_peak);
 
   const BURSTPROFILE profile_;
   std::optional<BurstSynthesiser> synthesiser_;

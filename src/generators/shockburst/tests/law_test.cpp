@@ -136,15 +136,20 @@ TEST(BurstLaw, PreliminaryBurstsThatClipTheInputDoNotSetTheLevel) {
 TEST(BurstLaw, ASensorThatComesOffEndsTheTestWithItsReason) {
   const struct {
     Stage stage;
+    double hum_g;
     const char* reason;
-  } cases[] = {{Stage::kPreliminary, "Высокий уровень шумов"}, {Stage::kMain, "Обрыв связи по каналу!"}};
-  for (const auto& [stage, reason] : cases) {
+  } cases[] = {{Stage::kPreliminary, 0, "Высокий уровень шумов"},
+               {Stage::kPreliminary, 0.05, "Высокий уровень шумов"},
+               {Stage::kMain, 0, "Обрыв связи по каналу!"}};
+  for (const auto& [stage, hum_g, reason] : cases) {
     BurstRun run(FiveG(3));
     run.setup.transfer.is_on = false;
     ASSERT_TRUE(run.UntilStage(stage));
-    run.stand.Rewire(test::StandardShaker(0));
+    test::RigModule module = test::StandardShaker(0);
+    module.inputs[0] = test::Sum({module.inputs[0], test::Sine(50, hum_g * test::kShakerVoltsPerG)});
+    run.stand.Rewire(module);
     ASSERT_TRUE(run.UntilEnd());
-    EXPECT_EQ(run.stand.CountInJournal(reason), 1);
+    EXPECT_EQ(run.stand.CountInJournal(reason), 1) << hum_g;
     EXPECT_EQ(run.results.status.stage, stage);
     EXPECT_TRUE(run.results.table.empty());
   }
