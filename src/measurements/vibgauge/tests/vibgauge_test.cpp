@@ -155,7 +155,9 @@ TEST(VibgaugeGuard, OtherProgramsRaiseNoAlarmAndOnlyABreakInTheSignalSuspendsIt)
   // 0.0264 mm, on an offset that makes filters at rest overshoot far beyond the threshold. A tenth of a second is no
   // whole number of its periods.
   const Rig rig({.inputs = {Sum({Dc(5), Sine(97, 1)})}, .dac_outputs = 1});
-  SaveSensors(1, "g", 1);
+  formats::DeviceConfig device = DeviceAsItIs(1);
+  device.channels = {{.name = "Sensor 1", .units = "g", .Sense = 1}};
+  SaveDevicesConfig(device);
   RunningDialog<MainDialog> meter;
   Client client;
   meter.Edit([](Settings& s) {
@@ -173,6 +175,11 @@ TEST(VibgaugeGuard, OtherProgramsRaiseNoAlarmAndOnlyABreakInTheSignalSuspendsIt)
   const std::vector<float> across = client.ReadAt(displacement, end_s, std::min(end_s - start_s, 5.0) * 25'000);
   EXPECT_TRUE(std::ranges::all_of(across, [](float mm) { return std::abs(mm) < 0.03; }));
 
+  // Taking the offset off makes the signal jump. The line stays as the meter has it, so the module goes on.
+  device.settings.DigitalOutEnable = 1;
+  device.channels[0].Shift = 5;
+  SaveDevicesConfig(device);
+  ASSERT_TRUE(SuspendsAndResumesItsWatch(meter));
   // Taking a generator's output restarts the module.
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
