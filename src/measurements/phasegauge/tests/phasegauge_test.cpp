@@ -93,6 +93,23 @@ TEST_F(Phasegauge, ComparesChannelsOfDifferentRatesAtTheSameMoments) {
   }
 }
 
+TEST_F(Phasegauge, ComparesNothingAcrossAPauseOfTheModules) {
+  HostedProgram meter("phasegauge");
+  for (const auto& [code, value] : {std::pair{2, 0}, {0, int{kReference}}, {1, int{kLags30}}})
+    meter.SetParam(code, value);
+  ASSERT_TRUE(meter.WaitForValue(30, 1e-3));
+  // While it is off, only the other channel's time moves on.
+  for (const int on : {0, 1}) {
+    ASSERT_EQ(client_.OnOffChannel(0, kReference, on), on);
+    client_.WaitSeconds(kLags30, 0.5);
+  }
+  for (int reading = 0; reading < 20; ++reading) {
+    const std::vector<float> degrees = meter.NextResult();
+    ASSERT_EQ(degrees.size(), 1);
+    EXPECT_NEAR(degrees[0], 30, 0.01);
+  }
+}
+
 TEST_F(Phasegauge, ObeysAUnitHost) {
   HostedProgram meter("phasegauge");
   meter.SetParam(2, 0);

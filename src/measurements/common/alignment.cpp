@@ -1,0 +1,27 @@
+#include "measurements/common/alignment.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace qelora::measurements {
+
+bool Alignment::Holds(dataport::CDataportCtrl& port, const frame::Block& block) {
+  constexpr double kLargestSlipS = 0.001;  // The fine corrections of a clock stay below it.
+  const std::vector<Origin> before = std::exchange(origins_, {});
+  double now_s = 0;
+  for (const int channel : block.channels) {
+    origins_.push_back({port.ChannelId(channel), port.OriginTime(channel) - port.OriginTime(block.channels.front())});
+    now_s = std::max(now_s, port.CurrentTime(channel));
+  }
+  const auto is_same = [](const Origin& a, const Origin& b) { return a.channel_id == b.channel_id; };
+  const auto stays = [](const Origin& a, const Origin& b) { return std::abs(a.lag_s - b.lag_s) < kLargestSlipS; };
+  // Time itself may have begun anew.
+  if (!std::ranges::equal(origins_, before, is_same) || since_s_ > now_s)
+    since_s_ = kAlways;
+  else if (!std::ranges::equal(origins_, before, stays))
+    since_s_ = now_s;
+  return block.end_s - block.shape.length / block.shape.rate_hz >= since_s_;
+}
+
+}  // namespace qelora::measurements
