@@ -62,6 +62,25 @@ TEST(DevicesCfg, NewSettingsRestartTheModuleAndTimeNeverFalls) {
   EXPECT_EQ(client->Commentary(2), "Sig_1_4");
 }
 
+TEST(DevicesCfg, LeavesTheDigitalLinesOfAModuleInUseToThePrograms) {
+  const RigModule module{.inputs = {Dc(0)}};
+  const Rig rig(module);
+  formats::DeviceConfig device = DeviceAsItIs(1);
+  device.settings.DigitalOutput = device.settings.DigitalOutEnable = 0b001;
+  SaveDevicesConfig(device);
+  Client client;
+  ASSERT_EQ(client.GetDigOutput(0), 0b001);
+
+  // A program has switched its heater off, and another one's is on.
+  client.SetDigOutput(0, 0b100);
+  rig.Rewrite({module, {.serial = 7, .inputs = {Dc(0)}}});
+  client.WaitForChannel("Sig_2_1");
+  EXPECT_EQ(client.GetDigOutput(0), 0b100);
+  device.settings.DigitalOutput = 0b011;
+  SaveDevicesConfig(device);
+  EXPECT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0b110; }));
+}
+
 TEST(Calibration, RecordsAreCountedThroughADigitalModule) {
   const Rig rig({{.type = 14, .inputs = {Dc(5), Dc(0)}, .more_keys = R"("digital_mode": true)"},
                  {.type = 15, .inputs = {Dc(1), Dc(1)}}});

@@ -69,7 +69,9 @@ device::Lines device::ReadLines(int (Control::*getter)(int)) const {
 }
 
 void device::WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask) {
-  if (present) (control_->*setter)(identity_.module, static_cast<int>((*present & ~mask) | (flags & mask)));
+  if (!present) return;
+  (control_->*setter)(identity_.module, static_cast<int>((*present & ~mask) | (flags & mask)));
+  edited_lines_ |= mask;
 }
 
 void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
@@ -178,16 +180,17 @@ void device::stop_blink() {
 }
 
 device::clipboard device::copy() const {
-  return {adc_frequency(), dac_frequency(), digital_outputs(), digital_output_enables()};
+  return {adc_frequency(), dac_frequency(), digital_outputs(), digital_output_enables(), edited_lines_};
 }
 
 void device::paste(const clipboard& record) {
-  constexpr std::uint32_t kShownLines = qxadc::LowBits(kMostDigitalLines);
   // A rate need not be one that asking for it would give.
   if (record.adc_frequency != adc_frequency()) set_adc_frequency(record.adc_frequency);
   if (record.dac_frequency != dac_frequency()) set_dac_frequency(record.dac_frequency);
-  if (record.outputs) set_digital_outputs(*record.outputs, kShownLines);
-  if (record.output_enables) set_digital_output_enables(*record.output_enables, kShownLines);
+  if (edited_lines_ == 0) return;
+  if (record.outputs) set_digital_outputs(*record.outputs, edited_lines_);
+  if (record.output_enables) set_digital_output_enables(*record.output_enables, edited_lines_);
+  edited_lines_ = record.edited_lines;
 }
 
 }  // namespace qelora::devhub::converter

@@ -29,6 +29,7 @@ class device {
     float dac_frequency = 0;
     Lines outputs;
     Lines output_enables;
+    std::uint32_t edited_lines = 0;
   };
 
   struct Status {
@@ -67,6 +68,8 @@ class device {
   /// These change the lines of `mask`, and nothing when the others cannot be read.
   void set_digital_outputs(std::uint32_t flags, std::uint32_t mask);
   void set_digital_output_enables(std::uint32_t flags, std::uint32_t mask);
+  /// The lines that were set here. The others are the business of programs that drive them.
+  std::uint32_t edited_lines() const { return edited_lines_; }
 
   /// A `qxadc::ConnectionKind` or `kNoSerialConnection`.
   int connection_kind() const;
@@ -92,6 +95,7 @@ class device {
   static bool blinking() { return blinking_; }
 
   clipboard copy() const;
+  /// Of the digital port only the lines that were set here.
   void paste(const clipboard& record);
 
  private:
@@ -113,6 +117,7 @@ class device {
   Control* control_ = nullptr;
   Identity identity_;
   std::unique_ptr<blinker> blinker_;
+  std::uint32_t edited_lines_ = 0;
 };
 
 }  // namespace qelora::devhub::converter

@@ -40,6 +40,13 @@ formats::DeviceSettings SettingsIn(const qxadc::DeviceInfoBlock& block) {
           .MasterSync = block.master_sync};
 }
 
+/// A program may be driving the other lines just now. From the file they would come on again without it.
+void KeepOtherLines(std::uint32_t edited, const formats::DeviceSettings& before, formats::DeviceSettings& saved) {
+  for (const auto word : {&formats::DeviceSettings::DigitalOutput, &formats::DeviceSettings::DigitalOutEnable}) {
+    saved.*word = (saved.*word & edited) | (before.*word & ~edited);
+  }
+}
+
 std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::span<const formats::DeviceConfig> file) {
   const converter::Identity& identity = node.module->identity();
   const formats::DeviceConfig* const stored = formats::FindDevice(file, identity.type, identity.serial);
@@ -48,6 +55,7 @@ std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::spa
 
   formats::DeviceConfig device{
       node.name, identity.type, identity.serial, block ? SettingsIn(*block) : stored->settings, {}};
+  KeepOtherLines(node.module->edited_lines(), stored ? stored->settings : formats::DeviceSettings(), device.settings);
   for (const auto& child : node.children_of_kind(Kind::kInput)) {
     const converter::channel& input = *child->channel;
     // Its correction file is not the device manager's to change.

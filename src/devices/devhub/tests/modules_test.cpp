@@ -245,6 +245,31 @@ TEST(AModuleThatCannotBeAsked, KeepsItsStoredSettingsAndGetsNothingWritten) {
   EXPECT_EQ(BlockOf(15).digital_output | BlockOf(15).digital_output_enable, 0u);
 }
 
+TEST(DigitalPort, OnlyTheLinesThatWereSetHereAreSaved) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::Client client;
+  Hub hub;
+  // A program's heater is on.
+  client.SetDigOutput(0, 0b001);
+  client.SetDigOutEnable(0, 0b001);
+  hub.Edit(kModuleRow, "ok", [](QWidget& dialog) {
+    Page(dialog, "Цифровой порт");
+    for (const char* box : {"output 3", "enable 3"}) Click(Control(dialog, box));
+  });
+  hub.WaitForAutosave();
+  const std::vector<formats::DeviceConfig> saved = formats::ReadDevicesConfig(DevicesPath());
+  ASSERT_EQ(saved.size(), 1);
+  EXPECT_EQ(saved[0].settings.DigitalOutput, 0b100);
+  EXPECT_EQ(saved[0].settings.DigitalOutEnable, 0b100);
+  EXPECT_EQ(client.GetDigOutput(0), 0b101);
+
+  hub.Edit(kModuleRow, "cancel", [&](QWidget& dialog) {
+    Page(dialog, "Цифровой порт");
+    client.SetDigOutput(0, 0b100);
+  });
+  EXPECT_EQ(client.GetDigOutput(0), 0b100);
+}
+
 TEST(SettingsDialog, ClosesByEitherButton) {
   for (const auto& [button, result] : {std::pair("ok", QDialog::Accepted), std::pair("cancel", QDialog::Rejected)}) {
     CSettingsDlg dialog;

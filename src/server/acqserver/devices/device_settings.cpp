@@ -21,7 +21,11 @@ void StoreCodes(const std::vector<std::uint16_t>& list, std::span<std::uint16_t>
   std::copy_n(list.begin(), std::min(list.size(), codes.size()), codes.begin());
 }
 
-void Store(const formats::DeviceSettings& settings, DeviceInfoBlock& block) {
+void StoreLines(std::uint32_t wanted, std::uint32_t mask, std::uint32_t& lines) {
+  lines = (lines & ~mask) | (wanted & mask);
+}
+
+void Store(const formats::DeviceSettings& settings, std::uint32_t digital_lines, DeviceInfoBlock& block) {
   block.adc_channel_mask = settings.Channel;
   block.icp_mask = settings.HCPChannel;
   StoreCodes(settings.KodAmplify, block.gain_code);
@@ -34,16 +38,16 @@ void Store(const formats::DeviceSettings& settings, DeviceInfoBlock& block) {
   block.adc_external_clock_hz = settings.ExtOporFreq;
   block.adc_rate_code = settings.Rate;
   block.dac_rate_code = settings.RateDAC;
-  block.digital_output = settings.DigitalOutput;
+  StoreLines(settings.DigitalOutput, digital_lines, block.digital_output);
   block.differential_mask = settings.ChannelDiff;
-  block.digital_output_enable = settings.DigitalOutEnable;
+  StoreLines(settings.DigitalOutEnable, digital_lines, block.digital_output_enable);
 }
 
-void Apply(const formats::DeviceSettings& settings, DeviceAddress device) {
+void Apply(const formats::DeviceSettings& settings, std::uint32_t digital_lines, DeviceAddress device) {
   DeviceInfoBlock present;
   if (AdcGetInfo(device.type, device.dsp, &present) != kOk) return;
   DeviceInfoBlock wanted = present;
-  Store(settings, wanted);
+  Store(settings, digital_lines, wanted);
   if (std::memcmp(&wanted, &present, kSettingsBytes) != 0) AdcPutInfo(device.type, device.dsp, &wanted);
   if (settings.MasterSync != present.master_sync) QxSetMasterSynchr(device.type, device.dsp, settings.MasterSync);
 }
@@ -68,12 +72,20 @@ const formats::DeviceConfig* DeviceSettings::Find(const Module& module) const {
   return formats::FindDevice(devices_, module.type, module.serial);
 }
 
-void DeviceSettings::ApplySettings(std::span<Module> adc_modules) const {
+void DeviceSettings::ApplySettings(std::span<Module> adc_modules) {
+  const auto before = std::exchange(ports_, {});
   for (Module& module : adc_modules) {
+    const formats::DeviceConfig* const device = Find(module);
+    Port& port = ports_[{module.type, module.serial}];
+    if (device) port = {device->settings.DigitalOutput, device->settings.DigitalOutEnable};
+    const auto last = before.find({module.type, module.serial});
+    const std::uint32_t digital_lines =
+        last == before.end() ? ~0u : (last->second.output ^ port.output) | (last->second.enable ^ port.enable);
+
     if (module.type == kTypeNerva) {
       module.sensor = ReadSensor(module);
-    } else if (const formats::DeviceConfig* device = Find(module)) {
-      Apply(device->settings, module);
+    } else if (device) {
+      Apply(device->settings, digital_lines, module);
     }
   }
 }
