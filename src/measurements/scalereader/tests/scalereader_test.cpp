@@ -113,7 +113,7 @@ TEST_F(Scalereader, ShowsANegativeWeightAndPublishesANewOneWithinTwoSeconds) {
   EXPECT_TRUE(dialog.IsClosing());
 }
 
-TEST_F(Scalereader, FollowsTheRateOfTheFirstChannel) {
+TEST_F(Scalereader, FollowsTheRateOfTheFirstChannelAndGoesOnWithoutIt) {
   SimulatedScales scales("COM2");
   Client client;
   Process program("scalereader");
@@ -125,6 +125,10 @@ TEST_F(Scalereader, FollowsTheRateOfTheFirstChannel) {
     return client.Frequency(channel) == 5000 && client.GetData(channel, 0, client.CurrentTime(channel), second) == 0 &&
            std::ranges::count(second, -12.5f) == 5000;
   }));
+
+  rig_.UnplugAll();
+  ASSERT_TRUE(WaitFor([&] { return client.Kind(0) == dataport::ChannelKind::kGone; }));
+  client.WaitSeconds(client.WaitForChannel(kChannelName), 2.5);
 }
 
 TEST(ScalereaderAlone, PublishesOnAServerWithoutModules) {
