@@ -59,16 +59,21 @@ TEST_F(OctaveDialog, ShowsThePeakAndTheIntegralLevelsAndSavesThem) {
   EXPECT_EQ(TextOf(Find("peak_frequency")), "1000 Гц");
   EXPECT_TRUE(WaitForReading(Find("peak_level"), 60, 0.01));
 
-  Click(Find("stop"));
-  Click(Find("stop"));
-  EXPECT_TRUE(Control<QPushButton>(dialog_, "stop").isChecked());
-  const QStringList lines = platform::ReadTextLines(ChooseFile([&] { Click(Find("save")); })).value();
+  // The average is 0 until the next result.
+  QStringList lines;
+  EXPECT_TRUE(WaitFor([&] {
+    lines = platform::ReadTextLines(ChooseFile([&] { Click(Find("save")); })).value();
+    return lines.value(9 + 40) == "1000.000\t60\t60\t60";
+  })) << lines.join('\n').toStdString();
   ASSERT_EQ(lines.size(), 9 + 51);
   EXPECT_EQ(lines[0], "Долеоктавный - 1/3 - октавный спектр");
   EXPECT_EQ(lines[3], "Частотный диапазон - от 0.100Гц до 10000.000Гц");
   EXPECT_EQ(lines[6], "Интегральный уровень 60\tуровень с коррекцией C 60");
   EXPECT_EQ(lines[7], "Частота\tУровень\tСредний\tНорма");
-  EXPECT_EQ(lines[9 + 40], "1000.000\t60\t60\t60");
+
+  Click(Find("stop"));
+  Click(Find("stop"));
+  EXPECT_TRUE(Control<QPushButton>(dialog_, "stop").isChecked());
   Click(Find("start"));
   EXPECT_FALSE(Control<QPushButton>(dialog_, "stop").isChecked());
 }
