@@ -1,5 +1,9 @@
 # Everything here comes from the packages of scripts/packages.txt.
 
+# Known answers to what the next two lines would compile programs to find out: both are in the C and C++ libraries.
+set(CMAKE_HAVE_LIBC_PTHREAD ON)
+set(HAVE_STDATOMIC ON)
+
 find_package(Threads REQUIRED)
 find_package(Qt6 6.4 REQUIRED COMPONENTS Core DBus Widgets Network SerialPort PrintSupport Test)
 find_package(pugixml REQUIRED)
@@ -8,14 +12,9 @@ find_package(ALSA REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 
+# Asking pkg-config for a package takes longer than finding Qt, so those that need no flags are linked by their plain names.
 find_package(PkgConfig REQUIRED)
-pkg_check_modules(FFTW REQUIRED IMPORTED_TARGET fftw3f)
-pkg_check_modules(EVENT REQUIRED IMPORTED_TARGET libevent_core)
-pkg_check_modules(FTDI REQUIRED IMPORTED_TARGET libftdi1 libusb-1.0)
-pkg_check_modules(LIBUSB REQUIRED IMPORTED_TARGET libusb-1.0)
-pkg_check_modules(MODBUS REQUIRED IMPORTED_TARGET libmodbus)
 pkg_check_modules(UMOCKDEV REQUIRED IMPORTED_TARGET umockdev-1.0)
-pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-keysyms xcb-xtest)
 
 # Qt Test defines each target's folders as macros, which would give every test a precompiled header of its own.
 set_target_properties(Qt6::Test PROPERTIES INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)

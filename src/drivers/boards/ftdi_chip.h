@@ -1,6 +1,6 @@
 #pragma once
 
-#include <ftdi.h>
+#include <libftdi1/ftdi.h>
 
 #include <memory>
 

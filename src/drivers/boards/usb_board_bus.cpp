@@ -1,6 +1,6 @@
 #include "drivers/boards/usb_board_bus.h"
 
-#include <libusb.h>
+#include <libusb-1.0/libusb.h>
 
 #include <algorithm>
 #include <utility>

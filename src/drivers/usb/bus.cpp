@@ -1,6 +1,6 @@
 #include "drivers/usb/bus.h"
 
-#include <libusb.h>
+#include <libusb-1.0/libusb.h>
 
 #include <algorithm>
 #include <chrono>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <modbus.h>
+#include <modbus/modbus.h>
 
 #include <QByteArrayList>
 #include <QString>
