@@ -26,7 +26,8 @@ struct Pin {
   bool operator==(const Pin&) const = default;
 };
 
-/// The alarm output: a contact that closes for a hold time, and the digital line that follows it.
+/// The alarm output: a contact that closes for a hold time, and the digital line that follows it. The line keeps its
+/// state when the process is killed.
 class DryContact {
  public:
   /// `report_failure` gets the code of a call that the module refused.
