@@ -10,7 +10,6 @@ CorrelogramWindow::CorrelogramWindow(frame::CDialog_QEL& host, analysis::Spectro
                                      const Description& measured, glchart::CGlchartCtrl& main_chart)
     : HistoryWindow(host, form,
                     {.interval_label = "Интервал",
-                     .takes_comma = true,
                      .file = {.prefix = kResultPrefix,
                               .extension = ".gru",
                               .filter = "Файл результатов (*.gru);;Все файлы (*.*)"}}),

@@ -25,7 +25,7 @@ class TraceControls : public QWidget {
   QPushButton* start_;
   QPushButton* stop_;
   QPushButton* apply_;
-  analysis::NumberEdit* interval_ = new analysis::NumberEdit("trace_interval", true);
+  analysis::NumberEdit* interval_ = new analysis::NumberEdit("trace_interval");
 };
 
 /// A window with these controls of its own. Nothing is drawn on its graph.

@@ -45,7 +45,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   PeriodGraphs* graphs_ = new PeriodGraphs([this] { OpenParameters(); });
   HarmonicsTable* table_ = new HarmonicsTable;
-  analysis::NumberEdit* interval_ = new analysis::NumberEdit("interval", false, "%.3f");
+  analysis::NumberEdit* interval_ = new analysis::NumberEdit("interval", "%.3f");
   QPushButton* stop_ = new QPushButton("Стоп");
   QCheckBox* decibels_ = new QCheckBox("Лин./Лог.");
   PolarWindow polar_{*this};

@@ -23,7 +23,7 @@ HistoryWindow::HistoryWindow(frame::CDialog_QEL& host, SpectrogramForm form, Sty
       form_(form),
       style_(std::move(style)),
       view_(MakeSpectrogramView(form)),
-      interval_(new NumberEdit("interval", style_.takes_comma)) {
+      interval_(new NumberEdit("interval")) {
   SetView(view_);
   AddStartAndStop();
   AddButton("save", "Запись", [this] { SaveAs(style_.file, [this](const QString& path) { return Write(path); }); });

@@ -20,7 +20,6 @@ class HistoryWindow : public FloatingWindow {
  public:
   struct Style {
     const char* interval_label;
-    bool takes_comma = false;
     int most_rows = activex::SpectrogramView::kCapacity;
     frame::ResultDialog file;
   };

@@ -6,8 +6,7 @@
 
 namespace qelora::analysis {
 
-NumberEdit::NumberEdit(const QString& name, bool takes_comma, const char* restored_format)
-    : takes_comma_(takes_comma), restored_format_(restored_format) {
+NumberEdit::NumberEdit(const QString& name, const char* restored_format) : restored_format_(restored_format) {
   constexpr int kMostCharacters = 30;
   setObjectName(name);
   setMaxLength(kMostCharacters);
@@ -40,7 +39,7 @@ QString NumberEdit::Digits() const {
 void NumberEdit::CheckText() {
   static const QRegularExpression kNumber("^[0-9]*[.,]?[0-9]*$");
   const QString digits = Digits();
-  if (!kNumber.match(digits).hasMatch() || (!takes_comma_ && digits.contains(','))) {
+  if (!kNumber.match(digits).hasMatch()) {
     setText(platform::FormatNumber(restored_format_ ? QString(restored_format_) : format_, last_valid_));
   } else if (!digits.isEmpty()) {
     last_valid_ = Value();

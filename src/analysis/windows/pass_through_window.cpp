@@ -18,7 +18,6 @@ struct PassThroughStyle {
   int most_points;
   int most_stored_points;
   double most_minutes;
-  bool takes_comma;
   /// A full history moves to the left; otherwise new levels overwrite it from the left.
   bool scrolls;
   bool start_reads_span;
@@ -37,7 +36,6 @@ constexpr PassThroughStyle kNarrowStyle{.time_format = "Время %7.2fмин",
                                         .most_points = 524288,
                                         .most_stored_points = 52428,
                                         .most_minutes = HUGE_VAL,
-                                        .takes_comma = false,
                                         .scrolls = false,
                                         .start_reads_span = false,
                                         .history_is_of_one_band = false};
@@ -48,7 +46,6 @@ constexpr PassThroughStyle kOctaveStyle{.time_format = "Время %.2f мин",
                                         .most_points = 55000,
                                         .most_stored_points = 55000,
                                         .most_minutes = 1000,
-                                        .takes_comma = true,
                                         .scrolls = true,
                                         .start_reads_span = true,
                                         .history_is_of_one_band = true};
@@ -59,9 +56,9 @@ PassThroughWindow::PassThroughWindow(WindowContext& context)
     : ChildWindow(context),
       style_(context.analyser == Analyser::kOctavespec ? kOctaveStyle : kNarrowStyle),
       chart_(MakeBarChart()),
-      bandwidth_(new NumberEdit("bandwidth", style_.takes_comma)),
-      frequency_(new NumberEdit("frequency", style_.takes_comma)),
-      span_(new NumberEdit("span", style_.takes_comma)) {
+      bandwidth_(new NumberEdit("bandwidth")),
+      frequency_(new NumberEdit("frequency")),
+      span_(new NumberEdit("span")) {
   SetView(chart_);
   chart_->FormatX(style_.time_format);
   AddControls();

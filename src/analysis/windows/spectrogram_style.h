@@ -14,7 +14,6 @@ struct IntervalRule {
   double too_short_s = 0;
   double longest_s = HUGE_VAL;
   bool rounds_down = false;
-  bool takes_comma = false;
   /// How the interval is shown until the user applies one, and after that.
   const char* first_format = "%.1f";
   const char* format = "%.1f";

@@ -11,8 +11,7 @@ namespace qelora::graphs {
 
 using frame::Named;
 
-IntervalBox::IntervalBox(const ScopeWording& wording)
-    : decimals_(wording.interval_decimals), decimal_points_(wording.decimal_points) {
+IntervalBox::IntervalBox(const ScopeWording& wording) : decimals_(wording.interval_decimals) {
   connect(this, &QLineEdit::textEdited, this, &IntervalBox::CheckText);
 }
 
@@ -32,7 +31,7 @@ void IntervalBox::CheckText() {
   constexpr int kLongestText = 249;
   constexpr double kAfterLongerTextS = 0.001;
   const QString typed = text().trimmed();
-  const auto points = std::ranges::count_if(typed, [this](QChar c) { return decimal_points_.contains(c); });
+  const auto points = std::ranges::count_if(typed, [](QChar c) { return c == u'.' || c == u','; });
   const auto digits = std::ranges::count_if(typed, [](QChar c) { return c >= u'0' && c <= u'9'; });
   if (points > 1 || points + digits != typed.size()) {
     ShowAccepted();

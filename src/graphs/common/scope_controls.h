@@ -17,8 +17,6 @@ inline constexpr QSize kSmallestWindow{200, 160};
 /// All in which the programs' common controls differ.
 struct ScopeWording {
   int interval_decimals;
-  /// The characters that may stand for the interval's decimal point.
-  QStringView decimal_points;
   const char* fast_update;
   const char* slow_update;
   const char* update_hint;
@@ -40,7 +38,6 @@ class IntervalBox : public QLineEdit {
   void ShowAccepted();
 
   const int decimals_;
-  const QStringView decimal_points_;
   double accepted_s_ = 0;
 };
 

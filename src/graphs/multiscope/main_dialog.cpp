@@ -15,7 +15,6 @@ namespace {
 using frame::SettingsSource;
 
 constexpr graphs::ScopeWording kWording{.interval_decimals = 5,
-                                        .decimal_points = u".,",
                                         .fast_update = "0.1 сек",
                                         .slow_update = "1 сек",
                                         .update_hint = "Частота обновления экрана",

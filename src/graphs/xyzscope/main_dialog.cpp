@@ -17,7 +17,6 @@ using frame::SettingsSource;
 using platform::FormatNumber;
 
 constexpr graphs::ScopeWording kWording{.interval_decimals = 3,
-                                        .decimal_points = u".",
                                         .fast_update = "0.1 сек.",
                                         .slow_update = "1 сек.",
                                         .update_hint = "Время обновления графика",

@@ -39,6 +39,7 @@ TEST(Spectrogram, ATypedIntervalBecomesRowsByTheAnalysersRule) {
       {kNarrowspec, kSpectrogram, 1, 1000, "0.5", 10, "10.0"},
       {kNarrowspec, kSpectrogram, 1, 1000, "20.6", 21, "21.0"},
       {kNarrowspec, kSpectrogram3D, 1, 1000, "20.6", 20, "20.0"},
+      {kNarrowspec, kSpectrogram, 0.1, 1000, "20,5", 205, "20.5"},
       {kNarrowspec, kSpectrogram, 0.1, 65536, "999999999999", 152, "15.2"},
       {kOctavespec, kSpectrogram, 0.1F, 0, "3,0", 30, "3.0"},
       {kOctavespec, kSpectrogram3D, 1, 0, "5000", 1000, "1000.0"},
