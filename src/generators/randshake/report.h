@@ -19,7 +19,7 @@ struct RandomResults {
   RandomProfile profile;
   Target target;
   RandomProgress latest;
-  QDateTime last_running;
+  QDateTime last_running = QDateTime::currentDateTime();
 };
 
 shaker::RecorderStyle RandomRecorderStyle();

@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QMessageBox>
 #include <csignal>
 
@@ -225,6 +226,7 @@ TEST(RandomReport, SavesDensitiesOrTheirRatiosToTheControlChannel) {
   report.show();
   for (QCheckBox* box : report.findChildren<QCheckBox*>()) box->setChecked(box->objectName().isEmpty());
   EXPECT_TRUE(SavedLines(report).back().endsWith("\t0.000000e+000\t0.000000e+000")) << "before any test";
+  for (const QLabel* line : report.findChildren<QLabel*>()) EXPECT_FALSE(line->text().contains("-1")) << "no date";
 
   results.latest = {{.level = 0.5, .required_g = 2, .control_g = 2.1, .elapsed_s = 65},
                     {{}, std::vector(2048, 0.001f), std::vector(2048, 0.009f)}};
