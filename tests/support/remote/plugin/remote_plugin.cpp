@@ -101,7 +101,9 @@ Answer Press(const QString& name) {
   if (auto* group = FindControl<QGroupBox>(name)) return Later(group, [group] { PressKey(*group, Qt::Key_Space); });
   if (auto* button = FindControl<QAbstractButton>(name)) return Later(button, &QAbstractButton::click);
   if (QAction* entry = FindMenuEntry(name)) return Later(entry, &QAction::trigger);
-  if (const auto [bar, tab] = FindTab(name); bar) return Later(bar, [bar, tab] { bar->setCurrentIndex(tab); });
+  if (const auto [bar, tab] = FindTab(name); bar) {
+    return Later(bar, [bar = bar, tab = tab] { bar->setCurrentIndex(tab); });
+  }
   auto* control =
       FindWidget<QWidget>([&](const QWidget& each) { return each.objectName() == name && IsWithinReach(each); });
   return Later(control, [control] { Click(*control, control->rect().center()); });
