@@ -118,7 +118,8 @@ void COpcgateDlg::closeEvent(QCloseEvent* event) {
 QMenuBar* COpcgateDlg::NewMenuBar() {
   auto* bar = new QMenuBar;
   QMenu* file = bar->addMenu("File");
-  open_ = frame::Named(file->addAction("Open configuration", QKeySequence::Open, this, &COpcgateDlg::Open), "open");
+  open_ = frame::Named(file->addAction("Open configuration", QKeySequence::Open, this, &COpcgateDlg::OpenConfiguration),
+                       "open");
   open_->setStatusTip("Load configuration from file");
   save_ = frame::Named(file->addAction("Save configuration", this, &COpcgateDlg::Save), "save");
   save_->setStatusTip("Save configuration to file");
@@ -230,7 +231,7 @@ void COpcgateDlg::NoteChange() {
   monitor_->Show(SelectedPath());
 }
 
-void COpcgateDlg::Open() {
+void COpcgateDlg::OpenConfiguration() {
   const QString path = AskConfigurationPath(this, QFileDialog::AcceptOpen, configuration_path_);
   if (!path.isEmpty() && Load(path)) configuration_path_ = path;
 }

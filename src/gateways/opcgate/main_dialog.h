@@ -39,7 +39,7 @@ class COpcgateDlg : public QDialog {
   QString SelectedPath() const;
   void NoteChange();
 
-  void Open();
+  void OpenConfiguration();
   /// False when the file cannot be read.
   bool Load(const QString& path);
   /// False when it was cancelled or failed.
