@@ -64,9 +64,8 @@ bool Scan(const QString& commands, const QByteArray& far_reply = FarReply()) {
 
   QByteArray replies;
   const platform::Deadline deadline = platform::DeadlineIn(kPatience);
-  for (char buffer[4096]; const std::size_t received = socket.Receive(buffer, deadline, {}).size;) {
-    replies.append(buffer, received);
-  }
+  char buffer[4096];
+  while (const std::size_t received = socket.Receive(buffer, deadline, {}).size) replies.append(buffer, received);
   EXPECT_FALSE(replies.contains(sigsweep::PackBytes(kSecret).packed));
   return replies.size() > qsizetype{sizeof(sigsweep::Status)} * commands.split('\n').size();
 }

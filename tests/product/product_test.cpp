@@ -117,7 +117,7 @@ TEST(Layers, NoComponentLinksALibraryOfAHigherLayer) {
 TEST(Package, HoldsAllThatEachProgramNeedsAndNoPathOfTheBuild) {
   const QTemporaryDir folder;
   test::Process cpack(QELORA_CPACK,
-                      {"--config", QELORA_BUILD "/CPackConfig.cmake", "-G", "DEB", "-B", folder.path(), "-D",
+                      {"--config", (QELORA_BUILD "/CPackConfig.cmake"), "-G", "DEB", "-B", folder.path(), "-D",
                        "CPACK_DEBIAN_PACKAGE_SHLIBDEPS=OFF", "-D", "CPACK_DEBIAN_COMPRESSION_TYPE=gzip"});
   ASSERT_EQ(cpack.WaitForExit(), 0) << qPrintable(cpack.ReadAll());
   const QStringList packages = QDir(folder.path()).entryList({"qelora_*.deb"});

@@ -10,7 +10,9 @@ namespace {
 
 TEST(WaitForEvents, EndsWithAStopAndFindsWhatCameBeforeAPassedDeadline) {
   const FileDescriptor counter(::eventfd(0, EFD_CLOEXEC));
-  std::jthread([&](std::stop_token stop) { EXPECT_FALSE(WaitForEvents(counter.Get(), POLLIN, kNoDeadline, stop)); });
+  std::jthread([&](std::stop_token stop) {
+    EXPECT_FALSE(WaitForEvents(counter.Get(), POLLIN, kNoDeadline, stop));
+  }).request_stop();
 
   const Deadline passed = DeadlineIn(std::chrono::seconds(-1));
   EXPECT_FALSE(WaitForEvents(counter.Get(), POLLIN, passed, {}));

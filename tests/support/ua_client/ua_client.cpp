@@ -16,7 +16,7 @@ UaClient::UaClient(std::uint16_t port, const QString& options) {
   static int copies = 0;
   const QString home = ScratchPath(QString("ua_client_%1").arg(++copies));
   process_ = std::make_unique<Process>(
-      "/usr/bin/env", QStringList{"HOME=" + home, "XDG_CONFIG_HOME=" + home, "NODE_PATH=" QELORA_NODE_MODULES, "node",
+      "/usr/bin/env", QStringList{"HOME=" + home, "XDG_CONFIG_HOME=" + home, ("NODE_PATH=" QELORA_NODE_MODULES), "node",
                                   QELORA_UA_CLIENT});
   const QString result = Run(QString("await connect(%1, %2); return 'connected'").arg(port).arg(options));
   if (result != "connected") throw std::runtime_error("the OPC UA client: " + result.toStdString());

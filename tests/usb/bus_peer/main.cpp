@@ -190,7 +190,7 @@ void Plug(UMockdevTestbed* testbed, int address, int product, bool is_high_speed
       "\\n\nA: bConfigurationValue=1\\n\nH: descriptors=" + descriptors + '\n';
   if (!umockdev_testbed_attach_ioctl(testbed, ("/dev/" + name).constData(), handler, nullptr) ||
       !umockdev_testbed_add_from_string(testbed, description.constData(), nullptr)) {
-    throw std::runtime_error("umockdev refuses the device");
+    qFatal("umockdev refuses the device");
   }
 }
 

@@ -38,8 +38,8 @@ struct SavedTable {
 };
 
 /// Matches numbers to within half of a level's second decimal.
-inline auto Reads(std::vector<double> expected) {
-  return testing::Pointwise(testing::DoubleNear(0.005), std::move(expected));
+inline auto Reads(const std::vector<double>& expected) {
+  return testing::Pointwise(testing::DoubleNear(0.005), expected);
 }
 
 }  // namespace qelora::narrowspec

@@ -33,8 +33,8 @@ TEST(PassThrough, FollowsTheCursorsLineAndSavesTheLatestLevelsInOrder) {
   const QStringList lines = SavedLines(window);
   ASSERT_EQ(lines.size(), 6 + 10);
   EXPECT_EQ(lines.first(7), QStringList({"Проходная узкополосного спектра", "Вход %s", "Опыт",
-                                         "Частотный диапазон - от 12.500Гц до 12500.00Гц  Шаг по частоте - 12.500Гц  "
-                                         "Полоса анализа - 18.750",
+                                         ("Частотный диапазон - от 12.500Гц до 12500.00Гц  Шаг по частоте - 12.500Гц  "
+                                          "Полоса анализа - 18.750"),
                                          "Время\tУровень\t", "мин\tдБ(0.001мВ)", "0.000000\t4080.000000"}));
   EXPECT_EQ(lines.last(), "0.150000\t13008.000000");
 }
