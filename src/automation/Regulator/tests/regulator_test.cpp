@@ -285,6 +285,8 @@ TEST(Regulator, DrivesADacOutputByASlowSensorThatIsSecondsLateAndIsOffAtOnce) {
   sensor.late_s = 0;
   client.WaitSeconds(0, 2);
   bench.Send({{kOff, 0}});
+  bench.program.DropResults();
+  bench.program.NextResult();
   const double off_s = TraceClock();
   EXPECT_EQ(bench.trace.OutputBetween(0, off_s + 1, off_s + 2).Peak(), 0);
 }
