@@ -40,7 +40,10 @@ std::span<const float> RandomDrive::MakeSecond(double start_s, double level) {
   if (level > 0) noise_mv_ = std::min(noise_mv_, most_mv_ / std::sqrt(level));
   noise_.Take(shape_, second_);
   dsp::Scale(second_, static_cast<float>(noise_mv_ * std::sqrt(level)));
-  for (Tone& tone : tones_) tone.AddTo(second_, rate_hz_, tone_time_s_, level);
+  for (Tone& tone : tones_) {
+    tone.FollowShaker(DrivePerAnswer(tone.FrequencyAt(tone_time_s_ + 1)));
+    tone.AddTo(second_, rate_hz_, tone_time_s_, level);
+  }
 
   const auto most = static_cast<float>(most_mv_);
   const auto is_clipped = [most](float sample) { return std::abs(sample) >= most; };
@@ -81,6 +84,20 @@ void RandomDrive::CorrectTones(std::span<const float> control, const Setting& he
     const double rest = dsp::Sum(windows[index].Of(control)) - heard.level * dsp::Sum(windows[index].Of(density));
     tones_[index].Correct(rest * target_.spacing_hz, heard.level, most_mv_);
   }
+}
+
+double RandomDrive::DrivePerAnswer(double hz) const {
+  constexpr int kReach = 2;  // A single line scatters too much.
+  const int centre = static_cast<int>(std::min(hz / target_.spacing_hz + 0.5, 1e6));
+  double sum = 0;
+  int count = 0;
+  for (int line = std::max(centre - kReach, target_.first_line); line <= std::min(centre + kReach, target_.last_line);
+       ++line) {
+    if (!(target_.curves.density[line] > 0)) continue;
+    sum += shape_[line] / std::sqrt(target_.curves.density[line]);
+    ++count;
+  }
+  return count > 0 ? noise_mv_ * sum / count : 0;
 }
 
 std::vector<LineRange> RandomDrive::ToneWindows(const Setting& heard) const {

@@ -45,6 +45,8 @@ class RandomDrive {
 
  private:
   std::vector<LineRange> ToneWindows(const Setting& heard) const;
+  /// In mV/g but for a constant factor, by what the noise takes around that frequency; 0 outside its band.
+  double DrivePerAnswer(double hz) const;
 
   const Target& target_;
   const std::vector<SINUSINFO> tone_rows_;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <complex>
 #include <numbers>
+#include <utility>
 
 namespace qelora::randshake {
 namespace {
@@ -38,10 +39,12 @@ LineRange Tone::WindowAt(double time_s, int lines, double spacing_hz) const {
 
 void Tone::AddTo(std::span<float> millivolts, double rate_hz, double time_s, double level) {
   constexpr double kTurn = 2 * std::numbers::pi;
-  const double amplitude_mv = amplitude_mv_ * std::sqrt(level);
+  const double from_mv = std::exchange(sounding_mv_, amplitude_mv_);
   for (std::size_t first = 0; first < millivolts.size(); first += kPieceSamples) {
     const std::span piece = millivolts.subspan(first, std::min(kPieceSamples, millivolts.size() - first));
     const double step = kTurn * FrequencyAt(time_s + static_cast<double>(first + piece.size() / 2) / rate_hz) / rate_hz;
+    const double share = static_cast<double>(first) / static_cast<double>(millivolts.size());
+    const double amplitude_mv = std::lerp(from_mv, amplitude_mv_, share) * std::sqrt(level);
     const std::complex<double> rotation = std::polar(1.0, step);
     std::complex<double> phasor = std::polar(amplitude_mv, phase_);
     for (float& sample : piece) {
@@ -50,6 +53,12 @@ void Tone::AddTo(std::span<float> millivolts, double rate_hz, double time_s, dou
     }
     phase_ = std::fmod(phase_ + step * static_cast<double>(piece.size()), kTurn);
   }
+}
+
+void Tone::FollowShaker(double drive_per_answer) {
+  if (row_.first_hz == row_.second_hz || !(drive_per_answer > 0)) return;
+  if (drive_per_answer_ > 0) amplitude_mv_ *= drive_per_answer / drive_per_answer_;
+  drive_per_answer_ = drive_per_answer;
 }
 
 void Tone::Correct(double mean_square, double level, double most_mv) {

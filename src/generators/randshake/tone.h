@@ -26,7 +26,12 @@ class Tone {
   /// The lines in which it is measured: the more, the faster it sweeps.
   LineRange WindowAt(double time_s, int lines, double spacing_hz) const;
 
-  /// Adds the samples from `time_s` on, at this share of the full level. They go on from the last ones' phase.
+  /// What the shaker takes of drive for one answer at the frequency that the next second ends with. The amplitude of a
+  /// sweep follows its changes: measuring alone is far too slow for a resonance.
+  void FollowShaker(double drive_per_answer);
+
+  /// Adds the samples from `time_s` on, at this share of the full level. They go on from the last ones' phase, and
+  /// glide to the present amplitude.
   void AddTo(std::span<float> millivolts, double rate_hz, double time_s, double level);
 
   /// One step towards the profile's amplitude, from the mean square that it gave at this level. The amplitude at that
@@ -37,6 +42,8 @@ class Tone {
   SINUSINFO row_;
   /// At 100 %.
   double amplitude_mv_ = kLeastAmplitudeMv;
+  double sounding_mv_ = kLeastAmplitudeMv;
+  double drive_per_answer_ = 0;
   double phase_ = 0;
 
   static constexpr double kLeastAmplitudeMv = 0.001;

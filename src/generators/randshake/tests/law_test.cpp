@@ -205,6 +205,13 @@ TEST(RandomLaw, ASweptToneIsFollowedThroughTheNoise) {
               10);
 }
 
+TEST(RandomLaw, ASweptToneKeepsItsAmplitudeThroughAResonance) {
+  TestRun run({.points = {{20, 0.001}, {2000, 0.001}}, .tones = {{300, 800, 4, 1}}, .stages = {kLongAbruptStage}});
+  const double level_s = run.ReachLevel();
+  run.For(150);
+  EXPECT_LT(run.Loudest(level_s), 1.3 * std::sqrt(1.41 * 1.41 + 4 * 4 / 2.0));
+}
+
 TEST(Tone, SweepsAtItsRateAndTurnsWithoutAPhaseJump) {
   constexpr double kRateHz = 100'000;
   Tone tone({100, 400, 1, 2});
