@@ -2,6 +2,7 @@
 
 #include <QBoxLayout>
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "activex/spectrogram/colour_bar.h"
@@ -84,7 +85,11 @@ QWidget* MainDialog::NewSideColumn() {
 
 // Settings ------------------------------------------------------------------------------------------------------------
 
-void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
+void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
+  const auto decides_levels = [](const Settings& s) {
+    return std::tuple(s.channel, s.centre_hz, s.band_hz, s.resolution, s.ChosenTransform());
+  };
+  if (decides_levels(settings()) != decides_levels(previous)) has_colour_range_ = false;
   ShowTraceInterval();
   trace_->SetUnit(channel().unit);
   settings().heterodyne_window ? heterodyne_window_.Open() : heterodyne_window_.Close();

@@ -56,6 +56,11 @@ TEST(Tfspectrum, WaitsForStartAndThenForItsFirstRow) {
   EXPECT_TRUE(WaitFor([&] { return Control<glchart::CGlchartCtrl>(dialog, "trace").Size() == 20; }));
   Click(Control(dialog, "show_trace"));
   EXPECT_TRUE(WaitFor([&] { return dialog.height() == 592; }));
+
+  EXPECT_GT(picture.LevelSpan(), 700);
+  dialog.Edit([](Settings& s) { s.centre_hz = 2000; });
+  ASSERT_TRUE(WaitFor([&] { return picture.isVisible(); }));
+  EXPECT_LT(picture.LevelSpan(), 100) << "the colours follow to a quiet band";
 }
 
 TEST(Tfspectrum, HoldsNoPlaybackUpBeforeItsStart) {
