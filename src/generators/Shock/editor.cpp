@@ -137,8 +137,7 @@ void CShockEditor::ShowPreview() {
   required.View(0.1).ApplyTo(*chart_, 1, unit());
   chart_->SetTypeLine(0);
   shaker::DrawCurve(*chart_, 0, {shaker::ReadOutFormat("Удар", "%.3f", unit()), 0x00C800}, required.pulse);
-  const auto [velocity, displacement] =
-      shaker::ComputeVelocityDisplacement(required.pulse, shaker::kInputRateHz, unit());
+  const auto [velocity, displacement] = RequiredMotion(working_, unit());
   summary_->setText(
       QString::asprintf("Максимальные значения: скорость %.3f мм/с, перемещение %.3f мм, кол-во ударов в минуту %.1f",
                         velocity, displacement, RateRange(working_).max));

@@ -13,6 +13,8 @@ class CShockDlg : public shaker::ShockWindow {
  private:
   std::optional<shaker::ProfileError> LoadProfile(const QString& path) override;
   bool SaveProfile(const QString& path) const override;
+  /// Also refuses a pulse that takes more velocity or displacement than the shaker has.
+  std::optional<shaker::JournalEntry> CheckTest() const override;
   std::unique_ptr<shaker::ControlLaw> BeginTest(const shaker::LawContext& context) override;
   QStringList SetupLines() const override;
 

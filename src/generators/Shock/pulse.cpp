@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "dsp/statistics.h"
+#include "generators/common/control/generator.h"
 
 namespace qelora::shock {
 namespace {
@@ -90,6 +91,11 @@ std::vector<float> BuildShockPulse(const SHOCKPROFILE& profile, double rate_hz) 
   SmoothStep(x, start + 1, 1);
   SmoothStep(x, end, 1);
   return x;
+}
+
+shaker::PeakMotion RequiredMotion(const SHOCKPROFILE& profile, const QString& unit) {
+  return shaker::ComputeVelocityDisplacement(BuildShockPulse(profile, shaker::kInputRateHz), shaker::kInputRateHz,
+                                             unit);
 }
 
 ToleranceBand BuildToleranceBand(std::span<const float> pulse, float amplitude) {

@@ -4,12 +4,17 @@
 #include <vector>
 
 #include "generators/Shock/profile.h"
+#include "generators/common/shocks/engine/signals.h"
 
 /// The required pulse, and how a measured one is found and timed. Profiles are within their ranges.
 namespace qelora::shock {
 
 /// The required acceleration over the profile's window, with the pulse in its middle.
 std::vector<float> BuildShockPulse(const SHOCKPROFILE& profile, double rate_hz);
+
+/// The largest velocity and displacement of a table that plays it, with the pulses before and after. The amplitude is
+/// in `unit`. The guard of a running test measures the same.
+shaker::PeakMotion RequiredMotion(const SHOCKPROFILE& profile, const QString& unit);
 
 /// 15 % of the amplitude to either side. It is drawn, and not enforced.
 struct ToleranceBand {

@@ -81,6 +81,27 @@ TEST_F(ShockMainWindow, AnOldFileChangesNothingAndARateOfZeroRefusesTheStart) {
   EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Не задан профиль удара!"));
 }
 
+TEST_F(ShockMainWindow, APulseWhoseMotionIsBeyondTheShakerRefusesTheStart) {
+  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
+  const struct {
+    float duration_ms;
+    float amplitude;
+    const char* answer;
+  } cases[] = {{30, 100, "п. 6.4.25 Скорость удара 93[0-9.]+ мм/с превышает допустимую 1500.000 мм/с"},
+               {30, 10, "п. 6.4.25 Перемещение удара 65.[0-9]+ мм превышает допустимое 12.500 мм"},
+               {3, 100, "Виброиспытания начаты"}};
+  for (const auto& [duration_ms, amplitude, answer] : cases) {
+    Press("profile");
+    Enter("duration", duration_ms);
+    Enter("amplitude", amplitude);
+    Press("apply_profile");
+    News();
+    Press("start");
+    EXPECT_THAT(News(), testing::Contains(testing::MatchesRegex(answer)));
+  }
+  EXPECT_TRUE(window_->IsRunning());
+}
+
 class ShockOnAMetricTable : public ShockMainWindow {
   void SetUp() override {
     test::RigModule module = test::StandardShaker();
