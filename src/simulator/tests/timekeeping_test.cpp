@@ -92,14 +92,16 @@ TEST(GpsReceiver, TheExamplesStandsStillAndYetWandersSlowlyByAMetre) {
     double resting_deg;
     double metres_per_degree;
   } cases[] = {{"lat", 55.7522, 111'337}, {"lon", 37.6156, 62'790}};
-  for (const auto& [coordinate, resting_deg, metres_per_degree] : cases) {
-    const auto metres = [&](int fix) { return (fixes[fix][coordinate].toDouble() - resting_deg) * metres_per_degree; };
+  for (const auto& axis : cases) {
+    const auto metres = [&](int fix) {
+      return (fixes[fix][axis.coordinate].toDouble() - axis.resting_deg) * axis.metres_per_degree;
+    };
     double squares = 0;
     for (int fix = 1; fix < fixes.size(); ++fix) {
       squares += std::pow(metres(fix), 2);
       EXPECT_NEAR(metres(fix), metres(fix - 1), 1);
     }
-    EXPECT_NEAR(std::sqrt(squares / 1800), 1, 0.2) << coordinate;
+    EXPECT_NEAR(std::sqrt(squares / 1800), 1, 0.2) << axis.coordinate;
   }
 }
 

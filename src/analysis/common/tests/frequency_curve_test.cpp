@@ -18,8 +18,8 @@ QString ReadOnlyFile(const QString& name, const QByteArray& text) {
   return path;
 }
 
-auto Near(std::vector<float> values) {
-  return Pointwise(FloatNear(1e-3), std::move(values));
+auto Near(const std::vector<float>& values) {
+  return Pointwise(FloatNear(1e-3), values);
 }
 
 TEST(NormFile, RisesFromZeroAndHoldsItsLastLevel) {
