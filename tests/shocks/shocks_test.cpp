@@ -3,6 +3,7 @@
 #include "generators/Shock/project_file.h"
 #include "generators/Shock/pulse.h"
 #include "generators/common/control/templates.h"
+#include "generators/common/window_settings.h"
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
@@ -139,7 +140,9 @@ class EndlessShocks : public SeriesScenario {
     project.profile.shock_count = 1000;
     project.profile.amplitude = amplitude;
     project.profile.preliminary = false;
-    ASSERT_TRUE(shock::WriteProject(pathctl::ConfigPath("example_SHK_1.shk"), project));
+    const QString path = test::ScratchPath("endless.shk");
+    ASSERT_TRUE(shock::WriteProject(path, project));
+    ASSERT_TRUE(shaker::WriteWindowSettings(pathctl::ConfigPath("Shock.cfg"), path, false));
     program_.emplace("Shock");
     program_->Press("Самописец сигналов");
   }

@@ -50,12 +50,13 @@ void MainWindow::RestoreProject() {
   const std::optional<QString> remembered = ReadRememberedProfile(pathctl::ConfigPath(program_.settings_file));
   loaded_project_ = remembered.value_or(QString());
   // The settings file marks the examples as copied: they are the user's from now on.
-  if (!remembered && files.copies_examples && WriteSettings()) std::ranges::for_each(files.examples, CopyTemplate);
+  if (!remembered && WriteSettings()) std::ranges::for_each(files.examples, CopyTemplate);
 
   QString path = loaded_project_;
   if (path.isEmpty() && IsExampleRun() && !files.examples.isEmpty()) {
-    path = pathctl::ConfigPath(files.examples.front());
-    if (!QFile::exists(path)) path = TemplatePath(files.examples.front());
+    const QString& example = files.examples.front();
+    path = pathctl::ConfigPath(example);
+    if (!QFile::exists(path) && !CopyTemplate(example)) path = TemplatePath(example);
   }
   if (QFile::exists(path)) OpenProject(path);
 }
