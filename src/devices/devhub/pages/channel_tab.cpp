@@ -47,8 +47,11 @@ class NumberValidator : public QValidator {
   NumberValidator(bool takes_minus, QObject* parent) : QValidator(parent), takes_minus_(takes_minus) {}
 
   State validate(QString& text, int&) const override {
+    text.replace(',', '.');
     if (ParseFloat(text)) return Acceptable;
-    return text.isEmpty() || (takes_minus_ && text == "-") ? Intermediate : Invalid;
+    // One more digit completes "2e-". If its keys were refused, 2e-5 would become 25.
+    const bool begins_number = (takes_minus_ || text != "-") && ParseFloat(text + '0');
+    return begins_number ? Intermediate : Invalid;
   }
 
  private:

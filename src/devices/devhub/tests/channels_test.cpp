@@ -120,7 +120,11 @@ TEST(ChannelPage, TakesASensorOfTheDatabaseAndAnotherChannelAndCancelUndoesBoth)
       const char* box;
       const char* typed;
       const char* shown;
-    } cases[] = {{"sense", "-", "-"}, {"reference", "-", ""}, {"shift", "1,5x", "15"}, {"amplify", "-2.5", "-2.5"}};
+    } cases[] = {{"sense", "-", "-"},
+                 {"reference", "-", ""},
+                 {"reference", "2e-5", "2e-5"},
+                 {"shift", "1,5x", "1.5"},
+                 {"amplify", "-2.5", "-2.5"}};
     for (const auto& [box, typed, shown] : cases) {
       Retype(Control(dialog, box), typed);
       EXPECT_EQ(Shown(dialog, box), shown) << box;
