@@ -68,21 +68,6 @@ bool CShockDlg::SaveProfile(const QString& path) const {
   return shock::WriteProject(path, project);
 }
 
-std::optional<shaker::JournalEntry> CShockDlg::CheckTest() const {
-  if (const auto refusal = ShockWindow::CheckTest()) return refusal;
-  const auto [velocity, displacement] = RequiredMotion(editor_->Profile(), ControlChannel()->unit);
-  const auto refuse = [](const char* format, float value, float limit) {
-    return shaker::JournalEntry{QString::asprintf(format, value, limit), shaker::kRefusalColor, kProfileClause};
-  };
-  if (const float limit = shaker().VelocityMmS(); velocity > limit) {
-    return refuse("Скорость удара %.3f мм/с превышает допустимую %.3f мм/с", velocity, limit);
-  }
-  if (const float limit = shaker().SmallerDisplacementMm(); displacement > limit) {
-    return refuse("Перемещение удара %.3f мм превышает допустимое %.3f мм", displacement, limit);
-  }
-  return std::nullopt;
-}
-
 std::unique_ptr<shaker::ControlLaw> CShockDlg::BeginTest(const shaker::LawContext& context) {
   return std::make_unique<ShockLaw>(context, BeginSeries(), editor_->Profile());
 }

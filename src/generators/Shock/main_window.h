@@ -13,12 +13,13 @@ class CShockDlg : public shaker::ShockWindow {
  private:
   std::optional<shaker::ProfileError> LoadProfile(const QString& path) override;
   bool SaveProfile(const QString& path) const override;
-  /// Also refuses a pulse that takes more velocity or displacement than the shaker has.
-  std::optional<shaker::JournalEntry> CheckTest() const override;
   std::unique_ptr<shaker::ControlLaw> BeginTest(const shaker::LawContext& context) override;
   QStringList SetupLines() const override;
 
   shaker::SeriesFacts Describe(const QString& device) const override;
+  shaker::PeakMotion LeastMotion(const QString& unit) const override {
+    return RequiredMotion(editor_->Profile(), unit);
+  }
   QString ProfileText() const override { return DescribeProfile(editor_->Profile(), editor_->unit()); }
   Band ResponseBand() const override { return {kLowestHz, editor_->Profile().HighestHz(), "Частота %.2f Гц"}; }
   void KeepProfile() override { tested_ = {editor_->Profile(), InputRate()}; }

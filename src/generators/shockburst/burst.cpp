@@ -1,7 +1,11 @@
 #include "generators/shockburst/burst.h"
 
+#include <algorithm>
+
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
+#include "generators/common/control/generator.h"
+#include "generators/common/control/motion.h"
 #include "generators/common/shocks/engine/series_law.h"
 
 namespace qelora::shockburst {
@@ -43,6 +47,18 @@ std::vector<float> LineWeights(const BURSTPROFILE& profile, double rate_hz) {
     }
   }
   return weights;
+}
+
+shaker::PeakMotion LeastMotion(const BURSTPROFILE& profile, const QString& unit) {
+  const std::vector<float> weights = LineWeights(profile, shaker::kInputRateHz);
+  const auto is_played = [](float weight) { return weight > 0; };
+  const std::ptrdiff_t lines = std::find_if(weights.rbegin(), weights.rend(), is_played).base() - weights.begin();
+  const double line_hz = shaker::kInputRateHz / static_cast<double>(2 * weights.size());
+  // A burst that is shorter than a cycle is itself the fastest motion.
+  const double highest_hz = std::max(static_cast<double>(lines) * line_hz, 1000.0 / profile.duration_ms);
+  const double amplitude_g = profile.amplitude * shaker::GravitiesPerUnit(unit);
+  return {static_cast<float>(1000 * shaker::SineVelocityMS(amplitude_g, highest_hz)),
+          static_cast<float>(shaker::SineDisplacementMm(amplitude_g, highest_hz))};
 }
 
 BurstSynthesiser::BurstSynthesiser(const BURSTPROFILE& profile, double rate_hz,

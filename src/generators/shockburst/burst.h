@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "dsp/random.h"
+#include "generators/common/shocks/engine/signals.h"
 #include "generators/shockburst/profile.h"
 
 /// The drive of the bursts, and how a measured one is timed. Profiles are within their ranges.
@@ -18,6 +19,9 @@ std::vector<float> BuildTrapezoidPeriod(const BURSTPROFILE& profile, double rate
 /// By bin of the inverse response at this rate of the inputs: the share of the amplitude that the dispersion table
 /// gives it, all alike without a table, and 0 outside the pass band.
 std::vector<float> LineWeights(const BURSTPROFILE& profile, double rate_hz);
+
+/// What a burst of the profile's amplitude takes at least: the motion of a sine at the highest frequency that it holds.
+shaker::PeakMotion LeastMotion(const BURSTPROFILE& profile, const QString& unit);
 
 /// Cuts bursts out of blocks of random noise, which is shaped so that the shaker plays it by the line weights.
 class BurstSynthesiser {

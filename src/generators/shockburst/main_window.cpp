@@ -96,6 +96,10 @@ shaker::SeriesFacts CShockburstDlg::Describe(const QString& device) const {
           .period_s = profile.PeriodSeconds()};
 }
 
+shaker::PeakMotion CShockburstDlg::LeastMotion(const QString& unit) const {
+  return shockburst::LeastMotion(editor_->Profile(), unit);
+}
+
 QString CShockburstDlg::ProfileText() const {
   const BURSTPROFILE& p = editor_->Profile();
   return kTestName + QString::asprintf(" : амплитуда %.1f %s, длит-ть %.1f мс (%.1f мс - %.1f мс), кол-во %d",

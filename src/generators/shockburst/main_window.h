@@ -21,6 +21,7 @@ class CShockburstDlg : public shaker::ShockWindow {
   QString TestName() const override;
 
   shaker::SeriesFacts Describe(const QString& device) const override;
+  shaker::PeakMotion LeastMotion(const QString& unit) const override;
   QString ProfileText() const override;
   Band ResponseBand() const override;
   void KeepProfile() override { tested_ = {editor_->Profile(), InputRate()}; }

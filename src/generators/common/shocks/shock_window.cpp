@@ -70,11 +70,22 @@ void ShockWindow::AddWindows(ShockProfileEditor* editor, std::function<bool()> c
 
 std::optional<JournalEntry> ShockWindow::CheckTest() const {
   const QString unit = ControlChannel()->unit;
+  const auto refuse = [this](const char* format, double value, double limit) {
+    return JournalEntry{QString::asprintf(format, value, limit), kRefusalColor, profile_clause_};
+  };
   const float amplitude = Describe(device_).amplitude;
-  if (amplitude <= AmplitudeRange(shaker(), unit).max) return std::nullopt;
-  return JournalEntry{QString::asprintf("Амплитуда удара %.1f g превышает допустимую %.1f g",
-                                        amplitude * GravitiesPerUnit(unit), shaker().acceleration_g),
-                      kRefusalColor, profile_clause_};
+  if (amplitude > AmplitudeRange(shaker(), unit).max) {
+    return refuse("Амплитуда удара %.1f g превышает допустимую %.1f g", amplitude * GravitiesPerUnit(unit),
+                  shaker().acceleration_g);
+  }
+  const auto [velocity, displacement] = LeastMotion(unit);
+  if (const float limit = shaker().VelocityMmS(); velocity > limit) {
+    return refuse("Скорость удара %.3f мм/с превышает допустимую %.3f мм/с", velocity, limit);
+  }
+  if (const float limit = shaker().SmallerDisplacementMm(); displacement > limit) {
+    return refuse("Перемещение удара %.3f мм превышает допустимое %.3f мм", displacement, limit);
+  }
+  return std::nullopt;
 }
 
 SeriesSetup ShockWindow::BeginSeries() {

@@ -42,6 +42,8 @@ class ShockWindow : public MainWindow {
 
   /// The profile as it is now; `device` is the name of the control channel's module.
   virtual SeriesFacts Describe(const QString& device) const = 0;
+  /// What a shock of the profile takes at least, on a control channel in that unit.
+  virtual PeakMotion LeastMotion(const QString& unit) const = 0;
   /// The journal's row about it.
   virtual QString ProfileText() const = 0;
   virtual Band ResponseBand() const = 0;
@@ -57,8 +59,8 @@ class ShockWindow : public MainWindow {
 
   // For the program's own use.
 
-  /// Refuses an amplitude beyond the shaker's: the shaker or the control channel's unit may have changed since the
-  /// editor limited it.
+  /// Refuses an amplitude beyond the shaker's, as the shaker or the control channel's unit may have changed since the
+  /// editor limited it, and a shock that takes more velocity or displacement than the shaker has.
   std::optional<JournalEntry> CheckTest() const override;
   /// Clears the results for a new test.
   SeriesSetup BeginSeries();

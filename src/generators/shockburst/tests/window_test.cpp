@@ -65,6 +65,23 @@ TEST_F(BurstMainWindow, TheEditorKeepsItsTablesAndLimitsAndAStartNamesWhatIsWron
   EXPECT_THAT(News(), testing::Contains("п. 7.4.26 Не задан профиль удара!")) << "the bands begin at 50 Hz";
 }
 
+TEST_F(BurstMainWindow, AnAmplitudeThatIsBeyondTheShakerAtAnyFrequencyOfTheBurstRefusesTheStart) {
+  window_->OpenProject(pathctl::ConfigPath("Example_QBZ_1.qbz"));
+  Press("profile");
+  Enter("amplitude", 100);
+  Enter("high_frequency", 50);
+  Press("apply_profile");
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre(testing::MatchesRegex(
+                          "п. 7.4.26 Скорость удара 3[01][0-9]+.[0-9]+ мм/с превышает допустимую 1500.000 мм/с")));
+  Press("profile");
+  Enter("high_frequency", 2000);
+  Press("apply_profile");
+  Press("start");
+  EXPECT_THAT(News(), testing::Contains("Виброиспытания начаты"));
+}
+
 TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
   for (const auto& [number, title] :
        {std::pair(2, "ВиброУдар. "), {4, "ВиброУдар (имитация СПВ). "}, {3, "ВиброУдар (синтез"}}) {
