@@ -97,5 +97,16 @@ TEST(Generator, ClipsInPlaceOfWrapping) {
   EXPECT_EQ(std::ranges::min(samples), 30'000 - 28'285);
 }
 
+TEST(Generator, PlaysTheFrequencyThatItShows) {
+  for (const int bits : {16, 24}) {
+    const DacFacts dac{true, 48'000, bits, 1e-6};
+    for (const double wanted_hz : {1.0, 10.0, 100.0}) {
+      const Sine sine = LimitForCard(LimitForEntry({wanted_hz, 1, 0}, dac), dac);
+      const qsizetype period = GeneratorSignal(sine, dac).size() / (bits > 16 ? 4 : 2);
+      EXPECT_NEAR(dac.rate_hz / period, sine.hz, 0.001 * sine.hz) << bits << " bits, " << wanted_hz << " Hz";
+    }
+  }
+}
+
 }  // namespace
 }  // namespace qelora::autolog
