@@ -87,11 +87,14 @@ formats::ModbusTransfer Poller::Exchange(platform::SerialLine& line, const ReadG
   const QDeadlineTimer deadline(patience);
   // No line brings the whole answer sooner, and each piece of it would wake the thread.
   platform::SleepUnlessStopped(line_time, stop);
-  for (QByteArray received; !formats::ParseRtuReply(received, formats::RtuCarrier::kSerial, transfer);) {
+  QByteArray received;
+  while (!formats::ParseRtuReply(received, formats::RtuCarrier::kSerial, transfer)) {
     const QByteArray piece = line.Read(1ms * deadline.remainingTime());
     if (piece.isEmpty()) break;
     received += piece;
   }
+  // A reply does not say which addresses it is about, so a late one would pass for that to the next request.
+  if (received.isEmpty() && !line.Read(kTimeToAnswer).isEmpty()) platform::SleepUnlessStopped(line_time, stop);
   // The parser lets through what only the smart sensors may send.
   const bool is_exact =
       transfer.reply_function == static_cast<int>(transfer.function) && transfer.data_length == data_bytes;

@@ -72,6 +72,7 @@ void ModbusSlave::Serve(const std::stop_token& stop) {
   for (std::uint8_t request[MODBUS_RTU_MAX_ADU_LENGTH]; !stop.stop_requested();) {
     const int size = modbus_receive(context_.get(), request);
     if (size <= 0 || is_silent) continue;
+    std::this_thread::sleep_for(time_to_answer.load());
     const std::lock_guard lock(mutex_);
     requests_ << QByteArrayView(request, size).toByteArray().toHex(' ');
     modbus_reply(context_.get(), request, size, tables_.get());

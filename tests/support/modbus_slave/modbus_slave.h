@@ -5,6 +5,7 @@
 #include <QByteArrayList>
 #include <QString>
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -36,6 +37,7 @@ class ModbusSlave {
   bool HasTwoStopBits() const;
 
   std::atomic<bool> is_silent = false;
+  std::atomic<std::chrono::milliseconds> time_to_answer = std::chrono::milliseconds(0);
 
  private:
   void Serve(const std::stop_token& stop);

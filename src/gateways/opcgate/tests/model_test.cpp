@@ -116,6 +116,22 @@ TEST_F(Model, OnlyTheWholeReplyToTheRequestCounts) {
   EXPECT_TRUE(Shows(model_, "N.T", "258"));
 }
 
+TEST_F(Model, AnAnswerThatComesTooLateIsNotTakenForThatOfAnotherTag) {
+  Slave slave;
+  slave.time_to_answer = std::chrono::milliseconds(700);
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  model_.AddTag("N", "First", HoldingRegister(10));
+  model_.AddTag("N", "Last", HoldingRegister(12));
+  ASSERT_TRUE(test::WaitFor([&] {
+    EXPECT_NE(model_.ValueOrQualityText("N.First"), "65535");
+    EXPECT_NE(model_.ValueOrQualityText("N.Last"), "4660");
+    return HasFailure() || slave.Requests().size() > 7;
+  }));
+  slave.time_to_answer = std::chrono::milliseconds(0);
+  EXPECT_TRUE(Shows(model_, "N.First", "4660"));
+  EXPECT_TRUE(Shows(model_, "N.Last", "65535"));
+}
+
 TEST_F(Model, ANodeThatSimulatesStaysGoodWithoutItsSlave) {
   const test::SerialPeer silent("COM3");
   ASSERT_EQ(model_.AddNode("", "N", {Protocol::kRtu, "COM3", 9600, 1, true}), Result::kDone);
