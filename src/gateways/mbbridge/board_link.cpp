@@ -17,6 +17,8 @@ constexpr std::uint32_t kUsualLineWord = 57'600;
 constexpr std::size_t kMostRtuFrameBytes = 1600;
 /// So many reads in a row without a byte end the wait for a reply.
 constexpr int kSilentReads = 3;
+/// But not before this time has passed where a reply may be late.
+constexpr auto kLongPatience = 300ms;
 constexpr int kMostBitsInByte = 11;
 constexpr auto kRecoveryPause = 30ms;
 constexpr auto kSpiReadyPatience = 5s;
@@ -44,9 +46,11 @@ class SerialConversation {
     // A write returns before the request has left. After a bad reply the line is heard out, so that its rest does not
     // collide with the next request.
     std::chrono::milliseconds sending(request.size() * kMostBitsInByte * 1000 / baud_);
+    const int most_silent =
+        transfer.is_patient ? std::max(kSilentReads, static_cast<int>(kLongPatience / read_timeout_)) : kSilentReads;
     std::size_t received = 0;
     bool is_judged = false;
-    for (int silent = 0; silent < kSilentReads && received < buffer_.size() && !stop.stop_requested();) {
+    for (int silent = 0; silent < most_silent && received < buffer_.size() && !stop.stop_requested();) {
       const auto size = board_->Read(std::span(buffer_).subspan(received), read_timeout_ + std::exchange(sending, 0ms));
       if (!size) return false;
       received += *size;

@@ -28,6 +28,7 @@ struct SensorTransfer : formats::ModbusTransfer {
   int base_register = 0;      ///< Where the structure that it belongs to begins.
   bool map_transfer = false;  ///< It reads an area for another program.
   Time asked = {};            ///< When a read of samples was sent.
+  bool is_patient = false;    ///< A serial board waits longer for the reply.
 };
 
 /// A read of the structure at that register.

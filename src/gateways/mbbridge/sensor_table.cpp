@@ -11,6 +11,9 @@ namespace qelora::mbbridge {
 namespace {
 
 constexpr std::chrono::seconds kLongestSilence{20};
+/// A sensor that is silent for so long may only answer too late, as on a busy computer. Once in that time its reply is
+/// waited for longer, which a line can afford.
+constexpr std::chrono::seconds kPatientPollPeriod{1};
 /// After a read of events that brought none.
 constexpr std::chrono::milliseconds kEventReadPause{20};
 /// A value and the rate, or a value alone.
@@ -73,13 +76,18 @@ Sensor* SensorTable::Find(SensorAddress address) {
 
 std::optional<SensorTransfer> SensorTable::Probe(SensorAddress address) {
   Sensor* const sensor = Find(address);
-  if (!sensor || !sensor->FirstUsableChannel()) return HeaderRead(address.node, 0);
+  if (!sensor || !sensor->FirstUsableChannel()) {
+    SensorTransfer probe = HeaderRead(address.node, 0);
+    probe.is_patient = ever_found_.contains(address);
+    return probe;
+  }
   if (sensor->lost_replies == 0) return std::nullopt;
   return HeaderRead(address.node, sensor->lost_step);
 }
 
 Sensor& SensorTable::BeginWalk(SensorAddress address) {
   Sensor& sensor = sensors_.try_emplace(address, Sensor{address}).first->second;
+  ever_found_.insert(address);
   events_.RemoveEventChannel(sensor.EventStream());
   sensor.channels.clear();
   sensor.lost_replies = 0;
@@ -143,14 +151,14 @@ void SensorTable::AppendIntegers(const Sensor& sensor, const SensorRecord& chann
 
 std::optional<SensorTransfer> SensorTable::SchedulePoll(int interface, Time now) {
   const InterfaceEntry& entry = interfaces_[interface];
-  int node = 0;
+  Sensor* polled = nullptr;
   SensorRecord* due = nullptr;
   Sensor* with_events = nullptr;
   for (auto& [address, sensor] : SensorsOf(interface)) {
     for (SensorRecord& channel : sensor.channels) {
       if (!channel.IsUsable() || channel.next_poll > now || (due && due->next_poll <= channel.next_poll)) continue;
       due = &channel;
-      node = address.node;
+      polled = &sensor;
     }
     if (sensor.next_event_read.value_or(Time::max()) > now) continue;
     if (!with_events || sensor.next_event_read < with_events->next_event_read) with_events = &sensor;
@@ -158,11 +166,14 @@ std::optional<SensorTransfer> SensorTable::SchedulePoll(int interface, Time now)
 
   if (due) {
     due->next_poll = now + PollInterval(entry.kind, due->mode, due->image.rate_hz);
-    return SampleRead(node, *due,
-                      due->mode == SampleMode::kBlock         ? entry.BlockRegisters()
-                      : due->mode == SampleMode::kSingleValue ? kSingleValueRegisters
-                                                              : kUndeterminedRegisters,
-                      now);
+    SensorTransfer poll = SampleRead(polled->address.node, *due,
+                                     due->mode == SampleMode::kBlock         ? entry.BlockRegisters()
+                                     : due->mode == SampleMode::kSingleValue ? kSingleValueRegisters
+                                                                             : kUndeterminedRegisters,
+                                     now);
+    poll.is_patient = now > std::max(polled->last_data + kPatientPollPeriod, polled->next_patient_poll);
+    if (poll.is_patient) polled->next_patient_poll = now + kPatientPollPeriod;
+    return poll;
   }
   if (!with_events) return std::nullopt;
   with_events->next_event_read = now + kEventReadPause;

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -41,6 +42,7 @@ struct Sensor {
   std::vector<SensorRecord> channels = {};
   std::optional<formats::SensorIdentity> identity = {};
   Time last_data = {};
+  Time next_patient_poll = {};
   int lost_replies = 0;  ///< To its walk, since the last that came.
   int lost_step = 0;     ///< The register at which the walk then stands.
 
@@ -65,7 +67,8 @@ class SensorTable {
 
   /// Null when unknown.
   Sensor* Find(SensorAddress address);
-  /// What to ask that node in its turn. One that shows a channel is asked only where its walk has stopped.
+  /// What to ask that node in its turn. One that shows a channel is asked only where its walk has stopped. Where a
+  /// sensor has been lost, its reply is waited for longer.
   std::optional<SensorTransfer> Probe(SensorAddress address);
 
   /// The sensor at that address, without the channels and events of an earlier walk.
@@ -113,6 +116,7 @@ class SensorTable {
   ChannelExchange& exchange_;
   const SensorLog& log_;
   Sensors sensors_;
+  std::set<SensorAddress> ever_found_;
 };
 
 }  // namespace qelora::mbbridge

@@ -115,5 +115,15 @@ TEST_F(SerialSlave, GetsWhatAWriteSlotHoldsAndNothingOfTheBoardPage) {
   EXPECT_EQ(slave_.RequestsButPolls().size(), walk + 1);
 }
 
+TEST(LateSlave, StillGivesItsValues) {
+  OutsideSlave slave;
+  const test::SensorRig rig({slave.Board().replace("2400", "57600")});
+  test::Client client;
+  WaitForSensor(client, kThermometer);
+  slave.time_to_answer = std::chrono::milliseconds(60);
+  slave.Put(4, platform::BytesOf(-3.25f));
+  EXPECT_TRUE(client.WaitForLevel(kThermometer, 3, -3.25, 0));
+}
+
 }  // namespace
 }  // namespace qelora::mbbridge
