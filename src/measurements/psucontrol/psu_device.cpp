@@ -17,7 +17,8 @@ bool StoreIf(bool acknowledged, Field& field, std::type_identity_t<Field> value)
 
 bool PsuDevice::SetOutputs(bool on) {
   if (on && !RepeatOwedLimits()) return false;
-  return StoreIf(link_.SetOutputs(on), state_.outputs, on);
+  outputs_in_doubt_ = !StoreIf(link_.SetOutputs(on), state_.outputs, on);
+  return !outputs_in_doubt_;
 }
 
 bool PsuDevice::SetBeep(bool on) {
@@ -55,6 +56,7 @@ bool PsuDevice::RefreshStatus() {
   if (!word) return false;
   DecodeStatus(*word, state_);
   has_status_ = true;
+  outputs_in_doubt_ = false;
   return true;
 }
 

@@ -26,6 +26,8 @@ class PsuDevice {
 
   /// Before it switches on, it repeats the limits that were not acknowledged, and gives up if they still are not.
   bool SetOutputs(bool on);
+  /// True also after a switching that was not acknowledged, until the supply tells its status.
+  bool MayBeOn() const { return state_.outputs != 0 || outputs_in_doubt_; }
   bool SetBeep(bool on);
   bool SetTracking(int mode);
   bool SetDigitalSupply(DigitalSupply kind);
@@ -48,6 +50,7 @@ class PsuDevice {
   Values readings_ = {};
   PsuState state_;
   bool has_status_ = false;
+  bool outputs_in_doubt_ = false;
   std::bitset<kQuantities.size()> acknowledged_;
   std::array<std::optional<float>, kQuantities.size()> owed_limits_;
 };

@@ -5,6 +5,9 @@ namespace {
 
 constexpr std::chrono::milliseconds kPollPause{50};
 constexpr std::chrono::seconds kClosingTime{3};
+constexpr int kMostSwitchOffs = 3;
+/// Longer than the rest of an answer that the end has cut short, which must not acknowledge the next command.
+constexpr std::chrono::milliseconds kLineRest{200};
 
 /// False for a supply that cannot tell its status and for which nothing is stored.
 bool SetUp(PsuDevice& device) {
@@ -32,7 +35,7 @@ Snapshot Worker::Finish() {
   std::optional<Snapshot> before;
   Submit([&before](PsuDevice& device) {
     before = device.Known();
-    return !before->state.outputs || device.SetOutputs(false);
+    return !device.MayBeOn() || device.SetOutputs(false);
   });
   {
     std::unique_lock lock(mutex_);
@@ -53,6 +56,12 @@ void Worker::Run(const std::stop_token& stop) {
   Report(device, true);
   handlers_.on_found(model);
   Serve(device, stop);
+
+  // A silent supply has kept the command to switch off waiting, or has not acknowledged it.
+  if (!device.MayBeOn()) return;
+  line->OutliveStop();
+  std::this_thread::sleep_for(kLineRest);
+  for (int tries = 0; device.MayBeOn() && tries < kMostSwitchOffs; ++tries) device.SetOutputs(false);
 }
 
 void Worker::GiveUp() {

@@ -27,6 +27,9 @@ class SerialLine {
   /// "COMn".
   const QString& Name() const { return name_; }
 
+  /// From now on a stop does not end its calls.
+  void OutliveStop() { stop_ = {}; }
+
   /// True when all bytes were handed to the driver in time.
   bool Write(const QByteArray& bytes, std::chrono::milliseconds timeout);
   /// All that has been received and not yet read. When that is nothing, it waits for the first bytes.

@@ -116,6 +116,27 @@ TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
   EXPECT_TRUE(dialog.IsClosing());
 }
 
+TEST(Psucontrol, SwitchesOffAtItsEndAlsoWhenAnAnswerIsLostJustThen) {
+  const struct {
+    PsuState stored;
+    QString unanswered;
+  } cases[] = {{kStored, "VOUT1"}, {{}, "OUT1"}};
+  for (const auto& [stored, unanswered] : cases) {
+    WriteFile(StateFilePath(), frame::ToBytes(stored));
+    SimulatedSupply supply("COM1");
+    {
+      RunningDialog<MainDialog> dialog;
+      ASSERT_TRUE(WaitForText(dialog, kTitle));
+      supply.Answer(unanswered, "");
+      if (!stored.outputs) Click(Control(dialog, "outputs"));
+      ASSERT_TRUE(WaitFor([&] { return supply.Received().last().startsWith(unanswered); }));
+      supply.Answer("STATUS", "");
+      QTest::keyClick(&dialog, Qt::Key_Escape);
+    }
+    EXPECT_EQ(supply.Changes().last(), "OUT0") << unanswered.toStdString();
+  }
+}
+
 TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
   SimulatedSupply supply("COM1");
   HostedProgram program("psucontrol");
