@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "qxadc/device_type.h"
@@ -57,6 +58,7 @@ SignalStart StartOf(int type, const CardFileHeader& header) {
 
 QByteArray FormatChannelHeader(const RecorderValues& recorder, int channel, const ChannelCalibration& calibration,
                                const ChannelScale& scale, const RateLines& rate, const SignalStart& start) {
+  using platform::DecimalText;
   using platform::FormatNumber;
   const QStringList lines = {
       AsOneLine(calibration.name),
@@ -74,9 +76,9 @@ QByteArray FormatChannelHeader(const RecorderValues& recorder, int channel, cons
       "CONVERT " + AsOneLine(calibration.unit),
       FormatNumber(u"SENSE %g", scale.sense),
       FormatNumber(u"AMPL %f", scale.amplification),
-      FormatNumber(u"MAXLEVEL %f", ComputeMaxLevel(recorder.type, scale.volts_per_step, scale.sense)),
-      FormatNumber(u"DC %f", scale.shift),
-      FormatNumber(u"REFER %f", calibration.reference),
+      "MAXLEVEL " + DecimalText(ComputeMaxLevel(recorder.type, scale.volts_per_step, scale.sense)),
+      "DC " + DecimalText(scale.shift),
+      "REFER " + DecimalText(calibration.reference),
       "AFCH 0",
   };
   return platform::EncodeTextFile(lines.join('\n') + '\n', platform::TextEncoding::kAnsi);

@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "formats/signal_header.h"
 #include "platform/bytes.h"
 #include "registration/autolog/card/names.h"
 #include "registration/autolog/card/progress.h"
+#include "registration/autolog/conversion/channel_header.h"
 #include "registration/autolog/setup/recording_plan.h"
 
 namespace qelora::autolog {
@@ -85,6 +87,12 @@ TEST(RecordingPlan, OfNervaIsKeptInItsBlock) {
   EXPECT_EQ(std::tuple(read.duration_s, read.delay_s, read.starts_by_event, read.start_edge, read.records_secondary),
             std::tuple(40'000, 9, true, 1, true));
   EXPECT_NEAR(read.start_level, 50, 0.01);
+}
+
+TEST(ChannelHeader, KeepsTheSmallReferencesOfLargeUnits) {
+  const ChannelCalibration calibration{.unit = "кПа", .sense = 1, .reference = 2e-8f};
+  const formats::SignalHeader header(FormatChannelHeader({.type = 9}, 0, calibration, {}, {}, {}));
+  EXPECT_FLOAT_EQ(header.Number("REFER").value(), 2e-8f);
 }
 
 TEST(Generator, ClipsInPlaceOfWrapping) {
