@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "formats/sensor_pages.h"
 #include "platform/bytes.h"
@@ -11,6 +12,8 @@ namespace qelora::mbbridge {
 namespace {
 
 constexpr std::chrono::seconds kLongestSilence{20};
+/// Between two looks at the silent sensors, unless the program stood still.
+constexpr std::chrono::seconds kLongestCheckPeriod{2};
 /// A sensor that is silent for so long may only answer too late, as on a busy computer. Once in that time its reply is
 /// waited for longer, which a line can afford.
 constexpr std::chrono::seconds kPatientPollPeriod{1};
@@ -192,6 +195,10 @@ Time SensorTable::NextPollTime(int interface) {
 }
 
 void SensorTable::DropSilentSensors(Time now) {
+  const Time::duration period = now - std::exchange(last_silence_check_, now).value_or(now);
+  if (period > kLongestCheckPeriod) {
+    for (auto& [address, sensor] : sensors_) sensor.last_data = std::min(sensor.last_data + period, now);
+  }
   for (auto place = sensors_.begin(); place != sensors_.end();) {
     Sensor& sensor = place->second;
     const SensorRecord* const channel = sensor.FirstUsableChannel();

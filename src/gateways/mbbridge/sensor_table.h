@@ -87,7 +87,8 @@ class SensorTable {
   /// When SchedulePoll will next have one; Time::max() for never.
   Time NextPollTime(int interface);
 
-  /// Forgets, and logs, the sensors that have given no data for 20 s.
+  /// Forgets, and logs, the sensors that have given no data for 20 s. It is called twice a second, and the time during
+  /// which the program stood still does not count.
   void DropSilentSensors(Time now);
   /// Forgets the sensors of an interface. Those of a board are logged.
   void DropInterface(int interface);
@@ -117,6 +118,7 @@ class SensorTable {
   const SensorLog& log_;
   Sensors sensors_;
   std::set<SensorAddress> ever_found_;
+  std::optional<Time> last_silence_check_;
 };
 
 }  // namespace qelora::mbbridge

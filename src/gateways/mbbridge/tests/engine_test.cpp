@@ -120,6 +120,20 @@ TEST_F(EngineParts, AStepWhoseReplyGotLostIsRepeatedTenTimesAndThenAskedForInPla
   EXPECT_EQ(probe(), "");
 }
 
+TEST_F(EngineParts, NoSensorIsLostBecauseTheProgramStoodStill) {
+  simulator::SmartSensor sensor(SensorSpec(2), clock);
+  Walk(sensor, 2);
+  sensors.DropSilentSensors(clock.Now());
+  clock.Advance(60s);
+  sensors.DropSilentSensors(clock.Now());
+  EXPECT_TRUE(sensors.Find({0, 2}));
+  for (int tick = 0; tick < 41; ++tick) {
+    clock.Advance(500ms);
+    sensors.DropSilentSensors(clock.Now());
+  }
+  EXPECT_FALSE(sensors.Find({0, 2}));
+}
+
 TEST_F(EngineParts, AChainWithoutEndOrProgressIsLeft) {
   for (const auto& [header, steps] : {std::pair(0u, 16'384), std::pair(0x5001u, 1), std::pair(0x5FFEu, 33)}) {
     int taken = 0;
