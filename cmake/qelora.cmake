@@ -247,7 +247,7 @@ function(_qelora_generate_for_qt target)
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${sources})
 endfunction()
 
-# Compiles the sources in even batches of at most eight: most of a file's cost is fixed. CMake's own unity files hold
+# Compiles the sources in even batches of at most sixteen: most of a file's cost is fixed. CMake's own unity files hold
 # absolute paths, with which two checkouts could not share ccache's results.
 function(_qelora_unite_sources target)
   get_target_property(sources ${target} SOURCES)
@@ -258,7 +258,7 @@ function(_qelora_unite_sources target)
   endif()
   set_source_files_properties(${sources} PROPERTIES HEADER_FILE_ONLY ON)
   target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR})
-  math(EXPR batches "(${count} + 7) / 8")
+  math(EXPR batches "(${count} + 15) / 16")
   math(EXPR size "(${count} + ${batches} - 1) / ${batches}")
   math(EXPR last "${count} - 1")
   # What moc makes joins the first batch.

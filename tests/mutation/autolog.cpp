@@ -143,13 +143,13 @@ bool UseCardReplies(const QByteArray& bytes) {
   return is_copied && setup.block && sensor && card.ReadRecorderClock().isValid();
 }
 
-constexpr Reader kRecorderReaders[] = {{"Recording", CardRecording, ConvertCardFile, 100},
-                                       {"ParameterFile", CardParameterFile, ConvertCardFile, 60},
-                                       {"RecordingParameters", CardParameters, RewriteCardParameters},
-                                       {"Calibration", CardCalibration, ReadCardCalibration},
-                                       {"Directory", CardDirectory, ListCardDirectory},
-                                       {"Replies", CardReplies, UseCardReplies}};
-INSTANTIATE_TEST_SUITE_P(Recorder, Mutants, testing::ValuesIn(kRecorderReaders), testing::PrintToStringParamName());
+constexpr Reader kAutologReaders[] = {{"Recording", CardRecording, ConvertCardFile, 100},
+                                      {"ParameterFile", CardParameterFile, ConvertCardFile, 60},
+                                      {"RecordingParameters", CardParameters, RewriteCardParameters},
+                                      {"Calibration", CardCalibration, ReadCardCalibration},
+                                      {"Directory", CardDirectory, ListCardDirectory},
+                                      {"Replies", CardReplies, UseCardReplies}};
+INSTANTIATE_TEST_SUITE_P(Recorder, Mutants, testing::ValuesIn(kAutologReaders), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace qelora::test

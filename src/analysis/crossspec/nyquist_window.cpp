@@ -20,7 +20,7 @@ constexpr int kPlaneXY = 4;
 constexpr int kSpaceXYT = 8;
 
 constexpr float kLevelLimit = 1e6F;
-constexpr float kSmallestSpan = 1e-5F;
+constexpr float kSmallestPlaneSpan = 1e-5F;
 constexpr int kLongestText = 99;
 
 double FrequencyIn(const QLineEdit* box) {
@@ -105,7 +105,7 @@ void NyquistWindow::SetUpPlotter() {
   plotter_->SetClrGrfBeg(main_chart.ClrGrf());
   plotter_->SetClrGrfEnd(main_chart.ClrGrf());
   plotter_->SetTypeLine(xychart::kVerticalLines | xychart::kHorizontalLines);
-  plotter_->SetUporDelta(kSmallestSpan);
+  plotter_->SetUporDelta(kSmallestPlaneSpan);
   plotter_->SetUporXNis(-kLevelLimit);
   plotter_->SetUporXVerh(kLevelLimit);
   plotter_->SetUporYNis(-kLevelLimit);

@@ -14,7 +14,7 @@ constexpr int kLongestHost = 255;
 constexpr std::chrono::seconds kConnectTimeout{20};
 constexpr std::chrono::seconds kLongestSilence{30};  ///< Inside a reply.
 constexpr int kLongestRelayBytes = 1 << 30;          ///< Packed or not.
-constexpr qsizetype kPieceBytes = 1 << 16;
+constexpr qsizetype kRelayPieceBytes = 1 << 16;
 
 /// Without the right to send an echo, the attempt to connect decides.
 bool IsHostReachable(in_addr address, const std::stop_token& stop) {
@@ -103,7 +103,7 @@ std::optional<Block> Forwarder::Download(const Exchange& exchange, int length) {
   const auto end = qScopeGuard([this] { emit events_.DownloadEnded(); });
   QByteArray packed;  // Grows with what comes, not with what was announced.
   for (int shown = -1; packed.size() < length;) {
-    const qsizetype wanted = std::min(kPieceBytes, length - packed.size());
+    const qsizetype wanted = std::min(kRelayPieceBytes, length - packed.size());
     const QByteArray piece = ReceiveExactly(exchange.scanner, wanted, exchange.client->Dismissed());
     if (piece.size() < wanted) return std::nullopt;
     packed += piece;
