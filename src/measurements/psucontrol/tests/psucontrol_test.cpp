@@ -129,7 +129,7 @@ TEST(Psucontrol, SwitchesOffAtItsEndAlsoWhenAnAnswerIsLostJustThen) {
       ASSERT_TRUE(WaitForText(dialog, kTitle));
       supply.Answer(unanswered, "");
       if (!stored.outputs) Click(Control(dialog, "outputs"));
-      ASSERT_TRUE(WaitFor([&] { return supply.Received().last().startsWith(unanswered); }));
+      ASSERT_TRUE(WaitFor([&, unanswered = unanswered] { return supply.Received().last().startsWith(unanswered); }));
       supply.Answer("STATUS", "");
       QTest::keyClick(&dialog, Qt::Key_Escape);
     }
