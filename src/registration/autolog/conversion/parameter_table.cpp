@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/bytes.h"
+#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 #include "qxadc/device_type.h"
@@ -22,7 +23,7 @@ QString TableHead(const CardFileHeader& header, const ParameterBlocks& blocks, c
   QString units;
   for (const bool is_rms : blocks.is_rms) {
     titles += is_rms ? "\tсреднеквадратичное значение" : "\tпиковое значение";
-    units += blocks.decibel_flag != 0 ? FormatNumber(u"\tдБ(%f", blocks.reference) + unit + ')' : '\t' + unit;
+    units += blocks.decibel_flag != 0 ? "\tдБ(" + platform::DecimalText(blocks.reference) + unit + ')' : '\t' + unit;
   }
   const QStringList lines = {FormatNumber(u"Частота дискретизации %7.6f Гц", RateOfCodeHz(header.rate_code)),
                              FormatNumber(u"Интервал между отсчетами %7.6f с", 1),
@@ -53,8 +54,9 @@ bool WriteParameterTable(QIODevice& file, int type, const CardFileHeader& header
     QString row = start.addSecs(second).toString("yyyy/MM/dd  HH:mm:ss");
     for (const float raw : platform::VectorFromBytes<float>(record)) {
       const double value = raw * factor;
-      row +=
-          platform::FormatNumber(u"\t%f", blocks.decibel_flag == 1 ? 20 * std::log10(value / blocks.reference) : value);
+      row += '\t';
+      row += blocks.decibel_flag == 1 ? platform::FormatNumber(u"%f", 20 * std::log10(value / blocks.reference))
+                                      : platform::DecimalText(value);
     }
     if (record.size() != record_bytes || !write(row + kTableLineEnd)) return false;
   }

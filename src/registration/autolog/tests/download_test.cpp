@@ -151,13 +151,17 @@ put('REC1.DAT', b'\3\0', bytes(signed), sensor(b'SENSOR', 'Микрофон', '�
 put('REC2.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум', 'Па', reference=0.5),
     struct.pack('<i16s20xHH37x', 81, b'PARAM', 1, 1), struct.pack('<i16s3H', 26, b'CHREC', 2, 1, 2),
     np.array([1, 10, 0.1, 100, 7], '<f4'), time=1700000058)
+put('REC3.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум', 'В'),
+    struct.pack('<i16s20xHH37x', 81, b'PARAM', 0, 1), struct.pack('<i16s2H', 26, b'CHREC', 1, 1), bytes(2),
+    np.array([2.5e-6], '<f4'), time=1700000060)
 )");
   Copy(12);
   EXPECT_THAT(reports_, IsEmpty());
   const QString signal = "A_B 7_231115_011320/sig0001";
   const QString table = "A_B 7_231115_011418/REC2.dtn";
-  ASSERT_THAT(Outputs(),
-              ElementsAre("A_B 7_231115_011320/A_B 7_231115_011320.DAT", signal + ".ana", signal + ".anp", table));
+  const QString weak_table = "A_B 7_231115_011420/REC3.dtn";
+  ASSERT_THAT(Outputs(), ElementsAre("A_B 7_231115_011320/A_B 7_231115_011320.DAT", signal + ".ana", signal + ".anp",
+                                     table, weak_table));
   EXPECT_EQ(test::ReadFile(output_ + signal + ".anp"),
             platform::EncodeTextFile(
                 "Микрофон\nCOMMENT\nGAIN 10.000000\nABSVOLT 0.5\nFRQ 25000.\nTMI 0\nFRL 0.00 \nFRH 100 \n"
@@ -174,6 +178,7 @@ put('REC2.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум',
       "Дата  : 15-11-2023\r\r\nВремя:  01:14:18\r\r\nДата  ==Время\tсреднеквадратичное значение\tпиковое значение\r\r\n"
       "\tдБ(0.500000Па)\tдБ(0.500000Па)\r\r\n2023/11/15  01:14:18\t20.000000\t40.000000\r\r\n"
       "2023/11/15  01:14:19\t0.000000\t60.000000\r\r\n");
+  EXPECT_TRUE(test::ReadFile(output_ + weak_table).endsWith("01:14:20\t0.0000125\r\r\n"));
 }
 
 TEST_F(Download, AFileThatFailsIsReportedOnceAndLeavesNoSignals) {
