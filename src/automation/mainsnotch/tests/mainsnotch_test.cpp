@@ -103,12 +103,18 @@ TEST(Mainsnotch, OffersOnlyFastChannelsAndTellsNamesakesApart) {
   const int cleaned = client.WaitForChannel("Фильтр 50 ГцTwin");
   EXPECT_EQ(client.Frequency(cleaned), 2000);
 
+  // The program filters what comes once it reads.
+  double from_s = 0;
+  ASSERT_TRUE(WaitFor([&] {
+    from_s = second.Append(SineBlock(2000, 50.0 / 2000));
+    RunEventsFor(std::chrono::milliseconds(100));
+    return client.CurrentTime(cleaned) > 0;
+  }));
   std::vector<float> signal = SineBlock(4000, 50.0 / 2000);
   signal[1100] = NAN;
   second.Append(signal);
-  // Until the first block comes, the channel holds what was made of the source before.
-  ASSERT_TRUE(WaitFor([&] { return std::isnan(client.ReadAt(cleaned, 1.0, 1)[0]); }));
-  EXPECT_LT(Rms(client.ReadAt(cleaned, 2.0, 1000)), 0.01);
+  EXPECT_TRUE(std::isnan(client.ReadAt(cleaned, from_s + 1, 1)[0]));
+  EXPECT_LT(Rms(client.ReadAt(cleaned, from_s + 2, 1000)), 0.01);
 
   window.Edit([&](Settings& s) { s = {.header = {}, .channel = client.WaitForChannel("Slow")}; });
   EXPECT_EQ(window.settings().channel, 0);
