@@ -61,7 +61,7 @@ double ServerLoadPercent(double rate_hz) {
 const bench::SpeedTarget kUsualRate("acqserver: 264 channels at 25 kHz, % of a core", 5,
                                     [] { return ServerLoadPercent(25'000); });
 
-const bench::SpeedTarget kHighRate("acqserver: 264 channels at 250 kHz with no sample lost, % of a core", 50,
+const bench::SpeedTarget kHighRate("acqserver: 264 channels at 250 kHz with no sample lost, % of a core", 25,
                                    [] { return ServerLoadPercent(250'000); });
 
 const bench::SpeedTarget kMemory("acqserver: 4 channels with full rings, MB resident", 40, [] {

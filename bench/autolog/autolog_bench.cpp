@@ -61,12 +61,12 @@ const Cost& PlainCost() {
   return cost;
 }
 
-const bench::SpeedTarget kTime("autolog: converting 1 GB, processor s", 10, [] { return PlainCost().processor_s; });
-const bench::SpeedTarget kMemory("autolog: converting 1 GB, MB", 100, [] { return PlainCost().megabytes; });
+const bench::SpeedTarget kTime("autolog: converting 1 GB, processor s", 2.5, [] { return PlainCost().processor_s; });
+const bench::SpeedTarget kMemory("autolog: converting 1 GB, MB", 60, [] { return PlainCost().megabytes; });
 const bench::SpeedTarget kNoise("autolog: converting random low bytes / plain ones", 3,
                                 [] { return ConversionCost(~0u).processor_s / PlainCost().processor_s; });
 
-const bench::SpeedTarget kDownload("autolog: download from the emulated USB card, s for 4 MB", 1, [] {
+const bench::SpeedTarget kDownload("autolog: download from the emulated USB card, s for 4 MB", 0.15, [] {
   constexpr int kMegabytes = 12;
   const QString folder = QFileInfo(test::WriteFile(test::ScratchPath("card/info.adc"), {})).path();
   test::WriteFile(folder + "/A.DAT", QByteArray(kMegabytes << 20, 1));

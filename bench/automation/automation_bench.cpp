@@ -15,7 +15,7 @@
 namespace qelora {
 namespace {
 
-constexpr double kMostPercent = 2;
+constexpr double kMostPercent = 1.2;
 constexpr double kMostMegabytes = 80;
 /// Over a lap of the rings, whose pages a process pays for once.
 constexpr double kWarmUpSeconds = 11;
@@ -96,12 +96,12 @@ double EditMilliseconds() {
          });
 }
 
-const bench::SpeedTarget kHundredChains("Filtration: 100 chains at 25 kHz, % of a core", 30,
+const bench::SpeedTarget kHundredChains("Filtration: 100 chains at 25 kHz, % of a core", 20,
                                         [] { return FiltrationCost(100).percent; });
-const bench::SpeedTarget kSilentChains("Filtration: 100 chains on the silence after a tone, % of a core", 30, [] {
+const bench::SpeedTarget kSilentChains("Filtration: 100 chains on the silence after a tone, % of a core", 20, [] {
   return FiltrationCost(100, {.bits = 32, .inputs = {test::Gated(test::Sine(1000, 1), 0, 4)}}).percent;
 });
-const bench::SpeedTarget kEdit("Filtration: an edit among 100 chains with its preview, ms", 30, EditMilliseconds);
+const bench::SpeedTarget kEdit("Filtration: an edit among 100 chains with its preview, ms", 8, EditMilliseconds);
 const bench::SpeedTarget kOneChain("Filtration: one chain, % of a core", kMostPercent,
                                    [] { return FiltrationCost(1).percent; });
 const bench::SpeedTarget kOneChainMemory("Filtration: one chain, MB", kMostMegabytes,

@@ -52,7 +52,7 @@ class LinkedModules {
   const test::Rig rig_;
 };
 
-const bench::SpeedTarget kMonitorTick("ethsetup: a tick of the monitor with 1024 entries, ms", 25, [] {
+const bench::SpeedTarget kMonitorTick("ethsetup: a tick of the monitor with 1024 entries, ms", 0.12, [] {
   const LinkedModules modules(10);
   const devices::WizardSettings settings{.count = 1024, .entries = LinkedModules::Entries(1024)};
   if (!devices::WriteWizardSettings(pathctl::ConfigPath(devices::kWizardSettingsName), settings)) {
@@ -62,13 +62,13 @@ const bench::SpeedTarget kMonitorTick("ethsetup: a tick of the monitor with 1024
   return 1000 * bench::Seconds([&] { dialog.Monitor(); });
 });
 
-const bench::SpeedTarget kBrokerLoad("ethbroker: sixteen linked modules, % of a core", 1,
+const bench::SpeedTarget kBrokerLoad("ethbroker: sixteen linked modules, % of a core", 0.3,
                                      [] { return bench::SettledLoad(*LinkedModules(16).broker); });
 
 const bench::SpeedTarget kBrokerMemory("ethbroker: sixteen linked modules, MB", 50,
                                        [] { return test::ResidentMegabytes(LinkedModules(16).broker->Id()); });
 
-const bench::SpeedTarget kBrokerEnd("ethbroker: its end beside a dead address, s", 2, [] {
+const bench::SpeedTarget kBrokerEnd("ethbroker: its end beside a dead address, s", 0.25, [] {
   LinkedModules modules(2);
   QElapsedTimer clock;
   clock.start();

@@ -22,12 +22,12 @@ double AccumulationLoad(double rate_hz, double shaft_hz, bool with_windows) {
   return Running<syncaverage::Settings>("syncaverage", machine, 4, set_up).Load();
 }
 
-const SpeedTarget kShaftLoad("syncaverage: defaults and a 25 Hz reference, % of a core", 5,
+const SpeedTarget kShaftLoad("syncaverage: defaults and a 25 Hz reference, % of a core", 2,
                              [] { return AccumulationLoad(25'000, 25, false); });
-const SpeedTarget kFastShaftLoad("syncaverage: 250 kHz, a 500 Hz reference and all windows, % of a core", 25,
+const SpeedTarget kFastShaftLoad("syncaverage: 250 kHz, a 500 Hz reference and all windows, % of a core", 4,
                                  [] { return AccumulationLoad(250'000, 500, true); });
 
-const SpeedTarget kCorrelationLoad("crosslag: defaults, % of a core", 3,
+const SpeedTarget kCorrelationLoad("crosslag: defaults, % of a core", 2,
                                    [] { return Running<crosslag::Settings>("crosslag", 25'000, 1).Load(); });
 const SpeedTarget kCorrelationMemory("crosslag: defaults, MB resident", 100,
                                      [] { return Running<crosslag::Settings>("crosslag", 25'000, 3).Megabytes(); });

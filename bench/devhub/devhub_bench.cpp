@@ -52,7 +52,7 @@ struct FullTree : FullServer {
   const crawler::Findings findings{{}, converter::ReadChannelList(client)};
 };
 
-const bench::SpeedTarget kIdleLoad("devhub: 264 channels, % of a core", 2, [] {
+const bench::SpeedTarget kIdleLoad("devhub: 264 channels, % of a core", 0.4, [] {
   const FullServer server;
   return bench::SettledLoad(test::Process("devhub"));
 });
@@ -64,12 +64,12 @@ const bench::SpeedTarget kIdleMemory("devhub: 264 channels, MB", 60, [] {
   return test::ResidentMegabytes(program.Id());
 });
 
-const bench::SpeedTarget kCrawl("devhub: a crawl of 264 channels on the window's thread, ms", 5, [] {
+const bench::SpeedTarget kCrawl("devhub: a crawl of 264 channels on the window's thread, ms", 0.05, [] {
   FullTree full;
   return 1000 * bench::Seconds([&] { full.master.run(full.findings); });
 });
 
-const bench::SpeedTarget kSave("devhub: a save of 33 modules, ms", 200, [] {
+const bench::SpeedTarget kSave("devhub: a save of 33 modules, ms", 6, [] {
   const FullTree full;
   return 1000 * bench::Seconds([&] {
            if (!write_devices_cfg(test::ScratchPath("devices.cfg"), full.nodes)) throw std::runtime_error("not saved");

@@ -104,7 +104,7 @@ const bench::SpeedTarget kIdleLinks("qxhost: sixteen idle Ethernet links, share 
   return HostShare(5s, [] {});
 });
 
-const bench::SpeedTarget kLinkStates("QxADC: 65,536 calls of QxnetGetReadyExt, in ms", 20, [] {
+const bench::SpeedTarget kLinkStates("QxADC: 65,536 calls of QxnetGetReadyExt, in ms", 12, [] {
   const test::Rig rig(test::OnEthernet(BareLirra(), test::OwnAddress(), kLirraKind));
   Require(QxnetGetReady(kTezo, 67) == kLinkReady, "the link is down");
   return 1000 * bench::Seconds([] {

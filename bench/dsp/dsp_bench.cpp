@@ -114,11 +114,11 @@ const bench::SpeedTarget kVibrationChain("dsp: vibration filters of 264 channels
                                          VibrationChainLoad);
 const bench::SpeedTarget kLanes("dsp: 16 channels through 3 sections together / one by one", 1.0 / 3,
                                 ChannelsTogetherOverOneByOne);
-const bench::SpeedTarget kShockOfNoise("dsp: shock spectrum of noise / its oscillators one by one", 0.25,
+const bench::SpeedTarget kShockOfNoise("dsp: shock spectrum of noise / its oscillators one by one", 0.06,
                                        [] { return ShockSpectrumOverOneByOne(test::GaussianNoise(100'000)); });
-const bench::SpeedTarget kShockOfPulse("dsp: shock spectrum of a pulse and zeros / its oscillators one by one", 0.25,
+const bench::SpeedTarget kShockOfPulse("dsp: shock spectrum of a pulse and zeros / its oscillators one by one", 0.06,
                                        [] { return ShockSpectrumOverOneByOne(test::SineBlock(250, 1.0 / 500, 10)); });
-const bench::SpeedTarget kWavelets("dsp: wavelet packets, coif5 at depth 13 and 250 kHz, cores", 0.1,
+const bench::SpeedTarget kWavelets("dsp: wavelet packets, coif5 at depth 13 and 250 kHz, cores", 0.025,
                                    WaveletStreamLoad);
 
 }  // namespace

@@ -4,7 +4,7 @@
 namespace qelora::faultbook {
 namespace {
 
-const bench::SpeedTarget kPageTurn("faultbook: a page turn among 1000 records, painted, ms", 50, [] {
+const bench::SpeedTarget kPageTurn("faultbook: a page turn among 1000 records, painted, ms", 8, [] {
   for (int number = 0; number < 1000; ++number) {
     platform::ReportEvent({.text = QString("narrowspec.exe: Программа начала работать %1").arg(number)});
   }

@@ -44,7 +44,7 @@ const bench::SpeedTarget kFrame("glchart: frame of 131072 points / drawLines of 
   return bench::Ratio([&] { DrawFrame(chart, noise, picture); }, [&] { QPainter(&picture).drawLines(columns); });
 });
 
-const bench::SpeedTarget kMemory("glchart: MB that a chart of 1000 points takes beside its picture", 0.5, [] {
+const bench::SpeedTarget kMemory("glchart: MB that a chart of 1000 points takes beside its picture", 0.2, [] {
   constexpr int kCharts = 20;
   constexpr double kPictureMegabytes = kSize.width() * kSize.height() * 4.0 / (1 << 20);
   const std::vector<float> noise = test::UniformNoise(1000);

@@ -42,7 +42,7 @@ const bench::SpeedTarget kFrame("grid: loading and a frame of 131072 points / dr
       [&] { QPainter(&screen).drawLines(lines); });
 });
 
-const bench::SpeedTarget kMemory("grid: memory for 2 curves of 1000 points, after 20 of 500000, in KB", 64, [] {
+const bench::SpeedTarget kMemory("grid: memory for 2 curves of 1000 points, after 20 of 500000, in KB", 30, [] {
   const auto heap_kb = [] { return (mallinfo2().uordblks + mallinfo2().hblkhd) / 1024.0; };
   const CGridCtrl first;  // It loads the fonts.
   const double before = heap_kb();

@@ -43,7 +43,7 @@ double SecondsToFirstSamples(const QStringList& programs) {
   return static_cast<double>(timer.nsecsElapsed()) / 1e9;
 }
 
-const bench::SpeedTarget kIdleLoad("mbbridge: no board or gateway, % of a core", 0.5, [] {
+const bench::SpeedTarget kIdleLoad("mbbridge: no board or gateway, % of a core", 0.3, [] {
   const test::SensorRig rig({});
   test::Client client;
   return BridgeLoadPercent(client);
@@ -57,7 +57,7 @@ const bench::SpeedTarget kIdleMemory("mbbridge: no board or gateway, MB resident
 });
 
 // The server hands out samples every 10 ms, so a smaller difference is none.
-const bench::SpeedTarget kStartDelay("mbbridge: delay of the server's first samples, ms", 10, [] {
+const bench::SpeedTarget kStartDelay("mbbridge: delay of the server's first samples, ms", 8, [] {
   double with_s = INFINITY;
   double without_s = INFINITY;
   for (int round = 0; round < 10; ++round) {

@@ -59,9 +59,9 @@ const bench::SpeedTarget kPowerOfTwo("narrowspec: 262,144 samples to dB / bare t
 const bench::SpeedTarget kRoundLength("narrowspec: 100,000 samples to dB / bare transform", 2,
                                       [] { return BlockOverTransform(100'000); });
 
-const bench::SpeedTarget kLongBlocks("narrowspec: 250 kHz in blocks of 100,000, % of a core", 25, LoadOfLongBlocks);
+const bench::SpeedTarget kLongBlocks("narrowspec: 250 kHz in blocks of 100,000, % of a core", 6, LoadOfLongBlocks);
 
-const bench::SpeedTarget kDefaultLoad("narrowspec: defaults, % of a core", 5,
+const bench::SpeedTarget kDefaultLoad("narrowspec: defaults, % of a core", 1.2,
                                       [] { return WithDefaults(PercentOfACore); });
 
 const bench::SpeedTarget kDefaultMemory("narrowspec: defaults, MB resident", 100, [] {

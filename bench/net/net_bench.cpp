@@ -95,11 +95,11 @@ const Figures& Fetched() {
 
 const bench::SpeedTarget kFetchLoss("netfetch: 256 channels for a minute, samples lost", 0,
                                     [] { return Fetched().wrong_samples; });
-const bench::SpeedTarget kFetchDelay("netfetch: 256 channels, greatest delay, s", 0.5,
+const bench::SpeedTarget kFetchDelay("netfetch: 256 channels, greatest delay, s", 0.3,
                                      [] { return Fetched().delay_s; });
 const bench::SpeedTarget kFetchMemory("netfetch: 256 channels, MB without the rings", 100,
                                       [] { return Fetched().megabytes; });
-const bench::SpeedTarget kFetchLoad("netfetch: 256 raw channels, % of a core", 15,
+const bench::SpeedTarget kFetchLoad("netfetch: 256 raw channels, % of a core", 6,
                                     [] { return Fetched().load_percent; });
 
 Figures Publish(int channels, int receivers) {
@@ -130,9 +130,9 @@ const Figures& Idle() {
   return figures;
 }
 
-const bench::SpeedTarget kPublishLoad("netpublish: 200 raw channels to ten receivers, % of a core", 60,
+const bench::SpeedTarget kPublishLoad("netpublish: 200 raw channels to ten receivers, % of a core", 40,
                                       [] { return Publish(200, 10).load_percent; });
-const bench::SpeedTarget kIdleLoad("netpublish: no receiver, % of a core", 0.5, [] { return Idle().load_percent; });
+const bench::SpeedTarget kIdleLoad("netpublish: no receiver, % of a core", 0.25, [] { return Idle().load_percent; });
 const bench::SpeedTarget kIdleMemory("netpublish: no receiver, MB resident", 45, [] { return Idle().megabytes; });
 
 /// A tenth of a second of a tone with noise, from a 16-bit converter.

@@ -79,7 +79,7 @@ const bench::SpeedTarget kSubscription("opcgate: 10,000 simulated tags at 100 ms
 const bench::SpeedTarget kMemory("opcgate: 10,000 simulated tags at 100 ms, MB resident", 80,
                                  [] { return UnderSubscription().second; });
 
-const bench::SpeedTarget kRead("opcgate: a Read of 1,000 tags on loopback, ms", 5, [] {
+const bench::SpeedTarget kRead("opcgate: a Read of 1,000 tags on loopback, ms", 1.5, [] {
   const Gate gate(kSimulatingNode, 1000);
   return NumberFrom(Gate::Connect(1000).Run(R"(
       const times = [];
@@ -90,7 +90,7 @@ const bench::SpeedTarget kRead("opcgate: a Read of 1,000 tags on loopback, ms", 
       return times.sort((a, b) => a - b)[20];)"));
 });
 
-const bench::SpeedTarget kPolling("opcgate: one polled device and no client, % of a core", 1, [] {
+const bench::SpeedTarget kPolling("opcgate: one polled device and no client, % of a core", 0.6, [] {
   test::ModbusSlave slave(1);
   platform::RegistryKey(platform::Hive::kLocalMachine, platform::kSerialPortsKey).Write("COM3", slave.Device());
   const Gate gate(R"(protocol="1" port="COM3" speed="9600" slave="1")", 10);

@@ -29,7 +29,7 @@ double FrameOverPolyline(float noise) {
       [&] { QPainter(&screen).drawPolyline(points); });
 }
 
-const bench::SpeedTarget kNoisyFrame("polar: loading and a frame of 131072 noisy points / drawPolyline", 1.0 / 3,
+const bench::SpeedTarget kNoisyFrame("polar: loading and a frame of 131072 noisy points / drawPolyline", 0.08,
                                      [] { return FrameOverPolyline(0.2f); });
 const bench::SpeedTarget kSmoothFrame("polar: the same for a smooth curve", 1.0 / 3,
                                       [] { return FrameOverPolyline(0); });

@@ -19,7 +19,7 @@ double AtLevel(const std::function<double(qint64 process)>& measure) {
   return measure(program.process().Id());
 }
 
-const bench::SpeedTarget kRandomLoad("randshake: three channels and four analysers, % of a core", 10, [] {
+const bench::SpeedTarget kRandomLoad("randshake: three channels and four analysers, % of a core", 8, [] {
   return AtLevel([](qint64 program) {
     constexpr std::chrono::seconds kMeasured{10};
     const QList<qint64> processes = test::ProcessesInHome("narrowspec") << program;
@@ -34,7 +34,7 @@ const bench::SpeedTarget kRandomLoad("randshake: three channels and four analyse
 const bench::SpeedTarget kRandomMemory("randshake: three channels, MB", 150,
                                        [] { return AtLevel(test::ResidentMegabytes); });
 
-const bench::SpeedTarget kChannelDialog("randshake: until the channel dialog is shown, ms", 100, [] {
+const bench::SpeedTarget kChannelDialog("randshake: until the channel dialog is shown, ms", 50, [] {
   const test::ShakerScenario scenario;
   test::RemoteWindow program("randshake");
   if (!program.WaitForText("journal", "загружен")) throw std::runtime_error("the example is not loaded");
@@ -46,7 +46,7 @@ const bench::SpeedTarget kChannelDialog("randshake: until the channel dialog is 
   return static_cast<double>(timer.elapsed());
 });
 
-const bench::SpeedTarget kRandomCycle("randshake: a cycle of 32 control channels and 16,384 lines, ms", 20, [] {
+const bench::SpeedTarget kRandomCycle("randshake: a cycle of 32 control channels and 16,384 lines, ms", 15, [] {
   constexpr int kChannels = 32;
   constexpr int kLines = 16'384;
   constexpr int kCycles = 10;

@@ -70,18 +70,18 @@ const bench::SpeedTarget kHourMemory("recbrowse: memory beyond the 360 MB of tha
   return test::ResidentMegabytes(QCoreApplication::applicationPid()) - 360e6 / (1 << 20);
 });
 
-const bench::SpeedTarget kGraphStep("recbrowse: a scroll step of its graph, painted, ms", 50, [] {
+const bench::SpeedTarget kGraphStep("recbrowse: a scroll step of its graph, painted, ms", 8, [] {
   const auto view = Show(HourOfSamples());
   return ScrollStepMs(*view->findChild<QScrollBar*>("graph_scroll"), *view);
 });
 
-const bench::SpeedTarget kTableStep("recbrowse: a scroll step of its table, painted, ms", 50, [] {
+const bench::SpeedTarget kTableStep("recbrowse: a scroll step of its table, painted, ms", 8, [] {
   const auto view = Show(HourOfSamples());
   view->setCurrentIndex(CRecbrowseView::kTableTab);
   return ScrollStepMs(*view->findChild<CellGrid*>("table")->verticalScrollBar(), *view);
 });
 
-const bench::SpeedTarget kHourStatistics("recbrowse: its statistics, s", 1, [] {
+const bench::SpeedTarget kHourStatistics("recbrowse: its statistics, s", 0.2, [] {
   const auto view = Show(HourOfSamples());
   return bench::Seconds([&] {
     view->setCurrentIndex(CRecbrowseView::kGraphTab);
@@ -106,7 +106,7 @@ const bench::SpeedTarget kFormula("recbrowse: three operations over 10 million r
   return own_s / NumpySeconds("a = np.full(10000000, 1.5, 'f4'); b = a.copy()", "(a + b) * a - 2");
 });
 
-const bench::SpeedTarget kImport("recbrowse: an import of 500,000 points in blocks of 100, s", 1, [] {
+const bench::SpeedTarget kImport("recbrowse: an import of 500,000 points in blocks of 100, s", 0.25, [] {
   // The port is fixed, so the address is this process's own.
   const qint64 process = QCoreApplication::applicationPid();
   const QString address = QString("127.%1.%2.%3").arg(1 + (process >> 16)).arg(process >> 8 & 0xFF).arg(process & 0xFF);

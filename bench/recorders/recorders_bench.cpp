@@ -76,19 +76,19 @@ class RunningRecorder {
   test::Panel panel_;
 };
 
-const SpeedTarget kOneRow("stripchart: one row, % of a core", 2, [] { return RunningRecorder(1, 1, 10'000).Load(); });
+const SpeedTarget kOneRow("stripchart: one row, % of a core", 1, [] { return RunningRecorder(1, 1, 10'000).Load(); });
 
-const SpeedTarget kAllRows("stripchart: 240 rows a second, % of a core", 20,
+const SpeedTarget kAllRows("stripchart: 240 rows a second, % of a core", 15,
                            [] { return RunningRecorder(kMostRows, 1, 10'000).Load(); });
 
 // The count of lines and the channel's time are not read at one instant.
-const SpeedTarget kLosses("stripchart: 240 x 100,000 points at 0.1 s, lines behind or with gaps of 100", 2,
+const SpeedTarget kLosses("stripchart: 240 x 100,000 points at 0.1 s, lines behind or with gaps of 100", 0.25,
                           [] { return RunningRecorder(kMostRows, 0.1, kMostPoints).Losses(); });
 
 const SpeedTarget kMemory("stripchart: 240 x 100,000 points, private MB", 260,
                           [] { return RunningRecorder(kMostRows, 0.1, kMostPoints).PrivateMegabytes(); });
 
-const SpeedTarget kContinue("stripchart: continuing a log of a million lines, s", 2, [] {
+const SpeedTarget kContinue("stripchart: continuing a log of a million lines, s", 0.8, [] {
   constexpr int kLines = 1'000'000;
   Settings settings;
   settings.rows.count = stripchart::kRestoredRows;

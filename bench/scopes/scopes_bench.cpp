@@ -98,24 +98,24 @@ double MillisecondsToRecord() {
   return held_ms;
 }
 
-const bench::SpeedTarget kEightTraces("multiscope: 8 × 125,000 points ten times a second, % of a core", 30,
+const bench::SpeedTarget kEightTraces("multiscope: 8 × 125,000 points ten times a second, % of a core", 8,
                                       LoadOfEightTraces);
-const bench::SpeedTarget kLongFigure("xyzscope: 125,000 points ten times a second, % of a core", 50, LoadOfLongFigure);
+const bench::SpeedTarget kLongFigure("xyzscope: 125,000 points ten times a second, % of a core", 20, LoadOfLongFigure);
 const bench::SpeedTarget kMarks("torsionscope: 1000 marks a second with phase B, % of a core", 3, [] {
   return HostedLoad("torsionscope", {{1, 1}, {3, 1}, {11, 1}, {9, 1}}, [](test::HostedProgram& meter, test::Client&) {
     meter.DropResults();
     if (meter.NextResult().at(0) < 10) throw std::runtime_error("the marks are not counted");
   });
 });
-const bench::SpeedTarget kMultiLoad("multiscope: defaults, % of a core", 3,
+const bench::SpeedTarget kMultiLoad("multiscope: defaults, % of a core", 2,
                                     [] { return WithDefaults("multiscope", DefaultLoad); });
 const bench::SpeedTarget kMultiMemory("multiscope: defaults, MB resident", 80,
                                       [] { return WithDefaults("multiscope", DefaultMemory); });
-const bench::SpeedTarget kXyzLoad("xyzscope: defaults, % of a core", 3,
+const bench::SpeedTarget kXyzLoad("xyzscope: defaults, % of a core", 1.5,
                                   [] { return WithDefaults("xyzscope", DefaultLoad); });
 const bench::SpeedTarget kXyzMemory("xyzscope: defaults, MB resident", 80,
                                     [] { return WithDefaults("xyzscope", DefaultMemory); });
-const bench::SpeedTarget kRecording("multiscope: recording 8 × 125,000 values, ms of the window", 50,
+const bench::SpeedTarget kRecording("multiscope: recording 8 × 125,000 values, ms of the window", 0.6,
                                     MillisecondsToRecord);
 
 }  // namespace

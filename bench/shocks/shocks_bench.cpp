@@ -50,13 +50,12 @@ const Cost& BurstCost() {
   return cost;
 }
 
-const bench::SpeedTarget kShockLoad("Shock: 120 shocks a minute, % of a core", 25, [] { return ShockCost().percent; });
+const bench::SpeedTarget kShockLoad("Shock: 120 shocks a minute, % of a core", 5, [] { return ShockCost().percent; });
 const bench::SpeedTarget kShockMemory("Shock: 120 shocks a minute, MB", 150, [] { return ShockCost().megabytes; });
-const bench::SpeedTarget kBurstLoad("shockburst: a burst a second, % of a core", 25,
-                                    [] { return BurstCost().percent; });
+const bench::SpeedTarget kBurstLoad("shockburst: a burst a second, % of a core", 5, [] { return BurstCost().percent; });
 const bench::SpeedTarget kBurstMemory("shockburst: a burst a second, MB", 150, [] { return BurstCost().megabytes; });
 
-const bench::SpeedTarget kListRow("Shock: adding a row to 99,999 and painting, ms", 10, [] {
+const bench::SpeedTarget kListRow("Shock: adding a row to 99,999 and painting, ms", 5, [] {
   constexpr int kAdded = 50;
   shaker::Series series{};
   series.results.table.assign(shaker::kMostShocks - kAdded, {10, {312, 7.3f}, 10, 1'700'000'000});

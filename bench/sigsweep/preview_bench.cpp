@@ -10,7 +10,7 @@
 namespace qelora::sigsweep {
 namespace {
 
-const bench::SpeedTarget kPreviewMemory("sigsweep: preview of a 1 GB file, peak MB of the process", 100, [] {
+const bench::SpeedTarget kPreviewMemory("sigsweep: preview of a 1 GB file, peak MB of the process", 50, [] {
   const QString folder = test::ScratchPath("record/");
   test::WriteFile(folder + "sig0001.anp", "name\nCOMMENT\nABSVOLT 1\nFRQ 25000\nFORMAT i\n");
   QFile::resize(test::WriteFile(folder + "sig0001.ana", {}), 1 << 30);

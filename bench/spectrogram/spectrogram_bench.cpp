@@ -53,7 +53,7 @@ const bench::SpeedTarget kWideRows("heatplot: row and frame, 10 million cells / 
   return FrameRatio<CHeatplotCtrl>({65536, 152}, {6554, 152});
 });
 
-const bench::SpeedTarget kSurface("CGramma: row and frame, 10 million cells / 1 million", 3, [] {
+const bench::SpeedTarget kSurface("CGramma: row and frame, 10 million cells / 1 million", 2, [] {
   return FrameRatio<CGramma>({2000, 5000}, {2000, 500});
 });
 

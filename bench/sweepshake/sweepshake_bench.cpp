@@ -29,7 +29,7 @@ double AtLevel(const std::function<double(qint64 process)>& measure) {
   return measure(program.process().Id());
 }
 
-const bench::SpeedTarget kSweepLoad("sweepshake: three channels at 100 Hz, % of a core", 15, [] {
+const bench::SpeedTarget kSweepLoad("sweepshake: three channels at 100 Hz, % of a core", 6, [] {
   return AtLevel([](qint64 process) {
     constexpr std::chrono::seconds kMeasured{10};
     const double before_s = test::CpuSeconds(process);
@@ -41,7 +41,7 @@ const bench::SpeedTarget kSweepLoad("sweepshake: three channels at 100 Hz, % of 
 const bench::SpeedTarget kSweepMemory("sweepshake: three channels at 100 Hz, MB", 150,
                                       [] { return AtLevel(test::ResidentMegabytes); });
 
-const bench::SpeedTarget kCycle("sweepshake: a cycle of 32 control channels at 5 Hz, ms", 40, [] {
+const bench::SpeedTarget kCycle("sweepshake: a cycle of 32 control channels at 5 Hz, ms", 15, [] {
   constexpr int kChannels = 32;
   constexpr int kCycles = 50;
   test::ShakerStand stand;

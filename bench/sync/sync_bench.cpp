@@ -60,15 +60,15 @@ double WithFullList(double (*measure)(const test::Process&)) {
 
 const bench::SpeedTarget kReceivers("Synchronization: eight receivers, % of a core", 2, EightReceiversLoad);
 
-const bench::SpeedTarget kWander("Synchronization: eight receivers and 86,400 wander points, % of a core", 5,
+const bench::SpeedTarget kWander("Synchronization: eight receivers and 86,400 wander points, % of a core", 3,
                                  [] { return EightReceiversLoad() + FullWanderLoad(); });
 
-const bench::SpeedTarget kScan("Synchronization: the scan of 2,680 addresses, s", 0.2, [] {
+const bench::SpeedTarget kScan("Synchronization: the scan of 2,680 addresses, s", 0.03, [] {
   const test::Rig rig({.inputs = {test::Dc(0)}, .more_keys = R"("gps": {})"});
   return bench::Seconds([] { DiscoverSources(); });
 });
 
-const bench::SpeedTarget kClocksLoad("clockview: 271 channels, % of a core", 3,
+const bench::SpeedTarget kClocksLoad("clockview: 271 channels, % of a core", 1.5,
                                      [] { return WithFullList(SettledLoad); });
 
 const bench::SpeedTarget kClocksMemory("clockview: 271 channels, MB", 50, [] {

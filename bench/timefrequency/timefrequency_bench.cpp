@@ -30,7 +30,7 @@ Running<tfspectrum::Settings> LongReducedInterference(double seconds) {
 }
 
 // The engine alone shows that it keeps up: a program that fell behind would also take less than a core.
-const SpeedTarget kLongRow("tfspectrum: RID of 65,536, time of a row / its 82 ms", 1, [] {
+const SpeedTarget kLongRow("tfspectrum: RID of 65,536, time of a row / its 82 ms", 0.3, [] {
   const tfspectrum::Geometry geometry{50'000, 20'000, 1000, 0.05f};
   tfspectrum::Zoom zoom(geometry, tfspectrum::Transform::kReducedInterference);
   zoom.Process(test::GaussianNoise(820'000));
@@ -38,7 +38,7 @@ const SpeedTarget kLongRow("tfspectrum: RID of 65,536, time of a row / its 82 ms
   return bench::Seconds([&] { benchmark::DoNotOptimize(zoom.Process(step)); }) / geometry.RowStepSeconds();
 });
 
-const SpeedTarget kLongLoad("tfspectrum: RID of 65,536, % of a core", 100,
+const SpeedTarget kLongLoad("tfspectrum: RID of 65,536, % of a core", 30,
                             [] { return LongReducedInterference(16).Load(); });
 
 const SpeedTarget kLongMemory("tfspectrum: RID of 65,536, MB resident", 200,
@@ -63,7 +63,7 @@ const SpeedTarget kAnalysis("thdgauge: 50,000 samples / three bare transforms", 
                       });
 });
 
-const SpeedTarget kDistortionLoad("thdgauge: 50,000 samples a second, % of a core", 3,
+const SpeedTarget kDistortionLoad("thdgauge: 50,000 samples a second, % of a core", 2,
                                   [] { return Running<thdgauge::Settings>("thdgauge", 50'000, 1).Load(); });
 
 void WithAllLaws(histview::Settings& settings) {

@@ -81,11 +81,11 @@ const bench::SpeedTarget kDetectorLoad("eventtrigger: defaults at 25 kHz, % of a
 const bench::SpeedTarget kVectorLoad("eventtrigger: three components at 1 MHz, % of a core", 30, LoadOfFastVector);
 const bench::SpeedTarget kDetectorMemory("eventtrigger: after 1000 events, MB resident", 100, MemoryAfterManyEvents);
 
-const bench::SpeedTarget kArmedLoad("modalscope: armed with the defaults, % of a core", 5,
+const bench::SpeedTarget kArmedLoad("modalscope: armed with the defaults, % of a core", 3,
                                     [] { return LoadWithDefaults("modalscope", 25'000); });
-const bench::SpeedTarget kLongBlocksLoad("modalscope: blocks of 125,000 at 250 kHz, % of a core", 25,
+const bench::SpeedTarget kLongBlocksLoad("modalscope: blocks of 125,000 at 250 kHz, % of a core", 4,
                                          [] { return LoadWithDefaults("modalscope", 250'000); });
-const bench::SpeedTarget kAnalysisTime("modalscope: analysis of 125,000 samples, s", 0.3, SecondsForAnAnalysis);
+const bench::SpeedTarget kAnalysisTime("modalscope: analysis of 125,000 samples, s", 0.12, SecondsForAnAnalysis);
 
 }  // namespace
 }  // namespace qelora

@@ -141,7 +141,7 @@ double CoresOfFullLoad() {
 }
 
 const bench::SpeedTarget kFullLoad(
-    "qxhost to writer: 33 USB Lirras of 8 ramps at 250 kHz, no sample lost in a minute, cores", 4, CoresOfFullLoad);
+    "qxhost to writer: 33 USB Lirras of 8 ramps at 250 kHz, no sample lost in a minute, cores", 2.5, CoresOfFullLoad);
 
 }  // namespace
 }  // namespace qelora::writer
