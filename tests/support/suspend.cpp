@@ -12,7 +12,10 @@
 namespace qelora::test {
 
 bool Suspend(qint64 process) {
-  if (::kill(static_cast<pid_t>(process), SIGSTOP) != 0) return false;
+  return ::kill(static_cast<pid_t>(process), SIGSTOP) == 0 && WaitUntilStopped(process);
+}
+
+bool WaitUntilStopped(qint64 process) {
   const QString folder = QString("/proc/%1/task/").arg(process);
   const auto is_stopped = [&](const QString& thread) { return ReadFile(folder + thread + "/stat").contains(") T "); };
   for (const QDeadlineTimer deadline(kPatience); !deadline.hasExpired(); QThread::msleep(1)) {

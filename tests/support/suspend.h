@@ -8,4 +8,7 @@ namespace qelora::test {
 /// returns. Does not run the event loop. False when the process has ended or never stops.
 [[nodiscard]] bool Suspend(qint64 process);
 
+/// The same for a process that stops itself.
+[[nodiscard]] bool WaitUntilStopped(qint64 process);
+
 }  // namespace qelora::test

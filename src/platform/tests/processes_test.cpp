@@ -56,7 +56,7 @@ TEST(NamedMapping, IsSharedWhileUsedFreshAfterCrashesAndRemovedByItsLastUser) {
 TEST(NamedMapping, AProcessThatIsStoppedWhileItJoinsHoldsNobodyUpAndLaterJoinsTheOthers) {
   test::Process stopped("platform_peer", {"stop"});
   ASSERT_EQ(stopped.ReadLine(), "joining");
-  ASSERT_TRUE(test::Suspend(stopped.Id()));
+  ASSERT_TRUE(test::WaitUntilStopped(stopped.Id()));
   Peer passing;
   ASSERT_TRUE(IsWindow(passing.window));
   passing.Signal(SIGTERM);
