@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "analysis/common/spectrum_table.h"
+#include "analysis/common/units.h"
 #include "frame/result_file.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
