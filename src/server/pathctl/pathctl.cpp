@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <QDir>
+#include <QFileInfo>
 #include <algorithm>
 #include <limits>
 
@@ -61,6 +62,15 @@ QString CurrentSession() {
   return UserValueOr(kDirSuffix, SessionName(QDateTime::currentDateTime()));
 }
 
+/// The clock shows a second again after a step back and at the end of summer time. A session of that name keeps its
+/// folder for itself.
+QString UnusedSessionName(const QDateTime& start) {
+  const QString name = SessionName(start);
+  const QDateTime next = start.addSecs(1);
+  const bool is_used = QFileInfo::exists(SignalBase() + name) && SessionName(next) != name;
+  return is_used ? UnusedSessionName(next) : name;
+}
+
 QString StartSession(const QDateTime& start) {
   const QString old_session = CurrentSession();
   const QString old_signals = SignalBase() + old_session;
@@ -68,7 +78,7 @@ QString StartSession(const QDateTime& start) {
     QDir().rmdir(old_signals);
     QDir().rmdir(ResultBase() + old_session);
   }
-  const QString session = SessionName(start);
+  const QString session = UnusedSessionName(start);
   const QString signal_folder = Created(SignalBase() + session + '/');
   Created(ResultBase() + session + '/');
   CPathctlCtrl::QelSetPath(kDirSuffix, session);

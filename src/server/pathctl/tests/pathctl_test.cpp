@@ -77,6 +77,13 @@ TEST(Pathctl, NewSessionRemovesTheOldOneOnlyWhenNothingWasRecorded) {
   EXPECT_TRUE(Paths::GetNextSignalsByDate(-5).endsWith("/s-2001-1-1_-1-1-1/"));
 }
 
+TEST(Pathctl, ASecondThatTheClockShowsAgainGetsAFolderOfItsOwn) {
+  const qint64 second = QDateTime(QDate(2013, 10, 27), QTime(2, 59, 59)).toSecsSinceEpoch();
+  test::WriteFile(Paths::GetNextSignalsByDate(second) + "sig0001.ana", "data");
+  const QString next = Paths::GetNextSignalsByDate(second);
+  EXPECT_TRUE(next.endsWith("/s131027_030000/")) << next.toStdString();
+}
+
 TEST(Pathctl, TwoProcessesShareOneSignalFolder) {
   test::Process first("client_peer");
   test::Process second("client_peer");
