@@ -6,7 +6,6 @@
 
 #include "platform/file_lock.h"
 #include "platform/files.h"
-#include "platform/waiting.h"
 
 namespace qelora::formats {
 namespace {
@@ -14,13 +13,9 @@ namespace {
 using platform::TextEncoding;
 
 constexpr auto kLockPatience = std::chrono::seconds(3);
-constexpr auto kLockRetry = std::chrono::milliseconds(10);
 
 platform::FileDescriptor Lock(const QString& list_path) {
-  platform::FileDescriptor lock;
-  const auto take = [&] { return static_cast<bool>(lock = platform::OpenLocked(list_path, platform::LockWait::kTry)); };
-  platform::PollUntil(take, kLockPatience, kLockRetry);
-  return lock;
+  return platform::OpenLocked(list_path, kLockPatience);
 }
 
 /// Empty for a relative path, and for one whose line break would put a second folder on the list.

@@ -6,11 +6,23 @@
 #include <QFile>
 #include <cerrno>
 
+#include "platform/waiting.h"
+
 namespace qelora::platform {
 namespace {
 
 struct flock ByteRange(short type, std::int64_t byte) {
   return {.l_type = type, .l_whence = SEEK_SET, .l_start = byte, .l_len = 1, .l_pid = 0};
+}
+
+template <typename Lock>
+FileDescriptor OpenAndLock(const QString& path, Lock lock) {
+  const QByteArray name = QFile::encodeName(path);
+  for (;;) {
+    FileDescriptor file(::open(name, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR));
+    if (!file || !lock(file.Get())) return {};
+    if (HasName(file.Get(), path)) return file;
+  }
 }
 
 }  // namespace
@@ -46,12 +58,13 @@ bool HasName(int descriptor, const QString& path) {
 }
 
 FileDescriptor OpenLocked(const QString& path, LockWait wait) {
-  const QByteArray name = QFile::encodeName(path);
-  for (;;) {
-    FileDescriptor file(::open(name, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR));
-    if (!file || !LockByte(file.Get(), 0, LockKind::kExclusive, wait)) return {};
-    if (HasName(file.Get(), path)) return file;
-  }
+  return OpenAndLock(path, [wait](int file) { return LockByte(file, 0, LockKind::kExclusive, wait); });
+}
+
+FileDescriptor OpenLocked(const QString& path, std::chrono::milliseconds patience) {
+  return OpenAndLock(path, [patience](int file) {
+    return PollUntil([file] { return LockByte(file, 0, LockKind::kExclusive, LockWait::kTry); }, patience);
+  });
 }
 
 }  // namespace qelora::platform

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <chrono>
 #include <cstdint>
 #include <optional>
 
@@ -30,5 +31,8 @@ bool HasName(int descriptor, const QString& path);
 /// Opens or creates an owner-only file and locks its byte 0 exclusively. A holder may remove or rename the file
 /// before letting go: the result is always the file that now has the name.
 FileDescriptor OpenLocked(const QString& path, LockWait wait);
+
+/// Waits no longer than that for a holder, and not at all for a file that cannot be opened.
+FileDescriptor OpenLocked(const QString& path, std::chrono::milliseconds patience);
 
 }  // namespace qelora::platform

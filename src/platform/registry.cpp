@@ -10,7 +10,6 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/folders.h"
-#include "platform/waiting.h"
 
 namespace qelora::platform {
 namespace {
@@ -39,11 +38,10 @@ QJsonValue Member(const QJsonObject& object, const QString& name) {
 /// Waits its turn for as long as other writers get on, but not for one that is stopped.
 FileDescriptor LockHive(const QString& file) {
   constexpr std::chrono::seconds kWriterPatience{4};
-  FileDescriptor lock;
-  const auto take = [&] { return static_cast<bool>(lock = OpenLocked(file + ".lock", LockWait::kTry)); };
   for (;;) {
     const QDateTime written = QFileInfo(file).lastModified();
-    if (PollUntil(take, kWriterPatience) || QFileInfo(file).lastModified() == written) return lock;
+    FileDescriptor lock = OpenLocked(file + ".lock", kWriterPatience);
+    if (lock || QFileInfo(file).lastModified() == written) return lock;
   }
 }
 

@@ -83,6 +83,13 @@ TEST(Registry, AWriterThatIsStoppedCostsOthersTheirWriteButNotTheirProgress) {
   EXPECT_FALSE(RegistryKey(Hive::kCurrentUser).Write("name", "value"));
 }
 
+TEST(Registry, AFolderThatCannotBeWrittenCostsTheWriteButNoTime) {
+  test::WriteFile(qEnvironmentVariable("QELORA_HOME") + "/config", "no folder");
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(RegistryKey(Hive::kCurrentUser).ReadOrStore("name", "value"), "value");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+}
+
 TEST(Mutexes, PassOnWhenTheirHolderIsKilled) {
   Peer peer;
   const auto mapping = NamedMapping::OpenExisting("block");
