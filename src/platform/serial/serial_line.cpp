@@ -6,6 +6,7 @@
 
 #include "platform/file_lock.h"
 #include "platform/program.h"
+#include "platform/waiting.h"
 
 namespace qelora::platform {
 namespace {
@@ -13,6 +14,9 @@ namespace {
 constexpr qint64 kSliceMs = 50;
 /// Ends a read from a sender that never pauses.
 constexpr qint64 kMostBytes = 1 << 20;
+/// No program takes longer to tell whether a port has its instrument.
+constexpr std::chrono::seconds kLongestProbe{5};
+constexpr std::chrono::milliseconds kRetryPause{100};
 
 /// Whether the device's lock file is that of a program that has ended. QSerialPort removes it, unless it is another
 /// user's: then nobody else can.
@@ -73,11 +77,22 @@ bool SerialLine::Await(bool (QSerialPort::*wait)(int), std::chrono::milliseconds
 
 std::unique_ptr<SerialLine> FindSerialLine(int baud, const std::function<bool(SerialLine&)>& probe,
                                            const std::stop_token& stop) {
-  for (const SerialPort& port : ListSerialPorts()) {
-    if (stop.stop_requested()) break;
-    if (std::unique_ptr<SerialLine> line = SerialLine::Open(port, baud, stop); line && probe(*line)) return line;
-  }
-  return nullptr;
+  std::unique_ptr<SerialLine> found;
+  const auto is_tried = [&](const SerialPort& port) {
+    if (found || stop.stop_requested()) return false;
+    std::unique_ptr<SerialLine> line = SerialLine::Open(port, baud, stop);
+    if (!line) return false;
+    if (probe(*line)) found = std::move(line);
+    return true;
+  };
+  std::vector<SerialPort> untried = ListSerialPorts();
+  const auto search = [&] {
+    std::erase_if(untried, is_tried);
+    return found || untried.empty() || stop.stop_requested();
+  };
+  // Another program may hold a port only while it looks for its own instrument.
+  if (!search()) PollUntil(search, kLongestProbe, kRetryPause);
+  return found;
 }
 
 }  // namespace qelora::platform

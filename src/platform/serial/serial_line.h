@@ -48,7 +48,8 @@ class SerialLine {
   QSerialPort port_;
 };
 
-/// Opens one port after the other, and returns the first on which `probe` recognises its instrument; else null.
+/// Opens one port after the other, and returns the first on which `probe` recognises its instrument; else null. It
+/// comes back to those that are taken for some seconds.
 std::unique_ptr<SerialLine> FindSerialLine(int baud, const std::function<bool(SerialLine&)>& probe,
                                            const std::stop_token& stop = {});
 

@@ -43,6 +43,16 @@ TEST(SerialLine, DiscoveryPassesOverMissingTakenAndForeignPorts) {
   EXPECT_TRUE(SerialLine::Open(ListSerialPorts()[2], 9600)) << "the foreign port is free again";
 }
 
+TEST(SerialLine, DiscoveryComesBackToAPortThatAnotherProgramIsTrying) {
+  const SerialPeer wanted("COM1"), foreign("COM2");
+  auto other_program = SerialLine::Open(ListSerialPorts()[0], 9600);
+  const auto line = FindSerialLine(9600, [&](const SerialLine& candidate) {
+    other_program.reset();
+    return candidate.Name() == "COM1";
+  });
+  EXPECT_TRUE(line);
+}
+
 TEST(SerialLine, ALockLeftByAnotherUsersKilledProgramBlocksNobody) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can act as two users";
   constexpr uid_t kOtherUser = 4242;
