@@ -45,14 +45,14 @@ bool OpenAlone(QSerialPort& port, QString device) {
 
 std::unique_ptr<SerialLine> SerialLine::Open(const SerialPort& port, int baud, std::stop_token stop,
                                              QSerialPort::StopBits stop_bits) {
-  std::unique_ptr<SerialLine> line(new SerialLine(port.name, std::move(stop)));
+  std::unique_ptr<SerialLine> line(new SerialLine(port, std::move(stop)));
   line->port_.setStopBits(stop_bits);
   if (!line->port_.setBaudRate(baud) || !OpenAlone(line->port_, port.device)) return nullptr;
   return line;
 }
 
 bool SerialLine::Write(const QByteArray& bytes, std::chrono::milliseconds timeout) {
-  bool written = !stop_.stop_requested() && port_.write(bytes) == bytes.size();
+  bool written = !stop_.stop_requested() && EnsureOpen() && port_.write(bytes) == bytes.size();
   while (written && port_.bytesToWrite() > 0) written = Await(&QSerialPort::waitForBytesWritten, timeout);
   // What was reported as not sent must not go out with a later write.
   if (port_.bytesToWrite() > 0) port_.clear(QSerialPort::Output);
@@ -60,9 +60,20 @@ bool SerialLine::Write(const QByteArray& bytes, std::chrono::milliseconds timeou
 }
 
 QByteArray SerialLine::Read(std::chrono::milliseconds timeout) {
+  if (!EnsureOpen()) return {};
   if (port_.bytesAvailable() > 0) timeout = {};
   while (port_.bytesAvailable() < kMostBytes && Await(&QSerialPort::waitForReadyRead, timeout)) timeout = {};
   return port_.readAll();
+}
+
+bool SerialLine::EnsureOpen() {
+  const QSerialPort::SerialPortError error = port_.error();
+  if (port_.isOpen() && (error == QSerialPort::NoError || error == QSerialPort::TimeoutError)) return true;
+  // Only when nobody holds it any more does a USB adapter get its old name back.
+  if (port_.isOpen()) port_.close();
+  if (OpenAlone(port_, device_)) return true;
+  SleepUnlessStopped(kRetryPause, stop_);
+  return false;
 }
 
 bool SerialLine::Await(bool (QSerialPort::*wait)(int), std::chrono::milliseconds timeout) {

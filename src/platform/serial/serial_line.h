@@ -17,7 +17,7 @@ namespace qelora::platform {
 bool OpenAlone(QSerialPort& port, QString device);
 
 /// An open port with 8 data bits and no parity, shared with nobody. Its calls wait, so it is for a worker
-/// thread, which also opens and destroys it. They fail soon after a stop is requested.
+/// thread, which also opens and destroys it. They fail soon after a stop is requested, and while the port is unplugged.
 class SerialLine {
  public:
   /// Null when the port is missing, taken, or cannot be set up.
@@ -36,12 +36,16 @@ class SerialLine {
   QByteArray Read(std::chrono::milliseconds timeout = {});
 
  private:
-  SerialLine(QString name, std::stop_token stop) : name_(std::move(name)), stop_(std::move(stop)) {}
+  SerialLine(const SerialPort& port, std::stop_token stop)
+      : name_(port.name), device_(port.device), stop_(std::move(stop)) {}
 
+  /// Opens a port again that was unplugged and is back.
+  bool EnsureOpen();
   /// Repeats one of the port's waits in short slices. False after a time-out, a stop or a failure of the port.
   bool Await(bool (QSerialPort::*wait)(int), std::chrono::milliseconds timeout);
 
   QString name_;
+  QString device_;
   std::stop_token stop_;
   /// Never run: it gives a plain thread the event dispatcher on which the port insists.
   QEventLoop dispatcher_;

@@ -68,13 +68,23 @@ TEST(SerialLine, ALockLeftByAnotherUsersKilledProgramBlocksNobody) {
   EXPECT_FALSE(SerialLine::Open(port, 9600)) << "root removes that lock, and may open any device";
 }
 
-TEST(SerialLine, AWaitEndsWhenThePortIsUnplugged) {
-  std::optional<SerialPeer> peer(std::in_place, "COM1");
-  const auto line = SerialLine::Open(ListSerialPorts()[0], 9600);
+TEST(SerialLine, AWaitEndsWhenThePortIsUnpluggedAndGoesOnWhenItIsBack) {
+  const QString device = test::ScratchPath("adapter");
+  std::optional<SerialPeer> peer;
+  const auto plug_in = [&] {
+    peer.emplace("COM1", [](const QByteArray& received) { return received; });
+    QFile::remove(device);
+    QFile::link(ListSerialPorts()[0].device, device);
+  };
+  plug_in();
+  const auto line = SerialLine::Open({"COM1", device}, 9600);
   ASSERT_TRUE(line);
   peer.reset();
   EXPECT_EQ(line->Read(std::chrono::hours(1)), "");
   EXPECT_FALSE(line->Write("a", std::chrono::hours(1)));
+  plug_in();
+  EXPECT_TRUE(line->Write("b", kPatience));
+  EXPECT_EQ(line->Read(kPatience), "b");
 }
 
 }  // namespace
