@@ -67,7 +67,7 @@ void SerialPorts::ApplyToPort(int port_row, const SyncSettings& previous) {
 
   if (!needed) lost_.erase(port_row);
   if (!needed && port.isOpen()) port.close();
-  if (needed && !port.isOpen()) Open(port_row);
+  if (needed && !port.isOpen() && !Open(port_row)) lost_.insert(port_row);
 }
 
 bool SerialPorts::Open(int port_row) {

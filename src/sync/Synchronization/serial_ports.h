@@ -34,7 +34,7 @@ class SerialPorts {
   std::span<const SyncSourceRow> rows_;
   SyncSettings settings_;
   std::map<int, QSerialPort> ports_;  ///< By row.
-  std::set<int> lost_;                ///< The rows of ports that are still needed.
+  std::set<int> lost_;                ///< The rows of ports that are needed but taken or unplugged.
 };
 
 }  // namespace qelora::synchronization

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "nmea.h"
+#include "platform/serial/serial_line.h"
 #include "server/shared/server_info.h"
 #include "support/fake_clock.h"
 #include "support/home.h"
@@ -182,7 +183,7 @@ TEST(SerialPorts, APortClosesWithItsLastUser) {
   EXPECT_FALSE(is_taken());
 }
 
-TEST(SerialPorts, AnUnpluggedReceiverIsReadAgainWhenItIsBack) {
+TEST(SerialPorts, ATakenOrUnpluggedReceiverIsReadWhenItIsBack) {
   const QString device = test::ScratchPath("receiver");
   std::optional<test::SerialPeer> receiver;
   const auto plug_in = [&] {
@@ -197,7 +198,11 @@ TEST(SerialPorts, AnUnpluggedReceiverIsReadAgainWhenItIsBack) {
   SerialPorts ports(rows, [&](int, const QByteArray& bytes) { received += bytes.size(); });
   SyncSettings settings;
   settings.port_input = {1};
+  auto other_program = platform::SerialLine::Open({"COM1", device}, 9600);
   ports.Apply(settings);
+  EXPECT_FALSE(ports.IsReceiving(0));
+  other_program.reset();
+  ports.ReopenLost();
   ASSERT_TRUE(test::WaitFor([&] { return received > 0; }));
 
   receiver.reset();
