@@ -46,7 +46,11 @@ std::optional<double> BatchTimer::Place(SampleBatch& batch, ServerTime server) {
   samples_since_anchor_ += std::ssize(batch.samples);
   if (told_end_s) RestartAt(*told_end_s);
   if (batch.samples.empty()) return std::nullopt;
-  if (!anchor_s_) RestartAt(OnSampleGrid(server.now_s));
+  if (!anchor_s_) {
+    // The server waits for a start on time: these samples are older than its zero.
+    if (server.now_s < 0) return std::nullopt;
+    RestartAt(OnSampleGrid(server.now_s));
+  }
   return End();
 }
 

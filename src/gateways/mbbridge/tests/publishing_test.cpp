@@ -49,6 +49,14 @@ TEST(BatchTimer, StartsAtTheServersTimeAndThenFollowsIt) {
   }
 }
 
+TEST(BatchTimer, WaitsForAServerWhoseTimeZeroIsStillToCome) {
+  BatchTimer timer(100, true);
+  for (const double now_s : {-4.0, -0.1, 0.1}) {
+    SampleBatch batch{0, std::vector<float>(10), {}};
+    EXPECT_EQ(timer.Place(batch, {1000, now_s}), now_s < 0 ? std::nullopt : std::optional(now_s));
+  }
+}
+
 TEST(BatchTimer, AfterABreakKeptSamplesKeepTheirPlacesAndLostOnesLeaveAGap) {
   for (const bool kept : {true, false}) {
     BatchTimer timer(100, true);
