@@ -82,6 +82,15 @@ TEST_F(Netfetch, BlocksLandBitForBitAndBadOnesHarmNobody) {
   client_->WaitForNoChannel("noise");
 }
 
+TEST_F(Netfetch, ARowShowsNoSpeedWhileItsSenderIsSilent) {
+  peer_.Run("s = Sender(2, start).stream(1)");
+  RemoteWindow fetch("netfetch", {"127.0.0.2"});
+  peer_.Run(QString("s.horizon = %1").arg(AwaitFlow(2)));
+  EXPECT_TRUE(fetch.WaitForText("senders", "peer\t127.0.0.2\t1\t0\t"));
+  peer_.Run("s.horizon = float('inf')");
+  EXPECT_TRUE(fetch.WaitForText("senders", "peer\t127.0.0.2\t1\t0.7"));
+}
+
 TEST_F(Netfetch, SixteenSendersAreRecordedAndComeAndGoWithoutHarmToEachOther) {
   peer_.Run("senders = {host: Sender(host, start).stream(16) for host in range(2, 18)}");
   QStringList addresses;

@@ -16,6 +16,8 @@ using namespace std::chrono_literals;
 constexpr auto kRoundPause = 1s;
 constexpr auto kConnectTimeout = 21s;
 constexpr auto kReceiveTimeout = 60s;
+/// Senders send every second or more often.
+constexpr auto kUsualSilence = 3s;
 constexpr int kPingsBeforeConnecting = 2;
 constexpr int kPingFailed = 11011;
 
@@ -78,7 +80,7 @@ class Connection {
   void Receive(const platform::TcpSocket& socket) {
     Session session(sender_, publisher_, stop_);
     platform::TcpSocket::Received received;
-    while ((received = socket.Receive(session.Room(), platform::DeadlineIn(kReceiveTimeout), stop_)).size > 0) {
+    while ((received = ReceiveSome(socket, session.Room())).size > 0) {
       sender_.CountBytes(received.size);
       if (!session.Take(received.size)) return;
     }
@@ -88,6 +90,14 @@ class Connection {
                               ? QString("Соединение с [%1] закрыто").arg(name_)
                               : QString("Ошибка получения данных от %1 с кодом %2").arg(name_).arg(number),
                           Status::kError);
+  }
+
+  /// A pulled cable does not end the connection, so the row must tell that nothing comes.
+  platform::TcpSocket::Received ReceiveSome(const platform::TcpSocket& socket, std::span<char> room) {
+    const auto received = socket.Receive(room, platform::DeadlineIn(kUsualSilence), stop_);
+    if (received.error != ETIMEDOUT || stop_.stop_requested()) return received;
+    sender_.SetStatusText({}, Status::kWaiting);
+    return socket.Receive(room, platform::DeadlineIn(kReceiveTimeout - kUsualSilence), stop_);
   }
 
   void ReportOnce(const QString& failure) {

@@ -55,7 +55,8 @@ void ServerConnectionInfo::CountBytes(std::size_t bytes) {
 void ServerConnectionInfo::TakeRateSample() {
   const std::lock_guard lock(mutex_);
   const double bytes = state_.bytes_received - std::exchange(bytes_at_rate_sample_, state_.bytes_received);
-  if (bytes > 0 && since_rate_sample_.isValid()) {
+  const bool has_fallen_silent = state_.is_connected && state_.status == Status::kWaiting;
+  if ((bytes > 0 || has_fallen_silent) && since_rate_sample_.isValid()) {
     state_.bits_per_s = 8 * bytes / (static_cast<double>(since_rate_sample_.nsecsElapsed()) / 1e9);
   }
   since_rate_sample_.start();
