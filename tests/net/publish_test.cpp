@@ -161,6 +161,15 @@ TEST_F(Netpublish, AnotherInterfaceDropsTheReceiversAndAnswersTheSearches) {
   EXPECT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW));
 }
 
+TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {
+  RemoteWindow& window = Start({.inputs = {Dc(0)}});
+  ASSERT_TRUE(window.WaitForText("interfaces", "10.9.0.1"));
+  address_.emplace("10.9.0.2");
+  peer_.Run("r = Receiver('10.9.0.2')");
+  EXPECT_TRUE(peer_.Sees("r.blocks"));
+  EXPECT_EQ(window.Text("interfaces"), "10.9.0.2");
+}
+
 TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {
   const ExtraAddress address("10.9.0.1");
   const Rig rig({.inputs = {Dc(0)}, .channels = {{"input"}}});

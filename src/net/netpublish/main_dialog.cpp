@@ -134,19 +134,13 @@ void CNetSenderDlg::Shutdown() {
 }
 
 void CNetSenderDlg::StartNetwork() {
-  for (const platform::LocalAddress& local : platform::LocalAddresses()) {
-    interfaces_->addItem(platform::ToString(local.address), local.address.s_addr);
-  }
-  if (interfaces_->count() == 0) {
+  if (!ListInterfaces()) {
     if (!isVisible()) return Quit();
     const QString text = QString("Сетевые интерфейсы не обнаружены. %1 будет завершен.").arg(kProgram.title);
     QMessageBox* box = frame::NewMessageBox(QMessageBox::Warning, this, text);
     connect(box, &QDialog::finished, this, &CNetSenderDlg::Quit);
     return box->open();
   }
-  if (interfaces_->count() > 1) interfaces_->insertItem(0, "Все адреса", INADDR_ANY);
-  interfaces_->setEnabled(interfaces_->count() > 1);
-  interfaces_->setCurrentIndex(std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1));
   connect(interfaces_, &QComboBox::currentIndexChanged, this, &CNetSenderDlg::OnInterfaceChanged);
 
   if (description_->text().isEmpty()) {
@@ -155,6 +149,23 @@ void CNetSenderDlg::StartNetwork() {
   }
   Listen();
   status_timer_.start(kStatusPeriod);
+}
+
+bool CNetSenderDlg::ListInterfaces() {
+  std::vector<in_addr_t> present;
+  for (const platform::LocalAddress& local : platform::LocalAddresses()) present.push_back(local.address.s_addr);
+  if (present.empty() || std::exchange(listed_addresses_, present) == present) return false;
+
+  const QSignalBlocker blocker(interfaces_);
+  const QVariant used = interfaces_->currentData();
+  interfaces_->clear();
+  for (const in_addr_t address : present) interfaces_->addItem(platform::ToString({address}), address);
+  if (present.size() > 1 || used == INADDR_ANY) interfaces_->insertItem(0, "Все адреса", INADDR_ANY);
+  interfaces_->setEnabled(interfaces_->count() > 1);
+  const int place = interfaces_->findData(used);
+  const int last_chosen = std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1);
+  interfaces_->setCurrentIndex(place >= 0 ? place : last_chosen);
+  return place < 0;
 }
 
 void CNetSenderDlg::Listen() {
@@ -179,6 +190,7 @@ void CNetSenderDlg::OnParameters() {
 }
 
 void CNetSenderDlg::OnStatusTimer() {
+  if (ListInterfaces()) Listen();
   senders_->StartSenders();
   packed_share_->setValue(100 - context_.saved_percent);
   if (context_.lost_ms <= kMostUntoldLossMs) return;

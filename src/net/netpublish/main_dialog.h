@@ -36,6 +36,8 @@ class CNetSenderDlg : public net::LinkDialog {
   void FollowServer();
 
   void StartNetwork();
+  /// Shows the computer's addresses when they have changed. True when it must listen anew: what it listened on is gone.
+  bool ListInterfaces();
   void Listen();
   void OnInterfaceChanged();
   void OnParameters();
@@ -50,6 +52,7 @@ class CNetSenderDlg : public net::LinkDialog {
 
   dataport::CDataportCtrl port_;
   SenderContext context_{port_};
+  std::vector<in_addr_t> listed_addresses_;
   std::optional<Senders> senders_;
   std::optional<Detector> detector_;
   net::MessageLog log_;
