@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 
@@ -23,7 +24,9 @@ std::vector<NumberPair> ReadNumberPairs(const QString& path) {
 
 bool WriteNumberPairs(const QString& path, std::span<const NumberPair> pairs) {
   QString text;
-  for (const auto& [first, second] : pairs) text += platform::FormatNumbers(u"%f\t%f\n", {first, second});
+  for (const auto& [first, second] : pairs) {
+    text += platform::DecimalText(first) + '\t' + platform::DecimalText(second) + '\n';
+  }
   return platform::WriteTextFile(path, text, platform::TextEncoding::kAnsi);
 }
 

@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <algorithm>
 
+#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 
 namespace qelora::straingauge {
@@ -21,7 +22,7 @@ void PointList::SetUnit(const QString& unit) {
 void PointList::SetPoints(std::span<const CalibrationPoint> points) {
   setRowCount(0);
   for (const auto& [reading, value] : points) {
-    AppendRow({platform::FormatNumber(u"%f", value), platform::FormatNumber(u"%f", reading)});
+    AppendRow({platform::DecimalText(value), platform::DecimalText(reading)});
   }
   setRowCount(std::max(rowCount(), kFewestRows));
 }

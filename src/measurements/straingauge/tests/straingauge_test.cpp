@@ -128,7 +128,7 @@ TEST_F(Straingauge, TakesACalibrationTableFromItsOwnReadings) {
 }
 
 TEST(Param, LosesNeitherAFileNorARowUnasked) {
-  const QByteArray sixteen_points = QByteArray("1.000000\t2.000000\r\n").repeated(16);
+  const QByteArray sixteen_points = QByteArray("0.000123456\t2.000000\r\n").repeated(16);
   WriteFile(CalibrationPath("long.clb"), sixteen_points);
   const QString other = WriteFile(CalibrationPath("other.clb"), "precious");
   const double live_reading = 0;
