@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 
 namespace qelora::grid {
@@ -42,7 +43,7 @@ QString DataTable(const Model& model, QChar decimal_separator) {
     const double x = window.XOf(i, model.curves.size());
     if (x < window.left || x > window.left + window.width) continue;
     table += FormatNumber(u"%f\t", model.ShownX(i));
-    for (const int curve : shown) table += FormatNumber(u"%f\t", model.curves.Samples(curve)[i]);
+    for (const int curve : shown) table += platform::DecimalText(model.curves.Samples(curve)[i]) + '\t';
     table += '\n';
     ++rows;
   }

@@ -1,5 +1,6 @@
 #include "activex/xychart/data_file.h"
 
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 
@@ -11,7 +12,9 @@ constexpr int kLongestComment = 199;
 constexpr int kColumns = 4;
 
 QString Row(const Points& points, int index, double time) {
-  return platform::FormatNumbers(u"%f\t%f\t%f\t%f\n", {time, points[kX][index], points[kY][index], points[kZ][index]});
+  QString row = platform::FormatNumber(u"%f", time);
+  for (const AxisId axis : {kX, kY, kZ}) row += '\t' + platform::DecimalText(points[axis][index]);
+  return row + '\n';
 }
 
 /// Takes the comments over, and returns the lines that follow them.

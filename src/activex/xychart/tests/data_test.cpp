@@ -69,7 +69,7 @@ TEST_F(Xychart, TheFileHoldsEveryPointOldestFirst) {
 TEST_F(Xychart, AFileSurvivesLoadingAndSavingAgain) {
   StreamHelix();
   chart.PutNewPoint(NAN, INFINITY);
-  chart.PutNewPoint(2, 3);
+  chart.PutNewPoint(2e-7f, 3);
   for (const int line : {-1, 7, 8, 9}) {
     chart.SetCommentIND(line);
     chart.SetCommentSTR("два\nряда");
@@ -80,8 +80,9 @@ TEST_F(Xychart, AFileSurvivesLoadingAndSavingAgain) {
   CXychartCtrl copy;
   ASSERT_EQ(copy.LoadDataFromFile(first), 0);
   EXPECT_EQ(copy.CurNumPoints(), 362);
+  EXPECT_EQ(copy.model().points[kX][0], 2e-7f);
   ASSERT_EQ(copy.SaveDateToFile(second), 0);
-  EXPECT_TRUE(test::ReadFile(second) == test::ReadFile(first).replace("-0.000000", "0.000000"));
+  EXPECT_TRUE(test::ReadFile(second) == test::ReadFile(first));
 }
 
 TEST_F(Xychart, BadFilesGiveWhatIsWholeOrChangeNothing) {
