@@ -34,8 +34,10 @@ void Recording::Configure(const Settings& settings, const frame::ChannelList& ch
 
   const LogName name{platform::ReadField(settings.file_base), settings.file_mode,
                      platform::ReadField(settings.date_suffix)};
-  // The log may have just renamed itself, and an unchanged setting must not undo that.
-  if (name != std::exchange(log_name_, name)) log_thread_.Add([this, name] { log_.SetName(name); });
+  // The log may have just renamed itself, and an unchanged setting must not undo that. Without a name there is no log,
+  // but lines may still wait for the last one.
+  if (name != std::exchange(log_name_, name) && !name.base.isEmpty())
+    log_thread_.Add([this, name] { log_.SetName(name); });
   elapsed_ = Elapsed();
   is_logging_ = settings.write_file && !name.base.isEmpty();
 }

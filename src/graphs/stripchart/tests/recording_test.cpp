@@ -171,6 +171,16 @@ TEST_F(RecordingTest, ALogThatCannotBeWrittenIsReportedOnceAndGetsAllItsLinesLat
   }
 }
 
+TEST_F(RecordingTest, LinesThatWaitStayWithTheirLogWhenItsNameIsTakenAway) {
+  ASSERT_TRUE(QDir(folder).removeRecursively());
+  Record({1});
+  ASSERT_TRUE(QDir().mkpath(folder));
+  platform::WriteField(settings.file_base, u"");
+  Configure();
+  Record({2});
+  EXPECT_EQ(Lines("plot.dtu").size(), 8);
+}
+
 TEST(DataLine, KeepsValuesOfAnyUnit) {
   const std::vector<float> values{5e-7f, -1.25f, 3e9f};
   const QByteArray line = DataLine("2024/03/09  14:07:09", values);
