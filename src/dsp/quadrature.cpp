@@ -4,6 +4,7 @@
 #include <cmath>
 #include <complex>
 #include <numbers>
+#include <utility>
 
 #include "dsp/statistics.h"
 
@@ -45,12 +46,30 @@ void QuadratureDetector::Tune(double cycles_per_sample, std::size_t length) {
 void QuadratureDetector::Tune(double cycles_per_sample, std::size_t length, WindowKind kind) {
   Tune(cycles_per_sample, length);
   const Window window(kind, length);
+  const std::span<const float> weights = window.Weights();
+  const double total = window.Mean() * static_cast<double>(length);
+  // A constant, the cosine and the sine are fitted together, by least squares under the window.
   for (std::vector<float>* wave : {&cosine_, &sine_}) {
-    // Taken off in the shape of the window, this leaves nothing of a constant.
-    const double leak = DotProduct(*wave, window.Weights()) / (window.Mean() * static_cast<double>(length));
-    for (std::size_t k = 0; k < length; ++k) {
-      (*wave)[k] = static_cast<float>(((*wave)[k] - leak) * window.Weights()[k] / window.Mean());
-    }
+    const double mean = DotProduct(*wave, weights) / total;
+    for (float& value : *wave) value = static_cast<float>(value - mean);
+  }
+  const auto product = [&](const std::vector<float>& a, const std::vector<float>& b) {
+    double sum = 0;
+    for (std::size_t k = 0; k < length; ++k) sum += double{a[k]} * b[k] * weights[k];
+    return sum;
+  };
+  const double cosines = product(cosine_, cosine_);
+  const double sines = product(sine_, sine_);
+  const double mixed = product(cosine_, sine_);
+  const double determinant = cosines * sines - mixed * mixed;
+  // Next to nothing of a period, or a tone at half the sampling rate, has no phase.
+  constexpr double kSmallestShare = 1e-12;
+  const bool is_found = determinant > kSmallestShare * total * total;
+  const double scale = is_found ? static_cast<double>(length) / 2 / determinant : 0;
+  for (std::size_t k = 0; k < length; ++k) {
+    const auto [cosine, sine] = std::pair<double, double>(cosine_[k], sine_[k]);
+    cosine_[k] = static_cast<float>((sines * cosine - mixed * sine) * weights[k] * scale);
+    sine_[k] = static_cast<float>((cosines * sine - mixed * cosine) * weights[k] * scale);
   }
 }
 

@@ -33,8 +33,8 @@ class QuadratureDetector {
  public:
   /// Prepares for stretches of up to `length` samples.
   void Tune(double cycles_per_sample, std::size_t length);
-  /// Prepares for stretches of just `length` samples that need not hold whole periods. The window leaves the amplitude
-  /// as it is, and a constant does not count here either.
+  /// Prepares for stretches of just `length` samples that need not hold whole periods, nor even one. A constant does
+  /// not count here either, and the window keeps other frequencies away.
   void Tune(double cycles_per_sample, std::size_t length, WindowKind kind);
   /// Prepares for `cycles.Of(block)`.
   void Tune(const Cycles& cycles) { Tune(cycles.PerSample(), cycles.Length()); }

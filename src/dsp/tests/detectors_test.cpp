@@ -69,13 +69,14 @@ TEST(Quadrature, FindsAmplitudeAndPhaseBesideAConstantAndAHarmonic) {
 }
 
 TEST(Quadrature, AWindowTakesThePlaceOfWholePeriods) {
-  constexpr double kPeriod = 97.3;
-  std::vector<float> signal(2500);
-  for (int k = 0; k < std::ssize(signal); ++k) signal[k] = 1000 + 2 * std::cos(2 * pi * k / kPeriod - 0.4);
-  QuadratureDetector detector;
-  detector.Tune(1 / kPeriod, signal.size(), WindowKind::kHamming);
-  EXPECT_NEAR(detector.Detect(signal).Amplitude(), 2, 2e-3);
-  EXPECT_NEAR(detector.Detect(signal).Phase(PhaseConvention::kLagOfCosine), 0.4, 1e-3);
+  for (const double period : {97.3, 2500.0, 3333.3}) {
+    std::vector<float> signal(2500);
+    for (int k = 0; k < std::ssize(signal); ++k) signal[k] = 1000 + 2 * std::cos(2 * pi * k / period - 0.4);
+    QuadratureDetector detector;
+    detector.Tune(1 / period, signal.size(), WindowKind::kHamming);
+    EXPECT_NEAR(detector.Detect(signal).Amplitude(), 2, 1e-3) << period;
+    EXPECT_NEAR(detector.Detect(signal).Phase(PhaseConvention::kLagOfCosine), 0.4, 1e-3) << period;
+  }
 }
 
 TEST(Quadrature, ALagIsTheShortWayRound) {
