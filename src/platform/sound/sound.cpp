@@ -51,11 +51,13 @@ void SoundCloser::operator()(_snd_pcm* device) const {
 }
 
 std::optional<QString> SoundOutputName() {
-  const SoundHandle device = OpenDevice(SND_PCM_STREAM_PLAYBACK);
-  if (!device) return std::nullopt;
+  snd_pcm_t* opened = nullptr;
+  const int error = snd_pcm_open(&opened, kDevice, SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
+  if (error == -ENOENT || error == -ENODEV || error == -ENXIO) return std::nullopt;
+  const SoundHandle device(opened);
   snd_pcm_info_t* info = nullptr;
   snd_pcm_info_alloca(&info);
-  const QString name = snd_pcm_info(device.get(), info) == 0 ? snd_pcm_info_get_name(info) : "";
+  const QString name = device && snd_pcm_info(device.get(), info) == 0 ? snd_pcm_info_get_name(info) : "";
   return name.isEmpty() ? kDevice : name;
 }
 

@@ -23,7 +23,7 @@ struct SoundCloser {
 };
 using SoundHandle = std::unique_ptr<_snd_pcm, SoundCloser>;
 
-/// The name of the output for a caption; empty when there is no output.
+/// The name of the output for a caption, also while another program holds it; empty when there is no output.
 std::optional<QString> SoundOutputName();
 
 /// The loudspeaker. Its end drops what has not been played.
