@@ -16,7 +16,7 @@ struct Pager {
   std::int64_t total = 0;
 
   bool HasNext() const { return first + size < total; }
-  bool HasPrevious() const { return first >= size; }
+  bool HasPrevious() const { return first > 0; }
 };
 
 struct JournalPage {

@@ -150,7 +150,7 @@ void CFileReportDialog::EnablePageButtons() {
 }
 
 void CFileReportDialog::TurnPage(int pages) {
-  pager_.first += pages * pager_.size;
+  pager_.first = std::max<std::int64_t>(pager_.first + pages * pager_.size, 0);
   EnablePageButtons();
   LoadJournal();
 }

@@ -83,6 +83,11 @@ TEST(JournalWindow, PagesThroughAThousandRecordsNewestFirst) {
   QTest::keyClick(&journal.list, Qt::Key_F5);
   EXPECT_EQ(journal.State(), "Отображено с 801 по 900, 100 <<>>");
   EXPECT_EQ(journal.Cell(0, JournalList::kMessage), "<<x>> 201");
+
+  journal.TypePageSize("900");
+  QTest::keyClick(&journal.list, Qt::Key_Return);
+  Click(journal.window, "previous");
+  EXPECT_EQ(journal.State(), "Отображено с 1 по 900, 900 >>");
 }
 
 TEST(JournalWindow, TakesAPageSizeOnEnterOrOnLeavingTheField) {
