@@ -70,7 +70,7 @@ Report BuildReport(const ReportData& data, const QString& problem, const Contact
   html += "Cодержимое \"Журнала ошибок\", созданного автоматически, приведено ниже по тексту:<br><br>";
   html += EventTable(data.events);
   html += "<br>Пользователь дополнительно сообщает следующую информацию:<br>";
-  html += "<i>" + problem.toHtmlEscaped() + "</i><br>";
+  html += "<i>" + problem.toHtmlEscaped().replace('\n', "<br>\n") + "</i><br>";
   html += "<HR>Информация о пользователе:<br>" + BusinessCard(contact);
   return {.subject = platform::ToAnsi(u"Информация о возможной ошибке ПО QELORA"), .body = platform::ToAnsi(html)};
 }

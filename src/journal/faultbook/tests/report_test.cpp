@@ -79,7 +79,7 @@ TEST(Report, EscapesEveryValueAndIsPreviewedWithAByteOrderMark) {
 
   const QByteArray page = test::ReadFile(WriteReportPreview(report).value());
   EXPECT_TRUE(page.startsWith("\xEF\xBB\xBF<html><head><meta "));
-  EXPECT_TRUE(page.contains("<i>&lt;b&gt;\r\nвторая</i>"));
+  EXPECT_TRUE(page.contains("<i>&lt;b&gt;<br>\r\nвторая</i>"));
 }
 
 TEST(ContactFile, KeepsItsLayoutAndIsTakenOnlyWholeAndFromThisProgram) {

@@ -172,8 +172,8 @@ text = html.unescape(open(sys.argv[1], 'rb').read().decode('windows-1251'))
 sys.stdout.buffer.write(text.replace(' \r\n', ' ').encode()))",
                                            {MailServer::MailPath()})
                                .toStdString();
-  for (const char* piece : {"subject: Информация о возможной ошибке ПО QELORA\r\n", "<i>до\r\n.\r\nпосле</i>", "Завод",
-                            "><<x>> 150<", "GHz", "DirSignal"}) {
+  for (const char* piece : {"subject: Информация о возможной ошибке ПО QELORA\r\n", "<i>до<br>\r\n.<br>\r\nпосле</i>",
+                            "Завод", "><<x>> 150<", "GHz", "DirSignal"}) {
     EXPECT_THAT(text, HasSubstr(piece));
   }
   EXPECT_THAT(text, testing::Not(HasSubstr("><<x>> 50<")));
