@@ -1,14 +1,14 @@
 #include <algorithm>
-#include <cmath>
+#include <span>
 #include <vector>
 
+#include "automation/Regulator/dac_schedule.h"
 #include "automation/Regulator/output.h"
 #include "automation/Regulator/waveform.h"
 
 namespace qelora::regulator {
 namespace {
 
-/// Writes each step's samples a lead ahead of the time at which the step was measured.
 class DacOutput final : public Output {
  public:
   DacOutput(dataport::CDataportCtrl& port, int channel) : port_(port), channel_(channel) {}
@@ -24,7 +24,10 @@ class DacOutput final : public Output {
   }
 
   void Write(const Drive& drive, double time_s) override {
-    const double end_s = Put(time_s, [&](float rate_hz) { waveform_.Render(settings_, drive, rate_hz, block_); });
+    const double end_s = Put(time_s, [&](float rate_hz, std::span<float> step, std::span<float> held) {
+      waveform_.Render(settings_, drive, rate_hz, step);
+      Waveform(waveform_).Render(settings_, drive, rate_hz, held);
+    });
     drive_end_s_ = std::max(drive_end_s_, end_s);
   }
 
@@ -32,28 +35,24 @@ class DacOutput final : public Output {
     waveform_.Restart();
     TakeDriveBack();
     // An output that is not written to falls silent. These steps only keep the lead right.
-    if (time_s) Put(*time_s, [this](float) { std::ranges::fill(block_, 0); });
+    if (time_s) Put(*time_s, [this](auto...) { std::ranges::fill(block_, 0); });
   }
 
  private:
-  static constexpr double kFirstLeadS = 0.5;
-  static constexpr double kLeadStepS = 0.1;
   /// Before this time of the server a late block means only that the module is still starting.
   static constexpr double kSettledS = 3;
-  /// A block that starts so far ahead is in time for every module.
-  static constexpr double kLeastLeadS = 0.25;
 
   /// Returns the time at which the block ends; 0 when it was refused.
   double Put(double time_s, auto render) {
     const float rate_hz = port_.FrequencyDac(channel_);
     if (!(rate_hz > 0)) return 0;
-    lead_s_ = std::min(lead_s_, std::max(kFirstLeadS, 0.5 * port_.BufferSize() / rate_hz) + behind_s_);
-    const std::int64_t end = dataport::SampleAtTime(time_s + lead_s_, rate_hz);
-    block_.resize(end - dataport::SampleAtTime(time_s + lead_s_ - kStepS, rate_hz));
-    render(rate_hz);
-    const double end_s = dataport::TimeOfSample(end, rate_hz);
+    const auto [first, end, held_end] = schedule_.Place(time_s, OutputTime().value_or(0), rate_hz);
+    block_.resize(held_end - first);
+    const std::span<float> block = block_;
+    render(rate_hz, block.first(end - first), block.subspan(end - first));
+    const double end_s = dataport::TimeOfSample(held_end, rate_hz);
     const int result = port_.PutData(channel_, end_s, block_);
-    if (result == dataport::WriteCode::kOutOfTime && time_s + kStepS > kSettledS) LengthenLead(time_s + kStepS);
+    if (time_s + kStepS > kSettledS) schedule_.NoteResult(result == dataport::WriteCode::kOutOfTime);
     return result == dataport::Code::kOk ? end_s : 0;
   }
 
@@ -61,8 +60,7 @@ class DacOutput final : public Output {
   void TakeDriveBack() {
     // No output queues more. Its clock has been set back then, and the queue is gone.
     constexpr double kLongestQueueS = 60;
-    const int echo = port_.IdChanDac(channel_);
-    const double length_s = echo >= 0 ? drive_end_s_ - port_.CurrentTime(echo) - kLeastLeadS : 0;
+    const double length_s = drive_end_s_ - OutputTime().value_or(drive_end_s_) - DacSchedule::kLeastLeadS;
     if (length_s > 0 && length_s < kLongestQueueS) {
       block_.assign(static_cast<std::size_t>(length_s * std::max(port_.FrequencyDac(channel_), 0.0f)), 0);
       if (port_.PutData(channel_, drive_end_s_, block_) != dataport::Code::kOk) return;  // The next step tries again.
@@ -70,20 +68,17 @@ class DacOutput final : public Output {
     drive_end_s_ = 0;
   }
 
-  /// By a quarter of what the next step is behind the output, in whole steps of the lead.
-  void LengthenLead(double next_time_s) {
+  /// How far the output has played; empty while it is not listed.
+  std::optional<double> OutputTime() const {
     const int echo = port_.IdChanDac(channel_);
-    behind_s_ = echo >= 0 ? std::max(port_.CurrentTime(echo) - next_time_s, 0.0) : 0;
-    lead_s_ += std::max(std::trunc(behind_s_ / 4 / kLeadStepS), 1.0) * kLeadStepS;
+    return echo >= 0 ? std::optional(port_.CurrentTime(echo)) : std::nullopt;
   }
 
   dataport::CDataportCtrl& port_;
   const int channel_;
   Settings settings_;
   Waveform waveform_;
-  double lead_s_ = kFirstLeadS;
-  /// By how much the input was behind the output when a block last came too late.
-  double behind_s_ = 0;
+  DacSchedule schedule_;
   double drive_end_s_ = 0;
   std::vector<float> block_;
 };

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "automation/Regulator/control_loop.h"
+#include "automation/Regulator/dac_schedule.h"
 #include "automation/Regulator/waveform.h"
 #include "dsp/statistics.h"
 #include "platform/text.h"
@@ -96,6 +98,36 @@ TEST(Waveform, ASineRunsOnAcrossBlocksAndASquareWaveWithoutDutyHasNoPulse) {
   settings.pwm = 1;
   waveform.Render(settings, ControlLaw().Step(settings, 10, 0), 1000, block);
   EXPECT_EQ(dsp::MinMax(block).Peak(), 0);
+}
+
+TEST(DacSchedule, AShortHoldUpLeavesNoSeamAndTheLongerLeadAfterALongOneGoesAwayWithoutAny) {
+  constexpr int kRateHz = 1000;
+  constexpr std::pair<double, double> kShortHoldUp(10, 10.45), kLongHoldUp(20, 21.2);
+  DacSchedule schedule;
+  std::vector<std::int64_t> played(70 * kRateHz);
+  // The drive counts its samples, as a wave counts its phase.
+  std::int64_t drive = 0;
+  double lead_s = 0, longest_lead_s = 0;
+  for (int step = 1; step <= 60 * kStepsPerSecond; ++step) {
+    const double time_s = step * kStepS;
+    double now_s = time_s + 0.03;
+    for (const auto& [from_s, to_s] : {kShortHoldUp, kLongHoldUp}) {
+      if (now_s > from_s) now_s = std::max(now_s, to_s);
+    }
+    const auto [first, end, held_end] = schedule.Place(time_s, now_s, kRateHz);
+    const bool is_late = static_cast<double>(first) < (now_s + 0.04) * kRateHz;
+    if (!is_late) std::iota(played.begin() + first, played.begin() + held_end, drive);
+    drive += end - first;
+    schedule.NoteResult(is_late);
+    lead_s = static_cast<double>(end) / kRateHz - time_s;
+    longest_lead_s = std::max(longest_lead_s, lead_s);
+  }
+  for (int i = kRateHz; i < 60 * kRateHz; ++i) {
+    if (i == 20 * kRateHz) i = 23 * kRateHz;  // The long hold-up.
+    ASSERT_EQ(played[i], played[i - 1] + 1) << i;
+  }
+  EXPECT_GT(longest_lead_s, 0.55);
+  EXPECT_NEAR(lead_s, 0.5, 0.001);
 }
 
 TEST(RegulatorSettings, AProfileNameCannotLeaveTheFolder) {

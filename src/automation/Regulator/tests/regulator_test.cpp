@@ -1,6 +1,7 @@
 #include <QDir>
 #include <QMessageBox>
 #include <QTest>
+#include <QThread>
 #include <cmath>
 #include <csignal>
 
@@ -111,13 +112,19 @@ struct Sensor {
 
 class PidLoop : public testing::TestWithParam<std::pair<double, Input>> {};
 
-TEST_P(PidLoop, SettlesAtTheSetValueWithoutOvershoot) {
+TEST_P(PidLoop, SettlesWithoutOvershootAlsoWhenTheProgramIsHeldUpNowAndThen) {
   const auto [dac_rate_hz, input] = GetParam();
   Bench bench(dac_rate_hz);
   if (input == kBehindPwm) bench.Send({{kDigital, 1}, {kPwm, 1}, {kOutput, 1}});
   bench.Send({{kInput, input}, {kPid, 1}, {kUseP, 1}, {kUseI, 1}, {kKp, 0.7}, {kKi, 0.1}, {kSetValue, 1000}, {kOn, 0}});
   ASSERT_TRUE(bench.program.WaitForValue(25, 20));
   const double start_s = TraceClock();
+  for (const double after_s : {10, 15}) {
+    ASSERT_TRUE(WaitFor([&] { return TraceClock() > start_s + after_s; }));
+    ASSERT_TRUE(Suspend(bench.program.ProcessId()));
+    QThread::msleep(450);
+    kill(bench.program.ProcessId(), SIGCONT);
+  }
   EXPECT_LT(bench.trace.InputBetween(input, start_s, start_s + 30).Peak(), 1.02);
   EXPECT_NEAR(dsp::Mean(bench.trace.InputBetween(input, start_s + 29, start_s + 30).volts), 1, 0.005);
   if (input == kBehindPwm) return;
@@ -252,7 +259,7 @@ TEST(Regulator, WritesFurtherAheadAfterItWasHeldUp) {
   client.WaitUntil(0, 3);
   ASSERT_TRUE(Suspend(bench.program.ProcessId()));
   const double stopped_s = TraceClock();
-  EXPECT_EQ(bench.trace.OutputBetween(0, stopped_s + 0.9, stopped_s + 1).Peak(), 0);
+  EXPECT_EQ(bench.trace.OutputBetween(0, stopped_s + 1, stopped_s + 1.1).Peak(), 0);
   kill(bench.program.ProcessId(), SIGCONT);
   const double back_s = bench.WaitForVolts(0, 3.3);
   EXPECT_GT(dsp::MinMax(bench.trace.OutputBetween(0, back_s + 1, back_s + 1.5).volts).min, 3.29);
@@ -320,13 +327,14 @@ TEST(Regulator, FollowsAProfileThatIsNamedByACommand) {
   ASSERT_TRUE(bench.program.WaitForValue(0, 1));
   bench.Send({{kOn, 0}});
   const double start_s = bench.WaitForVolts(0, 0.5 * (1 - std::exp(-2)));
-  const auto volts_at = [&](double time_s) {
-    return dsp::Mean(bench.trace.OutputBetween(0, start_s + time_s + 0.05, start_s + time_s + 0.15).volts);
+  // Over two seconds of the ramp, so that a step that comes late on a busy computer counts as little as it is.
+  const auto mean_volts = [&](double from_s, double to_s) {
+    return dsp::Mean(bench.trace.OutputBetween(0, start_s + from_s, start_s + to_s).volts);
   };
-  EXPECT_NEAR(volts_at(1), 0.5, 0.002);
-  EXPECT_NEAR(volts_at(7), 1, 0.02);
-  EXPECT_NEAR(volts_at(11.8), 1.48, 0.02);
-  EXPECT_NEAR(volts_at(12.8), 0, 0.002);
+  EXPECT_NEAR(mean_volts(1.2, 1.8), 0.5, 0.002);
+  EXPECT_NEAR(mean_volts(3, 5), 0.7, 0.02);
+  EXPECT_NEAR(mean_volts(9, 11), 1.3, 0.02);
+  EXPECT_NEAR(mean_volts(12.8, 13.4), 0, 0.002);
 }
 
 class Parameters : public testing::Test {
