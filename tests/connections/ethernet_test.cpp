@@ -172,7 +172,7 @@ TEST(TrayServer, CountsCorrectsTypesAndFollowsItsList) {
 TEST(TrayServer, OutlivesWizardsAndSecondCopiesAndEndsOnRequest) {
   const Rig rig(WaitingMossa(0));
   WriteList({Listed(0), Listed(3)});
-  WriteSettings({Listed(0)});
+  WriteSettings({Listed(0, 14)});  // The wizard must find the link that the server has made under another type.
   const QByteArray list = ReadFile(ListPath());
   Process broker("ethbroker");
   ASSERT_TRUE(WaitFor([] { return IsLinked(0); }));

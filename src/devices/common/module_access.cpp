@@ -50,6 +50,14 @@ LinkFinder::Link LinkFinder::Find(int type, const QString& address) {
   return links->second.value(address);
 }
 
+std::optional<int> LinkFinder::TypeOfLinkTo(const QString& address) {
+  for (int type = 0; type < qxadc::kTypeCount; ++type) {
+    const int state = Find(type, address).state;
+    if (state != qxadc::kLinkNotOpen && !IsTypeCode(state)) return type;
+  }
+  return std::nullopt;
+}
+
 QHash<QString, LinkFinder::Link> LinkFinder::ReadLinks(int type) const {
   QHash<QString, Link> links;
   for (int dsp = first_dsp_; dsp <= qxadc::kLastEthernetSlot; ++dsp) {

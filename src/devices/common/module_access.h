@@ -44,6 +44,8 @@ class LinkFinder {
   explicit LinkFinder(int first_dsp = kFirstNetDsp) : first_dsp_(first_dsp) {}
 
   Link Find(int type, const QString& address);
+  /// The type under which a module at this address is linked, if any.
+  std::optional<int> TypeOfLinkTo(const QString& address);
 
  private:
   QHash<QString, Link> ReadLinks(int type) const;

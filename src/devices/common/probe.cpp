@@ -10,7 +10,6 @@
 #include "platform/icmp_echo.h"
 #include "platform/network.h"
 #include "platform/waiting.h"
-#include "qxadc/device_type.h"
 #include "server/logviewctl/logviewctl.h"
 
 namespace qelora::devices {
@@ -25,16 +24,6 @@ void JournalOnceThatEchoesAreForbidden() {
   });
 }
 
-/// The state of the link that anybody has to this address.
-std::optional<int> LinkStateAt(const QString& address) {
-  LinkFinder links(0);
-  for (int type = 0; type < qxadc::kTypeCount; ++type) {
-    const int state = links.Find(type, address).state;
-    if (state != qxadc::kLinkNotOpen && !IsTypeCode(state)) return state;
-  }
-  return std::nullopt;
-}
-
 }  // namespace
 
 bool CPing::Ping(const NetDeviceEntry& entry, std::chrono::milliseconds timeout, const std::stop_token& stop) {
@@ -45,7 +34,9 @@ bool CPing::Ping(const NetDeviceEntry& entry, std::chrono::milliseconds timeout,
 
   JournalOnceThatEchoesAreForbidden();
   // A second connection could take a module away from its link, which knows the answer anyway.
-  if (const std::optional<int> state = LinkStateAt(entry.address)) {
+  LinkFinder links(0);
+  if (const std::optional<int> type = links.TypeOfLinkTo(entry.address)) {
+    const int state = links.Find(*type, entry.address).state;
     return state != qxadc::kLinkConnecting && state != qxadc::kLinkCommandLost;
   }
   const auto port = static_cast<std::uint16_t>(entry.port);

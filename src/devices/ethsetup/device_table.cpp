@@ -93,6 +93,10 @@ void DeviceTable::Monitor() {
   devices::LinkFinder links;
   for (int index = 0; index < Count(); ++index) {
     NetDeviceEntry& entry = settings_.entries[index];
+    // The tray server links a module as what its hardware address says it is, whatever type is listed.
+    if (links.Find(entry.type, entry.address).state == qxadc::kLinkNotOpen) {
+      entry.type = links.TypeOfLinkTo(entry.address).value_or(entry.type);
+    }
     const auto [dsp, state] = links.Find(entry.type, entry.address);
     if (FollowLink(rows_[index], entry, state, now)) FetchConnectedText(index, dsp);
   }
