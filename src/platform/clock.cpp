@@ -21,7 +21,7 @@ class ComputerClock : public Clock {
 }  // namespace
 
 Clock& SystemClock() {
-  static ComputerClock clock;
+  static Clock& clock = *new ComputerClock;  // Never destroyed: threads may still wait while the program exits.
   return clock;
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <stop_token>
 #include <thread>
+
+#include "platform/clock.h"
 
 namespace qelora::platform {
 
@@ -22,9 +22,7 @@ bool PollUntil(Condition condition, std::chrono::milliseconds timeout,
 
 /// Sleeps for `duration`, or until a stop is requested: then it returns false.
 inline bool SleepUnlessStopped(std::chrono::milliseconds duration, const std::stop_token& stop) {
-  std::mutex mutex;
-  std::unique_lock lock(mutex);
-  return !std::condition_variable_any().wait_for(lock, stop, duration, [&] { return stop.stop_requested(); });
+  return SystemClock().SleepFor(duration, stop);
 }
 
 }  // namespace qelora::platform

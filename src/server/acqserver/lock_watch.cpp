@@ -1,8 +1,8 @@
 #include "server/acqserver/lock_watch.h"
 
 #include <QFileInfo>
-#include <condition_variable>
 
+#include "platform/waiting.h"
 #include "platform/window.h"
 #include "server/acqserver/journal.h"
 
@@ -25,10 +25,7 @@ LockWatch::LockWatch(const SharedState& state, std::uint32_t server_window)
       thread_([this](const std::stop_token& stop) { Run(stop); }) {}
 
 void LockWatch::Run(const std::stop_token& stop) {
-  std::mutex mutex;
-  std::unique_lock lock(mutex);
-  std::condition_variable_any pause;
-  while (!pause.wait_for(lock, stop, kLookPeriod, [&] { return stop.stop_requested(); })) {
+  while (platform::SleepUnlessStopped(kLookPeriod, stop)) {
     bool is_held_up = Look(ledger_.table_mutex, tables_);
     for (int slot = kFirstClientSlot; slot < kClientSlots; ++slot) {
       is_held_up |= Look(ledger_.holdings[slot].mutex, slots_[slot]);
