@@ -8,7 +8,7 @@
 #include "frame/about_box.h"
 #include "frame/controls.h"
 #include "measurements/common/controls.h"
-#include "measurements/common/panels.h"
+#include "platform/saturated.h"
 #include "platform/text.h"
 
 namespace qelora::filtration {
@@ -28,7 +28,7 @@ MainDialog::MainDialog()
   frame::AddAboutBox(*this, "About Filtration", "Filtration, Version 1.0");
   count_->setValidator(new QRegularExpressionValidator(QRegularExpression(R"(\d*)"), count_));
   measurements::OnNumberTyped(count_, [this](std::optional<double> count) {
-    Edit([&](Settings& s) { s.filter_count = measurements::WholeNumber(count.value_or(s.filter_count)); });
+    Edit([&](Settings& s) { s.filter_count = platform::Saturated<int>(count.value_or(s.filter_count)); });
   });
   connect(search_, &QLineEdit::returnPressed, this, [this] {
     if (!search_->text().isEmpty()) table_->SelectNextNamed(search_->text());

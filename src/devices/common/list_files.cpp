@@ -1,10 +1,10 @@
 #include "devices/common/list_files.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "platform/files.h"
 #include "platform/numbers.h"
+#include "platform/saturated.h"
 
 namespace qelora::devices {
 namespace {
@@ -24,11 +24,10 @@ class FieldScanner {
   }
 
   void Scan(int& value) {
-    using Limits = std::numeric_limits<int>;
     SkipBlanks();
     const auto number = platform::LeadingInteger(QStringView(text_).mid(at_, kLongestNumber));
     if (!number) return;
-    value = static_cast<int>(std::clamp<std::int64_t>(*number, Limits::min(), Limits::max()));
+    value = platform::Saturated<int>(*number);
     ++at_;  // Its sign or first digit.
     Take([](QChar c) { return c.isDigit(); });
   }

@@ -3,10 +3,9 @@
 #include <QRegularExpression>
 #include <QStringDecoder>
 #include <QStringEncoder>
-#include <algorithm>
-#include <climits>
 
 #include "platform/numbers.h"
+#include "platform/saturated.h"
 
 namespace qelora::opcgate {
 namespace {
@@ -47,8 +46,7 @@ class Attributes {
 
   QString Text(const QString& name) const { return values_.value(name); }
   int Integer(const QString& name) const {
-    return static_cast<int>(
-        std::clamp<std::int64_t>(platform::LeadingInteger(Text(name)).value_or(0), INT_MIN, INT_MAX));
+    return platform::Saturated<int>(platform::LeadingInteger(Text(name)).value_or(0));
   }
 
  private:

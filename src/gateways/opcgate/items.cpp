@@ -1,30 +1,20 @@
 #include "gateways/opcgate/items.h"
 
 #include <QRandomGenerator>
-#include <algorithm>
-#include <limits>
 
 #include "platform/numbers.h"
+#include "platform/saturated.h"
 
 namespace qelora::opcgate {
-namespace {
-
-template <typename Number>
-Number Saturated(double number) {
-  using Limits = std::numeric_limits<Number>;
-  return static_cast<Number>(std::clamp<double>(number, Limits::lowest(), Limits::max()));
-}
-
-}  // namespace
 
 ua::Variant TagValue(TagType type, double number) {
   switch (type) {
     case TagType::kLong:
-      return ua::Variant::Of(ua::Type::kInt32, Saturated<std::int32_t>(number));
+      return ua::Variant::Of(ua::Type::kInt32, platform::Saturated<std::int32_t>(number));
     case TagType::kFloat:
-      return ua::Variant::Of(ua::Type::kFloat, Saturated<float>(number));
+      return ua::Variant::Of(ua::Type::kFloat, platform::Saturated<float>(number));
     case TagType::kByte:
-      return ua::Variant::Of(ua::Type::kSByte, static_cast<std::int8_t>(Saturated<std::int32_t>(number)));
+      return ua::Variant::Of(ua::Type::kSByte, static_cast<std::int8_t>(platform::Saturated<std::int32_t>(number)));
     default:
       return ua::Variant::Of(ua::Type::kString, QByteArray(""));
   }

@@ -1,12 +1,13 @@
 #include "generators/common/report_texts.h"
 
 #include <algorithm>
-#include <limits>
+
+#include "platform/saturated.h"
 
 namespace qelora::shaker {
 
 QString DurationText(double seconds) {
-  const int whole = seconds > 0 ? static_cast<int>(std::min<double>(seconds, std::numeric_limits<int>::max())) : 0;
+  const int whole = std::max(platform::Saturated<int>(seconds), 0);
   return QString::asprintf("%02d:%02d:%02d", whole / 3600, whole / 60 % 60, whole % 60);
 }
 

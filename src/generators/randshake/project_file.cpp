@@ -4,11 +4,12 @@
 #include <cmath>
 
 #include "platform/numbers.h"
+#include "platform/saturated.h"
 
 namespace qelora::randshake {
 namespace {
 
-using shaker::WholeNumber;
+using platform::Saturated;
 
 constexpr shaker::ProfileFormat kProjectFormat{.program = "randshake", .version = 3};
 
@@ -33,12 +34,12 @@ SINUSINFO ReadSinusLine(const QString& line) {
 
 STAGEINFO ReadStageLine(const QString& line) {
   const std::array fields = FieldsOf(line);
-  return {fields[0], fields[1], WholeNumber(fields[2]) != 0};
+  return {fields[0], fields[1], Saturated<int>(fields[2]) != 0};
 }
 
 Project::Channel ReadChannelLine(const QString& line) {
   const std::array fields = FieldsOf(line);
-  return {WholeNumber(fields[0]), WholeNumber(fields[1])};
+  return {Saturated<int>(fields[0]), Saturated<int>(fields[1])};
 }
 
 template <typename Row>
@@ -52,7 +53,7 @@ std::vector<Row> ReadRows(const QStringList& lines, Row (*read)(const QString&))
 void ReadProfileSection(const QStringList& lines, Project& project) {
   RandomProfile& profile = project.profile;
   profile.is_logarithmic = lines.front().startsWith("log", Qt::CaseInsensitive);
-  if (const int count = WholeNumber(FieldsOf(lines.value(1))[0]); count > 0) profile.lines = count;
+  if (const int count = Saturated<int>(FieldsOf(lines.value(1))[0]); count > 0) profile.lines = count;
   profile.points = ReadRows(lines.mid(2, kMostRows), ReadProfileLine);
   profile.tones.clear();
   profile.stages.clear();
@@ -72,9 +73,9 @@ std::variant<Project, shaker::ProfileError> ReadProject(const QString& path, Pro
   if (sections.contains("SCHEDULE")) profile.stages = ReadRows(sections["SCHEDULE"].mid(0, kMostRows), ReadStageLine);
   TidyTables(profile);
   project.channels = ReadRows(sections["CHANNEL"], ReadChannelLine);
-  if (sections.contains("CONTROL")) project.strategy = WholeNumber(FieldsOf(sections["CONTROL"].back())[0]);
+  if (sections.contains("CONTROL")) project.strategy = Saturated<int>(FieldsOf(sections["CONTROL"].back())[0]);
   const QStringList window = sections["MAINWND"];
-  if (!window.isEmpty()) profile.averages = WholeNumber(FieldsOf(window[0])[0]);
+  if (!window.isEmpty()) profile.averages = Saturated<int>(FieldsOf(window[0])[0]);
   if (window.size() > 1) {
     const std::array bounds = FieldsOf(window[1]);
     project.min_transfer_g_v = bounds[0];

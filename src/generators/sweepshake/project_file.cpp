@@ -4,11 +4,12 @@
 #include <cmath>
 
 #include "platform/numbers.h"
+#include "platform/saturated.h"
 
 namespace qelora::sweepshake {
 namespace {
 
-using shaker::WholeNumber;
+using platform::Saturated;
 
 constexpr shaker::ProfileFormat kProjectFormat{.program = "sweepshake", .version = 3, .needs_version_line = true};
 constexpr std::size_t kBandFields = 11;
@@ -24,18 +25,18 @@ std::optional<std::vector<double>> Fields(const QString& line, std::size_t count
 
 std::optional<int> WholeField(const QString& line) {
   const auto fields = Fields(line, 1);
-  return fields ? std::optional(WholeNumber(fields->front())) : std::nullopt;
+  return fields ? std::optional(Saturated<int>(fields->front())) : std::nullopt;
 }
 
 SweepProfileBand BandOf(const std::vector<double>& fields) {
   return {.frequency_hz = fields[0],
           .amplitude_g = fields[1],
           .duration_s = fields[2],
-          .level_law = LevelLaw{WholeNumber(fields[3])},
-          .frequency_law = FrequencyLaw{WholeNumber(fields[4])},
-          .given = Quantity{WholeNumber(fields[6])},
+          .level_law = LevelLaw{Saturated<int>(fields[3])},
+          .frequency_law = FrequencyLaw{Saturated<int>(fields[4])},
+          .given = Quantity{Saturated<int>(fields[6])},
           .limits = {fields[7], fields[8], fields[9], fields[10]},
-          .reserved = WholeNumber(fields[5])};
+          .reserved = Saturated<int>(fields[5])};
 }
 
 QString CodeField(auto code) {
@@ -67,7 +68,7 @@ std::variant<Project, shaker::ProfileError> ReadProject(const QString& path) {
   }
   for (const QString& line : sections["CHAN"]) {
     if (const auto f = Fields(line, 3)) {
-      project.channels.push_back({WholeNumber((*f)[0]), WholeNumber((*f)[1]), WholeNumber((*f)[2])});
+      project.channels.push_back({Saturated<int>((*f)[0]), Saturated<int>((*f)[1]), Saturated<int>((*f)[2])});
     }
   }
   project.strategy = WholeField(sections["CONTROL"].value(0));

@@ -2,9 +2,9 @@
 
 #include <QRegularExpression>
 #include <cmath>
-#include <limits>
 
 #include "platform/numbers.h"
+#include "platform/saturated.h"
 #include "platform/text.h"
 
 namespace qelora::xytrace {
@@ -53,9 +53,8 @@ void ReadValue(const QString& text, float& field) {
 
 template <std::integral Field>
 void ReadValue(const QString& text, Field& field) {
-  using Limits = std::numeric_limits<Field>;
   if (const std::optional<std::int64_t> number = platform::LeadingInteger(text)) {
-    field = static_cast<Field>(std::clamp<std::int64_t>(*number, Limits::min(), Limits::max()));
+    field = platform::Saturated<Field>(*number);
   }
 }
 

@@ -1,8 +1,5 @@
 #include "measurements/common/panels.h"
 
-#include <algorithm>
-#include <limits>
-
 #include "frame/controls.h"
 #include "measurements/common/controls.h"
 
@@ -46,10 +43,6 @@ NumberBox::NumberBox(const QString& name, const QString& hint, int decimals, std
 
 void NumberBox::SetValue(double value) {
   ShowUnlessTyping(*this, QString::number(value, 'f', decimals_));
-}
-
-int WholeNumber(double number) {
-  return static_cast<int>(std::clamp<double>(number, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
 }
 
 }  // namespace qelora::measurements

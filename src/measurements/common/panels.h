@@ -39,7 +39,4 @@ class NumberBox : public QLineEdit {
   int decimals_;
 };
 
-/// Without its fraction; a number beyond the range of int becomes that end of the range.
-int WholeNumber(double number);
-
 }  // namespace qelora::measurements

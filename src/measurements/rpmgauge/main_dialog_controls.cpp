@@ -5,6 +5,7 @@
 
 #include "frame/controls.h"
 #include "measurements/rpmgauge/main_dialog.h"
+#include "platform/saturated.h"
 
 namespace qelora::rpmgauge {
 namespace {
@@ -116,7 +117,7 @@ QLayout* MainDialog::NewOptions() {
 
 NumberBox* MainDialog::NewTeethBox(int pair, std::int32_t GearPair::*teeth, const QString& name, const QString& hint) {
   auto* box = new NumberBox(name + QString::number(pair + 1), hint, 0, [=, this](double number) {
-    Edit([&](Settings& s) { s.gears[pair].*teeth = measurements::WholeNumber(number); });
+    Edit([&](Settings& s) { s.gears[pair].*teeth = platform::Saturated<int>(number); });
   });
   box->setAlignment(Qt::AlignCenter);
   return box;

@@ -8,6 +8,7 @@
 #include "activex/common/look.h"
 #include "activex/common/repaint.h"
 #include "measurements/common/controls.h"
+#include "platform/saturated.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -94,7 +95,7 @@ QGroupBox* ProtectionPanel::NewThresholdGroup() {
 QGroupBox* ProtectionPanel::NewContactGroup() {
   dry_contact_ = NewSwitch(&Settings::dry_contact, "dry_contact", {});
   hold_ = new NumberBox("hold_seconds", {}, 0, [this](double seconds) {
-    edit_([=](Settings& s) { s.hold_seconds = measurements::WholeNumber(seconds); });
+    edit_([=](Settings& s) { s.hold_seconds = platform::Saturated<int>(seconds); });
   });
   hold_->setFixedWidth(kHoldWidth);
   contact_channel_ = NewSwitch(&Settings::contact_channel, "contact_channel", "Виртуальный канал");

@@ -2,9 +2,9 @@
 
 #include <QDir>
 #include <QFile>
-#include <algorithm>
 #include <filesystem>
-#include <limits>
+
+#include "platform/saturated.h"
 
 namespace qelora::writer {
 
@@ -28,7 +28,7 @@ std::optional<int> FitDurationToDisk(const DiskSpace& disk, double bytes, double
   if (bytes <= room) return std::nullopt;
   const double fitting_s = room * duration_s / bytes - kSpareSeconds;
   if (!(fitting_s >= 0)) return kFallbackSeconds;
-  return static_cast<int>(std::min<double>(fitting_s, std::numeric_limits<int>::max()));
+  return platform::Saturated<int>(fitting_s);
 }
 
 double SpaceForRecord(const DiskSpace& disk, double bytes) {

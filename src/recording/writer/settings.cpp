@@ -1,13 +1,13 @@
 #include "recording/writer/settings.h"
 
 #include <algorithm>
-#include <limits>
 #include <pugixml.hpp>
 #include <sstream>
 
 #include "platform/bytes.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
+#include "platform/saturated.h"
 
 namespace qelora::writer {
 namespace {
@@ -64,8 +64,7 @@ double SecondsOf(QString text) {
 }
 
 std::int32_t WholeSecondsOf(const QString& text) {
-  using Limits = std::numeric_limits<std::int32_t>;
-  return static_cast<std::int32_t>(std::clamp<double>(SecondsOf(text), Limits::min(), Limits::max()));
+  return platform::Saturated<std::int32_t>(SecondsOf(text));
 }
 
 QByteArray ToPanelBlock(const Settings& settings) {

@@ -1,8 +1,6 @@
 #include "generators/common/control/profile_file.h"
 
 #include <QRegularExpression>
-#include <algorithm>
-#include <limits>
 
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -61,10 +59,6 @@ QString JoinFields(std::initializer_list<QString> fields) {
   QString line;
   for (const QString& field : fields) line += line.isEmpty() || field.startsWith(' ') ? field : ' ' + field;
   return line;
-}
-
-int WholeNumber(double value) {
-  return static_cast<int>(std::clamp<double>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
 }
 
 }  // namespace qelora::shaker

@@ -37,7 +37,4 @@ class ProfileWriter {
 /// Joins fields that only their widths set apart, with a blank before one that fills its width.
 QString JoinFields(std::initializer_list<QString> fields);
 
-/// A number of a file as an int; beyond that range it saturates.
-int WholeNumber(double value);
-
 }  // namespace qelora::shaker

@@ -1,8 +1,11 @@
 #include "registration/autolog/setup/generator.h"
 
+#include <algorithm>
+#include <cmath>
 #include <numbers>
 
 #include "platform/bytes.h"
+#include "platform/saturated.h"
 
 namespace qelora::autolog {
 namespace {
@@ -44,16 +47,16 @@ QByteArray GeneratorSignal(const Sine& sine, const DacFacts& dac) {
   constexpr double kTurn = 6.283184;
   // A frequency at its lower limit is a rounded quotient, and must still give the longest period.
   const double period = dac.rate_hz / sine.hz * (1 + 1e-12);
-  const int count = std::clamp(Saturated<int>(period), kFewestPeriodSamples, MostPeriodSamples(dac));
+  const int count = std::clamp(platform::Saturated<int>(period), kFewestPeriodSamples, MostPeriodSamples(dac));
   const double step_mv = StepMillivolts(dac);
   QByteArray bytes;
   for (int sample = 0; sample < count; ++sample) {
     const double level_mv = std::sin(sample * kTurn / count) * sine.rms_mv * std::numbers::sqrt2 + sine.offset_mv;
     const double steps = step_mv > 0 ? level_mv / step_mv : 0;
     if (IsWideDac(dac)) {
-      bytes.append(platform::BytesOf(Saturated<std::int32_t>(steps)));
+      bytes.append(platform::BytesOf(platform::Saturated<std::int32_t>(steps)));
     } else {
-      bytes.append(platform::BytesOf(Saturated<std::int16_t>(steps)));
+      bytes.append(platform::BytesOf(platform::Saturated<std::int16_t>(steps)));
     }
   }
   return bytes;

@@ -1,9 +1,6 @@
 #pragma once
 
 #include <QByteArray>
-#include <algorithm>
-#include <cmath>
-#include <limits>
 
 #include "registration/autolog/card/recorder_device.h"
 
@@ -23,12 +20,5 @@ Sine LimitForCard(const Sine& sine, const DacFacts& dac);
 
 /// dac.dat: one period of a sine that has passed `LimitForCard`, clipped at the DAC's ends.
 QByteArray GeneratorSignal(const Sine& sine, const DacFacts& dac);
-
-/// The value without its fraction, or the nearest that the type has. NaN gives 0.
-template <typename Integer>
-Integer Saturated(double value) {
-  using Limits = std::numeric_limits<Integer>;
-  return std::isnan(value) ? 0 : static_cast<Integer>(std::clamp<double>(value, Limits::min(), Limits::max()));
-}
 
 }  // namespace qelora::autolog

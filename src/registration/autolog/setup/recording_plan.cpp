@@ -1,6 +1,11 @@
 #include "registration/autolog/setup/recording_plan.h"
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 #include "platform/numbers.h"
+#include "platform/saturated.h"
 #include "qxadc/device_type.h"
 
 namespace qelora::autolog {
@@ -31,7 +36,7 @@ void StoreLevelWatch(const RecordingPlan::LevelWatch& watch, const RecorderSetup
   stored.watch_channel = watch.channel;
   stored.watches_below = watch.is_below;
   stored.watch_threshold =
-      Saturated<std::int16_t>(ShareOf(watch.level, setup.Channel(watch.channel).max_level, 1) * kFullScale);
+      platform::Saturated<std::int16_t>(ShareOf(watch.level, setup.Channel(watch.channel).max_level, 1) * kFullScale);
   stored.watch_active_level = watch.active_level;
 }
 
@@ -55,8 +60,8 @@ double RecorderSetup::CapacitySeconds() const {
 std::uint32_t RecorderSetup::LimitDuration(double seconds) const {
   const double longest_s = CapacitySeconds() - 1;
   // No reason to record nothing: the rate may only be unknown, and a recorder may replace a full card's old files.
-  if (longest_s < 1) return Saturated<std::uint32_t>(std::max(seconds, 1.0));
-  return Saturated<std::uint32_t>(seconds < 1 || seconds > longest_s ? longest_s : seconds);
+  if (longest_s < 1) return platform::Saturated<std::uint32_t>(std::max(seconds, 1.0));
+  return platform::Saturated<std::uint32_t>(seconds < 1 || seconds > longest_s ? longest_s : seconds);
 }
 
 RecordingPlan PlanOf(const RecorderSetup& setup) {
@@ -99,14 +104,14 @@ RecordingParameters ParametersFor(const RecordingPlan& plan, const RecorderSetup
   stored.size = sizeof stored;
   stored.duration_s = duration_s;
   if (setup.type != qxadc::kTypeMossa) stored.short_duration_s = std::min(duration_s, kLongestShortDuration);
-  stored.level_twentieths = Saturated<std::int16_t>(20 * ShareOf(plan.watch.level, max_level, 0.95));
+  stored.level_twentieths = platform::Saturated<std::int16_t>(20 * ShareOf(plan.watch.level, max_level, 0.95));
   stored.one_6 = stored.one_10 = 1;
   stored.starts_by_event = plan.starts_by_event;
   stored.start_kind = plan.start_kind;
   stored.start_source = plan.start_source;
   stored.start_edge = plan.start_edge;
   stored.start_threshold =
-      Saturated<std::int32_t>(StartShare(plan, setup) * max_level / LevelStep(setup, plan.start_source));
+      platform::Saturated<std::int32_t>(StartShare(plan, setup) * max_level / LevelStep(setup, plan.start_source));
   stored.start_s = plan.start_time.toSecsSinceEpoch();
   stored.tunes_by_gps = plan.tunes_by_gps ? 1 : -1;
   stored.repeats = plan.repeats;
@@ -128,7 +133,7 @@ qxadc::ConfigBlock BlockFor(const RecordingPlan& plan, const RecorderSetup& setu
   block.duration_s = duration_s;
   block.short_duration_s = std::min(duration_s, kLongestShortDuration);
   block.starts_by_event = plan.starts_by_event;
-  block.start_threshold = Saturated<std::int16_t>(StartShare(plan, setup) * kFullScale);
+  block.start_threshold = platform::Saturated<std::int16_t>(StartShare(plan, setup) * kFullScale);
   block.start_edge = plan.start_edge;
   block.records_secondary = plan.records_secondary;
   block.delay_s = plan.delay_s;

@@ -10,6 +10,7 @@
 #include "generators/common/control/profile_file.h"
 #include "generators/common/control/shaker_info.h"
 #include "platform/numbers.h"
+#include "platform/saturated.h"
 
 /// How numbers come into a shock profile, from its file or its editor.
 namespace qelora::shaker {
@@ -41,7 +42,8 @@ void ScanFields(const QString& line, Fields&... fields) {
   auto next = numbers.begin();
   const auto scan = [&]<typename Field>(Field& field) {
     if (next == numbers.end() || !std::isfinite(static_cast<float>(*next))) return false;
-    field = std::is_floating_point_v<Field> ? static_cast<Field>(*next) : static_cast<Field>(WholeNumber(*next));
+    field = std::is_floating_point_v<Field> ? static_cast<Field>(*next)
+                                            : static_cast<Field>(platform::Saturated<int>(*next));
     ++next;
     return true;
   };
