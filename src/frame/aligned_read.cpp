@@ -42,16 +42,6 @@ class DecadeGrid {
   double first_;  ///< The moment of place 0, in full-rate samples.
 };
 
-/// Takes the signal at `offset`, and then every `step` samples.
-void Interpolate(std::span<const float> signal, double offset, double step, std::span<float> samples) {
-  const std::size_t last = signal.size() - 1;
-  for (std::size_t i = 0; i < samples.size(); ++i) {
-    const double place = offset + static_cast<double>(i) * step;
-    const std::size_t left = std::min(static_cast<std::size_t>(place), last);
-    samples[i] = std::lerp(signal[left], signal[std::min(left + 1, last)], static_cast<float>(place - left));
-  }
-}
-
 }  // namespace
 
 std::int64_t WholeSamples(double samples) {
@@ -94,7 +84,7 @@ int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade
   if (result < 0) {
     std::ranges::fill(samples, 0.0f);
   } else {
-    Interpolate(neighbours, offset, step, samples);
+    dataport::Interpolate(neighbours, offset, step, samples);
   }
   return result;
 }

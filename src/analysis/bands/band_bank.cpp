@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "analysis/bands/kernels/filter_file.h"
+#include "dsp/statistics.h"
 #include "platform/files.h"
 #include "server/pathctl/pathctl.h"
 
@@ -63,10 +64,6 @@ std::vector<KernelPair> ReadPairs(BandFraction fraction, double rate_hz, BandUse
   return DecodeFilterFile(bytes).value_or(std::vector<KernelPair>());
 }
 
-bool AreFinite(std::span<const float> powers) {
-  return std::ranges::all_of(powers, [](float power) { return std::isfinite(power); });
-}
-
 }  // namespace
 
 std::optional<BandBank> BandBank::Build(BandFraction fraction, double rate_hz, BandUse use, const QString& folder) {
@@ -110,7 +107,7 @@ bool BandBank::Measure(const DecadeBlocks& blocks, std::span<float> powers) cons
   std::ranges::transform(bands_, powers.begin(), [&](const Band& band) {
     return filters_[band.filter].Power(blocks[band.decade].data(), band.windows);
   });
-  return AreFinite(powers);
+  return dsp::AllFinite(powers);
 }
 
 bool BandBank::Measure(const DecadeBlocks& first, const DecadeBlocks& second, CrossBands& powers) const {
@@ -123,7 +120,7 @@ bool BandBank::Measure(const DecadeBlocks& first, const DecadeBlocks& second, Cr
     powers.real[i] = power.real;
     powers.imaginary[i] = power.imaginary;
   }
-  return AreFinite(powers.first) && AreFinite(powers.second);
+  return dsp::AllFinite(powers.first) && dsp::AllFinite(powers.second);
 }
 
 }  // namespace qelora::analysis

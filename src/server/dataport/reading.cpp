@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <vector>
 
 #include "server/dataport/parts.h"
@@ -64,16 +63,6 @@ int ReadBlock(const Connection& connection, int channel, int decade, auto end_at
 
 auto EndAtTime(double time_s) {
   return [time_s](float rate_hz) { return time_s < 0 ? -1 : SampleAtTime(time_s, rate_hz); };
-}
-
-/// Spreads `data` evenly from the first of `source` to just short of its last.
-void Interpolate(std::span<const float> source, std::span<float> data) {
-  const std::size_t last = source.size() - 1;
-  for (std::size_t i = 0; i < data.size(); ++i) {
-    const double position = static_cast<double>(last * i) / static_cast<double>(data.size());
-    const auto left = static_cast<std::size_t>(position);
-    data[i] = std::lerp(source[left], source[std::min(left + 1, last)], static_cast<float>(position - left));
-  }
 }
 
 /// Whether the channel is one of a record that playback has gone past, since nobody reads it.
@@ -157,7 +146,8 @@ int CDataportCtrl::GetDatawFreq(int channel, float rate_hz, double time_s, std::
   thread_local std::vector<float> source;  // Kept, since a reader comes back with every block.
   source.resize(static_cast<std::size_t>(length) + 1);
   const int code = GetData(channel, decade, time_s, source);
-  if (code == Code::kOk) Interpolate(source, data);
+  // Evenly from the first of `source` to just short of its last.
+  if (code == Code::kOk) Interpolate(source, 0, (source.size() - 1.0) / static_cast<double>(data.size()), data);
   return code;
 }
 

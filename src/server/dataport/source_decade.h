@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
+#include <span>
 
 #include "server/shared/ring_layout.h"
 
@@ -21,6 +23,16 @@ inline double DecadeDelay(int decade) {
   double delay = decade > 0 ? server::kDecadeLagSamples * server::kDecadeFactors[decade] : 0;
   for (int input = 0; input < decade; ++input) delay -= kFilterLead * server::kDecadeFactors[input];
   return delay;
+}
+
+/// Takes the signal at `offset`, and then every `step` samples.
+inline void Interpolate(std::span<const float> signal, double offset, double step, std::span<float> samples) {
+  const std::size_t last = signal.size() - 1;
+  for (std::size_t i = 0; i < samples.size(); ++i) {
+    const double place = offset + static_cast<double>(i) * step;
+    const std::size_t left = std::min(static_cast<std::size_t>(place), last);
+    samples[i] = std::lerp(signal[left], signal[std::min(left + 1, last)], static_cast<float>(place - left));
+  }
 }
 
 }  // namespace qelora::dataport
