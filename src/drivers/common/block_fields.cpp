@@ -102,6 +102,10 @@ void KeepPreamplifiers(const DeviceInfoBlock& before, DeviceInfoBlock& block) {
   }
 }
 
+std::int64_t CounterOf(const platform::Clock& clock) {
+  return std::chrono::nanoseconds(clock.Now().time_since_epoch()).count();
+}
+
 void ForgetRun(DeviceInfoBlock& block) {
   constexpr int kClearedTextBytes = 4;
   std::fill_n(block.device_text, kClearedTextBytes, 0);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/common/settings_layout.h"
+#include "platform/clock.h"
 
 /// The groups of a block's fields that every driver moves between its own block and a caller's.
 namespace qelora::drivers {
@@ -16,6 +17,9 @@ void TakeChannelsAndSwitches(const SettingsLayout& layout, int inputs, const qxa
 /// For the families whose word `adc_mode` is 0 for good, or never.
 void KeepModeGroup(const qxadc::DeviceInfoBlock& before, qxadc::DeviceInfoBlock& block);
 void KeepPreamplifiers(const qxadc::DeviceInfoBlock& before, qxadc::DeviceInfoBlock& block);
+
+/// A time stamp of a block whose counter counts the steady clock's nanoseconds.
+std::int64_t CounterOf(const platform::Clock& clock);
 
 /// Forgets the device text, the start time and that the streams run.
 void ForgetRun(qxadc::DeviceInfoBlock& block);

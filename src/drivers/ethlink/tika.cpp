@@ -94,13 +94,12 @@ StatusWord Tika::ConfigSynhrQuartz(Timeout t, Info& caller) {
 }
 
 StatusWord Tika::GetSynhrTimeQuartz(Timeout t, Info& caller) {
-  const auto counter = [this] { return std::chrono::nanoseconds(context_.clock.Now().time_since_epoch()).count(); };
   return InTurn(t, caller, [&](Timeout t) {
     CardCommand frame = MakeCommand(Command::kPing);
     caller.counter_frequency_hz = std::nano::den;
-    caller.current_counter = counter();
+    caller.current_counter = CounterOf(context_.clock);
     const Fault fault = Exchange(frame, t);
-    caller.last_completion_counter = counter();
+    caller.last_completion_counter = CounterOf(context_.clock);
     caller.completion_interval = caller.last_completion_counter - caller.current_counter;
     std::memcpy(caller.gain_code, frame.payload, kPingAnswerBytes);
     return ResultOf(fault);

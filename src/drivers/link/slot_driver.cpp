@@ -1,5 +1,7 @@
 #include "drivers/link/slot_driver.h"
 
+#include "drivers/common/block_fields.h"
+
 namespace qelora::drivers::link {
 namespace {
 
@@ -14,7 +16,7 @@ Slot::Info Selecting(qxadc::Side side) {
 Slot::Info SlotDriver::GetData() const {
   Slot::Info block = slot_->Block();
   // Readers take durations from this, and the slot's own stamp steps with the computer's clock.
-  block.current_counter = std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
+  block.current_counter = CounterOf(slot_->clock());
   block.counter_frequency_hz = std::nano::den;
   return block;
 }

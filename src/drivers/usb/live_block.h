@@ -2,7 +2,6 @@
 
 #include <mutex>
 
-#include "platform/clock.h"
 #include "qxadc/device_info.h"
 
 namespace qelora::drivers::usb {
@@ -25,10 +24,5 @@ class LiveBlock {
   mutable std::mutex mutex_;
   mutable qxadc::DeviceInfoBlock block_{};
 };
-
-/// The block's time stamps are nanoseconds of the steady clock.
-inline std::int64_t CounterOf(const platform::Clock& clock) {
-  return std::chrono::nanoseconds(clock.Now().time_since_epoch()).count();
-}
 
 }  // namespace qelora::drivers::usb

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "drivers/common/block_fields.h"
 #include "drivers/usb/command_channel.h"
 
 namespace qelora::drivers::usb {

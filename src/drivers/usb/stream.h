@@ -9,6 +9,7 @@
 #include "drivers/usb/live_block.h"
 #include "drivers/usb/profile.h"
 #include "drivers/usb/status_words.h"
+#include "platform/clock.h"
 
 namespace qelora::drivers::usb {
 
