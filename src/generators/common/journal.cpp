@@ -1,6 +1,7 @@
 #include "generators/common/journal.h"
 
 #include <QDateTime>
+#include <utility>
 
 #include "generators/common/tables.h"
 
@@ -25,6 +26,9 @@ void Journal::Add(const JournalEntry& entry, const QString& test_time) {
   list_->item(row, kMessageColumn)->setToolTip(entry.text);
   list_->scrollToBottom();
   log_.AddRow(now.date(), time, test_time, entry.text);
+  if (!std::exchange(told_of_log_, !log_.IsWhole()) && !log_.IsWhole()) {
+    Add({"Ошибка! Невозможно записать файл логов", kFaultColor}, test_time);
+  }
 }
 
 void Journal::AddToLog(const QString& text) {

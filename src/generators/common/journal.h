@@ -24,6 +24,7 @@ class Journal {
   const QString clause_prefix_;
   frame::CListCtrlEx* const list_;
   TestLog log_;
+  bool told_of_log_ = false;
 };
 
 }  // namespace qelora::shaker

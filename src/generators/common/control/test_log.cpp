@@ -1,5 +1,7 @@
 #include "generators/common/control/test_log.h"
 
+#include <algorithm>
+
 #include "platform/files.h"
 
 namespace qelora::shaker {
@@ -26,7 +28,13 @@ void TestLog::AddRow(const QDate& date, const QString& time, const QString& test
 void TestLog::AddLines(const QStringList& lines) {
   if (!file_.isOpen() || lines.isEmpty()) return;
   const qsizetype byte_order_mark = EncodedLog({}).size();
-  file_.write(EncodedLog(lines.join('\n') + '\n').mid(file_.size() > 0 ? byte_order_mark : 0));
+  const bool begins_file = file_.size() == 0 && IsWhole();
+  unwritten_ += EncodedLog(lines.join('\n') + '\n').mid(begins_file ? 0 : byte_order_mark);
+  WriteRest();
+}
+
+void TestLog::WriteRest() {
+  if (!IsWhole()) unwritten_.remove(0, std::max<qint64>(0, file_.write(unwritten_)));
 }
 
 }  // namespace qelora::shaker

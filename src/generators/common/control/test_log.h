@@ -7,9 +7,12 @@
 
 namespace qelora::shaker {
 
-/// The file that keeps the journal of all runs of a program. Every line is handed to the system at once.
+/// The file that keeps the journal of all runs of a program. Every line is handed to the system at once. What a full
+/// disk refuses is written with a later line, or at the end.
 class TestLog {
  public:
+  ~TestLog() { WriteRest(); }
+
   /// A file above 4 MB is begun anew. False when it cannot be opened; nothing is written then.
   [[nodiscard]] bool Open(const QString& path);
 
@@ -17,8 +20,14 @@ class TestLog {
   void AddRow(const QDate& date, const QString& time, const QString& test_time, const QString& text);
   void AddLines(const QStringList& lines);
 
+  /// Whether the file has all lines.
+  bool IsWhole() const { return unwritten_.isEmpty(); }
+
  private:
+  void WriteRest();
+
   QFile file_;
+  QByteArray unwritten_;
 };
 
 }  // namespace qelora::shaker

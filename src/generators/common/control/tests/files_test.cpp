@@ -1,4 +1,7 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "generators/common/control/profile_file.h"
 #include "generators/common/control/shaker_info.h"
@@ -92,6 +95,24 @@ TEST(TestLog, IsOnDiskAtOnceAndBeginsAnewAboveFourMegabytes) {
     log.AddLines({"строка"});
     EXPECT_TRUE(test::ReadFile(path) == (size > 4 << 20 ? kByteOrderMark : old) + row + "строка\r\n") << size;
   }
+}
+
+TEST(TestLog, GetsTheLinesOfAFullDiskOnceThereIsRoom) {
+  rlimit usual{};
+  ::getrlimit(RLIMIT_FSIZE, &usual);
+  std::signal(SIGXFSZ, SIG_IGN);
+  const QString path = test::ScratchPath("full.log");
+  {
+    TestLog log;
+    ASSERT_TRUE(log.Open(path));
+    const rlimit full{6, usual.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    log.AddLines({"alarm"});
+    EXPECT_FALSE(log.IsWhole());
+    log.AddLines({"end"});
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+  }
+  EXPECT_EQ(test::ReadFile(path), kByteOrderMark + "alarm\r\nend\r\n");
 }
 
 }  // namespace
