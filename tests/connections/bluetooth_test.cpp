@@ -1,6 +1,7 @@
 // The Bluetooth wizard, on the rig's radio.
 
 #include <QFile>
+#include <csignal>
 
 #include "devices/btsetup/connector.h"
 #include "devices/common/list_files.h"
@@ -60,6 +61,10 @@ TEST(BluetoothWizard, ConnectsAModuleAndStaysUntilItIsDeactivated) {
   ASSERT_TRUE(wizard.WaitForText("status0", "Связь потеряна. Восстановление..."));
   rig.Rewrite(WaitingOltra(101));
   ASSERT_TRUE(wizard.WaitForText("status0", "Подключено"));
+  for (const qint64 host : ProcessesInHome("qxhost")) ::kill(static_cast<pid_t>(host), SIGKILL);
+  ASSERT_TRUE(wizard.WaitForText("status0", "Связь потеряна. Восстановление..."));
+  ASSERT_TRUE(wizard.WaitForText("status0", "Подключено"));
+  ExpectTone(client, client.WaitForChannel("Sig_1_1"));
 
   wizard.Press("Деактивировать");
   client.WaitForNoChannel("Sig_1_1");

@@ -176,9 +176,35 @@ void Connector::WatchLinks() {
   for (Row& row : rows_) {
     if (!row.is_connected) continue;
     row.status = {Lamp::kConnected, kConnectedText};
-    if (qxadc::QxbthGetReady(row.type, 0) != qxadc::kLinkReady) {
-      row.status = {Lamp::kFound, "Связь потеряна. Восстановление..."};
-    }
+    const int state = qxadc::QxbthGetReady(row.type, 0);
+    if (state != qxadc::kLinkReady) row.status = {Lamp::kFound, "Связь потеряна. Восстановление..."};
+    // So it is after the death of the modules' host, whose successor knows of no module.
+    const bool is_forgotten = state == qxadc::kLinkNotOpen;
+    if (is_forgotten && !std::exchange(is_restoring_, true)) Restore(row.type, row.found[row.choice].number);
+  }
+  emit Changed();
+}
+
+void Connector::Restore(int type, int number) {
+  jobs_.Add([this, type, number] {
+    Inquire(type);
+    const std::vector<FoundModule> found = ListModules(type, timeouts_, ending_.get_token());
+    const auto module = std::ranges::find(found, number, &FoundModule::number);
+    const bool is_up = module != found.end() && ConnectModule(type, module->slot, timeouts_[0]);
+    Resume([=, this] {
+      is_restoring_ = false;
+      if (is_up) TakeNewSlots(type, found);
+    });
+  });
+}
+
+void Connector::TakeNewSlots(int type, const std::vector<FoundModule>& found) {
+  for (Row& row : rows_) {
+    if (row.type != type || row.choice < 0 || row.choice >= std::ssize(row.found)) continue;
+    const auto chosen = std::ranges::find(found, row.found[row.choice].number, &FoundModule::number);
+    row.choice = chosen == found.end() ? -1 : static_cast<int>(chosen - found.begin());
+    row.found = found;
+    if (row.is_connected) links_[type] = chosen->slot;
   }
   emit Changed();
 }

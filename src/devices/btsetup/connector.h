@@ -73,6 +73,9 @@ class Connector : public QObject {
   void ActivateFrom(int row);
   void FinishActivation(int row, std::optional<int> connected_slot);
   void CloseLinks();
+  /// Finds and connects the module with this number anew.
+  void Restore(int type, int number);
+  void TakeNewSlots(int type, const std::vector<FoundModule>& found);
 
   void ShowInAllRows(const QString& text);
   void Enter(Phase phase);
@@ -85,6 +88,7 @@ class Connector : public QObject {
   std::array<Row, kMostRows> rows_;
   /// Each type has at most one link: to the module that was found in this slot.
   std::map<int, int> links_;
+  bool is_restoring_ = false;
   std::stop_source ending_;
   platform::JobThread jobs_;
   std::jthread radio_watch_;
