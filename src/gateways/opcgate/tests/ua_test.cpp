@@ -342,9 +342,11 @@ TEST_F(Ua, DamagedGreedyAndDeafClientsLeaveTheOthersServed) {
     continue;
   EXPECT_LT(sent, 10'000u) << "a client that does not read is dropped";
 
+  // The oldest connections without a session make room.
   std::list<RawClient> crowd;
-  while (std::ssize(crowd) < ua::kMostConnections - 1) crowd.emplace_back(model_.Port()).Open(recording);
-  EXPECT_TRUE(RawClient(model_.Port()).Finish().startsWith("ERRF"));
+  while (std::ssize(crowd) < 2 * ua::kMostConnections) crowd.emplace_back(model_.Port()).Open(recording);
+  EXPECT_TRUE(crowd.front().Finish().contains("ERRF"));
+  EXPECT_FALSE(crowd.back().Finish().contains("ERRF"));
   EXPECT_EQ(good.Run("return read('Pump.Speed')"), "Int32 7 Good");
 }
 

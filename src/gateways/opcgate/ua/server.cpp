@@ -32,7 +32,7 @@ class Listener : public QTcpServer {
       if (socket->bytesToWrite() > kMostUnsentBytes) socket->abort();
     };
     const auto channel = std::make_shared<Channel>(++last_channel_id_, platform::SystemClock(), send);
-    if (std::ssize(channels_) >= kMostConnections) channel->Fail(Status::kBadTcpServerTooBusy);
+    if (std::ssize(channels_) >= kMostConnections) OldestWithoutSessionOr(channel)->Fail(Status::kBadTcpServerTooBusy);
     channels_[socket] = channel;
     socket->setReadBufferSize(kBytesOfATurn);
     socket->setSocketOption(QAbstractSocket::LowDelayOption, 1);
@@ -45,6 +45,14 @@ class Listener : public QTcpServer {
     connect(socket, &QTcpSocket::disconnected, this, &Listener::DropEnded, Qt::QueuedConnection);
     DropEnded();
     if (!ticks_.isActive()) ticks_.start();
+  }
+
+  /// A client that comes back after an outage leaves such a connection behind, which may last for an hour.
+  std::shared_ptr<Channel> OldestWithoutSessionOr(std::shared_ptr<Channel> oldest) const {
+    for (const auto& [socket, channel] : channels_) {
+      if (channel->id() < oldest->id() && !services_.HasSessionOn(channel->id())) oldest = channel;
+    }
+    return oldest;
   }
 
   void Tick() {

@@ -62,6 +62,10 @@ void Services::Tick() {
   std::erase_if(sessions_, [](const auto& entry) { return entry.second.HasTimedOut(); });
 }
 
+bool Services::HasSessionOn(std::uint32_t channel_id) const {
+  return std::ranges::any_of(sessions_, [=](const auto& entry) { return entry.second.channel_id() == channel_id; });
+}
+
 void Services::Serve(const Call& call, std::uint32_t channel_id, Decoder& in) {
   Encoder out = BeginResponse(call.header, space_.Now());
   switch (call.header.service) {

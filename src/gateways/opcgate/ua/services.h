@@ -19,6 +19,7 @@ class Services {
   /// To be called every `kTick`, unless it is idle.
   void Tick();
   bool IsIdle() const { return sessions_.empty(); }
+  bool HasSessionOn(std::uint32_t channel_id) const;
 
  private:
   void Serve(const Call& call, std::uint32_t channel_id, Decoder& in);
