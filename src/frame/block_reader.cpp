@@ -187,8 +187,11 @@ void CThreadDataport::ReadBlock() {
   // Halfway to the newest block: right at the ring's oldest end the next read would be overtaken too.
   const std::int64_t lost_steps = overtaken ? (due_end_ - next_end_) / shape_.step / 2 : 0;
   next_end_ += (1 + lost_steps) * shape_.step;
-  const bool accepted = plan_.accept == Accept::kAll || block_.result == 0 ||
-                        (plan_.accept == Accept::kRead && block_.result == ReadCode::kHasNan);
+  block_.comparable_since_s = alignment_.Since(port(), plan_.channels);
+  const double needed_s = plan_.pad_start ? shape_.step_s : shape_.length / shape_.rate_hz;
+  const bool is_aligned = block_.end_s - needed_s >= block_.comparable_since_s;
+  const bool is_read = block_.result == 0 || (plan_.accept == Accept::kRead && block_.result == ReadCode::kHasNan);
+  const bool accepted = plan_.accept == Accept::kAll || (is_read && is_aligned);
   continues_ = accepted && lost_steps == 0;
   if (accepted) handler_(block_);
 }

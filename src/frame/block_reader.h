@@ -4,6 +4,7 @@
 #include <functional>
 #include <vector>
 
+#include "frame/alignment.h"
 #include "frame/channel_list.h"
 #include "frame/dataport_thread.h"
 
@@ -36,7 +37,8 @@ struct ReadPlan {
   Follow follow = Follow::kFirstMatch;
   OtherRates other_rates = OtherRates::kResample;
   Accept accept = Accept::kRead;
-  /// Whether blocks that begin before time zero are read, with zeros in front; otherwise they are passed over.
+  /// Whether blocks that begin before time zero are read, with zeros in front, and those of which only the last step
+  /// comes after a pause of the modules; otherwise they are passed over.
   bool pad_start = false;
   /// `length` is cut to this share of the full-rate ring, and to what the rings of all channels deliver.
   double ring_share = 0.5;
@@ -63,12 +65,15 @@ struct Block {
   std::int64_t end = 0;
   /// The results of `GetData`, ORed: 0, 1 for a NaN, or negative for a refusal.
   int result = 0;
+  /// Earlier samples of its channels are not of the same moments: the modules have paused since.
+  double comparable_since_s = Alignment::kAlways;
   /// Whether the block before it, one step earlier, reached the handler too.
   bool continues = false;
 };
 
 /// Reads blocks that end at the same time on all its channels and runs a handler on each, on its own thread. When it is
-/// behind it reads without pause; should the ring overtake it, it jumps ahead.
+/// behind it reads without pause; should the ring overtake it, it jumps ahead. Of several channels it gives
+/// only blocks that can be compared: see `Alignment`.
 class CThreadDataport : public CCustomThreadDataport {
  public:
   /// The block is the handler's until it returns. What the window needs goes there by value, through a `ResultQueue`.
@@ -120,6 +125,7 @@ class CThreadDataport : public CCustomThreadDataport {
   std::int64_t due_end_ = kNothingDue;  ///< How far all channels had got at the last poll.
   int polls_out_of_reach_ = 0;
   bool continues_ = false;
+  Alignment alignment_;
   Block block_;
 };
 

@@ -6,7 +6,6 @@
 
 #include "frame/instrument.h"
 #include "frame/remote_fields.h"
-#include "measurements/common/alignment.h"
 #include "measurements/common/controls.h"
 
 namespace qelora::measurements {
@@ -31,9 +30,7 @@ class Meter : public frame::Instrument<Settings> {
     shape_ = this->reader().Prepare(plan);
     readings_.Clear();
     if (this->channels().HasForeign()) {
-      this->reader().Start([this](frame::Block& block) {
-        if (alignment_.Holds(this->port(), block)) readings_.Post(Measure(block));
-      });
+      this->reader().Start([this](frame::Block& block) { readings_.Post(Measure(block)); });
     }
     return shape_;
   }
@@ -88,7 +85,6 @@ class Meter : public frame::Instrument<Settings> {
 
   frame::ReadPlan plan_;
   frame::BlockShape shape_;
-  Alignment alignment_;
   bool only_description_changed_ = false;
   frame::ResultQueue<Reading> readings_{frame::Delivery::kEvery, this, &Meter::ShowReading};
 };

@@ -1,20 +1,21 @@
-#include "measurements/common/alignment.h"
+#include "frame/alignment.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
-namespace qelora::measurements {
+namespace qelora::frame {
 
-bool Alignment::Holds(dataport::CDataportCtrl& port, const frame::Block& block) {
+double Alignment::Since(dataport::CDataportCtrl& port, std::span<const int> channels) {
+  if (channels.size() < 2) return kAlways;
   // The fine corrections of a clock stay below these. On a slow channel each is a whole sample.
   constexpr double kLargestSlipS = 0.001;
   constexpr double kLargestSlipSamples = 1.5;
   const std::vector<Origin> before = std::exchange(origins_, {});
   double now_s = 0;
   double slip_s = kLargestSlipS;
-  for (const int channel : block.channels) {
-    origins_.push_back({port.ChannelId(channel), port.OriginTime(channel) - port.OriginTime(block.channels.front())});
+  for (const int channel : channels) {
+    origins_.push_back({port.ChannelId(channel), port.OriginTime(channel) - port.OriginTime(channels.front())});
     now_s = std::max(now_s, port.CurrentTime(channel));
     slip_s = std::max(slip_s, kLargestSlipSamples / port.Frequency(channel));
   }
@@ -25,7 +26,7 @@ bool Alignment::Holds(dataport::CDataportCtrl& port, const frame::Block& block) 
     since_s_ = kAlways;
   else if (!std::ranges::equal(origins_, before, stays))
     since_s_ = now_s;
-  return block.end_s - block.shape.length / block.shape.rate_hz >= since_s_;
+  return since_s_;
 }
 
-}  // namespace qelora::measurements
+}  // namespace qelora::frame
