@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "frame/aligned_read.h"
 
@@ -28,11 +29,12 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
   Pause();
   plan_ = std::move(plan);
   if (plan_.channels.empty()) plan_.channels = {0};
-  ids_.clear();
+  const std::vector<std::int32_t> ids_before = std::exchange(ids_, {});
   for (int& channel : plan_.channels) {
     channel = std::clamp(channel, 0, std::max(port().QuanChan() - 1, 0));
     ids_.push_back(port().ChannelId(channel).value_or(kUnknownChannelId));
   }
+  if (ids_ != ids_before) NoteLoss(false);
   plan_.decade = std::clamp(plan_.decade, 0, server::kDecades - 1);
   decade_factor_ = server::kDecadeFactors[plan_.decade];
 
@@ -186,6 +188,7 @@ void CThreadDataport::ReadBlock() {
 
   // Halfway to the newest block: right at the ring's oldest end the next read would be overtaken too.
   const std::int64_t lost_steps = overtaken ? (due_end_ - next_end_) / shape_.step / 2 : 0;
+  if (lost_steps == 0 && plan_.channels.size() > 1) NoteLoss(overtaken);
   next_end_ += (1 + lost_steps) * shape_.step;
   block_.comparable_since_s = alignment_.Since(port(), plan_.channels);
   const double needed_s = plan_.pad_start ? shape_.step_s : shape_.length / shape_.rate_hz;

@@ -72,8 +72,8 @@ struct Block {
 };
 
 /// Reads blocks that end at the same time on all its channels and runs a handler on each, on its own thread. When it is
-/// behind it reads without pause; should the ring overtake it, it jumps ahead. Of several channels it gives
-/// only blocks that can be compared: see `Alignment`.
+/// behind it reads without pause; should the ring overtake it, it jumps ahead. Of several channels it gives only blocks
+/// that can be compared: see `Alignment`.
 class CThreadDataport : public CCustomThreadDataport {
  public:
   /// The block is the handler's until it returns. What the window needs goes there by value, through a `ResultQueue`.

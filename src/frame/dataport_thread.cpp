@@ -28,4 +28,10 @@ bool CCustomThreadDataport::MarkInUse(int channel) {
   return false;
 }
 
+void CCustomThreadDataport::NoteLoss(bool is_lost) {
+  constexpr int kNoReach = 5;  // A reader that was only held up loses one or two.
+  losses_in_a_row_ = is_lost ? losses_in_a_row_ + 1 : 0;
+  if (losses_in_a_row_ == kNoReach) out_of_reach_.Ring();
+}
+
 }  // namespace qelora::frame

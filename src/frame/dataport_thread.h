@@ -31,6 +31,9 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
  signals:
   /// The server is gone, and the reader has ended. Emitted on the owner's thread.
   void ServerLost();
+  /// Again and again one channel's samples were overwritten before another's came, so there are no blocks. Emitted on
+  /// the owner's thread, and not again until a block has been read or other channels are.
+  void ChannelsOutOfReach();
 
  protected:
   explicit CCustomThreadDataport(dataport::CDataportCtrl& port) : port_(port) {}
@@ -39,10 +42,14 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
 
   /// Tells the server that the channel is being read. False, with `ServerLost` on its way, when there is no server.
   bool MarkInUse(int channel);
+  /// For after each read of the newest block of several channels: whether a ring had overtaken even that.
+  void NoteLoss(bool is_lost);
 
  private:
   dataport::CDataportCtrl& port_;
+  int losses_in_a_row_ = 0;
   platform::Wakeup server_lost_{[this] { emit ServerLost(); }};
+  platform::Wakeup out_of_reach_{[this] { emit ChannelsOutOfReach(); }};
 };
 
 }  // namespace qelora::frame

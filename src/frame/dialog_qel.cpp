@@ -129,6 +129,10 @@ void CDialog_QEL::setVisible(bool visible) {
 void CDialog_QEL::AddReader(CCustomThreadDataport& reader) {
   readers_.Add(reader);
   connect(&reader, &CCustomThreadDataport::ServerLost, this, &CDialog_QEL::LoseServer);
+  connect(&reader, &CCustomThreadDataport::ChannelsOutOfReach, this, [this] {
+    ShowErrorLater(
+        "Выбранные каналы нельзя обработать вместе: данные одного из них теряются раньше, чем приходят данные другого");
+  });
 }
 
 int CDialog_QEL::Reconnect(const ServerUse& use) {

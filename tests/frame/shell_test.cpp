@@ -270,6 +270,22 @@ TEST_F(Shell, EnterNeverClosesAndEscapeDoesWhatTheProgramSays) {
   }
 }
 
+TEST_F(Shell, TheUserHearsOfChannelsThatCannotBeReadTogether) {
+  RunningDialog<Probe> dialog;
+  Publisher fast("Fast", 100'000), slow("Slow", 100'000);
+  const std::vector<float> second(100'000);
+  for (int i = 0; i < 3; ++i) fast.Append(second);
+  QTimer feeding;
+  feeding.callOnTimeout([&] {
+    fast.Append(second);
+    slow.Append(second);
+  });
+  feeding.start(10);
+  const ReadPlan plan{.channels = {client_.WaitForChannel("Fast"), client_.WaitForChannel("Slow")}};
+  EXPECT_TRUE(InModalDialog([&] { dialog.reader().Start(plan, [](Block&) { ADD_FAILURE(); }); },
+                            [](QWidget& box) { EXPECT_TRUE(TextOf(box).contains("нельзя обработать вместе")); }));
+}
+
 TEST_F(Shell, ASettingsFileThatCannotBeWrittenIsReported) {
   QDir().mkpath(ConfigPath("sample02.cfg"));  // number 1 is this process's other client
   ProgramInfo info = samplemeter::kProgram;

@@ -25,6 +25,7 @@ void SweepReader::Start(const SweepPlan& plan, bool anew) {
     pulse_time_s_ = 0;
     hold_off_.Release();
   }
+  if (plan.sources != plan_.sources) NoteLoss(false);
   if (!plan.trigger) hold_off_.Release();
   plan_ = plan;
   Resume();
@@ -53,6 +54,7 @@ SweepReader::Next SweepReader::RunPass() {
   if (behind_s < 0) return Next::kAfterPollInterval;
   const std::int64_t step = frame::WholeSamples(sources.period_s * sources.full_rate_hz);
   const bool is_overtaken = RunCycle(*next_end_) == dataport::ReadCode::kOverwritten;
+  NoteLoss(is_overtaken && sources.channels.size() > 1);
   const std::int64_t steps_due = SampleAtTime(behind_s, sources.full_rate_hz) / step;
   *next_end_ += step * (is_overtaken ? std::max<std::int64_t>(steps_due, 1) : 1);
   return Next::kAtOnce;
