@@ -68,7 +68,12 @@ bool PsuDevice::PollReadings() {
   }
   // The status is asked for twice, and the second answer counts.
   all_answered &= link_.QueryStatus().has_value();
-  return RefreshStatus() && all_answered;
+  if (RefreshStatus() && all_answered) return true;
+  // A supply that was switched off meanwhile may have forgotten its limits.
+  for (const Quantity quantity : kQuantities) {
+    if (acknowledged_[quantity] && !owed_limits_[quantity]) owed_limits_[quantity] = state_.limits[quantity];
+  }
+  return false;
 }
 
 void PsuDevice::ApplyState(const PsuState& wanted) {

@@ -24,7 +24,8 @@ class PsuDevice {
 
   Snapshot Known() const { return {readings_, state_, has_status_ && acknowledged_.all()}; }
 
-  /// Before it switches on, it repeats the limits that were not acknowledged, and gives up if they still are not.
+  /// Before it switches on, it repeats the limits that were not acknowledged, and all of them after a poll without an
+  /// answer. It gives up if they still are not.
   bool SetOutputs(bool on);
   /// True also after a switching that was not acknowledged, until the supply tells its status.
   bool MayBeOn() const { return state_.outputs != 0 || outputs_in_doubt_; }

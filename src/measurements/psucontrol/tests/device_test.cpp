@@ -68,6 +68,16 @@ TEST_F(Device, StaysOffUntilEveryLimitIsAcknowledged) {
   EXPECT_TRUE(device_.Known().is_complete);
 }
 
+TEST_F(Device, RepeatsTheLimitsToASupplyThatHadItsPowerCut) {
+  device_.SetLimits(kRunning.limits);
+  supply_.Answer("IOUT1", "");
+  device_.PollReadings();
+  supply_.BehaveAgain();
+  EXPECT_TRUE(device_.PollReadings());
+  EXPECT_TRUE(device_.SetOutputs(true));
+  EXPECT_EQ(supply_.Changes().mid(4).join('|').toStdString(), "VSET1 4.000|VSET2 12.500|ISET1 1.000|ISET2 0.250|OUT1");
+}
+
 TEST_F(Device, KeepsLimitsToTheirRanges) {
   device_.SetLimits({1e30, -33, 3.1, -1});
   device_.SetLimits({-5, 12, INFINITY, NAN});
