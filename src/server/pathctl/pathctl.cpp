@@ -63,12 +63,12 @@ QString CurrentSession() {
 }
 
 /// The clock shows a second again after a step back and at the end of summer time. A session of that name keeps its
-/// folder for itself.
+/// folders for itself.
 QString UnusedSessionName(const QDateTime& start) {
   const QString name = SessionName(start);
   const QDateTime next = start.addSecs(1);
-  const bool is_used = QFileInfo::exists(SignalBase() + name) && SessionName(next) != name;
-  return is_used ? UnusedSessionName(next) : name;
+  const bool is_used = QFileInfo::exists(SignalBase() + name) || QFileInfo::exists(ResultBase() + name);
+  return is_used && SessionName(next) != name ? UnusedSessionName(next) : name;
 }
 
 QString StartSession(const QDateTime& start) {

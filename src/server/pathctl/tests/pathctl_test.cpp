@@ -77,9 +77,12 @@ TEST(Pathctl, NewSessionRemovesTheOldOneOnlyWhenNothingWasRecorded) {
   EXPECT_TRUE(Paths::GetNextSignalsByDate(-5).endsWith("/s-2001-1-1_-1-1-1/"));
 }
 
-TEST(Pathctl, ASecondThatTheClockShowsAgainGetsAFolderOfItsOwn) {
-  const qint64 second = QDateTime(QDate(2013, 10, 27), QTime(2, 59, 59)).toSecsSinceEpoch();
-  test::WriteFile(Paths::GetNextSignalsByDate(second) + "sig0001.ana", "data");
+TEST(Pathctl, ASecondThatTheClockShowsAgainGetsFoldersOfItsOwn) {
+  const qint64 second = QDateTime(QDate(2013, 10, 27), QTime(2, 59, 58)).toSecsSinceEpoch();
+  for (const char* used : {kDirSignal, kDirResult}) {
+    Paths::GetNextSignalsByDate(second);
+    test::WriteFile(Paths::Pathctl(used) + "file", "data");
+  }
   const QString next = Paths::GetNextSignalsByDate(second);
   EXPECT_TRUE(next.endsWith("/s131027_030000/")) << next.toStdString();
 }
