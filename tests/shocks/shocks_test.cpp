@@ -75,6 +75,8 @@ TEST_F(SeriesScenario, ShocksExampleGivesTenTruePulsesWithTheirRowsTablesAndDocu
   program_->Press("autosave");
   program_->Enter("save_every", "5");
   program_->Press("Применить");
+  const QDir results(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult));
+  const QString earlier = test::WriteFile(results.filePath("example_SHK_1_00005.dtu"), "an earlier test's");
   const double main_s = StartAndReach(kMainShocks);
   ASSERT_TRUE(WaitForEnd());
 
@@ -88,9 +90,10 @@ TEST_F(SeriesScenario, ShocksExampleGivesTenTruePulsesWithTheirRowsTablesAndDocu
     EXPECT_LT(match.largest_error, 0.6);
     EXPECT_NEAR(match.velocity_ratio, 1, 0.05);
   }
-  const QDir results(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult));
-  EXPECT_THAT(results.entryList({"*.dtu"}), testing::ElementsAre("example_SHK_1_00005.dtu", "example_SHK_1_00010.dtu"));
-  EXPECT_TRUE(platform::ReadTextLines(results.filePath("example_SHK_1_00005.dtu"))->at(1).endsWith("ударов 5."));
+  EXPECT_THAT(results.entryList({"*.dtu"}),
+              testing::ElementsAre("example_SHK_1_00005.dtu", "example_SHK_1_00005_1.dtu", "example_SHK_1_00010.dtu"));
+  EXPECT_EQ(test::ReadFile(earlier), "an earlier test's");
+  EXPECT_TRUE(platform::ReadTextLines(results.filePath("example_SHK_1_00005_1.dtu")).value()[1].endsWith("ударов 5."));
 
   program_->Press("Самописец сигналов");
   ASSERT_TRUE(WaitForRows(10));

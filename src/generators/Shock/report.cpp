@@ -1,5 +1,7 @@
 #include "generators/Shock/report.h"
 
+#include <QFileInfo>
+
 #include "frame/message_box.h"
 #include "server/pathctl/pathctl.h"
 
@@ -40,9 +42,14 @@ void CReport::Autosave() {
   if (!profile.autosave || profile.save_every_nth <= 0 || done % profile.save_every_nth != 0) return;
   formats::DtuWriter table;
   WriteShock(table, false);
-  const QString name = facts().test.project.section('/', -1).section('.', 0, 0) + QString::asprintf("_%05d.dtu", done);
+  const QString stem = facts().test.project.section('/', -1).section('.', 0, 0) + QString::asprintf("_%05d", done);
+  const QString folder = pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult);
+  // An earlier test on this profile keeps its tables.
+  const QString name = QFileInfo::exists(folder + stem + ".dtu")
+                           ? pathctl::CPathctlCtrl::GetNextFileInDir(folder, stem + '_', ".dtu")
+                           : stem + ".dtu";
   // One box tells of a full disk, however many shocks follow.
-  if (!table.Save(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult) + name) && !findChild<QMessageBox*>()) {
+  if (!table.Save(folder + name) && !findChild<QMessageBox*>()) {
     frame::NewMessageBox(QMessageBox::Warning, this, "Ошибка сохранения в файл!")->show();
   }
 }
