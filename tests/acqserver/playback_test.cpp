@@ -130,9 +130,18 @@ TEST_F(Playback, AChannelThatIsTakenUpLaterStandsWithTheOthersAndComesWithItsPas
   client_.WaitUntil(0, 3);
   EXPECT_GE(client_.CurrentTime(3), 2.9);
   Step({0, 3});
-  const double now_s = client_.CurrentTime(3);
-  const std::vector<float> counts = client_.ReadAt(3, now_s, 200);
-  for (int i = 0; i < 200; ++i) ASSERT_EQ(counts[i], std::round(100 * now_s) - 200 + i);
+  const auto expect_past = [&](int size) {
+    const double now_s = client_.CurrentTime(3);
+    const std::vector<float> counts = client_.ReadAt(3, now_s, size);
+    for (int i = 0; i < size; ++i) ASSERT_EQ(counts[i], std::round(100 * now_s) - size + i);
+  };
+  expect_past(200);
+
+  Command(PlaybackCommand::kStop);
+  Command(PlaybackCommand::kStart, 8);
+  Step({0});
+  Step({0, 3});
+  expect_past(700);
 }
 
 TEST_F(Playback, AProgramThatIsHeldUpAmidTheCallsForItsChannelsMissesNoBlock) {

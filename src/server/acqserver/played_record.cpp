@@ -142,7 +142,7 @@ bool PlayedRecord::Play(int channel, double from_s, double to_s, ChannelRings& r
   const std::int64_t first = rings.SampleAt(from_s);
   const std::int64_t past = std::min(rings.SampleAt(kPastS), kMostPastSamples) - (end - first);
   const std::int64_t oldest = std::clamp<std::int64_t>(first - past, 0, first);
-  if (rings.Count() < oldest || rings.Count() > first) rings.MoveTo(oldest);
+  if (rings.First() > oldest || rings.Count() < oldest || rings.Count() > first) rings.MoveTo(oldest);
   rings.DecayLevel(kLevelDecay);
   while (rings.Count() < end) {
     const auto wanted = std::span(piece_).first(std::min<std::size_t>(piece_.size(), end - rings.Count()));

@@ -101,7 +101,9 @@ void ChannelRings::MoveTo(std::int64_t count) {
   if (count > Count() || count < Count() - kRingSizes[0]) {
     Clear();
     StartAt(count);
+    first_ = count;
   } else {
+    first_ = std::min(first_, count);
     descriptor_->WrittenCount = std::min(descriptor_->WrittenCount.Load(), count);
     std::atomic_thread_fence(std::memory_order_release);
     EraseFrom(count);
@@ -113,6 +115,7 @@ void ChannelRings::MoveTo(std::int64_t count) {
 
 void ChannelRings::Clear(double time_s) {
   counts_ = {};
+  first_ = 0;
   uncommitted_ = false;
   decimating_ = true;
   descriptor_->WrittenCount = 0;

@@ -27,6 +27,8 @@ class ChannelRings {
 
   ChanEntryS& entry() const { return *entry_; }
   std::int64_t Count() const { return counts_[0]; }
+  /// From which sample on they are the channel's. Those before it were passed over by `MoveTo`, and are zero.
+  std::int64_t First() const { return first_; }
   /// The channel time just after the newest sample.
   double Time() const { return static_cast<double>(descriptor_->StartCount + Count()) / RateHz(); }
 
@@ -118,6 +120,7 @@ class ChannelRings {
   PhysChanS* descriptor_ = nullptr;
   PhysChanS detached_{};
   Counts counts_{};
+  std::int64_t first_ = 0;
   bool uncommitted_ = false;
   bool decimating_ = true;
   bool reserved_ = false;
