@@ -68,18 +68,19 @@ device::Lines device::ReadLines(int (Control::*getter)(int)) const {
   return word >= 0 ? Lines(word) : std::nullopt;
 }
 
-void device::WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask) {
+void device::WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask,
+                        LineEdits& edits) {
   if (!present) return;
   (control_->*setter)(identity_.module, static_cast<int>((*present & ~mask) | (flags & mask)));
-  edited_lines_ |= mask;
+  edits = {edits.lines | mask, (edits.flags & ~mask) | (flags & mask)};
 }
 
 void device::set_digital_outputs(std::uint32_t flags, std::uint32_t mask) {
-  WriteLines(&Control::SetDigOutput, digital_outputs(), flags, mask);
+  WriteLines(&Control::SetDigOutput, digital_outputs(), flags, mask, output_edits_);
 }
 
 void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask) {
-  WriteLines(&Control::SetDigOutEnable, digital_output_enables(), flags, mask);
+  WriteLines(&Control::SetDigOutEnable, digital_output_enables(), flags, mask, enable_edits_);
 }
 
 int device::connection_kind() const {
@@ -180,17 +181,22 @@ void device::stop_blink() {
 }
 
 device::clipboard device::copy() const {
-  return {adc_frequency(), dac_frequency(), digital_outputs(), digital_output_enables(), edited_lines_};
+  return {adc_frequency(), dac_frequency(), digital_outputs(), digital_output_enables(), output_edits_, enable_edits_};
 }
 
 void device::paste(const clipboard& record) {
   // A rate need not be one that asking for it would give.
   if (record.adc_frequency != adc_frequency()) set_adc_frequency(record.adc_frequency);
   if (record.dac_frequency != dac_frequency()) set_dac_frequency(record.dac_frequency);
-  if (edited_lines_ == 0) return;
-  if (record.outputs) set_digital_outputs(*record.outputs, edited_lines_);
-  if (record.output_enables) set_digital_output_enables(*record.output_enables, edited_lines_);
-  edited_lines_ = record.edited_lines;
+  const auto since = [](const LineEdits& before, const LineEdits& now) {
+    return (now.lines & ~before.lines) | (now.flags ^ before.flags);
+  };
+  const std::uint32_t lines = since(record.output_edits, output_edits_) | since(record.enable_edits, enable_edits_);
+  if (lines == 0) return;
+  if (record.outputs) set_digital_outputs(*record.outputs, lines);
+  if (record.output_enables) set_digital_output_enables(*record.output_enables, lines);
+  output_edits_ = record.output_edits;
+  enable_edits_ = record.enable_edits;
 }
 
 }  // namespace qelora::devhub::converter

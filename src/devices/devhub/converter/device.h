@@ -24,12 +24,21 @@ class device {
   /// A bit for each digital line. Empty when they could not be read.
   using Lines = std::optional<std::uint32_t>;
 
+  /// What was set here of a word of the digital port. Its other lines are the business of programs that drive them.
+  struct LineEdits {
+    std::uint32_t lines = 0;
+    std::uint32_t flags = 0;
+
+    std::uint32_t Over(std::uint32_t word) const { return (word & ~lines) | flags; }
+  };
+
   struct clipboard {
     float adc_frequency = 0;
     float dac_frequency = 0;
     Lines outputs;
     Lines output_enables;
-    std::uint32_t edited_lines = 0;
+    LineEdits output_edits;
+    LineEdits enable_edits;
   };
 
   struct Status {
@@ -68,8 +77,8 @@ class device {
   /// These change the lines of `mask`, and nothing when the others cannot be read.
   void set_digital_outputs(std::uint32_t flags, std::uint32_t mask);
   void set_digital_output_enables(std::uint32_t flags, std::uint32_t mask);
-  /// The lines that were set here. The others are the business of programs that drive them.
-  std::uint32_t edited_lines() const { return edited_lines_; }
+  const LineEdits& output_edits() const { return output_edits_; }
+  const LineEdits& enable_edits() const { return enable_edits_; }
 
   /// A `qxadc::ConnectionKind` or `kNoSerialConnection`.
   int connection_kind() const;
@@ -95,7 +104,7 @@ class device {
   static bool blinking() { return blinking_; }
 
   clipboard copy() const;
-  /// Of the digital port only the lines that were set here.
+  /// Of the digital port only the lines that were set here since the copy.
   void paste(const clipboard& record);
 
  private:
@@ -110,14 +119,16 @@ class device {
   void SetFrequency(Side side, float rate_hz);
   std::vector<float> Frequencies(Side side) const;
   Lines ReadLines(int (Control::*getter)(int)) const;
-  void WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask);
+  void WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask,
+                  LineEdits& edits);
 
   static inline bool blinking_ = false;
 
   Control* control_ = nullptr;
   Identity identity_;
   std::unique_ptr<blinker> blinker_;
-  std::uint32_t edited_lines_ = 0;
+  LineEdits output_edits_;
+  LineEdits enable_edits_;
 };
 
 }  // namespace qelora::devhub::converter

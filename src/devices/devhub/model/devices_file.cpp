@@ -40,13 +40,6 @@ formats::DeviceSettings SettingsIn(const qxadc::DeviceInfoBlock& block) {
           .MasterSync = block.master_sync};
 }
 
-/// A program may be driving the other lines just now. From the file they would come on again without it.
-void KeepOtherLines(std::uint32_t edited, const formats::DeviceSettings& before, formats::DeviceSettings& saved) {
-  for (const auto word : {&formats::DeviceSettings::DigitalOutput, &formats::DeviceSettings::DigitalOutEnable}) {
-    saved.*word = (saved.*word & edited) | (before.*word & ~edited);
-  }
-}
-
 std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::span<const formats::DeviceConfig> file) {
   const converter::Identity& identity = node.module->identity();
   const formats::DeviceConfig* const stored = formats::FindDevice(file, identity.type, identity.serial);
@@ -55,7 +48,10 @@ std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::spa
 
   formats::DeviceConfig device{
       node.name, identity.type, identity.serial, block ? SettingsIn(*block) : stored->settings, {}};
-  KeepOtherLines(node.module->edited_lines(), stored ? stored->settings : formats::DeviceSettings(), device.settings);
+  // Not as programs drive the lines just now: from the file they would come on again without them.
+  const formats::DeviceSettings before = stored ? stored->settings : formats::DeviceSettings();
+  device.settings.DigitalOutput = node.module->output_edits().Over(before.DigitalOutput);
+  device.settings.DigitalOutEnable = node.module->enable_edits().Over(before.DigitalOutEnable);
   for (const auto& child : node.children_of_kind(Kind::kInput)) {
     const converter::channel& input = *child->channel;
     // Its correction file is not the device manager's to change.

@@ -256,18 +256,29 @@ TEST(DigitalPort, OnlyTheLinesThatWereSetHereAreSaved) {
     Page(dialog, "Цифровой порт");
     for (const char* box : {"output 3", "enable 3"}) Click(Control(dialog, box));
   });
-  hub.WaitForAutosave();
-  const std::vector<formats::DeviceConfig> saved = formats::ReadDevicesConfig(DevicesPath());
-  ASSERT_EQ(saved.size(), 1);
-  EXPECT_EQ(saved[0].settings.DigitalOutput, 0b100);
-  EXPECT_EQ(saved[0].settings.DigitalOutEnable, 0b100);
+  hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) { Retype(Control(dialog, "name"), "saved"); });
+  const auto expect_saved_line_3 = [&] {
+    hub.WaitForAutosave();
+    const std::vector<formats::DeviceConfig> saved = formats::ReadDevicesConfig(DevicesPath());
+    ASSERT_EQ(saved.size(), 1);
+    EXPECT_EQ(saved[0].settings.DigitalOutput, 0b100);
+    EXPECT_EQ(saved[0].settings.DigitalOutEnable, 0b100);
+  };
+  expect_saved_line_3();
+  client.WaitForChannel("saved");
   EXPECT_EQ(client.GetDigOutput(0), 0b101);
 
-  hub.Edit(kModuleRow, "cancel", [&](QWidget& dialog) {
-    Page(dialog, "Цифровой порт");
-    client.SetDigOutput(0, 0b100);
-  });
-  EXPECT_EQ(client.GetDigOutput(0), 0b100);
+  // From now on a program drives line 3 too.
+  for (const char* button : {"cancel", "ok"}) {
+    client.SetDigOutput(0, 0b101);
+    hub.Edit(kModuleRow, button, [&](QWidget& dialog) {
+      Page(dialog, "Цифровой порт");
+      client.SetDigOutput(0, 0);
+    });
+    EXPECT_EQ(client.GetDigOutput(0), 0) << button;
+  }
+  expect_saved_line_3();
+  EXPECT_EQ(client.GetDigOutput(0), 0);
 }
 
 TEST(SettingsDialog, ClosesByEitherButton) {
