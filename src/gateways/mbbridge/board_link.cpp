@@ -17,8 +17,6 @@ constexpr std::uint32_t kUsualLineWord = 57'600;
 constexpr std::size_t kMostRtuFrameBytes = 1600;
 /// So many reads in a row without a byte end the wait for a reply.
 constexpr int kSilentReads = 3;
-/// But not before this time has passed where a reply may be late.
-constexpr auto kLongPatience = 300ms;
 constexpr int kMostBitsInByte = 11;
 constexpr auto kRecoveryPause = 30ms;
 constexpr auto kSpiReadyPatience = 5s;
@@ -47,7 +45,7 @@ class SerialConversation {
     // collide with the next request.
     std::chrono::milliseconds sending(request.size() * kMostBitsInByte * 1000 / baud_);
     const int most_silent =
-        transfer.is_patient ? std::max(kSilentReads, static_cast<int>(kLongPatience / read_timeout_)) : kSilentReads;
+        transfer.is_patient ? std::max(kSilentReads, static_cast<int>(kLatestReply / read_timeout_)) : kSilentReads;
     std::size_t received = 0;
     bool is_judged = false;
     for (int silent = 0; silent < most_silent && received < buffer_.size() && !stop.stop_requested();) {

@@ -108,7 +108,10 @@ void Engine::Serve() {
 void Engine::TakeReply(int interface, const SensorTransfer& reply) {
   if (reply.map_transfer) return map_service_.MapTransferStep(interface, reply);
   PrintTransferError(interface, reply);
-  if (const auto next = replies_.ProcessSensorReply(interface, reply)) interfaces_[interface].EnqueueRequest(*next);
+  if (auto next = replies_.ProcessSensorReply(interface, reply)) {
+    next->is_patient = reply.status == formats::ModbusStatus::kGood;  // The next step of a sensor that is there.
+    interfaces_[interface].EnqueueRequest(*next);
+  }
 }
 
 /// Polls and other requests take turns, so that neither a long walk nor a busy sensor holds up the other kind. The

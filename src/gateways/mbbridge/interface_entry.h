@@ -16,6 +16,9 @@ namespace qelora::mbbridge {
 
 using Time = platform::Clock::SteadyTime;
 
+/// On a very busy computer the reply of a serial sensor may come so long after its request.
+inline constexpr std::chrono::milliseconds kLatestReply{300};
+
 struct SensorAddress {
   int interface = 0;
   int node = 0;

@@ -34,8 +34,10 @@ SensorTransfer MapService::Read::Request(int chunk_registers) const {
   using enum formats::ModbusFunction;
   const bool reads_values = state == MapState::kReadingValues;
   const auto start = static_cast<int>((reads_values ? areas.values : areas.descriptions).size() / 2);
-  return {
+  SensorTransfer request{
       {target.address.node, reads_values ? kReadHoldingRegisters : kReadDescriptions, start, chunk_registers}, 0, true};
+  request.is_patient = true;
+  return request;
 }
 
 MapService::MapService(formats::SensorMap& map, InterfaceTable& interfaces, InterfaceBoards& boards,

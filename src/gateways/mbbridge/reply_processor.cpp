@@ -71,7 +71,11 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
   }
   const bool is_walk = reply.function == ModbusFunction::kReadHoldingRegisters &&
                        reply.Data().size() >= qsizetype{sizeof(StructureHeader)};
-  if (is_walk && IsProbe(reply)) return TakeHeader(sensors_.BeginWalk(address), reply);
+  if (is_walk && IsProbe(reply)) {
+    Sensor& found = sensors_.BeginWalk(address);
+    found.needs_patience = reply.is_patient;
+    return TakeHeader(found, reply);
+  }
 
   Sensor* const sensor = sensors_.Find(address);
   if (sensor && is_poll) TakeSamples(*sensor, reply);
@@ -85,6 +89,10 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
 std::optional<SensorTransfer> ReplyProcessor::TakeLoss(Sensor& sensor, const SensorTransfer& lost) {
   if (lost.function == ModbusFunction::kReadInputRegisters) {
     if (SensorRecord* const channel = FindPolled(sensor, lost)) channel->progress.NoteLostReply(lost.asked);
+    sensor.needs_patience = false;
+    const bool may_still_come = lost.status == formats::ModbusStatus::kNoReply &&
+                                interfaces_[sensor.address.interface].kind != InterfaceKind::kSpi;
+    if (may_still_come && sensor.channels.size() > 1) sensor.next_poll = lost.asked + kLatestReply;
   }
   if (lost.function != ModbusFunction::kReadHoldingRegisters || IsProbe(lost)) return std::nullopt;
   sensor.lost_step = lost.base_register;
@@ -156,6 +164,8 @@ void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
   SensorRecord* const channel = FindPolled(sensor, reply);
   if (!channel) return;
   sensor.last_data = clock_.Now();
+  sensor.needs_patience = reply.is_patient;
+  sensor.next_patience = {};
   const QByteArrayView data = reply.Data();
   const auto append_times = [&](std::int64_t times, float value) {
     const std::vector<float> copies(std::min<std::int64_t>(times, SampleRing::kMostSamples), value);

@@ -14,9 +14,8 @@ namespace {
 constexpr std::chrono::seconds kLongestSilence{20};
 /// Between two looks at the silent sensors, unless the program stood still.
 constexpr std::chrono::seconds kLongestCheckPeriod{2};
-/// A sensor that is silent for so long may only answer too late, as on a busy computer. Once in that time its reply is
-/// waited for longer, which a line can afford.
-constexpr std::chrono::seconds kPatientPollPeriod{1};
+/// A sensor that is silent for so long may only answer too late.
+constexpr std::chrono::seconds kPatiencePeriod{1};
 /// After a read of events that brought none.
 constexpr std::chrono::milliseconds kEventReadPause{20};
 /// A value and the rate, or a value alone.
@@ -159,7 +158,8 @@ std::optional<SensorTransfer> SensorTable::SchedulePoll(int interface, Time now)
   Sensor* with_events = nullptr;
   for (auto& [address, sensor] : SensorsOf(interface)) {
     for (SensorRecord& channel : sensor.channels) {
-      if (!channel.IsUsable() || channel.next_poll > now || (due && due->next_poll <= channel.next_poll)) continue;
+      if (!channel.IsUsable() || std::max(channel.next_poll, sensor.next_poll) > now) continue;
+      if (due && due->next_poll <= channel.next_poll) continue;
       due = &channel;
       polled = &sensor;
     }
@@ -174,8 +174,7 @@ std::optional<SensorTransfer> SensorTable::SchedulePoll(int interface, Time now)
                                      : due->mode == SampleMode::kSingleValue ? kSingleValueRegisters
                                                                              : kUndeterminedRegisters,
                                      now);
-    poll.is_patient = now > std::max(polled->last_data + kPatientPollPeriod, polled->next_patient_poll);
-    if (poll.is_patient) polled->next_patient_poll = now + kPatientPollPeriod;
+    poll.is_patient = polled->needs_patience || MayBePatient(*polled, now);
     return poll;
   }
   if (!with_events) return std::nullopt;
@@ -188,10 +187,18 @@ Time SensorTable::NextPollTime(int interface) {
   for (const auto& [address, sensor] : SensorsOf(interface)) {
     next = std::min(next, sensor.next_event_read.value_or(next));
     for (const SensorRecord& channel : sensor.channels) {
-      if (channel.IsUsable()) next = std::min(next, channel.next_poll);
+      if (channel.IsUsable()) next = std::min(next, std::max(channel.next_poll, sensor.next_poll));
     }
   }
   return next;
+}
+
+bool SensorTable::MayBePatient(Sensor& sensor, Time now) {
+  Time& next_on_line = next_patience_[sensor.address.interface];
+  if (now < std::max({sensor.last_data + kPatiencePeriod, sensor.next_patience, next_on_line})) return false;
+  next_on_line = now + kPatiencePeriod;
+  sensor.next_patience = now + kLongestSilence / 2;
+  return true;
 }
 
 void SensorTable::DropSilentSensors(Time now) {

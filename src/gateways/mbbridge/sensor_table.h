@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <array>
 #include <map>
 #include <memory>
 #include <optional>
@@ -42,9 +43,11 @@ struct Sensor {
   std::vector<SensorRecord> channels = {};
   std::optional<formats::SensorIdentity> identity = {};
   Time last_data = {};
-  Time next_patient_poll = {};
-  int lost_replies = 0;  ///< To its walk, since the last that came.
-  int lost_step = 0;     ///< The register at which the walk then stands.
+  Time next_poll = {};          ///< Of any channel: an earlier reply that does not say whose it is may still come.
+  Time next_patience = {};      ///< See `MayBePatient`.
+  bool needs_patience = false;  ///< It was silent, and answered when its reply was waited for longer.
+  int lost_replies = 0;         ///< To its walk, since the last that came.
+  int lost_step = 0;            ///< The register at which the walk then stands.
 
   int event_channel_count = 0;
   std::optional<Time> next_event_read = {};  ///< Empty unless its events are read.
@@ -107,6 +110,9 @@ class SensorTable {
   SensorRange SensorsOf(int interface) {
     return {sensors_.lower_bound({interface, 0}), sensors_.lower_bound({interface + 1, 0})};
   }
+  /// Whether to wait longer for that silent sensor's reply. A line can afford that once a second, and the sensors take
+  /// turns.
+  bool MayBePatient(Sensor& sensor, Time now);
   Sensors::iterator Drop(Sensors::iterator place);
   formats::IdentityEntry* FindIdentityEntry(SensorAddress address) const;
   void ShowChannels();
@@ -118,6 +124,7 @@ class SensorTable {
   const SensorLog& log_;
   Sensors sensors_;
   std::set<SensorAddress> ever_found_;
+  std::array<Time, formats::kMostInterfaces> next_patience_ = {};
   std::optional<Time> last_silence_check_;
 };
 

@@ -134,6 +134,35 @@ TEST_F(EngineParts, NoSensorIsLostBecauseTheProgramStoodStill) {
   EXPECT_FALSE(sensors.Find({0, 2}));
 }
 
+TEST_F(EngineParts, SensorsThatFallSilentLeaveTheLineToTheOthers) {
+  constexpr int kHealthy = 2, kLastSilent = 11;
+  simulator::SmartSensor healthy(SensorSpec(kHealthy), clock);
+  Walk(healthy, kHealthy);
+  for (int node = kHealthy + 1; node <= kLastSilent; ++node) {
+    simulator::SmartSensor silent(SensorSpec(node), clock);
+    Walk(silent, node);
+  }
+  int values = 0;
+  std::set<int> patiently_asked;
+  for (const Time end = clock.Now() + 15s; clock.Now() < end;) {
+    std::optional poll = sensors.SchedulePoll(0, clock.Now());
+    if (poll && poll->node == kHealthy) {
+      clock.Advance(10ms);
+      replies.ProcessSensorReply(0, Ask(healthy, *poll));
+      ++values;
+    } else if (poll) {
+      clock.Advance(poll->is_patient ? 300ms : 21ms);
+      if (poll->is_patient) patiently_asked.insert(poll->node);
+      poll->status = ModbusStatus::kNoReply;
+      replies.ProcessSensorReply(0, *poll);
+    } else {
+      clock.Advance(1ms);
+    }
+  }
+  EXPECT_GT(values, 45);
+  EXPECT_EQ(patiently_asked.size(), kLastSilent - kHealthy);
+}
+
 TEST_F(EngineParts, AChainWithoutEndOrProgressIsLeft) {
   for (const auto& [header, steps] : {std::pair(0u, 16'384), std::pair(0x5001u, 1), std::pair(0x5FFEu, 33)}) {
     int taken = 0;

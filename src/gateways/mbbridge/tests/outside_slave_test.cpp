@@ -18,11 +18,19 @@ constexpr char kThermometer[] = "Температура (7)";
 class OutsideSlave : public test::ModbusSlave {
  public:
   OutsideSlave() : ModbusSlave(7) {
-    Put(0, QByteArray::fromHex("4c000d00"));
-    Put(4, platform::BytesOf(std::array{21.5f, 10.0f}));
-    Put(8, platform::ToAnsi(u"°C"));
-    Put(12, platform::ToAnsi(u"Температура"));
-    Put(38, QByteArray::fromHex("44c01800 00000000 01000000 efbe0000 01000000"));
+    PutChannel(0, u"Температура", 21.5f);
+    PutIdentity(38);
+  }
+
+  void PutChannel(int first_register, QStringView name, float value) {
+    Put(first_register, QByteArray::fromHex("4c000d00"));
+    Put(first_register + 4, platform::BytesOf(std::array{value, 10.0f}));
+    Put(first_register + 8, platform::ToAnsi(u"°C"));
+    Put(first_register + 12, platform::ToAnsi(name));
+  }
+
+  void PutIdentity(int first_register) {
+    Put(first_register, QByteArray::fromHex("44c01800 00000000 01000000 efbe0000 01000000"));
   }
 
   QString Board() const {
@@ -115,7 +123,28 @@ TEST_F(SerialSlave, GetsWhatAWriteSlotHoldsAndNothingOfTheBoardPage) {
   EXPECT_EQ(slave_.RequestsButPolls().size(), walk + 1);
 }
 
-TEST(LateSlave, StillGivesItsValues) {
+TEST(LateSlave, GivesNoChannelTheValuesOfAnotherAndIsFoundAgainWithBoth) {
+  constexpr char kDewPoint[] = "Точка росы (7)";
+  OutsideSlave slave;
+  slave.PutChannel(38, u"Точка росы", -40);
+  slave.PutIdentity(76);
+  const QString board = slave.Board().replace("2400", "57600");
+  const test::SensorRig rig({board});
+  test::Client client;
+  WaitForSensor(client, kDewPoint);
+  slave.time_to_answer = std::chrono::milliseconds(30);
+  for (const auto& [name, value] : {std::pair(kDewPoint, -40.0f), std::pair(kThermometer, 21.5f)}) {
+    EXPECT_THAT(client.ReadNext(WaitForSensor(client, name), 40), testing::Each(value)) << name;
+  }
+
+  rig.Rewrite({});
+  client.WaitForNoChannel(kDewPoint);
+  slave.time_to_answer = std::chrono::milliseconds(60);
+  rig.Rewrite({board});
+  for (const char* name : {kThermometer, kDewPoint}) WaitForSensor(client, name);
+}
+
+TEST(LateSlave, StillGivesItsValuesAndParameters) {
   OutsideSlave slave;
   const test::SensorRig rig({slave.Board().replace("2400", "57600")});
   test::Client client;
@@ -123,6 +152,12 @@ TEST(LateSlave, StillGivesItsValues) {
   slave.time_to_answer = std::chrono::milliseconds(60);
   slave.Put(4, platform::BytesOf(-3.25f));
   EXPECT_TRUE(client.WaitForLevel(kThermometer, 3, -3.25, 0));
+
+  const test::SensorMapClient map;
+  map->channel = -1;
+  map->node = 7;
+  map->State() = formats::MapState::kReadRequested;
+  EXPECT_TRUE(test::WaitFor([&] { return map->request_start == 96; })) << "the last piece that it has";
 }
 
 }  // namespace
