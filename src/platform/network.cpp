@@ -19,6 +19,13 @@ constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 /// Of silence before the system asks whether the peer is still there.
 constexpr int kKeepAliveSeconds = 60;
 
+/// Where data stay unacknowledged, the system's pauses between its attempts grow as long as the outage, which then
+/// lasts twice as long. Linux before 6.15 has no such option.
+constexpr int kRtoMaxMsOption = 44;
+constexpr int kLongestPauseMs = 2000;
+/// As long as the system tries with its usual pauses; of the short ones it counts no more.
+constexpr int kLongestOutageMs = 15 * 60'000;
+
 void SetOption(const FileDescriptor& socket, int level, int option, int value) {
   ::setsockopt(socket.Get(), level, option, &value, sizeof value);
 }
@@ -77,6 +84,8 @@ TcpSocket::TcpSocket(FileDescriptor socket, sockaddr_in peer) : StreamSocket(std
   SetOption(socket_, IPPROTO_TCP, TCP_NODELAY, 1);
   SetOption(socket_, SOL_SOCKET, SO_KEEPALIVE, 1);
   SetOption(socket_, IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds);
+  SetOption(socket_, IPPROTO_TCP, kRtoMaxMsOption, kLongestPauseMs);
+  SetOption(socket_, IPPROTO_TCP, TCP_USER_TIMEOUT, kLongestOutageMs);
 }
 
 std::optional<TcpSocket> TcpSocket::Connect(in_addr address, std::uint16_t port, Deadline deadline,

@@ -1,3 +1,5 @@
+#include <QVersionNumber>
+
 #include "link_test.h"
 #include "server/shared/server_info.h"
 #include "support/instrument/hosted_program.h"
@@ -91,6 +93,20 @@ TEST_F(TwoSuites, ASenderIsDiscoveredAnalysedLostFoundAndNeverFedBack) {
     EXPECT_TRUE(Tells(back, OtherComputer::kAddress, "Обнаружено соединение с локальным передатчиком"));
     EXPECT_EQ(Client().QuanChan(), 2);
   });
+}
+
+TEST_F(TwoSuites, SamplesComeAgainAsSoonAsTheNetworkIsBack) {
+  if (QVersionNumber::fromString(QSysInfo::kernelVersion()) < QVersionNumber(6, 15)) GTEST_SKIP() << "older Linux";
+  const Process fetch("netfetch", {OtherComputer::kAddress});
+  ASSERT_TRUE(Hears("tone", 707.1));
+  // The other computer does not see it, as if a cable behind a switch were pulled. Left to itself, the system would
+  // then pause until the 26th second.
+  const QString outage = "PATH=$PATH:/usr/sbin; ip address $0 10.8.0.1/24 dev near";
+  ASSERT_EQ(Process("/bin/sh", {"-c", outage, "delete"}).WaitForExit(), 0);
+  std::this_thread::sleep_for(std::chrono::seconds(14));
+  ASSERT_EQ(Process("/bin/sh", {"-c", outage, "add"}).WaitForExit(), 0);
+  const double before_s = client_->CurrentTime(0);
+  EXPECT_TRUE(WaitFor([&] { return client_->CurrentTime(0) > before_s; }, std::chrono::seconds(8)));
 }
 
 TEST_F(TwoSuites, PlaybackThereIsHeardAndPlaybackHereSuspendsTheChannels) {
