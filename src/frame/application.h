@@ -40,6 +40,9 @@ class Application : public QApplication {
   /// One that cannot have the server's shared block ends at once, with the reason in the journal.
   int RunNew(const std::function<std::unique_ptr<CDialog_QEL>()>& make_dialog);
 
+  /// Whether a signal has ended the program, as at the end of the desktop's session. Then nobody answers a box.
+  bool IsEndedFromOutside() const { return close_requested_; }
+
  signals:
   /// The help page exists, but cannot be read.
   void HelpFailed();

@@ -38,9 +38,8 @@ QPushButton* WizardDialog::NewButton(const QString& text, const QString& name, c
 
 QString WizardDialog::FailedSave(const QString& file_name) const {
   const QString text = "Не удалось сохранить файл " + pathctl::ConfigPath(file_name);
-  if (!is_hosted_) return text;
   logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kError, logviewctl::kErrorEventId, text);
-  return {};
+  return is_hosted_ ? QString() : text;
 }
 
 }  // namespace qelora::devices

@@ -30,7 +30,7 @@ class WizardDialog : public QDialog {
   /// Enter in an edit box does not press it.
   QPushButton* NewButton(const QString& text, const QString& name, const std::function<void()>& action);
 
-  /// For a file of the configuration folder. A hosted wizard journals it; any other gets the text for its user.
+  /// Journals it for a file of the configuration folder. A wizard that is not hosted gets the text for its user too.
   QString FailedSave(const QString& file_name) const;
 
  private:
@@ -49,7 +49,9 @@ int RunWizard(int argc, char** argv, const char* instance_name) {
   QObject::connect(&dialog, &QDialog::finished, [] { QCoreApplication::exit(0); });
   const int code = application.Run(dialog, {.closing_ends_program = false});
   const QString failure = dialog.Shutdown();
-  if (!failure.isEmpty()) QMessageBox::critical(nullptr, dialog.windowTitle(), failure);
+  if (!failure.isEmpty() && !application.IsEndedFromOutside()) {
+    QMessageBox::critical(nullptr, dialog.windowTitle(), failure);
+  }
   return code;
 }
 

@@ -8,9 +8,13 @@
 #include <QTest>
 
 #include "devices/ethsetup/main_dialog.h"
+#include "platform/mutex_probe.h"
 #include "server/pathctl/suite_files.h"
 #include "support/fake_clock.h"
 #include "support/home.h"
+#include "support/journal.h"
+#include "support/process.h"
+#include "support/wait.h"
 
 namespace qelora::ethsetup {
 namespace {
@@ -105,9 +109,15 @@ TEST(Wizard, TenRowsScrollOverTheTableWhichIsSavedAtTheEnd) {
   EXPECT_EQ(test::ReadFile(pathctl::ConfigPath(devices::kBrokerListName)), list);
 }
 
-TEST(Wizard, AFailedSaveIsTold) {
+TEST(Wizard, AFailedSaveIsToldAndHoldsNoLogoutUp) {
   ASSERT_TRUE(QDir().mkpath(pathctl::ConfigPath(devices::kWizardSettingsName)));
   EXPECT_TRUE(CEthsetupDlg(QStringList()).Shutdown().contains(devices::kWizardSettingsName));
+
+  test::Process program("ethsetup");
+  ASSERT_TRUE(test::WaitFor([] { return platform::IsMutexHeld(devices::kEthsetupEvent); }));
+  program.Signal(SIGTERM);
+  EXPECT_EQ(program.WaitForExit(), 0);
+  EXPECT_EQ(test::CountInJournal(devices::kWizardSettingsName), 2);
 }
 
 }  // namespace
