@@ -10,6 +10,7 @@
 #include "platform/keys/hot_keys.h"
 #include "platform/named_mutex.h"
 #include "platform/program.h"
+#include "server/logviewctl/logviewctl.h"
 #include "server/pathctl/suite_files.h"
 
 namespace qelora::shaker {
@@ -62,7 +63,11 @@ void MainWindow::Shutdown() {
   law_.reset();
   deliveries_.Clear();
   if (port_) Output(*port_, platform::SystemClock(), {}).Silence();
-  if (!WriteSettings()) journal_.AddToLog("Ошибка! Невозможно открыть файл для записи " + program_.settings_file);
+  if (!WriteSettings()) {
+    // The window is about to go, and the test log lies in the same folder.
+    logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kError, logviewctl::kErrorEventId,
+                                            "Не удалось записать файл " + pathctl::ConfigPath(program_.settings_file));
+  }
   for (QDialog* window : findChildren<QDialog*>()) window->hide();
   if (program_.published_channels > 0) publisher_.DisconnectVrtCh();
   generator_.Release();

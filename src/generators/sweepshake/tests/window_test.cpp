@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QCheckBox>
+#include <QDir>
 #include <QMessageBox>
 
 #include "generators/common/recorder.h"
@@ -10,6 +11,7 @@
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
 #include "support/home.h"
+#include "support/journal.h"
 #include "support/rig.h"
 #include "support/rtf.h"
 #include "support/shaker/window_fixture.h"
@@ -38,6 +40,13 @@ TEST_F(SweepWindow, WithoutAModuleItSaysSoAndStaysOpen) {
   EXPECT_TRUE(window_->windowTitle().contains("Отсутствует прибор"));
   test::RunEventsFor(std::chrono::milliseconds(500));
   EXPECT_TRUE(window_->isVisible());
+}
+
+TEST_F(SweepWindow, SettingsThatCannotBeSavedAreJournalled) {
+  ASSERT_TRUE(QDir().mkpath(pathctl::ConfigPath("sweepshake.cfg")));
+  OpenBare({});
+  window_.reset();
+  EXPECT_EQ(test::CountInJournal("sweepshake.cfg"), 1);
 }
 
 TEST_F(SweepWindow, ItSetsTheRatesAndAStartNamesAllThatIsMissing) {
