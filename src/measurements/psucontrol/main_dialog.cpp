@@ -119,6 +119,7 @@ void MainDialog::OnClosing() {
   // A silent supply may keep the last commands waiting for some seconds.
   hide();
   const Snapshot last = worker_->Finish();
+  if (worker_->MayBeOn()) ShowError("Прибор не отвечает, и его выходы могли остаться включёнными");
   if (!IsHosted() && last.is_complete && !SaveStateFile(last.state)) ShowSaveError(StateFilePath());
 }
 

@@ -62,6 +62,7 @@ void Worker::Run(const std::stop_token& stop) {
   line->OutliveStop();
   std::this_thread::sleep_for(kLineRest);
   for (int tries = 0; device.MayBeOn() && tries < kMostSwitchOffs; ++tries) device.SetOutputs(false);
+  may_be_on_ = device.MayBeOn();
 }
 
 void Worker::GiveUp() {

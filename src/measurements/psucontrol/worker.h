@@ -36,6 +36,8 @@ class Worker {
   /// Gives the waiting commands a little time, switches the outputs off and ends the thread. Returns what was known
   /// before that.
   Snapshot Finish();
+  /// After that: whether the supply has not acknowledged that its outputs are off.
+  bool MayBeOn() const { return may_be_on_; }
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -62,6 +64,7 @@ class Worker {
   bool in_command_ = false;
   /// The thread's own until it has been joined.
   Snapshot known_;
+  bool may_be_on_ = false;
   std::jthread thread_;
 };
 

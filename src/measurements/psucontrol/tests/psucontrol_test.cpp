@@ -6,6 +6,7 @@
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
+#include "support/journal.h"
 #include "support/process.h"
 
 namespace qelora::psucontrol {
@@ -114,6 +115,8 @@ TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
   EXPECT_EQ(TextOf(Control(dialog, "outputs")), "Выходы откл");
   QTest::keyClick(&dialog, Qt::Key_Escape);
   EXPECT_TRUE(dialog.IsClosing());
+  dialog.Shutdown();
+  EXPECT_EQ(CountInJournal("выходы могли остаться включёнными"), 1);
 }
 
 TEST(Psucontrol, SwitchesOffAtItsEndAlsoWhenAnAnswerIsLostJustThen) {
