@@ -139,6 +139,24 @@ TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {
   EXPECT_TRUE(peer_.Sees("r.names == [] and r.status_length == 16"));
 }
 
+TEST_F(Netpublish, AChannelIsSentWhateverTimeTheFirstOneHas) {
+  const ExtraAddress address("10.9.0.1");
+  const Rig no_modules{std::vector<RigModule>()};
+  Client& client = client_.emplace();
+  Publisher first("an hour ahead", 1000);
+  Publisher second("in time", 1000);
+  first.Skip(3'600'000);
+  first.Append(std::vector<float>(100));
+  client.WaitForChannel("in time");
+  AwaitNoNetpublish();
+  const Process sender("netpublish");
+  peer_.Run("r = Receiver('10.9.0.1')");
+  EXPECT_TRUE(WaitFor([&] {
+    second.Append(std::vector<float>(100));
+    return peer_.Run("r.seconds('in time') > 1") == "True";
+  }));
+}
+
 TEST_F(Netpublish, AnotherInterfaceDropsTheReceiversAndAnswersTheSearches) {
   const ExtraAddress other("10.9.0.2");
   RemoteWindow& window = Start({.inputs = {Dc(0), Dc(0)}}, {"lab"});

@@ -100,15 +100,13 @@ bool Session::Describe() {
   if (std::exchange(time_epoch_, epoch) != epoch) channels_.clear();
   const std::vector<SentChannel> before = std::exchange(channels_, {});
 
-  const double start_s = StartingTime();
-  net::Description description{StampAt(start_s), context_.Settings().Description(), {}};
+  net::Description description{StampAt(std::trunc(port_.WorkingTime())), context_.Settings().Description(), {}};
   std::vector<net::ChannelStatus> statuses;
   for (const int index : context_.SelectedChannels()) {
     std::optional<SentChannel> channel = SentChannel::At(port_, index);
     if (!channel) break;
     const auto known = std::ranges::find_if(before, [&](const SentChannel& old) { return old.IsSameAs(*channel); });
-    channel->next_sample =
-        known != before.end() ? known->next_sample : SampleAtTime(start_s, channel->description.rate_hz);
+    channel->next_sample = known != before.end() ? known->next_sample : StartingSample(*channel);
     description.channels.push_back(channel->description);
     statuses.push_back(channel->status);
     channels_.push_back(*channel);
@@ -131,8 +129,8 @@ bool Session::SendChannel(int number, double period_s, double elapsed_s) {
   if (now < 0 || !channel.IsInPlace(port_)) return true;
   // The server's time has gone back, as at a seek in a record.
   if (now < channel.next_sample) {
-    const double start_s = StartingTime();
-    if (channel.next_sample > SampleAtTime(start_s + 2, rate_hz)) channel.next_sample = SampleAtTime(start_s, rate_hz);
+    const std::int64_t start = StartingSample(channel);
+    if (channel.next_sample > start + SampleAtTime(2, rate_hz)) channel.next_sample = start;
   }
   if (!IsDue(now - channel.next_sample, rate_hz, period_s, elapsed_s)) return true;
 
@@ -174,8 +172,11 @@ void Session::Skip(SentChannel& channel, std::int64_t samples) {
   context_.lost_ms += std::llround(seconds * 1000);
 }
 
-double Session::StartingTime() const {
-  return std::max(0.0, std::trunc(port_.CurrentTime(0)));
+std::int64_t Session::StartingSample(const SentChannel& channel) const {
+  const float rate_hz = channel.description.rate_hz;
+  // Channels that come from other computers may be hours apart.
+  const std::int64_t reached = port_.CurrentSample(channel.index);
+  return SampleAtTime(std::trunc(reached > 0 ? TimeOfSample(reached, rate_hz) : port_.WorkingTime()), rate_hz);
 }
 
 net::TimeStamp Session::StampAt(double channel_time_s) const {

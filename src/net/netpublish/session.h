@@ -36,8 +36,8 @@ class Session {
 
   bool HasHungUp() const;
   void Skip(SentChannel& channel, std::int64_t samples);
-  /// The whole second at which a channel begins to be sent.
-  double StartingTime() const;
+  /// Where a channel begins to be sent: at the whole second that it has reached, or that of the server if it is empty.
+  std::int64_t StartingSample(const SentChannel& channel) const;
   net::TimeStamp StampAt(double channel_time_s) const;
   void Report() const;
 
