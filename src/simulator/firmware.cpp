@@ -1,5 +1,6 @@
 #include "simulator/firmware.h"
 
+#include <QDateTime>
 #include <ctime>
 
 #include "platform/folders.h"
@@ -77,6 +78,11 @@ DeviceInfoBlock InitialBlock(const Hardware& hardware) {
   }
   return qxadc::WithSettings(hardware.type, block, block);
 }
+
+Firmware::Firmware(const Hardware& hardware)
+    : hardware_(hardware),
+      // The others keep UTC.
+      clock_offset_s_(hardware.type == qxadc::kTypeNerva ? QDateTime::currentDateTime().offsetFromUtc() : 0) {}
 
 CardCommand Firmware::Answer(const CardCommand& command, std::int64_t computer_time_s) {
   const bool has_clock = hardware_.clock != ClockAccess::kNone;

@@ -14,14 +14,14 @@ qxadc::DeviceInfoBlock InitialBlock(const Hardware& hardware);
 /// Answers a module's raw commands and keeps its calendar clock. Times are seconds since 1970.
 class Firmware {
  public:
-  explicit Firmware(const Hardware& hardware) : hardware_(hardware) {}
+  explicit Firmware(const Hardware& hardware);
 
   std::int64_t ClockTime(std::int64_t computer_time_s) const { return computer_time_s + clock_offset_s_; }
   qxadc::CardCommand Answer(const qxadc::CardCommand& command, std::int64_t computer_time_s);
 
  private:
   const Hardware hardware_;
-  std::int64_t clock_offset_s_ = 0;
+  std::int64_t clock_offset_s_;
 };
 
 }  // namespace qelora::simulator

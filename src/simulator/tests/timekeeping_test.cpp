@@ -5,6 +5,8 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
+#include "qxadc/device_type.h"
+#include "simulator/firmware.h"
 #include "simulator/gps_sentences.h"
 #include "simulator/rig_file.h"
 #include "simulator/simulated_module.h"
@@ -144,6 +146,13 @@ TEST(PtpClock, OnlyAMasterTakesTheTime) {
     EXPECT_EQ(+block.clock_offset_ns, -5);
     EXPECT_EQ(rig.module.BufferUart(true), qxadc::kNotSupported);
   }
+}
+
+TEST(Timekeeping, OnlyNervasCalendarKeepsLocalTime) {
+  qputenv("TZ", "Asia/Kathmandu");
+  EXPECT_EQ(Firmware({.type = qxadc::kTypeNerva}).ClockTime(0), 20'700);
+  EXPECT_EQ(Firmware({.type = qxadc::kTypeKalda}).ClockTime(0), 0);
+  qunsetenv("TZ");
 }
 
 TEST(Timekeeping, AModuleStartsByItsOwnClock) {
