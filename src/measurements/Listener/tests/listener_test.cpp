@@ -164,7 +164,9 @@ TEST_F(Listener, EndsWithoutAnOutputAndSaysWhenItCannotOpenOne) {
   qputenv("ALSA_CONFIG_PATH", WriteFile(ScratchPath("no-sound.conf"), "").toUtf8());
   EXPECT_EQ(Process("Listener").WaitForExit(), 0);
   EXPECT_FALSE(platform::SoundOutputName());
-  WriteFile(ScratchPath("no-sound.conf"), "pcm.!default { type null unknown 1 }");
+  // ALSA reads its configuration again only for another path, or for a file of another second.
+  qputenv("ALSA_CONFIG_PATH",
+          WriteFile(ScratchPath("broken-sound.conf"), "pcm.!default { type null unknown 1 }").toUtf8());
   EXPECT_EQ(platform::SoundOutputName(), "default") << "it is there, though it cannot be opened now";
 
   RunningDialog<MainDialog> dialog("card");
