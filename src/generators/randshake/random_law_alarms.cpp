@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "dsp/arithmetic.h"
 #include "generators/common/control/overload.h"
 #include "generators/randshake/random_law.h"
 
@@ -18,10 +17,11 @@ constexpr double kAudibleDriveMv = 40;
 /// At level it has also come off when it gives less than twice its own noise, and should give more than eight times it.
 constexpr double kDeadOverOwnNoise = 2;
 constexpr double kAudibleOverOwnNoise = 8;
-/// Or less than such a share of what this drive used to give: the rest is hum, or noise that it did not have at rest.
-constexpr double kDeafShare = 0.25;
-/// Times the density that is due. A line with steady hum seems to have a gain far above its own.
-constexpr double kMostExpected = 16;
+/// Or, line by line, less than such a share of the power that this drive used to give.
+constexpr double kDeafShare = 1.0 / 16;
+/// No line is expected to give more than so many times what is due, as one would from which a resonance has moved away.
+/// So a sensor that gives what is due is never suspect.
+constexpr double kMostExpected = 1 / kDeafShare;
 /// The peaks of the drive over its RMS.
 constexpr double kCrestFactor = 4.5;
 /// Noise that is clipped at less than twice its RMS no longer has the profile's spectrum.
@@ -80,13 +80,16 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckAnswers(const Measurement& m
     }
   }
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {
-    std::vector<float> expected = line_gains_[row];
-    dsp::Multiply(expected, drive);
-    for (std::size_t line = 0; line < expected.size(); ++line) {
-      expected[line] =
-          std::min(expected[line], static_cast<float>(kMostExpected * level) * target_.curves.density[line]);
+    double expected = 0;
+    double heard = 0;
+    for (int line = target_.first_line; line <= target_.last_line; ++line) {
+      const double most = kMostExpected * level * target_.curves.density[line];
+      const double answer = std::min<double>(line_gains_[row][line] * drive[line], most);
+      expected += answer;
+      // Hum on one line makes up for no other.
+      heard += std::min<double>(measured.rows[row].density[line], answer);
     }
-    return measured.rows[row].band_rms < kDeafShare * target_.RmsOf(expected);
+    return heard < kDeafShare * expected;
   });
 }
 

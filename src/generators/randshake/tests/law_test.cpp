@@ -326,7 +326,7 @@ TEST(RandomLaw, ASensorThatIsLeftWithItsOwnLoudNoiseGetsNoMoreDrive) {
 }
 
 TEST(RandomLaw, ASensorThatComesOffAndPicksUpHumOrNoiseGetsNoMoreDrive) {
-  for (const QString& picked_up : {test::Sine(50, 0.05), test::Noise(0.05, 2)}) {
+  for (const QString& picked_up : {test::Sine(50, 0.05), test::Sine(50, 0.9), test::Noise(0.05, 2)}) {
     for (const bool is_alone : {true, false}) {
       test::RigModule module = Table();
       module.inputs << module.inputs[0];
