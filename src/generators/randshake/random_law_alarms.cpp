@@ -22,6 +22,8 @@ constexpr double kDeafShare = 1.0 / 16;
 /// No line is expected to give more than so many times what is due, as one would from which a resonance has moved away.
 /// So a sensor that gives what is due is never suspect.
 constexpr double kMostExpected = 1 / kDeafShare;
+/// Only a line that gives so many times its power at rest tells what the drive gives.
+constexpr float kAnswerOverRest = 4;
 /// The peaks of the drive over its RMS.
 constexpr double kCrestFactor = 4.5;
 /// Noise that is clipped at less than twice its RMS no longer has the profile's spectrum.
@@ -73,10 +75,12 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsAtLevel(const Measure
 std::optional<shaker::JournalEntry> RandomLaw::CheckAnswers(const Measurement& measured, double level) {
   const std::vector<float>& drive = measured.drive->density;
   if (line_gains_.empty()) {
-    for (const Reading& reading : measured.rows) {
-      std::vector<float>& gains = line_gains_.emplace_back(reading.density);
-      for (std::size_t line = 0; line < gains.size(); ++line)
-        gains[line] = drive[line] > 0 ? gains[line] / drive[line] : 0;
+    for (std::size_t row = 0; row < measured.rows.size(); ++row) {
+      std::vector<float>& gains = line_gains_.emplace_back(measured.rows[row].density);
+      for (std::size_t line = 0; line < gains.size(); ++line) {
+        const bool answers = drive[line] > 0 && gains[line] > kAnswerOverRest * rest_->rows[row].density[line];
+        gains[line] = answers ? gains[line] / drive[line] : 0;
+      }
     }
   }
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {

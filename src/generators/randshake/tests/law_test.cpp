@@ -344,12 +344,14 @@ TEST(RandomLaw, ASensorThatComesOffAndPicksUpHumOrNoiseGetsNoMoreDrive) {
   }
 }
 
-TEST(RandomLaw, HumBesideAWeakFirstStageIsNotExpectedToGrowWithTheDrive) {
-  test::RigModule module = Table();
-  module.inputs = {test::Sum({module.inputs[0], test::Sine(50, 0.05)})};
-  TestRun run(FlatProfile({{40, 1, false}, {3000, 100, false}}), module);
-  run.ReachLevel();
-  EXPECT_EQ(run.NextAlarm(80), "");
+TEST(RandomLaw, WhatASensorGivesAtRestBesideAWeakFirstStageIsNotExpectedToGrowWithTheDrive) {
+  for (const QString& at_rest : {test::Sine(50, 0.05), test::Noise(0.1, 2)}) {
+    test::RigModule module = Table();
+    module.inputs = {test::Sum({module.inputs[0], at_rest})};
+    TestRun run(FlatProfile({{40, 1, false}, {3000, 100, false}}), module);
+    run.ReachLevel();
+    EXPECT_EQ(run.NextAlarm(80), "") << at_rest.toStdString();
+  }
 }
 
 TEST(RandomLaw, OneDeadControlSensorOfTwoForbidsTheJump) {
