@@ -14,6 +14,8 @@ namespace {
 constexpr double kFirstNoiseMv = 1;
 /// The converter rounds to its own steps, also upwards.
 constexpr double kRoundingMarginMv = 0.5;
+/// Hum that gives more of what is due on a line has the noise turned down there, and up on the lines beside it.
+constexpr double kMostHumShare = 0.25;
 /// Further than any spectrum reaches back.
 constexpr std::size_t kRememberedSeconds = 10;
 
@@ -37,11 +39,16 @@ void RandomDrive::BeginTones() {
 }
 
 std::span<const float> RandomDrive::MakeSecond(double start_s, double level) {
-  if (level > 0) noise_mv_ = std::min(noise_mv_, most_mv_ / std::sqrt(level));
+  if (level > 0) {
+    noise_mv_ = std::min(noise_mv_, most_mv_ / std::sqrt(level));
+    least_level_ = std::min(least_level_, level);
+  }
   noise_.Take(shape_, second_);
   dsp::Scale(second_, static_cast<float>(noise_mv_ * std::sqrt(level)));
   for (Tone& tone : tones_) {
-    tone.FollowShaker(DrivePerAnswer(tone.FrequencyAt(tone_time_s_ + 1)));
+    const std::optional<double> now = DrivePerAnswer(tone.FrequencyAt(tone_time_s_));
+    const std::optional<double> next = DrivePerAnswer(tone.FrequencyAt(tone_time_s_ + 1));
+    if (now && next) tone.FollowShaker(*next / *now);
     tone.AddTo(second_, rate_hz_, tone_time_s_, level);
   }
 
@@ -86,18 +93,20 @@ void RandomDrive::CorrectTones(std::span<const float> control, const Setting& he
   }
 }
 
-double RandomDrive::DrivePerAnswer(double hz) const {
+std::optional<double> RandomDrive::DrivePerAnswer(double hz) const {
   constexpr int kReach = 2;  // A single line scatters too much.
   const int centre = static_cast<int>(std::min(hz / target_.spacing_hz + 0.5, 1e6));
   double sum = 0;
   int count = 0;
   for (int line = std::max(centre - kReach, target_.first_line); line <= std::min(centre + kReach, target_.last_line);
        ++line) {
-    if (!(target_.curves.density[line] > 0)) continue;
-    sum += shape_[line] / std::sqrt(target_.curves.density[line]);
+    const double density = target_.curves.density[line];
+    if (!(density > 0)) continue;
+    if (rest_[line] > kMostHumShare * least_level_ * density) return std::nullopt;
+    sum += shape_[line] / std::sqrt(density);
     ++count;
   }
-  return count > 0 ? noise_mv_ * sum / count : 0;
+  return count > 0 ? std::optional(sum / count) : std::nullopt;
 }
 
 std::vector<LineRange> RandomDrive::ToneWindows(const Setting& heard) const {

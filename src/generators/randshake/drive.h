@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -24,6 +25,8 @@ class RandomDrive {
   /// It begins with 1 mV RMS at `level`. The target outlives it.
   RandomDrive(const Target& target, std::span<const SINUSINFO> tones, double rate_hz, double most_mv, double level);
 
+  /// What the control density is without a drive. It comes before the tones.
+  void SetRest(std::span<const float> control) { rest_.assign(control.begin(), control.end()); }
   /// From now on the tones sound, at first inaudibly.
   void BeginTones();
 
@@ -45,8 +48,9 @@ class RandomDrive {
 
  private:
   std::vector<LineRange> ToneWindows(const Setting& heard) const;
-  /// In mV/g but for a constant factor, by what the noise takes around that frequency; 0 outside its band.
-  double DrivePerAnswer(double hz) const;
+  /// In mV/g but for a factor that is common to all frequencies, by what the noise takes around that one. Empty outside
+  /// its band and beside hum.
+  std::optional<double> DrivePerAnswer(double hz) const;
 
   const Target& target_;
   const std::vector<SINUSINFO> tone_rows_;
@@ -56,6 +60,9 @@ class RandomDrive {
   ShapedNoise noise_;
   std::vector<float> shape_;
   double noise_mv_;  ///< RMS.
+  /// The lowest yet, but for silence.
+  double least_level_ = 1;
+  std::vector<float> rest_;
   std::vector<Tone> tones_;
   double tone_time_s_ = 0;
 

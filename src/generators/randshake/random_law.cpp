@@ -68,6 +68,7 @@ void RandomLaw::Cycle() {
   if (const std::optional<shaker::JournalEntry> overload = CheckOverload(*measured)) return Alarm(*overload);
   if (!rest_) {
     rest_ = {std::max(kAboveNoise * measured->drive_rms_mv, target_.preview.rms_g / 1000), measured->rows};
+    drive_.SetRest(measured->control.density);
     BeginApproach();
   } else if (is_undisturbed) {
     Control(*measured, end_s);

@@ -55,12 +55,6 @@ void Tone::AddTo(std::span<float> millivolts, double rate_hz, double time_s, dou
   }
 }
 
-void Tone::FollowShaker(double drive_per_answer) {
-  if (row_.first_hz == row_.second_hz || !(drive_per_answer > 0)) return;
-  if (drive_per_answer_ > 0) amplitude_mv_ *= drive_per_answer / drive_per_answer_;
-  drive_per_answer_ = drive_per_answer;
-}
-
 void Tone::Correct(double mean_square, double level, double most_mv) {
   const double wanted = level * row_.amplitude_g * row_.amplitude_g / 2;
   const double step = mean_square > 0 ? (wanted / mean_square - 1) / kToneInertia + 1 : kLargestToneStep;

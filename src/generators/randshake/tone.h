@@ -26,9 +26,9 @@ class Tone {
   /// The lines in which it is measured: the more, the faster it sweeps.
   LineRange WindowAt(double time_s, int lines, double spacing_hz) const;
 
-  /// What the shaker takes of drive for one answer at the frequency that the next second ends with. The amplitude of a
-  /// sweep follows its changes: measuring alone is far too slow for a resonance.
-  void FollowShaker(double drive_per_answer);
+  /// At the frequency that the next second ends with, the shaker takes so many times the drive for one answer.
+  /// Measuring alone is far too slow for a resonance.
+  void FollowShaker(double change) { amplitude_mv_ *= change; }
 
   /// Adds the samples from `time_s` on, at this share of the full level. They go on from the last ones' phase, and
   /// glide to the present amplitude.
@@ -43,7 +43,6 @@ class Tone {
   /// At 100 %.
   double amplitude_mv_ = kLeastAmplitudeMv;
   double sounding_mv_ = kLeastAmplitudeMv;
-  double drive_per_answer_ = 0;
   double phase_ = 0;
 
   static constexpr double kLeastAmplitudeMv = 0.001;

@@ -212,6 +212,19 @@ TEST(RandomLaw, ASweptToneKeepsItsAmplitudeThroughAResonance) {
   EXPECT_LT(run.Loudest(level_s), 1.3 * std::sqrt(1.41 * 1.41 + 4 * 4 / 2.0));
 }
 
+TEST(RandomLaw, ASweptToneKeepsItsAmplitudeThroughHumThatHadTurnedTheNoiseDown) {
+  test::RigModule module = Table({});
+  module.inputs << test::Sum({module.inputs[0], test::Sine(50, 0.005)});
+  module.channels.push_back({"Оснастка", "g", test::kShakerVoltsPerG});
+  TestRun run({.points = {{20, 0.001}, {2000, 0.001}}, .tones = {{100, 30, 2, 1}}}, module);
+  run.setup.profile.stages = {{60, 1, false}, {3000, 100, false}};
+  run.setup.rows = {run.stand.Sensor(1, Role::kControl)};
+  run.ReachLevel();
+  const double full_s = run.Until("2-й этап") + 2;
+  run.For(130);
+  EXPECT_LT(run.Loudest(full_s), 1.3 * std::sqrt(1.41 * 1.41 + 2 * 2 / 2.0));
+}
+
 TEST(Tone, SweepsAtItsRateAndTurnsWithoutAPhaseJump) {
   constexpr double kRateHz = 100'000;
   Tone tone({100, 400, 1, 2});
