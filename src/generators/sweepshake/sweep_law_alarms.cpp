@@ -17,7 +17,7 @@ constexpr double kLooseSensorTransfer = 0.05;
 /// A weak drive cannot tell that. At level, so little of the control value at the drive's frequency says that it comes
 /// from elsewhere: from hum, or from the other sensors of a mean.
 constexpr double kDeafShare = 0.03;
-/// One sensor of a mean may pass through a node.
+/// One sensor of several may pass through a node.
 constexpr double kLongestNodeS = 3;
 
 std::optional<JournalEntry> ExcessOf(const Reading& reading, const shaker::SHAKERINFO& shaker, const QString& name) {
@@ -78,10 +78,12 @@ std::optional<JournalEntry> SweepLaw::CheckSensors(double cycle_s) {
   return std::nullopt;
 }
 
-/// Of several, the largest raises no drive for the others' sake.
 bool SweepLaw::IsDeaf(std::size_t row) const {
-  return is_sweeping_ && setup_.strategy != shaker::Strategy::kMaximum &&
-         readings_[row].selective_g < kDeafShare * progress_.status.control_g;
+  const Reading& reading = readings_[row];
+  const double control_g = progress_.status.control_g;
+  // When the largest counts, the others move no drive.
+  const bool counts = setup_.strategy != shaker::Strategy::kMaximum || reading.level_g == control_g;
+  return is_sweeping_ && counts && reading.selective_g < kDeafShare * control_g;
 }
 
 std::optional<JournalEntry> SweepLaw::CheckCorridor() {

@@ -259,16 +259,19 @@ TEST(SweepLaw, ASensorThatComesOffUnderAWeakDriveIsNoticedInHumAndBesideAnother)
     module.channels.resize(2);
     return module;
   };
-  for (const bool is_alone : {true, false}) {
+  const std::pair<shaker::Strategy, QString> cases[] = {{shaker::Strategy::kSingle, test::Sine(50, 0.006)},
+                                                        {shaker::Strategy::kMean, test::Dc(0)},
+                                                        {shaker::Strategy::kMaximum, test::Sine(50, 0.011)}};
+  for (const auto& [strategy, picked_up] : cases) {
     SweepRun run(Dwell(100, 0.1), module_with(test::Loop(0, 10)));
     run.setup.rows = {run.stand.Sensor(1, Role::kControl)};
-    if (!is_alone) run.setup.rows.push_back(run.stand.Sensor(0, Role::kControl));
-    run.setup.strategy = is_alone ? shaker::Strategy::kSingle : shaker::Strategy::kMean;
+    if (strategy != shaker::Strategy::kSingle) run.setup.rows.push_back(run.stand.Sensor(0, Role::kControl));
+    run.setup.strategy = strategy;
     ASSERT_TRUE(run.UntilLevel());
     run.For(3);
-    run.stand.Rewire(module_with(is_alone ? test::Sine(50, 0.006) : test::Dc(0)));
+    run.stand.Rewire(module_with(picked_up));
     EXPECT_EQ(run.UntilAlarm(5).text, "Проверьте крепление датчика Оснастка");
-    EXPECT_LT(run.TableOverLast(5), 0.21) << is_alone;
+    EXPECT_LT(run.TableOverLast(5), 0.21) << picked_up.toStdString();
   }
 }
 
