@@ -15,9 +15,8 @@ constexpr double kPreliminaryS = 10;
 constexpr std::size_t kLeastPreliminaryBursts = 2;
 /// By so many times a burst must stand out of what the sensor gives at rest.
 constexpr float kLeastAboveRest = 2;
-/// After a burst, until the table is at rest, and then for a period of the mains' hum.
-constexpr float kRingDownMs = 100;
-constexpr float kRestMs = 20;
+/// What falls by less over half of the time between two bursts is no ringing of the specimen.
+constexpr double kLastingShare = 0.9;
 /// The transfer coefficient is not judged by the first bursts of a run.
 constexpr int kSettlingBursts = 2;
 
@@ -44,6 +43,14 @@ shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {
                       .acceleration = 32,
                       .velocity = 33,
                       .displacement = 34}};
+}
+
+/// Of what the sensor gives between two bursts, such as hum once it has come off; 0 when that dies away.
+float LastingPeak(std::span<const float> pause) {
+  const std::span<const float> earlier = pause.first(pause.size() / 2);
+  const std::span<const float> later = pause.last(pause.size() / 2);
+  const bool lasts = dsp::StandardDeviation(later) > kLastingShare * dsp::StandardDeviation(earlier);
+  return lasts ? shaker::PeakMagnitude(later) : 0;
 }
 
 }  // namespace
@@ -91,11 +98,8 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   const bool is_overloaded = CheckOverload(burst.record);
   shaker::SubtractOffset(burst.record, dsp::Mean(burst.record));
   const float peak = shaker::PeakMagnitude(burst.record);
-  float rest_peak = meter().noise_floor().peak;
-  // A sensor that has come off since then may hum.
-  if (profile_.period_ms - profile_.duration_ms >= kRingDownMs + kRestMs) {
-    rest_peak = std::max(rest_peak, shaker::PeakMagnitude(std::span(burst.record).last(SamplesIn(kRestMs, Rate()))));
-  }
+  const float rest_peak =
+      std::max(meter().noise_floor().peak, LastingPeak(std::span(burst.record).subspan(echo.size())));
   burst.row = {peak, shaker::ComputeVelocityDisplacement(burst.record, Rate(), control().unit),
                MeasurePulseDuration(burst.record, Rate(), meter().noise_floor().deviation)};
   const double level = dsp::StandardDeviation(std::span(burst.record).first(echo.size()));

@@ -133,6 +133,18 @@ TEST(BurstLaw, PreliminaryBurstsThatClipTheInputDoNotSetTheLevel) {
   EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 1.2, 0.2);
 }
 
+TEST(BurstLaw, ASpecimenThatRingsFromBurstToBurstIsTested) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs[0] = test::Loop(0, 1, 0.002, {test::LowPass(40, 20)});
+  BURSTPROFILE profile = FiveG(5);
+  profile.period_ms = 300;
+  profile.amplitude = 1;
+  BurstRun run(profile, module);
+  run.setup.shaker.displacement_up_mm = run.setup.shaker.displacement_down_mm = 100;
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_EQ(run.results.table.size(), 5);
+}
+
 TEST(BurstLaw, ASensorThatComesOffEndsTheTestWithItsReason) {
   const struct {
     Stage stage;
