@@ -149,12 +149,17 @@ TEST_F(Netpublish, AChannelIsSentWhateverTimeTheFirstOneHas) {
   first.Append(std::vector<float>(100));
   client.WaitForChannel("in time");
   AwaitNoNetpublish();
-  const Process sender("netpublish");
+  RemoteWindow sender("netpublish", {"/v"});
   peer_.Run("r = Receiver('10.9.0.1')");
-  EXPECT_TRUE(WaitFor([&] {
-    second.Append(std::vector<float>(100));
-    return peer_.Run("r.seconds('in time') > 1") == "True";
-  }));
+  const auto append_until = [&](const QString& condition) {
+    return WaitFor([&] {
+      second.Append(std::vector<float>(100));
+      return peer_.Run(condition) == "True";
+    });
+  };
+  EXPECT_TRUE(append_until("r.seconds('in time') > 1"));
+  peer_.Run("r.link.shutdown(socket.SHUT_RDWR)");
+  ASSERT_TRUE(sender.WaitForText("log", "служебных данных"));
 }
 
 TEST_F(Netpublish, AnotherInterfaceDropsTheReceiversAndAnswersTheSearches) {

@@ -88,7 +88,7 @@ bool Session::SendRound() {
   const auto pause =
       std::chrono::milliseconds(lost_s_ > lost_before_s ? 0 : std::lround(period_s * 1000) - timer.elapsed());
   // Where nothing is sent, no failed send would free the slot of a receiver that has left.
-  return platform::SleepUnlessStopped(pause, stop_) && !(channels_.empty() && HasHungUp());
+  return platform::SleepUnlessStopped(pause, stop_) && !(volume.raw == 0 && HasHungUp());
 }
 
 bool Session::HasHungUp() const {
