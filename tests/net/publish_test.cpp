@@ -139,7 +139,7 @@ TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {
   EXPECT_TRUE(peer_.Sees("r.names == [] and r.status_length == 16"));
 }
 
-TEST_F(Netpublish, AChannelIsSentWhateverTimeTheFirstOneHas) {
+TEST_F(Netpublish, AChannelIsSentWhateverTimeTheFirstOneHasAndItsPausesAreNoLoss) {
   const ExtraAddress address("10.9.0.1");
   const Rig no_modules{std::vector<RigModule>()};
   Client& client = client_.emplace();
@@ -158,8 +158,11 @@ TEST_F(Netpublish, AChannelIsSentWhateverTimeTheFirstOneHas) {
     });
   };
   EXPECT_TRUE(append_until("r.seconds('in time') > 1"));
+  second.Skip(600'000);
+  EXPECT_TRUE(append_until("r.blocks['in time'][-1].end > 600"));
   peer_.Run("r.link.shutdown(socket.SHUT_RDWR)");
   ASSERT_TRUE(sender.WaitForText("log", "служебных данных"));
+  EXPECT_FALSE(sender.Text("log")->contains("Пропущено"));
 }
 
 TEST_F(Netpublish, AnotherInterfaceDropsTheReceiversAndAnswersTheSearches) {

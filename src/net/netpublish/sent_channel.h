@@ -24,6 +24,7 @@ struct SentChannel {
   int index = 0;
   std::int64_t next_sample = 0;
   bool follows_gap = false;
+  std::int64_t last_look_ms = 0;  ///< On the connection's clock.
 
  private:
   bool IsAt(const dataport::CDataportCtrl& port, int place) const;

@@ -106,6 +106,7 @@ bool Session::Describe() {
     std::optional<SentChannel> channel = SentChannel::At(port_, index);
     if (!channel) break;
     const auto known = std::ranges::find_if(before, [&](const SentChannel& old) { return old.IsSameAs(*channel); });
+    channel->last_look_ms = on_line_.elapsed();
     channel->next_sample = known != before.end() ? known->next_sample : StartingSample(*channel);
     description.channels.push_back(channel->description);
     statuses.push_back(channel->status);
@@ -124,6 +125,8 @@ bool Session::SendChannel(int number, double period_s, double elapsed_s) {
   SentChannel& channel = channels_[number];
   const float rate_hz = channel.description.rate_hz;
   if (!(rate_hz > 0) || !channel.Locate(port_)) return true;
+  const std::int64_t look_ms = on_line_.elapsed();
+  const double since_last_look_s = static_cast<double>(look_ms - std::exchange(channel.last_look_ms, look_ms)) / 1000;
   port_.NumFileUsed(channel.index);
   const std::int64_t now = port_.CurrentSample(channel.index);
   if (now < 0 || !channel.IsInPlace(port_)) return true;
@@ -135,7 +138,10 @@ bool Session::SendChannel(int number, double period_s, double elapsed_s) {
   if (!IsDue(now - channel.next_sample, rate_hz, period_s, elapsed_s)) return true;
 
   const std::int64_t beyond_reach = now - channel.next_sample - server::kRingSizes[0] / 2;
-  if (beyond_reach > 0) Skip(channel, beyond_reach);
+  // A channel that goes on after a pause has jumped over time in which it had nothing to lose.
+  if (beyond_reach > 0) {
+    Skip(channel, beyond_reach, std::min(TimeOfSample(beyond_reach, rate_hz), since_last_look_s));
+  }
   const auto server_start = net::TimeStamp::FromSeconds(port_.GetStartTime());
   while (channel.next_sample < now) {
     const std::span<float> block =
@@ -145,7 +151,7 @@ bool Session::SendChannel(int number, double period_s, double elapsed_s) {
     // They may be another channel's, or a record's that nobody has read so far; the next round reads them again.
     if (!channel.IsInPlace(port_) || code == dataport::ReadCode::kNotWrittenYet) return true;
     if (code < 0) {
-      Skip(channel, std::ssize(block));
+      Skip(channel, std::ssize(block), TimeOfSample(std::ssize(block), rate_hz));
       continue;
     }
     net::EncodeSamples({number, TimeOfSample(end, rate_hz), server_start, block}, message_);
@@ -164,12 +170,11 @@ bool Session::Send(QByteArrayView raw, bool packs, Volume& volume) {
   return true;
 }
 
-void Session::Skip(SentChannel& channel, std::int64_t samples) {
-  const double seconds = TimeOfSample(samples, channel.description.rate_hz);
+void Session::Skip(SentChannel& channel, std::int64_t samples, double lost_s) {
   channel.next_sample += samples;
   channel.follows_gap = true;
-  lost_s_ += seconds;
-  context_.lost_ms += std::llround(seconds * 1000);
+  lost_s_ += lost_s;
+  context_.lost_ms += std::llround(lost_s * 1000);
 }
 
 std::int64_t Session::StartingSample(const SentChannel& channel) const {
