@@ -193,7 +193,17 @@ TEST_F(Netpublish, ReceiversReachItAtTheNewAddressOfItsComputer) {
   address_.emplace("10.9.0.2");
   peer_.Run("r = Receiver('10.9.0.2')");
   EXPECT_TRUE(peer_.Sees("r.blocks"));
-  EXPECT_EQ(window.Text("interfaces"), "10.9.0.2");
+  EXPECT_TRUE(window.WaitForText("interfaces", "10.9.0.2"));
+
+  // A cable that is pulled takes the chosen address away for a while.
+  const ExtraAddress wireless("10.9.0.3");
+  ASSERT_TRUE(window.WaitForText("interfaces", "Все адреса"));
+  window.Choose("interfaces", "10.9.0.2");
+  address_.reset();
+  ASSERT_TRUE(window.WaitForText("interfaces", "10.9.0.3"));
+  address_.emplace("10.9.0.2");
+  peer_.Run("r = Receiver('10.9.0.2')");
+  EXPECT_TRUE(peer_.Sees("r.blocks"));
 }
 
 TEST_F(Netpublish, TheCopyThatStartsTheServerStaysAsItIs) {

@@ -141,6 +141,7 @@ void CNetSenderDlg::StartNetwork() {
     connect(box, &QDialog::finished, this, &CNetSenderDlg::Quit);
     return box->open();
   }
+  interfaces_->setCurrentIndex(std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1));
   connect(interfaces_, &QComboBox::currentIndexChanged, this, &CNetSenderDlg::OnInterfaceChanged);
 
   if (description_->text().isEmpty()) {
@@ -160,11 +161,15 @@ bool CNetSenderDlg::ListInterfaces() {
   const QVariant used = interfaces_->currentData();
   interfaces_->clear();
   for (const in_addr_t address : present) interfaces_->addItem(platform::ToString({address}), address);
-  if (present.size() > 1 || used == INADDR_ANY) interfaces_->insertItem(0, "Все адреса", INADDR_ANY);
-  interfaces_->setEnabled(interfaces_->count() > 1);
+  // A lone address is all that there is, also when others come later.
+  if (present.size() > 1) {
+    interfaces_->insertItem(0, "Все адреса", INADDR_ANY);
+  } else {
+    interfaces_->setItemData(0, INADDR_ANY);
+  }
+  interfaces_->setEnabled(present.size() > 1);
   const int place = interfaces_->findData(used);
-  const int last_chosen = std::clamp(context_.Settings().interface_index, 0, interfaces_->count() - 1);
-  interfaces_->setCurrentIndex(place >= 0 ? place : last_chosen);
+  interfaces_->setCurrentIndex(std::max(place, 0));
   return place < 0;
 }
 
