@@ -1,6 +1,6 @@
 #include "sync/clockview/node_icons.h"
 
-#include <QFileInfo>
+#include <QDir>
 
 #include "platform/files.h"
 #include "platform/folders.h"
@@ -15,10 +15,11 @@ constexpr char kPlainDeviceIcon[] = ":/icons/device.svg";
 constexpr int kFirstDacType = 100;
 constexpr int kAnalyserType = 9;
 
+/// The server knows programs by their names in lower case; a name filter takes any case.
 QString ProgramIconPath(const QString& program) {
-  const QString path =
-      platform::InstallFolder() + "../share/icons/hicolor/scalable/apps/qelora-" + platform::BareName(program) + ".svg";
-  return QFileInfo::exists(path) ? path : kPlainDeviceIcon;
+  const QDir icons(platform::InstallFolder() + "../share/icons/hicolor/scalable/apps");
+  const QStringList found = icons.entryList({"qelora-" + platform::BareName(program) + ".svg"}, QDir::Files);
+  return found.isEmpty() ? kPlainDeviceIcon : icons.filePath(found.first());
 }
 
 }  // namespace

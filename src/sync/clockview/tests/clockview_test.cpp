@@ -57,6 +57,7 @@ TEST(TimeTree, FilesEveryChannelByTheLastThreePartsOfItsGroup) {
 TEST(Icons, AProgramsChannelsGetItsOwn) {
   const auto icon = [](const QString& name) { return IconPath({.level = Level::kDevice, .name = name, .type = -5}); };
   EXPECT_EQ(QFileInfo(icon("Программа clockview")).fileName(), "qelora-clockview.svg");
+  EXPECT_EQ(QFileInfo(icon("Программа filtration")).fileName(), "qelora-Filtration.svg") << "in any letter case";
   EXPECT_EQ(icon("Программа unknown"), ":/icons/device.svg");
 }
 
