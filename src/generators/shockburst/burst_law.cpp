@@ -17,6 +17,8 @@ constexpr std::size_t kLeastPreliminaryBursts = 2;
 constexpr float kLeastAboveRest = 2;
 /// What falls by less over half of the time between two bursts is no ringing of the specimen.
 constexpr double kLastingShare = 0.9;
+/// A shorter time between them does not tell.
+constexpr float kLeastPauseMs = 120;
 /// The transfer coefficient is not judged by the first bursts of a run.
 constexpr int kSettlingBursts = 2;
 
@@ -46,7 +48,8 @@ shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {
 }
 
 /// Of what the sensor gives between two bursts, such as hum once it has come off; 0 when that dies away.
-float LastingPeak(std::span<const float> pause) {
+float LastingPeak(std::span<const float> pause, double rate_hz) {
+  if (pause.size() < SamplesIn(kLeastPauseMs, rate_hz)) return 0;
   const std::span<const float> earlier = pause.first(pause.size() / 2);
   const std::span<const float> later = pause.last(pause.size() / 2);
   const bool lasts = dsp::StandardDeviation(later) > kLastingShare * dsp::StandardDeviation(earlier);
@@ -99,7 +102,7 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   shaker::SubtractOffset(burst.record, dsp::Mean(burst.record));
   const float peak = shaker::PeakMagnitude(burst.record);
   const float rest_peak =
-      std::max(meter().noise_floor().peak, LastingPeak(std::span(burst.record).subspan(echo.size())));
+      std::max(meter().noise_floor().peak, LastingPeak(std::span(burst.record).subspan(echo.size()), Rate()));
   burst.row = {peak, shaker::ComputeVelocityDisplacement(burst.record, Rate(), control().unit),
                MeasurePulseDuration(burst.record, Rate(), meter().noise_floor().deviation)};
   const double level = dsp::StandardDeviation(std::span(burst.record).first(echo.size()));

@@ -136,13 +136,15 @@ TEST(BurstLaw, PreliminaryBurstsThatClipTheInputDoNotSetTheLevel) {
 TEST(BurstLaw, ASpecimenThatRingsFromBurstToBurstIsTested) {
   test::RigModule module = test::StandardShaker();
   module.inputs[0] = test::Loop(0, 1, 0.002, {test::LowPass(40, 20)});
-  BURSTPROFILE profile = FiveG(5);
-  profile.period_ms = 300;
-  profile.amplitude = 1;
-  BurstRun run(profile, module);
-  run.setup.shaker.displacement_up_mm = run.setup.shaker.displacement_down_mm = 100;
-  ASSERT_TRUE(run.UntilEnd());
-  EXPECT_EQ(run.results.table.size(), 5);
+  for (const auto& [period_ms, duration_ms] : {std::pair(300, 160), {4000, 3990}}) {
+    BURSTPROFILE profile = FiveG(5);
+    profile.period_ms = period_ms;
+    profile.duration_ms = duration_ms;
+    profile.amplitude = 0.1f;
+    BurstRun run(profile, module);
+    ASSERT_TRUE(run.UntilEnd()) << duration_ms;
+    EXPECT_EQ(run.results.table.size(), 5) << duration_ms;
+  }
 }
 
 TEST(BurstLaw, ASensorThatComesOffEndsTheTestWithItsReason) {
