@@ -124,6 +124,7 @@ void ShakerStand::Rewire(const RigModule& module) {
 
 void ShakerStand::RestartModules() {
   std::ranges::fill(queue_, 0);
+  channels_.at(Echo()).ring.Wipe();
   origin_s_ = Now();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <memory>
@@ -56,7 +57,7 @@ class ShakerStand : public shaker::Port {
 
   /// Other inputs from now on, such as those of `StandardShaker(0)` for sensors that have come off.
   void Rewire(const RigModule& module);
-  /// Drops the queue and moves the origin.
+  /// Drops the queue and all that the echo has shown, and moves the origin.
   void RestartModules();
   /// Whether reads of the channel are refused.
   void RefuseReads(shaker::ChannelId channel, bool refuse = true) { channels_.at(channel).is_refused = refuse; }
@@ -97,6 +98,8 @@ class ShakerStand : public shaker::Port {
     void Append(float sample) { samples_[end_++ & mask_] = sample; }
     /// What is skipped becomes NaN.
     void Seek(std::int64_t position);
+    /// Past samples become 0.
+    void Wipe() { std::ranges::fill(samples_, 0.0f); }
     bool Copy(std::int64_t end, std::span<float> samples) const;
 
    private:

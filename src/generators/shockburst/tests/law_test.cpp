@@ -84,6 +84,16 @@ TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {
   EXPECT_THAT(lengths_cs, testing::ElementsAre(16, 16, 16, 16, 16, testing::Lt(12), 16, 16, 16));
 }
 
+TEST(BurstLaw, ARestartBeforeABurstIsJudgedRaisesNoAlarmAndTheBurstIsIssuedAgain) {
+  BurstRun run(FiveG(5));
+  ASSERT_TRUE(run.UntilShocks(2));
+  run.For(0.5);
+  run.stand.RestartModules();
+  ASSERT_TRUE(run.UntilEnd()) << run.stand.Events().back().entry.text.toStdString();
+  EXPECT_EQ(run.results.table.size(), 5);
+  EXPECT_EQ(Bursts(run).size(), 6);
+}
+
 TEST(BurstLaw, ALimitPausesAlsoForABurstThatIsJudgedInAPause) {
   BurstRun run(FiveG());
   run.setup.shaker.acceleration_g = 9;

@@ -70,6 +70,7 @@ void SeriesLaw::Cycle() {
 void SeriesLaw::OnInterruption() {
   // Once more, for what the cycle may have written since the trouble was noticed.
   SilenceAndDropPulses();
+  pulses_.clear();  // A restart of the modules leaves no whole record of one that has played but is not yet judged.
 }
 
 void SeriesLaw::OnPause(bool /*by_alarm*/) {
