@@ -110,7 +110,7 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   status().drive_peak_mv = shaker::PeakMagnitude(echo);
   status().coefficient = drive_mv > 0 ? static_cast<float>(1000 * level / drive_mv) : 0;
 
-  burst.is_counted = kind == Stage::kMain && peak > profile_.amplitude / 2;
+  burst.is_counted = kind == Stage::kMain && peak > std::max(profile_.amplitude / 2, kLeastAboveRest * rest_peak);
   burst.is_analysed = burst.is_counted || status().shocks_done > 0;
   if (kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts) CheckCoefficient();
   CheckShakerLimits(burst.row);

@@ -164,7 +164,8 @@ TEST(BurstLaw, ASensorThatComesOffEndsTheTestWithItsReason) {
     const char* reason;
   } cases[] = {{Stage::kPreliminary, 0, "Высокий уровень шумов"},
                {Stage::kPreliminary, 0.05, "Высокий уровень шумов"},
-               {Stage::kMain, 0, "Обрыв связи по каналу!"}};
+               {Stage::kMain, 0, "Обрыв связи по каналу!"},
+               {Stage::kMain, 4, "Обрыв связи по каналу!"}};
   for (const auto& [stage, hum_g, reason] : cases) {
     BurstRun run(FiveG(3));
     run.setup.transfer.is_on = false;
