@@ -16,7 +16,8 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
                         .rate_hz = port.Frequency(i),
                         .max_level = port.MaxLevel(i),
                         .min_level = port.MinLevel(i),
-                        .reference = port.Reference(i)});
+                        .reference = port.Reference(i),
+                        .middle = -port.ShifLevel(i)});
   }
   for (int published = 0; published < count; ++published) {
     const int index = port.IdChanVirt(published);

@@ -27,9 +27,10 @@ struct ChannelInfo {
   QString name = {};
   QString unit = {};
   float rate_hz = 0;
-  float max_level = 0;
+  float max_level = 0;  ///< To either side of `middle`.
   float min_level = 0;
   float reference = 0;
+  float middle = 0;          ///< Of its range, which the channel's shift moves.
   bool own = false;          ///< Published by this program, which therefore does not measure it.
   int virtual_channel = -1;  ///< Its number among the program's own.
 };

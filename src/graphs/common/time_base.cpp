@@ -37,8 +37,9 @@ QString TimeFormat(const TimeBase& base) {
          " с";
 }
 
-QString ValueFormat(const frame::ChannelInfo& channel, double shift) {
-  const frame::Digits digits = frame::DigitsFor(channel.max_level + shift, channel.min_level, frame::kChartDigits);
+QString ValueFormat(const frame::ChannelInfo& channel) {
+  const frame::Digits digits =
+      frame::DigitsFor(std::abs(channel.middle) + channel.max_level, channel.min_level, frame::kChartDigits);
   return platform::AsLiteral(channel.name) + " = " + digits.Conversion() + " " + platform::AsLiteral(channel.unit);
 }
 

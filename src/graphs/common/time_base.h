@@ -37,7 +37,7 @@ TimeBase FitTimeBase(float full_rate_hz, int decade, double interval_s, int fewe
 
 /// Such as "t = %5.5f с".
 QString TimeFormat(const TimeBase& base);
-/// Such as "Sig_1 = %5.1f mV". `shift` is the middle of the channel's range.
-QString ValueFormat(const frame::ChannelInfo& channel, double shift = 0);
+/// Such as "Sig_1 = %5.1f mV".
+QString ValueFormat(const frame::ChannelInfo& channel);
 
 }  // namespace qelora::graphs

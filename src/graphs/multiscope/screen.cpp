@@ -34,11 +34,12 @@ void SetVisibleTime(CGridCtrl& graph, double start_s, double span_s) {
 }
 
 /// The visible range stays as far as it lies inside.
-void SetLimits(CGridCtrl& graph, double full_scale) {
+void SetLimits(CGridCtrl& graph, double lowest, double highest) {
   graph.SetMakeUpor(1);
-  if (!(full_scale > 0) || graph.UporVerh() == full_scale) return;
-  graph.SetUporNis(-full_scale);
-  graph.SetUporVerh(full_scale);
+  if (!(highest > lowest) || (graph.UporNis() == lowest && graph.UporVerh() == highest)) return;
+  graph.SetUporNis(lowest);
+  graph.SetUporVerh(highest);
+  graph.SetUporNis(lowest);  // Either limit is kept from passing the other.
   graph.SetMathly(graph.Mathly());
 }
 
@@ -89,14 +90,18 @@ void Screen::ShowLive(const graphs::TimeBase& base, const frame::ChannelList& ch
     SetTimeAxis(first_s, base.Duration());
   }
 
-  float largest_full_scale = 0;
+  float lowest = 0;
+  float highest = 0;
   for (int window = 0; window < settings_.window_count; ++window) {
     const frame::ChannelInfo& channel = channels[settings_.channels[window]];
     CurveOf(window).FormatY(graphs::ValueFormat(channel));
-    largest_full_scale = std::max(largest_full_scale, channel.max_level);
-    if (!settings_.combined) SetLimits(*graphs_[window], channel.max_level);
+    const float bottom = channel.middle - channel.max_level;
+    const float top = channel.middle + channel.max_level;
+    lowest = std::min(lowest, bottom);
+    highest = std::max(highest, top);
+    if (!settings_.combined) SetLimits(*graphs_[window], bottom, top);
   }
-  if (settings_.combined) SetLimits(*graphs_[0], largest_full_scale);
+  if (settings_.combined) SetLimits(*graphs_[0], lowest, highest);
   DrawTriggerLevel();
 }
 

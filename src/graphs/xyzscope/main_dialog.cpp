@@ -121,7 +121,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     const int channel = settings().channels[axis];
     pickers_[axis]->SetChannel(channel);
     levels_[axis]->SetChannel(channel);
-    plot_->SetChannel(axis, channels()[channel], port().ShifLevel(channel));
+    plot_->SetChannel(axis, channels()[channel]);
     if (is_whole_block) plot_->SetRange(axis, settings().ranges[axis]);
   }
   if (is_whole_block) fits_first_sweep_ = source == SettingsSource::kDefaults;

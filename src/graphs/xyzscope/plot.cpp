@@ -69,13 +69,14 @@ void Plot::SetRange(int axis, const AxisRange& range) {
   (this->*kAxisSetters[axis].span)(range.span);
 }
 
-void Plot::SetChannel(int axis, const frame::ChannelInfo& channel, float shift) {
+void Plot::SetChannel(int axis, const frame::ChannelInfo& channel) {
   const AxisSetters& set = kAxisSetters[axis];
-  (this->*set.format)(graphs::ValueFormat(channel, shift));
+  (this->*set.format)(graphs::ValueFormat(channel));
   // The user may have set other limits on the chart's sheet; they last until the channel's range changes.
-  if (std::exchange(channel_tops_[axis], shift + channel.max_level) == shift + channel.max_level) return;
-  (this->*set.lower_limit)(shift - channel.max_level);
-  (this->*set.upper_limit)(shift + channel.max_level);
+  const float top = channel.middle + channel.max_level;
+  if (std::exchange(channel_tops_[axis], top) == top) return;
+  (this->*set.lower_limit)(channel.middle - channel.max_level);
+  (this->*set.upper_limit)(top);
 }
 
 void Plot::SetTimeBase(const graphs::TimeBase& base, bool show_whole) {

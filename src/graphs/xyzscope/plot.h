@@ -21,8 +21,8 @@ class Plot : public xychart::CXychartCtrl {
 
   AxisRange Range(int axis) const;
   void SetRange(int axis, const AxisRange& range);
-  /// Takes the limits and the read-out of an axis from its channel, whose range lies about `shift`.
-  void SetChannel(int axis, const frame::ChannelInfo& channel, float shift);
+  /// Takes the limits and the read-out of an axis from its channel.
+  void SetChannel(int axis, const frame::ChannelInfo& channel);
   /// Shows the whole of the time axis when that is new, or asked for.
   void SetTimeBase(const graphs::TimeBase& base, bool show_whole);
   void SetComment(int line, const QString& text);

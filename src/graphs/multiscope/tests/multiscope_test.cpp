@@ -7,6 +7,7 @@
 #include "graphs/multiscope/result_table.h"
 #include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/input.h"
 #include "support/instrument/hosted_program.h"
@@ -125,6 +126,17 @@ TEST_F(Multiscope, TriggersTheLongestSweep) {
   ASSERT_EQ(trace.size(), 125'000);
   EXPECT_NEAR(Rms(trace), 707.1, 1);
   EXPECT_NEAR(trace.back(), 495, 6);
+}
+
+TEST(MultiscopeRange, IsThatOfAChannelWithAShift) {
+  const Rig rig({.inputs = {Sine(50, 1)}});
+  formats::DeviceConfig device = DeviceAsItIs(1);
+  device.channels = {{.id = 0, .name = "Давление", .units = "Па", .Sense = 0.001, .Shift = 30'000}};
+  SaveDevicesConfig(device);
+  Scope scope;
+  grid::CGridCtrl& graph = scope.Graph(0);
+  EXPECT_TRUE(WaitFor([&] { return std::abs(graph.Mathly() + 31'200) < 5 && std::abs(graph.Mathdy() - 2400) < 5; }))
+      << graph.Mathly() << ", " << graph.Mathdy();
 }
 
 TEST_F(Multiscope, StandsForTwoSecondsWithoutACrossing) {

@@ -46,6 +46,14 @@ TEST(Plot, FitsWhatTheViewShows) {
   EXPECT_EQ(plot.AxesText({"a", "b", "c"}), "( a | t )");
 }
 
+TEST(Plot, CoversTheRangeOfAChannelWithAShift) {
+  const frame::ChannelList channels({{.max_level = 100, .min_level = 0.1, .middle = -1000}});
+  Plot plot;
+  plot.SetChannel(0, channels[0]);
+  EXPECT_EQ(plot.UporXNis(), -1100);
+  EXPECT_EQ(plot.UporXVerh(), -900);
+}
+
 class Xyzscope : public testing::Test {
  protected:
   /// Z is X again, on a module of twice the rate.
