@@ -117,6 +117,19 @@ TEST_F(Chanmath, GoesOnWithAChannelOfLessThanOneSampleInAStep) {
   EXPECT_EQ(client_.ReadAt(client_.WaitForChannel("А* Slow"), end_s, 20), std::vector<float>(20, 9));
 }
 
+TEST_F(Chanmath, StaysWithAChannelThatMovesInTheList) {
+  auto first = std::make_unique<Publisher>("First", 1000);
+  const Publisher chosen("Chosen", 1000);
+  const Publisher last("Last", 1000);
+  client_.WaitForChannel("Last");
+  RunningDialog<MainDialog> window;
+  const int index = client_.WaitForChannel("Chosen");
+  Pick(window, index, kOneVolt, Operation::kAdd);
+  client_.WaitForChannel("А+ Chosen");
+  first.reset();
+  EXPECT_TRUE(WaitFor([&] { return window.settings().channel_a == index - 1; }));
+}
+
 TEST_F(Chanmath, FollowsARecordFromItsStart) {
   RunningDialog<MainDialog> window;
   // A record waits for every reader, but not for a publisher, and leaves out what nobody has asked for.
