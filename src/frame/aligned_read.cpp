@@ -1,9 +1,12 @@
 #include "frame/aligned_read.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numbers>
 #include <vector>
 
+#include "dsp/statistics.h"
 #include "server/dataport/source_decade.h"
 
 namespace qelora::frame {
@@ -12,6 +15,9 @@ namespace {
 float DecadeRate(float rate_hz, int decade) {
   return static_cast<float>(double{rate_hz} / server::kDecadeFactors[decade]);
 }
+
+/// A decade holds little above a third of its rate, so that these many samples on each side tell what lies between two.
+constexpr int kReach = 12;
 
 /// When a channel's signal was sampled, as one of its decades holds it. Places count that decade's samples.
 class DecadeGrid {
@@ -24,6 +30,8 @@ class DecadeGrid {
         first_(static_cast<double>(origin_ + lag_ * factor_) - dataport::DecadeDelay(decade)) {}
 
   double rate_hz() const { return double{full_rate_hz_} / static_cast<double>(factor_); }
+  /// Whether a channel of the same rate has its samples at the same moments. A pause of the modules can end that.
+  bool IsInStepWith(const DecadeGrid& other) const { return (origin_ - other.origin_) % factor_ == 0; }
   double TimeOf(std::int64_t place) const { return (first_ + static_cast<double>(place * factor_)) / full_rate_hz_; }
   double PlaceAt(double time_s) const { return (time_s * full_rate_hz_ - first_) / static_cast<double>(factor_); }
 
@@ -42,6 +50,25 @@ class DecadeGrid {
   double first_;  ///< The moment of place 0, in full-rate samples.
 };
 
+/// Whether the decade must be read between its samples although both channels have one rate.
+bool IsOutOfStep(const dataport::CDataportCtrl& port, int channel, int lead, int decade) {
+  const float rate_hz = port.Frequency(channel);
+  return rate_hz > 0 && rate_hz == port.Frequency(lead) &&
+         !DecadeGrid(port, channel, rate_hz, decade).IsInStepWith(DecadeGrid(port, lead, rate_hz, decade));
+}
+
+/// The signal `offset` of a sample after each of its own, from the one that has `kReach` - 1 others before it.
+void Shift(std::span<const float> signal, double offset, std::span<float> samples) {
+  std::array<float, 2 * kReach> taps;
+  for (int n = 0; n < std::ssize(taps); ++n) {
+    const double angle = std::numbers::pi * (n - (kReach - 1) - offset);
+    taps[n] = static_cast<float>(std::sin(angle) / angle * std::pow(std::cos(angle / (2 * kReach)), 2));
+  }
+  for (std::size_t i = 0; i < samples.size(); ++i) {
+    samples[i] = static_cast<float>(dsp::DotProduct(signal.subspan(i, taps.size()), taps));
+  }
+}
+
 }  // namespace
 
 std::int64_t WholeSamples(double samples) {
@@ -58,11 +85,21 @@ double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade) {
          (server::kDecadeFactors[decade] + dataport::DecadeDelay(decade)) / lead_rate_hz;
 }
 
+double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, int lead, int decade) {
+  const float rate_hz = port.Frequency(channel);
+  if (IsOutOfStep(port, channel, lead, decade))
+    return dataport::TimeOfSample(kReach * server::kDecadeFactors[decade], rate_hz);
+  return ReadAheadTime(rate_hz, port.Frequency(lead), decade);
+}
+
 int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade, double end_s,
                 std::span<float> samples) {
   const float rate_hz = port.Frequency(channel);
   const float lead_rate_hz = port.Frequency(lead);
-  if (rate_hz == lead_rate_hz || !(rate_hz > 0)) return port.GetData(channel, decade, end_s, samples);
+  const bool is_out_of_step = IsOutOfStep(port, channel, lead, decade);
+  if ((rate_hz == lead_rate_hz && !is_out_of_step) || !(rate_hz > 0)) {
+    return port.GetData(channel, decade, end_s, samples);
+  }
   if (!(lead_rate_hz > 0)) return dataport::ReadCode::kBadRate;
 
   const DecadeGrid wanted(port, lead, lead_rate_hz, decade);
@@ -73,9 +110,10 @@ int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade
 
   // A place that misses a sample only by rounding needs no neighbour.
   constexpr double kSlack = 1e-3;
-  const double begin = std::floor(first + kSlack);
+  const int reach = is_out_of_step ? kReach : 1;
+  const double begin = std::floor(first + kSlack) - (reach - 1);
   const double offset = std::max(first - begin, 0.0);
-  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * step - kSlack) + 1;
+  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * step - kSlack) + reach;
   if (samples.empty() || !(length <= server::kRingSizes[source_decade])) return dataport::ReadCode::kBadSize;
   thread_local std::vector<float> neighbours;  // Kept, since a reader comes back with every block.
   neighbours.resize(static_cast<std::size_t>(length));
@@ -83,6 +121,8 @@ int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade
   const int result = port.GetSamples(channel, source_decade, std::max<std::int64_t>(end, 0), neighbours);
   if (result < 0) {
     std::ranges::fill(samples, 0.0f);
+  } else if (is_out_of_step) {
+    Shift(neighbours, offset - (kReach - 1), samples);
   } else {
     dataport::Interpolate(neighbours, offset, step, samples);
   }

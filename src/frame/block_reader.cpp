@@ -120,7 +120,7 @@ bool CThreadDataport::Poll() {
   const float rate_hz = port().Frequency(plan_.channels.front());
   for (const int channel : plan_.channels) {
     const bool is_resampled = plan_.other_rates == OtherRates::kResample;
-    const double ahead_s = is_resampled ? ReadAheadTime(port().Frequency(channel), rate_hz, plan_.decade) : 0;
+    const double ahead_s = is_resampled ? ReadAheadTime(port(), channel, plan_.channels.front(), plan_.decade) : 0;
     now_s = std::min(now_s, port().CurrentTime(channel) - ahead_s);
   }
   if (!all_listed || now_s < 0) return true;
@@ -191,7 +191,9 @@ void CThreadDataport::ReadBlock() {
   if (lost_steps == 0 && plan_.channels.size() > 1) NoteLoss(overtaken);
   next_end_ += (1 + lost_steps) * shape_.step;
   block_.comparable_since_s = alignment_.Since(port(), plan_.channels);
-  const double needed_s = plan_.pad_start ? shape_.step_s : shape_.length / shape_.rate_hz;
+  // A decade's block begins so much earlier than its time says, and may be read between its samples.
+  const int early = plan_.decade > 0 ? 2 * server::kDecadeLagSamples : 0;
+  const double needed_s = (plan_.pad_start ? shape_.step_s : shape_.length / shape_.rate_hz) + early / shape_.rate_hz;
   const bool is_aligned = block_.end_s - needed_s >= block_.comparable_since_s;
   const bool is_read = block_.result == 0 || (plan_.accept == Accept::kRead && block_.result == ReadCode::kHasNan);
   const bool accepted = plan_.accept == Accept::kAll || (is_read && is_aligned);

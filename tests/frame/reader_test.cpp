@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <QThread>
 #include <cmath>
 #include <deque>
@@ -36,7 +38,8 @@ class Reader : public testing::Test {
     return WaitFor([&] { return blocks_.size() >= count; });
   }
 
-  test::Rig rig_{test::RigModule{.inputs = {test::Sine(100, 1), test::Ramp(), test::Ramp()}}};
+  test::Rig rig_{test::RigModule{
+      .inputs = {test::Sine(100, 1), test::Ramp(), test::Ramp(), test::Sine(30, 1), test::Sine(30, 1)}}};
   test::Client client_;
   std::vector<Block> blocks_;
   ResultQueue<Block> queue_{Delivery::kEvery, [this](const Block& block) { blocks_.push_back(block); }};
@@ -189,18 +192,26 @@ TEST_F(Reader, ReadsAnyRateAtTheVeryMomentsOfTheLead) {
   }
 }
 
-TEST_F(Reader, ComparesNothingAcrossAPauseOfTheModules) {
-  constexpr int kFirst = 1, kSecond = 2;
-  Start({.channels = {kFirst, kSecond}});
-  ASSERT_TRUE(WaitForBlocks(2));
-  // While it is off, only the other channel's time moves on.
-  for (const int on : {0, 1}) {
-    ASSERT_EQ(client_.OnOffChannel(0, kFirst, on), on);
-    client_.WaitSeconds(kSecond, 0.5);
+TEST_F(Reader, ComparesOnlyWhatIsOfTheSameMomentsAfterAPauseOfTheModules) {
+  const struct {
+    std::vector<int> channels;
+    int decade;
+    float tolerance;
+  } cases[] = {{{1, 2}, 0, 0}, {{3, 4}, 2, 1}};
+  for (const auto& [channels, decade, tolerance] : cases) {
+    Start({.channels = channels, .decade = decade});
+    ASSERT_TRUE(WaitForBlocks(2));
+    // While it is off, only the other channel's time moves on.
+    for (const int on : {0, 1}) {
+      ASSERT_EQ(client_.OnOffChannel(0, channels[0], on), on);
+      client_.WaitSeconds(channels[1], 0.5);
+    }
+    ASSERT_TRUE(WaitForBlocks(blocks_.size() + 10));
+    for (const Block& block : blocks_) {
+      EXPECT_THAT(block.samples[0], testing::Pointwise(testing::FloatNear(tolerance), block.samples[1])) << block.end_s;
+    }
+    EXPECT_EQ(std::ranges::count(blocks_, false, &Block::continues), 2);
   }
-  ASSERT_TRUE(WaitForBlocks(blocks_.size() + 10));
-  for (const Block& block : blocks_) ASSERT_EQ(block.samples[0], block.samples[1]) << block.end_s;
-  EXPECT_EQ(std::ranges::count(blocks_, false, &Block::continues), 2);
 }
 
 TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {

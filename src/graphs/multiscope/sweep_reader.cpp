@@ -81,7 +81,7 @@ std::optional<double> SweepReader::CommonTime() const {
     if (!IsRead(window)) continue;
     const int channel = sources.channels[window];
     const double ahead_s =
-        sources.pulses ? 0 : frame::ReadAheadTime(port().Frequency(channel), sources.full_rate_hz, sources.decade);
+        sources.pulses ? 0 : frame::ReadAheadTime(port(), channel, sources.channels[0], sources.decade);
     common_s = std::min(common_s.value_or(HUGE_VAL), port().CurrentTime(channel) - ahead_s);
   }
   return common_s;

@@ -19,7 +19,7 @@ double DelayOf(const CDataportCtrl& port, const std::vector<int>& channels) {
   double delay_s = 0;
   for (const int channel : channels) {
     for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
-      delay_s = std::max(delay_s, frame::ReadAheadTime(port.Frequency(channel), port.Frequency(channels[0]), decade));
+      delay_s = std::max(delay_s, frame::ReadAheadTime(port, channel, channels[0], decade));
     }
   }
   return delay_s;
