@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "generators/common/control/control_law.h"
@@ -86,6 +87,9 @@ class RandomLaw : public shaker::ControlLaw {
   std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;
   /// For a steady drive.
   std::optional<shaker::JournalEntry> CheckAnswers(const Measurement& measured, double level);
+  /// The power that a sensor gives on each line for that of the drive, and 0 where it gives little more than at rest.
+  /// Empty while that is so on most lines.
+  std::vector<float> LineGains(const Reading& reading, const Reading& rest, std::span<const float> drive) const;
   std::optional<shaker::JournalEntry> CheckTransfer(const Measurement& measured) const;
   std::optional<shaker::JournalEntry> CountOverload(const Measurement& measured);
   void WarnOfPower(const Measurement& measured);
@@ -115,7 +119,7 @@ class RandomLaw : public shaker::ControlLaw {
   /// Whether a level above 0 has been reached: a schedule may begin with silence.
   bool knows_drive_ = false;
   bool may_jump_ = false;
-  /// The power that each control sensor gave on each line for that of the drive, when the loop had first settled.
+  /// By row; from when the sensor first answered at a settled level.
   std::vector<std::vector<float>> line_gains_;
   /// From when on the last jump of the drive plays; infinite until it is queued.
   double jump_s_ = 0;

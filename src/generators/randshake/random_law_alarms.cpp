@@ -24,6 +24,8 @@ constexpr double kDeafShare = 1.0 / 16;
 constexpr double kMostExpected = 1 / kDeafShare;
 /// Only a line that gives so many times its power at rest tells what the drive gives.
 constexpr float kAnswerOverRest = 4;
+/// The noise of fine lines scatters so much that some seem to answer. Less than such a share of them tells nothing.
+constexpr double kLeastAnswering = 0.25;
 /// The peaks of the drive over its RMS.
 constexpr double kCrestFactor = 4.5;
 /// Noise that is clipped at less than twice its RMS no longer has the profile's spectrum.
@@ -74,16 +76,12 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsAtLevel(const Measure
 
 std::optional<shaker::JournalEntry> RandomLaw::CheckAnswers(const Measurement& measured, double level) {
   const std::vector<float>& drive = measured.drive->density;
-  if (line_gains_.empty()) {
-    for (std::size_t row = 0; row < measured.rows.size(); ++row) {
-      std::vector<float>& gains = line_gains_.emplace_back(measured.rows[row].density);
-      for (std::size_t line = 0; line < gains.size(); ++line) {
-        const bool answers = drive[line] > 0 && gains[line] > kAnswerOverRest * rest_->rows[row].density[line];
-        gains[line] = answers ? gains[line] / drive[line] : 0;
-      }
-    }
+  line_gains_.resize(measured.rows.size());
+  for (std::size_t row = 0; row < line_gains_.size(); ++row) {
+    if (line_gains_[row].empty()) line_gains_[row] = LineGains(measured.rows[row], rest_->rows[row], drive);
   }
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {
+    if (line_gains_[row].empty()) return false;
     double expected = 0;
     double heard = 0;
     for (int line = target_.first_line; line <= target_.last_line; ++line) {
@@ -95,6 +93,17 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckAnswers(const Measurement& m
     }
     return heard < kDeafShare * expected;
   });
+}
+
+std::vector<float> RandomLaw::LineGains(const Reading& reading, const Reading& rest,
+                                        std::span<const float> drive) const {
+  std::vector<float> gains(reading.density.size());
+  for (std::size_t line = 0; line < gains.size(); ++line) {
+    const bool answers = drive[line] > 0 && reading.density[line] > kAnswerOverRest * rest.density[line];
+    if (answers) gains[line] = reading.density[line] / drive[line];
+  }
+  const auto answering = std::ranges::count_if(target_.Band(gains), [](float gain) { return gain > 0; });
+  return answering < kLeastAnswering * target_.BandLines() ? std::vector<float>() : gains;
 }
 
 std::optional<shaker::JournalEntry> RandomLaw::CheckTransfer(const Measurement& measured) const {

@@ -358,10 +358,10 @@ TEST(RandomLaw, ASensorThatComesOffAndPicksUpHumOrNoiseGetsNoMoreDrive) {
 }
 
 TEST(RandomLaw, WhatASensorGivesAtRestBesideAWeakFirstStageIsNotExpectedToGrowWithTheDrive) {
-  for (const QString& at_rest : {test::Sine(50, 0.05), test::Noise(0.1, 2)}) {
+  for (const auto& [at_rest, lines] : {std::pair(test::Sine(50, 0.05), 2048), {test::Noise(0.1, 2), 8192}}) {
     test::RigModule module = Table();
     module.inputs = {test::Sum({module.inputs[0], at_rest})};
-    TestRun run(FlatProfile({{40, 1, false}, {3000, 100, false}}), module);
+    TestRun run(FlatProfile({{40, 1, false}, {3000, 100, false}}, lines), module);
     run.ReachLevel();
     EXPECT_EQ(run.NextAlarm(80), "") << at_rest.toStdString();
   }
