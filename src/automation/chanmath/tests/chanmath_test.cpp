@@ -51,6 +51,14 @@ TEST(Resampler, ARampStaysOneAcrossBlocksAlsoAfterABlockThatFitted) {
   EXPECT_EQ(std::vector(doubled.begin(), doubled.end()), (std::vector<float>{2, 2.5, 3, 3.5}));
 }
 
+TEST(ChanmathSettings, AnEarlierVersionsFileKeepsASquareOfItsChannelWhichIsThenFollowed) {
+  Settings settings{.channel_a = 2, .channel_b = 2, .id_a = 10, .id_b = 10};
+  Validate(settings, frame::ChannelList({{.id = 10}, {.id = 11}, {.id = 12}}));
+  EXPECT_EQ(std::pair(settings.channel_a, settings.channel_b), std::pair(2, 2));
+  Validate(settings, frame::ChannelList({{.id = 11}, {.id = 12}, {.id = 13}}));
+  EXPECT_EQ(std::pair(settings.channel_a, settings.channel_b), std::pair(1, 1));
+}
+
 class Chanmath : public testing::Test {
  protected:
   enum Input { kSine, kCosine, kOneVolt, kTwoVolts, kTone };
