@@ -197,7 +197,8 @@ bool SensorTable::MayBePatient(Sensor& sensor, Time now) {
   Time& next_on_line = next_patience_[sensor.address.interface];
   if (now < std::max({sensor.last_data + kPatiencePeriod, sensor.next_patience, next_on_line})) return false;
   next_on_line = now + kPatiencePeriod;
-  sensor.next_patience = now + kLongestSilence / 2;
+  const auto sensors = std::ranges::distance(SensorsOf(sensor.address.interface));
+  sensor.next_patience = now + std::min<Time::duration>(sensors * kPatiencePeriod, kLongestSilence / 2);
   return true;
 }
 

@@ -163,6 +163,20 @@ TEST_F(EngineParts, SensorsThatFallSilentLeaveTheLineToTheOthers) {
   EXPECT_EQ(patiently_asked.size(), kLastSilent - kHealthy);
 }
 
+TEST_F(EngineParts, ASensorThatAnswersLateIsSoonHeardAgainAfterALoss) {
+  simulator::SmartSensor sensor(SensorSpec(2), clock);
+  Walk(sensor, 2);
+  int times_patient = 0;
+  for (const Time end = clock.Now() + 5s; clock.Now() < end; clock.Advance(10ms)) {
+    std::optional poll = sensors.SchedulePoll(0, clock.Now());
+    if (!poll) continue;
+    times_patient += poll->is_patient;
+    poll->status = ModbusStatus::kNoReply;
+    replies.ProcessSensorReply(0, *poll);
+  }
+  EXPECT_GE(times_patient, 3);
+}
+
 TEST_F(EngineParts, AChainWithoutEndOrProgressIsLeft) {
   for (const auto& [header, steps] : {std::pair(0u, 16'384), std::pair(0x5001u, 1), std::pair(0x5FFEu, 33)}) {
     int taken = 0;
