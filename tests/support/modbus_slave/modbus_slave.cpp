@@ -31,6 +31,8 @@ ModbusSlave::ModbusSlave(int node)
   // After a request for another node it waits this long for that node's reply, and swallows whatever comes.
   modbus_set_response_timeout(context_.get(), 0, 2000);
   modbus_set_indication_timeout(context_.get(), 0, 20'000);
+  // Else one that was held up never finds the beginning of a request again.
+  modbus_set_error_recovery(context_.get(), MODBUS_ERROR_RECOVERY_PROTOCOL);
   thread_ = std::jthread(std::bind_front(&ModbusSlave::Serve, this));
 }
 

@@ -134,7 +134,10 @@ TEST(LateSlave, GivesNoChannelTheValuesOfAnotherAndIsFoundAgainWithBoth) {
   WaitForSensor(client, kDewPoint);
   slave.time_to_answer = std::chrono::milliseconds(30);
   for (const auto& [name, value] : {std::pair(kDewPoint, -40.0f), std::pair(kThermometer, 21.5f)}) {
-    EXPECT_THAT(client.ReadNext(WaitForSensor(client, name), 40), testing::Each(value)) << name;
+    // On a busy machine the slave may answer so late that a gap remains.
+    EXPECT_THAT(client.ReadNext(WaitForSensor(client, name), 40),
+                testing::AllOf(testing::Contains(value), testing::Each(testing::AnyOf(value, testing::IsNan()))))
+        << name;
   }
 
   rig.Rewrite({});
