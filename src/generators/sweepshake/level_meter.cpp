@@ -96,7 +96,9 @@ std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
 
   Reading reading{.is_overloaded = is_overloaded};
   if (sensor.role == Role::kControl || sensor.method == Method::kSelective) {
-    reading.level_g = reading.selective_g = in_g(SelectiveAmplitude(periods));
+    const double selective = SelectiveAmplitude(periods);
+    reading.level_g = reading.selective_g = in_g(selective);
+    reading.is_answer = selective > std::max(kLeastLevel, AmplitudeByRms(periods) / 2);
   }
   if (sensor.method == Method::kRms) reading.level_g = in_g(AmplitudeByRms(periods));
   if (sensor.method == Method::kPeak) {

@@ -20,6 +20,7 @@ int PeriodsPerBlock(double frequency_hz);
 struct Reading {
   double level_g = 0;      ///< By the sensor's method.
   double selective_g = 0;  ///< Only of a control channel, or by that method.
+  bool is_answer = false;  ///< Whether the most that a control channel gives is its answer to the drive, however weak.
   /// Only of a sensor that guards the shaker.
   double velocity_mm_s = 0;
   double displacement_mm = 0;

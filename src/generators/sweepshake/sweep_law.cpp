@@ -46,7 +46,8 @@ SweepLaw::SweepLaw(const shaker::LawContext& context, const SweepSetup& setup,
       drive_(port(), output(), setup.shaker.VoltageMv()),
       attenuation_(kLeastAttenuation),
       target_(schedule_.At(0)),
-      readings_(setup.rows.size()) {
+      readings_(setup.rows.size()),
+      usual_shares_(setup.rows.size()) {
   ScaleDrive(1);
   progress_.status = {.total_s = schedule_.TotalDuration(), .passes_left = schedule_.Passes()};
   second_ = {.time_s = 1, .levels_g = std::vector<float>(setup.rows.size())};
@@ -94,6 +95,8 @@ void SweepLaw::WhilePaused() {
 
 void SweepLaw::OnResume() {
   since_resume_s_ = 0;
+  // Who goes on may have moved a sensor.
+  std::ranges::fill(usual_shares_, 0);
 }
 
 /// The queue plays out with its fade, unless late blocks have made it too long.
@@ -208,7 +211,10 @@ void SweepLaw::Track(double cycle_s) {
   // The measurement's delay grows with its periods, and a loop as quick as ever would swing.
   const double periods_s = PeriodsPerBlock(target_.frequency_hz) / target_.frequency_hz;
   const double control = setup_.control * std::max(1.0, periods_s / kLongestQuickPeriodsS);
-  if (!ScaleDrive(TrackingFactor(state, control))) Notify(Notice::kFullDrive, {kFullDrive});
+  double factor = TrackingFactor(state, control);
+  // The others are not driven harder for a sensor that fell silent.
+  if (deaf_s_ > 0) factor = std::min(factor, heard_attenuation_ / attenuation_);
+  if (!ScaleDrive(factor)) Notify(Notice::kFullDrive, {kFullDrive});
 }
 
 void SweepLaw::Record() {

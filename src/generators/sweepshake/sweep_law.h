@@ -63,7 +63,7 @@ class SweepLaw : public shaker::ControlLaw {
   std::optional<shaker::JournalEntry> CheckShakerLimits() const;
   std::optional<shaker::JournalEntry> CheckOverload() const;
   std::optional<shaker::JournalEntry> CheckSensors(double cycle_s);
-  bool IsDeaf(std::size_t row) const;
+  bool IsDeaf(std::size_t row, double cycle_s);
   std::optional<shaker::JournalEntry> CheckCorridor();
   std::optional<shaker::JournalEntry> CheckTransfer() const;
   void NoteNoise(double noise_g) const;
@@ -83,8 +83,11 @@ class SweepLaw : public shaker::ControlLaw {
   double since_resume_s_ = 0;
   Target target_;
   std::vector<Reading> readings_;
-  /// For how long a control sensor has been deaf to the drive.
+  /// For how long a control sensor has been deaf to the drive, and the attenuator when none was.
   double deaf_s_ = 0;
+  double heard_attenuation_ = 1;
+  /// By row: how much of the control value a sensor has lately answered.
+  std::vector<double> usual_shares_;
   bool is_in_normal_corridor_ = false;
   Notice last_notice_ = Notice::kNone;
   platform::Clock::SteadyTime last_fade_;

@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "generators/common/control/overload.h"
@@ -17,7 +19,11 @@ constexpr double kLooseSensorTransfer = 0.05;
 /// A weak drive cannot tell that. At level, so little of the control value at the drive's frequency says that it comes
 /// from elsewhere: from hum, or from the other sensors of a mean.
 constexpr double kDeafShare = 0.03;
-/// One sensor of several may pass through a node.
+/// So little of what it lately answered, beside the others, says so too, whatever hum it picks up.
+constexpr double kLostShare = 0.25;
+constexpr double kForgettingS = 5;
+/// One sensor of several may pass through a node, or another through a resonance. With these two numbers a sweep of
+/// half an octave to eight octaves a minute does so in under 1 s.
 constexpr double kLongestNodeS = 3;
 
 std::optional<JournalEntry> ExcessOf(const Reading& reading, const shaker::SHAKERINFO& shaker, const QString& name) {
@@ -67,7 +73,7 @@ std::optional<JournalEntry> SweepLaw::CheckSensors(double cycle_s) {
     const shaker::CHANNELINFO& row = setup_.rows[index];
     if (row.role != shaker::Role::kControl) continue;
     const double transfer_g_v = 1000 * readings_[index].selective_g / progress_.status.drive_mv;
-    const bool is_deaf = IsDeaf(index);
+    const bool is_deaf = IsDeaf(index, cycle_s);
     const double longest_s = setup_.strategy == shaker::Strategy::kSingle ? 0 : kLongestNodeS;
     if (transfer_g_v < kLooseSensorTransfer || (is_deaf && deaf_s_ + cycle_s > longest_s)) {
       return JournalEntry{"Проверьте крепление датчика " + row.name, shaker::kRefusalColor, 29};
@@ -75,15 +81,21 @@ std::optional<JournalEntry> SweepLaw::CheckSensors(double cycle_s) {
     is_any_deaf |= is_deaf;
   }
   deaf_s_ = is_any_deaf ? deaf_s_ + cycle_s : 0;
+  if (!is_any_deaf) heard_attenuation_ = attenuation_;
   return std::nullopt;
 }
 
-bool SweepLaw::IsDeaf(std::size_t row) const {
+bool SweepLaw::IsDeaf(std::size_t row, double cycle_s) {
+  if (!is_sweeping_) return false;
   const Reading& reading = readings_[row];
   const double control_g = progress_.status.control_g;
+  const double share = reading.selective_g / control_g;
+  double& usual_share = usual_shares_[row];
+  usual_share = std::max(share, usual_share * std::exp(-cycle_s / kForgettingS));
+  if (setup_.strategy != shaker::Strategy::kSingle && share < kLostShare * usual_share) return true;
   // When the largest counts, the others move no drive.
   const bool counts = setup_.strategy != shaker::Strategy::kMaximum || reading.level_g == control_g;
-  return is_sweeping_ && counts && reading.selective_g < kDeafShare * control_g;
+  return counts && !reading.is_answer && share < kDeafShare;
 }
 
 std::optional<JournalEntry> SweepLaw::CheckCorridor() {

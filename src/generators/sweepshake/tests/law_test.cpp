@@ -275,6 +275,28 @@ TEST(SweepLaw, ASensorThatComesOffUnderAWeakDriveIsNoticedInHumAndBesideAnother)
   }
 }
 
+TEST(SweepLaw, ASensorOfAMeanThatOnlyHumsRaisesNoDriveAndOneInANodeIsNoTrouble) {
+  test::RigModule module = test::StandardShaker();
+  SweepRun run(Dwell(98, 2), module);
+  run.setup.rows = {run.stand.Sensor(0, Role::kControl, Method::kSelective),
+                    run.stand.Sensor(1, Role::kControl, Method::kSelective)};
+  run.setup.strategy = shaker::Strategy::kMean;
+  ASSERT_TRUE(run.UntilLevel());
+  run.For(3);
+  const double level_mv = PeakOf(run.DriveOverLast(1));
+  module.inputs[1] = test::Sine(50, 0.3);
+  run.stand.Rewire(module);
+  EXPECT_EQ(run.UntilAlarm(5).text, "Проверьте крепление датчика Оснастка");
+  EXPECT_LT(PeakOf(run.DriveOverLast(5)), 1.5 * level_mv);
+
+  module.inputs[1] = test::Loop(0, 0.01);
+  SweepRun node(Dwell(98), module);
+  node.setup.rows = run.setup.rows;
+  node.setup.strategy = run.setup.strategy;
+  ASSERT_TRUE(node.UntilLevel());
+  EXPECT_EQ(node.UntilAlarm(10).text, "");
+}
+
 TEST(SweepLaw, AnInputThatClipsPausesTheTestInsteadOfRaisingTheDrive) {
   test::RigModule module = test::StandardShaker();
   module.more_keys = R"("range": 0.1)";  // 1 g, or 100 mV of drive at 100 Hz. The second sensor reads three times that.
