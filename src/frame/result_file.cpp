@@ -29,6 +29,11 @@ QString HeaderLines(const ResultHeader& header) {
   return lines.join('\n') + '\n';
 }
 
+QString ColumnLine(QStringList captions) {
+  static const QRegularExpression kSeparators("[\t\r\n]");
+  return captions.replaceInStrings(kSeparators, " ").join('\t');
+}
+
 QString DateLine(const QDateTime& time) {
   const QDate date = time.date();
   return QString::asprintf("Дата:   %02d-%02d-%4d", date.day(), date.month(), date.year());

@@ -38,6 +38,9 @@ struct ResultHeader {
 /// A line break inside a text becomes a blank, because readers count these lines.
 QString HeaderLines(const ResultHeader& header);
 
+/// A row of captions or units, without its end. A tab or a line break inside one becomes a blank.
+QString ColumnLine(QStringList captions);
+
 /// The date and time lines, without their ends, for files whose header is arranged differently.
 QString DateLine(const QDateTime& time);
 QString TimeLine(const QDateTime& time);

@@ -3,6 +3,7 @@
 #include <QFile>
 
 #include "analysis/eventtrigger/event_rows.h"
+#include "frame/result_file.h"
 #include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -36,8 +37,8 @@ QString CWriterDTU::Text(const EventSamples& samples) const {
                          FormatNumber(u"Частотный диапазон - от 0 Гц до %f Гц", rate_hz / 2),
                          "Дата : " + time.toString("dd.MM.yyyy"),
                          "Время : " + time.toString("hh:mm:ss"),
-                         "Время\t" + names.join('\t'),
-                         "сек\t" + units.join('\t')};
+                         frame::ColumnLine(QStringList{"Время"} + names),
+                         frame::ColumnLine(QStringList{"сек"} + units)};
   QString text = head.join('\n') + '\n';
   double time_s = 0;
   for (std::size_t i = 0; i < samples.components.front().size(); ++i, time_s += 1.0 / rate_hz) {

@@ -24,7 +24,7 @@ QString IntervalHead(const QString& title, const Source& source) {
 }
 
 QString CaptionLine(const QStringList& captions) {
-  return captions.join('\t') + '\n';
+  return frame::ColumnLine(captions) + '\n';
 }
 
 QString Table(const std::function<double(std::size_t)>& x_at, std::span<const float> first,

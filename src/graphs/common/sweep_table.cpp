@@ -1,6 +1,5 @@
 #include "graphs/common/sweep_table.h"
 
-#include <QRegularExpression>
 #include <array>
 
 #include "platform/decimal_text.h"
@@ -8,10 +7,10 @@
 namespace qelora::graphs {
 namespace {
 
-QString ColumnLine(QString line, const Sweep& sweep, QString Trace::*text) {
-  const QRegularExpression separators("[\t\r\n]");
-  for (const Trace& trace : sweep.traces) line += '\t' + QString(trace.*text).replace(separators, " ");
-  return line + '\n';
+QString Captions(const QString& first, const Sweep& sweep, QString Trace::*text) {
+  QStringList captions{first};
+  for (const Trace& trace : sweep.traces) captions << trace.*text;
+  return frame::ColumnLine(captions) + '\n';
 }
 
 void AppendNumber(QByteArray& bytes, double value, std::chars_format format) {
@@ -34,7 +33,7 @@ QByteArray SweepTable(const Sweep& sweep, const TableStyle& style, const QString
   header.time = time;
   style.describe(sweep, file_name, header);
   QByteArray bytes = platform::EncodeTextFile(
-      frame::HeaderLines(header) + ColumnLine("Время", sweep, &Trace::name) + ColumnLine("с", sweep, &Trace::unit),
+      frame::HeaderLines(header) + Captions("Время", sweep, &Trace::name) + Captions("с", sweep, &Trace::unit),
       style.encoding);
   for (int row = 0; row < sweep.Length(); ++row) {
     AppendNumber(bytes, row / sweep.rate_hz, style.numbers);

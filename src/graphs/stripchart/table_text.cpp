@@ -1,6 +1,5 @@
 #include "graphs/stripchart/table_text.h"
 
-#include <QRegularExpression>
 #include <QSaveFile>
 #include <charconv>
 
@@ -19,10 +18,7 @@ constexpr char kDateCaption[] = "Дата==Время";
 constexpr int kHeaderLines = 7;
 
 QString CaptionLine(const QStringList& cells) {
-  static const QRegularExpression kSeparators("[\t\r\n]");
-  QString line = kDateCaption + QString('\t');
-  for (QString cell : cells) line += cell.replace(kSeparators, " ") + '\t';
-  return line;
+  return frame::ColumnLine(QStringList{kDateCaption} + cells) + '\t';
 }
 
 void AppendNumber(QByteArray& text, double value) {

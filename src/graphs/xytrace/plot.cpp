@@ -1,5 +1,6 @@
 #include "graphs/xytrace/plot.h"
 
+#include "frame/result_file.h"
 #include "platform/format_literal.h"
 #include "platform/numbers.h"
 
@@ -69,14 +70,14 @@ void Plot::PrepareRun(const Settings& settings) {
 
 bool Plot::Save(const QString& path, const Settings& settings, const frame::ChannelList& channels,
                 const std::array<ChosenChannels, 2>& chosen) {
-  QString names = "Время";
-  QString units = "с";
+  QStringList names{"Время"};
+  QStringList units{"с"};
   for (const Axis axis : kAxes) {
     const SourceInstrument& instrument = settings.sources[axis].Instrument();
     const frame::ChannelInfo& first = channels[chosen[axis][0].index];
     const frame::ChannelInfo& second = channels[chosen[axis][1].index];
-    names += '\t' + (instrument.channel_count == 1 ? first.name : '(' + first.name + second.name + ')');
-    units += '\t' + (instrument.unit ? instrument.unit : first.unit);
+    names << (instrument.channel_count == 1 ? first.name : '(' + first.name + second.name + ')');
+    units << (instrument.unit ? instrument.unit : first.unit);
   }
   const QDateTime now = QDateTime::currentDateTime();
   const QStringList comments{
@@ -86,8 +87,8 @@ bool Plot::Save(const QString& path, const Settings& settings, const frame::Chan
       platform::FormatNumber(u"Время измерения (с)= %4.1f", std::max(NumPoints() - 2, 0) * double{DeltaT()}),
       "Дата:     " + now.toString(u"d.MM.yyyy"),
       "Время:   " + now.toString(u"H:mm:ss"),
-      names,
-      units};
+      frame::ColumnLine(names),
+      frame::ColumnLine(units)};
   for (int line = 0; line < comments.size(); ++line) {
     SetCommentIND(line);
     SetCommentSTR(comments[line]);

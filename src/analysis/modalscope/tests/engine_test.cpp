@@ -4,6 +4,7 @@
 
 #include "analysis/modalscope/figures.h"
 #include "analysis/modalscope/resonances.h"
+#include "analysis/modalscope/result_files.h"
 #include "analysis/modalscope/tests/fixture.h"
 #include "analysis/modalscope/units.h"
 
@@ -20,6 +21,12 @@ TEST(Units, IntegralsAndRatiosFollowThePowersOfSeconds) {
                                            {"g", "c", "м/с^3"},   {"м/c^2", "c", "м/c^3"}, {"м/c", "c", "м/c^2"},
                                            {"м*c^2", "c", "м*c"}, {"м*c", "c", "м"}};
   for (const auto& [numerator, denominator, ratio] : ratios) EXPECT_EQ(DivideUnit(numerator, denominator), ratio);
+}
+
+TEST(ResultFiles, AChannelsNameStaysInItsColumn) {
+  const Source source{.channels = {{{.name = "Стол\nверх", .unit = "g"}, {.name = "a\tb", .unit = "g"}}}};
+  const QStringList lines = WaveformText(source, {.samples = {{{1}, {2}}}}).split('\n');
+  EXPECT_EQ(lines.value(6), "Время\tСтол верх\ta b");
 }
 
 TEST(Sizes, StayBetweenTenSamplesAndHalfTheRing) {
