@@ -1,5 +1,6 @@
 #include "analysis/common/parameter_controls.h"
 
+#include <QAbstractItemView>
 #include <QBoxLayout>
 #include <QDialog>
 #include <QDialogButtonBox>
@@ -38,6 +39,16 @@ QMessageBox* NewWarning(QWidget* control, const QString& text) {
 }
 
 }  // namespace
+
+void ShortenLongEntries(QComboBox& list) {
+  constexpr int kMostLetters = 40;
+  int longest = 0;
+  for (int i = 0; i < list.count(); ++i) longest = std::max<int>(longest, list.itemText(i).size());
+  if (longest <= kMostLetters) return;
+  list.setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+  list.setMinimumContentsLength(kMostLetters);
+  list.view()->setTextElideMode(Qt::ElideMiddle);
+}
 
 QComboBox* NewList(dsp::WindowKind& field) {
   return NewList("window", {"Прямоугольная", "Ханна", "Хэмминга", "Блэкмана", "Барлета", "Блэкмана (стд.)"}, field);

@@ -21,12 +21,16 @@ class QGroupBox;
 /// change straight back, so the field must outlive it. `name` is the control's `objectName`.
 namespace qelora::analysis {
 
+/// Keeps long entries, such as channels' names, from widening the dialog beyond the screen: they are shortened.
+void ShortenLongEntries(QComboBox& list);
+
 /// A drop-down list whose positions are the field's codes. A code without an entry stays until the user picks one.
 template <typename Code>
 QComboBox* NewList(const char* name, const QStringList& entries, Code& field) {
   auto* list = new QComboBox;
   list->setObjectName(name);
   list->addItems(entries);
+  ShortenLongEntries(*list);
   list->setCurrentIndex(static_cast<int>(field));
   QObject::connect(list, &QComboBox::currentIndexChanged, [&field](int index) { field = static_cast<Code>(index); });
   return list;

@@ -95,6 +95,7 @@ QWidget* ParametersDialog::NewConverterGroup() {
 
 QWidget* ParametersDialog::NewMeasurementGroup() {
   channel_->addItems(channels_.Names());
+  analysis::ShortenLongEntries(*channel_);
   channel_->setCurrentIndex(edited_.ChannelIn(channels_));
   connect(channel_, &QComboBox::currentIndexChanged, this, [this] { ShowChannel(NumberOf(step_->currentText())); });
   QWidget* scales = NewChoice("scale", {"Напряжению", "Разрядам"}, edited_.by_voltage ? 0 : 1, [this](int scale) {

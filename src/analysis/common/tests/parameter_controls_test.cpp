@@ -18,6 +18,12 @@ void TypeAndLeave(QComboBox& box, const QString& text) {
   QCoreApplication::sendEvent(&box, &leave);
 }
 
+TEST(NewList, ALongEntryWidensNoWindow) {
+  int choice = 0;
+  const std::unique_ptr<QComboBox> list(NewList("channel", {"Вход 1", QString(400, u'Щ')}, choice));
+  EXPECT_LT(list->sizeHint().width(), 800);
+}
+
 TEST(LengthRules, KeepWithinTheRingAndTheTransform) {
   EXPECT_EQ(kFast.Offered(25'000).back(), 65'536);
   EXPECT_EQ(kDiscrete.Offered(25'000).back(), 125'000);
