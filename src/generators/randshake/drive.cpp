@@ -29,6 +29,7 @@ RandomDrive::RandomDrive(const Target& target, std::span<const SINUSINFO> tones,
       most_mv_(std::max(most_mv - kRoundingMarginMv, 0.0)),
       noise_(rate_hz, target.spacing_hz),
       noise_mv_(level > 0 ? kFirstNoiseMv / std::sqrt(level) : kFirstNoiseMv),
+      rest_(target.curves.density.size()),
       second_(static_cast<std::size_t>(rate_hz)) {
   for (const float density : target.curves.density) shape_.push_back(density > 0 ? 1 : 0);
 }

@@ -25,7 +25,7 @@ class RandomDrive {
   /// It begins with 1 mV RMS at `level`. The target outlives it.
   RandomDrive(const Target& target, std::span<const SINUSINFO> tones, double rate_hz, double most_mv, double level);
 
-  /// What the control density is without a drive. It comes before the tones.
+  /// What the control density is without a drive.
   void SetRest(std::span<const float> control) { rest_.assign(control.begin(), control.end()); }
   /// From now on the tones sound, at first inaudibly.
   void BeginTones();
