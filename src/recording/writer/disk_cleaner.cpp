@@ -59,6 +59,10 @@ void DiskCleaner::NoteRecord(const QString& folder) {
 }
 
 void DiskCleaner::FreeUp(const QString& running_folder, double free_bytes, const std::stop_token& stop) {
+  {
+    const std::lock_guard lock(mutex_);
+    being_recorded_.clear();
+  }
   while (!stop.stop_requested()) {
     const std::optional<DiskSpace> disk = MeasureDiskSpace(running_folder);
     if (!disk || disk->free_bytes >= free_bytes || !DeleteOldestRecordFolder(running_folder)) return;
@@ -73,7 +77,7 @@ bool DiskCleaner::DeleteOldestRecordFolder(const QString& running_folder) {
   if (oldest.isEmpty()) return false;
   QDir folder(oldest);
   if (IsBeingRecorded(folder)) {
-    tried_.insert(oldest);
+    being_recorded_.insert(oldest);
     return true;
   }
   bool deleted_any = false;
@@ -98,7 +102,8 @@ QString DiskCleaner::OldestBefore(const QFileInfo& running) {
   std::pair<bool, qint64> oldest_place;
   for (const QFileInfo& entry : entries) {
     const QString path = entry.filePath();
-    if (!IsRecordName(entry.fileName()) || tried_.contains(path) || path == running.filePath()) continue;
+    if (!IsRecordName(entry.fileName()) || path == running.filePath()) continue;
+    if (tried_.contains(path) || being_recorded_.contains(path)) continue;
     const bool is_noted = turns.contains(path);
     const std::pair<bool, qint64> place(is_noted, is_noted ? turns.value(path) : MomentOf(entry));
     if (place.second >= (is_noted ? running_turn : running_s) || (!oldest.isEmpty() && place >= oldest_place)) continue;

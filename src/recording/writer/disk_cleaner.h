@@ -26,8 +26,8 @@ class DiskCleaner {
   /// Deletes until so much is free or no record is left. Deletes nothing while the free space is unknown.
   void FreeUp(const QString& running_folder, double free_bytes, const std::stop_token& stop = {});
 
-  /// Deletes the files directly in the oldest record, then its folder. One that stays, or that another recorder still
-  /// writes, is passed over from then on.
+  /// Deletes the files directly in the oldest record, then its folder. One that stays is passed over from then on, and
+  /// one that another recorder still writes until the next `FreeUp`.
   /// False when there is no record to delete.
   bool DeleteOldestRecordFolder(const QString& running_folder);
 
@@ -41,6 +41,7 @@ class DiskCleaner {
   QStringList noted_;
   std::mutex mutex_;
   QSet<QString> tried_;
+  QSet<QString> being_recorded_;
 };
 
 }  // namespace qelora::writer

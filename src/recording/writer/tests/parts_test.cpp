@@ -46,11 +46,16 @@ TEST(DiskCleaner, DeletesOnlyOlderDatedRecordsAndStopsWhenNoneIsLeft) {
   for (const QString& file : kept) EXPECT_TRUE(QFile::exists(base + file)) << file.toStdString();
 }
 
-TEST(DiskCleaner, SparesARecordThatAnotherRecorderStillWrites) {
+TEST(DiskCleaner, SparesARecordWhileAnotherRecorderWritesIt) {
   const QString samples = test::ScratchPath("signals/s200101_000000/sig0001.ana");
-  const OutputFile running(samples, OutputFile::Mode::kNew);
-  DiskCleaner([](const QString&) {}).FreeUp(test::ScratchPath("signals/s250101_000000/"), 1e30);
+  auto running = std::make_unique<OutputFile>(samples, OutputFile::Mode::kNew);
+  DiskCleaner cleaner([](const QString&) {});
+  const auto free_up = [&] { cleaner.FreeUp(test::ScratchPath("signals/s250101_000000/"), 1e30); };
+  free_up();
   EXPECT_TRUE(QFile::exists(samples));
+  running.reset();
+  free_up();
+  EXPECT_FALSE(QFile::exists(samples));
 }
 
 TEST(DiskCleaner, KnowsWhichRecordIsOlderWhenLocalTimeRepeats) {
