@@ -1,8 +1,10 @@
 #pragma once
 
 #include <concepts>
+#include <span>
 #include <utility>
 
+#include "frame/absent_channels.h"
 #include "frame/dialog_qel.h"
 #include "frame/result_queue.h"
 
@@ -72,12 +74,23 @@ class Instrument : public CDialog_QEL {
 
   void ApplyBlock(const QByteArray& block, SettingsSource source) final {
     Settings wanted = FromBytes<Settings>(block);
+    const Settings previous = settings_;
+    // After a change of the server's channels, `wanted` has already been fitted to them.
+    Settings asked = source == SettingsSource::kServer ? previous : wanted;
+    if (source == SettingsSource::kServer && absent_channels_.Restore(BytesIn(asked), BytesIn(wanted), channels())) {
+      // A validator may compare with the settings in use to tell a new choice from a channel that has moved.
+      settings_ = wanted;
+    }
     Validate(wanted);
-    const Settings previous = std::exchange(settings_, wanted);
+    absent_channels_.Note(BytesIn(asked), BytesIn(wanted), channels());
+    settings_ = wanted;
     OnApplyParameters(previous, source);
   }
 
+  static std::span<std::byte> BytesIn(Settings& settings) { return std::as_writable_bytes(std::span(&settings, 1)); }
+
   Settings settings_{};
+  AbsentChannels absent_channels_;
 };
 
 }  // namespace qelora::frame

@@ -12,6 +12,7 @@
 #include "dsp/statistics.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
@@ -289,6 +290,24 @@ TEST_F(Crossspec, PlaybackStartsTheAnalysisAndASeekShowsTheSpectrumBeforeItsTarg
   EXPECT_TRUE(WaitForText(Control(analyser, "F"), "F=90.00"));
   record.Seek(1.5);
   EXPECT_TRUE(WaitForText(Control(analyser, "F"), "F=30.00"));
+}
+
+TEST_F(Crossspec, GoesOnWithTheChosenChannelsAfterARecordOfFewer) {
+  Analyser analyser;
+  analyser.Edit([](Settings& s) { s.channels = {3, 2}; });
+  const QString chosen = analyser.Pair();
+  const auto stop_playback = [&] { analyser.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave; };
+  for (const bool chooses_another : {false, true}) {
+    LaggingRecord record(analyser.port());
+    ASSERT_TRUE(WaitFor([&] { return analyser.Pair() == "Tone2-Tone2"; }));
+    analyser.Edit([&](Settings& s) {
+      s.averaging_s = 0.3f;
+      if (chooses_another) s.channels[0] = 0;
+    });
+    stop_playback();
+    ASSERT_TRUE(WaitFor([&] { return !analyser.Pair().contains("Tone"); }));
+    EXPECT_EQ(analyser.settings().channels, (std::array{chooses_another ? 0 : 3, 2})) << chosen.toStdString();
+  }
 }
 
 TEST_F(Crossspec, TheSettingsFileKeepsTheZoomButReopensNoWindow) {
