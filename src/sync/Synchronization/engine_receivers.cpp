@@ -39,6 +39,7 @@ void Engine::ReadReceiver(int row) {
     NoteAnswer(source);
   } else {
     source.failed = true;
+    source.log->NoteBreak();
     if (outcome != Reading::kFailed) source.state.answered = outcome == Reading::kReopened;
   }
   if (!bytes.isEmpty()) {

@@ -5,16 +5,22 @@
 
 namespace qelora::synchronization {
 
-/// A receiver's stream, appended to a file as UTF-8 with its own line ends.
+/// A receiver's stream, appended to a file as UTF-8 with its own line ends. What follows a break in the stream, or the
+/// program's start, begins a line.
 class GpsLog {
  public:
   explicit GpsLog(const QString& path) : file_(path) {}
 
   /// The first bytes create the file. While that fails, each call tries again.
   void Append(QByteArrayView bytes);
+  /// The stream was interrupted, perhaps in the middle of a sentence.
+  void NoteBreak() { after_break_ = true; }
 
  private:
+  bool EndsWithinLine();
+
   QFile file_;
+  bool after_break_ = true;
 };
 
 }  // namespace qelora::synchronization

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "nmea.h"
+#include "support/home.h"
+#include "sync/Synchronization/gps_log.h"
 #include "sync/Synchronization/nmea_text.h"
 #include "sync/Synchronization/source.h"
 #include "sync/Synchronization/texts.h"
@@ -66,6 +68,18 @@ TEST(Sentences, GlonassFollowsGpsInOneList) {
   }
   MergeStream(Nmea("GLGSV,1,1,00") + use, state);
   EXPECT_EQ(std::pair(state.sat_in_use, state.satellites[6].snr_db), std::pair(1, 0)) << "those that have set are gone";
+}
+
+TEST(GpsLog, ASentenceAfterABreakBeginsALine) {
+  const QString path = test::WriteFile(test::ScratchPath("gps.log"), "$GPGGA,10");
+  GpsLog log(path);
+  log.Append("$GPRMC,11*00\r\n$GPG");
+  log.Append("GA,12*00\r\n");
+  log.NoteBreak();
+  log.Append("$GPRMC,13");
+  log.NoteBreak();
+  log.Append("$GPGGA,14*00\r\n");
+  EXPECT_EQ(test::ReadFile(path), "$GPGGA,10\r\n$GPRMC,11*00\r\n$GPGGA,12*00\r\n$GPRMC,13\r\n$GPGGA,14*00\r\n");
 }
 
 TEST(Texts, AnAngleHasOneSignAndNeverSixtyMinutes) {
