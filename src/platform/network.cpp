@@ -16,8 +16,8 @@ namespace {
 
 constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 
-/// Of silence before the system asks whether the peer is still there.
-constexpr int kKeepAliveSeconds = 60;
+/// Of silence before the system asks whether the peer is still there, and until it asks again.
+constexpr int kKeepAliveSeconds = 10;
 
 /// Where data stay unacknowledged, the system's pauses between its attempts grow as long as the outage, which then
 /// lasts twice as long. Linux before 6.15 has no such option.
@@ -84,8 +84,17 @@ TcpSocket::TcpSocket(FileDescriptor socket, sockaddr_in peer) : StreamSocket(std
   SetOption(socket_, IPPROTO_TCP, TCP_NODELAY, 1);
   SetOption(socket_, SOL_SOCKET, SO_KEEPALIVE, 1);
   SetOption(socket_, IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds);
+  SetOption(socket_, IPPROTO_TCP, TCP_KEEPINTVL, kKeepAliveSeconds);
   SetOption(socket_, IPPROTO_TCP, kRtoMaxMsOption, kLongestPauseMs);
   SetOption(socket_, IPPROTO_TCP, TCP_USER_TIMEOUT, kLongestOutageMs);
+}
+
+bool TcpSocket::HasPeer() const {
+  constexpr unsigned kLongestSilenceMs = 3000 * kKeepAliveSeconds;
+  tcp_info info{};
+  socklen_t size = sizeof info;
+  return ::getsockopt(socket_.Get(), IPPROTO_TCP, TCP_INFO, &info, &size) != 0 ||
+         info.tcpi_last_ack_recv < kLongestSilenceMs;
 }
 
 std::optional<TcpSocket> TcpSocket::Connect(in_addr address, std::uint16_t port, Deadline deadline,

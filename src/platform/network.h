@@ -80,6 +80,10 @@ class TcpSocket : public StreamSocket {
   /// Empty after a failure, whose cause errno then holds: ETIMEDOUT at the deadline or a stop.
   static std::optional<TcpSocket> Connect(in_addr address, std::uint16_t port, Deadline deadline, std::stop_token stop);
 
+  /// False when the peer's computer has not answered for half a minute. The connection survives an outage of a quarter
+  /// of an hour.
+  bool HasPeer() const;
+
   in_addr PeerAddress() const { return peer_.sin_addr; }
   std::uint16_t PeerPort() const { return ntohs(peer_.sin_port); }
 

@@ -57,7 +57,8 @@ void Server::Listen(std::stop_token stop) {
 
 void Server::Accept() {
   std::optional<platform::TcpSocket> socket = listener_.Accept();
-  if (!socket || client_) return;
+  if (!socket || (client_ && client_->Socket().HasPeer())) return;
+  if (client_) Disconnect();
   events_.LogLine("<<");
   events_.LogLine(
       QString("Входящее соединение IP %1:%2").arg(platform::ToString(socket->PeerAddress())).arg(socket->PeerPort()));

@@ -289,6 +289,23 @@ assert client.ask('Proxy:10.0.0.2_0') == -1
 )py");
 }
 
+TEST_F(Scanner, GivesThePlaceOfAClientWhoseComputerHasVanishedToTheNext) {
+  Judge(QString(kFarComputer) + R"py(
+scanner = start()
+with far(): vanished = Client('10.0.0.1')
+assert vanished.ask('GetScannerFile')
+shell('ip link set near down')
+def is_admitted():
+    client = Client()
+    try: return client.ask('GetScannerFile')
+    except (OSError, struct.error): return False
+    finally: client.close()
+assert not is_admitted()
+end = time.monotonic() + 45
+while not is_admitted(): assert time.monotonic() < end; time.sleep(0.5)
+)py");
+}
+
 TEST_F(Scanner, ChecksWhatItRelays) {
   Judge(QString(kFarComputer) + R"py(
 with far():
