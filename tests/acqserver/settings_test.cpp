@@ -79,6 +79,12 @@ TEST(DevicesCfg, LeavesTheDigitalLinesOfAModuleInUseToThePrograms) {
   device.settings.DigitalOutput = 0b011;
   SaveDevicesConfig(device);
   EXPECT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0b110; }));
+
+  // The module loses its power for a moment.
+  rig.UnplugAll();
+  ASSERT_TRUE(WaitFor([&] { return client.GetDigOutput(0) < 0; }));
+  rig.Rewrite({module, {.serial = 7, .inputs = {Dc(0)}}});
+  EXPECT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0b011; }));
 }
 
 TEST(Calibration, RecordsAreCountedThroughADigitalModule) {

@@ -131,7 +131,10 @@ void LiveSource::CarryOut(Duties duties, DeviceNews& news) {
   }
 
   StopDevices();
-  if (duties.rescan) devices_.Close();
+  if (duties.rescan) {
+    settings_.ForgetLost(devices_.modules().adc);
+    devices_.Close();
+  }
   std::this_thread::sleep_for(duties.rescan ? kRestAfterClose : kRestAfterStop);
   if (duties.rescan) OpenDevices();
   if (duties.rescan || duties.reload_settings) settings_.ApplySettings(devices_.modules().adc);

@@ -90,6 +90,12 @@ void DeviceSettings::ApplySettings(std::span<Module> adc_modules) {
   }
 }
 
+void DeviceSettings::ForgetLost(std::span<const Module> adc_modules) {
+  for (const Module& module : adc_modules) {
+    if (module.lost) ports_.erase({module.type, module.serial});
+  }
+}
+
 DeviceSettings::Stamp DeviceSettings::CurrentStamp() const {
   struct stat file;
   if (stat(path_.constData(), &file) != 0) return {};

@@ -31,6 +31,8 @@ class DeviceSettings {
   /// for its sensor instead. Programs drive the digital lines: of a module that was there at the last call, only those
   /// are set of which the file now says something else.
   void ApplySettings(std::span<Module> adc_modules);
+  /// Has the lines of the lost ones set again when they are back, however soon.
+  void ForgetLost(std::span<const Module> adc_modules);
 
  private:
   /// What the file says of a module's digital lines.

@@ -272,7 +272,8 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   const bool asks_state = module.type == kTypeNerva && ++run.reads % kSensorStatePeriod == 0;
   const Clock::time_point asked_at = Clock::now();
   DeviceInfoBlock block;
-  if ((asks_state ? QxGetInfo : QxGetDataExt)(module.type, module.dsp, &block) != kOk) return Outcome::kLost;
+  module.lost = (asks_state ? QxGetInfo : QxGetDataExt)(module.type, module.dsp, &block) != kOk;
+  if (module.lost) return Outcome::kLost;
   if (block.released != 0) return Outcome::kRead;
 
   // A start that was refused during somebody's exclusive access is due when that ends.

@@ -27,6 +27,7 @@ struct Module : DeviceAddress {
   /// The mapped ring; the view is released with its last user.
   std::shared_ptr<std::int16_t> ring;
   int ring_words = 0;
+  bool lost = false;  ///< It no longer answers.
   /// What a module of type 12 said about its sensor.
   std::optional<qxadc::SensorChannel> sensor;
   /// What a simulated module said about the sensors at its first inputs.
