@@ -105,6 +105,8 @@ void SweepReader::ReadPulses() {
 }
 
 int SweepReader::RunCycle(std::int64_t end) {
+  // Also while nothing is shown, so that a pause is known by its time.
+  alignment_.Since(port(), plan_.sources.channels);
   std::optional<std::size_t> crossing;
   if (plan_.trigger && IsRead(plan_.trigger->window)) {
     if (const int result = ReadForTrigger(end); result < 0) return result;
@@ -122,7 +124,8 @@ int SweepReader::RunCycle(std::int64_t end) {
     samples.resize(plan_.base.length);
     if (const int result = ReadWindow(window, end, samples); result < 0) return result;
   }
-  handler_(std::move(sweep));
+  const double begin_s = sweep.end_s - plan_.base.length / plan_.base.rate_hz;
+  if (begin_s >= alignment_.Since(port(), plan_.sources.channels)) handler_(std::move(sweep));
   return dataport::Code::kOk;
 }
 

@@ -72,6 +72,33 @@ class Multiscope : public testing::Test {
   Client client_;
 };
 
+TEST_F(Multiscope, ShowsNoSweepAcrossAPauseOfTheModules) {
+  Scope scope;
+  scope.Set([](Settings& s) {
+    s.window_count = 2;
+    ChooseChannel(s, 1, 1);
+    s.interval_s = 0.5;
+  });
+  const auto watch_sweeps = [&](int count) {
+    for (; count > 0; --count) {
+      ASSERT_TRUE(scope.WaitForSweep());
+      const std::vector<graphs::Trace>& traces = scope.OnScreen().traces;
+      if (traces[0].samples.isEmpty()) continue;
+      // A sine and its cosine.
+      for (const int i : {0, 3000, 6000, 9000, 12'000}) {
+        ASSERT_NEAR(std::hypot(traces[0].samples[i], traces[1].samples[i]), 1000, 20) << scope.OnScreen().end_s;
+      }
+    }
+  };
+  watch_sweeps(2);
+  // While it is off, only the other channel's time moves on.
+  for (const int on : {0, 1}) {
+    ASSERT_EQ(client_.OnOffChannel(0, 0, on), on);
+    client_.WaitSeconds(1, 0.5);
+  }
+  watch_sweeps(10);
+}
+
 TEST_F(Multiscope, PutsTheCrossingAtTheOffset) {
   ASSERT_EQ(client_.Frequency(2), 12'500);
   Scope scope;
