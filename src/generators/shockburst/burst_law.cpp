@@ -19,6 +19,8 @@ constexpr float kLeastAboveRest = 2;
 constexpr double kLastingShare = 0.9;
 /// A shorter time between them does not tell.
 constexpr float kLeastPauseMs = 120;
+/// A specimen that rings slowly answers the next burst so much before the delay of its response has passed.
+constexpr float kEarlyAnswerMs = 20;
 /// The transfer coefficient is not judged by the first bursts of a run.
 constexpr int kSettlingBursts = 2;
 
@@ -50,6 +52,7 @@ shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {
 /// Of what the sensor gives between two bursts, such as hum once it has come off; 0 when that dies away.
 float LastingPeak(std::span<const float> pause, double rate_hz) {
   if (pause.size() < SamplesIn(kLeastPauseMs, rate_hz)) return 0;
+  pause = pause.first(pause.size() - SamplesIn(kEarlyAnswerMs, rate_hz));
   const std::span<const float> earlier = pause.first(pause.size() / 2);
   const std::span<const float> later = pause.last(pause.size() / 2);
   const bool lasts = dsp::StandardDeviation(later) > kLastingShare * dsp::StandardDeviation(earlier);

@@ -147,13 +147,13 @@ TEST(BurstLaw, ASpecimenThatRingsFromBurstToBurstIsTested) {
   test::RigModule module = test::StandardShaker();
   module.inputs[0] = test::Loop(0, 1, 0.002, {test::LowPass(40, 20)});
   for (const auto& [period_ms, duration_ms] : {std::pair(300, 160), {4000, 3990}}) {
-    BURSTPROFILE profile = FiveG(5);
+    BURSTPROFILE profile = FiveG(10);
     profile.period_ms = period_ms;
     profile.duration_ms = duration_ms;
-    profile.amplitude = 0.1f;
+    profile.amplitude = 0.05f;
     BurstRun run(profile, module);
     ASSERT_TRUE(run.UntilEnd()) << duration_ms;
-    EXPECT_EQ(run.results.table.size(), 5) << duration_ms;
+    EXPECT_EQ(run.results.table.size(), 10) << duration_ms;
   }
 }
 
