@@ -52,7 +52,7 @@ TEST(Resampler, ARampStaysOneAcrossBlocksAlsoAfterABlockThatFitted) {
 }
 
 TEST(ChanmathSettings, AnEarlierVersionsFileKeepsASquareOfItsChannelWhichIsThenFollowed) {
-  Settings settings{.channel_a = 2, .channel_b = 2, .id_a = 10, .id_b = 10};
+  Settings settings{.header = {}, .channel_a = 2, .channel_b = 2, .id_a = 10, .id_b = 10};
   Validate(settings, frame::ChannelList({{.id = 10}, {.id = 11}, {.id = 12}}));
   EXPECT_EQ(std::pair(settings.channel_a, settings.channel_b), std::pair(2, 2));
   Validate(settings, frame::ChannelList({{.id = 11}, {.id = 12}, {.id = 13}}));
