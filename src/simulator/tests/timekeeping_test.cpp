@@ -150,8 +150,11 @@ TEST(PtpClock, OnlyAMasterTakesTheTime) {
 
 TEST(Timekeeping, OnlyNervasCalendarKeepsLocalTime) {
   qputenv("TZ", "Asia/Kathmandu");
-  EXPECT_EQ(Firmware({.type = qxadc::kTypeNerva}).ClockTime(0), 20'700);
-  EXPECT_EQ(Firmware({.type = qxadc::kTypeKalda}).ClockTime(0), 0);
+  Hardware hardware;
+  hardware.type = qxadc::kTypeNerva;
+  EXPECT_EQ(Firmware(hardware).ClockTime(0), 20'700);
+  hardware.type = qxadc::kTypeKalda;
+  EXPECT_EQ(Firmware(hardware).ClockTime(0), 0);
   qunsetenv("TZ");
 }
 
