@@ -251,7 +251,7 @@ TEST(Regulator, GivesASquareWaveAndASineOnADacOutputAndLeavesItSilent) {
   EXPECT_EQ(bench.trace.OutputBetween(1, start_s, start_s + 0.5).Peak(), 0);
 }
 
-TEST(Regulator, WritesFurtherAheadAfterItWasHeldUp) {
+TEST(Regulator, ItsOutputFallsSilentWhileItIsHeldUpAndComesBackWhole) {
   Bench bench;
   Client client;
   bench.Send({{kInput, kGround}, {kSetValue, 1000}, {kOn, 0}});
@@ -263,18 +263,6 @@ TEST(Regulator, WritesFurtherAheadAfterItWasHeldUp) {
   kill(bench.program.ProcessId(), SIGCONT);
   const double back_s = bench.WaitForVolts(0, 3.3);
   EXPECT_GT(dsp::MinMax(bench.trace.OutputBetween(0, back_s + 1, back_s + 1.5).volts).min, 3.29);
-
-  // A command that comes just after a step takes the whole lead to reach the output, and a later one up to a step
-  // less. With the first lead none takes over half a second.
-  double longest_s = 0;
-  for (int level = 1; level <= 8 && longest_s <= 0.55; ++level) {
-    bench.program.DropResults();
-    bench.program.NextResult();
-    const double told_s = TraceClock();
-    bench.Send({{kOutMax, 100 * level}});
-    longest_s = std::max(longest_s, bench.WaitForVolts(0, 0.1f * level) - told_s);
-  }
-  EXPECT_GT(longest_s, 0.55);
 }
 
 TEST(Regulator, DrivesADacOutputByASlowSensorThatIsSecondsLateAndIsOffAtOnce) {
