@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QSaveFile>
 #include <algorithm>
+#include <cmath>
 
 #include "platform/files.h"
 #include "viewer/recbrowse/data/cell_texts.h"
@@ -20,6 +21,16 @@ bool HasUniformStep(std::span<const float> x) {
     if (first_step * 0.95 > step || first_step * 1.05 < step) return false;
   }
   return true;
+}
+
+/// Of a table over dates or even seconds. The rows of any other count as one a second.
+double RowsPerSecond(const ResultData& data) {
+  constexpr double kSecondsPerDay = 86400;
+  const int steps = data.Length(kXColumn) - 1;
+  if (steps < 1) return 1;
+  if (!data.HasDates() && (data.x_axis_type != XAxisType::kUniform || data.columns.front().unit != "с")) return 1;
+  const double duration_s = (data.X(steps) - data.X(0)) * (data.HasDates() ? kSecondsPerDay : 1);
+  return duration_s > 0 && std::isfinite(duration_s) ? steps / duration_s : 1;
 }
 
 /// A line such as "12:30" would end the header. A no-break space makes it text, and is trimmed on reading.
@@ -79,6 +90,7 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   data.x_unit = table.date_unit;
   data.info_lines = table.info_lines;
   data.graph = table.graph;
+  data.rate_hz = RowsPerSecond(data);
   return data;
 }
 

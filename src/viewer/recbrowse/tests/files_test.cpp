@@ -55,6 +55,7 @@ TEST_F(Files, AToneHasItsStatisticsAndIsSavedAsATableBesideItsPair) {
   Open(ScratchPath("тон ü.dtu"));
   EXPECT_TRUE(cells() == before);
   EXPECT_THAT(x_figures(), testing::Pointwise(testing::DoubleNear(2e-6), computed_x));
+  EXPECT_NEAR(Figure(5, 1), 49.95, 1e-3);
   EXPECT_EQ(ReadFile(pair), header);
   EXPECT_THAT(RecentFiles(), ElementsAre(ScratchPath("тон ü.dtu"), pair));
 
