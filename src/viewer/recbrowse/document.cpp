@@ -9,7 +9,7 @@
 namespace qelora::recbrowse {
 
 std::optional<DocumentContents> LoadDocument(const QString& path, const Progress& progress) try {
-  DocumentContents contents;
+  DocumentContents contents{.file_stamp = FileStamp(path)};
   std::optional<ResultData> table;
   switch (KindOf(path)) {
     case FileKind::kTable:
@@ -38,7 +38,12 @@ void CRecbrowseDoc::SetSaved(const QString& path) {
   path_ = path;
   title_ = QFileInfo(path).fileName();
   modified_ = false;
+  contents_.file_stamp = FileStamp(path);
   emit TitleChanged();
+}
+
+bool CRecbrowseDoc::IsOutdated() const {
+  return !modified_ && QFileInfo::exists(path_) && FileStamp(path_) != contents_.file_stamp;
 }
 
 void CRecbrowseDoc::EditValues(const std::function<bool(ResultData&)>& edit) {

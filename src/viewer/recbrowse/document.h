@@ -16,6 +16,7 @@ inline constexpr char kCannotOpenText[] = "Невозможно открыть �
 
 /// What a file holds: a spectrogram, or else a table.
 struct DocumentContents {
+  QString file_stamp = {};  ///< Taken before the file was read.
   ResultData table = {};
   std::optional<formats::Spectrogram> spectrogram = {};
 };
@@ -39,6 +40,8 @@ class CRecbrowseDoc : public QObject {
   const QString& Path() const { return path_; }
   const QString& Title() const { return title_; }
   bool IsModified() const { return modified_; }
+  /// Whether its file holds something else by now, and no edit would be lost by reading that.
+  bool IsOutdated() const;
   /// The kind of file that it is saved as.
   FileKind SavedKind() const { return Spectrogram() ? FileKind::kSpectrogram : FileKind::kTable; }
   void SetSaved(const QString& path);

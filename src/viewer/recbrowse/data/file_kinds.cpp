@@ -30,4 +30,13 @@ QString DocumentPath(const QString& path) {
   return QFileInfo(KindOf(path) == FileKind::kSignal ? SiblingFile(path, "anp") : path).absoluteFilePath();
 }
 
+QString FileStamp(const QString& path) {
+  QStringList stamp;
+  for (const QString& part : {path, KindOf(path) == FileKind::kSignal ? SiblingFile(path, "ana") : QString()}) {
+    const QFileInfo file(part);
+    stamp << file.lastModified().toString(Qt::ISODateWithMs) << QString::number(file.size());
+  }
+  return stamp.join(' ');
+}
+
 }  // namespace qelora::recbrowse

@@ -16,6 +16,9 @@ QString SiblingFile(const QString& path, const QString& extension);
 /// The path by which a document is known: absolute, and that of the header for either file of a signal pair.
 QString DocumentPath(const QString& path);
 
+/// Differs when a document's file, or the samples of a signal, have changed on disk.
+QString FileStamp(const QString& path);
+
 /// Told the percentage of a long job that is done, on the job's thread.
 using Progress = std::function<void(int percent)>;
 

@@ -64,13 +64,18 @@ CRecbrowseView& CMainFrame::NewDocument() {
 
 CRecbrowseView* CMainFrame::OpenDocument(const QString& path) {
   const QString own_path = DocumentPath(path);
+  std::shared_ptr<CRecbrowseDoc> outdated;
   for (CRecbrowseView* view : Views()) {
     if (view->Document()->Path() != own_path) continue;
     area_->setActiveSubWindow(ChildOf(*view));
-    return view;
+    if (!view->Document()->IsOutdated()) return view;
+    outdated = view->Document();
   }
   std::shared_ptr<CRecbrowseDoc> document = OpenDocumentFile(this, own_path);
-  return document ? &AddView(std::move(document)) : nullptr;
+  if (!document) return nullptr;
+  CRecbrowseView& view = AddView(std::move(document));
+  if (outdated) CloseDocument(*outdated);
+  return &view;
 }
 
 CRecbrowseView* CMainFrame::ActiveView() const {

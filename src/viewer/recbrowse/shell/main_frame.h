@@ -20,7 +20,8 @@ class CMainFrame : public QMainWindow {
   ~CMainFrame() override;
 
   CRecbrowseView& NewDocument();
-  /// A file that is open already is brought forward. Null, and the user is told, when it cannot be read.
+  /// A file that is open already is brought forward, and read again if it has changed. Null, and the user is told, when
+  /// it cannot be read.
   CRecbrowseView* OpenDocument(const QString& path);
 
   /// Null when no document is open.

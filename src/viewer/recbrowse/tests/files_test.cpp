@@ -111,6 +111,19 @@ TEST_F(Files, WhatCannotBeReadOrWrittenIsTold) {
   EXPECT_EQ(&Open(ScratchPath("UPPER.ANP")), &upper);
 }
 
+TEST_F(Files, AFileThatHasChangedIsReadAgainUnlessItWasEditedHere) {
+  const QString path = Pair("growing", "FRQ 1000", "np.arange(3, dtype='<i2')");
+  Open(path);
+  Pair("growing", "FRQ 1000", "np.arange(5, dtype='<i2')");
+  Open(path);
+  EXPECT_EQ(Data().Length(1), 5);
+  ApplyFormula(1, "7");
+  Pair("growing", "FRQ 1000", "np.arange(9, dtype='<i2')");
+  Open(path);
+  EXPECT_EQ(Data().Length(1), 5);
+  EXPECT_EQ(frame_->Views().size(), 1);
+}
+
 TEST_F(Files, ClosingTheLastWindowOfAnEditedDocumentOffersToSave) {
   const QString path = Table("edited.dtu", "1\t2\n");
   Open(path);
