@@ -18,7 +18,7 @@ def channel(number, header, samples, extension='ana', prefix=b''):
     open(name + 'anp', 'w', encoding='cp1251', newline='\r\n').write(header)
     open(name + extension, 'wb').write(prefix + samples.tobytes())
 channel(1, 'Шум\nFRQ  1000.0\nFORMAT f2\nABSVOLT 7\nDC 9\nCONVERT м/с\nMAXLEVEL 50\nDATE  03-03-2013\nSTART   7:05:09.250\n',
-        np.random.default_rng(1).standard_normal(12000).astype('<f4'))
+        np.random.default_rng(1).standard_normal(12050).astype('<f4'))
 channel(3, 'DC 5 V\nFRQ 25\nFORMAT i\nABSVOLT 2\nDC 0.5\n', np.arange(-100, 200).astype('<i2'))
 channel(7, 'no rate\nFORMAT f2\n', np.ones(10, '<f4'))
 channel(8, 'wave\nFRQ 100\n', np.arange(1200).astype('<i2'), 'wav', b'R' * 44)
@@ -81,8 +81,8 @@ TEST_F(Playback, PlaysEveryFormatToTheEndAndThenLiveDataReturn) {
   for (int block = 0; block < 121; ++block) Step({0, 1, 2, 3});
   ASSERT_TRUE(WaitFor([&] { return info_.ReaderCommand == PlaybackCommand::kIdle; }));
   EXPECT_EQ(starts.size(), 1);
-  ASSERT_EQ(client_.CurrentTime(0), 12);
-  EXPECT_EQ(client_.ReadAt(0, 12, 12'000), noise_);
+  ASSERT_EQ(client_.CurrentTime(0), 12.05) << "the last block is shorter";
+  EXPECT_EQ(client_.ReadAt(0, 12.05, 12'050), noise_);
   const auto counts = client_.ReadAt(1, 12, 300);
   for (int i = 0; i < 300; ++i) ASSERT_EQ(counts[i], 2 * (i - 100) + 0.5) << i;
   EXPECT_EQ(client_.CurrentTime(2), 0) << "a header without a rate is not played";

@@ -136,10 +136,11 @@ double PlayedRecord::DurationS() const {
 bool PlayedRecord::Play(int channel, double from_s, double to_s, ChannelRings& rings) {
   File& file = files_[channel];
   if (!file.samples) return true;
-  const std::int64_t end = rings.SampleAt(to_s);
-  if (end > file.samples->Count()) return false;
-
   const std::int64_t first = rings.SampleAt(from_s);
+  const std::int64_t wanted_end = rings.SampleAt(to_s);
+  const std::int64_t end = std::min(wanted_end, file.samples->Count());
+  if (first > end) return false;
+
   const std::int64_t past = std::min(rings.SampleAt(kPastS), kMostPastSamples) - (end - first);
   const std::int64_t oldest = std::clamp<std::int64_t>(first - past, 0, first);
   if (rings.First() > oldest || rings.Count() < oldest || rings.Count() > first) rings.MoveTo(oldest);
@@ -151,7 +152,7 @@ bool PlayedRecord::Play(int channel, double from_s, double to_s, ChannelRings& r
     rings.Append(values);
     NoteLevel(file, values, rings);
   }
-  return true;
+  return end == wanted_end;
 }
 
 void PlayedRecord::PlayGpsText(double from_s, double to_s) {

@@ -26,8 +26,8 @@ class PlayedRecord {
   /// The length of the longest channel.
   double DurationS() const;
 
-  /// Appends the channel's samples between two times to its rings. False, with nothing written, when the file ends
-  /// before; a channel that cannot be played is passed over.
+  /// Appends the channel's samples between two times to its rings. False when the file ends before, after what it has
+  /// left; a channel that cannot be played is passed over.
   bool Play(int channel, double from_s, double to_s, ChannelRings& rings);
 
   /// Passes on the same share of the recorded NMEA text as the times are of the first channel.
