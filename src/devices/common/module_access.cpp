@@ -43,33 +43,23 @@ void CloseLink(const NetDeviceEntry& entry) {
   qxadc::QxnetClose(entry.type, entry.dsp, entry.command_timeout_ms);
 }
 
-LinkFinder::Link LinkFinder::Find(int type, const QString& address) {
-  if (!qxadc::IsNetworkType(type)) return {};
-  const auto [links, is_new] = links_of_type_.try_emplace(type);
-  if (is_new) links->second = ReadLinks(type);
-  return links->second.value(address);
-}
-
-std::optional<int> LinkFinder::TypeOfLinkTo(const QString& address) {
+LinkFinder::LinkFinder(int first_dsp) {
   for (int type = 0; type < qxadc::kTypeCount; ++type) {
-    const int state = Find(type, address).state;
-    if (state != qxadc::kLinkNotOpen && !IsTypeCode(state)) return type;
+    for (int dsp = first_dsp; qxadc::HasEthernetSlots(type) && dsp <= qxadc::kLastEthernetSlot; ++dsp) {
+      char text[20] = {};
+      int port = 0;
+      const int state = qxadc::QxnetGetReadyExt(type, dsp, text, &port);
+      if (text[0] == 0) continue;
+      // A type code stays with its number after the attempt, and must not hide a later link to the same module.
+      Link& link = links_[QString::fromLatin1(text)];
+      if (link.state == qxadc::kLinkNotOpen || IsTypeCode(link.state)) link = {type, dsp, state};
+    }
   }
-  return std::nullopt;
 }
 
-QHash<QString, LinkFinder::Link> LinkFinder::ReadLinks(int type) const {
-  QHash<QString, Link> links;
-  for (int dsp = first_dsp_; dsp <= qxadc::kLastEthernetSlot; ++dsp) {
-    char text[20] = {};
-    int port = 0;
-    const int state = qxadc::QxnetGetReadyExt(type, dsp, text, &port);
-    if (text[0] == 0) continue;
-    // A type code stays with its number after the attempt, and must not hide a later link to the same module.
-    Link& link = links[QString::fromLatin1(text)];
-    if (link.state == qxadc::kLinkNotOpen || IsTypeCode(link.state)) link = {dsp, state};
-  }
-  return links;
+LinkFinder::Link LinkFinder::Find(int type, const QString& address) const {
+  const Link link = links_.value(address);
+  return link.type == type || !IsTypeCode(link.state) ? link : Link();
 }
 
 }  // namespace qelora::devices

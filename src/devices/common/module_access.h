@@ -4,7 +4,6 @@
 
 #include <QHash>
 #include <QString>
-#include <map>
 #include <optional>
 #include <stop_token>
 
@@ -33,25 +32,22 @@ std::optional<ModuleLabel> ReadModuleLabel(int type, int dsp);
 bool OpenLink(const NetDeviceEntry& entry, const std::stop_token& stop);
 void CloseLink(const NetDeviceEntry& entry);
 
-/// Finds Ethernet links by their addresses. It reads the links of a type once, so make one for each look.
+/// Finds Ethernet links by their addresses. It reads them once, so make one for each look.
 class LinkFinder {
  public:
   struct Link {
+    int type = 0;
     int dsp = 0;
     int state = qxadc::kLinkNotOpen;
   };
 
-  explicit LinkFinder(int first_dsp = kFirstNetDsp) : first_dsp_(first_dsp) {}
+  explicit LinkFinder(int first_dsp = kFirstNetDsp);
 
-  Link Find(int type, const QString& address);
-  /// The type under which a module at this address is linked, if any.
-  std::optional<int> TypeOfLinkTo(const QString& address);
+  /// The link to this address, whatever its type. But an attempt that found another type tells only of its own `type`.
+  Link Find(int type, const QString& address) const;
 
  private:
-  QHash<QString, Link> ReadLinks(int type) const;
-
-  const int first_dsp_;
-  std::map<int, QHash<QString, Link>> links_of_type_;
+  QHash<QString, Link> links_;
 };
 
 }  // namespace qelora::devices

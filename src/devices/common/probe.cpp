@@ -34,9 +34,8 @@ bool CPing::Ping(const NetDeviceEntry& entry, std::chrono::milliseconds timeout,
 
   JournalOnceThatEchoesAreForbidden();
   // A second connection could take a module away from its link, which knows the answer anyway.
-  LinkFinder links(0);
-  if (const std::optional<int> type = links.TypeOfLinkTo(entry.address)) {
-    const int state = links.Find(*type, entry.address).state;
+  const int state = LinkFinder(0).Find(entry.type, entry.address).state;
+  if (state != qxadc::kLinkNotOpen && !IsTypeCode(state)) {
     return state != qxadc::kLinkConnecting && state != qxadc::kLinkCommandLost;
   }
   const auto port = static_cast<std::uint16_t>(entry.port);

@@ -90,14 +90,12 @@ void DeviceTable::Initialize() {
 void DeviceTable::Monitor() {
   const Moment now = clock_.Now();
   if (check_) FollowCheck(now);
-  devices::LinkFinder links;
+  const devices::LinkFinder links;
   for (int index = 0; index < Count(); ++index) {
     NetDeviceEntry& entry = settings_.entries[index];
+    const auto [type, dsp, state] = links.Find(entry.type, entry.address);
     // The tray server links a module as what its hardware address says it is, whatever type is listed.
-    if (links.Find(entry.type, entry.address).state == qxadc::kLinkNotOpen) {
-      entry.type = links.TypeOfLinkTo(entry.address).value_or(entry.type);
-    }
-    const auto [dsp, state] = links.Find(entry.type, entry.address);
+    if (state != qxadc::kLinkNotOpen) entry.type = type;
     if (FollowLink(rows_[index], entry, state, now)) FetchConnectedText(index, dsp);
   }
 }
