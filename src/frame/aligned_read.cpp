@@ -109,11 +109,11 @@ int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade
   const double step = source.rate_hz() / wanted.rate_hz();
 
   // A place that misses a sample only by rounding needs no neighbour.
-  constexpr double kSlack = 1e-3;
+  const double slack = is_out_of_step ? 0 : 1e-3;
   const int reach = is_out_of_step ? kReach : 1;
-  const double begin = std::floor(first + kSlack) - (reach - 1);
+  const double begin = std::floor(first + slack) - (reach - 1);
   const double offset = std::max(first - begin, 0.0);
-  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * step - kSlack) + reach;
+  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * step - slack) + reach;
   if (samples.empty() || !(length <= server::kRingSizes[source_decade])) return dataport::ReadCode::kBadSize;
   thread_local std::vector<float> neighbours;  // Kept, since a reader comes back with every block.
   neighbours.resize(static_cast<std::size_t>(length));
