@@ -77,8 +77,10 @@ TEST(DevicesCfg, LeavesTheDigitalLinesOfAModuleInUseToThePrograms) {
   client.WaitForChannel("Sig_2_1");
   EXPECT_EQ(client.GetDigOutput(0), 0b100);
   device.settings.DigitalOutput = 0b011;
+  device.channels = {{.name = "saved", .units = "V"}};
   SaveDevicesConfig(device);
-  EXPECT_TRUE(WaitFor([&] { return client.GetDigOutput(0) == 0b110; }));
+  client.WaitForChannel("saved");
+  EXPECT_EQ(client.GetDigOutput(0), 0b100);
 
   // The module loses its power for a moment.
   rig.UnplugAll();

@@ -256,6 +256,9 @@ TEST(DigitalPort, OnlyTheLinesThatWereSetHereAreSaved) {
     Page(dialog, "Цифровой порт");
     for (const char* box : {"output 3", "enable 3"}) Click(Control(dialog, box));
   });
+  EXPECT_EQ(client.GetDigOutput(0), 0b101);
+  // It switches that line off before the save.
+  client.SetDigOutput(0, 0b001);
   hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) { Retype(Control(dialog, "name"), "saved"); });
   const auto expect_saved_line_3 = [&] {
     hub.WaitForAutosave();
@@ -266,7 +269,7 @@ TEST(DigitalPort, OnlyTheLinesThatWereSetHereAreSaved) {
   };
   expect_saved_line_3();
   client.WaitForChannel("saved");
-  EXPECT_EQ(client.GetDigOutput(0), 0b101);
+  EXPECT_EQ(client.GetDigOutput(0), 0b001);
 
   // From now on a program drives line 3 too.
   for (const char* button : {"cancel", "ok"}) {

@@ -21,11 +21,8 @@ void StoreCodes(const std::vector<std::uint16_t>& list, std::span<std::uint16_t>
   std::copy_n(list.begin(), std::min(list.size(), codes.size()), codes.begin());
 }
 
-void StoreLines(std::uint32_t wanted, std::uint32_t mask, std::uint32_t& lines) {
-  lines = (lines & ~mask) | (wanted & mask);
-}
-
-void Store(const formats::DeviceSettings& settings, std::uint32_t digital_lines, DeviceInfoBlock& block) {
+/// Programs drive the digital lines of a module in use.
+void Store(const formats::DeviceSettings& settings, bool is_in_use, DeviceInfoBlock& block) {
   block.adc_channel_mask = settings.Channel;
   block.icp_mask = settings.HCPChannel;
   StoreCodes(settings.KodAmplify, block.gain_code);
@@ -38,16 +35,17 @@ void Store(const formats::DeviceSettings& settings, std::uint32_t digital_lines,
   block.adc_external_clock_hz = settings.ExtOporFreq;
   block.adc_rate_code = settings.Rate;
   block.dac_rate_code = settings.RateDAC;
-  StoreLines(settings.DigitalOutput, digital_lines, block.digital_output);
   block.differential_mask = settings.ChannelDiff;
-  StoreLines(settings.DigitalOutEnable, digital_lines, block.digital_output_enable);
+  if (is_in_use) return;
+  block.digital_output = settings.DigitalOutput;
+  block.digital_output_enable = settings.DigitalOutEnable;
 }
 
-void Apply(const formats::DeviceSettings& settings, std::uint32_t digital_lines, DeviceAddress device) {
+void Apply(const formats::DeviceSettings& settings, bool is_in_use, DeviceAddress device) {
   DeviceInfoBlock present;
   if (AdcGetInfo(device.type, device.dsp, &present) != kOk) return;
   DeviceInfoBlock wanted = present;
-  Store(settings, digital_lines, wanted);
+  Store(settings, is_in_use, wanted);
   if (std::memcmp(&wanted, &present, kSettingsBytes) != 0) AdcPutInfo(device.type, device.dsp, &wanted);
   if (settings.MasterSync != present.master_sync) QxSetMasterSynchr(device.type, device.dsp, settings.MasterSync);
 }
@@ -73,26 +71,21 @@ const formats::DeviceConfig* DeviceSettings::Find(const Module& module) const {
 }
 
 void DeviceSettings::ApplySettings(std::span<Module> adc_modules) {
-  const auto before = std::exchange(ports_, {});
+  const auto before = std::exchange(in_use_, {});
   for (Module& module : adc_modules) {
-    const formats::DeviceConfig* const device = Find(module);
-    Port& port = ports_[{module.type, module.serial}];
-    if (device) port = {device->settings.DigitalOutput, device->settings.DigitalOutEnable};
-    const auto last = before.find({module.type, module.serial});
-    const std::uint32_t digital_lines =
-        last == before.end() ? ~0u : (last->second.output ^ port.output) | (last->second.enable ^ port.enable);
-
+    const std::pair identity(module.type, module.serial);
+    in_use_.insert(identity);
     if (module.type == kTypeNerva) {
       module.sensor = ReadSensor(module);
-    } else if (device) {
-      Apply(device->settings, digital_lines, module);
+    } else if (const formats::DeviceConfig* const device = Find(module)) {
+      Apply(device->settings, before.contains(identity), module);
     }
   }
 }
 
 void DeviceSettings::ForgetLost(std::span<const Module> adc_modules) {
   for (const Module& module : adc_modules) {
-    if (module.lost) ports_.erase({module.type, module.serial});
+    if (module.lost) in_use_.erase({module.type, module.serial});
   }
 }
 

@@ -3,7 +3,7 @@
 #include <QByteArray>
 #include <QString>
 #include <cstdint>
-#include <map>
+#include <set>
 #include <span>
 #include <tuple>
 #include <utility>
@@ -28,19 +28,13 @@ class DeviceSettings {
   const formats::DeviceConfig* Find(const Module& module) const;
 
   /// Gives each module its settings if they differ from those it has. A module of type 12 keeps its own, and is asked
-  /// for its sensor instead. Programs drive the digital lines: of a module that was there at the last call, only those
-  /// are set of which the file now says something else.
+  /// for its sensor instead. The digital lines are set only of a module that was not there at the last call: afterwards
+  /// they are the business of the programs that drive them.
   void ApplySettings(std::span<Module> adc_modules);
   /// Has the lines of the lost ones set again when they are back, however soon.
   void ForgetLost(std::span<const Module> adc_modules);
 
  private:
-  /// What the file says of a module's digital lines.
-  struct Port {
-    std::uint32_t output = 0;
-    std::uint32_t enable = 0;
-  };
-
   /// Write time in seconds and nanoseconds, size and inode; all zero without a file.
   using Stamp = std::tuple<std::int64_t, std::int64_t, std::int64_t, std::uint64_t>;
   Stamp CurrentStamp() const;
@@ -48,8 +42,8 @@ class DeviceSettings {
   QByteArray path_;
   Stamp stamp_;
   std::vector<formats::DeviceConfig> devices_;
-  /// Of the modules at the last call of `ApplySettings`, by type and serial number.
-  std::map<std::pair<int, int>, Port> ports_;
+  /// The types and serial numbers of the modules at the last call of `ApplySettings`.
+  std::set<std::pair<int, int>> in_use_;
 };
 
 }  // namespace qelora::acqserver
