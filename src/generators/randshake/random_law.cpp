@@ -24,6 +24,8 @@ constexpr double kSettlingS = 4;
 
 constexpr double kApproachInertia = 10;
 constexpr double kLevelInertia = 5;
+/// Until the sensors are judged, more may be missing because one has come off.
+constexpr double kMostPlausibleShortfall = 1.5;
 constexpr double kLargestGainStep = 1.2;
 constexpr double kReachedShare = 0.8;
 constexpr double kPowerCheckShare = 0.25;
@@ -167,10 +169,9 @@ void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Settin
   }
   if (MayCorrectBy(measured, heard)) {
     const std::span<const float> control = measured.control.density;
-    if (HasSettled()) {
-      drive_.ScaleNoise(GainStep(drive_.Shortfall(control, heard), kLevelInertia));
-      drive_.CorrectTones(control, heard);
-    }
+    const double shortfall = drive_.Shortfall(control, heard);
+    if (HasSettled() || shortfall < kMostPlausibleShortfall) drive_.ScaleNoise(GainStep(shortfall, kLevelInertia));
+    if (HasSettled()) drive_.CorrectTones(control, heard);
     drive_.Equalise(control, heard);
   }
   ++elapsed_s_;

@@ -82,7 +82,9 @@ struct TestRun {
 TEST(RandomLaw, ASmoothStageIsReachedGentlyAndHeldForHalfAnHour) {
   TestRun run(FlatProfile({{3000, 100, true}}));
   EXPECT_NEAR(run.ReachLevel() - run.start_s, 41, 5);
-  run.For(50);
+  run.For(7);
+  EXPECT_NEAR(run.Rms(1), kFullRms, 0.06 * kFullRms);
+  run.For(43);
   EXPECT_TRUE(IsInTolerance(run.Density(), 0.01));
   EXPECT_NEAR(run.DriveRms(20), 405, 0.05 * 405);
   EXPECT_NEAR(run.progress.status.control_g, kFullRms, 0.05 * kFullRms);
