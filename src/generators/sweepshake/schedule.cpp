@@ -7,6 +7,8 @@ namespace qelora::sweepshake {
 namespace {
 
 constexpr double kShortestReturnS = 10;
+/// Of level or frequency. A quicker sweep would carry the level far up a resonance before the drive is corrected.
+constexpr double kReturnSecondsPerDecade = 10;
 constexpr Limits kReturnLimits{-12, -11, 11, 12};
 
 /// Linear where no exponential joins the two.
@@ -95,10 +97,14 @@ double Schedule::PassDuration() const {
 void Schedule::AddReturn() {
   const Target start = segments_.front().from;
   const Target end = segments_.back().to;
-  const double duration_s = std::max(kShortestReturnS, 10 * std::abs(std::log10(end.level_g / start.level_g)));
+  const auto seconds_between = [](double from, double to) {
+    return kReturnSecondsPerDecade * std::abs(std::log10(to / from));
+  };
+  const double level_s = std::max(kShortestReturnS, seconds_between(end.level_g, start.level_g));
+  const double frequency_s = std::max(level_s, seconds_between(end.frequency_hz, start.frequency_hz));
   const Target corner{end.frequency_hz, start.level_g, kReturnLimits};
-  segments_.push_back({end, corner, duration_s});
-  segments_.push_back({corner, {start.frequency_hz, start.level_g, kReturnLimits}, duration_s});
+  segments_.push_back({end, corner, level_s});
+  segments_.push_back({corner, {start.frequency_hz, start.level_g, kReturnLimits}, frequency_s});
 }
 
 }  // namespace qelora::sweepshake
