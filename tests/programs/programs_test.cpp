@@ -17,8 +17,8 @@ namespace {
 /// Some programs serve a fixed port, or look for others in all networks.
 const bool kHasOwnNetwork = EnterOwnNetwork();
 
-/// They run already, or find no list of modules, no supply and no scales. So they end at once.
-const std::set<std::string> kWithoutWindow{"acqserver", "ethbroker", "mbbridge", "psucontrol", "qxhost", "scalereader"};
+/// They run already, or find no list of modules. So they end at once.
+const std::set<std::string> kWithoutWindow{"acqserver", "ethbroker", "mbbridge", "qxhost"};
 
 /// What they publish on the example rig.
 const std::map<std::string, const char*> kChannels{{"Filtration", "Фильтр 1"},

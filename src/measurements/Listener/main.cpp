@@ -1,3 +1,5 @@
+#include <QMessageBox>
+
 #include "frame/application.h"
 #include "measurements/Listener/main_dialog.h"
 #include "platform/sound/sound.h"
@@ -7,7 +9,7 @@ int main(int argc, char** argv) {
   if (!application.ClaimSingleInstance("QEL_Listener")) return 0;
   const std::optional<QString> output_name = qelora::platform::SoundOutputName();
   if (!output_name) {
-    qWarning("Listener: нет устройства воспроизведения звука");
+    QMessageBox::critical(nullptr, qelora::listener::kTitle, "Устройство воспроизведения звука не найдено");
     return 0;
   }
   return application.RunNew([&] { return std::make_unique<qelora::listener::MainDialog>(*output_name); });

@@ -8,7 +8,7 @@ namespace {
 
 constexpr frame::ProgramInfo kProgram{
     .name = "Listener",
-    .title = "Прослушивание каналов",
+    .title = kTitle,
     .family = frame::Family::kOlder,
     .settings = {.identity = frame::Identity::kNone},
     .panel_switch = nullptr,

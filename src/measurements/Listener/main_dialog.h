@@ -11,6 +11,8 @@
 
 namespace qelora::listener {
 
+inline constexpr char kTitle[] = "Прослушивание каналов";
+
 /// Lets the user hear one channel. It stores nothing, so its settings block is empty.
 class MainDialog : public frame::CDialog_QEL {
  public:

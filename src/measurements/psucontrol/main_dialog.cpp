@@ -125,7 +125,7 @@ void MainDialog::OnClosing() {
 
 void MainDialog::OnFound(const std::optional<QString>& model) {
   if (!model) {
-    qWarning("psucontrol: источник питания не найден");
+    ShowError("Источник питания не найден или не отвечает");
     return RequestClose();
   }
   setWindowTitle(QString(kProgram.title) + ' ' + *model);

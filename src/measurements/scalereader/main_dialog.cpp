@@ -50,7 +50,7 @@ void MainDialog::keyPressEvent(QKeyEvent* event) {
 
 void MainDialog::OnFound(const std::optional<QString>& port_name) {
   if (!port_name) {
-    qWarning("scalereader: весы не найдены");
+    ShowError("Весы не найдены");
     return RequestClose();
   }
   Edit([&](Settings& s) { platform::WriteField(s.port_name, *port_name); });

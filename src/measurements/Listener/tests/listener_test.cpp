@@ -4,6 +4,7 @@
 
 #include "measurements/Listener/main_dialog.h"
 #include "support/client/client.h"
+#include "support/desktop.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -160,9 +161,15 @@ TEST_F(Listener, RunsOnlyOnceAndHasNoSettingsForThePanel) {
   EXPECT_TRUE(panel.WaitForMessage(frame::WM_PANEL_WINDOW));
 }
 
-TEST_F(Listener, EndsWithoutAnOutputAndSaysWhenItCannotOpenOne) {
+TEST_F(Listener, SaysThatThereIsNoOutputAndEndsAndSaysWhenItCannotOpenOne) {
   qputenv("ALSA_CONFIG_PATH", WriteFile(ScratchPath("no-sound.conf"), "").toUtf8());
-  EXPECT_EQ(Process("Listener").WaitForExit(), 0);
+  {
+    const Desktop desktop;
+    Process program("Listener");
+    desktop.Focus(program.Id());
+    desktop.Press("Return");
+    EXPECT_EQ(program.WaitForExit(), 0);
+  }
   EXPECT_FALSE(platform::SoundOutputName());
   // ALSA reads its configuration again only for another path, or for a file of another second.
   qputenv("ALSA_CONFIG_PATH",

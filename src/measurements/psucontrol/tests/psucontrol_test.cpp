@@ -80,15 +80,23 @@ TEST(Psucontrol, RestoresAWholeStateFileAndNoOther) {
   }
 }
 
+/// Runs the program until it has told the user so and closed.
+void ExpectNoSupply() {
+  RunningDialog<MainDialog> dialog;
+  const auto search = [&] { EXPECT_TRUE(WaitFor([&] { return dialog.IsClosing(); })); };
+  EXPECT_TRUE(InModalDialog(
+      search, [](QWidget& box) { EXPECT_EQ(TextOf(box), "Источник питания не найден или не отвечает"); }));
+}
+
 TEST(Psucontrol, LeavesTheStateFileAloneUnlessTheSupplyTookIt) {
   SimulatedSupply supply("COM1");
   supply.Answer("STATUS", "ERROR\r\n");
-  EXPECT_EQ(Process("psucontrol").WaitForExit(), 0);
+  ExpectNoSupply();
   EXPECT_FALSE(QFile::exists(StateFilePath()));
 
   WriteFile(StateFilePath(), frame::ToBytes(kStored));
   supply.Answer("MODEL", "Something else\r\nOK\r\n");
-  EXPECT_EQ(Process("psucontrol").WaitForExit(), 0);
+  ExpectNoSupply();
   EXPECT_EQ(ChangesOf(supply), "");
 
   supply.BehaveAgain();

@@ -148,9 +148,13 @@ TEST_F(Scalereader, HandsTheWeightToAHostAndThenWritesNoFile) {
   EXPECT_FALSE(QFile::exists(RecordFilePath()));
 }
 
-TEST_F(Scalereader, ClosesWithoutScalesAndKeepsFourWordsOfItsFile) {
+TEST_F(Scalereader, SaysThatThereAreNoScalesAndClosesAndKeepsFourWordsOfItsFile) {
   WriteFile(RecordFilePath(), frame::ToBytes(Record{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}));
-  EXPECT_EQ(Process("scalereader").WaitForExit(), 0);
+  {
+    RunningDialog<MainDialog> dialog;
+    const auto search = [&] { EXPECT_TRUE(WaitFor([&] { return dialog.IsClosing(); })); };
+    EXPECT_TRUE(InModalDialog(search, [](QWidget& box) { EXPECT_EQ(TextOf(box), "Весы не найдены"); }));
+  }
   EXPECT_EQ(ReadFile(RecordFilePath()), frame::ToBytes(Record{1, 2, 0, 0, 0, 0, 7, 0, 9}));
 }
 
