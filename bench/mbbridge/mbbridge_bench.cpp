@@ -1,6 +1,7 @@
 #include <QElapsedTimer>
 #include <QFile>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <stdexcept>
 
@@ -56,15 +57,21 @@ const bench::SpeedTarget kIdleMemory("mbbridge: no board or gateway, MB resident
   return test::ResidentMegabytes(BridgeProcess());
 });
 
-// The server hands out samples every 10 ms, so a smaller difference is none.
+// The server hands out samples every 10 ms, so a smaller difference is none, and a few starts of each kind do not show
+// it. Other load on the machine only makes a start slower.
 const bench::SpeedTarget kStartDelay("mbbridge: delay of the server's first samples, ms", 8, [] {
-  double with_s = INFINITY;
-  double without_s = INFINITY;
-  for (int round = 0; round < 10; ++round) {
-    with_s = std::min(with_s, SecondsToFirstSamples({"acqserver", "qxhost", "mbbridge"}));
-    without_s = std::min(without_s, SecondsToFirstSamples({"acqserver", "qxhost"}));
+  constexpr int kStarts = 30;
+  std::array<double, kStarts> with_s;
+  std::array<double, kStarts> without_s;
+  for (int start = 0; start < kStarts; ++start) {
+    with_s[start] = SecondsToFirstSamples({"acqserver", "qxhost", "mbbridge"});
+    without_s[start] = SecondsToFirstSamples({"acqserver", "qxhost"});
   }
-  return 1000 * (with_s - without_s);
+  const auto lower_quartile = [](std::array<double, kStarts>& starts_s) {
+    std::ranges::nth_element(starts_s, starts_s.begin() + kStarts / 4);
+    return starts_s[kStarts / 4];
+  };
+  return 1000 * (lower_quartile(with_s) - lower_quartile(without_s));
 });
 
 const bench::SpeedTarget kGatewayLoad("mbbridge: 32 sensors at 2500 Hz through a gateway, % of a core", 10, [] {
