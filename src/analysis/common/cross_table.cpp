@@ -1,5 +1,6 @@
 #include "analysis/common/cross_table.h"
 
+#include "analysis/common/readout_texts.h"
 #include "frame/result_file.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -16,7 +17,7 @@ QString Header(const CrossTable& table) {
       .title = table.title,
       .channel = table.first_channel.name + "  " + table.second_channel.name,
       .comment = table.comment,
-      .details = platform::FormatNumbers(u"Частотный диапазон - от %.2fГц до %.2fГц", {table.from_hz, table.to_hz}),
+      .details = QString("Частотный диапазон - от %1Гц до %2Гц").arg(HertzText(table.from_hz), HertzText(table.to_hz)),
   });
   const QString units = QString("Гц\t%1\t%2\t%2\tград\t%3^2\t%4^2\n")
                             .arg(table.modulus_unit, table.unit, table.first_channel.unit, table.second_channel.unit);

@@ -1,5 +1,6 @@
 #include "analysis/common/readout_texts.h"
 
+#include "frame/value_format.h"
 #include "platform/numbers.h"
 
 namespace qelora::analysis {
@@ -13,6 +14,15 @@ QString PeakFrequencyText(double frequency_hz) {
 
 QString ElapsedText(double elapsed_s) {
   return platform::FormatNumber(u"Ин=%5.1f с", elapsed_s);
+}
+
+QString HertzText(double frequency_hz) {
+  return frame::FormatByMagnitude(frequency_hz, {.top = 0.1, .fewest = 2, .most = 6}).trimmed();
+}
+
+QString LineRangeText(double step_hz, double rate_hz, double noise_bandwidth_hz) {
+  return QString("Частотный диапазон - от %1Гц до %2Гц.  Частотное разрешение - %1Гц.  Полоса анализа - %3")
+      .arg(HertzText(step_hz), HertzText(rate_hz / 2), HertzText(noise_bandwidth_hz));
 }
 
 }  // namespace qelora::analysis

@@ -2,7 +2,7 @@
 
 #include <QString>
 
-/// What the one-channel analysers write beside their chart.
+/// What the one-channel analysers write beside their chart and into their files.
 namespace qelora::analysis {
 
 /// Such as "31.5 Гц".
@@ -10,5 +10,10 @@ QString PeakFrequencyText(double frequency_hz);
 
 /// For how long the extra curves have been collected.
 QString ElapsedText(double elapsed_s);
+
+/// For the headers of files: two decimals, and more below 0.1 Hz, where the slowest ranges have their lines.
+QString HertzText(double frequency_hz);
+/// The lines of a narrow-band spectrum: the first, the last, their step and their noise bandwidth.
+QString LineRangeText(double step_hz, double rate_hz, double noise_bandwidth_hz);
 
 }  // namespace qelora::analysis

@@ -42,7 +42,7 @@ QString CorrelationTable(const Description& measured, const Correlation& curves,
 
   const double step_ms = 1000 / measured.RateHz();
   const int zero = measured.Points() / 2;
-  const QString range = FormatNumbers(u"Длительность - от %.2fмс до %.2fмс.  Временное разрешение - %.2fмс.",
+  const QString range = FormatNumbers(u"Длительность - от %.2fмс до %.2fмс.  Временное разрешение - %gмс.",
                                       {-zero * step_ms, zero * step_ms, step_ms});
   QStringList lines =
       Header(measured, "Корреляционный Анализ", measured.channels[0].name + '\t' + measured.channels[1].name, range);

@@ -1,17 +1,15 @@
 #include "analysis/narrowspec/result_file.h"
 
+#include "analysis/common/readout_texts.h"
 #include "analysis/common/spectrum_table.h"
 #include "analysis/narrowspec/readouts.h"
 #include "frame/result_file.h"
-#include "platform/numbers.h"
 
 namespace qelora::narrowspec {
 
 bool WriteResultTable(const QString& path, const ResultTable& table) {
   const SpectrumPlan& plan = table.measurement.spectrum;
-  const QString band = platform::FormatNumbers(
-      u"Частотный диапазон - от %.2fГц до %.2fГц.  Частотное разрешение - %.2fГц.  Полоса анализа - %.2f",
-      {plan.LineStepHz(), plan.rate_hz / 2, plan.LineStepHz(), table.noise_bandwidth_hz});
+  const QString band = analysis::LineRangeText(plan.LineStepHz(), plan.rate_hz, table.noise_bandwidth_hz);
   const QString header = frame::HeaderLines(
       {.title = kProgram.title, .channel = table.channel, .comment = table.comment, .details = band});
 

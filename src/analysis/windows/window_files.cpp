@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "analysis/common/options.h"
+#include "analysis/common/readout_texts.h"
 #include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -63,7 +64,7 @@ CurveFile FrequencySectionFile(const SpectrumInfo& info) {
       .details = info.HasBands() ? UsableRange(info) : LineDetails(info, u"Частотный диапазон - от %7.2fГц до %7.2fГц"),
       .captions = "Частота\tУровень",
       .x_unit = "Гц",
-      .x_format = "%6.2f",
+      .x_format = info.FrequencyOf(1) < 1 ? "%f" : "%6.2f",
       .x_of = [&info](int point) { return info.FrequencyOf(point); }};
 }
 
@@ -98,12 +99,9 @@ frame::ResultDialog SpectrogramDialog(const SpectrumInfo& info) {
 }
 
 QStringList SpectrogramComments(const SpectrumInfo& info, SpectrogramForm form) {
-  const QString details =
-      info.HasBands() || form == SpectrogramForm::kRelief
-          ? UsableRange(info)
-          : LineDetails(info,
-                        u"Частотный диапазон - от %.2fГц до %.2fГц.  Частотное разрешение - %.2fГц.  "
-                        u"Полоса анализа - %.2f");
+  const QString details = info.HasBands() || form == SpectrogramForm::kRelief
+                              ? UsableRange(info)
+                              : LineRangeText(info.LineStepHz(), info.rate_hz, info.BandwidthOf(0));
   const QString units = (info.decibels ? "Гц\tс\t" : "Гц\t\tс\t") + info.unit;
   return (Header(info, SpectrogramTitle(info), details) + "Частота\tВремя\tУровень\n" + units).split('\n');
 }

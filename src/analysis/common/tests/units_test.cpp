@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "analysis/common/readout_texts.h"
+
 namespace qelora::analysis {
 namespace {
 
@@ -45,6 +47,13 @@ TEST(Units, TheDecibelTextShowsTheReferencesFirstDigit) {
   EXPECT_EQ(DecibelUnitText({"%s", 1}, 3), "дБ(1.000%s)");
   EXPECT_EQ(DecibelUnitText({"мм/с", 5e-5f}, 0), "дБ(0.00005мм/с)");
   EXPECT_EQ(DecibelUnitText({"В", 1}, 0), "дБ(  1.В)");
+}
+
+TEST(LineRange, TellsTheStepOfTheSlowestRangesToo) {
+  EXPECT_EQ(LineRangeText(12.5, 25'000, 18.75).toStdString(),
+            "Частотный диапазон - от 12.50Гц до 12500.00Гц.  Частотное разрешение - 12.50Гц.  Полоса анализа - 18.75");
+  EXPECT_EQ(LineRangeText(0.001, 2.5, 0.0015).toStdString(),
+            "Частотный диапазон - от 0.00100Гц до 1.25Гц.  Частотное разрешение - 0.00100Гц.  Полоса анализа - 0.0015");
 }
 
 }  // namespace
