@@ -80,6 +80,14 @@ QStringList CShockDlg::SetupLines() const {
                             static_cast<int>(p.type), static_cast<int>(p.direction), p.compensation, p.seismic)};
 }
 
+shaker::PeakMotion CShockDlg::LeastMotion(const QString& unit) const {
+  const SHOCKPROFILE& profile = editor_->Profile();
+  shaker::PeakMotion motion = RequiredMotion(profile, unit);
+  // Then the preliminary shocks are the first that must not go too far.
+  if (profile.IsStrokeForetold()) motion.displacement_mm *= profile.preliminary_amplitude / profile.amplitude;
+  return motion;
+}
+
 shaker::SeriesFacts CShockDlg::Describe(const QString& device) const {
   const SHOCKPROFILE& profile = editor_->Profile();
   return {.test_type = "Тип испытаний: классический удар",

@@ -17,9 +17,7 @@ class CShockDlg : public shaker::ShockWindow {
   QStringList SetupLines() const override;
 
   shaker::SeriesFacts Describe(const QString& device) const override;
-  shaker::PeakMotion LeastMotion(const QString& unit) const override {
-    return RequiredMotion(editor_->Profile(), unit);
-  }
+  shaker::PeakMotion LeastMotion(const QString& unit) const override;
   QString ProfileText() const override { return DescribeProfile(editor_->Profile(), editor_->unit()); }
   Band ResponseBand() const override { return {kLowestHz, editor_->Profile().HighestHz(), "Частота %.2f Гц"}; }
   void KeepProfile() override { tested_ = {editor_->Profile(), InputRate()}; }

@@ -126,9 +126,10 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   shock.row = {peak, shaker::ComputeVelocityDisplacement(shock.record, Rate(), control().unit),
                MeasurePulseDuration(centre, upward, profile_, Rate())};
   CheckShakerLimits(shock.row);
+  const shaker::ShockRow row = shock.row;
   Publish(std::move(shock));
   if (is_overloaded) return true;
-  is_main ? Correct(peak) : Calibrate(peak);
+  is_main ? Correct(peak) : Calibrate(row);
   return true;
 }
 
@@ -148,11 +149,22 @@ std::vector<std::vector<float>> ShockLaw::ReadSensors(double end_s) const {
   return records;
 }
 
-void ShockLaw::Calibrate(float peak) {
-  preliminary_sum_ += peak;
+void ShockLaw::Calibrate(const shaker::ShockRow& shock) {
+  preliminary_sum_ += shock.acceleration;
+  preliminary_strokes_mm_ += shock.motion.displacement_mm;
   if (++preliminary_heard_ < kPreliminaryShocks) return;
+  if (profile_.IsStrokeForetold()) CheckExpectedStroke();
   gain_ *= profile_.preliminary_amplitude * kPreliminaryShocks / preliminary_sum_;
   BeginMainStage();
+}
+
+/// A suspended table takes far less stroke for a long pulse than a free one. What the weak pulses show beyond that is
+/// noise.
+void ShockLaw::CheckExpectedStroke() {
+  shaker::PeakMotion motion = RequiredMotion(profile_, control().unit);
+  const float expected_mm = preliminary_strokes_mm_ / preliminary_sum_ * profile_.amplitude;
+  motion.displacement_mm = std::min(motion.displacement_mm, expected_mm);
+  CheckShakerLimits({profile_.amplitude, motion});
 }
 
 void ShockLaw::Correct(float peak) {

@@ -24,7 +24,8 @@ class ShockLaw : public shaker::SeriesLaw {
   void BeginMainStage();
   /// Every sensor's window, up to that time.
   std::vector<std::vector<float>> ReadSensors(double end_s) const;
-  void Calibrate(float peak);
+  void Calibrate(const shaker::ShockRow& shock);
+  void CheckExpectedStroke();
   void Correct(float peak);
 
   const SHOCKPROFILE profile_;
@@ -33,6 +34,7 @@ class ShockLaw : public shaker::SeriesLaw {
   float gain_ = 1;
   int preliminary_heard_ = 0;
   float preliminary_sum_ = 0;
+  float preliminary_strokes_mm_ = 0;
 };
 
 }  // namespace qelora::shock

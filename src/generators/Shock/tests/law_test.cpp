@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <numbers>
+
 #include "dsp/statistics.h"
 #include "generators/Shock/pulse.h"
 #include "generators/Shock/shock_law.h"
@@ -80,6 +82,22 @@ TEST(ShockLaw, RowsAndSpectrumOfTenMillisecondsAreThoseOfTheoryAndTheGainSettles
   for (std::size_t point = 0; srs.frequencies()[point] < 2000; ++point) {
     if (srs.frequencies()[point] < 10) continue;
     ASSERT_NEAR(measured[point] / required[point], 1, 0.05) << srs.frequencies()[point];
+  }
+}
+
+TEST(ShockLaw, ALongPulseIsPlayedOnATableWhoseSuspensionShortensTheStrokeAndNotOnAFreeOne) {
+  constexpr double kSuspension = 2 * std::numbers::pi * 15;
+  const test::RigSection suspended{{1, 0, 0}, {1, kSuspension, kSuspension * kSuspension}};
+  SHOCKPROFILE profile = TenG(30);
+  profile.amplitude = 3;
+  profile.shock_count = 3;
+  for (const test::RigFilter& plant : {test::RigFilter{suspended}, test::RigFilter{}}) {
+    test::RigModule module = test::StandardShaker();
+    module.inputs[0] = test::Loop(0, 10 * test::kShakerVoltsPerG, 0.002, plant);
+    ShockRun run(profile, module);
+    EXPECT_EQ(run.UntilAlarm(50).clause, plant.empty() ? 33 : 0);
+    EXPECT_EQ(run.results.status.stage, Stage::kMain);
+    EXPECT_EQ(MainPulses(run).size(), plant.empty() ? 0 : 3);
   }
 }
 

@@ -84,16 +84,17 @@ TEST_F(ShockMainWindow, AnOldFileChangesNothingAndARateOfZeroRefusesTheStart) {
 TEST_F(ShockMainWindow, APulseWhoseMotionIsBeyondTheShakerRefusesTheStart) {
   window_->OpenProject(pathctl::ConfigPath("example_SHK_1.shk"));
   const struct {
-    float duration_ms;
     float amplitude;
+    bool preliminary;  // They tell the stroke.
     const char* answer;
-  } cases[] = {{30, 100, "п. 6.4.25 Скорость удара 93[0-9.]+ мм/с превышает допустимую 1500.000 мм/с"},
-               {30, 10, "п. 6.4.25 Перемещение удара 65.[0-9]+ мм превышает допустимое 12.500 мм"},
-               {3, 100, "Виброиспытания начаты"}};
-  for (const auto& [duration_ms, amplitude, answer] : cases) {
+  } cases[] = {{100, true, "п. 6.4.25 Скорость удара 93[0-9.]+ мм/с превышает допустимую 1500.000 мм/с"},
+               {10, false, "п. 6.4.25 Перемещение удара 65.[0-9]+ мм превышает допустимое 12.500 мм"},
+               {10, true, "Виброиспытания начаты"}};
+  for (const auto& [amplitude, preliminary, answer] : cases) {
     Press("profile");
-    Enter("duration", duration_ms);
+    Enter("duration", 30);
     Enter("amplitude", amplitude);
+    emit test::Control<QGroupBox>(*window_, "preliminary").clicked(preliminary);
     Press("apply_profile");
     News();
     Press("start");
