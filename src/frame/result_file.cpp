@@ -13,6 +13,10 @@ std::optional<QString> AskResultPath(QWidget* parent, const ResultDialog& option
   QFileDialog dialog(parent, options.title, folder, options.filter);
   dialog.setAcceptMode(QFileDialog::AcceptSave);
   dialog.setDefaultSuffix(options.extension);
+  QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&](const QString& filter) {
+    static const QRegularExpression extension(R"(\*(\.\w+))");
+    if (const auto match = extension.match(filter); match.hasMatch()) dialog.setDefaultSuffix(match.captured(1));
+  });
   const QString numbered_extension = options.numbers_any_extension ? QString() : options.extension;
   QString name = CPathctlCtrl::GetNextFileInDir(folder, options.prefix, numbered_extension);
   const qsizetype shortest = options.prefix.size() + options.fewest_digits + numbered_extension.size();

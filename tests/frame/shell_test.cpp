@@ -440,6 +440,15 @@ TEST(ResultDialog, ProposesTheNextFreeNameAndAddsTheExtension) {
   EXPECT_EQ(path, folder + "опыт.dtu");
   EXPECT_TRUE(InModalDialog(ask, [](QWidget&) {}));
   EXPECT_EQ(path, std::nullopt);
+
+  const auto ask_for_report = [&] {
+    path = AskResultPath(nullptr, {.prefix = "report_", .filter = "Table (*.dtu);;Document (*.rtf)"});
+  };
+  EXPECT_TRUE(InModalDialog(ask_for_report, [](QWidget& dialog) {
+    Choose(Control<QComboBox>(dialog, "fileTypeCombo"), 1);
+    static_cast<QDialog&>(dialog).accept();
+  }));
+  EXPECT_EQ(path, folder + "report_1.rtf");
 }
 
 }  // namespace
