@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <QRegularExpression>
 #include <QScrollBar>
+#include <QShortcut>
 #include <QTextBlock>
 #include <QTextBrowser>
 #include <QTextFrame>
@@ -29,6 +30,7 @@ QString AnchorOf(QString heading) {
 HelpWindow::HelpWindow(QWidget* parent) : QWidget(parent, Qt::Window), browser_(new QTextBrowser) {
   setAttribute(Qt::WA_DeleteOnClose);
   resize(kUsualSize);
+  new QShortcut(Qt::Key_Escape, this, this, &QWidget::close);
   browser_->setOpenExternalLinks(true);
   connect(browser_, &QTextBrowser::sourceChanged, this, [this](const QUrl& page) {
     setWindowTitle(QFileInfo(page.path()).completeBaseName() + " - Справка");

@@ -10,6 +10,7 @@
 #include <QToolBar>
 
 #include "support/home.h"
+#include "support/input.h"
 
 namespace qelora::frame {
 namespace {
@@ -23,6 +24,7 @@ TEST(HelpWindow, FollowsLinksToHeadingsAndBack) {
   HelpWindow window(nullptr);
   ASSERT_TRUE(window.Open(page));
   window.show();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
   EXPECT_THAT(window.windowTitle().toStdString(), testing::HasSubstr("meter"));
 
   auto* browser = window.findChild<QTextBrowser*>();
@@ -37,6 +39,9 @@ TEST(HelpWindow, FollowsLinksToHeadingsAndBack) {
   window.findChild<QToolBar*>()->actions().first()->trigger();
   EXPECT_THAT(window.windowTitle().toStdString(), testing::HasSubstr("meter"));
   EXPECT_FALSE(window.Open(test::ScratchPath("none.md")));
+
+  QTest::keyClick(browser, Qt::Key_Escape);
+  EXPECT_FALSE(window.isVisible());
 }
 
 }  // namespace
