@@ -99,9 +99,10 @@ QLayout* CShakerprofileDlg::BuildFields() {
   grid->setContentsMargins(list_->frameWidth(), 0, list_->frameWidth() + list_->verticalScrollBar()->sizeHint().width(),
                            0);
   for (int field = 0; const auto& [text, name] : kFields) {
-    auto* label = new QLabel(text);
+    auto* label = new QLabel(QString(text).simplified());
     label->setWordWrap(true);
     label->setAlignment(Qt::AlignCenter);
+    label->setMinimumHeight(label->heightForWidth(width));
     auto* edit = frame::Named(new QLineEdit, name);
     if (field >= kOrientation) edit->setMaxLength(shaker::kLongestShakerText);
     for (QWidget* widget : std::initializer_list<QWidget*>{label, edit}) {
