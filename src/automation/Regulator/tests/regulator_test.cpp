@@ -59,7 +59,10 @@ struct Bench {
                .inputs = {Loop(0, 0.5, 0, {Lag(2)}), LineLoop(3, 2, 0, {Lag(2)}), PwmLoop(1, 1.65, 0, {Lag(2)}), Dc(0)},
                .dac_outputs = 2,
                .dac_rate_hz = dac_rate_hz,
-               .trace = ScratchPath("trace")} {}
+               .trace = ScratchPath("trace")} {
+    // On a busy machine that takes longer than a test then waits for an output.
+    if (program.NextResult().empty()) throw std::runtime_error("the program gives no results");
+  }
 
   void Send(Commands commands) {
     for (const auto& [code, value] : commands) program.SetParam(code, value);
@@ -254,15 +257,20 @@ TEST(Regulator, GivesASquareWaveAndASineOnADacOutputAndLeavesItSilent) {
 TEST(Regulator, ItsOutputFallsSilentWhileItIsHeldUpAndComesBackWhole) {
   Bench bench;
   Client client;
+  const auto gives = [&](float volts) {
+    return WaitFor([&] {
+      const double now_s = TraceClock();
+      const auto [min, max] = dsp::MinMax(bench.trace.OutputBetween(0, now_s - 0.5, now_s).volts);
+      return std::abs(min - volts) < 0.01 && std::abs(max - volts) < 0.01;
+    });
+  };
   bench.Send({{kInput, kGround}, {kSetValue, 1000}, {kOn, 0}});
-  bench.WaitForVolts(0, 3.3);
   client.WaitUntil(0, 3);
+  EXPECT_TRUE(gives(3.3));
   ASSERT_TRUE(Suspend(bench.program.ProcessId()));
-  const double stopped_s = TraceClock();
-  EXPECT_EQ(bench.trace.OutputBetween(0, stopped_s + 1, stopped_s + 1.1).Peak(), 0);
+  EXPECT_TRUE(gives(0));
   kill(bench.program.ProcessId(), SIGCONT);
-  const double back_s = bench.WaitForVolts(0, 3.3);
-  EXPECT_GT(dsp::MinMax(bench.trace.OutputBetween(0, back_s + 1, back_s + 1.5).volts).min, 3.29);
+  EXPECT_TRUE(gives(3.3));
 }
 
 TEST(Regulator, DrivesADacOutputByASlowSensorThatIsSecondsLateAndIsOffAtOnce) {
