@@ -92,10 +92,8 @@ class CDialog_QEL : public QDialog {
   /// program reconnects, follow a seek, and end with the program or the server.
   CThreadDataport& reader() { return reader_; }
   CThreadDataportmulti& multi_reader() { return multi_reader_; }
-  /// Has the shell treat a further reader like those two. It must live until `Shutdown`, or until it is removed.
+  /// Has the shell treat a further reader like those two. It must live until `Shutdown`.
   void AddReader(CCustomThreadDataport& reader);
-  /// Ends it.
-  void RemoveReader(CCustomThreadDataport& reader) { readers_.Remove(reader); }
   /// While the result lives, the window's thread may touch whatever the readers' handlers use.
   ReaderSet::Hold HoldReaders() { return ReaderSet::Hold(readers_); }
 

@@ -17,11 +17,6 @@ void ReaderSet::Add(CCustomThreadDataport& reader) {
   if (holds_ > 0) member.hold.emplace(reader);
 }
 
-void ReaderSet::Remove(CCustomThreadDataport& reader) {
-  reader.Stop();
-  members_.remove_if([&](const Member& member) { return &member.reader == &reader; });
-}
-
 void ReaderSet::SetTime(double end_s) {
   for (Member& member : members_) member.reader.SetTime(end_s);
 }

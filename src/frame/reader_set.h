@@ -23,8 +23,6 @@ class ReaderSet {
   };
 
   void Add(CCustomThreadDataport& reader);
-  /// Ends the reader, which may then be destroyed.
-  void Remove(CCustomThreadDataport& reader);
 
   void SetTime(double end_s);
   void Stop();

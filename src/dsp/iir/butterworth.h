@@ -24,7 +24,6 @@ class BasicButterworthFilter final : public BasicIirFilter<Sample> {
 
   /// Without automatic order, later designs are of second order.
   void set_auto_order(bool automatic) { auto_order_ = automatic; }
-  bool auto_order() const { return auto_order_; }
 
  private:
   std::vector<Biquad> DesignSections() override;

@@ -19,7 +19,6 @@ bool CIirFiltrEnvelopeDouble::SetSampleFreq(const double* rate_hz) {
 
 bool CIirFiltrEnvelopeDouble::SetTimeConstant(double time_s) {
   enabled_ = time_s > 0;
-  if (enabled_) time_constant_s_ = time_s;
   ready_ = !enabled_ || std::ranges::all_of(
                             sections_, [=](auto& section) { return section.Create(FilterType::kLowPass, 1 / time_s); });
   return ready_;

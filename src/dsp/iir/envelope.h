@@ -31,12 +31,8 @@ class CIirFiltrEnvelopeDouble {
   bool enabled() const { return enabled_; }
   FilterType type() const { return FilterType::kEnvelope; }
 
-  /// The last time above zero that was asked for, in seconds.
-  double time_constant() const { return time_constant_s_; }
-
  private:
   std::array<CIirFiltrInternalDouble, 2> sections_;
-  double time_constant_s_ = 0;
   bool ready_ = false;
   bool enabled_ = false;
 };

@@ -41,10 +41,7 @@ class CCustomWaveletview {
   /// kWaveletCount until one is chosen.
   int wavelet() const { return wavelet_; }
   const WaveletFilters& filters() const { return filters_; }
-  int tap_count() const { return static_cast<int>(filters_.decomposition_low.size()); }
   int levels() const { return levels_; }
-  /// The deepest tree that the block length allows.
-  int level_limit() const { return level_limit_; }
   int block_length() const { return block_length_; }
   int requested_length() const { return requested_length_; }
   bool inverse() const { return inverse_; }
@@ -58,7 +55,7 @@ class CCustomWaveletview {
   int wavelet_ = kWaveletCount;
   WaveletFilters filters_;
   int levels_ = 0;
-  int level_limit_ = 0;
+  int level_limit_ = 0;  ///< The deepest tree that the block length allows.
   int block_length_ = 0;
   int requested_length_ = 0;
   bool inverse_ = false;
