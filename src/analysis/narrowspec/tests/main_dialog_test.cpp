@@ -8,6 +8,7 @@
 #include "platform/text.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/instrument/floating_windows.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/process.h"
@@ -46,14 +47,6 @@ class Narrowspec : public OnTheRig {
     std::optional<SavedTable> table;
     EXPECT_TRUE(WaitFor([&] { return table.emplace(Save(window)).rows.size() >= rows; }));
     return *table;
-  }
-
-  /// The open window whose caption holds this text.
-  static QWidget& Window(const QString& caption) {
-    for (QWidget* window : QApplication::topLevelWidgets()) {
-      if (window->isVisible() && window->windowTitle().contains(caption)) return *window;
-    }
-    throw std::runtime_error("no window " + caption.toStdString());
   }
 
   std::optional<RunningDialog<MainDialog>> dialog_;
@@ -178,18 +171,18 @@ TEST_F(Narrowspec, TheChildWindowsFillAndSave) {
     s.averaging_s = 0.1f;
     s.spectrogram = s.frequency_section = s.time_section = s.spectrogram_3d = s.pass_through = 1;
   });
-  EXPECT_THAT(SaveWhenFilled(Window("Проходная"), 5).rows.at(3), Reads({0.3 / 60, 60}));
+  EXPECT_THAT(SaveWhenFilled(ShownWindow("Проходная"), 5).rows.at(3), Reads({0.3 / 60, 60}));
 
   for (const char* caption : {"- Спектрограмма -", "3D-Спектрограмма"}) {
-    const std::optional<formats::Spectrogram> file = formats::ReadSpectrogram(Save(Window(caption)));
+    const std::optional<formats::Spectrogram> file = formats::ReadSpectrogram(Save(ShownWindow(caption)));
     ASSERT_TRUE(file) << caption;
     ASSERT_EQ(file->columns, 1000);
     ASSERT_GE(file->cells.size(), 5 * 1000);
     EXPECT_NEAR(file->cells[4 * 1000 + 80], 60, 0.005);
     EXPECT_NEAR(file->row_step_s, 0.1, 1e-6);
   }
-  EXPECT_THAT(SaveWhenFilled(Window("Сечение по времени"), 1000).rows.at(80), Reads({1000, 60}));
-  EXPECT_GE(SaveWhenFilled(Window("Сечение по частоте"), 5).rows.size(), 5);
+  EXPECT_THAT(SaveWhenFilled(ShownWindow("Сечение по времени"), 1000).rows.at(80), Reads({1000, 60}));
+  EXPECT_GE(SaveWhenFilled(ShownWindow("Сечение по частоте"), 5).rows.size(), 5);
 
   EXPECT_TRUE(InModalDialog(
       [&] {
@@ -202,7 +195,7 @@ TEST_F(Narrowspec, TheChildWindowsFillAndSave) {
   EXPECT_EQ(dialog_->settings().length, 2000);
   EXPECT_TRUE(PeakIs("1000 Гц", 63.01));
 
-  Window("3D-Спектрограмма").close();
+  ShownWindow("3D-Спектрограмма").close();
   EXPECT_EQ(dialog_->CollectedSettings().spectrogram_3d, 0);
 }
 
@@ -220,7 +213,7 @@ TEST_F(Narrowspec, AnotherChannelDescribedAnewRepeatsNoBlocks) {
   }
   Click(Main("start_stop"));
   const double most_blocks = (port.CurrentTime(0) - start_s) / 0.01 + 2;
-  EXPECT_LE(SaveWhenFilled(Window("Проходная"), 1).rows.size(), most_blocks);
+  EXPECT_LE(SaveWhenFilled(ShownWindow("Проходная"), 1).rows.size(), most_blocks);
 }
 
 TEST_F(Narrowspec, TheCepstrumWindowShowsAnEcho) {
@@ -232,7 +225,7 @@ TEST_F(Narrowspec, TheCepstrumWindowShowsAnEcho) {
       s.cepstrum = 1;
     });
     ASSERT_TRUE(WaitFor([&] { return !TextOf(Main("peak_level")).isEmpty(); }));
-    const SavedTable table(Save(Window("Кепстр")));
+    const SavedTable table(Save(ShownWindow("Кепстр")));
     ASSERT_EQ(table.rows.size(), dialog_->settings().length / 4);
     const auto peak = std::ranges::max_element(table.rows.begin() + 1, table.rows.end(), {},
                                                [](const std::vector<double>& row) { return row[1]; });
@@ -288,11 +281,12 @@ open(sys.argv[1] + 'sig0001.anp', 'w').write('Tone\nFRQ 25000\nFORMAT f2\nMAXLEV
   server.ReaderPosition = 0;
   server.ReaderCommand = server::PlaybackCommand::kStart;
   ASSERT_TRUE(WaitFor([&] { return dialog_->port().CurrentTime(0) >= 6; }));
-  for (const std::vector<double>& row : SaveWhenFilled(Window("Проходная"), 590).rows) ASSERT_NEAR(row[1], 60, 0.005);
+  for (const std::vector<double>& row : SaveWhenFilled(ShownWindow("Проходная"), 590).rows)
+    ASSERT_NEAR(row[1], 60, 0.005);
 
   // After a jump back the last second is analysed once more.
   emit dialog_->port().SetTime(5);
-  EXPECT_LT(SaveWhenFilled(Window("Проходная"), 690).rows.size(), 700);
+  EXPECT_LT(SaveWhenFilled(ShownWindow("Проходная"), 690).rows.size(), 700);
 }
 
 }  // namespace
