@@ -1,6 +1,5 @@
 #include <QPainter>
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 #include "activex/chart/label.h"

@@ -2,7 +2,6 @@
 
 #include <QFontMetrics>
 #include <algorithm>
-#include <cmath>
 
 #include "activex/chart/truncate.h"
 #include "activex/common/look.h"

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "analysis/eventtrigger/shift_buffer.h"
 #include "dsp/statistics.h"

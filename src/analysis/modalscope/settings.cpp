@@ -1,7 +1,6 @@
 #include "analysis/modalscope/settings.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 #include "frame/aligned_read.h"

@@ -3,7 +3,6 @@
 #include <QCheckBox>
 #include <QGridLayout>
 #include <algorithm>
-#include <cmath>
 
 #include "frame/controls.h"
 #include "platform/format_literal.h"

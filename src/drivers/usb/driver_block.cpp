@@ -1,7 +1,5 @@
 // The operations that exchange a driver's block with its caller and with the module.
 
-#include <cstring>
-
 #include "drivers/usb/driver.h"
 #include "qxadc/settings.h"
 

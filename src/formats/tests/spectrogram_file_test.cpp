@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "platform/bytes.h"
 #include "support/home.h"
 

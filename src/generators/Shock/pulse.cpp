@@ -1,7 +1,6 @@
 #include "generators/Shock/pulse.h"
 
 #include <algorithm>
-#include <array>
 #include <numbers>
 
 #include "dsp/statistics.h"

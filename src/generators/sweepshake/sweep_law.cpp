@@ -1,7 +1,6 @@
 #include "generators/sweepshake/sweep_law.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "dsp/arithmetic.h"

@@ -1,7 +1,6 @@
 #include "measurements/vibgauge/channels.h"
 
 #include <algorithm>
-#include <cmath>
 #include <numbers>
 #include "measurements/common/rounding.h"
 

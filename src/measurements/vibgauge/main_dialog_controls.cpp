@@ -1,6 +1,5 @@
 // The vibration meter's window.
 
-#include <algorithm>
 #include <cmath>
 
 #include "frame/value_format.h"

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QElapsedTimer>
-#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "activex/common/look.h"
 
 namespace qelora::activex {

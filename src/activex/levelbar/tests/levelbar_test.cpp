@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <QTableWidget>
-#include <cmath>
 
 #include "activex/common/look.h"
 #include "activex/levelbar/level_delegate.h"

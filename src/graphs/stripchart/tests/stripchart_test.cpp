@@ -3,7 +3,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QTest>
-#include <csignal>
 #include <numbers>
 
 #include "activex/levelbar/level_delegate.h"

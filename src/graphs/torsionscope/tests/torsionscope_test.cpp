@@ -1,5 +1,3 @@
-#include <algorithm>
-#include <cmath>
 
 #include "graphs/torsionscope/main_dialog.h"
 #include "support/client/client.h"

@@ -1,4 +1,3 @@
-#include <cmath>
 
 #include "measurements/tempgauge/main_dialog.h"
 #include "support/client/client.h"
