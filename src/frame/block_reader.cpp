@@ -173,7 +173,7 @@ void CThreadDataport::ReadBlock() {
   block_.end_s = TimeOfSample(next_end_, full_rate_hz_);
   block_.result = 0;
   block_.continues = continues_;
-  bool overtaken = false;
+  block_.is_overtaken = false;
   for (std::size_t i = 0; i < plan_.channels.size(); ++i) {
     const int result = ReadChannel(plan_.channels[i], block_.samples[i]);
     // A publisher that writes over its last samples takes its channel's time back for a moment, and the list may have
@@ -182,13 +182,13 @@ void CThreadDataport::ReadBlock() {
       due_end_ = kNothingDue;
       return;
     }
-    overtaken = overtaken || result == ReadCode::kOverwritten;
+    block_.is_overtaken = block_.is_overtaken || result == ReadCode::kOverwritten;
     block_.result |= result;
   }
 
   // Halfway to the newest block: right at the ring's oldest end the next read would be overtaken too.
-  const std::int64_t lost_steps = overtaken ? (due_end_ - next_end_) / shape_.step / 2 : 0;
-  if (lost_steps == 0 && plan_.channels.size() > 1) NoteLoss(overtaken);
+  const std::int64_t steps_to_middle = (due_end_ - next_end_) / shape_.step / 2;
+  const std::int64_t lost_steps = block_.is_overtaken ? steps_to_middle : 0;
   next_end_ += (1 + lost_steps) * shape_.step;
   block_.comparable_since_s = alignment_.Since(port(), plan_.channels);
   // A decade's block begins so much earlier than its time says, and may be read between its samples.
@@ -199,6 +199,7 @@ void CThreadDataport::ReadBlock() {
   const bool accepted = plan_.accept == Accept::kAll || (is_read && is_aligned);
   continues_ = accepted && lost_steps == 0;
   if (accepted) handler_(block_);
+  if (plan_.channels.size() > 1 && (steps_to_middle == 0 || !block_.is_overtaken)) NoteLoss(block_.is_overtaken);
 }
 
 int CThreadDataport::ReadChannel(int channel, std::vector<float>& samples) {

@@ -65,6 +65,8 @@ struct Block {
   std::int64_t end = 0;
   /// The results of `GetData`, ORed: 0, 1 for a NaN, or negative for a refusal.
   int result = 0;
+  /// Whether a ring had overwritten some of it. A handler that reads more of its channels sets this as well.
+  bool is_overtaken = false;
   /// Earlier samples of its channels are not of the same moments: the modules have paused since.
   double comparable_since_s = Alignment::kAlways;
   /// Whether the block before it, one step earlier, reached the handler too.

@@ -51,9 +51,9 @@ void MoveOn(std::span<float> block, std::int64_t count, std::int64_t readable) {
   }
 }
 
-/// Reads the blocks of a step, at the moments of those of `lead`. False when the server refused one. Skipped samples
-/// count as silence: one NaN would otherwise blank the slow bands for many minutes.
-bool ReadDecades(CDataportCtrl& port, int channel, int lead, const Step& step, DecadeBlocks& blocks) {
+/// Reads the blocks of a step, at the moments of those of `lead`. The result is negative when the server refused one.
+/// Skipped samples count as silence: one NaN would otherwise blank the slow bands for many minutes.
+int ReadDecades(CDataportCtrl& port, int channel, int lead, const Step& step, DecadeBlocks& blocks) {
   const auto is_skipped = [](float sample) { return std::isnan(sample); };
   for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
     std::span<float> samples = blocks[decade];
@@ -65,10 +65,10 @@ bool ReadDecades(CDataportCtrl& port, int channel, int lead, const Step& step, D
       samples = samples.last(readable);
     }
     const int result = frame::ReadAligned(port, channel, lead, decade, step.end_s, samples);
-    if (result < 0) return false;
+    if (result < 0) return result;
     if (result == dataport::ReadCode::kHasNan) std::ranges::replace_if(samples, is_skipped, 0.0f);
   }
-  return true;
+  return 0;
 }
 
 }  // namespace
@@ -93,12 +93,14 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
                              .accept = frame::Accept::kAll};
   std::vector blocks(channels.size(), bank.NewBlocks());
   reader_.Start(plan, [this, blocks = std::move(blocks), handler = std::move(handler),
-                       last_end_s = 0.0](const frame::Block& block) mutable {
+                       last_end_s = 0.0](frame::Block& block) mutable {
     if (!processing_) return;
     const double end_s = block.end_s - DelayOf(port_, block.channels);
     const Step step{std::exchange(last_end_s, 0), end_s};
     for (std::size_t i = 0; i < blocks.size(); ++i) {
-      if (!ReadDecades(port_, block.channels[i], block.channels[0], step, blocks[i])) return;
+      const int result = ReadDecades(port_, block.channels[i], block.channels[0], step, blocks[i]);
+      block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;
+      if (result < 0) return;
     }
     last_end_s = end_s;
     handler(blocks);

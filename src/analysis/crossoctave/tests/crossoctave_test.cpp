@@ -3,6 +3,7 @@
 #include <QMessageBox>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <cmath>
 #include <numbers>
 
@@ -242,6 +243,24 @@ TEST_F(Crossoctave, AMissingFilterFileIsReportedAndComputedBandsStillWork) {
   analyser.Edit([](Settings& s) { s.fraction = BandFraction::kTwelfth; });
   analyser.Chart().SetPx(160);
   EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.02));
+}
+
+TEST_F(Crossoctave, SaysWhenOneChannelIsOverwrittenBeforeTheOtherComes) {
+  Client client;
+  Analyser analyser;
+  // The fast channel's ring of 0.45 s still has the newest sample of the slow one's time, but no block of 0.1 s.
+  Publisher fast("Fast", 550'000), slow("Slow", 550'000);
+  const std::vector<float> step(55'000);
+  for (int i = 0; i < 4; ++i) fast.Append(step);
+  QTimer feeding;
+  feeding.callOnTimeout([&] {
+    fast.Append(step);
+    slow.Append(step);
+  });
+  feeding.start(100);
+  const std::array pair{client.WaitForChannel("Fast"), client.WaitForChannel("Slow")};
+  EXPECT_TRUE(InModalDialog([&] { analyser.Edit([&](Settings& s) { s.channels = pair; }); },
+                            [](QWidget& box) { EXPECT_TRUE(TextOf(box).contains("нельзя обработать вместе")); }));
 }
 
 TEST_F(Crossoctave, AUnitHostSetsParametersAndGetsBandsAndFiles) {
