@@ -1,6 +1,7 @@
 #include "analysis/tfspectrum/main_dialog.h"
 
 #include <QBoxLayout>
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <tuple>
 #include <utility>
@@ -87,14 +88,14 @@ QWidget* MainDialog::NewSideColumn() {
 
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   const auto decides_levels = [](const Settings& s) {
-    return std::tuple(s.channel, s.centre_hz, s.band_hz, s.resolution, s.ChosenTransform());
+    return std::tuple(s.channel_id, s.centre_hz, s.band_hz, s.resolution, s.ChosenTransform());
   };
   if (decides_levels(settings()) != decides_levels(previous)) has_colour_range_ = false;
   ShowTraceInterval();
   trace_->SetUnit(channel().unit);
   settings().heterodyne_window ? heterodyne_window_.Open() : heterodyne_window_.Close();
   if (IsMeasuring() || source == SettingsSource::kFile || source == SettingsSource::kPanel) {
-    StartMeasuring();
+    if (!may_go_on_ || !CanGoOn()) StartMeasuring();
   } else if (!IsInitialised()) {
     SetUpPicture();
     reader().Prepare({.channels = {settings().channel}});  // Until the start, the shell stands in for the reader.
@@ -102,12 +103,14 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
 }
 
 void MainDialog::OnServerModify(int) {
-  // The first row may take minutes, so a run goes on for as long as its channel and that channel's clock do.
-  const frame::ReaderSet::Hold hold = HoldReaders();
-  const bool goes_on = channel().id == measured_.id && channel().rate_hz == measured_.rate_hz &&
-                       port().OriginTime(settings().channel) == origin_s_ &&
-                       port().CurrentTime(settings().channel) >= read_until_s_;
-  if (!goes_on) Reconfigure();
+  // The first row may take minutes.
+  const QScopedValueRollback may_go_on(may_go_on_, true);
+  Reconfigure();
+}
+
+bool MainDialog::CanGoOn() {
+  return channel().id == measured_.id && channel().rate_hz == measured_.rate_hz &&
+         port().OriginTime(settings().channel) == origin_s_ && port().CurrentTime(settings().channel) >= read_until_s_;
 }
 
 void MainDialog::OpenParameters() {

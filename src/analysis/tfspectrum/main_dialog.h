@@ -44,6 +44,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void ShowTraceInterval();
 
   bool IsMeasuring() const { return zoom_.has_value(); }
+  /// Whether the run is still on the chosen channel, and on that channel's clock.
+  bool CanGoOn();
   void StartMeasuring();
   void StopMeasuring();
   void SetUpPicture();
@@ -76,6 +78,8 @@ class MainDialog : public frame::Instrument<Settings> {
 
   frame::ResultQueue<Progress> progress_{frame::Delivery::kEvery, this, &MainDialog::ShowProgress};
   frame::ResultQueue<Trace> traces_{frame::Delivery::kLatest, this, &MainDialog::ShowTrace};
+  /// While the program follows a change of the server's list.
+  bool may_go_on_ = false;
   /// As it was when the run began.
   frame::ChannelInfo measured_;
   double origin_s_ = 0;

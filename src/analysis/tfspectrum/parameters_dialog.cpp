@@ -59,7 +59,10 @@ ParametersDialog::ParametersDialog(const Settings& settings, frame::ChannelList 
   for (QLineEdit* edit : {centre_, band_, history_}) {
     connect(edit, &QLineEdit::editingFinished, this, &ParametersDialog::TakeNumbers);
   }
-  connect(channel, &QComboBox::currentIndexChanged, this, &ParametersDialog::TakeNumbers);
+  connect(channel, &QComboBox::currentIndexChanged, this, [this] {
+    edited_.channel_id = frame::kUnknownChannelId;
+    TakeNumbers();
+  });
   connect(transform, &QComboBox::currentIndexChanged, this, [this](int index) { edited_.Choose(Transform{index}); });
   connect(heterodyne, &QCheckBox::toggled, this, [this](bool on) { edited_.heterodyne_window = on; });
 }

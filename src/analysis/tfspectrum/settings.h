@@ -34,6 +34,8 @@ struct Settings {
   double trace_interval_s = 1;
   /// An index of `kResolutions`.
   std::int32_t resolution = 0;
+  /// Files of earlier versions hold 0.
+  std::int32_t channel_id = 0;
 
   /// An unknown code is the Wigner-Ville distribution.
   Transform ChosenTransform() const;
@@ -42,7 +44,8 @@ struct Settings {
 };
 static_assert(sizeof(Settings) == 696);
 static_assert(offsetof(Settings, history_s) == 604 && offsetof(Settings, transform_code) == 632);
-static_assert(offsetof(Settings, heterodyne_window) == 676 && offsetof(Settings, resolution) == 688);
+static_assert(offsetof(Settings, heterodyne_window) == 676 && offsetof(Settings, resolution) == 688 &&
+              offsetof(Settings, channel_id) == 692);
 
 inline constexpr frame::ProgramInfo kProgram{
     .name = "tfspectrum",

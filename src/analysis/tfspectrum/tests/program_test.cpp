@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QTest>
+#include <memory>
 
 #include "analysis/tfspectrum/main_dialog.h"
 #include "dsp/statistics.h"
@@ -61,6 +62,25 @@ TEST(Tfspectrum, WaitsForStartAndThenForItsFirstRow) {
   dialog.Edit([](Settings& s) { s.centre_hz = 2000; });
   ASSERT_TRUE(WaitFor([&] { return picture.isVisible(); }));
   EXPECT_LT(picture.LevelSpan(), 100) << "the colours follow to a quiet band";
+}
+
+TEST(Tfspectrum, GoesOnWithAChannelThatMovesInTheList) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Client client;
+  auto first = std::make_unique<Publisher>("First", 1000);
+  const Publisher chosen("Chosen", 1000), last("Last", 1000);
+  client.WaitForChannel("Last");
+  const int index = client.WaitForChannel("Chosen");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(InModalDialog([&] { Click(Control(dialog, "parameters")); },
+                            [&](QWidget& parameters) {
+                              Choose(Control<QComboBox>(parameters, "channel"), index);
+                              Click(Control(parameters, "apply"));
+                            }));
+  Click(Control(dialog, "start"));
+  first.reset();
+  EXPECT_TRUE(WaitFor([&] { return dialog.settings().channel == index - 1; }));
+  EXPECT_TRUE(dialog.windowTitle().endsWith("Chosen"));
 }
 
 TEST(Tfspectrum, HoldsNoPlaybackUpBeforeItsStart) {
