@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <numbers>
 
 #include "measurements/freqgauge/main_dialog.h"
@@ -49,6 +50,18 @@ TEST_F(Freqgauge, ShowsAndPublishesTheFrequencyOfTheChosenChannel) {
   EXPECT_EQ(TextOf(Control(meter, "period")), "п 20.0000");
   EXPECT_EQ(TextOf(Control(meter, "channel")), client_.Commentary(1));
   EXPECT_EQ(meter.windowTitle(), "Частотомер - " + client_.Commentary(1));
+}
+
+TEST_F(Freqgauge, StaysWithAChannelThatMovesInTheList) {
+  auto first = std::make_unique<Publisher>("First", 1000);
+  const Publisher chosen("Chosen", 1000), last("Last", 1000);
+  client_.WaitForChannel("Last");
+  RunningDialog<MainDialog> meter;
+  const int index = client_.WaitForChannel("Chosen");
+  Choose(Control<QComboBox>(meter, "channel"), index);
+  first.reset();
+  ASSERT_TRUE(WaitFor([&] { return client_.Commentary(index) == "Last" && meter.channels()[index].name == "Last"; }));
+  EXPECT_TRUE(WaitFor([&] { return meter.settings().channel == index - 1; }));
 }
 
 TEST_F(Freqgauge, LeavesNoGapOnTheSlowestSetting) {
