@@ -17,7 +17,7 @@ void SetTeeth(const unit::UnitCommand& command, Settings& settings) {
 }
 
 const frame::RemoteFields<Settings> kRemoteFields{
-    {0, &Settings::channel},
+    {0, &Settings::channel, &Settings::channel_id},
     {3, SetTeeth<0, &GearPair::driving_teeth>},
     {4, SetTeeth<1, &GearPair::driving_teeth>},
     {5, SetTeeth<2, &GearPair::driving_teeth>},

@@ -23,8 +23,9 @@ void ValidateChannel(Settings& settings, const Settings& working, const frame::C
   if (!channels.HasForeign()) return channels.Resolve(settings.channel);
   const int working_channel = channels.Find(working.channel_id).value_or(0);
   const bool unchanged = settings.channel == working.channel && settings.channel_id == working.channel_id;
+  settings.channel = channels.Find(settings.channel_id).value_or(unchanged ? 0 : settings.channel);
   frame::Limit(settings.channel, 0, channels.Count() - 1);
-  if (unchanged || channels[settings.channel].own) settings.channel = working_channel;
+  if (channels[settings.channel].own) settings.channel = working_channel;
   channels.Resolve(settings.channel, settings.channel_id, frame::Follow::kKeepIndex);
 }
 

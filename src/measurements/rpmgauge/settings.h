@@ -51,8 +51,8 @@ inline constexpr frame::ProgramInfo kProgram{
     .server = {.virtual_channels = 1},
 };
 
-/// `working` are the settings in use: their channel is followed through changes of the list, and their thresholds,
-/// which may have been measured, are not limited.
+/// `working` are the settings in use: their channel stays when the program's own is chosen, and their thresholds, which
+/// may have been measured, are not limited.
 void Validate(Settings& settings, const Settings& working, const frame::ChannelList& channels);
 
 /// The journal's lines for what has changed.

@@ -65,6 +65,9 @@ TEST(RpmSettings, AreLimitedAndNeverNameTheOwnChannel) {
     Validate(settings, working, frame::ChannelList({{.id = ids[0]}, {.id = ids[1]}, {.id = ids[2]}}));
     EXPECT_EQ(settings.channel, expected);
   }
+  settings = working;
+  Validate(settings, {}, frame::ChannelList({{.id = 4}, {.id = 5}, {.id = 6}}));
+  EXPECT_EQ(settings.channel, 2) << "settings from the file, since which the list has changed";
 }
 
 TEST(Rpmgauge, ShowsAndPublishesTheSpeedBehindTheGears) {
