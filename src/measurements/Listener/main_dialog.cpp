@@ -42,7 +42,10 @@ MainDialog::MainDialog(QString output_name)
                                QMessageBox::Ok, this)) {
   LayOut();
   TakeLoudness();
-  connect(channel_, &activex::CChanpickCtrl::ChannelPicked, this, &MainDialog::Restart);
+  connect(channel_, &activex::CChanpickCtrl::ChannelPicked, this, [this] {
+    played_.id = frame::kUnknownChannelId;
+    Restart();
+  });
   connect(volume_, &QSlider::valueChanged, this, &MainDialog::TakeLoudness);
   connect(gain_, &QSlider::valueChanged, this, &MainDialog::TakeLoudness);
   connect(mute_, &QCheckBox::toggled, this, &MainDialog::TakeLoudness);
@@ -68,7 +71,7 @@ void MainDialog::LayOut() {
 
 void MainDialog::ApplyBlock(const QByteArray&, frame::SettingsSource) {
   std::int32_t channel = channel_->Channel();
-  channels().Resolve(channel);
+  channels().Resolve(channel, played_.id);
   channel_->SetChannel(channel);
   played_ = channels()[channel];
   if (!channels().HasForeign()) {

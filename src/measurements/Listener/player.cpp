@@ -13,10 +13,7 @@ constexpr double kMostLagS = 0.5;
 bool Player::Start(int channel, const frame::ChannelInfo& info) {
   const PlayFormat format = FormatFor(info.rate_hz);
   // A whole number of steps, so that the samples played are evenly spaced across blocks.
-  reader_.Prepare({.channels = {channel},
-                   .step = format.length * format.step,
-                   .start = frame::StartRule::kNow,
-                   .follow = frame::Follow::kKeepIndex});
+  reader_.Prepare({.channels = {channel}, .step = format.length * format.step, .start = frame::StartRule::kNow});
   interruption_ = {};
   // A device may admit only one user.
   output_.reset();

@@ -116,6 +116,18 @@ TEST_F(Listener, PlaysAFasterChannelAtItsOwnRateAndOutlivesIt) {
   EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - " + client_.Commentary(0)));
 }
 
+TEST_F(Listener, StaysWithAChannelThatMovesInTheList) {
+  auto first = std::make_unique<Publisher>("First", 25'000);
+  const Publisher chosen("Chosen", 25'000), last("Last", 25'000);
+  client_.WaitForChannel("Last");
+  RunningDialog<MainDialog> dialog("card");
+  Choose(Control<QComboBox>(dialog, "channel"), client_.WaitForChannel("Chosen"));
+  const int count = dialog.channels().Count();
+  first.reset();
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels().Count() == count - 1; }));
+  EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Chosen"));
+}
+
 TEST_F(Listener, JoinsTheSamplesOfASlowChannelByStraightLines) {
   Publisher source("Slow", 1000, "mV", 32'768);
   const int channel = client_.WaitForChannel("Slow");
