@@ -4,6 +4,7 @@
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QPushButton>
+#include <QScopedValueRollback>
 
 #include "activex/levelbar/levelbar_ctrl.h"
 #include "analysis/common/input_channel.h"
@@ -73,13 +74,25 @@ QWidget* CEventsDetectionDlg::NewSideColumn() {
 
 // Settings ------------------------------------------------------------------------------------------------------------
 
-void CEventsDetectionDlg::Validate(Settings& settings) const {
-  eventtrigger::Validate(settings, channels());
-  settings.header.word = InstanceNumber();
+void CEventsDetectionDlg::Validate(Settings& wanted) const {
+  // A channel that has left the list gives way to the last one.
+  for (int c = 0; c < kVectorComponents; ++c) {
+    const std::int32_t id = settings().channel_ids[c];
+    const bool is_in_use = id != frame::kUnknownChannelId && wanted.channel_ids[c] == id;
+    if (is_in_use && !channels().Find(id)) wanted.channels[c] = channels().Count() - 1;
+  }
+  eventtrigger::Validate(wanted, channels());
+  wanted.header.word = InstanceNumber();
 }
 
-void CEventsDetectionDlg::OnApplyParameters(const Settings&, frame::SettingsSource source) {
+void CEventsDetectionDlg::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
   using enum frame::SettingsSource;
+  if (may_go_on_ && CanGoOn(previous.rate_hz)) {
+    active_.channels = settings().channels;
+    charts_->Label(settings(), channels());
+    return ReportToHost();
+  }
+
   StopMeasurement();
   if (source != kProgram && source != kServer) charts_->JudgeLevels(settings(), source == kDefaults);
   list_->KeepLog(settings().keeps_log);
@@ -127,36 +140,20 @@ void CEventsDetectionDlg::OpenParameters() {
 
 // The server and the unit host ----------------------------------------------------------------------------------------
 
-void CEventsDetectionDlg::OnServerModify(int reason) {
-  const bool has_new_rate = channels()[settings().channels[0]].rate_hz != settings().rate_hz;
-  if (reason == dataport::ModifyReason::kListRebuilt) FollowChannels();
-  if (has_new_rate || settings().components != active_.components || settings().channel_ids != active_.channel_ids ||
-      HasClockGoneBack()) {
-    return Reconfigure();
-  }
-  // The detector goes on, whatever has become of the other channels.
-  active_.channels = settings().channels;
-  charts_->Label(settings(), channels());
-  ReportToHost();
+void CEventsDetectionDlg::OnServerModify(int) {
+  const QScopedValueRollback may_go_on(may_go_on_, true);
+  Reconfigure();
+}
+
+bool CEventsDetectionDlg::CanGoOn(float rate_hz) {
+  return channels()[settings().channels[0]].rate_hz == rate_hz && settings().components == active_.components &&
+         settings().channel_ids == active_.channel_ids && !HasClockGoneBack();
 }
 
 bool CEventsDetectionDlg::HasClockGoneBack() {
   constexpr double kUsualStepBackS = 2;  // Some meters publish their last second anew.
   const frame::ReaderSet::Hold hold = HoldReaders();
   return worker_ && port().CurrentTime(settings().channels[0]) < worker_->EndSeconds() - kUsualStepBackS;
-}
-
-void CEventsDetectionDlg::OnServerFileMode(int) {
-  FollowChannels();
-  Reconfigure();
-}
-
-void CEventsDetectionDlg::FollowChannels() {
-  EditWithoutApply([this](Settings& s) {
-    for (int c = 0; c < kVectorComponents; ++c) {
-      if (channels().HasForeign() && !channels().Find(s.channel_ids[c])) s.ChooseChannel(c, channels().Count() - 1);
-    }
-  });
 }
 
 void CEventsDetectionDlg::OnServerStartFile(int start) {

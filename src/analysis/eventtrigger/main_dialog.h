@@ -30,11 +30,10 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
 
  private:
   // What the shell calls.
-  void Validate(Settings& settings) const override;
+  void Validate(Settings& wanted) const override;
   void CollectSettings(Settings& settings) override { charts_->CollectViews(settings); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerModify(int reason) override;
-  void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OpenParameters() override;
@@ -44,8 +43,9 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
   void RefuseSignal();
   void ShowSettings();
   void ReportToHost();
-  /// A channel that has left the list gives way to the last one.
-  void FollowChannels();
+  /// Whether the detector is still on its channels, whatever has become of the others. `rate_hz` is what it was set
+  /// for.
+  bool CanGoOn(float rate_hz);
   /// Whether the signal's time has been set back, so that the reader would wait in vain.
   bool HasClockGoneBack();
 
@@ -75,6 +75,8 @@ class CEventsDetectionDlg : public frame::Instrument<Settings> {
   QLineEdit* countdown_ = nullptr;
   std::array<activex::CLevelbarCtrl*, kVectorComponents> levels_ = {};
 
+  /// While the program follows a change of the server's list.
+  bool may_go_on_ = false;
   /// The last settings with which the detector could run.
   Settings active_;
   PendingSettings pending_;

@@ -12,9 +12,11 @@
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
+#include "support/instrument/lagging_record.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -88,6 +90,18 @@ class ToneAndWindow : public Tone {
   test::RunningDialog<CEventsDetectionDlg> dialog_;
   frame::CListCtrlEx& list_ = Control<frame::CListCtrlEx>(dialog_, "events");
 };
+
+TEST(EventtriggerChannel, IsTheChosenOneAgainWhenARecordIsClosed) {
+  const test::Rig rig({.inputs = {test::Dc(0), test::Dc(0), test::Dc(0)}});
+  test::RunningDialog<CEventsDetectionDlg> dialog;
+  dialog.Edit([](Settings& s) { s.ChooseChannel(0, 1); });
+  const std::int32_t chosen = dialog.settings().channel_ids[0];
+  const test::LaggingRecord record(dialog.port());
+  ASSERT_TRUE(WaitFor([&] { return dialog.settings().channel_ids[0] != chosen; }));
+  dialog.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels().Count() == 3; }));
+  EXPECT_TRUE(WaitFor([&] { return dialog.settings().channel_ids[0] == chosen; }));
+}
 
 class InEitherMode : public ToneAndWindow, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(Monitoring, InEitherMode, testing::Bool());
