@@ -27,7 +27,7 @@ QStringList Header(const Description& measured, const QString& title, const QStr
 QString CorrelationTable(const Description& measured, const Correlation& curves, const HeldCurves& held) {
   const Settings& settings = measured.settings;
   const std::vector<float> mean = held.Mean();
-  QString captions = "Частота";
+  QString captions = "Задержка";
   QString units = "мс";
   std::vector<std::span<const float>> columns;
   const auto add = [&](const char* caption, std::span<const float> values) {
