@@ -22,6 +22,8 @@ struct SampleCoding {
   SampleFormat format = SampleFormat::kFloat32;
   float gain = 1;
   float dc = 0;
+
+  bool operator==(const SampleCoding&) const = default;
 };
 
 /// Reads a sample file of any length in bounded memory.

@@ -22,7 +22,7 @@ void Include(std::span<const float> samples, float& maximum, float& minimum) {
 
 std::optional<Levels> MeasureLevels(const RecordedChannel& channel, const std::stop_token& stop) {
   const auto seconds = static_cast<int>(channel.duration_s);
-  auto file = formats::SampleFile::Open(channel.samples_path, {channel.format, channel.count_value});
+  auto file = formats::SampleFile::Open(channel.samples_path, channel.coding);
   if (seconds < 1 || channel.rate_hz < 1 || !file) return std::nullopt;
 
   const int seconds_per_point = (seconds - 1) / Levels::kMostPoints + 1;

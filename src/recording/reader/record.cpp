@@ -48,8 +48,7 @@ RecordedChannel Describe(const formats::SignalPair& pair, const formats::SignalH
   };
   const auto coding = header.Coding();
   if (!coding || channel.rate_hz <= 0) return channel;
-  channel.format = coding->format;
-  channel.count_value = coding->gain;
+  channel.coding = *coding;
   if (const auto file = formats::SampleFile::Open(pair.samples_path, *coding)) {
     channel.duration_s = std::min<double>(static_cast<double>(file->Count()) / channel.rate_hz, INT32_MAX);
   }

@@ -15,8 +15,7 @@ struct RecordedChannel {
   QString name;
   QString start;  ///< Date and time as the header has them.
   QString samples_path;
-  formats::SampleFormat format = formats::SampleFormat::kInt16;
-  float count_value = 1;  ///< Of an integer format.
+  formats::SampleCoding coding = {};
   double rate_hz = 0;
   double duration_s = 0;  ///< 0 for a channel that cannot be played.
 

@@ -76,16 +76,16 @@ TEST(Record, TheNextRecordIsChosenByStartTimeWithUndatedOnesLast) {
 TEST(Levels, EqualNumpysExtremesInEachFilesOwnFormat) {
   const QString folder = MakeRecord("record", R"(
 random = np.random.default_rng(3)
-def add(number, header, rate, samples, step=1, **file):
+def add(number, header, rate, samples, step=1, dc=0, **file):
     channel(number, 'name\nFRQ %g\n' % rate + header, samples, **file)
     edges = (np.arange(10) * rate).astype(int)
-    seconds = [samples[a:b].astype('<f4') * np.float32(step) for a, b in zip(edges, edges[1:])]
+    seconds = [samples[a:b].astype('<f4') * np.float32(step) + np.float32(dc) for a, b in zip(edges, edges[1:])]
     np.array([[f(s) for s in seconds] for f in (np.nanmax, np.nanmin)], '<f4').tofile('%s%d' % (sys.argv[1], number))
 noise = random.standard_normal(970000).astype('<f4')
 noise[::1000] = np.nan
 add(1, 'FORMAT f2\nABSVOLT 3', 100000, noise)
 add(2, 'FORMAT i2\nABSVOLT 0.5', 1000, random.integers(-2**23, 2**23, 9700, '<i4'), 0.5)
-add(3, 'ABSVOLT 1\nSENSE 4\nDC 5', 12.5, random.integers(-2**15, 2**15, 121, '<i2'), 0.25)
+add(3, 'ABSVOLT 1\nSENSE 4\nDC 5', 12.5, random.integers(-2**15, 2**15, 121, '<i2'), 0.25, 5)
 add(4, 'FORMAT i', 50, random.integers(-99, 99, 485, '<i2'), extension='wav', prefix=b'R' * 44)
 )");
   const Record record = ListRecord(folder);
