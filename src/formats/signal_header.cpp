@@ -6,6 +6,7 @@
 
 #include "platform/files.h"
 #include "platform/numbers.h"
+#include "platform/text.h"
 
 namespace qelora::formats {
 namespace {
@@ -44,7 +45,10 @@ std::optional<SignalHeader> SignalHeader::Read(const QString& path) {
   return bytes ? std::optional(SignalHeader(*bytes)) : std::nullopt;
 }
 
-SignalHeader::SignalHeader(const QByteArray& bytes) : SignalHeader(platform::DecodeTextFile(bytes).split('\n')) {}
+SignalHeader::SignalHeader(const QByteArray& bytes) : SignalHeader(platform::DecodeTextFile(bytes).split('\n')) {
+  // Old headers mark a name in the OEM code page with "; ".
+  if (bytes.startsWith(';')) name_ = platform::FromOem(bytes.left(bytes.indexOf('\n')).mid(2)).remove('\r');
+}
 
 SignalHeader::SignalHeader(const QStringList& lines) : name_(lines.first()), values_(KeyLines(lines)) {}
 

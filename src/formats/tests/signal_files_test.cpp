@@ -61,6 +61,7 @@ TEST(SignalHeader, TakesKeysOnlyFromTheStartOfLaterLines) {
   EXPECT_EQ(SignalHeader("x\nSTART 10:00:00").StartMicroseconds(), 0);
   EXPECT_EQ(SignalHeader("x\nDC -0,25e-1").Number("DC"), -0.025);
   EXPECT_EQ(SignalHeader(QByteArray()).Name(), "");
+  EXPECT_EQ(SignalHeader("; \x98\xA0\xA3\r\nFRQ 5000\r\n").Name(), "Шаг") << "an old one, in code page 866";
 }
 
 TEST(SignalHeader, KnowsTheSampleFormats) {

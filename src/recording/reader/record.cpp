@@ -8,7 +8,6 @@
 #include "formats/folder_list.h"
 #include "formats/signal_folder.h"
 #include "formats/signal_header.h"
-#include "platform/text.h"
 #include "server/shared/server_info.h"
 
 namespace qelora::reader {
@@ -30,18 +29,9 @@ void DeleteEmptyPairs(QDir folder) {
   }
 }
 
-/// Old headers mark a name in the OEM code page with "; ".
-QString ChannelName(const formats::SignalHeader& header, const QString& header_path) {
-  QFile file(header_path);
-  if (!header.Name().startsWith(';') || !file.open(QIODevice::ReadOnly | QIODevice::Text)) {
-    return header.Name().left(kLongestName);
-  }
-  return platform::FromOem(file.readLine(kLongestName + 1).mid(2)).remove('\n');
-}
-
 RecordedChannel Describe(const formats::SignalPair& pair, const formats::SignalHeader& header) {
   RecordedChannel channel{
-      .name = ChannelName(header, pair.header_path),
+      .name = header.Name().left(kLongestName),
       .start = header.Text("DATE").value_or("") + ' ' + header.Text("START").value_or(""),
       .samples_path = pair.samples_path,
       .rate_hz = static_cast<float>(header.Number("FRQ").value_or(0)),
