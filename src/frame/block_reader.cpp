@@ -194,9 +194,14 @@ void CThreadDataport::ReadBlock() {
   // A decade's block begins so much earlier than its time says, and may be read between its samples.
   const int early = plan_.decade > 0 ? 2 * server::kDecadeLagSamples : 0;
   const double needed_s = (plan_.pad_start ? shape_.step_s : shape_.length / shape_.rate_hz) + early / shape_.rate_hz;
-  const bool is_aligned = block_.end_s - needed_s >= block_.comparable_since_s;
+  double since_s = block_.comparable_since_s;
+  // What lies before a channel's first sample reads as silence. It begins anew when another module is plugged in.
+  if (!plan_.pad_start) {
+    for (const int channel : plan_.channels) since_s = std::max(since_s, port().OriginTime(channel));
+  }
+  const bool is_whole = block_.end_s - needed_s >= since_s;
   const bool is_read = block_.result == 0 || (plan_.accept == Accept::kRead && block_.result == ReadCode::kHasNan);
-  const bool accepted = plan_.accept == Accept::kAll || (is_read && is_aligned);
+  const bool accepted = plan_.accept == Accept::kAll || (is_read && is_whole);
   continues_ = accepted && lost_steps == 0;
   if (accepted) handler_(block_);
   if (plan_.channels.size() > 1 && (steps_to_middle == 0 || !block_.is_overtaken)) NoteLoss(block_.is_overtaken);

@@ -37,8 +37,8 @@ struct ReadPlan {
   Follow follow = Follow::kFirstMatch;
   OtherRates other_rates = OtherRates::kResample;
   Accept accept = Accept::kRead;
-  /// Whether blocks that begin before time zero are read, with zeros in front, and those of which only the last step
-  /// comes after a pause of the modules; otherwise they are passed over.
+  /// Whether blocks that begin before a channel's first sample are read, with zeros in front, and those of which only
+  /// the last step comes after a pause of the modules; otherwise they are passed over.
   bool pad_start = false;
   /// `length` is cut to this share of the full-rate ring, and to what the rings of all channels deliver.
   double ring_share = 0.5;

@@ -214,6 +214,22 @@ TEST_F(Reader, ComparesOnlyWhatIsOfTheSameMomentsAfterAPauseOfTheModules) {
   }
 }
 
+TEST(ReaderOfAModule, TakesNoSilenceForSamplesWhenAnotherModuleIsPluggedIn) {
+  const test::RigModule module{.inputs = {test::Dc(1)}};
+  const test::Rig rig(module);
+  test::Client client;
+  std::vector<Block> blocks;
+  ResultQueue<Block> queue{Delivery::kEvery, [&](const Block& block) { blocks.push_back(block); }};
+  CThreadDataport reader(client);
+  reader.Start({.length = 5000}, [&](const Block& block) { queue.Post(block); });
+  ASSERT_TRUE(WaitFor([&] { return blocks.size() >= 10; }));
+
+  rig.Rewrite({module, {.serial = 7, .inputs = {test::Dc(1)}}});
+  ASSERT_TRUE(WaitFor([&] { return client.OriginTime(0) > 0 && blocks.back().end_s > client.OriginTime(0) + 1; }));
+  reader.Stop();
+  for (const Block& block : blocks) EXPECT_NEAR(std::ranges::min(block.samples[0]), 1000, 1) << block.end_s;
+}
+
 TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
   Publisher ramp("ramp", 1000);
   reader_.Start({.channels = {client_.WaitForChannel("ramp")}}, [&](const Block& block) {
