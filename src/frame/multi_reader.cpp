@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace qelora::frame {
 namespace {
@@ -12,6 +13,14 @@ using dataport::SampleAtTime;
 bool IsReadable(std::optional<ChannelKind> kind) {
   return kind && kind != ChannelKind::kSwitchedOff && kind != ChannelKind::kGone &&
          kind != ChannelKind::kOtherPublished;
+}
+
+/// How many steps to pass over when the ring has overwritten the record's block.
+std::int64_t LostSteps(dataport::CDataportCtrl& port, const ChannelRecord& record, double step_s) {
+  if (record.result != dataport::ReadCode::kOverwritten) return 0;
+  // Halfway to the newest block: right at the ring's oldest end the next read would be refused too.
+  const double behind_s = port.CurrentTime(record.channel) - record.block_time_s;
+  return std::max<std::int64_t>(static_cast<std::int64_t>(behind_s / step_s / 2), 0);
 }
 
 }  // namespace
@@ -136,6 +145,7 @@ void CThreadDataportmulti::ReadRecords(bool slow) {
   const double end_s = base.NextEnd();
   const double start_s = base.LastEnd();
   ++base.steps;
+  std::optional<std::int64_t> lost_steps;
   for (int index = 0; index < RecordCount(); ++index) {
     ChannelRecord& record = records_[index];
     if (!record.IsActive() || record.slow != slow) continue;
@@ -147,9 +157,12 @@ void CThreadDataportmulti::ReadRecords(bool slow) {
     if (!slow || record.slow_read) {
       record.result = port().GetData(record.channel, record.decade, end_s, record.buffer);
       record.block_time_s = end_s;
+      const std::int64_t lost = LostSteps(port(), record, base.step_s);
+      lost_steps = std::min(lost_steps.value_or(lost), lost);
     }
     if (handler_ && !HasMoved(record)) handler_(record, index);
   }
+  base.steps += lost_steps.value_or(0);
   if (after_step_) after_step_();
 }
 

@@ -344,6 +344,20 @@ TEST_F(MultiReader, SlowChannelsHaveTheirOwnTimeBase) {
   EXPECT_EQ(reader_.Record(0).buffer.size(), 125'000);
 }
 
+TEST_F(MultiReader, PassesOverTheTimeBeforeAChannelThatBeginsLate) {
+  constexpr double kDayS = 86'400;
+  Publisher late("late", 1000);
+  const int channel = client_.WaitForChannel("late");
+  ASSERT_TRUE(reader_.SetChannel(channel));
+  reader_.SyncTime(channel, StartRule::kTenth);
+  reader_.Resume();
+
+  late.PutData(0, kDayS, Count(0, 1000));
+  ASSERT_TRUE(WaitFor([&] { return !calls_[0].empty() && calls_[0].back().block_time_s > kDayS - 0.5; }));
+  EXPECT_EQ(calls_[0].back().result, 0);
+  EXPECT_LT(calls_[0].size(), 5000);
+}
+
 TEST_F(MultiReader, RecordsSurviveChangesOfTheList) {
   auto leaving = std::make_unique<Publisher>("leaving", 1000);
   Publisher staying("staying", 1000), slow("slow", 50);
