@@ -33,7 +33,7 @@ class RowSignals {
   virtual std::optional<double> NewestTime(int row) = 0;
   /// The time of its first sample.
   virtual double OriginTime(int row) = 0;
-  /// The time that counts when no row's channel is in service.
+  /// The time that counts when no row's channel is in service, and at first when none has samples.
   virtual double ServerTime() = 0;
   /// The block that ends at that sample boundary. One with a NaN is lost.
   virtual Read ReadBlock(int row, std::int64_t end, std::span<float> block) = 0;
@@ -45,7 +45,7 @@ class Recorder {
   /// A row that is so far behind the newest one is out of service, so that it cannot hold the others up.
   static constexpr double kLongestLagS = 30;
 
-  /// The intervals count from the last whole second of the newest row.
+  /// The intervals count from the last whole second of the newest row, or of the server when no row has samples.
   Recorder(const RecordingPlan& plan, RowSignals& source);
   Recorder(const Recorder&) = delete;
 

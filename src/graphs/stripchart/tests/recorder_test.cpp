@@ -150,5 +150,12 @@ TEST(Recorder, ARowOutOfServiceOrFarBehindGivesGapsAndHoldsNobodyUp) {
   EXPECT_EQ(desk.RunTo(40).size(), 3);
 }
 
+TEST(Recorder, AChannelThatBeginsLateGetsNoPointsForTheTimeBefore) {
+  Desk desk({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100, .stalls_at_s = 0}}, 1);
+  EXPECT_EQ(desk.RunTo(5).size(), 0);
+  desk.inputs[0].stalls_at_s = HUGE_VAL;
+  EXPECT_EQ(desk.RunTo(7), std::vector(4, std::vector{5.0f}));
+}
+
 }  // namespace
 }  // namespace qelora::stripchart
