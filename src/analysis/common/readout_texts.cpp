@@ -17,7 +17,8 @@ QString ElapsedText(double elapsed_s) {
 }
 
 QString HertzText(double frequency_hz) {
-  return frame::FormatByMagnitude(frequency_hz, {.top = 0.1, .fewest = 2, .most = 6}).trimmed();
+  constexpr double kJustBelowTenth = 0.0999;
+  return frame::FormatByMagnitude(frequency_hz, {.top = kJustBelowTenth, .fewest = 2, .most = 6}).trimmed();
 }
 
 QString LineRangeText(double step_hz, double rate_hz, double noise_bandwidth_hz) {
