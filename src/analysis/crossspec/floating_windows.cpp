@@ -37,10 +37,7 @@ FloatingWindows::FloatingWindows(frame::CDialog_QEL& host, glchart::CGlchartCtrl
   QObject::connect(&windows_, &analysis::ChildWindows::OwnNoiseToggled, [this](bool on) { own_noise_ = on; });
 }
 
-void FloatingWindows::Apply(const Settings& settings, const frame::ChannelList& channels,
-                            const analysis::SpectrumInfo& info) {
-  nyquist_.first_unit = channels[settings.channels[0]].unit;
-  nyquist_.second_unit = channels[settings.channels[1]].unit;
+void FloatingWindows::Apply(const Settings& settings, const analysis::SpectrumInfo& info) {
   nyquist_.SetScale({.half_rate_hz = info.rate_hz / 2, .block_length = settings.block_length});
   windows_.Describe(info);
   ForEachWindow(settings.open, [this](WindowKind kind, std::int32_t flag) { windows_.SetOpen(kind, flag != 0); });

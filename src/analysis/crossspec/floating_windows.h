@@ -15,7 +15,7 @@ class FloatingWindows {
   FloatingWindows(frame::CDialog_QEL& host, glchart::CGlchartCtrl& main_chart);
 
   /// Tells the windows what is measured, and opens or closes them as the settings say.
-  void Apply(const Settings& settings, const frame::ChannelList& channels, const analysis::SpectrumInfo& info);
+  void Apply(const Settings& settings, const analysis::SpectrumInfo& info);
   /// Writes what the user has done to them.
   void Collect(Settings& settings) const;
 

@@ -49,7 +49,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().chart);
   if (new_subject) ForgetSpectrum();
 
-  windows_.Apply(settings(), channels(), info);
+  windows_.Apply(settings(), info);
 }
 
 void MainDialog::CollectSettings(Settings& settings) {

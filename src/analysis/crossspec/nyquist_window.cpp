@@ -59,8 +59,8 @@ NyquistWindow::NyquistWindow(analysis::WindowContext& context, NyquistState& sta
 void NyquistWindow::Retitle() {
   setWindowTitle(Caption(view_ == View::kSpace ? "Диаграмма Найквиста 3D" : "Диаграмма Найквиста"));
   plotter_->FormatT("Частота %7.2fГц");
-  plotter_->FormatX("Уровень %7.2f" + state_.first_unit);
-  plotter_->FormatY("Уровень %7.2f" + state_.second_unit);
+  plotter_->FormatX("Уровень %7.2f" + info().unit);
+  plotter_->FormatY("Уровень %7.2f" + info().unit);
 }
 
 void NyquistWindow::Reset() {

@@ -23,9 +23,6 @@ class NyquistState : public QObject {
   const NyquistBand& band() const { return band_; }
   void SetBand(const NyquistBand& band);
 
-  /// The channels' units, for the read-outs of the two axes.
-  QString first_unit;
-  QString second_unit;
   /// The user's last choice, with which a new window starts.
   bool square_scale = false;
 

@@ -244,6 +244,7 @@ TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
     const auto& plotter = Control<xychart::CXychartCtrl>(*window, "view");
     ASSERT_EQ(plotter.NumPoints(), 16);
     EXPECT_EQ(plotter.MathLZ(), 900);
+    EXPECT_EQ(plotter.model().axes[xychart::kY].format, "Уровень %7.2fmV*mV");
     const xychart::Points& points = plotter.model().points;
     EXPECT_TRUE(WaitFor([&] { return std::abs(points[xychart::kX][kTonePlace] - 0.125) < 1e-4; }));
     EXPECT_NEAR(points[xychart::kY][kTonePlace], 0.21651, 1e-4);
