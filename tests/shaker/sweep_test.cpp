@@ -124,7 +124,7 @@ TEST_F(SweepScenario, ARestartAStoppedProgramAndTheEmergencyKeyNeverRaiseTheTabl
   desktop().Focus(another_window.Id());
   desktop().Press("ctrl+space");
   const double pressed_s = TraceClock();
-  EXPECT_EQ(DrivePeak(pressed_s + 2, pressed_s + 3), 0);
+  EXPECT_EQ(DrivePeak(pressed_s + 1, pressed_s + 3), 0) << "it does not play on as after the button";
   EXPECT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\""));
   EXPECT_LT(TablePeak(level_s, pressed_s + 3), 1.2);
 }

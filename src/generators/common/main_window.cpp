@@ -46,7 +46,7 @@ void MainWindow::FinishInit() {
   if (!journal_.log().Open(log_path)) {
     AddJournalEntry({"Ошибка! Невозможно открыть файл логов " + log_path, kFaultColor, program_.clauses.log_file});
   }
-  (new platform::HotKeys(this))->Add(kEmergencyKey, [this] { StopTest(); });
+  (new platform::HotKeys(this))->Add(kEmergencyKey, [this] { StopAtOnce(); });
   qApp->installEventFilter(this);
   ConnectGenerator();
   ReadShaker();
@@ -60,9 +60,8 @@ void MainWindow::Shutdown() {
   if (std::exchange(is_closed_, true)) return;
   tick_.stop();
   DismissQuestion();
-  law_.reset();
+  EndLawAndSilence();
   deliveries_.Clear();
-  if (port_) Output(*port_, platform::SystemClock(), {}).Silence();
   if (!WriteSettings()) {
     // The window is about to go, and the test log lies in the same folder.
     logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kError, logviewctl::kErrorEventId,
@@ -130,7 +129,7 @@ bool MainWindow::eventFilter(QObject* watched, QEvent* event) {
   if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->keyCombination() != kEmergencyKey) {
     return QMainWindow::eventFilter(watched, event);
   }
-  if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) StopTest();
+  if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) StopAtOnce();
   return true;
 }
 

@@ -180,6 +180,9 @@ class MainWindow : public QMainWindow, public TestSource {
   std::vector<JournalEntry> Refusals();
   std::vector<JournalEntry> CheckChannels();
   void StopTest();
+  void StopAtOnce();
+  /// It waits for the law's last step.
+  void EndLawAndSilence();
   void OnLawEvent(const LawEvent& event);
   void AskResume();
   void DismissQuestion();

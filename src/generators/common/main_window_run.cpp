@@ -89,6 +89,17 @@ void MainWindow::StopTest() {
   AddJournalEntry({"Нажата кнопка \"СТОП\""});
 }
 
+/// The emergency key. After "Стоп" a sweep plays on until its fade.
+void MainWindow::StopAtOnce() {
+  StopTest();
+  EndLawAndSilence();
+}
+
+void MainWindow::EndLawAndSilence() {
+  law_.reset();
+  if (port_) Output(*port_, platform::SystemClock(), {}).Silence();
+}
+
 void MainWindow::OnLawEvent(const LawEvent& event) {
   switch (event.kind) {
     case LawEvent::Kind::kNote:
