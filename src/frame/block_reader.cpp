@@ -19,6 +19,19 @@ constexpr double kLongestLeadS = 10;
 /// A publisher that writes its last samples anew takes its channel's time back for a moment only.
 constexpr int kPollsUntilSetBack = 50;
 
+/// Whether the modules have not paused since the block began, and all channels had begun then or are padded.
+bool IsWhole(const dataport::CDataportCtrl& port, const ReadPlan& plan, const Block& block) {
+  const BlockShape& shape = block.shape;
+  // A decade's block begins so much earlier than its time says, and may be read between its samples.
+  const int early = plan.decade > 0 ? 2 * server::kDecadeLagSamples : 0;
+  const double needed_s = (plan.pad_start ? shape.step_s : shape.length / shape.rate_hz) + early / shape.rate_hz;
+  const double begin_s = block.end_s - needed_s;
+  if (begin_s < block.comparable_since_s) return false;
+  // What lies before a channel's first sample reads as silence. It begins anew when another module is plugged in.
+  return plan.pad_start ||
+         std::ranges::none_of(plan.channels, [&](int channel) { return begin_s < port.OriginTime(channel); });
+}
+
 }  // namespace
 
 CThreadDataport::~CThreadDataport() {
@@ -191,17 +204,8 @@ void CThreadDataport::ReadBlock() {
   const std::int64_t lost_steps = block_.is_overtaken ? steps_to_middle : 0;
   next_end_ += (1 + lost_steps) * shape_.step;
   block_.comparable_since_s = alignment_.Since(port(), plan_.channels);
-  // A decade's block begins so much earlier than its time says, and may be read between its samples.
-  const int early = plan_.decade > 0 ? 2 * server::kDecadeLagSamples : 0;
-  const double needed_s = (plan_.pad_start ? shape_.step_s : shape_.length / shape_.rate_hz) + early / shape_.rate_hz;
-  double since_s = block_.comparable_since_s;
-  // What lies before a channel's first sample reads as silence. It begins anew when another module is plugged in.
-  if (!plan_.pad_start) {
-    for (const int channel : plan_.channels) since_s = std::max(since_s, port().OriginTime(channel));
-  }
-  const bool is_whole = block_.end_s - needed_s >= since_s;
   const bool is_read = block_.result == 0 || (plan_.accept == Accept::kRead && block_.result == ReadCode::kHasNan);
-  const bool accepted = plan_.accept == Accept::kAll || (is_read && is_whole);
+  const bool accepted = plan_.accept == Accept::kAll || (is_read && IsWhole(port(), plan_, block_));
   continues_ = accepted && lost_steps == 0;
   if (accepted) handler_(block_);
   if (plan_.channels.size() > 1 && (steps_to_middle == 0 || !block_.is_overtaken)) NoteLoss(block_.is_overtaken);
