@@ -1,6 +1,9 @@
 #include "generators/shockburst/burst.h"
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
+#include <complex>
 
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
@@ -14,6 +17,27 @@ namespace {
 /// A block is so many times longer than a record of the response, and has as many lines in each of its bins. That is
 /// more than the longest period.
 constexpr std::size_t kLinesInBin = 4;
+
+/// Of the inputs' band, in which the inverse response is exact: from 13 Hz to 9.4 kHz.
+constexpr double kLowestAnswerShare = 0.001;
+constexpr double kHighestAnswerShare = 0.75;
+
+/// The RMS value of the shaker's answer, but for a factor that is common to all drives of that length.
+double AnswerTo(std::span<const float> drive, std::span<const float> inverse_magnitude) {
+  dsp::RealFft fft(std::bit_ceil(drive.size()));
+  std::ranges::copy(drive, fft.Samples().begin());
+  const std::span<const std::complex<float>> lines = fft.Forward();
+  const double lines_in_bin =
+      static_cast<double>(fft.Length()) / static_cast<double>(2 * shaker::kShockRateRatio * inverse_magnitude.size());
+  const auto bins = static_cast<double>(inverse_magnitude.size());
+  double power = 0;
+  for (auto line = static_cast<std::size_t>(kLowestAnswerShare * bins * lines_in_bin) + 1;
+       static_cast<double>(line) < kHighestAnswerShare * bins * lines_in_bin; ++line) {
+    const double inverse = inverse_magnitude[static_cast<std::size_t>(static_cast<double>(line) / lines_in_bin)];
+    power += std::norm(lines[line]) / (inverse * inverse);
+  }
+  return std::sqrt(power);
+}
 
 }  // namespace
 
@@ -81,6 +105,14 @@ std::vector<std::vector<float>> BurstSynthesiser::NextBlock(int due, float gain)
     dsp::Multiply(bursts[index], noise.subspan(index * period_));
   }
   return bursts;
+}
+
+void ClipBurst(std::span<float> burst, float most_mv, std::span<const float> inverse_magnitude) {
+  if (shaker::PeakMagnitude(burst) <= most_mv) return;
+  const double due = AnswerTo(burst, inverse_magnitude);
+  shaker::ClipTo(burst, most_mv);
+  const double answer = AnswerTo(burst, inverse_magnitude);
+  if (answer > due) dsp::Scale(burst, static_cast<float>(due / answer));
 }
 
 float MeasurePulseDuration(std::span<const float> record, double rate_hz, double noise_deviation) {

@@ -125,6 +125,19 @@ TEST(BurstLaw, BurstsAreWatchedBeforeAnyIsCounted) {
   EXPECT_EQ(unheard.UntilAlarm(6).clause, 30);
 }
 
+TEST(BurstLaw, ADriveThatIsClippedMakesNoBurstTooStrong) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs[0] = test::Loop(0, 1, 0.002, {test::LowPass(800, 5)});
+  BURSTPROFILE profile = FiveG(6);
+  profile.amplitude = 2.5f;
+  profile.high_hz = 10'000;
+  BurstRun run(profile, module);
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_GT(run.stand.CountInJournal("превышает допустимый"), 0);
+  EXPECT_LT(test::PeakOf(run.Table()), 2 * profile.amplitude);
+  EXPECT_EQ(run.results.table.size(), 6);
+}
+
 TEST(BurstLaw, PreliminaryBurstsThatClipTheInputDoNotSetTheLevel) {
   test::RigModule module = test::StandardShaker();
   module.more_keys = R"("range": 0.3)";  // 3 g
