@@ -16,7 +16,8 @@ namespace qelora::analysis {
 /// take the same signal twice.
 class BandReader : public QObject {
  public:
-  /// Gets the blocks of each channel. A step that the server refuses is passed over.
+  /// Gets the blocks of each channel. A step that the server refuses is passed over, and one from before a pause of the
+  /// modules, in which the channels stopped at different moments.
   using Handler = std::function<void(std::span<const DecadeBlocks>)>;
 
   BandReader(frame::CThreadDataport& reader, dataport::CDataportCtrl& port);

@@ -321,6 +321,27 @@ TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
   EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.1)) << TextOf(Control(analyser, "F")).toStdString();
 }
 
+TEST(CrossoctavePhase, StaysRightAfterOneOfTheChannelsWasOff) {
+  const Rig rig({.inputs = {Sine(50, 1), Sine(50, 1, -30)}});
+  Client client;
+  Analyser analyser;
+  analyser.Chart().SetPx(kToneBand - 13);
+  client.WaitUntil(0, 7);  // After the pause, the analysis goes back by almost five seconds.
+  ASSERT_TRUE(analyser.WaitForReadout("F", 30, 0.1));
+  for (const int on : {0, 1}) {
+    ASSERT_EQ(client.OnOffChannel(0, 0, on), on);
+    client.WaitSeconds(1, 0.5);
+  }
+  int wrong = 0;
+  for (int i = 0; i < 60; ++i) {
+    client.WaitSeconds(0, 0.1);
+    const double phase = TextOf(Control(analyser, "F")).section('=', 1).toDouble();
+    const double level = TextOf(Control(analyser, "A1")).section('=', 1).toDouble();
+    wrong += level > 0 && std::abs(phase - 30) > 2;
+  }
+  EXPECT_LT(wrong, 5) << "the average in which the channel came back may be spoilt";
+}
+
 TEST(CrossoctaveAtAMegahertz, AStepThatIsLongerThanABlockIsStillMeasured) {
   // The bands move with the rate, so that the tones' band lies at 40 kHz.
   const Rig rig({.rate_hz = 1e6, .inputs = {Sine(40'000, 1), Sine(40'000, 0.5, -30)}});
