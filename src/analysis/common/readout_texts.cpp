@@ -18,7 +18,8 @@ QString ElapsedText(double elapsed_s) {
 
 QString HertzText(double frequency_hz) {
   constexpr double kJustBelowTenth = 0.0999;
-  return frame::FormatByMagnitude(frequency_hz, {.top = kJustBelowTenth, .fewest = 2, .most = 6}).trimmed();
+  const int most = frequency_hz > 0 ? 6 : 2;
+  return frame::FormatByMagnitude(frequency_hz, {.top = kJustBelowTenth, .fewest = 2, .most = most}).trimmed();
 }
 
 QString LineRangeText(double step_hz, double rate_hz, double noise_bandwidth_hz) {
