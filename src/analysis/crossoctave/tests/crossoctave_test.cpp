@@ -1,13 +1,13 @@
 #include <QCheckBox>
 #include <QFile>
 #include <QMessageBox>
-#include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <cmath>
 #include <numbers>
 
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/tests/view_value.h"
 #include "analysis/crossoctave/main_dialog.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -80,16 +80,8 @@ class Analyser : public RunningDialog<CcrossoctaveDlg> {
   }
 };
 
-/// The newest value that a graph or a spectrogram has for the tones' band.
 double ToneValue(QWidget& view) {
-  if (const auto* history = qobject_cast<activex::SpectrogramView*>(&view)) {
-    return history->Cell(kToneBand, history->Rows() - 1);
-  }
-  const QTemporaryDir folder;
-  const QString path = folder.filePath("graph.dtu");
-  dynamic_cast<glchart::CGlchartCtrl&>(view).SaveGLDataToFile(path);
-  const QStringList rows = platform::ReadTextLines(path).value().filter(QRegularExpression(R"(^\s*1000(\.0*)?\s)"));
-  return rows.isEmpty() ? NAN : platform::LeadingNumbers(rows.front()).at(1);
+  return analysis::NewestValue(view, kToneBand, 1000);
 }
 
 TEST_F(Crossoctave, ReadsATonePairAtTheCursorAndSavesIt) {

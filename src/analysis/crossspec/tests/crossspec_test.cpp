@@ -8,6 +8,7 @@
 #include <numbers>
 
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/tests/view_value.h"
 #include "analysis/crossspec/main_dialog.h"
 #include "dsp/statistics.h"
 #include "platform/files.h"
@@ -72,20 +73,8 @@ class Analyser : public RunningDialog<MainDialog> {
   }
 };
 
-/// The newest value that a graph or a spectrogram has for the tones' line.
 double ToneValue(const QWidget& window) {
-  QWidget& view = Control(window, "view");
-  if (const auto* history = qobject_cast<activex::SpectrogramView*>(&view)) {
-    return history->Cell(kToneLine, history->Rows() - 1);
-  }
-  const QTemporaryDir folder;
-  dynamic_cast<glchart::CGlchartCtrl&>(view).SaveGLDataToFile(folder.filePath("graph.dtu"));
-  const QStringList lines = platform::ReadTextLines(folder.filePath("graph.dtu")).value();
-  for (const QString& line : lines) {
-    const std::vector<double> row = platform::LeadingNumbers(line);
-    if (row.size() >= 2 && row[0] == 1000) return row[1];
-  }
-  return NAN;
+  return analysis::NewestValue(Control(window, "view"), kToneLine, 1000);
 }
 
 TEST_F(Crossspec, ReadsATonePairAtTheCursorAndSavesIt) {
