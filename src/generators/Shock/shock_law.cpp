@@ -14,6 +14,8 @@ namespace {
 using shaker::Stage;
 
 constexpr int kPreliminaryShocks = 5;
+/// They meet the mains' hum at places that are spread over its period, so that it does not move their mean peak.
+constexpr double kHumPeriodS = 0.02;
 /// A peak above these shares of the amplitude is a shock.
 constexpr float kLeastPreliminaryShare = 0.3f;
 constexpr float kLeastMainShare = 0.5f;
@@ -45,6 +47,7 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
                        .estimate = {rate_hz, kBlocksInRecord * block, kBlocksInRecord, kLowestHz, profile.HighestHz()}},
           .count = profile.shock_count,
           .period = std::llround(profile.PeriodSeconds() * rate_hz * shaker::kShockRateRatio),
+          .preliminary_delay = std::llround(kHumPeriodS / kPreliminaryShocks * rate_hz * shaker::kShockRateRatio),
           .lead_s = kPulseLeadS,
           .record_s = profile.WindowSeconds() + static_cast<double>(MarginOf(profile, rate_hz) + 1) / rate_hz,
           .longest_silence_s = std::max(8 * profile.PeriodSeconds(), 10.0),

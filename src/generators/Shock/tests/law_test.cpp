@@ -282,6 +282,14 @@ TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTest
   EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 2);
 }
 
+TEST(ShockLaw, HumUnderThePreliminaryPulsesDoesNotMoveTheFirstMainOne) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs[0] = test::Sum({module.inputs[0], test::Sine(50, 0.2 * test::kShakerVoltsPerG)});
+  ShockRun run(TenG(), module);
+  ASSERT_TRUE(run.UntilShocks(1));
+  EXPECT_NEAR(run.results.table[0].acceleration, 10, 0.5);
+}
+
 TEST(ShockLaw, HumOfASensorThatHasComeOffDoesNotSetTheGain) {
   ShockRun run(TenG());
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));

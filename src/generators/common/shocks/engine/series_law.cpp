@@ -181,7 +181,8 @@ bool SeriesLaw::BeginPulse(std::int64_t played) {
 
   unwritten_ = NextPulse(due);
   ClipTo(unwritten_, setup_.shaker.VoltageMv());
-  unwritten_start_ = std::exchange(next_start_, next_start_ + plan_.period);
+  const std::int64_t delay = stage() == Stage::kPreliminary ? plan_.preliminary_delay : 0;
+  unwritten_start_ = std::exchange(next_start_, next_start_ + plan_.period + delay);
   pulses_.push_back({unwritten_start_, std::ssize(unwritten_), stage()});
   if (stage() == Stage::kMain && !heard_s_) heard_s_ = Seconds(unwritten_start_);
   return true;

@@ -48,6 +48,8 @@ struct SeriesPlan {
   ResponsePlan response;
   int count;
   std::int64_t period;  ///< In samples of the output.
+  /// By how much preliminary pulses lie further apart.
+  std::int64_t preliminary_delay = 0;
   /// How far ahead a pulse is written, and how long after its start it can be judged.
   double lead_s;
   double record_s;
