@@ -184,7 +184,8 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   box.setModal(true);
   box.show();
   QTest::keyClick(&box, Qt::Key_Space, Qt::ControlModifier);
-  ASSERT_TRUE(WaitForEnd());
+  ASSERT_TRUE(WaitForRow("Виброиспытания закончены"));
+  EXPECT_FALSE(window_->IsRunning());
   EXPECT_THAT(News(), ElementsAre("Виброиспытания уже идут!", "Виброиспытания уже идут!", "Нажата кнопка \"ПАУЗА\"",
                                   "Отжата кнопка \"ПАУЗА\"", "Нажата кнопка \"СТОП\"", "Виброиспытания закончены"));
 }
