@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "dsp/statistics.h"
 #include "frame/aligned_read.h"
 #include "server/dataport/sample_time.h"
 
@@ -71,16 +72,19 @@ int ReadDecades(CDataportCtrl& port, int channel, int lead, const Step& step, De
   return 0;
 }
 
-/// Puts silence in the place of what is from before `since_s`, when the channels' samples were of other moments than
-/// each other's. The slow decades reach so far back that passing over their blocks would end the analysis for minutes.
-void SilenceBefore(double since_s, double end_s, double rate_hz, DecadeBlocks& blocks) {
+/// Puts the mean of the rest, which no band hears, in the place of what is from before `since_s`: from before the
+/// channel's first sample, or from when the channels' samples were of other moments than each other's. The slow decades
+/// reach so far back that passing over their blocks would end the analysis for minutes.
+void LevelBefore(double since_s, double end_s, double rate_hz, DecadeBlocks& blocks) {
   for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
     const std::span<float> samples = blocks[decade];
     // A decade's block begins so much earlier than its time says, and may be read between its samples.
     const int early = decade > 0 ? 2 * server::kDecadeLagSamples : 0;
-    const double comparable = (end_s - since_s) * rate_hz / server::kDecadeFactors[decade] - early;
-    const auto kept = static_cast<std::size_t>(std::clamp<double>(comparable, 0, samples.size()));
-    std::ranges::fill(samples.first(samples.size() - kept), 0.0f);
+    const double wanted = (end_s - since_s) * rate_hz / server::kDecadeFactors[decade] - early;
+    const auto kept = static_cast<std::size_t>(std::clamp<double>(wanted, 0, samples.size()));
+    if (kept == samples.size()) continue;
+    const double mean = kept > 0 ? dsp::Mean(samples.last(kept)) : 0;
+    std::ranges::fill(samples.first(samples.size() - kept), static_cast<float>(mean));
   }
 }
 
@@ -115,7 +119,8 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
       const int result = ReadDecades(port_, block.channels[i], block.channels[0], step, blocks[i]);
       block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;
       if (result < 0) return;
-      SilenceBefore(block.comparable_since_s, end_s, block.shape.rate_hz, blocks[i]);
+      const double since_s = std::max(block.comparable_since_s, port_.OriginTime(block.channels[i]));
+      LevelBefore(since_s, end_s, block.shape.rate_hz, blocks[i]);
     }
     last_end_s = end_s;
     handler(blocks);

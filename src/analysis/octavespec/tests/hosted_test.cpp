@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QTemporaryDir>
+#include <algorithm>
 #include <numbers>
 
 #include "analysis/octavespec/remote.h"
@@ -97,6 +98,15 @@ TEST(Hosted, WhiteNoiseReadsItsShareOfTheBand) {
     curves = program.NextResult(kCurves);
   } while (curves.at(2 * 51 + 40) == 0);  // A result without a maximum is from before the commands.
   EXPECT_NEAR(curves[40], 42.65, 0.4);
+}
+
+TEST(Hosted, AnOffsetIsNotHeardInTheLowBandsAsTheSignalBegins) {
+  const test::Rig rig({.bits = 32, .inputs = {test::Sum({UnitSine(1000), test::Dc(100 * kMillivolt)})}});
+  Hosted program;
+  program.Send(Command::kMaximumCurve, 1);
+  EXPECT_TRUE(program.WaitForValue(60.0, 0.05, kCurves, 40));
+  const std::vector<float> curves = program.FreshCurves();
+  EXPECT_LT(std::ranges::max(std::span(curves).first(30)), 20);
 }
 
 TEST(Hosted, StoppedProgramRepeatsAndSavesItsLastResult) {
