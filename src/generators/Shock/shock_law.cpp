@@ -14,7 +14,7 @@ namespace {
 using shaker::Stage;
 
 constexpr int kPreliminaryShocks = 5;
-/// They meet the mains' hum at places that are spread over its period, so that it does not move their mean peak.
+/// Of the mains.
 constexpr double kHumPeriodS = 0.02;
 /// A peak above these shares of the amplitude is a shock.
 constexpr float kLeastPreliminaryShare = 0.3f;
@@ -37,6 +37,12 @@ std::ptrdiff_t MarginOf(const SHOCKPROFILE& profile, double rate_hz) {
   return std::lround(kSearchS * rate_hz) + 2 * PulseLength(profile, rate_hz) + 1;
 }
 
+/// Makes the time between preliminary pulses whole periods of the hum and a fifth. So they meet it at places that are
+/// spread over its period, and it does not move their mean peak.
+double PreliminaryDelay(const SHOCKPROFILE& profile) {
+  return kHumPeriodS * (1 + 1.0 / kPreliminaryShocks) - std::fmod(profile.PeriodSeconds(), kHumPeriodS);
+}
+
 shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
   const std::size_t block = shaker::FftSizeFor(rate_hz);
   return {.response = {.low_hz = kLowestHz,
@@ -47,7 +53,7 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
                        .estimate = {rate_hz, kBlocksInRecord * block, kBlocksInRecord, kLowestHz, profile.HighestHz()}},
           .count = profile.shock_count,
           .period = std::llround(profile.PeriodSeconds() * rate_hz * shaker::kShockRateRatio),
-          .preliminary_delay = std::llround(kHumPeriodS / kPreliminaryShocks * rate_hz * shaker::kShockRateRatio),
+          .preliminary_delay = std::llround(PreliminaryDelay(profile) * rate_hz * shaker::kShockRateRatio),
           .lead_s = kPulseLeadS,
           .record_s = profile.WindowSeconds() + static_cast<double>(MarginOf(profile, rate_hz) + 1) / rate_hz,
           .longest_silence_s = std::max(8 * profile.PeriodSeconds(), 10.0),

@@ -285,9 +285,13 @@ TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTest
 TEST(ShockLaw, HumUnderThePreliminaryPulsesDoesNotMoveTheFirstMainOne) {
   test::RigModule module = test::StandardShaker();
   module.inputs[0] = test::Sum({module.inputs[0], test::Sine(50, 0.2 * test::kShakerVoltsPerG)});
-  ShockRun run(TenG(), module);
-  ASSERT_TRUE(run.UntilShocks(1));
-  EXPECT_NEAR(run.results.table[0].acceleration, 10, 0.5);
+  for (const int per_minute : {60, 70, 80}) {
+    SHOCKPROFILE profile = TenG();
+    profile.shocks_per_minute = per_minute;
+    ShockRun run(profile, module);
+    ASSERT_TRUE(run.UntilShocks(1));
+    EXPECT_NEAR(run.results.table[0].acceleration, 10, 0.5) << per_minute;
+  }
 }
 
 TEST(ShockLaw, HumOfASensorThatHasComeOffDoesNotSetTheGain) {
