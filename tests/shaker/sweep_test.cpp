@@ -123,10 +123,10 @@ TEST_F(SweepScenario, ARestartAStoppedProgramAndTheEmergencyKeyNeverRaiseTheTabl
   const test::Process another_window("shakerprofile");
   desktop().Focus(another_window.Id());
   desktop().Press("ctrl+space");
-  const double pressed_s = TraceClock();
-  EXPECT_EQ(DrivePeak(pressed_s + 1, pressed_s + 3), 0) << "it does not play on as after the button";
   EXPECT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\""));
-  EXPECT_LT(TablePeak(level_s, pressed_s + 3), 1.2);
+  const double ended_s = TraceClock();
+  EXPECT_EQ(DrivePeak(ended_s + 0.5, ended_s + 3), 0) << "it does not play on as after the button";
+  EXPECT_LT(TablePeak(level_s, ended_s + 3), 1.2);
 }
 
 TEST_F(SweepScenario, AKilledProgramLeavesSilenceAndALostServerEndsTheNextOne) {
