@@ -16,9 +16,9 @@ inline constexpr char kCannotOpenText[] = "Невозможно открыть �
 
 /// What a file holds: a spectrogram, or else a table.
 struct DocumentContents {
-  QString file_stamp = {};  ///< Taken before the file was read.
   ResultData table = {};
   std::optional<formats::Spectrogram> spectrogram = {};
+  QString file_stamp = {};  ///< Taken before the file was read.
 };
 
 /// For the load thread. Empty for a file that is missing, damaged, too large or of no known kind.
