@@ -35,9 +35,10 @@ Recorder::Recorder(const RecordingPlan& plan, RowSignals& source)
     PhaseReference& phase = phase_references_.try_emplace(row.rate_hz, plan.reference_hz, row.rate_hz).first->second;
     rows_.push_back({RowMeter(row, phase), row.rate_hz, StepSeconds(interval_s_, row.rate_hz)});
   }
-  // A published channel stands at time zero until it has samples, however long the server has been running.
+  // A published channel stands at time zero until it has samples, however long the server has been running. Modules
+  // that start by GPS stand there too, while the server's time is still below zero.
   const double newest_s = LookAtTimes();
-  StartAt(std::floor(newest_s > 0 ? newest_s : source_.ServerTime()));
+  StartAt(std::floor(newest_s > 0 ? newest_s : std::max(source_.ServerTime(), 0.0)));
 }
 
 void Recorder::StartAt(double time_s) {

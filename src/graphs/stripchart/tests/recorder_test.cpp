@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -16,7 +17,7 @@ Wave Cosine(double hz, double peak, double lag_degrees = 0, double offset = 0) {
   return [=](double t) { return offset + peak * std::cos(2 * std::numbers::pi * (hz * t - lag_degrees / 360)); };
 }
 
-/// A recorder on computed signals, begun at 3 s.
+/// A recorder on computed signals, begun at 3 s unless told otherwise.
 class Desk : public RowSignals {
  public:
   struct Input {
@@ -28,7 +29,8 @@ class Desk : public RowSignals {
     double lost_block_end_s = -1;
   };
 
-  Desk(std::vector<Input> all_inputs, double interval_s, double reference_hz = 50) : inputs(std::move(all_inputs)) {
+  Desk(std::vector<Input> all_inputs, double interval_s, double reference_hz = 50, double begun_s = 3)
+      : inputs(std::move(all_inputs)), now_s(begun_s) {
     RecordingPlan plan{{}, interval_s, reference_hz};
     for (const Input& input : inputs) plan.rows.push_back({input.kind, 0, input.rate_hz, 10'000, 0.3f, 0.001f});
     recorder.emplace(plan, *this);
@@ -45,12 +47,12 @@ class Desk : public RowSignals {
   }
 
   std::vector<Input> inputs;
-  double now_s = 3;
+  double now_s;
   std::optional<Recorder> recorder;
 
  private:
   std::optional<double> NewestTime(int row) override {
-    return inputs[row].is_in_service ? std::optional(std::min(now_s, inputs[row].stalls_at_s)) : std::nullopt;
+    return inputs[row].is_in_service ? std::optional(std::clamp(now_s, 0.0, inputs[row].stalls_at_s)) : std::nullopt;
   }
   double OriginTime(int) override { return 0; }
   double ServerTime() override { return now_s; }
@@ -155,6 +157,10 @@ TEST(Recorder, AChannelThatBeginsLateGetsNoPointsForTheTimeBefore) {
   EXPECT_EQ(desk.RunTo(5).size(), 0);
   desk.inputs[0].stalls_at_s = HUGE_VAL;
   EXPECT_EQ(desk.RunTo(7), std::vector(4, std::vector{5.0f}));
+
+  // Modules that start by GPS wait for a moment that is yet to come.
+  Desk waiting({{.kind = Kind::kDc, .wave = Cosine(0, 5), .rate_hz = 100}}, 1, 50, -3);
+  EXPECT_EQ(waiting.RunTo(2), std::vector(2, std::vector{5.0f}));
 }
 
 }  // namespace
