@@ -42,14 +42,12 @@ struct Step {
   }
 };
 
-/// Moves a block on by `count` samples, of which `readable` can be read. After a gap there is silence in front of
-/// these.
-void MoveOn(std::span<float> block, std::int64_t count, std::int64_t readable) {
-  if (count >= 0 && count <= readable) {
-    std::shift_left(block.begin(), block.end(), count);
-  } else {
-    std::ranges::fill(block, 0.0f);
-  }
+/// Moves a block on by `count` samples, of which `readable` can be read. False after a gap: then it has nothing to
+/// keep.
+bool MoveOn(std::span<float> block, std::int64_t count, std::int64_t readable) {
+  if (count < 0 || count > readable) return false;
+  std::shift_left(block.begin(), block.end(), count);
+  return true;
 }
 
 /// Reads the blocks of a step, at the moments of those of `lead`. The result is negative when the server refused one.
@@ -60,14 +58,14 @@ int ReadDecades(CDataportCtrl& port, int channel, int lead, const Step& step, De
     std::span<float> samples = blocks[decade];
     const auto readable =
         static_cast<std::int64_t>(frame::LongestAligned(port.Frequency(channel), port.Frequency(lead), decade));
-    if (std::ssize(samples) > readable) {
-      // The ring of a channel with another rate may reach less far back than the block, which then keeps the rest.
-      MoveOn(samples, step.NewSamples(port, lead, decade), readable);
-      samples = samples.last(readable);
-    }
+    // The ring of a channel with another rate may reach less far back than the block, which then keeps the rest.
+    const std::span<float> rest = samples.first(std::max<std::int64_t>(std::ssize(samples) - readable, 0));
+    const bool has_rest = rest.empty() || MoveOn(samples, step.NewSamples(port, lead, decade), readable);
+    samples = samples.subspan(rest.size());
     const int result = frame::ReadAligned(port, channel, lead, decade, step.end_s, samples);
     if (result < 0) return result;
     if (result == dataport::ReadCode::kHasNan) std::ranges::replace_if(samples, is_skipped, 0.0f);
+    if (!has_rest) std::ranges::fill(rest, static_cast<float>(dsp::Mean(samples)));
   }
   return 0;
 }
