@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "dsp/statistics.h"
@@ -42,47 +43,67 @@ struct Step {
   }
 };
 
-/// Moves a block on by `count` samples, of which `readable` can be read. False after a gap: then it has nothing to
-/// keep.
-bool MoveOn(std::span<float> block, std::int64_t count, std::int64_t readable) {
-  if (count < 0 || count > readable) return false;
-  std::shift_left(block.begin(), block.end(), count);
-  return true;
+constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();
+
+/// Moves a block on by `count` samples, of which `readable` can be read. After a gap nothing is known in front of
+/// these.
+void MoveOn(std::span<float> block, std::int64_t count, std::int64_t readable) {
+  if (count >= 0 && count <= readable) {
+    std::shift_left(block.begin(), block.end(), count);
+  } else {
+    std::ranges::fill(block, kUnknown);
+  }
 }
 
 /// Reads the blocks of a step, at the moments of those of `lead`. The result is negative when the server refused one.
-/// Skipped samples count as silence: one NaN would otherwise blank the slow bands for many minutes.
+/// What the rings don't hold is unknown, as are skipped samples, and the silence before a channel's first sample.
 int ReadDecades(CDataportCtrl& port, int channel, int lead, const Step& step, DecadeBlocks& blocks) {
-  const auto is_skipped = [](float sample) { return std::isnan(sample); };
   for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
     std::span<float> samples = blocks[decade];
     const auto readable =
         static_cast<std::int64_t>(frame::LongestAligned(port.Frequency(channel), port.Frequency(lead), decade));
-    // The ring of a channel with another rate may reach less far back than the block, which then keeps the rest.
-    const std::span<float> rest = samples.first(std::max<std::int64_t>(std::ssize(samples) - readable, 0));
-    const bool has_rest = rest.empty() || MoveOn(samples, step.NewSamples(port, lead, decade), readable);
-    samples = samples.subspan(rest.size());
+    if (std::ssize(samples) > readable) {
+      // The ring of a channel with another rate may reach less far back than the block, which then keeps the rest.
+      MoveOn(samples, step.NewSamples(port, lead, decade), readable);
+      samples = samples.last(readable);
+    }
     const int result = frame::ReadAligned(port, channel, lead, decade, step.end_s, samples);
     if (result < 0) return result;
-    if (result == dataport::ReadCode::kHasNan) std::ranges::replace_if(samples, is_skipped, 0.0f);
-    if (!has_rest) std::ranges::fill(rest, static_cast<float>(dsp::Mean(samples)));
+    std::fill(samples.begin(), std::ranges::find_if(samples, [](float sample) { return sample != 0; }), kUnknown);
   }
   return 0;
 }
 
-/// Puts the mean of the rest, which no band hears, in the place of what is from before `since_s`: from before the
-/// channel's first sample, or from when the channels' samples were of other moments than each other's. The slow decades
-/// reach so far back that passing over their blocks would end the analysis for minutes.
-void LevelBefore(double since_s, double end_s, double rate_hz, DecadeBlocks& blocks) {
+/// Forgets what is from before `since_s`: from before the channel's first sample, or from when the channels' samples
+/// were of other moments than each other's.
+void ForgetBefore(double since_s, double end_s, double rate_hz, DecadeBlocks& blocks) {
   for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
     const std::span<float> samples = blocks[decade];
     // A decade's block begins so much earlier than its time says, and may be read between its samples.
     const int early = decade > 0 ? 2 * server::kDecadeLagSamples : 0;
     const double wanted = (end_s - since_s) * rate_hz / server::kDecadeFactors[decade] - early;
     const auto kept = static_cast<std::size_t>(std::clamp<double>(wanted, 0, samples.size()));
-    if (kept == samples.size()) continue;
-    const double mean = kept > 0 ? dsp::Mean(samples.last(kept)) : 0;
-    std::ranges::fill(samples.first(samples.size() - kept), static_cast<float>(mean));
+    std::ranges::fill(samples.first(samples.size() - kept), kUnknown);
+  }
+}
+
+/// Puts the mean of a decade, which no band hears, in the place of its unknown samples. The slow decades reach so far
+/// back that passing over their blocks would end the analysis for minutes.
+void LevelUnknown(DecadeBlocks& blocks) {
+  for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
+    const std::span<float> samples = blocks[decade];
+    if (!dsp::HasNan(samples)) continue;
+    double sum = 0;
+    int count = 0;
+    for (const float sample : samples) {
+      if (std::isnan(sample)) continue;
+      sum += sample;
+      ++count;
+    }
+    const auto mean = static_cast<float>(count > 0 ? sum / count : 0);
+    for (float& sample : samples) {
+      if (std::isnan(sample)) sample = mean;
+    }
   }
 }
 
@@ -118,7 +139,8 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
       block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;
       if (result < 0) return;
       const double since_s = std::max(block.comparable_since_s, port_.OriginTime(block.channels[i]));
-      LevelBefore(since_s, end_s, block.shape.rate_hz, blocks[i]);
+      ForgetBefore(since_s, end_s, block.shape.rate_hz, blocks[i]);
+      LevelUnknown(blocks[i]);
     }
     last_end_s = end_s;
     handler(blocks);

@@ -313,6 +313,35 @@ TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
   EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.1)) << TextOf(Control(analyser, "F")).toStdString();
 }
 
+TEST(CrossoctaveRates, TheLowestBandsDoNotHearAnOffsetOfWhichTheirTimeHoldsOnlyAPart) {
+  const Rig rig(RigModule{});
+  Client client;
+  Publisher slow("Slow", 10'000), fast("Fast", 100'000), late("Late", 10'000);
+  // The filters reach back 500 s, the ring of the fast channel 450 s, and the late one begins after 300 s.
+  const std::vector<float> silence(10'000), offset(100'000, 1000.0f);
+  for (int i = 0; i < 600; ++i) {
+    slow.Append(silence);
+    fast.Append(offset);
+    i < 300 ? late.Skip(10'000) : void(late.Append(std::span(offset).first(10'000)));
+  }
+  QTimer feeding;
+  feeding.callOnTimeout([&] {
+    slow.Append(std::span(silence).first(1000));
+    fast.Append(std::span(offset).first(10'000));
+    late.Append(std::span(offset).first(1000));
+  });
+  feeding.start(100);
+
+  Analyser analyser;
+  analyser.Edit([](Settings& s) { s.fraction = BandFraction::kTwentyFourth; });
+  for (const QString name : {"Fast", "Late"}) {
+    const std::array pair{client.WaitForChannel("Slow"), client.WaitForChannel(name)};
+    analyser.Edit([&](Settings& s) { s.channels = pair; });
+    ASSERT_TRUE(WaitFor([&] { return analyser.spectrum()[0].s22 > 0; }));
+    for (int band = 0; band < 24; ++band) EXPECT_LT(analyser.spectrum()[band].s22, 1e-6) << name.toStdString() << band;
+  }
+}
+
 TEST(CrossoctavePhase, StaysRightAfterOneOfTheChannelsWasOff) {
   const Rig rig({.inputs = {Sine(50, 1), Sine(50, 1, -30)}});
   Client client;
