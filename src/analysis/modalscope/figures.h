@@ -29,6 +29,9 @@ enum Row {
   kRatio,
   kDelay,
   kRows,
+  /// The ratio of the amplitudes the other way round, which only the journal shows.
+  kInverseRatio = kRows,
+  kAllRows,
 };
 
 struct Figure {
@@ -36,7 +39,7 @@ struct Figure {
   QString text = {};
 };
 
-using Figures = std::array<Pair<Figure>, kRows>;
+using Figures = std::array<Pair<Figure>, kAllRows>;
 
 Figures FiguresOf(const Shock& shock, const Sizes& sizes, const Pair<QString>& units);
 

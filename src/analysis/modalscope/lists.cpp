@@ -11,8 +11,8 @@ namespace {
 constexpr char kRuleText[] = "———————";
 
 constexpr const char* kRowCaptions[kRows] = {
-    "Амп.имп.", "Провал",   "Ширина (50%)", "Ширина (10%)", "Ширина (0%)", "Нарастание",
-    "Спад",     "СКЗ шума", "Порог",        "Интеграл",     "Интеграл(2)", "Интеграл F*S",
+    "Амп.имп.", "Провал",   "Ширина (50%)", "Ширина (10%)", "Ширина (0%)", "Нарастание, с",
+    "Спад, с",  "СКЗ шума", "Порог",        "Интеграл",     "Интеграл(2)", "Интеграл F*S",
     "Время",    "S/N",      kRuleText,      "А2/A1",        "dT импульсов"};
 
 struct JournalColumn {
@@ -26,7 +26,7 @@ constexpr JournalColumn kColumnOfFlag[kJournalColumns] = {
     {"50%2", kWidth50, kMeasured},         {"10%1", kWidth10, kReference},  {"10%2", kWidth10, kMeasured},
     {"Инт.1", kIntegral, kReference},      {"Инт.2", kIntegral, kMeasured}, {"ДИн.1", kDoubleIntegral, kReference},
     {"ДИн.2", kDoubleIntegral, kMeasured}, {"F*S1", kFs, kReference},       {"F*S2", kFs, kMeasured},
-    {"A2/A1", kRatio, kReference},         {"dT", kDelay, kReference},
+    {"A1/A2", kInverseRatio, kReference},  {"dT", kDelay, kReference},
 };
 
 }  // namespace
@@ -61,7 +61,7 @@ void SavedList::FitTo(const QStringList& samples) {
 ParameterList::ParameterList(const std::function<void()>& save) : SavedList({"Параметр", "Канал 1", "Канал 2"}, save) {
   for (const char* caption : kRowCaptions) AppendRow({caption, "", ""});
   for (const Side side : kSides) SetText(kRule, 1 + side, kRuleText);
-  FitTo({kRowCaptions[kWidth50], "00000.0000 мкм", "00000.0000 мкм"});
+  FitTo({kRowCaptions[kRise], "00000.0000 мкм", "00000.0000 мкм"});
 }
 
 void ParameterList::Show(const Figures& figures) {

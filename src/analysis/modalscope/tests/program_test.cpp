@@ -231,7 +231,7 @@ TEST_F(HammerAndWindow, TheDialogChoosesADecadeAtWhichADelayReadsRight) {
 
 TEST_F(HammerAndWindow, AutoStartJournalsEachShockOfTheMeasuredChannelAlone) {
   dialog_.Edit([](Settings& s) {
-    s.journal_flags[1] = s.journal_flags[3] = s.journal_flags[14] = 1;
+    s.journal_flags[1] = s.journal_flags[3] = s.journal_flags[12] = s.journal_flags[14] = 1;
     s.auto_delay_s = 0.3;
   });
   Click(Control(dialog_, "show_journal"));
@@ -245,8 +245,10 @@ TEST_F(HammerAndWindow, AutoStartJournalsEachShockOfTheMeasuredChannelAlone) {
 
   const Saved saved([&] { test::RequestContextMenu(*journal.viewport()); });
   ASSERT_EQ(saved.lines.size(), 10);
-  EXPECT_EQ(saved.lines[6], "№\tA2\t50%2\t");
-  EXPECT_EQ(saved.lines[9], "3\t" + figures_.Text(kAmplitude, 2) + '\t' + figures_.Text(kWidth50, 2) + '\t');
+  EXPECT_EQ(saved.lines[6], "№\tA2\t50%2\tA1/A2\t");
+  EXPECT_TRUE(
+      saved.lines[9].startsWith("3\t" + figures_.Text(kAmplitude, 2) + '\t' + figures_.Text(kWidth50, 2) + '\t'));
+  EXPECT_NEAR(NumberAt(journal, 2, 3) * NumberAt(figures_, kRatio, 1), 1, 0.1);
 }
 
 TEST_F(HammerAndWindow, TheIntervalBoxTakesOnlyNumbersAndItsButtonRestartsAHeldDisplay) {
