@@ -1,6 +1,7 @@
 #include "analysis/bands/analyser/band_reader.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -55,21 +56,45 @@ void MoveOn(std::span<float> block, std::int64_t count, std::int64_t readable) {
   }
 }
 
+/// A published channel does not tell when it began, and before that its rings hold zeros. It counts as having begun
+/// with its first sample that is not 0; silence after that is part of the signal.
+class Onset {
+ public:
+  Onset() { silence_.fill(std::numeric_limits<std::int64_t>::max()); }
+
+  /// Forgets what is from before it, in a block of this decade that has moved on by `count` samples.
+  void ForgetSilence(int decade, std::int64_t count, std::span<float> samples) {
+    std::int64_t& silence = silence_[decade];
+    const std::int64_t length = std::ssize(samples);
+    const bool has_begun = silence < length && count >= 0 && count <= length;
+    silence = has_begun ? std::max<std::int64_t>(silence - count, 0) : length;
+    const std::span<float> before = samples.first(silence);
+    silence = std::ranges::find_if(before, [](float sample) { return sample != 0; }) - before.begin();
+    std::ranges::fill(before.first(silence), kUnknown);
+  }
+
+ private:
+  /// How many samples at the start of each decade's block are from before the onset: all until there is one.
+  std::array<std::int64_t, DecadeBlocks::kCount> silence_;
+};
+
 /// Reads the blocks of a step, at the moments of those of `lead`. The result is negative when the server refused one.
-/// What the rings don't hold is unknown, as are skipped samples, and the silence before a channel's first sample.
-int ReadDecades(CDataportCtrl& port, int channel, int lead, const Step& step, DecadeBlocks& blocks) {
+/// What the rings don't hold is unknown, as are skipped samples, and the silence before a published channel's onset.
+int ReadDecades(CDataportCtrl& port, int channel, int lead, const Step& step, Onset& onset, DecadeBlocks& blocks) {
+  const bool is_published = server::IsPublished(port.Kind(channel).value_or(server::ChannelKind::kAdc));
   for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
     std::span<float> samples = blocks[decade];
+    const std::int64_t added = step.NewSamples(port, lead, decade);
     const auto readable =
         static_cast<std::int64_t>(frame::LongestAligned(port.Frequency(channel), port.Frequency(lead), decade));
     if (std::ssize(samples) > readable) {
       // The ring of a channel with another rate may reach less far back than the block, which then keeps the rest.
-      MoveOn(samples, step.NewSamples(port, lead, decade), readable);
+      MoveOn(samples, added, readable);
       samples = samples.last(readable);
     }
     const int result = frame::ReadAligned(port, channel, lead, decade, step.end_s, samples);
     if (result < 0) return result;
-    std::fill(samples.begin(), std::ranges::find_if(samples, [](float sample) { return sample != 0; }), kUnknown);
+    if (is_published) onset.ForgetSilence(decade, added, samples);
   }
   return 0;
 }
@@ -128,14 +153,15 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
                              .other_rates = frame::OtherRates::kKeep,
                              .accept = frame::Accept::kAll};
   std::vector blocks(channels.size(), bank.NewBlocks());
-  reader_.Start(plan, [this, blocks = std::move(blocks), handler = std::move(handler),
+  std::vector<Onset> onsets(channels.size());
+  reader_.Start(plan, [this, blocks = std::move(blocks), onsets = std::move(onsets), handler = std::move(handler),
                        last_end_s = 0.0](frame::Block& block) mutable {
     if (!processing_) return;
     const double end_s = block.end_s - DelayOf(port_, block.channels);
     const Step step{std::exchange(last_end_s, 0), end_s};
     if (end_s - kBandStepSeconds < block.comparable_since_s) return;
     for (std::size_t i = 0; i < blocks.size(); ++i) {
-      const int result = ReadDecades(port_, block.channels[i], block.channels[0], step, blocks[i]);
+      const int result = ReadDecades(port_, block.channels[i], block.channels[0], step, onsets[i], blocks[i]);
       block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;
       if (result < 0) return;
       const double since_s = std::max(block.comparable_since_s, port_.OriginTime(block.channels[i]));

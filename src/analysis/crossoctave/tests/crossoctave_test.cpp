@@ -313,6 +313,33 @@ TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
   EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.1)) << TextOf(Control(analyser, "F")).toStdString();
 }
 
+TEST(CrossoctaveRates, ThePulsesOfAPublishedChannelReadTheSameOnNothingAndOnAnOffset) {
+  const Rig rig(RigModule{});
+  Client client;
+  Publisher bare("Bare", 10'000), raised("Raised", 10'000);
+  auto publish = [&, sample = 0](int count) mutable {
+    std::vector<float> block(count);
+    for (float& value : block) value = sample++ % 10'000 < 100 ? 1000.0f : 0.0f;
+    bare.Append(block);
+    for (float& value : block) ++value;
+    raised.Append(block);
+  };
+  for (int second = 0; second < 10; ++second) publish(10'000);
+  QTimer feeding;
+  feeding.callOnTimeout([&] { publish(1000); });
+  feeding.start(100);
+
+  Analyser analyser(1);
+  const std::array pair{client.WaitForChannel("Bare"), client.WaitForChannel("Raised")};
+  analyser.Edit([&](Settings& s) { s.channels = pair; });
+  // The first block begins amid a pause, which may be from before the channel's start.
+  const double start_s = client.CurrentTime(pair[0]);
+  ASSERT_TRUE(WaitFor([&] { return client.CurrentTime(pair[0]) > start_s + 3; }));
+  for (std::size_t band = kToneBand; band < analyser.spectrum().Points(); ++band) {
+    EXPECT_NEAR(analyser.spectrum()[band].s11 / analyser.spectrum()[band].s22, 1, 0.01) << "band " << band;
+  }
+}
+
 TEST(CrossoctaveRates, TheLowestBandsDoNotHearAnOffsetOfWhichTheirTimeHoldsOnlyAPart) {
   const Rig rig(RigModule{});
   Client client;
