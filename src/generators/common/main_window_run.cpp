@@ -93,6 +93,7 @@ void MainWindow::StopTest() {
 void MainWindow::StopAtOnce() {
   StopTest();
   EndLawAndSilence();
+  deliveries_.Flush();  // Its last event must not end the next test.
 }
 
 void MainWindow::EndLawAndSilence() {

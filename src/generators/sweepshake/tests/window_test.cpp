@@ -184,10 +184,12 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   box.setModal(true);
   box.show();
   QTest::keyClick(&box, Qt::Key_Space, Qt::ControlModifier);
-  ASSERT_TRUE(WaitForRow("Виброиспытания закончены"));
   EXPECT_FALSE(window_->IsRunning());
   EXPECT_THAT(News(), ElementsAre("Виброиспытания уже идут!", "Виброиспытания уже идут!", "Нажата кнопка \"ПАУЗА\"",
                                   "Отжата кнопка \"ПАУЗА\"", "Нажата кнопка \"СТОП\"", "Виброиспытания закончены"));
+  Press("start");
+  test::RunEventsFor(std::chrono::milliseconds(100));
+  EXPECT_TRUE(window_->IsRunning()) << "the old test's end is not the new one's";
 }
 
 TEST_F(SweepWindow, ASensorAtTheEndOfItsConvertersRangeGetsNoDrive) {
