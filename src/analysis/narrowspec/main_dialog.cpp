@@ -84,11 +84,13 @@ bool MainDialog::RenewWorker(const Settings& previous) {
   const bool is_new = !worker_ || wanted != measurement();
   if (is_new) {
     auto next = std::make_unique<Worker>(std::move(wanted), PlanHolding(settings()));
-    if (worker_) next->ContinueAverageOf(*worker_);
+    // A stopped analyser gets no other spectrum that would fit the new scale.
+    if (!worker_ || !next->ContinueAverageOf(*worker_)) shown_.power.clear();
     worker_ = std::move(next);
     rows_.Clear();
-    shown_.levels.assign(measurement().spectrum.Lines(), 0);
-    side_->ShowPeak({}, {});
+    shown_.levels = worker_->ToLevels(shown_.power);
+    shown_.levels.resize(measurement().spectrum.Lines());
+    ShowPeak();
   }
   if (is_new || PlanHolding(settings()) != PlanHolding(previous)) {
     RestartHolding();
@@ -253,8 +255,7 @@ void MainDialog::RestartHolding() {
 void MainDialog::Show(const Snapshot& snapshot) {
   shown_ = snapshot;
   chart_->Show(snapshot);
-  const PeakTexts peak = DescribePeak(measurement(), snapshot.levels);
-  side_->ShowPeak(peak.frequency, peak.level);
+  ShowPeak();
   if (PlanHolding(settings()).Any()) {
     side_->elapsed->setText(analysis::ElapsedText(snapshot.held.elapsed_s));
   }
@@ -263,6 +264,11 @@ void MainDialog::Show(const Snapshot& snapshot) {
   for (const auto& [kind, values] : Answer(host_request_, measurement().spectrum, snapshot)) {
     unit().SendResults(values, kind);
   }
+}
+
+void MainDialog::ShowPeak() {
+  const PeakTexts peak = shown_.power.empty() ? PeakTexts() : DescribePeak(measurement(), shown_.levels);
+  side_->ShowPeak(peak.frequency, peak.level);
 }
 
 void MainDialog::ShowRow(const std::vector<float>& levels) {

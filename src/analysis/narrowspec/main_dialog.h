@@ -49,6 +49,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   // Results.
   void Show(const Snapshot& snapshot);
+  void ShowPeak();
   void ShowRow(const std::vector<float>& levels);
   void ShowInputLevel();
   void TakeNormFromHost(std::span<const float> levels);

@@ -26,20 +26,22 @@ Results Worker::Process(std::span<const float> block, Wanted wanted) {
   holder_.AddToAverage(spectrum_.Power());
 
   Results results;
-  if (wanted.rows) results.row = Levels();
+  if (wanted.rows) results.row = ToLevels(spectrum_.Power());
   if (since_snapshot_s_ >= kSnapshotPeriodSeconds) {
     since_snapshot_s_ = 0;
-    results.snapshot = TakeSnapshot(results.row ? *results.row : Levels(), wanted.cepstrum);
+    results.snapshot = TakeSnapshot(results.row ? *results.row : ToLevels(spectrum_.Power()), wanted.cepstrum);
   }
   return results;
 }
 
-void Worker::ContinueAverageOf(const Worker& earlier) {
+bool Worker::ContinueAverageOf(const Worker& earlier) {
+  using enum analysis::Averaging;
   SpectrumPlan plan = earlier.measurement_.spectrum;
   plan.averaging_s = measurement_.spectrum.averaging_s;
-  const bool same_powers = plan == measurement_.spectrum && earlier.measurement_.channel_id == measurement_.channel_id;
-  if (same_powers && plan.averaging == analysis::Averaging::kExponential)
-    spectrum_.ContinueFrom(earlier.spectrum_.Power());
+  const analysis::Averaging earlier_kind = std::exchange(plan.averaging, measurement_.spectrum.averaging);
+  if (plan != measurement_.spectrum || earlier.measurement_.channel_id != measurement_.channel_id) return false;
+  if (earlier_kind == kExponential && plan.averaging == kExponential) spectrum_.ContinueFrom(earlier.spectrum_.Power());
+  return true;
 }
 
 void Worker::RestartAverage() {
@@ -50,16 +52,17 @@ void Worker::RestartHolding(const analysis::HoldPlan& holding) {
   holder_ = analysis::CurveHolder(holding, measurement_.spectrum.Lines(), measurement_.AverageScale());
 }
 
-std::vector<float> Worker::Levels() const {
-  std::vector<float> levels(spectrum_.Power().size());
-  measurement_.SpectrumScale().ToLevels(spectrum_.Power(), levels);
+std::vector<float> Worker::ToLevels(std::span<const float> power) const {
+  std::vector<float> levels(power.size());
+  measurement_.SpectrumScale().ToLevels(power, levels);
   if (measurement_.median_filter) dsp::MedianFilter(levels, kMedianLines);
   return levels;
 }
 
 Snapshot Worker::TakeSnapshot(std::vector<float> levels, bool with_cepstrum) {
   holder_.HoldExtremes(levels);
-  Snapshot snapshot{.levels = std::move(levels), .held = holder_.Curves()};
+  const std::span<const float> power = spectrum_.Power();
+  Snapshot snapshot{.power = {power.begin(), power.end()}, .levels = std::move(levels), .held = holder_.Curves()};
   if (with_cepstrum) {
     if (!cepstrum_) {
       cepstrum_.emplace(measurement_.spectrum.Lines(), measurement_.unit.reference, measurement_.min_level);

@@ -12,6 +12,8 @@ namespace qelora::narrowspec {
 
 /// What the main window shows, saves and hands to a unit host.
 struct Snapshot {
+  /// What the levels were made of; empty before the first average.
+  std::vector<float> power = {};
   std::vector<float> levels = {};
   analysis::HeldCurves held = {};
   /// Empty unless it was wanted.
@@ -42,7 +44,8 @@ class Worker {
   Results Process(std::span<const float> block, Wanted wanted = {});
 
   /// Takes over an exponential average of the same powers: their scale, filter and averaging time may have changed.
-  void ContinueAverageOf(const Worker& earlier);
+  /// False when the powers are others.
+  bool ContinueAverageOf(const Worker& earlier);
   /// Drops a linear average that is under way. An exponential one goes on: begun anew, it would dip.
   void RestartAverage();
   /// Drops the maximum and the average curve and collects them anew.
@@ -51,11 +54,11 @@ class Worker {
 
   // These never change, so the window may ask at any time.
   const Measurement& measurement() const { return measurement_; }
+  std::vector<float> ToLevels(std::span<const float> power) const;
   double NoiseBandwidthHz() const { return spectrum_.NoiseBandwidthHz(); }
   double RowStepSeconds() const { return spectrum_.PeriodSeconds(); }
 
  private:
-  std::vector<float> Levels() const;
   Snapshot TakeSnapshot(std::vector<float> levels, bool with_cepstrum);
 
   const Measurement measurement_;
