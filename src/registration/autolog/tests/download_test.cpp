@@ -126,6 +126,19 @@ for part, words in (('DAT', timed(3300)), ('001', np.zeros(1500, '<i4')), ('002'
   EXPECT_THAT(Samples(Outputs("*.ana")[0]), SizeIs(1500));
 }
 
+TEST_F(Download, WithoutTimeCodesAPartBeginsWhereTheOneBeforeItEnds) {
+  MakeFiles(R"(
+configure(1, 1)
+for part, start in (('DAT', 0), ('001', 3), ('002', 7)):
+    put('REC1.' + part, header(1, divider=100, start=1700000000 + start), np.zeros(3600, '<i4'), time=1700000000 + start)
+)");
+  Copy(17);
+  QStringList starts;
+  for (const QString& path : Outputs("*.anp")) starts << Lines(path).filter("START");
+  starts.sort();
+  EXPECT_THAT(starts, ElementsAre("START  1:13:20", "START  1:13:23", "START  1:13:27"));
+}
+
 TEST_F(Download, AMarkReachesEveryChannelAlsoAcrossTheReadBuffers) {
   MakeFiles(R"(
 configure(3, 1)
