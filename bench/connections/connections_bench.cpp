@@ -21,7 +21,7 @@ class LinkedModules {
     }
     broker.emplace("ethbroker");
     for (const devices::NetDeviceEntry& entry : Entries(count)) {
-      if (!test::WaitFor([&] { return devices::LinkFinder().Find(19, entry.address).state == qxadc::kLinkReady; })) {
+      if (!test::WaitFor([&] { return devices::LinkFinder().Find(entry).state == qxadc::kLinkReady; })) {
         throw std::runtime_error("a module is not linked");
       }
     }

@@ -55,7 +55,7 @@ void WriteSettings(const std::vector<NetDeviceEntry>& entries) {
 }
 
 devices::LinkFinder::Link LinkTo(int index) {
-  return devices::LinkFinder().Find(19, OwnAddress(index));
+  return devices::LinkFinder().Find(Listed(index));
 }
 
 bool IsLinked(int index) {
@@ -228,6 +228,17 @@ TEST(TrayServer, RunsTheInstalledProgramsAfterEachConnectionAndOutlivesTheHost) 
   KillInHome("qxhost");
   ASSERT_TRUE(WaitFor([&] { return ReadFile(log) == "LSLS"; })) << ReadFile(log).toStdString();
   EXPECT_TRUE(WaitFor([] { return IsLinked(0); }));
+}
+
+TEST(EthernetWizard, TellsModulesBehindOneAddressApartByTheirPorts) {
+  const QString second_wire = QString(R"("bus": "ethernet", "address": "%1", "port": 1818)").arg(OwnAddress());
+  const Rig rig({OnEthernet({.type = 14, .inputs = {Dc(0)}}, OwnAddress()),
+                 OnBus({.type = 19, .rate_hz = 2'500, .bits = 32, .inputs = {Dc(0)}}, second_wire, {})});
+  for (const auto& [type, port] : {std::pair(14, 1808), std::pair(19, 1818)}) {
+    const NetDeviceEntry entry{.type = 14, .address = OwnAddress(), .port = port};
+    EXPECT_TRUE(WaitFor([&] { return devices::LinkFinder().Find(entry).state == qxadc::kLinkReady; })) << port;
+    EXPECT_EQ(devices::LinkFinder().Find(entry).type, type);
+  }
 }
 
 TEST(EthernetWizard, InitialisationOpensEachModuleOnceAndCanBeAborted) {

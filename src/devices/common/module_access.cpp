@@ -51,15 +51,15 @@ LinkFinder::LinkFinder(int first_dsp) {
       const int state = qxadc::QxnetGetReadyExt(type, dsp, text, &port);
       if (text[0] == 0) continue;
       // A type code stays with its number after the attempt, and must not hide a later link to the same module.
-      Link& link = links_[QString::fromLatin1(text)];
+      Link& link = links_[{QString::fromLatin1(text), port}];
       if (link.state == qxadc::kLinkNotOpen || IsTypeCode(link.state)) link = {type, dsp, state};
     }
   }
 }
 
-LinkFinder::Link LinkFinder::Find(int type, const QString& address) const {
-  const Link link = links_.value(address);
-  return link.type == type || !IsTypeCode(link.state) ? link : Link();
+LinkFinder::Link LinkFinder::Find(const NetDeviceEntry& entry) const {
+  const Link link = links_.value({entry.address, entry.port});
+  return link.type == entry.type || !IsTypeCode(link.state) ? link : Link();
 }
 
 }  // namespace qelora::devices

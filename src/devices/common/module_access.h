@@ -43,11 +43,12 @@ class LinkFinder {
 
   explicit LinkFinder(int first_dsp = kFirstNetDsp);
 
-  /// The link to this address, whatever its type. But an attempt that found another type tells only of its own `type`.
-  Link Find(int type, const QString& address) const;
+  /// The link to the entry's address and port, whatever its type. But an attempt that found another type tells only of
+  /// its own.
+  Link Find(const NetDeviceEntry& entry) const;
 
  private:
-  QHash<QString, Link> links_;
+  QHash<std::pair<QString, int>, Link> links_;
 };
 
 }  // namespace qelora::devices

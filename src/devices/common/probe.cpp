@@ -34,7 +34,7 @@ bool CPing::Ping(const NetDeviceEntry& entry, std::chrono::milliseconds timeout,
 
   JournalOnceThatEchoesAreForbidden();
   // A second connection could take a module away from its link, which knows the answer anyway.
-  const int state = LinkFinder(0).Find(entry.type, entry.address).state;
+  const int state = LinkFinder(0).Find(entry).state;
   if (state != qxadc::kLinkNotOpen && !IsTypeCode(state)) {
     return state != qxadc::kLinkConnecting && state != qxadc::kLinkCommandLost;
   }

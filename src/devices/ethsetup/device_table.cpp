@@ -93,7 +93,7 @@ void DeviceTable::Monitor() {
   const devices::LinkFinder links;
   for (int index = 0; index < Count(); ++index) {
     NetDeviceEntry& entry = settings_.entries[index];
-    const auto [type, dsp, state] = links.Find(entry.type, entry.address);
+    const auto [type, dsp, state] = links.Find(entry);
     // The tray server links a module as what its hardware address says it is, whatever type is listed.
     if (state != qxadc::kLinkNotOpen) entry.type = type;
     if (FollowLink(rows_[index], entry, state, now)) FetchConnectedText(index, dsp);
