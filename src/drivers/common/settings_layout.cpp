@@ -47,9 +47,9 @@ void ReadInputs(const SettingsLayout& layout, const ParameterBlock& reply, Devic
   block.icp_mask = taken(reply.icp_mask);
   block.icp_second_mode_mask = taken(reply.icp_second_mode_mask);
   if (layout.has_differential_mask) block.differential_mask = reply.differential_mask;
+  // It does not tell the preamplifiers' codes, which stay as they were set.
   for (int input = 0; input < (paired ? layout.gain_codes / 2 : layout.gain_codes); ++input) {
     block.gain_code[input] = reply.gain_code[paired ? 2 * input + 1 : input];
-    block.preamplifier_code[input] = 0;
   }
 }
 

@@ -228,6 +228,19 @@ TEST(Adapter, APreamplifierThatTheModuleLacksChangesNothing) {
   EXPECT_EQ(+module.GetData().change_counter, +before.change_counter) << "a move would restart the server's modules";
 }
 
+TEST(Adapter, KeepsAPreamplifierThatTheModulesAnswersDoNotTell) {
+  for (const int type : {9, 10, 14, 15, 16, 17}) {
+    const Bench bench(type, Identity(8, 1));
+    DriverModule module(bench.driver);
+    DeviceInfoBlock wanted = module.GetData();
+    wanted.preamplifier_code[0] = 2;
+    EXPECT_EQ(module.PutInfo(qxadc::WithSettings(type, module.GetData(), wanted)), qxadc::kOk);
+    EXPECT_EQ(+module.GetData().preamplifier_gain[0], 4) << type;
+    EXPECT_EQ(module.GetInfo(), qxadc::kOk);
+    EXPECT_EQ(+module.GetData().preamplifier_gain[0], 4) << type;
+  }
+}
+
 TEST(Adapter, StartsBothRingsOnOneTickWithShortTransfers) {
   const Bench bench(10, Identity(1, 1));
   DriverModule module(bench.driver);
