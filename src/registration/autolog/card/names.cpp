@@ -50,7 +50,7 @@ QString CardNameOf(const QString& name) {
 }
 
 QString GetDeviceFolderCaption(const QString& caption) {
-  static const QRegularExpression kMakerAtEnds("^[QELqel]+|[QELqel]+$");
+  static const QRegularExpression kMakerAtEnds("^QEL|QEL$", QRegularExpression::CaseInsensitiveOption);
   return QString(caption).remove(kMakerAtEnds).remove("№").replace("  ", "n").replace('/', '_').replace('\\', '_');
 }
 

@@ -47,6 +47,7 @@ TEST(Texts, NamesAndTimesTakeTheirForms) {
   EXPECT_EQ(CardNameOf("elevenchars.json"), "elevenc~.js~");
   EXPECT_EQ(CardNameOf("sig0001.ana"), "sig0001.ana");
   EXPECT_EQ(GetDeviceFolderCaption("QEL Kalda  8 №12"), " Kaldan8 12");
+  EXPECT_EQ(GetDeviceFolderCaption("Quenta № 17"), "Quentan17");
   EXPECT_FALSE(IsDataFile("DAC.DAT"));
   EXPECT_EQ(FormatRemainingTime(90'061), "Осталось 1дн. 01ч., 01м.");
   EXPECT_EQ(FormatRemainingTime(3725), "Осталось 01ч., 02м.");
