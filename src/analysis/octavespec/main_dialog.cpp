@@ -32,7 +32,8 @@ COctavespecDlg::COctavespecDlg() : Instrument(kProgram) {
   analysis::LayOutAnalyser(*this, chart_, side_);
 
   connect(side_->parameters, &QPushButton::clicked, this, [this] {
-    if (EditParameters()) RestartHolding();
+    // Stopped curves stay, since they may only have been waiting for their comment; "Старт" begins new ones.
+    if (EditParameters() && !side_->stop->isChecked()) RestartHolding();
   });
   connect(side_->start, &QPushButton::clicked, this, &COctavespecDlg::Start);
   connect(side_->stop, &QPushButton::clicked, this, &COctavespecDlg::Stop);

@@ -77,6 +77,10 @@ TEST_F(OctaveDialog, ShowsThePeakAndTheIntegralLevelsAndSavesThem) {
   Click(Find("stop"));
   Click(Find("stop"));
   EXPECT_TRUE(Control<QPushButton>(dialog_, "stop").isChecked());
+  EditParameters([](QWidget& parameters) { Control<QLineEdit>(parameters, "comment").setText("Опыт 7"); });
+  lines = platform::ReadTextLines(ChooseFile([&] { Click(Find("save")); })).value();
+  EXPECT_EQ(lines[2], "Опыт 7");
+  EXPECT_NEAR(platform::LeadingNumbers(lines[9 + 40]).at(2), 60, 0.015) << "the average";
   Click(Find("start"));
   EXPECT_FALSE(Control<QPushButton>(dialog_, "stop").isChecked());
 }
