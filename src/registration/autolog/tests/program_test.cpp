@@ -256,8 +256,9 @@ TEST_F(Autolog, PavlaIsSetUpFormattedAndKeepsFiles) {
   EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "dac.dat", "info.adc"));
   Press("format");
   Run("consent");
-  EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "info.adc"));
+  EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "dac.dat", "info.adc"));
   EXPECT_EQ(ReadFile(card_ + "config.par"), parameters);
+  EXPECT_EQ(platform::VectorFromBytes<std::int16_t>(ReadFile(card_ + "dac.dat")), sine);
 }
 
 TEST_F(Autolog, NervaTakesASensorAndADuration) {
