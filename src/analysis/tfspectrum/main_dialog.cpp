@@ -86,6 +86,13 @@ QWidget* MainDialog::NewSideColumn() {
 
 // Settings ------------------------------------------------------------------------------------------------------------
 
+void MainDialog::Validate(Settings& wanted) const {
+  // The panel may know only the index, as it was in earlier versions, and leave the identity as it got it.
+  const bool has_new_index = wanted.channel != settings().channel && wanted.channel_id == settings().channel_id;
+  if (has_new_index) wanted.channel_id = frame::kUnknownChannelId;
+  tfspectrum::Validate(wanted, channels());
+}
+
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   const auto decides_levels = [](const Settings& s) {
     return std::tuple(s.channel_id, s.centre_hz, s.band_hz, s.resolution, s.ChosenTransform());

@@ -32,7 +32,7 @@ class MainDialog : public frame::Instrument<Settings> {
   };
 
   // What the shell calls.
-  void Validate(Settings& settings) const override { tfspectrum::Validate(settings, channels()); }
+  void Validate(Settings& wanted) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerModify(int reason) override;
   void OpenParameters() override;

@@ -81,6 +81,11 @@ TEST(Tfspectrum, GoesOnWithAChannelThatMovesInTheList) {
   first.reset();
   EXPECT_TRUE(WaitFor([&] { return dialog.settings().channel == index - 1; }));
   EXPECT_TRUE(dialog.windowTitle().endsWith("Chosen"));
+
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
+  EXPECT_TRUE(panel.Edit<Settings>([](Settings& s) { s.channel = 300; }));
+  EXPECT_TRUE(dialog.windowTitle().endsWith("Last")) << "the panel knows only the index";
 }
 
 TEST(Tfspectrum, HoldsNoPlaybackUpBeforeItsStart) {
