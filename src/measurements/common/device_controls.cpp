@@ -19,6 +19,7 @@ activex::CLampctlCtrl* NewIndicator(const QString& name, int digits, int decimal
   indicator->setObjectName(name);
   indicator->SetFormat(digits, decimals);
   indicator->SetLimits(min, max);
+  indicator->SetValue(0);
   indicator->SetClrText(activex::ToOleColor(activex::kSafe));
   indicator->setMinimumHeight(kIndicatorHeight);
   indicator->setEnabled(false);

@@ -152,6 +152,7 @@ TEST_F(Scalereader, SaysThatThereAreNoScalesAndClosesAndKeepsFourWordsOfItsFile)
   WriteFile(RecordFilePath(), frame::ToBytes(Record{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}));
   {
     RunningDialog<MainDialog> dialog;
+    EXPECT_EQ(Control<activex::CLampctlCtrl>(dialog, "weight").Value(), 0);
     const auto search = [&] { EXPECT_TRUE(WaitFor([&] { return dialog.IsClosing(); })); };
     EXPECT_TRUE(InModalDialog(search, [](QWidget& box) { EXPECT_EQ(TextOf(box), "Весы не найдены"); }));
   }
