@@ -112,6 +112,7 @@ void CWriterDlg::NextFolder() {
 
 void CWriterDlg::StartRecordFiles() {
   if (!(duration_->Seconds() > 0)) return ShowFailure(kZeroDurationText);
+  if (recorded_before_) notes_->ClearText();
   NextFolder();
   progress_->SetCaption("Подготовка...");
   recording_ = true;
@@ -124,7 +125,8 @@ void CWriterDlg::StopRecordFiles() {
 }
 
 void CWriterDlg::OnRecordStarted(const QString& folder) {
-  if (std::exchange(recorded_before_, true)) notes_->ClearText();
+  // When recording goes on by itself in a new folder, the user may be in the middle of a sentence.
+  if (std::exchange(recorded_before_, true) && !notes_->HasUnsavedText()) notes_->ClearText();
   folder_->SetFolder(folder);
   progress_->SetRange(kWholeProgress);
   recording_ = true;

@@ -53,7 +53,11 @@ NotesBox::NotesBox(const recording::FolderEdit& folder, QWidget* parent)
 
 void NotesBox::SaveTextNote() {
   const QString path = NextNotePath(folder_.Folder(), NoteKind::kText);
-  if (!recording::WriteTextNote(path, comment_->toPlainText())) emit Failed("Не удалось записать комментарий " + path);
+  if (recording::WriteTextNote(path, comment_->toPlainText())) {
+    comment_->document()->setModified(false);
+  } else {
+    emit Failed("Не удалось записать комментарий " + path);
+  }
 }
 
 void NotesBox::ClearText() {

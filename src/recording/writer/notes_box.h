@@ -18,6 +18,7 @@ class NotesBox : public QWidget {
 
   void SaveTextNote();
   void ClearText();
+  bool HasUnsavedText() const { return comment_->document()->isModified(); }
 
   /// Does nothing while a note is being recorded.
   void StartVoiceNote();

@@ -166,12 +166,21 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   Click(Control("record"));
   ASSERT_TRUE(WaitForSamples());
   const QString first = Folder();
+  auto& comment = Control<QPlainTextEdit>("comment");
+  comment.setFocus();
+  QTest::keyClicks(&comment, "shaker o");
   const test::Publisher added("added", 100);
   EXPECT_EQ(WaitForRecords(1).front(), first);
   ASSERT_TRUE(WaitFor([&] { return Folder() != first && test::CountInJournal("«ticked» из") == 1; }));
   EXPECT_TRUE(WaitForSamples());
   EXPECT_EQ(Control<activex::CListCtrlEx>("channels").rowCount(), 4);
   EXPECT_GE(test::CountInJournal("Список каналов изменился"), 1);
+
+  EXPECT_TRUE(comment.toPlainText().endsWith("shaker o"));
+  Click(Control("stop"));
+  ASSERT_TRUE(WaitForIdle());
+  Click(Control("record"));
+  EXPECT_EQ(comment.toPlainText(), "");
 }
 
 TEST_F(Window, ARecordThatCannotBeginIsAFailure) {
