@@ -265,7 +265,7 @@ TEST_F(Autolog, NervaTakesASensorAndADuration) {
   rig_.emplace(test::OnUsb(WithCard({.type = 12, .inputs = {test::Dc(1)}}, R"(, "megabytes": 4096)")));
   ASSERT_EQ(qxadc::QxOpen(12, 0), 0);  // The module keeps its memory for as long as its host runs.
   ASSERT_TRUE(formats::WriteSensors(pathctl::ConfigPath(formats::kSensorsConfigName),
-                                    std::vector{formats::SensorRecord{"Микрофон", "Па", 0.05f, 1, 2, 2e-5f, 0.04f}}));
+                                    std::vector{formats::SensorRecord{"Микрофон", "кПа", 50, 1, 2, 2e-8f, 0.04f}}));
   Start();
   Press("parameters");
   Enter("duration", "40000");
@@ -279,6 +279,7 @@ TEST_F(Autolog, NervaTakesASensorAndADuration) {
     Press("Сохранить");
     Reach<QTableWidget>("sensors");
   }
+  EXPECT_EQ(grid.item(9, 5)->text(), "0.00000002");
   emit grid.cellDoubleClicked(9, 1);
   EXPECT_TRUE(WaitFor([&] { return grid.item(9, 8)->background().color() == QColor(0xC0, 0xFF, 0xC0); }));
   dialog_.reset();
@@ -296,7 +297,7 @@ TEST_F(Autolog, NervaTakesASensorAndADuration) {
   }
   EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("info.adc"));
   test::Client client;
-  EXPECT_EQ(client.Conversion(client.WaitForChannel("Микрофон")), "Па");
+  EXPECT_EQ(client.Conversion(client.WaitForChannel("Микрофон")), "кПа");
 }
 
 TEST_F(Autolog, ADownloadOutlastsANewModuleButNotItsOwn) {

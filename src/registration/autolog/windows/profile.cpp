@@ -4,6 +4,7 @@
 #include <QMenu>
 #include <QVBoxLayout>
 
+#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 #include "registration/autolog/windows/form_parts.h"
@@ -100,9 +101,9 @@ void profile::ShowSlot(int slot, const QString& response) {
   using platform::FormatNumber;
   const qxadc::SensorRecord& record = *profiles_.records[slot];
   const QStringList cells = {
-      FormatNumber(u"%f", record.sensitivity),      platform::ReadField(record.unit),
+      platform::DecimalText(record.sensitivity),    platform::ReadField(record.unit),
       FormatNumber(u"%7.2f", record.amplification), record.preamplifier != 0 ? QString::number(kIcpSupply) : "Нет",
-      FormatNumber(u"%f", record.reference),        response,
+      platform::DecimalText(record.reference),      response,
       FormatNumber(u"%7.1f", record.shift),         platform::ReadField(record.name)};
   for (int cell = 0; cell < cells.size(); ++cell)
     grid_->item(RowOfSlot(slot), cell + 1)->setText(cells[cell].trimmed());
