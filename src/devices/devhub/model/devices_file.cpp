@@ -13,6 +13,8 @@ constexpr int kSavedPreamplifiers = 8;
 constexpr int kSavedAttenuators = 3;
 /// What `Preamplifier` says of an input in the first mode of the sensor supply.
 constexpr int kSuppliedInput = 2;
+/// What it says of one whose preamplifier the server counts in. Like the correction file it is entered by hand.
+constexpr int kPreamplifiedInput = 1;
 
 formats::DeviceSettings SettingsIn(const qxadc::DeviceInfoBlock& block) {
   return {.typeADC = block.selector,
@@ -54,7 +56,7 @@ std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::spa
   device.settings.DigitalOutEnable = node.module->enable_edits().Over(before.DigitalOutEnable);
   for (const auto& child : node.children_of_kind(Kind::kInput)) {
     const converter::channel& input = *child->channel;
-    // Its correction file is not the device manager's to change.
+    // What is entered by hand is not the device manager's to change.
     const formats::ChannelConfig* const before = stored ? stored->FindChannel(input.physical()) : nullptr;
     formats::ChannelConfig& saved = device.channels.emplace_back(before ? *before : formats::ChannelConfig());
     saved.id = input.physical();
@@ -67,7 +69,9 @@ std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::spa
     saved.Amplify = input.amplify();
     saved.Reference = input.reference();
     saved.Shift = input.shift();
-    if (block) saved.Preamplifier = converter::SupplyMode(*block, saved.id) == 1 ? kSuppliedInput : 0;
+    if (block && saved.Preamplifier != kPreamplifiedInput) {
+      saved.Preamplifier = converter::SupplyMode(*block, saved.id) == 1 ? kSuppliedInput : 0;
+    }
   }
   return device;
 }

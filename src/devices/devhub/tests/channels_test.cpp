@@ -35,7 +35,7 @@ TEST_P(Calibration, ReachesTheFileAndEveryClientAndSparesAllElse) {
   const auto [serial, name] = GetParam();
   const test::Rig rig({.serial = serial, .inputs = {Sine(100, 1), Dc(0)}, .channels = {{"Вход"}, {"Стол", "g", 0.25}}});
   formats::DeviceConfig device = test::DeviceAsItIs(2, serial);
-  device.channels = {{.name = "Вход", .units = "мВ", .AFCH = "/curves/7.dtu"}};
+  device.channels = {{.name = "Вход", .units = "мВ", .Preamplifier = 1, .AFCH = "/curves/7.dtu"}};
   test::SaveDevicesConfig(device);
   test::WriteFile(DevicesPath(),
                   test::ReadFile(DevicesPath()).replace("</Config>", "<Foreign>kept</Foreign></Config>"));
@@ -52,6 +52,7 @@ TEST_P(Calibration, ReachesTheFileAndEveryClientAndSparesAllElse) {
   EXPECT_EQ(InDevicesFile("//Channel[@id=0]/Reference"), "2.99999992e-05");
   EXPECT_EQ(InDevicesFile("concat(//Foreign, ' ', //Channel[@id=0]/AFCH, ' ', count(//Device))"),
             "kept /curves/7.dtu 1");
+  EXPECT_EQ(InDevicesFile("//Channel[@id=0]/Preamplifier"), "1") << "else its gain would go into the readings";
   EXPECT_EQ(InDevicesFile("concat(//Channel[@id=1]/@name, //Channel[@id=1]/@units, //Channel[@id=1]/Sense)"),
             "Столg0.25");
   ASSERT_TRUE(test::WaitFor([&] { return client.Conversion(0) == "g"; }));
