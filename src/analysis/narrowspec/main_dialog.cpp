@@ -139,7 +139,8 @@ void MainDialog::RenewChildWindows(const Settings& previous) {
 
 void MainDialog::OpenParameters() {
   ParametersDialog dialog(CollectedSettings(), channels(), this);
-  if (dialog.exec() == Accepted) RequestApply(dialog.settings());
+  if (dialog.exec() != Accepted) return;
+  RequestApply(dialog.settings());
   RestartHolding();
 }
 

@@ -125,6 +125,8 @@ TEST_F(Narrowspec, TheMaximumAverageAndNormAreSavedAndOutliveAStop) {
     Click(Control(parameters, "apply"));
   });
   ASSERT_TRUE(WaitFor([&] { return NumberIn(Main("elapsed")) >= 0.3; }));
+  InParameters([](QWidget& parameters) { Click(Control(parameters, "cancel")); });
+  EXPECT_GE(NumberIn(Main("elapsed")), 0.3);
   Click(Main("start_stop"));
   EXPECT_EQ(TextOf(Main("start_stop")), "Старт");
   Edit([](Settings& s) { platform::WriteField(s.comment, u"Опыт 7"); });
