@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QScopedValueRollback>
+#include <QTimer>
 #include <cstdint>
 #include <type_traits>
 
@@ -46,6 +47,16 @@ class Meter : public frame::Instrument<Settings> {
     const bool connected = this->Reconnect({.virtual_channels = count}) == 0;
     this->EditWithoutApply([](Settings&) {});
     return connected;
+  }
+
+  /// For `OnApplyParameters` of a meter that has nothing to show while its own channel is the only one: tells the user
+  /// that there is no other, and ends the program.
+  void CloseWithoutChannels() {
+    this->SetEventsEnabled(false);
+    QTimer::singleShot(0, this, [this] {
+      this->ShowError("Не найдены каналы данных");
+      this->RequestClose();
+    });
   }
 
   /// For `OnUnitEvent`: applies the command if it is in the table.

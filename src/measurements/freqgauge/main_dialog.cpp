@@ -39,7 +39,7 @@ MainDialog::MainDialog()
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
-  if (!channels().HasForeign()) return RequestClose();
+  if (!channels().HasForeign()) return CloseWithoutChannels();
   const frame::ChannelInfo& channel = channels()[settings().channel];
   setWindowTitle(QString(kProgram.title) + " - " + channel.name);
   channel_->SetChannel(settings().channel);

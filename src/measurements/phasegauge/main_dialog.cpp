@@ -56,7 +56,7 @@ MainDialog::MainDialog()
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
-  if (!channels().HasForeign()) return RequestClose();
+  if (!channels().HasForeign()) return CloseWithoutChannels();
   const frame::ChannelInfo& reference = channels()[settings().reference];
   setWindowTitle(QString("%1 - ( %2 / %3 )").arg(kProgram.title, reference.name, channels()[settings().measured].name));
   reference_->SetChannel(settings().reference);

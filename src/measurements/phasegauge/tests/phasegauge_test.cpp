@@ -59,6 +59,12 @@ TEST_F(Phasegauge, ShowsSmallAnglesInMinutesAndSeconds) {
   EXPECT_TRUE(WaitForText(Control(meter, "angle"), "Ф    0.00"));
 }
 
+TEST(PhasegaugeAlone, SaysThatThereAreNoChannelsAndCloses) {
+  RunningDialog<MainDialog> meter;
+  const auto wait = [&] { EXPECT_TRUE(WaitFor([&] { return meter.IsClosing(); })); };
+  EXPECT_TRUE(InModalDialog(wait, [](QWidget& box) { EXPECT_EQ(TextOf(box), "Не найдены каналы данных"); }));
+}
+
 TEST_F(Phasegauge, LeavesItsOwnChannelOutAndStillPicksTheOneAfterIt) {
   RunningDialog<MainDialog> meter;
   const int own = client_.WaitForChannel("Фаза " + client_.Commentary(kReference));
