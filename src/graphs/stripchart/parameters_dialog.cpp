@@ -33,6 +33,15 @@ QStringList DistinctChoices(const QStringList& names) {
   return choices;
 }
 
+QString DurationText(double duration) {
+  return FormatNumber(u"%7.3f", duration);
+}
+
+/// A rounded text that was left alone must not replace the finer duration.
+double DurationIn(const QLineEdit& box, double shown) {
+  return box.text() == DurationText(shown) ? shown : frame::TypedNumber(box).value_or(shown);
+}
+
 }  // namespace
 
 ParametersDialog::ParametersDialog(const Settings& settings, const frame::ChannelList& channels,
@@ -71,9 +80,8 @@ void ParametersDialog::accept() {
   constexpr double kLongestWindow = 500'000;
   ApplyReferenceFrequency();
   settings_.time_unit = TimeUnit{time_unit_->currentIndex()};
-  settings_.interval =
-      LimitedInterval(frame::TypedNumber(*interval_).value_or(settings_.interval), settings_.time_unit);
-  settings_.window = frame::TypedNumber(*window_->lineEdit()).value_or(settings_.window);
+  settings_.interval = LimitedInterval(DurationIn(*interval_, settings_.interval), settings_.time_unit);
+  settings_.window = DurationIn(*window_->lineEdit(), settings_.window);
   frame::Limit(settings_.window, kFewestPoints * settings_.interval, kLongestWindow);
   settings_.write_file = write_file_->isChecked();
   settings_.file_mode = FileMode{file_modes_.checkedId()};
@@ -87,8 +95,8 @@ QWidget* ParametersDialog::NewMeasurementGroup() {
   window_->setInsertPolicy(QComboBox::NoInsert);
   window_->addItems({"1", "10", "100", "1000", "10000", "100000"});
   window_->setMinimumContentsLength(10);
-  window_->setEditText(FormatNumber(u"%7.3f", settings_.window));
-  interval_->setText(FormatNumber(u"%7.3f", settings_.interval));
+  window_->setEditText(DurationText(settings_.window));
+  interval_->setText(DurationText(settings_.interval));
   time_unit_->addItems({"секунды", "минуты", "часы"});
   time_unit_->setCurrentIndex(static_cast<int>(settings_.time_unit));
 

@@ -12,12 +12,11 @@ namespace {
 /// Channel 1 is out of service, and channels 3 and 4 have one name.
 class ParametersTest : public testing::Test {
  protected:
-  void Open(int row_count, int channel_count = 5) {
+  void Open(int row_count, int channel_count = 5, Settings settings = {}) {
     std::vector<frame::ChannelInfo> list;
     for (int i = 0; i < channel_count; ++i)
       list.push_back({.id = 100 + i, .name = "C" + QString::number(std::min(i, 3))});
     const frame::ChannelList channels(list);
-    Settings settings;
     settings.rows.count = row_count;
     Validate(settings, channels);
     dialog.emplace(
@@ -104,6 +103,17 @@ TEST_F(ParametersTest, TheIntervalAndTheWindowAreBroughtIntoTheirLimits) {
     EXPECT_EQ(dialog->settings().interval, expected_interval);
     EXPECT_EQ(dialog->settings().window, expected_window);
   }
+}
+
+TEST_F(ParametersTest, DurationsThatWereLeftAloneKeepTheirDigits) {
+  Settings settings;
+  settings.time_unit = TimeUnit::kMinutes;
+  settings.interval = 0.0125;
+  settings.window = 100.0 / 3;
+  Open(1, 5, settings);
+  test::Click(Find("apply"));
+  EXPECT_EQ(dialog->settings().interval, 0.0125);
+  EXPECT_EQ(dialog->settings().window, 100.0 / 3);
 }
 
 }  // namespace
