@@ -64,7 +64,7 @@ class Batch {
     const bool is_last = index + 1 == order_.files.size();
     QString next_name = is_last ? QString() : order_.files[index + 1].name;
     const bool is_continued = TakePartNumber(next_name) == part + 1 && next_name == name;
-    const bool is_among_parts = is_continued || (part > 0 && is_last && index > 0);
+    const bool is_among_parts = is_continued || (part > 0 && order_.files.size() > 1);
     return Convert({.path = copy.fileName(),
                     .part = part,
                     .is_continued = is_continued,

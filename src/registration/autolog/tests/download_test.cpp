@@ -84,7 +84,7 @@ put('REC2.DAT', header(1, divider=100, start=1700003600), timed(1500), time=1700
   Copy(17);
   EXPECT_THAT(reports_, IsEmpty());
   const QString first = "A_B 7_231115_011320/A_B 7_231115_011320/sig0001";
-  const QString second = "A_B 7_231115_011320/sig0001";
+  const QString second = "A_B 7_231115_011320/A_B 7_231115_011324/sig0001";
   const QString other = "A_B 7_231115_021320/sig0001";
   ASSERT_THAT(Outputs("*.ana"), ElementsAre(first + ".ana", second + ".ana", other + ".ana"));
   EXPECT_THAT(Lines(first + ".anp"), IsSupersetOf({"FRQ 1000.000000", "FRH  500.00", "START  1:13:21"}));
