@@ -87,9 +87,7 @@ QWidget* MainDialog::NewSideColumn() {
 // Settings ------------------------------------------------------------------------------------------------------------
 
 void MainDialog::Validate(Settings& wanted) const {
-  // The panel may know only the index, as it was in earlier versions, and leave the identity as it got it.
-  const bool has_new_index = wanted.channel != settings().channel && wanted.channel_id == settings().channel_id;
-  if (has_new_index) wanted.channel_id = frame::kUnknownChannelId;
+  analysis::TrustChangedIndex(wanted, settings(), channels());
   tfspectrum::Validate(wanted, channels());
 }
 

@@ -75,7 +75,7 @@ QWidget* MainDialog::NewSideColumn() {
 }
 
 void MainDialog::Validate(Settings& wanted) const {
-  analysis::TrustChangedIndex(wanted, settings());
+  analysis::TrustChangedIndex(wanted, settings(), channels());
   thdgauge::Validate(wanted, channels());
 }
 

@@ -102,7 +102,7 @@ void MainDialog::ConnectControls() {
 
 void MainDialog::Validate(Settings& wanted) const {
   wanted.header.word = InstanceNumber();
-  analysis::TrustChangedIndex(wanted, settings());
+  analysis::TrustChangedIndex(wanted, settings(), channels());
   waveletview::Validate(wanted, channels());
 }
 
