@@ -18,22 +18,23 @@ namespace {
 /// more than the longest period.
 constexpr std::size_t kLinesInBin = 4;
 
-/// Of the inputs' band, in which the inverse response is exact: from 13 Hz to 9.4 kHz.
-constexpr double kLowestAnswerShare = 0.001;
-constexpr double kHighestAnswerShare = 0.75;
+/// Within the noise's band, where the inverse response is exact. So is only a part of a slow input's own band.
+constexpr double kLowestAnswerHz = 12.5;
+constexpr double kHighestAnswerHz = 9400;
+constexpr double kExactShare = 0.75;
 
 /// The RMS value of the shaker's answer, but for a factor that is common to all drives of that length.
-double AnswerTo(std::span<const float> drive, std::span<const float> inverse_magnitude) {
+double AnswerTo(std::span<const float> drive, std::span<const float> inverse_magnitude, double rate_hz) {
   dsp::RealFft fft(std::bit_ceil(drive.size()));
   std::ranges::copy(drive, fft.Samples().begin());
   const std::span<const std::complex<float>> lines = fft.Forward();
-  const double lines_in_bin =
-      static_cast<double>(fft.Length()) / static_cast<double>(2 * shaker::kShockRateRatio * inverse_magnitude.size());
-  const auto bins = static_cast<double>(inverse_magnitude.size());
+  const double line_hz = shaker::kShockRateRatio * rate_hz / static_cast<double>(fft.Length());
+  const double bin_hz = rate_hz / static_cast<double>(2 * inverse_magnitude.size());
+  const double highest_hz = std::min(kHighestAnswerHz, kExactShare * rate_hz / 2);
   double power = 0;
-  for (auto line = static_cast<std::size_t>(kLowestAnswerShare * bins * lines_in_bin) + 1;
-       static_cast<double>(line) < kHighestAnswerShare * bins * lines_in_bin; ++line) {
-    const double inverse = inverse_magnitude[static_cast<std::size_t>(static_cast<double>(line) / lines_in_bin)];
+  for (auto line = static_cast<std::size_t>(kLowestAnswerHz / line_hz) + 1;
+       static_cast<double>(line) * line_hz < highest_hz; ++line) {
+    const double inverse = inverse_magnitude[static_cast<std::size_t>(static_cast<double>(line) * line_hz / bin_hz)];
     power += std::norm(lines[line]) / (inverse * inverse);
   }
   return std::sqrt(power);
@@ -107,11 +108,11 @@ std::vector<std::vector<float>> BurstSynthesiser::NextBlock(int due, float gain)
   return bursts;
 }
 
-void ClipBurst(std::span<float> burst, float most_mv, std::span<const float> inverse_magnitude) {
+void ClipBurst(std::span<float> burst, float most_mv, std::span<const float> inverse_magnitude, double rate_hz) {
   if (shaker::PeakMagnitude(burst) <= most_mv) return;
-  const double due = AnswerTo(burst, inverse_magnitude);
+  const double due = AnswerTo(burst, inverse_magnitude, rate_hz);
   shaker::ClipTo(burst, most_mv);
-  const double answer = AnswerTo(burst, inverse_magnitude);
+  const double answer = AnswerTo(burst, inverse_magnitude, rate_hz);
   if (answer > due) dsp::Scale(burst, static_cast<float>(due / answer));
 }
 

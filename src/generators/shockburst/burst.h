@@ -43,8 +43,8 @@ class BurstSynthesiser {
 };
 
 /// Clips a drive. What clipping adds where the shaker answers strongly would make the burst too strong, so then it is
-/// turned down.
-void ClipBurst(std::span<float> burst, float most_mv, std::span<const float> inverse_magnitude);
+/// turned down. The rate is that of the inputs.
+void ClipBurst(std::span<float> burst, float most_mv, std::span<const float> inverse_magnitude, double rate_hz);
 
 /// In ms, from the first to the last ten samples that vary by more than ten times the noise; 0 when none do.
 float MeasurePulseDuration(std::span<const float> record, double rate_hz, double noise_deviation);

@@ -88,7 +88,7 @@ std::vector<float> BurstLaw::NextPulse(int due) {
   }
   std::vector<float> burst = std::move(bursts_.back());
   bursts_.pop_back();
-  ClipBurst(burst, setup().shaker.VoltageMv(), meter().response().magnitude);
+  ClipBurst(burst, setup().shaker.VoltageMv(), meter().response().magnitude, Rate());
   return burst;
 }
 

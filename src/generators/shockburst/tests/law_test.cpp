@@ -125,17 +125,21 @@ TEST(BurstLaw, BurstsAreWatchedBeforeAnyIsCounted) {
   EXPECT_EQ(unheard.UntilAlarm(6).clause, 30);
 }
 
-TEST(BurstLaw, ADriveThatIsClippedMakesNoBurstTooStrong) {
+TEST(BurstLaw, ADriveThatIsClippedMakesNoBurstTooStrongAndMissesNoneAtAnyRate) {
   test::RigModule module = test::StandardShaker();
   module.inputs[0] = test::Loop(0, 1, 0.002, {test::LowPass(800, 5)});
   BURSTPROFILE profile = FiveG(6);
   profile.amplitude = 2.5f;
   profile.high_hz = 10'000;
-  BurstRun run(profile, module);
-  ASSERT_TRUE(run.UntilEnd());
-  EXPECT_GT(run.stand.CountInJournal("превышает допустимый"), 0);
-  EXPECT_LT(test::PeakOf(run.Table()), 2 * profile.amplitude);
-  EXPECT_EQ(run.results.table.size(), 6);
+  for (const double rate_hz : {25'000, 50'000}) {
+    module.rate_hz = rate_hz;
+    module.dac_rate_hz = 4 * rate_hz;
+    BurstRun run(profile, module);
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_GT(run.stand.CountInJournal("превышает допустимый"), 0);
+    EXPECT_LT(test::PeakOf(run.Table()), 2 * profile.amplitude);
+    EXPECT_EQ(run.results.table.size(), 6) << rate_hz;
+  }
 }
 
 TEST(BurstLaw, PreliminaryBurstsThatClipTheInputDoNotSetTheLevel) {
