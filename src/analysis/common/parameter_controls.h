@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <algorithm>
 #include <cstdint>
 #include <initializer_list>
 #include <span>
@@ -10,6 +11,7 @@
 
 #include "analysis/common/options.h"
 #include "dsp/window.h"
+#include "frame/settings_block.h"
 
 class QDialog;
 class QDialogButtonBox;
@@ -51,6 +53,13 @@ QCheckBox* NewSwitch(const char* name, const QString& text, std::int32_t& field)
 
 /// The edit box "comment".
 QLineEdit* NewCommentEdit(std::span<char16_t> field);
+/// Whether only the comment has been edited. It is often typed when the curves that are to be saved are complete.
+template <typename Settings>
+bool OnlyCommentDiffers(Settings before, const Settings& edited) {
+  if (std::ranges::equal(before.comment, edited.comment)) return false;
+  std::ranges::copy(edited.comment, before.comment);
+  return frame::ToBytes(before) == frame::ToBytes(edited);
+}
 
 /// The switch "norm", which is disabled until there is a file, and the button "norm_file" that asks for one.
 QWidget* NewNormChooser(std::int32_t& shown, std::span<char16_t> path);

@@ -138,10 +138,11 @@ void MainDialog::RenewChildWindows(const Settings& previous) {
 }
 
 void MainDialog::OpenParameters() {
-  ParametersDialog dialog(CollectedSettings(), channels(), this);
+  const Settings present = CollectedSettings();
+  ParametersDialog dialog(present, channels(), this);
   if (dialog.exec() != Accepted) return;
   RequestApply(dialog.settings());
-  RestartHolding();
+  if (!analysis::OnlyCommentDiffers(present, dialog.settings())) RestartHolding();
 }
 
 void MainDialog::mouseReleaseEvent(QMouseEvent* event) {

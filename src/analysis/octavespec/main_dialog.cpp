@@ -32,7 +32,7 @@ COctavespecDlg::COctavespecDlg() : Instrument(kProgram) {
   analysis::LayOutAnalyser(*this, chart_, side_);
 
   connect(side_->parameters, &QPushButton::clicked, this, [this] {
-    // Stopped curves stay, since they may only have been waiting for their comment; "Старт" begins new ones.
+    // Of stopped curves only "Старт" begins new ones.
     if (EditParameters() && !side_->stop->isChecked()) RestartHolding();
   });
   connect(side_->start, &QPushButton::clicked, this, &COctavespecDlg::Start);
@@ -161,10 +161,11 @@ void COctavespecDlg::RenewChildWindows() {
 }
 
 bool COctavespecDlg::EditParameters() {
-  Param dialog(CollectedSettings(), channels(), this);
+  const Settings present = CollectedSettings();
+  Param dialog(present, channels(), this);
   if (dialog.exec() != Accepted) return false;
   RequestApply(dialog.settings());
-  return true;
+  return !analysis::OnlyCommentDiffers(present, dialog.settings());
 }
 
 void COctavespecDlg::mousePressEvent(QMouseEvent* event) {

@@ -34,7 +34,7 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   void RenewChart(frame::SettingsSource source);
   void RenewIntegralScale();
   void RenewChildWindows();
-  /// True when the user applied the dialog.
+  /// True when the user applied more than a comment.
   bool EditParameters();
 
   void Start();

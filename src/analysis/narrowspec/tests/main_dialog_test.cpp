@@ -127,9 +127,13 @@ TEST_F(Narrowspec, TheMaximumAverageAndNormAreSavedAndOutliveAStop) {
   ASSERT_TRUE(WaitFor([&] { return NumberIn(Main("elapsed")) >= 0.3; }));
   InParameters([](QWidget& parameters) { Click(Control(parameters, "cancel")); });
   EXPECT_GE(NumberIn(Main("elapsed")), 0.3);
+  InParameters([](QWidget& parameters) {
+    Control<QLineEdit>(parameters, "comment").setText("Опыт 7");
+    Click(Control(parameters, "apply"));
+  });
+  EXPECT_GE(NumberIn(Main("elapsed")), 0.3);
   Click(Main("start_stop"));
   EXPECT_EQ(TextOf(Main("start_stop")), "Старт");
-  Edit([](Settings& s) { platform::WriteField(s.comment, u"Опыт 7"); });
 
   const SavedTable table(Save(*dialog_));
   EXPECT_EQ(table.head.value(2), "Опыт 7");
