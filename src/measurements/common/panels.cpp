@@ -2,6 +2,7 @@
 
 #include "frame/controls.h"
 #include "measurements/common/controls.h"
+#include "measurements/common/rounding.h"
 
 namespace qelora::measurements {
 
@@ -42,7 +43,7 @@ NumberBox::NumberBox(const QString& name, const QString& hint, int decimals, std
 }
 
 void NumberBox::SetValue(double value) {
-  ShowUnlessTyping(*this, QString::number(value, 'f', decimals_));
+  ShowUnlessTyping(*this, RoundedText(value, decimals_));
 }
 
 }  // namespace qelora::measurements

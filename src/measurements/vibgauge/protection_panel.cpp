@@ -78,7 +78,7 @@ QGroupBox* ProtectionPanel::NewThresholdGroup() {
   auto* row = new QHBoxLayout(group);
   for (int i = 0; i < kQuantities; ++i) {
     const QString name = kThresholds[i].name;
-    thresholds_[i] = new NumberBox(name + "_threshold", kThresholds[i].hint, 2,
+    thresholds_[i] = new NumberBox(name + "_threshold", kThresholds[i].hint, kThresholdDecimals,
                                    [this, i](double level) { edit_([=](Settings& s) { s.thresholds[i] = level; }); });
     lamps_[i] = new Lamp(name + "_lamp");
     row->addWidget(new QLabel(kThresholds[i].letter));

@@ -4,6 +4,7 @@
 #include <limits>
 #include <span>
 
+#include "measurements/common/rounding.h"
 #include "measurements/vibgauge/channels.h"
 
 namespace qelora::vibgauge {
@@ -90,7 +91,8 @@ QStringList DescribeChanges(const Settings& before, const Settings& after) {
   for (int i = 0; i < kQuantities; ++i) {
     constexpr PerQuantity<const char*> kNames{"ускорению", "скорости", "перемещению"};
     if (after.thresholds[i] == before.thresholds[i]) continue;
-    lines << QString::asprintf("Новое значение порога по %s = %.2f", kNames[i], after.thresholds[i]);
+    lines << QString("Новое значение порога по %1 = ").arg(kNames[i]) +
+                 measurements::RoundedText(after.thresholds[i], kThresholdDecimals);
   }
   for (const auto& [field, name] : kSwitches) {
     if (after.*field != before.*field) lines << QString(after.*field ? "Разрешаем " : "Запрещаем ") + name;

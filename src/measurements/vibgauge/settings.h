@@ -23,6 +23,7 @@ enum class ValueKind : std::int32_t {
 
 inline constexpr std::array<Band, 4> kBands{{{0.5, 200}, {10, 1000}, {3, 10'000}, {1, 10}}};
 inline constexpr int kOutputBits = 8;
+inline constexpr int kThresholdDecimals = 2;
 
 struct Settings {
   frame::Utf16Header header;
