@@ -112,10 +112,10 @@ void CWriterDlg::NextFolder() {
 
 void CWriterDlg::StartRecordFiles() {
   if (!(duration_->Seconds() > 0)) return ShowFailure(kZeroDurationText);
-  if (recorded_before_) notes_->ClearText();
   NextFolder();
   progress_->SetCaption("Подготовка...");
   recording_ = true;
+  asked_for_record_ = true;
   UpdateButtons();
   recorder_.StartRecordFiles(folder_->Folder());
 }
@@ -126,7 +126,8 @@ void CWriterDlg::StopRecordFiles() {
 
 void CWriterDlg::OnRecordStarted(const QString& folder) {
   // When recording goes on by itself in a new folder, the user may be in the middle of a sentence.
-  if (std::exchange(recorded_before_, true) && !notes_->HasUnsavedText()) notes_->ClearText();
+  const bool may_clear = std::exchange(asked_for_record_, false) || !notes_->HasUnsavedText();
+  if (std::exchange(recorded_before_, true) && may_clear) notes_->ClearText();
   folder_->SetFolder(folder);
   progress_->SetRange(kWholeProgress);
   recording_ = true;

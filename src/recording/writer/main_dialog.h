@@ -110,6 +110,7 @@ class CWriterDlg : public frame::CDialog_QEL {
   bool duration_fits_ = true;
   bool recording_ = false;
   bool recorded_before_ = false;
+  bool asked_for_record_ = false;  ///< By the user or the host, and not yet begun.
 
   QTimer settling_;
   QTimer server_watch_;

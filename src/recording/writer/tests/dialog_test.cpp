@@ -180,7 +180,7 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   Click(Control("stop"));
   ASSERT_TRUE(WaitForIdle());
   Click(Control("record"));
-  EXPECT_EQ(comment.toPlainText(), "");
+  EXPECT_TRUE(WaitFor([&] { return comment.toPlainText().isEmpty(); }));
 }
 
 TEST_F(Window, ARecordThatCannotBeginIsAFailure) {
