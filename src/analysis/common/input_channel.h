@@ -19,13 +19,4 @@ std::chrono::milliseconds PollIntervalFor(double step_s, bool is_playback);
 /// Whether any channel is fast enough for a time-frequency picture.
 bool HasFastChannel(const frame::ChannelList& channels);
 
-/// For a validator, before `ChannelList::Resolve`. An index that differs from the one `in_use` is a new choice; one
-/// that does not follows its channel through a change of the server's list. But a new identity names its channel
-/// wherever that stands now: the settings file or the panel may have had it since another day.
-template <typename Settings>
-void TrustChangedIndex(Settings& settings, const Settings& in_use, const frame::ChannelList& channels) {
-  if (settings.channel_id != in_use.channel_id && channels.Find(settings.channel_id)) return;
-  settings.channel_id = settings.channel == in_use.channel ? in_use.channel_id : frame::kUnknownChannelId;
-}
-
 }  // namespace qelora::analysis

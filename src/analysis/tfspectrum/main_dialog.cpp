@@ -10,6 +10,7 @@
 #include "analysis/common/input_channel.h"
 #include "analysis/common/picture_rows.h"
 #include "analysis/common/side_column.h"
+#include "analysis/common/validation.h"
 #include "analysis/tfspectrum/parameters_dialog.h"
 #include "dsp/statistics.h"
 

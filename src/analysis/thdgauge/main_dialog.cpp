@@ -6,6 +6,7 @@
 
 #include "analysis/common/input_channel.h"
 #include "analysis/common/side_column.h"
+#include "analysis/common/validation.h"
 #include "analysis/thdgauge/parameters_dialog.h"
 #include "dsp/statistics.h"
 #include "frame/remote_fields.h"
