@@ -24,6 +24,8 @@ constexpr double kPauseFloor = 0.0001;
 constexpr double kShortestCycleS = 0.001;
 /// Data that are older say nothing of the drive as it is now.
 constexpr double kMostDataLagS = 1;
+/// After a pause, until a drive that was queued for later is back at the frequency where the sweep stood.
+constexpr double kWayBackS = 2.5;
 /// Before the transfer coefficient is held to its bounds.
 constexpr double kSettlingS = 2;
 /// From 4 Hz on, no level is measured over more.
@@ -67,7 +69,7 @@ void SweepLaw::Cycle() {
   } else {
     MeasureNoise(*now_s);
   }
-  if (IsRunning() && knows_noise_) NoteWriteResult(drive_.Queue(target_.frequency_hz));
+  if (IsRunning() && knows_noise_) NoteWriteResult(drive_.Queue(FrequencyToQueue()));
 }
 
 void SweepLaw::OnInterruption() {
@@ -184,7 +186,7 @@ void SweepLaw::Approach(double cycle_s) {
     return Alarm(
         {"Необходимо увеличить максимальное напряжение или увеличить коэффициент усиления", shaker::kRefusalColor, 27});
   }
-  if (status.control_g <= kReachedShare * target_.level_g) return;
+  if (status.control_g <= kReachedShare * target_.level_g || since_resume_s_ < kWayBackS) return;
   is_sweeping_ = true;
   is_in_normal_corridor_ = false;
 }
@@ -214,6 +216,12 @@ void SweepLaw::Track(double cycle_s) {
   // The others are not driven harder for a sensor that fell silent.
   if (deaf_s_ > 0) factor = std::min(factor, heard_attenuation_ / attenuation_);
   if (!ScaleDrive(factor)) Notify(Notice::kFullDrive, {kFullDrive});
+}
+
+/// What the profile will ask for when it is heard.
+double SweepLaw::FrequencyToQueue() const {
+  if (!is_sweeping_) return target_.frequency_hz;
+  return schedule_.At(progress_.status.elapsed_s + drive_.DelaySeconds()).frequency_hz;
 }
 
 void SweepLaw::Record() {

@@ -53,6 +53,7 @@ class SweepLaw : public shaker::ControlLaw {
 
   void Approach(double cycle_s);
   void Track(double cycle_s);
+  double FrequencyToQueue() const;
   void Record();
   /// False when it has reached the full drive.
   bool ScaleDrive(double factor);
