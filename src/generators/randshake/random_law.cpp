@@ -24,8 +24,8 @@ constexpr double kSettlingS = 4;
 
 constexpr double kApproachInertia = 10;
 constexpr double kLevelInertia = 5;
-/// Until the sensors are judged, more may be missing because one has come off.
-constexpr double kMostPlausibleShortfall = 1.5;
+/// Until the sensors are judged, more may be missing because one has come off, even one of two.
+constexpr double kMostPlausibleShortfall = 1.3;
 constexpr double kLargestGainStep = 1.2;
 constexpr double kReachedShare = 0.8;
 constexpr double kPowerCheckShare = 0.25;

@@ -359,6 +359,25 @@ TEST(RandomLaw, ASensorThatComesOffAndPicksUpHumOrNoiseGetsNoMoreDrive) {
   }
 }
 
+TEST(RandomLaw, OneOfTwoSensorsThatComesOffInAPauseRaisesNoDrive) {
+  test::RigModule module = Table({});
+  module.inputs << module.inputs[0];
+  module.channels.push_back({"Оснастка", "g", test::kShakerVoltsPerG});
+  TestRun run(FlatProfile({kLongAbruptStage}), module);
+  run.setup.rows.push_back(run.stand.Sensor(1, Role::kControl));
+  run.setup.strategy = shaker::Strategy::kMean;
+  run.ReachLevel();
+  run.For(20);
+  const double level_mv = run.DriveRms(5);
+  run.law->TogglePause();
+  module.inputs[1] = test::Noise(5e-5, 2);
+  run.stand.Rewire(module);
+  run.For(3);
+  run.law->TogglePause();
+  EXPECT_EQ(run.NextAlarm(12), "Проверьте крепление датчика Оснастка");
+  EXPECT_LT(run.DriveRms(1), 1.1 * level_mv);
+}
+
 TEST(RandomLaw, WhatASensorGivesAtRestBesideAWeakFirstStageIsNotExpectedToGrowWithTheDrive) {
   for (const auto& [at_rest, lines] : {std::pair(test::Sine(50, 0.05), 2048), {test::Noise(0.1, 2), 8192}}) {
     test::RigModule module = Table();
