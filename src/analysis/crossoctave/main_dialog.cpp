@@ -50,6 +50,7 @@ void CcrossoctaveDlg::OnApplyParameters(const Settings& previous, SettingsSource
   RenewChart(info, source);
   windows_.Describe(info);
   ForEachWindow(settings().open, [this](WindowKind kind, std::int32_t flag) { windows_.SetOpen(kind, flag != 0); });
+  FeedWindows(analysis::Fed::kAgain);  // A stopped analyser has no other result for them.
 }
 
 void CcrossoctaveDlg::CollectSettings(Settings& settings) {
@@ -122,11 +123,15 @@ void CcrossoctaveDlg::OnUnitEvent(const unit::UnitCommand& command) {
 void CcrossoctaveDlg::OnResultReady(const analysis::CrossBands& average) {
   result_ = Result(average);
   ShowSpectrum(result_.Curve(Quantity::kLevel, presentation_));
-  for (const Quantity quantity : kQuantities) {
-    if (windows_.Wants(quantity)) windows_.Feed(quantity, result_.Curve(quantity, presentation_));
-  }
+  FeedWindows(analysis::Fed::kNew);
   const std::vector<float> answer = Answer(host_request_, frequencies_hz_, result_, presentation_);
   if (!answer.empty()) unit().SendResults(answer);
+}
+
+void CcrossoctaveDlg::FeedWindows(analysis::Fed fed) {
+  for (const Quantity quantity : kQuantities) {
+    if (windows_.Wants(quantity)) windows_.Feed(quantity, result_.Curve(quantity, presentation_), fed);
+  }
 }
 
 void CcrossoctaveDlg::WriteResultFile(const QString& path) {

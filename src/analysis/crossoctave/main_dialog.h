@@ -35,6 +35,7 @@ class CcrossoctaveDlg : public analysis::CrossDialog<Settings, analysis::BandCha
   void RenewChart(const analysis::SpectrumInfo& info, frame::SettingsSource source);
   analysis::SpectrumInfo Describe() const;
   void OnResultReady(const analysis::CrossBands& average);
+  void FeedWindows(analysis::Fed fed);
 
   analysis::ChildWindows windows_{analysis::Analyser::kCrossoctave, *this, *chart_};
   Worker worker_{reader(), port(), std::bind_front(&CcrossoctaveDlg::OnResultReady, this)};

@@ -110,9 +110,10 @@ bool ChildWindows::Wants(Quantity quantity) const {
   return wanted_ & BitOf(quantity);
 }
 
-void ChildWindows::Feed(Quantity quantity, std::span<const float> values) {
+void ChildWindows::Feed(Quantity quantity, std::span<const float> values, Fed fed) {
   if (values.empty()) return;
   for (const auto& [kind, window] : windows_) {
+    if (fed == Fed::kAgain && TraitsOf(kind).form != Form::kFunction) continue;
     if (window->IsOpen() && window->IsRunning() && FedBit(kind) == BitOf(quantity)) window->Feed(values);
   }
 }

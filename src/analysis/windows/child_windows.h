@@ -32,6 +32,10 @@ enum class WindowKind {
   kCepstrum,
 };
 
+/// Whether a result is new, or one that was fed before and is to be shown on another scale or in another window. The
+/// histories have such a one already.
+enum class Fed { kNew, kAgain };
+
 /// All floating windows of one analyser. It makes each on first use, places it, captions and scales it, feeds it, tells
 /// the launcher panel when it opens and closes, and closes it with the program. A host has it as a member:
 ///
@@ -82,7 +86,7 @@ class ChildWindows : public QObject {
   /// Whether an open window shows the quantity, so that it is worth computing. May be called from any thread.
   bool Wants(Quantity quantity) const;
   /// Hands one result to every open window that shows the quantity and is not stopped.
-  void Feed(Quantity quantity, std::span<const float> values);
+  void Feed(Quantity quantity, std::span<const float> values, Fed fed = Fed::kNew);
 
  signals:
   /// The user switched the box "Собственные шумы" of crossspec's coherence graph. It starts off.

@@ -134,8 +134,18 @@ TEST_F(Crossoctave, IndependentNoisesAreNotCoherent) {
 
 TEST_F(Crossoctave, StopHoldsTheResultAndStartResumesAtThePresent) {
   Analyser analyser(0.1);
+  ASSERT_TRUE(analyser.WaitForReadout("F", 30, 0.02));
   Click(Control(analyser, "stop"));
-  analyser.Edit([](Settings& s) { s.channels = {1, 0}; });
+  analyser.Edit([](Settings& s) { s.open.graphs[0] = 1; });
+  QWidget& real_part = Control(*analyser.windows().Find(WindowKind::kRealGraph), "view");
+  EXPECT_NEAR(ToneValue(real_part), kRealDb, 0.02);
+  analyser.Edit([](Settings& s) { s.y_scale = analysis::YScale::kLinear; });
+  EXPECT_NEAR(ToneValue(real_part), 0.001 * std::pow(10, kRealDb / 20), 0.002);
+
+  analyser.Edit([](Settings& s) {
+    s.y_scale = analysis::YScale::kDecibel;
+    s.channels = {1, 0};
+  });
   rig_.Rewrite(Signals(-90));
   const double later_s = analyser.port().CurrentTime(0) + 2;
   ASSERT_TRUE(WaitFor([&] { return analyser.port().CurrentTime(0) > later_s; }));
