@@ -51,10 +51,10 @@ void FloatingWindows::Collect(Settings& settings) const {
   settings.nyquist_square_scale = nyquist_.square_scale;
 }
 
-void FloatingWindows::Feed(const analysis::CrossSpectrum& spectrum) {
+void FloatingWindows::Feed(const analysis::CrossSpectrum& spectrum, analysis::Fed fed) {
   for (const Quantity quantity : {Quantity::kLevel, Quantity::kReal, Quantity::kImaginary, Quantity::kPhase,
                                   Quantity::kCoherence, Quantity::kResponse}) {
-    if (windows_.Wants(quantity)) windows_.Feed(quantity, Curve(spectrum, quantity));
+    if (windows_.Wants(quantity)) windows_.Feed(quantity, Curve(spectrum, quantity), fed);
   }
   for (const WindowKind kind : {WindowKind::kNyquist, WindowKind::kNyquist3D}) {
     if (auto* diagram = static_cast<NyquistWindow*>(windows_.Find(kind))) {

@@ -19,7 +19,7 @@ class FloatingWindows {
   /// Writes what the user has done to them.
   void Collect(Settings& settings) const;
 
-  void Feed(const analysis::CrossSpectrum& spectrum);
+  void Feed(const analysis::CrossSpectrum& spectrum, analysis::Fed fed = analysis::Fed::kNew);
 
   /// Null unless the window is open.
   analysis::ChildWindow* Find(analysis::WindowKind kind) const { return windows_.Find(kind); }

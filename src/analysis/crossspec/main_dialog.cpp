@@ -50,6 +50,8 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (new_subject) ForgetSpectrum();
 
   windows_.Apply(settings(), info);
+  // A stopped analyser has no other spectrum for a window that has just opened.
+  if (!is_unscaled_) windows_.Feed(spectrum_, analysis::Fed::kAgain);
 }
 
 void MainDialog::CollectSettings(Settings& settings) {

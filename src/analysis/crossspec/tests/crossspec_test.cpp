@@ -118,7 +118,10 @@ TEST_F(Crossspec, EqualNoiseOfItsOwnLowersTheCoherenceToTheRootOfAHalf) {
 
 TEST_F(Crossspec, NothingIsMeasuredBetweenStopAndStart) {
   Analyser analyser;
+  ASSERT_TRUE(WaitForText(Control(analyser, "F"), "F=60.00"));
   Click(Control(analyser, "stop"));
+  analyser.Edit([](Settings& s) { s.open.phase_graph = 1; });
+  EXPECT_NEAR(ToneValue(*analyser.windows().Find(WindowKind::kPhaseGraph)), 60, 0.01);
   analyser.Edit([](Settings& s) { s.channels = {1, 0}; });
   analyser.WaitSeconds(0.5);
   EXPECT_EQ(TextOf(Control(analyser, "A1")), "A1=0");
