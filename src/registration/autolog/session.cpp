@@ -117,16 +117,23 @@ void Session::Upload(const QStringList& paths) {
     meter.Add(bytes);
     return !stop_.stop_requested();
   };
+  QStringList card_names;
   for (const QString& path : paths) {
     if (stop_.stop_requested()) return;
     const QString name = QFileInfo(path).fileName();
+    const QString card_name = CardNameOf(name);
+    if (card_names.contains(card_name, Qt::CaseInsensitive)) {
+      events_.report("Файл " + name + " не скопирован: имя " + card_name + " уже занял другой из выбранных файлов");
+      continue;
+    }
+    card_names << card_name;
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) {
       events_.report("Не удалось открыть файл " + path);
       continue;
     }
     meter.StartFile(name, file.size());
-    if (card_.UploadCardFile(file, CardNameOf(name), count)) ListCard();
+    if (card_.UploadCardFile(file, card_name, count)) ListCard();
   }
 }
 

@@ -259,6 +259,15 @@ TEST_F(Autolog, PavlaIsSetUpFormattedAndKeepsFiles) {
   EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "dac.dat", "info.adc"));
   EXPECT_EQ(ReadFile(card_ + "config.par"), parameters);
   EXPECT_EQ(platform::VectorFromBytes<std::int16_t>(ReadFile(card_ + "dac.dat")), sine);
+
+  const QString folder = Control<recording::FolderEdit>(*dialog_, "folder").Folder();
+  for (const char* name : {"measured_1.txt", "measured_2.txt"}) test::WriteFile(folder + name, name);
+  Press("refresh");
+  Select("pc_files", "measured");
+  Press("upload");
+  EXPECT_TRUE(TakeMessage().startsWith("Файл measured_2.txt не скопирован"));
+  Reach("refresh");
+  EXPECT_EQ(ReadFile(card_ + "measure~.txt"), "measured_1.txt");
 }
 
 TEST_F(Autolog, NervaTakesASensorAndADuration) {
