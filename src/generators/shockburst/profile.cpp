@@ -70,7 +70,7 @@ void DensityToDispersion(BURSTPROFILE& profile) {
   double variance = 0;
   for (const DENSITYBAND& band : profile.density) {
     if (!IsValid(band)) continue;
-    bands.push_back({band.from_hz, band.to_hz, band.density});
+    bands.push_back({band.from_hz, band.to_hz, std::sqrt(band.density)});  // The table weights amplitudes.
     variance += band.density * (band.to_hz - band.from_hz);
   }
   if (!ScaleToHundred(bands)) return;
