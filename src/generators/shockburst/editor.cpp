@@ -25,7 +25,7 @@ struct ModeView {
 const ModeView kModeViews[] = {{"Дисперия",
                                 "Распределение дисперсий ускорения по частоте",
                                 {"N", "Частота 1, Гц", "Частота 2, Гц", "Дисперсия, %"}},
-                               {"Ударный спектр", "Параметры ударного спектра", {"N", "Частота, Гц", "Ускорение, g"}},
+                               {"Ударный спектр", "Параметры ударного спектра", {"N", "Частота, Гц", "Ускорение, %1"}},
                                {"Спектральная плотность",
                                 "Спектральная плотность мощности ускорения",
                                 {"N", "Частота 1, Гц", "Частота 2, Гц", "СПМУ, g^2/Гц"}}};
@@ -73,7 +73,7 @@ void CShockburstEditor::Load(const BURSTPROFILE& profile) {
 
 void CShockburstEditor::Apply() {
   table_->EndEdit();
-  DeriveDispersion(working_);
+  DeriveDispersion(working_, unit());
   ShowProfile();
   applied_ = working_;
 }
@@ -85,10 +85,6 @@ void CShockburstEditor::Revert() {
 }
 
 void CShockburstEditor::ShowProfile() {
-  const auto control = std::ranges::find(candidates_, working_.control_id, &shaker::CHANNELINFO::id);
-  const bool has_control = control != candidates_.end();
-  control_->setCurrentIndex(has_control ? static_cast<int>(control - candidates_.begin()) : -1);
-  if (has_control) SetUnit(control->unit);
   LimitProfile(working_, shaker::AmplitudeRange(shaker(), unit()));
   burst_->SetLabel(amplitude_, "Амплитуда удара (макс.), " + unit());
   ShowFields();
@@ -126,6 +122,7 @@ QLayout* CShockburstEditor::BuildFields() {
   (new QVBoxLayout(control))->addWidget(control_);
   connect(control_, &QComboBox::activated, this, [this](int index) {
     working_.control_id = candidates_.at(index).id;
+    SetUnit(candidates_[index].unit);
     ShowProfile();
   });
 
@@ -198,6 +195,10 @@ void CShockburstEditor::ListChannels() {
   candidates_ = ControlCandidates(channels_);
   control_->clear();
   for (const shaker::CHANNELINFO& sensor : candidates_) control_->addItem(sensor.name);
+  const auto control = std::ranges::find(candidates_, working_.control_id, &shaker::CHANNELINFO::id);
+  const bool has_control = control != candidates_.end();
+  control_->setCurrentIndex(has_control ? static_cast<int>(control - candidates_.begin()) : -1);
+  if (has_control) SetUnit(control->unit);
 }
 
 void CShockburstEditor::ShowTable() {
@@ -206,7 +207,7 @@ void CShockburstEditor::ShowTable() {
   mode_->button(mode)->setChecked(true);
   table_caption_->setText(view.caption);
   normalise_->setEnabled(working_.mode == Mode::kDispersion);
-  table_->setHorizontalHeaderLabels(view.columns);
+  table_->setHorizontalHeaderLabels(QStringList(view.columns).replaceInStrings("%1", unit()));
   table_->setColumnHidden(table_->columnCount() - 1, view.columns.size() < table_->columnCount());
   WithTable(working_, working_.mode, [this](const auto& table) { shaker::FillTable(*table_, RowTexts(table)); });
 }

@@ -40,11 +40,11 @@ void LimitProfile(BURSTPROFILE& profile, const shaker::ValueRange& amplitudes) {
   kNoiseDurationRange.Limit(profile.noise_duration_s);
 }
 
-void DeriveDispersion(BURSTPROFILE& profile) {
+void DeriveDispersion(BURSTPROFILE& profile, const QString& unit) {
   OrderEnds(profile.dispersion);
   OrderEnds(profile.density);
   if (profile.mode == Mode::kSrs) SrsToDispersion(profile);
-  if (profile.mode == Mode::kDensity) DensityToDispersion(profile);
+  if (profile.mode == Mode::kDensity) DensityToDispersion(profile, unit);
 }
 
 void SrsToDispersion(BURSTPROFILE& profile) {
@@ -65,7 +65,7 @@ void SrsToDispersion(BURSTPROFILE& profile) {
   profile.amplitude = points.back().acceleration / kSrsToPeak;
 }
 
-void DensityToDispersion(BURSTPROFILE& profile) {
+void DensityToDispersion(BURSTPROFILE& profile, const QString& unit) {
   std::vector<DISPERSIONBAND> bands;
   double variance = 0;
   for (const DENSITYBAND& band : profile.density) {
@@ -75,7 +75,7 @@ void DensityToDispersion(BURSTPROFILE& profile) {
   }
   if (!ScaleToHundred(bands)) return;
   profile.dispersion = bands;
-  profile.amplitude = static_cast<float>(kCrestFactor * std::sqrt(variance));
+  profile.amplitude = static_cast<float>(kCrestFactor * std::sqrt(variance) / shaker::GravitiesPerUnit(unit));
 }
 
 void NormalizeDispersion(std::vector<DISPERSIONBAND>& table) {

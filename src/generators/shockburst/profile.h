@@ -92,11 +92,11 @@ inline constexpr shaker::ValueRange kNoiseDurationRange{0, 9999};
 void LimitProfile(BURSTPROFILE& profile, const shaker::ValueRange& amplitudes);
 
 /// Makes the table of the profile's mode ready for a test: no band ends before it begins, and the dispersion table and
-/// the amplitude follow from it.
-void DeriveDispersion(BURSTPROFILE& profile);
+/// the amplitude follow from it. `unit` is that of the control channel.
+void DeriveDispersion(BURSTPROFILE& profile, const QString& unit);
 // Each leaves the profile as it is when its table has no row of any weight.
 void SrsToDispersion(BURSTPROFILE& profile);
-void DensityToDispersion(BURSTPROFILE& profile);
+void DensityToDispersion(BURSTPROFILE& profile, const QString& unit);
 /// Scales the percentages to a sum of 100, each to one decimal.
 void NormalizeDispersion(std::vector<DISPERSIONBAND>& table);
 

@@ -67,7 +67,7 @@ TEST(BurstLaw, ADensityIsPlayedAsItIsGiven) {
   BURSTPROFILE profile = FiveG();
   profile.mode = Mode::kDensity;
   profile.density = {{20, 1000, 0.004f}, {1000, 3000, 0.001f}};
-  DeriveDispersion(profile);
+  DeriveDispersion(profile, "g");
   BurstRun run(profile);
   ASSERT_TRUE(run.UntilEnd());
   const auto level_db = [&](double from_hz, double to_hz) {

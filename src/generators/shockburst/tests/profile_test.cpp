@@ -14,7 +14,7 @@ auto IsBand(float from_hz, float to_hz, float percent) {
 }
 
 BURSTPROFILE Derived(BURSTPROFILE profile) {
-  DeriveDispersion(profile);
+  DeriveDispersion(profile, "g");
   return profile;
 }
 

@@ -109,5 +109,18 @@ TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
   EXPECT_EQ(lines[12 + 8 * 191].toStdString(), "512.000000\t0.000000\t20.000000\t28.250740\t14.158921");
 }
 
+class BurstsOnAMetricTable : public BurstMainWindow {
+  void SetUp() override {
+    test::RigModule module = test::StandardShaker();
+    module.channels[0] = {"Стол", shaker::kMetricAccelerationUnit, test::kShakerVoltsPerG / shaker::kStandardGravity};
+    Open({module});
+  }
+};
+
+TEST_F(BurstsOnAMetricTable, ADensityInGIsPlayedAtItsStrength) {
+  window_->OpenProject(pathctl::ConfigPath("Example_QBZ_4.qbz"));
+  EXPECT_NEAR(Value("required"), 6.2738 * shaker::kStandardGravity, 0.01);
+}
+
 }  // namespace
 }  // namespace qelora::shockburst
