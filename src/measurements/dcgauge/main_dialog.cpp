@@ -59,9 +59,9 @@ MainDialog::MainDialog()
   new QShortcut(QKeySequence::Copy, this, [this] { Copy(value_); });
 }
 
-void MainDialog::Validate(Settings& settings) const {
-  settings.header.word = InstanceNumber();
-  dcgauge::Validate(settings, channels());
+void MainDialog::Validate(Settings& wanted) const {
+  wanted.header.word = InstanceNumber();
+  dcgauge::Validate(wanted, settings(), channels());
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {

@@ -14,7 +14,7 @@ class MainDialog : public measurements::MultiMeter<Settings, Averager> {
   MainDialog();
 
  private:
-  void Validate(Settings& settings) const override;
+  void Validate(Settings& wanted) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   std::unique_ptr<Averager> MakeEngine(const Settings& settings, const frame::ChannelInfo& channel) const override;
   frame::StartRule StartRule() const override;

@@ -8,7 +8,10 @@ bool IsSlow(const frame::ChannelInfo& channel) {
   return channel.rate_hz > 0 && channel.rate_hz < frame::CThreadDataportmulti::kSlowBelowHz;
 }
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
+void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels) {
+  if (settings.channel_id != in_use.channel_id) {
+    settings.channel = channels.Find(settings.channel_id).value_or(settings.channel);
+  }
   const frame::ChannelInfo& channel = channels[settings.channel];
   settings.channel_id = channel.id;
   frame::Limit(settings.averaging, IsSlow(channel) ? Averaging::kSlow : Averaging::kFast, Averaging::kVerySlow);

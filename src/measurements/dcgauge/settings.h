@@ -16,7 +16,7 @@ struct Settings {
   Averaging averaging = Averaging::kFast;
   /// Need not exist: the meter then shows nothing.
   std::int32_t channel = 0;
-  /// Only stored; the channel is not looked up by it.
+  /// By which a stored block's channel is found again.
   std::int32_t channel_id = frame::kUnknownChannelId;
 };
 static_assert(sizeof(Settings) == 616);
@@ -31,6 +31,7 @@ inline constexpr frame::ProgramInfo kProgram{
 /// Whether the channel comes in blocks of a second, and not of a tenth.
 bool IsSlow(const frame::ChannelInfo& channel);
 
-void Validate(Settings& settings, const frame::ChannelList& channels);
+/// A new identity names the channel wherever it stands now; otherwise its index in the list does.
+void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
 
 }  // namespace qelora::dcgauge

@@ -101,6 +101,20 @@ TEST_F(Dcgauge, ShowsTheMeanAndTheRipple) {
   EXPECT_EQ(QGuiApplication::clipboard()->text().replace(',', '.'), "-2.5000");
 }
 
+TEST(DcSettings, FindTheChannelOfAFileAndTakeANewIndex) {
+  const frame::ChannelList channels({{.id = 5}, {.id = 6}, {.id = 7}});
+  Settings from_file;
+  from_file.channel_id = 7;
+  Validate(from_file, Settings(), channels);
+  EXPECT_EQ(from_file.channel, 2);
+
+  Settings chosen = from_file;
+  chosen.channel = 1;
+  Validate(chosen, from_file, channels);
+  EXPECT_EQ(chosen.channel, 1);
+  EXPECT_EQ(chosen.channel_id, 6);
+}
+
 TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
   std::optional<Publisher> first(std::in_place, "First", 10), second(std::in_place, "Second", 10);
   RunningDialog<MainDialog> meter;
