@@ -191,6 +191,7 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   if (command.code == kColourSpanCommand) pending_colour_span_ = static_cast<float>(command.value);
   Settings wanted = CollectedSettings();
   if (!kRemoteFields.Write(command, wanted)) return;
+  if (pending_colour_span_) fits_colours_ = false;
   wanted.colour_span = std::exchange(pending_colour_span_, std::nullopt).value_or(wanted.colour_span);
   const QScopedValueRollback obeying(obeying_host_, true);
   RequestApply(wanted);

@@ -107,7 +107,7 @@ TEST(Waveletview, LosesNoRowWhileItsWindowIsHeldUp) {
 }
 
 TEST(Waveletview, TheHostsColourSpanWaitsForACommandThatApplies) {
-  const Rig rig({.rate_hz = 50'000, .inputs = {Dc(0), Dc(0)}});
+  const Rig rig({.rate_hz = 50'000, .inputs = {Dc(0), Sine(1000, 1)}});
   HostedProgram host("waveletview");
   Panel panel;
   ASSERT_TRUE(panel.Attach(host.ProcessId()));
@@ -118,9 +118,12 @@ TEST(Waveletview, TheHostsColourSpanWaitsForACommandThatApplies) {
   const auto settings = panel.Get<Settings>();
   EXPECT_THAT((std::vector{settings.wavelet, settings.levels, settings.channel}), testing::ElementsAre(0, 13, 1));
   EXPECT_FLOAT_EQ(settings.span_s, 61 * 8192 / 50'000.0f);
-  EXPECT_EQ(settings.colour_span, 3);
+  EXPECT_NE(settings.colour_span, 500);
   host.SetParam(17);
   EXPECT_TRUE(WaitFor([&] { return panel.Get<Settings>().colour_span == 500; }));
+  Client client;
+  client.WaitSeconds(1, 1);
+  EXPECT_EQ(panel.Get<Settings>().colour_span, 500) << "no longer fitted to the signal";
 }
 
 TEST(WaveletviewSettings, AChannelThatHasLeftGivesWayToTheLast) {
