@@ -29,7 +29,7 @@ QString AccelerationMessage(const shaker::SHAKERINFO& shaker) {
 }
 
 QString VelocityMessage(const shaker::SHAKERINFO& shaker) {
-  return QString::asprintf("Ограничение вибростенда по виброскорости %f мм/с", shaker.velocity_m_s);
+  return QString::asprintf("Ограничение вибростенда по виброскорости %f мм/с", shaker.VelocityMmS());
 }
 
 QString DisplacementMessage(double limit_mm) {

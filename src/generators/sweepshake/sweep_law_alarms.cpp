@@ -42,7 +42,7 @@ std::optional<JournalEntry> ExcessOf(const Reading& reading, const shaker::SHAKE
   }
   if (reading.displacement_mm > shaker.SmallerDisplacementMm()) {
     return entry(QString::asprintf("Перемещение вибростенда (%.3f мм)  превысило максимальное значение (%.3f мм) ",
-                                   reading.displacement_mm, shaker.LargerDisplacementMm()),
+                                   reading.displacement_mm, shaker.SmallerDisplacementMm()),
                  35);
   }
   return std::nullopt;

@@ -21,7 +21,6 @@ struct SHAKERINFO {
   QString name = {};
 
   float SmallerDisplacementMm() const { return std::min(displacement_up_mm, displacement_down_mm); }
-  float LargerDisplacementMm() const { return std::max(displacement_up_mm, displacement_down_mm); }
   float VelocityMmS() const { return velocity_m_s * 1000; }
   float VoltageMv() const { return voltage_v * 1000; }
 

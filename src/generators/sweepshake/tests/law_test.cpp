@@ -196,14 +196,17 @@ TEST(SweepLaw, TheShakersLimitsPauseADwellOfOneGAtTwentyHertz) {
     float shaker::SHAKERINFO::*limit;
     float value;
     int clause;
-  } cases[] = {{&shaker::SHAKERINFO::displacement_down_mm, 0.5, 35},
-               {&shaker::SHAKERINFO::displacement_down_mm, 0.7, 0},
-               {&shaker::SHAKERINFO::velocity_m_s, 0.07, 34},
-               {&shaker::SHAKERINFO::acceleration_g, 0.9, 33}};
-  for (const auto& [limit, value, clause] : cases) {
+    const char* told;
+  } cases[] = {{&shaker::SHAKERINFO::displacement_down_mm, 0.5, 35, "(0.500 мм)"},
+               {&shaker::SHAKERINFO::displacement_down_mm, 0.7, 0, ""},
+               {&shaker::SHAKERINFO::velocity_m_s, 0.07, 34, "(70.00 мм/с)"},
+               {&shaker::SHAKERINFO::acceleration_g, 0.9, 33, "(0.900 g)"}};
+  for (const auto& [limit, value, clause, told] : cases) {
     SweepRun run(Dwell(20));
     run.setup.shaker.*limit = value;
-    EXPECT_EQ(run.UntilAlarm(35).clause, clause) << value;
+    const shaker::JournalEntry alarm = run.UntilAlarm(35);
+    EXPECT_EQ(alarm.clause, clause) << value;
+    EXPECT_TRUE(alarm.text.contains(told)) << alarm.text.toStdString();
     run.For(1);
     EXPECT_EQ(run.TableOverLast(0.05) < 0.2, clause != 0) << value;
     if (clause != 0) continue;

@@ -126,7 +126,7 @@ TEST_F(BandTable, TakesWhatIsTypedOrTheNearestThatIsAllowed) {
                {2, kFirstLimitColumn + 2, "0", "0", ""},
                {2, kFirstLimitColumn + 3, "4", "-4", ""},
                {0, kAccelerationColumn, "101", "100", "по виброускорению 100.0"},
-               {0, kVelocityColumn, "2", "1.5", "по виброскорости 1.5"},
+               {0, kVelocityColumn, "2", "1.5", "по виброскорости 1500.000000 мм/с"},
                {0, kDisplacementColumn, "-1", "0", "должно быть больше 0"},
                {0, kDisplacementColumn, "13", "12.5", "по виброперемещению 12.5"},
                {0, kFrequencyColumn, "-1", "5", "по минимальной частоте"},
