@@ -142,8 +142,8 @@ TEST(TrayServer, CountsCorrectsTypesAndFollowsItsList) {
   WriteList({{}});
   EXPECT_FALSE(broker.Start());
 
-  // Nothing listens at the first address.
-  std::vector<NetDeviceEntry> list{Listed(3, 18), {.type = 19}, Listed(0, 14), Listed(1)};
+  // Nothing listens at the first address, and the last one is listed twice.
+  std::vector<NetDeviceEntry> list{Listed(3, 18), {.type = 19}, Listed(0, 14), Listed(1), Listed(1)};
   WriteList(list);
   ASSERT_TRUE(broker.Start());
   const auto* tray = broker.findChild<QSystemTrayIcon*>();
@@ -152,7 +152,7 @@ TEST(TrayServer, CountsCorrectsTypesAndFollowsItsList) {
     return WaitFor([&] { return tray->toolTip() == tip; });
   };
   ASSERT_TRUE(counts(2));
-  EXPECT_EQ(LinkTo(0).dsp, 68);
+  EXPECT_EQ(LinkTo(0).dsp, 69);
   EXPECT_EQ(LinkTo(1).dsp, 67);
   const QList<QAction*> modules = tray->contextMenu()->actions().first()->menu()->actions();
   ASSERT_EQ(modules.size(), 2);

@@ -1,5 +1,7 @@
 #include "devices/ethbroker/link_keeper.h"
 
+#include <algorithm>
+
 #include "devices/common/module_access.h"
 #include "devices/common/probe.h"
 #include "platform/waiting.h"
@@ -31,7 +33,7 @@ LinkKeeper::LinkKeeper(std::vector<NetDeviceEntry> entries, std::function<void()
     : on_connection_(std::move(on_connection)), entries_(std::move(entries)), descriptions_(entries_.size()) {
   devices::AssignDspNumbers(entries_);
   for (std::size_t index = 0; index < entries_.size(); ++index) {
-    if (!Entry(index).CanBeOpened()) continue;
+    if (!Entry(index).CanBeOpened() || IsListedBefore(index)) continue;
     ++running_;
     workers_.emplace_back([this, index, delay = kStartSpacing * std::ssize(workers_)](const std::stop_token& stop) {
       if (platform::SleepUnlessStopped(delay, stop)) Keep(index, stop);
@@ -83,6 +85,14 @@ void LinkKeeper::Hold(std::size_t index, const std::stop_token& stop) {
   }
   SetDescription(index, std::nullopt);
   devices::CloseLink(entry);
+}
+
+bool LinkKeeper::IsListedBefore(std::size_t index) const {
+  const std::scoped_lock lock(mutex_);
+  const NetDeviceEntry& entry = entries_[index];
+  return std::any_of(entries_.begin(), entries_.begin() + index, [&](const NetDeviceEntry& earlier) {
+    return earlier.address == entry.address && earlier.port == entry.port && earlier.CanBeOpened();
+  });
 }
 
 NetDeviceEntry LinkKeeper::Entry(std::size_t index) const {

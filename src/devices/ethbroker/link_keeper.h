@@ -34,6 +34,8 @@ class LinkKeeper {
   /// Returns at a stop, and when the link will not come back by itself. It is closed then.
   void Hold(std::size_t index, const std::stop_token& stop);
 
+  /// A module takes one connection at a time: links of two entries to it would cut each other off for ever.
+  bool IsListedBefore(std::size_t index) const;
   devices::NetDeviceEntry Entry(std::size_t index) const;
   void CorrectType(std::size_t index, int type);
   void SetDescription(std::size_t index, std::optional<QString> description);
