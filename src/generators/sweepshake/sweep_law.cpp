@@ -179,6 +179,11 @@ double SweepLaw::Combined(double Reading::*level) const {
 
 void SweepLaw::Approach(double cycle_s) {
   const SweepStatus& status = progress_.status;
+  const bool is_reached = status.control_g > kReachedShare * target_.level_g;
+  if (is_reached && since_resume_s_ < kWayBackS) {
+    ScaleDrive(HoldingFactor(cycle_s));
+    return;
+  }
   const LoopState state{status.control_g, target_.level_g, cycle_s, attenuation_,
                         status.drive_mv / setup_.shaker.VoltageMv()};
   if (!ScaleDrive(ApproachFactor(state, setup_.ramp_up))) {
@@ -186,7 +191,7 @@ void SweepLaw::Approach(double cycle_s) {
     return Alarm(
         {"Необходимо увеличить максимальное напряжение или увеличить коэффициент усиления", shaker::kRefusalColor, 27});
   }
-  if (status.control_g <= kReachedShare * target_.level_g || since_resume_s_ < kWayBackS) return;
+  if (!is_reached) return;
   is_sweeping_ = true;
   is_in_normal_corridor_ = false;
 }
@@ -208,14 +213,17 @@ void SweepLaw::Track(double cycle_s) {
   if (!violation && has_settled) violation = CheckTransfer();
   if (violation) return Alarm(*violation);
 
-  const LoopState state{status.control_g, target_.level_g, cycle_s, attenuation_, 0};
-  // The measurement's delay grows with its periods, and a loop as quick as ever would swing.
-  const double periods_s = PeriodsPerBlock(target_.frequency_hz) / target_.frequency_hz;
-  const double control = setup_.control * std::max(1.0, periods_s / kLongestQuickPeriodsS);
-  double factor = TrackingFactor(state, control);
+  double factor = HoldingFactor(cycle_s);
   // The others are not driven harder for a sensor that fell silent.
   if (deaf_s_ > 0) factor = std::min(factor, heard_attenuation_ / attenuation_);
   if (!ScaleDrive(factor)) Notify(Notice::kFullDrive, {kFullDrive});
+}
+
+double SweepLaw::HoldingFactor(double cycle_s) const {
+  const LoopState state{progress_.status.control_g, target_.level_g, cycle_s, attenuation_, 0};
+  // The measurement's delay grows with its periods, and a loop as quick as ever would swing.
+  const double periods_s = PeriodsPerBlock(target_.frequency_hz) / target_.frequency_hz;
+  return TrackingFactor(state, setup_.control * std::max(1.0, periods_s / kLongestQuickPeriodsS));
 }
 
 /// What the profile will ask for when it is heard.

@@ -53,6 +53,8 @@ class SweepLaw : public shaker::ControlLaw {
 
   void Approach(double cycle_s);
   void Track(double cycle_s);
+  /// How to scale the drive for a level that has been reached.
+  double HoldingFactor(double cycle_s) const;
   double FrequencyToQueue() const;
   void Record();
   /// False when it has reached the full drive.

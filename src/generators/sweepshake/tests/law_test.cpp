@@ -394,9 +394,10 @@ TEST(SweepLaw, AnAlarmAtLevelPausesByItselfAndResumingReachesTheLevelAgain) {
 }
 
 TEST(SweepLaw, APauseOfAnyLengthKeepsTheFrequencyAndTheTestsTime) {
-  for (const double pause_s : {0.2, 1.0, 1.4, 20.0}) {
+  const std::pair<double, double> pauses_s_and_gains_g_v[] = {{0.04, 400}, {0.2, 10}, {1, 10}, {1.4, 10}, {20, 10}};
+  for (const auto& [pause_s, gain_g_v] : pauses_s_and_gains_g_v) {
     SCOPED_TRACE(pause_s);
-    SweepRun run(Sweep(50, 200, 10));
+    SweepRun run(Sweep(50, 200, 10), test::StandardShaker(gain_g_v));
     ASSERT_TRUE(run.UntilLevel());
     run.For(5);
     run.Law().TogglePause();
