@@ -147,6 +147,10 @@ TEST(ShockLaw, EachSensorLosesItsOwnOffsetAndAMetricPeakMeetsTheLimitInG) {
   ShockRun run(profile, module);
   run.setup.shaker.acceleration_g = 11;
   run.setup.rows.push_back(run.stand.Sensor(1, shaker::Role::kMeasuring));
+  run.setup.transfer.max = 90;
+  EXPECT_TRUE(run.UntilAlarm().text.endsWith(" 90.00 м/с^2/В"));
+  run.law().SetTransferWatch({});
+  run.law().Resume();
   ASSERT_TRUE(run.UntilEnd());
   EXPECT_NEAR(run.results.table.at(1).acceleration, 98, 2);
   EXPECT_NEAR(run.results.table.at(1).motion.velocity_mm_s, 312, 15);

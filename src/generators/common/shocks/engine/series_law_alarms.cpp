@@ -35,8 +35,8 @@ void SeriesLaw::CheckShakerLimits(const ShockRow& shock) {
 
 void SeriesLaw::CheckCoefficient() {
   const SeriesWording& wording = plan_.wording;
-  if (const auto alarm =
-          setup_.transfer.Check(status_.coefficient, wording.low_coefficient, wording.high_coefficient)) {
+  if (const auto alarm = setup_.transfer.Check(status_.coefficient, wording.low_coefficient, wording.high_coefficient,
+                                               control().unit)) {
     alarms_.push_back(*alarm);
   }
 }
