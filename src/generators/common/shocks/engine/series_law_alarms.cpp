@@ -35,10 +35,10 @@ void SeriesLaw::CheckShakerLimits(const ShockRow& shock) {
 
 void SeriesLaw::CheckCoefficient() {
   const SeriesWording& wording = plan_.wording;
-  if (const auto alarm = setup_.transfer.Check(status_.coefficient, wording.low_coefficient, wording.high_coefficient,
-                                               control().unit)) {
-    alarms_.push_back(*alarm);
-  }
+  auto alarm = setup_.transfer.Check(status_.coefficient, wording.low_coefficient, wording.high_coefficient);
+  if (!alarm) return;
+  alarm->text.replace("g/В", control().unit + "/В");
+  alarms_.push_back(*alarm);
 }
 
 bool SeriesLaw::CheckOverload(std::span<const float> record) {
