@@ -35,6 +35,9 @@ MainDialog::MainDialog() : Instrument(kProgram) {
   frame::ApplyGraphColors(colours_);
   activex::CoupleColourBar(*picture_, *colours_);
   activex::ShowLevelsOnBar(*picture_, *colours_);
+  // Also what the user chooses while the first row is awaited.
+  connect(colours_, &colorbar::CColorbarCtrl::MouseWheel, this, [this] { has_colour_range_ = true; });
+  connect(colours_, &colorbar::CColorbarCtrl::MouseUp, this, [this] { has_colour_range_ = !colours_->AutoColor(); });
   LayOut();
   StopMeasuring();
 

@@ -101,8 +101,12 @@ std::vector<float> RowOfRun(const std::function<void(Settings&)>& choose) {
   RunningDialog<MainDialog> dialog;
   dialog.Edit(choose);
   Click(Control(dialog, "start"));
+  auto& colours = Control<colorbar::CColorbarCtrl>(dialog, "colours");
+  colours.SetMathdy(50);
+  emit colours.MouseWheel();
   auto& picture = Control<activex::CHeatplotCtrl>(dialog, "picture");
   if (!WaitFor([&] { return picture.isVisible(); })) return {};
+  EXPECT_EQ(picture.LevelSpan(), 50) << "as chosen before the first row";
   const std::span<const float> row = picture.Row(picture.Rows() - 1);
   return {row.begin(), row.end()};
 }
