@@ -23,6 +23,11 @@ const QStringList kRoleNames{"Отключен", "Измерительный", "
 const QStringList kMethodNames{"Амплитудный", "СКЗ", "Селективный"};
 const QStringList kGeneratorStates{"Включен", "Выключен"};
 
+/// Two programs on one output would drive the shaker by neither's profile.
+bool IsAvailable(const GENERATORINFO& output) {
+  return output.has_attenuator && !output.is_taken;
+}
+
 int HeightOfRows(const frame::CListCtrlEx& table) {
   const int rows = std::clamp(table.rowCount(), 1, kMostVisibleRows);
   return table.horizontalHeader()->sizeHint().height() + rows * table.verticalHeader()->defaultSectionSize() +
@@ -110,7 +115,7 @@ void CVibroChan::ShowGeneratorList() {
     const bool is_held = generator_.Held() && generator_.Held()->id == output.id;
     rows.push_back({QString::number(rows.size() + 1), output.device,
                     QString::asprintf("Генератор %d", output.dac_channel),
-                    output.has_attenuator ? kGeneratorStates[is_held ? 0 : 1] : style_.unavailable});
+                    IsAvailable(output) ? kGeneratorStates[is_held ? 0 : 1] : style_.unavailable});
   }
   FillTable(*generator_table_, rows);
 }
@@ -127,7 +132,7 @@ void CVibroChan::OnChannelClicked(int row, int column) {
 
 void CVibroChan::OnGeneratorClicked(int row, int column) {
   const GENERATORINFO output = generators_.at(row);
-  if (column != kGeneratorStateColumn || !output.has_attenuator) return;
+  if (column != kGeneratorStateColumn || !IsAvailable(output)) return;
   OpenChoiceMenu(*this, kGeneratorStates, [this, output](int index) {
     if (index == 0) {
       generator_.Take(output);

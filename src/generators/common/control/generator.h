@@ -24,6 +24,7 @@ struct GENERATORINFO {
   int device_number = 0;
   QString device = {};  ///< The name of the module's group of channels.
   bool has_attenuator = false;
+  bool is_taken = false;  ///< By another program.
 };
 
 /// The output that the program holds to drive the shaker with.

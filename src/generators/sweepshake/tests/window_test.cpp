@@ -166,6 +166,18 @@ TEST_F(SweepWindow, TheGeneratorIsGivenBackAndTakenAtOnce) {
   EXPECT_FALSE(Table("channels").isVisible());
 }
 
+TEST_F(SweepWindow, AnOutputThatAnotherProgramDrivesCannotBeTaken) {
+  Open();
+  Press("control");
+  Choose("generators", 0, 3, "Выключен");
+  dataport::CDataportCtrl other;
+  ASSERT_EQ(other.ConnectDac(-1), 0);
+  ASSERT_EQ(other.SetChanDac(0), 0);
+  Press("revert_channels");
+  Press("control");
+  EXPECT_EQ(Table("generators").Text(0, 3), "Не доступен");
+}
+
 TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   Open();
   OpenExample(1);
