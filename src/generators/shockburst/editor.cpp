@@ -71,6 +71,11 @@ void CShockburstEditor::Load(const BURSTPROFILE& profile) {
   Apply();
 }
 
+void CShockburstEditor::SetUnit(const QString& unit) {
+  if (unit != this->unit()) Load(applied_);
+  ShockProfileEditor::SetUnit(unit);
+}
+
 void CShockburstEditor::Apply() {
   table_->EndEdit();
   DeriveDispersion(working_, unit());
@@ -122,7 +127,7 @@ QLayout* CShockburstEditor::BuildFields() {
   (new QVBoxLayout(control))->addWidget(control_);
   connect(control_, &QComboBox::activated, this, [this](int index) {
     working_.control_id = candidates_.at(index).id;
-    SetUnit(candidates_[index].unit);
+    ShockProfileEditor::SetUnit(candidates_[index].unit);
     ShowProfile();
   });
 
@@ -198,7 +203,7 @@ void CShockburstEditor::ListChannels() {
   const auto control = std::ranges::find(candidates_, working_.control_id, &shaker::CHANNELINFO::id);
   const bool has_control = control != candidates_.end();
   control_->setCurrentIndex(has_control ? static_cast<int>(control - candidates_.begin()) : -1);
-  if (has_control) SetUnit(control->unit);
+  if (has_control) ShockProfileEditor::SetUnit(control->unit);
 }
 
 void CShockburstEditor::ShowTable() {

@@ -17,7 +17,7 @@ class ShockProfileEditor : public QDialog {
  public:
   /// Of the control channel.
   const QString& unit() const { return unit_; }
-  void SetUnit(const QString& unit) { unit_ = unit; }
+  virtual void SetUnit(const QString& unit) { unit_ = unit; }
 
  protected:
   using Lamp = activex::CLampctlCtrl;

@@ -136,7 +136,10 @@ std::optional<CHANNELINFO> ShockWindow::ControlChannel() const {
 
 void ShockWindow::OnIdle() {
   const std::optional<CHANNELINFO> before = std::exchange(control_, ControlChannel());
-  if (control_ && control_ != before) ShowUnit(control_->unit);
+  if (control_ && control_ != before) {
+    ShowUnit(control_->unit);
+    if (!shows_test_) ShowStatus(CurrentFacts(), {});
+  }
   const std::optional<int> channel = control_ ? data().FindChannelById(control_->id) : std::nullopt;
   const float rate_hz = channel ? data().Frequency(*channel) : 0;
   input_rate_hz_ = rate_hz > 0 ? rate_hz : kInputRateHz;
