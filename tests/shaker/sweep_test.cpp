@@ -52,7 +52,7 @@ TEST_F(SweepScenario, TheFirstExampleRunsToItsEndWithinToleranceAndIsReported) {
 
   ASSERT_TRUE(program_->WaitForText("journal", "Виброиспытания закончены", 1, 150s));
   const double end_s = TraceClock();
-  EXPECT_NEAR(end_s - level_s, 60, 1);
+  EXPECT_NEAR(end_s - level_s, 61.5, 1) << "a sweep of a minute, which is heard 1.5 s after it is queued";
   for (double from_s = level_s; from_s < end_s; from_s += 0.2) {
     ASSERT_NEAR(TablePeak(from_s, from_s + 0.2), 1, 0.15) << from_s - level_s;
   }

@@ -74,6 +74,7 @@ void SweepLaw::Cycle() {
 
 void SweepLaw::OnInterruption() {
   is_sweeping_ = false;
+  since_resume_s_ = 0;
   drive_.references().Forget();
   if (std::exchange(has_measured_, false)) ScaleDrive(kInterruptionDrop);
 }
@@ -179,11 +180,6 @@ double SweepLaw::Combined(double Reading::*level) const {
 
 void SweepLaw::Approach(double cycle_s) {
   const SweepStatus& status = progress_.status;
-  const bool is_reached = status.control_g > kReachedShare * target_.level_g;
-  if (is_reached && since_resume_s_ < kWayBackS) {
-    ScaleDrive(HoldingFactor(cycle_s));
-    return;
-  }
   const LoopState state{status.control_g, target_.level_g, cycle_s, attenuation_,
                         status.drive_mv / setup_.shaker.VoltageMv()};
   if (!ScaleDrive(ApproachFactor(state, setup_.ramp_up))) {
@@ -191,14 +187,43 @@ void SweepLaw::Approach(double cycle_s) {
     return Alarm(
         {"Необходимо увеличить максимальное напряжение или увеличить коэффициент усиления", shaker::kRefusalColor, 27});
   }
-  if (!is_reached) return;
+  if (status.control_g <= kReachedShare * target_.level_g) return;
   is_sweeping_ = true;
+  ahead_s_ = 0;
   is_in_normal_corridor_ = false;
 }
 
 void SweepLaw::Track(double cycle_s) {
+  if (const double test_s = TestTimeIn(cycle_s); test_s > 0) Advance(test_s);
+  if (!IsRunning()) return;
+
+  const SweepStatus& status = progress_.status;
+  const bool has_settled = std::min(status.elapsed_s, since_resume_s_) > kSettlingS;
+  std::optional<shaker::JournalEntry> violation = CheckCorridor();
+  if (!violation && has_settled) violation = CheckTransfer();
+  if (violation) return Alarm(*violation);
+
+  const LoopState state{status.control_g, target_.level_g, cycle_s, attenuation_, 0};
+  // The measurement's delay grows with its periods, and a loop as quick as ever would swing.
+  const double periods_s = PeriodsPerBlock(target_.frequency_hz) / target_.frequency_hz;
+  const double control = setup_.control * std::max(1.0, periods_s / kLongestQuickPeriodsS);
+  double factor = TrackingFactor(state, control);
+  // The others are not driven harder for a sensor that fell silent.
+  if (deaf_s_ > 0) factor = std::min(factor, heard_attenuation_ / attenuation_);
+  if (!ScaleDrive(factor)) Notify(Notice::kFullDrive, {kFullDrive});
+}
+
+/// The test's time stands until the sweep that is queued for later is heard.
+double SweepLaw::TestTimeIn(double cycle_s) {
+  if (since_resume_s_ < kWayBackS) return 0;
+  const double standing_s = std::min(cycle_s, drive_.DelaySeconds() - ahead_s_);
+  ahead_s_ += standing_s;
+  return cycle_s - standing_s;
+}
+
+void SweepLaw::Advance(double test_s) {
   SweepStatus& status = progress_.status;
-  status.elapsed_s = std::min(status.elapsed_s + cycle_s, status.total_s);
+  status.elapsed_s = std::min(status.elapsed_s + test_s, status.total_s);
   target_ = schedule_.At(status.elapsed_s);
   Record();
   if (status.elapsed_s == status.total_s) return Stop();
@@ -207,29 +232,12 @@ void SweepLaw::Track(double cycle_s) {
     Report();
     Note({QString::asprintf("Выполняется %d-й проход по диапазону", pass + 1)});
   }
-
-  const bool has_settled = std::min(status.elapsed_s, since_resume_s_) > kSettlingS;
-  std::optional<shaker::JournalEntry> violation = CheckCorridor();
-  if (!violation && has_settled) violation = CheckTransfer();
-  if (violation) return Alarm(*violation);
-
-  double factor = HoldingFactor(cycle_s);
-  // The others are not driven harder for a sensor that fell silent.
-  if (deaf_s_ > 0) factor = std::min(factor, heard_attenuation_ / attenuation_);
-  if (!ScaleDrive(factor)) Notify(Notice::kFullDrive, {kFullDrive});
-}
-
-double SweepLaw::HoldingFactor(double cycle_s) const {
-  const LoopState state{progress_.status.control_g, target_.level_g, cycle_s, attenuation_, 0};
-  // The measurement's delay grows with its periods, and a loop as quick as ever would swing.
-  const double periods_s = PeriodsPerBlock(target_.frequency_hz) / target_.frequency_hz;
-  return TrackingFactor(state, setup_.control * std::max(1.0, periods_s / kLongestQuickPeriodsS));
 }
 
 /// What the profile will ask for when it is heard.
 double SweepLaw::FrequencyToQueue() const {
   if (!is_sweeping_) return target_.frequency_hz;
-  return schedule_.At(progress_.status.elapsed_s + drive_.DelaySeconds()).frequency_hz;
+  return schedule_.At(progress_.status.elapsed_s + ahead_s_).frequency_hz;
 }
 
 void SweepLaw::Record() {

@@ -58,9 +58,12 @@ struct SweepRun {
   }
   void For(double duration_s) { stand.Run(Law(), duration_s); }
   shaker::JournalEntry UntilAlarm(double duration_s) { return stand.RunUntilAlarm(Law(), duration_s); }
+  /// And until the test's time runs, 1.5 s later.
   bool UntilLevel() {
-    return stand.RunUntil(
+    const bool is_reached = stand.RunUntil(
         Law(), [&] { return stand.CountInJournal(kAtLevel) > 0; }, 60);
+    For(1.5);
+    return is_reached;
   }
   bool UntilEnd(double duration_s) {
     return stand.RunUntil(
@@ -97,6 +100,7 @@ TEST(SweepLaw, HoldsTheLevelThroughTheResonanceWithAnUnbrokenSine) {
     ASSERT_NEAR(level_db, 0, 0.6) << from_s - level_s;
     const std::vector<float> drive = run.stand.OutputBetween(from_s - 0.001, from_s + 0.05);
     const double hz = FrequencyOf(drive);
+    ASSERT_NEAR(hz / (250 * std::pow(4, (from_s + 0.025 - level_s) / 60)), 1, 0.006) << from_s - level_s;
     if (hz < 500) at_resonance_mv = PeakOf(drive);
     // Any sine obeys this recurrence; the attenuator's steps of under 1 % are all that may break it.
     const double twice_cosine = 2 * std::cos(2 * std::numbers::pi * hz / kRateHz);
@@ -108,7 +112,6 @@ TEST(SweepLaw, HoldsTheLevelThroughTheResonanceWithAnUnbrokenSine) {
   }
   EXPECT_NEAR(PeakOf(run.stand.OutputBetween(level_s + 0.5, level_s + 1)), 95, 95 * 0.05);
   EXPECT_NEAR(at_resonance_mv, 20, 20 * 0.05);
-  EXPECT_NEAR(FrequencyOf(run.stand.OutputBetween(level_s + 29.95, level_s + 30.05)), 500, 1);
 
   ASSERT_EQ(run.seconds.size(), 60u);
   EXPECT_NEAR(run.seconds[29].frequency_hz, 250 * std::pow(4, 29.5 / 60), 1);
