@@ -2,23 +2,19 @@
 
 #include <algorithm>
 #include <functional>
+#include <limits>
 #include <utility>
 
 #include "dsp/arithmetic.h"
 
 namespace qelora::analysis {
 
-CurveHolder::CurveHolder(const HoldPlan& plan, std::size_t points, const LevelScale& scale)
-    : points_(points), scale_(scale) {
-  Replan(plan);
-}
-
 void CurveHolder::Replan(const HoldPlan& plan) {
   const HoldPlan earlier = std::exchange(plan_, plan);
-  if (plan.maximum != earlier.maximum) maximum_.assign(plan.maximum ? points_ : 0, kNoMaximum);
-  if (plan.minimum != earlier.minimum) minimum_.assign(plan.minimum ? points_ : 0, kNoMinimum);
-  if (plan.average != earlier.average) {
-    power_sum_.assign(plan.average ? points_ : 0, 0);
+  if (!plan.maximum) maximum_.clear();
+  if (!plan.minimum) minimum_.clear();
+  if (!plan.average) {
+    sum_.clear();
     summed_ = 0;
   }
 
@@ -38,25 +34,33 @@ void CurveHolder::CountBlock(double step_s) {
 }
 
 void CurveHolder::AddToAverage(std::span<const float> power) {
-  if (!collecting_) return;
-  std::ranges::transform(power_sum_, power, power_sum_.begin(), std::plus());
+  if (!collecting_ || !plan_.average) return;
+  sum_.resize(points_);
+  std::ranges::transform(sum_, power, sum_.begin(), std::plus());
   ++summed_;
 }
 
-void CurveHolder::HoldExtremes(std::span<const float> levels) {
+void CurveHolder::HoldExtremes(std::span<const float> power) {
   if (!collecting_) return;
-  dsp::HoldMaximum(maximum_, levels);
-  std::ranges::transform(minimum_, levels, minimum_.begin(), std::ranges::min);
+  if (plan_.maximum) maximum_.resize(points_);
+  if (plan_.minimum) minimum_.resize(points_, std::numeric_limits<float>::infinity());
+  dsp::HoldMaximum(maximum_, power);
+  std::ranges::transform(minimum_, power, minimum_.begin(), std::ranges::min);
   collecting_ = !interval_over_;
 }
 
-HeldCurves CurveHolder::Curves() const {
-  std::vector<float> average(power_sum_.size());
-  if (summed_ > 0) {
-    std::ranges::transform(power_sum_, average.begin(), [&](double sum) { return static_cast<float>(sum / summed_); });
-    scale_.ToLevels(average, average);
-  }
-  return {.maximum = maximum_, .minimum = minimum_, .average = std::move(average), .elapsed_s = elapsed_s_};
+HeldCurves CurveHolder::Curves(const Scale& of_extremes, const Scale& of_average) const {
+  const auto levels = [&](bool is_on, std::vector<float> power, const Scale& scale, float blank) {
+    if (power.empty()) return std::vector(is_on ? points_ : 0, blank);
+    scale(power);
+    return power;
+  };
+  std::vector<float> average(sum_.size());
+  std::ranges::transform(sum_, average.begin(), [&](double sum) { return static_cast<float>(sum / summed_); });
+  return {.maximum = levels(plan_.maximum, maximum_, of_extremes, kNoMaximum),
+          .minimum = levels(plan_.minimum, minimum_, of_extremes, kNoMinimum),
+          .average = levels(plan_.average, std::move(average), of_average, 0),
+          .elapsed_s = elapsed_s_};
 }
 
 }  // namespace qelora::analysis

@@ -1,10 +1,9 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <span>
 #include <vector>
-
-#include "analysis/common/level_scale.h"
 
 namespace qelora::analysis {
 
@@ -30,17 +29,19 @@ struct HeldCurves {
   double elapsed_s = 0;
 };
 
-/// Collects the maximum, minimum and average of the spectra for one interval, and then keeps them. To collect all
-/// anew, make another.
+/// Collects the maximum, minimum and average of the spectra's powers for one interval, and then keeps them, whatever
+/// scale they are shown on. To collect all anew, make another.
 class CurveHolder {
  public:
   /// What the extremes show before the first spectrum. The average shows zero.
   static constexpr float kNoMaximum = -1000;
   static constexpr float kNoMinimum = 1'000'000;
 
+  /// Turns powers into levels in their place.
+  using Scale = std::function<void(std::span<float>)>;
+
   CurveHolder() = default;
-  /// `scale` is that of the average, which is taken over powers.
-  CurveHolder(const HoldPlan& plan, std::size_t points, const LevelScale& scale);
+  CurveHolder(const HoldPlan& plan, std::size_t points) : plan_(plan), points_(points), collecting_(plan.Any()) {}
 
   /// Curves that stay on go on. One that is switched on starts blank, and begins an interval unless one is under way.
   void Replan(const HoldPlan& plan);
@@ -49,22 +50,20 @@ class CurveHolder {
   void CountBlock(double step_s);
   void AddToAverage(std::span<const float> power);
   /// The first call at or after the end of the interval is the last that counts, for the average too.
-  void HoldExtremes(std::span<const float> levels);
+  void HoldExtremes(std::span<const float> power);
 
-  HeldCurves Curves() const;
-  /// Whether the average has had a spectrum.
-  bool HasAverage() const { return summed_ > 0; }
+  HeldCurves Curves(const Scale& of_extremes, const Scale& of_average) const;
 
  private:
   HoldPlan plan_;
   std::size_t points_ = 0;
-  LevelScale scale_;
   bool collecting_ = false;
   bool interval_over_ = false;
   double elapsed_s_ = 0;
+  // Empty until a spectrum comes.
   std::vector<float> maximum_;
   std::vector<float> minimum_;
-  std::vector<double> power_sum_;
+  std::vector<double> sum_;
   int summed_ = 0;
 };
 

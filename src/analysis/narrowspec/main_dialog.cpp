@@ -82,18 +82,22 @@ bool MainDialog::RenewWorker(const Settings& previous) {
   Measurement wanted = PlanMeasurement(settings(), channel(), blocks, correction);
 
   const bool is_new = !worker_ || wanted != measurement();
+  bool restarts_holding = PlanHolding(settings()) != PlanHolding(previous);
   if (is_new) {
     auto next = std::make_unique<Worker>(std::move(wanted), PlanHolding(settings()));
     // A stopped analyser gets no other spectrum that would fit the new scale.
-    if (!worker_ || !next->ContinueAverageOf(*worker_)) shown_.power.clear();
+    if (!worker_ || !next->Continue(*worker_)) {
+      shown_.power.clear();
+      restarts_holding = true;
+    }
     worker_ = std::move(next);
     rows_.Clear();
     shown_.levels = worker_->ToLevels(shown_.power);
     shown_.levels.resize(measurement().spectrum.Lines());
     ShowPeak();
   }
-  if (is_new || PlanHolding(settings()) != PlanHolding(previous)) {
-    RestartHolding();
+  if (restarts_holding) RestartHolding();
+  if (is_new || restarts_holding) {
     snapshots_.Clear();
     shown_.held = worker_->HeldCurves();
   }
@@ -142,7 +146,8 @@ void MainDialog::OpenParameters() {
   ParametersDialog dialog(present, channels(), this);
   if (dialog.exec() != Accepted) return;
   RequestApply(dialog.settings());
-  if (!analysis::OnlyCommentDiffers(present, dialog.settings())) RestartHolding();
+  // Of stopped curves only "Старт" begins new ones.
+  if (running_ && !analysis::OnlyCommentDiffers(present, dialog.settings())) RestartHolding();
 }
 
 void MainDialog::mouseReleaseEvent(QMouseEvent* event) {

@@ -2,6 +2,7 @@
 
 #include "analysis/common/curve_holder.h"
 #include "analysis/common/frequency_curve.h"
+#include "analysis/common/level_scale.h"
 #include "analysis/common/units.h"
 #include "analysis/narrowspec/settings.h"
 #include "analysis/narrowspec/spectrum.h"

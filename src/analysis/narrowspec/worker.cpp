@@ -34,13 +34,14 @@ Results Worker::Process(std::span<const float> block, Wanted wanted) {
   return results;
 }
 
-bool Worker::ContinueAverageOf(const Worker& earlier) {
+bool Worker::Continue(const Worker& earlier) {
   using enum analysis::Averaging;
   SpectrumPlan plan = earlier.measurement_.spectrum;
   plan.averaging_s = measurement_.spectrum.averaging_s;
   const analysis::Averaging earlier_kind = std::exchange(plan.averaging, measurement_.spectrum.averaging);
   if (plan != measurement_.spectrum || earlier.measurement_.channel_id != measurement_.channel_id) return false;
   if (earlier_kind == kExponential && plan.averaging == kExponential) spectrum_.ContinueFrom(earlier.spectrum_.Power());
+  holder_ = earlier.holder_;
   return true;
 }
 
@@ -49,20 +50,32 @@ void Worker::RestartAverage() {
 }
 
 void Worker::RestartHolding(const analysis::HoldPlan& holding) {
-  holder_ = analysis::CurveHolder(holding, measurement_.spectrum.Lines(), measurement_.AverageScale());
+  holder_ = analysis::CurveHolder(holding, measurement_.spectrum.Lines());
+}
+
+analysis::HeldCurves Worker::HeldCurves() const {
+  const auto on = [](const analysis::LevelScale& scale) {
+    return [scale](std::span<float> curve) { scale.ToLevels(curve, curve); };
+  };
+  return holder_.Curves(on(measurement_.SpectrumScale()), on(measurement_.AverageScale()));
 }
 
 std::vector<float> Worker::ToLevels(std::span<const float> power) const {
-  std::vector<float> levels(power.size());
-  measurement_.SpectrumScale().ToLevels(power, levels);
-  if (measurement_.median_filter) dsp::MedianFilter(levels, kMedianLines);
+  std::vector<float> levels = Filter(power);
+  measurement_.SpectrumScale().ToLevels(levels, levels);
   return levels;
 }
 
+std::vector<float> Worker::Filter(std::span<const float> power) const {
+  std::vector<float> filtered(power.begin(), power.end());
+  if (measurement_.median_filter) dsp::MedianFilter(filtered, kMedianLines);
+  return filtered;
+}
+
 Snapshot Worker::TakeSnapshot(std::vector<float> levels, bool with_cepstrum) {
-  holder_.HoldExtremes(levels);
   const std::span<const float> power = spectrum_.Power();
-  Snapshot snapshot{.power = {power.begin(), power.end()}, .levels = std::move(levels), .held = holder_.Curves()};
+  holder_.HoldExtremes(Filter(power));
+  Snapshot snapshot{.power = {power.begin(), power.end()}, .levels = std::move(levels), .held = HeldCurves()};
   if (with_cepstrum) {
     if (!cepstrum_) {
       cepstrum_.emplace(measurement_.spectrum.Lines(), measurement_.unit.reference, measurement_.min_level);

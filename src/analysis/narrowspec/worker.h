@@ -43,14 +43,14 @@ class Worker {
   /// A block without a finite power is passed over.
   Results Process(std::span<const float> block, Wanted wanted = {});
 
-  /// Takes over an exponential average of the same powers: their scale, filter and averaging time may have changed.
-  /// False when the powers are others.
-  bool ContinueAverageOf(const Worker& earlier);
+  /// Takes over the collected curves and an exponential average of the same powers: their scale, filter and averaging
+  /// may have changed. False when the powers are others.
+  bool Continue(const Worker& earlier);
   /// Drops a linear average that is under way. An exponential one goes on: begun anew, it would dip.
   void RestartAverage();
   /// Drops the maximum and the average curve and collects them anew.
   void RestartHolding(const analysis::HoldPlan& holding);
-  analysis::HeldCurves HeldCurves() const { return holder_.Curves(); }
+  analysis::HeldCurves HeldCurves() const;
 
   // These never change, so the window may ask at any time.
   const Measurement& measurement() const { return measurement_; }
@@ -59,6 +59,7 @@ class Worker {
   double RowStepSeconds() const { return spectrum_.PeriodSeconds(); }
 
  private:
+  std::vector<float> Filter(std::span<const float> power) const;
   Snapshot TakeSnapshot(std::vector<float> levels, bool with_cepstrum);
 
   const Measurement measurement_;

@@ -19,44 +19,45 @@ std::vector<double> FileFrequencies(std::span<const double> frequencies_hz) {
 
 }  // namespace
 
-Levels::Levels(LevelPlan plan)
+Levels::Levels(LevelPlan plan, analysis::CurveHolder collected)
     : plan_(std::move(plan)),
       curve_weights_db_(
           WeightingDecibels(plan_.weights_curves ? plan_.weighting : Weighting::kLinear, plan_.frequencies_hz)),
-      power_weights_(WeightingDecibels(OfWeightedLevel(plan_.weighting), plan_.frequencies_hz)) {
+      power_weights_(WeightingDecibels(OfWeightedLevel(plan_.weighting), plan_.frequencies_hz)),
+      holder_(std::move(collected)) {
   for (float& weight : power_weights_) weight = std::pow(10.0f, weight / 10);
 }
 
 void Levels::RestartHolding(const analysis::HoldPlan& holding) {
-  holder_ = analysis::CurveHolder(holding, plan_.frequencies_hz.size(), plan_.scale);
+  holder_ = analysis::CurveHolder(holding, plan_.frequencies_hz.size());
 }
 
 analysis::HeldCurves Levels::Held() const {
-  analysis::HeldCurves held = holder_.Curves();
-  if (holder_.HasAverage()) ApplyFloorAndWeighting(held.average);
-  return held;
+  const auto scale = [this](std::span<float> curve) {
+    dsp::Multiply(curve, plan_.correction);
+    ToLevels(curve);
+  };
+  return holder_.Curves(scale, scale);
 }
 
-Result Levels::Make(std::span<const float> powers) {
-  corrected_.assign(powers.begin(), powers.end());
-  dsp::Multiply(corrected_, plan_.correction);
+void Levels::Collect(std::span<const float> powers) {
+  holder_.AddToAverage(powers);
+  holder_.HoldExtremes(powers);
+}
 
-  Result result{.powers = {powers.begin(), powers.end()},
-                .levels = std::vector<float>(powers.size()),
-                .total_db = Decibels(dsp::Sum(corrected_)),
-                .weighted_db = Decibels(dsp::DotProduct(corrected_, power_weights_))};
-  plan_.scale.ToLevels(corrected_, result.levels);
-  ApplyFloorAndWeighting(result.levels);
-
-  holder_.AddToAverage(corrected_);
-  holder_.HoldExtremes(result.levels);
-  result.held = Held();
+Result Levels::Make(std::span<const float> powers) const {
+  Result result{.powers = {powers.begin(), powers.end()}, .levels = {powers.begin(), powers.end()}, .held = Held()};
+  dsp::Multiply(result.levels, plan_.correction);
+  result.total_db = Decibels(dsp::Sum(result.levels));
+  result.weighted_db = Decibels(dsp::DotProduct(result.levels, power_weights_));
+  ToLevels(result.levels);
   return result;
 }
 
-void Levels::ApplyFloorAndWeighting(std::span<float> levels) const {
-  if (plan_.floor) dsp::ClampBelow(levels, *plan_.floor);
-  dsp::Add(levels, curve_weights_db_);
+void Levels::ToLevels(std::span<float> curve) const {
+  plan_.scale.ToLevels(curve, curve);
+  if (plan_.floor) dsp::ClampBelow(curve, *plan_.floor);
+  dsp::Add(curve, curve_weights_db_);
 }
 
 float Levels::Decibels(double power) const {

@@ -6,6 +6,7 @@
 
 #include "analysis/common/curve_holder.h"
 #include "analysis/common/frequency_curve.h"
+#include "analysis/common/level_scale.h"
 #include "analysis/octavespec/weighting.h"
 
 namespace qelora::octavespec {
@@ -40,29 +41,32 @@ struct Result {
 class Levels {
  public:
   Levels() = default;
-  explicit Levels(LevelPlan plan);
+  /// `collected` are the curves of the same powers before the plan changed.
+  explicit Levels(LevelPlan plan, analysis::CurveHolder collected = {});
 
   /// Drops the collected curves and begins a new interval.
   void RestartHolding(const analysis::HoldPlan& holding);
   /// See `CurveHolder::Replan`.
   void ReplanHolding(const analysis::HoldPlan& holding) { holder_.Replan(holding); }
   analysis::HeldCurves Held() const;
+  const analysis::CurveHolder& collected() const { return holder_; }
 
-  /// For every step of signal, before `Make`.
+  /// For every step of signal, before `Collect`.
   void CountStep(double step_s) { holder_.CountBlock(step_s); }
-  Result Make(std::span<const float> powers);
+  void Collect(std::span<const float> powers);
+  Result Make(std::span<const float> powers) const;
 
   const LevelPlan& plan() const { return plan_; }
 
  private:
-  void ApplyFloorAndWeighting(std::span<float> levels) const;
+  /// Of powers that are corrected.
+  void ToLevels(std::span<float> curve) const;
   float Decibels(double power) const;
 
   LevelPlan plan_;
   std::vector<float> curve_weights_db_;
   /// Of the weighted level.
   std::vector<float> power_weights_;
-  std::vector<float> corrected_;
   analysis::CurveHolder holder_;
 };
 

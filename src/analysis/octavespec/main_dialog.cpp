@@ -102,14 +102,14 @@ void COctavespecDlg::RenewLevels(const Settings& previous, bool is_new_spectrum)
 
   if (is_new_spectrum) shown_ = {.levels = std::vector<float>(Frequencies().size())};
   if (is_new_plan) {
-    levels_ = Levels(std::move(plan));
+    levels_ = Levels(std::move(plan), levels_.collected());
     // A stopped analyser gets no other result that would fit the new scale.
     if (!shown_.powers.empty()) shown_ = levels_.Make(shown_.powers);
   }
 
-  if (is_new_plan || is_new_time) {
+  if (is_new_spectrum || is_new_time) {
     RestartHolding();
-  } else if (settings().Holding() != previous.Holding()) {
+  } else if (is_new_plan || settings().Holding() != previous.Holding()) {
     levels_.ReplanHolding(settings().Holding());
     TakeHeldCurves();
   }
@@ -224,6 +224,7 @@ void COctavespecDlg::Stop() {
 void COctavespecDlg::OnStep(std::span<const analysis::DecadeBlocks> blocks) {
   levels_.CountStep(analysis::kBandStepSeconds);
   if (!spectrum_->Add(blocks.front())) return;
+  levels_.Collect(spectrum_->Powers());
   Result result = levels_.Make(spectrum_->Powers());
   if (windows_.Wants(analysis::Quantity::kLevel)) rows_.Post(result.levels);
   results_.Post(std::move(result));

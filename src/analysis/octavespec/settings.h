@@ -6,6 +6,7 @@
 #include "activex/glchart/graph_block.h"
 #include "analysis/bands/band_table.h"
 #include "analysis/common/curve_holder.h"
+#include "analysis/common/options.h"
 #include "analysis/octavespec/weighting.h"
 #include "frame/channel_list.h"
 #include "frame/program_info.h"

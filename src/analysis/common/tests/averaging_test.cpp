@@ -5,6 +5,7 @@
 
 #include "analysis/common/averager.h"
 #include "analysis/common/curve_holder.h"
+#include "dsp/arithmetic.h"
 
 namespace qelora::analysis {
 namespace {
@@ -64,20 +65,20 @@ TEST(Averager, AnExponentialAverageForgetsNineTenthsInTheAveragingTime) {
 }
 
 TEST(CurveHolder, CollectsForTheIntervalAndAveragesPowers) {
-  const LevelScale scale{.y_scale = YScale::kLinear};
-  CurveHolder holder({.maximum = true, .minimum = true, .average = true, .interval_s = 2}, 1, scale);
+  const auto root = [](std::span<float> curve) { dsp::SquareRoot(curve); };
+  CurveHolder holder({.maximum = true, .minimum = true, .average = true, .interval_s = 2}, 1);
   for (const float level : {1.0f, 7.0f, 100.0f}) {
     holder.CountBlock(1);
     holder.AddToAverage(std::vector{level * level});
-    holder.HoldExtremes(std::vector{level});
+    holder.HoldExtremes(std::vector{level * level});
   }
-  const HeldCurves curves = holder.Curves();
+  const HeldCurves curves = holder.Curves(root, root);
   EXPECT_THAT(curves.maximum, ElementsAre(7));
   EXPECT_THAT(curves.minimum, ElementsAre(1));
   EXPECT_THAT(curves.average, ElementsAre(FloatNear(5, 1e-6)));
   EXPECT_EQ(curves.elapsed_s, 2);
 
-  const HeldCurves fresh = CurveHolder({.average = true, .interval_s = 2}, 1, {}).Curves();
+  const HeldCurves fresh = CurveHolder({.average = true, .interval_s = 2}, 1).Curves(root, root);
   EXPECT_THAT(fresh.maximum, IsEmpty());
   EXPECT_THAT(fresh.average, ElementsAre(0));
 }

@@ -140,10 +140,10 @@ TEST_F(Narrowspec, TheMaximumAverageAndNormAreSavedAndOutliveAStop) {
   EXPECT_TRUE(table.head.contains("Частота\tУровень\tМаксимальный\tСредний\tНорма"));
   EXPECT_THAT(table.rows.at(80), Reads({1000, 60, 60, 60, 20}));
 
-  // The frozen spectrum follows the scale.
+  // The frozen curves follow the scale.
   Edit([](Settings& s) { s.y_scale = analysis::YScale::kLinear; });
   EXPECT_TRUE(PeakIs("1000 Гц", 1));
-  EXPECT_NEAR(SavedTable(Save(*dialog_)).rows.at(80).at(1), 1, 1e-3);
+  EXPECT_THAT(SavedTable(Save(*dialog_)).rows.at(80), Reads({1000, 1, 1, 1, 20}));
 
   // Another measurement waits for the button.
   Edit([](Settings& s) {

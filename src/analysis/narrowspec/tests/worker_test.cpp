@@ -147,7 +147,7 @@ TEST(Worker, AnExponentialAverageOutlastsAnotherScaleAndTimeButNotAnotherWindow)
   Settle(earlier, Tone(1000));
   const auto first_level = [&](const Settings& settings) {
     Worker worker = MakeWorker(settings);
-    worker.ContinueAverageOf(earlier);
+    worker.Continue(earlier);
     return Settle(worker, Tone(1000), 10).levels.at(80);
   };
   Settings settings{.averaging = Averaging::kExponential, .y_scale = YScale::kLinear, .averaging_s = 100};

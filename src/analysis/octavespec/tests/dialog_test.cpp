@@ -129,11 +129,20 @@ TEST_F(OctaveDialog, ChartKeepsTheUsersViewUntilItsAxisChanges) {
   EXPECT_NEAR(chart.Mathdy(), 10'000, 1);
 }
 
-TEST_F(OctaveDialog, AStoppedResultFollowsTheScale) {
+TEST_F(OctaveDialog, AStoppedResultAndItsCollectedCurvesFollowTheScale) {
   ASSERT_TRUE(WaitForReading(Find("peak_level"), 60, 0.01));
+  dialog_.Edit(
+      [](Settings& settings) { settings.maximum_curve = settings.minimum_curve = settings.average_curve = 1; });
+  const auto saved_is = [&](double level) {
+    const QString path = ChooseFile([&] { Click(Find("save")); });
+    return testing::Matches(testing::Pointwise(testing::DoubleNear(0.015), {1000.0, level, level, level, level}))(
+        platform::LeadingNumbers(platform::ReadTextLines(path)->value(9 + 40)));
+  };
+  ASSERT_TRUE(WaitFor([&] { return saved_is(60); }));
   Click(Find("stop"));
   dialog_.Edit([](Settings& settings) { settings.y_scale = analysis::YScale::kLinear; });
   EXPECT_TRUE(WaitForReading(Find("peak_level"), 1, 2e-3));
+  EXPECT_TRUE(saved_is(1));
 }
 
 TEST_F(OctaveDialog, PlaybackStartsTheAnalysisAndASeekShowsTheBandsBeforeItsTarget) {

@@ -38,7 +38,9 @@ struct Analyser {
     std::vector<Result> results;
     for (int step = 0; step < steps; ++step) {
       levels.CountStep(0.1);
-      if (spectrum.Add(blocks)) results.push_back(levels.Make(spectrum.Powers()));
+      if (!spectrum.Add(blocks)) continue;
+      levels.Collect(spectrum.Powers());
+      results.push_back(levels.Make(spectrum.Powers()));
     }
     return results;
   }
