@@ -82,24 +82,21 @@ bool MainDialog::RenewWorker(const Settings& previous) {
   Measurement wanted = PlanMeasurement(settings(), channel(), blocks, correction);
 
   const bool is_new = !worker_ || wanted != measurement();
-  bool restarts_holding = PlanHolding(settings()) != PlanHolding(previous);
   if (is_new) {
     auto next = std::make_unique<Worker>(std::move(wanted), PlanHolding(settings()));
     // A stopped analyser gets no other spectrum that would fit the new scale.
-    if (!worker_ || !next->Continue(*worker_)) {
-      shown_.power.clear();
-      restarts_holding = true;
-    }
+    if (!worker_ || !next->Continue(*worker_)) shown_.power.clear();
     worker_ = std::move(next);
     rows_.Clear();
     shown_.levels = worker_->ToLevels(shown_.power);
     shown_.levels.resize(measurement().spectrum.Lines());
     ShowPeak();
   }
-  if (restarts_holding) RestartHolding();
-  if (is_new || restarts_holding) {
+  if (is_new || PlanHolding(settings()) != PlanHolding(previous)) {
+    worker_->ReplanHolding(PlanHolding(settings()));
     snapshots_.Clear();
     shown_.held = worker_->HeldCurves();
+    if (shown_.held.elapsed_s == 0) side_->elapsed->clear();
   }
   return is_new;
 }

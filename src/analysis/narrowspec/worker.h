@@ -50,6 +50,8 @@ class Worker {
   void RestartAverage();
   /// Drops the maximum and the average curve and collects them anew.
   void RestartHolding(const analysis::HoldPlan& holding);
+  /// See `CurveHolder::Replan`.
+  void ReplanHolding(const analysis::HoldPlan& holding) { holder_.Replan(holding); }
   analysis::HeldCurves HeldCurves() const;
 
   // These never change, so the window may ask at any time.

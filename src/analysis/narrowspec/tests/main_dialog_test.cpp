@@ -144,6 +144,8 @@ TEST_F(Narrowspec, TheMaximumAverageAndNormAreSavedAndOutliveAStop) {
   Edit([](Settings& s) { s.y_scale = analysis::YScale::kLinear; });
   EXPECT_TRUE(PeakIs("1000 Гц", 1));
   EXPECT_THAT(SavedTable(Save(*dialog_)).rows.at(80), Reads({1000, 1, 1, 1, 20}));
+  Edit([](Settings& s) { s.average_curve = 0; });
+  EXPECT_THAT(SavedTable(Save(*dialog_)).rows.at(80), Reads({1000, 1, 1, 20}));
 
   // Another measurement waits for the button.
   Edit([](Settings& s) {
