@@ -56,13 +56,13 @@ void MainDialog::CollectSettings(Settings& settings) {
 
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   KeepBandOfOpenSpectrogram(previous);
-  const bool is_new_measurement = RenewWorker(previous);
+  const bool has_other_powers = RenewWorker(previous);
   setWindowTitle(QString(kProgram.title) + " - " + channel().name);
   RenewChart(previous, source);
   RenewChildWindows(previous);
 
   if (!running_) return;
-  if (is_new_measurement) {
+  if (has_other_powers) {
     StartReader();
   } else {
     reader().Resume();
@@ -82,10 +82,12 @@ bool MainDialog::RenewWorker(const Settings& previous) {
   Measurement wanted = PlanMeasurement(settings(), channel(), blocks, correction);
 
   const bool is_new = !worker_ || wanted != measurement();
+  bool has_other_powers = false;
   if (is_new) {
     auto next = std::make_unique<Worker>(std::move(wanted), PlanHolding(settings()));
+    has_other_powers = !worker_ || !next->Continue(*worker_);
     // A stopped analyser gets no other spectrum that would fit the new scale.
-    if (!worker_ || !next->Continue(*worker_)) shown_.power.clear();
+    if (has_other_powers) shown_.power.clear();
     worker_ = std::move(next);
     rows_.Clear();
     shown_.levels = worker_->ToLevels(shown_.power);
@@ -98,7 +100,7 @@ bool MainDialog::RenewWorker(const Settings& previous) {
     shown_.held = worker_->HeldCurves();
     if (shown_.held.elapsed_s == 0) side_->elapsed->clear();
   }
-  return is_new;
+  return has_other_powers;
 }
 
 void MainDialog::RenewChart(const Settings& previous, SettingsSource source) {

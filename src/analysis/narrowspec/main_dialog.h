@@ -36,7 +36,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   // The steps of applying settings.
   void KeepBandOfOpenSpectrogram(const Settings& previous);
-  /// Prepares the reader. True when the measurement is another one than before, and so has a new worker.
+  /// Prepares the reader. False when the powers that it reads are the same as before.
   bool RenewWorker(const Settings& previous);
   void RenewChart(const Settings& previous, frame::SettingsSource source);
   void RenewChildWindows(const Settings& previous);
