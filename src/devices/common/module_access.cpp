@@ -51,14 +51,14 @@ LinkFinder::LinkFinder(int first_dsp) {
       const int state = qxadc::QxnetGetReadyExt(type, dsp, text, &port);
       if (text[0] == 0) continue;
       // A type code stays with its number after the attempt, and must not hide a later link to the same module.
-      Link& link = links_[{QString::fromLatin1(text), port}];
+      Link& link = links_[QString::fromLatin1(text)][port];
       if (link.state == qxadc::kLinkNotOpen || IsTypeCode(link.state)) link = {type, dsp, state};
     }
   }
 }
 
 LinkFinder::Link LinkFinder::Find(const NetDeviceEntry& entry) const {
-  const Link link = links_.value({entry.address, entry.port});
+  const Link link = links_.value(entry.address).value(entry.port);
   return link.type == entry.type || !IsTypeCode(link.state) ? link : Link();
 }
 

@@ -48,7 +48,7 @@ class LinkFinder {
   Link Find(const NetDeviceEntry& entry) const;
 
  private:
-  QHash<std::pair<QString, int>, Link> links_;
+  QHash<QString, QHash<int, Link>> links_;  ///< By address and port.
 };
 
 }  // namespace qelora::devices
