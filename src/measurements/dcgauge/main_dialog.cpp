@@ -62,6 +62,9 @@ MainDialog::MainDialog()
 void MainDialog::Validate(Settings& wanted) const {
   wanted.header.word = InstanceNumber();
   dcgauge::Validate(wanted, settings(), channels());
+  // Another channel may stand in the place of one that is away.
+  const bool is_away = record().HasChannel() && record().index < 0;
+  if (is_away && wanted.channel == record().settings.channel) wanted.channel_id = record().channel.id;
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {

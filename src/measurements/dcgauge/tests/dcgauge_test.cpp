@@ -131,8 +131,10 @@ TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
   first.reset();
   EXPECT_TRUE(WaitFor([&] { return meter.settings().channel == 3; }));
   EXPECT_TRUE(comes_to_show(8));
+  const std::int32_t id = meter.settings().channel_id;
   second.reset();
   EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
+  EXPECT_EQ(meter.CollectedSettings().channel_id, id) << "the next start must not take what stands in its place";
 }
 
 TEST_F(Dcgauge, ServesManyChannelsForAHostAndASlowOneHoldsNobodyUp) {
