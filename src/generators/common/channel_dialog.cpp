@@ -23,11 +23,6 @@ const QStringList kRoleNames{"Отключен", "Измерительный", "
 const QStringList kMethodNames{"Амплитудный", "СКЗ", "Селективный"};
 const QStringList kGeneratorStates{"Включен", "Выключен"};
 
-/// Two programs on one output would drive the shaker by neither's profile.
-bool IsAvailable(const GENERATORINFO& output) {
-  return output.has_attenuator && !output.is_taken;
-}
-
 int HeightOfRows(const frame::CListCtrlEx& table) {
   const int rows = std::clamp(table.rowCount(), 1, kMostVisibleRows);
   return table.horizontalHeader()->sizeHint().height() + rows * table.verticalHeader()->defaultSectionSize() +
@@ -120,6 +115,11 @@ void CVibroChan::ShowGeneratorList() {
   FillTable(*generator_table_, rows);
 }
 
+/// Two programs on one output would drive the shaker by neither's profile.
+bool CVibroChan::IsAvailable(const GENERATORINFO& output) const {
+  return output.has_attenuator && !generator_.IsTaken(output);
+}
+
 void CVibroChan::OnChannelClicked(int row, int column) {
   const CHANNELINFO channel = channels_.at(row);
   if (column == kRoleColumn) return ChooseRole(channel);
@@ -132,6 +132,7 @@ void CVibroChan::OnChannelClicked(int row, int column) {
 
 void CVibroChan::OnGeneratorClicked(int row, int column) {
   const GENERATORINFO output = generators_.at(row);
+  ShowGeneratorList();  // Other programs take outputs and give them back while the dialog is open.
   if (column != kGeneratorStateColumn || !IsAvailable(output)) return;
   OpenChoiceMenu(*this, kGeneratorStates, [this, output](int index) {
     if (index == 0) {

@@ -44,6 +44,7 @@ class CVibroChan : public QDialog {
 
  private:
   void ShowGeneratorList();
+  bool IsAvailable(const GENERATORINFO& output) const;
   void OnChannelClicked(int row, int column);
   void OnGeneratorClicked(int row, int column);
   void ChooseRole(const CHANNELINFO& channel);

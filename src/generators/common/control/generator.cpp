@@ -73,17 +73,20 @@ std::vector<GENERATORINFO> Generator::List() const {
     output.device = port_.GroupName(*channel);
     int present = 0;
     output.has_attenuator = CallModule(output, qxadc::QxFindSoftAtten, &present) && present != 0;
-    const int own_holds = held_ && held_->id == output.id ? 1 : 0;
-    output.is_taken = port_.IsFreeChanDac(dac_channel) > own_holds;
     outputs.push_back(output);
   }
   return outputs;
 }
 
+bool Generator::IsTaken(const GENERATORINFO& output) const {
+  const bool is_held = held_ && held_->id == output.id;
+  return !is_held && port_.IsFreeChanDac(output.dac_channel) > 0;
+}
+
 void Generator::TakeFree() {
   std::optional<GENERATORINFO> chosen;
   for (const GENERATORINFO& output : List()) {
-    if (output.is_taken) continue;
+    if (IsTaken(output)) continue;
     if (!IsLastResort(output.type) && !output.has_attenuator) {
       logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kWarning, kNoAttenuatorEventId,
                                               QString::asprintf("Генератор %d на устройстве %s не имеет аттенюатора!",

@@ -24,7 +24,6 @@ struct GENERATORINFO {
   int device_number = 0;
   QString device = {};  ///< The name of the module's group of channels.
   bool has_attenuator = false;
-  bool is_taken = false;  ///< By another program.
 };
 
 /// The output that the program holds to drive the shaker with.
@@ -37,6 +36,8 @@ class Generator {
 
   /// Free or not.
   std::vector<GENERATORINFO> List() const;
+  /// Whether another program drives it now.
+  bool IsTaken(const GENERATORINFO& output) const;
 
   /// Takes a free output that has an attenuator, if there is one. Those without go into the system's journal.
   void TakeFree();

@@ -173,9 +173,9 @@ TEST_F(SweepWindow, AnOutputThatAnotherProgramDrivesCannotBeTaken) {
   dataport::CDataportCtrl other;
   ASSERT_EQ(other.ConnectDac(-1), 0);
   ASSERT_EQ(other.SetChanDac(0), 0);
-  Press("revert_channels");
-  Press("control");
-  EXPECT_EQ(Table("generators").Text(0, 3), "Не доступен");
+  frame::CListCtrlEx& outputs = Table("generators");
+  QTest::mouseClick(outputs.viewport(), Qt::LeftButton, {}, outputs.visualItemRect(outputs.item(0, 3)).center());
+  EXPECT_EQ(outputs.Text(0, 3), "Не доступен");
 }
 
 TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
