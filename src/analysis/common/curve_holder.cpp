@@ -19,7 +19,7 @@ void CurveHolder::Replan(const HoldPlan& plan) {
   }
 
   const bool adds = plan.maximum > earlier.maximum || plan.minimum > earlier.minimum || plan.average > earlier.average;
-  if (adds && !collecting_) {
+  if (!plan.Any() || (adds && !collecting_)) {
     interval_over_ = false;
     elapsed_s_ = 0;
   }

@@ -77,6 +77,8 @@ TEST(CurveHolder, CollectsForTheIntervalAndAveragesPowers) {
   EXPECT_THAT(curves.minimum, ElementsAre(1));
   EXPECT_THAT(curves.average, ElementsAre(FloatNear(5, 1e-6)));
   EXPECT_EQ(curves.elapsed_s, 2);
+  holder.Replan({});
+  EXPECT_EQ(holder.Curves(root, root).elapsed_s, 0) << "nothing is collected";
 
   const HeldCurves fresh = CurveHolder({.average = true, .interval_s = 2}, 1).Curves(root, root);
   EXPECT_THAT(fresh.maximum, IsEmpty());
