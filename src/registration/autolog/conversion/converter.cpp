@@ -113,7 +113,7 @@ Conversion Converter::WriteWide(QIODevice& input, const DataFile& file, const La
   Handover next{.path = file.path, .part = file.part, .start = layout.start, .modified = file.modified};
   std::int64_t first_frame = 0;
   if (joins) {
-    next.start = {last_->start.reading.addMSecs(last_->frames * 1000 / rate_hz)};
+    next.start = {last_->start.reading.addMSecs(last_->frames * 1000 / rate_hz), last_->start.microseconds};
   } else if (const auto second = file.part == 0 ? FindSecondMark(source, channels, rate_hz, stop) : std::nullopt) {
     first_frame = *second;
     next.start = {layout.start.reading.addMSecs(1000 - layout.start.reading.time().msec())};

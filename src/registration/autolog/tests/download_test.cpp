@@ -130,13 +130,14 @@ TEST_F(Download, WithoutTimeCodesAPartBeginsWhereTheOneBeforeItEnds) {
   MakeFiles(R"(
 configure(1, 1)
 for part, start in (('DAT', 0), ('001', 3), ('002', 7)):
-    put('REC1.' + part, header(1, divider=100, start=1700000000 + start), np.zeros(3600, '<i4'), time=1700000000 + start)
+    put('REC1.' + part, header(1, divider=1, start=1700000000 + start, us=250999), np.zeros(3600, '<i4'),
+        time=1700000000 + start)
 )");
-  Copy(17);
+  Copy(19);
   QStringList starts;
   for (const QString& path : Outputs("*.anp")) starts << Lines(path).filter("START");
   starts.sort();
-  EXPECT_THAT(starts, ElementsAre("START  1:13:20", "START  1:13:23", "START  1:13:27"));
+  EXPECT_THAT(starts, ElementsAre("START  1:13:20.250999", "START  1:13:23.250999", "START  1:13:27.250999"));
 }
 
 TEST_F(Download, AMarkReachesEveryChannelAlsoAcrossTheReadBuffers) {
