@@ -49,4 +49,11 @@ void AbsentChannels::Note(std::span<const std::byte> asked, std::span<const std:
   }
 }
 
+void AbsentChannels::NameChosen(std::span<std::byte> settings) const {
+  for (const Absent& absent : absent_) {
+    if (ReadId(settings, absent.offset) != absent.stand_in) continue;
+    std::memcpy(&settings[absent.offset], &absent.chosen, sizeof absent.chosen);
+  }
+}
+
 }  // namespace qelora::frame

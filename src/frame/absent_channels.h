@@ -18,6 +18,8 @@ class AbsentChannels {
   bool Restore(std::span<std::byte> in_use, std::span<std::byte> wanted, const ChannelList& channels);
   /// To be told of every change of the settings: as they were asked for, and as `channels` let them be.
   void Note(std::span<const std::byte> asked, std::span<const std::byte> valid, const ChannelList& channels);
+  /// Names the chosen channels in a block that is to be stored, since they may be back when it is read.
+  void NameChosen(std::span<std::byte> settings) const;
 
  private:
   struct Absent {

@@ -70,7 +70,11 @@ class Instrument : public CDialog_QEL {
     return ToBytes(defaults);
   }
 
-  QByteArray CollectBlock() final { return ToBytes(CollectedSettings()); }
+  QByteArray CollectBlock() final {
+    Settings collected = CollectedSettings();
+    if (IsClosing()) absent_channels_.NameChosen(BytesIn(collected));  // It is for the settings file.
+    return ToBytes(collected);
+  }
 
   void ApplyBlock(const QByteArray& block, SettingsSource source) final {
     Settings wanted = FromBytes<Settings>(block);

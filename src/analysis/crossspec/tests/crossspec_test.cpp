@@ -6,6 +6,7 @@
 #include <QTest>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 #include "activex/spectrogram/spectrogram_view.h"
 #include "analysis/common/tests/view_value.h"
@@ -301,6 +302,21 @@ TEST_F(Crossspec, GoesOnWithTheChosenChannelsAfterARecordOfFewer) {
     ASSERT_TRUE(WaitFor([&] { return !analyser.Pair().contains("Tone"); }));
     EXPECT_EQ(analyser.settings().channels, (std::array{chooses_another ? 0 : 3, 2})) << chosen.toStdString();
   }
+}
+
+TEST_F(Crossspec, StartsOnTheChosenChannelsAfterItWasClosedDuringARecordOfFewer) {
+  Client client;
+  std::optional<Analyser> first(std::in_place);
+  first->Edit([](Settings& s) { s.channels = {3, 2}; });
+  {
+    const LaggingRecord record(first->port());
+    ASSERT_TRUE(WaitFor([&] { return first->Pair() == "Tone2-Tone2"; }));
+    first.reset();
+    client.PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+    ASSERT_TRUE(WaitFor([&] { return client.QuanChan() > 2; }));
+  }
+  RunningDialog<MainDialog> second;
+  EXPECT_EQ(second.settings().channels, (std::array{3, 2}));
 }
 
 TEST_F(Crossspec, TheSettingsFileKeepsTheZoomButReopensNoWindow) {
