@@ -63,7 +63,7 @@ TEST(BurstLaw, TheTableWeightsTheAmplitudeAndTheResonanceIsTakenOut) {
   EXPECT_GT(level_db(1050, 1950) - level_db(2200, 3000), 30);
 }
 
-TEST(BurstLaw, ADensityIsPlayedAsItIsGiven) {
+TEST(BurstLaw, BandsOfADensityKeepTheirRatio) {
   BURSTPROFILE profile = FiveG();
   profile.mode = Mode::kDensity;
   profile.density = {{20, 1000, 0.004f}, {1000, 3000, 0.001f}};
