@@ -24,7 +24,7 @@ bool BuildBurstOfProject(const QByteArray& bytes) {
   auto read = ReadProject(AsFile(bytes));
   auto* profile = std::get_if<BURSTPROFILE>(&read);
   if (!profile) return false;
-  DeriveDispersion(*profile);
+  DeriveDispersion(*profile, "g");
   LimitProfile(*profile, {0, 100});
   const std::vector<float> envelope = BuildTrapezoidPeriod(*profile, 25'000, profile->amplitude);
   EXPECT_TRUE(envelope.size() <= 100'000 && dsp::AllFinite(envelope) && dsp::MinMax(envelope).Peak() <= 100);
