@@ -134,7 +134,7 @@ TEST_F(Crossoctave, IndependentNoisesAreNotCoherent) {
 
 TEST_F(Crossoctave, StopHoldsTheResultAndStartResumesAtThePresent) {
   Analyser analyser(0.1);
-  ASSERT_TRUE(analyser.WaitForReadout("F", 30, 0.02));
+  ASSERT_TRUE(analyser.WaitForReadout("R", 0.433, 5e-4));
   Click(Control(analyser, "stop"));
   analyser.Edit([](Settings& s) { s.open.graphs[0] = 1; });
   QWidget& real_part = Control(*analyser.windows().Find(WindowKind::kRealGraph), "view");
