@@ -15,11 +15,8 @@ namespace {
 using measurements::NewPanel;
 
 const frame::RemoteFields<Settings> kRemoteFields{
-    {0, &Settings::channel_a, &Settings::id_a},
-    {1, &Settings::channel_b, &Settings::id_b},
-    {2, &Settings::operation},
-    {3, &Settings::multiplier},
-    {4, &Settings::offset},
+    {0, &Settings::channel_a},  {1, &Settings::channel_b}, {2, &Settings::operation},
+    {3, &Settings::multiplier}, {4, &Settings::offset},
 };
 
 /// In the order of `Operation`.
@@ -61,8 +58,8 @@ MainDialog::MainDialog()
       symbol_(NewPanel("symbol")),
       mean_(NewPanel("mean", "Среднее значение результата")),
       unit_(NewPanel("unit", measurements::kUnitHint)),
-      channel_a_(NewOperand("channel_a", "Канал A", &Settings::channel_a, &Settings::id_a)),
-      channel_b_(NewOperand("channel_b", "Канал B", &Settings::channel_b, &Settings::id_b)),
+      channel_a_(NewOperand("channel_a", "Канал A", &Settings::channel_a)),
+      channel_b_(NewOperand("channel_b", "Канал B", &Settings::channel_b)),
       operation_(frame::Named(new QComboBox, "operation")),
       multiplier_(NewCoefficient("multiplier", "Множитель", &Settings::multiplier)),
       offset_(NewCoefficient("offset", "Смещение", &Settings::offset)) {
@@ -75,14 +72,10 @@ MainDialog::MainDialog()
 }
 
 measurements::ChannelBox* MainDialog::NewOperand(const QString& name, const QString& hint,
-                                                 std::int32_t Settings::*field, std::int32_t Settings::*id) {
+                                                 std::int32_t Settings::*field) {
   auto* box = new measurements::ChannelBox(port(), name, hint);
-  connect(box, &measurements::ChannelBox::ChannelPicked, this, [this, field, id](int channel) {
-    Edit([&](Settings& s) {
-      s.*field = channel;
-      s.*id = frame::kUnknownChannelId;
-    });
-  });
+  connect(box, &measurements::ChannelBox::ChannelPicked, this,
+          [this, field](int channel) { Edit([&](Settings& s) { s.*field = channel; }); });
   return box;
 }
 
@@ -135,6 +128,10 @@ void MainDialog::LayOut() {
   panels->addLayout(NewColourButtons(), 1, 0, 1, 3);
   panels->setRowStretch(0, 1);
   measurements::LayOutMeter(this, {{readouts}}, {channel_a_, channel_b_, operation_, scaling});
+}
+
+void MainDialog::SetDefaults(Settings& settings) {
+  std::ranges::fill(settings.first_channel_ids, port().ChannelId(0).value_or(0));
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {

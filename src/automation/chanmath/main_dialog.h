@@ -17,6 +17,7 @@ class MainDialog : public frame::Instrument<Settings> {
   MainDialog();
 
  private:
+  void SetDefaults(Settings& settings) override;
   void Validate(Settings& settings) const override { chanmath::Validate(settings, channels()); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
@@ -24,8 +25,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void OnServerStartFile(int) override { StartAnew(); }
   void mousePressEvent(QMouseEvent* event) override;
 
-  measurements::ChannelBox* NewOperand(const QString& name, const QString& hint, std::int32_t Settings::*field,
-                                       std::int32_t Settings::*id);
+  measurements::ChannelBox* NewOperand(const QString& name, const QString& hint, std::int32_t Settings::*field);
   QLineEdit* NewCoefficient(const QString& name, const QString& hint, double Settings::*field);
   QLayout* NewColourButtons();
   void LayOut();

@@ -13,10 +13,11 @@ struct Settings {
   Formula formula() const { return {operation, static_cast<float>(multiplier), static_cast<float>(offset)}; }
 
   frame::Utf16Header header;
+  /// Both are meant as places in the server's list: whatever channel stands there is taken.
   std::int32_t channel_a = 0;
   std::int32_t channel_b = 0;
-  std::int32_t id_a = frame::kUnknownChannelId;
-  std::int32_t id_b = frame::kUnknownChannelId;
+  /// The identity of channel 0 at the first start; never read.
+  std::int32_t first_channel_ids[2] = {};
   Operation operation = Operation::kAdd;
   double offset = 0;
   double multiplier = 1;

@@ -51,12 +51,13 @@ TEST(Resampler, ARampStaysOneAcrossBlocksAlsoAfterABlockThatFitted) {
   EXPECT_EQ(std::vector(doubled.begin(), doubled.end()), (std::vector<float>{2, 2.5, 3, 3.5}));
 }
 
-TEST(ChanmathSettings, AnEarlierVersionsFileKeepsASquareOfItsChannelWhichIsThenFollowed) {
-  Settings settings{.header = {}, .channel_a = 2, .channel_b = 2, .id_a = 10, .id_b = 10};
-  Validate(settings, frame::ChannelList({{.id = 10}, {.id = 11}, {.id = 12}}));
-  EXPECT_EQ(std::pair(settings.channel_a, settings.channel_b), std::pair(2, 2));
+TEST(ChanmathSettings, KeepTheIndexesOfTheChannelsWhenTheListShifts) {
+  Settings settings;
+  settings.channel_a = 1;
+  settings.channel_b = 2;
+  Validate(settings, frame::ChannelList({{.id = 10}, {.id = 11}, {.id = 12}, {.id = 13}}));
   Validate(settings, frame::ChannelList({{.id = 11}, {.id = 12}, {.id = 13}}));
-  EXPECT_EQ(std::pair(settings.channel_a, settings.channel_b), std::pair(1, 1));
+  EXPECT_EQ(std::pair(settings.channel_a, settings.channel_b), std::pair(1, 2));
 }
 
 class Chanmath : public testing::Test {
@@ -123,19 +124,6 @@ TEST_F(Chanmath, GoesOnWithAChannelOfLessThanOneSampleInAStep) {
   Pick(window, source, source, Operation::kMultiply);
   const double end_s = slow.Append(std::vector<float>(100, 3));
   EXPECT_EQ(client_.ReadAt(client_.WaitForChannel("А* Slow"), end_s, 20), std::vector<float>(20, 9));
-}
-
-TEST_F(Chanmath, StaysWithAChannelThatMovesInTheList) {
-  auto first = std::make_unique<Publisher>("First", 1000);
-  const Publisher chosen("Chosen", 1000);
-  const Publisher last("Last", 1000);
-  client_.WaitForChannel("Last");
-  RunningDialog<MainDialog> window;
-  const int index = client_.WaitForChannel("Chosen");
-  Pick(window, index, kOneVolt, Operation::kAdd);
-  client_.WaitForChannel("А+ Chosen");
-  first.reset();
-  EXPECT_TRUE(WaitFor([&] { return window.settings().channel_a == index - 1; }));
 }
 
 TEST_F(Chanmath, FollowsARecordFromItsStart) {
