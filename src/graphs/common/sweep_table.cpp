@@ -2,8 +2,6 @@
 
 #include <array>
 
-#include "platform/decimal_text.h"
-
 namespace qelora::graphs {
 namespace {
 
@@ -15,13 +13,7 @@ QString Captions(const QString& first, const Sweep& sweep, QString Trace::*text)
 
 void AppendNumber(QByteArray& bytes, double value, std::chars_format format) {
   constexpr int kPrecision = 6;
-  if (format == std::chars_format::fixed) {
-    std::string text;
-    platform::AppendDecimal(text, value);
-    bytes.append(text.data(), std::ssize(text));
-    return;
-  }
-  std::array<char, 64> text;
+  std::array<char, 64> text;  // The largest float has 39 digits.
   bytes.append(text.data(), std::to_chars(text.begin(), text.end(), value, format, kPrecision).ptr - text.data());
 }
 

@@ -14,7 +14,7 @@ namespace qelora::graphs {
 struct TableStyle {
   const char* file_prefix;
   platform::TextEncoding encoding;
-  /// Of the rows: `general` is "%g", and `fixed` that of `platform::DecimalText`.
+  /// Of the rows, with a precision of 6 whatever the values: `general` is "%g", and `fixed` "%f".
   std::chars_format numbers;
   /// Fills in the channel, the comment and the details.
   void (*describe)(const Sweep& sweep, const QString& file_name, frame::ResultHeader& header);

@@ -42,6 +42,13 @@ TEST(ResultTable, ReadsBackWithAnyUnitsAndItsDuration) {
   }
 }
 
+TEST(ResultTable, RowsWithSixDecimalsHaveNoMoreForSmallValues) {
+  graphs::TableStyle style = kTableStyle;
+  style.numbers = std::chars_format::fixed;
+  const graphs::Sweep sweep{.rate_hz = 10, .traces = {{"a", "V", {0.00123456f}}}};
+  EXPECT_TRUE(graphs::SweepTable(sweep, style, "a.dtu", {}).endsWith("\r\n0.000000\t0.001235\r\n"));
+}
+
 TEST(ResultTable, ReadsOnPastGapsAndInfinities) {
   const graphs::Sweep sweep{.rate_hz = 10, .traces = {{"a", "V", {1, NAN, -NAN, -INFINITY, 5}}}};
   const graphs::Sweep read = ParseTable(graphs::SweepTable(sweep, kTableStyle, "a.dtu", {}), 8).value();
