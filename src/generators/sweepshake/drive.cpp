@@ -68,11 +68,6 @@ int SweepDrive::Queue(double frequency_hz) {
   return code;
 }
 
-/// Of each block only the first part is heard, so the frequency stays as far behind as the whole glide is long.
-double SweepDrive::DelaySeconds() const {
-  return lead_s_ + kBlockS;
-}
-
 double SweepDrive::QueuedSeconds() const {
   const std::optional<double> now_s = output_.Time();
   const std::optional<double> end_s = output_.DriveEnd();

@@ -9,8 +9,9 @@
 namespace qelora::sweepshake {
 
 /// Keeps a sine of full amplitude queued; the attenuator sets its level. Ten times a second a block of half a second,
-/// which glides to the wanted frequency, replaces the queue from a second ahead, without a jump of phase. After each
-/// block comes a fade, which plays only when no further block does.
+/// which glides to the wanted frequency, replaces the queue from a second ahead, without a jump of phase. So the
+/// frequency that is heard trails the wanted one by about 1.5 s. That is meant to stay: curves are compared with those
+/// of earlier tests. After each block comes a fade, which plays only when no further block does.
 class SweepDrive {
  public:
   /// The output's rate is a whole multiple of the echo's.
@@ -18,8 +19,6 @@ class SweepDrive {
 
   /// Writes a block if one is due, and returns the output's answer.
   int Queue(double frequency_hz);
-  /// By how much what is heard trails a wanted frequency that moves evenly.
-  double DelaySeconds() const;
   /// How long the queue and its fade would still play.
   double QueuedSeconds() const;
 

@@ -24,8 +24,6 @@ constexpr double kPauseFloor = 0.0001;
 constexpr double kShortestCycleS = 0.001;
 /// Data that are older say nothing of the drive as it is now.
 constexpr double kMostDataLagS = 1;
-/// After a pause, until a drive that was queued for later is back at the frequency where the sweep stood.
-constexpr double kWayBackS = 2.5;
 /// Before the transfer coefficient is held to its bounds.
 constexpr double kSettlingS = 2;
 /// From 4 Hz on, no level is measured over more.
@@ -69,12 +67,11 @@ void SweepLaw::Cycle() {
   } else {
     MeasureNoise(*now_s);
   }
-  if (IsRunning() && knows_noise_) NoteWriteResult(drive_.Queue(FrequencyToQueue()));
+  if (IsRunning() && knows_noise_) NoteWriteResult(drive_.Queue(target_.frequency_hz));
 }
 
 void SweepLaw::OnInterruption() {
   is_sweeping_ = false;
-  since_resume_s_ = 0;
   drive_.references().Forget();
   if (std::exchange(has_measured_, false)) ScaleDrive(kInterruptionDrop);
 }
@@ -189,15 +186,21 @@ void SweepLaw::Approach(double cycle_s) {
   }
   if (status.control_g <= kReachedShare * target_.level_g) return;
   is_sweeping_ = true;
-  ahead_s_ = 0;
   is_in_normal_corridor_ = false;
 }
 
 void SweepLaw::Track(double cycle_s) {
-  if (const double test_s = TestTimeIn(cycle_s); test_s > 0) Advance(test_s);
-  if (!IsRunning()) return;
+  SweepStatus& status = progress_.status;
+  status.elapsed_s = std::min(status.elapsed_s + cycle_s, status.total_s);
+  target_ = schedule_.At(status.elapsed_s);
+  Record();
+  if (status.elapsed_s == status.total_s) return Stop();
+  const int pass = schedule_.PassAt(status.elapsed_s);
+  if (std::exchange(status.passes_left, schedule_.Passes() - pass) != schedule_.Passes() - pass) {
+    Report();
+    Note({QString::asprintf("Выполняется %d-й проход по диапазону", pass + 1)});
+  }
 
-  const SweepStatus& status = progress_.status;
   const bool has_settled = std::min(status.elapsed_s, since_resume_s_) > kSettlingS;
   std::optional<shaker::JournalEntry> violation = CheckCorridor();
   if (!violation && has_settled) violation = CheckTransfer();
@@ -211,33 +214,6 @@ void SweepLaw::Track(double cycle_s) {
   // The others are not driven harder for a sensor that fell silent.
   if (deaf_s_ > 0) factor = std::min(factor, heard_attenuation_ / attenuation_);
   if (!ScaleDrive(factor)) Notify(Notice::kFullDrive, {kFullDrive});
-}
-
-/// The test's time stands until the sweep that is queued for later is heard.
-double SweepLaw::TestTimeIn(double cycle_s) {
-  if (since_resume_s_ < kWayBackS) return 0;
-  const double standing_s = std::min(cycle_s, drive_.DelaySeconds() - ahead_s_);
-  ahead_s_ += standing_s;
-  return cycle_s - standing_s;
-}
-
-void SweepLaw::Advance(double test_s) {
-  SweepStatus& status = progress_.status;
-  status.elapsed_s = std::min(status.elapsed_s + test_s, status.total_s);
-  target_ = schedule_.At(status.elapsed_s);
-  Record();
-  if (status.elapsed_s == status.total_s) return Stop();
-  const int pass = schedule_.PassAt(status.elapsed_s);
-  if (std::exchange(status.passes_left, schedule_.Passes() - pass) != schedule_.Passes() - pass) {
-    Report();
-    Note({QString::asprintf("Выполняется %d-й проход по диапазону", pass + 1)});
-  }
-}
-
-/// What the profile will ask for when it is heard.
-double SweepLaw::FrequencyToQueue() const {
-  if (!is_sweeping_) return target_.frequency_hz;
-  return schedule_.At(progress_.status.elapsed_s + ahead_s_).frequency_hz;
 }
 
 void SweepLaw::Record() {

@@ -53,9 +53,6 @@ class SweepLaw : public shaker::ControlLaw {
 
   void Approach(double cycle_s);
   void Track(double cycle_s);
-  double TestTimeIn(double cycle_s);
-  void Advance(double test_s);
-  double FrequencyToQueue() const;
   void Record();
   /// False when it has reached the full drive.
   bool ScaleDrive(double factor);
@@ -84,8 +81,6 @@ class SweepLaw : public shaker::ControlLaw {
   double attenuation_;
   double previous_s_ = 0;
   double since_resume_s_ = 0;
-  /// By how much the queued sweep is ahead of the test's time.
-  double ahead_s_ = 0;
   Target target_;
   std::vector<Reading> readings_;
   /// For how long a control sensor has been deaf to the drive, and the attenuator when none was.
