@@ -121,7 +121,7 @@ TEST_F(SavedFiles, OfTheCrossAnalysers) {
 }
 
 TEST_F(SavedFiles, OfTheScopesAndTheOtherAnalysers) {
-  const std::pair<QString, const char*> programs[] = {{"crosslag", "Задержка мс Уровень .+"},
+  const std::pair<QString, const char*> programs[] = {{"crosslag", "Частота мс Уровень .+"},
                                                       {"histview", "столбец .+ Гистограмма "},
                                                       {"thdgauge", "Фаза гр. Sig_1_1 mV"},
                                                       {"multiscope", "Время с Sig_1_1 mV"},

@@ -27,7 +27,7 @@ QStringList Header(const Description& measured, const QString& title, const QStr
 QString CorrelationTable(const Description& measured, const Correlation& curves, const HeldCurves& held) {
   const Settings& settings = measured.settings;
   const std::vector<float> mean = held.Mean();
-  QString captions = "Задержка";
+  QString captions = "Частота";  // over the delays too: whoever reads these files knows them by it
   QString units = "мс";
   std::vector<std::span<const float>> columns;
   const auto add = [&](const char* caption, std::span<const float> values) {

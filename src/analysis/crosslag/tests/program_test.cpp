@@ -69,7 +69,7 @@ TEST(Crosslag, FindsTwoPathsAndCompensatesTheFirst) {
 import sys, numpy as np
 lines = open(sys.argv[1], encoding="utf-8-sig").read().splitlines()
 assert lines[3] == "Длительность - от -81.92мс до 81.92мс.  Временное разрешение - 0.04мс."
-assert lines[6:8] == ["Задержка\tУровень", "мс\tmV*mV"]
+assert lines[6:8] == ["Частота\tУровень", "мс\tmV*mV"]
 delay, level = np.loadtxt(lines[8:]).T
 print(delay[0], delay[-1], delay[level.argmax()], level.max()))",
                             {path}),
