@@ -53,12 +53,8 @@ Figures FiguresOf(const Shock& shock, const Sizes& sizes, const Pair<QString>& u
     set(kTriggerTime, shock.trigger_s[side], width_format, kMilliseconds);
     set(kSignalToNoise, 20 * std::log10(pulse.amplitude / pulse.noise), "%5.2f", "дБ");
   }
-  const auto ratio = [&](Side numerator, Side denominator) {
-    return Formatted(shock.pulses[numerator].amplitude / shock.pulses[denominator].amplitude, "%5.3f",
-                     DivideUnit(units[numerator], units[denominator]));
-  };
-  figures[kRatio][kReference] = ratio(kMeasured, kReference);
-  figures[kInverseRatio][kReference] = ratio(kReference, kMeasured);
+  figures[kRatio][kReference] = Formatted(shock.pulses[kMeasured].amplitude / shock.pulses[kReference].amplitude,
+                                          "%5.3f", DivideUnit(units[kMeasured], units[kReference]));
   figures[kDelay][kReference] = Formatted((shock.trigger_s[kMeasured] - shock.trigger_s[kReference]) * 1000,
                                           time_format(1000 / sizes.rate_hz), kMilliseconds);
   return figures;

@@ -29,9 +29,6 @@ enum Row {
   kRatio,
   kDelay,
   kRows,
-  /// The ratio of the amplitudes the other way round, which only the journal shows.
-  kInverseRatio = kRows,
-  kAllRows,
 };
 
 struct Figure {
@@ -39,7 +36,7 @@ struct Figure {
   QString text = {};
 };
 
-using Figures = std::array<Pair<Figure>, kAllRows>;
+using Figures = std::array<Pair<Figure>, kRows>;
 
 Figures FiguresOf(const Shock& shock, const Sizes& sizes, const Pair<QString>& units);
 

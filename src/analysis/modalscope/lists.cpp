@@ -21,12 +21,13 @@ struct JournalColumn {
   Side side;
 };
 
+/// "A1/A2" holds A2/A1, and stays so: readers of the saved journals know it.
 constexpr JournalColumn kColumnOfFlag[kJournalColumns] = {
     {"A1", kAmplitude, kReference},        {"A2", kAmplitude, kMeasured},   {"50%1", kWidth50, kReference},
     {"50%2", kWidth50, kMeasured},         {"10%1", kWidth10, kReference},  {"10%2", kWidth10, kMeasured},
     {"Инт.1", kIntegral, kReference},      {"Инт.2", kIntegral, kMeasured}, {"ДИн.1", kDoubleIntegral, kReference},
     {"ДИн.2", kDoubleIntegral, kMeasured}, {"F*S1", kFs, kReference},       {"F*S2", kFs, kMeasured},
-    {"A1/A2", kInverseRatio, kReference},  {"dT", kDelay, kReference},
+    {"A1/A2", kRatio, kReference},         {"dT", kDelay, kReference},
 };
 
 }  // namespace

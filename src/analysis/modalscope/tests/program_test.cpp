@@ -246,9 +246,9 @@ TEST_F(HammerAndWindow, AutoStartJournalsEachShockOfTheMeasuredChannelAlone) {
   const Saved saved([&] { test::RequestContextMenu(*journal.viewport()); });
   ASSERT_EQ(saved.lines.size(), 10);
   EXPECT_EQ(saved.lines[6], "№\tA2\t50%2\tA1/A2\t");
-  EXPECT_TRUE(
-      saved.lines[9].startsWith("3\t" + figures_.Text(kAmplitude, 2) + '\t' + figures_.Text(kWidth50, 2) + '\t'));
-  EXPECT_NEAR(NumberAt(journal, 2, 3) * NumberAt(figures_, kRatio, 1), 1, 0.1);
+  EXPECT_EQ(saved.lines[9], "3\t" + figures_.Text(kAmplitude, 2) + '\t' + figures_.Text(kWidth50, 2) + '\t' +
+                                figures_.Text(kRatio, 1) + '\t')
+      << "the column \"A1/A2\" holds A2/A1";
 }
 
 TEST_F(HammerAndWindow, TheIntervalBoxTakesOnlyNumbersAndItsButtonRestartsAHeldDisplay) {
