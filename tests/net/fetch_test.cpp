@@ -67,7 +67,7 @@ TEST_F(Netfetch, BlocksLandBitForBitAndBadOnesHarmNobody) {
   int bad_messages = 0;
   for (const QString bad :
        {"block(0, 22, start, x[:10], count=100000)", "message(PACKED[DATA], zlib.compress(bytes(1 << 24)))",
-        "message(CHANNELS, struct.pack('<i', 9) + bytes(99))", "struct.pack('<i', 3)"}) {
+        "description(['a', 'b'], float('nan'))", "struct.pack('<i', 3)"}) {
     peer_.Run("s.send(message(0x12345678, bytes(216)) + " + bad + ')');
     EXPECT_TRUE(fetch.WaitForText("log", "Ошибка в принятых данных", ++bad_messages)) << qPrintable(bad);
   }

@@ -115,13 +115,8 @@ bool IsRate(float rate_hz) {
   return std::isfinite(rate_hz) && rate_hz >= 0;
 }
 
-// One channel with a number that is none must not cost a receiver them all, whoever sends it.
 float FiniteOrZero(float value) {
   return std::isfinite(value) ? value : 0;
-}
-
-float RateOrZero(float rate_hz) {
-  return IsRate(rate_hz) ? rate_hz : 0;
 }
 
 }  // namespace
@@ -137,9 +132,10 @@ QByteArray EncodeDescription(const Description& description) {
   QByteArray message = BytesOf(head).toByteArray();
   QByteArray texts = description.sender.toUtf8() + '\0';
   for (const ChannelDescription& channel : description.channels) {
+    // One channel with a number that is none must not make receivers refuse them all.
     ChannelRecord record{.name = {},
                          .unit = {},
-                         .rate_hz = RateOrZero(channel.rate_hz),
+                         .rate_hz = IsRate(channel.rate_hz) ? channel.rate_hz : 0,
                          .sensitivity = FiniteOrZero(channel.sensitivity),
                          .max_level = FiniteOrZero(channel.max_level),
                          .min_level = FiniteOrZero(channel.min_level),
@@ -187,10 +183,14 @@ std::optional<Description> DecodeDescription(QByteArrayView message) {
   QByteArrayView texts = message.sliced(sizeof head + records.size());
   Description description{head.time, TakeText(texts), {}};
   for (const ChannelRecord& record : platform::VectorFromBytes<ChannelRecord>(records)) {
+    // Such a description is refused whole: one that is wrong in part is trusted in nothing.
+    if (!IsRate(record.rate_hz) || !std::isfinite(record.max_level) || !std::isfinite(record.min_level) ||
+        !std::isfinite(record.reference)) {
+      return std::nullopt;
+    }
     description.channels.push_back({QString::fromUtf8(UpToNul(record.name)), QString::fromUtf8(UpToNul(record.unit)),
-                                    TakeText(texts), RateOrZero(record.rate_hz), FiniteOrZero(record.sensitivity),
-                                    FiniteOrZero(record.max_level), FiniteOrZero(record.min_level),
-                                    FiniteOrZero(record.reference)});
+                                    TakeText(texts), record.rate_hz, FiniteOrZero(record.sensitivity), record.max_level,
+                                    record.min_level, record.reference});
   }
   return description;
 }

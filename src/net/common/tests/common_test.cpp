@@ -39,15 +39,10 @@ TEST(Messages, ALongNameLosesWholeCharactersAndAnUnendedTextCountsAsEmpty) {
 TEST(Messages, CountsNumbersAndTimesThatCannotBeRightAreRefused) {
   const QByteArray description = EncodeDescription({{}, "", {{}}});
   ASSERT_TRUE(DecodeDescription(description));
-  for (const QByteArray& bad : {Patched(description, 8, 2), Patched(description, 8, -1),
-                                Patched(description, 12, INT64_MAX), description.first(27)}) {
+  for (const QByteArray& bad :
+       {Patched(description, 8, 2), Patched(description, 8, -1), Patched(description, 12, INT64_MAX),
+        Patched(description, 268, -1.0f), Patched(description, 276, INFINITY), description.first(27)}) {
     EXPECT_FALSE(DecodeDescription(bad));
-  }
-  // As a level is with a sensitivity of 0.
-  for (const QByteArray& odd : {Patched(description, 268, -1.0f), Patched(description, 276, INFINITY)}) {
-    const auto decoded = DecodeDescription(odd);
-    ASSERT_TRUE(decoded);
-    EXPECT_EQ(decoded->channels, std::vector<ChannelDescription>(1));
   }
   const QByteArray status = EncodeStatus(std::vector<ChannelStatus>(1));
   for (const QByteArray& bad : {Patched(status, 8, 2), Patched(status, 12, -92), Patched(status, 12, INT32_MAX)}) {
