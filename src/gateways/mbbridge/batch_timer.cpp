@@ -12,16 +12,17 @@ namespace {
 /// Beyond the first a channel jumps to the server's time; beyond the second it creeps there.
 constexpr double kFarOffS = 5;
 constexpr double kSlightlyOffS = 1;
-/// A sensor that has kept its samples during a break hands them over faster than it makes them. One that gains less in
-/// that time has lost them.
-constexpr double kPatienceS = 1;
-constexpr double kLeastGainS = 0.1;
+constexpr double kMostRepeatedSamples = 1999;
 
 /// Whole seconds of samples, at least the 100 in which a telegram can be recognised.
 std::size_t TelegramWindow(double rate_hz) {
   constexpr double kLeastSamples = 100;
   const double samples = std::round(std::ceil(kLeastSamples / rate_hz) * rate_hz);
   return static_cast<std::size_t>(std::clamp<double>(samples, kLeastSamples, SampleRing::kMostSamples));
+}
+
+void RepeatLast(std::vector<float>& samples, std::size_t times) {
+  samples.resize(std::min(samples.size() + times, SampleRing::kMostSamples), float{samples.back()});
 }
 
 }  // namespace
@@ -32,17 +33,9 @@ BatchTimer::BatchTimer(float rate_hz, bool follows_server_clock)
 std::optional<double> BatchTimer::Place(SampleBatch& batch, ServerTime server) {
   std::optional<double> told_end_s = EndByTelegram(batch, server);
   if (const std::optional<double> by_mark = EndByMark(batch, server)) told_end_s = by_mark;
-  if (told_end_s) follows_server_clock_ = false;
 
   samples_since_anchor_ += batch.lost;
-  if (!batch.samples.empty()) {
-    batch.samples.insert(batch.samples.begin(), waiting_.begin(), waiting_.end());
-    waiting_.clear();
-    if (anchor_s_ && follows_server_clock_ && !FollowServerClock(batch.samples, server.now_s)) {
-      std::swap(waiting_, batch.samples);
-      return std::nullopt;
-    }
-  }
+  if (anchor_s_ && follows_server_clock_ && !batch.samples.empty()) FollowServerClock(batch.samples, server.now_s);
   samples_since_anchor_ += std::ssize(batch.samples);
   if (told_end_s) RestartAt(*told_end_s);
   if (batch.samples.empty()) return std::nullopt;
@@ -75,26 +68,16 @@ std::optional<double> BatchTimer::EndByMark(const SampleBatch& batch, ServerTime
   return end_s >= 0 ? std::optional(end_s) : std::nullopt;
 }
 
-bool BatchTimer::FollowServerClock(std::vector<float>& samples, double now_s) {
+void BatchTimer::FollowServerClock(std::vector<float>& samples, double now_s) {
   const double lead_s = End() + static_cast<double>(samples.size()) / rate_hz_ - now_s;
-  if (lag_ || lead_s < -kFarOffS) {
-    if (IsCatchingUp(lead_s, now_s)) return samples.size() >= SampleRing::kMostSamples;
-    lag_.reset();
-    // What was lost leaves a gap, and these end at the server's time, as a first batch does.
-    if (lead_s < -kSlightlyOffS) anchor_s_.reset();
-  } else if (lead_s > kFarOffS) {
+  if (std::abs(lead_s) > kFarOffS) {
     RestartAt(OnSampleGrid(now_s));
+    if (lead_s < 0) RepeatLast(samples, static_cast<std::size_t>(std::min(kFarOffS * rate_hz_, kMostRepeatedSamples)));
   } else if (lead_s > kSlightlyOffS) {
     samples.pop_back();
   } else if (lead_s < -kSlightlyOffS) {
-    samples.push_back(float{samples.back()});
+    RepeatLast(samples, 1);
   }
-  return true;
-}
-
-bool BatchTimer::IsCatchingUp(double lead_s, double now_s) {
-  if (!lag_ || lead_s > lag_->lead_s + kLeastGainS) lag_ = {lead_s, now_s};
-  return lead_s < -kSlightlyOffS && now_s - lag_->since_s < kPatienceS;
 }
 
 void BatchTimer::RestartAt(double time_s) {

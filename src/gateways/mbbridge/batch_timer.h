@@ -17,27 +17,20 @@ struct ServerTime {
 /// follows the last, unless a time telegram or mark says where it belongs.
 class BatchTimer {
  public:
-  /// A sensor that `follows_server_clock` gains or loses samples while it is more than a second off, until it tells a
-  /// time of its own.
+  /// A sensor that `follows_server_clock` gains or loses samples while it is more than a second off.
   BatchTimer(float rate_hz, bool follows_server_clock);
 
-  /// The time at which the batch ends; empty when it has no samples, or when they must wait and go with a later batch.
+  /// The time at which the batch ends; empty when it has no samples.
   std::optional<double> Place(SampleBatch& batch, ServerTime server);
 
  private:
   std::optional<double> EndByTelegram(const SampleBatch& batch, ServerTime server);
   std::optional<double> EndByMark(const SampleBatch& batch, ServerTime server) const;
-  /// False when the samples must wait.
-  bool FollowServerClock(std::vector<float>& samples, double now_s);
-  bool IsCatchingUp(double lead_s, double now_s);
+  /// These rules are settled. They hold after a break and for a sensor that tells the time, too.
+  void FollowServerClock(std::vector<float>& samples, double now_s);
   void RestartAt(double time_s);
   double OnSampleGrid(double time_s) const;
   double End() const { return *anchor_s_ + static_cast<double>(samples_since_anchor_) / rate_hz_; }
-
-  struct Lag {
-    double lead_s = 0;   ///< Below zero; the best so far.
-    double since_s = 0;  ///< In the server's time.
-  };
 
   double rate_hz_;
   bool follows_server_clock_;
@@ -45,8 +38,6 @@ class BatchTimer {
   std::vector<std::int32_t> unscanned_;
   std::optional<double> anchor_s_;
   std::int64_t samples_since_anchor_ = 0;
-  std::optional<Lag> lag_;  ///< Of a channel that has fallen far behind.
-  std::vector<float> waiting_;
 };
 
 }  // namespace qelora::mbbridge

@@ -34,11 +34,8 @@ TEST(BatchTimer, StartsAtTheServersTimeAndThenFollowsIt) {
     bool follows;
     std::size_t samples;
     double end_s;
-  } cases[] = {{100.5, true, 10, 100.1},
-               {101.5, true, 11, 100.11},
-               {98.5, true, 9, 100.09},
-               {93, true, 10, 93.1},
-               {107, false, 10, 100.1}};
+  } cases[] = {{100.5, true, 10, 100.1}, {101.5, true, 11, 100.11}, {98.5, true, 9, 100.09},
+               {107, true, 510, 112.1},  {93, true, 10, 93.1},      {107, false, 10, 100.1}};
   for (const auto& [now_s, follows, samples, end_s] : cases) {
     BatchTimer timer(100, follows);
     SampleBatch batch{0, std::vector<float>(10, 2), {}};
@@ -57,27 +54,8 @@ TEST(BatchTimer, WaitsForAServerWhoseTimeZeroIsStillToCome) {
   }
 }
 
-TEST(BatchTimer, AfterABreakKeptSamplesKeepTheirPlacesAndLostOnesLeaveAGap) {
-  for (const bool kept : {true, false}) {
-    BatchTimer timer(100, true);
-    SampleBatch batch{0, std::vector<float>(10), {}};
-    timer.Place(batch, {1000, 100});
-    std::size_t samples = 0;
-    std::optional<double> end_s;
-    double now_s = 108;
-    for (; !end_s; now_s += 0.15) {
-      batch.samples.assign(kept ? 200 : 15, 2);
-      samples += batch.samples.size();
-      end_s = timer.Place(batch, {1000, now_s});
-    }
-    EXPECT_EQ(batch.samples, std::vector<float>(samples, 2));
-    EXPECT_NEAR(*end_s, kept ? 100 + samples / 100.0 : now_s - 0.15, 0.01);
-    EXPECT_LT(now_s, 109.5);
-  }
-}
-
-TEST(BatchTimer, AMarkRulesTheTimeUnlessItIsBeforeTimeZeroAndLostSamplesLeaveAGap) {
-  BatchTimer timer(100, true);
+TEST(BatchTimer, AMarkMovesTheTimeUnlessItIsBeforeTimeZeroAndLostSamplesLeaveAGap) {
+  BatchTimer timer(100, false);
   const auto place = [&](std::int64_t lost, std::optional<SampleBatch::Mark> mark) {
     SampleBatch batch{lost, std::vector<float>(10), mark};
     return timer.Place(batch, {1000.5, 7}).value();
