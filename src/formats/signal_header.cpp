@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 
-#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
@@ -93,7 +92,7 @@ QByteArray FormatSignalHeader(const SignalDescription& signal) {
       "COMMENT",
       "GAIN 1.0",
       FormatNumber(u"ABSVOLT %g", signal.min_level * sense),
-      "FRQ  " + platform::DecimalText(signal.rate_hz),
+      FormatNumber(u"FRQ  %f", signal.rate_hz),  // Six decimals for a slow channel too, as in every stored header.
       "TMI 0",
       "FRL 0.0",
       FormatNumber(u"FRH %7.2f", signal.rate_hz / 2),
