@@ -72,7 +72,7 @@ QString WaveformText(const Source& source, const Signals& capture) {
 
 QString SpectraText(const Source& source, const Analysis& analysis, bool in_decibels) {
   Pair<std::vector<float>> levels = analysis.spectra;
-  QStringList units{"Гц"};
+  QStringList units{"Частота"};
   for (const Side side : kSides) {
     units << (in_decibels ? "дБ" : source.channels[side].unit);
     if (!in_decibels) continue;
@@ -92,10 +92,10 @@ QString SpectraText(const Source& source, const Analysis& analysis, bool in_deci
 
 QString ResponseText(const Source& source, double rate_hz, const FrequencyResponse& response) {
   const double step_hz = rate_hz / 2 / response.amplitudes.size();
-  const QString ratio = source.channels[kMeasured].name + '/' + source.channels[kReference].name;
+  const QString& name = source.channels[kReference].name;
   return HeadLines("Амплитудно-фазовая частотоная характеристика (модальный анализ)", source, " ",
                    FormatNumbers(u"Диапазон частот - от %7.2f до %7.2f Гц", {step_hz, rate_hz / 2})) +
-         CaptionLine({"Частота", ratio, ratio}) + CaptionLine({"Гц", " ", "град."}) +
+         CaptionLine({"Частота", name, name}) + CaptionLine({"Частота", " ", "град."}) +
          Table([=](std::size_t i) { return i * step_hz; }, response.amplitudes, response.phases_degrees);
 }
 
