@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
@@ -92,7 +93,7 @@ QByteArray FormatSignalHeader(const SignalDescription& signal) {
       "COMMENT",
       "GAIN 1.0",
       FormatNumber(u"ABSVOLT %g", signal.min_level * sense),
-      FormatNumber(u"FRQ  %f", signal.rate_hz),  // Six decimals for a slow channel too, as in every stored header.
+      "FRQ  " + platform::DecimalText(signal.rate_hz),
       "TMI 0",
       "FRL 0.0",
       FormatNumber(u"FRH %7.2f", signal.rate_hz / 2),

@@ -48,9 +48,10 @@ TEST(SignalHeader, IsWrittenLineForLineAndReadBack) {
   EXPECT_EQ(header.Text("COMMENT"), "");
   EXPECT_EQ(header.Start(), start);
 
+  // Six decimals would shift an hourly channel by more than a minute a day.
   SignalDescription hourly;
   hourly.rate_hz = 1.0 / 3600;
-  EXPECT_TRUE(FormatSignalHeader(hourly).contains("\r\nFRQ  0.000278\r\n"));
+  EXPECT_NEAR(*SignalHeader(FormatSignalHeader(hourly)).Number("FRQ") * 3600, 1, 1e-5);
 }
 
 TEST(SignalHeader, TakesKeysOnlyFromTheStartOfLaterLines) {
