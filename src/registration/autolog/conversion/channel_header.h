@@ -35,7 +35,7 @@ float ComputeMaxLevel(int type, double volts_per_step, float sense);
 struct SignalStart {
   /// What the local calendar and clock read, kept as UTC so that sums know no daylight saving.
   QDateTime reading;
-  /// As the recorder gave them; a start at a time code has only the reading's milliseconds.
+  /// As the recorder gave them; a start that has been moved has only the reading's milliseconds.
   std::optional<int> microseconds = {};
 };
 

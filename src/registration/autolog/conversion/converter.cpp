@@ -110,20 +110,25 @@ Conversion Converter::WriteWide(QIODevice& input, const DataFile& file, const La
   if (!joins && !EndRecording()) return Conversion::kFailed;
   const std::int64_t carried = joins ? last_->held_back[0].size() : 0;
 
-  Handover next{.path = file.path, .part = file.part, .start = layout.start, .modified = file.modified};
+  Handover next{.path = file.path, .part = file.part, .modified = file.modified};
   std::int64_t first_frame = 0;
   if (joins) {
-    next.start = {last_->start.reading.addMSecs(last_->frames * 1000 / rate_hz), last_->start.microseconds};
+    const std::int64_t last_ms = last_->frames * 1000 / rate_hz;
+    if (last_->moved_start) next.moved_start = last_->moved_start->addMSecs(last_ms);
+    // Meant so: without time codes, the first part that takes samples over is dated back.
+    if (!last_->moved_start && carried > 0) next.moved_start = layout.start.reading.addMSecs(-last_ms);
   } else if (const auto second = file.part == 0 ? FindSecondMark(source, channels, rate_hz, stop) : std::nullopt) {
     first_frame = *second;
-    next.start = {layout.start.reading.addMSecs(1000 - layout.start.reading.time().msec())};
+    next.moved_start = layout.start.reading.addMSecs(1000 - layout.start.reading.time().msec());
   }
   const std::int64_t frames = carried + source.Count() / channels - first_frame;
   next.frames = file.is_continued ? frames / rate_hz * rate_hz : frames;
   next.held_back.resize(channels);
 
   SignalFiles files(file.signal_folder);
-  if (!AddChannels(files, layout, next.start)) return Conversion::kNoSignalFolder;
+  if (!AddChannels(files, layout, next.moved_start ? SignalStart{*next.moved_start} : layout.start)) {
+    return Conversion::kNoSignalFolder;
+  }
   const auto write = [&](int channel, std::int64_t frame, std::span<const float> values) {
     const std::int64_t room = next.frames - (carried + frame - first_frame);
     const auto kept = values.first(std::clamp<std::int64_t>(room, 0, values.size()));

@@ -46,7 +46,7 @@ class Converter {
   struct Handover {
     QString path;
     int part = 0;
-    SignalStart start = {};
+    std::optional<QDateTime> moved_start = {};
     std::int64_t frames = 0;
     std::vector<std::vector<float>> held_back = {};  ///< By channel.
     QStringList sample_paths = {};

@@ -126,18 +126,17 @@ for part, words in (('DAT', timed(3300)), ('001', np.zeros(1500, '<i4')), ('002'
   EXPECT_THAT(Samples(Outputs("*.ana")[0]), SizeIs(1500));
 }
 
-TEST_F(Download, WithoutTimeCodesAPartBeginsWhereTheOneBeforeItEnds) {
+TEST_F(Download, WithoutTimeCodesTheSecondPartStartsEarlierByTheFirstOnesLengthAndTheThirdFollowsIt) {
   MakeFiles(R"(
 configure(1, 1)
-for part, start in (('DAT', 0), ('001', 3), ('002', 7)):
-    put('REC1.' + part, header(1, divider=1, start=1700000000 + start, us=250999), np.zeros(3600, '<i4'),
-        time=1700000000 + start)
+for part, start in (('DAT', 0), ('001', 5), ('002', 7)):
+    put('REC1.' + part, header(1, divider=100, start=1700000000 + start), np.zeros(3600, '<i4'), time=1700000000 + start)
 )");
-  Copy(19);
+  Copy(17);
   QStringList starts;
   for (const QString& path : Outputs("*.anp")) starts << Lines(path).filter("START");
   starts.sort();
-  EXPECT_THAT(starts, ElementsAre("START  1:13:20.250999", "START  1:13:23.250999", "START  1:13:27.250999"));
+  EXPECT_THAT(starts, ElementsAre("START  1:13:20", "START  1:13:22", "START  1:13:26"));
 }
 
 TEST_F(Download, AMarkReachesEveryChannelAlsoAcrossTheReadBuffers) {
