@@ -67,13 +67,8 @@ void Session::WritePlan(const RecordingPlan& plan, const RecorderSetup& setup) {
 
 void Session::FormatCard() {
   const Card::SmallFile parameters = card_.DownloadCardFile(kParametersName);
-  const Card::SmallFile signal = card_.DownloadCardFile(kGeneratorName);
   const bool has_configuration = parameters.bytes || held_.type == qxadc::kTypeNerva;
-  if (card_.FormatCard() && has_configuration) {
-    const GeneratorFile generator{signal.bytes ? GeneratorFile::kUpload : GeneratorFile::kKeep,
-                                  signal.bytes.value_or("")};
-    WriteCardConfiguration(parameters.bytes.value_or(QByteArray()), generator);
-  }
+  if (card_.FormatCard() && has_configuration) WriteCardConfiguration(parameters.bytes.value_or(QByteArray()), {});
   RelistCard();
 }
 

@@ -256,9 +256,8 @@ TEST_F(Autolog, PavlaIsSetUpFormattedAndKeepsFiles) {
   EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "dac.dat", "info.adc"));
   Press("format");
   Run("consent");
-  EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "dac.dat", "info.adc"));
+  EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("calibr.cfg", "config.par", "info.adc"));
   EXPECT_EQ(ReadFile(card_ + "config.par"), parameters);
-  EXPECT_EQ(platform::VectorFromBytes<std::int16_t>(ReadFile(card_ + "dac.dat")), sine);
 
   const QString folder = Control<recording::FolderEdit>(*dialog_, "folder").Folder();
   for (const char* name : {"measured_1.txt", "measured_2.txt"}) test::WriteFile(folder + name, name);
