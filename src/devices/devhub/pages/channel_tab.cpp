@@ -47,11 +47,9 @@ class NumberValidator : public QValidator {
   NumberValidator(bool takes_minus, QObject* parent) : QValidator(parent), takes_minus_(takes_minus) {}
 
   State validate(QString& text, int&) const override {
-    text.replace(',', '.');
+    // A key that would leave no number is refused, a comma and the "e" of 2e-5 too: these boxes' rule. Pasting works.
     if (ParseFloat(text)) return Acceptable;
-    // One more digit completes "2e-". If its keys were refused, 2e-5 would become 25.
-    const bool begins_number = (takes_minus_ || text != "-") && ParseFloat(text + '0');
-    return begins_number ? Intermediate : Invalid;
+    return text.isEmpty() || (takes_minus_ && text == "-") ? Intermediate : Invalid;
   }
 
  private:

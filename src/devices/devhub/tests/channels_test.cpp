@@ -123,8 +123,8 @@ TEST(ChannelPage, TakesASensorOfTheDatabaseAndAnotherChannelAndCancelUndoesBoth)
       const char* shown;
     } cases[] = {{"sense", "-", "-"},
                  {"reference", "-", ""},
-                 {"reference", "2e-5", "2e-5"},
-                 {"shift", "1,5x", "1.5"},
+                 {"reference", "2e-5", "25"},
+                 {"shift", "1,5x", "15"},
                  {"amplify", "-2.5", "-2.5"}};
     for (const auto& [box, typed, shown] : cases) {
       Retype(Control(dialog, box), typed);
