@@ -69,8 +69,10 @@ std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::spa
     saved.Amplify = input.amplify();
     saved.Reference = input.reference();
     saved.Shift = input.shift();
-    if (block && saved.Preamplifier != kPreamplifiedInput) {
-      saved.Preamplifier = converter::SupplyMode(*block, saved.id) == 1 ? kSuppliedInput : 0;
+    if (block && converter::SupplyMode(*block, saved.id) == 1) {
+      saved.Preamplifier = kSuppliedInput;
+    } else if (block && saved.Preamplifier != kPreamplifiedInput) {
+      saved.Preamplifier = 0;
     }
   }
   return device;

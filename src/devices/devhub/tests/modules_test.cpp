@@ -183,6 +183,9 @@ TEST_F(Identification, RunsALightAndASaveMeanwhileStoresTheTrueMasks) {
   EXPECT_EQ(std::tuple(saved.type, saved.settings.Channel, saved.settings.HCPChannel),
             std::tuple(14, 0b1011u, 0b1001u));
   EXPECT_EQ(std::pair(saved.channels.at(0).Preamplifier, saved.channels.at(3).Preamplifier), std::pair(2, 0));
+  test::WriteFile(DevicesPath(), test::ReadFile(DevicesPath()).replace("<Preamplifier>2<", "<Preamplifier>1<"));
+  hub.Give("save");
+  EXPECT_EQ(formats::ReadDevicesConfig(DevicesPath()).at(1).channels.at(0).Preamplifier, 2) << "1 was entered by hand";
 
   EXPECT_EQ(hub.Menu(kModuleRow, "Выделить").last(), "*Выделить");
   client_.WaitSeconds(3, 0.3);
