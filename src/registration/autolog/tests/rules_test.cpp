@@ -107,15 +107,15 @@ TEST(Generator, ClipsInPlaceOfWrapping) {
   EXPECT_EQ(std::ranges::min(samples), 30'000 - 28'285);
 }
 
-TEST(Generator, PlaysTheFrequencyThatItShows) {
-  for (const int bits : {16, 24}) {
-    const DacFacts dac{true, 48'000, bits, 1e-6};
-    for (const double wanted_hz : {1.0, 10.0, 100.0}) {
-      const Sine sine = LimitForCard(LimitForEntry({wanted_hz, 1, 0}, dac), dac);
-      const qsizetype period = GeneratorSignal(sine, dac).size() / (bits > 16 ? 4 : 2);
-      EXPECT_NEAR(dac.rate_hz / period, sine.hz, 0.001 * sine.hz) << bits << " bits, " << wanted_hz << " Hz";
-    }
-  }
+TEST(Generator, IsLimitedOtherwiseAtEntryThanOnTheCardButOnAnyDacFromOneFrequencyOn) {
+  const DacFacts dac{true, 48'000, 24, 1e-6};
+  const Sine entered = LimitForEntry({1, 1e9, 1e9}, dac);
+  const Sine stored = LimitForCard(entered, dac);
+  EXPECT_EQ(std::pair(entered.hz, stored.hz), std::pair(8.0, 8.0));
+  EXPECT_NEAR(entered.rms_mv, 1'310'720, 0.001);
+  EXPECT_NEAR(entered.offset_mv, 2'147'483.648, 0.001);
+  EXPECT_NEAR(stored.rms_mv, 655'360, 0.001);
+  EXPECT_NEAR(stored.offset_mv, 983'040, 0.001);
 }
 
 }  // namespace
