@@ -65,6 +65,14 @@ TEST(BatchTimer, AMarkMovesTheTimeUnlessItIsBeforeTimeZeroAndLostSamplesLeaveAGa
   EXPECT_NEAR(place(100, {}), 3.75, 1e-9);
 }
 
+TEST(BatchTimer, FollowsTheServersClockAlsoAfterAMark) {
+  BatchTimer timer(100, true);
+  SampleBatch marked{0, std::vector<float>(10), SampleBatch::Mark{1003, 4}};
+  EXPECT_NEAR(timer.Place(marked, {1000.5, 4}).value(), 2.55, 1e-9);
+  SampleBatch next{0, std::vector<float>(10), {}};
+  EXPECT_NEAR(timer.Place(next, {1000.5, 4}).value(), 2.66, 1e-9);
+}
+
 TEST(Publisher, DoesNotRepublishWhatTheServerCannotTake) {
   const test::Rig rig({.inputs = {test::Dc(1)}});
   test::Client client;
