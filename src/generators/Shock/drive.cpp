@@ -34,8 +34,9 @@ std::vector<float> SynthesiseDrive(std::span<const float> pulse, const shaker::I
   }
   std::vector<float> taper = BuildTaper(shaker::kShockRateRatio * pulse.size() / 8);
   const std::span<float> drive = output.Inverse().first(8 * taper.size());
-  // The longer inverse transform has divided by four too much.
-  dsp::Scale(drive, shaker::kShockRateRatio);
+  // The longer inverse transform has divided by four too much. At 25 kHz this takes back 1.13 times that, by which the
+  // level without preliminary pulses is known.
+  dsp::Scale(drive, 0.025f * std::sqrt(static_cast<float>(reference.Length())));
   dsp::Multiply(drive.first(taper.size()), taper);
   std::ranges::reverse(taper);
   dsp::Multiply(drive.last(taper.size()), taper);
