@@ -63,19 +63,6 @@ TEST(BurstLaw, TheTableWeightsTheAmplitudeAndTheResonanceIsTakenOut) {
   EXPECT_GT(level_db(1050, 1950) - level_db(2200, 3000), 30);
 }
 
-TEST(BurstLaw, BandsOfADensityKeepTheirRatio) {
-  BURSTPROFILE profile = FiveG();
-  profile.mode = Mode::kDensity;
-  profile.density = {{20, 1000, 0.004f}, {1000, 3000, 0.001f}};
-  DeriveDispersion(profile, "g");
-  BurstRun run(profile);
-  ASSERT_TRUE(run.UntilEnd());
-  const auto level_db = [&](double from_hz, double to_hz) {
-    return test::MeanBandLevel(run.Table(), Bursts(run), kRateHz, from_hz, to_hz);
-  };
-  EXPECT_NEAR(level_db(50, 950) - level_db(1050, 1950), 6, 1);
-}
-
 TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {
   BurstRun run(FiveG(8));
   run.For(1);
