@@ -12,6 +12,7 @@ shaker::Program ShockProgram() {
   shaker::Program program = shaker::ShockProgramOf("Классический удар", "Shock", ".shk");
   program.settings_file = "Shock.cfg";
   program.projects.examples = {"example_SHK_1.shk"};
+  program.projects.copies_examples = false;
   program.clause_prefix = "п. 6.4.";
   program.clauses = {.no_analyser = 18,
                      .output_rate = 19,

@@ -50,13 +50,14 @@ void MainWindow::RestoreProject() {
   const std::optional<QString> remembered = ReadRememberedProfile(pathctl::ConfigPath(program_.settings_file));
   loaded_project_ = remembered.value_or(QString());
   // The settings file marks the examples as copied: they are the user's from now on.
-  if (!remembered && WriteSettings()) std::ranges::for_each(files.examples, CopyTemplate);
+  if (!remembered && files.copies_examples && WriteSettings()) std::ranges::for_each(files.examples, CopyTemplate);
 
   QString path = loaded_project_;
   if (path.isEmpty() && IsExampleRun() && !files.examples.isEmpty()) {
     const QString& example = files.examples.front();
     path = pathctl::ConfigPath(example);
-    if (!QFile::exists(path) && !CopyTemplate(example)) path = TemplatePath(example);
+    const bool is_there = QFile::exists(path) || (files.copies_examples && CopyTemplate(example));
+    if (!is_there) path = TemplatePath(example);
   }
   if (QFile::exists(path)) OpenProject(path);
 }
@@ -81,7 +82,7 @@ bool MainWindow::WriteProject(const QString& path) {
 
 void MainWindow::SetProject(const QString& path) {
   project_ = path;
-  save_action_->setEnabled(true);
+  save_action_->setEnabled(!path.startsWith(TemplatePath({})));  // Nothing is saved to the installation.
   ShowTitle();
 }
 

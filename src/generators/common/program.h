@@ -47,9 +47,10 @@ struct ProjectFiles {
   QString filter;
   QString open_title;
   QString save_title;
-  /// In the template folder, and copied into the folder of settings at the first start. The first one is opened on the
-  /// example rig while no profile is remembered.
+  /// In the template folder. The first one is opened on the example rig while no profile is remembered.
   QStringList examples;
+  /// Whether they are copied into the folder of settings at the first start.
+  bool copies_examples = true;
 };
 
 /// All in which one shaker program's main window differs from another's, but for its indicators and hooks.

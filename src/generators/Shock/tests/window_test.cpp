@@ -60,7 +60,8 @@ TEST_F(ShockMainWindow, TheDialogsMakeAProjectThatTheNextRunFindsAgain) {
 }
 
 TEST_F(ShockMainWindow, AnOldFileChangesNothingAndARateOfZeroRefusesTheStart) {
-  const QString example = pathctl::ConfigPath("example_SHK_1.shk");
+  const QString example = shaker::TemplatePath("example_SHK_1.shk");
+  EXPECT_FALSE(QFile::exists(pathctl::ConfigPath("example_SHK_1.shk"))) << "it is opened only on the example rig";
   window_->OpenProject(example);
   EXPECT_THAT(News(),
               ElementsAre(EndsWith("загружен"), "Синусоидальный удар : амплитуда 10.0 g, длит-ть 3.0 мс, кол-во 10"));
@@ -82,7 +83,7 @@ TEST_F(ShockMainWindow, AnOldFileChangesNothingAndARateOfZeroRefusesTheStart) {
 }
 
 TEST_F(ShockMainWindow, APulseWhoseMotionIsBeyondTheShakerRefusesTheStart) {
-  window_->OpenProject(pathctl::ConfigPath("example_SHK_1.shk"));
+  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
   const struct {
     float amplitude;
     bool preliminary;  // They tell the stroke.
