@@ -24,8 +24,6 @@ constexpr double kSettlingS = 4;
 
 constexpr double kApproachInertia = 10;
 constexpr double kLevelInertia = 5;
-/// Until the sensors are judged, more may be missing because one has come off, even one of two.
-constexpr double kMostPlausibleShortfall = 1.3;
 constexpr double kLargestGainStep = 1.2;
 constexpr double kReachedShare = 0.8;
 constexpr double kPowerCheckShare = 0.25;
@@ -169,9 +167,10 @@ void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Settin
   }
   if (MayCorrectBy(measured, heard)) {
     const std::span<const float> control = measured.control.density;
-    const double shortfall = drive_.Shortfall(control, heard);
-    if (HasSettled() || shortfall < kMostPlausibleShortfall) drive_.ScaleNoise(GainStep(shortfall, kLevelInertia));
-    if (HasSettled()) drive_.CorrectTones(control, heard);
+    if (HasSettled()) {  // The gain waits like the first stage: until then a sensor may have come off unnoticed.
+      drive_.ScaleNoise(GainStep(drive_.Shortfall(control, heard), kLevelInertia));
+      drive_.CorrectTones(control, heard);
+    }
     drive_.Equalise(control, heard);
   }
   ++elapsed_s_;

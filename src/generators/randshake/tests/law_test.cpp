@@ -82,9 +82,11 @@ struct TestRun {
 TEST(RandomLaw, ASmoothStageIsReachedGentlyAndHeldForHalfAnHour) {
   TestRun run(FlatProfile({{3000, 100, true}}));
   EXPECT_NEAR(run.ReachLevel() - run.start_s, 41, 5);
-  run.For(7);
-  EXPECT_NEAR(run.Rms(1), kFullRms, 0.06 * kFullRms);
-  run.For(43);
+  run.For(2);
+  const double reached_mv = run.DriveRms(1);
+  run.For(4);
+  EXPECT_NEAR(run.DriveRms(1), reached_mv, 0.04 * reached_mv) << "the gain waits like the first stage";
+  run.For(44);
   EXPECT_TRUE(IsInTolerance(run.Density(), 0.01));
   EXPECT_NEAR(run.DriveRms(20), 405, 0.05 * 405);
   EXPECT_NEAR(run.progress.status.control_g, kFullRms, 0.05 * kFullRms);
