@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "qxadc/device_type.h"
+#include "registration/autolog/conversion/number_text.h"
 
 namespace qelora::autolog {
 namespace {
@@ -58,7 +58,6 @@ SignalStart StartOf(int type, const CardFileHeader& header) {
 
 QByteArray FormatChannelHeader(const RecorderValues& recorder, int channel, const ChannelCalibration& calibration,
                                const ChannelScale& scale, const RateLines& rate, const SignalStart& start) {
-  using platform::DecimalText;
   using platform::FormatNumber;
   const QStringList lines = {
       AsOneLine(calibration.name),
@@ -76,9 +75,9 @@ QByteArray FormatChannelHeader(const RecorderValues& recorder, int channel, cons
       "CONVERT " + AsOneLine(calibration.unit),
       FormatNumber(u"SENSE %g", scale.sense),
       FormatNumber(u"AMPL %f", scale.amplification),
-      "MAXLEVEL " + DecimalText(ComputeMaxLevel(recorder.type, scale.volts_per_step, scale.sense)),
-      "DC " + DecimalText(scale.shift),
-      "REFER " + DecimalText(calibration.reference),
+      "MAXLEVEL " + LevelText(ComputeMaxLevel(recorder.type, scale.volts_per_step, scale.sense)),
+      "DC " + LevelText(scale.shift),
+      "REFER " + LevelText(calibration.reference),
       "AFCH 0",
   };
   return platform::EncodeTextFile(lines.join('\n') + '\n', platform::TextEncoding::kAnsi);

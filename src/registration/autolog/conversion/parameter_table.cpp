@@ -3,11 +3,11 @@
 #include <cmath>
 
 #include "platform/bytes.h"
-#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/conversion/calibration.h"
+#include "registration/autolog/conversion/number_text.h"
 #include "registration/autolog/conversion/rate_lines.h"
 
 namespace qelora::autolog {
@@ -23,7 +23,7 @@ QString TableHead(const CardFileHeader& header, const ParameterBlocks& blocks, c
   QString units;
   for (const bool is_rms : blocks.is_rms) {
     titles += is_rms ? "\tсреднеквадратичное значение" : "\tпиковое значение";
-    units += blocks.decibel_flag != 0 ? "\tдБ(" + platform::DecimalText(blocks.reference) + unit + ')' : '\t' + unit;
+    units += blocks.decibel_flag != 0 ? "\tдБ(" + LevelText(blocks.reference) + unit + ')' : '\t' + unit;
   }
   const QStringList lines = {FormatNumber(u"Частота дискретизации %7.6f Гц", RateOfCodeHz(header.rate_code)),
                              FormatNumber(u"Интервал между отсчетами %7.6f с", 1),
@@ -56,7 +56,7 @@ bool WriteParameterTable(QIODevice& file, int type, const CardFileHeader& header
       const double value = raw * factor;
       row += '\t';
       row += blocks.decibel_flag == 1 ? platform::FormatNumber(u"%f", 20 * std::log10(value / blocks.reference))
-                                      : platform::DecimalText(value);
+                                      : LevelText(value);
     }
     if (record.size() != record_bytes || !write(row + kTableLineEnd)) return false;
   }

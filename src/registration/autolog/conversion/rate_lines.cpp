@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 #include "qxadc/device_type.h"
 #include "qxadc/rates.h"
+#include "registration/autolog/conversion/number_text.h"
 
 namespace qelora::autolog {
 namespace {
@@ -62,7 +62,7 @@ std::optional<RateLines> WriteConfigScript(int type, double base_hz, const CardF
   if (std::ranges::count(kDividingTypes, type) == 0) return std::nullopt;
   const auto rate_hz = DividedRateHz(type, base_hz, header);
   if (!rate_hz) return std::nullopt;
-  return RateLines{"FRQ " + platform::DecimalText(*rate_hz), UpperLine(*rate_hz)};
+  return RateLines{"FRQ " + RateText(*rate_hz), UpperLine(*rate_hz)};
 }
 
 }  // namespace qelora::autolog

@@ -87,7 +87,7 @@ put('REC2.DAT', header(1, divider=100, start=1700003600), timed(1500), time=1700
   const QString second = "A_B 7_231115_011320/A_B 7_231115_011324/sig0001";
   const QString other = "A_B 7_231115_021320/sig0001";
   ASSERT_THAT(Outputs("*.ana"), ElementsAre(first + ".ana", second + ".ana", other + ".ana"));
-  EXPECT_THAT(Lines(first + ".anp"), IsSupersetOf({"FRQ 1000.000000", "FRH  500.00", "START  1:13:21"}));
+  EXPECT_THAT(Lines(first + ".anp"), IsSupersetOf({"FRQ 1000.00", "FRH  500.00", "START  1:13:21"}));
   EXPECT_THAT(Lines(second + ".anp"), testing::Contains("START  1:13:23"));
   EXPECT_THAT(Lines(other + ".anp"), testing::Contains("START  2:13:21"));
   EXPECT_THAT(Samples(other + ".ana"), SizeIs(200));
@@ -166,7 +166,7 @@ put('REC2.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум',
     np.array([1, 10, 0.1, 100, 7], '<f4'), time=1700000058)
 put('REC3.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум', 'В'),
     struct.pack('<i16s20xHH37x', 81, b'PARAM', 0, 1), struct.pack('<i16s2H', 26, b'CHREC', 1, 1), bytes(2),
-    np.array([2.5e-6], '<f4'), time=1700000060)
+    np.array([0.00246912, 2.5e-6], '<f4'), time=1700000060)
 )");
   Copy(12);
   EXPECT_THAT(reports_, IsEmpty());
@@ -191,7 +191,8 @@ put('REC3.DAT', header(1, code=0x35, step=0.5, gain=1), sensor(b'CAL', 'Шум',
       "Дата  : 15-11-2023\r\r\nВремя:  01:14:18\r\r\nДата  ==Время\tсреднеквадратичное значение\tпиковое значение\r\r\n"
       "\tдБ(0.500000Па)\tдБ(0.500000Па)\r\r\n2023/11/15  01:14:18\t20.000000\t40.000000\r\r\n"
       "2023/11/15  01:14:19\t0.000000\t60.000000\r\r\n");
-  EXPECT_TRUE(test::ReadFile(output_ + weak_table).endsWith("01:14:20\t0.0000125\r\r\n"));
+  EXPECT_TRUE(
+      test::ReadFile(output_ + weak_table).endsWith("01:14:20\t0.012346\r\r\n2023/11/15  01:14:21\t0.0000125\r\r\n"));
 }
 
 TEST_F(Download, AFileThatFailsIsReportedOnceAndLeavesNoSignals) {
