@@ -17,7 +17,7 @@ Module ReadModule(int type, int dsp) {
   qxadc::QxGetSerialNumberDSP(type, dsp, &serial);
   qxadc::QxGetEnableExtFreqADC(type, dsp, &external_clock);
   if (opened) qxadc::QxClose(type, dsp);
-  return {platform::ReadField(name) + " №" + QString::number(serial), serial, external_clock != 0};
+  return {platform::ReadField(name) + " №" + QString::number(serial), type, dsp, serial, external_clock != 0};
 }
 
 /// Leaves the other lines as they are. Returns 0 or a negative code.
@@ -82,7 +82,10 @@ void DryContact::Drive(bool high) {
   const std::optional<int> module = IndexOf(pin_->module_serial);
   if (!module && !high) return;
   const int code = module ? DriveLine(port_, *module, pin_->bit, high) : int{dataport::Code::kIndexTooLarge};
-  if (code < 0) report_failure_(code);
+  if (code >= 0) return;
+  // The line would stay as it is, so it is cleared past a server that cannot do it any more.
+  if (!high && qxadc::QxClrBitDigOutput(modules_[*module].type, modules_[*module].dsp, pin_->bit) == qxadc::kOk) return;
+  report_failure_(code);
 }
 
 }  // namespace qelora::vibgauge

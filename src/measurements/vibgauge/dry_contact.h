@@ -14,6 +14,8 @@ namespace qelora::vibgauge {
 
 struct Module {
   QString name;  ///< with its serial number
+  int type = 0;
+  int dsp = 0;
   int serial = 0;
   bool has_external_clock = false;
 };

@@ -4,6 +4,7 @@
 #include <QScopeGuard>
 #include <algorithm>
 #include <cmath>
+#include <csignal>
 
 #include "measurements/vibgauge/main_dialog.h"
 #include "qxadc/qxadc.h"
@@ -18,6 +19,7 @@
 #include "support/journal.h"
 #include "support/process.h"
 #include "support/rig.h"
+#include "support/trace.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -149,6 +151,29 @@ TEST(VibgaugeGuard, TheAlarmKeepsToItsModuleWhenOthersComeAndGo) {
   EXPECT_TRUE(WaitFor([&] { return list.count() == 2 && list.currentText().isEmpty(); }));
   rig.Rewrite(modules({5, 7, 9}));
   EXPECT_TRUE(WaitFor([&] { return list.count() == 3 && list.currentText() == "Simulated ADC №7"; }));
+}
+
+TEST(VibgaugeGuard, TheLineIsClearedAlsoWhenTheServerIsLost) {
+  const RigModule module{.inputs = {Sine(100, 1)}, .trace = ScratchPath("trace")};
+  const Rig rig(module);
+  const Trace trace{module};
+  const auto line_is = [&](std::uint32_t lines) {
+    return WaitFor([&] {
+      const std::vector<PortChange> changes = trace.PortChanges();
+      return !changes.empty() && changes.back().lines == lines;
+    });
+  };
+  SaveSensors(1, "м/с^2", 1);
+  RunningDialog<MainDialog>().Edit([](Settings& s) {
+    s.band = s.threshold_control = s.dry_contact = s.digital_output = 1;
+    s.thresholds = {0.1, 1e3, 1e3};
+    s.hold_seconds = 100;
+    s.ChooseOutputModule(0);
+  });
+  const Process program("vibgauge");
+  ASSERT_TRUE(line_is(1));
+  for (const qint64 server : ProcessesInHome("acqserver")) kill(server, SIGKILL);
+  EXPECT_TRUE(line_is(0));
 }
 
 TEST(VibgaugeGuard, OtherProgramsRaiseNoAlarmAndOnlyABreakInTheSignalSuspendsIt) {
