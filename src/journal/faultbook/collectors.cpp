@@ -25,8 +25,7 @@ constexpr std::array kSettingNames = {
     "Curr_advice_number"};
 
 /// A copy of one of these among the system's libraries could be loaded in place of ours, so both places are listed.
-constexpr std::array kDeviceLibraries = {"qxadc",     "QxnetTavo", "QxnetTebu", "ethlink_a",
-                                         "QxnetTura", "QxnetTyle", "ethlink_b", "btlink"};
+constexpr std::array kDeviceLibraries = {"qxadc", "drivers_common", "drivers_usb", "drivers_link", "ethlink", "btlink"};
 
 QString KernelText(const QString& path) {
   return QString::fromUtf8(platform::ReadWholeFile(path).value_or(QByteArray())).trimmed();

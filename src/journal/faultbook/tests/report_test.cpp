@@ -58,7 +58,7 @@ TEST(Collectors, DescribeInstalledFiles) {
   EXPECT_TRUE(DescribeInstalledFile(WriteFile(ScratchPath("binary"), QByteArray("\177ELF").leftJustified(2047)))
                   .endsWith("Размер файла 1 Кb"));
   const ReportRows rows = CollectFileRows();
-  ASSERT_EQ(rows.size(), 21u);
+  ASSERT_EQ(rows.size(), 17u);
   EXPECT_TRUE(rows[6].bold && rows[6].label.contains("qxadc") && rows[6].value.startsWith("Версия файла"));
 }
 
