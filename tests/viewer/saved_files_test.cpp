@@ -7,6 +7,8 @@
 #include "analysis/crossspec/main_dialog.h"
 #include "analysis/narrowspec/main_dialog.h"
 #include "analysis/octavespec/main_dialog.h"
+#include "analysis/syncaverage/main_dialog.h"
+#include "analysis/waveletview/main_dialog.h"
 #include "recording/writer/tests/records.h"
 #include "support/remote/remote_window.h"
 #include "support/rig.h"
@@ -60,25 +62,27 @@ class SavedFiles : public Viewer {
     ExpectTable(path, headings);
   }
 
-  /// Opens every child window that saves, and the file of each.
-  template <typename Analyser>
-  void ExpectChildWindows(Analyser& analyser, int count) {
-    analyser.Edit(
-        [](auto& s) { s.spectrogram = s.frequency_section = s.time_section = s.spectrogram_3d = s.pass_through = 1; });
+  void ExpectSpectrogram(const QWidget& window, const activex::SpectrogramView& plot) {
+    SaveAndOpen(window);
+    ASSERT_TRUE(View().Spectrogram());
+    EXPECT_EQ(View().Spectrogram()->Axes(), plot.Axes());
+    EXPECT_EQ(View().Spectrogram()->XOfColumn(5), plot.XOfColumn(5));
+  }
+
+  /// Opens the file of each child window that saves.
+  void ExpectChildWindows(const QWidget& analyser, int count,
+                          const QString& headings = "(Частота Гц|Время (с|сек|мин)) Уровень дБ\\(.*\\)") {
     for (const QWidget* window : QApplication::topLevelWidgets()) {
       if (window == &analyser || !window->isVisible() || !window->findChild<QPushButton*>("save")) continue;
       SCOPED_TRACE(window->windowTitle().toStdString());
       --count;
       if (const auto* plot = window->findChild<activex::SpectrogramView*>()) {
         ASSERT_TRUE(WaitFor([&] { return !plot->Row(plot->Rows() - 2).empty(); }));
-        SaveAndOpen(*window);
-        ASSERT_TRUE(View().Spectrogram());
-        EXPECT_EQ(View().Spectrogram()->Axes(), plot->Axes());
-        EXPECT_EQ(View().Spectrogram()->XOfColumn(5), plot->XOfColumn(5));
+        ExpectSpectrogram(*window, *plot);
       } else {
         QString path;
         ASSERT_TRUE(WaitFor([&] { return path = SaveAndOpen(*window), Data().Length(1) > 1; }));
-        ExpectTable(path, "(Частота Гц|Время (с|сек|мин)) Уровень дБ\\(.*\\)");
+        ExpectTable(path, headings);
       }
     }
     EXPECT_EQ(count, 0);
@@ -87,11 +91,16 @@ class SavedFiles : public Viewer {
   const test::Rig rig_{{.inputs = {test::Sine(1000, std::numbers::sqrt2), test::Sine(1000, std::numbers::sqrt2)}}};
 };
 
+constexpr auto kAllWindows = [](auto& s) {
+  s.spectrogram = s.frequency_section = s.time_section = s.spectrogram_3d = s.pass_through = 1;
+};
+
 TEST_F(SavedFiles, OfTheNarrowBandAnalyserAlsoWithADecimalComma) {
   test::RunningDialog<narrowspec::MainDialog> analyser;
   analyser.Edit([](narrowspec::Settings& s) { s.averaging_s = 0.1f, s.cepstrum = 1; });
   ExpectSpectrum(analyser, "save", "Частота Гц Уровень дБ\\(.*\\)", 120);
   EXPECT_EQ(Chart().TypeYData(), static_cast<int>(glchart::YData::kDecibel));
+  analyser.Edit(kAllWindows);
   ExpectChildWindows(analyser, 6);
 
   const auto restore = qScopeGuard([locale = QLocale()] { QLocale::setDefault(locale); });
@@ -106,7 +115,29 @@ TEST_F(SavedFiles, OfTheNarrowBandAnalyserAlsoWithADecimalComma) {
 TEST_F(SavedFiles, OfTheOctaveAnalyser) {
   test::RunningDialog<octavespec::COctavespecDlg> analyser;
   ExpectSpectrum(analyser, "save", "Частота Гц Уровень дБ\\(.*\\)", 120);
+  analyser.Edit(kAllWindows);
   ExpectChildWindows(analyser, 5);
+}
+
+TEST_F(SavedFiles, OfTheSynchronousAccumulation) {
+  test::RunningDialog<syncaverage::MainDialog> analyser;
+  analyser.Edit([](syncaverage::Settings& s) {
+    s.averaging_s = 0.1;
+    s.spectrum = s.sections = s.spectrogram = s.spectrogram_3d = 1;
+  });
+  ASSERT_TRUE(test::WaitForReading(Control(analyser, "speed"), 60'000, 1));
+  ExpectTable(SaveAndOpen(analyser), "<f> град Sig_1_1 mV");
+  ExpectChildWindows(analyser, 4, "(№ +|Время с) Уровень mV");
+}
+
+TEST_F(SavedFiles, OfTheScalogram) {
+  test::RunningDialog<waveletview::MainDialog> analyser;
+  const auto& picture = Control<activex::SpectrogramView>(analyser, "chart");
+  ASSERT_TRUE(WaitFor([&] { return !picture.Row(picture.Rows() - 2).empty(); }));
+  test::Click(Control(analyser, "start_stop"));
+  ExpectSpectrogram(analyser, picture);
+  const activex::SpectrogramView& shown = *View().Spectrogram();
+  EXPECT_THAT(shown.Row(shown.Rows() - 1), testing::ElementsAreArray(picture.Row(picture.Rows() - 1)));
 }
 
 TEST_F(SavedFiles, OfTheCrossAnalysers) {
