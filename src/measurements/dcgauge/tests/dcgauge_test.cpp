@@ -10,6 +10,7 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
+#include "support/remote/remote_window.h"
 #include "support/rig.h"
 #include "support/wait.h"
 
@@ -139,6 +140,7 @@ TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
 
 TEST_F(Dcgauge, ServesManyChannelsForAHostAndASlowOneHoldsNobodyUp) {
   Publisher slow("Slow", 10);
+  const RemoteWindow::Reach reach;
   HostedProgram meter("dcgauge");
   meter.SetParam(-1, 2);
   meter.SetParam(0, 0);
@@ -166,6 +168,12 @@ TEST_F(Dcgauge, ServesManyChannelsForAHostAndASlowOneHoldsNobodyUp) {
   meter.SetParam(-4, 0);
   EXPECT_TRUE(meter.WaitForValue(5, 5e-5, 0));
   EXPECT_EQ(CountInJournal("Установка текущего индекса канала"), 1);
+
+  ASSERT_TRUE(meter.ShowUnit(true));
+  meter.SetParam(-2, 0);
+  RemoteWindow window(meter.ProcessId());
+  EXPECT_TRUE(window.WaitForText("deviation", "ско  0.0002"));
+  EXPECT_EQ(window.Text("value"), "5.0000");
 }
 
 }  // namespace
