@@ -108,8 +108,12 @@ void MainDialog::ShowSweep(const graphs::Sweep& sweep) {
 }
 
 void MainDialog::FollowPulseLength(const graphs::Sweep& sweep) {
+  if (sweep.Length() == 0) return;
+  // A record comes again after every change; the interval may be the user's by then.
+  const std::pair pulse(settings().channel_ids[0], sweep.end_s);
+  if (std::exchange(followed_pulse_, pulse) == pulse) return;
   const double duration_s = sweep.Length() / sweep.rate_hz;
-  if (sweep.Length() == 0 || duration_s == settings().interval_s) return;
+  if (duration_s == settings().interval_s) return;
   Edit([&](Settings& s) { s.interval_s = duration_s; });
 }
 

@@ -51,6 +51,9 @@ class MainDialog : public graphs::ScopeDialog<Settings> {
   /// Whether the sweep on screen is a result file's.
   bool shows_table_ = false;
 
+  /// The first window's channel and the time of the pulse record whose length became the interval.
+  std::pair<std::int32_t, double> followed_pulse_;
+
   SweepPlan plan_;
   frame::ResultQueue<graphs::Sweep> sweeps_{frame::Delivery::kLatest, this, &MainDialog::ShowSweep};
   SweepReader sweep_reader_;

@@ -22,9 +22,9 @@ void SweepReader::Start(const SweepPlan& plan, bool anew) {
   const Hold hold(*this);
   if (anew || plan.sources != plan_.sources) {
     next_end_.reset();
-    pulse_time_s_ = 0;
     hold_off_.Release();
   }
+  pulse_time_s_ = 0;
   if (plan.sources != plan_.sources) NoteLoss(false);
   if (!plan.trigger) hold_off_.Release();
   plan_ = plan;

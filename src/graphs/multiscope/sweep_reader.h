@@ -24,8 +24,8 @@ class SweepReader : public frame::CCustomThreadDataport {
   SweepReader(dataport::CDataportCtrl& port, Handler handler);
   ~SweepReader() override;
 
-  /// Goes on by the new plan. With other sources, or when asked to, it starts anew: at the next whole second, or with
-  /// the newest pulse records.
+  /// Goes on by the new plan. With other sources, or when asked to, it starts anew at the next whole second. The newest
+  /// pulse records come again, since the next may be long in coming.
   void Start(const SweepPlan& plan, bool anew);
   void SetTime(double end_s) override;
   /// In the unit of the trigger's channel. It does not wait for the reader.

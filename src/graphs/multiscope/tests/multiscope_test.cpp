@@ -262,10 +262,12 @@ TEST_F(Multiscope, ShowsEachPulseRecordOnce) {
     EXPECT_EQ(NumberIn(Control(scope, "interval")), size / 1000.0);
     EXPECT_EQ(Rms(scope.OnScreen().traces[1].samples), 0);
   }
-  // The record would bring its own interval back.
+  // The last one stays, in the interval that the user then chooses, also when another program begins to publish.
   Type(Control(scope, "interval"), "0.5");
+  const Publisher newcomer("Newcomer", 1000);
+  ASSERT_TRUE(WaitFor([&] { return scope.channels().Names().contains("Newcomer"); }));
   client_.WaitSeconds(0, 0.5);
-  EXPECT_EQ(scope.OnScreen().Length(), 500);
+  EXPECT_TRUE(scope.OnScreen().traces[0].samples == QList<float>(500, 1200));
 }
 
 TEST_F(Multiscope, ARecordRunsAStoppedDisplayAlsoAfterASeek) {
