@@ -8,6 +8,7 @@
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
 #include "support/rig.h"
+#include "support/signals.h"
 #include "support/wait.h"
 
 namespace qelora::rpmgauge {
@@ -37,6 +38,13 @@ TEST(Tachometer, NeedsTwoPulsesAboveTheNoise) {
     EXPECT_EQ(none.revolutions, 2);
   }
   EXPECT_EQ(tachometer.Take(Pulses({100, 200}, 5), 10, 0.001).revolutions, 7);
+}
+
+TEST(Tachometer, AutomaticThresholdsKeepTheNoiseOnASlowEdgeOutOfTheCount) {
+  std::vector<float> block = SineBlock(25'000, 5 / 25'000.0);
+  const std::vector<float> noise = GaussianNoise(block.size());
+  for (std::size_t i = 0; i < block.size(); ++i) block[i] += noise[i] / 10;
+  EXPECT_NEAR(Tachometer({.rate_hz = 25'000}).Take(block, 10, 0.001).speed_hz, 5, 0.05);
 }
 
 TEST(RpmSettings, AreLimitedAndNeverNameTheOwnChannel) {
