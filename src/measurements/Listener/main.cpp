@@ -1,5 +1,3 @@
-#include <QMessageBox>
-
 #include "frame/application.h"
 #include "measurements/Listener/main_dialog.h"
 #include "platform/sound/sound.h"
@@ -7,10 +5,6 @@
 int main(int argc, char** argv) {
   qelora::frame::Application application(argc, argv);
   if (!application.ClaimSingleInstance("QEL_Listener")) return 0;
-  const std::optional<QString> output_name = qelora::platform::SoundOutputName();
-  if (!output_name) {
-    QMessageBox::critical(nullptr, qelora::listener::kTitle, "Устройство воспроизведения звука не найдено");
-    return 0;
-  }
-  return application.RunNew([&] { return std::make_unique<qelora::listener::MainDialog>(*output_name); });
+  return application.RunNew(
+      [] { return std::make_unique<qelora::listener::MainDialog>(qelora::platform::SoundOutputName()); });
 }

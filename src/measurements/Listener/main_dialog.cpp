@@ -8,7 +8,7 @@ namespace {
 
 constexpr frame::ProgramInfo kProgram{
     .name = "Listener",
-    .title = kTitle,
+    .title = "Прослушивание каналов",
     .family = frame::Family::kOlder,
     .settings = {.identity = frame::Identity::kNone},
     .panel_switch = nullptr,
@@ -31,7 +31,7 @@ QSlider* NewSlider(const QString& name, int lowest, int highest, int position) {
 
 }  // namespace
 
-MainDialog::MainDialog(QString output_name)
+MainDialog::MainDialog(std::optional<QString> output_name)
     : CDialog_QEL(kProgram, 0),
       output_name_(std::move(output_name)),
       channel_(new activex::CChanpickCtrl(port())),
@@ -50,6 +50,10 @@ MainDialog::MainDialog(QString output_name)
   connect(gain_, &QSlider::valueChanged, this, &MainDialog::TakeLoudness);
   connect(mute_, &QCheckBox::toggled, this, &MainDialog::TakeLoudness);
   connect(this, &QDialog::finished, this, [this] { player_.Interrupt(); });
+  if (!output_name_) {
+    ShowError("Устройство воспроизведения звука не найдено");
+    RequestClose();
+  }
 }
 
 void MainDialog::LayOut() {
@@ -100,8 +104,8 @@ void MainDialog::TakeLoudness() {
 }
 
 void MainDialog::ShowOutputFailure() {
-  setWindowTitle(QString("%1 (%2)").arg(kProgram.title, output_name_));
-  failure_->show();
+  setWindowTitle(QString("%1 (%2)").arg(kProgram.title, *output_name_));
+  IsHosted() ? ReportError(failure_->text()) : failure_->show();
 }
 
 }  // namespace qelora::listener

@@ -11,13 +11,11 @@
 
 namespace qelora::listener {
 
-inline constexpr char kTitle[] = "Прослушивание каналов";
-
 /// Lets the user hear one channel. It stores nothing, so its settings block is empty.
 class MainDialog : public frame::CDialog_QEL {
  public:
-  /// The name of the sound output stands in the title while no channel is played.
-  explicit MainDialog(QString output_name);
+  /// The name of the sound output stands in the title while no channel is played. Without an output the program ends.
+  explicit MainDialog(std::optional<QString> output_name);
 
  private:
   QByteArray DefaultBlock() override { return {}; }
@@ -34,7 +32,7 @@ class MainDialog : public frame::CDialog_QEL {
   void TakeLoudness();
   void ShowOutputFailure();
 
-  const QString output_name_;
+  const std::optional<QString> output_name_;
   activex::CChanpickCtrl* channel_;
   QSlider* volume_;
   QSlider* gain_;

@@ -5,9 +5,11 @@
 #include "measurements/Listener/main_dialog.h"
 #include "support/client/client.h"
 #include "support/desktop.h"
+#include "support/instrument/hosted_program.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
+#include "support/journal.h"
 #include "support/process.h"
 #include "support/rig.h"
 #include "support/sound.h"
@@ -182,6 +184,9 @@ TEST_F(Listener, SaysThatThereIsNoOutputAndEndsAndSaysWhenItCannotOpenOne) {
     desktop.Press("Return");
     EXPECT_EQ(program.WaitForExit(), 0);
   }
+  HostedProgram hosted("Listener");
+  EXPECT_TRUE(WaitFor([&] { return !hosted.IsRunning(); }));
+  EXPECT_EQ(CountInJournal("Устройство воспроизведения звука не найдено"), 1);
   EXPECT_FALSE(platform::SoundOutputName());
   // ALSA reads its configuration again only for another path, or for a file of another second.
   qputenv("ALSA_CONFIG_PATH",
