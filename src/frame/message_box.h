@@ -12,4 +12,10 @@ inline QMessageBox* NewMessageBox(QMessageBox::Icon icon, QWidget* parent, const
   return box;
 }
 
+/// Asks whether to save changed work before it is left: Save, Discard or Cancel.
+inline QMessageBox::StandardButton AskToSave(QWidget* parent, const QString& name) {
+  return QMessageBox::question(parent, parent->window()->windowTitle(), QString("Сохранить изменения в %1?").arg(name),
+                               QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+}
+
 }  // namespace qelora::frame

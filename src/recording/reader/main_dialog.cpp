@@ -35,6 +35,7 @@ void CReaderDlg::OnApplyParameters(const ReaderSettings& /*previous*/, frame::Se
 
 void CReaderDlg::OnClosing() {
   player_.Close();
+  notes_->SaveEditedNote();
   // A folder that does not fit leaves the last chosen one in the file.
   EditWithoutApply([this](ReaderSettings& s) { std::ignore = platform::WritePathField(s.folder, folder_->Folder()); });
 }
@@ -46,9 +47,15 @@ void CReaderDlg::keyPressEvent(QKeyEvent* event) {
   ShowPosition(NearestPercent());
 }
 
+void CReaderDlg::closeEvent(QCloseEvent* event) {
+  // After a signal, or the panel's request, nobody is there to be asked.
+  if (event->spontaneous() && !notes_->MayLeaveNote()) return event->ignore();
+  Instrument::closeEvent(event);
+}
+
 void CReaderDlg::ChooseFolder() {
   const std::optional<QString> folder = AskForRecordFolder(this, folder_->Folder());
-  if (!folder) return;
+  if (!folder || !notes_->MayLeaveNote()) return;
   bool fits = false;
   EditWithoutApply([&](ReaderSettings& s) { fits = platform::WritePathField(s.folder, *folder); });
   fits ? OpenFolder(*folder) : RefuseLongFolder(*folder);
@@ -92,7 +99,7 @@ void CReaderDlg::PlayNextRecord() {
   if (!next) return;
   if (!player_.SetFolder(*next)) return RefuseLongFolder(*next);
   folder_->SetFolder(*next);
-  if (!notes_->HasUnsavedText()) notes_->ShowFolder(*next);
+  notes_->ShowFolder(*next);
   PlayOrPause();
 }
 

@@ -29,6 +29,7 @@ class CReaderDlg : public frame::Instrument<ReaderSettings> {
   void OnApplyParameters(const ReaderSettings& previous, frame::SettingsSource source) override;
   void OnClosing() override;
   void keyPressEvent(QKeyEvent* event) override;
+  void closeEvent(QCloseEvent* event) override;
 
  private:
   // main_dialog_controls.cpp

@@ -1,9 +1,11 @@
 #include "recording/reader/notes_box.h"
 
+#include <QFileInfo>
 #include <QGridLayout>
 #include <QLabel>
 
 #include "frame/controls.h"
+#include "frame/message_box.h"
 #include "recording/common/icons.h"
 #include "recording/common/notes.h"
 #include "recording/reader/action_button.h"
@@ -37,13 +39,15 @@ NotesBox::NotesBox(QWidget* parent) : QWidget(parent) {
   SetVoicePlaying(false);
   LayOut();
 
-  connect(text_notes_, &QComboBox::activated, this, &NotesBox::LoadTextNote);
+  connect(text_notes_, &QComboBox::activated, this, &NotesBox::ChooseTextNote);
   connect(save_, &QPushButton::clicked, this, &NotesBox::SaveTextNote);
+  connect(save_, &QPushButton::clicked, this, &NotesBox::ButtonUsed);
   connect(&play_voice_, &QAction::triggered, this, &NotesBox::PlayOrStopVoice);
   connect(&voice_, &recording::VoicePlayer::Finished, this, [this] { SetVoicePlaying(false); });
 }
 
 void NotesBox::ShowFolder(const QString& folder) {
+  if (HasUnsavedText()) return;
   folder_ = folder;
   FillList(*text_notes_, ListNotes(folder, NoteKind::kText));
   text_->clear();
@@ -53,6 +57,18 @@ void NotesBox::ShowFolder(const QString& folder) {
 
   FillList(*voice_notes_, ListNotes(folder, NoteKind::kVoice));
   SetVoicePlaying(voice_playing_);
+}
+
+bool NotesBox::MayLeaveNote() {
+  if (!HasUnsavedText()) return true;
+  const auto answer = frame::AskToSave(this, text_note_);
+  if (answer == QMessageBox::Save) SaveTextNote();
+  if (answer == QMessageBox::Discard) text_->document()->setModified(false);
+  return !HasUnsavedText();
+}
+
+void NotesBox::SaveEditedNote() {
+  if (HasUnsavedText()) SaveTextNote();
 }
 
 void NotesBox::LayOut() {
@@ -69,21 +85,26 @@ void NotesBox::LayOut() {
   cells->addWidget(ActionButton("play_voice", play_voice_), 2, 2, Qt::AlignLeft);
 }
 
+void NotesBox::ChooseTextNote() {
+  if (MayLeaveNote()) return LoadTextNote();
+  text_notes_->setCurrentText(QFileInfo(text_note_).fileName());
+}
+
 void NotesBox::LoadTextNote() {
-  const std::optional<QString> text = recording::ReadTextNote(folder_ + text_notes_->currentText());
+  text_note_ = folder_ + text_notes_->currentText();
+  const std::optional<QString> text = recording::ReadTextNote(text_note_);
   if (text) text_->setPlainText(*text);
   // The text of another note must not replace one that could not be read.
+  text_->setEnabled(text.has_value());
   save_->setEnabled(text.has_value());
 }
 
 void NotesBox::SaveTextNote() {
-  const QString path = folder_ + text_notes_->currentText();
-  if (recording::WriteTextNote(path, text_->toPlainText())) {
+  if (recording::WriteTextNote(text_note_, text_->toPlainText())) {
     text_->document()->setModified(false);
   } else {
-    emit Failed("Не удалось записать комментарий " + path);
+    emit Failed("Не удалось записать комментарий " + text_note_);
   }
-  emit ButtonUsed();
 }
 
 void NotesBox::PlayOrStopVoice() {

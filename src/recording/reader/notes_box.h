@@ -16,9 +16,12 @@ class NotesBox : public QWidget {
  public:
   explicit NotesBox(QWidget* parent = nullptr);
 
-  /// Lists the notes of a folder that ends in "/", and shows the first.
+  /// Lists the notes of a folder that ends in "/", and shows the first. An edited note stays instead, with its folder.
   void ShowFolder(const QString& folder);
-  bool HasUnsavedText() const { return text_->document()->isModified(); }
+  /// Offers to save an edited note. False when the user would rather go on with it, and after a failure.
+  [[nodiscard]] bool MayLeaveNote();
+  /// For a program that ends without a chance to ask.
+  void SaveEditedNote();
 
  signals:
   /// One of the box's buttons has done its work.
@@ -27,12 +30,15 @@ class NotesBox : public QWidget {
 
  private:
   void LayOut();
+  bool HasUnsavedText() const { return text_->document()->isModified(); }
+  void ChooseTextNote();
   void LoadTextNote();
   void SaveTextNote();
   void PlayOrStopVoice();
   void SetVoicePlaying(bool playing);
 
   QString folder_;
+  QString text_note_;  ///< The path of the one on show.
   QComboBox* text_notes_ = new QComboBox;
   QPlainTextEdit* text_ = new QPlainTextEdit;
   QPushButton* save_ = new QPushButton("Сохранить комментарий");

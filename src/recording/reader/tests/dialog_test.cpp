@@ -216,5 +216,51 @@ TEST_F(ReaderDialog, NotesAreShownSavedAndPlayed) {
   EXPECT_TRUE(Complaint("save_note").endsWith("inf2.txt"));
 }
 
+TEST_F(ReaderDialog, AnEditedNoteIsNotLeftUnasked) {
+  const QString folder = MakeDatedRecord("record", " 1:00:00.000");
+  const QString other = MakeDatedRecord("other", " 2:00:00.000");
+  test::WriteFile(folder + "inf1.txt", "one");
+  test::WriteFile(folder + "inf2.txt", "two");
+  Choose(folder);
+
+  auto answer = QMessageBox::Cancel;
+  int questions = 0;
+  QTimer user;
+  user.callOnTimeout([&] {
+    auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+    if (!box) return;
+    ++questions;
+    box->button(answer)->click();
+  });
+  user.start(1);
+
+  auto& note = Get<QPlainTextEdit>("note");
+  auto& list = Get<QComboBox>("text_notes");
+  QTest::keyClicks(&note, "1");
+  test::Choose(list, 1);
+  Choose(other);
+  QCloseEvent by_user;
+  QSpontaneKeyEvent::setSpontaneous(&by_user);
+  qApp->notify(&dialog_, &by_user);
+  EXPECT_EQ(questions, 3);
+  EXPECT_FALSE(by_user.isAccepted());
+  EXPECT_EQ(Folder(), folder);
+  EXPECT_EQ(list.currentText(), "inf1.txt");
+  EXPECT_EQ(note.toPlainText(), "1one");
+
+  answer = QMessageBox::Save;
+  test::Choose(list, 1);
+  EXPECT_TRUE(test::ReadFile(folder + "inf1.txt").endsWith("1one"));
+  answer = QMessageBox::Discard;
+  QTest::keyClicks(&note, "2");
+  test::Choose(list, 0);
+  EXPECT_EQ(test::ReadFile(folder + "inf2.txt"), "two");
+
+  QTest::keyClicks(&note, "3");
+  dialog_.Shutdown();
+  EXPECT_TRUE(test::ReadFile(folder + "inf1.txt").endsWith("31one"));
+  EXPECT_EQ(questions, 5);
+}
+
 }  // namespace
 }  // namespace qelora::reader

@@ -103,9 +103,7 @@ bool SaveDocumentFile(CRecbrowseView& view, SaveName name) {
 bool MayDiscard(CRecbrowseView& view) {
   view.CommitEdits();
   if (!view.Document()->IsModified()) return true;
-  const auto answer = QMessageBox::question(&view, view.window()->windowTitle(),
-                                            QString("Сохранить изменения в %1?").arg(view.Document()->Title()),
-                                            QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+  const auto answer = frame::AskToSave(&view, view.Document()->Title());
   return answer == QMessageBox::Discard || (answer == QMessageBox::Save && SaveDocumentFile(view, SaveName::kOwn));
 }
 
