@@ -42,8 +42,8 @@ void CRecbrowseDoc::SetSaved(const QString& path) {
   emit TitleChanged();
 }
 
-bool CRecbrowseDoc::IsOutdated() const {
-  return !modified_ && QFileInfo::exists(path_) && FileStamp(path_) != contents_.file_stamp;
+bool CRecbrowseDoc::HasChangedFile() const {
+  return QFileInfo::exists(path_) && FileStamp(path_) != contents_.file_stamp;
 }
 
 void CRecbrowseDoc::EditValues(const std::function<bool(ResultData&)>& edit) {

@@ -40,8 +40,8 @@ class CRecbrowseDoc : public QObject {
   const QString& Path() const { return path_; }
   const QString& Title() const { return title_; }
   bool IsModified() const { return modified_; }
-  /// Whether its file holds something else by now, and no edit would be lost by reading that.
-  bool IsOutdated() const;
+  /// Whether the file holds something else than when it was read or saved here.
+  bool HasChangedFile() const;
   /// The kind of file that it is saved as.
   FileKind SavedKind() const { return Spectrogram() ? FileKind::kSpectrogram : FileKind::kTable; }
   void SetSaved(const QString& path);

@@ -2,6 +2,7 @@
 
 #include <QFileDialog>
 
+#include "frame/config_file.h"
 #include "frame/message_box.h"
 #include "platform/registry.h"
 #include "server/pathctl/pathctl.h"
@@ -54,6 +55,13 @@ std::optional<QString> AskDocumentPath(QWidget* parent, const CRecbrowseDoc& doc
                               .extensions = extensions});
 }
 
+/// Asks when the document's file would lose what somebody else has written to it.
+bool MayReplaceFile(QWidget* window, const CRecbrowseDoc& document) {
+  if (!document.HasChangedFile()) return true;
+  return frame::Confirm(window, window->windowTitle(),
+                        "Файл " + document.Path() + " изменился с тех пор, как был открыт.\nЗаменить его?");
+}
+
 }  // namespace
 
 QString AskOpenPath(QWidget* parent) {
@@ -82,6 +90,7 @@ bool SaveDocumentFile(CRecbrowseView& view, SaveName name) {
   const std::shared_ptr<CRecbrowseDoc> document = view.Document();
   QWidget* window = view.window();
   const bool keeps_name = name == SaveName::kOwn && KindOf(document->Path()) == document->SavedKind();
+  if (keeps_name && !MayReplaceFile(window, *document)) return false;
   const std::optional<QString> path = keeps_name ? document->Path() : AskDocumentPath(window, *document);
   if (!path) return false;
   std::optional<WriteError> error;

@@ -68,7 +68,8 @@ CRecbrowseView* CMainFrame::OpenDocument(const QString& path) {
   for (CRecbrowseView* view : Views()) {
     if (view->Document()->Path() != own_path) continue;
     area_->setActiveSubWindow(ChildOf(*view));
-    if (!view->Document()->IsOutdated()) return view;
+    // What was edited here would be lost by reading the file again.
+    if (view->Document()->IsModified() || !view->Document()->HasChangedFile()) return view;
     outdated = view->Document();
   }
   std::shared_ptr<CRecbrowseDoc> document = OpenDocumentFile(this, own_path);

@@ -124,6 +124,23 @@ TEST_F(Files, AFileThatHasChangedIsReadAgainUnlessItWasEditedHere) {
   EXPECT_EQ(frame_->Views().size(), 1);
 }
 
+TEST_F(Files, AFileThatHasChangedIsNotReplacedUnasked) {
+  const QString path = Table("shared.dtu", "1\t2\n");
+  Open(path);
+  ApplyFormula(1, "7");
+  Table("shared.dtu", "from elsewhere");
+  const auto save = [&](QMessageBox::StandardButton answer) {
+    EXPECT_TRUE(test::InModalDialog([&] { Command("save").trigger(); },
+                                    [&](QWidget& box) { dynamic_cast<QMessageBox&>(box).button(answer)->click(); }));
+  };
+  save(QMessageBox::Cancel);
+  EXPECT_EQ(ReadFile(path), "from elsewhere");
+  EXPECT_TRUE(View().Document()->IsModified());
+  save(QMessageBox::Ok);
+  EXPECT_TRUE(ReadFile(path).endsWith("1.000000\t7.000000\r\n"));
+  EXPECT_FALSE(View().Document()->HasChangedFile());
+}
+
 TEST_F(Files, ClosingTheLastWindowOfAnEditedDocumentOffersToSave) {
   const QString path = Table("edited.dtu", "1\t2\n");
   Open(path);
