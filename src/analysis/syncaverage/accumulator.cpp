@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "analysis/syncaverage/triggers.h"
+#include "dsp/statistics.h"
 
 namespace qelora::syncaverage {
 namespace {
@@ -15,9 +16,31 @@ std::int64_t FirstSample(const ShaftBlock& block) {
   return block.end - std::ssize(block.signal);
 }
 
+ShaftBlock Since(std::int64_t begin, ShaftBlock block) {
+  const auto length = static_cast<std::size_t>(std::clamp<std::int64_t>(block.end - begin, 0, block.signal.size()));
+  block.signal = block.signal.last(length);
+  block.reference = block.reference.last(length);
+  return block;
+}
+
+/// The first sample that may count for the reference's swing; empty while there are too few. Before a channel began it
+/// reads as zeros, which do no harm to a signal that comes back to zero.
+std::optional<std::int64_t> FindBegin(const ShaftBlock& block) {
+  constexpr int kLeastShare = 10;  // Less than this part of a block may hold nothing but noise.
+  const auto onset = std::ranges::find_if(block.reference, [](float sample) { return sample != 0; });
+  const std::int64_t silence = onset - block.reference.begin();
+  const std::int64_t begin = std::max<std::int64_t>(FirstSample(block) + silence, 0);
+  if (block.end - begin <= std::ssize(block.reference) / kLeastShare) return std::nullopt;
+  const auto [min, max] = dsp::MinMax(Since(begin, block).reference);
+  return min > 0 || max < 0 ? begin : std::max<std::int64_t>(FirstSample(block), 0);
+}
+
 }  // namespace
 
-std::optional<Average> SyncAccumulator::Process(const ShaftBlock& block) {
+std::optional<Average> SyncAccumulator::Process(const ShaftBlock& read) {
+  if (!begin_) begin_ = FindBegin(read);
+  if (!begin_) return std::nullopt;
+  const ShaftBlock block = Since(*begin_, read);
   const Triggers triggers(block.reference, plan_.edge);
   const std::int64_t first = FirstSample(block);
   std::optional<Average> average;
@@ -41,6 +64,7 @@ std::optional<Average> SyncAccumulator::Process(const ShaftBlock& block) {
 }
 
 void SyncAccumulator::Restart() {
+  begin_.reset();
   last_trigger_.reset();
   remainder_ = 0;
   interval_ = {};

@@ -38,12 +38,13 @@ struct Average {
   double speed_rpm = 0;
 };
 
-/// The latest samples of both channels. Successive blocks overlap.
+/// The latest samples of both channels. Successive blocks overlap. They may reach back to before a channel began, where
+/// it reads as zeros.
 struct ShaftBlock {
   std::span<const float> signal;
   /// As long as `signal`.
   std::span<const float> reference;
-  /// The number of the sample that follows the block.
+  /// The number of the sample that follows the block. The signal's first one has number 0.
   std::int64_t end = 0;
   double rate_hz = 1;
   /// The time since the block before.
@@ -75,6 +76,8 @@ class SyncAccumulator {
   Average Finish(double rate_hz);
 
   const AccumulationPlan plan_;
+  /// Where both channels have begun.
+  std::optional<std::int64_t> begin_;
   std::optional<std::int64_t> last_trigger_;
   /// How far the shaft had turned at that trigger, of `ratio.per` for a whole revolution.
   double remainder_ = 0;

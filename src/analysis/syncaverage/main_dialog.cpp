@@ -4,7 +4,6 @@
 #include <QHideEvent>
 #include <QLabel>
 #include <QShowEvent>
-#include <algorithm>
 #include <utility>
 
 #include "analysis/common/input_channel.h"
@@ -165,12 +164,8 @@ void MainDialog::hideEvent(QHideEvent* event) {
 }
 
 void MainDialog::Measure(const frame::Block& block) {
-  const std::int64_t end = frame::EndInDecade(port(), block, settings().decade);
-  // The zeros in front of a channel's first sample would shift the thresholds.
-  const auto length = static_cast<std::size_t>(std::clamp<std::int64_t>(end, 0, block.shape.length));
-  const ShaftBlock shaft{std::span(block.samples[kSignal]).last(length),
-                         std::span(block.samples[kReference]).last(length), end, block.shape.rate_hz,
-                         block.shape.step_s};
+  const ShaftBlock shaft{block.samples[kSignal], block.samples[kReference],
+                         frame::EndInDecade(port(), block, settings().decade), block.shape.rate_hz, block.shape.step_s};
   const bool finite = dsp::AllFinite(shaft.signal) && dsp::AllFinite(shaft.reference);
   if (!finite || !block.continues) accumulator_->Restart();
   if (!finite) return;

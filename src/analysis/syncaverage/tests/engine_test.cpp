@@ -68,6 +68,13 @@ TEST(SyncAccumulator, TheOutputShaftKeepsItsPhaseBehindAnyRatio) {
   }
 }
 
+TEST(SyncAccumulator, AReferenceThatBeginsLateIsFollowedAtOnceAndFromATrigger) {
+  const Wave late = [](double time_s) { return time_s < 2.5 ? 0 : Marks(5)(time_s) + 0.01 * Tone(50)(time_s); };
+  const auto averages = Accumulate({}, Tone(5), late, 1000, 2.5);
+  ASSERT_FALSE(averages.empty());
+  EXPECT_NEAR(averages.front().speed_rpm, 300, 1e-6);
+}
+
 TEST(SyncAccumulator, TriggersDoNotSlipWhereAStepIsNoWholeNumberOfSamples) {
   for (const double rate_hz : {25.0, 2.5}) {
     const auto averages = Accumulate({.averaging_s = 10}, Tone(1), Marks(rate_hz / 5 * 0.999999), rate_hz, 45);
