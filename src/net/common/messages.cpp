@@ -184,12 +184,12 @@ std::optional<Description> DecodeDescription(QByteArrayView message) {
   Description description{head.time, TakeText(texts), {}};
   for (const ChannelRecord& record : platform::VectorFromBytes<ChannelRecord>(records)) {
     // Such a description is refused whole: one that is wrong in part is trusted in nothing.
-    if (!IsRate(record.rate_hz) || !std::isfinite(record.max_level) || !std::isfinite(record.min_level) ||
-        !std::isfinite(record.reference)) {
+    if (!IsRate(record.rate_hz) || !std::isfinite(record.sensitivity) || !std::isfinite(record.max_level) ||
+        !std::isfinite(record.min_level) || !std::isfinite(record.reference)) {
       return std::nullopt;
     }
     description.channels.push_back({QString::fromUtf8(UpToNul(record.name)), QString::fromUtf8(UpToNul(record.unit)),
-                                    TakeText(texts), record.rate_hz, FiniteOrZero(record.sensitivity), record.max_level,
+                                    TakeText(texts), record.rate_hz, record.sensitivity, record.max_level,
                                     record.min_level, record.reference});
   }
   return description;
