@@ -69,6 +69,7 @@ std::optional<double> BatchTimer::EndByMark(const SampleBatch& batch, ServerTime
 }
 
 void BatchTimer::FollowServerClock(std::vector<float>& samples, double now_s) {
+  // It is the end that lies at the server's time. The batch of a slow or delayed sensor begins seconds before.
   const double lead_s = End() + static_cast<double>(samples.size()) / rate_hz_ - now_s;
   if (std::abs(lead_s) > kFarOffS) {
     RestartAt(OnSampleGrid(now_s));

@@ -46,6 +46,17 @@ TEST(BatchTimer, StartsAtTheServersTimeAndThenFollowsIt) {
   }
 }
 
+TEST(BatchTimer, ABatchThatCoversSecondsNeitherGainsNorLosesSamples) {
+  for (const auto& [rate_hz, samples] : {std::pair(0.1f, 1), {0.5f, 1}, {100, 300}}) {
+    BatchTimer timer(rate_hz, true);
+    for (double now_s = 100; now_s < 200; now_s += samples / double{rate_hz}) {
+      SampleBatch batch{0, std::vector<float>(samples), {}};
+      EXPECT_NEAR(timer.Place(batch, {1000, now_s}).value(), now_s, 1e-5) << rate_hz;
+      EXPECT_EQ(std::ssize(batch.samples), samples) << rate_hz;
+    }
+  }
+}
+
 TEST(BatchTimer, WaitsForAServerWhoseTimeZeroIsStillToCome) {
   BatchTimer timer(100, true);
   for (const double now_s : {-4.0, -0.1, 0.1}) {
