@@ -12,8 +12,10 @@
 #include "measurements/straingauge/calibration.h"
 #include "mutation/reader.h"
 #include "platform/bytes.h"
+#include "recording/common/notes.h"
 #include "recording/common/wave_file.h"
 #include "recording/reader/levels.h"
+#include "recording/reader/notes_box.h"
 #include "recording/sigsweep/options_dialog.h"
 #include "recording/writer/settings.h"
 #include "server/logviewctl/journal_export.h"
@@ -130,6 +132,18 @@ bool ReadVoiceNote(const QByteArray& bytes) {
   return recording::ParseWave(bytes).has_value();
 }
 
+QByteArray TextNote() {
+  const QString path = ScratchPath("notes/inf1.txt");
+  EXPECT_TRUE(recording::WriteTextNote(path, "[29.02.2024 12:30:15] запись\n"));
+  return ReadFile(path);
+}
+
+bool ShowTextNote(const QByteArray& bytes) {
+  reader::NotesBox notes;
+  notes.ShowFolder(reader::FolderOf(AsFile(bytes, "notes/inf1.txt")));
+  return notes.findChild<QPlainTextEdit*>("note")->toPlainText().contains("запись");
+}
+
 const writer::Settings kWriterSettings{.duration = "7", .ignored_channels = {"Вход 1", "Вход 2"}};
 
 QByteArray WriterFile() {
@@ -177,9 +191,7 @@ QByteArray ContactFile() {
 }
 
 bool ReadContact(const QByteArray& bytes) {
-  const QString path = pathctl::ConfigPath("messenger.cfg");
-  QFile::remove(path);
-  WriteFile(path, bytes);
+  Replace(pathctl::ConfigPath("messenger.cfg"), bytes);
   const faultbook::Contact contact = faultbook::ReadContactFile();
   faultbook::BuildReport({}, {}, contact);
   return contact != faultbook::Contact();
@@ -210,6 +222,7 @@ constexpr Reader kFileReaders[] = {
     {"DevicesConfig", DevicesConfig, ReadAndMergeDevices},
     {"JournalExport", JournalExport, ReadJournal},
     {"VoiceNote", VoiceNote, ReadVoiceNote},
+    {"TextNote", TextNote, ShowTextNote},
     {"WriterFile", WriterFile, ReadWriterFile},
     {"WriterBlock", WriterBlock, ReadWriterBlock},
     {"ScannerFile", ScannerFile, ReadScannerFile, 100},

@@ -27,11 +27,15 @@ inline void PrintTo(const Reader& reader, std::ostream* out) {
 /// Each table of readers instantiates this.
 class Mutants : public testing::TestWithParam<Reader> {};
 
-/// The path of a scratch file with these bytes.
-inline QString AsFile(const QByteArray& bytes, const QString& name = "input") {
-  const QString path = ScratchPath(name);
+/// Gives the file these bytes, and returns its path.
+inline QString Replace(const QString& path, const QByteArray& bytes) {
   QFile::remove(path);  // A file that is overwritten goes to the disk at once, which takes far longer.
   return WriteFile(path, bytes);
+}
+
+/// The path of a scratch file with these bytes.
+inline QString AsFile(const QByteArray& bytes, const QString& name = "input") {
+  return Replace(ScratchPath(name), bytes);
 }
 
 }  // namespace qelora::test
