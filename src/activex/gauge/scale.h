@@ -41,7 +41,6 @@ class Scale {
   static Scale Vertical(double min, double max, double length_px, double character_height_px);
   static Scale Horizontal(double min, double max, double length_px, double character_width_px);
 
-  Mode GetMode() const { return mode_; }
   bool HasLabels() const { return mode_ >= Mode::kEndLabels; }
   int Exponent() const { return exponent_; }
 
