@@ -1,12 +1,12 @@
 #include "analysis/common/cross_parameters_dialog.h"
 
-#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QLabel>
 
 #include "analysis/common/parameter_controls.h"
+#include "frame/dialog_buttons.h"
 #include "platform/numbers.h"
 
 namespace qelora::analysis {
@@ -27,7 +27,7 @@ CrossParametersDialog::CrossParametersDialog(const QString& title, frame::Channe
   grid->setHorizontalSpacing(fontMetrics().height());
   grid->addLayout(form_, 0, 0);
   grid->addLayout(groups_, 0, 1);
-  grid->addWidget(NewDialogButtons(this), 1, 0, 1, 2);
+  grid->addWidget(frame::NewDialogButtons(*this), 1, 0, 1, 2);
   AddRow("Частота дискретизации, Гц:", rate_label_);
 }
 

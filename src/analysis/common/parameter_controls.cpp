@@ -3,7 +3,6 @@
 #include <QAbstractItemView>
 #include <QBoxLayout>
 #include <QDialog>
-#include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QFocusEvent>
 #include <QGridLayout>
@@ -124,15 +123,6 @@ QWidget* NewNormChooser(std::int32_t& shown, std::span<char16_t> path) {
   row->addWidget(box, 1);
   row->addWidget(button);
   return chooser;
-}
-
-QDialogButtonBox* NewDialogButtons(QDialog* dialog) {
-  auto* buttons = new QDialogButtonBox;
-  buttons->addButton("Применить", QDialogButtonBox::AcceptRole)->setObjectName("apply");
-  buttons->addButton("Отменить", QDialogButtonBox::RejectRole)->setObjectName("cancel");
-  QObject::connect(buttons, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
-  QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
-  return buttons;
 }
 
 QLayout* NewFieldGrid(std::initializer_list<Field> fields) {

@@ -14,7 +14,6 @@
 #include "frame/settings_block.h"
 
 class QDialog;
-class QDialogButtonBox;
 class QGroupBox;
 
 /// The controls of the analysers' parameters dialogs.
@@ -63,9 +62,6 @@ bool OnlyCommentDiffers(Settings before, const Settings& edited) {
 
 /// The switch "norm", which is disabled until there is a file, and the button "norm_file" that asks for one.
 QWidget* NewNormChooser(std::int32_t& shown, std::span<char16_t> path);
-
-/// The buttons "apply" and "cancel", which accept and reject the dialog.
-QDialogButtonBox* NewDialogButtons(QDialog* dialog);
 
 struct Field {
   QString caption;

@@ -1,7 +1,6 @@
 #include "analysis/eventtrigger/parameters_dialog.h"
 
 #include <QDesktopServices>
-#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QKeyEvent>
@@ -15,6 +14,7 @@
 #include "analysis/common/parameter_controls.h"
 #include "analysis/eventtrigger/chart_stack.h"
 #include "frame/controls.h"
+#include "frame/dialog_buttons.h"
 #include "platform/numbers.h"
 #include "server/pathctl/pathctl.h"
 
@@ -88,7 +88,7 @@ Param::Param(const Settings& settings, dataport::CDataportCtrl& port, QWidget* p
   for (QWidget* group : {NewSignalGroup(), NewBandGroup(), NewDetectorGroup(), NewOutputGroup()}) {
     column->addWidget(group);
   }
-  column->addWidget(analysis::NewDialogButtons(this));
+  column->addWidget(frame::NewDialogButtons(*this));
   Refresh();
 }
 

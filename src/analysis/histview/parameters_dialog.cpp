@@ -1,6 +1,5 @@
 #include "analysis/histview/parameters_dialog.h"
 
-#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QRadioButton>
@@ -11,6 +10,7 @@
 
 #include "analysis/common/parameter_controls.h"
 #include "frame/controls.h"
+#include "frame/dialog_buttons.h"
 #include "platform/numbers.h"
 
 namespace qelora::histview {
@@ -80,7 +80,7 @@ ParametersDialog::ParametersDialog(const Settings& settings, frame::ChannelList 
   page->addWidget(NewTimesGroup(), 1, 1);
   page->addWidget(NewGroup("Тип представления по Y", {new QLabel("Вид графика"), modes}), 2, 0);
   page->addWidget(NewLawsGroup(), 2, 1);
-  page->addWidget(analysis::NewDialogButtons(this), 3, 0, 1, 2);
+  page->addWidget(frame::NewDialogButtons(*this), 3, 0, 1, 2);
   ShowChannel(edited_.step);
   ShowIntervals(edited_.interval_s);
 }

@@ -1,14 +1,13 @@
 #include "analysis/modalscope/settings_dialog.h"
 
-#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QLabel>
-#include <QPushButton>
 #include <QRadioButton>
 
 #include "analysis/common/parameter_controls.h"
 #include "frame/decade_text.h"
+#include "frame/dialog_buttons.h"
 #include "platform/format_literal.h"
 
 namespace qelora::modalscope {
@@ -38,13 +37,11 @@ SettingsDialog::SettingsDialog(const Settings& settings, const frame::ChannelLis
   left->addWidget(analysis::NewGroup("Интервал расчета добротностей (%)", {q_window_}));
   QWidget* journal = NewJournalGroup();
   journal->setEnabled(!is_journal_shown);
-  QDialogButtonBox* buttons = analysis::NewDialogButtons(this);
-  buttons->findChild<QPushButton*>("apply")->setText("Сохранить");
 
   auto* grid = new QGridLayout(this);
   grid->addLayout(left, 0, 0);
   grid->addWidget(journal, 0, 1);
-  grid->addWidget(buttons, 1, 0, 1, 2);
+  grid->addWidget(frame::NewDialogButtons(*this, "Сохранить"), 1, 0, 1, 2);
   FollowChannels();
 }
 

@@ -1,10 +1,10 @@
 #include "analysis/narrowspec/parameters_dialog.h"
 
 #include <QBoxLayout>
-#include <QDialogButtonBox>
 #include <QGroupBox>
 #include <utility>
 
+#include "frame/dialog_buttons.h"
 #include "platform/numbers.h"
 
 namespace qelora::narrowspec {
@@ -23,7 +23,7 @@ ParametersDialog::ParametersDialog(const Settings& settings, frame::ChannelList 
   page->addWidget(rate_);
   page->addLayout(NewAnalysisFields());
   page->addLayout(NewExtras());
-  page->addWidget(analysis::NewDialogButtons(this));
+  page->addWidget(frame::NewDialogButtons(*this));
   ShowChannel();
 
   connect(channel_, &QComboBox::currentIndexChanged, this, [this](int index) {

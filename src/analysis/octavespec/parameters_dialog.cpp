@@ -1,11 +1,11 @@
 #include "analysis/octavespec/parameters_dialog.h"
 
 #include <QBoxLayout>
-#include <QDialogButtonBox>
 #include <QGroupBox>
 #include <QLabel>
 
 #include "analysis/bands/analyser/fraction_choice.h"
+#include "frame/dialog_buttons.h"
 #include "platform/numbers.h"
 
 namespace qelora::octavespec {
@@ -35,7 +35,7 @@ Param::Param(const Settings& settings, const frame::ChannelList& channels, QWidg
   page->addLayout(NewAnalysisFields(channel));
   page->addLayout(NewWeightingRow());
   page->addLayout(NewExtras());
-  page->addWidget(analysis::NewDialogButtons(this));
+  page->addWidget(frame::NewDialogButtons(*this));
 }
 
 void Param::accept() {

@@ -2,17 +2,16 @@
 
 #include <QCheckBox>
 #include <QColorDialog>
-#include <QDialogButtonBox>
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QLabel>
-#include <QPushButton>
 #include <algorithm>
 
 #include "activex/common/ole_color.h"
 #include "analysis/common/parameter_controls.h"
 #include "analysis/syncaverage/curve_windows.h"
 #include "frame/controls.h"
+#include "frame/dialog_buttons.h"
 #include "platform/numbers.h"
 
 namespace qelora::syncaverage {
@@ -48,9 +47,7 @@ ParametersDialog::ParametersDialog(const Settings& settings, const frame::Channe
   page->addWidget(NewSpectrumGroup(), 2, 0);
   page->addWidget(NewSectionGroup(), 0, 1, 2, 1);
   page->addWidget(NewPolarGroup(), 2, 1);
-  QDialogButtonBox* buttons = analysis::NewDialogButtons(this);
-  buttons->findChild<QPushButton*>("apply")->setText("Сохранить");
-  page->addWidget(buttons, 3, 0, 1, 2);
+  page->addWidget(frame::NewDialogButtons(*this, "Сохранить"), 3, 0, 1, 2);
 }
 
 QLayout* ParametersDialog::NewChannelFields(const frame::ChannelList& channels) {

@@ -1,7 +1,6 @@
 #include "analysis/tfspectrum/parameters_dialog.h"
 
 #include <QBoxLayout>
-#include <QDialogButtonBox>
 #include <QGroupBox>
 #include <QRegularExpression>
 #include <algorithm>
@@ -9,6 +8,7 @@
 
 #include "analysis/common/parameter_controls.h"
 #include "frame/controls.h"
+#include "frame/dialog_buttons.h"
 #include "platform/numbers.h"
 
 namespace qelora::tfspectrum {
@@ -52,7 +52,7 @@ ParametersDialog::ParametersDialog(const Settings& settings, frame::ChannelList 
   }));
   page->addWidget(windows);
   windows->hide();  // Only a stored block opens that window.
-  page->addWidget(analysis::NewDialogButtons(this));
+  page->addWidget(frame::NewDialogButtons(*this));
   history_->setText(QString::number(edited_.history_s));
   ShowNumbers();
 

@@ -1,11 +1,11 @@
 #include "analysis/thdgauge/parameters_dialog.h"
 
 #include <QBoxLayout>
-#include <QDialogButtonBox>
 
 #include "analysis/common/parameter_controls.h"
 #include "analysis/thdgauge/period_views.h"
 #include "frame/decade_text.h"
+#include "frame/dialog_buttons.h"
 
 namespace qelora::thdgauge {
 
@@ -23,7 +23,7 @@ ParametersDialog::ParametersDialog(const Settings& settings, const frame::Channe
       {"Канал измерений", analysis::NewList("channel", channels.Names(), edited_.channel)},
   }));
   page->addWidget(analysis::NewSwitch("polar", PolarWindow::kTitle, edited_.polar));
-  page->addWidget(analysis::NewDialogButtons(this));
+  page->addWidget(frame::NewDialogButtons(*this));
 }
 
 void ParametersDialog::WriteTo(Settings& settings) const {

@@ -1,14 +1,13 @@
 #include "automation/Regulator/parameters_dialog.h"
 
-#include <QDialogButtonBox>
 #include <QLabel>
-#include <QPushButton>
 #include <QRadioButton>
 #include <algorithm>
 
 #include "automation/Regulator/output.h"
 #include "frame/config_file.h"
 #include "frame/controls.h"
+#include "frame/dialog_buttons.h"
 #include "measurements/common/controls.h"
 #include "platform/text.h"
 
@@ -48,18 +47,12 @@ ParametersDialog::ParametersDialog(const Settings& settings, dataport::CDataport
   setWindowTitle("Настройка параметров регулятора");
   if (!has_lines_) settings_.output_digital = 0;
 
-  auto* buttons = new QDialogButtonBox;
-  Named(buttons->addButton("Применить", QDialogButtonBox::AcceptRole), "apply");
-  Named(buttons->addButton("Отменить", QDialogButtonBox::RejectRole), "cancel");
-  connect(buttons, &QDialogButtonBox::accepted, this, &ParametersDialog::accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &ParametersDialog::reject);
-
   auto* grid = new QGridLayout(this);
   grid->addWidget(NewInputGroup(), 0, 0);
   grid->addWidget(NewOutputGroup(), 1, 0, 2, 1);
   grid->addWidget(NewPidGroup(), 0, 1, 2, 1);
   grid->addWidget(NewSetValueGroup(), 0, 2, 3, 1);
-  grid->addWidget(buttons, 3, 0, 1, 3);
+  grid->addWidget(frame::NewDialogButtons(*this), 3, 0, 1, 3);
   grid->setRowStretch(2, 1);
   Refresh();
 }

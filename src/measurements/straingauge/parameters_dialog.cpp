@@ -1,9 +1,9 @@
 #include "measurements/straingauge/parameters_dialog.h"
 
-#include <QDialogButtonBox>
 #include <QFormLayout>
 
 #include "frame/controls.h"
+#include "frame/dialog_buttons.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 
@@ -64,16 +64,10 @@ void Param::accept() {
 }
 
 void Param::LayOut() {
-  auto* buttons = new QDialogButtonBox;
-  Named(buttons->addButton("Применить", QDialogButtonBox::AcceptRole), "apply")->setDefault(true);
-  buttons->addButton("Отменить", QDialogButtonBox::RejectRole);
-  connect(buttons, &QDialogButtonBox::accepted, this, &Param::accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &Param::reject);
-
   auto* whole = new QGridLayout(this);
   whole->addLayout(NewSensorColumn(), 0, 0);
   whole->addWidget(calibration_, 0, 1);
-  whole->addWidget(buttons, 1, 0, 1, 2);
+  whole->addWidget(frame::NewDialogButtons(*this), 1, 0, 1, 2);
   whole->setColumnStretch(1, 1);
 }
 

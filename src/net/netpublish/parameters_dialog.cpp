@@ -1,9 +1,9 @@
 #include "net/netpublish/parameters_dialog.h"
 
-#include <QDialogButtonBox>
 #include <QVBoxLayout>
 
 #include "frame/controls.h"
+#include "frame/dialog_buttons.h"
 
 namespace qelora::netpublish {
 
@@ -17,15 +17,9 @@ CParam::CParam(const dataport::CDataportCtrl& port, const Selection& selection, 
     list_->AddRow(port.Commentary(channel), selection[channel] != 0, {port.GroupName(channel).replace(";", " -> ")});
   }
 
-  auto* buttons = new QDialogButtonBox;
-  buttons->addButton("Сохранить", QDialogButtonBox::AcceptRole);
-  buttons->addButton("Выход", QDialogButtonBox::RejectRole);
-  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(list_);
-  layout->addWidget(buttons);
+  layout->addWidget(frame::NewDialogButtons(*this, "Сохранить", "Выход"));
   resize(500, 330);
 }
 

@@ -2,7 +2,6 @@
 
 #include <QBoxLayout>
 #include <QCheckBox>
-#include <QDialogButtonBox>
 #include <QGroupBox>
 #include <QLabel>
 #include <QLineEdit>
@@ -12,6 +11,7 @@
 
 #include "formats/folder_list.h"
 #include "frame/controls.h"
+#include "frame/dialog_buttons.h"
 #include "platform/text.h"
 #include "recording/sigsweep/folder_dialog.h"
 
@@ -39,16 +39,10 @@ void AddChoice(QVBoxLayout& column, QRadioButton* choice, QBoxLayout::Direction 
 
 CScanProperty::CScanProperty(const ScanSettings& settings, QWidget* parent) : QDialog(parent), settings_(settings) {
   setWindowTitle("Опции");
-  auto* buttons = new QDialogButtonBox;
-  buttons->addButton("ОК", QDialogButtonBox::AcceptRole)->setObjectName("ok");
-  buttons->addButton("Отмена", QDialogButtonBox::RejectRole)->setObjectName("cancel");
-  connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-  connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-
   auto* column = new QVBoxLayout(this);
   column->addWidget(NewFoldersGroup());
   column->addWidget(NewSignalsGroup());
-  column->addWidget(buttons);
+  column->addWidget(frame::NewDialogButtons(*this, "ОК", "Отмена"));
 }
 
 QGroupBox* CScanProperty::NewFoldersGroup() {

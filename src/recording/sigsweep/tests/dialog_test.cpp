@@ -67,10 +67,10 @@ TEST(Window, ChecksAndKeepsTheOptions) {
     for (const char* name : {"scan_all", "system", "filter_duration"}) Control(options, name).click();
     EXPECT_FALSE(folder.isEnabled());
     Control<QLineEdit>(options, "max_duration").setText("90000");
-    ClickAnd(Control(options, "ok"), Answer(QMessageBox::Ok));
+    ClickAnd(Control(options, "apply"), Answer(QMessageBox::Ok));
     EXPECT_TRUE(options.isVisible());
     Control<QLineEdit>(options, "max_duration").setText("600");
-    Control(options, "ok").click();
+    Control(options, "apply").click();
   });
   ClickAnd(Control(dialog, "options"), [](QWidget& options) {
     Control(options, "temporary").click();

@@ -4,6 +4,7 @@
 #include <QMenu>
 #include <QVBoxLayout>
 
+#include "frame/dialog_buttons.h"
 #include "platform/decimal_text.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
@@ -38,7 +39,7 @@ profile::profile(Worker& worker, RecorderEntry recorder, QWidget* parent)
   LayOutGrid();
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(grid_);
-  layout->addWidget(NewDialogButtons(*this, "Сохранить", "Выход"));
+  layout->addWidget(frame::NewDialogButtons(*this, "Сохранить", "Выход"));
   connect(grid_, &QTableWidget::cellDoubleClicked, this, &profile::Activate);
   connect(grid_, &QWidget::customContextMenuRequested, this, &profile::OfferSensors);
   Exchange(&Session::ReadSensors);

@@ -1,8 +1,10 @@
 #include "registration/autolog/windows/save_dialog.h"
 
 #include <QListWidget>
+#include <QPushButton>
 #include <QTimer>
 
+#include "frame/dialog_buttons.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/windows/form_parts.h"
 #include "registration/autolog/windows/messages.h"
@@ -89,7 +91,7 @@ void Save::LayOut() {
   for (QWidget* control :
        QWidgetList{new QLabel("Информация о регистраторе"), NewDescription(DescribeRecorder(setup_)),
                    NewRow({duration_label_, duration_, duration_unit_}), delay, start_, values, repeats_, gps_, options,
-                   generator_, watch_, NewDialogButtons(*this, "Сохранить", "Отмена")}) {
+                   generator_, watch_, frame::NewDialogButtons(*this, "Сохранить", "Отмена")}) {
     layout->addWidget(control);
   }
 

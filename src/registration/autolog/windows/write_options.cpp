@@ -4,6 +4,7 @@
 #include <QGroupBox>
 #include <QRadioButton>
 
+#include "frame/dialog_buttons.h"
 #include "registration/autolog/windows/form_parts.h"
 
 namespace qelora::autolog {
@@ -21,7 +22,7 @@ Write_Options::Write_Options(std::uint16_t options, QWidget* parent) : QDialog(p
        {Choice{"Замена старых файлов", kReplacesOldFiles}, Choice{"Непрерывная запись", kRecordsContinuously}}) {
     AddButton(new QCheckBox(text), bit, options & bit, *layout);
   }
-  layout->addWidget(NewDialogButtons(*this, "OK", "Отмена"));
+  layout->addWidget(frame::NewDialogButtons(*this, "OK", "Отмена"));
   setMinimumWidth(fontMetrics().horizontalAdvance(windowTitle()) * 2);
 }
 
