@@ -8,6 +8,8 @@ namespace {
 
 constexpr double kMostBoost = 1000;
 constexpr double kFastestPlayedHz = 40'000;
+/// No module is as fast, but a channel from the network may claim any rate.
+constexpr double kFastestChannelHz = 1e9;
 constexpr double kSlowestSoundHz = 4000;
 constexpr double kThinnedRateHz = 25'000;
 constexpr int kBlocksPerSecond = 10;
@@ -28,6 +30,7 @@ Loudness LoudnessOf(int volume_position, int gain_position, bool muted) {
 }
 
 PlayFormat FormatFor(double channel_rate_hz) {
+  channel_rate_hz = std::min(channel_rate_hz, kFastestChannelHz);
   const int step = channel_rate_hz > kFastestPlayedHz ? static_cast<int>(channel_rate_hz / kThinnedRateHz) : 1;
   const double played_hz = channel_rate_hz / step;
   const int stretch = static_cast<int>(std::ceil(kSlowestSoundHz / std::max(played_hz, 1.0)));

@@ -56,6 +56,7 @@ TEST(Audio, ThinsChannelsAbove40kHzAndStretchesThoseBelow4kHz) {
     EXPECT_EQ(FormatFor(channel_hz).step, step);
     EXPECT_EQ(FormatFor(channel_hz).rate_hz, sound_hz);
   }
+  EXPECT_EQ(FormatFor(1e10).step, 40'000) << "a block would hold no sample of this";
 }
 
 class Listener : public testing::Test {
