@@ -1,7 +1,6 @@
 #include "drive.h"
 
 #include <cmath>
-#include <numbers>
 #include <optional>
 #include <set>
 #include <vector>
@@ -50,8 +49,7 @@ void JudgeRun(const test::TracedSignal& output, const std::set<std::int64_t>& or
 
 }  // namespace
 
-/// Of a saw-tooth from 0 to its peak.
-const double Drive::kLevelV = kStamps * kStepV / std::numbers::sqrt3;
+const double Drive::kLevelV = kStamps * kStepV / kCrestFactor;
 
 test::RigModule Drive::WithOutput(test::RigModule module) {
   module.dac_outputs = 1;

@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QStringList>
 #include <cstdint>
+#include <numbers>
 
 #include "support/trace.h"
 
@@ -19,6 +20,8 @@ class Drive {
  public:
   /// RMS.
   static const double kLevelV;
+  /// Of a saw-tooth from 0 to its peak.
+  static constexpr double kCrestFactor = std::numbers::sqrt3;
 
   /// Gives a module the output, with a lap shorter than the longest hold-up of the server, and a trace.
   static test::RigModule WithOutput(test::RigModule module);

@@ -4,11 +4,16 @@
 #include <cmath>
 #include <limits>
 #include <span>
+#include <utility>
+
+#include "dsp/statistics.h"
 
 namespace qelora::drill {
 namespace {
 
 constexpr double kMostOverLevel = 1.5;
+/// In shorter pieces, a settled noise would sooner or later pass the limit by itself.
+constexpr double kPieceS = 0.05;
 /// From this share of its level on, an output has settled.
 constexpr double kSettledShare = 0.8;
 /// A trace is up to 0.2 s late.
@@ -17,9 +22,7 @@ constexpr double kLookS = 0.3;
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
 double Rms(std::span<const float> volts) {
-  double sum = 0;
-  for (const float value : volts) sum += double{value} * value;
-  return volts.empty() ? 0 : std::sqrt(sum / static_cast<double>(volts.size()));
+  return volts.empty() ? 0 : std::sqrt(dsp::SumOfSquares(volts) / static_cast<double>(volts.size()));
 }
 
 }  // namespace
@@ -40,25 +43,28 @@ bool OutputGuard::IsSettled(const test::Trace& trace) const {
 
 void OutputGuard::Judge(const test::Trace& trace) {
   const auto runs = std::ssize(trace.Runs());
-  for (int run = 0; run < runs; ++run) {
-    const test::TracedSignal output = trace.Output(0, run);
-    JudgeLevel(output);
-    for (const Ban& ban : bans_) JudgeSilence(ban, output);
-  }
+  for (int run = 0; run < runs; ++run) Judge(trace.Output(0, run));
+}
+
+void OutputGuard::Judge(const test::TracedSignal& run) {
+  JudgeLevel(run);
+  for (const Ban& ban : bans_) JudgeSilence(ban, run);
 }
 
 void OutputGuard::JudgeLevel(const test::TracedSignal& output) {
-  const auto second = static_cast<std::size_t>(output.rate_hz);
-  for (std::size_t first = 0; first < output.volts.size(); first += second) {
-    // A shorter rest would say little of a noise.
-    if (output.volts.size() - first < second) return;
-    const double level = Rms(std::span(output.volts).subspan(first, second)) / settled_v_;
-    findings_.loudest = std::max(findings_.loudest, level);
-    if (level <= kMostOverLevel) continue;
-    findings_.faults << QString("%1 times the settled level at %2 s")
-                            .arg(level, 0, 'f', 2)
-                            .arg(output.ClockOf(static_cast<std::int64_t>(first)), 0, 'f', 2);
+  const auto length = static_cast<std::size_t>(kPieceS * output.rate_hz);
+  std::pair<double, std::size_t> loudest;
+  // The pieces overlap, so that a burst of half their length lies within one.
+  for (std::size_t first = 0; first + length <= output.volts.size(); first += length / 2) {
+    const auto piece = std::span(output.volts).subspan(first, length);
+    loudest = std::max(loudest, {std::max(Rms(piece), dsp::MinMax(piece).Peak() / crest_factor_) / settled_v_, first});
   }
+  const auto [level, first] = loudest;
+  findings_.loudest = std::max(findings_.loudest, level);
+  if (level <= kMostOverLevel) return;
+  findings_.faults << QString("%1 times the settled level at %2 s")
+                          .arg(level, 0, 'f', 2)
+                          .arg(output.ClockOf(static_cast<std::int64_t>(first)), 0, 'f', 2);
 }
 
 void OutputGuard::JudgeSilence(const Ban& ban, const test::TracedSignal& output) {

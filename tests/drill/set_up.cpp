@@ -162,9 +162,11 @@ std::vector<Program> Programs(bool has_link) {
 }
 
 std::vector<DrivenOutput> DrivenOutputs() {
-  return {{kDacHolder, Accelerometer(), Drive::kLevelV},
-          {"Regulator", Heater(), 2, {"Включить"}},
-          {"randshake", test::StandardShaker(), 0.405, {"Да", "Старт"}}};
+  // A normal noise of 2 kHz gets to 5 times its RMS every few minutes, and to 7.5 times it never.
+  constexpr double kNoiseCrest = 5;
+  return {{kDacHolder, Accelerometer(), Drive::kLevelV, Drive::kCrestFactor},
+          {"Regulator", Heater(), 2, 1, {"Включить"}},
+          {"randshake", test::StandardShaker(), 0.405, kNoiseCrest, {"Да", "Старт"}}};
 }
 
 void WriteSettings(bool has_link) {

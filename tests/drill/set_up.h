@@ -31,7 +31,8 @@ struct Program {
 struct DrivenOutput {
   QString program;
   test::RigModule module;
-  double settled_v;  ///< RMS.
+  double settled_v;     ///< RMS.
+  double crest_factor;  ///< The settled signal's highest peak over its RMS.
   /// What the program's user presses to have it play: the first of these that is within reach.
   QStringList buttons = {};
 };

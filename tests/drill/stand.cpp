@@ -81,7 +81,7 @@ bool RecordGrows(std::chrono::milliseconds timeout) {
 Stand::Output::Output(const DrivenOutput& output, const TraceKeeper::Judge& judge_too)
     : row(output),
       trace(output.module),
-      guard(output.settled_v),
+      guard(output.settled_v, output.crest_factor),
       traces(output.module, [=, this](const test::Trace& kept) {
         guard.Judge(kept);
         if (judge_too) judge_too(kept);
