@@ -86,6 +86,17 @@ TEST(ControlLoop, RepeatsTheOutputWithoutAMeasurementAndAfterTenSuchStepsSwitche
   EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, level);
 }
 
+TEST(ControlLoop, BeginsTheLawAnewWhenItWasHeldUp) {
+  Settings settings;
+  settings.pid_mode = settings.use_p = settings.use_i = 1;
+  settings.set_value = 1;
+  ControlLoop loop;
+  const double first_level = loop.Step(settings, true, 0).drive.value().level;
+  for (int step = 0; step < 10; ++step) EXPECT_GT(loop.Step(settings, true, 0).drive.value().level, first_level);
+  loop.Skip(30);
+  EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, first_level);
+}
+
 TEST(Waveform, ASineRunsOnAcrossBlocksAndASquareWaveWithoutDutyHasNoPulse) {
   Settings settings;
   settings.amplitude_modulation = 1;
