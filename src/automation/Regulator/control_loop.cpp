@@ -18,7 +18,7 @@ StepResult ControlLoop::Step(const Settings& settings, bool is_on, double measur
   profile_value_ = profile_.ValueAt(static_cast<double>(steps_++) / kStepsPerSecond);
   misses_ = std::isfinite(measured) ? 0 : std::min(misses_ + 1, kMostMisses);
   if (misses_ == 0) drive_ = law_.Step(settings, measured, ResultOf(settings, measured).set_value);
-  if (misses_ == kMostMisses) drive_.reset();
+  if (misses_ == kMostMisses) SwitchOff();
 
   StepResult result = ResultOf(settings, measured);
   result.is_first = is_first;
@@ -26,7 +26,7 @@ StepResult ControlLoop::Step(const Settings& settings, bool is_on, double measur
 }
 
 StepResult ControlLoop::LoseInput(const Settings& settings) {
-  drive_.reset();
+  SwitchOff();
   return ResultOf(settings, NAN);
 }
 

@@ -29,11 +29,10 @@ class ControlLoop {
   void SetProfile(Profile profile) { profile_ = std::move(profile); }
   /// The next step begins the profile and the PID law anew.
   void Restart() { steps_ = 0; }
-  /// Lets the profile's time pass without steps. The plant has gone its own way meanwhile, so the PID law begins anew:
-  /// with its memory it would drive a heater that has cooled far above the level that it needs.
+  /// Lets the profile's time pass without steps.
   void Skip(std::int64_t steps) {
     steps_ += steps_ > 0 ? steps : 0;
-    law_.Restart();
+    SwitchOff();
   }
 
   StepResult Step(const Settings& settings, bool is_on, double measured);
@@ -41,6 +40,12 @@ class ControlLoop {
   StepResult LoseInput(const Settings& settings);
 
  private:
+  /// The plant then goes its own way, so the PID law begins anew: with its memory it would drive a heater that has
+  /// cooled far above the level that it needs.
+  void SwitchOff() {
+    drive_.reset();
+    law_.Restart();
+  }
   StepResult ResultOf(const Settings& settings, double measured) const;
 
   Profile profile_;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "automation/Regulator/control_loop.h"
@@ -75,26 +76,32 @@ TEST(ControlLoop, RepeatsTheOutputWithoutAMeasurementAndAfterTenSuchStepsSwitche
   Settings settings;
   settings.pid_mode = settings.use_i = 1;
   settings.set_value = 1;
-  ControlLoop loop, undisturbed;
+  ControlLoop loop;
   const double level = loop.Step(settings, true, 0).drive.value().level;
   for (int miss = 1; miss < 10; ++miss) EXPECT_EQ(loop.Step(settings, true, NAN).drive.value().level, level);
+  EXPECT_GT(loop.Step(settings, true, 0).drive.value().level, level);
+  for (int miss = 1; miss < 10; ++miss) loop.Step(settings, true, NAN);
   EXPECT_FALSE(loop.Step(settings, true, INFINITY).drive);
-  undisturbed.Step(settings, true, 0);
-  EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, undisturbed.Step(settings, true, 0).drive.value().level);
 
   EXPECT_FALSE(loop.Step(settings, false, 0).drive);
   EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, level);
 }
 
-TEST(ControlLoop, BeginsTheLawAnewWhenItWasHeldUp) {
+TEST(ControlLoop, BeginsTheLawAnewAfterEveryTimeWithoutControl) {
   Settings settings;
   settings.pid_mode = settings.use_p = settings.use_i = 1;
   settings.set_value = 1;
   ControlLoop loop;
   const double first_level = loop.Step(settings, true, 0).drive.value().level;
-  for (int step = 0; step < 10; ++step) EXPECT_GT(loop.Step(settings, true, 0).drive.value().level, first_level);
-  loop.Skip(30);
-  EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, first_level);
+  const std::function<void()> lapses[] = {[&] { loop.Skip(30); }, [&] { loop.LoseInput(settings); },
+                                          [&] {
+                                            for (int miss = 0; miss < 10; ++miss) loop.Step(settings, true, NAN);
+                                          }};
+  for (const auto& lapse : lapses) {
+    for (int step = 0; step < 10; ++step) EXPECT_GT(loop.Step(settings, true, 0).drive.value().level, first_level);
+    lapse();
+    EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, first_level);
+  }
 }
 
 TEST(Waveform, ASineRunsOnAcrossBlocksAndASquareWaveWithoutDutyHasNoPulse) {
