@@ -24,7 +24,7 @@ double CrossLoad(double rate_hz) {
 
 const bench::SpeedTarget kUsualRate("bands: cores for a 1/24-octave cross spectrum at 25 kHz", 1.0 / 50,
                                     [] { return CrossLoad(25'000); });
-const bench::SpeedTarget kHighRate("bands: cores for a 1/24-octave cross spectrum at 500 kHz", 0.5,
+const bench::SpeedTarget kHighRate("bands: cores for a 1/24-octave cross spectrum at 500 kHz", 0.3,
                                    [] { return CrossLoad(500'000); });
 
 }  // namespace

@@ -64,7 +64,7 @@ double StreamingShare(const test::RigModule& lirra, int dsp) {
 }
 
 const bench::SpeedTarget kStreaming(
-    "qxhost: USB Lirra, 8 ramps at 250 kHz and a DAC for a minute without loss, share of a core", 0.1,
+    "qxhost: USB Lirra, 8 ramps at 250 kHz and a DAC for a minute without loss, share of a core", 0.06,
     [] { return StreamingShare(Lirra(), 0); });
 
 const bench::SpeedTarget kIdle("qxhost: an idle USB module, share of a core", 0.01, [] {
@@ -104,7 +104,7 @@ const bench::SpeedTarget kIdleLinks("qxhost: sixteen idle Ethernet links, share 
   return HostShare(5s, [] {});
 });
 
-const bench::SpeedTarget kLinkStates("QxADC: 65,536 calls of QxnetGetReadyExt, in ms", 12, [] {
+const bench::SpeedTarget kLinkStates("QxADC: 65,536 calls of QxnetGetReadyExt, in ms", 7.5, [] {
   const test::Rig rig(test::OnEthernet(BareLirra(), test::OwnAddress(), kLirraKind));
   Require(QxnetGetReady(kTezo, 67) == kLinkReady, "the link is down");
   return 1000 * bench::Seconds([] {

@@ -74,7 +74,7 @@ const bench::SpeedTarget kStartDelay("mbbridge: delay of the server's first samp
   return 1000 * (lower_quartile(with_s) - lower_quartile(without_s));
 });
 
-const bench::SpeedTarget kGatewayLoad("mbbridge: 32 sensors at 2500 Hz through a gateway, % of a core", 10, [] {
+const bench::SpeedTarget kGatewayLoad("mbbridge: 32 sensors at 2500 Hz through a gateway, % of a core", 5, [] {
   test::GatewayPeer gateway(test::GatewayPeer::Role::kListens, kGatewaySensors, kGatewayRateHz);
   test::Client client;
   const test::SensorMapClient map;

@@ -26,7 +26,7 @@ double SignalSeconds() {
   return least_s;
 }
 
-const bench::SpeedTarget kRealTime("qxhost: 33 modules of 8 ramps at 250 kHz, processor time / signal time", 1, [] {
+const bench::SpeedTarget kRealTime("qxhost: 33 modules of 8 ramps at 250 kHz, processor time / signal time", 0.5, [] {
   const test::Rig rig(
       std::vector(kModules, test::RigModule{.rate_hz = kRateHz, .inputs = QStringList(8, test::Ramp())}));
   for (int dsp = 0; dsp < kModules; ++dsp) AdcStart(kType, dsp);

@@ -34,7 +34,7 @@ const bench::SpeedTarget kRandomLoad("randshake: three channels and four analyse
 const bench::SpeedTarget kRandomMemory("randshake: three channels, MB", 150,
                                        [] { return AtLevel(test::ResidentMegabytes); });
 
-const bench::SpeedTarget kChannelDialog("randshake: until the channel dialog is shown, ms", 50, [] {
+const bench::SpeedTarget kChannelDialog("randshake: until the channel dialog is shown, ms", 32, [] {
   const test::ShakerScenario scenario;
   test::RemoteWindow program("randshake");
   if (!program.WaitForText("journal", "загружен")) throw std::runtime_error("the example is not loaded");

@@ -82,7 +82,7 @@ const SpeedTarget kAllRows("stripchart: 240 rows a second, % of a core", 15,
                            [] { return RunningRecorder(kMostRows, 1, 10'000).Load(); });
 
 // The count of lines and the channel's time are not read at one instant.
-const SpeedTarget kLosses("stripchart: 240 x 100,000 points at 0.1 s, lines behind or with gaps of 100", 0.25,
+const SpeedTarget kLosses("stripchart: 240 x 100,000 points at 0.1 s, lines behind or with gaps of 100", 0.15,
                           [] { return RunningRecorder(kMostRows, 0.1, kMostPoints).Losses(); });
 
 const SpeedTarget kMemory("stripchart: 240 x 100,000 points, private MB", 260,

@@ -41,7 +41,7 @@ double LoadOfAllInstruments() {
   return 100 * (used_s() - before_s) / (to_s - from_s);
 }
 
-const bench::SpeedTarget kTogether("all instruments together on the example rig, % of a core", 100,
+const bench::SpeedTarget kTogether("all instruments together on the example rig, % of a core", 50,
                                    LoadOfAllInstruments);
 
 }  // namespace

@@ -21,8 +21,8 @@ double RoundTripMs(std::size_t values) {
          });
 }
 
-const bench::SpeedTarget kSmall("unit: a command and its small result, ms", 0.2, [] { return RoundTripMs(1); });
-const bench::SpeedTarget kLarge("unit: 262,144 floats there and back, ms", 50, [] { return RoundTripMs(262'144); });
+const bench::SpeedTarget kSmall("unit: a command and its small result, ms", 0.11, [] { return RoundTripMs(1); });
+const bench::SpeedTarget kLarge("unit: 262,144 floats there and back, ms", 28, [] { return RoundTripMs(262'144); });
 
 }  // namespace
 }  // namespace qelora
