@@ -267,7 +267,7 @@ TEST_F(Multiscope, ShowsEachPulseRecordOnce) {
   const Publisher newcomer("Newcomer", 1000);
   ASSERT_TRUE(WaitFor([&] { return scope.channels().Names().contains("Newcomer"); }));
   client_.WaitSeconds(0, 0.5);
-  EXPECT_TRUE(scope.OnScreen().traces[0].samples == QList<float>(500, 1200));
+  EXPECT_TRUE(WaitFor([&] { return scope.OnScreen().traces[0].samples == QList<float>(500, 1200); }));
 }
 
 TEST_F(Multiscope, ARecordRunsAStoppedDisplayAlsoAfterASeek) {
