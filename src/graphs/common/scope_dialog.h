@@ -2,6 +2,7 @@
 
 #include <QScopedValueRollback>
 #include <cmath>
+#include <utility>
 
 #include "frame/instrument.h"
 #include "graphs/common/report_writer.h"
@@ -63,16 +64,19 @@ class ScopeDialog : public frame::Instrument<Settings> {
     controls_.update->setCurrentIndex(this->settings().update_index != 0);
   }
 
-  /// For `OnApplyParameters`: makes the sweep on screen one of these channels. Its traces stay, under the names that
-  /// they were taken with, unless the rate or the length is new; then they are zero.
-  void ShapeSweep(const TimeBase& base, std::span<const int> channels) {
-    if (sweep_.rate_hz != base.rate_hz || sweep_.Length() != base.length) sweep_.traces.clear();
-    sweep_.rate_hz = base.rate_hz;
+  /// For `OnApplyParameters`: makes the sweep on screen one of these channels, and returns its time base. While the
+  /// display is stopped, only another rate replaces that. The traces stay, under the names that they were taken with,
+  /// unless the rate or the length is new; then they are zero.
+  const TimeBase& ShapeSweep(const TimeBase& base, std::span<const int> channels) {
+    if (!is_stopped_ || sweep_.rate_hz != base.rate_hz) base_ = base;
+    if (sweep_.rate_hz != base_.rate_hz || sweep_.Length() != base_.length) sweep_.traces.clear();
+    sweep_.rate_hz = base_.rate_hz;
     while (sweep_.traces.size() < channels.size()) {
       const frame::ChannelInfo& channel = this->channels()[channels[sweep_.traces.size()]];
-      sweep_.traces.push_back({channel.name, channel.unit, QList<float>(base.length)});
+      sweep_.traces.push_back({channel.name, channel.unit, QList<float>(base_.length)});
     }
     sweep_.traces.resize(channels.size());
+    return base_;
   }
 
   /// Replaces a trace of the sweep on screen. It keeps its length: samples are cut off, or zeros added.
@@ -90,8 +94,9 @@ class ScopeDialog : public frame::Instrument<Settings> {
   /// It has no effect while the stop button is greyed.
   void SetStopped(bool stopped) {
     if (!controls_.stop->isEnabled()) return;
-    is_stopped_ = stopped;
     controls_.stop->setText(stopped ? "Старт" : "Стоп");
+    // The sweep takes the interval that was chosen meanwhile.
+    if (std::exchange(is_stopped_, stopped) && !stopped) this->Edit([](Settings&) {});
   }
 
   /// For `OnUnitEvent`. The host can fetch so many of the traces.
@@ -117,8 +122,8 @@ class ScopeDialog : public frame::Instrument<Settings> {
   }
 
   void OnServerStartFile(int) override {
+    this->Reconfigure();  // First, since an edit would forget the channels that are now absent.
     SetStopped(false);
-    this->Reconfigure();
   }
 
   void OnClosing() override { reports_.Finish(); }
@@ -129,6 +134,8 @@ class ScopeDialog : public frame::Instrument<Settings> {
 
  private:
   const QString file_prefix_;
+  /// Of the sweep on screen.
+  TimeBase base_;
   bool is_stopped_ = false;
   bool is_applying_interval_ = false;
   ReportWriter reports_;

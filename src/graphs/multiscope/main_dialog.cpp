@@ -80,8 +80,8 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   screen_->Arrange(settings());
   if (shows_table_) return controls_.interval->ShowSeconds(sweep_.Length() / sweep_.rate_hz);
 
-  ShapeSweep(plan_.base, settings().ShownChannels());
-  screen_->ShowLive(plan_.base, channels(), IsApplyingInterval());
+  const graphs::TimeBase& shown = ShapeSweep(plan_.base, settings().ShownChannels());
+  screen_->ShowLive(shown, channels(), IsApplyingInterval());
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
     screen_->RestoreRanges(settings(), source == SettingsSource::kDefaults);
   }

@@ -109,8 +109,8 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
   const graphs::TimeBase base = TimeBaseOf(settings(), channels());
   ShowTimeBase(RateEntries(channels()[settings().channels[0]].rate_hz));
-  ShapeSweep(base, settings().channels);
-  plot_->SetTimeBase(base, is_whole_block || IsApplyingInterval());
+  const graphs::TimeBase& shown = ShapeSweep(base, settings().channels);
+  plot_->SetTimeBase(shown, is_whole_block || IsApplyingInterval());
   plot_->SetComment(kRateLine, "Частота " + controls_.decade->currentText());
   ShowView(settings().view);
   // This also fits the ranges to the curve.

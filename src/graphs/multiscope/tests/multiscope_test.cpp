@@ -201,6 +201,10 @@ TEST_F(Multiscope, ShowsItsOwnTable) {
   const QString path = scope.Record();
   Choose(Control<QComboBox>(scope, "count"), 0);
   Type(Control(scope, "interval"), "2");
+  EXPECT_TRUE(scope.OnScreen().traces[0].samples == recorded.traces[0].samples);
+  EXPECT_EQ(scope.Graph(0).Xend(), 0.5);
+  Click(Control(scope, "stop"));
+  EXPECT_EQ(scope.OnScreen().Length(), 50'000);
 
   auto& read = Control<QPushButton>(scope, "read");
   ChooseFile([&] { Click(read); }, WriteFile(ScratchPath("cut.dtu"), ReadFile(path).left(100)));

@@ -75,6 +75,8 @@ TEST_F(Xyzscope, DrawsAndRecordsACircle) {
       WaitFor([&] { return std::abs(chart.MathDX() - 2420) < 5 && std::abs(chart.MathDZSignal() - 2420) < 5; }));
   Click(Control(scope, "stop"));
   EXPECT_EQ(TextOf(Control(scope, "stop")), "Старт");
+  // It is for the sweeps after this one.
+  Type(Control(scope, "interval"), "0.2");
 
   Click(Control(scope, "square"));
   chart.SetClrGrfBeg(0x0000FF);
@@ -107,6 +109,7 @@ TEST_F(Xyzscope, DrawsAndRecordsACircle) {
   emit scope.port().StartFile(0);
   emit scope.port().StartFile(0);
   EXPECT_EQ(TextOf(Control(scope, "stop")), "Стоп");
+  EXPECT_TRUE(WaitFor([&] { return chart.CurNumPoints() == 5000; }));
 }
 
 TEST(XyzscopeRates, AreSimultaneousInEveryDecade) {
