@@ -157,7 +157,7 @@ void MainWindow::OnGeneratorChanged() {
   port_.reset();
   if (generator_.Held()) {
     if (program_.published_channels > 0) publisher_.ConnectVrtCh(program_.published_channels);
-    port_ = std::make_unique<ServerPort>(data_, publisher_, generator_.Held()->dac_channel);
+    port_ = std::make_unique<ServerPort>(data_, publisher_, *generator_.Held());
   }
   module_text_ = generator_.ModuleText();
   ShowTitle();

@@ -84,11 +84,9 @@ void ChannelSetup::SetStrategy(Strategy strategy) {
 }
 
 void ChannelSetup::Load(ChannelId id, int role, int method) {
-  auto sensor = std::ranges::find(sensors_, id, &CHANNELINFO::id);
-  if (sensor == sensors_.end() && id < 0) sensor = sensors_.begin();
-  if (sensor == sensors_.end()) return;
-  applied_[sensor->id] =
-      working_[sensor->id] = {CodeOrZero(role, Role::kControl), CodeOrZero(method, Method::kSelective)};
+  const bool is_listed = std::ranges::count(sensors_, id, &CHANNELINFO::id) > 0;
+  if (!is_listed && id < 0 && !sensors_.empty()) id = sensors_.front().id;
+  applied_[id] = working_[id] = {CodeOrZero(role, Role::kControl), CodeOrZero(method, Method::kSelective)};
 }
 
 void ChannelSetup::LoadStrategy(int strategy) {

@@ -76,8 +76,9 @@ class ChannelSetup {
   void SetStrategy(Strategy strategy);
   Strategy strategy() const { return strategy_; }
 
-  /// Takes over the numbers of a profile file, as edited and as applied. An unknown identity changes nothing, but a
-  /// negative one means the first row; a number out of range means 0.
+  /// Takes over the numbers of a profile file, as edited and as applied. A sensor that is not listed now, as for a
+  /// moment while the server changes its list, finds them when it comes. An unknown negative identity means the first
+  /// row, and a number out of range means 0.
   void Load(ChannelId id, int role, int method = 0);
   void LoadStrategy(int strategy);
 

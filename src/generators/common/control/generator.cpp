@@ -80,7 +80,7 @@ std::vector<GENERATORINFO> Generator::List() const {
 
 bool Generator::IsTaken(const GENERATORINFO& output) const {
   const bool is_held = held_ && held_->id == output.id;
-  return !is_held && port_.IsFreeChanDac(output.dac_channel) > 0;
+  return !is_held && port_.IsFreeChanDac(output.dac_channel) != 0;
 }
 
 void Generator::TakeFree() {

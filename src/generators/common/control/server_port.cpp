@@ -6,10 +6,8 @@ namespace qelora::shaker {
 
 using dataport::Code;
 
-ServerPort::ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& publisher, int dac_channel)
-    : data_(data), publisher_(publisher), dac_channel_(dac_channel) {
-  data_.IdChanDac(dac_channel_, &echo_);
-}
+ServerPort::ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& publisher, const GENERATORINFO& output)
+    : data_(data), publisher_(publisher), dac_channel_(output.dac_channel), echo_(output.id) {}
 
 void ServerPort::HoldSettings(const std::vector<CHANNELINFO>& rows) {
   held_rates_hz_ = {OutputRate(), Rate(echo_)};

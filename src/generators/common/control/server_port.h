@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "generators/common/control/channel_setup.h"
+#include "generators/common/control/generator.h"
 #include "generators/common/control/port.h"
 
 namespace qelora::dataport {
@@ -18,8 +19,8 @@ namespace qelora::shaker {
 /// The data server as a `Port`. Any thread may use it.
 class ServerPort : public Port {
  public:
-  /// `data` holds the output `dac_channel`, and `publisher` the program's own channels. Both outlive the port.
-  ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& publisher, int dac_channel);
+  /// `data` holds the output, and `publisher` the program's own channels. Both outlive the port.
+  ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& publisher, const GENERATORINFO& output);
 
   /// For the test that is about to begin, while no other thread uses the port. A law reckons with the rates and units
   /// of its start, so a sensor is not read, and the output not written, while theirs are other than now.
@@ -52,7 +53,7 @@ class ServerPort : public Port {
   dataport::CDataportCtrl& data_;
   dataport::CDataportCtrl& publisher_;
   const int dac_channel_;
-  ChannelId echo_ = 0;
+  const ChannelId echo_;
   std::map<ChannelId, SensorSettings> held_sensors_;
   /// Of the output and of its echo.
   std::optional<std::pair<double, double>> held_rates_hz_;

@@ -55,6 +55,8 @@ TEST_F(Channels, AFilesNumbersAreTakenWithCare) {
   EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kObserving, kOff, kOff));
   EXPECT_EQ(setup_.TestRows()[0].method, Method::kPeak);
   EXPECT_EQ(setup_.TestRows()[1].method, Method::kSelective);
+  setup_.SetSensors({{.id = 99}});
+  EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kControl));
 }
 
 }  // namespace
