@@ -306,17 +306,18 @@ void Stand::AwaitWork() {
 
 void Stand::AwaitDrive(Output& output) {
   std::optional<QDeadlineTimer> next_press;
+  QString journal;
   AwaitNo([&]() -> QString {
     CheckClientsLive();
     if (output.guard.IsSettled(output.trace)) return {};
-    if (output.row.buttons.isEmpty()) return output.row.program + " does not drive its output";
-    test::RemoteWindow window(FindClient(output.row.program)->process->Id());
-    if (!next_press || next_press->hasExpired()) {
+    if (!output.row.buttons.isEmpty() && (!next_press || next_press->hasExpired())) {
       next_press = QDeadlineTimer(kPressPause);
       output.guard.Permit();
+      test::RemoteWindow window(FindClient(output.row.program)->process->Id());
+      journal = window.Text("journal").value_or(QString());
       std::ranges::any_of(output.row.buttons, [&](const QString& button) { return window.TryPress(button); });
     }
-    return output.row.program + " does not drive its output. It says:\n" + window.Text("journal").value_or(QString());
+    return output.row.program + " does not drive its output. Its journal:\n" + journal;
   });
 }
 
