@@ -35,6 +35,10 @@ Color RowColor(std::size_t row) {
   return kRowColors[row % kRowColors.size()];
 }
 
+int ModuleType(ChannelId id) {
+  return id >> 8 & 0xFF;
+}
+
 bool IsSupportedModule(int type) {
   constexpr std::array kTypes{1, 14, 15, 101, 114, 115};
   return std::ranges::count(kTypes, type) > 0;
@@ -84,9 +88,11 @@ void ChannelSetup::SetStrategy(Strategy strategy) {
 }
 
 void ChannelSetup::Load(ChannelId id, int role, int method) {
-  const bool is_listed = std::ranges::count(sensors_, id, &CHANNELINFO::id) > 0;
-  if (!is_listed && id < 0 && !sensors_.empty()) id = sensors_.front().id;
-  applied_[id] = working_[id] = {CodeOrZero(role, Role::kControl), CodeOrZero(method, Method::kSelective)};
+  auto sensor = std::ranges::find(sensors_, id, &CHANNELINFO::id);
+  if (sensor == sensors_.end() && id < 0 && !IsSupportedModule(ModuleType(id))) sensor = sensors_.begin();
+  if (sensor == sensors_.end()) return;
+  applied_[sensor->id] =
+      working_[sensor->id] = {CodeOrZero(role, Role::kControl), CodeOrZero(method, Method::kSelective)};
 }
 
 void ChannelSetup::LoadStrategy(int strategy) {

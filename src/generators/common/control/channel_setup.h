@@ -49,6 +49,7 @@ struct CHANNELINFO {
 /// The colour of the curves of a row.
 Color RowColor(std::size_t row);
 
+int ModuleType(ChannelId id);
 /// Whether modules of this type, or their outputs, can run a test.
 bool IsSupportedModule(int type);
 /// The server's inputs that may be sensors of a test, in the order of their modules.
@@ -76,9 +77,8 @@ class ChannelSetup {
   void SetStrategy(Strategy strategy);
   Strategy strategy() const { return strategy_; }
 
-  /// Takes over the numbers of a profile file, as edited and as applied. A sensor that is not listed now, as for a
-  /// moment while the server changes its list, finds them when it comes. An unknown negative identity means the first
-  /// row, and a number out of range means 0.
+  /// Takes over the numbers of a profile file, as edited and as applied. A sensor that is not listed keeps what it had.
+  /// A negative identity that no module has, as -1, means the first row, and a number out of range means 0.
   void Load(ChannelId id, int role, int method = 0);
   void LoadStrategy(int strategy);
 

@@ -15,11 +15,8 @@ namespace {
 
 constexpr std::uint32_t kNoAttenuatorEventId = 0xC0020008;
 constexpr std::chrono::seconds kRateChangeTimeout{6};
-constexpr std::chrono::milliseconds kRatePollStep{10};
-
-int TypeInId(ChannelId id) {
-  return id >> 8 & 0xFF;
-}
+constexpr std::chrono::seconds kReturnTimeout{4};
+constexpr std::chrono::milliseconds kPollStep{10};
 
 int SerialInId(ChannelId id) {
   return id >> 16 & 0xFFFF;
@@ -43,7 +40,7 @@ bool CallModule(const GENERATORINFO& output, int (*function)(int, int, Parameter
 std::optional<int> FirstChannelOfModule(const dataport::CDataportCtrl& port, ChannelId output) {
   for (int channel = 0; channel < port.QuanChan(); ++channel) {
     const ChannelId id = port.ChannelId(channel).value_or(0);
-    if (SerialInId(id) == SerialInId(output) && TypeInId(id) == TypeInId(output)) return channel;
+    if (SerialInId(id) == SerialInId(output) && ModuleType(id) == ModuleType(output)) return channel;
   }
   return std::nullopt;
 }
@@ -56,7 +53,7 @@ Generator::RateChange ChangeRate(const GENERATORINFO& output, int (*set)(int, in
   double taken_hz = 0;
   if (!CallModule(output, set, wanted_hz, &taken_hz) || !is_right(taken_hz)) return kFailed;
   const auto is_in_force = [&] { return is_right(server_rate()); };
-  return platform::PollUntil(is_in_force, kRateChangeTimeout, kRatePollStep) ? kMade : kFailed;
+  return platform::PollUntil(is_in_force, kRateChangeTimeout, kPollStep) ? kMade : kFailed;
 }
 
 }  // namespace
@@ -66,7 +63,7 @@ std::vector<GENERATORINFO> Generator::List() const {
   for (int dac_channel = 0; dac_channel < port_.MaxQuanChanDac(); ++dac_channel) {
     GENERATORINFO output{.dac_channel = dac_channel};
     port_.IdChanDac(dac_channel, &output.id);
-    output.type = TypeInId(output.id);
+    output.type = ModuleType(output.id);
     const std::optional<int> channel = FirstChannelOfModule(port_, output.id);
     if (!IsSupportedModule(output.type) || !channel) continue;
     output.device_number = port_.NumDSP(*channel);
@@ -83,10 +80,24 @@ bool Generator::IsTaken(const GENERATORINFO& output) const {
   return !is_held && port_.IsFreeChanDac(output.dac_channel) != 0;
 }
 
+bool Generator::IsAnyAway() const {
+  for (int dac_channel = 0; dac_channel < port_.MaxQuanChanDac(); ++dac_channel) {
+    if (port_.IdChanDac(dac_channel) == dataport::DacCode::kNoModule) return true;
+  }
+  return false;
+}
+
 void Generator::TakeFree() {
+  std::vector<GENERATORINFO> free;
+  const auto has_free = [&] {
+    free = List();
+    std::erase_if(free, [this](const GENERATORINFO& output) { return IsTaken(output); });
+    return !free.empty();
+  };
+  // While the server looks for its modules anew, their outputs are away for a moment.
+  platform::PollUntil([&] { return has_free() || !IsAnyAway(); }, kReturnTimeout, kPollStep);
   std::optional<GENERATORINFO> chosen;
-  for (const GENERATORINFO& output : List()) {
-    if (IsTaken(output)) continue;
+  for (const GENERATORINFO& output : free) {
     if (!IsLastResort(output.type) && !output.has_attenuator) {
       logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kWarning, kNoAttenuatorEventId,
                                               QString::asprintf("Генератор %d на устройстве %s не имеет аттенюатора!",

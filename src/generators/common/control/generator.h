@@ -39,7 +39,8 @@ class Generator {
   /// Whether another program drives it now.
   bool IsTaken(const GENERATORINFO& output) const;
 
-  /// Takes a free output that has an attenuator, if there is one. Those without go into the system's journal.
+  /// Takes a free output that has an attenuator, if there is one. Those without go into the system's journal. When none
+  /// is free but the module of one is away, it waits a little for that to come back.
   void TakeFree();
   /// Gives back the output that it holds, and takes this one.
   void Take(const GENERATORINFO& output);
@@ -56,6 +57,7 @@ class Generator {
   RateChange SetInputRate();
 
  private:
+  bool IsAnyAway() const;
   float InputRate() const;
 
   dataport::CDataportCtrl& port_;

@@ -42,6 +42,16 @@ TEST_F(SweepWindow, WithoutAModuleItSaysSoAndStaysOpen) {
   EXPECT_TRUE(window_->isVisible());
 }
 
+TEST_F(SweepWindow, ItWaitsForAnOutputWhoseModuleIsJustComingBack) {
+  rig_.emplace(test::StandardShaker());
+  test::Client client;
+  rig_->UnplugAll();
+  ASSERT_TRUE(test::WaitFor([&] { return client.IdChanDac(0) == dataport::DacCode::kNoModule; }));
+  rig_->Rewrite(test::StandardShaker());
+  window_.emplace();
+  EXPECT_THAT(News(), testing::Contains(HasSubstr("Подключен генератор 0. Прибор ")));
+}
+
 TEST_F(SweepWindow, SettingsThatCannotBeSavedAreJournalled) {
   ASSERT_TRUE(QDir().mkpath(pathctl::ConfigPath("sweepshake.cfg")));
   OpenBare({});

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "server/shared/channel_kind.h"
+
 namespace qelora::shaker {
 namespace {
 
@@ -55,8 +57,10 @@ TEST_F(Channels, AFilesNumbersAreTakenWithCare) {
   EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kObserving, kOff, kOff));
   EXPECT_EQ(setup_.TestRows()[0].method, Method::kPeak);
   EXPECT_EQ(setup_.TestRows()[1].method, Method::kSelective);
-  setup_.SetSensors({{.id = 99}});
-  EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kControl));
+
+  constexpr ChannelId kHighSerial = server::AdcChannelId(15, 40'000, 0);
+  setup_.Load(kHighSerial, 3);
+  EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kObserving, kOff, kOff)) << "its module is not there";
 }
 
 }  // namespace
