@@ -7,25 +7,27 @@
 namespace qelora::frame {
 
 ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
-  std::vector<ChannelInfo> channels;
-  const int count = port.QuanChan();
-  for (int i = 0; i < count; ++i) {
-    channels.push_back({.id = port.ChannelId(i).value_or(kUnknownChannelId),
-                        .name = port.Commentary(i),
-                        .unit = port.Conversion(i),
-                        .rate_hz = port.Frequency(i),
-                        .max_level = port.MaxLevel(i),
-                        .min_level = port.MinLevel(i),
-                        .reference = port.Reference(i),
-                        .middle = -port.ShifLevel(i)});
-  }
-  for (int published = 0; published < count; ++published) {
-    const int index = port.IdChanVirt(published);
-    if (index < 0 || index >= count) break;
-    channels[index].own = true;
-    channels[index].virtual_channel = published;
-  }
-  return ChannelList(std::move(channels));
+  return port.ReadList([&] {
+    std::vector<ChannelInfo> channels;
+    const int count = port.QuanChan();
+    for (int i = 0; i < count; ++i) {
+      channels.push_back({.id = port.ChannelId(i).value_or(kUnknownChannelId),
+                          .name = port.Commentary(i),
+                          .unit = port.Conversion(i),
+                          .rate_hz = port.Frequency(i),
+                          .max_level = port.MaxLevel(i),
+                          .min_level = port.MinLevel(i),
+                          .reference = port.Reference(i),
+                          .middle = -port.ShifLevel(i)});
+    }
+    for (int published = 0; published < count; ++published) {
+      const int index = port.IdChanVirt(published);
+      if (index < 0 || index >= count) break;
+      channels[index].own = true;
+      channels[index].virtual_channel = published;
+    }
+    return ChannelList(std::move(channels));
+  });
 }
 
 const ChannelInfo& ChannelList::operator[](int index) const {

@@ -119,6 +119,25 @@ TEST_F(Publishing, ThreadsWriteUnharmedWhileTheListChanges) {
   }
 }
 
+TEST_F(Publishing, WhatIsReadTogetherBelongsToOneList) {
+  const test::Publisher publisher("published", 1000);
+  client_.WaitForChannel("published");
+  std::atomic<bool> changes = true;
+  std::jthread reader([&] {
+    while (changes) {
+      EXPECT_TRUE(publisher.ReadList([&] {
+        const std::optional<int> index = publisher.FindChannelByName("published");
+        return index == publisher.IdChanVirt(0);
+      }));
+    }
+  });
+  for (int change = 0; change < 5; ++change) {  // The output's echo comes and goes in front of the published channel.
+    client_.SetChanDac(0);
+    client_.RemChanDac(0);
+  }
+  changes = false;
+}
+
 TEST_F(Publishing, KilledWriterLosesItsChannelsAndItsOutput) {
   test::Process writer("client_peer");
   writer.WriteLine("ramp doomed 1 10\ndac 0");

@@ -5,15 +5,17 @@
 namespace qelora::writer {
 
 std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
-  std::vector<Channel> channels;
-  for (int index = 0; index < port.QuanChan(); ++index) {
-    channels.push_back({.index = index,
-                        .id = port.ChannelId(index).value_or(0),
-                        .rate_hz = port.Frequency(index),
-                        .name = port.Commentary(index),
-                        .from_program = port.GroupName(index).contains("Программа")});
-  }
-  return channels;
+  return port.ReadList([&] {
+    std::vector<Channel> channels;
+    for (int index = 0; index < port.QuanChan(); ++index) {
+      channels.push_back({.index = index,
+                          .id = port.ChannelId(index).value_or(0),
+                          .rate_hz = port.Frequency(index),
+                          .name = port.Commentary(index),
+                          .from_program = port.GroupName(index).contains("Программа")});
+    }
+    return channels;
+  });
 }
 
 void TouchRings(const dataport::CDataportCtrl& port, std::span<const Channel> channels) {

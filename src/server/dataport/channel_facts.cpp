@@ -76,6 +76,13 @@ std::optional<int> FindChannel(const Connection& connection, Predicate matches) 
 
 }  // namespace
 
+void CDataportCtrl::CallWhileSettled(const std::function<void()>& read) const {
+  parts_->connection.state().ReadSettled([&] {
+    read();
+    return 0;
+  });
+}
+
 int CDataportCtrl::QuanChan() const {
   const int code = parts_->connection.Check();
   return code == Code::kOk ? parts_->connection.ChannelCount() : code;

@@ -4,6 +4,7 @@
 #include <QString>
 #include <QVariant>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -111,6 +112,15 @@ class CDataportCtrl : public QObject {
   int GetDataVar(int channel, int decade, double time_s, int size, const QVariant& data) const;
 
   // Channel facts ---------------------------------------------------------------------------------------------------
+
+  /// What `read` returns. It is called again when the server has changed its list meanwhile, so all that it asks of
+  /// several channels belongs to one list.
+  template <typename Read>
+  auto ReadList(Read read) const {
+    decltype(read()) result;
+    CallWhileSettled([&] { result = read(); });
+    return result;
+  }
 
   int QuanChan() const;
   /// Hz; 20000 when there is no such channel.
@@ -323,6 +333,8 @@ class CDataportCtrl : public QObject {
   void Alert(const QString& caption, const QString& text);
 
  private:
+  void CallWhileSettled(const std::function<void()>& read) const;
+
   struct Parts;
   std::unique_ptr<Parts> parts_;
 };

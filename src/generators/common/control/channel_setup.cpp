@@ -45,20 +45,25 @@ bool IsSupportedModule(int type) {
 }
 
 std::vector<CHANNELINFO> ListSensors(const dataport::CDataportCtrl& port) {
-  std::map<std::tuple<int, int, int>, CHANNELINFO> by_place;
-  for (int channel = 0; channel < port.QuanChan(); ++channel) {
-    const int type = port.TypeAdc(channel);
-    const int input = port.NumPhChan(channel);
-    const QString unit = port.Conversion(channel);
-    const std::optional<int> id = port.ChannelId(channel);
-    if (!id || !IsSupportedModule(type) || input < 0) continue;
-    if (!unit.contains('g') && !unit.contains(kMetricAccelerationUnit)) continue;
-    by_place[{type, port.NumDSP(channel), input}] = {
-        .id = *id, .name = port.Commentary(channel), .unit = unit, .input = input, .sensitivity = port.Sense(channel)};
-  }
-  std::vector<CHANNELINFO> sensors;
-  for (const auto& [place, sensor] : by_place) sensors.push_back(sensor);
-  return sensors;
+  return port.ReadList([&] {
+    std::map<std::tuple<int, int, int>, CHANNELINFO> by_place;
+    for (int channel = 0; channel < port.QuanChan(); ++channel) {
+      const int type = port.TypeAdc(channel);
+      const int input = port.NumPhChan(channel);
+      const QString unit = port.Conversion(channel);
+      const std::optional<int> id = port.ChannelId(channel);
+      if (!id || !IsSupportedModule(type) || input < 0) continue;
+      if (!unit.contains('g') && !unit.contains(kMetricAccelerationUnit)) continue;
+      by_place[{type, port.NumDSP(channel), input}] = {.id = *id,
+                                                       .name = port.Commentary(channel),
+                                                       .unit = unit,
+                                                       .input = input,
+                                                       .sensitivity = port.Sense(channel)};
+    }
+    std::vector<CHANNELINFO> sensors;
+    for (const auto& [place, sensor] : by_place) sensors.push_back(sensor);
+    return sensors;
+  });
 }
 
 std::vector<CHANNELINFO> ChannelSetup::TestRows() const {
