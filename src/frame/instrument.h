@@ -72,7 +72,10 @@ class Instrument : public CDialog_QEL {
 
   QByteArray CollectBlock() final {
     Settings collected = CollectedSettings();
-    if (IsClosing()) absent_channels_.NameChosen(BytesIn(collected));  // It is for the settings file.
+    if (IsClosing()) {  // It is for the settings file. The list may have changed since the last `ApplyBlock`.
+      absent_channels_.Note(BytesIn(settings_), BytesIn(collected), channels());
+      absent_channels_.NameChosen(BytesIn(collected));
+    }
     return ToBytes(collected);
   }
 

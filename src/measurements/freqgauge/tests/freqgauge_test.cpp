@@ -64,6 +64,21 @@ TEST_F(Freqgauge, StaysWithAChannelThatMovesInTheList) {
   EXPECT_TRUE(WaitFor([&] { return meter.settings().channel == index - 1; }));
 }
 
+TEST_F(Freqgauge, ClosedRightAfterItsChannelHasGoneItStartsThereAgain) {
+  std::optional<Publisher> chosen(std::in_place, "Chosen", 1000);
+  client_.WaitForChannel("Chosen");
+  {
+    RunningDialog<MainDialog> meter;
+    Choose(Control<QComboBox>(meter, "channel"), client_.WaitForChannel("Chosen"));
+    chosen.reset();
+    ASSERT_TRUE(WaitFor([&] { return !meter.channels().Names().contains("Chosen"); }));
+  }
+  chosen.emplace("Chosen", 1000);
+  client_.WaitForChannel("Chosen");
+  RunningDialog<MainDialog> meter;
+  EXPECT_EQ(TextOf(Control(meter, "channel")), "Chosen");
+}
+
 TEST_F(Freqgauge, LeavesNoGapOnTheSlowestSetting) {
   // A made-up channel, so that its seconds need not be waited for.
   const std::vector<float> five_seconds = test::SineBlock(125'000, 0.004, 1000);
