@@ -86,8 +86,11 @@ bool Session::WriteCardConfiguration(const QByteArray& parameters, const Generat
 
 bool Session::WriteCalibration() {
   if (held_.type == qxadc::kTypeNerva) return card_.DeleteCardFile(kCalibrationName);
-  std::vector<ChannelCalibration> channels;
-  for (const int channel : ServerChannels()) channels.push_back(CalibrationAt(port_, channel));
+  const auto channels = port_.ReadList([this] {
+    std::vector<ChannelCalibration> calibrations;
+    for (const int channel : ServerChannels()) calibrations.push_back(CalibrationAt(port_, channel));
+    return calibrations;
+  });
   if (channels.empty()) {
     events_.report(
         "Не удалось сохранить имена и параметры каналов\nДля названия записей будут использованы предыдущие.");

@@ -77,6 +77,7 @@ std::optional<int> FindChannel(const Connection& connection, Predicate matches) 
 }  // namespace
 
 void CDataportCtrl::CallWhileSettled(const std::function<void()>& read) const {
+  if (parts_->connection.Check() != Code::kOk) return read();
   parts_->connection.state().ReadSettled([&] {
     read();
     return 0;

@@ -43,6 +43,11 @@ std::unique_lock<platform::RobustMutex> SharedState::AwaitSlot(int slot) const {
   return AwaitLock(ledger().holdings[slot].mutex, stuck_in_slot_);
 }
 
+bool& SharedState::IsReadingSettled() {
+  thread_local bool is_reading = false;
+  return is_reading;
+}
+
 std::uint32_t SharedState::AwaitSettledList(std::chrono::steady_clock::time_point deadline) const {
   for (;; std::this_thread::sleep_for(1ms)) {
     const std::uint32_t revision = ledger().list_revision;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QScopedValueRollback>
 #include <atomic>
 #include <chrono>
 #include <memory>
@@ -39,21 +40,27 @@ class SharedState {
 
   /// What `read` makes of the list and the records, at a time when the server was not changing them. Takes no lock, so
   /// a caller that is stopped holds nobody up. After two seconds of change, it is what `read` makes of them as they
-  /// are.
+  /// are. `read` may itself call this, which then reads at once.
   template <typename Read>
   auto ReadSettled(Read read) const {
+    if (IsReadingSettled()) return read();
+    const QScopedValueRollback reading(IsReadingSettled(), true);
     const auto deadline = std::chrono::steady_clock::now() + kLongestListChange;
     for (;;) {
-      const std::uint32_t revision = AwaitSettledList(deadline);
+      const std::uint32_t before = AwaitSettledList(deadline);
       auto result = read();
       std::atomic_thread_fence(std::memory_order_acquire);
-      if (ledger().list_revision == revision || std::chrono::steady_clock::now() >= deadline) return result;
+      const std::uint32_t after = ledger().list_revision;
+      const bool is_still_changing = after % 2 != 0 && std::chrono::steady_clock::now() >= deadline;
+      if (after == before || is_still_changing) return result;
     }
   }
 
  private:
   static constexpr std::chrono::seconds kLongestListChange{2};
 
+  /// Whether this thread is inside `ReadSettled`.
+  static bool& IsReadingSettled();
   std::uint32_t AwaitSettledList(std::chrono::steady_clock::time_point deadline) const;
 
   SharedState(platform::NamedMapping ledger, platform::NamedMapping info);

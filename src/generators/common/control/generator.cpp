@@ -89,13 +89,14 @@ bool Generator::IsAnyAway() const {
 
 void Generator::TakeFree() {
   std::vector<GENERATORINFO> free;
-  const auto has_free = [&] {
+  // While the server looks for its modules anew, their outputs are away for a moment.
+  const auto is_settled = [&] {
+    const bool is_any_away = IsAnyAway();
     free = List();
     std::erase_if(free, [this](const GENERATORINFO& output) { return IsTaken(output); });
-    return !free.empty();
+    return !free.empty() || !is_any_away;
   };
-  // While the server looks for its modules anew, their outputs are away for a moment.
-  platform::PollUntil([&] { return has_free() || !IsAnyAway(); }, kReturnTimeout, kPollStep);
+  platform::PollUntil(is_settled, kReturnTimeout, kPollStep);
   std::optional<GENERATORINFO> chosen;
   for (const GENERATORINFO& output : free) {
     if (!IsLastResort(output.type) && !output.has_attenuator) {
