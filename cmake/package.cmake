@@ -10,6 +10,7 @@ install(FILES ${files}/qelora.directory DESTINATION share/desktop-directories CO
 install(FILES ${link} DESTINATION /etc/xdg/menus/applications-merged COMPONENT menu EXCLUDE_FROM_ALL)
 set(CPACK_INSTALL_CMAKE_PROJECTS ${PROJECT_BINARY_DIR} Qelora ALL / ${PROJECT_BINARY_DIR} Qelora menu /)
 
+set(CPACK_GENERATOR DEB)
 set(CPACK_PACKAGE_NAME qelora)
 set(CPACK_PACKAGE_CONTACT "Qelora's developers")
 set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "measurement, data acquisition and vibration testing")

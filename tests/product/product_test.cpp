@@ -116,9 +116,8 @@ TEST(Layers, NoComponentLinksALibraryOfAHigherLayer) {
 // What the libraries depend on is left out of the package, since finding it takes a minute.
 TEST(Package, HoldsAllThatEachProgramNeedsAndNoPathOfTheBuild) {
   const QTemporaryDir folder;
-  test::Process cpack(QELORA_CPACK,
-                      {"--config", (QELORA_BUILD "/CPackConfig.cmake"), "-G", "DEB", "-B", folder.path(), "-D",
-                       "CPACK_DEBIAN_PACKAGE_SHLIBDEPS=OFF", "-D", "CPACK_DEBIAN_COMPRESSION_TYPE=gzip"});
+  test::Process cpack(QELORA_CPACK, {"--config", (QELORA_BUILD "/CPackConfig.cmake"), "-B", folder.path(), "-D",
+                                     "CPACK_DEBIAN_PACKAGE_SHLIBDEPS=OFF", "-D", "CPACK_DEBIAN_COMPRESSION_TYPE=gzip"});
   ASSERT_EQ(cpack.WaitForExit(), 0) << qPrintable(cpack.ReadAll());
   const QStringList packages = QDir(folder.path()).entryList({"qelora_*.deb"});
   ASSERT_EQ(packages.size(), 1);
