@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/input_channel.h"
 #include "analysis/common/readout_texts.h"
 #include "analysis/crosslag/parameters_dialog.h"
@@ -133,8 +134,9 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 
 void MainDialog::OpenParameters() {
   if (channels().Count() == 0) return;
-  ParametersDialog dialog(CollectedSettings(), channels(), this);
-  if (dialog.exec() == Accepted) RequestApply(dialog.Result());
+  const frame::ChannelList shown = channels();
+  ParametersDialog dialog(CollectedSettings(), shown, this);
+  if (dialog.exec() == Accepted) analysis::ApplyConfirmed(*this, dialog.Result(), shown);
 }
 
 void MainDialog::OnClosing() {

@@ -2,6 +2,7 @@
 
 #include "analysis/bands/analyser/band_levels.h"
 #include "analysis/bands/analyser/fraction_choice.h"
+#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/cross_table.h"
 #include "analysis/crossoctave/parameters_dialog.h"
 #include "analysis/crossoctave/texts.h"
@@ -92,8 +93,9 @@ analysis::SpectrumInfo CcrossoctaveDlg::Describe() const {
 }
 
 void CcrossoctaveDlg::OpenParameters() {
-  ParametersDialog dialog(CollectedSettings(), channels(), this);
-  if (dialog.exec() == Accepted) RequestApply(dialog.ChosenSettings());
+  const frame::ChannelList shown = channels();
+  ParametersDialog dialog(CollectedSettings(), shown, this);
+  if (dialog.exec() == Accepted) analysis::ApplyConfirmed(*this, dialog.ChosenSettings(), shown);
 }
 
 // The server and the unit host ----------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/cross_table.h"
 #include "analysis/crossspec/parameters_dialog.h"
 #include "frame/about_box.h"
@@ -60,10 +61,11 @@ void MainDialog::CollectSettings(Settings& settings) {
 }
 
 void MainDialog::OpenParameters() {
-  ParametersDialog dialog(CollectedSettings(), comment_, channels(), this);
+  const frame::ChannelList shown = channels();
+  ParametersDialog dialog(CollectedSettings(), comment_, shown, this);
   if (dialog.exec() != Accepted) return;
   comment_ = dialog.ChosenComment();
-  RequestApply(dialog.ChosenSettings());
+  analysis::ApplyConfirmed(*this, dialog.ChosenSettings(), shown);
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "analysis/common/apply_confirmed.h"
 #include "analysis/modalscope/remote.h"
 #include "analysis/modalscope/settings_dialog.h"
 #include "platform/text.h"
@@ -119,8 +120,9 @@ void CMultiscopeDlg::OnApplyParameters(const Settings& previous, SettingsSource 
 }
 
 void CMultiscopeDlg::OpenParameters() {
-  SettingsDialog dialog(CollectedSettings(), channels(), side_->journal->isChecked(), this);
-  if (dialog.exec() == Accepted) RequestApply(dialog.settings());
+  const frame::ChannelList shown = channels();
+  SettingsDialog dialog(CollectedSettings(), shown, side_->journal->isChecked(), this);
+  if (dialog.exec() == Accepted) analysis::ApplyConfirmed(*this, dialog.settings(), shown);
 }
 
 void CMultiscopeDlg::ApplyInterval() {

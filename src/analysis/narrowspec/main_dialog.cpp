@@ -3,6 +3,7 @@
 #include <QMouseEvent>
 #include <utility>
 
+#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/narrowspec/file_reading.h"
@@ -142,9 +143,10 @@ void MainDialog::RenewChildWindows(const Settings& previous) {
 
 void MainDialog::OpenParameters() {
   const Settings present = CollectedSettings();
-  ParametersDialog dialog(present, channels(), this);
+  const frame::ChannelList shown = channels();
+  ParametersDialog dialog(present, shown, this);
   if (dialog.exec() != Accepted) return;
-  RequestApply(dialog.settings());
+  analysis::ApplyConfirmed(*this, dialog.settings(), shown);
   // Of stopped curves only "Старт" begins new ones.
   if (running_ && !analysis::OnlyCommentDiffers(present, dialog.settings())) RestartHolding();
 }

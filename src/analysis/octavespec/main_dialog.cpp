@@ -6,6 +6,7 @@
 
 #include "analysis/bands/analyser/band_levels.h"
 #include "analysis/bands/analyser/fraction_choice.h"
+#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/octavespec/parameters_dialog.h"
@@ -162,9 +163,10 @@ void COctavespecDlg::RenewChildWindows() {
 
 bool COctavespecDlg::EditParameters() {
   const Settings present = CollectedSettings();
-  Param dialog(present, channels(), this);
+  const frame::ChannelList shown = channels();
+  Param dialog(present, shown, this);
   if (dialog.exec() != Accepted) return false;
-  RequestApply(dialog.settings());
+  analysis::ApplyConfirmed(*this, dialog.settings(), shown);
   return !analysis::OnlyCommentDiffers(present, dialog.settings());
 }
 

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "activex/spectrogram/colour_bar.h"
+#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/input_channel.h"
 #include "analysis/common/picture_rows.h"
 #include "analysis/common/side_column.h"
@@ -123,8 +124,9 @@ bool MainDialog::CanGoOn() {
 }
 
 void MainDialog::OpenParameters() {
-  ParametersDialog dialog(settings(), channels(), this);
-  if (dialog.exec() == Accepted) RequestApply(dialog.settings());
+  const frame::ChannelList shown = channels();
+  ParametersDialog dialog(settings(), shown, this);
+  if (dialog.exec() == Accepted) analysis::ApplyConfirmed(*this, dialog.settings(), shown);
 }
 
 void MainDialog::TakeTraceInterval(double interval_s) {

@@ -4,6 +4,7 @@
 #include <QLabel>
 #include <algorithm>
 
+#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/input_channel.h"
 #include "analysis/common/side_column.h"
 #include "analysis/common/validation.h"
@@ -109,8 +110,12 @@ void MainDialog::StartMeasuring() {
 }
 
 void MainDialog::OpenParameters() {
-  ParametersDialog dialog(settings(), channels(), this);
-  if (dialog.exec() == Accepted) Edit([&](Settings& settings) { dialog.WriteTo(settings); });
+  const frame::ChannelList shown = channels();
+  ParametersDialog dialog(settings(), shown, this);
+  if (dialog.exec() != Accepted) return;
+  Settings wanted = CollectedSettings();
+  dialog.WriteTo(wanted);
+  analysis::ApplyConfirmed(*this, wanted, shown);
 }
 
 void MainDialog::ApplyInterval() {

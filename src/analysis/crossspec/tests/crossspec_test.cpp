@@ -343,6 +343,21 @@ TEST(CrossspecRates, TheLongestBlockIsOneThatAFasterSecondChannelDelivers) {
   EXPECT_TRUE(WaitFor([&] { return analyser.spectrum()[kToneLine].s22 > 0; }));
 }
 
+TEST(CrossspecChannels, TheDialogConfirmsWhatItShowedAlsoWhenTheListHasChanged) {
+  const RigModule kept{.inputs = QStringList(4, Dc(0))};
+  const Rig rig(std::vector{RigModule{.serial = 1, .inputs = {Dc(0)}}, kept});
+  Analyser analyser;
+  analyser.Edit([](Settings& s) { s.channels = {1, 2}; });
+  const std::array expected{analyser.channels()[1].id, analyser.channels()[3].id};
+  analyser.ChangeParameters([&](QWidget& dialog) {
+    Choose(Control<QComboBox>(dialog, "channel2"), 3);
+    analyser.port().SetChannelStatus(-1, 0);  // Else the list keeps the channels of a module that is gone.
+    rig.Rewrite(kept);
+    ASSERT_TRUE(WaitFor([&] { return analyser.channels().Count() == 4; }));
+  });
+  EXPECT_EQ(analyser.settings().channel_ids, expected);
+}
+
 TEST_F(Crossspec, AUnitHostSetsParametersAndGetsSpectraAndFiles) {
   HostedProgram program("crossspec");
   program.SetParam(1, 1);
