@@ -26,7 +26,11 @@ bool AbsentChannels::Restore(std::span<std::byte> in_use, std::span<std::byte> w
 
 void AbsentChannels::Note(std::span<const std::byte> asked, std::span<const std::byte> valid,
                           const ChannelList& channels) {
-  std::erase_if(absent_, [&](const Absent& absent) { return ReadId(asked, absent.offset) != absent.stand_in; });
+  std::erase_if(absent_, [&](const Absent& absent) {
+    const std::int32_t id = ReadId(asked, absent.offset);
+    // A dialog that has been open since before may still name the chosen channel.
+    return id != absent.stand_in && (id != absent.chosen || channels.Find(id));
+  });
   for (std::size_t offset = 0; offset + sizeof(std::int32_t) <= valid.size(); offset += sizeof(std::int32_t)) {
     const std::int32_t before = ReadId(asked, offset);
     const std::int32_t now = ReadId(valid, offset);

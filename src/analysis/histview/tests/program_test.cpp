@@ -31,6 +31,23 @@ double Figure(const QWidget& dialog, Row row) {
   return Control<frame::CListCtrlEx>(dialog, "table").Text(row, 1).remove('%').toDouble();
 }
 
+TEST(Histview, ReturnsToAChannelThatWasConfirmedWhileItWasAway) {
+  const RigModule stays{.inputs = {Dc(0)}};
+  const RigModule leaves{.serial = 1, .inputs = {Dc(0)}};
+  const Rig rig(std::vector{leaves, stays});
+  RunningDialog<MainDialog> dialog;
+  const int chosen = dialog.settings().channel_id;
+  ASSERT_TRUE(InModalDialog([&] { Click(Control(dialog, "parameters")); },
+                            [&](QWidget& parameters) {
+                              dialog.port().SetChannelStatus(-1, 0);  // Else the list keeps a channel that is gone.
+                              rig.Rewrite(stays);
+                              ASSERT_TRUE(WaitFor([&] { return dialog.settings().channel_id != chosen; }));
+                              Click(Control(parameters, "apply"));
+                            }));
+  rig.Rewrite(std::vector{leaves, stays});
+  EXPECT_TRUE(WaitFor([&] { return dialog.settings().channel_id == chosen; }));
+}
+
 TEST(Histview, FollowsTheSignalThroughItsInterval) {
   const Rig rig({.inputs = {Sine(123.457, 5)}});
   Client client;
