@@ -314,7 +314,7 @@ void Stand::AwaitDrive(Output& output) {
       next_press = QDeadlineTimer(kPressPause);
       output.guard.Permit();
       test::RemoteWindow window(FindClient(output.row.program)->process->Id());
-      journal = window.Text("journal").value_or(QString());
+      journal = window.Text("journal").value_or("out of reach");
       std::ranges::any_of(output.row.buttons, [&](const QString& button) { return window.TryPress(button); });
     }
     return output.row.program + " does not drive its output. Its journal:\n" + journal;

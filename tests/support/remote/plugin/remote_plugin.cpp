@@ -236,7 +236,10 @@ QObject* RemotePlugin::create(const QString&, const QString&) {
     connect(socket, &QLocalSocket::readyRead, socket, [socket] { Serve(*socket); });
   });
   const QString path = platform::RuntimePath("remote-" + QString::number(QCoreApplication::applicationPid()));
-  QTimer::singleShot(0, server, [server, path] { server->listen(path); });
+  QTimer::singleShot(0, server, [server, path] {
+    QLocalServer::removeServer(path);  // A killed program of the same number may have left it.
+    server->listen(path);
+  });
   return server;
 }
 
