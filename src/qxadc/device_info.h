@@ -181,7 +181,8 @@ struct DeviceInfoBlock {
   std::int32_t digital_mode;  ///< Non-zero: the stream is `kDigitalModeBits` channels of the counts 0 and 1.
   PwmState pwm;
   Abilities abilities;
-  std::uint8_t reserved_1656[392];
+  std::uint64_t adc_words;  ///< For drivers: what the ADC ring has taken since its start, zeros for lost blocks too.
+  std::uint8_t reserved_1664[384];
 };
 
 #pragma pack(pop)

@@ -47,6 +47,7 @@ void CopyLiveFields(const DeviceInfoBlock& from, DeviceInfoBlock& to) {
   to.adc_running = from.adc_running;
   to.dac_running = from.dac_running;
   to.adc_position = from.adc_position;
+  to.adc_words = from.adc_words;
   to.dac_position = from.dac_position;
   to.dac_blocks_sent = from.dac_blocks_sent;
   to.flag = from.flag;

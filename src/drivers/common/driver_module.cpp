@@ -43,8 +43,7 @@ void LimitChannels(DeviceInfoBlock& block) {
 void HoldBackPartOfFrame(DeviceInfoBlock& block) {
   const std::uint64_t frame_words = block.adc_channel_count * block.adc_sample_words;
   if (frame_words == 0) return;
-  const auto part =
-      static_cast<int>(static_cast<std::uint64_t>(block.flag) % frame_words * block.adc_block_words % frame_words);
+  const auto part = static_cast<int>(block.adc_words % frame_words);
   block.adc_position = (block.adc_position + block.adc_ring_words - part) % block.adc_ring_words;
 }
 

@@ -34,6 +34,7 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
     if (lost <= rule_.most_filled) {
       position = VisitRing(ring, position, lost * words.size() % ring.size(),
                            [](auto piece, std::size_t) { std::ranges::fill(piece, 0); });
+      words_ += lost * words.size();
     } else if (rule_.survives_long_gap) {
       outcome = Outcome::kOutOfStep;
     } else {
@@ -49,6 +50,7 @@ RingWriter::Outcome RingWriter::Write(std::uint64_t number, std::span<const std:
     position = VisitRing(ring, position, words.size(), [&](auto piece, std::size_t done) {
       std::copy_n(words.begin() + done, piece.size(), piece.begin());
     });
+    words_ += words.size();
   }
   return outcome;
 }

@@ -32,6 +32,10 @@ class RingWriter {
 
   /// The number of the last block; under `numbers_from_0` that of the next.
   std::uint64_t Progress() const { return expected_; }
+  /// How many words the ring has taken, zeros for lost blocks too.
+  std::uint64_t Words() const { return words_; }
+  /// Those to come stand so far behind the stream's start.
+  void MoveTo(std::uint64_t words) { words_ = words; }
   /// How many blocks have not come.
   std::uint64_t Lost() const { return lost_; }
 
@@ -43,6 +47,7 @@ class RingWriter {
   GapRule rule_;
   std::uint64_t expected_ = 0;
   std::uint64_t lost_ = 0;
+  std::uint64_t words_ = 0;
   bool has_begun_ = false;
 };
 

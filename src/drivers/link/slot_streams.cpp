@@ -51,6 +51,7 @@ StatusWord Slot::StartAdc(Timeout t) {
     Info& block = state.block;
     if (block.adc_channel_count == 0) return result::kNothingToStart;
     block.adc_position = 0;
+    block.adc_words = 0;
     block.flag = 0;
     state.adc_writer = RingWriter(profile_.gaps);
     state.adc_frames = state.frames_to_drain = 0;
@@ -119,6 +120,7 @@ bool Slot::KeepAdcFrame(State& state, std::uint64_t number, std::span<const std:
       state.adc_writer.Write(number, words.first(block.adc_block_words),
                              std::span(adc_ring_.As<std::int16_t>(), block.adc_ring_words), position);
   block.adc_position = static_cast<std::int32_t>(position);
+  block.adc_words = state.adc_writer.Words();
   block.flag = static_cast<std::int64_t>(state.adc_writer.Progress());
   if (outcome != RingWriter::Outcome::kWritten) ++block.change_counter;
   return outcome == RingWriter::Outcome::kWritten;

@@ -34,6 +34,7 @@ StatusWord Stream::Start() {
   const bool fits = live_.With([&](DeviceInfoBlock& block) {
     if (IsAdc()) {
       block.adc_position = 0;
+      block.adc_words = 0;
       block.flag = 0;
     } else {
       block.dac_position = 0;
@@ -151,6 +152,7 @@ std::optional<Finish> AdcStream::Unload(DeviceInfoBlock& block, std::span<const 
     if (outcome == RingWriter::Outcome::kOutOfStep) ++block.change_counter;
   }
   block.adc_position = static_cast<std::int32_t>(position);
+  block.adc_words = writer_.Words();
   block.flag = static_cast<std::int64_t>(writer_.Progress());
   return {};
 }

@@ -278,6 +278,18 @@ TEST(Adapter, ShowsWholeFramesAndNoPauseWhenItStartsAStreamAnew) {
   EXPECT_EQ(module.GetData().adc_position, 156);  // 26 frames of the block's 160 words
 }
 
+TEST(Adapter, ShowsWholeFramesWhateverTheNumberOfTheFirstBlock) {
+  for (const std::uint64_t first : {0, 1}) {
+    const Bench bench(10, Identity(16, 1));
+    DriverModule module(bench.driver);
+    ASSERT_EQ(module.Start(Side::kAdc), qxadc::kOk);
+    for (std::uint64_t number = first; module.GetData().adc_position == 0; ++number) {
+      bench.device->Feed(With({{504, 8, number}}));
+    }
+    EXPECT_EQ(module.GetData().adc_position % 16, 0) << first;
+  }
+}
+
 TEST(Adapter, KeepsTheStartTimeAndARawReplyApartFromOtherSettings) {
   const Bench bench(14, Identity(8, 1));
   DriverModule module(bench.driver);
