@@ -29,13 +29,15 @@ double PlausibleOr(double value, double expected) {
 }
 
 void TakeChannelResolutions(const ParameterBlock& reply, bool paired, qxadc::DeviceInfoBlock& block) {
+  const auto adc_v = static_cast<float>(WrittenOr(reply.adc_resolution_v, block.adc_resolution_v));
+  const auto dac_v = static_cast<float>(WrittenOr(reply.dac_resolution_v, block.dac_resolution_v));
   for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
     const float own = reply.adc_channel_resolution_v[(paired ? 2 * input + 1 : input) % qxadc::kMaxAdcChannels];
-    block.adc_channel_resolution_v[input] = input < block.adc_channels ? PlausibleOr(own, reply.adc_resolution_v) : 0;
+    block.adc_channel_resolution_v[input] = input < block.adc_channels ? PlausibleOr(own, adc_v) : 0;
   }
   for (int output = 0; output < qxadc::kMaxDacOutputs; ++output) {
-    block.dac_output_resolution_v[output] =
-        output < block.dac_outputs ? PlausibleOr(reply.dac_output_resolution_v[output], reply.dac_resolution_v) : 0;
+    const float own = reply.dac_output_resolution_v[output];
+    block.dac_output_resolution_v[output] = output < block.dac_outputs ? PlausibleOr(own, dac_v) : 0;
   }
 }
 

@@ -18,8 +18,9 @@ double WrittenOr(float value, double fallback);
 float PlausibleOr(float value, float expected);
 double PlausibleOr(double value, double expected);
 
-/// The resolution of each channel that the module has, judged by the common one; the others become 0. A module with
-/// `paired` inputs keeps those in the odd entries.
+/// The resolution of each channel that the module has, judged by the common one; the others become 0. Where the reply's
+/// common one is not written, that of the block takes its place. A module with `paired` inputs keeps those in the odd
+/// entries.
 void TakeChannelResolutions(const ParameterBlock& reply, bool paired, qxadc::DeviceInfoBlock& block);
 
 }  // namespace qelora::drivers

@@ -218,6 +218,18 @@ TEST(Calibration, WordsAreJudgedByTheCommonOneAndTravelInPairsOnASmallTezo) {
   EXPECT_EQ(tezo.driver->ReadCalibration(tezo.block), 0x460000u);
 }
 
+TEST(Calibration, ThatIsErasedLeavesEachChannelTheUsualResolutionOrItsOwn) {
+  constexpr std::uint64_t kErased = 0xFFFFFFFF;
+  const Bench pavla(16, Identity(2, 2) + Fields{{320, 4, kErased},
+                                                {336, 4, kErased},
+                                                {340, 4, BitsOf(3.1e-4f)},
+                                                {328, 4, kErased},
+                                                {464, 4, kErased},
+                                                {468, 4, BitsOf(3.2e-4f)}});
+  EXPECT_THAT(std::span(pavla.block.adc_channel_resolution_v, 2), ElementsAre(0.00029583740234375f, 3.1e-4f));
+  EXPECT_THAT(std::span(pavla.block.dac_output_resolution_v, 2), ElementsAre(0.000308990478515625f, 3.2e-4f));
+}
+
 TEST(Calibration, TylesTableGivesUnitsGainsAndOffsetsByRange) {
   const Fields table = {{8, 4, BitsOf(3.1e-4f)},
                         {20, 4, BitsOf(3.2e-4f)},
