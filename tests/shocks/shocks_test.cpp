@@ -102,7 +102,7 @@ TEST_F(SeriesScenario, ShocksExampleGivesTenTruePulsesWithTheirRowsTablesAndDocu
   ASSERT_EQ(saved.lines.size(), 11 + 10);
   EXPECT_EQ(saved.lines[1], "Амплитуда удара 10.0 g Длительность удара 3.0 мс Колличество ударов 10.");
   EXPECT_THAT(saved.lines.back().toStdString(),
-              testing::MatchesRegex("[0-9/]{10}  [0-9:]{8}\t(2.9|3.0)[0-9]\t10.0\t9[0-9].[0-9]\t0.[67]"));
+              testing::MatchesRegex("[0-9/]{10}  [0-9:]{8}\t(2.9|3.0)[0-9]\t10.0\t9[0-9].[0-9]\t0.5"));
   EXPECT_TRUE(saved.document.text.contains("Скорость (мм/с)"));
   EXPECT_TRUE(saved.document.text.contains(saved.lines.back().mid(12, 8)));
 

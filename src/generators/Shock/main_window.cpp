@@ -84,8 +84,11 @@ QStringList CShockDlg::SetupLines() const {
 shaker::PeakMotion CShockDlg::LeastMotion(const QString& unit) const {
   const SHOCKPROFILE& profile = editor_->Profile();
   shaker::PeakMotion motion = RequiredMotion(profile, unit);
-  // Then the preliminary shocks are the first that must not go too far.
-  if (profile.IsStrokeForetold()) motion.displacement_mm *= profile.preliminary_amplitude / profile.amplitude;
+  // A suspended table may take far less, which the preliminary shocks tell. Only they must not go too far by
+  // themselves.
+  if (profile.compensation && profile.preliminary) {
+    motion.displacement_mm *= profile.preliminary_amplitude / profile.amplitude;
+  }
   return motion;
 }
 

@@ -17,9 +17,6 @@ struct SHOCKPROFILE {
   /// Up to which the response is measured and the pulse is reproduced.
   double HighestHz() const { return std::min(40'000.0 / duration_ms, 3000.0); }
   float Sign() const { return direction == Direction::kUp ? 1 : -1; }
-  /// Whether the preliminary shocks tell how far the main ones will move the table. Without compensation it moves on
-  /// beyond the window.
-  bool IsStrokeForetold() const { return preliminary && compensation; }
   bool HasRiseTime() const { return type == PulseType::kTrapezoid; }
   bool HasFallTime() const { return type >= PulseType::kSawTooth; }
 

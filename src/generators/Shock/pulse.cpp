@@ -2,14 +2,25 @@
 
 #include <algorithm>
 #include <numbers>
+#include <numeric>
 
 #include "dsp/statistics.h"
 #include "generators/common/control/generator.h"
+#include "generators/common/control/motion.h"
 
 namespace qelora::shock {
 namespace {
 
 constexpr float kTolerance = 0.15f;
+
+/// After the middle of the pulse. By then a suspension has turned the table round.
+constexpr double kSwingS = 0.3;
+/// Less than the rest after any break of the series.
+constexpr double kLongestRestS = 0.9;
+/// A whole number of periods of either mains.
+constexpr double kShortestRestS = 0.1;
+/// Nothing holds a table that keeps so much of its velocity.
+constexpr double kFreeShare = 0.75;
 
 /// The two steps of the pulse before, as shares of the amplitude.
 struct CompensationLevels {
@@ -67,6 +78,19 @@ void AddCompensation(std::vector<float>& x, const SHOCKPROFILE& profile, int sta
   for (const int step : {eighth(1), eighth(2), eighth(6) + 1, eighth(7)}) SmoothStep(x, step, 5);
 }
 
+/// The peaks of a table that sets out from rest, where its velocity reads `rest`.
+shaker::PeakMotion MotionFromRest(std::span<const double> velocity_mm_s, double rest, double rate_hz) {
+  double velocity = 0;
+  double displacement = 0;
+  double way = 0;
+  for (const double reading : velocity_mm_s) {
+    way += (reading - rest) / rate_hz;
+    velocity = std::max(velocity, std::abs(reading - rest));
+    displacement = std::max(displacement, std::abs(way));
+  }
+  return {static_cast<float>(velocity), static_cast<float>(displacement)};
+}
+
 }  // namespace
 
 std::vector<float> BuildShockPulse(const SHOCKPROFILE& profile, double rate_hz) {
@@ -93,8 +117,39 @@ std::vector<float> BuildShockPulse(const SHOCKPROFILE& profile, double rate_hz) 
 }
 
 shaker::PeakMotion RequiredMotion(const SHOCKPROFILE& profile, const QString& unit) {
-  return shaker::ComputeVelocityDisplacement(BuildShockPulse(profile, shaker::kInputRateHz), shaker::kInputRateHz,
-                                             unit);
+  const std::vector<float> pulse = BuildShockPulse(profile, shaker::kInputRateHz);
+  shaker::DoubleIntegrator integrator;
+  integrator.Integrate(pulse, 0, shaker::GravitiesPerUnit(unit), shaker::kInputRateHz);
+  const std::ptrdiff_t rest_after =
+      std::ranges::find_if(pulse.rbegin(), pulse.rend(), std::identity()) - pulse.rbegin();
+  const std::span<const double> velocity = integrator.VelocityMmS();
+  return MotionFromRest(velocity.first(velocity.size() - rest_after), velocity.front(), shaker::kInputRateHz);
+}
+
+MotionSpan SpanOfMotion(const SHOCKPROFILE& profile) {
+  const double window_s = profile.WindowSeconds();
+  const double after_s = std::max(window_s, window_s / 2 + kSwingS);
+  return {std::clamp(profile.PeriodSeconds() - after_s, profile.compensation ? 0 : kShortestRestS, kLongestRestS),
+          after_s};
+}
+
+shaker::PeakMotion MeasureMotion(std::span<const float> record, const SHOCKPROFILE& profile, double rate_hz,
+                                 const QString& unit) {
+  const auto start = static_cast<std::size_t>(std::llround(SpanOfMotion(profile).before_s * rate_hz));
+  shaker::DoubleIntegrator integrator;
+  const auto velocity_about = [&](double offset) {
+    integrator.Integrate(record, offset, shaker::GravitiesPerUnit(unit), rate_hz);
+    return integrator.VelocityMmS().subspan(start);
+  };
+  if (!profile.compensation) {
+    const auto rest = static_cast<std::size_t>(std::llround(kShortestRestS * rate_hz));
+    const std::span<const double> velocity = velocity_about(dsp::Mean(record.first(start).last(rest)));
+    const shaker::PeakMotion motion = MotionFromRest(velocity, velocity.front(), rate_hz);
+    if (std::abs(velocity.back() - velocity.front()) > kFreeShare * motion.velocity_mm_s) return motion;
+  }
+  // Over a period of the series, as between rest and rest, the means of acceleration and velocity are 0. That is more
+  // exact than any offset that was measured before.
+  return MotionFromRest(velocity_about(dsp::Mean(record)), 0, rate_hz);
 }
 
 ToleranceBand BuildToleranceBand(std::span<const float> pulse, float amplitude) {

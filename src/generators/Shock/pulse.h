@@ -12,9 +12,21 @@ namespace qelora::shock {
 /// The required acceleration over the profile's window, with the pulse in its middle.
 std::vector<float> BuildShockPulse(const SHOCKPROFILE& profile, double rate_hz);
 
-/// The largest velocity and displacement of a table that plays it, with the pulses before and after. The amplitude is
-/// in `unit`. The guard of a running test measures the same.
+/// The largest velocity and displacement, from rest, of a table that plays it. They are reached by the end of the
+/// pulse, or of the one after it: without that, a table that nothing holds moves on for ever. The amplitude is in
+/// `unit`.
 shaker::PeakMotion RequiredMotion(const SHOCKPROFILE& profile, const QString& unit);
+
+/// The time about the start of a measured shock that tells how the table moved: a period where that is possible, which
+/// ends when it has swung back.
+struct MotionSpan {
+  double before_s;
+  double after_s;
+};
+MotionSpan SpanOfMotion(const SHOCKPROFILE& profile);
+/// The same figures of a record of that span. The sensor's offset does not matter.
+shaker::PeakMotion MeasureMotion(std::span<const float> record, const SHOCKPROFILE& profile, double rate_hz,
+                                 const QString& unit);
 
 /// 15 % of the amplitude to either side. It is drawn, and not enforced.
 struct ToleranceBand {

@@ -45,6 +45,7 @@ double PreliminaryDelay(const SHOCKPROFILE& profile) {
 
 shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
   const std::size_t block = shaker::FftSizeFor(rate_hz);
+  const double window_s = profile.WindowSeconds() + static_cast<double>(MarginOf(profile, rate_hz) + 1) / rate_hz;
   return {.response = {.low_hz = kLowestHz,
                        .high_hz = profile.HighestHz(),
                        .noise_length = shaker::kShockRateRatio * kBlocksInNoise * block,
@@ -55,7 +56,7 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
           .period = std::llround(profile.PeriodSeconds() * rate_hz * shaker::kShockRateRatio),
           .preliminary_delay = std::llround(PreliminaryDelay(profile) * rate_hz * shaker::kShockRateRatio),
           .lead_s = kPulseLeadS,
-          .record_s = profile.WindowSeconds() + static_cast<double>(MarginOf(profile, rate_hz) + 1) / rate_hz,
+          .record_s = std::max(window_s, SpanOfMotion(profile).after_s + 1 / rate_hz),
           .longest_silence_s = std::max(8 * profile.PeriodSeconds(), 10.0),
           .wording = {.response_begins = "Начинается измерение АФЧХ",
                       .preliminary_begins = "Начинаются предварительные удары",
@@ -106,7 +107,10 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   const auto time_of = [&](std::ptrdiff_t place) { return static_cast<double>(first + place) / Rate(); };
   std::vector<float> record(window + 2 * margin);
   std::vector<float> echo(window);
+  const auto [before_s, after_s] = SpanOfMotion(profile_);
+  std::vector<float> motion(std::llround((before_s + after_s) * Rate()));
   if (!port().Read(control().id, time_of(std::ssize(record)), record) ||
+      !port().Read(control().id, start_s + after_s, motion) ||
       !port().Read(port().Echo(), time_of(margin + window) - meter().response().delay_s, echo)) {
     return false;
   }
@@ -132,7 +136,7 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
                            .sensors = ReadSensors(time_of(from + window)),
                            .is_counted = is_main,
                            .is_analysed = is_main};
-  shock.row = {peak, shaker::ComputeVelocityDisplacement(shock.record, Rate(), control().unit),
+  shock.row = {peak, MeasureMotion(motion, profile_, Rate(), control().unit),
                MeasurePulseDuration(centre, upward, profile_, Rate())};
   CheckShakerLimits(shock.row);
   const shaker::ShockRow row = shock.row;
@@ -162,17 +166,17 @@ void ShockLaw::Calibrate(const shaker::ShockRow& shock) {
   preliminary_sum_ += shock.acceleration;
   preliminary_strokes_mm_ += shock.motion.displacement_mm;
   if (++preliminary_heard_ < kPreliminaryShocks) return;
-  if (profile_.IsStrokeForetold()) CheckExpectedStroke();
+  CheckExpectedStroke();
   gain_ *= profile_.preliminary_amplitude * kPreliminaryShocks / preliminary_sum_;
   BeginMainStage();
 }
 
-/// A suspended table takes far less stroke for a long pulse than a free one. What the weak pulses show beyond that is
-/// noise.
 void ShockLaw::CheckExpectedStroke() {
   shaker::PeakMotion motion = RequiredMotion(profile_, control().unit);
   const float expected_mm = preliminary_strokes_mm_ / preliminary_sum_ * profile_.amplitude;
-  motion.displacement_mm = std::min(motion.displacement_mm, expected_mm);
+  // A suspended table takes far less stroke for a long compensated pulse than a free one. What the weak pulses show
+  // beyond that is noise.
+  motion.displacement_mm = profile_.compensation ? std::min(motion.displacement_mm, expected_mm) : expected_mm;
   CheckShakerLimits({profile_.amplitude, motion});
 }
 

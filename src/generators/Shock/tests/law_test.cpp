@@ -26,6 +26,30 @@ std::vector<test::FoundPulse> MainPulses(const ShockRun& run) {
   return test::FindPulses(run.Table(), run.profile.amplitude / 2, 2500);
 }
 
+/// A table on springs, with this decay.
+test::RigModule SuspendedShaker(double hz, double damping) {
+  const double angular = 2 * std::numbers::pi * hz;
+  test::RigModule module = test::StandardShaker();
+  module.inputs[0] = test::Loop(0, 10 * test::kShakerVoltsPerG, 0.002,
+                                {{{1, 0, 0}, {1, 2 * damping * angular, angular * angular}}, test::Resonance(500)});
+  return module;
+}
+
+/// From rest shortly before a main pulse, by its true acceleration in g, until the table has settled.
+shaker::PeakMotion TrueMotion(const ShockRun& run, const test::FoundPulse& pulse) {
+  const double pulse_s = run.stage_began_s + pulse.StartSeconds(run.kRateHz);
+  shaker::PeakMotion motion;
+  double velocity = 0;
+  double displacement = 0;
+  for (const float acceleration : run.stand.InputBetween(0, pulse_s - 0.1, pulse_s + 0.6)) {
+    velocity += acceleration * 9810 / run.kRateHz;
+    displacement += velocity / run.kRateHz;
+    motion.velocity_mm_s = std::max<float>(motion.velocity_mm_s, std::abs(velocity));
+    motion.displacement_mm = std::max<float>(motion.displacement_mm, std::abs(displacement));
+  }
+  return motion;
+}
+
 TEST(ShockLaw, TenPulsesFollowTheRequiredOneThroughTheResonance) {
   ShockRun run(TenG());
   run.law();
@@ -66,7 +90,7 @@ TEST(ShockLaw, RowsAndSpectrumOfTenMillisecondsAreThoseOfTheoryAndTheGainSettles
   const shaker::ShockRow& row = run.results.table.back();
   EXPECT_NEAR(row.duration_ms, 10, 0.2);
   EXPECT_NEAR(row.motion.velocity_mm_s, 312, 312 * 0.05);
-  EXPECT_NEAR(row.motion.displacement_mm, 7.3, 7.3 * 0.05);
+  EXPECT_NEAR(row.motion.displacement_mm, 5.7, 5.7 * 0.03);
   EXPECT_NEAR(run.results.status.drive_peak_mv, 1000, 50);
   EXPECT_NEAR(run.results.status.coefficient, 10, 0.5);
 
@@ -85,19 +109,52 @@ TEST(ShockLaw, RowsAndSpectrumOfTenMillisecondsAreThoseOfTheoryAndTheGainSettles
   }
 }
 
+TEST(ShockLaw, WithoutCompensationTheRowsTellTheTrueMotionAndAStrokeBeyondTheShakerIsNeverPlayed) {
+  SHOCKPROFILE profile = TenG(5);
+  profile.amplitude = 40;
+  profile.preliminary_amplitude = 4;
+  profile.compensation = false;
+  profile.shock_count = 3;
+  ShockRun run(profile, SuspendedShaker(15, 0.5));
+  EXPECT_EQ(run.UntilAlarm().clause, 33);
+  EXPECT_EQ(run.results.status.stage, Stage::kMain);
+  EXPECT_TRUE(MainPulses(run).empty());
+
+  profile.amplitude = 30;
+  ShockRun weaker(profile, SuspendedShaker(15, 0.5));
+  ASSERT_TRUE(weaker.UntilShocks(2));
+  // An offset that comes with the warmth of a long test, and hum.
+  test::RigModule warm = SuspendedShaker(15, 0.5);
+  warm.inputs[0] = test::Sum(
+      {warm.inputs[0], test::Dc(0.005 * test::kShakerVoltsPerG), test::Sine(50, 0.05 * test::kShakerVoltsPerG)});
+  const shaker::PeakMotion motion = TrueMotion(weaker, MainPulses(weaker).at(0));
+  weaker.stand.Rewire(warm);
+  ASSERT_TRUE(weaker.UntilEnd());
+  EXPECT_NEAR(motion.displacement_mm, 10.3, 0.5);
+  for (const shaker::ShockRow& row : weaker.results.table) {
+    EXPECT_NEAR(row.motion.velocity_mm_s, motion.velocity_mm_s, 0.02 * motion.velocity_mm_s);
+    EXPECT_NEAR(row.motion.displacement_mm, motion.displacement_mm, 0.02 * motion.displacement_mm);
+  }
+}
+
+TEST(ShockLaw, ATableThatNothingHoldsKeepsTheVelocityOfAPulseWithoutCompensation) {
+  SHOCKPROFILE profile = TenG(10);
+  profile.compensation = false;
+  profile.preliminary = false;
+  ShockRun run(profile);
+  EXPECT_EQ(run.UntilAlarm().clause, 33);
+  EXPECT_NEAR(run.results.table.at(0).motion.velocity_mm_s / run.results.table[0].acceleration, 60, 1.5);
+}
+
 TEST(ShockLaw, ALongPulseIsPlayedOnATableWhoseSuspensionShortensTheStrokeAndNotOnAFreeOne) {
-  constexpr double kSuspension = 2 * std::numbers::pi * 15;
-  const test::RigSection suspended{{1, 0, 0}, {1, kSuspension, kSuspension * kSuspension}};
   SHOCKPROFILE profile = TenG(30);
   profile.amplitude = 3;
   profile.shock_count = 3;
-  for (const test::RigFilter& plant : {test::RigFilter{suspended}, test::RigFilter{}}) {
-    test::RigModule module = test::StandardShaker();
-    module.inputs[0] = test::Loop(0, 10 * test::kShakerVoltsPerG, 0.002, plant);
-    ShockRun run(profile, module);
-    EXPECT_EQ(run.UntilAlarm(50).clause, plant.empty() ? 33 : 0);
+  for (const bool is_free : {false, true}) {
+    ShockRun run(profile, is_free ? test::StandardShaker() : SuspendedShaker(15, 0.5));
+    EXPECT_EQ(run.UntilAlarm(50).clause, is_free ? 33 : 0);
     EXPECT_EQ(run.results.status.stage, Stage::kMain);
-    EXPECT_EQ(MainPulses(run).size(), plant.empty() ? 0 : 3);
+    EXPECT_EQ(MainPulses(run).size(), is_free ? 0 : 3);
   }
 }
 
@@ -163,7 +220,7 @@ TEST(ShockLaw, EachLimitPausesAtOnceWithItsClauseAndNoPulseIsLostOrAdded) {
     double gain;
   } cases[] = {{31, [](shaker::SeriesSetup& setup) { setup.shaker.acceleration_g = 11; }, 13},
                {32, [](shaker::SeriesSetup& setup) { setup.shaker.velocity_m_s = 0.35f; }, 13},
-               {33, [](shaker::SeriesSetup& setup) { setup.shaker.displacement_down_mm = 8.5; }, 13},
+               {33, [](shaker::SeriesSetup& setup) { setup.shaker.displacement_down_mm = 6.5; }, 13},
                {29, [](shaker::SeriesSetup& setup) { setup.transfer.max = 12; }, 13},
                {30, [](shaker::SeriesSetup& setup) { setup.transfer.min = 9; }, 8}};
   for (const auto& [clause, tighten, gain] : cases) {

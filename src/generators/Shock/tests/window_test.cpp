@@ -74,7 +74,7 @@ TEST_F(ShockMainWindow, AnOldFileChangesNothingAndARateOfZeroRefusesTheStart) {
   Enter("duration", 10);
   EXPECT_THAT(
       test::TextOf(test::Control(*window_, "summary")).toStdString(),
-      testing::MatchesRegex("Максимальные значения: скорость 31[0-9.]+ мм/с, перемещение 7\\.[0-9]+ мм, .* 120.0"));
+      testing::MatchesRegex("Максимальные значения: скорость 31[0-9.]+ мм/с, перемещение 5\\.[67][0-9]+ мм, .* 120.0"));
   Enter("rate", 0);
   Press("apply_profile");
   News();
@@ -89,7 +89,7 @@ TEST_F(ShockMainWindow, APulseWhoseMotionIsBeyondTheShakerRefusesTheStart) {
     bool preliminary;  // They tell the stroke.
     const char* answer;
   } cases[] = {{100, true, "п. 6.4.25 Скорость удара 93[0-9.]+ мм/с превышает допустимую 1500.000 мм/с"},
-               {10, false, "п. 6.4.25 Перемещение удара 65.[0-9]+ мм превышает допустимое 12.500 мм"},
+               {10, false, "п. 6.4.25 Перемещение удара 50.9[0-9]+ мм превышает допустимое 12.500 мм"},
                {10, true, "Виброиспытания начаты"}};
   for (const auto& [amplitude, preliminary, answer] : cases) {
     Press("profile");
