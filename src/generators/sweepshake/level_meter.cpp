@@ -39,7 +39,7 @@ double AmplitudeByRms(std::span<const Value> periods) {
 }  // namespace
 
 bool IsMeasurable(double frequency_hz, double rate_hz) {
-  return frequency_hz >= 2 * rate_hz / kLongestBlock && frequency_hz < rate_hz / 2;
+  return frequency_hz >= 2 * rate_hz / kLongestBlock && frequency_hz <= SwingMeter::kHighestShare * rate_hz;
 }
 
 int PeriodsPerBlock(double frequency_hz) {
@@ -59,6 +59,7 @@ double LevelMeter::BlockSeconds(double frequency_hz) const {
 
 std::optional<double> LevelMeter::MeasureDrive(double frequency_hz, double end_s) {
   end_s_ = end_s;
+  frequency_hz_ = frequency_hz;
   is_filtered_ = true;
   block_.resize(BlockLength(frequency_hz));
   if (!port_.Read(port_.Echo(), end_s, block_) || !ReadReferences()) return std::nullopt;
@@ -70,6 +71,7 @@ std::optional<double> LevelMeter::MeasureDrive(double frequency_hz, double end_s
 
 void LevelMeter::TakeLastSecond(double frequency_hz, double end_s) {
   end_s_ = end_s;
+  frequency_hz_ = frequency_hz;
   is_filtered_ = false;
   block_.resize(static_cast<std::size_t>(rate_hz_));
   const double share = frequency_hz >= 1 ? std::floor(frequency_hz) / frequency_hz : 1;
@@ -101,10 +103,7 @@ std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
     reading.is_answer = selective > std::max(kLeastLevel, AmplitudeByRms(periods) / 2);
   }
   if (sensor.method == Method::kRms) reading.level_g = in_g(AmplitudeByRms(periods));
-  if (sensor.method == Method::kPeak) {
-    const dsp::Extremes<float> extremes = dsp::MinMax(periods);
-    reading.level_g = in_g((extremes.max - extremes.min) / 2);
-  }
+  if (sensor.method == Method::kPeak) reading.level_g = in_g(swing_.HalfSwing(periods, frequency_hz_ / rate_hz_));
   if (sensor.role != Role::kMeasuring) {
     // The block ends within a period, so its mean is not the sensor's offset; that of the whole periods is.
     integrator_.Integrate(periods, dsp::Mean(periods), gravities, rate_hz_);

@@ -7,10 +7,11 @@
 #include "dsp/fir.h"
 #include "generators/common/control/channel_setup.h"
 #include "generators/common/control/motion.h"
+#include "generators/sweepshake/swing.h"
 
 namespace qelora::sweepshake {
 
-/// Whether two periods fit into the longest block, and each has more than two samples.
+/// Whether two periods fit into the longest block, and the samples show the crest.
 bool IsMeasurable(double frequency_hz, double rate_hz);
 
 /// How many whole periods a level is measured over: at least 2, and at least 20 ms.
@@ -59,9 +60,11 @@ class LevelMeter {
   const double rate_hz_;
   const double reference_mv_;
   dsp::BlockFir filter_;
+  SwingMeter swing_;
   shaker::DoubleIntegrator integrator_;
 
   double end_s_ = 0;
+  double frequency_hz_ = 0;
   bool is_filtered_ = true;
   std::size_t first_ = 0;
   std::size_t count_ = 0;

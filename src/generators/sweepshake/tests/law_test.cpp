@@ -191,6 +191,25 @@ TEST(SweepLaw, TheMethodsAgreeAndOnlyTheSelectiveOneIgnoresAForeignTone) {
   for (const int row : {3, 4}) EXPECT_GT(levels[row], 1.08) << row;
 }
 
+TEST(SweepLaw, TheCrestIsHeldAndGuardedAlsoWhereAPeriodHasFewSamples) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs = {test::Loop(0, 1), test::Loop(0, 1.2)};
+  module.channels.resize(2);
+  for (const double hz : {6250.0, 8333.4, 12'000.0}) {
+    SweepRun run(Dwell(hz), module);
+    ASSERT_TRUE(run.UntilLevel()) << hz;
+    run.For(3);
+    const std::vector<float> table = run.stand.InputBetween(0, run.stand.Now() - 1, run.stand.Now());
+    EXPECT_NEAR(std::numbers::sqrt2 * dsp::StandardDeviation(table), 1, 0.01) << hz;
+
+    SweepRun guarded(Dwell(hz), module);
+    guarded.setup.rows = {guarded.stand.Sensor(0, Role::kControl, Method::kSelective),
+                          guarded.stand.Sensor(1, Role::kObserving)};
+    guarded.setup.shaker.acceleration_g = 1.18f;
+    EXPECT_EQ(guarded.UntilAlarm(30).clause, 33) << hz;
+  }
+}
+
 TEST(SweepLaw, TheShakersLimitsPauseADwellOfOneGAtTwentyHertz) {
   // That is 78.0 mm/s and 0.621 mm.
   const struct {
