@@ -14,6 +14,8 @@ constexpr double kBlockS = 0.5;
 constexpr double kFadeS = 0.2;
 constexpr double kWritePeriodS = 0.095;
 constexpr double kLeadStepS = 0.1;
+/// Over 6 s, which is more than the longest lead and measurement.
+constexpr std::size_t kRememberedBlocks = 64;
 constexpr double kMostLeadS = shaker::Output::kMostAheadS - kBlockS - kFadeS - kLeadStepS;
 
 /// A unit vector that is turned by multiplying: a tenth of the work of a sine and a cosine for each sample.
@@ -54,7 +56,7 @@ int SweepDrive::Queue(double frequency_hz) {
   const std::int64_t echo_sample = std::llround(wanted_start_s * echo_rate_hz_);
   const double start_s = static_cast<double>(echo_sample) / echo_rate_hz_;
 
-  Glide glide = Continued(echo_sample * static_cast<std::int64_t>(ratio_));
+  Glide glide = Continued(glides_.back(), echo_sample * static_cast<std::int64_t>(ratio_));
   glide.step_change = (kTwoPi * frequency_hz / output_.Rate() - glide.step) / static_cast<double>(block_.size());
   Synthesise(glide);
   const int code = output_.Continue(start_s, block_, fade_);
@@ -62,10 +64,18 @@ int SweepDrive::Queue(double frequency_hz) {
   if (code != shaker::Output::kHeld) last_write_s_ = *now_s;
 
   if (output_.DriveEnd() && output_.DriveEnd() != queued_s) {  // The block is in, even if its fade is not.
-    last_ = glide;
+    glides_.push_back(glide);
+    if (glides_.size() > kRememberedBlocks) glides_.pop_front();
     references_.Publish(port_, start_s, reference_sine_, reference_cosine_);
   }
   return code;
+}
+
+double SweepDrive::FrequencyAt(double time_s) const {
+  const std::int64_t sample = std::llround(time_s * output_.Rate());
+  auto playing = glides_.rbegin();
+  while (playing->start > sample && std::next(playing) != glides_.rend()) ++playing;
+  return Continued(*playing, sample).step * output_.Rate() / kTwoPi;
 }
 
 double SweepDrive::QueuedSeconds() const {
@@ -74,12 +84,12 @@ double SweepDrive::QueuedSeconds() const {
   return now_s && end_s ? std::max(*end_s + kFadeS - *now_s, 0.0) : 0;
 }
 
-SweepDrive::Glide SweepDrive::Continued(std::int64_t sample) const {
-  const auto passed = static_cast<double>(std::max<std::int64_t>(sample - last_.start, 0));
+SweepDrive::Glide SweepDrive::Continued(const Glide& block, std::int64_t sample) const {
+  const auto passed = static_cast<double>(std::max<std::int64_t>(sample - block.start, 0));
   const double gliding = std::min(passed, static_cast<double>(block_.size()));
-  const double step = last_.step + gliding * last_.step_change;
-  const double turned = gliding * (last_.step + last_.step_change * (gliding + 1) / 2) + (passed - gliding) * step;
-  return {.start = sample, .phase = std::fmod(last_.phase + turned, kTwoPi), .step = step};
+  const double step = block.step + gliding * block.step_change;
+  const double turned = gliding * (block.step + block.step_change * (gliding + 1) / 2) + (passed - gliding) * step;
+  return {.start = sample, .phase = std::fmod(block.phase + turned, kTwoPi), .step = step};
 }
 
 void SweepDrive::Synthesise(const Glide& glide) {

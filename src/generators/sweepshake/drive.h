@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <vector>
 
 #include "generators/common/control/output.h"
@@ -19,6 +20,8 @@ class SweepDrive {
 
   /// Writes a block if one is due, and returns the output's answer.
   int Queue(double frequency_hz);
+  /// What the shaker got at that moment of the last few seconds; 0 before the first block.
+  double FrequencyAt(double time_s) const;
   /// How long the queue and its fade would still play.
   double QueuedSeconds() const;
 
@@ -33,8 +36,8 @@ class SweepDrive {
     double step_change = 0;  ///< From each sample to the next.
   };
 
-  /// Where the last block's wave stands at that sample; beyond its end it keeps its frequency.
-  Glide Continued(std::int64_t sample) const;
+  /// Where the wave of that block stands at a sample; beyond its end it keeps its frequency.
+  Glide Continued(const Glide& block, std::int64_t sample) const;
   void Synthesise(const Glide& glide);
 
   shaker::Port& port_;
@@ -44,7 +47,8 @@ class SweepDrive {
   const std::size_t ratio_;
   References references_;
 
-  Glide last_;
+  /// The last blocks; the newest is at the back.
+  std::deque<Glide> glides_{Glide()};
   double lead_s_ = 1;
   double last_write_s_ = 0;
   std::vector<float> reference_sine_;

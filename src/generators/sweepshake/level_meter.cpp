@@ -43,7 +43,7 @@ bool IsMeasurable(double frequency_hz, double rate_hz) {
 }
 
 int PeriodsPerBlock(double frequency_hz) {
-  const int periods = std::max(2, static_cast<int>(std::pow(std::log(frequency_hz) - 0.1, 2)));
+  const int periods = std::max(2, static_cast<int>(std::pow(std::max(std::log(frequency_hz) - 0.1, 0.0), 2)));
   return periods / frequency_hz < kShortestPeriodsS ? 1 + static_cast<int>(kShortestPeriodsS * frequency_hz) : periods;
 }
 
@@ -64,7 +64,7 @@ std::optional<double> LevelMeter::MeasureDrive(double frequency_hz, double end_s
   block_.resize(BlockLength(frequency_hz));
   if (!port_.Read(port_.Echo(), end_s, block_) || !ReadReferences()) return std::nullopt;
   filter_.Filter(block_, block_);
-  FindPeriods(PeriodsPerBlock(frequency_hz));
+  if (!FindPeriods(PeriodsPerBlock(frequency_hz))) return std::nullopt;
   const double amplitude_mv = AmplitudeByRms(Periods(block_));
   return amplitude_mv > 0 ? std::optional(amplitude_mv) : std::nullopt;
 }
@@ -130,16 +130,21 @@ bool LevelMeter::ReadReferences() {
          port_.Read(port_.Published(kCosineReference), end_s_, cosine_);
 }
 
-/// From the last zero crossing back over so many of its direction, or to the block's start if there are fewer.
-void LevelMeter::FindPeriods(int periods) {
+/// The last whole periods, at most so many; false when there is none.
+bool LevelMeter::FindPeriods(int most) {
   const auto is_crossing = [&](std::size_t i) { return (block_[i] < 0) != (block_[i - 1] < 0); };
+  // Before it the filter is still starting up.
+  constexpr std::size_t kEarliest = kFilterTaps;
   std::size_t last = block_.size() - 1;
-  while (last > 0 && !is_crossing(last)) --last;
-  if (last == 0) last = block_.size() - 1;
-  const bool falls = block_[last] < 0;
+  while (last > kEarliest && !is_crossing(last)) --last;
   first_ = last;
-  while (periods > 0 && --first_ > 0) periods -= is_crossing(first_) && (block_[first_] < 0) == falls;
+  for (std::size_t i = last - 1; i >= kEarliest && most > 0; --i) {
+    if (!is_crossing(i) || (block_[i] < 0) != (block_[last] < 0)) continue;
+    first_ = i;
+    --most;
+  }
   count_ = last - first_ + 1;
+  return first_ < last;
 }
 
 std::span<const float> LevelMeter::Periods(const std::vector<float>& block) const {

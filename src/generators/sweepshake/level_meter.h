@@ -40,7 +40,7 @@ class LevelMeter {
   double BlockSeconds(double frequency_hz) const;
 
   /// Finds the periods for the `Measure` calls that follow, and returns the drive's amplitude in mV. A drive that is
-  /// silent has none.
+  /// silent, or has no whole period, has none.
   std::optional<double> MeasureDrive(double frequency_hz, double end_s);
   /// For measuring noise, without a drive and a filter: takes the whole periods of the last second.
   void TakeLastSecond(double frequency_hz, double end_s);
@@ -52,7 +52,7 @@ class LevelMeter {
  private:
   std::size_t BlockLength(double frequency_hz) const;
   bool ReadReferences();
-  void FindPeriods(int periods);
+  bool FindPeriods(int most);
   std::span<const float> Periods(const std::vector<float>& block) const;
   double SelectiveAmplitude(std::span<const float> periods) const;
 

@@ -126,14 +126,16 @@ void SweepLaw::MeasureNoise(double now_s) {
 }
 
 void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
-  const double from_s = now_s - meter_.BlockSeconds(target_.frequency_hz);
+  // It trails the target, from which it may be far in a quick sweep.
+  const double heard_hz = drive_.FrequencyAt(now_s);
+  const double from_s = now_s - meter_.BlockSeconds(heard_hz);
   if (output().IsDisturbed(from_s, now_s)) {  // The drive has yet to be heard.
     const auto can_read = [&](const shaker::CHANNELINFO& row) { return !row.IsSensor() || meter_.CanRead(row, now_s); };
     if (!std::ranges::all_of(setup_.rows, can_read)) return output().Interrupt();
     std::ignore = output().CompleteCycle(from_s, now_s);
     return;
   }
-  const std::optional<double> drive_mv = meter_.MeasureDrive(target_.frequency_hz, now_s);
+  const std::optional<double> drive_mv = meter_.MeasureDrive(heard_hz, now_s);
   if (!drive_mv || !ReadSensors(false)) return output().Interrupt();
   if (!output().CompleteCycle(from_s, now_s)) return;
 

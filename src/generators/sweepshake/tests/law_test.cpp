@@ -210,6 +210,21 @@ TEST(SweepLaw, TheCrestIsHeldAndGuardedAlsoWhereAPeriodHasFewSamples) {
   }
 }
 
+TEST(SweepLaw, AQuickSweepFromALowFrequencyRaisesNoFalseAlarmOfTravel) {
+  const SweepProfile cases[] = {
+      {{{5, 0.5}, {100, 0.5, 30, LevelLaw::kLinear, FrequencyLaw::kLinear}}},
+      {{{5, 0.5}, {2000, 0.5, 20, LevelLaw::kLinear, FrequencyLaw::kLinear}}},
+      {.bands = {{10, 2}, {200, 2, 10}}, .passes = 2, .direction = Direction::kReverse},
+  };
+  for (const SweepProfile& profile : cases) {
+    SweepRun run(profile);
+    // 5 mm at most.
+    run.setup.shaker.displacement_up_mm = run.setup.shaker.displacement_down_mm = 5.75;
+    EXPECT_EQ(run.UntilAlarm(100).text.toStdString(), "") << profile.bands.back().frequency_hz;
+    EXPECT_TRUE(run.Law().HasEnded());
+  }
+}
+
 TEST(SweepLaw, TheShakersLimitsPauseADwellOfOneGAtTwentyHertz) {
   // That is 78.0 mm/s and 0.621 mm.
   const struct {
