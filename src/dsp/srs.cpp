@@ -20,23 +20,16 @@ constexpr std::size_t kDroppedPoints = 21;
 /// So many oscillators fill several vector registers, and no step waits for the one before it.
 constexpr std::size_t kOscillatorsInPass = 32;
 
-/// The ramp-invariant filter of an oscillator's absolute acceleration, each tap expanded to the second order in the
-/// angle that it turns through in a sample.
+/// The ramp-invariant filter of ISO 18431-4 for the absolute acceleration of an oscillator: exact for a base whose
+/// acceleration is straight between its samples.
 Biquad Oscillator(double natural_hz, double damping, double rate_hz) {
   const double angle = 2 * std::numbers::pi * natural_hz / rate_hz;
-  const double square = angle * angle;
-  const double loss = damping * angle;
-  const double loss_square = loss * loss;
-  return {.b0 = loss + square / 6 - 2 * loss_square / 3,
-          .b1 = 2 * (square - loss_square) / 3,
-          .b2 = 4 * loss_square / 3 + square / 6 - loss,
-          .a1 = 2 * loss + square - 2 * loss_square - 2,
-          .a2 = 2 * loss_square - 2 * loss + 1};
-}
-
-/// No pole lies outside the unit circle. Those of an undamped oscillator lie on it.
-bool IsStable(const Biquad& taps) {
-  return std::abs(taps.a2) <= 1 && std::abs(taps.a1) <= 1 + taps.a2;
+  const double damped_angle = angle * std::sqrt(1 - damping * damping);
+  const double decay = std::exp(-damping * angle);
+  const double sine = decay * std::sin(damped_angle) / damped_angle;
+  const double cosine = decay * std::cos(damped_angle);
+  return {
+      .b0 = 1 - sine, .b1 = 2 * (sine - cosine), .b2 = decay * decay - sine, .a1 = -2 * cosine, .a2 = decay * decay};
 }
 
 /// Oscillators side by side, and the extremes of their responses. A lane without taps stays at rest.
@@ -55,11 +48,13 @@ struct OscillatorBank {
   Row lowest{}, highest{};
 };
 
-QELORA_VECTORISED void Shake(OscillatorBank& bank, std::span<const double> record) {
+/// The base plays the record and then rests for so many samples.
+QELORA_VECTORISED void Shake(OscillatorBank& bank, std::span<const double> record, std::size_t rest) {
   OscillatorBank::Row delay1{}, delay2{}, lowest, highest;
   lowest.fill(std::numeric_limits<double>::infinity());
   highest.fill(-std::numeric_limits<double>::infinity());
-  for (const double x : record) {
+  for (std::size_t i = 0; i < record.size() + rest; ++i) {
+    const double x = i < record.size() ? record[i] : 0;
 #pragma omp simd
     for (std::size_t lane = 0; lane < kOscillatorsInPass; ++lane) {
       const double y = bank.b0[lane] * x + delay1[lane];
@@ -97,20 +92,17 @@ void Srs::SetFrequencies(double lowest_hz, double highest_hz, double damping, in
     }
   }
   spectrum_.assign(frequencies_.size(), 0);
-  const auto unstable =
-      std::ranges::find_if(frequencies_, [&](double hz) { return !IsStable(Oscillator(hz, damping_, rate_hz_)); });
-  stable_count_ = static_cast<std::size_t>(unstable - frequencies_.begin());
 }
 
 bool Srs::Compute(std::span<const double> record, Peak peak) {
   std::ranges::fill(spectrum_, 0);
   if (record.empty() || !AllFinite(record)) return false;
   const FlushDenormals flush;
-  for (std::size_t first = 0; first < stable_count_; first += kOscillatorsInPass) {
-    const std::size_t count = std::min(kOscillatorsInPass, stable_count_ - first);
+  for (std::size_t first = 0; first < frequencies_.size(); first += kOscillatorsInPass) {
+    const std::size_t count = std::min(kOscillatorsInPass, frequencies_.size() - first);
     OscillatorBank bank;
     for (std::size_t i = 0; i < count; ++i) bank.Set(i, Oscillator(frequencies_[first + i], damping_, rate_hz_));
-    Shake(bank, record);
+    Shake(bank, record, static_cast<std::size_t>(rate_hz_ / frequencies_[first]));
     for (std::size_t i = 0; i < count; ++i) spectrum_[first + i] = PeakOf(bank.lowest[i], bank.highest[i], peak);
   }
   return true;
@@ -119,12 +111,12 @@ bool Srs::Compute(std::span<const double> record, Peak peak) {
 std::vector<double> Srs::filter(std::span<const double> record, double natural_hz, double damping) const {
   std::vector<double> response(record.size());
   const Biquad taps = Oscillator(natural_hz, damping, rate_hz_);
-  if (IsStable(taps)) Cascade({&taps, 1}).Process(record, response);
+  Cascade({&taps, 1}).Process(record, response);
   return response;
 }
 
 std::size_t Srs::UsableCount() const {
-  return std::min(stable_count_, frequencies_.size() - std::min(frequencies_.size(), kDroppedPoints));
+  return frequencies_.size() - std::min(frequencies_.size(), kDroppedPoints);
 }
 
 }  // namespace qelora::dsp

@@ -7,8 +7,8 @@
 namespace qelora::dsp {
 
 /// The shock response spectrum of an acceleration record: for each natural frequency of a grid, the peak absolute
-/// acceleration of a damped mass on a spring whose base moves as the record says. Only the time of the record
-/// counts, so it should go on until the slowest oscillator of interest has swung.
+/// acceleration of a damped mass on a spring whose base moves as the record says, and then rests until the mass has
+/// swung out. Take a sensor's offset off first.
 class Srs {
  public:
   /// Both ends of an octave count, so that 191 frequencies belong to each.
@@ -22,15 +22,14 @@ class Srs {
   Srs(double rate_hz, double lowest_hz, double highest_hz, double damping, int points_per_octave = kPointsPerOctave);
 
   /// Lays out whole octaves from `lowest_hz` until `highest_hz` is reached or passed, and zeroes the spectrum. There
-  /// are none unless 0 < lowest_hz < highest_hz. `damping` is a fraction of the critical one.
+  /// are none unless 0 < lowest_hz < highest_hz. `damping` is a fraction of the critical one, below 1.
   void SetFrequencies(double lowest_hz, double highest_hz, double damping, int points_per_octave = kPointsPerOctave);
 
-  /// Fills the spectrum, in the record's unit, and allocates nothing. An oscillator whose recurrence would diverge
-  /// (above 0.304 of the rate at a damping of 0.05) reads 0. False, with a spectrum of zeros, for a record that is
-  /// empty or has a sample that is not finite.
+  /// Fills the spectrum, in the record's unit, and allocates nothing. False, with a spectrum of zeros, for a record
+  /// that is empty or has a sample that is not finite.
   bool Compute(std::span<const double> record, Peak peak = Peak::kLargest);
 
-  /// The response of one oscillator to each sample of `record`; zeros where Compute would not run it.
+  /// The response of one oscillator to each sample of `record`.
   std::vector<double> filter(std::span<const double> record, double natural_hz, double damping) const;
 
   /// How many points, from the lowest on, are fit to be shown and saved.
@@ -46,7 +45,6 @@ class Srs {
   double damping_ = 0;
   std::vector<double> frequencies_;
   std::vector<double> spectrum_;
-  std::size_t stable_count_ = 0;
 };
 
 }  // namespace qelora::dsp

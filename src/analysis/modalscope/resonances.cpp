@@ -14,14 +14,16 @@ namespace qelora::modalscope {
 namespace {
 
 /// Of a longer capture, the part that begins shortly before the trigger.
-std::vector<double> ShockRecord(std::span<const float> capture) {
+std::vector<double> ShockRecord(std::span<const float> capture, double offset) {
   constexpr std::size_t kLongestRecord = 10'000;
   constexpr std::size_t kBeforeTrigger = 1000;
   if (capture.size() > kLongestRecord) {
     const std::size_t first = std::min(capture.size() / 2 - kBeforeTrigger, capture.size() - kLongestRecord);
     capture = capture.subspan(first, kLongestRecord);
   }
-  return {capture.begin(), capture.end()};
+  std::vector<double> record(capture.begin(), capture.end());
+  for (double& sample : record) sample -= offset;
+  return record;
 }
 
 void TakeShockSpectra(const Signals& capture, Analysis& analysis) {
@@ -30,7 +32,7 @@ void TakeShockSpectra(const Signals& capture, Analysis& analysis) {
   dsp::Srs srs(capture.rate_hz, kLowestHz, capture.rate_hz / 4, kDamping);
   analysis.natural_frequencies_hz.emplace(srs.frequencies().begin(), srs.frequencies().begin() + srs.UsableCount());
   for (const Side side : kSides) {
-    srs.Compute(ShockRecord(capture.samples[side]));
+    srs.Compute(ShockRecord(capture.samples[side], capture.means[side]));
     analysis.spectra[side].assign(srs.spectrum().begin(), srs.spectrum().begin() + srs.UsableCount());
   }
 }

@@ -10,69 +10,62 @@
 namespace qelora::dsp {
 namespace {
 
-/// 10 g for 10 ms at 25 kHz, and then rest for more than a period of the slowest oscillator.
-std::vector<float> HalfSinePulse() {
-  std::vector<float> record(15'000);
+constexpr double kRateHz = 25'000;
+
+/// 10 g for 10 ms, and a part that rings after it.
+std::vector<float> RingingPulse() {
+  std::vector<float> record(1000);
   for (int i = 0; i <= 250; ++i) record[i] = static_cast<float>(10 * std::sin(std::numbers::pi * i / 250));
+  for (int i = 0; i < 750; ++i) {
+    record[250 + i] +=
+        static_cast<float>(5 * std::exp(-i / 50.0) * std::sin(2 * std::numbers::pi * 4000 * i / kRateHz));
+  }
   return record;
 }
 
-TEST(Srs, HalfSineAgreesWithScipyForEveryPeakKind) {
-  const std::vector<float> pulse = HalfSinePulse();
+TEST(Srs, AgreesWithScipyAtEveryFrequencyAndForEveryPeakKind) {
+  const std::vector<float> pulse = RingingPulse();
   const std::vector<double> record(pulse.begin(), pulse.end());
   const std::vector<double> peaks = Judge(pulse, R"(
 from scipy import signal
-for hz in 2 * 2 ** (np.arange(2271) / 191):
+x = np.append(x, np.zeros(12500))
+for hz in 2 * 2 ** (np.arange(2292) / 191):
     w = 2 * np.pi * hz / 25000
     b, a, _ = signal.cont2discrete(([0.1 * w, w * w], [1, 0.1 * w, w * w]), 1, 'foh')
     y = signal.lfilter(b.ravel(), a, x)
-    results.append(np.array([np.abs(y).max()])))");
-  std::vector<double> mirrored(record.size());
-  std::ranges::transform(record, mirrored.begin(), std::negate{});
-  Srs srs(25'000, 2, 6250, 0.05);
-  ASSERT_EQ(srs.UsableCount(), peaks.size());
-  using enum Srs::Peak;
-  for (const auto& [peak, upwards] :
-       {std::pair{kNegative, false}, {kPositive, true}, {kLargest, false}, {kLargest, true}}) {
-    ASSERT_TRUE(srs.Compute(upwards ? record : mirrored, peak));
-    for (std::size_t i = 0; i < peaks.size(); ++i) {
-      ASSERT_NEAR(srs.spectrum()[i] / peaks[i], 1, 0.002) << srs.frequencies()[i] << " Hz";
+    results.append(np.array([y.max(), -y.min()])))");
+  Srs srs(kRateHz, 2, kRateHz / 4, 0.05);
+  ASSERT_EQ(2 * srs.frequencies().size(), peaks.size());
+  EXPECT_EQ(srs.UsableCount(), 2271);
+  for (const Srs::Peak kind : {Srs::Peak::kNegative, Srs::Peak::kPositive, Srs::Peak::kLargest}) {
+    ASSERT_TRUE(srs.Compute(record, kind));
+    for (std::size_t i = 0; i < srs.spectrum().size(); ++i) {
+      const double positive = peaks[2 * i];
+      const double negative = peaks[2 * i + 1];
+      const double expected = kind == Srs::Peak::kNegative   ? negative
+                              : kind == Srs::Peak::kPositive ? positive
+                                                             : std::max(positive, negative);
+      ASSERT_NEAR(srs.spectrum()[i] / expected, 1, 1e-6) << srs.frequencies()[i] << " Hz";
     }
   }
+}
 
+TEST(Srs, AHalfSineHasItsTextbookSpectrumAndASawToothEndsInItsPeak) {
+  std::vector<double> record(251);
+  for (int i = 0; i <= 250; ++i) record[i] = 10 * std::sin(std::numbers::pi * i / 250);
+  Srs srs(kRateHz, 2, kRateHz / 4, 0.05);
+  ASSERT_TRUE(srs.Compute(record));
   const std::size_t top = std::ranges::max_element(srs.spectrum()) - srs.spectrum().begin();
   EXPECT_NEAR(srs.spectrum()[top], 16.52, 0.005);
   EXPECT_NEAR(srs.frequencies()[top], 82.5, 0.5);
-  EXPECT_EQ(srs.frequencies()[11 * 191], 4096);
-  EXPECT_NEAR(srs.spectrum()[11 * 191], 10.00, 0.005);
   EXPECT_NEAR(MinMax(srs.filter(record, srs.frequencies()[top], 0.05)).max, srs.spectrum()[top], 1e-9);
+  // A slow oscillator only feels the velocity 2AD/pi, and damping takes 7 % of its first swing.
+  EXPECT_EQ(srs.frequencies()[191], 4);
+  EXPECT_NEAR(srs.spectrum()[191], 16 * 10 * 0.01 * 0.93, 0.01);
 
-  // A stiff oscillator follows the pulse, and hardly swings to its other side.
-  ASSERT_TRUE(srs.Compute(record, kNegative));
-  EXPECT_LT(srs.spectrum()[11 * 191], 0.2);
-}
-
-TEST(Srs, OscillatorsThatWouldDivergeReadZeroAndAreNotUsable) {
-  const std::vector<float> pulse = HalfSinePulse();
-  const std::vector<double> record(pulse.begin(), pulse.end());
-  const struct {
-    double rate_hz;
-    std::size_t usable, count;
-  } cases[] = {{25'000, 2271, 2292}, {20'000, 2211, 2292}, {1000, 1316, 1337}};
-  for (const auto& [rate_hz, usable, count] : cases) {
-    Srs srs(rate_hz, 2, rate_hz / 4, 0.05);
-    EXPECT_EQ(srs.frequencies().size(), count);
-    EXPECT_EQ(srs.UsableCount(), usable);
-    ASSERT_TRUE(srs.Compute(record));
-    EXPECT_NEAR(srs.spectrum()[usable - 1], 10, 0.1);
-    EXPECT_LT(MinMax(srs.spectrum()).max, 17);
-    for (std::size_t i = 0; i < count; ++i) {
-      if (srs.frequencies()[i] > 0.305 * rate_hz) {
-        EXPECT_EQ(srs.spectrum()[i], 0);
-      }
-    }
-    EXPECT_EQ(MinMax(srs.filter(record, 0.31 * rate_hz, 0.05)).Peak(), 0);
-  }
+  for (int i = 0; i <= 250; ++i) record[i] = i / 25.0;
+  ASSERT_TRUE(srs.Compute(record));
+  EXPECT_NEAR(srs.spectrum()[srs.UsableCount() - 1], 10, 0.2);
 }
 
 TEST(Srs, GridIsWholeOctavesAndBadRecordsGiveZeros) {
@@ -86,9 +79,8 @@ TEST(Srs, GridIsWholeOctavesAndBadRecordsGiveZeros) {
   Srs srs(1000, 2, 4, 0.05);
   EXPECT_NEAR(srs.frequencies().back(), 3.98551, 1e-5);
   for (const std::vector<double>& record : {std::vector<double>{}, {1, std::nan("")}, {1, HUGE_VAL}}) {
-    // The highest value of a response that stays below zero counts by its magnitude.
-    ASSERT_TRUE(srs.Compute(std::vector{-1.0}, Srs::Peak::kPositive));
-    EXPECT_NEAR(srs.spectrum()[0], 6.544e-4, 1e-7);
+    ASSERT_TRUE(srs.Compute(std::vector{-1.0}));
+    EXPECT_THAT(srs.spectrum(), testing::Each(testing::Gt(0)));
     EXPECT_FALSE(srs.Compute(record));
     EXPECT_THAT(srs.spectrum(), testing::Each(0));
   }

@@ -188,11 +188,14 @@ TEST(Resonances, PeakSearchAndResponseBearTheEdges) {
   EXPECT_THAT(response.phases_degrees, ElementsAre(0, 0, 90));
 }
 
-TEST(Resonances, AShortCaptureHasAShockSpectrumOfItsOwnLength) {
+TEST(Resonances, GravityDoesNotMoveAShockSpectrum) {
   const std::vector<float> pulse = WithHalfSine(std::vector<float>(1000), 500, 50, 1);
-  const Analysis analysis = AnalyseResonances({.capture = {1000, {pulse, pulse}}, .wants_shock_spectra = true});
-  EXPECT_EQ(analysis.natural_frequencies_hz->size(), 1316u);
-  EXPECT_EQ(analysis.spectra[kMeasured].size(), 1316u);
+  std::vector<float> lifted = pulse;
+  for (float& sample : lifted) sample += 1;
+  const Analysis analysis =
+      AnalyseResonances({.capture = {1000, {pulse, lifted}, {0, 1}}, .wants_shock_spectra = true});
+  EXPECT_EQ(analysis.natural_frequencies_hz->size(), 1316);
+  EXPECT_THAT(analysis.spectra[kMeasured], testing::Pointwise(testing::FloatNear(1e-4f), analysis.spectra[kReference]));
 }
 
 }  // namespace
