@@ -68,6 +68,7 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
   // A hidden program must outlive its message boxes, and a closed one must not wait for its child windows.
   setQuitOnLastWindowClosed(false);
   installEventFilter(this);
+  installEventFilter(&plain_texts_);
   connect(&close_request_, &platform::CloseRequest::Requested, this, &Application::CloseMainWidget);
 }
 

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 
+#include "frame/plain_texts.h"
 #include "platform/close_request.h"
 #include "platform/named_mutex.h"
 
@@ -22,7 +23,7 @@ struct WindowRules {
 };
 
 /// The application object of every program with a window: Qt's own texts in Russian, the suite's style, the program's
-/// icon, F1 for its help page, and SIGTERM as a request to close.
+/// icon, texts without markup, F1 for its help page, and SIGTERM as a request to close.
 class Application : public QApplication {
   Q_OBJECT
 
@@ -58,6 +59,7 @@ class Application : public QApplication {
 
   platform::CloseRequest close_request_;
   QTranslator translator_;
+  PlainTexts plain_texts_;
   QString instance_name_;
   std::optional<platform::NamedMutex> instance_mutex_;
   QWidget* main_widget_ = nullptr;

@@ -113,6 +113,17 @@ TEST(Layers, NoComponentLinksALibraryOfAHigherLayer) {
   }
 }
 
+// Qt would read whatever file a channel's name gives as an image. The frame keeps labels and tool tips from that, and
+// its help window shows only the suite's own pages.
+TEST(Texts, OnlyTheFrameMakesAnApplicationOrShowsMarkup) {
+  const QString forbidden = R"(\b(QApplication \w+[({]|: public QApplication|QText(?:Edit|Browser|Document)|)"
+                            R"(QStaticText|QGraphicsTextItem|\w+Html\(|RichText|MarkdownText))";
+  for (const QString& file : FilesBelow(QELORA_SOURCES "/src", "*.cpp") + FilesBelow(QELORA_SOURCES "/src", "*.h")) {
+    if (file.contains("/tests/") || file.contains("/src/frame/")) continue;
+    EXPECT_THAT(Captures(file, forbidden), IsEmpty()) << qPrintable(file);
+  }
+}
+
 // What the libraries depend on is left out of the package, since finding it takes a minute.
 TEST(Package, HoldsAllThatEachProgramNeedsAndNoPathOfTheBuild) {
   const QTemporaryDir folder;

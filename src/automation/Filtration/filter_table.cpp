@@ -57,7 +57,7 @@ void CFilterTable::ShowFilter(int row, const QString& name, const QString& summa
   constexpr QColor kSlowColor(255, 128, 128), kFilteredColor(192, 255, 192);
   item(row, kName)->setText(name);
   item(row, kSummary)->setText(summary);
-  item(row, kSummary)->setToolTip(summary.toHtmlEscaped());
+  item(row, kSummary)->setToolTip(summary);
   for (int column = 0; column < kColumns; ++column) {
     if (column != kNumber || row != currentRow())
       item(row, column)->setBackground(is_slow ? kSlowColor : kFilteredColor);

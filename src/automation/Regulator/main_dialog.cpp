@@ -87,7 +87,6 @@ void MainDialog::LayOut() {
   auto* parameters = Named(new QPushButton("Параметры"), "parameters", "Открыть окно настройки параметров регулятора");
   connect(parameters, &QPushButton::clicked, this, &MainDialog::OpenParameters);
   lamp_->setFixedSize(kLampSize, kLampSize);
-  set_unit_->setTextFormat(Qt::PlainText);
 
   const auto pair = [](QWidget* wide, QWidget* narrow) {
     auto* both = new QWidget;

@@ -204,7 +204,6 @@ QWidget* ParametersDialog::NewChoice(const char* name, const QString& text, cons
 
 QWidget* ParametersDialog::NewUnitLabel() {
   auto* label = new QLabel;
-  label->setTextFormat(Qt::PlainText);
   refreshers_.push_back([this, label] { label->setText(channels_[settings_.input_channel].unit); });
   return label;
 }

@@ -1,10 +1,14 @@
 #include <QClipboard>
+#include <QLabel>
+#include <QMessageBox>
+#include <QToolTip>
 
 #include "activex/colorbar/colorbar_ctrl.h"
 #include "activex/glchart/glchart_ctrl.h"
 #include "activex/grid/grid_ctrl.h"
 #include "activex/heatplot/heatplot_ctrl.h"
 #include "frame/controls.h"
+#include "frame/plain_texts.h"
 #include "frame/result_file.h"
 #include "frame/value_format.h"
 
@@ -50,6 +54,27 @@ TEST(Controls, NumberBoxTakesOnlyNumberKeys) {
   edit.clear();
   QTest::keyClicks(&edit, "1,5");
   EXPECT_EQ(TypedNumber(edit), 1.5) << "a lost comma would make it 15";
+}
+
+TEST(PlainTexts, NoLabelMessageBoxOrToolTipTakesANameForMarkup) {
+  PlainTexts rule;
+  QCoreApplication::instance()->installEventFilter(&rule);
+  const QString name = "<img src='/dev/zero'>";
+  QLabel label(name);
+  label.show();
+  QMessageBox box(QMessageBox::Warning, {}, name);
+  box.setInformativeText(name);
+  box.show();
+  QToolTip::showText({1, 1}, name, &label);
+  int labels = 0;
+  for (const QWidget* widget : QApplication::allWidgets()) {
+    const auto* shown = qobject_cast<const QLabel*>(widget);
+    if (!shown || shown->text() != name) continue;
+    EXPECT_EQ(shown->textFormat(), Qt::PlainText) << widget->metaObject()->className();
+    ++labels;
+  }
+  EXPECT_EQ(labels, 4);
+  QToolTip::hideText();
 }
 
 TEST(Controls, ClipboardGetsTheTextWithoutLeadingBlanks) {

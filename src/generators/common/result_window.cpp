@@ -35,7 +35,6 @@ void ResultWindow::Reload() {
 
 QLabel* ResultWindow::AddTextLine(const QString& name) {
   auto* line = frame::Named(new QLabel, name);
-  line->setTextFormat(Qt::PlainText);
   AddAboveLegend(line);
   return line;
 }

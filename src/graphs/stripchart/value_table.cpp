@@ -27,7 +27,7 @@ void CAllTable::Configure(const Settings& settings, const frame::ChannelList& ch
     const RowLabel label = BuildCurveLabel(settings, row, channels);
     if (label.parameter != Text(row, kParameter) || label.unit != Text(row, kUnit)) SetText(row, kValue, {});
     SetText(row, kParameter, label.parameter);
-    item(row, kParameter)->setToolTip(label.parameter.toHtmlEscaped());
+    item(row, kParameter)->setToolTip(label.parameter);
     SetText(row, kUnit, label.unit);
     SetText(row, kLevel, {});
   }

@@ -19,7 +19,6 @@ QPushButton* NewSendButton() {
 QMessageBox* OpenMessageBox(QWidget* parent, QMessageBox::Icon icon, const QString& text,
                             QMessageBox::StandardButtons buttons) {
   auto* box = new QMessageBox(icon, "Внимание!", text, buttons, parent);
-  box->setTextFormat(Qt::PlainText);
   box->setAttribute(Qt::WA_DeleteOnClose);
   box->open();
   return box;

@@ -109,7 +109,7 @@ void JournalList::FillRow(int row, const JournalEvent& event) {
   setItem(row, kIcon, new QTableWidgetItem(icon, {}));
   for (const auto& column : kTextColumns) {
     auto* item = new QTableWidgetItem((event.*column.text).trimmed());
-    item->setToolTip("<qt>" + item->text().toHtmlEscaped() + "</qt>");
+    item->setToolTip(item->text());
     setItem(row, column.column, item);
   }
 }

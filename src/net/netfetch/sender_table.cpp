@@ -50,9 +50,8 @@ QVariant SenderTable::data(const QModelIndex& index, int role) const {
   const Row& row = rows_[index.row()];
   switch (role) {
     case Qt::DisplayRole:
-      return Text(row, index.column());
     case Qt::ToolTipRole:
-      return QString("<qt>" + Text(row, index.column()).toHtmlEscaped() + "</qt>");
+      return Text(row, index.column());
     case Qt::CheckStateRole:
       if (index.column() != kDescription) return {};
       return row.state.is_enabled ? Qt::Checked : Qt::Unchecked;

@@ -60,7 +60,7 @@ void RecordList::Show(const Record& record) {
     const TimeUnit unit = UnitFor(record.front().duration_s);
     const QString duration = QString::asprintf("%.1f %s", channel.duration_s / unit.seconds, unit.name);
     auto* row = new QTreeWidgetItem(this, {channel.name, RateText(channel.rate_hz), duration, channel.start});
-    row->setToolTip(0, channel.name.toHtmlEscaped());
+    row->setToolTip(0, channel.name);
   }
 }
 

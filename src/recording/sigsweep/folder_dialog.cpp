@@ -11,7 +11,6 @@ CFolderDialog::CFolderDialog(const QString& start_folder, QWidget* parent)
   setOptions(ShowDirsOnly | DontUseNativeDialog);  // The desktop's own dialog takes no status line.
 
   auto* status = new QLabel(this);
-  status->setTextFormat(Qt::PlainText);
   if (auto* grid = qobject_cast<QGridLayout*>(layout())) grid->addWidget(status, grid->rowCount(), 0, 1, -1);
   const auto show_path = [status](const QString& path) {
     constexpr int kLongestStatus = 35;

@@ -176,7 +176,7 @@ void CSigsweepDlg::Scan(const ScanSettings& settings, QStringList known, std::st
 
 void CSigsweepDlg::OnFolderFound(const QString& folder, int pairs) {
   auto* item = new QTableWidgetItem(folder);
-  item->setToolTip("<nobr>" + folder.toHtmlEscaped() + "</nobr>");
+  item->setToolTip(folder);
   const int row = folders_->rowCount();
   folders_->insertRow(row);
   folders_->setItem(row, 0, item);

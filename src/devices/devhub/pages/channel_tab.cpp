@@ -134,7 +134,6 @@ void CChannelTab::LayOut() {
   meter->addLayout(NewGainButtons(), 0, 1);
   meter->addWidget(range_, 1, 0, Qt::AlignHCenter);
   meter->setColumnStretch(0, 1);
-  range_->setTextFormat(Qt::PlainText);
 
   auto* form = new QFormLayout(this);
   form->addRow(kNameCaption, name_);

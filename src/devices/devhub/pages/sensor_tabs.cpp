@@ -22,7 +22,6 @@ constexpr int kStraightLines = 2;
 
 QVBoxLayout* LayoutUnderHeading(QWidget* tab, const QString& text) {
   auto* heading = frame::Named(new QLabel(text), "heading");
-  heading->setTextFormat(Qt::PlainText);
   QFont font = heading->font();
   font.setBold(true);
   heading->setFont(font);

@@ -60,7 +60,7 @@ void CDevicesList::WriteRow(QTreeWidgetItem& item, const object& node) {
   QFont caption_font = font();
   caption_font.setPointSizeF(font().pointSizeF() * kCaptionScale);
   item.setText(0, node.Title());
-  item.setToolTip(0, node.Title().toHtmlEscaped());
+  item.setToolTip(0, node.Title());
   FitColumnToText(0, node.Title(), (node.channel ? 2 : 1) * kListIconSize.width());
 
   const QStringList texts = is_heading ? ValueCaptions() : node.channel ? ValueTexts(*node.channel) : QStringList();

@@ -36,7 +36,6 @@ SeriesWindow::SeriesWindow(const Style& style, const TestSource& source, const S
   }
   for (const char* name : {"device", "shaker_name", "test_type", "fact_1", "fact_2", "fact_3", "fact_4", "date"}) {
     lines_.push_back(frame::Named(new QLabel, name));
-    lines_.back()->setTextFormat(Qt::PlainText);
     AddBelowLegend(lines_.back());
   }
 }

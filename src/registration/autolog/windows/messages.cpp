@@ -12,7 +12,6 @@ void OpenOnce(QDialog& dialog) {
 QMessageBox* Tell(QWidget& parent, QMessageBox::Icon icon, const QString& text) {
   auto* box = new QMessageBox(icon, kProgramTitle, text, QMessageBox::Ok, &parent);
   box->setObjectName("message");
-  box->setTextFormat(Qt::PlainText);
   OpenOnce(*box);
   return box;
 }

@@ -113,7 +113,6 @@ void CImportDlg::LayOut() {
   buttons->addStretch();
   buttons->addWidget(cancel);
   buttons->addWidget(import_);
-  status_->setTextFormat(Qt::PlainText);
   status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
 
   auto* layout = new QGridLayout(this);

@@ -22,7 +22,6 @@ CProgressDlg::CProgressDlg(QWidget* parent) : QDialog(parent, Qt::Dialog | Qt::F
   outer->setSizeConstraint(QLayout::SetFixedSize);
   outer->addWidget(border);
   bar_->setMinimumWidth(kWidthInLetters * fontMetrics().averageCharWidth());
-  text_->setTextFormat(Qt::PlainText);
   text_->hide();
   cancel_->hide();
   ShowBusy();

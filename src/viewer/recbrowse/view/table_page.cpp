@@ -28,7 +28,6 @@ TablePage::TablePage(CRecbrowseDoc& document, const activex::SpectrogramView* sp
   auto* formula_line = new QHBoxLayout;
   target_label_->setMinimumWidth(fontMetrics().horizontalAdvance("<Y000>"));
   target_label_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-  target_label_->setTextFormat(Qt::PlainText);
   formula_line->addWidget(frame::Named(target_label_, "formula_target"));
   formula_line->addWidget(new QLabel("="));
   formula_line->addWidget(frame::Named(formula_, "formula"), 1);
