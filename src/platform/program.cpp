@@ -11,21 +11,21 @@
 #include <csignal>
 #include <vector>
 
-#include "platform/file_descriptor.h"
-
 namespace qelora::platform {
 namespace {
 
 constexpr QLatin1StringView kSuffix(".exe");
 
-/// A new session with default signal handling, whose only open files are the standard three on the null device.
+/// A new session with default signal handling, whose only open files are the standard three. They are the null device,
+/// but for the input if there is one.
 class CleanStart {
  public:
-  CleanStart() {
+  explicit CleanStart(const FileDescriptor& input) {
     posix_spawn_file_actions_init(&files_);
     for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
       posix_spawn_file_actions_addopen(&files_, standard, "/dev/null", O_RDWR, 0);
     }
+    if (input) posix_spawn_file_actions_adddup2(&files_, input.Get(), STDIN_FILENO);
     posix_spawn_file_actions_addclosefrom_np(&files_, STDERR_FILENO + 1);
 
     sigset_t signal_set;
@@ -65,7 +65,7 @@ QString ProgramPath() {
   return path;
 }
 
-std::optional<qint64> StartDetached(const QString& path, const QStringList& arguments) {
+std::optional<qint64> StartDetached(const QString& path, const QStringList& arguments, const FileDescriptor& input) {
   std::vector<QByteArray> words{QFile::encodeName(path.endsWith(kSuffix) ? path.chopped(kSuffix.size()) : path)};
   for (const QString& argument : arguments) words.push_back(QFile::encodeName(argument));
   std::vector<char*> pointers;
@@ -76,7 +76,7 @@ std::optional<qint64> StartDetached(const QString& path, const QStringList& argu
   if (::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return std::nullopt;
   const FileDescriptor reading(ends[0]);
   const FileDescriptor writing(ends[1]);
-  const CleanStart start;
+  const CleanStart start(input);
 
   // A go-between starts the program and ends, so that the program is nobody's child here.
   const pid_t go_between = ::fork();

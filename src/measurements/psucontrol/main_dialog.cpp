@@ -91,18 +91,16 @@ QLayout* MainDialog::NewButtons() {
 }
 
 void MainDialog::ConnectControls() {
-  connect(&tracking_, &QButtonGroup::idClicked, this,
-          [this](int mode) { worker_->Submit([mode](PsuDevice& device) { return device.SetTracking(mode); }); });
-  connect(&digital_supply_, &QButtonGroup::idClicked, this, [this](int kind) {
-    worker_->Submit([kind](PsuDevice& device) { return device.SetDigitalSupply(DigitalSupply{kind}); });
-  });
+  connect(&tracking_, &QButtonGroup::idClicked, this, [this](int mode) { Want(Setting::kTracking, mode); });
+  connect(&digital_supply_, &QButtonGroup::idClicked, this, [this](int kind) { Want(Setting::kDigitalSupply, kind); });
   // A button does what its caption says, whatever has happened to the supply since.
-  connect(outputs_, &QPushButton::clicked, this, [this] {
-    worker_->Submit([on = !known_.state.outputs](PsuDevice& device) { return device.SetOutputs(on); });
-  });
-  connect(beep_, &QPushButton::clicked, this,
-          [this] { worker_->Submit([on = !known_.state.beep](PsuDevice& device) { return device.SetBeep(on); }); });
+  connect(outputs_, &QPushButton::clicked, this, [this] { Want(Setting::kOutputs, !known_.state.outputs); });
+  connect(beep_, &QPushButton::clicked, this, [this] { Want(Setting::kBeep, !known_.state.beep); });
   connect(limits_, &QPushButton::clicked, this, &MainDialog::ToggleLimitMode);
+}
+
+void MainDialog::Want(Setting setting, int value) {
+  worker_->Want({setting, static_cast<float>(value)});
 }
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
@@ -112,15 +110,15 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
-  if (Command wanted = CommandOf(command)) worker_->Submit(std::move(wanted));
+  if (const std::optional<Wish> wish = WishOf(command)) worker_->Want(*wish);
 }
 
 void MainDialog::OnClosing() {
   // A silent supply may keep the last commands waiting for some seconds.
   hide();
-  const Snapshot last = worker_->Finish();
+  const std::optional<PsuState> last = worker_->Finish();
   if (worker_->MayBeOn()) ShowError("Прибор не отвечает, и его выходы могли остаться включёнными");
-  if (!IsHosted() && last.is_complete && !SaveStateFile(last.state)) ShowSaveError(StateFilePath());
+  if (!IsHosted() && last && !SaveStateFile(*last)) ShowSaveError(StateFilePath());
 }
 
 void MainDialog::OnFound(const std::optional<QString>& model) {
@@ -145,9 +143,11 @@ void MainDialog::ToggleLimitMode() {
     ShowValues(known_.state.limits);
     return SetMode(Mode::kLimits);
   }
-  Values limits;
-  for (const Quantity quantity : kQuantities) limits[quantity] = indicators_[quantity]->Value();
-  worker_->Submit([limits](PsuDevice& device) { return device.SetLimits(limits); });
+  for (const Quantity quantity : kQuantities) {
+    float& limit = known_.state.limits[quantity];
+    limit = WithinRange(quantity, indicators_[quantity]->Value());
+    worker_->Want({Setting{quantity}, limit});
+  }
   SetMode(Mode::kReadings);
   // Else the limits would pass for readings until the supply answers.
   ShowValues(known_.readings);

@@ -34,6 +34,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QLayout* NewIndicators();
   QLayout* NewButtons();
   void ConnectControls();
+  void Want(Setting setting, int value);
 
   void OnFound(const std::optional<QString>& model);
   void OnMeterUpdate(const Snapshot& snapshot);

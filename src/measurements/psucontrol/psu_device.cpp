@@ -5,8 +5,6 @@
 namespace qelora::psucontrol {
 namespace {
 
-constexpr Values kDefaultLimits{10, -10, 1, 1};
-
 template <typename Field>
 bool StoreIf(bool acknowledged, Field& field, std::type_identity_t<Field> value) {
   if (acknowledged) field = value;
@@ -15,87 +13,61 @@ bool StoreIf(bool acknowledged, Field& field, std::type_identity_t<Field> value)
 
 }  // namespace
 
-bool PsuDevice::SetOutputs(bool on) {
-  if (on && !RepeatOwedLimits()) return false;
-  outputs_in_doubt_ = !StoreIf(link_.SetOutputs(on), state_.outputs, on);
-  return !outputs_in_doubt_;
-}
-
-bool PsuDevice::SetBeep(bool on) {
-  return StoreIf(link_.SetBeep(on), state_.beep, on);
-}
-
-bool PsuDevice::SetTracking(int mode) {
-  return StoreIf(link_.SetTracking(mode), state_.tracking, mode);
-}
-
-bool PsuDevice::SetDigitalSupply(DigitalSupply kind) {
-  return StoreIf(link_.SetDigitalSupply(kind), state_.digital_supply, kind);
-}
-
-bool PsuDevice::SetLimit(Quantity quantity, double value) {
-  const float limit = WithinRange(quantity, value);
-  if (!link_.SetLimit(quantity, limit)) {
-    owed_limits_[quantity] = limit;
-    return false;
+bool PsuDevice::Send(const Wish& wish) {
+  PsuState& state = known_.state;
+  const int value = static_cast<int>(wish.value);
+  switch (wish.setting) {
+    case Setting::kTracking:
+      return StoreIf(link_.SetTracking(value), state.tracking, value);
+    case Setting::kBeep:
+      return StoreIf(link_.SetBeep(value), state.beep, value);
+    case Setting::kDigitalSupply:
+      return StoreIf(link_.SetDigitalSupply(DigitalSupply{value}), state.digital_supply, DigitalSupply{value});
+    case Setting::kOutputs:
+      outputs_in_doubt_ |= value != 0;
+      if (!StoreIf(link_.SetOutputs(value), state.outputs, value)) return false;
+      outputs_in_doubt_ = false;
+      return true;
+    default:
+      return link_.SetLimit(static_cast<Quantity>(wish.setting), wish.value);
   }
-  owed_limits_[quantity].reset();
-  acknowledged_.set(quantity);
-  state_.limits[quantity] = limit;
-  return true;
-}
-
-bool PsuDevice::SetLimits(const Values& limits) {
-  bool all_acknowledged = true;
-  for (const Quantity quantity : kQuantities) all_acknowledged &= SetLimit(quantity, limits[quantity]);
-  return all_acknowledged;
 }
 
 bool PsuDevice::RefreshStatus() {
   const std::optional<unsigned> word = link_.QueryStatus();
-  if (!word) return false;
-  DecodeStatus(*word, state_);
-  has_status_ = true;
-  outputs_in_doubt_ = false;
+  if (word) TakeStatus(*word);
+  return word.has_value();
+}
+
+bool PsuDevice::Poll() {
+  Values& readings = last_readings_.front();
+  for (const Quantity quantity : {kCurrent1, kCurrent2, kVoltage1, kVoltage2}) {
+    const std::optional<float> reading = link_.QueryReading(quantity);
+    if (!reading) return false;
+    readings[quantity] = *reading;
+  }
+  const std::optional<unsigned> status = link_.QueryStatus();
+  const std::optional<unsigned> same_status = status ? link_.QueryStatus() : std::nullopt;
+  if (!same_status) return false;
+  // After an answer too many, the first of the two is a reading.
+  if (!HaveSameSwitches(*status, *same_status)) {
+    link_.FallOutOfStep();
+    return false;
+  }
+  TakeStatus(*same_status);
+  for (const Quantity quantity : kQuantities) {
+    const auto [a, b, c] = last_readings_;
+    known_.readings[quantity] =
+        std::max(std::min(a[quantity], b[quantity]), std::min(std::max(a[quantity], b[quantity]), c[quantity]));
+  }
+  std::ranges::rotate(last_readings_, last_readings_.end() - 1);
   return true;
 }
 
-bool PsuDevice::PollReadings() {
-  bool all_answered = true;
-  for (const Quantity quantity : {kCurrent1, kCurrent2, kVoltage1, kVoltage2}) {
-    const std::optional<float> reading = link_.QueryReading(quantity);
-    all_answered &= StoreIf(reading.has_value(), readings_[quantity], reading.value_or(0));
-  }
-  // The status is asked for twice, and the second answer counts.
-  all_answered &= link_.QueryStatus().has_value();
-  if (RefreshStatus() && all_answered) return true;
-  // A supply that was switched off meanwhile may have forgotten its limits.
-  for (const Quantity quantity : kQuantities) {
-    if (acknowledged_[quantity] && !owed_limits_[quantity]) owed_limits_[quantity] = state_.limits[quantity];
-  }
-  return false;
-}
-
-void PsuDevice::ApplyState(const PsuState& wanted) {
-  SetTracking(wanted.tracking);
-  SetDigitalSupply(wanted.digital_supply);
-  if (!wanted.outputs) SetOutputs(false);
-  SetBeep(wanted.beep);
-  if (SetLimits(wanted.limits) && wanted.outputs) SetOutputs(true);
-  RefreshStatus();
-}
-
-void PsuDevice::LoadDefaults() {
-  SetOutputs(false);
-  SetBeep(true);
-  SetLimits(kDefaultLimits);
-  RefreshStatus();
-}
-
-bool PsuDevice::RepeatOwedLimits() {
-  return std::ranges::all_of(kQuantities, [this](Quantity quantity) {
-    return !owed_limits_[quantity] || SetLimit(quantity, *owed_limits_[quantity]);
-  });
+void PsuDevice::TakeStatus(unsigned word) {
+  DecodeStatus(word, known_.state);
+  known_.has_status = true;
+  outputs_in_doubt_ = false;
 }
 
 }  // namespace qelora::psucontrol

@@ -1,59 +1,44 @@
 #pragma once
 
 #include <array>
-#include <bitset>
-#include <optional>
 
 #include "measurements/psucontrol/psu_link.h"
+#include "measurements/psucontrol/wishes.h"
 
 namespace qelora::psucontrol {
 
 /// All that is known of the supply at one moment.
 struct Snapshot {
   Values readings = {};
+  /// What the supply has told or acknowledged, and the wanted limits, of which it tells nothing.
   PsuState state;
-  /// Whether the supply has told its status and acknowledged all four limits. Until then `state` is partly a guess.
-  bool is_complete = false;
+  bool has_status = false;
 };
 
-/// The supply and its last known state, which holds only what the supply has told or acknowledged.
-/// Every operation is true when all its exchanges were answered.
+/// The supply, and what it has told. Every operation is true when all its exchanges were answered.
 class PsuDevice {
  public:
   explicit PsuDevice(platform::SerialLine& line) : link_(line) {}
 
-  Snapshot Known() const { return {readings_, state_, has_status_ && acknowledged_.all()}; }
+  const Snapshot& Known() const { return known_; }
 
-  /// Before it switches on, it repeats the limits that were not acknowledged, and all of them after a poll without an
-  /// answer. It gives up if they still are not.
-  bool SetOutputs(bool on);
-  /// True also after a switching that was not acknowledged, until the supply tells its status.
-  bool MayBeOn() const { return state_.outputs != 0 || outputs_in_doubt_; }
-  bool SetBeep(bool on);
-  bool SetTracking(int mode);
-  bool SetDigitalSupply(DigitalSupply kind);
-  /// The value is brought into the quantity's range.
-  bool SetLimit(Quantity quantity, double value);
-  bool SetLimits(const Values& limits);
+  bool Send(const Wish& wish);
+  /// Whether the outputs may be on: also after a switching that was not acknowledged, until the supply tells its
+  /// status.
+  bool MayBeOn() const { return known_.state.outputs != 0 || outputs_in_doubt_; }
 
   bool RefreshStatus();
-  bool PollReadings();
-
-  /// Sends a stored state. Outputs go off before the limits change, and on only after that.
-  void ApplyState(const PsuState& wanted);
-  /// Outputs off, sound on, ±10 V and 1 A.
-  void LoadDefaults();
+  /// Takes over readings and status, if no answer can have been another's. A reading is the median of the last three,
+  /// so that one damaged digit is never shown.
+  bool Poll();
 
  private:
-  bool RepeatOwedLimits();
+  void TakeStatus(unsigned word);
 
   PsuLink link_;
-  Values readings_ = {};
-  PsuState state_;
-  bool has_status_ = false;
+  Snapshot known_;
+  std::array<Values, 3> last_readings_ = {};
   bool outputs_in_doubt_ = false;
-  std::bitset<kQuantities.size()> acknowledged_;
-  std::array<std::optional<float>, kQuantities.size()> owed_limits_;
 };
 
 }  // namespace qelora::psucontrol

@@ -1,5 +1,6 @@
 #include "measurements/psucontrol/psu_link.h"
 
+#include <QDeadlineTimer>
 #include <QRegularExpression>
 #include <cmath>
 
@@ -10,6 +11,8 @@ namespace qelora::psucontrol {
 namespace {
 
 constexpr std::chrono::milliseconds kAnswerTimeout{3100};
+/// For an answer that may well have come already.
+constexpr std::chrono::milliseconds kUsualAnswerTime{500};
 /// So long a silence ends an answer that has begun.
 constexpr std::chrono::milliseconds kLongestPause{100};
 /// A line "OK" is mostly the end, so after it only a few characters' time is waited for more.
@@ -28,9 +31,19 @@ constexpr struct {
 }  // namespace
 
 std::optional<QString> PsuLink::CheckModel() {
-  const QRegularExpressionMatch model = QRegularExpression(R"(LPS[-\w]*)").match(Exchange("MODEL").value_or(QString()));
-  if (!model.hasMatch()) return std::nullopt;
-  return model.captured();
+  static const QRegularExpression kModel(R"(LPS[-\w]*)");
+  in_step_ = false;
+  QByteArray answers;
+  const QDeadlineTimer deadline(kAnswerTimeout);
+  std::chrono::milliseconds patience = kAnswerTimeout;
+  for (bool goes_on = Send("MODEL"); goes_on && !in_step_ && !deadline.hasExpired(); patience = kUsualAnswerTime) {
+    const QByteArray answer = ReadAnswer(patience);
+    goes_on = !answer.isEmpty();
+    answers += answer;
+    in_step_ = answers.contains("LPS") && answers.contains("OK");
+  }
+  if (!in_step_) return std::nullopt;
+  return kModel.match(platform::FromAnsi(answers)).captured();
 }
 
 std::optional<float> PsuLink::QueryReading(Quantity quantity) {
@@ -48,6 +61,7 @@ std::optional<unsigned> PsuLink::QueryStatus() {
 }
 
 bool PsuLink::SetOutputs(bool on) {
+  if (!on && !in_step_ && Send("OUT0")) ReadAnswer(kUsualAnswerTime);
   return Exchange(on ? "OUT1" : "OUT0").has_value();
 }
 
@@ -68,16 +82,22 @@ bool PsuLink::SetLimit(Quantity quantity, float value) {
 }
 
 std::optional<QString> PsuLink::Exchange(const QString& command) {
-  // A late answer to an earlier command must not acknowledge this one.
-  line_.Read();
-  if (!line_.Write(command.toLatin1() + "\r\n", kWriteTimeout)) return std::nullopt;
-  const QByteArray answer = ReadAnswer();
-  if (!answer.contains("OK")) return std::nullopt;
+  if (!in_step_ && !CheckModel()) return std::nullopt;
+  in_step_ = false;
+  if (!Send(command)) return std::nullopt;
+  const QByteArray answer = ReadAnswer(kAnswerTimeout);
+  in_step_ = answer.contains("OK") && !answer.contains("LPS");
+  if (!in_step_) return std::nullopt;
   return platform::FromAnsi(answer);
 }
 
-QByteArray PsuLink::ReadAnswer() {
-  QByteArray answer = line_.Read(kAnswerTimeout);
+bool PsuLink::Send(const QString& command) {
+  line_.Read();  // Whatever has come already is no answer to it.
+  return line_.Write(command.toLatin1() + "\r\n", kWriteTimeout);
+}
+
+QByteArray PsuLink::ReadAnswer(std::chrono::milliseconds timeout) {
+  QByteArray answer = line_.Read(timeout);
   while (!answer.isEmpty() && answer.size() < kLongestAnswer) {
     const QByteArray more = line_.Read(answer.endsWith("OK\r\n") ? kPauseAfterOk : kLongestPause);
     if (more.isEmpty()) break;

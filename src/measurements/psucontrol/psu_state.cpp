@@ -52,6 +52,12 @@ void DecodeStatus(unsigned word, PsuState& state) {
   state.flag10 = bit(kFlag10);
 }
 
+bool HaveSameSwitches(unsigned word, unsigned other) {
+  constexpr unsigned kSwitches =
+      1u << kSecondTracking | 1u << kTracking | 1u << kDigitalOn | 1u << kDigitalLow | 1u << kOutputs | 1u << kBeep;
+  return (word & kSwitches) == (other & kSwitches);
+}
+
 QString StateFilePath() {
   return pathctl::ConfigPath("psucontrol.cfg");
 }

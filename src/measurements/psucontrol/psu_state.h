@@ -43,6 +43,8 @@ static_assert(offsetof(PsuState, outputs) == 16 && offsetof(PsuState, limits) ==
 
 /// Takes over all that a status word tells.
 void DecodeStatus(unsigned word, PsuState& state);
+/// Whether two status words agree in all that can be switched.
+bool HaveSameSwitches(unsigned word, unsigned other);
 
 QString StateFilePath();
 /// Empty when the file is missing or short. A switch that holds no valid value is off.

@@ -1,35 +1,25 @@
 #include "measurements/psucontrol/remote.h"
 
 namespace qelora::psucontrol {
-namespace {
 
-/// The codes below these are the limits, by `Quantity`.
-enum RemoteCode { kSetTracking = 4, kSetBeep = 5, kSetDigitalSupply = 6, kSetOutputs = 8 };
-
-}  // namespace
-
-Command CommandOf(const unit::UnitCommand& command) {
-  const bool on = command.Integer() != 0;
-  switch (command.code) {
-    case kVoltage1:
-    case kVoltage2:
-    case kCurrent1:
-    case kCurrent2:
-      return [command](PsuDevice& device) { return device.SetLimit(Quantity(command.code), command.value); };
-    case kSetTracking:
-      return [on](PsuDevice& device) { return device.SetTracking(on); };
-    case kSetBeep:
-      return [on](PsuDevice& device) { return device.SetBeep(on); };
-    case kSetDigitalSupply: {
-      const DigitalSupply kind{command.Integer()};
-      if (kind < DigitalSupply::kOff || kind > DigitalSupply::k5V) return {};
-      return [kind](PsuDevice& device) { return device.SetDigitalSupply(kind); };
-    }
-    case kSetOutputs:
-      return [on](PsuDevice& device) { return device.SetOutputs(on); };
-    default:
-      return {};
+std::optional<Wish> WishOf(const unit::UnitCommand& command) {
+  const Setting setting{command.code};
+  const int choice = command.Integer();
+  switch (setting) {
+    case Setting::kVoltageLimit1:
+    case Setting::kVoltageLimit2:
+    case Setting::kCurrentLimit1:
+    case Setting::kCurrentLimit2:
+      return Wish{setting, WithinRange(static_cast<Quantity>(command.code), command.value)};
+    case Setting::kTracking:
+    case Setting::kBeep:
+    case Setting::kOutputs:
+      return Wish{setting, choice != 0 ? 1.0f : 0.0f};
+    case Setting::kDigitalSupply:
+      if (choice < 0 || choice > static_cast<int>(DigitalSupply::k5V)) return std::nullopt;
+      return Wish{setting, static_cast<float>(choice)};
   }
+  return std::nullopt;
 }
 
 std::vector<float> ReportOf(const Snapshot& snapshot) {

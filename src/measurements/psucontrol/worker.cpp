@@ -1,108 +1,135 @@
 #include "measurements/psucontrol/worker.h"
 
+#include "measurements/psucontrol/guardian.h"
+#include "platform/waiting.h"
+#include "server/shared/uptime.h"
+
 namespace qelora::psucontrol {
 namespace {
 
-constexpr std::chrono::milliseconds kPollPause{50};
-constexpr std::chrono::seconds kClosingTime{3};
-constexpr int kMostSwitchOffs = 3;
-/// Longer than the rest of an answer that the end has cut short, which must not acknowledge the next command.
-constexpr std::chrono::milliseconds kLineRest{200};
+using server::UptimeSeconds;
 
-/// False for a supply that cannot tell its status and for which nothing is stored.
-bool SetUp(PsuDevice& device) {
-  if (const std::optional<PsuState> stored = LoadStateFile()) {
-    device.ApplyState(*stored);
-    return true;
-  }
-  if (!device.RefreshStatus()) return false;
-  device.LoadDefaults();
-  return true;
-}
+constexpr std::chrono::milliseconds kPollPause{50};
+/// For what is still wanted at the end.
+constexpr std::chrono::seconds kClosingTime{3};
+/// So long a supply is asked again that answers, but not as it should.
+constexpr std::chrono::seconds kInsistence{1};
+
+constexpr Values kDefaultLimits{10, -10, 1, 1};
 
 }  // namespace
 
-Worker::Worker(Handlers handlers, std::chrono::milliseconds patience)
-    : handlers_(std::move(handlers)), patience_(patience), thread_(std::bind_front(&Worker::Run, this)) {}
+Worker::Worker(Handlers handlers) : handlers_(std::move(handlers)), thread_(std::bind_front(&Worker::Run, this)) {}
 
-void Worker::Submit(Command command) {
+void Worker::Want(Wish wish) {
   const std::lock_guard lock(mutex_);
-  waiting_.push_back({std::move(command), Clock::now()});
-  changed_.notify_all();
+  wishes_.Add(wish, UptimeSeconds());
 }
 
-Snapshot Worker::Finish() {
-  std::optional<Snapshot> before;
-  Submit([&before](PsuDevice& device) {
-    before = device.Known();
-    return !device.MayBeOn() || device.SetOutputs(false);
-  });
-  {
-    std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, kClosingTime, [this] { return gave_up_ || (waiting_.empty() && !in_command_); });
-  }
+std::optional<PsuState> Worker::Finish() {
+  std::unique_lock lock(mutex_);
+  const bool was_restored = known_.has_status;
+  const bool were_on = wishes_.OwedOutputs().value_or(known_.state.outputs != 0);
+  wishes_.Add({Setting::kOutputs, 0}, UptimeSeconds());
+  is_last_round_ = true;
+  ended_.wait_for(lock, kClosingTime, [this] { return has_ended_; });
+  lock.unlock();
   thread_ = {};
-  return before.value_or(known_);
+
+  if (!was_restored) return std::nullopt;
+  known_.state.outputs = were_on;
+  return known_.state;
 }
 
 void Worker::Run(const std::stop_token& stop) {
+  Drive(stop);
+  const std::lock_guard lock(mutex_);
+  has_ended_ = true;
+  ended_.notify_all();
+}
+
+void Worker::Drive(const std::stop_token& stop) {
   std::optional<QString> model;
-  const auto probe = [&](platform::SerialLine& line) { return (model = PsuLink(line).CheckModel()).has_value(); };
+  double found_s = 0;
+  const auto probe = [&](platform::SerialLine& line) {
+    found_s = UptimeSeconds();
+    platform::PollUntil([&] { return (model = PsuLink(line).CheckModel()).has_value(); }, kInsistence);
+    return model.has_value();
+  };
   const auto line = platform::FindSerialLine(kBaud, probe, stop);
-  if (!line) return GiveUp();
+  if (!line) return handlers_.on_found(std::nullopt);
 
   PsuDevice device(*line);
-  if (!SetUp(device)) return GiveUp();
-  Report(device, true);
-  handlers_.on_found(model);
-  Serve(device, stop);
-
-  // A silent supply has kept the command to switch off waiting, or has not acknowledged it.
-  if (!device.MayBeOn()) return;
-  line->OutliveStop();
-  std::this_thread::sleep_for(kLineRest);
-  for (int tries = 0; device.MayBeOn() && tries < kMostSwitchOffs; ++tries) device.SetOutputs(false);
-  may_be_on_ = device.MayBeOn();
-}
-
-void Worker::GiveUp() {
-  handlers_.on_found(std::nullopt);
-  const std::lock_guard lock(mutex_);
-  gave_up_ = true;
-  changed_.notify_all();
-}
-
-void Worker::Serve(PsuDevice& device, const std::stop_token& stop) {
-  while (!stop.stop_requested()) {
-    RunWaitingCommands(device);
-    Report(device, device.PollReadings());
-    std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, stop, kPollPause, [this] { return !waiting_.empty(); });
+  const std::optional<PsuState> stored = LoadStateFile();
+  if (!platform::PollUntil([&] { return device.RefreshStatus(); }, kInsistence) && !stored) {
+    return handlers_.on_found(std::nullopt);
   }
+  Restore(stored, found_s);
+  handlers_.on_found(model);
+
+  // What ends the thread without a word ends the process, and then it is the guardian's turn.
+  const Guardian guardian(line->Device());
+  const bool is_off = Serve(device, stop) || SwitchOff(device, *line);
+  if (is_off) guardian.Dismiss();
+  may_be_on_ = !is_off && device.MayBeOn();
 }
 
-void Worker::RunWaitingCommands(PsuDevice& device) {
-  // Later ones wait for the next poll, so that a busy host does not stop the readings.
-  const Clock::time_point start = Clock::now();
-  while (const Command command = TakeCommand(start)) Report(device, command(device));
-}
-
-Command Worker::TakeCommand(Clock::time_point given_by) {
+void Worker::Restore(const std::optional<PsuState>& stored, double now_s) {
   const std::lock_guard lock(mutex_);
-  in_command_ = !waiting_.empty() && waiting_.front().since <= given_by;
-  changed_.notify_all();
-  if (!in_command_) return {};
-  Command command = std::move(waiting_.front().command);
-  waiting_.pop_front();
-  return command;
+  const auto want = [&](Setting setting, auto value) {
+    // What came during the search is newer.
+    if (!wishes_.Knows(setting)) wishes_.Add({setting, static_cast<float>(value)}, now_s);
+  };
+  if (stored) {
+    want(Setting::kTracking, stored->tracking);
+    want(Setting::kDigitalSupply, stored->digital_supply);
+  }
+  want(Setting::kOutputs, stored && stored->outputs);
+  want(Setting::kBeep, !stored || stored->beep);
+  const Values& limits = stored ? stored->limits : kDefaultLimits;
+  for (const Quantity quantity : kQuantities) want(Setting{quantity}, WithinRange(quantity, limits[quantity]));
 }
 
-void Worker::Report(const PsuDevice& device, bool answered) {
+bool Worker::Serve(PsuDevice& device, const std::stop_token& stop) {
+  while (!stop.stop_requested()) {
+    if (SendWishes(device)) return true;
+    const bool good = device.Poll();
+    {
+      const std::lock_guard lock(mutex_);
+      wishes_.NotePoll(good, device.Known().state.outputs != 0);
+    }
+    Report(device);
+    platform::SleepUnlessStopped(kPollPause, stop);
+  }
+  return false;
+}
+
+bool Worker::SendWishes(PsuDevice& device) {
+  std::unique_lock lock(mutex_);
+  while (const std::optional<Wish> wish = wishes_.Next(UptimeSeconds())) {
+    lock.unlock();
+    const bool acknowledged = device.Send(*wish);
+    lock.lock();
+    wishes_.NoteAnswer(*wish, acknowledged);
+    lock.unlock();
+    Report(device);
+    lock.lock();
+  }
+  return is_last_round_ && !wishes_.OwedOutputs();
+}
+
+bool Worker::SwitchOff(PsuDevice& device, platform::SerialLine& line) {
+  line.OutliveStop();
+  return platform::PollUntil([&] { return device.Send({Setting::kOutputs, 0}); }, kInsistence);
+}
+
+void Worker::Report(const PsuDevice& device) {
+  std::unique_lock lock(mutex_);
   known_ = device.Known();
-  handlers_.on_update(known_);
-  const std::lock_guard lock(mutex_);
-  if (!answered) std::erase_if(waiting_, [this](const Waiting& w) { return Clock::now() - w.since > patience_; });
-  changed_.notify_all();
+  known_.state.limits = wishes_.Limits();
+  const Snapshot known = known_;
+  lock.unlock();
+  handlers_.on_update(known);
 }
 
 }  // namespace qelora::psucontrol

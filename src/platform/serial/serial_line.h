@@ -26,6 +26,7 @@ class SerialLine {
 
   /// "COMn".
   const QString& Name() const { return name_; }
+  const QString& Device() const { return device_; }
 
   /// From now on a stop does not end its calls.
   void OutliveStop() { stop_ = {}; }

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <cmath>
+#include <set>
 #include <stdexcept>
 
 #include "measurements/psucontrol/remote.h"
 #include "measurements/psucontrol/tests/simulated_supply.h"
+#include "measurements/psucontrol/worker.h"
 #include "support/wait.h"
 
 namespace qelora::psucontrol {
@@ -27,6 +27,48 @@ TEST(Status, IsDecodedBitByBit) {
   }
 }
 
+/// The codes of all that is sent at that time, in order; the supply acknowledges only those in `understood`.
+std::string Round(Wishes& wishes, double now_s, std::string_view understood = "012345678") {
+  std::string sent;
+  while (const std::optional<Wish> wish = wishes.Next(now_s)) {
+    const char code = static_cast<char>('0' + static_cast<int>(wish->setting));
+    wishes.NoteAnswer(*wish, understood.find(code) != std::string_view::npos);
+    sent += code;
+    if (wish->setting == Setting::kOutputs) sent += wish->value != 0 ? '+' : '-';
+  }
+  return sent;
+}
+
+TEST(Wishes, SwitchOnLastAndOnlyWithAllLimits) {
+  Wishes wishes;
+  for (const int code : {8, 0, 1, 2, 3, 4, 5, 6}) wishes.Add({Setting{code}, 1}, 0);
+  EXPECT_EQ(Round(wishes, 0, "0134568"), "4650123");
+  wishes.NotePoll(true, false);
+  EXPECT_EQ(Round(wishes, 1), "28+");
+  wishes.NotePoll(true, true);
+  EXPECT_EQ(Round(wishes, 2), "");
+
+  wishes.NotePoll(false, true);
+  EXPECT_EQ(Round(wishes, 3), "");
+  wishes.Add({Setting::kOutputs, 1}, 4);
+  EXPECT_EQ(Round(wishes, 4), "01238+") << "the supply may have had its power cut";
+}
+
+TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
+  Wishes wishes;
+  for (const int code : {2, 5, 8}) wishes.Add({Setting{code}, 1}, 0);
+  EXPECT_EQ(Round(wishes, 1, ""), "52");
+  wishes.NotePoll(false, false);
+  EXPECT_EQ(Round(wishes, 100, "2"), "8-2");
+  wishes.NotePoll(false, false);
+  EXPECT_EQ(Round(wishes, 1e6), "8-2") << "nobody knows what that acknowledgement was for";
+  wishes.NotePoll(true, true);
+  EXPECT_EQ(Round(wishes, 2e6), "8-") << "the status tells that it was missed";
+  wishes.NotePoll(true, false);
+  wishes.NotePoll(true, true);
+  EXPECT_EQ(Round(wishes, 3e6), "") << "somebody has switched on at the supply itself";
+}
+
 /// Throws when the port does not open.
 std::unique_ptr<platform::SerialLine> OpenLine() {
   auto line = platform::SerialLine::Open(platform::ListSerialPorts()[0], kBaud);
@@ -34,72 +76,28 @@ std::unique_ptr<platform::SerialLine> OpenLine() {
   return line;
 }
 
-class Device : public testing::Test {
- protected:
-  static constexpr PsuState kRunning{
-      .tracking = 1, .digital_supply = DigitalSupply::k3V3, .outputs = 1, .limits = {4, -12.5, 1, 0.25}};
+TEST(Device, TakesOverNoAnswerThatDoesNotCount) {
+  SimulatedSupply supply("COM1");
+  const auto line = OpenLine();
+  PsuDevice device(*line);
+  for (const auto& [code, value] : {std::pair{0, 4.0f}, {1, -12.5f}, {2, 1.0f}, {3, 0.25f}, {4, 1.0f}, {8, 1.0f}}) {
+    EXPECT_TRUE(device.Send({Setting{code}, value}));
+  }
+  EXPECT_EQ(supply.Changes().join('|').toStdString(), "VSET1 4.000|VSET2 12.500|ISET1 1.000|ISET2 0.250|TRACK1|OUT1");
+  EXPECT_TRUE(device.Poll() && device.Poll());
+  EXPECT_EQ(supply.Received().last(6).join('|').toStdString(), "IOUT1 |IOUT2 |VOUT1 |VOUT2 |STATUS|STATUS");
+  EXPECT_EQ(device.Known().readings, (Values{4, -12.5, 0.4f, 0.125}));
 
-  SimulatedSupply supply_{"COM1"};
-  std::unique_ptr<platform::SerialLine> line_ = OpenLine();
-  PsuDevice device_{*line_};
-};
-
-TEST_F(Device, SendsTheLimitsBeforeItSwitchesOnAndThenPolls) {
-  device_.ApplyState(kRunning);
-  EXPECT_TRUE(device_.PollReadings());
-  EXPECT_EQ(supply_.Received().join('|').toStdString(),
-            "TRACK1|VDD3|BEEP0|VSET1 4.000|VSET2 12.500|ISET1 1.000|ISET2 0.250|OUT1|STATUS|"
-            "IOUT1 |IOUT2 |VOUT1 |VOUT2 |STATUS|STATUS");
-  EXPECT_EQ(device_.Known().readings, (Values{4, -12.5, 0.4f, 0.125}));
-  EXPECT_TRUE(device_.Known().is_complete);
-}
-
-TEST_F(Device, StaysOffUntilEveryLimitIsAcknowledged) {
-  supply_.Answer("ISET1", "ERROR\r\n");
-  device_.ApplyState(kRunning);
-  EXPECT_FALSE(device_.SetOutputs(true));
-  EXPECT_FALSE(supply_.Changes().contains("OUT1"));
-  EXPECT_EQ(device_.Known().state.limits, (Values{4, -12.5, 0, 0.25}));
-  EXPECT_FALSE(device_.Known().is_complete);
-
-  supply_.BehaveAgain();
-  EXPECT_TRUE(device_.SetOutputs(true));
-  EXPECT_EQ(supply_.Changes().last(2), (QStringList{"ISET1 1.000", "OUT1"}));
-  EXPECT_TRUE(device_.Known().is_complete);
-}
-
-TEST_F(Device, RepeatsTheLimitsToASupplyThatHadItsPowerCut) {
-  device_.SetLimits(kRunning.limits);
-  supply_.Answer("IOUT1", "");
-  device_.PollReadings();
-  supply_.BehaveAgain();
-  EXPECT_TRUE(device_.PollReadings());
-  EXPECT_TRUE(device_.SetOutputs(true));
-  EXPECT_EQ(supply_.Changes().mid(4).join('|').toStdString(), "VSET1 4.000|VSET2 12.500|ISET1 1.000|ISET2 0.250|OUT1");
-}
-
-TEST_F(Device, KeepsLimitsToTheirRanges) {
-  device_.SetLimits({1e30, -33, 3.1, -1});
-  device_.SetLimits({-5, 12, INFINITY, NAN});
-  device_.SetLimit(kVoltage2, NAN);
-  EXPECT_EQ(supply_.Changes().join('|').toStdString(),
-            "VSET1 32.000|VSET2 32.000|ISET1 3.000|ISET2 0.000|VSET1 0.000|VSET2 0.000|ISET1 3.000|ISET2 0.000|"
-            "VSET2 0.000");
-}
-
-TEST_F(Device, IgnoresAnswersThatDoNotCount) {
-  device_.ApplyState(kRunning);
-  device_.PollReadings();
-  const std::vector<float> before = ReportOf(device_.Known());
-  supply_.Answer("VOUT1", "09.000\r\n");
-  supply_.Answer("VOUT2", "\r\nOK\r\n");
-  supply_.Answer("STATUS", "512OK\r\n");
-  supply_.Answer("BEEP", "ERROR\r\n");
-  supply_.Answer("MODEL", "LPS-2\r\n");
-  EXPECT_FALSE(device_.PollReadings());
-  EXPECT_FALSE(device_.SetBeep(true));
-  EXPECT_EQ(ReportOf(device_.Known()), before);
-  EXPECT_FALSE(PsuLink(*line_).CheckModel());
+  const std::vector<float> before = ReportOf(device.Known());
+  for (const auto& [command, answer] :
+       {std::pair{"VOUT1", "09.000\r\n"}, {"VOUT2", "\r\nOK\r\n"}, {"STATUS", "512OK\r\n"}, {"BEEP", "ERROR\r\n"}}) {
+    supply.Answer(command, answer);
+    EXPECT_FALSE(device.Poll() && device.Send({Setting::kBeep, 1})) << command;
+    supply.BehaveAgain();
+  }
+  EXPECT_EQ(ReportOf(device.Known()), before);
+  supply.Answer("MODEL", "LPS-2\r\n");
+  EXPECT_FALSE(PsuLink(*line).CheckModel());
 }
 
 TEST(Link, ReadsAnAnswerThatGoesOnAfterItsOk) {
@@ -109,28 +107,70 @@ TEST(Link, ReadsAnAnswerThatGoesOnAfterItsOk) {
     return QByteArray("OK\r\n");
   });
   const auto line = OpenLine();
-  // A loaded machine may put a longer pause between the two pieces, which rightly ends the answer.
-  EXPECT_TRUE(WaitFor([&] { return PsuLink(*line).CheckModel() == "LPS-3"; }));
+  EXPECT_EQ(PsuLink(*line).CheckModel(), "LPS-3");
 }
 
-TEST(Worker, DropsACommandThatASilentSupplyKeptWaiting) {
-  SimulatedSupply supply("COM1");
-  std::atomic<bool> found = false;
-  Worker worker({.on_found = [&](const auto& model) { found = model.has_value(); }, .on_update = [](const auto&) {}},
-                std::chrono::milliseconds(0));
-  ASSERT_TRUE(WaitFor([&] { return found.load(); }));
+/// A worker on a supply that is on, with all it has reported since.
+class Line : public testing::Test {
+ protected:
+  Line() {
+    if (!SaveStateFile(kStored)) throw std::runtime_error("no state file");
+    worker_.emplace(Worker::Handlers{.on_found = [](const auto&) {},
+                                     .on_update =
+                                         [this](const Snapshot& known) {
+                                           const std::lock_guard lock(mutex_);
+                                           reports_.push_back(known);
+                                         }});
+  }
 
-  supply.Answer("", "");
-  const qsizetype before_silence = supply.Received().size();
-  ASSERT_TRUE(WaitFor([&] { return supply.Received().size() > before_silence; }));
-  worker.Submit([](PsuDevice& device) { return device.SetOutputs(true); });
-  supply.BehaveAgain();
-  ASSERT_TRUE(WaitFor([&] { return supply.Received().size() > before_silence + 12; }));
+  bool WaitForReadings(const Values& readings) {
+    return WaitFor([&] {
+      const std::lock_guard lock(mutex_);
+      return !reports_.empty() && reports_.back().readings == readings;
+    });
+  }
 
-  // One given just before the end still goes out.
-  worker.Submit([](PsuDevice& device) { return device.SetBeep(false); });
-  EXPECT_EQ(worker.Finish().state.beep, 0);
-  EXPECT_FALSE(supply.Changes().contains("OUT1"));
+  static constexpr PsuState kStored{.outputs = 1, .limits = {3, -4, 1, 2}};
+  SimulatedSupply supply_{"COM1"};
+  std::mutex mutex_;
+  std::vector<Snapshot> reports_;
+  std::optional<Worker> worker_;
+};
+
+TEST_F(Line, ShowsNothingThatTheSupplyDidNotMeasureHoweverItsAnswersAreDisturbed) {
+  ASSERT_TRUE(WaitForReadings({3, -4, 0.3f, 0.04f}));
+  supply_.DisturbAnswers();
+  for (const float volts : {5.0f, 7.0f}) {
+    worker_->Want({Setting::kVoltageLimit1, volts});
+    EXPECT_TRUE(WaitForReadings({volts, -4, volts / 10, 0.04f})) << volts;
+    const qsizetype polled = supply_.Received().size();
+    ASSERT_TRUE(WaitFor([&] { return supply_.Received().size() > polled + 60; }));
+  }
+  const std::lock_guard lock(mutex_);
+  for (const auto& [readings, state, has_status] : reports_) {
+    EXPECT_TRUE((std::set{0.0f, 3.0f, 5.0f, 7.0f}.contains(readings[kVoltage1]))) << readings[kVoltage1];
+    EXPECT_TRUE((std::set{0.0f, 0.3f, 0.5f, 0.7f}.contains(readings[kCurrent1]))) << readings[kCurrent1];
+    EXPECT_TRUE((std::set{0.0f, -4.0f}.contains(readings[kVoltage2]))) << readings[kVoltage2];
+    EXPECT_TRUE((std::set{0.0f, 0.04f}.contains(readings[kCurrent2]))) << readings[kCurrent2];
+  }
+}
+
+TEST_F(Line, GetsTheLastWordThroughOnceItIsWholeAgain) {
+  ASSERT_TRUE(WaitForReadings({3, -4, 0.3f, 0.04f}));
+  // The second "on" has lapsed when the supply hears again.
+  for (const auto& [cut, wanted] : {std::pair{std::chrono::milliseconds(100), 0.0f}, {std::chrono::seconds(7), 1.0f}}) {
+    supply_.CutLine(cut);
+    worker_->Want({Setting::kOutputs, wanted});
+    worker_->Want({Setting::kCurrentLimit1, wanted + 0.5f});
+    const qsizetype heard = supply_.Received().size();
+    ASSERT_TRUE(WaitFor([&] { return supply_.Received().size() > heard; }));
+    EXPECT_TRUE(WaitFor([&] { return supply_.Setting("ISET1") == wanted + 0.5 && supply_.Setting("OUT") == 0; },
+                        std::chrono::seconds(5)))
+        << cut.count();
+  }
+  const qsizetype heard = supply_.Received().size();
+  ASSERT_TRUE(WaitFor([&] { return supply_.Received().size() > heard + 12; }));
+  EXPECT_FALSE(supply_.Changes().mid(9).contains("OUT1"));
 }
 
 }  // namespace

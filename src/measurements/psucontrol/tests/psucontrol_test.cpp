@@ -1,7 +1,11 @@
+#include <gmock/gmock.h>
+
 #include <QTest>
+#include <csignal>
 
 #include "measurements/psucontrol/main_dialog.h"
 #include "measurements/psucontrol/tests/simulated_supply.h"
+#include "support/desktop.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/running_dialog.h"
@@ -24,8 +28,8 @@ constexpr char kTitle[] = "Источник питания LPS-2";
 constexpr char kDefaults[] = "OUT0|BEEP1|VSET1 10.000|VSET2 10.000|ISET1 1.000|ISET2 1.000";
 constexpr PsuState kStored{.outputs = 1, .limits = {3, -4, 1, 2}};
 
-std::string ChangesOf(const SimulatedSupply& supply, int first = 0) {
-  return supply.Changes().mid(first).join('|').toStdString();
+bool WaitForChanges(const SimulatedSupply& supply, const QString& changes) {
+  return WaitFor([&] { return supply.Changes().join('|') == changes; });
 }
 
 TEST(Psucontrol, FindsTheSupplyBehindASilentPortAndLimitsItsCurrent) {
@@ -35,7 +39,7 @@ TEST(Psucontrol, FindsTheSupplyBehindASilentPortAndLimitsItsCurrent) {
     RunningDialog<MainDialog> dialog;
     Click(Control(dialog, "outputs"));  // too early
     ASSERT_TRUE(WaitForText(dialog, kTitle));
-    EXPECT_EQ(ChangesOf(supply), kDefaults);
+    EXPECT_TRUE(WaitForChanges(supply, kDefaults));
 
     Click(Control(dialog, "limits"));
     EXPECT_EQ(TextOf(Control(dialog, "limits")), "Установить");
@@ -57,7 +61,8 @@ TEST(Psucontrol, FindsTheSupplyBehindASilentPortAndLimitsItsCurrent) {
     Click(Control(dialog, "exit"));
     EXPECT_TRUE(dialog.IsClosing());
   }
-  EXPECT_EQ(ChangesOf(supply, 6), "VSET1 10.000|VSET2 10.000|ISET1 0.500|ISET2 1.000|OUT1|BEEP0|VDD5|TRACK1|OUT0");
+  EXPECT_THAT(supply.Changes().mid(6), testing::IsSupersetOf({"ISET1 0.500", "OUT1", "BEEP0", "VDD5", "TRACK1"}));
+  EXPECT_EQ(supply.Setting("OUT"), 0);
   EXPECT_EQ(ReadFile(StateFilePath()), frame::ToBytes(PsuState{.limits_current = {1, 0},
                                                                .tracking = 1,
                                                                .digital_supply = DigitalSupply::k5V,
@@ -69,14 +74,14 @@ TEST(Psucontrol, RestoresAWholeStateFileAndNoOther) {
   const std::pair<QByteArray, const char*> cases[] = {
       {frame::ToBytes(kStored) + "8 more..", "TRACK0|VDD0|BEEP0|VSET1 3.000|VSET2 4.000|ISET1 1.000|ISET2 2.000|OUT1"},
       {frame::ToBytes(kStored).left(40), kDefaults},
-      {QByteArray(52, '\xFF'), "TRACK0|VDD0|OUT0|BEEP0|VSET1 0.000|VSET2 0.000|ISET1 0.000|ISET2 0.000"},
+      {QByteArray(52, '\xFF'), "OUT0|TRACK0|VDD0|BEEP0|VSET1 0.000|VSET2 0.000|ISET1 0.000|ISET2 0.000"},
   };
   for (const auto& [file, changes] : cases) {
     WriteFile(StateFilePath(), file);
     SimulatedSupply supply("COM1");
     RunningDialog<MainDialog> dialog;
     ASSERT_TRUE(WaitForText(dialog, kTitle));
-    EXPECT_EQ(ChangesOf(supply), changes);
+    EXPECT_TRUE(WaitForChanges(supply, changes)) << changes;
   }
 }
 
@@ -97,7 +102,7 @@ TEST(Psucontrol, LeavesTheStateFileAloneUnlessTheSupplyTookIt) {
   WriteFile(StateFilePath(), frame::ToBytes(kStored));
   supply.Answer("MODEL", "Something else\r\nOK\r\n");
   ExpectNoSupply();
-  EXPECT_EQ(ChangesOf(supply), "");
+  EXPECT_EQ(supply.Changes(), QStringList());
 
   supply.BehaveAgain();
   supply.Answer("VSET2", "ERROR\r\n");
@@ -148,6 +153,24 @@ TEST(Psucontrol, SwitchesOffAtItsEndAlsoWhenAnAnswerIsLostJustThen) {
   }
 }
 
+TEST(Psucontrol, ItsOutputsGoOffHoweverTheProgramEnds) {
+  constexpr int kDisplayIsLost = 0;
+  SimulatedSupply supply("COM1");
+  for (const int end : {SIGTERM, SIGKILL, SIGSEGV, kDisplayIsLost}) {
+    WriteFile(StateFilePath(), frame::ToBytes(kStored));
+    std::optional<Desktop> desktop(std::in_place);
+    Process program("psucontrol");
+    ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 1; })) << end;
+    if (end == kDisplayIsLost) {
+      desktop.reset();
+    } else {
+      program.Signal(end);
+    }
+    EXPECT_TRUE(WaitFor([&] { return supply.Changes().last() == "OUT0"; }, std::chrono::seconds(5))) << end;
+    EXPECT_TRUE(WaitFor([&] { return !program.IsRunning(); }));
+  }
+}
+
 TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
   SimulatedSupply supply("COM1");
   HostedProgram program("psucontrol");
@@ -158,9 +181,8 @@ TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
   ASSERT_TRUE(program.WaitForValue(5, 0));
   EXPECT_EQ(program.NextResult(),
             (std::vector<float>{5, -12.5, 0.5, 0.125, 1, 0, 1, 2, 1, 0, 0, 0, 0, 32, -12.5, 0.5, 2}));
-  program.SetParam(8, 0);
   program.Stop();
-  EXPECT_EQ(ChangesOf(supply, 6), "VSET1 32.000|VSET2 12.500|ISET1 0.500|ISET2 2.000|TRACK1|BEEP0|VDD5|OUT1|OUT0");
+  EXPECT_EQ(supply.Setting("OUT"), 0);
   EXPECT_FALSE(QFile::exists(StateFilePath()));
 }
 

@@ -35,16 +35,44 @@ QStringList SimulatedSupply::Changes() const {
   return Received().filter(QRegularExpression("^(?!MODEL|STATUS|VOUT|IOUT)"));
 }
 
+double SimulatedSupply::Setting(const QString& command) const {
+  const std::lock_guard lock(mutex_);
+  const auto setting = settings_.find(command);
+  return setting != settings_.end() ? setting->second : 0;
+}
+
+void SimulatedSupply::CutLine(std::chrono::milliseconds duration) {
+  const std::lock_guard lock(mutex_);
+  cut_until_ = Clock::now() + duration;
+}
+
 QByteArray SimulatedSupply::Receive(const QByteArray& bytes) {
   const std::lock_guard lock(mutex_);
-  QByteArray answers;
-  for (const char byte : bytes) {
+  const Clock::time_point now = Clock::now();
+  const bool is_cut = now < cut_until_;
+  for (const char byte : is_cut ? QByteArray() : bytes) {
     line_ += byte;
     if (!line_.endsWith("\r\n")) continue;
     received_ << std::exchange(line_, {}).chopped(2);
-    answers += Execute(received_.back());
+    Send(Execute(received_.back()));
   }
-  return answers;
+  QByteArray arriving;
+  for (; !on_their_way_.empty() && on_their_way_.front().first <= now; on_their_way_.pop_front()) {
+    if (!is_cut) arriving += on_their_way_.front().second;
+  }
+  return arriving;
+}
+
+void SimulatedSupply::Send(QByteArray answer) {
+  const auto is_turn = [this](int period) { return is_disturbed_ && received_.size() % period == 0; };
+  const auto up_to = [this](int bound) { return std::uniform_int_distribution(0, bound)(random_); };
+  // The next answer on the line cannot overtake it.
+  Clock::time_point due = on_their_way_.empty() ? Clock::now() : on_their_way_.back().first;
+  if (is_turn(11)) due += std::chrono::milliseconds(up_to(200));
+  if (is_turn(83)) due += std::chrono::milliseconds(3200);
+  if (is_turn(23)) answer.replace(up_to(static_cast<int>(answer.size()) - 1), 1, up_to(1) ? "" : "7");
+  on_their_way_.emplace_back(due, answer);
+  if (is_turn(17)) on_their_way_.emplace_back(due + std::chrono::milliseconds(up_to(200)), answer);
 }
 
 QByteArray SimulatedSupply::Execute(const QString& command) {

@@ -1,8 +1,12 @@
 #pragma once
 
 #include <QStringList>
+#include <atomic>
+#include <chrono>
+#include <deque>
 #include <map>
 #include <mutex>
+#include <random>
 
 #include "support/serial/serial_peer.h"
 
@@ -17,12 +21,22 @@ class SimulatedSupply {
   void Answer(const QString& command, const QByteArray& answer);
   void BehaveAgain();
 
+  /// From now on some answers come late, twice, or with a byte lost or replaced by a digit.
+  void DisturbAnswers() { is_disturbed_ = true; }
+  /// For so long the line loses all bytes, either way.
+  void CutLine(std::chrono::milliseconds duration);
+
   /// All commands received, oldest first; and of them those that are no queries.
   QStringList Received() const;
   QStringList Changes() const;
+  /// The number that a command such as "VSET1" or "OUT" has set last.
+  double Setting(const QString& command) const;
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   QByteArray Receive(const QByteArray& bytes);
+  void Send(QByteArray answer);
   QByteArray Execute(const QString& command);
   double Volts(int output);
   int Status();
@@ -31,6 +45,10 @@ class SimulatedSupply {
   QByteArray line_;
   QStringList received_;
   std::map<QString, QByteArray> answers_;
+  std::deque<std::pair<Clock::time_point, QByteArray>> on_their_way_;
+  Clock::time_point cut_until_;
+  std::atomic<bool> is_disturbed_ = false;
+  std::minstd_rand random_{1};
   /// By command, such as "VSET1" or "BEEP".
   std::map<QString, double> settings_;
   test::SerialPeer peer_;

@@ -1,0 +1,75 @@
+#include "measurements/psucontrol/guardian.h"
+
+#include <fcntl.h>
+#include <sys/prctl.h>
+
+#include <QCoreApplication>
+#include <QDateTime>
+#include <QFileInfo>
+#include <cerrno>
+#include <csignal>
+#include <string_view>
+
+#include "measurements/psucontrol/psu_link.h"
+#include "platform/program.h"
+#include "platform/waiting.h"
+#include "server/pathctl/suite_files.h"
+
+namespace qelora::psucontrol {
+namespace {
+
+constexpr char kSwitch[] = "-guard";
+/// Not the program's, so that whoever ends a hung program by its name spares the guardian.
+constexpr char kProcessName[] = "supply-guard";
+
+/// For a supply that is silent, or whose port another program tries just then.
+constexpr std::chrono::minutes kPatience{1};
+constexpr std::chrono::milliseconds kPause{300};
+
+/// Waits for the program's end. False when it has switched the outputs off itself.
+bool IsNeeded() {
+  char note;
+  ssize_t size;
+  do {
+    size = ::read(STDIN_FILENO, &note, sizeof note);
+  } while (size < 0 && errno == EINTR);
+  return size <= 0;
+}
+
+bool SwitchOff(const QString& device) {
+  const auto line = platform::SerialLine::Open({{}, device}, kBaud);
+  return line && PsuLink(*line).SetOutputs(false);
+}
+
+/// Ends early when the port is unplugged, since what comes under its name then may be something else.
+void SwitchOffInTime(const QString& device) {
+  const auto plugged = [&] { return QFileInfo(device).metadataChangeTime(); };
+  const QDateTime since = plugged();
+  platform::PollUntil([&] { return plugged() != since || SwitchOff(device); }, kPatience, kPause);
+}
+
+}  // namespace
+
+Guardian::Guardian(const QString& port_device) {
+  int ends[2];
+  if (::pipe2(ends, O_CLOEXEC) != 0) return;
+  const platform::FileDescriptor input(ends[0]);
+  lifeline_ = platform::FileDescriptor(ends[1]);
+  platform::StartDetached(pathctl::InstalledProgram("psucontrol.exe"), {kSwitch, port_device}, input);
+}
+
+void Guardian::Dismiss() const {
+  if (::write(lifeline_.Get(), "", 1) < 0) return;  // It has ended already.
+}
+
+std::optional<int> Guardian::RunIfAsked(int argc, char** argv) {
+  if (argc != 3 || std::string_view(argv[1]) != kSwitch) return std::nullopt;
+  // The end of the desktop's session ends the program first.
+  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
+  ::prctl(PR_SET_NAME, kProcessName);
+  const QCoreApplication application(argc, argv);
+  if (IsNeeded()) SwitchOffInTime(QFile::decodeName(argv[2]));
+  return 0;
+}
+
+}  // namespace qelora::psucontrol

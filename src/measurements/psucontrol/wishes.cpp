@@ -1,0 +1,96 @@
+#include "measurements/psucontrol/wishes.h"
+
+#include <algorithm>
+
+namespace qelora::psucontrol {
+namespace {
+
+constexpr double kPatienceS = 5;
+
+constexpr Setting kSendingOrder[] = {
+    Setting::kTracking,      Setting::kDigitalSupply, Setting::kBeep,          Setting::kVoltageLimit1,
+    Setting::kVoltageLimit2, Setting::kCurrentLimit1, Setting::kCurrentLimit2, Setting::kOutputs,
+};
+
+bool IsLimit(Setting setting) {
+  return setting <= Setting::kCurrentLimit2;
+}
+
+/// Whether it is sent for as long as it takes.
+bool Lasts(Setting setting, float value) {
+  return IsLimit(setting) || ((setting == Setting::kOutputs || setting == Setting::kDigitalSupply) && value == 0);
+}
+
+}  // namespace
+
+void Wishes::Add(Wish wish, double now_s) {
+  entries_[wish.setting] = {wish.value, now_s};
+}
+
+std::optional<Wish> Wishes::Next(double now_s) {
+  Lapse(now_s);
+  const std::optional<bool> outputs = OwedOutputs();
+  if (outputs == false && !entries_[Setting::kOutputs].was_sent) return Wish{Setting::kOutputs, 0};
+  if (outputs == true && std::exchange(limits_in_doubt_, false)) {
+    for (auto& [setting, entry] : entries_) {
+      if (IsLimit(setting)) entry.progress = Progress::kOwed;
+    }
+  }
+  bool owes_limit = false;
+  for (const Setting setting : kSendingOrder) {
+    const auto entry = entries_.find(setting);
+    if (entry == entries_.end() || entry->second.progress != Progress::kOwed) continue;
+    owes_limit |= IsLimit(setting);
+    if (!entry->second.was_sent && !(setting == Setting::kOutputs && owes_limit)) {
+      return Wish{setting, entry->second.value};
+    }
+  }
+  return std::nullopt;
+}
+
+void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
+  Entry& entry = entries_[sent.setting];
+  if (entry.value != sent.value) return;  // Another has taken its place meanwhile.
+  entry.was_sent = true;
+  if (acknowledged) entry.progress = Progress::kAcknowledged;
+}
+
+void Wishes::NotePoll(bool good, bool outputs_on) {
+  for (auto& [setting, entry] : entries_) {
+    entry.was_sent = false;
+    if (entry.progress != Progress::kAcknowledged) continue;
+    const bool is_missed = !good || (setting == Setting::kOutputs && outputs_on);
+    entry.progress = is_missed && Lasts(setting, entry.value) ? Progress::kOwed : Progress::kDone;
+  }
+  limits_in_doubt_ |= !good;
+}
+
+Values Wishes::Limits() const {
+  Values limits{};
+  for (const Quantity quantity : kQuantities) {
+    if (const auto entry = entries_.find(Setting{quantity}); entry != entries_.end()) {
+      limits[quantity] = entry->second.value;
+    }
+  }
+  return limits;
+}
+
+std::optional<bool> Wishes::OwedOutputs() const {
+  const auto outputs = entries_.find(Setting::kOutputs);
+  if (outputs == entries_.end() || outputs->second.progress != Progress::kOwed) return std::nullopt;
+  return outputs->second.value != 0;
+}
+
+void Wishes::Lapse(double now_s) {
+  for (auto& [setting, entry] : entries_) {
+    const bool waits = entry.progress == Progress::kOwed && !Lasts(setting, entry.value);
+    if (!waits || now_s - entry.since_s <= kPatienceS) continue;
+    if (setting == Setting::kOutputs) {
+      entry = {0, now_s};
+    } else {
+      entry.progress = Progress::kDone;
+    }
+  }
+}
+
+}  // namespace qelora::psucontrol

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "measurements/psucontrol/psu_state.h"
+
+namespace qelora::psucontrol {
+
+/// What a user or a host can set, by the host's codes.
+enum class Setting {
+  kVoltageLimit1 = kVoltage1,  ///< `Setting{quantity}` is a quantity's limit.
+  kVoltageLimit2,
+  kCurrentLimit1,
+  kCurrentLimit2,
+  kTracking,
+  kBeep,
+  kDigitalSupply,
+  kOutputs = 8,
+};
+
+struct Wish {
+  Setting setting;
+  float value;
+};
+
+/// What is wanted of the supply, until it is acknowledged. Limits and "off" wait for that as long as it takes. All else
+/// lapses after 5 s, when whoever wanted it no longer expects a change; outputs that were to go on are then to be off.
+///
+/// Times are in seconds of a clock that runs on while the computer sleeps.
+class Wishes {
+ public:
+  /// It takes the place of an earlier one for the same setting.
+  void Add(Wish wish, double now_s);
+
+  /// The next to send, each once between two polls. "Off" comes first, and "on" once no limit is owed.
+  std::optional<Wish> Next(double now_s);
+  void NoteAnswer(const Wish& sent, bool acknowledged);
+
+  /// After a bad poll nobody knows what the acknowledgements since the last good one were for, and the supply may have
+  /// had its power cut. So the limits are repeated before it is switched on.
+  void NotePoll(bool good, bool outputs_on);
+
+  /// Whether anything has ever been wanted of that setting.
+  bool Knows(Setting setting) const { return entries_.contains(setting); }
+  Values Limits() const;
+  /// Whether the outputs are to be on; empty when nothing is owed there.
+  std::optional<bool> OwedOutputs() const;
+
+ private:
+  enum class Progress { kOwed, kAcknowledged, kDone };
+  struct Entry {
+    float value;
+    double since_s;
+    Progress progress = Progress::kOwed;
+    bool was_sent = false;  ///< Since the last poll.
+  };
+
+  void Lapse(double now_s);
+
+  std::map<Setting, Entry> entries_;
+  bool limits_in_doubt_ = false;
+};
+
+}  // namespace qelora::psucontrol
