@@ -34,6 +34,7 @@ class StandInBluez : public QDBusVirtualObject {
 
   std::atomic<bool> has_adapter = false;
   std::atomic<bool> is_paired = false;
+  const CommandTrace trace;
 
  private:
   using Interfaces = QMap<QString, QVariantMap>;
@@ -99,8 +100,8 @@ class StandInBluez : public QDBusVirtualObject {
                   {"--session", "--nofork", "--print-address", "--address=unix:dir=" + platform::RuntimeFolder()}};
   const QString address_ = daemon_.ReadLine();
   QDBusConnection bus_ = QDBusConnection::connectToBus(address_, "bluez");
-  simulator::BluetoothDevice module_{
-      simulator::ParseRig(RigText({OnBluetooth({.type = 10, .rate_hz = 5'000, .inputs = {Ramp()}})}))[0]};
+  simulator::BluetoothDevice module_{simulator::ParseRig(RigText({OnBluetooth(
+      {.type = 10, .rate_hz = 5'000, .inputs = {Ramp()}, .dac_outputs = 1, .dac_rate_hz = 10'000}, trace.Key())}))[0]};
   bool is_known_ = false;
   QString agent_;
   QString profile_;
@@ -130,6 +131,10 @@ TEST(Bluez, FindsPairsStreamsAndUnpairs) {
   EXPECT_EQ(CallAside([] { return QxbthClose(10, 0, 0); }), kOk);
   EXPECT_FALSE(bluez.is_paired);
   EXPECT_EQ(CountInJournal("4711"), 0);
+
+  ASSERT_EQ(mode(kBthOpen), kOk);
+  ASSERT_EQ(AdcStartDac(10, 0) | AdcStart(10, 0), kOk);
+  ExpectStop({&bluez.trace, 1}, [] { ::kill(ProcessesInHome("qxhost").at(0), SIGKILL); });
 }
 
 }  // namespace

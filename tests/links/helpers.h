@@ -7,6 +7,7 @@
 
 #include "qxadc/qxadc.h"
 #include "support/process.h"
+#include "support/wire.h"
 
 namespace qelora::test {
 
@@ -46,6 +47,25 @@ int CallAside(Call call) {
   std::future<int> result = std::async(std::launch::async, call);
   EXPECT_TRUE(WaitFor([&] { return result.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
   return result.get();
+}
+
+/// Half a second after `kill` each of the modules has been told to stop its DAC.
+inline void ExpectStop(std::span<const CommandTrace> traces, const std::function<void()>& kill) {
+  const auto stops_dac = [](const QByteArray& command) {
+    return WordAt(command, 0) == 18 && WordAt(command, 6) == 0xFFFF;
+  };
+  std::vector<std::size_t> before;
+  for (const CommandTrace& trace : traces) before.push_back(trace.Commands().size());
+  const auto begin = std::chrono::steady_clock::now();
+  kill();
+  for (std::size_t n = 0; n < traces.size(); ++n) {
+    EXPECT_TRUE(WaitFor([&] {
+      const std::vector<QByteArray> commands = traces[n].Commands();
+      return std::any_of(commands.begin() + before[n], commands.end(), stops_dac);
+    }));
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
+    EXPECT_LT(time, 0.5s) << n;
+  }
 }
 
 }  // namespace qelora::test

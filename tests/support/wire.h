@@ -47,6 +47,9 @@ class CommandTrace {
  public:
   static constexpr int kCommandBytes = 512;
 
+  /// Each module needs a name of its own.
+  explicit CommandTrace(const QString& name = "commands") : path_(ScratchPath(name)) {}
+
   /// One of the `wire_keys`.
   QString Key() const { return QString(R"("trace": "%1")").arg(path_); }
 
@@ -59,7 +62,7 @@ class CommandTrace {
   }
 
  private:
-  QString path_ = ScratchPath("commands");
+  QString path_;
 };
 
 /// The 16-bit word at a byte offset of a command.

@@ -42,8 +42,8 @@ void BluetoothSlot::AdjustData(const Info& before, Info& block) const {
   KeepModeGroup(before, block);
 }
 
-bool BluetoothSlot::SendFrame(const CardCommand& frame, Timeout t) {
-  return socket_.SendBytes(platform::BytesOf(frame), platform::DeadlineIn(t));
+QByteArray BluetoothSlot::OnWire(const CardCommand& request) const {
+  return platform::BytesOf(request).toByteArray();
 }
 
 StatusWord BluetoothSlot::QueryState(CardCommand& frame, Timeout t) {
@@ -86,7 +86,7 @@ StatusWord BluetoothSlot::ReceiveRaw(CardCommand& frame, Timeout t) {
   std::optional<CardCommand> last;
   const auto is_answered = [&](const State& state) {
     last = state.answer;
-    return !state.awaits_answer;
+    return state.answers_due == 0;
   };
   if (!Await(is_answered, t) || !last) return result::kNoAnswer;
   frame = *last;

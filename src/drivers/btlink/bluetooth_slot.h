@@ -37,7 +37,8 @@ class BluetoothSlot : public link::Slot {
 
   void TakeReply(const ParameterBlock& reply, Info& block) const override;
   void SetStartValues(const ParameterBlock& reply, Info& block, Traits& traits) const override;
-  bool SendFrame(const qxadc::CardCommand& frame, Timeout t) override;
+  link::LinkSocket& CommandSocket() override { return socket_; }
+  QByteArray OnWire(const qxadc::CardCommand& request) const override;
   StatusWord StopAdc(Timeout t) override;
   StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) override;
   StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) override;

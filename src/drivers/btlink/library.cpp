@@ -62,7 +62,7 @@ std::shared_ptr<BluetoothSlot> Library::MakeSlot(int slot, Timeout open_timeout,
                                                  std::function<void()> on_state_change) {
   const std::scoped_lock lock(mutex_);
   timeouts_.Set(open_timeout, command_timeout);
-  link::Context context{type_, timeouts_, clock_, std::move(on_state_change)};
+  link::Context context{type_, timeouts_, clock_, std::move(on_state_change), stop_keeper_};
   if (type_ == qxadc::kTypeOltra) return std::make_shared<Tomu>(std::move(context), radio_, slots_[slot]);
   return std::make_shared<Osc>(std::move(context), radio_, slots_[slot]);
 }

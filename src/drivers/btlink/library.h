@@ -17,7 +17,8 @@ inline constexpr StatusWord kNotEnabled = 257;
 /// The modules of one family that a search has found, and the slots that they are given. Any thread may call.
 class Library {
  public:
-  Library(int type, Radio& radio, const platform::Clock& clock) : type_(type), radio_(radio), clock_(clock) {}
+  Library(int type, Radio& radio, const platform::Clock& clock, link::StopKeeper* stop_keeper = nullptr)
+      : type_(type), radio_(radio), clock_(clock), stop_keeper_(stop_keeper) {}
 
   /// Any mode of `QxbthOpen` but the open itself. `number` is the caller's.
   StatusWord SetMode(int number, int mode, const std::stop_token& stop);
@@ -44,6 +45,7 @@ class Library {
   const int type_;
   Radio& radio_;
   const platform::Clock& clock_;
+  link::StopKeeper* const stop_keeper_;
   link::Timeouts timeouts_;
 
   mutable std::mutex mutex_;

@@ -97,7 +97,7 @@ void Tomu::BthWatchdogThread() {
 
 bool Tomu::CheckModule() {
   if (state_.With([](const State& state) { return state.is_exclusive; })) return true;
-  Await([](const State& state) { return !state.awaits_answer; }, kPatienceForLastAnswer);
+  Await([](const State& state) { return state.answers_due == 0; }, kPatienceForLastAnswer);
   Info unused{};
   return GetInfo(kCheckTimeout, unused) == 0;
 }

@@ -64,7 +64,7 @@ void BluetoothSlot::BthConnectionThread() {
 }
 
 BluetoothSlot::LinkStatus BluetoothSlot::IdentifyModule(bool is_first) {
-  ParameterBlock request = state_.With([&](State& state) {
+  const ParameterBlock request = state_.With([&](State& state) {
     if (is_first) state.block = {};
     return BuildInformationRequest(state);
   });
@@ -72,15 +72,15 @@ BluetoothSlot::LinkStatus BluetoothSlot::IdentifyModule(bool is_first) {
   BthFrame frame;
   if (!socket_.SendBytes(platform::BytesOf(request))) return LinkStatus::kIdentificationNotSent;
   if (!ReadAnswer(frame)) return LinkStatus::kIdentificationNotAnswered;
-  request = state_.With([&](State& state) {
-    Identify(state, std::bit_cast<ParameterBlock>(frame), is_first);
-    return BuildParameterBlock(state, Action::kNone, Action::kNone);
-  });
-  if (!socket_.SendBytes(platform::BytesOf(request))) return LinkStatus::kSettingsNotSent;
-  if (!ReadAnswer(frame)) return LinkStatus::kSettingsNotAnswered;
+  state_.With([&](State& state) { Identify(state, std::bit_cast<ParameterBlock>(frame), is_first); });
+  for (const qxadc::CardCommand& command : FirstCommands()) {
+    if (!socket_.SendBytes(platform::BytesOf(command))) return LinkStatus::kSettingsNotSent;
+    if (!ReadAnswer(frame)) return LinkStatus::kSettingsNotAnswered;
+  }
   Announce([&](State& state) {
-    TakeAnswer(state, std::bit_cast<qxadc::CardCommand>(frame));
+    state.answer = std::bit_cast<qxadc::CardCommand>(frame);
     state.command_link_up = state.adc_link_up = state.dac_link_up = true;
+    state.module_may_run = false;
     dac_frames_sent_ = 0;
     AfterIdentification(state);
   });
@@ -103,13 +103,13 @@ void BluetoothSlot::SortFrames() {
 bool BluetoothSlot::Sort(State& state, const BthFrame& frame) {
   const auto command = std::bit_cast<qxadc::CardCommand>(frame);
   // One sample frame in a stream may look like an answer, so none is taken for one unless it is awaited.
-  if (state.awaits_answer && frame.LooksLikeAnswer()) {
+  if (state.answers_due > 0 && frame.LooksLikeAnswer()) {
     TakeAnswer(state, command);
     return true;
   }
   const bool is_of_stream =
       !IsAdcIdle(state) || (state.block.adc_running && frame.LooksLikeSamples() && !frame.LooksLikeAnswer());
-  if (!ExchangesRawFrames(state) || state.awaits_answer || is_of_stream) return TakeStreamFrame(state, frame);
+  if (!ExchangesRawFrames(state) || state.answers_due > 0 || is_of_stream) return TakeStreamFrame(state, frame);
   if (!KeepRawFrame(state, command)) socket_.AbortLink();
   return true;
 }
@@ -118,7 +118,7 @@ bool BluetoothSlot::TakeStreamFrame(State& state, const BthFrame& frame) {
   if (!state.block.adc_running || !IsAdcIdle(state)) return Drain(state, frame == BthFrame{});
   if (frame.LooksLikeSamples()) {
     KeepAdcFrame(state, frame.number, frame.words);
-  } else if (frame == BthFrame{} || !state.awaits_answer) {
+  } else if (frame == BthFrame{} || state.answers_due == 0) {
     // The run has ended, or has lost its order: what follows its zero frame is a new one, which begins with the
     // first input wherever the ring stands.
     if (state.adc_writer.Progress() != 0) ++state.block.change_counter;
@@ -145,7 +145,7 @@ void BluetoothSlot::SendSamples() {
     if (!state.block.dac_running) return true;
     const bool adc_runs = state.block.adc_running && !adc_start_is_pending_;
     if (!adc_runs && dac_frames_sent_ > kDacFramesWithoutAdc) dac_frames_sent_ = 0;
-    if ((!adc_runs && dac_frames_sent_ == kDacFramesWithoutAdc) || state.awaits_answer || state.is_reconnecting)
+    if ((!adc_runs && dac_frames_sent_ == kDacFramesWithoutAdc) || state.answers_due > 0 || state.is_reconnecting)
       return false;
     const bool was_with_adc = std::exchange(is_with_adc, adc_runs);
     step = adc_runs && !was_with_adc ? Step::kAdcJoins : Step::kSend;

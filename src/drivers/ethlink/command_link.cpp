@@ -56,7 +56,10 @@ void EthernetSlot::ConnectionThread() {
     LinkStatus status = MakeCommandLink(is_first);
     if (status == LinkStatus::kWorks) {
       is_first = false;
-      Announce([](State& state) { state.command_link_up = true; });
+      Announce([](State& state) {
+        state.command_link_up = true;
+        state.module_may_run = false;
+      });
       status = ReadAnswers();
     }
     command_socket_.CloseStreams();
@@ -84,12 +87,13 @@ LinkStatus EthernetSlot::MakeCommandLink(bool is_first) {
     return LinkStatus::kWrongIdentity;
   }
 
-  frame = {AsCommand(state_.Change([&](State& state) {
-    TakeIdentity(state, reply, is_first);
-    return BuildParameterBlock(state, Action::kNone, Action::kNone);
-  }))};
-  if (!command_socket_.SendBytes(platform::BytesOf(frame))) return LinkStatus::kSettingsNotSent;
-  return command_socket_.ReceiveFrame(frame) ? LinkStatus::kWorks : LinkStatus::kSettingsNotAnswered;
+  state_.Change([&](State& state) { TakeIdentity(state, reply, is_first); });
+  for (const CardCommand& command : FirstCommands()) {
+    frame = {command};
+    if (!command_socket_.SendBytes(platform::BytesOf(frame))) return LinkStatus::kSettingsNotSent;
+    if (!command_socket_.ReceiveFrame(frame)) return LinkStatus::kSettingsNotAnswered;
+  }
+  return LinkStatus::kWorks;
 }
 
 void EthernetSlot::TakeIdentity(State& state, const ParameterBlock& reply, bool is_first) {
@@ -106,7 +110,7 @@ void EthernetSlot::TakeIdentity(State& state, const ParameterBlock& reply, bool 
 LinkStatus EthernetSlot::ReadAnswers() {
   CommandFrame frame;
   const auto take = [&](State& state) {
-    if (!state.awaits_answer) return KeepRawFrame(state, frame.command);
+    if (state.answers_due == 0) return KeepRawFrame(state, frame.command);
     TakeAnswer(state, frame.command);
     return true;
   };
@@ -115,8 +119,8 @@ LinkStatus EthernetSlot::ReadAnswers() {
   return LinkStatus::kAnswerCutShort;
 }
 
-bool EthernetSlot::SendFrame(const CardCommand& frame, Timeout t) {
-  return command_socket_.SendBytes(platform::BytesOf(CommandFrame{frame}), platform::DeadlineIn(t));
+QByteArray EthernetSlot::OnWire(const CardCommand& request) const {
+  return platform::BytesOf(CommandFrame{request}).toByteArray();
 }
 
 StatusWord EthernetSlot::QueryState(CardCommand& frame, Timeout t) {
@@ -133,7 +137,7 @@ StatusWord EthernetSlot::SendRaw(const CardCommand& frame, Timeout t) {
   const bool forgets = std::exchange(raw_frames_are_stale_, false);
   const auto is_idle = [&](State& state) {
     if (forgets) state.raw_frames.clear();
-    return !state.awaits_answer;
+    return state.answers_due == 0;
   };
   if (!Await(is_idle, t)) return result::kNotIdle;
   raw_answer_is_due_ = true;

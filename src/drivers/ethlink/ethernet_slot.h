@@ -48,7 +48,8 @@ class EthernetSlot : public link::Slot {
   StatusWord StartDac(Timeout t) override;
 
  private:
-  bool SendFrame(const qxadc::CardCommand& frame, Timeout t) override;
+  link::LinkSocket& CommandSocket() override { return command_socket_; }
+  QByteArray OnWire(const qxadc::CardCommand& request) const override;
   StatusWord QueryState(qxadc::CardCommand& frame, Timeout t) override;
   StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) override;
   StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) override;

@@ -22,7 +22,7 @@ std::shared_ptr<EthernetSlot> Library::MakeSlot(int type, Endpoint endpoint, Tim
   const bool is_tezo = type == qxadc::kTypeKalda;
   link::Timeouts& timeouts = is_tezo ? tezo_timeouts_ : tika_timeouts_;
   timeouts.Set(open_timeout, command_timeout);
-  link::Context context{type, timeouts, clock_, std::move(on_state_change)};
+  link::Context context{type, timeouts, clock_, std::move(on_state_change), stop_keeper_};
   if (is_tezo) return std::make_shared<Tezo>(std::move(context), std::move(endpoint));
   return std::make_shared<Tika>(std::move(context), std::move(endpoint));
 }

@@ -9,7 +9,8 @@ namespace qelora::drivers::ethlink {
 /// What the slots of the two Ethernet families have in common. Any thread may call.
 class Library {
  public:
-  explicit Library(const platform::Clock& clock) : clock_(clock) {}
+  explicit Library(const platform::Clock& clock, link::StopKeeper* stop_keeper = nullptr)
+      : clock_(clock), stop_keeper_(stop_keeper) {}
 
   /// Why a module of this type cannot be there; 0 when it can.
   static StatusWord Check(int type, const Endpoint& endpoint);
@@ -20,6 +21,7 @@ class Library {
 
  private:
   const platform::Clock& clock_;
+  link::StopKeeper* const stop_keeper_;
   link::Timeouts tika_timeouts_;
   link::Timeouts tezo_timeouts_;
 };

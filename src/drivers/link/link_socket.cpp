@@ -41,6 +41,10 @@ std::optional<std::size_t> LinkSocket::ReceiveSome(std::span<char> buffer, const
   return size > 0 || (error == ETIMEDOUT && wake.stop_requested()) ? std::optional(size) : std::nullopt;
 }
 
+void LinkSocket::Lend(const std::function<void(int)>& use) {
+  if (const auto socket = Current()) use(socket->Descriptor());
+}
+
 void LinkSocket::LimitSendBuffer(int bytes) {
   if (const auto socket = Current()) socket->LimitSendBuffer(bytes);
 }

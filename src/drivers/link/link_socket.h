@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -26,6 +27,9 @@ class LinkSocket {
   bool ReceiveFrame(Frame& frame) {
     return ReceiveBytes({reinterpret_cast<char*>(&frame), sizeof frame});
   }
+
+  /// Calls `use` with the descriptor of the connection, if there is one.
+  void Lend(const std::function<void(int)>& use);
 
   /// What waits in the system's buffer is ahead of all that is sent later, and of the position in the DAC ring.
   void LimitSendBuffer(int bytes);

@@ -11,6 +11,7 @@
 #include "drivers/link/monitor.h"
 #include "drivers/link/profile.h"
 #include "drivers/link/results.h"
+#include "drivers/link/stop_keeper.h"
 
 /// What the Ethernet and the Bluetooth library share.
 namespace qelora::drivers::link {
@@ -37,6 +38,7 @@ struct Context {
   const platform::Clock& clock;
   /// Called on any thread, with no lock held, when `GetReady` may give something new.
   std::function<void()> on_state_change = [] {};
+  StopKeeper* stop_keeper = nullptr;
 };
 
 /// The link to one module, from its open to its close; the next open makes a new object. Any thread may call.
@@ -59,7 +61,7 @@ class Slot {
   virtual StatusWord Open() = 0;
   /// Gives the operation under way so long to end.
   void Finish(Timeout t);
-  /// Ends the link: whatever waits for it fails now, and so does all that comes later.
+  /// Stops the module and ends the link: whatever waits for it fails now, and so does all that comes later.
   void Close();
   qxadc::LinkState GetReady() const;
   /// While a process has exclusive access, the watchdog keeps quiet.
@@ -132,7 +134,7 @@ class Slot {
     ParameterBlock reply{};       ///< The last that was taken into the block.
 
     bool turn_is_taken = false;
-    bool awaits_answer = false;  ///< Also after the caller has given up: the answer belongs to nobody else.
+    int answers_due = 0;  ///< Also after the caller has given up: the answer belongs to nobody else.
     bool answer_is_late = false;
     std::optional<qxadc::CardCommand> answer;
     std::deque<qxadc::CardCommand> raw_frames;  ///< That came unasked, for `ReceiveCommand`.
@@ -142,6 +144,7 @@ class Slot {
     std::uint64_t adc_frames = 0;  ///< Since the start.
     int frames_to_drain = 0;
     bool dac_is_sending = false;
+    bool module_may_run = false;  ///< Since a start was sent, it has not answered a stop of both streams.
   };
 
   /// The profile must outlive the slot.
@@ -163,8 +166,9 @@ class Slot {
 
   // --- Hooks that are called in turn, and may use the module
 
-  /// Writes one request. A failure has aborted the link.
-  virtual bool SendFrame(const qxadc::CardCommand& frame, Timeout t) = 0;
+  /// The connection that takes requests, and a request as it crosses that.
+  virtual LinkSocket& CommandSocket() = 0;
+  virtual QByteArray OnWire(const qxadc::CardCommand& request) const = 0;
   /// Puts the information reply in the place of its request.
   virtual StatusWord QueryState(qxadc::CardCommand& frame, Timeout t) = 0;
   virtual StatusWord SendNewSettings(Timeout t);
@@ -183,6 +187,8 @@ class Slot {
 
   /// Does `work` with the time-out in force, when the link is up and no other operation is under way.
   StatusWord InTurn(Timeout t, Info& caller, const std::function<StatusWord(Timeout)>& work);
+  /// Writes one request. A failure has aborted the link.
+  bool SendFrame(const qxadc::CardCommand& frame, Timeout t);
   /// The answer takes the request's place. It may take `answer_time`, where that is not `t`.
   Fault Exchange(qxadc::CardCommand& frame, Timeout t, std::optional<Timeout> answer_time = {});
   /// `base` is what the fault's number is added to.
@@ -202,7 +208,7 @@ class Slot {
   void StartWorker(std::function<void()> work);
   std::stop_token Closing() const { return closing_.get_token(); }
   /// Each is false when the slot has closed; the waits also when the time ran out.
-  bool Pause(platform::Clock::Duration duration) const { return context_.clock.SleepFor(duration, Closing()); }
+  bool Pause(platform::Clock::Duration duration) const;
   bool Await(const std::function<bool(State&)>& condition, std::optional<Timeout> t = {}) const;
   /// A change that `GetReady` shows.
   void Announce(const std::function<void(State&)>& change);
@@ -217,6 +223,9 @@ class Slot {
   ParameterBlock BuildParameterBlock(State& state, Action adc, Action dac) const;
   /// What every connection takes from the module's first reply, and what only the slot's first one does.
   void Identify(State& state, const ParameterBlock& reply, bool is_first);
+  /// What the module gets then, command by command: the stop of what may run since the last connection, and its
+  /// settings.
+  std::vector<qxadc::CardCommand> FirstCommands();
   /// A late one counts as a change: the module's users may have failed to start it meanwhile, and may do so now.
   void TakeAnswer(State& state, const qxadc::CardCommand& frame) const;
   /// False when too many wait already.
@@ -236,6 +245,11 @@ class Slot {
   Monitor<State> state_;
 
  private:
+  /// In force while the module may run: `settings` as a stop.
+  void LeaveStop(ParameterBlock settings);
+  void DropStop() const;
+  /// With the slot closed. A module plays on what it holds, and nobody else could stop it.
+  void StopModule();
   Timeout Resolve(Timeout t) const { return t > Timeout::zero() ? t : context_.timeouts.Command(); }
   /// Does `work` with the state locked, if the slot is open.
   StatusWord WhileOpen(Info& caller, const std::function<StatusWord(State&)>& work) const;

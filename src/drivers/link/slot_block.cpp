@@ -130,8 +130,40 @@ StatusWord Slot::SendNewSettings(Timeout t) {
 }
 
 StatusWord Slot::SendParameterBlock(Action adc, Action dac, Timeout t, StatusWord base) {
-  qxadc::CardCommand frame = AsCommand(state_.With([&](State& state) { return BuildParameterBlock(state, adc, dac); }));
-  return ResultOf(Exchange(frame, t), base);
+  const bool stops = adc == Action::kStop && dac == Action::kStop;
+  bool may_run = false;
+  const ParameterBlock request = state_.With([&](State& state) {
+    may_run = state.module_may_run |= adc == Action::kStart || dac == Action::kStart;
+    return BuildParameterBlock(state, adc, dac);
+  });
+  if (may_run && !stops) LeaveStop(request);
+  qxadc::CardCommand frame = AsCommand(request);
+  const Fault fault = Exchange(frame, t);
+  if (fault == Fault::kNone && stops) {
+    state_.With([](State& state) { state.module_may_run = false; });
+    DropStop();
+  }
+  return ResultOf(fault, base);
+}
+
+void Slot::LeaveStop(ParameterBlock settings) {
+  if (!context_.stop_keeper) return;
+  settings.adc_action = settings.dac_action = Action::kStop;
+  const QByteArray stop = OnWire(AsCommand(settings));
+  CommandSocket().Lend([&](int connection) { context_.stop_keeper->Keep(*this, connection, stop); });
+}
+
+void Slot::DropStop() const {
+  if (context_.stop_keeper) context_.stop_keeper->Drop(*this);
+}
+
+std::vector<qxadc::CardCommand> Slot::FirstCommands() {
+  return state_.With([this](State& state) {
+    std::vector<qxadc::CardCommand> commands;
+    if (state.module_may_run) commands.push_back(AsCommand(BuildParameterBlock(state, Action::kStop, Action::kStop)));
+    commands.push_back(AsCommand(BuildParameterBlock(state, Action::kNone, Action::kNone)));
+    return commands;
+  });
 }
 
 ParameterBlock Slot::BuildInformationRequest(State& state) const {

@@ -17,16 +17,21 @@ constexpr Timeout kPatienceForLateAnswer{500};
 
 }  // namespace
 
+bool Slot::SendFrame(const CardCommand& frame, Timeout t) {
+  return CommandSocket().SendBytes(OnWire(frame), platform::DeadlineIn(t));
+}
+
 Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout> answer_time) {
   BeforeExchange();
   bool is_up = false;
   const auto take_channel = [&](State& state) {
     is_up = state.command_link_up;
-    if (!is_up || state.awaits_answer) return !is_up;
+    if (!is_up || state.answers_due > 0) return !is_up;
     state.answer.reset();
-    return state.awaits_answer = true;
+    state.answers_due = 1;
+    return true;
   };
-  const bool is_owed_one = state_.With([](const State& state) { return state.awaits_answer; });
+  const bool is_owed_one = state_.With([](const State& state) { return state.answers_due > 0; });
   if (!Await(take_channel, is_owed_one ? std::min(t, kPatienceForLateAnswer) : t) || !is_up) return Fault::kNotIdle;
   if (!SendFrame(frame, t)) return Fault::kNoAnswer;
 
@@ -34,10 +39,10 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
   Await(
       [&](const State& state) {
         answer = state.answer;
-        return !state.awaits_answer;
+        return state.answers_due == 0;
       },
       answer_time.value_or(t));
-  if (!answer) state_.With([](State& state) { state.answer_is_late = state.awaits_answer; });
+  if (!answer) state_.With([](State& state) { state.answer_is_late = state.answers_due > 0; });
   frame = answer.value_or(frame);
   return answer ? Fault::kNone : Fault::kNoAnswer;
 }
@@ -48,7 +53,7 @@ StatusWord Slot::ResultOf(Fault fault, StatusWord base) {
 
 void Slot::TakeAnswer(State& state, const CardCommand& frame) const {
   state.answer = frame;
-  state.awaits_answer = false;
+  --state.answers_due;
   if (std::exchange(state.answer_is_late, false)) ++state.block.change_counter;
   state.last_answer = context_.clock.Now();
 }

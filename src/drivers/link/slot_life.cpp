@@ -5,6 +5,12 @@
 #include "drivers/link/slot.h"
 
 namespace qelora::drivers::link {
+namespace {
+
+/// A close takes no longer for a module that does not answer.
+constexpr Timeout kPatienceForLastStop{500};
+
+}  // namespace
 
 void Timeouts::Set(Timeout open, Timeout command) {
   open_ = std::max(open, Timeout(10'000));
@@ -28,6 +34,7 @@ void Slot::Close() {
       state.phase = Phase::kClosed;
       state.block.adc_running = state.block.dac_running = 0;
     });
+    StopModule();
     std::unique_lock lock(workers_mutex_);
     closing_.request_stop();
     std::vector<std::jthread> workers = std::move(workers_);
@@ -35,6 +42,22 @@ void Slot::Close() {
     workers.clear();
     AfterClose();
   });
+}
+
+void Slot::StopModule() {
+  const auto deadline = context_.clock.Now() + kPatienceForLastStop;
+  // A start that is under way would come behind the stop.
+  state_.Await([](const State& state) { return !state.turn_is_taken; }, deadline);
+  std::optional<qxadc::CardCommand> stop;
+  state_.With([&](State& state) {
+    if (!state.command_link_up || !state.module_may_run) return;
+    stop = AsCommand(BuildParameterBlock(state, Action::kStop, Action::kStop));
+    ++state.answers_due;
+  });
+  // With an answer unread, the end of the connection could take the command back.
+  if (stop && SendFrame(*stop, kPatienceForLastStop)) {
+    state_.Await([](const State& state) { return state.answers_due == 0 || !state.command_link_up; }, deadline);
+  }
 }
 
 qxadc::LinkState Slot::GetReady() const {
@@ -82,6 +105,11 @@ bool Slot::Await(const std::function<bool(State&)>& condition, std::optional<Tim
   return holds;
 }
 
+bool Slot::Pause(platform::Clock::Duration duration) const {
+  return !state_.Await([](const State& state) { return state.phase == Phase::kClosed; },
+                       context_.clock.Now() + duration);
+}
+
 void Slot::Announce(const std::function<void(State&)>& change) {
   state_.Change(change);
   context_.on_state_change();
@@ -101,8 +129,10 @@ bool Slot::FinishOpening() {
 }
 
 void Slot::LoseCommandLink(StatusWord link_status) {
+  DropStop();
   Announce([=](State& state) {
-    state.command_link_up = state.awaits_answer = state.answer_is_late = false;
+    state.command_link_up = state.answer_is_late = false;
+    state.answers_due = 0;
     state.link_status = link_status;
     state.raw_frames.clear();
     state.block.adc_running = state.block.dac_running = 0;

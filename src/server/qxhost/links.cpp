@@ -25,9 +25,9 @@ constexpr LinkRequest kOwnBluetoothOpen{.open_timeout_ms = 30'000, .timeout_ms =
 Links::Links(Rack& rack, drivers::btlink::Radio& radio, const platform::Clock& clock)
     : rack_(rack),
       radio_(radio),
-      ethernet_(clock),
-      tomu_(qxadc::kTypeOltra, radio, clock),
-      osc_(qxadc::kTypeSorva, radio, clock),
+      ethernet_(clock, &stop_process_),
+      tomu_(qxadc::kTypeOltra, radio, clock, &stop_process_),
+      osc_(qxadc::kTypeSorva, radio, clock, &stop_process_),
       slots_(rack) {}
 
 Links::~Links() {

@@ -6,6 +6,7 @@
 #include "drivers/btlink/library.h"
 #include "drivers/ethlink/library.h"
 #include "server/qxhost/open_slots.h"
+#include "server/qxhost/stop_process.h"
 
 namespace qelora::qxhost {
 
@@ -49,6 +50,7 @@ class Links {
 
   Rack& rack_;
   drivers::btlink::Radio& radio_;
+  StopProcess stop_process_;
   drivers::ethlink::Library ethernet_;
   drivers::btlink::Library tomu_;
   drivers::btlink::Library osc_;

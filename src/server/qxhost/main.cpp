@@ -1,5 +1,6 @@
 #include <QCoreApplication>
 #include <optional>
+#include <string_view>
 
 #include "drivers/btlink/bluez_radio.h"
 #include "platform/close_request.h"
@@ -61,6 +62,9 @@ int Run() {
 }  // namespace qelora::qxhost
 
 int main(int argc, char** argv) {
+  if (argc == 2 && std::string_view(argv[1]) == qelora::qxhost::StopProcess::kArgument) {
+    return qelora::qxhost::StopProcess::Run();
+  }
   qelora::platform::RaiseThreadPriority();
   QCoreApplication application(argc, argv);
   return qelora::qxhost::Run();

@@ -4,6 +4,7 @@
 
 #include "drivers/common/driver_module.h"
 #include "drivers/link/slot_driver.h"
+#include "server/qxhost/at_once.h"
 #include "server/qxhost/reports.h"
 
 namespace qelora::qxhost {
@@ -81,7 +82,7 @@ void OpenSlots::Forget(UserId user) {
     if (entry->owner == user) owned.push_back(entry);
   }
   lock.unlock();
-  for (const auto& entry : owned) End(entry);
+  ForAllAtOnce(owned, [this](const auto& entry) { End(entry); });
 }
 
 std::shared_ptr<drivers::link::Slot> OpenSlots::Find(qxadc::Address name, UserId user) const {

@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "qxadc/shared_memory.h"
+#include "server/qxhost/at_once.h"
 
 namespace qelora::qxhost {
 namespace {
@@ -64,8 +65,10 @@ void Service::Serve(UserId user, int socket) {
   for (qxadc::Request request; connected && qxadc::ReceivePacket(socket, &request, sizeof request);) {
     connected = Answer(request, user, socket);
   }
-  links_.Forget(user);
-  for (const auto& module : rack_.Modules()) module->Forget(user);
+  {
+    const std::jthread closing([&] { links_.Forget(user); });
+    ForAllAtOnce(rack_.Modules(), [=](const auto& module) { module->Forget(user); });
+  }
   QMetaObject::invokeMethod(this, [this, user] {
     users_.erase(user);
     CheckUse();

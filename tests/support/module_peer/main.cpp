@@ -4,6 +4,7 @@
 //   bthopen, bthclose         opens or closes its Bluetooth slot
 //   zeros WORDS               answers with the count of zeros among the first words of the ADC ring
 //   open, exclusive, start    the calls of those names
+//   play                      starts the DAC, and then the ADC
 //   sine PERIOD PEAK          fills the DAC ring with a sine, in frames and counts
 //   attenuate FACTOR          sets the attenuator of output 0
 
@@ -62,6 +63,7 @@ int Perform(const std::string& command) {
   if (command == "open") return QxOpen(type, dsp);
   if (command == "exclusive") return QxExclusive1Open(type, dsp);
   if (command == "start") return AdcStart(type, dsp);
+  if (command == "play") return AdcStartDac(type, dsp) | AdcStart(type, dsp);
   if (command == "sine") return WriteSine();
   if (command == "attenuate") return QxSetAttenDAC(type, dsp, 0, ReadNumber(), &factor);
   return kBadArgument;

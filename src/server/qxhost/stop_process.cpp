@@ -1,0 +1,88 @@
+#include "server/qxhost/stop_process.h"
+
+#include <sys/prctl.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <map>
+
+#include "platform/folders.h"
+#include "platform/network.h"
+#include "platform/program.h"
+#include "platform/thread_priority.h"
+#include "qxadc/protocol.h"
+#include "server/qxhost/at_once.h"
+
+namespace qelora::qxhost {
+
+/// What crosses the socket, with the connection unless there is nothing to keep.
+struct StopProcess::Note {
+  const drivers::link::Slot* slot = nullptr;
+  int bytes = 0;
+  char stop[1024]{};
+};
+
+namespace {
+
+/// For a module whose stop waits behind samples.
+constexpr std::chrono::seconds kPatience{3};
+/// One that has been silent for so long has answered, and sends no more samples.
+constexpr std::chrono::milliseconds kSilence{500};
+
+/// The connection must not end before the module has read it all, and bytes that are left unread would end it at once.
+void SendStop(const platform::StreamSocket& connection, QByteArrayView stop) {
+  const platform::Deadline deadline = platform::DeadlineIn(kPatience);
+  if (!connection.Send(stop, {}, false, deadline)) return;
+  std::array<char, 1 << 16> unwanted;
+  while (platform::DeadlineIn({}) < deadline &&
+         connection.Receive(unwanted, platform::DeadlineIn(kSilence), {}).size > 0) {
+  }
+}
+
+}  // namespace
+
+int StopProcess::Run() {
+  // A session that ends sends these to all its processes. This one ends after its host.
+  for (const int signal : {SIGTERM, SIGINT, SIGHUP}) ::signal(signal, SIG_IGN);
+  ::prctl(PR_SET_NAME, "stopkeeper");
+  platform::RaiseThreadPriority();
+
+  struct Kept {
+    platform::StreamSocket connection;
+    QByteArrayView Stop() const { return {note.stop, note.bytes}; }
+    Note note;
+  };
+  std::map<const drivers::link::Slot*, Kept> kept;
+  Note note;
+  for (platform::FileDescriptor connection; qxadc::ReceivePacket(STDIN_FILENO, &note, sizeof note, &connection);) {
+    kept.erase(note.slot);
+    if (connection) kept.emplace(note.slot, Kept{platform::StreamSocket(std::move(connection)), note});
+  }
+  ForAllAtOnce(kept, [](const auto& entry) { SendStop(entry.second.connection, entry.second.Stop()); });
+  return 0;
+}
+
+void StopProcess::Keep(const drivers::link::Slot& slot, int connection, QByteArrayView stop) {
+  Note note{.slot = &slot, .bytes = static_cast<int>(std::min<qsizetype>(stop.size(), sizeof note.stop))};
+  std::copy_n(stop.data(), note.bytes, note.stop);
+  const std::scoped_lock lock(mutex_);
+  if (socket_ && (qxadc::SendPacket(socket_.Get(), &note, sizeof note, connection) || errno == EAGAIN)) return;
+  int ends[2];
+  if (::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return;
+  socket_ = platform::FileDescriptor(ends[0]);
+  const platform::FileDescriptor its_end(ends[1]);
+  platform::StartDetached(platform::InstallFolder() + "qxhost", {kArgument}, its_end);
+  qxadc::SendPacket(socket_.Get(), &note, sizeof note, connection);
+}
+
+void StopProcess::Drop(const drivers::link::Slot& slot) {
+  const Note note{.slot = &slot};
+  const std::scoped_lock lock(mutex_);
+  if (socket_) qxadc::SendPacket(socket_.Get(), &note, sizeof note);
+}
+
+}  // namespace qelora::qxhost

@@ -1,0 +1,85 @@
+// A module's outputs stop with those who wanted them, whoever is killed. It would go on by itself.
+
+#include <csignal>
+
+#include "links/helpers.h"
+#include "support/client/client.h"
+#include "support/wire.h"
+
+namespace qelora::test {
+namespace {
+
+using namespace qxadc;
+using namespace std::chrono_literals;
+
+RigModule Loudspeaker(int type) {
+  return type == 19
+             ? RigModule{.type = 19,
+                         .rate_hz = 2'500,
+                         .bits = 32,
+                         .inputs = {Dc(1)},
+                         .dac_outputs = 1,
+                         .dac_rate_hz = 10'000}
+             : RigModule{.type = 14, .rate_hz = 25'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 25'000};
+}
+
+/// Runs outside the host, which could not be killed without it otherwise.
+class OutsideModule : public testing::TestWithParam<int> {
+ protected:
+  void SetUp() override {
+    module_.emplace("wire_peer",
+                    QStringList{WriteFile(ScratchPath("peer.json"),
+                                          RigText({OnEthernet(Loudspeaker(GetParam()), OwnAddress(), trace_.Key())}))});
+    ASSERT_EQ(module_->ReadLine(), "ready");
+    owner_.emplace(GetParam(), 67);
+    ASSERT_EQ(owner_->Ask(QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort)), kOk);
+  }
+
+  const Rig no_modules_{std::vector<RigModule>()};
+  const CommandTrace trace_;
+  std::optional<Process> module_;
+  std::optional<OtherUser> owner_;
+};
+
+TEST_P(OutsideModule, StopsWithTheOwnerOfItsLink) {
+  ASSERT_EQ(AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
+  ExpectStop({&trace_, 1}, [&] { owner_->Kill(); });
+}
+
+TEST_P(OutsideModule, StopsWithTheServer) {
+  Process writer("client_peer");
+  writer.WriteLine("dac 0");
+  ASSERT_EQ(writer.ReadLine(), "0");
+  Client client;
+  client.WaitSeconds(client.WaitForChannel("Sig_1_1"), 0.1);
+  ExpectStop({&trace_, 1}, [&] { ::kill(ProcessesInHome("acqserver").at(0), SIGKILL); });
+}
+
+TEST_P(OutsideModule, StopsWithItsHost) {
+  ASSERT_EQ(AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
+  ExpectStop({&trace_, 1}, [&] { ::kill(ProcessesInHome("qxhost").at(0), SIGKILL); });
+  EXPECT_TRUE(WaitFor([] { return ProcessesInHome("qxhost").isEmpty(); }));
+}
+
+INSTANTIATE_TEST_SUITE_P(Ethernet, OutsideModule, testing::Values(19, 14));
+
+TEST(Outputs, OfAllLinksStopTogetherWithWhoeverStartedThem) {
+  const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1"), CommandTrace("2"), CommandTrace("3")};
+  const Rig rig(
+      {OnEthernet(Loudspeaker(19), OwnAddress(), traces[0].Key()),
+       OnEthernet(Loudspeaker(14), OwnAddress(1), traces[1].Key()),
+       OnBluetooth({.type = 10, .rate_hz = 5'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
+                   traces[2].Key()),
+       OnBluetooth({.type = 13, .rate_hz = 40'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
+                   traces[3].Key())});
+  OtherUser user(19, 67);
+  for (const auto& [type, dsp] : {std::pair(19, 67), {14, 67}, {10, 0}, {13, 0}}) {
+    user.Ask(QString("module %1 %2").arg(type).arg(dsp));
+    ASSERT_EQ(user.Ask("play"), kOk) << type;
+  }
+  RunEventsFor(1s);
+  ExpectStop(traces, [&] { user.Kill(); });
+}
+
+}  // namespace
+}  // namespace qelora::test
