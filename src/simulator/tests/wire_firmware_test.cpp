@@ -72,7 +72,16 @@ TEST_F(WiredQuenta, HoldsHalfASecondForALateReaderAndThenDropsBlocks) {
   EXPECT_THAT(Read(), testing::ElementsAre(std::pair(501, 0)));
 }
 
-TEST_F(WiredQuenta, WaitsForALateDacAndNeverPlaysABlockOutOfItsTime) {
+TEST_F(WiredQuenta, IsSilentAsSoonAsItsDacHasNothingToPlay) {
+  Start(Action::kStart);
+  EXPECT_EQ(Supply(), 10);
+  for (auto time = 0ms; time <= 100ms; time += 4ms) RunUntil(time);
+  const auto blocks = Read();
+  ASSERT_EQ(blocks.size(), 50u);
+  for (const auto& [number, level] : blocks) EXPECT_EQ(level, number > 10 ? 0 : number);
+}
+
+TEST_F(WiredQuenta, WaitsForALateDacWhenItWasLateItselfAndNeverPlaysABlockOutOfItsTime) {
   Start(Action::kStart);
   EXPECT_EQ(Supply(), 10);
   RunUntil(400ms);

@@ -22,7 +22,7 @@ platform::FileDescriptor BluetoothDevice::Connect() {
   const std::scoped_lock lock(mutex_);
   int ends[2];
   if (is_down_ || ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return {};
-  firmware_.StopConverters();
+  firmware_.DropReplies();
   port_.Open(platform::StreamSocket(platform::FileDescriptor(ends[0])));
   Wake();
   return platform::FileDescriptor(ends[1]);
@@ -33,29 +33,33 @@ void BluetoothDevice::Serve(std::vector<pollfd>& watched) {
   SendSamples();
   TakeFrames();
   port_.Flush();
-  if (!port_.IsOpen()) firmware_.StopConverters();
   watched.push_back(port_.Watch());
 }
 
 void BluetoothDevice::TakeFrames() {
-  while (const auto frame = port_.Peek<qxadc::CardCommand>()) {
-    if (btlink::IsDacFrame(*frame)) {
-      const auto samples = std::bit_cast<btlink::DacFrame>(*frame);
-      if (!firmware_.OfferDacBlock(samples.words)) return;
-      port_.Consume();
+  while (port_.IsOpen() && port_.HasRoom()) {
+    if (const auto reply = firmware_.NextReply()) {
+      Answer(*reply);
       continue;
     }
-    if (!port_.HasRoom()) return;
+    const auto frame = port_.Peek<qxadc::CardCommand>();
+    if (!frame) return;
+    const bool is_dac_frame = btlink::IsDacFrame(*frame);
+    if (is_dac_frame && !firmware_.OfferDacBlock(std::bit_cast<btlink::DacFrame>(*frame).words)) return;
     port_.Consume();
+    if (is_dac_frame) continue;
     firmware_.TakeCommand(*frame);
-    while (const auto reply = firmware_.NextReply()) {
-      auto answer = std::bit_cast<btlink::BthFrame>(*reply);
-      answer.words[0] = answer.words[1] = 0;
-      answer.number = btlink::kAnswerMark;
-      port_.Write(platform::BytesOf(answer));
-    }
-    if (StopsAdc(*frame)) port_.Write(platform::BytesOf(btlink::BthFrame{}));
+    if (!StopsAdc(*frame)) continue;
+    if (const auto reply = firmware_.NextReply()) Answer(*reply);
+    port_.Write(platform::BytesOf(btlink::BthFrame{}));
   }
+}
+
+void BluetoothDevice::Answer(const qxadc::CardCommand& reply) {
+  auto answer = std::bit_cast<btlink::BthFrame>(reply);
+  answer.words[0] = answer.words[1] = 0;
+  answer.number = btlink::kAnswerMark;
+  port_.Write(platform::BytesOf(answer));
 }
 
 void BluetoothDevice::SendSamples() {

@@ -6,7 +6,7 @@
 
 namespace qelora::simulator {
 
-/// A module with a Bluetooth serial port. Its converters stop when the connection ends.
+/// A module with a Bluetooth serial port. Its converters go on when the connection has ended.
 class BluetoothDevice : public SocketDevice {
  public:
   explicit BluetoothDevice(const ModuleSpec& spec);
@@ -19,6 +19,7 @@ class BluetoothDevice : public SocketDevice {
  private:
   void Serve(std::vector<pollfd>& watched) override;
   void TakeFrames();
+  void Answer(const qxadc::CardCommand& reply);
   void SendSamples();
 
   const std::uint32_t device_class_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "simulator/pacing.h"
 
@@ -12,6 +13,8 @@ using std::chrono::nanoseconds;
 
 /// The converters take turns in steps that are short enough for the processor's cache.
 constexpr std::chrono::milliseconds kLongestTurn{4};
+/// A call that comes this much after the last is late.
+constexpr std::chrono::milliseconds kLongestPause{20};
 /// An input that falls between two frames of the DAC meets the later one too.
 constexpr int kDacFramesAhead = 2;
 
@@ -22,7 +25,11 @@ nanoseconds DurationOf(double seconds) {
 }  // namespace
 
 Converters::Converters(FrontEnd& front_end, const Plan& plan, std::optional<TimeCodeSource> time_codes)
-    : front_end_(front_end), plan_(plan), time_codes_(time_codes), outputs_(SetBits(plan.output_mask)) {
+    : front_end_(front_end),
+      plan_(plan),
+      time_codes_(time_codes),
+      outputs_(SetBits(plan.output_mask)),
+      called_at_(plan.start) {
   for (const int input : SetBits(plan.input_mask)) inputs_.push_back({input});
   front_end_.Restart(plan.adc_rate_hz, plan.dac_rate_hz, plan.output_mask, plan.start);
 }
@@ -30,9 +37,8 @@ Converters::Converters(FrontEnd& front_end, const Plan& plan, std::optional<Time
 void Converters::Advance(nanoseconds now, const Levels& levels, const WireFaults& faults, AdcBuffer* adc,
                          DacBuffer* dac) {
   if (now < plan_.start || !adc) front_end_.Rest(now);
-  nanoseconds end = now - plan_.start;
   if (!dac) DropOutputs();
-  if (HasOutputs()) end = std::clamp(Supplied(*dac), end - DurationOf(kHoldS), end);
+  const nanoseconds end = EndAt(now, HasOutputs() ? dac : nullptr);
   for (auto& [input, gain] : inputs_) gain = levels.gains[input];
 
   while (done_ < end) {
@@ -43,6 +49,17 @@ void Converters::Advance(nanoseconds now, const Levels& levels, const WireFaults
     front_end_.Play(std::max(dac_end, front_end_.DacFramesMet(adc_end)), levels.attenuation);
     if (adc) SampleInputs(adc_end, faults, *adc);
   }
+}
+
+nanoseconds Converters::EndAt(nanoseconds now, const DacBuffer* dac) {
+  const nanoseconds pause = now - std::exchange(called_at_, std::max(now, called_at_));
+  if (pause > kLongestPause) patience_ = std::min(patience_ + pause, DurationOf(kHoldS));
+  const nanoseconds end = now - plan_.start;
+  if (!dac || Supplied(*dac) >= end) {
+    patience_ = {};
+    return end;
+  }
+  return std::max(Supplied(*dac), end - patience_);
 }
 
 nanoseconds Converters::Supplied(const DacBuffer& dac) const {

@@ -11,8 +11,9 @@
 
 namespace qelora::simulator {
 
-/// One run of an emulated module's converters, from the tick on which both start. It is the host's own time that they
-/// share with the driver, so while the DAC has nothing to play they wait, for `kHoldS` at most, and then catch up.
+/// One run of an emulated module's converters, from the tick on which both start. A DAC that has nothing to play is
+/// silent at once. Only when the run itself is called late do both wait for it, for `kHoldS` at most, and then catch
+/// up: the driver has its time from the same computer.
 class Converters {
  public:
   struct Plan {
@@ -43,6 +44,8 @@ class Converters {
  private:
   /// How far the run can go on what the DAC has.
   std::chrono::nanoseconds Supplied(const DacBuffer& dac) const;
+  /// How far the run goes now.
+  std::chrono::nanoseconds EndAt(std::chrono::nanoseconds now, const DacBuffer* dac);
   void QueueOutputs(std::int64_t end, DacBuffer& dac);
   void SampleInputs(std::int64_t end, const WireFaults& faults, AdcBuffer& adc);
 
@@ -52,6 +55,8 @@ class Converters {
   std::vector<FrontEnd::Channel> inputs_;
   std::vector<int> outputs_;
 
+  std::chrono::nanoseconds called_at_;
+  std::chrono::nanoseconds patience_{0};  ///< With the DAC, until it has caught up.
   std::chrono::nanoseconds done_{0};
   std::int64_t adc_frames_ = 0;
   std::int64_t dac_frames_ = 0;

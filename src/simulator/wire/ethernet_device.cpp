@@ -28,7 +28,7 @@ EthernetDevice::EthernetDevice(const ModuleSpec& spec)
 void EthernetDevice::Serve(std::vector<pollfd>& watched) {
   for (Port* const port : ports_) {
     Listen(*port);
-    if (Accept(*port) && port == &commands_) firmware_.StopConverters();
+    Accept(*port);
   }
   ServeCommands();
   ServeDac();
@@ -38,7 +38,6 @@ void EthernetDevice::Serve(std::vector<pollfd>& watched) {
     watched.push_back(port->connection.Watch());
     if (port->listener && port->listener->Error() == 0) watched.push_back({port->listener->Descriptor(), POLLIN, 0});
   }
-  if (!commands_.connection.IsOpen()) firmware_.StopConverters();
 }
 
 void EthernetDevice::Listen(Port& port) {
@@ -54,23 +53,29 @@ void EthernetDevice::Listen(Port& port) {
   }
 }
 
-bool EthernetDevice::Accept(Port& port) {
+void EthernetDevice::Accept(Port& port) {
   std::optional<platform::TcpSocket> socket = port.listener ? port.listener->Accept() : std::nullopt;
-  if (!socket) return false;
+  if (!socket) return;
   port.connection.Open(std::move(*socket));
+  if (&port == &commands_) firmware_.DropReplies();
+  if (firmware_.IsSilent()) return;
   port.connection.Write(platform::BytesOf(static_cast<std::uint32_t>(kGreeting.size())));
   port.connection.Write(kGreeting);
-  return true;
 }
 
 void EthernetDevice::ServeCommands() {
   FramePort& port = commands_.connection;
-  while (const auto request = port.Peek<ethlink::CommandFrame>()) {
-    if (!port.HasRoom()) return;
-    port.Consume();
-    firmware_.TakeCommand(request->command);
-    while (const auto reply = firmware_.NextReply()) port.Write(platform::BytesOf(ethlink::CommandFrame{*reply}));
-    if (StopsAdc(request->command)) adc_.connection.Write(platform::BytesOf(ethlink::AdcFrame{}));
+  // While the computer does not take the replies, the module does not take commands.
+  while (port.IsOpen() && port.HasRoom()) {
+    if (const auto reply = firmware_.NextReply()) {
+      port.Write(platform::BytesOf(ethlink::CommandFrame{*reply}));
+    } else if (const auto request = port.Peek<ethlink::CommandFrame>()) {
+      port.Consume();
+      firmware_.TakeCommand(request->command);
+      if (StopsAdc(request->command)) adc_.connection.Write(platform::BytesOf(ethlink::AdcFrame{}));
+    } else {
+      return;
+    }
   }
 }
 

@@ -7,8 +7,8 @@
 
 namespace qelora::simulator {
 
-/// A module on the network. Each of its three ports serves its newest connection, and its converters stop when that of
-/// the commands ends.
+/// A module on the network. Each of its three ports serves its newest connection, and its converters go on when all
+/// have ended.
 class EthernetDevice : public SocketDevice {
  public:
   /// It listens from now on, or journals why it cannot.
@@ -23,8 +23,7 @@ class EthernetDevice : public SocketDevice {
 
   void Serve(std::vector<pollfd>& watched) override;
   void Listen(Port& port);
-  /// Whether a connection came.
-  static bool Accept(Port& port);
+  void Accept(Port& port);
   void ServeCommands();
   void ServeAdc();
   void ServeDac();

@@ -34,8 +34,7 @@ Recorder::Recorder(const Hardware& hardware) : card_(hardware) {
 
 bool Recorder::Take(const CardCommand& command) {
   using enum CommandCode;
-  replies_.clear();
-  read_file_.close();
+  DropReplies();
   switch (command.code) {
     case kListCard:
       List();
@@ -90,6 +89,11 @@ std::optional<CardCommand> Recorder::NextReply() {
     Reply(CommandCode::kCloseFile, true);
   }
   return block;
+}
+
+void Recorder::DropReplies() {
+  replies_.clear();
+  read_file_.close();
 }
 
 qxadc::SensorChannel Recorder::ActiveSensor() const {

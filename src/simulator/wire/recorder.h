@@ -18,6 +18,7 @@ class Recorder {
   bool Take(const qxadc::CardCommand& command);
   /// The blocks of a file are read as they are fetched.
   std::optional<qxadc::CardCommand> NextReply();
+  void DropReplies();
 
   qxadc::SensorChannel ActiveSensor() const;
 

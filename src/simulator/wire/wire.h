@@ -26,8 +26,8 @@ struct Wire {
 struct WireFaults {
   std::uint64_t lose_after = 0;  ///< Blocks of the ADC, from each start.
   std::uint64_t lose_count = 0;
-  bool is_silent = false;
-  bool is_down = false;  ///< Its connections are cut and refused.
+  bool is_silent = false;  ///< It takes connections and commands, and says nothing.
+  bool is_down = false;    ///< Its connections are cut and refused.
 };
 
 }  // namespace qelora::simulator

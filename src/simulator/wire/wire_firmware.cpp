@@ -75,6 +75,11 @@ std::optional<CardCommand> WireFirmware::NextReply() {
   return reply;
 }
 
+void WireFirmware::DropReplies() {
+  replies_.clear();
+  if (recorder_) recorder_->DropReplies();
+}
+
 std::optional<std::uint64_t> WireFirmware::NextAdcBlock(std::span<std::int16_t> words) {
   return adc_ ? adc_->Take(words) : std::nullopt;
 }
@@ -92,10 +97,6 @@ bool WireFirmware::OfferDacBlock(std::span<const std::int16_t> words) {
   if (!WantsDacBlock()) return !dac_;
   TakeDacBlock(words);
   return true;
-}
-
-void WireFirmware::StopConverters() {
-  Act(Action::kStop, Action::kStop);
 }
 
 CardCommand WireFirmware::Answer(const CardCommand& command) {

@@ -33,6 +33,9 @@ class WireFirmware {
 
   void TakeCommand(const qxadc::CardCommand& command);
   std::optional<qxadc::CardCommand> NextReply();
+  /// For a new connection.
+  void DropReplies();
+  bool IsSilent() const { return faults_.is_silent; }
 
   /// Fills the start of `words`, and returns the block's number. Empty when none is ready.
   std::optional<std::uint64_t> NextAdcBlock(std::span<std::int16_t> words);
@@ -41,9 +44,6 @@ class WireFirmware {
   void TakeDacBlock(std::span<const std::int16_t> words);
   /// For a bus on which nobody takes a block back: a stopped DAC drops it. False when it must wait for room.
   bool OfferDacBlock(std::span<const std::int16_t> words);
-
-  /// What a module does when its computer is gone.
-  void StopConverters();
 
  private:
   qxadc::CardCommand Answer(const qxadc::CardCommand& command);
