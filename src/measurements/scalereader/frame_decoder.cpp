@@ -21,7 +21,8 @@ constexpr qsizetype kFrameSize = 20;
 static_assert(sizeof(Frame) == kFrameSize);
 
 std::optional<float> GramsOf(const Frame& frame) {
-  if (frame.marker != kMarker) return std::nullopt;
+  // After a lost byte, the next frame's marker stands where the flags should.
+  if (frame.marker != kMarker || frame.flags == kMarker) return std::nullopt;
   int count = 0;
   for (int place = 1; const std::uint8_t digit : frame.digits) {
     if (digit > 9) return std::nullopt;

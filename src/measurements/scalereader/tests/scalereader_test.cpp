@@ -61,6 +61,7 @@ TEST(FrameDecoder, TakesTheNewestValidFrameHoweverTheStreamIsCut) {
       {Frame(99'999, 0xF7), -99'999},
       {Frame(1, 0).mid(7) + Frame(2, 0) + Frame(125, 9) + Frame(3, 0).left(19), -12.5},
       {Frame(4, 0) + Frame(5, 0).replace(3, 1, "\x0A"), 4},
+      {Frame(1234, 8).remove(9, 1) + Frame(1234, 8), 123.4f},
       {"\xCD\xCD noise" + Frame(6, 0), 6},
       {marker_inside + marker_inside, 77},
       {QByteArray(40, '\xCD'), std::nullopt},
