@@ -19,6 +19,12 @@ QString AskBareName(QWidget* parent, const ConfigFileKind& kind, QFileDialog::Ac
   return dialog.exec() == QDialog::Accepted ? platform::BareName(dialog.selectedFiles().value(0)) : QString();
 }
 
+/// Enter gives the `usual` answer.
+bool Ask(QWidget* parent, const QString& title, const QString& question, QMessageBox::StandardButton usual) {
+  return QMessageBox::question(parent, title, question, QMessageBox::Ok | QMessageBox::Cancel, usual) ==
+         QMessageBox::Ok;
+}
+
 }  // namespace
 
 QString AskConfigFileToOpen(QWidget* parent, const ConfigFileKind& kind) {
@@ -29,13 +35,14 @@ QString AskConfigFileToSave(QWidget* parent, const ConfigFileKind& kind) {
   const QString name = AskBareName(parent, kind, QFileDialog::AcceptSave);
   if (name.isEmpty()) return {};
   const QString path = pathctl::ConfigPath(name);
-  const char* question = QFileInfo::exists(path) ? " уже существует.\nЗаменить его?" : " не существует.\nСоздать его?";
-  return Confirm(parent, kind.title, "Файл " + path + question) ? name : QString();
+  const bool agrees = QFileInfo::exists(path)
+                          ? Confirm(parent, kind.title, "Файл " + path + " уже существует.\nЗаменить его?")
+                          : Ask(parent, kind.title, "Файл " + path + " не существует.\nСоздать его?", QMessageBox::Ok);
+  return agrees ? name : QString();
 }
 
 bool Confirm(QWidget* parent, const QString& title, const QString& question) {
-  return QMessageBox::question(parent, title, question, QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Cancel) ==
-         QMessageBox::Ok;
+  return Ask(parent, title, question, QMessageBox::Cancel);
 }
 
 }  // namespace qelora::frame

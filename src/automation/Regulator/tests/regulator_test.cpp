@@ -344,11 +344,14 @@ class Parameters : public testing::Test {
     }));
     return question;
   }
+  /// Enter is enough for a new file.
   static void SaveAs(QWidget& dialog, const QString& path) {
     QTimer confirm;
     confirm.callOnTimeout([] {
-      if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget()))
-        box->button(QMessageBox::Ok)->click();
+      auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+      if (!box) return;
+      if (box->text().endsWith("Создать его?")) return QTest::keyClick(box, Qt::Key_Return);
+      box->button(QMessageBox::Ok)->click();
     });
     confirm.start(1);
     ChooseFile([&] { Click(Control(dialog, "save_profile")); }, path);
