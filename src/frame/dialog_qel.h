@@ -47,8 +47,11 @@ class CDialog_QEL : public QDialog {
   /// Applies the first settings: a block that the panel sent meanwhile, else the file's, else the defaults. Only from
   /// now on do server events and unit commands reach the program.
   void FinishInit();
-  /// Ends the program in order: emits `finished`, upon which the owner calls `Shutdown`.
+  /// Ends the program in order: emits `finished`, upon which the owner calls `Shutdown`. Nobody need be there: what
+  /// fails meanwhile is only journalled.
   void RequestClose();
+  /// The same at the wish of the user, or after a box that the user has confirmed: a box then tells what has failed.
+  void CloseForUser();
   /// Stops the readers, saves the settings, disconnects, and tells the panel and the host.
   void Shutdown();
 
@@ -154,7 +157,6 @@ class CDialog_QEL : public QDialog {
   void ForwardServerEvents();
   void WatchServer();
   void LoseServer();
-  void CloseForUser();
   void AnnounceEnd();
   void CheckFolders() const;
   void ReportStart() const;

@@ -145,7 +145,7 @@ void MainDialog::OnClosing() {
 }
 
 void MainDialog::keyPressEvent(QKeyEvent* event) {
-  if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) return RequestClose();
+  if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) return CloseForUser();
   Instrument::keyPressEvent(event);
 }
 

@@ -81,7 +81,7 @@ void CMultiscopeDlg::ConnectControls() {
           [this] { AskAndSave(DialogFor("modalscope_"), WaveformText(source_, shown_)); });
   connect(side_->auto_start, &QCheckBox::clicked, this, &CMultiscopeDlg::ToggleAutoStart);
   connect(side_->journal, &QCheckBox::toggled, this, &CMultiscopeDlg::ToggleJournal);
-  connect(side_->exit, &QPushButton::clicked, this, &CMultiscopeDlg::RequestClose);
+  connect(side_->exit, &QPushButton::clicked, this, &CMultiscopeDlg::CloseForUser);
 }
 
 // Settings ------------------------------------------------------------------------------------------------------------

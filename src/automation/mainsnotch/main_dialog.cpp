@@ -65,7 +65,7 @@ MainDialog::MainDialog()
 void MainDialog::LayOut() {
   constexpr QSize kFirstSize(492, 440);
   auto* exit = Named(new QPushButton("Выход"), "exit", "Выход из программы");
-  connect(exit, &QPushButton::clicked, this, &MainDialog::RequestClose);
+  connect(exit, &QPushButton::clicked, this, &MainDialog::CloseForUser);
   level_->setFixedHeight(level_->sizeHint().height());
   QGridLayout* face =
       measurements::LayOutMeter(this, {{frequency_, NewReadout("frequency_unit", {}, "Гц")}, {amplitude_, unit_}},

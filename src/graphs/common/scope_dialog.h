@@ -43,7 +43,7 @@ class ScopeDialog : public frame::Instrument<Settings> {
     this->connect(controls_.record, &QPushButton::clicked, this, [this] {
       if (const auto path = frame::AskResultPath(this, {.prefix = file_prefix_})) reports_.Write(sweep_, path);
     });
-    this->connect(controls_.exit, &QPushButton::clicked, this, &QWidget::close);
+    this->connect(controls_.exit, &QPushButton::clicked, this, &ScopeDialog::CloseForUser);
   }
 
   /// Takes what has been typed into the interval box, and shows the whole of the time axis again.

@@ -55,7 +55,7 @@ void MainDialog::ConnectControls() {
   connect(controls_, &CControlsDlg::StartPressed, this, [this] { SetRunning(true); });
   connect(controls_, &CControlsDlg::StopPressed, this, [this] { SetRunning(false); });
   connect(controls_, &CControlsDlg::SavePressed, this, &MainDialog::AskAndSave);
-  connect(controls_, &CControlsDlg::ExitPressed, this, &QWidget::close);
+  connect(controls_, &CControlsDlg::ExitPressed, this, &MainDialog::CloseForUser);
 }
 
 void MainDialog::ExplainFailedStart() {
@@ -117,7 +117,7 @@ void MainDialog::OnServerModify(int) {
   if (channels().Count() > 0) return Reconfigure();
   SetEventsEnabled(false);
   ShowError(kNoChannels);
-  RequestClose();
+  CloseForUser();
 }
 
 void MainDialog::OnClosing() {
@@ -173,7 +173,7 @@ void MainDialog::CloseAfterMeter() {
   }
   QMessageBox* const box = frame::NewMessageBox(QMessageBox::Warning, this, kText);
   box->setWindowTitle(kProgram.name);
-  connect(box, &QDialog::finished, this, &MainDialog::RequestClose);
+  connect(box, &QDialog::finished, this, &MainDialog::CloseForUser);
   box->open();
 }
 

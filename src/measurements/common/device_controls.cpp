@@ -8,9 +8,9 @@ constexpr int kIndicatorHeight = 52;
 
 }  // namespace
 
-QPushButton* NewExitButton(QWidget* window) {
+QPushButton* NewExitButton(frame::CDialog_QEL* dialog) {
   QPushButton* button = frame::Named(new QPushButton("Выход"), "exit", "Выход из программы");
-  QObject::connect(button, &QPushButton::clicked, window, &QWidget::close);
+  QObject::connect(button, &QPushButton::clicked, dialog, &frame::CDialog_QEL::CloseForUser);
   return button;
 }
 

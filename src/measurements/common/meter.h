@@ -55,7 +55,7 @@ class Meter : public frame::Instrument<Settings> {
     this->SetEventsEnabled(false);
     QTimer::singleShot(0, this, [this] {
       this->ShowError("Не найдены каналы данных");
-      this->RequestClose();
+      this->CloseForUser();
     });
   }
 

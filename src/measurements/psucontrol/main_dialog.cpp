@@ -124,7 +124,7 @@ void MainDialog::OnClosing() {
 void MainDialog::OnFound(const std::optional<QString>& model) {
   if (!model) {
     ShowError("Источник питания не найден или не отвечает");
-    return RequestClose();
+    return CloseForUser();
   }
   setWindowTitle(QString(kProgram.title) + ' ' + *model);
   SetMode(Mode::kReadings);

@@ -44,14 +44,14 @@ void MainDialog::OnClosing() {
 }
 
 void MainDialog::keyPressEvent(QKeyEvent* event) {
-  if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) return RequestClose();
+  if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) return CloseForUser();
   Instrument::keyPressEvent(event);
 }
 
 void MainDialog::OnFound(const std::optional<QString>& port_name) {
   if (!port_name) {
     ShowError("Весы не найдены");
-    return RequestClose();
+    return CloseForUser();
   }
   Edit([&](Settings& s) { platform::WriteField(s.port_name, *port_name); });
 }

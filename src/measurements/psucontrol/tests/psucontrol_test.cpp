@@ -126,10 +126,11 @@ TEST(Psucontrol, ASilentSupplyKeepsItsReadingsAndNeverFreezesTheWindow) {
   }));
   EXPECT_EQ(NumberIn(Control(dialog, "voltage1")), 3);
   EXPECT_EQ(TextOf(Control(dialog, "outputs")), "Выходы откл");
-  QTest::keyClick(&dialog, Qt::Key_Escape);
+  Click(Control(dialog, "exit"));
   EXPECT_TRUE(dialog.IsClosing());
   dialog.Shutdown();
   EXPECT_EQ(CountInJournal("выходы могли остаться включёнными"), 1);
+  EXPECT_TRUE(dialog.ClosingFailures().contains("выходы могли остаться включёнными")) << "the user is still there";
 }
 
 TEST(Psucontrol, SwitchesOffAtItsEndAlsoWhenAnAnswerIsLostJustThen) {
