@@ -57,8 +57,8 @@ TEST(Unplugging, AChannelKeepsItsPlaceNameAndRingsUntilItsModuleReturns) {
   EXPECT_EQ(client.ChannelId(0), id);
   EXPECT_EQ(client.NullPointer(0, 0), rings);
   EXPECT_GT(client.CurrentTime(0), before_s + 0.5);
-  client.WaitSeconds(0, 0.02);
-  EXPECT_THAT(client.ReadAt(0, client.CurrentTime(0), 2500), Each(FloatNear(1000, 0.2f)));
+  EXPECT_THAT(client.ReadNext(0, 2500), Each(FloatNear(1000, 0.2f)));
+  EXPECT_THAT(client.ReadAt(0, before_s, 100), Each(FloatNear(1000, 0.2f))) << "time has moved";
 }
 
 TEST(Unplugging, ChannelsThatAreGoneLeaveTheListOnceTheStatusWordIsCleared) {

@@ -52,6 +52,37 @@ TEST(Live, BlocksJoinAcrossTheEndsOfAllRingsAndEveryDecadeFills) {
   }
 }
 
+TEST(Live, APauseOfTheModulesIsNanAndMovesNoSample) {
+  const RigModule module{.inputs = {Ramp()}, .dac_outputs = 1};
+  const Rig rig(module);
+  Client client;
+  const double before_s = client.WaitSeconds(0, 0.5);
+  const std::vector<float> before = client.ReadAt(0, before_s, 2500);
+  ASSERT_TRUE(IsRamp(before, client.MinLevel(0)));
+
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  rig.Rewrite({module, {.serial = 7, .inputs = {Dc(1)}}});
+  const int joined = client.WaitForChannel("Sig_2_1");
+  EXPECT_THAT(client.ReadNext(joined, 100), Each(FloatNear(1000, 0.2f)));
+
+  EXPECT_EQ(client.ReadAt(0, before_s, 2500), before);
+  const double now_s = client.CurrentTime(0);
+  const auto is_missing = [](float sample) { return std::isnan(sample); };
+  for (const auto& [channel, pauses] : {std::pair(0, 2), std::pair(joined, 1)}) {
+    std::vector<float> across = client.ReadAt(channel, now_s, std::lround((now_s - before_s) * 25'000));
+    int found = 0;
+    for (std::span<const float> rest = across; !rest.empty(); ++found) {
+      const auto pause = std::ranges::find_if(rest, is_missing);
+      const auto end = std::find_if_not(pause, rest.end(), is_missing);
+      if (pause == rest.end()) break;
+      EXPECT_GT(end - pause, 2000) << "shorter than the modules rest";
+      rest = {end, rest.end()};
+    }
+    EXPECT_EQ(found, pauses);
+  }
+}
+
 TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {
   const Rig rig({.rate_hz = 100'000, .bits = 32, .inputs = QStringList(8, Dc(0))});  // The ring holds 0.66 s.
   Client client;

@@ -53,11 +53,13 @@ std::vector<float> SamplesOf(const QFileInfo& header) {
   return platform::VectorFromBytes<float>(test::ReadFile(SampleFile(header).filePath()));
 }
 
-/// After a pause the ramp begins again at 0; after a run of zeros it may go on anywhere.
+/// After a pause, which is NaN, the ramp begins again at 0; after a run of zeros it may go on anywhere.
 Gaps FindGaps(std::span<const float> millivolts) {
   const auto count = [&](std::size_t index) { return std::lround(millivolts[index] / kMillivoltsPerCount); };
   Gaps gaps;
   for (std::size_t index = 1; index < millivolts.size(); ++index) {
+    while (index < millivolts.size() && std::isnan(millivolts[index])) ++index;
+    if (index == millivolts.size()) break;
     if (count(index) == (count(index - 1) + 1) % kRampCounts) continue;
     if (count(index) != 0) {
       gaps.other = QString("count %1 follows %2 at sample %3").arg(count(index)).arg(count(index - 1)).arg(index);
@@ -83,7 +85,8 @@ void JudgeTone(const QFileInfo& header, RampFindings& findings) {
   findings.tone_samples += std::ssize(tone);
   for (std::size_t index = 2; index < tone.size(); ++index) {
     if (tone[index] == 0 || tone[index - 1] == 0 || tone[index - 2] == 0) continue;
-    if (std::abs(tone[index] - twice_cosine * tone[index - 1] + tone[index - 2]) < kToneToleranceMv) continue;
+    const double leap = std::abs(tone[index] - twice_cosine * tone[index - 1] + tone[index - 2]);
+    if (leap < kToneToleranceMv || std::isnan(leap)) continue;
     findings.faults << QString("%1: the tone leaps at sample %2").arg(SampleFile(header).filePath()).arg(index);
     return;
   }

@@ -199,7 +199,7 @@ TEST_F(Reader, ComparesOnlyWhatIsOfTheSameMomentsAfterAPauseOfTheModules) {
     float tolerance;
   } cases[] = {{{1, 2}, 0, 0}, {{3, 4}, 2, 1}};
   for (const auto& [channels, decade, tolerance] : cases) {
-    Start({.channels = channels, .decade = decade});
+    Start({.channels = channels, .decade = decade, .accept = Accept::kWithoutNan});
     ASSERT_TRUE(WaitForBlocks(2));
     // While it is off, only the other channel's time moves on.
     for (const int on : {0, 1}) {
@@ -225,9 +225,12 @@ TEST(ReaderOfAModule, TakesNoSilenceForSamplesWhenAnotherModuleIsPluggedIn) {
   ASSERT_TRUE(WaitFor([&] { return blocks.size() >= 10; }));
 
   rig.Rewrite({module, {.serial = 7, .inputs = {test::Dc(1)}}});
-  ASSERT_TRUE(WaitFor([&] { return client.OriginTime(0) > 0 && blocks.back().end_s > client.OriginTime(0) + 1; }));
+  ASSERT_TRUE(WaitFor([&] { return client.QuanChan() == 2; }));
+  client.WaitSeconds(1, 1);
   reader.Stop();
-  for (const Block& block : blocks) EXPECT_NEAR(std::ranges::min(block.samples[0]), 1000, 1) << block.end_s;
+  for (const Block& block : blocks) {
+    EXPECT_THAT(block.samples[0], testing::Each(testing::AnyOf(testing::IsNan(), testing::FloatNear(1000, 1))));
+  }
 }
 
 TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {

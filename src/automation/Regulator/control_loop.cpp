@@ -3,7 +3,31 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dsp/statistics.h"
+
 namespace qelora::regulator {
+namespace {
+
+/// What a drive that is held may still ask for, since the limits may be new. It never asks for more than before.
+double Limited(double value, double lowest, double highest) {
+  return std::clamp(value, std::min({lowest, highest, 0.0}), std::max({lowest, highest, 0.0}));
+}
+
+Drive Limited(Drive drive, const Settings& settings) {
+  for (double* level : {&drive.level, &drive.sine_peak}) *level = Limited(*level, settings.out_min, settings.out_max);
+  const double duty_min = settings.duty_min / 100, duty_max = settings.duty_max / 100;
+  drive.wave_duty = Limited(drive.wave_duty, duty_min, duty_max);
+  if (!settings.pid_mode) drive.pwm_duty = Limited(drive.pwm_duty, duty_min, duty_max);
+  return drive;
+}
+
+}  // namespace
+
+double MeanAfterGap(std::span<const float> block) {
+  const auto gap = std::ranges::find_if(block.rbegin(), block.rend(), [](float sample) { return std::isnan(sample); });
+  const std::span<const float> after_gap = block.last(gap - block.rbegin());
+  return after_gap.empty() ? NAN : dsp::Mean(after_gap);
+}
 
 StepResult ControlLoop::Step(const Settings& settings, bool is_on, double measured) {
   if (!is_on) {
@@ -17,7 +41,11 @@ StepResult ControlLoop::Step(const Settings& settings, bool is_on, double measur
   if (is_first) law_.Restart();
   profile_value_ = profile_.ValueAt(static_cast<double>(steps_++) / kStepsPerSecond);
   misses_ = std::isfinite(measured) ? 0 : std::min(misses_ + 1, kMostMisses);
-  if (misses_ == 0) drive_ = law_.Step(settings, measured, ResultOf(settings, measured).set_value);
+  if (misses_ == 0) {
+    drive_ = law_.Step(settings, measured, ResultOf(settings, measured).set_value);
+  } else if (drive_) {
+    drive_ = Limited(*drive_, settings);
+  }
   if (misses_ == kMostMisses) SwitchOff();
 
   StepResult result = ResultOf(settings, measured);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 
 #include "automation/Regulator/control_law.h"
 #include "automation/Regulator/profile.h"
@@ -19,6 +20,9 @@ struct StepResult {
   /// Whether a run of the regulation begins with this step.
   bool is_first = false;
 };
+
+/// The mean of what follows the last gap, which is no number when nothing does.
+double MeanAfterGap(std::span<const float> block);
 
 /// The regulator without its server: the set value, the law, and what happens when measurements fail.
 class ControlLoop {

@@ -4,8 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "dsp/statistics.h"
-
 namespace qelora::regulator {
 
 using automation::Reading;
@@ -93,7 +91,7 @@ bool Worker::RunStep() {
   clock_.Advance();
   last_step_ = Clock::now();
 
-  const StepResult result = loop_.Step(settings_, is_on_, reading == Reading::kRead ? dsp::Mean(block_) : NAN);
+  const StepResult result = loop_.Step(settings_, is_on_, reading == Reading::kRead ? MeanAfterGap(block_) : NAN);
   if (output_) result.drive ? output_->Write(*result.drive, time_s) : output_->Rest(time_s);
   take_result_(result);
   return true;

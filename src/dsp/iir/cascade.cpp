@@ -31,6 +31,10 @@ void Cascade::Append(const Cascade& next) {
   stages_.insert(stages_.end(), next.stages_.begin(), next.stages_.end());
 }
 
+void Cascade::Reset() {
+  for (Stage& stage : stages_) stage.delay1 = stage.delay2 = 0;
+}
+
 void Cascade::Process(std::span<const double> in, std::span<double> out) {
   assert(out.size() >= in.size());
   if (in.data() != out.data()) std::ranges::copy(in, out.begin());

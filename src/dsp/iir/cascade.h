@@ -25,6 +25,8 @@ class Cascade {
 
   /// Puts the sections of another cascade, with their memory, after its own.
   void Append(const Cascade& next);
+  /// Back to rest, for a signal that begins anew after a gap.
+  void Reset();
   /// The number of sections.
   std::size_t size() const { return stages_.size(); }
 

@@ -105,8 +105,6 @@ void SweepReader::ReadPulses() {
 }
 
 int SweepReader::RunCycle(std::int64_t end) {
-  // Also while nothing is shown, so that a pause is known by its time.
-  alignment_.Since(port(), plan_.sources.channels);
   std::optional<std::size_t> crossing;
   if (plan_.trigger && IsRead(plan_.trigger->window)) {
     if (const int result = ReadForTrigger(end); result < 0) return result;
@@ -118,14 +116,17 @@ int SweepReader::RunCycle(std::int64_t end) {
 
   graphs::Sweep sweep = EmptySweep();
   sweep.end_s = TimeOfSample(end, plan_.sources.full_rate_hz);
+  bool has_pause = false;
   for (int window = 0; window < std::ssize(sweep.traces); ++window) {
     if (!IsRead(window)) continue;
     QList<float>& samples = sweep.traces[window].samples;
     samples.resize(plan_.base.length);
-    if (const int result = ReadWindow(window, end, samples); result < 0) return result;
+    const int result = ReadWindow(window, end, samples);
+    if (result < 0) return result;
+    has_pause |=
+        result == dataport::ReadCode::kHasNan && port().Kind(plan_.sources.channels[window]) == ChannelKind::kAdc;
   }
-  const double begin_s = sweep.end_s - plan_.base.length / plan_.base.rate_hz;
-  if (begin_s >= alignment_.Since(port(), plan_.sources.channels)) handler_(std::move(sweep));
+  if (!has_pause) handler_(std::move(sweep));
   return dataport::Code::kOk;
 }
 

@@ -6,7 +6,6 @@
 #include <optional>
 #include <vector>
 
-#include "frame/alignment.h"
 #include "frame/dataport_thread.h"
 #include "graphs/common/sweep.h"
 #include "graphs/multiscope/sweep_plan.h"
@@ -56,7 +55,6 @@ class SweepReader : public frame::CCustomThreadDataport {
   /// The time of the newest pulse record that has been shown.
   double pulse_time_s_ = 0;
   HoldOff hold_off_;
-  frame::Alignment alignment_;
   std::vector<float> searched_;
 };
 

@@ -16,7 +16,8 @@ namespace {
 using dsp::FilterType;
 
 constexpr double kUnknown = std::numeric_limits<double>::infinity();
-/// The result of a read that delivered something that is no number.
+constexpr double kMissing = std::numeric_limits<double>::quiet_NaN();
+/// The result of a read that delivered a gap, or anything else that is no number.
 constexpr int kNotNumbers = 1;
 
 dsp::Cascade BandPass(double rate_hz, const Band& band) {
@@ -64,11 +65,20 @@ std::optional<VibrationChain::Reading> VibrationChain::Take(std::span<double> bl
 }
 
 bool VibrationChain::BeginBlock(std::span<double> block, int read_result) {
+  if (read_result == kNotNumbers) {
+    for (dsp::Cascade& filter : filters_) filter.Reset();
+    filtered_samples_ = 0;
+    interval_.has_gap = true;
+    interval_.read_result |= read_result;
+    std::ranges::fill(block, kMissing);
+    return false;
+  }
   // One infinite sample, such as another meter publishes for a lost block, would stay in the filters for ever.
   if (read_result == 0 && !dsp::AllFinite(block)) read_result = kNotNumbers;
   interval_.read_result |= read_result;
   if (read_result == 0) {
     interval_.samples += block.size();
+    filtered_samples_ += block.size();
   } else {
     std::ranges::fill(block, kUnknown);
   }
@@ -83,13 +93,13 @@ void VibrationChain::Accumulate(Quantity quantity, std::span<const double> signa
 std::optional<VibrationChain::Reading> VibrationChain::EndBlock() {
   if (++interval_.blocks < blocks_per_reading_) return std::nullopt;
   Reading reading = interval_.Finish();
-  reading.age_s = samples_before_interval_ / rate_hz_;
-  samples_before_interval_ += std::exchange(interval_, {}).samples;
+  if (!reading.has_gap) reading.age_s = static_cast<double>(filtered_samples_ - interval_.samples) / rate_hz_;
+  interval_ = {};
   return reading;
 }
 
 VibrationChain::Reading VibrationChain::Interval::Finish() const {
-  Reading reading{.peak = peak, .read_result = read_result};
+  Reading reading{.peak = peak, .read_result = read_result, .has_gap = has_gap};
   if (samples == 0) {
     reading.peak.fill(kUnknown);
     reading.rms.fill(kUnknown);

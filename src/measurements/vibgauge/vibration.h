@@ -38,9 +38,11 @@ class VibrationChain {
     int read_result = 0;
     /// How long the filters had run when the interval began.
     double age_s = 0;
+    /// The signal has a gap in the interval, after which the filters began anew.
+    bool has_gap = false;
   };
 
-  /// Gets each signal of a block in turn; that of a block that could not be used is infinite.
+  /// Gets each signal of a block in turn; that of a block that could not be used is infinite, and NaN in a gap.
   using Tap = std::function<void(Quantity, std::span<const double>)>;
 
   VibrationChain(double rate_hz, AccelerationUnit unit, const Band& band, int blocks_per_reading);
@@ -55,13 +57,14 @@ class VibrationChain {
     std::size_t samples = 0;
     int blocks = 0;
     int read_result = 0;
+    bool has_gap = false;
 
     Reading Finish() const;
   };
 
   friend class ChainBatch;
 
-  /// Whether the block is fit to be filtered. Otherwise it is made infinite.
+  /// Whether the block is fit to be filtered. Otherwise it is made infinite, or NaN.
   bool BeginBlock(std::span<double> block, int read_result);
   void Accumulate(Quantity quantity, std::span<const double> signal);
   std::optional<Reading> EndBlock();
@@ -71,7 +74,7 @@ class VibrationChain {
   /// Each makes its quantity from the one before it.
   PerQuantity<dsp::Cascade> filters_;
   Interval interval_;
-  std::size_t samples_before_interval_ = 0;
+  std::size_t filtered_samples_ = 0;  ///< Since the filters began.
 };
 
 /// Runs many chains at once, those of one rate and band side by side. It keeps only working arrays.

@@ -153,11 +153,17 @@ void LiveSource::OpenDevices() {
 void LiveSource::StopDevices() {
   devices_.Stop();
   echo_origins_.Remember(table_);
+  ahead_s_ = std::max(ahead_s_, ReachedTime() - time_base_.Now());
+}
+
+double LiveSource::ReachedTime() const {
+  double reached_s = 0;
   for (const ChannelRings* rings : table_.Listed()) {
     const ChannelKind kind = rings->entry().Kind;
     // An echo runs ahead of its ADC by the module's output queue, which a stop empties.
-    if (IsStreaming(kind) && kind != ChannelKind::kDac) reached_s_ = std::max(reached_s_, rings->Time());
+    if (IsStreaming(kind) && kind != ChannelKind::kDac) reached_s = std::max(reached_s, rings->UncorrectedTime());
   }
+  return reached_s;
 }
 
 void LiveSource::StartDevices(bool resumes) {
@@ -172,15 +178,15 @@ void LiveSource::StartDevices(bool resumes) {
   const StartPlan plan = time_base_.PlanStart(resumes);
   if (plan.moves_time_zero) {
     table_.Clear();
-    reached_s_ = 0;
+    ahead_s_ = 0;
   }
-  // The rings do not show the pause, and a record's preamble may reach back over it.
-  if (reached_s_ > 0) {
-    JournalInformation(QString::asprintf("acqserver: Acquisition paused from %.3f to %.3f s", reached_s_,
-                                         std::max(plan.channel_time_s, reached_s_)));
+  const double reached_s = ReachedTime();
+  const double time_s = std::max(plan.channel_time_s + ahead_s_, reached_s);
+  if (reached_s > 0) {
+    JournalInformation(QString::asprintf("acqserver: Acquisition paused from %.3f to %.3f s", reached_s, time_s));
   }
-  const bool has_new_input = BuildChannelTable();
-  Rebase(plan.channel_time_s, has_new_input);
+  BuildChannelTable();
+  GoOnAt(time_s);
   echo_origins_.MoveRepeated(table_);
   devices_.Start(table_, plan.start_ticks);
 }
@@ -195,7 +201,7 @@ void LiveSource::ReserveMemory() {
   for (const Module& module : devices_.modules().adc) module.TouchRing();
 }
 
-bool LiveSource::BuildChannelTable() {
+void LiveSource::BuildChannelTable() {
   ServerInfoS& info = state_.info();
   // A client clears the status word to be rid of channels that are gone or switched off.
   if (info.status == 0) inputs_.clear();
@@ -208,18 +214,17 @@ bool LiveSource::BuildChannelTable() {
     inputs_.clear();
     devices_.Publish();
     table_.Build(DemoSignals::SetupDemo(info));
-    if (!demo_ && devices_.IsRunning()) Rebase(time_base_.Now(), false);
+    if (!demo_ && devices_.IsRunning()) GoOnAt(time_base_.Now());
     if (!demo_) demo_.emplace();
-    return false;
+    return;
   }
 
   demo_.reset();
   std::vector<Channel> own = inputs_;
   own.insert(own.end(), outputs_.begin(), outputs_.end());
-  const bool has_new_input = table_.Build(own);
+  table_.Build(own);
   // The rates are in the module records, so those change last, just before the time that goes with them.
   if (!devices_.IsRunning()) devices_.Publish();
-  return has_new_input;
 }
 
 std::vector<Channel> LiveSource::DescribeOutputs(int first_parameter_record) {
@@ -238,15 +243,12 @@ std::vector<Channel> LiveSource::DescribeOutputs(int first_parameter_record) {
   return outputs;
 }
 
-void LiveSource::Rebase(double time_s, bool clear) {
+void LiveSource::GoOnAt(double time_s) {
   const std::vector<Module>& modules = devices_.modules().adc;
-  time_s = std::max(time_s, reached_s_);
   const bool decimates = modules.empty() || modules.front().info.adc_rate_hz <= kHighestDecimatedRateHz;
   for (ChannelRings* rings : table_.Listed()) {
     if (!IsStreaming(rings->entry().Kind)) continue;
-    // Clearing all channels when one joins them keeps their decimated samples in step.
-    if (clear || rings->entry().Kind == ChannelKind::kDac) rings->Clear(time_s);
-    rings->SetTime(time_s);
+    rings->entry().Kind == ChannelKind::kDac ? rings->Clear(time_s) : rings->SkipTo(time_s);
     rings->SetDecimating(decimates);
   }
 }

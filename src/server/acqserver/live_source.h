@@ -48,11 +48,12 @@ class LiveSource {
   void StopDevices();
   void StartDevices(bool resumes);
   void ReserveMemory();
-  /// Returns whether the list has a new input.
-  bool BuildChannelTable();
+  void BuildChannelTable();
   std::vector<Channel> DescribeOutputs(int first_parameter_record);
-  /// Makes the streaming channels go on from `time_s`, or from where they stood if that is later.
-  void Rebase(double time_s, bool clear);
+  /// The latest time that a live input has shown.
+  double ReachedTime() const;
+  /// Makes the streaming channels go on together from `time_s`.
+  void GoOnAt(double time_s);
 
   const SharedState& state_;
   ChannelTable& table_;
@@ -65,7 +66,7 @@ class LiveSource {
   std::vector<Channel> inputs_;
   std::vector<Channel> outputs_;
   std::optional<DemoSignals> demo_;
-  double reached_s_ = 0;  ///< The latest time that a live channel has shown.
+  double ahead_s_ = 0;  ///< By so much the fastest module's clock has got ahead of the server's.
 };
 
 }  // namespace qelora::acqserver

@@ -44,7 +44,7 @@ struct UseCode {
 /// CurrentTime and the GetData family, after Code.
 struct ReadCode {
   enum : int {
-    kHasNan = 1,  ///< The samples were delivered, and one of them is NaN: the publisher skipped it.
+    kHasNan = 1,  ///< The samples were delivered, and one of them is NaN: it is missing.
     kNoSuchFile = -5,
     kNoRings = -6,
     kBadSize = -8,

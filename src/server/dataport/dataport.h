@@ -49,7 +49,7 @@ struct Options {
 /// Three kinds of number name a channel: `channel` is an index in the server's list and may shift at every Modify event
 /// (ChannelId does not); `dac_channel` counts the outputs of all modules; `virtual_channel` counts this control's own
 /// published channels. Times are seconds from the server's time zero, and a block is named by the time just *after* its
-/// last sample. Results are named in codes.h.
+/// last sample. What is missing, as while the modules pause, is NaN. Results are named in codes.h.
 class CDataportCtrl : public QObject {
   Q_OBJECT
   Q_CLASSINFO("CLSID", "{F563E0CD-C570-411B-BE7E-8C45A1702895}")
@@ -97,8 +97,8 @@ class CDataportCtrl : public QObject {
   int GetData(int channel, int decade, double time_s, std::span<float> data);
   /// CurrentTime of a continuous channel counted in samples at Frequency(channel), or a negative code.
   std::int64_t CurrentSample(int channel);
-  /// The time that the channel's first stored sample has now. It moves when the channel's module is restarted or its
-  /// clock corrected, so blocks read before and after that do not join. 0 for a channel that is not listed.
+  /// The time that the channel's first stored sample has now; 0 for one that is not listed. That of an output's echo
+  /// moves with each restart of the modules, which drops the output's queue; others only as time codes correct them.
   double OriginTime(int channel) const;
   /// GetData of the block that ends at sample boundary `end`, which counts decade-0 samples whatever the decade.
   int GetSamples(int channel, int decade, std::int64_t end, std::span<float> data);

@@ -52,7 +52,7 @@ int ReadBlock(const Connection& connection, int channel, int decade, auto end_at
 
   const std::int64_t lag = decade > 0 ? server::kDecadeLagSamples : 0;
   const std::int64_t first = (end - start_count) / server::kDecadeFactors[decade] - std::ssize(data) - lag;
-  const bool has_nan = ReadRing(ring, first, data);
+  const bool has_nan = ReadRing(ring, first, -start_count / server::kDecadeFactors[decade], data);
   // Judged after the copy, since the writer may clear the ring under a reader that is held up, or overtake it.
   std::atomic_thread_fence(std::memory_order_acquire);
   if (is_unwritten() || descriptor.StartCount != start_count) return refuse(ReadCode::kNotWrittenYet);

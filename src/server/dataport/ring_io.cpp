@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 
 #include "dsp/statistics.h"
 #include "server/shared/ring_layout.h"
@@ -19,12 +20,14 @@ std::array<std::span<Sample>, 2> Pieces(std::span<Sample> ring, std::int64_t fir
 
 }  // namespace
 
-bool ReadRing(std::span<const float> ring, std::int64_t first, std::span<float> data) {
-  const std::int64_t before_zero = std::clamp<std::int64_t>(-first, 0, std::ssize(data));
+bool ReadRing(std::span<const float> ring, std::int64_t first, std::int64_t time_zero, std::span<float> data) {
+  const std::int64_t before_first = std::clamp<std::int64_t>(-first, 0, std::ssize(data));
+  const std::int64_t before_zero = std::clamp<std::int64_t>(time_zero - first, 0, before_first);
   std::ranges::fill(data.first(before_zero), 0.0f);
-  data = data.subspan(before_zero);
-  bool has_nan = false;
-  for (const std::span<const float> piece : Pieces(ring, first + before_zero, data.size())) {
+  std::ranges::fill(data.subspan(before_zero, before_first - before_zero), std::numeric_limits<float>::quiet_NaN());
+  data = data.subspan(before_first);
+  bool has_nan = before_first > before_zero;
+  for (const std::span<const float> piece : Pieces(ring, first + before_first, data.size())) {
     has_nan |= dsp::CopyAndFindNan(piece, data);
     data = data.subspan(piece.size());
   }

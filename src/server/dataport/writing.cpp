@@ -72,7 +72,8 @@ void StorePublished(server::PhysChanS& descriptor, std::span<float> ring, std::i
   }
   descriptor.VirtWriteEnd = is_pending ? std::max(end, previous_end) : end;
   std::atomic_thread_fence(std::memory_order_release);  // Readers must see that before they see a new sample.
-  if (marks_gaps) FillRing(ring, previous_end, first - previous_end, kSkipped);
+  // What lies before a channel's first sample is missing whoever writes it.
+  if (marks_gaps || previous_end == 0) FillRing(ring, previous_end, first - previous_end, kSkipped);
   WriteRing(ring, first, samples);
 
   if (!is_pending) {

@@ -76,8 +76,9 @@ std::optional<std::vector<float>> Client::TryReadAt(int channel, double time_s, 
 
 std::vector<float> Client::ReadNext(int channel, int size, int decade) {
   std::vector<float> block(size);
+  const auto is_input = [&] { return Kind(channel) == dataport::ChannelKind::kAdc; };
   int code = dataport::ReadCode::kOverwritten;
-  while (code == dataport::ReadCode::kOverwritten) {
+  while (code == dataport::ReadCode::kOverwritten || (code == dataport::ReadCode::kHasNan && is_input())) {
     const std::int64_t now = CurrentSample(channel);
     Require(now >= 0, QString("CurrentSample gave %1").arg(now));
     const std::int64_t lag = decade > 0 ? 2 * server::kDecadeLagSamples : 0;  // The reader's, and the filter's length.

@@ -35,7 +35,7 @@ class Client : public dataport::CDataportCtrl {
   /// The same where a test may be held up for longer than a fast channel's ring lasts, and can ask for a later block:
   /// empty when the server refuses it.
   std::optional<std::vector<float>> TryReadAt(int channel, double time_s, int size, int decade = 0);
-  /// A block whose samples all come after this call. One that the ring has overwritten meanwhile gives way to the next.
+  /// A block whose samples all come after this call. One that is overwritten, or has a module's pause, is passed over.
   std::vector<float> ReadNext(int channel, int size, int decade = 0);
   /// Waits until the newest `size` samples all have this value; false when they never do. It bears with a publisher
   /// that starts again from an earlier time, or makes its channel anew.

@@ -15,15 +15,9 @@ namespace qelora::test {
 /// The scenarios' tone, slow enough for every family.
 inline constexpr double kToneHz = 50;
 
-/// Ten periods of the tone, all of them later than this call, from one run of the channel's module.
+/// Ten periods of the tone, all of them later than this call.
 inline std::vector<float> NextPeriods(Client& client, int channel) {
-  std::vector<float> block;
-  EXPECT_TRUE(WaitFor([&] {
-    const double origin_s = client.OriginTime(channel);
-    block = client.ReadNext(channel, static_cast<int>(std::lround(10 * client.Frequency(channel) / kToneHz)));
-    return client.OriginTime(channel) == origin_s;
-  }));
-  return block;
+  return client.ReadNext(channel, static_cast<int>(std::lround(10 * client.Frequency(channel) / kToneHz)));
 }
 
 /// The channel has the tone at this level; at a wrong rate it would not repeat after a period.

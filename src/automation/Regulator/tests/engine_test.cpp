@@ -87,6 +87,20 @@ TEST(ControlLoop, RepeatsTheOutputWithoutAMeasurementAndAfterTenSuchStepsSwitche
   EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, level);
 }
 
+TEST(ControlLoop, ADriveThatIsHeldObeysNewLimitsAndOnlyWhatFollowsAGapIsAveraged) {
+  Settings settings;
+  settings.set_value = 1000;
+  ControlLoop loop;
+  ASSERT_EQ(loop.Step(settings, true, 0).drive.value().level, 3300);
+  settings.out_max = 2000;
+  EXPECT_EQ(loop.Step(settings, true, NAN).drive.value().level, 2000);
+  settings.out_min = settings.out_max = 3000;
+  EXPECT_EQ(loop.Step(settings, true, NAN).drive.value().level, 2000) << "it is never raised";
+
+  EXPECT_EQ(MeanAfterGap(std::vector<float>{9, NAN, 9, NAN, 1, 2}), 1.5);
+  EXPECT_TRUE(std::isnan(MeanAfterGap(std::vector<float>{1, NAN})));
+}
+
 TEST(ControlLoop, BeginsTheLawAnewAfterEveryTimeWithoutControl) {
   Settings settings;
   settings.pid_mode = settings.use_p = settings.use_i = 1;

@@ -116,6 +116,22 @@ TEST(VibrationChain, IsJudgedOnlyOnceItsOvershootHasDiedAway) {
   EXPECT_TRUE(IsFitToJudge(Feed(silent, 1, -14).value(), kDisplacement, {}));
 }
 
+TEST(VibrationChain, AGapSuspendsTheWatchUntilTheFiltersThatBeganAnewHaveSettled) {
+  constexpr int kGap = 1;
+  VibrationChain chain(25'000, AccelerationUnit::kG, kBands[1], 1);
+  const Settings settings{.header = {}, .band = 1};
+  ASSERT_TRUE(IsFitToJudge(Feed(chain, 50).value(), kDisplacement, settings));
+  std::vector<double> block = Block();
+  chain.Take(block, kGap, [](Quantity, std::span<const double> signal) { EXPECT_TRUE(std::isnan(signal[0])); });
+  for (const auto& [blocks, read_result, is_fit] : {std::tuple(1, kGap, false), {5, 0, false}, {15, 0, true}}) {
+    const VibrationChain::Reading reading = Feed(chain, blocks, read_result).value();
+    EXPECT_EQ(IsFitToJudge(reading, kDisplacement, settings), is_fit) << blocks;
+    if (blocks == 15) {
+      EXPECT_NEAR(reading.peak[kAcceleration], 1, 1e-3);
+    }
+  }
+}
+
 const frame::ChannelList kChannels({{.unit = "mV"},
                                     {.unit = "m/c^2"},
                                     {.name = "X", .unit = "g", .rate_hz = 25'000, .max_level = 10, .min_level = 3e-4},

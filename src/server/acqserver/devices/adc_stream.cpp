@@ -61,7 +61,7 @@ class AdcStream : public Stream {
     if (!(std::abs(error_s) <= kLargestCorrectionS)) return;
     follows_time_codes_ = true;
     const std::int64_t error_samples = std::llround(error_s * rate_hz_);
-    ForEachChannel([&](ChannelRings& channel, std::size_t) { channel.ShiftTime(-error_samples); });
+    ForEachChannel([&](ChannelRings& channel, std::size_t) { channel.CorrectTime(-error_samples); });
   }
 
   FrameReader<Sample> reader_;

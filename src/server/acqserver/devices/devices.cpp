@@ -82,11 +82,12 @@ bool OnlyDacHasStopped(const DeviceInfoBlock& before, const DeviceInfoBlock& blo
          block.change_counter == static_cast<std::uint16_t>(before.change_counter + 1);
 }
 
-/// Whether the ADC has gone round its ring in the time since `before` was read. Its own count tells when it has been
-/// held up itself and is catching up.
-bool Overruns(const DeviceInfoBlock& before, const DeviceInfoBlock& block, std::chrono::duration<double> since) {
+/// The seconds that the ADC has lost when it has gone round its ring in the time since `before` was read, else 0. Its
+/// own count tells when it has been held up itself and is catching up.
+double LostByOverrun(const DeviceInfoBlock& before, const DeviceInfoBlock& block, std::chrono::duration<double> since) {
   const double frames = std::max(since.count() * block.adc_rate_hz, static_cast<double>(block.flag - before.flag));
-  return block.adc_running != 0 && frames * block.adc_channel_count * block.adc_sample_words >= block.adc_ring_words;
+  const double words = frames * block.adc_channel_count * block.adc_sample_words;
+  return block.adc_running != 0 && words >= block.adc_ring_words ? frames / block.adc_rate_hz : 0;
 }
 
 /// Returns whether that held up the other modules for nothing.
@@ -245,6 +246,11 @@ void Devices::Run::Retract() {
   }
 }
 
+double Devices::Run::ReachedTime() const {
+  const auto listed = std::ranges::find_if(channels, [](const ChannelRings* rings) { return rings != nullptr; });
+  return listed != channels.end() ? (*listed)->Time() : 0;
+}
+
 void Devices::ReadDac(int index) {
   Module& module = modules_.dac[index];
   Run& run = dac_runs_[index];
@@ -285,9 +291,13 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
 
   if (run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
   // Judged after the copy, since the server may be held up in the middle of it.
-  if (is_adc && Overruns(module.info, block, Clock::now() - std::exchange(run.read_at, asked_at))) {
+  const double lost_s =
+      is_adc ? LostByOverrun(module.info, block, Clock::now() - std::exchange(run.read_at, asked_at)) : 0;
+  if (lost_s > 0) {
     run.Retract();
-    JournalError(QString("acqserver: Samples lost, typeADC %1, nDSP %2").arg(module.type).arg(module.dsp));
+    const double from_s = run.ReachedTime();
+    JournalError(QString::asprintf("acqserver: Samples lost, typeADC %d, nDSP %d, from %.3f to %.3f s", module.type,
+                                   module.dsp, from_s, from_s + lost_s));
     return Outcome::kInterrupted;
   }
   module.info = block;

@@ -62,6 +62,8 @@ class Devices {
 
     /// Takes back what was read since the last commit.
     void Retract();
+    /// The time just after the newest sample of its channels.
+    double ReachedTime() const;
   };
 
   void ReadStarted();

@@ -11,7 +11,7 @@ namespace qelora::acqserver {
 namespace {
 
 constexpr std::int64_t kStep = 10;
-constexpr float kSkipped = std::numeric_limits<float>::quiet_NaN();
+constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
 
 /// The filter leaves this many samples of a decade pending. Readers' lag of kDecadeLagSamples rests on it.
 constexpr std::int64_t kHeldBack = kDecadeFilterLength + kStep;
@@ -68,11 +68,15 @@ void ChannelRings::TakePublished() {
   descriptor_->AddedFlag = 1;
   const std::int64_t first = descriptor_->WrittenCount;
   if (added > 0 && first >= 0 && entry_->Kind != ChannelKind::kPulse) {
-    if (Count() == 0) StartAt(first);
+    // The publisher marks in decade 0 what is missing there.
+    if (Count() == 0) {
+      StartAt(first);
+      Fill(1, {}, counts_, kMissing);
+    }
     if (first < Count()) {
       const Counts reached = counts_;
       RewindTo(first);
-      Fill(1, counts_, reached, kSkipped);  // The publisher has done the same in decade 0.
+      Fill(1, counts_, reached, kMissing);
     }
     SkipLostUpTo(first + added - kRingSizes[0]);
     counts_[0] = first + added;
@@ -84,14 +88,35 @@ void ChannelRings::TakePublished() {
   descriptor_->AddedFlag = 0;
 }
 
-void ChannelRings::SetTime(double time_s) {
-  descriptor_->StartCount = SampleAt(time_s) - Count();
-  descriptor_->StartWrittenCount = 0;
+void ChannelRings::SkipTo(double time_s) {
+  if (std::exchange(counted_at_hz_, RateHz()) != RateHz()) Forget(0);
+  SkipUpTo(std::max(SampleAt(time_s) + correction_ - descriptor_->StartCount, Count() + (Count() > 0 ? 1 : 0)));
+}
+
+void ChannelRings::SkipUpTo(std::int64_t count) {
+  AnnounceWriteUpTo(count);
+  if (decimating_) Cascade(kDecadeFilterLength - 1);  // Also the last samples that the gap does not touch.
+  const Counts reached = counts_;
+  StartAt(count);
+  Fill(0, reached, counts_, kMissing);
+  uncommitted_ = true;
+  Commit();
+}
+
+void ChannelRings::CorrectTime(std::int64_t samples) {
+  constexpr double kLargestTrimS = 0.001;
+  constexpr float kBreak[] = {kMissing};
+  if (std::abs(static_cast<double>(samples)) > kLargestTrimS * RateHz()) {
+    Append<float>(kBreak);
+    descriptor_->StartCount.Add(-1);
+  }
+  descriptor_->StartCount.Add(samples);
+  correction_ += samples;
 }
 
 void ChannelRings::MoveOrigin() {
   constexpr float kSilence[] = {0};
-  ShiftTime(-1);
+  descriptor_->StartCount.Add(-1);
   descriptor_->StartWrittenCount.Add(1);
   Append<float>(kSilence);
   Commit();
@@ -99,8 +124,8 @@ void ChannelRings::MoveOrigin() {
 
 void ChannelRings::MoveTo(std::int64_t count) {
   if (count > Count() || count < Count() - kRingSizes[0]) {
-    Clear();
-    StartAt(count);
+    Forget(0);
+    SkipUpTo(count);
     first_ = count;
   } else {
     first_ = std::min(first_, count);
@@ -114,21 +139,27 @@ void ChannelRings::MoveTo(std::int64_t count) {
 }
 
 void ChannelRings::Clear(double time_s) {
-  counts_ = {};
-  first_ = 0;
-  uncommitted_ = false;
   decimating_ = true;
-  descriptor_->WrittenCount = 0;
-  SetTime(time_s);
-  descriptor_->VirtWriteEnd = 0;
-  descriptor_->AddedCount = 0;
-  StorePositions();
+  Forget(time_s);
   std::atomic_thread_fence(std::memory_order_release);  // A reader that copies a zero must find the count gone.
   if (reserved_) {
     mapping_->Zero(OffsetBytes(), Block().size_bytes());
   } else {
     mapping_->Discard(OffsetBytes(), Block().size_bytes());
   }
+}
+
+void ChannelRings::Forget(double time_s) {
+  counts_ = {};
+  first_ = 0;
+  correction_ = 0;
+  uncommitted_ = false;
+  descriptor_->WrittenCount = 0;
+  descriptor_->StartCount = SampleAt(time_s);
+  descriptor_->StartWrittenCount = 0;
+  descriptor_->VirtWriteEnd = 0;
+  descriptor_->AddedCount = 0;
+  StorePositions();
 }
 
 bool ChannelRings::Reserve() {
@@ -161,13 +192,16 @@ void ChannelRings::AnnounceWriteUpTo(std::int64_t count) {
 }
 
 void ChannelRings::Cascade() {
-  if (!decimating_) return StartAt(Count());
-  for (int decade = 0; decade + 1 < kDecades; ++decade) DecimateFrom(decade);
+  decimating_ ? Cascade(kHeldBack) : StartAt(Count());
 }
 
-void ChannelRings::DecimateFrom(int decade) {
+void ChannelRings::Cascade(std::int64_t held_back) {
+  for (int decade = 0; decade + 1 < kDecades; ++decade) DecimateFrom(decade, held_back);
+}
+
+void ChannelRings::DecimateFrom(int decade, std::int64_t held_back) {
   const std::span<const float> ring = Ring(decade);
-  const std::int64_t due = StepsIn(counts_[decade] - kHeldBack);
+  const std::int64_t due = StepsIn(counts_[decade] - held_back);
   std::int64_t& made = counts_[decade + 1];
   std::array<float, 2 * kDecadeFilterLength> seam;
   while (made < due) {
@@ -206,15 +240,17 @@ void ChannelRings::SkipLostUpTo(std::int64_t count) {
   if (count <= counts_[1] * kStep) return;
   const Counts reached = counts_;
   StartAt(count);
-  Fill(1, reached, counts_, kSkipped);
+  Fill(1, reached, counts_, kMissing);
 }
 
 void ChannelRings::Fill(int first_decade, const Counts& from, const Counts& to, float value) {
   for (int decade = first_decade; decade < kDecades; ++decade) {
-    const std::int32_t size = kRingSizes[decade];
-    for (std::int64_t n = std::max(from[decade], to[decade] - size); n < to[decade]; ++n) {
-      Ring(decade)[RingPosition(n, size)] = value;
-    }
+    const std::span<float> ring = Ring(decade);
+    std::int64_t count = std::clamp<std::int64_t>(to[decade] - from[decade], 0, std::ssize(ring));
+    const std::span<float> tail = ring.subspan(RingPosition(to[decade] - count, kRingSizes[decade]));
+    const std::int64_t in_tail = std::min(count, std::ssize(tail));
+    std::ranges::fill(tail.first(in_tail), value);
+    std::ranges::fill(ring.first(count - in_tail), value);
   }
 }
 

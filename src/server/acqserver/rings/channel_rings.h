@@ -27,10 +27,12 @@ class ChannelRings {
 
   ChanEntryS& entry() const { return *entry_; }
   std::int64_t Count() const { return counts_[0]; }
-  /// From which sample on they are the channel's. Those before it were passed over by `MoveTo`, and are zero.
+  /// From which sample on they are the channel's. Those before it were passed over by `MoveTo`, and are NaN.
   std::int64_t First() const { return first_; }
   /// The channel time just after the newest sample.
   double Time() const { return static_cast<double>(descriptor_->StartCount + Count()) / RateHz(); }
+  /// The same without the corrections by time codes.
+  double UncorrectedTime() const { return Time() - static_cast<double>(correction_) / RateHz(); }
 
   /// The place in time of the first stored sample, and for an echo that of its output's frame 0, in samples.
   std::int64_t Origin() const { return descriptor_->StartCount; }
@@ -66,15 +68,19 @@ class ChannelRings {
   /// Decimates and commits what a publisher has handed over, if anything.
   void TakePublished();
 
-  /// Makes `time_s` the time just after the newest sample.
-  void SetTime(double time_s);
-  void ShiftTime(std::int64_t samples) { descriptor_->StartCount.Add(samples); }
+  /// After a break: the next sample is that of `time_s`, by `UncorrectedTime`. All that is missing before it is NaN, at
+  /// least one sample, in each decade where the filter touches it. Samples of another rate are forgotten.
+  void SkipTo(double time_s);
+
+  /// Moves the time of all samples, as a time code asks. A shift that is no mere trim leaves a NaN between the samples
+  /// before and after it.
+  void CorrectTime(std::int64_t samples);
 
   /// Tells an echo's readers of a break: its origin goes back by one sample, and a silent one makes up for that, so
   /// that its time and its output's start stay as they are.
   void MoveOrigin();
 
-  /// Goes on at sample number `count`. What lies before stays if it joins up, and is zero otherwise.
+  /// Goes on at sample number `count`. What lies before stays if it joins up, and is NaN otherwise.
   void MoveTo(std::int64_t count);
 
   /// Forgets all samples, and goes on at `time_s`.
@@ -103,15 +109,20 @@ class ChannelRings {
   /// From the decade's write position to the end of its ring.
   std::span<float> Room(int decade) const;
 
+  void Forget(double time_s);
   void AnnounceWriteUpTo(std::int64_t count);
   void Cascade();
-  void DecimateFrom(int decade);
+  /// Leaves so many samples of each decade for later.
+  void Cascade(std::int64_t held_back);
+  void DecimateFrom(int decade, std::int64_t held_back);
   void StartAt(std::int64_t count);
   void RewindTo(std::int64_t count);
   void EraseFrom(std::int64_t count);
   void SkipLostUpTo(std::int64_t count);
   /// Gives one value to the samples between two sets of counts, from decade `first_decade` up.
   void Fill(int first_decade, const Counts& from, const Counts& to, float value);
+  /// Shows readers that the samples from the newest up to number `count` are missing.
+  void SkipUpTo(std::int64_t count);
   void StorePositions();
 
   const platform::NamedMapping* mapping_;
@@ -121,6 +132,8 @@ class ChannelRings {
   PhysChanS detached_{};
   Counts counts_{};
   std::int64_t first_ = 0;
+  std::int64_t correction_ = 0;  ///< What time codes have added to the origin, in samples.
+  float counted_at_hz_ = 0;      ///< The rate of the samples before the last `SkipTo`.
   bool uncommitted_ = false;
   bool decimating_ = true;
   bool reserved_ = false;

@@ -15,7 +15,7 @@ ChannelTable::ChannelTable(const SharedState& state, const platform::NamedMappin
   for (int block = 0; block < kMaxChannels; ++block) blocks_.push_back({ChannelRings(mapping, block), std::nullopt});
 }
 
-bool ChannelTable::Build(const std::vector<Channel>& own) {
+void ChannelTable::Build(const std::vector<Channel>& own) {
   const auto lock = ListLock::Await(state_);
   const std::span<VirtChanS> published = OrderVirtualChannels(state_);
   if (own.size() + published.size() >= kMaxChannels) ReportOverflow();
@@ -24,7 +24,6 @@ bool ChannelTable::Build(const std::vector<Channel>& own) {
   std::vector<Channel> channels;
   std::vector<Block*> blocks;
   QStringList refused;
-  bool gained_input = false;
   const auto list = [&](const Channel& channel, Block* block) {
     // Files and demo signals are known by their place in the list, so none may follow one that is missing.
     const bool is_placed = channel.source == Source::kFile || channel.source == Source::kDemo;
@@ -33,7 +32,6 @@ bool ChannelTable::Build(const std::vector<Channel>& own) {
       block = nullptr;
     } else if (!block && (block = SpareBlock())) {
       Claim(*block, channel.Key());
-      gained_input |= channel.source == Source::kInput;
     }
     if (!block) {
       refused << platform::ReadField(channel.parameters.Commentary);
@@ -56,7 +54,6 @@ bool ChannelTable::Build(const std::vector<Channel>& own) {
   ReportRefused(refused);
   Write(channels, blocks);
   WriteCounts(channels);
-  return gained_input;
 }
 
 void ChannelTable::Reserve(std::span<const Channel> channels, bool touch) {

@@ -39,8 +39,8 @@ class ChannelTable {
   ChannelTable(const SharedState& state, const platform::NamedMapping& mapping);
 
   /// Writes the list anew, without the channels for whose rings the runtime folder has no room: the user is told of
-  /// those. Returns whether it gained an input that has never had rings.
-  bool Build(const std::vector<Channel>& own);
+  /// those.
+  void Build(const std::vector<Channel>& own);
 
   /// Takes the memory for those of the channels that have no rings yet, ahead of the `Build` that lists them. With
   /// `touch` it is made resident too.

@@ -115,7 +115,9 @@ TEST_F(Rings, SamplesThatAreTakenBackDoNotPassForThoseOfTheLapBefore) {
 
 TEST_F(Rings, DecimatedSamplesFollowAPublisherThatStartsLateSkipsAndGoesBack) {
   Publish(0, 1'000'003, 1'100'000, 1);
-  EXPECT_EQ(At(1, 100'000), 0) << "before the channel began";
+  for (const int decade : {1, 2, 3}) {
+    EXPECT_TRUE(std::isnan(At(decade, 1'000'000 / kDecadeFactors[decade]))) << "before the channel began";
+  }
   EXPECT_NEAR(At(1, 100'001), 1, 1e-5);
   EXPECT_NEAR(At(2, 10'900), 1, 1e-5);
 
@@ -133,6 +135,57 @@ TEST_F(Rings, DecimatedSamplesFollowAPublisherThatStartsLateSkipsAndGoesBack) {
   EXPECT_NEAR(At(1, 304'900), 3, 1e-5);
   EXPECT_NEAR(At(1, 305'000), 4, 1e-5);
   EXPECT_TRUE(std::isnan(At(1, 259'000))) << "held the abandoned sample 309000";
+}
+
+TEST_F(Rings, APauseIsNanWhereTheFilterTouchesItAndMovesNoSample) {
+  entry_.Freq = 1000;
+  const auto play = [&](int count) {
+    rings_.Append<float>(std::vector<float>(count, 1));
+    rings_.Commit();
+  };
+  rings_.SkipTo(0);
+  play(100'005);
+  rings_.SkipTo(130.002);
+  play(100'000);
+  EXPECT_EQ(descriptor_.StartCount, 0);
+  EXPECT_EQ(descriptor_.WrittenCount, 230'002);
+
+  std::int64_t reach = 1;  // So many full-rate samples make one of the decade's.
+  for (int decade = 0; decade < kDecades; ++decade) {
+    const std::int64_t factor = kDecadeFactors[decade];
+    for (std::int64_t n = 0; n < 230'002 / factor - kDecadeLagSamples; ++n) {
+      const bool is_touched = n * factor + reach > 100'005 && n * factor < 130'002;
+      ASSERT_EQ(std::isnan(At(decade, n)), is_touched) << decade << ' ' << n;
+      ASSERT_NEAR(is_touched ? 1 : At(decade, n), 1, 1e-5) << decade << ' ' << n;
+    }
+    reach += (std::ssize(kDecadeFilter) - 1) * factor;
+  }
+
+  rings_.SkipTo(230.002);
+  play(1);
+  EXPECT_TRUE(std::isnan(At(0, 230'002))) << "the shortest pause is one sample";
+  EXPECT_EQ(At(0, 230'003), 1);
+
+  entry_.Freq = 500;
+  rings_.SkipTo(300);
+  EXPECT_EQ(descriptor_.WrittenCount, 150'000);
+  EXPECT_TRUE(std::isnan(At(0, 50'000))) << "sampled at another rate";
+}
+
+TEST_F(Rings, ATimeCodeMovesAllSamplesAndAJumpLeavesABreak) {
+  entry_.Freq = 10'000;
+  rings_.SkipTo(0);
+  rings_.Append<float>(std::vector<float>(5000, 1));
+  rings_.CorrectTime(40'000);
+  rings_.Append<float>(std::vector<float>(5000, 1));
+  rings_.CorrectTime(-10);
+  rings_.Commit();
+  EXPECT_NEAR(rings_.Time(), 4.999, 1e-9);
+  EXPECT_TRUE(std::isnan(At(0, 5000)));
+  EXPECT_EQ(At(0, 5001), 1);
+
+  rings_.SkipTo(1.5);  // By the server's clock, which knows nothing of the code.
+  EXPECT_NEAR(rings_.Time(), 5.499, 1e-9);
 }
 
 }  // namespace
