@@ -34,6 +34,9 @@ constexpr CompensationLevels kCompensation[][2] = {{{0.0286f, 0.0485f}, {0.00219
                                                    {{0.02258f, 0.0382f}, {0.00172f, 0.00091f}},
                                                    {{0.027f, 0.0476f}, {0.0019f, 0.001f}}};
 
+/// The levels of a trapezoid are for one with this share of a rectangle's area, which is the velocity to take back.
+constexpr float kTrapezoidArea = 0.6344f;
+
 /// Makes a straight line of the samples from `centre - half` to `centre + half`.
 void SmoothStep(std::vector<float>& x, int centre, int half) {
   if (centre < half || centre + half >= std::ssize(x)) return;
@@ -70,7 +73,10 @@ void AddCompensation(std::vector<float>& x, const SHOCKPROFILE& profile, int sta
   const int size = static_cast<int>(x.size());
   const auto eighth = [size](int count) { return count * size / 8; };
   const auto [outer, inner] = kCompensation[static_cast<int>(profile.type)][profile.seismic];
-  const float peak = profile.Sign() * profile.amplitude;
+  float peak = profile.Sign() * profile.amplitude;
+  if (profile.type == PulseType::kTrapezoid) {
+    peak *= (1 - (profile.rise_ms + profile.fall_ms) / (2 * profile.duration_ms)) / kTrapezoidArea;
+  }
   std::fill(x.begin() + eighth(1), x.begin() + eighth(2), peak * outer);
   std::fill(x.begin() + eighth(2), x.begin() + start, -peak * inner);
   for (int i = end; i < eighth(7); ++i) x[i] = x[size - i];

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "dsp/statistics.h"
 #include "generators/Shock/project_file.h"
 #include "generators/Shock/shock_law.h"
 #include "platform/files.h"
@@ -25,7 +26,7 @@ for kind, seismic, down, compensated in itertools.product(range(5), (0, 1), (0, 
     start, end = len(x) // 2 - 75, len(x) // 2 + 75
     def soften(at, half): x[at - half:at + half + 1] = np.linspace(x[at - half], x[at + half], 2 * half + 1)
     if compensated:
-        outer, inner = levels[kind][2 * seismic:2 * seismic + 2]
+        outer, inner = np.array(levels[kind][2 * seismic:2 * seismic + 2]) * (.75 / .6344 if kind == 4 else 1)
         before = -1 if seismic else 1
         x[750:1500], x[1500:start], x[end + 1:4501], x[4501:5250] = before * outer, -before * inner, -inner, outer
         for at in 750, 1500, 4501, 5250: soften(at, 5)
@@ -47,6 +48,23 @@ TEST(ShockPulse, EveryTypeAndFormIsAsNumpyBuildsIt) {
   }
   const std::vector<double> errors = test::PythonNumbers(kPulsesByNumpy, {test::WriteSamples("pulses", windows)});
   EXPECT_THAT(errors, testing::AllOf(testing::SizeIs(41), testing::Each(testing::Lt(1e-4))));
+}
+
+TEST(ShockPulse, CompensationBringsATableToRestAfterEveryPulse) {
+  for (const bool seismic : {false, true}) {
+    for (const auto& [type, rise_ms, fall_ms] : {std::tuple(PulseType::kHalfSine, 0.0f, 0.0f),
+                                                 {PulseType::kTriangle, 0, 0},
+                                                 {PulseType::kRectangle, 0, 0},
+                                                 {PulseType::kSawTooth, 0, 2},
+                                                 {PulseType::kTrapezoid, 0, 0},
+                                                 {PulseType::kTrapezoid, 1, 2},
+                                                 {PulseType::kTrapezoid, 5, 5}}) {
+      const std::vector<float> pulse =
+          BuildShockPulse({type, 10, 10, rise_ms, fall_ms, Direction::kUp, true, seismic}, 25'000);
+      const double velocity_mm_s = dsp::Mean(pulse) * 0.4 * 9810;
+      EXPECT_NEAR(velocity_mm_s, 0, 5) << static_cast<int>(type) << ' ' << rise_ms << ' ' << seismic;
+    }
+  }
 }
 
 TEST(ShockPulse, ItsWindowIsOfSinglePrecisionAndTheFallWinsOverTheRise) {
