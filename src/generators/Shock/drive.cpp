@@ -21,7 +21,8 @@ std::vector<float> BuildTaper(std::size_t length) {
 
 }  // namespace
 
-std::vector<float> SynthesiseDrive(std::span<const float> pulse, const shaker::InverseResponse& inverse) {
+std::vector<float> SynthesiseDrive(std::span<const float> pulse, const shaker::InverseResponse& inverse,
+                                   std::size_t longest_cycle) {
   const std::size_t bins = inverse.magnitude.size();
   dsp::RealFft reference(2 * bins);
   std::ranges::copy(pulse, reference.Samples().begin());
@@ -29,14 +30,14 @@ std::vector<float> SynthesiseDrive(std::span<const float> pulse, const shaker::I
 
   // Both transforms have their bins at the same frequencies.
   dsp::RealFft output(shaker::kShockRateRatio * reference.Length());
+  const std::size_t slowest = std::min(reference.Length() / longest_cycle, bins - 1);
   for (std::size_t bin = 0; bin < bins; ++bin) {
-    output.Bins()[bin] = required[bin] * std::polar(inverse.magnitude[bin], inverse.phase[bin]);
+    const float most = bin < slowest ? inverse.magnitude[slowest] : inverse.magnitude[bin];
+    output.Bins()[bin] = required[bin] * std::polar(std::min(inverse.magnitude[bin], most), inverse.phase[bin]);
   }
   std::vector<float> taper = BuildTaper(shaker::kShockRateRatio * pulse.size() / 8);
   const std::span<float> drive = output.Inverse().first(8 * taper.size());
-  // The longer inverse transform has divided by four too much. At 25 kHz this takes back 1.13 times that, by which the
-  // level without preliminary pulses is known.
-  dsp::Scale(drive, 0.025f * std::sqrt(static_cast<float>(reference.Length())));
+  dsp::Scale(drive, shaker::kShockRateRatio);  // The longer inverse transform has divided by that too much.
   dsp::Multiply(drive.first(taper.size()), taper);
   std::ranges::reverse(taper);
   dsp::Multiply(drive.last(taper.size()), taper);

@@ -7,8 +7,9 @@
 
 namespace qelora::shock {
 
-/// The drive in mV, at four times the pulse's rate, that makes the shaker play it. Before any calibration it is 1.13
-/// times too strong at 25 kHz. Its first and last eighths fade.
-std::vector<float> SynthesiseDrive(std::span<const float> pulse, const shaker::InverseResponse& inverse);
+/// The drive in mV, at four times the pulse's rate, that makes the shaker play it. Its first and last eighths fade.
+/// Slower motions than of `longest_cycle` samples are not forced on a table whose suspension resists them.
+std::vector<float> SynthesiseDrive(std::span<const float> pulse, const shaker::InverseResponse& inverse,
+                                   std::size_t longest_cycle);
 
 }  // namespace qelora::shock

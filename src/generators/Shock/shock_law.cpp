@@ -26,11 +26,13 @@ constexpr double kRestBeforeMainS = 4;
 
 /// Short, so that a correction acts on the next pulse but one, but longer than a delay that is no interruption.
 constexpr double kPulseLeadS = 1.25;
+/// In pulse lengths, without and with the pulses before and after. The shock comes into its band without slower
+/// motions, which would take most of the stroke.
+constexpr std::size_t kLongestCycle[] = {5, 8};
 /// How far from its due place a pulse may lie.
 constexpr double kSearchS = 0.01;
 /// In blocks of a spectrum. A record of the response stays well within the server's ring.
 constexpr std::size_t kBlocksInRecord = 2;
-constexpr std::size_t kBlocksInNoise = 4;
 
 /// What is read beyond either end of the window.
 std::ptrdiff_t MarginOf(const SHOCKPROFILE& profile, double rate_hz) {
@@ -48,7 +50,6 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
   const double window_s = profile.WindowSeconds() + static_cast<double>(MarginOf(profile, rate_hz) + 1) / rate_hz;
   return {.response = {.low_hz = kLowestHz,
                        .high_hz = profile.HighestHz(),
-                       .noise_length = shaker::kShockRateRatio * kBlocksInNoise * block,
                        .rms_mv = profile.noise_mv,
                        .duration_s = profile.noise_duration_s,
                        .estimate = {rate_hz, kBlocksInRecord * block, kBlocksInRecord, kLowestHz, profile.HighestHz()}},
@@ -84,7 +85,7 @@ ShockLaw::ShockLaw(const shaker::LawContext& context, const shaker::SeriesSetup&
       required_(BuildShockPulse(profile, Rate())) {}
 
 void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
-  drive_ = SynthesiseDrive(required_, response);
+  drive_ = SynthesiseDrive(required_, response, kLongestCycle[profile_.compensation] * PulseLength(profile_, Rate()));
   profile_.preliminary ? BeginStage(Stage::kPreliminary) : BeginMainStage();
 }
 

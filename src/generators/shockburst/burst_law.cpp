@@ -29,7 +29,6 @@ shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {
   const float scale = std::sqrt(4 / static_cast<float>(record_length));
   return {.response = {.low_hz = kNoiseLowHz,
                        .high_hz = kNoiseHighHz,
-                       .noise_length = shaker::kShockRateRatio * record_length,
                        .rms_mv = profile.noise_mv,
                        .duration_s = profile.noise_duration_s,
                        .estimate = {rate_hz, record_length, 1, 0, kNoiseHighHz, scale}},

@@ -76,7 +76,7 @@ TEST(ShockLaw, TenPulsesFollowTheRequiredOneThroughTheResonance) {
   EXPECT_EQ(run.stand.CountInJournal(kLinkLost), 0);
 }
 
-TEST(ShockLaw, RowsAndSpectrumOfTenMillisecondsAreThoseOfTheoryAndTheGainSettlesWithoutPreliminaryShocks) {
+TEST(ShockLaw, RowsAndSpectrumOfTenMillisecondsAreThoseOfTheoryFromTheFirstPulseOnWithoutPreliminaryShocks) {
   SHOCKPROFILE profile = TenG(10);
   profile.preliminary = false;
   ShockRun run(profile);
@@ -84,8 +84,7 @@ TEST(ShockLaw, RowsAndSpectrumOfTenMillisecondsAreThoseOfTheoryAndTheGainSettles
   const std::vector<test::FoundPulse> pulses = MainPulses(run);
   ASSERT_EQ(pulses.size(), 10);
   ASSERT_EQ(run.results.table.size(), 10);
-  EXPECT_NEAR(pulses.front().peak, 11.3, 0.339);
-  EXPECT_NEAR(pulses.back().peak, 10, 0.3);
+  for (const test::FoundPulse& pulse : pulses) EXPECT_NEAR(pulse.peak, 10, 0.2);
 
   const shaker::ShockRow& row = run.results.table.back();
   EXPECT_NEAR(row.duration_ms, 10, 0.2);
@@ -116,6 +115,7 @@ TEST(ShockLaw, WithoutCompensationTheRowsTellTheTrueMotionAndAStrokeBeyondTheSha
   profile.compensation = false;
   profile.shock_count = 3;
   ShockRun run(profile, SuspendedShaker(15, 0.5));
+  run.setup.shaker.displacement_up_mm = 6.5;
   EXPECT_EQ(run.UntilAlarm().clause, 33);
   EXPECT_EQ(run.results.status.stage, Stage::kMain);
   EXPECT_TRUE(MainPulses(run).empty());
@@ -130,7 +130,7 @@ TEST(ShockLaw, WithoutCompensationTheRowsTellTheTrueMotionAndAStrokeBeyondTheSha
   const shaker::PeakMotion motion = TrueMotion(weaker, MainPulses(weaker).at(0));
   weaker.stand.Rewire(warm);
   ASSERT_TRUE(weaker.UntilEnd());
-  EXPECT_NEAR(motion.displacement_mm, 10.3, 0.5);
+  EXPECT_NEAR(motion.displacement_mm, 5.5, 0.3);
   for (const shaker::ShockRow& row : weaker.results.table) {
     EXPECT_NEAR(row.motion.velocity_mm_s, motion.velocity_mm_s, 0.02 * motion.velocity_mm_s);
     EXPECT_NEAR(row.motion.displacement_mm, motion.displacement_mm, 0.02 * motion.displacement_mm);
@@ -146,15 +146,36 @@ TEST(ShockLaw, ATableThatNothingHoldsKeepsTheVelocityOfAPulseWithoutCompensation
   EXPECT_NEAR(run.results.table.at(0).motion.velocity_mm_s / run.results.table[0].acceleration, 60, 1.5);
 }
 
-TEST(ShockLaw, ALongPulseIsPlayedOnATableWhoseSuspensionShortensTheStrokeAndNotOnAFreeOne) {
+TEST(ShockLaw, ALongPulseIsPlayedWithinItsBandOnATableWhoseSuspensionShortensTheStrokeAndNotOnAFreeOne) {
   SHOCKPROFILE profile = TenG(30);
-  profile.amplitude = 3;
+  profile.amplitude = 2.5;
+  profile.shocks_per_minute = 40;
   profile.shock_count = 3;
-  for (const bool is_free : {false, true}) {
-    ShockRun run(profile, is_free ? test::StandardShaker() : SuspendedShaker(15, 0.5));
-    EXPECT_EQ(run.UntilAlarm(50).clause, is_free ? 33 : 0);
-    EXPECT_EQ(run.results.status.stage, Stage::kMain);
-    EXPECT_EQ(MainPulses(run).size(), is_free ? 0 : 3);
+  ShockRun free(profile);
+  EXPECT_EQ(free.UntilAlarm().clause, 33);
+  EXPECT_EQ(free.results.status.stage, Stage::kMain);
+  EXPECT_TRUE(MainPulses(free).empty());
+
+  for (const double damping : {0.1, 0.5}) {
+    ShockRun run(profile, SuspendedShaker(15, damping));
+    ASSERT_TRUE(run.UntilEnd()) << damping;
+    const std::vector<test::FoundPulse> pulses = MainPulses(run);
+    ASSERT_EQ(pulses.size(), 3);
+    EXPECT_LT(test::MatchPulse(run.Table(), pulses[1], BuildShockPulse(profile, run.kRateHz)).largest_error,
+              0.12 * profile.amplitude);
+  }
+}
+
+TEST(ShockLaw, WithoutPreliminaryShocksTheFirstOneHasItsLevelAtEveryRate) {
+  SHOCKPROFILE profile = TenG();
+  profile.preliminary = false;
+  for (const double rate_hz : {12'500.0, 100'000 / 3.0, 50'000.0}) {
+    test::RigModule module = test::StandardShaker();
+    module.rate_hz = rate_hz;
+    module.dac_rate_hz = 4 * rate_hz;
+    ShockRun run(profile, module);
+    ASSERT_TRUE(run.UntilShocks(1));
+    EXPECT_NEAR(run.results.table[0].acceleration, 10, 0.2) << rate_hz;
   }
 }
 

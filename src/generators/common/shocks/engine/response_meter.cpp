@@ -1,6 +1,7 @@
 #include "generators/common/shocks/engine/response_meter.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "dsp/statistics.h"
@@ -16,14 +17,16 @@ constexpr double kRingDownS = 0.2;
 constexpr double kNoiseBlockS = 0.2;
 constexpr double kNoiseLeadS = 2;
 
+/// One period, which lasts as long as a record: so that has no leakage.
 std::vector<float> FlatNoise(const ResponsePlan& plan, double rate_hz) {
-  std::vector<float> amplitudes(plan.noise_length / 2);
+  const auto ratio = static_cast<std::size_t>(std::llround(rate_hz / plan.estimate.rate_hz));
+  dsp::RealFft fft(ratio * plan.estimate.record_length);
+  std::vector<float> amplitudes(fft.Length() / 2);
   for (std::size_t bin = 0; bin < amplitudes.size(); ++bin) {
-    const double hz = static_cast<double>(bin) * rate_hz / static_cast<double>(plan.noise_length);
+    const double hz = static_cast<double>(bin) * rate_hz / static_cast<double>(fft.Length());
     amplitudes[bin] = hz > plan.low_hz && hz < plan.high_hz ? 1 : 0;
   }
   dsp::RandomIntegers random;
-  dsp::RealFft fft(plan.noise_length);
   const std::span<const float> noise = RandomPhaseNoise(fft, amplitudes, 1, plan.rms_mv, random);
   return {noise.begin(), noise.end()};
 }

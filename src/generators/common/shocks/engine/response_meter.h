@@ -10,10 +10,9 @@
 namespace qelora::shaker {
 
 struct ResponsePlan {
-  /// The noise: flat between these, and periodic. A record of a whole period has no leakage.
+  /// The noise is flat between these.
   double low_hz;
   double high_hz;
-  std::size_t noise_length;
   double rms_mv;
 
   double duration_s;
