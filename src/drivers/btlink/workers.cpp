@@ -110,7 +110,8 @@ bool BluetoothSlot::Sort(State& state, const BthFrame& frame) {
   const bool is_of_stream =
       !IsAdcIdle(state) || (state.block.adc_running && frame.LooksLikeSamples() && !frame.LooksLikeAnswer());
   if (!ExchangesRawFrames(state) || state.answers_due > 0 || is_of_stream) return TakeStreamFrame(state, frame);
-  if (!KeepRawFrame(state, command)) socket_.AbortLink();
+  if (!HasRoomForRawFrame(state)) socket_.AbortLink();
+  state.raw_frames.push_back(command);
   return true;
 }
 

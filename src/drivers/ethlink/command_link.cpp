@@ -108,15 +108,32 @@ void EthernetSlot::TakeIdentity(State& state, const ParameterBlock& reply, bool 
 }
 
 LinkStatus EthernetSlot::ReadAnswers() {
-  CommandFrame frame;
-  const auto take = [&](State& state) {
-    if (state.answers_due == 0) return KeepRawFrame(state, frame.command);
-    TakeAnswer(state, frame.command);
-    return true;
+  const auto has_room_again = [this](const State& state) {
+    return state.answers_due > 0 || raw_replies_are_cut_ || state.raw_frames.size() <= kMostRawFrames / 2;
   };
-  while (command_socket_.ReceiveFrame(frame) && state_.Change(take)) {
+  for (CommandFrame frame; command_socket_.ReceiveFrame(frame);) {
+    const bool has_room = state_.Change([&](State& state) {
+      Sort(state, frame.command);
+      return HasRoomForRawFrame(state);
+    });
+    // What is not read holds the module back.
+    if (!has_room) Await(has_room_again);
   }
   return LinkStatus::kAnswerCutShort;
+}
+
+void EthernetSlot::Sort(State& state, const CardCommand& frame) {
+  using enum qxadc::CommandCode;
+  const bool is_of_file = frame.code == kFileDataReply || (frame.code == kCloseFile && raw_command_ != kCloseFile);
+  // A card's files and its directory come in many frames, in which an answer of ours may fall.
+  if (state.answers_due > 0 && !is_of_file && frame.code != kListCard) return TakeAnswer(state, frame);
+  state.last_answer = context_.clock.Now();
+  // No file begins with its bytes: these are of one that was given up.
+  if (is_of_file && !raw_replies_have_begun_) return;
+  raw_replies_have_begun_ = true;
+  // With a frame missing, the rest is of no use.
+  raw_replies_are_cut_ |= !HasRoomForRawFrame(state);
+  if (!raw_replies_are_cut_) state.raw_frames.push_back(frame);
 }
 
 QByteArray EthernetSlot::OnWire(const CardCommand& request) const {
@@ -133,13 +150,16 @@ StatusWord EthernetSlot::QueryState(CardCommand& frame, Timeout t) {
   return kNoValidReply;
 }
 
+void EthernetSlot::BeginRawCommand(qxadc::CommandCode code) {
+  state_.Change([&](State& state) {
+    state.raw_frames.clear();
+    raw_command_ = code;
+    raw_replies_have_begun_ = raw_replies_are_cut_ = false;
+  });
+}
+
 StatusWord EthernetSlot::SendRaw(const CardCommand& frame, Timeout t) {
-  const bool forgets = std::exchange(raw_frames_are_stale_, false);
-  const auto is_idle = [&](State& state) {
-    if (forgets) state.raw_frames.clear();
-    return state.answers_due == 0;
-  };
-  if (!Await(is_idle, t)) return result::kNotIdle;
+  if (!Await([](const State& state) { return state.answers_due == 0; }, t)) return result::kNotIdle;
   raw_answer_is_due_ = true;
   return SendFrame(frame, t) ? result::kOk : result::kNoAnswer;
 }
@@ -154,7 +174,6 @@ void EthernetSlot::BeforeExchange() {
   if (std::exchange(raw_answer_is_due_, false)) {
     Await([](const State& state) { return !state.raw_frames.empty(); }, kUsualAnswerTime);
   }
-  raw_frames_are_stale_ = true;
 }
 
 void EthernetSlot::AdjustData(const Info&, Info& block) const {

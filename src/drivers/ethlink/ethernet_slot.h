@@ -51,6 +51,7 @@ class EthernetSlot : public link::Slot {
   link::LinkSocket& CommandSocket() override { return command_socket_; }
   QByteArray OnWire(const qxadc::CardCommand& request) const override;
   StatusWord QueryState(qxadc::CardCommand& frame, Timeout t) override;
+  void BeginRawCommand(qxadc::CommandCode code) override;
   StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) override;
   StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) override;
   void BeforeExchange() override;
@@ -60,6 +61,8 @@ class EthernetSlot : public link::Slot {
   LinkStatus MakeCommandLink(bool is_first);
   void TakeIdentity(State& state, const ParameterBlock& reply, bool is_first);
   LinkStatus ReadAnswers();
+  /// Tells an answer from what came for a caller's raw command.
+  void Sort(State& state, const qxadc::CardCommand& frame);
   void LinkWatchdogThread();
   /// False when the watchdog has no more to do.
   bool AwaitQuietPeriod();
@@ -80,9 +83,10 @@ class EthernetSlot : public link::Slot {
   CClntSocket dac_socket_;
   /// Guarded by the state's lock.
   bool is_wrong_module_ = false;
-  /// These belong to the turn.
-  bool raw_answer_is_due_ = false;
-  bool raw_frames_are_stale_ = false;
+  qxadc::CommandCode raw_command_{};
+  bool raw_replies_have_begun_ = false;
+  bool raw_replies_are_cut_ = false;
+  bool raw_answer_is_due_ = false;  ///< Belongs to the turn.
 };
 
 }  // namespace qelora::drivers::ethlink

@@ -118,6 +118,8 @@ class Slot {
   /// Why an exchange failed, as the result codes count it.
   enum class Fault { kNone, kNotIdle, kNoAnswer };
 
+  static constexpr std::size_t kMostRawFrames = 4096;
+
   struct State {
     Phase phase = Phase::kNew;
     bool command_link_up = false;
@@ -176,6 +178,8 @@ class Slot {
   virtual StatusWord StartDac(Timeout t);
   virtual StatusWord StopAdc(Timeout t) = 0;
   virtual StatusWord StopDac(Timeout t);
+  /// What came for the caller's last raw command is not wanted any more.
+  virtual void BeginRawCommand(qxadc::CommandCode /*code*/) {}
   virtual StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) = 0;
   virtual StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) = 0;
   virtual bool ReceivesPastFailure() const { return false; }
@@ -228,8 +232,7 @@ class Slot {
   std::vector<qxadc::CardCommand> FirstCommands();
   /// A late one counts as a change: the module's users may have failed to start it meanwhile, and may do so now.
   void TakeAnswer(State& state, const qxadc::CardCommand& frame) const;
-  /// False when too many wait already.
-  static bool KeepRawFrame(State& state, const qxadc::CardCommand& frame);
+  static bool HasRoomForRawFrame(const State& state) { return state.raw_frames.size() < kMostRawFrames; }
   /// Writes a frame into the ADC ring. False when it was dropped for a long gap.
   bool KeepAdcFrame(State& state, std::uint64_t number, std::span<const std::int16_t> words);
   /// Counts a dropped frame. True when that ends a draining, which is a change to tell of.

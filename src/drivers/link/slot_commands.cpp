@@ -10,7 +10,6 @@ namespace {
 
 using qxadc::CardCommand;
 
-constexpr std::size_t kMostRawFrames = 4096;
 /// For an answer that an earlier operation has given up. Whoever asks next may have other modules, whose samples are
 /// lost while this one holds it up.
 constexpr Timeout kPatienceForLateAnswer{500};
@@ -33,6 +32,7 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
   };
   const bool is_owed_one = state_.With([](const State& state) { return state.answers_due > 0; });
   if (!Await(take_channel, is_owed_one ? std::min(t, kPatienceForLateAnswer) : t) || !is_up) return Fault::kNotIdle;
+  state_.Change([](State&) {});  // Answers are read again, where a caller's replies have no more room.
   if (!SendFrame(frame, t)) return Fault::kNoAnswer;
 
   std::optional<CardCommand> answer;
@@ -58,21 +58,18 @@ void Slot::TakeAnswer(State& state, const CardCommand& frame) const {
   state.last_answer = context_.clock.Now();
 }
 
-bool Slot::KeepRawFrame(State& state, const CardCommand& frame) {
-  if (state.raw_frames.size() == kMostRawFrames) return false;
-  state.raw_frames.push_back(frame);
-  return true;
-}
-
 StatusWord Slot::TakeRawFrame(CardCommand& frame, Timeout t) {
   bool has_come = false;
+  bool makes_room = false;
   const auto take = [&](State& state) {
     if (state.raw_frames.empty()) return !state.command_link_up;
     frame = state.raw_frames.front();
     state.raw_frames.pop_front();
+    makes_room = state.raw_frames.size() == kMostRawFrames / 2;
     return has_come = true;
   };
   Await(take, t);
+  if (makes_room) state_.Change([](State&) {});
   return has_come ? result::kOk : result::kNoAnswer;
 }
 
@@ -113,6 +110,7 @@ StatusWord Slot::SendCommand(Timeout t, Info& caller, std::span<const std::uint8
   return MovePieces(t, caller, bytes.size(), false, [&](std::size_t offset, Timeout t) {
     CardCommand frame;
     std::memcpy(&frame, &bytes[offset], sizeof frame);
+    if (offset == 0) BeginRawCommand(frame.code);
     return SendRaw(frame, t);
   });
 }
