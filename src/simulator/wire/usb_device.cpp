@@ -6,6 +6,15 @@ namespace qelora::simulator {
 
 namespace usb = drivers::usb;
 
+namespace {
+
+constexpr std::chrono::milliseconds kTickWhileReplying{4};
+/// More than a driver waits where it expects a prompt reply.
+constexpr std::chrono::milliseconds kLateness{150};
+constexpr std::size_t kShortReplyBytes = 100;
+
+}  // namespace
+
 UsbDevice::UsbDevice(const ModuleSpec& spec)
     : is_high_speed_(spec.hardware.wire->is_high_speed),
       firmware_(spec, {usb::kMostAdcBlockWords, usb::kMostDacBlockWords}) {
@@ -44,7 +53,8 @@ void UsbDevice::Run(const std::stop_token& stop) {
     std::unique_lock work(work_mutex_);
     firmware_.Advance(Instant::Now());
     for (const Pipe pipe : usb::kPipes) Serve(pipe);
-    const auto tick = firmware_.Tick();
+    Load(Pipe::kCommandIn);
+    const auto tick = replies_.empty() ? firmware_.Tick() : kTickWhileReplying;
     work.unlock();
 
     std::unique_lock queue(queue_mutex_);
@@ -63,16 +73,12 @@ void UsbDevice::Serve(Pipe pipe) {
 bool UsbDevice::Fill(Pipe pipe, std::span<std::uint8_t> bytes) {
   Endpoint& endpoint = EndpointOf(pipe);
   while (endpoint.moved < bytes.size()) {
-    if (endpoint.unread.empty()) {
-      const std::optional<usb::Block> block = NextBlock(pipe);
-      if (!block) return false;
-      endpoint.framing.Pack(*block, endpoint.block_bytes);
-      endpoint.unread = std::span(endpoint.block_bytes).first(endpoint.framing.BytesPerBlock());
-    }
+    if (endpoint.unread.empty() && !Load(pipe)) return false;
     const std::size_t count = std::min(endpoint.unread.size(), bytes.size() - endpoint.moved);
     std::copy_n(endpoint.unread.begin(), count, bytes.begin() + endpoint.moved);
     endpoint.unread = endpoint.unread.subspan(count);
     endpoint.moved += count;
+    if (count % usb::kPacketBytes != 0) return true;  // A short packet ends a transfer.
   }
   return true;
 }
@@ -90,15 +96,55 @@ bool UsbDevice::Empty(Pipe pipe, std::span<const std::uint8_t> bytes) {
   return false;
 }
 
-std::optional<usb::Block> UsbDevice::NextBlock(Pipe pipe) {
+bool UsbDevice::Load(Pipe pipe) {
+  Endpoint& endpoint = EndpointOf(pipe);
+  if (!endpoint.unread.empty()) return true;
+  std::size_t size = endpoint.framing.BytesPerBlock();
   if (pipe == Pipe::kCommandIn) {
-    const auto reply = firmware_.NextReply();
-    return reply ? std::optional(std::bit_cast<usb::Block>(*reply)) : std::nullopt;
+    const std::optional<Reply> reply = NextReply();
+    if (!reply) return false;
+    endpoint.framing.Pack(reply->block, endpoint.block_bytes);
+    if (!reply->is_whole) size = size == usb::kBlockBytes ? kShortReplyBytes : 3 * usb::kPacketBytes;
+  } else {
+    usb::AdcBlock block{};
+    const std::optional<std::uint64_t> number = firmware_.NextAdcBlock(block.words);
+    if (!number) return false;
+    block.number = *number;
+    endpoint.framing.Pack(std::bit_cast<usb::Block>(block), endpoint.block_bytes);
   }
-  usb::AdcBlock block{};
-  const auto number = firmware_.NextAdcBlock(block.words);
-  block.number = number.value_or(0);
-  return number ? std::optional(std::bit_cast<usb::Block>(block)) : std::nullopt;
+  endpoint.unread = std::span(endpoint.block_bytes).first(size);
+  return true;
+}
+
+std::optional<UsbDevice::Reply> UsbDevice::NextReply() {
+  if (replies_.empty()) {
+    if (const auto reply = firmware_.NextReply()) QueueReply(std::bit_cast<usb::Block>(*reply));
+  }
+  if (replies_.empty() || replies_.front().due > Instant::Now().monotonic) return std::nullopt;
+  const Reply reply = replies_.front();
+  replies_.pop_front();
+  return reply;
+}
+
+void UsbDevice::QueueReply(const usb::Block& reply) {
+  switch (firmware_.Faults().replies) {
+    case Replies::kPrompt:
+      break;
+    case Replies::kLate:
+      replies_.push_back({.block = reply, .due = Instant::Now().monotonic + kLateness});
+      return;
+    case Replies::kTwice:
+      replies_.push_back({reply});
+      break;
+    case Replies::kAfterPart:
+      replies_.push_back({.block = reply, .is_whole = false});
+      break;
+    case Replies::kAfterOther:
+      replies_.push_back(
+          {std::bit_cast<usb::Block>(qxadc::CardCommand{.code = qxadc::CommandCode::kFileDataReply, .length = 504})});
+      break;
+  }
+  replies_.push_back({reply});
 }
 
 usb::Transfer* UsbDevice::First(Pipe pipe) {

@@ -12,7 +12,8 @@
 
 namespace qelora::simulator {
 
-/// Emulated firmware behind the four pipes of a USB module, with a thread that runs it in real time.
+/// Emulated firmware behind the four pipes of a USB module, with a thread that runs it in real time. Of its replies one
+/// is always ready to be fetched, and stays so whatever commands follow.
 class UsbDevice : public drivers::usb::Device {
  public:
   using Pipe = drivers::usb::Pipe;
@@ -37,13 +38,23 @@ class UsbDevice : public drivers::usb::Device {
     std::span<const std::uint8_t> unread;  ///< Of an IN pipe: what is left of those.
   };
 
+  /// On its way to the computer.
+  struct Reply {
+    drivers::usb::Block block;
+    bool is_whole = true;
+    std::chrono::nanoseconds due{};  ///< Of the monotonic clock.
+  };
+
   Endpoint& EndpointOf(Pipe pipe) { return endpoints_[static_cast<int>(pipe)]; }
   void Run(const std::stop_token& stop);
   void Serve(Pipe pipe);
   /// Each goes on with the first transfer as far as it can, and returns whether that is done.
   bool Fill(Pipe pipe, std::span<std::uint8_t> bytes);
   bool Empty(Pipe pipe, std::span<const std::uint8_t> bytes);
-  std::optional<drivers::usb::Block> NextBlock(Pipe pipe);
+  /// Makes the endpoint's next block ready. False when there is none.
+  bool Load(Pipe pipe);
+  std::optional<Reply> NextReply();
+  void QueueReply(const drivers::usb::Block& reply);
   drivers::usb::Transfer* First(Pipe pipe);
   void EndFirst(Pipe pipe, drivers::usb::Outcome outcome);
 
@@ -51,6 +62,7 @@ class UsbDevice : public drivers::usb::Device {
   /// Held while the firmware runs and while a transfer ends. `Submit` does not need it.
   std::mutex work_mutex_;
   WireFirmware firmware_;
+  std::deque<Reply> replies_;
   std::array<Endpoint, std::size(drivers::usb::kPipes)> endpoints_;
 
   std::mutex queue_mutex_;

@@ -22,8 +22,18 @@ struct Wire {
   bool operator==(const Wire&) const = default;
 };
 
+/// How the replies of one on the USB come.
+enum class Replies {
+  kPrompt,
+  kLate,
+  kTwice,
+  kAfterPart,   ///< Of them.
+  kAfterOther,  ///< A block of a card's file that was given up.
+};
+
 /// What goes wrong with it. This may change under a running stream.
 struct WireFaults {
+  Replies replies = Replies::kPrompt;
   std::uint64_t lose_after = 0;  ///< Blocks of the ADC, from each start.
   std::uint64_t lose_count = 0;
   bool is_silent = false;  ///< It takes connections and commands, and says nothing.

@@ -25,6 +25,7 @@ class WireFirmware {
   WireFirmware(const ModuleSpec& spec, BlockLimits limits);
 
   const Model& GetModel() const { return model_; }
+  const WireFaults& Faults() const { return faults_; }
   bool IsConverting() const { return converters_.has_value(); }
   std::chrono::milliseconds Tick() const;
 

@@ -13,7 +13,9 @@ namespace {
 
 QStringList KeysOn(Bus bus) {
   QStringList keys{"bus", "kind", "count_word", "lose", "silent", "trace"};
-  if (bus == Bus::kUsb) return keys << "speed";
+  if (bus == Bus::kUsb)
+    return keys << "speed"
+                << "replies";
   if (bus == Bus::kEthernet)
     keys << "address"
          << "port";
@@ -58,8 +60,12 @@ std::optional<Wire> ReadWire(const JsonNode& module, int type) {
 }
 
 WireFaults ReadWireFaults(const JsonNode& module) {
-  WireFaults faults{.is_silent = module["wire"]["silent"].Flag(), .is_down = module["wire"]["down"].Flag()};
-  if (const JsonNode lose = module["wire"]["lose"]; lose.Exists()) {
+  const JsonNode wire = module["wire"];
+  WireFaults faults{
+      .replies = static_cast<Replies>(wire["replies"].Choice({"prompt", "late", "twice", "after part", "after other"})),
+      .is_silent = wire["silent"].Flag(),
+      .is_down = wire["down"].Flag()};
+  if (const JsonNode lose = wire["lose"]; lose.Exists()) {
     lose.CheckKeys({"after", "count"});
     faults.lose_after = lose["after"].Integer(0, kLargestInteger);
     faults.lose_count = lose["count"].Integer(0, kLargestInteger);
