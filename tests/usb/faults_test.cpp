@@ -2,6 +2,7 @@
 
 #include <csignal>
 
+#include "qxadc/card_records.h"
 #include "qxadc/qxadc.h"
 #include "support/client/measuring.h"
 #include "support/journal.h"
@@ -74,6 +75,62 @@ TEST(LostBlocks, NeverExchangeTheChannelsOfAFamilyThatGoesOn) {
   EXPECT_FALSE(seen.empty());
   EXPECT_THAT(seen, Each(FloatNear(1000, 0.5)));
 }
+
+constexpr int kFamilies[] = {9, 10, 12, 14, 15, 16, 17, 18};
+
+/// One module of each family with a long file on its card. The first input of the n-th has n/10 V.
+std::vector<RigModule> AllFamilies(const QString& replies) {
+  WriteFile(ScratchPath("card/info.adc"), "");
+  WriteFile(ScratchPath("card/LONG.DAT"), QByteArray(1 << 20, 1));
+  std::vector<RigModule> modules;
+  for (const int type : kFamilies) {
+    const int number = static_cast<int>(modules.size()) + 1;
+    RigModule module{.type = type, .serial = number, .bits = 16, .inputs = {Dc(number / 10.0)}};
+    if (type == 9) module.bits = 20;
+    if (type >= 16) module.bits = 32;
+    if (type == 16) module.rate_hz = 8'000;
+    if (type == 18) module.rate_hz = 2'500;
+    module.more_keys = QString(R"("card": {"folder": "%1", "copy": true})").arg(ScratchPath("card"));
+    if (type == 12) module.more_keys += R"(, "sensor": {"name": "Sig_3_1", "unit": "g", "sensitivity": 0.001})";
+    modules.push_back(OnUsb(module, QString(R"("replies": "%1")").arg(replies)));
+  }
+  return modules;
+}
+
+class StaleReplies : public testing::TestWithParam<const char*> {};
+
+TEST_P(StaleReplies, AreTakenForNoAnswerAndLeaveTheInputsOn) {
+  const Rig rig(AllFamilies(GetParam()));
+  for (const int type : kFamilies) {
+    SCOPED_TRACE(type);
+    CardCommand command = Pack(CommandCode::kReadFile, 0, std::to_array("LONG.DAT"));
+    int size = sizeof command;
+    ASSERT_EQ(QxSendCommand(type, 0, &command, &size), kOk);
+    ASSERT_EQ(QxReceiveCommand(type, 0, &command, &size), kOk);
+    // Given up: the next command is another's.
+    DeviceInfoBlock block;
+    EXPECT_EQ(QxGetInfo(type, 0, &block), kOk);
+    command = {CommandCode::kPoll};
+    ASSERT_EQ(QxSendCommand(type, 0, &command, &size), kOk);
+    EXPECT_EQ(QxSetNextAmplifyADC(type, 0, 0, 1), kOk);
+    ASSERT_EQ(QxReceiveCommand(type, 0, &command, &size), kOk);
+    EXPECT_EQ(command.code, CommandCode::kPoll);
+    EXPECT_EQ(QxGetInfo(type, 0, &block), kOk);
+    EXPECT_EQ(block.adc_channel_mask, 1u);
+    EXPECT_EQ(block.gain_code[0], 1);
+  }
+  Client client;
+  for (int number = 1; number <= std::ssize(kFamilies); ++number) {
+    EXPECT_TRUE(client.WaitForLevel(QString("Sig_%1_1").arg(number), 100, 100.0 * number, 2)) << number;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Usb, StaleReplies, testing::Values("prompt", "late", "twice", "after part", "after other"),
+                         [](const auto& info) {
+                           std::string name = info.param;
+                           std::ranges::replace(name, ' ', '_');
+                           return name;
+                         });
 
 TEST(Attenuator, LowersARunningLoopWithoutARestart) {
   const Rig rig(OnUsb({.type = 14, .inputs = {Loop()}, .dac_outputs = 1, .dac_rate_hz = 200'000}));

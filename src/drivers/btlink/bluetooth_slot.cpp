@@ -24,7 +24,9 @@ BluetoothSlot::BluetoothSlot(const link::Profile& profile, const char* usual_nam
     : Slot(profile, std::move(context)), usual_name_(usual_name), socket_(radio, device) {}
 
 void BluetoothSlot::TakeReply(const ParameterBlock& reply, Info& block) const {
-  block.adc_channel_mask = block.dac_channel_mask = 1;  // Here the module's masks always hold.
+  // Here a mask of 0 follows the module too.
+  if (block.adc_channel_mask == 0) block.adc_channel_mask = reply.adc_channel_mask != 0;
+  if (block.dac_channel_mask == 0) block.dac_channel_mask = reply.dac_channel_mask != 0;
   ReplyToBlock(profile_.layout, reply, block);
   block.dac_buffer_words = reply.dac_buffer_words;
   // The device text is twice as long as elsewhere, and its second half is the name.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <span>
 
@@ -67,7 +68,8 @@ class Driver {
   virtual StatusWord Stop(qxadc::Side side) = 0;
 
   virtual StatusWord SendCommand(const qxadc::CardCommand& command) = 0;
-  virtual StatusWord ReceiveCommand(qxadc::CardCommand& reply) = 0;
+  /// Waits for `patience` at most; 0 means the usual time of the bus.
+  virtual StatusWord ReceiveCommand(qxadc::CardCommand& reply, std::chrono::milliseconds patience = {}) = 0;
 
   /// Each of these also leaves the module's answer in the block.
   virtual StatusWord GetDigInput(std::uint32_t& word) = 0;

@@ -38,12 +38,16 @@ void WriteInputs(const SettingsLayout& layout, const DeviceInfoBlock& block, Par
   }
 }
 
+void TakeMask(std::uint32_t told, int channels, std::uint32_t& mask) {
+  if (mask != 0 && told != 0 && (told & ~LowBits(channels)) == 0) mask = told;
+}
+
 void ReadInputs(const SettingsLayout& layout, const ParameterBlock& reply, DeviceInfoBlock& block) {
   const bool paired = IsPaired(layout, block);
   const auto taken = [&](std::uint32_t mask) {
     return paired ? CompactMask(mask & LowBits(layout.adc_mask_bits)) : mask;
   };
-  if (block.adc_channel_mask != 0) block.adc_channel_mask = taken(reply.adc_channel_mask);
+  TakeMask(taken(reply.adc_channel_mask), block.adc_channels, block.adc_channel_mask);
   block.icp_mask = taken(reply.icp_mask);
   block.icp_second_mode_mask = taken(reply.icp_second_mode_mask);
   if (layout.has_differential_mask) block.differential_mask = reply.differential_mask;
@@ -155,7 +159,7 @@ ParameterBlock BlockToSettings(const SettingsLayout& layout, const DeviceInfoBlo
 void ReplyToBlock(const SettingsLayout& layout, const ParameterBlock& reply, DeviceInfoBlock& block) {
   ReadInputs(layout, reply, block);
   ReadSwitches(layout.switches, reply, block);
-  if (block.dac_channel_mask != 0) block.dac_channel_mask = reply.dac_channel_mask;
+  TakeMask(reply.dac_channel_mask, block.dac_outputs, block.dac_channel_mask);
   CountChannels(layout, block);
   std::copy_n(reply.attenuator_code, layout.attenuator_codes, block.attenuator_code);
   if (layout.reads_mode) block.adc_mode = reply.adc_mode;

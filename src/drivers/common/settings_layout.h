@@ -35,7 +35,8 @@ struct SettingsLayout {
 /// The settings command for a block, with no action.
 ParameterBlock BlockToSettings(const SettingsLayout& layout, const qxadc::DeviceInfoBlock& block);
 
-/// Takes what a reply says about the settings and the state. A mask that is 0 in the block stays so.
+/// Takes what a reply says about the settings and the state. A mask that is 0 in the block stays so, and none becomes 0
+/// or gets a channel that the module lacks: such a reply is damaged.
 void ReplyToBlock(const SettingsLayout& layout, const ParameterBlock& reply, qxadc::DeviceInfoBlock& block);
 
 /// Counts the enabled channels anew.

@@ -231,7 +231,7 @@ void Slot::SetFirstValues(State& state, const ParameterBlock& reply) const {
   block.connection_kind = profile_.connection;
   block.adc_channel_mask = qxadc::LowBits(block.adc_channels);
   block.icp_second_mode_mask = 0;
-  if (block.dac_present) block.dac_channel_mask = 1;
+  block.dac_channel_mask = block.dac_present != 0;
   block.adc_options[0] = block.dac_option = block.master_sync = 1;
   block.adc_bits = block.dac_bits = 16;
   block.adc_sample_words = block.dac_sample_words = 1;

@@ -36,9 +36,9 @@ StatusWord SlotDriver::SendCommand(const qxadc::CardCommand& command) {
   return slot_->SendCommand({}, caller, {reinterpret_cast<const std::uint8_t*>(&command), sizeof command});
 }
 
-StatusWord SlotDriver::ReceiveCommand(qxadc::CardCommand& reply) {
+StatusWord SlotDriver::ReceiveCommand(qxadc::CardCommand& reply, Timeout patience) {
   Slot::Info caller{};
-  return slot_->ReceiveCommand({}, caller, {reinterpret_cast<std::uint8_t*>(&reply), sizeof reply});
+  return slot_->ReceiveCommand(patience, caller, {reinterpret_cast<std::uint8_t*>(&reply), sizeof reply});
 }
 
 StatusWord SlotDriver::GetDigInput(std::uint32_t& word) {

@@ -24,7 +24,7 @@ class SlotDriver : public Driver {
   StatusWord Start(qxadc::Side side) override;
   StatusWord Stop(qxadc::Side side) override;
   StatusWord SendCommand(const qxadc::CardCommand& command) override;
-  StatusWord ReceiveCommand(qxadc::CardCommand& reply) override;
+  StatusWord ReceiveCommand(qxadc::CardCommand& reply, Timeout patience = {}) override;
   StatusWord GetDigInput(std::uint32_t& word) override;
   StatusWord SetDigOutput(std::uint32_t word) override;
   StatusWord SetDigOutEnable(std::uint32_t word) override;

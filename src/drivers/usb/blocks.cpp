@@ -32,6 +32,11 @@ int PacketIndex(std::span<const std::uint8_t> packet) {
   return ReadPacket(packet).masked_index ^ kIndexMask;
 }
 
+std::size_t Framing::BytesToRead() const {
+  if (!framed_) return kBlockBytes;
+  return next_index_ == 0 ? kPacketBytes : (kPacketsPerBlock - next_index_) * kPacketBytes;
+}
+
 void Framing::Pack(const Block& block, std::span<std::uint8_t> bytes) {
   if (!framed_) {
     std::ranges::copy(block, bytes.begin());

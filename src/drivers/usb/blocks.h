@@ -33,6 +33,8 @@ class Framing {
   explicit Framing(bool framed) : framed_(framed) {}
 
   std::size_t BytesPerBlock() const { return framed_ ? kFramedBytes : kBlockBytes; }
+  /// How many bytes to read for the next block to end there: of a block that has not begun, only the first packet.
+  std::size_t BytesToRead() const;
   /// Fills the first `BytesPerBlock` bytes.
   void Pack(const Block& block, std::span<std::uint8_t> bytes);
   /// Takes bytes off the front until they complete a block. Null when they run out first. A block with a packet that

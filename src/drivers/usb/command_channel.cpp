@@ -1,9 +1,11 @@
 #include "drivers/usb/command_channel.h"
 
+#include <cstring>
 #include <utility>
 #include <vector>
 
 #include "drivers/common/parameter_block.h"
+#include "drivers/common/raw_replies.h"
 #include "qxadc/file_blocks.h"
 
 namespace qelora::drivers::usb {
@@ -17,7 +19,11 @@ constexpr auto kPatience = 10s;
 constexpr auto kPatienceForCaller = 12s;
 /// These are the bus's times, and so always the computer's.
 constexpr auto kDrainTime = 1ms;
+/// A file that nobody wants any more ends only with the next command.
+constexpr auto kLongestDraining = 20ms;
 constexpr auto kUsualReplyTime = 100ms;
+/// For the answer, once the module has said something else.
+constexpr auto kPatienceBehindOther = 1s;
 constexpr auto kReadAheadTime = 50ms;
 constexpr auto kLookForTurn = 10ms;
 
@@ -74,15 +80,19 @@ StatusWord CommandChannel::Use(StatusWord late, Work work) {
 StatusWord CommandChannel::Exchange(CardCommand& command) {
   return Use(status::kChannelBusy, [&] {
     CardCommand awaited;
-    if (std::exchange(caller_awaits_reply_, false) && !Read(awaited, {kUsualReplyTime, platform::SystemClock()})) {
+    if (caller_awaits_reply_ && !ReadForCaller(awaited, {kUsualReplyTime, platform::SystemClock()})) {
       kept_replies_.push_back(awaited);
+      caller_awaits_reply_ = false;
     }
+    is_owed_answer_ &= own_command_ == command.code;
+    own_command_ = command.code;
     const Result written = Write(command);
     if (written == Fault::kTimedOut) is_silent_ = true;
     if (written && written != Fault::kShort) return StatusOf(written, status::kWriteTimedOut);
-    const Result read = Read(command, PatienceFor(kPatience));
+    const Result read = ReadAnswer(command, PatienceFor(kPatience));
     if (read == Fault::kTimedOut) is_silent_ = true;
-    return read ? StatusOf(read, status::kReadTimedOut) : StatusOf(written, status::kWriteTimedOut);
+    if (read) return StatusOf(read, status::kReadTimedOut);
+    return command.code == qxadc::CommandCode::kRefused ? status::kRefused : StatusOf(written, status::kWriteTimedOut);
   });
 }
 
@@ -90,27 +100,31 @@ StatusWord CommandChannel::Send(const CardCommand& command) {
   return Use(status::kChannelBusyForCaller, [&] {
     kept_replies_.clear();
     kept_fault_.reset();
+    callers_command_ = command.code;
     const Result written = Write(command);
-    caller_awaits_reply_ = !written;
+    caller_awaits_reply_ = !written && !RawReplies(command).AreComplete();
     return StatusOf(written, status::kSendTimedOut);
   });
 }
 
-StatusWord CommandChannel::Receive(CardCommand& reply) {
+StatusWord CommandChannel::Receive(CardCommand& reply, std::chrono::milliseconds patience) {
   return Use(status::kChannelBusyForCaller, [&] {
-    caller_awaits_reply_ = false;
     if (!kept_replies_.empty()) {
       reply = kept_replies_.front();
       kept_replies_.pop_front();
       return status::kOk;
     }
-    const Result result = kept_fault_ ? std::exchange(kept_fault_, {}) : Read(reply, PatienceFor(kPatienceForCaller));
+    const bool asks_again = patience.count() > 0;
+    const Patience longest = asks_again ? Patience{patience, platform::SystemClock()} : PatienceFor(kPatienceForCaller);
+    const Result result = kept_fault_ ? std::exchange(kept_fault_, {}) : ReadForCaller(reply, longest);
+    caller_awaits_reply_ &= asks_again && result == Fault::kTimedOut;
     if (!result && !framed_ && qxadc::IsFileBlock(reply)) ReadAhead();
     return StatusOf(result, status::kReadTimedOut);
   });
 }
 
 StatusWord CommandChannel::StatusOf(Result result, StatusWord timed_out) {
+  if (result == Fault::kSpoilt) result = Fault::kFailed;
   return result ? timed_out + static_cast<StatusWord>(*result) * status::kStep : status::kOk;
 }
 
@@ -119,29 +133,97 @@ CommandChannel::Patience CommandChannel::PatienceFor(Clock::Duration usual) cons
 }
 
 CommandChannel::Result CommandChannel::Write(const CardCommand& command) {
-  // All of a stale reply: its last packet, left behind, would spoil this exchange and so each later one.
-  Drain(device_, Pipe::kCommandIn, writer_.BytesPerBlock());
+  ForgetStaleReplies();
   std::array<std::uint8_t, kFramedBytes> bytes;
   writer_.Pack(std::bit_cast<Block>(command), bytes);
   const Patience patience = PatienceFor(kPatience);
   return Move(Pipe::kCommandOut, std::span(bytes).first(writer_.BytesPerBlock()), patience.Deadline(), patience.clock);
 }
 
-CommandChannel::Result CommandChannel::Read(CardCommand& reply, Patience patience) {
-  reply.code = static_cast<qxadc::CommandCode>(Command::kNoReply);
-  const Clock& clock = patience.clock;
+void CommandChannel::ForgetStaleReplies() {
+  const Clock& clock = platform::SystemClock();
+  const Clock::SteadyTime end = clock.Now() + kLongestDraining;
+  Framing reader(framed_);
+  CardCommand stale;
+  while (clock.Now() < end && Read(stale, reader, clock.Now() + kDrainTime, clock) != Fault::kTimedOut) {
+    if (stale.code == own_command_) is_silent_ = false;  // It answers, but late.
+  }
+}
+
+CommandChannel::Result CommandChannel::ReadAnswer(CardCommand& command, Patience patience) {
+  const qxadc::CommandCode code = std::exchange(command.code, qxadc::CommandCode::kRefused);
+  const Patience usual{kUsualReplyTime, platform::SystemClock()};
+  Clock::SteadyTime deadline = patience.Deadline();
+  Framing reader(framed_);
+  for (CardCommand reply;;) {
+    const Result result = Read(reply, reader, deadline, patience.clock);
+    if (result == Fault::kTimedOut || result == Fault::kFailed) {
+      is_owed_answer_ |= result == Fault::kTimedOut;
+      return result;
+    }
+    if (result == Fault::kSpoilt || reply.code != code) {
+      deadline = std::min(deadline, patience.clock.Now() + kPatienceBehindOther);
+      if (result) continue;
+      if (reply.code == qxadc::CommandCode::kRefused) return {};
+      if (caller_awaits_reply_ && reply.code == callers_command_) {
+        kept_replies_.push_back(reply);
+        caller_awaits_reply_ = false;
+      }
+      continue;
+    }
+    is_silent_ = false;
+    if (result) {  // The whole one may follow a piece of it.
+      command.code = code;
+      return ReadAnswer(command, usual) ? Fault::kShort : Result();
+    }
+    command = reply;
+    // This may be the answer that was given up, with the new one behind it.
+    const bool has_more = std::exchange(is_owed_answer_, false) && !Read(reply, reader, usual.Deadline(), usual.clock);
+    if (has_more && reply.code == code) command = reply;
+    return {};
+  }
+}
+
+CommandChannel::Result CommandChannel::ReadForCaller(CardCommand& reply, Patience patience) {
   const Clock::SteadyTime deadline = patience.Deadline();
   Framing reader(framed_);
+  Result result;
+  do {
+    result = Read(reply, reader, deadline, patience.clock);
+  } while ((!result || result == Fault::kShort) && !IsForCaller(reply));
+  // As in `ReadAnswer`. A block of a file that is cut has no second copy.
+  if (const CardCommand part = reply; result == Fault::kShort && part.code != qxadc::CommandCode::kFileDataReply) {
+    const Clock& clock = platform::SystemClock();
+    if (!Read(reply, reader, clock.Now() + kUsualReplyTime, clock) && reply.code == part.code) result = {};
+  }
+  if (result) reply.code = qxadc::CommandCode::kRefused;
+  if (!result) is_silent_ = false;
+  return result;
+}
+
+bool CommandChannel::IsForCaller(const CardCommand& reply) const {
+  using enum qxadc::CommandCode;
+  if (!callers_command_ || reply.code == *callers_command_) return true;
+  return reply.code != own_command_ && (reply.code != kFileDataReply || *callers_command_ == kReadFile);
+}
+
+CommandChannel::Result CommandChannel::Read(CardCommand& reply, Framing& reader, Clock::SteadyTime deadline,
+                                            const Clock& clock) {
   std::array<std::uint8_t, kFramedBytes> room;
-  const auto bytes = std::span(room).first(reader.BytesPerBlock());
-  const Result result = framed_ ? ReadPackets(bytes, deadline, clock) : Move(Pipe::kCommandIn, bytes, deadline, clock);
-  if (result) return framed_ && result == Fault::kShort ? Fault::kFailed : result;
-  std::span<const std::uint8_t> unread = bytes;
-  const Block* const block = reader.Unpack(unread);
-  if (!block) return Fault::kFailed;
-  reply = std::bit_cast<CardCommand>(*block);
-  is_silent_ = false;
-  return {};
+  while (clock.Now() < deadline) {
+    const auto bytes = std::span(room).first(reader.BytesToRead());
+    std::ranges::fill(bytes, 0xFF);
+    const Result result = Move(Pipe::kCommandIn, bytes, deadline, clock);
+    if (result == Fault::kShort && !framed_) std::memcpy(&reply.code, bytes.data(), sizeof reply.code);
+    if (result) return framed_ && result == Fault::kShort ? Fault::kSpoilt : result;
+    std::span<const std::uint8_t> unread = bytes;
+    if (const Block* const block = reader.Unpack(unread)) {
+      reply = std::bit_cast<CardCommand>(*block);
+      return {};
+    }
+    if (bytes.size() == kPacketBytes && PacketIndex(bytes) == kPacketsPerBlock - 1) return Fault::kSpoilt;
+  }
+  return Fault::kTimedOut;
 }
 
 void CommandChannel::ReadAhead() {
@@ -156,17 +238,6 @@ void CommandChannel::ReadAhead() {
   // A block that has not begun is left to the next read. One that is spoilt must not be passed over.
   if (outcome != Outcome::kCancelled || moved > 0)
     kept_fault_ = ResultOf(Pipe::kCommandIn, outcome, moved == block.size());
-}
-
-CommandChannel::Result CommandChannel::ReadPackets(std::span<std::uint8_t> bytes, Clock::SteadyTime deadline,
-                                                   const Clock& clock) {
-  const auto first = bytes.first(kPacketBytes);
-  do {
-    if (clock.Now() >= deadline) return Fault::kTimedOut;
-    if (const Result result = Move(Pipe::kCommandIn, first, deadline, clock)) return result;
-    if (PacketIndex(first) == kPacketsPerBlock - 1) return Fault::kFailed;
-  } while (PacketIndex(first) != 0);
-  return Move(Pipe::kCommandIn, bytes.subspan(kPacketBytes), deadline, clock);
 }
 
 CommandChannel::Result CommandChannel::Move(Pipe pipe, std::span<std::uint8_t> bytes, Clock::SteadyTime deadline,

@@ -16,7 +16,8 @@ namespace qelora::drivers::usb {
 /// Reads and forgets what an IN pipe holds from earlier, for a millisecond at most.
 void Drain(Device& device, Pipe pipe, std::size_t bytes);
 
-/// Commands to a module and its replies, one at a time. Any thread may call.
+/// Commands to a module and its replies, one at a time. Any thread may call. What a module says late, twice or in part
+/// is no answer to another command, so a reply has to carry the code of its own.
 ///
 /// A module that has let the driver's own wait run out is silent until its next reply. Meanwhile all waits are short:
 /// whoever asks may have other modules, whose samples are lost while this one holds it up.
@@ -29,7 +30,8 @@ class CommandChannel {
 
   /// A caller's own exchange, in two halves. One of the driver's may come between them, and keeps the reply for it.
   StatusWord Send(const qxadc::CardCommand& command);
-  StatusWord Receive(qxadc::CardCommand& reply);
+  /// A `patience` of 0 is the usual one.
+  StatusWord Receive(qxadc::CardCommand& reply, std::chrono::milliseconds patience = {});
 
   bool IsSilent() const { return is_silent_; }
   void ForgetSilence() { is_silent_ = false; }
@@ -38,8 +40,8 @@ class CommandChannel {
   void Close() { closed_.request_stop(); }
 
  private:
-  /// In the order of their status words.
-  enum class Fault { kTimedOut, kFailed, kShort };
+  /// In the order of their status words. Behind a `kSpoilt` one, which counts as failed, a sound reply may follow.
+  enum class Fault { kTimedOut, kFailed, kShort, kSpoilt };
   using Result = std::optional<Fault>;
 
   /// How long a transfer may take, and by which clock.
@@ -57,10 +59,16 @@ class CommandChannel {
   StatusWord Use(StatusWord late, Work work);
 
   Result Write(const qxadc::CardCommand& command);
-  Result Read(qxadc::CardCommand& reply, Patience patience);
+  void ForgetStaleReplies();
+  /// The answer takes the command's place.
+  Result ReadAnswer(qxadc::CardCommand& command, Patience patience);
+  Result ReadForCaller(qxadc::CardCommand& reply, Patience patience);
+  bool IsForCaller(const qxadc::CardCommand& reply) const;
+  /// The next reply, whatever it answers. Of one that is short only the code counts.
+  Result Read(qxadc::CardCommand& reply, Framing& reader, platform::Clock::SteadyTime deadline,
+              const platform::Clock& clock);
   /// Keeps the further blocks of a card's file, as far as they come promptly, and the reply that ends them.
   void ReadAhead();
-  Result ReadPackets(std::span<std::uint8_t> bytes, platform::Clock::SteadyTime deadline, const platform::Clock& clock);
   Result ResultOf(Pipe pipe, Outcome outcome, bool is_whole);
   Result Move(Pipe pipe, std::span<std::uint8_t> bytes, platform::Clock::SteadyTime deadline,
               const platform::Clock& clock);
@@ -74,6 +82,9 @@ class CommandChannel {
 
   std::timed_mutex mutex_;
   Framing writer_;
+  std::optional<qxadc::CommandCode> own_command_;
+  bool is_owed_answer_ = false;  ///< To a command like that one, which has been given up.
+  std::optional<qxadc::CommandCode> callers_command_;
   bool caller_awaits_reply_ = false;
   std::deque<qxadc::CardCommand> kept_replies_;
   Result kept_fault_;  ///< What came after those.

@@ -35,6 +35,7 @@ class Driver : public drivers::Driver {
   Traits GetTraits() const override;
   Info GetData() const override;
   qxadc::LinkState Link() const override;
+  void SetExclusive(bool on) override;
   /// Forgets the device text, the start time and that the streams run. Nothing is sent.
   virtual StatusWord Clear();
   /// The caller's block becomes the driver's, but for the module's constants and what its streams keep up to date.
@@ -78,7 +79,7 @@ class Driver : public drivers::Driver {
   StatusWord WriteBytes(std::span<const std::uint8_t> bytes, std::uint32_t& taken);
 
   StatusWord SendCommand(const qxadc::CardCommand& command) override;
-  StatusWord ReceiveCommand(qxadc::CardCommand& reply) override;
+  StatusWord ReceiveCommand(qxadc::CardCommand& reply, std::chrono::milliseconds patience = {}) override;
   StatusWord RawWrite(const qxadc::CardCommand& command);
   StatusWord RawRead(qxadc::CardCommand& reply);
   StatusWord RawExchange(qxadc::CardCommand& command);
@@ -172,6 +173,7 @@ class Driver : public drivers::Driver {
   std::mutex turn_;
   bool asleep_ = false;
   bool restores_settings_ = false;
+  bool is_exclusive_ = false;
   std::atomic<bool> released_ = false;
   /// Guarded by the block's lock.
   Traits traits_;

@@ -198,8 +198,8 @@ StatusWord Driver::SendCommand(const CardCommand& command) {
   return channel_.Send(command);
 }
 
-StatusWord Driver::ReceiveCommand(CardCommand& reply) {
-  return channel_.Receive(reply);
+StatusWord Driver::ReceiveCommand(CardCommand& reply, std::chrono::milliseconds patience) {
+  return channel_.Receive(reply, patience);
 }
 
 StatusWord Driver::RawWrite(const CardCommand& command) {

@@ -76,6 +76,11 @@ qxadc::LinkState Driver::Link() const {
   return released_ || !device_->IsPresent() ? qxadc::kLinkNotOpen : qxadc::kLinkReady;
 }
 
+void Driver::SetExclusive(bool on) {
+  const std::scoped_lock lock(turn_);
+  is_exclusive_ = on;
+}
+
 void Driver::KeepAlive(const std::stop_token& stop) {
   for (auto quiet_since = channel_.LastUse(); clock_.SleepUntil(quiet_since + kKeepAlivePeriod, stop);) {
     if (channel_.LastUse() > quiet_since) {
@@ -83,6 +88,7 @@ void Driver::KeepAlive(const std::stop_token& stop) {
       continue;
     }
     InTurn([&] {
+      if (is_exclusive_) return status::kOk;
       const bool was_silent = channel_.IsSilent();
       const StatusWord code = QueryDeviceState();
       // Its users could not start it, and may do so now.

@@ -183,7 +183,7 @@ TEST(Families, ReadTheirReply) {
                         {316, 4, 0x33},
                         {507, 1, 6}};
   const Fields all = {{752, 4, 200}, {904, 2, 31}, {916, 1, 'T'}, {947, 1, 0}, {1100, 4, 0x11}};
-  const Fields plain = {{12, 4, 0xA}, {16, 4, 2}, {20, 4, 8}, {28, 2, 1}, {30, 2, 2}};
+  const Fields plain = {{16, 4, 2}, {20, 4, 8}, {28, 2, 1}, {30, 2, 2}};
   const Fields dac = {{352, 2, 0}, {672, 2, 2}, {1096, 4, 9}, {1104, 4, 0x22}};
   const Fields sizes = {{1124, 2, 252}, {1126, 2, 100}, {1120, 4, 0x33}};
   const Fields flags_at_184 = {
@@ -194,31 +194,35 @@ TEST(Families, ReadTheirReply) {
                                {1496, 8, -200ull}, {1513, 1, 1},   {1515, 1, 6},      {914, 2, 0},
                                {1116, 4, 0}};
   const Fields words = {{712, 2, 5}, {714, 2, 6}, {716, 2, 7}, {1488, 8, 0}, {1316, 4, 0}};
-  const Fields full =
-      plain + dac + sizes + flags_at_184 + Fields{{24, 2, 2}, {720, 1, 3}, {914, 2, 0x8001}, {1116, 4, 4}};
+  const Fields full = plain + dac + sizes + flags_at_184 +
+                      Fields{{12, 4, 0xA}, {24, 2, 2}, {720, 1, 3}, {914, 2, 0x8001}, {1116, 4, 4}};
   const struct {
     int type;
     Fields identity;
     Fields block;
     std::uint64_t flags;
+    std::uint64_t mask = 0xA;
   } cases[] = {
       {16, Identity(16, 2), full, 0x100000002},
       {17, Identity(4, 4), full, 0x100000002},
       {18, Identity(32, 1), full, 0x100000002},
       {15, Identity(2, 1),
-       plain + dac + sizes + flags_at_184 + Fields{{24, 2, 1}, {720, 1, 0}, {914, 2, 0}, {1116, 4, 0}}, 0x100000002},
+       plain + dac + sizes + flags_at_184 + Fields{{12, 4, 2}, {24, 2, 1}, {720, 1, 0}, {914, 2, 0}, {1116, 4, 0}},
+       0x100000002, 2},
       {15, Identity(1, 1), {{12, 4, 3}, {16, 4, 1}, {20, 4, 2}, {28, 2, 2}}, 0x100000002},
-      {14, Identity(8, 1), plain + dac + flags_at_176, 0x200000001},
+      {14, Identity(8, 1), plain + dac + flags_at_176 + Fields{{12, 4, 0xA}}, 0x200000001},
       {14, Identity(4, 1), dac + flags_at_176 + Fields{{12, 4, 3}, {16, 4, 1}, {20, 4, 2}, {28, 2, 2}, {30, 2, 1}},
        0x200000001},
       {10, Identity(16, 2),
-       plain + dac + sizes + words + Fields{{720, 1, 0}, {1064, 4, 8}, {1068, 4, 0x1A}, {1116, 4, 4}}, 0x200000001},
-      {9, Identity(2, 2),
-       plain + dac + words + Fields{{720, 1, 0}, {1064, 4, 8}, {1126, 2, 256}, {1116, 4, 0}, {1120, 4, 0}},
+       plain + dac + sizes + words + Fields{{12, 4, 0xA}, {720, 1, 0}, {1064, 4, 8}, {1068, 4, 0x1A}, {1116, 4, 4}},
        0x200000001},
+      {9, Identity(2, 2),
+       plain + dac + words + Fields{{12, 4, 2}, {720, 1, 0}, {1064, 4, 8}, {1126, 2, 256}, {1116, 4, 0}, {1120, 4, 0}},
+       0x200000001, 2},
       {12, Identity(1, 0),
        plain + words +
-           Fields{{24, 2, 0},
+           Fields{{12, 4, 1},
+                  {24, 2, 1},
                   {352, 2, 3},
                   {672, 2, 0},
                   {720, 1, 3},
@@ -226,12 +230,12 @@ TEST(Families, ReadTheirReply) {
                   {1096, 4, 0},
                   {1104, 4, 0},
                   {96, 8, 0x4024000000000000}},
-       0x200000001},
+       0x200000001, 1},
   };
-  for (const auto& [type, identity, block, expected_flags] : cases) {
+  for (const auto& [type, identity, block, expected_flags, mask] : cases) {
     SCOPED_TRACE(testing::Message() << type << " with " << identity[3].value << " inputs");
     Bench bench(type, identity);
-    bench.Reply(reply);
+    bench.Reply(reply + Fields{{20, 4, mask}});
     std::uint64_t flags = 0;
     EXPECT_EQ(bench.driver->GetFlags(flags), 0u);
     EXPECT_EQ(flags, expected_flags);
@@ -239,6 +243,12 @@ TEST(Families, ReadTheirReply) {
     bench.Fail();
     EXPECT_EQ(bench.driver->GetInfo(bench.block), 0x460000u);
     ExpectFields(bench.block, all + block);
+    // Nor may a damaged reply switch its channels off for good.
+    bench.Fail(false);
+    bench.Reply({});
+    const std::uint32_t enabled = bench.block.adc_channel_mask;
+    EXPECT_EQ(bench.driver->GetInfo(bench.block), 0u);
+    EXPECT_EQ(bench.block.adc_channel_mask, enabled);
   }
 }
 

@@ -13,7 +13,7 @@ using testing::ElementsAre;
 std::function<void(ScriptedDevice&)> Remembering(std::uint64_t count, const Fields& contents) {
   return [=](ScriptedDevice& device) {
     device.answer = [=, other = device.answer](const Block& command) {
-      return At(command, 0) == 19 ? With(contents + Fields{{4, 4, count}}) : other(command);
+      return At(command, 0) == 19 ? With(contents + Fields{{0, 2, 19}, {4, 4, count}}) : other(command);
     };
   };
 }

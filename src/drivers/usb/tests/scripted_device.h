@@ -197,8 +197,9 @@ struct Bench {
   }
 
   const Block& Last() const { return device->commands.back(); }
+  /// To every command, with its code unless the fields have another.
   void Reply(const Fields& fields) const {
-    device->answer = [fields](const Block&) { return With(fields); };
+    device->answer = [fields](const Block& command) { return With(Fields{{0, 2, At(command, 0)}} + fields); };
   }
   void Fail(bool fails = true) const {
     device->fails = [fails](const Block&) { return fails; };

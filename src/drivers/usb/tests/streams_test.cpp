@@ -138,8 +138,9 @@ TEST(RandomBytes, NeverCrashADriverOrReachPastItsRing) {
     for (const Family& family : Families()) {
       SCOPED_TRACE(testing::Message() << family.name << ", round " << round);
       const bool high_speed = round % 2 == 0;
-      Bench bench(family.type, {}, high_speed,
-                  [&](ScriptedDevice& device) { device.answer = [&](const Block&) { return noise(); }; });
+      Bench bench(family.type, {}, high_speed, [&](ScriptedDevice& device) {
+        device.answer = [&](const Block& command) { return With({{0, 2, At(command, 0)}}, noise()); };
+      });
       const auto memory = RingOf(bench, Side::kAdc);
       constexpr int kUsedWords = 70'001;
       ASSERT_EQ(bench.driver->BufferSize(Side::kAdc, kUsedWords), 0u);
