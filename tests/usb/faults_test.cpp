@@ -132,6 +132,70 @@ INSTANTIATE_TEST_SUITE_P(Usb, StaleReplies, testing::Values("prompt", "late", "t
                            return name;
                          });
 
+/// Fetches replies until the one with this number has come.
+std::vector<CardCommand> Receive(int type, int count) {
+  std::vector<CardCommand> replies(count);
+  for (CardCommand& reply : replies) {
+    int size = sizeof reply;
+    EXPECT_EQ(QxReceiveCommand(type, 0, &reply, &size), kOk);
+  }
+  return replies;
+}
+
+TEST(ExclusiveAccess, LeavesARecordersFileToItsReaderAlone) {
+  constexpr int kBlocks = 2000;
+  WriteFile(ScratchPath("card/info.adc"), "");
+  WriteFile(ScratchPath("card/LONG.DAT"), QByteArray(kBlocks * kPayloadBytes, 1));
+  const CommandTrace trace;
+  const Rig rig(OnUsb({.type = 17,
+                       .bits = 32,
+                       .inputs = {Ramp()},
+                       .more_keys = QString(R"("gps": {}, "card": {"folder": "%1"})").arg(ScratchPath("card"))},
+                      trace.Key()));
+  const auto polls = [&] {
+    return std::ranges::count(trace.Commands(), 773, [](const QByteArray& command) { return WordAt(command, 0); });
+  };
+  ASSERT_EQ(QxStartBufReadingUART(17, 0), kOk);
+  ASSERT_TRUE(WaitFor([&] { return polls() > 3; }));
+  ASSERT_EQ(QxExclusive1Open(17, 0), kOk);
+  const auto before = polls();
+  const CardCommand command = Pack(CommandCode::kReadFile, 0, std::to_array("LONG.DAT"));
+  int size = sizeof command;
+  ASSERT_EQ(QxSendCommand(17, 0, &command, &size), kOk);
+  RunEventsFor(std::chrono::milliseconds(200));
+  const std::vector<CardCommand> replies = Receive(17, kBlocks + 3);
+  EXPECT_EQ(std::ranges::count(replies, kPayloadBytes, &CardCommand::length), kBlocks);
+  EXPECT_EQ(replies.back().code, CommandCode::kCloseFile);
+  EXPECT_EQ(polls(), before);
+  ASSERT_EQ(QxExclusive1Close(17, 0), kOk);
+  EXPECT_TRUE(WaitFor([&] { return polls() > before; }));
+}
+
+TEST(ExclusiveAccess, LetsTheAttenuatorPassBehindTheRepliesThatAreDue) {
+  constexpr int kFiles = 100;
+  WriteFile(ScratchPath("card/info.adc"), "");
+  for (int file = 1; file < kFiles; ++file) WriteFile(ScratchPath(QString("card/%1.DAT").arg(file)), "");
+  const Rig rig(OnUsb({.type = 14,
+                       .inputs = {Ramp()},
+                       .dac_outputs = 1,
+                       .dac_rate_hz = 200'000,
+                       .more_keys = QString(R"("card": {"folder": "%1"})").arg(ScratchPath("card"))}));
+  ASSERT_EQ(QxExclusive1Open(14, 0), kOk);
+  const CardCommand command{CommandCode::kListCard};
+  int size = sizeof command;
+  ASSERT_EQ(QxSendCommand(14, 0, &command, &size), kOk);
+  Process shaker("module_peer");
+  for (const char* const order : {"module 14 0", "attenuate 0.25"}) {
+    shaker.WriteLine(order);
+    ASSERT_EQ(shaker.ReadLine(), "0");
+  }
+  EXPECT_EQ(BlockOf(14).attenuation[0], 0.25);
+  const std::vector<CardCommand> replies =
+      Receive(14, 1 + (kFiles * sizeof(CardDirectoryEntry) - 1) / kPayloadBytes + 1);
+  EXPECT_EQ(replies.front().length, kFiles * sizeof(CardDirectoryEntry));
+  EXPECT_THAT(replies, Each(testing::Field(&CardCommand::code, CommandCode::kListCard)));
+}
+
 TEST(Attenuator, LowersARunningLoopWithoutARestart) {
   const Rig rig(OnUsb({.type = 14, .inputs = {Loop()}, .dac_outputs = 1, .dac_rate_hz = 200'000}));
   Client client;

@@ -23,6 +23,11 @@ constexpr double kLongestAdcTransferS = 0.05;
 /// Writers may begin this near to the DAC position, which they learn a moment late: one step must not pass them.
 constexpr double kLongestDacTransferS = 0.04;
 
+/// A recorder lists its card within 0.2 s. An output cannot wait for the end of a long file: its copy is cut instead.
+constexpr std::chrono::milliseconds kPatienceForRawReplies{300};
+constexpr std::size_t kMostKeptReplies = 4096;
+constexpr std::chrono::milliseconds kPatienceAfterCut{100};
+
 double GainOfCode(std::span<const double> gains, std::uint16_t code) {
   return gains[std::min<std::size_t>(code, gains.size() - 1)];
 }
@@ -149,7 +154,7 @@ Status DriverModule::PutData(const DeviceInfoBlock& block) {
 
 Status DriverModule::GetInfo() {
   DeviceInfoBlock unused;
-  return StatusOf(driver_->GetInfo(unused));
+  return StatusOf(ForCommand().GetInfo(unused));
 }
 
 Status DriverModule::PutInfo(const DeviceInfoBlock& block) {
@@ -177,23 +182,60 @@ Status DriverModule::Stop(Side side) {
   if (!(side == Side::kAdc ? block.dac_running : block.adc_running)) return StopBoth();
   const bool is_running = side == Side::kAdc ? phase_ == Phase::kTicking : block.dac_running;
   if (!is_running) return kOk;
-  if (const Status status = StatusOf(driver_->Stop(side)); status != kOk) return status;
+  if (const Status status = StatusOf(ForCommand().Stop(side)); status != kOk) return status;
   dac_was_started_ = driver_->GetData().dac_running;
   if (side == Side::kAdc && !dac_was_started_) phase_ = Phase::kIdle;
   return kOk;
 }
 
 Status DriverModule::Send(const qxadc::CardCommand& command) {
-  return StatusOf(driver_->SendCommand(command));
+  kept_replies_.clear();
+  raw_replies_were_cut_ = false;
+  const Status status = StatusOf(driver_->SendCommand(command));
+  raw_replies_ = status == kOk ? RawReplies(command) : RawReplies();
+  return status;
 }
 
 Status DriverModule::Receive(qxadc::CardCommand& reply) {
-  return StatusOf(driver_->ReceiveCommand(reply));
+  if (!kept_replies_.empty()) {
+    reply = kept_replies_.front();
+    kept_replies_.pop_front();
+    return kOk;
+  }
+  const std::chrono::milliseconds patience = raw_replies_were_cut_ ? kPatienceAfterCut : std::chrono::milliseconds();
+  const StatusWord code = driver_->ReceiveCommand(reply, patience);
+  if (code == 0) raw_replies_.Count(reply);
+  return StatusOf(code);
+}
+
+void DriverModule::SetExclusive(bool on) {
+  serial_poller_.Pause(on);
+  driver_->SetExclusive(on);
+  if (on) return;
+  raw_replies_ = {};
+  kept_replies_.clear();
+}
+
+Driver& DriverModule::ForCommand() {
+  const auto deadline = std::chrono::steady_clock::now() + kPatienceForRawReplies;
+  while (!raw_replies_.AreComplete()) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+    qxadc::CardCommand reply;
+    raw_replies_were_cut_ =
+        left.count() <= 0 || kept_replies_.size() >= kMostKeptReplies || driver_->ReceiveCommand(reply, left) != 0;
+    if (raw_replies_were_cut_) {
+      raw_replies_ = {};
+    } else {
+      raw_replies_.Count(reply);
+      kept_replies_.push_back(reply);
+    }
+  }
+  return *driver_;
 }
 
 Status DriverModule::ReadDigitalPort() {
   std::uint32_t unused = 0;
-  return driver_->GetTraits().has_digital_commands ? StatusOf(driver_->GetDigInput(unused)) : GetInfo();
+  return driver_->GetTraits().has_digital_commands ? StatusOf(ForCommand().GetDigInput(unused)) : GetInfo();
 }
 
 Status DriverModule::WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
@@ -205,8 +247,8 @@ Status DriverModule::WriteDigitalPort(std::uint32_t output, std::uint32_t output
     return moves_output ? PutSettings(block, Put::kQuietly) : kOk;
   }
   // The levels go first, so that a line that becomes an output never drives the old one.
-  const Status status = moves_output ? StatusOf(driver_->SetDigOutput(output)) : kOk;
-  return status == kOk && moves_enable ? StatusOf(driver_->SetDigOutEnable(output_enable)) : status;
+  const Status status = moves_output ? StatusOf(ForCommand().SetDigOutput(output)) : kOk;
+  return status == kOk && moves_enable ? StatusOf(ForCommand().SetDigOutEnable(output_enable)) : status;
 }
 
 Status DriverModule::ConfigureUart(const qxadc::UartConfig& config) {
@@ -216,7 +258,7 @@ Status DriverModule::ConfigureUart(const qxadc::UartConfig& config) {
                                      static_cast<std::uint16_t>(config.baud >> 16)};
   DeviceInfoBlock caller{};
   std::ranges::copy(arguments, caller.sync_words);
-  return StatusOf(driver_->Setup(caller));
+  return StatusOf(ForCommand().Setup(caller));
 }
 
 Status DriverModule::BufferUart(bool on) {
@@ -255,7 +297,7 @@ DeviceInfoBlock DriverModule::Prepare(const DeviceInfoBlock& wanted) {
 Status DriverModule::PutSettings(DeviceInfoBlock settings, Put put) {
   DeviceInfoBlock before = driver_->GetData();
   settings.change_counter = 0;  // One value of it is a request to some drivers.
-  const Status status = StatusOf(driver_->PutInfo(settings, put));
+  const Status status = StatusOf((put == Put::kLocally ? *driver_ : ForCommand()).PutInfo(settings, put));
   if (status != kOk) driver_->PutInfo(before, Put::kLocally);
   return status;
 }
@@ -288,12 +330,12 @@ Status DriverModule::StartSide(Side side) {
   // Also when the start fails: the module may have heard it.
   phase_ = side == Side::kDac && GetData().adc_channel_count > 0 ? Phase::kDacWaits : Phase::kTicking;
   dac_was_started_ |= side == Side::kDac;
-  return StatusOf(driver_->Start(side));
+  return StatusOf(ForCommand().Start(side));
 }
 
 Status DriverModule::StopBoth() {
-  Status status = std::exchange(dac_was_started_, false) ? StatusOf(driver_->Stop(Side::kDac)) : kOk;
-  if (status == kOk) status = StatusOf(driver_->Stop(Side::kAdc));
+  Status status = std::exchange(dac_was_started_, false) ? StatusOf(ForCommand().Stop(Side::kDac)) : kOk;
+  if (status == kOk) status = StatusOf(ForCommand().Stop(Side::kAdc));
   if (status == kOk) phase_ = Phase::kIdle;
   return status;
 }

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <mutex>
 
 #include "drivers/common/driver.h"
+#include "drivers/common/raw_replies.h"
 #include "drivers/common/serial_poller.h"
 
 namespace qelora::drivers {
@@ -30,7 +32,7 @@ class DriverModule : public qxadc::Module {
   qxadc::Status ConfigureUart(const qxadc::UartConfig& config) override;
   qxadc::Status BufferUart(bool on) override;
   qxadc::Status ReadUart(std::span<std::uint8_t> bytes, int& count) override;
-  void SetExclusive(bool on) override { driver_->SetExclusive(on); }
+  void SetExclusive(bool on) override;
   qxadc::LinkState Link() override { return driver_->Link(); }
   std::uint64_t LostBlocks() override { return driver_->LostBlocks(); }
 
@@ -42,6 +44,10 @@ class DriverModule : public qxadc::Module {
     bool adc = false;
     bool dac = false;
   };
+
+  /// The driver, to give it a command of ours. That would end the replies to a caller's raw command, so what is left of
+  /// those is fetched first.
+  Driver& ForCommand();
 
   /// The driver's block with the settings of `wanted`, as far as the module can take them.
   qxadc::DeviceInfoBlock Prepare(const qxadc::DeviceInfoBlock& wanted);
@@ -62,6 +68,9 @@ class DriverModule : public qxadc::Module {
   /// No transfer becomes longer than at start-up.
   const qxadc::DeviceInfoBlock start_up_;
   SerialPoller serial_poller_{*driver_};
+  RawReplies raw_replies_;
+  std::deque<qxadc::CardCommand> kept_replies_;
+  bool raw_replies_were_cut_ = false;
   Phase phase_ = Phase::kIdle;
   bool dac_was_started_ = false;
   /// Held while the driver's block is read, so that no restart begins or ends meanwhile.

@@ -20,7 +20,10 @@ StatusWord SerialPoller::Start() {
   const std::scoped_lock lock(mutex_);
   received_.emplace();
   thread_ = std::jthread([this](const std::stop_token& stop) {
-    while (platform::SleepUnlessStopped(kPollInterval, stop)) Fetch();
+    while (platform::SleepUnlessStopped(kPollInterval, stop)) {
+      const std::scoped_lock turn(turn_);
+      if (!is_paused_) Fetch();
+    }
   });
   return 0;
 }
@@ -29,6 +32,11 @@ void SerialPoller::Stop() {
   thread_ = {};
   const std::scoped_lock lock(mutex_);
   received_.reset();
+}
+
+void SerialPoller::Pause(bool on) {
+  const std::scoped_lock turn(turn_);
+  is_paused_ = on;
 }
 
 std::optional<int> SerialPoller::Read(std::span<std::uint8_t> bytes) {

@@ -17,6 +17,8 @@ class SerialPoller {
   /// Begins with an empty buffer: what the module had kept is thrown away.
   StatusWord Start();
   void Stop();
+  /// Asks the module for nothing until it is let go on.
+  void Pause(bool on);
   /// The number of bytes; empty unless it is started. Any thread may call this one.
   std::optional<int> Read(std::span<std::uint8_t> bytes);
 
@@ -25,6 +27,8 @@ class SerialPoller {
   StatusWord Fetch();
 
   Driver& driver_;
+  std::mutex turn_;  ///< Held while the module is asked.
+  bool is_paused_ = false;
   std::mutex mutex_;
   std::optional<std::deque<std::uint8_t>> received_;
   std::jthread thread_;
