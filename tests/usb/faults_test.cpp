@@ -196,6 +196,43 @@ TEST(ExclusiveAccess, LetsTheAttenuatorPassBehindTheRepliesThatAreDue) {
   EXPECT_THAT(replies, Each(testing::Field(&CardCommand::code, CommandCode::kListCard)));
 }
 
+TEST(DacBuffer, LetsNoSlowOutputTrail) {
+  const struct {
+    int type;
+    double rate_hz, least_s, most_s;
+  } cases[] = {{14, 10'000, 0.1, 0.6},
+               {15, 10'000, 0.1, 0.6},
+               {16, 10'000, 0.1, 0.6},
+               {17, 5'000, 0.1, 0.6},
+               {18, 1'000, 0.5, 3}};
+  std::vector<RigModule> modules;
+  for (const auto& [type, rate_hz, least_s, most_s] : cases) {
+    modules.push_back(OnUsb({.type = type,
+                             .serial = type,
+                             .rate_hz = type == 16   ? 8'000.0
+                                        : type == 18 ? 2'500
+                                                     : 25'000,
+                             .bits = type >= 16 ? 32 : 16,
+                             .inputs = {Ramp()},
+                             .dac_outputs = 1,
+                             .dac_rate_hz = rate_hz,
+                             .dac_bits = type == 17 ? 32 : 16}));
+  }
+  const Rig rig(modules);
+  for (const auto& [type, rate_hz, least_s, most_s] : cases) {
+    SCOPED_TRACE(type);
+    ASSERT_EQ(AdcStartDac(type, 0), kOk);
+    ASSERT_EQ(AdcStart(type, 0), kOk);
+    ASSERT_TRUE(WaitFor([&] { return BlockOf(type).adc_position > BlockOf(type).adc_rate_hz; }));
+    const DeviceInfoBlock block = BlockOf(type);
+    const double ahead_s = block.dac_position / (rate_hz * block.dac_sample_words) -
+                           block.adc_position / (block.adc_rate_hz * block.adc_sample_words);
+    EXPECT_GE(ahead_s, least_s);
+    EXPECT_LE(ahead_s, most_s);
+    AdcStop(type, 0);
+  }
+}
+
 TEST(Attenuator, LowersARunningLoopWithoutARestart) {
   const Rig rig(OnUsb({.type = 14, .inputs = {Loop()}, .dac_outputs = 1, .dac_rate_hz = 200'000}));
   Client client;

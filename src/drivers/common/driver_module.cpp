@@ -96,6 +96,18 @@ std::uint16_t BlocksIn(double seconds, double words_per_s, int block_words, int 
   return static_cast<std::uint16_t>(std::max(1.0, std::min<double>(seconds * words_per_s / block_words, most)));
 }
 
+double DacWordsPerSecond(const DeviceInfoBlock& block) {
+  return block.dac_rate_hz * block.dac_channel_count * block.dac_sample_words;
+}
+
+/// What a module is to hold ahead of its DAC lasts as long as at `start_up`, so that a slow output does not trail, and
+/// is four transfers at least.
+std::uint32_t DacBufferWords(const DeviceInfoBlock& start_up, const DeviceInfoBlock& block) {
+  if (DacWordsPerSecond(start_up) == 0 || DacWordsPerSecond(block) == 0) return block.dac_buffer_words;
+  const double words = start_up.dac_buffer_words * DacWordsPerSecond(block) / DacWordsPerSecond(start_up);
+  return std::max<std::uint32_t>(std::lround(words), 4 * block.dac_transfer_blocks * block.dac_block_words);
+}
+
 /// Whether two blocks make a module do the same. What follows from the codes is not compared.
 bool HaveSameCodes(const DeviceInfoBlock& a, DeviceInfoBlock b) {
   for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
@@ -110,7 +122,8 @@ bool HaveSameCodes(const DeviceInfoBlock& a, DeviceInfoBlock b) {
 }
 
 bool HaveSameTransfers(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
-  return a.adc_transfer_blocks == b.adc_transfer_blocks && a.dac_transfer_blocks == b.dac_transfer_blocks;
+  return a.adc_transfer_blocks == b.adc_transfer_blocks && a.dac_transfer_blocks == b.dac_transfer_blocks &&
+         a.dac_buffer_words == b.dac_buffer_words;
 }
 
 }  // namespace
@@ -289,8 +302,8 @@ DeviceInfoBlock DriverModule::Prepare(const DeviceInfoBlock& wanted) {
       BlocksIn(kLongestAdcTransferS, next.adc_rate_hz * next.adc_channel_count * next.adc_sample_words,
                next.adc_block_words, start_up_.adc_transfer_blocks);
   next.dac_transfer_blocks =
-      BlocksIn(kLongestDacTransferS, next.dac_rate_hz * next.dac_channel_count * next.dac_sample_words,
-               next.dac_block_words, start_up_.dac_transfer_blocks);
+      BlocksIn(kLongestDacTransferS, DacWordsPerSecond(next), next.dac_block_words, start_up_.dac_transfer_blocks);
+  if (start_up_.dac_buffer_words > 0) next.dac_buffer_words = DacBufferWords(start_up_, next);
   return next;
 }
 
