@@ -87,6 +87,7 @@ void NormalizeDispersion(std::vector<DISPERSIONBAND>& table) {
 std::vector<SRSPOINT> UsablePoints(const BURSTPROFILE& profile) {
   std::vector<SRSPOINT> points = profile.srs;
   std::erase_if(points, [](const SRSPOINT& point) { return !IsValid(point) || point.frequency_hz == 0; });
+  std::ranges::stable_sort(points, {}, &SRSPOINT::frequency_hz);
   return points;
 }
 

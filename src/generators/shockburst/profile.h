@@ -100,7 +100,7 @@ void DensityToDispersion(BURSTPROFILE& profile, const QString& unit);
 /// Scales the percentages to a sum of 100, each to one decimal.
 void NormalizeDispersion(std::vector<DISPERSIONBAND>& table);
 
-/// The points of the required spectrum that lie above 0 Hz.
+/// The points of the required spectrum that lie above 0 Hz, by frequency: the user may add one anywhere.
 std::vector<SRSPOINT> UsablePoints(const BURSTPROFILE& profile);
 /// The required spectrum: straight on logarithmic axes between the points, level after them, and all but 0 before.
 float SrsTarget(const std::vector<SRSPOINT>& points, float frequency_hz);

@@ -22,6 +22,8 @@ TEST(BurstProfile, SpectrumPointsAndDensitiesBecomeBandsAndAnAmplitude) {
   BURSTPROFILE profile = Derived({.mode = Mode::kSrs, .srs = {{0, 7}, {100, 50}, {400, 100}}});
   EXPECT_THAT(profile.dispersion, testing::ElementsAre(IsBand(50, 200, 51.7f), IsBand(200, 800, 48.3f)));
   EXPECT_NEAR(profile.amplitude, 43.48, 0.005);
+  const BURSTPROFILE unordered = Derived({.mode = Mode::kSrs, .srs = {{400, 100}, {100, 50}}});
+  EXPECT_EQ(std::tie(unordered.dispersion, unordered.amplitude), std::tie(profile.dispersion, profile.amplitude));
   EXPECT_THAT(Derived({.mode = Mode::kSrs, .srs = {{100, 50}}}).dispersion, testing::ElementsAre(IsBand(50, 200, 100)));
 
   profile = Derived({.mode = Mode::kDensity, .density = {{20, 2000, 0.01f}, {3000, 10, 0.03f}}});
