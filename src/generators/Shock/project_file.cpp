@@ -3,7 +3,7 @@
 namespace qelora::shock {
 namespace {
 
-constexpr shaker::ProfileFormat kProjectFormat{.program = "Shock", .version = 2};
+constexpr shaker::ProfileFormat kProjectFormat{.program = "Shock", .version = 2, .sections = {"PROFILE", "CHANNEL"}};
 
 }  // namespace
 

@@ -11,7 +11,8 @@ namespace {
 
 using platform::Saturated;
 
-constexpr shaker::ProfileFormat kProjectFormat{.program = "randshake", .version = 3};
+constexpr shaker::ProfileFormat kProjectFormat{
+    .program = "randshake", .version = 3, .sections = {"PROFILE", "SINUSES", "SCHEDULE", "CHANNEL"}};
 
 std::array<double, 4> FieldsOf(const QString& line) {
   const std::vector<double> numbers = platform::LeadingNumbers(line);

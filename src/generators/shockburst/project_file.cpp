@@ -5,7 +5,8 @@
 namespace qelora::shockburst {
 namespace {
 
-constexpr shaker::ProfileFormat kProjectFormat{.program = "shockburst", .version = 3};
+constexpr shaker::ProfileFormat kProjectFormat{
+    .program = "shockburst", .version = 3, .sections = {"PROFILE", "DISPERSION", "SRS", "DENSITY"}};
 
 const char* SectionOf(Mode mode) {
   return std::array{"DISPERSION", "SRS", "DENSITY"}[static_cast<int>(mode)];

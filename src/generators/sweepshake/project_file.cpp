@@ -11,7 +11,8 @@ namespace {
 
 using platform::Saturated;
 
-constexpr shaker::ProfileFormat kProjectFormat{.program = "sweepshake", .version = 3, .needs_version_line = true};
+constexpr shaker::ProfileFormat kProjectFormat{
+    .program = "sweepshake", .version = 3, .sections = {"DIAP"}, .needs_version_line = true};
 constexpr std::size_t kBandFields = 11;
 
 /// Empty unless the line begins with so many finite numbers.

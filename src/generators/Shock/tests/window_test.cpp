@@ -59,14 +59,17 @@ TEST_F(ShockMainWindow, TheDialogsMakeAProjectThatTheNextRunFindsAgain) {
   EXPECT_EQ(test::TextOf(test::Control(*window_, "current_time")), "00:00:10");
 }
 
-TEST_F(ShockMainWindow, AnOldFileChangesNothingAndARateOfZeroRefusesTheStart) {
+TEST_F(ShockMainWindow, AnOldOrForeignFileChangesNothingAndARateOfZeroRefusesTheStart) {
   const QString example = shaker::TemplatePath("example_SHK_1.shk");
   EXPECT_FALSE(QFile::exists(pathctl::ConfigPath("example_SHK_1.shk"))) << "it is opened only on the example rig";
   window_->OpenProject(example);
   EXPECT_THAT(News(),
               ElementsAre(EndsWith("загружен"), "Синусоидальный удар : амплитуда 10.0 g, длит-ть 3.0 мс, кол-во 10"));
   window_->OpenProject(test::WriteFile(test::ScratchPath("old.shk"), "Shock profile version 1\n[PROFILE START]\n2\n"));
-  EXPECT_THAT(News(), ElementsAre("п. 6.4.36 Устаревшая версия файла"));
+  const QString foreign = test::WriteFile(test::ScratchPath("list.shk"), "");
+  window_->OpenProject(foreign);
+  EXPECT_THAT(News(), ElementsAre("п. 6.4.36 Устаревшая версия файла",
+                                  "п. 6.4.35 Ошибка! Невозможно загрузить файл " + foreign.toStdString()));
   EXPECT_TRUE(window_->windowTitle().endsWith(example));
   EXPECT_EQ(Value("required"), 10);
 

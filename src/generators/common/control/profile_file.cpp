@@ -1,6 +1,7 @@
 #include "generators/common/control/profile_file.h"
 
 #include <QRegularExpression>
+#include <algorithm>
 
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -25,6 +26,7 @@ std::variant<ProfileSections, ProfileError> ReadProfileSections(const QString& p
   ProfileSections sections;
   QString open_section;
   bool awaits_version = format.needs_version_line;
+  bool is_profile = false;
   for (const QString& line : *lines) {
     if (line.trimmed().isEmpty()) continue;
     if (line.contains(format.program)) {
@@ -32,13 +34,18 @@ std::variant<ProfileSections, ProfileError> ReadProfileSections(const QString& p
       awaits_version = false;
     } else if (awaits_version) {
       break;
+    } else if (line.contains(kVersionWords)) {
+      return ProfileError::kUnreadable;  // Another program's, whose sections may have the same names.
     } else if (const QRegularExpressionMatch tag = tag_pattern.match(line); tag.hasMatch()) {
       open_section = tag.captured(2) == "START" ? tag.captured(1) : QString();
+      is_profile |=
+          std::ranges::any_of(format.sections, [&](const char* name) { return name && open_section == name; });
     } else if (!open_section.isEmpty()) {
       sections[open_section] << line;
     }
   }
   if (awaits_version) return ProfileError::kOutdated;
+  if (!is_profile) return ProfileError::kUnreadable;
   return sections;
 }
 

@@ -3,6 +3,7 @@
 #include <QMap>
 #include <QString>
 #include <QStringList>
+#include <array>
 #include <initializer_list>
 #include <variant>
 
@@ -12,6 +13,8 @@ namespace qelora::shaker {
 struct ProfileFormat {
   const char* program;
   int version;
+  /// A file with none of these sections is no profile.
+  std::array<const char*, 4> sections;
   /// Otherwise a file without a version line is read all the same.
   bool needs_version_line = false;
 };
