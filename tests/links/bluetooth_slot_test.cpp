@@ -138,7 +138,7 @@ TEST_F(BluetoothSlot, SamplesThatLookLikeAnAnswerStaySamplesAndAZeroFrameBeginsA
   EXPECT_EQ(slot_->Block().change_counter, changes + 2);
 }
 
-TEST_F(BluetoothSlot, TheDacSends20FramesUntilTheAdcStarts) {
+TEST_F(BluetoothSlot, EachStartOfTheDacSends20FramesUntilTheAdcStarts) {
   Open(10);
   script_.Take();
   RingOf(*slot_, qxadc::Side::kDac, 253)[252] = 1234;
@@ -147,6 +147,8 @@ TEST_F(BluetoothSlot, TheDacSends20FramesUntilTheAdcStarts) {
   EXPECT_EQ(frames[2], With(Zeros(512), {{0, 0xFFFE}, {4, 2}, {8, 1234}}));
   clock_.SleepFor(1s);
   EXPECT_EQ(frames.size() + script_.Count(), 21u);
+  ASSERT_EQ(slot_->Stop({}, for_dac_) | slot_->Start({}, for_dac_), 0u);
+  EXPECT_EQ(WordAt(script_.Take(22)[2], 4), 1);
   ASSERT_EQ(slot_->Start({}, caller_), 0u);
   EXPECT_EQ(WordAt(script_.Take(30)[29], 4), 49);
   ASSERT_EQ(slot_->Stop({}, caller_), 0u);

@@ -67,9 +67,10 @@ StatusWord BluetoothSlot::StartAdc(Timeout t) {
 StatusWord BluetoothSlot::StartDac(Timeout t) {
   if (Block().dac_running) return result::kNothingToStart;
   Pause(kPauseBeforeDacStart);
-  state_.With([](State& state) {
+  state_.With([this](State& state) {
     state.block.dac_transfer_blocks = 1;
     CountTransferWords(state.block);
+    dac_frames_sent_ = 0;
   });
   return Slot::StartDac(t);
 }
