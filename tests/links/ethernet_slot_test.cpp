@@ -21,11 +21,13 @@ class EthernetSlot : public testing::Test {
     const int type = identity == 19 ? 19 : 14;
     slot_.reset();
     peers_.clear();
-    script_.SetAnswer([=, this](const QByteArray& request) {
+    usual_answer_ = [=, this](const QByteArray& request) {
       if (WordAt(request, 0) == 18 && WordAt(request, 4) == 0xFFFF) adc_->Send(Zeros(1024), {});
       return With(request, {{8, Words(1, 1)}, {12, Words(0, 4)}, {16, 1}, {300, serial}, {304, identity}});
-    });
+    };
+    script_.SetAnswer(usual_answer_);
     Listen(0, [this](platform::TcpSocket socket, const std::stop_token& stop) {
+      commands_ = &socket;
       socket.Send(Zeros(4), stop);
       script_.Serve(socket, 1024, stop);
     });
@@ -36,6 +38,7 @@ class EthernetSlot : public testing::Test {
     Listen(type == 19 ? 2 : 1536, [this](platform::TcpSocket socket, const auto&) {
       dac_.emplace(std::move(socket));
       if (greets_on_dac_port_) dac_->Send(Zeros(4), {});
+      ++dac_links_;
     });
     slot_ = library_.MakeSlot(type, {OwnAddress().toStdString(), kModulePort}, kNever, kNever, [] {});
     return slot_->Open();
@@ -57,7 +60,10 @@ class EthernetSlot : public testing::Test {
   HurriedClock clock_;
   ethlink::Library library_{clock_};
   Script script_;
-  bool greets_on_dac_port_ = true;
+  Script::Answer usual_answer_;
+  std::atomic<const platform::TcpSocket*> commands_ = nullptr;
+  std::atomic<bool> greets_on_dac_port_ = true;
+  std::atomic<int> dac_links_ = 0;
   std::atomic<bool> has_adc_link_ = false;
   std::optional<platform::TcpSocket> adc_;
   std::optional<platform::TcpSocket> dac_;
@@ -119,6 +125,30 @@ TEST_F(EthernetSlot, AnOpenFailsWhenAStreamLinkDoesNotComeUp) {
     return open.wait_for(0s) == std::future_status::ready;
   }));
   EXPECT_EQ(open.get(), 1041u);
+}
+
+TEST_F(EthernetSlot, AModuleThatTakesAConnectionAndSaysNothingIsTriedAgain) {
+  OpenQuietly(19);
+  slot_->SetExclusive(true);  // The watchdog keeps out of it.
+  const auto becomes_ready = [&] {
+    return WaitFor([&] {
+      clock_.Advance(kNever);
+      return slot_->GetReady() == qxadc::kLinkReady;
+    });
+  };
+  greets_on_dac_port_ = false;
+  dac_->Shutdown();
+  ASSERT_TRUE(WaitFor([&] { return dac_links_ == 2; }));
+  EXPECT_EQ(slot_->GetReady(), qxadc::kLinkDacLost);
+  greets_on_dac_port_ = true;
+  EXPECT_TRUE(becomes_ready());
+
+  script_.SetAnswer(Silence);
+  commands_.load()->Shutdown();
+  script_.Take(1);
+  EXPECT_EQ(slot_->GetReady(), qxadc::kLinkCommandLost);
+  script_.SetAnswer(usual_answer_);
+  EXPECT_TRUE(becomes_ready());
 }
 
 TEST_F(EthernetSlot, StopDspForgetsTheRunWithoutAWordToTheModule) {

@@ -64,6 +64,7 @@ void BluetoothSlot::BthConnectionThread() {
 }
 
 BluetoothSlot::LinkStatus BluetoothSlot::IdentifyModule(bool is_first) {
+  const std::jthread limit = LimitAttempt(socket_);
   const ParameterBlock request = state_.With([&](State& state) {
     if (is_first) state.block = {};
     return BuildInformationRequest(state);

@@ -71,6 +71,7 @@ void EthernetSlot::ConnectionThread() {
 }
 
 LinkStatus EthernetSlot::MakeCommandLink(bool is_first) {
+  const std::jthread limit = LimitAttempt(command_socket_);
   if (!command_socket_.ConnectClient(endpoint_.port, endpoint_.address, Closing())) return LinkStatus::kNotConnected;
   Pause(kPauseAfterConnecting);
   if (const LinkStatus status = command_socket_.ReadGreeting(); status != LinkStatus::kWorks) return status;

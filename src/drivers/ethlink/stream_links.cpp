@@ -44,8 +44,12 @@ void EthernetSlot::KeepStreamLink(CClntSocket& socket, int port, bool State::*is
                                   const std::function<void()>& serve) {
   const std::stop_callback on_close(Closing(), [&] { socket.AbortLink(); });
   const auto has_commands = [](const State& state) { return state.command_link_up; };
+  const auto connect = [&] {
+    const std::jthread limit = LimitAttempt(socket);
+    return socket.ConnectClient(port, endpoint_.address, Closing()) && socket.ReadGreeting() == LinkStatus::kWorks;
+  };
   for (;;) {
-    if (socket.ConnectClient(port, endpoint_.address, Closing()) && socket.ReadGreeting() == LinkStatus::kWorks) {
+    if (connect()) {
       Announce([&](State& state) {
         ++state.block.change_counter;
         state.*is_up = true;

@@ -214,6 +214,9 @@ class Slot {
   /// Each is false when the slot has closed; the waits also when the time ran out.
   bool Pause(platform::Clock::Duration duration) const;
   bool Await(const std::function<bool(State&)>& condition, std::optional<Timeout> t = {}) const;
+  /// For the making of a link, which may wait for a module that takes a connection and says nothing. What is not made
+  /// while the result lives and the time lasts is aborted.
+  std::jthread LimitAttempt(LinkSocket& socket) const;
   /// A change that `GetReady` shows.
   void Announce(const std::function<void(State&)>& change);
   void EnterPhase(Phase phase);

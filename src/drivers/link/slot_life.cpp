@@ -7,6 +7,7 @@
 namespace qelora::drivers::link {
 namespace {
 
+constexpr Timeout kLeastTimeForAttempt{10'000};
 /// A close takes no longer for a module that does not answer.
 constexpr Timeout kPatienceForLastStop{500};
 
@@ -108,6 +109,13 @@ bool Slot::Await(const std::function<bool(State&)>& condition, std::optional<Tim
 bool Slot::Pause(platform::Clock::Duration duration) const {
   return !state_.Await([](const State& state) { return state.phase == Phase::kClosed; },
                        context_.clock.Now() + duration);
+}
+
+std::jthread Slot::LimitAttempt(LinkSocket& socket) const {
+  const Timeout time = std::max(kLeastTimeForAttempt, 2 * context_.timeouts.Command());
+  return std::jthread([this, &socket, time](const std::stop_token& is_made) {
+    if (context_.clock.SleepFor(time, is_made)) socket.AbortLink();
+  });
 }
 
 void Slot::Announce(const std::function<void(State&)>& change) {
