@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "frame/block_reader.h"
-#include "server/dataport/sample_time.h"
+#include "server/dataport/dataport.h"
 
 namespace qelora::frame {
 

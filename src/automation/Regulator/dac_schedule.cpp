@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "automation/Regulator/settings.h"
-#include "server/dataport/sample_time.h"
+#include "server/dataport/dataport.h"
 
 namespace qelora::regulator {
 

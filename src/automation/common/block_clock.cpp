@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "server/dataport/sample_time.h"
+#include "server/dataport/dataport.h"
 
 namespace qelora::automation {
 

@@ -9,6 +9,8 @@
 namespace qelora::mbbridge {
 namespace {
 
+using dataport::TimeOfSample;
+
 /// Beyond the first a channel jumps to the server's time; beyond the second it creeps there.
 constexpr double kFarOffS = 5;
 constexpr double kSlightlyOffS = 1;
@@ -56,21 +58,20 @@ std::optional<double> BatchTimer::EndByTelegram(const SampleBatch& batch, Server
   const formats::TimeTelegram telegram = formats::DecodeTimeTelegram(unscanned_);
   if (telegram.result != formats::TelegramResult::kFound || telegram.time_s < server.zero_s) return std::nullopt;
   const double end_s =
-      telegram.time_s - server.zero_s + static_cast<double>(unscanned_.size() - telegram.index) / rate_hz_;
+      telegram.time_s - server.zero_s + TimeOfSample(std::ssize(unscanned_) - telegram.index, rate_hz_);
   unscanned_.erase(unscanned_.begin(), unscanned_.begin() + telegram.index + formats::kTimeCodeStringWords);
   return end_s;
 }
 
 std::optional<double> BatchTimer::EndByMark(const SampleBatch& batch, ServerTime server) const {
   if (!batch.mark) return std::nullopt;
-  const double end_s =
-      batch.mark->time_s - server.zero_s + static_cast<double>(batch.mark->samples_after + 1) / rate_hz_;
+  const double end_s = batch.mark->time_s - server.zero_s + TimeOfSample(batch.mark->samples_after + 1, rate_hz_);
   return end_s >= 0 ? std::optional(end_s) : std::nullopt;
 }
 
 void BatchTimer::FollowServerClock(std::vector<float>& samples, double now_s) {
   // It is the end that lies at the server's time. The batch of a slow or delayed sensor begins seconds before.
-  const double lead_s = End() + static_cast<double>(samples.size()) / rate_hz_ - now_s;
+  const double lead_s = End() + TimeOfSample(std::ssize(samples), rate_hz_) - now_s;
   if (std::abs(lead_s) > kFarOffS) {
     RestartAt(OnSampleGrid(now_s));
     if (lead_s < 0) RepeatLast(samples, static_cast<std::size_t>(std::min(kFarOffS * rate_hz_, kMostRepeatedSamples)));
@@ -87,7 +88,7 @@ void BatchTimer::RestartAt(double time_s) {
 }
 
 double BatchTimer::OnSampleGrid(double time_s) const {
-  return std::max(1.0, std::round(time_s * rate_hz_)) / rate_hz_;
+  return TimeOfSample(std::max<std::int64_t>(1, dataport::SampleAtTime(time_s, rate_hz_)), rate_hz_);
 }
 
 }  // namespace qelora::mbbridge

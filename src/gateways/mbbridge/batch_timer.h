@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "gateways/mbbridge/channel_exchange.h"
+#include "server/dataport/dataport.h"
 
 namespace qelora::mbbridge {
 
@@ -30,9 +31,9 @@ class BatchTimer {
   void FollowServerClock(std::vector<float>& samples, double now_s);
   void RestartAt(double time_s);
   double OnSampleGrid(double time_s) const;
-  double End() const { return *anchor_s_ + static_cast<double>(samples_since_anchor_) / rate_hz_; }
+  double End() const { return *anchor_s_ + dataport::TimeOfSample(samples_since_anchor_, rate_hz_); }
 
-  double rate_hz_;
+  float rate_hz_;
   bool follows_server_clock_;
   std::size_t telegram_window_;
   std::vector<std::int32_t> unscanned_;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "server/dataport/sample_time.h"
+#include "server/dataport/dataport.h"
 #include "server/shared/ring_layout.h"
 
 namespace qelora::stripchart {

@@ -1,10 +1,9 @@
 #include "net/netfetch/feed.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "server/dataport/codes.h"
-#include "server/dataport/sample_time.h"
+#include "server/dataport/dataport.h"
 #include "server/shared/ring_layout.h"
 
 namespace qelora::netfetch {
@@ -104,8 +103,7 @@ std::optional<int> Feed::Put(const net::SampleBlock& block, double shift_s) {
   const float rate_hz = channel.facts_.description.rate_hz;
   if (rate_hz == 0) return WriteCode::kBadRate;
   // Rounded apart, so that blocks join whatever fraction of a sample the shift is.
-  const std::int64_t end =
-      SampleAtTime(block.end_time_s, rate_hz) + std::llround(std::clamp(shift_s * rate_hz, -0x1p56, 0x1p56));
+  const std::int64_t end = SampleAtTime(block.end_time_s, rate_hz) + SampleAtTime(shift_s, rate_hz);
   const bool follows_gap = block.samples.size() == net::kMostSamples && channel.reached_sample_ > kEarliestGapSample;
   if (!channel.backlog_.Add(end, block.samples) || follows_gap) has_loss_ = true;
   channel.reached_sample_ = end;

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "qxadc/device_type.h"
+#include "server/shared/sample_time.h"
 
 namespace qelora::dataport {
 namespace {
@@ -47,13 +48,14 @@ std::int64_t FramesAhead(const Layout& layout, std::int64_t frame) {
 /// Where a block of `size` frames begins, counted from the output's start. Empty when it comes too late or too early.
 std::optional<std::int64_t> FirstFrameIfInTime(const qxadc::DeviceInfoBlock& module, const Layout& layout,
                                                const DacEcho& echo, double end_time_s, std::int64_t size) {
-  const double rate_hz = module.dac_rate_hz;
+  const auto rate_hz = static_cast<float>(module.dac_rate_hz);
   // Positions in the buffer repeat, so a block that is whole laps off is caught by its time.
   const double lead_frames = (end_time_s - echo.now_s) * rate_hz - static_cast<double>(size);
   if (end_time_s - kShortSampleLeadS <= echo.now_s || lead_frames < 0 || lead_frames >= layout.Frames())
     return std::nullopt;
 
-  const std::int64_t first_frame = std::llround(end_time_s * rate_hz) - std::llround(echo.started_s * rate_hz) - size;
+  const std::int64_t first_frame =
+      server::SampleAtTime(end_time_s, rate_hz) - server::SampleAtTime(echo.started_s, rate_hz) - size;
   const std::int64_t ahead = FramesAhead(layout, first_frame);
   const double least_ahead = (HasShortSamples(module) ? kShortSampleLeadS : kLongSampleLeadS) * rate_hz;
   if (first_frame < 0 || static_cast<double>(ahead) < least_ahead || ahead > layout.Frames() / 2) return std::nullopt;

@@ -15,8 +15,9 @@ std::optional<DacEcho> FindEcho(const Connection& connection, const server::DacR
     return std::nullopt;
   }
   const server::PhysChanS& counts = connection.info().PhysChan[request.list_index];
-  return DacEcho{.started_s = static_cast<double>(counts.StartCount + counts.StartWrittenCount) / entry.Freq,
-                 .now_s = static_cast<double>(counts.StartCount + counts.WrittenCount) / entry.Freq,
+  const float rate_hz = server::ChannelRateHz(connection.info(), request.list_index);
+  return DacEcho{.started_s = server::TimeOfSample(counts.StartCount + counts.StartWrittenCount, rate_hz),
+                 .now_s = server::TimeOfSample(counts.StartCount + counts.WrittenCount, rate_hz),
                  .millivolts_per_count = entry.Gain,
                  .full_scale_counts = entry.MaxLevel};
 }

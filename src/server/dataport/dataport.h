@@ -10,10 +10,10 @@
 #include <span>
 
 #include "server/dataport/codes.h"
-#include "server/dataport/sample_time.h"
 #include "server/shared/channel_kind.h"
 #include "server/shared/notice.h"
 #include "server/shared/ring_layout.h"
+#include "server/shared/sample_time.h"
 
 namespace qelora::server {
 struct ServerInfoS;
@@ -23,6 +23,8 @@ namespace qelora::dataport {
 
 using server::ChannelKind;
 using server::ModifyReason;
+using server::SampleAtTime;
+using server::TimeOfSample;
 
 /// What Triger sets. The negative of each reads it instead.
 enum TriggerSetting : int { kExternalStart = 1, kExternalClock = 2, kExternalClockRate = 3, kMasterSync = 4 };

@@ -8,7 +8,7 @@
 
 #include "dsp/statistics.h"
 #include "frame/aligned_read.h"
-#include "server/dataport/sample_time.h"
+#include "server/dataport/dataport.h"
 
 namespace qelora::analysis {
 

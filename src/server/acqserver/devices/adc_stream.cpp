@@ -16,7 +16,7 @@ class AdcStream : public Stream {
   AdcStream(const Module& module, FrameChannels channels, int start_word, double time_zero_s)
       : reader_(module.Samples<Sample>(), channels.size(), start_word),
         channels_(std::move(channels)),
-        rate_hz_(module.info.adc_rate_hz),
+        rate_hz_(static_cast<float>(module.info.adc_rate_hz)),
         time_zero_s_(time_zero_s) {}
 
   double Advance(const qxadc::DeviceInfoBlock& block) override {
@@ -57,16 +57,17 @@ class AdcStream : public Stream {
   void CorrectTime(const TimeMark& mark) {
     if (!channels_.front()) return;
     const std::int64_t age_frames = frames_taken_ - mark.word / std::ssize(channels_);
-    const double error_s = channels_.front()->Time() - age_frames / rate_hz_ + (time_zero_s_ - mark.time_s);
+    const double error_s =
+        channels_.front()->Time() - TimeOfSample(age_frames, rate_hz_) + (time_zero_s_ - mark.time_s);
     if (!(std::abs(error_s) <= kLargestCorrectionS)) return;
     follows_time_codes_ = true;
-    const std::int64_t error_samples = std::llround(error_s * rate_hz_);
+    const std::int64_t error_samples = SampleAtTime(error_s, rate_hz_);
     ForEachChannel([&](ChannelRings& channel, std::size_t) { channel.CorrectTime(-error_samples); });
   }
 
   FrameReader<Sample> reader_;
   FrameChannels channels_;
-  double rate_hz_;
+  float rate_hz_;
   double time_zero_s_;
   std::int64_t frames_taken_ = 0;
   TimeCodeTracker time_codes_;

@@ -38,11 +38,6 @@ void ChannelRings::Attach(ChanEntryS& entry, PhysChanS& descriptor) {
   descriptor_ = &descriptor;
 }
 
-std::int64_t ChannelRings::SampleAt(double time_s) const {
-  constexpr double kBeyondAnyRecord = 0x1p56;
-  return std::llround(std::min(time_s * RateHz(), kBeyondAnyRecord));
-}
-
 void ChannelRings::Prefetch() const {
   constexpr std::int64_t kSamplesPerCacheLine = 16;
   constexpr std::int64_t kAhead[] = {256, 32};

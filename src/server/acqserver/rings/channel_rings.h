@@ -9,6 +9,7 @@
 #include "dsp/statistics.h"
 #include "platform/named_mapping.h"
 #include "server/acqserver/server_block.h"
+#include "server/shared/sample_time.h"
 
 namespace qelora::acqserver {
 
@@ -30,16 +31,16 @@ class ChannelRings {
   /// From which sample on they are the channel's. Those before it were passed over by `MoveTo`, and are NaN.
   std::int64_t First() const { return first_; }
   /// The channel time just after the newest sample.
-  double Time() const { return static_cast<double>(descriptor_->StartCount + Count()) / RateHz(); }
+  double Time() const { return TimeOfSample(descriptor_->StartCount + Count(), RateHz()); }
   /// The same without the corrections by time codes.
-  double UncorrectedTime() const { return Time() - static_cast<double>(correction_) / RateHz(); }
+  double UncorrectedTime() const { return TimeOfSample(descriptor_->StartCount - correction_ + Count(), RateHz()); }
 
   /// The place in time of the first stored sample, and for an echo that of its output's frame 0, in samples.
   std::int64_t Origin() const { return descriptor_->StartCount; }
   std::int64_t OutputStart() const { return Origin() + descriptor_->StartWrittenCount; }
 
   /// How many samples of the channel lie between time zero and `time_s`.
-  std::int64_t SampleAt(double time_s) const;
+  std::int64_t SampleAt(double time_s) const { return SampleAtTime(time_s, RateHz()); }
 
   /// Starts fetching what the next `Append` touches first. With many channels it has left the cache since the last one.
   void Prefetch() const;

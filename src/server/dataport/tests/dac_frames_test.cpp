@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <vector>
+
+#include "server/shared/sample_time.h"
 
 namespace qelora::dataport {
 namespace {
@@ -135,6 +138,28 @@ TEST(DacFrames, CutsABlockWhoseEndWouldBePlayedALapEarlyToHalfTheBuffer) {
       EXPECT_EQ(std::ranges::count(output.buffer, 7), written) << bits << " bits, " << size;
     }
   }
+}
+
+TEST(DacFrames, BlocksThatJoinInTheClientsTimeJoinInTheBuffer) {
+  constexpr double kRateHz = 12e6 / 21;
+  constexpr auto kClientRateHz = static_cast<float>(kRateHz);
+  constexpr int kBlock = 1000, kBufferFrames = 1 << 20;
+  // Here the module's own rate counts half a frame more than the client's.
+  const auto parting = std::llround(0.5 / (kRateHz / kClientRateHz - 1));
+  const std::int64_t now = parting - kBufferFrames / 4;
+  Output output(16);
+  output.buffer.assign(kBufferFrames, 0);
+  output.module.dac_rate_hz = kRateHz;
+  output.module.dac_position = static_cast<std::int32_t>(now % kBufferFrames);
+  output.place.echo->started_s = 0;
+  output.place.echo->now_s = server::TimeOfSample(now, kClientRateHz);
+  const std::vector<float> drive(kBlock, 7);
+  for (const int block : {-1, 0, 1}) {
+    const double end_s = server::TimeOfSample(parting + block * kBlock + kBlock / 2, kClientRateHz);
+    ASSERT_TRUE(WriteDacFrames(output.buffer, output.module, output.place, end_s, drive, false, output.probe));
+  }
+  const auto first = std::ranges::find(output.buffer, 7);
+  EXPECT_EQ(std::ranges::find_if(first, output.buffer.end(), [](int count) { return count != 7; }) - first, 3 * kBlock);
 }
 
 }  // namespace
