@@ -56,8 +56,10 @@ bool RunRandomProject(const QByteArray& bytes) {
   if (CheckForStart(profile, {12.5, 12.5, 1.5, 100, 5, 5000, 5}, 25'000)) return false;
   RandomDrive drive(target, profile.tones, 100'000, 5000, 1);
   drive.BeginTones();
-  drive.CorrectTones(target.curves.density, {.level = 1, .tone_time_s = 100});
-  EXPECT_TRUE(dsp::AllFinite(drive.MakeSecond(0, 1)));
+  drive.MakeSecond(0, 1);
+  drive.FollowTones([](auto...) { return 0.5; }, 1);
+  drive.Equalise(target.curves.density, drive.HeardBetween(0, 1));
+  EXPECT_TRUE(dsp::AllFinite(drive.MakeSecond(1, 1)));
   return true;
 }
 

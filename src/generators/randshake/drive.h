@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "generators/randshake/noise.h"
 #include "generators/randshake/target.h"
 #include "generators/randshake/tone.h"
+#include "generators/randshake/tone_answer.h"
 
 namespace qelora::randshake {
 
@@ -15,12 +17,17 @@ namespace qelora::randshake {
 /// level scales the whole drive at once. Levels are shares of the full power.
 class RandomDrive {
  public:
-  /// What a second was made with.
-  struct Setting {
-    double start_s = 0;
+  /// What a control spectrum was taken of: the level in the middle, and for how long the tones had sounded.
+  struct Heard {
     double level = 0;
-    double tone_time_s = 0;
+    double tones_from_s = 0;
+    double tones_to_s = 0;
   };
+
+  /// The mean square, in g², of what the control channels gave at a reference of weighted cosines and sines. It begins
+  /// at that sample of the last measured second.
+  using ToneMeter =
+      std::function<double(std::size_t first, std::span<const float> cosine, std::span<const float> sine)>;
 
   /// It begins with 1 mV RMS at `level`. The target outlives it.
   RandomDrive(const Target& target, std::span<const SINUSINFO> tones, double rate_hz, double most_mv, double level);
@@ -34,22 +41,47 @@ class RandomDrive {
   std::span<const float> MakeSecond(double start_s, double level);
   /// How much of that second lies at the voltage.
   double ClippedShare() const { return clipped_share_; }
-  /// What was playing at a moment of the last few seconds.
-  Setting SettingAt(double time_s) const;
 
-  // Corrections, from the control density that a setting gave. That setting's level is above 0.
+  // What was playing in the last few seconds.
+
+  double LevelAt(double time_s) const { return SecondAt(time_s).level; }
+  Heard HeardBetween(double from_s, double to_s) const;
+
+  // Corrections, from the control density of what was heard, whose level is above 0.
 
   /// The target's RMS over the measured one, with the lines under a tone counted as their target.
-  double Shortfall(std::span<const float> control, const Setting& heard) const;
+  double Shortfall(std::span<const float> control, const Heard& heard) const;
   void ScaleNoise(double factor) { noise_mv_ *= factor; }
-  void Equalise(std::span<const float> control, const Setting& heard);
-  /// The tones' lines of `control`, less the noise that should be there, are the tones.
-  void CorrectTones(std::span<const float> control, const Setting& heard);
+  void Equalise(std::span<const float> control, const Heard& heard);
+
+  /// Learns from the last measured second, which ended at `end_s`, how the shaker answers the tones.
+  void FollowTones(const ToneMeter& meter, double end_s);
 
  private:
-  std::vector<LineRange> ToneWindows(const Setting& heard) const;
-  /// In mV/g but for a factor that is common to all frequencies, by what the noise takes around that one. Empty outside
-  /// its band and beside hum.
+  struct Second {
+    double start_s = 0;
+    double level = 0;
+    double tone_time_s = 0;
+  };
+  struct FollowedTone {
+    Tone tone;
+    ToneAnswer answer = {};
+    /// For how long the tone had sounded when its answer was last measured.
+    double measured_s = 0;
+  };
+
+  /// With the time of the tones moved on to that moment.
+  Second SecondAt(double time_s) const;
+
+  // drive_tones.cpp
+  std::vector<LineRange> ToneWindows(const Heard& heard) const;
+  /// What the tone should have at the end of the next second.
+  double NextAmplitude(const FollowedTone& followed, double level) const;
+  ToneAnswer::Observation Measure(const Tone& tone, const ToneMeter& meter, double from_s, const Second& heard) const;
+  /// How the answer to a tone moves between two of its times.
+  ToneAnswer::Motion MotionBetween(const Tone& tone, double from_s, double to_s) const;
+  /// In mV/g but for a factor that is common to all frequencies, by what the noise takes around that one. Empty where
+  /// it does not tell.
   std::optional<double> DrivePerAnswer(double hz) const;
 
   const Target& target_;
@@ -63,12 +95,12 @@ class RandomDrive {
   /// The lowest yet, but for silence.
   double least_level_ = 1;
   std::vector<float> rest_;
-  std::vector<Tone> tones_;
+  std::vector<FollowedTone> tones_;
   double tone_time_s_ = 0;
 
   std::vector<float> second_;
   double clipped_share_ = 0;
-  std::deque<Setting> settings_;
+  std::deque<Second> seconds_;
 };
 
 }  // namespace qelora::randshake

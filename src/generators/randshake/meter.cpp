@@ -1,6 +1,7 @@
 #include "generators/randshake/meter.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
@@ -27,7 +28,8 @@ Meter::Meter(shaker::Port& port, const platform::Clock& clock, SpectrumSource& s
       target_(target),
       rows_(rows),
       strategy_(strategy),
-      samples_(static_cast<std::size_t>(port.Rate(port.Echo()))) {
+      drive_samples_(static_cast<std::size_t>(port.Rate(port.Echo()))),
+      samples_(rows.size(), drive_samples_) {
   measurement_.rows.resize(rows.size());
 }
 
@@ -48,32 +50,36 @@ bool Meter::HasSpectra() const {
 const Measurement* Meter::Measure(double end_s) {
   const std::optional<double> now_s = DataTime();
   const std::shared_ptr<const Spectrum> drive = FreshSpectrum(port_.Echo());
-  if (!now_s || !drive || !port_.Read(port_.Echo(), end_s, samples_)) return nullptr;
+  if (!now_s || !drive || !port_.Read(port_.Echo(), end_s, drive_samples_)) return nullptr;
   Measurement& result = measurement_;
-  result.drive_peak_mv = dsp::MinMax(samples_).Peak();
-  result.drive_rms_mv = dsp::StandardDeviation(samples_);
+  result.drive_peak_mv = dsp::MinMax(drive_samples_).Peak();
+  result.drive_rms_mv = dsp::StandardDeviation(drive_samples_);
   result.drive = drive;
   result.peak_g = 0;
 
   platform::Clock::SteadyTime oldest = drive->completed;
   platform::Clock::SteadyTime oldest_control = clock_.Now();
+  platform::Clock::SteadyTime newest_control = {};
   for (std::size_t index = 0; index < rows_.size(); ++index) {
     const shaker::CHANNELINFO& row = rows_[index];
     if (!row.IsSensor()) continue;
     const std::shared_ptr<const Spectrum> spectrum = FreshSpectrum(row.id);
-    if (!spectrum || !port_.Read(row.id, end_s, samples_)) return nullptr;
+    std::vector<float>& samples = samples_[index];
+    if (!spectrum || !port_.Read(row.id, end_s, samples)) return nullptr;
     const double to_g = shaker::GravitiesPerUnit(row.unit);
     Reading& reading = result.rows[index];
-    reading.is_overloaded = shaker::IsOverloaded(port_, row.id, samples_);
-    reading.peak = to_g * dsp::MinMax(samples_).Peak();
-    reading.rms = to_g * dsp::StandardDeviation(samples_);
-    reading.last_tenth_rms = to_g * dsp::StandardDeviation(std::span(samples_).last(samples_.size() / 10));
+    reading.is_overloaded = shaker::IsOverloaded(port_, row.id, samples);
+    reading.peak = to_g * dsp::MinMax(samples).Peak();
+    reading.rms = to_g * dsp::StandardDeviation(samples);
+    reading.last_tenth_rms = to_g * dsp::StandardDeviation(std::span(samples).last(samples.size() / 10));
     reading.density = spectrum->density;
     dsp::Scale(reading.density, static_cast<float>(to_g * to_g));
     reading.band_rms = target_.RmsOf(reading.density);
     if (row.GuardsShaker()) result.peak_g = std::max(result.peak_g, reading.peak);
     oldest = std::min(oldest, spectrum->completed);
-    if (row.role == Role::kControl) oldest_control = std::min(oldest_control, spectrum->completed);
+    if (row.role != Role::kControl) continue;
+    oldest_control = std::min(oldest_control, spectrum->completed);
+    newest_control = std::max(newest_control, spectrum->completed);
   }
   Combine();
   result.transfer_g_v = TransferRatio(result.control.density, drive->density, target_.curves.density);
@@ -82,10 +88,26 @@ const Measurement* Meter::Measure(double end_s) {
     return *now_s - std::chrono::duration<double>(clock_.Now() - moment).count();
   };
   const double length_s = Spectrum::kAveragingS + 1 / target_.spacing_hz + kDeliveryS;
-  result.spectrum_to_s = time_of(oldest_control);
-  result.spectrum_from_s = result.spectrum_to_s - length_s;
+  result.spectrum_to_s = time_of(newest_control);
+  result.spectrum_from_s = time_of(oldest_control) - length_s;
   result.from_s = std::min(end_s - 1, time_of(oldest) - length_s);
   return &result;
+}
+
+double Meter::ToneSquare(std::size_t first, std::span<const float> cosine, std::span<const float> sine) const {
+  double sum = 0;
+  double largest = 0;
+  int count = 0;
+  for (std::size_t index = 0; index < rows_.size(); ++index) {
+    if (rows_[index].role != Role::kControl) continue;
+    const std::span piece = std::span(samples_[index]).subspan(first, cosine.size());
+    const double amplitude = 2 * shaker::GravitiesPerUnit(rows_[index].unit) *
+                             std::hypot(dsp::DotProduct(piece, cosine), dsp::DotProduct(piece, sine));
+    sum += amplitude * amplitude / 2;
+    largest = std::max(largest, amplitude * amplitude / 2);
+    ++count;
+  }
+  return strategy_ == shaker::Strategy::kMean ? sum / count : largest;
 }
 
 std::shared_ptr<const Spectrum> Meter::FreshSpectrum(shaker::ChannelId channel) const {

@@ -52,6 +52,8 @@ class Meter {
   /// The second that ends at `end_s`. Null when a read is refused or a spectrum is missing; else valid until the next
   /// call.
   const Measurement* Measure(double end_s);
+  /// In that second; see `RandomDrive::ToneMeter`.
+  double ToneSquare(std::size_t first, std::span<const float> cosine, std::span<const float> sine) const;
 
  private:
   std::shared_ptr<const Spectrum> FreshSpectrum(shaker::ChannelId channel) const;
@@ -63,7 +65,9 @@ class Meter {
   const Target& target_;
   const std::vector<shaker::CHANNELINFO>& rows_;
   const shaker::Strategy strategy_;
-  std::vector<float> samples_;
+  std::vector<float> drive_samples_;
+  /// By row, in the sensor's unit.
+  std::vector<std::vector<float>> samples_;
   Measurement measurement_;
 };
 

@@ -109,9 +109,9 @@ void RandomLaw::QueueSecond(double start_s) {
 
 void RandomLaw::Control(const Measurement& measured, double end_s) {
   Average(measured);
-  const RandomDrive::Setting heard = drive_.SettingAt(std::midpoint(measured.spectrum_from_s, measured.spectrum_to_s));
+  const RandomDrive::Heard heard = drive_.HeardBetween(measured.spectrum_from_s, measured.spectrum_to_s);
   // At a level of 0 nothing is expected of the sensors.
-  const double last_level = drive_.SettingAt(end_s - 0.1).level;
+  const double last_level = drive_.LevelAt(end_s - 0.1);
   const bool is_driven = heard.level > 0 && last_level > 0;
   if (is_at_level_ && is_driven && !knows_drive_) BeginApproach();
   std::optional<shaker::JournalEntry> violation = CountOverload(measured);
@@ -123,7 +123,7 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
     Report(measured, false);
     return Alarm(*violation);
   }
-  is_at_level_ ? HoldLevel(measured, heard) : Approach(measured, heard);
+  is_at_level_ ? HoldLevel(measured, heard, end_s) : Approach(measured, heard);
 }
 
 void RandomLaw::BeginApproach() {
@@ -134,7 +134,7 @@ void RandomLaw::BeginApproach() {
   Note({"Выход на начальный режим виброиспытаний", kApproachColor});
 }
 
-void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Setting& heard) {
+void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Heard& heard) {
   const std::span<const float> control = measured.control.density;
   bool is_reached = level_ == 0 && !is_manual_;
   if (MayCorrectBy(measured, heard)) {
@@ -158,18 +158,20 @@ void RandomLaw::Approach(const Measurement& measured, const RandomDrive::Setting
   Note({"Режим установлен. Виброиспытания начинаются", kAtLevelColor});
 }
 
-void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Setting& heard) {
+void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Heard& heard, double end_s) {
   if (elapsed_s_ > TotalTime(setup_.profile.stages)) return Stop();
   if (HasSettled() && elapsed_s_ >= stage_end_s_) {
     if (!BeginNextStage()) return Stop();
     // The second until an abrupt stage is heard is not a part of it.
     if (!is_manual_ && !setup_.profile.stages[stage_ - 1].is_smooth) return;
   }
+  if (HasSettled() && end_s - 1 >= jump_s_) {
+    drive_.FollowTones(std::bind_front(&Meter::ToneSquare, &meter_), end_s);
+  }
   if (MayCorrectBy(measured, heard)) {
     const std::span<const float> control = measured.control.density;
     if (HasSettled()) {  // The gain waits like the first stage: until then a sensor may have come off unnoticed.
       drive_.ScaleNoise(GainStep(drive_.Shortfall(control, heard), kLevelInertia));
-      drive_.CorrectTones(control, heard);
     }
     drive_.Equalise(control, heard);
   }
@@ -177,7 +179,7 @@ void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Settin
   Report(measured, true);
 }
 
-bool RandomLaw::MayCorrectBy(const Measurement& measured, const RandomDrive::Setting& heard) const {
+bool RandomLaw::MayCorrectBy(const Measurement& measured, const RandomDrive::Heard& heard) const {
   return heard.level > 0 && measured.spectrum_from_s >= jump_s_;
 }
 

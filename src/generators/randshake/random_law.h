@@ -63,10 +63,10 @@ class RandomLaw : public shaker::ControlLaw {
   void QueueSecond(double start_s);
   void Control(const Measurement& measured, double end_s);
   void BeginApproach();
-  void Approach(const Measurement& measured, const RandomDrive::Setting& heard);
-  void HoldLevel(const Measurement& measured, const RandomDrive::Setting& heard);
+  void Approach(const Measurement& measured, const RandomDrive::Heard& heard);
+  void HoldLevel(const Measurement& measured, const RandomDrive::Heard& heard, double end_s);
   /// Whether the control spectrum says something of the drive as it is now.
-  bool MayCorrectBy(const Measurement& measured, const RandomDrive::Setting& heard) const;
+  bool MayCorrectBy(const Measurement& measured, const RandomDrive::Heard& heard) const;
   bool HasSettled() const;
   /// Whether each control sensor stands out of its own noise, and all together out of the noise reference.
   bool HaveAllAnswered(const Measurement& measured) const;

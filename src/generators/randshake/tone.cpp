@@ -4,16 +4,21 @@
 #include <cmath>
 #include <complex>
 #include <numbers>
-#include <utility>
+
+#include "dsp/window.h"
 
 namespace qelora::randshake {
 namespace {
 
-/// The frequency is held for so many samples, a millisecond.
-constexpr std::size_t kPieceSamples = 100;
-constexpr double kToneInertia = 40;
-constexpr double kLeastToneStep = 0.5;
-constexpr double kLargestToneStep = 1.4;
+constexpr double kTurn = 2 * std::numbers::pi;
+/// The frequency is held for so long.
+constexpr double kPieceS = 0.001;
+constexpr std::size_t kRememberedSeconds = 10;
+/// A tone's side lobes that add no more than this share to the noise do not count.
+constexpr double kHarmlessShare = 0.03;
+/// Of a Hann window, in lines.
+constexpr double kNoiseBandwidth = 1.5;
+constexpr double kMainLobe = 2;
 
 }  // namespace
 
@@ -26,40 +31,64 @@ double Tone::FrequencyAt(double time_s) const {
   return row_.first_hz * std::exp2(std::copysign(octaves, band_octaves));
 }
 
-LineRange Tone::WindowAt(double time_s, int lines, double spacing_hz) const {
-  const double hz = FrequencyAt(time_s);
-  const double width = std::trunc(std::abs(1 - std::exp2(std::abs(row_.octaves_per_minute) / 60)) * hz + 2);
-  int reach = static_cast<int>(std::min<double>(std::sqrt(lines / 2048.0) * width, lines));
-  if (row_.first_hz == row_.second_hz) reach /= 2;
-  reach = std::max(reach, 1);
-  const auto centre = static_cast<int>(std::min<double>(hz / spacing_hz + 0.5, lines - 1));
-  const int last = centre < reach ? 2 * reach - centre : centre + reach;
-  return {std::max(centre - reach, 0), std::min(last + 1, lines)};
+double Tone::OctavesPerMinute() const {
+  return row_.first_hz == row_.second_hz ? 0 : std::abs(row_.octaves_per_minute);
 }
 
-void Tone::AddTo(std::span<float> millivolts, double rate_hz, double time_s, double level) {
-  constexpr double kTurn = 2 * std::numbers::pi;
-  const double from_mv = std::exchange(sounding_mv_, amplitude_mv_);
-  for (std::size_t first = 0; first < millivolts.size(); first += kPieceSamples) {
-    const std::span piece = millivolts.subspan(first, std::min(kPieceSamples, millivolts.size() - first));
-    const double step = kTurn * FrequencyAt(time_s + static_cast<double>(first + piece.size() / 2) / rate_hz) / rate_hz;
-    const double share = static_cast<double>(first) / static_cast<double>(millivolts.size());
-    const double amplitude_mv = std::lerp(from_mv, amplitude_mv_, share) * std::sqrt(level);
+LineRange Tone::WindowBetween(double from_s, double to_s, int lines, double spacing_hz, double density) const {
+  const auto [lowest_hz, highest_hz] =
+      std::minmax({FrequencyAt(from_s), FrequencyAt((from_s + to_s) / 2), FrequencyAt(to_s)});
+  // The side lobes fall with the cube of the distance.
+  const double excess = WantedSquare() / (kNoiseBandwidth * spacing_hz * kHarmlessShare * density);
+  const double reach = std::clamp<double>(std::cbrt(std::sqrt(excess) / std::numbers::pi), kMainLobe, lines);
+  const auto line = [&](double position) { return static_cast<int>(std::clamp<double>(position, 0, lines)); };
+  return {line(std::ceil(lowest_hz / spacing_hz - reach)), line(std::floor(highest_hz / spacing_hz + reach) + 1)};
+}
+
+void Tone::AddTo(std::span<float> second, double time_s, double level, double to_mv) {
+  const double scale = std::sqrt(level);
+  const double from_mv = amplitudes_mv_.front();
+  const double step_mv = (to_mv - from_mv) / static_cast<double>(second.size());
+  const auto rate_hz = static_cast<double>(second.size());
+  phase_ = Turn(second.size(), rate_hz, time_s, phase_, [&](std::size_t i, const std::complex<double>& phasor) {
+    second[i] += static_cast<float>(scale * (from_mv + step_mv * static_cast<double>(i)) * phasor.imag());
+  });
+  amplitudes_mv_.push_front(to_mv);
+  if (amplitudes_mv_.size() > kRememberedSeconds) amplitudes_mv_.pop_back();
+  sounded_s_ = time_s + 1;
+}
+
+double Tone::AmplitudeAt(double time_s) const {
+  const double ago_s = std::clamp<double>(sounded_s_ - time_s, 0, static_cast<double>(amplitudes_mv_.size() - 1));
+  const auto later = static_cast<std::size_t>(ago_s);
+  const std::size_t earlier = std::min(later + 1, amplitudes_mv_.size() - 1);
+  return std::lerp(amplitudes_mv_[later], amplitudes_mv_[earlier], ago_s - static_cast<double>(later));
+}
+
+void Tone::MakeReference(double rate_hz, double time_s, std::span<float> cosine, std::span<float> sine) const {
+  const dsp::Window window(dsp::WindowKind::kHann, cosine.size());
+  const double scale = 1 / (window.Mean() * static_cast<double>(cosine.size()));
+  Turn(cosine.size(), rate_hz, time_s, 0, [&](std::size_t i, const std::complex<double>& phasor) {
+    const std::complex<double> weighted = scale * window.Weights()[i] * phasor;
+    cosine[i] = static_cast<float>(weighted.real());
+    sine[i] = static_cast<float>(weighted.imag());
+  });
+}
+
+/// Calls `use` with each sample's index and unit vector, and returns the phase after them.
+template <typename Function>
+double Tone::Turn(std::size_t samples, double rate_hz, double time_s, double phase, Function use) const {
+  const auto piece = static_cast<std::size_t>(std::max(kPieceS * rate_hz, 1.0));
+  for (std::size_t first = 0; first < samples; first += piece) {
+    const std::size_t end = std::min(first + piece, samples);
+    const double middle_s = time_s + static_cast<double>(first + end) / 2 / rate_hz;
+    const double step = kTurn * FrequencyAt(middle_s) / rate_hz;
     const std::complex<double> rotation = std::polar(1.0, step);
-    std::complex<double> phasor = std::polar(amplitude_mv, phase_);
-    for (float& sample : piece) {
-      sample += static_cast<float>(phasor.imag());
-      phasor *= rotation;
-    }
-    phase_ = std::fmod(phase_ + step * static_cast<double>(piece.size()), kTurn);
+    std::complex<double> phasor = std::polar(1.0, phase);
+    for (std::size_t i = first; i < end; ++i, phasor *= rotation) use(i, phasor);
+    phase = std::fmod(phase + step * static_cast<double>(end - first), kTurn);
   }
-}
-
-void Tone::Correct(double mean_square, double level, double most_mv) {
-  const double wanted = level * row_.amplitude_g * row_.amplitude_g / 2;
-  const double step = mean_square > 0 ? (wanted / mean_square - 1) / kToneInertia + 1 : kLargestToneStep;
-  amplitude_mv_ *= std::clamp(step, kLeastToneStep, kLargestToneStep);
-  amplitude_mv_ = std::min(std::max(amplitude_mv_, kLeastAmplitudeMv), most_mv / std::sqrt(level));
+  return phase;
 }
 
 }  // namespace qelora::randshake

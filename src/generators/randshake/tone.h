@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <span>
 
 #include "generators/randshake/profile.h"
@@ -20,32 +21,38 @@ struct LineRange {
 /// A tone of the drive. Its times are the seconds for which it has sounded.
 class Tone {
  public:
+  static constexpr double kLeastAmplitudeMv = 0.001;
+
   explicit Tone(const SINUSINFO& row) : row_(row) {}
 
   double FrequencyAt(double time_s) const;
-  /// The lines in which it is measured: the more, the faster it sweeps.
-  LineRange WindowAt(double time_s, int lines, double spacing_hz) const;
+  /// 0 for one that stands still.
+  double OctavesPerMinute() const;
+  /// What it should give in g², at 100 %.
+  double WantedSquare() const { return row_.amplitude_g * row_.amplitude_g / 2; }
 
-  /// At the frequency that the next second ends with, the shaker takes so many times the drive for one answer.
-  /// Measuring alone is far too slow for a resonance.
-  void FollowShaker(double change) { amplitude_mv_ *= change; }
+  /// The lines on which a spectrum of that stretch of time, by a Hann window, tells nothing of a noise that has this
+  /// density at 100 %.
+  LineRange WindowBetween(double from_s, double to_s, int lines, double spacing_hz, double density) const;
 
-  /// Adds the samples from `time_s` on, at this share of the full level. They go on from the last ones' phase, and
-  /// glide to the present amplitude.
-  void AddTo(std::span<float> millivolts, double rate_hz, double time_s, double level);
+  /// Adds the samples of the second from `time_s` on, at this share of the full level. They go on from the last ones'
+  /// phase, and glide to this amplitude at 100 %.
+  void AddTo(std::span<float> second, double time_s, double level, double to_mv);
+  /// At 100 %, at a moment of the last few seconds.
+  double AmplitudeAt(double time_s) const;
 
-  /// One step towards the profile's amplitude, from the mean square that it gave at this level. The amplitude at that
-  /// level does not rise above `most_mv`.
-  void Correct(double mean_square, double level, double most_mv);
+  /// The tone's cosine and sine from `time_s` on, under a Hann window with a sum of 1.
+  void MakeReference(double rate_hz, double time_s, std::span<float> cosine, std::span<float> sine) const;
 
  private:
-  SINUSINFO row_;
-  /// At 100 %.
-  double amplitude_mv_ = kLeastAmplitudeMv;
-  double sounding_mv_ = kLeastAmplitudeMv;
-  double phase_ = 0;
+  template <typename Function>
+  double Turn(std::size_t samples, double rate_hz, double time_s, double phase, Function use) const;
 
-  static constexpr double kLeastAmplitudeMv = 0.001;
+  SINUSINFO row_;
+  double phase_ = 0;
+  /// At 100 %, at the ends of the last seconds; the newest is at the front.
+  std::deque<double> amplitudes_mv_{kLeastAmplitudeMv};
+  double sounded_s_ = 0;
 };
 
 }  // namespace qelora::randshake

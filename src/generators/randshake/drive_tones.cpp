@@ -1,0 +1,123 @@
+#include <algorithm>
+#include <cmath>
+
+#include "dsp/statistics.h"
+#include "generators/randshake/drive.h"
+
+namespace qelora::randshake {
+namespace {
+
+constexpr double kLargestStep = 1.4;
+/// A tone that has not been measured for so long does not rise.
+constexpr double kLongestBlindS = 2.5;
+
+/// Each second is measured in halves, and over no more than so many Hz at a time: a tone comes back some 20 ms late,
+/// and would else have left its reference.
+constexpr double kHalfS = 0.5;
+constexpr double kMostSweptHz = 5;
+constexpr double kHannBandwidth = 1.5;
+
+/// How a resonance of Q 10 bends the answer to a tone of one octave a minute, in 1/s²; and what is left of that where
+/// the noise tells how the shaker responds.
+constexpr double kBend = 0.1;
+constexpr double kBendBesideNoise = 0.001;
+/// Lines that are coarser than this share of the frequency do not resolve such a resonance.
+constexpr double kCoarsestLines = 1.0 / 40;
+/// Hum that gives more of what is due on a line has the noise turned down there, and up on the lines beside it.
+constexpr double kMostHumShare = 0.25;
+
+}  // namespace
+
+void RandomDrive::BeginTones() {
+  for (const SINUSINFO& row : tone_rows_) tones_.push_back({Tone(row)});
+  tone_time_s_ = 0;
+}
+
+void RandomDrive::FollowTones(const ToneMeter& meter, double end_s) {
+  for (const double from_s : {0.0, kHalfS}) {
+    const Second heard = SecondAt(end_s - 1 + from_s + kHalfS / 2);
+    if (heard.level == 0) continue;
+    for (auto& [tone, answer, measured_s] : tones_) {
+      answer.Pass(heard.tone_time_s - measured_s, MotionBetween(tone, measured_s, heard.tone_time_s));
+      measured_s = heard.tone_time_s;
+      answer.Observe(Measure(tone, meter, from_s, heard));
+    }
+  }
+}
+
+std::vector<LineRange> RandomDrive::ToneWindows(const Heard& heard) const {
+  std::vector<LineRange> windows;
+  for (const FollowedTone& followed : tones_) {
+    const double from_hz = followed.tone.FrequencyAt(heard.tones_from_s);
+    const int line = std::clamp(static_cast<int>(std::min(from_hz / target_.spacing_hz, 1e6)), target_.first_line,
+                                target_.last_line);
+    windows.push_back(followed.tone.WindowBetween(heard.tones_from_s, heard.tones_to_s, static_cast<int>(shape_.size()),
+                                                  target_.spacing_hz, target_.curves.density[line]));
+  }
+  return windows;
+}
+
+double RandomDrive::NextAmplitude(const FollowedTone& followed, double level) const {
+  const auto& [tone, answer, measured_s] = followed;
+  const double end_s = tone_time_s_ + 1;
+  double expected = MotionBetween(tone, measured_s, end_s).factor * answer.After(end_s - measured_s);
+  if (const std::optional<double> ratio = DrivePerAnswer(tone.FrequencyAt(end_s)); ratio && !answer.IsCertain()) {
+    // So a tone that is lost in the noise gets what the noise takes there.
+    const double unit_mv = noise_mv_ * *ratio;
+    expected = std::min(expected, dsp::SumOfSquares(shape_) * target_.spacing_hz / (2 * unit_mv * unit_mv));
+  }
+  const double wanted_mv = std::sqrt(tone.WantedSquare() / expected);
+  const double largest_step = end_s - measured_s < kLongestBlindS ? kLargestStep : 1;
+  const double most_mv = std::min(largest_step * tone.AmplitudeAt(tone_time_s_), most_mv_ / std::sqrt(level));
+  return std::max(std::min(wanted_mv, most_mv), Tone::kLeastAmplitudeMv);
+}
+
+/// Over the half of the second that begins at `from_s`; `heard` is its middle.
+ToneAnswer::Observation RandomDrive::Measure(const Tone& tone, const ToneMeter& meter, double from_s,
+                                             const Second& heard) const {
+  const double rate_hz = 2 * target_.spacing_hz * static_cast<double>(shape_.size());
+  const double tone_s = heard.tone_time_s - kHalfS / 2;
+  const double swept_hz = std::abs(tone.FrequencyAt(tone_s + kHalfS) - tone.FrequencyAt(tone_s));
+  const int pieces = 1 + static_cast<int>(std::min(swept_hz / kMostSweptHz, 100.0));
+  const double piece_s = kHalfS / pieces;
+  std::vector<float> cosine(static_cast<std::size_t>(piece_s * rate_hz));
+  std::vector<float> sine(cosine.size());
+  double sum = 0;
+  for (int piece = 0; piece < pieces; ++piece) {
+    tone.MakeReference(rate_hz, tone_s + piece * piece_s, cosine, sine);
+    sum += meter(static_cast<std::size_t>((from_s + piece * piece_s) * rate_hz), cosine, sine);
+  }
+  const auto line = static_cast<std::size_t>(tone.FrequencyAt(heard.tone_time_s) / target_.spacing_hz + 0.5);
+  const double density = line < rest_.size() ? heard.level * target_.curves.density[line] + rest_[line] : 0;
+  return {.mean_square = sum / pieces,
+          .noise = density * kHannBandwidth / piece_s,
+          .count = pieces,
+          .drive_mv = tone.AmplitudeAt(heard.tone_time_s) * std::sqrt(heard.level)};
+}
+
+ToneAnswer::Motion RandomDrive::MotionBetween(const Tone& tone, double from_s, double to_s) const {
+  const double speed = std::pow(tone.OctavesPerMinute(), 2);
+  const std::optional<double> before = DrivePerAnswer(tone.FrequencyAt(from_s));
+  const std::optional<double> after = DrivePerAnswer(tone.FrequencyAt(to_s));
+  if (!before || !after) return {.bend = kBend * speed};
+  return {std::pow(*before / *after, 2), kBendBesideNoise * speed};
+}
+
+std::optional<double> RandomDrive::DrivePerAnswer(double hz) const {
+  constexpr int kReach = 2;  // A single line scatters too much.
+  if (target_.spacing_hz > kCoarsestLines * hz) return std::nullopt;
+  const int centre = static_cast<int>(std::min(hz / target_.spacing_hz + 0.5, 1e6));
+  double sum = 0;
+  int count = 0;
+  for (int line = std::max(centre - kReach, target_.first_line); line <= std::min(centre + kReach, target_.last_line);
+       ++line) {
+    const double density = target_.curves.density[line];
+    if (!(density > 0)) continue;
+    if (rest_[line] > kMostHumShare * least_level_ * density) return std::nullopt;
+    sum += shape_[line] / std::sqrt(density);
+    ++count;
+  }
+  return count > 0 ? std::optional(sum / count) : std::nullopt;
+}
+
+}  // namespace qelora::randshake
