@@ -23,14 +23,23 @@ constexpr std::size_t kRememberedSeconds = 10;
 RandomDrive::RandomDrive(const Target& target, std::span<const SINUSINFO> tones, double rate_hz, double most_mv,
                          double level)
     : target_(target),
-      tone_rows_(tones.begin(), tones.end()),
       rate_hz_(rate_hz),
       most_mv_(std::max(most_mv - kRoundingMarginMv, 0.0)),
       noise_(rate_hz, target.spacing_hz),
-      noise_mv_(level > 0 ? kFirstNoiseMv / std::sqrt(level) : kFirstNoiseMv),
       rest_(target.curves.density.size()),
       second_(static_cast<std::size_t>(rate_hz)) {
   for (const float density : target.curves.density) shape_.push_back(density > 0 ? 1 : 0);
+  for (const SINUSINFO& row : tones) tones_.push_back({Tone(row)});
+  BeginAnew(level);
+}
+
+void RandomDrive::BeginAnew(double level) {
+  noise_mv_ = level > 0 ? kFirstNoiseMv / std::sqrt(level) : kFirstNoiseMv;
+  have_tones_begun_ = false;
+  for (FollowedTone& followed : tones_) {
+    followed.tone.Quieten();
+    followed.answer.Doubt();
+  }
 }
 
 std::span<const float> RandomDrive::MakeSecond(double start_s, double level) {
@@ -40,8 +49,9 @@ std::span<const float> RandomDrive::MakeSecond(double start_s, double level) {
   }
   noise_.Take(shape_, second_);
   dsp::Scale(second_, static_cast<float>(noise_mv_ * std::sqrt(level)));
-  for (FollowedTone& followed : tones_)
-    followed.tone.AddTo(second_, tone_time_s_, level, NextAmplitude(followed, level));
+  for (FollowedTone& followed : tones_) {
+    if (have_tones_begun_) followed.tone.AddTo(second_, tone_time_s_, level, NextAmplitude(followed, level));
+  }
 
   const auto most = static_cast<float>(most_mv_);
   const auto is_clipped = [most](float sample) { return std::abs(sample) >= most; };
@@ -50,7 +60,7 @@ std::span<const float> RandomDrive::MakeSecond(double start_s, double level) {
 
   seconds_.push_back({start_s, level, tone_time_s_});
   if (seconds_.size() > kRememberedSeconds) seconds_.pop_front();
-  if (!tones_.empty()) ++tone_time_s_;
+  if (have_tones_begun_) ++tone_time_s_;
   return second_;
 }
 

@@ -29,13 +29,15 @@ class RandomDrive {
   using ToneMeter =
       std::function<double(std::size_t first, std::span<const float> cosine, std::span<const float> sine)>;
 
-  /// It begins with 1 mV RMS at `level`. The target outlives it.
+  /// It begins anew. The target outlives it.
   RandomDrive(const Target& target, std::span<const SINUSINFO> tones, double rate_hz, double most_mv, double level);
 
   /// What the control density is without a drive.
   void SetRest(std::span<const float> control) { rest_.assign(control.begin(), control.end()); }
-  /// From now on the tones sound, at first inaudibly.
-  void BeginTones();
+  /// With 1 mV RMS at `level` and no tones. What the equaliser has learnt stays.
+  void BeginAnew(double level);
+  /// From now on the tones sound, at first softly, and go on where they stood.
+  void BeginTones() { have_tones_begun_ = true; }
 
   /// The second that will play from `start_s` on, clipped to the shaker's voltage.
   std::span<const float> MakeSecond(double start_s, double level);
@@ -85,17 +87,17 @@ class RandomDrive {
   std::optional<double> DrivePerAnswer(double hz) const;
 
   const Target& target_;
-  const std::vector<SINUSINFO> tone_rows_;
   const double rate_hz_;
   const double most_mv_;
 
   ShapedNoise noise_;
   std::vector<float> shape_;
-  double noise_mv_;  ///< RMS.
+  double noise_mv_ = 0;  ///< RMS.
   /// The lowest yet, but for silence.
   double least_level_ = 1;
   std::vector<float> rest_;
   std::vector<FollowedTone> tones_;
+  bool have_tones_begun_ = false;
   double tone_time_s_ = 0;
 
   std::vector<float> second_;

@@ -28,11 +28,6 @@ constexpr double kMostHumShare = 0.25;
 
 }  // namespace
 
-void RandomDrive::BeginTones() {
-  for (const SINUSINFO& row : tone_rows_) tones_.push_back({Tone(row)});
-  tone_time_s_ = 0;
-}
-
 void RandomDrive::FollowTones(const ToneMeter& meter, double end_s) {
   for (const double from_s : {0.0, kHalfS}) {
     const Second heard = SecondAt(end_s - 1 + from_s + kHalfS / 2);
@@ -47,6 +42,7 @@ void RandomDrive::FollowTones(const ToneMeter& meter, double end_s) {
 
 std::vector<LineRange> RandomDrive::ToneWindows(const Heard& heard) const {
   std::vector<LineRange> windows;
+  if (!have_tones_begun_) return windows;
   for (const FollowedTone& followed : tones_) {
     const double from_hz = followed.tone.FrequencyAt(heard.tones_from_s);
     const int line = std::clamp(static_cast<int>(std::min(from_hz / target_.spacing_hz, 1e6)), target_.first_line,

@@ -77,7 +77,8 @@ void RandomLaw::Cycle() {
 }
 
 void RandomLaw::OnInterruption() {
-  OnResume();
+  due_s_.reset();
+  resume_mark_s_ = elapsed_s_;
 }
 
 /// After the pause button the queued second plays out.
@@ -89,7 +90,12 @@ void RandomLaw::OnPause(bool by_alarm) {
 
 void RandomLaw::OnResume() {
   due_s_.reset();
-  resume_mark_s_ = elapsed_s_;
+  if (!rest_) return;
+  // Who goes on may have turned the amplifier, or moved a sensor.
+  line_gains_.clear();
+  drive_.BeginAnew(level_);
+  NoteJump();
+  BeginApproach();
 }
 
 bool RandomLaw::IsReadyToDrive(double now_s) {

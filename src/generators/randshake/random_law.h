@@ -35,8 +35,8 @@ struct RandomSetup {
 };
 
 /// A random test. Once a second it compares the control spectrum with the target, corrects the drive, and queues its
-/// next second. The test's time runs from when the first stage's level is reached. After a pause or an interruption
-/// the drive goes on as it was.
+/// next second. The test's time runs from when the first stage's level is reached, which is done anew after a pause.
+/// After an interruption the drive goes on as it was.
 class RandomLaw : public shaker::ControlLaw {
  public:
   /// The spectra outlive the law.

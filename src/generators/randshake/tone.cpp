@@ -14,6 +14,7 @@ constexpr double kTurn = 2 * std::numbers::pi;
 /// The frequency is held for so long.
 constexpr double kPieceS = 0.001;
 constexpr std::size_t kRememberedSeconds = 10;
+constexpr double kQuietShare = 0.01;
 /// A tone's side lobes that add no more than this share to the noise do not count.
 constexpr double kHarmlessShare = 0.03;
 /// Of a Hann window, in lines.
@@ -56,6 +57,10 @@ void Tone::AddTo(std::span<float> second, double time_s, double level, double to
   amplitudes_mv_.push_front(to_mv);
   if (amplitudes_mv_.size() > kRememberedSeconds) amplitudes_mv_.pop_back();
   sounded_s_ = time_s + 1;
+}
+
+void Tone::Quieten() {
+  amplitudes_mv_ = {std::max(kQuietShare * amplitudes_mv_.front(), kLeastAmplitudeMv)};
 }
 
 double Tone::AmplitudeAt(double time_s) const {

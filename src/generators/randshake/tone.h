@@ -38,6 +38,8 @@ class Tone {
   /// Adds the samples of the second from `time_s` on, at this share of the full level. They go on from the last ones'
   /// phase, and glide to this amplitude at 100 %.
   void AddTo(std::span<float> second, double time_s, double level, double to_mv);
+  /// Leaves a hundredth of the amplitude.
+  void Quieten();
   /// At 100 %, at a moment of the last few seconds.
   double AmplitudeAt(double time_s) const;
 

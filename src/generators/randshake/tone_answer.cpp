@@ -10,6 +10,8 @@ namespace {
 constexpr double kDrift = 0.01;
 /// What is less than so many deviations may be noise.
 constexpr double kDeviations = 2;
+/// In power.
+constexpr double kMostTurned = 100;
 constexpr double kMeasuringError = 0.02;
 /// A measurement so many deviations off is no noise: the answer has jumped.
 constexpr double kJumpDeviations = 5;
@@ -52,6 +54,10 @@ void ToneAnswer::Observe(const Observation& observation) {
   slope_variance_ -= covariance_ * covariance_ / total;
   covariance_ *= variance / total;
   answer_variance_ *= variance / total;
+}
+
+void ToneAnswer::Doubt() {
+  answer_variance_ = std::max(answer_variance_, std::pow(kMostTurned * answer_, 2));
 }
 
 double ToneAnswer::After(double seconds) const {

@@ -23,6 +23,8 @@ class ToneAnswer {
 
   void Pass(double seconds, const Motion& motion);
   void Observe(const Observation& observation);
+  /// The amplifier may have been turned.
+  void Doubt();
 
   /// Whether the tone has stood out of the noise.
   bool IsCertain() const;

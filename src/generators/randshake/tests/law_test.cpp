@@ -435,7 +435,7 @@ TEST(RandomLaw, OneOfTwoSensorsThatComesOffInAPauseRaisesNoDrive) {
   run.stand.Rewire(module);
   run.For(3);
   run.law->TogglePause();
-  EXPECT_EQ(run.NextAlarm(12), "Проверьте крепление датчика Оснастка");
+  EXPECT_EQ(run.NextAlarm(40), "Проверьте крепление датчика Оснастка");
   EXPECT_LT(run.DriveRms(1), 1.1 * level_mv);
 }
 
@@ -461,7 +461,7 @@ TEST(RandomLaw, OneDeadControlSensorOfTwoForbidsTheJump) {
   EXPECT_LT(run.DriveRms(1), 60);
 }
 
-TEST(RandomLaw, AlarmsSilenceAtOnceAndTheTestGoesOnAsItWas) {
+TEST(RandomLaw, AlarmsSilenceAtOnceAndTheTestGoesOnAtItsLevel) {
   TestRun run(FlatProfile({kLongAbruptStage}), Table({}));
   run.ReachLevel();
   run.For(15);
@@ -471,7 +471,9 @@ TEST(RandomLaw, AlarmsSilenceAtOnceAndTheTestGoesOnAsItWas) {
     run.stand.Rewire(Table({}));
     run.law->SetLiveSettings(live);
     run.law->Resume();
-    run.For(3);
+    const double elapsed_s = run.progress.status.elapsed_s;
+    ASSERT_TRUE(run.stand.RunUntil(
+        *run.law, [&] { return run.progress.status.elapsed_s > elapsed_s; }, 10));
     EXPECT_NEAR(run.Rms(2), kFullRms, 0.1 * kFullRms);
   };
   run.stand.Rewire(Table({}, 0));
@@ -514,6 +516,30 @@ TEST(RandomLaw, OverloadsOfControlAndObservingChannelsAreCountedDown) {
   }
 }
 
+TEST(RandomLaw, AfterAPauseTheLevelIsReachedAnewWhateverHappenedToTheAmplifier) {
+  for (const auto& [is_smooth, pause_s] : {std::pair(false, 0.2), {false, 3.0}, {true, 3.0}}) {
+    SCOPED_TRACE(testing::Message() << is_smooth << ' ' << pause_s);
+    TestRun run(FlatProfile({{3000, 100, is_smooth}}));
+    run.setup.profile.tones = {{300, 300, 2, 0}};
+    run.ReachLevel();
+    run.For(60);
+    run.law->TogglePause();
+    run.For(pause_s);
+    run.law->TogglePause();
+    run.For(1);
+    const double elapsed_s = run.progress.status.elapsed_s;
+    const double resumed_s = run.stand.Now();
+    run.stand.Rewire(Table({test::Resonance(500)}, 40));
+    ASSERT_TRUE(run.stand.RunUntil(
+        *run.law, [&] { return run.progress.status.elapsed_s > elapsed_s; }, 60));
+    EXPECT_GT(run.Rms(1), 0.75 * kFullRms);
+    run.For(40);
+    EXPECT_LT(run.Loudest(resumed_s), 1.15 * kFullRms);
+    EXPECT_NEAR(run.Rms(10), std::hypot(kFullRms, std::numbers::sqrt2), 0.1 * kFullRms);
+    EXPECT_NEAR(Selective(run.Last(10), 300), 2, 0.2);
+  }
+}
+
 TEST(RandomLaw, PausesAndInterruptionsAreNoTestTimeAndNeverRaiseTheDrive) {
   TestRun run(FlatProfile({kLongAbruptStage}));
   run.ReachLevel();
@@ -522,7 +548,7 @@ TEST(RandomLaw, PausesAndInterruptionsAreNoTestTimeAndNeverRaiseTheDrive) {
   const auto expect_recovery = [&](double elapsed_s, const char* trouble) {
     run.For(3);
     EXPECT_LE(run.progress.status.elapsed_s, elapsed_s) << trouble;
-    run.For(9);
+    run.For(10);
     EXPECT_GT(run.progress.status.elapsed_s, elapsed_s + 5) << trouble;
     EXPECT_NEAR(run.Rms(5), kFullRms, 0.05 * kFullRms) << trouble;
   };
