@@ -2,36 +2,19 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
-#include <QKeyEvent>
 #include <QLineEdit>
-#include <algorithm>
 
+#include "activex/common/number_validator.h"
 #include "platform/numbers.h"
 
 namespace qelora::frame {
-namespace {
-
-class NumberKeyFilter : public QObject {
- public:
-  using QObject::QObject;
-
-  bool eventFilter(QObject*, QEvent* event) override {
-    if (event->type() != QEvent::KeyPress) return false;
-    const auto* key = static_cast<QKeyEvent*>(event);
-    if (key->modifiers() & Qt::ControlModifier) return false;
-    return std::ranges::any_of(key->text(),
-                               [](QChar c) { return c.isPrint() && !QStringView(u"0123456789.,-e").contains(c); });
-  }
-};
-
-}  // namespace
 
 std::optional<double> TypedNumber(const QLineEdit& edit) {
-  return platform::LeadingNumber(edit.text().replace(',', '.'));
+  return platform::ParseNumber(edit.text());
 }
 
 void RestrictToNumber(QLineEdit* edit) {
-  edit->installEventFilter(new NumberKeyFilter(edit));
+  edit->setValidator(new activex::NumberValidator(edit));
 }
 
 void CopyTextToClipboard(QString text, bool use_locale_separator) {

@@ -17,10 +17,10 @@ Control* Named(Control* control, const QString& name, const QString& tool_tip = 
   return control;
 }
 
-/// The number that the box's text begins with; "," is taken for ".".
+/// The number that the box's whole text is. Empty for any other text, which then must change nothing.
 std::optional<double> TypedNumber(const QLineEdit& edit);
 
-/// Lets only digits, ".", ",", "-" and "e" be typed into the box. Editing keys and shortcuts work as ever.
+/// Lets only what can become a number be typed into the box.
 void RestrictToNumber(QLineEdit* edit);
 
 /// Copies a read-out without its leading blanks, if asked with the user's decimal separator in place of ".".

@@ -6,8 +6,8 @@
 #include <QLineEdit>
 #include <QRegularExpression>
 #include <QStyledItemDelegate>
-#include <QValidator>
 
+#include "activex/common/number_validator.h"
 #include "platform/numbers.h"
 
 namespace qelora::frame {
@@ -19,20 +19,11 @@ constexpr uint kLeastRowColor = 1000;
 constexpr int kColumnTint = 14;
 constexpr int kOddRowTint = 18;
 
-/// Lets a text become a number. Of what is added at its end, it keeps as much as does.
-class StartOfNumber : public QValidator {
- public:
-  using QValidator::QValidator;
-
-  State validate(QString& text, int& cursor) const override {
-    static const QRegularExpression kStart(R"(^[-+]?\d*[.,]?\d*((?<=[\d.,])[eE][-+]?\d*)?)");
-    const auto usable = static_cast<int>(kStart.match(text).capturedLength());
-    if (usable == text.size()) return Acceptable;
-    if (cursor < text.size() || usable == 0) return Invalid;
-    text.truncate(cursor = usable);
-    return Acceptable;
-  }
-};
+/// The cell's text without the unit that may follow its number.
+QString NumberPart(const QString& text) {
+  static const QRegularExpression kUnit("(?<=[0-9])\\s+[^0-9\\s].*$");
+  return QString(text).remove(kUnit).trimmed();
+}
 
 }  // namespace
 
@@ -51,20 +42,20 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
       return list;
     }
     auto* edit = new QLineEdit(parent);
-    if (kind_ == Editor::kNumber) edit->setValidator(new StartOfNumber(edit));
+    if (kind_ == Editor::kNumber) edit->setValidator(new activex::NumberValidator(edit));
     return edit;
   }
 
   void setEditorData(QWidget* editor, const QModelIndex& cell) const override {
     const QString text = cell.data().toString();
     if (auto* list = qobject_cast<QComboBox*>(editor)) return list->setCurrentIndex(list->findText(text));
-    static_cast<QLineEdit*>(editor)->setText(kind_ == Editor::kNumber ? text.trimmed() : text);
+    static_cast<QLineEdit*>(editor)->setText(kind_ == Editor::kNumber ? NumberPart(text) : text);
   }
 
   void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& cell) const override {
     const auto* list = qobject_cast<QComboBox*>(editor);
     QString text = list ? list->currentText() : static_cast<QLineEdit*>(editor)->text();
-    if (text.isEmpty()) return;
+    if (text.isEmpty() || (kind_ == Editor::kNumber && !platform::ParseNumber(text))) return;
     if (kind_ == Editor::kNumber && table_->options_.stores_decimal_point) text.replace(',', '.');
     model->setData(cell, text);
     emit table_->CellEdited(cell.row(), cell.column());

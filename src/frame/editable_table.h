@@ -9,7 +9,7 @@ namespace qelora::frame {
 
 /// A list with shaded odd rows whose cells are edited in place after one click. It knows nothing of what they mean.
 /// Enter stores the text and opens the next editable cell; Escape and the loss of focus only store it. An empty text
-/// leaves the cell as it was.
+/// leaves the cell as it was, and so does one that is no number where a number belongs.
 class CListCtrlEx : public QTableWidget {
   Q_OBJECT
 
@@ -17,7 +17,7 @@ class CListCtrlEx : public QTableWidget {
   enum class Editor {
     kNone,  ///< as every column is at first; `cellClicked` still tells of a click
     kText,
-    kNumber,  ///< takes only what can become a number, with "." or ","
+    kNumber,  ///< without the unit that may follow it
     kChoice,  ///< a drop-down list
     kOwner,   ///< none of its own: the owner answers `cellClicked`, with a menu for one
   };

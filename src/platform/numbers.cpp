@@ -1,6 +1,7 @@
 #include "platform/numbers.h"
 
 #include <QLocale>
+#include <QRegularExpression>
 #include <charconv>
 #include <cmath>
 
@@ -79,6 +80,14 @@ std::optional<Number> Leading(QStringView text) {
   return TakeNumber<Number>(rest);
 }
 
+/// A blank that stands elsewhere stays, and makes the text no number.
+QString WithoutThousandsBlanks(QStringView text) {
+  static const QRegularExpression kThousands(R"(^[-+]?\d{1,3}(?:[ \x{A0}\x{2009}\x{202F}]\d{3})+(?!\d))");
+  const qsizetype length = kThousands.match(text).capturedLength();
+  QString whole_part = text.first(length).toString();
+  return whole_part.removeIf([](QChar c) { return c.isSpace(); }).append(text.sliced(length));
+}
+
 }  // namespace
 
 QString FormatNumbers(QStringView format, std::initializer_list<double> values) {
@@ -104,10 +113,23 @@ QChar UserDecimalSeparator() {
 }
 
 std::optional<double> ParseNumber(QStringView text) {
-  const QByteArray bytes = text.trimmed().toLatin1().replace(',', '.');
+  const QByteArray bytes = WithoutThousandsBlanks(text.trimmed()).toLatin1().replace(',', '.');
   std::string_view rest(bytes.constData(), bytes.size());
   const std::optional<double> number = TakeNumber<double>(rest);
   return rest.empty() ? number : std::nullopt;
+}
+
+bool IsStartOfNumber(QStringView text) {
+  static const QRegularExpression kStart(
+      R"(^\s*[-+]?(?:\d[\d \x{A0}\x{2009}\x{202F}]*)?[.,]?\d*(?:(?<=[\d.,])[eE][-+]?\d*)?$)");
+  return kStart.match(text).hasMatch();
+}
+
+QString WithoutUnit(QStringView text, const QString& format) {
+  static const QRegularExpression kConversion("^[^%]*%[^feEgG%]*[feEgG]");
+  const QString unit = FormatNumbers(QString(format).remove(kConversion), {}).trimmed();
+  const QStringView shown = text.trimmed();
+  return (shown.endsWith(unit) ? shown.chopped(unit.size()).trimmed() : shown).toString();
 }
 
 std::optional<double> LeadingNumber(QStringView text) {

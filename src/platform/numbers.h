@@ -19,8 +19,17 @@ QString FormatNumber(QStringView format, double value);
 /// The user's decimal separator, for the formats that ask for it.
 QChar UserDecimalSeparator();
 
-/// The number that the whole text is, blanks around it aside; "," is taken for ".". Empty unless it is finite.
+/// The suite's one reader for numbers that a user types: with "." or ",", an exponent, blanks between thousands and
+/// around it. The whole text is the number, or none: then what was typed must change nothing. Empty unless finite.
 std::optional<double> ParseNumber(QStringView text);
+
+/// Whether the text, typed on, can become such a number. A box that refuses keys may refuse no others, since the rest
+/// of the entry would then be another number.
+bool IsStartOfNumber(QStringView text);
+
+/// A text that the format's one conversion has written, and the user perhaps edited, without what the format puts after
+/// the number, such as a unit.
+QString WithoutUnit(QStringView text, const QString& format);
 
 /// The number that the text begins with, as scanf reads it: blanks are skipped and what follows is ignored.
 std::optional<double> LeadingNumber(QStringView text);

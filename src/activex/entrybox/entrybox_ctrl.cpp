@@ -1,10 +1,12 @@
 #include "activex/entrybox/entrybox_ctrl.h"
 
 #include <QKeyEvent>
-#include <QRegularExpressionValidator>
+#include <QRegularExpression>
 #include <cmath>
 
 #include "activex/common/look.h"
+#include "activex/common/number_validator.h"
+#include "platform/numbers.h"
 
 namespace qelora::activex {
 namespace {
@@ -37,7 +39,7 @@ CEntryboxCtrl::CEntryboxCtrl(QWidget* parent) : QLineEdit(parent) {
   colors.setColor(QPalette::Text, kInk);
   colors.setColor(QPalette::Disabled, QPalette::Text, Disabled(kInk));
   setPalette(colors);
-  setValidator(new QRegularExpressionValidator(QRegularExpression("[-+]?[0-9]*[.,]?[0-9]*"), this));
+  setValidator(new NumberValidator(this));
   SetCaption({});
   ShowValue();
   connect(this, &QLineEdit::textEdited, this, &CEntryboxCtrl::TakeTypedText);
@@ -94,9 +96,7 @@ void CEntryboxCtrl::focusOutEvent(QFocusEvent* event) {
 }
 
 void CEntryboxCtrl::TakeTypedText() {
-  bool is_number = false;
-  const double typed = text().replace(',', '.').toDouble(&is_number);
-  if (is_number) TakeUserValue(typed);
+  if (const std::optional<double> typed = platform::ParseNumber(text())) TakeUserValue(*typed);
 }
 
 void CEntryboxCtrl::TakeUserValue(double value) {
@@ -116,6 +116,7 @@ void CEntryboxCtrl::Step(int steps) {
 }
 
 void CEntryboxCtrl::Commit() {
+  if (isModified() && !platform::ParseNumber(text())) TakeUserValue(committed_value_);
   committed_value_ = value_;
   ShowValue();
   emit ValueCommitted();

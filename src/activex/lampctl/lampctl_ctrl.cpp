@@ -114,9 +114,9 @@ void CLampctlCtrl::TypeDigit(int digit, int advance) {
   update();
 }
 
-void CLampctlCtrl::TakeEntry(QString text) {
+void CLampctlCtrl::TakeEntry(const QString& text) {
   if (!IsSwitchedOn() || !isEnabled()) return;  // The host locked the field while the box was open.
-  if (const auto number = platform::LeadingNumber(text.replace(',', '.'))) SetValue(static_cast<float>(*number));
+  if (const auto number = platform::ParseNumber(text)) SetValue(static_cast<float>(*number));
   emit Modify(Value());
 }
 

@@ -79,7 +79,7 @@ class CLampctlCtrl : public LitDisplay {
   void Select(std::optional<int> position) { SetAndRepaint(*this, selected_, position); }
   void SelectAt(const QPointF& point);
   void TypeDigit(int digit, int advance);
-  void TakeEntry(QString text);
+  void TakeEntry(const QString& text);
 
   DigitRow row_;
   float step_ = 0;

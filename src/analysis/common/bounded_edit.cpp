@@ -11,7 +11,7 @@ BoundedEdit::BoundedEdit(const char* name, const char* format, double value, dou
     : format_(format), lowest_(lowest), highest_(highest) {
   setObjectName(name);
   ShowValue(value);
-  connect(this, &QLineEdit::textEdited, this, [this] { value_ = frame::TypedNumber(*this).value_or(0); });
+  connect(this, &QLineEdit::textEdited, this, [this] { value_ = frame::TypedNumber(*this).value_or(shown_); });
 }
 
 double BoundedEdit::Value() const {
@@ -19,7 +19,7 @@ double BoundedEdit::Value() const {
 }
 
 void BoundedEdit::ShowValue(double value) {
-  value_ = value;
+  value_ = shown_ = value;
   setText(platform::FormatNumber(QString(format_), value).trimmed());
 }
 

@@ -12,7 +12,7 @@ class BoundedEdit : public QLineEdit {
   /// `format` has one conversion of a number.
   BoundedEdit(const char* name, const char* format, double value, double lowest, double highest);
 
-  /// The number that the text begins with, or 0, within the limits. One that was not edited keeps all its digits.
+  /// The typed number, within the limits. Without one it is the number last shown, with all its digits.
   double Value() const;
   void ShowValue(double value);
   /// The text stays as it is.
@@ -26,6 +26,7 @@ class BoundedEdit : public QLineEdit {
 
   const char* const format_;
   double value_ = 0;
+  double shown_ = 0;
   double lowest_;
   double highest_;
 };

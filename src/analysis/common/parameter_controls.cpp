@@ -12,7 +12,6 @@
 #include <QToolButton>
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "analysis/common/curve_holder.h"
 #include "frame/message_box.h"
@@ -173,8 +172,8 @@ NumberBox::NumberBox(const char* name) {
   lineEdit()->setMaxLength(kMostCharacters);
 }
 
-double NumberBox::Number() const {
-  return platform::LeadingNumber(currentText()).value_or(0);
+std::optional<double> NumberBox::Number() const {
+  return platform::ParseNumber(currentText());
 }
 
 void NumberBox::focusOutEvent(QFocusEvent* event) {
@@ -184,7 +183,7 @@ void NumberBox::focusOutEvent(QFocusEvent* event) {
 }
 
 AveragingTimeBox::AveragingTimeBox(double seconds, double shortest_s, double longest_s)
-    : NumberBox("averaging_time"), shortest_s_(shortest_s), longest_s_(longest_s) {
+    : NumberBox("averaging_time"), shortest_s_(shortest_s), longest_s_(longest_s), accepted_s_(seconds) {
   for (double power = shortest_s; 2 * power < longest_s; power *= 10) {
     for (const int multiple : {1, 2, 4, 5}) addItem(FormatNumber(u"%g", multiple * power));
   }
@@ -193,26 +192,30 @@ AveragingTimeBox::AveragingTimeBox(double seconds, double shortest_s, double lon
   const QString text = FormatNumber(u"%g", seconds);
   setCurrentIndex(findText(text));
   setEditText(text);
+  connect(this, &QComboBox::activated, this, [this] { accepted_s_ = Seconds(); });
 }
 
 double AveragingTimeBox::Seconds() const {
-  return std::clamp(Number(), shortest_s_, longest_s_);
+  return std::clamp(Number().value_or(accepted_s_), shortest_s_, longest_s_);
 }
 
 void AveragingTimeBox::OnLeft() {
-  if (Number() == Seconds()) return;
-  const QStringView complaint = Number() < shortest_s_ ? u"Усреднение не может быть меньше %g секунды"
+  const std::optional<double> typed_s = Number();
+  accepted_s_ = Seconds();
+  if (typed_s == accepted_s_) return;
+  setEditText(FormatNumber(u"%g", accepted_s_));
+  if (!typed_s) return;
+  const QStringView complaint = *typed_s < shortest_s_ ? u"Усреднение не может быть меньше %g секунды"
                                                        : u"Усреднение не может быть больше %g секунд";
-  setEditText(FormatNumber(u"%g", Seconds()));
-  NewWarning(this, FormatNumber(complaint, Seconds()))->open();
+  NewWarning(this, FormatNumber(complaint, accepted_s_))->open();
 }
 
-IntervalEdit::IntervalEdit(double seconds) : QLineEdit(FormatNumber(u"%.0f", seconds)) {
+IntervalEdit::IntervalEdit(double seconds) : QLineEdit(FormatNumber(u"%.0f", seconds)), shown_s_(seconds) {
   setObjectName("interval");
 }
 
 double IntervalEdit::TakeSeconds() {
-  const double typed_s = std::trunc(platform::LeadingNumber(text()).value_or(0));
+  const double typed_s = std::trunc(platform::ParseNumber(text()).value_or(shown_s_));
   if (typed_s < kShortestIntervalSeconds) NewWarning(this, "Интервал не может быть меньше 10 секунд")->exec();
   if (typed_s > kLongestIntervalSeconds) NewWarning(this, "Интервал не может быть более 100000 секунд")->exec();
   return std::clamp(typed_s, kShortestIntervalSeconds, kLongestIntervalSeconds);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -84,8 +85,8 @@ class NumberBox : public QComboBox {
  protected:
   explicit NumberBox(const char* name);
 
-  /// The number that the text begins with, or 0.
-  double Number() const;
+  /// Empty for a text that is no number, which then changes nothing.
+  std::optional<double> Number() const;
   /// The user has moved on to another control, and not just opened the list or turned to another window.
   virtual void OnLeft() = 0;
 
@@ -107,6 +108,7 @@ class AveragingTimeBox : public NumberBox {
 
   const double shortest_s_;
   const double longest_s_;
+  double accepted_s_;
 };
 
 /// The edit box "interval": for how many seconds the extra curves are collected.
@@ -116,6 +118,9 @@ class IntervalEdit : public QLineEdit {
 
   /// The whole seconds typed, within the limits. When they were not, the user is told first.
   double TakeSeconds();
+
+ private:
+  const double shown_s_;
 };
 
 }  // namespace qelora::analysis

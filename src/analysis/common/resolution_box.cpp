@@ -27,7 +27,8 @@ void ResolutionBox::PreferListed() {
 int ResolutionBox::Length() const {
   if (currentText() == TextOf(shown_length_)) return shown_length_;
   if (const int entry = findText(currentText()); entry >= 0) return itemData(entry).toInt();
-  return rules_.ForResolution(Number(), rate_hz_);
+  const std::optional<double> typed_hz = Number();
+  return typed_hz ? rules_.ForResolution(*typed_hz, rate_hz_) : shown_length_;
 }
 
 QString ResolutionBox::TextOf(int length) const {

@@ -59,13 +59,4 @@ QString FrequencyText(double hz) {
   return platform::FormatNumber(u"%.2f", hz);
 }
 
-QString KeepDecimalNumber(const QString& text) {
-  QString kept;
-  for (const QChar letter : text) {
-    if (letter >= '0' && letter <= '9') kept += letter;
-    if ((letter == '.' || letter == ',') && !kept.contains('.')) kept += '.';
-  }
-  return kept;
-}
-
 }  // namespace qelora::crossspec

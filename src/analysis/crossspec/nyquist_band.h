@@ -38,7 +38,4 @@ struct BandScale {
 /// A frequency as the band's boxes show it.
 QString FrequencyText(double hz);
 
-/// What is left of a typed frequency: its digits and its first point, for which a comma may stand.
-QString KeepDecimalNumber(const QString& text);
-
 }  // namespace qelora::crossspec

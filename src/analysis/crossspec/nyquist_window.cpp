@@ -9,8 +9,9 @@
 #include <QTimer>
 #include <utility>
 
+#include "activex/common/number_validator.h"
 #include "activex/glchart/glchart_ctrl.h"
-#include "platform/numbers.h"
+#include "frame/controls.h"
 
 namespace qelora::crossspec {
 namespace {
@@ -22,10 +23,6 @@ constexpr int kSpaceXYT = 8;
 constexpr float kLevelLimit = 1e6F;
 constexpr float kSmallestPlaneSpan = 1e-5F;
 constexpr int kLongestText = 99;
-
-double FrequencyIn(const QLineEdit* box) {
-  return platform::LeadingNumber(box->text()).value_or(0);
-}
 
 }  // namespace
 
@@ -123,9 +120,7 @@ QLineEdit* NyquistWindow::AddFrequencyBox(const QString& name, const QString& la
   box->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
   box->setMinimumWidth(fontMetrics().horizontalAdvance(" 500000.00 "));
   box->installEventFilter(this);
-  connect(box, &QLineEdit::textChanged, box, [box](const QString& text) {
-    if (const QString kept = KeepDecimalNumber(text); kept != text) box->setText(kept);
-  });
+  box->setValidator(new activex::NumberValidator(box, activex::NumberValidator::Sign::kPositive));
 
   auto* row = new QWidget;
   auto* layout = new QHBoxLayout(row);
@@ -168,6 +163,11 @@ void NyquistWindow::ApplyBand() {
   const double to_hz = FrequencyIn(to_);
   if (Complain(from_, scale.FaultOfStart(from_hz)) || Complain(to_, scale.FaultOfEnd(to_hz, from_hz))) return;
   state_.SetBand(scale.Band(from_hz, to_hz));
+}
+
+double NyquistWindow::FrequencyIn(const QLineEdit* box) const {
+  const NyquistBand& shown = state_.band();
+  return frame::TypedNumber(*box).value_or(box == from_ ? shown.from_hz : shown.to_hz);
 }
 
 void NyquistWindow::CheckLeftBox(QLineEdit* box) {

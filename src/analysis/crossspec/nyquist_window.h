@@ -57,6 +57,8 @@ class NyquistWindow : public analysis::ChildWindow {
   void ShowBand();
   void DrawBand();
   void ApplyBand();
+  /// That of the band on screen, when the box holds no number.
+  double FrequencyIn(const QLineEdit* box) const;
   void CheckLeftBox(QLineEdit* box);
   /// Shows the fault, if there is one, and gives the box the focus. True when there was one.
   bool Complain(QLineEdit* box, const std::optional<QString>& fault);

@@ -10,6 +10,7 @@
 #include <QUrl>
 
 #include "activex/chanpick/chanpick_ctrl.h"
+#include "activex/common/number_validator.h"
 #include "activex/tracklevel/tracklevel_ctrl.h"
 #include "analysis/common/parameter_controls.h"
 #include "analysis/eventtrigger/chart_stack.h"
@@ -49,28 +50,28 @@ void AddFolderRow(QFormLayout& form, const QString& caption, const char* folder_
 
 }  // namespace
 
-/// Takes no sign, and hands over what was typed when it is left or Enter is pressed.
+/// Takes no negative number, and hands over what was typed when it is left or Enter is pressed.
 class Param::NumberEdit : public QLineEdit {
  public:
   explicit NumberEdit(Setter set) : set_(std::move(set)) {
-    frame::RestrictToNumber(this);
+    setValidator(new activex::NumberValidator(this, activex::NumberValidator::Sign::kPositive));
     setFixedWidth(fontMetrics().horizontalAdvance("  4.000e-005  "));
     connect(this, &QLineEdit::editingFinished, this, &NumberEdit::Commit);
   }
 
   /// Four digits, or all of the whole part, which would else get an exponent.
-  void Show(double value) { setText(FormatNumber(value < 9999.5 ? u"%.4g" : u"%.0f", value)); }
+  void Show(double value) {
+    shown_ = value;
+    setText(FormatNumber(value < 9999.5 ? u"%.4g" : u"%.0f", value));
+  }
 
   void Commit() {
-    if (isModified()) set_(static_cast<float>(frame::TypedNumber(*this).value_or(0)));
+    if (isModified()) set_(static_cast<float>(frame::TypedNumber(*this).value_or(shown_)));
   }
 
  private:
-  void keyPressEvent(QKeyEvent* event) override {
-    if (event->text() != "-") QLineEdit::keyPressEvent(event);
-  }
-
   const Setter set_;
+  double shown_ = 0;
 };
 
 void Param::SlidingNumber::Show(double value, double lowest, double highest, double step) const {

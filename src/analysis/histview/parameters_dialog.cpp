@@ -20,8 +20,9 @@ using analysis::NewGroup;
 using frame::Named;
 using platform::FormatNumber;
 
-float NumberOf(QString text) {
-  return static_cast<float>(platform::LeadingNumber(text.replace(',', '.')).value_or(0));
+/// `earlier` when the text is no number.
+float NumberOf(const QString& text, float earlier = 0) {
+  return static_cast<float>(platform::ParseNumber(text).value_or(earlier));
 }
 
 /// Radio buttons that are named `name` and their position.
@@ -97,10 +98,11 @@ QWidget* ParametersDialog::NewMeasurementGroup() {
   channel_->addItems(channels_.Names());
   analysis::ShortenLongEntries(*channel_);
   channel_->setCurrentIndex(edited_.ChannelIn(channels_));
-  connect(channel_, &QComboBox::currentIndexChanged, this, [this] { ShowChannel(NumberOf(step_->currentText())); });
+  connect(channel_, &QComboBox::currentIndexChanged, this,
+          [this] { ShowChannel(NumberOf(step_->currentText(), edited_.step)); });
   QWidget* scales = NewChoice("scale", {"Напряжению", "Разрядам"}, edited_.by_voltage ? 0 : 1, [this](int scale) {
     edited_.by_voltage = scale == 0;
-    ShowChannel(NumberOf(step_->currentText()));
+    ShowChannel(NumberOf(step_->currentText(), edited_.step));
   });
   return NewGroup("Параметры измерений",
                   {new QLabel("Канал измерений"), Named(channel_, "channel"), new QLabel("Расчет значений по:"), scales,
@@ -112,7 +114,7 @@ QWidget* ParametersDialog::NewTimesGroup() {
   QWidget* averagings = NewChoice("averaging", {"Быстрое 0.1с", "Медленное 1с", "Сверхмедленное 10с"},
                                   static_cast<int>(chosen), [this](int averaging) {
                                     edited_.averaging_s = kAveragingSeconds[averaging];
-                                    ShowIntervals(NumberOf(interval_->currentText()));
+                                    ShowIntervals(NumberOf(interval_->currentText(), edited_.interval_s));
                                   });
   return NewGroup("Временные характеристики", {new QLabel("Интервал расчета, с"), Named(interval_, "interval"),
                                                new QLabel("Время усреднения, с"), averagings});
@@ -164,8 +166,8 @@ void ParametersDialog::ShowIntervals(float interval_s) {
 
 void ParametersDialog::accept() {
   edited_.channel_id = channels_[channel_->currentIndex()].id;
-  edited_.interval_s = NumberOf(interval_->currentText());
-  edited_.step = NumberOf(step_->currentText());
+  edited_.interval_s = NumberOf(interval_->currentText(), edited_.interval_s);
+  edited_.step = NumberOf(step_->currentText(), edited_.step);
   if (step_->count() > 0) {
     edited_.step =
         std::clamp(edited_.step, NumberOf(step_->itemText(step_->count() - 1)), NumberOf(step_->itemText(0)));

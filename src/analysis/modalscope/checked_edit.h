@@ -1,42 +1,39 @@
 #pragma once
 
 #include <QLineEdit>
-#include <QRegularExpression>
 #include <utility>
 
-#include "frame/controls.h"
 #include "platform/numbers.h"
 
 namespace qelora::modalscope {
 
-/// An edit box for a number. A typed text that its pattern refuses gives way to the last number that it accepted.
+/// An edit box for a number that is not negative, with its unit. What can become none gives way to the last number.
 class CheckedEdit : public QLineEdit {
  public:
   /// `format` has one conversion of a number.
-  CheckedEdit(const char* name, const QString& pattern, QString format)
-      : pattern_(QRegularExpression::anchoredPattern(pattern)), format_(std::move(format)) {
+  CheckedEdit(const char* name, QString format) : format_(std::move(format)) {
     setObjectName(name);
     connect(this, &QLineEdit::textEdited, this, [this](const QString& text) {
-      if (!pattern_.match(text.trimmed()).hasMatch()) return Show(value_);
-      value_ = frame::TypedNumber(*this).value_or(0);
+      const QString typed = platform::WithoutUnit(text, format_);
+      if (typed.startsWith('-') || !platform::IsStartOfNumber(typed)) return ShowText(value_);
+      value_ = platform::ParseNumber(typed).value_or(shown_);
     });
   }
 
-  /// Exactly what `Show` was given, until the user types.
+  /// Exactly what `Show` was given, until the user types a number.
   double value() const { return value_; }
 
-  void Show(double value) {
-    value_ = value;
-    setText(platform::FormatNumber(format_, value));
-  }
+  void Show(double value) { ShowText(shown_ = value_ = value); }
   void SetFormat(QString format) {
     format_ = std::move(format);
-    Show(value_);
+    ShowText(value_);
   }
 
  private:
-  const QRegularExpression pattern_;
+  void ShowText(double value) { setText(platform::FormatNumber(format_, value)); }
+
   QString format_;
+  double shown_ = 0;
   double value_ = 0;
 };
 

@@ -17,17 +17,12 @@ using analysis::NewList;
 using analysis::NewSwitch;
 
 constexpr Pair<const char*> kChannelCaptions{"Опорный канал", "Канал измерений"};
-/// No sign, and one point at most; a unit may follow.
-constexpr char kUnsignedPattern[] = R"([^-.]*\.?[^-.]*)";
 
 }  // namespace
 
 SettingsDialog::SettingsDialog(const Settings& settings, const frame::ChannelList& channels, bool is_journal_shown,
                                QWidget* parent)
-    : QDialog(parent),
-      settings_(settings),
-      channels_(channels),
-      q_window_(new CheckedEdit("q_window", ".*", "%7.1f%%")) {
+    : QDialog(parent), settings_(settings), channels_(channels), q_window_(new CheckedEdit("q_window", "%7.1f%%")) {
   setWindowTitle("Настройка параметров");
   q_window_->Show(settings.q_window_percent);
   auto* left = new QVBoxLayout;
@@ -91,14 +86,13 @@ QWidget* SettingsDialog::NewThresholdGroup() {
   auto* form = new QFormLayout(group);
   auto* adaptive = frame::Named(new QRadioButton("Адаптивный: СКЗ*К, К="), "adaptive");
   auto* absolute = frame::Named(new QRadioButton("Абсолютный уровень ="), "absolute");
-  noise_factor_ = new CheckedEdit("noise_factor", kUnsignedPattern, "%.2f");
+  noise_factor_ = new CheckedEdit("noise_factor", "%.2f");
   noise_factor_->setMaxLength(kLongestFactor);
   noise_factor_->Show(settings_.noise_factor);
   form->addRow(adaptive, noise_factor_);
   form->addRow(absolute);
   for (const Side side : kSides) {
-    levels_[side] =
-        new CheckedEdit(side == kReference ? "reference_level" : "measured_level", kUnsignedPattern, "%.2f");
+    levels_[side] = new CheckedEdit(side == kReference ? "reference_level" : "measured_level", "%.2f");
     levels_[side]->Show(settings_.levels[side]);
     form->addRow(kChannelCaptions[side], levels_[side]);
   }

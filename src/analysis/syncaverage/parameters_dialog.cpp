@@ -82,10 +82,6 @@ QWidget* ParametersDialog::NewGearGroup() {
     grid->addWidget(teeth_[wheel], wheel / kStages, 1 + wheel % kStages);
   }
   grid->addWidget(frame::Named(ratio_, "ratio", "Отношение можно также ввести числом"), 0, 1 + kStages, 2, 1);
-  connect(ratio_, &QLineEdit::textEdited, this, [this](QString text) {
-    edited_.ratio_is_typed = true;
-    edited_.typed_ratio = platform::LeadingNumber(text.remove('=').replace(',', '.')).value_or(0);
-  });
   edited_.ratio_is_typed ? ratio_->setText(platform::FormatNumber(u"%7.3f", edited_.typed_ratio)) : ShowGearRatio();
   return group;
 }
@@ -190,6 +186,11 @@ Settings ParametersDialog::Result() {
   Settings result = edited_;
   result.averaging_s = frame::TypedNumber(*averaging_->lineEdit()).value_or(edited_.averaging_s);
   result.gear_teeth = TypedTeeth();
+  const auto ratio = ratio_->isModified() ? platform::ParseNumber(ratio_->text().remove('=')) : std::nullopt;
+  if (ratio) {
+    result.ratio_is_typed = true;
+    result.typed_ratio = *ratio;
+  }
   if (!result.ratio_is_typed) result.typed_ratio = RatioOf(result.gear_teeth).Value();
   if (result.wheel) result.wheel_teeth = static_cast<int>(wheel_teeth_->Value());
   result.section_points = static_cast<float>(section_points_->Value());

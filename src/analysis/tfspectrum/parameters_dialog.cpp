@@ -2,7 +2,6 @@
 
 #include <QBoxLayout>
 #include <QGroupBox>
-#include <QRegularExpression>
 #include <algorithm>
 #include <utility>
 
@@ -16,11 +15,6 @@ namespace {
 
 using frame::Named;
 using platform::FormatNumber;
-
-/// The number that the box's digits and its point or comma make, whatever else it holds.
-double DigitsOf(const QLineEdit& edit) {
-  return platform::LeadingNumber(edit.text().replace(',', '.').remove(QRegularExpression("[^0-9.]"))).value_or(0);
-}
 
 }  // namespace
 
@@ -74,9 +68,10 @@ void ParametersDialog::accept() {
 
 void ParametersDialog::TakeNumbers() {
   constexpr double kLongestHistorySeconds = 1e9;
-  if (centre_->isModified() && !centre_->text().isEmpty()) edited_.centre_hz = frame::TypedNumber(*centre_).value_or(0);
-  if (band_->isModified()) edited_.band_hz = DigitsOf(*band_);
-  const double history_s = std::clamp(DigitsOf(*history_), 1.0, kLongestHistorySeconds);
+  if (centre_->isModified()) edited_.centre_hz = frame::TypedNumber(*centre_).value_or(edited_.centre_hz);
+  if (band_->isModified()) edited_.band_hz = frame::TypedNumber(*band_).value_or(edited_.band_hz);
+  const double history_s =
+      std::clamp(frame::TypedNumber(*history_).value_or(edited_.history_s), 1.0, kLongestHistorySeconds);
   if (history_->isModified()) history_->setText(FormatNumber(u"%0.3f", history_s));
 
   Validate(edited_, channels_);

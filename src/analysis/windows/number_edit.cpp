@@ -1,7 +1,5 @@
 #include "analysis/windows/number_edit.h"
 
-#include <QRegularExpression>
-
 #include "platform/numbers.h"
 
 namespace qelora::analysis {
@@ -16,33 +14,30 @@ NumberEdit::NumberEdit(const QString& name, const char* restored_format) : resto
 }
 
 double NumberEdit::Value() const {
-  return platform::ParseNumber(Digits()).value_or(0);
+  return platform::ParseNumber(Digits()).value_or(shown_);
 }
 
 void NumberEdit::ShowValue(double value, const QString& format) {
   format_ = format;
-  last_valid_ = value;
+  last_valid_ = shown_ = value;
   setText(platform::FormatNumber(format, value));
 }
 
 void NumberEdit::focusOutEvent(QFocusEvent* event) {
-  if (Digits().isEmpty()) ShowValue(last_valid_, format_);
+  if (!platform::ParseNumber(Digits())) ShowValue(shown_, format_);
   QLineEdit::focusOutEvent(event);
 }
 
 QString NumberEdit::Digits() const {
-  const QString unit = format_.section('f', 1).trimmed();
-  const QString shown = text().trimmed();
-  return shown.endsWith(unit) ? shown.chopped(unit.size()).trimmed() : shown;
+  return platform::WithoutUnit(text(), format_);
 }
 
 void NumberEdit::CheckText() {
-  static const QRegularExpression kNumber("^[0-9]*[.,]?[0-9]*$");
   const QString digits = Digits();
-  if (!kNumber.match(digits).hasMatch()) {
+  if (digits.startsWith('-') || !platform::IsStartOfNumber(digits)) {
     setText(platform::FormatNumber(restored_format_ ? QString(restored_format_) : format_, last_valid_));
-  } else if (!digits.isEmpty()) {
-    last_valid_ = Value();
+  } else if (const auto typed = platform::ParseNumber(digits)) {
+    last_valid_ = *typed;
   }
 }
 

@@ -133,8 +133,8 @@ void CEthsetupDlg::mousePressEvent(QMouseEvent* event) {
 }
 
 void CEthsetupDlg::ApplyDeviceCount() {
-  const std::int64_t typed = platform::LeadingInteger(count_->text()).value_or(0);
-  SetDeviceCount(static_cast<int>(std::clamp<std::int64_t>(typed, 0, kMostNetDevices)));
+  const double typed = frame::TypedNumber(*count_).value_or(table_.Count());
+  SetDeviceCount(static_cast<int>(std::clamp<double>(typed, 0, kMostNetDevices)));
 }
 
 void CEthsetupDlg::SetDeviceCount(int count) {

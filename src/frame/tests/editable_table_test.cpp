@@ -29,11 +29,17 @@ class EditableTable : public testing::Test {
   QSignalSpy edited_{&table_, &CListCtrlEx::CellEdited};
 };
 
-TEST_F(EditableTable, KeepsTheNumberThatAPastedTextBeginsWith) {
+TEST_F(EditableTable, ACellKeepsItsNumberWhenTheEntryIsNone) {
+  for (const QString entry : {"12a3", "1e", "1 2"}) {
+    table_.BeginEdit(0, 1);
+    static_cast<QLineEdit*>(Editor())->insert(entry);
+    table_.EndEdit();
+    EXPECT_EQ(table_.Text(0, 1), "10") << entry.toStdString();
+  }
+  EXPECT_EQ(edited_.size(), 1) << "the refused key left the number as it stood";
+  table_.SetText(0, 1, "0.5  окт./мин");
   table_.BeginEdit(0, 1);
-  static_cast<QLineEdit*>(table_.indexWidget(table_.currentIndex()))->insert("12a3");
-  table_.EndEdit();
-  EXPECT_EQ(table_.Text(0, 1), "12");
+  EXPECT_EQ(static_cast<QLineEdit*>(Editor())->text(), "0.5");
 }
 
 TEST_F(EditableTable, EnterWalksThroughTheEditableCells) {

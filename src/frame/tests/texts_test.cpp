@@ -48,12 +48,14 @@ TEST(ResultHeader, IsSixLinesWhateverTheTexts) {
 TEST(Controls, NumberBoxTakesOnlyNumberKeys) {
   QLineEdit edit;
   RestrictToNumber(&edit);
-  QTest::keyClicks(&edit, "-1a.5 e+x37");
+  QTest::keyClicks(&edit, "-1a,5 e-x37");
   QTest::keyClick(&edit, Qt::Key_Backspace);
-  EXPECT_EQ(edit.text(), "-1.5e3");
-  edit.clear();
-  QTest::keyClicks(&edit, "1,5");
-  EXPECT_EQ(TypedNumber(edit), 1.5) << "a lost comma would make it 15";
+  EXPECT_EQ(TypedNumber(edit), -1.5e-3);
+  edit.selectAll();
+  edit.insert("12a3");
+  EXPECT_EQ(edit.text(), "-1,5e-3") << "a pasted text that is no number";
+  edit.setText("12 Гц");
+  EXPECT_FALSE(TypedNumber(edit));
 }
 
 TEST(PlainTexts, NoLabelMessageBoxOrToolTipTakesANameForMarkup) {

@@ -1,8 +1,8 @@
 #include "gateways/opcgate/add_node_dialog.h"
 
 #include <QHostAddress>
-#include <QIntValidator>
 
+#include "activex/common/number_validator.h"
 #include "gateways/opcgate/form.h"
 #include "platform/serial/ports.h"
 
@@ -25,7 +25,7 @@ CAddNodeDlg::CAddNodeDlg(QWidget* parent)
   for (const platform::SerialPort& port : platform::ListSerialPorts()) port_->addItem(port.name);
   address_->SetAddress(QHostAddress(QHostAddress::LocalHost).toIPv4Address());
   speed_->setEditable(true);
-  speed_->setValidator(new QIntValidator(this));
+  speed_->setValidator(new activex::NumberValidator(this, activex::NumberValidator::Sign::kPositive));
   speed_->addItems({"9600", "19200", "38400", "57600", "115200"});
 
   form_->addRow("Name:", name_);
@@ -41,8 +41,8 @@ CAddNodeDlg::CAddNodeDlg(QWidget* parent)
 }
 
 NodeSettings CAddNodeDlg::Settings() const {
-  return {ChosenProtocol(), port_->currentText(), speed_->currentText().toInt(), slave_->value(),
-          simulate_->isChecked()};
+  return {ChosenProtocol(), port_->currentText(), static_cast<int>(frame::TypedNumber(*speed_->lineEdit()).value_or(0)),
+          slave_->value(), simulate_->isChecked()};
 }
 
 void CAddNodeDlg::ShowRowsOfProtocol() {

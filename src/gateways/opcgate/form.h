@@ -9,11 +9,12 @@
 #include <QSpinBox>
 
 #include "frame/controls.h"
+#include "frame/spin_box.h"
 
 namespace qelora::opcgate {
 
 inline QSpinBox* NewNumberBox(const QString& name, int value, int most) {
-  auto* box = frame::Named(new QSpinBox, name);
+  auto* box = frame::Named(new frame::SpinBox<QSpinBox>, name);
   box->setRange(0, most);
   box->setValue(value);
   return box;

@@ -24,7 +24,7 @@ ua::Variant InitialValue(const TagSettings& tag) {
   if (tag.type == TagType::kString && !tag.initial_value.isEmpty()) {
     return ua::Variant::Of(ua::Type::kString, tag.initial_value);
   }
-  return TagValue(tag.type, platform::LeadingNumber(tag.initial_value).value_or(0));
+  return TagValue(tag.type, platform::ParseNumber(tag.initial_value).value_or(0));
 }
 
 ua::Variant SimulatedValue(TagType type) {

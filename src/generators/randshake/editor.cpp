@@ -232,10 +232,10 @@ void CRSXEditor::ScaleToRequiredRms() {
 }
 
 double CRSXEditor::TakeRequiredRms() {
-  const double required_g =
-      std::clamp<double>(frame::TypedNumber(*required_rms_).value_or(0), 0, shaker_.acceleration_g);
-  required_rms_->setText(FormatNumber(u"%f", required_g));
-  return required_g;
+  required_rms_g_ =
+      std::clamp<double>(frame::TypedNumber(*required_rms_).value_or(required_rms_g_), 0, shaker_.acceleration_g);
+  required_rms_->setText(FormatNumber(u"%f", required_rms_g_));
+  return required_rms_g_;
 }
 
 void CRSXEditor::Validate() {

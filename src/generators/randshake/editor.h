@@ -44,6 +44,7 @@ class CRSXEditor : public QDialog {
   RandomProfile& profile_;
   const shaker::SHAKERINFO& shaker_;
   double rate_hz_;
+  double required_rms_g_ = 0;
 
   glchart::CGlchartCtrl* chart_;
   frame::CListCtrlEx* points_;

@@ -48,11 +48,12 @@ QString FieldText(const SHAKERINFO& shaker, int field) {
   return field == kOrientation ? shaker.orientation : shaker.name;
 }
 
-void SetField(SHAKERINFO& shaker, int field, QString text) {
+/// A text that is no number leaves a number's field as it is.
+void SetField(SHAKERINFO& shaker, int field, const QString& text) {
   if (field >= kOrientation) {
     (field == kOrientation ? shaker.orientation : shaker.name) = text;
-  } else {
-    shaker.*kShakerNumbers[field] = static_cast<float>(platform::LeadingNumber(text.replace(',', '.')).value_or(0));
+  } else if (const std::optional<double> number = platform::ParseNumber(text)) {
+    shaker.*kShakerNumbers[field] = static_cast<float>(*number);
   }
 }
 
@@ -151,6 +152,7 @@ QLayout* CShakerprofileDlg::BuildCommands() {
 }
 
 void CShakerprofileDlg::ShowCurrentShaker(const SHAKERINFO& shaker) {
+  current_ = shaker;
   for (int field = 0; field <= kName; ++field) fields_[field]->setText(FieldText(shaker, field));
 }
 
@@ -163,7 +165,7 @@ int CShakerprofileDlg::SelectedRow() const {
 }
 
 void CShakerprofileDlg::OnSaveShaker() {
-  SHAKERINFO current;
+  SHAKERINFO current = current_;
   for (int field = 0; field <= kName; ++field) SetField(current, field, fields_[field]->text());
   shaker::ClampShaker(current);
   ShowCurrentShaker(current);

@@ -33,6 +33,7 @@ class CShakerprofileDlg : public QDialog {
   void ChooseOrientation(int row);
   void ReportFailedSave(const QString& path);
 
+  shaker::SHAKERINFO current_;  ///< as last shown in the fields
   std::vector<shaker::SHAKERINFO> catalogue_;
   std::vector<QLineEdit*> fields_;
   frame::CListCtrlEx* list_;

@@ -90,12 +90,10 @@ void EditPoint(SweepProfileBand& band, int column, Entry& entry, const shaker::S
   }
 }
 
-/// By the first letter after the number: minutes, hours, or else seconds.
-double SecondsPerUnit(const QString& text) {
-  static const QRegularExpression letter(R"([^\d.e\s-])");
-  const QString unit = letter.match(text).captured();
-  if (unit == "m" || unit == "м") return 60;
-  return unit == "h" || unit == "ч" ? 3600 : 1;
+/// By its first letter: minutes, hours, or else seconds.
+double SecondsPerUnit(const QString& unit) {
+  if (unit.startsWith('m') || unit.startsWith(u'м')) return 60;
+  return unit.startsWith('h') || unit.startsWith(u'ч') ? 3600 : 1;
 }
 
 }  // namespace
@@ -109,13 +107,17 @@ std::vector<QStringList> BandRows(const Bands& bands) {
   return rows;
 }
 
-QString EditBandCell(Bands& bands, int row, int column, QString text, const shaker::SHAKERINFO& shaker) {
-  Entry entry{platform::LeadingNumber(text.replace(',', '.')).value_or(0)};
+QString EditBandCell(Bands& bands, int row, int column, const QString& text, const shaker::SHAKERINFO& shaker) {
+  static const QRegularExpression kTimeUnit(R"([smhсмч]\p{L}*\.?\s*$)");
+  const QString unit = column == kDurationColumn ? kTimeUnit.match(text).captured() : QString();
+  const std::optional<double> number = platform::ParseNumber(text.chopped(unit.size()));
+  if (!number) return {};
+  Entry entry{*number};
   SweepProfileBand& band = bands.at((row + 1) / 2);
   if (row % 2 == 0) {
     EditPoint(band, column, entry, shaker);
   } else if (column == kDurationColumn) {
-    band.duration_s = entry.AtLeast(kShortestIntervalS, kIntervalTooShort).value * SecondsPerUnit(text);
+    band.duration_s = entry.AtLeast(kShortestIntervalS, kIntervalTooShort).value * SecondsPerUnit(unit);
   } else if (column == kSpeedColumn) {
     const SweepProfileBand& first = bands[row / 2];
     const double duration_s =

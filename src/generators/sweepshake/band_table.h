@@ -24,8 +24,8 @@ enum BandColumn {
 std::vector<QStringList> BandRows(const Bands& bands);
 
 /// Takes what the user has typed into a cell. A value out of range becomes the nearest that is allowed, and the reason
-/// is returned.
-QString EditBandCell(Bands& bands, int row, int column, QString text, const shaker::SHAKERINFO& shaker);
+/// is returned. A text that is no number changes nothing.
+QString EditBandCell(Bands& bands, int row, int column, const QString& text, const shaker::SHAKERINFO& shaker);
 /// Of the interval in that row; any other row is left alone.
 void SetIntervalLaw(Bands& bands, int row, bool is_logarithmic);
 

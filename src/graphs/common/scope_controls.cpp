@@ -3,9 +3,9 @@
 #include <QLabel>
 #include <QTimer>
 #include <QVBoxLayout>
-#include <algorithm>
 
 #include "frame/controls.h"
+#include "platform/numbers.h"
 
 namespace qelora::graphs {
 
@@ -24,16 +24,14 @@ void IntervalBox::ShowSeconds(double seconds) {
 std::optional<double> IntervalBox::TakeTyped() {
   if (!isModified()) return std::nullopt;
   setModified(false);
-  return frame::TypedNumber(*this).value_or(0);
+  return frame::TypedNumber(*this);
 }
 
 void IntervalBox::CheckText() {
   constexpr int kLongestText = 249;
   constexpr double kAfterLongerTextS = 0.001;
   const QString typed = text().trimmed();
-  const auto points = std::ranges::count_if(typed, [](QChar c) { return c == u'.' || c == u','; });
-  const auto digits = std::ranges::count_if(typed, [](QChar c) { return c >= u'0' && c <= u'9'; });
-  if (points > 1 || points + digits != typed.size()) {
+  if (typed.startsWith('-') || !platform::IsStartOfNumber(typed)) {
     ShowAccepted();
     setModified(true);
   } else {

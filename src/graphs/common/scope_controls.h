@@ -23,14 +23,14 @@ struct ScopeWording {
   const char* stop_hint;
 };
 
-/// An edit box for seconds. A text that is no plain number gives way to the last one that was.
+/// An edit box for seconds. A text that cannot become one gives way to the last number.
 class IntervalBox : public QLineEdit {
  public:
   explicit IntervalBox(const ScopeWording& wording);
 
   /// Does not interrupt the user's typing.
   void ShowSeconds(double seconds);
-  /// What the user has typed since the last call, if anything.
+  /// The number that the user has typed since the last call, if any.
   std::optional<double> TakeTyped();
 
  private:

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "frame/controls.h"
+#include "frame/spin_box.h"
 
 namespace qelora::multiscope {
 namespace {
@@ -14,7 +15,7 @@ using frame::Named;
 constexpr char kAbsoluteTimeHint[] = "Абсолютное текущее время";
 
 /// The arrows stop at the ends of the visible range; typing does not.
-class LevelBox : public QSpinBox {
+class LevelBox : public frame::SpinBox<QSpinBox> {
  public:
   LevelBox() { setRange(std::numeric_limits<int>::min(), std::numeric_limits<int>::max()); }
 
@@ -48,7 +49,7 @@ SidePanel::SidePanel(dataport::CDataportCtrl& port, const graphs::ScopeControls&
       relative_time_(NewTimeReadout("relative_time", "0,0", "Время от момента запуска или начала файла")),
       time_(NewTimeReadout("time", "00:00:00.0", kAbsoluteTimeHint)),
       date_(NewTimeReadout("date", "01.01.1970", kAbsoluteTimeHint)),
-      offset_(Named(new QSpinBox, "offset", "Смещение по горизонтали")),
+      offset_(Named(new frame::SpinBox<QSpinBox>, "offset", "Смещение по горизонтали")),
       trigger_on_(Named(new QCheckBox("Синхро"), "trigger_on", "Синхронизация")),
       trigger_window_(Named(new QComboBox, "trigger_window", "Номер окна по которому будет происходить синхронизация")),
       level_(Named(new LevelBox, "level", "Уровень синхронизации")),

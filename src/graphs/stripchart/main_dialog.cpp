@@ -7,6 +7,7 @@
 #include "frame/about_box.h"
 #include "frame/controls.h"
 #include "frame/result_file.h"
+#include "frame/spin_box.h"
 #include "graphs/common/scope_controls.h"
 #include "graphs/stripchart/parameters_dialog.h"
 #include "platform/text.h"
@@ -18,7 +19,7 @@ namespace {
 using frame::SettingsSource;
 
 /// It shows any time, but its arrows stay within 0 to 100.
-class PositionBox : public QDoubleSpinBox {
+class PositionBox : public frame::SpinBox<QDoubleSpinBox> {
  public:
   PositionBox() {
     setLocale(QLocale::c());

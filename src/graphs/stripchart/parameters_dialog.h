@@ -5,9 +5,9 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QLineEdit>
-#include <QSpinBox>
 
 #include "frame/editable_table.h"
+#include "frame/spin_box.h"
 #include "graphs/stripchart/row_list.h"
 
 namespace qelora::stripchart {
@@ -48,7 +48,7 @@ class ParametersDialog : public QDialog {
   QCheckBox* write_file_ = new QCheckBox;
   QLineEdit* file_base_ = new QLineEdit;
   QButtonGroup file_modes_;
-  QSpinBox* count_ = new QSpinBox;
+  QSpinBox* count_ = new frame::SpinBox<QSpinBox>;
   frame::CListCtrlEx* table_ = new frame::CListCtrlEx({"№", "Канал", "Измерение", "Цвет"});
   QLineEdit* reference_ = new QLineEdit;
 };

@@ -4,9 +4,9 @@
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QLabel>
-#include <QRegularExpressionValidator>
 #include <utility>
 
+#include "activex/common/number_validator.h"
 #include "frame/controls.h"
 #include "platform/numbers.h"
 
@@ -79,9 +79,9 @@ void CControlsDlg::ShowReading(Axis axis, float value) {
 
 void CControlsDlg::TakeTime() {
   time_delay_.stop();
-  const std::optional<std::int64_t> typed = platform::LeadingInteger(time_->text());
+  const std::optional<double> typed = frame::TypedNumber(*time_);
   if (!typed) return;
-  const auto time_s = static_cast<int>(std::clamp<std::int64_t>(*typed, 1, kLongestTimeS));
+  const auto time_s = static_cast<int>(std::clamp<double>(*typed, 1, kLongestTimeS));
   if (time_s != *typed) time_->setText(QString::number(time_s));
   if (std::exchange(settings_.time_s, time_s) != time_s) emit LookChanged();
 }
@@ -127,7 +127,7 @@ QWidget* CControlsDlg::NewSettingsGroup() {
   unlimited_ = NewSwitch("unlimited", "Неогр. время измерений", settings_.unlimited);
   auto_scale_ = NewSwitch("auto_scale", "Автомасштаб", settings_.auto_scale);
   time_ = Named(new QLineEdit, "time");
-  time_->setValidator(new QRegularExpressionValidator(QRegularExpression(R"(\d{0,10})"), time_));
+  time_->setValidator(new activex::NumberValidator(time_, activex::NumberValidator::Sign::kPositive));
   time_delay_.setSingleShot(true);
   time_delay_.setInterval(kTimeDelay);
   time_delay_.callOnTimeout(this, &CControlsDlg::TakeTime);

@@ -39,10 +39,13 @@ NumberBox::NumberBox(const QString& name, const QString& hint, int decimals, std
     : decimals_(decimals) {
   frame::Named(this, name, hint);
   frame::RestrictToNumber(this);
-  OnNumberTyped(this, [commit = std::move(commit)](std::optional<double> number) { commit(number.value_or(0)); });
+  OnNumberTyped(this, [this, commit = std::move(commit)](std::optional<double> number) {
+    number ? commit(*number) : SetValue(value_);
+  });
 }
 
 void NumberBox::SetValue(double value) {
+  value_ = value;
   ShowUnlessTyping(*this, RoundedText(value, decimals_));
 }
 

@@ -24,8 +24,7 @@ activex::CFancycomboCtrl* NewCombo(const QString& name, const QString& hint, con
 /// The caption is empty when there is no such item.
 void ShowItem(activex::CFancycomboCtrl& combo, int index);
 
-/// An edit box for a number, which `commit` gets when the user has typed and then presses Enter or leaves the box. A
-/// text that is no number counts as 0.
+/// An edit box for a number, which `commit` gets when the user has typed one and then presses Enter or leaves the box.
 class NumberBox : public QLineEdit {
  public:
   NumberBox(const QString& name, const QString& hint, int decimals, std::function<void(double)> commit);
@@ -37,6 +36,7 @@ class NumberBox : public QLineEdit {
 
  private:
   int decimals_;
+  double value_ = 0;
 };
 
 }  // namespace qelora::measurements

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "frame/controls.h"
+#include "frame/spin_box.h"
 #include "platform/numbers.h"
 
 namespace qelora::encoder {
@@ -15,21 +16,12 @@ using frame::Named;
 using measurements::kUnitHint;
 using measurements::NewReadout;
 
-/// Takes any text, also with no-break spaces between its thousands. The arrows stop at a million; typing does not.
-class ResolutionBox : public QSpinBox {
+/// The arrows stop at a million; typing does not.
+class ResolutionBox : public frame::SpinBox<QSpinBox> {
  public:
   ResolutionBox() { setRange(1, std::numeric_limits<int>::max()); }
 
  protected:
-  QValidator::State validate(QString& text, int&) const override {
-    return text.isEmpty() ? QValidator::Intermediate : QValidator::Acceptable;
-  }
-
-  int valueFromText(const QString& text) const override {
-    const auto number = platform::LeadingInteger(QString(text).remove(QChar::Nbsp));
-    return static_cast<int>(std::clamp<std::int64_t>(number.value_or(value()), minimum(), maximum()));
-  }
-
   StepEnabled stepEnabled() const override {
     constexpr int kLastStep = 1'000'000;
     return QSpinBox::stepEnabled().setFlag(StepUpEnabled, value() < kLastStep);

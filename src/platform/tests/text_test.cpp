@@ -62,11 +62,34 @@ TEST(Numbers, FormatterHonoursOnlyFloatingConversions) {
 }
 
 TEST(Numbers, AreReadWholeOrFromTheFront) {
-  EXPECT_EQ(ParseNumber(u" +0,5 "), 0.5);
-  for (const QString text : {"", "1x", "nan", "1e999", "+-1"}) EXPECT_FALSE(ParseNumber(text)) << text.toStdString();
+  const std::pair<QString, double> typed[] = {
+      {" +0,5 ", 0.5}, {"2e-5", 2e-5},  {"1,5E+3", 1500}, {"1 234,5", 1234.5}, {"-12\u00A0345\u202F678", -12345678},
+      {".5", 0.5},     {"1 000e3", 1e6}};
+  for (const auto& [text, number] : typed) EXPECT_EQ(ParseNumber(text), number) << text.toStdString();
+  for (const QString text :
+       {"", "-", "1x", "nan", "1e", "1e999", "+-1", "1 2", "1234 567", "1 2345", "0,5 000", "1,234.5"}) {
+    EXPECT_FALSE(ParseNumber(text)) << text.toStdString();
+  }
   EXPECT_EQ(LeadingNumber(u"\t2.5e+003 Гц"), 2500);
   EXPECT_EQ(LeadingInteger(u"-12.7"), -12);
   EXPECT_THAT(LeadingNumbers(u"2.5\t-.1 x 3"), testing::ElementsAre(2.5, -0.1));
+}
+
+TEST(Numbers, CanBeTypedKeyByKeyInEveryNotation) {
+  for (const QString text : {"-0,5", "2E-5", "1 234 567,8", "+.5e+3", "  7.5"}) {
+    for (int length = 0; length <= text.size(); ++length) {
+      EXPECT_TRUE(IsStartOfNumber(text.first(length))) << text.first(length).toStdString();
+    }
+  }
+  for (const QString text : {"x", "1x", "1..", "1,5,", "e5", "1-", "1e5.", "0.5 "}) {
+    EXPECT_FALSE(IsStartOfNumber(text)) << text.toStdString();
+  }
+}
+
+TEST(Numbers, AreReadWithoutTheirOwnUnitOnly) {
+  EXPECT_EQ(WithoutUnit(u" 5,5% ", "%7.1f%%"), "5,5");
+  EXPECT_EQ(WithoutUnit(u"1.00 м/с", "%.2f м/с"), "1.00");
+  EXPECT_EQ(WithoutUnit(u"1.00 g", "%.2f м/с"), "1.00 g");
 }
 
 TEST(OleDate, CountsDaysOnTheWallClock) {

@@ -3,6 +3,8 @@
 #include <QLineEdit>
 #include <algorithm>
 
+#include "activex/common/number_validator.h"
+#include "platform/numbers.h"
 #include "recording/writer/settings.h"
 
 namespace qelora::writer {
@@ -29,8 +31,18 @@ void SecondsEdit::stepBy(int steps) {
   SetSeconds(static_cast<int>(std::clamp<double>(Seconds() + steps, least_s_, most_s_)));
 }
 
+QValidator::State SecondsEdit::validate(QString& text, int& cursor) const {
+  return activex::NumberValidator(nullptr).validate(text, cursor);
+}
+
+void SecondsEdit::focusInEvent(QFocusEvent* event) {
+  QAbstractSpinBox::focusInEvent(event);
+  text_before_typing_ = text();
+}
+
 void SecondsEdit::focusOutEvent(QFocusEvent* event) {
   QAbstractSpinBox::focusOutEvent(event);
+  if (!platform::ParseNumber(text())) SetText(text_before_typing_);
   emit FocusLost();
 }
 

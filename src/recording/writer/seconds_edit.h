@@ -4,7 +4,8 @@
 
 namespace qelora::writer {
 
-/// An edit of seconds with spin buttons. Only the buttons keep to the range: the text is its owner's to judge.
+/// An edit of seconds with spin buttons. Only the buttons keep to the range: a number is its owner's to judge. A text
+/// that is none is taken back when the edit is left.
 class SecondsEdit : public QAbstractSpinBox {
   Q_OBJECT
 
@@ -24,9 +25,12 @@ class SecondsEdit : public QAbstractSpinBox {
 
  protected:
   StepEnabled stepEnabled() const override { return StepUpEnabled | StepDownEnabled; }
+  QValidator::State validate(QString& text, int& cursor) const override;
+  void focusInEvent(QFocusEvent* event) override;
   void focusOutEvent(QFocusEvent* event) override;
 
  private:
+  QString text_before_typing_;
   int least_s_ = 0;
   int most_s_ = 0;
 };

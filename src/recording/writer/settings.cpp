@@ -59,8 +59,8 @@ bool SaveSettings(const QString& path, const Settings& settings) {
   return platform::ReplaceFile(path, QByteArray::fromStdString(text.str()));
 }
 
-double SecondsOf(QString text) {
-  return platform::LeadingNumber(text.remove(' ').remove(QChar::Nbsp)).value_or(0);
+double SecondsOf(const QString& text) {
+  return platform::ParseNumber(text).value_or(0);
 }
 
 std::int32_t WholeSecondsOf(const QString& text) {

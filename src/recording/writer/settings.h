@@ -28,8 +28,8 @@ struct Settings {
 Settings LoadSettings(const QString& path);
 [[nodiscard]] bool SaveSettings(const QString& path, const Settings& settings);
 
-/// The number that an edit's text begins with, blanks between its digits aside; else 0.
-double SecondsOf(QString text);
+/// The number that an edit's text is; else 0.
+double SecondsOf(const QString& text);
 /// The same without its fraction.
 std::int32_t WholeSecondsOf(const QString& text);
 

@@ -57,6 +57,11 @@ TEST_F(EntryBoxTest, ArrowsStepTheLastDigitAndEscapeTakesBackTyping) {
   QTest::keyClick(&box_, Qt::Key_Up);
   EXPECT_EQ(box_.Value(), 1.1);
   EXPECT_EQ(commits_.size(), 2);
+  Type("2e-5");
+  EXPECT_EQ(box_.Value(), 2e-5);
+  Type("7e");
+  QTest::keyClick(&box_, Qt::Key_Return);
+  EXPECT_EQ(box_.text(), "1.1") << "no number, so nothing of it counts";
   Type("55");
   QTest::keyClick(&box_, Qt::Key_Escape);
   EXPECT_EQ(changes_.last()[0].toDouble(), 1.1);

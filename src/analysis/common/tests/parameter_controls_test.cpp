@@ -4,6 +4,7 @@
 #include <QMessageBox>
 
 #include "analysis/common/resolution_box.h"
+#include "support/typed_numbers.h"
 
 namespace qelora::analysis {
 namespace {
@@ -52,6 +53,9 @@ TEST(ResolutionBox, WhatItShowsKeepsItsExactLength) {
   EXPECT_EQ(box.currentText(), "7.00084");
   EXPECT_EQ(box.Length(), 3571);
 
+  TypeAndLeave(box, "7,5 x");
+  EXPECT_EQ(box.Length(), 3571) << "no number";
+
   box.Offer(kFast, 25'000, 2000);
   box.PreferListed();
   EXPECT_EQ(box.Length(), 4096);
@@ -64,9 +68,16 @@ TEST(AveragingTimeBox, TellsOfATimeOutsideItsLimits) {
     const char* typed;
     const char* shown;
     const char* message;
-  } cases[] = {{"0.3", "0.3", ""},
+  } cases[] = {{"0,3", "0,3", ""},
+               {"2e-1", "2e-1", ""},
+               {"2.5.", "1", ""},
                {"0", "0.01", "Усреднение не может быть меньше 0.01 секунды"},
                {"101", "100", "Усреднение не может быть больше 100 секунд"}};
+  AveragingTimeBox typed_into(1, 0.01, 100);
+  test::ExpectTypedNumbers(0.01, 100, [&](const QString& text) {
+    TypeAndLeave(typed_into, text);
+    return typed_into.Seconds();
+  });
   for (const auto& [typed, shown, message] : cases) {
     AveragingTimeBox box(1, 0.01, 100);
     EXPECT_EQ(box.count(), 17);

@@ -34,11 +34,5 @@ TEST(NyquistBand, RefusesEdgesOutsideTheSpectrumButNotItsOwnRoundedEnd) {
   EXPECT_EQ(slow.Band(0, 2.91).line_count, 50);
 }
 
-TEST(NyquistBand, TypingKeepsOnlyADecimalNumber) {
-  for (const auto& [typed, kept] : {std::pair{"1,5", "1.5"}, {"1.2.3", "1.23"}, {"\t-12a", "12"}}) {
-    EXPECT_EQ(KeepDecimalNumber(typed), kept);
-  }
-}
-
 }  // namespace
 }  // namespace qelora::crossspec

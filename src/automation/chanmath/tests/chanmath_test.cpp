@@ -12,6 +12,7 @@
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
 #include "support/signals.h"
+#include "support/typed_numbers.h"
 #include "support/wait.h"
 
 namespace qelora::chanmath {
@@ -77,6 +78,10 @@ class Chanmath : public testing::Test {
 TEST_F(Chanmath, PublishesAndShowsAScaledModulus) {
   RunningDialog<MainDialog> window;
   Pick(window, kSine, kCosine, Operation::kModulus);
+  test::ExpectTypedNumbers(-1e6, 1e6, [&](const QString& text) {
+    Type(Control(window, "multiplier"), text);
+    return window.settings().multiplier;
+  });
   Type(Control(window, "multiplier"), "2");
   Type(Control(window, "offset"), "1");
   Type(Control(window, "offset"), "none");

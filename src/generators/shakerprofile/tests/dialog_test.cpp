@@ -9,6 +9,7 @@
 #include "server/pathctl/suite_files.h"
 #include "support/input.h"
 #include "support/instrument/running_dialog.h"
+#include "support/typed_numbers.h"
 
 namespace qelora::shakerprofile {
 namespace {
@@ -64,6 +65,18 @@ TEST_F(ShakerEditor, AnEditedCatalogueSurvivesARestartAndGivesTheCurrentShaker) 
   EXPECT_EQ(shaker::ReadShakerFile(path)->name, "Пример");
   Press("Сохранить параметры стенда");
   EXPECT_EQ(shaker::ReadShakerFile(path), (shaker::SHAKERINFO{1000, 12.5, 1.5, 100, 5, 5000, 5, "Гориз.", "Большой"}));
+}
+
+TEST_F(ShakerEditor, TakesAWholeNumberOrNothingOfIt) {
+  test::ExpectTypedNumbers(1, 900, [&](const QString& text) {
+    test::Type(test::Control(*dialog_, "displacement_up"), text);
+    Press("Сохранить параметры стенда");
+    return shaker::ReadShakerFile(pathctl::ConfigPath(shaker::kShakerFile))->displacement_up_mm;
+  });
+  test::ExpectTypedNumbers(1, 900, [&](const QString& text) {
+    EditCell(0, 0, text);
+    return List().Number(0, 0);
+  });
 }
 
 TEST_F(ShakerEditor, AFailedSaveIsReported) {

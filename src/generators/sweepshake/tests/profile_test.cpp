@@ -120,6 +120,7 @@ TEST_F(BandTable, TakesWhatIsTypedOrTheNearestThatIsAllowed) {
     const char* message;
   } cases[] = {{1, kDurationColumn, "2m", "120", ""},
                {1, kDurationColumn, "1,5ч", "5400", ""},
+               {1, kDurationColumn, "90x", "5400", ""},
                {1, kDurationColumn, "0.05", "0.1", "не менее 0.1 с"},
                {0, kFirstLimitColumn, "-3", "3", ""},
                {0, kFirstLimitColumn + 1, "150", "120", ""},
@@ -140,7 +141,7 @@ TEST_F(BandTable, TakesWhatIsTypedOrTheNearestThatIsAllowed) {
 }
 
 TEST_F(BandTable, SpeedGivesTheDurationAndVelocityTheAcceleration) {
-  Edit(1, kSpeedColumn, "1  окт./мин");
+  Edit(1, kSpeedColumn, "1");
   EXPECT_EQ(Cell(1, kDurationColumn), "120");
   SetIntervalLaw(bands_, 1, false);
   EXPECT_EQ(Cell(1, kLawColumn), "Лин");

@@ -5,6 +5,7 @@
 
 #include "graphs/stripchart/parameters_dialog.h"
 #include "support/instrument/running_dialog.h"
+#include "support/typed_numbers.h"
 
 namespace qelora::stripchart {
 namespace {
@@ -68,6 +69,15 @@ TEST_F(ParametersTest, AnItemEditsItsOwnRowPastAHiddenOne) {
   Find<QSpinBox>("count").setValue(1);
   EXPECT_EQ(rows().count, 2);
   EXPECT_EQ(rows().channel_ids[1], 101);
+}
+
+TEST_F(ParametersTest, TakesAWholeNumberOrNothingOfIt) {
+  Open(1);
+  test::ExpectTypedNumbers(0, 1e6, [&](const QString& text) {
+    dialog->show();  // Enter closes it.
+    test::Type(Find("reference"), text);
+    return dialog->settings().reference_hz;
+  });
 }
 
 TEST_F(ParametersTest, NewRowsContinueTheLastWithinTheLimits) {

@@ -9,6 +9,7 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
+#include "support/typed_numbers.h"
 
 namespace qelora::straingauge {
 namespace {
@@ -50,6 +51,10 @@ TEST_F(Straingauge, WeighsWithALoadCellAndResets) {
   EXPECT_TRUE(WaitForReading(Control(meter, "value"), 100, 1));
   EXPECT_EQ(TextOf(Control(meter, "unit")), "Н");
 
+  test::ExpectTypedNumbers(0, 5000, [&](const QString& text) {
+    Type(Control(meter, "reset_target"), text);
+    return meter.CollectedSettings().reset_target;
+  });
   Type(Control(meter, "reset_target"), "250.4");
   EXPECT_EQ(TextOf(Control(meter, "reset_target")), "250");
   EXPECT_EQ(meter.CollectedSettings().reset_target, 250.4f);

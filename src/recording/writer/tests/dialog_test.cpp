@@ -14,6 +14,7 @@
 #include "support/journal.h"
 #include "support/rig.h"
 #include "support/sound.h"
+#include "support/typed_numbers.h"
 
 namespace qelora::writer {
 namespace {
@@ -61,6 +62,11 @@ TEST_F(Window, InputIsKeptWithinItsLimits) {
   preamble.setFocus();
   EXPECT_EQ(duration.text(), "10");
 
+  test::ExpectTypedNumbers(10, 1e6, [&](const QString& text) {
+    test::Type(duration, text);
+    preamble.setFocus();
+    return duration.Seconds();
+  });
   duration.SetText("1e30");
   EXPECT_LT(duration.Seconds(), 1e10);
   EXPECT_FALSE(Control("record").isEnabled());

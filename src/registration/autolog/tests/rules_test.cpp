@@ -6,9 +6,20 @@
 #include "registration/autolog/card/progress.h"
 #include "registration/autolog/conversion/channel_header.h"
 #include "registration/autolog/setup/recording_plan.h"
+#include "registration/autolog/windows/number_edit.h"
+#include "support/typed_numbers.h"
 
 namespace qelora::autolog {
 namespace {
+
+TEST(NumberEdit, TakesAWholeNumberOrNothingOfIt) {
+  NumberEdit edit("level", [](double value) { return value; });
+  test::ExpectTypedNumbers(-1e6, 1e6, [&](const QString& text) {
+    edit.setText(text);
+    edit.ApplyLimit();
+    return edit.Value();
+  });
+}
 
 TEST(RateLines, FollowTheTypesCodesAndDividers) {
   const struct {

@@ -18,13 +18,17 @@ class NumberEdit : public QLineEdit {
     connect(this, &QLineEdit::editingFinished, this, &NumberEdit::ApplyLimit);
   }
 
-  /// 0 for a text that is no number.
-  double Value() const { return platform::LeadingNumber(text().replace(',', '.')).value_or(0); }
-  void SetValue(double value) { setText(frame::FormatByMagnitude(value, {1000, 1, 7, true})); }
+  /// The one before the user's typing, when that is no number.
+  double Value() const { return platform::ParseNumber(text()).value_or(value_); }
+  void SetValue(double value) {
+    value_ = value;
+    setText(frame::FormatByMagnitude(value, {1000, 1, 7, true}));
+  }
   void ApplyLimit() { SetValue(limit_(Value())); }
 
  private:
   const Limit limit_;
+  double value_ = 0;
 };
 
 }  // namespace qelora::autolog

@@ -35,6 +35,7 @@ NumberEdit* GeneratorBox::AddField(const QString& label, const QString& name, do
   auto* edit = new NumberEdit(name, [this, field](double value) {
     return LimitForEntry({value, value, value}, dac_).*field;
   });
+  edit->SetValue(sine.*field);
   edit->setText(platform::FormatNumber(u"%f", sine.*field));
   form_->addRow(label, edit);
   return edit;

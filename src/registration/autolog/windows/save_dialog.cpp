@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <QTimer>
 
+#include "frame/controls.h"
 #include "frame/dialog_buttons.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/windows/form_parts.h"
@@ -120,8 +121,8 @@ void Save::WarnOfRate() {
 
 double Save::DurationSeconds() const {
   if (duration_->text() + duration_unit_->currentText() == shown_duration_) return plan_.duration_s;
-  const double number = platform::LeadingNumber(duration_->text().replace(',', '.')).value_or(0);
-  return std::round(number * kSecondsInUnit[duration_unit_->currentIndex()]);
+  const std::optional<double> number = frame::TypedNumber(*duration_);
+  return number ? std::round(*number * kSecondsInUnit[duration_unit_->currentIndex()]) : plan_.duration_s;
 }
 
 void Save::ShowDuration(double seconds) {

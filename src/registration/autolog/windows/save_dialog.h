@@ -2,8 +2,8 @@
 
 #include <QDialog>
 #include <QRadioButton>
-#include <QSpinBox>
 
+#include "frame/spin_box.h"
 #include "registration/autolog/windows/option_boxes.h"
 #include "registration/autolog/windows/start_box.h"
 
@@ -33,7 +33,7 @@ class Save : public QDialog {
   QLabel* const duration_label_ = new QLabel;
   QLineEdit* const duration_ = new QLineEdit;
   QComboBox* const duration_unit_ = new QComboBox;
-  QSpinBox* const delay_ = new QSpinBox;
+  QSpinBox* const delay_ = new frame::SpinBox<QSpinBox>;
   StartBox* const start_ = new StartBox(setup_, plan_);
   QRadioButton* const secondary_ = new QRadioButton("Вторичные");
   QCheckBox* const repeats_ = new QCheckBox("Многократный запуск");

@@ -2,9 +2,12 @@
 
 #include <QStringList>
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
+#include <limits>
 
 #include "platform/bytes.h"
+#include "platform/numbers.h"
 #include "viewer/recbrowse/data/cell_texts.h"
 
 namespace qelora::recbrowse {
@@ -68,8 +71,12 @@ class PastedLines {
   QList<bool> filled_;
 };
 
-float PastedNumber(const QByteArray& field) {
-  return formats::ParseTableNumber(field.toStdString()).value_or(0);
+/// A number as a user would type it, or a value that is missing or infinite in the table that it comes from.
+std::optional<float> PastedNumber(const QByteArray& field) {
+  const std::optional<double> number = platform::ParseNumber(QString::fromUtf8(field));
+  if (number && std::abs(*number) <= std::numeric_limits<float>::max()) return static_cast<float>(*number);
+  const std::optional<float> value = formats::ParseTableNumber(field.toStdString());
+  return value && !std::isfinite(*value) ? value : std::nullopt;
 }
 
 std::vector<double> CopiedX(const QMimeData& clipboard, const ClipboardInfo& info) {
@@ -158,8 +165,8 @@ void PasteCells(const QMimeData& clipboard, Cell corner, ResultData& data) {
       if (!lines.IsPasted(field) || fields[field].isEmpty()) continue;
       if (data.IsDateColumn(corner.column + field)) {
         data.x_dates.Set(corner.row + line, formats::ParseTableDate(fields[field].toStdString()) - data.date_lead);
-      } else {
-        data.ObtainColumn(corner.column + field).values.Set(corner.row + line, PastedNumber(fields[field]));
+      } else if (const std::optional<float> number = PastedNumber(fields[field])) {
+        data.ObtainColumn(corner.column + field).values.Set(corner.row + line, *number);
       }
     }
   }
@@ -175,7 +182,9 @@ void PasteInterpolated(const QMimeData& clipboard, Cell corner, ResultData& data
   std::vector<std::vector<float>> curves(lines.FieldCount(), std::vector<float>(x.size()));
   for (int line = 0; line < std::min<qsizetype>(lines.Count(), std::ssize(x)); ++line) {
     const QByteArrayList fields = lines.Fields(line);
-    for (int field = 0; field < lines.FieldCount(); ++field) curves[field][line] = PastedNumber(fields.value(field));
+    for (int field = 0; field < lines.FieldCount(); ++field) {
+      curves[field][line] = PastedNumber(fields.value(field)).value_or(0);
+    }
   }
   // From the right, so that an X column that is a target changes last.
   for (int field = lines.FieldCount() - 1; field >= (info.has_first_column ? 1 : 0); --field) {

@@ -4,13 +4,13 @@
 #include <QComboBox>
 #include <QDateTimeEdit>
 #include <QDialog>
-#include <QDoubleSpinBox>
 #include <QLabel>
 #include <QPushButton>
 #include <QTimer>
 #include <optional>
 #include <vector>
 
+#include "frame/spin_box.h"
 #include "viewer/recbrowse/archive/archive_link.h"
 #include "viewer/recbrowse/archive/import_request.h"
 
@@ -78,7 +78,7 @@ class CImportDlg : public QDialog, private ProgressCallback {
   QCheckBox* limit_ = new QCheckBox("Ограничить по времени");
   MomentEdit start_;
   MomentEdit end_;
-  QDoubleSpinBox* duration_ = new QDoubleSpinBox;
+  QDoubleSpinBox* duration_ = new frame::SpinBox<QDoubleSpinBox>;
   QCheckBox* average_ = new QCheckBox("Усреднять, как");
   QComboBox* types_ = new QComboBox;
   QComboBox* intervals_ = new QComboBox;

@@ -96,7 +96,7 @@ TEST_F(Pages, EditsReachEveryWindowOfTheDocument) {
   Command("new_window").trigger();
   EXPECT_EQ(first.windowTitle() + ' ' + View().windowTitle(), "edit.dtu:1 edit.dtu:2");
   TypeInto(Grid(), {0, 1}, {});
-  TypeInto(Grid(), {1, 1}, "1.5e3");
+  TypeInto(Grid(), {1, 1}, "1.5e");
   TypeInto(Grid(), {-3, 1}, "heading");
   EXPECT_FALSE(View().Document()->IsModified());
   TypeInto(Grid(), {2, 1}, "-2.5", Qt::Key_Escape);
@@ -164,6 +164,9 @@ TEST_F(Pages, CellsAreCopiedWithACommaAndPastedBelowTheirHeadings) {
   EXPECT_THAT(Values(0), ElementsAre(0, -0.5, 2));
   EXPECT_FALSE(Data().FindColumn(1));
   EXPECT_THAT(Values(2), ElementsAre(0, 0.1f, 4));
+  QApplication::clipboard()->setText("1 234,5\n12 мм\n2E-5\n");
+  ChooseAt(Grid(), {0, 0}, "Вставить");
+  EXPECT_THAT(Values(0), ElementsAre(1234.5, -0.5, 2e-5f)) << "what is no number changes nothing";
 
   Open(Table("dated.dtu", "2011/03/05  14:07:09\t1\n"));
   QApplication::clipboard()->setText("2011/03/06  00:00:01\t2");

@@ -3,7 +3,6 @@
 #include <QBoxLayout>
 #include <QClipboard>
 #include <QGuiApplication>
-#include <QRegularExpression>
 #include <QScrollBar>
 #include <new>
 
@@ -167,15 +166,14 @@ void TablePage::ShowFormula() {
 }
 
 void TablePage::StoreCell(Cell cell, const QString& text) {
-  static const QRegularExpression kPlainNumber("^[0-9.-]+$");
   if (!IsEditable(cell)) return;
   if (cell.row < 0) {
     return document_.EditTexts([&](ResultData& data) {
       data.ObtainColumn(cell.column).*(cell.row == kNameRow ? &Column::name : &Column::unit) = text;
     });
   }
-  const std::optional<double> number = platform::LeadingNumber(text);
-  if (!number || !kPlainNumber.match(text).hasMatch()) return;
+  const std::optional<double> number = platform::ParseNumber(text);
+  if (!number) return;
   document_.EditValues([&](ResultData& data) {
     data.ObtainColumn(cell.column).values.Set(cell.row, static_cast<float>(*number));
     return true;
