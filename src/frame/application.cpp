@@ -69,6 +69,7 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
   setQuitOnLastWindowClosed(false);
   installEventFilter(this);
   installEventFilter(&plain_texts_);
+  installEventFilter(&wheel_guard_);
   connect(&close_request_, &platform::CloseRequest::Requested, this, &Application::CloseMainWidget);
 }
 

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "frame/plain_texts.h"
+#include "frame/wheel_guard.h"
 #include "platform/close_request.h"
 #include "platform/named_mutex.h"
 
@@ -60,6 +61,7 @@ class Application : public QApplication {
   platform::CloseRequest close_request_;
   QTranslator translator_;
   PlainTexts plain_texts_;
+  WheelGuard wheel_guard_;
   QString instance_name_;
   std::optional<platform::NamedMutex> instance_mutex_;
   QWidget* main_widget_ = nullptr;
