@@ -21,10 +21,25 @@ void StoreCodes(const std::vector<std::uint16_t>& list, std::span<std::uint16_t>
   std::copy_n(list.begin(), std::min(list.size(), codes.size()), codes.begin());
 }
 
+/// The file has one mask for both modes of the sensor supply; an input in the first has a `Preamplifier` of 2. One that
+/// it does not describe keeps its mode.
+std::uint32_t SecondIcpModes(const formats::DeviceConfig& device, std::uint32_t present) {
+  constexpr int kFirstIcpMode = 2;
+  for (int input = 0; input < kMaxAdcChannels; ++input) {
+    const formats::ChannelConfig* const channel = device.FindChannel(input);
+    if (!channel) continue;
+    const std::uint32_t bit = 1u << input;
+    present = channel->Preamplifier == kFirstIcpMode ? present & ~bit : present | bit;
+  }
+  return present & device.settings.HCPChannel;
+}
+
 /// Programs drive the digital lines of a module in use.
-void Store(const formats::DeviceSettings& settings, bool is_in_use, DeviceInfoBlock& block) {
+void Store(const formats::DeviceConfig& device, bool is_in_use, DeviceInfoBlock& block) {
+  const formats::DeviceSettings& settings = device.settings;
   block.adc_channel_mask = settings.Channel;
   block.icp_mask = settings.HCPChannel;
+  block.icp_second_mode_mask = SecondIcpModes(device, block.icp_second_mode_mask);
   StoreCodes(settings.KodAmplify, block.gain_code);
   StoreCodes(settings.PRUS, block.preamplifier_code);
   block.adc_external_start = static_cast<std::uint16_t>(settings.EnaExtStart);
@@ -41,13 +56,14 @@ void Store(const formats::DeviceSettings& settings, bool is_in_use, DeviceInfoBl
   block.digital_output_enable = settings.DigitalOutEnable;
 }
 
-void Apply(const formats::DeviceSettings& settings, bool is_in_use, DeviceAddress device) {
+void Apply(const formats::DeviceConfig& config, bool is_in_use, DeviceAddress device) {
   DeviceInfoBlock present;
   if (AdcGetInfo(device.type, device.dsp, &present) != kOk) return;
   DeviceInfoBlock wanted = present;
-  Store(settings, is_in_use, wanted);
+  Store(config, is_in_use, wanted);
   if (std::memcmp(&wanted, &present, kSettingsBytes) != 0) AdcPutInfo(device.type, device.dsp, &wanted);
-  if (settings.MasterSync != present.master_sync) QxSetMasterSynchr(device.type, device.dsp, settings.MasterSync);
+  const int master = config.settings.MasterSync;
+  if (master != present.master_sync) QxSetMasterSynchr(device.type, device.dsp, master);
 }
 
 }  // namespace
@@ -78,7 +94,7 @@ void DeviceSettings::ApplySettings(std::span<Module> adc_modules) {
     if (module.type == kTypeNerva) {
       module.sensor = ReadSensor(module);
     } else if (const formats::DeviceConfig* const device = Find(module)) {
-      Apply(device->settings, before.contains(identity), module);
+      Apply(*device, before.contains(identity), module);
     }
   }
 }
