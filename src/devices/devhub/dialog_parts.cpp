@@ -5,8 +5,8 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QRegularExpressionValidator>
 
+#include "activex/common/number_validator.h"
 #include "frame/controls.h"
 
 namespace qelora::devhub {
@@ -59,9 +59,9 @@ QLineEdit* ReadOnlyBox(const QString& name, const QString& text) {
   return box;
 }
 
-QLineEdit* DigitsBox(const QString& name, int value) {
+QLineEdit* CountBox(const QString& name, int value) {
   auto* box = frame::Named(new QLineEdit(QString::number(value)), name);
-  box->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]*"), box));
+  box->setValidator(new activex::NumberValidator(box, activex::NumberValidator::Sign::kPositive));
   return box;
 }
 

@@ -20,8 +20,8 @@ bool IsEnter(const QKeyEvent& event);
 
 /// A text without a frame that can be copied but not edited.
 QLineEdit* ReadOnlyBox(const QString& name, const QString& text = {});
-/// Takes only digits.
-QLineEdit* DigitsBox(const QString& name, int value);
+/// For a whole number, which `CTab::CheckNumber` judges.
+QLineEdit* CountBox(const QString& name, int value);
 /// Lets the user go on typing while the text does not fit, but has `CTab::Check` object to it.
 void SetFit(QLineEdit& box, std::function<bool(const QString&)> fits);
 

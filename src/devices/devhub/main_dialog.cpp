@@ -54,7 +54,9 @@ CDevhubDlg::CDevhubDlg() : QDialog(nullptr, Qt::Window) {
     return 0;
   });
   crawler_.control().SetHostWindow(link->OwnWindow());
-  connect(&crawler_.control(), &dataport::CDataportCtrl::Modify, this, &CDevhubDlg::ScheduleAutosave);
+  connect(&crawler_.control(), &dataport::CDataportCtrl::Modify, this, [this] {
+    if (!save_has_failed_) ScheduleAutosave();  // Else each change of the list would bring the same complaint.
+  });
   connect(&crawler_, &crawler::server_lost, this, &QDialog::reject);
   autosave_timer_.setSingleShot(true);
   autosave_timer_.callOnTimeout(this, &CDevhubDlg::SaveDevicesConfig);
@@ -122,7 +124,7 @@ void CDevhubDlg::ConnectViews() {
   for (NodeRows* rows : views_) {
     connect(&factory_, &factory::added, rows, &NodeRows::OnObjectAdded);
     connect(&factory_, &factory::removed, rows, &NodeRows::OnObjectRemoved);
-    connect(&crawler_, &crawler::crawled, rows, &NodeRows::FollowSwitches);
+    connect(&crawler_, &crawler::crawled, rows, &NodeRows::FollowServer);
     connect(rows, &NodeRows::Selected, rows == views_[0] ? views_[1] : views_[0], &NodeRows::Select);
     connect(rows, &NodeRows::Opened, this, &CDevhubDlg::ShowProperties, Qt::QueuedConnection);
     connect(rows, &NodeRows::MenuRequested, this, &CDevhubDlg::ShowContextMenu);
@@ -131,6 +133,7 @@ void CDevhubDlg::ConnectViews() {
   connect(&factory_, &factory::added, this, [this](const object* node) {
     if (node->interface)
       connect(node->interface.get(), &vinto::device_vintoAU::Written, this, &CDevhubDlg::ShowFailure);
+    if (node->sensor) connect(node->sensor.get(), &vinto::device::Refused, this, &CDevhubDlg::ShowFailure);
   });
 }
 
@@ -232,13 +235,12 @@ void CDevhubDlg::RefreshRows(const object& node) {
 }
 
 void CDevhubDlg::RefreshModel() {
-  if (autosave_ && change_is_pending_) SaveDevicesConfig();  // The edits go with the nodes.
+  if (autosave_ && change_is_pending_) SaveDevicesConfig();  // The nodes know which inputs are on.
   crawler_.Clear();
 }
 
 void CDevhubDlg::ScheduleAutosave() {
-  change_is_pending_ &= autosave_;
-  if (!change_is_pending_) return;
+  if (!autosave_ || !change_is_pending_) return;
   SetBusy(true);
   autosave_timer_.start(kAutosaveDelay);
 }
@@ -259,9 +261,11 @@ void CDevhubDlg::SaveDevicesConfig() {
 }
 
 QString CDevhubDlg::TrySave() {
-  change_is_pending_ = false;
   const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
-  return write_devices_cfg(path, factory_) ? QString() : SaveFailureText(path);
+  save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.edits());
+  if (save_has_failed_) return SaveFailureText(path);
+  change_is_pending_ = crawler_.edits().HasUnsaved();  // Of a module that is away.
+  return {};
 }
 
 void CDevhubDlg::ShowFailure(const QString& text) {

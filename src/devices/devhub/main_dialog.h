@@ -62,7 +62,8 @@ class CDevhubDlg : public QDialog {
   QAction* detailed_ = nullptr;
 
   bool autosave_ = true;
-  bool change_is_pending_ = false;
+  bool change_is_pending_ = false;  ///< Until it is stored.
+  bool save_has_failed_ = false;
   QTimer autosave_timer_;
   /// The properties dialog is open, and its edits may yet be cancelled: a save waits until it closes.
   bool is_editing_ = false;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "qxadc/device_type.h"
+#include "server/dataport/channel_view.h"
 
 namespace qelora::devhub::converter {
 namespace {
@@ -22,71 +23,79 @@ float CutToTwoDigits(double value) {
   return static_cast<float>(step * std::trunc(size / step));
 }
 
-void channel::Attach(dataport::CDataportCtrl* control, std::shared_ptr<device> owner, const FoundChannel& found) {
-  if (!control_) description_ = found.description;
-  if (description_.name.isEmpty()) description_.name = found.description.name;
-  if (description_.units.isEmpty()) description_.units = found.description.units;
-  has_edits_ &= description_ != found.description;
+void channel::Attach(dataport::CDataportCtrl* control, PendingEdits* edits, std::shared_ptr<device> owner,
+                     const FoundChannel& found) {
   control_ = control;
+  edits_ = edits;
   device_ = std::move(owner);
   physical_ = found.physical;
   index_ = found.index;
   enabled_ = found.enabled;
+  found_ = found.description;
+  description_ = edits_ ? edits_->Over(input(), found_) : found_;
 }
 
-void channel::Succeed(const channel& predecessor) {
-  if (predecessor.has_edits_ && predecessor.description_ != description_) Edit() = predecessor.description_;
+void channel::set_description(Description description) {
+  if (description.amplify == 0) description.amplify = 1;
+  description_ = std::move(description);
+  if (edits_) edits_->Set(input(), description_, found_);
 }
 
-Description& channel::Edit() {
-  has_edits_ = true;
-  return description_;
-}
-
-void channel::set_description(const Description& description) {
-  Edit() = description;
-  set_amplify(description.amplify);
+PendingEdits::Input channel::input() const {
+  return {device_ ? device_->type() : -1, device_ ? device_->serial() : -1, physical_};
 }
 
 bool channel::on_type12() const {
-  return device_ && device_->identity().type == qxadc::kTypeNerva;
+  return device_ && device_->type() == qxadc::kTypeNerva;
+}
+
+int channel::Index() const {
+  if (!device_ || device_->type() < 0) return index_;
+  const std::optional<int> module = Module();
+  for (int index = 0, count = module ? control_->QuanChan() : 0; index < count; ++index) {
+    const std::optional<dataport::ChannelKind> kind = control_->Kind(index);
+    if (kind != dataport::ChannelKind::kAdc && kind != dataport::ChannelKind::kSwitchedOff) continue;
+    const server::ChanEntryS entry = dataport::ChannelView(control_->PointAllInfo(), index).entry();
+    if (entry.ModuleIndex == *module && entry.SubChannel == physical_) return index;
+  }
+  return FoundChannel::kPlaceholder;
 }
 
 float channel::level() const {
-  const float level = control_ ? control_->CurLevel(index_) : 0;
+  const float level = control_ ? control_->CurLevel(Index()) : 0;
   return level > 0 ? level : 0;
 }
 
 float channel::max_level() const {
-  const double range = control_ ? control_->MaxLevel(index_) : 0;
+  const int index = control_ ? Index() : FoundChannel::kPlaceholder;
+  const double range = control_ ? control_->MaxLevel(index) : 0;
   if (!(range > 0)) return 0;
   // A smart sensor's channel has 0 for both.
   const auto change = [](double in_force, double edited) { return in_force == edited ? 1 : in_force / edited; };
-  return CutToTwoDigits(range * change(control_->Sense(index_), sense()) *
-                        change(control_->GetAmplify(index_), amplify()));
+  return CutToTwoDigits(range * change(control_->Sense(index), sense()) *
+                        change(control_->GetAmplify(index), amplify()));
 }
 
 void channel::set_enabled(bool enabled) {
-  if (std::exchange(enabled_, enabled) != enabled && HasModule()) {
-    control_->OnOffChannel(device_->identity().module, physical_, enabled);
-  }
+  if (std::exchange(enabled_, enabled) == enabled) return;
+  if (const auto module = Module()) control_->OnOffChannel(*module, physical_, enabled);
 }
 
 bool channel::can_toggle() const {
-  if (device_ && enabled_ && OpenedModule(device_->identity()).Get<int>(qxadc::QxGetNumberInputADC) == 1) return false;
+  if (device_ && enabled_ && device_->Open().Get<int>(qxadc::QxGetNumberInputADC) == 1) return false;
   return !differential() || physical_ % 2 == 0;
 }
 
 bool channel::can_step_gain() const {
-  const int type = device_ ? device_->identity().type : -1;
+  const int type = device_ ? device_->type() : -1;
   return type == qxadc::kTypeKalda2 || type == qxadc::kTypeKalda || type == qxadc::kTypeLirra;
 }
 
 void channel::StepGain(int step) {
   using namespace qxadc;
-  if (!HasModule()) return;
-  const OpenedModule module(device_->identity());
-  if (module.Get<double>(QxGetAmplifyADC, physical_) >= kGainWithPreamplifier && control_->PrusEna(index_) == 1) {
+  if (!Module()) return;
+  const OpenedModule module = device_->Open();
+  if (module.Get<double>(QxGetAmplifyADC, physical_) >= kGainWithPreamplifier && control_->PrusEna(Index()) == 1) {
     const double gain = module.Get<double>(QxGetPreAmplifyADC, physical_).value_or(1);
     if (step > 0 && gain >= kHighestPreamplifierGain) return;
     if (step > 0 || gain > 1) {
@@ -98,17 +107,18 @@ void channel::StepGain(int step) {
 }
 
 int channel::SwitchDifferential(int mode) const {
-  if (!HasModule() || !device_->has_differential()) return 0;
-  return control_->SetSinDiffChannel(device_->identity().module, physical_, mode);
+  const std::optional<int> module = Module();
+  return module && device_->has_differential() ? control_->SetSinDiffChannel(*module, physical_, mode) : 0;
 }
 
 int channel::icp() const {
-  const auto block = HasModule() ? device_->read_settings() : std::nullopt;
+  const auto block = device_ ? device_->read_settings() : std::nullopt;
   return block ? SupplyMode(*block, physical_) : 0;
 }
 
 void channel::set_icp(int mode) {
-  if (HasModule() && device_->has_icp() && !on_type12()) control_->SetICP(device_->identity().module, physical_, mode);
+  const std::optional<int> module = Module();
+  if (module && device_->has_icp() && !on_type12()) control_->SetICP(*module, physical_, mode);
 }
 
 void channel::paste(const clipboard& record) {

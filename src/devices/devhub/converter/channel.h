@@ -4,20 +4,9 @@
 #include <memory>
 
 #include "devices/devhub/converter/device.h"
+#include "devices/devhub/converter/pending_edits.h"
 
 namespace qelora::devhub::converter {
-
-/// What the user sets for a channel, and the server learns only through devices.cfg.
-struct Description {
-  QString name = {};
-  QString units = {};
-  float sense = 0;  ///< Volts per unit.
-  float reference = 0;
-  float shift = 0;
-  float amplify = 1;
-
-  bool operator==(const Description&) const = default;
-};
 
 /// A channel as a crawl has found it.
 struct FoundChannel {
@@ -45,10 +34,10 @@ class channel {
     bool operator==(const clipboard&) const = default;
   };
 
-  /// The description is taken once, and from then on changes only with the user's edits.
-  void Attach(dataport::CDataportCtrl* control, std::shared_ptr<device> owner, const FoundChannel& found);
-  /// Takes over the edits that the server has not learnt from the node that stood for this input before.
-  void Succeed(const channel& predecessor);
+  /// The description is the server's, unless there is an edit that it has not learnt. `edits` outlives the channel, and
+  /// is null for one that has none.
+  void Attach(dataport::CDataportCtrl* control, PendingEdits* edits, std::shared_ptr<device> owner,
+              const FoundChannel& found);
 
   const device* owner() const { return device_.get(); }
   int physical() const { return physical_; }
@@ -60,15 +49,17 @@ class channel {
   float reference() const { return std::max(description_.reference, 0.f); }
   float shift() const { return description_.shift; }
   float amplify() const { return description_.amplify; }
-  void set_name(const QString& name) { Edit().name = name; }
-  void set_units(const QString& units) { Edit().units = units; }
-  void set_sense(float sense) { Edit().sense = sense; }
-  void set_reference(float reference) { Edit().reference = reference; }
-  void set_shift(float shift) { Edit().shift = shift; }
-  void set_amplify(float amplify) { Edit().amplify = amplify == 0 ? 1 : amplify; }
-  void set_description(const Description& description);
+  void set_name(const QString& name) { Edit(&Description::name, name); }
+  void set_units(const QString& units) { Edit(&Description::units, units); }
+  void set_sense(float sense) { Edit(&Description::sense, sense); }
+  void set_reference(float reference) { Edit(&Description::reference, reference); }
+  void set_shift(float shift) { Edit(&Description::shift, shift); }
+  void set_amplify(float amplify) { Edit(&Description::amplify, amplify == 0 ? 1 : amplify); }
+  const Description& description() const { return description_; }
+  void set_description(Description description);
   /// Whether the server may not have learnt the last of them.
-  bool has_edits() const { return has_edits_; }
+  bool has_edits() const { return edits_ && edits_->Has(input()); }
+  PendingEdits::Input input() const;
 
   /// The share of full scale that the signal takes.
   float level() const;
@@ -94,18 +85,27 @@ class channel {
   void paste(const clipboard& record);
 
  private:
-  Description& Edit();
-  bool HasModule() const { return control_ && device_ && device_->identity().module >= 0; }
+  template <typename Value>
+  void Edit(Value Description::*field, const Value& value) {
+    Description description = description_;
+    description.*field = value;
+    set_description(description);
+  }
+  /// The place of its module, if it has one that is there.
+  std::optional<int> Module() const { return control_ && device_ ? device_->place() : std::nullopt; }
+  /// The place that the server's list gives it now.
+  int Index() const;
   void StepGain(int step);
   int SwitchDifferential(int mode) const;
 
   dataport::CDataportCtrl* control_ = nullptr;
   std::shared_ptr<device> device_;
   int physical_ = 0;
-  int index_ = FoundChannel::kPlaceholder;
+  int index_ = FoundChannel::kPlaceholder;  ///< At the last crawl.
   bool enabled_ = false;
   Description description_;
-  bool has_edits_ = false;  ///< Until the server describes the channel in the same way.
+  Description found_;  ///< The server's.
+  PendingEdits* edits_ = nullptr;
 };
 
 /// Towards zero, and without its sign; 0 for what is not finite.

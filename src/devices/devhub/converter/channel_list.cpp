@@ -20,16 +20,9 @@ FoundChannel ListedChannel(const dataport::CDataportCtrl& control, int index, co
           control.Kind(index) != ChannelKind::kSwitchedOff, description};
 }
 
-Identity IdentifyModule(const server::ServerInfoS& info, int module) {
+Identity IdentifyListed(const server::ServerInfoS& info, int module) {
   // The demo signals borrow the place of module 0, which may be a real one with all its inputs off.
-  if (info.DemoMode != 0) return {.serial = 0};
-  const server::ModuleS& record = info.Module[module];
-  Identity identity{.module = module, .type = record.Type, .dsp = record.Dsp};
-  identity.serial = OpenedModule(identity).Get<int>(qxadc::QxGetSerialNumberDSP).value_or(+record.Serial);
-  for (int dac = 0; dac < std::min(info.dac_module_count.Load(), server::kMaxModules); ++dac) {
-    if (info.ModuleDac[dac].Type == identity.type && info.ModuleDac[dac].Dsp == identity.dsp) identity.dac_module = dac;
-  }
-  return identity;
+  return info.DemoMode != 0 ? Identity{.serial = 0} : IdentifyModule(info, module);
 }
 
 Description DescribePlaceholder(const Identity& identity, int input, std::span<const formats::DeviceConfig> file) {
@@ -81,7 +74,8 @@ ChannelList ReadChannelList(dataport::CDataportCtrl& control) {
       if (entry.ModuleIndex < 0 || entry.ModuleIndex >= server::kMaxModules) continue;
       FoundModule& module = modules[entry.ModuleIndex];
       if (module.inputs.empty()) {
-        module = {TopKey(control.GroupName(index)), IdentifyModule(control.PointAllInfo(), entry.ModuleIndex)};
+        const Identity identity = IdentifyListed(control.PointAllInfo(), entry.ModuleIndex);
+        module = {ModuleKey(control.GroupName(index), identity.type), identity};
       }
       module.inputs.push_back(ListedChannel(control, index, module.key, entry.SubChannel));
     }

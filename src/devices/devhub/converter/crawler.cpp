@@ -31,22 +31,15 @@ int crawler::run(const ChannelList& list, const vinto::MapView& map) {
 }
 
 void crawler::register_channel(const FoundChannel& found) {
-  const bool is_new = !factory_.contains(found.key);
   factory_.Register(found.key, Kind::kInput, [&](object& node) {
-    if (node.kind != Kind::kInput) return;
-    node.channel->Attach(&control_, node.parent->module, found);
-    if (!is_new) return;
-    // A new name, or being listed at last, gives an input a new key.
-    for (const auto& other : node.parent->children_of_kind(Kind::kInput)) {
-      if (other->channel->physical() == found.physical) node.channel->Succeed(*other->channel);
-    }
+    if (node.kind == Kind::kInput) node.channel->Attach(&control_, &edits_, node.parent->module, found);
   });
 }
 
 void crawler::register_sensor_channel(const FoundChannel& found, const vinto::MapView& map) {
   factory_.Register(found.key, Kind::kSensorChannel, [&](object& node) {
     if (node.kind != Kind::kSensorChannel) return;
-    node.channel->Attach(&control_, nullptr, found);
+    node.channel->Attach(&control_, nullptr, nullptr, found);
     node.sensor->AttachChannel(map, found.physical);
   });
 }

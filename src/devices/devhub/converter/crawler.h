@@ -15,6 +15,7 @@ class crawler {
   explicit crawler(factory& nodes);
 
   dataport::CDataportCtrl& control() { return control_; }
+  PendingEdits& edits() { return edits_; }
 
   /// For the polling thread. Empty while the server is changing the list.
   std::optional<ChannelList> Gather();
@@ -27,6 +28,7 @@ class crawler {
 
   factory& factory_;
   dataport::CDataportCtrl control_;
+  PendingEdits edits_;     ///< The window thread's.
   ChannelList last_list_;  ///< The polling thread's.
 };
 

@@ -31,27 +31,41 @@ void device::Attach(Control* control, const Identity& identity) {
   identity_ = identity;
 }
 
+std::optional<Identity> device::Present() const {
+  // While it blinks, the server has let go of it.
+  if (!control_ || blinker_) return identity_;
+  return FindModule(control_->PointAllInfo(), identity_.type, identity_.serial);
+}
+
+std::optional<int> device::place() const {
+  const std::optional<Identity> present = control_ ? Present() : std::nullopt;
+  return present ? std::optional(present->module) : std::nullopt;
+}
+
 device::Side device::DacSide() const {
-  return identity_.dac_module ? Side(~*identity_.dac_module) : std::nullopt;
+  const std::optional<Identity> present = control_ ? Present() : std::nullopt;
+  return present && present->dac_module ? Side(~*present->dac_module) : std::nullopt;
 }
 
 std::vector<int> device::Sides() const {
-  std::vector sides{identity_.module};
-  if (const Side dac = DacSide()) sides.push_back(*dac);
+  std::vector<int> sides;
+  for (const Side side : {Side(place()), DacSide()}) {
+    if (side) sides.push_back(*side);
+  }
   return sides;
 }
 
 float device::Frequency(Side side) const {
-  return control_ && side ? std::max(control_->GetFrequency(*side), 0.f) : 0;
+  return side ? std::max(control_->GetFrequency(*side), 0.f) : 0;
 }
 
 void device::SetFrequency(Side side, float rate_hz) {
-  if (control_ && side && rate_hz > 0) control_->SetFrequency(*side, rate_hz);
+  if (side && rate_hz > 0) control_->SetFrequency(*side, rate_hz);
 }
 
 std::vector<float> device::Frequencies(Side side) const {
   std::vector<float> rates_hz;
-  for (int index = 0; control_ && side && index < kMostListedRates; ++index) {
+  for (int index = 0; side && index < kMostListedRates; ++index) {
     const float rate_hz = control_->GetNextFreq(*side, index);
     if (rate_hz == 0) break;
     rates_hz.push_back(rate_hz);
@@ -60,18 +74,21 @@ std::vector<float> device::Frequencies(Side side) const {
 }
 
 int device::digital_lines() const {
-  return control_ ? std::max(control_->GetDigBits(identity_.module), 0) : 0;
+  const std::optional<int> module = place();
+  return module ? std::max(control_->GetDigBits(*module), 0) : 0;
 }
 
 device::Lines device::ReadLines(int (Control::*getter)(int)) const {
-  const int word = digital_lines() > 0 ? (control_->*getter)(identity_.module) : -1;
+  const std::optional<int> module = place();
+  const int word = module && control_->GetDigBits(*module) > 0 ? (control_->*getter)(*module) : -1;
   return word >= 0 ? Lines(word) : std::nullopt;
 }
 
 void device::WriteLines(int (Control::*setter)(int, int), Lines present, std::uint32_t flags, std::uint32_t mask,
                         LineEdits& edits) {
-  if (!present) return;
-  (control_->*setter)(identity_.module, static_cast<int>((*present & ~mask) | (flags & mask)));
+  const std::optional<int> module = place();
+  if (!present || !module) return;
+  (control_->*setter)(*module, static_cast<int>((*present & ~mask) | (flags & mask)));
   edits = {edits.lines | mask, (edits.flags & ~mask) | (flags & mask)};
 }
 
@@ -85,11 +102,11 @@ void device::set_digital_output_enables(std::uint32_t flags, std::uint32_t mask)
 
 int device::connection_kind() const {
   if (identity_.serial == 0) return kNoSerialConnection;
-  return OpenedModule(identity_).Get<int>(qxadc::QxGetTypeConnection).value_or(0);
+  return Open().Get<int>(qxadc::QxGetTypeConnection).value_or(0);
 }
 
 bool device::has_icp() const {
-  return OpenedModule(identity_).Get<int>(qxadc::QxFindHCPADC) == 1;
+  return Open().Get<int>(qxadc::QxFindHCPADC) == 1;
 }
 
 bool device::has_differential() const {
@@ -102,13 +119,13 @@ bool device::has_sync() const {
 }
 
 std::optional<qxadc::DeviceInfoBlock> device::read_settings() const {
-  auto block = OpenedModule(identity_).Get<qxadc::DeviceInfoBlock>(qxadc::QxGetData);
+  auto block = Open().Get<qxadc::DeviceInfoBlock>(qxadc::QxGetData);
   if (block && blinker_) blinker_->PutBack(*block);
   return block;
 }
 
 std::optional<device::Status> device::read_status() const {
-  const auto block = OpenedModule(identity_).Get<qxadc::DeviceInfoBlock>(qxadc::QxGetInfo);
+  const auto block = Open().Get<qxadc::DeviceInfoBlock>(qxadc::QxGetInfo);
   if (!block) return std::nullopt;
   return Status{.has_gps = (block->device_code & qxadc::kHasGps) != 0,
                 .time_s = static_cast<std::uint32_t>(block->device_clock_s),
@@ -118,15 +135,15 @@ std::optional<device::Status> device::read_status() const {
 }
 
 std::optional<qxadc::PtpSettings> device::read_ptp() const {
-  return OpenedModule(identity_).Get<qxadc::PtpSettings>(qxadc::QxReadSettingsPTP);
+  return Open().Get<qxadc::PtpSettings>(qxadc::QxReadSettingsPTP);
 }
 
 bool device::save_ptp(const qxadc::PtpSettings& settings) {
-  return OpenedModule(identity_).Call(qxadc::QxSaveSettingsPTP, &settings);
+  return Open().Call(qxadc::QxSaveSettingsPTP, &settings);
 }
 
 std::optional<qxadc::EthernetSettings> device::read_network() const {
-  return OpenedModule(identity_).Get<qxadc::EthernetSettings>(qxadc::QxReadSettingsEthernet);
+  return Open().Get<qxadc::EthernetSettings>(qxadc::QxReadSettingsEthernet);
 }
 
 bool device::save_network(qxadc::EthernetSettings settings) {
@@ -135,17 +152,19 @@ bool device::save_network(qxadc::EthernetSettings settings) {
   settings.port = present->port;
   settings.mac = present->mac;
   settings.own_word = present->own_word;
-  return OpenedModule(identity_).Call(qxadc::QxSaveSettingsEthernet, &settings);
+  return Open().Call(qxadc::QxSaveSettingsEthernet, &settings);
 }
 
 device::Sync device::sync_state() const {
   const auto is_on = [this](int side, dataport::TriggerSetting setting) {
     int value = 0;
-    if (control_) control_->Triger(side, -setting, &value, nullptr);
+    control_->Triger(side, -setting, &value, nullptr);
     return value == 1;
   };
-  if (is_on(identity_.module, dataport::kMasterSync)) return {.master = true};
-  return {.slave = std::ranges::all_of(Sides(), [&](int side) {
+  const std::vector<int> sides = Sides();
+  if (sides.empty()) return {};
+  if (is_on(sides.front(), dataport::kMasterSync)) return {.master = true};
+  return {.slave = std::ranges::all_of(sides, [&](int side) {
             return is_on(side, dataport::kExternalStart) && is_on(side, dataport::kExternalClock);
           })};
 }
@@ -157,7 +176,7 @@ bool device::set_sync(Sync wanted) {
   int external = wanted.master || wanted.slave;
   int master = wanted.master;
   for (const int side : Sides()) {
-    const bool is_adc = side == identity_.module;
+    const bool is_adc = side >= 0;
     control_->Triger(side, dataport::kExternalStart, &external, nullptr);
     control_->Triger(side, dataport::kExternalClock, &external, nullptr);
     control_->Triger(side, dataport::kExternalClockRate, nullptr, is_adc ? &clocks.adc_hz : &clocks.dac_hz);
@@ -167,7 +186,9 @@ bool device::set_sync(Sync wanted) {
 }
 
 void device::blink() {
-  if (!control_ || blinking_) return;
+  const std::optional<Identity> present = control_ && !blinking_ ? Present() : std::nullopt;
+  if (!present) return;
+  identity_ = *present;
   control_->Stop();
   blinker_ = std::make_unique<blinker>(identity_);
   blinking_ = true;

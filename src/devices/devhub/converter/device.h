@@ -17,8 +17,8 @@ inline constexpr int kMostDigitalLines = 14;
 /// The `connection_kind` of a module without a serial number, such as the server's demo signals.
 inline constexpr int kNoSerialConnection = 10;
 
-/// A converter module. Without a control, or when the module cannot be opened, getters give 0 or nothing and setters do
-/// nothing.
+/// A converter module, wherever the server has it at each call. Without a control, when the module is gone or cannot be
+/// opened, getters give 0 or nothing and setters do nothing.
 class device {
  public:
   /// A bit for each digital line. Empty when they could not be read.
@@ -60,14 +60,19 @@ class device {
   ~device() { stop_blink(); }
 
   void Attach(dataport::CDataportCtrl* control, const Identity& identity);
-  const Identity& identity() const { return identity_; }
+  int type() const { return identity_.type; }
+  int serial() const { return identity_.serial; }
+  /// Its place among the server's ADC modules. Empty once it is gone.
+  std::optional<int> place() const;
+  /// For calls of QxADC.
+  OpenedModule Open() const { return OpenedModule(Present().value_or(Identity())); }
 
-  float adc_frequency() const { return Frequency(identity_.module); }
+  float adc_frequency() const { return Frequency(place()); }
   float dac_frequency() const { return Frequency(DacSide()); }
-  void set_adc_frequency(float rate_hz) { SetFrequency(identity_.module, rate_hz); }
+  void set_adc_frequency(float rate_hz) { SetFrequency(place(), rate_hz); }
   void set_dac_frequency(float rate_hz) { SetFrequency(DacSide(), rate_hz); }
   /// The first 100 rates that it offers.
-  std::vector<float> adc_frequencies() const { return Frequencies(identity_.module); }
+  std::vector<float> adc_frequencies() const { return Frequencies(place()); }
   std::vector<float> dac_frequencies() const { return Frequencies(DacSide()); }
 
   int digital_lines() const;
@@ -112,6 +117,7 @@ class device {
   /// The number by which the control knows the module's ADC or DAC.
   using Side = std::optional<int>;
 
+  std::optional<Identity> Present() const;
   Side DacSide() const;
   /// The ADC's, and the DAC's if there is one.
   std::vector<int> Sides() const;

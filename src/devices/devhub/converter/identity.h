@@ -3,10 +3,11 @@
 #include <optional>
 
 #include "qxadc/qxadc.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::devhub::converter {
 
-/// What a converter module is known by.
+/// Type and serial number say which module it is. The rest says where it is now, which moves when others come and go.
 struct Identity {
   int module = -1;  ///< Among the server's ADC modules.
   /// Among its DAC modules, which are fewer when some have no outputs. Empty for such a module.
@@ -17,6 +18,11 @@ struct Identity {
 
   bool operator==(const Identity&) const = default;
 };
+
+/// The module at this place of the server's list.
+Identity IdentifyModule(const server::ServerInfoS& info, int module);
+/// The module of this type and serial number. Empty when the server does not list it.
+std::optional<Identity> FindModule(const server::ServerInfoS& info, int type, int serial);
 
 /// A module that QxADC keeps open while this lives.
 class OpenedModule {

@@ -26,6 +26,8 @@ class crawler : public QObject {
   ~crawler() override;
 
   dataport::CDataportCtrl& control() { return modules_.control(); }
+  /// They outlast the nodes.
+  converter::PendingEdits& edits() { return modules_.edits(); }
 
   /// While it is off the tree stays as it is, and the server is still watched.
   void set_enabled(bool enabled);

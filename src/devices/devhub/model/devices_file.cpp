@@ -7,6 +7,9 @@
 namespace qelora::devhub {
 namespace {
 
+using converter::Description;
+using converter::PendingEdits;
+
 /// How many codes of each list the file holds.
 constexpr int kSavedGains = 16;
 constexpr int kSavedPreamplifiers = 8;
@@ -42,14 +45,22 @@ formats::DeviceSettings SettingsIn(const qxadc::DeviceInfoBlock& block) {
           .MasterSync = block.master_sync};
 }
 
+void Store(const Description& description, formats::ChannelConfig& channel) {
+  channel.name = description.name;
+  channel.units = description.units;
+  channel.Sense = description.sense;
+  channel.Amplify = description.amplify;
+  channel.Reference = description.reference;
+  channel.Shift = description.shift;
+}
+
 std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::span<const formats::DeviceConfig> file) {
-  const converter::Identity& identity = node.module->identity();
-  const formats::DeviceConfig* const stored = formats::FindDevice(file, identity.type, identity.serial);
+  const formats::DeviceConfig* const stored = formats::FindDevice(file, node.module->type(), node.module->serial());
   const std::optional<qxadc::DeviceInfoBlock> block = node.module->read_settings();
   if (!block && !stored) return std::nullopt;
 
   formats::DeviceConfig device{
-      node.name, identity.type, identity.serial, block ? SettingsIn(*block) : stored->settings, {}};
+      node.name, node.module->type(), node.module->serial(), block ? SettingsIn(*block) : stored->settings, {}};
   // Not as programs drive the lines just now: from the file they would come on again without them.
   const formats::DeviceSettings before = stored ? stored->settings : formats::DeviceSettings();
   device.settings.DigitalOutput = node.module->output_edits().Over(before.DigitalOutput);
@@ -60,15 +71,10 @@ std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::spa
     const formats::ChannelConfig* const before = stored ? stored->FindChannel(input.physical()) : nullptr;
     formats::ChannelConfig& saved = device.channels.emplace_back(before ? *before : formats::ChannelConfig());
     saved.id = input.physical();
-    saved.name = input.name();
-    saved.units = input.units();
+    Store(input.description(), saved);
     // The tree learns of a switch only with the next crawl.
     saved.enabled = block ? converter::HasInput(block->adc_channel_mask, saved.id) : input.enabled();
     saved.has_edits = input.has_edits();
-    saved.Sense = input.sense();
-    saved.Amplify = input.amplify();
-    saved.Reference = input.reference();
-    saved.Shift = input.shift();
     if (block && converter::SupplyMode(*block, saved.id) == 1) {
       saved.Preamplifier = kSuppliedInput;
     } else if (block && saved.Preamplifier != kPreamplifiedInput) {
@@ -78,15 +84,45 @@ std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::spa
   return device;
 }
 
+/// The stored element of a module that is away, with its input as the user has described it. Nothing is known of a
+/// module that has none, and so it must come back first.
+std::optional<formats::DeviceConfig> DescribeAbsent(const PendingEdits::Input& input, const Description& description,
+                                                    std::span<const formats::DeviceConfig> file) {
+  const formats::DeviceConfig* const stored = formats::FindDevice(file, input.type, input.serial);
+  const formats::ChannelConfig* const channel = stored ? stored->FindChannel(input.physical) : nullptr;
+  if (!channel) return std::nullopt;
+  formats::DeviceConfig device = *stored;
+  device.channels = {*channel};
+  Store(description, device.channels.front());
+  device.channels.front().has_edits = true;
+  return device;
+}
+
 }  // namespace
 
-bool write_devices_cfg(const QString& path, const factory& nodes) {
+bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& edits) {
   const std::vector<formats::DeviceConfig> file = formats::ReadDevicesConfig(path);
   std::vector<formats::DeviceConfig> devices;
+  std::map<PendingEdits::Input, Description> absent = edits.Unsaved();
+  std::vector<PendingEdits::Input> saved;
   for (const auto& node : nodes.root().children_of_kind(Kind::kModule)) {
-    if (auto device = DescribeModule(*node, file)) devices.push_back(std::move(*device));
+    auto device = DescribeModule(*node, file);
+    if (!device) continue;
+    devices.push_back(std::move(*device));
+    for (const auto& child : node->children_of_kind(Kind::kInput)) {
+      saved.push_back(child->channel->input());
+      absent.erase(saved.back());
+    }
   }
-  return formats::MergeIntoDevicesConfig(path, devices);
+  for (const auto& [input, description] : absent) {
+    if (auto device = DescribeAbsent(input, description, file)) {
+      devices.push_back(std::move(*device));
+      saved.push_back(input);
+    }
+  }
+  if (!formats::MergeIntoDevicesConfig(path, devices)) return false;
+  edits.MarkSaved(saved);
+  return true;
 }
 
 }  // namespace qelora::devhub

@@ -13,7 +13,7 @@ inline QString GeneralText(double value, int digits = 6) {
 /// Enough digits to tell any two floats apart.
 inline constexpr int kExactFloatDigits = 9;
 
-/// The finite number that the whole text is: a sign, digits, a "." and an exponent, and nothing else.
+/// The number that the user has typed, unless it is too large.
 std::optional<float> ParseFloat(const QString& text);
 
 }  // namespace qelora::devhub

@@ -27,6 +27,10 @@ QString TopKey(QString name) {
   return EscapeKeyPart(name);
 }
 
+QString ModuleKey(const QString& name, int type) {
+  return TopKey(name) + '|' + QString::number(type);
+}
+
 QString ChannelKey(const QString& parent_key, const QString& name, int number) {
   return parent_key + ';' + EscapeKeyPart(name) + '|' + QString::number(number);
 }

@@ -19,10 +19,13 @@ class device_vintoAU;
 
 enum class Kind { kRoot, kModule, kInput, kGroup, kSensor, kSensorChannel, kRecorder };
 
-// A key is the parent's key, ";" and the node's name; that of a channel ends in "|" and its number.
+// A key is the parent's key, ";" and the node's name; that of a channel ends in "|" and its number, and that of a
+// module in "|" and its type.
 
 /// The key of a node under the root: the name with a to z in upper case.
 QString TopKey(QString name);
+/// Modules of different types may share a name and a serial number.
+QString ModuleKey(const QString& name, int type);
 /// Whatever the name holds, it stays one part of the key.
 QString ChannelKey(const QString& parent_key, const QString& name, int number);
 

@@ -42,18 +42,20 @@ QComboBox* NewEditableList(const QString& name) {
   return box;
 }
 
-class NumberValidator : public QValidator {
+/// A text that is not yet a number may stand while the user types, but OK objects to it.
+class NumberOrItsStart : public activex::NumberValidator {
  public:
-  NumberValidator(bool takes_minus, QObject* parent) : QValidator(parent), takes_minus_(takes_minus) {}
+  NumberOrItsStart(QObject* parent, Sign sign, bool takes_zero)
+      : NumberValidator(parent, sign), takes_zero_(takes_zero) {}
 
-  State validate(QString& text, int&) const override {
-    // A key that would leave no number is refused, a comma and the "e" of 2e-5 too: these boxes' rule. Pasting works.
-    if (ParseFloat(text)) return Acceptable;
-    return text.isEmpty() || (takes_minus_ && text == "-") ? Intermediate : Invalid;
+  State validate(QString& text, int& cursor) const override {
+    const State state = NumberValidator::validate(text, cursor);
+    const std::optional<float> number = ParseFloat(text);
+    return state == Acceptable && (!number || (*number == 0 && !takes_zero_)) ? Intermediate : state;
   }
 
  private:
-  const bool takes_minus_;
+  const bool takes_zero_;
 };
 
 }  // namespace
@@ -70,8 +72,8 @@ CChannelTab::CChannelTab(channel& input)
       unit_(NewEditableList("unit")),
       on_(frame::Named(new QCheckBox("Включено"), "on")),
       differential_(frame::Named(new QCheckBox("Дифференциальный"), "differential")),
-      sense_(NewNumberBox("sense", &channel::set_sense)),
-      reference_(NewNumberBox("reference", &channel::set_reference, false)),
+      sense_(NewNumberBox("sense", &channel::set_sense, Sign::kAny, false)),
+      reference_(NewNumberBox("reference", &channel::set_reference, Sign::kPositive)),
       shift_(NewNumberBox("shift", &channel::set_shift)),
       amplify_(NewNumberBox("amplify", &channel::set_amplify)),
       level_(frame::Named(new activex::CLevelbarCtrl, "level")),
@@ -100,11 +102,11 @@ CChannelTab::CChannelTab(channel& input)
   level_timer_.start(kLevelPeriod);
 }
 
-QLineEdit* CChannelTab::NewNumberBox(const QString& name, Setter set, bool takes_minus) {
+QLineEdit* CChannelTab::NewNumberBox(const QString& name, Setter set, Sign sign, bool takes_zero) {
   auto* box = frame::Named(new QLineEdit, name);
-  box->setValidator(new NumberValidator(takes_minus, box));
-  connect(box, &QLineEdit::textEdited, this, [this, set](const QString& text) {
-    if (const std::optional<float> value = ParseFloat(text)) std::invoke(set, channel_, *value);
+  box->setValidator(new NumberOrItsStart(box, sign, takes_zero));
+  connect(box, &QLineEdit::textEdited, this, [this, box, set](const QString& text) {
+    if (box->hasAcceptableInput()) std::invoke(set, channel_, *ParseFloat(text));
     ShowLevel();
   });
   return box;
@@ -160,7 +162,8 @@ void CChannelTab::ConnectSwitches() {
 
 void CChannelTab::TakeSensor(int index) {
   const formats::SensorRecord& sensor = sensors_.at(index);
-  channel_.set_description({sensor.name, sensor.unit, sensor.sense, sensor.reference, sensor.shift, sensor.amplify});
+  const float sense = sensor.sense != 0 ? sensor.sense : channel_.sense();
+  channel_.set_description({sensor.name, sensor.unit, sense, sensor.reference, sensor.shift, sensor.amplify});
   channel_.set_icp(sensor.preamplifier);
   Fill();
 }
@@ -208,6 +211,7 @@ void CChannelTab::PasteChannelFromClipboard() {
   std::optional<channel::clipboard> record = ChannelOnClipboard();
   if (!record) return;
   if (!channel_.can_toggle()) record->enabled = channel_.enabled();
+  if (record->description.sense == 0) record->description.sense = channel_.sense();
   channel_.paste(*record);
   Fill();
 }

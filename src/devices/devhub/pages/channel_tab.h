@@ -3,6 +3,7 @@
 #include <QTimer>
 #include <vector>
 
+#include "activex/common/number_validator.h"
 #include "devices/devhub/converter/channel.h"
 #include "devices/devhub/model/memento.h"
 #include "devices/devhub/pages/tab.h"
@@ -33,9 +34,10 @@ class CChannelTab : public CTab {
 
  private:
   using Setter = void (converter::channel::*)(float);
+  using Sign = activex::NumberValidator::Sign;
 
-  /// A box that refuses what is no number, but for an empty text and, if `takes_minus`, a lone "-".
-  QLineEdit* NewNumberBox(const QString& name, Setter set, bool takes_minus = true);
+  /// A sensitivity takes no zero, which would count as 1.
+  QLineEdit* NewNumberBox(const QString& name, Setter set, Sign sign = Sign::kAny, bool takes_zero = true);
   QLayout* NewGainButtons();
   void LayOut();
   void ConnectSwitches();

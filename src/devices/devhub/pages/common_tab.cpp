@@ -19,14 +19,14 @@ constexpr int kPortraitSide = 64;
 constexpr int kCardSpacing = 18;
 
 QString KindText(const object& node) {
-  if (node.module) return kind_name(node.module->identity().type);
+  if (node.module) return kind_name(node.module->type());
   if (node.interface) return "Преобразователь USB - CAN";
   if (node.sensor->is_board()) return "Контроллер";
   return node.sensor->is_channel() ? "Интеллектуальный датчик" : kUndefinedKind;
 }
 
 QString SerialText(const object& node) {
-  return node.interface ? node.interface->serial : QString::number(node.module ? node.module->identity().serial : 0);
+  return node.interface ? node.interface->serial : QString::number(node.module ? node.module->serial() : 0);
 }
 
 }  // namespace

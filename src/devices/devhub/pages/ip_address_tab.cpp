@@ -42,7 +42,7 @@ CIpAddressTab::CIpAddressTab(converter::device& module, const EthernetSettings& 
     : CTab("Ethernet"),
       module_(module),
       read_(settings),
-      timeout_(DigitsBox("timeout", settings.timeout_s / kSecondsInMinute)),
+      timeout_(CountBox("timeout", settings.timeout_s / kSecondsInMinute)),
       full_duplex_(new QRadioButton("Дуплекс")),
       fast_(new QRadioButton("100 Мбит/с")) {
   auto* form = new QFormLayout;
@@ -78,7 +78,8 @@ QString CIpAddressTab::Apply() {
   for (auto box = addresses_.begin(); const auto& field : kAddressFields)
     settings.*field.member = (*box++)->AddressOrZeros();
   // The module counts seconds, which the box does not show.
-  if (const int minutes = timeout_->text().toInt(); minutes != read_.timeout_s / kSecondsInMinute) {
+  if (const int minutes = static_cast<int>(*frame::TypedNumber(*timeout_));
+      minutes != read_.timeout_s / kSecondsInMinute) {
     settings.timeout_s = static_cast<std::uint16_t>(minutes * kSecondsInMinute);
   }
   settings.full_duplex = full_duplex_->isChecked();

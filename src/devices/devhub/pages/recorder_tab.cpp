@@ -9,12 +9,15 @@
 #include <QSpinBox>
 
 #include "frame/controls.h"
+#include "frame/spin_box.h"
 
 namespace qelora::devhub {
 namespace {
 
-/// Puts what is typed into its shortest form at once: a size up to the largest, or the words for none.
-class FileSizeBox : public QSpinBox {
+constexpr char kOneFile[] = "Без разбивки";
+
+/// Puts digits into their shortest form at once: a size up to the largest, or the words for none.
+class FileSizeBox : public frame::SpinBox<QSpinBox> {
  public:
   FileSizeBox() {
     constexpr int kLargestFileMb = 4096;
@@ -23,15 +26,17 @@ class FileSizeBox : public QSpinBox {
   }
 
  protected:
-  QString textFromValue(int size_mb) const override { return size_mb > 0 ? QString::number(size_mb) : "Без разбивки"; }
+  QString textFromValue(int size_mb) const override { return size_mb > 0 ? QString::number(size_mb) : kOneFile; }
 
-  /// A digit that is typed after the words begins a number.
-  int valueFromText(const QString& text) const override {
-    return static_cast<int>(std::min<double>(QString(text).remove(QRegularExpression("[^0-9]")).toDouble(), maximum()));
-  }
+  int valueFromText(const QString& text) const override { return text == kOneFile ? 0 : SpinBox::valueFromText(text); }
 
   QValidator::State validate(QString& text, int& cursor) const override {
-    if (const QString shown = textFromValue(valueFromText(text)); shown != text) cursor = (text = shown).size();
+    static const QRegularExpression kDigits("^[0-9]*$");
+    // A digit that is typed after the words begins a number.
+    const QString typed = QString(text).remove(kOneFile);
+    if (!kDigits.match(typed).hasMatch() && platform::IsStartOfNumber(typed)) return SpinBox::validate(text, cursor);
+    const auto size_mb = static_cast<int>(std::min<double>(typed.toDouble(), maximum()));
+    if (const QString shown = textFromValue(size_mb); shown != text) cursor = (text = shown).size();
     return QValidator::Acceptable;
   }
 };
@@ -65,6 +70,7 @@ CVintoAUTab::CVintoAUTab(vinto::device_vintoAU& recorder)
 }
 
 QString CVintoAUTab::Apply() {
+  file_size_->interpretText();
   recorder_.WriteRecorderSettings(
       {cyclic_->isChecked(), static_cast<std::int16_t>(file_size_->value()), auto_start_->isChecked()});
   return {};

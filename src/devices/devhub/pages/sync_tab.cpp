@@ -27,7 +27,7 @@ QWidget* WithRow(QWidget* holder, std::initializer_list<QWidget*> controls) {
 }
 
 std::uint8_t ByteIn(const QLineEdit* box) {
-  return static_cast<std::uint8_t>(box->text().toInt());
+  return static_cast<std::uint8_t>(frame::TypedNumber(*box).value_or(0));
 }
 
 }  // namespace
@@ -70,8 +70,8 @@ QWidget* CSyncTab::NewClockRow() {
 }
 
 QWidget* CSyncTab::NewPortGroup() {
-  const converter::device::Sync sync = module_.sync_state();
-  port_ = NewRoles("port", sync.master, sync.slave);
+  shown_sync_ = module_.sync_state();
+  port_ = NewRoles("port", shown_sync_.master, shown_sync_.slave);
   for (const auto& [box, other] : {std::pair(port_.master, port_.slave), std::pair(port_.slave, port_.master)}) {
     connect(box, &QCheckBox::clicked, other, [other = other] { other->setChecked(false); });
   }
@@ -89,9 +89,9 @@ QWidget* CSyncTab::NewPtpGroup(const qxadc::PtpSettings& settings) {
   // A module with a receiver takes its time from that.
   ptp_ = NewRoles("ptp", settings.master_enabled, settings.slave_enabled && !abilities_.gps);
   ptp_.slave->setEnabled(!abilities_.gps);
-  domain_ = DigitsBox("domain", settings.domain);
-  priority1_ = DigitsBox("priority 1", settings.priority1);
-  priority2_ = DigitsBox("priority 2", settings.priority2);
+  domain_ = CountBox("domain", settings.domain);
+  priority1_ = CountBox("priority 1", settings.priority1);
+  priority2_ = CountBox("priority 2", settings.priority2);
   domain_->setToolTip("Номер виртуальной подсети");
   priority1_->setToolTip("Приоритет ведущего устройства");
   priority2_->setToolTip("Применяется в случае совпадения абсолютных приоритетов");
@@ -135,7 +135,10 @@ std::optional<CTab::Objection> CSyncTab::Check() const {
 }
 
 QString CSyncTab::Apply() {
-  if (abilities_.port && !module_.set_sync({port_.master->isChecked(), port_.slave->isChecked()})) {
+  // Even the same settings would restart the modules.
+  const converter::device::Sync sync =
+      abilities_.port ? converter::device::Sync{port_.master->isChecked(), port_.slave->isChecked()} : shown_sync_;
+  if (sync != shown_sync_ && !module_.set_sync(sync)) {
     return "Не удалось записать в устройство параметры синхронизации по цифровому порту.";
   }
   if (abilities_.ptp && !module_.save_ptp({ptp_.master->isChecked(), ptp_.slave->isChecked(), ByteIn(domain_),

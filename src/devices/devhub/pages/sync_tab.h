@@ -46,6 +46,7 @@ class CSyncTab : public CTab {
   const Abilities abilities_;
   QLineEdit* time_ = nullptr;
   QCheckBox* synchronised_ = nullptr;
+  converter::device::Sync shown_sync_;
   Roles port_;
   QLineEdit* satellites_ = nullptr;
   QLabel* pulse_lamp_ = nullptr;

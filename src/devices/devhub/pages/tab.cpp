@@ -1,6 +1,9 @@
 #include "devices/devhub/pages/tab.h"
 
 #include <QLineEdit>
+#include <cmath>
+
+#include "frame/controls.h"
 
 namespace qelora::devhub {
 
@@ -14,9 +17,8 @@ std::optional<CTab::Objection> CTab::Check() const {
 }
 
 std::optional<CTab::Objection> CTab::CheckNumber(QLineEdit* box, int most) {
-  bool is_number = false;
-  const int number = box->text().toInt(&is_number);
-  if (is_number && number >= 0 && number <= most) return std::nullopt;
+  const double number = frame::TypedNumber(*box).value_or(-1);
+  if (number >= 0 && number <= most && number == std::trunc(number)) return std::nullopt;
   return Objection{box, QString("Введите целое число от 0 до %1.").arg(most)};
 }
 

@@ -11,6 +11,7 @@
 #include "support/devices/devices.h"
 #include "support/process.h"
 #include "support/rig.h"
+#include "support/typed_numbers.h"
 
 namespace qelora::devhub {
 namespace {
@@ -43,7 +44,10 @@ TEST_P(Calibration, ReachesTheFileAndEveryClientAndSparesAllElse) {
   Hub hub;
   hub.Edit("Вход", "ok", [name = name](QWidget& dialog) {
     Retype(Control(dialog, "name"), name);
-    Retype(Control(dialog, "sense"), "0.1");
+    Retype(Control(dialog, "sense"), "0");
+    Click(Control(dialog, "ok"));
+    EXPECT_EQ(TakeMessage(dialog), "Недопустимое значение: 0");
+    Retype(Control(dialog, "sense"), "0,1");
     Pick(dialog, "unit", "g");
     EXPECT_EQ(Shown(dialog, "range"), "Диапазон: 100 g");
   });
@@ -85,7 +89,7 @@ TEST(ChannelPage, TakesASensorOfTheDatabaseAndAnotherChannelAndCancelUndoesBoth)
                                     list.setCurrentItem(list.topLevelItem(0));
                                     Click(Control(dialog, "remove"));
                                     // The last editor is still open at OK.
-                                    const std::pair<int, QString> cells[] = {{0, "Пьезо"}, {1, "0.05"}, {1, "1,5"},
+                                    const std::pair<int, QString> cells[] = {{0, "Пьезо"}, {1, "0.05"}, {1, "1,5x"},
                                                                              {2, "Па"},    {3, "ICP"},  {5, "2e-5"},
                                                                              {6, "-3"}};
                                     for (const auto& [column, text] : cells) {
@@ -123,8 +127,8 @@ TEST(ChannelPage, TakesASensorOfTheDatabaseAndAnotherChannelAndCancelUndoesBoth)
       const char* shown;
     } cases[] = {{"sense", "-", "-"},
                  {"reference", "-", ""},
-                 {"reference", "2e-5", "25"},
-                 {"shift", "1,5x", "15"},
+                 {"reference", "2e-5", "2e-5"},
+                 {"shift", "1,5x", "1,5"},
                  {"amplify", "-2.5", "-2.5"}};
     for (const auto& [box, typed, shown] : cases) {
       Retype(Control(dialog, box), typed);
@@ -134,6 +138,20 @@ TEST(ChannelPage, TakesASensorOfTheDatabaseAndAnotherChannelAndCancelUndoesBoth)
   });
   for (const char* row : {"Sig_1_1", "Sig_1_2"}) EXPECT_EQ(hub.Details(row), "0.001|mV|10000|Нет|1|0.001|0");
   EXPECT_EQ(InDevicesFile("concat(//HCPChannel, //Channel[@id=1]/@name)"), "0Sig_1_2");
+}
+
+TEST(ChannelPage, TakesAWholeNumberOrNothingOfIt) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  test::ExpectTypedNumbers(-1e6, 1e6, [&](const QString& text) {
+    hub.Edit("Sig_1_1", nullptr, [&](QWidget& dialog) {
+      Retype(Control(dialog, "sense"), text);
+      Click(Control(dialog, "ok"));
+      if (!TakeMessage(dialog).isEmpty()) Click(Control(dialog, "cancel"));
+    });
+    return hub.Details("Sig_1_1").section('|', 0, 0).toDouble();
+  });
 }
 
 TEST(SwitchedOffInput, IsGreyAndComesBackWithItsCalibrationAndTheNewestEdit) {
@@ -150,6 +168,7 @@ TEST(SwitchedOffInput, IsGreyAndComesBackWithItsCalibrationAndTheNewestEdit) {
   hub.Edit("Запас", "ok", [&](QWidget& dialog) {
     Click(Control(dialog, "on"));
     client.WaitForChannel("Запас");
+    EXPECT_TRUE(test::WaitForText(Control(dialog, "range"), "Диапазон: 200 g"));
     Retype(Control(dialog, "reference"), "0.5");
   });
   // The server has listed it last, and so it gets a new node, perhaps before the save.
@@ -229,8 +248,32 @@ TEST(Saving, WaitsForTheUserWithoutAutosaveIsMadeAtExitWithItAndTellsOfAFailure)
   EXPECT_EQ(InDevicesFile("//Shift"), "2");
 
   ASSERT_TRUE(QFile::remove(DevicesPath()) && QDir().mkdir(DevicesPath()));
-  hub.Give("save");
+  hub.Give("autosave");
+  set_shift(hub, "3");
+  hub.WaitForAutosave();
   EXPECT_EQ(TakeMessage(hub), "Не удалось сохранить файл " + DevicesPath());
+  ASSERT_TRUE(QDir().rmdir(DevicesPath()));
+  EXPECT_EQ(hub.Shutdown(), "");
+  EXPECT_EQ(InDevicesFile("//Shift"), "3");
+}
+
+TEST(Saving, AConfirmedEditOutlastsARefreshAndAReplug) {
+  const test::RigModule module{.inputs = {Dc(0)}};
+  const test::Rig rig({module});
+  const test::Client client;
+  platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
+  Hub hub;
+  hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) { Retype(Control(dialog, "sense"), "2e-5"); });
+  hub.Give("refresh");
+  hub.Row("Sig_1_1");
+  EXPECT_EQ(hub.Details("Sig_1_1").section('|', 0, 0), "2e-05");
+  rig.Rewrite({{.serial = 15, .inputs = {Dc(0)}}});
+  ASSERT_TRUE(hub.WaitForRows({"SIMULATED ADC № 15", " Sig_1_1"}));
+  EXPECT_EQ(hub.Details("Sig_1_1").section('|', 0, 0), "0.001");
+  rig.Rewrite({module});
+  ASSERT_TRUE(hub.WaitForRows({kModuleRow, " Sig_1_1"}));
+  hub.Give("save");
+  EXPECT_EQ(InDevicesFile("//Device[@serial=4242]//Sense"), "1.99999995e-05");
 }
 
 }  // namespace

@@ -51,6 +51,28 @@ TEST(ModuleCrawler, AnEditThatIsNotSavedYetPassesToTheInputsNextNode) {
   EXPECT_EQ(crawl("by hand", 3).sense(), 3);
 }
 
+TEST(PendingEdits, LastUntilTheServerHasReadTheFileThatHoldsThem) {
+  using converter::Description;
+  converter::PendingEdits edits;
+  const converter::PendingEdits::Input input{15, 4242, 0};
+  const Description old{.sense = 1}, wanted{.sense = 2}, by_hand{.sense = 3};
+  edits.Set(input, wanted, old);
+  edits.Set(input, old, old);
+  EXPECT_FALSE(edits.Has(input)) << "cancelled";
+
+  edits.Set(input, wanted, old);
+  EXPECT_EQ(edits.Over(input, by_hand), wanted) << "not saved yet";
+  edits.Over(input, old);
+  edits.MarkSaved({input});
+  EXPECT_FALSE(edits.HasUnsaved());
+  EXPECT_EQ(edits.Over(input, old), wanted) << "the server has not read it yet";
+  edits.Set(input, old, old);
+  EXPECT_TRUE(edits.HasUnsaved()) << "the file must change back";
+  edits.MarkSaved({input});
+  EXPECT_EQ(edits.Over(input, by_hand), by_hand);
+  EXPECT_FALSE(edits.Has(input));
+}
+
 TEST(Names, RangesAreCutAndCodesWithoutANameStayNumbers) {
   const std::pair<double, float> ranges[] = {{1234.5, 1200}, {-0.04567, 0.045f}, {9.9999995, 10}, {0.1, 0.1f},
                                              {0, 0},         {INFINITY, 0}};

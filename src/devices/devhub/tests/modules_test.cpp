@@ -80,6 +80,62 @@ TEST(ModulePages, ChangeRatesAndOutputsAtOnceAndCancelPutsThemBack) {
   EXPECT_EQ(formats::ReadDevicesConfig(DevicesPath()).at(1).settings.MasterSync, 1);
 }
 
+TEST(ModulePages, MeanTheirOwnModuleWhateverIsPluggedInMeanwhile) {
+  const test::RigModule meant{.inputs = {Dc(0)}};
+  // It comes before the other in the server's list, and has its name and serial number.
+  const test::RigModule other{.type = 14, .inputs = {Dc(0), Dc(0)}};
+  const test::Rig rig({meant});
+  test::Client client;
+  Hub hub;
+  const auto outputs = [] { return std::pair(+BlockOf(14).digital_output, +BlockOf(15).digital_output); };
+  hub.Edit(kModuleRow, "cancel", [&](QWidget& dialog) {
+    Page(dialog, "Цифровой порт");
+    rig.Rewrite({other, meant});
+    ASSERT_TRUE(test::WaitFor([&] { return client.QuanChan() == 3; }));
+    Click(Control(dialog, "output 3"));
+    EXPECT_EQ(outputs(), std::pair(0u, 0b100u));
+  });
+  EXPECT_EQ(outputs(), std::pair(0u, 0u));
+  ASSERT_TRUE(hub.WaitForRows({kModuleRow, " Sig_2_1", kModuleRow, " Sig_1_1", " Sig_1_2"}));
+  hub.Edit("Sig_2_1", "ok", [](QWidget& dialog) { Retype(Control(dialog, "sense"), "0,25"); });
+  hub.WaitForAutosave();
+  for (const formats::DeviceConfig& device : formats::ReadDevicesConfig(DevicesPath())) {
+    EXPECT_NEAR(device.channels.at(0).Sense, device.type == 15 ? 0.25 : 0.001, 1e-9) << device.type;
+  }
+}
+
+TEST(ModulePages, OkOnAnUnchangedPageInterruptsNothing) {
+  const test::Rig rig({.inputs = {Dc(0)}});
+  test::Client client;
+  Hub hub;
+  hub.Row(kModuleRow);
+  const int before = BlockOf(15).change_counter;
+  hub.Edit(kModuleRow, "ok", [](QWidget& dialog) { Page(dialog, "Синхронизация"); });
+  hub.WaitForAutosave();
+  client.WaitSeconds(0, 0.5);
+  EXPECT_EQ(BlockOf(15).change_counter, before);
+}
+
+TEST(SensorSupply, IsInTheSameModeAfterAReplug) {
+  const test::RigModule module{.type = 14, .inputs = QStringList(3, Dc(0))};
+  const test::Rig rig({module});
+  test::Client client;
+  client.WaitForChannel("Sig_1_3");
+  qxadc::QxSetHCPADC(14, 0, 0, 1);
+  qxadc::QxSetHCPADC(14, 0, 2, 2);
+  Hub hub;
+  hub.Row("Sig_1_3");
+  hub.Give("save");
+  rig.Rewrite({{.serial = 15, .inputs = {Dc(0)}}});
+  ASSERT_TRUE(hub.WaitForRows({"SIMULATED ADC № 15", " Sig_1_1"}));
+  rig.Rewrite({module});
+  EXPECT_TRUE(test::WaitFor([] {
+    qxadc::DeviceInfoBlock block{};
+    qxadc::QxGetData(14, 0, &block);
+    return block.icp_mask == 0b101 && block.icp_second_mode_mask == 0b100;
+  }));
+}
+
 TEST(NetworkPages, ShowTheClockAndStoreOnlyWhatFitsAndOnlyOnOk) {
   test::RigModule station{.type = 19,
                           .rate_hz = 1000,
@@ -236,7 +292,8 @@ TEST(AModuleThatCannotBeAsked, KeepsItsStoredSettingsAndGetsNothingWritten) {
   const formats::DeviceConfig stored{
       "1", 15, 1, {.Channel = 5, .Rate = 20, .KodAmplify = {1}, .PRUS = {2}, .Atten = {3}}, {}};
   ASSERT_TRUE(formats::MergeIntoDevicesConfig(DevicesPath(), std::span(&stored, 1)));
-  ASSERT_TRUE(write_devices_cfg(DevicesPath(), nodes));
+  converter::PendingEdits edits;
+  ASSERT_TRUE(write_devices_cfg(DevicesPath(), nodes, edits));
   EXPECT_THAT(formats::ReadDevicesConfig(DevicesPath()), testing::ElementsAre(stored));
 
   // A control without a connection answers the port's getters with a negative code.

@@ -91,6 +91,29 @@ TEST(SmartSensor, ShowsEveryTypeAndOkChangesExactlyWhatWasEdited) {
   EXPECT_EQ(ReadFromSensor(map, 0).toHex(), untouched.toHex());
 }
 
+TEST(SmartSensor, TellsOfAnEditThatTheSensorDoesNotHoldAfterwards) {
+  const test::SensorRig rig({BoardWithSensors()});
+  Hub hub;
+  const test::SensorMapClient map;
+  hub.Row("Один (2)");
+  const auto bridge = static_cast<pid_t>(test::ProcessesInHome("mbbridge").value(0));
+  formats::SensorMap::Area held{};
+  hub.Edit("Один (2)", "ok", [&](QWidget& dialog) {
+    QWidget& page = Page(dialog, "Настройки");
+    held = map->values;
+    ::kill(bridge, SIGSTOP);  // The test answers in its place.
+    Retype(Control(page, "Примечание"), "Цех 5");
+  });
+  EXPECT_EQ(map->State(), formats::MapState::kWriteRequested);
+  map->values = held;
+  map->done = 1;
+  map->State() = formats::MapState::kIdle;
+  QString told;
+  EXPECT_TRUE(test::WaitFor([&] { return !(told = TakeMessage(hub)).isEmpty(); }));
+  EXPECT_EQ(told, "Датчик не принял параметры: Примечание");
+  ::kill(bridge, SIGCONT);
+}
+
 TEST(SmartSensor, ADialogClosesAtOnceWhenTheBridgeHasDiedDuringItsRead) {
   const test::SensorRig rig({BoardWithSensors()});
   Hub hub;

@@ -24,6 +24,10 @@ bool CompareSiblings(const object& a, const object& b) {
   return a.kind == Kind::kInput && b.kind == Kind::kInput && a.channel->physical() > b.channel->physical();
 }
 
+converter::Description DescriptionOf(const object& node) {
+  return node.channel ? node.channel->description() : converter::Description();
+}
+
 }  // namespace
 
 NodeRows::NodeRows(QTreeWidget& view, Writer write) : view_(view), write_(std::move(write)) {
@@ -77,6 +81,7 @@ void NodeRows::Refresh(const object& node) {
   const auto row = rows_.find(&node);
   if (row == rows_.end()) return;
   row->is_grey = IsSwitchedOff(node);
+  row->description = DescriptionOf(node);
   QTreeWidgetItem& item = *row->item;
   write_(item, node);
   item.setIcon(0, Picture(NodePicture(node)));
@@ -84,9 +89,10 @@ void NodeRows::Refresh(const object& node) {
   for (int column = 0; column < view_.columnCount(); ++column) item.setForeground(column, color);
 }
 
-void NodeRows::FollowSwitches() {
+void NodeRows::FollowServer() {
   for (auto row = rows_.cbegin(); row != rows_.cend(); ++row) {
-    if (row->is_grey != IsSwitchedOff(*row.key())) Refresh(*row.key());
+    const object& node = *row.key();
+    if (row->is_grey != IsSwitchedOff(node) || row->description != DescriptionOf(node)) Refresh(node);
   }
 }
 

@@ -5,6 +5,7 @@
 #include <QTreeWidget>
 #include <functional>
 
+#include "devices/devhub/converter/pending_edits.h"
 #include "devices/devhub/model/object.h"
 
 namespace qelora::devhub {
@@ -23,8 +24,8 @@ class NodeRows : public QObject {
   void OnObjectRemoved(const object* node);
   /// Shows the node as it is now.
   void Refresh(const object& node);
-  /// Refreshes the nodes that have been switched on or off.
-  void FollowSwitches();
+  /// Refreshes the nodes that have been switched on or off, or are described anew.
+  void FollowServer();
 
   const object* SelectedObject() const;
   void Select(const object* node);
@@ -42,6 +43,7 @@ class NodeRows : public QObject {
   struct Row {
     QTreeWidgetItem* item = nullptr;
     bool is_grey = false;
+    converter::Description description = {};
   };
 
   void Forget(const QTreeWidgetItem& item);

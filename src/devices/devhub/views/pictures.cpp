@@ -59,7 +59,7 @@ QString NodePicture(const object& node) {
 }
 
 QString PortraitOf(const object& node) {
-  if (node.module) return ModulePortrait(node.module->identity().type);
+  if (node.module) return ModulePortrait(node.module->type());
   if (node.interface || (node.sensor && node.sensor->is_board())) return "board";
   return node.sensor && node.sensor->is_channel() ? "sensor" : "unknown";
 }

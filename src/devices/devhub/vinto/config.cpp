@@ -8,6 +8,8 @@
 #include "devices/devhub/model/names.h"
 #include "devices/devhub/model/number_text.h"
 #include "platform/bytes.h"
+#include "platform/numbers.h"
+#include "platform/saturated.h"
 #include "platform/text.h"
 
 namespace qelora::devhub::vinto {
@@ -63,7 +65,9 @@ std::optional<Integer> ParseInteger(const QString& text, int base = 10) {
   const QByteArray digits = text.toUtf8();
   Integer value = 0;
   const auto [end, error] = std::from_chars(digits.begin(), digits.end(), value, base);
-  return error == std::errc() && end == digits.end() ? std::optional(value) : std::nullopt;
+  if (error == std::errc() && end == digits.end()) return value;
+  const std::optional<double> number = base == 10 ? platform::ParseNumber(text) : std::nullopt;
+  return number && platform::Saturated<Integer>(*number) == *number ? std::optional<Integer>(*number) : std::nullopt;
 }
 
 std::optional<std::uint32_t> ParseSensorTime(const QString& text) {

@@ -3,6 +3,7 @@
 #include <QStringList>
 #include <array>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "devices/devhub/vinto/map_view.h"
@@ -31,6 +32,11 @@ class param {
   /// Of `kChoice` the text is the choice's number. One that does not fit the type changes nothing.
   void set_value_text(const QString& text) const;
   bool fits(const QString& text) const { return Encode(text).has_value(); }
+
+  /// Its place in a value area.
+  std::span<const char> In(const formats::SensorMap::Area& area) const {
+    return std::span(area).subspan(field_.offset, field_.Bytes());
+  }
 
   /// X and Y of a `kPoint`.
   using Point = std::array<float, 2>;

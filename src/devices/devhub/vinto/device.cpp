@@ -1,5 +1,7 @@
 #include "devices/devhub/vinto/device.h"
 
+#include <algorithm>
+
 #include "platform/text.h"
 #include "platform/waiting.h"
 
@@ -46,17 +48,47 @@ void device::set_active(bool active) {
 void device::request_config(std::function<void(config)> deliver) {
   cancel_request();
   if (!map_) return;
-  worker_ = std::jthread([map = map_, number = channel_number_, index = index_, deliver](const std::stop_token& stop) {
+  worker_ = std::jthread([this, deliver](const std::stop_token& stop) {
     // A write that mbbridge has not taken yet would be lost.
-    if (!WaitUnlessStopped([&] { return map->State() != MapState::kWriteRequested; }, stop)) return;
-    FileRequest(*map, MapState::kReadRequested, number, index);
-    const auto is_answered = [&] { return map->State() == MapState::kIdle && std::atomic_ref(map->done) != 0; };
-    if (WaitUnlessStopped(is_answered, stop)) deliver(decode(map));
+    if (!WaitUnlessStopped([&] { return map_->State() != MapState::kWriteRequested; }, stop)) return;
+    FileRequest(*map_, MapState::kReadRequested, channel_number_, index_);
+    const auto is_answered = [&] { return map_->State() == MapState::kIdle && std::atomic_ref(map_->done) != 0; };
+    if (!WaitUnlessStopped(is_answered, stop)) return;
+    values_ = map_->values;
+    deliver(config_ = decode(map_));
   });
 }
 
 void device::request_write() {
-  if (map_) FileRequest(*map_, MapState::kWriteRequested, channel_number_, index_);
+  cancel_request();
+  if (!map_) return;
+  const formats::SensorMap::Area wanted = map_->values;
+  FileRequest(*map_, MapState::kWriteRequested, channel_number_, index_);
+  worker_ = std::jthread([this, wanted](const std::stop_token& stop) { CheckWrite(wanted, stop); });
+}
+
+void device::CheckWrite(const formats::SensorMap::Area& wanted, const std::stop_token& stop) {
+  QStringList refused;
+  const auto is_refused = [&](const param& each) {
+    // A clock has gone on meanwhile.
+    return each.type() != formats::FieldType::kTime && !std::ranges::equal(each.In(wanted), each.In(values_)) &&
+           !std::ranges::equal(each.In(wanted), each.In(map_->values));
+  };
+  if (wanted == values_ || !WaitUnlessStopped([&] { return map_->State() == MapState::kIdle; }, stop)) return;
+  // Somebody else's request has taken the place of this one.
+  if (std::atomic_ref(map_->channel) != channel_number_ || (is_board() && std::atomic_ref(map_->interface) != index_)) {
+    return;
+  }
+  if (std::atomic_ref(map_->done) == 0) {
+    emit Refused("Датчик не подтвердил запись параметров.");
+    return;
+  }
+  for (const page& page : config_) {
+    for (const param& each : page.params) {
+      if (is_refused(each)) refused << each.name();
+    }
+  }
+  if (!refused.isEmpty()) emit Refused("Датчик не принял параметры: " + refused.join(", "));
 }
 
 }  // namespace qelora::devhub::vinto

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QObject>
 #include <functional>
 #include <thread>
 
@@ -9,7 +10,9 @@
 namespace qelora::devhub::vinto {
 
 /// An interface board or gateway, which has a row in mbbridge's table, or a smart sensor, named by one of its channels.
-class device {
+class device : public QObject {
+  Q_OBJECT
+
  public:
   void AttachBoard(MapView map, int index);
   void AttachChannel(MapView map, int channel_number);
@@ -27,14 +30,23 @@ class device {
   void request_config(std::function<void(config)> deliver);
   /// Returns at once, and nothing is delivered afterwards.
   void cancel_request() { worker_ = {}; }
-  /// Has mbbridge write what was edited. Only for one who has got this device's configuration: else the mapping holds
-  /// another's.
+  /// Has mbbridge write what was edited, and looks at what it then reads back. Only for one who has got this device's
+  /// configuration: else the mapping holds another's.
   void request_write();
 
+ signals:
+  /// From another thread: the device does not hold what was written.
+  void Refused(const QString& text);
+
  private:
+  void CheckWrite(const formats::SensorMap::Area& wanted, const std::stop_token& stop);
+
   MapView map_;
   int index_ = kNone;
   int channel_number_ = kNone;
+  // As last read.
+  config config_;
+  formats::SensorMap::Area values_{};
   std::jthread worker_;
 };
 
