@@ -28,6 +28,15 @@ constexpr struct {
   const char* set;
 } kCommands[] = {{"VOUT1 ", "VSET1 "}, {"VOUT2 ", "VSET2 "}, {"IOUT1 ", "ISET1 "}, {"IOUT2 ", "ISET2 "}};
 
+/// Of several answers that come together only the last can be to the last command.
+QByteArray LastOf(const QByteArray& answers) {
+  const qsizetype end = answers.lastIndexOf("OK");
+  const qsizetype before = end > 0 ? answers.first(end).lastIndexOf("OK") : -1;
+  if (before < 0) return answers;
+  const QByteArray last = answers.mid(before + 2);
+  return last.startsWith("\r\n") ? last.mid(2) : last;
+}
+
 }  // namespace
 
 std::optional<QString> PsuLink::CheckModel() {
@@ -84,8 +93,9 @@ bool PsuLink::SetLimit(Quantity quantity, float value) {
 std::optional<QString> PsuLink::Exchange(const QString& command) {
   if (!in_step_ && !CheckModel()) return std::nullopt;
   in_step_ = false;
-  if (!Send(command)) return std::nullopt;
-  const QByteArray answer = ReadAnswer(kAnswerTimeout);
+  // After an answer too many, nobody knows to which command the last ones belonged.
+  if (!line_.Read().isEmpty() || !Send(command)) return std::nullopt;
+  const QByteArray answer = LastOf(ReadAnswer(kAnswerTimeout));
   in_step_ = answer.contains("OK") && !answer.contains("LPS");
   if (!in_step_) return std::nullopt;
   return platform::FromAnsi(answer);
