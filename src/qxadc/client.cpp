@@ -39,9 +39,19 @@ struct Process {
   std::map<const std::int16_t*, SharedMemory> rings;
 };
 
+Process& ThisProcess();
+
+/// Runs as the process exits, when another thread may be stuck in a call.
+void SayFarewell() {
+  const std::unique_lock lock(ThisProcess().mutex, std::try_to_lock);
+  if (lock && ThisProcess().session.connection) ThisProcess().session.connection->SayFarewell();
+}
+
 /// Never destroyed, as threads may still call while the process exits.
 Process& ThisProcess() {
   static Process& process = *new Process;
+  static const int registration = std::atexit(SayFarewell);
+  std::ignore = registration;
   return process;
 }
 

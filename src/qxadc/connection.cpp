@@ -68,6 +68,11 @@ bool Connection::IsAlive() const {
   return true;
 }
 
+void Connection::SayFarewell() const {
+  const Request request{.operation = Operation::kFarewell};
+  SendPacket(socket_.Get(), &request, sizeof request);
+}
+
 Reply Connection::HungUp() {
   trusted_until_ = Clock::time_point();
   return {.status = kNotReady};

@@ -27,6 +27,9 @@ class Connection {
   const LinkTable& Links() const { return table_.As<ModuleTable>()->Links(); }
   bool GiveSignOfLife(Address address) const { return table_.As<ModuleTable>()->GiveSignOfLife(address); }
 
+  /// What the process has left on may stay on. Does not wait.
+  void SayFarewell() const;
+
   /// Waits for the reply; its status is `kNotReady` or `kTimeOut` when none came.
   Reply Call(Request request, platform::FileDescriptor* descriptor);
 

@@ -37,6 +37,7 @@ enum class Operation : std::int32_t {
   kLink,      ///< The reply comes at once, and carries a socket on which the `LinkReply` follows.
   kReadUart,  ///< The request's command has the most bytes as its length, and the reply's has them as its payload.
   kReceiveFileBlocks,  ///< The reply carries the descriptor of a `ReplyRun`, and the status of the last receive.
+  kFarewell,           ///< The process ends in order. No reply comes.
 };
 
 enum class LinkOperation : std::int32_t { kOpen, kClose, kGetInfo, kStop, kCountRadios };

@@ -2,6 +2,7 @@
 
 #include "qxadc/qxadc.h"
 #include "support/client/client.h"
+#include "support/process.h"
 #include "support/rig.h"
 #include "support/wait.h"
 
@@ -39,6 +40,21 @@ TEST_F(Devices, DigitalPortTakesWordsAndBits) {
   EXPECT_EQ(port_.GetDigOutEnable(0), 0xFF);
   EXPECT_EQ(port_.SetBitDigOutput(0, port_.GetDigBits(0)), -6);
   EXPECT_EQ(port_.GetDigInput(2), -4);
+}
+
+TEST_F(Devices, ALineThatAKilledProgramHasRaisedGoesLowAndThatOfOneThatEndsInOrderStays) {
+  test::Process killed("client_peer"), ending("client_peer");
+  for (const auto& [peer, line] : {std::pair(&killed, "line 1"), {&ending, "line 2"}}) {
+    for (const char* command : {"connect", line}) {
+      peer->WriteLine(command);
+      ASSERT_EQ(peer->ReadLine(), "0") << command;
+    }
+  }
+  ending.WriteLine("quit");
+  ASSERT_EQ(ending.WaitForExit(), 0);
+  EXPECT_EQ(port_.GetDigOutput(0), 0b110);
+  killed.Kill();
+  EXPECT_TRUE(test::WaitFor([&] { return port_.GetDigOutput(0) == 0b100; })) << port_.GetDigOutput(0);
 }
 
 TEST_F(Devices, PwmChangesOneChannelAndKeepsTheOthers) {

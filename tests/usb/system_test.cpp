@@ -194,6 +194,7 @@ TEST(Sleep, TheModuleStopsBeforeItAndMeasuresWithItsSettingsAfterIt) {
   const CommandTrace trace;
   const Rig rig(OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Sine(kToneHz, 1)}}, trace.Key()));
   ASSERT_EQ(qxadc::QxSetNextAmplifyADC(17, 0, 0, 2), qxadc::kOk);
+  ASSERT_EQ(qxadc::QxSetBitDigOutput(17, 0, 3), qxadc::kOk);
   Client client;
   client.WaitSeconds(0, 0.05);
   ASSERT_TRUE(WaitFor([&] { return logind.IsLocked(); }));
@@ -214,6 +215,9 @@ TEST(Sleep, TheModuleStopsBeforeItAndMeasuresWithItsSettingsAfterIt) {
   EXPECT_EQ(WordAt(after.back(), 40), 2);
   client.WaitSeconds(0, 0.05);
   ExpectTone(client, 0);
+  int lines = -1;
+  EXPECT_EQ(qxadc::QxGetDigOutput(17, 0, &lines), qxadc::kOk);
+  EXPECT_EQ(lines, 0) << "nobody has controlled meanwhile what hangs on them";
   EXPECT_TRUE(WaitFor([&] { return logind.IsLocked(); }));
 }
 

@@ -69,19 +69,76 @@ qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
   const std::scoped_lock lock(request_mutex_);
   if (request.revision != 0 && request.revision != revision_) return {.stale = 1};
   qxadc::Reply reply;
-  reply.status = Perform(request, user, reply);
-  if (WritesBlock(request.operation)) revision_ = NewNumber();
+  if (WritesBlock(request.operation)) {
+    const SwitchedOn before = ReadSwitchedOn();
+    reply.status = Perform(request, user, reply);
+    NoteSwitching(before, user);
+    revision_ = NewNumber();
+  } else {
+    reply.status = Perform(request, user, reply);
+  }
   Publish();
   return reply;
 }
 
 void HostedModule::Forget(UserId user) {
-  const std::scoped_lock lock(request_mutex_);
+  std::unique_lock lock(request_mutex_);
   if (exclusive_user_ == user) SetExclusiveUser(kNobody);
   for (const Side side : {Side::kDac, Side::kAdc}) {
     if (Starter(side) == user) Stop(side);
   }
+  SwitchedOn left_on;
+  for (std::size_t output = 0; output < left_on.size(); ++output) left_on[output] = switchers_[output] == user;
+  const Status status = left_on.any() ? SwitchOff(left_on) : qxadc::kOk;
   Publish();
+  lock.unlock();
+  if (left_on.none()) return;
+  const QString outcome = status == qxadc::kOk ? "выключены" : QString("не выключаются (код %1)").arg(status);
+  qxadc::ReportError(QString("программа прервана, её цифровые выходы модуля №%1 %2").arg(serial_).arg(outcome));
+}
+
+void HostedModule::KeepSwitched(UserId user) {
+  const std::scoped_lock lock(request_mutex_);
+  std::ranges::replace(switchers_, user, kNobody);
+}
+
+void HostedModule::SwitchAllOff() {
+  const std::scoped_lock lock(request_mutex_);
+  SwitchedOn held;
+  for (std::size_t output = 0; output < held.size(); ++output) held[output] = switchers_[output] != kNobody;
+  if (held.any()) SwitchOff(held);
+}
+
+HostedModule::SwitchedOn HostedModule::ReadSwitchedOn() const {
+  const qxadc::DeviceInfoBlock block = module_->GetData();
+  SwitchedOn on(block.digital_output);
+  for (int channel = 0; channel < qxadc::kPwmChannels; ++channel) on[kLines + channel] = block.pwm.running[channel];
+  return on;
+}
+
+void HostedModule::NoteSwitching(const SwitchedOn& before, UserId user) {
+  const SwitchedOn now = ReadSwitchedOn();
+  for (std::size_t output = 0; output < now.size(); ++output) {
+    if (now[output] != before[output]) switchers_[output] = now[output] ? user : kNobody;
+  }
+}
+
+Status HostedModule::SwitchOff(const SwitchedOn& outputs) {
+  const SwitchedOn before = ReadSwitchedOn();
+  qxadc::DeviceInfoBlock block = module_->GetData();
+  const auto lines = static_cast<std::uint32_t>((outputs & SwitchedOn(UINT32_MAX)).to_ulong());
+  Status status = qxadc::kOk;
+  if (lines != 0) status = module_->WriteDigitalPort(block.digital_output & ~lines, block.digital_output_enable);
+  if ((outputs >> kLines).any()) {
+    block = module_->GetData();
+    for (int channel = 0; channel < qxadc::kPwmChannels; ++channel) {
+      if (outputs[kLines + channel]) block.pwm.running[channel] = 0;
+    }
+    if (const Status stopped = module_->PutData(block); stopped != qxadc::kOk) status = stopped;
+  }
+  NoteSwitching(before, kNobody);
+  revision_ = NewNumber();
+  return status;
 }
 
 Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::Reply& reply) {
@@ -140,8 +197,9 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
     case Operation::kStartUart:
     case Operation::kStopUart:
       return module_->BufferUart(request.operation == Operation::kStartUart);
-    case Operation::kLink:  // These two never come here.
+    case Operation::kLink:  // These three never come here.
     case Operation::kReceiveFileBlocks:
+    case Operation::kFarewell:
     case Operation::kReadUart:  // Served at once, without waiting for another user's request.
       break;
   }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <bitset>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -37,13 +38,25 @@ class HostedModule {
   void Withdraw();
 
   qxadc::Reply Serve(const qxadc::Request& request, UserId user);
-  /// Gives back what a user held, and stops the streams that it started: nobody would clear a played DAC ring.
+  /// Gives back what a user held, and stops the streams that it started: nobody would clear a played DAC ring. The
+  /// digital lines and PWM channels that it has switched on go off, as nobody controls any longer what hangs on them.
   void Forget(UserId user);
+  /// Those may stay on: the user ends in order.
+  void KeepSwitched(UserId user);
+  /// Switches off what any user has switched on, who will not control it while the computer sleeps.
+  void SwitchAllOff();
 
  private:
+  static constexpr std::size_t kLines = 32;
+  /// The digital lines, and behind them the PWM channels.
+  using SwitchedOn = std::bitset<kLines + qxadc::kPwmChannels>;
+
+  SwitchedOn ReadSwitchedOn() const;
   qxadc::Status Perform(const qxadc::Request& request, UserId user, qxadc::Reply& reply);
   void SetExclusiveUser(UserId user);
   qxadc::Reply ReadUart(int most);
+  void NoteSwitching(const SwitchedOn& before, UserId user);
+  qxadc::Status SwitchOff(const SwitchedOn& outputs);
   qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
   qxadc::Status Start(qxadc::Side side, UserId user);
   qxadc::Status Stop(qxadc::Side side);
@@ -60,6 +73,7 @@ class HostedModule {
 
   std::mutex request_mutex_;
   std::array<UserId, 2> starters_{};
+  std::array<UserId, SwitchedOn().size()> switchers_{};  ///< By whom each output has been switched on.
   std::atomic<UserId> exclusive_user_ = kNobody;
   std::atomic<std::uint64_t> revision_;
 

@@ -80,6 +80,10 @@ bool Service::Answer(const qxadc::Request& request, UserId user, int socket) {
     const qxadc::Reply reply{.sequence = request.sequence};
     return qxadc::SendPacket(socket, &reply, sizeof reply, links_.Serve(request, user).Get());
   }
+  if (request.operation == qxadc::Operation::kFarewell) {
+    for (const auto& module : rack_.Modules()) module->KeepSwitched(user);
+    return true;
+  }
   const auto module = rack_.Find(request.address);
   if (module && request.operation == qxadc::Operation::kReceiveFileBlocks) {
     return AnswerWithFileBlocks(*module, request.sequence, user, socket);

@@ -79,8 +79,11 @@ void UsbModules::WaitForJobs(std::chrono::seconds patience) const {
 
 void UsbModules::FollowSleep(bool falls_asleep) {
   for (auto& [_, slot] : slots_) {
-    Post(slot, [&slot = slot, falls_asleep] {
-      if (slot.address) falls_asleep ? slot.driver->Sleep() : slot.driver->Wake();
+    Post(slot, [this, &slot = slot, falls_asleep] {
+      if (!slot.address) return;
+      if (!falls_asleep) return slot.driver->Wake();
+      if (const auto module = rack_.Find(*slot.address)) module->SwitchAllOff();
+      slot.driver->Sleep();
     });
   }
   if (falls_asleep) WaitForJobs(kPatienceBeforeSleep);

@@ -43,6 +43,37 @@ TEST(Rack, PositionsArePublishedWhileACommandHangs) {
   module->let_go.count_down();
 }
 
+TEST(Rack, WhatADeadUserHasSwitchedOnGoesOffAndNothingElse) {
+  using qxadc::Operation;
+  constexpr qxadc::Address kAddress{6, 0};
+  const auto module =
+      std::make_shared<simulator::SimulatedModule>(simulator::ParseRig(test::RigText({{.type = kAddress.type}}))[0]);
+  Rack rack;
+  ASSERT_TRUE(rack.Plug(kAddress, 1, module));
+  const auto hosted = rack.Find(kAddress);
+  const auto change = [&](UserId user, Operation operation, auto edit) {
+    qxadc::DeviceInfoBlock block = module->GetData();
+    edit(block);
+    EXPECT_EQ(hosted->Serve({.operation = operation, .block = block}, user).status, qxadc::kOk);
+  };
+  const auto raise = [&](UserId user, std::uint32_t lines) {
+    change(user, Operation::kWriteDigitalPort, [=](auto& block) { block.digital_output |= lines; });
+  };
+  const auto start_pwm = [&](UserId user, int channel) {
+    change(user, Operation::kPutData, [=](auto& block) { block.pwm.running[channel] = 1; });
+  };
+  raise(1, 0b0011);
+  raise(2, 0b0101);
+  raise(3, 0b1000);
+  start_pwm(1, 0);
+  start_pwm(2, 1);
+  hosted->KeepSwitched(3);
+  for (const UserId user : {1, 3}) hosted->Forget(user);
+  const qxadc::DeviceInfoBlock left = module->GetData();
+  EXPECT_EQ(left.digital_output, 0b1100u);
+  EXPECT_EQ(std::to_array(left.pwm.running), (std::array{0, 1, 0}));
+}
+
 TEST(DacWatchdog, IsArmedByTheFirstSignAndTripsOnceAfterTwoSecondsOrHalfALap) {
   using namespace std::chrono_literals;
   const auto start = std::chrono::steady_clock::now();
