@@ -145,6 +145,13 @@ void MainDialog::SwitchRegulation(bool is_on) {
   if (is_on) ConnectOutput(true);  // One that was busy may be free by now.
 }
 
+void MainDialog::OnCutoff(const Cutoff& reason) {
+  SwitchRegulation(false);
+  ShowErrorLater(
+      (reason == Cutoff::kNewUnit ? "Изменилась единица измерения входного канала." : "Более 5 с не было измерений.") +
+      QString(" Регулирование выключено"));
+}
+
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   if (command.code == kSwitchOn || command.code == kSwitchOff) return SwitchRegulation(command.code == kSwitchOn);
   Settings wanted = settings();

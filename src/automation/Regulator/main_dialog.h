@@ -39,6 +39,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void ShowLamp(bool is_lit);
   void ShowSetValue(double value);
   void ShowStep(const StepResult& step);
+  void OnCutoff(const Cutoff& reason);
 
   activex::CNumviewCtrl* measured_;
   activex::CNumviewCtrl* unit_;
@@ -50,7 +51,10 @@ class MainDialog : public frame::Instrument<Settings> {
   HistoryChart* chart_;
 
   frame::ResultQueue<StepResult> steps_{frame::Delivery::kEvery, this, &MainDialog::ShowStep};
-  Worker worker_{port(), [this](const StepResult& step) { steps_.Post(step); }};
+  frame::ResultQueue<Cutoff> cutoffs_{frame::Delivery::kEvery, this, &MainDialog::OnCutoff};
+  Worker worker_{port(),
+                 {.take_result = [this](const StepResult& step) { steps_.Post(step); },
+                  .on_cutoff = [this](Cutoff reason) { cutoffs_.Post(reason); }}};
 };
 
 }  // namespace qelora::regulator

@@ -4,19 +4,28 @@
 #include <cmath>
 #include <utility>
 
+#include "server/shared/uptime.h"
+
 namespace qelora::regulator {
 
 using automation::Reading;
+using server::UptimeSeconds;
 using Seconds = std::chrono::duration<double>;
 
-Worker::Worker(dataport::CDataportCtrl& port, std::function<void(const StepResult&)> take_result)
-    : CCustomThreadDataport(port), take_result_(std::move(take_result)) {}
+/// After a longer time without a measurement only the user switches on again.
+constexpr double kLongestBreakS = 5;
+
+Worker::Worker(dataport::CDataportCtrl& port, Handlers handlers)
+    : CCustomThreadDataport(port), handlers_(std::move(handlers)) {}
 
 std::optional<int> Worker::Configure(const Settings& settings, const frame::ChannelList& channels) {
   const Hold hold(*this);
   const automation::Source before = input_;
   settings_ = settings;
-  input_ = {settings.input_channel, settings.input_channel_id, channels[settings.input_channel].rate_hz};
+  const frame::ChannelInfo& channel = channels[settings.input_channel];
+  input_ = {settings.input_channel, settings.input_channel_id, channel.rate_hz};
+  shown_unit_ = channel.id == input_.id ? std::optional(channel.unit) : std::nullopt;
+  if (input_.id != before.id) unit_ = shown_unit_;
   const bool keeps_output = output_ && output_->Adopt(settings);
   if (!keeps_output) {
     output_.reset();
@@ -37,6 +46,8 @@ void Worker::SwitchRegulation(bool is_on) {
   const Hold hold(*this);
   if (std::exchange(is_on_, is_on) == is_on) return;
   loop_.Restart();
+  measured_s_ = UptimeSeconds();
+  unit_ = shown_unit_;
   if (!is_on && output_) output_->Rest(std::nullopt);
 }
 
@@ -65,6 +76,9 @@ Worker::Next Worker::RunPass() {
     output_.reset();
     return Next::kEnd;
   }
+  // First of all, as the program or the whole computer may have slept.
+  const double period_s = input_.rate_hz > 0 ? 1 / input_.rate_hz : 0;
+  if (is_on_ && UptimeSeconds() - measured_s_ > kLongestBreakS + period_s) CutOff(Cutoff::kNoMeasurement);
   if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep()) return Next::kAtOnce;
   WatchInput(is_listed);
   return Next::kAfterPollInterval;
@@ -91,10 +105,27 @@ bool Worker::RunStep() {
   clock_.Advance();
   last_step_ = Clock::now();
 
-  const StepResult result = loop_.Step(settings_, is_on_, reading == Reading::kRead ? MeanAfterGap(block_) : NAN);
+  if (is_on_ && HasNewUnit()) CutOff(Cutoff::kNewUnit);
+  const double measured = reading == Reading::kRead ? MeanAfterGap(block_) : NAN;
+  if (std::isfinite(measured)) measured_s_ = UptimeSeconds();
+  const StepResult result = loop_.Step(settings_, is_on_, measured);
   if (output_) result.drive ? output_->Write(*result.drive, time_s) : output_->Rest(time_s);
-  take_result_(result);
+  handlers_.take_result(result);
   return true;
+}
+
+bool Worker::HasNewUnit() {
+  const QString unit = port().Conversion(input_.channel);
+  if (port().ChannelId(input_.channel) != input_.id) return false;  // The list has just shifted.
+  if (!unit_) unit_ = unit;
+  return unit != unit_;
+}
+
+void Worker::CutOff(Cutoff reason) {
+  is_on_ = false;
+  loop_.Restart();
+  if (output_) output_->Rest(std::nullopt);
+  handlers_.on_cutoff(reason);
 }
 
 void Worker::WatchInput(bool is_listed) {
@@ -104,7 +135,7 @@ void Worker::WatchInput(bool is_listed) {
   if (!has_stopped || now - last_complaint_ < Seconds(kStepS)) return;
   last_complaint_ = now;
   if (output_) output_->Rest(std::nullopt);
-  take_result_(loop_.LoseInput(settings_));
+  handlers_.take_result(loop_.LoseInput(settings_));
 }
 
 }  // namespace qelora::regulator

@@ -12,11 +12,21 @@
 
 namespace qelora::regulator {
 
+/// Why regulation has ended by itself.
+enum class Cutoff { kNoMeasurement, kNewUnit };
+
 /// Runs the loop: at each step of the input's time it measures, applies the law and writes the output.
 class Worker : public frame::CCustomThreadDataport {
  public:
-  /// `take_result` gets every step, on the worker's thread.
-  Worker(dataport::CDataportCtrl& port, std::function<void(const StepResult&)> take_result);
+  /// They are called on the worker's thread.
+  struct Handlers {
+    /// Gets every step.
+    std::function<void(const StepResult&)> take_result;
+    /// Regulation is off from now on.
+    std::function<void(Cutoff)> on_cutoff;
+  };
+
+  Worker(dataport::CDataportCtrl& port, Handlers handlers);
   ~Worker() override { Stop(); }
 
   /// Takes the settings over. When they ask for another output, it switches the old one off and restarts the loop.
@@ -37,15 +47,21 @@ class Worker : public frame::CCustomThreadDataport {
   bool FindInput();
   /// False when the input cannot be read just now.
   bool RunStep();
+  /// Whether the input's values are no longer in the unit in which the user has set the level.
+  bool HasNewUnit();
+  void CutOff(Cutoff reason);
   /// Keeps the output off, and the window told, while no steps come.
   void WatchInput(bool is_listed);
 
-  const std::function<void(const StepResult&)> take_result_;
+  const Handlers handlers_;
   Settings settings_;
   bool is_on_ = false;
   ControlLoop loop_;
   std::unique_ptr<Output> output_;
   automation::Source input_;
+  std::optional<QString> shown_unit_;  ///< Of the input, as the user sees it; empty while it is not listed.
+  std::optional<QString> unit_;        ///< The same when regulation was switched on.
+  double measured_s_ = 0;              ///< When the last measurement came, by the clock that runs on during sleep.
   automation::BlockClock clock_{automation::Step::kFifth};
   Clock::time_point last_step_;
   Clock::time_point last_complaint_;

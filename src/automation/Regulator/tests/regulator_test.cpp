@@ -16,6 +16,7 @@
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
+#include "support/journal.h"
 #include "support/suspend.h"
 #include "support/trace.h"
 #include "support/wait.h"
@@ -151,7 +152,18 @@ TEST(Regulator, ARelayOnALineKeepsTheInputSwingingAroundTheSetValue) {
   EXPECT_NEAR(dsp::MinMax(input).max, 1.25, 0.2);
 }
 
-enum class Ending { kSwitchedOff, kClose, kSigterm, kServerLost, kOtherOutput, kNan, kInputGone, kInputStalls };
+enum class Ending {
+  kSwitchedOff,
+  kClose,
+  kSigterm,
+  kKilled,
+  kServerLost,
+  kOtherOutput,
+  kNan,
+  kInputGone,
+  kInputStalls,
+  kNewUnit,
+};
 class DigitalOutput : public testing::TestWithParam<std::tuple<bool, Ending>> {};
 
 TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
@@ -176,6 +188,9 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
     case Ending::kSigterm:
       kill(bench.program.ProcessId(), SIGTERM);
       break;
+    case Ending::kKilled:
+      kill(bench.program.ProcessId(), SIGKILL);
+      break;
     case Ending::kServerLost:
       for (const qint64 server : ProcessesInHome("acqserver")) kill(server, SIGKILL);
       break;
@@ -191,19 +206,31 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
     case Ending::kInputStalls:
       sensor->feed.stop();
       break;
+    case Ending::kNewUnit:
+      ASSERT_EQ(sensor->channel.VrtChnInfo(0, "Sensor", "V", 100, 10, 0.001f, 0.001f), 0);
+      break;
   }
   ASSERT_TRUE(bench.WaitForPort(ending == Ending::kOtherOutput ? 0b100 : 0));
-  if (ending != Ending::kNan && ending != Ending::kInputStalls) return;
+  if (ending < Ending::kNan || ending == Ending::kInputGone) return;
+  if (ending != Ending::kNan) {
+    const double off_s = TraceClock();
+    ASSERT_TRUE(WaitFor([&] { return ending != Ending::kInputStalls || TraceClock() > off_s + 4; }));
+    sensor->feed.start();
+    client.WaitSeconds(client.WaitForChannel("Sensor"), 1);
+    EXPECT_TRUE(bench.WaitForPort(0)) << "only the user switches on again";
+    EXPECT_TRUE(WaitFor([] { return CountInJournal("Регулирование выключено") == 1; }));
+    bench.Send({{kOn, 0}});
+  }
   sensor->reading = 0;
-  sensor->feed.start();
   EXPECT_TRUE(wait_until_on());
 }
 
 INSTANTIATE_TEST_SUITE_P(Regulator, DigitalOutput,
                          testing::Combine(testing::Bool(),
                                           testing::Values(Ending::kSwitchedOff, Ending::kClose, Ending::kSigterm,
-                                                          Ending::kServerLost, Ending::kOtherOutput, Ending::kNan,
-                                                          Ending::kInputGone, Ending::kInputStalls)));
+                                                          Ending::kKilled, Ending::kServerLost, Ending::kOtherOutput,
+                                                          Ending::kNan, Ending::kInputGone, Ending::kInputStalls,
+                                                          Ending::kNewUnit)));
 
 TEST(Regulator, TheLineIsLowWhileItsAdcInputIsSwitchedOff) {
   Bench bench;
