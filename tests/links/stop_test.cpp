@@ -65,13 +65,12 @@ INSTANTIATE_TEST_SUITE_P(Ethernet, OutsideModule, testing::Values(19, 14));
 
 TEST(Outputs, OfAllLinksStopTogetherWithWhoeverStartedThem) {
   const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1"), CommandTrace("2"), CommandTrace("3")};
-  const Rig rig(
-      {OnEthernet(Loudspeaker(19), OwnAddress(), traces[0].Key()),
-       OnEthernet(Loudspeaker(14), OwnAddress(1), traces[1].Key()),
-       OnBluetooth({.type = 10, .rate_hz = 5'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
-                   traces[2].Key()),
-       OnBluetooth({.type = 13, .rate_hz = 40'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
-                   traces[3].Key())});
+  const Rig rig({OnEthernet(Loudspeaker(19), OwnAddress(), traces[0].Key()),
+                 OnEthernet(Loudspeaker(14), OwnAddress(1), traces[1].Key()),
+                 OnBluetooth({.type = 10, .rate_hz = 5'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 2'000},
+                             traces[2].Key()),
+                 OnBluetooth({.type = 13, .rate_hz = 40'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 1'000},
+                             traces[3].Key())});
   OtherUser user(19, 67);
   for (const auto& [type, dsp] : {std::pair(19, 67), {14, 67}, {10, 0}, {13, 0}}) {
     user.Ask(QString("module %1 %2").arg(type).arg(dsp));

@@ -57,6 +57,7 @@ StatusWord BluetoothSlot::StartAdc(Timeout t) {
   state_.With([this](State& state) {
     state.block.adc_transfer_blocks = 1;  // Frames come one by one.
     CountTransferWords(state.block);
+    adc_frames_beside_dac_ = 0;
     adc_start_is_pending_ = true;
   });
   const StatusWord code = Slot::StartAdc(t);
@@ -71,6 +72,7 @@ StatusWord BluetoothSlot::StartDac(Timeout t) {
     state.block.dac_transfer_blocks = 1;
     CountTransferWords(state.block);
     dac_frames_sent_ = 0;
+    adc_frames_beside_dac_ = 0;
   });
   return Slot::StartDac(t);
 }

@@ -77,12 +77,15 @@ class BluetoothSlot : public link::Slot {
   void BthDacThread();
   /// Until the DAC stops.
   void SendSamples();
+  /// How many frames the DAC may have been sent by now. What the module has no room for would hold up a stop.
+  double DacFramesDue(const State& state) const;
 
   const char* const usual_name_;
   CBthSocket socket_;
   /// Guarded by the state's lock.
   bool first_connection_failed_ = false;
   std::uint32_t dac_frames_sent_ = 0;
+  std::uint64_t adc_frames_beside_dac_ = 0;  ///< Since both run.
   /// More DAC frames must not get ahead of the start: a waiting DAC would not take them, nor what is behind them.
   bool adc_start_is_pending_ = false;
 };

@@ -1,5 +1,7 @@
 // The workers of a Bluetooth slot.
 
+#include <algorithm>
+
 #include "drivers/btlink/bluetooth_slot.h"
 #include "platform/bytes.h"
 
@@ -15,6 +17,8 @@ constexpr auto kPauseWhenAdcJoins = 30ms;
 constexpr auto kPauseAfterDacFrame = 1ms;
 /// What fills a module's buffer while its DAC waits for the ADC.
 constexpr std::uint32_t kDacFramesWithoutAdc = 20;
+/// In which a faster DAC outlasts a disturbance of the radio.
+constexpr double kDacLeadS = 1;
 constexpr std::uint32_t kDacCounterEnd = 0x7FFFFFFF;
 
 }  // namespace
@@ -119,7 +123,11 @@ bool BluetoothSlot::Sort(State& state, const BthFrame& frame) {
 bool BluetoothSlot::TakeStreamFrame(State& state, const BthFrame& frame) {
   if (!state.block.adc_running || !IsAdcIdle(state)) return Drain(state, frame == BthFrame{});
   if (frame.LooksLikeSamples()) {
+    const std::uint64_t before = state.adc_writer.Progress();
     KeepAdcFrame(state, frame.number, frame.words);
+    const std::uint64_t after = state.adc_writer.Progress();
+    adc_frames_beside_dac_ += after > before ? after - before : 1;
+    return state.block.dac_running;
   } else if (frame == BthFrame{} || state.answers_due == 0) {
     // The run has ended, or has lost its order: what follows its zero frame is a new one, which begins with the
     // first input wherever the ring stands.
@@ -137,6 +145,16 @@ void BluetoothSlot::BthDacThread() {
   }
 }
 
+double BluetoothSlot::DacFramesDue(const State& state) const {
+  const Info& block = state.block;
+  const double adc_frame_s = block.adc_block_words / (block.adc_rate_hz * std::max<int>(block.adc_channel_count, 1));
+  const double dac_frames_per_s = block.dac_rate_hz * std::max<int>(block.dac_channel_count, 1) / block.dac_block_words;
+  // Both converters have one clock, and the ADC tells it a frame late.
+  const double lead_s = kDacLeadS + adc_frame_s;
+  return std::max<double>(kDacFramesWithoutAdc, lead_s * dac_frames_per_s) +
+         static_cast<double>(adc_frames_beside_dac_) * adc_frame_s * dac_frames_per_s;
+}
+
 void BluetoothSlot::SendSamples() {
   enum class Step { kEnd, kAdcJoins, kSend };
   Step step = Step::kEnd;
@@ -147,8 +165,9 @@ void BluetoothSlot::SendSamples() {
     if (!state.block.dac_running) return true;
     const bool adc_runs = state.block.adc_running && !adc_start_is_pending_;
     if (!adc_runs && dac_frames_sent_ > kDacFramesWithoutAdc) dac_frames_sent_ = 0;
-    if ((!adc_runs && dac_frames_sent_ == kDacFramesWithoutAdc) || state.answers_due > 0 || state.is_reconnecting)
-      return false;
+    const bool has_enough =
+        adc_runs ? dac_frames_sent_ >= DacFramesDue(state) : dac_frames_sent_ == kDacFramesWithoutAdc;
+    if (has_enough || state.answers_due > 0 || state.is_reconnecting) return false;
     const bool was_with_adc = std::exchange(is_with_adc, adc_runs);
     step = adc_runs && !was_with_adc ? Step::kAdcJoins : Step::kSend;
     if (step == Step::kSend) {
