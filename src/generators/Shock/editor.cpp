@@ -33,10 +33,18 @@ CShockEditor::CShockEditor(const shaker::SHAKERINFO& shaker, QWidget* parent)
   resize(980, 620);
 }
 
-void CShockEditor::Load(const SHOCKPROFILE& profile) {
+void CShockEditor::Load(const SHOCKPROFILE& profile, const QString& unit) {
   working_ = profile;
+  AssumeUnit(unit);
   ShowProfile();
   Apply();
+}
+
+void CShockEditor::ScaleAccelerations(double factor) {
+  for (SHOCKPROFILE* profile : {&applied_, &working_}) {
+    profile->amplitude = static_cast<float>(factor * profile->amplitude);
+    profile->preliminary_amplitude = static_cast<float>(factor * profile->preliminary_amplitude);
+  }
 }
 
 void CShockEditor::Revert() {

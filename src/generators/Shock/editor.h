@@ -18,10 +18,11 @@ class CShockEditor : public shaker::ShockProfileEditor {
 
   /// As it was last applied or loaded.
   const SHOCKPROFILE& Profile() const { return applied_; }
-  /// Brings it into the editor's ranges.
-  void Load(const SHOCKPROFILE& profile);
+  /// Brings it into the editor's ranges. Its amplitudes are in `unit`.
+  void Load(const SHOCKPROFILE& profile, const QString& unit);
 
  private:
+  void ScaleAccelerations(double factor) override;
   void Apply() override { applied_ = working_; }
   void Revert() override;
   void ShowProfile() override;

@@ -57,8 +57,7 @@ std::optional<shaker::ProfileError> CShockDlg::LoadProfile(const QString& path) 
   if (const auto* error = std::get_if<shaker::ProfileError>(&read)) return *error;
   const auto& project = std::get<Project>(read);
   for (const auto& [id, role] : project.channels) channels().Load(id, role);
-  if (const auto control = ControlChannel()) ShowUnit(control->unit);
-  editor_->Load(project.profile);
+  editor_->Load(project.profile, ControlChannel().value_or(shaker::CHANNELINFO()).unit);
   OnProfileChanged();
   return std::nullopt;
 }

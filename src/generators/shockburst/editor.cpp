@@ -67,13 +67,17 @@ CShockburstEditor::CShockburstEditor(const shaker::SHAKERINFO& shaker, const sha
 void CShockburstEditor::Load(const BURSTPROFILE& profile) {
   table_->EndEdit();
   working_ = profile;
+  AssumeUnit({});
   ListChannels();
   Apply();
 }
 
-void CShockburstEditor::SetUnit(const QString& unit) {
-  if (unit != this->unit()) Load(applied_);
-  ShockProfileEditor::SetUnit(unit);
+void CShockburstEditor::ScaleAccelerations(double factor) {
+  for (BURSTPROFILE* profile : {&applied_, &working_}) {
+    profile->amplitude = static_cast<float>(factor * profile->amplitude);
+    for (SRSPOINT& point : profile->srs) point.acceleration = static_cast<float>(factor * point.acceleration);
+    if (profile->mode == Mode::kDensity) DeriveDispersion(*profile, unit());  // It is in g²/Hz on every sensor.
+  }
 }
 
 void CShockburstEditor::Apply() {
@@ -127,7 +131,7 @@ QLayout* CShockburstEditor::BuildFields() {
   (new QVBoxLayout(control))->addWidget(control_);
   connect(control_, &QComboBox::activated, this, [this](int index) {
     working_.control_id = candidates_.at(index).id;
-    ShockProfileEditor::SetUnit(candidates_[index].unit);
+    SetUnit(candidates_[index].unit);
     ShowProfile();
   });
 
@@ -203,7 +207,7 @@ void CShockburstEditor::ListChannels() {
   const auto control = std::ranges::find(candidates_, working_.control_id, &shaker::CHANNELINFO::id);
   const bool has_control = control != candidates_.end();
   control_->setCurrentIndex(has_control ? static_cast<int>(control - candidates_.begin()) : -1);
-  if (has_control) ShockProfileEditor::SetUnit(control->unit);
+  if (has_control) SetUnit(control->unit);
 }
 
 void CShockburstEditor::ShowTable() {

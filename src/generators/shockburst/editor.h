@@ -25,10 +25,9 @@ class CShockburstEditor : public shaker::ShockProfileEditor {
   const BURSTPROFILE& Profile() const { return applied_; }
   /// Applies it, within the editor's ranges.
   void Load(const BURSTPROFILE& profile);
-  /// The amplitude of a density, which is in g²/Hz, follows the unit.
-  void SetUnit(const QString& unit) override;
 
  private:
+  void ScaleAccelerations(double factor) override;
   void Apply() override;
   void Revert() override;
   void ShowProfile() override;

@@ -108,27 +108,47 @@ TEST_F(ShockMainWindow, APulseWhoseMotionIsBeyondTheShakerRefusesTheStart) {
 }
 
 class ShockOnAMetricTable : public ShockMainWindow {
+ protected:
   void SetUp() override {
     test::RigModule module = test::StandardShaker();
     module.channels[0] = {"Стол", shaker::kMetricAccelerationUnit, test::kShakerVoltsPerG / shaker::kStandardGravity};
+    module.channels[2].unit = "g пик";
     Open({module});
   }
-};
-
-TEST_F(ShockOnAMetricTable, AnAmplitudeThatAnotherUnitPutsBeyondTheShakerRefusesTheStart) {
-  const auto control_by = [this](int row) {
+  void ControlBy(int row) {
     Press("control");
     Choose("channels", row, 2, "Контрольный");
     Press("apply_channels");
-  };
-  control_by(0);
-  Press("profile");
-  Enter("amplitude", 500);
-  Press("apply_profile");
-  control_by(1);
-  News();
+    News();
+  }
+};
+
+TEST_F(ShockOnAMetricTable, AnAmplitudeOfAProjectWhoseSensorIsAwayIsJudgedOnTheNextOne) {
+  const QString path = test::ScratchPath("away.shk");
+  ASSERT_TRUE(WriteProject(path, {{.amplitude = 500}, 12345}));
+  window_->OpenProject(path);
+  EXPECT_EQ(Value("required"), 500);
+  ControlBy(1);
   Press("start");
   EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Амплитуда удара 500.0 g превышает допустимую 100.0 g"));
+}
+
+TEST_F(ShockOnAMetricTable, AnAmplitudeKeepsItsStrengthOnASensorInAnotherUnitOfAcceleration) {
+  EXPECT_EQ(Table("channels").rowCount(), 2) << "a peak value is no acceleration";
+  ControlBy(0);
+  Press("profile");
+  Enter("amplitude", 490.33f);
+  Enter("preliminary_amplitude", 39.23f);
+  Press("apply_profile");
+  const QString path = test::ScratchPath("metric.shk");
+  window_->SaveProjectAs(path);
+  ControlBy(1);
+  EXPECT_NEAR(Value("required"), 50, 0.01);
+  Press("profile");
+  EXPECT_NEAR(Value("preliminary_amplitude"), 4, 0.01);
+  Press("revert_profile");
+  window_->OpenProject(path);
+  EXPECT_NEAR(Value("required"), 490.33, 0.01) << "the project names its sensor";
 }
 
 }  // namespace

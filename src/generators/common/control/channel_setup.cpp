@@ -53,7 +53,7 @@ std::vector<CHANNELINFO> ListSensors(const dataport::CDataportCtrl& port) {
       const QString unit = port.Conversion(channel);
       const std::optional<int> id = port.ChannelId(channel);
       if (!id || !IsSupportedModule(type) || input < 0) continue;
-      if (!unit.contains('g') && !unit.contains(kMetricAccelerationUnit)) continue;
+      if (!IsAccelerationUnit(unit)) continue;
       by_place[{type, port.NumDSP(channel), input}] = {.id = *id,
                                                        .name = port.Commentary(channel),
                                                        .unit = unit,

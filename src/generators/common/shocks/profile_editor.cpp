@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <QPushButton>
 #include <QShowEvent>
+#include <utility>
 
 #include "frame/controls.h"
 
@@ -10,6 +11,13 @@ namespace qelora::shaker {
 
 ShockProfileEditor::ShockProfileEditor(const SHAKERINFO& shaker, QWidget* parent) : QDialog(parent), shaker_(shaker) {
   setWindowTitle("Редактирование профиля виброиспытаний");
+}
+
+void ShockProfileEditor::SetUnit(const QString& unit) {
+  const QString before = std::exchange(unit_, unit);
+  if (unit == before) return;
+  const bool are_known = IsAccelerationUnit(unit) && IsAccelerationUnit(before);
+  ScaleAccelerations(are_known ? GravitiesPerUnit(before) / GravitiesPerUnit(unit) : 1);
 }
 
 void ShockProfileEditor::ShowFields() {

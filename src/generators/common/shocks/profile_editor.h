@@ -15,15 +15,21 @@ namespace qelora::shaker {
 /// way of closing drops.
 class ShockProfileEditor : public QDialog {
  public:
-  /// Of the control channel.
+  /// In which the profile's accelerations are: that of the control channel, or empty while a loaded profile has none.
   const QString& unit() const { return unit_; }
-  virtual void SetUnit(const QString& unit) { unit_ = unit; }
+  /// Converts them, so that the shocks keep their strength.
+  void SetUnit(const QString& unit);
 
  protected:
   using Lamp = activex::CLampctlCtrl;
 
   /// The shaker outlives the editor's use.
   ShockProfileEditor(const SHAKERINFO& shaker, QWidget* parent);
+
+  /// Takes the accelerations to be in this unit.
+  void AssumeUnit(const QString& unit) { unit_ = unit; }
+  /// The unit is another: multiplies the accelerations of the profile and of the working copy.
+  virtual void ScaleAccelerations(double factor) = 0;
 
   /// Makes the working copy the profile, or the other way round.
   virtual void Apply() = 0;

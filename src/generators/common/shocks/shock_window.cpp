@@ -69,12 +69,13 @@ void ShockWindow::AddWindows(ShockProfileEditor* editor, std::function<bool()> c
 }
 
 std::optional<JournalEntry> ShockWindow::CheckTest() const {
-  const QString unit = ControlChannel()->unit;
+  const QString unit = editor_->unit();
   const auto refuse = [this](const char* format, double value, double limit) {
     return JournalEntry{QString::asprintf(format, value, limit), kRefusalColor, profile_clause_};
   };
+  constexpr float kRounding = 1.00001f;  // Of an amplitude that has been converted.
   const float amplitude = Describe(device_).amplitude;
-  if (amplitude > AmplitudeRange(shaker(), unit).max) {
+  if (amplitude > kRounding * AmplitudeRange(shaker(), unit).max) {
     return refuse("Амплитуда удара %.1f g превышает допустимую %.1f g", amplitude * GravitiesPerUnit(unit),
                   shaker().acceleration_g);
   }
@@ -126,6 +127,7 @@ void ShockWindow::ShowUnit(const QString& unit) {
   process_->SetLabel(required_, QString("Требуемое пик. ускорение (%1)").arg(unit));
   process_->SetLabel(acceleration_, QString("Измеренное пик. ускорение (%1)").arg(unit));
   transfer_.group->setTitle(QString("Коэффициент передачи (%1/В)").arg(unit));
+  if (!shows_test_) ShowStatus(CurrentFacts(), {});
 }
 
 std::optional<CHANNELINFO> ShockWindow::ControlChannel() const {
@@ -136,10 +138,7 @@ std::optional<CHANNELINFO> ShockWindow::ControlChannel() const {
 
 void ShockWindow::OnIdle() {
   const std::optional<CHANNELINFO> before = std::exchange(control_, ControlChannel());
-  if (control_ && control_ != before) {
-    ShowUnit(control_->unit);
-    if (!shows_test_) ShowStatus(CurrentFacts(), {});
-  }
+  if (control_ && control_ != before) ShowUnit(control_->unit);
   const std::optional<int> channel = control_ ? data().FindChannelById(control_->id) : std::nullopt;
   const float rate_hz = channel ? data().Frequency(*channel) : 0;
   input_rate_hz_ = rate_hz > 0 ? rate_hz : kInputRateHz;

@@ -117,6 +117,23 @@ class BurstsOnAMetricTable : public BurstMainWindow {
   }
 };
 
+TEST_F(BurstsOnAMetricTable, AnAmplitudeKeepsItsStrengthOnASensorInAnotherUnit) {
+  Press("profile");
+  auto& control = test::Control<QComboBox>(*window_, "control_channel");
+  test::Choose(control, 1);
+  Enter("amplitude", 5);
+  test::Choose(control, 0);
+  EXPECT_NEAR(Value("amplitude"), 5 * shaker::kStandardGravity, 0.01);
+  Press("revert_profile");
+  Press("profile");
+  test::Choose(control, 0);
+  Enter("amplitude", 30);
+  Press("apply_profile");
+  EXPECT_EQ(Value("required"), 30);
+  rig_->Rewrite(test::StandardShaker());
+  EXPECT_TRUE(test::WaitFor([&] { return std::abs(Value("required") - 3.06f) < 0.005f; })) << Value("required");
+}
+
 TEST_F(BurstsOnAMetricTable, ADensityInGIsPlayedAtItsStrength) {
   window_->OpenProject(pathctl::ConfigPath("Example_QBZ_4.qbz"));
   EXPECT_NEAR(Value("required"), 6.2738 * shaker::kStandardGravity, 0.01);
