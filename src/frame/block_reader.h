@@ -4,9 +4,9 @@
 #include <functional>
 #include <vector>
 
-#include "frame/alignment.h"
 #include "frame/channel_list.h"
 #include "frame/dataport_thread.h"
+#include "server/dataport/channel_cursor.h"
 
 namespace qelora::frame {
 
@@ -37,8 +37,7 @@ struct ReadPlan {
   Follow follow = Follow::kFirstMatch;
   OtherRates other_rates = OtherRates::kResample;
   Accept accept = Accept::kRead;
-  /// Whether blocks that begin before a channel's first sample are read, with zeros in front, and those of which only
-  /// the last step comes after a pause of the modules; otherwise they are passed over.
+  /// Whether blocks that begin before time zero are read, with zeros in front.
   bool pad_start = false;
   /// `length` is cut to this share of the full-rate ring, and to what the rings of all channels deliver.
   double ring_share = 0.5;
@@ -67,15 +66,12 @@ struct Block {
   int result = 0;
   /// Whether a ring had overwritten some of it. A handler that reads more of its channels sets this as well.
   bool is_overtaken = false;
-  /// Earlier samples of its channels are not of the same moments: the modules have paused since.
-  double comparable_since_s = Alignment::kAlways;
   /// Whether the block before it, one step earlier, reached the handler too.
   bool continues = false;
 };
 
 /// Reads blocks that end at the same time on all its channels and runs a handler on each, on its own thread. When it is
-/// behind it reads without pause; should the ring overtake it, it jumps ahead. Of several channels it gives only blocks
-/// that can be compared: see `Alignment`.
+/// behind it reads without pause; should the ring overtake it, it jumps ahead.
 class CThreadDataport : public CCustomThreadDataport {
  public:
   /// The block is the handler's until it returns. What the window needs goes there by value, through a `ResultQueue`.
@@ -109,17 +105,15 @@ class CThreadDataport : public CCustomThreadDataport {
   bool Poll();
   /// Starts again when the first channel's time has been set back.
   void FollowSetBack();
-  /// Whether the index at this place of the plan no longer names the channel that is being followed.
-  bool HasMoved(std::size_t place) const;
   /// False while one of the channels is not in the list.
   bool FollowChannels();
   void TakeRate(float full_rate_hz);
   void ReadBlock();
-  int ReadChannel(int channel, std::vector<float>& samples);
+  int ReadChannel(const dataport::ChannelCursor& cursor, std::vector<float>& samples);
 
   ReadPlan plan_;
   Handler handler_;
-  std::vector<std::int32_t> ids_;
+  std::vector<dataport::ChannelCursor> cursors_;
   BlockShape shape_;
   float full_rate_hz_ = 1;
   int decade_factor_ = 1;
@@ -127,7 +121,6 @@ class CThreadDataport : public CCustomThreadDataport {
   std::int64_t due_end_ = kNothingDue;  ///< How far all channels had got at the last poll.
   int polls_out_of_reach_ = 0;
   bool continues_ = false;
-  Alignment alignment_;
   Block block_;
 };
 

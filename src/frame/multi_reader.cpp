@@ -4,6 +4,8 @@
 #include <cmath>
 #include <optional>
 
+#include "frame/aligned_read.h"
+
 namespace qelora::frame {
 namespace {
 
@@ -13,14 +15,6 @@ using dataport::SampleAtTime;
 bool IsReadable(std::optional<ChannelKind> kind) {
   return kind && kind != ChannelKind::kSwitchedOff && kind != ChannelKind::kGone &&
          kind != ChannelKind::kOtherPublished;
-}
-
-/// How many steps to pass over when the ring has overwritten the record's block.
-std::int64_t LostSteps(dataport::CDataportCtrl& port, const ChannelRecord& record, double step_s) {
-  if (record.result != dataport::ReadCode::kOverwritten) return 0;
-  // Halfway to the newest block: right at the ring's oldest end the next read would be refused too.
-  const double behind_s = port.CurrentTime(record.channel) - record.block_time_s;
-  return std::max<std::int64_t>(static_cast<std::int64_t>(behind_s / step_s / 2), 0);
 }
 
 }  // namespace
@@ -51,10 +45,9 @@ bool CThreadDataportmulti::SetChannel(int channel) {
   const Hold hold(*this);
   if (records_.empty()) return false;
   ChannelRecord& record = records_[current_];
-  const std::optional<int> id = port().ChannelId(channel);
   record.channel = channel;
-  record.channel_id = id.value_or(kUnknownChannelId);
-  record.used = record.enabled = id.has_value();
+  record.cursor = {port(), channel};
+  record.used = record.enabled = record.cursor.id().has_value();
   Describe(record);
   return record.used;
 }
@@ -69,7 +62,7 @@ void CThreadDataportmulti::ResolveChannels() {
   const Hold hold(*this);
   for (ChannelRecord& record : records_) {
     if (!record.used) continue;
-    record.channel = port().FindChannelById(record.channel_id).value_or(-1);
+    record.channel = record.cursor.Follow() ? record.cursor.index() : -1;
     Describe(record);
   }
 }
@@ -107,7 +100,7 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
     if (record.IsActive() && record.slow && !slow_enabled_) record.enabled = false;
     if (!record.IsActive()) continue;
     // The list shifts before its event comes. A channel that has left it stays the business of `ResolveChannels`.
-    if (HasMoved(record)) record.channel = port().FindChannelById(record.channel_id).value_or(record.channel);
+    if (record.cursor.Follow()) record.channel = record.cursor.index();
     if (!MarkInUse(record.channel)) return Next::kEnd;
     any_active = true;
   }
@@ -120,24 +113,19 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
   return fast_due || slow_due ? Next::kAtOnce : Next::kAfterPollInterval;
 }
 
-bool CThreadDataportmulti::HasMoved(const ChannelRecord& record) const {
-  return port().ChannelId(record.channel) != record.channel_id;
-}
-
 bool CThreadDataportmulti::IsDue(bool slow) {
   const double end_s = (slow ? slow_ : fast_).NextEnd();
-  const auto has_reached = [&](int channel) {
-    const std::int64_t now = port().CurrentSample(channel);
-    return now >= 0 && now >= SampleAtTime(end_s, port().Frequency(channel));
+  const auto has_reached = [end_s](const dataport::ChannelCursor& cursor) {
+    return cursor.HasReached(SampleAtTime(end_s, cursor.RateHz()));
   };
   bool any = false;
   for (const ChannelRecord& record : records_) {
-    if (!record.IsActive() || record.slow != slow) continue;
-    if (!has_reached(record.channel)) return false;
+    if (!record.IsActive() || record.slow != slow || !record.cursor.IsInPlace()) continue;
+    if (!has_reached(record.cursor)) return false;
     any = true;
   }
   // A time base without records keeps pace with channel 0.
-  return any || has_reached(0);
+  return any || has_reached({port(), 0});
 }
 
 void CThreadDataportmulti::ReadRecords(bool slow) {
@@ -149,18 +137,21 @@ void CThreadDataportmulti::ReadRecords(bool slow) {
   for (int index = 0; index < RecordCount(); ++index) {
     ChannelRecord& record = records_[index];
     if (!record.IsActive() || record.slow != slow) continue;
+    const float rate_hz = port().Frequency(record.channel);
+    const std::int64_t end = SampleAtTime(end_s, rate_hz);
     if (!slow && record.decade == 0) {
       // Where a step is no whole number of samples the length varies by one, so that the blocks still join.
-      const float rate_hz = port().Frequency(record.channel);
-      Resize(record, static_cast<double>(SampleAtTime(end_s, rate_hz) - SampleAtTime(start_s, rate_hz)));
+      Resize(record, static_cast<double>(end - SampleAtTime(start_s, rate_hz)));
     }
     if (!slow || record.slow_read) {
-      record.result = port().GetData(record.channel, record.decade, end_s, record.buffer);
+      record.result = record.cursor.Read(record.decade, end, record.buffer);
       record.block_time_s = end_s;
-      const std::int64_t lost = LostSteps(port(), record, base.step_s);
+      const bool is_overtaken = record.result == dataport::ReadCode::kOverwritten;
+      const std::int64_t newest = is_overtaken ? port().CurrentSample(record.channel) : end;
+      const std::int64_t lost = dataport::StepsToMiddle(end, newest, WholeSamples(base.step_s * rate_hz));
       lost_steps = std::min(lost_steps.value_or(lost), lost);
     }
-    if (handler_ && !HasMoved(record)) handler_(record, index);
+    if (handler_ && record.cursor.IsInPlace()) handler_(record, index);
   }
   base.steps += lost_steps.value_or(0);
   if (after_step_) after_step_();

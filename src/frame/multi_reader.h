@@ -4,14 +4,14 @@
 #include <functional>
 #include <vector>
 
-#include "frame/channel_list.h"
 #include "frame/dataport_thread.h"
+#include "server/dataport/channel_cursor.h"
 
 namespace qelora::frame {
 
 struct ChannelRecord {
   int channel = -1;  ///< index in the server's list; -1 when it has none
-  std::int32_t channel_id = kUnknownChannelId;
+  dataport::ChannelCursor cursor;
   bool used = false;       ///< It tracks a channel.
   bool enabled = false;    ///< It is to be read.
   bool valid = false;      ///< Its channel is in the list, and neither switched off nor gone.
@@ -88,8 +88,6 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   };
 
   Next RunPass() override;
-  /// Whether the record's index no longer names its channel.
-  bool HasMoved(const ChannelRecord& record) const;
   bool IsDue(bool slow);
   void ReadRecords(bool slow);
   bool SetEnabled(int index, bool enabled);

@@ -53,9 +53,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     frame::ChannelInfo channel;
     /// The channel's place in the server's list; -1 while it is gone or switched off.
     int index = -1;
-    /// The channel's time, its `OriginTime` and its `ShifLevel`, as they were last seen.
+    /// The channel's time and its `ShifLevel`, as they were last seen.
     double seen_s = 0;
-    double origin_s = 0;
     float shift = 0;
     bool stopped = false;
     std::unique_ptr<Engine> engine;
@@ -257,16 +256,15 @@ class MultiMeter : public frame::Instrument<Settings> {
     const double reached_s = std::max(record.seen_s, read.block_time_s);
     record.seen_s = read.valid ? this->port().CurrentTime(record.index) : 0;
     const bool went_back = read.valid && record.seen_s + kLargestSlipS < reached_s;
-    return FollowSignal(record) || went_back || was_present != read.valid || record.channel.rate_hz != before.rate_hz ||
+    return HasNewShift(record) || went_back || was_present != read.valid || record.channel.rate_hz != before.rate_hz ||
            record.channel.unit != before.unit || record.channel.max_level != before.max_level;
   }
 
-  /// True when the channel's time, or what is subtracted from its samples, has jumped since the last call.
-  bool FollowSignal(Record& record) {
+  /// True when what is subtracted from the channel's samples has changed since the last call. The signal then jumps.
+  bool HasNewShift(Record& record) {
     if (this->port().ChannelId(record.index) != record.channel.id) return false;
-    const double origin_before_s = std::exchange(record.origin_s, this->port().OriginTime(record.index));
     const float shift_before = std::exchange(record.shift, this->port().ShifLevel(record.index));
-    return std::abs(record.origin_s - origin_before_s) > kLargestSlipS || record.shift != shift_before;
+    return record.shift != shift_before;
   }
 
   void RenewEngine(Record& record) {
@@ -312,8 +310,8 @@ class MultiMeter : public frame::Instrument<Settings> {
   void Deliver(const Result& result) {
     Record& source = records_[result.record];
     if (!IsMeasurable(source)) return;
-    // The first block of a restarted module may come before the server's event.
-    if (FollowSignal(source)) return Interrupt();
+    // The first block with it may come before the server's event.
+    if (HasNewShift(source)) return Interrupt();
     this->unit().SendResults(ValuesForHost(result.reading, source.settings), result.record);
     if (result.record == current_) ShowReading(result.reading);
   }

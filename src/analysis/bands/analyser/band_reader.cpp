@@ -159,13 +159,11 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
     if (!processing_) return;
     const double end_s = block.end_s - DelayOf(port_, block.channels);
     const Step step{std::exchange(last_end_s, 0), end_s};
-    if (end_s - kBandStepSeconds < block.comparable_since_s) return;
     for (std::size_t i = 0; i < blocks.size(); ++i) {
       const int result = ReadDecades(port_, block.channels[i], block.channels[0], step, onsets[i], blocks[i]);
       block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;
       if (result < 0) return;
-      const double since_s = std::max(block.comparable_since_s, port_.OriginTime(block.channels[i]));
-      ForgetBefore(since_s, end_s, block.shape.rate_hz, blocks[i]);
+      ForgetBefore(port_.OriginTime(block.channels[i]), end_s, block.shape.rate_hz, blocks[i]);
       LevelUnknown(blocks[i]);
     }
     last_end_s = end_s;

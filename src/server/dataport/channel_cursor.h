@@ -1,0 +1,59 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "server/dataport/dataport.h"
+
+namespace qelora::dataport {
+
+/// How many steps a reader that the ring has overtaken at `end` passes over, besides the one that it has lost. That is
+/// halfway to the newest sample: right at the ring's oldest end the next read would be overtaken too.
+constexpr std::int64_t StepsToMiddle(std::int64_t end, std::int64_t newest, std::int64_t step) {
+  return std::max<std::int64_t>(newest - end, 0) / step / 2;
+}
+
+/// One channel as a reader follows it through whatever happens beside it: the list shifts before any event tells of it,
+/// a publisher takes its channel's time back for a moment, the ring overtakes a reader that is held up. Cursors are
+/// cheap, and may be copied.
+class ChannelCursor {
+ public:
+  ChannelCursor() = default;
+  /// On the channel that stands at `index` now.
+  ChannelCursor(CDataportCtrl& port, int index) : port_(&port), index_(index), id_(port.ChannelId(index)) {}
+
+  int index() const { return index_; }
+  /// Empty when there was no channel at the index; the cursor then stays on that place.
+  std::optional<int> id() const { return id_; }
+  float RateHz() const { return port_->Frequency(index_); }
+
+  /// Whether the index still names the channel.
+  bool IsInPlace() const { return !id_ || port_->ChannelId(index_) == id_; }
+  /// Moves the index after the channel. False while that is not listed.
+  bool Follow() {
+    if (IsInPlace()) return true;
+    const std::optional<int> found = port_->FindChannelById(*id_);
+    index_ = found.value_or(index_);
+    return found.has_value();
+  }
+  void MoveTo(int index) { index_ = index; }
+
+  /// Whether the channel has got to this sample boundary.
+  bool HasReached(std::int64_t end) const { return port_->CurrentSample(index_) >= end && IsInPlace(); }
+
+  /// `GetSamples`. With `kNotWrittenYet` the block is not lost: ask again later.
+  int Read(int decade, std::int64_t end, std::span<float> samples) const {
+    return Checked(port_->GetSamples(index_, decade, end, samples));
+  }
+  /// For any other way to read from the index: the result, unless the list has changed under it.
+  int Checked(int result) const { return IsInPlace() ? result : int{ReadCode::kNotWrittenYet}; }
+
+ private:
+  CDataportCtrl* port_ = nullptr;
+  int index_ = -1;
+  std::optional<int> id_;
+};
+
+}  // namespace qelora::dataport
