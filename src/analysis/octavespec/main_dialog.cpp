@@ -73,7 +73,7 @@ void COctavespecDlg::OnApplyParameters(const Settings& previous, SettingsSource 
   if (is_new && !RenewSpectrum(plan)) {
     SetEventsEnabled(false);
     ShowError("Error loading flt file");
-    return RequestClose();
+    return CloseForUser();
   }
   spectrum_->averager().SetTime(settings().averaging_s);
 

@@ -1,7 +1,7 @@
 #include "measurements/psucontrol/guardian.h"
 
-#include <fcntl.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
 
 #include <QCoreApplication>
 #include <QDateTime>
@@ -52,14 +52,14 @@ void SwitchOffInTime(const QString& device) {
 
 Guardian::Guardian(const QString& port_device) {
   int ends[2];
-  if (::pipe2(ends, O_CLOEXEC) != 0) return;
+  if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return;
   const platform::FileDescriptor input(ends[0]);
   lifeline_ = platform::FileDescriptor(ends[1]);
   platform::StartDetached(pathctl::InstalledProgram("psucontrol.exe"), {kSwitch, port_device}, input);
 }
 
 void Guardian::Dismiss() const {
-  if (::write(lifeline_.Get(), "", 1) < 0) return;  // It has ended already.
+  ::send(lifeline_.Get(), "", 1, MSG_NOSIGNAL);
 }
 
 std::optional<int> Guardian::RunIfAsked(int argc, char** argv) {

@@ -162,15 +162,13 @@ TEST_F(Line, GetsTheLastWordThroughOnceItIsWholeAgain) {
     supply_.CutLine(cut);
     worker_->Want({Setting::kOutputs, wanted});
     worker_->Want({Setting::kCurrentLimit1, wanted + 0.5f});
+    // So many commands take less than two seconds.
     const qsizetype heard = supply_.Received().size();
-    ASSERT_TRUE(WaitFor([&] { return supply_.Received().size() > heard; }));
-    EXPECT_TRUE(WaitFor([&] { return supply_.Setting("ISET1") == wanted + 0.5 && supply_.Setting("OUT") == 0; },
-                        std::chrono::seconds(5)))
-        << cut.count();
+    ASSERT_TRUE(WaitFor([&] { return supply_.Received().size() > heard + 16; }));
+    EXPECT_EQ(supply_.Setting("ISET1"), wanted + 0.5);
+    EXPECT_EQ(supply_.Setting("OUT"), 0);
   }
-  const qsizetype heard = supply_.Received().size();
-  ASSERT_TRUE(WaitFor([&] { return supply_.Received().size() > heard + 12; }));
-  EXPECT_FALSE(supply_.Changes().mid(9).contains("OUT1"));
+  EXPECT_EQ(supply_.Changes().count("OUT1"), 1);
 }
 
 }  // namespace

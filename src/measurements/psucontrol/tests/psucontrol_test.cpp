@@ -167,7 +167,7 @@ TEST(Psucontrol, ItsOutputsGoOffHoweverTheProgramEnds) {
     } else {
       program.Signal(end);
     }
-    EXPECT_TRUE(WaitFor([&] { return supply.Changes().last() == "OUT0"; }, std::chrono::seconds(5))) << end;
+    EXPECT_TRUE(WaitFor([&] { return supply.Changes().last() == "OUT0"; })) << end;
     EXPECT_TRUE(WaitFor([&] { return !program.IsRunning(); }));
   }
 }
