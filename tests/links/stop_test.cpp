@@ -35,15 +35,18 @@ class OutsideModule : public testing::TestWithParam<int> {
     ASSERT_EQ(owner_->Ask(QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort)), kOk);
   }
 
+  int LastLines() const { return WordAt(trace_.Commands().back(), 220); }
+
   const Rig no_modules_{std::vector<RigModule>()};
   const CommandTrace trace_;
   std::optional<Process> module_;
   std::optional<OtherUser> owner_;
 };
 
-TEST_P(OutsideModule, StopsWithTheOwnerOfItsLink) {
-  ASSERT_EQ(AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
+TEST_P(OutsideModule, StopsWithTheOwnerOfItsLinkAndItsLinesGoOff) {
+  ASSERT_EQ(owner_->Ask("lines 5") | AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
   ExpectStop({&trace_, 1}, [&] { owner_->Kill(); });
+  EXPECT_EQ(LastLines(), 0);
 }
 
 TEST_P(OutsideModule, StopsWithTheServer) {
@@ -55,9 +58,10 @@ TEST_P(OutsideModule, StopsWithTheServer) {
   ExpectStop({&trace_, 1}, [&] { ::kill(ProcessesInHome("acqserver").at(0), SIGKILL); });
 }
 
-TEST_P(OutsideModule, StopsWithItsHost) {
-  ASSERT_EQ(AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
+TEST_P(OutsideModule, StopsWithItsHostAndItsLinesGoOff) {
+  ASSERT_EQ(owner_->Ask("lines 5") | AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
   ExpectStop({&trace_, 1}, [&] { ::kill(ProcessesInHome("qxhost").at(0), SIGKILL); });
+  EXPECT_EQ(LastLines(), 0);
   EXPECT_TRUE(WaitFor([] { return ProcessesInHome("qxhost").isEmpty(); }));
 }
 

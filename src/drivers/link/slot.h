@@ -61,8 +61,9 @@ class Slot {
   virtual StatusWord Open() = 0;
   /// Gives the operation under way so long to end.
   void Finish(Timeout t);
-  /// Stops the module and ends the link: whatever waits for it fails now, and so does all that comes later.
-  void Close();
+  /// Stops the module, clears these of its digital lines and ends the link: whatever waits for it fails now, and so
+  /// does all that comes later.
+  void Close(std::uint32_t lines = 0);
   qxadc::LinkState GetReady() const;
   /// While a process has exclusive access, the watchdog keeps quiet.
   void SetExclusive(bool on);
@@ -255,7 +256,7 @@ class Slot {
   void LeaveStop(ParameterBlock settings);
   void DropStop() const;
   /// With the slot closed. A module plays on what it holds, and nobody else could stop it.
-  void StopModule();
+  void SwitchModuleOff(std::uint32_t lines);
   Timeout Resolve(Timeout t) const { return t > Timeout::zero() ? t : context_.timeouts.Command(); }
   /// Does `work` with the state locked, if the slot is open.
   StatusWord WhileOpen(Info& caller, const std::function<StatusWord(State&)>& work) const;

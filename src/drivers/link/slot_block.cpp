@@ -149,6 +149,7 @@ StatusWord Slot::SendParameterBlock(Action adc, Action dac, Timeout t, StatusWor
 void Slot::LeaveStop(ParameterBlock settings) {
   if (!context_.stop_keeper) return;
   settings.adc_action = settings.dac_action = Action::kStop;
+  settings.digital_output = 0;  // Nobody else could control what hangs on it.
   const QByteArray stop = OnWire(AsCommand(settings));
   CommandSocket().Lend([&](int connection) { context_.stop_keeper->Keep(*this, connection, stop); });
 }

@@ -29,13 +29,13 @@ void Slot::Finish(Timeout t) {
   Await([](const State& state) { return !state.turn_is_taken; }, Resolve(t));
 }
 
-void Slot::Close() {
-  std::call_once(closed_, [this] {
+void Slot::Close(std::uint32_t lines) {
+  std::call_once(closed_, [=, this] {
     state_.Change([](State& state) {
       state.phase = Phase::kClosed;
       state.block.adc_running = state.block.dac_running = 0;
     });
-    StopModule();
+    SwitchModuleOff(lines);
     std::unique_lock lock(workers_mutex_);
     closing_.request_stop();
     std::vector<std::jthread> workers = std::move(workers_);
@@ -45,13 +45,14 @@ void Slot::Close() {
   });
 }
 
-void Slot::StopModule() {
+void Slot::SwitchModuleOff(std::uint32_t lines) {
   const auto deadline = context_.clock.Now() + kPatienceForLastStop;
   // A start that is under way would come behind the stop.
   state_.Await([](const State& state) { return !state.turn_is_taken; }, deadline);
   std::optional<qxadc::CardCommand> stop;
   state_.With([&](State& state) {
-    if (!state.command_link_up || !state.module_may_run) return;
+    if (!state.command_link_up || (!state.module_may_run && lines == 0)) return;
+    state.block.digital_output &= ~lines;
     stop = AsCommand(BuildParameterBlock(state, Action::kStop, Action::kStop));
     ++state.answers_due;
   });

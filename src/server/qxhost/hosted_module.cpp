@@ -100,13 +100,22 @@ void HostedModule::Forget(UserId user) {
 void HostedModule::KeepSwitched(UserId user) {
   const std::scoped_lock lock(request_mutex_);
   std::ranges::replace(switchers_, user, kNobody);
+  held_lines_ = LinesOf(Held());
 }
 
 void HostedModule::SwitchAllOff() {
   const std::scoped_lock lock(request_mutex_);
+  if (const SwitchedOn held = Held(); held.any()) SwitchOff(held);
+}
+
+HostedModule::SwitchedOn HostedModule::Held() const {
   SwitchedOn held;
   for (std::size_t output = 0; output < held.size(); ++output) held[output] = switchers_[output] != kNobody;
-  if (held.any()) SwitchOff(held);
+  return held;
+}
+
+std::uint32_t HostedModule::LinesOf(const SwitchedOn& outputs) {
+  return static_cast<std::uint32_t>((outputs & SwitchedOn(UINT32_MAX)).to_ulong());
 }
 
 HostedModule::SwitchedOn HostedModule::ReadSwitchedOn() const {
@@ -121,12 +130,13 @@ void HostedModule::NoteSwitching(const SwitchedOn& before, UserId user) {
   for (std::size_t output = 0; output < now.size(); ++output) {
     if (now[output] != before[output]) switchers_[output] = now[output] ? user : kNobody;
   }
+  held_lines_ = LinesOf(Held());
 }
 
 Status HostedModule::SwitchOff(const SwitchedOn& outputs) {
   const SwitchedOn before = ReadSwitchedOn();
   qxadc::DeviceInfoBlock block = module_->GetData();
-  const auto lines = static_cast<std::uint32_t>((outputs & SwitchedOn(UINT32_MAX)).to_ulong());
+  const std::uint32_t lines = LinesOf(outputs);
   Status status = qxadc::kOk;
   if (lines != 0) status = module_->WriteDigitalPort(block.digital_output & ~lines, block.digital_output_enable);
   if ((outputs >> kLines).any()) {

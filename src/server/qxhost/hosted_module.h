@@ -26,6 +26,7 @@ class HostedModule {
   HostedModule(qxadc::Address address, int serial, std::shared_ptr<qxadc::Module> module, qxadc::ModuleTable& table,
                int place);
 
+  qxadc::Address GetAddress() const { return address_; }
   int Place() const { return place_; }
   /// Whether another user has exclusive access.
   bool Excludes(UserId user) const;
@@ -45,17 +46,21 @@ class HostedModule {
   void KeepSwitched(UserId user);
   /// Switches off what any user has switched on, who will not control it while the computer sleeps.
   void SwitchAllOff();
+  /// The digital lines among that. Does not wait for a request that is being served.
+  std::uint32_t HeldLines() const { return held_lines_; }
 
  private:
   static constexpr std::size_t kLines = 32;
   /// The digital lines, and behind them the PWM channels.
   using SwitchedOn = std::bitset<kLines + qxadc::kPwmChannels>;
 
+  static std::uint32_t LinesOf(const SwitchedOn& outputs);
   SwitchedOn ReadSwitchedOn() const;
   qxadc::Status Perform(const qxadc::Request& request, UserId user, qxadc::Reply& reply);
   void SetExclusiveUser(UserId user);
   qxadc::Reply ReadUart(int most);
   void NoteSwitching(const SwitchedOn& before, UserId user);
+  SwitchedOn Held() const;
   qxadc::Status SwitchOff(const SwitchedOn& outputs);
   qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
   qxadc::Status Start(qxadc::Side side, UserId user);
@@ -74,6 +79,7 @@ class HostedModule {
   std::mutex request_mutex_;
   std::array<UserId, 2> starters_{};
   std::array<UserId, SwitchedOn().size()> switchers_{};  ///< By whom each output has been switched on.
+  std::atomic<std::uint32_t> held_lines_ = 0;
   std::atomic<UserId> exclusive_user_ = kNobody;
   std::atomic<std::uint64_t> revision_;
 

@@ -26,6 +26,7 @@ class Links {
   /// Begins what a user asks, and returns the socket on which the `LinkReply` will come; invalid when there is none.
   platform::FileDescriptor Serve(const qxadc::Request& request, UserId user);
   void Forget(UserId user) { slots_.Forget(user); }
+  bool Owns(qxadc::Address in_rack, UserId user) const { return slots_.Owns(in_rack, user); }
 
   /// These two do not wait for the link, and journal a failure.
   void OpenOwn(const Own& module, const drivers::ethlink::Endpoint& endpoint);

@@ -1,5 +1,6 @@
 #include "server/qxhost/open_slots.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "drivers/common/driver_module.h"
@@ -91,6 +92,14 @@ std::shared_ptr<drivers::link::Slot> OpenSlots::Find(qxadc::Address name, UserId
   return found != entries_.end() && found->second->opens.contains(user) ? found->second->slot : nullptr;
 }
 
+bool OpenSlots::Owns(qxadc::Address in_rack, UserId user) const {
+  const std::scoped_lock lock(mutex_);
+  return std::ranges::any_of(entries_, [&](const auto& named) {
+    const Entry& entry = *named.second;
+    return entry.is_in_rack && entry.opening.in_rack == in_rack && entry.owner == user;
+  });
+}
+
 bool OpenSlots::Excludes(qxadc::Address name, UserId user) const {
   const std::scoped_lock lock(mutex_);
   const auto found = entries_.find(name);
@@ -101,8 +110,9 @@ bool OpenSlots::Excludes(qxadc::Address name, UserId user) const {
 void OpenSlots::End(const std::shared_ptr<Entry>& entry) {
   std::unique_lock lock(mutex_);
   entry->owner = kNobody;
+  const std::uint32_t held_lines = entry->is_in_rack ? rack_.Find(*entry->opening.in_rack)->HeldLines() : 0;
   lock.unlock();
-  entry->slot->Close();
+  entry->slot->Close(held_lines);
   lock.lock();
   if (!IsCurrent(entry)) return;  // An open that was cut short and its close both come here.
   if (std::exchange(entry->is_in_rack, false)) rack_.Unplug(*entry->opening.in_rack);

@@ -40,6 +40,8 @@ class OpenSlots {
 
   /// Null unless the user has it open.
   std::shared_ptr<drivers::link::Slot> Find(qxadc::Address name, UserId user) const;
+  /// Whether the user's end ends the link to that module of the rack.
+  bool Owns(qxadc::Address in_rack, UserId user) const;
   /// Whether another user has exclusive access to the slot's module.
   bool Excludes(qxadc::Address name, UserId user) const;
 

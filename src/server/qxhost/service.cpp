@@ -65,14 +65,19 @@ void Service::Serve(UserId user, int socket) {
   for (qxadc::Request request; connected && qxadc::ReceivePacket(socket, &request, sizeof request);) {
     connected = Answer(request, user, socket);
   }
-  {
-    const std::jthread closing([&] { links_.Forget(user); });
-    ForAllAtOnce(rack_.Modules(), [=](const auto& module) { module->Forget(user); });
-  }
+  Forget(user);
   QMetaObject::invokeMethod(this, [this, user] {
     users_.erase(user);
     CheckUse();
   });
+}
+
+void Service::Forget(UserId user) {
+  std::vector<std::shared_ptr<HostedModule>> modules = rack_.Modules();
+  // The end of a link also switches its module off.
+  std::erase_if(modules, [&](const auto& module) { return links_.Owns(module->GetAddress(), user); });
+  const std::jthread closing([&] { links_.Forget(user); });
+  ForAllAtOnce(modules, [=](const auto& module) { module->Forget(user); });
 }
 
 bool Service::Answer(const qxadc::Request& request, UserId user, int socket) {

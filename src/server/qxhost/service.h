@@ -30,6 +30,7 @@ class Service : public QObject {
 
   void AcceptUsers();
   void Serve(UserId user, int socket);
+  void Forget(UserId user);
   /// False when the reply cannot be sent.
   bool Answer(const qxadc::Request& request, UserId user, int socket);
   void CheckUse();

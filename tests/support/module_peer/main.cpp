@@ -5,6 +5,7 @@
 //   zeros WORDS               answers with the count of zeros among the first words of the ADC ring
 //   open, exclusive, start    the calls of those names
 //   play                      starts the DAC, and then the ADC
+//   lines WORD                makes the digital lines outputs, and sets them
 //   sine PERIOD PEAK          fills the DAC ring with a sine, in frames and counts
 //   attenuate FACTOR          sets the attenuator of output 0
 
@@ -64,6 +65,7 @@ int Perform(const std::string& command) {
   if (command == "exclusive") return QxExclusive1Open(type, dsp);
   if (command == "start") return AdcStart(type, dsp);
   if (command == "play") return AdcStartDac(type, dsp) | AdcStart(type, dsp);
+  if (command == "lines") return QxSetDigOutEnable(type, dsp, 0xFF) | QxSetDigOutput(type, dsp, ReadNumber());
   if (command == "sine") return WriteSine();
   if (command == "attenuate") return QxSetAttenDAC(type, dsp, 0, ReadNumber(), &factor);
   return kBadArgument;
