@@ -1,12 +1,10 @@
 #include "frame/aligned_read.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <numbers>
 #include <vector>
 
-#include "dsp/statistics.h"
+#include "dsp/resample.h"
 #include "server/dataport/source_decade.h"
 
 namespace qelora::frame {
@@ -15,9 +13,6 @@ namespace {
 float DecadeRate(float rate_hz, int decade) {
   return static_cast<float>(double{rate_hz} / server::kDecadeFactors[decade]);
 }
-
-/// A decade holds little above a third of its rate, so that these many samples on each side tell what lies between two.
-constexpr int kReach = 12;
 
 /// When a channel's signal was sampled, as one of its decades holds it. Places count that decade's samples.
 class DecadeGrid {
@@ -30,7 +25,7 @@ class DecadeGrid {
         first_(static_cast<double>(origin_ + lag_ * factor_) - dataport::DecadeDelay(decade)) {}
 
   double rate_hz() const { return double{full_rate_hz_} / static_cast<double>(factor_); }
-  /// Whether a channel of the same rate has its samples at the same moments. A pause of the modules can end that.
+  /// Whether a channel of the same rate has its samples at the same moments. An output's echo may begin anywhere.
   bool IsInStepWith(const DecadeGrid& other) const { return (origin_ - other.origin_) % factor_ == 0; }
   double TimeOf(std::int64_t place) const { return (first_ + static_cast<double>(place * factor_)) / full_rate_hz_; }
   double PlaceAt(double time_s) const { return (time_s * full_rate_hz_ - first_) / static_cast<double>(factor_); }
@@ -50,23 +45,39 @@ class DecadeGrid {
   double first_;  ///< The moment of place 0, in full-rate samples.
 };
 
-/// Whether the decade must be read between its samples although both channels have one rate.
-bool IsOutOfStep(const dataport::CDataportCtrl& port, int channel, int lead, int decade) {
+/// Whether both channels have the decade's samples at the same moments.
+bool IsInStep(const dataport::CDataportCtrl& port, int channel, int lead, int decade) {
   const float rate_hz = port.Frequency(channel);
-  return rate_hz > 0 && rate_hz == port.Frequency(lead) &&
-         !DecadeGrid(port, channel, rate_hz, decade).IsInStepWith(DecadeGrid(port, lead, rate_hz, decade));
+  return rate_hz == port.Frequency(lead) &&
+         DecadeGrid(port, channel, rate_hz, decade).IsInStepWith(DecadeGrid(port, lead, rate_hz, decade));
 }
 
-/// The signal `offset` of a sample after each of its own, from the one that has `kReach` - 1 others before it.
-void Shift(std::span<const float> signal, double offset, std::span<float> samples) {
-  std::array<float, 2 * kReach> taps;
-  for (int n = 0; n < std::ssize(taps); ++n) {
-    const double angle = std::numbers::pi * (n - (kReach - 1) - offset);
-    taps[n] = static_cast<float>(std::sin(angle) / angle * std::pow(std::cos(angle / (2 * kReach)), 2));
-  }
-  for (std::size_t i = 0; i < samples.size(); ++i) {
-    samples[i] = static_cast<float>(dsp::DotProduct(signal.subspan(i, taps.size()), taps));
-  }
+/// How many samples of its decade a channel must have on each side of a moment. A slow channel carries readings and no
+/// signal, and seconds would pass until it had as many as a filter needs.
+int ReachOf(float rate_hz, double step) {
+  constexpr float kSlowestSignalHz = 100;
+  return rate_hz >= kSlowestSignalHz ? dsp::ResampleReach(step) : 1;
+}
+
+/// From where `ReadAligned` takes a channel, and how.
+struct Source {
+  Source(float rate_hz, float lead_rate_hz, int decade)
+      : decade(dataport::SourceDecade(rate_hz / DecadeRate(lead_rate_hz, decade))),
+        step(double{rate_hz} / lead_rate_hz * server::kDecadeFactors[decade] / server::kDecadeFactors[this->decade]),
+        reach(ReachOf(rate_hz, step)) {}
+
+  int decade;
+  double step;  ///< From one moment of the lead to the next, in samples of the decade.
+  int reach;
+};
+
+double AheadTime(float rate_hz, float lead_rate_hz, int decade) {
+  if (!(rate_hz > 0) || !(lead_rate_hz > 0)) return 0;
+  const Source source(rate_hz, lead_rate_hz, decade);
+  // The last of the samples after the block may have waited for the rest of its decade's step.
+  const double reach = (source.reach + 1.0) * server::kDecadeFactors[source.decade] - 1;
+  return (reach + dataport::DecadeDelay(source.decade)) / rate_hz -
+         (server::kDecadeFactors[decade] + dataport::DecadeDelay(decade)) / lead_rate_hz;
 }
 
 }  // namespace
@@ -77,54 +88,41 @@ std::int64_t WholeSamples(double samples) {
 }
 
 double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade) {
-  if (rate_hz == lead_rate_hz || !(rate_hz > 0) || !(lead_rate_hz > 0)) return 0;
-  const int source = dataport::SourceDecade(rate_hz / DecadeRate(lead_rate_hz, decade));
-  // A sample at or after the block's last one must be there. It may have waited for the rest of its decade's step.
-  const auto source_step = static_cast<double>(2 * server::kDecadeFactors[source] - 1);
-  return (source_step + dataport::DecadeDelay(source)) / rate_hz -
-         (server::kDecadeFactors[decade] + dataport::DecadeDelay(decade)) / lead_rate_hz;
+  return rate_hz == lead_rate_hz ? 0 : AheadTime(rate_hz, lead_rate_hz, decade);
 }
 
 double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, int lead, int decade) {
-  const float rate_hz = port.Frequency(channel);
-  if (IsOutOfStep(port, channel, lead, decade))
-    return dataport::TimeOfSample(kReach * server::kDecadeFactors[decade], rate_hz);
-  return ReadAheadTime(rate_hz, port.Frequency(lead), decade);
+  return IsInStep(port, channel, lead, decade) ? 0 : AheadTime(port.Frequency(channel), port.Frequency(lead), decade);
 }
 
 int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade, double end_s,
                 std::span<float> samples) {
   const float rate_hz = port.Frequency(channel);
   const float lead_rate_hz = port.Frequency(lead);
-  const bool is_out_of_step = IsOutOfStep(port, channel, lead, decade);
-  if ((rate_hz == lead_rate_hz && !is_out_of_step) || !(rate_hz > 0)) {
-    return port.GetData(channel, decade, end_s, samples);
-  }
+  if (!(rate_hz > 0) || IsInStep(port, channel, lead, decade)) return port.GetData(channel, decade, end_s, samples);
   if (!(lead_rate_hz > 0)) return dataport::ReadCode::kBadRate;
 
+  const Source source(rate_hz, lead_rate_hz, decade);
   const DecadeGrid wanted(port, lead, lead_rate_hz, decade);
-  const int source_decade = dataport::SourceDecade(rate_hz / DecadeRate(lead_rate_hz, decade));
-  const DecadeGrid source(port, channel, rate_hz, source_decade);
-  const double first = source.PlaceAt(wanted.TimeOf(wanted.EndOfBlock(end_s) - std::ssize(samples)));
-  const double step = source.rate_hz() / wanted.rate_hz();
+  const DecadeGrid grid(port, channel, rate_hz, source.decade);
+  const double first = grid.PlaceAt(wanted.TimeOf(wanted.EndOfBlock(end_s) - std::ssize(samples)));
 
   // A place that misses a sample only by rounding needs no neighbour.
-  const double slack = is_out_of_step ? 0 : 1e-3;
-  const int reach = is_out_of_step ? kReach : 1;
-  const double begin = std::floor(first + slack) - (reach - 1);
+  const double slack = source.reach == 1 ? 1e-3 : 0;
+  const double begin = std::floor(first + slack) - (source.reach - 1);
   const double offset = std::max(first - begin, 0.0);
-  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * step - slack) + reach;
-  if (samples.empty() || !(length <= server::kRingSizes[source_decade])) return dataport::ReadCode::kBadSize;
+  const double length = std::ceil(offset + (std::ssize(samples) - 1.0) * source.step - slack) + source.reach;
+  if (samples.empty() || !(length <= server::kRingSizes[source.decade])) return dataport::ReadCode::kBadSize;
   thread_local std::vector<float> neighbours;  // Kept, since a reader comes back with every block.
   neighbours.resize(static_cast<std::size_t>(length));
-  const std::int64_t end = source.BlockEnd(static_cast<std::int64_t>(begin) + std::ssize(neighbours));
-  const int result = port.GetSamples(channel, source_decade, std::max<std::int64_t>(end, 0), neighbours);
+  const std::int64_t end = grid.BlockEnd(static_cast<std::int64_t>(begin) + std::ssize(neighbours));
+  const int result = port.GetSamples(channel, source.decade, std::max<std::int64_t>(end, 0), neighbours);
   if (result < 0) {
     std::ranges::fill(samples, 0.0f);
-  } else if (is_out_of_step) {
-    Shift(neighbours, offset - (kReach - 1), samples);
+  } else if (source.reach == 1) {
+    dataport::Interpolate(neighbours, offset, source.step, samples);
   } else {
-    dataport::Interpolate(neighbours, offset, step, samples);
+    dsp::Resample(neighbours, offset, source.step, samples);
   }
   return result;
 }
@@ -133,12 +131,11 @@ double LongestAligned(float rate_hz, float lead_rate_hz, int decade) {
   if (rate_hz == lead_rate_hz || !(rate_hz > 0) || !(lead_rate_hz > 0)) {
     return server::kReadableRingShare * server::kRingSizes[decade];
   }
-  // Between the first and the last place, and the neighbours of both.
-  constexpr double kNeighbours = 3;
-  const float ratio = rate_hz / DecadeRate(lead_rate_hz, decade);
-  const int source = dataport::SourceDecade(ratio);
-  const double source_samples = server::kReadableRingShare * server::kRingSizes[source] - kNeighbours;
-  return source_samples / (double{ratio} / server::kDecadeFactors[source]) + 1;
+  const Source source(rate_hz, lead_rate_hz, decade);
+  const double readable = server::kReadableRingShare * server::kRingSizes[source.decade];
+  // Beside what lies between the first and the last place.
+  const double neighbours = 2 * source.reach + 1;
+  return (readable - neighbours) / source.step + 1;
 }
 
 double AlignedRingSeconds(float rate_hz, float lead_rate_hz, int decade) {

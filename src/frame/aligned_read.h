@@ -17,9 +17,10 @@ double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, int lead,
 /// The same for two channels that began at one moment.
 double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade);
 
-/// Fills `samples` with the signal of the very moments at which `lead` was sampled in its block that ends at `end_s`,
-/// on straight lines between the samples of a channel of another rate. A faster one comes from the decade that is
-/// closest in rate. Returns a `ReadCode`; a refused block reads as zeros.
+/// Fills `samples` with the signal of the very moments at which `lead` was sampled in its block that ends at `end_s`. A
+/// channel of another rate is limited to the band that both can hold; one of less than 100 Hz, which carries readings,
+/// is joined by straight lines. A faster one comes from the decade that is closest in rate. Returns a `ReadCode`; a
+/// refused block reads as zeros.
 int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade, double end_s,
                 std::span<float> samples);
 

@@ -62,25 +62,31 @@ TEST(Live, APauseOfTheModulesIsNanAndMovesNoSample) {
 
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
-  rig.Rewrite({module, {.serial = 7, .inputs = {Dc(1)}}});
+  rig.Rewrite({module, {.serial = 7, .rate_hz = 15'625, .inputs = {Dc(1)}}});
   const int joined = client.WaitForChannel("Sig_2_1");
   EXPECT_THAT(client.ReadNext(joined, 100), Each(FloatNear(1000, 0.2f)));
 
   EXPECT_EQ(client.ReadAt(0, before_s, 2500), before);
   const double now_s = client.CurrentTime(0);
   const auto is_missing = [](float sample) { return std::isnan(sample); };
+  std::vector<double> resumed_s;
   for (const auto& [channel, pauses] : {std::pair(0, 2), std::pair(joined, 1)}) {
-    std::vector<float> across = client.ReadAt(channel, now_s, std::lround((now_s - before_s) * 25'000));
+    const float rate_hz = client.Frequency(channel);
+    const std::vector<float> across = client.ReadAt(channel, now_s, std::lround((now_s - before_s) * rate_hz));
     int found = 0;
     for (std::span<const float> rest = across; !rest.empty(); ++found) {
       const auto pause = std::ranges::find_if(rest, is_missing);
       const auto end = std::find_if_not(pause, rest.end(), is_missing);
       if (pause == rest.end()) break;
-      EXPECT_GT(end - pause, 2000) << "shorter than the modules rest";
+      EXPECT_GT(end - pause, 0.08 * rate_hz) << "shorter than the modules rest";
       rest = {end, rest.end()};
+      if (found == pauses - 1)
+        resumed_s.push_back((dataport::SampleAtTime(now_s, rate_hz) - std::ssize(rest)) / rate_hz);
     }
     EXPECT_EQ(found, pauses);
   }
+  ASSERT_EQ(resumed_s.size(), 2u);
+  EXPECT_NEAR(resumed_s[0], resumed_s[1], 1e-7) << "the modules started together";
 }
 
 TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {

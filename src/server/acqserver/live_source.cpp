@@ -1,6 +1,8 @@
 #include "server/acqserver/live_source.h"
 
 #include <algorithm>
+#include <cmath>
+#include <set>
 #include <thread>
 
 #include "server/acqserver/devices/module_channels.h"
@@ -25,9 +27,30 @@ constexpr auto kSettingsWriteTime = 100ms;
 
 /// Above this rate of the first module the lower decades are left alone.
 constexpr double kHighestDecimatedRateHz = 2'000'001;
+/// A slower channel has no sample in the time for which a start may wait.
+constexpr double kSlowestAlignedHz = 100;
 
 bool AnyStreaming(const std::vector<Channel>& channels) {
   return std::ranges::any_of(channels, [](const Channel& channel) { return IsStreaming(channel.entry.Kind); });
+}
+
+/// The next moment at which a sample of each of these rates begins, as nearly as they allow: rounded apart, channels of
+/// two modules would stay a fraction of a sample out of line until the next start.
+double CommonSampleTime(double time_s, const std::set<float>& rates_hz) {
+  constexpr double kLongestDelayS = 0.02;
+  constexpr double kCloseEnough = 0.01;
+  if (rates_hz.size() < 2) return time_s;
+  const float fastest_hz = *rates_hz.rbegin();
+  double best_s = time_s;
+  double least_error = 1;
+  const std::int64_t last = SampleAtTime(time_s + kLongestDelayS, fastest_hz);
+  for (std::int64_t n = SampleAtTime(time_s, fastest_hz); n <= last && least_error > kCloseEnough; ++n) {
+    const double candidate_s = TimeOfSample(n, fastest_hz);
+    double error = 0;
+    for (const float rate_hz : rates_hz) error = std::max(error, std::abs(std::remainder(candidate_s * rate_hz, 1)));
+    if (error < std::exchange(least_error, std::min(least_error, error))) best_s = candidate_s;
+  }
+  return best_s;
 }
 
 }  // namespace
@@ -246,6 +269,11 @@ std::vector<Channel> LiveSource::DescribeOutputs(int first_parameter_record) {
 void LiveSource::GoOnAt(double time_s) {
   const std::vector<Module>& modules = devices_.modules().adc;
   const bool decimates = modules.empty() || modules.front().info.adc_rate_hz <= kHighestDecimatedRateHz;
+  std::set<float> rates_hz;
+  for (const ChannelRings* rings : table_.Listed()) {
+    if (IsStreaming(rings->entry().Kind) && rings->entry().Freq > kSlowestAlignedHz) rates_hz.insert(rings->RateHz());
+  }
+  time_s = CommonSampleTime(time_s, rates_hz);
   for (ChannelRings* rings : table_.Listed()) {
     if (!IsStreaming(rings->entry().Kind)) continue;
     rings->entry().Kind == ChannelKind::kDac ? rings->Clear(time_s) : rings->SkipTo(time_s);

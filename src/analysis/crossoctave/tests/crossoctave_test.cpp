@@ -308,10 +308,11 @@ TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
   const Rig rig({{.inputs = {Sine(100, 1)}}, slower, faster});
   Analyser analyser;
   analyser.Chart().SetPx(kToneBand - 10);
-  for (const int second : {1, 2}) {
-    analyser.Edit([&](Settings& s) { s.channels = {0, second}; });
+  // The decade from which the first channel is read has 99.48 % of the tone, and so has that of the faster one.
+  for (const auto& [second, ratio] : {std::pair(1, 1.0052), std::pair(2, 1.0)}) {
+    analyser.Edit([&, second = second](Settings& s) { s.channels = {0, second}; });
     EXPECT_TRUE(analyser.WaitForReadout("F", 30, 0.1)) << TextOf(Control(analyser, "F")).toStdString();
-    EXPECT_TRUE(analyser.WaitForReadout("Hm", 1, 0.005)) << TextOf(Control(analyser, "Hm")).toStdString();
+    EXPECT_TRUE(analyser.WaitForReadout("Hm", ratio, 0.001)) << TextOf(Control(analyser, "Hm")).toStdString();
   }
 
   // The longest filters reach further back than the slower channel's rings.

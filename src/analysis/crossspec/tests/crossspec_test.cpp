@@ -152,10 +152,9 @@ TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {
   };
   publish();
   const int enough = pieces + 12;
-  // Straight lines between the slow samples take 2 % off the tone.
   EXPECT_TRUE(WaitFor([&] {
     publish();
-    return pieces > enough && std::abs(analyser.spectrum()[kToneLine].ResponseModulus() - 0.98) < 0.01;
+    return pieces > enough && std::abs(analyser.spectrum()[kToneLine].ResponseModulus() - 1) < 0.002;
   }));
 }
 

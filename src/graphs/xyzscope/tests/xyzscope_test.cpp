@@ -157,11 +157,12 @@ TEST_F(Xyzscope, ShortensTheIntervalToWhatTheRingsDeliver) {
   scope.SetParam(graphs::kSetInterval, 60);
   EXPECT_EQ(length(), 45'000);
   scope.SetParam(2, 99);
-  ASSERT_EQ(length(), 22'499);
+  constexpr int kShortened = 22'500 - 24;  // The band-limited signal needs neighbours on both sides.
+  ASSERT_EQ(length(), kShortened);
   EXPECT_TRUE(WaitFor([&] {
     scope.SetParam(graphs::kSendTrace, 5);
     const std::vector<float> y = scope.NextResult();
-    return y.size() == 22'499 && std::abs(Rms(std::span(y).last(500)) - 707.1) < 2;
+    return y.size() == kShortened && std::abs(Rms(std::span(y).last(500)) - 707.1) < 2;
   }));
 }
 

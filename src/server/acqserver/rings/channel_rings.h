@@ -27,6 +27,8 @@ class ChannelRings {
   void Attach(ChanEntryS& entry, PhysChanS& descriptor);
 
   ChanEntryS& entry() const { return *entry_; }
+  /// As clients see it.
+  float RateHz() const { return entry_->Freq > 0 ? static_cast<float>(entry_->Freq) : kFallbackRateHz; }
   std::int64_t Count() const { return counts_[0]; }
   /// From which sample on they are the channel's. Those before it were passed over by `MoveTo`, and are NaN.
   std::int64_t First() const { return first_; }
@@ -103,7 +105,6 @@ class ChannelRings {
   /// A longer block could overtake samples that the filter still needs.
   static constexpr std::size_t kLongestPiece = kRingSizes[0] / 2;
 
-  float RateHz() const { return entry_->Freq > 0 ? static_cast<float>(entry_->Freq) : kFallbackRateHz; }
   std::size_t OffsetBytes() const { return RingOffsetInMapping(block_, 0) * sizeof(float); }
   std::span<float> Block() const;
   std::span<float> Ring(int decade) const;
