@@ -70,9 +70,10 @@ struct RigModule {
   QString trace = {};  ///< A path such as `ScratchPath("trace")`; support/trace.h reads what is written there.
 };
 
-/// The standard shaker, as in examples/rig.json: one output, and three sensors of `kShakerVoltsPerG`. The table gives
-/// `g_per_volt`, 2 ms late, and five times that at 500 Hz. The fixture on it has a like resonance at 1200 Hz, and the
-/// specimen on it is a low-pass of Q 10 at 180 Hz. It has a trace. A `Rig::Rewrite` with another gain acts in mid-run.
+/// The standard shaker, as in examples/rig.json but for the table's suspension: one output, and three sensors of
+/// `kShakerVoltsPerG`. The table gives `g_per_volt`, 2 ms late, and five times that at 500 Hz. The fixture on it has a
+/// like resonance at 1200 Hz, and the specimen on it is a low-pass of Q 10 at 180 Hz. It has a trace. A `Rig::Rewrite`
+/// with another gain acts in mid-run.
 RigModule StandardShaker(double g_per_volt = 10);
 inline constexpr double kShakerVoltsPerG = 0.1;
 /// Its inputs 0, 1 and 2.

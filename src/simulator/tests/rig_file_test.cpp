@@ -123,8 +123,12 @@ TEST(RigFile, AFaultOfATermNamesItsKey) {
   }
 }
 
-TEST(RigFile, TheExampleHasTheStandardShaker) {
-  const ModuleSpec example = ParseRig(test::ReadFile(QELORA_EXAMPLE_RIG)).at(2);
+TEST(RigFile, TheExampleHasTheStandardShakerOnASuspension) {
+  ModuleSpec example = ParseRig(test::ReadFile(QELORA_EXAMPLE_RIG)).at(2);
+  for (Input& input : example.surroundings.inputs) {
+    Loop& loop = std::get<Loop>(input.at(0).shape);
+    loop.filter.erase(loop.filter.begin());
+  }
   test::RigModule description = test::StandardShaker();
   description.trace.clear();
   const ModuleSpec standard = ParseRig(test::RigText({description}))[0];
