@@ -7,9 +7,12 @@ namespace qelora::test {
 namespace {
 
 constexpr char kDisplay[] = "DISPLAY";
+constexpr char kWayland[] = "WAYLAND_DISPLAY";
 constexpr char kPlatform[] = "QT_QPA_PLATFORM";
 /// On a loaded machine xdotool may be held up between a press and its release, and one Tab would then become several.
 constexpr char kNoKeyRepeat[] = "-r";
+
+const QStringList kPointerToCorner{"mousemove", "10000", "10000"};
 
 void Xdotool(const QStringList& arguments) {
   if (Process("/usr/bin/xdotool", arguments).WaitForExit() != 0) {
@@ -22,14 +25,17 @@ void Xdotool(const QStringList& arguments) {
 Desktop::Desktop()
     : server_("/usr/bin/Xvfb", {"-displayfd", "1", "-nolisten", "tcp", "-noreset", kNoKeyRepeat}),
       outer_display_(qgetenv(kDisplay)),
+      outer_wayland_(qgetenv(kWayland)),
       outer_platform_(qgetenv(kPlatform)) {
   qputenv(kDisplay, ':' + server_.ReadLine().trimmed().toLatin1());
+  qputenv(kWayland, {});
   qputenv(kPlatform, "xcb");
-  Xdotool({"mousemove", "10000", "10000"});
+  Xdotool(kPointerToCorner);
 }
 
 Desktop::~Desktop() {
   qputenv(kDisplay, outer_display_);
+  qputenv(kWayland, outer_wayland_);
   qputenv(kPlatform, outer_platform_);
   server_.Signal(SIGTERM);  // Killed, it would leave its socket behind.
   server_.WaitForExit();
@@ -42,6 +48,11 @@ void Desktop::Focus(qint64 process) const {
 
 void Desktop::Press(const QString& keys) const {
   Xdotool(QStringList{"key"} + keys.split(' '));
+}
+
+void Desktop::Click(const QPoint& place) const {
+  Xdotool(QStringList{"mousemove", QString::number(place.x()), QString::number(place.y()), "click", "1"} +
+          kPointerToCorner);
 }
 
 }  // namespace qelora::test

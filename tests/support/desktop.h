@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QPoint>
 #include <QStringList>
 
 #include "support/process.h"
@@ -18,10 +19,13 @@ class Desktop {
   void Focus(qint64 process) const;
   /// Presses keys in turn, by xdotool's names: "ctrl+F1 Tab space".
   void Press(const QString& keys) const;
+  /// Takes the pointer there and back.
+  void Click(const QPoint& place) const;
 
  private:
   Process server_;
   QByteArray outer_display_;
+  QByteArray outer_wayland_;
   QByteArray outer_platform_;
 };
 

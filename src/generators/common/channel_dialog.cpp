@@ -31,7 +31,8 @@ int HeightOfRows(const frame::CListCtrlEx& table) {
 
 }  // namespace
 
-CVibroChan::CVibroChan(const ChannelDialogStyle& style, ChannelSetup& setup, Generator& generator, QWidget* parent)
+CVibroChan::CVibroChan(const ChannelDialogStyle& style, ChannelSetup& setup, const Generator& generator,
+                       QWidget* parent)
     : QDialog(parent), style_(style), setup_(setup), generator_(generator) {
   setWindowTitle("Параметры контроля");
   auto* strategy_row = new QWidget;
@@ -135,13 +136,13 @@ void CVibroChan::OnGeneratorClicked(int row, int column) {
   ShowGeneratorList();  // Other programs take outputs and give them back while the dialog is open.
   if (column != kGeneratorStateColumn || !IsAvailable(output)) return;
   OpenChoiceMenu(*this, kGeneratorStates, [this, output](int index) {
+    const bool is_held = generator_.Held() && generator_.Held()->id == output.id;
     if (index == 0) {
-      generator_.Take(output);
-    } else if (generator_.Held() && generator_.Held()->id == output.id) {
-      generator_.Release();
+      emit GeneratorChosen(output);
+    } else if (is_held) {
+      emit GeneratorChosen(std::nullopt);
     }
     ShowGeneratorList();
-    emit GeneratorChanged();
   });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDialog>
+#include <optional>
 #include <vector>
 
 #include "frame/editable_table.h"
@@ -28,13 +29,14 @@ class CVibroChan : public QDialog {
 
  public:
   /// The set-up and the generator outlive the dialog's use.
-  CVibroChan(const ChannelDialogStyle& style, ChannelSetup& setup, Generator& generator, QWidget* parent);
+  CVibroChan(const ChannelDialogStyle& style, ChannelSetup& setup, const Generator& generator, QWidget* parent);
 
   /// Shows the set-up as it is now.
   void FillChannelTable();
 
  signals:
-  void GeneratorChanged();
+  /// Empty to hold none. The receiver takes it before it returns.
+  void GeneratorChosen(const std::optional<GENERATORINFO>& output);
   /// The user has made a sensor of this unit the control channel; it has yet to be applied.
   void ControlChosen(const QString& unit);
   void Reverted();
@@ -51,7 +53,7 @@ class CVibroChan : public QDialog {
 
   const ChannelDialogStyle style_;
   ChannelSetup& setup_;
-  Generator& generator_;
+  const Generator& generator_;
   std::vector<CHANNELINFO> channels_;
   std::vector<GENERATORINFO> generators_;
 

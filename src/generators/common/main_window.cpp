@@ -1,13 +1,11 @@
 #include "generators/common/main_window.h"
 
-#include <QKeyEvent>
 #include <algorithm>
 
 #include "activex/knobctl/knobctl_ctrl.h"
 #include "frame/application.h"
 #include "frame/message_box.h"
 #include "generators/common/control/motion.h"
-#include "platform/keys/hot_keys.h"
 #include "platform/named_mutex.h"
 #include "platform/program.h"
 #include "server/logviewctl/logviewctl.h"
@@ -19,6 +17,21 @@ namespace {
 constexpr char kGeneratorMutex[] = "QelPanel_GENERATOR";
 constexpr std::chrono::milliseconds kTickPeriod{200};
 constexpr QKeyCombination kEmergencyKey = Qt::CTRL | Qt::Key_Space;
+
+QString WarningOf(platform::UrgentKey::Limit limit) {
+  using enum platform::UrgentKey::Limit;
+  switch (limit) {
+    case kNone:
+      return {};
+    case kShared:
+      return "Ctrl+Пробел использует и другая программа: испытания остановятся, но ответит и она";
+    case kBusyWindow:
+      return "Ctrl+Пробел не остановит испытания, пока окно зависло или открыт список другой программы";
+    case kOwnWindows:
+      return "Ctrl+Пробел останавливает испытания только из окон этой программы";
+  }
+  return {};
+}
 
 }  // namespace
 
@@ -46,8 +59,7 @@ void MainWindow::FinishInit() {
   if (!journal_.log().Open(log_path)) {
     AddJournalEntry({"Ошибка! Невозможно открыть файл логов " + log_path, kFaultColor, program_.clauses.log_file});
   }
-  (new platform::HotKeys(this))->Add(kEmergencyKey, [this] { StopAtOnce(); });
-  qApp->installEventFilter(this);
+  ListenForEmergencyKey();
   ConnectGenerator();
   ReadShaker();
   RefreshSensors();
@@ -60,7 +72,10 @@ void MainWindow::Shutdown() {
   if (std::exchange(is_closed_, true)) return;
   tick_.stop();
   DismissQuestion();
-  EndLawAndSilence();
+  host_.StopAtOnce();
+  emergency_key_.reset();
+  host_.Remove();
+  host_.SetPort(nullptr);
   deliveries_.Clear();
   if (!WriteSettings()) {
     // The window is about to go, and the test log lies in the same folder.
@@ -87,7 +102,7 @@ std::vector<CHANNELINFO> MainWindow::ResultRows() const {
 
 CVibroChan* MainWindow::AddChannelStep(const ChannelDialogStyle& style) {
   channel_dialog_ = new CVibroChan(style, channels_, generator_, this);
-  connect(channel_dialog_, &CVibroChan::GeneratorChanged, this, &MainWindow::OnGeneratorChanged);
+  connect(channel_dialog_, &CVibroChan::GeneratorChosen, this, &MainWindow::SwitchGenerator);
   connect(channel_dialog_, &QDialog::accepted, this, &MainWindow::JournalChannels);
   const auto complain = [this] {
     if (data_.QuanChan() < 1) frame::NewMessageBox(QMessageBox::NoIcon, channel_dialog_, "Включите каналы АЦП")->open();
@@ -124,13 +139,12 @@ void MainWindow::closeEvent(QCloseEvent* event) {
   QMainWindow::closeEvent(event);
 }
 
-bool MainWindow::eventFilter(QObject* watched, QEvent* event) {
-  // Where the key cannot be had for the whole desktop, an open box keeps it from being a shortcut.
-  if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->keyCombination() != kEmergencyKey) {
-    return QMainWindow::eventFilter(watched, event);
-  }
-  if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) StopAtOnce();
-  return true;
+/// After "Стоп" a sweep plays on until its fade; after this key nothing does.
+void MainWindow::ListenForEmergencyKey() {
+  emergency_key_ = std::make_unique<platform::UrgentKey>(
+      this, kEmergencyKey, [this] { host_.StopAtOnce(); }, [this] { CatchUp(); });
+  const QString warning = WarningOf(emergency_key_->limit());
+  if (!warning.isEmpty()) AddJournalEntry({warning, kWarningColor});
 }
 
 void MainWindow::ConnectGenerator() {
@@ -141,7 +155,7 @@ void MainWindow::ConnectGenerator() {
   } else {
     AddJournalEntry({"Анализатор Kalda не подключен!", kFaultColor, program_.clauses.no_analyser});
   }
-  OnGeneratorChanged();
+  SetUpGenerator();
 }
 
 void MainWindow::NoteRateChange(Generator::RateChange change, const QString& success, const JournalEntry& failure) {
@@ -149,15 +163,20 @@ void MainWindow::NoteRateChange(Generator::RateChange change, const QString& suc
   if (change == Generator::RateChange::kFailed) AddJournalEntry(failure);
 }
 
-void MainWindow::OnGeneratorChanged() {
+void MainWindow::SwitchGenerator(const std::optional<GENERATORINFO>& output) {
+  host_.SetPort(nullptr);
+  output ? generator_.Take(*output) : generator_.Release();
+  SetUpGenerator();
+}
+
+void MainWindow::SetUpGenerator() {
   NoteRateChange(generator_.SetOutputRate(), "Частота дискретизации генератора установлена 100 кГц",
                  OutputRateFailure());
   NoteRateChange(generator_.SetInputRate(), "Частота дискретизации измерительных каналов установлена 25 кГц",
                  InputRateFailure());
-  port_.reset();
   if (generator_.Held()) {
     if (program_.published_channels > 0) publisher_.ConnectVrtCh(program_.published_channels);
-    port_ = std::make_unique<ServerPort>(data_, publisher_, *generator_.Held());
+    host_.SetPort(std::make_unique<ServerPort>(data_, publisher_, *generator_.Held()));
   }
   module_text_ = generator_.ModuleText();
   ShowTitle();

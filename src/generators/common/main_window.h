@@ -10,15 +10,15 @@
 
 #include "frame/result_queue.h"
 #include "generators/common/channel_dialog.h"
-#include "generators/common/control/law_thread.h"
+#include "generators/common/control/law_host.h"
 #include "generators/common/control/profile_file.h"
-#include "generators/common/control/server_port.h"
 #include "generators/common/control/shaker_info.h"
 #include "generators/common/indicator_group.h"
 #include "generators/common/journal.h"
 #include "generators/common/program.h"
 #include "generators/common/result_window.h"
 #include "generators/common/transfer_fields.h"
+#include "platform/keys/urgent_key.h"
 #include "server/dataport/dataport.h"
 
 class QAbstractButton;
@@ -51,7 +51,7 @@ class MainWindow : public QMainWindow, public TestSource {
   TestFacts Facts() const override;
   std::vector<CHANNELINFO> ResultRows() const override;
   /// From the start until the law's last event has arrived.
-  bool IsRunning() const override { return law_ != nullptr; }
+  bool IsRunning() const override { return host_.HasLaw(); }
 
  protected:
   /// A button of the left column, with its entry in "Настройки". Neither acts during a test.
@@ -117,7 +117,7 @@ class MainWindow : public QMainWindow, public TestSource {
   /// Has the command run on the thread of the law that `BeginTest` made, if it is running.
   template <typename Law>
   void TellLaw(std::function<void(Law&)> command) {
-    if (law_) law_->Post([command = std::move(command)](ControlLaw& law) { command(static_cast<Law&>(law)); });
+    host_.Post([command = std::move(command)](ControlLaw& law) { command(static_cast<Law&>(law)); });
   }
 
   /// With `counts_down` the display shows the time that is left.
@@ -135,10 +135,9 @@ class MainWindow : public QMainWindow, public TestSource {
   /// Has `Program::published_channels` channels, for the program to describe.
   dataport::CDataportCtrl& publisher() { return publisher_; }
   /// Null without a generator.
-  Port* port() const { return port_.get(); }
+  Port* port() const { return host_.port(); }
 
   void closeEvent(QCloseEvent* event) override;
-  bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
   struct Step {
@@ -157,7 +156,9 @@ class MainWindow : public QMainWindow, public TestSource {
   // main_window.cpp
   void ConnectGenerator();
   void NoteRateChange(Generator::RateChange change, const QString& success, const JournalEntry& failure);
-  void OnGeneratorChanged();
+  void ListenForEmergencyKey();
+  void SwitchGenerator(const std::optional<GENERATORINFO>& output);
+  void SetUpGenerator();
   void Tick();
   void RefreshSensors();
   bool HasAccelerationChannel() const;
@@ -180,9 +181,10 @@ class MainWindow : public QMainWindow, public TestSource {
   std::vector<JournalEntry> Refusals();
   std::vector<JournalEntry> CheckChannels();
   void StopTest();
-  void StopAtOnce();
-  /// It waits for the law's last step.
-  void EndLawAndSilence();
+  /// Journals each emergency stop, before any other news of the test that it has ended.
+  void NoteEmergencyStops();
+  /// Takes in all that has happened while this thread was busy.
+  void CatchUp();
   void OnLawEvent(const LawEvent& event);
   void AskResume();
   void DismissQuestion();
@@ -195,7 +197,6 @@ class MainWindow : public QMainWindow, public TestSource {
   dataport::CDataportCtrl data_;
   dataport::CDataportCtrl publisher_;
   Generator generator_{data_};
-  std::unique_ptr<ServerPort> port_;
   QString module_text_;
   SHAKERINFO shaker_;
   ChannelSetup channels_;
@@ -230,7 +231,9 @@ class MainWindow : public QMainWindow, public TestSource {
   QTimer tick_;
 
   frame::ResultQueue<std::function<void()>> deliveries_{frame::Delivery::kEvery, [](const auto& call) { call(); }};
-  std::unique_ptr<LawThread> law_;
+  LawHost host_;
+  int noted_stops_ = 0;
+  std::unique_ptr<platform::UrgentKey> emergency_key_;
 };
 
 /// The whole `main` of a shaker program. Of all of them only one runs at a time; another ends at once.

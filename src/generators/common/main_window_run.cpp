@@ -22,6 +22,7 @@ bool KeepsUpWith(Port& port, ChannelId channel) {
 }  // namespace
 
 void MainWindow::StartTest() {
+  CatchUp();
   if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
   PollChildProcesses();
   RefreshSensors();
@@ -33,13 +34,13 @@ void MainWindow::StartTest() {
   ShowSigns();
   ShowTimes(0, 0);
   result_rows_ = TestRows();
-  port_->HoldSettings(result_rows_);
-  std::unique_ptr<ControlLaw> law = BeginTest({.port = *port_,
+  host_.HoldSettings(result_rows_);
+  std::unique_ptr<ControlLaw> law = BeginTest({.port = *port(),
                                                .clock = platform::SystemClock(),
                                                .listener = Receiver(&MainWindow::OnLawEvent),
                                                .server_error = program_.server_error,
                                                .lost_link_clause = program_.clauses.lost_link});
-  law_ = std::make_unique<LawThread>(std::move(law), platform::SystemClock());
+  host_.Start(std::move(law), noted_stops_);
   is_stopping_ = false;
   AddJournalEntry({"Виброиспытания начаты"});
   journal_.log().AddLines(QStringList{ShakerLogLine(shaker_)} + SetupLines());
@@ -59,8 +60,8 @@ std::vector<JournalEntry> MainWindow::Refusals() {
 }
 
 std::vector<JournalEntry> MainWindow::CheckChannels() {
-  const double input_hz = port_->Rate(port_->Echo());
-  const double ratio = port_->OutputRate() / input_hz;
+  const double input_hz = port()->Rate(port()->Echo());
+  const double ratio = port()->OutputRate() / input_hz;
   const double wanted_ratio = program_.rate_ratio > 0 ? program_.rate_ratio : std::max(1.0, std::round(ratio));
   if (!std::isfinite(ratio) || ratio != wanted_ratio) return {OutputRateFailure()};
 
@@ -71,11 +72,11 @@ std::vector<JournalEntry> MainWindow::CheckChannels() {
       return {{QString("Слишком много каналов: в испытании участвуют только первые %1").arg(kMostChannelRows),
                kRefusalColor, program_.clauses.no_control_channel}};
     }
-    if (row.IsSensor() && port_->Rate(row.id) != input_hz) return {InputRateFailure()};
+    if (row.IsSensor() && port()->Rate(row.id) != input_hz) return {InputRateFailure()};
   }
 
   const auto control = std::ranges::find(rows, Role::kControl, &CHANNELINFO::role);
-  if (control == rows.end() || KeepsUpWith(*port_, control->id)) return {};
+  if (control == rows.end() || KeepsUpWith(*port(), control->id)) return {};
   std::vector<JournalEntry> refusals{{"Время по каналу генератора отстаёт от измерительных каналов", kRefusalColor,
                                       program_.clauses.lagging_generator}};
   if (program_.lag_is_server_error) refusals.push_back(program_.server_error.Entry(dataport::ReadCode::kNotWrittenYet));
@@ -83,25 +84,23 @@ std::vector<JournalEntry> MainWindow::CheckChannels() {
 }
 
 void MainWindow::StopTest() {
-  if (law_) law_->RequestStop();
+  host_.RequestStop();
   is_stopping_ = true;
   DismissQuestion();
   AddJournalEntry({"Нажата кнопка \"СТОП\""});
 }
 
-/// The emergency key. After "Стоп" a sweep plays on until its fade.
-void MainWindow::StopAtOnce() {
-  StopTest();
-  EndLawAndSilence();
-  deliveries_.Flush();  // Its last event must not end the next test.
+void MainWindow::NoteEmergencyStops() {
+  for (const int stops = host_.Stops(); noted_stops_ < stops; ++noted_stops_) StopTest();
 }
 
-void MainWindow::EndLawAndSilence() {
-  law_.reset();
-  if (port_) Output(*port_, platform::SystemClock(), {}).Silence();
+void MainWindow::CatchUp() {
+  NoteEmergencyStops();
+  deliveries_.Flush();
 }
 
 void MainWindow::OnLawEvent(const LawEvent& event) {
+  NoteEmergencyStops();
   switch (event.kind) {
     case LawEvent::Kind::kNote:
       return AddJournalEntry(event.entry);
@@ -144,7 +143,7 @@ void MainWindow::DismissQuestion() {
 }
 
 void MainWindow::EndTest() {
-  law_.reset();
+  host_.Remove();
   DismissQuestion();
   ShowRunButtons(false);
   AddJournalEntry({"Виброиспытания закончены"});

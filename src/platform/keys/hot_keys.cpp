@@ -1,39 +1,21 @@
 #include "platform/keys/hot_keys.h"
 
-#include <xcb/xcb.h>
 #include <xcb/xcb_keysyms.h>
 
 #include <QGuiApplication>
 #include <QShortcut>
 #include <QSocketNotifier>
 #include <QTimer>
-#include <cstdlib>
 #include <map>
+
+#include "platform/keys/x_keys.h"
 
 namespace qelora::platform {
 namespace {
 
-constexpr xcb_keysym_t kF1Symbol = 0xFFBE;
 constexpr int kCapsLock = XCB_MOD_MASK_LOCK;
 constexpr int kNumLock = XCB_MOD_MASK_2;
-constexpr int kAlt = XCB_MOD_MASK_1;
-constexpr int kChordModifiers = XCB_MOD_MASK_CONTROL | XCB_MOD_MASK_SHIFT | kAlt;
-
-/// What xcb hands out.
-template <typename Reply>
-auto Own(Reply* reply) {
-  return std::unique_ptr<Reply, void (*)(void*)>(reply, std::free);
-}
-
-/// Qt and X11 both give Latin characters their own codes.
-xcb_keysym_t SymbolOf(Qt::Key key) {
-  return key >= Qt::Key_F1 && key <= Qt::Key_F35 ? kF1Symbol + (key - Qt::Key_F1) : static_cast<xcb_keysym_t>(key);
-}
-
-int MaskOf(Qt::KeyboardModifiers modifiers) {
-  return (modifiers & Qt::ControlModifier ? XCB_MOD_MASK_CONTROL : 0) |
-         (modifiers & Qt::ShiftModifier ? XCB_MOD_MASK_SHIFT : 0) | (modifiers & Qt::AltModifier ? kAlt : 0);
-}
+constexpr int kChordModifiers = XCB_MOD_MASK_CONTROL | XCB_MOD_MASK_SHIFT | kAltMask;
 
 }  // namespace
 
@@ -57,7 +39,7 @@ class HotKeys::Grabs : public QObject {
 
     const int mask = MaskOf(key.keyboardModifiers());
     actions_[{*code, mask}] = action;
-    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
+    const xcb_window_t root = RootWindow(connection);
     bool grabbed = true;
     for (const int locks : {0, kCapsLock, kNumLock, kCapsLock | kNumLock}) {
       const xcb_void_cookie_t request =
@@ -81,8 +63,7 @@ class HotKeys::Grabs : public QObject {
     if (xcb_connection_has_error(connection_.get())) notifier_.setEnabled(false);
   }
 
-  std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> connection_{xcb_connect(nullptr, nullptr),
-                                                                           xcb_disconnect};
+  XConnection connection_ = ConnectToX();
   QSocketNotifier notifier_{QSocketNotifier::Read};
   std::map<std::pair<xcb_keycode_t, int>, std::function<void()>> actions_;
   std::pair<xcb_keycode_t, xcb_timestamp_t> last_release_;

@@ -52,6 +52,11 @@ bool RemoteWindow::WaitForText(const QString& name, const QString& part, int tim
   return false;
 }
 
+QPoint RemoteWindow::PlaceOf(const QString& name) {
+  const QStringList place = Insist({"place", name}).split(' ');
+  return {place[0].toInt(), place[1].toInt()};
+}
+
 std::optional<QString> RemoteWindow::Ask(const QStringList& request) {
   const auto is_connected = [&] { return socket_.state() == QLocalSocket::ConnectedState; };
   if (!is_connected()) socket_.connectToServer(platform::RuntimePath("remote-" + QString::number(id_)));

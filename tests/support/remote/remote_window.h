@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QLocalSocket>
+#include <QPoint>
 #include <QString>
 #include <QStringList>
 #include <memory>
@@ -50,6 +51,11 @@ class RemoteWindow {
   void Choose(const QString& name, const QString& entry) { Insist({"choose", name, entry}); }
   /// Confirms the open file dialog with this path.
   void ChooseFile(const QString& path) { Insist({"file", path}); }
+
+  /// Its windows' thread does nothing for so long.
+  void Hang(std::chrono::milliseconds duration) { Insist({"hang", QString::number(duration.count())}); }
+  /// The middle of a control on the screen, for `Desktop::Click`.
+  QPoint PlaceOf(const QString& name);
 
   /// All cells of a table that the program paints itself, as its menu copies them: with tabs between them and a line
   /// for each row.

@@ -14,15 +14,20 @@ void LawThread::Post(std::function<void(ControlLaw&)> command) {
   commands_.push_back(std::move(command));
 }
 
+void LawThread::Wait() {
+  if (thread_.joinable()) thread_.join();
+}
+
 void LawThread::Run(const std::stop_token& stop) {
   platform::RaiseThreadPriority();
-  do {
+  while (!stop.stop_requested() && !law_->HasEnded()) {
     std::unique_lock lock(mutex_);
     const auto commands = std::exchange(commands_, {});
     lock.unlock();
     for (const auto& command : commands) command(*law_);
     law_->Step();
-  } while (!law_->HasEnded() && clock_.SleepFor(kLawStep, stop));
+    clock_.SleepFor(kLawStep, stop);
+  }
   law_->Stop();
 }
 

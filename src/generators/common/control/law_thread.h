@@ -19,6 +19,8 @@ class LawThread {
   void Post(std::function<void(ControlLaw&)> command);
   /// Does not wait either: the law answers with its last event.
   void RequestStop() { thread_.request_stop(); }
+  /// For its end. Only one thread at a time.
+  void Wait();
 
  private:
   void Run(const std::stop_token& stop);

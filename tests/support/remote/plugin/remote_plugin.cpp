@@ -18,6 +18,7 @@
 #include <QMouseEvent>
 #include <QTabBar>
 #include <QTableView>
+#include <QThread>
 #include <QTimer>
 #include <optional>
 
@@ -149,6 +150,18 @@ Answer ChooseFile(const QString& path) {
   return dialog && Type("fileNameEdit", path) ? Later<QDialog>(dialog, &QDialog::accept) : std::nullopt;
 }
 
+/// Stands still as a program does that waits for a file or a lock.
+Answer Hang(const QString& milliseconds) {
+  return Later(qApp, [duration = milliseconds.toULong()] { QThread::msleep(duration); });
+}
+
+Answer PlaceOf(const QString& name) {
+  const auto* control = FindControl<QWidget>(name);
+  if (!control) return std::nullopt;
+  const QPoint place = control->mapToGlobal(control->rect().center());
+  return QString("%1 %2").arg(place.x()).arg(place.y());
+}
+
 Answer OpenContextMenu(const QString& row) {
   QModelIndex cell;
   const auto* view = FindWidget<QAbstractItemView>([&](const QAbstractItemView& each) {
@@ -216,6 +229,8 @@ Answer Obey(const QJsonArray& request) {
   if (verb == "choose") return Choose(name, request.at(2).toString());
   if (verb == "file") return ChooseFile(name);
   if (verb == "copy") return CopyTable(name);
+  if (verb == "hang") return Hang(name);
+  if (verb == "place") return PlaceOf(name);
   return Text(name);
 }
 

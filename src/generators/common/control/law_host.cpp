@@ -1,0 +1,52 @@
+#include "generators/common/control/law_host.h"
+
+#include <utility>
+
+namespace qelora::shaker {
+
+void LawHost::SetPort(std::unique_ptr<ServerPort> port) {
+  const std::lock_guard lock(mutex_);
+  port_ = std::move(port);
+}
+
+void LawHost::HoldSettings(const std::vector<CHANNELINFO>& rows) {
+  const std::lock_guard lock(mutex_);
+  port_->HoldSettings(rows);
+}
+
+void LawHost::Start(std::unique_ptr<ControlLaw> law, int stops) {
+  const std::lock_guard lock(mutex_);
+  if (stops != stops_) law->Stop();
+  law_ = std::make_unique<LawThread>(std::move(law), platform::SystemClock());
+}
+
+void LawHost::Post(std::function<void(ControlLaw&)> command) {
+  const std::lock_guard lock(mutex_);
+  if (law_) law_->Post(std::move(command));
+}
+
+void LawHost::RequestStop() {
+  const std::lock_guard lock(mutex_);
+  if (law_) law_->RequestStop();
+}
+
+void LawHost::Remove() {
+  const std::lock_guard lock(mutex_);
+  law_.reset();
+}
+
+void LawHost::StopAtOnce() {
+  ++stops_;
+  const std::lock_guard lock(mutex_);
+  if (law_) law_->RequestStop();
+  Silence();
+  if (!law_) return;
+  law_->Wait();
+  Silence();  // In its last step the law may have opened the attenuator again.
+}
+
+void LawHost::Silence() {
+  if (port_) Output(*port_, platform::SystemClock(), {});  // It begins with a silence.
+}
+
+}  // namespace qelora::shaker

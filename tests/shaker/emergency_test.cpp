@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+#include <xcb/xcb.h>
+
+#include <QScopeGuard>
+
+#include "support/client/client.h"
+#include "support/shaker/scenario/shaker_scenario.h"
+
+namespace qelora {
+namespace {
+
+using namespace std::chrono_literals;
+using test::TraceClock;
+
+constexpr char kEmergencyKey[] = "ctrl+space";
+constexpr double kLongestAnswerS = 0.25;
+
+struct Program {
+  const char* name;
+  QString about = "О программе ...";
+};
+
+void PrintTo(const Program& program, std::ostream* out) {
+  *out << program.name;
+}
+
+class EmergencyKey : public testing::TestWithParam<Program>, public test::ShakerScenario {
+ protected:
+  void Open() { program_.emplace(GetParam().name); }
+  void Start() {
+    program_->Press("Старт");
+    ++starts_;
+  }
+  void AwaitDrive() {
+    ASSERT_TRUE(test::WaitFor([&] { return DrivePeak(TraceClock() - 0.1, TraceClock()) > 0; }));
+  }
+  /// Also that no test has begun without being asked for.
+  void ExpectSilenceAfter(const QString& keys) {
+    desktop().Press(keys);
+    const double pressed_s = TraceClock();
+    EXPECT_EQ(DrivePeak(pressed_s + kLongestAnswerS, pressed_s + 3), 0);
+    stops_ += static_cast<int>(keys.count(kEmergencyKey));
+    EXPECT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\"", stops_));
+    EXPECT_TRUE(program_->WaitForText("journal", "Виброиспытания закончены", starts_));
+    EXPECT_EQ(program_->Text("journal")->count("Виброиспытания начаты"), starts_);
+  }
+
+  /// It also keeps the server running.
+  test::Client client_;
+  std::optional<test::RemoteWindow> program_;
+  int starts_ = 0;
+  int stops_ = 0;
+};
+
+TEST_P(EmergencyKey, EndsTheDriveWhateverIsInItsWayAndLeavesTheNextStartToTheUser) {
+  Open();
+  {
+    SCOPED_TRACE("the window hangs, and a click on the start waits for it");
+    Start();
+    AwaitDrive();
+    const QPoint start_button = program_->PlaceOf("start");
+    program_->Hang(2s);
+    test::RunEventsFor(100ms);
+    desktop().Click(start_button);
+    ExpectSilenceAfter(kEmergencyKey);
+  }
+  {
+    SCOPED_TRACE("another program's list is open");
+    test::RemoteWindow other("multiscope");
+    Start();
+    AwaitDrive();
+    other.Press("line_type");
+    test::RunEventsFor(200ms);
+    ExpectSilenceAfter(kEmergencyKey);
+  }
+  {
+    SCOPED_TRACE("the test is pausing, and a box is open");
+    Start();
+    AwaitDrive();
+    program_->Press("pause");
+    program_->Press(GetParam().about);
+    ExpectSilenceAfter(kEmergencyKey);
+  }
+  {
+    SCOPED_TRACE("the test is starting");
+    Start();
+    ExpectSilenceAfter(QStringList(5, kEmergencyKey).join(' '));
+  }
+  {
+    SCOPED_TRACE("no test runs");
+    ExpectSilenceAfter(kEmergencyKey);
+    Start();
+    AwaitDrive();
+  }
+}
+
+TEST_P(EmergencyKey, AlsoServesWhereAnotherProgramHasTakenIt) {
+  xcb_connection_t* x = xcb_connect(nullptr, nullptr);
+  const QScopeGuard end([x] { xcb_disconnect(x); });
+  constexpr int kSpace = 65;
+  const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(x)).data->root;
+  ASSERT_FALSE(xcb_request_check(
+      x, xcb_grab_key_checked(x, 0, root, XCB_MOD_MASK_CONTROL, kSpace, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC)));
+  Open();
+  EXPECT_TRUE(program_->WaitForText("journal", "Ctrl+Пробел использует и другая программа"));
+  Start();
+  AwaitDrive();
+  ExpectSilenceAfter(kEmergencyKey);
+}
+
+INSTANTIATE_TEST_SUITE_P(, EmergencyKey,
+                         testing::Values(Program{"sweepshake"}, Program{"randshake"}, Program{"Shock", "О программе"},
+                                         Program{"shockburst", "О программе"}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
+}  // namespace qelora
