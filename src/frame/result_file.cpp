@@ -2,28 +2,44 @@
 
 #include <QFileDialog>
 #include <QRegularExpression>
+#include <memory>
 
 #include "server/pathctl/pathctl.h"
 
 namespace qelora::frame {
+namespace {
 
-std::optional<QString> AskResultPath(QWidget* parent, const ResultDialog& options) {
+std::unique_ptr<QFileDialog> NewDialog(QWidget* parent, const ResultDialog& options) {
   using pathctl::CPathctlCtrl;
   const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirResult);
-  QFileDialog dialog(parent, options.title, folder, options.filter);
-  dialog.setAcceptMode(QFileDialog::AcceptSave);
-  dialog.setDefaultSuffix(options.extension);
-  QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&](const QString& filter) {
+  auto dialog = std::make_unique<QFileDialog>(parent, options.title, folder, options.filter);
+  dialog->setAcceptMode(QFileDialog::AcceptSave);
+  dialog->setDefaultSuffix(options.extension);
+  QObject::connect(dialog.get(), &QFileDialog::filterSelected, [dialog = dialog.get()](const QString& filter) {
     static const QRegularExpression extension(R"(\*(\.\w+))");
-    if (const auto match = extension.match(filter); match.hasMatch()) dialog.setDefaultSuffix(match.captured(1));
+    if (const auto match = extension.match(filter); match.hasMatch()) dialog->setDefaultSuffix(match.captured(1));
   });
   const QString numbered_extension = options.numbers_any_extension ? QString() : options.extension;
   QString name = CPathctlCtrl::GetNextFileInDir(folder, options.prefix, numbered_extension);
   const qsizetype shortest = options.prefix.size() + options.fewest_digits + numbered_extension.size();
   while (name.size() < shortest) name.insert(options.prefix.size(), '0');
-  dialog.selectFile(name);
-  if (dialog.exec() != QDialog::Accepted) return std::nullopt;
-  return dialog.selectedFiles().value(0);
+  dialog->selectFile(name);
+  return dialog;
+}
+
+}  // namespace
+
+std::optional<QString> AskResultPath(QWidget* parent, const ResultDialog& options) {
+  const std::unique_ptr<QFileDialog> dialog = NewDialog(parent, options);
+  if (dialog->exec() != QDialog::Accepted) return std::nullopt;
+  return dialog->selectedFiles().value(0);
+}
+
+void OpenResultDialog(QWidget* parent, const ResultDialog& options, const std::function<void(const QString&)>& save) {
+  QFileDialog* dialog = NewDialog(parent, options).release();
+  dialog->setAttribute(Qt::WA_DeleteOnClose);
+  QObject::connect(dialog, &QFileDialog::fileSelected, parent, save);
+  dialog->open();
 }
 
 QString HeaderLines(const ResultHeader& header) {

@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <QString>
+#include <functional>
 #include <optional>
 
 class QWidget;
@@ -25,6 +26,8 @@ struct ResultDialog {
 
 /// Asks where to save, in the result folder, and before overwriting. Empty when the user cancels.
 std::optional<QString> AskResultPath(QWidget* parent, const ResultDialog& options);
+/// The same without waiting: `save` is called unless the user cancels.
+void OpenResultDialog(QWidget* parent, const ResultDialog& options, const std::function<void(const QString&)>& save);
 
 struct ResultHeader {
   QString title;

@@ -18,6 +18,7 @@ constexpr double kLongestAnswerS = 0.25;
 struct Program {
   const char* name;
   QString about = "О программе ...";
+  QString save_as = "Сохранить проект как ...";
 };
 
 void PrintTo(const Program& program, std::ostream* out) {
@@ -74,11 +75,12 @@ TEST_P(EmergencyKey, EndsTheDriveWhateverIsInItsWayAndLeavesTheNextStartToTheUse
     ExpectSilenceAfter(kEmergencyKey);
   }
   {
-    SCOPED_TRACE("the test is pausing, and a box is open");
+    SCOPED_TRACE("the test is pausing, and boxes are open");
     Start();
     AwaitDrive();
-    program_->Press("pause");
     program_->Press(GetParam().about);
+    program_->Press(GetParam().save_as);
+    program_->Press("pause");
     ExpectSilenceAfter(kEmergencyKey);
   }
   {
@@ -92,6 +94,8 @@ TEST_P(EmergencyKey, EndsTheDriveWhateverIsInItsWayAndLeavesTheNextStartToTheUse
     Start();
     AwaitDrive();
   }
+  desktop().Click(program_->PlaceOf("stop"));
+  EXPECT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\"", stops_ + 1)) << "the boxes are in its way";
 }
 
 TEST_P(EmergencyKey, AlsoServesWhereAnotherProgramHasTakenIt) {
@@ -109,8 +113,9 @@ TEST_P(EmergencyKey, AlsoServesWhereAnotherProgramHasTakenIt) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, EmergencyKey,
-                         testing::Values(Program{"sweepshake"}, Program{"randshake"}, Program{"Shock", "О программе"},
-                                         Program{"shockburst", "О программе"}),
+                         testing::Values(Program{"sweepshake"}, Program{"randshake"},
+                                         Program{"Shock", "О программе", "Сохранить проект как..."},
+                                         Program{"shockburst", "О программе", "Сохранить проект как..."}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace

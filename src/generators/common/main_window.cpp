@@ -60,6 +60,8 @@ void MainWindow::FinishInit() {
     AddJournalEntry({"Ошибка! Невозможно открыть файл логов " + log_path, kFaultColor, program_.clauses.log_file});
   }
   ListenForEmergencyKey();
+  QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs);  // The desktop's own would stay modal.
+  qApp->installEventFilter(this);
   ConnectGenerator();
   ReadShaker();
   RefreshSensors();
@@ -137,6 +139,13 @@ void MainWindow::ShowTitle() {
 void MainWindow::closeEvent(QCloseEvent* event) {
   Shutdown();
   QMainWindow::closeEvent(event);
+}
+
+bool MainWindow::eventFilter(QObject* watched, QEvent* event) {
+  // No dialog may keep the user from "Стоп".
+  auto* dialog = event->type() == QEvent::Show && IsRunning() ? qobject_cast<QDialog*>(watched) : nullptr;
+  if (dialog) dialog->setWindowModality(Qt::NonModal);
+  return QMainWindow::eventFilter(watched, event);
 }
 
 /// After "Стоп" a sweep plays on until its fade; after this key nothing does.

@@ -46,7 +46,7 @@ class MainWindow : public QMainWindow, public TestSource {
   void AddJournalEntry(const JournalEntry& entry);
   /// As the menu does once the user has chosen a file. Both journal their outcome.
   void OpenProject(const QString& path);
-  void SaveProjectAs(QString path);
+  void SaveProjectAs(const QString& name);
 
   TestFacts Facts() const override;
   std::vector<CHANNELINFO> ResultRows() const override;
@@ -138,6 +138,7 @@ class MainWindow : public QMainWindow, public TestSource {
   Port* port() const { return host_.port(); }
 
   void closeEvent(QCloseEvent* event) override;
+  bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
   struct Step {

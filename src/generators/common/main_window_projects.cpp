@@ -9,14 +9,18 @@
 namespace qelora::shaker {
 namespace {
 
-std::optional<QString> AskProjectPath(QWidget* parent, const ProjectFiles& files, QFileDialog::AcceptMode mode) {
+/// It hands the path to `use`, unless the user cancels.
+void OpenProjectDialog(MainWindow* window, const ProjectFiles& files, QFileDialog::AcceptMode mode,
+                       void (MainWindow::*use)(const QString&)) {
   const bool opens = mode == QFileDialog::AcceptOpen;
-  QFileDialog dialog(parent, opens ? files.open_title : files.save_title, pathctl::ConfigPath({}), files.filter);
-  dialog.setAcceptMode(mode);
-  dialog.setFileMode(opens ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
-  dialog.setDefaultSuffix(files.extension);
-  if (dialog.exec() != QDialog::Accepted) return std::nullopt;
-  return dialog.selectedFiles().value(0);
+  auto* dialog =
+      new QFileDialog(window, opens ? files.open_title : files.save_title, pathctl::ConfigPath({}), files.filter);
+  dialog->setAttribute(Qt::WA_DeleteOnClose);
+  dialog->setAcceptMode(mode);
+  dialog->setFileMode(opens ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
+  dialog->setDefaultSuffix(files.extension);
+  QObject::connect(dialog, &QFileDialog::fileSelected, window, use);
+  dialog->open();
 }
 
 }  // namespace
@@ -38,8 +42,9 @@ void MainWindow::OpenProject(const QString& path) {
   AddJournalEntry({QString("Проект %1 загружен").arg(path)});
 }
 
-void MainWindow::SaveProjectAs(QString path) {
-  if (!path.endsWith(program_.projects.extension)) path += program_.projects.extension;
+void MainWindow::SaveProjectAs(const QString& name) {
+  const QString& extension = program_.projects.extension;
+  const QString path = name.endsWith(extension) ? name : name + extension;
   if (!WriteProject(path)) return;
   SetProject(path);
   AddJournalEntry({"Проект сохранен как " + path});
@@ -64,13 +69,11 @@ void MainWindow::RestoreProject() {
 
 void MainWindow::AskAndOpenProject() {
   if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
-  const std::optional<QString> path = AskProjectPath(this, program_.projects, QFileDialog::AcceptOpen);
-  if (path) OpenProject(*path);
+  OpenProjectDialog(this, program_.projects, QFileDialog::AcceptOpen, &MainWindow::OpenProject);
 }
 
 void MainWindow::AskAndSaveProject() {
-  const std::optional<QString> path = AskProjectPath(this, program_.projects, QFileDialog::AcceptSave);
-  if (path) SaveProjectAs(*path);
+  OpenProjectDialog(this, program_.projects, QFileDialog::AcceptSave, &MainWindow::SaveProjectAs);
 }
 
 bool MainWindow::WriteProject(const QString& path) {

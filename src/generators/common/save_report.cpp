@@ -33,11 +33,11 @@ bool SaveReportAs(QWidget& window, const QString& path, const ReportWriters& wri
 }
 
 void SaveReport(QWidget& window, const QString& prefix, const ReportWriters& writers) {
-  const std::optional<QString> path =
-      frame::AskResultPath(&window, {.prefix = prefix,
-                                     .filter = "Файл результатов (*.dtu);;Документ (*.rtf);;Все файлы (*.*)",
-                                     .numbers_any_extension = true});
-  if (path) SaveReportAs(window, *path, writers);
+  frame::OpenResultDialog(&window,
+                          {.prefix = prefix,
+                           .filter = "Файл результатов (*.dtu);;Документ (*.rtf);;Все файлы (*.*)",
+                           .numbers_any_extension = true},
+                          [&window, writers](const QString& path) { SaveReportAs(window, path, writers); });
 }
 
 void WriteChartDocument(formats::RtfWriter& document, const QStringList& title_lines, QWidget& chart) {

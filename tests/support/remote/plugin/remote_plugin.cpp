@@ -146,7 +146,7 @@ Answer Choose(const QString& name, const QString& entry) {
 }
 
 Answer ChooseFile(const QString& path) {
-  auto* dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+  auto* dialog = FindWidget<QFileDialog>(IsWithinReach);
   return dialog && Type("fileNameEdit", path) ? Later<QDialog>(dialog, &QDialog::accept) : std::nullopt;
 }
 
