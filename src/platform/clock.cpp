@@ -1,6 +1,7 @@
 #include "platform/clock.h"
 
 #include <condition_variable>
+#include <ctime>
 #include <mutex>
 
 namespace qelora::platform {
@@ -18,10 +19,28 @@ class ComputerClock : public Clock {
   }
 };
 
+class SleepCountingClock : public ComputerClock {
+ public:
+  SteadyTime Now() const override {
+    timespec since_boot;
+    ::clock_gettime(CLOCK_BOOTTIME, &since_boot);
+    return SteadyTime(std::chrono::seconds(since_boot.tv_sec) + std::chrono::nanoseconds(since_boot.tv_nsec));
+  }
+
+  bool SleepUntil(SteadyTime moment, const std::stop_token& stop) const override {
+    return ComputerClock::SleepUntil(ComputerClock::Now() + (moment - Now()), stop);
+  }
+};
+
 }  // namespace
 
 Clock& SystemClock() {
   static Clock& clock = *new ComputerClock;  // Never destroyed: threads may still wait while the program exits.
+  return clock;
+}
+
+Clock& ClockThroughSleep() {
+  static Clock& clock = *new SleepCountingClock;
   return clock;
 }
 

@@ -26,7 +26,11 @@ class Clock {
   }
 };
 
-/// The computer's own.
+/// The computer's own. Its steady time stands still while the computer sleeps.
 Clock& SystemClock();
+
+/// The same with a steady time that goes on meanwhile, for whoever must notice that it has slept. It is another time
+/// than that of `SystemClock`.
+Clock& ClockThroughSleep();
 
 }  // namespace qelora::platform

@@ -36,7 +36,7 @@ void MainWindow::StartTest() {
   result_rows_ = TestRows();
   host_.HoldSettings(result_rows_);
   std::unique_ptr<ControlLaw> law = BeginTest({.port = *port(),
-                                               .clock = platform::SystemClock(),
+                                               .clock = platform::ClockThroughSleep(),
                                                .listener = Receiver(&MainWindow::OnLawEvent),
                                                .server_error = program_.server_error,
                                                .lost_link_clause = program_.clauses.lost_link});

@@ -237,6 +237,14 @@ TEST(Program, ARaisedPriorityReachesLaterThreadsButNoDetachedProgram) {
   EXPECT_EQ(::sched_getscheduler(static_cast<pid_t>(*process)), SCHED_OTHER);
 }
 
+TEST(Clock, CountsTheTimeThatTheComputerHasSlept) {
+  // Inside, the computer seems to have slept for a day.
+  test::Process inside("/usr/bin/unshare",
+                       {"-r", "--time", "--boottime", "86400", "--fork", InstallFolder() + "platform_peer", "slept"});
+  if (inside.WaitForExit() != 0) GTEST_SKIP() << "this user may not have a time namespace";
+  EXPECT_GE(inside.ReadLine().toInt(), 24 * 60);
+}
+
 TEST(Stores, LoseNothingToConcurrentWriters) {
   test::Process writers[] = {test::Process("platform_peer", {"write", "A"}),
                              test::Process("platform_peer", {"write", "B"}),

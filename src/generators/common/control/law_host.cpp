@@ -17,7 +17,7 @@ void LawHost::HoldSettings(const std::vector<CHANNELINFO>& rows) {
 void LawHost::Start(std::unique_ptr<ControlLaw> law, int stops) {
   const std::lock_guard lock(mutex_);
   if (stops != stops_) law->Stop();
-  law_ = std::make_unique<LawThread>(std::move(law), platform::SystemClock());
+  law_ = std::make_unique<LawThread>(std::move(law), platform::ClockThroughSleep());
 }
 
 void LawHost::Post(std::function<void(ControlLaw&)> command) {
@@ -46,7 +46,7 @@ void LawHost::StopAtOnce() {
 }
 
 void LawHost::Silence() {
-  if (port_) Output(*port_, platform::SystemClock(), {});  // It begins with a silence.
+  if (port_) Output(*port_, platform::ClockThroughSleep(), {});  // It begins with a silence.
 }
 
 }  // namespace qelora::shaker

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "platform/clock.h"
 #include "platform/close_request.h"
 #include "platform/event_log.h"
 #include "platform/named_mapping.h"
@@ -22,6 +23,12 @@ int main(int argc, char** argv) {
     const QString tag = QCoreApplication::arguments().value(2);
     for (int i = 0; i < 500; ++i) ReportEvent({.text = tag + QString::number(i)});
     for (int i = 0; i < 10; ++i) RegistryKey(Hive::kCurrentUser).Write(tag + QString::number(i), tag);
+    return 0;
+  }
+
+  if (QCoreApplication::arguments().value(1) == "slept") {
+    const auto slept = ClockThroughSleep().Now() - SystemClock().Now();
+    std::printf("%ld\n", static_cast<long>(std::chrono::duration_cast<std::chrono::minutes>(slept).count()));
     return 0;
   }
 

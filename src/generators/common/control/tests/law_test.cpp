@@ -6,6 +6,8 @@
 namespace qelora::shaker {
 namespace {
 
+using namespace std::chrono_literals;
+
 /// Drives with 1 V as long as it may.
 class SteadyLaw : public ControlLaw {
  public:
@@ -20,6 +22,23 @@ class SteadyLaw : public ControlLaw {
   }
   void OnInterruption() override {}
 };
+
+TEST(ControlLaw, AsksBeforeItGoesOnAfterTheComputerHasSlept) {
+  test::ShakerStand stand;
+  SteadyLaw law(stand.Context());
+  const auto peak = [&](double seconds) {
+    return test::PeakOf(stand.OutputBetween(stand.Now() - seconds, stand.Now()));
+  };
+  stand.Run(law, 4);
+  ASSERT_NEAR(peak(1), 1000, 1);
+  stand.clock().Advance(1h);
+  stand.Run(law, 10);
+  EXPECT_EQ(stand.CountInJournal("Обрыв связи по каналу!"), 1);
+  EXPECT_EQ(peak(9.5), 0);
+  law.Resume();
+  stand.Run(law, 4);
+  EXPECT_NEAR(peak(1), 1000, 1);
+}
 
 TEST(LawHost, ALawThatWasStoppedWhileItWasBeingMadeNeverDrives) {
   test::ShakerStand stand;
