@@ -25,6 +25,8 @@ constexpr char kProcessName[] = "supply-guard";
 /// For a supply that is silent, or whose port another program tries just then.
 constexpr std::chrono::minutes kPatience{1};
 constexpr std::chrono::milliseconds kPause{300};
+/// Leaves the port to other programs between two attempts at a silent supply.
+constexpr std::chrono::seconds kTurnOfOthers{2};
 
 /// Waits for the program's end. False when it has switched the outputs off itself.
 bool IsNeeded() {
@@ -37,8 +39,12 @@ bool IsNeeded() {
 }
 
 bool SwitchOff(const QString& device) {
-  const auto line = platform::SerialLine::Open({{}, device}, kBaud);
-  return line && PsuLink(*line).SetOutputs(false);
+  auto line = platform::SerialLine::Open({{}, device}, kBaud);
+  if (!line) return false;
+  if (PsuLink(*line).SetOutputs(false)) return true;
+  line.reset();
+  std::this_thread::sleep_for(kTurnOfOthers);
+  return false;
 }
 
 /// Ends early when the port is unplugged, since what comes under its name then may be something else.

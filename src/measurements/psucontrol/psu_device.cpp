@@ -1,6 +1,6 @@
 #include "measurements/psucontrol/psu_device.h"
 
-#include <algorithm>
+#include <utility>
 
 namespace qelora::psucontrol {
 namespace {
@@ -40,9 +40,9 @@ bool PsuDevice::RefreshStatus() {
 }
 
 bool PsuDevice::Poll() {
-  Values& readings = last_readings_.front();
+  Values readings{};
   for (const Quantity quantity : {kCurrent1, kCurrent2, kVoltage1, kVoltage2}) {
-    const std::optional<float> reading = link_.QueryReading(quantity);
+    const std::optional<float> reading = ReadSurely(quantity);
     if (!reading) return false;
     readings[quantity] = *reading;
   }
@@ -54,14 +54,19 @@ bool PsuDevice::Poll() {
     link_.FallOutOfStep();
     return false;
   }
+  known_.readings = readings;
   TakeStatus(*same_status);
-  for (const Quantity quantity : kQuantities) {
-    const auto [a, b, c] = last_readings_;
-    known_.readings[quantity] =
-        std::max(std::min(a[quantity], b[quantity]), std::min(std::max(a[quantity], b[quantity]), c[quantity]));
-  }
-  std::ranges::rotate(last_readings_, last_readings_.end() - 1);
   return true;
+}
+
+std::optional<float> PsuDevice::ReadSurely(Quantity quantity) {
+  constexpr int kMostQueries = 3;
+  std::optional<float> last = known_.readings[quantity];
+  for (int queries = 0; queries < kMostQueries && last; ++queries) {
+    const std::optional<float> reading = link_.QueryReading(quantity);
+    if (std::exchange(last, reading) == reading) break;
+  }
+  return last;
 }
 
 void PsuDevice::TakeStatus(unsigned word) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <array>
+#include <optional>
 
 #include "measurements/psucontrol/psu_link.h"
 #include "measurements/psucontrol/wishes.h"
@@ -28,16 +28,17 @@ class PsuDevice {
   bool MayBeOn() const { return known_.state.outputs != 0 || outputs_in_doubt_; }
 
   bool RefreshStatus();
-  /// Takes over readings and status, if no answer can have been another's. A reading is the median of the last three,
-  /// so that one damaged digit is never shown.
+  /// Takes over readings and status, if no answer can have been another's.
   bool Poll();
 
  private:
+  /// Asks until two readings in a row agree, so that a damaged digit does not pass for a change. The first is compared
+  /// with the last poll's; of three that all differ the last one counts.
+  std::optional<float> ReadSurely(Quantity quantity);
   void TakeStatus(unsigned word);
 
   PsuLink link_;
   Snapshot known_;
-  std::array<Values, 3> last_readings_ = {};
   bool outputs_in_doubt_ = false;
 };
 

@@ -30,7 +30,7 @@ void Wishes::Add(Wish wish, double now_s) {
 std::optional<Wish> Wishes::Next(double now_s) {
   Lapse(now_s);
   const std::optional<bool> outputs = OwedOutputs();
-  if (outputs == false && !entries_[Setting::kOutputs].was_sent) return Wish{Setting::kOutputs, 0};
+  if (outputs == false && entries_[Setting::kOutputs].IsDue()) return Wish{Setting::kOutputs, 0};
   if (outputs == true && std::exchange(limits_in_doubt_, false)) {
     for (auto& [setting, entry] : entries_) {
       if (IsLimit(setting)) entry.progress = Progress::kOwed;
@@ -41,23 +41,28 @@ std::optional<Wish> Wishes::Next(double now_s) {
     const auto entry = entries_.find(setting);
     if (entry == entries_.end() || entry->second.progress != Progress::kOwed) continue;
     owes_limit |= IsLimit(setting);
-    if (!entry->second.was_sent && !(setting == Setting::kOutputs && owes_limit)) {
+    if (entry->second.IsDue() && !(setting == Setting::kOutputs && owes_limit)) {
       return Wish{setting, entry->second.value};
     }
   }
   return std::nullopt;
 }
 
-void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
+void Wishes::NoteAnswer(const Wish& sent, bool acknowledged, double now_s) {
+  if (acknowledged) {
+    for (auto& [_, entry] : entries_) {
+      if (!std::exchange(entry.was_heard, true)) entry.since_s = now_s;
+    }
+  }
   Entry& entry = entries_[sent.setting];
   if (entry.value != sent.value) return;  // Another has taken its place meanwhile.
-  entry.was_sent = true;
+  ++entry.attempts;
   if (acknowledged) entry.progress = Progress::kAcknowledged;
 }
 
 void Wishes::NotePoll(bool good, bool outputs_on) {
   for (auto& [setting, entry] : entries_) {
-    entry.was_sent = false;
+    entry.attempts = 0;
     if (entry.progress != Progress::kAcknowledged) continue;
     const bool is_missed = !good || (setting == Setting::kOutputs && outputs_on);
     entry.progress = is_missed && Lasts(setting, entry.value) ? Progress::kOwed : Progress::kDone;

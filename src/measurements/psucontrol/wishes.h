@@ -25,7 +25,8 @@ struct Wish {
 };
 
 /// What is wanted of the supply, until it is acknowledged. Limits and "off" wait for that as long as it takes. All else
-/// lapses after 5 s, when whoever wanted it no longer expects a change; outputs that were to go on are then to be off.
+/// lapses when the supply is silent for 5 s, or has refused it for as long: whoever wanted it no longer expects a
+/// change. Outputs that were to go on are then to be off.
 ///
 /// Times are in seconds of a clock that runs on while the computer sleeps.
 class Wishes {
@@ -33,9 +34,9 @@ class Wishes {
   /// It takes the place of an earlier one for the same setting.
   void Add(Wish wish, double now_s);
 
-  /// The next to send, each once between two polls. "Off" comes first, and "on" once no limit is owed.
+  /// The next to send, each three times at most between two polls. "Off" comes first, and "on" once no limit is owed.
   std::optional<Wish> Next(double now_s);
-  void NoteAnswer(const Wish& sent, bool acknowledged);
+  void NoteAnswer(const Wish& sent, bool acknowledged, double now_s);
 
   /// After a bad poll nobody knows what the acknowledgements since the last good one were for, and the supply may have
   /// had its power cut. So the limits are repeated before it is switched on.
@@ -48,12 +49,17 @@ class Wishes {
   std::optional<bool> OwedOutputs() const;
 
  private:
+  static constexpr int kMostAttempts = 3;
+
   enum class Progress { kOwed, kAcknowledged, kDone };
   struct Entry {
     float value;
-    double since_s;
+    double since_s;          ///< When it was wanted, and then when the supply was first heard after that.
+    bool was_heard = false;  ///< The supply has been since.
     Progress progress = Progress::kOwed;
-    bool was_sent = false;  ///< Since the last poll.
+    int attempts = 0;  ///< Since the last poll.
+
+    bool IsDue() const { return progress == Progress::kOwed && attempts < kMostAttempts; }
   };
 
   void Lapse(double now_s);

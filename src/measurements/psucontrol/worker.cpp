@@ -110,7 +110,7 @@ bool Worker::SendWishes(PsuDevice& device) {
     lock.unlock();
     const bool acknowledged = device.Send(*wish);
     lock.lock();
-    wishes_.NoteAnswer(*wish, acknowledged);
+    wishes_.NoteAnswer(*wish, acknowledged, UptimeSeconds());
     lock.unlock();
     Report(device);
     lock.lock();

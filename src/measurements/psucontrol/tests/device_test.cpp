@@ -32,7 +32,7 @@ std::string Round(Wishes& wishes, double now_s, std::string_view understood = "0
   std::string sent;
   while (const std::optional<Wish> wish = wishes.Next(now_s)) {
     const char code = static_cast<char>('0' + static_cast<int>(wish->setting));
-    wishes.NoteAnswer(*wish, understood.find(code) != std::string_view::npos);
+    wishes.NoteAnswer(*wish, understood.find(code) != std::string_view::npos, now_s);
     sent += code;
     if (wish->setting == Setting::kOutputs) sent += wish->value != 0 ? '+' : '-';
   }
@@ -42,7 +42,7 @@ std::string Round(Wishes& wishes, double now_s, std::string_view understood = "0
 TEST(Wishes, SwitchOnLastAndOnlyWithAllLimits) {
   Wishes wishes;
   for (const int code : {8, 0, 1, 2, 3, 4, 5, 6}) wishes.Add({Setting{code}, 1}, 0);
-  EXPECT_EQ(Round(wishes, 0, "0134568"), "4650123");
+  EXPECT_EQ(Round(wishes, 0, "0134568"), "465012223");
   wishes.NotePoll(true, false);
   EXPECT_EQ(Round(wishes, 1), "28+");
   wishes.NotePoll(true, true);
@@ -57,9 +57,9 @@ TEST(Wishes, SwitchOnLastAndOnlyWithAllLimits) {
 TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   Wishes wishes;
   for (const int code : {2, 5, 8}) wishes.Add({Setting{code}, 1}, 0);
-  EXPECT_EQ(Round(wishes, 1, ""), "52");
+  EXPECT_EQ(Round(wishes, 1, ""), "555222");
   wishes.NotePoll(false, false);
-  EXPECT_EQ(Round(wishes, 100, "2"), "8-2");
+  EXPECT_EQ(Round(wishes, 100, "2"), "8-8-8-2");
   wishes.NotePoll(false, false);
   EXPECT_EQ(Round(wishes, 1e6), "8-2") << "nobody knows what that acknowledgement was for";
   wishes.NotePoll(true, true);
@@ -67,6 +67,13 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   wishes.NotePoll(true, false);
   wishes.NotePoll(true, true);
   EXPECT_EQ(Round(wishes, 3e6), "") << "somebody has switched on at the supply itself";
+
+  for (const int code : {2, 8}) wishes.Add({Setting{code}, 1}, 4e6);
+  EXPECT_EQ(Round(wishes, 4e6 + 4, "2"), "28+8+8+");
+  wishes.NotePoll(true, false);
+  EXPECT_EQ(Round(wishes, 4e6 + 8, ""), "8+8+8+") << "it was first heard 4 s ago";
+  wishes.NotePoll(true, false);
+  EXPECT_EQ(Round(wishes, 4e6 + 10), "8-");
 }
 
 /// Throws when the port does not open.
@@ -159,7 +166,7 @@ TEST_F(Line, GetsTheLastWordThroughOnceItIsWholeAgain) {
   ASSERT_TRUE(WaitForReadings({3, -4, 0.3f, 0.04f}));
   // The second "on" has lapsed when the supply hears again.
   for (const auto& [cut, wanted] : {std::pair{std::chrono::milliseconds(100), 0.0f}, {std::chrono::seconds(7), 1.0f}}) {
-    supply_.CutLine(cut);
+    supply_.CutLine(3, cut);
     worker_->Want({Setting::kOutputs, wanted});
     worker_->Want({Setting::kCurrentLimit1, wanted + 0.5f});
     // So many commands take less than two seconds.

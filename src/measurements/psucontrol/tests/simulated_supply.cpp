@@ -41,24 +41,26 @@ double SimulatedSupply::Setting(const QString& command) const {
   return setting != settings_.end() ? setting->second : 0;
 }
 
-void SimulatedSupply::CutLine(std::chrono::milliseconds duration) {
+void SimulatedSupply::CutLine(int after_bytes, std::chrono::milliseconds duration) {
   const std::lock_guard lock(mutex_);
-  cut_until_ = Clock::now() + duration;
+  bytes_before_cut_ = after_bytes;
+  cut_length_ = duration;
 }
 
 QByteArray SimulatedSupply::Receive(const QByteArray& bytes) {
   const std::lock_guard lock(mutex_);
   const Clock::time_point now = Clock::now();
-  const bool is_cut = now < cut_until_;
-  for (const char byte : is_cut ? QByteArray() : bytes) {
+  for (const char byte : bytes) {
+    if (now < cut_until_) break;
     line_ += byte;
+    if (bytes_before_cut_ > 0 && --bytes_before_cut_ == 0) cut_until_ = now + cut_length_;
     if (!line_.endsWith("\r\n")) continue;
     received_ << std::exchange(line_, {}).chopped(2);
     Send(Execute(received_.back()));
   }
   QByteArray arriving;
   for (; !on_their_way_.empty() && on_their_way_.front().first <= now; on_their_way_.pop_front()) {
-    if (!is_cut) arriving += on_their_way_.front().second;
+    if (now >= cut_until_) arriving += on_their_way_.front().second;
   }
   return arriving;
 }

@@ -23,8 +23,8 @@ class SimulatedSupply {
 
   /// From now on some answers come late, twice, or with a byte lost or replaced by a digit.
   void DisturbAnswers() { is_disturbed_ = true; }
-  /// For so long the line loses all bytes, either way.
-  void CutLine(std::chrono::milliseconds duration);
+  /// Once it has received so many more bytes, the line loses all for so long, either way.
+  void CutLine(int after_bytes, std::chrono::milliseconds duration);
 
   /// All commands received, oldest first; and of them those that are no queries.
   QStringList Received() const;
@@ -46,6 +46,8 @@ class SimulatedSupply {
   QStringList received_;
   std::map<QString, QByteArray> answers_;
   std::deque<std::pair<Clock::time_point, QByteArray>> on_their_way_;
+  int bytes_before_cut_ = 0;
+  std::chrono::milliseconds cut_length_{};
   Clock::time_point cut_until_;
   std::atomic<bool> is_disturbed_ = false;
   std::minstd_rand random_{1};
