@@ -28,14 +28,14 @@ Desktop::Desktop()
       outer_wayland_(qgetenv(kWayland)),
       outer_platform_(qgetenv(kPlatform)) {
   qputenv(kDisplay, ':' + server_.ReadLine().trimmed().toLatin1());
-  qputenv(kWayland, {});
+  qunsetenv(kWayland);
   qputenv(kPlatform, "xcb");
   Xdotool(kPointerToCorner);
 }
 
 Desktop::~Desktop() {
   qputenv(kDisplay, outer_display_);
-  qputenv(kWayland, outer_wayland_);
+  if (!outer_wayland_.isNull()) qputenv(kWayland, outer_wayland_);
   qputenv(kPlatform, outer_platform_);
   server_.Signal(SIGTERM);  // Killed, it would leave its socket behind.
   server_.WaitForExit();
