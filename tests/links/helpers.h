@@ -64,7 +64,7 @@ inline void ExpectStop(std::span<const CommandTrace> traces, const std::function
       return std::any_of(commands.begin() + before[n], commands.end(), stops_dac);
     }));
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
-    EXPECT_LT(time, 0.5s) << n;
+    EXPECT_LT(time, std::chrono::milliseconds(500)) << n;
   }
 }
 

@@ -9,7 +9,9 @@
 #include <QDBusUnixFileDescriptor>
 #include <QDBusVirtualObject>
 #include <QDir>
+#include <csignal>
 
+#include "links/helpers.h"
 #include "platform/file_descriptor.h"
 #include "platform/folders.h"
 #include "qxadc/qxadc.h"
@@ -141,6 +143,43 @@ TEST_F(MockedBus, AModuleThatTalksNonsenseHarmsNeitherTheHostNorTheOtherModule) 
   ASSERT_TRUE(WaitFor([&] { return client.Kind(client.QuanChan() - 1) == dataport::ChannelKind::kGone; }));
   client.WaitSeconds(0, 0.1);
   ExpectTone(client, 0, 0.5);
+}
+
+/// A module that plays until it is told to stop.
+class MockedLoudspeaker : public MockedBus {
+ protected:
+  void SetUp() override {
+    MockedBus::SetUp();
+    if (IsSkipped()) return;
+    StartHost();
+    Plug(2, 14, OnUsb({.type = 14, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 200'000}, trace_.Key()));
+    ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(14, 0) == qxadc::kOk; }));
+  }
+
+  const CommandTrace trace_;
+};
+
+TEST_F(MockedLoudspeaker, StopsWithItsStarter) {
+  OtherUser starter(14, 0);
+  ASSERT_EQ(starter.Ask("play"), 0);
+  ExpectStop({&trace_, 1}, [&] { starter.Kill(); });
+}
+
+TEST_F(MockedLoudspeaker, StopsWithTheServer) {
+  Process writer("client_peer");
+  writer.WriteLine("dac 0");
+  ASSERT_EQ(writer.ReadLine(), "0");
+  Client client;
+  client.WaitSeconds(client.WaitForChannel("Sig_1_1"), 0.1);
+  ExpectStop({&trace_, 1}, [] { ::kill(ProcessesInHome("acqserver").at(0), SIGKILL); });
+}
+
+// The mocked bus cannot be opened anew when a process was killed with transfers under way, so the module is silent
+// here.
+TEST_F(MockedLoudspeaker, IsToldToStopWhenItsHostWasKilled) {
+  RunEventsFor(std::chrono::seconds(1));
+  ExpectStop({&trace_, 1}, [this] { host_->Kill(); });
+  EXPECT_TRUE(WaitFor([] { return qxadc::QxOpen(14, 0) == qxadc::kOk; }));
 }
 
 /// Hands out delay locks on a bus of its own, which the programs started after it take for the system's.

@@ -32,8 +32,9 @@ QString AdviceOn(usb::Port::Refusal refusal, std::uint16_t product_id) {
 
 }  // namespace
 
-BusFollower::BusFollower(UsbModules& modules)
+BusFollower::BusFollower(UsbModules& modules, StopProcess& stop_process)
     : modules_(modules),
+      stop_process_(stop_process),
       bus_([this](const usb::Port& port) { Attach(port); },
            [this](const usb::Port& port) { modules_.Detach(port.Identity()); }) {}
 
@@ -52,6 +53,7 @@ void BusFollower::Attach(const usb::Port& port) {
         QString("не удаётся открыть модуль %1 (%2): %3").arg(family->name, place, AdviceOn(*refusal, product_id)));
     return;
   }
+  stop_process_.KeepHost();
   modules_.Attach(port.Identity(), {*family, std::get<std::shared_ptr<usb::Device>>(std::move(opened)), place});
 }
 

@@ -22,12 +22,12 @@ constexpr LinkRequest kOwnBluetoothOpen{.open_timeout_ms = 30'000, .timeout_ms =
 
 }  // namespace
 
-Links::Links(Rack& rack, drivers::btlink::Radio& radio, const platform::Clock& clock)
+Links::Links(Rack& rack, drivers::btlink::Radio& radio, StopProcess& stop_process, const platform::Clock& clock)
     : rack_(rack),
       radio_(radio),
-      ethernet_(clock, &stop_process_),
-      tomu_(qxadc::kTypeOltra, radio, clock, &stop_process_),
-      osc_(qxadc::kTypeSorva, radio, clock, &stop_process_),
+      ethernet_(clock, &stop_process),
+      tomu_(qxadc::kTypeOltra, radio, clock, &stop_process),
+      osc_(qxadc::kTypeSorva, radio, clock, &stop_process),
       slots_(rack) {}
 
 Links::~Links() {

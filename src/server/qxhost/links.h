@@ -20,7 +20,8 @@ class Links {
     QString place;  ///< For the journal.
   };
 
-  Links(Rack& rack, drivers::btlink::Radio& radio, const platform::Clock& clock = platform::SystemClock());
+  Links(Rack& rack, drivers::btlink::Radio& radio, StopProcess& stop_process,
+        const platform::Clock& clock = platform::SystemClock());
   ~Links();
 
   /// Begins what a user asks, and returns the socket on which the `LinkReply` will come; invalid when there is none.
@@ -51,7 +52,6 @@ class Links {
 
   Rack& rack_;
   drivers::btlink::Radio& radio_;
-  StopProcess stop_process_;
   drivers::ethlink::Library ethernet_;
   drivers::btlink::Library tomu_;
   drivers::btlink::Library osc_;

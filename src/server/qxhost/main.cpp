@@ -35,11 +35,12 @@ int Run() {
   simulator::EmulatedRadio emulated_radio;
   Rack rack;
   UsbModules usb_modules(rack);
-  Links links(rack, rig.isEmpty() ? static_cast<drivers::btlink::Radio&>(bluez) : emulated_radio);
+  StopProcess stop_process;
+  Links links(rack, rig.isEmpty() ? static_cast<drivers::btlink::Radio&>(bluez) : emulated_radio, stop_process);
   std::optional<BusFollower> bus_follower;
   std::optional<RigFollower> rig_follower;
   if (rig.isEmpty()) {
-    bus_follower.emplace(usb_modules);
+    bus_follower.emplace(usb_modules, stop_process);
   } else {
     rig_follower.emplace(rack, Buses{usb_modules, links, emulated_radio}, rig);
   }

@@ -9,6 +9,8 @@
 #include <csignal>
 #include <cstring>
 #include <map>
+#include <optional>
+#include <utility>
 
 #include "platform/folders.h"
 #include "platform/network.h"
@@ -21,7 +23,8 @@ namespace qelora::qxhost {
 
 /// What crosses the socket, with the connection unless there is nothing to keep.
 struct StopProcess::Note {
-  const drivers::link::Slot* slot = nullptr;
+  const drivers::link::Slot* slot = nullptr;  ///< Null for one about the host.
+  bool keeps_host = false;
   int bytes = 0;
   char stop[1024]{};
 };
@@ -32,6 +35,8 @@ namespace {
 constexpr std::chrono::seconds kPatience{3};
 /// One that has been silent for so long has answered, and sends no more samples.
 constexpr std::chrono::milliseconds kSilence{500};
+/// One that ends sooner would do so again and again.
+constexpr std::chrono::seconds kShortestHostLife{1};
 
 /// The connection must not end before the module has read it all, and bytes that are left unread would end it at once.
 void SendStop(const platform::StreamSocket& connection, QByteArrayView stop) {
@@ -57,18 +62,44 @@ int StopProcess::Run() {
     Note note;
   };
   std::map<const drivers::link::Slot*, Kept> kept;
+  std::optional<platform::Deadline> keeps_host_from;
   Note note;
   for (platform::FileDescriptor connection; qxadc::ReceivePacket(STDIN_FILENO, &note, sizeof note, &connection);) {
+    if (!note.slot) {
+      keeps_host_from.reset();
+      if (note.keeps_host) keeps_host_from = platform::DeadlineIn(kShortestHostLife);
+    }
     kept.erase(note.slot);
     if (connection) kept.emplace(note.slot, Kept{platform::StreamSocket(std::move(connection)), note});
+  }
+  if (keeps_host_from && platform::DeadlineIn({}) > *keeps_host_from) {
+    platform::StartDetached(platform::InstallFolder() + "qxhost");
   }
   ForAllAtOnce(kept, [](const auto& entry) { SendStop(entry.second.connection, entry.second.Stop()); });
   return 0;
 }
 
+StopProcess::~StopProcess() {
+  if (keeps_host_) Tell({});
+}
+
 void StopProcess::Keep(const drivers::link::Slot& slot, int connection, QByteArrayView stop) {
   Note note{.slot = &slot, .bytes = static_cast<int>(std::min<qsizetype>(stop.size(), sizeof note.stop))};
   std::copy_n(stop.data(), note.bytes, note.stop);
+  Tell(note, connection);
+}
+
+void StopProcess::Drop(const drivers::link::Slot& slot) {
+  const Note note{.slot = &slot};
+  const std::scoped_lock lock(mutex_);
+  if (socket_) qxadc::SendPacket(socket_.Get(), &note, sizeof note);
+}
+
+void StopProcess::KeepHost() {
+  if (!std::exchange(keeps_host_, true)) Tell({.keeps_host = true});
+}
+
+void StopProcess::Tell(const Note& note, int connection) {
   const std::scoped_lock lock(mutex_);
   if (socket_ && (qxadc::SendPacket(socket_.Get(), &note, sizeof note, connection) || errno == EAGAIN)) return;
   int ends[2];
@@ -77,12 +108,6 @@ void StopProcess::Keep(const drivers::link::Slot& slot, int connection, QByteArr
   const platform::FileDescriptor its_end(ends[1]);
   platform::StartDetached(platform::InstallFolder() + "qxhost", {kArgument}, its_end);
   qxadc::SendPacket(socket_.Get(), &note, sizeof note, connection);
-}
-
-void StopProcess::Drop(const drivers::link::Slot& slot) {
-  const Note note{.slot = &slot};
-  const std::scoped_lock lock(mutex_);
-  if (socket_) qxadc::SendPacket(socket_.Get(), &note, sizeof note);
 }
 
 }  // namespace qelora::qxhost

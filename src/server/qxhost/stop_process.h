@@ -7,21 +7,30 @@
 
 namespace qelora::qxhost {
 
-/// The keeper as a process of its own, which runs from the first start of a module on a link until the host's end.
+/// The keeper as a process of its own, which runs until the host's end from the first start of a module on a link, or
+/// from the first module on the USB.
 class StopProcess : public drivers::link::StopKeeper {
  public:
+  StopProcess() = default;
+  ~StopProcess() override;
+
   /// With this argument `qxhost` is that process, and its standard input is the socket to the host.
   static constexpr char kArgument[] = "--keep-stops";
   static int Run();
 
   void Keep(const drivers::link::Slot& slot, int connection, QByteArrayView stop) override;
   void Drop(const drivers::link::Slot& slot) override;
+  /// A host that is killed from now on is started anew, which stops all modules on the USB.
+  void KeepHost();
 
  private:
   struct Note;
 
+  void Tell(const Note& note, int connection = -1);
+
   std::mutex mutex_;
   platform::FileDescriptor socket_;
+  bool keeps_host_ = false;
 };
 
 }  // namespace qelora::qxhost
