@@ -33,6 +33,9 @@ test::RigModule ShakerOnUsb() {
   shaker.bits = 16;
   shaker.inputs << test::Dc(0);
   shaker.channels.clear();
+  test::WriteFile(test::ScratchPath("card/info.adc"), "");
+  for (int file = 1; file < 200; ++file) test::WriteFile(test::ScratchPath(QString("card/%1.DAT").arg(file)), "");
+  shaker.more_keys = QString(R"("card": {"folder": "%1"})").arg(test::ScratchPath("card"));
   return test::OnUsb(shaker);
 }
 
@@ -160,6 +163,28 @@ TEST_F(WatchedSweep, HoldsItsLevelWhileOtherProgramsRecordAndShowIt) {
   const std::vector<float> recorded = writer::Samples(record + "sig0001.ana");
   EXPECT_GT(recorded.size(), (end_s - level_s) * kRateHz);
   EXPECT_TRUE(IsPieceOf(scenario_.trace().InputBetween(kTable, record_s - 2, TraceClock()).volts, recorded));
+}
+
+TEST_F(WatchedSweep, ReachesItsLevelUndisturbedWhileAutologReadsTheModulesCard) {
+  test::RemoteWindow sweep("sweepshake");
+  sweep.Press("Открыть проект ...");
+  sweep.ChooseFile(Profile());
+  ASSERT_TRUE(sweep.WaitForText("journal", "sweep.kwp загружен"));
+  sweep.Press("Старт");
+  ASSERT_TRUE(test::WaitFor([&] { return scenario_.DrivePeak(TraceClock() - 0.2, TraceClock()) > 0; }));
+  const double driven_s = TraceClock();
+  test::RemoteWindow autolog("autolog");
+  int listings = 0;
+  for (; !sweep.Text("journal")->contains("в безопасных пределах"); ++listings) {
+    ASSERT_TRUE(autolog.WaitForText("card_files", "199.DAT"));
+    ASSERT_LT(TraceClock(), driven_s + 60);
+    autolog.Press("refresh");
+  }
+  const double level_s = TraceClock();
+  EXPECT_GT(listings, 10);
+  for (double from_s = driven_s; from_s < level_s; from_s += 0.1) {
+    EXPECT_GT(scenario_.DrivePeak(from_s, from_s + 0.1), 0) << from_s - driven_s;
+  }
 }
 
 }  // namespace

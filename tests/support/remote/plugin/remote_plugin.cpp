@@ -211,7 +211,7 @@ QString TableText(const QAbstractItemModel& model) {
 Answer Text(const QString& name) {
   const auto* widget = FindWidget<QWidget>([&](const QWidget& each) { return each.objectName() == name; });
   if (!widget) return std::nullopt;
-  if (const auto* table = qobject_cast<const QTableView*>(widget)) return TableText(*table->model());
+  if (const auto* table = qobject_cast<const QAbstractItemView*>(widget)) return TableText(*table->model());
   for (const char* property : {"Value", "Text", "text", "currentText", "plainText"}) {
     if (const QVariant value = widget->property(property); value.isValid()) return value.toString();
   }
