@@ -56,7 +56,7 @@ std::optional<shaker::ProfileError> CShockDlg::LoadProfile(const QString& path) 
   const auto read = ReadProject(path, editor_->Profile());
   if (const auto* error = std::get_if<shaker::ProfileError>(&read)) return *error;
   const auto& project = std::get<Project>(read);
-  for (const auto& [id, role] : project.channels) channels().Load(id, role);
+  channels().Load(project.channels);
   editor_->Load(project.profile, ControlChannel().value_or(shaker::CHANNELINFO()).unit);
   OnProfileChanged();
   return std::nullopt;

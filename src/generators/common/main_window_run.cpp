@@ -50,6 +50,9 @@ void MainWindow::StartTest() {
 
 std::vector<JournalEntry> MainWindow::Refusals() {
   if (!generator_.IsPresent()) return {{"Отсутствует канал генератора!", kRefusalColor, program_.clauses.no_generator}};
+  if (const QStringList missing = channels_.MissingControls(); !missing.isEmpty()) {
+    return {{"Нет контрольного канала " + missing.join(", "), kRefusalColor, program_.clauses.no_control_channel}};
+  }
   std::vector<JournalEntry> refusals;
   for (const Step& step : steps_) {
     if (!step.setup.is_ready()) refusals.push_back(step.setup.refusal);

@@ -70,7 +70,7 @@ std::optional<shaker::ProfileError> CRandshakeDlg::LoadProfile(const QString& pa
   const auto& project = std::get<Project>(read);
 
   profile_ = project.profile;
-  for (const auto& [id, role] : project.channels) channels().Load(id, role);
+  channels().Load(project.channels);
   channels().LoadStrategy(project.strategy);
   transfer_.min->SetValue(static_cast<float>(project.min_transfer_g_v));
   transfer_.max->SetValue(static_cast<float>(project.max_transfer_g_v));

@@ -59,7 +59,7 @@ std::optional<shaker::ProfileError> CSweepshakeDlg::LoadProfile(const QString& p
 
   const SweepProfile before = editor_->Profile();
   editor_->Load({project.bands, project.passes.value_or(before.passes), project.direction.value_or(before.direction)});
-  for (const auto& [id, role, method] : project.channels) channels().Load(id, role, method);
+  channels().Load(project.channels);
   if (project.strategy) channels().LoadStrategy(*project.strategy);
   if (project.transfer_bounds) {
     transfer_.min->SetValue(static_cast<float>(project.transfer_bounds->first));

@@ -3,6 +3,7 @@
 #include "generators/Shock/main_window.h"
 #include "generators/Shock/project_file.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/channel_kind.h"
 #include "support/home.h"
 #include "support/input.h"
 #include "support/shaker/shock_window_fixture.h"
@@ -125,9 +126,14 @@ class ShockOnAMetricTable : public ShockMainWindow {
 
 TEST_F(ShockOnAMetricTable, AnAmplitudeOfAProjectWhoseSensorIsAwayIsJudgedOnTheNextOne) {
   const QString path = test::ScratchPath("away.shk");
-  ASSERT_TRUE(WriteProject(path, {{.amplitude = 500}, 12345}));
+  constexpr int kAway = server::AdcChannelId(15, 77, 0);
+  ControlBy(0);
+  ASSERT_TRUE(WriteProject(path, {{.amplitude = 500}, kAway, {{kAway, 3}}}));
   window_->OpenProject(path);
   EXPECT_EQ(Value("required"), 500);
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Нет контрольного канала 1 прибора № 77"));
   ControlBy(1);
   Press("start");
   EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Амплитуда удара 500.0 g превышает допустимую 100.0 g"));

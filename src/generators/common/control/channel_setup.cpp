@@ -66,6 +66,11 @@ std::vector<CHANNELINFO> ListSensors(const dataport::CDataportCtrl& port) {
   });
 }
 
+void ChannelSetup::SetSensors(std::vector<CHANNELINFO> sensors) {
+  sensors_ = std::move(sensors);
+  for (const CHANNELINFO& sensor : sensors_) names_[sensor.id] = sensor.name;
+}
+
 std::vector<CHANNELINFO> ChannelSetup::TestRows() const {
   std::vector<CHANNELINFO> rows = RowsWith(applied_);
   if (strategy_ == Strategy::kSingle) KeepFirstControl(rows);
@@ -73,6 +78,24 @@ std::vector<CHANNELINFO> ChannelSetup::TestRows() const {
     rows.push_back({.name = "Общий контрольный", .unit = "g", .role = Role::kCommonControl});
   }
   return rows;
+}
+
+QStringList ChannelSetup::MissingControls() const {
+  if (strategy_ == Strategy::kSingle && std::ranges::count(TestRows(), Role::kControl, &CHANNELINFO::role) > 0)
+    return {};
+  QStringList missing;
+  for (const auto& [id, choice] : applied_) {
+    if (choice.role != Role::kControl || IsThere(id)) continue;
+    const auto name = names_.find(id);
+    missing << (name != names_.end() ? name->second
+                                     : QString("%1 прибора № %2").arg((id & 0xFF) + 1).arg(id >> 16 & 0xFFFF));
+  }
+  return missing;
+}
+
+void ChannelSetup::Apply() {
+  std::erase_if(working_, [this](const auto& row) { return row.second.role == Role::kControl && !IsThere(row.first); });
+  applied_ = working_;
 }
 
 void ChannelSetup::SetRole(ChannelId id, Role role) {
@@ -92,12 +115,16 @@ void ChannelSetup::SetStrategy(Strategy strategy) {
   for (const CHANNELINFO& row : rows) working_[row.id].role = row.role;
 }
 
-void ChannelSetup::Load(ChannelId id, int role, int method) {
-  auto sensor = std::ranges::find(sensors_, id, &CHANNELINFO::id);
-  if (sensor == sensors_.end() && id < 0 && !IsSupportedModule(ModuleType(id))) sensor = sensors_.begin();
-  if (sensor == sensors_.end()) return;
-  applied_[sensor->id] =
-      working_[sensor->id] = {CodeOrZero(role, Role::kControl), CodeOrZero(method, Method::kSelective)};
+void ChannelSetup::LoadChannel(ChannelId id, int role, int method) {
+  if (id < 0 && !IsSupportedModule(ModuleType(id))) {
+    if (sensors_.empty()) return;
+    id = sensors_.front().id;
+  }
+  working_[id] = {CodeOrZero(role, Role::kControl), CodeOrZero(method, Method::kSelective)};
+}
+
+bool ChannelSetup::IsThere(ChannelId id) const {
+  return std::ranges::count(sensors_, id, &CHANNELINFO::id) > 0;
 }
 
 void ChannelSetup::LoadStrategy(int strategy) {

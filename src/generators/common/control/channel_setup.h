@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <map>
 #include <vector>
 
@@ -59,27 +59,41 @@ std::vector<CHANNELINFO> ListSensors(const dataport::CDataportCtrl& port);
 /// list finds them again when it comes back.
 class ChannelSetup {
  public:
-  void SetSensors(std::vector<CHANNELINFO> sensors) { sensors_ = std::move(sensors); }
+  void SetSensors(std::vector<CHANNELINFO> sensors);
 
   /// A row for each sensor, as it is being edited.
   std::vector<CHANNELINFO> WorkingRows() const { return RowsWith(working_); }
   /// A row for each sensor as applied, and after them the common control row when several control. Under
   /// `Strategy::kSingle` only the first one does, and the others measure.
   std::vector<CHANNELINFO> TestRows() const;
+  /// The names of those that should control and are not there.
+  QStringList MissingControls() const;
 
   /// Under `Strategy::kSingle` a new control channel turns the old one off.
   void SetRole(ChannelId id, Role role);
   void SetMethod(ChannelId id, Method method) { working_[id].method = method; }
-  void Apply() { applied_ = working_; }
+  /// A control channel that is not there, and so was not shown, is given up.
+  void Apply();
   void Revert() { working_ = applied_; }
 
   /// It needs no `Apply`. `Strategy::kSingle` makes the later control channels measure.
   void SetStrategy(Strategy strategy);
   Strategy strategy() const { return strategy_; }
 
-  /// Takes over the numbers of a profile file, as edited and as applied. A sensor that is not listed keeps what it had.
-  /// A negative identity that no module has, as -1, means the first row, and a number out of range means 0.
-  void Load(ChannelId id, int role, int method = 0);
+  /// Takes over the whole list of a project, as edited and as applied: any other sensor is off. A negative identity
+  /// that no module has, as -1, means the first row, and a number out of range means 0.
+  template <typename Channels>
+  void Load(const Channels& channels) {
+    working_.clear();
+    for (const auto& channel : channels) {
+      if constexpr (requires { channel.method; }) {
+        LoadChannel(channel.id, channel.role, channel.method);
+      } else {
+        LoadChannel(channel.id, channel.role, 0);
+      }
+    }
+    applied_ = working_;
+  }
   void LoadStrategy(int strategy);
 
  private:
@@ -90,8 +104,12 @@ class ChannelSetup {
   using Choices = std::map<ChannelId, Choice>;
 
   std::vector<CHANNELINFO> RowsWith(const Choices& choices) const;
+  void LoadChannel(ChannelId id, int role, int method);
+  bool IsThere(ChannelId id) const;
 
   std::vector<CHANNELINFO> sensors_;
+  /// Of all sensors that have been there.
+  std::map<ChannelId, QString> names_;
   Choices working_;
   Choices applied_;
   Strategy strategy_ = Strategy::kSingle;

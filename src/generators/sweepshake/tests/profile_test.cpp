@@ -216,7 +216,7 @@ TEST(Examples, EachRunsToItsEndOnTheStandardShaker) {
     test::ShakerStand stand;
     shaker::ChannelSetup channels;
     channels.SetSensors({stand.Sensor(0, {}), stand.Sensor(1, {}), stand.Sensor(2, {})});
-    for (const auto& [id, role, method] : project.channels) channels.Load(id, role, method);
+    channels.Load(project.channels);
     channels.LoadStrategy(*project.strategy);
     const SweepSetup setup{test::ShippedShaker(),
                            channels.TestRows(),

@@ -50,17 +50,33 @@ TEST_F(Channels, SeveralControlChannelsGetACommonRowUnlessTheStrategyTakesOne) {
   EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kOff, kControl, kMeasuring));
 }
 
-TEST_F(Channels, AFilesNumbersAreTakenWithCare) {
-  setup_.Load(99, 3);
-  setup_.Load(-1, 2, 7);
-  setup_.Load(11, 4, 2);
+struct Stored {
+  int id;
+  int role;
+  int method = 0;
+};
+
+TEST_F(Channels, AProjectTakesTheWholeListAndItsNumbersAreTakenWithCare) {
+  setup_.Load(std::vector<Stored>{{10, 3}, {12, 1}});
+  setup_.Load(std::vector<Stored>{{-1, 2, 7}, {11, 4, 2}});
   EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kObserving, kOff, kOff));
   EXPECT_EQ(setup_.TestRows()[0].method, Method::kPeak);
   EXPECT_EQ(setup_.TestRows()[1].method, Method::kSelective);
+}
 
-  constexpr ChannelId kHighSerial = server::AdcChannelId(15, 40'000, 0);
-  setup_.Load(kHighSerial, 3);
-  EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kObserving, kOff, kOff)) << "its module is not there";
+TEST_F(Channels, AMissingControlChannelIsNamedUntilItComesOrIsGivenUp) {
+  constexpr ChannelId kHighSerial = server::AdcChannelId(15, 40'000, 2);
+  setup_.SetSensors({{.id = 10}, {.id = 11}, {.id = 12, .name = "Стол"}});
+  setup_.SetSensors({{.id = 10}, {.id = 11}});
+  setup_.Load(std::vector<Stored>{{10, 3}, {12, 3}, {kHighSerial, 3}});
+  EXPECT_EQ(setup_.MissingControls(), QStringList()) << "one is enough";
+  setup_.SetStrategy(Strategy::kMean);
+  EXPECT_EQ(setup_.MissingControls(), (QStringList{"3 прибора № 40000", "Стол"}));
+  setup_.SetSensors(sensors_);
+  EXPECT_EQ(setup_.MissingControls().size(), 1);
+  EXPECT_THAT(RolesOf(setup_.TestRows()), ElementsAre(kControl, kOff, kControl, kCommonControl));
+  setup_.Apply();
+  EXPECT_EQ(setup_.MissingControls(), QStringList());
 }
 
 }  // namespace
