@@ -65,12 +65,13 @@ class RecorderOnEthernet : public testing::Test {
                              .rate_hz = 2'500,
                              .bits = 32,
                              .inputs = {Ramp()},
-                             .more_keys = QString(R"("card": {"folder": "%1"})").arg(card_)},
+                             .more_keys = QString(R"("gps": {}, "card": {"folder": "%1"})").arg(card_)},
                             OwnAddress())};
 };
 
 TEST_F(RecorderOnEthernet, ALongFileIsCopiedWhileTheInputIsMeasuredAndItsReaderMayPause) {
   ASSERT_EQ(AdcStart(kType, kNumber), kOk);
+  ASSERT_EQ(QxStartBufReadingUART(kType, kNumber), kOk);  // As a program does that reads the receiver meanwhile.
   const int changes = BlockOf(kType, kNumber).change_counter;
   ASSERT_EQ(QxExclusive1Open(kType, kNumber), kOk);
   for (const auto pause : {0ms, 5000ms}) EXPECT_EQ(Copy(pause) * 4, kFileBytes);
