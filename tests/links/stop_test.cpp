@@ -46,7 +46,7 @@ class OutsideModule : public testing::TestWithParam<int> {
 TEST_P(OutsideModule, StopsWithTheOwnerOfItsLinkAndItsLinesGoOff) {
   ASSERT_EQ(owner_->Ask("lines 5") | AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
   ExpectStop({&trace_, 1}, [&] { owner_->Kill(); });
-  EXPECT_EQ(LastLines(), 0);
+  EXPECT_TRUE(WaitFor([this] { return LastLines() == 0; }));
 }
 
 TEST_P(OutsideModule, StopsWithTheServer) {
@@ -61,7 +61,7 @@ TEST_P(OutsideModule, StopsWithTheServer) {
 TEST_P(OutsideModule, StopsWithItsHostAndItsLinesGoOff) {
   ASSERT_EQ(owner_->Ask("lines 5") | AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
   ExpectStop({&trace_, 1}, [&] { ::kill(ProcessesInHome("qxhost").at(0), SIGKILL); });
-  EXPECT_EQ(LastLines(), 0);
+  EXPECT_TRUE(WaitFor([this] { return LastLines() == 0; }));
   EXPECT_TRUE(WaitFor([] { return ProcessesInHome("qxhost").isEmpty(); }));
 }
 
