@@ -4,16 +4,16 @@
 #include <cmath>
 #include <utility>
 
-#include "server/shared/uptime.h"
+#include "platform/clock.h"
 
 namespace qelora::regulator {
 
 using automation::Reading;
-using server::UptimeSeconds;
+using platform::ClockThroughSleep;
 using Seconds = std::chrono::duration<double>;
 
 /// After a longer time without a measurement only the user switches on again.
-constexpr double kLongestBreakS = 5;
+constexpr Seconds kLongestBreak{5};
 
 Worker::Worker(dataport::CDataportCtrl& port, Handlers handlers)
     : CCustomThreadDataport(port), handlers_(std::move(handlers)) {}
@@ -46,7 +46,7 @@ void Worker::SwitchRegulation(bool is_on) {
   const Hold hold(*this);
   if (std::exchange(is_on_, is_on) == is_on) return;
   loop_.Restart();
-  measured_s_ = UptimeSeconds();
+  measured_at_ = ClockThroughSleep().Now();
   unit_ = shown_unit_;
   if (!is_on && output_) output_->Rest(std::nullopt);
 }
@@ -77,8 +77,8 @@ Worker::Next Worker::RunPass() {
     return Next::kEnd;
   }
   // First of all, as the program or the whole computer may have slept.
-  const double period_s = input_.rate_hz > 0 ? 1 / input_.rate_hz : 0;
-  if (is_on_ && UptimeSeconds() - measured_s_ > kLongestBreakS + period_s) CutOff(Cutoff::kNoMeasurement);
+  const Seconds period(input_.rate_hz > 0 ? 1 / input_.rate_hz : 0);
+  if (is_on_ && ClockThroughSleep().Now() - measured_at_ > kLongestBreak + period) CutOff(Cutoff::kNoMeasurement);
   if (is_listed && input_.HasReached(port(), clock_.EndTime()) && RunStep()) return Next::kAtOnce;
   WatchInput(is_listed);
   return Next::kAfterPollInterval;
@@ -107,7 +107,7 @@ bool Worker::RunStep() {
 
   if (is_on_ && HasNewUnit()) CutOff(Cutoff::kNewUnit);
   const double measured = reading == Reading::kRead ? MeanAfterGap(block_) : NAN;
-  if (std::isfinite(measured)) measured_s_ = UptimeSeconds();
+  if (std::isfinite(measured)) measured_at_ = ClockThroughSleep().Now();
   const StepResult result = loop_.Step(settings_, is_on_, measured);
   if (output_) result.drive ? output_->Write(*result.drive, time_s) : output_->Rest(time_s);
   handlers_.take_result(result);

@@ -61,7 +61,7 @@ class Worker : public frame::CCustomThreadDataport {
   automation::Source input_;
   std::optional<QString> shown_unit_;  ///< Of the input, as the user sees it; empty while it is not listed.
   std::optional<QString> unit_;        ///< The same when regulation was switched on.
-  double measured_s_ = 0;              ///< When the last measurement came, by the clock that runs on during sleep.
+  Clock::time_point measured_at_;      ///< By the clock that goes on through sleep.
   automation::BlockClock clock_{automation::Step::kFifth};
   Clock::time_point last_step_;
   Clock::time_point last_complaint_;

@@ -23,7 +23,7 @@ constexpr char kSwitch[] = "-guard";
 constexpr char kProcessName[] = "supply-guard";
 
 /// For a supply that is silent, or whose port another program tries just then.
-constexpr std::chrono::minutes kPatience{1};
+constexpr std::chrono::minutes kLongestTrial{1};
 constexpr std::chrono::milliseconds kPause{300};
 /// Leaves the port to other programs between two attempts at a silent supply.
 constexpr std::chrono::seconds kTurnOfOthers{2};
@@ -51,7 +51,7 @@ bool SwitchOff(const QString& device) {
 void SwitchOffInTime(const QString& device) {
   const auto plugged = [&] { return QFileInfo(device).metadataChangeTime(); };
   const QDateTime since = plugged();
-  platform::PollUntil([&] { return plugged() != since || SwitchOff(device); }, kPatience, kPause);
+  platform::PollUntil([&] { return plugged() != since || SwitchOff(device); }, kLongestTrial, kPause);
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 namespace qelora::psucontrol {
 namespace {
 
-constexpr double kPatienceS = 5;
+constexpr std::chrono::seconds kPatience{5};
 
 constexpr Setting kSendingOrder[] = {
     Setting::kTracking,      Setting::kDigitalSupply, Setting::kBeep,          Setting::kVoltageLimit1,
@@ -23,12 +23,12 @@ bool Lasts(Setting setting, float value) {
 
 }  // namespace
 
-void Wishes::Add(Wish wish, double now_s) {
-  entries_[wish.setting] = {wish.value, now_s};
+void Wishes::Add(Wish wish) {
+  entries_[wish.setting] = {wish.value, clock_.Now()};
 }
 
-std::optional<Wish> Wishes::Next(double now_s) {
-  Lapse(now_s);
+std::optional<Wish> Wishes::Next() {
+  Lapse();
   const std::optional<bool> outputs = OwedOutputs();
   if (outputs == false && entries_[Setting::kOutputs].IsDue()) return Wish{Setting::kOutputs, 0};
   if (outputs == true && std::exchange(limits_in_doubt_, false)) {
@@ -48,10 +48,10 @@ std::optional<Wish> Wishes::Next(double now_s) {
   return std::nullopt;
 }
 
-void Wishes::NoteAnswer(const Wish& sent, bool acknowledged, double now_s) {
+void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
   if (acknowledged) {
     for (auto& [_, entry] : entries_) {
-      if (!std::exchange(entry.was_heard, true)) entry.since_s = now_s;
+      if (!std::exchange(entry.was_heard, true)) entry.since = clock_.Now();
     }
   }
   Entry& entry = entries_[sent.setting];
@@ -86,12 +86,12 @@ std::optional<bool> Wishes::OwedOutputs() const {
   return outputs->second.value != 0;
 }
 
-void Wishes::Lapse(double now_s) {
+void Wishes::Lapse() {
   for (auto& [setting, entry] : entries_) {
     const bool waits = entry.progress == Progress::kOwed && !Lasts(setting, entry.value);
-    if (!waits || now_s - entry.since_s <= kPatienceS) continue;
+    if (!waits || clock_.Now() - entry.since <= kPatience) continue;
     if (setting == Setting::kOutputs) {
-      entry = {0, now_s};
+      entry = {0, clock_.Now()};
     } else {
       entry.progress = Progress::kDone;
     }

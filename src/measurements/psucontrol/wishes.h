@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "measurements/psucontrol/psu_state.h"
+#include "platform/clock.h"
 
 namespace qelora::psucontrol {
 
@@ -27,16 +28,16 @@ struct Wish {
 /// What is wanted of the supply, until it is acknowledged. Limits and "off" wait for that as long as it takes. All else
 /// lapses when the supply is silent for 5 s, or has refused it for as long: whoever wanted it no longer expects a
 /// change. Outputs that were to go on are then to be off.
-///
-/// Times are in seconds of a clock that runs on while the computer sleeps.
 class Wishes {
  public:
+  explicit Wishes(const platform::Clock& clock = platform::ClockThroughSleep()) : clock_(clock) {}
+
   /// It takes the place of an earlier one for the same setting.
-  void Add(Wish wish, double now_s);
+  void Add(Wish wish);
 
   /// The next to send, each three times at most between two polls. "Off" comes first, and "on" once no limit is owed.
-  std::optional<Wish> Next(double now_s);
-  void NoteAnswer(const Wish& sent, bool acknowledged, double now_s);
+  std::optional<Wish> Next();
+  void NoteAnswer(const Wish& sent, bool acknowledged);
 
   /// After a bad poll nobody knows what the acknowledgements since the last good one were for, and the supply may have
   /// had its power cut. So the limits are repeated before it is switched on.
@@ -54,16 +55,17 @@ class Wishes {
   enum class Progress { kOwed, kAcknowledged, kDone };
   struct Entry {
     float value;
-    double since_s;          ///< When it was wanted, and then when the supply was first heard after that.
-    bool was_heard = false;  ///< The supply has been since.
+    platform::Clock::SteadyTime since;  ///< When it was wanted, and then when the supply was first heard after that.
+    bool was_heard = false;             ///< The supply has been since.
     Progress progress = Progress::kOwed;
     int attempts = 0;  ///< Since the last poll.
 
     bool IsDue() const { return progress == Progress::kOwed && attempts < kMostAttempts; }
   };
 
-  void Lapse(double now_s);
+  void Lapse();
 
+  const platform::Clock& clock_;
   std::map<Setting, Entry> entries_;
   bool limits_in_doubt_ = false;
 };

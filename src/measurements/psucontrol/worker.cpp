@@ -2,12 +2,9 @@
 
 #include "measurements/psucontrol/guardian.h"
 #include "platform/waiting.h"
-#include "server/shared/uptime.h"
 
 namespace qelora::psucontrol {
 namespace {
-
-using server::UptimeSeconds;
 
 constexpr std::chrono::milliseconds kPollPause{50};
 /// For what is still wanted at the end.
@@ -23,14 +20,14 @@ Worker::Worker(Handlers handlers) : handlers_(std::move(handlers)), thread_(std:
 
 void Worker::Want(Wish wish) {
   const std::lock_guard lock(mutex_);
-  wishes_.Add(wish, UptimeSeconds());
+  wishes_.Add(wish);
 }
 
 std::optional<PsuState> Worker::Finish() {
   std::unique_lock lock(mutex_);
   const bool was_restored = known_.has_status;
   const bool were_on = wishes_.OwedOutputs().value_or(known_.state.outputs != 0);
-  wishes_.Add({Setting::kOutputs, 0}, UptimeSeconds());
+  wishes_.Add({Setting::kOutputs, 0});
   is_last_round_ = true;
   ended_.wait_for(lock, kClosingTime, [this] { return has_ended_; });
   lock.unlock();
@@ -50,9 +47,7 @@ void Worker::Run(const std::stop_token& stop) {
 
 void Worker::Drive(const std::stop_token& stop) {
   std::optional<QString> model;
-  double found_s = 0;
   const auto probe = [&](platform::SerialLine& line) {
-    found_s = UptimeSeconds();
     platform::PollUntil([&] { return (model = PsuLink(line).CheckModel()).has_value(); }, kInsistence);
     return model.has_value();
   };
@@ -64,7 +59,7 @@ void Worker::Drive(const std::stop_token& stop) {
   if (!platform::PollUntil([&] { return device.RefreshStatus(); }, kInsistence) && !stored) {
     return handlers_.on_found(std::nullopt);
   }
-  Restore(stored, found_s);
+  Restore(stored);
   handlers_.on_found(model);
 
   // What ends the thread without a word ends the process, and then it is the guardian's turn.
@@ -74,11 +69,11 @@ void Worker::Drive(const std::stop_token& stop) {
   may_be_on_ = !is_off && device.MayBeOn();
 }
 
-void Worker::Restore(const std::optional<PsuState>& stored, double now_s) {
+void Worker::Restore(const std::optional<PsuState>& stored) {
   const std::lock_guard lock(mutex_);
   const auto want = [&](Setting setting, auto value) {
     // What came during the search is newer.
-    if (!wishes_.Knows(setting)) wishes_.Add({setting, static_cast<float>(value)}, now_s);
+    if (!wishes_.Knows(setting)) wishes_.Add({setting, static_cast<float>(value)});
   };
   if (stored) {
     want(Setting::kTracking, stored->tracking);
@@ -106,11 +101,11 @@ bool Worker::Serve(PsuDevice& device, const std::stop_token& stop) {
 
 bool Worker::SendWishes(PsuDevice& device) {
   std::unique_lock lock(mutex_);
-  while (const std::optional<Wish> wish = wishes_.Next(UptimeSeconds())) {
+  while (const std::optional<Wish> wish = wishes_.Next()) {
     lock.unlock();
     const bool acknowledged = device.Send(*wish);
     lock.lock();
-    wishes_.NoteAnswer(*wish, acknowledged, UptimeSeconds());
+    wishes_.NoteAnswer(*wish, acknowledged);
     lock.unlock();
     Report(device);
     lock.lock();

@@ -36,7 +36,7 @@ class Worker {
   void Run(const std::stop_token& stop);
   void Drive(const std::stop_token& stop);
   /// Wants the stored state, or else the outputs off, the sound on, ±10 V and 1 A.
-  void Restore(const std::optional<PsuState>& stored, double now_s);
+  void Restore(const std::optional<PsuState>& stored);
   /// Until the end. True when the outputs are then off.
   bool Serve(PsuDevice& device, const std::stop_token& stop);
   bool SendWishes(PsuDevice& device);

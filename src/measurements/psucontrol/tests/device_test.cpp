@@ -6,6 +6,7 @@
 #include "measurements/psucontrol/remote.h"
 #include "measurements/psucontrol/tests/simulated_supply.h"
 #include "measurements/psucontrol/worker.h"
+#include "support/fake_clock.h"
 #include "support/wait.h"
 
 namespace qelora::psucontrol {
@@ -27,12 +28,12 @@ TEST(Status, IsDecodedBitByBit) {
   }
 }
 
-/// The codes of all that is sent at that time, in order; the supply acknowledges only those in `understood`.
-std::string Round(Wishes& wishes, double now_s, std::string_view understood = "012345678") {
+/// The codes of all that is sent between two polls; the supply acknowledges only those in `understood`.
+std::string Round(Wishes& wishes, std::string_view understood = "012345678") {
   std::string sent;
-  while (const std::optional<Wish> wish = wishes.Next(now_s)) {
+  while (const std::optional<Wish> wish = wishes.Next()) {
     const char code = static_cast<char>('0' + static_cast<int>(wish->setting));
-    wishes.NoteAnswer(*wish, understood.find(code) != std::string_view::npos, now_s);
+    wishes.NoteAnswer(*wish, understood.find(code) != std::string_view::npos);
     sent += code;
     if (wish->setting == Setting::kOutputs) sent += wish->value != 0 ? '+' : '-';
   }
@@ -41,39 +42,46 @@ std::string Round(Wishes& wishes, double now_s, std::string_view understood = "0
 
 TEST(Wishes, SwitchOnLastAndOnlyWithAllLimits) {
   Wishes wishes;
-  for (const int code : {8, 0, 1, 2, 3, 4, 5, 6}) wishes.Add({Setting{code}, 1}, 0);
-  EXPECT_EQ(Round(wishes, 0, "0134568"), "465012223");
+  for (const int code : {8, 0, 1, 2, 3, 4, 5, 6}) wishes.Add({Setting{code}, 1});
+  EXPECT_EQ(Round(wishes, "0134568"), "465012223");
   wishes.NotePoll(true, false);
-  EXPECT_EQ(Round(wishes, 1), "28+");
+  EXPECT_EQ(Round(wishes), "28+");
   wishes.NotePoll(true, true);
-  EXPECT_EQ(Round(wishes, 2), "");
+  EXPECT_EQ(Round(wishes), "");
 
   wishes.NotePoll(false, true);
-  EXPECT_EQ(Round(wishes, 3), "");
-  wishes.Add({Setting::kOutputs, 1}, 4);
-  EXPECT_EQ(Round(wishes, 4), "01238+") << "the supply may have had its power cut";
+  EXPECT_EQ(Round(wishes), "");
+  wishes.Add({Setting::kOutputs, 1});
+  EXPECT_EQ(Round(wishes), "01238+") << "the supply may have had its power cut";
 }
 
 TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
-  Wishes wishes;
-  for (const int code : {2, 5, 8}) wishes.Add({Setting{code}, 1}, 0);
-  EXPECT_EQ(Round(wishes, 1, ""), "555222");
+  using std::chrono::seconds;
+  test::FakeClock clock;
+  Wishes wishes(clock);
+  for (const int code : {2, 5, 8}) wishes.Add({Setting{code}, 1});
+  EXPECT_EQ(Round(wishes, ""), "555222");
   wishes.NotePoll(false, false);
-  EXPECT_EQ(Round(wishes, 100, "2"), "8-8-8-2");
+  clock.Advance(seconds(6));
+  EXPECT_EQ(Round(wishes, "2"), "8-8-8-2");
   wishes.NotePoll(false, false);
-  EXPECT_EQ(Round(wishes, 1e6), "8-2") << "nobody knows what that acknowledgement was for";
+  clock.Advance(std::chrono::hours(9));
+  EXPECT_EQ(Round(wishes), "8-2") << "nobody knows what that acknowledgement was for";
   wishes.NotePoll(true, true);
-  EXPECT_EQ(Round(wishes, 2e6), "8-") << "the status tells that it was missed";
+  EXPECT_EQ(Round(wishes), "8-") << "the status tells that it was missed";
   wishes.NotePoll(true, false);
   wishes.NotePoll(true, true);
-  EXPECT_EQ(Round(wishes, 3e6), "") << "somebody has switched on at the supply itself";
+  EXPECT_EQ(Round(wishes), "") << "somebody has switched on at the supply itself";
 
-  for (const int code : {2, 8}) wishes.Add({Setting{code}, 1}, 4e6);
-  EXPECT_EQ(Round(wishes, 4e6 + 4, "2"), "28+8+8+");
+  for (const int code : {2, 8}) wishes.Add({Setting{code}, 1});
+  clock.Advance(seconds(4));
+  EXPECT_EQ(Round(wishes, "2"), "28+8+8+");
   wishes.NotePoll(true, false);
-  EXPECT_EQ(Round(wishes, 4e6 + 8, ""), "8+8+8+") << "it was first heard 4 s ago";
+  clock.Advance(seconds(4));
+  EXPECT_EQ(Round(wishes, ""), "8+8+8+") << "it was first heard 4 s ago";
   wishes.NotePoll(true, false);
-  EXPECT_EQ(Round(wishes, 4e6 + 10), "8-");
+  clock.Advance(seconds(2));
+  EXPECT_EQ(Round(wishes), "8-");
 }
 
 /// Throws when the port does not open.
