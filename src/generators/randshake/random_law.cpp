@@ -124,7 +124,7 @@ void RandomLaw::Control(const Measurement& measured, double end_s) {
   if (!violation && is_driven && !is_at_level_) violation = CheckSensorsInApproach(measured);
   if (!violation && is_driven && HasSettled()) violation = CheckSensorsAtLevel(measured, last_level);
   if (!violation && HasSettled() && MayCorrectBy(measured, heard)) violation = CheckAnswers(measured, heard.level);
-  if (!violation && is_driven && HasSettled()) violation = CheckTransfer(measured);
+  if (!violation && is_driven && HasSettled() && IsAfterJump(measured)) violation = CheckTransfer(measured);
   if (violation) {
     Report(measured, false);
     return Alarm(*violation);
@@ -186,7 +186,7 @@ void RandomLaw::HoldLevel(const Measurement& measured, const RandomDrive::Heard&
 }
 
 bool RandomLaw::MayCorrectBy(const Measurement& measured, const RandomDrive::Heard& heard) const {
-  return heard.level > 0 && measured.spectrum_from_s >= jump_s_;
+  return heard.level > 0 && IsAfterJump(measured);
 }
 
 bool RandomLaw::HasSettled() const {
@@ -234,6 +234,10 @@ void RandomLaw::NoteJump() {
 }
 
 void RandomLaw::Average(const Measurement& measured) {
+  if (!IsAfterJump(measured)) {  // The next average begins anew.
+    averaged_count_ = 1;
+    return;
+  }
   const float share = 1.0f / static_cast<float>(averaged_count_);
   for (std::size_t row = 0; row < averaged_.size(); ++row) {
     const std::vector<float>& density = measured.rows[row].density;

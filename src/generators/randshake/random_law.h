@@ -65,6 +65,8 @@ class RandomLaw : public shaker::ControlLaw {
   void BeginApproach();
   void Approach(const Measurement& measured, const RandomDrive::Heard& heard);
   void HoldLevel(const Measurement& measured, const RandomDrive::Heard& heard, double end_s);
+  /// Whether no data are from before the last jump of the drive.
+  bool IsAfterJump(const Measurement& measured) const { return measured.from_s >= jump_s_; }
   /// Whether the control spectrum says something of the drive as it is now.
   bool MayCorrectBy(const Measurement& measured, const RandomDrive::Heard& heard) const;
   bool HasSettled() const;

@@ -56,6 +56,7 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckOverload(const Measurement& 
 }
 
 std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsInApproach(const Measurement& measured) const {
+  if (!IsAfterJump(measured)) return std::nullopt;
   const bool is_blind =
       measured.transfer_g_v < kLooseSensorTransfer && clock().Now() - first_drive_ > kLongestBlindApproach;
   return FindLooseSensor(setup_.rows, [&](std::size_t row) {

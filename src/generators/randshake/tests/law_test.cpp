@@ -135,6 +135,23 @@ TEST(RandomLaw, AbruptStagesNeitherOvershootNorMissTheirLevels) {
   }
 }
 
+TEST(RandomLaw, AfterAJumpTheSensorsAreJudgedAndTheDensitiesAveragedAnew) {
+  TestRun run({.points = {{20, 0.1}, {2000, 0.1}}, .stages = {{50, 1, false}, {3000, 100, false}}},
+              test::StandardShaker());
+  run.setup.shaker.voltage_v = 10;
+  run.setup.strategy = shaker::Strategy::kMean;
+  run.setup.rows = {
+      run.stand.Sensor(0, Role::kControl), run.stand.Sensor(1, Role::kControl), {.role = Role::kCommonControl}};
+  run.setup.live = {.averages = 100, .transfer = {.min = 5, .max = 50}};
+  run.spectra.later_s[run.stand.Echo()] = 0.8;
+  run.Start();
+  EXPECT_EQ(run.NextAlarm(40), "");
+  run.Until("2-й этап");
+  EXPECT_EQ(run.NextAlarm(20), "");
+  const std::vector<float>& drawn = run.progress.averaged.back();
+  EXPECT_NEAR(std::accumulate(&drawn[10], &drawn[310], 0.0) / 300, 0.1, 0.01);
+}
+
 TEST(RandomLaw, SmoothStagesRampInPowerAlsoThroughSilence) {
   TestRun run(FlatProfile({{25, 100, false}, {8, 0, false}, {40, 80, true}, {100, 80, true}}), Table({}));
   run.ReachLevel();

@@ -24,7 +24,8 @@ class StandSpectra final : public SpectrumSource {
 
   std::shared_ptr<const Spectrum> Newest(shaker::ChannelId channel) override {
     using Seconds = std::chrono::duration<double>;
-    const auto completed = stand_.clock().Now() - std::chrono::round<std::chrono::milliseconds>(Seconds(late_s_));
+    const double late_s = late_s_ + later_s[channel];
+    const auto completed = stand_.clock().Now() - std::chrono::round<std::chrono::milliseconds>(Seconds(late_s));
     std::shared_ptr<const Spectrum>& spectrum = spectra_[channel];
     if (is_stuck || (spectrum && completed - spectrum->completed < Seconds(0.5))) return spectrum;
 
@@ -33,7 +34,7 @@ class StandSpectra final : public SpectrumSource {
     const int blocks = static_cast<double>(length) / rate_hz > 0.4 ? 10 : 100;
     const auto step = static_cast<std::size_t>(rate_hz / blocks);
     std::vector<float> samples(length + (blocks - 1) * step);
-    if (!stand_.Read(channel, stand_.Now() - late_s_, samples)) return spectrum;
+    if (!stand_.Read(channel, stand_.Now() - late_s, samples)) return spectrum;
 
     const double scale = 2 / (rate_hz * dsp::SumOfSquares(window_.Weights()) * blocks);
     std::vector<float> density(length / 2);
@@ -46,6 +47,8 @@ class StandSpectra final : public SpectrumSource {
     return spectrum = std::make_shared<Spectrum>(Spectrum{std::move(density), completed});
   }
 
+  /// The real analysers do not keep step.
+  std::map<shaker::ChannelId, double> later_s;
   /// No new spectra come.
   bool is_stuck = false;
 
