@@ -28,6 +28,7 @@ Meter::Meter(shaker::Port& port, const platform::Clock& clock, SpectrumSource& s
       target_(target),
       rows_(rows),
       strategy_(strategy),
+      spectrum_length_(Spectrum::kAveragingS + 1 / target.spacing_hz + kDeliveryS),
       drive_samples_(static_cast<std::size_t>(port.Rate(port.Echo()))),
       samples_(rows.size(), drive_samples_) {
   measurement_.rows.resize(rows.size());
@@ -42,9 +43,14 @@ std::optional<double> Meter::DataTime() const {
   return time_s;
 }
 
-bool Meter::HasSpectra() const {
-  const auto is_served = [this](const shaker::CHANNELINFO& row) { return !row.IsSensor() || FreshSpectrum(row.id); };
-  return FreshSpectrum(port_.Echo()) && std::ranges::all_of(rows_, is_served);
+bool Meter::HasSpectraSince(platform::Clock::SteadyTime moment) const {
+  const auto has_spectrum = [&](shaker::ChannelId channel) {
+    const std::shared_ptr<const Spectrum> spectrum = FreshSpectrum(channel);
+    return spectrum && spectrum->completed - moment >= spectrum_length_;
+  };
+  return has_spectrum(port_.Echo()) && std::ranges::all_of(rows_, [&](const shaker::CHANNELINFO& row) {
+           return !row.IsSensor() || has_spectrum(row.id);
+         });
 }
 
 const Measurement* Meter::Measure(double end_s) {
@@ -87,10 +93,9 @@ const Measurement* Meter::Measure(double end_s) {
   const auto time_of = [&](platform::Clock::SteadyTime moment) {
     return *now_s - std::chrono::duration<double>(clock_.Now() - moment).count();
   };
-  const double length_s = Spectrum::kAveragingS + 1 / target_.spacing_hz + kDeliveryS;
   result.spectrum_to_s = time_of(newest_control);
-  result.spectrum_from_s = time_of(oldest_control) - length_s;
-  result.from_s = std::min(end_s - 1, time_of(oldest) - length_s);
+  result.spectrum_from_s = time_of(oldest_control) - spectrum_length_.count();
+  result.from_s = std::min(end_s - 1, time_of(oldest) - spectrum_length_.count());
   return &result;
 }
 

@@ -46,8 +46,8 @@ class Meter {
 
   /// Up to which all channels have come; empty while one is gone.
   std::optional<double> DataTime() const;
-  /// Whether each channel has a spectrum that is at most 2.5 s old.
-  bool HasSpectra() const;
+  /// Whether each channel has a spectrum that is at most 2.5 s old, and holds nothing from before that moment.
+  bool HasSpectraSince(platform::Clock::SteadyTime moment) const;
 
   /// The second that ends at `end_s`. Null when a read is refused or a spectrum is missing; else valid until the next
   /// call.
@@ -65,6 +65,8 @@ class Meter {
   const Target& target_;
   const std::vector<shaker::CHANNELINFO>& rows_;
   const shaker::Strategy strategy_;
+  /// How much time lies between the start of a spectrum's data and its arrival.
+  const std::chrono::duration<double> spectrum_length_;
   std::vector<float> drive_samples_;
   /// By row, in the sensor's unit.
   std::vector<std::vector<float>> samples_;

@@ -15,8 +15,8 @@ using namespace std::chrono_literals;
 
 /// From the end of a measured second to the start of the second that answers it.
 constexpr double kLeadS = 0.7;
-/// Until a whole second has passed since an earlier test's drive.
-constexpr auto kRestTime = 1100ms;
+/// What an earlier test has left in motion is no noise.
+constexpr auto kRingDownTime = 500ms;
 /// Analysers that were started just now need a while for their first spectrum.
 constexpr auto kAnalyserPatience = 15s;
 /// Of the test's time, after the level is reached and after each resume.
@@ -100,7 +100,7 @@ void RandomLaw::OnResume() {
 
 bool RandomLaw::IsReadyToDrive(double now_s) {
   const platform::Clock::Duration waited = clock().Now() - started_;
-  if (rest_ || waited > kAnalyserPatience || (waited > kRestTime && meter_.HasSpectra())) return true;
+  if (rest_ || waited > kAnalyserPatience || meter_.HasSpectraSince(started_ + kRingDownTime)) return true;
   std::ignore = output().CompleteCycle(now_s, now_s);
   return false;
 }

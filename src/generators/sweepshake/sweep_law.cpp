@@ -21,6 +21,8 @@ constexpr double kPauseFade = 0.9;
 constexpr auto kPauseFadePeriod = 50ms;
 constexpr double kPauseFloor = 0.0001;
 
+/// What an earlier test has left in motion is no noise.
+constexpr double kRingDownS = 0.5;
 constexpr double kShortestCycleS = 0.001;
 /// Data that are older say nothing of the drive as it is now.
 constexpr double kMostDataLagS = 1;
@@ -117,6 +119,11 @@ std::optional<double> SweepLaw::DataTime() const {
 }
 
 void SweepLaw::MeasureNoise(double now_s) {
+  if (!noise_due_s_) noise_due_s_ = now_s + kRingDownS + 1;
+  if (now_s < noise_due_s_) {
+    std::ignore = output().CompleteCycle(now_s, now_s);
+    return;
+  }
   meter_.TakeLastSecond(target_.frequency_hz, now_s);
   if (!ReadSensors(true)) return output().Interrupt();
   std::ignore = output().CompleteCycle(now_s, now_s);

@@ -74,6 +74,8 @@ class SweepLaw : public shaker::ControlLaw {
   LevelMeter meter_;
   SweepDrive drive_;
 
+  /// The end of the second that tells the noise.
+  std::optional<double> noise_due_s_;
   bool knows_noise_ = false;
   bool is_sweeping_ = false;
   /// Whether the drive has been measured since it was last dropped.

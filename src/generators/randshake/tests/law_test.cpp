@@ -268,7 +268,7 @@ TEST(RandomLaw, AToneThatIsLostInTheNoiseGetsWhatTheNoiseTakesThere) {
   run.setup.profile.tones = {{800, 800, 0.3, 0}};
   run.ReachLevel();
   run.For(150);
-  EXPECT_NEAR(Selective(run.Last(90), 800), 0.3, 0.03);
+  EXPECT_NEAR(Selective(run.Last(90), 800), 0.3, 0.045) << "of which the noise gives 0.01 g RMS";
 }
 
 TEST(RandomLaw, StrongTonesThatStandStillLeaveTheNoiseAndEachOtherAlone) {
@@ -593,6 +593,16 @@ TEST(RandomLaw, PausesAndInterruptionsAreNoTestTimeAndNeverRaiseTheDrive) {
   run.law->Resume();
   expect_recovery(run.progress.status.elapsed_s, "a lost analyser");
   EXPECT_LT(run.Loudest(settled_s), 1.1 * kFullRms);
+}
+
+TEST(RandomLaw, AStartSoonAfterAStopTakesNoOldVibrationForNoise) {
+  TestRun run(FlatProfile({kLongAbruptStage}));
+  run.ReachLevel();
+  run.For(5);
+  run.law->Stop();
+  run.Start();
+  run.For(15);
+  EXPECT_EQ(run.stand.CountInJournal("Режим установлен"), 2) << "it may jump";
 }
 
 }  // namespace

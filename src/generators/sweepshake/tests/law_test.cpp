@@ -269,7 +269,7 @@ TEST(SweepLaw, ADeadSensorIsNoticedWhileTheDriveIsSmall) {
   const shaker::JournalEntry alarm = run.UntilAlarm(30);
   EXPECT_EQ(alarm.text, "Проверьте крепление датчика Стол");
   EXPECT_EQ(alarm.clause, 29);
-  EXPECT_NEAR(run.stand.Now() - run.started_s, 15, 2);
+  EXPECT_NEAR(run.stand.Now() - run.started_s, 17, 2);
   run.For(3);
   EXPECT_LT(PeakOf(run.DriveOverLast(15)), 30);
 }
@@ -520,13 +520,24 @@ TEST(SweepLaw, TheStartTellsHowFarTheLevelIsAboveTheNoise) {
     module.inputs[0] = test::Sine(100, noise_g * test::kShakerVoltsPerG);
     SweepRun run(Dwell(100, 0.5), module);
     run.setup.rows[0].method = Method::kSelective;
-    run.For(0.1);
+    run.For(2);
     const shaker::JournalEntry entry = run.stand.Events().at(0).entry;
     EXPECT_TRUE(entry.text.startsWith("Начальное значение по профилю 0.5000 g, уровень шума "));
     EXPECT_NEAR(entry.text.section(' ', -2, -2).toDouble(), noise_g, 0.0003);
     EXPECT_EQ(entry.color, color);
     EXPECT_EQ(entry.clause, clause);
   }
+}
+
+TEST(SweepLaw, AStartSoonAfterAStopTakesNoOldVibrationForNoise) {
+  SweepRun run(Dwell(20));
+  ASSERT_TRUE(run.UntilLevel());
+  run.For(2);
+  run.Law().Stop();
+  run.stand.Pass(0.3);
+  run.law.reset();
+  run.For(3);
+  EXPECT_EQ(run.stand.CountInJournal("Начальное значение по профилю 1.0000 g, уровень шума 0.0"), 2);
 }
 
 TEST(SweepLaw, WorksAtOtherRatesAndGivesTheTransferFunctionOfAReversePass) {
