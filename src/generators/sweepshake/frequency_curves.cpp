@@ -9,9 +9,7 @@
 namespace qelora::sweepshake {
 namespace {
 
-/// What a curve holds where nothing is known: the least level that is measured.
-constexpr float kUnknown = 0.001f;
-constexpr double kDwellSpanHz = 100;
+constexpr double kDwellSpanHz = 1;
 
 float InUnit(double acceleration_g, double frequency_hz, Quantity unit) {
   if (unit == Quantity::kAcceleration) return static_cast<float>(acceleration_g);
@@ -49,7 +47,8 @@ FrequencyGrid::FrequencyGrid(const Bands& bands) {
     first_hz = lowest.frequency_hz;
     end_hz = highest.frequency_hz;
   }
-  if (end_hz == first_hz) end_hz += std::max(kDwellSpanHz, std::abs(first_hz) * 1e-6);
+  is_dwell = end_hz == first_hz;
+  if (is_dwell) end_hz += std::max(kDwellSpanHz, std::abs(first_hz) * 1e-6);
 }
 
 ProfileCurves::ProfileCurves(const SweepProfile& profile, Quantity unit) : grid(profile.bands), level(kGridPoints) {
@@ -60,7 +59,7 @@ ProfileCurves::ProfileCurves(const SweepProfile& profile, Quantity unit) : grid(
     const SweepProfileBand& last = profile.bands[index];
     const auto draw = [&](Curve& curve, double to_hz, const auto& value_at) {
       const auto [begin, end] = PointsBetween(grid.PlaceOf(first.frequency_hz), grid.PlaceOf(to_hz));
-      for (int point = begin; point < std::min(end, kGridPoints - 1); ++point) {
+      for (int point = begin; point < end; ++point) {
         curve[point] = InUnit(value_at(grid.At(point)), grid.At(point), unit);
       }
     };
@@ -78,6 +77,9 @@ ProfileCurves::ProfileCurves(const SweepProfile& profile, Quantity unit) : grid(
       draw_by_law(limits[i], first.limits.*kLimitsFromTop[i], last.limits.*kLimitsFromTop[i]);
     }
   }
+  if (!grid.is_dwell) return;
+  std::ranges::fill(level, level.front());
+  for (Curve& limit : limits) std::ranges::fill(limit, limit.front());
 }
 
 MeasuredCurves::MeasuredCurves(const Bands& bands, std::span<const shaker::CHANNELINFO> rows)
@@ -89,6 +91,7 @@ MeasuredCurves::MeasuredCurves(const Bands& bands, std::span<const shaker::CHANN
 }
 
 void MeasuredCurves::Add(const CurvePoint& point) {
+  if (grid_.is_dwell) return Join(0, point, kGridPoints, point);
   const CurvePoint& last = last_ ? *last_ : point;
   const double last_place = grid_.PlaceOf(last.frequency_hz);
   const double place = grid_.PlaceOf(point.frequency_hz);

@@ -14,8 +14,10 @@ namespace qelora::sweepshake {
 
 inline constexpr int kGridPoints = 40'000;
 using Curve = std::vector<float>;
+/// What a curve holds where nothing is known: the least level that is measured.
+inline constexpr float kUnknown = 0.001f;
 
-/// Even steps from a profile's lowest frequency to just short of its highest; for a dwell, to 100 Hz above.
+/// Even steps from a profile's lowest frequency to just short of its highest. A dwell is drawn as 1 Hz wide.
 struct FrequencyGrid {
   explicit FrequencyGrid(const Bands& bands);
 
@@ -25,10 +27,11 @@ struct FrequencyGrid {
 
   double first_hz = 0;
   double end_hz = 0;
+  bool is_dwell = false;
 };
 
 struct ProfileCurves {
-  /// The last point, and those that no interval covers, keep the values of an empty profile.
+  /// Points that no interval covers keep the values of an empty profile.
   ProfileCurves(const SweepProfile& profile, Quantity unit);
 
   FrequencyGrid grid;

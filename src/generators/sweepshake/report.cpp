@@ -54,21 +54,43 @@ void CSweepReport::Rebuild() {
   chart().SetTypeYAxis(1);
   DrawProfile(chart(), ProfileCurves(results_.profile, Quantity::kAcceleration), Quantity::kAcceleration,
               1 + static_cast<int>(legend().Entries().size()));
+  FitHeight({});
+}
+
+void CSweepReport::FitHeight(const dsp::Extremes<float>& others) {
+  others_ = others;
   const Ranges ranges = ProfileRanges();
   if (!(ranges.lowest_g > 0)) return;
-  const double ratio = ranges.highest_g / ranges.lowest_g;
-  chart().SetMathly(std::log10(0.3 * ranges.lowest_g));
-  chart().SetMathdy(std::log10(ratio == 1 ? 12 : 2.5 / 0.3 * ratio));
+  double bottom = 0.3 * ranges.lowest_g;
+  double top = ranges.lowest_g == ranges.highest_g ? 12 * bottom : 2.5 * ranges.highest_g;
+  if (others.max > 0) {
+    bottom = std::min(bottom, 0.8 * others.min);
+    top = std::max(top, 1.25 * others.max);
+  }
+  chart().SetMathly(std::log10(bottom));
+  chart().SetMathdy(std::log10(top / bottom));
 }
 
 void CSweepReport::Refresh() {
+  dsp::Extremes<float> others;
+  const auto include = [&others](std::span<const float> curve) {
+    for (const float value : curve) {
+      if (!(value > kUnknown)) continue;
+      others = others.max == 0 ? dsp::Extremes{value, value}
+                               : dsp::Extremes{std::min(others.min, value), std::max(others.max, value)};
+    }
+  };
+  const std::span<const float> transfer = results_.curves.Transfer();
+  if (transfer_->IsTicked()) include(transfer);
   shaker::DrawCurve(chart(), kTransferCurve,
-                    {"Передаточная функция %0.2f", transfer_->CurveColor(), 2, transfer_->IsTicked()},
-                    results_.curves.Transfer());
+                    {"Передаточная функция %0.2f", transfer_->CurveColor(), 2, transfer_->IsTicked()}, transfer);
   for (int index = kTransferCurve + 1; const auto& [row, item] : legend().Entries()) {
-    shaker::DrawCurve(chart(), index++, {shaker::ReadOutFormat(item->Label(), "%0.2f"), item->CurveColor()},
-                      item->IsTicked() ? ChannelCurve(row) : Curve());
+    const Curve curve = item->IsTicked() ? ChannelCurve(row) : Curve();
+    if (relative_->isChecked()) include(curve);
+    shaker::DrawCurve(chart(), index++, {shaker::ReadOutFormat(item->Label(), "%0.2f"), item->CurveColor()}, curve);
   }
+  // The user's own zoom stays while nothing new needs room.
+  if ((others.max > 0) != (others_.max > 0) || others.min < others_.min || others.max > others_.max) FitHeight(others);
 
   const shaker::TestFacts facts = source().Facts();
   const auto [lowest_hz, highest_hz, lowest_g, highest_g] = ProfileRanges();

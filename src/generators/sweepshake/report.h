@@ -1,5 +1,6 @@
 #pragma once
 
+#include "dsp/statistics.h"
 #include "generators/common/recorder.h"
 #include "generators/sweepshake/frequency_curves.h"
 
@@ -38,6 +39,8 @@ class CSweepReport : public shaker::ResultWindow {
   void WriteTable(formats::DtuWriter& table) const override;
   QStringList TitleLines() const override;
 
+  /// Shows the levels, and so much beside them.
+  void FitHeight(const dsp::Extremes<float>& others);
   Ranges ProfileRanges() const;
   QString FrequencyRangeText() const;
   QString AmplitudeRangeText() const;
@@ -48,6 +51,8 @@ class CSweepReport : public shaker::ResultWindow {
   std::vector<QLabel*> lines_;
   shaker::CLegendItem* transfer_;
   QCheckBox* relative_;
+  /// What the chart has been made to show of curves that are no levels; 0 for nothing.
+  dsp::Extremes<float> others_;
 };
 
 }  // namespace qelora::sweepshake

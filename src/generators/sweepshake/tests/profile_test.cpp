@@ -190,6 +190,8 @@ TEST(Preview, DrawsEachLawInEachUnit) {
   EXPECT_NEAR(at(in_g.level, 100), 12, 1e-4);
   EXPECT_NEAR(at(in_g.limits[0], 20), 4 * 1.9953, 1e-3);
   EXPECT_NEAR(at(in_g.limits[2], 100), 12 * 0.70795, 1e-3);
+  EXPECT_NEAR(in_g.level.back(), 13.2, 1e-2) << "the velocity of 12 g at 50 Hz";
+  EXPECT_NEAR(in_g.limits[0].back(), 13.2 * 1.9953, 1e-2);
   EXPECT_NEAR(at(ProfileCurves(profile, Quantity::kVelocity).level, 20), 4 * 0.07804, 1e-4);
   EXPECT_NEAR(at(ProfileCurves(profile, Quantity::kDisplacement).level, 20), 4 * 0.6210, 1e-3);
 }
@@ -206,6 +208,18 @@ TEST(MeasuredCurves, JoinTheCyclesAndRelateARowToTheCommonControl) {
   EXPECT_FLOAT_EQ(curves.RelativeLevel(2)[0], 1.5);
   EXPECT_TRUE(curves.RelativeLevel(1).empty());
   EXPECT_FLOAT_EQ(curves.Transfer().back(), 0.001f) << "not swept yet";
+}
+
+TEST(MeasuredCurves, ADwellIsALine) {
+  const Bands dwell{{180, 0.5}, {180, 0.5}};
+  const ProfileCurves profile({dwell}, Quantity::kAcceleration);
+  EXPECT_THAT(profile.level, testing::Each(0.5f));
+  EXPECT_THAT(profile.limits[0], testing::Each(testing::FloatNear(0.9976f, 1e-3f)));
+  const std::vector<shaker::CHANNELINFO> rows{{.role = shaker::Role::kControl}};
+  MeasuredCurves curves(dwell, rows);
+  for (const float level_g : {0.4f, 0.51f}) curves.Add({180, 10, {level_g}});
+  EXPECT_THAT(curves.Level(0), testing::Each(0.51f));
+  EXPECT_THAT(curves.Transfer(), testing::Each(10.0f));
 }
 
 TEST(Examples, EachRunsToItsEndOnTheStandardShaker) {

@@ -267,6 +267,23 @@ class Recorded : public shaker::TestSource {
   shaker::Recording recording;
 };
 
+TEST(SweepReport, MakesRoomForCurvesThatAreNoLevels) {
+  const Recorded source;
+  SweepResults results({{{100}, {200}}}, source.ResultRows());
+  results.curves.Add({100, 8, {0, 1}});
+  results.curves.Add({200, 50, {0, 1}});
+  CSweepReport report(source, results, nullptr);
+  report.show();
+  auto& chart = test::Control<glchart::CGlchartCtrl>(report, "chart");
+  const auto top = [&] { return std::pow(10, chart.Mathly() + chart.Mathdy()); };
+  EXPECT_NEAR(top(), 3.6, 0.1);
+  auto& transfer = *report.findChild<shaker::CLegendItem*>()->findChild<QCheckBox*>();
+  transfer.setChecked(true);
+  EXPECT_NEAR(top(), 62.5, 1);
+  transfer.setChecked(false);
+  EXPECT_NEAR(top(), 3.6, 0.1);
+}
+
 TEST(Recorder, ShowsTheLastHundredSecondsOrAllAndSavesTheTickedCurves) {
   const Recorded source;
   shaker::CMultiAutolog recorder(SweepRecorderStyle(), source, source.recording, nullptr);
