@@ -1,6 +1,10 @@
 #include "activex/lampctl/lampctl_ctrl.h"
 
+#include <QScreen>
 #include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
 
 #include "activex/lampctl/digout.h"
 #include "platform/numbers.h"
@@ -27,8 +31,12 @@ void DrawHighlight(QPainter& painter, const QRectF& cell, const QColor& back, in
 }  // namespace
 
 CLampctlCtrl::CLampctlCtrl(QWidget* parent) : LitDisplay(parent) {
+  constexpr std::chrono::milliseconds kTypingRest{1500};
   setFocusPolicy(Qt::StrongFocus);
   setMouseTracking(true);
+  typing_rest_.setSingleShot(true);
+  typing_rest_.setInterval(kTypingRest);
+  typing_rest_.callOnTimeout(this, &CLampctlCtrl::EndTyping);
 }
 
 void CLampctlCtrl::SetValue(float value) {
@@ -43,6 +51,7 @@ void CLampctlCtrl::SetLimits(float min, float max) {
 }
 
 void CLampctlCtrl::SetFormat(int positions, int decimals) {
+  typing_.reset();
   row_.SetFormat(positions, decimals);
   if (selected_ >= NumCnt()) selected_.reset();
   update();
@@ -59,10 +68,11 @@ void CLampctlCtrl::paintEvent(QPaintEvent*) {
     painter.setClipping(false);
   }
   painter.setPen(IsSwitchedOn() ? FromOleColor(ClrText()) : kSwitchedOffText);
-  if (row_.IsNegative()) DrawFittedText(painter, layout.Sign(), "-", layout.Font());
+  const DigitRow& shown = typing_ ? typing_->digits : row_;
+  if (typing_ ? typing_->is_negative : row_.IsNegative()) DrawFittedText(painter, layout.Sign(), "-", layout.Font());
   if (NumDivCnt() > 0) DrawFittedText(painter, layout.Point(), ".", layout.Font());
   for (int position = 0; position < NumCnt(); ++position) {
-    DrawFittedText(painter, layout.Cell(position), QString::number(row_.Digit(position)), layout.Font());
+    DrawFittedText(painter, layout.Cell(position), QString::number(shown.Digit(position)), layout.Font());
   }
 }
 
@@ -71,18 +81,23 @@ void CLampctlCtrl::mousePressEvent(QMouseEvent* event) {
 }
 
 void CLampctlCtrl::mouseMoveEvent(QMouseEvent* event) {
-  if (hasFocus()) SelectAt(event->position());
+  if (hasFocus() && !typing_) SelectAt(event->position());
 }
 
 void CLampctlCtrl::mouseDoubleClickEvent(QMouseEvent* event) {
   if (!IsSwitchedOn() || event->button() != Qt::LeftButton) return;
+  EndTyping();
   auto* box = new digout(QString("%1").arg(Value(), NumCnt(), 'f', NumDivCnt()), this);
   connect(box, &QDialog::accepted, this, [this, box] { TakeEntry(box->Text()); });
-  box->move(event->globalPosition().toPoint());
-  box->show();
+  box->show();  // Only then it has its size.
+  const QRect room = screen()->availableGeometry();
+  const QPoint last = room.bottomRight() - box->rect().bottomRight();
+  const QPoint clicked = event->globalPosition().toPoint();
+  box->move(std::min(clicked.x(), last.x()), std::min(clicked.y(), last.y()));
 }
 
 void CLampctlCtrl::wheelEvent(QWheelEvent* event) {
+  EndTyping();
   SelectAt(event->position());
   if (!selected_) return event->ignore();
   const int notches = wheel_.Take(*event);
@@ -92,15 +107,26 @@ void CLampctlCtrl::wheelEvent(QWheelEvent* event) {
   emit Modify(Value());
 }
 
+void CLampctlCtrl::keyPressEvent(QKeyEvent* event) {
+  // Such an Enter must not press the window's default button too.
+  const bool ends_typing = typing_ && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter);
+  ends_typing ? EndTyping() : LitDisplay::keyPressEvent(event);
+}
+
 void CLampctlCtrl::keyReleaseEvent(QKeyEvent* event) {
   if (!IsSwitchedOn() || !selected_ || event->isAutoRepeat()) return event->ignore();
   const int key = event->key();
-  if (key >= Qt::Key_0 && key <= Qt::Key_9) TypeDigit(key - Qt::Key_0, 1);
-  if (key == Qt::Key_Backspace) TypeDigit(0, -1);
-  emit Modify(Value());
+  if (key >= Qt::Key_0 && key <= Qt::Key_9) {
+    TypeDigit(key - Qt::Key_0, 1);
+  } else if (key == Qt::Key_Backspace) {
+    TypeDigit(0, -1);
+  } else if (!typing_) {
+    emit Modify(Value());
+  }
 }
 
 void CLampctlCtrl::focusOutEvent(QFocusEvent*) {
+  EndTyping();
   Select(std::nullopt);
 }
 
@@ -109,9 +135,25 @@ void CLampctlCtrl::SelectAt(const QPointF& point) {
 }
 
 void CLampctlCtrl::TypeDigit(int digit, int advance) {
-  row_.SetDigit(*selected_, digit);
+  if (!typing_) {
+    typing_ = {row_, row_.IsNegative() || Max() <= 0};
+    typing_->digits.SetLimits(0, std::numeric_limits<float>::max());
+    typing_->digits.SetValue(std::abs(Value()));
+  }
+  typing_->digits.SetDigit(*selected_, digit);
   selected_ = std::clamp(*selected_ + advance, 0, NumCnt() - 1);
+  typing_rest_.start();
   update();
+}
+
+void CLampctlCtrl::EndTyping() {
+  typing_rest_.stop();
+  const std::optional<Typing> typed = std::exchange(typing_, std::nullopt);
+  if (!typed) return;
+  update();
+  if (!IsSwitchedOn() || !isEnabled()) return;  // The host locked the field meanwhile.
+  SetValue(typed->is_negative ? -typed->digits.Value() : typed->digits.Value());
+  emit Modify(Value());
 }
 
 void CLampctlCtrl::TakeEntry(const QString& text) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QTimer>
 #include <optional>
 
 #include "activex/common/about_box.h"
@@ -11,7 +12,8 @@
 namespace qelora::activex {
 
 /// A digital indicator that is also an entry field. The user turns the wheel over a digit, types over the digits, or
-/// double-clicks for an entry box. Set the format and the limits before the value: it is cut to fit them.
+/// double-clicks for an entry box. Typed digits count when the entry ends: by Enter, by leaving the field or after a
+/// short rest. Set the format and the limits before the value: it is cut to fit them.
 class CLampctlCtrl : public LitDisplay {
   Q_OBJECT
   Q_CLASSINFO("CLSID", "{AC57B299-749C-4D02-81B3-1A8D1BB9C0E9}")
@@ -25,7 +27,8 @@ class CLampctlCtrl : public LitDisplay {
  public:
   explicit CLampctlCtrl(QWidget* parent = nullptr);
 
-  /// The number shown, always within `Min` and `Max`. No setter fires `Modify`.
+  /// The number shown, but for digits that are just being typed; always within `Min` and `Max`. No setter fires
+  /// `Modify`.
   float Value() const { return row_.Value(); }
   void SetValue(float value);
   void SetIndValue(float value) { SetValue(value); }
@@ -71,6 +74,7 @@ class CLampctlCtrl : public LitDisplay {
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseDoubleClickEvent(QMouseEvent* event) override;
   void wheelEvent(QWheelEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
   void keyReleaseEvent(QKeyEvent* event) override;
   void focusOutEvent(QFocusEvent* event) override;
 
@@ -79,9 +83,18 @@ class CLampctlCtrl : public LitDisplay {
   void Select(std::optional<int> position) { SetAndRepaint(*this, selected_, position); }
   void SelectAt(const QPointF& point);
   void TypeDigit(int digit, int advance);
+  void EndTyping();
   void TakeEntry(const QString& text);
 
+  /// The digits on the way to a number, without its sign, which typing cannot change.
+  struct Typing {
+    DigitRow digits;
+    bool is_negative;
+  };
+
   DigitRow row_;
+  std::optional<Typing> typing_;
+  QTimer typing_rest_;
   float step_ = 0;
   std::optional<int> selected_;
   WheelNotches wheel_;

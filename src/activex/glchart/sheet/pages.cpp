@@ -50,11 +50,11 @@ class RadioBox : public QGroupBox {
   QButtonGroup group_;
 };
 
-/// An edit that passes on every number typed into it; a text that is none changes nothing.
+/// An edit that passes on every number typed into it, and the first one again for a text that is none.
 QLineEdit* NumberEdit(double value, std::function<void(double)> store) {
   auto* edit = new QLineEdit(QString::number(value, 'g', 12));
-  QObject::connect(edit, &QLineEdit::textEdited, [store = std::move(store)](const QString& text) {
-    if (const auto number = platform::ParseNumber(text)) store(*number);
+  QObject::connect(edit, &QLineEdit::textEdited, [value, store = std::move(store)](const QString& text) {
+    store(platform::ParseNumber(text).value_or(value));
   });
   return edit;
 }

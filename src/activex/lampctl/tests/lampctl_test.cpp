@@ -1,12 +1,15 @@
 #include <gtest/gtest.h>
 
 #include <QLineEdit>
+#include <QScreen>
 #include <QSignalSpy>
+#include <functional>
 #include <limits>
 #include <set>
 
 #include "activex/lampctl/lampctl_ctrl.h"
 #include "support/input.h"
+#include "support/wait.h"
 
 namespace qelora::activex {
 namespace {
@@ -69,13 +72,36 @@ class Lampctl : public testing::Test {
   QSignalSpy changes_{&lamp_, &CLampctlCtrl::Modify};
 };
 
-TEST_F(Lampctl, TypingNinesNeverReportsMoreThanMax) {
-  lamp_.SetMax(100);
-  QTest::mouseClick(&lamp_, Qt::LeftButton, {}, Digit(0));
-  QTest::keyClicks(&lamp_, "99999999");
-  ASSERT_EQ(changes_.size(), 8);
-  for (const auto& change : changes_) EXPECT_EQ(change[0].toFloat(), 100);
-  EXPECT_EQ(lamp_.Value(), 100);
+TEST_F(Lampctl, TypedDigitsCountOnceWhenTheEntryEnds) {
+  lamp_.SetFormat(4, 2);
+  lamp_.SetLimits(-32, 32);
+  lamp_.show();
+  QApplication::setActiveWindow(&lamp_);
+  const auto type = [&](const QString& digits) {
+    lamp_.SetValue(-10);
+    changes_.clear();
+    lamp_.setFocus();
+    QTest::mouseClick(&lamp_, Qt::LeftButton, {}, Digit(0));
+    QTest::keyClicks(&lamp_, digits);
+    EXPECT_EQ(lamp_.Value(), -10);
+    EXPECT_EQ(changes_.size(), 0);
+  };
+  const std::function<void()> ends[] = {[&] { QTest::keyClick(&lamp_, Qt::Key_Return); }, [&] { lamp_.clearFocus(); },
+                                        [&] { test::WaitFor([&] { return !changes_.empty(); }); }};
+  for (const auto& end : ends) {
+    type("09");
+    end();
+    EXPECT_EQ(lamp_.Value(), -9) << "also on the way through 0 the sign stays";
+    ASSERT_GE(changes_.size(), 1);
+    for (const auto& change : changes_) EXPECT_EQ(change[0].toFloat(), -9);
+  }
+  type("9999");
+  lamp_.clearFocus();
+  EXPECT_EQ(lamp_.Value(), -32);
+  type("1");
+  lamp_.EnaWindow(0);
+  lamp_.clearFocus();
+  EXPECT_EQ(lamp_.Value(), -10) << "the host locked the field meanwhile";
 }
 
 TEST_F(Lampctl, TypingMovesRightAndBackspaceClearsLeftwards) {
@@ -83,10 +109,10 @@ TEST_F(Lampctl, TypingMovesRightAndBackspaceClearsLeftwards) {
   lamp_.SetLimits(-32, 0);
   QTest::mouseClick(&lamp_, Qt::LeftButton, {}, Digit(0));
   QTest::keyClicks(&lamp_, "12345");
-  EXPECT_EQ(lamp_.Value(), -12.35f);
   QTest::keyClick(&lamp_, Qt::Key_Backspace);
   QTest::keyClick(&lamp_, Qt::Key_Backspace);
-  EXPECT_EQ(changes_.last()[0].toFloat(), -12);
+  QTest::keyClick(&lamp_, Qt::Key_Return);
+  EXPECT_EQ(lamp_.Value(), -12);
 }
 
 TEST_F(Lampctl, WheelTurnsTheDigitUnderItAndSnapsToTheStep) {
@@ -118,6 +144,16 @@ TEST_F(Lampctl, EntryBoxTakesAClampedNumberOnEnterOnly) {
   Enter("1e9", Qt::Key_Return);
   ASSERT_EQ(changes_.size(), 3);
   EXPECT_EQ(changes_.last()[0].toFloat(), 100);
+}
+
+TEST_F(Lampctl, TheEntryBoxStaysOnTheScreen) {
+  const QRect room = lamp_.screen()->availableGeometry();
+  lamp_.show();
+  lamp_.move(room.bottomRight() - QPoint(100, 20));
+  QTest::mouseDClick(&lamp_, Qt::LeftButton, {}, {90, 15});
+  const QWidget* const box = QApplication::activePopupWidget();
+  ASSERT_TRUE(box);
+  EXPECT_EQ(room.united(box->geometry()), room);
 }
 
 TEST_F(Lampctl, FiresNothingBesideTheDigitsOrWhenSwitchedOff) {
