@@ -63,7 +63,8 @@ TEST_F(Window, InputIsKeptWithinItsLimits) {
   EXPECT_EQ(duration.text(), "10");
 
   test::ExpectTypedNumbers(10, 1e6, [&](const QString& text) {
-    test::Type(duration, text);
+    duration.setFocus();  // Typing would end with Enter, which starts a record.
+    duration.SetText(text);
     preamble.setFocus();
     return duration.Seconds();
   });
