@@ -2,7 +2,9 @@
 
 #include <sys/prctl.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
+#include <QFile>
 #include <algorithm>
 #include <array>
 #include <cerrno>
@@ -37,6 +39,7 @@ constexpr std::chrono::seconds kPatience{3};
 constexpr std::chrono::milliseconds kSilence{500};
 /// One that ends sooner would do so again and again.
 constexpr std::chrono::seconds kShortestHostLife{1};
+constexpr int kIgnoredSignals[] = {SIGTERM, SIGINT, SIGHUP};
 
 /// The connection must not end before the module has read it all, and bytes that are left unread would end it at once.
 void SendStop(const platform::StreamSocket& connection, QByteArrayView stop) {
@@ -48,11 +51,22 @@ void SendStop(const platform::StreamSocket& connection, QByteArrayView stop) {
   }
 }
 
+/// In real time from its first instruction, which `platform::StartDetached` would take from it: outputs wait for it.
+void StartHost() {
+  const QByteArray path = QFile::encodeName(platform::InstallFolder() + "qxhost");
+  if (::fork() != 0) return;
+  for (const int signal : kIgnoredSignals) ::signal(signal, SIG_DFL);
+  ::setsid();
+  ::dup2(STDOUT_FILENO, STDIN_FILENO);
+  ::execl(path.constData(), path.constData(), nullptr);
+  ::_exit(1);
+}
+
 }  // namespace
 
 int StopProcess::Run() {
   // A session that ends sends these to all its processes. This one ends after its host.
-  for (const int signal : {SIGTERM, SIGINT, SIGHUP}) ::signal(signal, SIG_IGN);
+  for (const int signal : kIgnoredSignals) ::signal(signal, SIG_IGN);
   ::prctl(PR_SET_NAME, "stopkeeper");
   platform::RaiseThreadPriority();
 
@@ -72,9 +86,7 @@ int StopProcess::Run() {
     kept.erase(note.slot);
     if (connection) kept.emplace(note.slot, Kept{platform::StreamSocket(std::move(connection)), note});
   }
-  if (keeps_host_from && platform::DeadlineIn({}) > *keeps_host_from) {
-    platform::StartDetached(platform::InstallFolder() + "qxhost");
-  }
+  if (keeps_host_from && platform::DeadlineIn({}) > *keeps_host_from) StartHost();
   ForAllAtOnce(kept, [](const auto& entry) { SendStop(entry.second.connection, entry.second.Stop()); });
   return 0;
 }
