@@ -145,15 +145,18 @@ void CommandChannel::ForgetStaleReplies() {
   const Clock::SteadyTime end = clock.Now() + kLongestDraining;
   Framing reader(framed_);
   CardCommand stale;
-  while (clock.Now() < end && Read(stale, reader, clock.Now() + kDrainTime, clock) != Fault::kTimedOut) {
-    if (stale.code == own_command_) is_silent_ = false;  // It answers, but late.
+  while (clock.Now() < end) {
+    const Result result = Read(stale, reader, clock.Now() + kDrainTime, clock);
+    if (result == Fault::kTimedOut || result == Fault::kFailed) return;
+    if (!result && stale.code == own_command_) is_silent_ = false;  // It answers, but late.
   }
 }
 
 CommandChannel::Result CommandChannel::ReadAnswer(CardCommand& command, Patience patience) {
   const qxadc::CommandCode code = std::exchange(command.code, qxadc::CommandCode::kRefused);
   const Patience usual{kUsualReplyTime, platform::SystemClock()};
-  Clock::SteadyTime deadline = patience.Deadline();
+  const Clock::SteadyTime latest = patience.Deadline();
+  Clock::SteadyTime deadline = latest;
   Framing reader(framed_);
   for (CardCommand reply;;) {
     const Result result = Read(reply, reader, deadline, patience.clock);
@@ -162,7 +165,7 @@ CommandChannel::Result CommandChannel::ReadAnswer(CardCommand& command, Patience
       return result;
     }
     if (result == Fault::kSpoilt || reply.code != code) {
-      deadline = std::min(deadline, patience.clock.Now() + kPatienceBehindOther);
+      deadline = std::min<Clock::SteadyTime>(latest, patience.clock.Now() + kPatienceBehindOther);
       if (result) continue;
       if (reply.code == qxadc::CommandCode::kRefused) return {};
       if (caller_awaits_reply_ && reply.code == callers_command_) {
