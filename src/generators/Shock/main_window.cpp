@@ -63,8 +63,11 @@ std::optional<shaker::ProfileError> CShockDlg::LoadProfile(const QString& path) 
 }
 
 bool CShockDlg::SaveProfile(const QString& path) const {
-  Project project{editor_->Profile(), ControlChannel().value_or(shaker::CHANNELINFO()).id};
-  for (const shaker::CHANNELINFO& row : TestRows()) project.channels.push_back({row.id, static_cast<int>(row.role)});
+  Project project{editor_->Profile()};
+  for (const shaker::CHANNELINFO& row : channels().ProjectRows()) {
+    project.channels.push_back({row.id, static_cast<int>(row.role)});
+    if (row.role == shaker::Role::kControl) project.control_id = row.id;
+  }
   return shock::WriteProject(path, project);
 }
 

@@ -146,7 +146,7 @@ Project CRandshakeDlg::CurrentProject() const {
                   .strategy = static_cast<int>(channels().strategy()),
                   .min_transfer_g_v = transfer_.min->Value(),
                   .max_transfer_g_v = transfer_.max->Value()};
-  for (const shaker::CHANNELINFO& row : channels().WorkingRows()) {
+  for (const shaker::CHANNELINFO& row : channels().ProjectRows()) {
     project.channels.push_back({row.id, static_cast<int>(row.role)});
   }
   return project;

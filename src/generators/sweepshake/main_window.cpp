@@ -77,7 +77,7 @@ bool CSweepshakeDlg::SaveProfile(const QString& path) const {
                   .passes = profile.passes,
                   .direction = profile.direction,
                   .transfer_bounds = std::pair(transfer_.min->Value(), transfer_.max->Value())};
-  for (const shaker::CHANNELINFO& row : channels().WorkingRows()) {
+  for (const shaker::CHANNELINFO& row : channels().ProjectRows()) {
     project.channels.push_back({row.id, static_cast<int>(row.role), static_cast<int>(row.method)});
   }
   return sweepshake::WriteProject(path, project);

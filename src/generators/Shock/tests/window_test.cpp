@@ -134,6 +134,10 @@ TEST_F(ShockOnAMetricTable, AnAmplitudeOfAProjectWhoseSensorIsAwayIsJudgedOnTheN
   News();
   Press("start");
   EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Нет контрольного канала 1 прибора № 77"));
+  window_->SaveProjectAs(path);
+  const auto saved = std::get<Project>(ReadProject(path));
+  EXPECT_EQ(saved.control_id, kAway);
+  EXPECT_THAT(saved.channels, testing::Contains(testing::FieldsAre(kAway, 3)));
   ControlBy(1);
   Press("start");
   EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Амплитуда удара 500.0 g превышает допустимую 100.0 g"));

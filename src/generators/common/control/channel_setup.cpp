@@ -80,17 +80,33 @@ std::vector<CHANNELINFO> ChannelSetup::TestRows() const {
   return rows;
 }
 
+std::vector<CHANNELINFO> ChannelSetup::ProjectRows() const {
+  std::vector<CHANNELINFO> rows = RowsWith(applied_);
+  const std::vector<CHANNELINFO> missing = MissingRows();
+  rows.insert(rows.end(), missing.begin(), missing.end());
+  return rows;
+}
+
+std::vector<CHANNELINFO> ChannelSetup::MissingRows() const {
+  std::vector<CHANNELINFO> missing;
+  for (const auto& [id, choice] : applied_) {
+    if (choice.role == Role::kOff || IsThere(id)) continue;
+    const auto name = names_.find(id);
+    const QString place = QString("%1 прибора № %2").arg((id & 0xFF) + 1).arg(id >> 16 & 0xFFFF);
+    missing.push_back(
+        {.id = id, .name = name == names_.end() ? place : name->second, .role = choice.role, .method = choice.method});
+  }
+  return missing;
+}
+
 QStringList ChannelSetup::MissingControls() const {
   if (strategy_ == Strategy::kSingle && std::ranges::count(TestRows(), Role::kControl, &CHANNELINFO::role) > 0)
     return {};
-  QStringList missing;
-  for (const auto& [id, choice] : applied_) {
-    if (choice.role != Role::kControl || IsThere(id)) continue;
-    const auto name = names_.find(id);
-    missing << (name != names_.end() ? name->second
-                                     : QString("%1 прибора № %2").arg((id & 0xFF) + 1).arg(id >> 16 & 0xFFFF));
+  QStringList names;
+  for (const CHANNELINFO& row : MissingRows()) {
+    if (row.role == Role::kControl) names << row.name;
   }
-  return missing;
+  return names;
 }
 
 void ChannelSetup::Apply() {

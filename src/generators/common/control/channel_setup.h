@@ -66,7 +66,9 @@ class ChannelSetup {
   /// A row for each sensor as applied, and after them the common control row when several control. Under
   /// `Strategy::kSingle` only the first one does, and the others measure.
   std::vector<CHANNELINFO> TestRows() const;
-  /// The names of those that should control and are not there.
+  /// A row for each sensor as applied, and for each that has a role and is not there: what a project keeps.
+  std::vector<CHANNELINFO> ProjectRows() const;
+  /// The names of those that must come before a test can be controlled.
   QStringList MissingControls() const;
 
   /// Under `Strategy::kSingle` a new control channel turns the old one off.
@@ -104,6 +106,8 @@ class ChannelSetup {
   using Choices = std::map<ChannelId, Choice>;
 
   std::vector<CHANNELINFO> RowsWith(const Choices& choices) const;
+  /// Those that have a role and are not there.
+  std::vector<CHANNELINFO> MissingRows() const;
   void LoadChannel(ChannelId id, int role, int method);
   bool IsThere(ChannelId id) const;
 
