@@ -99,8 +99,9 @@ TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {
   kill(ServerProcess(), SIGCONT);
 
   ASSERT_TRUE(WaitFor([&] { return !modified.empty(); }));
-  EXPECT_GT(CountInJournal("Samples lost"), 0);
+  EXPECT_GT(CountInJournal("Samples lost, typeADC 15, nDSP 0, from "), 0);
   EXPECT_GE(client.CurrentTime(0), woken_s);
+  EXPECT_THAT(client.ReadAt(0, woken_s, 10'000), Each(testing::IsNan()));
 }
 
 TEST(Live, AModuleThatGoesRoundItsRingWhileCatchingUpIsReported) {

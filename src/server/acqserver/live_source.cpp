@@ -176,7 +176,9 @@ void LiveSource::OpenDevices() {
 void LiveSource::StopDevices() {
   devices_.Stop();
   echo_origins_.Remember(table_);
-  ahead_s_ = std::max(ahead_s_, ReachedTime() - time_base_.Now());
+  // A pause is longer than this, so it can give back a small lead, and with time a large one.
+  constexpr double kGivenBackS = 0.05;
+  ahead_s_ = std::max(ReachedTime() - time_base_.Now() - kGivenBackS, 0.0);
 }
 
 double LiveSource::ReachedTime() const {
@@ -184,7 +186,7 @@ double LiveSource::ReachedTime() const {
   for (const ChannelRings* rings : table_.Listed()) {
     const ChannelKind kind = rings->entry().Kind;
     // An echo runs ahead of its ADC by the module's output queue, which a stop empties.
-    if (IsStreaming(kind) && kind != ChannelKind::kDac) reached_s = std::max(reached_s, rings->UncorrectedTime());
+    if (!IsPublished(kind) && kind != ChannelKind::kDac) reached_s = std::max(reached_s, rings->UncorrectedTime());
   }
   return reached_s;
 }
@@ -204,14 +206,16 @@ void LiveSource::StartDevices(bool resumes) {
     ahead_s_ = 0;
   }
   const double reached_s = ReachedTime();
-  const double time_s = std::max(plan.channel_time_s + ahead_s_, reached_s);
-  if (reached_s > 0) {
-    JournalInformation(QString::asprintf("acqserver: Acquisition paused from %.3f to %.3f s", reached_s, time_s));
-  }
   BuildChannelTable();
-  GoOnAt(time_s);
-  echo_origins_.MoveRepeated(table_);
-  devices_.Start(table_, plan.start_ticks);
+  const double planned_s = GoOnAt(std::max(plan.channel_time_s + ahead_s_, reached_s));
+  devices_.Start(table_, plan.start_ticks, [&] {
+    // On a busy computer the preparations take their time too.
+    const bool starts_at_once = plan.start_ticks == 0 && !plan.moves_time_zero;
+    const double start_s = starts_at_once ? GoOnAt(std::max(time_base_.Now() + ahead_s_, planned_s)) : planned_s;
+    echo_origins_.MoveRepeated(table_);
+    if (reached_s == 0) return;
+    JournalInformation(QString::asprintf("acqserver: Acquisition paused from %.3f to %.3f s", reached_s, start_s));
+  });
 }
 
 void LiveSource::ReserveMemory() {
@@ -266,7 +270,7 @@ std::vector<Channel> LiveSource::DescribeOutputs(int first_parameter_record) {
   return outputs;
 }
 
-void LiveSource::GoOnAt(double time_s) {
+double LiveSource::GoOnAt(double time_s) {
   const std::vector<Module>& modules = devices_.modules().adc;
   const bool decimates = modules.empty() || modules.front().info.adc_rate_hz <= kHighestDecimatedRateHz;
   std::set<float> rates_hz;
@@ -276,9 +280,10 @@ void LiveSource::GoOnAt(double time_s) {
   time_s = CommonSampleTime(time_s, rates_hz);
   for (ChannelRings* rings : table_.Listed()) {
     if (!IsStreaming(rings->entry().Kind)) continue;
-    rings->entry().Kind == ChannelKind::kDac ? rings->Clear(time_s) : rings->SkipTo(time_s);
+    rings->entry().Kind == ChannelKind::kDac ? rings->BeginAnewAt(time_s) : rings->SkipTo(time_s);
     rings->SetDecimating(decimates);
   }
+  return time_s;
 }
 
 }  // namespace qelora::acqserver

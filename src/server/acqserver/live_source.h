@@ -50,10 +50,11 @@ class LiveSource {
   void ReserveMemory();
   void BuildChannelTable();
   std::vector<Channel> DescribeOutputs(int first_parameter_record);
-  /// The latest time that a live input has shown.
+  /// The latest time that an input has shown, also one that is away.
   double ReachedTime() const;
-  /// Makes the streaming channels go on together from `time_s`.
-  void GoOnAt(double time_s);
+  /// Makes the streaming channels go on together from `time_s`, or as soon after it as their rates allow. Returns that
+  /// time.
+  double GoOnAt(double time_s);
 
   const SharedState& state_;
   ChannelTable& table_;
@@ -66,7 +67,7 @@ class LiveSource {
   std::vector<Channel> inputs_;
   std::vector<Channel> outputs_;
   std::optional<DemoSignals> demo_;
-  double ahead_s_ = 0;  ///< By so much the fastest module's clock has got ahead of the server's.
+  double ahead_s_ = 0;  ///< The lead of the fastest module's clock over the server's that the next start has to keep.
 };
 
 }  // namespace qelora::acqserver

@@ -133,7 +133,8 @@ void Devices::Publish() const {
   PublishSide(modules_.dac, info.ModuleDac, info.dac_module_count);
 }
 
-void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
+void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
+                    const std::function<void()>& before_first_sample) {
   const Modules listed = modules_;
   dac_runs_ = std::vector<Run>(modules_.dac.size());
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
@@ -149,6 +150,7 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks) {
   for (const Module& module : modules_.adc) {
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(start_ticks), start_ticks >> 32);
   }
+  before_first_sample();
   bool is_delayed = false;
   // The first module comes last: the others may be waiting for its start signal.
   for (int turn = 1; turn <= std::ssize(modules_.adc); ++turn) {

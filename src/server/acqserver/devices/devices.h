@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -35,8 +36,9 @@ class Devices {
   /// Writes the modules' records into the block.
   void Publish() const;
 
-  /// Starts the ADCs, and the DACs that have a channel in the table, at `start_ticks` (see QxSetStartTime).
-  void Start(const ChannelTable& table, std::uint64_t start_ticks);
+  /// Starts the ADCs, and the DACs that have a channel in the table, at `start_ticks` (see QxSetStartTime). Calls
+  /// `before_first_sample` when all is ready.
+  void Start(const ChannelTable& table, std::uint64_t start_ticks, const std::function<void()>& before_first_sample);
   void Stop();
   /// Gives the stopped modules the inputs and sensor supplies that they had at the stop.
   void PutBackInputs() const;

@@ -85,7 +85,9 @@ void ChannelRings::TakePublished() {
 
 void ChannelRings::SkipTo(double time_s) {
   if (std::exchange(counted_at_hz_, RateHz()) != RateHz()) Forget(0);
-  SkipUpTo(std::max(SampleAt(time_s) + correction_ - descriptor_->StartCount, Count() + (Count() > 0 ? 1 : 0)));
+  const bool is_broken = Count() == 0 || std::isnan(Ring(0)[RingPosition(Count() - 1, kRingSizes[0])]);
+  const std::int64_t count = SampleAt(time_s) + correction_ - descriptor_->StartCount;
+  SkipUpTo(std::max(count, Count() + (is_broken ? 0 : 1)));
 }
 
 void ChannelRings::SkipUpTo(std::int64_t count) {

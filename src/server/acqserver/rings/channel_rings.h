@@ -74,6 +74,8 @@ class ChannelRings {
   /// After a break: the next sample is that of `time_s`, by `UncorrectedTime`. All that is missing before it is NaN, at
   /// least one sample, in each decade where the filter touches it. Samples of another rate are forgotten.
   void SkipTo(double time_s);
+  /// After a break of an echo: forgets all samples, and begins at `time_s`.
+  void BeginAnewAt(double time_s) { Count() > 0 ? Clear(time_s) : Forget(time_s); }
 
   /// Moves the time of all samples, as a time code asks. A shift that is no mere trim leaves a NaN between the samples
   /// before and after it.
