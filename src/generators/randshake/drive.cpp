@@ -39,6 +39,7 @@ void RandomDrive::BeginAnew(double level) {
   for (FollowedTone& followed : tones_) {
     followed.tone.Quieten();
     followed.answer.Doubt();
+    followed.has_arrived = false;
   }
 }
 

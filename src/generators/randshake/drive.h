@@ -70,6 +70,7 @@ class RandomDrive {
     ToneAnswer answer = {};
     /// For how long the tone had sounded when its answer was last measured.
     double measured_s = 0;
+    bool has_arrived = false;
   };
 
   /// With the time of the tones moved on to that moment.
@@ -78,7 +79,7 @@ class RandomDrive {
   // drive_tones.cpp
   std::vector<LineRange> ToneWindows(const Heard& heard) const;
   /// What the tone should have at the end of the next second.
-  double NextAmplitude(const FollowedTone& followed, double level) const;
+  double NextAmplitude(FollowedTone& followed, double level) const;
   ToneAnswer::Observation Measure(const Tone& tone, const ToneMeter& meter, double from_s, const Second& heard) const;
   /// How the answer to a tone moves between two of its times.
   ToneAnswer::Motion MotionBetween(const Tone& tone, double from_s, double to_s) const;

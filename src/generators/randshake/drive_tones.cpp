@@ -7,7 +7,9 @@
 namespace qelora::randshake {
 namespace {
 
-constexpr double kLargestStep = 1.4;
+constexpr double kLargestFirstStep = 1.4;
+/// For each octave a minute. It is enough past a resonance; in a notch a quicker rise would come when that is over.
+constexpr double kLargestStep = 1.15;
 /// A tone that has not been measured for so long does not rise.
 constexpr double kLongestBlindS = 2.5;
 
@@ -32,7 +34,7 @@ void RandomDrive::FollowTones(const ToneMeter& meter, double end_s) {
   for (const double from_s : {0.0, kHalfS}) {
     const Second heard = SecondAt(end_s - 1 + from_s + kHalfS / 2);
     if (heard.level == 0) continue;
-    for (auto& [tone, answer, measured_s] : tones_) {
+    for (auto& [tone, answer, measured_s, has_arrived] : tones_) {
       answer.Pass(heard.tone_time_s - measured_s, MotionBetween(tone, measured_s, heard.tone_time_s));
       measured_s = heard.tone_time_s;
       answer.Observe(Measure(tone, meter, from_s, heard));
@@ -53,8 +55,8 @@ std::vector<LineRange> RandomDrive::ToneWindows(const Heard& heard) const {
   return windows;
 }
 
-double RandomDrive::NextAmplitude(const FollowedTone& followed, double level) const {
-  const auto& [tone, answer, measured_s] = followed;
+double RandomDrive::NextAmplitude(FollowedTone& followed, double level) const {
+  const auto& [tone, answer, measured_s, has_arrived] = followed;
   const double end_s = tone_time_s_ + 1;
   double expected = MotionBetween(tone, measured_s, end_s).factor * answer.After(end_s - measured_s);
   if (const std::optional<double> ratio = DrivePerAnswer(tone.FrequencyAt(end_s)); ratio && !answer.IsCertain()) {
@@ -63,9 +65,12 @@ double RandomDrive::NextAmplitude(const FollowedTone& followed, double level) co
     expected = std::min(expected, dsp::SumOfSquares(shape_) * target_.spacing_hz / (2 * unit_mv * unit_mv));
   }
   const double wanted_mv = std::sqrt(tone.WantedSquare() / expected);
-  const double largest_step = end_s - measured_s < kLongestBlindS ? kLargestStep : 1;
-  const double most_mv = std::min(largest_step * tone.AmplitudeAt(tone_time_s_), most_mv_ / std::sqrt(level));
-  return std::max(std::min(wanted_mv, most_mv), Tone::kLeastAmplitudeMv);
+
+  double step = has_arrived ? std::pow(kLargestStep, std::max(tone.OctavesPerMinute(), 1.0)) : kLargestFirstStep;
+  if (end_s - measured_s > kLongestBlindS) step = 1;
+  const double reachable_mv = step * tone.AmplitudeAt(tone_time_s_);
+  followed.has_arrived |= answer.IsCertain() && wanted_mv <= reachable_mv;
+  return std::max(std::min({wanted_mv, reachable_mv, most_mv_ / std::sqrt(level)}), Tone::kLeastAmplitudeMv);
 }
 
 /// Over the half of the second that begins at `from_s`; `heard` is its middle.

@@ -271,6 +271,14 @@ TEST(RandomLaw, AToneThatIsLostInTheNoiseGetsWhatTheNoiseTakesThere) {
   EXPECT_NEAR(Selective(run.Last(90), 800), 0.3, 0.045) << "of which the noise gives 0.01 g RMS";
 }
 
+TEST(RandomLaw, ASweptToneIsNotRaisedIntoANotchThatIsSoonOver) {
+  TestRun run({.points = {{100, 0.001}, {2000, 0.001}}, .tones = {{30, 60, 1, 1}}, .stages = {kLongAbruptStage}},
+              Table({test::Resonance(45, 0.2)}));
+  const double level_s = run.ReachLevel();
+  run.For(110);
+  EXPECT_THAT(AmplitudesBetween(run, level_s + 50, 15, 80), testing::Each(testing::Le(1.5)));
+}
+
 TEST(RandomLaw, StrongTonesThatStandStillLeaveTheNoiseAndEachOtherAlone) {
   TestRun run({.points = {{20, 0.0005}, {2000, 0.0005}},
                .tones = {{1004, 1004, 10, 0}, {300, 300, 3, 0}, {325, 325, 3, 0}},
