@@ -8,6 +8,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QRadioButton>
+#include <cmath>
 
 #include "formats/folder_list.h"
 #include "frame/controls.h"
@@ -106,9 +107,9 @@ void CScanProperty::accept() {
 }
 
 std::optional<int> CScanProperty::ReadDuration(QLineEdit& edit) {
-  bool is_integer = false;
-  const int seconds = edit.text().toInt(&is_integer);
-  if (is_integer && seconds >= 0 && seconds <= kLongestDurationSeconds) return seconds;
+  const double seconds = frame::TypedNumber(edit).value_or(-1);
+  const bool is_whole = seconds == std::trunc(seconds);
+  if (is_whole && seconds >= 0 && seconds <= kLongestDurationSeconds) return static_cast<int>(seconds);
   Refuse(edit, QString("Введите целое число от 0 до %1.").arg(kLongestDurationSeconds));
   return std::nullopt;
 }

@@ -89,7 +89,7 @@ TEST(ChannelPage, TakesASensorOfTheDatabaseAndAnotherChannelAndCancelUndoesBoth)
                                     list.setCurrentItem(list.topLevelItem(0));
                                     Click(Control(dialog, "remove"));
                                     // The last editor is still open at OK.
-                                    const std::pair<int, QString> cells[] = {{0, "Пьезо"}, {1, "0.05"}, {1, "1,5x"},
+                                    const std::pair<int, QString> cells[] = {{0, "Пьезо"}, {1, "0,05"}, {1, "1,5x"},
                                                                              {2, "Па"},    {3, "ICP"},  {5, "2e-5"},
                                                                              {6, "-3"}};
                                     for (const auto& [column, text] : cells) {
