@@ -2,6 +2,7 @@
 
 #include <csignal>
 
+#include "links/helpers.h"
 #include "qxadc/card_records.h"
 #include "qxadc/qxadc.h"
 #include "support/client/measuring.h"
@@ -132,12 +133,12 @@ INSTANTIATE_TEST_SUITE_P(Usb, StaleReplies, testing::Values("prompt", "late", "t
                            return name;
                          });
 
-/// Fetches replies until the one with this number has come.
-std::vector<CardCommand> Receive(int type, int count) {
+/// The replies to a raw command, of which there must be so many.
+std::vector<CardCommand> Receive(int type, int dsp, int count) {
   std::vector<CardCommand> replies(count);
   for (CardCommand& reply : replies) {
     int size = sizeof reply;
-    EXPECT_EQ(QxReceiveCommand(type, 0, &reply, &size), kOk);
+    EXPECT_EQ(QxReceiveCommand(type, dsp, &reply, &size), kOk);
   }
   return replies;
 }
@@ -163,7 +164,7 @@ TEST(ExclusiveAccess, LeavesARecordersFileToItsReaderAlone) {
   int size = sizeof command;
   ASSERT_EQ(QxSendCommand(17, 0, &command, &size), kOk);
   RunEventsFor(std::chrono::milliseconds(200));
-  const std::vector<CardCommand> replies = Receive(17, kBlocks + 3);
+  const std::vector<CardCommand> replies = Receive(17, 0, kBlocks + 3);
   EXPECT_EQ(std::ranges::count(replies, kPayloadBytes, &CardCommand::length), kBlocks);
   EXPECT_EQ(replies.back().code, CommandCode::kCloseFile);
   EXPECT_EQ(polls(), before);
@@ -175,25 +176,51 @@ TEST(ExclusiveAccess, LetsTheAttenuatorPassBehindTheRepliesThatAreDue) {
   constexpr int kFiles = 100;
   WriteFile(ScratchPath("card/info.adc"), "");
   for (int file = 1; file < kFiles; ++file) WriteFile(ScratchPath(QString("card/%1.DAT").arg(file)), "");
+  const RigModule module{.type = 14,
+                         .inputs = {Ramp()},
+                         .dac_outputs = 1,
+                         .dac_rate_hz = 200'000,
+                         .more_keys = QString(R"("card": {"folder": "%1"})").arg(ScratchPath("card"))};
+  const Rig rig({OnUsb(module), OnEthernet(module, OwnAddress())});
+  for (const int dsp : {0, 67}) {
+    SCOPED_TRACE(dsp);
+    ASSERT_EQ(QxExclusive1Open(14, dsp), kOk);
+    const CardCommand command{CommandCode::kListCard};
+    int size = sizeof command;
+    ASSERT_EQ(QxSendCommand(14, dsp, &command, &size), kOk);
+    EXPECT_EQ(OtherUser(14, dsp).Ask("attenuate 0.25"), kOk);
+    EXPECT_EQ(test::BlockOf(14, dsp).attenuation[0], 0.25);
+    constexpr int kBytes = kFiles * sizeof(CardDirectoryEntry);
+    const std::vector<CardCommand> replies = Receive(14, dsp, 1 + (kBytes - 1) / kPayloadBytes + 1);
+    EXPECT_EQ(replies.front().length, kBytes);
+    EXPECT_THAT(replies, Each(testing::Field(&CardCommand::code, CommandCode::kListCard)));
+  }
+}
+
+TEST(ExclusiveAccess, HoldsUpNoStopForTheLengthOfAFile) {
+  WriteFile(ScratchPath("card/info.adc"), "");
+  ASSERT_TRUE(QFile(WriteFile(ScratchPath("card/LONG.DAT"), "")).resize(500'000'000));
+  const CommandTrace trace;
   const Rig rig(OnUsb({.type = 14,
                        .inputs = {Ramp()},
                        .dac_outputs = 1,
                        .dac_rate_hz = 200'000,
-                       .more_keys = QString(R"("card": {"folder": "%1"})").arg(ScratchPath("card"))}));
+                       .more_keys = QString(R"("card": {"folder": "%1"})").arg(ScratchPath("card"))},
+                      trace.Key()));
+  ASSERT_EQ(QxOpen(14, 0), kOk);
+  OtherUser shaker(14, 0);
+  ASSERT_EQ(shaker.Ask("play"), kOk);
   ASSERT_EQ(QxExclusive1Open(14, 0), kOk);
-  const CardCommand command{CommandCode::kListCard};
+  CardCommand command = Pack(CommandCode::kReadFile, 0, std::to_array("LONG.DAT"));
   int size = sizeof command;
   ASSERT_EQ(QxSendCommand(14, 0, &command, &size), kOk);
-  Process shaker("module_peer");
-  for (const char* const order : {"module 14 0", "attenuate 0.25"}) {
-    shaker.WriteLine(order);
-    ASSERT_EQ(shaker.ReadLine(), "0");
+  Receive(14, 0, 10);
+  ExpectStop({&trace, 1}, [&] { shaker.Kill(); });
+  // The copy is cut, and its reader hears of that before long.
+  const auto begin = std::chrono::steady_clock::now();
+  while (QxReceiveCommand(14, 0, &command, &size) == kOk) {
   }
-  EXPECT_EQ(BlockOf(14).attenuation[0], 0.25);
-  const std::vector<CardCommand> replies =
-      Receive(14, 1 + (kFiles * sizeof(CardDirectoryEntry) - 1) / kPayloadBytes + 1);
-  EXPECT_EQ(replies.front().length, kFiles * sizeof(CardDirectoryEntry));
-  EXPECT_THAT(replies, Each(testing::Field(&CardCommand::code, CommandCode::kListCard)));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
 }
 
 TEST(DacBuffer, LetsNoSlowOutputTrail) {
