@@ -17,7 +17,7 @@ constexpr float kTolerance = 0.15f;
 constexpr double kSwingS = 0.3;
 /// Less than the rest after any break of the series.
 constexpr double kLongestRestS = 0.9;
-/// A whole number of periods of either mains.
+/// A whole number of periods of either mains, so that hum has no mean.
 constexpr double kShortestRestS = 0.1;
 /// Nothing holds a table that keeps so much of its velocity.
 constexpr double kFreeShare = 0.75;
@@ -84,6 +84,10 @@ void AddCompensation(std::vector<float>& x, const SHOCKPROFILE& profile, int sta
   for (const int step : {eighth(1), eighth(2), eighth(6) + 1, eighth(7)}) SmoothStep(x, step, 5);
 }
 
+double MeanOf(std::span<const double> values) {
+  return std::reduce(values.begin(), values.end()) / static_cast<double>(values.size());
+}
+
 /// The peaks of a table that sets out from rest, where its velocity reads `rest`.
 shaker::PeakMotion MotionFromRest(std::span<const double> velocity_mm_s, double rest, double rate_hz) {
   double velocity = 0;
@@ -135,8 +139,9 @@ shaker::PeakMotion RequiredMotion(const SHOCKPROFILE& profile, const QString& un
 MotionSpan SpanOfMotion(const SHOCKPROFILE& profile) {
   const double window_s = profile.WindowSeconds();
   const double after_s = std::max(window_s, window_s / 2 + kSwingS);
-  return {std::clamp(profile.PeriodSeconds() - after_s, profile.compensation ? 0 : kShortestRestS, kLongestRestS),
-          after_s};
+  const double longest_s = std::min(profile.PeriodSeconds(), after_s + kLongestRestS);
+  const double without_hum_s = std::floor(longest_s / kShortestRestS + 1e-3) * kShortestRestS;
+  return {std::max(without_hum_s - after_s, profile.compensation ? 0 : kShortestRestS), after_s};
 }
 
 shaker::PeakMotion MeasureMotion(std::span<const float> record, const SHOCKPROFILE& profile, double rate_hz,
@@ -145,17 +150,18 @@ shaker::PeakMotion MeasureMotion(std::span<const float> record, const SHOCKPROFI
   shaker::DoubleIntegrator integrator;
   const auto velocity_about = [&](double offset) {
     integrator.Integrate(record, offset, shaker::GravitiesPerUnit(unit), rate_hz);
-    return integrator.VelocityMmS().subspan(start);
+    return integrator.VelocityMmS();
   };
   if (!profile.compensation) {
     const auto rest = static_cast<std::size_t>(std::llround(kShortestRestS * rate_hz));
     const std::span<const double> velocity = velocity_about(dsp::Mean(record.first(start).last(rest)));
-    const shaker::PeakMotion motion = MotionFromRest(velocity, velocity.front(), rate_hz);
-    if (std::abs(velocity.back() - velocity.front()) > kFreeShare * motion.velocity_mm_s) return motion;
+    const double at_rest = MeanOf(velocity.first(start).last(rest));
+    const shaker::PeakMotion motion = MotionFromRest(velocity.subspan(start), at_rest, rate_hz);
+    if (std::abs(MeanOf(velocity.last(rest)) - at_rest) > kFreeShare * motion.velocity_mm_s) return motion;
   }
   // Over a period of the series, as between rest and rest, the means of acceleration and velocity are 0. That is more
   // exact than any offset that was measured before.
-  return MotionFromRest(velocity_about(dsp::Mean(record)), 0, rate_hz);
+  return MotionFromRest(velocity_about(dsp::Mean(record)).subspan(start), 0, rate_hz);
 }
 
 ToleranceBand BuildToleranceBand(std::span<const float> pulse, float amplitude) {

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <numbers>
+
 #include "dsp/statistics.h"
 #include "generators/Shock/project_file.h"
 #include "generators/Shock/shock_law.h"
@@ -64,6 +66,26 @@ TEST(ShockPulse, CompensationBringsATableToRestAfterEveryPulse) {
       const double velocity_mm_s = dsp::Mean(pulse) * 0.4 * 9810;
       EXPECT_NEAR(velocity_mm_s, 0, 5) << static_cast<int>(type) << ' ' << rise_ms << ' ' << seismic;
     }
+  }
+}
+
+TEST(ShockPulse, TheMeasuredMotionHoldsUnderHumOfAnyPhase) {
+  constexpr double kRateHz = 25'000;
+  const SHOCKPROFILE profile{.duration_ms = 2, .compensation = false, .shocks_per_minute = 80};
+  const auto [before_s, after_s] = SpanOfMotion(profile);
+  for (int degrees = 0; degrees < 360; degrees += 15) {
+    std::vector<float> record(std::llround((before_s + after_s) * kRateHz));
+    for (std::size_t i = 0; i < record.size(); ++i) {
+      const double hum = 2 * std::numbers::pi * (50 * static_cast<double>(i) / kRateHz + degrees / 360.0);
+      record[i] = static_cast<float>(0.3 + 0.2 * std::sin(hum));
+    }
+    // 1 g for 2 ms pushes the table, and its suspension stops it within 40 ms: after 0.41 mm.
+    const auto pulse = record.begin() + std::llround((before_s + 0.01) * kRateHz);
+    for (int i = 0; i < 50; ++i) pulse[i] += 1;
+    for (int i = 50; i < 1050; ++i) pulse[i] -= 0.05f;
+    const shaker::PeakMotion motion = MeasureMotion(record, profile, kRateHz, "g");
+    EXPECT_NEAR(motion.displacement_mm, 0.41, 0.05) << degrees;
+    EXPECT_NEAR(motion.velocity_mm_s, 19.6, 7) << degrees;
   }
 }
 
