@@ -119,6 +119,15 @@ TEST_F(Reading, ResamplesFromTheNextFasterDecade) {
   EXPECT_EQ(client_.GetDatawFreq(channel_, 25, 100, block), 0);
   EXPECT_NEAR(block[0], (10'000 - 20 - 17) * 10 + 86, 0.5);
   EXPECT_NEAR(block[3] - block[0], 120, 0.5);
+
+  test::Publisher broken("broken", 1000);
+  broken.Append(std::vector<float>(5, 1));
+  broken.Skip(5);
+  broken.Append(std::vector<float>(5, 2));
+  const int channel = client_.WaitForChannel("broken");
+  client_.WaitUntil(channel, 0.015);
+  EXPECT_EQ(client_.GetDatawFreq(channel, 400, 0.015, block), 1) << "the rest is delivered";
+  EXPECT_EQ(block[3], 2);
   EXPECT_EQ(client_.GetDatawFreq(channel_, 0, 100, block), -22);
   EXPECT_EQ(client_.GetDatawFreq(channel_, 1e-20f, 100, block), -8);
 }

@@ -147,7 +147,7 @@ int CDataportCtrl::GetDatawFreq(int channel, float rate_hz, double time_s, std::
   source.resize(static_cast<std::size_t>(length) + 1);
   const int code = GetData(channel, decade, time_s, source);
   // Evenly from the first of `source` to just short of its last.
-  if (code == Code::kOk) Interpolate(source, 0, (source.size() - 1.0) / static_cast<double>(data.size()), data);
+  if (code >= 0) Interpolate(source, 0, (source.size() - 1.0) / static_cast<double>(data.size()), data);
   return code;
 }
 
