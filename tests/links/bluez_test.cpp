@@ -134,7 +134,7 @@ TEST(Bluez, FindsPairsStreamsAndUnpairs) {
 
   ASSERT_EQ(mode(kBthOpen), kOk);
   ASSERT_EQ(AdcStartDac(10, 0) | AdcStart(10, 0), kOk);
-  ExpectStop({&bluez.trace, 1}, [] { ::kill(ProcessesInHome("qxhost").at(0), SIGKILL); });
+  ExpectStop({&bluez.trace, 1}, [] { Kill("qxhost"); });
 }
 
 }  // namespace

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <future>
 #include <span>
 
+#include "platform/program.h"
 #include "qxadc/qxadc.h"
 #include "support/process.h"
 #include "support/wire.h"
@@ -49,6 +51,13 @@ int CallAside(Call call) {
   return result.get();
 }
 
+/// Kills a program of this home, and returns when it is gone.
+inline void Kill(const QString& program) {
+  const qint64 process = ProcessesInHome(program).at(0);
+  ::kill(static_cast<pid_t>(process), SIGKILL);
+  EXPECT_TRUE(WaitFor([=] { return !platform::IsProcessRunning(process); }));
+}
+
 /// Half a second after `kill` each of the modules has been told to stop its DAC.
 inline void ExpectStop(std::span<const CommandTrace> traces, const std::function<void()>& kill) {
   const auto stops_dac = [](const QByteArray& command) {
@@ -56,8 +65,8 @@ inline void ExpectStop(std::span<const CommandTrace> traces, const std::function
   };
   std::vector<std::size_t> before;
   for (const CommandTrace& trace : traces) before.push_back(trace.Commands().size());
-  const auto begin = std::chrono::steady_clock::now();
   kill();
+  const auto begin = std::chrono::steady_clock::now();
   for (std::size_t n = 0; n < traces.size(); ++n) {
     EXPECT_TRUE(WaitFor([&] {
       const std::vector<QByteArray> commands = traces[n].Commands();

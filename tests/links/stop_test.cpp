@@ -1,7 +1,5 @@
 // A module's outputs stop with those who wanted them, whoever is killed. It would go on by itself.
 
-#include <csignal>
-
 #include "links/helpers.h"
 #include "support/client/client.h"
 #include "support/wire.h"
@@ -55,12 +53,12 @@ TEST_P(OutsideModule, StopsWithTheServer) {
   ASSERT_EQ(writer.ReadLine(), "0");
   Client client;
   client.WaitSeconds(client.WaitForChannel("Sig_1_1"), 0.1);
-  ExpectStop({&trace_, 1}, [&] { ::kill(ProcessesInHome("acqserver").at(0), SIGKILL); });
+  ExpectStop({&trace_, 1}, [] { Kill("acqserver"); });
 }
 
 TEST_P(OutsideModule, StopsWithItsHostAndItsLinesGoOff) {
   ASSERT_EQ(owner_->Ask("lines 5") | AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
-  ExpectStop({&trace_, 1}, [&] { ::kill(ProcessesInHome("qxhost").at(0), SIGKILL); });
+  ExpectStop({&trace_, 1}, [] { Kill("qxhost"); });
   EXPECT_TRUE(WaitFor([this] { return LastLines() == 0; }));
   EXPECT_TRUE(WaitFor([] { return ProcessesInHome("qxhost").isEmpty(); }));
 }
