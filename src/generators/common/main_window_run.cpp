@@ -22,6 +22,8 @@ bool KeepsUpWith(Port& port, ChannelId channel) {
 }  // namespace
 
 void MainWindow::StartTest() {
+  // The button takes no focus, so digits that are just being typed would count only after the start.
+  if (QWidget* edited = focusWidget()) edited->clearFocus();
   CatchUp();
   if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
   PollChildProcesses();

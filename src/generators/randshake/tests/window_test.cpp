@@ -46,6 +46,19 @@ class RandomWindow : public test::ShakerWindowTest<CRandshakeDlg> {
   }
 };
 
+TEST_F(RandomWindow, ATestStartsWithTheDigitsThatAreJustBeingTyped) {
+  Open();
+  OpenExample(1);
+  QApplication::setActiveWindow(&*window_);
+  activex::CLampctlCtrl& bound = Lamp("transfer_max");
+  bound.setFocus();
+  QTest::mouseClick(&bound, Qt::LeftButton, {}, bound.DigitRect(0).center().toPoint());
+  QTest::keyClicks(&bound, "07");
+  EXPECT_EQ(bound.Value(), 1000);
+  Press("start");
+  EXPECT_EQ(bound.Value(), 700);
+}
+
 TEST_F(RandomWindow, TheProfileEditorStoresOnlyWhatIsValidAndApplied) {
   Open();
   News();
