@@ -1,5 +1,7 @@
 #include "generators/common/curves.h"
 
+#include <algorithm>
+
 #include "frame/controls.h"
 #include "platform/format_literal.h"
 
@@ -20,6 +22,18 @@ void DrawCurve(glchart::CGlchartCtrl& chart, int index, const CurveStyle& style,
   const bool is_shown = style.is_shown && !values.empty();
   chart.SetValid(is_shown);
   if (is_shown) chart.Paint(values);
+}
+
+void ExtraHeight::Include(std::span<const float> curve, float above) {
+  for (const double value : curve) {
+    if (!(value > above)) continue;
+    bottom = top > 0 ? std::min(bottom, value) : value;
+    top = std::max(top, value);
+  }
+}
+
+bool ExtraHeight::Exceeds(const ExtraHeight& shown) const {
+  return (top > 0) != (shown.top > 0) || bottom < shown.bottom || top > shown.top;
 }
 
 void SetXRange(glchart::CGlchartCtrl& chart, double first, double end) {

@@ -22,6 +22,17 @@ struct CurveStyle {
 /// Without values the curve is hidden.
 void DrawCurve(glchart::CGlchartCtrl& chart, int index, const CurveStyle& style, std::span<const float> values);
 
+/// What the curves of further quantities need of a chart's height. Empty while `top` is 0.
+struct ExtraHeight {
+  /// Makes room for the curve's values above this one.
+  void Include(std::span<const float> curve, float above = 0);
+  /// Whether a chart that makes room for `shown` should be fitted anew. If not, the user's own zoom can stay.
+  bool Exceeds(const ExtraHeight& shown) const;
+
+  double bottom = 0;
+  double top = 0;
+};
+
 /// Sets the range of the data, and shows all of it on any kind of scale.
 void SetXRange(glchart::CGlchartCtrl& chart, double first, double end);
 

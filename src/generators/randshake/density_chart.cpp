@@ -28,13 +28,20 @@ void ShowBand(glchart::CGlchartCtrl& chart, const Target& target, const RandomPr
   chart.SetTypeXAxis(is_logarithmic);
   chart.SetTypeYAxis(is_logarithmic);
 
+  FitHeight(chart, target, profile);
+}
+
+void FitHeight(glchart::CGlchartCtrl& chart, const Target& target, const RandomProfile& profile,
+               const shaker::ExtraHeight& extra) {
+  const bool is_logarithmic = profile.is_logarithmic;
   // A logarithmic axis does not reach down to the weaker stages by itself.
   double least_level = 1;
   for (const STAGEINFO& stage : profile.stages) {
     if (is_logarithmic && stage.level_percent > 0) least_level = std::min(least_level, stage.level_percent / 100);
   }
-  const double lowest = least_level * target.preview.lowest;
-  const double highest = target.preview.highest;
+  double lowest = least_level * target.preview.lowest;
+  if (extra.top > 0) lowest = std::min(lowest, extra.bottom);
+  const double highest = std::max(target.preview.highest, extra.top);
   chart.SetMakeUpor(0);
   chart.SetMathly(is_logarithmic ? std::log10(lowest) - 0.1 : -0.1 * (highest - lowest));
   chart.SetMathdy(is_logarithmic ? std::log10(highest / lowest) + 0.2 : highest + 0.2 * (highest - lowest));

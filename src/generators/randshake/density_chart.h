@@ -19,6 +19,10 @@ void SetUpDensityChart(glchart::CGlchartCtrl& chart, const QString& frequency_fo
 /// Lays the chart over the target's band, with its scales, for so many curves. All curves are cleared.
 void ShowBand(glchart::CGlchartCtrl& chart, const Target& target, const RandomProfile& profile, int curves);
 
+/// Shows the profile's densities, and so much beside them. `ShowBand` does so without `extra`.
+void FitHeight(glchart::CGlchartCtrl& chart, const Target& target, const RandomProfile& profile,
+               const shaker::ExtraHeight& extra = {});
+
 /// Curves `first` and `first` + 1.
 void DrawTolerances(glchart::CGlchartCtrl& chart, int first, std::span<const float> upper,
                     std::span<const float> lower);

@@ -56,16 +56,23 @@ void CRSXReport::Rebuild() {
   setWindowTitle(Facts().ReportTitle());
   const Target& target = results_.target;
   ShowBand(chart(), target, results_.profile, kReportProfileCurves + static_cast<int>(legend().Entries().size()));
+  shown_extra_ = {};
   DrawTolerances(chart(), 0, target.Band(target.curves.upper), target.Band(target.curves.lower));
   DrawTarget(chart(), 2, target.Band(target.curves.density));
 }
 
 void CRSXReport::Refresh() {
-  LimitZoom(chart(), results_.profile.points, [](double highest, bool) { return std::max(10'000 * highest, 1000.0); });
+  shaker::ExtraHeight ratios;
   for (int index = kReportProfileCurves; const auto& [row, item] : legend().Entries()) {
-    shaker::DrawCurve(chart(), index++, {shaker::ReadOutFormat(item->Label(), "%0.6f"), item->CurveColor(), 1},
-                      item->IsTicked() ? ChannelCurve(row) : std::vector<float>());
+    const std::vector<float> curve = item->IsTicked() ? ChannelCurve(row) : std::vector<float>();
+    if (relative_->isChecked()) ratios.Include(curve);
+    shaker::DrawCurve(chart(), index++, {shaker::ReadOutFormat(item->Label(), "%0.6f"), item->CurveColor(), 1}, curve);
   }
+  if (ratios.Exceeds(shown_extra_)) {
+    shown_extra_ = ratios;
+    FitHeight(chart(), results_.target, results_.profile, ratios);
+  }
+  LimitZoom(chart(), results_.profile.points, [](double highest, bool) { return std::max(10'000 * highest, 1000.0); });
 
   const shaker::TestFacts facts = Facts();
   const Preview& preview = results_.target.preview;

@@ -47,6 +47,7 @@ class CRSXReport : public shaker::ResultWindow {
   const RandomResults& results_;
   std::vector<QLabel*> lines_;
   QCheckBox* relative_;
+  shaker::ExtraHeight shown_extra_;
 };
 
 }  // namespace qelora::randshake

@@ -57,40 +57,32 @@ void CSweepReport::Rebuild() {
   FitHeight({});
 }
 
-void CSweepReport::FitHeight(const dsp::Extremes<float>& others) {
-  others_ = others;
+void CSweepReport::FitHeight(const shaker::ExtraHeight& extra) {
+  shown_extra_ = extra;
   const Ranges ranges = ProfileRanges();
   if (!(ranges.lowest_g > 0)) return;
   double bottom = 0.3 * ranges.lowest_g;
   double top = ranges.lowest_g == ranges.highest_g ? 12 * bottom : 2.5 * ranges.highest_g;
-  if (others.max > 0) {
-    bottom = std::min(bottom, 0.8 * others.min);
-    top = std::max(top, 1.25 * others.max);
+  if (extra.top > 0) {
+    bottom = std::min(bottom, 0.8 * extra.bottom);
+    top = std::max(top, 1.25 * extra.top);
   }
   chart().SetMathly(std::log10(bottom));
   chart().SetMathdy(std::log10(top / bottom));
 }
 
 void CSweepReport::Refresh() {
-  dsp::Extremes<float> others;
-  const auto include = [&others](std::span<const float> curve) {
-    for (const float value : curve) {
-      if (!(value > kUnknown)) continue;
-      others = others.max == 0 ? dsp::Extremes{value, value}
-                               : dsp::Extremes{std::min(others.min, value), std::max(others.max, value)};
-    }
-  };
+  shaker::ExtraHeight extra;
   const std::span<const float> transfer = results_.curves.Transfer();
-  if (transfer_->IsTicked()) include(transfer);
+  if (transfer_->IsTicked()) extra.Include(transfer, kUnknown);
   shaker::DrawCurve(chart(), kTransferCurve,
                     {"Передаточная функция %0.2f", transfer_->CurveColor(), 2, transfer_->IsTicked()}, transfer);
   for (int index = kTransferCurve + 1; const auto& [row, item] : legend().Entries()) {
     const Curve curve = item->IsTicked() ? ChannelCurve(row) : Curve();
-    if (relative_->isChecked()) include(curve);
+    if (relative_->isChecked()) extra.Include(curve, kUnknown);
     shaker::DrawCurve(chart(), index++, {shaker::ReadOutFormat(item->Label(), "%0.2f"), item->CurveColor()}, curve);
   }
-  // The user's own zoom stays while nothing new needs room.
-  if ((others.max > 0) != (others_.max > 0) || others.min < others_.min || others.max > others_.max) FitHeight(others);
+  if (extra.Exceeds(shown_extra_)) FitHeight(extra);
 
   const shaker::TestFacts facts = source().Facts();
   const auto [lowest_hz, highest_hz, lowest_g, highest_g] = ProfileRanges();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "dsp/statistics.h"
 #include "generators/common/recorder.h"
 #include "generators/sweepshake/frequency_curves.h"
 
@@ -40,7 +39,7 @@ class CSweepReport : public shaker::ResultWindow {
   QStringList TitleLines() const override;
 
   /// Shows the levels, and so much beside them.
-  void FitHeight(const dsp::Extremes<float>& others);
+  void FitHeight(const shaker::ExtraHeight& extra);
   Ranges ProfileRanges() const;
   QString FrequencyRangeText() const;
   QString AmplitudeRangeText() const;
@@ -51,8 +50,7 @@ class CSweepReport : public shaker::ResultWindow {
   std::vector<QLabel*> lines_;
   shaker::CLegendItem* transfer_;
   QCheckBox* relative_;
-  /// What the chart has been made to show of curves that are no levels; 0 for nothing.
-  dsp::Extremes<float> others_;
+  shaker::ExtraHeight shown_extra_;
 };
 
 }  // namespace qelora::sweepshake
