@@ -79,7 +79,8 @@ TEST(LostBlocks, NeverExchangeTheChannelsOfAFamilyThatGoesOn) {
 
 constexpr int kFamilies[] = {9, 10, 12, 14, 15, 16, 17, 18};
 
-/// One module of each family with a long file on its card. The first input of the n-th has n/10 V.
+/// One module of each family with a long file on its card, half of them at full speed. The first input of the n-th has
+/// n/10 V.
 std::vector<RigModule> AllFamilies(const QString& replies) {
   WriteFile(ScratchPath("card/info.adc"), "");
   WriteFile(ScratchPath("card/LONG.DAT"), QByteArray(1 << 20, 1));
@@ -93,7 +94,8 @@ std::vector<RigModule> AllFamilies(const QString& replies) {
     if (type == 18) module.rate_hz = 2'500;
     module.more_keys = QString(R"("card": {"folder": "%1", "copy": true})").arg(ScratchPath("card"));
     if (type == 12) module.more_keys += R"(, "sensor": {"name": "Sig_3_1", "unit": "g", "sensitivity": 0.001})";
-    modules.push_back(OnUsb(module, QString(R"("replies": "%1")").arg(replies)));
+    const char* const speed = type % 2 == 0 ? "full" : "high";
+    modules.push_back(OnUsb(module, QString(R"("speed": "%1", "replies": "%2")").arg(speed, replies)));
   }
   return modules;
 }
