@@ -34,7 +34,7 @@ int PacketIndex(std::span<const std::uint8_t> packet) {
 
 std::size_t Framing::BytesToRead() const {
   if (!framed_) return kBlockBytes;
-  return next_index_ == 0 ? kPacketBytes : (kPacketsPerBlock - next_index_) * kPacketBytes;
+  return IsInBlock() ? (kPacketsPerBlock - next_index_) * kPacketBytes : kPacketBytes;
 }
 
 void Framing::Pack(const Block& block, std::span<std::uint8_t> bytes) {

@@ -33,6 +33,8 @@ class Framing {
   explicit Framing(bool framed) : framed_(framed) {}
 
   std::size_t BytesPerBlock() const { return framed_ ? kFramedBytes : kBlockBytes; }
+  /// Whether a block has begun and not ended.
+  bool IsInBlock() const { return next_index_ != 0; }
   /// How many bytes to read for the next block to end there: of a block that has not begun, only the first packet.
   std::size_t BytesToRead() const;
   /// Fills the first `BytesPerBlock` bytes.

@@ -212,11 +212,14 @@ bool CommandChannel::IsForCaller(const CardCommand& reply) const {
 
 CommandChannel::Result CommandChannel::Read(CardCommand& reply, Framing& reader, Clock::SteadyTime deadline,
                                             const Clock& clock) {
+  const Clock& system = platform::SystemClock();
   std::array<std::uint8_t, kFramedBytes> room;
-  while (clock.Now() < deadline) {
+  while (reader.IsInBlock() || clock.Now() < deadline) {
     const auto bytes = std::span(room).first(reader.BytesToRead());
     std::ranges::fill(bytes, 0xFF);
-    const Result result = Move(Pipe::kCommandIn, bytes, deadline, clock);
+    // What has begun is read to its end, or its last packets would spoil the next read.
+    const Result result = reader.IsInBlock() ? Move(Pipe::kCommandIn, bytes, system.Now() + kUsualReplyTime, system)
+                                             : Move(Pipe::kCommandIn, bytes, deadline, clock);
     if (result == Fault::kShort && !framed_) std::memcpy(&reply.code, bytes.data(), sizeof reply.code);
     if (result) return framed_ && result == Fault::kShort ? Fault::kSpoilt : result;
     std::span<const std::uint8_t> unread = bytes;
