@@ -17,8 +17,8 @@ constexpr auto kPauseWhenAdcJoins = 30ms;
 constexpr auto kPauseAfterDacFrame = 1ms;
 /// What fills a module's buffer while its DAC waits for the ADC.
 constexpr std::uint32_t kDacFramesWithoutAdc = 20;
-/// In which a faster DAC outlasts a disturbance of the radio.
-constexpr double kDacLeadS = 1;
+/// A DAC that plays more plays in time what is on its way.
+constexpr double kFastDacFramesPerS = 20;
 constexpr std::uint32_t kDacCounterEnd = 0x7FFFFFFF;
 
 }  // namespace
@@ -147,12 +147,11 @@ void BluetoothSlot::BthDacThread() {
 
 double BluetoothSlot::DacFramesDue(const State& state) const {
   const Info& block = state.block;
-  const double adc_frame_s = block.adc_block_words / (block.adc_rate_hz * std::max<int>(block.adc_channel_count, 1));
   const double dac_frames_per_s = block.dac_rate_hz * std::max<int>(block.dac_channel_count, 1) / block.dac_block_words;
+  if (dac_frames_per_s > kFastDacFramesPerS) return kDacCounterEnd;
+  const double adc_frame_s = block.adc_block_words / (block.adc_rate_hz * std::max<int>(block.adc_channel_count, 1));
   // Both converters have one clock, and the ADC tells it a frame late.
-  const double lead_s = kDacLeadS + adc_frame_s;
-  return std::max<double>(kDacFramesWithoutAdc, lead_s * dac_frames_per_s) +
-         static_cast<double>(adc_frames_beside_dac_) * adc_frame_s * dac_frames_per_s;
+  return kDacFramesWithoutAdc + static_cast<double>(adc_frames_beside_dac_ + 1) * adc_frame_s * dac_frames_per_s;
 }
 
 void BluetoothSlot::SendSamples() {
