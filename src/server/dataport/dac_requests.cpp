@@ -4,6 +4,7 @@
 
 #include "server/dataport/codes.h"
 #include "server/shared/clients.h"
+#include "server/shared/sample_time.h"
 
 namespace qelora::dataport {
 namespace {
