@@ -40,7 +40,7 @@ class EmergencyKey : public testing::TestWithParam<Program>, public test::Shaker
     desktop().Press(keys);
     const double pressed_s = TraceClock();
     EXPECT_EQ(DrivePeak(pressed_s + kLongestAnswerS, pressed_s + 3), 0);
-    stops_ += static_cast<int>(keys.count(kEmergencyKey));
+    stops_ += static_cast<int>(keys.count("space"));
     EXPECT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\"", stops_));
     EXPECT_TRUE(program_->WaitForText("journal", "Виброиспытания закончены", starts_));
     EXPECT_EQ(program_->Text("journal")->count("Виброиспытания начаты"), starts_);
@@ -110,6 +110,22 @@ TEST_P(EmergencyKey, AlsoServesWhereAnotherProgramHasTakenIt) {
   Start();
   AwaitDrive();
   ExpectSilenceAfter(kEmergencyKey);
+}
+
+TEST_P(EmergencyKey, AlsoServesWhereStickyKeysHoldCtrl) {
+  Open();
+  Start();
+  AwaitDrive();
+  test::RunPython(R"(
+import ctypes
+x11 = ctypes.CDLL('libX11.so.6')
+x11.XOpenDisplay.restype = ctypes.c_void_p
+display = ctypes.c_void_p(x11.XOpenDisplay(None))
+core_keyboard, control = 0x100, 4
+x11.XkbLatchModifiers(display, core_keyboard, control, control)
+x11.XSync(display, False)
+)");
+  ExpectSilenceAfter("space");
 }
 
 INSTANTIATE_TEST_SUITE_P(, EmergencyKey,

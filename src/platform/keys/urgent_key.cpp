@@ -9,10 +9,15 @@
 #include <array>
 #include <bitset>
 #include <chrono>
+#include <optional>
 #include <thread>
 
 #include "platform/keys/x_keys.h"
 #include "platform/thread_priority.h"
+
+#define explicit is_explicit  // A C header, with fields of that name.
+#include <xcb/xkb.h>
+#undef explicit
 
 namespace qelora::platform {
 namespace {
@@ -52,11 +57,30 @@ class UrgentKey::Listener {
     } wanted;
     if (Own(xcb_request_check(x, xcb_input_xi_select_events_checked(x, RootWindow(x), 1, &wanted.head)))) return false;
     extension_ = extension->major_opcode;
+    FollowHeldModifiers();
     LearnKeyboard();
     if (const auto keymap = Own(xcb_query_keymap_reply(x, xcb_query_keymap(x), nullptr))) {
       for (std::size_t key = 0; key < down_.size(); ++key) down_[key] = keymap->keys[key / 8] >> key % 8 & 1;
     }
     return true;
+  }
+
+  /// Sticky keys hold a modifier that has been let go for the next key.
+  void FollowHeldModifiers() {
+    xcb_connection_t* x = connection_.get();
+    const xcb_query_extension_reply_t* extension = xcb_get_extension_data(x, &xcb_xkb_id);
+    if (!extension || !extension->present) return;
+    const auto use = Own(xcb_xkb_use_extension_reply(
+        x, xcb_xkb_use_extension(x, XCB_XKB_MAJOR_VERSION, XCB_XKB_MINOR_VERSION), nullptr));
+    if (!use || !use->supported) return;
+    // Who uses this extension hears of another layout by the first two.
+    constexpr int kEvents =
+        XCB_XKB_EVENT_TYPE_NEW_KEYBOARD_NOTIFY | XCB_XKB_EVENT_TYPE_MAP_NOTIFY | XCB_XKB_EVENT_TYPE_STATE_NOTIFY;
+    constexpr int kWholeMap = 0xFF;
+    xcb_xkb_select_events(x, XCB_XKB_ID_USE_CORE_KBD, kEvents, 0, kEvents, kWholeMap, kWholeMap, nullptr);
+    const auto state = Own(xcb_xkb_get_state_reply(x, xcb_xkb_get_state(x, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+    if (state) held_modifiers_ = state->latchedMods | state->lockedMods;
+    keyboard_event_ = extension->first_event;
   }
 
   void LearnKeyboard() {
@@ -83,6 +107,14 @@ class UrgentKey::Listener {
                                      [this] { ::shutdown(xcb_get_file_descriptor(connection_.get()), SHUT_RDWR); });
     while (const auto event = Own(xcb_wait_for_event(connection_.get()))) {
       if (event->response_type == XCB_MAPPING_NOTIFY) LearnKeyboard();
+      if (event->response_type == keyboard_event_) {
+        const auto& state = reinterpret_cast<const xcb_xkb_state_notify_event_t&>(*event);
+        if (state.xkbType == XCB_XKB_STATE_NOTIFY) {
+          held_modifiers_ = state.latchedMods | state.lockedMods;
+        } else {
+          LearnKeyboard();
+        }
+      }
       const auto& key = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event);
       if (event->response_type != XCB_GE_GENERIC || key.extension != extension_ || key.detail >= down_.size()) continue;
       down_[key.detail] = key.event_type == XCB_INPUT_RAW_KEY_PRESS;
@@ -93,8 +125,9 @@ class UrgentKey::Listener {
 
   /// Others may be down as well: that of a release which got lost must not keep the key from acting.
   bool AreModifiersDown() const {
+    const int missing = modifiers_ & ~held_modifiers_;
     for (int modifier = 0; modifier < kModifierCount; ++modifier) {
-      if (modifiers_ >> modifier & 1 && (down_ & modifier_keys_[modifier]).none()) return false;
+      if (missing >> modifier & 1 && (down_ & modifier_keys_[modifier]).none()) return false;
     }
     return true;
   }
@@ -104,6 +137,8 @@ class UrgentKey::Listener {
   const std::function<void(xcb_timestamp_t)> pressed_;
   XConnection connection_ = ConnectToX();
   std::uint8_t extension_ = 0;
+  std::optional<std::uint8_t> keyboard_event_;
+  int held_modifiers_ = 0;  ///< By sticky keys, or by a keyboard on the screen.
   Keys triggers_;
   std::array<Keys, kModifierCount> modifier_keys_;
   Keys down_;
