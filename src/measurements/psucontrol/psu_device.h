@@ -22,6 +22,10 @@ class PsuDevice {
 
   const Snapshot& Known() const { return known_; }
 
+  /// Whether the next command goes out without a question before it.
+  bool IsInStep() const { return link_.IsInStep(); }
+  bool GetInStep() { return link_.CheckModel().has_value(); }
+
   bool Send(const Wish& wish);
   /// Whether the outputs may be on: also after a switching that was not acknowledged, until the supply tells its
   /// status.

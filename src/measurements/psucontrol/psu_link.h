@@ -31,6 +31,8 @@ class PsuLink {
   bool SetDigitalSupply(DigitalSupply kind);
   bool SetLimit(Quantity quantity, float value);
 
+  /// Else each command has to wait for the model first.
+  bool IsInStep() const { return in_step_; }
   /// For a caller who has seen that answers and commands no longer belong together.
   void FallOutOfStep() { in_step_ = false; }
 

@@ -172,6 +172,26 @@ TEST(Psucontrol, ItsOutputsGoOffHoweverTheProgramEnds) {
   }
 }
 
+TEST(Psucontrol, SwitchesNothingOnAfterItHasStoodStillInTheMidstOfThat) {
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  SimulatedSupply supply("COM1");
+  supply.Answer("OUT1", "ERROR\r\n");  // The program then asks for the model before it tries again.
+  const Desktop desktop;
+  Process program("psucontrol");
+  ASSERT_TRUE(WaitFor([&] { return supply.Changes().contains("BEEP0"); }));
+  supply.DelayModel(std::chrono::milliseconds(1500));
+  ASSERT_TRUE(WaitFor([&] {
+    const QStringList received = supply.Received();
+    return received.size() > 1 && received.last() == "MODEL" && received[received.size() - 2] == "OUT1";
+  }));
+  program.Signal(SIGSTOP);
+  supply.BehaveAgain();
+  RunEventsFor(std::chrono::seconds(6));
+  program.Signal(SIGCONT);
+  EXPECT_TRUE(
+      WaitFor([&] { return supply.Changes().last().startsWith("OUT") && supply.Changes().count("OUT1") == 1; }));
+}
+
 TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
   SimulatedSupply supply("COM1");
   HostedProgram program("psucontrol");

@@ -20,6 +20,8 @@ class SimulatedSupply {
   /// From now on commands that begin so are not carried out, and get this answer. With "" for both it is silent.
   void Answer(const QString& command, const QByteArray& answer);
   void BehaveAgain();
+  /// From now on the model is told so much later.
+  void DelayModel(std::chrono::milliseconds delay) { model_delay_ = delay; }
 
   /// From now on some answers come late, twice, or with a byte lost or replaced by a digit.
   void DisturbAnswers() { is_disturbed_ = true; }
@@ -50,6 +52,7 @@ class SimulatedSupply {
   std::chrono::milliseconds cut_length_{};
   Clock::time_point cut_until_;
   std::atomic<bool> is_disturbed_ = false;
+  std::atomic<std::chrono::milliseconds> model_delay_{};
   std::minstd_rand random_{1};
   /// By command, such as "VSET1" or "BEEP".
   std::map<QString, double> settings_;
