@@ -1,116 +1,178 @@
 #include "recording/writer/disk_cleaner.h"
 
-#include <QDateTime>
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <QDir>
-#include <QHash>
-#include <QRegularExpression>
+#include <QFile>
 #include <algorithm>
+#include <cerrno>
+#include <csignal>
 #include <utility>
 
-#include "formats/signal_samples.h"
-#include "recording/writer/disk_space.h"
+#include "platform/file_descriptor.h"
+#include "platform/file_lock.h"
 
 namespace qelora::writer {
 namespace {
 
-bool IsRecordName(const QString& name) {
-  static const QRegularExpression kPattern(QRegularExpression::anchoredPattern("s[0-9]{6}_[0-9]{6}"));
-  return kPattern.match(name).hasMatch();
+using namespace std::chrono_literals;
+
+constexpr auto kLookPeriod = 100ms;
+/// Twice the longest time between two commits of a file system.
+constexpr auto kLongestLag = 60s;
+constexpr int kMostAtOnce = 10'000;
+
+/// Shares of the deleted bytes. Some files are stored compressed, and a running record takes space meanwhile.
+constexpr double kShownShare = 0.5;
+constexpr double kLeastShownShare = 0.1;
+
+QString ParentOf(const QString& folder) {
+  return QDir::cleanPath(folder + "/..");
 }
 
-/// When a record was begun, in seconds since 1970. A name from the hour that the end of summer time repeats stands for
-/// two moments, and the folder's own time tells which.
-qint64 MomentOf(const QFileInfo& folder) {
-  constexpr qint64 kDayS = 24 * 3600;
-  const QString name = folder.fileName();
-  const QDateTime as_utc(QDate::fromString("20" + name.mid(1, 6), "yyyyMMdd"), QTime::fromString(name.mid(8), "HHmmss"),
-                         Qt::UTC);
-  QDateTime made = folder.exists() ? folder.lastModified() : QDateTime::currentDateTime();
-  if (folder.birthTime().isValid()) made = std::min(made, folder.birthTime());
-  if (!as_utc.isValid()) return made.toSecsSinceEpoch();
-
-  const auto offset_at = [](qint64 moment) { return QDateTime::fromSecsSinceEpoch(moment).offsetFromUtc(); };
-  const qint64 local_s = as_utc.toSecsSinceEpoch();
-  const auto misfit = [&](qint64 moment) {
-    return std::pair(moment + offset_at(moment) != local_s, std::abs(moment - made.toSecsSinceEpoch()));
-  };
-  const auto fits_better = [&](qint64 a, qint64 b) { return misfit(a) < misfit(b); };
-  return std::min({local_s - offset_at(local_s - kDayS), local_s - offset_at(local_s + kDayS)}, fits_better);
+QStringList FilesIn(const QString& folder) {
+  QStringList paths;
+  for (const QString& name : QDir(folder).entryList(QDir::Files | QDir::Hidden)) paths << folder + '/' + name;
+  return paths;
 }
 
-/// By another recorder, perhaps on another computer: ours is never older than the running record.
-bool IsBeingRecorded(const QDir& folder) {
-  return std::ranges::any_of(folder.entryList({"*.ana"}, QDir::Files), [&](const QString& name) {
-    const auto samples = formats::SampleFile::Open(folder.filePath(name), {});
-    return samples && samples->IsBeingWritten();
-  });
+/// By any program, perhaps on another computer.
+bool IsOpenElsewhere(const QString& path) {
+  const platform::FileDescriptor file(::open(QFile::encodeName(path), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
+  if (!file) return false;
+  if (platform::IsByteLocked(file.Get(), 0)) return true;
+  // A lease is only given on a file that nobody else has open. Whoever opens it this very moment waits for us, and the
+  // signal that tells of it must be a harmless one.
+  ::fcntl(file.Get(), F_SETSIG, SIGURG);
+  return ::fcntl(file.Get(), F_SETLEASE, F_WRLCK) != 0 && errno == EAGAIN;
+}
+
+struct FileSize {
+  double bytes = 0;
+  bool is_linked = false;  ///< It has another name, so that its deletion frees nothing.
+};
+
+FileSize SizeOf(const QString& path) {
+  struct stat status;
+  if (::lstat(QFile::encodeName(path), &status) != 0) return {};
+  constexpr double kBytesPerBlock = 512;
+  return {std::max<double>(status.st_size, kBytesPerBlock * status.st_blocks), status.st_nlink > 1};
+}
+
+bool WouldFreeNothing(const QStringList& files) {
+  double linked_bytes = 0;
+  double own_bytes = 0;
+  for (const QString& file : files) {
+    const FileSize size = SizeOf(file);
+    (size.is_linked ? linked_bytes : own_bytes) += size.bytes;
+  }
+  return own_bytes < kLeastShownShare * linked_bytes;
 }
 
 }  // namespace
 
-void DiskCleaner::NoteRecord(const QString& folder) {
-  // Older ones are judged by their names again, so that a series of years does not fill the memory.
-  constexpr qsizetype kMostNoted = 100'000;
-  const QString path = QDir::cleanPath(folder);
-  const std::lock_guard lock(noted_mutex_);
-  noted_.removeOne(path);
-  noted_ << path;
-  if (noted_.size() > kMostNoted) noted_.removeFirst();
-}
-
-void DiskCleaner::FreeUp(const QString& running_folder, double free_bytes, const std::stop_token& stop) {
-  {
-    const std::lock_guard lock(mutex_);
-    being_recorded_.clear();
-  }
-  while (!stop.stop_requested()) {
-    const std::optional<DiskSpace> disk = MeasureDiskSpace(running_folder);
-    if (!disk || disk->free_bytes >= free_bytes || !DeleteOldestRecordFolder(running_folder)) return;
-  }
-}
-
-bool DiskCleaner::DeleteOldestRecordFolder(const QString& running_folder) {
-  const QFileInfo running(QDir::cleanPath(running_folder));
-  if (!IsRecordName(running.fileName())) return false;
+void DiskCleaner::FreeUp(const QString& running_folder, const Room& room, platform::Clock::Duration patience,
+                         const std::stop_token& stop) {
   const std::lock_guard lock(mutex_);
-  const QString oldest = OldestBefore(running);
-  if (oldest.isEmpty()) return false;
-  QDir folder(oldest);
-  if (IsBeingRecorded(folder)) {
-    being_recorded_.insert(oldest);
-    return true;
+  // Bytes are counted instead of the level, since the running record lowers that with what it was given room for.
+  double missing_bytes = room.wanted_bytes - room.free_bytes;
+  if (missing_bytes <= 0) return awaited_.reset();
+  const QString disk_folder = ParentOf(running_folder);
+  if (awaited_) {
+    const bool was_watched = awaited_->is_held || out_.clock.Now() < awaited_->moment + kLongestLag;
+    if (!was_watched || ParentOf(awaited_->last_folder) != disk_folder) awaited_.reset();
   }
-  bool deleted_any = false;
-  for (const QString& file : folder.entryList(QDir::Files | QDir::Hidden)) deleted_any |= folder.remove(file);
-  if (!QDir().rmdir(oldest)) tried_.insert(oldest);
-  if (deleted_any) deleted_(oldest);
+  if (awaited_) {
+    awaited_->Look(room.free_bytes);
+    missing_bytes += awaited_->risen_bytes;  // It is about to be counted whole.
+  }
+  QStringList records = order_.OlderThan(running_folder);
+  const auto deadline = out_.clock.Now() + patience;
+  while (missing_bytes > 0 && !stop.stop_requested()) {
+    if (!awaited_ && !DeleteOldest(records, missing_bytes, stop)) return;
+    const std::optional<double> freed_bytes = AwaitSpace(disk_folder, deadline, stop);
+    if (!freed_bytes) return;
+    missing_bytes -= *freed_bytes;
+  }
+}
+
+void DiskCleaner::Deletion::Look(double free_now_bytes) {
+  free_bytes = free_now_bytes;
+  lowest_free_bytes = std::min(lowest_free_bytes, free_now_bytes);
+  risen_bytes = std::max(risen_bytes, free_now_bytes - lowest_free_bytes);
+}
+
+bool DiskCleaner::DeleteOldest(QStringList& records, double missing_bytes, const std::stop_token& stop) {
+  if (records.isEmpty()) return false;
+  const std::optional<DiskSpace> disk = out_.measure(ParentOf(records.front()));
+  if (!disk) return false;
+  Deletion deletion{.free_bytes = disk->free_bytes, .lowest_free_bytes = disk->free_bytes};
+  for (int count = 0; !records.isEmpty() && count < most_at_once_ && deletion.bytes < missing_bytes;) {
+    if (stop.stop_requested()) break;
+    const QString folder = records.front();
+    const QStringList files = FilesIn(folder);
+    if (!undeletable_.contains(folder) && !std::ranges::any_of(files, IsOpenElsewhere)) {
+      if (WouldFreeNothing(files)) {
+        WarnOfHeldSpace(folder);
+        break;
+      }
+      const double bytes_before = deletion.bytes;
+      bool deleted_any = false;
+      for (const QString& file : files) {
+        const FileSize size = SizeOf(file);
+        if (!QFile::remove(file)) continue;
+        deleted_any = true;
+        if (!size.is_linked) deletion.bytes += size.bytes;
+      }
+      if (!QDir().rmdir(folder)) undeletable_.insert(folder);
+      if (deleted_any) out_.deleted(folder);
+      if (deletion.bytes > bytes_before) {
+        ++count;
+        deletion.last_folder = folder;
+      }
+    }
+    records.removeFirst();
+  }
+  if (deletion.bytes <= 0) return false;
+  deletion.moment = out_.clock.Now();
+  awaited_ = deletion;
   return true;
 }
 
-QString DiskCleaner::OldestBefore(const QFileInfo& running) {
-  const QFileInfoList entries = running.dir().entryInfoList(QDir::Dirs | QDir::NoSymLinks, QDir::Name);
-  // Taken after the folders, so that a record which begins meanwhile is not mistaken for somebody else's.
-  std::unique_lock lock(noted_mutex_);
-  const QStringList noted = noted_;
-  lock.unlock();
-  QHash<QString, qsizetype> turns;
-  for (qsizetype turn = 0; turn < noted.size(); ++turn) turns.insert(noted[turn], turn);
-  const qsizetype running_turn = turns.value(running.filePath(), noted.size());
-  const qint64 running_s = MomentOf(running);
-
-  QString oldest;
-  std::pair<bool, qint64> oldest_place;
-  for (const QFileInfo& entry : entries) {
-    const QString path = entry.filePath();
-    if (!IsRecordName(entry.fileName()) || path == running.filePath()) continue;
-    if (tried_.contains(path) || being_recorded_.contains(path)) continue;
-    const bool is_noted = turns.contains(path);
-    const std::pair<bool, qint64> place(is_noted, is_noted ? turns.value(path) : MomentOf(entry));
-    if (place.second >= (is_noted ? running_turn : running_s) || (!oldest.isEmpty() && place >= oldest_place)) continue;
-    oldest = path;
-    oldest_place = place;
+std::optional<double> DiskCleaner::AwaitSpace(const QString& folder, platform::Clock::SteadyTime deadline,
+                                              const std::stop_token& stop) {
+  Deletion& deletion = *awaited_;
+  const auto freed = [&](double bytes) {
+    awaited_.reset();
+    most_at_once_ = std::min(2 * most_at_once_, kMostAtOnce);
+    return bytes;
+  };
+  while (true) {
+    const bool is_late = out_.clock.Now() >= deletion.moment + kLongestLag;
+    if (const std::optional<DiskSpace> disk = out_.measure(folder)) {
+      const double fallen_bytes = deletion.free_bytes - disk->free_bytes;
+      if (!is_late) deletion.fallen_bytes = std::max(deletion.fallen_bytes, fallen_bytes);
+      deletion.Look(disk->free_bytes);
+    }
+    if (deletion.risen_bytes >= kShownShare * deletion.bytes) return freed(deletion.bytes);
+    if (is_late) {
+      if (deletion.risen_bytes >= kLeastShownShare * deletion.bytes) return freed(deletion.risen_bytes);
+      if (deletion.fallen_bytes >= kShownShare * deletion.bytes) return freed(deletion.bytes);
+      most_at_once_ = 1;
+      deletion.is_held = true;
+      WarnOfHeldSpace(deletion.last_folder);
+      return std::nullopt;
+    }
+    if (out_.clock.Now() >= deadline || !out_.clock.SleepFor(kLookPeriod, stop)) return std::nullopt;
   }
-  return oldest;
+}
+
+void DiskCleaner::WarnOfHeldSpace(const QString& folder) {
+  if (std::exchange(warned_of_, folder) == folder) return;
+  out_.warn(QString("Старые записи больше не удаляются: это не освобождает диск. Файлы записи %1 удерживает резервная "
+                    "копия или снимок диска.")
+                .arg(folder));
 }
 
 }  // namespace qelora::writer

@@ -30,6 +30,8 @@ constexpr double kHeadStartSeconds = 3;
 constexpr double kBytesPerNewPair = 16 << 10;
 
 constexpr std::chrono::milliseconds kFolderPatience{200};
+/// For the space of old records, before the first block is written. The rings hold what comes meanwhile.
+constexpr std::chrono::milliseconds kHeadStartPatience{200};
 
 }  // namespace
 
@@ -39,7 +41,9 @@ QString NextRecordFolder(const QDateTime& start) {
 }
 
 Recorder::Recorder(dataport::CDataportCtrl& port)
-    : port_(port), cleaner_([this](const QString& folder) { emit OldRecordDeleted(folder); }) {
+    : port_(port),
+      cleaner_(age_order_, {.deleted = [this](const QString& folder) { ForgetDeletedRecord(folder); },
+                            .warn = [this](const QString& text) { emit Warning(text); }}) {
   SetPollInterval(kTick);
   Post(platform::RaiseThreadPriority);
 }
@@ -51,6 +55,7 @@ Recorder::~Recorder() {
 void Recorder::SetOrder(const Order& order) {
   Post([this, order] {
     order_ = order;
+    if (!order.continuous) cleaning_stop_.request_stop();
     if (records_.empty()) TouchRings(port_, order.channels);
   });
 }
@@ -105,7 +110,6 @@ void Recorder::Finish() {
   Stop();
   RunCommands();
   Guarded([this] { StopAll(); });
-  cleaning_stop_.request_stop();
   for (platform::JobThread* thread : {&naming_, &cleaning_, &scanner_notices_, &syncing_}) thread->WaitUntilDone();
 }
 
@@ -133,6 +137,7 @@ void Recorder::Guarded(const std::function<void()>& work) {
 }
 
 void Recorder::Fail(const QString& text) {
+  cleaning_stop_.request_stop();
   try {
     CatchUp();
   } catch (const FileError&) {
@@ -186,7 +191,7 @@ void Recorder::Begin(const QString& folder, double begin_s) {
   suspended_ = false;
   if (!(order_.duration_s > 0)) return Fail(kZeroDurationText);
   if (order_.channels.empty()) return Fail("Не выбран ни один канал для записи");
-  cleaner_.NoteRecord(folder);
+  age_order_.Note(folder);
   if (order_.continuous) MakeRoom(folder);
   if (records_.empty()) disk_.ForgetFailure();
   records_.emplace_back(port_, disk_, folder, order_.channels, TimeSpan{begin_s, begin_s + order_.duration_s},
@@ -205,18 +210,40 @@ void Recorder::BeginNow() {
 }
 
 void Recorder::MakeRoom(const QString& folder) {
+  std::exchange(cleaning_stop_, {}).request_stop();
   const std::optional<DiskSpace> disk = MeasureDiskSpace(folder);
   if (!disk) return;
   const QString oldest_open = records_.empty() ? folder : records_.front().Folder();
 
-  const double head_start_bytes = RecordBytes(order_.channels, std::min(kHeadStartSeconds, order_.duration_s));
-  cleaner_.FreeUp(oldest_open, head_start_bytes + kBytesPerNewPair * order_.channels.size());
+  const double head_start_bytes = RecordBytes(order_.channels, std::min(kHeadStartSeconds, order_.duration_s)) +
+                                  kBytesPerNewPair * order_.channels.size();
+  if (disk->free_bytes < head_start_bytes) {
+    cleaner_.FreeUp(oldest_open, {disk->free_bytes, head_start_bytes}, kHeadStartPatience);
+  }
 
-  std::exchange(cleaning_stop_, {}).request_stop();
-  const double free_bytes = SpaceForRecord(*disk, RecordBytes(order_.channels, order_.duration_s));
   // Judged now: a moment later the record's own first blocks would count against it.
-  if (disk->free_bytes >= free_bytes) return;
-  cleaning_.Add([=, this, stop = cleaning_stop_.get_token()] { cleaner_.FreeUp(oldest_open, free_bytes, stop); });
+  const std::optional<DiskSpace> left = MeasureDiskSpace(folder);
+  if (!left) return;
+  const DiskCleaner::Room room{left->free_bytes,
+                               SpaceForRecord(*left, RecordBytes(order_.channels, order_.duration_s))};
+  cleaning_.Add([=, this, stop = cleaning_stop_.get_token()] {
+    if (!stop.stop_requested()) cleaner_.FreeUp(oldest_open, room, std::chrono::hours(24), stop);
+  });
+}
+
+void Recorder::ForgetDeletedRecord(const QString& folder) {
+  emit OldRecordDeleted(folder);
+  scanner_notices_.Add([folder] {
+    const QFileInfo record(folder);
+    const QString listed = formats::RealFolder(record.path()) + record.fileName() + '/';
+    // A line that stays names a folder that is not there, which the scanner passes over.
+    std::ignore =
+        formats::UpdateFolderList(pathctl::ConfigPath(formats::kFolderListName), [&](formats::FolderList& list) {
+          std::erase_if(list, [&](const auto& entry) { return entry.path == listed; });
+        });
+    // Removes it only when it is empty.
+    QDir().rmdir(QDir::cleanPath(CPathctlCtrl::Pathctl(pathctl::kDirResult) + "../" + record.fileName()));
+  });
 }
 
 void Recorder::Tick() {
@@ -281,6 +308,7 @@ void Recorder::CloseAll() {
 }
 
 void Recorder::StopAll() {
+  cleaning_stop_.request_stop();
   CatchUp();
   const std::size_t count = records_.size();
   CloseAll();

@@ -11,6 +11,8 @@
 #include "platform/job_thread.h"
 #include "recording/writer/disk_cleaner.h"
 #include "recording/writer/record.h"
+#include "recording/writer/record_order.h"
+#include "server/pathctl/suite_files.h"
 
 namespace qelora::writer {
 
@@ -77,6 +79,8 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   void Begin(const QString& folder, double begin_s);
   void BeginNow();
   void MakeRoom(const QString& folder);
+  /// Nothing else of a deleted record is left behind.
+  void ForgetDeletedRecord(const QString& folder);
 
   void Tick();
   void ReportProgress(const Record& record);
@@ -103,6 +107,7 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   bool suspended_ = false;
   std::pair<int, int> shown_progress_;
 
+  RecordOrder age_order_{pathctl::ConfigPath("writer_records.cfg")};
   DiskCleaner cleaner_;
   std::stop_source cleaning_stop_;
   // What may have to wait for the disk has a thread of its own.

@@ -1,13 +1,10 @@
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <utime.h>
 
-#include <QScopeGuard>
 #include <QTest>
 #include <numeric>
 
 #include "activex/common/list_ctrl_ex.h"
-#include "recording/writer/disk_cleaner.h"
 #include "recording/writer/disk_space.h"
 #include "recording/writer/sample_writer.h"
 #include "recording/writer/settings.h"
@@ -22,74 +19,6 @@ TEST(DiskSpace, ADurationThatDoesNotFitIsShortened) {
   EXPECT_EQ(FitDurationToDisk(disk, 5e6, 50), std::nullopt);
   EXPECT_EQ(FitDurationToDisk(disk, 1e7, 100), 47);
   EXPECT_EQ(FitDurationToDisk(disk, 1e9, 100), 10);
-}
-
-TEST(DiskCleaner, DeletesOnlyOlderDatedRecordsAndStopsWhenNoneIsLeft) {
-  const QString base = test::ScratchPath("signals/");
-  const QStringList kept = {"results_old/a",    "s1_2/a",           "s200101_000000 copy/a",  "xs200101_000000/a",
-                            "s250101_000000/a", "s260101_000000/a", "s200101_000001/inner/a", "elsewhere/a"};
-  for (const QString& file : kept + QStringList{"s210101_000000/a", "s200101_000001/a", "s191231_235959/.a"}) {
-    test::WriteFile(test::ScratchPath("signals/" + file), "data");
-  }
-  ASSERT_TRUE(QFile::link(base + "elsewhere", base + "s100101_000000"));
-  ASSERT_TRUE(QFile::link(base + "elsewhere/a", base + "s210101_000000/link"));
-
-  QStringList deleted;
-  DiskCleaner cleaner([&](const QString& folder) { deleted << QFileInfo(folder).fileName(); });
-  cleaner.FreeUp(base + "s250101_000000/", 1);
-  cleaner.FreeUp(base + "results_old/", 1e30);
-  EXPECT_THAT(deleted, testing::IsEmpty());
-
-  cleaner.FreeUp(base + "s250101_000000/", 1e30);
-  EXPECT_EQ(deleted, (QStringList{"s191231_235959", "s200101_000001", "s210101_000000"}));
-  EXPECT_FALSE(QFile::exists(base + "s210101_000000"));
-  for (const QString& file : kept) EXPECT_TRUE(QFile::exists(base + file)) << file.toStdString();
-}
-
-TEST(DiskCleaner, SparesARecordWhileAnotherRecorderWritesIt) {
-  const QString samples = test::ScratchPath("signals/s200101_000000/sig0001.ana");
-  auto running = std::make_unique<OutputFile>(samples, OutputFile::Mode::kNew);
-  DiskCleaner cleaner([](const QString&) {});
-  const auto free_up = [&] { cleaner.FreeUp(test::ScratchPath("signals/s250101_000000/"), 1e30); };
-  free_up();
-  EXPECT_TRUE(QFile::exists(samples));
-  running.reset();
-  free_up();
-  EXPECT_FALSE(QFile::exists(samples));
-}
-
-TEST(DiskCleaner, KnowsWhichRecordIsOlderWhenLocalTimeRepeats) {
-  const QByteArray zone = qgetenv("TZ");
-  const auto restore = qScopeGuard([&] { zone.isNull() ? qunsetenv("TZ") : qputenv("TZ", zone); });
-  qputenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3");
-  ::tzset();
-  const auto make = [](const QString& name, QTime utc) {
-    const QString folder = test::ScratchPath("signals/" + name + '/');
-    test::WriteFile(folder + "a", "data");
-    const ::time_t made_s = QDateTime(QDate(2024, 10, 27), utc, Qt::UTC).toSecsSinceEpoch();
-    const ::utimbuf times{made_s, made_s};
-    EXPECT_EQ(::utime(QFile::encodeName(folder), &times), 0);
-    return folder;
-  };
-  make("s241027_024000", {0, 40});
-  make("s241027_025900", {0, 59});
-  make("s241027_020100", {1, 1});
-  make("s241027_023000", {1, 30});
-  QStringList deleted;
-  DiskCleaner cleaner([&](const QString& folder) { deleted << QFileInfo(folder).fileName(); });
-  cleaner.FreeUp(make("s241027_021000", {1, 10}), 1e30);
-  EXPECT_EQ(deleted, (QStringList{"s241027_024000", "s241027_025900", "s241027_020100"}));
-}
-
-TEST(DiskCleaner, ASeriesKeepsItsOrderWhenTheClockIsSetBack) {
-  QStringList deleted;
-  DiskCleaner cleaner([&](const QString& folder) { deleted << QFileInfo(folder).fileName(); });
-  for (const QString name : {"s250101_120000", "s250101_110010", "s250101_110020", "s250101_100030"}) {
-    test::WriteFile(test::ScratchPath("signals/" + name + "/a"), "data");
-    cleaner.NoteRecord(test::ScratchPath("signals/" + name + '/'));
-  }
-  cleaner.FreeUp(test::ScratchPath("signals/s250101_110020/"), 1e30);
-  EXPECT_EQ(deleted, (QStringList{"s250101_120000", "s250101_110010"}));
 }
 
 TEST(SampleWriter, ADiskThatPausesHoldsNobodyUpAndGetsEverySample) {

@@ -209,11 +209,27 @@ class SmallDisk : public testing::Test {
 
 TEST_F(SmallDisk, ASeriesDeletesTheOldestRecordAndNothingElse) {
   WriteConfig("<Duration>2</Duration><Preamble>0</Preamble><Continuously>1</Continuously>");
+  const QString results = QDir::cleanPath(CPathctlCtrl::Pathctl(pathctl::kDirResult) + "..") + "/s200101_000000";
+  QDir().mkpath(results);
+  ASSERT_TRUE(formats::AppendToFolderList(ConfigPath(formats::kFolderListName), base_ + "s200101_000000/"));
   Start("20m", "put s200101_000000 9M && put s210101_000000 1M && put results_old 9500K");
+  EXPECT_TRUE(WaitFor([&] { return !QFile::exists(results); }));
   const QString folder = WaitForRecords(1).front();
   EXPECT_EQ(SampleCount(Root() + folder + "sig0001.ana"), 50'000);
   EXPECT_TRUE(WaitFor([&] { return !QFile::exists(Root() + base_ + "s200101_000000"); }));
   for (const char* kept : {"s210101_000000", "results_old"}) {
+    EXPECT_TRUE(QFile::exists(Root() + base_ + kept + "/sig0001.ana")) << kept;
+  }
+}
+
+TEST_F(SmallDisk, ASeriesDeletesNoRecordWhoseHardLinksHoldTheSpace) {
+  WriteConfig("<Duration>2</Duration><Preamble>0</Preamble><Continuously>1</Continuously>");
+  Start("20m",
+        "put s200101_000000 9M && put s210101_000000 1M && put old 9500K && "
+        "for r in s2*_000000; do ln $r/sig0001.ana old/$r; done");
+  WaitForRecords(1);
+  EXPECT_EQ(test::CountInJournal("Старые записи больше не удаляются"), 1);
+  for (const char* kept : {"s200101_000000", "s210101_000000"}) {
     EXPECT_TRUE(QFile::exists(Root() + base_ + kept + "/sig0001.ana")) << kept;
   }
 }
