@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QThread>
+#include <algorithm>
 #include <csignal>
 #include <stdexcept>
 
@@ -66,6 +67,12 @@ QString ScratchPath(const QString& name) {
   return path;
 }
 
+/// In clock ticks since the computer's start.
+static qint64 StartOf(qint64 process) {
+  const QByteArray line = ReadFile(QString("/proc/%1/stat").arg(process));
+  return line.mid(line.lastIndexOf(')') + 2).split(' ').value(19).toLongLong();  // The name may hold anything.
+}
+
 QList<qint64> ProcessesInHome(const QString& program) {
   const QByteArray entry = '\0' + ("QELORA_HOME=" + qgetenv("QELORA_HOME")) + '\0';
   QList<qint64> found;
@@ -75,6 +82,7 @@ QList<qint64> ProcessesInHome(const QString& program) {
     if (!ReadFile("/proc/" + name + "/environ").prepend('\0').contains(entry)) continue;
     if (program.isEmpty() || QFile::symLinkTarget("/proc/" + name + "/exe").endsWith('/' + program)) found << process;
   }
+  std::ranges::stable_sort(found, {}, StartOf);
   return found;
 }
 

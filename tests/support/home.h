@@ -28,7 +28,7 @@ void UseOffscreenDisplay();
 /// A path in the current home's scratch folder; the folders above it are created.
 QString ScratchPath(const QString& name);
 
-/// The other processes that run in the current home, all of them or those of one program.
+/// The other processes that run in the current home, all of them or those of one program, the oldest first.
 QList<qint64> ProcessesInHome(const QString& program = {});
 
 /// The bytes of a file; empty when it cannot be read.
