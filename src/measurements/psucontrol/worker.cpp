@@ -103,9 +103,10 @@ bool Worker::SendWishes(PsuDevice& device) {
   std::unique_lock lock(mutex_);
   while (const std::optional<Wish> wish = wishes_.Next()) {
     lock.unlock();
-    // The computer or the program may stand still in an exchange, and meanwhile the wish to switch on may lapse.
-    const bool is_switching_on = wish->setting == Setting::kOutputs && wish->value != 0;
-    const bool had_to_wait = is_switching_on && !device.IsInStep();
+    // All but "off" waits until the supply answers. The wish may lapse in that time, in which even the computer may
+    // sleep.
+    const bool is_off = wish->setting == Setting::kOutputs && wish->value == 0;
+    const bool had_to_wait = !is_off && !device.IsInStep();
     const bool acknowledged = had_to_wait ? device.GetInStep() : device.Send(*wish);
     lock.lock();
     if (had_to_wait && acknowledged) continue;

@@ -173,23 +173,22 @@ TEST(Psucontrol, ItsOutputsGoOffHoweverTheProgramEnds) {
 }
 
 TEST(Psucontrol, SwitchesNothingOnAfterItHasStoodStillInTheMidstOfThat) {
-  WriteFile(StateFilePath(), frame::ToBytes(kStored));
-  SimulatedSupply supply("COM1");
-  supply.Answer("OUT1", "ERROR\r\n");  // The program then asks for the model before it tries again.
-  const Desktop desktop;
-  Process program("psucontrol");
-  ASSERT_TRUE(WaitFor([&] { return supply.Changes().contains("BEEP0"); }));
-  supply.DelayModel(std::chrono::milliseconds(1500));
-  ASSERT_TRUE(WaitFor([&] {
-    const QStringList received = supply.Received();
-    return received.size() > 1 && received.last() == "MODEL" && received[received.size() - 2] == "OUT1";
-  }));
-  program.Signal(SIGSTOP);
-  supply.BehaveAgain();
-  RunEventsFor(std::chrono::seconds(6));
-  program.Signal(SIGCONT);
-  EXPECT_TRUE(
-      WaitFor([&] { return supply.Changes().last().startsWith("OUT") && supply.Changes().count("OUT1") == 1; }));
+  for (const QString switching : {"VDD5", "OUT1"}) {
+    WriteFile(StateFilePath(), frame::ToBytes(PsuState{.digital_supply = DigitalSupply::k5V, .outputs = 1}));
+    SimulatedSupply supply("COM1");
+    supply.Answer(switching, "ERROR\r\n");  // The program then asks for the model before it tries again.
+    const Desktop desktop;
+    Process program("psucontrol");
+    ASSERT_TRUE(WaitFor([&] { return supply.Changes().contains("TRACK0"); }));
+    supply.DelayModel(std::chrono::milliseconds(1500));
+    ASSERT_TRUE(WaitFor([&] { return supply.Received().join(' ').endsWith(switching + " MODEL"); }));
+    program.Signal(SIGSTOP);
+    supply.BehaveAgain();
+    RunEventsFor(std::chrono::seconds(6));
+    program.Signal(SIGCONT);
+    EXPECT_TRUE(WaitFor([&] { return supply.Changes().last() == "OUT0"; }));
+    EXPECT_EQ(supply.Changes().count(switching), 1) << switching.toStdString();
+  }
 }
 
 TEST(Psucontrol, ObeysAUnitHostAndThenWritesNoFile) {
