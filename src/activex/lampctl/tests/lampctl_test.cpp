@@ -87,7 +87,7 @@ TEST_F(Lampctl, TypedDigitsCountOnceWhenTheEntryEnds) {
     EXPECT_EQ(changes_.size(), 0);
   };
   const std::function<void()> ends[] = {[&] { QTest::keyClick(&lamp_, Qt::Key_Return); }, [&] { lamp_.clearFocus(); },
-                                        [&] { test::WaitFor([&] { return !changes_.empty(); }); }};
+                                        [&] { EXPECT_TRUE(test::WaitFor([&] { return !changes_.empty(); })); }};
   for (const auto& end : ends) {
     type("09");
     end();
