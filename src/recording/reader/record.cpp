@@ -8,6 +8,7 @@
 #include "formats/folder_list.h"
 #include "formats/signal_folder.h"
 #include "formats/signal_header.h"
+#include "recording/common/local_time.h"
 #include "server/shared/server_info.h"
 
 namespace qelora::reader {
@@ -70,7 +71,8 @@ std::int64_t RecordStartTime(const QString& folder) {
   if (!header) return 0;
   const std::optional<QDateTime> start = header->Start();
   if (!start) return std::numeric_limits<std::int64_t>::max();
-  return QDateTime(start->date(), start->time(), Qt::UTC).toSecsSinceEpoch();
+  // A header is written as its record begins.
+  return recording::MomentOfLocalTime(start->date(), start->time(), headers.front().lastModified());
 }
 
 std::optional<QString> NextRecord(const QString& folder) {

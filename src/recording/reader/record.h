@@ -30,8 +30,8 @@ Record ListRecord(const QString& folder);
 /// Where playback ends: with the first channel, or with the longest when the first cannot be played.
 double DurationS(const Record& record);
 
-/// The start in the folder's first header as whole seconds of the wall clock since 1970. 0 without a header; later
-/// than any time when the header has no readable start.
+/// The start in the folder's first header, in whole seconds since 1970. 0 without a header; later than any time when
+/// the header has no readable start.
 std::int64_t RecordStartTime(const QString& folder);
 
 /// Of the folders beside this one and the two above it, the one whose record starts next after this one's.

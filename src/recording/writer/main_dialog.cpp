@@ -2,6 +2,7 @@
 
 #include "recording/writer/main_dialog.h"
 
+#include <QCloseEvent>
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QMessageBox>
@@ -38,10 +39,17 @@ void CWriterDlg::OnServerModify(int) {
   settling_.start();
 }
 
+void CWriterDlg::closeEvent(QCloseEvent* event) {
+  // After a signal, or the panel's request, nobody is there to be asked.
+  if (event->spontaneous() && !notes_->MayLeaveText()) return event->ignore();
+  CDialog_QEL::closeEvent(event);
+}
+
 void CWriterDlg::OnClosing() {
   settling_.stop();
   server_watch_.stop();
   notes_->StopVoiceNote();
+  if (notes_->HasUnsavedText()) notes_->SaveTextNote();
   recorder_.Finish();
   // The recorder's last words still have to reach the journal and the host.
   QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);
@@ -111,13 +119,15 @@ void CWriterDlg::NextFolder() {
 }
 
 void CWriterDlg::StartRecordFiles() {
+  const auto pressed = std::chrono::steady_clock::now();  // A busy disk may take seconds to give the folder.
   if (!(duration_->Seconds() > 0)) return ShowFailure(kZeroDurationText);
+  if (notes_->HasUnsavedText() && text_is_of_record_) notes_->SaveTextNote();
   NextFolder();
   progress_->SetCaption("Подготовка...");
   recording_ = true;
   asked_for_record_ = true;
   UpdateButtons();
-  recorder_.StartRecordFiles(folder_->Folder());
+  recorder_.StartRecordFiles(folder_->Folder(), pressed);
 }
 
 void CWriterDlg::StopRecordFiles() {
@@ -125,10 +135,10 @@ void CWriterDlg::StopRecordFiles() {
 }
 
 void CWriterDlg::OnRecordStarted(const QString& folder) {
-  // When recording goes on by itself in a new folder, the user may be in the middle of a sentence.
-  const bool may_clear = std::exchange(asked_for_record_, false) || !notes_->HasUnsavedText();
-  if (std::exchange(recorded_before_, true) && may_clear) notes_->ClearText();
   folder_->SetFolder(folder);
+  // When recording goes on by itself in a new folder, the user may be in the middle of a sentence.
+  if (std::exchange(asked_for_record_, false) && notes_->HasUnsavedText()) notes_->SaveTextNote();
+  if (std::exchange(recorded_before_, true) && !notes_->HasUnsavedText()) notes_->ClearText();
   progress_->SetRange(kWholeProgress);
   recording_ = true;
   UpdateButtons();

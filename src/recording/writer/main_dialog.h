@@ -55,6 +55,7 @@ class CWriterDlg : public frame::CDialog_QEL {
   bool SaveParameters() override;
 
   void keyPressEvent(QKeyEvent* event) override;
+  void closeEvent(QCloseEvent* event) override;
 
  private:
   // main_dialog_controls.cpp
@@ -111,6 +112,9 @@ class CWriterDlg : public frame::CDialog_QEL {
   bool recording_ = false;
   bool recorded_before_ = false;
   bool asked_for_record_ = false;  ///< By the user or the host, and not yet begun.
+
+  /// The unsaved comment was last edited during the record, and else belongs to the next one.
+  bool text_is_of_record_ = false;
 
   QTimer settling_;
   QTimer server_watch_;

@@ -100,12 +100,16 @@ void CWriterDlg::ConnectControls() {
   connect(stop_, &QPushButton::clicked, this, &CWriterDlg::StopRecordFiles);
   connect(&tray_stop_, &QAction::triggered, this, &CWriterDlg::StopRecordFiles);
   connect(notes_, &NotesBox::Failed, this, &CWriterDlg::ShowFailure);
+  connect(notes_, &NotesBox::TextEdited, this, [this] { text_is_of_record_ = recording_; });
 
   connect(list_, &activex::CListCtrlEx::TicksChanged, this, [this] {
     LimitPreamble();
     SendOrder();
   });
-  connect(continuous_, &QCheckBox::toggled, this, &CWriterDlg::SendOrder);
+  connect(continuous_, &QCheckBox::toggled, this, [this](bool on) {
+    // A series makes room for a record that did not fit.
+    on && !duration_fits_ ? OnDurationChanged() : SendOrder();
+  });
   connect(duration_, &SecondsEdit::Changed, this, &CWriterDlg::OnDurationChanged);
   connect(duration_, &SecondsEdit::FocusLost, this, [this] {
     if (duration_->Seconds() < kLeastDurationS) duration_->SetSeconds(kLeastDurationS);
@@ -177,7 +181,9 @@ void CWriterDlg::UpdateButtons() {
 
 void CWriterDlg::OnDurationChanged() {
   const double duration_s = duration_->Seconds();
-  const std::optional<DiskSpace> disk = MeasureDiskSpace(folder_->Folder());
+  std::optional<DiskSpace> disk = MeasureDiskSpace(folder_->Folder());
+  // A series keeps the disk full, and deletes old records to make room.
+  if (disk && continuous_->isChecked()) disk->free_bytes = disk->total_bytes;
   const std::optional<int> shorter_s =
       disk ? FitDurationToDisk(*disk, RecordBytes(listed_, duration_s), duration_s) : std::nullopt;
   if (shorter_s) {

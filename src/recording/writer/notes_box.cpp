@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "frame/controls.h"
+#include "frame/message_box.h"
 #include "recording/common/icons.h"
 #include "recording/common/notes.h"
 #include "recording/writer/icon_button.h"
@@ -60,6 +61,14 @@ void NotesBox::SaveTextNote() {
   }
 }
 
+bool NotesBox::MayLeaveText() {
+  if (!HasUnsavedText()) return true;
+  const auto answer = frame::AskToSave(this, NextNotePath(folder_.Folder(), NoteKind::kText));
+  if (answer == QMessageBox::Save) SaveTextNote();
+  if (answer == QMessageBox::Discard) comment_->document()->setModified(false);
+  return !HasUnsavedText();
+}
+
 void NotesBox::ClearText() {
   comment_->clear();
 }
@@ -84,7 +93,10 @@ void NotesBox::AllowVoice(bool allowed) {
 }
 
 bool NotesBox::eventFilter(QObject* watched, QEvent* event) {
-  if (event->type() == QEvent::FocusIn && comment_->document()->isEmpty()) AppendTimeStamp();
+  if (event->type() == QEvent::FocusIn && comment_->document()->isEmpty()) {
+    AppendTimeStamp();
+    comment_->document()->setModified(false);  // A stamp alone is no comment.
+  }
   return QWidget::eventFilter(watched, event);
 }
 
@@ -94,6 +106,7 @@ void NotesBox::OnTextChanged() {
   // Only a growing text is stamped: else a stamp could never be rubbed out.
   const bool has_grown = std::exchange(text_length_, text.size()) < text.size();
   if (has_grown && text.endsWith('\n')) AppendTimeStamp();
+  emit TextEdited();
 }
 
 void NotesBox::AppendTimeStamp() {

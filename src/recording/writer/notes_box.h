@@ -18,7 +18,9 @@ class NotesBox : public QWidget {
 
   void SaveTextNote();
   void ClearText();
-  bool HasUnsavedText() const { return comment_->document()->isModified(); }
+  bool HasUnsavedText() const { return comment_->document()->isModified() && !comment_->document()->isEmpty(); }
+  /// Offers to save an unsaved text. False when the user would rather go on with it, and after a failure.
+  [[nodiscard]] bool MayLeaveText();
 
   /// Does nothing while a note is being recorded.
   void StartVoiceNote();
@@ -28,6 +30,7 @@ class NotesBox : public QWidget {
 
  signals:
   void Failed(const QString& text);
+  void TextEdited();
 
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/files.h"
+#include "recording/common/local_time.h"
 
 namespace qelora::writer {
 namespace {
@@ -23,24 +24,14 @@ bool IsRecordName(const QString& name) {
   return kPattern.match(name).hasMatch();
 }
 
-/// When a record was begun, in seconds since 1970. A name from the hour that the end of summer time repeats stands for
-/// two moments, and the folder's own time tells which.
+/// When a record was begun, in seconds since 1970.
 qint64 MomentOf(const QFileInfo& folder) {
-  constexpr qint64 kDayS = 24 * 3600;
   const QString name = folder.fileName();
-  const QDateTime as_utc(QDate::fromString("20" + name.mid(1, 6), "yyyyMMdd"), QTime::fromString(name.mid(8), "HHmmss"),
-                         Qt::UTC);
+  const QDate date = QDate::fromString("20" + name.mid(1, 6), "yyyyMMdd");
+  const QTime time = QTime::fromString(name.mid(8), "HHmmss");
   QDateTime made = folder.exists() ? folder.lastModified() : QDateTime::currentDateTime();
   if (folder.birthTime().isValid()) made = std::min(made, folder.birthTime());
-  if (!as_utc.isValid()) return made.toSecsSinceEpoch();
-
-  const auto offset_at = [](qint64 moment) { return QDateTime::fromSecsSinceEpoch(moment).offsetFromUtc(); };
-  const qint64 local_s = as_utc.toSecsSinceEpoch();
-  const auto misfit = [&](qint64 moment) {
-    return std::pair(moment + offset_at(moment) != local_s, std::abs(moment - made.toSecsSinceEpoch()));
-  };
-  const auto fits_better = [&](qint64 a, qint64 b) { return misfit(a) < misfit(b); };
-  return std::min({local_s - offset_at(local_s - kDayS), local_s - offset_at(local_s + kDayS)}, fits_better);
+  return date.isValid() && time.isValid() ? recording::MomentOfLocalTime(date, time, made) : made.toSecsSinceEpoch();
 }
 
 void Store(const QString& path, const QString& folder) {

@@ -60,8 +60,8 @@ void Recorder::SetOrder(const Order& order) {
   });
 }
 
-void Recorder::StartRecordFiles(const QString& folder) {
-  Post([this, folder, pressed = std::chrono::steady_clock::now()] {
+void Recorder::StartRecordFiles(const QString& folder, std::chrono::steady_clock::time_point pressed) {
+  Post([=, this] {
     CatchUp();
     CloseAll();
     port_.GetDataGPS(kMostGpsCharacters);  // Text from before the record is not part of it.

@@ -33,8 +33,8 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   /// What the next record holds. Whether there is a next one in a series also follows the latest order.
   void SetOrder(const Order& order);
 
-  /// Begins a record a preamble before this moment, in place of a running one.
-  void StartRecordFiles(const QString& folder);
+  /// Begins a record a preamble before the moment `pressed`, in place of a running one.
+  void StartRecordFiles(const QString& folder, std::chrono::steady_clock::time_point pressed);
 
   /// Ends the record or the series. When none runs, the scanner is told of `shown_folder` instead.
   void StopRecordFiles(const QString& shown_folder);

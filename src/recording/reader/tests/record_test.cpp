@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QDir>
+#include <QScopeGuard>
 #include <cfloat>
 
 #include "platform/file_lock.h"
@@ -71,6 +72,28 @@ TEST(Record, TheNextRecordIsChosenByStartTimeWithUndatedOnesLast) {
   QStringList order;
   while (const auto next = NextRecord(folder)) order << QDir(folder = *next).dirName();
   EXPECT_THAT(order, ElementsAre("y", "x", "a", "b"));
+}
+
+TEST(Record, TheRepeatedHourAfterSummerTimeIsPlayedInItsOrder) {
+  const QByteArray zone = qgetenv("TZ");
+  const auto restore = qScopeGuard([&] { zone.isNull() ? qunsetenv("TZ") : qputenv("TZ", zone); });
+  qputenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3");
+  ::tzset();
+  const auto make = [](const QString& name, const QByteArray& start, QTime utc) {
+    const QString folder = test::ScratchPath("autumn/" + name + '/');
+    QFile header(
+        test::WriteFile(folder + "sig0001.anp", "x\r\nFRQ 100\r\nDATE  27-10-2024\r\nSTART   " + start + "\r\n"));
+    EXPECT_TRUE(header.open(QIODevice::ReadWrite));
+    EXPECT_TRUE(header.setFileTime(QDateTime(QDate(2024, 10, 27), utc, Qt::UTC), QFileDevice::FileModificationTime));
+    return folder;
+  };
+  QString folder = make("a", "2:10:00.000", {0, 10});
+  make("b", "2:50:00.000", {0, 50});
+  make("c", "2:20:00.000", {1, 20});
+  make("d", "3:00:00.000", {2, 0});
+  QStringList order;
+  while (const auto next = NextRecord(folder)) order << QDir(folder = *next).dirName();
+  EXPECT_THAT(order, ElementsAre("b", "c", "d"));
 }
 
 TEST(Levels, EqualNumpysExtremesInEachFilesOwnFormat) {

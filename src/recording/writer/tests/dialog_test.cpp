@@ -1,3 +1,4 @@
+#include <QCloseEvent>
 #include <QMessageBox>
 #include <QRegularExpression>
 #include <QTest>
@@ -7,6 +8,7 @@
 #include "formats/signal_header.h"
 #include "platform/file_lock.h"
 #include "platform/folders.h"
+#include "recording/writer/disk_space.h"
 #include "recording/writer/main_dialog.h"
 #include "records.h"
 #include "support/client/client.h"
@@ -188,6 +190,75 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   ASSERT_TRUE(WaitForIdle());
   Click(Control("record"));
   EXPECT_TRUE(WaitFor([&] { return comment.toPlainText().isEmpty(); }));
+}
+
+TEST_F(Window, AnUnsavedCommentGoesIntoTheRecordThatItIsAbout) {
+  Open("<Duration>1000</Duration><Preamble>0</Preamble>");
+  auto& comment = Control<QPlainTextEdit>("comment");
+  const auto type = [&](const char* text) {
+    comment.setFocus();
+    QTest::keyClicks(&comment, text);
+  };
+  const auto start = [&] {
+    Click(Control("record"));
+    EXPECT_TRUE(WaitForSamples());
+    return Folder();
+  };
+  const auto stop = [&] {
+    Click(Control("stop"));
+    EXPECT_TRUE(WaitForIdle());
+  };
+  const QString first = start();
+  type("during");
+  stop();
+  const QString second = start();
+  EXPECT_TRUE(test::ReadFile(first + "inf1.txt").endsWith("during"));
+  EXPECT_FALSE(QFile::exists(second + "inf1.txt"));
+  stop();
+  type("between");
+  const QString third = start();
+  EXPECT_TRUE(WaitFor([&] { return comment.toPlainText().isEmpty(); }));
+  EXPECT_TRUE(test::ReadFile(third + "inf1.txt").endsWith("between"));
+  type("last");
+  QCloseEvent by_user;
+  QSpontaneKeyEvent::setSpontaneous(&by_user);
+  EXPECT_TRUE(test::InModalDialog([&] { qApp->notify(&*dialog_, &by_user); }, [](QWidget&) {}));
+  EXPECT_FALSE(by_user.isAccepted());
+  dialog_.reset();  // Nobody can be asked.
+  EXPECT_TRUE(test::ReadFile(third + "inf2.txt").endsWith("last"));
+}
+
+TEST_F(Window, ASeriesKeepsItsDurationOnTheDiskThatItFills) {
+  const DiskSpace disk = MeasureDiskSpace(test::ScratchPath("")).value();
+  constexpr double kBytesPerSecond = 2 * 2500 * sizeof(float);
+  const auto seconds = static_cast<int>((disk.free_bytes + disk.total_bytes) / 2 / kBytesPerSecond);
+  const QString duration = QString("<Duration>%1</Duration>").arg(seconds);
+  Open(duration + "<Continuously>1</Continuously>");
+  EXPECT_EQ(Control<SecondsEdit>("duration").Seconds(), seconds);
+  EXPECT_TRUE(Control("record").isEnabled());
+  dialog_.reset();
+  Open(duration);
+  EXPECT_LT(Control<SecondsEdit>("duration").Seconds(), seconds);
+  Control<SecondsEdit>("duration").SetSeconds(seconds);
+  EXPECT_FALSE(Control("record").isEnabled());
+  Click(Control("continuous"));
+  EXPECT_TRUE(Control("record").isEnabled());
+}
+
+TEST_F(Window, ARecordBeginsAtThePressHoweverSlowTheRegistryIs) {
+  Open("<Duration>1000</Duration><Preamble>0</Preamble>");
+  client_.WaitSeconds(0, 4);
+  auto lock = platform::OpenLocked(platform::ConfigFolder() + "registry-user.json.lock", platform::LockWait::kWait);
+  const std::jthread release([&] {
+    std::this_thread::sleep_for(2500ms);
+    lock = {};
+  });
+  const QDateTime pressed = QDateTime::currentDateTime();
+  Click(Control("record"));
+  ASSERT_TRUE(WaitForSamples());
+  EXPECT_GE(pressed.msecsTo(QDateTime::currentDateTime()), 2000) << "the registry was not slow";
+  const QString header = formats::ListSignalPairs(Folder()).front().header_path;
+  EXPECT_LE(formats::SignalHeader::Read(header)->Start(), pressed.addSecs(1));
 }
 
 TEST_F(Window, ARecordThatCannotBeginIsAFailure) {
