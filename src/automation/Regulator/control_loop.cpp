@@ -24,7 +24,8 @@ Drive Limited(Drive drive, const Settings& settings) {
 }  // namespace
 
 double MeanAfterGap(std::span<const float> block) {
-  const auto gap = std::ranges::find_if(block.rbegin(), block.rend(), [](float sample) { return std::isnan(sample); });
+  const auto gap =
+      std::ranges::find_if(block.rbegin(), block.rend(), [](float sample) { return !std::isfinite(sample); });
   const std::span<const float> after_gap = block.last(gap - block.rbegin());
   return after_gap.empty() ? NAN : dsp::Mean(after_gap);
 }

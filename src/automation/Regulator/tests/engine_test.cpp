@@ -97,7 +97,7 @@ TEST(ControlLoop, ADriveThatIsHeldObeysNewLimitsAndOnlyWhatFollowsAGapIsAveraged
   settings.out_min = settings.out_max = 3000;
   EXPECT_EQ(loop.Step(settings, true, NAN).drive.value().level, 2000) << "it is never raised";
 
-  EXPECT_EQ(MeanAfterGap(std::vector<float>{9, NAN, 9, NAN, 1, 2}), 1.5);
+  EXPECT_EQ(MeanAfterGap(std::vector<float>{9, NAN, 9, INFINITY, 1, 2}), 1.5);
   EXPECT_TRUE(std::isnan(MeanAfterGap(std::vector<float>{1, NAN})));
 }
 
