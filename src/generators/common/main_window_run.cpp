@@ -27,6 +27,8 @@ void MainWindow::StartTest() {
   CatchUp();
   if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
   PollChildProcesses();
+  // The shaker's editor may still be open after a save.
+  if (ReadShakerInUse().value_or(SHAKERINFO()) != shaker_) ReadShaker();
   RefreshSensors();
   const std::vector<JournalEntry> refusals = Refusals();
   for (const JournalEntry& refusal : refusals) AddJournalEntry(refusal);

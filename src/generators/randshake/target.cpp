@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "dsp/statistics.h"
 #include "generators/common/control/motion.h"
@@ -14,18 +15,54 @@ ProfileCurves ZeroCurves(int size) {
   return {zeros, zeros, zeros};
 }
 
-/// The frequency lies in the band of valid breakpoints. One on a breakpoint belongs to the segment on its left.
-void SetCurvesAt(ProfileCurves& curves, int index, const RandomProfile& profile, double hz) {
-  const std::vector<PSDPOINT>& points = profile.points;
-  const auto to = std::ranges::lower_bound(points.begin() + 1, points.end() - 1, hz, {}, &PSDPOINT::frequency_hz);
+/// The breakpoint at which a segment of the band ends. A frequency on a breakpoint belongs to the segment on its left.
+std::vector<PSDPOINT>::const_iterator EndOfSegment(const RandomProfile& profile, double hz) {
+  return std::ranges::lower_bound(profile.points.begin() + 1, profile.points.end() - 1, hz, {},
+                                  &PSDPOINT::frequency_hz);
+}
+
+/// The frequency lies in the band of valid breakpoints.
+double DensityAt(const RandomProfile& profile, double hz) {
+  const auto to = EndOfSegment(profile, hz);
   const auto from = to - 1;
-  const double density =
-      profile.is_logarithmic
-          ? shaker::InterpolateLogLog(hz, from->frequency_hz, from->density, to->frequency_hz, to->density)
-          : std::lerp(from->density, to->density, (hz - from->frequency_hz) / (to->frequency_hz - from->frequency_hz));
+  return profile.is_logarithmic
+             ? shaker::InterpolateLogLog(hz, from->frequency_hz, from->density, to->frequency_hz, to->density)
+             : std::lerp(from->density, to->density,
+                         (hz - from->frequency_hz) / (to->frequency_hz - from->frequency_hz));
+}
+
+void SetCurvesAt(ProfileCurves& curves, int index, const RandomProfile& profile, double hz) {
+  const double density = DensityAt(profile, hz);
+  const auto to = EndOfSegment(profile, hz);
   curves.density[index] = static_cast<float>(density);
   curves.upper[index] = static_cast<float>(density * std::pow(10, to->upper_db / 10));
   curves.lower[index] = static_cast<float>(density * std::pow(10, to->lower_db / 10));
+}
+
+/// What the shaker must be able to do at 100 %. Shakers are rated for noise by the RMS of its acceleration, but their
+/// stroke and speed must hold its peaks.
+shaker::Motion MotionOf(const RandomProfile& profile, double rms_g) {
+  constexpr double kCrestFactor = 3;
+  constexpr int kSteps = 2000;
+  const double first_hz = profile.points.front().frequency_hz;
+  const double octaves = std::log2(profile.points.back().frequency_hz / first_hz);
+  double velocity_squared = 0;
+  double displacement_squared = 0;
+  for (int step = 0; step < kSteps; ++step) {
+    const double hz = first_hz * std::exp2((step + 0.5) / kSteps * octaves);
+    const double power = DensityAt(profile, hz) * hz * std::numbers::ln2 * octaves / kSteps;
+    velocity_squared += power * std::pow(shaker::SineVelocityMS(1, hz), 2);
+    displacement_squared += power * std::pow(shaker::SineDisplacementMm(1, hz), 2);
+  }
+  shaker::Motion motion{rms_g, kCrestFactor * std::sqrt(velocity_squared),
+                        kCrestFactor * std::sqrt(displacement_squared)};
+  for (const SINUSINFO& tone : profile.tones) {
+    const double lowest_hz = std::min(tone.first_hz, tone.second_hz);
+    motion.acceleration_g += tone.amplitude_g;
+    motion.velocity_m_s += shaker::SineVelocityMS(tone.amplitude_g, lowest_hz);
+    motion.displacement_mm += shaker::SineDisplacementMm(tone.amplitude_g, lowest_hz);
+  }
+  return motion;
 }
 
 }  // namespace
@@ -82,7 +119,7 @@ std::optional<QString> CheckForStart(const RandomProfile& profile, const shaker:
   if (target.BandLines() < 2) return "Диапазон профиля уже двух частотных полос!";
   const double rms_g = target.RmsOf(target.curves.density);
   if (!(rms_g > 0) || !std::isfinite(rms_g + target.preview.rms_g)) return "Недопустимый интегральный уровень профиля!";
-  return std::nullopt;
+  return shaker::CheckMotion(MotionOf(profile, target.preview.rms_g), shaker);
 }
 
 }  // namespace qelora::randshake

@@ -57,11 +57,10 @@ void SetField(SHAKERINFO& shaker, int field, const QString& text) {
   }
 }
 
-/// The user's file, which is first made from the template if there is none.
-QString OwnFile(const QString& name) {
-  const QString path = pathctl::ConfigPath(name);
-  if (!QFile::exists(path)) shaker::CopyTemplate(name);
-  return path;
+/// The user's file or, until there is one, the template.
+QString PathToRead(const QString& name) {
+  const QString own = pathctl::ConfigPath(name);
+  return QFile::exists(own) ? own : shaker::TemplatePath(name);
 }
 
 }  // namespace
@@ -86,8 +85,8 @@ CShakerprofileDlg::CShakerprofileDlg() : list_(frame::Named(new frame::CListCtrl
   layout->addLayout(BuildCommands());
   resize(sizeHint().width(), 460);
 
-  ShowCurrentShaker(shaker::ReadCurrentShaker(OwnFile(shaker::kShakerFile)));
-  catalogue_ = shaker::ReadShakerCatalogue(OwnFile(shaker::kCatalogueFile));
+  ShowCurrentShaker(shaker::ReadCurrentShaker(PathToRead(shaker::kShakerFile)));
+  catalogue_ = shaker::ReadShakerCatalogue(PathToRead(shaker::kCatalogueFile));
   list_->setRowCount(static_cast<int>(catalogue_.size()));
   for (int row = 0; row < list_->rowCount(); ++row) ShowRow(row);
 }

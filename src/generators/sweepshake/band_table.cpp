@@ -69,17 +69,17 @@ void EditPoint(SweepProfileBand& band, int column, Entry& entry, const shaker::S
       return;
     case kAccelerationColumn:
       entry.AtLeast(0, kAccelerationNotPositive).AtMost(kLargestEntry, "Предельное значение виброускорения 10^6 g");
-      entry.AtMost(shaker.acceleration_g, AccelerationMessage(shaker));
+      entry.AtMost(shaker.acceleration_g, shaker::AccelerationMessage(shaker));
       return SetAmplitude(band, Quantity::kAcceleration, entry.value);
     case kVelocityColumn:
       entry.AtLeast(0, "Виброскорость должна быть больше 0");
       entry.AtMost(kLargestEntry, "Предельное значение виброскорости 10^6 мм/с");
-      entry.AtMost(shaker.velocity_m_s, VelocityMessage(shaker));
+      entry.AtMost(shaker.velocity_m_s, shaker::VelocityMessage(shaker));
       return SetAmplitude(band, Quantity::kVelocity, entry.value / shaker::SineVelocityMS(1, band.frequency_hz));
     case kDisplacementColumn:
       entry.AtLeast(0, "Виброперемещение должно быть больше 0");
       entry.AtMost(kLargestEntry, "Предельное значение виброперемещения 10^6 мм");
-      entry.AtMost(shaker.SmallerDisplacementMm(), DisplacementMessage(shaker.SmallerDisplacementMm()));
+      entry.AtMost(shaker.SmallerDisplacementMm(), shaker::DisplacementMessage(shaker.SmallerDisplacementMm()));
       return SetAmplitude(band, Quantity::kDisplacement,
                           entry.value / shaker::SineDisplacementMm(1, band.frequency_hz));
     default:

@@ -139,7 +139,11 @@ void CSweepEditor::OnCellClicked(int row, int column) {
 }
 
 void CSweepEditor::Apply() {
-  if (const std::optional<QString> message = CheckAgainstShaker(bands_, shaker_)) return status_->showMessage(*message);
+  SweepProfile profile = Profile();
+  profile.level_percent = 100;
+  if (const std::optional<QString> message = CheckAgainstShaker(profile, shaker_)) {
+    return status_->showMessage(*message);
+  }
   snapshot_ = bands_;
   Close();
 }

@@ -9,8 +9,8 @@
 namespace qelora::sweepshake {
 namespace {
 
-/// A value that was entered as the limit itself must not fail by its rounding.
-constexpr double kLimitSlack = 1 + 1e-5;
+/// Between two points the velocity and the displacement may be higher than at either.
+constexpr int kChecksInInterval = 200;
 
 }  // namespace
 
@@ -24,26 +24,17 @@ double ConstantQuantityLevel(Quantity quantity, double point_g, double point_hz,
   return quantity == Quantity::kDisplacement ? point_g * ratio * ratio : point_g;
 }
 
-QString AccelerationMessage(const shaker::SHAKERINFO& shaker) {
-  return QString::asprintf("Ограничение вибростенда по виброускорению %f g", shaker.acceleration_g);
-}
-
-QString VelocityMessage(const shaker::SHAKERINFO& shaker) {
-  return QString::asprintf("Ограничение вибростенда по виброскорости %f мм/с", shaker.VelocityMmS());
-}
-
-QString DisplacementMessage(double limit_mm) {
-  return QString::asprintf("Ограничение вибростенда по виброперемещению %f мм", limit_mm);
-}
-
-std::optional<QString> CheckAgainstShaker(const Bands& bands, const shaker::SHAKERINFO& shaker) {
-  for (const SweepProfileBand& band : bands) {
+std::optional<QString> CheckAgainstShaker(const SweepProfile& profile, const shaker::SHAKERINFO& shaker) {
+  for (const SweepProfileBand& band : profile.bands) {
     if (std::optional<QString> message = shaker::CheckFrequency(band.frequency_hz, shaker)) return message;
-    const double amplitude_g = band.amplitude_g / kLimitSlack;
-    if (amplitude_g > shaker.acceleration_g) return AccelerationMessage(shaker);
-    if (shaker::SineVelocityMS(amplitude_g, band.frequency_hz) > shaker.velocity_m_s) return VelocityMessage(shaker);
-    for (const double limit_mm : {shaker.displacement_up_mm, shaker.displacement_down_mm}) {
-      if (shaker::SineDisplacementMm(amplitude_g, band.frequency_hz) > limit_mm) return DisplacementMessage(limit_mm);
+  }
+  const Schedule schedule(profile);
+  for (const SweepSegment& segment : schedule.Segments()) {
+    for (int check = 0; check <= kChecksInInterval; ++check) {
+      const Target target = segment.At(static_cast<double>(check) / kChecksInInterval);
+      const shaker::Motion motion{target.level_g, shaker::SineVelocityMS(target.level_g, target.frequency_hz),
+                                  shaker::SineDisplacementMm(target.level_g, target.frequency_hz)};
+      if (std::optional<QString> message = shaker::CheckMotion(motion, shaker)) return message;
     }
   }
   return std::nullopt;
@@ -60,7 +51,7 @@ std::optional<QString> CheckForStart(const SweepProfile& profile, const shaker::
   if (Schedule(profile).Segments().size() > Schedule::kMostSegments) {
     return QString("Слишком много интервалов: вместе с обратным ходом их не более %1").arg(Schedule::kMostSegments);
   }
-  return std::nullopt;
+  return CheckAgainstShaker(profile, shaker);
 }
 
 }  // namespace qelora::sweepshake

@@ -61,16 +61,12 @@ double FactorOfDecibels(double decibels);
 /// The acceleration at `frequency_hz` that keeps the quantity of a point constant.
 double ConstantQuantityLevel(Quantity quantity, double point_g, double point_hz, double frequency_hz);
 
-// What the user is told of a value that the shaker cannot follow.
-QString AccelerationMessage(const shaker::SHAKERINFO& shaker);
-QString VelocityMessage(const shaker::SHAKERINFO& shaker);
-QString DisplacementMessage(double limit_mm);
 inline constexpr char kFrequencyNotPositive[] = "Частота должна быть больше 0";
 inline constexpr char kAccelerationNotPositive[] = "Виброускорение должна быть больше 0";
 inline constexpr char kIntervalTooShort[] = "Длительность интервала должна быть не менее 0.1 с";
 
-/// The first limit of the shaker that a point exceeds.
-std::optional<QString> CheckAgainstShaker(const Bands& bands, const shaker::SHAKERINFO& shaker);
+/// The first limit of the shaker that the sweep exceeds, between the points too.
+std::optional<QString> CheckAgainstShaker(const SweepProfile& profile, const shaker::SHAKERINFO& shaker);
 /// Why no test can be run by this profile, with inputs of this rate.
 std::optional<QString> CheckForStart(const SweepProfile& profile, const shaker::SHAKERINFO& shaker, double rate_hz);
 

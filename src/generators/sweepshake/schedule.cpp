@@ -93,7 +93,7 @@ double Schedule::PassDuration() const {
   return sum_s;
 }
 
-/// First the level goes to that of the start, then the frequency.
+/// The frequency goes back at the lower one of both levels: the higher one may be far too much for the other frequency.
 void Schedule::AddReturn() {
   const Target start = segments_.front().from;
   const Target end = segments_.back().to;
@@ -102,9 +102,11 @@ void Schedule::AddReturn() {
   };
   const double level_s = std::max(kShortestReturnS, seconds_between(end.level_g, start.level_g));
   const double frequency_s = std::max(level_s, seconds_between(end.frequency_hz, start.frequency_hz));
-  const Target corner{end.frequency_hz, start.level_g, kReturnLimits};
-  segments_.push_back({end, corner, level_s});
-  segments_.push_back({corner, {start.frequency_hz, start.level_g, kReturnLimits}, frequency_s});
+  const bool rises = start.level_g > end.level_g;
+  const Target corner{rises ? start.frequency_hz : end.frequency_hz, std::min(start.level_g, end.level_g),
+                      kReturnLimits};
+  segments_.push_back({end, corner, rises ? frequency_s : level_s});
+  segments_.push_back({corner, {start.frequency_hz, start.level_g, kReturnLimits}, rises ? level_s : frequency_s});
 }
 
 }  // namespace qelora::sweepshake

@@ -12,6 +12,9 @@
 namespace qelora::shaker {
 namespace {
 
+/// A value that was entered as the limit itself must not fail by its rounding.
+constexpr double kLimitSlack = 1 + 1e-5;
+
 constexpr qsizetype kShakerFields = kShakerNumbers.size() + 2;
 
 QStringList ShakerFileLines(const QString& path) {
@@ -79,6 +82,27 @@ QString MaxFrequencyMessage(const SHAKERINFO& shaker) {
 std::optional<QString> CheckFrequency(double frequency_hz, const SHAKERINFO& shaker) {
   if (static_cast<float>(frequency_hz) < shaker.min_frequency_hz) return MinFrequencyMessage(shaker);
   if (static_cast<float>(frequency_hz) > shaker.max_frequency_hz) return MaxFrequencyMessage(shaker);
+  return std::nullopt;
+}
+
+QString AccelerationMessage(const SHAKERINFO& shaker) {
+  return QString::asprintf("Ограничение вибростенда по виброускорению %f g", shaker.acceleration_g);
+}
+
+QString VelocityMessage(const SHAKERINFO& shaker) {
+  return QString::asprintf("Ограничение вибростенда по виброскорости %f мм/с", shaker.VelocityMmS());
+}
+
+QString DisplacementMessage(double limit_mm) {
+  return QString::asprintf("Ограничение вибростенда по виброперемещению %f мм", limit_mm);
+}
+
+std::optional<QString> CheckMotion(const Motion& motion, const SHAKERINFO& shaker) {
+  if (motion.acceleration_g > kLimitSlack * shaker.acceleration_g) return AccelerationMessage(shaker);
+  if (motion.velocity_m_s > kLimitSlack * shaker.velocity_m_s) return VelocityMessage(shaker);
+  for (const double limit_mm : {shaker.displacement_up_mm, shaker.displacement_down_mm}) {
+    if (motion.displacement_mm > kLimitSlack * limit_mm) return DisplacementMessage(limit_mm);
+  }
   return std::nullopt;
 }
 

@@ -51,6 +51,20 @@ QString MaxFrequencyMessage(const SHAKERINFO& shaker);
 /// One of those two, when the frequency is outside the shaker's range.
 std::optional<QString> CheckFrequency(double frequency_hz, const SHAKERINFO& shaker);
 
+// What the user is told of a value that the shaker cannot follow.
+QString AccelerationMessage(const SHAKERINFO& shaker);
+QString VelocityMessage(const SHAKERINFO& shaker);
+QString DisplacementMessage(double limit_mm);
+
+/// The peaks of a motion.
+struct Motion {
+  double acceleration_g = 0;
+  double velocity_m_s = 0;
+  double displacement_mm = 0;
+};
+/// The first limit of the shaker that the motion exceeds.
+std::optional<QString> CheckMotion(const Motion& motion, const SHAKERINFO& shaker);
+
 /// For a frequency that the inputs are too slow for, or their records too short.
 QString UnmeasurableMessage(double frequency_hz);
 

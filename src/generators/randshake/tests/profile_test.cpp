@@ -39,6 +39,10 @@ TEST(Target, AStartRefusesWhatCannotBeControlled) {
       {{.points = {{20, 1}, {26, 1}}}, "двух частотных полос"},
       {{.points = {{2, 1}, {200, 1}}}, "минимальной частоте"},
       {{.points = {{20, 1}, {200, 1}}, .tones = {{100, 6000, 1, 1}}}, "максимальной частоте"},
+      {{.points = {{20, 100}, {200, 100}}}, "виброускорению 100.0"},
+      {{.points = {{5, 0.2}, {200, 0.2}}}, "виброперемещению 12.5"},
+      {{.points = {{20, 0.01}, {200, 0.01}}, .tones = {{100, 6, 5, 1}}}, "виброперемещению 12.5"},
+      {{.points = {{5, 0.1}, {200, 0.1}}}, "accepted"},
       {{.points = {{20, 0}, {200, 1}}}, "accepted"}};
   for (const auto& [profile, reason] : cases) {
     EXPECT_THAT(CheckForStart(profile, test::ShippedShaker(), 25'000).value_or("accepted").toStdString(),

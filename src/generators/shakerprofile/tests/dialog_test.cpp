@@ -62,7 +62,7 @@ TEST_F(ShakerEditor, AnEditedCatalogueSurvivesARestartAndGivesTheCurrentShaker) 
   List().selectRow(0);
   Press("Выбрать стенд");
   const QString path = pathctl::ConfigPath(shaker::kShakerFile);
-  EXPECT_EQ(shaker::ReadShakerFile(path)->name, "Пример");
+  EXPECT_FALSE(QFile::exists(path)) << "the template's shaker is not the user's own";
   Press("Сохранить параметры стенда");
   EXPECT_EQ(shaker::ReadShakerFile(path), (shaker::SHAKERINFO{1000, 12.5, 1.5, 100, 5, 5000, 5, "Гориз.", "Большой"}));
 }
@@ -81,7 +81,7 @@ TEST_F(ShakerEditor, TakesAWholeNumberOrNothingOfIt) {
 
 TEST_F(ShakerEditor, AFailedSaveIsReported) {
   const QString path = pathctl::ConfigPath(shaker::kShakerFile);
-  ASSERT_TRUE(QFile::remove(path) && QDir().mkpath(path));
+  ASSERT_TRUE(QDir().mkpath(path));
   Press("Сохранить параметры стенда");
   EXPECT_NE(dialog_->findChild<QMessageBox*>(), nullptr);
 }

@@ -128,7 +128,7 @@ TEST(SweepLaw, RunsItsPassesInEachDirection) {
     /// At these moments of the test: what is heard.
     std::vector<std::array<double, 3>> time_hz_g;
   } cases[] = {{Direction::kForward, 40, {{{5, 135, 1.5}}, {{15, 200, 1.41}}, {{26.5, 141, 1}}, {{35, 135, 1.5}}}},
-               {Direction::kReverse, 40, {{{5, 165, 1.5}}, {{15, 100, 1.41}}, {{26.5, 141, 2}}, {{35, 165, 1.5}}}},
+               {Direction::kReverse, 40, {{{5, 165, 1.5}}, {{16.5, 141, 1}}, {{25, 200, 1.41}}, {{35, 165, 1.5}}}},
                {Direction::kThereAndBack, 40, {{{5, 135, 1.5}}, {{15, 165, 1.5}}, {{25, 135, 1.5}}, {{35, 165, 1.5}}}}};
   for (const auto& [direction, total_s, moments] : cases) {
     SCOPED_TRACE(static_cast<int>(direction));

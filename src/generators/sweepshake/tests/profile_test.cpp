@@ -63,6 +63,13 @@ TEST(Schedule, AStartIsRefusedWhatCannotBeRun) {
   EXPECT_THAT(refusal({{{5}, {100, 0}}}), testing::HasSubstr("Виброускорение"));
   EXPECT_THAT(refusal({.bands = {{5}, {100}}, .level_percent = 0}), testing::HasSubstr("Виброускорение"));
   EXPECT_THAT(refusal({{{5}, {100, 1, 0}}}), testing::HasSubstr("Длительность"));
+  EXPECT_THAT(refusal({{{5, 3}, {100}}}), testing::HasSubstr("виброперемещению 12.5"));
+  EXPECT_EQ(refusal({.bands = {{5, 2}, {100}}, .level_percent = 50}), "");
+  EXPECT_THAT(refusal({{{5, 0.5}, {100, 90, 100, LevelLaw::kLinear, FrequencyLaw::kLinear}}}),
+              testing::HasSubstr("виброперемещению 12.5"))
+      << "13 mm at 9 Hz";
+  EXPECT_EQ(refusal({{{10}, {100, 50}}, 2, Direction::kReverse}), "")
+      << "it goes back to 100 Hz before it goes to 50 g";
   EXPECT_EQ(refusal({Bands(99, {100})}), "");
   EXPECT_NE(refusal({Bands(100, {100})}), "");
   EXPECT_EQ(refusal({Bands(51, {100}), 1, Direction::kThereAndBack}), "");
@@ -154,9 +161,9 @@ TEST_F(BandTable, SpeedGivesTheDurationAndVelocityTheAcceleration) {
   EXPECT_EQ(bands_[1].given, Quantity::kVelocity);
 
   Edit(2, kVelocityColumn, "1.5");
-  EXPECT_FALSE(CheckAgainstShaker(bands_, test::ShippedShaker())) << "the limit itself";
+  EXPECT_FALSE(CheckAgainstShaker({bands_}, test::ShippedShaker())) << "the limit itself";
   Edit(2, kFrequencyColumn, "99");
-  EXPECT_TRUE(CheckAgainstShaker(bands_, test::ShippedShaker()).value().contains("по виброскорости"));
+  EXPECT_TRUE(CheckAgainstShaker({bands_}, test::ShippedShaker()).value().contains("по виброскорости"));
 }
 
 TEST_F(BandTable, RowsAreAddedHalvedAndDeleted) {
@@ -236,7 +243,6 @@ TEST(Examples, EachRunsToItsEndOnTheStandardShaker) {
                            channels.TestRows(),
                            channels.strategy(),
                            {project.bands, *project.passes, *project.direction}};
-    ASSERT_FALSE(CheckAgainstShaker(project.bands, setup.shaker));
     ASSERT_FALSE(CheckForStart(setup.profile, setup.shaker, 25'000));
 
     SweepLaw law(stand.Context(), setup, [](const SweepProgress&) {});

@@ -72,6 +72,18 @@ TEST_F(SweepWindow, ItSetsTheRatesAndAStartNamesAllThatIsMissing) {
                                   HasSubstr("4.4.25"), "п. 4.4.26 Не задан профиль испытаний!"));
 }
 
+TEST_F(SweepWindow, AStartIsHeldToTheShakerAsItIsSavedNow) {
+  Open();
+  OpenExample(1);
+  shaker::SHAKERINFO weak = shaker::ReadShakerInUse().value();
+  weak.acceleration_g = 0.5;
+  ASSERT_TRUE(shaker::WriteCurrentShaker(pathctl::ConfigPath(shaker::kShakerFile), weak));
+  News();
+  Press("start");
+  EXPECT_THAT(News(),
+              ElementsAre(HasSubstr("; 0.5 g;"), HasSubstr("4.4.26 Ограничение вибростенда по виброускорению")));
+}
+
 TEST_F(SweepWindow, ASensorAtAnotherRateRefusesTheStart) {
   const test::RigModule slow{
       .type = 15, .serial = 7, .rate_hz = 5000, .inputs = {test::Dc(0)}, .channels = {{"Чужой", "g"}}};
