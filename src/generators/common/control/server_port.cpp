@@ -13,7 +13,7 @@ void ServerPort::HoldSettings(const std::vector<CHANNELINFO>& rows) {
   held_rates_hz_ = {OutputRate(), Rate(echo_)};
   held_sensors_.clear();
   for (const CHANNELINFO& row : rows) {
-    if (row.IsSensor()) held_sensors_[row.id] = {Rate(row.id), row.unit};
+    if (row.IsSensor()) held_sensors_[row.id] = {Rate(row.id), row.unit, row.sensitivity};
   }
 }
 
@@ -79,7 +79,8 @@ bool ServerPort::HasOutput() const {
 bool ServerPort::HasHeldSettings(ChannelId channel, int index) const {
   const auto held = held_sensors_.find(channel);
   return held == held_sensors_.end() ||
-         (data_.Frequency(index) == held->second.rate_hz && data_.Conversion(index) == held->second.unit);
+         (data_.Frequency(index) == held->second.rate_hz && data_.Conversion(index) == held->second.unit &&
+          data_.Sense(index) == held->second.sensitivity);
 }
 
 bool ServerPort::HasHeldOutputRates() {

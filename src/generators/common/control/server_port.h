@@ -22,8 +22,8 @@ class ServerPort : public Port {
   /// `data` holds the output, and `publisher` the program's own channels. Both outlive the port.
   ServerPort(dataport::CDataportCtrl& data, dataport::CDataportCtrl& publisher, const GENERATORINFO& output);
 
-  /// For the test that is about to begin, while no other thread uses the port. A law reckons with the rates and units
-  /// of its start, so a sensor is not read, and the output not written, while theirs are other than now.
+  /// For the test that is about to begin, while no other thread uses the port. A law reckons with the rates, units and
+  /// sensitivities of its start, so a sensor is not read, and the output not written, while theirs are other than now.
   void HoldSettings(const std::vector<CHANNELINFO>& rows);
 
   double Rate(ChannelId channel) override;
@@ -40,6 +40,7 @@ class ServerPort : public Port {
   struct SensorSettings {
     double rate_hz;
     QString unit;
+    float sensitivity;
   };
 
   int Write(double end_s, std::span<const float> millivolts) override;

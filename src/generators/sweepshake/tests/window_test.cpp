@@ -258,6 +258,7 @@ TEST_P(SweepWindowMeets, AChangeUnderARunningTestWithSilenceAndTheQuestion) {
 INSTANTIATE_TEST_SUITE_P(
     , SweepWindowMeets,
     testing::Values(Change{"Unit", [](test::RigModule& module) { module.channels[0].unit = "м/с^2"; }},
+                    Change{"Sensitivity", [](test::RigModule& module) { module.channels[0].sensitivity *= 10; }},
                     Change{"InputRate", [](test::RigModule& module) { module.rate_hz = 50'000; }},
                     Change{"OutputRate", [](test::RigModule& module) { module.dac_rate_hz = 200'000; }}),
     [](const auto& test) { return test.param.name; });
