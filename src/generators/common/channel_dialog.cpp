@@ -95,6 +95,7 @@ void CVibroChan::FillChannelTable() {
 }
 
 void CVibroChan::showEvent(QShowEvent* event) {
+  if (!event->spontaneous()) setup_.Revert();  // Not when it only comes back from being minimised.
   generators_ = generator_.List();
   ShowGeneratorList();
   FillChannelTable();

@@ -1,3 +1,4 @@
+#include <QApplication>
 #include <QMessageBox>
 #include <algorithm>
 #include <cmath>
@@ -22,8 +23,8 @@ bool KeepsUpWith(Port& port, ChannelId channel) {
 }  // namespace
 
 void MainWindow::StartTest() {
-  // The button takes no focus, so digits that are just being typed would count only after the start.
-  if (QWidget* edited = focusWidget()) edited->clearFocus();
+  // The button takes no focus, so what is just being typed, in any window, would count only after the start.
+  if (QWidget* edited = QApplication::focusWidget()) edited->clearFocus();
   CatchUp();
   if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
   PollChildProcesses();

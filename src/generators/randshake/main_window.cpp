@@ -52,7 +52,7 @@ CRandshakeDlg::CRandshakeDlg()
   AddEditorStep(schedule_, {.picture = "schedule",
                             .tool_tip = "Расписание виброиспытаний",
                             .menu_text = "Расписание виброиспытаний",
-                            .open = {},
+                            .open = [this] { schedule_->LoadSchedule(); },
                             .is_ready = [this] { return !profile_.stages.empty(); },
                             .refusal = {"Не задано расписание испытаний!", shaker::kRefusalColor, kScheduleClause}});
   connect(editor_, &QDialog::accepted, this, &CRandshakeDlg::BuildTargetPsd);

@@ -56,10 +56,7 @@ CRSXSchedule::CRSXSchedule(RandomProfile& profile, QWidget* parent)
   }));
   buttons->addStretch();
   buttons->addWidget(NewEditorButton(*this, "Применить", "apply_schedule", [this] { StoreSchedule(); }));
-  buttons->addWidget(NewEditorButton(*this, "Отменить", "revert_schedule", [this] {
-    LoadSchedule();
-    reject();
-  }));
+  buttons->addWidget(NewEditorButton(*this, "Отменить", "revert_schedule", [this] { reject(); }));
 
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(group, 1);

@@ -114,6 +114,11 @@ void ChannelSetup::Apply() {
   applied_ = working_;
 }
 
+void ChannelSetup::Revert() {
+  working_ = applied_;
+  SetStrategy(strategy_);
+}
+
 void ChannelSetup::SetRole(ChannelId id, Role role) {
   if (role == Role::kControl && strategy_ == Strategy::kSingle) {
     for (auto& [other, choice] : working_) {

@@ -76,7 +76,7 @@ class ChannelSetup {
   void SetMethod(ChannelId id, Method method) { working_[id].method = method; }
   /// A control channel that is not there, and so was not shown, is given up.
   void Apply();
-  void Revert() { working_ = applied_; }
+  void Revert();
 
   /// It needs no `Apply`. `Strategy::kSingle` makes the later control channels measure.
   void SetStrategy(Strategy strategy);

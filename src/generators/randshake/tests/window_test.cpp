@@ -119,6 +119,12 @@ TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
   EXPECT_EQ(Text("schedule_total"), "Суммарное время испытаний 01:00:30");
   Press("apply_schedule");
   EXPECT_TRUE((Saved().profile.stages == std::vector<STAGEINFO>{{3600, 50, true}, {30.5, 10, false}}));
+
+  Press("schedule");
+  Press("add_stage");
+  table.window()->close();
+  Press("schedule");
+  EXPECT_EQ(table.rowCount(), 2) << "what was not applied is taken back";
 }
 
 TEST_F(RandomWindow, FullTablesPassThroughTheEditorsAndTheChartShowsTheWeakestStage) {

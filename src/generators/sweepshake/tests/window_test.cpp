@@ -84,6 +84,26 @@ TEST_F(SweepWindow, AStartIsHeldToTheShakerAsItIsSavedNow) {
               ElementsAre(HasSubstr("; 0.5 g;"), HasSubstr("4.4.26 Ограничение вибростенда по виброускорению")));
 }
 
+TEST_F(SweepWindow, WhatTheWindowsShowIsWhatRuns) {
+  Open();
+  OpenExample(1);
+  Press("control");
+  Choose("channels", 1, 2, "Контрольный");
+  Table("channels").window()->close();
+  Press("control");
+  EXPECT_EQ(Table("channels").Text(0, 2), "Контрольный");
+  EXPECT_EQ(Table("channels").Text(1, 2), "Измерительный");
+
+  Press("profile");
+  ASSERT_TRUE(QTest::qWaitForWindowActive(Table("bands").window()));
+  Table("bands").BeginEdit(0, 2);
+  qobject_cast<QLineEdit*>(Table("bands").indexWidget(Table("bands").currentIndex()))->setText("0");
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre(HasSubstr("4.4.26 Виброускорение")));
+  EXPECT_EQ(Table("bands").Text(0, 2), "0");
+}
+
 TEST_F(SweepWindow, ASensorAtAnotherRateRefusesTheStart) {
   const test::RigModule slow{
       .type = 15, .serial = 7, .rate_hz = 5000, .inputs = {test::Dc(0)}, .channels = {{"Чужой", "g"}}};
