@@ -1,5 +1,7 @@
 #include "recording/writer/sample_writer.h"
 
+#include <malloc.h>
+
 #include <utility>
 
 #include "platform/bytes.h"
@@ -10,6 +12,8 @@ namespace {
 
 /// Half a gigabyte: two seconds of the fastest modules that the server can hold.
 constexpr std::size_t kMostWaitingSamples = std::size_t{128} << 20;
+/// A block of each of their channels. What a slow disk took beyond that is given back.
+constexpr std::size_t kMostSpareSamples = std::size_t{8} << 20;
 
 }  // namespace
 
@@ -20,6 +24,7 @@ void SampleWriter::Write(std::shared_ptr<OutputFile> file, std::span<const float
   if (!spare_.empty()) {
     copy = std::move(spare_.back());
     spare_.pop_back();
+    spare_samples_ -= copy.capacity();
   }
   lock.unlock();
   copy.assign(samples.begin(), samples.end());
@@ -33,6 +38,7 @@ void SampleWriter::Finish() {
   std::unique_lock lock(mutex_);
   changed_.wait(lock, [this] { return waiting_.empty(); });
   spare_.clear();
+  spare_samples_ = 0;
 }
 
 void SampleWriter::Check() {
@@ -48,6 +54,7 @@ void SampleWriter::ForgetFailure() {
 
 void SampleWriter::Work(const std::stop_token& stop) {
   platform::RaiseThreadPriority();
+  bool has_excess = false;
   std::unique_lock lock(mutex_);
   while (changed_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
     Block& block = waiting_.front();
@@ -61,9 +68,19 @@ void SampleWriter::Work(const std::stop_token& stop) {
     block.file.reset();  // Closes a complete file, which on some volumes takes as long as writing it.
     lock.lock();
     waiting_samples_ -= block.samples.size();
-    spare_.push_back(std::move(block.samples));
+    if (spare_samples_ + block.samples.capacity() <= kMostSpareSamples) {
+      spare_samples_ += block.samples.capacity();
+      spare_.push_back(std::move(block.samples));
+    } else {
+      has_excess = true;
+    }
     waiting_.pop_front();
     changed_.notify_all();
+    if (waiting_.empty() && std::exchange(has_excess, false)) {
+      lock.unlock();
+      ::malloc_trim(0);  // Small blocks stay with the process otherwise.
+      lock.lock();
+    }
   }
 }
 

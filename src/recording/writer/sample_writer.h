@@ -41,6 +41,7 @@ class SampleWriter {
   std::deque<Block> waiting_;  ///< The first is being written.
   std::size_t waiting_samples_ = 0;
   std::vector<std::vector<float>> spare_;
+  std::size_t spare_samples_ = 0;
   std::optional<FileError> failure_;
   bool has_failed_ = false;
   std::jthread thread_{[this](const std::stop_token& stop) { Work(stop); }};

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QTest>
 #include <numeric>
@@ -41,6 +42,31 @@ TEST(SampleWriter, ADiskThatPausesHoldsNobodyUpAndGetsEverySample) {
     done += count;
   }
   EXPECT_TRUE(written == samples);
+}
+
+TEST(SampleWriter, GivesBackTheMemoryThatASlowDiskTook) {
+  const auto resident_bytes = [] {
+    return QString(test::ReadFile("/proc/self/statm")).section(' ', 1, 1).toDouble() * ::sysconf(_SC_PAGESIZE);
+  };
+  const QString path = test::ScratchPath("pipe");
+  ASSERT_EQ(::mkfifo(QFile::encodeName(path), 0600), 0);
+  const platform::FileDescriptor disk(::open(QFile::encodeName(path), O_RDWR | O_CLOEXEC));
+  const auto file = std::make_shared<OutputFile>(path, OutputFile::Mode::kAppend);
+  const std::vector<float> block(2500);
+  constexpr int kBlocks = 20'000;
+  SampleWriter writer;
+  const double before = resident_bytes();
+  for (int i = 0; i < kBlocks; ++i) writer.Write(file, block);
+  const double taken = resident_bytes() - before;
+  EXPECT_GT(taken, 190e6);
+
+  std::vector<char> buffer(1 << 16);
+  for (std::size_t left = kBlocks * block.size() * sizeof(float); left > 0;) {
+    const ssize_t count = ::read(disk.Get(), buffer.data(), buffer.size());
+    ASSERT_GT(count, 0);
+    left -= count;
+  }
+  EXPECT_TRUE(test::WaitFor([&] { return resident_bytes() - before < 0.3 * taken; })) << resident_bytes() - before;
 }
 
 TEST(SettingsFile, IsPlainXmlAndFlagsCountOnlyAsOne) {
