@@ -3,28 +3,32 @@
 #include <algorithm>
 #include <cmath>
 
+#include "frame/value_format.h"
+
 namespace qelora::reader {
 namespace {
 
 constexpr activex::OleColor kDarkRed = 128;
 constexpr int kSteps = 1;
 constexpr int kAlternatingSign = 1;
-constexpr double kMargin = 0.2;  ///< Above and below the curves, as a part of their swing.
+constexpr int kFewestDecimals = 2;
+constexpr double kReadShare = 0.001;  ///< Of the largest level: what the read-outs must tell apart.
+constexpr double kMargin = 0.2;       ///< Above and below the curves, as a part of their swing.
 
 }  // namespace
 
 LevelGraph::LevelGraph(QWidget* parent) : CGridCtrl(parent) {
   SetNumber(2);
   FormatX("Время %5.0f сек");
-  for (int curve = 0; const char* format : {"Макс %7.2f", "Мин %7.2f"}) {
-    SetInd(curve++);
+  for (int curve = 0; curve < 2; ++curve) {
+    SetInd(curve);
     SetValid(1);
     SetClrGrf(kDarkRed);
-    FormatY(format);
     SetTypeLine(kSteps);
     SetTypeGrf(kAlternatingSign);
   }
 
+  FormatLevels(kFewestDecimals);
   const auto choose = [this] { emit PositionChosen(Px() * seconds_per_point_); };
   connect(this, &CGridCtrl::MouseUp, this, choose);
   connect(this, &CGridCtrl::MouseWheel, this, choose);
@@ -58,10 +62,21 @@ void LevelGraph::OnLevelsReady(const Levels& levels) {
   Paint(levels.minima);
 }
 
+void LevelGraph::FormatLevels(int decimals) {
+  for (int curve = 0; const char* name : {"Макс", "Мин"}) {
+    SetInd(curve++);
+    FormatY(QString::asprintf("%s %%7.%df", name, decimals));
+  }
+}
+
 void LevelGraph::FitLevels(const Levels& levels) {
   const double lowest = std::ranges::min(levels.minima);
-  const double swing = std::ranges::max(levels.maxima) - lowest;
+  const double highest = std::ranges::max(levels.maxima);
+  const double swing = highest - lowest;
   if (swing < 0 || !std::isfinite(swing)) return;
+  const double largest = std::max(std::abs(lowest), std::abs(highest));
+  FormatLevels(
+      std::max(kFewestDecimals, frame::DigitsFor(largest, kReadShare * largest, frame::kChartDigits).decimals));
   SetMathly(lowest - kMargin * swing);
   if (swing > 0) SetMathdy((1 + 2 * kMargin) * swing);
 }

@@ -26,6 +26,7 @@ class LevelGraph : public grid::CGridCtrl {
 
  private:
   void OnLevelsReady(const Levels& levels);
+  void FormatLevels(int decimals);
   void FitLevels(const Levels& levels);
 
   int seconds_per_point_ = 1;

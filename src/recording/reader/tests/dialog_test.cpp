@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QClipboard>
 #include <QDir>
 #include <QTest>
 #include <QToolButton>
@@ -160,6 +161,9 @@ TEST_F(ReaderDialog, TheGraphFitsTheChosenChannelAndAClickInItSeeks) {
   ASSERT_TRUE(WaitFor([&] { return graph.Mathdy() < 100; }));
   EXPECT_NEAR(graph.Mathly(), -0.002, 1e-8);
   EXPECT_NEAR(graph.Mathdy(), 0.007, 1e-8);
+  QTest::keyClick(&graph, Qt::Key_T);
+  const QString read = QGuiApplication::clipboard()->text();
+  EXPECT_TRUE(read.contains("Макс 0.00400") && read.contains("Мин -0.00100")) << read.toStdString();
   EXPECT_EQ(panel.Get<ReaderSettings>().graph_channel, 1);
 
   QTest::mousePress(&graph, Qt::LeftButton);
