@@ -40,7 +40,7 @@ struct FullTree : FullServer {
   FullTree() {
     for (NodeRows* rows : {&tree.rows(), &list.rows()}) {
       QObject::connect(&nodes, &factory::added, rows, &NodeRows::OnObjectAdded);
-      QObject::connect(&master, &crawler::crawled, rows, &NodeRows::FollowSwitches);
+      QObject::connect(&master, &crawler::crawled, rows, &NodeRows::FollowServer);
     }
     if (master.run(findings) != kModules * kInputs) throw std::runtime_error("the tree is not full");
   }
@@ -70,9 +70,10 @@ const bench::SpeedTarget kCrawl("devhub: a crawl of 264 channels on the window's
 });
 
 const bench::SpeedTarget kSave("devhub: a save of 33 modules, ms", 6, [] {
-  const FullTree full;
+  FullTree full;
   return 1000 * bench::Seconds([&] {
-           if (!write_devices_cfg(test::ScratchPath("devices.cfg"), full.nodes)) throw std::runtime_error("not saved");
+           if (!write_devices_cfg(test::ScratchPath("devices.cfg"), full.nodes, full.master.edits()))
+             throw std::runtime_error("not saved");
          });
 });
 
