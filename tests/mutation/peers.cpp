@@ -150,13 +150,15 @@ bool Weigh(const QByteArray& stream) {
 }
 
 QByteArray SupplyAnswer() {
-  return "00584\r\nLPS-305";
+  return "00584\r\n";
 }
 
 bool AskSupply(const QByteArray& answer) {
   // The right ending spares the wait for more.
-  const SerialPeer supply(
-      "COM1", [&](const QByteArray& received) { return received.endsWith('\n') ? answer + "OK\r\n" : QByteArray(); });
+  const SerialPeer supply("COM1", [&](const QByteArray& received) {
+    if (!received.endsWith('\n')) return QByteArray();
+    return (received.endsWith("MODEL\r\n") ? "LPS-305\r\n" : QByteArray()) + answer + "OK\r\n";
+  });
   const auto line = platform::SerialLine::Open(platform::ListSerialPorts().at(0), psucontrol::kBaud);
   psucontrol::PsuLink link(*line);
   link.CheckModel();
