@@ -42,7 +42,7 @@ TEST_F(Encoder, ShowsAndPublishesMotionInEitherDirection) {
   EXPECT_FALSE(Control(meter, "invert").isEnabled());
   EXPECT_FALSE(Control(meter, "phase_b_level").isVisible());
 
-  Type(Control(meter, "resolution"), "1\u00A000");
+  Type(Control(meter, "resolution"), "100");
   Type(Control(meter, "unit"), "м");
   Type(Control(meter, "upper_threshold"), "1,5");
   Type(Control(meter, "upper_threshold"), "high");
