@@ -14,8 +14,8 @@ constexpr char kMilliseconds[] = "мс";
 
 Figure Formatted(double value, const QString& format, const QString& unit) {
   // A dead channel has neither a signal-to-noise ratio nor a ratio to the other one.
-  if (!std::isfinite(value)) return {value, "No Data"};
-  return {value, platform::FormatNumber(format, value) + ' ' + unit};
+  if (!std::isfinite(value)) return {value, "No Data", unit};
+  return {value, platform::FormatNumber(format, value) + ' ' + unit, unit};
 }
 
 }  // namespace
@@ -33,7 +33,8 @@ Figures FiguresOf(const Shock& shock, const Sizes& sizes, const Pair<QString>& u
     const auto set = [&](Row row, double value, const QString& format, const QString& row_unit) {
       figures[row][side] = Formatted(value, format, row_unit);
     };
-    figures[kAmplitude][side] = {pulse.amplitude, frame::FormatByMagnitude(pulse.amplitude, {1, 2, 5}) + ' ' + unit};
+    figures[kAmplitude][side] = {pulse.amplitude, frame::FormatByMagnitude(pulse.amplitude, {1, 2, 5}) + ' ' + unit,
+                                 unit};
     set(kDip, pulse.dip, "%.3f", unit);
     set(kWidth50, pulse.width50_ms, width_format, kMilliseconds);
     set(kWidth10, pulse.width10_ms, width_format, kMilliseconds);

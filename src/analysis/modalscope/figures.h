@@ -34,6 +34,7 @@ enum Row {
 struct Figure {
   double value = 0;
   QString text = {};
+  QString unit = {};
 };
 
 using Figures = std::array<Pair<Figure>, kRows>;

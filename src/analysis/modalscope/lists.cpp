@@ -1,8 +1,12 @@
 #include "analysis/modalscope/lists.h"
 
 #include <QScrollBar>
+#include <cmath>
 
 #include "analysis/modalscope/resonances.h"
+#include "analysis/modalscope/units.h"
+#include "frame/result_file.h"
+#include "platform/decimal_text.h"
 #include "platform/numbers.h"
 
 namespace qelora::modalscope {
@@ -66,10 +70,31 @@ ParameterList::ParameterList(const std::function<void()>& save) : SavedList({"П
 }
 
 void ParameterList::Show(const Figures& figures) {
+  figures_ = figures;
   for (int row = 0; row < kRows; ++row) {
     if (row == kRule) continue;
     for (const Side side : kSides) SetText(row, 1 + side, figures[row][side].text);
   }
+}
+
+QString ParameterList::Table() const {
+  constexpr char kMissing[] = "-3.40282e+038";
+  if (!figures_) return {};
+  QStringList names, units, values;
+  const auto add = [&](Row row, Side side, const QString& unit) {
+    const double value = (*figures_)[row][side].value;
+    names << QString(kRowCaptions[row]).section(',', 0, 0) + (row < kRule ? QString(" %1").arg(side + 1) : QString());
+    units << unit;
+    values << (std::isfinite(value) ? platform::DecimalText(value) : kMissing);
+  };
+  for (const Side side : kSides) add(kTriggerTime, side, kSeconds);
+  for (int row = 0; row < kRows; ++row) {
+    if (row == kTriggerTime || row == kRule) continue;
+    for (const Side side : kSides) {
+      if (row < kRule || side == kReference) add(Row(row), side, (*figures_)[row][side].unit);
+    }
+  }
+  return frame::ColumnLine(names) + '\n' + frame::ColumnLine(units) + '\n' + values.join('\t') + '\n';
 }
 
 void JournalList::Begin(const JournalFlags& flags) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "analysis/modalscope/decay_fit.h"
@@ -27,6 +28,11 @@ class ParameterList : public SavedList {
   explicit ParameterList(const std::function<void()>& save);
 
   void Show(const Figures& figures);
+  /// The same figures as a table with names, units and one row, which readers of numbers need. Empty before a shock.
+  QString Table() const;
+
+ private:
+  std::optional<Figures> figures_;
 };
 
 /// A numbered row for each shock.

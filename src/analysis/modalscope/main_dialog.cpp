@@ -37,8 +37,9 @@ const char* WordFor(DetectState state) {
 CMultiscopeDlg::CMultiscopeDlg()
     : Instrument(kProgram),
       scope_(new Scope([this] { OpenParameters(); })),
-      parameters_(new ParameterList(
-          [this] { AskAndSave(DialogFor("ResModal_"), ResultsTableText(source_, parameters_->Dump())); })),
+      parameters_(new ParameterList([this] {
+        AskAndSave(DialogFor("ResModal_"), ResultsTableText(source_, parameters_->Dump() + parameters_->Table()));
+      })),
       journal_(new JournalList([this] {
         AskAndSave(DialogFor("Journal_", "Записать журнал данных в файл"), JournalText(source_, journal_->Dump()));
       })) {
@@ -143,15 +144,6 @@ void CMultiscopeDlg::ToggleJournal(bool on) {
 
 // The server and the unit host ----------------------------------------------------------------------------------------
 
-void CMultiscopeDlg::OnServerModify(int reason) {
-  Reconfigure();
-  // A new list may have put the clock back.
-  const bool is_new_list = reason == dataport::ModifyReason::kListRebuilt;
-  const frame::ReaderSet::Hold hold = HoldReaders();
-  const double now_s = port().CurrentTime(settings().channels[kReference]);
-  if (is_new_list && now_s < resume_s_ - kStepSeconds) ReadRunningBlocks(now_s);
-}
-
 void CMultiscopeDlg::OnServerFileMode(int) {
   Reconfigure();
   if (!frozen_) RestartDetection();
@@ -189,7 +181,6 @@ void CMultiscopeDlg::RestartDetection() {
                     .step_s = kStepSeconds,
                     .length = detection.sizes.block,
                     .decade = s.decade,
-                    .start = frame::StartRule::kPastSecond,
                     .follow = frame::Follow::kLastMatch});
   snapshots_.Clear();
   auto_start_timer_.stop();
@@ -209,11 +200,8 @@ void CMultiscopeDlg::RestartDetection() {
 
   const frame::ReaderSet::Hold hold = HoldReaders();
   reader().Start([this](const frame::Block& block) { ProcessBlock(block); });
-  // The noise must not be learnt from the shock that has just been captured.
-  const double now_s = port().CurrentTime(s.channels[kReference]);
-  if (const std::optional<double> end_s = std::exchange(capture_end_s_, std::nullopt); end_s && *end_s <= now_s) {
-    reader().SetTime(std::max(now_s, *end_s + sizes().block / sizes().rate_hz));
-  }
+  // The noise must not be learnt from what came before: a shock, or the walk from the keyboard to the specimen.
+  reader().SetTime(port().CurrentTime(s.channels[kReference]) + sizes().block / sizes().rate_hz);
 }
 
 void CMultiscopeDlg::DescribeSource() {
@@ -231,7 +219,7 @@ void CMultiscopeDlg::ProcessBlock(const frame::Block& block) {
   const double rate_hz = sizes().rate_hz;
   const bool wanted_capture = worker_->WantedCapture().has_value();
   if (!wanted_capture) {
-    if (!block.continues) worker_->Rearm();
+    if (!block.continues) worker_->Restart();
     resume_s_ = block.end_s + block.shape.step_s;
   }
   const std::int64_t end = block.end / std::llround(worker_->detection().full_rates_hz[kReference] / rate_hz);
@@ -242,7 +230,6 @@ void CMultiscopeDlg::ProcessBlock(const frame::Block& block) {
     reader().SetBlockSize(sizes().capture);
     reader().SetTime(*capture_end / rate_hz);
   } else if (wanted_capture && snapshot) {
-    capture_end_s_ = block.end_s;
     reader().Pause();
   } else if (wanted_capture) {
     ReadRunningBlocks(resume_s_);
@@ -251,7 +238,7 @@ void CMultiscopeDlg::ProcessBlock(const frame::Block& block) {
 }
 
 void CMultiscopeDlg::ReadRunningBlocks(double end_s) {
-  worker_->Rearm();
+  worker_->Restart();
   reader().SetBlockSize(sizes().block);
   reader().SetTime(end_s);
 }

@@ -24,7 +24,6 @@ class CMultiscopeDlg : public frame::Instrument<Settings> {
   void SetDefaults(Settings& settings) override;
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
-  void OnServerModify(int reason) override;
   void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;
   void OnServerSetTime(float time_s) override;
@@ -73,7 +72,6 @@ class CMultiscopeDlg : public frame::Instrument<Settings> {
   std::optional<Worker> worker_;  ///< There from the first settings on.
   /// Where the running blocks go on should the capture fail.
   double resume_s_ = 0;
-  std::optional<double> capture_end_s_;
   frame::ResultQueue<Snapshot> snapshots_{frame::Delivery::kLatest, this, &CMultiscopeDlg::Show};
 
   /// A capture is held, or the user has stopped the signals.

@@ -1,12 +1,52 @@
 #include "analysis/modalscope/shock_detector.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
+#include <vector>
 
 #include "dsp/statistics.h"
 
 namespace qelora::modalscope {
+namespace {
+
+/// The parts of a block that are judged one by one when its noise is learnt.
+constexpr std::size_t kParts = 10;
+
+/// The noise of a block whose shocks are left out.
+struct Quiet {
+  double mean = 0;
+  double deviation = 0;
+  /// The first sample that is not left out.
+  std::size_t begin = 0;
+};
+
+/// A part that is much louder than most is a shock. Where there is none, the figures are those of the whole block.
+Quiet LeaveShocksOut(std::span<const float> block, double min_level) {
+  constexpr double kLouderThanNoise = 4;
+  const auto part = [&](std::size_t i) {
+    const std::size_t begin = i * block.size() / kParts;
+    return block.subspan(begin, (i + 1) * block.size() / kParts - begin);
+  };
+  std::array<double, kParts> levels;
+  for (std::size_t i = 0; i < kParts; ++i) levels[i] = dsp::StandardDeviation(part(i));
+  std::array<double, kParts> sorted = levels;
+  std::ranges::sort(sorted);
+  const double limit = kLouderThanNoise * std::max(sorted[kParts / 2], min_level);
+  if (sorted.back() <= limit) return {dsp::Mean(block), dsp::StandardDeviation(block)};
+
+  std::vector<float> quiet;
+  std::optional<std::size_t> begin;
+  for (std::size_t i = 0; i < kParts; ++i) {
+    if (levels[i] > limit) continue;
+    if (!begin) begin = part(i).data() - block.data();
+    quiet.insert(quiet.end(), part(i).begin(), part(i).end());
+  }
+  return {dsp::Mean(quiet), dsp::StandardDeviation(quiet), *begin};
+}
+
+}  // namespace
 
 std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const float>>& blocks, std::int64_t end) {
   /// So much of a block after the trigger, the capture's second half is there.
@@ -14,18 +54,17 @@ std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const fl
   const std::int64_t length = std::ssize(blocks[kReference]);
   const std::int64_t first = end - length;
   if (end < last_end_) {
-    Rearm();
+    Restart();
     armed_from_ = 0;
   }
   last_end_ = end;
 
-  if (state_ == DetectState::kLearning) {
-    Learn(blocks);
-    if (!rule_.levels) return std::nullopt;
-  }
+  if (state_ == DetectState::kLearning) Learn(blocks, first);
+  const std::size_t from = std::clamp<std::int64_t>(armed_from_ - first, 0, length);
   if (state_ == DetectState::kArmed) {
     for (const Side side : kSides) {
-      const auto index = FindShock(side, blocks[side], std::clamp<std::int64_t>(armed_from_ - first, 0, length));
+      if (!HasShock(side, blocks[side])) continue;
+      const std::optional<std::size_t> index = FindCrossing(side, blocks[side], from);
       if (!index) continue;
       triggers_[side] = first + *index;
       state_ = DetectState::kTriggered;
@@ -36,32 +75,38 @@ std::optional<std::int64_t> ShockDetector::Process(const Pair<std::span<const fl
   const std::int64_t trigger = EarlierTrigger();
   if (end - trigger <= kWaitingShare * length) return std::nullopt;
   for (const Side side : kSides) {
-    if (!triggers_[side]) triggers_[side] = first + FarthestFromMean(side, blocks[side]);
+    if (triggers_[side]) continue;
+    const std::optional<std::size_t> index = FindCrossing(side, blocks[side], from);
+    triggers_[side] = first + (index ? *index : FarthestFromMean(side, blocks[side]));
   }
   state_ = DetectState::kCaptured;
   return trigger + (capture_length_ + 1) / 2;
 }
 
-void ShockDetector::Rearm() {
-  if (state_ == DetectState::kLearning || state_ == DetectState::kArmed) return;
-  state_ = DetectState::kArmed;
+void ShockDetector::Restart() {
+  state_ = DetectState::kLearning;
   triggers_ = {};
   armed_from_ = last_end_;
 }
 
-void ShockDetector::Learn(const Pair<std::span<const float>>& blocks) {
+void ShockDetector::Learn(const Pair<std::span<const float>>& blocks, std::int64_t first) {
   for (const Side side : kSides) {
-    const double deviation = dsp::StandardDeviation(blocks[side]);
-    noise_[side] = {dsp::Mean(blocks[side]), deviation,
-                    rule_.levels ? (*rule_.levels)[side] : rule_.noise_factor * deviation};
+    const Quiet quiet = LeaveShocksOut(blocks[side], rule_.min_levels[side]);
+    noise_[side] = {quiet.mean, quiet.deviation,
+                    rule_.levels ? (*rule_.levels)[side] : rule_.noise_factor * quiet.deviation};
+    armed_from_ = std::max<std::int64_t>(armed_from_, first + quiet.begin);
   }
   state_ = DetectState::kArmed;
 }
 
-std::optional<std::size_t> ShockDetector::FindShock(Side side, std::span<const float> block, std::size_t from) const {
-  const Noise& noise = noise_[side];
+bool ShockDetector::HasShock(Side side, std::span<const float> block) const {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
-  if (!(noise.threshold < (double{extremes.max} - extremes.min) / 2)) return std::nullopt;
+  return noise_[side].threshold < (double{extremes.max} - extremes.min) / 2;
+}
+
+std::optional<std::size_t> ShockDetector::FindCrossing(Side side, std::span<const float> block,
+                                                       std::size_t from) const {
+  const Noise& noise = noise_[side];
   for (std::size_t i = from; i < block.size(); ++i) {
     const double deviation = block[i] - noise.mean;
     if ((rule_.positive_only ? deviation : std::abs(deviation)) > noise.threshold) return i;

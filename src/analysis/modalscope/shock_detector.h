@@ -15,11 +15,13 @@ struct TriggerRule {
   std::optional<Pair<double>> levels = {};
   double noise_factor = 10;
   bool positive_only = false;
+  /// What each channel can resolve.
+  Pair<double> min_levels = {};
 
   bool operator==(const TriggerRule&) const = default;
 };
 
-/// What the first block has told of a channel.
+/// What the first block has told of a channel, its shocks left out.
 struct Noise {
   double mean = 0;
   double deviation = 0;
@@ -35,18 +37,20 @@ class ShockDetector {
   /// Takes the blocks that end before sample `end`. Returns the end of the capture, which has the earlier trigger in
   /// its middle, once that lies in the past.
   std::optional<std::int64_t> Process(const Pair<std::span<const float>>& blocks, std::int64_t end);
-  /// Drops the shock that it is following, if any, and is armed for the next.
-  void Rearm();
+  /// Learns the noise anew, and drops the shock that it is following, if any.
+  void Restart();
 
   DetectState state() const { return state_; }
   const Pair<Noise>& noise() const { return noise_; }
-  /// When captured. A channel that has not triggered gives its sample farthest from the mean.
+  /// When captured. A channel that never crosses its threshold gives its sample farthest from the mean.
   std::int64_t Trigger(Side side) const { return *triggers_[side]; }
 
  private:
-  void Learn(const Pair<std::span<const float>>& blocks);
-  /// The first sample from `from` on that is beyond the threshold, if half the block's range is.
-  std::optional<std::size_t> FindShock(Side side, std::span<const float> block, std::size_t from) const;
+  void Learn(const Pair<std::span<const float>>& blocks, std::int64_t first);
+  /// Whether half the block's range is beyond the threshold.
+  bool HasShock(Side side, std::span<const float> block) const;
+  /// The first sample from `from` on that is beyond the threshold.
+  std::optional<std::size_t> FindCrossing(Side side, std::span<const float> block, std::size_t from) const;
   std::size_t FarthestFromMean(Side side, std::span<const float> block) const;
   std::int64_t EarlierTrigger() const;
 
@@ -56,7 +60,7 @@ class ShockDetector {
   Pair<Noise> noise_ = {};
   Pair<std::optional<std::int64_t>> triggers_ = {};
   std::int64_t last_end_ = 0;
-  /// Samples before it belong to a shock that has been dropped.
+  /// Samples before it belong to a shock that has been dropped, or began before the noise was learnt.
   std::int64_t armed_from_ = 0;
 };
 

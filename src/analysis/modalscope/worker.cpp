@@ -15,7 +15,7 @@ Detection PlanDetection(const Settings& settings, const frame::ChannelList& chan
   for (const Side side : kSides) {
     const frame::ChannelInfo& channel = channels[settings.channels[side]];
     if (channel.rate_hz > 0) detection.full_rates_hz[side] = channel.rate_hz;
-    detection.min_levels[side] = channel.min_level;
+    detection.rule.min_levels[side] = channel.min_level;
     detection.invert[side] = settings.invert[side];
   }
   return detection;
@@ -36,7 +36,7 @@ std::optional<Snapshot> Worker::Process(const std::vector<std::vector<float>>& s
   const int length = wanted_capture_ ? detection_.sizes.capture : detection_.sizes.block;
   const auto is_sound = [&](Side side) { return std::ssize(samples[side]) == length && dsp::AllFinite(samples[side]); };
   if (!is_sound(kReference) || !is_sound(kMeasured) || wanted_capture_.value_or(end) != end) {
-    Rearm();
+    Restart();
     return std::nullopt;
   }
   if (std::exchange(wanted_capture_, std::nullopt)) return Measure(samples);
@@ -45,9 +45,9 @@ std::optional<Snapshot> Worker::Process(const std::vector<std::vector<float>>& s
   return Snapshot{wanted_capture_ ? DetectState::kTriggered : detector_.state(), SignalsOf(samples)};
 }
 
-void Worker::Rearm() {
+void Worker::Restart() {
   wanted_capture_.reset();
-  detector_.Rearm();
+  detector_.Restart();
 }
 
 Signals Worker::SignalsOf(const std::vector<std::vector<float>>& samples) const {
@@ -66,8 +66,9 @@ Snapshot Worker::Measure(const std::vector<std::vector<float>>& capture) const {
   const double rate_hz = detection_.sizes.rate_hz;
   Shock shock{.noise = detector_.noise(), .has_absolute_threshold = detection_.rule.levels.has_value()};
   for (const Side side : kSides) {
-    shock.pulses[side] = ComputePulseParameters(capture[side], shock.noise[side].mean,
-                                                {rate_hz, detection_.full_rates_hz[side], detection_.min_levels[side]});
+    shock.pulses[side] =
+        ComputePulseParameters(capture[side], shock.noise[side].mean,
+                               {rate_hz, detection_.full_rates_hz[side], detection_.rule.min_levels[side]});
     shock.trigger_s[side] = detector_.Trigger(side) / rate_hz;
   }
 

@@ -14,7 +14,6 @@ namespace qelora::modalscope {
 struct Detection {
   Pair<std::int32_t> channel_ids = {};
   Pair<double> full_rates_hz = {1, 1};
-  Pair<double> min_levels = {};
   Sizes sizes = {};
   TriggerRule rule = {};
   Pair<bool> invert = {};
@@ -61,11 +60,12 @@ class Worker {
   const Detection& detection() const { return detection_; }
 
   /// Takes the block that ends before sample `end` of the decade: a running one or, while `WantedCapture` says so,
-  /// the capture. Anything else, and whatever is not finite, is passed over and arms detection again.
+  /// the capture. Anything else, and whatever is not finite, is passed over, and detection begins anew.
   std::optional<Snapshot> Process(const std::vector<std::vector<float>>& samples, std::int64_t end);
   /// The end of the capture that is to be read next.
   std::optional<std::int64_t> WantedCapture() const { return wanted_capture_; }
-  void Rearm();
+  /// Drops the shock that it is following, and uses nothing from before.
+  void Restart();
 
  private:
   Signals SignalsOf(const std::vector<std::vector<float>>& samples) const;

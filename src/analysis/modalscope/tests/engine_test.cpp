@@ -146,6 +146,36 @@ TEST(Detection, DropsAShockWhoseCaptureIsNotFiniteAndCatchesTheNext) {
   EXPECT_DOUBLE_EQ(capture->shock->trigger_s[kReference], 5.03);
 }
 
+TEST(Detection, AHitWhileTheNoiseIsLearntIsCapturedAndDeafensNothing) {
+  const std::vector<float> struck = WithHalfSine(NoiseOf(4000, 0.01, 1), 500, 10, 10);
+  const std::optional<Snapshot> capture = FirstCapture({}, {struck, struck});
+  ASSERT_TRUE(capture && capture->shock);
+  EXPECT_NEAR(capture->shock->trigger_s[kReference], 0.501, 0.001);
+  EXPECT_NEAR(capture->shock->noise[kReference].deviation, 0.01, 0.0005);
+}
+
+TEST(Detection, LearnsTheNoiseAnewAfterAGap) {
+  std::vector<float> samples = NoiseOf(7000, 0.01, 1);
+  samples[2500] = std::numeric_limits<float>::quiet_NaN();
+  const std::vector<float> louder = NoiseOf(4499, 0.1, 2);
+  std::ranges::copy(louder, samples.begin() + 2501);
+  samples[5030] = 5;
+  const std::optional<Snapshot> capture = FirstCapture({}, {samples, samples});
+  ASSERT_TRUE(capture && capture->shock);
+  EXPECT_DOUBLE_EQ(capture->shock->trigger_s[kReference], 5.03);
+}
+
+TEST(Detection, TheDelayOfEqualPulsesIsThatOfTheirCrossingsWhereverABlockEnds) {
+  const std::vector<float> quiet = NoiseOf(4000, 0.01, 1);
+  for (int start = 2000; start < 2100; start += 10) {
+    const std::optional<Snapshot> capture =
+        FirstCapture({}, {WithHalfSine(quiet, start, 50, 10), WithHalfSine(quiet, start + 20, 50, 10)});
+    ASSERT_TRUE(capture && capture->shock);
+    const Pair<double>& trigger_s = capture->shock->trigger_s;
+    EXPECT_NEAR(trigger_s[kMeasured] - trigger_s[kReference], 0.02, 0.0011) << start;
+  }
+}
+
 TEST(Detection, InvertsAndNormalisesOnlyAfterThePulseIsMeasured) {
   const std::vector<float> flat(4000, 3);
   const Detection detection{.invert = {false, true}, .normalise = true};

@@ -3,10 +3,12 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QTest>
+#include <QTimer>
 
 #include "analysis/modalscope/main_dialog.h"
 #include "analysis/modalscope/remote.h"
 #include "analysis/modalscope/tests/fixture.h"
+#include "formats/dtu_reader.h"
 #include "platform/files.h"
 #include "support/client/client.h"
 #include "support/home.h"
@@ -79,9 +81,10 @@ class Hammer : public testing::Test {
   static std::vector<float> Quiet(double seconds, unsigned seed, float rms = kNoise) {
     return NoiseOf(static_cast<std::size_t>(seconds * kRate), rms, seed);
   }
-  void Feed(const std::vector<float>& reference, const std::vector<float>& measured) {
+  /// Returns the time that both channels have then reached.
+  double Feed(const std::vector<float>& reference, const std::vector<float>& measured) {
     reference_.Append(reference);
-    measured_.Append(measured);
+    return measured_.Append(measured);
   }
 
   test::Rig rig_{test::RigModule{.inputs = {test::Dc(0)}}};
@@ -134,11 +137,17 @@ TEST_F(HammerAndWindow, AHalfSineGivesItsFiguresFilesAndShockSpectrum) {
 
   const Saved table([&] { test::RequestContextMenu(*figures_.viewport()); });
   EXPECT_TRUE(table.name.startsWith("ResModal_"));
-  ASSERT_EQ(table.lines.size(), 7 + kRows);
+  ASSERT_EQ(table.lines.size(), 7 + kRows + 3);
   EXPECT_EQ(table.lines.first(4),
             (QStringList{"Результаты модального анализа", "Отклик(Молоток)", "", "Временной интервал : 1.000000c"}));
   EXPECT_EQ(table.lines[6], "Параметр\tКанал 1\tКанал 2\t");
   EXPECT_EQ(table.lines[7], "Амп.имп.\t" + figures_.Text(0, 1) + '\t' + figures_.Text(0, 2) + '\t');
+  const formats::DtuTable read = formats::ParseTable(table.lines.join("\n").toUtf8(), formats::TableVariant::kDtu);
+  ASSERT_EQ(read.columns.size(), 30u);
+  EXPECT_EQ(read.columns[3].name + ", " + read.columns[3].unit, "Амп.имп. 2, g");
+  EXPECT_NEAR(read.columns[3].values.at(0), 5, 0.03);
+  EXPECT_EQ(read.columns[29].name + ", " + read.columns[29].unit, "dT импульсов, мс");
+  EXPECT_NEAR(read.columns[29].values.at(0), 2, 0.1);
 
   const Saved waves([&] { Click(Control(dialog_, "save")); });
   EXPECT_EQ(waves.lines.mid(6, 2), (QStringList{"Время\tМолоток\tОтклик", "c\tg\tg"}));
@@ -267,18 +276,22 @@ TEST_F(Hammer, TheUnitHostGetsTheFiguresAndHearsOfAFileThatCannotBeWritten) {
   program.SetParam(0, channels_[kReference]);
   program.SetParam(1, channels_[kMeasured]);
   program.SetParam(3, 0.5);
+  QTimer feeder;
+  QObject::connect(&feeder, &QTimer::timeout, [this] { Feed(Quiet(0.1, 3), Quiet(0.1, 4)); });
+  feeder.start(50);
   ASSERT_TRUE(program.WaitForValue(-0.25, 1e-6, kTimeAxis));
-  Feed(WithHalfSine(Quiet(2, 5), kRate, 275, 10), WithHalfSine(Quiet(2, 6), kRate + 50, 275, 5));
+  feeder.stop();
+  const double end_s = Feed(WithHalfSine(Quiet(2, 5), kRate, 275, 10), WithHalfSine(Quiet(2, 6), kRate + 50, 275, 5));
 
   const std::vector<float> figures = program.NextResult(kFigures);
   ASSERT_EQ(figures.size(), 30u);
   const struct {
     int position;
     double value, tolerance;
-  } expected[] = {{0, 10, 0.03},      {1, 5, 0.03},     {2, 7.40, 0.08},     {4, 10.36, 0.08},
-                  {6, 0.005, 0.0002}, {9, 0.05, 0.002}, {10, 0.687, 0.003},  {12, 3740, 40},
-                  {16, 2, 0.001},     {18, 66, 0.3},    {20, 0.5, 0.003},    {21, 2, 0.1},
-                  {22, 5.4, 0.3},     {24, 5.4, 0.3},   {26, -0.018, 0.008}, {28, 11, 0.2}};
+  } expected[] = {{0, 10, 0.03},          {1, 5, 0.03},     {2, 7.40, 0.08},     {4, 10.36, 0.08},
+                  {6, 0.005, 0.0002},     {9, 0.05, 0.002}, {10, 0.687, 0.003},  {12, 3740, 40},
+                  {16, end_s - 1, 0.001}, {18, 66, 0.3},    {20, 0.5, 0.003},    {21, 2, 0.1},
+                  {22, 5.4, 0.3},         {24, 5.4, 0.3},   {26, -0.018, 0.008}, {28, 11, 0.2}};
   for (const auto& [position, value, tolerance] : expected)
     EXPECT_NEAR(figures[position], value, tolerance) << position;
 
