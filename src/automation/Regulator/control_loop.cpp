@@ -23,10 +23,14 @@ Drive Limited(Drive drive, const Settings& settings) {
 
 }  // namespace
 
-double MeanAfterGap(std::span<const float> block) {
+double MeanAfterGap(std::span<const float> block, double rate_hz) {
   const auto gap =
       std::ranges::find_if(block.rbegin(), block.rend(), [](float sample) { return !std::isfinite(sample); });
-  const std::span<const float> after_gap = block.last(gap - block.rbegin());
+  std::span<const float> after_gap = block.last(gap - block.rbegin());
+  if (gap != block.rend()) {
+    const std::size_t step = std::max<std::int64_t>(std::llround(rate_hz * kStepS), 1);
+    after_gap = after_gap.last(after_gap.size() / step * step);
+  }
   return after_gap.empty() ? NAN : dsp::Mean(after_gap);
 }
 

@@ -21,8 +21,9 @@ struct StepResult {
   bool is_first = false;
 };
 
-/// The mean of what follows the last gap, which is no number when nothing does.
-double MeanAfterGap(std::span<const float> block);
+/// The mean of the block. After a gap in it only whole steps count, over which mains hum comes to nothing: with less
+/// than one it is no number.
+double MeanAfterGap(std::span<const float> block, double rate_hz);
 
 /// The regulator without its server: the set value, the law, and what happens when measurements fail.
 class ControlLoop {

@@ -106,7 +106,7 @@ bool Worker::RunStep() {
   last_step_ = Clock::now();
 
   if (is_on_ && HasNewUnit()) CutOff(Cutoff::kNewUnit);
-  const double measured = reading == Reading::kRead ? MeanAfterGap(block_) : NAN;
+  const double measured = reading == Reading::kRead ? MeanAfterGap(block_, input_.rate_hz) : NAN;
   if (std::isfinite(measured)) measured_at_ = ClockThroughSleep().Now();
   const StepResult result = loop_.Step(settings_, is_on_, measured);
   if (output_) result.drive ? output_->Write(*result.drive, time_s) : output_->Rest(time_s);

@@ -87,7 +87,7 @@ TEST(ControlLoop, RepeatsTheOutputWithoutAMeasurementAndAfterTenSuchStepsSwitche
   EXPECT_EQ(loop.Step(settings, true, 0).drive.value().level, level);
 }
 
-TEST(ControlLoop, ADriveThatIsHeldObeysNewLimitsAndOnlyWhatFollowsAGapIsAveraged) {
+TEST(ControlLoop, ADriveThatIsHeldObeysNewLimits) {
   Settings settings;
   settings.set_value = 1000;
   ControlLoop loop;
@@ -96,9 +96,23 @@ TEST(ControlLoop, ADriveThatIsHeldObeysNewLimitsAndOnlyWhatFollowsAGapIsAveraged
   EXPECT_EQ(loop.Step(settings, true, NAN).drive.value().level, 2000);
   settings.out_min = settings.out_max = 3000;
   EXPECT_EQ(loop.Step(settings, true, NAN).drive.value().level, 2000) << "it is never raised";
+}
 
-  EXPECT_EQ(MeanAfterGap(std::vector<float>{9, NAN, 9, INFINITY, 1, 2}), 1.5);
-  EXPECT_TRUE(std::isnan(MeanAfterGap(std::vector<float>{1, NAN})));
+TEST(MeanAfterGap, HumGoesIntoNoMeanWhereverTheGapEnds) {
+  constexpr int kRateHz = 1000;
+  std::vector<float> second(kRateHz);
+  for (int n = 0; n < kRateHz; ++n) second[n] = 1 + 10 * std::sin(2 * std::numbers::pi * 50 * n / kRateHz);
+  EXPECT_NEAR(MeanAfterGap(second, kRateHz), 1, 1e-4);
+  for (int gap = 0; gap < kRateHz; ++gap) {
+    second[gap] = gap % 2 == 0 ? NAN : INFINITY;
+    const double mean = MeanAfterGap(second, kRateHz);
+    if (kRateHz - 1 - gap < kRateHz * kStepS) {
+      EXPECT_TRUE(std::isnan(mean)) << gap;
+    } else {
+      EXPECT_NEAR(mean, 1, 1e-4) << gap;
+    }
+  }
+  EXPECT_EQ(MeanAfterGap(std::vector<float>{9, NAN, 3}, 2), 3) << "a slow sensor's sample is a mean by itself";
 }
 
 TEST(ControlLoop, BeginsTheLawAnewAfterEveryTimeWithoutControl) {
