@@ -10,6 +10,7 @@ namespace qelora::frame {
 namespace {
 
 using dataport::ChannelKind;
+using dataport::ReadCode;
 using dataport::SampleAtTime;
 
 bool IsReadable(std::optional<ChannelKind> kind) {
@@ -108,9 +109,9 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
 
   const bool fast_due = IsDue(false);
   const bool slow_due = slow_enabled_ && IsDue(true);
-  if (fast_due) ReadRecords(false);
-  if (slow_due) ReadRecords(true);
-  return fast_due || slow_due ? Next::kAtOnce : Next::kAfterPollInterval;
+  const bool fast_served = fast_due && ServeStep(false);
+  const bool slow_served = slow_due && ServeStep(true);
+  return fast_served || slow_served ? Next::kAtOnce : Next::kAfterPollInterval;
 }
 
 bool CThreadDataportmulti::IsDue(bool slow) {
@@ -128,33 +129,36 @@ bool CThreadDataportmulti::IsDue(bool slow) {
   return any || has_reached({port(), 0});
 }
 
-void CThreadDataportmulti::ReadRecords(bool slow) {
+bool CThreadDataportmulti::ServeStep(bool slow) {
   TimeBase& base = slow ? slow_ : fast_;
   const double end_s = base.NextEnd();
-  const double start_s = base.LastEnd();
-  ++base.steps;
   std::optional<std::int64_t> lost_steps;
-  for (int index = 0; index < RecordCount(); ++index) {
-    ChannelRecord& record = records_[index];
-    if (!record.IsActive() || record.slow != slow) continue;
-    const float rate_hz = port().Frequency(record.channel);
+  for (ChannelRecord& record : records_) {
+    if (!record.IsActive() || record.slow != slow || !record.cursor.IsInPlace()) continue;
+    const float rate_hz = record.cursor.RateHz();
     const std::int64_t end = SampleAtTime(end_s, rate_hz);
     if (!slow && record.decade == 0) {
       // Where a step is no whole number of samples the length varies by one, so that the blocks still join.
-      Resize(record, static_cast<double>(end - SampleAtTime(start_s, rate_hz)));
+      Resize(record, static_cast<double>(end - SampleAtTime(base.LastEnd(), rate_hz)));
     }
-    if (!slow || record.slow_read) {
-      record.result = record.cursor.Read(record.decade, end, record.buffer);
-      record.block_time_s = end_s;
-      const bool is_overtaken = record.result == dataport::ReadCode::kOverwritten;
-      const std::int64_t newest = is_overtaken ? port().CurrentSample(record.channel) : end;
-      const std::int64_t lost = dataport::StepsToMiddle(end, newest, WholeSamples(base.step_s * rate_hz));
-      lost_steps = std::min(lost_steps.value_or(lost), lost);
-    }
-    if (handler_ && record.cursor.IsInPlace()) handler_(record, index);
+    if (slow && !record.slow_read) continue;
+    record.result = record.cursor.Read(record.decade, end, record.buffer);
+    // The channel's time, or the list, has changed since `IsDue`: no block is lost.
+    if (record.result == ReadCode::kNotWrittenYet) return false;
+    record.block_time_s = end_s;
+    const bool is_overtaken = record.result == ReadCode::kOverwritten;
+    const std::int64_t newest = is_overtaken ? port().CurrentSample(record.channel) : end;
+    const std::int64_t lost = dataport::StepsToMiddle(end, newest, WholeSamples(base.step_s * rate_hz));
+    lost_steps = std::min(lost_steps.value_or(lost), lost);
   }
-  base.steps += lost_steps.value_or(0);
+
+  base.steps += 1 + lost_steps.value_or(0);
+  for (int index = 0; index < RecordCount(); ++index) {
+    ChannelRecord& record = records_[index];
+    if (handler_ && record.IsActive() && record.slow == slow && record.cursor.IsInPlace()) handler_(record, index);
+  }
   if (after_step_) after_step_();
+  return true;
 }
 
 bool CThreadDataportmulti::SetEnabled(int index, bool enabled) {

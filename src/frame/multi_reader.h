@@ -18,7 +18,7 @@ struct ChannelRecord {
   bool slow = false;       ///< Its channel is sampled below 100 Hz, and read on the second time base.
   bool slow_read = false;  ///< A slow record is read only while the handler keeps this set.
   int decade = 0;
-  int result = 0;  ///< of the last `GetData`: 0, 1 for a NaN, or negative for a refusal
+  int result = 0;  ///< of the last read: 0, 1 for a NaN, or negative for a refusal
   std::vector<float> buffer;
   double block_time_s = 0;  ///< the end of the block in `buffer`
 
@@ -31,7 +31,7 @@ struct ChannelRecord {
 /// Set up the records, then call `SyncTime` and `Resume`.
 class CThreadDataportmulti : public CCustomThreadDataport {
  public:
-  /// Runs on the reader's thread for every active record whose time base is due: also when the read was refused, and
+  /// Runs on the reader's thread for every active record whose time base is due: also when its block was lost, and
   /// for a slow record also when `slow_read` kept it from being read. It never gets another channel's samples.
   using Handler = std::function<void(ChannelRecord& record, int index)>;
 
@@ -89,7 +89,8 @@ class CThreadDataportmulti : public CCustomThreadDataport {
 
   Next RunPass() override;
   bool IsDue(bool slow);
-  void ReadRecords(bool slow);
+  /// Reads all records of a time base and hands them out. False when one of them has to wait after all.
+  bool ServeStep(bool slow);
   bool SetEnabled(int index, bool enabled);
   void Describe(ChannelRecord& record) const;
   void Resize(ChannelRecord& record, double samples) const;

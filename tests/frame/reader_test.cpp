@@ -383,6 +383,28 @@ TEST_F(MultiReader, PassesOverTheTimeBeforeAChannelThatBeginsLate) {
   EXPECT_LT(calls_[0].size(), 5000);
 }
 
+TEST_F(MultiReader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
+  Publisher steady("steady", 1000), rewritten("rewritten", 1000);
+  std::vector<int> results;
+  reader_.Create(1, [&](const ChannelRecord& record, int index) {
+    if (index == 0 && record.block_time_s == 0.1) rewritten.PutData(0, 0.05, Count(0, 50));
+    if (index == 1) results.push_back(record.result);
+  });
+  reader_.SetChannel(client_.WaitForChannel("steady"));
+  reader_.AddChannel(client_.WaitForChannel("rewritten"));
+  reader_.SetTime(0.1);
+  for (Publisher* publisher : {&steady, &rewritten}) publisher->Append(Count(0, 1000));
+  for (const int record : {0, 1}) client_.WaitUntil(reader_.Record(record).channel, 1);
+  reader_.Resume();
+
+  test::RunEventsFor(std::chrono::milliseconds(200));
+  rewritten.PutData(0, 1, Count(50, 950));
+  client_.WaitUntil(reader_.Record(1).channel, 1);
+  EXPECT_TRUE(WaitFor([&] { return reader_.Record(0).block_time_s == 1; }));
+  reader_.Stop();
+  EXPECT_EQ(results, std::vector<int>(10));
+}
+
 TEST_F(MultiReader, RecordsSurviveChangesOfTheList) {
   auto leaving = std::make_unique<Publisher>("leaving", 1000);
   Publisher staying("staying", 1000), slow("slow", 50);
