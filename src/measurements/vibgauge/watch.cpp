@@ -23,10 +23,10 @@ PerQuantity<float> ValuesOf(const VibrationChain::Reading& reading, ValueKind ki
 }
 
 bool IsFitToJudge(const VibrationChain::Reading& reading, Quantity quantity, const Settings& settings) {
-  if (reading.has_gap) return false;
+  if (reading.has_gap || !std::isfinite(reading.peak[quantity])) return false;
   // Reading starts at the nearest whole averaging time, so a break in the signal may lie half of that after the start.
   const double lead_s = measurements::TenthsIn(settings.averaging) / 10.0 / 2;
-  return std::isinf(reading.peak[quantity]) || reading.age_s >= lead_s + kSettlingS[settings.band][quantity];
+  return reading.age_s >= lead_s + kSettlingS[settings.band][quantity];
 }
 
 Verdict Judge(const VibrationChain::Reading& reading, Quantity quantity, const Settings& settings) {

@@ -9,7 +9,7 @@ namespace qelora::vibgauge {
 PerQuantity<float> ValuesOf(const VibrationChain::Reading& reading, ValueKind kind);
 
 /// Whether a value may be held against its threshold. Filters that start from rest overshoot many times over, so not
-/// before they have settled, also after a gap; the lack of any value always may.
+/// before they have settled, also after a gap. Where no block could be read there is no value.
 bool IsFitToJudge(const VibrationChain::Reading& reading, Quantity quantity, const Settings& settings);
 
 /// How a quantity stands to its threshold; `kOff` while it is not guarded.

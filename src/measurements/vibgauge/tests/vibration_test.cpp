@@ -112,15 +112,14 @@ TEST(VibrationChain, IsJudgedOnlyOnceItsOvershootHasDiedAway) {
       }
     }
   }
-  VibrationChain silent(25'000, AccelerationUnit::kG, kBands[0], 1);
-  EXPECT_TRUE(IsFitToJudge(Feed(silent, 1, -14).value(), kDisplacement, {}));
 }
 
 TEST(VibrationChain, AGapSuspendsTheWatchUntilTheFiltersThatBeganAnewHaveSettled) {
-  constexpr int kGap = 1;
+  constexpr int kGap = 1, kRefused = -14;
   VibrationChain chain(25'000, AccelerationUnit::kG, kBands[1], 1);
   const Settings settings{.header = {}, .band = 1};
   ASSERT_TRUE(IsFitToJudge(Feed(chain, 50).value(), kDisplacement, settings));
+  EXPECT_FALSE(IsFitToJudge(Feed(chain, 1, kRefused).value(), kDisplacement, settings)) << "it has no value";
   std::vector<double> block = Block();
   chain.Take(block, kGap, [](Quantity, std::span<const double> signal) { EXPECT_TRUE(std::isnan(signal[0])); });
   for (const auto& [blocks, read_result, is_fit] : {std::tuple(1, kGap, false), {5, 0, false}, {15, 0, true}}) {
