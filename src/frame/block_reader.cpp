@@ -33,7 +33,7 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
   for (const int channel : plan_.channels) {
     cursors_.emplace_back(port(), std::clamp(channel, 0, std::max(port().QuanChan() - 1, 0)));
   }
-  if (!std::ranges::equal(cursors_, before, {}, &dataport::ChannelCursor::id, &dataport::ChannelCursor::id)) {
+  if (!std::ranges::equal(cursors_, before, {}, &dataport::ChannelCursor::ref, &dataport::ChannelCursor::ref)) {
     NoteLoss(false);
   }
   plan_.decade = std::clamp(plan_.decade, 0, server::kDecades - 1);
@@ -147,13 +147,7 @@ void CThreadDataport::FollowSetBack() {
 }
 
 bool CThreadDataport::FollowChannels() {
-  for (dataport::ChannelCursor& cursor : cursors_) {
-    if (cursor.IsInPlace()) continue;
-    const std::optional<int> moved = ChannelList::Read(port()).Find(*cursor.id(), plan_.follow);
-    if (!moved) return false;
-    cursor.MoveTo(*moved);
-  }
-  return true;
+  return std::ranges::all_of(cursors_, &dataport::ChannelCursor::Follow);
 }
 
 void CThreadDataport::TakeRate(float full_rate_hz) {

@@ -34,7 +34,6 @@ struct ReadPlan {
   int length = 0;
   int decade = 0;
   StartRule start = StartRule::kTenth;
-  Follow follow = Follow::kFirstMatch;
   OtherRates other_rates = OtherRates::kResample;
   Accept accept = Accept::kRead;
   /// Whether blocks that begin before time zero are read, with zeros in front.

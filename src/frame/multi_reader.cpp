@@ -48,7 +48,7 @@ bool CThreadDataportmulti::SetChannel(int channel) {
   ChannelRecord& record = records_[current_];
   record.channel = channel;
   record.cursor = {port(), channel};
-  record.used = record.enabled = record.cursor.id().has_value();
+  record.used = record.enabled = record.cursor.ref().has_value();
   Describe(record);
   return record.used;
 }

@@ -170,6 +170,36 @@ TEST_F(Publishing, LiveCopiesOfAProgramNeverShareAnIdentity) {
   EXPECT_EQ(static_cast<std::uint32_t>(second_id), crc.at(0) * 65536 + 2 * 256);
 }
 
+TEST_F(Publishing, AChosenChannelIsFoundAgainAndNeverItsTwin) {
+  constexpr int kId = 77;
+  const auto publish = [&](const char* name) {
+    auto publisher = std::make_unique<test::Publisher>(name, 1000);
+    publisher->SetID(0, kId);
+    client_.WaitForChannel(name);
+    return publisher;
+  };
+  const auto twin = publish("twin");
+  auto chosen = publish("chosen");
+  const ChannelRef ref = client_.Ref(client_.WaitForChannel("chosen")).value();
+  const ChannelRef twin_ref = client_.Ref(client_.WaitForChannel("twin")).value();
+  const ChannelRef input = client_.Ref(0).value();
+
+  ASSERT_EQ(client_.SetChanDac(0), 0) << "Its echo shifts the list.";
+  EXPECT_EQ(client_.Locate(twin_ref), 2);
+  EXPECT_EQ(client_.Locate(ref), 3);
+  EXPECT_EQ(client_.Locate({kId}), 2) << "of a choice from a file, the first";
+  chosen->SetID(0, kId + 1);
+  EXPECT_EQ(client_.Locate(ref), 3) << "under whatever identity";
+
+  chosen.reset();
+  client_.WaitForNoChannel("chosen");
+  EXPECT_EQ(client_.Locate(ref), std::nullopt);
+  chosen = publish("started again");
+  EXPECT_EQ(client_.Locate(ref), client_.FindChannelByName("started again"));
+  EXPECT_EQ(client_.Locate(twin_ref), client_.FindChannelByName("twin"));
+  EXPECT_EQ(client_.Locate(input), 0);
+}
+
 TEST_F(Publishing, DescriptionReachesReadersAndOnlyAChangeIsAnnounced) {
   CDataportCtrl port;
   ASSERT_EQ(port.ConnectVrtCh(1), 0);

@@ -27,7 +27,6 @@ frame::ReadPlan Worker::ReadingOf(const std::array<std::int32_t, 2>& channels) c
           .length = static_cast<int>(std::min<double>(std::ceil(step_s * plan_.rate_hz), plan_.length)),
           .decade = decade_,
           .start = frame::StartRule::kPastSecond,
-          .follow = frame::Follow::kLastMatch,
           .accept = frame::Accept::kWithoutNan};
 }
 

@@ -47,7 +47,6 @@ void Worker::StartReader(const Settings& settings) {
                           .length = settings.block_length,
                           .decade = settings.decade,
                           .start = frame::StartRule::kPastSecond,
-                          .follow = frame::Follow::kLastMatch,
                           .accept = frame::Accept::kWithoutNan},
                          [this](const frame::Block& block) { OnBlock(block); });
 }

@@ -129,7 +129,6 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
                                              .step_s = kStepS,
                                              .length = settings().block_size,
                                              .start = frame::StartRule::kPastSecond,
-                                             .follow = frame::Follow::kLastMatch,
                                              .accept = frame::Accept::kAll,
                                              .pad_start = true},
                                             frame::SettingsSource::kServer);

@@ -144,7 +144,6 @@ void MainDialog::StartReading(const graphs::TimeBase& base, SettingsSource sourc
                              .length = base.length,
                              .decade = settings().decade,
                              .start = frame::StartRule::kPastSecond,
-                             .follow = frame::Follow::kLastMatch,
                              .pad_start = true};
   if (std::exchange(plan_, plan) == plan && source == SettingsSource::kProgram) return;
   blocks_.Clear();

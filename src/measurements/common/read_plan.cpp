@@ -17,7 +17,6 @@ frame::ReadPlan PlanReading(std::vector<int> channels, double rate_hz, const Blo
           .step_s = rule.step_s,
           .length = static_cast<int>(std::min<double>(length, rule.most_samples)),
           .start = frame::StartRule::kPastSecond,
-          .follow = frame::Follow::kLastMatch,
           .accept = frame::Accept::kWithoutNan};
 }
 

@@ -65,7 +65,6 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
     counter_.Configure(parameters());
     const frame::ReadPlan plan{.channels = parameters().ChannelsInUse(),
                                .start = frame::StartRule::kPastSecond,
-                               .follow = frame::Follow::kLastMatch,
                                .accept = frame::Accept::kWithoutNan};
     const double previous_rate_hz = std::exchange(rate_hz_, this->MeasureBy(plan, source).rate_hz);
     if (!this->MayGoOn(source) || rate_hz_ != previous_rate_hz || !CountsTheSame(previous, parameters())) {

@@ -22,23 +22,25 @@ class ChannelCursor {
  public:
   ChannelCursor() = default;
   /// On the channel that stands at `index` now.
-  ChannelCursor(CDataportCtrl& port, int index) : port_(&port), index_(index), id_(port.ChannelId(index)) {}
+  ChannelCursor(CDataportCtrl& port, int index) : port_(&port), index_(index), ref_(port.Ref(index)) {}
 
   int index() const { return index_; }
   /// Empty when there was no channel at the index; the cursor then stays on that place.
-  std::optional<int> id() const { return id_; }
+  const std::optional<ChannelRef>& ref() const { return ref_; }
   float RateHz() const { return port_->Frequency(index_); }
 
   /// Whether the index still names the channel.
-  bool IsInPlace() const { return !id_ || port_->ChannelId(index_) == id_; }
+  bool IsInPlace() const { return !ref_ || port_->Ref(index_).value_or(ChannelRef{}).number == ref_->number; }
   /// Moves the index after the channel. False while that is not listed.
   bool Follow() {
     if (IsInPlace()) return true;
-    const std::optional<int> found = port_->FindChannelById(*id_);
-    index_ = found.value_or(index_);
-    return found.has_value();
+    const auto moved = port_->ReadList([this] {
+      const std::optional<int> index = port_->Locate(*ref_);
+      return index ? std::optional(ChannelCursor(*port_, *index)) : std::nullopt;
+    });
+    if (moved) *this = *moved;
+    return moved.has_value();
   }
-  void MoveTo(int index) { index_ = index; }
 
   /// Whether the channel has got to this sample boundary.
   bool HasReached(std::int64_t end) const { return port_->CurrentSample(index_) >= end && IsInPlace(); }
@@ -53,7 +55,7 @@ class ChannelCursor {
  private:
   CDataportCtrl* port_ = nullptr;
   int index_ = -1;
-  std::optional<int> id_;
+  std::optional<ChannelRef> ref_;
 };
 
 }  // namespace qelora::dataport

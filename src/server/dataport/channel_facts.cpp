@@ -190,6 +190,18 @@ std::optional<int> CDataportCtrl::FindChannelById(int id) const {
   return FindChannel(parts_->connection, [&](int channel) { return Identity(PointAllInfo(), channel) == id; });
 }
 
+std::optional<ChannelRef> CDataportCtrl::Ref(int channel) const {
+  return FactOr(parts_->connection, channel, std::optional<ChannelRef>(), [&](ChannelView) {
+    return ChannelRef{Identity(PointAllInfo(), channel), parts_->connection.state().ledger().channel_numbers[channel]};
+  });
+}
+
+std::optional<int> CDataportCtrl::Locate(const ChannelRef& chosen) const {
+  return ReadList([&] {
+    return dataport::Locate(chosen, QuanChan(), [this](int channel) { return Ref(channel).value_or(ChannelRef{}); });
+  });
+}
+
 std::optional<int> CDataportCtrl::FindChannelByName(const QString& name) const {
   return FindChannel(parts_->connection, [&](int channel) {
     return platform::ReadField(ChannelView(PointAllInfo(), channel).parameters().Commentary) == name;

@@ -9,6 +9,7 @@
 #include <optional>
 #include <span>
 
+#include "server/dataport/channel_ref.h"
 #include "server/dataport/codes.h"
 #include "server/shared/channel_kind.h"
 #include "server/shared/notice.h"
@@ -49,7 +50,7 @@ struct Options {
 /// the control. A process may have several controls; each takes its own slot.
 ///
 /// Three kinds of number name a channel: `channel` is an index in the server's list and may shift at every Modify event
-/// (ChannelId does not); `dac_channel` counts the outputs of all modules; `virtual_channel` counts this control's own
+/// (keep its Ref); `dac_channel` counts the outputs of all modules; `virtual_channel` counts this control's own
 /// published channels. Times are seconds from the server's time zero, and a block is named by the time just *after* its
 /// last sample. What is missing, as while the modules pause, is NaN. Results are named in codes.h.
 class CDataportCtrl : public QObject {
@@ -161,6 +162,11 @@ class CDataportCtrl : public QObject {
   std::optional<int> ChannelId(int channel) const;
   /// The first channel with that identity.
   std::optional<int> FindChannelById(int id) const;
+  /// What to keep of a channel that is chosen by its index; empty when there is no such channel.
+  std::optional<ChannelRef> Ref(int channel) const;
+  /// Where the chosen channel stands now: the very one, or else the first that has been listed since under its
+  /// identity, such as that of a program started again. Empty while it is away.
+  std::optional<int> Locate(const ChannelRef& chosen) const;
   /// The first channel with that name.
   std::optional<int> FindChannelByName(const QString& name) const;
 

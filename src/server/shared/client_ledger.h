@@ -5,6 +5,7 @@
 
 #include "platform/robust_mutex.h"
 #include "server/shared/client_records.h"
+#include "server/shared/ring_layout.h"
 
 namespace qelora::server {
 
@@ -41,6 +42,11 @@ struct ClientLedger {
   SharedWord<std::uint32_t> stopping_client;
   /// 1 from when that client's death ends its request until the server has put the modules' inputs back.
   SharedWord<std::int32_t> stop_was_abandoned;
+  /// The number of each list entry's channel, which no other ever gets. It stays with the channel as long as its rings
+  /// do, wherever that stands in the list and whatever identity its publisher gives it.
+  std::array<SharedWord<std::int32_t>, kMaxChannels> channel_numbers;
+  /// They are given upwards from 1, also by the next server.
+  std::int32_t last_channel_number;
 };
 
 }  // namespace qelora::server

@@ -149,7 +149,6 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
                              .step_s = kBandStepSeconds,
                              .length = 1,
                              .start = frame::StartRule::kPastSecond,
-                             .follow = frame::Follow::kLastMatch,
                              .other_rates = frame::OtherRates::kKeep,
                              .accept = frame::Accept::kAll};
   std::vector blocks(channels.size(), bank.NewBlocks());

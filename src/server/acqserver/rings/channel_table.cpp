@@ -32,6 +32,7 @@ void ChannelTable::Build(const std::vector<Channel>& own) {
       block = nullptr;
     } else if (!block && (block = SpareBlock())) {
       Claim(*block, channel.Key());
+      block->number = ++state_.ledger().last_channel_number;
     }
     if (!block) {
       refused << platform::ReadField(channel.parameters.Commentary);
@@ -156,6 +157,7 @@ void ChannelTable::Write(const std::vector<Channel>& channels, const std::vector
     parameters.ChanId = entries[index].ChanId;
     info.ChanParam[entries[index].ParamIndex] = parameters;
     info.ChanEntry[index] = entries[index];
+    state_.ledger().channel_numbers[index] = blocks[index]->number;
     blocks[index]->rings.Attach(info.ChanEntry[index], info.PhysChan[index]);
     listed_.push_back(&blocks[index]->rings);
   }

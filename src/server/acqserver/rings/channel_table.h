@@ -67,6 +67,7 @@ class ChannelTable {
   struct Block {
     ChannelRings rings;
     std::optional<ChannelKey> owner;
+    std::int32_t number = 0;  ///< See `ClientLedger::channel_numbers`.
     bool listed = false;
   };
 

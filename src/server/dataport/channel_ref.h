@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace qelora::dataport {
+
+/// A channel as somebody has chosen it, wherever it stands in the list since. See `CDataportCtrl::Locate`.
+struct ChannelRef {
+  std::int32_t id = -1;     ///< It may have twins: a channel fetched back from another computer, for one.
+  std::int32_t number = 0;  ///< The server's, which no other channel gets. 0 for a choice that was read from a file.
+
+  bool operator==(const ChannelRef&) const = default;
+};
+
+/// The entry that is meant, of a list whose entry i is `ref_of(i)`.
+template <typename RefOf>
+std::optional<int> Locate(const ChannelRef& wanted, int count, RefOf ref_of) {
+  std::optional<int> successor;
+  for (int index = 0; index < count; ++index) {
+    const ChannelRef listed = ref_of(index);
+    if (listed.number == wanted.number) return index;
+    if (!successor && listed.id == wanted.id && listed.number > wanted.number) successor = index;
+  }
+  return successor;
+}
+
+}  // namespace qelora::dataport
