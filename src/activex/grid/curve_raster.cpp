@@ -73,7 +73,10 @@ class Rasterizer {
     return bottom_row_ + Truncate(std::trunc(window_.bottom * rows_per_unit_) - std::trunc(shown * rows_per_unit_));
   }
 
-  void AddColumn(double low, double high) { raster_.columns.push_back({Row(high), Row(low)}); }
+  void AddColumn(const chart::ValueRange& values) {
+    raster_.columns.push_back(values.IsEmpty() ? chart::ColumnSpan()
+                                               : chart::ColumnSpan{Row(values.max), Row(values.min)});
+  }
 
   int LastIndex() const { return static_cast<int>(std::ceil(end_ - kIndexTolerance)) - 1; }
 
@@ -83,8 +86,7 @@ class Rasterizer {
     int from = static_cast<int>(begin_);
     for (int column = 0; column < count; ++column) {
       const int to = column == count - 1 ? LastIndex() : std::min(Truncate(begin_ + column * density_), LastIndex());
-      const chart::ValueRange range = chart::MinMax(samples_.subspan(from, to - from + 1));
-      AddColumn(range.min, range.max);
+      AddColumn(chart::MinMax(samples_.subspan(from, to - from + 1)));
       from = to;
     }
   }
@@ -93,13 +95,15 @@ class Rasterizer {
   void TraceJoined(double last, const Interpolation& value_at) {
     const int steps = std::min(Truncate(std::ceil((last - begin_) / density_)), area_.width());
     double previous_position = std::min(begin_, last);
-    double previous = value_at(previous_position);
+    auto previous = static_cast<float>(value_at(previous_position));
     for (int column = 0; column <= std::max(steps, 0); ++column) {
       const double position = std::min(begin_ + column * density_, last);
-      const double value = value_at(position);
-      const auto index = static_cast<int>(position);
-      const double passed = index > previous_position ? samples_[index] : value;
-      AddColumn(std::min({previous, value, passed}), std::max({previous, value, passed}));
+      const auto value = static_cast<float>(value_at(position));
+      chart::ValueRange course;
+      course.Include(previous);
+      course.Include(value);
+      if (const auto index = static_cast<int>(position); index > previous_position) course.Include(samples_[index]);
+      AddColumn(course);
       previous_position = position;
       previous = value;
     }
@@ -135,6 +139,7 @@ class Rasterizer {
   /// The two ends of the curve have none.
   void PlaceMarkers(double last) {
     for (int index = static_cast<int>(begin_) + 1; index < last - kIndexTolerance; ++index) {
+      if (std::isnan(samples_[index])) continue;
       raster_.markers.emplace_back(raster_.first_x + Truncate((index - begin_) / density_), Row(samples_[index]));
     }
   }

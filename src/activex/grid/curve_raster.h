@@ -18,7 +18,7 @@ struct CurveRaster {
 };
 
 /// Replaces `raster`, whose storage is reused, by that of a curve of a settled model. Every sample in the window is
-/// visited once; what lies above or below the window runs along its edge.
+/// visited once; what lies above or below the window runs along its edge, and a gap covers no row.
 void Rasterize(const Model& model, int curve, chart::PixelScale scale, CurveRaster& raster);
 
 }  // namespace qelora::grid

@@ -30,7 +30,7 @@ void Curves::Reshape(int size, int count) {
 
 void Curves::Load(int curve, std::span<const float> values, float substitute) {
   const auto target = std::span(samples_).subspan(curve * size_, size_);
-  chart::LoadValues(values, target, [substitute](float value) { return std::isfinite(value) ? value : substitute; });
+  chart::LoadValues(values, target, [substitute](float value) { return std::isinf(value) ? substitute : value; });
 }
 
 void Curves::LoadCoordinates(std::span<const float> values) {

@@ -31,7 +31,7 @@ class Curves {
   /// Takes the nearest valid shape and sets all samples to zero. Coordinates stay; new ones are their point's index.
   void Reshape(int size, int count);
 
-  /// Copies a curve, with `substitute` for what is not finite. The last of too few `values` fills the rest.
+  /// Copies a curve, with `substitute` for the infinities; NaN is a gap. The last of too few `values` fills the rest.
   void Load(int curve, std::span<const float> values, float substitute);
   void LoadCoordinates(std::span<const float> values);
   /// Makes every coordinate its point's index.

@@ -62,9 +62,9 @@ void Model::AutoScaleY() {
   const int begin = std::clamp(Truncate(window.IndexAt(window.left, curves.size())), 0, end - 1);
 
   chart::ValueRange range{static_cast<float>(window.upper_limit), static_cast<float>(window.lower_limit)};
-  const std::vector<int> shown = curves.Shown();
-  for (const int curve : shown) range = chart::MinMax(curves.Samples(curve).subspan(begin, end - begin), range);
-  if (shown.empty()) range = {0, 0};
+  for (const int curve : curves.Shown())
+    range = chart::MinMax(curves.Samples(curve).subspan(begin, end - begin), range);
+  if (range.IsEmpty()) range = {0, 0};
 
   const double padding = range.min == range.max ? 1 : 0;
   const double high = range.max + padding;

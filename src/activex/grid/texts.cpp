@@ -1,7 +1,6 @@
 #include "activex/grid/texts.h"
 
-#include <algorithm>
-
+#include "activex/chart/value_text.h"
 #include "platform/decimal_text.h"
 #include "platform/numbers.h"
 
@@ -19,9 +18,9 @@ std::vector<ReadoutText> Readout(const Model& model) {
   if (model.visible_points == 0 || (model.visible_points > 0 && model.cursor > model.visible_points)) return texts;
   for (const int curve : model.curves.Shown()) {
     double value = model.curves.Samples(curve)[model.cursor];
-    if (model.window.limit_y) value = std::max(value, model.window.lower_limit);
+    if (model.window.limit_y && value < model.window.lower_limit) value = model.window.lower_limit;
     const CurveStyle& style = model.curves.Style(curve);
-    texts.push_back({FormatNumber(style.format, value), style.color});
+    texts.push_back({chart::ValueText(style.format, value), style.color});
   }
   return texts;
 }
@@ -29,7 +28,7 @@ std::vector<ReadoutText> Readout(const Model& model) {
 QString CursorText(const Model& model) {
   QString text = model.caption + '\n' + FormatNumber(model.x_format, model.ShownX(model.cursor)) + '\n';
   for (const int curve : model.curves.Shown()) {
-    text += FormatNumber(model.curves.Style(curve).format, model.curves.Samples(curve)[model.cursor]) + '\n';
+    text += chart::ValueText(model.curves.Style(curve).format, model.curves.Samples(curve)[model.cursor]) + '\n';
   }
   return text + '\n';
 }

@@ -1,7 +1,6 @@
 #include "activex/glchart/model/readouts.h"
 
-#include <cmath>
-
+#include "activex/chart/value_text.h"
 #include "activex/glchart/model/axes.h"
 #include "platform/numbers.h"
 #include "platform/ole_date.h"
@@ -31,7 +30,7 @@ QString CursorXText(const ChartModel& model) {
 }
 
 QString CurveValueText(const GraphBlock& block, int curve, double value) {
-  return std::isnan(value) ? "NaN" : platform::FormatNumber(platform::ReadField(block.FormatY[curve]), value);
+  return chart::ValueText(platform::ReadField(block.FormatY[curve]), value);
 }
 
 QString TimeText(double ole_date) {

@@ -1,3 +1,4 @@
+#include <QClipboard>
 #include <cmath>
 #include <numbers>
 
@@ -77,6 +78,37 @@ TEST_F(Grid, ACurveAboveTheWindowRunsAlongItsTopAsFarAsItIsVisible) {
   EXPECT_NEAR(curve.width(), plot.width() / 4, 2);
   grid.SetNumVisiblePoints(0);
   EXPECT_TRUE(RedBounds(Saved()).isNull());
+}
+
+TEST_F(Grid, AGapIsNeitherDrawnNorFittedToAndReadsAsNone) {
+  for (const int size : {20, 400, 100000}) {
+    for (const int type : {0, 2, 4, 5}) {
+      std::vector<float> values(size, 3);
+      std::fill(values.begin() + size * 2 / 5, values.begin() + size * 3 / 5, NAN);
+      values[size / 2] = 3;
+      Show(values, 0, 1);
+      grid.SetTypeLine(type);
+      grid.AutoScaleY();
+      EXPECT_NEAR(grid.Mathly(), 1.8, 1e-6);
+      EXPECT_NEAR(grid.Mathdy(), 2.4, 1e-6);
+
+      const QRect plot = Plot();
+      const QImage picture = Saved();
+      const auto is_drawn = [&](double from, double to) {
+        const int left = plot.left() + static_cast<int>(from * plot.width());
+        return !RedBounds(picture, {left, 0, static_cast<int>((to - from) * plot.width()), 340}).isNull();
+      };
+      EXPECT_TRUE(is_drawn(0.3, 0.39) && is_drawn(0.49, 0.55) && is_drawn(0.63, 0.7)) << size << " " << type;
+      EXPECT_FALSE(is_drawn(0.42, 0.49) || is_drawn(0.56, 0.59)) << size << " " << type;
+    }
+  }
+  grid.SetMakeUpor(1);
+  for (const auto& [point, text] : {std::pair(49999, "NaN"), {50000, "3.0"}}) {
+    grid.FormatY("%.1f");
+    grid.SetPx(point);
+    QTest::keyClick(&grid, Qt::Key_T);
+    EXPECT_EQ(QApplication::clipboard()->text().section('\n', 2, 2), text);
+  }
 }
 
 TEST_F(Grid, AfterglowFadesByItself) {
