@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "activex/chart/truncate.h"
+#include "activex/chart/value_text.h"
 #include "platform/numbers.h"
 
 namespace qelora::xychart {
@@ -18,13 +19,9 @@ QPointF CursorShares(const Model& model) {
   return {static_cast<double>(x) / plot.width(), 1 - static_cast<double>(y) / plot.height()};
 }
 
-Reading ReadTimePlot(const Model& model) {
-  const Axis& time = model.axes[kTime];
-  const int length = model.points.length();
-  const double from_limit = time.ValueAt(CursorShares(model).x()) - time.lower_limit;
-  const int place = std::clamp(chart::Truncate(from_limit / model.TimePerPlace()), 0, length - 1);
-  if (model.left_right) return {place, time.lower_limit + place * model.TimePerPlace()};
-  return {length - 1 - place, time.lower_limit + (place + 1) * model.TimePerPlace()};
+int PlaceUnderCursor(const Model& model) {
+  const double time = model.axes[kTime].ValueAt(CursorShares(model).x());
+  return std::clamp(chart::Truncate(model.IndexAt(time)), 0, model.points.length() - 1);
 }
 
 std::optional<int> NearestPoint(const Model& model) {
@@ -50,20 +47,17 @@ std::optional<int> NearestPoint(const Model& model) {
 
 }  // namespace
 
-std::optional<Reading> ReadCursor(const Model& model) {
+std::optional<int> ReadCursor(const Model& model) {
   if (model.points.count() < 1) return std::nullopt;
-  if (model.plane().IsTimePlot()) return ReadTimePlot(model);
-  const std::optional<int> index =
-      model.marker ? std::clamp(*model.marker, 0, model.points.count() - 1) : NearestPoint(model);
-  if (!index) return std::nullopt;
-  return Reading{*index, model.axes[kTime].upper_limit - *index * model.TimePerPlace()};
+  if (model.plane().IsTimePlot()) return PlaceUnderCursor(model);
+  return model.marker ? std::clamp(*model.marker, 0, model.points.count() - 1) : NearestPoint(model);
 }
 
-QString ReadoutText(const Model& model, const Reading& reading) {
-  QString text = platform::FormatNumber(model.axes[kTime].format, reading.time);
+QString ReadoutText(const Model& model, int index) {
+  QString text = platform::FormatNumber(model.axes[kTime].format, model.TimeOf(index));
   for (const AxisId axis : {model.plane().horizontal, model.plane().vertical}) {
     if (axis == kTime) continue;
-    text += "    " + platform::FormatNumber(model.axes[axis].format, model.points[axis][reading.index]);
+    text += "    " + chart::ValueText(model.axes[axis].format, model.points.ValueAt(axis, index));
   }
   return text;
 }
@@ -75,7 +69,7 @@ void PlaceCursor(Model& model, QPoint position) {
 
 void StepCursor(Model& model, int direction) {
   if (model.plane().IsFigure()) {
-    if (const auto reading = ReadCursor(model)) model.marker = reading->index + direction;
+    if (const std::optional<int> index = ReadCursor(model)) model.marker = *index + direction;
     return;
   }
   const QRect& plot = model.plot;

@@ -8,17 +8,12 @@
 /// The measuring cursor of the 2-D planes, on a model that has been laid out.
 namespace qelora::xychart {
 
-/// The point that the cursor has chosen.
-struct Reading {
-  int index;
-  double time;
-};
+/// The index that the cursor has chosen: in a time plot the place under it, in a figure the point nearest to it. Empty
+/// when there is no point.
+std::optional<int> ReadCursor(const Model& model);
 
-/// In a time plot the place under the cursor, in a figure the point nearest to it. Empty when there is none.
-std::optional<Reading> ReadCursor(const Model& model);
-
-/// The time and the plane's coordinates of the point, each in its format.
-QString ReadoutText(const Model& model, const Reading& reading);
+/// The time and the plane's coordinates of a place, each in its format.
+QString ReadoutText(const Model& model, int index);
 
 void PlaceCursor(Model& model, QPoint position);
 

@@ -74,8 +74,9 @@ QString ClipboardText(const Model& model) {
   }
   const auto& axes = model.axes;
   text += QStringList{axes[kTime].format, axes[kX].format, axes[kY].format, axes[kZ].format}.join('\t') + '\n';
-  for (int i = 0; i < model.points.length(); ++i) {
-    text += Row(model.points, i, axes[kTime].lower_limit + i * model.TimePerPlace());
+  for (int row = 0, count = model.points.count(); row < count; ++row) {
+    const int index = model.left_right ? row : count - 1 - row;
+    text += Row(model.points, index, model.TimeOf(index));
   }
   return text;
 }

@@ -14,7 +14,8 @@ namespace qelora::xychart {
 [[nodiscard]] bool LoadFile(Model& model, const QString& path);
 [[nodiscard]] bool LoadFileComments(Model& model, const QString& path);
 
-/// The comments that are not empty, the four read-out formats as a header, and a row for every place.
+/// The comments that are not empty, the four read-out formats as a header, and a row for every point in the order of
+/// time.
 QString ClipboardText(const Model& model);
 
 }  // namespace qelora::xychart

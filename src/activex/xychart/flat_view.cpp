@@ -132,30 +132,29 @@ class FlatView {
     stroke.End();
     if (plane_.vertical == kZ) return;
     const auto x_of_place = [this](int index) {
-      return x_of_(plane_.IsTimePlot() ? model_.TimeOf(index) : index + 0.5);
+      return x_of_(plane_.IsTimePlot() ? model_.TimeOf(index + 0.5) : index + 0.5);
     };
     stroke.MarkIfUnseen(x_of_place(count - 1), x_of_place(0), gradient[model_.points.length() / 2]);
   }
 
   void DrawCursor() {
-    const std::optional<Reading> reading = ReadCursor(model_);
-    if (!reading) return;
+    const std::optional<int> index = ReadCursor(model_);
+    if (!index) return;
     const QRgb ink = FromOleColor(model_.colors.cursor, kCursorAlpha).rgba();
     chart::PixelCanvas canvas(picture_, area_);
     const int width = scale_.Width(1);
     if (plane_.IsTimePlot()) {
-      const double start = reading->time - (model_.left_right ? 0 : model_.TimePerPlace());
-      const int x = x_of_(start);
-      canvas.FillRect({x, area_.top(), std::max(x_of_(start + model_.TimePerPlace()) - x, width), area_.height()}, ink);
+      const auto [left, right] = std::minmax({x_of_(model_.TimeOf(*index)), x_of_(model_.TimeOf(*index + 1))});
+      canvas.FillRect({left, area_.top(), std::max(right - left, width), area_.height()}, ink);
     } else {
-      const int x = x_of_(model_.points[plane_.horizontal][reading->index]);
-      const int y = y_of_(model_.points[plane_.vertical][reading->index]);
+      const int x = x_of_(model_.points[plane_.horizontal][*index]);
+      const int y = y_of_(model_.points[plane_.vertical][*index]);
       canvas.FillRect({x - width / 2, area_.top(), width, area_.height()}, ink);
       canvas.FillRect({area_.left(), y - width / 2, area_.width(), width}, ink);
     }
     painter_.setPen(FromOleColor(model_.colors.legend));
     chart::DrawLabel(painter_, {plot_.left(), 0, plot_.width(), plot_.top() - 1}, Qt::AlignLeft,
-                     ReadoutText(model_, *reading));
+                     ReadoutText(model_, *index));
   }
 
  private:
@@ -195,7 +194,7 @@ class FlatView {
   void TraceTimePlot(Stroke& stroke, const Gradient& gradient) const {
     const Track& values = model_.points[plane_.vertical];
     for (int i = model_.points.count() - 1; i >= 0; --i) {
-      stroke.To({x_of_(model_.TimeOf(i)), y_of_(values[i])}, gradient[i]);
+      stroke.To({x_of_(model_.TimeOf(i + 0.5)), y_of_(values[i])}, gradient[i]);
     }
   }
 

@@ -47,17 +47,25 @@ void Model::LayOut(QSize size) {
   const QPoint corner(metrics.horizontalAdvance("100000") + 4, metrics.height() + 4);
   const QSize room(size.width() - corner.x(), size.height() - corner.y() - kLabelBand);
   const QRect old = std::exchange(plot, QRect(corner, room.expandedTo({kSmallestPlot, kSmallestPlot})));
-  if (!is_square || !plane().IsFigure() || old.size() == plot.size()) return;
+  if (!IsSquare() || !plane().IsFigure()) return;
+  if (!old.isEmpty() && old.size() != plot.size()) {
+    Axis& horizontal = axes[plane().horizontal];
+    Axis& vertical = axes[plane().vertical];
+    horizontal.Resize(double{horizontal.span} * plot.width() / old.width());
+    vertical.Resize(double{vertical.span} * plot.height() / old.height());
+  }
+  MakeSquare();
+}
+
+void Model::MakeSquare() {
+  constexpr double kTolerance = 1e-4;
   Axis& horizontal = axes[plane().horizontal];
   Axis& vertical = axes[plane().vertical];
-  if (old.isEmpty()) {
-    const double per_pixel = std::max(double{horizontal.span} / plot.width(), double{vertical.span} / plot.height());
-    horizontal.Resize(per_pixel * plot.width());
-    vertical.Resize(per_pixel * plot.height());
-    return;
-  }
-  horizontal.Resize(double{horizontal.span} * plot.width() / old.width());
-  vertical.Resize(double{vertical.span} * plot.height() / old.height());
+  const auto [least, most] =
+      std::minmax({double{horizontal.span} / plot.width(), double{vertical.span} / plot.height()});
+  if (!(least < most * (1 - kTolerance))) return;
+  horizontal.Resize(most * plot.width());
+  vertical.Resize(most * plot.height());
 }
 
 void Model::SetTimeLimits(double duration) {
@@ -75,8 +83,7 @@ void Model::Stream(std::span<const float> coordinates) {
 }
 
 bool Model::AutoScale() {
-  is_square = square_scale == 1 && plane().depth != kZ;
-  if (is_square) {
+  if (IsSquare() && plane().depth != kZ) {
     if (plane().IsTimePlot()) return false;
     FitSquare();
     return true;
@@ -91,8 +98,7 @@ bool Model::AutoScale() {
 void Model::FitVisibleTime() {
   if (points.count() < 1) return;
   const auto place_at = [this](double share) {
-    const double time = axes[kTime].ValueAt(share);
-    return std::clamp(chart::Truncate((left_right ? time : -time) / TimePerPlace() + 0.5), 0, points.count());
+    return std::clamp(chart::Truncate(IndexAt(axes[kTime].ValueAt(share)) + 0.5), 0, points.count());
   };
   const int end = std::max({place_at(0), place_at(1), 1});
   const int begin = std::min({place_at(0), place_at(1), end - 1});

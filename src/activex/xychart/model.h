@@ -51,7 +51,6 @@ struct Model {
   float time_step = 1;
   float min_span = 0.1F;
   int square_scale = 0;
-  bool is_square = false;  ///< Whether the latest `AutoScale` was a square one, which zooming and resizing then keep.
 
   Colors colors;
   QString font_name = "Arial Cyr";
@@ -66,14 +65,24 @@ struct Model {
   const Plane& plane() const { return PlaneOf(plane_code); }
   QFont Font() const;
 
-  /// Fits the plot into a picture of `size`. A square figure keeps its units per pixel; the first time, it takes
-  /// those that keep all of its view.
+  /// Whether both axes of a figure have the same units per pixel.
+  bool IsSquare() const { return square_scale == 1; }
+  /// Fits the plot into a picture of `size`. A square figure keeps its units per pixel; when its axes have been given
+  /// different ones, it takes those that keep all of its view.
   void LayOut(QSize size);
 
   /// The time between two neighbouring places.
   double TimePerPlace() const { return axes[kTime].Range() / points.length(); }
-  /// Where a place stands in the time plots: index 0 is next to time 0, on the side that `left_right` says.
-  double TimeOf(int index) const { return (index + 0.5) * (left_right ? TimePerPlace() : -TimePerPlace()); }
+  /// The time of a place, in every plot, read-out and table: index 0 stands at the limit that `left_right` says, and
+  /// the others follow from there. In a time plot a place is as wide as the time to the next one.
+  double TimeOf(double index) const {
+    return left_right ? axes[kTime].lower_limit + index * TimePerPlace()
+                      : axes[kTime].upper_limit - index * TimePerPlace();
+  }
+  /// The inverse.
+  double IndexAt(double time) const {
+    return (left_right ? time - axes[kTime].lower_limit : axes[kTime].upper_limit - time) / TimePerPlace();
+  }
   /// Makes the time limits reach `duration` from time 0.
   void SetTimeLimits(double duration);
 
@@ -88,6 +97,7 @@ struct Model {
 
  private:
   void FitSquare();
+  void MakeSquare();
 };
 
 }  // namespace qelora::xychart

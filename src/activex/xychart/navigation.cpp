@@ -55,9 +55,12 @@ void Zoom(Model& model, ScaleStep step) {
   }
 
   const Side other = SideOf(model, !step.IsOnX());
-  if (!model.is_square || !model.plane().IsFigure() || !may_zoom(other.axis)) return;
-  other.axis.Resize(double{side.axis.span} / side.pixels * other.pixels);
+  if (!model.IsSquare() || !model.plane().IsFigure() || !may_zoom(other.axis)) return;
+  const double wanted = double{side.axis.span} / side.pixels * other.pixels;
+  other.axis.Resize(wanted);
   other.axis.KeepInsideLimits();
+  // At its limit the one axis holds the other.
+  if (other.axis.span < wanted) side.axis.Resize(double{other.axis.span} / other.pixels * side.pixels);
 }
 
 void Apply(Model& model, ScaleStep step) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <span>
 
 #include "activex/chart/columns.h"
@@ -21,8 +22,12 @@ class Points {
   int claimed_count() const { return claimed_count_; }
   void ClaimCount(int count) { claimed_count_ = count; }
 
-  /// `axis` is not `kTime`.
+  /// All places of a coordinate, held or not. `axis` is not `kTime`.
   const Track& operator[](AxisId axis) const { return tracks_[axis]; }
+  /// The coordinate of a point; NaN at a place that holds none.
+  float ValueAt(AxisId axis, int index) const {
+    return index >= 0 && index < count() ? tracks_[axis][index] : std::numeric_limits<float>::quiet_NaN();
+  }
 
   /// Makes `length` places, all zero and none held.
   void Reset(int length);

@@ -8,6 +8,8 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <cmath>
+#include <limits>
 
 #include "activex/common/color_button.h"
 #include "platform/numbers.h"
@@ -35,6 +37,12 @@ QString BoundText(double bound) {
   return QString::number(bound, 'g', 7);
 }
 
+/// The axes hold floats, and so does the span between two bounds.
+std::optional<double> ParseBound(const QString& text) {
+  const std::optional<double> bound = platform::ParseNumber(text);
+  return bound && std::abs(*bound) <= std::numeric_limits<float>::max() / 2 ? bound : std::nullopt;
+}
+
 QIcon Swatch(activex::OleColor color) {
   QPixmap swatch(16, 16);
   swatch.fill(activex::FromOleColor(color));
@@ -52,7 +60,7 @@ CPage1::CPage1(SheetValues& values) : values_(values) {
 }
 
 void CPage1::ShowBounds() {
-  for (const auto& [edit, bound] : bound_edits_) edit->setText(BoundText(*bound));
+  for (auto& [edit, bound, shown] : bound_edits_) edit->setText(BoundText(shown = *bound));
 }
 
 QGroupBox* CPage1::MakeBoundsGroup() {
@@ -70,10 +78,11 @@ QGroupBox* CPage1::MakeBoundsGroup() {
 
 QWidget* CPage1::MakeBoundEdit(double& bound, const QString& tip) {
   auto* edit = new QLineEdit;
-  bound_edits_.emplace_back(edit, &bound);
+  const std::size_t place = bound_edits_.size();
+  bound_edits_.push_back({edit, &bound, bound});
   edit->setToolTip(tip);
-  connect(edit, &QLineEdit::textEdited, this, [this, &bound](const QString& text) {
-    bound = platform::ParseNumber(text).value_or(bound);
+  connect(edit, &QLineEdit::textEdited, this, [this, place](const QString& text) {
+    *bound_edits_[place].bound = ParseBound(text).value_or(bound_edits_[place].shown);
     emit Modified();
   });
   connect(edit, &QLineEdit::editingFinished, this, &CPage1::ShowBounds);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QWidget>
-#include <utility>
 #include <vector>
 
 #include "activex/xychart/settings_sheet.h"
@@ -33,7 +32,13 @@ class CPage1 : public QWidget {
   QGroupBox* MakePlaneGroup();
 
   SheetValues& values_;
-  std::vector<std::pair<QLineEdit*, const double*>> bound_edits_;
+  struct BoundEdit {
+    QLineEdit* edit;
+    double* bound;
+    double shown;  ///< The last bound written into the box, which an entry that is none gives way to.
+  };
+
+  std::vector<BoundEdit> bound_edits_;
 };
 
 /// The colours.

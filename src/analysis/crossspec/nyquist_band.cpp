@@ -52,6 +52,7 @@ NyquistBand BandScale::Band(double from_hz, double to_hz) const {
       .to_hz = to_hz,
       .first_line = 1 + static_cast<int>(lines_in(from_hz)),
       .line_count = std::max(static_cast<int>(std::lround(lines_in(to_hz - from_hz))), 1),
+      .line_hz = 2 * half_rate_hz / block_length,
   };
 }
 

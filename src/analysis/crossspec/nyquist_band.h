@@ -12,6 +12,10 @@ struct NyquistBand {
   double to_hz = 0;
   int first_line = 0;
   int line_count = 0;
+  double line_hz = 0;  ///< From one line to the next.
+
+  /// Of the band's line `index`, counted from 0.
+  double FrequencyOf(int index) const { return (first_line + index) * line_hz; }
 
   /// The band's part of a curve. The line at half the rate is in no spectrum, so it may be short of `line_count`.
   std::span<const float> Cut(std::span<const float> curve) const;

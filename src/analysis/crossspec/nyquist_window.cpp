@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QTimer>
+#include <cmath>
 #include <utility>
 
 #include "activex/common/number_validator.h"
@@ -146,15 +147,22 @@ void NyquistWindow::ShowBand() {
   from_->setText(FrequencyText(band.from_hz));
   to_->setText(FrequencyText(band.to_hz));
   plotter_->SetNumPoints(band.line_count);
-  plotter_->SetUporZNis(static_cast<float>(band.from_hz));
-  plotter_->SetUporZVerh(static_cast<float>(band.to_hz));
+  // The chart's places end at the upper limit. The typed band may end anywhere between two lines.
+  plotter_->SetUporZNis(static_cast<float>(band.FrequencyOf(-1)));
+  plotter_->SetUporZVerh(static_cast<float>(band.FrequencyOf(band.line_count - 1)));
   plotter_->SetMathLZ(static_cast<float>(band.from_hz));
   plotter_->SetMathDZ(static_cast<float>(band.to_hz - band.from_hz));
   DrawBand();
 }
 
 void NyquistWindow::DrawBand() {
-  plotter_->PutXYPoints(state_.band().Cut(real_), state_.band().Cut(imaginary_));
+  const auto band_of = [&band = state_.band()](std::span<const float> curve) {
+    const std::span<const float> lines = band.Cut(curve);
+    std::vector<float> values(lines.begin(), lines.end());
+    values.resize(band.line_count, NAN);
+    return values;
+  };
+  if (!real_.empty()) plotter_->PutXYPoints(band_of(real_), band_of(imaginary_));
 }
 
 void NyquistWindow::ApplyBand() {

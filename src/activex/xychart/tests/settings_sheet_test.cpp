@@ -50,6 +50,8 @@ TEST_F(XychartSheet, OkAppliesBoundsPlaneLinesAndColours) {
     Enter("Нижняя граница отображения графика по оси Z", "2,5");
     Enter("Верхняя граница отображения графика по оси Z", "-3");
     Enter("Верхняя граница отображения графика по оси T", "60");
+    Enter("Верхняя граница отображения графика по оси Х", "1e400");
+    Enter("Верхняя граница отображения графика по оси Y", "1e39");
     Press("XYZ");
     Press("Горизонтальные");
     Press("Легенда...");
@@ -61,6 +63,8 @@ TEST_F(XychartSheet, OkAppliesBoundsPlaneLinesAndColours) {
   EXPECT_EQ(chart.MathLZSignal(), 2.5F);
   EXPECT_EQ(chart.MathDZSignal(), 0.1F);
   EXPECT_EQ(chart.MathDZ(), 60);
+  EXPECT_EQ(chart.MathDX(), 1000);
+  EXPECT_EQ(chart.MathDY(), 1000);
   EXPECT_EQ(chart.TypeCoord(), 16);
   EXPECT_EQ(chart.TypeLine(), 1);
   EXPECT_EQ(chart.ClrLeg(), 0x030201U);

@@ -1,5 +1,6 @@
 #include "activex/chart/picture.h"
 #include "activex/xychart/cursor.h"
+#include "activex/xychart/data_file.h"
 #include "activex/xychart/renderer.h"
 #include "activex/xychart/tests/xychart_fixture.h"
 #include "support/input.h"
@@ -29,6 +30,13 @@ TEST_F(Xychart, ASquareScaleKeepsACircleRoundThroughResizingAndZooming) {
   Click({5, 400});
   EXPECT_NEAR(Curve().width(), fitted.width() / 1.2, 2);
   EXPECT_NEAR(Curve().height(), fitted.height() / 1.2, 2);
+
+  // Also when the axes have been given other ranges, or another plane's are shown.
+  chart.SetMathDX(20);
+  chart.SetTypeCoord(16);
+  chart.AutoScale();
+  chart.SetTypeCoord(4);
+  EXPECT_NEAR(Curve().width(), Curve().height(), 2);
 
   chart.SetSquareScale(0);
   EXPECT_GT(Curve().height(), Curve().width() + 50);
@@ -155,6 +163,53 @@ TEST_F(Xychart, TheCursorReadsThePointUnderIt) {
   EXPECT_EQ(Readout(chart.model()), "T= -2.00 %s X -100 Y=-300.00");
   test::SpinWheel(chart, 5, QPoint(300, 300));
   EXPECT_EQ(Readout(chart.model()), "T= -3.00 %s X -400 Y= 400.00");
+}
+
+TEST_F(Xychart, ReadOutsAndTheCopiedTableGiveEachPointItsTimeAtAnyZoom) {
+  constexpr int kPlaces = 50;
+  constexpr float kStep = 0.5;
+  chart.FormatT("T=%.1f");
+  chart.FormatX("X=%.1f");
+  chart.FormatY("");
+  for (const bool left_right : {false, true}) {
+    chart.SetNumPoints(kPlaces);
+    chart.SetLeftRight(left_right);
+    chart.SetUporZNis(100);
+    chart.SetUporZVerh(100 + kPlaces * kStep);
+    // Each point's X is its own time.
+    Floats times(kPlaces);
+    for (int i = 0; i < kPlaces; ++i) times[i] = 100 + (left_right ? i : i + 1) * kStep;
+    chart.PutXYPoints(times, Floats{0});
+    for (const int code : {1, 4}) {
+      chart.SetTypeCoord(code);
+      for (const float span : {25.0F, 7.0F, 0.3F}) {
+        chart.SetMathLZ(105 - 5 * (span == 25));
+        chart.SetMathDZ(span);
+        chart.SetMathLX(105);
+        chart.SetMathDX(span);
+        for (int x = 80; x < 690; x += 61) {
+          Click({x, 200});
+          const QStringList texts = Readout(chart.model()).split(' ');
+          EXPECT_EQ(texts[0].mid(2), texts[1].mid(2)) << code << " " << span << " " << x;
+        }
+      }
+    }
+    const QStringList rows = ClipboardText(chart.model()).split('\n', Qt::SkipEmptyParts).mid(1);
+    ASSERT_EQ(rows.size(), kPlaces);
+    for (int i = 0; i < kPlaces; ++i) {
+      const QStringList row = rows[i].split('\t');
+      EXPECT_EQ(row[0], row[1]);
+      EXPECT_EQ(row[0].toFloat(), times[i]);
+    }
+  }
+  // There is nothing to read or to copy where no point is yet.
+  chart.ResetPlotter();
+  chart.PutNewPoint(100, 0);
+  chart.SetTypeCoord(1);
+  chart.SetMathDZ(25);
+  Click({680, 200});
+  EXPECT_TRUE(Readout(chart.model()).endsWith(" NaN"));
+  EXPECT_EQ(ClipboardText(chart.model()).count('\n'), 2);
 }
 
 TEST_F(Xychart, ClicksOnTheScalesZoomAndScrollInsideTheLimits) {

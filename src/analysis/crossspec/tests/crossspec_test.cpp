@@ -229,13 +229,14 @@ TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
   EXPECT_EQ(spatial.windowTitle(), "Взаимный узкополосный спектр - Диаграмма Найквиста 3D-" + analyser.Pair());
   EXPECT_EQ(TextOf(Control(flat, "to")), "12500.00");
 
-  Type(Control(flat, "from"), "900,0");
+  Type(Control(flat, "from"), "905,0");
   Type(Control(flat, "to"), "1100");
   constexpr int kTonePlace = 8;  // Place 0 holds the band's last line, at 1100 Hz.
   for (QWidget* window : {&flat, &spatial}) {
     const auto& plotter = Control<xychart::CXychartCtrl>(*window, "view");
     ASSERT_EQ(plotter.NumPoints(), 16);
-    EXPECT_EQ(plotter.MathLZ(), 900);
+    EXPECT_EQ(plotter.MathLZ(), 905);
+    EXPECT_FLOAT_EQ(plotter.model().TimeOf(kTonePlace), 1000);
     EXPECT_EQ(plotter.model().axes[xychart::kY].format, "Уровень %7.2fmV*mV");
     const xychart::Points& points = plotter.model().points;
     EXPECT_TRUE(WaitFor([&] { return std::abs(points[xychart::kX][kTonePlace] - 0.125) < 1e-4; }));
