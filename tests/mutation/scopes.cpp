@@ -7,7 +7,8 @@ namespace qelora::test {
 namespace {
 
 QByteArray SampleSweepTable() {
-  const graphs::Sweep sweep{.rate_hz = 48'000, .traces = {{"a", "мВ", {1, -2, 3e-9f, 4}}, {"b", "%", {5, 6, 7, 8}}}};
+  const graphs::Sweep sweep{
+      .rate_hz = 48'000, .traces = {{{.name = "a", .unit = "мВ"}, {1, -2, 3e-9f, 4}}, {{.unit = "%"}, {5, 6, 7, 8}}}};
   return graphs::SweepTable(sweep, multiscope::kTableStyle, "a.dtu", QDateTime({2025, 1, 1}, {0, 0}));
 }
 

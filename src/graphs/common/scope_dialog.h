@@ -65,26 +65,31 @@ class ScopeDialog : public frame::Instrument<Settings> {
   }
 
   /// For `OnApplyParameters`: makes the sweep on screen one of these channels, and returns its time base. While the
-  /// display is stopped, only another rate replaces that. The traces stay, under the names that they were taken with,
-  /// unless the rate or the length is new; then they are zero.
+  /// display is stopped, the sweep stays as it was taken, whatever is chosen, and only another rate replaces it. A
+  /// trace of another channel, rate or length begins as a gap.
   const TimeBase& ShapeSweep(const TimeBase& base, std::span<const int> channels) {
     if (!is_stopped_ || sweep_.rate_hz != base.rate_hz) base_ = base;
     if (sweep_.rate_hz != base_.rate_hz || sweep_.Length() != base_.length) sweep_.traces.clear();
     sweep_.rate_hz = base_.rate_hz;
-    while (sweep_.traces.size() < channels.size()) {
-      const frame::ChannelInfo& channel = this->channels()[channels[sweep_.traces.size()]];
-      sweep_.traces.push_back({channel.name, channel.unit, QList<float>(base_.length)});
-    }
+    const std::size_t kept = sweep_.traces.size();
     sweep_.traces.resize(channels.size());
+    for (std::size_t i = 0; i < channels.size(); ++i) {
+      const frame::ChannelInfo& channel = this->channels()[channels[i]];
+      if (i < kept && (is_stopped_ || sweep_.traces[i].channel.id == channel.id)) continue;
+      sweep_.traces[i] = {channel, QList<float>(base_.length, NAN)};
+    }
     return base_;
   }
 
-  /// Replaces a trace of the sweep on screen. It keeps its length: samples are cut off, or zeros added.
+  /// Replaces a trace of the sweep on screen. It keeps its length: samples are cut off, or a gap is added.
   void KeepTrace(int place, int channel, QList<float> samples) {
     Trace& trace = sweep_.traces[place];
-    trace.name = this->channels()[channel].name;
-    trace.unit = this->channels()[channel].unit;
-    if (samples.size() != trace.samples.size()) samples.resize(trace.samples.size());
+    trace.channel = this->channels()[channel];
+    if (const qsizetype missing = trace.samples.size() - samples.size(); missing > 0) {
+      samples.append(QList<float>(missing, NAN));
+    } else if (missing < 0) {
+      samples.resize(trace.samples.size());
+    }
     trace.samples = std::move(samples);
   }
 

@@ -1,15 +1,16 @@
 #pragma once
 
 #include <QList>
-#include <QString>
 #include <vector>
+
+#include "frame/channel_list.h"
 
 namespace qelora::graphs {
 
 struct Trace {
-  QString name = {};
-  QString unit = {};
-  /// Copies of a sweep share them, so that it goes from thread to thread in no time.
+  /// As it was when the samples were taken. A result file knows only its name and unit.
+  frame::ChannelInfo channel = {};
+  /// NaN where nothing was measured. Copies of a sweep share them, so that it goes from thread to thread in no time.
   QList<float> samples = {};
 };
 

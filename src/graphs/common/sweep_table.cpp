@@ -5,9 +5,9 @@
 namespace qelora::graphs {
 namespace {
 
-QString Captions(const QString& first, const Sweep& sweep, QString Trace::*text) {
+QString Captions(const QString& first, const Sweep& sweep, QString frame::ChannelInfo::*text) {
   QStringList captions{first};
-  for (const Trace& trace : sweep.traces) captions << trace.*text;
+  for (const Trace& trace : sweep.traces) captions << trace.channel.*text;
   return frame::ColumnLine(captions) + '\n';
 }
 
@@ -24,9 +24,10 @@ QByteArray SweepTable(const Sweep& sweep, const TableStyle& style, const QString
   header.title = "Временная реализация сигнала";
   header.time = time;
   style.describe(sweep, file_name, header);
-  QByteArray bytes = platform::EncodeTextFile(
-      frame::HeaderLines(header) + Captions("Время", sweep, &Trace::name) + Captions("с", sweep, &Trace::unit),
-      style.encoding);
+  QByteArray bytes =
+      platform::EncodeTextFile(frame::HeaderLines(header) + Captions("Время", sweep, &frame::ChannelInfo::name) +
+                                   Captions("с", sweep, &frame::ChannelInfo::unit),
+                               style.encoding);
   for (int row = 0; row < sweep.Length(); ++row) {
     AppendNumber(bytes, row / sweep.rate_hz, style.numbers);
     for (const Trace& trace : sweep.traces) AppendNumber(bytes.append('\t'), trace.samples[row], style.numbers);

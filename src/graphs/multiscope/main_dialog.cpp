@@ -73,21 +73,17 @@ void MainDialog::Validate(Settings& wanted) const {
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   const SweepPlan previous = std::exchange(plan_, PlanSweeps(settings(), port()));
   if (plan_.sources != previous.sources || (plan_.base != previous.base && !plan_.sources.pulses)) sweeps_.Clear();
-  sweep_reader_.Start(plan_, source != SettingsSource::kProgram);
+  const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
+  sweep_reader_.Start(plan_, is_whole_block);
 
   ShowTimeBase(frame::DecadeTexts(plan_.sources.full_rate_hz));
   side_->ShowSettings(settings(), channels().Count());
   screen_->Arrange(settings());
   if (shows_table_) return controls_.interval->ShowSeconds(sweep_.Length() / sweep_.rate_hz);
 
-  const graphs::TimeBase& shown = ShapeSweep(plan_.base, settings().ShownChannels());
-  screen_->ShowLive(shown, channels(), IsApplyingInterval());
-  if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
-    screen_->RestoreRanges(settings(), source == SettingsSource::kDefaults);
-  }
-  for (int window = 0; window < settings().window_count; ++window) {
-    screen_->Paint(window, SamplesOnScreen(window));
-  }
+  screen_->ShowTimeBase(ShapeSweep(plan_.base, settings().ShownChannels()), IsApplyingInterval());
+  screen_->ShowSweep(sweep_);
+  if (is_whole_block) screen_->RestoreRanges(settings(), source == SettingsSource::kDefaults);
 }
 
 void MainDialog::ShowSweep(const graphs::Sweep& sweep) {
@@ -97,8 +93,8 @@ void MainDialog::ShowSweep(const graphs::Sweep& sweep) {
   for (int window = 0; window < shown; ++window) {
     if (sweep.traces[window].samples.empty()) continue;
     KeepTrace(window, settings().channels[window], sweep.traces[window].samples);
-    screen_->Paint(window, SamplesOnScreen(window));
   }
+  screen_->ShowSweep(sweep_);
   // Only now, since in the combined view one graph holds all curves.
   for (int window = 0; window < shown; ++window) {
     if (!sweep.traces[window].samples.empty()) screen_->FitFirstRange(window);
@@ -119,7 +115,10 @@ void MainDialog::FollowPulseLength(const graphs::Sweep& sweep) {
 
 void MainDialog::ShowCursorTime() {
   const double before_end_s = (1 - screen_->CursorShare()) * sweep_.Length() / sweep_.rate_hz;
-  side_->ShowTime(TimeTextsOf(sweep_.end_s - before_end_s, port().StartTimeByClock()));
+  TimeTexts texts = TimeTextsOf(sweep_.end_s - before_end_s, port().StartTimeByClock());
+  // A table counts from its own start, and does not tell when that was.
+  if (shows_table_) texts = {.relative = texts.relative};
+  side_->ShowTime(texts);
 }
 
 void MainDialog::OpenTable() {
@@ -135,6 +134,7 @@ void MainDialog::OpenTable() {
   sweep_ = std::move(*table);
   Edit([&](Settings& s) { SetWindowCount(s, sweep_.traces.size()); });
   screen_->ShowTable(sweep_);
+  ShowCursorTime();
   setWindowTitle("Осциллограф - чтение из файла " + platform::BareName(path));
 }
 

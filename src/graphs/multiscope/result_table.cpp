@@ -45,7 +45,7 @@ const graphs::TableStyle kTableStyle{
     .encoding = platform::TextEncoding::kUtf8,
     .numbers = std::chars_format::general,
     .describe = [](const graphs::Sweep& sweep, const QString&, frame::ResultHeader& header) {
-      header.channel = sweep.traces.front().name;
+      header.channel = sweep.traces.front().channel.name;
       header.details = platform::FormatNumber(u"Частотный диапазон - от 0Гц до %fГц", sweep.rate_hz / 2);
     }};
 
@@ -58,7 +58,7 @@ std::optional<graphs::Sweep> ParseTable(QByteArrayView bytes, int most_traces) {
 
   graphs::Sweep sweep;
   for (int column = 1; column < units.size() && column <= most_traces; ++column) {
-    sweep.traces.push_back({names.value(column), units[column]});
+    sweep.traces.push_back({.channel = {.name = names.value(column), .unit = units[column]}});
   }
   double first_s = 0;
   while (!sweep.traces.empty() && sweep.Length() < kMostRows) {

@@ -78,7 +78,7 @@ void Screen::Arrange(const Settings& settings) {
   PlaceWindows();
 }
 
-void Screen::ShowLive(const graphs::TimeBase& base, const frame::ChannelList& channels, bool show_whole) {
+void Screen::ShowTimeBase(const graphs::TimeBase& base, bool show_whole) {
   shows_table_ = false;
   StyleCurves();
   for (CGridCtrl* graph : graphs_) {
@@ -89,17 +89,21 @@ void Screen::ShowLive(const graphs::TimeBase& base, const frame::ChannelList& ch
   if (show_whole || graphs_[0]->Xfirst() != first_s || graphs_[0]->Xend() != first_s + base.Duration()) {
     SetTimeAxis(first_s, base.Duration());
   }
+}
 
+void Screen::ShowSweep(const graphs::Sweep& sweep) {
   float lowest = 0;
   float highest = 0;
-  for (int window = 0; window < settings_.window_count; ++window) {
-    const frame::ChannelInfo& channel = channels[settings_.channels[window]];
-    CurveOf(window).FormatY(graphs::ValueFormat(channel));
+  for (int window = 0; window < std::ssize(sweep.traces); ++window) {
+    const auto& [channel, samples] = sweep.traces[window];
+    CGridCtrl& graph = CurveOf(window);
+    graph.FormatY(graphs::ValueFormat(channel));
+    graph.Paint(samples);
     const float bottom = channel.middle - channel.max_level;
     const float top = channel.middle + channel.max_level;
     lowest = std::min(lowest, bottom);
     highest = std::max(highest, top);
-    if (!settings_.combined) SetLimits(*graphs_[window], bottom, top);
+    if (!settings_.combined) SetLimits(graph, bottom, top);
   }
   if (settings_.combined) SetLimits(*graphs_[0], lowest, highest);
   DrawTriggerLevel();
@@ -116,14 +120,11 @@ void Screen::ShowTable(const graphs::Sweep& table) {
   }
   SetTimeAxis(0, base.interval_s);
   for (int window = 0; window < std::ssize(table.traces); ++window) {
-    const graphs::Trace& trace = table.traces[window];
-    CurveOf(window).FormatY(platform::AsLiteral(trace.name) + " %f" + platform::AsLiteral(trace.unit));
-    Paint(window, trace.samples);
+    const auto& [channel, samples] = table.traces[window];
+    CGridCtrl& graph = CurveOf(window);
+    graph.FormatY(platform::AsLiteral(channel.name) + " %f" + platform::AsLiteral(channel.unit));
+    graph.Paint(samples);
   }
-}
-
-void Screen::Paint(int window, std::span<const float> samples) {
-  CurveOf(window).Paint(samples);
 }
 
 void Screen::RestoreRanges(const Settings& settings, bool is_first_start) {

@@ -28,10 +28,11 @@ class Screen : public QWidget {
   /// Takes over the windows, the look of their curves and the trigger's line, but neither axis.
   void Arrange(const Settings& settings);
   /// Sets the graphs up for live sweeps. The whole time axis is shown when it is new, or when that is asked for.
-  void ShowLive(const graphs::TimeBase& base, const frame::ChannelList& channels, bool show_whole);
-  /// Sets them up for the table of a result file, and paints it.
+  void ShowTimeBase(const graphs::TimeBase& base, bool show_whole);
+  /// Paints a live sweep, with the limits and the read-outs of its own channels.
+  void ShowSweep(const graphs::Sweep& sweep);
+  /// Sets the graphs up for the table of a result file, and paints it.
   void ShowTable(const graphs::Sweep& table);
-  void Paint(int window, std::span<const float> samples);
 
   // The visible ranges, as the settings hold them.
   void RestoreRanges(const Settings& settings, bool is_first_start);

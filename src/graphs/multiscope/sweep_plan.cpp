@@ -36,7 +36,7 @@ SweepPlan PlanSweeps(const Settings& settings, const dataport::CDataportCtrl& po
   std::vector<float> rates_hz{sources.full_rate_hz};
   for (int window = 0; window < settings.window_count; ++window) {
     const int channel = settings.channels[window];
-    sources.channels.push_back(channel);
+    plan.channels.push_back(channel);
     sources.ids.push_back(settings.channel_ids[window]);
     if (!sources.pulses && !is_pulse(channel)) rates_hz.push_back(port.Frequency(channel));
   }

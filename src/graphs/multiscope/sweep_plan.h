@@ -19,9 +19,8 @@ struct TriggerPlan {
   int searched = 0;
 };
 
-/// Which signals are read, and when.
+/// Which signals are read, and when. Where the channels stand in the server's list does not count.
 struct Sources {
-  std::vector<int> channels;
   std::vector<std::int32_t> ids;
   /// Whether the first window shows the records of a pulse channel. Windows of the other kind are left out.
   bool pulses = false;
@@ -35,6 +34,8 @@ struct Sources {
 
 /// What the settings come to on the present channels.
 struct SweepPlan {
+  /// The windows' channels, by their present indexes.
+  std::vector<int> channels;
   Sources sources;
   graphs::TimeBase base;
   std::optional<TriggerPlan> trigger;

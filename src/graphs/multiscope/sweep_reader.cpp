@@ -7,9 +7,18 @@
 
 namespace qelora::multiscope {
 
+using dataport::ChannelCursor;
 using dataport::ChannelKind;
+using dataport::ReadCode;
 using dataport::SampleAtTime;
 using dataport::TimeOfSample;
+
+namespace {
+
+/// A sweep ends at most a second and a period ahead of its channels, give or take what a publisher writes anew.
+constexpr double kLongestLeadS = 3;
+
+}  // namespace
 
 SweepReader::SweepReader(dataport::CDataportCtrl& port, Handler handler)
     : CCustomThreadDataport(port), handler_(std::move(handler)) {}
@@ -28,6 +37,8 @@ void SweepReader::Start(const SweepPlan& plan, bool anew) {
   if (plan.sources != plan_.sources) NoteLoss(false);
   if (!plan.trigger) hold_off_.Release();
   plan_ = plan;
+  cursors_.clear();
+  for (const int channel : plan.channels) cursors_.emplace_back(port(), channel);
   Resume();
 }
 
@@ -39,10 +50,11 @@ void SweepReader::SetTime(double end_s) {
 
 SweepReader::Next SweepReader::RunPass() {
   const Sources& sources = plan_.sources;
-  for (const int channel : sources.channels) {
-    if (!MarkInUse(channel)) return Next::kEnd;
+  const bool is_current = FollowChannels();
+  for (const ChannelCursor& cursor : cursors_) {
+    if (!MarkInUse(cursor.index())) return Next::kEnd;
   }
-  const std::optional<double> now_s = IsPlanCurrent() ? CommonTime() : std::nullopt;
+  const std::optional<double> now_s = is_current ? CommonTime() : std::nullopt;
   if (!now_s || *now_s < 0) return Next::kAfterPollInterval;
   if (sources.pulses) {
     if (*now_s > pulse_time_s_) ReadPulses();
@@ -51,25 +63,27 @@ SweepReader::Next SweepReader::RunPass() {
 
   if (!next_end_) next_end_ = SampleAtTime(std::floor(*now_s) + 1, sources.full_rate_hz);
   const double behind_s = *now_s - TimeOfSample(*next_end_, sources.full_rate_hz);
-  if (behind_s < 0) return Next::kAfterPollInterval;
+  if (behind_s < 0) {
+    // The channels' time has been set back.
+    if (behind_s < -kLongestLeadS) next_end_.reset();
+    return Next::kAfterPollInterval;
+  }
   const std::int64_t step = frame::WholeSamples(sources.period_s * sources.full_rate_hz);
-  const bool is_overtaken = RunCycle(*next_end_) == dataport::ReadCode::kOverwritten;
-  NoteLoss(is_overtaken && sources.channels.size() > 1);
+  const int result = RunCycle(*next_end_);
+  if (result == ReadCode::kNotWrittenYet) return Next::kAfterPollInterval;
+  const bool is_overtaken = result == ReadCode::kOverwritten;
+  NoteLoss(is_overtaken && cursors_.size() > 1);
   const std::int64_t steps_due = SampleAtTime(behind_s, sources.full_rate_hz) / step;
   *next_end_ += step * (is_overtaken ? std::max<std::int64_t>(steps_due, 1) : 1);
   return Next::kAtOnce;
 }
 
-bool SweepReader::IsPlanCurrent() const {
-  const Sources& sources = plan_.sources;
-  for (std::size_t window = 0; window < sources.channels.size(); ++window) {
-    if (port().ChannelId(sources.channels[window]) != sources.ids[window]) return false;
-  }
-  return port().Frequency(sources.channels[0]) == sources.full_rate_hz;
+bool SweepReader::FollowChannels() {
+  return std::ranges::all_of(cursors_, &ChannelCursor::Follow) && cursors_[0].RateHz() == plan_.sources.full_rate_hz;
 }
 
 bool SweepReader::IsRead(int window) const {
-  const ChannelKind kind = port().Kind(plan_.sources.channels[window]).value_or(ChannelKind::kGone);
+  const ChannelKind kind = port().Kind(cursors_[window].index()).value_or(ChannelKind::kGone);
   return kind != ChannelKind::kSwitchedOff && kind != ChannelKind::kGone &&
          (kind == ChannelKind::kPulse) == plan_.sources.pulses;
 }
@@ -77,11 +91,11 @@ bool SweepReader::IsRead(int window) const {
 std::optional<double> SweepReader::CommonTime() const {
   const Sources& sources = plan_.sources;
   std::optional<double> common_s;
-  for (int window = 0; window < std::ssize(sources.channels); ++window) {
+  for (int window = 0; window < std::ssize(cursors_); ++window) {
     if (!IsRead(window)) continue;
-    const int channel = sources.channels[window];
+    const int channel = cursors_[window].index();
     const double ahead_s =
-        sources.pulses ? 0 : frame::ReadAheadTime(port(), channel, sources.channels[0], sources.decade);
+        sources.pulses ? 0 : frame::ReadAheadTime(port(), channel, cursors_[0].index(), sources.decade);
     common_s = std::min(common_s.value_or(HUGE_VAL), port().CurrentTime(channel) - ahead_s);
   }
   return common_s;
@@ -90,7 +104,7 @@ std::optional<double> SweepReader::CommonTime() const {
 void SweepReader::ReadPulses() {
   graphs::Sweep sweep = EmptySweep();
   for (int window = 0; window < std::ssize(sweep.traces); ++window) {
-    const int channel = plan_.sources.channels[window];
+    const int channel = cursors_[window].index();
     double time_s = 0;
     int size = 0;
     int record = 0;
@@ -116,17 +130,13 @@ int SweepReader::RunCycle(std::int64_t end) {
 
   graphs::Sweep sweep = EmptySweep();
   sweep.end_s = TimeOfSample(end, plan_.sources.full_rate_hz);
-  bool has_pause = false;
   for (int window = 0; window < std::ssize(sweep.traces); ++window) {
     if (!IsRead(window)) continue;
     QList<float>& samples = sweep.traces[window].samples;
     samples.resize(plan_.base.length);
-    const int result = ReadWindow(window, end, samples);
-    if (result < 0) return result;
-    has_pause |=
-        result == dataport::ReadCode::kHasNan && port().Kind(plan_.sources.channels[window]) == ChannelKind::kAdc;
+    if (const int result = ReadWindow(window, end, samples); result < 0) return result;
   }
-  if (!has_pause) handler_(std::move(sweep));
+  handler_(std::move(sweep));
   return dataport::Code::kOk;
 }
 
@@ -141,12 +151,12 @@ int SweepReader::ReadForTrigger(std::int64_t end) {
 
 int SweepReader::ReadWindow(int window, std::int64_t end, std::span<float> samples) {
   const Sources& sources = plan_.sources;
-  return frame::ReadAligned(port(), sources.channels[window], sources.channels[0], sources.decade,
-                            TimeOfSample(end, sources.full_rate_hz), samples);
+  return cursors_[window].Checked(frame::ReadAligned(port(), cursors_[window].index(), cursors_[0].index(),
+                                                     sources.decade, TimeOfSample(end, sources.full_rate_hz), samples));
 }
 
 graphs::Sweep SweepReader::EmptySweep() const {
-  return {.rate_hz = plan_.base.rate_hz, .traces = std::vector<graphs::Trace>(plan_.sources.channels.size())};
+  return {.rate_hz = plan_.base.rate_hz, .traces = std::vector<graphs::Trace>(cursors_.size())};
 }
 
 }  // namespace qelora::multiscope

@@ -10,6 +10,7 @@
 #include "graphs/common/sweep.h"
 #include "graphs/multiscope/sweep_plan.h"
 #include "graphs/multiscope/trigger.h"
+#include "server/dataport/channel_cursor.h"
 
 namespace qelora::multiscope {
 
@@ -32,8 +33,8 @@ class SweepReader : public frame::CCustomThreadDataport {
 
  private:
   Next RunPass() override;
-  /// False while the list of channels is no longer that of the plan, which the window will then renew.
-  bool IsPlanCurrent() const;
+  /// False while a channel is away or the time base has changed, until the window renews the plan.
+  bool FollowChannels();
   /// Whether a window's channel is there, and of the first window's kind.
   bool IsRead(int window) const;
   /// How far all channels that are read have got; empty when there are none.
@@ -49,6 +50,8 @@ class SweepReader : public frame::CCustomThreadDataport {
 
   const Handler handler_;
   SweepPlan plan_;
+  /// The windows' channels.
+  std::vector<dataport::ChannelCursor> cursors_;
   std::atomic<float> level_ = 0;
   /// Where the next sweep ends, in full-rate samples of the first window; empty until the channels' time is known.
   std::optional<std::int64_t> next_end_;

@@ -7,13 +7,26 @@ namespace qelora::multiscope {
 
 std::optional<std::size_t> FindCrossing(std::span<const float> block, float level, Slope slope) {
   const float sign = slope == Slope::kRising ? 1 : -1;
-  const auto is_beyond = [=](float sample) { return sign * sample > sign * level; };
-  const auto is_short = [=](float sample) { return sign * sample < sign * level; };
-  auto from = block.begin();
-  if (!block.empty() && is_beyond(block.front())) from = std::ranges::find_if(block, is_short);
-  const auto crossing = std::find_if(from == block.end() ? block.begin() : from, block.end(), is_beyond);
-  if (crossing == block.end()) return std::nullopt;
-  return crossing - block.begin();
+  std::optional<std::size_t> first_beyond;
+  bool has_been_short = false;
+  bool is_armed = false;
+  bool begins = true;
+  for (std::size_t i = 0; i < block.size(); ++i) {
+    const float above = sign * (block[i] - level);
+    if (std::isnan(above)) {
+      begins = true;
+      continue;
+    }
+    if (above > 0) {
+      if (is_armed && !begins) return i;
+      is_armed = false;
+      first_beyond = first_beyond.value_or(i);
+    } else if (above < 0 || begins) {
+      is_armed = has_been_short = true;
+    }
+    begins = false;
+  }
+  return has_been_short ? std::nullopt : first_beyond;
 }
 
 bool HoldOff::Shows(bool triggered, double period_s) {

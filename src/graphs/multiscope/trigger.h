@@ -10,7 +10,8 @@ namespace qelora::multiscope {
 enum class Slope : std::int32_t { kRising, kFalling };
 
 /// The first sample beyond the level that follows one short of it; a sample on the level is neither. A block that
-/// begins on the level needs none short of it, and one that never falls short of it crosses at its start.
+/// begins on the level needs none short of it, and one that never falls short of it crosses at its start. After a gap,
+/// which is NaN, the search begins anew: what lies before it makes no crossing with what follows.
 std::optional<std::size_t> FindCrossing(std::span<const float> block, float level, Slope slope);
 
 /// Keeps the last triggered sweep on screen for two seconds, after which the sweeps run free.

@@ -27,7 +27,9 @@ constexpr graphs::TableStyle kTable{
     .encoding = platform::TextEncoding::kAnsi,
     .numbers = std::chars_format::fixed,
     .describe = [](const graphs::Sweep& sweep, const QString& file_name, frame::ResultHeader& header) {
-      header.channel = sweep.traces[0].name + '+' + sweep.traces[1].name + '+' + sweep.traces[2].name;
+      QStringList names;
+      for (const graphs::Trace& trace : sweep.traces) names << trace.channel.name;
+      header.channel = names.join('+');
       header.comment = file_name;
       header.details = FormatNumber(u"Частотный диапазон - от 0Гц до %fГц", sweep.rate_hz / 2);
     }};
@@ -109,8 +111,8 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
   const graphs::TimeBase base = TimeBaseOf(settings(), channels());
   ShowTimeBase(RateEntries(channels()[settings().channels[0]].rate_hz));
-  const graphs::TimeBase& shown = ShapeSweep(base, settings().channels);
-  plot_->SetTimeBase(shown, is_whole_block || IsApplyingInterval());
+  plot_->SetTimeBase(ShapeSweep(base, settings().channels), is_whole_block || IsApplyingInterval());
+  plot_->ShowSweep(sweep_);
   plot_->SetComment(kRateLine, "Частота " + controls_.decade->currentText());
   ShowView(settings().view);
   // This also fits the ranges to the curve.
@@ -121,7 +123,6 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     const int channel = settings().channels[axis];
     pickers_[axis]->SetChannel(channel);
     levels_[axis]->SetChannel(channel);
-    plot_->SetChannel(axis, channels()[channel]);
     if (is_whole_block) plot_->SetRange(axis, settings().ranges[axis]);
   }
   if (is_whole_block) fits_first_sweep_ = source == SettingsSource::kDefaults;
@@ -132,9 +133,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
 void MainDialog::ShowView(int view) {
   if (view != view_->currentIndex() || view != plot_->View() || !IsInitialised()) plot_->SetView(view);
   view_->setCurrentIndex(view);
-  QStringList names;
-  for (const int channel : settings().channels) names << channels()[channel].name;
-  setWindowTitle(QString(kProgram.title) + " - " + plot_->AxesText(names));
+  setWindowTitle(QString(kProgram.title) + " - " + plot_->AxesText(sweep_));
   plot_->SetComment(kTitleLine, windowTitle());
 }
 
@@ -160,7 +159,7 @@ void MainDialog::ShowBlock(const frame::Block& block) {
     if (fits_ranges) plot_->FitRangeTo(axis, block.samples[axis]);
   }
   if (fits_ranges) fits_first_sweep_ = false;
-  plot_->PutXYZPoints(block.samples[0], block.samples[1], block.samples[2]);
+  plot_->ShowSweep(sweep_);
 }
 
 void MainDialog::CreateMissingSettingsFile() {

@@ -51,9 +51,11 @@ void Plot::SetView(int view) {
   SetClrGrfBeg(kPlanes[view].IsTimePlot() ? ClrGrfEnd() : activex::PlainColor(activex::kButtonFace));
 }
 
-QString Plot::AxesText(const QStringList& names) const {
+QString Plot::AxesText(const graphs::Sweep& sweep) const {
   const xychart::Plane& plane = model().plane();
-  const auto name = [&](xychart::AxisId axis) { return names.value(axis, "t"); };
+  const auto name = [&](xychart::AxisId axis) {
+    return axis == xychart::kTime ? "t" : sweep.traces[axis].channel.name;
+  };
   QStringList shown{name(plane.horizontal), name(plane.vertical)};
   if (plane.IsTimePlot()) shown.swapItemsAt(0, 1);
   if (plane.depth) shown << name(*plane.depth);
@@ -67,6 +69,11 @@ AxisRange Plot::Range(int axis) const {
 void Plot::SetRange(int axis, const AxisRange& range) {
   (this->*kAxisSetters[axis].bottom)(range.bottom);
   (this->*kAxisSetters[axis].span)(range.span);
+}
+
+void Plot::ShowSweep(const graphs::Sweep& sweep) {
+  for (int axis = 0; axis < kAxes; ++axis) SetChannel(axis, sweep.traces[axis].channel);
+  PutXYZPoints(sweep.traces[0].samples, sweep.traces[1].samples, sweep.traces[2].samples);
 }
 
 void Plot::SetChannel(int axis, const frame::ChannelInfo& channel) {

@@ -17,12 +17,12 @@ class Plot : public xychart::CXychartCtrl {
   int View() const;
   void SetView(int view);
   /// Such as "( Sig_1 | t )".
-  QString AxesText(const QStringList& names) const;
+  QString AxesText(const graphs::Sweep& sweep) const;
 
   AxisRange Range(int axis) const;
   void SetRange(int axis, const AxisRange& range);
-  /// Takes the limits and the read-out of an axis from its channel.
-  void SetChannel(int axis, const frame::ChannelInfo& channel);
+  /// Draws a sweep, with the limits and the read-outs of its own channels.
+  void ShowSweep(const graphs::Sweep& sweep);
   /// Shows the whole of the time axis when that is new, or asked for.
   void SetTimeBase(const graphs::TimeBase& base, bool show_whole);
   void SetComment(int line, const QString& text);
@@ -32,6 +32,8 @@ class Plot : public xychart::CXychartCtrl {
   void AutoScaleView(const graphs::Sweep& sweep);
 
  private:
+  void SetChannel(int axis, const frame::ChannelInfo& channel);
+
   std::array<float, kAxes> channel_tops_{};
 };
 

@@ -15,7 +15,17 @@ TEST(Trigger, FindsTheFirstCrossing) {
   const struct {
     std::vector<float> block;
     std::optional<std::size_t> rising;
-  } cases[] = {{{-1, 0, 1}, 2}, {{1, 0, 1, -1, 1}, 4}, {{0, 1, -1, 1}, 1}, {{1, 1}, 0}, {{1, -1, 0}, {}}, {{}, {}}};
+  } cases[] = {{{-1, 0, 1}, 2},
+               {{1, 0, 1, -1, 1}, 4},
+               {{0, 1, -1, 1}, 1},
+               {{1, 1}, 0},
+               {{1, -1, 0}, {}},
+               {{}, {}},
+               // A gap parts what is before it from what follows.
+               {{-1, NAN, 1, 1}, {}},
+               {{-1, NAN, 1, -1, 1}, 4},
+               {{1, NAN, 1}, 0},
+               {{NAN, -1, 1}, 2}};
   for (auto [block, rising] : cases) {
     EXPECT_EQ(FindCrossing(block, 0, Slope::kRising), rising);
     for (float& sample : block) sample = 5 - sample;
@@ -26,7 +36,7 @@ TEST(Trigger, FindsTheFirstCrossing) {
 TEST(ResultTable, ReadsBackWithAnyUnitsAndItsDuration) {
   graphs::Sweep sweep{.rate_hz = 48'000};
   for (const char* unit : {"мм рт. ст.", "%", ""}) {
-    sweep.traces.push_back({"Давление 1", unit, QList<float>(125'000, -1.5e-7f)});
+    sweep.traces.push_back({{.name = "Давление 1", .unit = unit}, QList<float>(125'000, -1.5e-7f)});
   }
   const QByteArray bytes = graphs::SweepTable(sweep, kTableStyle, "a.dtu", QDateTime({2025, 3, 4}, {5, 6, 7}));
   EXPECT_TRUE(bytes.startsWith(
@@ -37,7 +47,7 @@ TEST(ResultTable, ReadsBackWithAnyUnitsAndItsDuration) {
   EXPECT_NEAR(read.Length() / read.rate_hz, 2.60417, 1e-5);
   ASSERT_EQ(read.traces.size(), 3);
   for (int i = 0; i < 3; ++i) {
-    EXPECT_EQ(read.traces[i].unit, sweep.traces[i].unit);
+    EXPECT_EQ(read.traces[i].channel.unit, sweep.traces[i].channel.unit);
     EXPECT_TRUE(read.traces[i].samples == sweep.traces[i].samples);
   }
 }
@@ -45,12 +55,12 @@ TEST(ResultTable, ReadsBackWithAnyUnitsAndItsDuration) {
 TEST(ResultTable, RowsWithSixDecimalsHaveNoMoreForSmallValues) {
   graphs::TableStyle style = kTableStyle;
   style.numbers = std::chars_format::fixed;
-  const graphs::Sweep sweep{.rate_hz = 10, .traces = {{"a", "V", {0.00123456f}}}};
+  const graphs::Sweep sweep{.rate_hz = 10, .traces = {{.samples = {0.00123456f}}}};
   EXPECT_TRUE(graphs::SweepTable(sweep, style, "a.dtu", {}).endsWith("\r\n0.000000\t0.001235\r\n"));
 }
 
 TEST(ResultTable, ReadsOnPastGapsAndInfinities) {
-  const graphs::Sweep sweep{.rate_hz = 10, .traces = {{"a", "V", {1, NAN, -NAN, -INFINITY, 5}}}};
+  const graphs::Sweep sweep{.rate_hz = 10, .traces = {{.samples = {1, NAN, -NAN, -INFINITY, 5}}}};
   const graphs::Sweep read = ParseTable(graphs::SweepTable(sweep, kTableStyle, "a.dtu", {}), 8).value();
   ASSERT_EQ(read.Length(), 5);
   const QList<float>& samples = read.traces[0].samples;

@@ -72,31 +72,51 @@ class Multiscope : public testing::Test {
   Client client_;
 };
 
-TEST_F(Multiscope, ShowsNoSweepAcrossAPauseOfTheModules) {
+TEST_F(Multiscope, ShowsAPauseOfTheModulesAsAGapInAnUnbrokenSignal) {
   Scope scope;
   scope.Set([](Settings& s) {
     s.window_count = 2;
     ChooseChannel(s, 1, 1);
     s.interval_s = 0.5;
   });
+  ASSERT_TRUE(scope.WaitForSweep());
+  int missing = 0;
   const auto watch_sweeps = [&](int count) {
     for (; count > 0; --count) {
+      const double before_s = scope.OnScreen().end_s;
       ASSERT_TRUE(scope.WaitForSweep());
+      ASSERT_LT(scope.OnScreen().end_s - before_s, 0.5) << "every moment is shown";
       const std::vector<graphs::Trace>& traces = scope.OnScreen().traces;
-      if (traces[0].samples.isEmpty()) continue;
-      // A sine and its cosine.
-      for (const int i : {0, 3000, 6000, 9000, 12'000}) {
-        ASSERT_NEAR(std::hypot(traces[0].samples[i], traces[1].samples[i]), 1000, 20) << scope.OnScreen().end_s;
+      for (int i = 0; i < traces[0].samples.size(); ++i) {
+        // A sine and its cosine.
+        const double radius = std::hypot(traces[0].samples[i], traces[1].samples[i]);
+        missing += std::isnan(radius);
+        ASSERT_TRUE(std::isnan(radius) || std::abs(radius - 1000) < 20) << radius << " at " << i;
       }
     }
   };
   watch_sweeps(2);
-  // While it is off, only the other channel's time moves on.
-  for (const int on : {0, 1}) {
-    ASSERT_EQ(client_.OnOffChannel(0, 0, on), on);
-    client_.WaitSeconds(1, 0.5);
-  }
+  EXPECT_EQ(missing, 0);
+  rig_.Rewrite(first_);
   watch_sweeps(10);
+  EXPECT_GT(missing, 0);
+}
+
+TEST_F(Multiscope, AStoppedSweepKeepsItsNameUnitAndLimits) {
+  Scope scope;
+  scope.Set([](Settings& s) { s.interval_s = 0.1; });
+  ASSERT_TRUE(scope.WaitForSweep());
+  Click(Control(scope, "stop"));
+  const auto readout = [&] {
+    QTest::keyClick(&scope.Graph(0), Qt::Key_T);
+    return QGuiApplication::clipboard()->text();
+  };
+  const QString taken = readout();
+  EXPECT_TRUE(taken.contains(client_.Commentary(0)));
+  scope.Edit([](Settings& s) { ChooseChannel(s, 0, 1); });
+  EXPECT_EQ(readout(), taken);
+  Click(Control(scope, "stop"));
+  EXPECT_TRUE(WaitFor([&] { return readout().contains("Давление"); }));
 }
 
 TEST_F(Multiscope, PutsTheCrossingAtTheOffset) {
@@ -243,9 +263,10 @@ TEST_F(Multiscope, GoesOnWithoutAChannelThatIsGone) {
   const double gone_s = client_.CurrentTime(0);
   ASSERT_TRUE(WaitFor([&] { return scope.OnScreen().end_s > gone_s + 0.2; }));
   const Sweep before = scope.OnScreen();
-  ASSERT_TRUE(WaitFor([&] { return scope.OnScreen().traces[2].samples != before.traces[2].samples; }));
-  EXPECT_NEAR(Rms(scope.OnScreen().traces[1].samples), 707, 20);
-  EXPECT_TRUE(scope.OnScreen().traces[0].samples == before.traces[0].samples);
+  const auto is_kept = [&](int i) { return scope.OnScreen().traces[i].samples.isSharedWith(before.traces[i].samples); };
+  ASSERT_TRUE(WaitFor([&] { return !is_kept(2); }));
+  EXPECT_TRUE(WaitFor([&] { return std::abs(Rms(scope.OnScreen().traces[1].samples) - 707) < 20; }));
+  EXPECT_TRUE(is_kept(0));
 }
 
 TEST_F(Multiscope, ShowsEachPulseRecordOnce) {
@@ -264,7 +285,7 @@ TEST_F(Multiscope, ShowsEachPulseRecordOnce) {
     ASSERT_EQ(source.PutPulse(0, client_.WaitSeconds(0, 0.1), record), 0);
     ASSERT_TRUE(WaitFor([&] { return scope.OnScreen().traces[0].samples == record; }));
     EXPECT_EQ(NumberIn(Control(scope, "interval")), size / 1000.0);
-    EXPECT_EQ(Rms(scope.OnScreen().traces[1].samples), 0);
+    EXPECT_TRUE(std::isnan(Rms(scope.OnScreen().traces[1].samples)));
   }
   // The last one stays, in the interval that the user then chooses, also when another program begins to publish.
   Type(Control(scope, "interval"), "0.5");

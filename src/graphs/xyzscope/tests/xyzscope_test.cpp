@@ -24,7 +24,7 @@ QELORA_INSTRUMENT_SCENARIO(xyzscope, .settings_file = "xyzscope01.cfg", .block_s
                            .family = frame::Family::kOlder, .probe = {344, 9});
 
 TEST(Plot, FitsWhatTheViewShows) {
-  const graphs::Sweep sweep{.traces = {{.samples = {-1, 1, 0, 0.5}}, {.samples = {3, 3, 3, 3}}, {.samples = {7}}}};
+  const graphs::Sweep sweep{.traces = {{{.name = "a"}, {-1, 1, 0, 0.5}}, {.samples = {3, 3, 3, 3}}, {.samples = {7}}}};
   Plot plot;
   plot.SetTimeBase({4, 1, 4}, true);
   const auto fit = [&](int view) {
@@ -43,13 +43,12 @@ TEST(Plot, FitsWhatTheViewShows) {
   plot.SetMathDZ(0.5);
   fit(0);
   EXPECT_FLOAT_EQ(plot.MathDX(), 0.605f);
-  EXPECT_EQ(plot.AxesText({"a", "b", "c"}), "( a | t )");
+  EXPECT_EQ(plot.AxesText(sweep), "( a | t )");
 }
 
 TEST(Plot, CoversTheRangeOfAChannelWithAShift) {
-  const frame::ChannelList channels({{.max_level = 100, .min_level = 0.1, .middle = -1000}});
   Plot plot;
-  plot.SetChannel(0, channels[0]);
+  plot.ShowSweep({.traces = {{.channel = {.max_level = 100, .min_level = 0.1, .middle = -1000}}, {}, {}}});
   EXPECT_EQ(plot.UporXNis(), -1100);
   EXPECT_EQ(plot.UporXVerh(), -900);
 }
@@ -78,6 +77,12 @@ TEST_F(Xyzscope, DrawsAndRecordsACircle) {
   // It is for the sweeps after this one.
   Type(Control(scope, "interval"), "0.2");
 
+  const QString title = scope.windowTitle();
+  scope.Edit([](Settings& s) {
+    s.channels[0] = 1;
+    s.channel_ids[0] = frame::kUnknownChannelId;
+  });
+  EXPECT_EQ(scope.windowTitle(), title) << "a stopped sweep keeps its names";
   Click(Control(scope, "square"));
   chart.SetClrGrfBeg(0x0000FF);
   chart.SetClrGrfEnd(0x0000FF);
