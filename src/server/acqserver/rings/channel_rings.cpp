@@ -13,6 +13,8 @@ namespace {
 constexpr std::int64_t kStep = 10;
 constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
 
+/// A sample of the next decade reaches so far beyond the one where it begins.
+constexpr std::int64_t kReach = kDecadeFilterLength - 1;
 /// The filter leaves this many samples of a decade pending. Readers' lag of kDecadeLagSamples rests on it.
 constexpr std::int64_t kHeldBack = kDecadeFilterLength + kStep;
 
@@ -92,7 +94,7 @@ void ChannelRings::SkipTo(double time_s) {
 
 void ChannelRings::SkipUpTo(std::int64_t count) {
   AnnounceWriteUpTo(count);
-  if (decimating_) Cascade(kDecadeFilterLength - 1);  // Also the last samples that the gap does not touch.
+  if (decimating_) Cascade(kReach);  // Also the last samples that the gap does not touch.
   const Counts reached = counts_;
   StartAt(count);
   Fill(0, reached, counts_, kMissing);
@@ -120,7 +122,7 @@ void ChannelRings::MoveOrigin() {
 }
 
 void ChannelRings::MoveTo(std::int64_t count) {
-  if (count > Count() || count < Count() - kRingSizes[0]) {
+  if (count > Count() || count - std::min(count, kReach) < Count() - kRingSizes[0]) {
     Forget(0);
     SkipUpTo(count);
     first_ = count;
@@ -218,10 +220,11 @@ void ChannelRings::StartAt(std::int64_t count) {
   for (int decade = 1; decade < kDecades; ++decade) counts_[decade] = StepsIn(counts_[decade - 1]);
 }
 
+/// Keeps of each decade what was made of samples before `count` alone. The cascade makes the rest anew.
 void ChannelRings::RewindTo(std::int64_t count) {
   counts_[0] = count;
   for (int decade = 1; decade < kDecades; ++decade) {
-    counts_[decade] = std::min(counts_[decade], StepsIn(counts_[decade - 1]));
+    counts_[decade] = std::min(counts_[decade], StepsIn(counts_[decade - 1] - kReach));
   }
 }
 

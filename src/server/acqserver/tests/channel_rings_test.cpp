@@ -137,6 +137,29 @@ TEST_F(Rings, DecimatedSamplesFollowAPublisherThatStartsLateSkipsAndGoesBack) {
   EXPECT_TRUE(std::isnan(At(1, 259'000))) << "held the abandoned sample 309000";
 }
 
+TEST_F(Rings, NoDecadeHoldsAnythingOfSamplesThatWereTakenBackOrWrittenOver) {
+  constexpr float kDropped = 9;
+  const auto expect_ones = [this](std::int64_t end) {
+    for (int decade = 0; decade < kDecades; ++decade) {
+      for (std::int64_t n = 0; n < end / kDecadeFactors[decade] - kDecadeLagSamples; ++n) {
+        ASSERT_NEAR(At(decade, n), 1, 1e-5) << decade << ' ' << n;
+      }
+    }
+  };
+  const auto append = [this](int count, float value) { rings_.Append<float>(std::vector<float>(count, value)); };
+  append(100'003, 1);
+  rings_.Commit();
+  append(30'000, kDropped);
+  rings_.Retract();
+  append(100'000, 1);
+  rings_.Commit();
+  expect_ones(200'003);
+
+  Publish(200'003, 200'003, 230'000, kDropped);
+  Publish(200'003, 200'003, 240'000, 1);
+  expect_ones(240'000);
+}
+
 TEST_F(Rings, APauseIsNanWhereTheFilterTouchesItAndMovesNoSample) {
   entry_.Freq = 1000;
   const auto play = [&](int count) {
