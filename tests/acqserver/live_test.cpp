@@ -151,25 +151,23 @@ TEST(Live, AStopRequestHaltsTheModulesAndTimeGoesOnAfterIt) {
   EXPECT_EQ(client.GetStartTime(), zero_s);
 }
 
-TEST(Live, TimeCodesSetTheChannelsTimeUnlessTheyAreFarOff) {
+TEST(Live, TimeCodesSetTheTimeOfWhatFollowsUnlessTheyAreFarOff) {
   const auto module = [](int serial, double offset_s) {
     return RigModule{.serial = serial,
                      .bits = 32,
-                     .inputs = {Dc(1), Dc(2), Dc(3)},
+                     .inputs = {Dc(1), Dc(2)},
                      .more_keys = QString(R"("time_codes": {"offset": %1})").arg(offset_s)};
   };
-  const Rig rig({module(1, 90), module(2, 500)});
+  const Rig rig({module(1, 0), module(2, 90), module(3, -1), module(4, 500)});
   Client client;
-  const auto start_count = [&](int channel) { return client.PointAllInfo().PhysChan[channel].StartCount.Load(); };
-
-  ASSERT_TRUE(WaitFor([&] { return start_count(2) != 0; }));
-  const std::int64_t corrected = start_count(2);
-  EXPECT_NEAR(corrected / 25'000.0, 90, 2);
-  client.WaitSeconds(0, 1.1);
-  EXPECT_NEAR(start_count(0), corrected, 1) << "the next code must agree";
-  EXPECT_EQ(start_count(0), start_count(1));
-  EXPECT_EQ(start_count(3), 0);
-  EXPECT_THAT(client.ReadNext(1, 100), Each(FloatNear(2000, 0.01f)));
+  const auto lead = [&](int channel) { return client.CurrentTime(channel) - client.CurrentTime(0); };
+  // By then the slow module's samples follow those from before the code.
+  client.WaitSeconds(0, 3);
+  for (const auto& [channel, lead_s] : {std::pair(1, 0), {2, 90}, {3, 90}, {4, -1}, {6, 0}}) {
+    EXPECT_NEAR(lead(channel), lead_s, 0.5) << channel;
+    EXPECT_THAT(client.ReadNext(channel, 100), Each(FloatNear(channel % 2 == 0 ? 1000 : 2000, 0.01f))) << channel;
+  }
+  EXPECT_EQ(client.OriginTime(2), client.OriginTime(0)) << "what was there keeps its time";
 }
 
 TEST(Live, AStartTimedByGpsMovesTimeZero) {

@@ -55,14 +55,13 @@ class AdcStream : public Stream {
   }
 
   void CorrectTime(const TimeMark& mark) {
-    if (!channels_.front()) return;
     const std::int64_t age_frames = frames_taken_ - mark.word / std::ssize(channels_);
-    const double error_s =
-        channels_.front()->Time() - TimeOfSample(age_frames, rate_hz_) + (time_zero_s_ - mark.time_s);
-    if (!(std::abs(error_s) <= kLargestCorrectionS)) return;
-    follows_time_codes_ = true;
-    const std::int64_t error_samples = SampleAtTime(error_s, rate_hz_);
-    ForEachChannel([&](ChannelRings& channel, std::size_t) { channel.CorrectTime(-error_samples); });
+    const double time_s = mark.time_s - time_zero_s_ + TimeOfSample(age_frames, rate_hz_);
+    ForEachChannel([&](ChannelRings& channel, std::size_t) {
+      if (!(std::abs(channel.Time() - time_s) <= kLargestCorrectionS)) return;
+      follows_time_codes_ = true;
+      channel.CorrectTime(time_s);
+    });
   }
 
   FrameReader<Sample> reader_;

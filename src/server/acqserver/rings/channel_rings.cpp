@@ -87,9 +87,11 @@ void ChannelRings::TakePublished() {
 
 void ChannelRings::SkipTo(double time_s) {
   if (std::exchange(counted_at_hz_, RateHz()) != RateHz()) Forget(0);
+  surplus_ = 0;
   const bool is_broken = Count() == 0 || std::isnan(Ring(0)[RingPosition(Count() - 1, kRingSizes[0])]);
   const std::int64_t count = SampleAt(time_s) + correction_ - descriptor_->StartCount;
   SkipUpTo(std::max(count, Count() + (is_broken ? 0 : 1)));
+  Commit();
 }
 
 void ChannelRings::SkipUpTo(std::int64_t count) {
@@ -99,18 +101,32 @@ void ChannelRings::SkipUpTo(std::int64_t count) {
   StartAt(count);
   Fill(0, reached, counts_, kMissing);
   uncommitted_ = true;
-  Commit();
 }
 
-void ChannelRings::CorrectTime(std::int64_t samples) {
-  constexpr double kLargestTrimS = 0.001;
-  constexpr float kBreak[] = {kMissing};
-  if (std::abs(static_cast<double>(samples)) > kLargestTrimS * RateHz()) {
-    Append<float>(kBreak);
-    descriptor_->StartCount.Add(-1);
-  }
-  descriptor_->StartCount.Add(samples);
-  correction_ += samples;
+void ChannelRings::CorrectTime(double time_s) {
+  // What a clock drifts from one code to the next, and the rounding to whole samples.
+  constexpr double kLargestTrimS = 0.0002;
+  const std::int64_t missing = SampleAt(time_s) - descriptor_->StartCount - Count();
+  const bool is_trim = std::abs(static_cast<double>(missing)) <= std::max(kLargestTrimS * RateHz(), 1.0);
+  const bool is_passing_over = surplus_ > 0 && missing < 0;
+  const std::int64_t added = std::max<std::int64_t>(missing, is_trim || is_passing_over ? 0 : 1);
+  surplus_ = added - missing;
+  correction_ += added;
+  if (added == 0) return;
+  if (!is_trim) return SkipUpTo(Count() + added);
+  AnnounceWriteUpTo(Count() + added);
+  const Counts reached = counts_;
+  counts_[0] += added;
+  Fill(0, reached, counts_, Ring(0)[RingPosition(reached[0] - 1, kRingSizes[0])]);
+  Cascade();
+  uncommitted_ = true;
+}
+
+std::size_t ChannelRings::PassOver(std::size_t count) {
+  const std::int64_t passed = std::min<std::int64_t>(count, surplus_);
+  surplus_ -= passed;
+  correction_ -= passed;
+  return passed;
 }
 
 void ChannelRings::MoveOrigin() {
@@ -151,7 +167,7 @@ void ChannelRings::Clear(double time_s) {
 void ChannelRings::Forget(double time_s) {
   counts_ = {};
   first_ = 0;
-  correction_ = 0;
+  correction_ = surplus_ = 0;
   uncommitted_ = false;
   descriptor_->WrittenCount = 0;
   descriptor_->StartCount = SampleAt(time_s);

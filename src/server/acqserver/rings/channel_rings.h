@@ -34,7 +34,7 @@ class ChannelRings {
   std::int64_t First() const { return first_; }
   /// The channel time just after the newest sample.
   double Time() const { return TimeOfSample(descriptor_->StartCount + Count(), RateHz()); }
-  /// The same without the corrections by time codes.
+  /// The same by the server's clock, without the corrections by time codes.
   double UncorrectedTime() const { return TimeOfSample(descriptor_->StartCount - correction_ + Count(), RateHz()); }
 
   /// The place in time of the first stored sample, and for an echo that of its output's frame 0, in samples.
@@ -77,9 +77,9 @@ class ChannelRings {
   /// After a break of an echo: forgets all samples, and begins at `time_s`.
   void BeginAnewAt(double time_s) { Count() > 0 ? Clear(time_s) : Forget(time_s); }
 
-  /// Moves the time of all samples, as a time code asks. A shift that is no mere trim leaves a NaN between the samples
-  /// before and after it.
-  void CorrectTime(std::int64_t samples);
+  /// By a time code the next sample is that of `time_s`. Those before it keep their time: what is missing is NaN, and
+  /// samples of a time that is there already are passed over behind one NaN. A mere trim repeats or drops a few.
+  void CorrectTime(double time_s);
 
   /// Tells an echo's readers of a break: its origin goes back by one sample, and a silent one makes up for that, so
   /// that its time and its output's start stay as they are.
@@ -114,6 +114,8 @@ class ChannelRings {
   std::span<float> Room(int decade) const;
 
   void Forget(double time_s);
+  /// How many of the next `count` samples belong to time that is there already.
+  std::size_t PassOver(std::size_t count);
   void AnnounceWriteUpTo(std::int64_t count);
   void Cascade();
   /// Leaves so many samples of each decade for later.
@@ -136,7 +138,8 @@ class ChannelRings {
   PhysChanS detached_{};
   Counts counts_{};
   std::int64_t first_ = 0;
-  std::int64_t correction_ = 0;  ///< What time codes have added to the origin, in samples.
+  std::int64_t correction_ = 0;  ///< By how much time codes have made the samples later, in samples.
+  std::int64_t surplus_ = 0;     ///< How many samples are still to be passed over.
   float counted_at_hz_ = 0;      ///< The rate of the samples before the last `SkipTo`.
   bool uncommitted_ = false;
   bool decimating_ = true;
@@ -145,6 +148,7 @@ class ChannelRings {
 
 template <typename Raw>
 void ChannelRings::Append(std::span<const Raw> raw, float gain, float offset) {
+  if (surplus_ > 0) raw = raw.subspan(PassOver(raw.size()));
   while (!raw.empty()) {
     const std::span<float> room = Room(0);
     const auto piece = raw.first(std::min({raw.size(), room.size(), kLongestPiece}));

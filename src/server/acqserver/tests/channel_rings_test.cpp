@@ -195,20 +195,40 @@ TEST_F(Rings, APauseIsNanWhereTheFilterTouchesItAndMovesNoSample) {
   EXPECT_TRUE(std::isnan(At(0, 50'000))) << "sampled at another rate";
 }
 
-TEST_F(Rings, ATimeCodeMovesAllSamplesAndAJumpLeavesABreak) {
-  entry_.Freq = 10'000;
+TEST_F(Rings, ATimeCodeMovesWhatIsToComeAndLeavesWhatIsThereInItsPlace) {
+  constexpr int kRateHz = 10'000;
+  entry_.Freq = kRateHz;
+  int next = 0;
+  const auto play = [&](int count) {
+    std::vector<std::int32_t> samples(count);
+    for (std::int32_t& sample : samples) sample = next++;
+    rings_.Append<std::int32_t>(samples);
+    rings_.Commit();
+  };
+  // What follows the first 5000 samples was taken this much later than the server thinks, and so on.
   rings_.SkipTo(0);
-  rings_.Append<float>(std::vector<float>(5000, 1));
-  rings_.CorrectTime(40'000);
-  rings_.Append<float>(std::vector<float>(5000, 1));
-  rings_.CorrectTime(-10);
-  rings_.Commit();
-  EXPECT_NEAR(rings_.Time(), 4.999, 1e-9);
-  EXPECT_TRUE(std::isnan(At(0, 5000)));
-  EXPECT_EQ(At(0, 5001), 1);
+  play(5000);
+  rings_.CorrectTime(4.5);
+  play(5000);
+  rings_.CorrectTime(4.9);
+  play(500);
+  rings_.CorrectTime(4.95);  // The next code agrees.
+  play(1500);
+  rings_.CorrectTime(5.1 + 2.0 / kRateHz);
+  play(10);
+  rings_.CorrectTime(5.101);
+  play(10);
+  const std::pair<int, float> expected[] = {{4999, 4999},     {5000, NAN},      {44'999, NAN},    {45'000, 5000},
+                                            {49'999, 9999},   {50'000, NAN},    {50'001, 11'001}, {50'999, 11'999},
+                                            {51'001, 11'999}, {51'002, 12'000}, {51'011, 12'009}, {51'012, 12'012}};
+  for (const auto& [count, value] : expected) EXPECT_THAT(At(0, count), testing::NanSensitiveFloatEq(value)) << count;
+  EXPECT_EQ(descriptor_.StartCount, 0);
 
-  rings_.SkipTo(1.5);  // By the server's clock, which knows nothing of the code.
-  EXPECT_NEAR(rings_.Time(), 5.499, 1e-9);
+  const double by_server_s = rings_.UncorrectedTime();
+  EXPECT_DOUBLE_EQ(by_server_s, 1.202);
+  const double time_s = rings_.Time();
+  rings_.SkipTo(by_server_s + 0.5);
+  EXPECT_NEAR(rings_.Time(), time_s + 0.5, 1e-9);
 }
 
 }  // namespace
