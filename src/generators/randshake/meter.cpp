@@ -1,6 +1,7 @@
 #include "generators/randshake/meter.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "dsp/arithmetic.h"
@@ -17,6 +18,8 @@ using shaker::Role;
 constexpr std::chrono::milliseconds kOldestSpectrum{2500};
 /// For a spectrum's way from its analyser.
 constexpr double kDeliveryS = 0.15;
+/// They tell whether a channel can be read.
+constexpr std::size_t kNewestSamples = 256;
 
 }  // namespace
 
@@ -43,59 +46,48 @@ std::optional<double> Meter::DataTime() const {
   return time_s;
 }
 
-bool Meter::HasSpectraSince(platform::Clock::SteadyTime moment) const {
+bool Meter::HasSpectra(platform::Clock::SteadyTime since) const {
   const auto has_spectrum = [&](shaker::ChannelId channel) {
     const std::shared_ptr<const Spectrum> spectrum = FreshSpectrum(channel);
-    return spectrum && spectrum->completed - moment >= spectrum_length_;
+    return spectrum && spectrum->completed - since >= spectrum_length_;
   };
   return has_spectrum(port_.Echo()) && std::ranges::all_of(rows_, [&](const shaker::CHANNELINFO& row) {
            return !row.IsSensor() || has_spectrum(row.id);
          });
 }
 
+bool Meter::AwaitsSpectra(double end_s) const {
+  const std::chrono::duration<double> patience = spectrum_length_ + kOldestSpectrum;
+  return end_s < std::max(port_.Origin(), broken_until_s_) + patience.count();
+}
+
+bool Meter::CanRead(double end_s) {
+  std::array<float, kNewestSamples> newest;
+  return std::ranges::all_of(
+      rows_, [&](const shaker::CHANNELINFO& row) { return !row.IsSensor() || Read(row.id, end_s, newest); });
+}
+
 const Measurement* Meter::Measure(double end_s) {
-  const std::optional<double> now_s = DataTime();
-  const std::shared_ptr<const Spectrum> drive = FreshSpectrum(port_.Echo());
-  if (!now_s || !drive || !port_.Read(port_.Echo(), end_s, drive_samples_)) return nullptr;
+  if (!Read(port_.Echo(), end_s, drive_samples_)) return nullptr;
   Measurement& result = measurement_;
   result.drive_peak_mv = dsp::MinMax(drive_samples_).Peak();
   result.drive_rms_mv = dsp::StandardDeviation(drive_samples_);
-  result.drive = drive;
   result.peak_g = 0;
-
-  platform::Clock::SteadyTime oldest = drive->completed;
-  platform::Clock::SteadyTime oldest_control = clock_.Now();
-  platform::Clock::SteadyTime newest_control = {};
   for (std::size_t index = 0; index < rows_.size(); ++index) {
     const shaker::CHANNELINFO& row = rows_[index];
     if (!row.IsSensor()) continue;
-    const std::shared_ptr<const Spectrum> spectrum = FreshSpectrum(row.id);
     std::vector<float>& samples = samples_[index];
-    if (!spectrum || !port_.Read(row.id, end_s, samples)) return nullptr;
+    if (!Read(row.id, end_s, samples)) return nullptr;
     const double to_g = shaker::GravitiesPerUnit(row.unit);
     Reading& reading = result.rows[index];
     reading.is_overloaded = shaker::IsOverloaded(port_, row.id, samples);
     reading.peak = to_g * dsp::MinMax(samples).Peak();
     reading.rms = to_g * dsp::StandardDeviation(samples);
     reading.last_tenth_rms = to_g * dsp::StandardDeviation(std::span(samples).last(samples.size() / 10));
-    reading.density = spectrum->density;
-    dsp::Scale(reading.density, static_cast<float>(to_g * to_g));
-    reading.band_rms = target_.RmsOf(reading.density);
     if (row.GuardsShaker()) result.peak_g = std::max(result.peak_g, reading.peak);
-    oldest = std::min(oldest, spectrum->completed);
-    if (row.role != Role::kControl) continue;
-    oldest_control = std::min(oldest_control, spectrum->completed);
-    newest_control = std::max(newest_control, spectrum->completed);
   }
-  Combine();
-  result.transfer_g_v = TransferRatio(result.control.density, drive->density, target_.curves.density);
-
-  const auto time_of = [&](platform::Clock::SteadyTime moment) {
-    return *now_s - std::chrono::duration<double>(clock_.Now() - moment).count();
-  };
-  result.spectrum_to_s = time_of(newest_control);
-  result.spectrum_from_s = time_of(oldest_control) - spectrum_length_.count();
-  result.from_s = std::min(end_s - 1, time_of(oldest) - spectrum_length_.count());
+  result.from_s = end_s - 1;
+  result.has_spectra = AddSpectra(end_s);
   return &result;
 }
 
@@ -118,6 +110,47 @@ double Meter::ToneSquare(std::size_t first, std::span<const float> cosine, std::
 std::shared_ptr<const Spectrum> Meter::FreshSpectrum(shaker::ChannelId channel) const {
   std::shared_ptr<const Spectrum> spectrum = spectra_.Newest(channel);
   return spectrum && clock_.Now() - spectrum->completed <= kOldestSpectrum ? spectrum : nullptr;
+}
+
+bool Meter::Read(shaker::ChannelId channel, double end_s, std::span<float> samples) {
+  if (port_.Read(channel, end_s, samples)) return true;
+  broken_until_s_ = end_s;
+  return false;
+}
+
+bool Meter::AddSpectra(double end_s) {
+  Measurement& result = measurement_;
+  result.drive = FreshSpectrum(port_.Echo());
+  if (!result.drive) return false;
+  platform::Clock::SteadyTime oldest = result.drive->completed;
+  platform::Clock::SteadyTime oldest_control = clock_.Now();
+  platform::Clock::SteadyTime newest_control = {};
+  for (std::size_t index = 0; index < rows_.size(); ++index) {
+    const shaker::CHANNELINFO& row = rows_[index];
+    if (!row.IsSensor()) continue;
+    const std::shared_ptr<const Spectrum> spectrum = FreshSpectrum(row.id);
+    if (!spectrum) return false;
+    const double to_g = shaker::GravitiesPerUnit(row.unit);
+    Reading& reading = result.rows[index];
+    reading.density = spectrum->density;
+    dsp::Scale(reading.density, static_cast<float>(to_g * to_g));
+    reading.band_rms = target_.RmsOf(reading.density);
+    oldest = std::min(oldest, spectrum->completed);
+    if (row.role != Role::kControl) continue;
+    oldest_control = std::min(oldest_control, spectrum->completed);
+    newest_control = std::max(newest_control, spectrum->completed);
+  }
+  Combine();
+  result.transfer_g_v = TransferRatio(result.control.density, result.drive->density, target_.curves.density);
+
+  const double now_s = DataTime().value_or(end_s);
+  const auto time_of = [&](platform::Clock::SteadyTime moment) {
+    return now_s - std::chrono::duration<double>(clock_.Now() - moment).count();
+  };
+  result.spectrum_to_s = time_of(newest_control);
+  result.spectrum_from_s = time_of(oldest_control) - spectrum_length_.count();
+  result.from_s = std::min(result.from_s, time_of(oldest) - spectrum_length_.count());
+  return true;
 }
 
 void Meter::Combine() {

@@ -22,6 +22,8 @@ struct Reading {
 };
 
 struct Measurement {
+  /// Without them only what the samples tell is there.
+  bool has_spectra = false;
   /// By row of the test; those that are off have no density.
   std::vector<Reading> rows;
   Reading control;
@@ -46,17 +48,23 @@ class Meter {
 
   /// Up to which all channels have come; empty while one is gone.
   std::optional<double> DataTime() const;
-  /// Whether each channel has a spectrum that is at most 2.5 s old, and holds nothing from before that moment.
-  bool HasSpectraSince(platform::Clock::SteadyTime moment) const;
+  /// Whether each channel has a spectrum that is at most 2.5 s old, and holds nothing from before `since`.
+  bool HasSpectra(platform::Clock::SteadyTime since = {}) const;
+  /// Whether the analysers may still be waiting for unbroken signals.
+  bool AwaitsSpectra(double end_s) const;
 
-  /// The second that ends at `end_s`. Null when a read is refused or a spectrum is missing; else valid until the next
-  /// call.
+  /// Whether the newest samples of all channels can be read at all.
+  bool CanRead(double end_s);
+  /// The second that ends at `end_s`. Null when a read is refused; else valid until the next call.
   const Measurement* Measure(double end_s);
   /// In that second; see `RandomDrive::ToneMeter`.
   double ToneSquare(std::size_t first, std::span<const float> cosine, std::span<const float> sine) const;
 
  private:
   std::shared_ptr<const Spectrum> FreshSpectrum(shaker::ChannelId channel) const;
+  bool Read(shaker::ChannelId channel, double end_s, std::span<float> samples);
+  /// False when one is missing.
+  bool AddSpectra(double end_s);
   void Combine();
 
   shaker::Port& port_;
@@ -70,6 +78,8 @@ class Meter {
   std::vector<float> drive_samples_;
   /// By row, in the sensor's unit.
   std::vector<std::vector<float>> samples_;
+  /// Up to where reads have been refused.
+  double broken_until_s_ = 0;
   Measurement measurement_;
 };
 

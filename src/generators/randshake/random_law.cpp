@@ -15,6 +15,8 @@ using namespace std::chrono_literals;
 
 /// From the end of a measured second to the start of the second that answers it.
 constexpr double kLeadS = 0.7;
+/// So much of the drive, when it is heard after an interruption, says that the link is sound.
+constexpr double kHeardS = 0.1;
 /// What an earlier test has left in motion is no noise.
 constexpr auto kRingDownTime = 500ms;
 /// Analysers that were started just now need a while for their first spectrum.
@@ -60,19 +62,22 @@ void RandomLaw::Cycle() {
   const std::optional<double> now_s = meter_.DataTime();
   if (!now_s || *now_s < due_s_ || !IsReadyToDrive(*now_s)) return;
   const double end_s = due_s_.value_or(*now_s);
-  const Measurement* measured = meter_.Measure(end_s);
-  if (!measured) return output().Interrupt();
-  due_s_ = end_s + 1;
-
-  const bool is_undisturbed = output().CompleteCycle(measured->from_s, end_s);
-  if (const std::optional<shaker::JournalEntry> overload = CheckOverload(*measured)) return Alarm(*overload);
-  if (!rest_) {
-    rest_ = {std::max(kAboveNoise * measured->drive_rms_mv, target_.preview.rms_g / 1000), measured->rows};
-    drive_.SetRest(measured->control.density);
-    BeginApproach();
-  } else if (is_undisturbed) {
-    Control(*measured, end_s);
+  const auto is_enough = [&](bool has_spectra) { return has_spectra || (rest_ && meter_.AwaitsSpectra(end_s)); };
+  if (rest_ && output().IsDisturbed(end_s - 1, end_s)) {  // The drive has yet to be heard.
+    if (!meter_.CanRead(end_s) || !is_enough(meter_.HasSpectra())) return output().Interrupt();
+    std::ignore = output().CompleteCycle(end_s - kHeardS, end_s);
+  } else {
+    const Measurement* measured = meter_.Measure(end_s);
+    if (!measured || !is_enough(measured->has_spectra)) return output().Interrupt();
+    const bool is_undisturbed = output().CompleteCycle(measured->from_s, end_s);
+    if (const std::optional<shaker::JournalEntry> overload = CheckOverload(*measured)) return Alarm(*overload);
+    if (!rest_) {
+      LearnRest(*measured);
+    } else if (is_undisturbed && measured->has_spectra) {
+      Control(*measured, end_s);
+    }
   }
+  due_s_ = end_s + 1;
   if (IsRunning()) QueueSecond(end_s + kLeadS);
 }
 
@@ -100,9 +105,15 @@ void RandomLaw::OnResume() {
 
 bool RandomLaw::IsReadyToDrive(double now_s) {
   const platform::Clock::Duration waited = clock().Now() - started_;
-  if (rest_ || waited > kAnalyserPatience || meter_.HasSpectraSince(started_ + kRingDownTime)) return true;
+  if (rest_ || waited > kAnalyserPatience || meter_.HasSpectra(started_ + kRingDownTime)) return true;
   std::ignore = output().CompleteCycle(now_s, now_s);
   return false;
+}
+
+void RandomLaw::LearnRest(const Measurement& measured) {
+  rest_ = {std::max(kAboveNoise * measured.drive_rms_mv, target_.preview.rms_g / 1000), measured.rows};
+  drive_.SetRest(measured.control.density);
+  BeginApproach();
 }
 
 void RandomLaw::QueueSecond(double start_s) {

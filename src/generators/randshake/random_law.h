@@ -36,7 +36,7 @@ struct RandomSetup {
 
 /// A random test. Once a second it compares the control spectrum with the target, corrects the drive, and queues its
 /// next second. The test's time runs from when the first stage's level is reached, which is done anew after a pause.
-/// After an interruption the drive goes on as it was.
+/// After an interruption the drive goes on as it was, at first without spectra, as no block of them holds a break.
 class RandomLaw : public shaker::ControlLaw {
  public:
   /// The spectra outlive the law.
@@ -60,6 +60,7 @@ class RandomLaw : public shaker::ControlLaw {
   void OnResume() override;
 
   bool IsReadyToDrive(double now_s);
+  void LearnRest(const Measurement& measured);
   void QueueSecond(double start_s);
   void Control(const Measurement& measured, double end_s);
   void BeginApproach();

@@ -20,7 +20,6 @@ constexpr double kEchoLeadS = 0.02;
 constexpr double kLeastWriteLeadS = 0.04;
 constexpr std::int64_t kQueueFrames = 1 << 20;
 constexpr double kReadableS = 10;
-constexpr int kPublishedChannels = 2;
 
 simulator::ModuleSpec SpecOf(RigModule module) {
   module.trace.clear();
@@ -122,10 +121,8 @@ void ShakerStand::Rewire(const RigModule& module) {
   front_end_->SetInputs(SpecOf(module).surroundings.inputs);
 }
 
-void ShakerStand::RestartModules() {
-  std::ranges::fill(queue_, 0);
-  channels_.at(Echo()).ring.Wipe();
-  origin_s_ = Now();
+void ShakerStand::RestartModules(double pause_s) {
+  standstills_.push_back({SampleAt(Now()), SampleAt(Now() + pause_s)});
 }
 
 void ShakerStand::Freeze(shaker::ChannelId id, bool freeze) {
@@ -162,15 +159,33 @@ shaker::MeasuringRange ShakerStand::Range(shaker::ChannelId channel) {
 std::optional<double> ShakerStand::Time(shaker::ChannelId id) {
   if (!channels_.contains(id)) return std::nullopt;
   const Channel& channel = channels_[id];
-  return static_cast<double>(channel.frozen_at.value_or(channel.ring.End())) / module_.rate_hz;
+  const bool stands_still = IsStandingStill() && !IsPublished(id);
+  const std::int64_t end = stands_still ? standstills_.back().from : channel.ring.End();
+  return static_cast<double>(channel.frozen_at.value_or(end)) / module_.rate_hz;
 }
 
 bool ShakerStand::Read(shaker::ChannelId id, double end_s, std::span<float> samples) {
   if (!channels_.contains(id)) return false;
   const Channel& channel = channels_[id];
   const std::int64_t end = SampleAt(end_s);
-  return !channel.is_refused && end <= channel.frozen_at.value_or(end) && channel.ring.Copy(end, samples) &&
+  return !channel.is_refused && !HasMissed(id, end - std::ssize(samples), end) &&
+         end <= channel.frozen_at.value_or(end) && channel.ring.Copy(end, samples) &&
          std::ranges::none_of(samples, [](float sample) { return std::isnan(sample); });
+}
+
+bool ShakerStand::HasMissed(shaker::ChannelId id, std::int64_t first, std::int64_t end) {
+  if (IsPublished(id)) return false;
+  if (id == Echo() && first < SampleAt(Origin())) return true;
+  return std::ranges::any_of(
+      standstills_, [&](const Standstill& standstill) { return first < standstill.to && end > standstill.from; });
+}
+
+double ShakerStand::Origin() {
+  double origin_s = 0;
+  for (const Standstill& standstill : standstills_) {
+    if (standstill.to <= played_.End()) origin_s = static_cast<double>(standstill.to) / module_.rate_hz;
+  }
+  return origin_s;
 }
 
 shaker::ChannelId ShakerStand::Echo() {
@@ -203,6 +218,7 @@ bool ShakerStand::SetAttenuation(float factor) {
 }
 
 void ShakerStand::Tick() {
+  if (IsStandingStill()) std::ranges::fill(queue_, 0);
   const double now_s = static_cast<double>(++ticks_) * kTickS;
   QueueOutput(SampleAt(now_s + kEchoLeadS) * ratio_);
   SampleInputs(SampleAt(now_s));

@@ -57,8 +57,9 @@ class ShakerStand : public shaker::Port {
 
   /// Other inputs from now on, such as those of `StandardShaker(0)` for sensors that have come off.
   void Rewire(const RigModule& module);
-  /// Drops the queue and all that the echo has shown, and moves the origin.
-  void RestartModules();
+  /// The modules stand still for so long, and drop what is queued. The inputs have missed that time, and the echo
+  /// begins anew after it. The plant goes on.
+  void RestartModules(double pause_s = 0.3);
   /// Whether reads of the channel are refused.
   void RefuseReads(shaker::ChannelId channel, bool refuse = true) { channels_.at(channel).is_refused = refuse; }
   /// Whether the channel's time stands still, as when its module is gone.
@@ -82,12 +83,14 @@ class ShakerStand : public shaker::Port {
   std::optional<double> Time(shaker::ChannelId channel) override;
   bool Read(shaker::ChannelId channel, double end_s, std::span<float> samples) override;
   shaker::ChannelId Echo() override;
-  double Origin() override { return origin_s_; }
+  double Origin() override;
   double OutputRate() override { return module_.dac_rate_hz; }
   shaker::ChannelId Published(int index) override;
   void Publish(int index, double end_s, std::span<const float> samples) override;
 
  private:
+  static constexpr int kPublishedChannels = 2;
+
   /// The newest samples of a signal.
   class Ring {
    public:
@@ -98,8 +101,6 @@ class ShakerStand : public shaker::Port {
     void Append(float sample) { samples_[end_++ & mask_] = sample; }
     /// What is skipped becomes NaN.
     void Seek(std::int64_t position);
-    /// Past samples become 0.
-    void Wipe() { std::ranges::fill(samples_, 0.0f); }
     bool Copy(std::int64_t end, std::span<float> samples) const;
 
    private:
@@ -117,6 +118,16 @@ class ShakerStand : public shaker::Port {
   int Write(double end_s, std::span<const float> millivolts) override;
   bool SetAttenuation(float factor) override;
 
+  /// In samples of the inputs.
+  struct Standstill {
+    std::int64_t from;
+    std::int64_t to;
+  };
+
+  static bool IsPublished(shaker::ChannelId id) { return id <= kPublishedChannels; }
+  /// Whether some of these samples are NaN.
+  bool HasMissed(shaker::ChannelId id, std::int64_t first, std::int64_t end);
+  bool IsStandingStill() const { return !standstills_.empty() && played_.End() < standstills_.back().to; }
   void Tick();
   void QueueOutput(std::int64_t end);
   void SampleInputs(std::int64_t end);
@@ -132,7 +143,7 @@ class ShakerStand : public shaker::Port {
   double output_step_mv_ = 0;
   FakeClock clock_;
   std::int64_t ticks_ = 0;
-  double origin_s_ = 0;
+  std::vector<Standstill> standstills_;
 
   std::vector<float> queue_;
   std::int64_t queued_frames_ = 0;

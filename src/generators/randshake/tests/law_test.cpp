@@ -587,6 +587,7 @@ TEST(RandomLaw, PausesAndInterruptionsAreNoTestTimeAndNeverRaiseTheDrive) {
   expect_recovery(run.progress.status.elapsed_s, "a pause");
 
   run.stand.RestartModules();
+  run.For(0.1);
   expect_recovery(run.progress.status.elapsed_s, "a restart");
 
   run.spectra.is_stuck = true;
@@ -601,6 +602,24 @@ TEST(RandomLaw, PausesAndInterruptionsAreNoTestTimeAndNeverRaiseTheDrive) {
   run.law->Resume();
   expect_recovery(run.progress.status.elapsed_s, "a lost analyser");
   EXPECT_LT(run.Loudest(settled_s), 1.1 * kFullRms);
+}
+
+TEST(RandomLaw, PausesOfTheModulesThatFollowEachOtherEndNoTest) {
+  for (const int lines : {2048, 16384}) {
+    for (const double apart_s : {2, 4, 6, 8}) {
+      SCOPED_TRACE(testing::Message() << lines << ' ' << apart_s);
+      TestRun run(FlatProfile({kLongAbruptStage}, lines));
+      const double level_s = run.ReachLevel();
+      run.For(20);
+      for (int pause = 0; pause < 4; ++pause) {
+        run.stand.RestartModules();
+        EXPECT_EQ(run.NextAlarm(apart_s), "");
+      }
+      run.For(20);
+      EXPECT_NEAR(run.Rms(5), kFullRms, 0.05 * kFullRms);
+      EXPECT_LT(run.Loudest(level_s), 1.1 * kFullRms);
+    }
+  }
 }
 
 TEST(RandomLaw, AStartSoonAfterAStopTakesNoOldVibrationForNoise) {

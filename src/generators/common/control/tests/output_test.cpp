@@ -80,7 +80,11 @@ TEST_F(ShakerOutput, EveryKindOfInterruptionSilencesAndDisturbsUntilANewDriveIsH
   const struct {
     const char* name;
     std::function<void()> cause;
-  } cases[] = {{"restart", [&] { stand_.RestartModules(); }},
+  } cases[] = {{"restart",
+                [&] {
+                  stand_.RestartModules(0.3);
+                  stand_.Pass(0.3);
+                }},
                {"gap", [&] { output_.Continue(*output_.DriveEnd() + 0.01, Block(0.1, 500)); }},
                {"queue runs out", [&] { Cycle(2.1); }},
                {"no cycle", [&] { stand_.Pass(1.1); }},
