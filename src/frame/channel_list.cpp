@@ -18,7 +18,10 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
                           .max_level = port.MaxLevel(i),
                           .min_level = port.MinLevel(i),
                           .reference = port.Reference(i),
-                          .middle = -port.ShifLevel(i)});
+                          .middle = -port.ShifLevel(i),
+                          .number = port.Ref(i).value_or(dataport::ChannelRef()).number,
+                          .from_record = port.IsFileGPS() != 0 && port.Kind(i) == dataport::ChannelKind::kAdc,
+                          .is_result = port.Kind(i) == dataport::ChannelKind::kVirtual});
     }
     for (int published = 0; published < count; ++published) {
       const int index = port.IdChanVirt(published);
@@ -62,6 +65,23 @@ std::optional<int> ChannelList::Find(std::int32_t id, Follow follow) const {
     if (channels_[i].id == id && (!found || follow == Follow::kLastMatch)) found = i;
   }
   return found;
+}
+
+std::optional<int> ChannelList::Locate(const dataport::ChannelRef& chosen) const {
+  return dataport::Locate(chosen, Count(), [this](int index) { return channels_[index].Ref(); });
+}
+
+int ChannelList::StandIn(int place) const {
+  const auto nearest = [&](auto is_fit) -> std::optional<int> {
+    const auto end = channels_.begin() + std::clamp(place + 1, 0, Count());
+    const auto below = std::find_if(std::make_reverse_iterator(end), channels_.rend(), is_fit);
+    if (below != channels_.rend()) return static_cast<int>(channels_.rend() - below) - 1;
+    const auto above = std::find_if(end, channels_.end(), is_fit);
+    return above != channels_.end() ? std::optional(static_cast<int>(above - channels_.begin())) : std::nullopt;
+  };
+  std::optional<int> found = nearest([](const ChannelInfo& channel) { return !channel.own && !channel.is_result; });
+  if (!found && CountOwn() == 0) found = nearest([](const ChannelInfo&) { return true; });
+  return found.value_or(FindOwn(0).value_or(0));
 }
 
 void ChannelList::Resolve(std::int32_t& index, std::int32_t& id, Follow follow) const {

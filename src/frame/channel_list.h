@@ -6,6 +6,8 @@
 #include <optional>
 #include <vector>
 
+#include "server/dataport/channel_ref.h"
+
 namespace qelora::dataport {
 class CDataportCtrl;
 }
@@ -33,6 +35,11 @@ struct ChannelInfo {
   float middle = 0;          ///< Of its range, which the channel's shift moves.
   bool own = false;          ///< Published by this program, which therefore does not measure it.
   int virtual_channel = -1;  ///< Its number among the program's own.
+  std::int32_t number = 0;   ///< See `dataport::ChannelRef`.
+  bool from_record = false;  ///< Of the record that is being played, where it is known by its place alone.
+  bool is_result = false;    ///< Made by a program, this one or another.
+
+  dataport::ChannelRef Ref() const { return {id, number}; }
 };
 
 /// The server's channels at one moment, as a value: validators and their tests need no server.
@@ -53,6 +60,15 @@ class ChannelList {
   std::optional<int> Find(std::int32_t id, Follow follow = Follow::kFirstMatch) const;
   /// The index of the program's own channel of that number.
   std::optional<int> FindOwn(int virtual_channel) const;
+
+  /// See `CDataportCtrl::Locate`.
+  std::optional<int> Locate(const dataport::ChannelRef& chosen) const;
+  /// Whether the list shows a record in place of live channels.
+  bool IsRecord() const { return (*this)[0].from_record; }
+  /// What is measured when no channel has been chosen or the chosen one is away: the input nearest to that place,
+  /// downward if it can. Another program's result only stands in where this one publishes none, since each would take
+  /// the other's. Without any it is the program's own channel, which is never measured.
+  int StandIn(int place) const;
 
   /// Makes a stored choice valid: `index` moves to the channel that has `id`, or else into the list, and then off the
   /// program's own channels, downward if it can; `id` becomes that channel's. To choose another channel, set the index

@@ -25,15 +25,6 @@ inline constexpr std::uint32_t kFileEventId = 0xC0020018;  ///< A file, a folder
 
 enum class StartMode { kNormal, kPanel, kHosted };
 
-/// Why settings are being applied.
-enum class SettingsSource {
-  kDefaults,  ///< The program starts without a stored block.
-  kFile,      ///< It starts with its settings file.
-  kPanel,     ///< The panel sent a whole block.
-  kProgram,   ///< The user or the unit host changed something.
-  kServer,    ///< The settings are the same, but the channels may not be.
-};
-
 /// The shell of an instrument's main window: the server connection, the readers, the settings file, the launcher panel,
 /// the unit host and the journal. It knows the settings only as bytes; programs derive from `Instrument`, which gives
 /// them a type. See docs/instruments.md.

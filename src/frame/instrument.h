@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "frame/absent_channels.h"
+#include "frame/chosen_channels.h"
 #include "frame/dialog_qel.h"
 #include "frame/result_queue.h"
 
@@ -22,7 +23,13 @@ class Instrument : public CDialog_QEL {
 
   /// Validates and applies a whole block, such as the result of a parameters dialog.
   /// It is ignored before `FinishInit` and inside `OnApplyParameters`, so setting a control there has no echo.
-  void RequestApply(const Settings& wanted) { Apply(ToBytes(wanted), SettingsSource::kProgram); }
+  void RequestApply(const Settings& wanted) { RequestApply(wanted, channels()); }
+  /// The same for a dialog that has been open for a while: the user chose by the list `shown` there.
+  void RequestApply(Settings wanted, const ChannelList& shown) {
+    if (!CanApply()) return;
+    chosen_.Take(BytesIn(wanted), shown, SettingsSource::kProgram);
+    Apply(ToBytes(wanted), SettingsSource::kProgram);
+  }
 
   /// `RequestApply` of the present settings with a change: `Edit([&](Settings& s) { s.averaging = index; })`.
   void Edit(std::invocable<Settings&> auto change) {
@@ -35,22 +42,25 @@ class Instrument : public CDialog_QEL {
   /// Validates and keeps a change that needs no `OnApplyParameters`. The readers stand still meanwhile.
   void EditWithoutApply(std::invocable<Settings&> auto change) {
     const ReaderSet::Hold hold = HoldReaders();
+    chosen_.Place(BytesIn(settings_), channels());
     change(settings_);
-    Validate(settings_);
+    chosen_.Take(BytesIn(settings_), channels(), SettingsSource::kProgram);
+    FitToChannels(settings_);
   }
 
   /// The settings in use, brought up to date by `CollectSettings`.
   Settings CollectedSettings() {
     Settings collected = settings_;
     CollectSettings(collected);
-    Validate(collected);
+    FitToChannels(collected);
     return collected;
   }
 
  protected:
-  explicit Instrument(const ProgramInfo& info) : CDialog_QEL(info, sizeof(Settings)) {}
+  explicit Instrument(const ProgramInfo& info) : CDialog_QEL(info, sizeof(Settings)), chosen_(info.settings.channels) {}
 
-  /// Makes every field valid, whatever it holds: ranges, NaN, channels (`channels().Resolve`), the ends of texts.
+  /// Makes every field valid, whatever it holds: ranges, NaN, the ends of texts. The shell has seen to the channels
+  /// that `SettingsFormat::channels` names.
   virtual void Validate(Settings& settings) const = 0;
 
   /// Takes `settings()` over: sets the controls and starts the reader. The readers stand still meanwhile, so it may
@@ -72,7 +82,7 @@ class Instrument : public CDialog_QEL {
 
   QByteArray CollectBlock() final {
     Settings collected = CollectedSettings();
-    if (IsClosing()) {  // It is for the settings file. The list may have changed since the last `ApplyBlock`.
+    if (IsClosing() && chosen_.IsEmpty()) {  // For the file. The list may have changed since the last `ApplyBlock`.
       absent_channels_.Note(BytesIn(settings_), BytesIn(collected), channels());
       absent_channels_.NameChosen(BytesIn(collected));
     }
@@ -82,6 +92,13 @@ class Instrument : public CDialog_QEL {
   void ApplyBlock(const QByteArray& block, SettingsSource source) final {
     Settings wanted = FromBytes<Settings>(block);
     const Settings previous = settings_;
+    if (!chosen_.IsEmpty()) {
+      const bool is_from_outside = source != SettingsSource::kProgram && source != SettingsSource::kServer;
+      if (is_from_outside) chosen_.Take(BytesIn(wanted), channels(), source);
+      FitToChannels(wanted);
+      settings_ = wanted;
+      return OnApplyParameters(previous, source);
+    }
     // After a change of the server's channels, `wanted` has already been fitted to them.
     Settings asked = source == SettingsSource::kServer ? previous : wanted;
     if (source == SettingsSource::kServer && absent_channels_.Restore(BytesIn(asked), BytesIn(wanted), channels())) {
@@ -94,9 +111,15 @@ class Instrument : public CDialog_QEL {
     OnApplyParameters(previous, source);
   }
 
+  void FitToChannels(Settings& settings) {
+    chosen_.Place(BytesIn(settings), channels());
+    Validate(settings);
+  }
+
   static std::span<std::byte> BytesIn(Settings& settings) { return std::as_writable_bytes(std::span(&settings, 1)); }
 
   Settings settings_{};
+  ChosenChannels chosen_;
   AbsentChannels absent_channels_;
 };
 

@@ -39,6 +39,23 @@ struct ByteRange {
   std::size_t size;
 };
 
+/// Why settings are being applied.
+enum class SettingsSource {
+  kDefaults,  ///< The program starts without a stored block.
+  kFile,      ///< It starts with its settings file.
+  kPanel,     ///< The panel sent a whole block.
+  kProgram,   ///< The user or the unit host changed something.
+  kServer,    ///< The settings are the same, but the channels may not be.
+};
+
+/// Where a block chooses channels: their indexes, and the identities stored beside them. See `ChosenChannels`.
+struct ChannelFields {
+  std::size_t indexes;
+  std::size_t ids;
+  int count = 1;
+  std::size_t stride = sizeof(std::int32_t);  ///< From one of them to the next.
+};
+
 struct SettingsFormat {
   /// The file's name in the configuration folder, with one integer conversion for the instance number, such as
   /// "fqg%02d.cfg". Null for a program without a settings file.
@@ -50,6 +67,9 @@ struct SettingsFormat {
   int copy_data_code = 3;
   /// Fields that are zero in a block from the file, such as those that would open a child window.
   std::span<const ByteRange> cleared_on_load = {};
+  /// What the program reads. The shell keeps these fields on the chosen channels, so the validator needs no word on
+  /// them.
+  std::span<const ChannelFields> channels = {};
   /// Whether a block may be longer than its fixed part.
   bool has_tail = false;
 };

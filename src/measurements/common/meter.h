@@ -2,6 +2,7 @@
 
 #include <QScopedValueRollback>
 #include <QTimer>
+#include <algorithm>
 #include <cstdint>
 #include <type_traits>
 
@@ -24,13 +25,14 @@ class Meter : public frame::Instrument<Settings> {
   virtual void ShowReading(const Reading& reading) = 0;
 
   /// For `OnApplyParameters`. A measurement that already runs by this plan is not disturbed by an edit, nor by a
-  /// channel's new description. Nothing is read while the program's own channels are the only ones.
+  /// channel's new description. Nothing is read while there is no channel to measure.
   frame::BlockShape MeasureBy(const frame::ReadPlan& plan, frame::SettingsSource source) {
     if (MayGoOn(source) && IsRunningBy(plan)) return shape_;
     plan_ = plan;
     shape_ = this->reader().Prepare(plan);
     readings_.Clear();
-    if (this->channels().HasForeign()) {
+    const auto is_own = [this](int channel) { return this->channels()[channel].own; };
+    if (std::ranges::none_of(plan.channels, is_own)) {
       this->reader().Start([this](frame::Block& block) { readings_.Post(Measure(block)); });
     }
     return shape_;

@@ -13,7 +13,7 @@ class MainDialog : public measurements::Meter<Settings, Phase> {
   MainDialog();
 
  private:
-  void Validate(Settings& settings) const override { phasegauge::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { phasegauge::Validate(settings); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   Phase Measure(frame::Block& block) override;

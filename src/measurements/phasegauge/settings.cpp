@@ -4,10 +4,8 @@
 
 namespace qelora::phasegauge {
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
+void Validate(Settings& settings) {
   frame::Limit(settings.averaging, Averaging::kFast, Averaging::kSlow);
-  channels.Resolve(settings.reference, settings.reference_id);
-  channels.Resolve(settings.measured, settings.measured_id);
 }
 
 frame::ReadPlan PlanFor(const Settings& settings, double rate_hz) {

@@ -23,15 +23,23 @@ struct Settings {
 static_assert(sizeof(Settings) == 624);
 static_assert(offsetof(Settings, reference) == 604 && offsetof(Settings, averaging) == 612);
 
+inline constexpr frame::ChannelFields kChannels[] = {
+    {offsetof(Settings, reference), offsetof(Settings, reference_id)},
+    {offsetof(Settings, measured), offsetof(Settings, measured_id)},
+};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "phasegauge",
     .title = "Фазометр",
     .family = frame::Family::kOlder,
-    .settings = {.file_pattern = "phg%02d.cfg", .identity = frame::Identity::kUtf16, .copy_data_code = 1},
+    .settings = {.file_pattern = "phg%02d.cfg",
+                 .identity = frame::Identity::kUtf16,
+                 .copy_data_code = 1,
+                 .channels = kChannels},
     .server = {.virtual_channels = 1},
 };
 
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 frame::ReadPlan PlanFor(const Settings& settings, double rate_hz);
 

@@ -19,7 +19,7 @@ std::optional<int> Locate(const ChannelRef& wanted, int count, RefOf ref_of) {
   std::optional<int> successor;
   for (int index = 0; index < count; ++index) {
     const ChannelRef listed = ref_of(index);
-    if (listed.number == wanted.number) return index;
+    if (wanted.number != 0 && listed.number == wanted.number) return index;
     if (!successor && listed.id == wanted.id && listed.number > wanted.number) successor = index;
   }
   return successor;

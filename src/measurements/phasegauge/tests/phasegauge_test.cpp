@@ -77,6 +77,15 @@ TEST_F(Phasegauge, LeavesItsOwnChannelOutAndStillPicksTheOneAfterIt) {
   EXPECT_TRUE(meter.windowTitle().endsWith("/ Later )"));
 }
 
+TEST_F(Phasegauge, StaysOnTheChosenOfTwoChannelsWithOneIdentity) {
+  Publisher chosen("Chosen", 25'000), twin("Twin", 25'000);
+  for (Publisher* publisher : {&chosen, &twin}) ASSERT_EQ(publisher->SetID(0, 77), 0);
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "measured"), client_.WaitForChannel("Chosen"));
+  Click(Control(meter, "fast"));
+  EXPECT_TRUE(meter.windowTitle().endsWith("/ Chosen )")) << meter.windowTitle().toStdString();
+}
+
 TEST_F(Phasegauge, ComparesChannelsOfDifferentRatesAtTheSameMoments) {
   const auto publish = [](Publisher& source, int rate_hz, double degrees) {
     std::vector<float> tone(rate_hz * 5 / 2);

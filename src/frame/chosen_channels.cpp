@@ -1,0 +1,74 @@
+#include "frame/chosen_channels.h"
+
+#include <cstring>
+
+namespace qelora::frame {
+namespace {
+
+std::int32_t Read(std::span<const std::byte> settings, std::size_t offset) {
+  std::int32_t value;
+  std::memcpy(&value, &settings[offset], sizeof value);
+  return value;
+}
+
+void Write(std::span<std::byte> settings, std::size_t offset, std::int32_t value) {
+  std::memcpy(&settings[offset], &value, sizeof value);
+}
+
+}  // namespace
+
+ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields) {
+  for (const ChannelFields& field : fields) {
+    for (int i = 0; i < field.count; ++i) {
+      choices_.push_back({.index_offset = field.indexes + i * field.stride, .id_offset = field.ids + i * field.stride});
+    }
+  }
+}
+
+void ChosenChannels::Take(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source) {
+  const bool is_edit = source == SettingsSource::kProgram;
+  const bool is_start = source == SettingsSource::kDefaults || source == SettingsSource::kFile;
+  for (Choice& choice : choices_) {
+    std::int32_t index = Read(settings, choice.index_offset);
+    const std::int32_t id = Read(settings, choice.id_offset);
+    const bool is_known = id == choice.meant.id;
+    if (is_edit && is_known && index == IndexIn(choice, shown)) continue;
+    if (id == kUnknownChannelId && is_start) {
+      choice.place = index;
+    } else if (id == kUnknownChannelId || (is_edit && is_known)) {
+      shown.Resolve(index);
+      if (shown[index].from_record) {
+        choice.place_in_record = index;
+      } else if (!shown[index].own) {
+        choice.meant = shown[index].Ref();
+      }
+    } else if (!is_known) {
+      choice.meant = shown[index].id == id ? shown[index].Ref() : dataport::ChannelRef{.id = id};
+      choice.place = index;
+    }
+  }
+}
+
+void ChosenChannels::Place(std::span<std::byte> settings, const ChannelList& present) {
+  for (Choice& choice : choices_) {
+    if (!present.IsRecord()) choice.place_in_record.reset();
+    const int index = IndexIn(choice, present);
+    const ChannelInfo& measured = present[index];
+    if (!measured.own && !measured.from_record && measured.id != kUnknownChannelId) {
+      choice.in_use = measured.Ref();
+      choice.place = index;
+      const bool is_found = choice.meant.number == 0 && choice.meant.id == measured.id;
+      if (is_found || choice.meant.id == kUnknownChannelId) choice.meant = choice.in_use;
+    }
+    Write(settings, choice.index_offset, index);
+    Write(settings, choice.id_offset, choice.meant.id);
+  }
+}
+
+int ChosenChannels::IndexIn(const Choice& choice, const ChannelList& list) {
+  if (list.IsRecord() && choice.place_in_record) return list.StandIn(*choice.place_in_record);
+  if (const std::optional<int> index = list.Locate(choice.meant)) return *index;
+  return list.Locate(choice.in_use).value_or(list.StandIn(choice.place));
+}
+
+}  // namespace qelora::frame

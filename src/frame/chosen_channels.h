@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "frame/channel_list.h"
+#include "frame/settings_block.h"
+
+namespace qelora::frame {
+
+/// The channels that a settings block chooses, wherever they stand in the server's list meanwhile. In the block an
+/// index names the channel that is measured now, and the identity beside it the one that is meant: they differ while
+/// that one is away and another stands in for it.
+class ChosenChannels {
+ public:
+  explicit ChosenChannels(std::span<const ChannelFields> fields);
+
+  bool IsEmpty() const { return choices_.empty(); }
+
+  /// Takes the choices that `settings` make. In an edit a changed index chooses, by the list `shown`, as does one whose
+  /// identity was made unknown. A block from outside chooses by its identities, and by its indexes only without one. An
+  /// index that the program merely starts with is no choice.
+  void Take(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source);
+  /// Writes into `settings` where to measure in the list `present`. While a record plays that is the record's channel
+  /// at the same place, or at one that was chosen meanwhile; with the live list each choice is back.
+  void Place(std::span<std::byte> settings, const ChannelList& present);
+
+ private:
+  struct Choice {
+    std::size_t index_offset;
+    std::size_t id_offset;
+    dataport::ChannelRef meant = {};
+    dataport::ChannelRef in_use = {};  ///< `meant`, or its stand-in.
+    std::int32_t place = 0;            ///< Where that stood in the live list.
+    std::optional<std::int32_t> place_in_record = {};
+  };
+
+  static int IndexIn(const Choice& choice, const ChannelList& list);
+
+  std::vector<Choice> choices_;
+};
+
+}  // namespace qelora::frame

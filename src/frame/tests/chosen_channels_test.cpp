@@ -1,0 +1,119 @@
+#include "frame/chosen_channels.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/bytes.h"
+
+namespace qelora::frame {
+namespace {
+
+struct ChoiceBlock {
+  std::int32_t index = 0;
+  std::int32_t id = kUnknownChannelId;
+};
+constexpr ChannelFields kFields[] = {{offsetof(ChoiceBlock, index), offsetof(ChoiceBlock, id)}};
+
+ChannelInfo LiveInput(const char* name, std::int32_t id, std::int32_t number) {
+  return {.id = id, .name = name, .number = number};
+}
+ChannelInfo ResultOf(const char* name, std::int32_t id, std::int32_t number, bool own = false) {
+  return {.id = id, .name = name, .own = own, .virtual_channel = own ? 0 : -1, .number = number, .is_result = true};
+}
+ChannelInfo PlayedFile(const char* name, std::int32_t place) {
+  return {.id = place, .name = name, .number = 900 + place, .from_record = true};
+}
+
+/// A program with one chosen channel.
+class ProgramOnAChannel {
+ public:
+  explicit ProgramOnAChannel(const ChannelList& list, ChoiceBlock start = {},
+                             SettingsSource source = SettingsSource::kDefaults)
+      : block(start) {
+    Take(list, source);
+    Place(list);
+  }
+  QString Place(const ChannelList& present) {
+    choice_.Place(std::as_writable_bytes(std::span(&block, 1)), present);
+    return present[block.index].name;
+  }
+  /// Picks that entry of the list `shown` when `present` may be newer.
+  QString Pick(int index, const ChannelList& shown, const ChannelList& present) {
+    block.index = index;
+    Take(shown, SettingsSource::kProgram);
+    return Place(present);
+  }
+
+  ChoiceBlock block;
+
+ private:
+  void Take(const ChannelList& list, SettingsSource source) {
+    choice_.Take(std::as_bytes(std::span(&block, 1)), list, source);
+  }
+
+  ChosenChannels choice_{kFields};
+};
+
+const ChannelInfo kA = LiveInput("a", 10, 1), kB = LiveInput("b", 20, 3), kTwin = LiveInput("twin", 20, 2),
+                  kC = LiveInput("c", 30, 4);
+
+TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords) {
+  const ChannelList live({kA, kB, kC});
+  ProgramOnAChannel program(live);
+  EXPECT_EQ(program.Pick(1, live, live), "b");
+  EXPECT_EQ(program.Place(ChannelList({kTwin, kC, kB})), "b");
+  const ChannelList without({kA, kC}), turned({kC, kA});
+  EXPECT_EQ(program.Place(without), "c") << "the nearest to its last place";
+  EXPECT_EQ(program.Place(turned), "c") << "a stand-in is followed too";
+  EXPECT_EQ(program.block.id, 20) << "the one that is meant";
+  EXPECT_EQ(program.Pick(program.block.index, turned, turned), "c") << "an edit of something else";
+  EXPECT_EQ(program.Place(live), "b");
+
+  const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), PlayedFile("third", 2)});
+  EXPECT_EQ(program.Place(record), "second") << "at its place";
+  EXPECT_EQ(program.Pick(2, record, record), "third");
+  EXPECT_EQ(program.Place(record), "third");
+  EXPECT_EQ(program.block.id, 20);
+  EXPECT_EQ(program.Place(live), "b") << "A place in a record means nothing afterwards.";
+
+  program.block.id = kUnknownChannelId;
+  EXPECT_EQ(program.Pick(0, without, live), "a");
+}
+
+TEST(ChosenChannels, AreChosenByTheListThatTheUserSaw) {
+  const ChannelList shown({kA, kB, kC});
+  const ChannelList present({kC, kA, kB});
+  ProgramOnAChannel program(shown);
+  EXPECT_EQ(program.Pick(0, shown, present), "a") << "unchanged";
+  EXPECT_EQ(program.Pick(1, shown, present), "b");
+}
+
+TEST(ChosenChannels, OfAStoredBlockAreFoundByIndexIfThatBearsTheIdentityElseByItAlone) {
+  const ChannelList list({kA, kTwin, kB, kC});
+  const struct {
+    ChoiceBlock stored;
+    const char* found;
+  } cases[] = {{{2, 20}, "b"}, {{0, 20}, "twin"}, {{0, 30}, "c"}, {{1, -1}, "twin"}, {{900, -1}, "c"}, {{2, 77}, "b"}};
+  for (const auto& [stored, found] : cases) {
+    for (const SettingsSource source : {SettingsSource::kFile, SettingsSource::kPanel}) {
+      EXPECT_EQ(ProgramOnAChannel(list, stored, source).Place(list), found) << stored.index << ' ' << stored.id;
+    }
+  }
+  ProgramOnAChannel waits(list, {2, 77}, SettingsSource::kFile);
+  EXPECT_EQ(waits.block.id, 77);
+  EXPECT_EQ(waits.Place(ChannelList({kA, LiveInput("late", 77, 5)})), "late");
+}
+
+TEST(ChosenChannels, NoPublisherTakesAnothersResultUnasked) {
+  const ChannelInfo own = ResultOf("own", 5, 8, true), other = ResultOf("other", 6, 9);
+  const ChannelList results({other, own});
+  ProgramOnAChannel program(results);
+  EXPECT_EQ(program.block.index, 1) << "its own channel, which it never measures";
+  EXPECT_EQ(program.Place(ChannelList({other, own, kA})), "a");
+  EXPECT_EQ(program.Place(results), "own");
+  EXPECT_EQ(program.Pick(0, results, results), "other") << "but when asked";
+  EXPECT_EQ(ProgramOnAChannel(ChannelList({other})).Place(ChannelList({other})), "other")
+      << "A program without results may.";
+}
+
+}  // namespace
+}  // namespace qelora::frame
