@@ -180,8 +180,7 @@ void CMultiscopeDlg::RestartDetection() {
   reader().Prepare({.channels = {s.channels[kReference], s.channels[kMeasured]},
                     .step_s = kStepSeconds,
                     .length = detection.sizes.block,
-                    .decade = s.decade,
-                    .follow = frame::Follow::kLastMatch});
+                    .decade = s.decade});
   snapshots_.Clear();
   auto_start_timer_.stop();
   frozen_ = false;
