@@ -157,6 +157,28 @@ TEST(EthernetLink, CarriesTheSerialPortButNoNetworkSettings) {
   EXPECT_EQ(received, sent);
 }
 
+TEST(EthernetLink, ALateReplyGoesToItsCallerAndIsTakenForNoAnswerOfOurs) {
+  const QString gps = QString(R"("gps": {"file": "%1"})").arg(WriteFile(ScratchPath("gps"), QByteArray(3000, 'g')));
+  const Rig rig(OnEthernet({.type = 19, .rate_hz = 2'500, .bits = 32, .inputs = {Dc(0)}, .more_keys = gps},
+                           OwnAddress(), R"("replies": "late")"));
+  ASSERT_EQ(QxStartBufReadingUART(19, 67), kOk);
+  QByteArray received;
+  for (int call = 0; call < 10; ++call) {
+    CardCommand command{CommandCode::kGetClock};
+    int size = sizeof command;
+    ASSERT_EQ(QxSendCommand(19, 67, &command, &size), kOk);
+    RunEventsFor(50ms);
+    ASSERT_EQ(QxReceiveCommand(19, 67, &command, &size), kOk);
+    EXPECT_EQ(command.code, CommandCode::kGetClock);
+    std::uint8_t bytes[700];
+    int count = sizeof bytes;
+    EXPECT_EQ(QxReadBufUART(19, 67, bytes, &count), kOk);
+    received.append(reinterpret_cast<const char*>(bytes), count);
+  }
+  EXPECT_FALSE(received.isEmpty());
+  EXPECT_EQ(received.count('g'), received.size());
+}
+
 TEST(EthernetLink, LivesAsLongAsItsFirstOpenerHoldsIt) {
   const Rig no_modules{std::vector<RigModule>()};
   Process module("wire_peer", {WriteFile(ScratchPath("peer.json"), RigText({Mossa("")}))});

@@ -82,5 +82,29 @@ TEST(Outputs, OfAllLinksStopTogetherWithWhoeverStartedThem) {
   ExpectStop(traces, [&] { user.Kill(); });
 }
 
+TEST(Outputs, StopAndTheirLinesGoOffThoughTheModuleStillOwesAnAnswer) {
+  const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1"), CommandTrace("2")};
+  const auto modules = [&](const QString& fault) {
+    return std::vector{
+        OnEthernet(Loudspeaker(19), OwnAddress(), traces[0].Key() + fault),
+        OnEthernet(Loudspeaker(14), OwnAddress(1), traces[1].Key() + fault),
+        OnBluetooth({.type = 10, .rate_hz = 5'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
+                    traces[2].Key() + fault)};
+  };
+  const Rig rig(modules(""));
+  OtherUser users[]{{19, 67}, {14, 67}, {10, 0}};
+  for (OtherUser& user : users) ASSERT_EQ(user.Ask("lines 5") | user.Ask("play"), kOk);
+  rig.Rewrite(modules(R"(, "silent": true)"));
+  RunEventsFor(1s);
+  for (OtherUser& user : users) user.WriteLine("lines 7");
+  for (OtherUser& user : users) EXPECT_NE(user.ReadLine(), "0");
+  ExpectStop(traces, [&] {
+    for (OtherUser& user : users) user.Kill();
+  });
+  for (const CommandTrace& trace : traces) {
+    EXPECT_TRUE(WaitFor([&] { return WordAt(trace.Commands().back(), 220) == 0; }));
+  }
+}
+
 }  // namespace
 }  // namespace qelora::test

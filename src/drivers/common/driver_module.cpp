@@ -347,10 +347,13 @@ Status DriverModule::StartSide(Side side) {
 }
 
 Status DriverModule::StopBoth() {
-  Status status = std::exchange(dac_was_started_, false) ? StatusOf(ForCommand().Stop(Side::kDac)) : kOk;
-  if (status == kOk) status = StatusOf(ForCommand().Stop(Side::kAdc));
-  if (status == kOk) phase_ = Phase::kIdle;
-  return status;
+  // One that fails may have reached the module, and leaves out neither the other nor its own repetition.
+  const Status dac = dac_was_started_ ? StatusOf(ForCommand().Stop(Side::kDac)) : kOk;
+  const Status adc = StatusOf(ForCommand().Stop(Side::kAdc));
+  if (dac != kOk || adc != kOk) return dac != kOk ? dac : adc;
+  dac_was_started_ = false;
+  phase_ = Phase::kIdle;
+  return kOk;
 }
 
 Status DriverModule::StatusOf(StatusWord word) const {

@@ -15,7 +15,6 @@ using qxadc::CardCommand;
 
 constexpr auto kPauseAfterFailure = 4s;
 constexpr auto kPauseAfterConnecting = 2s;
-constexpr auto kUsualAnswerTime = 100ms;
 constexpr auto kShortestQuietPeriod = 2s;
 constexpr int kQueriesForValidReply = 4;
 
@@ -126,8 +125,11 @@ LinkStatus EthernetSlot::ReadAnswers() {
 void EthernetSlot::Sort(State& state, const CardCommand& frame) {
   using enum qxadc::CommandCode;
   const bool is_of_file = frame.code == kFileDataReply || (frame.code == kCloseFile && raw_command_ != kCloseFile);
-  // A card's files and its directory come in many frames, in which an answer of ours may fall.
-  if (state.answers_due > 0 && !is_of_file && frame.code != kListCard) return TakeAnswer(state, frame);
+  // A card's files and its directory come in many frames, in which an answer of ours may fall. The one reply to any
+  // other raw command may be late.
+  const bool is_for_caller = is_of_file || frame.code == kListCard ||
+                             (!raw_replies_have_begun_ && frame.code == raw_command_ && frame.code != state.awaited_code);
+  if (state.answers_due > 0 && !is_for_caller) return TakeAnswer(state, frame);
   state.last_answer = context_.clock.Now();
   // No file begins with its bytes: these are of one that was given up.
   if (is_of_file && !raw_replies_have_begun_) return;
@@ -161,20 +163,11 @@ void EthernetSlot::BeginRawCommand(qxadc::CommandCode code) {
 
 StatusWord EthernetSlot::SendRaw(const CardCommand& frame, Timeout t) {
   if (!Await([](const State& state) { return state.answers_due == 0; }, t)) return result::kNotIdle;
-  raw_answer_is_due_ = true;
   return SendFrame(frame, t) ? result::kOk : result::kNoAnswer;
 }
 
 StatusWord EthernetSlot::ReceiveRaw(CardCommand& frame, Timeout t) {
-  raw_answer_is_due_ = false;
   return TakeRawFrame(frame, t);
-}
-
-void EthernetSlot::BeforeExchange() {
-  // The answer to a raw frame is kept for its sender, until the next raw frame shows that it is not wanted.
-  if (std::exchange(raw_answer_is_due_, false)) {
-    Await([](const State& state) { return !state.raw_frames.empty(); }, kUsualAnswerTime);
-  }
 }
 
 void EthernetSlot::AdjustData(const Info&, Info& block) const {

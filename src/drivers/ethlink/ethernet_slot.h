@@ -54,7 +54,6 @@ class EthernetSlot : public link::Slot {
   void BeginRawCommand(qxadc::CommandCode code) override;
   StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) override;
   StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) override;
-  void BeforeExchange() override;
 
   void ConnectionThread();
   /// Connects, identifies the module and gives it the settings.
@@ -83,10 +82,9 @@ class EthernetSlot : public link::Slot {
   CClntSocket dac_socket_;
   /// Guarded by the state's lock.
   bool is_wrong_module_ = false;
-  qxadc::CommandCode raw_command_{};
+  std::optional<qxadc::CommandCode> raw_command_;
   bool raw_replies_have_begun_ = false;
   bool raw_replies_are_cut_ = false;
-  bool raw_answer_is_due_ = false;  ///< Belongs to the turn.
 };
 
 }  // namespace qelora::drivers::ethlink

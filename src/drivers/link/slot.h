@@ -140,6 +140,7 @@ class Slot {
     int answers_due = 0;  ///< Also after the caller has given up: the answer belongs to nobody else.
     bool answer_is_late = false;
     std::optional<qxadc::CardCommand> answer;
+    qxadc::CommandCode awaited_code{};  ///< Of the last request.
     std::deque<qxadc::CardCommand> raw_frames;  ///< That came unasked, for `ReceiveCommand`.
     platform::Clock::SteadyTime last_answer{};
 
@@ -184,7 +185,6 @@ class Slot {
   virtual StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) = 0;
   virtual StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) = 0;
   virtual bool ReceivesPastFailure() const { return false; }
-  virtual void BeforeExchange() {}
   /// When the workers have ended.
   virtual void AfterClose() {}
 

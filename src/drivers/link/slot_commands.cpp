@@ -14,6 +14,13 @@ using qxadc::CardCommand;
 /// lost while this one holds it up.
 constexpr Timeout kPatienceForLateAnswer{500};
 
+/// A stop or a digital line must reach the module whatever that still owes: the connection keeps the order.
+bool CannotWait(const CardCommand& frame) {
+  const ParameterBlock request = AsParameters(frame);
+  const bool stops = request.adc_action == Action::kStop || request.dac_action == Action::kStop;
+  return request.code == Command::kSetDigOutput || (request.code == Command::kSettings && stops);
+}
+
 }  // namespace
 
 bool Slot::SendFrame(const CardCommand& frame, Timeout t) {
@@ -21,13 +28,15 @@ bool Slot::SendFrame(const CardCommand& frame, Timeout t) {
 }
 
 Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout> answer_time) {
-  BeforeExchange();
   bool is_up = false;
+  bool is_behind_others = false;
   const auto take_channel = [&](State& state) {
     is_up = state.command_link_up;
-    if (!is_up || state.answers_due > 0) return !is_up;
+    is_behind_others = state.answers_due > 0;
+    if (!is_up || (is_behind_others && !CannotWait(frame))) return !is_up;
     state.answer.reset();
-    state.answers_due = 1;
+    state.awaited_code = frame.code;
+    ++state.answers_due;
     return true;
   };
   const bool is_owed_one = state_.With([](const State& state) { return state.answers_due > 0; });
@@ -41,7 +50,7 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
         answer = state.answer;
         return state.answers_due == 0;
       },
-      answer_time.value_or(t));
+      is_behind_others ? std::min(t, kPatienceForLateAnswer) : answer_time.value_or(t));
   if (!answer) state_.With([](State& state) { state.answer_is_late = state.answers_due > 0; });
   frame = answer.value_or(frame);
   return answer ? Fault::kNone : Fault::kNoAnswer;
@@ -101,7 +110,12 @@ StatusWord Slot::ExchangeDigitalWord(Timeout t, Info& caller, Command code, std:
     request.*on_wire = caller.*in_block;
     CardCommand frame = AsCommand(request);
     const Fault fault = Exchange(frame, t);
-    if (fault == Fault::kNone) state_.With([&](State& state) { state.block.*in_block = AsParameters(frame).*on_wire; });
+    state_.With([&](State& state) {
+      if (fault == Fault::kNone) state.block.*in_block = AsParameters(frame).*on_wire;
+      // The request is on its way all the same, and the next settings command must not undo it.
+      const bool will_be_done = fault == Fault::kNoAnswer && state.answers_due > 0 && code != Command::kGetDigInput;
+      if (will_be_done) state.block.*in_block = caller.*in_block;
+    });
     return ResultOf(fault);
   });
 }

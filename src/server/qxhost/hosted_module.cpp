@@ -255,8 +255,10 @@ Status HostedModule::Start(Side side, UserId user) {
 }
 
 Status HostedModule::Stop(Side side) {
-  Starter(side) = kNobody;
-  return module_->Stop(side);
+  // Whoever has started what does not stop is not forgotten: its end tries once more.
+  const Status status = module_->Stop(side);
+  if (status == qxadc::kOk) Starter(side) = kNobody;
+  return status;
 }
 
 void HostedModule::JournalLostBlocks() {

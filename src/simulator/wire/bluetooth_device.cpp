@@ -22,7 +22,7 @@ platform::FileDescriptor BluetoothDevice::Connect() {
   const std::scoped_lock lock(mutex_);
   int ends[2];
   if (is_down_ || ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return {};
-  firmware_.DropReplies();
+  DropReplies();
   port_.Open(platform::StreamSocket(platform::FileDescriptor(ends[0])));
   Wake();
   return platform::FileDescriptor(ends[1]);
@@ -38,7 +38,7 @@ void BluetoothDevice::Serve(std::vector<pollfd>& watched) {
 
 void BluetoothDevice::TakeFrames() {
   while (port_.IsOpen() && port_.HasRoom()) {
-    if (const auto reply = firmware_.NextReply()) {
+    if (const auto reply = NextReply()) {
       Answer(*reply);
       continue;
     }
@@ -50,7 +50,7 @@ void BluetoothDevice::TakeFrames() {
     if (is_dac_frame) continue;
     firmware_.TakeCommand(*frame);
     if (!StopsAdc(*frame)) continue;
-    if (const auto reply = firmware_.NextReply()) Answer(*reply);
+    if (const auto reply = NextReply()) Answer(*reply);
     port_.Write(platform::BytesOf(btlink::BthFrame{}));
   }
 }

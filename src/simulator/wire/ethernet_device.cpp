@@ -57,7 +57,7 @@ void EthernetDevice::Accept(Port& port) {
   std::optional<platform::TcpSocket> socket = port.listener ? port.listener->Accept() : std::nullopt;
   if (!socket) return;
   port.connection.Open(std::move(*socket));
-  if (&port == &commands_) firmware_.DropReplies();
+  if (&port == &commands_) DropReplies();
   if (firmware_.IsSilent()) return;
   port.connection.Write(platform::BytesOf(static_cast<std::uint32_t>(kGreeting.size())));
   port.connection.Write(kGreeting);
@@ -67,7 +67,7 @@ void EthernetDevice::ServeCommands() {
   FramePort& port = commands_.connection;
   // While the computer does not take the replies, the module does not take commands.
   while (port.IsOpen() && port.HasRoom()) {
-    if (const auto reply = firmware_.NextReply()) {
+    if (const auto reply = NextReply()) {
       port.Write(platform::BytesOf(ethlink::CommandFrame{*reply}));
     } else if (const auto request = port.Peek<ethlink::CommandFrame>()) {
       port.Consume();

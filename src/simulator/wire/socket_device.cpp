@@ -2,6 +2,8 @@
 
 #include <sys/eventfd.h>
 
+#include <utility>
+
 namespace qelora::simulator {
 
 SocketDevice::SocketDevice(const ModuleSpec& spec, WireFirmware::BlockLimits limits)
@@ -25,6 +27,19 @@ void SocketDevice::Wake() const {
   ::eventfd_write(wake_.Get(), 1);
 }
 
+std::optional<qxadc::CardCommand> SocketDevice::NextReply() {
+  const std::chrono::nanoseconds now = Instant::Now().monotonic;
+  if (!reply_ && (reply_ = firmware_.NextReply())) {
+    reply_due_ = now + (firmware_.Faults().replies == Replies::kLate ? kLateness : std::chrono::milliseconds());
+  }
+  return reply_ && reply_due_ <= now ? std::exchange(reply_, {}) : std::nullopt;
+}
+
+void SocketDevice::DropReplies() {
+  if (!reply_) reply_ = firmware_.NextReply();
+  firmware_.DropReplies();
+}
+
 bool SocketDevice::StopsAdc(const qxadc::CardCommand& request) {
   const drivers::ParameterBlock settings = drivers::AsParameters(request);
   return settings.code == drivers::Command::kSettings && settings.adc_action == drivers::Action::kStop;
@@ -38,7 +53,7 @@ void SocketDevice::Run(const std::stop_token& stop) {
     std::unique_lock lock(mutex_);
     firmware_.Advance(Instant::Now());
     Serve(watched);
-    const std::chrono::milliseconds tick = firmware_.Tick();
+    const std::chrono::milliseconds tick = reply_ ? kTickWhileReplying : firmware_.Tick();
     lock.unlock();
 
     ::poll(watched.data(), watched.size(), static_cast<int>(tick.count()));

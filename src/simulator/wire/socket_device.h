@@ -26,6 +26,10 @@ class SocketDevice {
   void Wake() const;
   /// Moves all that can be moved, with the mutex held, and tells what to wait for.
   virtual void Serve(std::vector<pollfd>& watched) = 0;
+  /// The next that is due.
+  std::optional<qxadc::CardCommand> NextReply();
+  /// For a new connection. It gets what the module was about to say on the old one.
+  void DropReplies();
   /// The zero frame follows such a request.
   static bool StopsAdc(const qxadc::CardCommand& request);
 
@@ -37,6 +41,8 @@ class SocketDevice {
   void Run(const std::stop_token& stop);
 
   const platform::FileDescriptor wake_;
+  std::optional<qxadc::CardCommand> reply_;  ///< On its way.
+  std::chrono::nanoseconds reply_due_{};     ///< Of the monotonic clock.
 };
 
 }  // namespace qelora::simulator

@@ -8,9 +8,6 @@ namespace usb = drivers::usb;
 
 namespace {
 
-constexpr std::chrono::milliseconds kTickWhileReplying{4};
-/// More than a driver waits where it expects a prompt reply.
-constexpr std::chrono::milliseconds kLateness{150};
 constexpr std::size_t kShortReplyBytes = 100;
 
 }  // namespace

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <chrono>
 #include <cstdint>
 
 /// The rig key `wire`: a module that is emulated firmware behind its family's driver.
@@ -22,7 +23,7 @@ struct Wire {
   bool operator==(const Wire&) const = default;
 };
 
-/// How the replies of one on the USB come.
+/// How the replies come. Only the first two are possible on a connection, which keeps bytes and their order.
 enum class Replies {
   kPrompt,
   kLate,
@@ -30,6 +31,9 @@ enum class Replies {
   kAfterPart,   ///< Of them.
   kAfterOther,  ///< A block of a card's file that was given up.
 };
+
+/// More than a driver waits where it expects a prompt reply.
+inline constexpr std::chrono::milliseconds kLateness{150};
 
 /// What goes wrong with it. This may change under a running stream.
 struct WireFaults {

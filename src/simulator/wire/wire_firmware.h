@@ -11,6 +11,9 @@
 
 namespace qelora::simulator {
 
+/// For whoever holds a reply that is not due yet.
+inline constexpr std::chrono::milliseconds kTickWhileReplying{4};
+
 /// A module as its bus sees it: commands, replies and blocks of words. It knows no transport and has no thread: its
 /// owner calls `Advance` before the other operations, and once a `Tick` at least.
 class WireFirmware {

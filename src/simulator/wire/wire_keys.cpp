@@ -12,10 +12,8 @@ namespace qelora::simulator {
 namespace {
 
 QStringList KeysOn(Bus bus) {
-  QStringList keys{"bus", "kind", "count_word", "lose", "silent", "trace"};
-  if (bus == Bus::kUsb)
-    return keys << "speed"
-                << "replies";
+  QStringList keys{"bus", "kind", "count_word", "lose", "silent", "replies", "trace"};
+  if (bus == Bus::kUsb) return keys << "speed";
   if (bus == Bus::kEthernet)
     keys << "address"
          << "port";
@@ -61,8 +59,10 @@ std::optional<Wire> ReadWire(const JsonNode& module, int type) {
 
 WireFaults ReadWireFaults(const JsonNode& module) {
   const JsonNode wire = module["wire"];
+  QStringList replies{"prompt", "late"};
+  if (wire["bus"].Choice({"usb", "ethernet", "bluetooth"}) == 0) replies << "twice" << "after part" << "after other";
   WireFaults faults{
-      .replies = static_cast<Replies>(wire["replies"].Choice({"prompt", "late", "twice", "after part", "after other"})),
+      .replies = static_cast<Replies>(wire["replies"].Choice(replies)),
       .is_silent = wire["silent"].Flag(),
       .is_down = wire["down"].Flag()};
   if (const JsonNode lose = wire["lose"]; lose.Exists()) {
