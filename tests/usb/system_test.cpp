@@ -260,5 +260,46 @@ TEST(Sleep, TheModuleStopsBeforeItAndMeasuresWithItsSettingsAfterIt) {
   EXPECT_TRUE(WaitFor([&] { return logind.IsLocked(); }));
 }
 
+TEST(Sleep, ModulesOnLinksStopBeforeItAndAreStartedAgainByTheirUsers) {
+  StandInLogind logind;
+  const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1"), CommandTrace("2")};
+  const Rig rig(
+      {OnEthernet(
+           {.type = 19, .rate_hz = 2'500, .bits = 32, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
+           OwnAddress(), traces[0].Key()),
+       OnEthernet({.type = 14, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 25'000}, OwnAddress(1),
+                  traces[1].Key()),
+       OnBluetooth({.type = 10, .rate_hz = 5'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
+                   traces[2].Key())});
+  const auto sleep = [&] {
+    ASSERT_TRUE(WaitFor([&] { return logind.IsLocked(); }));
+    const auto begin = std::chrono::steady_clock::now();
+    logind.PrepareForSleep(true);
+    ASSERT_TRUE(WaitFor([&] { return !logind.IsLocked(); }));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
+    std::vector<std::size_t> before;
+    for (const CommandTrace& trace : traces) {
+      const QByteArray last = trace.Commands().back();
+      EXPECT_THAT((std::vector{WordAt(last, 0), WordAt(last, 4), WordAt(last, 6), WordAt(last, 220)}),
+                  testing::ElementsAre(18, 0xFFFF, 0xFFFF, 0));
+      before.push_back(trace.Commands().size());
+    }
+    RunEventsFor(std::chrono::milliseconds(500));
+    for (int n = 0; n < 3; ++n) EXPECT_EQ(traces[n].Commands().size(), before[n]) << n;
+    logind.PrepareForSleep(false);
+  };
+  OtherUser users[]{{19, 67}, {14, 67}, {10, 0}};
+  for (OtherUser& user : users) ASSERT_EQ(user.Ask("lines 5") | user.Ask("play"), 0);
+  sleep();
+  for (OtherUser& user : users) EXPECT_TRUE(WaitFor([&] { return user.Ask("play") == 0; }));
+
+  Client client;
+  client.WaitSeconds(0, 0.05);
+  sleep();
+  client.WaitSeconds(0, 0.05);
+  EXPECT_TRUE(client.WaitForLevel("Sig_1_1", 100, 1000, 0.5));
+  EXPECT_EQ(CountInJournal("does not start"), 0);
+}
+
 }  // namespace
 }  // namespace qelora::test

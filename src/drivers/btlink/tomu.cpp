@@ -96,7 +96,7 @@ void Tomu::BthWatchdogThread() {
 }
 
 bool Tomu::CheckModule() {
-  if (state_.With([](const State& state) { return state.is_exclusive; })) return true;
+  if (LeavesModuleAlone()) return true;
   Await([](const State& state) { return state.answers_due == 0; }, kPatienceForLastAnswer);
   Info unused{};
   return GetInfo(kCheckTimeout, unused) == 0;

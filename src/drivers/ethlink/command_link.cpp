@@ -127,8 +127,9 @@ void EthernetSlot::Sort(State& state, const CardCommand& frame) {
   const bool is_of_file = frame.code == kFileDataReply || (frame.code == kCloseFile && raw_command_ != kCloseFile);
   // A card's files and its directory come in many frames, in which an answer of ours may fall. The one reply to any
   // other raw command may be late.
-  const bool is_for_caller = is_of_file || frame.code == kListCard ||
-                             (!raw_replies_have_begun_ && frame.code == raw_command_ && frame.code != state.awaited_code);
+  const bool is_for_caller =
+      is_of_file || frame.code == kListCard ||
+      (!raw_replies_have_begun_ && frame.code == raw_command_ && frame.code != state.awaited_code);
   if (state.answers_due > 0 && !is_for_caller) return TakeAnswer(state, frame);
   state.last_answer = context_.clock.Now();
   // No file begins with its bytes: these are of one that was given up.
@@ -178,8 +179,7 @@ void EthernetSlot::LinkWatchdogThread() {
   while (AwaitQuietPeriod()) {
     Info unused{};
     // While the link is down this fails at once, which ends an attempt that hangs.
-    const bool is_exclusive = state_.With([](const State& state) { return state.is_exclusive; });
-    if (!is_exclusive && GetInfo({}, unused) != 0) command_socket_.AbortLink();
+    if (!LeavesModuleAlone() && GetInfo({}, unused) != 0) command_socket_.AbortLink();
   }
 }
 

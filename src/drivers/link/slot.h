@@ -64,6 +64,10 @@ class Slot {
   /// Stops the module, clears these of its digital lines and ends the link: whatever waits for it fails now, and so
   /// does all that comes later.
   void Close(std::uint32_t lines = 0);
+  /// The same without the link's end, for the computer's sleep. Until `Wake` the module is left alone, and whatever
+  /// would need it is refused.
+  void Sleep(std::uint32_t lines);
+  void Wake();
   qxadc::LinkState GetReady() const;
   /// While a process has exclusive access, the watchdog keeps quiet.
   void SetExclusive(bool on);
@@ -128,6 +132,7 @@ class Slot {
     bool dac_link_up = false;
     bool is_reconnecting = false;
     bool is_exclusive = false;
+    bool is_asleep = false;
     int identity_error = 0;
     StatusWord link_status = 0;  ///< Why the command link was last lost.
 
@@ -140,7 +145,7 @@ class Slot {
     int answers_due = 0;  ///< Also after the caller has given up: the answer belongs to nobody else.
     bool answer_is_late = false;
     std::optional<qxadc::CardCommand> answer;
-    qxadc::CommandCode awaited_code{};  ///< Of the last request.
+    qxadc::CommandCode awaited_code{};          ///< Of the last request.
     std::deque<qxadc::CardCommand> raw_frames;  ///< That came unasked, for `ReceiveCommand`.
     platform::Clock::SteadyTime last_answer{};
 
@@ -202,6 +207,7 @@ class Slot {
   StatusWord TakeRawFrame(qxadc::CardCommand& frame, Timeout t);
   /// Its frames are dropped from now on.
   void HaltAdc();
+  void HaltAdc(State& state) const;
   /// Stops both streams, waits for their ends, and withdraws the stop. `last_base` is for that last command.
   StatusWord StopBoth(Timeout t, StatusWord last_base);
   static bool IsAdcIdle(const State& state) { return state.frames_to_drain == 0; }
@@ -209,6 +215,8 @@ class Slot {
 
   // --- For workers
 
+  /// Whether a watchdog has to keep quiet.
+  bool LeavesModuleAlone() const;
   /// Not after the close, which joins it.
   void StartWorker(std::function<void()> work);
   std::stop_token Closing() const { return closing_.get_token(); }
@@ -255,7 +263,7 @@ class Slot {
   /// In force while the module may run: `settings` as a stop.
   void LeaveStop(ParameterBlock settings);
   void DropStop() const;
-  /// With the slot closed. A module plays on what it holds, and nobody else could stop it.
+  /// When no operation can begin any more. A module plays on what it holds, and nobody else could stop it.
   void SwitchModuleOff(std::uint32_t lines);
   Timeout Resolve(Timeout t) const { return t > Timeout::zero() ? t : context_.timeouts.Command(); }
   /// Does `work` with the state locked, if the slot is open.

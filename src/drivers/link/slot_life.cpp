@@ -45,6 +45,26 @@ void Slot::Close(std::uint32_t lines) {
   });
 }
 
+void Slot::Sleep(std::uint32_t lines) {
+  state_.Change([this](State& state) {
+    state.is_asleep = true;
+    state.block.dac_running = 0;
+    HaltAdc(state);
+  });
+  SwitchModuleOff(lines);
+}
+
+void Slot::Wake() {
+  state_.Change([](State& state) {
+    state.is_asleep = false;
+    ++state.block.change_counter;
+  });
+}
+
+bool Slot::LeavesModuleAlone() const {
+  return state_.With([](const State& state) { return state.is_exclusive || state.is_asleep; });
+}
+
 void Slot::SwitchModuleOff(std::uint32_t lines) {
   const auto deadline = context_.clock.Now() + kPatienceForLastStop;
   // A start that is under way would come behind the stop.
@@ -85,7 +105,9 @@ StatusWord Slot::WhileOpen(Info& caller, const std::function<StatusWord(State&)>
 }
 
 StatusWord Slot::InTurn(Timeout t, Info& caller, const std::function<StatusWord(Timeout)>& work) {
-  const auto is_usable = [](const State& state) { return state.phase == Phase::kOpen && state.command_link_up; };
+  const auto is_usable = [](const State& state) {
+    return state.phase == Phase::kOpen && state.command_link_up && !state.is_asleep;
+  };
   if (!state_.With(is_usable)) return caller.status = result::kNotReady;
   if (!Await([](State& state) { return !std::exchange(state.turn_is_taken, true); }, Resolve(t))) {
     return caller.status = result::kNoTurn;

@@ -100,9 +100,11 @@ StatusWord Slot::StopDac(Timeout t) {
 }
 
 void Slot::HaltAdc() {
-  state_.With([this](State& state) {
-    if (std::exchange(state.block.adc_running, 0)) state.frames_to_drain = profile_.drained_frames;
-  });
+  state_.With([this](State& state) { HaltAdc(state); });
+}
+
+void Slot::HaltAdc(State& state) const {
+  if (std::exchange(state.block.adc_running, 0)) state.frames_to_drain = profile_.drained_frames;
 }
 
 StatusWord Slot::StopBoth(Timeout t, StatusWord last_base) {

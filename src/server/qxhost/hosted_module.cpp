@@ -87,8 +87,7 @@ void HostedModule::Forget(UserId user) {
   for (const Side side : {Side::kDac, Side::kAdc}) {
     if (Starter(side) == user) Stop(side);
   }
-  SwitchedOn left_on;
-  for (std::size_t output = 0; output < left_on.size(); ++output) left_on[output] = switchers_[output] == user;
+  const SwitchedOn left_on = Held([=](UserId switcher) { return switcher == user; });
   const Status status = left_on.any() ? SwitchOff(left_on) : qxadc::kOk;
   Publish();
   lock.unlock();
@@ -108,9 +107,9 @@ void HostedModule::SwitchAllOff() {
   if (const SwitchedOn held = Held(); held.any()) SwitchOff(held);
 }
 
-HostedModule::SwitchedOn HostedModule::Held() const {
-  SwitchedOn held;
-  for (std::size_t output = 0; output < held.size(); ++output) held[output] = switchers_[output] != kNobody;
+HostedModule::SwitchedOn HostedModule::Held(const std::function<bool(UserId)>& by) const {
+  SwitchedOn held = ReadSwitchedOn();  // The computer's sleep and the end of a link switch off, too.
+  for (std::size_t output = 0; output < held.size(); ++output) held[output] = held[output] && by(switchers_[output]);
   return held;
 }
 

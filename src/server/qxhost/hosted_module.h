@@ -5,6 +5,7 @@
 #include <bitset>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -60,7 +61,8 @@ class HostedModule {
   void SetExclusiveUser(UserId user);
   qxadc::Reply ReadUart(int most);
   void NoteSwitching(const SwitchedOn& before, UserId user);
-  SwitchedOn Held() const;
+  /// What is on, and has been switched so by such a user.
+  SwitchedOn Held(const std::function<bool(UserId)>& by = std::identity()) const;
   qxadc::Status SwitchOff(const SwitchedOn& outputs);
   qxadc::Status PutInfo(const qxadc::DeviceInfoBlock& wanted);
   qxadc::Status Start(qxadc::Side side, UserId user);

@@ -27,6 +27,7 @@ class Links {
   /// Begins what a user asks, and returns the socket on which the `LinkReply` will come; invalid when there is none.
   platform::FileDescriptor Serve(const qxadc::Request& request, UserId user);
   void Forget(UserId user) { slots_.Forget(user); }
+  void FollowSleep(bool falls_asleep) { slots_.FollowSleep(falls_asleep); }
   bool Owns(qxadc::Address in_rack, UserId user) const { return slots_.Owns(in_rack, user); }
 
   /// These two do not wait for the link, and journal a failure.

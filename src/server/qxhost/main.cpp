@@ -11,6 +11,7 @@
 #include "server/qxhost/reports.h"
 #include "server/qxhost/rig_follower.h"
 #include "server/qxhost/service.h"
+#include "server/qxhost/sleep_watcher.h"
 
 namespace qelora::qxhost {
 namespace {
@@ -54,6 +55,10 @@ int Run() {
     return 1;
   }
   Service service(rack, links, std::move(listener));
+  const SleepWatcher sleep_watcher([&](bool falls_asleep) {
+    const std::jthread on_links([&] { links.FollowSleep(falls_asleep); });
+    usb_modules.FollowSleep(falls_asleep);
+  });
   QObject::connect(&service, &Service::Unused, &QCoreApplication::quit);
   QObject::connect(&close_request, &platform::CloseRequest::Requested, &QCoreApplication::quit);
   return QCoreApplication::exec();

@@ -86,6 +86,14 @@ void OpenSlots::Forget(UserId user) {
   ForAllAtOnce(owned, [this](const auto& entry) { End(entry); });
 }
 
+void OpenSlots::FollowSleep(bool falls_asleep) {
+  std::vector<std::pair<std::shared_ptr<drivers::link::Slot>, std::uint32_t>> open;
+  std::unique_lock lock(mutex_);
+  for (const auto& [_, entry] : entries_) open.emplace_back(entry->slot, HeldLines(*entry));
+  lock.unlock();
+  ForAllAtOnce(open, [=](const auto& slot) { falls_asleep ? slot.first->Sleep(slot.second) : slot.first->Wake(); });
+}
+
 std::shared_ptr<drivers::link::Slot> OpenSlots::Find(qxadc::Address name, UserId user) const {
   const std::scoped_lock lock(mutex_);
   const auto found = entries_.find(name);
@@ -110,7 +118,7 @@ bool OpenSlots::Excludes(qxadc::Address name, UserId user) const {
 void OpenSlots::End(const std::shared_ptr<Entry>& entry) {
   std::unique_lock lock(mutex_);
   entry->owner = kNobody;
-  const std::uint32_t held_lines = entry->is_in_rack ? rack_.Find(*entry->opening.in_rack)->HeldLines() : 0;
+  const std::uint32_t held_lines = HeldLines(*entry);
   lock.unlock();
   entry->slot->Close(held_lines);
   lock.lock();
@@ -123,6 +131,10 @@ void OpenSlots::End(const std::shared_ptr<Entry>& entry) {
 bool OpenSlots::IsCurrent(const std::shared_ptr<Entry>& entry) const {
   const auto found = entries_.find(entry->name);
   return found != entries_.end() && found->second == entry;
+}
+
+std::uint32_t OpenSlots::HeldLines(const Entry& entry) const {
+  return entry.is_in_rack ? rack_.Find(*entry.opening.in_rack)->HeldLines() : 0;
 }
 
 void OpenSlots::Publish(Entry& entry) {

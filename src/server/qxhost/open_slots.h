@@ -37,6 +37,8 @@ class OpenSlots {
   Completion Close(qxadc::Address name, UserId user, drivers::link::Timeout t);
   /// Ends at once what a user owns, and gives up its other opens.
   void Forget(UserId user);
+  /// Stops all modules before the computer sleeps, and lets them be used again.
+  void FollowSleep(bool falls_asleep);
 
   /// Null unless the user has it open.
   std::shared_ptr<drivers::link::Slot> Find(qxadc::Address name, UserId user) const;
@@ -61,6 +63,7 @@ class OpenSlots {
   void End(const std::shared_ptr<Entry>& entry);
   /// These have the mutex held.
   bool IsCurrent(const std::shared_ptr<Entry>& entry) const;
+  std::uint32_t HeldLines(const Entry& entry) const;
   void Publish(Entry& entry);
 
   Rack& rack_;

@@ -20,7 +20,6 @@ UsbModules::~UsbModules() {
 
 void UsbModules::Attach(Key key, Arrival arrival) {
   if (slots_.contains(key)) return;
-  if (!sleep_watcher_) sleep_watcher_.emplace([this](bool falls_asleep) { FollowSleep(falls_asleep); });
   std::shared_ptr<drivers::usb::Driver> driver = arrival.family.make_driver(arrival.device, clock_);
   Slot& slot = slots_[key];
   slot.driver = std::move(driver);

@@ -10,15 +10,14 @@
 #include "drivers/usb/families.h"
 #include "platform/job_thread.h"
 #include "server/qxhost/rack.h"
-#include "server/qxhost/sleep_watcher.h"
 
 namespace qelora::qxhost {
 
 /// For how long a new host keeps its first user waiting for the modules that are there.
 inline constexpr std::chrono::seconds kPatienceForStartUps{10};
 
-/// The drivers of the USB modules, real or emulated: starts each up on a thread of its own, keeps it in the rack, and
-/// takes it through the computer's sleep. For the main thread.
+/// The drivers of the USB modules, real or emulated: starts each up on a thread of its own and keeps it in the rack.
+/// For the main thread.
 class UsbModules {
  public:
   /// Whatever names a module from its arrival to its removal.
@@ -44,6 +43,9 @@ class UsbModules {
   /// Waits a while for the modules that are there from the start. Only those that come later give a notice.
   void FinishFirstStartUps();
 
+  /// Stops all modules before the computer sleeps, and gives them their settings again when it has woken.
+  void FollowSleep(bool falls_asleep);
+
  private:
   struct Slot {
     std::shared_ptr<drivers::usb::Driver> driver;
@@ -57,13 +59,11 @@ class UsbModules {
   bool Remove(Slot& slot);
   static void Post(Slot& slot, std::function<void()> job);
   void WaitForJobs(std::chrono::seconds patience) const;
-  void FollowSleep(bool falls_asleep);
 
   Rack& rack_;
   const platform::Clock& clock_;
   std::map<Key, Slot> slots_;
   std::atomic<bool> gives_notices_ = false;
-  std::optional<SleepWatcher> sleep_watcher_;  ///< Only a host with drivers holds up the computer's sleep.
 };
 
 }  // namespace qelora::qxhost

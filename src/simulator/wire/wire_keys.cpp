@@ -60,11 +60,13 @@ std::optional<Wire> ReadWire(const JsonNode& module, int type) {
 WireFaults ReadWireFaults(const JsonNode& module) {
   const JsonNode wire = module["wire"];
   QStringList replies{"prompt", "late"};
-  if (wire["bus"].Choice({"usb", "ethernet", "bluetooth"}) == 0) replies << "twice" << "after part" << "after other";
-  WireFaults faults{
-      .replies = static_cast<Replies>(wire["replies"].Choice(replies)),
-      .is_silent = wire["silent"].Flag(),
-      .is_down = wire["down"].Flag()};
+  if (wire["bus"].Choice({"usb", "ethernet", "bluetooth"}) == 0)
+    replies << "twice"
+            << "after part"
+            << "after other";
+  WireFaults faults{.replies = static_cast<Replies>(wire["replies"].Choice(replies)),
+                    .is_silent = wire["silent"].Flag(),
+                    .is_down = wire["down"].Flag()};
   if (const JsonNode lose = wire["lose"]; lose.Exists()) {
     lose.CheckKeys({"after", "count"});
     faults.lose_after = lose["after"].Integer(0, kLargestInteger);
