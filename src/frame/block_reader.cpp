@@ -182,7 +182,7 @@ void CThreadDataport::ReadBlock() {
   next_end_ += (1 + lost_steps) * shape_.step;
   const bool is_read = block_.result == 0 || (plan_.accept == Accept::kRead && block_.result == ReadCode::kHasNan);
   const bool accepted = plan_.accept == Accept::kAll || is_read;
-  continues_ = accepted && lost_steps == 0;
+  continues_ = accepted && block_.result == 0;
   if (accepted) handler_(block_);
   if (cursors_.size() > 1 && (steps_to_middle == 0 || !block_.is_overtaken)) NoteLoss(block_.is_overtaken);
 }

@@ -65,7 +65,7 @@ struct Block {
   int result = 0;
   /// Whether a ring had overwritten some of it. A handler that reads more of its channels sets this as well.
   bool is_overtaken = false;
-  /// Whether the block before it, one step earlier, reached the handler too.
+  /// Whether the block before it, one step earlier, reached the handler too, and held no NaN.
   bool continues = false;
 };
 

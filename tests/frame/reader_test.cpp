@@ -150,6 +150,7 @@ TEST_F(Reader, WaitsForAllChannelsAndTreatsRatesAndGapsAsAsked) {
   ASSERT_TRUE(WaitForBlocks(3));
   EXPECT_EQ(blocks_[0].samples[1], Count(50, 50));
   EXPECT_EQ(blocks_[1].result, 1);
+  EXPECT_FALSE(blocks_[2].continues) << "it follows a gap";
   test::RunEventsFor(std::chrono::milliseconds(60));
   EXPECT_EQ(blocks_.size(), 3) << "the second channel ends at 0.4 s";
 
