@@ -89,6 +89,20 @@ TEST(Live, APauseOfTheModulesIsNanAndMovesNoSample) {
   EXPECT_NEAR(resumed_s[0], resumed_s[1], 1e-7) << "the modules started together";
 }
 
+TEST(Live, ASlowModuleMovesNoTimeHoweverOftenTheModulesPause) {
+  constexpr int kTypeWithSlowRates = 17;
+  const Rig rig({{.inputs = {Dc(1)}, .dac_outputs = 1},
+                 {.type = kTypeWithSlowRates, .serial = 7, .rate_hz = 2, .inputs = {Dc(1)}}});
+  Client client;
+  client.WaitSeconds(0, 1);
+  for (int pause = 0; pause < 8; ++pause) {
+    dataport::CDataportCtrl generator;
+    ASSERT_EQ(generator.ConnectDac(0), 0);
+    client.WaitSeconds(0, 0.05);
+    EXPECT_LT(client.CurrentTime(0), client.WorkingTime() + 0.02) << pause;
+  }
+}
+
 TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {
   const Rig rig({.rate_hz = 100'000, .bits = 32, .inputs = QStringList(8, Dc(0))});  // The ring holds 0.66 s.
   Client client;

@@ -186,7 +186,10 @@ double LiveSource::ReachedTime() const {
   for (const ChannelRings* rings : table_.Listed()) {
     const ChannelKind kind = rings->entry().Kind;
     // An echo runs ahead of its ADC by the module's output queue, which a stop empties.
-    if (!IsPublished(kind) && kind != ChannelKind::kDac) reached_s = std::max(reached_s, rings->UncorrectedTime());
+    if (IsPublished(kind) || kind == ChannelKind::kDac) continue;
+    // Rounded up to whole samples, the place of a slow input after a pause may be seconds ahead.
+    const double rounding_s = rings->RateHz() > kSlowestAlignedHz ? 0 : 2 / rings->RateHz();
+    reached_s = std::max(reached_s, rings->UncorrectedTime() - rounding_s);
   }
   return reached_s;
 }
