@@ -70,10 +70,10 @@ void LevelGraph::FormatLevels(int decimals) {
 }
 
 void LevelGraph::FitLevels(const Levels& levels) {
-  const double lowest = std::ranges::min(levels.minima);
-  const double highest = std::ranges::max(levels.maxima);
+  const double lowest = chart::MinMax(levels.minima).min;
+  const double highest = chart::MinMax(levels.maxima).max;
   const double swing = highest - lowest;
-  if (swing < 0 || !std::isfinite(swing)) return;
+  if (!std::isfinite(swing)) return;
   const double largest = std::max(std::abs(lowest), std::abs(highest));
   FormatLevels(
       std::max(kFewestDecimals, frame::DigitsFor(largest, kReadShare * largest, frame::kChartDigits).decimals));

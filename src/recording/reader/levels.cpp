@@ -2,21 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
-#include "dsp/statistics.h"
+#include "activex/chart/columns.h"
 
 namespace qelora::reader {
 namespace {
 
 constexpr std::size_t kPieceSamples = 65'536;
-
-void Include(std::span<const float> samples, float& maximum, float& minimum) {
-  if (std::ranges::all_of(samples, [](float sample) { return std::isnan(sample); })) return;
-  const dsp::Extremes extremes = dsp::MinMax(samples);
-  maximum = std::max(maximum, extremes.max);
-  minimum = std::min(minimum, extremes.min);
-}
 
 }  // namespace
 
@@ -27,22 +19,25 @@ std::optional<Levels> MeasureLevels(const RecordedChannel& channel, const std::s
 
   const int seconds_per_point = (seconds - 1) / Levels::kMostPoints + 1;
   const int points = seconds / seconds_per_point;
-  Levels levels{seconds_per_point, std::vector(points, std::numeric_limits<float>::lowest()),
-                std::vector(points, std::numeric_limits<float>::max())};
+  Levels levels{seconds_per_point, std::vector<float>(points, NAN), std::vector<float>(points, NAN)};
 
   std::vector<float> buffer(kPieceSamples);
   std::span<const float> unused;
   std::int64_t next = 0;
   for (int point = 0; point < points; ++point) {
     const auto end = static_cast<std::int64_t>((point + 1.0) * seconds_per_point * channel.rate_hz);
+    chart::ValueRange range;
     while (next < end) {
       if (unused.empty()) unused = file->Read(next, buffer);
       if (unused.empty() || stop.stop_requested()) return std::nullopt;
       const auto count = std::min<std::size_t>(unused.size(), end - next);
-      Include(unused.first(count), levels.maxima[point], levels.minima[point]);
+      range = chart::MinMax(unused.first(count), range);
       unused = unused.subspan(count);
       next += static_cast<std::int64_t>(count);
     }
+    if (range.IsEmpty()) continue;
+    levels.maxima[point] = range.max;
+    levels.minima[point] = range.min;
   }
   return levels;
 }

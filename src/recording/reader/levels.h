@@ -8,8 +8,7 @@
 
 namespace qelora::reader {
 
-/// The largest and smallest sample of each whole second of a channel. A second without a number in it has the lowest
-/// float for its maximum and the highest for its minimum.
+/// The largest and smallest sample of each whole second of a channel; NaN for a second that holds no number.
 struct Levels {
   /// As many as the chart holds.
   static constexpr int kMostPoints = 500'000;

@@ -24,7 +24,9 @@ using test::WaitFor;
 
 /// Two channels of 100 s; the first counts its own samples.
 constexpr char kRamps[] = R"(
-channel(1, 'ramp\nFRQ 100\nFORMAT f2', np.arange(10000, dtype='<f4'))
+ramp = np.arange(10000, dtype='<f4')
+ramp[5000:5100] = np.nan
+channel(1, 'ramp\nFRQ 100\nFORMAT f2', ramp)
 channel(2, 'counts\nFRQ 10\nABSVOLT 0.001', np.tile(np.array([-1, 4], '<i2'), 500))
 )";
 

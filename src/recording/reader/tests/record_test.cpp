@@ -128,8 +128,8 @@ channel(1, 'gap\nFRQ 2\nFORMAT f2', np.array([np.nan, -1, np.nan, np.nan], '<f4'
 channel(2, 'short\nFRQ 10\nFORMAT f2', np.ones(9, '<f4'))
 channel(3, 'weeks\nFRQ 1\nFORMAT f2', np.arange(1200000, dtype='<f4'))
 )"));
-  EXPECT_THAT(MeasureLevels(record[0])->maxima, ElementsAre(-1, -FLT_MAX));
-  EXPECT_THAT(MeasureLevels(record[0])->minima, ElementsAre(-1, FLT_MAX));
+  EXPECT_THAT(MeasureLevels(record[0])->maxima, ElementsAre(-1, testing::IsNan()));
+  EXPECT_THAT(MeasureLevels(record[0])->minima, ElementsAre(-1, testing::IsNan()));
   EXPECT_FALSE(MeasureLevels(record[1]));
 
   const Levels weeks = MeasureLevels(record[2]).value();
