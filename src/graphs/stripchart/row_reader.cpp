@@ -37,7 +37,8 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
   if (plan != plan_ || time_zero_s != time_zero_s_) recorder_.reset();
   plan_ = std::move(plan);
   time_zero_s_ = time_zero_s;
-  channels_.assign(settings.rows.channels.begin(), settings.rows.channels.begin() + settings.rows.count);
+  channels_.clear();
+  for (int row = 0; row < settings.rows.count; ++row) channels_.emplace_back(port(), settings.rows.channels[row]);
   if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this));
   server_time_s_ = ServerTime();
   Resume();
@@ -55,10 +56,9 @@ void RowReader::SetTime(double time_s) {
 
 RowReader::Next RowReader::RunPass() {
   if (!recorder_) return Next::kPause;
-  for (int row = 0; row < std::ssize(channels_); ++row) {
-    // The list shifts before the window takes that in.
-    if (HasMoved(row)) channels_[row] = port().FindChannelById(plan_.rows[row].channel_id).value_or(channels_[row]);
-    if (!MarkInUse(channels_[row])) return Next::kEnd;
+  for (dataport::ChannelCursor& channel : channels_) {
+    channel.Follow();
+    if (!MarkInUse(channel.index())) return Next::kEnd;
   }
   FollowLeapOfPlayback();
   const bool is_behind = recorder_->Advance();
@@ -73,22 +73,18 @@ void RowReader::FollowLeapOfPlayback() {
   if (port().IsFileGPS() && server_time_s_ > before_s + kShortestLeapS) recorder_->StartAt(server_time_s_);
 }
 
-bool RowReader::HasMoved(int row) const {
-  return port().ChannelId(channels_[row]) != plan_.rows[row].channel_id;
-}
-
 std::optional<double> RowReader::NewestTime(int row) {
-  const int channel = channels_[row];
+  const dataport::ChannelCursor& channel = channels_[row];
   // A new rate makes a new plan, and until then the blocks would end at the wrong samples.
-  const bool is_as_planned = !HasMoved(row) && port().Frequency(channel) == plan_.rows[row].rate_hz;
-  const double time_s = port().CurrentTime(channel);
-  if (!is_as_planned || !IsInService(port(), channel) || time_s < 0) return std::nullopt;
+  const bool is_as_planned = channel.IsInPlace() && channel.RateHz() == plan_.rows[row].rate_hz;
+  const double time_s = port().CurrentTime(channel.index());
+  if (!is_as_planned || !IsInService(port(), channel.index()) || time_s < 0) return std::nullopt;
   return time_s;
 }
 
 RowSignals::Read RowReader::ReadBlock(int row, std::int64_t end, std::span<float> block) {
-  const int result = port().GetSamples(channels_[row], 0, end, block);
-  if (result == dataport::ReadCode::kNotWrittenYet || HasMoved(row)) return Read::kNotYet;
+  const int result = channels_[row].Read(0, end, block);
+  if (result == dataport::ReadCode::kNotWrittenYet) return Read::kNotYet;
   return result == dataport::Code::kOk ? Read::kDone : Read::kLost;
 }
 

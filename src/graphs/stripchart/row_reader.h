@@ -7,6 +7,7 @@
 #include "frame/dataport_thread.h"
 #include "graphs/stripchart/recorder.h"
 #include "graphs/stripchart/settings.h"
+#include "server/dataport/channel_cursor.h"
 
 namespace qelora::stripchart {
 
@@ -32,10 +33,9 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   Next RunPass() override;
   /// A seek moves the channels before its event arrives, and the time that it skips must not be recorded as gaps.
   void FollowLeapOfPlayback();
-  bool HasMoved(int row) const;
 
   std::optional<double> NewestTime(int row) override;
-  double OriginTime(int row) override { return port().OriginTime(channels_[row]); }
+  double OriginTime(int row) override { return port().OriginTime(channels_[row].index()); }
   double ServerTime() override { return port().WorkingTime(); }
   Read ReadBlock(int row, std::int64_t end, std::span<float> block) override;
 
@@ -43,7 +43,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   RecordingPlan plan_;
   double time_zero_s_ = 0;
   double server_time_s_ = 0;  ///< At the last pass.
-  std::vector<int> channels_;
+  std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
 };
 
