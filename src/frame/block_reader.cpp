@@ -61,6 +61,13 @@ BlockShape CThreadDataport::Start(ReadPlan plan, Handler handler) {
   return shape;
 }
 
+bool CThreadDataport::IsOn(std::span<const int> channels) const {
+  const Hold hold(*this);
+  return std::ranges::equal(cursors_, channels, [this](const dataport::ChannelCursor& cursor, int channel) {
+    return cursor.ref() == port().Ref(channel);
+  });
+}
+
 void CThreadDataport::SyncTime() {
   const Hold hold(*this);
   if (cursors_.empty()) return;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <vector>
 
 #include "frame/channel_list.h"
@@ -85,6 +86,9 @@ class CThreadDataport : public CCustomThreadDataport {
   void Start(Handler handler);
   /// `Prepare` and `Start`.
   BlockShape Start(ReadPlan plan, Handler handler);
+
+  /// Whether the channels that it reads stand at these places of the server's list, which may have shifted.
+  bool IsOn(std::span<const int> channels) const;
 
   /// Starts again by the plan's start rule.
   void SyncTime();

@@ -25,7 +25,7 @@ ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields) {
   }
 }
 
-void ChosenChannels::Take(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source) {
+void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source) {
   const bool is_edit = source == SettingsSource::kProgram;
   const bool is_start = source == SettingsSource::kDefaults || source == SettingsSource::kFile;
   for (Choice& choice : choices_) {
@@ -49,7 +49,7 @@ void ChosenChannels::Take(std::span<const std::byte> settings, const ChannelList
   }
 }
 
-void ChosenChannels::Place(std::span<std::byte> settings, const ChannelList& present) {
+void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& present) {
   for (Choice& choice : choices_) {
     if (!present.IsRecord()) choice.place_in_record.reset();
     const int index = IndexIn(choice, present);

@@ -23,10 +23,16 @@ class ChosenChannels {
   /// Takes the choices that `settings` make. In an edit a changed index chooses, by the list `shown`, as does one whose
   /// identity was made unknown. A block from outside chooses by its identities, and by its indexes only without one. An
   /// index that the program merely starts with is no choice.
-  void Take(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source);
+  template <typename Settings>
+  void Take(const Settings& settings, const ChannelList& shown, SettingsSource source) {
+    TakeFrom(std::as_bytes(std::span(&settings, 1)), shown, source);
+  }
   /// Writes into `settings` where to measure in the list `present`. While a record plays that is the record's channel
   /// at the same place, or at one that was chosen meanwhile; with the live list each choice is back.
-  void Place(std::span<std::byte> settings, const ChannelList& present);
+  template <typename Settings>
+  void Place(Settings& settings, const ChannelList& present) {
+    PlaceIn(std::as_writable_bytes(std::span(&settings, 1)), present);
+  }
 
  private:
   struct Choice {
@@ -38,6 +44,8 @@ class ChosenChannels {
     std::optional<std::int32_t> place_in_record = {};
   };
 
+  void TakeFrom(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source);
+  void PlaceIn(std::span<std::byte> settings, const ChannelList& present);
   static int IndexIn(const Choice& choice, const ChannelList& list);
 
   std::vector<Choice> choices_;

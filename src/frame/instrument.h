@@ -27,7 +27,7 @@ class Instrument : public CDialog_QEL {
   /// The same for a dialog that has been open for a while: the user chose by the list `shown` there.
   void RequestApply(Settings wanted, const ChannelList& shown) {
     if (!CanApply()) return;
-    chosen_.Take(BytesIn(wanted), shown, SettingsSource::kProgram);
+    chosen_.Take(wanted, shown, SettingsSource::kProgram);
     Apply(ToBytes(wanted), SettingsSource::kProgram);
   }
 
@@ -42,14 +42,16 @@ class Instrument : public CDialog_QEL {
   /// Validates and keeps a change that needs no `OnApplyParameters`. The readers stand still meanwhile.
   void EditWithoutApply(std::invocable<Settings&> auto change) {
     const ReaderSet::Hold hold = HoldReaders();
-    chosen_.Place(BytesIn(settings_), channels());
+    chosen_.Place(settings_, channels());
     change(settings_);
-    chosen_.Take(BytesIn(settings_), channels(), SettingsSource::kProgram);
+    chosen_.Take(settings_, channels(), SettingsSource::kProgram);
     FitToChannels(settings_);
   }
 
-  /// The settings in use, brought up to date by `CollectSettings`.
+  /// The settings in use, brought up to date by `CollectSettings`, and with them `channels`: what is chosen next counts
+  /// in that list.
   Settings CollectedSettings() {
+    RefreshChannels();
     Settings collected = settings_;
     CollectSettings(collected);
     FitToChannels(collected);
@@ -94,7 +96,7 @@ class Instrument : public CDialog_QEL {
     const Settings previous = settings_;
     if (!chosen_.IsEmpty()) {
       const bool is_from_outside = source != SettingsSource::kProgram && source != SettingsSource::kServer;
-      if (is_from_outside) chosen_.Take(BytesIn(wanted), channels(), source);
+      if (is_from_outside) chosen_.Take(wanted, channels(), source);
       FitToChannels(wanted);
       settings_ = wanted;
       return OnApplyParameters(previous, source);
@@ -112,7 +114,7 @@ class Instrument : public CDialog_QEL {
   }
 
   void FitToChannels(Settings& settings) {
-    chosen_.Place(BytesIn(settings), channels());
+    chosen_.Place(settings, channels());
     Validate(settings);
   }
 

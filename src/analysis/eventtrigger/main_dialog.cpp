@@ -75,12 +75,6 @@ QWidget* CEventsDetectionDlg::NewSideColumn() {
 // Settings ------------------------------------------------------------------------------------------------------------
 
 void CEventsDetectionDlg::Validate(Settings& wanted) const {
-  // A channel that has left the list gives way to the last one.
-  for (int c = 0; c < kVectorComponents; ++c) {
-    const std::int32_t id = settings().channel_ids[c];
-    const bool is_in_use = id != frame::kUnknownChannelId && wanted.channel_ids[c] == id;
-    if (is_in_use && !channels().Find(id)) wanted.channels[c] = channels().Count() - 1;
-  }
   eventtrigger::Validate(wanted, channels());
   wanted.header.word = InstanceNumber();
 }
@@ -135,7 +129,7 @@ void CEventsDetectionDlg::ReportToHost() {
 
 void CEventsDetectionDlg::OpenParameters() {
   Param dialog(CollectedSettings(), port(), this);
-  if (dialog.exec() == Accepted) RequestApply(dialog.settings());
+  if (dialog.exec() == Accepted) RequestApply(dialog.settings(), dialog.channels());
 }
 
 // The server and the unit host ----------------------------------------------------------------------------------------
@@ -147,7 +141,7 @@ void CEventsDetectionDlg::OnServerModify(int) {
 
 bool CEventsDetectionDlg::CanGoOn(float rate_hz) {
   return channels()[settings().channels[0]].rate_hz == rate_hz && settings().components == active_.components &&
-         settings().channel_ids == active_.channel_ids && !HasClockGoneBack();
+         reader().IsOn(std::span(settings().channels).first(settings().components)) && !HasClockGoneBack();
 }
 
 bool CEventsDetectionDlg::HasClockGoneBack() {

@@ -83,13 +83,15 @@ void Param::SlidingNumber::Show(double value, double lowest, double highest, dou
 }
 
 Param::Param(const Settings& settings, dataport::CDataportCtrl& port, QWidget* parent)
-    : QDialog(parent), settings_(settings), port_(port) {
+    : QDialog(parent), settings_(settings), port_(port), channels_(frame::ChannelList::Read(port)) {
+  chosen_.Take(settings, channels_, frame::SettingsSource::kFile);
   setWindowTitle(" Настройка параметров");
   auto* column = new QVBoxLayout(this);
   for (QWidget* group : {NewSignalGroup(), NewBandGroup(), NewDetectorGroup(), NewOutputGroup()}) {
     column->addWidget(group);
   }
   column->addWidget(frame::NewDialogButtons(*this));
+  connect(&port, &dataport::CDataportCtrl::Modify, this, &Param::Refresh);
   Refresh();
 }
 
@@ -211,7 +213,7 @@ void Param::ChooseVector(bool is_vector) {
 }
 
 void Param::PickChannel(int picker, int index) {
-  const frame::ChannelInfo channel = frame::ChannelList::Read(port_)[index];
+  const frame::ChannelInfo& channel = channels_[index];
   if (IsUsable(channel) && (!settings_.IsVector() || channel.rate_hz == settings_.rate_hz)) {
     settings_.ChooseChannel(settings_.IsVector() ? picker : 0, index);
   }
@@ -225,7 +227,10 @@ void Param::SetEdge(EditedEdge edge, float hz) {
 }
 
 void Param::Refresh() {
-  Validate(settings_, frame::ChannelList::Read(port_));
+  chosen_.Take(settings_, channels_, frame::SettingsSource::kProgram);
+  channels_ = frame::ChannelList::Read(port_);
+  chosen_.Place(settings_, channels_);
+  Validate(settings_, channels_);
   ShowSignal();
 
   const CConfineParamEventtrigger limits(settings_.rate_hz);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "analysis/eventtrigger/settings.h"
+#include "frame/chosen_channels.h"
 
 class QFormLayout;
 class QLabel;
@@ -18,12 +19,15 @@ class CTracklevelCtrl;
 
 namespace qelora::eventtrigger {
 
-/// Edits a copy of the settings. Every change passes the validator at once, and all controls then show the outcome.
+/// Edits a copy of the settings. Every change passes the validator at once, and all controls then show the outcome. It
+/// keeps to the chosen channels while the server's list shifts.
 class Param : public QDialog {
  public:
   Param(const Settings& settings, dataport::CDataportCtrl& port, QWidget* parent);
 
   const Settings& settings() const { return settings_; }
+  /// The list in which their indexes count.
+  const frame::ChannelList& channels() const { return channels_; }
 
   void accept() override;
 
@@ -59,6 +63,8 @@ class Param : public QDialog {
 
   Settings settings_;
   dataport::CDataportCtrl& port_;
+  frame::ChannelList channels_;
+  frame::ChosenChannels chosen_{kChannelFields};
 
   /// The middle one also chooses a scalar signal.
   std::array<activex::CChanpickCtrl*, kVectorComponents> pickers_ = {};

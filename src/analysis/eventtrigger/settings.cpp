@@ -7,7 +7,6 @@ namespace qelora::eventtrigger {
 namespace {
 
 void ValidateSignal(Settings& settings, const frame::ChannelList& channels) {
-  for (int c = 0; c < kVectorComponents; ++c) channels.Resolve(settings.channels[c], settings.channel_ids[c]);
   const auto channel = [&](int component) { return channels[settings.channels[component]]; };
 
   const bool is_vector = settings.IsVector() && IsUsable(channel(0)) && channel(1).rate_hz == channel(0).rate_hz &&

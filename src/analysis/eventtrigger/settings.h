@@ -58,10 +58,13 @@ static_assert(offsetof(Settings, band) == 640 && offsetof(Settings, windows) == 
 static_assert(offsetof(Settings, keeps_log) == 672 && offsetof(Settings, compression) == 680);
 static_assert(offsetof(Settings, poll_ms) == 688 && offsetof(Settings, view_bottoms) == 696);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channels), offsetof(Settings, channel_ids), kVectorComponents}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "eventtrigger",
     .title = "Детектор STA/LTA",
-    .settings = {.file_pattern = "eventtrigger%02d.cfg", .copy_data_code = 2},
+    .settings = {.file_pattern = "eventtrigger%02d.cfg", .copy_data_code = 2, .channels = kChannelFields},
     .escape = frame::Escape::kOpensParameters,
     .sizing = frame::Sizing::kOwn,
 };

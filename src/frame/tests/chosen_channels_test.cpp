@@ -33,7 +33,7 @@ class ProgramOnAChannel {
     Place(list);
   }
   QString Place(const ChannelList& present) {
-    choice_.Place(std::as_writable_bytes(std::span(&block, 1)), present);
+    choice_.Place(block, present);
     return present[block.index].name;
   }
   /// Picks that entry of the list `shown` when `present` may be newer.
@@ -46,9 +46,7 @@ class ProgramOnAChannel {
   ChoiceBlock block;
 
  private:
-  void Take(const ChannelList& list, SettingsSource source) {
-    choice_.Take(std::as_bytes(std::span(&block, 1)), list, source);
-  }
+  void Take(const ChannelList& list, SettingsSource source) { choice_.Take(block, list, source); }
 
   ChosenChannels choice_{kFields};
 };

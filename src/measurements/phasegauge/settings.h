@@ -23,7 +23,7 @@ struct Settings {
 static_assert(sizeof(Settings) == 624);
 static_assert(offsetof(Settings, reference) == 604 && offsetof(Settings, averaging) == 612);
 
-inline constexpr frame::ChannelFields kChannels[] = {
+inline constexpr frame::ChannelFields kChannelFields[] = {
     {offsetof(Settings, reference), offsetof(Settings, reference_id)},
     {offsetof(Settings, measured), offsetof(Settings, measured_id)},
 };
@@ -35,7 +35,7 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "phg%02d.cfg",
                  .identity = frame::Identity::kUtf16,
                  .copy_data_code = 1,
-                 .channels = kChannels},
+                 .channels = kChannelFields},
     .server = {.virtual_channels = 1},
 };
 

@@ -47,7 +47,7 @@ TEST(Settings, FollowTheRateOnlyWhenItChanges) {
 TEST(Settings, AVectorNeedsOneRateAndAnUnusableXGivesWay) {
   EXPECT_EQ(Valid({.channels = {1, 1, 1}, .components = 3}).components, 3);
   EXPECT_EQ(Valid({.channels = {1, 1, 0}, .components = 3}).components, 1);
-  const Settings s = Valid({.channels = {2, 2, 3}, .components = 3});
+  const Settings s = Valid({.channels = {2, 2, 3}, .channel_ids = {12, 12, 13}, .components = 3});
   EXPECT_EQ(std::tuple(s.components, s.channels[0], s.channel_ids[0], s.rate_hz), std::tuple(1, 3, 13, 300));
 }
 

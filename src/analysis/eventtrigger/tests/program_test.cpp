@@ -95,12 +95,12 @@ TEST(EventtriggerChannel, IsTheChosenOneAgainWhenARecordIsClosed) {
   const test::Rig rig({.inputs = {test::Dc(0), test::Dc(0), test::Dc(0)}});
   test::RunningDialog<CEventsDetectionDlg> dialog;
   dialog.Edit([](Settings& s) { s.ChooseChannel(0, 1); });
-  const std::int32_t chosen = dialog.settings().channel_ids[0];
+  const QString chosen = dialog.channels()[1].name;
   const test::LaggingRecord record(dialog.port());
-  ASSERT_TRUE(WaitFor([&] { return dialog.settings().channel_ids[0] != chosen; }));
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels().IsRecord(); }));
   dialog.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
   ASSERT_TRUE(WaitFor([&] { return dialog.channels().Count() == 3; }));
-  EXPECT_TRUE(WaitFor([&] { return dialog.settings().channel_ids[0] == chosen; }));
+  EXPECT_TRUE(WaitFor([&] { return dialog.channels()[dialog.settings().channels[0]].name == chosen; }));
 }
 
 class InEitherMode : public ToneAndWindow, public testing::WithParamInterface<bool> {};
@@ -254,6 +254,17 @@ TEST_F(ToneAndWindow, TheDialogClampsEachEditAndMovesItsSliders) {
   EXPECT_TRUE(Control(dialog_, "z").isVisible());
   EXPECT_EQ(test::CountInJournal("Переходим на сигнал 3D"), 1);
   EXPECT_EQ(test::CountInJournal("Новая частота среза ФНЧ = 200.00"), 1);
+}
+
+TEST_F(ToneAndWindow, AnOpenDialogKeepsToTheChosenChannelWhileTheListShifts) {
+  const auto confirm_later = [&](QWidget& form) {
+    rig_.Rewrite({test::RigModule{.inputs = {test::Dc(0)}}, test::RigModule{.serial = 7, .inputs = {test::Dc(1)}}});
+    ASSERT_TRUE(WaitFor([&] { return dialog_.channels()[channel_ + 1].name == "Тон"; }));
+    EXPECT_EQ(test::TextOf(Control(form, "channel_y")), "Тон");
+    Click(Control(form, "apply"));
+  };
+  ASSERT_TRUE(test::InModalDialog([&] { QTest::keyClick(&dialog_, Qt::Key_Escape); }, confirm_later));
+  EXPECT_EQ(dialog_.channels()[dialog_.settings().channels[0]].name, "Тон");
 }
 
 TEST_F(ToneAndWindow, AnotherProgramsChannelDoesNotRestartIt) {
