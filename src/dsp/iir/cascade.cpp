@@ -35,6 +35,19 @@ void Cascade::Reset() {
   for (Stage& stage : stages_) stage.delay1 = stage.delay2 = 0;
 }
 
+double Cascade::BeginAt(double level) {
+  for (Stage& stage : stages_) {
+    const Biquad& taps = stage.taps;
+    const double weight = 1 + taps.a1 + taps.a2;
+    // An integrator would have no such state, but only gets what has no constant.
+    const double out = weight != 0 ? level * (taps.b0 + taps.b1 + taps.b2) / weight : 0;
+    stage.delay2 = taps.b2 * level - taps.a2 * out;
+    stage.delay1 = taps.b1 * level - taps.a1 * out + stage.delay2;
+    level = out;
+  }
+  return level;
+}
+
 void Cascade::Process(std::span<const double> in, std::span<double> out) {
   assert(out.size() >= in.size());
   if (in.data() != out.data()) std::ranges::copy(in, out.begin());

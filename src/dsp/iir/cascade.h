@@ -27,6 +27,8 @@ class Cascade {
   void Append(const Cascade& next);
   /// Back to rest, for a signal that begins anew after a gap.
   void Reset();
+  /// Puts the filter in the state in which a constant would have left it, and returns what it makes of that.
+  double BeginAt(double level);
   /// The number of sections.
   std::size_t size() const { return stages_.size(); }
 

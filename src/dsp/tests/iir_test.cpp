@@ -6,6 +6,7 @@
 #include "dsp/iir/calculus.h"
 #include "dsp/iir/envelope.h"
 #include "dsp/iir/octave.h"
+#include "dsp/iir/onset.h"
 #include "dsp/iir/weighting.h"
 #include "dsp/statistics.h"
 #include "dsp/tests/judge.h"
@@ -61,6 +62,21 @@ void AppendFiltered(Filter& filter, const std::vector<float>& input, std::vector
     ASSERT_TRUE(filter.FilterInPlace(block));
     rest = rest.subspan(block.size());
   }
+}
+
+TEST(MemoryOf, IsWhenAnExponentialHasFallenToOnePercent) {
+  constexpr double kPole = 0.9995;
+  const Biquad low_pass{.b0 = 1 - kPole, .a1 = -kPole};
+  const Biquad high_pass{.b0 = 1, .b1 = -1, .a1 = -kPole};
+  const auto memory = [](std::vector<Biquad> sections) {
+    return MemoryOf(
+        [filter = Cascade(sections)](std::span<double> samples) mutable { filter.Process(samples, samples); });
+  };
+  const double expected = std::log(0.01) / std::log(kPole);
+  EXPECT_NEAR(memory({low_pass}), expected, 0.03 * expected);
+  // Half of the answer's sum is the impulse itself.
+  EXPECT_NEAR(memory({high_pass}), std::log(0.02) / std::log(kPole), 0.03 * expected);
+  EXPECT_EQ(memory({}), 2) << "the impulse is spread over two samples";
 }
 
 TEST(Butterworth, LowPassHasItsCornerAndSlope) {

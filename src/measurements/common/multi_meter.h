@@ -53,8 +53,7 @@ class MultiMeter : public frame::Instrument<Settings> {
     frame::ChannelInfo channel;
     /// The channel's place in the server's list; -1 while it is gone or switched off.
     int index = -1;
-    /// The channel's time and its `ShifLevel`, as they were last seen.
-    double seen_s = 0;
+    /// The channel's `ShifLevel`, as it was last seen.
     float shift = 0;
     bool stopped = false;
     std::unique_ptr<Engine> engine;
@@ -149,12 +148,12 @@ class MultiMeter : public frame::Instrument<Settings> {
     if (command.code == kAddRecord) AddRecord(value);
   }
 
-  /// Records follow their channels. The list is rebuilt whenever a program that publishes starts or ends, so that
-  /// alone does not disturb the measurement; nor does a new description.
+  /// Records follow their channels. What else happens beside the measurement does not disturb it: a pause of the
+  /// modules is a gap in the signal, which the engines see themselves. Only a seek in a record does.
   void OnServerModify(int reason) override {
     const frame::CCustomQelThread::Hold hold(this->multi_reader());
     this->multi_reader().ResolveChannels();
-    bool disturbed = reason != server::kListRebuilt && reason != server::kChannelDescribed;
+    bool disturbed = reason == server::kRebuiltBySeek;
     for (int i = 0; i < std::ssize(records_); ++i) disturbed |= LookAtChannel(i);
     if (disturbed) Interrupt();
     if (!IsMeasurable(record())) ClearReading();
@@ -174,9 +173,6 @@ class MultiMeter : public frame::Instrument<Settings> {
     kSetChannel = 0,
     kSetAveraging = 1,
   };
-
-  /// A channel's time may move by so much without a break in its signal: the fine corrections of a clock.
-  static constexpr double kLargestSlipS = 0.01;
 
   struct Result {
     int record;
@@ -253,10 +249,7 @@ class MultiMeter : public frame::Instrument<Settings> {
       record.channel = this->channels()[read.channel];
       record.settings.channel = read.channel;
     }
-    const double reached_s = std::max(record.seen_s, read.block_time_s);
-    record.seen_s = read.valid ? this->port().CurrentTime(record.index) : 0;
-    const bool went_back = read.valid && record.seen_s + kLargestSlipS < reached_s;
-    return HasNewShift(record) || went_back || was_present != read.valid || record.channel.rate_hz != before.rate_hz ||
+    return HasNewShift(record) || was_present != read.valid || record.channel.rate_hz != before.rate_hz ||
            record.channel.unit != before.unit || record.channel.max_level != before.max_level;
   }
 

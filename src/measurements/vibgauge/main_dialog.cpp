@@ -2,6 +2,9 @@
 
 #include "measurements/vibgauge/main_dialog.h"
 
+#include <algorithm>
+#include <limits>
+
 #include "dsp/convert.h"
 #include "measurements/vibgauge/channels.h"
 #include "measurements/vibgauge/remote.h"
@@ -47,7 +50,7 @@ void MainDialog::Validate(Settings& settings) const {
 }
 
 void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource source) {
-  // Other changes leave the filters alone: starting from rest they overshoot, and guard nothing meanwhile.
+  // Other changes leave the filters alone: until they have settled anew there are no values.
   ApplyToRecord(settings().averaging != previous.averaging ? Change::kRestart
                 : settings().band != previous.band         ? Change::kEngine
                                                            : Change::kNothing,
@@ -97,6 +100,7 @@ std::optional<MainDialog::Reading> MainDialog::Measure(VibrationChain& engine, f
     outputs_[kContactOutput].PutConstant(block.block_time_s, block.buffer.size(), contact_.IsClosed());
   }
   return engine.Take(signal_, block.result, [this, &block](Quantity quantity, std::span<const double> signal) {
+    if (signal.empty()) std::ranges::fill(block.buffer, std::numeric_limits<float>::quiet_NaN());
     dsp::Convert(signal, block.buffer);
     outputs_[quantity].Put(block.block_time_s, block.buffer);
   });
@@ -123,6 +127,9 @@ void MainDialog::ShowReading(const Reading& reading) {
 
 void MainDialog::ClearReading() {
   reading_.reset();
+  for (const Quantity quantity : {kAcceleration, kVelocity, kDisplacement}) {
+    protection_->SetLamp(quantity, settings().threshold_control ? Verdict::kResting : Verdict::kOff);
+  }
   ShowValues();
 }
 

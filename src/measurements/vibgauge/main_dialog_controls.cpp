@@ -27,6 +27,7 @@ QStringList BandTexts(double rate_hz) {
 }
 
 QString ValueText(float value) {
+  if (std::isnan(value)) return "–––";
   return std::isfinite(value) ? frame::FormatByMagnitude(value, kDecimals) : measurements::kNoValueText;
 }
 

@@ -37,12 +37,14 @@ Lamp::Lamp(const QString& name) {
 
 void Lamp::SetState(Verdict state) {
   activex::SetAndRepaint(*this, state_, state);
+  setToolTip(state == Verdict::kResting ? "Контроль ждёт, пока установятся фильтры" : QString());
 }
 
 void Lamp::paintEvent(QPaintEvent*) {
-  const QColor color = state_ == Verdict::kExceeded ? activex::kDanger
-                       : state_ == Verdict::kBelow  ? activex::kSafe
-                                                    : QColor(Qt::gray);
+  const QColor color = state_ == Verdict::kExceeded  ? activex::kDanger
+                       : state_ == Verdict::kBelow   ? activex::kSafe
+                       : state_ == Verdict::kResting ? activex::kCaution
+                                                     : QColor(Qt::gray);
   QRadialGradient glow(QPointF(width(), height()) / 3, kLampSize / 2);
   glow.setStops({{0, color.lighter()}, {1, color}});
   QPainter painter(this);
@@ -67,7 +69,7 @@ void ProtectionPanel::ShowSettings(const Settings& settings, const DryContact& c
   for (int i = 0; i < kQuantities; ++i) {
     thresholds_[i]->SetValue(settings.thresholds[i]);
     thresholds_[i]->setEnabled(!watching);
-    if (watching != was_watching) lamps_[i]->SetState(watching ? Verdict::kBelow : Verdict::kOff);
+    if (watching != was_watching) lamps_[i]->SetState(watching ? Verdict::kResting : Verdict::kOff);
   }
   contact_group_->setVisible(watching);
   ShowContact(settings, contact);

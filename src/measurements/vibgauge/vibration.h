@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "dsp/iir/cascade.h"
+#include "dsp/iir/onset.h"
 
 namespace qelora::vibgauge {
 
@@ -27,22 +28,25 @@ struct Band {
   Band LimitedTo(double rate_hz) const;
 };
 
+/// The results of an averaging time. They are infinite when no block of it could be read, and NaN while there is
+/// nothing to tell: in a gap, and until the filters have settled after it.
+struct Levels {
+  PerQuantity<double> peak{};
+  PerQuantity<double> rms{};
+};
+
 /// Integrates an acceleration twice, limits all three signals to a band, and finds their peak and RMS values.
 class VibrationChain {
  public:
-  /// All values are infinite when no block of the interval could be used.
-  struct Reading {
-    PerQuantity<double> peak{};
-    PerQuantity<double> rms{};
+  struct Reading : Levels {
     /// The results of the blocks' reads, ORed.
     int read_result = 0;
-    /// How long the filters had run when the interval began.
-    double age_s = 0;
-    /// The signal has a gap in the interval, after which the filters began anew.
-    bool has_gap = false;
+    /// What the part of the band above some 10 Hz has, whose filters settle within a second.
+    Levels upper_part = {};
   };
 
-  /// Gets each signal of a block in turn; that of a block that could not be used is infinite, and NaN in a gap.
+  /// Gets each signal of a block in turn. That of a block that could not be read is infinite; it is empty in a gap and
+  /// while its filters settle.
   using Tap = std::function<void(Quantity, std::span<const double>)>;
 
   VibrationChain(double rate_hz, AccelerationUnit unit, const Band& band, int blocks_per_reading);
@@ -54,33 +58,39 @@ class VibrationChain {
   struct Interval {
     PerQuantity<double> peak{};
     PerQuantity<double> squares{};
-    std::size_t samples = 0;
+    PerQuantity<std::size_t> samples{};
     int blocks = 0;
+    int lost_blocks = 0;
     int read_result = 0;
-    bool has_gap = false;
 
     Reading Finish() const;
   };
 
   friend class ChainBatch;
 
-  /// Whether the block is fit to be filtered. Otherwise it is made infinite, or NaN.
+  /// Whether the block goes through the filters.
   bool BeginBlock(std::span<double> block, int read_result);
-  void Accumulate(Quantity quantity, std::span<const double> signal);
+  /// False while the signal is not true yet; it is then left out.
+  bool Accumulate(Quantity quantity, std::span<const double> signal);
   std::optional<Reading> EndBlock();
 
-  const double rate_hz_;
   const int blocks_per_reading_;
   /// Each makes its quantity from the one before it.
   PerQuantity<dsp::Cascade> filters_;
+  /// How long the filters up to each quantity remember a break, in samples.
+  PerQuantity<std::size_t> memories_;
+  dsp::Onset onset_;
   Interval interval_;
-  std::size_t filtered_samples_ = 0;  ///< Since the filters began.
+  /// One chain, or none when the whole band settles as soon.
+  std::vector<VibrationChain> upper_part_;
+  std::vector<double> copy_;
 };
 
 /// Runs many chains at once, those of one rate and band side by side. It keeps only working arrays.
 class ChainBatch {
  public:
-  /// The block must stay until `Run`, which leaves in `reading` what `VibrationChain::Take` would return.
+  /// The block must stay until `Run`, which leaves in `reading` what `VibrationChain::Take` would return, but for
+  /// the upper part.
   void Add(VibrationChain& chain, std::span<const float> block, int read_result,
            std::optional<VibrationChain::Reading>& reading) {
     entries_.push_back({&chain, block, read_result, &reading});

@@ -6,15 +6,18 @@
 /// From a reading to the values that are shown, and from those to an alarm.
 namespace qelora::vibgauge {
 
-PerQuantity<float> ValuesOf(const VibrationChain::Reading& reading, ValueKind kind);
+PerQuantity<float> ValuesOf(const Levels& levels, ValueKind kind);
 
-/// Whether a value may be held against its threshold. Filters that start from rest overshoot many times over, so not
-/// before they have settled, also after a gap. Where no block could be read there is no value.
-bool IsFitToJudge(const VibrationChain::Reading& reading, Quantity quantity, const Settings& settings);
+/// How a quantity stands to its threshold.
+enum class Verdict {
+  kOff,      ///< It is not guarded.
+  kResting,  ///< Nothing can be said yet: the signal had a break.
+  kBelow,
+  kExceeded,
+};
 
-/// How a quantity stands to its threshold; `kOff` while it is not guarded.
-enum class Verdict { kOff, kBelow, kExceeded };
-
+/// Without a value there is no alarm. But while a quantity has none, that of the band's upper part may exceed in its
+/// place: pauses may follow each other faster than the whole band settles.
 Verdict Judge(const VibrationChain::Reading& reading, Quantity quantity, const Settings& settings);
 
 }  // namespace qelora::vibgauge

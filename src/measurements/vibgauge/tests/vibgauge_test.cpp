@@ -41,8 +41,8 @@ void Pick(QWidget& meter, const QString& combo, int index) {
 
 bool SuspendsAndResumesItsWatch(QWidget& meter) {
   const Lamp& lamp = Control<Lamp>(meter, "displacement_lamp");
-  return WaitFor([&] { return lamp.state() == Verdict::kOff; }) &&
-         WaitFor([&] { return lamp.state() != Verdict::kOff; });
+  return WaitFor([&] { return lamp.state() == Verdict::kResting; }) &&
+         WaitFor([&] { return lamp.state() != Verdict::kResting; });
 }
 
 class Vibgauge : public testing::Test {
@@ -205,11 +205,21 @@ TEST(VibgaugeGuard, OtherProgramsRaiseNoAlarmAndOnlyABreakInTheSignalSuspendsIt)
   device.channels[0].Shift = 5;
   SaveDevicesConfig(device);
   ASSERT_TRUE(SuspendsAndResumesItsWatch(meter));
-  // Taking a generator's output restarts the module.
+  // Taking a generator's output pauses the module.
+  const double pause_s = client.CurrentTime(displacement);
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
   ASSERT_TRUE(SuspendsAndResumesItsWatch(meter));
   EXPECT_EQ(client.GetDigOutput(0), 0);
+  const int published = client.WaitForChannel("Перемещение Sensor 1");
+  std::vector<float> since;
+  const auto is_known = [](float mm) { return !std::isnan(mm); };
+  EXPECT_TRUE(WaitFor([&] {
+    const double now_s = client.CurrentTime(published);
+    since = client.ReadAt(published, now_s, (now_s - pause_s) * 25'000);
+    return is_known(since.back()) && !std::ranges::all_of(since, is_known);
+  }));
+  EXPECT_TRUE(std::ranges::none_of(since, [](float mm) { return std::abs(mm) > 0.027; }));
 }
 
 TEST_F(Vibgauge, DrivesNoPinWhileAnyModuleHasAnExternalClock) {

@@ -1,6 +1,6 @@
 #include "measurements/vibgauge/vibration.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
 #include <numbers>
@@ -67,10 +67,11 @@ TEST(ChainBatch, GivesEachChainTheReadingsThatItGivesAlone) {
   constexpr int kChannels = 21;
   const auto rate_of = [](int channel) { return channel % 3 == 0 ? 5000 : 25'000; };
   std::vector<VibrationChain> together;
-  for (int i = 0; i < kChannels; ++i) together.emplace_back(rate_of(i), AccelerationUnit::kG, kBands[i % 2], 1 + i % 2);
+  for (int i = 0; i < kChannels; ++i)
+    together.emplace_back(rate_of(i), AccelerationUnit::kG, kBands[1 + i % 2], 1 + i % 2);
   std::vector<VibrationChain> alone = together;
   ChainBatch batch;
-  for (int step = 0; step < 4; ++step) {
+  for (int step = 0; step < 25; ++step) {
     const auto read_result = [&](int channel) { return step == 1 && channel == 4 ? -14 : 0; };
     std::array<std::vector<float>, kChannels> blocks;
     std::array<std::optional<VibrationChain::Reading>, kChannels> readings;
@@ -85,50 +86,75 @@ TEST(ChainBatch, GivesEachChainTheReadingsThatItGivesAlone) {
       const auto expected = alone[i].Take(block, read_result(i));
       ASSERT_EQ(readings[i].has_value(), expected.has_value());
       if (!expected) continue;
-      EXPECT_EQ(readings[i]->peak, expected->peak) << "step " << step << ", channel " << i;
-      EXPECT_EQ(readings[i]->rms, expected->rms);
+      const auto equal_to = [](const auto& values) {
+        return testing::Pointwise(testing::NanSensitiveDoubleEq(), values);
+      };
+      EXPECT_THAT(readings[i]->peak, equal_to(expected->peak)) << "step " << step << ", channel " << i;
+      EXPECT_THAT(readings[i]->rms, equal_to(expected->rms));
       EXPECT_EQ(readings[i]->read_result, expected->read_result);
+      EXPECT_TRUE(step < 24 || std::isfinite(readings[i]->rms[kDisplacement]));
     }
   }
 }
 
-TEST(VibrationChain, IsJudgedOnlyOnceItsOvershootHasDiedAway) {
-  for (const double rate_hz : {500, 10'000, 32'000}) {
-    for (int band = 0; band < std::ssize(kBands); ++band) {
-      const double omega = 2 * std::numbers::pi * std::array{50, 100, 100, 5}[band];
-      VibrationChain chain(rate_hz, AccelerationUnit::kG, kBands[band], 1);
-      std::vector<double> block(rate_hz / 10);
-      PerQuantity<double> judged{};
-      VibrationChain::Reading reading;
-      for (int n = 0; n < (band == 0 ? 50 : 12) * rate_hz;) {
-        for (double& sample : block) sample = 1 + 0.1 * std::sin(1 + omega * n++ / rate_hz);
-        reading = chain.Take(block, 0).value();
-        for (const Quantity q : {kAcceleration, kVelocity, kDisplacement}) {
-          if (IsFitToJudge(reading, q, {.header = {}, .band = band})) judged[q] = std::max(judged[q], reading.peak[q]);
+/// Calls `judge` for each reading of a tone on an offset of 1 g, from its beginning on.
+template <typename Function>
+void Watch(VibrationChain& chain, double rate_hz, double tone_hz, double amplitude, double duration_s, Function judge) {
+  const double omega = 2 * std::numbers::pi * tone_hz / rate_hz;
+  std::vector<double> block;
+  for (int tenth = 0; tenth < 10 * duration_s; ++tenth) {
+    const std::int64_t begin = std::llround(tenth * rate_hz / 10);
+    block.resize(std::llround((tenth + 1) * rate_hz / 10) - begin);
+    for (std::size_t i = 0; i < block.size(); ++i) block[i] = 1 + amplitude * std::sin(1 + omega * (begin + i));
+    judge(tenth / 10.0, chain.Take(block, 0).value());
+  }
+}
+
+TEST(VibrationChain, HasNoValueBeforeItIsTrue) {
+  constexpr double kLongestS[kBands.size()][kQuantities] = {{6, 9, 12}, {0.6, 0.8, 1}, {1.6, 2.2, 2.6}, {3.2, 4.6, 6}};
+  for (const double rate_hz : {500.0, 10'000.0, 33'333.0}) {
+    for (std::size_t band = 0; band < kBands.size(); ++band) {
+      const double high_hz = std::min(kBands[band].high_hz, 0.2 * rate_hz);
+      for (const double tone_hz : {1.5 * kBands[band].low_hz, std::sqrt(kBands[band].low_hz * high_hz), high_hz}) {
+        VibrationChain chain(rate_hz, AccelerationUnit::kG, kBands[band], 1);
+        PerQuantity<double> known_from_s{}, highest{}, last{};
+        Watch(chain, rate_hz, tone_hz, 0.1, 20, [&](double time_s, const VibrationChain::Reading& reading) {
+          for (const Quantity q : {kAcceleration, kVelocity, kDisplacement}) {
+            if (std::isnan(reading.peak[q])) {
+              known_from_s[q] = time_s + 0.1;
+            } else {
+              highest[q] = std::max(highest[q], reading.peak[q]);
+            }
+            last[q] = time_s < 18 ? 0 : std::max(last[q], reading.peak[q]);
+          }
+        });
+        for (int i = 0; i < kQuantities; ++i) {
+          const auto where = testing::Message() << rate_hz << " Hz, band " << band << ", " << tone_hz << " Hz, " << i;
+          EXPECT_NEAR(highest[i] / last[i], 1, 0.02) << where;
+          EXPECT_LE(known_from_s[i], kLongestS[band][i]) << where;
         }
       }
-      for (int i = 0; i < kQuantities; ++i) {
-        EXPECT_NEAR(judged[i] / reading.peak[i], 1, 0.1) << rate_hz << " Hz, band " << band << ", quantity " << i;
-      }
     }
   }
 }
 
-TEST(VibrationChain, AGapSuspendsTheWatchUntilTheFiltersThatBeganAnewHaveSettled) {
-  constexpr int kGap = 1, kRefused = -14;
-  VibrationChain chain(25'000, AccelerationUnit::kG, kBands[1], 1);
-  const Settings settings{.header = {}, .band = 1};
-  ASSERT_TRUE(IsFitToJudge(Feed(chain, 50).value(), kDisplacement, settings));
-  EXPECT_FALSE(IsFitToJudge(Feed(chain, 1, kRefused).value(), kDisplacement, settings)) << "it has no value";
-  std::vector<double> block = Block();
-  chain.Take(block, kGap, [](Quantity, std::span<const double> signal) { EXPECT_TRUE(std::isnan(signal[0])); });
-  for (const auto& [blocks, read_result, is_fit] : {std::tuple(1, kGap, false), {5, 0, false}, {15, 0, true}}) {
-    const VibrationChain::Reading reading = Feed(chain, blocks, read_result).value();
-    EXPECT_EQ(IsFitToJudge(reading, kDisplacement, settings), is_fit) << blocks;
-    if (blocks == 15) {
-      EXPECT_NEAR(reading.peak[kAcceleration], 1, 1e-3);
-    }
+TEST(VibrationChain, GuardsAlsoBetweenPausesThatFollowFasterThanItSettles) {
+  const Settings settings{.header = {}, .thresholds = {10, 10, 0.05}};
+  VibrationChain chain(10'000, AccelerationUnit::kG, kBands[0], 1);
+  int exceeded = 0;
+  // 0.1 g are 0.0039 mm, and 3 g are 0.116 mm.
+  for (const double amplitude : {0.1, 0.1, 3.0, 0.1}) {
+    std::vector<double> block(1000, NAN);
+    EXPECT_EQ(Judge(chain.Take(block, 1).value(), kDisplacement, settings), Verdict::kResting);
+    Watch(chain, 10'000, 80, amplitude, 3, [&](double time_s, const VibrationChain::Reading& reading) {
+      const Verdict verdict = Judge(reading, kDisplacement, settings);
+      const bool is_due = amplitude > 1 && time_s > 0.8;
+      EXPECT_TRUE(verdict == (is_due ? Verdict::kExceeded : Verdict::kResting) || (amplitude > 1 && !is_due));
+      exceeded += verdict == Verdict::kExceeded;
+    });
   }
+  EXPECT_GT(exceeded, 0);
+  EXPECT_EQ(Judge(Feed(chain, 1, -14).value(), kDisplacement, settings), Verdict::kResting) << "it has no value";
 }
 
 const frame::ChannelList kChannels({{.unit = "mV"},
