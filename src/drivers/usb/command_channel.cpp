@@ -100,6 +100,7 @@ StatusWord CommandChannel::Send(const CardCommand& command) {
   return Use(status::kChannelBusyForCaller, [&] {
     kept_replies_.clear();
     kept_fault_.reset();
+    caller_awaits_reply_ = false;
     callers_command_ = command.code;
     const Result written = Write(command);
     caller_awaits_reply_ = !written && !RawReplies(command).AreComplete();
@@ -148,7 +149,9 @@ void CommandChannel::ForgetStaleReplies() {
   while (clock.Now() < end) {
     const Result result = Read(stale, reader, clock.Now() + kDrainTime, clock);
     if (result == Fault::kTimedOut || result == Fault::kFailed) return;
-    if (!result && stale.code == own_command_) is_silent_ = false;  // It answers, but late.
+    if (result) continue;
+    if (stale.code == own_command_) is_silent_ = false;  // It answers, but late.
+    KeepIfAwaited(stale);
   }
 }
 
@@ -168,10 +171,7 @@ CommandChannel::Result CommandChannel::ReadAnswer(CardCommand& command, Patience
       deadline = std::min<Clock::SteadyTime>(latest, patience.clock.Now() + kPatienceBehindOther);
       if (result) continue;
       if (reply.code == qxadc::CommandCode::kRefused) return {};
-      if (caller_awaits_reply_ && reply.code == callers_command_) {
-        kept_replies_.push_back(reply);
-        caller_awaits_reply_ = false;
-      }
+      KeepIfAwaited(reply);
       continue;
     }
     is_silent_ = false;
@@ -208,6 +208,12 @@ bool CommandChannel::IsForCaller(const CardCommand& reply) const {
   using enum qxadc::CommandCode;
   if (!callers_command_ || reply.code == *callers_command_) return true;
   return reply.code != own_command_ && (reply.code != kFileDataReply || *callers_command_ == kReadFile);
+}
+
+void CommandChannel::KeepIfAwaited(const CardCommand& reply) {
+  if (!caller_awaits_reply_ || reply.code != callers_command_) return;
+  kept_replies_.push_back(reply);
+  caller_awaits_reply_ = false;
 }
 
 CommandChannel::Result CommandChannel::Read(CardCommand& reply, Framing& reader, Clock::SteadyTime deadline,

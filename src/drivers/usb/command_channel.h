@@ -64,6 +64,8 @@ class CommandChannel {
   Result ReadAnswer(qxadc::CardCommand& command, Patience patience);
   Result ReadForCaller(qxadc::CardCommand& reply, Patience patience);
   bool IsForCaller(const qxadc::CardCommand& reply) const;
+  /// Among the driver's own replies, or what is left of earlier ones: keeps the one that the caller still awaits.
+  void KeepIfAwaited(const qxadc::CardCommand& reply);
   /// The next reply, whatever it answers. Of one that is short only the code counts.
   Result Read(qxadc::CardCommand& reply, Framing& reader, platform::Clock::SteadyTime deadline,
               const platform::Clock& clock);

@@ -95,6 +95,20 @@ TEST(Commands, BlocksOfACardFileComeInOrderAndASpoiltOneIsNotPassedOver) {
   EXPECT_EQ(At(reply, 0), 264u);
 }
 
+TEST(Commands, ACallersReplyThatComesBesideOneOfOursIsKeptForIt) {
+  Bench<> bench(17, Identity(4, 1));
+  bench.device->is_silent = true;
+  ASSERT_EQ(bench.driver->SendCommand(qxadc::MakeGetClockCommand()), 0u);
+  bench.device->is_silent = false;
+  const Block reply = With({{0, 2, 264}, {8, 2, 5}});
+  bench.device->late_replies.assign(reply.begin(), reply.end());
+  std::uint32_t word = 0;
+  EXPECT_EQ(bench.driver->GetDigInput(word), 0u);
+  qxadc::CardCommand received;
+  ASSERT_EQ(bench.driver->ReceiveCommand(received, std::chrono::milliseconds(10)), 0u);
+  EXPECT_EQ(received.payload[0], 5);
+}
+
 TEST(Commands, OfNervaCountAsAChangeUnlessTheyReadTheClockOrMoveFiles) {
   Bench nerva(12, Identity(1, 0));
   for (const auto& [code, changes] : {std::pair{264, 0}, {261, 0}, {272, 0}, {279, 0}, {304, 1}, {312, 1}}) {

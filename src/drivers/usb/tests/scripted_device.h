@@ -81,6 +81,7 @@ class ScriptedDevice : public Device {
   std::vector<Block> commands;
   std::vector<std::uint8_t> last_written;
   std::deque<std::uint8_t> replies;
+  std::vector<std::uint8_t> late_replies;  ///< These come when somebody has waited in vain.
   int resets = 0;
   int port_cycles = 0;
 
@@ -127,7 +128,10 @@ class ScriptedDevice : public Device {
 
   void Cancel(Pipe pipe) override {
     std::unique_lock lock(mutex_);
-    if (pipe == Pipe::kCommandIn && unanswered_) std::exchange(unanswered_, nullptr)->on_end(Outcome::kCancelled, 0);
+    if (pipe == Pipe::kCommandIn && unanswered_) {
+      std::exchange(unanswered_, nullptr)->on_end(Outcome::kCancelled, 0);
+      for (const std::uint8_t byte : std::exchange(late_replies, {})) replies.push_back(byte);
+    }
     if ((pipe != Pipe::kAdc && pipe != Pipe::kDac) || InFlight(pipe) == 0) return;
     const bool is_drain = pipe == Pipe::kAdc && InFlight(pipe) == 1;
     is_drain ? story_.removeLast() : story_.append(NameOf(pipe) + '-');
