@@ -133,7 +133,8 @@ TEST(BluetoothLink, AfterACutTheServerHasBothRingsOnOneTickAgain) {
 }
 
 TEST(BluetoothLink, ExclusiveAccessGivesItsHolderAnOscsFramesInTurn) {
-  const Rig rig(OnBluetooth({.type = 13, .rate_hz = 40'000, .inputs = {Dc(0)}}));
+  const CommandTrace trace;
+  const Rig rig(OnBluetooth({.type = 13, .rate_hz = 40'000, .inputs = {Dc(0)}}, trace.Key()));
   ASSERT_EQ(QxExclusive1Open(13, 0), kOk);
   constexpr int kOutputWord = 220 - offsetof(CardCommand, payload);
   CardCommand frame{.code = CommandCode{2}};
@@ -146,6 +147,17 @@ TEST(BluetoothLink, ExclusiveAccessGivesItsHolderAnOscsFramesInTurn) {
     ASSERT_EQ(QxReceiveCommand(13, 0, &frame, &size), kOk);
     EXPECT_EQ(frame.payload[kOutputWord], word);
   }
+  ASSERT_EQ(QxExclusive1Close(13, 0), kOk);
+
+  OtherUser holder(13, 0);
+  ASSERT_EQ(holder.Ask("exclusive"), kOk);
+  const std::size_t commands = trace.Commands().size();
+  QxbthOpen(13, 0, kLongTimeout, kLongTimeout, kBthEnable);
+  ASSERT_EQ(QxbthOpen(13, 0, kLongTimeout, kLongTimeout, kBthOpen), kOk);
+  DeviceInfoBlock block{};
+  EXPECT_EQ(QxbthGetInfo(13, 0, 0, &block), kOk);
+  EXPECT_EQ(block.adc_rate_hz, 40'000);
+  EXPECT_EQ(trace.Commands().size(), commands) << "nothing falls among the holder's frames";
 }
 
 }  // namespace

@@ -90,7 +90,10 @@ Completion Links::BeginOnBluetooth(qxadc::Address name, const LinkRequest& link,
   }
   const auto slot = slots_.Find(address, user);
   const bool stops = link.operation == LinkOperation::kStop;
-  if (!slot || (stops && slots_.Excludes(address, user))) return Done(result::kNotReady);
+  const bool is_excluded = slots_.Excludes(address, user);
+  if (!slot || (stops && is_excluded)) return Done(result::kNotReady);
+  if (is_excluded) block = slot->Block();  // A question would fall among the holder's.
+  if (is_excluded) return Done(result::kOk);
   return [=, &block] { return stops ? slot->Stop(t, block) : slot->GetInfo(t, block); };
 }
 
