@@ -86,7 +86,7 @@ bool Service::Answer(const qxadc::Request& request, UserId user, int socket) {
     return qxadc::SendPacket(socket, &reply, sizeof reply, links_.Serve(request, user).Get());
   }
   if (request.operation == qxadc::Operation::kFarewell) {
-    for (const auto& module : rack_.Modules()) module->KeepSwitched(user);
+    ForAllAtOnce(rack_.Modules(), [=](const auto& module) { module->KeepSwitched(user); });
     return true;
   }
   const auto module = rack_.Find(request.address);
