@@ -61,12 +61,15 @@ class RecorderOnEthernet : public testing::Test {
     WriteFile(card_ + "info.adc", "");
     return WriteFile(card_ + "long.bin", platform::BytesOf(numbers).toByteArray());
   }();
-  const Rig rig_{OnEthernet({.type = kType,
-                             .rate_hz = 2'500,
-                             .bits = 32,
-                             .inputs = {Ramp()},
-                             .more_keys = QString(R"("gps": {}, "card": {"folder": "%1"})").arg(card_)},
-                            OwnAddress())};
+  RigModule Module(const QString& wire_keys = "") const {
+    return OnEthernet({.type = kType,
+                       .rate_hz = 2'500,
+                       .bits = 32,
+                       .inputs = {Ramp()},
+                       .more_keys = QString(R"("gps": {}, "card": {"folder": "%1"})").arg(card_)},
+                      OwnAddress(), wire_keys);
+  }
+  const Rig rig_{Module()};
 };
 
 TEST_F(RecorderOnEthernet, ALongFileIsCopiedWhileTheInputIsMeasuredAndItsReaderMayPause) {
@@ -99,6 +102,16 @@ TEST_F(RecorderOnEthernet, ACopyThatIsGivenUpHoldsUpNobody) {
   EXPECT_EQ(QxGetInfo(kType, kNumber, &block), kOk);
   EXPECT_EQ(AdcStart(kType, kNumber), kOk);
   EXPECT_EQ(QxnetGetReady(kType, kNumber), kLinkReady);
+}
+
+TEST_F(RecorderOnEthernet, ACutInAFileMakesItNoForeignModule) {
+  Send(CommandCode::kReadFile, "LONG.BIN");
+  for (int reply = 0; reply < 100; ++reply) Receive();
+  rig_.Rewrite(Module(R"("down": true)"));
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) == kLinkCommandLost; }));
+  rig_.Rewrite(Module());
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) != kLinkCommandLost; }));
+  EXPECT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) == kLinkReady; }));
 }
 
 }  // namespace

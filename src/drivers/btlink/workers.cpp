@@ -75,6 +75,10 @@ BluetoothSlot::LinkStatus BluetoothSlot::IdentifyModule(bool is_first) {
   });
   Pause(kPauseBeforeIdentification);
   BthFrame frame;
+  // Answers carry no code, and these are to what was asked on an earlier connection.
+  while (socket_.HasInput()) {
+    if (!socket_.ReceiveFrame(frame)) return LinkStatus::kIdentificationNotSent;
+  }
   if (!socket_.SendBytes(platform::BytesOf(request))) return LinkStatus::kIdentificationNotSent;
   if (!ReadAnswer(frame)) return LinkStatus::kIdentificationNotAnswered;
   state_.With([&](State& state) { Identify(state, std::bit_cast<ParameterBlock>(frame), is_first); });

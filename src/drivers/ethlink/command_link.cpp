@@ -80,7 +80,9 @@ LinkStatus EthernetSlot::MakeCommandLink(bool is_first) {
     return BuildInformationRequest(state);
   }))};
   if (!command_socket_.SendBytes(platform::BytesOf(frame))) return LinkStatus::kIdentificationNotSent;
-  if (!command_socket_.ReceiveFrame(frame)) return LinkStatus::kIdentificationNotAnswered;
+  do {  // The module may still be answering what it was asked on an earlier connection.
+    if (!command_socket_.ReceiveFrame(frame)) return LinkStatus::kIdentificationNotAnswered;
+  } while (CodeOf(frame.command) != Command::kQueryState);
   const ParameterBlock reply = AsParameters(frame.command);
   if (!IsOfFamily(reply.kind)) {
     state_.With([&](State& state) { state.identity_error = IdentityError(reply.kind); });

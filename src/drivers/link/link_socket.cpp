@@ -41,6 +41,11 @@ std::optional<std::size_t> LinkSocket::ReceiveSome(std::span<char> buffer, const
   return size > 0 || (error == ETIMEDOUT && wake.stop_requested()) ? std::optional(size) : std::nullopt;
 }
 
+bool LinkSocket::HasInput() {
+  const auto socket = Current();
+  return !socket || socket->HasInput();
+}
+
 void LinkSocket::Lend(const std::function<void(int)>& use) {
   if (const auto socket = Current()) use(socket->Descriptor());
 }

@@ -28,6 +28,9 @@ class LinkSocket {
     return ReceiveBytes({reinterpret_cast<char*>(&frame), sizeof frame});
   }
 
+  /// Whether bytes wait, or the connection has ended.
+  bool HasInput();
+
   /// Calls `use` with the descriptor of the connection, if there is one.
   void Lend(const std::function<void(int)>& use);
 
