@@ -37,6 +37,7 @@ class ScriptedRadio : public btlink::Radio {
     peer_ = {};
     const std::scoped_lock lock(mutex_);
     socket.emplace(platform::FileDescriptor(ends[0]));
+    socket->Send(left_over, {});
     peer_ = std::jthread([this](const std::stop_token& stop) { script.Serve(*socket, 512, stop); });
     return platform::FileDescriptor(ends[1]);
   }
@@ -47,6 +48,7 @@ class ScriptedRadio : public btlink::Radio {
   }
 
   Script script;
+  QByteArray left_over;  ///< Of the connection before, with which a new one begins.
   std::optional<platform::StreamSocket> socket;
 
  private:
@@ -180,6 +182,23 @@ TEST_F(BluetoothSlot, TomusWatchdogRebuildsASilentLinkWithItsStreamsButNotTheOld
   EXPECT_EQ(ring.front() | ring.back(), 0);
   slot_->Close();
   script_.SetAnswer(Silence);
+}
+
+TEST_F(BluetoothSlot, WhatWasStoppedDuringAnOutageStaysSoAndAnOldAnswerIdentifiesNobody) {
+  Open(10);
+  ASSERT_EQ(slot_->Start({}, for_dac_) | slot_->Start({}, caller_), 0u);
+  script_.SetAnswer(Silence);
+  radio_.left_over = With(AnswerOverTheAir(Zeros(512)), {{300, 99}});
+  radio_.BreakLink();
+  ASSERT_TRUE(WaitFor([this] { return slot_->GetReady() != qxadc::kLinkReady; }));
+  EXPECT_EQ(slot_->Stop({}, for_dac_), 2048u);
+  EXPECT_EQ(slot_->Stop({}, caller_), 2048u);
+  script_.Take();
+  script_.SetAnswer(AnswerOverTheAir);
+  ASSERT_TRUE(WaitFor([this] { return slot_->GetReady() == qxadc::kLinkReady; }));
+  EXPECT_EQ(slot_->Block().adc_running, 0);
+  for (const QByteArray& request : script_.Take()) EXPECT_NE(WordAt(request, 4), 1);
+  EXPECT_EQ(slot_->GetTraits().serial, 77);
 }
 
 TEST_F(BluetoothSlot, OscExchangesRawFramesUnderExclusiveAccessAndReconnectsWithoutItsStream) {

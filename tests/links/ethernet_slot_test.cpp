@@ -247,6 +247,21 @@ TEST_F(EthernetSlot, EachDacFrameWaitsForTheAcknowledgementOfTheLast) {
   }
 }
 
+TEST_F(EthernetSlot, AnAcknowledgementThatNeverComesCostsTheDacOnlyItsConnection) {
+  OpenQuietly(19);
+  ASSERT_EQ(slot_->Start({}, for_dac_), 0u);
+  ASSERT_FALSE(ReadExactly(*dac_, 1024).isEmpty());
+  auto stop = std::async(std::launch::async, [this] { return slot_->Stop({}, for_dac_); });
+  EXPECT_TRUE(WaitFor([&] {
+    clock_.Advance(kNever);
+    return stop.wait_for(0s) == std::future_status::ready;
+  }));
+  EXPECT_EQ(stop.get(), 0u);
+  ASSERT_TRUE(WaitFor([this] { return dac_links_ == 2 && slot_->GetReady() == qxadc::kLinkReady; }));
+  ASSERT_EQ(slot_->Start({}, for_dac_), 0u);
+  EXPECT_FALSE(ReadExactly(*dac_, 1024).isEmpty());
+}
+
 TEST_F(EthernetSlot, TikaHasElevenShortCommands) {
   OpenQuietly(19);
   script_.SetAnswer([](const QByteArray&) { return With(Zeros(1024), {{4, 600}, {8, 0x04030201}}); });

@@ -83,11 +83,6 @@ void Tomu::BeforeLoss(const Info& block) {
   resumes_dac_ = block.dac_running;
 }
 
-StatusWord Tomu::StopAdc(Timeout t) {
-  state_.With([this](State&) { resumes_adc_ = false; });
-  return BluetoothSlot::StopAdc(t);
-}
-
 void Tomu::BthWatchdogThread() {
   while (!Closing().stop_requested()) {
     const bool is_lost = Await([](const State& state) { return state.is_reconnecting; }, 4 * context_.timeouts.Open());

@@ -17,7 +17,7 @@ class Tomu : public BluetoothSlot {
   void AdjustRequest(const Info& block, ParameterBlock& request) const override;
   void TakeReply(const ParameterBlock& reply, Info& block) const override;
   void SetStartValues(const ParameterBlock& reply, Info& block, Traits& traits) const override;
-  StatusWord StopAdc(Timeout t) override;
+  void BeforeStop(qxadc::Side side) override { (side == qxadc::Side::kAdc ? resumes_adc_ : resumes_dac_) = false; }
 
   void BthWatchdogThread();
   bool CheckModule();

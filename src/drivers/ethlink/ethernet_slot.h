@@ -54,6 +54,7 @@ class EthernetSlot : public link::Slot {
   void BeginRawCommand(qxadc::CommandCode code) override;
   StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) override;
   StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) override;
+  void DropDacLink() override { dac_socket_.AbortLink(); }
 
   void ConnectionThread();
   /// Connects, identifies the module and gives it the settings.

@@ -168,14 +168,15 @@ StatusWord Tezo::StopAdc(Timeout t) {
   if (is_late) {
     if (const StatusWord code = SendParameterBlock(Action::kStop, Action::kStop, t, result::kTimedOut + 1)) return code;
   }
-  Await([](const State& state) { return IsAdcIdle(state) && IsDacIdle(state); }, t);
+  Await(IsAdcIdle, t);
+  AwaitDacIdle(t);
   const Action last = is_late ? Action::kNone : Action::kStop;
   return SendParameterBlock(last, last, t, result::kTimedOut + 3);
 }
 
 StatusWord Tezo::StopDac(Timeout t) {
   const StatusWord code = SendParameterBlock(Action::kNone, Action::kStop, t, result::kTimedOut + 3);
-  if (code == 0) Await(IsDacIdle, t);
+  if (code == 0) AwaitDacIdle(t);
   return code;
 }
 

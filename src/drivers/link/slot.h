@@ -172,6 +172,8 @@ class Slot {
   virtual void AdjustData(const Info& before, Info& block) const = 0;
   virtual bool CountsChange(const Info& /*caller*/) const { return true; }
   virtual void AfterFailedDigInput(Info& /*block*/) const {}
+  /// Also when the stop then fails for want of a link.
+  virtual void BeforeStop(qxadc::Side /*side*/) {}
 
   // --- Hooks that are called in turn, and may use the module
 
@@ -190,6 +192,8 @@ class Slot {
   virtual StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) = 0;
   virtual StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) = 0;
   virtual bool ReceivesPastFailure() const { return false; }
+  /// For a DAC that would wait for ever with a frame that the module does not take.
+  virtual void DropDacLink() {}
   /// When the workers have ended.
   virtual void AfterClose() {}
 
@@ -210,6 +214,8 @@ class Slot {
   void HaltAdc(State& state) const;
   /// Stops both streams, waits for their ends, and withdraws the stop. `last_base` is for that last command.
   StatusWord StopBoth(Timeout t, StatusWord last_base);
+  /// For a DAC that the module has stopped.
+  void AwaitDacIdle(Timeout t);
   static bool IsAdcIdle(const State& state) { return state.frames_to_drain == 0; }
   static bool IsDacIdle(const State& state) { return !state.dac_is_sending; }
 

@@ -81,6 +81,7 @@ StatusWord Slot::StartDac(Timeout t) {
 }
 
 StatusWord Slot::Stop(Timeout t, Info& caller) {
+  state_.With([&](State&) { BeforeStop(caller.selector == 0 ? qxadc::Side::kAdc : qxadc::Side::kDac); });
   return InTurn(t, caller, [&](Timeout t) {
     state_.Change([](State& state) {
       ++state.block.change_counter;
@@ -95,8 +96,12 @@ StatusWord Slot::Stop(Timeout t, Info& caller) {
 
 StatusWord Slot::StopDac(Timeout t) {
   const StatusWord code = SendParameterBlock(Action::kNone, Action::kStop, t, result::kTimedOut + 3);
-  if (code == 0) Await(IsDacIdle, 2 * t);
+  if (code == 0) AwaitDacIdle(2 * t);
   return code;
+}
+
+void Slot::AwaitDacIdle(Timeout t) {
+  if (!Await(IsDacIdle, t)) DropDacLink();
 }
 
 void Slot::HaltAdc() {
@@ -111,7 +116,7 @@ StatusWord Slot::StopBoth(Timeout t, StatusWord last_base) {
   HaltAdc();
   if (const StatusWord code = SendParameterBlock(Action::kStop, Action::kStop, t, result::kTimedOut + 1)) return code;
   Await(IsAdcIdle, 2 * t);
-  Await(IsDacIdle, 2 * t);
+  AwaitDacIdle(2 * t);
   return SendParameterBlock(Action::kNone, Action::kNone, t, last_base);
 }
 
