@@ -46,6 +46,8 @@ class Module {
   virtual Status Stop(Side side) = 0;
 
   virtual Status Send(const CardCommand& command) = 0;
+  /// Waits only a moment, and then returns `kStillDue` for as long as the reply may come: others get their turns
+  /// before the host asks again.
   virtual Status Receive(CardCommand& reply) = 0;
 
   /// Reads the digital port, for the next `GetData`.

@@ -10,6 +10,7 @@ enum Status : int {
   kNothingToStart = 257,  ///< No channel of that side is enabled.
   kNoMapping = 769,       ///< A ring could not be mapped.
   kNoReply = 1280,        ///< `QxReceiveCommand` without a command before it.
+  kStillDue = 1281,       ///< From a module to its host only: the reply has not come yet.
   kNotReady = 2048,       ///< The module is absent or was unplugged, or the host process is gone.
   kTimeOut = 0x80203,     ///< The host process did not answer.
   kBusy = 0x800000,       ///< Another process has exclusive access.

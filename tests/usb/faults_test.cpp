@@ -225,6 +225,36 @@ TEST(ExclusiveAccess, HoldsUpNoStopForTheLengthOfAFile) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
 }
 
+TEST(ExclusiveAccess, WhileAReplyDoesNotComeTheOutputsStopAndAreTurnedDown) {
+  const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1"), CommandTrace("2")};
+  const auto modules = [&](const QString& fault) {
+    const RigModule module{.type = 14, .inputs = {Ramp()}, .dac_outputs = 1, .dac_rate_hz = 200'000};
+    return std::vector{OnUsb(module, traces[0].Key() + fault),
+                       OnEthernet(module, OwnAddress(), traces[1].Key() + fault),
+                       OnUsb(module, traces[2].Key() + fault)};
+  };
+  const Rig rig(modules(""));
+  OtherUser shakers[]{{14, 0}, {14, 67}, {14, 1}};
+  OtherUser readers[]{{14, 0}, {14, 67}, {14, 1}};
+  for (OtherUser& shaker : shakers) ASSERT_EQ(shaker.Ask("play"), kOk);
+  rig.Rewrite(modules(R"(, "silent": true)"));
+  RunEventsFor(std::chrono::seconds(1));
+  for (OtherUser& reader : readers) {
+    ASSERT_EQ(reader.Ask("exclusive"), kOk);
+    reader.WriteLine("clock");
+  }
+  RunEventsFor(std::chrono::milliseconds(300));
+  shakers[2].WriteLine("attenuate 0.25");
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_TRUE(WaitFor([&] { return WordAt(traces[2].Commands().back(), 168) == 0x4000; }));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(500));
+  ExpectStop(std::span(traces).first(2), [&] {
+    shakers[0].Kill();
+    shakers[1].Kill();
+  });
+  EXPECT_NE(readers[0].ReadLine(), "0") << "it has waited all the time";
+}
+
 TEST(DacBuffer, LetsNoSlowOutputTrail) {
   const struct {
     int type;

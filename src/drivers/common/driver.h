@@ -68,8 +68,10 @@ class Driver {
   virtual StatusWord Stop(qxadc::Side side) = 0;
 
   virtual StatusWord SendCommand(const qxadc::CardCommand& command) = 0;
-  /// Waits for `patience` at most; 0 means the usual time of the bus.
+  /// Waits for `patience` at most; 0 means `ReplyTime`.
   virtual StatusWord ReceiveCommand(qxadc::CardCommand& reply, std::chrono::milliseconds patience = {}) = 0;
+  /// How long the module may take to reply to a caller.
+  virtual std::chrono::milliseconds ReplyTime() const = 0;
 
   /// Each of these also leaves the module's answer in the block.
   virtual StatusWord GetDigInput(std::uint32_t& word) = 0;

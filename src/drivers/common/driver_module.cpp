@@ -27,6 +27,7 @@ constexpr double kLongestDacTransferS = 0.04;
 constexpr std::chrono::milliseconds kPatienceForRawReplies{300};
 constexpr std::size_t kMostKeptReplies = 4096;
 constexpr std::chrono::milliseconds kPatienceAfterCut{100};
+constexpr std::chrono::milliseconds kReceiveTurn{50};
 
 double GainOfCode(std::span<const double> gains, std::uint16_t code) {
   return gains[std::min<std::size_t>(code, gains.size() - 1)];
@@ -204,6 +205,7 @@ Status DriverModule::Stop(Side side) {
 Status DriverModule::Send(const qxadc::CardCommand& command) {
   kept_replies_.clear();
   raw_replies_were_cut_ = false;
+  reply_deadline_.reset();
   const Status status = StatusOf(driver_->SendCommand(command));
   raw_replies_ = status == kOk ? RawReplies(command) : RawReplies();
   return status;
@@ -215,8 +217,14 @@ Status DriverModule::Receive(qxadc::CardCommand& reply) {
     kept_replies_.pop_front();
     return kOk;
   }
-  const std::chrono::milliseconds patience = raw_replies_were_cut_ ? kPatienceAfterCut : std::chrono::milliseconds();
-  const StatusWord code = driver_->ReceiveCommand(reply, patience);
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point begin = Clock::now();
+  if (!reply_deadline_) reply_deadline_ = begin + (raw_replies_were_cut_ ? kPatienceAfterCut : driver_->ReplyTime());
+  const StatusWord code = driver_->ReceiveCommand(reply, kReceiveTurn);
+  const Clock::time_point end = Clock::now();
+  // Whatever ends before its time has not failed for want of a reply.
+  if (code != 0 && end >= begin + kReceiveTurn && end < *reply_deadline_) return qxadc::kStillDue;
+  reply_deadline_.reset();
   if (code == 0) raw_replies_.Count(reply);
   return StatusOf(code);
 }
@@ -231,7 +239,7 @@ void DriverModule::SetExclusive(bool on) {
 
 Driver& DriverModule::ForCommand() {
   const auto deadline = std::chrono::steady_clock::now() + kPatienceForRawReplies;
-  while (!raw_replies_.AreComplete()) {
+  while (raw_replies_.AreSeveral() && !raw_replies_.AreComplete()) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
     qxadc::CardCommand reply;
     raw_replies_were_cut_ =

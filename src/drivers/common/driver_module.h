@@ -45,8 +45,8 @@ class DriverModule : public qxadc::Module {
     bool dac = false;
   };
 
-  /// The driver, to give it a command of ours. That would end the replies to a caller's raw command, so what is left of
-  /// those is fetched first.
+  /// The driver, to give it a command of ours. That would end a card's directory or file, so what is left of those is
+  /// fetched first. A single reply the driver keeps apart by itself.
   Driver& ForCommand();
 
   /// The driver's block with the settings of `wanted`, as far as the module can take them.
@@ -71,6 +71,7 @@ class DriverModule : public qxadc::Module {
   RawReplies raw_replies_;
   std::deque<qxadc::CardCommand> kept_replies_;
   bool raw_replies_were_cut_ = false;
+  std::optional<std::chrono::steady_clock::time_point> reply_deadline_;  ///< While a caller asks for a reply.
   Phase phase_ = Phase::kIdle;
   bool dac_was_started_ = false;
   /// Held while the driver's block is read, so that no restart begins or ends meanwhile.

@@ -6,7 +6,9 @@
 
 namespace qelora::drivers {
 
-RawReplies::RawReplies(const qxadc::CardCommand& command) : command_(command.code) {
+RawReplies::RawReplies(const qxadc::CardCommand& command)
+    : command_(command.code),
+      are_several_(command_ == qxadc::CommandCode::kListCard || command_ == qxadc::CommandCode::kReadFile) {
   left_ = command_ != qxadc::CommandCode::kFileData && command_ != qxadc::CommandCode::kFormatCard;
 }
 

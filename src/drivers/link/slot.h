@@ -75,6 +75,7 @@ class Slot {
   // --- These never wait for the module, and also serve after the close
 
   const platform::Clock& clock() const { return context_.clock; }
+  Timeout CommandTimeout() const { return context_.timeouts.Command(); }
   Traits GetTraits() const;
   Info Block() const;
   const qxadc::SharedMemory& Buffer(qxadc::Side side) const;

@@ -25,6 +25,7 @@ class SlotDriver : public Driver {
   StatusWord Stop(qxadc::Side side) override;
   StatusWord SendCommand(const qxadc::CardCommand& command) override;
   StatusWord ReceiveCommand(qxadc::CardCommand& reply, Timeout patience = {}) override;
+  Timeout ReplyTime() const override { return slot_->CommandTimeout(); }
   StatusWord GetDigInput(std::uint32_t& word) override;
   StatusWord SetDigOutput(std::uint32_t word) override;
   StatusWord SetDigOutEnable(std::uint32_t word) override;

@@ -80,7 +80,8 @@ StatusWord CommandChannel::Use(StatusWord late, Work work) {
 StatusWord CommandChannel::Exchange(CardCommand& command) {
   return Use(status::kChannelBusy, [&] {
     CardCommand awaited;
-    if (caller_awaits_reply_ && !ReadForCaller(awaited, {kUsualReplyTime, platform::SystemClock()})) {
+    const bool waits = std::exchange(reply_may_be_prompt_, false) && caller_awaits_reply_;
+    if (waits && !ReadForCaller(awaited, {kUsualReplyTime, platform::SystemClock()})) {
       kept_replies_.push_back(awaited);
       caller_awaits_reply_ = false;
     }
@@ -103,13 +104,18 @@ StatusWord CommandChannel::Send(const CardCommand& command) {
     caller_awaits_reply_ = false;
     callers_command_ = command.code;
     const Result written = Write(command);
-    caller_awaits_reply_ = !written && !RawReplies(command).AreComplete();
+    caller_awaits_reply_ = reply_may_be_prompt_ = !written && !RawReplies(command).AreComplete();
     return StatusOf(written, status::kSendTimedOut);
   });
 }
 
+std::chrono::milliseconds CommandChannel::ReplyTime() const {
+  return std::chrono::floor<std::chrono::milliseconds>(PatienceFor(kPatienceForCaller).time);
+}
+
 StatusWord CommandChannel::Receive(CardCommand& reply, std::chrono::milliseconds patience) {
   return Use(status::kChannelBusyForCaller, [&] {
+    reply_may_be_prompt_ = false;
     if (!kept_replies_.empty()) {
       reply = kept_replies_.front();
       kept_replies_.pop_front();

@@ -30,8 +30,9 @@ class CommandChannel {
 
   /// A caller's own exchange, in two halves. One of the driver's may come between them, and keeps the reply for it.
   StatusWord Send(const qxadc::CardCommand& command);
-  /// A `patience` of 0 is the usual one.
+  /// A `patience` of 0 is `ReplyTime`.
   StatusWord Receive(qxadc::CardCommand& reply, std::chrono::milliseconds patience = {});
+  std::chrono::milliseconds ReplyTime() const;
 
   bool IsSilent() const { return is_silent_; }
   void ForgetSilence() { is_silent_ = false; }
@@ -88,6 +89,7 @@ class CommandChannel {
   bool is_owed_answer_ = false;  ///< To a command like that one, which has been given up.
   std::optional<qxadc::CommandCode> callers_command_;
   bool caller_awaits_reply_ = false;
+  bool reply_may_be_prompt_ = false;  ///< Nobody has waited for that one yet.
   std::deque<qxadc::CardCommand> kept_replies_;
   Result kept_fault_;  ///< What came after those.
 };

@@ -80,6 +80,7 @@ class Driver : public drivers::Driver {
 
   StatusWord SendCommand(const qxadc::CardCommand& command) override;
   StatusWord ReceiveCommand(qxadc::CardCommand& reply, std::chrono::milliseconds patience = {}) override;
+  std::chrono::milliseconds ReplyTime() const override { return channel_.ReplyTime(); }
   StatusWord RawWrite(const qxadc::CardCommand& command);
   StatusWord RawRead(qxadc::CardCommand& reply);
   StatusWord RawExchange(qxadc::CardCommand& command);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <thread>
 #include <utility>
 
 #include "qxadc/host_journal.h"
@@ -14,6 +15,9 @@ namespace {
 using qxadc::Operation;
 using qxadc::Side;
 using qxadc::Status;
+
+/// The module's mutex is not fair: who waits for it gets it only while nobody asks.
+constexpr std::chrono::milliseconds kPauseBetweenTurns{1};
 
 /// A number that neither this host nor an earlier one has given out.
 std::uint64_t NewNumber() {
@@ -66,6 +70,16 @@ void HostedModule::Withdraw() {
 
 qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
   if (request.operation == Operation::kReadUart) return ReadUart(request.command.length);
+  std::unique_lock raw(raw_mutex_, std::defer_lock);
+  if (request.operation == Operation::kSend || request.operation == Operation::kReceive) raw.lock();
+  qxadc::Reply reply;
+  while ((reply = ServeInTurn(request, user)).status == qxadc::kStillDue) {
+    std::this_thread::sleep_for(kPauseBetweenTurns);
+  }
+  return reply;
+}
+
+qxadc::Reply HostedModule::ServeInTurn(const qxadc::Request& request, UserId user) {
   const std::scoped_lock lock(request_mutex_);
   if (request.revision != 0 && request.revision != revision_) return {.stale = 1};
   qxadc::Reply reply;
@@ -82,6 +96,8 @@ qxadc::Reply HostedModule::Serve(const qxadc::Request& request, UserId user) {
 }
 
 void HostedModule::Forget(UserId user) {
+  // Silence needs no word with the device, for which the stop may have to wait.
+  if (Starter(Side::kDac) == user) SilenceDacRing(address_.type, module_->GetData(), module_->Buffer(Side::kDac));
   std::unique_lock lock(request_mutex_);
   if (exclusive_user_ == user) SetExclusiveUser(kNobody);
   for (const Side side : {Side::kDac, Side::kAdc}) {
@@ -275,7 +291,7 @@ void HostedModule::JournalLostBlocks() {
 }
 
 void HostedModule::CutOffDac(const qxadc::DeviceInfoBlock& block) {
-  // Silence needs no word with the device. The stop may have to wait for a slow command, and publishing must not.
+  // The stop may have to wait for a slow command, and publishing must not.
   SilenceDacRing(address_.type, block, module_->Buffer(Side::kDac));
   if (!errands_) errands_.emplace();
   errands_->Add([this, start = dac_starts_.load()] {

@@ -39,6 +39,7 @@ class HostedModule {
   /// Takes the module out of the table for good.
   void Withdraw();
 
+  /// A raw command's reply is awaited in short turns, between which others use the module.
   qxadc::Reply Serve(const qxadc::Request& request, UserId user);
   /// Gives back what a user held, and stops the streams that it started: nobody would clear a played DAC ring. The
   /// digital lines and PWM channels that it has switched on go off, as nobody controls any longer what hangs on them.
@@ -57,6 +58,7 @@ class HostedModule {
 
   static std::uint32_t LinesOf(const SwitchedOn& outputs);
   SwitchedOn ReadSwitchedOn() const;
+  qxadc::Reply ServeInTurn(const qxadc::Request& request, UserId user);
   qxadc::Status Perform(const qxadc::Request& request, UserId user, qxadc::Reply& reply);
   void SetExclusiveUser(UserId user);
   qxadc::Reply ReadUart(int most);
@@ -69,7 +71,7 @@ class HostedModule {
   qxadc::Status Stop(qxadc::Side side);
   void CutOffDac(const qxadc::DeviceInfoBlock& block);
   void JournalLostBlocks();
-  UserId& Starter(qxadc::Side side) { return starters_[side == qxadc::Side::kAdc ? 0 : 1]; }
+  std::atomic<UserId>& Starter(qxadc::Side side) { return starters_[side == qxadc::Side::kAdc ? 0 : 1]; }
 
   const qxadc::Address address_;
   const int serial_;
@@ -78,8 +80,9 @@ class HostedModule {
   const int place_;
   const std::uint64_t instance_;
 
+  std::mutex raw_mutex_;  ///< Locked first, by a raw command and for the whole wait for a reply.
   std::mutex request_mutex_;
-  std::array<UserId, 2> starters_{};
+  std::array<std::atomic<UserId>, 2> starters_{};
   std::array<UserId, SwitchedOn().size()> switchers_{};  ///< By whom each output has been switched on.
   std::atomic<std::uint32_t> held_lines_ = 0;
   std::atomic<UserId> exclusive_user_ = kNobody;

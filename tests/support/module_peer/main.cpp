@@ -8,6 +8,7 @@
 //   lines WORD                makes the digital lines outputs, and sets them
 //   sine PERIOD PEAK          fills the DAC ring with a sine, in frames and counts
 //   attenuate FACTOR          sets the attenuator of output 0
+//   clock                     asks the module for its time, by a raw command
 
 #include <algorithm>
 #include <cmath>
@@ -54,6 +55,13 @@ int OpenEthernetLink() {
   return QxnetOpen(type, dsp, 60'000, 10'000, address.c_str(), port);
 }
 
+int ReadClock() {
+  CardCommand command{CommandCode::kGetClock};
+  int size = sizeof command;
+  const int status = QxSendCommand(type, dsp, &command, &size);
+  return status == kOk ? QxReceiveCommand(type, dsp, &command, &size) : status;
+}
+
 int Perform(const std::string& command) {
   double factor = 0;
   if (command == "module") return std::cin >> type >> dsp ? kOk : kBadArgument;
@@ -68,6 +76,7 @@ int Perform(const std::string& command) {
   if (command == "lines") return QxSetDigOutEnable(type, dsp, 0xFF) | QxSetDigOutput(type, dsp, ReadNumber());
   if (command == "sine") return WriteSine();
   if (command == "attenuate") return QxSetAttenDAC(type, dsp, 0, ReadNumber(), &factor);
+  if (command == "clock") return ReadClock();
   return kBadArgument;
 }
 
