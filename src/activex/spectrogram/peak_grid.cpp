@@ -63,13 +63,13 @@ PeakGrid::Range PeakGrid::RowsOfBands(Range bands) const {
 
 std::span<const float> PeakGrid::Line(int line) {
   const Range bands = BandsOfLine(line);
-  const std::int64_t last = bands.end - 1;
-  const std::span<const float> newest = BandPeaks(last);
-  if (bands.begin == last || newest.empty()) return newest;
+  if (bands.end - bands.begin == 1) return BandPeaks(bands.begin);
 
-  line_.assign(newest.begin(), newest.end());
-  for (std::int64_t number = bands.begin; number < last; ++number) {
-    if (const std::span<const float> peaks = BandPeaks(number); !peaks.empty()) RaiseTo(line_, peaks);
+  line_.clear();
+  for (std::int64_t number = bands.begin; number < bands.end; ++number) {
+    const std::span<const float> peaks = BandPeaks(number);
+    if (line_.empty()) line_.assign(peaks.begin(), peaks.end());
+    if (!peaks.empty()) RaiseTo(line_, peaks);
   }
   return line_;
 }
@@ -87,7 +87,11 @@ std::span<const float> PeakGrid::BandPeaks(std::int64_t number) {
 
 void PeakGrid::Reduce(Range rows, std::vector<float>& peaks) {
   peaks.clear();
-  if (ring_.Row(static_cast<int>(rows.end - 1)).empty()) return;
+  const auto is_blank = [this](std::int64_t row) {
+    return std::ranges::all_of(ring_.Row(static_cast<int>(row)), [](float cell) { return std::isnan(cell); });
+  };
+  while (rows.begin < rows.end && is_blank(rows.begin)) ++rows.begin;
+  if (rows.begin == rows.end) return;
 
   const std::int64_t first_column = columns_of_pixel_.front().begin;
   column_peaks_.assign(columns_of_pixel_.back().end - first_column, kNoLevel);

@@ -23,7 +23,7 @@ class PeakGrid {
   /// Lays `size` pixels (columns across, rows down) over the windows. Call it before each frame.
   void Lay(const CellWindow& columns, const CellWindow& rows, QSize size);
 
-  /// A line of pixels, line 0 being the oldest; empty where no row is written. Valid until the next call.
+  /// A line of pixels, line 0 being the oldest; empty where no row is written, or only NaN. Valid until the next call.
   std::span<const float> Line(int line);
 
   /// Column and row of the largest cell in a pixel.

@@ -25,9 +25,10 @@ namespace qelora::activex {
 ///   view->SetXLast(rate_hz / 2);
 ///   view->AppendRow(spectrum);
 ///
-/// Rows are in time order: row k lies at k x `RowStep`, and the newest is always row `Rows() - 1`. Properties may be
-/// set in any order; numbers that are not finite are ignored. Changes are merged into one repaint, and a hidden view
-/// behaves as a shown one. Like any widget it is used from the GUI thread only.
+/// Rows are in time order: row k lies at k x `RowStep`, and the newest is always row `Rows() - 1`. With a row of NaN a
+/// host leaves time out: it is drawn like one that is not yet written. Properties may be set in any order; numbers that
+/// are not finite are ignored. Changes are merged into one repaint, and a hidden view behaves as a shown one. Like any
+/// widget it is used from the GUI thread only.
 ///
 /// The user sets the cursor with the left button, the arrows, WASD or 2, 4, 6, 8; zooms X with the wheel (time with
 /// Shift, levels with Ctrl, or each over its own scale); drags the view with the right button; and sees all again with

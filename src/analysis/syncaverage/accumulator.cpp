@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "analysis/syncaverage/triggers.h"
@@ -23,26 +24,41 @@ ShaftBlock Since(std::int64_t begin, ShaftBlock block) {
   return block;
 }
 
-/// The first sample that may count for the reference's swing; empty while there are too few. Before a channel began it
-/// reads as zeros, which do no harm to a signal that comes back to zero.
-std::optional<std::int64_t> FindBegin(const ShaftBlock& block) {
-  constexpr int kLeastShare = 10;  // Less than this part of a block may hold nothing but noise.
-  const auto onset = std::ranges::find_if(block.reference, [](float sample) { return sample != 0; });
-  const std::int64_t silence = onset - block.reference.begin();
-  const std::int64_t begin = std::max<std::int64_t>(FirstSample(block) + silence, 0);
-  if (block.end - begin <= std::ssize(block.reference) / kLeastShare) return std::nullopt;
-  const auto [min, max] = dsp::MinMax(Since(begin, block).reference);
-  return min > 0 || max < 0 ? begin : std::max<std::int64_t>(FirstSample(block), 0);
+/// The number of the first sample from which on neither channel has a gap.
+std::int64_t EndOfGap(const ShaftBlock& block) {
+  const auto last_gap = [](std::span<const float> samples) -> std::ptrdiff_t {
+    if (dsp::AllFinite(samples)) return 0;
+    const auto is_missing = [](float sample) { return !std::isfinite(sample); };
+    return std::find_if(samples.rbegin(), samples.rend(), is_missing).base() - samples.begin();
+  };
+  return FirstSample(block) + std::max(last_gap(block.signal), last_gap(block.reference));
+}
+
+/// The band for a reference, from all that a block holds of it, also before a gap: the first second of a slow shaft may
+/// hold nothing but noise. Empty while there is too little.
+std::optional<dsp::Thresholds> BandFor(std::span<const float> reference, std::size_t block_length) {
+  constexpr int kLeastShare = 10;
+  std::vector<float> present;
+  if (!dsp::AllFinite(reference)) {
+    std::ranges::copy_if(reference, std::back_inserter(present), [](float sample) { return std::isfinite(sample); });
+    reference = present;
+  }
+  if (reference.size() <= block_length / kLeastShare) return std::nullopt;
+  return dsp::Thresholds::ForSwing(dsp::MinMax(reference));
 }
 
 }  // namespace
 
 std::optional<Average> SyncAccumulator::Process(const ShaftBlock& read) {
-  if (!begin_) begin_ = FindBegin(read);
-  if (!begin_) return std::nullopt;
-  const ShaftBlock block = Since(*begin_, read);
-  const Triggers triggers(block.reference, plan_.edge);
-  const std::int64_t first = FirstSample(block);
+  const ShaftBlock present = Since(0, read);
+  const std::optional<dsp::Thresholds> band = BandFor(present.reference, read.reference.size());
+  if (!band) return std::nullopt;
+  const std::int64_t first = EndOfGap(present);
+  const bool has_gap = first > FirstSample(present) && last_trigger_.value_or(first) < first;
+  const std::int64_t last_end = std::exchange(last_end_, read.end);
+  if (has_gap || read.end < last_end || FirstSample(read) > last_end) Restart();
+  const ShaftBlock block = Since(first, present);
+  const Triggers triggers(block.reference, *band, plan_.edge);
   std::optional<Average> average;
   if (const std::optional<std::size_t> newest = triggers.Newest()) {
     const std::int64_t trigger = first + static_cast<std::int64_t>(*newest);
@@ -64,7 +80,6 @@ std::optional<Average> SyncAccumulator::Process(const ShaftBlock& read) {
 }
 
 void SyncAccumulator::Restart() {
-  begin_.reset();
   last_trigger_.reset();
   remainder_ = 0;
   interval_ = {};
@@ -108,10 +123,14 @@ Average SyncAccumulator::Finish(double rate_hz) {
   }
   IntegrateDifferentiate(plan_.integration, period);
   std::vector<float> orders = HarmonicLevels(period, plan_.orders, transform_);
-  const double reference_hz =
-      rate_hz * static_cast<double>(interval_.reference_periods) / static_cast<double>(interval_.reference_samples);
+  const double span_s = static_cast<double>(interval_.reference_samples) / rate_hz;
+  const double reference_hz = static_cast<double>(interval_.reference_periods) / span_s;
   interval_ = {};
-  return {std::move(period), std::move(orders), reference_hz * kSecondsPerMinute * plan_.ratio.Value()};
+  return {.period = std::move(period),
+          .orders = std::move(orders),
+          .speed_rpm = reference_hz * kSecondsPerMinute * plan_.ratio.Value(),
+          .end_s = static_cast<double>(*last_trigger_) / rate_hz,
+          .span_s = span_s};
 }
 
 }  // namespace qelora::syncaverage

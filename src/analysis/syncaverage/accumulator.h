@@ -18,6 +18,7 @@ struct GearRatio {
   double per = 1;
 
   double Value() const { return turns / per; }
+  bool operator==(const GearRatio&) const = default;
 };
 
 struct AccumulationPlan {
@@ -26,6 +27,8 @@ struct AccumulationPlan {
   double averaging_s = 1;
   analysis::Integration integration = analysis::Integration::kNone;
   int orders = 1;
+
+  bool operator==(const AccumulationPlan&) const = default;
 };
 
 /// The result of one averaging interval.
@@ -36,15 +39,17 @@ struct Average {
   std::vector<float> orders;
   /// Of the output shaft.
   double speed_rpm = 0;
+  /// The time of the interval's last trigger, and how long it took.
+  double end_s = 0;
+  double span_s = 0;
 };
 
-/// The latest samples of both channels. Successive blocks overlap. They may reach back to before a channel began, where
-/// it reads as zeros.
+/// The latest samples of both channels. Successive blocks overlap. What is missing is NaN.
 struct ShaftBlock {
   std::span<const float> signal;
   /// As long as `signal`.
   std::span<const float> reference;
-  /// The number of the sample that follows the block. The signal's first one has number 0.
+  /// The number of the sample that follows the block. The signal's first one has number 0; any before that are void.
   std::int64_t end = 0;
   double rate_hz = 1;
   /// The time since the block before.
@@ -56,9 +61,10 @@ class SyncAccumulator {
  public:
   explicit SyncAccumulator(const AccumulationPlan& plan) : plan_(plan) {}
 
-  /// An interval ends with the first new trigger after its time is over.
+  /// An interval ends with the first new trigger after its time is over. The accumulation begins anew after a gap, and
+  /// with a block that does not join the last one.
   std::optional<Average> Process(const ShaftBlock& block);
-  /// For after a gap: drops the interval under way and waits for a trigger, which becomes the shaft's 0°.
+  /// Drops the interval under way and waits for a trigger, which becomes the shaft's 0°.
   void Restart();
 
  private:
@@ -76,8 +82,7 @@ class SyncAccumulator {
   Average Finish(double rate_hz);
 
   const AccumulationPlan plan_;
-  /// Where both channels have begun.
-  std::optional<std::int64_t> begin_;
+  std::int64_t last_end_ = 0;
   std::optional<std::int64_t> last_trigger_;
   /// How far the shaft had turned at that trigger, of `ratio.per` for a whole revolution.
   double remainder_ = 0;

@@ -17,12 +17,18 @@ bool ChildWindows::SetsUpLevelCharts(const Settings& wanted) const {
          (wanted.sections && !(section_.IsOpen() && same_section));
 }
 
-void ChildWindows::Restart() {
+void ChildWindows::Renew(const Description& earlier) {
   const Settings& settings = measured_.settings;
-  if (settings.spectrum) spectrum_.Reset();
-  if (settings.sections) section_.Reset();
-  if (settings.spectrogram) flat_.Reset();
-  if (settings.spectrogram_3d) relief_.Reset();
+  const Settings& before = earlier.settings;
+  const bool has_other_levels = !measured_.Continues(earlier) || settings.decibels != before.decibels;
+  const bool has_other_curves = settings.curves != before.curves || settings.curve_orders != before.curve_orders ||
+                                settings.section_points != before.section_points;
+  if (settings.spectrum && (has_other_levels || !spectrum_.IsOpen())) spectrum_.Reset();
+  if (settings.sections && (has_other_levels || has_other_curves || !section_.IsOpen())) section_.Reset();
+  for (SpectrogramWindow* window : {&flat_, &relief_}) {
+    const bool wanted = window == &flat_ ? settings.spectrogram : settings.spectrogram_3d;
+    if (wanted && (has_other_levels || !window->IsOpen())) window->Reset();
+  }
   for (const auto& [window, field] : switches_) settings.*field ? window->Open() : window->Close();
   Retitle();
 }
@@ -35,12 +41,12 @@ void ChildWindows::Retitle() {
   relief_.Retitle();
 }
 
-void ChildWindows::Feed(const Average& average, std::span<const float> levels) {
+void ChildWindows::Feed(const Average& average, std::span<const float> levels, const analysis::RowPlace& place) {
   polar_.Feed(average.period);
   spectrum_.Feed(levels);
-  section_.Feed(levels, static_cast<float>(average.speed_rpm));
-  flat_.Feed(levels);
-  relief_.Feed(levels);
+  section_.Feed(levels, static_cast<float>(average.speed_rpm), place);
+  flat_.Feed(levels, place);
+  relief_.Feed(levels, place);
 }
 
 void ChildWindows::Collect(Settings& settings) const {

@@ -17,12 +17,12 @@ class ChildWindows {
 
   /// Whether these settings open the spectrum or the section window, or give it another size.
   bool SetsUpLevelCharts(const Settings& wanted) const;
-  /// Opens and closes windows as the settings say, and starts the open ones anew.
-  void Restart();
+  /// Opens and closes windows as the settings say. A history begins anew only where its rows would no longer match.
+  void Renew(const Description& earlier);
   /// Renews the captions and units.
   void Retitle();
   /// `levels` are the orders as they are to be shown.
-  void Feed(const Average& average, std::span<const float> levels);
+  void Feed(const Average& average, std::span<const float> levels, const analysis::RowPlace& place);
   /// Writes which windows are open: the user may have closed some.
   void Collect(Settings& settings) const;
   /// Hides or shows the open windows, which stay open.

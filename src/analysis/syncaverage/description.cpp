@@ -6,6 +6,14 @@
 
 namespace qelora::syncaverage {
 
+bool Description::Continues(const Description& earlier) const {
+  const auto is_same = [](const frame::ChannelInfo& a, const frame::ChannelInfo& b) {
+    return a.id == b.id && a.rate_hz == b.rate_hz;
+  };
+  return is_same(signal, earlier.signal) && is_same(reference, earlier.reference) &&
+         settings.decade == earlier.settings.decade && AccumulationFor(settings) == AccumulationFor(earlier.settings);
+}
+
 float Description::Reference() const {
   return signal.reference > 0 ? signal.reference : analysis::kFallbackReference;
 }

@@ -14,6 +14,9 @@ struct Description {
   double shift = 0;
   frame::ChannelInfo reference = {};
 
+  /// Whether an accumulation under `earlier` serves this one too.
+  bool Continues(const Description& earlier) const;
+
   /// The level of 0 dB.
   float Reference() const;
   /// The unit of the orders as files and scales name it.

@@ -10,7 +10,6 @@
 #include "analysis/common/input_channel.h"
 #include "analysis/syncaverage/parameters_dialog.h"
 #include "analysis/syncaverage/result_files.h"
-#include "dsp/statistics.h"
 #include "frame/decade_position.h"
 #include "frame/decade_text.h"
 #include "frame/fitted_range.h"
@@ -77,10 +76,11 @@ void MainDialog::CollectSettings(Settings& settings) {
 
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   if (windows_.SetsUpLevelCharts(settings())) EditWithoutApply([](Settings& s) { s.decibels = false; });
+  const Description earlier = measured_;
   Describe();
   RestoreView(source);
-  windows_.Restart();
-  StartMeasuring();
+  windows_.Renew(earlier);
+  if (!accumulator_ || !measured_.Continues(earlier)) StartMeasuring();
 }
 
 void MainDialog::Describe() {
@@ -105,13 +105,15 @@ void MainDialog::RestoreView(SettingsSource source) {
 
 void MainDialog::StartMeasuring() {
   reader().Prepare(ReadingFor(settings(), measured_.signal.rate_hz, measured_.reference.rate_hz));
-  accumulator_.emplace(AccumulationFor(settings()));
   results_.Clear();
   ShowSpeed(0);
   StartReading();
 }
 
 void MainDialog::StartReading() {
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  accumulator_.emplace(AccumulationFor(settings()));
+  row_clock_ = analysis::RowClock(settings().averaging_s);
   if (running_ && channels().HasForeign()) reader().Start([this](const frame::Block& block) { Measure(block); });
 }
 
@@ -122,15 +124,15 @@ void MainDialog::SetRunning(bool running) {
   StartReading();
 }
 
-void MainDialog::OnServerModify(int reason) {
-  constexpr int kListChanged = 0;
-  const auto rate_of = [this](Input input) { return channels()[settings().channels[input]].rate_hz; };
-  const bool same_rates =
-      rate_of(kSignal) == measured_.signal.rate_hz && rate_of(kReference) == measured_.reference.rate_hz;
-  if (reason == kListChanged || !same_rates) return Reconfigure();
-  // Another name or unit disturbs no average.
-  Describe();
-  windows_.Retitle();
+void MainDialog::OnServerFileMode(int) {
+  Reconfigure();
+  StartReading();
+}
+
+void MainDialog::OnServerSetTime(float time_s) {
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  accumulator_->Restart();
+  reader().SetTime(time_s);
 }
 
 void MainDialog::OnServerStartFile(int) {
@@ -168,9 +170,6 @@ void MainDialog::hideEvent(QHideEvent* event) {
 void MainDialog::Measure(const frame::Block& block) {
   const ShaftBlock shaft{block.samples[kSignal], block.samples[kReference],
                          frame::EndInDecade(port(), block, settings().decade), block.shape.rate_hz, block.shape.step_s};
-  const bool finite = dsp::AllFinite(shaft.signal) && dsp::AllFinite(shaft.reference);
-  if (!finite || !block.continues) accumulator_->Restart();
-  if (!finite) return;
   if (std::optional<Average> average = accumulator_->Process(shaft)) results_.Post(std::move(*average));
 }
 
@@ -182,7 +181,7 @@ void MainDialog::Show(const Average& average) {
 
   const std::vector<float> levels =
       settings().decibels ? InDecibels(average.orders, measured_.Reference()) : average.orders;
-  windows_.Feed(average, levels);
+  windows_.Feed(average, levels, row_clock_.Take(average.end_s, average.span_s));
   unit().SendResults(exported_ == kPeriodResult ? period_ : levels, exported_);
   unit().SendResult(static_cast<float>(average.speed_rpm), kSpeedResult);
 }

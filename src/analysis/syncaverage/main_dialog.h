@@ -24,7 +24,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void Validate(Settings& wanted) const override { syncaverage::Validate(wanted, settings(), channels()); }
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
-  void OnServerModify(int reason) override;
+  void OnServerFileMode(int reading) override;
+  void OnServerSetTime(float time_s) override;
   void OnServerStartFile(int start) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OpenParameters() override;
@@ -57,6 +58,7 @@ class MainDialog : public frame::Instrument<Settings> {
   std::optional<SyncAccumulator> accumulator_;
   frame::ResultQueue<Average> results_{frame::Delivery::kEvery, this, &MainDialog::Show};
 
+  analysis::RowClock row_clock_;
   std::vector<float> period_ = std::vector<float>(kPeriodPoints);
   ResultKind exported_ = kPeriodResult;
   bool running_ = true;

@@ -68,15 +68,15 @@ void SectionWindow::Reset() {
   PaintHistories();
 }
 
-void SectionWindow::Feed(std::span<const float> levels, float speed_rpm) {
+void SectionWindow::Feed(std::span<const float> levels, float speed_rpm, const analysis::RowPlace& place) {
   if (!IsOpen() || !IsRunning()) return;
   for (std::size_t curve = 0; curve < curves_.size(); ++curve) {
     const int order = measured_.settings.curve_orders[curve];
     const float level = order >= 1 && order <= measured_.settings.orders ? levels[order - 1] : 0;
-    curves_[curve].Append(level);
+    curves_[curve].Append(level, place);
     if (const auto range = orders_range_.Take({&level, 1})) analysis::SetLevels(*orders_chart_, *range);
   }
-  speed_.Append(speed_rpm);
+  speed_.Append(speed_rpm, place);
   if (const auto range = speed_range_.Take({&speed_rpm, 1})) analysis::SetLevels(*speed_chart_, *range);
   if (!paint_soon_.isActive()) paint_soon_.start(analysis::kRepaintDelay);
 }

@@ -19,7 +19,7 @@ class SectionWindow : public analysis::FloatingWindow {
   void Retitle();
   /// Takes the curves and their length over, and empties them.
   void Reset();
-  void Feed(std::span<const float> levels, float speed_rpm);
+  void Feed(std::span<const float> levels, float speed_rpm, const analysis::RowPlace& place);
 
  private:
   /// As long as the section, with zeros where nothing has been measured yet.

@@ -65,7 +65,6 @@ frame::ReadPlan ReadingFor(const Settings& s, float signal_rate_hz, float refere
           .length = static_cast<int>(std::clamp(samples, kShortestBlock, kLongestBlock)),
           .decade = s.decade,
           .start = frame::StartRule::kPastSecond,
-          .accept = frame::Accept::kWithoutNan,
           .pad_start = true};
 }
 

@@ -17,14 +17,19 @@ CutWindow::CutWindow(frame::CDialog_QEL& host) : FloatingWindow(host) {
   frame::ApplyGraphColors(graph_);
   graph_->SetClrFon(activex::kButtonFace);
   graph_->SetTypeLine(kStraightLines);
+  // The grid draws a point in the middle of its step, and there its own coordinate stands.
+  graph_->SetTypeAbs(grid::kNoVerticalLines | grid::kOwnCoordinates);
   graph_->FormatX("Гармоника %.0f");
   SetView(graph_);
   AddExitButton();
 }
 
 void CutWindow::Show(const activex::SpectrogramView& source, const QString& level_unit) {
-  std::vector<float> levels(source.Columns());
-  for (int column = 0; column < source.Columns(); ++column) levels[column] = source.Cell(column, source.CursorRow());
+  std::vector<float> levels(source.Columns()), orders(source.Columns());
+  for (int column = 0; column < source.Columns(); ++column) {
+    levels[column] = source.Cell(column, source.CursorRow());
+    orders[column] = static_cast<float>(source.XOfColumn(column));
+  }
 
   setWindowTitle(platform::FormatNumber(u"Спектрограмма - Сечение по гармоникам на %7.2f с",
                                         source.CursorRow() * source.RowStep()));
@@ -32,6 +37,7 @@ void CutWindow::Show(const activex::SpectrogramView& source, const QString& leve
   graph_->FormatY("Уровень = %7.2f " + level_unit);
   analysis::SetXAxis(*graph_, source.Columns(), {source.XFirst(), static_cast<double>(source.Columns())},
                      {source.XStart(), source.XSpan() + 1});
+  graph_->AltC(orders);
   graph_->Paint(levels);
   frame::FitChartTo(*graph_, levels);
   Open();
@@ -80,10 +86,10 @@ void SpectrogramWindow::Reset() {
   range_ = {};
 }
 
-void SpectrogramWindow::Feed(std::span<const float> levels) {
+void SpectrogramWindow::Feed(std::span<const float> levels, const analysis::RowPlace& place) {
   if (!IsOpen() || !IsRunning()) return;
   const std::span<const float> row = levels.first(view().Columns());
-  HistoryWindow::Feed(row);
+  HistoryWindow::Feed(row, place);
   if (const auto range = range_.Take(row)) {
     view().SetLevelLow(range->start);
     view().SetLevelSpan(range->span);

@@ -31,7 +31,7 @@ class SpectrogramWindow : public analysis::HistoryWindow {
   void Retitle();
   /// Takes the number of orders and the averaging time over, and empties the history.
   void Reset();
-  void Feed(std::span<const float> levels);
+  void Feed(std::span<const float> levels, const analysis::RowPlace& place);
 
   CutWindow& cut() { return cut_; }
 

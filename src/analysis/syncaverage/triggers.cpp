@@ -1,11 +1,6 @@
 #include "analysis/syncaverage/triggers.h"
 
-#include "dsp/statistics.h"
-
 namespace qelora::syncaverage {
-
-Triggers::Triggers(std::span<const float> reference, dsp::Edge edge)
-    : reference_(reference), edge_(edge), band_(dsp::Thresholds::ForSwing(dsp::MinMax(reference))) {}
 
 std::optional<std::size_t> Triggers::Newest() const {
   // Read backwards, a rising edge falls, and it does so on its trigger.

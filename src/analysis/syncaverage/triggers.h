@@ -13,7 +13,8 @@ namespace qelora::syncaverage {
 class Triggers {
  public:
   /// The block must outlive this.
-  Triggers(std::span<const float> reference, dsp::Edge edge);
+  Triggers(std::span<const float> reference, const dsp::Thresholds& band, dsp::Edge edge)
+      : reference_(reference), edge_(edge), band_(band) {}
 
   std::optional<std::size_t> Newest() const;
   /// The periods from one trigger to a later one. Without `from`, they begin at the last trigger before the block.

@@ -32,8 +32,10 @@ HistoryWindow::HistoryWindow(frame::CDialog_QEL& host, SpectrogramForm form, Sty
   AddButton("apply", "Применить", [this] { ApplyInterval(); });
 }
 
-void HistoryWindow::Feed(std::span<const float> row) {
-  if (IsOpen() && IsRunning()) view_->AppendRow(row);
+void HistoryWindow::Feed(std::span<const float> row, const RowPlace& place) {
+  if (!IsOpen() || !IsRunning()) return;
+  AppendRow(*view_, row, place);
+  view_->update();
 }
 
 void HistoryWindow::StartHistory(int columns, double row_step_s) {

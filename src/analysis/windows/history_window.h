@@ -4,6 +4,7 @@
 #include <span>
 
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/picture_rows.h"
 #include "analysis/windows/floating_window.h"
 #include "analysis/windows/window_files.h"
 #include "frame/result_file.h"
@@ -25,7 +26,7 @@ class HistoryWindow : public FloatingWindow {
   };
 
   /// Does nothing unless the window is open and running.
-  void Feed(std::span<const float> row);
+  void Feed(std::span<const float> row, const RowPlace& place = {});
 
  protected:
   HistoryWindow(frame::CDialog_QEL& host, SpectrogramForm form, Style style);

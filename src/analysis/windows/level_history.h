@@ -4,6 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "analysis/common/picture_rows.h"
+
 namespace qelora::analysis {
 
 /// The latest levels of one frequency: when it is full, each new one replaces the oldest.
@@ -24,10 +26,10 @@ class LevelHistory {
     capacity_ = capacity;
   }
 
-  void Append(float level) {
-    if (std::ssize(levels_) < capacity_) return levels_.push_back(level);
-    levels_[oldest_] = level;
-    oldest_ = (oldest_ + 1) % capacity_;
+  /// Blank points are NaN.
+  void Append(float level, const RowPlace& place = {}) {
+    for (int i = std::min(place.blank, capacity_); i > 0; --i) Push(kBlankRow[0]);
+    for (int i = std::min(place.rows, capacity_); i > 0; --i) Push(level);
   }
 
   /// As a pen leaves them that returns to the left edge and writes over the old ones.
@@ -40,6 +42,12 @@ class LevelHistory {
   }
 
  private:
+  void Push(float level) {
+    if (std::ssize(levels_) < capacity_) return levels_.push_back(level);
+    levels_[oldest_] = level;
+    oldest_ = (oldest_ + 1) % capacity_;
+  }
+
   int capacity_ = 1;
   int oldest_ = 0;
   std::vector<float> levels_;

@@ -69,10 +69,30 @@ TEST(SyncAccumulator, TheOutputShaftKeepsItsPhaseBehindAnyRatio) {
 }
 
 TEST(SyncAccumulator, AReferenceThatBeginsLateIsFollowedAtOnceAndFromATrigger) {
-  const Wave late = [](double time_s) { return time_s < 2.5 ? 0 : Marks(5)(time_s) + 0.01 * Tone(50)(time_s); };
+  const Wave late = [](double time_s) { return time_s < 2.5 ? NAN : Marks(5)(time_s) + 0.01 * Tone(50)(time_s); };
   const auto averages = Accumulate({}, Tone(5), late, 1000, 2.5);
   ASSERT_FALSE(averages.empty());
   EXPECT_NEAR(averages.front().speed_rpm, 300, 1e-6);
+}
+
+TEST(SyncAccumulator, AGapCostsOneIntervalAndFalsifiesNone) {
+  const std::pair<double, double> cases[] = {{25, 1.4}, {0.9, 3.4}};  // The slow shaft's mark lasts for 0.2 s.
+  for (const auto& [shaft_hz, longest_s] : cases) {
+    const auto paused = [](const Wave& wave) {
+      return [=](double time_s) { return time_s > 5 && time_s < 5.2 ? NAN : wave(time_s); };
+    };
+    const Wave reference = [&](double time_s) { return Marks(shaft_hz)(time_s) + 0.01 * Tone(50)(time_s); };
+    const auto averages = Accumulate({}, paused(Tone(shaft_hz)), paused(reference), 1000, 12);
+    double end_s = averages.at(0).end_s;
+    for (const Average& average : averages) {
+      EXPECT_NEAR(average.speed_rpm, 60 * shaft_hz, 0.1 * shaft_hz);
+      EXPECT_NEAR(average.orders[0], std::sqrt(0.5), 0.01);
+      EXPECT_TRUE(average.end_s - average.span_s > 5.19 || average.end_s < 5);
+      EXPECT_LT(average.end_s - end_s, longest_s);
+      end_s = average.end_s;
+    }
+    EXPECT_GT(end_s, 12);
+  }
 }
 
 TEST(SyncAccumulator, TriggersDoNotSlipWhereAStepIsNoWholeNumberOfSamples) {

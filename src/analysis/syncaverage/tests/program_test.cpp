@@ -10,6 +10,7 @@
 #include "analysis/syncaverage/main_dialog.h"
 #include "dsp/statistics.h"
 #include "frame/editable_table.h"
+#include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/floating_windows.h"
 #include "support/instrument/hosted_program.h"
@@ -17,6 +18,7 @@
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
+#include "support/picture.h"
 #include "support/process.h"
 #include "support/remote/remote_window.h"
 #include "support/rig.h"
@@ -59,6 +61,16 @@ float HighestBut(std::vector<float> levels, std::initializer_list<int> orders) {
   return dsp::Maximum(levels).value;
 }
 
+void ExpectLabelUnderPeak(const QImage& picture) {
+  constexpr int kReadoutHeight = 25, kLabelHeight = 10, kHalfLabel = 8;
+  const QRect curve = RedBounds(picture, picture.rect().adjusted(0, kReadoutHeight, 0, 0));
+  const int peak = RedBounds(picture, {0, curve.top(), picture.width(), 2}).center().x();
+  const QRect label(peak - kHalfLabel, picture.height() - kLabelHeight, 2 * kHalfLabel, kLabelHeight);
+  QImage blank(label.size(), picture.format());
+  blank.fill(picture.pixel(label.topLeft()));
+  EXPECT_NE(picture.copy(label), blank) << peak;
+}
+
 TEST(Syncaverage, GivesItsHostTheOrdersThePeriodAndTheSpeed) {
   const Rig rig({{.inputs = {Machine(), Tachometer()}}, {.serial = 7, .rate_hz = 2500, .inputs = {Square(25, 1, 1)}}});
   HostedProgram host("syncaverage");
@@ -89,6 +101,39 @@ TEST(Syncaverage, AFasterReferenceShortensTheBlockToItsRing) {
   HostedProgram host("syncaverage");
   EXPECT_NEAR(Ask(host, kOrdersResult, {{1, 1}, {4, 0}}).at(0), 707, 7);
   EXPECT_TRUE(host.WaitForValue(1500, 1, kSpeedResult));
+}
+
+TEST(Syncaverage, APauseOfTheModulesCostsItOneInterval) {
+  const Rig rig({.inputs = {Machine(), Tachometer()}, .dac_outputs = 1});
+  HostedProgram host("syncaverage");
+  Ask(host, kOrdersResult, {{1, 1}, {5, 0.2}});
+  Client client;
+  ASSERT_EQ(client.ConnectDac(0), 0);
+  const double paused_s = client.CurrentTime(0);
+  host.DropResults();
+  for (int interval = 0; interval < 10; ++interval) EXPECT_NEAR(host.NextResult(kSpeedResult).at(0), 1500, 1);
+  EXPECT_LT(client.CurrentTime(0) - paused_s, 5) << "the last 5 s are read each time";
+}
+
+TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
+  const Rig rig({.inputs = {Machine(), Tachometer()}});
+  RunningDialog<MainDialog> dialog;
+  dialog.Edit([](Settings& settings) {
+    settings.channels[kReference] = 1;
+    settings.averaging_s = 0.2;
+    settings.spectrogram = true;
+  });
+  const auto& rows = Control<activex::SpectrogramView>(ShownWindow("накопление - Спектрограмма"), "view");
+  const auto has_row = [&](int age) { return !rows.Row(rows.Rows() - 1 - age).empty(); };
+  ASSERT_TRUE(WaitFor([&] { return has_row(5); }));
+
+  const Publisher other("Other", 1000);
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels().Count() == 3; }));
+  dialog.Edit([](Settings& settings) { settings.comment[0] = u'a'; });
+  EXPECT_TRUE(has_row(5));
+  EXPECT_EQ(NumberIn(Control(dialog, "speed")), 1500);
+  dialog.Edit([](Settings& settings) { settings.averaging_s = 0.4; });
+  EXPECT_FALSE(has_row(5));
 }
 
 TEST(Syncaverage, PlaybackStartsTheAccumulation) {
@@ -180,8 +225,10 @@ for path in sys.argv[3:]:
   EXPECT_EQ(bars.Px(), 0) << "the cursor reaches order 1";
 
   Click(Control(flat, "order_cut"));
-  const auto& cut = Control<grid::CGridCtrl>(ShownWindow("Сечение по гармоникам на   99.00 с"), "view");
+  auto& cut = Control<grid::CGridCtrl>(ShownWindow("Сечение по гармоникам на   99.00 с"), "view");
   EXPECT_NEAR(cut.Mathly() + cut.Mathdy(), 1.1 * 707, 10);
+  analysis::SetXView(cut, {1, 10});
+  ExpectLabelUnderPeak(cut.grab().toImage());
   for (const auto& [typed, shown] : {std::pair{"3", "10.0"}, {"5000", "1000.0"}}) {
     Type(Control(flat, "interval"), typed);
     Click(Control(flat, "apply"));
