@@ -112,7 +112,7 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
   for (const auto& [what, count] : tally) std::cout << what << ": " << count << '\n';
   std::cout << "slowest recovery: " << slowest_recovery_ms.first << " ms after " << slowest_recovery_ms.second << '\n'
             << "records: " << ramps.records << ", ramp samples: " << ramps.samples << '\n'
-            << "gaps in the ramps: " << ramps.pauses << " pauses, " << ramps.zero_runs << " runs of zeros\n"
+            << "gaps in the ramps: " << ramps.pauses << " pauses, " << ramps.losses << " losses\n"
             << "overruns of the module: " << test::CountInJournal("Samples lost") << '\n'
             << "stops by the watchdog: " << test::CountInJournal("qxhost: сервер данных не отвечает") << std::endl;
 }
@@ -120,13 +120,9 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
 TEST(Drill, SamplesLostToOverloadAreInTheJournal) {
   Stand stand;
   // The server's rings last 10 s. Should the server itself lose samples meanwhile, the record is broken off instead.
-  // A record that has told of zeros already, such as those of its preamble, tells of more only in its sum.
-  const auto complaints = [] {
-    return test::CountInJournal("записаны нули") + test::CountInJournal("заменено нулями") +
-           test::CountInJournal("прервана");
-  };
-  // Nothing is lost if `writer` has just begun to rest, or if the server is late too. Zeros that go untold in any
-  // attempt are found in the ramps.
+  const auto complaints = [] { return test::CountInJournal("стерта") + test::CountInJournal("прервана"); };
+  // Nothing is lost if `writer` has just begun to rest, or if the server is late too. A loss that goes untold in any
+  // attempt is found in the ramps.
   bool has_complained = false;
   for (int attempt = 0; attempt < kMostOverloadAttempts && !has_complained; ++attempt) {
     const auto complaints_before = complaints();

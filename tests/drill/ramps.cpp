@@ -31,7 +31,7 @@ constexpr std::size_t kMostZerosOfAPause = 2;
 
 struct Gaps {
   int pauses = 0;
-  int zero_runs = 0;
+  int losses = 0;
   QString other;  ///< The first break that is neither.
 };
 
@@ -53,16 +53,21 @@ std::vector<float> SamplesOf(const QFileInfo& header) {
   return platform::VectorFromBytes<float>(test::ReadFile(SampleFile(header).filePath()));
 }
 
-/// After a pause, which is NaN, the ramp begins again at 0; after a run of zeros it may go on anywhere.
+/// After a pause the ramp begins again at 0. After a loss, which is NaN or a run of zeros, it may go on anywhere.
 Gaps FindGaps(std::span<const float> millivolts) {
   const auto count = [&](std::size_t index) { return std::lround(millivolts[index] / kMillivoltsPerCount); };
   Gaps gaps;
   for (std::size_t index = 1; index < millivolts.size(); ++index) {
+    const std::size_t last = index - 1;
     while (index < millivolts.size() && std::isnan(millivolts[index])) ++index;
     if (index == millivolts.size()) break;
-    if (count(index) == (count(index - 1) + 1) % kRampCounts) continue;
+    if (count(index) == (count(last) + 1) % kRampCounts) continue;
     if (count(index) != 0) {
-      gaps.other = QString("count %1 follows %2 at sample %3").arg(count(index)).arg(count(index - 1)).arg(index);
+      if (index > last + 1) {
+        ++gaps.losses;
+        continue;
+      }
+      gaps.other = QString("count %1 follows %2 at sample %3").arg(count(index)).arg(count(last)).arg(index);
       break;
     }
     const std::size_t first_zero = index;
@@ -70,7 +75,7 @@ Gaps FindGaps(std::span<const float> millivolts) {
     if (index - first_zero < kMostZerosOfAPause) {
       ++gaps.pauses;
     } else {
-      ++gaps.zero_runs;
+      ++gaps.losses;
       ++index;
     }
   }
@@ -103,7 +108,7 @@ void JudgeRamp(const QFileInfo& header, const Journal& journal, RampFindings& fi
   const Gaps gaps = FindGaps(samples);
   findings.samples += std::ssize(samples);
   findings.pauses += gaps.pauses;
-  findings.zero_runs += gaps.zero_runs;
+  findings.losses += gaps.losses;
 
   const auto is_of_this_time = [&](const platform::EventRecord& entry) {
     return entry.time >= header.lastModified().addSecs(-kRingSeconds) && entry.time <= file.lastModified().addSecs(1);
@@ -112,15 +117,15 @@ void JudgeRamp(const QFileInfo& header, const Journal& journal, RampFindings& fi
     return entry.text.contains("acqserver: Acquisition paused") && is_of_this_time(entry);
   };
   const QString lost_by_module = QString("qxhost: потеряны данные модуля №%1,").arg(ModuleOf(header.filePath()));
-  const auto tells_of_zeros = [&](const platform::EventRecord& entry) {
-    return (entry.text.contains(header.path() + '/') && entry.text.contains("нули")) ||
+  const auto tells_of_loss = [&](const platform::EventRecord& entry) {
+    return (entry.text.contains(header.path() + '/') && entry.text.contains("стерта")) ||
            (entry.text.contains(lost_by_module) && is_of_this_time(entry));
   };
   const auto complain = [&](const QString& text) { findings.faults << file.filePath() + ": " + text; };
   if (!gaps.other.isEmpty()) complain(gaps.other);
   if (gaps.pauses > 0 && gaps.pauses > std::ranges::count_if(journal, tells_of_pause))
     complain("a pause is not in the journal");
-  if (gaps.zero_runs > 0 && std::ranges::none_of(journal, tells_of_zeros)) complain("zeros are not in the journal");
+  if (gaps.losses > 0 && std::ranges::none_of(journal, tells_of_loss)) complain("a loss is not in the journal");
 }
 
 }  // namespace

@@ -10,8 +10,8 @@ struct RampFindings {
   int records = 0;
   std::int64_t samples = 0;
   std::int64_t tone_samples = 0;
-  int pauses = 0;     ///< The modules started anew, as the server has journalled.
-  int zero_runs = 0;  ///< `writer` or the USB's driver came too late, as it has journalled.
+  int pauses = 0;  ///< The modules started anew, as the server has journalled.
+  int losses = 0;  ///< `writer` or the USB's driver came too late, as it has journalled.
   QStringList faults;
 };
 

@@ -1,6 +1,8 @@
 // What the programs save, opened in the results viewer.
 
 #include <QScopeGuard>
+#include <csignal>
+#include <functional>
 #include <numbers>
 
 #include "analysis/crossoctave/main_dialog.h"
@@ -10,8 +12,12 @@
 #include "analysis/syncaverage/main_dialog.h"
 #include "analysis/waveletview/main_dialog.h"
 #include "recording/writer/tests/records.h"
+#include "server/shared/server_info.h"
+#include "support/client/client.h"
+#include "support/journal.h"
 #include "support/remote/remote_window.h"
 #include "support/rig.h"
+#include "support/trace.h"
 #include "viewer/recbrowse/tests/viewer.h"
 
 namespace qelora::recbrowse {
@@ -181,6 +187,61 @@ TEST_F(SavedFiles, OfTheRecorder) {
   EXPECT_EQ(Values(1), writer::Samples(folder + "sig0001.ana"));
   EXPECT_NEAR(Figure(5, 1), 1000, 1);
   EXPECT_NEAR(Figure(3, 1), 1000, 1);
+}
+
+/// Prints when each run of the ramp began by every one of its samples: the earliest and the latest answer.
+constexpr char kRunsByScipy[] = R"py(
+import sys, numpy as np
+from scipy import ndimage
+volts = np.fromfile(sys.argv[1], '<f4').astype(float)
+for run, in ndimage.find_objects(ndimage.label(~np.isnan(volts))[0]):
+    begins = np.arange(run.start, run.stop) - np.round(volts[run] / (10000 / 32768))
+    print(begins.min() / float(sys.argv[2]), begins.max() / float(sys.argv[2]))
+)py";
+
+using Recorder = Viewer;
+
+TEST_F(Recorder, ARecordThatReachesBackOverThreePausesHasEachSampleAtItsTimeForEveryReader) {
+  constexpr int kRateHz = 5000, kSeconds = 7;
+  const test::RigModule module{
+      .rate_hz = kRateHz, .inputs = {test::Ramp()}, .dac_outputs = 1, .trace = test::ScratchPath("trace")};
+  const test::Rig rig(module);
+  test::Client client;
+  dataport::CDataportCtrl generator;
+  client.WaitSeconds(0, 0.5);
+  for (const auto& pause : std::initializer_list<std::function<int()>>{[&] { return generator.ConnectDac(0); },
+                                                                       [&] { return generator.DisconnectDac(0); },
+                                                                       [&] { return generator.ConnectDac(0); }}) {
+    ASSERT_EQ(pause(), 0);
+    client.WaitSeconds(0, 0.5);
+  }
+  writer::WriteConfig(QString("<Duration>%1</Duration><Preamble>5</Preamble>").arg(kSeconds));
+  test::Process recorder("writer", {"autostart"});
+  const QString path = writer::WaitForRecords(1).front() + "sig0001.ana";
+
+  const std::vector<double> begins_s = test::PythonNumbers(kRunsByScipy, {path, QString::number(kRateHz)});
+  const std::vector<test::TraceRun> runs = test::Trace(module).Runs();
+  ASSERT_EQ(begins_s.size(), 8) << "four runs";
+  ASSERT_GE(runs.size(), 4);
+  const std::span last = std::span(runs).last(4);
+  for (int run = 0; run < 4; ++run) {
+    EXPECT_EQ(begins_s[2 * run], begins_s[2 * run + 1]) << run;
+    EXPECT_NEAR(begins_s[2 * run] - begins_s[0], last[run].clock_s - last[0].clock_s, 0.02) << run;
+  }
+  EXPECT_EQ(test::CountInJournal("нет данных: с "), 1);
+
+  const std::vector<float> samples = writer::Samples(path);
+  const auto is_recorded = testing::Pointwise(testing::NanSensitiveFloatEq(), samples);
+  Open(path);
+  EXPECT_THAT(Values(1), is_recorded);
+  EXPECT_NEAR(Values(0).back(), kSeconds, 1e-3);
+
+  recorder.Signal(SIGTERM);
+  ASSERT_EQ(recorder.WaitForExit(), 0);
+  test::RemoteWindow player("Reader");
+  player.Press("play");
+  ASSERT_TRUE(WaitFor([&] { return client.PointAllInfo().ReaderCommand == server::PlaybackCommand::kPlaying; }));
+  EXPECT_THAT(client.ReadAt(0, kSeconds, std::ssize(samples)), is_recorded);
 }
 
 }  // namespace

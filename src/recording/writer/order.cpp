@@ -9,7 +9,7 @@ std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
     std::vector<Channel> channels;
     for (int index = 0; index < port.QuanChan(); ++index) {
       channels.push_back({.index = index,
-                          .id = port.ChannelId(index).value_or(0),
+                          .ref = port.Ref(index).value_or(dataport::ChannelRef()),
                           .rate_hz = port.Frequency(index),
                           .name = port.Commentary(index),
                           .from_program = port.GroupName(index).contains("Программа")});

@@ -11,7 +11,7 @@ namespace qelora::writer {
 /// A channel as the server listed it at one moment.
 struct Channel {
   int index = 0;
-  int id = 0;
+  dataport::ChannelRef ref;
   float rate_hz = 0;
   QString name;
   bool from_program = false;

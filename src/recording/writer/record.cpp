@@ -35,7 +35,7 @@ formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const C
           .channel = index + 1,
           .device_type = port.TypeAdc(index),
           .device_number = port.NumDSP(index),
-          .serial = (channel.id >> 16) & 0xFFFF,
+          .serial = (channel.ref.id >> 16) & 0xFFFF,
           .group_name = port.GroupName(index)};
 }
 
@@ -88,16 +88,13 @@ void Record::Close() {
   for (Track& track : tracks_) track.Close();
   if (IsOpen()) disk_.Finish();
   disk_.Check();
-  SumUp("Отсчетов заменено нулями", &Track::LostSamples);
-  SumUp("Отсчетов пропущено или повторено при коррекции времени", &Track::SlippedSamples);
-  if (std::ranges::any_of(tracks_, &Track::TimeHasLeapt)) {
-    warn_(QString("Во время записи в %1 время каналов изменилось скачком.").arg(folder_));
-  }
+  WarnOfGaps();
 }
 
 void Record::WarnOfChannelsNotIn(const std::vector<Channel>& continued) const {
   for (const Track& track : tracks_) {
-    if (std::ranges::find(continued, track.channel().id, &Channel::id) != continued.end()) continue;
+    const auto is_same = [&](const Channel& channel) { return channel.ref.id == track.channel().ref.id; };
+    if (std::ranges::any_of(continued, is_same)) continue;
     warn_(QString("Канал «%1» из %2 больше не записывается.").arg(track.Name(), folder_));
   }
 }
@@ -120,10 +117,10 @@ std::vector<Channel> Record::FindAgain(const std::vector<Channel>& channels) con
   const std::vector<Channel> listed = ReadChannels(port_);
   std::vector<Channel> present;
   for (const Channel& channel : channels) {
-    const bool in_place = channel.index < std::ssize(listed) && listed[channel.index].id == channel.id;
-    const auto found = in_place ? listed.begin() + channel.index : std::ranges::find(listed, channel.id, &Channel::id);
-    if (found != listed.end() && found->rate_hz > 0) {
-      present.push_back(*found);
+    const std::optional<int> index = dataport::Locate(channel.ref, static_cast<int>(listed.size()),
+                                                      [&](int candidate) { return listed[candidate].ref; });
+    if (index && listed[*index].rate_hz > 0) {
+      present.push_back(listed[*index]);
     } else {
       warn_(QString("Канал «%1» недоступен и не записывается в %2.").arg(channel.name, folder_));
     }
@@ -131,12 +128,40 @@ std::vector<Channel> Record::FindAgain(const std::vector<Channel>& channels) con
   return present;
 }
 
-void Record::SumUp(const QString& what, std::int64_t (Track::*count)() const) const {
-  QStringList counts;
+void Record::WarnOfGaps() const {
+  struct Gap {
+    double begin_s;
+    double end_s;
+    QStringList names;
+  };
+  std::vector<Gap> gaps;
   for (const Track& track : tracks_) {
-    if ((track.*count)() > 0) counts << QString("«%1»: %2").arg(track.Name(), QString::number((track.*count)()));
+    const auto time_of = [&](std::int64_t sample) { return dataport::TimeOfSample(sample, track.channel().rate_hz); };
+    for (const auto& [begin, end] : track.Gaps()) gaps.push_back({time_of(begin), time_of(end), {track.Name()}});
   }
-  if (!counts.isEmpty()) warn_(QString("%1 в %2: %3.").arg(what, folder_, counts.join(", ")));
+  std::ranges::stable_sort(gaps, {}, &Gap::begin_s);
+  std::vector<Gap> told;
+  for (const Gap& gap : gaps) {
+    if (told.empty() || gap.begin_s > told.back().end_s) {
+      told.push_back(gap);
+    } else {
+      told.back().end_s = std::max(told.back().end_s, gap.end_s);
+      if (!told.back().names.contains(gap.names.front())) told.back().names += gap.names;
+    }
+  }
+  if (told.empty()) return;
+
+  constexpr std::size_t kMostTold = 20;
+  QStringList texts;
+  for (const auto& [begin_s, end_s, names] : std::span(told).first(std::min(told.size(), kMostTold))) {
+    const bool is_in_all = names.size() == std::ssize(tracks_);
+    texts << QString("с %1 по %2 с (%3)")
+                 .arg(begin_s, 0, 'f', 3)
+                 .arg(end_s, 0, 'f', 3)
+                 .arg(is_in_all ? "все каналы" : "«" + names.join("», «") + "»");
+  }
+  if (told.size() > kMostTold) texts << QString("и еще %1").arg(told.size() - kMostTold);
+  warn_(QString("В записи %1 нет данных: %2.").arg(folder_, texts.join(", ")));
 }
 
 void Record::CopyRounds(int most_rounds, bool take_parts) {
@@ -150,8 +175,8 @@ void Record::CopyRounds(int most_rounds, bool take_parts) {
 bool Record::CopyBlock(Track& track, bool take_part) {
   // Told beforehand, since the program may be killed at any moment.
   return track.CopyBlock(port_, disk_, buffer_, take_part, [this] {
-    if (std::exchange(warned_of_zeros_, true)) return;
-    warn_(QString("Часть данных уже стерта в буфере сервера: в %1 вместо них записаны нули.").arg(folder_));
+    if (std::exchange(warned_of_loss_, true)) return;
+    warn_(QString("Часть данных уже стерта в буфере сервера: в %1 на их месте пропуск.").arg(folder_));
   });
 }
 

@@ -31,7 +31,7 @@ class Record {
   /// Appends NMEA text. A failure is only a warning: the samples matter more.
   void LogGps(const QString& text);
 
-  /// Closes the files, when all is written, and sums up the losses.
+  /// Closes the files, when all is written, and tells of the gaps in them.
   void Close();
 
   /// Before another record takes over with these channels.
@@ -47,8 +47,8 @@ class Record {
 
  private:
   std::vector<Channel> FindAgain(const std::vector<Channel>& channels) const;
-  /// Warns of the channels whose count is not 0.
-  void SumUp(const QString& what, std::int64_t (Track::*count)() const) const;
+  /// Tells where data are missing, and of which channels: once for each pause, which all of them share.
+  void WarnOfGaps() const;
   /// Round after round, so that no channel is overwritten while another catches up.
   void CopyRounds(int most_rounds, bool take_parts);
   bool CopyBlock(Track& track, bool take_part);
@@ -61,7 +61,7 @@ class Record {
   std::vector<Track> tracks_;
   std::vector<float> buffer_;
   QStringList files_;
-  bool warned_of_zeros_ = false;
+  bool warned_of_loss_ = false;
   bool warned_of_gps_ = false;
 };
 

@@ -167,7 +167,7 @@ double Recorder::PresentTime() const {
   std::optional<double> present_s;
   for (const Channel& channel : order_.channels) {
     // Only inputs: a program's channel may be anywhere in time, an echo runs ahead, and what is gone has stopped.
-    if (port_.ChannelId(channel.index) != channel.id || channel.from_program) continue;
+    if (port_.Ref(channel.index) != channel.ref || channel.from_program) continue;
     if (port_.PointAllInfo().ChanEntry[channel.index].Kind != server::ChannelKind::kAdc) continue;
     present_s = std::max(present_s.value_or(0), port_.CurrentTime(channel.index));
   }

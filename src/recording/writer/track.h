@@ -4,10 +4,12 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "formats/signal_folder.h"
 #include "recording/writer/order.h"
 #include "recording/writer/sample_writer.h"
+#include "server/dataport/channel_cursor.h"
 
 namespace qelora::writer {
 
@@ -23,16 +25,22 @@ constexpr double BlockSeconds(float rate_hz) {
 }
 
 /// One channel on its way from the server's ring into its sample file. Positions are whole samples, so that records
-/// whose spans meet join exactly at any rate.
+/// whose spans meet join exactly at any rate. What is missing is NaN, and so each sample lies at its own time.
 class Track {
  public:
-  /// Creates the sample file.
-  Track(const dataport::CDataportCtrl& port, const Channel& channel, TimeSpan span, const formats::SignalPair& files);
+  /// Samples from `begin` to just before `end`, counted from the file's first.
+  struct Gap {
+    std::int64_t begin;
+    std::int64_t end;
+  };
 
-  /// Hands `disk` the next block if the server has it, or with `take_part` as much of it as is there. A block that the
-  /// server refuses becomes zeros; `before_zeros` is called before any are written. False when nothing was copied.
+  /// Creates the sample file.
+  Track(dataport::CDataportCtrl& port, const Channel& channel, TimeSpan span, const formats::SignalPair& files);
+
+  /// Hands `disk` the next block if the server has it, or with `take_part` as much of it as is there. Should its ring
+  /// have overwritten the block, `before_loss` is called before NaN is written. False when nothing was copied.
   bool CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
-                 const std::function<void()>& before_zeros);
+                 const std::function<void()>& before_loss);
 
   /// Ends a tick, and returns for how many in a row nothing has been copied.
   int CountLag() { return lag_ticks_++; }
@@ -45,30 +53,21 @@ class Track {
   bool IsOpen() const { return !open_file_.expired(); }
   bool IsComplete() const { return next_ == end_; }
   double RecordedSeconds() const { return dataport::TimeOfSample(next_ - first_, channel_.rate_hz); }
-  /// How many samples are zeros in place of data.
-  std::int64_t LostSamples() const { return lost_samples_; }
-  /// How many samples were skipped or repeated to keep to the server's corrections of the channel's time.
-  std::int64_t SlippedSamples() const { return slipped_samples_; }
-  /// Whether the channel's time has leapt, as when its module starts again. The samples then join in the file.
-  bool TimeHasLeapt() const { return time_has_leapt_; }
+  /// Where the file holds NaN. Gaps that lie close together are one.
+  const std::vector<Gap>& Gaps() const { return gaps_; }
   const Channel& channel() const { return channel_; }
   const QString& Name() const { return channel_.name; }
 
  private:
-  /// The list may change a moment before the news of it arrives.
-  bool IsStillListed(const dataport::CDataportCtrl& port) const;
-  /// The server moves a channel's time by giving all that is in its ring new positions.
-  void FollowTime(std::int64_t ring_origin);
+  void NoteGaps(std::span<const float> block);
 
   Channel channel_;
-  std::int64_t ring_origin_;
+  dataport::ChannelCursor cursor_;
   std::int64_t first_;
   std::int64_t next_;
   std::int64_t end_;
   std::int64_t block_samples_;
-  std::int64_t lost_samples_ = 0;
-  std::int64_t slipped_samples_ = 0;
-  bool time_has_leapt_ = false;
+  std::vector<Gap> gaps_;
   int lag_ticks_ = 0;
   std::shared_ptr<OutputFile> file_;
   std::weak_ptr<OutputFile> open_file_;

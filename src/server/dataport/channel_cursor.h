@@ -23,6 +23,8 @@ class ChannelCursor {
   ChannelCursor() = default;
   /// On the channel that stands at `index` now.
   ChannelCursor(CDataportCtrl& port, int index) : port_(&port), index_(index), ref_(port.Ref(index)) {}
+  /// On a channel that stood there when it was chosen.
+  ChannelCursor(CDataportCtrl& port, int index, ChannelRef chosen) : port_(&port), index_(index), ref_(chosen) {}
 
   int index() const { return index_; }
   /// Empty when there was no channel at the index; the cursor then stays on that place.

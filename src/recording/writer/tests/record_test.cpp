@@ -67,49 +67,42 @@ TEST_F(Records, EveryRateGetsItsExactSamplesBesideExistingPairs) {
   EXPECT_THAT(warnings_, testing::IsEmpty());
 }
 
-TEST_F(Records, OverwrittenDataBecomeZerosThatAreCounted) {
+TEST_F(Records, OverwrittenDataAreAGapThatIsToldBeforehand) {
   test::Publisher fast("fast", 1'000'000);
   for (int first = 0; first < 300'000; first += 100'000) Publish(fast, "fast", first, 100'000);
   Record record = Make({"fast"}, {0, 0.3});
   record.Tick(100);
   record.Close();
 
-  std::vector<float> expected(300'000);
-  std::iota(expected.begin() + 50'000, expected.end(), 50'001.0f);
-  EXPECT_TRUE(Samples(folder_ + "sig0001.ana") == expected);
-  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("нули"), HasSubstr("«fast»: 50000")));
-}
-
-TEST_F(Records, ZerosBeforeAChannelBeganAreToldBeforehandAndCounted) {
-  test::Publisher late("late", 100);
-  client_.PointAllInfo().PhysChan[client_.WaitForChannel("late")].StartCount.Add(13);
-  late.Skip(13);
-  Publish(late, "late", 0, 17);
-  Record record = Make({"late"}, {0, 0.3});
-  record.Tick(100);
-  record.Close();
-  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("нули"), HasSubstr("«late»: 13.")));
+  const std::vector<float> samples = Samples(folder_ + "sig0001.ana");
+  EXPECT_EQ(samples.size(), 300'000);
+  for (std::size_t n = 0; n < samples.size(); ++n) {
+    ASSERT_THAT(samples[n], testing::NanSensitiveFloatEq(n < 50'000 ? NAN : static_cast<float>(n + 1))) << n;
+  }
+  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("стерта"), HasSubstr("с 0.000 по 0.050 с (все каналы).")));
   EXPECT_EQ(bytes_at_first_warning_, 0);
 }
 
-TEST_F(Records, ALeapOfTimeRepeatsNothingAndASmallCorrectionIsCounted) {
-  test::Publisher clock("clock", 100);
-  Record record = Make({"clock"}, {0, 0.3});
-  auto& ring_origin = client_.PointAllInfo().PhysChan[client_.WaitForChannel("clock")].StartCount;
-  for (int first = 0; const int shift : {7, 1, 0}) {
-    Publish(clock, "clock", first, 10);
-    first += 10;
-    record.Tick(100);
-    ring_origin.Add(shift);
-    clock.Skip(shift);
-  }
+TEST_F(Records, EachSampleLiesAtItsTimeAndAGapIsToldOnceForAllItsChannels) {
+  test::Publisher late("late", 100), skipping("skipping", 1000);
+  late.Skip(13);
+  Publish(late, "late", 13, 87);
+  Publish(skipping, "skipping", 0, 125);
+  skipping.Skip(10);
+  Publish(skipping, "skipping", 135, 465);
+  skipping.Skip(1);
+  Publish(skipping, "skipping", 601, 399);
+  Record record = Make({"late", "skipping"}, {0, 1});
+  record.Tick(100);
   record.Close();
-
-  std::vector<float> expected(30);
-  std::iota(expected.begin(), expected.begin() + 20, 1.0f);
-  std::iota(expected.begin() + 20, expected.end(), 20.0f);
-  EXPECT_EQ(Samples(folder_ + "sig0001.ana"), expected);
-  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«clock»: 1."), HasSubstr("скачком")));
+  for (const auto& [file, gaps] : {std::pair("sig0001.ana", 13), {"sig0002.ana", 11}}) {
+    const std::vector<float> samples = Samples(folder_ + file);
+    EXPECT_EQ(std::ranges::count_if(samples, [](float sample) { return std::isnan(sample); }), gaps) << file;
+    for (std::size_t n = 0; n < samples.size(); ++n) {
+      EXPECT_THAT(samples[n], testing::AnyOf(testing::IsNan(), n + 1)) << file;
+    }
+  }
+  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("с 0.000 по 0.135 с (все каналы), с 0.600 по 0.601 с («skipping»).")));
 }
 
 TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
