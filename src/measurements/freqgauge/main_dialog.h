@@ -16,7 +16,7 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   MainDialog();
 
  private:
-  void Validate(Settings& settings) const override { freqgauge::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { freqgauge::Validate(settings); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OnServerModify(int reason) override;

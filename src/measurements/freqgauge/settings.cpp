@@ -9,9 +9,8 @@ constexpr int kLongestBlock = 250'000;
 
 }  // namespace
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
+void Validate(Settings& settings) {
   frame::Limit(settings.averaging, Averaging::kFast, Averaging::kVerySlow);
-  channels.Resolve(settings.channel, settings.channel_id);
 }
 
 frame::ReadPlan PlanFor(const Settings& settings, double rate_hz) {

@@ -21,6 +21,9 @@ struct Settings {
 static_assert(sizeof(Settings) == 616);
 static_assert(offsetof(Settings, averaging) == 604 && offsetof(Settings, channel_id) == 612);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "freqgauge",
     .title = "Частотомер",
@@ -28,12 +31,13 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "fqg%02d.cfg",
                  .identity = frame::Identity::kUtf16,
                  .panel_check = frame::IdentityCheck::kExact,
-                 .copy_data_code = 3},
+                 .copy_data_code = 3,
+                 .channels = kChannelFields},
     .server = {.virtual_channels = 1},
     .refused_block_restarts = true,
 };
 
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 frame::ReadPlan PlanFor(const Settings& settings, double rate_hz);
 

@@ -15,7 +15,7 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   MainDialog();
 
  private:
-  void Validate(Settings& settings) const override { selgauge::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { selgauge::Validate(settings); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void CollectSettings(Settings& settings) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;

@@ -6,9 +6,8 @@
 
 namespace qelora::selgauge {
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
+void Validate(Settings& settings) {
   frame::Limit(settings.averaging, Averaging::kFast, Averaging::kVerySlow);
-  channels.Resolve(settings.channel, settings.channel_id);
   settings.automatic = settings.automatic != 0;
   frame::Limit(settings.centre_hz, 0, std::numeric_limits<float>::max());
   frame::Limit(settings.band_hz, 0, std::numeric_limits<float>::max());

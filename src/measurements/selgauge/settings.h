@@ -25,6 +25,9 @@ struct Settings {
 static_assert(sizeof(Settings) == 328);
 static_assert(offsetof(Settings, averaging) == 304 && offsetof(Settings, automatic) == 316);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "selgauge",
     .title = "Селективный вольтметр переменного тока",
@@ -32,11 +35,12 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "sel%02d.cfg",
                  .identity = frame::Identity::kAnsi,
                  .panel_check = frame::IdentityCheck::kExact,
-                 .copy_data_code = 3},
+                 .copy_data_code = 3,
+                 .channels = kChannelFields},
     .refused_block_restarts = true,
 };
 
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 frame::ReadPlan PlanFor(const Settings& settings, double rate_hz);
 

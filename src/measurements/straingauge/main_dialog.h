@@ -15,7 +15,7 @@ class MainDialog : public measurements::Meter<Settings, double> {
   MainDialog();
 
  private:
-  void Validate(Settings& settings) const override { straingauge::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { straingauge::Validate(settings); }
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;

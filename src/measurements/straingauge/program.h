@@ -11,7 +11,10 @@ inline constexpr frame::ProgramInfo kProgram{
     .name = "straingauge",
     .title = "Тензометр",
     .family = frame::Family::kOlder,
-    .settings = {.file_pattern = "strain%d.cfg", .identity = frame::Identity::kUtf16, .copy_data_code = 1},
+    .settings = {.file_pattern = "strain%d.cfg",
+                 .identity = frame::Identity::kUtf16,
+                 .copy_data_code = 1,
+                 .channels = kChannelFields},
     .server = {.virtual_channels = 1},
 };
 

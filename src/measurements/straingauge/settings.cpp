@@ -8,9 +8,7 @@
 
 namespace qelora::straingauge {
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
-  channels.Resolve(settings.measured, settings.measured_id);
-  channels.Resolve(settings.reference, settings.reference_id);
+void Validate(Settings& settings) {
   if (settings.sensor_kind != SensorKind::kGauge) settings.sensor_kind = SensorKind::kTransducer;
   for (const auto number :
        {&Settings::sensitivity_mv_per_v, &Settings::range, &Settings::reset_target, &Settings::smoothing_ms}) {

@@ -39,6 +39,10 @@ static_assert(offsetof(Settings, relative) == 1436 && offsetof(Settings, smoothi
 /// The time from one block to the next.
 inline constexpr double kStepMs = 100;
 
-void Validate(Settings& settings, const frame::ChannelList& channels);
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, measured), offsetof(Settings, measured_id)},
+    {offsetof(Settings, reference), offsetof(Settings, reference_id)}};
+
+void Validate(Settings& settings);
 
 }  // namespace qelora::straingauge

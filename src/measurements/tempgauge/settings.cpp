@@ -5,10 +5,8 @@
 
 namespace qelora::tempgauge {
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
+void Validate(Settings& settings) {
   constexpr float kLargestOffsetDeg = 100;
-  channels.Resolve(settings.measured, settings.measured_id);
-  channels.Resolve(settings.reference, settings.reference_id);
   frame::Limit(settings.sensor, 0, std::ssize(kSensors) - 1);
   frame::Limit(settings.offset_deg, -kLargestOffsetDeg, kLargestOffsetDeg);
 }

@@ -22,15 +22,22 @@ struct Settings {
 static_assert(sizeof(Settings) == 628);
 static_assert(offsetof(Settings, measured) == 604 && offsetof(Settings, sensor) == 620);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, measured), offsetof(Settings, measured_id)},
+    {offsetof(Settings, reference), offsetof(Settings, reference_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "tempgauge",
     .title = "Термометр ТС",
     .family = frame::Family::kOlder,
-    .settings = {.file_pattern = "temp%d.cfg", .identity = frame::Identity::kUtf16, .copy_data_code = 1},
+    .settings = {.file_pattern = "temp%d.cfg",
+                 .identity = frame::Identity::kUtf16,
+                 .copy_data_code = 1,
+                 .channels = kChannelFields},
     .server = {.virtual_channels = 1},
 };
 
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 frame::ReadPlan PlanFor(const Settings& settings, double rate_hz);
 

@@ -1,3 +1,4 @@
+#include <QTest>
 #include <algorithm>
 #include <cmath>
 #include <memory>
@@ -62,6 +63,20 @@ TEST_F(Freqgauge, StaysWithAChannelThatMovesInTheList) {
   first.reset();
   ASSERT_TRUE(WaitFor([&] { return client_.Commentary(index) == "Last" && meter.channels()[index].name == "Last"; }));
   EXPECT_TRUE(WaitFor([&] { return meter.settings().channel == index - 1; }));
+}
+
+TEST_F(Freqgauge, TakesNoOtherMetersResultWhenItsChannelHasGone) {
+  RunningDialog<MainDialog> first, second;
+  const QString source = client_.Commentary(0);
+  client_.SetChannelStatus(-1, 0);  // Else its inputs would stay in the list.
+  rig_.UnplugAll();
+  ASSERT_TRUE(WaitFor([&] { return client_.QuanChan() == 2 && second.channels().Count() == 2; }));
+  for (int change = 0; change < 3; ++change) {
+    const Publisher shifts_the_list("Other", 1000);
+    client_.WaitForChannel("Other");
+    QTest::qWait(200);
+  }
+  for (int channel = 0; channel < 2; ++channel) EXPECT_EQ(client_.Commentary(channel), "Частота " + source);
 }
 
 TEST_F(Freqgauge, ClosedRightAfterItsChannelHasGoneItStartsThereAgain) {

@@ -128,7 +128,7 @@ TEST(Calibration, NameCannotLeaveTheConfigurationFolder) {
   for (const auto& [name, kept] : {std::pair("../../x.clb", "x.clb"), {"C:\\a\\x.clb", "x.clb"}, {"a/..", ""}}) {
     Settings settings;
     platform::WriteField(settings.calibration_file, QString(name));
-    Validate(settings, {});
+    Validate(settings);
     EXPECT_EQ(platform::ReadField(settings.calibration_file), kept);
   }
 }
