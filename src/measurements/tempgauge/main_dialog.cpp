@@ -5,6 +5,8 @@
 
 #include "frame/controls.h"
 #include "platform/numbers.h"
+#include "qxadc/device_type.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::tempgauge {
 namespace {
@@ -26,10 +28,10 @@ QString TemperatureText(double celsius) {
 }
 
 /// Direct current needs an input that has a current source, be that on or off.
-Excitation ExcitationOf(dataport::CDataportCtrl& port, int channel) {
-  const bool has_source = port.Kind(channel) == dataport::ChannelKind::kAdc &&
-                          port.GetICP(port.NumModule(channel), port.NumPhChan(channel)) >= 0;
-  return has_source ? Excitation::kDirect : Excitation::kAlternating;
+bool HasCurrentSource(dataport::CDataportCtrl& port, int channel) {
+  if (port.Kind(channel) != dataport::ChannelKind::kAdc) return false;
+  if (port.IsFileGPS() != 0) return qxadc::TraitsOf(port.PointAllInfo().FileChan[channel].device_type).has_icp;
+  return port.GetICP(port.NumModule(channel), port.NumPhChan(channel)) >= 0;
 }
 
 }  // namespace
@@ -68,7 +70,9 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   measurements::ShowNumber(*offset_, settings().offset_deg);
 
   const frame::ChannelInfo& measured = channels()[settings().measured];
-  circuit_ = {ExcitationOf(port(), settings().measured), kSensors[settings().sensor], settings().offset_deg};
+  const bool is_direct = HasCurrentSource(port(), settings().measured);
+  circuit_ = {is_direct ? Excitation::kDirect : Excitation::kAlternating, kSensors[settings().sensor],
+              settings().offset_deg};
   published_.DescribeAsResultOf(measured, {.title = "Темп.", .unit = kDegrees, .max_level = 200, .min_level = 0.01f});
   MeasureBy(PlanFor(settings(), measured.rate_hz), source);
 }

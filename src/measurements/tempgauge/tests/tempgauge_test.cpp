@@ -1,6 +1,12 @@
 
+#include <QTemporaryDir>
+
 #include "measurements/tempgauge/main_dialog.h"
+#include "platform/bytes.h"
+#include "platform/text.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
@@ -77,6 +83,31 @@ TEST_F(Tempgauge, TakesAChannelWithoutAModuleForAlternatingCurrent) {
   source.Skip(25'000);
   source.Append(std::vector(2500, 271.57f));
   EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "No Data"));
+}
+
+TEST_F(Tempgauge, TakesARecordsCircuitFromTheModuleThatRecordedIt) {
+  const QTemporaryDir folder;
+  for (const auto& [name, volts] : {std::pair{"sig0001", 0.2f}, {"sig0002", 1.0f}}) {
+    const std::vector<float> samples(100'000, volts);
+    WriteFile(folder.filePath(name) + QString(".ana"), platform::BytesOf(samples).toByteArray());
+    WriteFile(folder.filePath(name) + QString(".anp"),
+              "U\nFRQ 25000\nFORMAT f2\nMAXLEVEL 10\nREFER 0.001\nTypeAdc 15\n");
+  }
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "reference"), kAcReference);
+  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t  98.47"));
+
+  server::ServerInfoS& server = client_.PointAllInfo();
+  ASSERT_TRUE(platform::WritePathField(server.ReaderFolder, folder.path() + "/"));
+  server.ReaderMode = server::PlaybackMode::kEnter;
+  ASSERT_TRUE(WaitFor([&] { return meter.channels().IsRecord(); }));
+  server.ReaderCommand = server::PlaybackCommand::kStart;
+  client_.WaitUntil(0, 3);
+  EXPECT_TRUE(WaitForReading(Control(meter, "temperature"), 5.115, 0.005));
+
+  server.ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitFor([&] { return meter.channels().Count() > 2; }));
+  EXPECT_TRUE(WaitForText(Control(meter, "temperature"), "t  98.47"));
 }
 
 TEST_F(Tempgauge, ObeysAUnitHost) {
