@@ -68,8 +68,8 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 
 void MainDialog::OnServerModify(int reason) {
   // Applying the settings costs the count, so only a change that touches the channel does it.
-  const frame::ChannelInfo& channel = channels()[settings().channel];
-  const bool is_same_channel = channel.id == settings().channel_id && channel.rate_hz == shape_.rate_hz;
+  const int channel = settings().channel;
+  const bool is_same_channel = reader().IsOn({&channel, 1}) && channels()[channel].rate_hz == shape_.rate_hz;
   if (reason == server::kListRebuilt || !is_same_channel) Reconfigure();
 }
 

@@ -19,16 +19,6 @@ void ValidateGears(Settings& settings) {
   settings.ratio = driving / driven;
 }
 
-void ValidateChannel(Settings& settings, const Settings& working, const frame::ChannelList& channels) {
-  if (!channels.HasForeign()) return channels.Resolve(settings.channel);
-  const int working_channel = channels.Find(working.channel_id).value_or(0);
-  const bool unchanged = settings.channel == working.channel && settings.channel_id == working.channel_id;
-  settings.channel = channels.Find(settings.channel_id).value_or(unchanged ? 0 : settings.channel);
-  frame::Limit(settings.channel, 0, channels.Count() - 1);
-  if (channels[settings.channel].own) settings.channel = working_channel;
-  channels.Resolve(settings.channel, settings.channel_id, frame::Follow::kKeepIndex);
-}
-
 void ValidateThresholds(Settings& settings, const Settings& working, float max_level) {
   const float limit = 0.33f * max_level;
   float& upper = settings.upper_threshold;
@@ -43,7 +33,6 @@ void ValidateThresholds(Settings& settings, const Settings& working, float max_l
 
 void Validate(Settings& settings, const Settings& working, const frame::ChannelList& channels) {
   ValidateGears(settings);
-  ValidateChannel(settings, working, channels);
   ValidateThresholds(settings, working, channels[settings.channel].max_level);
   frame::Limit(settings.auto_threshold, 0, 1);
   if (std::ranges::count(kMultipliers, settings.multiplier) == 0) settings.multiplier = kDefaultMultiplier;

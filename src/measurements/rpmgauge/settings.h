@@ -44,15 +44,17 @@ static_assert(sizeof(Settings) == 688);
 static_assert(offsetof(Settings, channel) == 628 && offsetof(Settings, multiplier) == 648 &&
               offsetof(Settings, speed) == 664);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "rpmgauge",
     .title = "Тахометр",
-    .settings = {.file_pattern = "rpg%02d.cfg", .copy_data_code = 3},
+    .settings = {.file_pattern = "rpg%02d.cfg", .copy_data_code = 3, .channels = kChannelFields},
     .server = {.virtual_channels = 1},
 };
 
-/// `working` are the settings in use: their channel stays when the program's own is chosen, and their thresholds, which
-/// may have been measured, are not limited.
+/// `working` are the settings in use: their thresholds, which may have been measured, are not limited.
 void Validate(Settings& settings, const Settings& working, const frame::ChannelList& channels);
 
 /// The journal's lines for what has changed.

@@ -47,18 +47,16 @@ TEST(Tachometer, AutomaticThresholdsKeepTheNoiseOnASlowEdgeOutOfTheCount) {
   EXPECT_NEAR(Tachometer({.rate_hz = 25'000}).Take(block, 10, 0.001).speed_hz, 5, 0.05);
 }
 
-TEST(RpmSettings, AreLimitedAndNeverNameTheOwnChannel) {
-  const frame::ChannelList channels({{.id = 5}, {.id = 6, .max_level = 100}, {.id = 7, .own = true}});
+TEST(RpmSettings, AreLimited) {
+  const frame::ChannelList channels({{.id = 5}, {.id = 6, .max_level = 100}});
   const Settings working{.header = {}, .gears = {}, .channel = 1, .channel_id = 6};
   Settings settings = working;
   settings.gears[0] = {0, 250};
-  settings.channel = 2;
   settings.upper_threshold = 50;
   settings.lower_threshold = -50;
   settings.multiplier = 50;
   Validate(settings, working, channels);
   EXPECT_DOUBLE_EQ(settings.ratio, 1.0 / 199);
-  EXPECT_EQ(settings.channel, 1);
   EXPECT_FLOAT_EQ(settings.upper_threshold, 33);
   EXPECT_FLOAT_EQ(settings.lower_threshold, -33);
   EXPECT_EQ(settings.multiplier, 10);
@@ -67,15 +65,6 @@ TEST(RpmSettings, AreLimitedAndNeverNameTheOwnChannel) {
   settings.lower_threshold = 40;
   Validate(settings, limited, channels);
   EXPECT_FLOAT_EQ(settings.lower_threshold, 33);
-
-  for (const auto& [ids, expected] : {std::pair{std::array{4, 5, 6}, 2}, std::pair{std::array{3, 4, 5}, 0}}) {
-    settings = working;
-    Validate(settings, working, frame::ChannelList({{.id = ids[0]}, {.id = ids[1]}, {.id = ids[2]}}));
-    EXPECT_EQ(settings.channel, expected);
-  }
-  settings = working;
-  Validate(settings, {}, frame::ChannelList({{.id = 4}, {.id = 5}, {.id = 6}}));
-  EXPECT_EQ(settings.channel, 2) << "settings from the file, since which the list has changed";
 }
 
 TEST(Rpmgauge, ShowsAndPublishesTheSpeedBehindTheGears) {
@@ -104,6 +93,18 @@ TEST(Rpmgauge, ShowsAndPublishesTheSpeedBehindTheGears) {
   EXPECT_TRUE(WaitForReading(Control(meter, "upper_threshold"), 333.3, 1));
   Click(Control(meter, "count_channel"));
   client.WaitForNoChannel("Тахометр обороты " + client.Commentary(0));
+}
+
+TEST(Rpmgauge, ReturnsToItsChannelWhenThatIsBack) {
+  const Rig rig({.inputs = {Dc(0), Dc(0)}});
+  Client client;
+  std::optional<Publisher> chosen(std::in_place, "Chosen", 1000);
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "channel"), client.WaitForChannel("Chosen"));
+  chosen.reset();
+  ASSERT_TRUE(WaitForText(Control(meter, "channel"), "Sig_1_2"));
+  chosen.emplace("Chosen", 1000);
+  EXPECT_TRUE(WaitForText(Control(meter, "channel"), "Chosen"));
 }
 
 TEST(Rpmgauge, PublishesTheWholeSecondOfACappedBlock) {
