@@ -16,6 +16,12 @@ namespace {
 using frame::SettingsSource;
 
 constexpr qsizetype kHeaderSize = sizeof(frame::AnsiHeader);
+using Choices = std::array<ChosenChannels, 2>;
+constexpr frame::ChannelFields kChannelFields[] = {{.indexes = offsetof(ChosenChannel, index),
+                                                    .ids = offsetof(ChosenChannel, id),
+                                                    .count = sizeof(Choices) / sizeof(ChosenChannel),
+                                                    .stride = sizeof(ChosenChannel)}};
+
 constexpr char kNoChannels[] = "Не найдены каналы данных";
 
 QByteArray BlockOf(const QByteArray& text) {
@@ -25,7 +31,10 @@ QByteArray BlockOf(const QByteArray& text) {
 }  // namespace
 
 MainDialog::MainDialog(const platform::Clock& clock)
-    : CDialog_QEL(kProgram, kHeaderSize), meters_{MeterSlot(clock), MeterSlot(clock)}, pairing_(clock) {
+    : CDialog_QEL(kProgram, kHeaderSize),
+      following_(kChannelFields),
+      meters_{MeterSlot(clock), MeterSlot(clock)},
+      pairing_(clock) {
   settings_.end_colour = activex::PlainColor(activex::kButtonFace);
   auto* layout = new QHBoxLayout(this);
   layout->setContentsMargins({});
@@ -85,6 +94,12 @@ void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
   plot_->ApplyLook(settings_);
   // A running curve cannot hold points of two speeds, and the stored view needs the limits that go with it.
   if (!IsInitialised() || settings_.speed != speed_before) plot_->PrepareRun(settings_);
+  for (const Axis axis : kAxes) {
+    for (const int place : {0, 1}) {
+      chosen_[axis][place] = {FindChannel(channels(), settings_.sources[axis].channel_names[place])};
+    }
+  }
+  following_.Take(chosen_, channels(), SettingsSource::kPanel);
   FollowChannels();
   for (const Axis axis : kAxes) {
     const SourceInstrument& instrument = settings_.sources[axis].Instrument();
@@ -129,12 +144,10 @@ void MainDialog::OnClosing() {
 // The meters ----------------------------------------------------------------------------------------------------------
 
 void MainDialog::FollowChannels() {
+  following_.Place(chosen_, channels());
   for (const Axis axis : kAxes) {
     const Source& source = settings_.sources[axis];
-    for (const int place : {0, 1}) {
-      const int index = FindChannel(channels(), source.channel_names[place], chosen_[axis][place].id);
-      chosen_[axis][place] = {index, channels()[index].id};
-    }
+    for (ChosenChannel& channel : chosen_[axis]) channel.number = channels()[channel.index].number;
     if (meters_[axis].running() == &source.Instrument()) meters_[axis].Tell(chosen_[axis], settings_.speed);
     plot_->SetReadout(axis, source.Instrument(), channels()[chosen_[axis][0].index].unit);
   }
@@ -143,9 +156,11 @@ void MainDialog::FollowChannels() {
 
 void MainDialog::PickChannel(Axis axis, int place, int channel) {
   settings_.sources[axis].channel_names[place] = channels()[channel].name;
-  const ChosenChannel picked{channel, channels()[channel].id};
-  if (std::exchange(chosen_[axis][place], picked) == picked) return;
+  const ChosenChannel before = chosen_[axis][place];
+  chosen_[axis][place] = {channel};
+  following_.Take(chosen_, channels(), SettingsSource::kProgram);
   FollowChannels();
+  if (chosen_[axis][place] == before) return;
   EnsureInstruments();
 }
 

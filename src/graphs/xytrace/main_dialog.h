@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "frame/chosen_channels.h"
 #include "frame/dialog_qel.h"
 #include "graphs/xytrace/controls.h"
 #include "graphs/xytrace/pairing.h"
@@ -30,7 +31,7 @@ class MainDialog : public frame::CDialog_QEL {
   QString SettingsPath() const;
   QByteArray SettingsText();
 
-  /// Finds the named channels in the present list, and passes them to the panel, the plot and the meters.
+  /// Finds the chosen channels in the present list, and passes them to the panel, the plot and the meters.
   void FollowChannels();
   void PickChannel(Axis axis, int place, int channel);
   void StartInstrument(Axis axis);
@@ -44,6 +45,7 @@ class MainDialog : public frame::CDialog_QEL {
 
   Settings settings_;
   std::array<ChosenChannels, 2> chosen_;
+  frame::ChosenChannels following_;
   std::array<MeterSlot, 2> meters_;
   Pairing pairing_;
   bool is_running_ = false;

@@ -11,10 +11,11 @@
 
 namespace qelora::xytrace {
 
-/// A channel as a meter is told of it, and the identity by which the meter then follows it.
+/// A channel as a meter is told of it.
 struct ChosenChannel {
-  int index = 0;
+  std::int32_t index = 0;
   std::int32_t id = frame::kUnknownChannelId;
+  std::int32_t number = 0;  ///< Of the one that is measured: see `dataport::ChannelRef`.
 
   bool operator==(const ChosenChannel&) const = default;
 };

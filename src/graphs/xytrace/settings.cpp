@@ -100,8 +100,7 @@ bool ReadSettings(const QByteArray& text, Settings& settings) {
   return has_keys;
 }
 
-int FindChannel(const frame::ChannelList& channels, const QString& name, std::int32_t id) {
-  if (const std::optional<int> known = channels.Find(id); known && channels[*known].name == name) return *known;
+int FindChannel(const frame::ChannelList& channels, const QString& name) {
   const QStringList names = channels.Names();
   auto found = std::ranges::find(names, name);
   if (found == names.end()) {

@@ -88,6 +88,20 @@ TEST_F(XytraceTest, PlotsAVoltageAgainstAFrequencyAtTheChosenSpeed) {
   EXPECT_NEAR(platform::LeadingNumbers(lines.back()).at(1), 2000, 0.5);
 }
 
+TEST_F(XytraceTest, AMeterReturnsToItsChannelWhenThatIsBack) {
+  std::optional<test::Publisher> chosen(std::in_place, "Chosen", 100);
+  client.WaitForChannel("Chosen");
+  const test::Publisher later("Later", 100);
+  ASSERT_TRUE(WaitFor([&] { return program.channels().Names().contains("Later"); }));
+  Choose("x1", client.WaitForChannel("Chosen"));
+  const QWidget& list = test::Control(program, "x1");
+  ASSERT_EQ(test::TextOf(list), "Chosen");
+  chosen.reset();
+  ASSERT_TRUE(test::WaitForText(list, "Sig_1_4")) << "the input nearest to it";
+  chosen.emplace("Chosen", 100);
+  EXPECT_TRUE(test::WaitForText(list, "Chosen"));
+}
+
 TEST_F(XytraceTest, ThePhaseMeterGetsBothChannelsAndItsOwnSpeedCommand) {
   EXPECT_FALSE(test::Control(program, "y2").isEnabled());
   Choose("y_instrument", 4);
