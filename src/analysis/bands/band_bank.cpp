@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "analysis/bands/kernels/filter_file.h"
-#include "dsp/statistics.h"
 #include "platform/files.h"
 #include "server/pathctl/pathctl.h"
 
@@ -12,6 +12,7 @@ namespace qelora::analysis {
 namespace {
 
 constexpr int kDecadeCount = DecadeBlocks::kCount;
+constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();
 constexpr double kLongestBlock = 55'000;
 /// In a longer block the windows of third-octave bands lie further apart.
 constexpr int kLongestDenseBlock = 20'000;
@@ -103,24 +104,24 @@ BandBank::BandBank(BandFraction fraction, double rate_hz, BandUse use, std::span
   }
 }
 
-bool BandBank::Measure(const DecadeBlocks& blocks, std::span<float> powers) const {
+void BandBank::Measure(const DecadeBlocks& blocks, std::span<float> powers) const {
   std::ranges::transform(bands_, powers.begin(), [&](const Band& band) {
-    return filters_[band.filter].Power(blocks[band.decade].data(), band.windows);
+    const float power = filters_[band.filter].Power(blocks[band.decade].data(), band.windows);
+    return std::isfinite(power) ? power : kUnknown;
   });
-  return dsp::AllFinite(powers);
 }
 
-bool BandBank::Measure(const DecadeBlocks& first, const DecadeBlocks& second, CrossBands& powers) const {
+void BandBank::Measure(const DecadeBlocks& first, const DecadeBlocks& second, CrossBands& powers) const {
   for (std::size_t i = 0; i < bands_.size(); ++i) {
     const auto& [decade, filter, windows] = bands_[i];
-    const BandCross power = filters_[filter].Cross(first[decade].data(), second[decade].data(), windows);
+    BandCross power = filters_[filter].Cross(first[decade].data(), second[decade].data(), windows);
+    if (!std::isfinite(power.first + power.second)) power = {kUnknown, kUnknown, kUnknown, kUnknown, kUnknown};
     powers.magnitude[i] = power.magnitude;
     powers.first[i] = power.first;
     powers.second[i] = power.second;
     powers.real[i] = power.real;
     powers.imaginary[i] = power.imaginary;
   }
-  return dsp::AllFinite(powers.first) && dsp::AllFinite(powers.second);
 }
 
 }  // namespace qelora::analysis

@@ -52,10 +52,10 @@ class BandBank {
   /// Zeroed blocks for one channel: a step and the longest kernel each, but at most 55000 samples.
   DecadeBlocks NewBlocks() const { return {block_lengths_, slack_}; }
 
-  /// The mean square of each band in this step. The blocks come from `NewBlocks`. False when one is not finite: such a
-  /// step would spoil an exponential average for good.
-  bool Measure(const DecadeBlocks& blocks, std::span<float> powers) const;
-  bool Measure(const DecadeBlocks& first, const DecadeBlocks& second, CrossBands& powers) const;
+  /// The mean square of each band in this step. The blocks come from `NewBlocks`. A band whose windows touch a sample
+  /// that is not finite has no value: NaN.
+  void Measure(const DecadeBlocks& blocks, std::span<float> powers) const;
+  void Measure(const DecadeBlocks& first, const DecadeBlocks& second, CrossBands& powers) const;
 
  private:
   struct Band {

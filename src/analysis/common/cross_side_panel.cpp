@@ -1,6 +1,7 @@
 #include "analysis/common/cross_side_panel.h"
 
 #include <QVBoxLayout>
+#include <cmath>
 
 #include "analysis/common/side_column.h"
 #include "platform/numbers.h"
@@ -42,7 +43,9 @@ CrossSidePanel::CrossSidePanel(Formats formats) : formats_(std::move(formats)) {
 void CrossSidePanel::Show(const CrossPoint& point) {
   for (std::size_t i = 0; i < boxes_.size(); ++i) {
     const auto& [caption, hint, format, value] = kReadouts[i];
-    const QString text = caption + ("=" + platform::FormatNumber(formats_.*format, value(point)));
+    const double number = value(point);
+    const QString text =
+        caption + ("=" + (std::isnan(number) ? "No Data" : platform::FormatNumber(formats_.*format, number)));
     if (text != boxes_[i]->text()) ShowFromItsStart(*boxes_[i], text);
   }
 }

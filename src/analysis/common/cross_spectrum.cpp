@@ -11,11 +11,11 @@ double CrossPoint::Modulus() const {
 }
 
 double CrossPoint::PhaseDegrees() const {
-  return Modulus() > 0 ? std::arg(s12) / std::numbers::pi * 180 : 0;
+  return Modulus() == 0 ? 0 : std::arg(s12) / std::numbers::pi * 180;
 }
 
 double CrossPoint::Coherence() const {
-  return s11 * s22 > 0 ? std::sqrt(std::norm(s12) / (s11 * s22)) : 0;
+  return s11 * s22 == 0 ? 0 : std::sqrt(std::norm(s12) / (s11 * s22));
 }
 
 double CrossPoint::OwnNoise() const {
@@ -23,15 +23,15 @@ double CrossPoint::OwnNoise() const {
 }
 
 std::complex<double> CrossPoint::Response() const {
-  return s11 > 0 ? s12 / s11 : 0;
+  return s11 == 0 ? 0 : s12 / s11;
 }
 
 double CrossPoint::ResponseModulus() const {
-  return s11 > 0 ? Modulus() / s11 : 0;
+  return s11 == 0 ? 0 : Modulus() / s11;
 }
 
 double CrossPoint::CoherentPower() const {
-  return s11 * s22 > 0 ? std::norm(s12) / s11 : 0;
+  return s11 * s22 == 0 ? 0 : std::norm(s12) / s11;
 }
 
 std::vector<float> CrossSpectrum::Curve(double (CrossPoint::*quantity)() const) const {

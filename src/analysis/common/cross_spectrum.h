@@ -7,7 +7,8 @@
 namespace qelora::analysis {
 
 /// The averaged spectra of two channels at one line or band, and all that follows from them. A quantity whose divisor
-/// is zero is zero. The arithmetic is in double precision: a product of two powers need not fit a float.
+/// is zero is zero, and where the spectra are missing all are NaN. The arithmetic is in double precision: a product of
+/// two powers need not fit a float.
 struct CrossPoint {
   std::complex<double> s12;  ///< X · conj(Y): its phase is positive when channel 2 lags.
   double s11 = 0;

@@ -49,7 +49,8 @@ class CurveHolder {
   /// For every block, before its spectrum is added.
   void CountBlock(double step_s);
   void AddToAverage(std::span<const float> power);
-  /// The first call at or after the end of the interval is the last that counts, for the average too.
+  /// The first call at or after the end of the interval is the last that counts, for the average too. Points that are
+  /// NaN are passed over; one without any value is NaN in the curves.
   void HoldExtremes(std::span<const float> power);
 
   HeldCurves Curves(const Scale& of_extremes, const Scale& of_average) const;
@@ -64,7 +65,7 @@ class CurveHolder {
   std::vector<float> maximum_;
   std::vector<float> minimum_;
   std::vector<double> sum_;
-  int summed_ = 0;
+  std::vector<int> summed_;
 };
 
 }  // namespace qelora::analysis

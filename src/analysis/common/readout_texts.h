@@ -5,6 +5,9 @@
 /// What the one-channel analysers write beside their chart and into their files.
 namespace qelora::analysis {
 
+/// For who saves before the first spectrum.
+inline constexpr char kNothingToSaveText[] = "Записывать нечего: спектра ещё нет";
+
 /// Such as "31.5 Гц".
 QString PeakFrequencyText(double frequency_hz);
 

@@ -8,6 +8,9 @@ namespace {
 using analysis::CrossBands;
 using analysis::Integration;
 
+constexpr std::vector<float> CrossBands::*kPowers[] = {&CrossBands::magnitude, &CrossBands::first, &CrossBands::second,
+                                                       &CrossBands::real, &CrossBands::imaginary};
+
 /// A derivative multiplies the powers by ω, not by ω², as the unit "мВ*мВ/с" says.
 std::vector<float> BuildBandWeights(std::span<const double> frequencies_hz, Integration integration) {
   return analysis::AngularFactors(frequencies_hz, Derivatives(integration));
@@ -20,15 +23,17 @@ Engine::Engine(analysis::BandBank bank, Integration integration, const analysis:
       averager_(averager),
       weights_(BuildBandWeights(bank_.Frequencies(), integration)),
       step_(bank_.Count()),
+      averages_(std::size(kPowers), analysis::BandAverage(bank_.Count())),
       average_(bank_.Count()) {}
 
 bool Engine::ProcessCrossStep(const analysis::DecadeBlocks& first, const analysis::DecadeBlocks& second) {
-  if (!bank_.Measure(first, second, step_)) return false;
+  bank_.Measure(first, second, step_);
   const analysis::AveragingStep averaging = averager_.Next();
-  for (const auto quantity :
-       {&CrossBands::magnitude, &CrossBands::first, &CrossBands::second, &CrossBands::real, &CrossBands::imaginary}) {
+  for (std::size_t i = 0; i < averages_.size(); ++i) {
+    const auto quantity = kPowers[i];
     dsp::Multiply(step_.*quantity, weights_);
-    averaging.Apply(average_.*quantity, step_.*quantity);
+    averages_[i].Add(averaging, step_.*quantity);
+    if (averaging.completes) average_.*quantity = averages_[i].Values();
   }
   return averaging.completes;
 }

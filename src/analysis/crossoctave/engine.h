@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "analysis/bands/analyser/band_average.h"
 #include "analysis/bands/band_bank.h"
 #include "analysis/common/averager.h"
 
@@ -16,6 +17,7 @@ class Engine {
 
   /// Takes one step of both channels. True when `average` is complete.
   bool ProcessCrossStep(const analysis::DecadeBlocks& first, const analysis::DecadeBlocks& second);
+  /// NaN in the bands whose signal has had a gap.
   const analysis::CrossBands& average() const { return average_; }
 
  private:
@@ -23,6 +25,7 @@ class Engine {
   analysis::Averager averager_;
   std::vector<float> weights_;
   analysis::CrossBands step_;
+  std::vector<analysis::BandAverage> averages_;  ///< One for each of the quantities.
   analysis::CrossBands average_;
 };
 

@@ -25,7 +25,7 @@ std::vector<float> SignedLevel(const std::vector<float>& parts, const Presentati
   std::ranges::transform(parts, sizes.begin(), [](float part) { return std::abs(part); });
   std::vector<float> levels = Levels(std::move(sizes), presentation);
   std::ranges::transform(levels, parts, levels.begin(),
-                         [](float level, float part) { return level > 0 ? std::copysign(level, part) : 0; });
+                         [](float level, float part) { return level <= 0 ? 0 : std::copysign(level, part); });
   return levels;
 }
 

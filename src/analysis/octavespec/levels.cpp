@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "dsp/arithmetic.h"
@@ -40,17 +41,22 @@ analysis::HeldCurves Levels::Held() const {
   return holder_.Curves(scale, scale);
 }
 
-void Levels::Collect(std::span<const float> powers) {
-  holder_.AddToAverage(powers);
-  holder_.HoldExtremes(powers);
+void Levels::Collect(const BandPowers& powers) {
+  holder_.AddToAverage(powers.present);
+  holder_.HoldExtremes(powers.present);
 }
 
-Result Levels::Make(std::span<const float> powers) const {
-  Result result{.powers = {powers.begin(), powers.end()}, .levels = {powers.begin(), powers.end()}, .held = Held()};
+Result Levels::Make(const BandPowers& powers) const {
+  Result result{.powers = powers, .levels = powers.latest, .held = Held()};
   dsp::Multiply(result.levels, plan_.correction);
-  result.total_db = Decibels(dsp::Sum(result.levels));
-  result.weighted_db = Decibels(dsp::DotProduct(result.levels, power_weights_));
   ToLevels(result.levels);
+  const std::size_t highest_band = dsp::Maximum(result.levels).index;
+  for (std::size_t band = 0; band < result.levels.size(); ++band) {
+    if (std::isnan(powers.present[band])) result.levels[band] = powers.present[band];
+  }
+  if (!std::isnan(result.levels[highest_band])) result.highest_band = highest_band;
+  result.total_db = TotalDecibels(powers, std::vector(power_weights_.size(), 1.0f));
+  result.weighted_db = TotalDecibels(powers, power_weights_);
   return result;
 }
 
@@ -60,9 +66,18 @@ void Levels::ToLevels(std::span<float> curve) const {
   dsp::Add(curve, curve_weights_db_);
 }
 
-float Levels::Decibels(double power) const {
+float Levels::TotalDecibels(const BandPowers& powers, std::span<const float> weights) const {
+  constexpr double kNegligibleShare = 0.01;
+  double total = 0;
+  double missing = 0;
+  for (std::size_t band = 0; band < weights.size(); ++band) {
+    const double power = double{powers.latest[band]} * plan_.correction[band] * weights[band];
+    total += power;
+    if (std::isnan(powers.present[band])) missing += power;
+  }
+  if (missing > kNegligibleShare * total) return std::numeric_limits<float>::quiet_NaN();
   const analysis::LevelScale scale{.y_scale = analysis::YScale::kDecibel, .reference = plan_.scale.reference};
-  float level[] = {static_cast<float>(power)};
+  float level[] = {static_cast<float>(total - missing)};
   scale.ToLevels(level, level);
   return level[0];
 }

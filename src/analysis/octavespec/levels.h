@@ -7,6 +7,7 @@
 #include "analysis/common/curve_holder.h"
 #include "analysis/common/frequency_curve.h"
 #include "analysis/common/level_scale.h"
+#include "analysis/octavespec/spectrum.h"
 #include "analysis/octavespec/weighting.h"
 
 namespace qelora::octavespec {
@@ -28,11 +29,16 @@ struct LevelPlan {
 
 /// One completed average: what the window shows, saves and hands to a unit host.
 struct Result {
+  bool HasSpectrum() const { return !powers.present.empty(); }
+
   /// What it was made of; none before the first average.
-  std::vector<float> powers = {};
+  BandPowers powers = {};
+  /// NaN where the signal has had a gap.
   std::vector<float> levels = {};
+  /// The band with the highest level; none while that may be one without a level.
+  std::optional<std::size_t> highest_band = {};
   analysis::HeldCurves held = {};
-  /// Of all bands together, without and with the weighting.
+  /// Of all bands together, without and with the weighting; NaN while bands are missing that would count.
   float total_db = 0;
   float weighted_db = 0;
 };
@@ -53,15 +59,16 @@ class Levels {
 
   /// For every step of signal, before `Collect`.
   void CountStep(double step_s) { holder_.CountBlock(step_s); }
-  void Collect(std::span<const float> powers);
-  Result Make(std::span<const float> powers) const;
+  void Collect(const BandPowers& powers);
+  Result Make(const BandPowers& powers) const;
 
   const LevelPlan& plan() const { return plan_; }
 
  private:
   /// Of powers that are corrected.
   void ToLevels(std::span<float> curve) const;
-  float Decibels(double power) const;
+  /// Of all bands together, each with its weight.
+  float TotalDecibels(const BandPowers& powers, std::span<const float> weights) const;
 
   LevelPlan plan_;
   std::vector<float> curve_weights_db_;

@@ -39,6 +39,7 @@ COctavespecDlg::COctavespecDlg() : Instrument(kProgram) {
   connect(side_->start, &QPushButton::clicked, this, &COctavespecDlg::Start);
   connect(side_->stop, &QPushButton::clicked, this, &COctavespecDlg::Stop);
   connect(side_->save, &QPushButton::clicked, this, [this] {
+    if (!shown_.HasSpectrum()) return ShowError(analysis::kNothingToSaveText);
     if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kProgram.name})) Save(*path);
   });
   connect(chart_, &SpectrumChart::MouseUp, this, &COctavespecDlg::RenewIntegralScale);
@@ -101,11 +102,11 @@ void COctavespecDlg::RenewLevels(const Settings& previous, bool is_new_spectrum)
     windows_.ClearHistories();
   }
 
-  if (is_new_spectrum) shown_ = {.levels = std::vector<float>(Frequencies().size())};
+  if (is_new_spectrum) shown_ = {};
   if (is_new_plan) {
     levels_ = Levels(std::move(plan), levels_.collected());
     // A stopped analyser gets no other result that would fit the new scale.
-    if (!shown_.powers.empty()) shown_ = levels_.Make(shown_.powers);
+    if (shown_.HasSpectrum()) shown_ = levels_.Make(shown_.powers);
   }
 
   if (is_new_spectrum || is_new_time) {
@@ -255,13 +256,15 @@ void COctavespecDlg::Show(const Result& result) {
 
 void COctavespecDlg::ShowLevels() {
   chart_->Show(shown_, norm_);
-  if (shown_.powers.empty()) return;
+  if (!shown_.HasSpectrum()) return;
   side_->ShowIntegralLevels(shown_);
-
-  const dsp::Extremum peak = dsp::Maximum(shown_.levels);
-  const QString unit = settings().InDecibels() ? "дБ" : spectrum_->plan().unit.text;
-  side_->ShowPeak(analysis::PeakFrequencyText(Frequencies()[peak.index]),
-                  platform::FormatNumber(u"%f ", peak.value) + unit);
+  if (const std::optional peak = shown_.highest_band) {
+    const QString unit = settings().InDecibels() ? "дБ" : spectrum_->plan().unit.text;
+    side_->ShowPeak(analysis::PeakFrequencyText(Frequencies()[*peak]),
+                    platform::FormatNumber(u"%f ", shown_.levels[*peak]) + unit);
+  } else {
+    side_->ShowPeak("No Data", "No Data");
+  }
   if (shown_.held.elapsed_s >= settings().interval_s) {
     side_->elapsed->setText(analysis::ElapsedText(shown_.held.elapsed_s));
   }
@@ -278,6 +281,7 @@ void COctavespecDlg::AnswerHost() {
 }
 
 void COctavespecDlg::Save(const QString& path) {
+  if (!shown_.HasSpectrum()) return ShowError(analysis::kNothingToSaveText);
   if (!WriteResultTable(path, {settings(), channel(), LevelUnit(), Frequencies(), shown_, norm_})) ShowSaveError(path);
 }
 

@@ -1,6 +1,7 @@
 #include "analysis/octavespec/side_panel.h"
 
 #include <QGridLayout>
+#include <cmath>
 
 #include "analysis/common/side_column.h"
 #include "platform/numbers.h"
@@ -66,8 +67,11 @@ void SidePanel::SetIntegralScale(double low_db, double span_db) {
 }
 
 void SidePanel::ShowIntegralLevels(const Result& result) {
-  total_->setText(platform::FormatNumber(u"Л=%5.1f дБ", result.total_db));
-  weighted_->setText(letter_ + platform::FormatNumber(u"=%5.1f дБ", result.weighted_db));
+  const auto text = [](float level_db) {
+    return std::isnan(level_db) ? "= No Data" : platform::FormatNumber(u"=%5.1f дБ", level_db);
+  };
+  total_->setText("Л" + text(result.total_db));
+  weighted_->setText(letter_ + text(result.weighted_db));
   total_column_->SetValue(result.total_db);
   weighted_column_->SetValue(result.weighted_db);
 }

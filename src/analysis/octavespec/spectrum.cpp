@@ -1,6 +1,7 @@
 #include "analysis/octavespec/spectrum.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "analysis/common/level_scale.h"
@@ -29,17 +30,22 @@ Spectrum::Spectrum(const SpectrumPlan& plan, double averaging_s, analysis::BandB
       silence_(SilentPower(plan.unit.reference)),
       factors_(analysis::AngularFactors(bank_.Frequencies(), PowerExponent(plan.integration))),
       step_(bank_.Count()),
-      average_(bank_.Count()) {
+      average_(bank_.Count()),
+      powers_{.present = {}, .latest = std::vector<float>(bank_.Count())} {
   dsp::Scale(factors_, static_cast<float>(plan.unit.power_scale));
 }
 
 bool Spectrum::Add(const analysis::DecadeBlocks& blocks) {
-  if (!bank_.Measure(blocks, step_)) return false;
+  bank_.Measure(blocks, step_);
   std::ranges::replace(step_, 0.0f, silence_);
   dsp::Multiply(step_, factors_);
   const analysis::AveragingStep averaging = averager_.Next();
-  averaging.Apply(average_, step_);
-  return averaging.completes;
+  average_.Add(averaging, step_);
+  if (!averaging.completes) return false;
+  powers_.present = average_.Values();
+  std::ranges::transform(powers_.present, powers_.latest, powers_.latest.begin(),
+                         [](float present, float latest) { return std::isnan(present) ? latest : present; });
+  return true;
 }
 
 }  // namespace qelora::octavespec

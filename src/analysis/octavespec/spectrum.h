@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "analysis/bands/analyser/band_average.h"
 #include "analysis/bands/band_bank.h"
 #include "analysis/common/averager.h"
 #include "analysis/common/units.h"
@@ -20,6 +21,14 @@ struct SpectrumPlan {
   bool operator==(const SpectrumPlan&) const = default;
 };
 
+/// A power for each band.
+struct BandPowers {
+  /// NaN where the signal has had a gap.
+  std::vector<float> present = {};
+  /// Those bands have their last power here: it tells how much is missing.
+  std::vector<float> latest = {};
+};
+
 /// The averaged power of one channel in each band, integrated or differentiated as the plan says.
 class Spectrum {
  public:
@@ -28,7 +37,8 @@ class Spectrum {
 
   /// Takes one step of signal. True when that completes an average.
   bool Add(const analysis::DecadeBlocks& blocks);
-  std::span<const float> Powers() const { return average_; }
+  /// Of the last complete average.
+  const BandPowers& Powers() const { return powers_; }
   analysis::Averager& averager() { return averager_; }
 
   // These never change, so any thread may ask.
@@ -42,7 +52,8 @@ class Spectrum {
   float silence_;
   std::vector<float> factors_;
   std::vector<float> step_;
-  std::vector<float> average_;
+  analysis::BandAverage average_;
+  BandPowers powers_;
 };
 
 }  // namespace qelora::octavespec

@@ -27,7 +27,7 @@ QStringList BandTexts(double rate_hz) {
 }
 
 QString ValueText(float value) {
-  if (std::isnan(value)) return "–––";
+  if (std::isnan(value)) return "No Data";
   return std::isfinite(value) ? frame::FormatByMagnitude(value, kDecimals) : measurements::kNoValueText;
 }
 

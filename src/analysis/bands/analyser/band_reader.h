@@ -12,12 +12,12 @@
 namespace qelora::analysis {
 
 /// Reads all decades of an octave analyser's channels, a step at a time, on the thread of the program's reader. It goes
-/// back to the last whole second when the server's time may have begun anew, and not for its other events: that would
-/// take the same signal twice.
+/// back to the last whole second when a record begins or ends, and not for the server's other events: that would take
+/// the same signal twice.
 class BandReader : public QObject {
  public:
-  /// Gets the blocks of each channel. A step that the server refuses is passed over, and one from before a pause of the
-  /// modules, in which the channels stopped at different moments.
+  /// Gets the blocks of each channel, with NaN in the gaps of the signal. A step that the server refuses is passed
+  /// over.
   using Handler = std::function<void(std::span<const DecadeBlocks>)>;
 
   BandReader(frame::CThreadDataport& reader, dataport::CDataportCtrl& port);

@@ -89,6 +89,26 @@ TEST(BandBank, CrossPowersGiveGainAndLag) {
   EXPECT_NEAR(powers.imaginary[kKilohertz], 0.25, 5e-4);
 }
 
+TEST(BandBank, OnlyBandsWhoseWindowsTouchAGapHaveNoValue) {
+  const BandBank bank = BandBank::Build(kThird, 25'000, kSpectrum).value();
+  DecadeBlocks blocks = Sine(bank, 25'000, 0, 5000);
+  std::vector<float> whole(bank.Count()), after_gap(bank.Count());
+  bank.Measure(blocks, whole);
+  // The longest kernel of the decade begins with the block, and takes 1000 Hz for its 162 samples.
+  const std::size_t history = blocks[0].size() - 2501;
+  std::ranges::fill(blocks[0].first(history - 100), NAN);
+  blocks[4].back() = INFINITY;
+  bank.Measure(blocks, after_gap);
+  for (const auto& [band, is_known] :
+       {std::pair(0, false), {9, false}, {25, true}, {40, false}, {47, true}, {50, true}}) {
+    if (is_known) {
+      EXPECT_EQ(after_gap[band], whole[band]) << band;
+    } else {
+      EXPECT_TRUE(std::isnan(after_gap[band])) << band;
+    }
+  }
+}
+
 TEST(BandBank, BlocksHoldAStepAndTheLongestKernelUpToALimit) {
   DecadeBlocks blocks = BandBank::Build(kTwentyFourth, 25'000, kSpectrum)->NewBlocks();
   EXPECT_EQ(blocks[0].size(), 2500u + 1302 + 1);

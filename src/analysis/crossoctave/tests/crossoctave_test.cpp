@@ -315,6 +315,15 @@ TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
     EXPECT_TRUE(analyser.WaitForReadout("Hm", ratio, 0.001)) << TextOf(Control(analyser, "Hm")).toStdString();
   }
 
+  // A band is as late as its own decade, where all waited for the slowest one, by five seconds.
+  analyser.Edit([](Settings& s) { s.channels = {0, 1}; });
+  ASSERT_TRUE(analyser.WaitForReadout("A2", 0.5e6, 5000));
+  slower.inputs = {Sine(100, 0.5, -30)};
+  rig.Rewrite({{.inputs = {Sine(100, 1)}}, slower, faster});
+  const double changed_s = analyser.port().CurrentTime(0);
+  EXPECT_TRUE(analyser.WaitForReadout("A2", 0.125e6, 5000));
+  EXPECT_LT(analyser.port().CurrentTime(0), changed_s + 2);
+
   // The longest filters reach further back than the slower channel's rings.
   analyser.Edit([](Settings& s) {
     s.channels = {0, 1};
@@ -375,8 +384,10 @@ TEST(CrossoctaveRates, TheLowestBandsDoNotHearAnOffsetOfWhichTheirTimeHoldsOnlyA
   for (const QString name : {"Fast", "Late"}) {
     const std::array pair{client.WaitForChannel("Slow"), client.WaitForChannel(name)};
     analyser.Edit([&](Settings& s) { s.channels = pair; });
-    ASSERT_TRUE(WaitFor([&] { return analyser.spectrum()[0].s22 > 0; }));
-    for (int band = 0; band < 24; ++band) EXPECT_LT(analyser.spectrum()[band].s22, 1e-6) << name.toStdString() << band;
+    ASSERT_TRUE(WaitFor([&] { return std::isnan(analyser.spectrum()[0].s22); }));
+    for (int band = 0; band < 24; ++band) {
+      EXPECT_FALSE(analyser.spectrum()[band].s22 > 1e-6) << name.toStdString() << band;
+    }
   }
 }
 

@@ -48,13 +48,17 @@ TEST(Engine, ALinearAverageOfFourSecondsTakesFortyStepsEachTime) {
   EXPECT_NEAR(tone.engine.average().first[kBandOfTone], 1, 1e-3);
 }
 
-TEST(Engine, AnInfiniteSampleDoesNotSpoilAnExponentialAverage) {
+TEST(Engine, AnExponentialAverageGoesOnAcrossAGapAndASampleThatIsNoNumber) {
   ToneEngine tone(Integration::kNone, Averaging::kExponential, 0.1);
-  DecadeBlocks overflowed = tone.tone;
-  overflowed[0][1000] = INFINITY;
-  EXPECT_FALSE(tone.engine.ProcessCrossStep(tone.tone, overflowed));
-  ASSERT_TRUE(tone.Step());
-  EXPECT_NEAR(tone.engine.average().second[kBandOfTone], 0.9, 1e-3);
+  for (int step = 0; step < 5; ++step) ASSERT_TRUE(tone.Step());
+  for (const float sample : {NAN, INFINITY}) {
+    DecadeBlocks spoilt = tone.tone;
+    spoilt[0][1000] = sample;
+    ASSERT_TRUE(tone.engine.ProcessCrossStep(tone.tone, spoilt));
+    EXPECT_NEAR(tone.engine.average().first[kBandOfTone], 1, 1e-3);
+    ASSERT_TRUE(tone.Step());
+    EXPECT_NEAR(tone.engine.average().second[kBandOfTone], 1, 1e-3);
+  }
 }
 
 TEST(Engine, AnExponentialAverageReachesNineTenthsInItsTime) {

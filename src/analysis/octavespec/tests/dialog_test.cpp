@@ -83,6 +83,15 @@ TEST_F(OctaveDialog, ShowsThePeakAndTheIntegralLevelsAndSavesThem) {
   EXPECT_FALSE(Control<QPushButton>(dialog_, "stop").isChecked());
 }
 
+TEST_F(OctaveDialog, SavesNothingBeforeTheFirstSpectrum) {
+  dialog_.Edit([](Settings& settings) { settings.averaging_s = 100; });
+  dialog_.Edit([](Settings& settings) { settings.fraction = BandFraction::kOctave; });
+  auto& chart = Control<glchart::CGlchartCtrl>(dialog_, "chart");
+  EXPECT_FALSE(chart.Valid());
+  EXPECT_TRUE(InModalDialog([&] { Click(Find("save")); },
+                            [](QWidget& box) { EXPECT_TRUE(TextOf(box).contains("спектра ещё нет")); }));
+}
+
 TEST_F(OctaveDialog, OpenSpectrogramKeepsTheFractionButNotTheRest) {
   EditParameters([](QWidget& parameters) {
     for (const char* name : {"spectrogram", "spectrogram_3d", "pass_through"}) Click(Control(parameters, name));

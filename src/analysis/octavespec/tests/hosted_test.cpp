@@ -6,11 +6,13 @@
 
 #include "analysis/octavespec/remote.h"
 #include "platform/files.h"
+#include "support/client/client.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
 #include "support/rig.h"
+#include "support/wait.h"
 
 namespace qelora::octavespec {
 namespace {
@@ -104,9 +106,34 @@ TEST(Hosted, AnOffsetIsNotHeardInTheLowBandsAsTheSignalBegins) {
   const test::Rig rig({.bits = 32, .inputs = {test::Sum({UnitSine(1000), test::Dc(100 * kMillivolt)})}});
   Hosted program;
   program.Send(Command::kMaximumCurve, 1);
-  EXPECT_TRUE(program.WaitForValue(60.0, 0.05, kCurves, 40));
-  const std::vector<float> curves = program.FreshCurves();
-  EXPECT_LT(std::ranges::max(std::span(curves).first(30)), 20);
+  std::vector<float> curves;
+  ASSERT_TRUE(test::WaitFor([&] {
+    curves = program.FreshCurves();
+    return !std::isnan(curves[20]);
+  }));
+  EXPECT_NEAR(curves[40], 60, 0.05);
+  for (int band = 0; band < 30; ++band) EXPECT_FALSE(curves[band] > 20 || curves[2 * 51 + band] > 20) << band;
+}
+
+TEST(Hosted, APauseOfTheModulesRaisesNoMaximum) {
+  const test::Rig rig({.bits = 32, .inputs = {UnitSine(83)}, .dac_outputs = 1});
+  constexpr int kFirstAbove1000 = 41;
+  Hosted program;
+  EXPECT_TRUE(program.WaitForValue(59.7, 0.5, kCurves, 29));
+  program.Send(Command::kMaximumCurve, 1);
+  const auto highest = [&] {
+    const std::vector<float> curves = program.FreshCurves();
+    return std::ranges::max(std::span(curves).subspan(2 * 51 + kFirstAbove1000, 51 - kFirstAbove1000));
+  };
+  program.FreshCurves();
+  const float steady = highest();
+  test::Client generator;
+  for (int pause = 0; pause < 2; ++pause) {
+    ASSERT_EQ(generator.ConnectDac(0), 0);
+    EXPECT_LT(highest(), steady + 3);
+    generator.DisconnectDac(0);
+    EXPECT_LT(highest(), steady + 3);
+  }
 }
 
 TEST(Hosted, StoppedProgramRepeatsAndSavesItsLastResult) {
@@ -118,7 +145,7 @@ TEST(Hosted, StoppedProgramRepeatsAndSavesItsLastResult) {
   program.Send(Command::kStop);
   const std::vector<float> last = program.FreshCurves();
   rig.Rewrite({.bits = 32, .inputs = {UnitSine(2000)}});
-  EXPECT_EQ(program.FreshCurves(), last);
+  EXPECT_THAT(program.FreshCurves(), testing::Pointwise(testing::NanSensitiveFloatEq(), last));
 
   const QTemporaryDir folder;
   program.SetText(static_cast<int>(Command::kSave), folder.filePath("none/bands.dtu"));

@@ -32,6 +32,7 @@ struct Analyser {
   /// Feeds steps of 100 Hz, and returns their results.
   std::vector<Result> Run(int steps, double rms = 1) {
     analysis::DecadeBlocks blocks = spectrum.bank().NewBlocks();
+    if (std::isnan(rms)) std::ranges::fill(blocks[0], NAN);
     for (int i = 0; float& sample : blocks[1]) {
       sample = rms * std::numbers::sqrt2 * std::sin(2 * std::numbers::pi * 100 / 2500 * i++);
     }
@@ -129,6 +130,25 @@ TEST(Levels, CurvesAreCollectedForOneInterval) {
   EXPECT_NEAR(held.maximum[kHundredHertz], 60, 0.01);
   EXPECT_NEAR(held.minimum[kHundredHertz], 40, 0.01);
   EXPECT_NEAR(held.average[kHundredHertz], 60 + 10 * std::log10(1.01 / 2), 0.01);
+}
+
+TEST(Levels, ABandWithoutAValueHasNoLevelAndCountsNowhere) {
+  constexpr int kKilohertz = 40;
+  Analyser analyser({.header = {}, .maximum_curve = 1, .minimum_curve = 1, .average_curve = 1});
+  EXPECT_TRUE(std::isnan(analyser.Run(10, NAN).at(0).levels[kHundredHertz]));
+  analyser.Run(20);
+  // A gap in a part of an average, and then one in the whole of it.
+  analyser.Run(5, NAN);
+  const Result in_part = analyser.Run(5).at(0);
+  EXPECT_NEAR(in_part.levels[kHundredHertz], 60, 0.01);
+  EXPECT_NEAR(in_part.total_db, 60, 0.5);
+  const Result without = analyser.Run(10, NAN).at(0);
+  EXPECT_TRUE(std::isnan(without.levels[kHundredHertz]) && std::isnan(without.levels[kKilohertz]));
+  EXPECT_TRUE(std::isnan(without.total_db) && std::isnan(without.weighted_db) && !without.highest_band);
+  for (const auto& curve : {without.held.maximum, without.held.minimum, without.held.average}) {
+    EXPECT_NEAR(curve[kHundredHertz], 60, 0.01);
+  }
+  EXPECT_EQ(analyser.Run(10).at(0).highest_band, kHundredHertz);
 }
 
 TEST(Levels, ACurveThatIsSwitchedOnLeavesTheOthersAlone) {
