@@ -56,6 +56,10 @@ void RemoveHostSocket() {
   QFile::remove(platform::RuntimePath(kSocketName));
 }
 
+bool WasHostKilled() {
+  return QFile::exists(platform::RuntimePath(kSocketName));
+}
+
 FileDescriptor ConnectToHost() {
   return OpenSocket(::connect);
 }

@@ -182,6 +182,20 @@ TEST_F(MockedLoudspeaker, IsToldToStopWhenItsHostWasKilled) {
   EXPECT_TRUE(WaitFor([] { return qxadc::QxOpen(14, 0) == qxadc::kOk; }));
 }
 
+TEST_F(MockedBus, TheLinesOfAModuleGoOffWhenItsHostWasKilled) {
+  const CommandTrace trace;
+  StartHost();
+  Plug(2, 17, OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Dc(1)}}, trace.Key()));
+  ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(17, 0) == qxadc::kOk; }));
+  OtherUser heater(17, 0);
+  ASSERT_EQ(heater.Ask("lines 5"), 0);
+  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 5);
+  RunEventsFor(std::chrono::seconds(1));
+  host_->Kill();
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("цифровые выходы выключены") == 1; }));
+  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
+}
+
 /// Hands out delay locks on a bus of its own, which the programs started after it take for the system's.
 class StandInLogind : public QDBusVirtualObject {
  public:

@@ -32,8 +32,9 @@ class UsbModules {
     std::function<std::shared_ptr<qxadc::Module>(std::shared_ptr<drivers::Driver>)> make_module = {};
   };
 
-  explicit UsbModules(Rack& rack, const platform::Clock& clock = platform::SystemClock())
-      : rack_(rack), clock_(clock) {}
+  /// After a host that was killed, the lines of the modules that are there go off: nobody could control them any more.
+  UsbModules(Rack& rack, bool was_host_killed, const platform::Clock& clock = platform::SystemClock())
+      : rack_(rack), was_host_killed_(was_host_killed), clock_(clock) {}
   ~UsbModules();
 
   /// Does not wait for the start-up.
@@ -55,12 +56,14 @@ class UsbModules {
   };
 
   void StartUp(Slot& slot, const Arrival& arrival);
+  void SwitchLinesOff(qxadc::Module& module, const QString& who) const;
   /// Whether it was in the rack.
   bool Remove(Slot& slot);
   static void Post(Slot& slot, std::function<void()> job);
   void WaitForJobs(std::chrono::seconds patience) const;
 
   Rack& rack_;
+  const bool was_host_killed_;
   const platform::Clock& clock_;
   std::map<Key, Slot> slots_;
   std::atomic<bool> gives_notices_ = false;
