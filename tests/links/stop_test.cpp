@@ -82,6 +82,25 @@ TEST(Outputs, OfAllLinksStopTogetherWithWhoeverStartedThem) {
   ExpectStop(traces, [&] { user.Kill(); });
 }
 
+TEST(Outputs, StopWithTheirHostThoughTheKeeperOfTheirStopsWasKilledBefore) {
+  const Rig no_modules{std::vector<RigModule>()};
+  const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1")};
+  Process modules("wire_peer", {WriteFile(ScratchPath("peer.json"),
+                                          RigText({OnEthernet(Loudspeaker(19), OwnAddress(), traces[0].Key()),
+                                                   OnEthernet(Loudspeaker(14), OwnAddress(1), traces[1].Key())}))});
+  ASSERT_EQ(modules.ReadLine(), "ready");
+  OtherUser first(19, 67);
+  OtherUser second(14, 67);
+  ASSERT_EQ(first.Ask(QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort)), kOk);
+  ASSERT_EQ(second.Ask(QString("netopen %1 %2").arg(OwnAddress(1)).arg(kModulePort)), kOk);
+  ASSERT_EQ(first.Ask("play"), kOk);
+  const qint64 keeper = ProcessesInHome("qxhost").at(1);
+  ::kill(static_cast<pid_t>(keeper), SIGKILL);
+  ASSERT_TRUE(WaitFor([=] { return !platform::IsProcessRunning(keeper); }));
+  ASSERT_EQ(second.Ask("play"), kOk);
+  ExpectStop(traces, [] { Kill("qxhost"); });
+}
+
 TEST(Outputs, StopAndTheirLinesGoOffThoughTheModuleStillOwesAnAnswer) {
   const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1"), CommandTrace("2")};
   const auto modules = [&](const QString& fault) {

@@ -1,5 +1,6 @@
 #include "server/qxhost/stop_process.h"
 
+#include <fcntl.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -22,14 +23,6 @@
 #include "server/qxhost/at_once.h"
 
 namespace qelora::qxhost {
-
-/// What crosses the socket, with the connection unless there is nothing to keep.
-struct StopProcess::Note {
-  const drivers::link::Slot* slot = nullptr;  ///< Null for one about the host.
-  bool keeps_host = false;
-  int bytes = 0;
-  char stop[1024]{};
-};
 
 namespace {
 
@@ -70,11 +63,6 @@ int StopProcess::Run() {
   ::prctl(PR_SET_NAME, "stopkeeper");
   platform::RaiseThreadPriority();
 
-  struct Kept {
-    platform::StreamSocket connection;
-    QByteArrayView Stop() const { return {note.stop, note.bytes}; }
-    Note note;
-  };
   std::map<const drivers::link::Slot*, Kept> kept;
   std::optional<platform::Deadline> keeps_host_from;
   Note note;
@@ -84,42 +72,52 @@ int StopProcess::Run() {
       if (note.keeps_host) keeps_host_from = platform::DeadlineIn(kShortestHostLife);
     }
     kept.erase(note.slot);
-    if (connection) kept.emplace(note.slot, Kept{platform::StreamSocket(std::move(connection)), note});
+    if (connection) kept.emplace(note.slot, Kept{std::move(connection), note});
   }
   if (keeps_host_from && platform::DeadlineIn({}) > *keeps_host_from) StartHost();
-  ForAllAtOnce(kept, [](const auto& entry) { SendStop(entry.second.connection, entry.second.Stop()); });
+  ForAllAtOnce(kept, [](auto& entry) {
+    const Note& note = entry.second.note;
+    SendStop(platform::StreamSocket(std::move(entry.second.connection)), {note.stop, note.bytes});
+  });
   return 0;
 }
 
 StopProcess::~StopProcess() {
-  if (keeps_host_) Tell({});
+  if (keeps_host_) Send({});
 }
 
 void StopProcess::Keep(const drivers::link::Slot& slot, int connection, QByteArrayView stop) {
   Note note{.slot = &slot, .bytes = static_cast<int>(std::min<qsizetype>(stop.size(), sizeof note.stop))};
   std::copy_n(stop.data(), note.bytes, note.stop);
-  Tell(note, connection);
+  const std::scoped_lock lock(mutex_);
+  Kept& kept = kept_[&slot];
+  kept.note = note;
+  if (!kept.connection) kept.connection = platform::FileDescriptor(::fcntl(connection, F_DUPFD_CLOEXEC, 0));
+  if (!Send(note, connection)) StartAnew();
 }
 
 void StopProcess::Drop(const drivers::link::Slot& slot) {
-  const Note note{.slot = &slot};
   const std::scoped_lock lock(mutex_);
-  if (socket_) qxadc::SendPacket(socket_.Get(), &note, sizeof note);
+  if (kept_.erase(&slot) != 0) Send({.slot = &slot});
 }
 
 void StopProcess::KeepHost() {
-  if (!std::exchange(keeps_host_, true)) Tell({.keeps_host = true});
+  const std::scoped_lock lock(mutex_);
+  if (!std::exchange(keeps_host_, true) && !Send({.keeps_host = true})) StartAnew();
 }
 
-void StopProcess::Tell(const Note& note, int connection) {
-  const std::scoped_lock lock(mutex_);
-  if (socket_ && (qxadc::SendPacket(socket_.Get(), &note, sizeof note, connection) || errno == EAGAIN)) return;
+bool StopProcess::Send(const Note& note, int connection) const {
+  return socket_ && (qxadc::SendPacket(socket_.Get(), &note, sizeof note, connection) || errno == EAGAIN);
+}
+
+void StopProcess::StartAnew() {
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return;
   socket_ = platform::FileDescriptor(ends[0]);
   const platform::FileDescriptor its_end(ends[1]);
   platform::StartDetached(platform::InstallFolder() + "qxhost", {kArgument}, its_end);
-  qxadc::SendPacket(socket_.Get(), &note, sizeof note, connection);
+  if (keeps_host_) Send({.keeps_host = true});
+  for (const auto& [_, kept] : kept_) Send(kept.note, kept.connection.Get());
 }
 
 }  // namespace qelora::qxhost

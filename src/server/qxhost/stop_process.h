@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <mutex>
 
 #include "drivers/link/stop_keeper.h"
@@ -24,13 +25,27 @@ class StopProcess : public drivers::link::StopKeeper {
   void KeepHost();
 
  private:
-  struct Note;
+  /// What crosses the socket, with the connection unless there is nothing to keep.
+  struct Note {
+    const drivers::link::Slot* slot = nullptr;  ///< Null for one about the host.
+    bool keeps_host = false;
+    int bytes = 0;
+    char stop[1024]{};
+  };
+  struct Kept {
+    platform::FileDescriptor connection;
+    Note note;
+  };
 
-  void Tell(const Note& note, int connection = -1);
+  /// These have the mutex held. False when there is no such process any more.
+  bool Send(const Note& note, int connection = -1) const;
+  /// For a process that has been killed.
+  void StartAnew();
 
   std::mutex mutex_;
   platform::FileDescriptor socket_;
   bool keeps_host_ = false;
+  std::map<const drivers::link::Slot*, Kept> kept_;
 };
 
 }  // namespace qelora::qxhost
