@@ -15,7 +15,6 @@ using qxadc::LowBits;
 constexpr int kFlagWordAt176 = 0;
 constexpr int kFlagWordAt184 = 4;
 constexpr int kNanosecondsPerOffsetUnit = 100;
-constexpr std::uint32_t kFirstKindWithDacBuffer = 3;
 constexpr std::uint16_t kLargestCountWord = 1000;
 
 bool IsPaired(const SettingsLayout& layout, const DeviceInfoBlock& block) {
@@ -117,7 +116,7 @@ void ReadSwitches(SwitchForm form, const ParameterBlock& reply, DeviceInfoBlock&
                  std::bit_cast<std::uint64_t>(reply.clock_value), reply.clock_flags, reply.clock_synchronised,
                  reply.satellites, reply.ptp_role},
                 block);
-      if (reply.kind >= kFirstKindWithDacBuffer) block.dac_buffer_words = reply.dac_buffer_words;
+      if (IsLateKind(reply.kind)) block.dac_buffer_words = reply.dac_buffer_words;
       break;
     case SwitchForm::kSeparateWords:
       block.adc_external_start = reply.switches[0];

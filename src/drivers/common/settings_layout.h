@@ -32,6 +32,11 @@ struct SettingsLayout {
   bool reads_clock_status = true;
 };
 
+/// Whether a module of this kind takes the length of its DAC buffer from the settings, where its family does so at all.
+constexpr bool IsLateKind(std::uint32_t kind) {
+  return kind >= 3;
+}
+
 /// The settings command for a block, with no action.
 ParameterBlock BlockToSettings(const SettingsLayout& layout, const qxadc::DeviceInfoBlock& block);
 

@@ -41,11 +41,6 @@ constexpr std::uint16_t kFirstCountWordWithFineAttenuator = 3;
 constexpr std::uint16_t kOpenCoarseAttenuator = 0xFF00;
 constexpr std::uint16_t kLeaveChangeCounter = 0xFFFF;
 
-/// These acknowledge DAC frames, and take settings under a running stream.
-bool IsLateKind(const qxadc::DeviceInfoBlock& block) {
-  return block.device_kind >= 3;
-}
-
 }  // namespace
 
 Tezo::Tezo(link::Context context, Endpoint endpoint)
@@ -76,7 +71,7 @@ bool Tezo::TakeAdcFrame(State& state, const AdcFrame& frame) {
 }
 
 bool Tezo::AcknowledgesDacFrames(const Info& block) const {
-  return IsLateKind(block);
+  return IsLateKind(block.device_kind);
 }
 
 void Tezo::AdjustRequest(const Info&, ParameterBlock& request) const {
@@ -131,7 +126,7 @@ bool Tezo::CountsChange(const Info& caller) const {
 }
 
 bool Tezo::SendsSettings() const {
-  return !is_streaming_ || IsLateKind(Block());
+  return !is_streaming_ || IsLateKind(Block().device_kind);
 }
 
 StatusWord Tezo::SendNewSettings(Timeout t) {

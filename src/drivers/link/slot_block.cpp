@@ -12,7 +12,6 @@ namespace qelora::drivers::link {
 namespace {
 
 constexpr std::uint32_t kVersionCode = 0x0004000B;
-constexpr std::uint16_t kFirstKindWithDacBuffer = 3;
 
 /// The unit of the block's time stamps, which count from 1601.
 using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
@@ -258,7 +257,7 @@ StatusWord Slot::MergeSettings(Info& caller, Info& block) const {
 
 void Slot::AdjustSettings(const Info& before, const Info& caller, Info& block) const {
   KeepModeGroup(before, block);
-  if (block.device_kind >= kFirstKindWithDacBuffer) {
+  if (IsLateKind(block.device_kind)) {
     block.dac_buffer_words = std::clamp<std::uint32_t>(caller.dac_buffer_words, 0x400, 0x80000);
   }
 }

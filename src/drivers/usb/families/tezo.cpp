@@ -33,11 +33,6 @@ constexpr std::uint32_t kLastEarlyRevision = 3;
 constexpr std::uint16_t kFirstCountWordWithUpdates = 3;
 constexpr std::uint16_t kFullModelBit = 1 << 1;
 
-/// These take the length of their DAC buffer from the settings, and have a longer record.
-bool IsLateKind(const qxadc::DeviceInfoBlock& block) {
-  return block.device_kind >= 3;
-}
-
 const char* UsualTezoName(bool is_lirra, const qxadc::DeviceInfoBlock& block) {
   const bool is_small = block.adc_channels <= kTezo.layout.paired_up_to;
   if (is_lirra) return is_small ? "Lirra-4" : "Lirra-8";
@@ -84,7 +79,7 @@ void Tezo::TakeReply(const ParameterBlock& reply, Info& block) {
 
 void Tezo::AdjustSettings(const Info& before, Info&, Info& block) {
   KeepModeGroup(before, block);
-  if (!IsLateKind(block)) block.dac_buffer_words = before.dac_buffer_words;
+  if (!IsLateKind(block.device_kind)) block.dac_buffer_words = before.dac_buffer_words;
 }
 
 void Tezo::AdjustData(const Info& block, Info& caller) {
@@ -137,12 +132,13 @@ void Tezo::StopAdc() {
 }
 
 std::uint32_t Tezo::RecordCount() const {
-  return live_.With(IsLateKind) ? 42 : 38;
+  return IsLateKind(GetData().device_kind) ? 42 : 38;
 }
 
 void Tezo::AdjustRecord(std::span<std::uint16_t, 2> words) const {
   constexpr std::uint16_t kNotInRecord = 2;
-  for (std::uint16_t& word : words) word = live_.With(IsLateKind) ? word != 0 : kNotInRecord;
+  const bool is_in_record = IsLateKind(GetData().device_kind);
+  for (std::uint16_t& word : words) word = is_in_record ? word != 0 : kNotInRecord;
 }
 
 }  // namespace qelora::drivers::usb
