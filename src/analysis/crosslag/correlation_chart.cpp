@@ -82,9 +82,8 @@ void CorrelationChart::ShowCurve(Curve curve, std::span<const float> values) {
   Paint(values.empty() ? kZero : values);
 }
 
-bool CorrelationChart::FitFirstView(bool is_final) {
-  if (has_y_view_) return false;
-  has_y_view_ = is_final;
+bool CorrelationChart::FitFirstView() {
+  if (std::exchange(has_y_view_, true)) return false;
   AutoScaleY();
   return true;
 }

@@ -22,9 +22,8 @@ class CorrelationChart : public glchart::CGlchartCtrl {
   void ShowCurve(Curve curve, std::span<const float> values);
   /// Gives up the Y view, which belonged to other signals.
   void ForgetYView() { has_y_view_ = false; }
-  /// Fits the Y view to the curves, unless there is a view already. It stays when it `is_final`. True when it was
-  /// fitted.
-  bool FitFirstView(bool is_final);
+  /// Fits the Y view to the curves, unless there is a view already. True when it was fitted.
+  bool FitFirstView();
 
  private:
   void ViewDelays(const Description& measured);

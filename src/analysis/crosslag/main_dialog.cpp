@@ -54,13 +54,13 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   const auto [first, second] = settings().channels;
   const Description earlier =
       std::exchange(measured_, {settings(), {channels()[first], channels()[second]}, port().ShifLevel(first)});
-  setWindowTitle("Взаимный корреляционный анализ - " + channels()[first].name + '*' + channels()[second].name);
+  title_.Set("Взаимный корреляционный анализ - " + channels()[first].name + '*' + channels()[second].name);
   chart_->Describe(measured_);
   const auto is_same = [](const frame::ChannelInfo& a, const frame::ChannelInfo& b) { return a.id == b.id; };
   if (!std::ranges::equal(earlier.channels, measured_.channels, is_same)) chart_->ForgetYView();
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph, measured_);
-  chart_->Formatxy(windowTitle());
-  RenewWorker(earlier, source);
+  chart_->Formatxy(title_.text());
+  RenewWorker(earlier);
   RenewCurves(earlier);
   flat_.Renew(earlier);
   relief_.Renew(earlier);
@@ -68,16 +68,12 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   measured_.settings.correlogram_3d ? relief_.Open() : relief_.Close();
 }
 
-void MainDialog::RenewWorker(const Description& earlier, SettingsSource source) {
+void MainDialog::RenewWorker(const Description& earlier) {
   const bool continues =
       worker_ && measured_.HasSamePoints(earlier) && settings().averaging_s == earlier.settings.averaging_s;
   if (!continues || measured_.Plan() != earlier.Plan()) results_.Clear();
-  if (continues) {
-    worker_->Replan(measured_.Plan());
-  } else {
-    worker_.emplace(port(), measured_.Plan(), settings().decade, settings().averaging_s);
-  }
-  if (continues && source != SettingsSource::kServer) return;
+  if (continues) return worker_->Replan(measured_.Plan());
+  worker_.emplace(port(), measured_.Plan(), settings().decade, settings().averaging_s);
   reader().Prepare(worker_->ReadingOf(settings().channels));
   StartReading();
 }
@@ -92,9 +88,11 @@ void MainDialog::RenewCurves(const Description& earlier) {
 }
 
 void MainDialog::StartReading() {
+  row_clock_ = analysis::RowClock(settings().averaging_s);
   if (!running_ || !channels().HasForeign()) return;
   reader().Start([this](const frame::Block& block) {
     if (std::optional<Estimate> estimate = worker_->Process(block)) results_.Post(std::move(*estimate));
+    title_.Expect(worker_->SecondsToFill());
   });
 }
 
@@ -113,6 +111,11 @@ void MainDialog::Start() {
 void MainDialog::RestartHeldCurves() {
   held_ = HeldCurves(settings().interval_s);
   elapsed_->clear();
+}
+
+void MainDialog::OnServerFileMode(int) {
+  Reconfigure();
+  StartReading();
 }
 
 void MainDialog::OnServerStartFile(int) {
@@ -152,14 +155,15 @@ void MainDialog::keyPressEvent(QKeyEvent* event) {
 void MainDialog::Show(const Estimate& estimate) {
   const Settings& s = settings();
   shown_ = estimate.curves;
-  if ((s.maximum || s.mean) && estimate.is_whole && held_.Add(shown_.level, s.averaging_s)) {
+  if ((s.maximum || s.mean) && held_.Add(shown_.level, s.averaging_s)) {
     elapsed_->setText(analysis::ElapsedText(held_.ElapsedSeconds()));
   }
   PaintCurves();
-  const bool fitted = chart_->FitFirstView(estimate.is_whole);
+  const bool fitted = chart_->FitFirstView();
+  const analysis::RowPlace place = row_clock_.Take(estimate.end_s, s.averaging_s);
   for (CorrelogramWindow* window : {&flat_, &relief_}) {
     if (fitted) window->TakeLevelsFromMainChart();
-    window->Feed(s.windows_show_envelope ? shown_.envelope : shown_.level);
+    window->Feed(s.windows_show_envelope ? shown_.envelope : shown_.level, place);
   }
   if (IsHosted() && exported_ != ResultKind::kNothing) {
     unit().SendResults(HostResult(exported_, measured_, shown_), static_cast<int>(exported_));

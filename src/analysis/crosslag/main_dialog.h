@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "analysis/common/side_column.h"
+#include "analysis/common/waiting_title.h"
 #include "analysis/crosslag/correlation_chart.h"
 #include "analysis/crosslag/correlogram_window.h"
 #include "analysis/crosslag/held_curves.h"
@@ -25,6 +26,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void Validate(Settings& wanted) const override { crosslag::Validate(wanted, channels()); }
   void CollectSettings(Settings& settings) override { chart_->InWindPtr(settings.graph); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;
   void OnServerSetTime(float time_s) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
@@ -34,7 +36,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   QWidget* NewSideColumn();
   /// Keeps the histories and the average under way, unless `earlier` was another measurement.
-  void RenewWorker(const Description& earlier, frame::SettingsSource source);
+  void RenewWorker(const Description& earlier);
   void RenewCurves(const Description& earlier);
   void StartReading();
   void SetRunning(bool running);
@@ -48,6 +50,7 @@ class MainDialog : public frame::Instrument<Settings> {
   CorrelationChart* const chart_ = new CorrelationChart;
   QPushButton* const stop_ = new QPushButton("Стоп");
   QLineEdit* const elapsed_ = analysis::NewReadout();
+  analysis::WaitingTitle title_{*this};
   Description measured_;
   CorrelogramWindow flat_{*this, analysis::SpectrogramForm::kFlat, measured_, *chart_};
   CorrelogramWindow relief_{*this, analysis::SpectrogramForm::kRelief, measured_, *chart_};
@@ -56,6 +59,7 @@ class MainDialog : public frame::Instrument<Settings> {
   std::optional<Worker> worker_;
   frame::ResultQueue<Estimate> results_{frame::Delivery::kEvery, this, &MainDialog::Show};
 
+  analysis::RowClock row_clock_;
   Correlation shown_;
   HeldCurves held_;
   ResultKind exported_ = ResultKind::kCount;

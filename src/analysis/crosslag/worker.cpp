@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "dsp/statistics.h"
 #include "frame/aligned_read.h"
 #include "frame/decade_position.h"
 
@@ -38,10 +37,6 @@ void Worker::Replan(const CorrelationPlan& plan) {
 }
 
 std::optional<Estimate> Worker::Process(const frame::Block& block) {
-  if (!dsp::AllFinite(block.samples[0]) || !dsp::AllFinite(block.samples[1])) {
-    end_.reset();
-    return std::nullopt;
-  }
   const std::int64_t end = frame::EndInDecade(port_, block, decade_);
   const std::int64_t fresh = std::min<std::int64_t>(end - end_.value_or(0), plan_.length);
   const bool joins = end_ && block.continues && fresh >= 0 && fresh <= block.shape.length;
@@ -52,14 +47,12 @@ std::optional<Estimate> Worker::Process(const frame::Block& block) {
     Refill(block);
     BeginAverage();
   }
+  if (filled_ < histories_[0].size()) return std::nullopt;
 
-  if (!joins || fresh > 0) {
-    correlator_->Add(histories_[0], histories_[1]);
-    is_whole_ = is_whole_ && filled_ == histories_[0].size();
-  }
+  if (!joins || fresh > 0) correlator_->Add(histories_[0], histories_[1]);
   elapsed_s_ += block.shape.step_s;
   if (elapsed_s_ + block.shape.step_s / 2 < averaging_s_ || correlator_->Count() == 0) return std::nullopt;
-  Estimate estimate{correlator_->TakeAverage(), is_whole_};
+  Estimate estimate{correlator_->TakeAverage(), block.end_s};
   BeginAverage();
   return estimate;
 }
@@ -67,7 +60,6 @@ std::optional<Estimate> Worker::Process(const frame::Block& block) {
 void Worker::BeginAverage() {
   if (correlator_->Count() > 0) correlator_->Clear();
   elapsed_s_ = 0;
-  is_whole_ = true;
 }
 
 void Worker::Append(const frame::Block& block, std::size_t count) {
@@ -86,17 +78,21 @@ void Worker::Refill(const frame::Block& block) {
                                  recorded_s * plan_.rate_hz - (decade_ > 0 ? server::kDecadeLagSamples : 0),
                                  server::kReadableRingShare * server::kRingSizes[decade_] - behind_s * plan_.rate_hz});
 
-  // A faster second channel, or samples that its publisher skipped, let the rings reach less far.
+  // A faster second channel lets the rings reach less far.
   filled_ = static_cast<std::size_t>(std::max(reach, 0.0));
   while (filled_ > 0 && !ReadFromRings(block, filled_)) filled_ /= 2;
-  for (std::vector<float>& history : histories_) std::fill(history.begin(), history.end() - filled_, 0);
+  for (const std::vector<float>& history : histories_) {
+    const auto is_missing = [](float sample) { return !std::isfinite(sample); };
+    filled_ = std::min<std::size_t>(
+        filled_, std::ranges::find_if(history.rbegin(), history.rend(), is_missing) - history.rbegin());
+  }
 }
 
 bool Worker::ReadFromRings(const frame::Block& block, std::size_t count) {
   return std::ranges::all_of(std::array{0, 1}, [&](int side) {
     const std::span<float> newest = std::span(histories_[side]).last(count);
-    return frame::ReadAligned(port_, block.channels[side], block.channels[0], decade_, block.end_s, newest) == 0 &&
-           dsp::AllFinite(newest);
+    const int result = frame::ReadAligned(port_, block.channels[side], block.channels[0], decade_, block.end_s, newest);
+    return result == 0 || result == dataport::ReadCode::kHasNan;
   });
 }
 

@@ -13,12 +13,12 @@ namespace qelora::crosslag {
 /// A finished average.
 struct Estimate {
   Correlation curves;
-  /// False when some of its blocks began with zeros, since the histories were not full yet.
-  bool is_whole = false;
+  /// Where its last block ends.
+  double end_s = 0;
 };
 
 /// Keeps the last N samples of both channels, which may be more than the server's ring holds, and correlates them at
-/// every step. It runs on the reader's thread.
+/// every step as long as they hold no gap. It runs on the reader's thread.
 class Worker {
  public:
   Worker(dataport::CDataportCtrl& port, const CorrelationPlan& plan, int decade, double averaging_s);
@@ -28,6 +28,8 @@ class Worker {
   /// Begins a new average with other stages, on the same histories: N and the rate must stay.
   void Replan(const CorrelationPlan& plan);
   std::optional<Estimate> Process(const frame::Block& block);
+  /// How long the histories take to fill; 0 when they are whole.
+  double SecondsToFill() const { return static_cast<double>(histories_[0].size() - filled_) / plan_.rate_hz; }
 
  private:
   void BeginAverage();
@@ -42,12 +44,11 @@ class Worker {
   const double averaging_s_;
   std::optional<Correlator> correlator_;
   std::array<std::vector<float>, 2> histories_;
-  /// How many of their last samples are real ones.
+  /// How many of their last samples follow each other without a gap.
   std::size_t filled_ = 0;
   /// Where they end, in samples of the decade; empty after a gap.
   std::optional<std::int64_t> end_;
   double elapsed_s_ = 0;
-  bool is_whole_ = true;
 };
 
 }  // namespace qelora::crosslag

@@ -113,10 +113,9 @@ TEST(Crosslag, FindsDelaysBeyondTheRingAndAtALowDecade) {
   LevelAfter(longest, {{1, 1}, {11, 1e6}});
   LevelAfter(slowest, {{0, 2}, {1, 3}, {11, 128}, {2, 0.5}, {3, 3}});
 
-  // The weighted half of the block is a quarter of it old, and fills as the samples arrive.
   EXPECT_TRUE(slowest.WaitForValue(7 * 0.125e6, 0.05e6, kLevelKind, 32 + 10));
   EXPECT_EQ(dsp::Maximum(slowest.NextResult(kLevelKind)).index, 32 + 10u);
-  EXPECT_TRUE(longest.WaitForValue(0.5e6, 0.2e6, kLevelKind, 131'072 + 100));
+  EXPECT_TRUE(longest.WaitForValue(1e6, 0.05e6, kLevelKind, 131'072 + 100));
   EXPECT_EQ(dsp::Maximum(longest.NextResult(kLevelKind)).index, 131'072 + 100u);
 }
 
@@ -151,7 +150,7 @@ TEST(Crosslag, PlaybackStartsTheAnalysisAndASeekShowsTheAverageBeforeItsTarget) 
   EXPECT_TRUE(shows_lag(30));
 }
 
-TEST(Crosslag, TheWorkerRefillsAfterAGapAndSaysWhenItsHistoriesAreWhole) {
+TEST(Crosslag, TheWorkerRefillsAfterAGapAndCorrelatesOnlyWholeHistories) {
   const Rig rig({.inputs = TwoPaths()});
   Client client;
   Worker worker(client, {.length = 32'768, .rate_hz = 25'000}, 0, 0.1);
@@ -165,14 +164,28 @@ TEST(Crosslag, TheWorkerRefillsAfterAGapAndSaysWhenItsHistoriesAreWhole) {
                            .end = std::llround(end_s * 25'000),
                            .continues = continues});
   };
-  EXPECT_FALSE(process(1.2, false).value().is_whole);
-  EXPECT_FALSE(process(1.3, true).value().is_whole);
+  EXPECT_FALSE(process(1.2, false));
+  EXPECT_FALSE(process(1.3, true));
+  EXPECT_NEAR(worker.SecondsToFill(), 32'768 / 25'000.0 - 1.3, 1e-9);
   const Estimate slid = process(1.4, true).value();
-  EXPECT_TRUE(slid.is_whole);
   process(1.6, false);
-  const Estimate refilled = process(1.4, false).value();
-  EXPECT_TRUE(refilled.is_whole);
-  EXPECT_EQ(refilled.curves.level, slid.curves.level);
+  EXPECT_EQ(process(1.4, false).value().curves.level, slid.curves.level);
+}
+
+TEST(Crosslag, APauseOfTheModulesFalsifiesNoCurveAndAChangedListDelaysNone) {
+  const Rig rig({.inputs = TwoPaths(), .dac_outputs = 1});
+  HostedProgram host("crosslag");
+  LevelAfter(host, {{1, 1}, {11, 65'536}, {2, 0.1}});
+  const auto expect_true_curve = [&] { EXPECT_NEAR(host.NextResult(kLevelKind).at(16'384 + 100), 1e6, 0.05e6); };
+  Client client;
+  const Publisher other("Other", 1000);
+  host.DropResults();
+  const double listed_s = client.CurrentTime(0);
+  for (int curve = 0; curve < 5; ++curve) expect_true_curve();
+  EXPECT_LT(client.CurrentTime(0) - listed_s, 1.5);
+  ASSERT_EQ(client.ConnectDac(0), 0);
+  host.DropResults();
+  for (int curve = 0; curve < 10; ++curve) expect_true_curve();
 }
 
 TEST(Crosslag, TheLevelsFitEachPairOfChannels) {

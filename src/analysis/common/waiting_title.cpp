@@ -1,0 +1,30 @@
+#include "analysis/common/waiting_title.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qelora::analysis {
+
+void WaitingTitle::Set(const QString& title) {
+  title_ = title;
+  window_.setWindowTitle(title);
+}
+
+void WaitingTitle::Show(double seconds) {
+  constexpr double kWorthTelling = 2;
+  const bool waits = seconds >= kWorthTelling;
+  window_.setWindowTitle(waits ? title_ + QString(" : ожидание данных, %1 с").arg(static_cast<int>(std::ceil(seconds)))
+                               : title_);
+}
+
+double SecondsToWholeBlock(const frame::Block& block) {
+  if (block.result != dataport::ReadCode::kHasNan) return 0;
+  std::ptrdiff_t held = 0;
+  for (const std::vector<float>& samples : block.samples) {
+    const auto is_missing = [](float sample) { return std::isnan(sample); };
+    held = std::max(held, std::find_if(samples.rbegin(), samples.rend(), is_missing).base() - samples.begin());
+  }
+  return static_cast<double>(held) / block.shape.rate_hz;
+}
+
+}  // namespace qelora::analysis

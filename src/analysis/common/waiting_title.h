@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QWidget>
+
+#include "frame/block_reader.h"
+#include "frame/result_queue.h"
+
+namespace qelora::analysis {
+
+/// A window's title. While the next result is long in coming, since a gap still lies in its block, it says so.
+class WaitingTitle {
+ public:
+  /// `window` outlives it.
+  explicit WaitingTitle(QWidget& window) : window_(window) {}
+
+  /// The title without that.
+  void Set(const QString& title);
+  const QString& text() const { return title_; }
+
+  /// How long the next result will take. May be called from any thread, with every block.
+  void Expect(double seconds) { waits_.Post(seconds); }
+
+ private:
+  void Show(double seconds);
+
+  QWidget& window_;
+  QString title_;
+  frame::ResultQueue<double> waits_{frame::Delivery::kLatest, this, &WaitingTitle::Show};
+};
+
+/// How long blocks like this one will still hold the gap that it holds; 0 without one.
+double SecondsToWholeBlock(const frame::Block& block);
+
+}  // namespace qelora::analysis
