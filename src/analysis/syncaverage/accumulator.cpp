@@ -36,10 +36,10 @@ std::int64_t EndOfGap(const ShaftBlock& block) {
 
 /// The band for a reference, from all that a block holds of it, also before a gap: the first second of a slow shaft may
 /// hold nothing but noise. Empty while there is too little.
-std::optional<dsp::Thresholds> BandFor(std::span<const float> reference, std::size_t block_length) {
+std::optional<dsp::Thresholds> BandFor(std::span<const float> reference, bool has_gap, std::size_t block_length) {
   constexpr int kLeastShare = 10;
   std::vector<float> present;
-  if (!dsp::AllFinite(reference)) {
+  if (has_gap) {
     std::ranges::copy_if(reference, std::back_inserter(present), [](float sample) { return std::isfinite(sample); });
     reference = present;
   }
@@ -51,12 +51,13 @@ std::optional<dsp::Thresholds> BandFor(std::span<const float> reference, std::si
 
 std::optional<Average> SyncAccumulator::Process(const ShaftBlock& read) {
   const ShaftBlock present = Since(0, read);
-  const std::optional<dsp::Thresholds> band = BandFor(present.reference, read.reference.size());
-  if (!band) return std::nullopt;
   const std::int64_t first = EndOfGap(present);
-  const bool has_gap = first > FirstSample(present) && last_trigger_.value_or(first) < first;
+  const bool has_gap = first > FirstSample(present);
+  const std::optional<dsp::Thresholds> band = BandFor(present.reference, has_gap, read.reference.size());
+  if (!band) return std::nullopt;
   const std::int64_t last_end = std::exchange(last_end_, read.end);
-  if (has_gap || read.end < last_end || FirstSample(read) > last_end) Restart();
+  const bool joins = read.end >= last_end && FirstSample(read) <= last_end;
+  if (!joins || (has_gap && last_trigger_.value_or(first) < first)) Restart();
   const ShaftBlock block = Since(first, present);
   const Triggers triggers(block.reference, *band, plan_.edge);
   std::optional<Average> average;
