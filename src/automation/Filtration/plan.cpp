@@ -22,7 +22,7 @@ const FilterPlan& PlanOf(int filter, const Settings& settings, const frame::Chan
                     : frame::ChannelDescription{listed.name,      listed.unit,      listed.rate_hz,
                                                 listed.max_level, listed.min_level, listed.reference};
   const Product product = ApplyUnitRules(IsSlow(source.rate_hz) ? Mode::kLinear : record.stages.mode, source);
-  plan.source = {record.channel, listed.id, source.rate_hz};
+  plan.source = {record.channel, listed.Ref(), source.rate_hz};
   plan.source_name = source.name;
   plan.root_channel = *root;
   plan.design = {record.stages, source.rate_hz, product.unit_class};

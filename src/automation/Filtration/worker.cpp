@@ -34,7 +34,7 @@ void Worker::Configure(std::span<const FilterPlan> plans) {
     const FilterPlan& plan = plans[filter];
     const automation::Source before = std::exchange(lane.plan, plan).source;
     if (plan.source.rate_hz > 0) lane.output.Describe(plan.output);
-    const bool has_new_source = plan.source.id != before.id;
+    const bool has_new_source = plan.source.ref != before.ref;
     if (!lane.chain || has_new_source || lane.chain->design() != plan.design) {
       lane.chain = std::make_unique<Chain>(plan.design);
       lane.is_at_rest = true;

@@ -23,15 +23,18 @@ std::optional<int> Worker::Configure(const Settings& settings, const frame::Chan
   const automation::Source before = input_;
   settings_ = settings;
   const frame::ChannelInfo& channel = channels[settings.input_channel];
-  input_ = {settings.input_channel, settings.input_channel_id, channel.rate_hz};
-  shown_unit_ = channel.id == input_.id ? std::optional(channel.unit) : std::nullopt;
-  if (input_.id != before.id) unit_ = shown_unit_;
+  const bool is_listed = channel.id == settings.input_channel_id;
+  input_ = automation::Source::Of(channels, settings.input_channel);
+  if (!is_listed) input_.ref = {settings.input_channel_id};
+  shown_unit_ = is_listed ? std::optional(channel.unit) : std::nullopt;
+  const bool is_new = input_.ref.id != before.ref.id;
+  if (is_new) unit_ = shown_unit_;
   const bool keeps_output = output_ && output_->Adopt(settings);
   if (!keeps_output) {
     output_.reset();
     output_ = Output::Open(port(), settings);
   }
-  if (!keeps_output || input_.id != before.id) Restart();
+  if (!keeps_output || is_new) Restart();
   if (const double now_s = port().CurrentTime(input_.channel); clock_.IsFarAheadOf(now_s)) SetTime(now_s);
   Resume();
   return output_ ? std::optional(output_->Channel()) : std::nullopt;
@@ -116,7 +119,7 @@ bool Worker::RunStep() {
 
 bool Worker::HasNewUnit() {
   const QString unit = port().Conversion(input_.channel);
-  if (port().ChannelId(input_.channel) != input_.id) return false;  // The list has just shifted.
+  if (port().Ref(input_.channel) != input_.ref) return false;  // The list has just shifted.
   if (!unit_) unit_ = unit;
   return unit != unit_;
 }

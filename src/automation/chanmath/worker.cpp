@@ -29,7 +29,7 @@ bool Worker::Configure(const frame::ChannelList& channels, int channel_a, int ch
   b_.decade = pairing->decade_b;
   formula_ = formula;
   output_.Describe(result);
-  const bool has_new_signal = a_.id != before.id || a_.rate_hz != before.rate_hz;
+  const bool has_new_signal = a_.ref != before.ref || a_.rate_hz != before.rate_hz;
   if (!was_working || has_new_signal || pairing->step != clock_.step() || clock_.IsFarAheadOf(Now())) {
     BeginAt(automation::BlockClock(pairing->step, Now()));
   }

@@ -4,17 +4,16 @@
 
 namespace qelora::automation {
 
-bool Source::Follow(const dataport::CDataportCtrl& port) {
-  if (port.ChannelId(channel) != id) {
-    const std::optional<int> moved = port.FindChannelById(id);
-    if (!moved) return false;
-    channel = *moved;
-  }
-  return rate_hz > 0 && port.Frequency(channel) == rate_hz;
+bool Source::Follow(dataport::CDataportCtrl& port) {
+  dataport::ChannelCursor cursor(port, channel, ref);
+  if (!cursor.Follow()) return false;
+  channel = cursor.index();
+  ref = *cursor.ref();
+  return rate_hz > 0 && cursor.RateHz() == rate_hz;
 }
 
 bool Source::HasReached(dataport::CDataportCtrl& port, double time_s) const {
-  return port.CurrentSample(channel) >= dataport::SampleAtTime(time_s, rate_hz);
+  return dataport::ChannelCursor(port, channel, ref).HasReached(dataport::SampleAtTime(time_s, rate_hz));
 }
 
 int Source::Count(const BlockClock& clock) const {
@@ -23,11 +22,10 @@ int Source::Count(const BlockClock& clock) const {
 }
 
 Reading Source::Read(dataport::CDataportCtrl& port, double end_s, int count, std::vector<float>& samples) const {
-  using dataport::ReadCode;
   samples.resize(count);
-  const int result = port.GetData(channel, decade, end_s, samples);
-  // A publisher that writes over its last samples takes its channel's time back for a moment.
-  if (result == ReadCode::kNotWrittenYet || port.ChannelId(channel) != id) return Reading::kNotYet;
+  const std::int64_t end = dataport::SampleAtTime(end_s, rate_hz);
+  const int result = dataport::ChannelCursor(port, channel, ref).Read(decade, end, samples);
+  if (result == dataport::ReadCode::kNotWrittenYet) return Reading::kNotYet;
   return result < 0 ? Reading::kRefused : Reading::kRead;
 }
 

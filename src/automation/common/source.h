@@ -5,7 +5,7 @@
 
 #include "automation/common/block_clock.h"
 #include "frame/channel_list.h"
-#include "server/dataport/dataport.h"
+#include "server/dataport/channel_cursor.h"
 
 namespace qelora::automation {
 
@@ -19,11 +19,11 @@ enum class Reading {
 /// comes that tells of it, so the worker must not trust an index.
 struct Source {
   static Source Of(const frame::ChannelList& channels, int channel, int decade = 0) {
-    return {channel, channels[channel].id, channels[channel].rate_hz, decade};
+    return {channel, channels[channel].Ref(), channels[channel].rate_hz, decade};
   }
 
-  /// Moves `channel` to where the identity now stands. False while it is not listed, or has another rate.
-  bool Follow(const dataport::CDataportCtrl& port);
+  /// Moves `channel` to where the chosen one now stands. False while it is not listed, or has another rate.
+  bool Follow(dataport::CDataportCtrl& port);
   bool HasReached(dataport::CDataportCtrl& port, double time_s) const;
 
   /// The samples of the decade in the clock's block, but no more than one read delivers.
@@ -32,7 +32,7 @@ struct Source {
   Reading Read(dataport::CDataportCtrl& port, double end_s, int count, std::vector<float>& samples) const;
 
   int channel = 0;
-  std::int32_t id = frame::kUnknownChannelId;
+  dataport::ChannelRef ref;
   float rate_hz = 0;
   int decade = 0;
 };
