@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "formats/one_line.h"
 #include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -32,11 +33,6 @@ std::optional<SampleFormat> ParseFormat(const QString& text) {
   if (words == "2") return is_float ? SampleFormat::kFloat32 : SampleFormat::kInt32;
   if (!is_float && (words.isEmpty() || words == "1")) return SampleFormat::kInt16;
   return std::nullopt;
-}
-
-/// A line break in a text would start a line of its own, which could pass for a key.
-QString OneLine(QString text) {
-  return text.replace('\r', ' ').replace('\n', ' ');
 }
 
 }  // namespace

@@ -236,6 +236,14 @@ TEST_F(Publishing, DescriptionReachesReadersAndOnlyAChangeIsAnnounced) {
   EXPECT_EQ(CDataportCtrl().ConnectVrtCh(270), -5);
 }
 
+TEST_F(Publishing, NamesStayOneCellOfOneLine) {
+  CDataportCtrl port;
+  ASSERT_EQ(port.ConnectVrtCh(1), 0);
+  ASSERT_EQ(port.VrtChnInfo(0, "A\tB\nC", "m\rs", 50, 1, 1, 1), 0);
+  ASSERT_EQ(port.SetGroupName(0, "D\nE"), 0);
+  EXPECT_EQ(client_.Commentary(1) + client_.Conversion(1) + client_.GroupName(1), "A B Cm sD E");
+}
+
 TEST_F(Publishing, DeletingAndAddingRenumbersTheRestWithTheirSamples) {
   CDataportCtrl port;
   ASSERT_EQ(port.ConnectVrtCh(5), 0);

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "formats/crc16.h"
+#include "formats/one_line.h"
 #include "platform/machine.h"
 #include "platform/program.h"
 #include "platform/text.h"
@@ -108,8 +109,8 @@ bool PublishedRecords::Describe(VirtChanS& record, const QString& name, const De
   record.group_name[0] = 0;
   SetKind(record, ChannelKind::kVirtual);
   const VirtChanS before = record;
-  platform::WriteField(record.name, name);
-  platform::WriteField(record.unit, description.unit);
+  platform::WriteField(record.name, formats::OneLine(name));
+  platform::WriteField(record.unit, formats::OneLine(description.unit));
   record.rate_hz = description.rate_hz;
   record.max_level = description.max_level;
   record.min_level = description.min_level;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "formats/one_line.h"
 #include "platform/text.h"
 #include "server/dataport/parts.h"
 #include "server/dataport/published_records.h"
@@ -63,8 +64,9 @@ int CDataportCtrl::VrtChnInfo(int virtual_channel, const QString& name, const QS
 }
 
 int CDataportCtrl::SetGroupName(int virtual_channel, const QString& name) {
-  return ChangeRecord(parts_->connection, virtual_channel, true,
-                      [&](auto&, auto& record, auto&) { platform::WriteField(record.group_name, name); });
+  return ChangeRecord(parts_->connection, virtual_channel, true, [&](auto&, auto& record, auto&) {
+    platform::WriteField(record.group_name, formats::OneLine(name));
+  });
 }
 
 int CDataportCtrl::SetStatus(int virtual_channel, ChannelKind kind) {

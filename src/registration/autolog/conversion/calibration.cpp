@@ -1,5 +1,6 @@
 #include "registration/autolog/conversion/calibration.h"
 
+#include "formats/one_line.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 
@@ -8,7 +9,7 @@ namespace qelora::autolog {
 QByteArray FormatCalibration(std::span<const ChannelCalibration> channels) {
   QString text;
   for (const auto& [name, unit, sense, shift, reference] : channels) {
-    text += AsOneLine(name) + '\n' + AsOneLine(unit) + '\n' +
+    text += formats::OneLine(name) + '\n' + formats::OneLine(unit) + '\n' +
             platform::FormatNumbers(u"%g\n%g\n%g\n", {sense, shift, reference});
   }
   return platform::EncodeTextFile(text, platform::TextEncoding::kAnsi);
@@ -23,10 +24,6 @@ std::vector<ChannelCalibration> ParseCalibration(const QByteArray& bytes, int ch
   std::vector<ChannelCalibration> calibration(channels);
   for (ChannelCalibration& channel : calibration) channel = {text(), text(), number(), number(), number()};
   return calibration;
-}
-
-QString AsOneLine(QString text) {
-  return text.replace('\r', ' ').replace('\n', ' ');
 }
 
 }  // namespace qelora::autolog

@@ -22,7 +22,4 @@ QByteArray FormatCalibration(std::span<const ChannelCalibration> channels);
 /// So many channels; what the file lacks is empty or 0.
 std::vector<ChannelCalibration> ParseCalibration(const QByteArray& bytes, int channels);
 
-/// The text with blanks for its line breaks, for a file that gives it one line.
-QString AsOneLine(QString text);
-
 }  // namespace qelora::autolog

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "formats/one_line.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "qxadc/device_type.h"
@@ -60,7 +61,7 @@ QByteArray FormatChannelHeader(const RecorderValues& recorder, int channel, cons
                                const ChannelScale& scale, const RateLines& rate, const SignalStart& start) {
   using platform::FormatNumber;
   const QStringList lines = {
-      AsOneLine(calibration.name),
+      formats::OneLine(calibration.name),
       "COMMENT",
       FormatNumber(u"GAIN %f", scale.gain),
       FormatNumber(u"ABSVOLT %lg", scale.volts_per_step),
@@ -72,7 +73,7 @@ QByteArray FormatChannelHeader(const RecorderValues& recorder, int channel, cons
       StartLine(recorder.type, start),
       "DATE " + start.reading.toString("dd-MM-yyyy"),
       QString::asprintf("CHANNEL %d\tTypeAdc %d\tNumberAdc 0\tSerial %d", channel + 1, recorder.type, recorder.serial),
-      "CONVERT " + AsOneLine(calibration.unit),
+      "CONVERT " + formats::OneLine(calibration.unit),
       FormatNumber(u"SENSE %g", scale.sense),
       FormatNumber(u"AMPL %f", scale.amplification),
       "MAXLEVEL " + LevelText(ComputeMaxLevel(recorder.type, scale.volts_per_step, scale.sense)),

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "formats/one_line.h"
 #include "platform/bytes.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
@@ -18,7 +19,7 @@ constexpr char kTableLineEnd[] = "\r\r\n";
 
 QString TableHead(const CardFileHeader& header, const ParameterBlocks& blocks, const QDateTime& start) {
   using platform::FormatNumber;
-  const QString unit = AsOneLine(blocks.unit);
+  const QString unit = formats::OneLine(blocks.unit);
   QString titles = "Дата  ==Время";
   QString units;
   for (const bool is_rms : blocks.is_rms) {
@@ -31,7 +32,7 @@ QString TableHead(const CardFileHeader& header, const ParameterBlocks& blocks, c
                              "Время:  " + start.toString("HH:mm:ss"),
                              titles,
                              units};
-  return AsOneLine(blocks.channel_name) + "\r\n" + lines.join(kTableLineEnd) + kTableLineEnd;
+  return formats::OneLine(blocks.channel_name) + "\r\n" + lines.join(kTableLineEnd) + kTableLineEnd;
 }
 
 }  // namespace
