@@ -1,5 +1,6 @@
 #include "measurements/psucontrol/guardian.h"
 
+#include <poll.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
 
@@ -56,12 +57,22 @@ void SwitchOffInTime(const QString& device) {
 
 }  // namespace
 
-Guardian::Guardian(const QString& port_device) {
+Guardian::Guardian(QString port_device) : port_device_(std::move(port_device)) {
+  Start();
+}
+
+void Guardian::Start() {
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return;
   const platform::FileDescriptor input(ends[0]);
   lifeline_ = platform::FileDescriptor(ends[1]);
-  platform::StartDetached(pathctl::InstalledProgram("psucontrol.exe"), {kSwitch, port_device}, input);
+  platform::StartDetached(pathctl::InstalledProgram("psucontrol.exe"), {kSwitch, port_device_}, input);
+}
+
+void Guardian::StandBy() {
+  // It says nothing, so only its end can be read.
+  pollfd end{lifeline_.Get(), POLLIN, 0};
+  if (!lifeline_ || ::poll(&end, 1, 0) > 0) Start();
 }
 
 void Guardian::Dismiss() const {

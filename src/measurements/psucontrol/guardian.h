@@ -11,8 +11,10 @@ namespace qelora::psucontrol {
 /// when this object ends, or the program with it.
 class Guardian {
  public:
-  explicit Guardian(const QString& port_device);
+  explicit Guardian(QString port_device);
 
+  /// Starts another if it has been killed.
+  void StandBy();
   /// The outputs are off, and it need not come into action.
   void Dismiss() const;
 
@@ -20,6 +22,9 @@ class Guardian {
   static std::optional<int> RunIfAsked(int argc, char** argv);
 
  private:
+  void Start();
+
+  const QString port_device_;
   /// The far end is the guardian's standard input.
   platform::FileDescriptor lifeline_;
 };

@@ -10,6 +10,8 @@
 
 namespace qelora::psucontrol {
 
+class Guardian;
+
 /// The one thread that talks to the supply. It finds it, restores the saved state, and then polls it and sends what is
 /// wanted by turns.
 class Worker {
@@ -38,7 +40,7 @@ class Worker {
   /// Wants the stored state, or else the outputs off, the sound on, ±10 V and 1 A.
   void Restore(const std::optional<PsuState>& stored);
   /// Until the end. True when the outputs are then off.
-  bool Serve(PsuDevice& device, const std::stop_token& stop);
+  bool Serve(PsuDevice& device, Guardian& guardian, const std::stop_token& stop);
   bool SendWishes(PsuDevice& device);
   /// Also after a stop.
   bool SwitchOff(PsuDevice& device, platform::SerialLine& line);

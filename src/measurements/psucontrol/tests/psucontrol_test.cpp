@@ -162,6 +162,14 @@ TEST(Psucontrol, ItsOutputsGoOffHoweverTheProgramEnds) {
     std::optional<Desktop> desktop(std::in_place);
     Process program("psucontrol");
     ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 1; })) << end;
+    if (end == SIGKILL) {  // Of the two processes, the one that would act is killed first.
+      const qint64 guardian = ProcessesInHome("psucontrol").at(1);
+      ::kill(static_cast<pid_t>(guardian), SIGKILL);
+      ASSERT_TRUE(WaitFor([=] {
+        const QList<qint64> processes = ProcessesInHome("psucontrol");
+        return processes.size() == 2 && processes.at(1) != guardian;
+      }));
+    }
     if (end == kDisplayIsLost) {
       desktop.reset();
     } else {
