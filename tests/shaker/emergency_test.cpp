@@ -4,6 +4,7 @@
 #include <QScopeGuard>
 
 #include "support/client/client.h"
+#include "support/home.h"
 #include "support/shaker/scenario/shaker_scenario.h"
 
 namespace qelora {
@@ -126,6 +127,30 @@ x11.XkbLatchModifiers(display, core_keyboard, control, control)
 x11.XSync(display, False)
 )");
   ExpectSilenceAfter("space");
+}
+
+TEST_P(EmergencyKey, AlsoServesWhenTheXServerHasDroppedItsListener) {
+  Open();
+  Start();
+  AwaitDrive();
+  test::RunPython(R"(
+import ctypes, os, socket, sys
+pid = int(sys.argv[1])
+syscall = ctypes.CDLL(None).syscall
+PIDFD_GETFD = 438
+process = os.pidfd_open(pid)
+to_x = []
+for fd in sorted(map(int, os.listdir(f'/proc/{pid}/fd'))):
+    if not os.readlink(f'/proc/{pid}/fd/{fd}').startswith('socket:'): continue
+    connection = socket.socket(fileno=syscall(PIDFD_GETFD, process, fd, 0))
+    try:
+        if b'X11-unix' in os.fsencode(connection.getpeername()): to_x.append(connection)
+    except OSError: pass
+for connection in to_x[1:]: connection.shutdown(socket.SHUT_RDWR)  # The first is the windows' own.
+)",
+                  {QString::number(test::ProcessesInHome(GetParam().name).at(0))});
+  test::RunEventsFor(1s);
+  ExpectSilenceAfter(kEmergencyKey);
 }
 
 INSTANTIATE_TEST_SUITE_P(, EmergencyKey,

@@ -14,6 +14,7 @@
 
 #include "platform/keys/x_keys.h"
 #include "platform/thread_priority.h"
+#include "platform/waiting.h"
 
 #define explicit is_explicit  // A C header, with fields of that name.
 #include <xcb/xkb.h>
@@ -23,6 +24,7 @@ namespace qelora::platform {
 namespace {
 
 constexpr int kModifierCount = 8;
+constexpr std::chrono::milliseconds kPauseBeforeConnecting{200};
 /// Raw events reach a client of this version during grabs too.
 constexpr std::uint16_t kLeastMajor = 2, kLeastMinor = 2;
 
@@ -39,6 +41,8 @@ class UrgentKey::Listener {
   }
 
   bool IsRunning() const { return thread_.joinable(); }
+  /// False while its connection is broken.
+  bool Hears() const { return hears_; }
 
  private:
   bool Subscribe() {
@@ -103,6 +107,24 @@ class UrgentKey::Listener {
 
   void Run(const std::stop_token& stop) {
     RaiseThreadPriority();
+    do {
+      hears_ = true;
+      Listen(stop);
+      hears_ = false;
+    } while (Reconnect(stop));
+  }
+
+  /// The X server may drop a single client. False after a stop.
+  bool Reconnect(const std::stop_token& stop) {
+    while (SleepUnlessStopped(kPauseBeforeConnecting, stop)) {
+      connection_ = ConnectToX();
+      if (Subscribe()) return true;
+    }
+    return false;
+  }
+
+  /// Until the connection ends.
+  void Listen(const std::stop_token& stop) {
     const std::stop_callback hang_up(stop,
                                      [this] { ::shutdown(xcb_get_file_descriptor(connection_.get()), SHUT_RDWR); });
     while (const auto event = Own(xcb_wait_for_event(connection_.get()))) {
@@ -142,6 +164,7 @@ class UrgentKey::Listener {
   Keys triggers_;
   std::array<Keys, kModifierCount> modifier_keys_;
   Keys down_;
+  std::atomic<bool> hears_ = false;
   std::jthread thread_;
 };
 
@@ -172,7 +195,7 @@ UrgentKey::Limit UrgentKey::FindLimit(bool is_grabbed) const {
 }
 
 void UrgentKey::ServeHere() {
-  if (listener_) return;
+  if (listener_ && listener_->Hears()) return;
   act_();
   tell_();
 }
