@@ -1,5 +1,11 @@
 #include "automation/Filtration/chain.h"
 
+#include <algorithm>
+#include <functional>
+#include <limits>
+#include <memory>
+#include <utility>
+
 #include "dsp/convert.h"
 #include "dsp/fft.h"
 #include "dsp/power.h"
@@ -72,9 +78,37 @@ void Chain::Process(std::span<double> samples) {
   octave_.FilterInPlace(samples);
 }
 
-void Chain::Reset() {
-  const auto redesign = [](auto&... filters) { (filters.ReCreate(), ...); };
-  redesign(passes_, derivative_, integrator_, envelope_, weighting_, octave_);
+void Chain::ProcessSettled(std::span<double> samples) {
+  if (!memory_) memory_ = Memory();
+  if (std::exchange(has_break_, false)) onset_ = dsp::Onset(*memory_);
+  if (onset_.Prepare(samples, std::bind_front(&Chain::BeginAt, this))) Process(samples);
+  std::ranges::fill(samples.first(onset_.Unsettled(*memory_, samples.size())),
+                    std::numeric_limits<double>::quiet_NaN());
+}
+
+void Chain::BeginAt(double level) {
+  level = integrator_.BeginAt(derivative_.BeginAt(passes_.BeginAt(level)));
+  if (envelope_.ready() && envelope_.enabled()) level = envelope_.BeginAt(level * level);
+  octave_.BeginAt(weighting_.BeginAt(level));
+}
+
+std::size_t Chain::Memory() const {
+  const auto memory_of = [this](const Stages& stages, double share) {
+    const auto chain = std::make_shared<Chain>(Design{stages, design_.rate_hz});
+    return dsp::MemoryOf(
+        [&](std::span<double> samples) {
+          chain->Process(samples);
+          // What is averaged under the root of an envelope are squares.
+          if (stages.envelope_on) std::ranges::transform(samples, samples.begin(), [](double x) { return x * x; });
+        },
+        share);
+  };
+  Stages linear = RunningStages();
+  const bool has_envelope = std::exchange(linear.envelope_on, 0);
+  // A weighting may lower a tone by tens of decibels, and the end of a break less.
+  const std::size_t memory = memory_of(linear, linear.weighting_on ? 0.001 : 0.01);
+  if (!has_envelope) return memory;
+  return memory + memory_of({.envelope_on = 1, .envelope_time_s = design_.stages.envelope_time_s}, 0.01);
 }
 
 std::vector<float> MeasureResponse(const Stages& stages, double rate_hz) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -7,6 +8,7 @@
 #include "dsp/iir/band.h"
 #include "dsp/iir/calculus.h"
 #include "dsp/iir/envelope.h"
+#include "dsp/iir/onset.h"
 
 namespace qelora::filtration {
 
@@ -35,13 +37,19 @@ class Chain {
   int LowPassOrder() const;
   int HighPassOrder() const;
 
-  /// Filters the next block in place.
+  /// Filters the next block in place, at first from rest.
   void Process(std::span<double> samples);
-  /// Brings all filters to rest.
-  void Reset();
+
+  /// The same for a signal with breaks: the samples that still show the last one are NaN.
+  void ProcessSettled(std::span<double> samples);
+  /// The next block follows a break.
+  void Restart() { has_break_ = true; }
 
  private:
   void DesignCalculus();
+  void BeginAt(double level);
+  /// For how many samples the chain shows a break.
+  std::size_t Memory() const;
 
   const Design design_;
   /// With one edge it is a single pass.
@@ -51,6 +59,11 @@ class Chain {
   dsp::CIirFiltrEnvelopeDouble envelope_;
   dsp::CIirFreqCorrectionDouble weighting_;
   dsp::CIirOctaveDouble octave_;
+
+  bool has_break_ = true;
+  /// Found with the first block.
+  std::optional<std::size_t> memory_;
+  dsp::Onset onset_{0};
 };
 
 inline constexpr std::size_t kResponsePoints = 16'384;

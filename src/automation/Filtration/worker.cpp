@@ -16,11 +16,7 @@ void Worker::Lane::StartAt(double time_s) {
   const float rate_hz = plan.source.rate_hz;
   clock =
       automation::BlockClock(IsSlow(rate_hz) ? automation::Step::kTenSeconds : automation::StepFor(rate_hz), time_s);
-  BringToRest();
-}
-
-void Worker::Lane::BringToRest() {
-  if (!std::exchange(is_at_rest, true)) chain->Reset();
+  chain->Restart();
 }
 
 void Worker::Configure(std::span<const FilterPlan> plans) {
@@ -35,9 +31,10 @@ void Worker::Configure(std::span<const FilterPlan> plans) {
     const automation::Source before = std::exchange(lane.plan, plan).source;
     if (plan.source.rate_hz > 0) lane.output.Describe(plan.output);
     const bool has_new_source = plan.source.ref != before.ref;
-    if (!lane.chain || has_new_source || lane.chain->design() != plan.design) {
+    if (!lane.chain || lane.chain->design() != plan.design) {
       lane.chain = std::make_unique<Chain>(plan.design);
-      lane.is_at_rest = true;
+    } else if (has_new_source) {
+      lane.chain->Restart();
     }
     // Another source of the same rate and time takes over without a gap.
     const double now_s = port().CurrentTime(plan.root_channel);
@@ -95,11 +92,10 @@ bool Worker::Serve(Lane& lane) {
   if (reading == Reading::kRead && dsp::AllFinite(block_)) {
     filtered_.resize(block_.size());
     dsp::Convert(block_, std::span(filtered_));
-    lane.chain->Process(filtered_);
-    lane.is_at_rest = false;
+    lane.chain->ProcessSettled(filtered_);
     dsp::Convert(filtered_, std::span(block_));
   } else {
-    lane.BringToRest();
+    lane.chain->Restart();
     if (reading == Reading::kRefused) lane.clock.SkipHalfwayTo(port().CurrentTime(source.channel));
     // What is skipped reads as NaN too, and a long gap is crossed without waiting for the server at each block.
     if (IsDue(lane)) return true;

@@ -16,8 +16,8 @@ class Worker : public frame::CCustomThreadDataport {
   explicit Worker(dataport::CDataportCtrl& port) : CCustomThreadDataport(port) {}
   ~Worker() override { Stop(); }
 
-  /// Describes the channels and takes the plans over. A filter starts from rest only when its design, its source or
-  /// the source's time has changed.
+  /// Describes the channels and takes the plans over. A filter begins anew only when its design, its source or the
+  /// source's time has changed.
   void Configure(std::span<const FilterPlan> plans);
   /// For when a record begins or ends: each filter begins anew at its source's present time, unless it is there
   /// already.
@@ -30,13 +30,11 @@ class Worker : public frame::CCustomThreadDataport {
  private:
   struct Lane {
     void StartAt(double time_s);
-    void BringToRest();
 
     frame::ResultChannel output;
     FilterPlan plan = {};
     automation::BlockClock clock{};
     std::unique_ptr<Chain> chain = {};
-    bool is_at_rest = true;
   };
 
   Next RunPass() override;

@@ -50,13 +50,20 @@ bool BasicBandFilter<Sample>::Filter(std::span<const Sample> in, std::span<Sampl
   if (!ready_) return false;
   if (in.data() != out.data()) std::ranges::copy(in, out.begin());
   const std::span samples = out.first(in.size());
-  if (type_ == FilterType::kBandStop && high_pass_.ready() && low_pass_.ready()) {
+  if (AddsBothSections()) {
     AddBothSections(samples);
   } else {
     high_pass_.FilterInPlace(samples);
     low_pass_.FilterInPlace(samples);
   }
   return true;
+}
+
+template <typename Sample>
+double BasicBandFilter<Sample>::BeginAt(double level) {
+  if (!ready_) return level;
+  const double above = high_pass_.BeginAt(level);
+  return AddsBothSections() ? above + low_pass_.BeginAt(level) : low_pass_.BeginAt(above);
 }
 
 template <typename Sample>

@@ -26,6 +26,9 @@ class BasicBandFilter {
   bool Filter(std::span<const Sample> in, std::span<Sample> out);
   bool FilterInPlace(std::span<Sample> samples) { return Filter(samples, samples); }
 
+  /// See `Cascade::BeginAt`.
+  double BeginAt(double level);
+
   bool ready() const { return ready_; }
   FilterType type() const { return type_; }
 
@@ -34,6 +37,7 @@ class BasicBandFilter {
   const BasicButterworthFilter<Sample>& low_pass() const { return low_pass_; }
 
  private:
+  bool AddsBothSections() const { return type_ == FilterType::kBandStop && high_pass_.ready() && low_pass_.ready(); }
   void AddBothSections(std::span<Sample> samples);
 
   BasicButterworthFilter<Sample> high_pass_;

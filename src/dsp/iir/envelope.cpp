@@ -1,6 +1,7 @@
 #include "dsp/iir/envelope.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "dsp/arithmetic.h"
@@ -42,6 +43,11 @@ bool CIirFiltrEnvelopeDouble::FilterInPlace(std::span<double> squares) {
   ClampBelow(squares, 0);
   SquareRoot(squares);
   return true;
+}
+
+double CIirFiltrEnvelopeDouble::BeginAt(double square) {
+  for (auto& section : sections_) square = section.BeginAt(square);
+  return std::sqrt(std::max(square, 0.0));
 }
 
 }  // namespace qelora::dsp

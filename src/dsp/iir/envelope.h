@@ -27,6 +27,9 @@ class CIirFiltrEnvelopeDouble {
   /// Turns the *squared* signal into its envelope. False unless ready and enabled.
   bool FilterInPlace(std::span<double> squares);
 
+  /// See `Cascade::BeginAt`. Takes the square of the level, as `FilterInPlace` does.
+  double BeginAt(double square);
+
   bool ready() const { return ready_; }
   bool enabled() const { return enabled_; }
   FilterType type() const { return FilterType::kEnvelope; }

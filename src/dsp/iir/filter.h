@@ -76,6 +76,9 @@ class BasicIirFilter {
   }
   bool FilterInPlace(std::span<Sample> samples) { return Filter(samples, samples); }
 
+  /// See `Cascade::BeginAt`.
+  double BeginAt(double level) { return ready_ ? cascade_.BeginAt(level) : level; }
+
   bool ready() const { return ready_; }
   FilterType type() const { return type_; }
   /// A copy of the sections and their memory; none unless the filter is ready.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
 #include <numbers>
 #include <utility>
@@ -9,8 +10,9 @@
 
 namespace qelora::dsp {
 
-std::size_t MemoryOf(const std::function<void(std::span<double>)>& filter) {
-  constexpr double kForgottenShare = 0.01;
+std::size_t MemoryOf(const std::function<void(std::span<double>)>& filter, double share) {
+  /// Over two samples the impulse holds nothing of half the rate, near which some low-passes ring for ever.
+  constexpr std::size_t kImpulseLength = 2;
   constexpr std::size_t kPiece = 1024;
   /// The answer of a high-pass near 0 Hz shows itself only after a while.
   constexpr std::size_t kShortest = 1 << 16;
@@ -23,23 +25,23 @@ std::size_t MemoryOf(const std::function<void(std::span<double>)>& filter) {
   std::vector<Mark> marks{{0, 0}};
   double sum = 0;
   double sum_at_half = 0;
-  for (std::size_t length = 0; length < kLongest; length += kPiece) {
+  std::size_t length = 0;
+  while (length < kLongest) {
     std::array<double, kPiece> answer{};
-    // Over two samples the impulse holds nothing of half the rate, near which some low-passes ring for ever.
-    if (length == 0) answer[0] = answer[1] = 0.5;
+    if (length == 0) std::fill_n(answer.begin(), kImpulseLength, 1.0 / kImpulseLength);
     filter(answer);
     for (std::size_t i = 0; i < kPiece; ++i) {
       sum += std::abs(answer[i]);
-      const std::size_t samples = length + i + 1;
-      if (samples > marks.back().samples + marks.back().samples / kMarksInOctave) marks.push_back({samples, sum});
+      const std::size_t last = marks.back().samples;
+      if (++length > last + last / kMarksInOctave) marks.push_back({length, sum});
     }
     // Whatever is still to come is less than what the second half has brought.
-    const std::size_t samples = length + kPiece;
-    if (samples < kShortest || (samples & (samples - 1)) != 0) continue;
-    if (sum - std::exchange(sum_at_half, sum) < kForgottenShare / 10 * sum) break;
+    if (length < kShortest || !std::has_single_bit(length)) continue;
+    if (sum - std::exchange(sum_at_half, sum) < share / 10 * sum) break;
   }
-  return std::ranges::find_if(marks, [&](const Mark& mark) { return sum - mark.sum <= kForgottenShare * sum; })
-      ->samples;
+  marks.push_back({length, sum});
+  const auto end = std::ranges::find_if(marks, [&](Mark mark) { return !(sum - mark.sum > share * sum); });
+  return end->samples - std::min(end->samples, kImpulseLength);
 }
 
 bool Onset::Prepare(std::span<double> samples, const std::function<void(double)>& begin_at) {

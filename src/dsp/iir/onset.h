@@ -7,8 +7,8 @@
 namespace qelora::dsp {
 
 /// For how many samples a filter shows what came before a break: then what is left of its answer to an impulse adds up
-/// to 1 % of the whole. `filter` is at rest; it gets a signal in pieces and filters them in place.
-std::size_t MemoryOf(const std::function<void(std::span<double>)>& filter);
+/// to this share of the whole. `filter` is at rest; it gets a signal in pieces and filters them in place.
+std::size_t MemoryOf(const std::function<void(std::span<double>)>& filter, double share = 0.01);
 
 /// Leads a filter into a signal that begins anew after a break. A filter that simply starts with the first sample takes
 /// a constant, and the sudden beginning of a tone, for a signal of very low frequency, which an integrator raises a

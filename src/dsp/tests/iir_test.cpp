@@ -76,7 +76,7 @@ TEST(MemoryOf, IsWhenAnExponentialHasFallenToOnePercent) {
   EXPECT_NEAR(memory({low_pass}), expected, 0.03 * expected);
   // Half of the answer's sum is the impulse itself.
   EXPECT_NEAR(memory({high_pass}), std::log(0.02) / std::log(kPole), 0.03 * expected);
-  EXPECT_EQ(memory({}), 2) << "the impulse is spread over two samples";
+  EXPECT_EQ(memory({}), 0);
 }
 
 TEST(Butterworth, LowPassHasItsCornerAndSlope) {

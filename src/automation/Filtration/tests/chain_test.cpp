@@ -79,6 +79,62 @@ TEST(Response, ShowsWhatEachKindOfStageDoes) {
   EXPECT_LT(MeasureResponse(kStop, 32'768)[1000], -25);
 }
 
+TEST(Chain, LeavesNothingOfABreakInTheSignal) {
+  constexpr Stages kPass{.low_pass_on = 1, .low_pass_hz = 2000, .high_pass_on = 1, .high_pass_hz = 500};
+  constexpr Stages kStop{.low_pass_on = 1, .low_pass_hz = 500, .high_pass_on = 1, .high_pass_hz = 2000};
+  const struct {
+    const char* name;
+    Stages stages;
+    double hz;
+    double longest_s;
+  } cases[] = {
+      {"copy", {}, 80, 0},
+      {"low-pass", {.low_pass_on = 1}, 80, 0.01},
+      {"high-pass", {.high_pass_on = 1, .high_pass_hz = 5}, 80, 0.4},
+      {"band-pass", kPass, 1000, 0.01},
+      {"band-stop", kStop, 80, 0.02},
+      {"difference", {.mode = Mode::kDoubleDifferentiation}, 80, 0.001},
+      {"integral", {.mode = Mode::kIntegration}, 159, 11},
+      {"integral above 10 Hz", {.mode = Mode::kDoubleIntegration, .high_pass_on = 1, .high_pass_hz = 10}, 80, 1},
+      {"envelope", {.high_pass_on = 1, .high_pass_hz = 5, .envelope_on = 1, .envelope_time_s = 0.1}, 80, 0.7},
+      {"weighting", {.weighting_on = 1, .weighting_kind = dsp::WeightingKind::kA}, 80, 0.1},
+      {"third octave",
+       {.octave_on = 1, .octave_fraction = dsp::OctaveFraction::kThirdOctave, .octave_centre_hz = 1000},
+       1000,
+       2},
+  };
+  for (const double rate_hz : {25'000.0, 33'333.0}) {
+    for (const auto& [name, stages, hz, longest_s] : cases) {
+      Chain steady({stages, rate_hz}), broken({stages, rate_hz});
+      const auto length = static_cast<std::size_t>(rate_hz / 10);
+      std::vector<double> all(length), after(length);
+      double peak = 0, error = 0;
+      std::size_t unknown = 0;
+      // The second break comes before the slow chains have settled after the first.
+      constexpr int kFirst = 200, kSecond = 205;
+      for (int block = 0; block < 400; ++block) {
+        for (std::size_t i = 0; i < length; ++i) {
+          all[i] = after[i] = 5 + std::sin(1 + 2 * std::numbers::pi * hz * (block * length + i) / rate_hz);
+        }
+        steady.Process(all);
+        if (block < kFirst) continue;
+        if (block == kFirst || block == kSecond) broken.Restart();
+        broken.ProcessSettled(after);
+        for (std::size_t i = 0; i < length; ++i) {
+          peak = std::max(peak, std::abs(all[i]));
+          if (std::isnan(after[i])) {
+            unknown = (block - kSecond) * length + i + 1;
+          } else {
+            error = std::max(error, std::abs(after[i] - all[i]));
+          }
+        }
+      }
+      EXPECT_LT(error, 0.02 * peak) << name << " at " << rate_hz;
+      EXPECT_LE(unknown / rate_hz, longest_s) << name << " at " << rate_hz;
+    }
+  }
+}
+
 TEST(Summary, NamesTheStagesThatRunWithTheValuesThatTheyUse) {
   Stages stages{.mode = Mode::kDoubleIntegration,
                 .low_pass_on = 1,

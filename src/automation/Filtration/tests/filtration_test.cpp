@@ -95,7 +95,7 @@ TEST_F(Filtration, ALowPassHasItsSlopeInTheChannelAndInThePreview) {
 
 TEST_F(Filtration, IntegratesASensorAndTakesAnEnvelopeForAUnitHost) {
   HostedProgram program("Filtration");
-  for (const auto& [code, value] : {std::pair(0, 2), {10, kSensor}, {11, 3}, {26, 1}, {27, 100}}) {
+  for (const auto& [code, value] : {std::pair(0, 2), {10, kSensor}, {11, 3}, {12, 1}, {13, 10}, {26, 1}, {27, 100}}) {
     program.SetParam(code, value);
   }
   program.SetText(29, "Envelope");
@@ -105,9 +105,7 @@ TEST_F(Filtration, IntegratesASensorAndTakesAnEnvelopeForAUnitHost) {
   EXPECT_EQ(program.NextResult(id), std::vector{static_cast<float>(id)});
 
   EXPECT_EQ(client_.Conversion(client_.WaitForChannel("Фильтр 1")), "мм/с");
-  // The slow swing of the integrator's start is still there, so a peak is half the way between two neighbours.
-  const auto swing = dsp::MinMax(Settled("Фильтр 1", 6, 200));
-  EXPECT_NEAR((swing.max - swing.min) / 2, 9.806, 0.01);
+  EXPECT_NEAR(Rms(Settled("Фильтр 1", 3)) * std::sqrt(2), 9.806, 0.01);
   EXPECT_TRUE(client_.WaitForLevel("Envelope", 5000, 707.1, 1));
 }
 
@@ -228,10 +226,10 @@ TEST_F(Filtration, KeepsItsSourceWhenTheListShiftsAndLosesOneBlockToAnInfinity) 
   // It may still hold some of its first source, which had another rate.
   ASSERT_TRUE(WaitFor([&] { return client_.CurrentTime(filter) == end_s; }));
   const std::vector<float> filtered = client_.ReadAt(filter, end_s, 1000);
-  EXPECT_EQ(std::ranges::count_if(filtered, [](float x) { return std::isnan(x); }), 100);
-  EXPECT_TRUE(std::isnan(filtered[400]) && std::isnan(filtered[499]));
-  EXPECT_NEAR(filtered[500], 0, 0.01) << "it starts from rest";
-  EXPECT_NEAR(filtered[999], 5, 1e-4);
+  const auto is_missing = [](float x) { return std::isnan(x); };
+  EXPECT_TRUE(std::ranges::all_of(std::span(filtered).subspan(400, 100), is_missing));
+  EXPECT_LT(std::ranges::count_if(filtered, is_missing), 250) << "until the filter has settled anew";
+  EXPECT_TRUE(std::ranges::all_of(filtered, [&](float x) { return is_missing(x) || std::abs(x - 5) < 1e-3; }));
 }
 
 TEST_F(Filtration, KeysSearchAndSortingMoveNamesAndSignalsWithTheRows) {
