@@ -105,7 +105,7 @@ TEST_F(Filtration, IntegratesASensorAndTakesAnEnvelopeForAUnitHost) {
   EXPECT_EQ(program.NextResult(id), std::vector{static_cast<float>(id)});
 
   EXPECT_EQ(client_.Conversion(client_.WaitForChannel("Фильтр 1")), "мм/с");
-  EXPECT_NEAR(Rms(Settled("Фильтр 1", 3)) * std::sqrt(2), 9.806, 0.01);
+  EXPECT_NEAR(dsp::MinMax(Settled("Фильтр 1", 2, 200)).Peak(), 9.806, 0.01);
   EXPECT_TRUE(client_.WaitForLevel("Envelope", 5000, 707.1, 1));
 }
 
