@@ -29,12 +29,14 @@ class RowClock {
   /// The place of a result that was measured from `end_s - span_s` to `end_s`. Each has at least one row.
   RowPlace Take(double end_s, double span_s) {
     constexpr double kMostRows = 1e6;
-    constexpr double kRoundingSlack = 1e-6;
     // Time goes back when playback seeks.
     if (!newest_s_ || end_s < *newest_s_ - step_s_) newest_s_ = end_s - span_s;
-    const double rows = std::clamp(std::round((end_s - *newest_s_) / step_s_), 1.0, kMostRows);
-    const double missing = std::ceil((end_s - span_s - *newest_s_) / step_s_ - 0.5 - kRoundingSlack);
-    const double blank = std::clamp(missing, 0.0, rows - 1);
+    const auto rows_before = [this](double time_s) {
+      constexpr double kRoundingSlack = 1e-6;
+      return std::ceil((time_s - *newest_s_) / step_s_ - 0.5 - kRoundingSlack);
+    };
+    const double rows = std::clamp(rows_before(end_s), 1.0, kMostRows);
+    const double blank = std::clamp(rows_before(end_s - span_s), 0.0, rows - 1);
     *newest_s_ += rows * step_s_;
     return {static_cast<int>(blank), static_cast<int>(rows - blank)};
   }
@@ -50,9 +52,11 @@ void AppendRow(auto& picture, std::span<const float> row, const RowPlace& place)
   for (int i = std::min(place.rows, picture.Rows()); i > 0; --i) picture.AppendRowUnseen(row);
 }
 
-/// Appends whole rows, which lie end to end, to a spectrogram, and has it repainted once.
-void AppendRows(auto& picture, std::span<const float> rows) {
+/// Appends whole rows, which lie end to end and end at `end_s`, to a spectrogram, and has it repainted once.
+void AppendRows(auto& picture, std::span<const float> rows, double end_s, RowClock& clock) {
   const std::size_t length = picture.Columns();
+  const double span_s = static_cast<double>(rows.size() / length) * picture.RowStep();
+  AppendRow(picture, {}, {.blank = clock.Take(end_s, span_s).blank, .rows = 0});
   for (; rows.size() >= length; rows = rows.subspan(length)) picture.AppendRowUnseen(rows.first(length));
   picture.update();
 }

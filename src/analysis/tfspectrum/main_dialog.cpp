@@ -118,11 +118,6 @@ void MainDialog::OnServerModify(int) {
   Reconfigure();
 }
 
-bool MainDialog::CanGoOn() {
-  return channel().id == measured_.id && channel().rate_hz == measured_.rate_hz &&
-         port().OriginTime(settings().channel) == origin_s_ && port().CurrentTime(settings().channel) >= read_until_s_;
-}
-
 void MainDialog::OpenParameters() {
   const frame::ChannelList shown = channels();
   ParametersDialog dialog(settings(), shown, this);
@@ -151,14 +146,13 @@ void MainDialog::StartMeasuring() {
   traces_.Clear();
   SetUpPicture();
   zoom_.emplace(geometry, transform);
-  ShowProgress({{}, zoom_->Countdown()});
+  ShowProgress({.countdown_s = zoom_->Countdown()});
   stage_->setCurrentWidget(geometry.GivesRows() ? static_cast<QWidget*>(waiting_) : no_rows_);
   start_->setEnabled(false);
   stop_->setEnabled(true);
 
   measured_ = channel();
-  origin_s_ = port().OriginTime(settings().channel);
-  read_until_s_ = 0;
+  row_clock_ = analysis::RowClock(geometry.RowStepSeconds());
   since_resonances_.start();
   const frame::BlockShape shape = reader().Start({.channels = {settings().channel}, .step_s = kBlockSeconds},
                                                  [this](const frame::Block& block) { Measure(block); });
@@ -195,12 +189,14 @@ void MainDialog::SetUpPicture() {
 }
 
 void MainDialog::Measure(const frame::Block& block) {
-  read_until_s_ = block.end_s;
   const bool is_finite = dsp::AllFinite(block.samples.front());
-  if (!block.continues || !is_finite) zoom_->Reset();
-  if (!is_finite) return;
+  if (!block.continues || !is_finite) {
+    zoom_->Reset();
+    begin_s_ = block.end_s - block.shape.step_s;
+  }
+  if (!is_finite) return progress_.Post({.countdown_s = zoom_->Countdown()});
   std::vector<float> rows = zoom_->Process(block.samples.front());
-  progress_.Post({std::move(rows), zoom_->Countdown()});
+  progress_.Post({std::move(rows), begin_s_ + zoom_->NewestRowSeconds(), zoom_->Countdown()});
   if (wants_trace_) traces_.Post(zoom_->NewestTrace(settings().trace_interval_s));
 }
 
@@ -212,7 +208,7 @@ void MainDialog::ShowProgress(const Progress& progress) {
   countdown_->setText(counts ? QString::asprintf("Ин = %d, с", progress.countdown_s) : QString());
   if (progress.rows.empty()) return;
 
-  analysis::AppendRows(*picture_, progress.rows);
+  analysis::AppendRows(*picture_, progress.rows, progress.end_s, row_clock_);
   stage_->setCurrentWidget(picture_);
   if (!std::exchange(has_colour_range_, true)) {
     picture_->FitLevelRange();

@@ -11,6 +11,7 @@
 #include "activex/colorbar/colorbar_ctrl.h"
 #include "activex/heatplot/heatplot_ctrl.h"
 #include "activex/progress/progress_ctrl.h"
+#include "analysis/common/picture_rows.h"
 #include "analysis/tfspectrum/panel_switches.h"
 #include "analysis/tfspectrum/panels.h"
 #include "analysis/tfspectrum/settings.h"
@@ -27,8 +28,10 @@ class MainDialog : public frame::Instrument<Settings> {
  private:
   /// What one block of the channel has brought.
   struct Progress {
-    std::vector<float> rows;
-    int countdown_s;
+    std::vector<float> rows = {};
+    /// Where the last row ends.
+    double end_s = 0;
+    int countdown_s = 0;
   };
 
   // What the shell calls.
@@ -44,8 +47,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void ShowTraceInterval();
 
   bool IsMeasuring() const { return zoom_.has_value(); }
-  /// Whether the run is still on the chosen channel, and on that channel's clock.
-  bool CanGoOn();
+  /// Whether the run is still on the chosen channel.
+  bool CanGoOn() const { return channel().id == measured_.id && channel().rate_hz == measured_.rate_hz; }
   void StartMeasuring();
   void StopMeasuring();
   void SetUpPicture();
@@ -73,7 +76,8 @@ class MainDialog : public frame::Instrument<Settings> {
 
   // The reader's, while it runs.
   std::optional<Zoom> zoom_;
-  double read_until_s_ = 0;
+  /// Where the samples began that follow each other without a gap.
+  double begin_s_ = 0;
   std::atomic<bool> wants_trace_ = false;
 
   frame::ResultQueue<Progress> progress_{frame::Delivery::kEvery, this, &MainDialog::ShowProgress};
@@ -82,7 +86,7 @@ class MainDialog : public frame::Instrument<Settings> {
   bool may_go_on_ = false;
   /// As it was when the run began.
   frame::ChannelInfo measured_;
-  double origin_s_ = 0;
+  analysis::RowClock row_clock_;
   QElapsedTimer since_resonances_;
   bool has_colour_range_ = false;
 };

@@ -68,7 +68,8 @@ std::vector<float> ResonanceAverage(const activex::SpectrogramView& picture) {
   const auto row_at = [&](double time_s) { return static_cast<int>(std::lround(time_s / picture.RowStep())); };
   std::vector<float> sum(picture.Columns());
   for (int row = row_at(picture.TimeStart()); row <= row_at(picture.TimeStart() + picture.TimeSpan()); ++row) {
-    if (!picture.Row(row).empty()) dsp::Add(sum, picture.Row(row));
+    const std::span<const float> levels = picture.Row(row);
+    if (!levels.empty() && !std::isnan(levels.front())) dsp::Add(sum, levels);
   }
   const float highest = dsp::Maximum(sum).value;
   if (!std::isnormal(highest)) return {};

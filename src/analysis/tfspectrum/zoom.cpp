@@ -36,6 +36,11 @@ void Zoom::Reset() {
   samples_ = rows_ = 0;
 }
 
+double Zoom::NewestRowSeconds() const {
+  const double steps = static_cast<double>(rows_ - 1) * window_length_ / Geometry::kRowsInWindow;
+  return (geometry_.TransformLength() + steps) / geometry_.BasebandRateHz();
+}
+
 int Zoom::Countdown() const {
   if (!kernel_) return 0;
   const auto whole_seconds = [this](double samples) { return std::floor(samples / geometry_.BasebandRateHz()); };

@@ -32,6 +32,8 @@ class Zoom {
   /// Starts the history anew, for samples that do not follow the last ones.
   void Reset();
 
+  /// How long after the first sample since the start the newest row ends.
+  double NewestRowSeconds() const;
   /// Whole seconds until the first row; 0 in the last of them, after it, and when there never will be one.
   int Countdown() const;
   /// Shorter than `interval_s` while the history is.

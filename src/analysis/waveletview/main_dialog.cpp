@@ -113,6 +113,8 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
     fits_colours_ = source == SettingsSource::kDefaults;
   }
+  const bool goes_on = source == SettingsSource::kServer && reader().IsRunning() &&
+                       channel.id == pictured_.channel.id && channel.rate_hz == pictured_.channel.rate_hz;
   JournalChanges({settings(), channel},
                  obeying_host_ || source == SettingsSource::kFile || source == SettingsSource::kPanel);
   if (channel.rate_hz > 0) {
@@ -126,6 +128,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   wavelet_->setCurrentIndex(settings().wavelet);
   levels_->setCurrentIndex(settings().levels - 1);
   span_->setText(platform::FormatNumber(u"%.4f", settings().span_s));
+  if (goes_on) return;
   ConfigurePicture();
   ShowColourSpan();
   if (running_) StartReader();
@@ -149,6 +152,7 @@ void MainDialog::ConfigurePicture() {
   picture_->SetColumns(settings().Bands() + 1);
   picture_->SetRows(settings().Rows(rate_hz));
   picture_->SetRowStep(settings().Bands() / rate_hz);
+  row_clock_ = analysis::RowClock(picture_->RowStep());
   picture_->SetXLast(rate_hz / 2);
   picture_->SetXSpan(0);
   picture_->Clear();
@@ -178,9 +182,9 @@ void MainDialog::ApplyTypedSpan() {
 
 // The server and the unit host ----------------------------------------------------------------------------------------
 
-void MainDialog::OnServerModify(int reason) {
-  const bool has_new_rate = channels()[settings().channel].rate_hz != pictured_.channel.rate_hz;
-  if (reason == dataport::ModifyReason::kListRebuilt || has_new_rate) Reconfigure();
+void MainDialog::OnServerFileMode(int) {
+  Reconfigure();
+  reader().SyncTime();
 }
 
 void MainDialog::OnServerStartFile(int) {
@@ -215,12 +219,12 @@ void MainDialog::StartReader() {
   reader().Start([this, scalogram](const frame::Block& block) {
     const bool is_finite = dsp::AllFinite(block.samples.front());
     if (!block.continues || !is_finite) scalogram->Reset();
-    if (is_finite) rows_.Post(scalogram->Rows(block.samples.front()));
+    if (is_finite) rows_.Post({scalogram->Rows(block.samples.front()), block.end_s});
   });
 }
 
-void MainDialog::ShowRows(const std::vector<float>& rows) {
-  analysis::AppendRows(*picture_, rows);
+void MainDialog::ShowRows(const Rows& rows) {
+  analysis::AppendRows(*picture_, rows.levels, rows.end_s, row_clock_);
   if (!fits_colours_) return;
   picture_->FitLevelRange();
   TakeColourSpan();

@@ -9,6 +9,7 @@
 #include "activex/chanpick/chanpick_ctrl.h"
 #include "activex/colorbar/colorbar_ctrl.h"
 #include "activex/heatplot/heatplot_ctrl.h"
+#include "analysis/common/picture_rows.h"
 #include "analysis/waveletview/settings.h"
 #include "analysis/waveletview/texts.h"
 #include "frame/instrument.h"
@@ -21,10 +22,16 @@ class MainDialog : public frame::Instrument<Settings> {
   MainDialog();
 
  private:
+  /// What one block has brought, and where it ends.
+  struct Rows {
+    std::vector<float> levels;
+    double end_s;
+  };
+
   // What the shell calls.
   void Validate(Settings& settings) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
-  void OnServerModify(int reason) override;
+  void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
 
@@ -37,7 +44,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void ApplyTypedSpan();
   void ToggleRunning();
   void StartReader();
-  void ShowRows(const std::vector<float>& rows);
+  void ShowRows(const Rows& rows);
   void WriteResult();
 
   activex::CHeatplotCtrl* picture_ = new activex::CHeatplotCtrl;
@@ -48,9 +55,10 @@ class MainDialog : public frame::Instrument<Settings> {
   QComboBox* levels_ = new QComboBox;
   QPushButton* start_stop_ = nullptr;
 
-  frame::ResultQueue<std::vector<float>> rows_{frame::Delivery::kEvery, this, &MainDialog::ShowRows};
+  frame::ResultQueue<Rows> rows_{frame::Delivery::kEvery, this, &MainDialog::ShowRows};
   /// What the picture shows. While it is stopped, the server's list may move on.
   Choice pictured_ = {};
+  analysis::RowClock row_clock_;
   bool running_ = true;
   bool obeying_host_ = false;
   bool fits_colours_ = false;  ///< Until the picture is full, since nobody has chosen a span.

@@ -14,6 +14,7 @@
 #include "support/process.h"
 #include "support/remote/remote_window.h"
 #include "support/rig.h"
+#include "support/signals.h"
 
 namespace qelora::tfspectrum {
 namespace {
@@ -86,6 +87,34 @@ TEST(Tfspectrum, GoesOnWithAChannelThatMovesInTheList) {
   ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
   EXPECT_TRUE(panel.Edit<Settings>([](Settings& s) { s.channel = 300; }));
   EXPECT_TRUE(dialog.windowTitle().endsWith("Last")) << "the panel knows only the index";
+}
+
+TEST(Tfspectrum, TheTimeOfAGapAndOfTheNewWindowIsBlank) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Publisher source("Source", 1000);
+  const std::vector<float> eight_seconds = SineBlock(8000, 0.2, 1);
+  source.Append(eight_seconds);
+  Client client;
+  const int index = client.WaitForChannel("Source");
+  RunningDialog<MainDialog> dialog;
+  dialog.Edit([&](Settings& s) { s.channel = index; });
+  Click(Control(dialog, "start"));
+  source.Append(eight_seconds);
+  const auto& picture = Control<activex::CHeatplotCtrl>(dialog, "picture");
+  ASSERT_TRUE(WaitFor([&] { return picture.isVisible(); }));
+  source.Skip(400);
+  source.Append(std::span(eight_seconds).first(200));
+  EXPECT_TRUE(WaitForText(Control(dialog, "countdown"), "Ин = 6, с"));
+  source.Append(eight_seconds);
+
+  const auto blank_s = [&] {
+    int rows = 0;
+    for (int row = 0; row < picture.Rows(); ++row) rows += std::isnan(picture.Cell(0, row));
+    return rows * picture.RowStep();
+  };
+  ASSERT_TRUE(WaitFor([&] { return blank_s() > 0; }));
+  EXPECT_NEAR(blank_s(), 7.1, 0.4) << "0.4 s and the window of 6.4 s, and what is left of the blocks of 0.2 s";
+  EXPECT_EQ(dsp::Maximum(ResonanceAverage(picture)).value, 1);
 }
 
 TEST(Tfspectrum, HoldsNoPlaybackUpBeforeItsStart) {

@@ -2,10 +2,12 @@
 
 #include <QDir>
 #include <QTest>
+#include <ranges>
 #include <thread>
 
 #include "analysis/waveletview/main_dialog.h"
 #include "analysis/waveletview/scalogram.h"
+#include "dsp/statistics.h"
 #include "formats/spectrogram_file.h"
 #include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
@@ -104,6 +106,40 @@ TEST(Waveletview, LosesNoRowWhileItsWindowIsHeldUp) {
   }
   EXPECT_EQ(steps + new_starts, picture.Rows() - 2);
   EXPECT_LE(new_starts, 6);
+}
+
+TEST(Waveletview, AGapIsBlankInThePictureAndAChangedListLeavesItAlone) {
+  const Rig rig({.inputs = {Dc(0)}});
+  Publisher source("Source", 10'000);
+  std::vector<float> second(10'000);
+  source.Append(second);
+  Client client;
+  const int index = client.WaitForChannel("Source");
+  RunningDialog<MainDialog> dialog;
+  Choose(Control<QComboBox>(dialog, "channel"), index);
+
+  second[5000] = 1;  // Two clicks, 1.4 s apart.
+  source.Append(second);
+  source.Skip(4000);
+  source.Append(second);
+  const auto& picture = Control<CHeatplotCtrl>(dialog, "chart");
+  const auto gap_end = [&] {
+    int row = picture.Rows() - 1;
+    while (row >= 0 && !picture.Row(row).empty() && !std::isnan(picture.Cell(1, row))) --row;
+    return row;
+  };
+  ASSERT_TRUE(WaitFor([&] { return gap_end() < picture.Rows() - 60 && gap_end() > 0; }));
+  const auto loudest = [&](int begin, int end) {
+    const auto level = [&](int row) { return picture.Row(row).empty() ? 0 : dsp::Maximum(picture.Row(row)).value; };
+    return std::ranges::max(std::views::iota(begin, end), {}, level);
+  };
+  const int second_click = loudest(gap_end() + 1, picture.Rows());
+  const int first_click = loudest(gap_end() - 100, gap_end() - 31);
+  EXPECT_NEAR((second_click - first_click) * picture.RowStep(), 1.4, 2 * picture.RowStep());
+
+  const Publisher other("Other", 1000);
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels().Count() == index + 2; }));
+  EXPECT_EQ(loudest(gap_end() + 1, picture.Rows()), second_click);
 }
 
 TEST(Waveletview, TheHostsColourSpanWaitsForACommandThatApplies) {
