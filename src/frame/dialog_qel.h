@@ -126,6 +126,7 @@ class CDialog_QEL : public QDialog {
   virtual QByteArray CollectBlock() = 0;
   /// The block has the right size and the program's identity, but its fields are unchecked.
   virtual void ApplyBlock(const QByteArray& block, SettingsSource source) = 0;
+  const QString& SettingsPath() const { return settings_path_; }
   virtual std::optional<QByteArray> LoadParameters();
   virtual bool SaveParameters();
 

@@ -53,6 +53,13 @@ bool CThreadDataportmulti::SetChannel(int channel) {
   return record.used;
 }
 
+void CThreadDataportmulti::AwaitChannel(std::int32_t id) {
+  SetChannel(-1);
+  const Hold hold(*this);
+  records_[current_].cursor = {port(), dataport::ChannelRef{.id = id}};
+  records_[current_].used = records_[current_].enabled = true;
+}
+
 bool CThreadDataportmulti::SelectRecord(int index) {
   if (index < 0 || index >= RecordCount()) return false;
   current_ = index;

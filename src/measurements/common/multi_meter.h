@@ -59,6 +59,8 @@ class MultiMeter : public frame::Instrument<Settings> {
     std::unique_ptr<Engine> engine;
 
     bool HasChannel() const { return channel.id != frame::kUnknownChannelId; }
+    /// Whether it only knows the identity of a channel that has not been listed since the start.
+    bool IsAwaited() const { return HasChannel() && channel.rate_hz == 0; }
   };
 
   /// The next block of one record, and the reading that it has completed, if any.
@@ -109,17 +111,21 @@ class MultiMeter : public frame::Instrument<Settings> {
   }
 
   /// For `OnApplyParameters`: gives the settings to the current record, and shows them. It sees a new channel itself.
-  void ApplyToRecord(Change change, frame::SettingsSource source) {
+  /// At the start `stored_id` names the channel that the settings file means: while that is away nothing is measured.
+  void ApplyToRecord(Change change, frame::SettingsSource source, std::int32_t stored_id = frame::kUnknownChannelId) {
     Record& current = records_[current_];
     const Settings before = std::exchange(current.settings, this->settings());
     const bool other_channel = current.settings.channel != before.channel;
     if (other_channel || channel_chosen_ || !current.HasChannel()) {
-      this->multi_reader().SetChannel(current.settings.channel);
+      const bool is_away = stored_id != frame::kUnknownChannelId && !this->channels().Find(stored_id);
+      is_away ? this->multi_reader().AwaitChannel(stored_id)
+              : void(this->multi_reader().SetChannel(current.settings.channel));
       current.stopped = false;
       if (LookAtChannel(current_) || other_channel || channel_chosen_) change = Change::kRestart;
       if (other_channel && current.HasChannel() && source != frame::SettingsSource::kDefaults) {
         this->ReportMessage("Переходим на канал - " + current.channel.name);
       }
+      if (is_away) current.channel.id = stored_id;
       ClearReading();
     }
     if (current.settings.averaging != before.averaging) {

@@ -70,7 +70,9 @@ void MainDialog::Validate(Settings& wanted) const {
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
   const bool other_averaging = settings().averaging != record().settings.averaging;
   if (other_averaging) deviation_->SetText({});
-  ApplyToRecord(other_averaging ? Change::kEngine : Change::kNothing, source);
+  const bool is_stored = source == frame::SettingsSource::kFile;
+  ApplyToRecord(other_averaging ? Change::kEngine : Change::kNothing, source,
+                is_stored ? settings().channel_id : frame::kUnknownChannelId);
 }
 
 std::unique_ptr<Averager> MainDialog::MakeEngine(const Settings& settings, const frame::ChannelInfo& channel) const {

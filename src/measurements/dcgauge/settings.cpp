@@ -9,11 +9,10 @@ bool IsSlow(const frame::ChannelInfo& channel) {
 }
 
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels) {
-  if (settings.channel_id != in_use.channel_id) {
-    settings.channel = channels.Find(settings.channel_id).value_or(settings.channel);
-  }
+  const bool is_named = settings.channel_id != in_use.channel_id && settings.channel_id != frame::kUnknownChannelId;
+  if (is_named) settings.channel = channels.Find(settings.channel_id).value_or(settings.channel);
   const frame::ChannelInfo& channel = channels[settings.channel];
-  settings.channel_id = channel.id;
+  if (!is_named) settings.channel_id = channel.id;
   frame::Limit(settings.averaging, IsSlow(channel) ? Averaging::kSlow : Averaging::kFast, Averaging::kVerySlow);
 }
 

@@ -31,7 +31,7 @@ inline constexpr frame::ProgramInfo kProgram{
 /// Whether the channel comes in blocks of a second, and not of a tenth.
 bool IsSlow(const frame::ChannelInfo& channel);
 
-/// A new identity names the channel wherever it stands now; otherwise its index in the list does.
+/// A new identity names the channel wherever it stands now, and stays while that is away; otherwise the index does.
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
 
 }  // namespace qelora::dcgauge

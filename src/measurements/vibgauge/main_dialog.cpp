@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "dsp/convert.h"
+#include "frame/stored_channels.h"
 #include "measurements/vibgauge/channels.h"
 #include "measurements/vibgauge/remote.h"
 #include "measurements/vibgauge/watch.h"
@@ -32,6 +33,22 @@ MainDialog::MainDialog()
   platform::IgnoreControlSpace(this);
 }
 
+std::optional<QByteArray> MainDialog::LoadParameters() {
+  const std::optional<QByteArray> block = MultiMeter::LoadParameters();
+  if (!block) return block;
+  auto stored = platform::FromBytes<Settings>(*block);
+  for (const auto& [index, id] : frame::LoadChannels(SettingsPath())) {
+    if (index == stored.channel) stored_id_ = id;
+  }
+  stored.channel = channels().Find(stored_id_).value_or(stored.channel);
+  return frame::ToBytes(stored);
+}
+
+bool MainDialog::SaveParameters() {
+  const frame::StoredChannel channel{settings().channel, record().channel.id};
+  return MultiMeter::SaveParameters() && frame::SaveChannels(SettingsPath(), {&channel, 1});
+}
+
 void MainDialog::SetDefaults(Settings& settings) {
   const std::vector<int> listed = ListAccelerationChannels(channels());
   if (!listed.empty()) settings.channel = listed.front();
@@ -43,7 +60,7 @@ void MainDialog::Validate(Settings& settings) const {
   for (const Module& module : contact_.modules()) modules.push_back(module.serial);
   vibgauge::Validate(settings, {.channels = channels(),
                                 .working = record().settings,
-                                .has_working_channel = CanMeasure(record().channel),
+                                .has_working_channel = CanMeasure(record().channel) || record().IsAwaited(),
                                 .modules = std::move(modules),
                                 .hosted = IsHosted(),
                                 .multi_channel = IsMultiChannel()});
@@ -54,7 +71,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
   ApplyToRecord(settings().averaging != previous.averaging ? Change::kRestart
                 : settings().band != previous.band         ? Change::kEngine
                                                            : Change::kNothing,
-                source);
+                source, source == frame::SettingsSource::kFile ? stored_id_ : frame::kUnknownChannelId);
   for (const QString& line : DescribeChanges(previous, settings())) ReportMessage(line);
   ConnectPin();
   if (!IsHosted()) ConnectOutputs();

@@ -24,6 +24,8 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   void ShowSettings() override;
   void ShowValues();
 
+  std::optional<QByteArray> LoadParameters() override;
+  bool SaveParameters() override;
   void SetDefaults(Settings& settings) override;
   void Validate(Settings& settings) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
@@ -57,6 +59,8 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   /// The server's index for each entry of `channel_`.
   std::vector<int> listed_channels_;
 
+  /// Of the channel that the settings file means.
+  std::int32_t stored_id_ = frame::kUnknownChannelId;
   std::optional<Reading> reading_;
   DryContact contact_;
   /// The quantities and, when it is published, the contact. A hosted meter has none.

@@ -26,13 +26,19 @@ class ChannelCursor {
   /// On a channel that stood there when it was chosen.
   ChannelCursor(CDataportCtrl& port, int index, ChannelRef chosen) : port_(&port), index_(index), ref_(chosen) {}
 
+  /// On a channel that need not be listed yet.
+  ChannelCursor(CDataportCtrl& port, const ChannelRef& ref) : port_(&port), ref_(ref) {}
+
   int index() const { return index_; }
   /// Empty when there was no channel at the index; the cursor then stays on that place.
   const std::optional<ChannelRef>& ref() const { return ref_; }
   float RateHz() const { return port_->Frequency(index_); }
 
   /// Whether the index still names the channel.
-  bool IsInPlace() const { return !ref_ || port_->Ref(index_).value_or(ChannelRef{}).number == ref_->number; }
+  bool IsInPlace() const {
+    const std::optional<ChannelRef> found = port_->Ref(index_);
+    return !ref_ || (found && found->number == ref_->number);
+  }
   /// Moves the index after the channel. False while that is not listed.
   bool Follow() {
     if (IsInPlace()) return true;

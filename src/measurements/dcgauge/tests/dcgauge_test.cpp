@@ -118,24 +118,32 @@ TEST(DcSettings, FindTheChannelOfAFileAndTakeANewIndex) {
 
 TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
   std::optional<Publisher> first(std::in_place, "First", 10), second(std::in_place, "Second", 10);
-  RunningDialog<MainDialog> meter;
-  Choose(Control<QComboBox>(meter, "channel"), client_->WaitForChannel("Second"));
-  EXPECT_EQ(meter.settings().averaging, Averaging::kSlow);
+  std::optional<RunningDialog<MainDialog>> meter(std::in_place);
+  Choose(Control<QComboBox>(*meter, "channel"), client_->WaitForChannel("Second"));
+  EXPECT_EQ(meter->settings().averaging, Averaging::kSlow);
   const auto comes_to_show = [&](float level) {
     return WaitFor([&] {
       second->Append(std::vector<float>(10, level));
-      return NumberIn(Control(meter, "value")) == level && NumberIn(Control(meter, "deviation")) == 0;
+      return NumberIn(Control(*meter, "value")) == level && NumberIn(Control(*meter, "deviation")) == 0;
     });
   };
   EXPECT_TRUE(comes_to_show(7));
 
   first.reset();
-  EXPECT_TRUE(WaitFor([&] { return meter.settings().channel == 3; }));
+  EXPECT_TRUE(WaitFor([&] { return meter->settings().channel == 3; }));
   EXPECT_TRUE(comes_to_show(8));
-  const std::int32_t id = meter.settings().channel_id;
   second.reset();
-  EXPECT_TRUE(WaitForText(Control(meter, "value"), ""));
-  EXPECT_EQ(meter.CollectedSettings().channel_id, id) << "the next start must not take what stands in its place";
+  EXPECT_TRUE(WaitForText(Control(*meter, "value"), ""));
+
+  const Publisher in_its_place("Third", 10);
+  std::optional<Client> keeps_its_number(std::in_place);  // So that the next copy has the same settings file.
+  meter.reset();
+  meter.emplace();
+  QTest::qWait(500);
+  EXPECT_EQ(TextOf(Control(*meter, "value")), "");
+  keeps_its_number.reset();
+  second.emplace("Second", 10);
+  EXPECT_TRUE(comes_to_show(9));
 }
 
 TEST_F(Dcgauge, ServesManyChannelsForAHostAndASlowOneHoldsNobodyUp) {

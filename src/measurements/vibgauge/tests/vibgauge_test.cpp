@@ -153,6 +153,35 @@ TEST(VibgaugeGuard, TheAlarmKeepsToItsModuleWhenOthersComeAndGo) {
   EXPECT_TRUE(WaitFor([&] { return list.count() == 3 && list.currentText() == "Simulated ADC №7"; }));
 }
 
+TEST(VibgaugeGuard, StartsOnItsChannelWhateverStandsInItsPlace) {
+  const auto modules = [](std::initializer_list<int> serials) {
+    std::vector<RigModule> listed;
+    for (const int serial : serials) {
+      listed.push_back(
+          {.serial = serial, .inputs = {Sine(100, serial)}, .channels = {{.unit = "м/с^2", .sensitivity = 1}}});
+    }
+    return listed;
+  };
+  const Rig rig(modules({3, 5}));
+  const auto start_and_close = [](const std::function<void(MainDialog &&)>& use) {
+    use(RunningDialog<MainDialog>());
+    ASSERT_TRUE(WaitFor([] { return ProcessesInHome("acqserver").isEmpty(); })) << "The next list is a new one.";
+  };
+  start_and_close([](MainDialog&& meter) {
+    meter.Edit([](Settings& s) { s.channel = 1; });
+    EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 5, 0.01));
+  });
+  rig.Rewrite(modules({5, 3}));
+  start_and_close([](MainDialog&& meter) { EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 5, 0.01)); });
+  rig.Rewrite(modules({3, 9}));
+  start_and_close([&](MainDialog&& meter) {
+    QTest::qWait(1000);
+    EXPECT_EQ(NumberIn(Control(meter, "acceleration")), std::nullopt);
+    rig.Rewrite(modules({3, 9, 5}));
+    EXPECT_TRUE(WaitForReading(Control(meter, "acceleration"), 5, 0.01));
+  });
+}
+
 TEST(VibgaugeGuard, TheLineIsClearedAlsoWhenTheServerIsLost) {
   const RigModule module{.inputs = {Sine(100, 1)}, .trace = ScratchPath("trace")};
   const Rig rig(module);
