@@ -166,15 +166,17 @@ TEST_F(SavedFiles, OfTheScopesAndTheOtherAnalysers) {
   for (const auto& [name, headings] : programs) {
     SCOPED_TRACE(name.toStdString());
     test::RemoteWindow program(name);
-    // The button does nothing until there is a result.
-    ASSERT_TRUE(WaitFor([&] {
+    // Until there is a result, the button does nothing, or saves an oscilloscope's empty sweep.
+    QString path;
+    ASSERT_TRUE(WaitFor([&, attempt = 0]() mutable {
       program.Press("Запись");
-      return program.WaitForText("fileNameEdit", ".dtu", 1, std::chrono::seconds(1));
+      if (!program.WaitForText("fileNameEdit", ".dtu", 1, std::chrono::seconds(1))) return false;
+      path = test::ScratchPath(QString("%1%2.dtu").arg(name).arg(++attempt));
+      program.ChooseFile(path);
+      if (!WaitFor([&] { return QFile::exists(path); })) return false;
+      Open(path);
+      return !std::isnan(Values(1).at(0));
     }));
-    const QString path = test::ScratchPath(name + ".dtu");
-    program.ChooseFile(path);
-    ASSERT_TRUE(WaitFor([&] { return QFile::exists(path); }));
-    Open(path);
     ExpectTable(path, headings);
   }
 }
