@@ -41,24 +41,25 @@ MainsTracker::MainsTracker(double rate_hz, std::size_t block_length, double step
   }
 }
 
-Mains MainsTracker::Track(std::span<const float> block, std::size_t steps) {
+std::optional<Mains> MainsTracker::Track(std::span<const float> block, std::size_t steps) {
   const std::span<const float> newest = block.last(SamplesUsed());
   const std::complex phasor(dsp::DotProduct(newest, cosine_), dsp::DotProduct(newest, sine_));
   phasors_.emplace(phasors_.begin(), phasor * (2 / window_sum_));
   phasors_.resize(std::min({phasors_.size(), steps, kBins}));
+  if (phasors_.size() < 2) return std::nullopt;
 
   std::fill(std::ranges::copy(phasors_, fft_.Samples().begin()).out, fft_.Samples().end(), 0);
   dsp::Power(fft_.Forward(), power_);
   const std::size_t peak = dsp::Maximum(power_).index;
   const auto magnitude = [this](std::size_t bin) { return std::sqrt(double{power_[bin % kBins]}); };
   const double amplitude = magnitude(peak) / static_cast<double>(phasors_.size());
-  if (phasors_.size() < 2 || amplitude == 0 || !std::isfinite(amplitude)) return {kNominalHz, amplitude};
+  if (amplitude == 0 || !std::isfinite(amplitude)) return Mains{kNominalHz, amplitude};
 
   const double offset = dsp::ParabolaVertex(magnitude(peak + kBins - 1), magnitude(peak), magnitude(peak + 1)).offset;
   // Whole turns in a step cannot be seen: of all frequencies that fit, it is the nearest to the nominal one.
   const double turns_beyond_nominal =
       std::remainder((static_cast<double>(peak) + offset) / kBins - kNominalHz * step_s_, 1);
-  return {kNominalHz + turns_beyond_nominal / step_s_, amplitude};
+  return Mains{kNominalHz + turns_beyond_nominal / step_s_, amplitude};
 }
 
 }  // namespace qelora::mainsnotch

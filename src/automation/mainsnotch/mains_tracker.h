@@ -1,6 +1,7 @@
 #pragma once
 
 #include <complex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -24,8 +25,9 @@ class MainsTracker {
 
   /// How many of a block's newest samples `Track` looks at.
   std::size_t SamplesUsed() const { return cosine_.size(); }
-  /// Judges by this step and those before it, `steps` in all if there have been so many.
-  Mains Track(std::span<const float> block, std::size_t steps);
+  /// Judges by this step and those before it, `steps` in all if there have been so many. Empty while this is the only
+  /// one: nothing is known of the frequency then.
+  std::optional<Mains> Track(std::span<const float> block, std::size_t steps);
   /// Forgets the earlier steps.
   void Reset() { phasors_.clear(); }
 

@@ -15,13 +15,14 @@ std::optional<Mains> Notch::Clean(std::span<float> block, const Lengths& lengths
   constexpr double kShortestAveragingS = 0.5;
   const double wanted = std::max(lengths.averaging_s, kShortestAveragingS) * rate_hz_;
   const std::span<const float> averaged = block.last(static_cast<std::size_t>(std::min<double>(wanted, block.size())));
-  // The tracker's samples and the new part are among these.
-  if (!dsp::AllFinite(averaged)) {
+  // The frequency is known sooner after a gap than the shape.
+  if (!dsp::AllFinite(block.last(std::max(tracker_.SamplesUsed(), NewPart(block).size())))) {
     Reset();
     return std::nullopt;
   }
-  const Mains mains = tracker_.Track(block, lengths.frequency_steps);
-  const double period = rate_hz_ / mains.frequency_hz;
+  const std::optional<Mains> mains = tracker_.Track(block, lengths.frequency_steps);
+  if (!mains || !dsp::AllFinite(averaged)) return std::nullopt;
+  const double period = rate_hz_ / mains->frequency_hz;
   AverageShape(averaged, period);
   SubtractShape(NewPart(block), period);
   return mains;

@@ -25,7 +25,8 @@ class Notch {
   /// The samples that a block has beyond the one before it.
   std::span<float> NewPart(std::span<float> block) const { return block.last(std::min(step_, block.size())); }
 
-  /// Cleans the new part in place. Empty when that would rest on a sample that is not finite.
+  /// Cleans the new part in place. Empty, and the block as it was, while the mains' frequency is unknown or their shape
+  /// would rest on a sample that is not finite.
   std::optional<Mains> Clean(std::span<float> block, const Lengths& lengths);
   /// For a block that does not follow the last one that was cleaned.
   void Reset() { tracker_.Reset(); }

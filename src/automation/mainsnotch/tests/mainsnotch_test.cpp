@@ -59,14 +59,26 @@ TEST(Notch, FindsAndRemovesTheMainsAtOddAndHighRatesAndLeavesAMeanFarAboveThem) 
   }
 }
 
-TEST(Notch, GivesUpOnlyTheBlocksThatRestOnASampleThatIsNotFinite) {
-  Notch notch(1000, 5000, 100);
-  for (const auto& [age, is_cleaned] : {std::pair(0, false), {999, false}, {1000, true}}) {
-    std::vector<float> block = SineBlock(5000, 0.05);
-    block[4999 - age] = INFINITY;
-    const std::optional<Mains> mains = notch.Clean(block, {10, 1});
-    ASSERT_EQ(mains.has_value(), is_cleaned) << age;
-    EXPECT_TRUE(!mains || (std::abs(mains->amplitude - 1) < 0.01 && dsp::AllFinite(notch.NewPart(block))));
+TEST(Notch, CleansAgainOnceFrequencyAndShapeAreKnownAfterAGap) {
+  constexpr double kMainsHz = 49.7;
+  const struct {
+    double rate_hz, averaging_s;
+    int cleaned_from;  ///< The step, of which the first holds the gap.
+  } cases[] = {{1007, 1, 11}, {25'000, 0.5, 5}, {58'125, 0.2, 6}, {1'000'000, 0.5, 3}};
+  for (const auto& [rate_hz, averaging_s, cleaned_from] : cases) {
+    SCOPED_TRACE(rate_hz);
+    const std::size_t length = std::min(5 * rate_hz, 125'000.0), step = rate_hz / 10;
+    std::vector<float> signal = SineBlock(length + 20 * step, kMainsHz / rate_hz);
+    signal[length - 1] = NAN;
+    Notch notch(rate_hz, length, step);
+    for (int i = 0; i < 20; ++i) {
+      std::vector<float> block(signal.begin() + i * step, signal.begin() + i * step + length);
+      const std::optional<Mains> mains = notch.Clean(block, {50, averaging_s});
+      ASSERT_EQ(mains.has_value(), i >= cleaned_from) << i;
+      if (!mains) continue;
+      EXPECT_NEAR(mains->frequency_hz, kMainsHz, 0.005);
+      EXPECT_LT(dsp::MinMax(notch.NewPart(block)).Peak(), rate_hz < 2000 ? 0.02 : 0.01) << i;
+    }
   }
 }
 
@@ -90,6 +102,22 @@ TEST(Mainsnotch, RemovesMainsOffItsNominalFrequencyUndisturbedByOtherPrograms) {
   Choose(Control<QComboBox>(window, "frequency_length"), 0);
   client.WaitSeconds(cleaned, 0.5);
   EXPECT_NEAR(NumberIn(Control(window, "amplitude")).value(), 1000, 5);
+}
+
+TEST(Mainsnotch, PublishesAndShowsNoMainsAfterAPauseOfTheModules) {
+  const Rig rig({.inputs = {Sine(50.2, 1)}, .dac_outputs = 1});
+  Client client;
+  RunningDialog<MainDialog> window;
+  const QString name = "Фильтр 50 Гц" + client.Commentary(0);
+  ASSERT_TRUE(client.WaitForLevel(name, 10'000, 0, 5));
+  const double start_s = client.CurrentTime(client.WaitForChannel(name));
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  client.WaitUntil(client.WaitForChannel(name), start_s + 1.5);
+  const std::vector<float> signal = client.ReadAt(client.WaitForChannel(name), start_s + 1.5, 37'500);
+  EXPECT_TRUE(dsp::HasNan(signal) && !std::isnan(signal.back()));
+  EXPECT_TRUE(std::ranges::none_of(signal, [](float mv) { return std::abs(mv) > 5; }));
+  EXPECT_NEAR(NumberIn(Control(window, "frequency")).value(), 50.2, 0.003);
 }
 
 TEST(Mainsnotch, OffersOnlyFastChannelsAndTellsNamesakesApart) {
