@@ -1,6 +1,8 @@
 #include "frame/chosen_channels.h"
 
+#include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace qelora::frame {
 namespace {
@@ -20,17 +22,31 @@ void Write(std::span<std::byte> settings, std::size_t offset, std::int32_t value
 ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields) {
   for (const ChannelFields& field : fields) {
     for (int i = 0; i < field.count; ++i) {
-      choices_.push_back({.index_offset = field.indexes + i * field.stride, .id_offset = field.ids + i * field.stride});
+      const bool has_id = field.ids != ChannelFields::kNotInBlock;
+      choices_.push_back({.index_offset = field.indexes + i * field.stride,
+                          .id_offset = has_id ? field.ids + i * field.stride : field.ids});
     }
   }
 }
 
+std::vector<StoredChannel> ChosenChannels::Stored(const ChannelList& present) const {
+  std::vector<StoredChannel> stored;
+  for (const Choice& choice : choices_) stored.push_back({IndexIn(choice, present), choice.meant.id});
+  return stored;
+}
+
+void ChosenChannels::Restore(const std::vector<StoredChannel>& stored) {
+  for (std::size_t i = 0; i < std::min(choices_.size(), stored.size()); ++i) choices_[i].stored = stored[i];
+}
+
 void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source) {
-  const bool is_edit = source == SettingsSource::kProgram;
-  const bool is_start = source == SettingsSource::kDefaults || source == SettingsSource::kFile;
+  // Without identities a block from the panel is like an edit: an index that stays as it was means the same channel.
+  const bool is_edit = source == SettingsSource::kProgram || (AreBesideBlock() && source == SettingsSource::kPanel);
+  const bool is_start = source == SettingsSource::kDefaults || (!AreBesideBlock() && source == SettingsSource::kFile);
   for (Choice& choice : choices_) {
     std::int32_t index = Read(settings, choice.index_offset);
-    const std::int32_t id = Read(settings, choice.id_offset);
+    const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.meant.id;
+    const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
     const bool is_known = id == choice.meant.id;
     if (is_edit && is_known && index == IndexIn(choice, shown)) continue;
     if (id == kUnknownChannelId && is_start) {
@@ -61,7 +77,7 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
       if (is_found || choice.meant.id == kUnknownChannelId) choice.meant = choice.in_use;
     }
     Write(settings, choice.index_offset, index);
-    Write(settings, choice.id_offset, choice.meant.id);
+    if (!AreBesideBlock()) Write(settings, choice.id_offset, choice.meant.id);
   }
 }
 

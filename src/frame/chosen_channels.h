@@ -8,6 +8,7 @@
 
 #include "frame/channel_list.h"
 #include "frame/settings_block.h"
+#include "frame/stored_channels.h"
 
 namespace qelora::frame {
 
@@ -19,6 +20,11 @@ class ChosenChannels {
   explicit ChosenChannels(std::span<const ChannelFields> fields);
 
   bool IsEmpty() const { return choices_.empty(); }
+  /// Whether the block has no room for their identities. These are then kept by `Stored` and `Restore`.
+  bool AreBesideBlock() const { return !IsEmpty() && choices_.front().id_offset == ChannelFields::kNotInBlock; }
+  std::vector<StoredChannel> Stored(const ChannelList& present) const;
+  /// To be called before the block that they belong to is taken.
+  void Restore(const std::vector<StoredChannel>& stored);
 
   /// Takes the choices that `settings` make. In an edit a changed index chooses, by the list `shown`, as does one whose
   /// identity was made unknown. A block from outside chooses by its identities, and by its indexes only without one. An
@@ -42,6 +48,7 @@ class ChosenChannels {
     dataport::ChannelRef in_use = {};  ///< `meant`, or its stand-in.
     std::int32_t place = 0;            ///< Where that stood in the live list.
     std::optional<std::int32_t> place_in_record = {};
+    StoredChannel stored = {};
   };
 
   void TakeFrom(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source);

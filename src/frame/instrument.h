@@ -75,6 +75,15 @@ class Instrument : public CDialog_QEL {
   /// Writes what lives in the controls, such as a chart's block, before the settings are saved, sent or edited.
   virtual void CollectSettings(Settings& /*settings*/) {}
 
+  std::optional<QByteArray> LoadParameters() override {
+    if (chosen_.AreBesideBlock()) chosen_.Restore(LoadChannels(SettingsPath()));
+    return CDialog_QEL::LoadParameters();
+  }
+  bool SaveParameters() override {
+    const bool has_identities = !chosen_.AreBesideBlock() || SaveChannels(SettingsPath(), chosen_.Stored(channels()));
+    return has_identities && CDialog_QEL::SaveParameters();
+  }
+
  private:
   QByteArray DefaultBlock() final {
     Settings defaults{};

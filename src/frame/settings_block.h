@@ -48,10 +48,12 @@ enum class SettingsSource {
   kServer,    ///< The settings are the same, but the channels may not be.
 };
 
-/// Where a block chooses channels: their indexes, and the identities stored beside them. See `ChosenChannels`.
+/// Where a block chooses channels: their indexes, and their identities. See `ChosenChannels`.
 struct ChannelFields {
+  static constexpr std::size_t kNotInBlock = -1;
+
   std::size_t indexes;
-  std::size_t ids;
+  std::size_t ids = kNotInBlock;  ///< Else they go into a file beside it.
   int count = 1;
   std::size_t stride = sizeof(std::int32_t);  ///< From one of them to the next.
 };

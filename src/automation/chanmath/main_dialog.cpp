@@ -144,7 +144,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
   measurements::ShowUnlessTyping(*multiplier_, FormatValue(s.multiplier).trimmed());
   measurements::ShowUnlessTyping(*offset_, FormatValue(s.offset).trimmed());
   symbol_->SetText(TextsOf(s.operation).symbol);
-  if (!channels().HasForeign()) {
+  if (channels()[s.channel_a].own || channels()[s.channel_b].own) {
     worker_.Pause();
     return ShowMean(NAN);
   }
@@ -164,7 +164,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
-  Settings wanted = settings();
+  Settings wanted = CollectedSettings();
   if (kRemoteFields.Write(command, wanted)) RequestApply(wanted);
 }
 

@@ -18,7 +18,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
  private:
   void SetDefaults(Settings& settings) override;
-  void Validate(Settings& settings) const override { chanmath::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { chanmath::Validate(settings); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OnServerFileMode(int) override { StartAnew(); }

@@ -4,9 +4,7 @@
 
 namespace qelora::chanmath {
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
-  channels.Resolve(settings.channel_a);
-  channels.Resolve(settings.channel_b);
+void Validate(Settings& settings) {
   frame::Limit(settings.operation, Operation::kAdd, Operation::kGeometricMean);
   if (!std::isfinite(settings.formula().multiplier)) settings.multiplier = 1;
   if (!std::isfinite(settings.formula().offset)) settings.offset = 0;

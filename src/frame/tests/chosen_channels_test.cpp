@@ -101,6 +101,29 @@ TEST(ChosenChannels, OfAStoredBlockAreFoundByIndexIfThatBearsTheIdentityElseByIt
   EXPECT_EQ(waits.Place(ChannelList({kA, LiveInput("late", 77, 5)})), "late");
 }
 
+TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
+  constexpr ChannelFields kIndexOnly[] = {{offsetof(ChoiceBlock, index)}};
+  const ChannelList before({kA, kB, kC}), after({kC, kA, kB});
+  const auto start_with = [&](ChoiceBlock block, const std::vector<StoredChannel>& stored) {
+    ChosenChannels choice(kIndexOnly);
+    choice.Restore(stored);
+    choice.Take(block, after, SettingsSource::kFile);
+    choice.Place(block, after);
+    return after[block.index].name;
+  };
+  ChosenChannels choice(kIndexOnly);
+  ChoiceBlock block{1};
+  choice.Take(block, before, SettingsSource::kPanel);
+  choice.Place(block, before);
+  EXPECT_EQ(start_with(block, choice.Stored(before)), "b");
+  EXPECT_EQ(start_with({0}, choice.Stored(before)), "c") << "another block than they belong to";
+  EXPECT_EQ(start_with(block, {}), "a");
+  choice.Place(block, after);
+  choice.Take(block, after, SettingsSource::kPanel);
+  choice.Place(block, before);
+  EXPECT_EQ(before[block.index].name, "b") << "back from the panel as it was";
+}
+
 TEST(ChosenChannels, NoPublisherTakesAnothersResultUnasked) {
   const ChannelInfo own = ResultOf("own", 5, 8, true), other = ResultOf("other", 6, 9);
   const ChannelList results({other, own});

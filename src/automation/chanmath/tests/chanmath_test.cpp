@@ -52,15 +52,6 @@ TEST(Resampler, ARampStaysOneAcrossBlocksAlsoAfterABlockThatFitted) {
   EXPECT_EQ(std::vector(doubled.begin(), doubled.end()), (std::vector<float>{2, 2.5, 3, 3.5}));
 }
 
-TEST(ChanmathSettings, KeepTheIndexesOfTheChannelsWhenTheListShifts) {
-  Settings settings;
-  settings.channel_a = 1;
-  settings.channel_b = 2;
-  Validate(settings, frame::ChannelList({{.id = 10}, {.id = 11}, {.id = 12}, {.id = 13}}));
-  Validate(settings, frame::ChannelList({{.id = 11}, {.id = 12}, {.id = 13}}));
-  EXPECT_EQ(std::pair(settings.channel_a, settings.channel_b), std::pair(1, 2));
-}
-
 class Chanmath : public testing::Test {
  protected:
   enum Input { kSine, kCosine, kOneVolt, kTwoVolts, kTone };
@@ -89,6 +80,23 @@ TEST_F(Chanmath, PublishesAndShowsAScaledModulus) {
   EXPECT_TRUE(WaitForText(Control(window, "mean"), "   6001"));
   EXPECT_EQ(TextOf(Control(window, "symbol")), "|");
   EXPECT_EQ(TextOf(Control(window, "multiplier")), "2.000");
+}
+
+TEST_F(Chanmath, KeepsToItsChannelsWhileOthersComeAndGoAndAtTheNextStart) {
+  std::optional<Publisher> first(std::in_place, "First", 25'000);
+  const Publisher second("Second", 25'000);
+  std::optional<RunningDialog<MainDialog>> window(std::in_place);
+  Pick(*window, client_.WaitForChannel("Second"), kOneVolt, Operation::kAdd);
+  first.reset();
+  ASSERT_TRUE(WaitFor([&] { return !window->channels().Names().contains("First"); }));
+  EXPECT_EQ(TextOf(Control(*window, "channel_a")), "Second");
+
+  window.reset();
+  first.emplace("Before it", 25'000);
+  client_.WaitForChannel("Before it");
+  window.emplace();
+  EXPECT_EQ(TextOf(Control(*window, "channel_a")), "Second");
+  EXPECT_EQ(TextOf(Control(*window, "channel_b")), client_.Commentary(kOneVolt));
 }
 
 TEST_F(Chanmath, SubtractsAndDividesForAUnitHost) {
