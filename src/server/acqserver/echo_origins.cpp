@@ -1,11 +1,13 @@
 #include "server/acqserver/echo_origins.h"
 
+#include <algorithm>
+
 namespace qelora::acqserver {
 
 void EchoOrigins::Remember(const ChannelTable& table) {
   for (const ChannelRings* rings : table.Listed()) {
     if (rings->entry().Kind != ChannelKind::kDac) continue;
-    by_channel_id_[rings->entry().ChanId] = {rings->Origin(), rings->OutputStart()};
+    by_channel_id_[rings->entry().ChanId] = {rings->Origin(), std::max(rings->Origin(), rings->OutputStart())};
   }
 }
 

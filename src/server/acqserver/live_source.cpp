@@ -199,7 +199,9 @@ void LiveSource::StartDevices(bool resumes) {
   SwitchOutputs(devices_.modules().dac, held_outputs_);
   devices_.Refresh();
   // A stopped DAC shows where it stopped, but writers must place their samples from the ring's start.
-  for (Module& module : devices_.modules().dac) module.info.dac_position = 0;
+  for (Module& module : devices_.modules().dac) {
+    if (module.info.dac_running == 0) module.info.dac_position = 0;
+  }
   ReserveMemory();
 
   demo_.reset();

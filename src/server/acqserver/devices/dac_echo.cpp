@@ -9,8 +9,8 @@ namespace {
 template <typename Sample>
 class DacEcho : public Stream {
  public:
-  DacEcho(const Module& module, const FrameChannels& channels)
-      : reader_(module.Samples<Sample>(), channels.size(), 0,
+  DacEcho(const Module& module, const FrameChannels& channels, int start_word)
+      : reader_(module.Samples<Sample>(), channels.size(), start_word,
                 qxadc::DacLatencyFrames(module.type, module.info.adc_rate_hz, module.info.dac_rate_hz)),
         silence_(qxadc::DacSilence(module.type, module.info.dac_sample_words)) {
     std::ranges::fill(module.Samples<Sample>(), silence_);
@@ -72,9 +72,9 @@ class DacEcho : public Stream {
 
 }  // namespace
 
-std::unique_ptr<Stream> MakeDacEcho(const Module& module, const FrameChannels& channels) {
-  if (module.info.dac_sample_words == 1) return std::make_unique<DacEcho<std::int16_t>>(module, channels);
-  return std::make_unique<DacEcho<std::int32_t>>(module, channels);
+std::unique_ptr<Stream> MakeDacEcho(const Module& module, const FrameChannels& channels, int start_word) {
+  if (module.info.dac_sample_words == 1) return std::make_unique<DacEcho<std::int16_t>>(module, channels, start_word);
+  return std::make_unique<DacEcho<std::int32_t>>(module, channels, start_word);
 }
 
 }  // namespace qelora::acqserver

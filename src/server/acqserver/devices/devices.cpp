@@ -141,8 +141,9 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     const Module& module = modules_.dac[index];
     const FrameChannels& outputs = dac_runs_[index].channels =
         FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
-    if (outputs.empty()) continue;
-    dac_runs_[index].stream = MakeDacEcho(module, outputs);
+    // A module that somebody holds exclusively could not be stopped, and is joined where it is.
+    if (outputs.empty() || module.info.dac_running != 0) continue;
+    dac_runs_[index].stream = MakeDacEcho(module, outputs, 0);
     AdcStartDac(module.type, module.dsp);
   }
 
@@ -151,13 +152,15 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(start_ticks), start_ticks >> 32);
   }
   before_first_sample();
+  for (int index = 0; index < std::ssize(dac_runs_); ++index) {
+    if (!dac_runs_[index].channels.empty() && !dac_runs_[index].stream) JoinDac(index);
+  }
   bool is_delayed = false;
   // The first module comes last: the others may be waiting for its start signal.
   for (int turn = 1; turn <= std::ssize(modules_.adc); ++turn) {
     const int index = turn % std::ssize(modules_.adc);
     Module& module = modules_.adc[index];
     Run& run = adc_runs_[index];
-    // A module that somebody holds exclusively could not be stopped, and is joined where it is.
     const bool runs_on = module.info.adc_running != 0;
     if (!runs_on) is_delayed |= StartAdc(module);
     run.read_at = Clock::now();
@@ -186,7 +189,7 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
 }
 
 void Devices::Stop() {
-  running_ = false;
+  if (std::exchange(running_, false)) NotePlayed();
   adc_runs_.clear();
   dac_runs_.clear();
   Refresh();
@@ -242,15 +245,55 @@ void Devices::ReadStarted() {
   }
 }
 
+void Devices::NotePlayed() {
+  for (int output = 0; output < std::ssize(dac_runs_); ++output) {
+    const ChannelRings* const echo = dac_runs_[output].FirstListed();
+    const int serial = modules_.dac[output].serial;
+    const auto adc = std::ranges::find(modules_.adc, serial, &Module::serial);
+    if (!echo || adc == modules_.adc.end()) continue;
+    const double reached_s = adc_runs_[adc - modules_.adc.begin()].ReachedTime();
+    played_[serial] = {reached_s - TimeOfSample(echo->OutputStart(), echo->RateHz()), adc->info.adc_position};
+  }
+}
+
+/// At the moment at which the ADC beside it is joined. Writers find the place of a time by that of the ring's start.
+void Devices::JoinDac(int index) {
+  const Module& module = modules_.dac[index];
+  const qxadc::DeviceInfoBlock& info = module.info;
+  Run& run = dac_runs_[index];
+  const ChannelRings* const echo = run.FirstListed();
+  if (!echo) return;
+  const int frame_words = std::max(1, info.dac_channel_count * info.dac_sample_words);
+  double played_s = info.dac_position / frame_words / info.dac_rate_hz;
+  const auto adc = std::ranges::find(modules_.adc, module.serial, &Module::serial);
+  if (const auto known = played_.find(module.serial);
+      known != played_.end() && adc != modules_.adc.end() && adc->ring_words > 0) {
+    const int words = (adc->info.adc_position - known->second.adc_position + adc->ring_words) % adc->ring_words;
+    const int adc_frame_words = std::max(1, adc->info.adc_channel_count * adc->info.adc_sample_words);
+    played_s = known->second.seconds + words / adc_frame_words / adc->info.adc_rate_hz;
+  }
+  const std::int64_t samples = std::llround(played_s * echo->RateHz());
+  const std::int64_t frames = std::llround(static_cast<double>(samples) * info.dac_rate_hz / echo->RateHz());
+  run.stream = MakeDacEcho(module, run.channels, static_cast<int>(frames * frame_words % module.ring_words));
+  for (ChannelRings* rings : run.channels) {
+    if (rings) rings->JoinOutput(samples);
+  }
+}
+
 void Devices::Run::Retract() {
   for (ChannelRings* rings : channels) {
     if (rings) rings->Retract();
   }
 }
 
-double Devices::Run::ReachedTime() const {
+const ChannelRings* Devices::Run::FirstListed() const {
   const auto listed = std::ranges::find_if(channels, [](const ChannelRings* rings) { return rings != nullptr; });
-  return listed != channels.end() ? (*listed)->Time() : 0;
+  return listed != channels.end() ? *listed : nullptr;
+}
+
+double Devices::Run::ReachedTime() const {
+  const ChannelRings* const listed = FirstListed();
+  return listed ? listed->Time() : 0;
 }
 
 void Devices::ReadDac(int index) {
@@ -285,8 +328,8 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   if (block.released != 0) return Outcome::kRead;
 
   // A start that was refused during somebody's exclusive access is due when that ends.
-  const bool start_is_due =
-      is_adc && run.stream && module.info.exclusive != 0 && block.exclusive == 0 && block.adc_running == 0;
+  const bool is_running = (is_adc ? block.adc_running : block.dac_running) != 0;
+  const bool start_is_due = run.stream && module.info.exclusive != 0 && block.exclusive == 0 && !is_running;
   const bool is_changed = block.change_counter != module.info.change_counter ||
                           block.adc_channel_mask != module.info.adc_channel_mask || start_is_due;
   if (is_changed && !(is_adc && OnlyDacHasStopped(module.info, block))) return Outcome::kInterrupted;

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -64,11 +65,21 @@ class Devices {
 
     /// Takes back what was read since the last commit.
     void Retract();
+    /// Null when the list has room for none of its channels.
+    const ChannelRings* FirstListed() const;
     /// The time just after the newest sample of its channels.
     double ReachedTime() const;
   };
 
+  /// For how long a DAC had played when the ADC beside it was last read, and where that stood.
+  struct Played {
+    double seconds;
+    int adc_position;
+  };
+
   void ReadStarted();
+  void NotePlayed();
+  void JoinDac(int index);
   void ReadDac(int index);
   Outcome ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc);
 
@@ -76,6 +87,8 @@ class Devices {
   Modules modules_;
   std::vector<Run> adc_runs_;
   std::vector<Run> dac_runs_;
+  /// By the serial number of a module.
+  std::map<int, Played> played_;
   bool running_ = false;
   double cycle_fill_level_ = 0;
 };

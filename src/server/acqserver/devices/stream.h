@@ -33,7 +33,7 @@ inline constexpr double kLiveLevelDecay = 0.95;
 std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word, double time_zero_s);
 
 /// The echo of the outputs. It also silences what has been played, so that an output which nobody refills falls silent.
-/// Making it silences the whole ring.
-std::unique_ptr<Stream> MakeDacEcho(const Module& module, const FrameChannels& channels);
+/// It begins at word `start_word` of the ring, all of which it silences.
+std::unique_ptr<Stream> MakeDacEcho(const Module& module, const FrameChannels& channels, int start_word);
 
 }  // namespace qelora::acqserver

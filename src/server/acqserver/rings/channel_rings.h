@@ -76,6 +76,8 @@ class ChannelRings {
   void SkipTo(double time_s);
   /// After a break of an echo: forgets all samples, and begins at `time_s`.
   void BeginAnewAt(double time_s) { Count() > 0 ? Clear(time_s) : Forget(time_s); }
+  /// The output of an echo that has begun anew has been running for so many samples.
+  void JoinOutput(std::int64_t samples) { descriptor_->StartWrittenCount = -samples; }
 
   /// By a time code the next sample is that of `time_s`. Those before it keep their time: what is missing is NaN, and
   /// samples of a time that is there already are passed over behind one NaN. A mere trim repeats or drops a few.
