@@ -3,16 +3,8 @@
 #include <cstdlib>
 
 #include "recording/writer/main_dialog.h"
-#include "server/pathctl/suite_files.h"
 
 namespace qelora::writer {
-namespace {
-
-QString SettingsPath() {
-  return pathctl::ConfigPath(kProgram.settings.file_pattern);
-}
-
-}  // namespace
 
 void CWriterDlg::OnUnitEvent(const unit::UnitCommand& command) {
   const int value = command.Integer();
