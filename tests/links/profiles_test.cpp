@@ -29,6 +29,7 @@ constexpr LinkedModule kLinkedModules[] = {
     {"TezoLirra", 14, R"("kind": 2)", 8, 250'000, 50'000, 250'000, 10},
     {"TomuPaired", 10, "", 8, 5'000, 2'500, 10'000, 2},
     {"TomuPlain", 10, "", 16, 2'500, 5'000, 10'000, 2},
+    {"TomuSlow", 10, "", 16, 2'500, 5'000, 4'000, 2},
 };
 
 class Profile : public testing::TestWithParam<LinkedModule> {
