@@ -44,15 +44,9 @@ class ChartLink {
   }
 
  private:
-  static void CopyView(const Chart& source, Chart& other) {
-    if constexpr (requires { other.FollowXView(source); }) {
-      other.FollowXView(source);
-    } else if (other.Mathlx() != source.Mathlx() || other.Mathdx() != source.Mathdx()) {
-      // Start and span limit each other, so the old start must be out of the way.
-      other.SetMathlx(other.Xfirst() - (other.Xend() - other.Xfirst()));
-      other.SetMathdx(source.Mathdx());
-      other.SetMathlx(source.Mathlx());
-    }
+  static void CopyView(Chart& source, Chart& other) {
+    const auto shown = source.ShownX();
+    if (other.ShownX() != shown) other.ShowX(shown.from, shown.to);
     if (other.Px() != source.Px()) other.SetPx(source.Px());
   }
 

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "activex/chart/chart_widget.h"
+#include "activex/chart/interval.h"
 #include "activex/common/ole_color.h"
 #include "activex/common/wheel.h"
 #include "activex/glchart/graph_block.h"
@@ -134,9 +135,11 @@ class CGlchartCtrl : public chart::ChartWidget {
   /// Span of the visible window; on a logarithmic or octave scale the ratio of its ends.
   double Mathdx() const;
   void SetMathdx(double value);
-  /// Shows the X that another chart shows, as far as its own data go. Unlike the two setters it is exact on every
-  /// scale.
-  void FollowXView(const CGlchartCtrl& source);
+  /// Shows X between these ends, as far as the data go. Unlike with the two setters, neither the order nor the scale
+  /// matters. An end that is not above the other changes nothing.
+  void ShowX(double from, double to);
+  /// What is visible, in X units on every scale.
+  chart::Interval ShownX();
   /// An `XScale`: 0 linear, 1 logarithmic, 2 fractional-octave. While `AltCoords` is 1 it chooses the
   /// `ExplicitLayout` instead: 0 points at their coordinates, 1 decade labels, 2 labelled points (the initial one).
   int TypeXAxis() const;
@@ -156,6 +159,11 @@ class CGlchartCtrl : public chart::ChartWidget {
   /// Span of the visible window, in the same units.
   double Mathdy() const;
   void SetMathdy(double value);
+  /// Shows the values between these, in the units of the data on every scale. A ratio scale has no place for zero, and
+  /// is then fitted to the curves.
+  void ShowY(double from, double to);
+  /// What is visible, in the units of the data on every scale.
+  chart::Interval ShownY();
   /// A `YScale`: 0 linear, 1 logarithmic, 2 decibel.
   int TypeYAxis() const;
   void SetTypeYAxis(int value);

@@ -2,6 +2,7 @@
 #include "activex/glchart/model/chart_model.h"
 #include "activex/glchart/model/value_rules.h"
 #include "activex/glchart/model/x_window.h"
+#include "activex/glchart/model/y_window.h"
 #include "platform/text.h"
 
 namespace qelora::glchart {
@@ -163,8 +164,12 @@ void CGlchartCtrl::SetMathdx(double value) {
   Edit().SetMathdx(value);
 }
 
-void CGlchartCtrl::FollowXView(const CGlchartCtrl& source) {
-  TakeXWindow(Edit(), source.model_->block);
+void CGlchartCtrl::ShowX(double from, double to) {
+  glchart::ShowX(Edit(), {from, to});
+}
+
+chart::Interval CGlchartCtrl::ShownX() {
+  return glchart::ShownX(Settled().block);
 }
 
 int CGlchartCtrl::TypeXAxis() const {
@@ -197,6 +202,14 @@ double CGlchartCtrl::Mathly() const {
 
 void CGlchartCtrl::SetMathly(double value) {
   Edit().SetMathly(value);
+}
+
+void CGlchartCtrl::ShowY(double from, double to) {
+  glchart::ShowY(Edit(), {from, to});
+}
+
+chart::Interval CGlchartCtrl::ShownY() {
+  return glchart::ShownY(Settled().block);
 }
 
 double CGlchartCtrl::Mathdy() const {

@@ -94,6 +94,11 @@ void CGridCtrl::SetMathdx(double span) {
   model_.KeepCursorInView();
 }
 
+void CGridCtrl::ShowX(double from, double to) {
+  Edit().window.ShowX({from, to});
+  model_.KeepCursorInView();
+}
+
 void CGridCtrl::SetLog(int on) {
   model_.logarithmic = on != 0;
   written_.logarithmic = on;

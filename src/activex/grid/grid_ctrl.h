@@ -116,11 +116,18 @@ class CGridCtrl : public chart::ChartWidget {
   void SetMathlx(double x);
   double Mathdx() const { return model_.window.width; }
   void SetMathdx(double span);
+  /// Shows X between these ends, as far as the data go, whatever has been set before. An end that is not above the
+  /// other changes nothing.
+  void ShowX(double from, double to);
+  chart::Interval ShownX() const { return {Mathlx(), Mathlx() + Mathdx()}; }
   /// Start and span of the visible Y.
   double Mathly() const { return model_.window.bottom; }
   void SetMathly(double y) { Edit().window.SetBottom(y); }
   double Mathdy() const { return model_.window.height; }
   void SetMathdy(double span) { Edit().window.SetHeight(span); }
+  /// The same for Y, as far as the limits go.
+  void ShowY(double from, double to) { Edit().window.ShowY({from, to}); }
+  chart::Interval ShownY() const { return {Mathly(), Mathly() + Mathdy()}; }
   /// Non-zero keeps the visible Y between `UporNis` and `UporVerh`.
   int MakeUpor() const { return model_.window.limit_y; }
   void SetMakeUpor(int on) { model_.window.limit_y = on; }

@@ -58,6 +58,20 @@ void ViewWindow::SetUpperLimit(double y) {
   FollowLimits();
 }
 
+void ViewWindow::ShowX(chart::Interval x) {
+  x = {std::max(x.from, x_first), std::min(x.to, x_end)};
+  if (!(x.to > x.from)) return;
+  width = std::max(x.to - x.from, min_span);
+  left = std::min(x.from, x_end - width);
+}
+
+void ViewWindow::ShowY(chart::Interval y) {
+  if (limit_y) y = {std::max(y.from, lower_limit), std::min(y.to, upper_limit)};
+  if (!(y.to > y.from)) return;
+  bottom = y.from;
+  height = std::max(y.to - y.from, min_span);
+}
+
 void ViewWindow::ScrollX(double share) {
   left += share * width;
   left = share < 0 ? std::max(left, x_first) : std::min(left, x_end - width);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "activex/chart/interval.h"
+
 namespace qelora::grid {
 
 /// The part of the data that a grid shows, and the rules that keep it inside the data and the Y limits.
@@ -25,6 +27,10 @@ struct ViewWindow {
   void SetHeight(double span);
   void SetLowerLimit(double y);
   void SetUpperLimit(double y);
+
+  /// Shows the part of the data, or of what the Y limits allow, that lies between these ends.
+  void ShowX(chart::Interval x);
+  void ShowY(chart::Interval y);
 
   /// Moves the window by a share of its own size: right or up when positive.
   void ScrollX(double share);

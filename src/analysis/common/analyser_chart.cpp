@@ -71,9 +71,7 @@ void AnalyserChart::ShowCurve(int curve, std::span<const float> values) {
 void AnalyserChart::ViewFrequencies() {
   SetXfirst(0);
   SetXend(frequencies_.end_hz);
-  if (frequencies_.view_start_hz > 0) SetMathdx(0);  // A wide window could not move to the right.
-  SetMathlx(frequencies_.view_start_hz);
-  SetMathdx(frequencies_.view_span_hz);
+  ShowX(frequencies_.view_start_hz, frequencies_.view_start_hz + frequencies_.view_span_hz);
 }
 
 void AnalyserChart::ViewLevels() {

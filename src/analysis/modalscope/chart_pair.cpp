@@ -24,7 +24,10 @@ ChartPair::ChartPair(bool share_y_scale)
       if (other.property(name) != source.property(name)) other.setProperty(name, source.property(name));
     };
     for (const char* name : {"TypeLine", "TypeXAxis", "TypeGrf", "TypeFill", "LineWidth"}) copy(name);
-    if (share_y_scale) copy("TypeYAxis");
+    if (!share_y_scale || other.TypeYAxis() == source.TypeYAxis()) return;
+    const auto [lowest, highest] = other.ShownY();
+    copy("TypeYAxis");
+    other.ShowY(lowest, highest);
   });
 }
 

@@ -126,8 +126,8 @@ void Scope::RestoreView(const Settings& settings, bool fit_captures) {
   for (const Side side : kSides) {
     CGridCtrl& chart = *charts_[side];
     if (is_view(settings.x_start_ratio, settings.x_width_ratio)) {
-      chart.SetMathdx(settings.x_width_ratio * sizes_.CaptureSeconds());
-      chart.SetMathlx(settings.x_start_ratio * sizes_.CaptureSeconds());
+      const double start_s = settings.x_start_ratio * sizes_.CaptureSeconds();
+      chart.ShowX(start_s, start_s + settings.x_width_ratio * sizes_.CaptureSeconds());
     }
     if (is_view(settings.y_bottoms[side], settings.y_heights[side])) {
       analysis::SetLevels(chart, {settings.y_bottoms[side], settings.y_heights[side]});

@@ -1,7 +1,5 @@
 #include "analysis/windows/chart_setup.h"
 
-#include <cmath>
-
 #include "frame/controls.h"
 
 namespace qelora::analysis {
@@ -10,11 +8,8 @@ using glchart::CGlchartCtrl;
 
 namespace {
 
-/// The scales in force. The properties only read back what the host wrote to them.
-glchart::GraphBlock StateOf(CGlchartCtrl& chart) {
-  glchart::GraphBlock state{};
-  chart.InWindPtr(state);
-  return state;
+Range RangeOf(chart::Interval shown) {
+  return {shown.from, shown.to - shown.from};
 }
 
 }  // namespace
@@ -25,25 +20,11 @@ Range WholeSpectrum(const SpectrumInfo& info, const CGlchartCtrl& main_chart) {
 }
 
 Range FrequenciesInView(CGlchartCtrl& chart) {
-  const bool span_is_ratio = StateOf(chart).TypeXAxis != glchart::XScale::kLinear;
-  return {chart.Mathlx(), span_is_ratio ? chart.Mathlx() * (chart.Mathdx() - 1) : chart.Mathdx()};
+  return RangeOf(chart.ShownX());
 }
 
 Range LevelsInView(CGlchartCtrl& chart) {
-  using glchart::YScale;
-  const glchart::GraphBlock state = StateOf(chart);
-  const YScale scale = state.TypeYAxis;
-  const bool data_in_decibels = state.TypeYData == glchart::YData::kDecibel;
-  if (scale == (data_in_decibels ? YScale::kDecibel : YScale::kLinear)) return {state.Mathly, state.Mathdy};
-
-  const auto in_data_units = [&](double y) {
-    if (scale == YScale::kDecibel) return state.Reference * std::pow(10, y / 20);
-    const double linear = scale == YScale::kLogarithmic ? std::pow(10, y) : y;
-    constexpr double kSmallestRatio = 1e-3;  // A linear scale may start at 0, which has no level.
-    return data_in_decibels ? 20 * std::log10(std::max(linear / state.Reference, kSmallestRatio)) : linear;
-  };
-  const double bottom = in_data_units(state.Mathly);
-  return {bottom, in_data_units(state.Mathly + state.Mathdy) - bottom};
+  return RangeOf(chart.ShownY());
 }
 
 Range FirstLevels(Quantity quantity, CGlchartCtrl& main_chart) {

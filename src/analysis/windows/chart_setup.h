@@ -28,10 +28,7 @@ QString ShortUnit(const SpectrumInfo& info, Quantity quantity);
 
 /// Shows this part of the X axis of a `glchart` or a `grid`.
 void SetXView(auto& chart, Range in_view) {
-  // Start and span limit each other, so the old ones must be out of the way.
-  chart.SetMathlx(chart.Xfirst() - (chart.Xend() - chart.Xfirst()));
-  chart.SetMathdx(in_view.span);
-  chart.SetMathlx(in_view.start);
+  chart.ShowX(in_view.start, in_view.start + in_view.span);
 }
 
 /// Gives a `glchart` or a `grid` so many points over `whole`, and shows `in_view` of them. This clears its curves.
@@ -43,8 +40,7 @@ void SetXAxis(auto& chart, int points, Range whole, Range in_view) {
 }
 
 void SetLevels(auto& chart, Range levels) {
-  chart.SetMathly(levels.start);
-  chart.SetMathdy(levels.span);
+  chart.ShowY(levels.start, levels.start + levels.span);
 }
 
 /// Fits a chart's levels to its curves, for as long as nobody else changes them.

@@ -20,12 +20,13 @@ int DecimalsFor(double step) {
 }  // namespace
 
 ResponseChart::ResponseChart() {
-  constexpr int kDecibelScale = 2, kDecibelData = 1;
+  constexpr int kLogarithmicScale = 1, kDecibelScale = 2, kDecibelData = 1;
   constexpr double kLowestShownDb = -150, kHighestShownDb = 300;
   frame::ApplyGraphColors(this);
   SetSize(kResponsePoints);
   SetNumVisiblePoints(kResponsePoints);
   SetXfirst(0);
+  SetTypeXAxis(kLogarithmicScale);
   SetNarrowspec(1);
   SetShowScalePropPage(1);
   SetReference(1);
@@ -41,17 +42,13 @@ ResponseChart::ResponseChart() {
 }
 
 void ResponseChart::Show(const QString& name, const Design& design) {
-  constexpr int kLinearScale = 0, kLogarithmicScale = 1;
   constexpr double kCursorStepsInRate = 2000;
   constexpr double kLeastSpanDb = 10;
   FormatY("ЛАЧХ " + platform::AsLiteral(name) + " = %.0f дБ");
   if (std::exchange(shown_, design) == design || !(design.rate_hz > 0)) return;
 
-  SetTypeXAxis(kLinearScale);
   SetXend(design.rate_hz / 2);
-  SetMathlx(0);
-  SetMathdx(design.rate_hz / 2);
-  SetTypeXAxis(kLogarithmicScale);
+  ShowX(0, design.rate_hz / 2);
   FormatX(QString::asprintf("Частота = %%.%df Гц", DecimalsFor(design.rate_hz / kCursorStepsInRate)));
   Paint(MeasureResponse(design.stages, design.rate_hz));
   AutoScaleY();

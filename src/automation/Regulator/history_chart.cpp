@@ -33,8 +33,7 @@ void HistoryChart::SetLength(double length_s) {
   SetSize(static_cast<int>(length_s * kStepsPerSecond));
   SetXfirst(-length_s);
   SetXend(0);
-  SetMathlx(-length_s);
-  SetMathdx(length_s);
+  ShowX(-length_s, 0);
   Draw();
 }
 

@@ -89,8 +89,7 @@ void MainDialog::SetUpChart() {
   chart_->SetSize(kChartPoints);
   chart_->SetXfirst(0);
   chart_->SetXend(kChartPoints * kStepS);
-  chart_->SetMathlx(0);
-  chart_->SetMathdx(kChartPoints * kStepS);
+  chart_->ShowX(0, kChartPoints * kStepS);
   chart_->FormatX("Время %7.1f с");
   chart_->FormatY("Частота %7.3f Гц");
   chart_->SetMathly(kNominalHz - kShownDeviationHz);

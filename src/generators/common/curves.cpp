@@ -39,9 +39,7 @@ bool ExtraHeight::Exceeds(const ExtraHeight& shown) const {
 void SetXRange(glchart::CGlchartCtrl& chart, double first, double end) {
   chart.SetXfirst(first);
   chart.SetXend(end);
-  chart.SetMathdx(0);  // A wide window could not move to the right.
-  chart.SetMathlx(first);
-  chart.SetMathdx(end - first);
+  chart.ShowX(first, end);
 }
 
 QString ReadOutFormat(QString name, const QString& conversion, const QString& unit) {

@@ -26,13 +26,6 @@ CGridCtrl* NewGraph(int window, QWidget* parent) {
   return graph;
 }
 
-/// Start and span limit each other, so the old start must be out of the way.
-void SetVisibleTime(CGridCtrl& graph, double start_s, double span_s) {
-  graph.SetMathlx(graph.Xfirst());
-  graph.SetMathdx(span_s);
-  graph.SetMathlx(start_s);
-}
-
 /// The visible range stays as far as it lies inside.
 void SetLimits(CGridCtrl& graph, double lowest, double highest) {
   graph.SetMakeUpor(1);
@@ -132,7 +125,7 @@ void Screen::RestoreRanges(const Settings& settings, bool is_first_start) {
   for (int window = 0; window < kMostWindows; ++window) {
     CGridCtrl& graph = *graphs_[window];
     const double duration_s = graph.Xend() - graph.Xfirst();
-    SetVisibleTime(graph, settings.x_start * duration_s, settings.x_width * duration_s);
+    graph.ShowX(settings.x_start * duration_s, (settings.x_start + settings.x_width) * duration_s);
     graph.SetMathdy(settings.y_height[window]);
     graph.SetMathly(settings.y_bottom[window]);
     unscaled_[window] = (is_first_start || window >= settings.window_count) &&
@@ -227,8 +220,7 @@ void Screen::SetTimeAxis(double first_s, double duration_s) {
     graph->SetXend(first_s + duration_s);
     graph->SetXfirst(first_s);
     graph->SetXend(first_s + duration_s);
-    graph->SetMathdx(0);
-    SetVisibleTime(*graph, first_s, duration_s);
+    graph->ShowX(first_s, first_s + duration_s);
   }
 }
 

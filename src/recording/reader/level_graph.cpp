@@ -51,9 +51,7 @@ void LevelGraph::OnLevelsReady(const Levels& levels) {
   SetSize(static_cast<int>(levels.maxima.size()));
   SetXfirst(0);
   SetXend(Size() * seconds_per_point_);
-  SetMathlx(0);
-  SetMathdx(Xend());
-  SetMathlx(0);
+  ShowX(0, Xend());
   FitLevels(levels);
   SetPx(0);
   SetInd(0);

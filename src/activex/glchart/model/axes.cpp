@@ -63,6 +63,16 @@ double OnYScale(const GraphBlock& block, double value) {
   return block.TypeYAxis == YScale::kLogarithmic ? std::log10(positive) : ToDecibels(positive, block.Reference);
 }
 
+double FromYScale(const GraphBlock& block, double on_scale) {
+  constexpr double kSmallestRatio = 1e-3;
+  if (block.TypeYAxis == YScale::kDecibel) {
+    return block.TypeYData == YData::kDecibel ? on_scale : FromDecibels(on_scale, block.Reference);
+  }
+  const double linear = block.TypeYAxis == YScale::kLogarithmic ? std::pow(10.0, on_scale) : on_scale;
+  if (block.TypeYData == YData::kLinear) return linear;
+  return ToDecibels(std::max(linear, kSmallestRatio * block.Reference), block.Reference);
+}
+
 Axes::Axes(const ChartModel& model)
     : block_(model.block),
       coordinates_(model.store.Coordinates()),

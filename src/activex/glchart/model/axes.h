@@ -32,6 +32,8 @@ double ToDecibels(double value, double reference);
 double FromDecibels(double decibels, double reference);
 /// A curve's value on the Y scale. Zero and below lie far under every logarithmic and decibel window.
 double OnYScale(const GraphBlock& block, double value);
+/// The inverse. A linear scale may reach down to where decibels have no value; that is far under every level.
+double FromYScale(const GraphBlock& block, double on_scale);
 
 /// The mapping of the model's present window onto its plot area.
 class Axes {

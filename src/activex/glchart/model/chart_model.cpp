@@ -157,7 +157,9 @@ void ChartModel::SetMathlx(double value) {
   double start = std::max(FiniteOr(value, kFallbackStart), properties.xfirst - half_step);
   start = std::min({start, end - properties.mathdx, end - properties.upor_delta});
   properties.mathlx = start;
-  block.Mathlx = HasExponentX(block) && start > 0 ? ExponentBefore(start, half_step) : start;
+  // Before the first positive point a logarithmic scale has nothing to show.
+  const double shown = HasExponentX(block) ? std::max(start, half_step) : start;
+  block.Mathlx = HasExponentX(block) ? ExponentBefore(shown, half_step) : shown;
   RefitXRange(*this);
 }
 
@@ -172,7 +174,10 @@ void ChartModel::SetMathdx(double value) {
 void ChartModel::SetTypeXAxis(int value) {
   const XScale scale = Clamped(XScale{value}, XScale::kOctave);
   properties.type_x_axis = static_cast<int>(scale);
+  const chart::Interval shown = ShownX(block);
+  const bool had_exponents = HasExponentX(block);
   ChooseXScale(scale, block, properties);
+  if (HasExponentX(block) != had_exponents) ShowX(*this, shown);
 }
 
 void ChartModel::SetAltCoords(int value) {

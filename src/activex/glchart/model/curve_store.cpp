@@ -38,6 +38,13 @@ void CurveStore::LoadDates(std::span<const double> dates) {
   dates_given_ = chart::LoadValues<double>(dates, dates_);
 }
 
+bool CurveStore::HasFineDates() const {
+  constexpr double kSecondInDays = 1 / 86400.0;
+  if (dates_given_ < 2) return false;
+  const double step = (dates_[dates_given_ - 1] - dates_[0]) / static_cast<double>(dates_given_ - 1);
+  return step > 0 && step < kSecondInDays;
+}
+
 double CurveStore::DateRunFraction(int point) const {
   const auto given = std::span(dates_).first(dates_given_);
   const auto count = std::ranges::count(given, Date(point));

@@ -24,6 +24,9 @@ class CurveStore {
   std::span<const float> Coordinates() const { return coordinates_; }
   double Date(int point) const { return dates_.empty() ? 0 : dates_[point]; }
 
+  /// Whether the dates follow each other within a second.
+  bool HasFineDates() const;
+
   /// How far into the run of points with its date a point lies, from 0 to below 1; -1 when no other shares the date.
   double DateRunFraction(int point) const;
 

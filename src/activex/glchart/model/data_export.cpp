@@ -33,7 +33,7 @@ void AddRows(const ChartModel& model, formats::DtuWriter& writer) {
       return std::isnan(value) ? kMissingInFile : value;
     });
     writer.AddRow(block.AltCoords == XMode::kDates
-                      ? TimeText(model.store.Date(point))
+                      ? TimeText(model.store, point)
                       : writer.Cell(PointX(model, point), HasExponentX(block) ? u"%f" : u"%g"),
                   values);
   }

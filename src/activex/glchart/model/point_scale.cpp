@@ -43,7 +43,7 @@ class PointScaleBuilder {
       previous_x = x;
       if (x <= free_from_) continue;
       if (block_.AltCoords == XMode::kDates) {
-        AddDateLabel(x, model_.store.Date(point));
+        AddDateLabel(x, point);
       } else if (AddLabel(x, model_.store.Coordinates()[point])) {
         scale_.ticks.push_back(LineAt(x));
       }
@@ -103,10 +103,10 @@ class PointScaleBuilder {
     return true;
   }
 
-  void AddDateLabel(int x, double date) {
+  void AddDateLabel(int x, int point) {
     if (!Claim(x, date_width_)) return;
-    AddCentred(x, labels_end_.y() - block_.FontSize - 1, TimeText(date));
-    AddCentred(x, labels_end_.y(), DateText(date));
+    AddCentred(x, labels_end_.y() - block_.FontSize - 1, TimeText(model_.store, point));
+    AddCentred(x, labels_end_.y(), DateText(model_.store.Date(point)));
     scale_.ticks.push_back(LineAt(x));
   }
 

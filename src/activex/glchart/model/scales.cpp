@@ -70,17 +70,6 @@ void AddSubDecadeLines(const Axis& axis, double decade, std::vector<GridLine>& l
   }
 }
 
-std::vector<GridLine> LogarithmicGrid(const Axis& axis) {
-  std::vector<GridLine> lines;
-  axis.AddLines(DecadesPerLine(axis), kThick, lines);
-  if (axis.span >= kManyDecades) {
-    axis.AddLines(chart::TruncatedDecadeStep(axis.span, axis.Divisions(4)), 1, lines);
-  } else {
-    for (const double decade : chart::Ticks(axis.start - 1, axis.span + 1, 1)) AddSubDecadeLines(axis, decade, lines);
-  }
-  return lines;
-}
-
 std::vector<Mark> LinearMarks(const Axis& axis, double step) {
   std::vector<Mark> marks;
   for (const double tick : axis.Ticks(step)) marks.push_back({tick, chart::TickLabel(tick, step)});
@@ -93,16 +82,35 @@ std::vector<Mark> PowerMarks(const Axis& axis, double step) {
   return marks;
 }
 
-/// Powers of ten; in a window too narrow to hold two of them, round values in between.
+/// The round values of a window too narrow to hold two powers of ten.
+std::vector<Mark> MarksWithinADecade(const Axis& axis) {
+  const double low = std::pow(10.0, axis.start);
+  const Axis values{low, std::pow(10.0, axis.start + axis.span) - low, axis.length, {}};
+  std::vector<Mark> marks = LinearMarks(values, chart::NiceStep(values.span, values.Divisions(5), 10));
+  for (Mark& mark : marks) mark.value = std::log10(mark.value);
+  return marks;
+}
+
+/// Powers of ten, or the round values within a decade.
 std::vector<Mark> LogarithmicMarks(const Axis& axis, double decades_per_label) {
   std::vector<Mark> marks = PowerMarks(axis, decades_per_label);
   if (marks.size() >= 2) return marks;
   if (decades_per_label > 1) return PowerMarks(axis, std::max(decades_per_label / 10, 1.0));
-  const double low = std::pow(10.0, axis.start);
-  const Axis values{low, std::pow(10.0, axis.start + axis.span) - low, axis.length, {}};
-  marks = LinearMarks(values, chart::NiceStep(values.span, values.Divisions(5), 10));
-  for (Mark& mark : marks) mark.value = std::log10(mark.value);
-  return marks;
+  return MarksWithinADecade(axis);
+}
+
+std::vector<GridLine> LogarithmicGrid(const Axis& axis) {
+  std::vector<GridLine> lines;
+  axis.AddLines(DecadesPerLine(axis), kThick, lines);
+  if (axis.span >= kManyDecades) {
+    axis.AddLines(chart::TruncatedDecadeStep(axis.span, axis.Divisions(4)), 1, lines);
+  } else {
+    for (const double decade : chart::Ticks(axis.start - 1, axis.span + 1, 1)) AddSubDecadeLines(axis, decade, lines);
+  }
+  if (axis.Ticks(1).size() < 2) {
+    for (const Mark& mark : MarksWithinADecade(axis)) lines.push_back({axis.to_pixel(mark.value)});
+  }
+  return lines;
 }
 
 std::vector<Mark> XMarks(const GraphBlock& block, const Axis& axis) {

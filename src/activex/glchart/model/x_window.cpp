@@ -19,10 +19,31 @@ constexpr double kFewestPointsToZoomIn = 5;
 constexpr std::array kLayoutOfScale{ExplicitLayout::kAtCoordinates, ExplicitLayout::kLabelledDecades,
                                     ExplicitLayout::kLabelledPoints};
 
-void KeepBetween(GraphBlock& block, double low, double high) {
-  block.Mathdx = std::min(block.Mathdx, high - low);
-  block.Mathlx = std::max(block.Mathlx, low);
-  if (block.Mathlx + block.Mathdx > high) block.Mathlx = high - block.Mathdx;
+/// On the scale. Zero and below lie before every point of a logarithmic one.
+double OnXScale(const GraphBlock& block, double x) {
+  return HasExponentX(block) ? std::log10(std::max(x, XStep(block) / 2)) : x;
+}
+
+/// The axis is the explicit coordinates' own, and not one of equal steps.
+bool HasCoordinateAxis(const GraphBlock& block) {
+  return block.AltCoords == XMode::kExplicit && IsAtCoordinates(block);
+}
+
+/// Where the window may lie, on the scale. Empty when the scale has no place for the data.
+std::optional<chart::Interval> DataRange(const ChartModel& model) {
+  const GraphBlock& block = model.block;
+  if (HasCoordinateAxis(block)) {
+    return chart::Interval{model.store.Coordinates().front(), model.store.Coordinates().back()};
+  }
+  const bool positive_only = HasExponentX(block) || (block.Narrowspec && block.AltCoords != XMode::kExplicit);
+  const std::optional<int> first_point = positive_only ? FirstPositivePoint(block) : 0;
+  if (!first_point || block.Xend <= block.Xfirst) return std::nullopt;
+  const double step = XStep(block);
+  const double first = UniformX(block, *first_point);
+  const double last = block.Xend - step;
+  if (!HasExponentX(block)) return chart::Interval{first - model.half_step, last + model.half_step};
+  if (block.TypeLine != LineType::kSteps) return chart::Interval{std::log10(first), std::log10(last)};
+  return chart::Interval{ExponentBefore(first, step / 2), std::log10(last + step / 2)};
 }
 
 double VisiblePoints(const ChartModel& model) {
@@ -43,27 +64,16 @@ void ZoomOut(GraphBlock& block, double factor) {
 }  // namespace
 
 void RefitXRange(ChartModel& model) {
+  const std::optional<chart::Interval> range = DataRange(model);
+  if (!range) return;
   GraphBlock& block = model.block;
-  const bool is_explicit = block.AltCoords == XMode::kExplicit;
-  if (is_explicit && IsAtCoordinates(block)) {
-    return KeepBetween(block, model.store.Coordinates().front(), model.store.Coordinates().back());
+  const double whole = range->to - range->from;
+  if (!HasExponentX(block) && !HasCoordinateAxis(block)) {
+    block.Mathdx = std::max(block.Mathdx, kFewestSteps * whole / (block.PointCount - 1));
   }
-  const bool positive_only = HasExponentX(block) || (block.Narrowspec && !is_explicit);
-  const std::optional<int> first_point = positive_only ? FirstPositivePoint(block) : 0;
-  if (!first_point || block.Xend <= block.Xfirst) return;
-  const double step = XStep(block);
-  const double first = UniformX(block, *first_point);
-  const double last = block.Xend - step;
-  if (!HasExponentX(block)) {
-    const double low = first - model.half_step;
-    const double high = last + model.half_step;
-    block.Mathdx = std::max(block.Mathdx, kFewestSteps * (high - low) / (block.PointCount - 1));
-    KeepBetween(block, low, high);
-  } else if (block.TypeLine == LineType::kSteps) {
-    KeepBetween(block, ExponentBefore(first, step / 2), std::log10(last + step / 2));
-  } else {
-    KeepBetween(block, std::log10(first), std::log10(last));
-  }
+  block.Mathdx = std::min(block.Mathdx, whole);
+  block.Mathlx = std::max(block.Mathlx, range->from);
+  if (block.Mathlx + block.Mathdx > range->to) block.Mathlx = range->to - block.Mathdx;
 }
 
 void ScrollX(ChartModel& model, double share) {
@@ -96,14 +106,21 @@ void XZoomStep(ChartModel& model, bool zoom_in) {
   PublishXWindow(model);
 }
 
-void TakeXWindow(ChartModel& model, const GraphBlock& source) {
+chart::Interval ShownX(const GraphBlock& block) {
+  const chart::Interval window{block.Mathlx, block.Mathlx + block.Mathdx};
+  return HasExponentX(block) ? chart::Interval{std::pow(10.0, window.from), std::pow(10.0, window.to)} : window;
+}
+
+void ShowX(ChartModel& model, chart::Interval x) {
   GraphBlock& block = model.block;
-  const auto on_own_scale = [&](double x) {
-    if (HasExponentX(source) == HasExponentX(block)) return x;
-    return HasExponentX(source) ? std::pow(10.0, x) : std::log10(std::max(x, XStep(block) / 2));
-  };
-  block.Mathlx = on_own_scale(source.Mathlx);
-  block.Mathdx = on_own_scale(source.Mathlx + source.Mathdx) - block.Mathlx;
+  model.half_step = XStep(block) / 2;
+  chart::Interval window{OnXScale(block, x.from), OnXScale(block, x.to)};
+  if (const std::optional<chart::Interval> range = DataRange(model)) {
+    window = {std::max(window.from, range->from), std::min(window.to, range->to)};
+  }
+  if (!(window.to > window.from)) return;
+  block.Mathlx = window.from;
+  block.Mathdx = window.to - window.from;
   RefitXRange(model);
   PublishXWindow(model);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "activex/chart/interval.h"
 #include "activex/glchart/model/chart_model.h"
 
 /// The visible X window. What the user changes is also given back to the properties `Mathlx` and `Mathdx`.
@@ -17,8 +18,11 @@ void ZoomXByClick(ChartModel& model, bool zoom_in);
 /// One step of 2 % about the cursor: a notch of the wheel.
 void XZoomStep(ChartModel& model, bool zoom_in);
 
-/// Takes the window of another chart, which may have another scale.
-void TakeXWindow(ChartModel& model, const GraphBlock& source);
+/// The window, in X units on every scale.
+chart::Interval ShownX(const GraphBlock& block);
+
+/// Shows X between these ends. Each gives way to the data by itself, so that the other stays exact.
+void ShowX(ChartModel& model, chart::Interval x);
 
 /// Sets `Mathlx` and `Mathdx` from the block, in X units.
 void PublishXWindow(ChartModel& model);

@@ -140,6 +140,20 @@ void FitY(ChartModel& model, HiddenFirstCurve hidden_first) {
   PublishYWindow(model);
 }
 
+chart::Interval ShownY(const GraphBlock& block) {
+  return {FromYScale(block, block.Mathly), FromYScale(block, block.Mathly + block.Mathdy)};
+}
+
+void ShowY(ChartModel& model, chart::Interval values) {
+  GraphBlock& block = model.block;
+  if (!(values.to > values.from)) return;
+  if (IsLinearDataOnRatioScale(block) && values.from <= 0) return FitY(model, HiddenFirstCurve::kIgnored);
+  block.Mathly = OnYScale(block, values.from);
+  block.Mathdy = OnYScale(block, values.to) - block.Mathly;
+  if (block.MakeUpor) ApplyYLimits(model);
+  PublishYWindow(model);
+}
+
 void PublishYWindow(ChartModel& model) {
   model.properties.mathly = model.block.Mathly;
   model.properties.mathdy = model.block.Mathdy;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "activex/chart/interval.h"
 #include "activex/glchart/model/chart_model.h"
 
 /// The visible Y window. What the user changes is also given back to the properties `Mathly` and `Mathdy`.
@@ -19,6 +20,12 @@ enum class HiddenFirstCurve { kIgnored, kCountsAsZero };
 
 /// Fits the window to the shown curves inside the X window, with a tenth of their range above and below.
 void FitY(ChartModel& model, HiddenFirstCurve hidden_first);
+
+/// The window, in the units of the data on every scale.
+chart::Interval ShownY(const GraphBlock& block);
+
+/// Shows the values between these. On a ratio scale, which has no place for zero, it may fit the window instead.
+void ShowY(ChartModel& model, chart::Interval values);
 
 /// Sets `Mathly` and `Mathdy` from the block.
 void PublishYWindow(ChartModel& model);

@@ -40,7 +40,7 @@ class CurvePainter {
     const bool filled = block_.TypeFill[curve_];
     if (block_.TypeLine == LineType::kPoints) return DrawPoints();
     if (steps || filled) CutAtVisiblePoints();
-    if (!filled) return DrawLine(steps && (block_.AltCoords == XMode::kPointByPoint || !IsAtCoordinates(block_)));
+    if (!filled) return DrawLine(steps);
     ExtendToFillBase();
     steps ? DrawBars() : DrawFill();
   }

@@ -110,6 +110,7 @@ void SetXLimits(Limits limits, std::span<const float> coordinates, GraphBlock& b
 
 bool SetYLimits(Limits limits, YScale shown_for, GraphBlock& block) {
   if (block.TypeYData == YData::kDecibel && limits == Limits()) return true;
+  if (limits.low >= limits.high) return shown_for == block.TypeYAxis;
   const YScale units = UnitsOf(shown_for, block.TypeYData);
   const double low = ConvertLimit(limits.low, units, block.TypeYAxis, block.Reference);
   const double high = ConvertLimit(limits.high, units, block.TypeYAxis, block.Reference);

@@ -16,7 +16,8 @@ Limits ShownYLimits(const GraphBlock& block);
 /// Sets the X window of `block` for the scale that it has. Limits in the wrong order change nothing.
 void SetXLimits(Limits limits, std::span<const float> coordinates, GraphBlock& block);
 
-/// Sets the Y window of `block` from limits that were shown for the scale `shown_for`. False when the scale has been
+/// Sets the Y window of `block` from limits that were shown for the scale `shown_for`; those in the wrong order change
+/// nothing. False when the scale has been
 /// changed to one that has no place for them, so that the window is meaningless until it is fitted.
 bool SetYLimits(Limits limits, YScale shown_for, GraphBlock& block);
 

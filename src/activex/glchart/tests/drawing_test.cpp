@@ -1,9 +1,14 @@
 #include <cmath>
 
 #include "activex/glchart/model/axes.h"
+#include "activex/glchart/model/data_export.h"
 #include "activex/glchart/model/layout.h"
+#include "activex/glchart/model/readouts.h"
+#include "activex/glchart/model/x_window.h"
+#include "activex/glchart/model/y_window.h"
 #include "activex/glchart/render/renderer.h"
 #include "activex/glchart/tests/chart_fixture.h"
+#include "platform/text.h"
 #include "support/picture.h"
 
 namespace qelora::glchart {
@@ -80,8 +85,13 @@ TEST_F(Glchart, PointsAtTheirOwnCoordinatesAreJoinedBySteps) {
   chart_.AltC(
       std::vector<float>{0, 0.25f * float(chart_.Mathdx()), 0.75f * float(chart_.Mathdx()), float(chart_.Mathdx())});
   chart_.SetTypeLine(0);
-  EXPECT_TRUE(CurveAt(Picture(), InPlot(0.5, 0.25)));
-  EXPECT_FALSE(CurveAt(Picture(), InPlot(0.5, 0.5)));
+  // In either mode a value reaches from its own coordinate to the next.
+  for (const int mode : {3, 1}) {
+    chart_.SetAltCoords(mode);
+    chart_.SetTypeXAxis(0);
+    EXPECT_TRUE(CurveAt(Picture(), InPlot(0.5, 0.25))) << mode;
+    EXPECT_FALSE(CurveAt(Picture(), InPlot(0.5, 0.5))) << mode;
+  }
 }
 
 TEST_F(Glchart, ADecibelScaleWithoutAUnitIsNotMarked) {
@@ -181,6 +191,77 @@ TEST(GlchartScales, EveryKindOfAxisHasLabelsThatNeverOverlap) {
   }
 }
 
+/// Whether each label stands at the value that it names, and on a line when `lines` are given.
+void ExpectLabelsInPlace(std::span<const Label> labels, const std::function<double(double)>& place_of,
+                         const std::function<double(const Label&)>& place, std::span<const GridLine> lines) {
+  int numbers = 0;
+  for (const Label& label : labels) {
+    bool is_number = false;
+    const double pixel = place_of(label.text.toDouble(&is_number));
+    if (!is_number) continue;
+    ++numbers;
+    EXPECT_NEAR(place(label), pixel, 1) << label.text.toStdString();
+    const auto is_here = [&](const GridLine& line) { return std::abs(line.pixel - pixel) < 1; };
+    EXPECT_TRUE(lines.empty() || std::ranges::any_of(lines, is_here)) << label.text.toStdString();
+  }
+  EXPECT_GE(numbers, 2);
+}
+
+TEST(GlchartScales, ReadOutsTablesAndLabelsAgreeWithTheDataAtEveryZoom) {
+  constexpr int kPoints = 1000;
+  for (const double rate_hz : {0.5, 16.0, 25'600.0}) {
+    for (const XScale x_scale : {XScale::kLinear, XScale::kLogarithmic, XScale::kOctave}) {
+      for (const YScale y_scale : {YScale::kLinear, YScale::kLogarithmic, YScale::kDecibel}) {
+        for (const auto& [from, to] : {std::pair(0.0, 1.0), {0.3, 0.7}, {0.5, 0.55}, {0.01, 0.1}}) {
+          SCOPED_TRACE(testing::Message()
+                       << rate_hz << " Hz, scales " << int(x_scale) << int(y_scale) << " at " << from);
+          ChartModel model;
+          ASSERT_TRUE(model.SetSize(kPoints));
+          model.SetXend(rate_hz);
+          model.SetTypeYAxis(int(y_scale));
+          model.SetReference(1);
+          platform::WriteField(model.block.FormatX, u"%.4g");
+          platform::WriteField(model.block.FormatY[0], u"%.4g");
+          // The value of each point is its X.
+          model.LoadCurve(Samples(kPoints, [&](int i) { return i * rate_hz / kPoints; }));
+          // The view stays when the scale changes.
+          ShowX(model, {from * rate_hz, to * rate_hz});
+          model.SetTypeXAxis(int(x_scale));
+          ShowY(model, {std::max(from, 1e-3) * rate_hz, to * rate_hz});
+          model.Settle({900, 600});
+
+          const double half_step = rate_hz / kPoints / 2;
+          EXPECT_NEAR(ShownX(model.block).from, std::max(from * rate_hz, half_step), half_step * 1.01);
+          EXPECT_NEAR(ShownX(model.block).to, to * rate_hz, 3.01 * half_step);
+          for (const double share : {0.01, 0.33, 0.99}) {
+            model.SetPx(Truncate(kPoints * std::lerp(from, to, share)));
+            model.Settle({900, 600});
+            EXPECT_EQ(CursorXText(model), CurveValueText(model.block, 0, model.store.Curve(0)[model.block.Px]));
+          }
+          const QStringList rows = BuildDataTable(model).split('\n', Qt::SkipEmptyParts);
+          EXPECT_NEAR(rows.size(), kPoints * (to - from), 2);
+          for (const QString& row : rows) {
+            const QList<QString> cells = row.split('\t');
+            EXPECT_NEAR(cells[0].toDouble(), cells[1].toDouble(), 1e-5 * rate_hz);
+          }
+
+          const QFontMetrics metrics(LabelFont(model.block));
+          const Axes axes(model);
+          const Scale x = MakeXScale(model, metrics);
+          const Scale y = MakeYScale(model, metrics);
+          ExpectLabelsInPlace(
+              x.labels, [&](double v) { return axes.XToPixel(v); }, [](const Label& l) { return l.origin.x(); },
+              x_scale == XScale::kLogarithmic ? x.lines : std::vector<GridLine>());
+          ExpectLabelsInPlace(
+              y.labels,
+              [&](double v) { return y_scale == YScale::kDecibel ? axes.ScaleYToPixel(v) : axes.YToPixel(v); },
+              [&](const Label& l) { return l.origin.y() - metrics.capHeight() / 2; }, y.lines);
+        }
+      }
+    }
+  }
+}
+
 TEST(GlchartReadouts, TheyWrapAndPushThePlotDown) {
   ChartModel model;
   ASSERT_TRUE(model.SetNumber(60));
@@ -203,6 +284,12 @@ TEST(GlchartReadouts, PointsThatShareADateGetMilliseconds) {
   const auto readouts = Readouts(model, QFontMetrics(LabelFont(model.block)));
   EXPECT_EQ(readouts.at(0).label.text, "12:00:00.300 15/03/2023");
   EXPECT_EQ(readouts.at(1).label.text, "NaN");
+
+  // So do points that follow each other within a second.
+  std::vector<double> dates(10, 45000.5);
+  for (int i = 0; i < 10; ++i) dates[i] += i * 0.25 / 86'400;
+  model.store.LoadDates(dates);
+  EXPECT_EQ(CursorXText(model), "12:00:00.750 15/03/2023");
 }
 
 }  // namespace

@@ -108,6 +108,12 @@ TEST_F(GlchartSheet, LimitsThatTheUserLeftAloneKeepAWindowThatTheHostHasMoved) {
   Press("Применить");
   EXPECT_EQ(std::pair(chart_.Mathly(), chart_.Mathdy()), std::pair(30.0, 50.0));
   EXPECT_EQ(chart_.Mathdx(), 500);
+
+  // Nor is an upper limit taken that lies below the lower one.
+  Open();
+  Type("Верхняя", "20");
+  Press("Применить");
+  EXPECT_EQ(std::pair(chart_.Mathly(), chart_.Mathdy()), std::pair(30.0, 50.0));
 }
 
 TEST_F(GlchartSheet, TheYWindowFollowsTheScaleOrIsFitted) {

@@ -88,6 +88,36 @@ TEST(GridTable, HoldsTheWindowWithTheUsersSeparatorAndEnds) {
   EXPECT_EQ(DataTable(model, ',').count('\n'), 65501);
 }
 
+TEST(GridTable, ReadOutsAndRowsGiveEachPointItsXAtEveryZoom) {
+  constexpr int kPoints = 1000;
+  Model model;
+  model.curves.Reshape(kPoints, 1);
+  model.window.SetXFirst(-5);
+  model.window.SetXEnd(20);
+  model.x_format = model.curves.Style(0).format = "%.3f";
+  // The value of each point is its X.
+  std::vector<float> values(kPoints);
+  for (int i = 0; i < kPoints; ++i) values[i] = -5 + i * 0.025F;
+  model.curves.Load(0, values, 0);
+  for (const auto& view : {chart::Interval{-9, 99}, {0, 10}, {19, 20}, {3, 3.2}, {-5, -4}}) {
+    model.window.ShowX(view);
+    const double from = std::max(view.from, -5.0);
+    const double to = std::min(view.to, 20.0);
+    EXPECT_DOUBLE_EQ(model.window.left, from);
+    EXPECT_NEAR(model.window.width, to - from, 1e-12);
+    for (const double share : {0.0, 0.4, 0.99}) {
+      model.cursor = static_cast<int>((std::lerp(from, to, share) + 5) / 0.025);
+      model.Settle();
+      const std::vector<ReadoutText> texts = Readout(model);
+      EXPECT_EQ(texts.at(0).text, texts.at(1).text);
+    }
+    const QStringList rows = DataTable(model, '.').split('\n', Qt::SkipEmptyParts);
+    EXPECT_NEAR(rows.size(), (to - from) / 0.025, 1);
+    for (const QString& row : rows)
+      EXPECT_NEAR(row.section('\t', 0, 0).toDouble(), row.section('\t', 1, 1).toDouble(), 2e-6);
+  }
+}
+
 TEST_F(Grid, AutoScaleFitsTheShownCurvesInTheWindow) {
   const struct {
     std::vector<float> values;

@@ -57,7 +57,7 @@ TEST_F(Narrowspec, ShowsAndSavesAToneWithItsDefaults) {
   const QString channel = dialog_->port().Commentary(0);
   EXPECT_EQ(dialog_->windowTitle(), "Узкополосный спектр - " + channel);
   EXPECT_EQ(Chart().Xend(), 12'500);
-  EXPECT_EQ(Chart().Mathdx(), 10'000);
+  EXPECT_EQ(Chart().ShownX().to, 10'000);
   EXPECT_NEAR(Chart().Mathly() + Chart().Mathdy(), 120, 0.01);
 
   const QString path = Save(*dialog_);

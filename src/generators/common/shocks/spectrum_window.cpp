@@ -102,10 +102,7 @@ void SpectrumWindow::SetAxes(int curves) {
       const double share = static_cast<double>(point) / static_cast<double>(frequencies.size() - 1);
       return std::lerp<double>(frequencies.front(), frequencies.back(), share);
     };
-    const double start = place_of(view.lowest_hz);
-    chart().SetMathdx(0);
-    chart().SetMathlx(start);
-    chart().SetMathdx(place_of(view.highest_hz) - start);
+    chart().ShowX(place_of(view.lowest_hz), place_of(view.highest_hz));
   }
   chart().SetMathly(std::log10(view.lowest) - kSpectrumMargin);
   chart().SetMathdy(std::log10(view.highest / view.lowest) + 2 * kSpectrumMargin);
