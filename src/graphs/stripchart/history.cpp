@@ -1,6 +1,8 @@
 #include "graphs/stripchart/history.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "graphs/stripchart/row_meter.h"
 
@@ -15,15 +17,24 @@ void Unroll(const std::vector<T>& ring, int oldest, std::vector<T>& in_order) {
 
 }  // namespace
 
-bool History::Shape(int rows, int length, double now, double step_days) {
-  if (length != Length()) {
+bool History::Shape(const std::vector<RowKey>& rows, int length, double now, double step_days) {
+  if (length != Length() || step_days != step_days_) {
     *this = {};
+    step_days_ = step_days;
     dates_.resize(length);
     for (int position = 0; position < length; ++position) dates_[position] = now - (length - 1 - position) * step_days;
   }
-  const bool grows = rows > RowCount();
-  rows_.resize(rows, std::vector(length, kGap));
-  return grows;
+  if (rows == keys_) return false;
+  const std::vector<RowKey> keys_before = std::exchange(keys_, rows);
+  const std::vector<std::vector<float>> rows_before = std::exchange(rows_, {});
+  bool has_new = false;
+  for (const RowKey& key : keys_) {
+    const auto known = std::ranges::find(keys_before, key);
+    const bool is_new = known == keys_before.end();
+    rows_.push_back(is_new ? std::vector(length, kGap) : rows_before[known - keys_before.begin()]);
+    has_new |= is_new;
+  }
+  return has_new;
 }
 
 void History::Clear() {
@@ -38,10 +49,24 @@ void History::Append(const Point& point) {
   filled_ = std::min(filled_ + 1, Length());
 }
 
-void History::PutInFront(std::span<const Point> points, std::int64_t kept) {
-  std::int64_t position = Length() - kept - 1;
-  for (auto point = points.rbegin(); point != points.rend() && position >= 0; ++point, --position) {
-    const int place = PlaceOf(static_cast<int>(position));
+void History::PutBefore(std::span<const Point> points) {
+  constexpr double kSecondInDays = 1 / 86'400.0;
+  const int first = Length() - Filled();
+  if (first >= Length()) return;
+  // A point stands beside the next one if its date allows that: it has lost its fraction of a second, and points of a
+  // program that was held up are dated late and all at once.
+  constexpr double kLongestHoldUpS = 3;
+  const double second = kSecondInDays / step_days_;
+  std::int64_t steps_back = 0;
+  for (auto point = points.rbegin(); point != points.rend(); ++point) {
+    const double by_date = (Date(first) - point->date) / step_days_;
+    const double missing = by_date - static_cast<double>(steps_back + 1);
+    const bool is_next = by_date >= 0 && missing <= second + 0.25 && missing >= -kLongestHoldUpS * second - 0.25;
+    const std::int64_t steps = is_next ? steps_back + 1 : std::llround(std::min<double>(by_date, Length()));
+    if (steps <= steps_back) continue;
+    steps_back = steps;
+    if (steps > first) return;
+    const int place = PlaceOf(static_cast<int>(first - steps));
     dates_[place] = point->date;
     for (std::size_t row = 0; row < std::min(rows_.size(), point->values.size()); ++row) {
       rows_[row][place] = point->values[row];

@@ -4,6 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "graphs/stripchart/quantity.h"
+
 namespace qelora::stripchart {
 
 /// The values of all rows at one moment.
@@ -12,20 +14,30 @@ struct Point {
   std::vector<float> values;
 };
 
+/// What a row's points are known by, wherever the row stands.
+struct RowKey {
+  std::int32_t channel_id = 0;
+  Kind kind = Kind::kRms;
+  double reference_hz = 0;  ///< Of a phase.
+
+  bool operator==(const RowKey&) const = default;
+};
+
 /// The newest points of all rows, as rings. A position counts from the oldest; places before the first
 /// point are gaps.
 class History {
  public:
-  /// A new length clears all, and dates the empty places back from `now` in steps of `step_days`. Otherwise the rows
-  /// that stay keep their points. True when any row is new or was cleared.
-  bool Shape(int rows, int length, double now, double step_days);
+  /// A new length or step clears all, and dates the empty places back from `now` in steps of `step_days`. Otherwise
+  /// each row keeps its points. True when any row is new or was cleared.
+  bool Shape(const std::vector<RowKey>& rows, int length, double now, double step_days);
   /// Zeroes all values.
   void Clear();
 
   /// It has a value for every row.
   void Append(const Point& point);
-  /// Overwrites the places before the `kept` newest with points that may have fewer rows, as far as they fit.
-  void PutInFront(std::span<const Point> points, std::int64_t kept);
+  /// Puts points from before the appended ones where their dates say, which are whole seconds. They come oldest first,
+  /// and may have fewer rows.
+  void PutBefore(std::span<const Point> points);
 
   int RowCount() const { return static_cast<int>(rows_.size()); }
   int Length() const { return static_cast<int>(dates_.size()); }
@@ -41,7 +53,9 @@ class History {
  private:
   int PlaceOf(int position) const { return (oldest_ + position) % Length(); }
 
+  std::vector<RowKey> keys_;
   std::vector<std::vector<float>> rows_;
+  double step_days_ = 0;
   std::vector<double> dates_;
   int oldest_ = 0;
   int filled_ = 0;

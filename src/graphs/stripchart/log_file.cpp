@@ -1,11 +1,12 @@
 #include "graphs/stripchart/log_file.h"
 
+#include <fcntl.h>
+
 #include <QFile>
-#include <QFileInfo>
 #include <algorithm>
 #include <deque>
 
-#include "graphs/stripchart/row_meter.h"
+#include "platform/file_lock.h"
 #include "platform/numbers.h"
 #include "platform/ole_date.h"
 
@@ -25,13 +26,13 @@ QString NextBase(const QString& base) {
   return base + QString::number(std::clamp(number, -kLargest, kLargest) + 1);
 }
 
-/// Where the last `most` lines from the file's position on begin, and then where the file ends. Counts all lines.
-std::deque<qint64> FindLastLines(QFile& file, int most, std::int64_t& count) {
+/// Where the last `most` lines from the file's position on begin, and then where the file ends.
+std::deque<qint64> FindLastLines(QFile& file, int most) {
   constexpr qint64 kPiece = 1 << 20;
   std::deque<qint64> starts{file.pos()};
   const auto end_line = [&](qint64 end) {
     starts.push_back(end);
-    if (++count > most) starts.pop_front();
+    if (std::ssize(starts) > most + 1) starts.pop_front();
   };
   qint64 offset = file.pos();
   for (QByteArray piece; !(piece = file.read(kPiece)).isEmpty(); offset += piece.size()) {
@@ -41,22 +42,22 @@ std::deque<qint64> FindLastLines(QFile& file, int most, std::int64_t& count) {
   return starts;
 }
 
-/// The file stands behind its header. A line without a date gets that of the line after it, which is `next_date` for
-/// the last.
-EarlierLines ReadEarlierLines(QFile& file, int columns, int most, double next_date) {
+/// The file stands behind its header. Unreadable lines are left out.
+EarlierLines ReadEarlierLines(QFile& file, int columns, int most) {
   constexpr qint64 kLongestRestoredPart = 2048;
-  const int count = std::min(columns, kRestoredRows);
+  const auto read_line = [&](qint64 start) {
+    file.seek(start);
+    const QByteArray text = file.read(kLongestRestoredPart);
+    return ParseDataLine(std::string_view(text.data(), text.size()), std::min(columns, kRestoredRows));
+  };
+  const qint64 data = file.pos();
+  const std::deque<qint64> starts = FindLastLines(file, most);
   EarlierLines lines;
-  const std::deque<qint64> starts = FindLastLines(file, most, lines.count);
   for (std::size_t line = 0; line + 1 < starts.size(); ++line) {
-    file.seek(starts[line]);
-    const QByteArray text = file.read(std::min(starts[line + 1] - starts[line], kLongestRestoredPart));
-    std::optional<Point> point = ParseDataLine(std::string_view(text.data(), text.size()), count);
-    lines.newest.push_back(point ? std::move(*point) : Point{0, std::vector(count, kGap)});
+    if (std::optional<Point> point = read_line(starts[line])) lines.newest.push_back(std::move(*point));
   }
-  for (auto point = lines.newest.rbegin(); point != lines.newest.rend(); ++point) {
-    next_date = point->date = point->date > 0 ? point->date : next_date;
-  }
+  if (lines.newest.empty()) return lines;
+  lines.first_date = read_line(data).value_or(lines.newest.front()).date;
   return lines;
 }
 
@@ -81,34 +82,51 @@ LogFile::Outcome LogFile::Append(const TableHeader& header, const Point& point, 
   if (name_.mode == FileMode::kWeekly && time.date().dayOfWeek() == Qt::Sunday) {
     name_.week = time.date().toString(kDayFormat);
   }
-  Outcome outcome{.path = PathOn(time.date())};
-  const QByteArray line = DataLine(DateCell(point.date), point.values);
+  Outcome outcome{.path = Take(header, time.date())};
+  if (!taken_.file) return outcome;
 
-  if (const QFileInfo found(outcome.path); found.exists() && (!found.isFile() || found.size() > 0)) {
-    QFile file(outcome.path);
-    if (!found.isFile() || !file.open(QIODevice::ReadOnly)) return outcome;
-    if (ReadSameColumns(file, header)) {
-      const int columns = static_cast<int>(point.values.size());
-      if (lines_to_read > 0) outcome.earlier = ReadEarlierLines(file, columns, lines_to_read, point.date);
-      outcome.is_written = AppendWhole(outcome.path, EndsInMidLine(file) ? "\r\n" + line : line);
-      return outcome;
-    }
-    while (QFileInfo::exists(outcome.path)) {
-      const QString base = NextBase(name_.base);
-      if (base.size() >= kNameField) return outcome;
-      name_.base = base;
-      outcome.path = PathOn(time.date());
+  QByteArray text = DataLine(DateCell(point.date), point.values);
+  if (QFile file(outcome.path); !file.open(QIODevice::ReadOnly)) {
+    return outcome;
+  } else if (file.size() == 0) {
+    text.prepend(HeaderText(header, time));
+  } else {
+    if (EndsInMidLine(file)) text.prepend("\r\n");
+    file.seek(0);
+    if (lines_to_read > 0 && ReadSameColumns(file, header)) {
+      outcome.earlier = ReadEarlierLines(file, static_cast<int>(point.values.size()), lines_to_read);
     }
   }
-  outcome.is_written = AppendWhole(outcome.path, HeaderText(header, time) + line);
+  outcome.is_written = AppendWhole(outcome.path, text);
   return outcome;
 }
 
-QString LogFile::PathOn(QDate day) const {
+QString LogFile::PathOn(QDate day, const QString& base) const {
   QString date;
   if (name_.mode == FileMode::kDaily) date = day.toString(kDayFormat);
   if (name_.mode == FileMode::kWeekly) date = name_.week;
-  return folder_ + name_.base + date + ".dtu";
+  return folder_ + base + date + ".dtu";
+}
+
+QString LogFile::Take(const TableHeader& header, QDate day) {
+  const QString first_path = PathOn(day, name_.base);
+  const bool stays = taken_.first_path == first_path && taken_.header.HasSameColumns(header);
+  if (taken_.file && stays && platform::HasName(taken_.file.Get(), taken_.path)) return taken_.path;
+
+  taken_ = {};
+  QString path = first_path;
+  for (QString base = name_.base; base.size() < kNameField; path = PathOn(day, base = NextBase(base))) {
+    QFile found(path);
+    if (found.open(QIODevice::ReadOnly) && found.size() > 0 && !ReadSameColumns(found, header)) continue;
+    platform::FileDescriptor file(::open(QFile::encodeName(path), O_RDWR | O_CREAT | O_CLOEXEC, 0666));
+    if (!file) return path;
+    // A folder of another computer may know no locks.
+    if (platform::IsByteLocked(file.Get(), 0)) continue;
+    platform::LockByte(file.Get(), 0, platform::LockKind::kExclusive, platform::LockWait::kTry);
+    taken_ = {first_path, header, path, std::move(file)};
+    break;
+  }
+  return path;
 }
 
 }  // namespace qelora::stripchart

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "graphs/stripchart/table_text.h"
+#include "platform/file_descriptor.h"
 
 namespace qelora::stripchart {
 
@@ -20,12 +21,13 @@ struct LogName {
 
 /// The lines that a log had before it was continued.
 struct EarlierLines {
-  std::int64_t count = 0;
-  /// The last of them, oldest first, with at most `kRestoredRows` values. An unreadable one has gaps.
+  double first_date = 0;  ///< Of the log; 0 when it had none.
+  /// The last of them, oldest first, with at most `kRestoredRows` values.
   std::vector<Point> newest;
 };
 
-/// The continuous log. It adds whole lines, and never writes over a file nor into one whose header names other columns.
+/// The continuous log. It adds whole lines, and never writes over a file, nor into one whose header names other columns
+/// or that another program has taken.
 class LogFile {
  public:
   struct Outcome {
@@ -36,7 +38,7 @@ class LogFile {
 
   explicit LogFile(QString folder) : folder_(std::move(folder)) {}
 
-  /// `Append` changes it on a Sunday, and when its file has other columns.
+  /// `Append` changes it on a Sunday.
   const LogName& name() const { return name_; }
   void SetName(const LogName& name) { name_ = name; }
 
@@ -44,10 +46,22 @@ class LogFile {
   Outcome Append(const TableHeader& header, const Point& point, int lines_to_read = 0);
 
  private:
-  QString PathOn(QDate day) const;
+  /// The file that is being written, and for what it was chosen.
+  struct Taken {
+    QString first_path;
+    TableHeader header;
+    QString path;
+    platform::FileDescriptor file;  ///< Holds the lock.
+  };
+
+  QString PathOn(QDate day, const QString& base) const;
+  /// Finds the file for these columns: the first of the log's names that is free or has them. Returns its path, or that
+  /// at which the search has failed.
+  QString Take(const TableHeader& header, QDate day);
 
   const QString folder_;
   LogName name_;
+  Taken taken_;
 };
 
 }  // namespace qelora::stripchart

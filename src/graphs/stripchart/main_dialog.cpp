@@ -12,6 +12,7 @@
 #include "graphs/stripchart/parameters_dialog.h"
 #include "platform/text.h"
 #include "server/pathctl/pathctl.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::stripchart {
 namespace {
@@ -40,6 +41,7 @@ QString LogFolder() {
 
 MainDialog::MainDialog(const platform::Clock& clock)
     : Instrument(kProgram),
+      server_(port()),
       recording_(LogFolder(), clock),
       row_reader_(port(), [this, &clock](std::vector<float> values) {
         points_.Post({LocalDate(clock), std::move(values)});
@@ -92,6 +94,17 @@ QWidget* MainDialog::NewControls() {
 
 // Settings ------------------------------------------------------------------------------------------------------------
 
+void MainDialog::Validate(Settings& settings) const {
+  const Rows asked = settings.rows;
+  stripchart::Validate(settings, channels());
+  // The server's demonstration stands in for modules that are still to come, and is nobody's choice.
+  const server::ServerInfoS& server = server_.PointAllInfo();
+  if (server.DemoMode == 0 || server::InFileMode(server)) return;
+  for (int row = 0; row < settings.rows.count; ++row) {
+    if (asked.channel_ids[row] == frame::kUnknownChannelId) settings.rows.channel_ids[row] = frame::kUnknownChannelId;
+  }
+}
+
 void MainDialog::CollectSettings(Settings& settings) {
   chart_->InWindPtr(settings.graph);
   if (settings.Scrolls()) settings.axis_position = static_cast<float>(recording_.Elapsed());
@@ -101,9 +114,11 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   constexpr double kExportsPerBlock = 2.5;
   // Points that wait were measured with the old rows.
   points_.Flush();
-  recording_.Configure(settings(), channels());
-  chart_->Configure(settings(), channels(), source == SettingsSource::kFile || source == SettingsSource::kPanel);
-  table_->Configure(settings(), channels());
+  Settings completed = settings();
+  const frame::ChannelList known = known_.Complete(completed, channels());
+  recording_.Configure(completed, known);
+  chart_->Configure(completed, known, source == SettingsSource::kFile || source == SettingsSource::kPanel);
+  table_->Configure(completed, known);
   // The window makes room for the table, which would leave none for the chart.
   const bool needs_room = settings().table_shown && !previous.table_shown && width() < 2 * table_->width();
   if (needs_room) resize(width() + table_->width(), height());
@@ -116,19 +131,19 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (static_cast<float>(position_->value()) != settings().axis_position) position_->setValue(settings().axis_position);
   FollowTime();
 
-  row_reader_.Start(settings(), channels());
+  row_reader_.Start(completed, known);
   const auto export_ms = static_cast<int>(1000 * BlockSeconds(settings().IntervalSeconds()) / kExportsPerBlock);
   if (IsHosted() && export_ms != export_timer_.interval()) export_timer_.start(export_ms);
 }
 
 void MainDialog::OpenParameters() {
-  const Settings opened = CollectedSettings();
+  Settings opened = CollectedSettings();
+  const frame::ChannelList known = known_.Complete(opened, channels());
   ParametersDialog dialog(
-      opened, channels(), [this](int channel) { return IsInService(port(), channel); }, this);
+      opened, known, [this](int channel) { return IsInService(port(), channel); }, this);
   if (dialog.exec() != Accepted) return;
-  // The log may have renamed itself meanwhile.
   Settings wanted = dialog.settings();
-  if (std::ranges::equal(wanted.file_base, opened.file_base)) std::ranges::copy(settings().file_base, wanted.file_base);
+  // The log may have begun another week meanwhile.
   std::ranges::copy(settings().date_suffix, wanted.date_suffix);
   RequestApply(wanted);
 }

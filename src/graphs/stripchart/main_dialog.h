@@ -6,6 +6,7 @@
 #include <QTimer>
 
 #include "frame/instrument.h"
+#include "graphs/stripchart/known_channels.h"
 #include "graphs/stripchart/recording.h"
 #include "graphs/stripchart/remote.h"
 #include "graphs/stripchart/row_reader.h"
@@ -24,7 +25,7 @@ class MainDialog : public frame::Instrument<Settings> {
  private:
   QWidget* NewControls();
 
-  void Validate(Settings& settings) const override { stripchart::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override;
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OpenParameters() override;
@@ -44,6 +45,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void AskAndSave();
   void Export();
 
+  const dataport::CDataportCtrl& server_;
+  KnownChannels known_;
   Recording recording_;
   Remote remote_;
   bool is_drawing_ = true;

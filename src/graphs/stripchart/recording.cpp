@@ -1,5 +1,6 @@
 #include "graphs/stripchart/recording.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "platform/ole_date.h"
@@ -10,6 +11,13 @@ namespace {
 
 /// While the log cannot be written. At 240 rows they take 10 MB.
 constexpr std::ptrdiff_t kMostWaitingLines = 10'000;
+constexpr double kSecondsADay = 86'400;
+
+/// Without one, the server's demonstration stands in for the rows' channels, which nobody wants to keep.
+bool HasChosenChannel(const Rows& rows) {
+  return std::any_of(rows.channel_ids.begin(), rows.channel_ids.begin() + rows.count,
+                     [](std::int32_t id) { return id != frame::kUnknownChannelId; });
+}
 
 QDateTime LocalTime(const platform::Clock& clock) {
   const auto since_epoch = std::chrono::floor<std::chrono::milliseconds>(clock.WallNow().time_since_epoch());
@@ -23,10 +31,14 @@ double LocalDate(const platform::Clock& clock) {
 }
 
 void Recording::Configure(const Settings& settings, const frame::ChannelList& channels) {
-  constexpr double kSecondsADay = 86'400;
   header_ = std::make_shared<TableHeader>(DescribeTable(settings, channels));
-  if (history_.Shape(settings.rows.count, settings.Points(), LocalDate(clock_),
-                     settings.IntervalSeconds() / kSecondsADay)) {
+  unit_days_ = settings.IntervalSeconds() / settings.interval / kSecondsADay;
+  std::vector<RowKey> rows;
+  for (int row = 0; row < settings.rows.count; ++row) {
+    const Kind kind = settings.rows.kinds[row];
+    rows.push_back({channels[settings.rows.channels[row]].id, kind, kind == Kind::kPhase ? settings.reference_hz : 0});
+  }
+  if (history_.Shape(rows, settings.Points(), LocalDate(clock_), settings.IntervalSeconds() / kSecondsADay)) {
     logged_time_ = 0;
     appended_before_shape_ = appended_;
     log_thread_.Add([this, length = history_.Length()] { lines_to_restore_ = length; });
@@ -34,12 +46,12 @@ void Recording::Configure(const Settings& settings, const frame::ChannelList& ch
 
   const LogName name{platform::ReadField(settings.file_base), settings.file_mode,
                      platform::ReadField(settings.date_suffix)};
-  // The log may have just renamed itself, and an unchanged setting must not undo that. Without a name there is no log,
-  // but lines may still wait for the last one.
+  // The log may have just begun another week, and an unchanged setting must not undo that. Without a name there is no
+  // log, but lines may still wait for the last one.
   if (name != std::exchange(log_name_, name) && !name.base.isEmpty())
     log_thread_.Add([this, name] { log_.SetName(name); });
   elapsed_ = Elapsed();
-  is_logging_ = settings.write_file && !name.base.isEmpty();
+  is_logging_ = settings.write_file && !name.base.isEmpty() && HasChosenChannel(settings.rows);
 }
 
 void Recording::Append(const Point& point) {
@@ -91,17 +103,20 @@ bool Recording::Write(const Line& line) {
   if (!outcome.is_written && !has_log_failed_) replies_.Post([this, path = outcome.path] { emit WriteFailed(path); });
   has_log_failed_ = !outcome.is_written;
 
-  if (outcome.is_written || outcome.earlier.count > 0) lines_to_restore_ = 0;
-  if (outcome.earlier.count > 0) {
-    replies_.Post([this, lines = std::move(outcome.earlier), number = line.number] { Restore(lines, number); });
+  const bool has_earlier = !outcome.earlier.newest.empty();
+  if (outcome.is_written || has_earlier) lines_to_restore_ = 0;
+  if (has_earlier) {
+    replies_.Post([this, lines = std::move(outcome.earlier), date = line.point.date, number = line.number] {
+      Restore(lines, date, number);
+    });
   }
   return outcome.is_written;
 }
 
-void Recording::Restore(const EarlierLines& lines, std::int64_t first_new_number) {
+void Recording::Restore(const EarlierLines& lines, double first_new_date, std::int64_t first_new_number) {
   if (first_new_number <= appended_before_shape_) return;
-  history_.PutInFront(lines.newest, appended_ - first_new_number + 1);
-  logged_time_ += static_cast<double>(lines.count) * header_->interval;
+  history_.PutBefore(lines.newest);
+  logged_time_ += std::max((first_new_date - lines.first_date) / unit_days_, 0.0);
   emit HistoryChanged();
 }
 

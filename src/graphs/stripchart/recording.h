@@ -38,7 +38,7 @@ class Recording : public QObject {
 
  signals:
   void HistoryChanged();
-  /// The log has taken another name, which the settings must keep.
+  /// The log has begun another week, which the settings must keep.
   void LogRenamed(const qelora::stripchart::LogName& name);
   /// For the log only once, until it has been written again.
   void WriteFailed(const QString& path);
@@ -53,13 +53,14 @@ class Recording : public QObject {
   /// On the log's thread, like `Write`. Stops at the first line that cannot be written.
   void WriteWaitingLines();
   bool Write(const Line& line);
-  void Restore(const EarlierLines& lines, std::int64_t first_new_number);
+  void Restore(const EarlierLines& lines, double first_new_date, std::int64_t first_new_number);
 
   const platform::Clock& clock_;
   History history_;
   std::shared_ptr<const TableHeader> header_;
   LogName log_name_;
   bool is_logging_ = false;
+  double unit_days_ = 1;
   double elapsed_ = 0;
   double logged_time_ = 0;
   std::int64_t appended_ = 0;

@@ -76,7 +76,8 @@ void RowReader::FollowLeapOfPlayback() {
 std::optional<double> RowReader::NewestTime(int row) {
   const dataport::ChannelCursor& channel = channels_[row];
   // A new rate makes a new plan, and until then the blocks would end at the wrong samples.
-  const bool is_as_planned = channel.IsInPlace() && channel.RateHz() == plan_.rows[row].rate_hz;
+  const bool is_as_planned = channel.IsInPlace() && port().ChannelId(channel.index()) == plan_.rows[row].channel_id &&
+                             channel.RateHz() == plan_.rows[row].rate_hz;
   const double time_s = port().CurrentTime(channel.index());
   if (!is_as_planned || !IsInService(port(), channel.index()) || time_s < 0) return std::nullopt;
   return time_s;

@@ -11,7 +11,7 @@
 
 namespace qelora::stripchart {
 
-/// Whether the channel is listed, and neither switched off nor unplugged.
+/// Whether the channel is in the server's list, and neither switched off nor unplugged.
 bool IsInService(const dataport::CDataportCtrl& port, int channel);
 
 /// The thread that runs the recorder on the server's channels.

@@ -55,7 +55,9 @@ double LimitedInterval(double interval, TimeUnit unit) {
 void Validate(Settings& settings, const frame::ChannelList& channels) {
   Rows& rows = settings.rows;
   frame::Limit(rows.count, 1, kMostRows);
-  for (int row = 0; row < rows.count; ++row) channels.Resolve(rows.channels[row], rows.channel_ids[row]);
+  for (int row = 0; row < rows.count; ++row) {
+    channels.Locate(rows.channels[row], rows.channel_ids[row], frame::Follow::kLastMatch);
+  }
   for (Kind& kind : rows.kinds) frame::Limit(kind, Kind::kRms, Kind::kPhase);
 
   frame::Limit(settings.time_unit, TimeUnit::kSeconds, TimeUnit::kHours);

@@ -82,6 +82,7 @@ QString TimeUnitText(TimeUnit unit);
 
 double LimitedInterval(double interval, TimeUnit unit);
 
+/// A row waits for a channel that has left the list.
 void Validate(Settings& settings, const frame::ChannelList& channels);
 
 }  // namespace qelora::stripchart

@@ -30,11 +30,12 @@ void AppendNumber(QByteArray& text, double value) {
 }  // namespace
 
 TableHeader DescribeTable(const Settings& settings, const frame::ChannelList& channels) {
-  TableHeader header{channels[0].rate_hz, settings.interval, settings.time_unit, {}, {}};
+  TableHeader header{channels[0].rate_hz, settings.interval, settings.time_unit, {}, {}, {}};
   for (int row = 0; row < settings.rows.count; ++row) {
     const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
     header.captions << channel.name + LongLabel(settings.rows.kinds[row], settings.reference_hz);
     header.units << FiledUnit(settings.rows.kinds[row], channel.unit);
+    if (channel.name.isEmpty()) header.unknown << row;
   }
   return header;
 }
@@ -53,8 +54,13 @@ QByteArray HeaderText(const TableHeader& header, const QDateTime& time) {
 
 bool ReadSameColumns(QIODevice& file, const TableHeader& header) {
   constexpr qint64 kLongestLine = 1 << 18;
-  const QByteArray captions = CaptionLine(header.captions).toUtf8();
-  const QByteArray units = CaptionLine(header.units).toUtf8();
+  const auto names = [&header](const QByteArray& line, const QStringList& expected) {
+    const QStringList wanted = CaptionLine(expected).split('\t');
+    QStringList found = QString::fromUtf8(line).split('\t');
+    if (found.size() != wanted.size()) return false;
+    for (const int column : header.unknown) found[column + 1] = wanted[column + 1];
+    return found == wanted;
+  };
   QByteArray line;
   for (int number = 1; number <= kHeaderLines; ++number) {
     line.clear();
@@ -66,9 +72,9 @@ bool ReadSameColumns(QIODevice& file, const TableHeader& header) {
     }
     line.chop(line.endsWith("\r\n") ? 2 : 1);
     if (number == 1 && !line.endsWith(kTableTitle)) return false;
-    if (number == kHeaderLines - 1 && line != captions) return false;
+    if (number == kHeaderLines - 1 && !names(line, header.captions)) return false;
   }
-  return line == units;
+  return names(line, header.units);
 }
 
 QByteArray DateCell(double ole_date) {

@@ -23,13 +23,18 @@ struct TableHeader {
   TimeUnit time_unit = TimeUnit::kSeconds;
   QStringList captions;
   QStringList units;
+  /// The columns whose channel has never been seen, so that its name and unit are not known.
+  QList<int> unknown;
+
+  bool HasSameColumns(const TableHeader& other) const { return captions == other.captions && units == other.units; }
 };
 
 TableHeader DescribeTable(const Settings& settings, const frame::ChannelList& channels);
 
 /// The byte-order mark and the seven lines.
 QByteArray HeaderText(const TableHeader& header, const QDateTime& time);
-/// Reads those lines. False when they are something else, or name other columns than this header.
+/// Reads those lines. False when they are something else, or name other columns than this header. An unknown column may
+/// have any name.
 bool ReadSameColumns(QIODevice& file, const TableHeader& header);
 
 QByteArray DateCell(double ole_date);

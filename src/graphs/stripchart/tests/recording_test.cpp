@@ -8,6 +8,7 @@
 #include <cmath>
 #include <random>
 
+#include "graphs/stripchart/known_channels.h"
 #include "graphs/stripchart/row_meter.h"
 #include "graphs/stripchart/table_text.h"
 #include "platform/files.h"
@@ -43,10 +44,12 @@ class RecordingTest : public testing::Test {
     recording->Configure(settings, channels);
   }
 
-  /// A point for each value, which all rows get. 9 March 2024 is a Saturday.
+  /// A point for each value, which all rows get, an interval after the one before. 9 March 2024 is a Saturday.
   void Record(std::initializer_list<float> values, QDateTime time = {QDate(2024, 3, 9), QTime(23, 59, 58)}) {
-    for (const float value : values)
+    for (const float value : values) {
       recording->Append({platform::ToOleDate(time), std::vector(settings.rows.count, value)});
+      time = time.addMSecs(std::llround(1000 * settings.IntervalSeconds()));
+    }
     recording->Finish();
   }
 
@@ -81,8 +84,8 @@ TEST_F(RecordingTest, TheLogHasSevenHeaderLinesAndASnapshotEqualsItsNewestLines)
       "Самописец сигналов\nЧастота дискретизации 25000.000000 Гц\nИнтервал между отсчетами 2.000000 с\n"
       "Дата:   09-03-2024\nВремя:  23:59:58\n"
       "Дата==Время\tВалСКЗ (лог., дБ)\tВалОбороты (об/мин)\tВалФаза   50.00Гц\t\nДата==Время\tмВ\tоб/мин\tГрад\t");
-  EXPECT_EQ(log.mid(11), QStringList({"2024/03/09  23:59:58\tnan\tnan\tnan",
-                                      "2024/03/09  23:59:58\t-1234.500000\t-1234.500000\t-1234.500000"}));
+  EXPECT_EQ(log.mid(11), QStringList({"2024/03/10  00:00:06\tnan\tnan\tnan",
+                                      "2024/03/10  00:00:08\t-1234.500000\t-1234.500000\t-1234.500000"}));
 
   recording->SaveSnapshot(folder + "dated", true);
   recording->SaveSnapshot(folder + "relative", false);
@@ -103,17 +106,18 @@ TEST_F(RecordingTest, AContinuedLogComesBackInFrontOfTheNewPoints) {
   bytes.insert(bytes.size() - last_line.size(), "damaged\r\n");
   test::WriteFile(folder + "plot.dtu", bytes.chopped(2));
 
+  // Two points are missing.
   Restart();
-  Record({5, 6}, {QDate(2024, 3, 11), QTime(0, 0)});
-  EXPECT_EQ(Curve(kRestoredRows - 1), "2 nan nan 4 5 6");
-  EXPECT_EQ(Curve(kRestoredRows), "nan nan nan nan 5 6");
-  EXPECT_EQ(DateCell(recording->history().Date(3)), "2024/03/09  23:59:58");
-  EXPECT_EQ(recording->Elapsed(), 7 * settings.interval);
-  EXPECT_EQ(Lines("plot.dtu").size(), 7 + 7);
+  Record({5}, {QDate(2024, 3, 10), QTime(0, 0, 10)});
+  EXPECT_EQ(Curve(kRestoredRows - 1), "2 nan 4 nan nan 5");
+  EXPECT_EQ(Curve(kRestoredRows), "nan nan nan nan nan 5");
+  EXPECT_EQ(DateCell(recording->history().Date(2)), "2024/03/10  00:00:04");
+  EXPECT_NEAR(recording->Elapsed(), 12 + settings.interval, 1e-5);
+  EXPECT_EQ(Lines("plot.dtu").size(), 7 + 6);
   EXPECT_EQ(Lines("plot.dtu").value(11), last_line.trimmed());
 }
 
-TEST_F(RecordingTest, OtherColumnsOrForeignBytesMoveTheLogToAFreeName) {
+TEST_F(RecordingTest, OtherColumnsForeignBytesAndAnotherProgramMoveTheLogToTheNextName) {
   Record({1});
   const QByteArray first_log = test::ReadFile(folder + "plot.dtu");
   QByteArray noise(100'000, 0);
@@ -123,15 +127,23 @@ TEST_F(RecordingTest, OtherColumnsOrForeignBytesMoveTheLogToAFreeName) {
   settings.rows.count = 2;
   Configure();
   Record({2, 3});
-  EXPECT_EQ(platform::ReadField(settings.file_base), "plot12");
   EXPECT_EQ(Lines("plot12.dtu").size(), 9);
   EXPECT_EQ(Curve(), "nan nan 1 2 3");
-
-  platform::WriteField(settings.file_base, u"../logs\\plot1");
-  Restart();
-  Record({4});
-  EXPECT_EQ(Files(), QStringList({"plot.dtu", "plot1.dtu", "plot12.dtu", "plot1213.dtu"}));
   EXPECT_EQ(test::ReadFile(folder + "plot.dtu"), first_log);
+
+  // The first columns are back in their own log, which a second program does not touch.
+  settings.rows.count = 1;
+  platform::WriteField(settings.file_base, u"../logs\\plot");
+  Configure();
+  Record({4});
+  EXPECT_EQ(Lines("plot.dtu").size(), 9);
+  Recording other(folder, clock);
+  other.Configure(settings, channels);
+  other.Append({45'000, {5}});
+  other.Finish();
+  EXPECT_EQ(Lines("plot.dtu").size(), 9);
+  EXPECT_EQ(Lines("plot1213.dtu").size(), 8);
+  EXPECT_EQ(Files(), QStringList({"plot.dtu", "plot1.dtu", "plot12.dtu", "plot1213.dtu"}));
   EXPECT_EQ(test::ReadFile(folder + "plot1.dtu"), noise);
 }
 
@@ -142,6 +154,74 @@ TEST_F(RecordingTest, ARowThatMeasuresSomethingElseGetsALogWithItsOwnCaption) {
   Record({2});
   EXPECT_EQ(Lines("plot.dtu").size(), 8);
   EXPECT_EQ(Lines("plot1.dtu").value(7), "2024/03/09  23:59:58\t2.000000");
+  EXPECT_EQ(Curve(), "nan nan nan nan 2");
+}
+
+TEST_F(RecordingTest, SwitchingTheLogOnPutsItsOldLinesBeforeThePointsThatItDoesNotHave) {
+  Record({1});
+  settings.write_file = 0;
+  Restart();
+  Record({2, 3}, {QDate(2024, 3, 10), QTime(0, 0)});
+  settings.write_file = 1;
+  Configure();
+  Record({4}, {QDate(2024, 3, 10), QTime(0, 0, 4)});
+  EXPECT_EQ(Curve(), "nan 1 2 3 4");
+  EXPECT_EQ(Lines("plot.dtu").size(), 9);
+}
+
+TEST_F(RecordingTest, ADayWithUnplugsRestartsAndAnotherIntervalIsOneLogOfTrueLines) {
+  const frame::ChannelList with_demo({{.id = 77, .name = "Demo 1", .unit = "В", .rate_hz = 100}});
+  KnownChannels known;
+  const auto configure = [&](bool is_plugged) {
+    const frame::ChannelList& present = is_plugged ? channels : with_demo;
+    Validate(settings, present);
+    Settings completed = settings;
+    const frame::ChannelList list = known.Complete(completed, present);
+    recording->Configure(completed, list);
+  };
+  settings.interval = 60;
+  settings.window = 86'400;
+  configure(true);
+  QDateTime now(QDate(2024, 3, 9), QTime(0, 0));
+  const QDateTime end = now.addDays(1);
+  QStringList expected;
+  for (int minute = 0; now < end; ++minute) {
+    const bool is_plugged = minute % 100 < 95;
+    if (minute % 100 == 0 || minute % 100 == 95) configure(is_plugged);
+    if (minute == 397 || minute == 800) {  // The first time the channel is away.
+      recording->Finish();
+      recording.emplace(folder, clock);
+      known = {};
+      configure(is_plugged);
+      now = now.addSecs(1800);
+    }
+    if (minute == 600) {
+      settings.interval = 30;
+      configure(is_plugged);
+    }
+    const float value = is_plugged ? static_cast<float>(minute) : kGap;
+    recording->Append({platform::ToOleDate(now), {value}});
+    expected << now.toString(u"yyyy/MM/dd  HH:mm:ss\t") + (is_plugged ? QString::number(minute) + ".000000" : "nan");
+    now = now.addMSecs(std::llround(1000 * settings.interval));
+  }
+  recording->Finish();
+  EXPECT_EQ(Files(), QStringList("plot.dtu"));
+  EXPECT_EQ(Lines("plot.dtu").mid(7), expected);
+
+  // And the chart shows it where it belongs, whatever the interval was.
+  recording.emplace(folder, clock);
+  configure(true);
+  recording->Append({platform::ToOleDate(end), {-1}});
+  recording->Finish();
+  const History& history = recording->history();
+  int shown = 0;
+  for (int position = 0; position < history.Length(); ++position) {
+    if (std::isnan(history.Value(0, position))) continue;
+    ++shown;
+    EXPECT_NEAR((platform::ToOleDate(end) - history.Date(position)) * 2880, history.Length() - 1 - position, 1.3);
+  }
+  EXPECT_GT(shown, 1000);
+  EXPECT_NEAR(recording->Elapsed(), 86'400, 60);
 }
 
 TEST_F(RecordingTest, TheDailyNameChangesAtMidnightAndTheWeeklyOneOnSunday) {

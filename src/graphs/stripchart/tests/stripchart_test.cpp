@@ -143,6 +143,31 @@ TEST(Stripchart, AnUnpluggedRowShowsNoDataAndEveryRowKeepsItsChannel) {
   EXPECT_TRUE(WaitFor([&] { return table.Number(0, CAllTable::kValue) == 77; }));
 }
 
+TEST(Stripchart, AnUnplugIsAGapInTheOneLog) {
+  const test::RigModule module{.inputs = {test::Dc(1)}};
+  const test::Rig rig(module);
+  test::Client client;
+  Program program;
+  program.Edit([](Settings& s) { SetRows(s, {{0, Kind::kDc}}, 0.1); });
+  const QString name = client.Commentary(0);
+  const auto last_value = [] { return DataLines().value(DataLines().size() - 1).section('\t', 1, 1); };
+  for (int plug = 0; plug < 2; ++plug) {
+    ASSERT_TRUE(WaitFor([&] { return std::abs(last_value().toDouble() - 1000) < 1; }));
+    rig.UnplugAll();
+    // The server then shows a demonstration.
+    ASSERT_TRUE(WaitFor([&] { return client.Commentary(0) != name; }));
+    const auto count = DataLines().size();
+    ASSERT_TRUE(WaitForLines(static_cast<int>(count) + 25));
+    EXPECT_EQ(last_value(), "nan");
+    rig.Rewrite(module);
+  }
+  ASSERT_TRUE(WaitFor([&] { return std::abs(last_value().toDouble() - 1000) < 1; }));
+  for (const QString& line : DataLines()) {
+    EXPECT_TRUE(line.endsWith("nan") || std::abs(Cell(line, 0) - 1000) < 1) << line.toStdString();
+  }
+  EXPECT_EQ(QFileInfo(LogPath()).dir().entryList({"plot*.dtu"}), QStringList("plot.dtu"));
+}
+
 TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
   const test::Rig rig({.inputs = {test::Sine(0.37, 2)}});
   test::Client client;
@@ -163,13 +188,22 @@ TEST(Stripchart, AfterAKillTheChartShowsTheOldLinesAndTheLogGoesOn) {
   Click(Control(program, "stop"));
   auto& chart = Control<glchart::CGlchartCtrl>(program, "chart");
   // Stopped, the log and the axis come to the same end.
-  ASSERT_TRUE(WaitFor([&] { return std::abs(chart.Xend() - 0.1 * DataLines().size()) < 1e-6; }));
-  const QStringList lines = DataLines();
-  EXPECT_EQ(lines.mid(0, old_lines.size()), old_lines);
+  const auto date_of = [](const QString& line) {
+    return QDateTime::fromString(line.section('\t', 0, 0), u"yyyy/MM/dd  HH:mm:ss");
+  };
+  ASSERT_TRUE(WaitFor([&] {
+    const QStringList lines = DataLines();
+    const double before_s = static_cast<double>(date_of(lines[0]).secsTo(date_of(lines[old_lines.size()])));
+    const double added_s = 0.1 * static_cast<double>(lines.size() - old_lines.size());
+    return chart.Xend() > before_s + added_s - 0.01 && chart.Xend() < before_s + added_s + 1.01;
+  }));
+  EXPECT_EQ(DataLines().mid(0, old_lines.size()), old_lines);
   EXPECT_TRUE(WaitFor([&] {
+    const QStringList lines = DataLines();
     chart.SaveGLDataToFile(test::ScratchPath("chart.dtu"));
     const auto table = formats::ParseTable(test::ReadFile(test::ScratchPath("chart.dtu")), formats::TableVariant::kDtu);
-    const std::vector<float>& curve = table.columns.at(1).values;
+    std::vector<float> curve = table.columns.at(1).values;
+    std::erase_if(curve, [](float value) { return !(value > -1e30f); });  // While no program was there.
     return std::equal(lines.rbegin(), lines.rend(), curve.rbegin(),
                       [](const QString& line, float shown) { return std::abs(Cell(line, 0) - shown) < 0.01; });
   }));

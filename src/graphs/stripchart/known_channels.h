@@ -1,0 +1,22 @@
+#pragma once
+
+#include <map>
+
+#include "frame/channel_list.h"
+#include "graphs/stripchart/settings.h"
+
+namespace qelora::stripchart {
+
+/// Remembers the rows' channels, so that a row keeps its name, its points and its log while its channel is away.
+class KnownChannels {
+ public:
+  /// The present list followed by those of the rows' channels that are not in it, as they were last seen; one that
+  /// never was has only its identity. The rows of `settings` are moved there. While a record plays, each stays on the
+  /// record's channel at its place.
+  frame::ChannelList Complete(Settings& settings, const frame::ChannelList& present);
+
+ private:
+  std::map<std::int32_t, frame::ChannelInfo> seen_;
+};
+
+}  // namespace qelora::stripchart
