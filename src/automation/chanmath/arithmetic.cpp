@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace qelora::chanmath {
 namespace {
@@ -63,19 +62,6 @@ void Formula::Apply(std::span<float> a, std::span<const float> b) const {
 Levels Formula::LevelsOf(Levels a, Levels b) const {
   const Levels levels = UnscaledLevels(operation, a, b);
   return {levels.maximum * std::abs(multiplier) + std::abs(offset), levels.minimal * std::abs(multiplier)};
-}
-
-std::span<const float> Resampler::Resample(std::span<const float> block, std::size_t length) {
-  const float before = std::exchange(last_, block.back());
-  if (block.size() == length) return block;
-  resampled_.resize(length);
-  for (std::size_t i = 0; i < length; ++i) {
-    const double position = static_cast<double>(i * block.size()) / static_cast<double>(length);
-    const auto next = static_cast<std::size_t>(position);
-    const auto share = static_cast<float>(position - static_cast<double>(next));
-    resampled_[i] = (next == 0 ? before : block[next - 1]) * (1 - share) + block[next] * share;
-  }
-  return resampled_;
 }
 
 }  // namespace qelora::chanmath

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <span>
-#include <vector>
 
 namespace qelora::chanmath {
 
@@ -34,18 +33,6 @@ struct Formula {
   Operation operation = Operation::kAdd;
   float multiplier = 1;
   float offset = 0;
-};
-
-/// Brings successive blocks of a signal to other lengths by straight lines, one of its samples late.
-class Resampler {
- public:
-  /// Valid until the next call. A block that has the length already is handed back as it is.
-  std::span<const float> Resample(std::span<const float> block, std::size_t length);
-  void Reset() { last_ = 0; }
-
- private:
-  float last_ = 0;
-  std::vector<float> resampled_;
 };
 
 }  // namespace qelora::chanmath

@@ -5,13 +5,27 @@
 #include <limits>
 #include <utility>
 
-#include "automation/chanmath/pairing.h"
 #include "dsp/statistics.h"
+#include "frame/aligned_read.h"
 
 namespace qelora::chanmath {
 
 using automation::Reading;
 using automation::Source;
+
+namespace {
+
+/// So many samples of A may have to wait for B.
+constexpr double kLongestWait = 10'000'000;
+
+/// Whether B can be read at the moments of A's samples.
+bool CanPair(float rate_a_hz, float rate_b_hz) {
+  if (!(rate_a_hz > 0) || !(rate_b_hz > 0)) return true;  // It has yet to be described.
+  return frame::ReadAheadTime(rate_b_hz, rate_a_hz, 0) * rate_a_hz <= kLongestWait &&
+         frame::LongestAligned(rate_b_hz, rate_a_hz, 0) >= 1;
+}
+
+}  // namespace
 
 Worker::Worker(dataport::CDataportCtrl& port, std::function<void(float)> take_mean)
     : CCustomThreadDataport(port), take_mean_(std::move(take_mean)), output_(port) {}
@@ -21,17 +35,15 @@ bool Worker::Configure(const frame::ChannelList& channels, int channel_a, int ch
   const Hold hold(*this);
   const Source before = std::exchange(a_, Source::Of(channels, channel_a));
   b_ = Source::Of(channels, channel_b);
-  const std::optional<Pairing> pairing = PairUp(a_.rate_hz, b_.rate_hz);
-  const bool was_working = std::exchange(is_working_, pairing.has_value()) && IsRunning();
+  const bool was_working = std::exchange(is_working_, CanPair(a_.rate_hz, b_.rate_hz)) && IsRunning();
   Resume();
-  if (!pairing) return false;
+  if (!is_working_) return false;
 
-  b_.decade = pairing->decade_b;
   formula_ = formula;
   output_.Describe(result);
   const bool has_new_signal = a_.ref != before.ref || a_.rate_hz != before.rate_hz;
-  if (!was_working || has_new_signal || pairing->step != clock_.step() || clock_.IsFarAheadOf(Now())) {
-    BeginAt(automation::BlockClock(pairing->step, Now()));
+  if (!was_working || has_new_signal || clock_.IsFarAheadOf(Now())) {
+    BeginAt(automation::BlockClock(automation::StepFor(a_.rate_hz), Now()));
   }
   return true;
 }
@@ -50,7 +62,6 @@ void Worker::BeginAt(const automation::BlockClock& clock) {
   clock_ = clock;
   backlog_a_.StartAt(dataport::SampleAtTime(clock_.StartTime(), a_.rate_hz));
   results_.Clear();
-  resampler_.Reset();
 }
 
 double Worker::Now() const {
@@ -58,8 +69,9 @@ double Worker::Now() const {
 }
 
 bool Worker::IsDue() const {
-  return backlog_a_.End() >= dataport::SampleAtTime(clock_.EndTime(), a_.rate_hz) &&
-         b_.HasReached(port(), clock_.EndTime());
+  const double end_s = clock_.EndTime();
+  return backlog_a_.End() >= dataport::SampleAtTime(end_s, a_.rate_hz) &&
+         b_.HasReached(port(), end_s + frame::ReadAheadTime(port(), b_.channel, a_.channel, 0));
 }
 
 Worker::Next Worker::RunPass() {
@@ -69,9 +81,9 @@ Worker::Next Worker::RunPass() {
 
   const std::size_t fresh = are_listed ? backlog_a_.Collect(port(), a_) : 0;
   results_.Continue(output_, a_.rate_hz, fresh);
-  if (backlog_a_.Size() > 2 * kLongestBlock) SetTime(Now());  // B has stopped.
+  if (backlog_a_.Size() > 2 * kLongestWait) SetTime(Now());  // B has stopped.
   if (!are_listed || !IsDue()) return Next::kAfterPollInterval;
-  if (clock_.Count(a_.rate_hz) == 0 || b_.Count(clock_) == 0) {
+  if (clock_.Count(a_.rate_hz) == 0) {
     clock_.Lengthen();
     return Next::kAtOnce;
   }
@@ -92,16 +104,26 @@ Worker::Next Worker::RunPass() {
 
 Reading Worker::Compute() {
   const double end_s = clock_.EndTime();
-  const Reading b = b_.Read(port(), end_s, b_.Count(clock_), block_b_);
+  const std::int64_t count = clock_.Count(a_.rate_hz);
+  const Reading b = ReadB(end_s, count);
   if (b == Reading::kNotYet) return Reading::kNotYet;
-  backlog_a_.Release(dataport::SampleAtTime(end_s, a_.rate_hz), clock_.Count(a_.rate_hz), block_a_);
+  backlog_a_.Release(dataport::SampleAtTime(end_s, a_.rate_hz), count, block_a_);
   if (b == Reading::kRefused) {
     std::ranges::fill(block_a_, std::numeric_limits<float>::quiet_NaN());
-    resampler_.Reset();
-    return Reading::kRefused;
+  } else {
+    formula_.Apply(block_a_, block_b_);
   }
-  formula_.Apply(block_a_, resampler_.Resample(block_b_, block_a_.size()));
-  return Reading::kRead;
+  return b;
+}
+
+Reading Worker::ReadB(double end_s, std::size_t count) {
+  block_b_.resize(count);
+  int result = frame::ReadAligned(port(), b_.channel, a_.channel, 0, end_s, block_b_);
+  for (const Source* source : {&a_, &b_}) {
+    result = dataport::ChannelCursor(port(), source->channel, source->ref).Checked(result);
+  }
+  if (result == dataport::ReadCode::kNotWrittenYet) return Reading::kNotYet;
+  return result < 0 ? Reading::kRefused : Reading::kRead;
 }
 
 }  // namespace qelora::chanmath

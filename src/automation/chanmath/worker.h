@@ -33,6 +33,8 @@ class Worker : public frame::CCustomThreadDataport {
   bool IsDue() const;
   /// Leaves the result in `block_a_`.
   automation::Reading Compute();
+  /// The signal of B at the moments of the samples of A.
+  automation::Reading ReadB(double end_s, std::size_t count);
 
   const std::function<void(float)> take_mean_;
   frame::ResultChannel output_;
@@ -44,7 +46,6 @@ class Worker : public frame::CCustomThreadDataport {
   automation::BlockClock clock_;
   Backlog backlog_a_;
   PacedOutput results_;
-  Resampler resampler_;
   std::vector<float> block_a_;
   std::vector<float> block_b_;
 };

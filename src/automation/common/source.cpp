@@ -17,14 +17,13 @@ bool Source::HasReached(dataport::CDataportCtrl& port, double time_s) const {
 }
 
 int Source::Count(const BlockClock& clock) const {
-  const std::int64_t count = clock.Count(rate_hz / static_cast<float>(server::kDecadeFactors[decade]));
-  return static_cast<int>(std::clamp<std::int64_t>(count, 0, server::kRingSizes[decade] / 2));
+  return static_cast<int>(std::clamp<std::int64_t>(clock.Count(rate_hz), 0, server::kRingSizes[0] / 2));
 }
 
 Reading Source::Read(dataport::CDataportCtrl& port, double end_s, int count, std::vector<float>& samples) const {
   samples.resize(count);
   const std::int64_t end = dataport::SampleAtTime(end_s, rate_hz);
-  const int result = dataport::ChannelCursor(port, channel, ref).Read(decade, end, samples);
+  const int result = dataport::ChannelCursor(port, channel, ref).Read(0, end, samples);
   if (result == dataport::ReadCode::kNotWrittenYet) return Reading::kNotYet;
   return result < 0 ? Reading::kRefused : Reading::kRead;
 }

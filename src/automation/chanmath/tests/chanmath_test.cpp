@@ -45,13 +45,6 @@ TEST(Formula, EachOperationGivesItsValueAndLevelsAndKeepsGaps) {
   }
 }
 
-TEST(Resampler, ARampStaysOneAcrossBlocksAlsoAfterABlockThatFitted) {
-  Resampler resampler;
-  resampler.Resample(std::vector<float>{1, 2}, 2);
-  const std::span<const float> doubled = resampler.Resample(std::vector<float>{3, 4}, 4);
-  EXPECT_EQ(std::vector(doubled.begin(), doubled.end()), (std::vector<float>{2, 2.5, 3, 3.5}));
-}
-
 class Chanmath : public testing::Test {
  protected:
   enum Input { kSine, kCosine, kOneVolt, kTwoVolts, kTone };
@@ -122,11 +115,11 @@ TEST_F(Chanmath, KeepsTheToneOfASomewhatFasterChannelAndPublishesInfinities) {
   const int sum = client_.WaitForChannel("А+ Zero");
   const double end_s = zero.Append(std::vector<float>(20'000 * static_cast<int>(client_.CurrentTime(0) + 2)));
   EXPECT_EQ(client_.Frequency(sum), 20'000);
-  EXPECT_NEAR(Rms(client_.ReadAt(sum, end_s, 10'000)) * std::sqrt(2), 975, 25);
+  EXPECT_NEAR(Rms(client_.ReadAt(sum, end_s - 0.1, 10'000)) * std::sqrt(2), 1000, 1);
 
   Pick(window, kOneVolt, client_.WaitForChannel("Zero"), Operation::kDivide);
   const double later_s = zero.Append(std::vector<float>(10'000));
-  EXPECT_EQ(client_.ReadAt(sum, later_s, 1)[0], INFINITY);
+  EXPECT_EQ(client_.ReadAt(sum, later_s - 0.1, 1)[0], INFINITY);
   EXPECT_TRUE(WaitForText(Control(window, "mean"), "No Data"));
 }
 
@@ -165,6 +158,27 @@ TEST_F(Chanmath, TellsOfRatesThatLieTooFarApart) {
   Choose(Control<QComboBox>(window, "channel_b"), kOneVolt);
   Pick(window, kTwoVolts, kOneVolt, Operation::kAdd);
   EXPECT_TRUE(client_.WaitForLevel("А+ " + client_.Commentary(kTwoVolts), 5000, 3000, 1));
+}
+
+TEST(ChanmathRates, EqualSignalsOfModulesWithOtherRatesCancelAlsoAfterAPause) {
+  const QString tone = Sum({Dc(2), Sine(2000, 1, 40)});
+  for (const double rate_hz : {31'250.0, 12'500.0}) {
+    const Rig rig({{.inputs = {tone}, .dac_outputs = 1}, {.serial = 7, .rate_hz = rate_hz, .inputs = {tone}}});
+    Client client;
+    HostedProgram program("chanmath");
+    program.SetParam(0, 0);
+    program.SetParam(1, 1);
+    program.SetParam(2, 1);
+    const QString name = "А- " + client.Commentary(0);
+    EXPECT_TRUE(client.WaitForLevel(name, 10'000, 0, 5)) << rate_hz;
+    const double start_s = client.CurrentTime(client.WaitForChannel(name));
+    dataport::CDataportCtrl generator;
+    ASSERT_EQ(generator.ConnectDac(0), 0);
+    client.WaitUntil(client.WaitForChannel(name), start_s + 1.5);
+    const std::vector<float> difference = client.ReadAt(client.WaitForChannel(name), start_s + 1.5, 37'500);
+    EXPECT_TRUE(dsp::HasNan(difference) && !std::isnan(difference.back()));
+    EXPECT_TRUE(std::ranges::none_of(difference, [](float mv) { return std::abs(mv) > 5; })) << rate_hz;
+  }
 }
 
 /// A channel of 5 Hz, always zero, that comes later than the rings of two others last.
