@@ -56,8 +56,10 @@ void ResultChannel::PutRamps(const Block& block, std::span<const float> values) 
   for (std::size_t ramp = 0; ramp < values.size(); ++ramp) {
     const std::size_t first = ramp * count / values.size();
     const std::size_t end = (ramp + 1) * count / values.size();
-    const double slope = (double{values[ramp]} - ramp_start_) * values.size() / count;
-    for (std::size_t i = first; i < end; ++i) samples_[i] = static_cast<float>(ramp_start_ + slope * (i - first));
+    // After a missing value there is nothing to rise from.
+    const double start = std::isnan(ramp_start_) ? values[ramp] : ramp_start_;
+    const double slope = (values[ramp] - start) * values.size() / count;
+    for (std::size_t i = first; i < end; ++i) samples_[i] = static_cast<float>(start + slope * (i - first));
     ramp_start_ = values[ramp];
   }
   Put(block.end_s, samples_);

@@ -53,7 +53,8 @@ class ResultChannel {
   void PutConstant(const Block& block, float value);
 
   /// Straight lines over the block's step and one sample before it, from the last value of the previous call (at first
-  /// 0) through `values`, which share the step evenly. The channel must have the rate of the block.
+  /// 0) through `values`, which share the step evenly. A value that is NaN is a gap, and the next one holds for the
+  /// whole of its share. The channel must have the rate of the block.
   void PutRamps(const Block& block, std::span<const float> values);
   void PutRamp(const Block& block, float value) { PutRamps(block, {&value, 1}); }
 

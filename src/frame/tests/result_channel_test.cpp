@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "support/client/client.h"
 #include "support/rig.h"
 
@@ -52,6 +54,12 @@ TEST_F(ResultChannelTest, RampsLeadFromValueToValue) {
 
   result_.PutRamps(BlockAt(3, 1, 3), std::vector<float>{10, 0});
   EXPECT_EQ(client_.ReadAt(channel, 3, 4), (std::vector<float>{8, 9, 10, 5}));
+
+  // A gap ends with the first value after it.
+  result_.PutRamp(BlockAt(4, 1, 3), NAN);
+  EXPECT_TRUE(std::isnan(client_.ReadAt(channel, 4, 1)[0]));
+  result_.PutRamp(BlockAt(5, 1, 3), 7);
+  EXPECT_EQ(client_.ReadAt(channel, 5, 3), (std::vector<float>{7, 7, 7}));
 }
 
 }  // namespace
