@@ -103,13 +103,14 @@ TEST_F(Netpublish, NothingIsLostAt250Kilohertz) {
 TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {
   RemoteWindow& window = Start({.inputs = {Dc(0)}, .channels = {{"input"}}});
   auto first = std::make_unique<Publisher>("first", 1000);
-  Publisher second("second", 1000);
+  Publisher twin("twin", 1000), second("second", 1000);
+  for (Publisher* publisher : {&twin, &second}) ASSERT_EQ(publisher->SetID(0, 77), 0);
   Panel panel;
   ASSERT_TRUE(panel.Attach(window.process().Id()));
   const platform::Message settings = panel.RequestSettings(77);
   EXPECT_EQ(settings.lparam, 3);
   EXPECT_EQ(settings.data[300], 77);
-  ASSERT_EQ(panel.SendSettings(QByteArray(settings.data).replace(kSelectionOffset, 3, "\1\1\1")), 1);
+  ASSERT_EQ(panel.SendSettings(QByteArray(settings.data).replace(kSelectionOffset, 4, "\1\1\1\1")), 1);
 
   peer_.Run("r = Receiver('10.9.0.1')");
   std::int64_t written = 0;
@@ -119,17 +120,18 @@ TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {
       if (due > 0) {
         if (first) first->Append(std::vector<float>(due, 1));
         second.Append(std::vector<float>(due, 2));
+        twin.Append(std::vector<float>(due, 3));
         written += due;
       }
       return peer_.Run(condition) == "True";
     });
   };
-  ASSERT_TRUE(publish_until("r.names == ['input', 'first', 'second'] and r.seconds('first') > 0"));
+  ASSERT_TRUE(publish_until("r.names == ['input', 'first', 'twin', 'second'] and r.seconds('first') > 0"));
   first.reset();
-  ASSERT_TRUE(publish_until("r.names == ['input', 'second']"));
+  ASSERT_TRUE(publish_until("r.names == ['input', 'twin', 'second']"));
   first = std::make_unique<Publisher>("third", 1000);
   first->Skip(written);
-  ASSERT_TRUE(publish_until("r.names == ['input', 'third', 'second'] and r.seconds('third') > 0"));
+  ASSERT_TRUE(publish_until("r.names == ['input', 'third', 'twin', 'second'] and r.seconds('third') > 0"));
   EXPECT_EQ(peer_.Run("set(r.samples('first')), set(r.samples('second')), r.sizes_after_gaps('second')"),
             "({1.0}, {2.0}, [])");
 

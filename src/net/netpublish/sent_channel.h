@@ -4,30 +4,27 @@
 #include <optional>
 
 #include "net/common/messages.h"
-#include "server/dataport/dataport.h"
+#include "server/dataport/channel_cursor.h"
 
 namespace qelora::netpublish {
 
 /// A channel as one connection last described it, and how far it has been sent.
 struct SentChannel {
   /// Empty when the list has no such channel.
-  static std::optional<SentChannel> At(const dataport::CDataportCtrl& port, int index);
+  static std::optional<SentChannel> At(dataport::CDataportCtrl& port, int index);
 
-  /// Whether it is still at `index`.
-  bool IsInPlace(const dataport::CDataportCtrl& port) const { return IsAt(port, index); }
   /// Follows it when the list has shifted. False when it is gone, or has another rate.
-  bool Locate(const dataport::CDataportCtrl& port);
-  bool IsSameAs(const SentChannel& other) const;
+  bool Follow() { return cursor.FollowItself() && cursor.RateHz() == description.rate_hz; }
+  bool IsSameAs(const SentChannel& other) const {
+    return cursor.ref() == other.cursor.ref() && description.rate_hz == other.description.rate_hz;
+  }
 
   net::ChannelDescription description;
   net::ChannelStatus status;
-  int index = 0;
+  dataport::ChannelCursor cursor;
   std::int64_t next_sample = 0;
   bool follows_gap = false;
   std::int64_t last_look_ms = 0;  ///< On the connection's clock.
-
- private:
-  bool IsAt(const dataport::CDataportCtrl& port, int place) const;
 };
 
 /// How many of the waiting samples go into the next block. Only one that follows a gap is of the greatest size, by

@@ -124,12 +124,12 @@ bool Session::Describe() {
 bool Session::SendChannel(int number, double period_s, double elapsed_s) {
   SentChannel& channel = channels_[number];
   const float rate_hz = channel.description.rate_hz;
-  if (!(rate_hz > 0) || !channel.Locate(port_)) return true;
+  if (!(rate_hz > 0) || !channel.Follow()) return true;
   const std::int64_t look_ms = on_line_.elapsed();
   const double since_last_look_s = static_cast<double>(look_ms - std::exchange(channel.last_look_ms, look_ms)) / 1000;
-  port_.NumFileUsed(channel.index);
-  const std::int64_t now = port_.CurrentSample(channel.index);
-  if (now < 0 || !channel.IsInPlace(port_)) return true;
+  port_.NumFileUsed(channel.cursor.index());
+  const std::int64_t now = port_.CurrentSample(channel.cursor.index());
+  if (now < 0 || !channel.cursor.IsInPlace()) return true;
   // The server's time has gone back, as at a seek in a record.
   if (now < channel.next_sample) {
     const std::int64_t start = StartingSample(channel);
@@ -147,9 +147,9 @@ bool Session::SendChannel(int number, double period_s, double elapsed_s) {
     const std::span<float> block =
         std::span(samples_).first(NextBlockSize(now - channel.next_sample, channel.follows_gap));
     const std::int64_t end = channel.next_sample + std::ssize(block);
-    const int code = port_.GetSamples(channel.index, 0, end, block);
-    // They may be another channel's, or a record's that nobody has read so far; the next round reads them again.
-    if (!channel.IsInPlace(port_) || code == dataport::ReadCode::kNotWrittenYet) return true;
+    const int code = channel.cursor.Read(0, end, block);
+    // A record's that nobody has read so far, for one. The next round reads them again.
+    if (code == dataport::ReadCode::kNotWrittenYet) return true;
     if (code < 0) {
       Skip(channel, std::ssize(block), TimeOfSample(std::ssize(block), rate_hz));
       continue;
@@ -180,7 +180,7 @@ void Session::Skip(SentChannel& channel, std::int64_t samples, double lost_s) {
 std::int64_t Session::StartingSample(const SentChannel& channel) const {
   const float rate_hz = channel.description.rate_hz;
   // Channels that come from other computers may be hours apart.
-  const std::int64_t reached = port_.CurrentSample(channel.index);
+  const std::int64_t reached = port_.CurrentSample(channel.cursor.index());
   return SampleAtTime(std::trunc(reached > 0 ? TimeOfSample(reached, rate_hz) : port_.WorkingTime()), rate_hz);
 }
 

@@ -24,7 +24,7 @@ Track::Track(dataport::CDataportCtrl& port, const Channel& channel, TimeSpan spa
 
 bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
                       const std::function<void()>& before_loss) {
-  if (!file_ || !cursor_.Follow() || cursor_.RateHz() != channel_.rate_hz) return false;
+  if (!file_ || !cursor_.FollowItself() || cursor_.RateHz() != channel_.rate_hz) return false;
   const std::int64_t wanted = std::min({block_samples_, end_ - next_, std::ssize(buffer)});
   const std::int64_t count = std::min(wanted, port.CurrentSample(cursor_.index()) - next_);
   if (count <= 0 || (count < wanted && !take_part)) return false;

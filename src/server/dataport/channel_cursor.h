@@ -39,7 +39,8 @@ class ChannelCursor {
     const std::optional<ChannelRef> found = port_->Ref(index_);
     return !ref_ || (found && found->number == ref_->number);
   }
-  /// Moves the index after the channel. False while that is not listed.
+  /// Moves the index after the channel, or to one that was listed since under its identity, such as that of a program
+  /// started again. False while there is neither.
   bool Follow() {
     if (IsInPlace()) return true;
     const auto moved = port_->ReadList([this] {
@@ -48,6 +49,13 @@ class ChannelCursor {
     });
     if (moved) *this = *moved;
     return moved.has_value();
+  }
+  /// The same for a reader whose samples already bear this channel's name: it never moves to another.
+  bool FollowItself() {
+    ChannelCursor moved = *this;
+    if (!moved.Follow() || moved.ref_ != ref_) return false;
+    *this = moved;
+    return true;
   }
 
   /// Whether the channel has got to this sample boundary.
