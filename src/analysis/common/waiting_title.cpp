@@ -7,14 +7,18 @@ namespace qelora::analysis {
 
 void WaitingTitle::Set(const QString& title) {
   title_ = title;
-  window_.setWindowTitle(title);
+  Show(shown_s_);
 }
 
-void WaitingTitle::Show(double seconds) {
+void WaitingTitle::Expect(double seconds) {
   constexpr double kWorthTelling = 2;
-  const bool waits = seconds >= kWorthTelling;
-  window_.setWindowTitle(waits ? title_ + QString(" : ожидание данных, %1 с").arg(static_cast<int>(std::ceil(seconds)))
-                               : title_);
+  const int whole = seconds >= kWorthTelling ? static_cast<int>(std::ceil(seconds)) : 0;
+  if (expected_s_.exchange(whole) != whole) waits_.Post(whole);
+}
+
+void WaitingTitle::Show(int seconds) {
+  shown_s_ = seconds;
+  window_.setWindowTitle(seconds > 0 ? title_ + QString(" : ожидание данных, %1 с").arg(seconds) : title_);
 }
 
 double SecondsToWholeBlock(const frame::Block& block) {

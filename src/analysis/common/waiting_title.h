@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QWidget>
+#include <atomic>
 
 #include "frame/block_reader.h"
 #include "frame/result_queue.h"
@@ -18,14 +19,17 @@ class WaitingTitle {
   const QString& text() const { return title_; }
 
   /// How long the next result will take. May be called from any thread, with every block.
-  void Expect(double seconds) { waits_.Post(seconds); }
+  void Expect(double seconds);
 
  private:
-  void Show(double seconds);
+  void Show(int seconds);
 
   QWidget& window_;
   QString title_;
-  frame::ResultQueue<double> waits_{frame::Delivery::kLatest, this, &WaitingTitle::Show};
+  /// 0 while there is nothing to tell.
+  int shown_s_ = 0;
+  std::atomic<int> expected_s_ = 0;
+  frame::ResultQueue<int> waits_{frame::Delivery::kLatest, this, &WaitingTitle::Show};
 };
 
 /// How long blocks like this one will still hold the gap that it holds; 0 without one.

@@ -1,6 +1,7 @@
 #include "analysis/narrowspec/main_dialog.h"
 
 #include <QMouseEvent>
+#include <limits>
 #include <utility>
 
 #include "analysis/common/apply_confirmed.h"
@@ -58,7 +59,7 @@ void MainDialog::CollectSettings(Settings& settings) {
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   KeepBandOfOpenSpectrogram(previous);
   const bool has_other_powers = RenewWorker(previous);
-  setWindowTitle(QString(kProgram.title) + " - " + channel().name);
+  title_.Set(QString(kProgram.title) + " - " + channel().name);
   RenewChart(previous, source);
   RenewChildWindows(previous);
 
@@ -91,8 +92,9 @@ bool MainDialog::RenewWorker(const Settings& previous) {
     if (has_other_powers) shown_.power.clear();
     worker_ = std::move(next);
     rows_.Clear();
+    row_clock_ = analysis::RowClock(worker_->RowStepSeconds());
     shown_.levels = worker_->ToLevels(shown_.power);
-    shown_.levels.resize(measurement().spectrum.Lines());
+    shown_.levels.resize(measurement().spectrum.Lines(), std::numeric_limits<float>::quiet_NaN());
     ShowPeak();
   }
   if (is_new || PlanHolding(settings()) != PlanHolding(previous)) {
@@ -105,7 +107,7 @@ bool MainDialog::RenewWorker(const Settings& previous) {
 }
 
 void MainDialog::RenewChart(const Settings& previous, SettingsSource source) {
-  chart_->Formatxy(windowTitle());
+  chart_->Formatxy(title_.text());
   chart_->Describe(measurement(), channel());
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph);
   chart_->Show(shown_);
@@ -131,6 +133,7 @@ void MainDialog::RenewChildWindows(const Settings& previous) {
                      .comment = ReadField(settings().comment),
                      .unit = LevelUnit(measurement()),
                      .decibels = measurement().InDecibels(),
+                     .decibel_unit = DecibelUnit(measurement()),
                      .rate_hz = plan.rate_hz,
                      .row_step_s = worker_->RowStepSeconds(),
                      .lines = plan.Lines(),
@@ -160,13 +163,12 @@ void MainDialog::mouseReleaseEvent(QMouseEvent* event) {
 void MainDialog::OnServerModify(int reason) {
   const Hold hold(reader());
   Reconfigure();
-  // Only a new list may have moved the clock. Going back for less would count up to a second of blocks twice.
-  if (reason == dataport::ModifyReason::kListRebuilt || reason == dataport::ModifyReason::kRebuiltBySeek)
-    reader().SyncTime();
+  // Only playback moves the clock. Going back for less would count up to a second of blocks twice.
+  if (reason == dataport::ModifyReason::kRebuiltBySeek) reader().SyncTime();
 }
 
 void MainDialog::OnServerFileMode(int) {
-  OnServerModify(dataport::ModifyReason::kListRebuilt);
+  OnServerModify(dataport::ModifyReason::kRebuiltBySeek);
 }
 
 void MainDialog::OnServerStartFile(int) {
@@ -243,10 +245,12 @@ void MainDialog::Stop() {
 }
 
 void MainDialog::StartReader() {
+  row_clock_ = analysis::RowClock(worker_->RowStepSeconds());
   reader().Start([this](const frame::Block& block) {
     const Wanted wanted{.rows = windows_.Wants(Quantity::kLevel), .cepstrum = windows_.Wants(Quantity::kCepstrum)};
     Results results = worker_->Process(block.samples.front(), wanted);
-    if (results.row) rows_.Post(std::move(*results.row));
+    title_.Expect(analysis::SecondsToWholeBlock(block));
+    if (results.row) rows_.Post({std::move(*results.row), block.end_s});
     if (results.snapshot) snapshots_.Post(std::move(*results.snapshot));
   });
 }
@@ -279,8 +283,9 @@ void MainDialog::ShowPeak() {
   side_->ShowPeak(peak.frequency, peak.level);
 }
 
-void MainDialog::ShowRow(const std::vector<float>& levels) {
-  windows_.Feed(Quantity::kLevel, levels);
+void MainDialog::ShowRow(const Row& row) {
+  windows_.Skip(row_clock_.Take(row.end_s, worker_->RowStepSeconds()).blank);
+  windows_.Feed(Quantity::kLevel, row.levels);
 }
 
 void MainDialog::ShowInputLevel() {
@@ -292,10 +297,12 @@ std::vector<float> MainDialog::NormLevels() const {
 }
 
 void MainDialog::AskAndSave() {
+  if (shown_.power.empty()) return ShowError(analysis::kNothingToSaveText);
   if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kProgram.name})) Save(*path);
 }
 
 void MainDialog::Save(const QString& path) {
+  if (shown_.power.empty()) return ShowError(analysis::kNothingToSaveText);
   const bool written = WriteResultTable(path, {.channel = channel().name,
                                                .comment = ReadField(settings().comment),
                                                .measurement = measurement(),

@@ -5,6 +5,8 @@
 #include <optional>
 #include <vector>
 
+#include "analysis/common/picture_rows.h"
+#include "analysis/common/waiting_title.h"
 #include "analysis/narrowspec/remote.h"
 #include "analysis/narrowspec/settings.h"
 #include "analysis/narrowspec/side_panel.h"
@@ -22,6 +24,12 @@ class MainDialog : public frame::Instrument<Settings> {
   MainDialog();
 
  private:
+  /// A completed average, and where it ends.
+  struct Row {
+    std::vector<float> levels;
+    double end_s;
+  };
+
   // What the shell calls.
   void Validate(Settings& settings) const override { narrowspec::Validate(settings, channels()); }
   void CollectSettings(Settings& settings) override;
@@ -50,7 +58,7 @@ class MainDialog : public frame::Instrument<Settings> {
   // Results.
   void Show(const Snapshot& snapshot);
   void ShowPeak();
-  void ShowRow(const std::vector<float>& levels);
+  void ShowRow(const Row& row);
   void ShowInputLevel();
   void TakeNormFromHost(std::span<const float> levels);
   /// For each line; empty when there is no norm.
@@ -61,6 +69,7 @@ class MainDialog : public frame::Instrument<Settings> {
   const frame::ChannelInfo& channel() const { return channels()[settings().channel]; }
   const Measurement& measurement() const { return worker_->measurement(); }
 
+  analysis::WaitingTitle title_{*this};
   SpectrumChart* chart_ = new SpectrumChart;
   SidePanel* side_ = new SidePanel;
   analysis::ChildWindows windows_{analysis::Analyser::kNarrowspec, *this, *chart_};
@@ -68,7 +77,8 @@ class MainDialog : public frame::Instrument<Settings> {
 
   std::unique_ptr<Worker> worker_;  ///< There from the first settings on.
   frame::ResultQueue<Snapshot> snapshots_{frame::Delivery::kLatest, this, &MainDialog::Show};
-  frame::ResultQueue<std::vector<float>> rows_{frame::Delivery::kEvery, this, &MainDialog::ShowRow};
+  frame::ResultQueue<Row> rows_{frame::Delivery::kEvery, this, &MainDialog::ShowRow};
+  analysis::RowClock row_clock_;
   bool running_ = true;
 
   Snapshot shown_;

@@ -26,10 +26,13 @@ QString LinearUnit(const Measurement& measurement) {
   return measurement.unit.text + TextsOf(measurement).unit_suffix;
 }
 
-QString LevelUnit(const Measurement& measurement) {
+QString DecibelUnit(const Measurement& measurement) {
   constexpr int kFewestDecimals = 3;
-  return measurement.InDecibels() ? analysis::DecibelUnitText(measurement.unit, kFewestDecimals)
-                                  : LinearUnit(measurement);
+  return analysis::DecibelUnitText(measurement.unit, kFewestDecimals);
+}
+
+QString LevelUnit(const Measurement& measurement) {
+  return measurement.InDecibels() ? DecibelUnit(measurement) : LinearUnit(measurement);
 }
 
 QString FrequencyFormat(double line_step_hz) {

@@ -10,6 +10,8 @@ namespace qelora::narrowspec {
 
 /// The unit of the linear scale, such as "мВ/Гц^1/2".
 QString LinearUnit(const Measurement& measurement);
+/// Such as "дБ(0.001мВ)".
+QString DecibelUnit(const Measurement& measurement);
 /// The unit of the levels as they are: `LinearUnit`, or such as "дБ(0.001мВ)".
 QString LevelUnit(const Measurement& measurement);
 

@@ -34,6 +34,8 @@ class ChildWindow : public FloatingWindow {
   virtual void FollowPreferences(const WindowPreferences& /*earlier*/) {}
   /// One result, never empty. Called only while the window is open and running.
   virtual void Feed(std::span<const float> /*values*/) {}
+  /// So many results are missing. Called like `Feed`.
+  virtual void Skip(int /*results*/) {}
 
  protected:
   explicit ChildWindow(WindowContext& context) : FloatingWindow(context.host), context_(context) {}

@@ -118,6 +118,13 @@ void ChildWindows::Feed(Quantity quantity, std::span<const float> values, Fed fe
   }
 }
 
+void ChildWindows::Skip(int results) {
+  if (results <= 0) return;
+  for (const auto& [kind, window] : windows_) {
+    if (window->IsOpen() && window->IsRunning()) window->Skip(results);
+  }
+}
+
 ChildWindow& ChildWindows::Obtain(WindowKind kind) {
   if (!windows_.contains(kind)) {
     std::unique_ptr<ChildWindow> window = Make(kind);

@@ -87,6 +87,8 @@ class ChildWindows : public QObject {
   bool Wants(Quantity quantity) const;
   /// Hands one result to every open window that shows the quantity and is not stopped.
   void Feed(Quantity quantity, std::span<const float> values, Fed fed = Fed::kNew);
+  /// Leaves the time of so many results blank in the histories.
+  void Skip(int results);
 
  signals:
   /// The user switched the box "Собственные шумы" of crossspec's coherence graph. It starts off.

@@ -80,7 +80,7 @@ void FunctionWindow::Retitle() {
   const FunctionStyle& style = StyleOf(quantity_);
   setWindowTitle(Caption(style.name));
   chart_->Formatxy(windowTitle());
-  chart_->FormatY(style.level_format + (style.has_unit ? info().unit : QString()));
+  chart_->FormatY(style.level_format + (style.has_unit ? Unit() : QString()));
 }
 
 void FunctionWindow::Reset() {
@@ -91,7 +91,7 @@ void FunctionWindow::Reset() {
     SetXAxis(*chart_, info().Points(), WholeSpectrum(info(), main_chart), FrequenciesInView(main_chart));
     LabelBands(*chart_, info());
   }
-  if (std::exchange(scaled_for_, info().unit) != info().unit) SetLevels(*chart_, FirstLevels(quantity_, main_chart));
+  if (std::exchange(scaled_for_, Unit()) != Unit()) SetLevels(*chart_, FirstLevels(quantity_, main_chart));
 }
 
 void FunctionWindow::ResetCepstrumAxis() {

@@ -26,6 +26,7 @@ class FunctionWindow : public ChildWindow {
   bool ShowsWhenHosted() const override { return IsCepstrum(); }
 
  private:
+  const QString& Unit() const { return IsCepstrum() ? info().decibel_unit : info().unit; }
   bool IsCepstrum() const { return quantity_ == Quantity::kCepstrum; }
   void SetUpCepstrum();
   void SetUpCrossFunction();

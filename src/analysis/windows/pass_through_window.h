@@ -21,6 +21,7 @@ class PassThroughWindow : public ChildWindow {
   void Reset() override;
   void FollowPreferences(const WindowPreferences& earlier) override;
   void Feed(std::span<const float> values) override;
+  void Skip(int results) override { history_.Append(0, {.blank = results, .rows = 0}); }
 
  protected:
   void OnStart() override;

@@ -125,6 +125,10 @@ void SpectrogramWindow::Feed(std::span<const float> values) {
   if (!refresh_soon_.isActive()) refresh_soon_.start(kRepaintDelay);
 }
 
+void SpectrogramWindow::Skip(int results) {
+  AppendRow(*view_, {}, {.blank = results, .rows = 0});
+}
+
 void SpectrogramWindow::OnStart() {
   if (style_.start == StartAction::kAppliesInterval) ApplyInterval();
   if (style_.start == StartAction::kClears) view_->Clear();

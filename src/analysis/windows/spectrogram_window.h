@@ -28,6 +28,7 @@ class SpectrogramWindow : public ChildWindow {
   void Reset() override;
   void FollowPreferences(const WindowPreferences& earlier) override;
   void Feed(std::span<const float> values) override;
+  void Skip(int results) override;
 
   /// Null unless that section is open.
   SectionWindow* Section(SectionAxis axis) const;

@@ -29,6 +29,8 @@ struct SpectrumInfo {
   /// The unit of the levels as they are fed: the dB text while they are decibels.
   QString unit = {};
   bool decibels = false;
+  /// That of the cepstrum, which is in decibels whatever the levels are.
+  QString decibel_unit = {};
   /// The rate of the analysed samples, that is after the decade.
   double rate_hz = 1;
   /// Seconds of signal from one feed to the next.

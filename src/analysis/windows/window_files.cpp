@@ -128,7 +128,9 @@ bool WritePassThrough(const QString& path, const SpectrumInfo& info, int point, 
   return Write(path, info, file, levels);
 }
 
-bool WriteCepstrum(const QString& path, const SpectrumInfo& info, std::span<const float> levels) {
+bool WriteCepstrum(const QString& path, const SpectrumInfo& spectrum, std::span<const float> levels) {
+  SpectrumInfo info = spectrum;
+  info.unit = info.decibel_unit;
   const QString details =
       LineDetails(info, u"Частотный диапазон - от %.3fГц до %.2fГц.  Шаг по частоте - %.3fГц.  Полоса анализа - %.3f");
   return Write(path, info,

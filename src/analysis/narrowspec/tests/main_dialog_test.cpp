@@ -3,6 +3,8 @@
 #include <QFileInfo>
 #include <QTest>
 
+#include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/narrowspec/tests/fixture.h"
 #include "formats/spectrogram_file.h"
 #include "platform/text.h"
@@ -11,7 +13,9 @@
 #include "support/instrument/floating_windows.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/running_dialog.h"
+#include "support/picture.h"
 #include "support/process.h"
+#include "support/signals.h"
 
 namespace qelora::narrowspec {
 namespace {
@@ -154,6 +158,9 @@ TEST_F(Narrowspec, TheMaximumAverageAndNormAreSavedAndOutliveAStop) {
   });
   Client().WaitSeconds(0, 0.3);
   EXPECT_EQ(TextOf(Main("peak_frequency")), "");
+  EXPECT_TRUE(RedBounds(Chart().grab().toImage(), {0, 40, 10'000, 10'000}).isNull()) << "there is no spectrum yet";
+  EXPECT_TRUE(InModalDialog([&] { Click(Main("save")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNothingToSaveText); }));
   Click(Main("start_stop"));
   EXPECT_TRUE(PeakIs("300 Гц", 60));
   EXPECT_LT(SavedTable(Save(*dialog_)).rows.at(80).at(2), 0) << "the maximum is the new channel's";
@@ -239,14 +246,45 @@ TEST_F(Narrowspec, TheCepstrumWindowShowsAnEcho) {
       s.transform = transform;
       s.averaging_s = 0.4f;
       s.cepstrum = 1;
+      s.y_scale = transform == analysis::Transform::kFast ? analysis::YScale::kLinear : analysis::YScale::kDecibel;
     });
     ASSERT_TRUE(WaitFor([&] { return !TextOf(Main("peak_level")).isEmpty(); }));
     const SavedTable table(Save(ShownWindow("Кепстр")));
     ASSERT_EQ(table.rows.size(), dialog_->settings().length / 4);
+    EXPECT_EQ(table.head.last(), "сек\tдБ(0.001" + dialog_->port().Conversion(0) + ")") << "whatever Y shows";
     const auto peak = std::ranges::max_element(table.rows.begin() + 1, table.rows.end(), {},
                                                [](const std::vector<double>& row) { return row[1]; });
     EXPECT_EQ(peak->front(), 0.004);
   }
+}
+
+TEST_F(Narrowspec, WaitsForAWholeBlockAfterAGapAndSaysSo) {
+  Publisher source("Source", 10'000);
+  const auto feed = [&](int seconds) {
+    for (; seconds > 0; --seconds) source.Append(SineBlock(10'000, 0.1, 1));
+  };
+  feed(13);
+  const int index = Client().WaitForChannel("Source");
+  Edit([&](Settings& s) {
+    s.ChooseChannel(index);
+    s.length = 125'000;
+    s.spectrogram = 1;
+  });
+  const auto& rows = Control<activex::SpectrogramView>(ShownWindow("- Спектрограмма -"), "view");
+  const auto count = [&](auto&& is_counted) {
+    int counted = 0;
+    for (int row = 0; row < rows.Rows(); ++row) counted += !rows.Row(row).empty() && is_counted(rows.Cell(0, row));
+    return counted;
+  };
+  feed(2);
+  ASSERT_TRUE(WaitFor([&] { return count([](float) { return true; }) > 0; }));
+  const QString title = dialog_->windowTitle();
+  source.Skip(5000);
+  feed(1);
+  EXPECT_TRUE(WaitFor([&] { return dialog_->windowTitle() == title + " : ожидание данных, 12 с"; }));
+  feed(13);
+  EXPECT_TRUE(WaitFor([&] { return dialog_->windowTitle() == title; }));
+  EXPECT_TRUE(WaitFor([&] { return count([](float level) { return std::isnan(level); }) == 12; })) << "from 15 to 28 s";
 }
 
 TEST_F(Narrowspec, TheViewIsKeptUntilItsRangeChangesAndNoWindowReopens) {

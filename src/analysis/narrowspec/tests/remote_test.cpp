@@ -1,3 +1,4 @@
+#include "analysis/common/readout_texts.h"
 #include "analysis/narrowspec/settings.h"
 #include "analysis/narrowspec/tests/fixture.h"
 #include "support/client/client.h"
@@ -28,6 +29,13 @@ class HostedNarrowspec : public OnTheRig {
     host_.SetText(23, path);
     EXPECT_TRUE(WaitFor([&] { return QFile::exists(path); }));
     return SavedTable(path);
+  }
+
+  /// The same before the first spectrum.
+  void ExpectNothingToSave() {
+    host_.SetText(23, ScratchPath("refused.dtu"));
+    EXPECT_TRUE(WaitFor([] { return CountInJournal(analysis::kNothingToSaveText) == 1; }));
+    EXPECT_FALSE(QFile::exists(ScratchPath("refused.dtu")));
   }
 
   HostedProgram host_{"narrowspec"};
@@ -69,7 +77,7 @@ TEST(HostedNarrowspecOnAnAccelerometer, IntegratesToMillimetres) {
 TEST_F(HostedNarrowspec, ClampsEveryValue) {
   Send({{0, 99}, {1, -3}, {3, 1e9}, {4, 9}, {8, 1e12}, {9, 5}, {10, -1}, {11, 6}, {13, 7}, {14, NAN}, {20, -1}});
   Send({{22, 1}, {24, 0.5}, {25, 2}, {25, -1}, {18, 700}, {1000, 1}});
-  Save();
+  ExpectNothingToSave();
 
   Panel panel;
   ASSERT_TRUE(panel.Attach(host_.ProcessId()));
@@ -90,12 +98,14 @@ TEST_F(HostedNarrowspec, StopsStartsTakesANormAndJournalsAFailedSave) {
   Send({{3, 0.1}, {127, 0}, {8, 1000}, {5, 0}});
   host_.SetArray(15, std::vector{1.0f, 2.0f, 3.0f});
   Client().WaitSeconds(0, 0.3);
-  const SavedTable stopped = Save();
-  EXPECT_THAT(stopped.rows.at(1), Reads({25, 0, 2}));
-  EXPECT_THAT(stopped.rows.at(40), Reads({1000, 0, 3}));
+  ExpectNothingToSave();
 
-  Send({{16, 0}, {255, 0}});
+  Send({{255, 0}});
   EXPECT_THAT(host_.NextResult(5), testing::ElementsAre(1000));
+  const SavedTable table = Save();
+  EXPECT_EQ(table.rows.at(1).at(2), 2);
+  EXPECT_THAT(table.rows.at(40), Reads({1000, 60, 3}));
+  Send({{16, 0}});
   EXPECT_THAT(Save().rows.at(40), Reads({1000, 60}));
 
   host_.SetText(23, ScratchPath("here") + "/missing/a.dtu");
