@@ -364,6 +364,15 @@ TEST_F(EthernetSlot, AnAnswerThatComesLateIsAChange) {
   EXPECT_TRUE(WaitFor([&] { return slot_->Block().change_counter == counter + 1; }));
 }
 
+TEST_F(EthernetSlot, TheAnswerToAnEarlierRequestConfirmsNoStop) {
+  OpenQuietly(19);
+  script_.SetAnswer(Silence);
+  EXPECT_EQ(slot_->GetDigInput(1s, caller_), 0x80203u);
+  script_.SetAnswer(usual_answer_);
+  EXPECT_EQ(slot_->Stop({}, for_dac_), 0x80205u);
+  EXPECT_EQ(script_.TakeActions(), "0 0, 0 -1") << "it is sent all the same";
+}
+
 TEST_F(EthernetSlot, ASilentModuleIsDroppedByTheWatchdogButNotUnderExclusiveAccess) {
   OpenQuietly(19);
   script_.SetAnswer(Silence);

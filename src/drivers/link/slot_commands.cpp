@@ -45,12 +45,11 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
   if (!SendFrame(frame, t)) return Fault::kNoAnswer;
 
   std::optional<CardCommand> answer;
-  Await(
-      [&](const State& state) {
-        answer = state.answer;
-        return state.answers_due == 0;
-      },
-      is_behind_others ? std::min(t, kPatienceForLateAnswer) : answer_time.value_or(t));
+  const auto is_last_answer = [&](const State& state) {
+    if (state.answers_due == 0) answer = state.answer;
+    return state.answers_due == 0;
+  };
+  Await(is_last_answer, is_behind_others ? std::min(t, kPatienceForLateAnswer) : answer_time.value_or(t));
   if (!answer) state_.With([](State& state) { state.answer_is_late = state.answers_due > 0; });
   frame = answer.value_or(frame);
   return answer ? Fault::kNone : Fault::kNoAnswer;

@@ -164,6 +164,7 @@ void Slot::LoseCommandLink(StatusWord link_status) {
   Announce([=](State& state) {
     state.command_link_up = state.answer_is_late = false;
     state.answers_due = 0;
+    state.answer.reset();
     state.link_status = link_status;
     state.raw_frames.clear();
     state.block.adc_running = state.block.dac_running = 0;
