@@ -7,7 +7,7 @@
 namespace qelora::test {
 namespace {
 
-const stripchart::TableHeader kTwoColumns{25'000, 1, stripchart::TimeUnit::kSeconds, {"A", "B"}, {"mV", "mV"}};
+const stripchart::TableHeader kTwoColumns{25'000, 1, stripchart::TimeUnit::kSeconds, {"A", "B"}, {"mV", "mV"}, {}};
 
 QByteArray RecorderLog() {
   return HeaderText(kTwoColumns, {QDate(2024, 3, 9), QTime(12, 0)}) +
@@ -19,9 +19,11 @@ bool ContinueLog(const QByteArray& bytes) {
   stripchart::LogFile log(QFileInfo(path).path() + '/');
   log.SetName({"plot", stripchart::FileMode::kOneFile, {}});
   stripchart::History history;
-  history.Shape(2, 10, 45'000, 1);
-  const auto outcome = log.Append(kTwoColumns, {45'000, {1, 2}}, history.Length());
-  history.PutInFront(outcome.earlier.newest, 1);
+  const stripchart::Point point{45'360.51, {1, 2}};
+  history.Shape({{1}, {2}}, 10, point.date, 1e-5);
+  history.Append(point);
+  const auto outcome = log.Append(kTwoColumns, point, history.Length());
+  history.PutBefore(outcome.earlier.newest);
   EXPECT_TRUE(outcome.is_written);
   EXPECT_TRUE(ReadFile(path).startsWith(bytes));
   QFile::remove(outcome.path);

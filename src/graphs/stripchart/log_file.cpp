@@ -45,19 +45,21 @@ std::deque<qint64> FindLastLines(QFile& file, int most) {
 /// The file stands behind its header. Unreadable lines are left out.
 EarlierLines ReadEarlierLines(QFile& file, int columns, int most) {
   constexpr qint64 kLongestRestoredPart = 2048;
-  const auto read_line = [&](qint64 start) {
+  const auto read_line = [&](qint64 start, qint64 length) {
     file.seek(start);
-    const QByteArray text = file.read(kLongestRestoredPart);
+    const QByteArray text = file.read(std::min(length, kLongestRestoredPart));
     return ParseDataLine(std::string_view(text.data(), text.size()), std::min(columns, kRestoredRows));
   };
   const qint64 data = file.pos();
   const std::deque<qint64> starts = FindLastLines(file, most);
   EarlierLines lines;
   for (std::size_t line = 0; line + 1 < starts.size(); ++line) {
-    if (std::optional<Point> point = read_line(starts[line])) lines.newest.push_back(std::move(*point));
+    if (std::optional<Point> point = read_line(starts[line], starts[line + 1] - starts[line])) {
+      lines.newest.push_back(std::move(*point));
+    }
   }
   if (lines.newest.empty()) return lines;
-  lines.first_date = read_line(data).value_or(lines.newest.front()).date;
+  lines.first_date = read_line(data, kLongestRestoredPart).value_or(lines.newest.front()).date;
   return lines;
 }
 
