@@ -41,12 +41,4 @@ Biquad HighPassSection(double corner, double q, double gain) {
   return DigitalSection({Polynom(0, 0, 1), Resonance(q)}, corner, gain);
 }
 
-Biquad FirstOrderLowPassSection(double corner) {
-  return DigitalSection({Polynom(1), Polynom(1, 1)}, corner);
-}
-
-Biquad FirstOrderHighPassSection(double corner) {
-  return DigitalSection({Polynom(0, 1), Polynom(1, 1)}, corner);
-}
-
 }  // namespace qelora::dsp

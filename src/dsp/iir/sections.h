@@ -30,7 +30,5 @@ Polynom Resonance(double q, double omega = 1);
 
 Biquad LowPassSection(double corner, double q, double gain = 1);
 Biquad HighPassSection(double corner, double q, double gain = 1);
-Biquad FirstOrderLowPassSection(double corner);
-Biquad FirstOrderHighPassSection(double corner);
 
 }  // namespace qelora::dsp

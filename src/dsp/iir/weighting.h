@@ -32,8 +32,8 @@ enum class WeightingKind {
 /// A standard frequency weighting.
 class CIirFreqCorrectionDouble final : public CCustomIirFiltrDouble {
  public:
-  /// A low-pass whose corner is not below the Nyquist frequency is left out. Any other such corner
-  /// makes the design fail, and so does an unknown kind.
+  /// Follows the standard's curve up to 0.4 of the rate within 0.3 dB. A corner that is not below the Nyquist frequency
+  /// makes the design fail, unless it is a low-pass's, and so does an unknown kind.
   bool SetKind(WeightingKind kind);
 
   WeightingKind kind() const { return kind_; }

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <complex>
 #include <numbers>
 
 #include "dsp/iir/band.h"
@@ -266,31 +267,55 @@ TEST(Weighting, VibrationMatchesTheTablesOfIso8041) {
   }
 }
 
-TEST(Weighting, SoundMatchesTheStandards) {
-  const double rate_hz = 48'000;
-  auto filter = At<CIirFreqCorrectionDouble>(rate_hz);
-  for (const auto& [kind, db_at_100_hz] : {std::pair{kA, -19.15}, {kB, -5.65}, {kC, -0.3}, {kD, -7.2}}) {
-    ASSERT_TRUE(filter.SetKind(kind));
-    EXPECT_NEAR(GainDb(filter, 1000, rate_hz), 0, 0.01);
-    EXPECT_NEAR(GainDb(filter, 100, rate_hz), db_at_100_hz, 0.05);
+/// The gain at many frequencies, from the answer to an impulse.
+std::vector<double> GainsDb(CIirFreqCorrectionDouble& filter, double rate_hz, std::span<const double> frequencies_hz) {
+  std::vector<double> impulse(static_cast<std::size_t>(rate_hz));
+  impulse[0] = 1;
+  const std::vector<double> answer = Filtered(filter, std::move(impulse));
+  std::vector<double> gains;
+  for (const double hz : frequencies_hz) {
+    const std::complex<double> turn = std::polar(1.0, -2 * pi * hz / rate_hz);
+    std::complex<double> sum, phase = 1;
+    for (const double sample : answer) {
+      sum += sample * phase;
+      phase *= turn;
+    }
+    gains.push_back(20 * std::log10(std::abs(sum)));
   }
-  ASSERT_TRUE(filter.SetKind(kA));
-  EXPECT_NEAR(GainDb(filter, 100, rate_hz), -19.17, 0.005);
-
-  // The peak of D, at a rate where the bilinear transform does not bend it.
-  const double high_rate_hz = 250'000;
-  filter.SetSampleFreq(&high_rate_hz);
-  ASSERT_TRUE(filter.SetKind(kD));
-  EXPECT_NEAR(GainDb(filter, 3150, high_rate_hz), 11.54, 0.05);
+  return gains;
 }
 
-TEST(Weighting, LeavesOutALowPassAboveNyquistAndRefusesOtherCorners) {
-  double rate_hz = 20'000;
+TEST(Weighting, FollowsTheStandardsUpToFourTenthsOfAnyRate) {
+  // The poles in Hz that IEC 61672 gives for A and C, those of B and D, and the corners that ISO 8041 gives for Wh.
+  const std::vector<double> answer = Judge({}, R"(
+third_octaves = 1000 * 10 ** (np.arange(-20, 14) / 10)
+s = 1j * third_octaves
+c = s**2 / (s + 20.598997)**2 / (s + 12194.217)**2
+a = c * s**2 / (s + 107.65265) / (s + 737.86223)
+b = c * s / (s + 158.48932)
+d = s * (s**2 + 1039.6 * s + 1037918.48) / (s**2 + 3424 * s + 9837328) / (s + 282.7) / (s + 1160)
+low, high, step = s / 10**0.8, s / 10**3.1, s / (100 / 2 / np.pi)
+wh = low**2 / (1 + 2**0.5 * low + low**2) / (1 + 2**0.5 * high + high**2) * (1 + step) / (1 + step / 0.64 + step**2)
+results = [third_octaves] + [20 * np.log10(np.abs(curve / curve[20])) for curve in (a, b, c, d)]
+results.append(20 * np.log10(np.abs(wh))))");
+  constexpr std::size_t kCount = 34;
+  for (const double rate_hz : {8000.0, 10'000.0, 25'000.0, 33'333.0, 48'000.0, 58'125.0, 100'000.0}) {
+    auto filter = At<CIirFreqCorrectionDouble>(rate_hz);
+    const auto count =
+        std::ranges::count_if(std::span(answer).first(kCount), [&](double hz) { return hz <= 0.4 * rate_hz; });
+    const std::span frequencies_hz(answer.data(), count);
+    for (const auto& [kind, row] : {std::pair{kA, 1}, {kB, 2}, {kC, 3}, {kD, 4}, {kWh, 5}}) {
+      ASSERT_TRUE(filter.SetKind(kind));
+      const std::span expected_db(answer.data() + row * kCount, count);
+      EXPECT_TRUE(AllNear(GainsDb(filter, rate_hz, frequencies_hz), expected_db, 0.2)) << row << " at " << rate_hz;
+    }
+  }
+}
+
+TEST(Weighting, RefusesACornerAboveNyquistUnlessItIsALowPass) {
+  double rate_hz = 500;
   auto filter = At<CIirFreqCorrectionDouble>(rate_hz);
-  ASSERT_TRUE(filter.SetKind(kA));
-  EXPECT_NEAR(GainDb(filter, 1000, rate_hz), 0, 0.1);
-  rate_hz = 1000;
-  EXPECT_FALSE(filter.ReCreate());
+  EXPECT_FALSE(filter.SetKind(kA));
   EXPECT_TRUE(filter.SetKind(kC));
   rate_hz = 25;
   EXPECT_FALSE(filter.SetKind(kWk));

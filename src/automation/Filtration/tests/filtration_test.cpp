@@ -117,9 +117,9 @@ gain = lambda sos: abs(s.sosfreqz(sos, [f], fs=fs)[1][0])
 band = gain(s.butter(8, 1100, 'high', fs=fs, output='sos')) * gain(s.butter(10, 2100, fs=fs, output='sos'))
 third = np.prod([gain(s.ellip(8, 0.1, 80, f * 2 ** (k / 6), kind, fs=fs, output='sos'))
                  for k, kind in ((1, 'low'), (-1, 'high'))])
-poles = -2 * fs * np.tan(np.pi * np.array([20.6, 20.6, 107.7, 737.9, 12194, 12194]) / fs)
-a = s.zpk2sos(*s.bilinear_zpk([0] * 4, poles, poles[-1] ** 2 * 10 ** (2 / 20), fs))
-print(20 * np.log10(band * third * gain(a))))")[0];
+poles = -2 * np.pi * np.array([20.6, 20.6, 107.7, 737.9, 12194, 12194])
+a = s.freqs_zpk([0] * 4, poles, poles[-1] ** 2 * 10 ** (2 / 20), [2 * np.pi * f])[1][0]
+print(20 * np.log10(band * third * abs(a))))")[0];
 
   RunningDialog<MainDialog> window;
   Choose(window, "channel", k2000Hz);
