@@ -134,14 +134,11 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
                                             frame::SettingsSource::kServer);
   notch_.emplace(shape.rate_hz, shape.length, shape.step);
   rate_hz_ = source.rate_hz;
-  published_until_s_ = 0;
 }
 
 bool MainDialog::MayReadOn(const Settings& previous) {
-  constexpr double kSetBackS = 2;
   return reader().IsRunning() && previous.channel_id == settings().channel_id &&
-         channels()[settings().channel].rate_hz == rate_hz_ &&
-         published_until_s_ - port().CurrentTime(settings().channel) <= kSetBackS;
+         channels()[settings().channel].rate_hz == rate_hz_;
 }
 
 void MainDialog::StartAnew() {
@@ -170,7 +167,6 @@ std::optional<Mains> MainDialog::Measure(frame::Block& block) {
   const std::optional<Mains> mains = is_usable ? notch_->Clean(samples, settings().lengths()) : std::nullopt;
   if (!mains) std::ranges::fill(notch_->NewPart(samples), std::numeric_limits<float>::quiet_NaN());
   published_.Put(block.end_s, notch_->NewPart(samples));
-  published_until_s_ = block.end_s;
   return mains;
 }
 

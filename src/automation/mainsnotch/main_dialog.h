@@ -48,7 +48,6 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
   std::optional<Notch> notch_;
   frame::ResultChannel published_{port()};
   float rate_hz_ = 0;
-  double published_until_s_ = 0;
   std::int64_t last_end_ = 0;  ///< Of the last block.
 };
 

@@ -162,8 +162,9 @@ TEST_F(Chanmath, TellsOfRatesThatLieTooFarApart) {
 
 TEST(ChanmathRates, EqualSignalsOfModulesWithOtherRatesCancelAlsoAfterAPause) {
   const QString tone = Sum({Dc(2), Sine(2000, 1, 40)});
-  for (const double rate_hz : {31'250.0, 12'500.0}) {
-    const Rig rig({{.inputs = {tone}, .dac_outputs = 1}, {.serial = 7, .rate_hz = rate_hz, .inputs = {tone}}});
+  for (const auto& [type, rate_hz] : {std::pair(15, 12'500.0), {15, 12e6 / 360}, {16, 58'125.0}}) {
+    const Rig rig(
+        {{.inputs = {tone}, .dac_outputs = 1}, {.type = type, .serial = 7, .rate_hz = rate_hz, .inputs = {tone}}});
     Client client;
     HostedProgram program("chanmath");
     program.SetParam(0, 0);
