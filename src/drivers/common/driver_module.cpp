@@ -101,12 +101,14 @@ double DacWordsPerSecond(const DeviceInfoBlock& block) {
   return block.dac_rate_hz * block.dac_channel_count * block.dac_sample_words;
 }
 
-/// What a module is to hold ahead of its DAC lasts as long as at `start_up`, so that a slow output does not trail, and
-/// is four transfers at least.
+/// What a module is to hold ahead of its DAC lasts as long as at `start_up`, so that a slow output does not trail, but
+/// no longer than a control loop can wait for its own drive, and is four transfers at least.
 std::uint32_t DacBufferWords(const DeviceInfoBlock& start_up, const DeviceInfoBlock& block) {
+  constexpr double kLongestDacLeadS = 0.5;
   if (DacWordsPerSecond(start_up) == 0 || DacWordsPerSecond(block) == 0) return block.dac_buffer_words;
-  const double words = start_up.dac_buffer_words * DacWordsPerSecond(block) / DacWordsPerSecond(start_up);
-  return std::max<std::uint32_t>(std::lround(words), 4 * block.dac_transfer_blocks * block.dac_block_words);
+  const double lead_s = std::min(start_up.dac_buffer_words / DacWordsPerSecond(start_up), kLongestDacLeadS);
+  return std::max<std::uint32_t>(std::lround(lead_s * DacWordsPerSecond(block)),
+                                 4 * block.dac_transfer_blocks * block.dac_block_words);
 }
 
 /// Whether two blocks make a module do the same. What follows from the codes is not compared.
