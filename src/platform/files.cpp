@@ -24,12 +24,20 @@ std::optional<QByteArray> ReadWholeFile(const QString& path, qint64 most_bytes) 
   return bytes;
 }
 
+bool WriteAll(QIODevice& file, QByteArrayView bytes) {
+  while (!bytes.isEmpty()) {
+    const qint64 count = file.write(bytes.data(), bytes.size());
+    if (count <= 0) return false;
+    bytes = bytes.sliced(count);
+  }
+  return true;
+}
+
 bool ReplaceFile(const QString& path, QByteArrayView bytes) {
   // Renaming over a device or a pipe would destroy it.
   if (const QFileInfo target(path); target.exists() && !target.isFile()) return false;
   QSaveFile file(path);
-  return file.open(QIODevice::WriteOnly) && file.write(bytes.data(), bytes.size()) == bytes.size() && file.flush() &&
-         file.commit();
+  return file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) && WriteAll(file, bytes) && file.commit();
 }
 
 bool KeepBackup(const QString& path) {

@@ -2,6 +2,7 @@
 
 #include <QByteArray>
 #include <QByteArrayView>
+#include <QIODevice>
 #include <QString>
 #include <QStringList>
 #include <optional>
@@ -13,6 +14,10 @@ QString BareName(const QString& path);
 
 /// The bytes of a regular file; empty when it cannot be read or is longer than `most_bytes`.
 std::optional<QByteArray> ReadWholeFile(const QString& path, qint64 most_bytes = 256 << 20);
+
+/// Writes all the bytes to a file that is open without a buffer. Otherwise its `errorString` is the system's reason. A
+/// plain `write` has none when the disk fills in the midst of it, nor has the flush of a buffer.
+[[nodiscard]] bool WriteAll(QIODevice& file, QByteArrayView bytes);
 
 /// Writes aside and renames, so that the file is either the old one or whole. False when anything failed.
 [[nodiscard]] bool ReplaceFile(const QString& path, QByteArrayView bytes);

@@ -98,17 +98,17 @@ std::optional<WriteError> WriteResultTable(const QString& path, const ResultData
   constexpr std::size_t kBytesPerWrite = 1 << 20;  // An hour of a signal makes gigabytes of text.
   if (const QFileInfo target(path); target.exists() && !target.isFile()) return WriteError{};
   QSaveFile file(path);
-  if (!file.open(QIODevice::WriteOnly)) return WriteError{file.errorString()};
+  if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) return WriteError{file.errorString()};
   const int rows = data.LongestColumn();
   std::string text = TableHeader(data);
   int row = 0;
   do {
     while (row < rows && text.size() < kBytesPerWrite) AppendTableRow(text, data, row++);
-    if (file.write(text.data(), std::ssize(text)) != std::ssize(text)) return WriteError{file.errorString()};
+    if (!platform::WriteAll(file, text)) return WriteError{file.errorString()};
     text.clear();
     progress(static_cast<int>(100.0 * row / std::max(rows, 1)));
   } while (row < rows);
-  if (!file.flush() || !file.commit()) return WriteError{file.errorString()};
+  if (!file.commit()) return WriteError{file.errorString()};
   return std::nullopt;
 }
 

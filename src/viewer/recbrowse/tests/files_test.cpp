@@ -2,7 +2,9 @@
 #include <QPrintPreviewDialog>
 #include <QPrintPreviewWidget>
 #include <csignal>
+#include <cstring>
 
+#include "support/full_disk.h"
 #include "viewer/recbrowse/shell/command_line.h"
 #include "viewer/recbrowse/shell/document_files.h"
 #include "viewer/recbrowse/tests/viewer.h"
@@ -108,6 +110,12 @@ TEST_F(Files, WhatCannotBeReadOrWrittenIsTold) {
   ASSERT_TRUE(QDir(ScratchPath("gone")).removeRecursively());
   Command("save").trigger();
   EXPECT_TRUE(TakeMessage().startsWith("Не удалось открыть файл " + path + '\n'));
+  ASSERT_TRUE(QDir().mkpath(ScratchPath("gone")));
+  {
+    const auto restore = test::LimitFileSize(10);
+    Command("save").trigger();
+    EXPECT_EQ(TakeMessage(), "Не удалось открыть файл " + path + '\n' + std::strerror(EFBIG));
+  }
   EXPECT_EQ(&Open(ScratchPath("UPPER.ANP")), &upper);
 }
 
