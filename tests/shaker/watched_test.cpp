@@ -25,8 +25,8 @@ constexpr int kRateHz = 25'000;
 /// The first input, and the first channel.
 constexpr int kTable = 0;
 
-/// The standard shaker on a module that does not know what hangs on its inputs.
-test::RigModule ShakerOnUsb() {
+/// The standard shaker on a module that does not know what hangs on its inputs, and that is a recorder.
+test::RigModule ShakerRecorder(bool is_on_ethernet = false) {
   test::RigModule shaker = test::StandardShaker();
   shaker.type = kType;
   shaker.serial = kSerial;
@@ -35,8 +35,14 @@ test::RigModule ShakerOnUsb() {
   shaker.channels.clear();
   test::WriteFile(test::ScratchPath("card/info.adc"), "");
   for (int file = 1; file < 200; ++file) test::WriteFile(test::ScratchPath(QString("card/%1.DAT").arg(file)), "");
+  // One channel at 25 kHz.
+  QByteArray recording(1 << 20, 0);
+  recording[0] = 0x55;
+  recording[36] = 1;
+  recording[186] = 2;
+  test::WriteFile(test::ScratchPath("card/0.DAT"), recording);
   shaker.more_keys = QString(R"("card": {"folder": "%1"})").arg(test::ScratchPath("card"));
-  return test::OnUsb(shaker);
+  return is_on_ethernet ? test::OnEthernet(shaker, test::OwnAddress()) : test::OnUsb(shaker);
 }
 
 /// The first example, 1 g from 250 to 1000 Hz in 60 s, for this module's sensors.
@@ -80,7 +86,9 @@ Look Save(test::RemoteWindow& program, const QString& name) {
 
 class WatchedSweep : public testing::Test {
  protected:
-  WatchedSweep() { test::SaveSensors(kInputs, "g", test::kShakerVoltsPerG, kSerial, kType); }
+  explicit WatchedSweep(const test::RigModule& shaker = ShakerRecorder()) : shaker_(shaker) {
+    test::SaveSensors(kInputs, "g", test::kShakerVoltsPerG, kSerial, kType);
+  }
 
   /// The table's true voltage around a look; what was on screen had been measured a little earlier.
   std::vector<float> TruthAt(const Look& look) const {
@@ -125,7 +133,7 @@ print(hz[db.argmax()], 0.001 * np.sqrt((10 ** (db / 10)).sum() / hann_bandwidth)
     return testing::AllOf(testing::Ge(least - tolerance), testing::Le(most + tolerance));
   }
 
-  const test::RigModule shaker_ = ShakerOnUsb();
+  const test::RigModule shaker_;
   const test::ShakerScenario scenario_{shaker_};
 };
 
@@ -165,13 +173,20 @@ TEST_F(WatchedSweep, HoldsItsLevelWhileOtherProgramsRecordAndShowIt) {
   EXPECT_TRUE(IsPieceOf(scenario_.trace().InputBetween(kTable, record_s - 2, TraceClock()).volts, recorded));
 }
 
-TEST_F(WatchedSweep, ReachesItsLevelUndisturbedWhileAutologReadsTheModulesCard) {
+/// `autolog` beside the test, on the module that drives the shaker.
+class RecordedSweep : public WatchedSweep, public testing::WithParamInterface<bool> {
+ protected:
+  RecordedSweep() : WatchedSweep(ShakerRecorder(GetParam())) {}
+};
+
+TEST_P(RecordedSweep, RunsOnUndisturbedWhileAutologReadsAndSetsUpTheModule) {
   test::RemoteWindow sweep("sweepshake");
   sweep.Press("Открыть проект ...");
   sweep.ChooseFile(Profile());
   ASSERT_TRUE(sweep.WaitForText("journal", "sweep.kwp загружен"));
   sweep.Press("Старт");
-  ASSERT_TRUE(test::WaitFor([&] { return scenario_.DrivePeak(TraceClock() - 0.2, TraceClock()) > 0; }));
+  ASSERT_TRUE(test::WaitFor([&] { return scenario_.DrivePeak(TraceClock() - 0.2, TraceClock()) > 0; }))
+      << sweep.Text("journal")->toStdString();
   const double driven_s = TraceClock();
   test::RemoteWindow autolog("autolog");
   int listings = 0;
@@ -185,7 +200,24 @@ TEST_F(WatchedSweep, ReachesItsLevelUndisturbedWhileAutologReadsTheModulesCard) 
   for (double from_s = driven_s; from_s < level_s; from_s += 0.1) {
     EXPECT_GT(scenario_.DrivePeak(from_s, from_s + 0.1), 0) << from_s - driven_s;
   }
+
+  autolog.Press("parameters");
+  autolog.Press("Включать генератор синуса");
+  autolog.Press("Сохранить");
+  EXPECT_TRUE(autolog.WaitForText("message", "выход занят"));
+  autolog.TryPress("OK");
+  autolog.Press("download");
+  EXPECT_TRUE(autolog.WaitForText("pc_files", "sig0001.ana")) << autolog.Text("message").value_or("").toStdString();
+  autolog.Press("Выход");
+  EXPECT_EQ(autolog.process().WaitForExit(), 0);
+  const double closed_s = TraceClock();
+  for (double from_s = level_s; from_s < closed_s; from_s += 0.1) {
+    ASSERT_NEAR(scenario_.TablePeak(from_s, from_s + 0.1), 1, 0.15) << from_s - level_s;
+  }
 }
+
+INSTANTIATE_TEST_SUITE_P(On, RecordedSweep, testing::Bool(),
+                         [](const auto& bus) { return bus.param ? "Ethernet" : "Usb"; });
 
 }  // namespace
 }  // namespace qelora

@@ -60,7 +60,13 @@ void Session::WritePlan(const RecordingPlan& plan, const RecorderSetup& setup) {
   GeneratorFile generator{GeneratorFile::kDelete};
   if (plan.generates) {
     generator = {GeneratorFile::kUpload, GeneratorSignal(LimitForCard(plan.sine, setup.dac), setup.dac)};
-    device_.SetDacAttenuator(0, 1);
+    if (port_.IsOutputInUse(held_.type, held_.number, 0)) {
+      events_.report(
+          "Аттенюатор генератора не установлен: выход занят другой программой.\n"
+          "Сохраните параметры еще раз, когда он освободится, иначе уровень сигнала будет другим.");
+    } else {
+      device_.SetDacAttenuator(0, 1);
+    }
   }
   if (WriteCardConfiguration(platform::BytesOf(ParametersFor(plan, setup)).toByteArray(), generator)) ListCard();
 }

@@ -39,6 +39,17 @@ int CDataportCtrl::IsFreeChanDac(int dac_channel) const {
   return code == Code::kOk ? PointAllInfo().DacReq[dac_channel].ReqCount.Load() : code;
 }
 
+bool CDataportCtrl::IsOutputInUse(int type, int dsp, int output) const {
+  const Connection& connection = parts_->connection;
+  for (int dac_channel = 0; CheckDacIndex(PointAllInfo(), dac_channel) == Code::kOk; ++dac_channel) {
+    const bool is_taken = PointAllInfo().DacReq[dac_channel].ReqCount > 0;
+    if (!is_taken && !server::IsDacAbandoned(connection.state(), dac_channel)) continue;
+    const std::optional<DacOutput> place = PeekDacOutput(connection, dac_channel);
+    if (place ? place->type == type && place->dsp == dsp && place->number == output : is_taken) return true;
+  }
+  return false;
+}
+
 int CDataportCtrl::SetChanDac(int dac_channel) {
   if (const int code = CheckDacChannel(parts_->connection, dac_channel); code != Code::kOk) return code;
   return TakeDacChannel(parts_->connection, dac_channel, kRequestTimeout) ? int{Code::kOk} : DacCode::kNotAnswered;

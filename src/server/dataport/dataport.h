@@ -228,6 +228,9 @@ class CDataportCtrl : public QObject {
   int MaxQuanChanDac() const;
   /// How many clients hold the output: 0 when it is free. Needs no connection.
   int IsFreeChanDac(int dac_channel) const;
+  /// Whether a program drives that output of a device, or has left samples for it behind. True also while the server
+  /// looks for the module of a taken output. Needs no connection.
+  bool IsOutputInUse(int type, int dsp, int output) const;
   /// Takes the output, and waits until the server has started it.
   int SetChanDac(int dac_channel);
   /// Gives back an output that this control took.
