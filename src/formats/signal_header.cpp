@@ -37,6 +37,11 @@ std::optional<SampleFormat> ParseFormat(const QString& text) {
 
 }  // namespace
 
+double UnitsPerCount(double volts_per_count, double gain, double sense, double amplification) {
+  const auto or_one = [](double term) { return term != 0 ? term : 1; };
+  return or_one(volts_per_count) / or_one(gain) / or_one(sense) / or_one(amplification);
+}
+
 std::optional<SignalHeader> SignalHeader::Read(const QString& path) {
   const auto bytes = platform::ReadWholeFile(path, kLongestHeaderBytes);
   return bytes ? std::optional(SignalHeader(*bytes)) : std::nullopt;
@@ -59,11 +64,15 @@ double SignalHeader::NonZero(const QString& key, double fallback) const {
   return number != 0 ? number : fallback;
 }
 
+double SignalHeader::UnitsPerCount() const {
+  const auto term = [this](const char* key) { return Number(key).value_or(0); };
+  return formats::UnitsPerCount(term("ABSVOLT"), term("GAIN"), term("SENSE"), term("AMPL"));
+}
+
 std::optional<SampleCoding> SignalHeader::Coding() const {
   const auto format = ParseFormat(Text("FORMAT").value_or(QString()));
   if (!format) return std::nullopt;
-  const double gain = NonZero("ABSVOLT", 1) / NonZero("GAIN", 1) / NonZero("SENSE", 1) / NonZero("AMPL", 1);
-  return SampleCoding{*format, static_cast<float>(gain), static_cast<float>(NonZero("DC", 0))};
+  return SampleCoding{*format, static_cast<float>(UnitsPerCount()), static_cast<float>(NonZero("DC", 0))};
 }
 
 std::optional<QDateTime> SignalHeader::Start() const {
@@ -81,33 +90,36 @@ int SignalHeader::StartMicroseconds() const {
   return kFraction.match(Text("START").value_or(QString())).captured(1).leftJustified(6, '0', true).toInt();
 }
 
+QByteArray EncodeSignalHeader(const QString& name, const std::vector<std::pair<const char*, QString>>& values) {
+  QString text = OneLine(name) + '\n';
+  for (const auto& [key, value] : values) text += key + (value.isEmpty() ? QString() : ' ' + OneLine(value)) + '\n';
+  return platform::EncodeTextFile(text, platform::TextEncoding::kAnsi);
+}
+
 QByteArray FormatSignalHeader(const SignalDescription& signal) {
   const float sense = signal.sense != 0 ? signal.sense : 1;
   const QDateTime start = signal.start.toLocalTime();
-  const QStringList lines = {
-      OneLine(signal.name),
-      "COMMENT",
-      "GAIN 1.0",
-      FormatNumber(u"ABSVOLT %g", signal.min_level * sense),
-      "FRQ  " + platform::DecimalText(signal.rate_hz),
-      "TMI 0",
-      "FRL 0.0",
-      FormatNumber(u"FRH %7.2f", signal.rate_hz / 2),
-      "FORMAT f2",
-      "START  " + start.toString("H:mm:ss.zzz").rightJustified(12),
-      "DATE  " + start.toString("dd-MM-yyyy"),
-      QString::asprintf("CHANNEL %d\tTypeAdc %d\tNumberAdc %d\tSerial %d\tGroupName ", signal.channel,
-                        signal.device_type, signal.device_number, signal.serial) +
-          OneLine(signal.group_name),
-      FormatNumber(u"MAXLEVEL %g", signal.max_level),
-      FormatNumber(u"SENSE %g", sense),
-      "CONVERT " + OneLine(signal.unit),
-      "AMPL 1.0",
-      FormatNumber(u"REFER %g", signal.reference),
-      "AFCH 0",
-      FormatNumber(u"DC %g", signal.dc),
-  };
-  return platform::EncodeTextFile(lines.join('\n') + '\n', platform::TextEncoding::kAnsi);
+  return EncodeSignalHeader(
+      signal.name, {{"COMMENT", {}},
+                    {"GAIN", "1.0"},
+                    {"ABSVOLT", FormatNumber(u"%g", signal.min_level * sense)},
+                    {"FRQ", ' ' + platform::DecimalText(signal.rate_hz)},
+                    {"TMI", "0"},
+                    {"FRL", "0.0"},
+                    {"FRH", FormatNumber(u"%7.2f", signal.rate_hz / 2)},
+                    {"FORMAT", "f2"},
+                    {"START", ' ' + start.toString("H:mm:ss.zzz").rightJustified(12)},
+                    {"DATE", ' ' + start.toString("dd-MM-yyyy")},
+                    {"CHANNEL", QString::asprintf("%d\tTypeAdc %d\tNumberAdc %d\tSerial %d\tGroupName ", signal.channel,
+                                                  signal.device_type, signal.device_number, signal.serial) +
+                                    signal.group_name},
+                    {"MAXLEVEL", FormatNumber(u"%g", signal.max_level)},
+                    {"SENSE", FormatNumber(u"%g", sense)},
+                    {"CONVERT", signal.unit},
+                    {"AMPL", "1.0"},
+                    {"REFER", FormatNumber(u"%g", signal.reference)},
+                    {"AFCH", "0"},
+                    {"DC", FormatNumber(u"%g", signal.dc)}});
 }
 
 }  // namespace qelora::formats

@@ -6,11 +6,16 @@
 #include <QDateTime>
 #include <QString>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "formats/signal_samples.h"
 #include "platform/key_value_file.h"
 
 namespace qelora::formats {
+
+/// What a count of an integer sample stands for. A term that is 0 counts as 1.
+double UnitsPerCount(double volts_per_count, double gain, double sense, double amplification);
 
 /// A header as it was found. It refuses nothing and fills in little: each program has its own defaults and demands.
 /// Keys count only at the start of a line or of a field of the CHANNEL line, and their case does not matter.
@@ -33,6 +38,9 @@ class SignalHeader {
   /// The same, with `fallback` in place of a missing number or 0.
   double NonZero(const QString& key, double fallback) const;
 
+  /// By the calibration keys.
+  double UnitsPerCount() const;
+
   /// By FORMAT, int16 without it, and the calibration keys. Empty for a format that cannot be read.
   std::optional<SampleCoding> Coding() const;
 
@@ -48,6 +56,9 @@ class SignalHeader {
   QString name_;
   platform::KeyValueFile values_;
 };
+
+/// The bytes of a header file: a line with the name, and one for each key with its value. The texts may hold anything.
+QByteArray EncodeSignalHeader(const QString& name, const std::vector<std::pair<const char*, QString>>& values);
 
 /// What a recorder knows about a channel of float32 samples.
 struct SignalDescription {

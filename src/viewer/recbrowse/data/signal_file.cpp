@@ -51,7 +51,7 @@ SignalDescriptor DescribeSignal(const formats::SignalHeader& header, std::int64_
       .start_microseconds = header.StartMicroseconds(),
       .duration_s = static_cast<double>(count) / frq_hz,
       .frq_hz = frq_hz,
-      .scale = double{factor("ABSVOLT")} / factor("GAIN") / factor("SENSE") / factor("AMPL"),
+      .scale = header.UnitsPerCount(),
       .dc = header.NonZero("DC", 0),
       .gain = factor("GAIN"),
       .abs_volt = factor("ABSVOLT"),
