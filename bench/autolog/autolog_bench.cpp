@@ -46,13 +46,13 @@ Cost ConversionCost(std::uint32_t word_mask) {
     }
   });
   const double before_s = test::CpuSeconds(::getpid());
-  const Conversion outcome = Converter({17, 1}).ConvertDataFile(
+  const Conversion conversion = Converter({17, 1}).ConvertDataFile(
       {.path = file.fileName(), .calibration = QByteArray(), .signal_folder = folder});
   cost.processor_s = test::CpuSeconds(::getpid()) - before_s;
   watcher = {};
   file.remove();
   QDir(folder).removeRecursively();
-  if (outcome != Conversion::kSignals) throw std::runtime_error("the conversion failed");
+  if (conversion.outcome != Conversion::kSignals) throw std::runtime_error(conversion.problem.toStdString());
   return cost;
 }
 
@@ -79,7 +79,7 @@ const bench::SpeedTarget kDownload("autolog: download from the emulated USB card
   copy.open(QIODevice::WriteOnly);
   QElapsedTimer clock;
   clock.start();
-  if (card.OpenCardFile("A.DAT") != Card::Opening::kOpen) throw std::runtime_error("the file was refused");
+  if (card.OpenCardFile("A.DAT") != Card::Answer::kDone) throw std::runtime_error("the file was refused");
   card.ReceiveCardFile({"A.DAT", kMegabytes << 20}, copy);
   return clock.elapsed() / 1000.0 * 4 / kMegabytes;
 });

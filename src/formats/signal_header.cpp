@@ -92,7 +92,7 @@ int SignalHeader::StartMicroseconds() const {
 
 QByteArray EncodeSignalHeader(const QString& name, const std::vector<std::pair<const char*, QString>>& values) {
   QString text = OneLine(name) + '\n';
-  for (const auto& [key, value] : values) text += key + (value.isEmpty() ? QString() : ' ' + OneLine(value)) + '\n';
+  for (const auto& [key, value] : values) text += key + (value.isEmpty() ? QString() : ' ' + value) + '\n';
   return platform::EncodeTextFile(text, platform::TextEncoding::kAnsi);
 }
 
@@ -112,10 +112,10 @@ QByteArray FormatSignalHeader(const SignalDescription& signal) {
                     {"DATE", ' ' + start.toString("dd-MM-yyyy")},
                     {"CHANNEL", QString::asprintf("%d\tTypeAdc %d\tNumberAdc %d\tSerial %d\tGroupName ", signal.channel,
                                                   signal.device_type, signal.device_number, signal.serial) +
-                                    signal.group_name},
+                                    OneLine(signal.group_name)},
                     {"MAXLEVEL", FormatNumber(u"%g", signal.max_level)},
                     {"SENSE", FormatNumber(u"%g", sense)},
-                    {"CONVERT", signal.unit},
+                    {"CONVERT", OneLine(signal.unit)},
                     {"AMPL", "1.0"},
                     {"REFER", FormatNumber(u"%g", signal.reference)},
                     {"AFCH", "0"},

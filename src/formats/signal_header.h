@@ -57,7 +57,7 @@ class SignalHeader {
   platform::KeyValueFile values_;
 };
 
-/// The bytes of a header file: a line with the name, and one for each key with its value. The texts may hold anything.
+/// The bytes of a header file: a line with the name, and one for each key with its value, which must fit on it.
 QByteArray EncodeSignalHeader(const QString& name, const std::vector<std::pair<const char*, QString>>& values);
 
 /// What a recorder knows about a channel of float32 samples.

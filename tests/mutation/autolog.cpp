@@ -43,11 +43,19 @@ bool ConvertCardFile(const QByteArray& bytes) {
   QDir(folder).removeRecursively();
   QDir().mkpath(folder);
   const QString path = AsFile(bytes, "signals/A.DAT");
-  Conversion outcome{};
+  Conversion::Outcome outcome{};
   for (const int type : {12, 17}) {
     autolog::Converter converter({type, 1, 8e6});
-    for (const int part : {0, 1}) outcome = converter.ConvertDataFile({path, part, true, {}, {}, folder});
-    EXPECT_TRUE(converter.EndRecording());
+    for (const int part : {0, 1}) {
+      const autolog::DataFile file{.path = path,
+                                   .recording = "A.DAT",
+                                   .part = part,
+                                   .is_continued = true,
+                                   .signal_folder = folder,
+                                   .table_path = folder + "A.dtn"};
+      outcome = converter.ConvertDataFile(file).outcome;
+    }
+    EXPECT_EQ(converter.EndRecording(), "");
   }
   return outcome == Conversion::kSignals || outcome == Conversion::kTable;
 }
@@ -72,7 +80,8 @@ QByteArray CardCalibration() {
 }
 
 bool ReadCardCalibration(const QByteArray& bytes) {
-  return autolog::ParseCalibration(bytes, 2).at(1).sense != 0;
+  const auto channels = autolog::ParseCalibration(bytes);
+  return channels.size() == 2 && channels[1].sense != 0;
 }
 
 QByteArray CardDirectory() {
@@ -134,7 +143,7 @@ bool UseCardReplies(const QByteArray& bytes) {
   QBuffer copy;
   copy.open(QIODevice::WriteOnly);
   const bool is_copied =
-      card.OpenCardFile("A.DAT") == Card::Opening::kOpen && card.ReceiveCardFile(listing->files[0], copy);
+      card.OpenCardFile("A.DAT") == Card::Answer::kDone && card.ReceiveCardFile(listing->files[0], copy);
   EXPECT_LE(copy.size(), bytes.size());
   RecorderSetup setup{.type = port.Type(), .channels = {{.max_level = 1}}, .rate_hz = 1000, .free_kb = 1000};
   setup.block = card.ReadConfigBlock();

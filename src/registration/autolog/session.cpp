@@ -76,7 +76,8 @@ void Session::ListCard() {
 
 void Session::RelistCard() {
   std::optional<CardListing> listing = card_.ListCard();
-  if (listing && listing->status == qxadc::CardStatus::kAbsent && card_.SendCardRefresh()) listing = card_.ListCard();
+  const bool is_absent = listing && listing->status == qxadc::CardStatus::kAbsent;
+  if (is_absent && card_.SendCardRefresh() != Card::Answer::kNone) listing = card_.ListCard();
   ShowListing(listing);
 }
 
@@ -97,7 +98,10 @@ void Session::DeleteFiles(const std::vector<CardFileEntry>& files) {
   constexpr std::chrono::milliseconds kPause{100};
   for (const CardFileEntry& file : files) {
     if (IsConfigurationFile(file.name)) continue;
-    if (!platform::SystemClock().SleepFor(kPause, stop_) || !card_.DeleteCardFile(file.name)) return;
+    if (!platform::SystemClock().SleepFor(kPause, stop_)) return;
+    const Card::Answer answer = card_.DeleteCardFile(file.name);
+    if (answer == Card::Answer::kNone) return;
+    if (answer == Card::Answer::kRefused) events_.report("Не удалось удалить с карты памяти файл " + file.name);
   }
   ListCard();
 }
@@ -117,23 +121,17 @@ void Session::Upload(const QStringList& paths) {
     meter.Add(bytes);
     return !stop_.stop_requested();
   };
-  QStringList card_names;
+  ListCard();
   for (const QString& path : paths) {
     if (stop_.stop_requested()) return;
     const QString name = QFileInfo(path).fileName();
-    const QString card_name = CardNameOf(name);
-    if (card_names.contains(card_name, Qt::CaseInsensitive)) {
-      events_.report("Файл " + name + " не скопирован: имя " + card_name + " уже занял другой из выбранных файлов");
-      continue;
-    }
-    card_names << card_name;
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) {
-      events_.report("Не удалось открыть файл " + path);
+      events_.report("Не удалось открыть файл " + path + ": " + file.errorString());
       continue;
     }
     meter.StartFile(name, file.size());
-    if (card_.UploadCardFile(file, card_name, count)) ListCard();
+    if (card_.UploadCardFile(file, CardNameOf(name, listing_.Names()), count)) ListCard();
   }
 }
 

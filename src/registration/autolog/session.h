@@ -80,6 +80,8 @@ class Session {
   void RelistCard();
   void ShowListing(const std::optional<CardListing>& listing);
   bool WriteCardConfiguration(const QByteArray& parameters, const GeneratorFile& generator);
+  /// Deletes a file that is written anew, if the card has it. False when the recorder does not answer.
+  bool MakeWay(const QString& name);
   bool WriteCalibration();
   std::optional<int> ReadActiveSensor();
 

@@ -73,6 +73,11 @@ void Session::WritePlan(const RecordingPlan& plan, const RecorderSetup& setup) {
 
 void Session::FormatCard() {
   const Card::SmallFile parameters = card_.DownloadCardFile(kParametersName);
+  if (!parameters.bytes && listing_.Has(kParametersName) &&
+      !events_.ask("Не удалось прочитать с карты памяти параметры регистрации. После форматирования их придется "
+                   "задать заново. Форматировать?")) {
+    return;
+  }
   const bool has_configuration = parameters.bytes || held_.type == qxadc::kTypeNerva;
   if (card_.FormatCard() && has_configuration) WriteCardConfiguration(parameters.bytes.value_or(QByteArray()), {});
   RelistCard();
@@ -82,16 +87,23 @@ bool Session::WriteCardConfiguration(const QByteArray& parameters, const Generat
   constexpr std::chrono::milliseconds kRefreshTime{500};
   const bool has_file = held_.type != qxadc::kTypeNerva;
   const bool is_written =
-      (!has_file || card_.DeleteCardFile(kParametersName)) && card_.DeleteCardFile(kInfoName) &&
+      (!has_file || MakeWay(kParametersName)) && MakeWay(kInfoName) &&
       (!has_file || card_.UploadCardFile(parameters, kParametersName)) && WriteCalibration() &&
       (generator.action != GeneratorFile::kUpload || card_.UploadCardFile(generator.bytes, kGeneratorName)) &&
-      (generator.action != GeneratorFile::kDelete || card_.DeleteCardFile(kGeneratorName)) && card_.SendCardRefresh();
-  if (is_written) platform::SystemClock().SleepFor(kRefreshTime);
-  return is_written;
+      (generator.action != GeneratorFile::kDelete || MakeWay(kGeneratorName));
+  if (!is_written) return false;
+  const Card::Answer refreshed = card_.SendCardRefresh();
+  if (refreshed == Card::Answer::kRefused) events_.report("Регистратор не создал на карте памяти файл info.adc");
+  platform::SystemClock().SleepFor(kRefreshTime);
+  return refreshed != Card::Answer::kNone;
+}
+
+bool Session::MakeWay(const QString& name) {
+  return card_.DeleteCardFile(name) != Card::Answer::kNone;
 }
 
 bool Session::WriteCalibration() {
-  if (held_.type == qxadc::kTypeNerva) return card_.DeleteCardFile(kCalibrationName);
+  if (held_.type == qxadc::kTypeNerva) return MakeWay(kCalibrationName);
   const auto channels = port_.ReadList([this] {
     std::vector<ChannelCalibration> calibrations;
     for (const int channel : ServerChannels()) calibrations.push_back(CalibrationAt(port_, channel));
@@ -102,7 +114,7 @@ bool Session::WriteCalibration() {
         "Не удалось сохранить имена и параметры каналов\nДля названия записей будут использованы предыдущие.");
     return true;
   }
-  return card_.DeleteCardFile(kCalibrationName) && card_.UploadCardFile(FormatCalibration(channels), kCalibrationName);
+  return MakeWay(kCalibrationName) && card_.UploadCardFile(FormatCalibration(channels), kCalibrationName);
 }
 
 SensorProfiles Session::ReadSensors() {

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "platform/bytes.h"
+#include "platform/files.h"
 #include "platform/text.h"
 #include "qxadc/device_type.h"
 
@@ -66,10 +67,8 @@ std::optional<CardListing> Card::ListCard() {
   CardCommand head;
   int code = ReceiveAnswer(port_, head);
   if (code == 0 && head.code != CommandCode::kListCard) code = port_.ReceiveCommand(head);
-  if (code != 0) {
-    report_(ReceiveFailure(code));
-    return std::nullopt;
-  }
+  // Its status is that of the card.
+  if (Judge(code, head, Reports::kFailures) == Answer::kNone) return std::nullopt;
 
   using enum qxadc::CardStatus;
   CardListing listing{.capacity_kb = CapacityKilobytes(head)};
@@ -81,57 +80,54 @@ std::optional<CardListing> Card::ListCard() {
   }
   QByteArray directory;
   while (directory.size() < head.length) {
-    const auto block = Receive();
-    if (!block) return std::nullopt;
-    directory.append(platform::BytesOf(block->payload));
+    CardCommand block;
+    const Answer answer = TakeNext(block);
+    if (answer == Answer::kRefused) report_("Регистратор не смог прочитать каталог карты памяти");
+    if (answer != Answer::kDone) return std::nullopt;
+    directory.append(platform::BytesOf(block.payload));
   }
   listing.files = ParseDirectory(port_.Type(), directory.left(head.length));
   return listing;
 }
 
-bool Card::SendCardRefresh() {
-  CardCommand unused;
-  if (!Send({CommandCode::kRefreshCard})) return false;
-  ReceiveAnswer(port_, unused);
-  return true;
+Card::Answer Card::SendCardRefresh() {
+  return Ask({CommandCode::kRefreshCard});
 }
 
 bool Card::FormatCard() {
   if (!Send({CommandCode::kFormatCard})) return false;
   for (int poll = 0; poll < kFormatPolls; ++poll) {
     clock_.SleepFor(1s);
-    if (ExchangeQuietly({CommandCode::kPoll})) break;
+    if (Ask({CommandCode::kPoll}, Reports::kNothing) != Answer::kNone) break;
   }
   return true;
 }
 
-bool Card::DeleteCardFile(const QString& name) {
-  CardCommand unused;
-  if (!Send(FileCommand(CommandCode::kDeleteFile, name))) return false;
-  ReceiveAnswer(port_, unused);
-  return true;
+Card::Answer Card::DeleteCardFile(const QString& name) {
+  return Ask(FileCommand(CommandCode::kDeleteFile, name));
 }
 
 bool Card::UploadCardFile(QIODevice& source, const QString& name, const Progress& progress) {
-  const auto created = Exchange(FileCommand(CommandCode::kCreateFile, name));
-  if (!created) return false;
-  if (created->status != 0) {
-    report_("Не удалось создать на карте памяти файл " + name);
-    return false;
-  }
+  const Answer created = Ask(FileCommand(CommandCode::kCreateFile, name));
+  if (created == Answer::kRefused) report_("Не удалось создать на карте памяти файл " + name);
+  if (created != Answer::kDone) return false;
   bool is_whole = true;
   while (is_whole) {
     CardCommand block{CommandCode::kFileData};
     block.length = source.read(reinterpret_cast<char*>(block.payload), kPayloadBytes);
     if (block.length == 0) break;
-    if (block.length < 0) report_("Не удалось прочитать файл " + name);
+    if (block.length < 0) report_("Не удалось прочитать файл " + name + ": " + source.errorString());
     if (block.length > 0 && !Send(block)) return false;
     clock_.SleepFor(kBlockTime);
     is_whole = block.length > 0 && (!progress || progress(block.length));
   }
-  if (is_whole) return Exchange({CommandCode::kCloseFile}).has_value();
+  const Answer closed = Ask({CommandCode::kCloseFile}, is_whole ? Reports::kFailures : Reports::kNothing);
+  if (is_whole && closed == Answer::kDone) return true;
+  if (is_whole && closed == Answer::kRefused) {
+    report_("Файл " + name + " не записан: на карте памяти нет места, или она повреждена");
+  }
   // A part of a file must not pass for the file.
-  if (ExchangeQuietly({CommandCode::kCloseFile})) ExchangeQuietly(FileCommand(CommandCode::kDeleteFile, name));
+  if (closed != Answer::kNone) Ask(FileCommand(CommandCode::kDeleteFile, name), Reports::kNothing);
   return false;
 }
 
@@ -141,51 +137,66 @@ bool Card::UploadCardFile(QByteArray bytes, const QString& name) {
   return UploadCardFile(source, name);
 }
 
-Card::Opening Card::OpenCardFile(const QString& name) {
-  const auto reply = Exchange(FileCommand(CommandCode::kReadFile, name));
-  return !reply ? Opening::kFailed : reply->status == 0 ? Opening::kOpen : Opening::kRefused;
+Card::Answer Card::OpenCardFile(const QString& name) {
+  return Ask(FileCommand(CommandCode::kReadFile, name));
 }
 
 bool Card::ReceiveCardFile(const CardFileEntry& entry, QIODevice& target, const Progress& progress) {
+  constexpr qsizetype kWriteBytes = 1 << 16;
   const auto fail = [&](const QString& reason) {
     report_("Файл " + entry.name + " не скопирован: " + reason);
     return false;
   };
   std::int64_t received = 0;
+  QByteArray unwritten;
   bool is_written = true;
+  // After a failed write the rest is still fetched, so that the recorder is ready for the next command.
+  const auto write = [&] {
+    is_written = is_written && platform::WriteAll(target, unwritten);
+    unwritten.clear();
+  };
   while (true) {
-    const auto block = Receive();
-    if (!block) return false;
-    const bool is_data = block->code == CommandCode::kFileDataReply;
-    if (!is_data && block->code != CommandCode::kReadFile) return fail("передача прервана");
-    const int count = is_data ? block->length : 0;
+    CardCommand block;
+    const Answer answer = TakeNext(block);
+    if (answer == Answer::kNone) return false;
+    const bool is_data = block.code == CommandCode::kFileDataReply;
+    if (!is_data && block.code != CommandCode::kReadFile) return fail("передача прервана");
+    if (is_data && answer == Answer::kRefused) return fail("ошибка чтения карты памяти");
+    const int count = is_data ? block.length : 0;
     if (count < 0 || count > kPayloadBytes) return fail("недопустимая длина блока");
     if (is_data && count == 0) break;
-    // After a failed write the rest is still fetched, so that the recorder is ready for the next command.
-    is_written = is_written && target.write(reinterpret_cast<const char*>(block->payload), count) == count;
+    unwritten.append(reinterpret_cast<const char*>(block.payload), count);
+    if (unwritten.size() >= kWriteBytes) write();
     received += count;
     if (progress && !progress(count)) return false;
   }
-  if (!Receive()) return false;
+  write();
+  CardCommand last;
+  const Answer closed = TakeNext(last);
+  if (closed == Answer::kNone) return false;
   if (!is_written) return fail(target.errorString());
+  if (closed == Answer::kRefused) return fail("ошибка чтения карты памяти");
   return received >= entry.bytes || fail("передача прервана");
 }
 
 Card::SmallFile Card::DownloadCardFile(const QString& name) {
-  const Opening opening = OpenCardFile(name);
-  if (opening != Opening::kOpen) return {.is_failed = opening == Opening::kFailed};
+  const Answer answer = OpenCardFile(name);
+  if (answer != Answer::kDone) return {.is_failed = answer == Answer::kNone};
   QBuffer target;
   target.open(QIODevice::WriteOnly);
-  const auto is_small = [&](int) {
-    if (target.size() > kLargestSmallFile) report_("Файл " + name + " слишком велик");
-    return target.size() <= kLargestSmallFile;
+  const auto is_small = [&, received = qint64{0}](int count) mutable {
+    received += count;
+    if (received > kLargestSmallFile) report_("Файл " + name + " слишком велик");
+    return received <= kLargestSmallFile;
   };
   if (!ReceiveCardFile({name}, target, is_small)) return {.is_failed = true};
   return {.bytes = target.data()};
 }
 
 QDateTime Card::ReadRecorderClock() {
-  return ClockOf(ExchangeQuietly(qxadc::MakeGetClockCommand()));
+  CardCommand reply;
+  const bool is_read = Ask(qxadc::MakeGetClockCommand(), reply, Reports::kNothing) == Answer::kDone;
+  return is_read ? ClockOf(reply) : QDateTime();
 }
 
 QDateTime Card::SetRecorderClock() {
@@ -193,28 +204,30 @@ QDateTime Card::SetRecorderClock() {
   std::tm now{};
   (port_.Type() == qxadc::kTypeNerva ? ::localtime_r : ::gmtime_r)(&now_s, &now);
   CardCommand reply;
-  const bool is_set = Send(qxadc::MakeSetClockCommand(now)) && ReceiveAnswer(port_, reply) == 0;
-  return is_set ? ClockOf(reply) : QDateTime();
+  const Answer answer = Ask(qxadc::MakeSetClockCommand(now), reply);
+  if (answer == Answer::kRefused) report_("Регистратор не принял время");
+  return answer == Answer::kDone ? ClockOf(reply) : QDateTime();
 }
 
 std::optional<qxadc::ConfigBlock> Card::ReadConfigBlock() {
-  const auto reply = ExchangeQuietly(qxadc::MakeDescribeDeviceCommand());
-  return reply && reply->status == 0 ? std::optional(qxadc::Unpack<qxadc::ConfigBlock>(*reply)) : std::nullopt;
+  CardCommand reply;
+  const bool is_read = Ask(qxadc::MakeDescribeDeviceCommand(), reply, Reports::kNothing) == Answer::kDone;
+  return is_read ? std::optional(qxadc::Unpack<qxadc::ConfigBlock>(reply)) : std::nullopt;
 }
 
 bool Card::WriteConfigBlock(const qxadc::ConfigBlock& block) {
-  const auto reply = ExchangeQuietly(qxadc::Pack(CommandCode::kWriteConfigBlock, 0, block));
-  return reply && reply->status == 0;
+  return Ask(qxadc::Pack(CommandCode::kWriteConfigBlock, 0, block), Reports::kNothing) == Answer::kDone;
 }
 
 std::optional<qxadc::SensorRecord> Card::ReadSensorRecord(qxadc::SensorSelection place) {
-  const auto reply = ExchangeQuietly(qxadc::MakeDescribeChannelCommand(place));
-  return reply && reply->status == 0 ? std::optional(qxadc::Unpack<qxadc::SensorRecord>(*reply)) : std::nullopt;
+  CardCommand reply;
+  const bool is_read = Ask(qxadc::MakeDescribeChannelCommand(place), reply, Reports::kNothing) == Answer::kDone;
+  return is_read ? std::optional(qxadc::Unpack<qxadc::SensorRecord>(reply)) : std::nullopt;
 }
 
 bool Card::WriteSensorRecord(qxadc::SensorSelection place, const qxadc::SensorRecord& record) {
-  return ExchangeQuietly(qxadc::Pack(CommandCode::kWriteSensorRecord, 0, qxadc::PlacedSensorRecord{place, record}))
-      .has_value();
+  const CardCommand command = qxadc::Pack(CommandCode::kWriteSensorRecord, 0, qxadc::PlacedSensorRecord{place, record});
+  return Ask(command, Reports::kNothing) == Answer::kDone;
 }
 
 bool Card::Send(const CardCommand& command) {
@@ -223,32 +236,35 @@ bool Card::Send(const CardCommand& command) {
   return code == 0;
 }
 
-std::optional<CardCommand> Card::Receive() {
-  CardCommand reply;
-  const int code = port_.ReceiveCommand(reply);
-  if (code != 0) report_(ReceiveFailure(code));
-  return code == 0 ? std::optional(reply) : std::nullopt;
-}
-
-std::optional<CardCommand> Card::Exchange(const CardCommand& command) {
-  if (!Send(command)) return std::nullopt;
-  CardCommand reply;
+Card::Answer Card::Ask(const CardCommand& command, CardCommand& reply, Reports reports) {
+  if (const int code = port_.SendCommand(command); code != 0) {
+    if (reports == Reports::kFailures) report_(SendFailure(code));
+    return Answer::kNone;
+  }
   const int code = ReceiveAnswer(port_, reply);
-  if (code != 0) report_(ReceiveFailure(code));
-  return code == 0 ? std::optional(reply) : std::nullopt;
+  return Judge(code, reply, reports);
 }
 
-std::optional<CardCommand> Card::ExchangeQuietly(const CardCommand& command) {
+Card::Answer Card::Ask(const CardCommand& command, Reports reports) {
   CardCommand reply;
-  return port_.SendCommand(command) == 0 && ReceiveAnswer(port_, reply) == 0 ? std::optional(reply) : std::nullopt;
+  return Ask(command, reply, reports);
 }
 
-QDateTime Card::ClockOf(const std::optional<CardCommand>& reply) const {
-  if (!reply) return {};
+Card::Answer Card::TakeNext(CardCommand& reply) {
+  const int code = port_.ReceiveCommand(reply);
+  return Judge(code, reply, Reports::kFailures);
+}
+
+Card::Answer Card::Judge(int code, const CardCommand& reply, Reports reports) const {
+  if (code != 0 && reports == Reports::kFailures) report_(ReceiveFailure(code));
+  return code != 0 ? Answer::kNone : reply.status == 0 ? Answer::kDone : Answer::kRefused;
+}
+
+QDateTime Card::ClockOf(const CardCommand& reply) const {
   if (port_.Type() == qxadc::kTypeOltra) return QDateTime::currentDateTime();
   // The upper bits of these fields are not the date's.
   constexpr int kEpochYear = 80;
-  std::tm time = qxadc::ReadGetClockReply(*reply);
+  std::tm time = qxadc::ReadGetClockReply(reply);
   time.tm_mday &= 0x3F;
   time.tm_mon = ((time.tm_mon + 1) & 0xF) - 1;
   time.tm_year = ((time.tm_year - kEpochYear) & 0xFF) + kEpochYear;

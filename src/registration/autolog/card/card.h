@@ -20,7 +20,8 @@ class Card {
   /// Is told the size of each block that has been moved. False ends the transfer, without a report.
   using Progress = std::function<bool(int bytes)>;
 
-  enum class Opening { kOpen, kRefused, kFailed };
+  /// What came of a command. `kNone` has been reported, a refusal has not.
+  enum class Answer { kDone, kRefused, kNone };
 
   /// A file that the card does not have is no failure.
   struct SmallFile {
@@ -33,16 +34,18 @@ class Card {
 
   /// A missing or unformatted card is only the listing's status.
   std::optional<CardListing> ListCard();
-  bool SendCardRefresh();
+  Answer SendCardRefresh();
   /// Returns when the recorder answers again, or after a minute's tries.
   bool FormatCard();
 
-  bool DeleteCardFile(const QString& name);
+  /// Refused when there is no such file, too.
+  Answer DeleteCardFile(const QString& name);
+  /// A file that does not arrive whole is deleted from the card again.
   bool UploadCardFile(QIODevice& source, const QString& name, const Progress& progress = {});
   bool UploadCardFile(QByteArray bytes, const QString& name);
 
-  /// A refusal is not reported. An open file must be received next.
-  Opening OpenCardFile(const QString& name);
+  /// A file that has been opened must be received next.
+  Answer OpenCardFile(const QString& name);
   /// Fails when fewer bytes come than the listing has promised.
   bool ReceiveCardFile(const CardFileEntry& entry, QIODevice& target, const Progress& progress = {});
   SmallFile DownloadCardFile(const QString& name);
@@ -58,11 +61,17 @@ class Card {
   bool WriteSensorRecord(qxadc::SensorSelection place, const qxadc::SensorRecord& record);
 
  private:
+  enum class Reports { kFailures, kNothing };
+
   bool Send(const qxadc::CardCommand& command);
-  std::optional<qxadc::CardCommand> Receive();
-  std::optional<qxadc::CardCommand> Exchange(const qxadc::CardCommand& command);
-  std::optional<qxadc::CardCommand> ExchangeQuietly(const qxadc::CardCommand& command);
-  QDateTime ClockOf(const std::optional<qxadc::CardCommand>& reply) const;
+  /// Sends a command and takes its first reply.
+  Answer Ask(const qxadc::CardCommand& command, qxadc::CardCommand& reply, Reports reports = Reports::kFailures);
+  Answer Ask(const qxadc::CardCommand& command, Reports reports = Reports::kFailures);
+  /// Takes a further reply.
+  Answer TakeNext(qxadc::CardCommand& reply);
+  /// Every reply passes here. `code` is that of the call which has fetched it.
+  Answer Judge(int code, const qxadc::CardCommand& reply, Reports reports) const;
+  QDateTime ClockOf(const qxadc::CardCommand& reply) const;
 
   CommandPort& port_;
   const Report report_;

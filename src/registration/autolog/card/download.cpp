@@ -8,6 +8,7 @@
 #include "qxadc/device_type.h"
 #include "registration/autolog/card/names.h"
 #include "registration/autolog/conversion/converter.h"
+#include "registration/autolog/journal.h"
 
 namespace qelora::autolog {
 namespace {
@@ -27,7 +28,9 @@ class Batch {
     for (std::size_t index = 0; index < order_.files.size() && !stop_.stop_requested(); ++index) {
       if (!Take(index)) break;
     }
-    if (!converter_.EndRecording()) events_.report("Не удалось дописать последнюю секунду записи");
+    if (const QString problem = converter_.EndRecording(); !problem.isEmpty()) {
+      events_.report("Не удалось дописать последнюю секунду записи: " + problem);
+    }
   }
 
  private:
@@ -43,70 +46,97 @@ class Batch {
       events_.report("Файл " + entry.name + " не скопирован: недопустимое имя");
       return true;
     }
-    const Card::Opening opening = card_.OpenCardFile(entry.name);
-    if (opening == Card::Opening::kRefused) events_.report(ReceiveFailure(0));
-    if (opening != Card::Opening::kOpen) return false;
+    const Card::Answer answer = card_.OpenCardFile(entry.name);
+    if (answer == Card::Answer::kRefused) events_.report(ReceiveFailure(0));
+    if (answer != Card::Answer::kDone) return false;
 
     QString name = entry.name;
     const int part = TakePartNumber(name);
     const QString title = GetDeviceFolderCaption(order_.device_caption) + RecordingStamp(entry.modified);
-    if (part == 0 || !has_own_folder_) MoveToFolder(title);
+    const QString last_folder = order_.folder;
+    const bool moves = part == 0 || !has_own_folder_;
+    if (moves) MoveTo(UnusedFolder(ParentFolder(), title, IsDataFile(name) ? QString() : name));
+    const bool goes_on = IsDataFile(name) ? TakeDataFile(index, name, part, title) : TakeFile(entry, name);
+    if (moves && QDir().rmdir(order_.folder)) {
+      MoveTo(last_folder);
+      has_own_folder_ = false;
+    }
+    return goes_on;
+  }
+
+  QString ParentFolder() const { return formats::WithSlash(QFileInfo(QDir::cleanPath(order_.folder)).path()); }
+
+  /// The first folder of that title, or of that and a number, that is empty or, for a file with a `name`, without it.
+  static QString UnusedFolder(const QString& parent, const QString& title, const QString& name = {}) {
+    for (int number = 1;; ++number) {
+      const QString folder = parent + title + (number > 1 ? QString("_%1/").arg(number) : "/");
+      if (name.isEmpty() ? QDir(folder).isEmpty() : !QFile::exists(folder + name)) return folder;
+    }
+  }
+
+  void MoveTo(const QString& folder) {
+    order_.folder = folder;
+    has_own_folder_ = true;
+    QDir().mkpath(folder);
+    events_.folder_changed(folder);
+  }
+
+  bool TakeFile(const CardFileEntry& entry, const QString& name) {
     QFile copy(order_.folder + name);
     if (!Create(copy)) return false;
-    if (!Receive(entry, copy)) {
-      // Its own `remove` gives up when the last bytes cannot be written.
-      copy.close();
-      QFile::remove(copy.fileName());
-      return true;
-    }
-    if (!IsDataFile(name)) return true;
+    Receive(entry, copy);
+    return true;
+  }
 
+  bool TakeDataFile(std::size_t index, const QString& name, int part, const QString& title) {
+    const CardFileEntry& entry = order_.files[index];
     const bool is_last = index + 1 == order_.files.size();
     QString next_name = is_last ? QString() : order_.files[index + 1].name;
     const bool is_continued = TakePartNumber(next_name) == part + 1 && next_name == name;
     const bool is_among_parts = is_continued || (part > 0 && order_.files.size() > 1);
-    return Convert({.path = copy.fileName(),
-                    .part = part,
-                    .is_continued = is_continued,
-                    .modified = entry.modified,
-                    .signal_folder = is_among_parts ? order_.folder + title + '/' : order_.folder},
-                   entry.name, title);
-  }
+    const QString folder = is_among_parts ? UnusedFolder(order_.folder, title) : order_.folder;
+    // The parts of one file share their name, and a later table must not replace an earlier one.
+    const QString table = name.left(name.lastIndexOf('.')) + (part > 0 ? QString::asprintf("_%03d.dtn", part) : ".dtn");
 
-  void MoveToFolder(const QString& title) {
-    const QString parent = QFileInfo(QDir::cleanPath(order_.folder)).path();
-    order_.folder = formats::WithSlash(parent) + title + '/';
-    has_own_folder_ = true;
-    QDir().mkpath(order_.folder);
-    events_.folder_changed(order_.folder);
+    QFile copy(folder + title + ".DAT");
+    if (!Create(copy)) return false;
+    const bool goes_on = !Receive(entry, copy) || Convert({.path = copy.fileName(),
+                                                           .recording = name,
+                                                           .part = part,
+                                                           .is_continued = is_continued,
+                                                           .modified = entry.modified,
+                                                           .signal_folder = folder,
+                                                           .table_path = order_.folder + table},
+                                                          entry.name);
+    if (is_among_parts) QDir().rmdir(folder);
+    return goes_on;
   }
-
-  bool CreateFolderPath(const QString& folder) const {
-    const bool is_made = QDir().mkpath(folder);
-    if (!is_made) ReportFolder(folder);
-    return is_made;
-  }
-
-  void ReportFolder(const QString& folder) const { events_.report("Не удалось создать папку\n" + folder); }
 
   bool Create(QFile& copy) const {
-    if (copy.open(QIODevice::WriteOnly)) return true;
+    const QString folder = QFileInfo(copy).path();
+    const auto create = [&] {
+      return QDir().mkpath(folder) && copy.open(QIODevice::WriteOnly | QIODevice::NewOnly | QIODevice::Unbuffered);
+    };
+    if (create()) return true;
+    if (QDir(folder).exists()) {
+      events_.report("Не удалось создать файл " + copy.fileName() + ": " + copy.errorString());
+      return false;
+    }
     if (!events_.ask("Не существует директория в ПК. Создать?")) return false;
-    if (QDir().mkpath(order_.folder) && copy.open(QIODevice::WriteOnly)) return true;
-    ReportFolder(order_.folder);
+    if (create()) return true;
+    events_.report("Не удалось создать папку\n" + folder);
     return false;
   }
 
-  /// Whether the copy is whole.
+  /// Whether the copy is whole. Otherwise nothing of it stays.
   bool Receive(const CardFileEntry& entry, QFile& copy) {
     meter_.StartFile(entry.name, entry.Kilobytes() * 1024);
     const auto count = [this](int bytes) {
       meter_.Add(bytes);
       return !stop_.stop_requested();
     };
-    if (!card_.ReceiveCardFile(entry, copy, count)) return false;
-    if (!copy.flush()) {
-      events_.report("Файл " + entry.name + " не скопирован: " + copy.errorString());
+    if (!card_.ReceiveCardFile(entry, copy, count)) {
+      copy.remove();
       return false;
     }
     copy.setFileTime(entry.modified, QFile::FileModificationTime);
@@ -114,49 +144,43 @@ class Batch {
     return true;
   }
 
-  bool Convert(DataFile file, const QString& card_name, const QString& title) {
+  bool Convert(DataFile file, const QString& card_name) {
     const Card::SmallFile calibration = card_.DownloadCardFile(kCalibrationName);
-    if (calibration.is_failed || !CreateFolderPath(file.signal_folder)) return true;
+    if (calibration.is_failed) return true;
     file.calibration = calibration.bytes;
     if (file.calibration && order_.recorder.type == qxadc::kTypeNerva &&
         !platform::ReplaceFile(file.signal_folder + kCalibrationName, *file.calibration)) {
-      events_.report(kNoSignalFolder);
+      events_.report("Не удалось записать файл " + file.signal_folder + kCalibrationName);
     }
 
-    const Conversion outcome = converter_.ConvertDataFile(file, stop_);
+    const auto [outcome, problem, undescribed_channels] = converter_.ConvertDataFile(file, stop_);
+    if (undescribed_channels > 0) {
+      JournalWarning(QString("%1: последних каналов, не описанных в calibr.cfg: %2. Они записаны в мВ")
+                         .arg(card_name)
+                         .arg(undescribed_channels));
+    }
     switch (outcome) {
+      case Conversion::kSignals:
+        if (!formats::AppendToFolderList(order_.scanner_list_path, file.signal_folder)) {
+          qWarning("The scanner's list of folders could not be written");
+        }
+        return true;
       case Conversion::kTable:
         QFile::remove(file.path);
+        return true;
+      case Conversion::kTableWithoutRows:
         return true;
       case Conversion::kNoTableFolder:
         events_.report("Не существует директория в ПК.");
         return false;
+      case Conversion::kFailed:
+        events_.report("Файл " + card_name + " не преобразован: " + problem);
+        return true;
       case Conversion::kStopped:
         return false;
-      case Conversion::kNoRate:
-        events_.report("Файл " + card_name + " не преобразован: неизвестна частота дискретизации");
-        break;
-      case Conversion::kNoSignalFolder:
-        events_.report(kNoSignalFolder);
-        break;
-      case Conversion::kFailed:
-        events_.report("Файл " + card_name + " не преобразован: ошибка чтения или записи");
-        break;
-      case Conversion::kSignals:
-      case Conversion::kNotARecording:
-        if (!formats::AppendToFolderList(order_.scanner_list_path, file.signal_folder)) {
-          qWarning("The scanner's list of folders could not be written");
-        }
-        break;
-      case Conversion::kTableWithoutRows:
-        break;
     }
-    // This replaces no file: the copy then keeps the card's name.
-    QFile::rename(file.path, file.signal_folder + title + ".DAT");
     return true;
   }
-
-  static constexpr char kNoSignalFolder[] = "Не найдена директория в ПК";
 
   Card& card_;
   DownloadOrder order_;

@@ -26,6 +26,12 @@ QString CardFileEntry::ListLine() const {
   return modified.toString("dd.MM.yyyy HH:mm:ss   ") + name + QString("   (%1кБ)").arg(Kilobytes());
 }
 
+QStringList CardListing::Names() const {
+  QStringList names;
+  for (const CardFileEntry& file : files) names << file.name;
+  return names;
+}
+
 std::int64_t CardListing::FreeKilobytes() const {
   return std::max<std::int64_t>(capacity_kb - UsedKilobytes(*this) - 1, 0);
 }

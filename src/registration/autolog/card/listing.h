@@ -1,7 +1,7 @@
 #pragma once
 
 #include <QDateTime>
-#include <QString>
+#include <QStringList>
 #include <cstdint>
 #include <ctime>
 #include <vector>
@@ -25,6 +25,8 @@ struct CardListing {
   std::int64_t capacity_kb = 0;  ///< 0 when it is not known.
   std::vector<CardFileEntry> files = {};
 
+  QStringList Names() const;
+  bool Has(const QString& name) const { return Names().contains(name, Qt::CaseInsensitive); }
   std::int64_t FreeKilobytes() const;
   int UsedPercent() const;
   QString Summary() const;

@@ -39,14 +39,22 @@ bool CardFileNameLess(const QString& a, const QString& b) {
   return a_stem != b_stem ? a_stem < b_stem : a_part < b_part;
 }
 
-QString CardNameOf(const QString& name) {
+QString CardNameOf(const QString& name, const QStringList& taken) {
+  constexpr int kStemLetters = 8;
+  constexpr int kExtensionLetters = 4;  // with the point
   const auto fitted = [](const QString& text, int most) {
     return text.size() > most ? text.left(most - 1) + '~' : text;
   };
   const qsizetype dot = name.lastIndexOf('.');
-  if (dot < 0) return fitted(name, 8);
-  const QString extension = name.mid(dot);
-  return fitted(name.left(name.indexOf(extension)), 8) + fitted(extension, 4);
+  const QString extension = dot < 0 ? QString() : name.mid(dot);
+  const QString stem = dot < 0 ? name : name.left(name.indexOf(extension));
+  QString card_name = fitted(stem, kStemLetters) + fitted(extension, kExtensionLetters);
+  if (IsConfigurationFile(card_name) || card_name.compare(kGeneratorName, Qt::CaseInsensitive) == 0) return card_name;
+  for (int number = 1; taken.contains(card_name, Qt::CaseInsensitive); ++number) {
+    const QString mark = '~' + QString::number(number);
+    card_name = stem.left(kStemLetters - mark.size()) + mark + fitted(extension, kExtensionLetters);
+  }
+  return card_name;
 }
 
 QString GetDeviceFolderCaption(const QString& caption) {

@@ -19,7 +19,10 @@ struct ChannelCalibration {
 
 QByteArray FormatCalibration(std::span<const ChannelCalibration> channels);
 
-/// So many channels; what the file lacks is empty or 0.
-std::vector<ChannelCalibration> ParseCalibration(const QByteArray& bytes, int channels);
+/// The channels that the file describes.
+std::vector<ChannelCalibration> ParseCalibration(const QByteArray& bytes);
+
+/// What the data server takes a channel for of which nothing is known. `channel` counts from 0.
+ChannelCalibration UnknownChannel(int channel);
 
 }  // namespace qelora::autolog

@@ -1,9 +1,9 @@
 #include "registration/autolog/conversion/channel_header.h"
 
+#include <QDateTime>
 #include <cmath>
 
 #include "formats/one_line.h"
-#include "platform/files.h"
 #include "platform/numbers.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/conversion/number_text.h"
@@ -11,20 +11,14 @@
 namespace qelora::autolog {
 namespace {
 
-QString StartLine(int type, const SignalStart& start) {
-  const QTime time = start.reading.time();
-  const QString line = QString::asprintf("START %2d:%02d:%02d", time.hour(), time.minute(), time.second());
-  if (type != qxadc::kTypeMossa) return line;
-  return line + (start.microseconds ? QString::asprintf(".%06d", *start.microseconds)
-                                    : QString::asprintf(".%03d   ", time.msec()));
+/// With the fraction of the second where there is one.
+QString TimeText(int type, std::chrono::microseconds fraction, const QTime& time) {
+  const QString text = QString::asprintf("%2d:%02d:%02d", time.hour(), time.minute(), time.second());
+  const bool is_whole = type != qxadc::kTypeMossa && fraction.count() == 0;
+  return is_whole ? text : text + QString::asprintf(".%06d", static_cast<int>(fraction.count()));
 }
 
 }  // namespace
-
-double ChannelScale::Factor() const {
-  const auto or_one = [](double term) { return term != 0 ? term : 1; };
-  return or_one(volts_per_step) / or_one(gain) / or_one(sense) / or_one(amplification);
-}
 
 ChannelScale ScaleOf(const RecorderValues& recorder, const CardFileHeader& header, int channel,
                      const ChannelCalibration& calibration) {
@@ -49,39 +43,41 @@ float ComputeMaxLevel(int type, double volts_per_step, float sense) {
   return static_cast<float>(counts * (volts_per_step / sense) * 0.5);
 }
 
-SignalStart StartOf(int type, const CardFileHeader& header) {
+Moment StartOf(int type, const CardFileHeader& header) {
+  using namespace std::chrono;
   constexpr std::uint32_t kLastMicrosecond = 999'999;
-  const QDateTime local =
-      QDateTime::fromSecsSinceEpoch(header.start_s != 0 ? header.start_s : QDateTime::currentSecsSinceEpoch());
-  const int microseconds = type == qxadc::kTypeMossa ? std::min(+header.start_us, kLastMicrosecond) : 0;
-  return {QDateTime(local.date(), local.time(), Qt::UTC).addMSecs(microseconds / 1000), microseconds};
+  if (header.start_s == 0) return floor<seconds>(system_clock::now());
+  const int fraction_us = type == qxadc::kTypeMossa ? std::min(+header.start_us, kLastMicrosecond) : 0;
+  return Moment(seconds(header.start_s) + microseconds(fraction_us));
 }
 
 QByteArray FormatChannelHeader(const RecorderValues& recorder, int channel, const ChannelCalibration& calibration,
-                               const ChannelScale& scale, const RateLines& rate, const SignalStart& start) {
+                               const ChannelScale& scale, const RateLines& rate, Moment start) {
+  using namespace std::chrono;
   using platform::FormatNumber;
-  const QStringList lines = {
-      formats::OneLine(calibration.name),
-      "COMMENT",
-      FormatNumber(u"GAIN %f", scale.gain),
-      FormatNumber(u"ABSVOLT %lg", scale.volts_per_step),
-      rate.frq,
-      "TMI 0",
-      "FRL 0.00 ",
-      rate.frh,
-      "FORMAT f2",
-      StartLine(recorder.type, start),
-      "DATE " + start.reading.toString("dd-MM-yyyy"),
-      QString::asprintf("CHANNEL %d\tTypeAdc %d\tNumberAdc 0\tSerial %d", channel + 1, recorder.type, recorder.serial),
-      "CONVERT " + formats::OneLine(calibration.unit),
-      FormatNumber(u"SENSE %g", scale.sense),
-      FormatNumber(u"AMPL %f", scale.amplification),
-      "MAXLEVEL " + LevelText(ComputeMaxLevel(recorder.type, scale.volts_per_step, scale.sense)),
-      "DC " + LevelText(scale.shift),
-      "REFER " + LevelText(calibration.reference),
-      "AFCH 0",
-  };
-  return platform::EncodeTextFile(lines.join('\n') + '\n', platform::TextEncoding::kAnsi);
+  const auto start_us = round<microseconds>(start);
+  const auto start_s = floor<seconds>(start_us);
+  const QDateTime local = QDateTime::fromSecsSinceEpoch(start_s.time_since_epoch().count());
+  return formats::EncodeSignalHeader(
+      calibration.name, {{"COMMENT", {}},
+                         {"GAIN", FormatNumber(u"%f", scale.gain)},
+                         {"ABSVOLT", FormatNumber(u"%lg", scale.volts_per_step)},
+                         {"FRQ", rate.frq},
+                         {"TMI", "0"},
+                         {"FRL", "0.00 "},
+                         {"FRH", rate.frh},
+                         {"FORMAT", "f2"},
+                         {"START", TimeText(recorder.type, start_us - start_s, local.time())},
+                         {"DATE", local.toString("dd-MM-yyyy")},
+                         {"CHANNEL", QString::asprintf("%d\tTypeAdc %d\tNumberAdc 0\tSerial %d", channel + 1,
+                                                       recorder.type, recorder.serial)},
+                         {"CONVERT", formats::OneLine(calibration.unit)},
+                         {"SENSE", FormatNumber(u"%g", scale.sense)},
+                         {"AMPL", FormatNumber(u"%f", scale.amplification)},
+                         {"MAXLEVEL", LevelText(ComputeMaxLevel(recorder.type, scale.volts_per_step, scale.sense))},
+                         {"DC", LevelText(scale.shift)},
+                         {"REFER", LevelText(calibration.reference)},
+                         {"AFCH", "0"}});
 }
 
 }  // namespace qelora::autolog

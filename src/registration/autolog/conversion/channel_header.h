@@ -1,9 +1,9 @@
 #pragma once
 
-#include <QDateTime>
-
+#include "formats/signal_header.h"
 #include "registration/autolog/conversion/calibration.h"
 #include "registration/autolog/conversion/rate_lines.h"
+#include "registration/autolog/conversion/time_axis.h"
 
 namespace qelora::autolog {
 
@@ -23,8 +23,7 @@ struct ChannelScale {
   float sense = 1;
   float shift = 0;
 
-  /// Units per count. A term that is 0 counts as 1.
-  double Factor() const;
+  double UnitsPerCount() const { return formats::UnitsPerCount(volts_per_step, gain, sense, amplification); }
 };
 
 ChannelScale ScaleOf(const RecorderValues& recorder, const CardFileHeader& header, int channel,
@@ -32,18 +31,11 @@ ChannelScale ScaleOf(const RecorderValues& recorder, const CardFileHeader& heade
 
 float ComputeMaxLevel(int type, double volts_per_step, float sense);
 
-struct SignalStart {
-  /// What the local calendar and clock read, kept as UTC so that sums know no daylight saving.
-  QDateTime reading;
-  /// As the recorder gave them; a start that has been moved has only the reading's milliseconds.
-  std::optional<int> microseconds = {};
-};
-
-/// The computer's time stands in for one that is not set.
-SignalStart StartOf(int type, const CardFileHeader& header);
+/// By the file's header. The computer's time stands in for one that is not set.
+Moment StartOf(int type, const CardFileHeader& header);
 
 /// The bytes of a channel's .anp file.
 QByteArray FormatChannelHeader(const RecorderValues& recorder, int channel, const ChannelCalibration& calibration,
-                               const ChannelScale& scale, const RateLines& rate, const SignalStart& start);
+                               const ChannelScale& scale, const RateLines& rate, Moment start);
 
 }  // namespace qelora::autolog

@@ -2,8 +2,10 @@
 
 #include <QSaveFile>
 #include <algorithm>
+#include <cmath>
 
 #include "platform/bytes.h"
+#include "platform/files.h"
 #include "platform/text.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/conversion/parameter_table.h"
@@ -12,147 +14,151 @@
 namespace qelora::autolog {
 namespace {
 
-/// From calibr.cfg, or else from the record at which the file stands. Empty without either.
-std::vector<ChannelCalibration> CalibrationOf(QIODevice& input, const DataFile& file, int channels) {
-  if (file.calibration) return ParseCalibration(*file.calibration, channels);
-  const auto sensor = ReadEmbeddedSensor(input);
-  if (!sensor) return {};
-  return std::vector(channels, ChannelCalibration{platform::ReadField(sensor->name), platform::ReadField(sensor->unit),
-                                                  sensor->sensitivity, sensor->shift, sensor->reference});
+Conversion Failure(const QString& problem) {
+  return {Conversion::kFailed, problem};
 }
 
-Conversion Unfinished(const std::stop_token& stop) {
-  return stop.stop_requested() ? Conversion::kStopped : Conversion::kFailed;
+/// Of a file that has no whole header.
+Conversion CutFailure(const QIODevice& input) {
+  return Failure(input.size() == 0 ? "файл пуст" : "файл обрезан");
 }
 
 }  // namespace
 
 /// What the headers of a file's channels say.
 struct Converter::Layout {
-  std::vector<ChannelCalibration> channels;
-  std::vector<ChannelScale> scales;
-  RateLines rate;
-  SignalStart start;
+  Moment own_start;  ///< By the file's header.
+  std::vector<ChannelCalibration> channels = {};
+  std::vector<ChannelScale> scales = {};
+  RateLines rate = {};
 };
 
 Conversion Converter::ConvertDataFile(const DataFile& file, const std::stop_token& stop) {
   QFile input(file.path);
-  if (!input.open(QIODevice::ReadOnly)) return Conversion::kFailed;
+  if (!input.open(QIODevice::ReadOnly)) return Failure(input.errorString());
   const auto header = ReadHeaderByVersion(input);
-  if (!header) return Conversion::kNotARecording;
+  if (!header) return CutFailure(input);
   if (const auto blocks = ReadParameterBlocks(input)) return WriteTable(input, *header, *blocks, file);
   return WriteSignals(input, file, StartOf(recorder_.type, *header), stop);
 }
 
-bool Converter::EndRecording() {
+QString Converter::EndRecording() {
   const std::optional<Handover> last = std::exchange(last_, std::nullopt);
-  bool is_whole = true;
+  QString problem;
   for (std::size_t channel = 0; last && channel < last->held_back.size(); ++channel) {
     const QByteArrayView bytes = platform::BytesOf(last->held_back[channel]);
     if (bytes.isEmpty()) continue;
     QFile samples(last->sample_paths[channel]);
-    is_whole &= samples.open(QIODevice::Append | QIODevice::Unbuffered) &&
-                samples.write(bytes.data(), bytes.size()) == bytes.size();
+    const bool is_whole = samples.open(QIODevice::Append | QIODevice::Unbuffered) && platform::WriteAll(samples, bytes);
+    if (!is_whole) problem = samples.errorString();
+    samples.close();
     SetRecordingFileTimes(samples.fileName(), last->modified);
   }
-  return is_whole;
-}
-
-bool Converter::Continues(const DataFile& file) const {
-  return last_ && last_->path == file.path && last_->part + 1 == file.part;
+  return problem;
 }
 
 Conversion Converter::WriteTable(QIODevice& input, const CardFileHeader& header, const ParameterBlocks& blocks,
                                  const DataFile& file) const {
-  QSaveFile table(file.path.left(file.path.lastIndexOf('.')) + ".dtn");
-  // The parts of one file share their name, and a later table must not replace an earlier one.
-  if (file.part > 0) table.setFileName(table.fileName().chopped(4) + QString::asprintf("_%03d.dtn", file.part));
-  if (!table.open(QIODevice::WriteOnly)) return Conversion::kNoTableFolder;
+  QSaveFile table(file.table_path);
+  if (!table.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) return {Conversion::kNoTableFolder};
   if (!WriteParameterTable(input, recorder_.type, header, blocks, file.modified, table) || !table.commit()) {
-    return Conversion::kFailed;
+    return Failure(table.error() != QFile::NoError ? table.errorString() : input.errorString());
   }
-  return HasParameterRows(recorder_.type) ? Conversion::kTable : Conversion::kTableWithoutRows;
+  return {HasParameterRows(recorder_.type) ? Conversion::kTable : Conversion::kTableWithoutRows};
 }
 
-Conversion Converter::WriteSignals(QIODevice& input, const DataFile& file, SignalStart start,
-                                   const std::stop_token& stop) {
+Conversion Converter::WriteSignals(QFile& input, const DataFile& file, Moment own_start, const std::stop_token& stop) {
   const auto header = ReadHeaderBySignature(input);
-  if (!header || header->channels < 1 || header->channels > kMostFileChannels) return Conversion::kNotARecording;
-  Layout layout{CalibrationOf(input, file, header->channels), {}, {}, std::move(start)};
-  if (layout.channels.empty()) return Conversion::kNotARecording;
+  if (!header) return CutFailure(input);
+  const int channels = header->channels;
+  if (channels < 1 || channels > kMostFileChannels) return Failure(QString("в нем %1 каналов").arg(channels));
+  Layout layout{.own_start = own_start};
+  int undescribed_channels = 0;
+  if (file.calibration) {
+    layout.channels = ParseCalibration(*file.calibration);
+    undescribed_channels = std::max<int>(channels - layout.channels.size(), 0);
+    layout.channels.resize(channels);
+    for (int channel = channels - undescribed_channels; channel < channels; ++channel) {
+      layout.channels[channel] = UnknownChannel(channel);
+    }
+  } else if (const auto sensor = ReadEmbeddedSensor(input)) {
+    layout.channels.assign(channels, {platform::ReadField(sensor->name), platform::ReadField(sensor->unit),
+                                      sensor->sensitivity, sensor->shift, sensor->reference});
+  } else {
+    return Failure("каналы не описаны ни в нем, ни в calibr.cfg");
+  }
   const auto rate = WriteConfigScript(recorder_.type, recorder_.base_hz, *header);
-  if (!rate) return Conversion::kNoRate;
+  if (!rate) return Failure("неизвестна частота дискретизации");
   layout.rate = *rate;
-  for (int channel = 0; channel < header->channels; ++channel) {
+  for (int channel = 0; channel < channels; ++channel) {
     layout.scales.push_back(ScaleOf(recorder_, *header, channel, layout.channels[channel]));
   }
   if (recorder_.type == qxadc::kTypeNerva) SkipChannelRecord(input);
-  return HasWideSamples(recorder_.type) ? WriteWide(input, file, layout, stop) : WriteNarrow(input, file, layout, stop);
+  Conversion conversion = WriteChannels(input, file, layout, stop);
+  conversion.undescribed_channels = undescribed_channels;
+  return conversion;
 }
 
-Conversion Converter::WriteNarrow(QIODevice& input, const DataFile& file, const Layout& layout,
-                                  const std::stop_token& stop) {
-  SignalFiles files(file.signal_folder);
-  if (!AddChannels(files, layout, layout.start)) return Conversion::kNoSignalFolder;
-  const auto write = [&](int channel, std::int64_t, std::span<const float> values) {
-    return !stop.stop_requested() && files.Append(channel, values);
-  };
-  const bool is_whole = ConvertNarrowSamples(SampleSource<std::int16_t>(input), layout.scales, write);
-  return is_whole && files.Complete(file.modified) ? Conversion::kSignals : Unfinished(stop);
-}
-
-Conversion Converter::WriteWide(QIODevice& input, const DataFile& file, const Layout& layout,
-                                const std::stop_token& stop) {
-  const SampleSource<std::int32_t> source(input);
+Conversion Converter::WriteChannels(QFile& input, const DataFile& file, const Layout& layout,
+                                    const std::stop_token& stop) {
   const int channels = layout.scales.size();
-  const int rate_hz = layout.rate.WholeRateHz();
-  const bool joins = Continues(file) && std::ssize(last_->held_back) == channels;
-  if (!joins && !EndRecording()) return Conversion::kFailed;
-  const std::int64_t carried = joins ? last_->held_back[0].size() : 0;
+  const double rate_hz = layout.rate.rate_hz;
+  const bool is_wide = HasWideSamples(recorder_.type);
+  const std::int64_t frames =
+      (input.size() - input.pos()) / (is_wide ? sizeof(std::int32_t) : sizeof(std::int16_t)) / channels;
+  if (frames == 0) return Failure("в нем нет измерений");
 
-  Handover next{.path = file.path, .part = file.part, .modified = file.modified};
-  std::int64_t first_frame = 0;
-  if (joins) {
-    const std::int64_t last_ms = last_->frames * 1000 / rate_hz;
-    if (last_->moved_start) next.moved_start = last_->moved_start->addMSecs(last_ms);
-    // Meant so: without time codes, the first part that takes samples over is dated back.
-    if (!last_->moved_start && carried > 0) next.moved_start = layout.start.reading.addMSecs(-last_ms);
-  } else if (const auto second = file.part == 0 ? FindSecondMark(source, channels, rate_hz, stop) : std::nullopt) {
-    first_frame = *second;
-    next.moved_start = layout.start.reading.addMSecs(1000 - layout.start.reading.time().msec());
+  const bool follows = last_ && last_->recording == file.recording && last_->next_part == file.part;
+  const Moment start = follows ? last_->next_start : layout.own_start;
+  if (!follows || std::ssize(last_->held_back) != channels) {
+    if (const QString problem = EndRecording(); !problem.isEmpty()) return Failure(problem);
   }
-  const std::int64_t frames = carried + source.Count() / channels - first_frame;
-  next.frames = file.is_continued ? frames / rate_hz * rate_hz : frames;
-  next.held_back.resize(channels);
+  const std::int64_t first_frame = last_ ? -std::ssize(last_->held_back[0]) : 0;
 
   SignalFiles files(file.signal_folder);
-  if (!AddChannels(files, layout, next.moved_start ? SignalStart{*next.moved_start} : layout.start)) {
-    return Conversion::kNoSignalFolder;
+  for (int channel = 0; channel < channels; ++channel) {
+    if (!files.Add()) return Failure(files.Problem());
   }
+  // Where the last second begins is known only when all codes are.
+  const bool holds_back = is_wide && file.is_continued;
+  const std::int64_t rest_from =
+      holds_back ? std::max(frames - static_cast<std::int64_t>(rate_hz) - 2, first_frame) : frames;
+  std::vector<std::vector<float>> rest(channels);
   const auto write = [&](int channel, std::int64_t frame, std::span<const float> values) {
-    const std::int64_t room = next.frames - (carried + frame - first_frame);
-    const auto kept = values.first(std::clamp<std::int64_t>(room, 0, values.size()));
-    next.held_back[channel].insert(next.held_back[channel].end(), values.begin() + kept.size(), values.end());
-    return !stop.stop_requested() && files.Append(channel, kept);
+    const auto written = values.first(std::clamp<std::int64_t>(rest_from - frame, 0, values.size()));
+    if (holds_back) rest[channel].insert(rest[channel].end(), values.begin() + written.size(), values.end());
+    return !stop.stop_requested() && files.Append(channel, holds_back ? written : values);
   };
-  for (int channel = 0; joins && channel < channels; ++channel) {
-    if (!write(channel, -carried, last_->held_back[channel])) return Unfinished(stop);
+  const auto unfinished = [&]() -> Conversion {
+    if (stop.stop_requested()) return {Conversion::kStopped};
+    return Failure(files.Problem().isEmpty() ? input.errorString() : files.Problem());
+  };
+  for (int channel = 0; last_ && channel < channels; ++channel) {
+    if (!write(channel, first_frame, last_->held_back[channel])) return unfinished();
   }
-  if (!ConvertWideSamples(source, layout.scales, rate_hz, first_frame, write) || !files.Complete(file.modified)) {
-    return Unfinished(stop);
-  }
-  next.sample_paths = files.SamplePaths();
-  last_ = std::move(next);
-  return Conversion::kSignals;
-}
+  std::vector<TimeCode> codes;
+  const bool is_whole = is_wide ? ConvertWideSamples(SampleSource<std::int32_t>(input), layout.scales, codes, write)
+                                : ConvertNarrowSamples(SampleSource<std::int16_t>(input), layout.scales, write);
+  if (!is_whole) return unfinished();
 
-bool Converter::AddChannels(SignalFiles& files, const Layout& layout, const SignalStart& start) const {
-  for (int channel = 0; channel < std::ssize(layout.channels); ++channel) {
-    const QByteArray header =
-        FormatChannelHeader(recorder_, channel, layout.channels[channel], layout.scales[channel], layout.rate, start);
-    if (!files.Add(header)) return false;
+  const TimeAxis axis = TimeAxis::ByCodes(codes, rate_hz).value_or(TimeAxis(start, rate_hz));
+  // By the last codes, since the recorder's clock has drifted.
+  constexpr std::size_t kLastCodes = 9;
+  const TimeAxis end_axis =
+      TimeAxis::ByCodes(std::span(codes).last(std::min(codes.size(), kLastCodes)), rate_hz).value_or(axis);
+  std::int64_t own_rest = holds_back ? std::max(end_axis.LastSecondBy(frames) - rest_from, std::int64_t{0}) : 0;
+  if (own_rest == 0 && rest_from == first_frame) own_rest = std::ssize(rest[0]);  // No part stays empty.
+  std::vector<QByteArray> headers;
+  for (int channel = 0; channel < channels; ++channel) {
+    const auto end = rest[channel].begin() + own_rest;
+    if (!files.Append(channel, std::span(rest[channel].begin(), end))) return unfinished();
+    rest[channel].erase(rest[channel].begin(), end);
+    headers.push_back(FormatChannelHeader(recorder_, channel, layout.channels[channel], layout.scales[channel],
+                                          layout.rate, axis.At(first_frame)));
   }
-  return true;
+  if (!files.Complete(headers, file.modified)) return unfinished();
+  last_ = {file.recording, file.part + 1, end_axis.At(frames), std::move(rest), files.SamplePaths(), file.modified};
+  return {Conversion::kSignals};
 }
 
 }  // namespace qelora::autolog

@@ -4,6 +4,7 @@
 
 #include "formats/one_line.h"
 #include "platform/bytes.h"
+#include "platform/files.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 #include "qxadc/device_type.h"
@@ -43,7 +44,7 @@ bool HasParameterRows(int type) {
 
 bool WriteParameterTable(QIODevice& file, int type, const CardFileHeader& header, const ParameterBlocks& blocks,
                          const QDateTime& start, QIODevice& table) {
-  const auto write = [&](const QString& text) { return table.write(platform::ToAnsi(text)) == text.size(); };
+  const auto write = [&](const QString& text) { return platform::WriteAll(table, platform::ToAnsi(text)); };
   if (!write(TableHead(header, blocks, start))) return false;
   if (!HasParameterRows(type)) return true;
 

@@ -16,15 +16,15 @@ std::uint8_t ModeOf(int code) {
   return std::min(code, 0xFF);
 }
 
-QString UpperLine(double rate_hz) {
-  return platform::FormatNumber(u"FRH %7.2f", rate_hz / 2);
+QString UpperText(double rate_hz) {
+  return platform::FormatNumber(u"%7.2f", rate_hz / 2);
 }
 
 std::optional<RateLines> CodedLines(int type, int code) {
   const double rate_hz = RateOfCodeHz(code);
   if (rate_hz == 0 || (type == qxadc::kTypeKalda && code > kLastKaldaCode)) return std::nullopt;
-  RateLines lines{platform::FormatNumber(u"FRQ %.0f.", rate_hz)};
-  if (type == qxadc::kTypeKalda || code > kLastKaldaCode) lines.frh = UpperLine(rate_hz);
+  RateLines lines{rate_hz, platform::FormatNumber(u"%.0f.", rate_hz)};
+  if (type == qxadc::kTypeKalda || code > kLastKaldaCode) lines.frh = UpperText(rate_hz);
   return lines;
 }
 
@@ -37,8 +37,7 @@ std::optional<double> DividedRateHz(int type, double base_hz, const CardFileHead
   const auto rate_hz = qxadc::AdcRateHz(law, {ModeOf(header.rate_code), divider}, header.channels);
   // With a clock and a divider, only a rate beyond all modules' is refused.
   if (type == qxadc::kTypePavla && base_hz > 0 && (!rate_hz || *rate_hz > kFastestPavlaHz)) return kPavlaStandInHz;
-  const bool is_single_precision = type >= qxadc::kTypeLirra;
-  return rate_hz && is_single_precision ? static_cast<float>(*rate_hz) : rate_hz;
+  return rate_hz;
 }
 
 }  // namespace
@@ -50,10 +49,6 @@ double RateOfCodeHz(int code) {
   return qxadc::AdcRateHz(qxadc::kTypeNerva, {ModeOf(code)}, 1).value_or(0);
 }
 
-int RateLines::WholeRateHz() const {
-  return std::max<int>(platform::LeadingInteger(frq.mid(3)).value_or(0), 1);
-}
-
 std::optional<RateLines> WriteConfigScript(int type, double base_hz, const CardFileHeader& header) {
   using namespace qxadc;
   if (type == kTypeKalda || (type == kTypeNerva && header.rate_code != 0)) return CodedLines(type, header.rate_code);
@@ -62,7 +57,7 @@ std::optional<RateLines> WriteConfigScript(int type, double base_hz, const CardF
   if (std::ranges::count(kDividingTypes, type) == 0) return std::nullopt;
   const auto rate_hz = DividedRateHz(type, base_hz, header);
   if (!rate_hz) return std::nullopt;
-  return RateLines{"FRQ " + RateText(*rate_hz), UpperLine(*rate_hz)};
+  return RateLines{*rate_hz, RateText(*rate_hz), UpperText(*rate_hz)};
 }
 
 }  // namespace qelora::autolog

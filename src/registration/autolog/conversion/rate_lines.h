@@ -10,13 +10,11 @@ namespace qelora::autolog {
 /// The rate that a code stands for by itself; 0 for any other code.
 double RateOfCodeHz(int code);
 
-/// The lines of a signal header that state the sampling rate and the upper frequency, without their ends.
+/// A file's sampling rate, and the values of the header lines that state it and the upper frequency.
 struct RateLines {
-  QString frq;
-  QString frh = "FRH 100 ";
-
-  /// The FRQ line's number without its fraction, but at least 1.
-  int WholeRateHz() const;
+  double rate_hz = 0;
+  QString frq = {};
+  QString frh = "100 ";
 };
 
 /// `base_hz` is the recorder's clock. Empty when the header gives no rate.

@@ -1,8 +1,9 @@
 #include "registration/autolog/conversion/signal_files.h"
 
-#include <algorithm>
+#include <QDir>
 
 #include "platform/bytes.h"
+#include "platform/files.h"
 
 namespace qelora::autolog {
 
@@ -13,40 +14,56 @@ void SetRecordingFileTimes(const QString& path, const QDateTime& modified) {
 
 SignalFiles::~SignalFiles() {
   if (is_complete_) return;
-  for (const QString& path : std::as_const(paths_)) QFile::remove(path);
+  for (auto& [header, samples] : pairs_) {
+    if (header.isOpen()) header.remove();
+    if (samples.isOpen()) samples.remove();
+  }
 }
 
-bool SignalFiles::Add(const QByteArray& header) {
+bool SignalFiles::Add() {
   QString stem;
   do {
     stem = folder_ + QString::asprintf("sig%04d", ++number_);
-  } while (QFile::exists(stem + ".anp"));
-
-  QFile header_file(stem + ".anp");
-  if (!header_file.open(QIODevice::NewOnly | QIODevice::Unbuffered)) return false;
-  paths_ << header_file.fileName();
-  QFile& samples = sample_files_.emplace_back(stem + ".ana");
-  if (!samples.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) return false;
-  paths_ << samples.fileName();
-  return header_file.write(header) == header.size();
+  } while (QFile::exists(stem + ".anp") || QFile::exists(stem + ".ana"));
+  auto& [header, samples] = pairs_.emplace_back();
+  header.setFileName(stem + ".anp");
+  samples.setFileName(stem + ".ana");
+  return Open(header) && Open(samples);
 }
 
 bool SignalFiles::Append(int channel, std::span<const float> samples) {
-  const QByteArrayView bytes = platform::BytesOf(samples);
-  return bytes.isEmpty() || sample_files_[channel].write(bytes.data(), bytes.size()) == bytes.size();
+  return Write(pairs_[channel].samples, platform::BytesOf(samples));
 }
 
-bool SignalFiles::Complete(const QDateTime& modified) {
-  for (QFile& file : sample_files_) file.close();
-  is_complete_ = std::ranges::all_of(sample_files_, [](const QFile& file) { return file.error() == QFile::NoError; });
-  for (const QString& path : std::as_const(paths_)) SetRecordingFileTimes(path, modified);
-  return is_complete_;
+bool SignalFiles::Complete(std::span<const QByteArray> headers, const QDateTime& modified) {
+  for (std::size_t channel = 0; channel < pairs_.size(); ++channel) {
+    if (!Write(pairs_[channel].header, headers[channel])) return false;
+  }
+  for (auto& [header, samples] : pairs_) {
+    for (QFile* file : {&header, &samples}) {
+      file->setFileTime(modified, QFile::FileModificationTime);
+      file->close();
+    }
+  }
+  return is_complete_ = true;
 }
 
 QStringList SignalFiles::SamplePaths() const {
   QStringList paths;
-  for (const QFile& file : sample_files_) paths << file.fileName();
+  for (const Pair& pair : pairs_) paths << pair.samples.fileName();
   return paths;
+}
+
+bool SignalFiles::Open(QFile& file) {
+  if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly | QIODevice::Unbuffered)) return true;
+  problem_ = QDir(folder_).exists() ? file.errorString() : "не найдена директория в ПК";
+  return false;
+}
+
+bool SignalFiles::Write(QFile& file, QByteArrayView bytes) {
+  if (platform::WriteAll(file, bytes)) return true;
+  problem_ = file.errorString();
+  return false;
 }
 
 }  // namespace qelora::autolog

@@ -1,16 +1,12 @@
-#include "registration/autolog/card/download.h"
-
-#include <sys/resource.h>
-
-#include <QScopeGuard>
 #include <bit>
-#include <csignal>
+#include <cstring>
 
 #include "formats/signal_header.h"
 #include "formats/time_code.h"
 #include "platform/text.h"
-#include "registration/autolog/tests/fixtures.h"
-#include "simulator/wire/recorder.h"
+#include "registration/autolog/tests/emulated_card.h"
+#include "support/full_disk.h"
+#include "support/journal.h"
 
 namespace qelora::autolog {
 namespace {
@@ -22,50 +18,7 @@ using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::SizeIs;
 
-/// The emulated firmware without a bus, behind a line that can spoil its replies.
-class Download : public CardFixture, public CommandPort {
- protected:
-  int Type() const override { return type_; }
-  int SendCommand(const CardCommand& command) override {
-    if (!recorder_) {
-      simulator::Hardware hardware;
-      hardware.type = type_;
-      hardware.card = {card_, 64};
-      recorder_.emplace(hardware);
-    }
-    if (command.code == lost_command_ && ++lost_commands_ > 0) return qxadc_failure_;
-    recorder_->Take(command);
-    return 0;
-  }
-  int ReceiveCommand(CardCommand& reply) override {
-    const auto next = recorder_->NextReply();
-    if (!next) return qxadc_failure_;
-    reply = *next;
-    if (spoil_) spoil_(reply);
-    return 0;
-  }
-
-  /// All the files whose names hold that text.
-  void Copy(int type, const QString& name_part = "REC") {
-    type_ = type;
-    std::vector<CardFileEntry> files = card_link_.ListCard().value().files;
-    std::erase_if(files, [&](const CardFileEntry& file) { return !file.name.contains(name_part); });
-    ConvertCardRecordings(
-        card_link_, {files, output_ + "chosen/", "A/B №7", {type, 1, 14.88e6, 7}, test::ScratchPath("list")},
-        {report_, [](const QString&) { return false; }, [](const QString&) {}, [](const auto&) {}}, stop_.get_token());
-  }
-
-  const int qxadc_failure_ = 2048;
-  int type_ = 14;
-  std::optional<simulator::Recorder> recorder_;
-  std::function<void(CardCommand&)> spoil_;
-  std::optional<CommandCode> lost_command_;
-  int lost_commands_ = 0;
-  std::stop_source stop_;
-  QStringList reports_;
-  const Report report_ = [this](const QString& text) { reports_ << text; };
-  Card card_link_{*this, report_};
-};
+using Download = EmulatedCard;
 
 std::uint32_t TimeAt(const std::vector<float>& samples, int frame) {
   const auto words = platform::VectorFromBytes<std::int32_t>(platform::BytesOf(samples));
@@ -79,7 +32,7 @@ configure(1, 1)
 words = timed(5800)
 put('REC1.DAT', header(1, divider=100, step=2.0**-8), words[:3800])
 put('REC1.001', header(1, divider=100, step=2.0**-8, start=1700000777), words[3800:], time=1700000004)
-put('REC2.DAT', header(1, divider=100, start=1700003600), timed(1500), time=1700003600)
+put('REC2.DAT', header(1, divider=100, start=1700003600), timed(1500, time=1700003600), time=1700003600)
 )");
   Copy(17);
   EXPECT_THAT(reports_, IsEmpty());
@@ -87,30 +40,30 @@ put('REC2.DAT', header(1, divider=100, start=1700003600), timed(1500), time=1700
   const QString second = "A_B 7_231115_011320/A_B 7_231115_011324/sig0001";
   const QString other = "A_B 7_231115_021320/sig0001";
   ASSERT_THAT(Outputs("*.ana"), ElementsAre(first + ".ana", second + ".ana", other + ".ana"));
-  EXPECT_THAT(Lines(first + ".anp"), IsSupersetOf({"FRQ 1000.00", "FRH  500.00", "START  1:13:21"}));
+  EXPECT_THAT(Lines(first + ".anp"), IsSupersetOf({"FRQ 1000.00", "FRH  500.00", "START  1:13:19.700000"}));
   EXPECT_THAT(Lines(second + ".anp"), testing::Contains("START  1:13:23"));
-  EXPECT_THAT(Lines(other + ".anp"), testing::Contains("START  2:13:21"));
-  EXPECT_THAT(Samples(other + ".ana"), SizeIs(200));
+  EXPECT_THAT(Lines(other + ".anp"), testing::Contains("START  2:13:19.700000"));
+  EXPECT_THAT(Samples(other + ".ana"), SizeIs(1500));
 
   std::vector<float> joined = Samples(first + ".ana");
-  ASSERT_THAT(joined, SizeIs(2000));
+  ASSERT_THAT(joined, SizeIs(3300));
   std::ranges::copy(Samples(second + ".ana"), std::back_inserter(joined));
-  ASSERT_THAT(joined, SizeIs(4500));
-  for (int frame = 0; frame < 4500; ++frame) {
-    ASSERT_NEAR(joined[frame], 1300 + frame, 1e-3);
-    if (frame % 1000 == 0) {
-      EXPECT_EQ(TimeAt(joined, frame), 1'700'000'001u + frame / 1000);
+  ASSERT_THAT(joined, SizeIs(5800));
+  for (int frame = 0; frame < 5800; ++frame) {
+    ASSERT_NEAR(joined[frame], frame, 1e-3);
+    if (frame % 1000 == 300 && frame < 5780) {
+      EXPECT_EQ(TimeAt(joined, frame), 1'700'000'000u + frame / 1000);
     }
-    if (frame % 1000 >= 50) {
+    if (frame % 1000 < 300 || frame % 1000 >= 350) {
       ASSERT_EQ(std::bit_cast<int>(joined[frame]) & 1, 0);
     }
   }
 }
 
-TEST_F(Download, APartAfterAWholeSecondIsShiftedOverMidnightAndALostPartTakesNoSamplesWithIt) {
+TEST_F(Download, APartFollowsOverMidnightAndALostPartTakesNoSamplesWithIt) {
   MakeFiles(R"(
 configure(1, 1)
-for part, words in (('DAT', timed(3300)), ('001', np.zeros(1500, '<i4')), ('002', np.full(126, 0x7A7A7A00, '<i4'))):
+for part, words in (('DAT', timed(3300, time=1704056398)), ('001', np.zeros(1500, '<i4')), ('002', np.full(126, 0x7A7A7A00, '<i4'))):
     put('REC1.' + part, header(1, divider=1, start=1704056397, us=250999), words, time=1700000000 + len(words))
 )");
   spoil_ = [](CardCommand& reply) {
@@ -121,12 +74,12 @@ for part, words in (('DAT', timed(3300)), ('001', np.zeros(1500, '<i4')), ('002'
   EXPECT_THAT(reports_, ElementsAre("Файл REC1.002 не скопирован: недопустимая длина блока"));
   const QStringList headers = Outputs("*.anp");
   ASSERT_THAT(headers, SizeIs(2));
-  EXPECT_THAT(Lines(headers[1]), IsSupersetOf({"START 23:59:58.000   ", "DATE 31-12-2023"}));
-  EXPECT_THAT(Lines(headers[0]), IsSupersetOf({"START  0:00:00.000   ", "DATE 01-01-2024"}));
+  EXPECT_THAT(Lines(headers[1]), IsSupersetOf({"START 23:59:57.700000", "DATE 31-12-2023"}));
+  EXPECT_THAT(Lines(headers[0]), IsSupersetOf({"START  0:00:01.000000", "DATE 01-01-2024"}));
   EXPECT_THAT(Samples(Outputs("*.ana")[0]), SizeIs(1500));
 }
 
-TEST_F(Download, WithoutTimeCodesTheSecondPartStartsEarlierByTheFirstOnesLengthAndTheThirdFollowsIt) {
+TEST_F(Download, WithoutTimeCodesEachPartFollowsTheOneBefore) {
   MakeFiles(R"(
 configure(1, 1)
 for part, start in (('DAT', 0), ('001', 5), ('002', 7)):
@@ -136,23 +89,51 @@ for part, start in (('DAT', 0), ('001', 5), ('002', 7)):
   QStringList starts;
   for (const QString& path : Outputs("*.anp")) starts << Lines(path).filter("START");
   starts.sort();
-  EXPECT_THAT(starts, ElementsAre("START  1:13:20", "START  1:13:22", "START  1:13:26"));
+  EXPECT_THAT(starts, ElementsAre("START  1:13:20", "START  1:13:23", "START  1:13:27"));
 }
 
-TEST_F(Download, AMarkReachesEveryChannelAlsoAcrossTheReadBuffers) {
+TEST_F(Download, AMarkReachesEveryChannelAlsoAcrossTheReadBuffersIfTheOneBeforeItIsOver) {
   MakeFiles(R"(
 configure(3, 1)
 words = np.zeros(3 * 17000 + 2, '<i4')
-for frame in (0, 10, 16390): words[3 * frame + 1:][:20] = timed(30, 0, frame)[:20] & 0xFF
+for frame in (0, 10, 16374): words[3 * frame + 1:][:20] = timed(30, 0, 5 + frame)[:20] & 0xFF
 put('REC1.DAT', header(3, divider=100), words)
 )");
   Copy(17);
   ASSERT_THAT(Outputs("*.ana"), SizeIs(3));
   for (const QString& path : Outputs("*.ana")) {
-    ASSERT_THAT(Samples(path), SizeIs(16'990));
-    EXPECT_EQ(TimeAt(Samples(path), 0), 10u);
-    EXPECT_EQ(TimeAt(Samples(path), 16'380), 16'390u);
+    ASSERT_THAT(Samples(path), SizeIs(17'000));
+    EXPECT_EQ(TimeAt(Samples(path), 0), 5u);
+    EXPECT_EQ(TimeAt(Samples(path), 16'374), 16'379u);
   }
+}
+
+TEST_F(Download, AtALowRateEveryTimeCodeThatHasRoomIsKept) {
+  MakeFiles("configure(1, 1); put('REC1.DAT', header(1, divider=5), timed(500, 0, rate=50))");
+  Copy(19);
+  for (int second = 0; second < 8; second += 2) {
+    EXPECT_EQ(TimeAt(Samples(Outputs("*.ana").value(0)), 50 * second), 1'700'000'000u + second);
+  }
+}
+
+TEST_F(Download, OneCardTimeForAllFilesMixesNothing) {
+  MakeFiles(R"(
+configure(1, 1)
+for name, samples in (('REC1.DAT', 1), ('REC1.001', 2), ('REC2.DAT', 3)): put(name, header(1, code=2), np.ones(samples, '<i2'))
+)");
+  for (int time = 0; time < 2; ++time) Copy(14);
+  const auto recording = [](const QString& folder, const QString& part) {
+    return folder + '/' + part + "/sig0001.ana";
+  };
+  const QString title = "A_B 7_231115_011320";
+  const QStringList records = {
+      recording(title, title),        recording(title, title + "_2"),        title + "_2/sig0001.ana",
+      recording(title + "_3", title), recording(title + "_3", title + "_2"), title + "_4/sig0001.ana"};
+  QStringList expected = records;
+  expected.sort();
+  ASSERT_EQ(Outputs("*.ana"), expected);
+  for (int record = 0; record < 6; ++record) EXPECT_THAT(Samples(records[record]), SizeIs(record % 3 + 1));
+  EXPECT_THAT(Outputs("*.DAT"), SizeIs(6));
 }
 
 TEST_F(Download, NervaFilesDescribeThemselves) {
@@ -221,18 +202,40 @@ TEST_F(Download, AFileThatFailsIsReportedOnceAndLeavesNoSignals) {
   expect_failure("недопустимое имя", 0, "X.DAT");
 
   spoil_ = {};
-  rlimit usual{};
-  ::getrlimit(RLIMIT_FSIZE, &usual);
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-  const auto restore = qScopeGuard([&] {
-    ::setrlimit(RLIMIT_FSIZE, &usual);
-    std::signal(SIGXFSZ, handler);
-  });
-  for (const rlim_t room : {15'000, 5'000}) {
-    const rlimit full{room, usual.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &full);
-    room > 10'512 ? expect_failure("не преобразован", 1) : expect_failure("не скопирован", 0);
+  MakeFiles("put('REC2.DAT'); put('REC3.DAT', header(1)[:300])");
+  for (const int channels : {0, 33}) {
+    MakeFiles(QString("put('REC%1.DAT', header(%1, code=2), np.ones(99, '<i2'))").arg(channels));
+    expect_failure(QString("%1 каналов").arg(channels), 1, QString("REC%1").arg(channels));
   }
+  expect_failure("файл пуст", 1, "REC2");
+  expect_failure("файл обрезан", 1, "REC3.");
+  EXPECT_FALSE(QFile::exists(scanner_list_));
+  MakeFiles("for name in ('REC0.DAT', 'REC2.DAT', 'REC3.DAT', 'REC33.DAT'): os.remove(name)");
+
+  for (const rlim_t room : {15'000, 5'000}) {
+    const auto restore = test::LimitFileSize(room);
+    const QString reason = std::strerror(EFBIG);
+    room > 10'512 ? expect_failure("не преобразован: " + reason, 1) : expect_failure("не скопирован: " + reason, 0);
+  }
+}
+
+TEST_F(Download, AChannelThatIsNotInCalibrCfgComesInMillivoltsAndIsJournalled) {
+  MakeFiles("configure(1, 0.01); put('REC1.DAT', header(2, code=2, step=0.002), np.array([10, 5], '<i2'))");
+  Copy(14);
+  const QStringList samples = Outputs("*.ana");
+  ASSERT_THAT(samples, SizeIs(2));
+  EXPECT_THAT(Samples(samples[0]), ElementsAre(testing::FloatEq(2)));
+  EXPECT_THAT(Samples(samples[1]), ElementsAre(testing::FloatEq(10)));
+  EXPECT_THAT(Lines(Outputs("*.anp")[1]), IsSupersetOf({"Sig_1_2", "CONVERT mV", "SENSE 0.001"}));
+  EXPECT_EQ(test::CountInJournal("REC1.DAT"), 1);
+}
+
+TEST_F(Download, AFullCardIsToldAndKeepsNoPartOfAFile) {
+  MakeFiles("put('info.adc')");
+  const auto restore = test::LimitFileSize(1000);
+  EXPECT_FALSE(card_link_.UploadCardFile(QByteArray(2000, 'x'), "A.BIN"));
+  EXPECT_TRUE(reports_.join('|').startsWith("Файл A.BIN не записан")) << qPrintable(reports_.join('|'));
+  EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("info.adc"));
 }
 
 TEST_F(Download, AnImpossibleDirectoryAndALostUploadBlockFail) {
@@ -242,7 +245,7 @@ TEST_F(Download, AnImpossibleDirectoryAndALostUploadBlockFail) {
   lost_command_ = CommandCode::kFileData;
   EXPECT_FALSE(card_link_.UploadCardFile(QByteArray(2000, 'x'), "A.BIN"));
   EXPECT_EQ(lost_commands_, 1);
-  EXPECT_THAT(reports_, ElementsAre(testing::_, "Function QxSendCommand(). Error = 2048"));
+  EXPECT_THAT(reports_, ElementsAre(testing::_, QString("Function QxSendCommand(). Error = %1").arg(qxadc::kNotReady)));
 }
 
 }  // namespace

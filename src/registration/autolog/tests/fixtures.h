@@ -39,9 +39,9 @@ def crc(data, value=227):
         value ^= byte
         for _ in range(8): value = (value << 1 ^ (0x31 if value & 0x80 else 0)) & 0xFF
     return value
-def timed(frames, first=300, time=1700000000):
+def timed(frames, first=300, time=1700000000, rate=1000):
     words = np.arange(frames, dtype='<i4') << 8
-    for second, at in enumerate(range(first, frames - 20, 1000)):
+    for second, at in enumerate(range(first, frames - 20, rate)):
         packet = struct.pack('<Bi4x', 1, time + second)
         words[at:at + 20] |= [nibble for byte in packet + bytes([crc(packet)]) for nibble in (byte & 15, byte >> 4)]
         words[at] |= 0x40

@@ -1,10 +1,6 @@
-#include <sys/stat.h>
-
 #include <QMessageBox>
 #include <QTableWidget>
 #include <csignal>
-#include <fstream>
-#include <thread>
 
 #include "formats/folder_list.h"
 #include "formats/sensors_config.h"
@@ -12,7 +8,6 @@
 #include "platform/text.h"
 #include "qxadc/qxadc.h"
 #include "recording/reader/settings.h"
-#include "registration/autolog/card/names.h"
 #include "registration/autolog/tests/fixtures.h"
 #include "registration/autolog/windows/main_dialog.h"
 #include "server/pathctl/suite_files.h"
@@ -41,36 +36,6 @@ put('A.DAT', header(2, code=2), np.column_stack([tone, tone // 2]))
 )";
 /// No test lets this copy end. The file takes no room.
 constexpr char kLongCard[] = "configure(2, 1); put('A.DAT', header(2, code=2)); os.truncate('A.DAT', 4 * 10**9)";
-
-/// A pipe in a file's place, which takes 400 kB a second until it is told to take the rest.
-class SlowFile {
- public:
-  explicit SlowFile(const QString& path) : path_(path.toStdString()) {
-    QDir().mkpath(QFileInfo(path).path());
-    EXPECT_EQ(::mkfifo(path_.c_str(), 0600), 0);
-    reader_ = std::jthread([this](const std::stop_token& hurry) {
-      std::ifstream pipe(path_);
-      for (char piece[4096]; pipe.read(piece, sizeof piece).gcount() > 0; has_begun_ = true) {
-        bytes_.append(piece, pipe.gcount());
-        platform::SystemClock().SleepFor(std::chrono::milliseconds(10), hurry);
-      }
-    });
-  }
-  /// Frees a reader that no writer has come to.
-  ~SlowFile() { std::fstream(path_, std::ios::in | std::ios::out); }
-
-  bool HasBegun() const { return has_begun_; }
-  QByteArray TakeAll() {
-    reader_ = {};
-    return bytes_;
-  }
-
- private:
-  const std::string path_;
-  std::atomic<bool> has_begun_ = false;
-  QByteArray bytes_;
-  std::jthread reader_;
-};
 
 /// The real server, and the main window either in this process or in one of its own.
 class Autolog : public CardFixture {
@@ -128,9 +93,10 @@ class Autolog : public CardFixture {
     Front().close();
     return text;
   }
-  bool IsCopying() const {
-    const QStringList copies = Outputs("A.DAT");
-    return !copies.isEmpty() && QFileInfo(output_ + copies[0]).size() > 0;
+  /// Of the file that the only download is writing.
+  qint64 CopiedBytes(const QString& pattern = "*.DAT") const {
+    const QStringList copies = Outputs(pattern);
+    return copies.isEmpty() ? 0 : QFileInfo(output_ + copies[0]).size();
   }
 
   void ExpectTheTone() {
@@ -263,10 +229,19 @@ TEST_F(Autolog, PavlaIsSetUpFormattedAndKeepsFiles) {
   for (const char* name : {"measured_1.txt", "measured_2.txt"}) test::WriteFile(folder + name, name);
   Press("refresh");
   Select("pc_files", "measured");
-  Press("upload");
-  EXPECT_TRUE(TakeMessage().startsWith("Файл measured_2.txt не скопирован"));
-  Reach("refresh");
+  Run("upload");
   EXPECT_EQ(ReadFile(card_ + "measure~.txt"), "measured_1.txt");
+  EXPECT_EQ(ReadFile(card_ + "measur~1.txt"), "measured_2.txt");
+
+  // It is read as far as a configuration may go.
+  test::WriteFile(card_ + "config.par", QByteArray(2 << 20, 0));
+  Run("refresh");
+  Press("format");
+  Press("consent");
+  Press("refusal");
+  EXPECT_TRUE(TakeMessage().endsWith("слишком велик"));
+  Reach("refresh");
+  EXPECT_TRUE(QFile::exists(card_ + "config.par"));
 }
 
 TEST_F(Autolog, NervaTakesASensorAndADuration) {
@@ -309,7 +284,7 @@ TEST_F(Autolog, NervaTakesASensorAndADuration) {
 }
 
 TEST_F(Autolog, ADownloadOutlastsANewModuleButNotItsOwn) {
-  MakeFiles("configure(2, 1); put('A.BIN', np.random.bytes(16 << 20))");
+  MakeFiles("configure(2, 1); put('A.BIN', *[np.random.bytes(1 << 20)] * 200)");
   const test::RigModule recorder = test::OnUsb(Kalda());
   const test::RigModule other{.inputs = {test::Dc(3)}, .channels = {{"Новый"}}};
   rig_.emplace(recorder);
@@ -317,21 +292,21 @@ TEST_F(Autolog, ADownloadOutlastsANewModuleButNotItsOwn) {
   const QString name = client.Commentary(0);
   Start();
   Select("card_files", "A.BIN");
-  SlowFile copy(output_ + GetDeviceFolderCaption(Reach<QComboBox>("devices").currentText()) + "_231115_011320/A.BIN");
   Press("download");
-  ASSERT_TRUE(WaitFor([&] { return copy.HasBegun(); }));
+  ASSERT_TRUE(WaitFor([&] { return CopiedBytes("A.BIN") > 0; }));
   rig_->Rewrite({recorder, other});
   client.WaitForChannel("Новый");
   EXPECT_THAT(client.ReadNext(client.WaitForChannel(name), 500), testing::Each(testing::FloatNear(1000, 1)));
-  EXPECT_TRUE(copy.TakeAll() == ReadFile(card_ + "A.BIN"));
+  EXPECT_LT(CopiedBytes("A.BIN"), 200 << 20);
   Reach("refresh");
+  EXPECT_TRUE(ReadFile(output_ + Outputs("A.BIN").value(0)) == ReadFile(card_ + "A.BIN"));
 
   QDir(output_).removeRecursively();
   MakeFiles(kLongCard);
   Run("refresh");
   Select("card_files", "A.DAT");
   Press("download");
-  ASSERT_TRUE(WaitFor([&] { return IsCopying(); }));
+  ASSERT_TRUE(WaitFor([&] { return CopiedBytes() > 0; }));
   rig_->Rewrite(other);
   QStringList messages;
   EXPECT_TRUE(WaitFor([&] {
@@ -350,12 +325,59 @@ TEST_F(Autolog, ACloseAsksFirstAndLeavesNoPartOfAFile) {
   for (const bool is_signalled : {false, true}) {
     test::RemoteWindow program("autolog");
     program.Press("download");
-    ASSERT_TRUE(WaitFor([&] { return IsCopying(); }));
+    ASSERT_TRUE(WaitFor([&] { return CopiedBytes() > 0; }));
     program.Press("Выход");
     is_signalled ? program.process().Signal(SIGTERM) : program.Press("consent");
     EXPECT_EQ(program.process().WaitForExit(), 0);
     EXPECT_THAT(Outputs(), IsEmpty());
   }
+}
+
+TEST_F(Autolog, AnInterruptedCopyLeavesWhatWasThereAndGoesThroughWhenRepeated) {
+  MakeFiles(R"(
+configure(2, 1)
+put('B.DAT', header(2, code=2), np.ones(5000, '<i2'))
+put('A.DAT', header(2, code=2), np.tile(np.arange(30000, dtype='<i2'), 1000))
+)");
+  const test::RigModule recorder = test::OnUsb(Kalda());
+  rig_.emplace(recorder);
+  Start();
+  Select("card_files", "B.DAT");
+  Run("download");
+  dialog_.reset();
+  const auto bytes_of = [this](const QStringList& paths) {
+    QList<QByteArray> bytes;
+    for (const QString& path : paths) bytes << ReadFile(output_ + path);
+    return bytes;
+  };
+  const QStringList old_paths = Outputs();
+  const QList<QByteArray> old_bytes = bytes_of(old_paths);
+  ASSERT_THAT(old_paths, SizeIs(5));
+
+  const auto begin_copy = [&](test::RemoteWindow& program, int copies) {
+    program.Press("download");
+    ASSERT_TRUE(WaitFor([&] { return Outputs("*.DAT").size() == copies; }));
+  };
+  {
+    test::RemoteWindow program("autolog");
+    begin_copy(program, 2);
+    rig_->Rewrite(test::RigModule{.inputs = {test::Dc(3)}});
+    EXPECT_TRUE(WaitFor([&] { return Outputs() == old_paths; }));
+  }
+  rig_->Rewrite(recorder);
+  {
+    test::RemoteWindow program("autolog");
+    begin_copy(program, 2);
+    program.process().Kill();
+    EXPECT_THAT(Outputs("*.anp"), SizeIs(2));
+  }
+  test::RemoteWindow program("autolog");
+  begin_copy(program, 3);
+  EXPECT_TRUE(program.WaitForText("pc_files", "sig0002.ana"));
+  EXPECT_EQ(bytes_of(old_paths), old_bytes);
+  const QStringList samples = Outputs("*.ana");
+  ASSERT_THAT(samples, SizeIs(4));
+  EXPECT_TRUE(std::ranges::any_of(samples, [&](const QString& path) { return Samples(path).size() == 15'000'000; }));
 }
 
 TEST_F(Autolog, AMissingAndAnUnformattedCardAreTold) {
@@ -418,7 +440,7 @@ TEST_F(Autolog, AHostListsSetsTheClockConvertsAndUploads) {
   EXPECT_THAT(host.NextResult(0), ElementsAre(-1));
   ::kill(module_hosts[0], SIGCONT);
   const QString note = test::WriteFile(test::ScratchPath("a long name.text"), "note");
-  ASSERT_TRUE(WaitFor([&] { return !Outputs("*_011320.DAT").isEmpty(); }));
+  ASSERT_TRUE(WaitFor([] { return QFile::exists(pathctl::ConfigPath(formats::kFolderListName)); }));
   ExpectTheTone();
   EXPECT_TRUE(WaitFor([&] { return host.SetText(7, note) && ReadFile(card_ + "a long ~.te~") == "note"; }));
   EXPECT_TRUE(WaitFor([&] { return !host.SetParam(8) || !host.IsRunning(); }));

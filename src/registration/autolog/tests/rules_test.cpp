@@ -5,6 +5,7 @@
 #include "registration/autolog/card/names.h"
 #include "registration/autolog/card/progress.h"
 #include "registration/autolog/conversion/channel_header.h"
+#include "registration/autolog/conversion/time_axis.h"
 #include "registration/autolog/setup/recording_plan.h"
 #include "registration/autolog/windows/number_edit.h"
 #include "support/typed_numbers.h"
@@ -27,23 +28,23 @@ TEST(RateLines, FollowTheTypesCodesAndDividers) {
     double base_hz;
     std::uint16_t code, divider, channels;
     const char* lines;
-  } cases[] = {{9, 8e6, 0, 320, 2, "FRQ 25000.00|FRH 12500.00"},
+  } cases[] = {{9, 8e6, 0, 320, 2, "25000.00|12500.00"},
                {9, 8e6, 0, 0, 2, ""},
-               {10, 96e6, 0, 4800, 4, "FRQ 5000.00|FRH 2500.00"},
-               {12, 80e6, 48, 0, 1, "FRQ 500000.|FRH 250000.00"},
-               {12, 80e6, 0, 800, 1, "FRQ 100000.00|FRH 50000.00"},
+               {10, 96e6, 0, 4800, 4, "5000.00|2500.00"},
+               {12, 80e6, 48, 0, 1, "500000.|250000.00"},
+               {12, 80e6, 0, 800, 1, "100000.00|50000.00"},
                {12, 80e6, 5, 1, 1, ""},
                {12, 80e6, 35, 1, 1, ""},
-               {14, 0, 4, 0, 1, "FRQ 2500.|FRH 1250.00"},
+               {14, 0, 4, 0, 1, "2500.|1250.00"},
                {14, 0, 16, 0, 1, ""},
-               {15, 0, 256, 20, 1, "FRQ 25000.00|FRH 12500.00"},
-               {16, 2e6, 0, 0, 1, "FRQ 7812.50|FRH 3906.25"},
-               {16, 1.86e6, 1, 1, 3, "FRQ  250.00|FRH  125.00"},
-               {16, 1e9, 0, 1, 1, "FRQ  500.00|FRH  250.00"},
-               {17, 0, 2, 2880, 1, "FRQ 33.333332|FRH   16.67"},
-               {17, 0, 2, 96, 1, "FRQ 1000.00|FRH  500.00"},
+               {15, 0, 256, 20, 1, "25000.00|12500.00"},
+               {16, 2e6, 0, 0, 1, "7812.50|3906.25"},
+               {16, 1.86e6, 1, 1, 3, " 250.00| 125.00"},
+               {16, 1e9, 0, 1, 1, " 500.00| 250.00"},
+               {17, 0, 2, 2880, 1, "33.333333|  16.67"},
+               {17, 0, 2, 96, 1, "1000.00| 500.00"},
                {18, 1e6, 0, 1, 1, ""},
-               {19, 0, 0, 9, 1, "FRQ 2500.00|FRH 1250.00"}};
+               {19, 0, 0, 9, 1, "2500.00|1250.00"}};
   for (const auto& [type, base_hz, code, divider, channels, expected] : cases) {
     CardFileHeader header{};
     header.rate_code = code;
@@ -55,8 +56,13 @@ TEST(RateLines, FollowTheTypesCodesAndDividers) {
 }
 
 TEST(Texts, NamesAndTimesTakeTheirForms) {
-  EXPECT_EQ(CardNameOf("elevenchars.json"), "elevenc~.js~");
-  EXPECT_EQ(CardNameOf("sig0001.ana"), "sig0001.ana");
+  const QStringList card = {"MEASURE~.DAT", "measur~1.dat", "REC1.DAT", "CONFIG.PAR", "DAC.DAT"};
+  EXPECT_EQ(CardNameOf("elevenchars.json", card), "elevenc~.js~");
+  EXPECT_EQ(CardNameOf("sig0001.ana", card), "sig0001.ana");
+  EXPECT_EQ(CardNameOf("measured_2.DAT", card), "measur~2.DAT");
+  EXPECT_EQ(CardNameOf("rec1.DAT", card), "rec1~1.DAT");
+  EXPECT_EQ(CardNameOf("config.par", card), "config.par");
+  EXPECT_EQ(CardNameOf("dac.dat", card), "dac.dat");
   EXPECT_EQ(GetDeviceFolderCaption("QEL Kalda  8 №12"), " Kaldan8 12");
   EXPECT_EQ(GetDeviceFolderCaption("Quenta № 17"), "Quentan17");
   EXPECT_FALSE(IsDataFile("DAC.DAT"));
@@ -102,9 +108,31 @@ TEST(RecordingPlan, OfNervaIsKeptInItsBlock) {
   EXPECT_NEAR(read.start_level, 50, 0.01);
 }
 
+TEST(TimeAxis, IsThatOfMostCodesAndKeepsItsExactRate) {
+  using namespace std::chrono;
+  const double rate_hz = 14.88e6 / 256 / 12;
+  const auto axis_by = [&](std::vector<TimeCode> codes) { return TimeAxis::ByCodes(codes, rate_hz); };
+  // From second 30 on; the first one is false, and so is a later one.
+  std::vector<TimeCode> codes;
+  for (int second = 30; second < 3600; ++second)
+    codes.push_back({std::llround(second * rate_hz), 1'700'000'000 + second});
+  codes[0].time_s += 1;
+  codes[200].time_s = 5;
+  const TimeAxis axis = axis_by(codes).value();
+  const Moment start{seconds(1'700'000'000)};
+  EXPECT_LE(abs(axis.At(0) - start), 200us);
+  EXPECT_LE(abs(axis.At(24 * 3600 * 4843.75) - start - 24h), 200us);
+  EXPECT_EQ(axis.LastSecondBy(4843), 0);
+  EXPECT_EQ(axis.LastSecondBy(4844), 4844);
+
+  EXPECT_FALSE(axis_by({}));
+  EXPECT_FALSE(axis_by({{0, 1'700'000'000}, {4844, 1'600'000'000}})) << "neither is most";
+  EXPECT_FALSE(axis_by({{0, 1000}, {4844, 1001}})) << "before recorders have dates";
+}
+
 TEST(ChannelHeader, KeepsTheSmallReferencesOfLargeUnits) {
   const ChannelCalibration calibration{.unit = "кПа", .sense = 1, .reference = 2e-8f};
-  const formats::SignalHeader header(FormatChannelHeader({.type = 9}, 0, calibration, {}, {}, {}));
+  const formats::SignalHeader header(FormatChannelHeader({.type = 9}, 0, calibration, {}, {}, Moment()));
   EXPECT_FLOAT_EQ(header.Number("REFER").value(), 2e-8f);
 }
 

@@ -33,7 +33,7 @@ CAutologDlg::CAutologDlg() {
   connect(&worker_, &Worker::FolderChanged, this, &CAutologDlg::KeepOutputFolder);
   connect(&worker_, &Worker::Asked, this, [this](const QString& question) {
     if (unit_.IsHosted()) {
-      JournalError("Не существует директория в ПК.");
+      JournalError(question);
       return worker_.Answer(false);
     }
     const QMessageBox* box = Confirm(*this, question, QMessageBox::Yes, [] {});
