@@ -75,6 +75,14 @@ function(qelora_add_library name)
   endif()
 endfunction()
 
+function(_qelora_add_executable name)
+  add_executable(${name} ${ARGN})
+  if(QELORA_SANITIZE MATCHES "thread")
+    # Only the program itself comes before the sanitizer's library.
+    target_sources(${name} PRIVATE ${PROJECT_SOURCE_DIR}/cmake/thread_sanitizer_clone.cpp)
+  endif()
+endfunction()
+
 # A program in bin/. All of it but main.cpp and its resources is also the library <name>_lib, for its tests.
 # One that a user starts has a TITLE, its name in the desktop's menu, and an icon.svg in its folder.
 # One that opens files names in FILE_TYPES the shared-mime-info file that describes them.
@@ -85,7 +93,7 @@ function(qelora_add_program name)
   set(own ${sources})
   list(FILTER own INCLUDE REGEX "/main\\.cpp$|\\.qrc$")
   list(REMOVE_ITEM sources ${own})
-  add_executable(${name} ${own})
+  _qelora_add_executable(${name} ${own})
   _qelora_configure(${name} "${arg_QT}" ${arg_LINK})
   set_target_properties(${name} PROPERTIES QELORA_RUNS "${arg_RUNS}")
   if(sources MATCHES "\\.cpp")
@@ -140,7 +148,7 @@ endfunction()
 function(_qelora_add_check name folder output qt main)
   cmake_parse_arguments(PARSE_ARGV 5 arg "" "" "LINK;RUNS")
   _qelora_sources(sources ${folder})
-  add_executable(${name} ${sources})
+  _qelora_add_executable(${name} ${sources})
   _qelora_configure(${name} ${qt} ${main} ${arg_LINK})
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/${output})
   if(arg_RUNS)

@@ -1,4 +1,4 @@
-// Part of every test program of the preset "tsan".
+// Part of every program of the preset "tsan".
 //
 // QProcess starts its child in the parent's memory. The sanitizer takes that for a fork and turns itself off in the
 // child, and so in the parent too. This gives the child memory of its own.
