@@ -166,6 +166,20 @@ void CGlchartCtrl::paintEvent(QPaintEvent*) {
   painter.drawImage(0, 0, picture);
 }
 
+int CGlchartCtrl::OwnLeftMargin() {
+  return Settled().own_left_margin;
+}
+
+void CGlchartCtrl::SetLeastLeftMargin(int pixels) {
+  if (model_->least_left_margin != pixels) Edit().least_left_margin = pixels;
+}
+
+void AlignPlots(std::span<CGlchartCtrl* const> charts) {
+  int widest = 0;
+  for (CGlchartCtrl* chart : charts) widest = std::max(widest, chart->OwnLeftMargin());
+  for (CGlchartCtrl* chart : charts) chart->SetLeastLeftMargin(widest);
+}
+
 ChartModel& CGlchartCtrl::Edit() {
   Redraw();
   return *model_;

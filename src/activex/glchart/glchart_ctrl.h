@@ -197,6 +197,10 @@ class CGlchartCtrl : public chart::ChartWidget {
   /// 0 steps, 1 a polyline. (Points are chosen on the settings sheet.)
   int TypeLine() const;
   void SetTypeLine(int value);
+  /// The left margin that the Y labels need, and one that it shall at least have. Charts that stand one below another
+  /// have their plots in line when all get the widest; see `AlignPlots`.
+  int OwnLeftMargin();
+  void SetLeastLeftMargin(int pixels);
   /// What is left out: a sum of `kNoVerticalGrid`, `kNoHorizontalGrid`, `kNoYLabels` and `kNoXLabels`.
   int TypeAbs() const;
   void SetTypeAbs(int value);
@@ -343,5 +347,8 @@ class CGlchartCtrl : public chart::ChartWidget {
   bool sheet_has_scale_page_ = false;
   bool settle_queued_ = false;
 };
+
+/// Gives charts that stand one below another the same left margin. For after each change of their levels.
+void AlignPlots(std::span<CGlchartCtrl* const> charts);
 
 }  // namespace qelora::glchart

@@ -51,6 +51,7 @@ ChartStack::ChartStack() {
     column->addWidget(chart, 1);
     link_.Add(*chart);
   }
+  link_.AfterFollowing([this](CGlchartCtrl&) { glchart::AlignPlots(in_use_); });
 }
 
 void ChartStack::SetUp(const Settings& settings, const frame::ChannelList& channels, double now_s) {
@@ -119,6 +120,7 @@ void ChartStack::Show(const Curves& curves, bool auto_scale) {
     if (first_levels_[c]) first_levels_[c]->Fit(*in_use_[c]);
     if (curves.are_full) first_levels_[c].reset();
   }
+  glchart::AlignPlots(in_use_);
 }
 
 void ChartStack::ShowDates(double last_time_s) {

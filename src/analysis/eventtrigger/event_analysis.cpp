@@ -19,13 +19,22 @@ Finding FindingAt(const EventRecord& record, std::size_t index, float value) {
   return {index, value, MomentOf(record.first_time_s + index / record.rate_hz, values)};
 }
 
-Finding AmplitudeMaximum(const EventRecord& record) {
-  std::vector<double> squares(record.detection.size());
+/// The largest of the samples from `begin` to before `end`.
+Finding AmplitudeMaximum(const EventRecord& record, std::size_t begin, std::size_t end) {
+  std::vector<double> squares(end - begin);
   for (const std::vector<float>& component : record.components) {
-    for (std::size_t i = 0; i < squares.size(); ++i) squares[i] += double{component[i]} * component[i];
+    for (std::size_t i = 0; i < squares.size(); ++i) squares[i] += double{component[begin + i]} * component[begin + i];
   }
   const auto largest = std::ranges::max_element(squares);
-  return FindingAt(record, largest - squares.begin(), static_cast<float>(std::sqrt(*largest)));
+  return FindingAt(record, begin + (largest - squares.begin()), static_cast<float>(std::sqrt(*largest)));
+}
+
+Finding DetectorMaximum(const EventRecord& record) {
+  const dsp::Extremum largest = dsp::Maximum(record.detection);
+  const std::size_t end = std::min(largest.index + record.short_window, record.detection.size());
+  Finding finding = AmplitudeMaximum(record, largest.index, end);
+  finding.value = largest.value;
+  return finding;
 }
 
 std::optional<Finding> DominantPeriod(const EventRecord& record) {
@@ -66,8 +75,7 @@ Moment MomentOf(double time_s, const std::vector<float>& values) {
 }
 
 EventAnalysis AnalyseEvent(const EventRecord& record) {
-  const dsp::Extremum detector = dsp::Maximum(record.detection);
-  return {record.number, FindingAt(record, detector.index, detector.value), AmplitudeMaximum(record),
+  return {record.number, DetectorMaximum(record), AmplitudeMaximum(record, 0, record.detection.size()),
           DominantPeriod(record)};
 }
 

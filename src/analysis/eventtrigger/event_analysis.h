@@ -29,6 +29,7 @@ Moment MomentOf(double time_s, const std::vector<float>& values);
 struct EventRecord {
   /// Names the event among all that the program finds.
   std::int64_t number = 0;
+  int short_window = 1;
   std::vector<std::vector<float>> components = {};
   /// As the chart shows it: each value stands at the start of its short window.
   std::vector<float> detection = {};
@@ -45,6 +46,7 @@ struct Finding {
 
 struct EventAnalysis {
   std::int64_t number = 0;
+  /// The largest D, at the largest sample of its short window.
   Finding detector_maximum = {};
   Finding amplitude_maximum = {};
   /// In seconds: that of the band with the largest wavelet coefficient, or -1 when all are zero. A record of 384

@@ -32,8 +32,8 @@ QString CWriterDTU::Text(const EventSamples& samples) const {
   const QDateTime time = NearestSecond(samples.first_time_s);
   const QStringList head{"Временная реализация сигналов",
                          "Полосовая фильтрация исходного сигнала:",
-                         FormatNumber(u"\tFmin = %.4g Гц", band.low_hz),
-                         FormatNumber(u"\tFmax = %.4g Гц", band.high_hz),
+                         FormatNumber(u"\tFmin = %.6g Гц", band.low_hz),
+                         FormatNumber(u"\tFmax = %.6g Гц", band.high_hz),
                          FormatNumber(u"Частотный диапазон - от 0 Гц до %f Гц", rate_hz / 2),
                          "Дата : " + time.toString("dd.MM.yyyy"),
                          "Время : " + time.toString("hh:mm:ss"),

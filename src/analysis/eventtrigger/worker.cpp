@@ -44,7 +44,13 @@ Results Worker::Process(std::span<std::vector<float>> components, std::int64_t e
   const dsp::FlushDenormals flush;
   Results results;
   const std::int64_t first = end - std::ssize(components.front());
-  if (needs_restart_ || first != detector_.end()) Restart(first, results);
+  if (needs_restart_ || first != detector_.end()) {
+    Restart(first, results);
+    // From rest, a constant in the signal would pass for its greatest event.
+    for (int c = 0; c < settings_.components; ++c) {
+      if (const double level = dsp::Mean(components[c]); std::isfinite(level)) filters_[c].BeginAt(level);
+    }
+  }
   zero_time_s_ = zero_time_s;
 
   for (const EventEdge& edge : detector_.ProcessBlock(components, Filter(components))) Announce(edge, results);
@@ -99,7 +105,8 @@ void Worker::Announce(const EventEdge& edge, Results& results) {
 EventRecord Worker::RecordOf(std::int64_t start, std::int64_t end) const {
   const std::int64_t from = start - settings_.short_samples;
   if (from < detector_.oldest()) return {};
-  EventRecord record{.components = CopySamples({from, end}),
+  EventRecord record{.short_window = settings_.short_samples,
+                     .components = CopySamples({from, end}),
                      .detection = Copy(detector_.Detection(start, end + 1)),
                      .first_time_s = TimeOf(from),
                      .rate_hz = settings_.rate_hz};

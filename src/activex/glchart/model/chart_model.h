@@ -118,6 +118,8 @@ struct ChartModel {
   double half_step = 0.5;
   bool y_span_limited = false;  ///< The Y limits hold the span at its smallest.
   bool suspended = false;
+  int own_left_margin = 0;  ///< What the Y labels need.
+  int least_left_margin = 0;
 };
 
 }  // namespace qelora::glchart

@@ -38,7 +38,8 @@ void PlacePlot(ChartModel& model, const QFontMetrics& metrics, int readout_rows)
   block.PlotBottomMargin = std::max(label_rows * RowHeight(block), kMinBottomMargin);
   block.PlotTop = InscriptionHeight(model) + readout_rows * RowHeight(block) + 2;
   block.PlotHeight = std::max(model.size.height() - block.PlotTop - block.PlotBottomMargin, kMinPlotHeight);
-  block.PlotLeft = std::max(YLabelsWidth(model, metrics) + kLabelPadding, kMinLeftMargin);
+  model.own_left_margin = std::max(YLabelsWidth(model, metrics) + kLabelPadding, kMinLeftMargin);
+  block.PlotLeft = std::max(model.own_left_margin, model.least_left_margin);
   const int border = HasBorder(block) ? activex::kBevelWidth : 0;
   block.PlotWidth = std::max(model.size.width() - block.PlotLeft - border, kMinPlotWidth);
   PlaceCursor(model);

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "analysis/eventtrigger/event_file.h"
 #include "analysis/eventtrigger/remote.h"
 #include "analysis/eventtrigger/worker.h"
 #include "support/process.h"
@@ -122,6 +123,18 @@ TEST(Analysis, DirectionsCountClockwiseFromY) {
   }
 }
 
+TEST(Analysis, TheLargestDIsReportedWithTheSignalThatMadeItSo) {
+  EventRecord record{.short_window = 40,
+                     .components = {std::vector<float>(500), std::vector<float>(500, 0.01f), std::vector<float>(500)},
+                     .detection = std::vector<float>(500, 1)};
+  std::fill_n(record.components[0].begin() + 100, 200, 1.0f);  // A burst along X after noise along Y.
+  record.detection[70] = 20;
+  const Finding largest = AnalyseEvent(record).detector_maximum;
+  EXPECT_EQ(largest.value, 20);
+  EXPECT_NEAR(largest.moment.amplitude, 1, 0.001);
+  EXPECT_NEAR(largest.moment.direction->azimuth_degrees, 90, 1);
+}
+
 TEST(Monitor, APointHoldsExactlyItsSamplesAndSkippedTimeStaysEmpty) {
   MonitoredCurve curve(5, 3, {0, 0});
   EXPECT_FALSE(curve.Add(0, std::vector<float>{1, 2}));
@@ -137,6 +150,11 @@ TEST(Files, HoldAsMuchAroundTheEventAsTheHistoryAllows) {
   EXPECT_EQ(StretchToSave(50'000, 51'000, 20'000), (Stretch{48'000, 53'000}));
   EXPECT_EQ(StretchToSave(50'000, 60'000, 20'000), (Stretch{47'000, 63'000}));
   EXPECT_EQ(StretchToSave(50'000, 68'000, 20'000), (Stretch{50'000, 66'000}));
+}
+
+TEST(Files, NameTheirBandInPlainNumbers) {
+  const CWriterDTU writer{.band = {250, 10'000}, .rate_hz = 25'000};
+  EXPECT_TRUE(writer.Text({.components = {{0}}}).contains("Fmin = 250 Гц\n\tFmax = 10000 Гц\n"));
 }
 
 TEST(Worker, AGapOrANanEndsTheEventAtTheLastGoodSampleAndReleasesItsFile) {

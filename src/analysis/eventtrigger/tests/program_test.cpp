@@ -304,7 +304,7 @@ TEST_F(Tone, BandAndWindowsOfAChannelWithAnotherRateSurviveARestart) {
 }
 
 TEST(OnTheRig, EachChartFitsItsFirstSignal) {
-  const test::Rig rig({.inputs = {test::Sine(2500, 1), test::Sine(2500, 2)}});
+  const test::Rig rig({.inputs = {test::Sum({test::Dc(5), test::Sine(2500, 1)}), test::Sine(2500, 2)}});
   test::RunningDialog<CEventsDetectionDlg> dialog;
   const auto shows = [&](const char* chart, double peak) {
     auto& shown = Control<glchart::CGlchartCtrl>(dialog, chart);
@@ -316,6 +316,12 @@ TEST(OnTheRig, EachChartFitsItsFirstSignal) {
     s.ChooseChannel(1, 1);
   });
   EXPECT_TRUE(shows("y", 2000));
+  const auto left_of_plot = [&](const char* name) {
+    glchart::GraphBlock block;
+    Control<glchart::CGlchartCtrl>(dialog, name).InWindPtr(block);
+    return block.PlotLeft;
+  };
+  EXPECT_EQ(left_of_plot("x"), left_of_plot("detection"));
 }
 
 TEST(OnTheRig, AVectorTellsItsDirectionAndTheHostItsEvents) {
