@@ -18,6 +18,8 @@ using server::kReadableRingShare;
 constexpr double kLongestLeadS = 10;
 /// A publisher that writes its last samples anew takes its channel's time back for a moment only.
 constexpr int kPollsUntilSetBack = 50;
+/// For a channel that need not be there.
+constexpr double kLongestWaitS = 1;
 
 }  // namespace
 
@@ -36,6 +38,7 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
   if (!std::ranges::equal(cursors_, before, {}, &dataport::ChannelCursor::ref, &dataport::ChannelCursor::ref)) {
     NoteLoss(false);
   }
+  is_silent_.assign(cursors_.size(), false);
   plan_.decade = std::clamp(plan_.decade, 0, server::kDecades - 1);
   decade_factor_ = server::kDecadeFactors[plan_.decade];
 
@@ -71,7 +74,7 @@ bool CThreadDataport::IsOn(std::span<const int> channels) const {
 void CThreadDataport::SyncTime() {
   const Hold hold(*this);
   if (cursors_.empty()) return;
-  SetTime(FirstBlockEnd(plan_.start, port().CurrentTime(cursors_.front().index()), shape_.step_s));
+  SetTime(FirstBlockEnd(plan_.start, port().CurrentTime(Pace().index()), shape_.step_s));
 }
 
 void CThreadDataport::SetTime(double end_s) {
@@ -127,10 +130,17 @@ bool CThreadDataport::Poll() {
   double now_s = std::numeric_limits<double>::max();
   const int lead = cursors_.front().index();
   const float rate_hz = cursors_.front().RateHz();
+  std::vector<double> reached_s;
   for (const dataport::ChannelCursor& cursor : cursors_) {
     const bool is_resampled = plan_.other_rates == OtherRates::kResample;
     const double ahead_s = is_resampled ? ReadAheadTime(port(), cursor.index(), lead, plan_.decade) : 0;
-    now_s = std::min(now_s, port().CurrentTime(cursor.index()) - ahead_s);
+    reached_s.push_back(port().CurrentTime(cursor.index()) - ahead_s);
+    if (!IsOptional(reached_s.size() - 1)) now_s = std::min(now_s, reached_s.back());
+  }
+  is_silent_.assign(cursors_.size(), false);
+  for (std::size_t i = 0; i < cursors_.size(); ++i) {
+    is_silent_[i] = IsOptional(i) && reached_s[i] < now_s - kLongestWaitS;
+    if (!is_silent_[i]) now_s = std::min(now_s, reached_s[i]);
   }
   if (!all_listed || now_s < 0) return true;
 
@@ -145,8 +155,14 @@ bool CThreadDataport::Poll() {
   return true;
 }
 
+const dataport::ChannelCursor& CThreadDataport::Pace() const {
+  std::size_t place = 0;
+  while (place + 1 < cursors_.size() && IsOptional(place)) ++place;
+  return cursors_[place];
+}
+
 void CThreadDataport::FollowSetBack() {
-  const double now_s = port().CurrentTime(cursors_.front().index());
+  const double now_s = port().CurrentTime(Pace().index());
   const std::int64_t lead = shape_.step + std::int64_t{shape_.length} * decade_factor_;
   const bool is_out_of_reach = now_s > 0 && TimeOfSample(next_end_ - lead, full_rate_hz_) > now_s + kLongestLeadS;
   polls_out_of_reach_ = is_out_of_reach ? polls_out_of_reach_ + 1 : 0;
@@ -174,6 +190,11 @@ void CThreadDataport::ReadBlock() {
   block_.continues = continues_;
   block_.is_overtaken = false;
   for (std::size_t i = 0; i < cursors_.size(); ++i) {
+    if (is_silent_[i]) {
+      block_.samples[i].assign(shape_.length, std::numeric_limits<float>::quiet_NaN());
+      block_.result |= ReadCode::kHasNan;
+      continue;
+    }
     const int result = ReadChannel(cursors_[i], block_.samples[i]);
     // After the next poll, which can be many blocks after the last one, the block is read anew.
     if ((result == ReadCode::kNotWrittenYet && plan_.accept != Accept::kAll) || !cursors_[i].IsInPlace()) {

@@ -27,6 +27,9 @@ enum class Accept {
 struct ReadPlan {
   /// Indexes in the server's list; those outside it are clamped. The first one's samples count the time.
   std::vector<int> channels = {0};
+  /// By place in `channels`, those that need not be there: blocks wait no more than a second for one, and then have NaN
+  /// in its place.
+  std::vector<bool> optional = {};
   /// From one block's end to the next; cut to whole samples.
   double step_s = 0.1;
   /// When positive, the step in samples of the decade, in place of `step_s`.
@@ -106,8 +109,11 @@ class CThreadDataport : public CCustomThreadDataport {
   Next RunPass() override;
   /// Learns how far all channels have got. False when the server is gone.
   bool Poll();
-  /// Starts again when the first channel's time has been set back.
+  /// Starts again when the pace's time has been set back.
   void FollowSetBack();
+  bool IsOptional(std::size_t place) const { return place < plan_.optional.size() && plan_.optional[place]; }
+  /// The first channel that has to be there.
+  const dataport::ChannelCursor& Pace() const;
   /// False while one of the channels is not in the list.
   bool FollowChannels();
   void TakeRate(float full_rate_hz);
@@ -117,6 +123,7 @@ class CThreadDataport : public CCustomThreadDataport {
   ReadPlan plan_;
   Handler handler_;
   std::vector<dataport::ChannelCursor> cursors_;
+  std::vector<bool> is_silent_;  ///< By cursor, at the last poll.
   BlockShape shape_;
   float full_rate_hz_ = 1;
   int decade_factor_ = 1;

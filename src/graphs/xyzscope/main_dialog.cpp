@@ -138,7 +138,14 @@ void MainDialog::ShowView(int view) {
 }
 
 void MainDialog::StartReading(const graphs::TimeBase& base, SettingsSource source) {
+  // The others are only recorded.
+  const xychart::Plane& plane = xychart::kPlanes[settings().view];
+  std::vector<bool> is_unseen;
+  for (const xychart::AxisId axis : {xychart::kX, xychart::kY, xychart::kZ}) {
+    is_unseen.push_back(plane.horizontal != axis && plane.vertical != axis && plane.depth != axis);
+  }
   const frame::ReadPlan plan{.channels = {std::begin(settings().channels), std::end(settings().channels)},
+                             .optional = is_unseen,
                              .step_s = graphs::UpdatePeriod(settings().update_index),
                              .length = base.length,
                              .decade = settings().decade,

@@ -145,6 +145,31 @@ TEST(XyzscopeRates, AreSimultaneousInEveryDecade) {
   }
 }
 
+TEST_F(Xyzscope, DoesNotWaitForAChannelThatItDoesNotShow) {
+  test::Publisher silent("silent", 1000);
+  silent.Append(std::vector<float>(100));
+  const int channel = client_.WaitForChannel("silent");
+  client_.WaitUntil(0, 3);
+  struct Scope : RunningDialog<MainDialog> {
+    using MainDialog::sweep_;
+  } scope;
+  const std::vector<graphs::Trace>& traces = scope.sweep_.traces;
+  // XY without Z, and YZ without X, whose rate it keeps.
+  for (const auto& [view, hidden] : {std::pair(3, 2), {5, 0}}) {
+    scope.Edit([&](Settings& s) {
+      s.view = view;
+      s.interval_s = 0.1;
+      for (int axis = 0; axis < kAxes; ++axis) {
+        s.channels[axis] = axis == hidden ? channel : axis % 2;
+        s.channel_ids[axis] = frame::kUnknownChannelId;
+      }
+    });
+    const QList<float> before = traces[1].samples;
+    ASSERT_TRUE(WaitFor([&] { return std::abs(Rms(traces[1].samples) - 707) < 5 && traces[1].samples != before; }));
+    EXPECT_TRUE(std::isnan(Rms(traces[hidden].samples)));
+  }
+}
+
 TEST_F(Xyzscope, ShortensTheIntervalToWhatTheRingsDeliver) {
   HostedProgram scope("xyzscope");
   const auto length = [&] {
