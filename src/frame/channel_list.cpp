@@ -85,7 +85,7 @@ int ChannelList::StandIn(int place) const {
 }
 
 void ChannelList::Resolve(std::int32_t& index, std::int32_t& id, Follow follow) const {
-  index = Find(id, follow).value_or(index);
+  if ((*this)[index].id != id) index = Find(id, follow).value_or(index);
   Resolve(index);
   if (HasForeign()) id = channels_[index].id;
 }
@@ -101,7 +101,8 @@ void ChannelList::Resolve(std::int32_t& index) const {
 }
 
 void ChannelList::Locate(std::int32_t& index, std::int32_t& id, Follow follow) const {
-  index = std::clamp(Find(id, follow).value_or(index), 0, std::max(Count() - 1, 0));
+  if ((*this)[index].id != id) index = Find(id, follow).value_or(index);
+  index = std::clamp(index, 0, std::max(Count() - 1, 0));
   if (id == kUnknownChannelId) id = (*this)[index].id;
 }
 

@@ -45,13 +45,14 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
   const bool is_start = source == SettingsSource::kDefaults || (!AreBesideBlock() && source == SettingsSource::kFile);
   for (Choice& choice : choices_) {
     std::int32_t index = Read(settings, choice.index_offset);
-    const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.meant.id;
+    const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.written_id;
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
-    const bool is_known = id == choice.meant.id;
+    const bool is_known = id == choice.written_id || id == choice.meant.id;
     if (is_edit && is_known && index == IndexIn(choice, shown)) continue;
-    if (id == kUnknownChannelId && is_start) {
+    const bool has_id = id != kUnknownChannelId && id != 0;  // Files of earlier versions may hold 0.
+    if (!has_id && is_start) {
       choice.place = index;
-    } else if (id == kUnknownChannelId || (is_edit && is_known)) {
+    } else if (!has_id || (is_edit && is_known)) {
       shown.Resolve(index);
       if (shown[index].from_record) {
         choice.place_in_record = index;
@@ -70,15 +71,24 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
     if (!present.IsRecord()) choice.place_in_record.reset();
     const int index = IndexIn(choice, present);
     const ChannelInfo& measured = present[index];
-    if (!measured.own && !measured.from_record && measured.id != kUnknownChannelId) {
+    const bool is_there = !measured.own && measured.id != kUnknownChannelId;
+    if (is_there && !measured.from_record) {
       choice.in_use = measured.Ref();
       choice.place = index;
       const bool is_found = choice.meant.number == 0 && choice.meant.id == measured.id;
-      if (is_found || choice.meant.id == kUnknownChannelId) choice.meant = choice.in_use;
+      // Its publisher may have given it another identity.
+      const bool is_same = choice.meant.number == measured.number;
+      if (is_found || is_same || choice.meant.id == kUnknownChannelId) choice.meant = choice.in_use;
     }
+    choice.written_id = is_there ? measured.id : choice.meant.id;
     Write(settings, choice.index_offset, index);
-    if (!AreBesideBlock()) Write(settings, choice.id_offset, choice.meant.id);
+    if (!AreBesideBlock()) Write(settings, choice.id_offset, choice.written_id);
   }
+}
+
+void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {
+  if (AreBesideBlock()) return;
+  for (const Choice& choice : choices_) Write(settings, choice.id_offset, choice.meant.id);
 }
 
 int ChosenChannels::IndexIn(const Choice& choice, const ChannelList& list) {

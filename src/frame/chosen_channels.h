@@ -12,9 +12,8 @@
 
 namespace qelora::frame {
 
-/// The channels that a settings block chooses, wherever they stand in the server's list meanwhile. In the block an
-/// index names the channel that is measured now, and the identity beside it the one that is meant: they differ while
-/// that one is away and another stands in for it.
+/// The channels that a settings block chooses, wherever they stand in the server's list meanwhile. The block in use
+/// names the channels that are measured now: while one that is meant is away, its stand-in.
 class ChosenChannels {
  public:
   explicit ChosenChannels(std::span<const ChannelFields> fields);
@@ -39,6 +38,11 @@ class ChosenChannels {
   void Place(Settings& settings, const ChannelList& present) {
     PlaceIn(std::as_writable_bytes(std::span(&settings, 1)), present);
   }
+  /// Names the channels that are meant in a block that is to be stored, since they may be back when it is read.
+  template <typename Settings>
+  void NameMeant(Settings& settings) const {
+    NameMeantIn(std::as_writable_bytes(std::span(&settings, 1)));
+  }
 
  private:
   struct Choice {
@@ -48,11 +52,13 @@ class ChosenChannels {
     dataport::ChannelRef in_use = {};  ///< `meant`, or its stand-in.
     std::int32_t place = 0;            ///< Where that stood in the live list.
     std::optional<std::int32_t> place_in_record = {};
+    std::int32_t written_id = kUnknownChannelId;
     StoredChannel stored = {};
   };
 
   void TakeFrom(std::span<const std::byte> settings, const ChannelList& shown, SettingsSource source);
   void PlaceIn(std::span<std::byte> settings, const ChannelList& present);
+  void NameMeantIn(std::span<std::byte> settings) const;
   static int IndexIn(const Choice& choice, const ChannelList& list);
 
   std::vector<Choice> choices_;

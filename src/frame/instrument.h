@@ -93,6 +93,7 @@ class Instrument : public CDialog_QEL {
 
   QByteArray CollectBlock() final {
     Settings collected = CollectedSettings();
+    if (IsClosing()) chosen_.NameMeant(collected);
     if (IsClosing() && chosen_.IsEmpty()) {  // For the file. The list may have changed since the last `ApplyBlock`.
       absent_channels_.Note(BytesIn(settings_), BytesIn(collected), channels());
       absent_channels_.NameChosen(BytesIn(collected));

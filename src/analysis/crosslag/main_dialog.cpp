@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/input_channel.h"
 #include "analysis/common/readout_texts.h"
 #include "analysis/crosslag/parameters_dialog.h"
@@ -139,7 +138,7 @@ void MainDialog::OpenParameters() {
   if (channels().Count() == 0) return;
   const frame::ChannelList shown = channels();
   ParametersDialog dialog(CollectedSettings(), shown, this);
-  if (dialog.exec() == Accepted) analysis::ApplyConfirmed(*this, dialog.Result(), shown);
+  if (dialog.exec() == Accepted) RequestApply(dialog.Result(), shown);
 }
 
 void MainDialog::OnClosing() {

@@ -23,7 +23,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
  private:
   // What the shell calls.
-  void Validate(Settings& wanted) const override { crosslag::Validate(wanted, channels()); }
+  void Validate(Settings& wanted) const override { crosslag::Validate(wanted); }
   void CollectSettings(Settings& settings) override { chart_->InWindPtr(settings.graph); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerFileMode(int reading) override;

@@ -32,7 +32,6 @@ QWidget* NewSwitchedGroup(const QString& title, const char* name, std::int32_t& 
 
 ParametersDialog::ParametersDialog(const Settings& s, const frame::ChannelList& channels, QWidget* parent)
     : CrossParametersDialog("Настройка параметров корреляционного анализа", channels, parent),
-      first_channels_(s.channels),
       edited_(s),
       averaging_(new analysis::AveragingTimeBox(s.averaging_s, kShortestAveragingSeconds, kLongestAveragingSeconds)),
       interval_(new BoundedEdit("interval", "%.0f", s.interval_s, kShortestIntervalSeconds, kLongestIntervalSeconds)),
@@ -112,9 +111,6 @@ double ParametersDialog::DecadeRateHz() const {
 
 Settings ParametersDialog::Result() const {
   Settings result = edited_;
-  for (const int side : {0, 1}) {
-    if (result.channels[side] != first_channels_[side]) result.channel_ids[side] = frame::kUnknownChannelId;
-  }
   result.length = ListedLength(std::max(durations_->currentIndex(), 0));
   result.averaging_s = averaging_->Seconds();
   result.interval_s = std::trunc(interval_->Value());

@@ -27,7 +27,6 @@ class ParametersDialog : public analysis::CrossParametersDialog {
   void LimitEdges();
   double DecadeRateHz() const;
 
-  const std::array<std::int32_t, 2> first_channels_;
   Settings edited_;
   QComboBox* const ranges_ = analysis::NewRangeList(edited_.decade);
   QComboBox* const durations_ = new QComboBox;

@@ -7,11 +7,10 @@
 
 namespace qelora::crosslag {
 
-void Validate(Settings& s, const frame::ChannelList& channels) {
+void Validate(Settings& s) {
   using frame::Limit;
   constexpr float kHighestEdgeHz = 1e9f;
 
-  for (const int side : {0, 1}) channels.Resolve(s.channels[side], s.channel_ids[side]);
   analysis::LimitSwitches({&s.correlogram, &s.correlogram_3d, &s.maximum, &s.mean, &s.envelope, &s.band_filter,
                            &s.distance, &s.inversion, &s.windows_show_envelope, &s.compensation, &s.line_filter});
   Limit(s.decade, 0, server::kDecades - 1);

@@ -55,6 +55,9 @@ static_assert(offsetof(Settings, averaging_s) == 328 && offsetof(Settings, comme
 static_assert(offsetof(Settings, band_filter) == 764 && offsetof(Settings, length) == 788);
 static_assert(offsetof(Settings, graph) == 808);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channels), offsetof(Settings, channel_ids), 2}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "crosslag",
     .title = "Корреляционная функция",
@@ -62,12 +65,13 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "crosslag%02d.cfg",
                  .identity = frame::Identity::kAnsi,
                  .file_check = frame::IdentityCheck::kIgnoreCase,
-                 .panel_check = frame::IdentityCheck::kIgnoreCase},
+                 .panel_check = frame::IdentityCheck::kIgnoreCase,
+                 .channels = kChannelFields},
     .escape = frame::Escape::kOpensParameters,
     .sizing = frame::Sizing::kOwn,
 };
 
 /// Makes every field valid, whatever it holds. N comes down to a power of two.
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 }  // namespace qelora::crosslag

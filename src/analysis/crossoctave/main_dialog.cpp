@@ -2,7 +2,6 @@
 
 #include "analysis/bands/analyser/band_levels.h"
 #include "analysis/bands/analyser/fraction_choice.h"
-#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/cross_table.h"
 #include "analysis/crossoctave/parameters_dialog.h"
 #include "analysis/crossoctave/texts.h"
@@ -36,7 +35,7 @@ CcrossoctaveDlg::CcrossoctaveDlg()
 // Settings ------------------------------------------------------------------------------------------------------------
 
 void CcrossoctaveDlg::Validate(Settings& wanted) const {
-  crossoctave::Validate(wanted, settings(), channels());
+  crossoctave::Validate(wanted);
 }
 
 void CcrossoctaveDlg::OnApplyParameters(const Settings& previous, SettingsSource source) {
@@ -95,7 +94,7 @@ analysis::SpectrumInfo CcrossoctaveDlg::Describe() const {
 void CcrossoctaveDlg::OpenParameters() {
   const frame::ChannelList shown = channels();
   ParametersDialog dialog(CollectedSettings(), shown, this);
-  if (dialog.exec() == Accepted) analysis::ApplyConfirmed(*this, dialog.ChosenSettings(), shown);
+  if (dialog.exec() == Accepted) RequestApply(dialog.ChosenSettings(), shown);
 }
 
 // The server and the unit host ----------------------------------------------------------------------------------------

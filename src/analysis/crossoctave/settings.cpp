@@ -5,11 +5,10 @@
 
 namespace qelora::crossoctave {
 
-void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels) {
+void Validate(Settings& settings) {
   using namespace analysis;
   using frame::Limit;
 
-  ResolveChannelPair(settings, in_use, channels);
   LimitChoice(settings.integration);
   LimitChoice(settings.averaging);
   LimitChoice(settings.y_scale);

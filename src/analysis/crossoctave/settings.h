@@ -55,6 +55,9 @@ static_assert(offsetof(Settings, chart) == 1624);
 /// A settings file reopens no window; a block from the panel does.
 inline constexpr frame::ByteRange kClearedOnLoad[] = {{offsetof(Settings, open), sizeof(WindowFlags)}};
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channels), offsetof(Settings, channel_ids), 2}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "crossoctave",
     .title = "Взаимный долеоктавный спектр",
@@ -64,12 +67,13 @@ inline constexpr frame::ProgramInfo kProgram{
                  .file_check = frame::IdentityCheck::kIgnoreCase,
                  .panel_check = frame::IdentityCheck::kIgnoreCase,
                  .copy_data_code = 3,
-                 .cleared_on_load = kClearedOnLoad},
+                 .cleared_on_load = kClearedOnLoad,
+                 .channels = kChannelFields},
     .escape = frame::Escape::kOpensParameters,
     .sizing = frame::Sizing::kOwn,
 };
 
-/// Makes every field valid; for `in_use` see `analysis::ResolveChannelPair`.
-void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
+/// Makes every field valid, whatever it holds.
+void Validate(Settings& settings);
 
 }  // namespace qelora::crossoctave

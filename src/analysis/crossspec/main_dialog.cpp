@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/cross_table.h"
 #include "analysis/crossspec/parameters_dialog.h"
 #include "frame/about_box.h"
@@ -21,7 +20,7 @@ MainDialog::MainDialog()
 }
 
 void MainDialog::Validate(Settings& wanted) const {
-  crossspec::Validate(wanted, settings(), channels());
+  crossspec::Validate(wanted, channels());
 }
 
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
@@ -65,7 +64,7 @@ void MainDialog::OpenParameters() {
   ParametersDialog dialog(CollectedSettings(), comment_, shown, this);
   if (dialog.exec() != Accepted) return;
   comment_ = dialog.ChosenComment();
-  analysis::ApplyConfirmed(*this, dialog.ChosenSettings(), shown);
+  RequestApply(dialog.ChosenSettings(), shown);
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

@@ -35,8 +35,7 @@ int LongestDeliveredBlock(const Settings& settings, const frame::ChannelList& ch
   return static_cast<int>(std::min<std::int64_t>(frame::WholeSamples(samples), longest));
 }
 
-void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels) {
-  analysis::ResolveChannelPair(settings, in_use, channels);
+void Validate(Settings& settings, const frame::ChannelList& channels) {
   analysis::LimitChoice(settings.window);
   frame::Limit(settings.decade, 0, analysis::kDecades - 1);
   analysis::LimitChoice(settings.integration);

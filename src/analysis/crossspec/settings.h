@@ -64,6 +64,9 @@ static_assert(offsetof(Settings, nyquist_first_line) == 420 && offsetof(Settings
 /// A settings file reopens no window; a block from the panel does.
 inline constexpr frame::ByteRange kClearedOnLoad[] = {{offsetof(Settings, open), sizeof(WindowFlags)}};
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channels), offsetof(Settings, channel_ids), 2}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "crossspec",
     .title = "Взаимный узкополосный спектр",
@@ -73,7 +76,8 @@ inline constexpr frame::ProgramInfo kProgram{
                  .file_check = frame::IdentityCheck::kIgnoreCase,
                  .panel_check = frame::IdentityCheck::kIgnoreCase,
                  .copy_data_code = 3,
-                 .cleared_on_load = kClearedOnLoad},
+                 .cleared_on_load = kClearedOnLoad,
+                 .channels = kChannelFields},
     .escape = frame::Escape::kOpensParameters,
     .sizing = frame::Sizing::kOwn,
 };
@@ -82,7 +86,7 @@ inline constexpr frame::ProgramInfo kProgram{
 /// second channel may span less time than the first one's.
 int LongestDeliveredBlock(const Settings& settings, const frame::ChannelList& channels);
 
-/// Makes every field valid; for `in_use` see `analysis::ResolveChannelPair`.
-void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
+/// Makes every field valid, whatever it holds.
+void Validate(Settings& settings, const frame::ChannelList& channels);
 
 }  // namespace qelora::crossspec

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "analysis/common/apply_confirmed.h"
 #include "analysis/modalscope/remote.h"
 #include "analysis/modalscope/settings_dialog.h"
 #include "platform/text.h"
@@ -123,7 +122,7 @@ void CMultiscopeDlg::OnApplyParameters(const Settings& previous, SettingsSource 
 void CMultiscopeDlg::OpenParameters() {
   const frame::ChannelList shown = channels();
   SettingsDialog dialog(CollectedSettings(), shown, side_->journal->isChecked(), this);
-  if (dialog.exec() == Accepted) analysis::ApplyConfirmed(*this, dialog.settings(), shown);
+  if (dialog.exec() == Accepted) RequestApply(dialog.settings(), shown);
 }
 
 void CMultiscopeDlg::ApplyInterval() {

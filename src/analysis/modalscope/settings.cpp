@@ -40,7 +40,6 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
   using frame::Limit;
   constexpr double kLargest = std::numeric_limits<float>::max();
   for (const Side side : kSides) {
-    channels.Resolve(settings.channels[side], settings.channel_ids[side]);
     Limit(settings.levels[side], 0, kLargest);
     Limit(settings.invert[side], 0, 1);
   }

@@ -63,6 +63,9 @@ static_assert(offsetof(Settings, decade) == 1144 && offsetof(Settings, detect_mo
 static_assert(offsetof(Settings, journal_flags) == 1196 && offsetof(Settings, q_window_percent) == 1272);
 static_assert(offsetof(Settings, positive_only) == 1288 && offsetof(Settings, y_bottoms) == 1308);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channels), offsetof(Settings, channel_ids), 2}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "modalscope",
     .title = "Модальный анализ",
@@ -70,7 +73,8 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "modalscope%02d.cfg",
                  .identity = frame::Identity::kAnsi,
                  .file_check = frame::IdentityCheck::kIgnoreCase,
-                 .panel_check = frame::IdentityCheck::kIgnoreCase},
+                 .panel_check = frame::IdentityCheck::kIgnoreCase,
+                 .channels = kChannelFields},
     .escape = frame::Escape::kOpensParameters,
     .sizing = frame::Sizing::kOwn,
 };

@@ -4,7 +4,6 @@
 #include <limits>
 #include <utility>
 
-#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/narrowspec/file_reading.h"
@@ -149,7 +148,7 @@ void MainDialog::OpenParameters() {
   const frame::ChannelList shown = channels();
   ParametersDialog dialog(present, shown, this);
   if (dialog.exec() != Accepted) return;
-  analysis::ApplyConfirmed(*this, dialog.settings(), shown);
+  RequestApply(dialog.settings(), shown);
   // Of stopped curves only "Старт" begins new ones.
   if (running_ && !analysis::OnlyCommentDiffers(present, dialog.settings())) RestartHolding();
 }

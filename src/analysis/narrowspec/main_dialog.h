@@ -31,7 +31,7 @@ class MainDialog : public frame::Instrument<Settings> {
   };
 
   // What the shell calls.
-  void Validate(Settings& settings) const override { narrowspec::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { narrowspec::Validate(settings); }
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerModify(int reason) override;

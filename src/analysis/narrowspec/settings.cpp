@@ -25,8 +25,7 @@ void FitLength(Settings& settings) {
 
 }  // namespace
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
-  channels.Resolve(settings.channel, settings.channel_id);
+void Validate(Settings& settings) {
   Limit(settings.decade, 0, analysis::kDecades - 1);
   analysis::LimitChoice(settings.integration);
   analysis::LimitChoice(settings.averaging);

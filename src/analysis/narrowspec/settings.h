@@ -74,6 +74,9 @@ inline constexpr frame::ByteRange kWindowSwitches[] = {
     {offsetof(Settings, frequency_section), offsetof(Settings, maximum_curve) - offsetof(Settings, frequency_section)},
 };
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "narrowspec",
     .title = "Узкополосный спектр",
@@ -83,13 +86,14 @@ inline constexpr frame::ProgramInfo kProgram{
                  .file_check = frame::IdentityCheck::kIgnoreCase,
                  .panel_check = frame::IdentityCheck::kIgnoreCase,
                  .copy_data_code = 3,
-                 .cleared_on_load = kWindowSwitches},
+                 .cleared_on_load = kWindowSwitches,
+                 .channels = kChannelFields},
     .escape = frame::Escape::kOpensParameters,
     .sizing = frame::Sizing::kOwn,
 };
 
 /// Makes every field valid, whatever it holds. The chart checks its own block.
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 /// Takes back a change of the block length or the window, and of the transform if the old length does not suit the new
 /// one. Both blocks are valid. False when there is nothing to take back.

@@ -6,7 +6,6 @@
 
 #include "analysis/bands/analyser/band_levels.h"
 #include "analysis/bands/analyser/fraction_choice.h"
-#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/octavespec/parameters_dialog.h"
@@ -167,7 +166,7 @@ bool COctavespecDlg::EditParameters() {
   const frame::ChannelList shown = channels();
   Param dialog(present, shown, this);
   if (dialog.exec() != Accepted) return false;
-  analysis::ApplyConfirmed(*this, dialog.settings(), shown);
+  RequestApply(dialog.settings(), shown);
   return !analysis::OnlyCommentDiffers(present, dialog.settings());
 }
 

@@ -20,7 +20,7 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   COctavespecDlg();
 
  private:
-  void Validate(Settings& settings) const override { octavespec::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { octavespec::Validate(settings); }
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerStartFile(int start) override;

@@ -5,13 +5,12 @@
 
 namespace qelora::octavespec {
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
+void Validate(Settings& settings) {
   using namespace analysis;
   using frame::Limit;
   constexpr int kShortestPassThrough = 10;
   constexpr int kLongestPassThrough = 55'000;
 
-  channels.Resolve(settings.channel, settings.channel_id);
   Limit(settings.fraction, BandFraction::kOctave, BandFraction::kTwentyFourth);
   LimitChoice(settings.integration);
   LimitChoice(settings.averaging);

@@ -77,6 +77,9 @@ inline constexpr frame::ByteRange kWindowSwitches[] = {
     {offsetof(Settings, frequency_section), 4 * sizeof(std::int32_t)},
 };
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "octavespec",
     .title = "Долеоктавный спектр",
@@ -85,12 +88,13 @@ inline constexpr frame::ProgramInfo kProgram{
                  .identity = frame::Identity::kAnsi,
                  .file_check = frame::IdentityCheck::kIgnoreCase,
                  .panel_check = frame::IdentityCheck::kIgnoreCase,
-                 .cleared_on_load = kWindowSwitches},
+                 .cleared_on_load = kWindowSwitches,
+                 .channels = kChannelFields},
     .sizing = frame::Sizing::kOwn,
     .complains_without_panel = false,
 };
 
 /// Makes every field valid. The chart checks its own block, and the spectrograms their intervals.
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 }  // namespace qelora::octavespec

@@ -6,7 +6,6 @@
 #include <QShowEvent>
 #include <utility>
 
-#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/input_channel.h"
 #include "analysis/syncaverage/parameters_dialog.h"
 #include "analysis/syncaverage/result_files.h"
@@ -150,7 +149,7 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 void MainDialog::OpenParameters() {
   const frame::ChannelList shown = channels();
   ParametersDialog dialog(CollectedSettings(), shown, this);
-  if (dialog.exec() == Accepted) analysis::ApplyConfirmed(*this, dialog.Result(), shown);
+  if (dialog.exec() == Accepted) RequestApply(dialog.Result(), shown);
 }
 
 void MainDialog::OnClosing() {

@@ -21,7 +21,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
  private:
   // What the shell calls.
-  void Validate(Settings& wanted) const override { syncaverage::Validate(wanted, settings(), channels()); }
+  void Validate(Settings& wanted) const override { syncaverage::Validate(wanted); }
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerFileMode(int reading) override;

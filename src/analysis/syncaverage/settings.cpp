@@ -9,13 +9,12 @@
 
 namespace qelora::syncaverage {
 
-void Validate(Settings& s, const Settings& in_use, const frame::ChannelList& channels) {
+void Validate(Settings& s) {
   using frame::Limit;
   constexpr int kMostWheelTeeth = 1000;
   constexpr int kLastSubharmonic = 3;
   constexpr float kLargestLevel = 1e30f;
 
-  analysis::ResolveChannelPair(s, in_use, channels);
   analysis::LimitSwitches({&s.rising_edge, &s.decibels, &s.spectrum, &s.spectrogram, &s.spectrogram_3d, &s.polar,
                            &s.wheel, &s.sections, &s.speed_graph, &s.ratio_is_typed});
   analysis::LimitChoice(s.integration);

@@ -78,6 +78,9 @@ inline constexpr frame::ByteRange kWindowSwitches[] = {
     {offsetof(Settings, sections), sizeof(std::int32_t)},
 };
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channels), offsetof(Settings, channel_ids), 2}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "syncaverage",
     .title = "Синхронное накопление",
@@ -86,13 +89,14 @@ inline constexpr frame::ProgramInfo kProgram{
                  .identity = frame::Identity::kAnsi,
                  .file_check = frame::IdentityCheck::kIgnoreCase,
                  .panel_check = frame::IdentityCheck::kIgnoreCase,
-                 .cleared_on_load = kWindowSwitches},
+                 .cleared_on_load = kWindowSwitches,
+                 .channels = kChannelFields},
     .escape = frame::Escape::kOpensParameters,
     .sizing = frame::Sizing::kOwn,
 };
 
 /// Makes every field valid, whatever it holds.
-void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 GearRatio RatioOf(const GearTeeth& teeth);
 /// It asks for one order more than the settings name: the 3-D spectrogram and the host get that one too.

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "activex/spectrogram/colour_bar.h"
-#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/input_channel.h"
 #include "analysis/common/picture_rows.h"
 #include "analysis/common/side_column.h"
@@ -92,7 +91,6 @@ QWidget* MainDialog::NewSideColumn() {
 // Settings ------------------------------------------------------------------------------------------------------------
 
 void MainDialog::Validate(Settings& wanted) const {
-  analysis::TrustChangedIndex(wanted, settings(), channels());
   tfspectrum::Validate(wanted, channels());
 }
 
@@ -121,7 +119,7 @@ void MainDialog::OnServerModify(int) {
 void MainDialog::OpenParameters() {
   const frame::ChannelList shown = channels();
   ParametersDialog dialog(settings(), shown, this);
-  if (dialog.exec() == Accepted) analysis::ApplyConfirmed(*this, dialog.settings(), shown);
+  if (dialog.exec() == Accepted) RequestApply(dialog.settings(), shown);
 }
 
 void MainDialog::TakeTraceInterval(double interval_s) {

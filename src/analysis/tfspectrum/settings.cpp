@@ -44,8 +44,6 @@ Geometry Settings::GeometryIn(const frame::ChannelList& channels) const {
 void Validate(Settings& settings, const frame::ChannelList& channels) {
   constexpr double kMostRows = 32'768;
   constexpr double kLongestSeconds = std::numeric_limits<std::int32_t>::max();
-  if (settings.channel_id == 0) settings.channel_id = frame::kUnknownChannelId;
-  channels.Resolve(settings.channel, settings.channel_id);
   settings.Choose(settings.ChosenTransform());
   settings.heterodyne_window = settings.heterodyne_window == 1;
   frame::Limit(settings.resolution, 0, kResolutions.size() - 1);

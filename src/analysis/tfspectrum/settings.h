@@ -47,11 +47,14 @@ static_assert(offsetof(Settings, history_s) == 604 && offsetof(Settings, transfo
 static_assert(offsetof(Settings, heterodyne_window) == 676 && offsetof(Settings, resolution) == 688 &&
               offsetof(Settings, channel_id) == 692);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "tfspectrum",
     .title = "Спектр со сверхразрешением",
     .identity = "Keenspec",
-    .settings = {.file_pattern = "Keenspec%02d.cfg"},
+    .settings = {.file_pattern = "Keenspec%02d.cfg", .channels = kChannelFields},
     .sizing = frame::Sizing::kOwn,
 };
 

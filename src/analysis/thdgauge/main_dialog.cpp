@@ -4,7 +4,6 @@
 #include <QLabel>
 #include <algorithm>
 
-#include "analysis/common/apply_confirmed.h"
 #include "analysis/common/input_channel.h"
 #include "analysis/common/side_column.h"
 #include "analysis/common/validation.h"
@@ -77,7 +76,6 @@ QWidget* MainDialog::NewSideColumn() {
 }
 
 void MainDialog::Validate(Settings& wanted) const {
-  analysis::TrustChangedIndex(wanted, settings(), channels());
   thdgauge::Validate(wanted, channels());
 }
 
@@ -115,7 +113,7 @@ void MainDialog::OpenParameters() {
   if (dialog.exec() != Accepted) return;
   Settings wanted = CollectedSettings();
   dialog.WriteTo(wanted);
-  analysis::ApplyConfirmed(*this, wanted, shown);
+  RequestApply(wanted, shown);
 }
 
 void MainDialog::ApplyInterval() {

@@ -22,7 +22,6 @@ double DecadeRateHz(const Settings& settings, double full_rate_hz) {
 
 void Validate(Settings& settings, const frame::ChannelList& channels) {
   using frame::Limit;
-  channels.Resolve(settings.channel, settings.channel_id);
   analysis::LimitSwitches({&settings.decibels, &settings.reference_disabled, &settings.polar});
   Limit(settings.decade, 0, server::kDecades - 1);
   const double rate_hz = DecadeRateHz(settings, channels[settings.channel].rate_hz);

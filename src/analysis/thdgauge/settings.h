@@ -38,6 +38,9 @@ static_assert(offsetof(Settings, channel) == 308 && offsetof(Settings, interval_
 static_assert(offsetof(Settings, description) == 348 && offsetof(Settings, decade) == 1148);
 static_assert(offsetof(Settings, x_span) == 1152 && offsetof(Settings, y_start) == 1168);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "thdgauge",
     .title = "Анализ нелинейных искажений",
@@ -45,7 +48,8 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "thdgauge%02d.cfg",
                  .identity = frame::Identity::kAnsi,
                  .file_check = frame::IdentityCheck::kIgnoreCase,
-                 .panel_check = frame::IdentityCheck::kIgnoreCase},
+                 .panel_check = frame::IdentityCheck::kIgnoreCase,
+                 .channels = kChannelFields},
     .server = {.virtual_channels = 1},
     .panel_switch = "-z",
     .escape = frame::Escape::kOpensParameters,

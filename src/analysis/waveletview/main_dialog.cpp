@@ -103,8 +103,7 @@ void MainDialog::ConnectControls() {
 
 void MainDialog::Validate(Settings& wanted) const {
   wanted.header.word = InstanceNumber();
-  analysis::TrustChangedIndex(wanted, settings(), channels());
-  waveletview::Validate(wanted, channels());
+  waveletview::Validate(wanted);
 }
 
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {

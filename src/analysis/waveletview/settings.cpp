@@ -12,12 +12,7 @@ int Settings::Rows(double rate_hz) const {
   return static_cast<int>(std::clamp(std::round(rate_hz * span_s / Bands()), 1.0, kMostRows));
 }
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
-  if (settings.channel_id != frame::kUnknownChannelId && !channels.Find(settings.channel_id)) {
-    settings.channel = channels.Count() - 1;
-  }
-  channels.Resolve(settings.channel, settings.channel_id, frame::Follow::kFirstMatch);
-
+void Validate(Settings& settings) {
   constexpr int kHaar = 0;
   if (settings.wavelet < 0 || settings.wavelet >= dsp::kWaveletCount) settings.wavelet = kHaar;
   frame::Limit(settings.levels, 1, dsp::CCustomWaveletview::kMostLevels);

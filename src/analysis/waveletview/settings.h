@@ -29,16 +29,19 @@ struct Settings {
 static_assert(sizeof(Settings) == 628);
 static_assert(offsetof(Settings, wavelet) == 604 && offsetof(Settings, colour_span) == 620);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "waveletview",
     .title = "Вейвлет анализ",
     .identity = "WAVELETVIEW",
-    .settings = {.file_pattern = "waveletview%02d.cfg", .copy_data_code = 2},
+    .settings = {.file_pattern = "waveletview%02d.cfg", .copy_data_code = 2, .channels = kChannelFields},
     .sizing = frame::Sizing::kOwn,
 };
 
 /// Makes every field valid, whatever it holds. A channel that has left the list gives way to the last one.
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 /// Joined blocks of whole rows, about eight a second.
 frame::ReadPlan PlanFor(const Settings& settings, double rate_hz);

@@ -66,10 +66,23 @@ void MainDialog::ConnectTable() {
   connect(table_, &CFilterTable::CopyAsked, this, [this] { copied_ = settings().filters[table_->currentRow()]; });
   connect(table_, &CFilterTable::PasteAsked, this,
           [this] { EditSelected([this](FilterRecord& record) { record = copied_; }); });
-  connect(table_, &CFilterTable::DeleteAsked, this,
-          [this] { Edit([this](Settings& s) { DeleteFilter(s, table_->currentRow(), channels()); }); });
-  connect(table_, &CFilterTable::SortAsked, this,
-          [this](bool descending) { Edit([&](Settings& s) { SortFiltersByName(s, descending, channels()); }); });
+  connect(table_, &CFilterTable::DeleteAsked, this, [this] { DeleteSelected(); });
+  connect(table_, &CFilterTable::SortAsked, this, [this](bool descending) {
+    const std::vector<int> order = OrderByName(CollectedSettings(), descending);
+    EditWithOutputs(order, [&](Settings& s) { Rearrange(s, order, channels()); });
+  });
+}
+
+void MainDialog::EditWithOutputs(std::span<const int> order, const std::function<void(Settings&)>& edit) {
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  port().ReorderVirtualChannels(order);
+  Edit(edit);
+}
+
+void MainDialog::DeleteSelected() {
+  const int filter = table_->currentRow();
+  if (settings().filter_count < 2) return;
+  EditWithOutputs(OrderWithLast(filter, published_), [&](Settings& s) { DeleteFilter(s, filter, channels()); });
 }
 
 void MainDialog::EditSelected(const FilterEditor::Change& change) {

@@ -2,6 +2,8 @@
 
 #include <QLineEdit>
 #include <QTimer>
+#include <functional>
+#include <span>
 #include <vector>
 
 #include "automation/Filtration/filter_editor.h"
@@ -32,6 +34,9 @@ class MainDialog : public frame::Instrument<Settings> {
   void LayOut();
   void ConnectTable();
   void EditSelected(const FilterEditor::Change& change);
+  void DeleteSelected();
+  /// An edit that puts the filters into that order. Their channels go with them, so that whoever reads one stays on it.
+  void EditWithOutputs(std::span<const int> order, const std::function<void(Settings&)>& edit);
   /// Gives each filter its channel, as far as the server has room, and then finds the sources.
   void PublishChannels();
   void JournalLeftOutStages(int filter);

@@ -57,21 +57,6 @@ void FindSources(Settings& settings, const Settings& in_use, const ChannelList& 
   }
 }
 
-/// Record `order[i]` goes to place i.
-void Rearrange(Settings& settings, std::span<const int> order, const ChannelList& channels) {
-  const Settings before = settings;
-  for (int place = 0; place < std::ssize(order); ++place) {
-    FilterRecord& record = settings.filters[place] = before.filters[order[place]];
-    const std::optional<int> upstream = Upstream(before, order[place], channels);
-    if (!upstream) continue;
-    const auto new_place = std::ranges::find(order, *upstream) - order.begin();
-    if (const std::optional<int> output = channels.FindOwn(static_cast<int>(new_place))) {
-      record.channel = *output;
-      record.channel_id = channels[*output].id;
-    }
-  }
-}
-
 std::vector<int> FirstPlaces(int count) {
   std::vector<int> places(count);
   std::iota(places.begin(), places.end(), 0);
@@ -120,20 +105,39 @@ void DeleteFilter(Settings& settings, int filter, const ChannelList& channels) {
   for (int reader = 0; reader < kMostFilters; ++reader) {
     if (Upstream(settings, reader, channels) == filter) TakeSource(settings.filters[reader], settings.filters[filter]);
   }
-  std::vector<int> order = FirstPlaces(kMostFilters);
-  std::erase(order, filter);
-  Rearrange(settings, order, channels);
+  Rearrange(settings, OrderWithLast(filter, kMostFilters), channels);
   settings.filters[kMostFilters - 1] = {};
   --settings.filter_count;
 }
 
-void SortFiltersByName(Settings& settings, bool descending, const ChannelList& channels) {
+void Rearrange(Settings& settings, std::span<const int> order, const ChannelList& channels) {
+  const Settings before = settings;
+  for (int place = 0; place < std::ssize(order); ++place) {
+    FilterRecord& record = settings.filters[place] = before.filters[order[place]];
+    const std::optional<int> upstream = Upstream(before, order[place], channels);
+    if (!upstream) continue;
+    const auto new_place = std::ranges::find(order, *upstream) - order.begin();
+    if (const std::optional<int> output = channels.FindOwn(static_cast<int>(new_place))) {
+      record.channel = *output;
+      record.channel_id = channels[*output].id;
+    }
+  }
+}
+
+std::vector<int> OrderByName(const Settings& settings, bool descending) {
   std::vector<int> order = FirstPlaces(settings.filter_count);
   std::ranges::stable_sort(order, [&](int a, int b) {
     const int comparison = settings.filters[a].Name().compare(settings.filters[b].Name(), Qt::CaseInsensitive);
     return descending ? comparison > 0 : comparison < 0;
   });
-  Rearrange(settings, order, channels);
+  return order;
+}
+
+std::vector<int> OrderWithLast(int filter, int count) {
+  std::vector<int> order = FirstPlaces(count);
+  std::erase(order, filter);
+  order.push_back(filter);
+  return order;
 }
 
 }  // namespace qelora::filtration

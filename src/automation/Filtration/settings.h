@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
+#include <vector>
 
 #include "automation/Filtration/stages.h"
 #include "frame/channel_list.h"
@@ -58,6 +60,10 @@ std::optional<int> RootChannel(const Settings& settings, int filter, const frame
 
 /// The readers of its output get its source instead. The only filter stays.
 void DeleteFilter(Settings& settings, int filter, const frame::ChannelList& channels);
-void SortFiltersByName(Settings& settings, bool descending, const frame::ChannelList& channels);
+/// Filter `order[i]` goes to place i.
+void Rearrange(Settings& settings, std::span<const int> order, const frame::ChannelList& channels);
+std::vector<int> OrderByName(const Settings& settings, bool descending);
+/// The last of `count` filters is the deleted one.
+std::vector<int> OrderWithLast(int filter, int count);
 
 }  // namespace qelora::filtration

@@ -112,7 +112,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
   ListChannels();
   frequency_length_->setCurrentIndex(settings().frequency_length);
   averaging_length_->setCurrentIndex(settings().averaging_length);
-  if (channel_->count() == 0) {
+  if (channel_->count() == 0 || channels()[settings().channel].own) {
     reader().Pause();
     return ShowReading(std::nullopt);
   }

@@ -20,9 +20,8 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
   frame::Limit(settings.frequency_length, 0, kFrequencySteps.size() - 1);
   frame::Limit(settings.averaging_length, 0, kAveragingSeconds.size() - 1);
 
-  channels.Resolve(settings.channel, settings.channel_id);
   const std::vector<int> cleanable = CleanableChannels(channels);
-  if (cleanable.empty()) return;
+  if (cleanable.empty() || channels[settings.channel].own) return;
   if (!std::ranges::binary_search(cleanable, settings.channel)) {
     settings.channel = cleanable.front();
     settings.channel_id = channels[settings.channel].id;

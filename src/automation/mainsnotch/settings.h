@@ -29,6 +29,9 @@ struct Settings {
 static_assert(sizeof(Settings) == 624);
 static_assert(offsetof(Settings, block_size) == 604 && offsetof(Settings, frequency_length) == 616);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "mainsnotch",
     .title = "Адаптивный фильтр 50 Гц",
@@ -36,7 +39,8 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "mainsnotch%02d.cfg",
                  .file_check = frame::IdentityCheck::kIgnoreCase,
                  .panel_check = frame::IdentityCheck::kIgnoreCase,
-                 .copy_data_code = 1},
+                 .copy_data_code = 1,
+                 .channels = kChannelFields},
     .server = {.virtual_channels = 1},
     .sizing = frame::Sizing::kOwn,
 };

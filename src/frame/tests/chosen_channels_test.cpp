@@ -43,6 +43,12 @@ class ProgramOnAChannel {
     return Place(present);
   }
 
+  std::int32_t StoredId() const {
+    ChoiceBlock stored = block;
+    choice_.NameMeant(stored);
+    return stored.id;
+  }
+
   ChoiceBlock block;
 
  private:
@@ -62,7 +68,8 @@ TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords)
   const ChannelList without({kA, kC}), turned({kC, kA});
   EXPECT_EQ(program.Place(without), "c") << "the nearest to its last place";
   EXPECT_EQ(program.Place(turned), "c") << "a stand-in is followed too";
-  EXPECT_EQ(program.block.id, 20) << "the one that is meant";
+  EXPECT_EQ(program.block.id, 30);
+  EXPECT_EQ(program.StoredId(), 20) << "the one that is meant";
   EXPECT_EQ(program.Pick(program.block.index, turned, turned), "c") << "an edit of something else";
   EXPECT_EQ(program.Place(live), "b");
 
@@ -70,7 +77,7 @@ TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords)
   EXPECT_EQ(program.Place(record), "second") << "at its place";
   EXPECT_EQ(program.Pick(2, record, record), "third");
   EXPECT_EQ(program.Place(record), "third");
-  EXPECT_EQ(program.block.id, 20);
+  EXPECT_EQ(program.StoredId(), 20);
   EXPECT_EQ(program.Place(live), "b") << "A place in a record means nothing afterwards.";
 
   program.block.id = kUnknownChannelId;
@@ -97,7 +104,7 @@ TEST(ChosenChannels, OfAStoredBlockAreFoundByIndexIfThatBearsTheIdentityElseByIt
     }
   }
   ProgramOnAChannel waits(list, {2, 77}, SettingsSource::kFile);
-  EXPECT_EQ(waits.block.id, 77);
+  EXPECT_EQ(waits.StoredId(), 77);
   EXPECT_EQ(waits.Place(ChannelList({kA, LiveInput("late", 77, 5)})), "late");
 }
 

@@ -20,7 +20,6 @@ graphs::TimeBase TimeBaseOf(const Settings& settings, const frame::ChannelList& 
 void Validate(Settings& settings, const frame::ChannelList& channels) {
   constexpr double kShortestS = 0.001;
   for (int axis = 0; axis < kAxes; ++axis) {
-    channels.Resolve(settings.channels[axis], settings.channel_ids[axis]);
     AxisRange& range = settings.ranges[axis];
     if (!std::isfinite(range.bottom + range.span) || range.span <= 0) range = {};
   }

@@ -33,6 +33,9 @@ struct Settings {
 static_assert(sizeof(Settings) == 384);
 static_assert(offsetof(Settings, interval_s) == 336 && offsetof(Settings, ranges) == 356);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channels), offsetof(Settings, channel_ids), kAxes}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "xyzscope",
     .title = "XYZ-Осциллограф",
@@ -40,7 +43,8 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "xyzscope%02d.cfg",
                  .identity = frame::Identity::kAnsi,
                  .file_check = frame::IdentityCheck::kIgnoreCase,
-                 .panel_check = frame::IdentityCheck::kIgnoreCase},
+                 .panel_check = frame::IdentityCheck::kIgnoreCase,
+                 .channels = kChannelFields},
     .sizing = frame::Sizing::kOwn,
 };
 

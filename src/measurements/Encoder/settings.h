@@ -11,6 +11,10 @@ struct Settings {
 };
 static_assert(sizeof(Settings) == 768 && offsetof(Settings, parameters) == 304);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, parameters) + offsetof(Parameters, channels),
+     offsetof(Settings, parameters) + offsetof(Parameters, channel_ids), kInputCount}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "Encoder",
     .title = "Энкодер",
@@ -18,7 +22,8 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "enc%02d.cfg",
                  .identity = frame::Identity::kAnsi,
                  .panel_check = frame::IdentityCheck::kExact,
-                 .copy_data_code = 1},
+                 .copy_data_code = 1,
+                 .channels = kChannelFields},
     .refused_block_restarts = true,
 };
 

@@ -42,7 +42,7 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
     platform::WriteField(settings.parameters.unit, QString(kRevolutions));
   }
 
-  void Validate(Settings& settings) const override { encoder::Validate(settings.parameters, this->channels()); }
+  void Validate(Settings& settings) const override { encoder::Validate(settings.parameters); }
 
   void CollectSettings(Settings& settings) override {
     if (!settings.parameters.auto_threshold || !levels_) return;

@@ -32,12 +32,9 @@ bool CountsTheSame(const Parameters& one, const Parameters& other) {
          PublishesTheSame(one, other);
 }
 
-void Validate(Parameters& parameters, const frame::ChannelList& channels) {
+void Validate(Parameters& parameters) {
   frame::Limit(parameters.reserved, 0, 2);
   parameters.resolution = std::max(parameters.resolution, 1);
-  for (int input = 0; input < kInputCount; ++input) {
-    channels.Resolve(parameters.channels[input], parameters.channel_ids[input]);
-  }
   for (const auto& [command, field] : kSwitches) parameters.*field = parameters.*field != 0;
   for (float* threshold : {&parameters.upper_threshold, &parameters.lower_threshold}) {
     if (!std::isfinite(*threshold)) *threshold = 0;

@@ -81,7 +81,7 @@ bool PublishesTheSame(const Parameters& one, const Parameters& other);
 bool CountsTheSame(const Parameters& one, const Parameters& other);
 
 /// Also makes each switch 0 or 1.
-void Validate(Parameters& parameters, const frame::ChannelList& channels);
+void Validate(Parameters& parameters);
 
 /// Writes the parameter that the command names, if it names one. The result needs validating.
 void ApplyCommand(const unit::UnitCommand& command, Parameters& parameters);

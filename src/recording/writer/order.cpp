@@ -12,7 +12,7 @@ std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port) {
                           .ref = port.Ref(index).value_or(dataport::ChannelRef()),
                           .rate_hz = port.Frequency(index),
                           .name = port.Commentary(index),
-                          .from_program = port.GroupName(index).contains("Программа")});
+                          .from_program = port.Kind(index) == dataport::ChannelKind::kVirtual});
     }
     return channels;
   });

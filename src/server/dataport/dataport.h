@@ -262,6 +262,8 @@ class CDataportCtrl : public QObject {
   int AddVirtualChannel(int index, int quantity);
   /// Removes `quantity` channels from number `index` on; the later ones move down.
   int DeleteVirtualChannel(int index, int quantity);
+  /// Gives number i to channel `order[i]`, for each i. Whoever reads a channel by its Ref stays on it.
+  int ReorderVirtualChannels(std::span<const int> order);
 
   // Pulse channels: time-stamped records in place of a continuous signal ---------------------------------------------
 

@@ -97,6 +97,23 @@ void PublishedRecords::Remove(int first, int quantity) {
   Renumber(first + quantity, -quantity);
 }
 
+bool PublishedRecords::Reorder(std::span<const int> order) {
+  std::vector<std::int32_t> identities;
+  std::vector<VirtChanS*> moved;
+  for (int number = 0; number < std::ssize(order); ++number) {
+    VirtChanS* const record = Find(number);
+    if (!record || std::ranges::count(order, number) != 1) return false;
+    identities.push_back(record->id);
+    moved.push_back(Find(order[number]));
+  }
+  info_.virtual_channels_changed = server::ChangeFlag::kRequested;
+  for (std::size_t number = 0; number < moved.size(); ++number) {
+    moved[number]->number = static_cast<std::int32_t>(number);
+    if (!keeps_identities_) SetId(*moved[number], identities[number]);
+  }
+  return true;
+}
+
 void PublishedRecords::Renumber(int first, int shift) {
   for (VirtChanS& record : info_.VirtChan) {
     if (record.owner != connection_.window() || record.number < first) continue;

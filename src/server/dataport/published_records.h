@@ -47,6 +47,8 @@ class PublishedRecords {
   void Insert(int first, int quantity, const Description& description);
   /// Frees `quantity` channels from number `first` on; the later ones move down.
   void Remove(int first, int quantity);
+  /// False, and nothing changes, unless `order` names each of its first channels once.
+  bool Reorder(std::span<const int> order);
 
   // These change the record and, when it is listed, its entry of the list.
 

@@ -136,6 +136,18 @@ int CDataportCtrl::DeleteVirtualChannel(int index, int quantity) {
   return Code::kOk;
 }
 
+int CDataportCtrl::ReorderVirtualChannels(std::span<const int> order) {
+  const Connection& connection = parts_->connection;
+  if (const int code = connection.Check(); code != Code::kOk) return code;
+  {
+    PublishedRecords records(connection, parts_->keeps_identities);
+    if (!records) return Code::kNoServer;
+    if (!records.Reorder(order)) return VirtualCode::kNoSuchChannel;
+  }
+  AwaitListing(connection);
+  return Code::kOk;
+}
+
 int CDataportCtrl::PutPulse(int virtual_channel, double time_s, std::span<const float> data) {
   const Connection& connection = parts_->connection;
   if (const int code = connection.Check(); code != Code::kOk) return code;

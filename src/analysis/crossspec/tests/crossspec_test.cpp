@@ -289,7 +289,6 @@ TEST_F(Crossspec, PlaybackStartsTheAnalysisAndASeekShowsTheSpectrumBeforeItsTarg
 TEST_F(Crossspec, GoesOnWithTheChosenChannelsAfterARecordOfFewer) {
   Analyser analyser;
   analyser.Edit([](Settings& s) { s.channels = {3, 2}; });
-  const QString chosen = analyser.Pair();
   const auto stop_playback = [&] { analyser.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave; };
   for (const bool chooses_another : {false, true}) {
     LaggingRecord record(analyser.port());
@@ -300,7 +299,7 @@ TEST_F(Crossspec, GoesOnWithTheChosenChannelsAfterARecordOfFewer) {
     });
     stop_playback();
     ASSERT_TRUE(WaitFor([&] { return !analyser.Pair().contains("Tone"); }));
-    EXPECT_EQ(analyser.settings().channels, (std::array{chooses_another ? 0 : 3, 2})) << chosen.toStdString();
+    EXPECT_EQ(analyser.settings().channels, (std::array{3, 2})) << "A place in a record means nothing afterwards.";
   }
 }
 

@@ -19,8 +19,8 @@ const frame::ChannelList kChannels({{.id = 10, .name = "A", .rate_hz = 25'000},
                                     {.id = 11, .name = "B", .rate_hz = 25'000},
                                     {.id = 12, .name = "C", .rate_hz = 50}});
 
-Settings Valid(Settings settings, const Settings& in_use = {}, const frame::ChannelList& channels = kChannels) {
-  Validate(settings, in_use, channels);
+Settings Valid(Settings settings, const frame::ChannelList& channels = kChannels) {
+  Validate(settings, channels);
   return settings;
 }
 
@@ -44,26 +44,16 @@ TEST(Settings, TheLengthSuitsTheTransformAndTheRing) {
 TEST(Settings, AFasterSecondChannelShortensTheLongestBlock) {
   const frame::ChannelList channels({{.id = 1, .rate_hz = 50'000}, {.id = 2, .rate_hz = 250'000}});
   const Settings wanted{.block_length = 65'536, .channels = {0, 1}, .transform = Transform::kFast};
-  EXPECT_EQ(Valid(wanted, {}, channels).block_length, 16'384);
+  EXPECT_EQ(Valid(wanted, channels).block_length, 16'384);
   Settings swapped = wanted;
   swapped.channels = {1, 0};
-  EXPECT_EQ(Valid(swapped, {}, channels).block_length, 65'536);
+  EXPECT_EQ(Valid(swapped, channels).block_length, 65'536);
 
   ParametersDialog dialog(wanted, "", channels, nullptr);
   QComboBox& resolution = Control<QComboBox>(dialog, "resolution");
   EXPECT_EQ(resolution.count(), 8);
   Choose(Control<QComboBox>(dialog, "channel2"), 0);
   EXPECT_EQ(resolution.count(), 10);
-}
-
-TEST(Settings, ANewIndexChoosesAChannelAndAnOldOneFollowsIt) {
-  const Settings in_use = Valid({.channels = {1, 2}});
-  Settings chosen = in_use;
-  chosen.channels[0] = 0;
-  EXPECT_EQ(Valid(chosen, in_use).channel_ids, (std::array{10, 12}));
-
-  const frame::ChannelList reordered({kChannels[2], kChannels[0], kChannels[1]});
-  EXPECT_EQ(Valid(in_use, in_use, reordered).channels, (std::array{2, 0}));
 }
 
 TEST(Remote, ValuesAreLimitedAndCutToWholeNumbers) {
@@ -75,7 +65,7 @@ TEST(Remote, ValuesAreLimitedAndCutToWholeNumbers) {
     Field field;
     double expected;
   } cases[] = {
-      {0, 7.9, [](auto& s) { return s.channels[0]; }, 2},
+      {0, 2.9, [](auto& s) { return s.channels[0]; }, 2},
       {1, 1.9, [](auto& s) { return s.channels[1]; }, 1},
       {2, 9, &Settings::decade, 4},
       {3, 0.05, time, 0.1f},

@@ -8,7 +8,7 @@ namespace {
 using analysis::Transform;
 
 Settings Valid(Settings settings) {
-  Validate(settings, frame::ChannelList({{.id = 1, .rate_hz = 25'000}}));
+  Validate(settings);
   return settings;
 }
 

@@ -157,7 +157,7 @@ TEST(SyncSettings, AHostHasNarrowerRangesThanTheValidator) {
   for (const auto& [code, value, field, expected] : cases) {
     Settings settings;
     ASSERT_TRUE(ChangeSettings({code, value, {}, {}}, settings));
-    Validate(settings, {}, {});
+    Validate(settings);
     EXPECT_EQ(settings.*field, expected) << code;
   }
 }

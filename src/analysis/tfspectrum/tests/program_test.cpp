@@ -85,8 +85,11 @@ TEST(Tfspectrum, GoesOnWithAChannelThatMovesInTheList) {
 
   Panel panel;
   ASSERT_TRUE(panel.Attach(QCoreApplication::applicationPid()));
-  EXPECT_TRUE(panel.Edit<Settings>([](Settings& s) { s.channel = 300; }));
-  EXPECT_TRUE(dialog.windowTitle().endsWith("Last")) << "the panel knows only the index";
+  EXPECT_TRUE(panel.Edit<Settings>([](Settings& s) {
+    s.channel = 300;
+    s.channel_id = 0;
+  }));
+  EXPECT_TRUE(dialog.windowTitle().endsWith("Last")) << "a panel that knows only the index";
 }
 
 TEST(Tfspectrum, TheTimeOfAGapAndOfTheNewWindowIsBlank) {

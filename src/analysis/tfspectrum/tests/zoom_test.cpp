@@ -133,8 +133,7 @@ TEST(ResonanceAverage, TakesTheWrittenRowsInView) {
 
 TEST(TfspectrumSettings, AreMadeValid) {
   const frame::ChannelList channels({{.rate_hz = 100}, {.rate_hz = 30'000}});
-  Settings settings{
-      .history_s = 1500, .transform_code = u"FFT", .channel = 300, .trace_interval_s = 0, .resolution = -1};
+  Settings settings{.history_s = 1500, .transform_code = u"FFT", .channel = 1, .trace_interval_s = 0, .resolution = -1};
   Validate(settings, channels);
   EXPECT_EQ(platform::ReadField(settings.transform_code), "WVT");
   EXPECT_THAT((std::vector{settings.history_s, settings.channel, settings.resolution}),

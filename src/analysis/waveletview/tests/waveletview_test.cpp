@@ -162,11 +162,5 @@ TEST(Waveletview, TheHostsColourSpanWaitsForACommandThatApplies) {
   EXPECT_EQ(panel.Get<Settings>().colour_span, 500) << "no longer fitted to the signal";
 }
 
-TEST(WaveletviewSettings, AChannelThatHasLeftGivesWayToTheLast) {
-  Settings settings{.channel = 0, .channel_id = 9};
-  Validate(settings, frame::ChannelList({{.id = 1}, {.id = 2}, {.id = 3}}));
-  EXPECT_EQ(settings.channel, 2);
-}
-
 }  // namespace
 }  // namespace qelora::waveletview

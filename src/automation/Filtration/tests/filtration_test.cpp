@@ -256,12 +256,16 @@ TEST_F(Filtration, KeysSearchAndSortingMoveNamesAndSignalsWithTheRows) {
     EXPECT_EQ(table.currentRow(), row);
   }
 
+  const dataport::ChannelRef read_elsewhere = client_.Ref(client_.WaitForChannel("C2")).value();
+  const auto name_elsewhere = [&] { return client_.Commentary(client_.Locate(read_elsewhere).value_or(-1)); };
   emit table.horizontalHeader()->sectionClicked(CFilterTable::kName);
   expect_rows({"d2", "C2", "b1", "a3"});
   emit table.horizontalHeader()->sectionClicked(CFilterTable::kName);
   expect_rows({"a3", "b1", "C2", "d2"});
+  EXPECT_EQ(name_elsewhere(), "C2");
   QTest::keyClick(&table, Qt::Key_Delete);
   expect_rows({"a3", "C2", "d2"});
+  EXPECT_EQ(name_elsewhere(), "C2");
   QTest::keyClick(&table, Qt::Key_Delete);
   expect_rows({"a3", "d2"});
   QTest::keyClick(&table, Qt::Key_C, Qt::ControlModifier);
