@@ -5,6 +5,7 @@
 #include <QTest>
 #include <QTimer>
 
+#include "analysis/modalscope/chart_pair.h"
 #include "analysis/modalscope/main_dialog.h"
 #include "analysis/modalscope/remote.h"
 #include "analysis/modalscope/tests/fixture.h"
@@ -297,6 +298,26 @@ TEST_F(Hammer, TheUnitHostGetsTheFiguresAndHearsOfAFileThatCannotBeWritten) {
 
   program.SetText(kWriteWaveform, "/proc/none/waves.dtu");
   EXPECT_TRUE(WaitFor([] { return test::CountInJournal("Не удалось записать файл /proc/none/waves.dtu") == 1; }));
+}
+
+TEST(ChartPair, OneViewHoldsOnBothChartsWhateverTheirScales) {
+  ChartPair charts(true);
+  charts.SetLines(1000, 2000);
+  for (const int index : {0, 1}) {
+    charts[index].Paint(std::vector<float>(1000, 5.0f));
+    charts[index].ShowY(1 + index, 100);
+  }
+  for (const int scale : {1, 0, 2}) {
+    charts[0].SetTypeXAxis(scale == 1);
+    charts[0].SetTypeYAxis(scale);
+    charts[0].ShowX(100, 400);
+    emit charts[0].Modify();
+    EXPECT_EQ(charts[1].TypeYAxis(), scale);
+    EXPECT_NEAR(charts[1].ShownX().from, 100, 1e-6);
+    EXPECT_NEAR(charts[1].ShownX().to, 400, 1e-6);
+    EXPECT_NEAR(charts[1].ShownY().from, 2, 1e-6) << "each keeps its own levels";
+    EXPECT_NEAR(charts[1].ShownY().to, 100, 1e-4);
+  }
 }
 
 TEST(TwoRates, AShockOnTheRigIsCapturedInASlowerMeasuredChannelToo) {
