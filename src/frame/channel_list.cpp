@@ -11,7 +11,8 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
     std::vector<ChannelInfo> channels;
     const int count = port.QuanChan();
     for (int i = 0; i < count; ++i) {
-      channels.push_back({.id = port.ChannelId(i).value_or(kUnknownChannelId),
+      const dataport::ChannelRef ref = port.Ref(i).value_or(dataport::ChannelRef());
+      channels.push_back({.id = ref.id,
                           .name = port.Commentary(i),
                           .unit = port.Conversion(i),
                           .rate_hz = port.Frequency(i),
@@ -19,7 +20,8 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
                           .min_level = port.MinLevel(i),
                           .reference = port.Reference(i),
                           .middle = -port.ShifLevel(i),
-                          .number = port.Ref(i).value_or(dataport::ChannelRef()).number,
+                          .number = ref.number,
+                          .newest = ref.newest,
                           .from_record = port.IsFileGPS() != 0 && port.Kind(i) == dataport::ChannelKind::kAdc,
                           .is_result = port.Kind(i) == dataport::ChannelKind::kVirtual});
     }

@@ -36,10 +36,11 @@ struct ChannelInfo {
   bool own = false;          ///< Published by this program, which therefore does not measure it.
   int virtual_channel = -1;  ///< Its number among the program's own.
   std::int32_t number = 0;   ///< See `dataport::ChannelRef`.
+  std::int32_t newest = 0;
   bool from_record = false;  ///< Of the record that is being played, where it is known by its place alone.
   bool is_result = false;    ///< Made by a program, this one or another.
 
-  dataport::ChannelRef Ref() const { return {id, number}; }
+  dataport::ChannelRef Ref() const { return {id, number, newest}; }
 };
 
 /// The server's channels at one moment, as a value: validators and their tests need no server.

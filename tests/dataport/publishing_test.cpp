@@ -178,18 +178,18 @@ TEST_F(Publishing, AChosenChannelIsFoundAgainAndNeverItsTwin) {
     client_.WaitForChannel(name);
     return publisher;
   };
-  const auto twin = publish("twin");
   auto chosen = publish("chosen");
+  const auto twin = publish("twin");
   const ChannelRef ref = client_.Ref(client_.WaitForChannel("chosen")).value();
   const ChannelRef twin_ref = client_.Ref(client_.WaitForChannel("twin")).value();
   const ChannelRef input = client_.Ref(0).value();
 
   ASSERT_EQ(client_.SetChanDac(0), 0) << "Its echo shifts the list.";
-  EXPECT_EQ(client_.Locate(twin_ref), 2);
-  EXPECT_EQ(client_.Locate(ref), 3);
+  EXPECT_EQ(client_.Locate(ref), 2);
+  EXPECT_EQ(client_.Locate(twin_ref), 3);
   EXPECT_EQ(client_.Locate({kId}), 2) << "of a choice from a file, the first";
   chosen->SetID(0, kId + 1);
-  EXPECT_EQ(client_.Locate(ref), 3) << "under whatever identity";
+  EXPECT_EQ(client_.Locate(ref), 2) << "under whatever identity";
 
   chosen.reset();
   client_.WaitForNoChannel("chosen");

@@ -192,7 +192,8 @@ std::optional<int> CDataportCtrl::FindChannelById(int id) const {
 
 std::optional<ChannelRef> CDataportCtrl::Ref(int channel) const {
   return FactOr(parts_->connection, channel, std::optional<ChannelRef>(), [&](ChannelView) {
-    return ChannelRef{Identity(PointAllInfo(), channel), parts_->connection.state().ledger().channel_numbers[channel]};
+    const server::ClientLedger& ledger = parts_->connection.state().ledger();
+    return ChannelRef{Identity(PointAllInfo(), channel), ledger.channel_numbers[channel], ledger.last_channel_number};
   });
 }
 

@@ -9,8 +9,9 @@ namespace qelora::dataport {
 struct ChannelRef {
   std::int32_t id = -1;     ///< It may have twins: a channel fetched back from another computer, for one.
   std::int32_t number = 0;  ///< The server's, which no other channel gets. 0 for a choice that was read from a file.
+  std::int32_t newest = 0;  ///< The last number that the server had given when this was made.
 
-  bool operator==(const ChannelRef&) const = default;
+  bool operator==(const ChannelRef& other) const { return id == other.id && number == other.number; }
 };
 
 /// The entry that is meant, of a list whose entry i is `ref_of(i)`.
@@ -20,7 +21,7 @@ std::optional<int> Locate(const ChannelRef& wanted, int count, RefOf ref_of) {
   for (int index = 0; index < count; ++index) {
     const ChannelRef listed = ref_of(index);
     if (wanted.number != 0 && listed.number == wanted.number) return index;
-    if (!successor && listed.id == wanted.id && listed.number > wanted.number) successor = index;
+    if (!successor && listed.id == wanted.id && listed.number > wanted.newest) successor = index;
   }
   return successor;
 }

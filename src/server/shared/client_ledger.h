@@ -46,7 +46,7 @@ struct ClientLedger {
   /// do, wherever that stands in the list and whatever identity its publisher gives it.
   std::array<SharedWord<std::int32_t>, kMaxChannels> channel_numbers;
   /// They are given upwards from 1, also by the next server.
-  std::int32_t last_channel_number;
+  SharedWord<std::int32_t> last_channel_number;
 };
 
 }  // namespace qelora::server

@@ -268,6 +268,7 @@ TEST_F(Filtration, KeysSearchAndSortingMoveNamesAndSignalsWithTheRows) {
   EXPECT_EQ(name_elsewhere(), "C2");
   QTest::keyClick(&table, Qt::Key_Delete);
   expect_rows({"a3", "d2"});
+  EXPECT_EQ(name_elsewhere(), "");
   QTest::keyClick(&table, Qt::Key_C, Qt::ControlModifier);
   QTest::keyClick(&table, Qt::Key_Up);
   QTest::keyClick(&table, Qt::Key_V, Qt::ControlModifier);

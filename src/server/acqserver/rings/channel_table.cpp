@@ -32,7 +32,7 @@ void ChannelTable::Build(const std::vector<Channel>& own) {
       block = nullptr;
     } else if (!block && (block = SpareBlock())) {
       Claim(*block, channel.Key());
-      block->number = ++state_.ledger().last_channel_number;
+      block->number = state_.ledger().last_channel_number.Add(1) + 1;
     }
     if (!block) {
       refused << platform::ReadField(channel.parameters.Commentary);
