@@ -54,7 +54,8 @@ void EthernetDevice::Listen(Port& port) {
 }
 
 void EthernetDevice::Accept(Port& port) {
-  std::optional<platform::TcpSocket> socket = port.listener ? port.listener->Accept() : std::nullopt;
+  if (!port.listener || !HasNews(port.listener->Descriptor())) return;
+  std::optional<platform::TcpSocket> socket = port.listener->Accept();
   if (!socket) return;
   port.connection.Open(std::move(*socket));
   if (&port == &commands_) DropReplies();

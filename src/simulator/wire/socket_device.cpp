@@ -2,6 +2,7 @@
 
 #include <sys/eventfd.h>
 
+#include <algorithm>
 #include <utility>
 
 namespace qelora::simulator {
@@ -25,6 +26,11 @@ std::jthread SocketDevice::StartThread() {
 
 void SocketDevice::Wake() const {
   ::eventfd_write(wake_.Get(), 1);
+}
+
+bool SocketDevice::HasNews(int descriptor) const {
+  return std::ranges::any_of(polled_,
+                             [=](const pollfd& waited) { return waited.fd == descriptor && waited.revents != 0; });
 }
 
 std::optional<qxadc::CardCommand> SocketDevice::NextReply() {
@@ -58,6 +64,7 @@ void SocketDevice::Run(const std::stop_token& stop) {
 
     ::poll(watched.data(), watched.size(), static_cast<int>(tick.count()));
     if (eventfd_t count = 0; watched.front().revents != 0) ::eventfd_read(wake_.Get(), &count);
+    std::swap(polled_, watched);
   }
 }
 

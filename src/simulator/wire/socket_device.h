@@ -26,6 +26,8 @@ class SocketDevice {
   void Wake() const;
   /// Moves all that can be moved, with the mutex held, and tells what to wait for.
   virtual void Serve(std::vector<pollfd>& watched) = 0;
+  /// Whether that woke the thread: a question to the system a thousand times a second would cost more than the answer.
+  bool HasNews(int descriptor) const;
   /// The next that is due.
   std::optional<qxadc::CardCommand> NextReply();
   /// For a new connection. It gets what the module was about to say on the old one.
@@ -41,6 +43,7 @@ class SocketDevice {
   void Run(const std::stop_token& stop);
 
   const platform::FileDescriptor wake_;
+  std::vector<pollfd> polled_;               ///< What was waited for last.
   std::optional<qxadc::CardCommand> reply_;  ///< On its way.
   std::chrono::nanoseconds reply_due_{};     ///< Of the monotonic clock.
 };
