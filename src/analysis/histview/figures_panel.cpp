@@ -53,6 +53,10 @@ FiguresPanel::FiguresPanel() {
 }
 
 void FiguresPanel::Show(const Distribution& result) {
+  if (result.samples == 0) {
+    for (int row = 0; row < table_->rowCount(); ++row) table_->SetText(row, 1, " ");
+    return;
+  }
   int row = 0;
   const auto show = [&](const QString& text) { table_->SetText(row++, 1, text); };
   const auto number = [](double value) { return platform::FormatNumber(u"%7.2f", value); };

@@ -111,9 +111,9 @@ void HistogramChart::AutoScale(const Distribution& result) {
 }
 
 void HistogramChart::FitHeight(const Distribution& result) {
-  float highest = dsp::Maximum(result.histogram).value;
-  for (const std::vector<float>& curve : result.curves) highest = std::max(highest, dsp::Maximum(curve).value);
-  analysis::SetLevels(*this, {0, highest});
+  // A law may stand many times as high.
+  constexpr double kHeadroom = 1.2;
+  analysis::SetLevels(*this, {0, kHeadroom * dsp::Maximum(result.histogram).value});
 }
 
 Columns HistogramChart::ColumnsInView() const {

@@ -64,6 +64,11 @@ QWidget* MainDialog::NewSideColumn() {
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   if (finished_) return;
   ShowCaption();
+  // Other channels may come, go and change their names. That alone must not cost minutes of counting.
+  const bool goes_on = source == SettingsSource::kServer && counts_ && channel().id == counted_id_ &&
+                       channel().rate_hz == rate_hz_ && settings().AxisOn(channel()) == counts_->axis();
+  if (goes_on) return;
+  counted_id_ = channel().id;
   rate_hz_ = channel().rate_hz;
   DescribePublishedChannels();
 
@@ -108,15 +113,18 @@ void MainDialog::SetRunning(bool running) {
 }
 
 void MainDialog::OnServerModify(int reason) {
-  // Any program may describe a channel anew, this one too. That alone must not cost minutes of counting.
-  const bool is_same = reason == dataport::ModifyReason::kChannelDescribed && channel().id == settings().channel_id &&
-                       channel().rate_hz == rate_hz_ && settings().AxisOn(channel()) == shown_->axis;
-  is_same ? ShowCaption() : Reconfigure();
+  reason == dataport::ModifyReason::kRebuiltBySeek ? CountAnew() : Reconfigure();
+}
+
+void MainDialog::CountAnew() {
+  const frame::ReaderSet::Hold hold = HoldReaders();
+  counts_.reset();
+  Reconfigure();
 }
 
 void MainDialog::OnServerSetTime(float time_s) {
   const frame::ReaderSet::Hold hold = HoldReaders();
-  Reconfigure();
+  CountAnew();
   reader().SetTime(time_s + kBlockSeconds);
 }
 
@@ -163,6 +171,7 @@ void MainDialog::RenewChart() {
   results_.Clear();
   if (!reference_.empty()) fitter_->SetReference(reference_);
   shown_ = std::make_shared<const Distribution>(fitter_->Fit(*counts_, VisiblePart()));
+  figures_->Show(*shown_);
   chart_->SetUp(*shown_, settings(), channel());
   chart_->Show(*shown_);
 }

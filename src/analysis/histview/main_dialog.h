@@ -32,6 +32,8 @@ class MainDialog : public frame::Instrument<Settings> {
   void CollectSettings(Settings& settings) override { chart_->InWindPtr(settings.graph); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerModify(int reason) override;
+  void OnServerFileMode(int) override { CountAnew(); }
+  void OnServerStartFile(int) override { CountAnew(); }
   void OnServerSetTime(float time_s) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   std::int64_t OnWindowMessage(const platform::Message& message) override;
@@ -41,6 +43,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void ShowCaption();
   void DescribePublishedChannels();
   void SetRunning(bool running);
+  void CountAnew();
   void FinishWork();
 
   /// Runs on the reader's thread.
@@ -74,6 +77,7 @@ class MainDialog : public frame::Instrument<Settings> {
   frame::ResultQueue<SharedDistribution> results_{frame::Delivery::kLatest, this, &MainDialog::Show};
   SharedDistribution shown_ = std::make_shared<const Distribution>();
   QTimer chart_delay_;
+  std::int32_t counted_id_ = frame::kUnknownChannelId;
   float rate_hz_ = 0;
   /// As it was read; empty until then.
   std::vector<float> reference_;

@@ -22,12 +22,12 @@ struct Distortion {
   static constexpr double kFloor = 3.1622776601683795e-6;
 
   /// The fundamental, and those of the harmonics up to the 32nd that reach the threshold. Empty without a fundamental.
-  std::vector<Harmonic> harmonics;
+  std::vector<Harmonic> harmonics = {};
   /// The root of the sum of the harmonics' squared levels.
   double coefficient = kFloor;
   /// One period from the fundamental's rising zero: with all harmonics, and with those of the coefficient alone.
-  std::vector<float> signal_period;
-  std::vector<float> distortion_period;
+  std::vector<float> signal_period = {};
+  std::vector<float> distortion_period = {};
 
   double FundamentalHz() const { return harmonics.empty() ? 0 : harmonics.front().frequency_hz; }
 };

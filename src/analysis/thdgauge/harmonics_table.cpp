@@ -26,6 +26,10 @@ void HarmonicsTable::Show(const Distortion& result, bool decibels) {
   ShowRow(kCoefficientRow, CoefficientRow(result, decibels));
 }
 
+void HarmonicsTable::Clear() {
+  for (int row = 0; row <= kCoefficientRow; ++row) ShowRow(row, {" ", " ", " "});
+}
+
 void HarmonicsTable::ShowRow(int row, const TableRow& texts) {
   SetText(row, 0, texts.name);
   SetText(row, 1, texts.frequency);

@@ -11,6 +11,7 @@ class HarmonicsTable : public frame::CListCtrlEx {
   HarmonicsTable();
 
   void Show(const Distortion& result, bool decibels);
+  void Clear();
 
  private:
   void ShowRow(int row, const TableRow& texts);

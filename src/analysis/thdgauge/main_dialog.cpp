@@ -3,6 +3,8 @@
 #include <QBoxLayout>
 #include <QLabel>
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "analysis/common/input_channel.h"
 #include "analysis/common/side_column.h"
@@ -83,12 +85,13 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   setWindowTitle(QString(kProgram.title) + " - " + channel().name + ' ');
   published_.DescribeAsResultOf(
       channel(), {.title = "КНИ", .unit = settings().decibels ? "дБ" : "%%", .max_level = 100, .min_level = 0.0001f});
+  if (std::exchange(measured_id_, channel().id) != channel().id) ForgetResults();
   StartMeasuring();
 
   decibels_->setChecked(settings().decibels);
   if (source != SettingsSource::kServer || !interval_->isModified())
     interval_->ShowValue(settings().interval_s, "%.3f");
-  shown_.signal_period.empty() ? NoteMeasuredChannel() : table_->Show(shown_, settings().decibels);
+  std::isnan(shown_.coefficient) ? NoteMeasuredChannel() : table_->Show(shown_, settings().decibels);
 
   const PeriodTexts texts(meter_->PeriodPoints(), channel(), port().ShifLevel(settings().channel));
   graphs_->Describe(texts, windowTitle());
@@ -105,6 +108,15 @@ void MainDialog::StartMeasuring() {
   meter_.emplace(shape.length, shape.rate_hz, ThresholdOf(channel()));
   results_.Clear();
   if (channels().HasForeign()) reader().Start([this](const frame::Block& block) { Measure(block); });
+}
+
+void MainDialog::ForgetResults() {
+  last_coefficient_ = kNoResult;
+  shown_ = {.coefficient = kNoResult};
+  constexpr float kBlank = std::numeric_limits<float>::quiet_NaN();
+  table_->Clear();
+  graphs_->Show({.signal_period = {kBlank}, .distortion_period = {kBlank}});
+  polar_.Show({.signal_period = {0}, .distortion_period = {0}});
 }
 
 void MainDialog::OpenParameters() {
@@ -170,6 +182,7 @@ void MainDialog::NoteMeasuredChannel() {
 }
 
 void MainDialog::Save(const QString& path) {
+  if (std::isnan(shown_.coefficient)) return ShowError("Записывать нечего: результата ещё нет");
   ReportFacts facts = shown_facts_;
   facts.description = platform::ReadField(settings().description);
   facts.decibels = settings().decibels;

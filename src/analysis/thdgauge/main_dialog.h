@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QPushButton>
 #include <atomic>
+#include <limits>
 #include <optional>
 
 #include "analysis/thdgauge/distortion.h"
@@ -21,6 +22,8 @@ class MainDialog : public frame::Instrument<Settings> {
   MainDialog();
 
  private:
+  static constexpr double kNoResult = std::numeric_limits<double>::quiet_NaN();
+
   // What the shell calls.
   void Validate(Settings& settings) const override;
   void CollectSettings(Settings& settings) override { graphs_->StoreView(settings); }
@@ -32,6 +35,8 @@ class MainDialog : public frame::Instrument<Settings> {
 
   QWidget* NewSideColumn();
   void StartMeasuring();
+  /// Another channel is never given the results of the last one.
+  void ForgetResults();
   void ApplyInterval();
   void SetHolding(bool holding);
 
@@ -53,13 +58,15 @@ class MainDialog : public frame::Instrument<Settings> {
   // The reader's, while it runs.
   std::optional<DistortionMeter> meter_;
   frame::ResultChannel published_{port()};
-  double last_coefficient_ = Distortion::kFloor;
+  double last_coefficient_ = kNoResult;
   std::atomic<bool> holding_ = false;
 
   frame::ResultQueue<Distortion> results_{frame::Delivery::kLatest, this, &MainDialog::Show};
-  Distortion shown_;
+  /// Its coefficient is `kNoResult` until the chosen channel has one.
+  Distortion shown_{.coefficient = kNoResult};
   /// What `shown_` was measured on.
   ReportFacts shown_facts_ = {};
+  std::int32_t measured_id_ = frame::kUnknownChannelId;
 };
 
 }  // namespace qelora::thdgauge

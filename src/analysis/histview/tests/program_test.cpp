@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QTest>
+#include <numbers>
 
 #include "analysis/histview/main_dialog.h"
 #include "analysis/windows/chart_setup.h"
@@ -90,6 +91,30 @@ TEST(Histview, FollowsTheSignalThroughItsInterval) {
   EXPECT_TRUE(WaitFor([&] { return std::abs(Figure(dialog, kMean) - 798) < 15; }));
 }
 
+TEST(Histview, TheTableAndTheHeightAreThoseOfTheHistogramOnlyWhateverElseChanges) {
+  const Rig rig({.inputs = {Noise(1, 7), Dc(0)}});
+  RunningDialog<MainDialog> dialog;
+  dialog.Edit([](Settings& settings) {
+    settings.y_mode = YMode::kDensity;
+    settings.chi_square_law = 1;
+  });
+  const auto counted_s = [&] { return TextOf(Control(dialog, "accumulated")).section('=', 1).toDouble(); };
+  ASSERT_TRUE(WaitFor([&] { return counted_s() >= 1; }));
+  const auto& chart = Control<HistogramChart>(dialog, "chart");
+  const double highest =
+      dialog.settings().AxisOn(dialog.channels()[0]).Width() / 1000 / std::sqrt(2 * std::numbers::pi);
+  EXPECT_TRUE(WaitFor([&] { return chart.Mathdy() > highest && chart.Mathdy() < 3 * highest; }));
+
+  const int listed = dialog.channels().Count();
+  const Publisher other("Other", 1000);
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels().Count() > listed; }));
+  EXPECT_GE(counted_s(), 1) << "the list alone has changed";
+
+  Click(Control(dialog, "start_stop"));
+  dialog.Edit([&](Settings& settings) { settings.channel_id = dialog.channels()[1].id; });
+  EXPECT_EQ(Figure(dialog, kDeviation), 0);
+}
+
 TEST(Histview, ASavedHistogramIsItsOwnReference) {
   const Rig rig({.inputs = {Sine(123, 5)}});
   RunningDialog<MainDialog> dialog;
@@ -97,9 +122,10 @@ TEST(Histview, ASavedHistogramIsItsOwnReference) {
     settings.y_mode = YMode::kDensity;
     settings.step = 6;
   });
-  ASSERT_TRUE(WaitFor([&] { return Figure(dialog, kDeviation) > 0; }));
+  ASSERT_TRUE(WaitForText(Control(dialog, "accumulated"), "Инт.=3.0"));
   EXPECT_NEAR(Figure(dialog, kDeviation), 16'384 / std::sqrt(2), 10) << "in codes";
 
+  Click(Control(dialog, "start_stop"));
   const QString path = ChooseFile([&] { Click(Control(dialog, "save")); });
   EXPECT_TRUE(path.endsWith("/histogram1.dtu")) << qPrintable(path);
   ChooseFile([&] { Click(Control(dialog, "read")); }, path);

@@ -57,6 +57,25 @@ TEST(Thdgauge, ShowsAndPublishesTheCoefficient) {
   EXPECT_TRUE(client.WaitForLevel(name, 25'000, -20, 0.1));
 }
 
+TEST(Thdgauge, AnotherChannelGetsNoneOfTheOldOnesResultsWhileStopped) {
+  const Rig rig({.inputs = {FivePerCent(1000), Sum({Sine(1000, 1), Sine(2000, 0.1)})}});
+  RunningDialog<MainDialog> dialog;
+  auto& table = Control<HarmonicsTable>(dialog, "table");
+  ASSERT_TRUE(WaitFor([&] { return table.Text(9, 1) == "1000.02"; }));
+  Click(Control(dialog, "stop"));
+  dialog.Edit([](Settings& settings) { settings.channel = 1; });
+  EXPECT_EQ(table.Text(9, 2), " ");
+
+  Client client;
+  const QString name = "КНИ " + client.Commentary(1);
+  const int published = client.WaitForChannel(name);
+  client.WaitSeconds(published, 2);
+  EXPECT_THAT(client.ReadAt(published, client.CurrentTime(published), 25'000), testing::Each(testing::IsNan()));
+  EXPECT_TRUE(InModalDialog([&] { ChooseFile([&] { Click(Control(dialog, "save")); }); }, [](QWidget&) {}));
+  Click(Control(dialog, "start"));
+  EXPECT_TRUE(client.WaitForLevel(name, 25'000, 10, 0.1));
+}
+
 TEST(Thdgauge, TheDialogChangesOnlyItsOwnFieldsAndOpensThePolarWindow) {
   const Rig rig({.inputs = {Dc(0), Sum({Sine(1000, 1), Sine(2000, 0.1, 90)})}});
   RunningDialog<MainDialog> dialog;
