@@ -104,8 +104,10 @@ void ParseGraphSettings(const QString& line, DtuGraphSettings& graph, int& curve
                                           {"mathly", &graph.window.y_start},
                                           {"mathdy", &graph.window.y_span}};
   double value = 0;
-  for (const QString& item : line.split('#').mid(1)) {
+  QString common;
+  for (const QString& item : QString(line).remove('\r').split('#').mid(1)) {
     const QString key = item.section(' ', 0, 0).toLower();
+    if (key != "ind" && key != "clrgrf" && key != "linewidth") common += '#' + item;
     value = platform::LeadingNumber(item.section(' ', 1).replace(',', '.')).value_or(value);
     const int whole = static_cast<int>(std::clamp<double>(value, -1, kColorLimit));
     if (codes.contains(key)) *codes.at(key) = whole;
@@ -115,6 +117,7 @@ void ParseGraphSettings(const QString& line, DtuGraphSettings& graph, int& curve
     if (key == "clrgrf") graph.curves[curve].color = whole & (kColorLimit - 1);
     if (key == "linewidth") graph.curves[curve].line_width = whole;
   }
+  if (!common.isEmpty()) graph.common_keys << common;
 }
 
 /// A chart describes only the curves that it shows, under their indexes among all of its curves.
@@ -139,91 +142,20 @@ void NameColumns(DtuTable& table) {
   const bool has_units = lines[lines.size() - 2].contains('\t') || !lines.last().contains('\t');
   QStringList units = has_units ? lines.takeLast().split('\t') : QStringList();
   QStringList names = lines.takeLast().split('\t');
+  table.name_cells = names.size();
+  table.unit_cells = units.size();
   if (!table.dates.empty()) {
     if (names.size() > 1) table.date_name = names.takeFirst().trimmed();
     if (units.size() > 1) table.date_unit = units.takeFirst().trimmed();
+  }
+  for (const QStringList& cells : {names, units}) {
+    table.is_whole &= cells.mid(std::ssize(table.columns)).join("").trimmed().isEmpty();
   }
   for (qsizetype index = 0; index < std::ssize(table.columns); ++index) {
     table.columns[index].name = names.value(index).trimmed();
     table.columns[index].unit = units.value(index).trimmed();
   }
 }
-
-class TableRowReader {
- public:
-  TableRowReader(DtuTable& table, bool with_dates, TableVariant variant)
-      : table_(table), with_dates_(with_dates), takes_marks_(variant == TableVariant::kDtu) {}
-
-  void Read(std::string_view line) {
-    if (line.find_first_not_of(" \t\r") == std::string_view::npos) return;
-    if (!with_dates_ && !HasNumber(line)) return;  // A rule or the captions between two lists.
-    const auto has_tabs = [line] { return line.find('\t') != std::string_view::npos; };
-    if (with_dates_) ReadDate(TakeUntil(line, '\t'));
-    std::size_t column = 0;
-    for (bool filled = false; !line.empty();) {
-      const std::string_view word = TakeCellWord(line);
-      if (!word.empty()) {
-        const std::optional<float> number = ParseTableNumber(word);
-        // Without dates, blanks separate as well as tabs do, but not in a cell such as "2.01 g" or "50 ± 1%".
-        if (std::exchange(filled, true) && (with_dates_ || (!number && has_tabs()))) {
-          line.remove_prefix(std::min(line.find('\t'), line.size()));
-        } else {
-          Store(column++, number.value_or(0));
-        }
-      } else if (!line.empty()) {
-        line.remove_prefix(1);
-        if (!std::exchange(filled, false)) ++column;
-      }
-    }
-    ++row_;
-  }
-
- private:
-  static constexpr double kMillisecondInDays = 1.157e-8;
-
-  static bool HasNumber(std::string_view line) {
-    if (IsDecimalDigit(line.front())) return true;
-    while (!line.empty()) {
-      const std::string_view word = TakeCellWord(line);
-      if (ParseTableNumber(word)) return true;
-      if (line.starts_with('\t')) line.remove_prefix(1);
-    }
-    return false;
-  }
-
-  void ReadDate(std::string_view cell) {
-    if (cell.find_first_not_of(kCellBlanks) == std::string_view::npos) return;
-    const bool marked = takes_marks_ && cell.find('#') != std::string_view::npos;
-    double date = ParseTableDate(marked ? TakeUntil(cell, '#') : cell);
-    if (marked) {
-      int milliseconds = 0;
-      const std::string_view word = TakeCellWord(cell);
-      std::from_chars(word.data(), word.data() + word.size(), milliseconds);
-      date += milliseconds * kMillisecondInDays - kMarkedDateLead;
-      table_.has_marked_dates = true;
-    }
-    table_.dates.resize(row_);
-    table_.dates.push_back(date);
-  }
-
-  /// Empty cells end a column, unless a value follows: that stays in its row.
-  void Store(std::size_t column, float value) {
-    if (column >= table_.columns.size()) table_.columns.resize(column + 1);
-    std::vector<float>& values = table_.columns[column].values;
-    if (const std::size_t gap = row_ - values.size(); gap > 0 && gap <= zeros_left_) {
-      zeros_left_ -= gap;
-      values.resize(row_);
-    }
-    values.push_back(value);
-  }
-
-  DtuTable& table_;
-  const bool with_dates_;
-  const bool takes_marks_;
-  std::size_t row_ = 0;
-  /// For gaps. Without a bound one wide line under many short ones could take all the memory.
-  std::size_t zeros_left_ = 100'000'000;
-};
 
 /// A cell of up to fifteen digits and a point, as most are. Both terms of the division are exact, so it rounds as the
 /// slower, general conversion does.
@@ -245,6 +177,29 @@ std::optional<double> ParsePlainDecimal(std::string_view cell) {
   if (place < cell.size()) return std::nullopt;
   const double size = static_cast<double>(digits) / kPowersOfTen[decimals];
   return negative ? -size : size;
+}
+
+struct CellValue {
+  float value = 0;
+  bool is_whole = true;  ///< The cell holds no more than this.
+};
+
+/// The number that a cell begins with. Empty when there is none.
+std::optional<CellValue> ReadCellValue(std::string_view cell) {
+  constexpr double kMissingBelow = -3.40281e38;
+  constexpr double kLargest = std::numeric_limits<float>::max();
+  if (cell.starts_with('+')) cell.remove_prefix(1);
+  if (const std::optional<double> plain = ParsePlainDecimal(cell)) return CellValue{static_cast<float>(*plain)};
+  double number = 0;
+  const auto [end, error] = std::from_chars(cell.data(), cell.data() + cell.size(), number);
+  const bool is_whole = end == cell.data() + cell.size();
+  // "Info" and "nanometres" only begin like numbers.
+  const bool is_word = !is_whole && !std::isfinite(number) && std::isalpha(std::uint8_t(*end));
+  if (error != std::errc() || is_word) return std::nullopt;
+  if (!std::isfinite(number)) return CellValue{static_cast<float>(number), is_whole};
+  if (number < kMissingBelow) return CellValue{std::numeric_limits<float>::quiet_NaN(), is_whole};
+  if (std::abs(number) > kLargest) return CellValue{static_cast<float>(number * HUGE_VAL), false};
+  return CellValue{static_cast<float>(number), is_whole};
 }
 
 /// The numbers of "2011/03/05" or "14:07:09.250". None when the word has another shape.
@@ -280,6 +235,120 @@ QTime TimeOfFields(const DateFields& fields) {
   return {hour, minute, second, static_cast<int>(fraction * 1000.0 / std::pow(10.0, fields.digits[3]))};
 }
 
+struct CellDate {
+  double ole_date = 0;
+  bool is_date = true;
+};
+
+CellDate ReadCellDate(std::string_view cell) {
+  constexpr double kNoDate = 0;
+  constexpr double kOutOfRange = -1;
+  std::optional<QDate> date;
+  std::optional<QTime> time;
+  for (std::string_view word; !(word = TakeCellWord(cell)).empty();) {
+    const DateFields fields = SplitDateFields(word);
+    const bool is_time = word.find(':') != std::string_view::npos;
+    if (is_time && !time && fields.count >= 2) {
+      time = TimeOfFields(fields);
+    } else if (!is_time && !date && fields.count == 3) {
+      date = DateOfFields(fields);
+    } else {
+      return {kNoDate, false};
+    }
+  }
+  if ((date && !date->isValid()) || (time && !time->isValid())) return {kOutOfRange, false};
+  return {platform::ToOleDate({date.value_or(QDate(1899, 12, 30)), time.value_or(QTime(0, 0)), Qt::UTC}), true};
+}
+
+class TableRowReader {
+ public:
+  /// Empty cells above a value take memory, which `file_size` limits.
+  TableRowReader(DtuTable& table, bool with_dates, TableVariant variant, std::size_t file_size)
+      : table_(table),
+        with_dates_(with_dates),
+        takes_marks_(variant == TableVariant::kDtu),
+        zeros_left_(kZerosPerByte * file_size) {}
+
+  void Read(std::string_view line) {
+    if (line.find_first_not_of(" \t\r") == std::string_view::npos) return;
+    if (!with_dates_ && !HasNumber(line)) {  // A rule or the captions between two lists.
+      table_.is_whole = false;
+      return;
+    }
+    if (with_dates_) ReadDate(TakeUntil(line, '\t'));
+    // Without dates, blanks separate as well as tabs do, but not in a cell such as "2.01 g" or "50 ± 1%".
+    const bool has_tabs = line.find('\t') != std::string_view::npos;
+    std::size_t column = 0;
+    for (bool filled = false; !line.empty();) {
+      const std::string_view word = TakeCellWord(line);
+      if (!word.empty()) {
+        const std::optional<CellValue> found = ReadCellValue(word);
+        table_.is_whole &= found && found->is_whole;
+        if (std::exchange(filled, true) && (with_dates_ || (!found && has_tabs))) {
+          table_.is_whole = false;
+          line.remove_prefix(std::min(line.find('\t'), line.size()));
+        } else {
+          table_.has_nan_texts |= found && std::isnan(found->value) && !IsDecimalDigit(word.back());
+          Store(column++, found.value_or(CellValue()).value);
+        }
+      } else if (!line.empty()) {
+        line.remove_prefix(1);
+        if (!std::exchange(filled, false)) ++column;
+      }
+    }
+    ++row_;
+  }
+
+ private:
+  static constexpr double kMillisecondInDays = 1.157e-8;
+  static constexpr std::size_t kZerosPerByte = 16;
+
+  static bool HasNumber(std::string_view line) {
+    if (IsDecimalDigit(line.front())) return true;
+    while (!line.empty()) {
+      const std::string_view word = TakeCellWord(line);
+      if (ReadCellValue(word)) return true;
+      if (line.starts_with('\t')) line.remove_prefix(1);
+    }
+    return false;
+  }
+
+  void ReadDate(std::string_view cell) {
+    if (cell.find_first_not_of(kCellBlanks) == std::string_view::npos) return;
+    const bool marked = takes_marks_ && cell.find('#') != std::string_view::npos;
+    auto [date, is_date] = ReadCellDate(marked ? TakeUntil(cell, '#') : cell);
+    table_.is_whole &= is_date;
+    if (marked) {
+      int milliseconds = 0;
+      const std::string_view word = TakeCellWord(cell);
+      std::from_chars(word.data(), word.data() + word.size(), milliseconds);
+      date += milliseconds * kMillisecondInDays - kMarkedDateLead;
+      table_.has_marked_dates = true;
+    }
+    table_.dates.resize(row_);
+    table_.dates.push_back(date);
+  }
+
+  /// Empty cells end a column, unless a value follows: that stays in its row.
+  void Store(std::size_t column, float value) {
+    if (column >= table_.columns.size()) table_.columns.resize(column + 1);
+    std::vector<float>& values = table_.columns[column].values;
+    if (const std::size_t gap = row_ - values.size(); gap > 0) {
+      table_.is_whole = false;
+      if (gap > zeros_left_) return;
+      zeros_left_ -= gap;
+      values.resize(row_);
+    }
+    values.push_back(value);
+  }
+
+  DtuTable& table_;
+  const bool with_dates_;
+  const bool takes_marks_;
+  std::size_t row_ = 0;
+  std::size_t zeros_left_;
+};
+
 }  // namespace
 
 DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<void(int)>& progress) {
@@ -300,6 +369,7 @@ DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<
     const bool as_utf8 = is_utf8 || (variant == TableVariant::kDtu && raw.isValidUtf8());
     const QString text = as_utf8 ? QString::fromUtf8(raw) : platform::FromAnsi(raw);
     if (kind == TableLine::kKeys) {
+      if (table.graph.common_keys.isEmpty()) table.graph.lines_above_keys = table.info_lines.size();
       ParseGraphSettings(text, table.graph, curve);
     } else {
       table.info_lines << text;
@@ -307,7 +377,7 @@ DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<
   }
 
   if (rest.find(',') != std::string_view::npos) std::ranges::replace(all.last(rest.size()), ',', '.');
-  TableRowReader rows(table, kind == TableLine::kDates, variant);
+  TableRowReader rows(table, kind == TableLine::kDates, variant, rest.size());
   for (int percent = 1; !rest.empty(); ++percent) {
     const std::size_t left_after = all.size() * (100 - percent) / 100;
     while (rest.size() > left_after) rows.Read(TakeUntil(rest, '\n'));
@@ -325,37 +395,12 @@ bool IsTableTextLine(std::string_view line) {
 }
 
 std::optional<float> ParseTableNumber(std::string_view cell) {
-  constexpr double kMissingBelow = -3.40281e38;
-  constexpr double kLargest = std::numeric_limits<float>::max();
-  if (cell.starts_with('+')) cell.remove_prefix(1);
-  if (const std::optional<double> plain = ParsePlainDecimal(cell)) return static_cast<float>(*plain);
-  double number = 0;
-  const auto [end, error] = std::from_chars(cell.data(), cell.data() + cell.size(), number);
-  // "Info" and "nanometres" only begin like numbers.
-  const bool is_word = end != cell.data() + cell.size() && !std::isfinite(number) && std::isalpha(std::uint8_t(*end));
-  if (error != std::errc() || is_word) return std::nullopt;
-  if (number < kMissingBelow && std::isfinite(number)) return std::numeric_limits<float>::quiet_NaN();
-  return static_cast<float>(std::abs(number) > kLargest ? number * HUGE_VAL : number);
+  const std::optional<CellValue> found = ReadCellValue(cell);
+  return found ? std::optional(found->value) : std::nullopt;
 }
 
 double ParseTableDate(std::string_view cell) {
-  constexpr double kNoDate = 0;
-  constexpr double kOutOfRange = -1;
-  std::optional<QDate> date;
-  std::optional<QTime> time;
-  for (std::string_view word; !(word = TakeCellWord(cell)).empty();) {
-    const DateFields fields = SplitDateFields(word);
-    const bool is_time = word.find(':') != std::string_view::npos;
-    if (is_time && !time && fields.count >= 2) {
-      time = TimeOfFields(fields);
-    } else if (!is_time && !date && fields.count == 3) {
-      date = DateOfFields(fields);
-    } else {
-      return kNoDate;
-    }
-  }
-  if ((date && !date->isValid()) || (time && !time->isValid())) return kOutOfRange;
-  return platform::ToOleDate({date.value_or(QDate(1899, 12, 30)), time.value_or(QTime(0, 0)), Qt::UTC});
+  return ReadCellDate(cell).ole_date;
 }
 
 }  // namespace qelora::formats

@@ -26,6 +26,8 @@ struct DtuGraphSettings {
   std::optional<std::uint32_t> background = {};
   DtuWindow window = {};
   std::map<int, DtuCurve> curves = {};  ///< By the place among the columns of values, from 0.
+  QStringList common_keys = {};         ///< As they stand in the file, line by line, without those of the curves.
+  qsizetype lines_above_keys = 0;       ///< Lines of text.
 };
 
 struct DtuColumn {
@@ -46,6 +48,14 @@ struct DtuTable {
   QString date_name;
   QString date_unit;
   bool has_marked_dates = false;
+
+  /// False when the rows hold more than is here, such as texts, which count as 0.
+  bool is_whole = true;
+  /// Missing values read "nan", and not -3.40282e+038 as the charts write them.
+  bool has_nan_texts = false;
+  /// Of the lines of names and of units: some programs know their files by an empty last cell.
+  qsizetype name_cells = 0;
+  qsizetype unit_cells = 0;
 };
 
 enum class TableVariant { kDtu, kDtn };

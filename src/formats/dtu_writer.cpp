@@ -11,11 +11,11 @@ QString WindowKeys(const DtuWindow& window) {
                                  {window.x_start, window.x_span, window.y_start, window.y_span});
 }
 
+}  // namespace
+
 QString CurveKeys(const DtuCurve& curve) {
   return QString("#ind %1 #ClrGrf %2 #LineWidth %3").arg(curve.index).arg(curve.color).arg(curve.line_width);
 }
-
-}  // namespace
 
 void DtuWriter::AddLine(const QString& line) {
   text_ += line;

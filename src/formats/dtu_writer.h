@@ -23,6 +23,9 @@ struct DtuCurve {
   int line_width = 1;
 };
 
+/// The line of keys that says so.
+QString CurveKeys(const DtuCurve& curve);
+
 /// The keys that the chart and the analysers write. `CGlchartCtrl::DtuHeader` fills it.
 struct DtuGraphHeader {
   int type_y_data = 0;

@@ -104,6 +104,25 @@ TEST(DtuReader, ListsKeepTheirCaptionsAndTheirValuesStayUnderThem) {
   EXPECT_THAT(ParseDtu("a\n\n\n").info_lines, ElementsAre("a")) << "as an empty document is saved";
 }
 
+TEST(DtuReader, TellsWhenTheRowsHoldMoreThanNumbers) {
+  for (const char* whole : {"1\t2,5\t\n3\n\n", "1 nan\n2 -inf\n3 -3.40282e+038\n", "x\ty\t\nс\tВ\t\n1\t2\n",
+                            "0:00:00\t1\n0:00:01.5\t2\n"}) {
+    EXPECT_TRUE(ParseDtu(whole).is_whole) << whole;
+  }
+  for (const char* cut : {"1\t2 g\n", "1\t2%\n", "1\tx\n", "1\t2\n___\n3\t4\n", "1\t1e99\n", "1\t2\n3\n5\t6\n",
+                          "x\ty\tz\n\n1\t2\n", "12:30\t1\nsoon\t2\n"}) {
+    EXPECT_FALSE(ParseDtu(cut).is_whole) << cut;
+  }
+}
+
+/// Each row below the first is short, and the last is as wide as they are many.
+TEST(DtuReader, EmptyCellsTakeMemoryInProportionToTheFile) {
+  const QByteArray text = QByteArray("1\n").repeated(20'000) + QByteArray("\t1").repeated(20'000);
+  std::size_t cells = 0;
+  for (const DtuColumn& column : ParseDtu(text).columns) cells += column.values.size();
+  EXPECT_LT(cells, 20 * text.size());
+}
+
 TEST(DtuReader, EveryEncodingGivesTheSameTexts) {
   const QString text = "Время\tУровень\r\r\nс\tм/с\r\r\n1\t2\r\r\n";
   const QByteArray wide = QStringEncoder(QStringEncoder::Utf16LE).encode(text);

@@ -38,6 +38,7 @@ void CRecbrowseDoc::SetSaved(const QString& path) {
   path_ = path;
   title_ = QFileInfo(path).fileName();
   modified_ = false;
+  contents_.table.is_whole = true;
   contents_.file_stamp = FileStamp(path);
   emit TitleChanged();
 }

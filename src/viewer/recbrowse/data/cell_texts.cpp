@@ -1,8 +1,11 @@
 #include "viewer/recbrowse/data/cell_texts.h"
 
+#include <algorithm>
 #include <array>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <string_view>
 
 #include "platform/decimal_text.h"
 #include "platform/ole_date.h"
@@ -23,6 +26,19 @@ void AppendFileNumber(std::string& text, double value) {
   } else {
     AppendNumber(text, value);
   }
+}
+
+void AppendExactNumber(std::string& text, float value) {
+  constexpr std::size_t kFewestDecimals = 6;
+  std::array<char, 64> digits;
+  const std::string_view shortest(
+      digits.data(), std::to_chars(digits.begin(), digits.end(), value, std::chars_format::fixed).ptr - digits.data());
+  text += shortest;
+  if (!std::isfinite(value)) return;
+  const std::size_t point = std::min(shortest.find('.'), shortest.size());
+  if (point == shortest.size()) text += '.';
+  const std::size_t decimals = shortest.size() - std::min(point + 1, shortest.size());
+  if (decimals < kFewestDecimals) text.append(kFewestDecimals - decimals, '0');
 }
 
 QString CellNumber(double value) {

@@ -12,6 +12,9 @@ void AppendNumber(std::string& text, double value);
 /// The same for a file, where NaN is the charts' missing value.
 void AppendFileNumber(std::string& text, double value);
 
+/// Six decimals, and more where the same number would not be read back.
+void AppendExactNumber(std::string& text, float value);
+
 /// The same for a cell of a grid, with an exponent where the text would not fit.
 QString CellNumber(double value);
 

@@ -20,6 +20,7 @@ struct Column {
   QString unit = {};
   QString formula = {};
   Series<float> values = {};
+  std::optional<formats::DtuCurve> look = {};  ///< Empty for the chart's own colours.
 };
 
 /// Where the graph looks after a refinement: at what the user had selected before it.
@@ -59,9 +60,15 @@ struct ResultData {
   QString x_name;               ///< Of the dates.
   QString x_unit;
   QStringList info_lines;
-  formats::DtuGraphSettings graph;
+  formats::DtuGraphSettings graph;  ///< Without the curves, whose looks are with their columns.
   GraphFocus focus;
   double rate_hz = 1;  ///< Rows a second, for the main frequency.
+
+  /// What only saving needs: see `formats::DtuTable`.
+  bool is_whole = true;
+  bool has_nan_texts = false;
+  qsizetype name_cells = 0;
+  qsizetype unit_cells = 0;
 };
 
 /// "X", "Y1", "Y2" and so on.

@@ -6,10 +6,16 @@
 #include <cmath>
 
 #include "platform/files.h"
+#include "platform/ole_date.h"
 #include "viewer/recbrowse/data/cell_texts.h"
 
 namespace qelora::recbrowse {
 namespace {
+
+formats::TableVariant KindOfTable(const QString& path) {
+  using formats::TableVariant;
+  return path.endsWith(".dtn", Qt::CaseInsensitive) ? TableVariant::kDtn : TableVariant::kDtu;
+}
 
 /// By the first ten steps.
 bool HasUniformStep(std::span<const float> x) {
@@ -39,25 +45,105 @@ void AppendHeaderLine(std::string& text, QString line) {
   text += (formats::IsTableTextLine(bytes) ? "" : "\xC2\xA0") + bytes + "\r\n";
 }
 
+/// The lines of names and of units. Empty cells at the end stay as many as they were.
+QStringList CaptionLines(const ResultData& data) {
+  QStringList names;
+  QStringList units;
+  if (data.HasDates()) {
+    names << data.x_name;
+    units << data.x_unit;
+  }
+  for (const Column& column : data.columns) {
+    names << column.name;
+    units << column.unit;
+  }
+  const auto fit_end = [](QStringList& cells, qsizetype least) {
+    while (cells.size() > least && !cells.isEmpty() && cells.last().isEmpty()) cells.removeLast();
+    while (cells.size() < least) cells << QString();
+  };
+  fit_end(units, data.unit_cells);
+  // Units with a tab below names without one would be read as names.
+  fit_end(names, std::max<qsizetype>(data.name_cells, units.size() > 1 ? 2 : 0));
+  return {names.replaceInStrings("\t", " ").join('\t'), units.replaceInStrings("\t", " ").join('\t')};
+}
+
+/// The last two lines of a header are read as captions, but one line alone is not, nor is text without any rows.
+bool NeedsCaptions(const ResultData& data, const QStringList& captions) {
+  const QStringList& lines = data.info_lines;
+  if (data.columns.empty() && !data.HasDates()) {
+    return lines.size() >= 2 && lines.last(2).join("").trimmed().isEmpty();
+  }
+  return lines.size() >= 2 || !captions.join("").trimmed().isEmpty();
+}
+
+void AppendKeys(std::string& text, const ResultData& data) {
+  QStringList lines = data.graph.common_keys;
+  for (int curve = 0; const Column& column : data.columns) {
+    if (column.number == kXColumn) continue;
+    if (column.look) lines << formats::CurveKeys({curve, column.look->color, column.look->line_width});
+    ++curve;
+  }
+  for (const QString& line : lines) text += line.toStdString() + "\r\n";
+}
+
 std::string TableHeader(const ResultData& data) {
   std::string text = "\xEF\xBB\xBF";
-  for (const QString& line : data.info_lines) AppendHeaderLine(text, line);
-  for (const auto& [of_dates, field] : {std::pair(data.x_name, &Column::name), {data.x_unit, &Column::unit}}) {
-    QStringList cells;
-    if (data.HasDates()) cells << of_dates;
-    for (const Column& column : data.columns) cells << column.*field;
-    AppendHeaderLine(text, cells.replaceInStrings("\t", " ").join('\t'));
-  }
+  const qsizetype above_keys = std::min(data.graph.lines_above_keys, data.info_lines.size());
+  for (const QString& line : data.info_lines.first(above_keys)) AppendHeaderLine(text, line);
+  AppendKeys(text, data);
+  for (const QString& line : data.info_lines.sliced(above_keys)) AppendHeaderLine(text, line);
+  const QStringList captions = CaptionLines(data);
+  if (!NeedsCaptions(data, captions)) return text;
+  for (const QString& line : captions) AppendHeaderLine(text, line);
   return text;
 }
 
-void AppendTableRow(std::string& text, const ResultData& data, int row) {
+/// How the rows of a table begin. All begin alike, so that each tells its moment as exactly as the others.
+enum class DateStyle { kSeconds, kMilliseconds, kTimeOfDay };
+
+DateStyle StyleOfDates(const ResultData& data, bool takes_marks) {
+  constexpr double kMillisecondsPerDay = 86'400'000;
+  bool only_times = data.x_dates.Size() > 0;
+  bool has_milliseconds = false;
+  for (int row = 0; row < data.x_dates.Size() && (only_times || !has_milliseconds); ++row) {
+    const double moment = data.Moment(row);
+    only_times &= moment >= 0 && moment < 1;
+    has_milliseconds |= std::fmod(std::round(moment * kMillisecondsPerDay), 1000) != 0;
+  }
+  if (only_times) return DateStyle::kTimeOfDay;
+  return takes_marks && has_milliseconds ? DateStyle::kMilliseconds : DateStyle::kSeconds;
+}
+
+void AppendFileDate(std::string& text, double moment, DateStyle style) {
+  if (style == DateStyle::kTimeOfDay) {
+    const QTime time = platform::FromOleDate(moment, Qt::UTC).time();
+    text += time.toString(time.msec() == 0 ? u"HH:mm:ss" : u"HH:mm:ss.zzz").toStdString();
+    return;
+  }
+  AppendDate(text, moment);
+  if (style == DateStyle::kMilliseconds) {
+    text += '#' + std::to_string(platform::FromOleDate(moment, Qt::UTC).time().msec());
+  }
+}
+
+void AppendCell(std::string& text, const Series<float>& values, int row, bool missing_is_nan) {
+  const double value = values[row];
+  if (std::isnan(value) && missing_is_nan) {
+    text += "nan";
+  } else if (values.AsRamp() || std::isnan(value)) {
+    AppendFileNumber(text, value);
+  } else {
+    AppendExactNumber(text, static_cast<float>(value));
+  }
+}
+
+void AppendTableRow(std::string& text, const ResultData& data, DateStyle dates, int row) {
   if (data.HasDates()) {
-    if (data.x_dates.Has(row)) AppendDate(text, data.Moment(row));
+    if (data.x_dates.Has(row)) AppendFileDate(text, data.Moment(row), dates);
     text += '\t';
   }
   for (const Column& column : data.columns) {
-    if (column.values.Has(row)) AppendFileNumber(text, column.values[row]);
+    if (column.values.Has(row)) AppendCell(text, column.values, row, data.has_nan_texts);
     text += '\t';
   }
   text.back() = '\r';
@@ -70,9 +156,7 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   // A row takes at least two bytes.
   std::optional<QByteArray> bytes = platform::ReadWholeFile(path, qint64{2} * kMostRows);
   if (!bytes) return std::nullopt;
-  using formats::TableVariant;
-  const TableVariant variant = path.endsWith(".dtn", Qt::CaseInsensitive) ? TableVariant::kDtn : TableVariant::kDtu;
-  formats::DtuTable table = formats::ParseTable(std::move(*bytes), variant, progress);
+  formats::DtuTable table = formats::ParseTable(std::move(*bytes), KindOfTable(path), progress);
 
   ResultData data;
   if (!table.dates.empty()) {
@@ -82,7 +166,10 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   }
   int number = data.HasDates() ? kXColumn + 1 : kXColumn;
   for (auto& [name, unit, values] : table.columns) {
-    data.columns.push_back({.number = number++, .name = name, .unit = unit, .values = Series(std::move(values))});
+    Column column{.number = number++, .name = name, .unit = unit, .values = Series(std::move(values))};
+    const auto look = table.graph.curves.find(column.number - 1);
+    if (look != table.graph.curves.end()) column.look = look->second;
+    data.columns.push_back(std::move(column));
   }
   data.x_dates = Series(std::move(table.dates));
   data.date_lead = table.has_marked_dates ? formats::kMarkedDateLead : 0;
@@ -90,6 +177,11 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   data.x_unit = table.date_unit;
   data.info_lines = table.info_lines;
   data.graph = table.graph;
+  data.graph.curves.clear();
+  data.is_whole = table.is_whole;
+  data.has_nan_texts = table.has_nan_texts;
+  data.name_cells = table.name_cells;
+  data.unit_cells = table.unit_cells;
   data.rate_hz = RowsPerSecond(data);
   return data;
 }
@@ -100,10 +192,11 @@ std::optional<WriteError> WriteResultTable(const QString& path, const ResultData
   QSaveFile file(path);
   if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) return WriteError{file.errorString()};
   const int rows = data.LongestColumn();
+  const DateStyle dates = StyleOfDates(data, KindOfTable(path) == formats::TableVariant::kDtu);
   std::string text = TableHeader(data);
   int row = 0;
   do {
-    while (row < rows && text.size() < kBytesPerWrite) AppendTableRow(text, data, row++);
+    while (row < rows && text.size() < kBytesPerWrite) AppendTableRow(text, data, dates, row++);
     if (!platform::WriteAll(file, text)) return WriteError{file.errorString()};
     text.clear();
     progress(static_cast<int>(100.0 * row / std::max(rows, 1)));

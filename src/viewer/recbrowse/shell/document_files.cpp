@@ -47,10 +47,17 @@ std::optional<QString> AskDocumentPath(QWidget* parent, const CRecbrowseDoc& doc
   QStringList extensions = document.Spectrogram() ? QStringList{"gru", "grn"} : QStringList{"dtu", "dtn"};
   const bool is_older_kind = file.suffix().toLower() == extensions.back();
   if (is_older_kind) extensions.swapItemsAt(0, 1);
-  const QString name = has_file ? file.completeBaseName() : QString(document.Title()).replace('/', '_');
-  return AskSavePath(parent, {.title = "Сохранить как",
+  QString name = has_file ? file.completeBaseName() : QString(document.Title()).replace('/', '_');
+  name += '.' + extensions.front();
+  QString title = "Сохранить как";
+  if (!document.Data().is_whole) {
+    title = "Сохранить только числа таблицы как";
+    name = pathctl::CPathctlCtrl::GetNextFileInDir(file.path() + '/', file.completeBaseName() + '_',
+                                                   '.' + extensions.front());
+  }
+  return AskSavePath(parent, {.title = title,
                               .folder = has_file ? file.path() : LastFolder(),
-                              .name = name + '.' + extensions.front(),
+                              .name = name,
                               .filters = {is_older_kind ? kDtnFilter : kDtuFilter, kAnyFileFilter},
                               .extensions = extensions});
 }
@@ -89,7 +96,8 @@ bool SaveDocumentFile(CRecbrowseView& view, SaveName name) {
   // The program may be told to end while the file is written.
   const std::shared_ptr<CRecbrowseDoc> document = view.Document();
   QWidget* window = view.window();
-  const bool keeps_name = name == SaveName::kOwn && KindOf(document->Path()) == document->SavedKind();
+  const bool keeps_name =
+      name == SaveName::kOwn && KindOf(document->Path()) == document->SavedKind() && document->Data().is_whole;
   if (keeps_name && !MayReplaceFile(window, *document)) return false;
   const std::optional<QString> path = keeps_name ? document->Path() : AskDocumentPath(window, *document);
   if (!path) return false;

@@ -16,8 +16,8 @@ std::shared_ptr<CRecbrowseDoc> OpenDocumentFile(QWidget* parent, const QString& 
 
 enum class SaveName { kOwn, kAsked };
 
-/// A document whose file is of another kind, such as a signal, or that has none, is saved under a name that is asked
-/// for. False when the user cancels, and after a failure, of which the user is told.
+/// A document whose file is of another kind, such as a signal, or holds more than the table, or that has none, is saved
+/// under a name that is asked for. False when the user cancels, and after a failure, of which the user is told.
 bool SaveDocumentFile(CRecbrowseView& view, SaveName name);
 
 /// Offers to save what was edited. False when the user would rather keep the document open.

@@ -74,7 +74,9 @@ CRecbrowseView* CMainFrame::OpenDocument(const QString& path) {
   }
   std::shared_ptr<CRecbrowseDoc> document = OpenDocumentFile(this, own_path);
   if (!document) return nullptr;
+  const bool is_whole = document->Data().is_whole;
   CRecbrowseView& view = AddView(std::move(document));
+  statusBar()->showMessage(is_whole ? QString() : "Показаны только числа: в строках файла есть и тексты.");
   if (outdated) CloseDocument(*outdated);
   return &view;
 }

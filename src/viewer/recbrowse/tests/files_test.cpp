@@ -91,7 +91,62 @@ TEST_F(Files, ASavedTableKeepsSmallValuesGapsAndLongerColumns) {
   Command("save").trigger();
   EXPECT_EQ(ReadFile(path),
             "\xEF\xBB\xBF\xC2\xA0"
-            "12:30\r\nT\tA\tB\r\n\tВ\t\r\n2011/03/05  14:07:09\t0.0000001\t-3.40282e+038\r\n\t\t2.500000\r\n");
+            "12:30\r\nT\tA\tB\r\n\tВ\t\r\n2011/03/05  14:07:09#750\t0.0000001\t-3.40282e+038\r\n\t\t2.500000\r\n");
+}
+
+/// Files as the programs write them, with numbers in the viewer's own notation.
+constexpr std::pair<const char*, const char*> kTables[] = {
+    {"spectrum",
+     "Узкополосный спектр\nSig 1\n\nЧастотный диапазон - от 1Гц\nДата:   28-12-2026\nВремя:   9:05:00\n"
+     "#TydeYData 1 #TypeXAxis 1 #TypeYAxis 2 #MathLX 1.000000e+000 #MathDX 1.000000e+002 #MathLY 0.000000e+000 "
+     "#MathDY 1.200000e+002 #ClrFon 15724527 \n#ind 0 #ClrGrf 2105536 #LineWidth 2\n"
+     "Частота\tУровень\nГц\tдБ(1.0 мкВ)\n1.000000\t60.250000\n2.000000\t-3.40282e+038\n3.000000\t0.12345678\n"},
+    {"chart",
+     "#TydeYData 0 #TypeXAxis 0 #TypeYAxis 1 #MathLX 0.000000e+000 #MathDX 1.000000e+002 #MathLY -3.000000e+000 "
+     "#MathDY 5.000000e+000 #ClrFon 16777215 \n#ind 0 #ClrGrf 255 #LineWidth 1\n#ind 1 #ClrGrf 65280 #LineWidth 1\n"
+     "a comment\nanother\n\n\n12:30:00\t1.000000\t2.000000\n12:30:01\t3.000000\t4.000000\n"},
+    {"shaker",
+     "Самописец\nПрибор\n#Osc 0 #Narrowspec 1 #TypeXAxis 0 #TypeYAxis 0 #TypeLine 1 #ClrFon 16777215\n"
+     "#ind 0 #ClrGrf 255 #LineWidth 2\nДата==Время\tSig(скз)\nДата==Время\tg\n"
+     "2026/12/28  09:05:00\t1.500000\n2026/12/28  09:05:01\t1.250000\n"},
+    {"log",
+     "Самописец сигналов\nЧастота дискретизации 25000.000000 Гц\nИнтервал между отсчетами 1.000000 с\n"
+     "Дата:   09-03-2024\nВремя:  14:07:09\nДата==Время\tSig_1_1\tSig_1_2\t\nДата==Время\tmV\tГц\t\n"
+     "2024/03/09  14:07:09\t1414.213600\t50.000000\n2024/03/09  14:07:10\tnan\t50.000000\n"},
+    {"sweep",
+     "Временная реализация сигнала\nSig 1\n\nЧастотный диапазон - от 0Гц до 500.000000Гц\nДата:   28-12-2026\n"
+     "Время:   9:05:00\nВремя\tSig 1\tSig 2\nс\tmV\t\n0.000000\t1.000000\tnan\n0.001000\t-1.000000\t2.500000\n"},
+    {"orbit", "\n\n\n\n\n\n\n\n-0.001000\t1.000000\t2.000000\t3.000000\n0.000000\t4.000000\t5.000000\tnan\n"}};
+
+TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
+  constexpr int kEditedRow = 1;
+  for (const auto& [name, text] : kTables) {
+    const QString path = Table(QString(name) + ".dtu", "\xEF\xBB\xBF" + QByteArray(text).replace("\n", "\r\n"));
+    Open(path);
+    const int column = Data().HasDates() ? 1 : 0;
+    View().Document()->EditValues([&](ResultData& data) {
+      data.ObtainColumn(column).values.Set(kEditedRow, 77);
+      return true;
+    });
+    QByteArrayList expected = QByteArray(text).split('\n');
+    QByteArray& edited = expected[expected.size() - 1 - Data().LongestColumn() + kEditedRow];
+    QByteArrayList cells = edited.split('\t');
+    cells[column] = "77.000000";
+    edited = cells.join('\t');
+    Command("save").trigger();
+    EXPECT_EQ(ReadFile(path).mid(3).replace("\r\n", "\n"), expected.join('\n')) << name;
+  }
+}
+
+TEST_F(Files, ATableWithTextsAmongItsRowsIsSavedUnderAnotherName) {
+  const QByteArray list = "F\tQ\tA\n500.00\t49.5 ± 0.06%\t  2.25 g\n______\nF\tQ\tA\n600\t50\t4\n";
+  const QString path = Table("resonances.dtu", list);
+  Open(path);
+  EXPECT_EQ(test::ChooseFile([&] { Command("save").trigger(); }), ScratchPath("resonances_1.dtu"));
+  EXPECT_EQ(ReadFile(path), list);
+  EXPECT_THAT(Values(1), ElementsAre(49.5, 50));
+  Command("save").trigger();
+  EXPECT_EQ(View().windowTitle(), "resonances_1.dtu") << "which holds the whole table";
 }
 
 TEST_F(Files, WhatCannotBeReadOrWrittenIsTold) {

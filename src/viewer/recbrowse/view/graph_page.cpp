@@ -87,7 +87,8 @@ void GraphPage::ApplyGraphSettings() {
   // For explicit coordinates the octave scale stands for labelled points.
   const int own_scale =
       static_cast<int>(mode == XMode::kExplicit ? glchart::XScale::kOctave : glchart::XScale::kLinear);
-  const int curves = static_cast<int>(Curves().size());
+  const std::vector<const Column*> columns = Curves();
+  const int curves = static_cast<int>(columns.size());
   chart_->SetNumber(curves);
   chart_->SetSize(HasCurves() ? loaded_.count : kEmptyChartPoints);
   chart_->SetAltCoords(static_cast<int>(mode));
@@ -99,12 +100,12 @@ void GraphPage::ApplyGraphSettings() {
   chart_->SetTypeLine(settings.type_line);
   chart_->SetClrFon(settings.background.value_or(kGraphBackground));
   for (int curve = chart_->Number() - 1; curve >= 0; --curve) {
-    const auto saved = settings.curves.find(curve);
-    const bool is_saved = saved != settings.curves.end();
+    const formats::DtuCurve own_look{.color = kCurveColors[curve % std::size(kCurveColors)]};
+    const formats::DtuCurve look = curve < curves ? columns[curve]->look.value_or(own_look) : own_look;
     chart_->SetInd(curve);
     chart_->SetValid(curve < curves);
-    chart_->SetClrGrf(is_saved ? saved->second.color : kCurveColors[curve % std::size(kCurveColors)]);
-    chart_->SetLineWidth(is_saved ? saved->second.line_width : 1);
+    chart_->SetClrGrf(look.color);
+    chart_->SetLineWidth(look.line_width);
   }
 }
 
