@@ -52,6 +52,8 @@ class LinkDialog : public QDialog {
   platform::WindowId OwnWindow() const { return link_->OwnWindow(); }
   /// Empty when the file is missing or longer, or the program was told to use none.
   QByteArray ReadSettingsFile(qint64 most_bytes) const;
+  /// Empty when the program was told to use none.
+  const QString& SettingsPath() const { return settings_path_; }
   /// Hides the window, saves the block and tells the panel.
   void SaveAndLeave(const QByteArray& block);
   /// Ends the event loop, also before it runs.
@@ -62,7 +64,7 @@ class LinkDialog : public QDialog {
  private:
   std::int64_t Dispatch(const platform::Message& message);
 
-  const QString settings_path_;  ///< Empty for none.
+  const QString settings_path_;
   frame::PanelLink* link_ = nullptr;
 };
 

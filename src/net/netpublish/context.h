@@ -3,8 +3,10 @@
 #include <QObject>
 #include <atomic>
 #include <mutex>
+#include <optional>
 #include <vector>
 
+#include "frame/stored_channels.h"
 #include "net/netpublish/settings.h"
 #include "server/dataport/dataport.h"
 
@@ -20,12 +22,22 @@ class SenderContext : public QObject {
  public:
   explicit SenderContext(dataport::CDataportCtrl& port) : port(port) {}
 
+  /// Their selection is that of the list as it is now.
   NetSenderSettings Settings() const;
-  /// After a change of the description or the selection, every connection describes its channels again.
+  /// All but the selection. After a change of that or of the description, every connection describes its channels
+  /// again.
   void SetSettings(const NetSenderSettings& settings);
+  QString Description() const;
 
-  /// The indexes of the selected channels that exist.
+  /// Selects by the places in a list of the channels `shown`. One that is not among them stays selected. What is
+  /// selected while a record plays lasts as long as the record.
+  void Select(const Selection& selected, const std::vector<dataport::ChannelRef>& shown);
+  void ForgetRecord();
+  /// The server's list, for `Select`.
+  std::vector<dataport::ChannelRef> ListedChannels() const;
+  /// The selected channels that exist, by index, and for a settings file also the others, with index -1.
   std::vector<int> SelectedChannels() const;
+  std::vector<frame::StoredChannel> StoredChannels() const;
   net::SenderAnnouncement Announcement() const;
 
   void WriteLog(const QString& text, LogLevel level);
@@ -50,8 +62,17 @@ class SenderContext : public QObject {
   void Failed();
 
  private:
+  struct Choice {
+    int place = -1;  ///< Where it was selected; a record's channel there stands for it.
+    dataport::ChannelRef ref;
+  };
+
+  std::optional<int> IndexOf(const Choice& choice) const;
+
   mutable std::mutex mutex_;
   NetSenderSettings settings_;
+  std::vector<Choice> choices_;
+  std::optional<Selection> selected_in_record_;
 };
 
 }  // namespace qelora::netpublish

@@ -100,6 +100,7 @@ void CNetSenderDlg::CreateControls() {
 void CNetSenderDlg::FollowServer() {
   const auto on_time_jump = [this] {
     ++context_.time_epoch;
+    if (port_.IsFileGPS() == 0) context_.ForgetRecord();
     DescribeAgain();
   };
   connect(&port_, &CDataportCtrl::Modify, &list_pause_, qOverload<>(&QTimer::start));
@@ -119,9 +120,38 @@ void CNetSenderDlg::LoadSettings(const QString& description) {
     const int module_type = port_.TypeAdc(channel);
     defaults.selected[channel] = module_type != 1 && module_type != 2;
   }
-  context_.SetSettings(ParseSettings(ReadSettingsFile(kLongestSettingsFile)).value_or(defaults));
-  description_->setText(description.isEmpty() ? context_.Settings().Description() : description);
+  const std::optional<NetSenderSettings> stored = ParseSettings(ReadSettingsFile(kLongestSettingsFile));
+  const NetSenderSettings settings = stored.value_or(defaults);
+  context_.SetSettings(settings);
+  std::vector<dataport::ChannelRef> meant = context_.ListedChannels();
+  Selection selected = settings.selected;
+  if (stored) MeanStoredChannels(selected, meant);
+  context_.Select(selected, meant);
+  description_->setText(description.isEmpty() ? context_.Description() : description);
   TakeDescription();
+}
+
+void CNetSenderDlg::MeanStoredChannels(Selection& selected, std::vector<dataport::ChannelRef>& meant) const {
+  const std::vector<frame::StoredChannel> stored = frame::LoadChannels(SettingsPath());
+  const auto has_index = [&](int place) {
+    return std::ranges::count(stored, place, &frame::StoredChannel::index) != 0;
+  };
+  for (int place = 0; place < net::kMostChannels; ++place) {
+    if ((selected[place] != 0) != has_index(place)) return;  // The block is another than they belong to.
+  }
+  meant.resize(net::kMostChannels);
+  int free_place = net::kMostChannels;
+  for (const auto& [index, id] : stored) {
+    int place = index;
+    if (place < 0) {  // It was away.
+      do --free_place;
+      while (free_place >= 0 && selected[free_place] != 0);
+      if (free_place < 0) return;
+      place = free_place;
+    }
+    selected[place] = 1;
+    meant[place] = {.id = id};
+  }
 }
 
 void CNetSenderDlg::Shutdown() {
@@ -130,6 +160,7 @@ void CNetSenderDlg::Shutdown() {
   senders_.reset();
   detector_.reset();
   TakeDescription();
+  if (!SettingsPath().isEmpty()) frame::SaveChannels(SettingsPath(), context_.StoredChannels());
   SaveAndLeave(platform::BytesOf(context_.Settings()).toByteArray());
 }
 
@@ -187,8 +218,8 @@ void CNetSenderDlg::OnInterfaceChanged() {
 void CNetSenderDlg::OnParameters() {
   auto* dialog = new CParam(port_, context_.Settings().selected, this);
   dialog->setAttribute(Qt::WA_DeleteOnClose);
-  connect(dialog, &QDialog::accepted, this, [this, dialog] {
-    EditSettings([&](NetSenderSettings& settings) { settings.selected = dialog->Chosen(); });
+  connect(dialog, &QDialog::accepted, this, [this, dialog, shown = context_.ListedChannels()] {
+    context_.Select(dialog->Chosen(), shown);
     DescribeAgain();
   });
   dialog->open();
@@ -260,6 +291,9 @@ void CNetSenderDlg::TakeFromPanel(const QByteArray& block) {
   const std::optional<NetSenderSettings> settings = ParseSettings(block);
   if (!settings) return;
   context_.SetSettings(*settings);
+  if (settings->selected != context_.Settings().selected) {
+    context_.Select(settings->selected, context_.ListedChannels());
+  }
   description_->setText(settings->Description());
 }
 

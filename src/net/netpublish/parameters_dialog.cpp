@@ -9,7 +9,6 @@ namespace qelora::netpublish {
 
 CParam::CParam(const dataport::CDataportCtrl& port, const Selection& selection, QWidget* parent)
     : QDialog(parent),
-      selection_(selection),
       list_(frame::Named(new activex::CListCtrlEx({{"", 30}, {"№", 36}, {"Канал", 150}, {"Источник", 230}}),
                          "channels")) {
   setWindowTitle("Настройка передатчика сигналов");
@@ -24,7 +23,7 @@ CParam::CParam(const dataport::CDataportCtrl& port, const Selection& selection, 
 }
 
 Selection CParam::Chosen() const {
-  Selection chosen = selection_;
+  Selection chosen{};
   for (int row = 0; row < list_->rowCount(); ++row) chosen[row] = list_->IsTicked(row);
   return chosen;
 }

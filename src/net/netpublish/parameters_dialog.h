@@ -8,16 +8,14 @@
 
 namespace qelora::netpublish {
 
-/// Lets the user tick the channels that are sent.
+/// Lets the user tick the channels that are sent, in the server's list as it was when the dialog opened.
 class CParam : public QDialog {
  public:
   CParam(const dataport::CDataportCtrl& port, const Selection& selection, QWidget* parent);
 
-  /// Indexes without a row stay as they were.
   Selection Chosen() const;
 
  private:
-  const Selection selection_;
   activex::CListCtrlEx* const list_;
 };
 

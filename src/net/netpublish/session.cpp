@@ -100,7 +100,7 @@ bool Session::Describe() {
   if (std::exchange(time_epoch_, epoch) != epoch) channels_.clear();
   const std::vector<SentChannel> before = std::exchange(channels_, {});
 
-  net::Description description{StampAt(std::trunc(port_.WorkingTime())), context_.Settings().Description(), {}};
+  net::Description description{StampAt(std::trunc(port_.WorkingTime())), context_.Description(), {}};
   std::vector<net::ChannelStatus> statuses;
   for (const int index : context_.SelectedChannels()) {
     std::optional<SentChannel> channel = SentChannel::At(port_, index);
