@@ -77,7 +77,6 @@ class Batch {
   void MoveTo(const QString& folder) {
     order_.folder = folder;
     has_own_folder_ = true;
-    QDir().mkpath(folder);
     events_.folder_changed(folder);
   }
 

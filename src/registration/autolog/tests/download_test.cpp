@@ -184,6 +184,7 @@ TEST_F(Download, AFileThatFailsIsReportedOnceAndLeavesNoSignals) {
     EXPECT_THAT(reports_, ElementsAre(testing::Truly([&](const QString& text) { return text.contains(reason); })));
     EXPECT_EQ(Outputs().size(), raw_files) << qPrintable(reason);
     EXPECT_THAT(Outputs("sig*"), IsEmpty());
+    EXPECT_THAT(QDir(output_).entryList(QDir::Dirs | QDir::NoDotAndDotDot), SizeIs(raw_files)) << "empty folders";
     reports_.clear();
     QDir(output_).removeRecursively();
   };
