@@ -194,30 +194,34 @@ TEST_F(EndlessShocks, AKilledProgramLeavesSilence) {
 TEST_F(SeriesScenario, TheFirstExampleOfBurstsGivesTwentyWholeOnesAcrossAPause) {
   program_.emplace("shockburst");
   program_->Press("Самописец сигналов");
-  const double main_s = StartAndReach("Проводятся виброиспытания");
+  const char kMainBursts[] = "Проводятся виброиспытания";
+  const double main_s = StartAndReach(kMainBursts);
   // A row comes as the next burst begins, and that one is over 0.16 s later.
   ASSERT_TRUE(WaitForRows(5));
   test::RunEventsFor(250ms);
   program_->Press("Пауза");
+  const double paused_s = TraceClock();
   test::RunEventsFor(3s);
   program_->Press("Пауза");
+  ASSERT_TRUE(program_->WaitForText("journal", kMainBursts, 2));
+  const double resumed_s = TraceClock();
   ASSERT_TRUE(WaitForEnd());
 
   const double end_s = TraceClock() + 2;
-  const test::TracedSignal drive = trace().OutputBetween(0, main_s, end_s);
-  std::vector<test::FoundPulse> bursts = test::FindPulses(drive.volts, 0, 1000);
-  ASSERT_EQ(bursts.size(), 20);
-  int longer_gaps = 0;
-  for (std::size_t index = 0; index < bursts.size(); ++index) {
-    EXPECT_NEAR(bursts[index].LengthSeconds(drive.rate_hz), 0.16, 0.001);
-    if (index == 0) continue;
-    const double gap_s = bursts[index].StartSeconds(drive.rate_hz) - bursts[index - 1].StartSeconds(drive.rate_hz);
-    longer_gaps += gap_s > 3;
-    EXPECT_TRUE(gap_s > 3 || std::abs(gap_s - 1) < 0.0005) << gap_s;
+  std::size_t count = 0;
+  for (const auto& [from_s, to_s] : {std::pair(main_s, paused_s), {resumed_s, end_s}}) {
+    const test::TracedSignal drive = trace().OutputBetween(0, from_s, to_s);
+    const std::vector<test::FoundPulse> bursts = test::FindPulses(drive.volts, 0, 1000);
+    count += bursts.size();
+    for (std::size_t index = 0; index < bursts.size(); ++index) {
+      EXPECT_NEAR(bursts[index].LengthSeconds(drive.rate_hz), 0.16, 0.001);
+      if (index == 0) continue;
+      EXPECT_NEAR(bursts[index].StartSeconds(drive.rate_hz) - bursts[index - 1].StartSeconds(drive.rate_hz), 1, 0.0005);
+    }
   }
-  EXPECT_EQ(longer_gaps, 1);
-  const std::vector<float> table = Table(main_s, end_s);
-  bursts = test::FindPulses(table, 0.1, 2500);
+  EXPECT_EQ(count, 20);
+  const std::vector<float> table = Table(resumed_s, end_s);
+  const std::vector<test::FoundPulse> bursts = test::FindPulses(table, 0.1, 2500);
   EXPECT_NEAR(test::MeanPeak(table, bursts), 5, 0.75);
   const auto level_db = [&](double from_hz, double to_hz) {
     return test::MeanBandLevel(table, bursts, kTraceRateHz, from_hz, to_hz);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
@@ -86,7 +87,13 @@ ShockLaw::ShockLaw(const shaker::LawContext& context, const shaker::SeriesSetup&
 
 void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
   drive_ = SynthesiseDrive(required_, response, kLongestCycle[profile_.compensation] * PulseLength(profile_, Rate()));
-  profile_.preliminary ? BeginStage(Stage::kPreliminary) : BeginMainStage();
+  profile_.preliminary ? BeginPreliminaryStage() : BeginMainStage();
+}
+
+void ShockLaw::OnResume() {
+  SeriesLaw::OnResume();
+  // The amplifier may have been turned in the pause.
+  if (stage() == Stage::kMain && profile_.preliminary) BeginPreliminaryStage();
 }
 
 int ShockLaw::PreliminaryPulsesLeft() const {
@@ -147,6 +154,13 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   return true;
 }
 
+void ShockLaw::BeginPreliminaryStage() {
+  preliminary_heard_ = 0;
+  preliminary_sum_ = 0;
+  preliminary_strokes_mm_ = 0;
+  BeginStage(Stage::kPreliminary);
+}
+
 void ShockLaw::BeginMainStage() {
   const double period_s = profile_.PeriodSeconds();
   BeginStage(Stage::kMain, period_s * std::max(1.0, std::floor(kRestBeforeMainS / period_s)));
@@ -167,7 +181,8 @@ void ShockLaw::Calibrate(const shaker::ShockRow& shock) {
   preliminary_sum_ += shock.acceleration;
   preliminary_strokes_mm_ += shock.motion.displacement_mm;
   if (++preliminary_heard_ < kPreliminaryShocks) return;
-  CheckExpectedStroke();
+  // Whoever goes on after that alarm is not asked again.
+  if (!std::exchange(is_stroke_checked_, true)) CheckExpectedStroke();
   gain_ *= profile_.preliminary_amplitude * kPreliminaryShocks / preliminary_sum_;
   BeginMainStage();
 }

@@ -8,7 +8,8 @@ namespace qelora::shock {
 /// Whether a test can be run by a profile that is within its ranges.
 bool CanRun(const SHOCKPROFILE& profile, double rate_hz);
 
-/// A series of classical pulses. Five preliminary ones set the gain, and each main one corrects it.
+/// A series of classical pulses. Five preliminary ones set the gain, anew after each pause, and each main one corrects
+/// it.
 class ShockLaw : public shaker::SeriesLaw {
  public:
   /// The profile has passed `CanRun`.
@@ -16,11 +17,13 @@ class ShockLaw : public shaker::SeriesLaw {
 
  private:
   bool MayPause() const override { return stage() == shaker::Stage::kMain; }
+  void OnResume() override;
   void OnResponseKnown(const shaker::InverseResponse& response) override;
   int PreliminaryPulsesLeft() const override;
   std::vector<float> NextPulse(int due) override;
   bool Judge(double start_s, shaker::Stage kind) override;
 
+  void BeginPreliminaryStage();
   void BeginMainStage();
   /// Every sensor's window, up to that time.
   std::vector<std::vector<float>> ReadSensors(double end_s) const;
@@ -35,6 +38,7 @@ class ShockLaw : public shaker::SeriesLaw {
   int preliminary_heard_ = 0;
   float preliminary_sum_ = 0;
   float preliminary_strokes_mm_ = 0;
+  bool is_stroke_checked_ = false;
 };
 
 }  // namespace qelora::shock

@@ -66,17 +66,25 @@ bool CanRun(const BURSTPROFILE& profile, double rate_hz) {
 }
 
 BurstLaw::BurstLaw(const shaker::LawContext& context, const shaker::SeriesSetup& setup, const BURSTPROFILE& profile)
-    : SeriesLaw(context, setup, PlanOf(profile, context.port.Rate(context.port.Echo()))),
-      profile_(profile),
-      preliminary_left_(static_cast<int>(kPreliminaryS / profile.PeriodSeconds() + 0.5)) {}
+    : SeriesLaw(context, setup, PlanOf(profile, context.port.Rate(context.port.Echo()))), profile_(profile) {}
 
 void BurstLaw::OnResume() {
   SeriesLaw::OnResume();
   bursts_in_run_ = 0;
+  // The amplifier may have been turned in the pause.
+  if (stage() == Stage::kMain) BeginPreliminaryStage();
 }
 
 void BurstLaw::OnResponseKnown(const shaker::InverseResponse& response) {
   synthesiser_.emplace(profile_, Rate(), response.magnitude);
+  BeginPreliminaryStage();
+}
+
+void BurstLaw::BeginPreliminaryStage() {
+  preliminary_left_ = static_cast<int>(kPreliminaryS / profile_.PeriodSeconds() + 0.5);
+  preliminary_peaks_.clear();
+  bursts_.clear();
+  gain_ = 1;
   BeginStage(Stage::kPreliminary);
 }
 

@@ -14,7 +14,8 @@ inline constexpr double kNoiseHighHz = 10'000;
 /// Whether a profile that is within its ranges gives bursts that can be played and measured.
 bool CanRun(const BURSTPROFILE& profile, double rate_hz);
 
-/// A series of random bursts. Ten seconds of preliminary ones set the level, which is not corrected afterwards.
+/// A series of random bursts. Ten seconds of preliminary ones set the level, which is not corrected until a
+/// pause: it begins with them again.
 class BurstLaw : public shaker::SeriesLaw {
  public:
   /// The profile has passed `CanRun`.
@@ -28,6 +29,7 @@ class BurstLaw : public shaker::SeriesLaw {
   std::vector<float> NextPulse(int due) override;
   bool Judge(double start_s, shaker::Stage kind) override;
 
+  void BeginPreliminaryStage();
   void Calibrate(float peak, float rest_peak);
 
   const BURSTPROFILE profile_;
@@ -35,7 +37,7 @@ class BurstLaw : public shaker::SeriesLaw {
   /// What is left of the last block.
   std::vector<std::vector<float>> bursts_;
   float gain_ = 1;
-  int preliminary_left_;
+  int preliminary_left_ = 0;
   std::vector<float> preliminary_peaks_;
   /// Main ones, since the last pause.
   int bursts_in_run_ = 0;

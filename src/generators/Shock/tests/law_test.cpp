@@ -256,7 +256,7 @@ TEST(ShockLaw, EachLimitPausesAtOnceWithItsClauseAndNoPulseIsLostOrAdded) {
     EXPECT_EQ(MainPulses(run).size(), 4);
     run.law().Resume();
     ASSERT_TRUE(run.UntilEnd());
-    EXPECT_EQ(MainPulses(run).size(), 10);
+    EXPECT_EQ(MainPulses(run).size(), 6);
     EXPECT_EQ(run.results.table.size(), 10);
   }
 }
@@ -307,6 +307,7 @@ TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilen
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
   run.law().TogglePause();
   EXPECT_TRUE(run.law().IsRunning()) << "only the main stage can be paused";
+  const double began_s = run.stand.Now();
   for (const double pause_s : {0.02, 3.0}) {
     ASSERT_TRUE(run.UntilShocks(run.results.table.size() + 2));
     run.For(0.5);
@@ -322,11 +323,23 @@ TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilen
   run.law().Stop();
   run.started.reset();
   const shaker::SeriesResults first = run.results;
-  const double began_s = run.stage_began_s;
   run.For(6);
   EXPECT_EQ(test::FindPulses(run.stand.InputBetween(0, began_s, run.stand.Now()), 5, 2500).size(), 8);
   EXPECT_NEAR(first.status.elapsed_s, 7.5, 0.1);
   for (const shaker::ShockRow& row : first.table) EXPECT_NEAR(row.acceleration, 10, 0.3);
+}
+
+TEST(ShockLaw, AnAmplifierThatIsTurnedUpInAPauseMakesNoShockTooStrong) {
+  ShockRun run(TenG());
+  run.setup.transfer.is_on = false;
+  ASSERT_TRUE(run.UntilShocks(3));
+  const double shaken_s = run.stand.Now();
+  run.law().TogglePause();
+  run.stand.Rewire(test::StandardShaker(25));
+  run.law().TogglePause();
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, shaken_s, run.stand.Now())), 10, 0.5);
+  EXPECT_EQ(run.results.table.size(), 10);
 }
 
 TEST(ShockLaw, ADeadSensorIsReportedAfterTwentySecondsAndTheResponseIsThenMeasured) {

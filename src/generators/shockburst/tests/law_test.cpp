@@ -69,19 +69,38 @@ TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {
   run.law().TogglePause();
   EXPECT_TRUE(run.law().IsRunning()) << "the measurement of the response cannot be paused";
   // A burst is counted when its period is over, and the next one begins.
+  std::vector<int> lengths_cs;
+  const auto add_lengths = [&] {
+    for (const test::FoundPulse& burst : Bursts(run))
+      lengths_cs.push_back(std::lround(100 * burst.LengthSeconds(kRateHz)));
+  };
   for (const auto& [shocks, into_period_s] : {std::pair(2, 0.5), {5, 0.06}}) {
     ASSERT_TRUE(run.UntilShocks(shocks));
     run.For(into_period_s);
     run.law().TogglePause();
     run.For(3);
+    add_lengths();
     run.law().TogglePause();
+    ASSERT_TRUE(run.UntilStage(Stage::kMain));
   }
   ASSERT_TRUE(run.UntilEnd());
   EXPECT_EQ(run.results.table.size(), 8);
-  std::vector<int> lengths_cs;
-  for (const test::FoundPulse& burst : Bursts(run))
-    lengths_cs.push_back(std::lround(100 * burst.LengthSeconds(kRateHz)));
+  add_lengths();
   EXPECT_THAT(lengths_cs, testing::ElementsAre(16, 16, 16, 16, 16, testing::Lt(12), 16, 16, 16));
+}
+
+TEST(BurstLaw, AnAmplifierThatIsTurnedUpInAPauseMakesNoBurstTooStrong) {
+  BurstRun run(FiveG());
+  run.setup.transfer.is_on = false;
+  ASSERT_TRUE(run.UntilShocks(3));
+  const double shaken_s = run.stand.Now();
+  run.law().TogglePause();
+  run.stand.Rewire(test::StandardShaker(20));
+  run.law().TogglePause();
+  ASSERT_TRUE(run.UntilEnd());
+  EXPECT_LT(test::PeakOf(run.stand.InputBetween(0, shaken_s, run.stand.Now())), 7.5);
+  EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 5, 0.75);
+  EXPECT_EQ(run.results.table.size(), 20);
 }
 
 TEST(BurstLaw, ARestartBeforeABurstIsJudgedRaisesNoAlarmAndTheBurstIsIssuedAgain) {
@@ -108,7 +127,7 @@ TEST(BurstLaw, ALimitPausesAlsoForABurstThatIsJudgedInAPause) {
   EXPECT_EQ(run.UntilAlarm(0.1).clause, 32);
   EXPECT_EQ(run.stand.CountInJournal("больше верхней границы 40.00 g/В"), 1);
   run.For(4);
-  EXPECT_EQ(Bursts(run).size(), 6);
+  EXPECT_TRUE(Bursts(run).empty()) << "since the pause";
 }
 
 TEST(BurstLaw, BurstsAreWatchedBeforeAnyIsCounted) {
