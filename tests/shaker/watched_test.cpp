@@ -5,55 +5,20 @@
 #include <span>
 
 #include "platform/files.h"
-#include "platform/folders.h"
 #include "recording/writer/tests/records.h"
-#include "server/shared/channel_kind.h"
+#include "shaker_recorder.h"
 #include "support/client/client.h"
 #include "support/devices/devices.h"
 #include "support/shaker/scenario/shaker_scenario.h"
-#include "support/wire.h"
 
 namespace qelora {
 namespace {
 
 using test::TraceClock;
 
-constexpr int kType = 14;
-constexpr int kSerial = 1515;
-constexpr int kInputs = 4;
 constexpr int kRateHz = 25'000;
 /// The first input, and the first channel.
 constexpr int kTable = 0;
-
-/// The standard shaker on a module that does not know what hangs on its inputs, and that is a recorder.
-test::RigModule ShakerRecorder(bool is_on_ethernet = false) {
-  test::RigModule shaker = test::StandardShaker();
-  shaker.type = kType;
-  shaker.serial = kSerial;
-  shaker.bits = 16;
-  shaker.inputs << test::Dc(0);
-  shaker.channels.clear();
-  test::WriteFile(test::ScratchPath("card/info.adc"), "");
-  for (int file = 1; file < 200; ++file) test::WriteFile(test::ScratchPath(QString("card/%1.DAT").arg(file)), "");
-  // One channel at 25 kHz.
-  QByteArray recording(1 << 20, 0);
-  recording[0] = 0x55;
-  recording[36] = 1;
-  recording[186] = 2;
-  test::WriteFile(test::ScratchPath("card/0.DAT"), recording);
-  shaker.more_keys = QString(R"("card": {"folder": "%1"})").arg(test::ScratchPath("card"));
-  return is_on_ethernet ? test::OnEthernet(shaker, test::OwnAddress()) : test::OnUsb(shaker);
-}
-
-/// The first example, 1 g from 250 to 1000 Hz in 60 s, for this module's sensors.
-QString Profile() {
-  QByteArray text = test::ReadFile(platform::InstallFolder() + "template/example_SWP_1.kwp");
-  for (int input = 0; input < 3; ++input) {
-    text.replace(QByteArray::number(server::AdcChannelId(15, kSerial, input)),
-                 QByteArray::number(server::AdcChannelId(kType, kSerial, input)));
-  }
-  return test::WriteFile(test::ScratchPath("sweep.kwp"), text);
-}
 
 /// Whether a measured signal in g is an unbroken piece of the true one in volts.
 bool IsPieceOf(std::span<const float> truth, std::span<const float> measured) {
@@ -86,8 +51,8 @@ Look Save(test::RemoteWindow& program, const QString& name) {
 
 class WatchedSweep : public testing::Test {
  protected:
-  explicit WatchedSweep(const test::RigModule& shaker = ShakerRecorder()) : shaker_(shaker) {
-    test::SaveSensors(kInputs, "g", test::kShakerVoltsPerG, kSerial, kType);
+  explicit WatchedSweep(const test::RigModule& shaker = test::ShakerRecorder()) : shaker_(shaker) {
+    test::SaveSensors(test::kRecorderInputs, "g", test::kShakerVoltsPerG, test::kRecorderSerial, test::kRecorderType);
   }
 
   /// The table's true voltage around a look; what was on screen had been measured a little earlier.
@@ -141,8 +106,8 @@ TEST_F(WatchedSweep, HoldsItsLevelWhileOtherProgramsRecordAndShowIt) {
   test::Client client;
   test::RemoteWindow sweep("sweepshake");
   sweep.Press("Открыть проект ...");
-  sweep.ChooseFile(Profile());
-  ASSERT_TRUE(sweep.WaitForText("journal", "sweep.kwp загружен"));
+  sweep.ChooseFile(test::ExampleForRecorder("example_SWP_1.kwp"));
+  ASSERT_TRUE(sweep.WaitForText("journal", "new_example_SWP_1.kwp загружен"));
   client.WaitForChannel("Sensor 1");
   test::RemoteWindow scope("multiscope");
   test::RemoteWindow analyser("narrowspec");
@@ -176,14 +141,14 @@ TEST_F(WatchedSweep, HoldsItsLevelWhileOtherProgramsRecordAndShowIt) {
 /// `autolog` beside the test, on the module that drives the shaker.
 class RecordedSweep : public WatchedSweep, public testing::WithParamInterface<bool> {
  protected:
-  RecordedSweep() : WatchedSweep(ShakerRecorder(GetParam())) {}
+  RecordedSweep() : WatchedSweep(test::ShakerRecorder(GetParam())) {}
 };
 
 TEST_P(RecordedSweep, RunsOnUndisturbedWhileAutologReadsAndSetsUpTheModule) {
   test::RemoteWindow sweep("sweepshake");
   sweep.Press("Открыть проект ...");
-  sweep.ChooseFile(Profile());
-  ASSERT_TRUE(sweep.WaitForText("journal", "sweep.kwp загружен"));
+  sweep.ChooseFile(test::ExampleForRecorder("example_SWP_1.kwp"));
+  ASSERT_TRUE(sweep.WaitForText("journal", "new_example_SWP_1.kwp загружен"));
   sweep.Press("Старт");
   ASSERT_TRUE(test::WaitFor([&] { return scenario_.DrivePeak(TraceClock() - 0.2, TraceClock()) > 0; }))
       << sweep.Text("journal")->toStdString();

@@ -12,7 +12,8 @@ std::vector<RigModule> ScenarioModules(const RigModule& shaker) {
 
 }  // namespace
 
-ShakerScenario::ShakerScenario(const RigModule& shaker) : rig_(ScenarioModules(shaker)), trace_(shaker) {
+ShakerScenario::ShakerScenario(const RigModule& shaker)
+    : shaker_(shaker), rig_(ScenarioModules(shaker)), trace_(shaker) {
   qputenv(kExampleSwitch, "1");
 }
 
@@ -22,6 +23,12 @@ ShakerScenario::~ShakerScenario() {
 
 void ShakerScenario::SetGain(double g_per_volt) const {
   rig_.Rewrite(ScenarioModules(StandardShaker(g_per_volt)));
+}
+
+void ShakerScenario::PlugIn(const std::vector<RigModule>& others) const {
+  std::vector<RigModule> modules = ScenarioModules(shaker_);
+  modules.insert(modules.end(), others.begin(), others.end());
+  rig_.Rewrite(modules);
 }
 
 double ShakerScenario::TablePeak(double from_s, double to_s) const {

@@ -17,6 +17,8 @@ class ShakerScenario {
   const Trace& trace() const { return trace_; }
   /// Acts in mid-run; 0 is for sensors that have come off.
   void SetGain(double g_per_volt) const;
+  /// Beside the two; it is unplugged by an empty list.
+  void PlugIn(const std::vector<RigModule>& others) const;
 
   /// The largest acceleration of the table in g, and of the drive in mV, between two moments of `TraceClock`. They wait
   /// until the trace has come so far.
@@ -25,6 +27,7 @@ class ShakerScenario {
 
  private:
   Desktop desktop_;
+  RigModule shaker_;
   Rig rig_;
   Trace trace_;
 };
