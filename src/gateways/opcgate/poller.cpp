@@ -105,16 +105,23 @@ formats::ModbusTransfer Poller::Exchange(platform::SerialLine& line, const ReadG
 void Poller::Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan) {
   const std::lock_guard lock(mutex_);
   if (plan != groups_) return;
-  for (const auto& [path, tag] : group.tags) {
-    if (tag.type == TagType::kString) continue;
-    int& failures = failures_[path];
-    if (reply.status == ModbusStatus::kGood) {
-      failures = 0;
+  if (reply.status == ModbusStatus::kGood) {
+    unanswered_ = 0;
+    for (const auto& [path, tag] : group.tags) {
+      failures_.remove(path);
       const int index = tag.address - group.lowest;
-      space_.SetValue(path, TagValue(tag.type, ReadsBits(group) ? reply.Bit(index) : reply.data[index]));
-    } else {
-      failures = reply.IsException() ? kFailuresToBad : std::min(failures + 1, kFailuresToBad);
-      if (failures == kFailuresToBad && !node_.simulate) space_.SetStatus(path, ua::Status::kBadNoCommunication);
+      const int value = ReadsBits(group) ? reply.Bit(index) : reply.data[index];
+      if (tag.type != TagType::kString) space_.SetValue(path, TagValue(tag.type, value));
+    }
+    return;
+  }
+  unanswered_ = reply.IsException() ? 0 : unanswered_ + 1;
+  for (const PolledTag& tag : group.tags) failures_[tag.path] += reply.IsException() ? kFailuresToBad : 1;
+  if (node_.simulate) return;
+  for (const ReadGroup& each : *plan) {
+    for (const auto& [path, tag] : each.tags) {
+      const bool is_bad = std::max(unanswered_, failures_.value(path)) >= kFailuresToBad;
+      if (is_bad && tag.type != TagType::kString) space_.SetStatus(path, ua::Status::kBadNoCommunication);
     }
   }
 }

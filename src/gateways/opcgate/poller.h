@@ -42,6 +42,8 @@ class Poller {
   Groups groups_ = std::make_shared<std::vector<ReadGroup>>();
   /// Failed requests in a row, by the tag's path.
   QHash<QString, int> failures_;
+  /// The same for the slave, whatever they asked for.
+  int unanswered_ = 0;
   std::jthread thread_;
 };
 

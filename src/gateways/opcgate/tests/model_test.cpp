@@ -15,6 +15,11 @@ QByteArray AsFile(QString text) {
   return QStringEncoder(QStringEncoder::Utf16LE).encode(text.replace('\n', "\r\n"));
 }
 
+QByteArray WithCrc(const char* hex) {
+  const QByteArray frame = QByteArray::fromHex(hex);
+  return frame + platform::BytesOf(formats::Crc16Modbus(frame)).toByteArray();
+}
+
 class Model : public testing::Test {
  protected:
   TagModel model_{QHostAddress::LocalHost, 0};
@@ -86,18 +91,14 @@ TEST_F(Model, EachKindOfObjectReadsItsOwnValueAndAMissingOneIsBadAlone) {
 }
 
 TEST_F(Model, OnlyTheWholeReplyToTheRequestCounts) {
-  const auto with_crc = [](const char* hex) {
-    const QByteArray frame = QByteArray::fromHex(hex);
-    return frame + platform::BytesOf(formats::Crc16Modbus(frame)).toByteArray();
-  };
   // Another slave, another function, a smart sensor's function, too few bytes, too many, a bad CRC.
-  QByteArrayList replies{with_crc("0204020001"), with_crc("0103020002"),     with_crc("010c020003"),
-                         with_crc("01040104"),   with_crc("01040400050005"), QByteArray::fromHex("01040200060000")};
+  QByteArrayList replies{WithCrc("0204020001"), WithCrc("0103020002"),     WithCrc("010c020003"),
+                         WithCrc("01040104"),   WithCrc("01040400050005"), QByteArray::fromHex("01040200060000")};
   std::atomic<bool> answers_soundly = false;
   std::atomic<int> requests = 0;
   const test::SerialPeer peer("COM3", [&, unsent = QByteArray()](const QByteArray& received) mutable {
     if (!received.isEmpty() && !answers_soundly) return replies[requests++ % replies.size()];
-    if (!received.isEmpty()) unsent = with_crc("0104020102");
+    if (!received.isEmpty()) unsent = WithCrc("0104020102");
     const QByteArray piece = unsent.left(2);
     unsent.remove(0, 2);
     return piece;
@@ -114,6 +115,26 @@ TEST_F(Model, OnlyTheWholeReplyToTheRequestCounts) {
   EXPECT_THAT(shown, ElementsAre("Uncertain", "Bad"));
   answers_soundly = true;
   EXPECT_TRUE(Shows(model_, "N.T", "258"));
+}
+
+TEST_F(Model, ADeadSlaveTurnsAllItsTagsBadAfterThreeRequests) {
+  constexpr int kTags = 12;
+  std::atomic<bool> is_dead = false;
+  std::atomic<int> unanswered = 0;
+  const test::SerialPeer peer("COM3", [&](const QByteArray& request) {
+    if (request.isEmpty() || is_dead) return unanswered += !request.isEmpty(), QByteArray();
+    return WithCrc("0103020007");
+  });
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  const auto tags_that_show = [&](const QString& text) {
+    return std::ranges::count(model_.Find("N")->children, text,
+                              [&](const tagTree& tag) { return model_.ValueOrQualityText(tag.path); });
+  };
+  for (int i = 0; i < kTags; ++i) model_.AddTag("N", QString::number(i), HoldingRegister(2 * i));
+  ASSERT_TRUE(test::WaitFor([&] { return tags_that_show("7") == kTags; }));
+  is_dead = true;
+  ASSERT_TRUE(test::WaitFor([&] { return tags_that_show("Bad") == kTags; }));
+  EXPECT_LE(unanswered, 4);
 }
 
 TEST_F(Model, AnAnswerThatComesTooLateIsNotTakenForThatOfAnotherTag) {
