@@ -40,6 +40,7 @@ class AnalyserChart : public glchart::CGlchartCtrl {
   void SetSpectrumAxis(int points, const SpectrumAxis& axis);
   /// Whether the levels in view are still those that the axis begins with.
   bool ShowsUsualLevels() const;
+  void ShowUsualLevels() { ViewLevels(); }
   /// Makes these the curves from 1 on.
   void SetExtraCurves(std::vector<ExtraCurve> curves);
   /// The read-out of each is its name and this format.

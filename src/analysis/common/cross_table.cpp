@@ -19,8 +19,9 @@ QString Header(const CrossTable& table) {
       .comment = table.comment,
       .details = QString("Частотный диапазон - от %1Гц до %2Гц").arg(HertzText(table.from_hz), HertzText(table.to_hz)),
   });
-  const QString units = QString("Гц\t%1\t%2\t%2\tград\t%3^2\t%4^2\n")
-                            .arg(table.modulus_unit, table.unit, table.first_channel.unit, table.second_channel.unit);
+  const QString units =
+      QString("Гц\t%1\t%2\t%2\tград\t%3^2%5\t%4^2%5\n")
+          .arg(table.modulus_unit, table.unit, table.first_channel.unit, table.second_channel.unit, table.auto_suffix);
   return lines + kColumnTitles + units;
 }
 

@@ -26,6 +26,8 @@ struct CrossTable {
   std::span<const double> frequencies_hz;
   std::span<const float> modulus;
   const CrossSpectrum& spectrum;
+  /// What integration or differentiation adds to the units of the auto spectra.
+  QString auto_suffix = {};
 };
 
 /// Replaces the file. False when it could not be written.

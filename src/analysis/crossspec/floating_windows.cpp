@@ -34,7 +34,10 @@ FloatingWindows::FloatingWindows(frame::CDialog_QEL& host, glchart::CGlchartCtrl
   };
   provide(WindowKind::kNyquist, NyquistWindow::View::kPlane);
   provide(WindowKind::kNyquist3D, NyquistWindow::View::kSpace);
-  QObject::connect(&windows_, &analysis::ChildWindows::OwnNoiseToggled, [this](bool on) { own_noise_ = on; });
+  QObject::connect(&windows_, &analysis::ChildWindows::OwnNoiseToggled, [this](bool on) {
+    own_noise_ = on;
+    after_choosing_noise_();
+  });
 }
 
 void FloatingWindows::Apply(const Settings& settings, const analysis::SpectrumInfo& info) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "analysis/common/cross_spectrum.h"
@@ -20,6 +21,8 @@ class FloatingWindows {
   void Collect(Settings& settings) const;
 
   void Feed(const analysis::CrossSpectrum& spectrum, analysis::Fed fed = analysis::Fed::kNew);
+  /// What to do when the user has chosen to see the own noise in place of the coherence, or back.
+  void AfterChoosingNoise(std::function<void()> action) { after_choosing_noise_ = std::move(action); }
 
   /// Null unless the window is open.
   analysis::ChildWindow* Find(analysis::WindowKind kind) const { return windows_.Find(kind); }
@@ -30,6 +33,7 @@ class FloatingWindows {
   NyquistState nyquist_;
   analysis::ChildWindows windows_;
   bool own_noise_ = false;
+  std::function<void()> after_choosing_noise_ = [] {};
 };
 
 }  // namespace qelora::crossspec

@@ -16,6 +16,7 @@ using frame::SettingsSource;
 
 MainDialog::MainDialog()
     : CrossDialog(kProgram, {.power = "%.3g", .phase = "%.2f", .coherence = "%.4f", .response = "%.3g"}) {
+  windows_.AfterChoosingNoise([this] { FeedAgain(); });
   frame::AddAboutBox(*this, "О программе", kProgram.title + QString("\ncrossspec, версия 1.0"));
 }
 
@@ -33,7 +34,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
       .title = kProgram.title,
       .channel = PairName(),
       .comment = comment_,
-      .unit = LinearUnit(),
+      .unit = PowerUnit(),
       .rate_hz = RateHz(),
       .row_step_s = worker_.PeriodSeconds(),
       .lines = settings().block_length / 2,
@@ -48,10 +49,21 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   chart_->Formatxy(windowTitle());
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().chart);
   if (new_subject) ForgetSpectrum();
+  // The numbers become others by powers of ω.
+  const bool has_stored_view = source == SettingsSource::kFile || source == SettingsSource::kPanel;
+  if (settings().integration != previous.integration && !has_stored_view) chart_->ShowUsualLevels();
 
   windows_.Apply(settings(), info);
-  // A stopped analyser has no other spectrum for a window that has just opened.
+  FeedAgain();
+}
+
+void MainDialog::FeedAgain() {
   if (!is_unscaled_) windows_.Feed(spectrum_, analysis::Fed::kAgain);
+}
+
+const char* MainDialog::PowerSuffix() const {
+  constexpr const char* kSuffixes[] = {"/с^4", "/с^2", "", " с^2", " с^4"};
+  return kSuffixes[static_cast<int>(settings().integration)];
 }
 
 void MainDialog::CollectSettings(Settings& settings) {
@@ -123,12 +135,13 @@ void MainDialog::WriteResultFile(const QString& path) {
       .comment = comment_,
       .first_channel = Channel(0),
       .second_channel = Channel(1),
-      .unit = LinearUnit(),
+      .unit = PowerUnit(),
       .from_hz = 0,
       .to_hz = RateHz() / 2,
       .frequencies_hz = frequencies_hz_,
       .modulus = modulus,
       .spectrum = spectrum_,
+      .auto_suffix = PowerSuffix(),
   };
   if (!analysis::WriteCrossTable(path, table)) ShowSaveError(path);
 }

@@ -32,9 +32,14 @@ class MainDialog : public analysis::CrossDialog<Settings, SpectrumChart> {
   void SetProcessing(bool on) override { worker_.SetProcessing(on); }
   void WriteResultFile(const QString& path) override;
 
+  /// What integration or differentiation adds to the unit of a power: for either factor once.
+  const char* PowerSuffix() const;
+  QString PowerUnit() const { return Channel(0).unit + '*' + Channel(1).unit + PowerSuffix(); }
   double RateHz() const { return analysis::DecadeRate(Channel(0).rate_hz, settings().decade); }
 
   void ForgetSpectrum();
+  /// Also for a stopped analyser, which has no other spectrum.
+  void FeedAgain();
   void OnSpectrum(const analysis::CrossSpectrum& spectrum);
 
   FloatingWindows windows_{*this, *chart_};

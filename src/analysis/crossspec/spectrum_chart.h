@@ -7,6 +7,8 @@ namespace qelora::crossspec {
 /// The main chart: the modulus of the cross spectrum.
 class SpectrumChart : public analysis::AnalyserChart {
  public:
+  using AnalyserChart::ShowUsualLevels;
+
   SpectrumChart();
 
   /// `shown_share` is how much of a new axis is in view.

@@ -104,7 +104,10 @@ TEST_F(Crossspec, ReadsATonePairAtTheCursorAndSavesIt) {
   for (std::size_t i = 0; i < row.size(); ++i) EXPECT_NEAR(row[i] / expected[i], 1, 1e-4) << "column " << i;
 
   analyser.ChangeParameters([](QWidget& dialog) { Choose(Control<QComboBox>(dialog, "integration"), 1); });
-  EXPECT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[kToneLine].s11 - 1.974e7) < 0.001e7; }));
+  ASSERT_TRUE(WaitFor([&] { return std::abs(analyser.spectrum()[kToneLine].s11 - 1.974e7) < 0.001e7; }));
+  EXPECT_GT(analyser.Chart().Mathdy(), 0.9e7) << "the scale has followed";
+  EXPECT_EQ(platform::ReadTextLines(ChooseFile([&] { Click(Control(analyser, "record")); })).value()[7],
+            QString("Гц\t%1*%1/с^2\t%1*%1/с^2\t%1*%1/с^2\tград\t%1^2/с^2\t%1^2/с^2").arg(analyser.channels()[0].unit));
 }
 
 TEST_F(Crossspec, EqualNoiseOfItsOwnLowersTheCoherenceToTheRootOfAHalf) {
@@ -121,7 +124,11 @@ TEST_F(Crossspec, NothingIsMeasuredBetweenStopAndStart) {
   Analyser analyser;
   ASSERT_TRUE(WaitForText(Control(analyser, "F"), "F=60.00"));
   Click(Control(analyser, "stop"));
-  analyser.Edit([](Settings& s) { s.open.phase_graph = 1; });
+  analyser.Edit([](Settings& s) { s.open.phase_graph = s.open.coherence_graph = 1; });
+  const QWidget& coherence = *analyser.windows().Find(WindowKind::kCoherenceGraph);
+  EXPECT_NEAR(ToneValue(coherence), 1, 0.01);
+  Click(Control(coherence, "own_noise"));
+  EXPECT_LT(ToneValue(coherence), 0.05);
   EXPECT_NEAR(ToneValue(*analyser.windows().Find(WindowKind::kPhaseGraph)), 60, 0.01);
   analyser.Edit([](Settings& s) { s.channels = {1, 0}; });
   analyser.WaitSeconds(0.5);
