@@ -91,14 +91,14 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 void MainDialog::OnServerModify(int reason) {
   const frame::CCustomQelThread::Hold hold(reader());
   Reconfigure();
-  // Only a new list may have moved the clock. Going back for less would count up to a second of blocks twice.
-  if (reason == dataport::ModifyReason::kListRebuilt) worker_.SyncTime();
+  // Only playback moves the clock. Going back for less would count up to a second of blocks twice.
+  if (reason == dataport::ModifyReason::kRebuiltBySeek) worker_.SyncTime();
 }
 
 void MainDialog::OnServerFileMode(int) {
   const frame::CCustomQelThread::Hold hold(reader());
   worker_.RestartAverage();
-  OnServerModify(dataport::ModifyReason::kListRebuilt);
+  OnServerModify(dataport::ModifyReason::kRebuiltBySeek);
 }
 
 void MainDialog::OnServerStartFile(int) {

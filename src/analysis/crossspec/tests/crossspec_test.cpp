@@ -165,7 +165,7 @@ TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {
   }));
 }
 
-TEST_F(Crossspec, AChannelDescribedAnewRepeatsNoBlocks) {
+TEST_F(Crossspec, AnotherChannelThatComesOrIsDescribedAnewRepeatsNoBlocks) {
   Publisher other("other", 100);
   Analyser analyser;
   ASSERT_TRUE(WaitFor([&] { return analyser.channels().Names().contains("other"); }));
@@ -177,6 +177,7 @@ TEST_F(Crossspec, AChannelDescribedAnewRepeatsNoBlocks) {
   });
   for (int i = 0; i < 15; ++i) {
     const QString name = QString::number(i);
+    const Publisher guest("guest " + name, 100);
     other.VrtChnInfo(0, name, "mV", 100, 1, 0, 1);
     ASSERT_TRUE(WaitFor([&] { return analyser.channels().Names().contains(name); }));
     analyser.WaitSeconds(0.05);
