@@ -62,7 +62,7 @@ std::optional<int> ChannelList::FindOwn(int virtual_channel) const {
 
 std::optional<int> ChannelList::Find(std::int32_t id, Follow follow) const {
   std::optional<int> found;
-  if (id == kUnknownChannelId || follow == Follow::kKeepIndex) return found;
+  if (id == kUnknownChannelId) return found;
   for (int i = 0; i < Count(); ++i) {
     if (channels_[i].id == id && (!found || follow == Follow::kLastMatch)) found = i;
   }

@@ -19,7 +19,6 @@ inline constexpr std::int32_t kUnknownChannelId = -1;
 
 /// How a channel is found again by its identity after the server's list has changed.
 enum class Follow {
-  kKeepIndex,  ///< not at all
   kFirstMatch,
   kLastMatch,
 };

@@ -59,9 +59,9 @@ TEST(ChannelList, ResolvesAStoredChoice) {
     Follow follow;
     int expected;
   } cases[] = {
-      {4, -20, Follow::kLastMatch, 1}, {1, 30, Follow::kLastMatch, 4}, {1, 30, Follow::kFirstMatch, 2},
-      {1, 30, Follow::kKeepIndex, 1},  {2, 99, Follow::kLastMatch, 2}, {900, -1, Follow::kLastMatch, 4},
-      {3, -1, Follow::kLastMatch, 2},  {0, -1, Follow::kLastMatch, 1}, {INT_MIN, -1, Follow::kLastMatch, 1},
+      {4, -20, Follow::kLastMatch, 1}, {1, 30, Follow::kLastMatch, 4},       {1, 30, Follow::kFirstMatch, 2},
+      {2, 99, Follow::kLastMatch, 2},  {900, -1, Follow::kLastMatch, 4},     {3, -1, Follow::kLastMatch, 2},
+      {0, -1, Follow::kLastMatch, 1},  {INT_MIN, -1, Follow::kLastMatch, 1},
   };
   for (auto [index, id, follow, expected] : cases) {
     list.Resolve(index, id, follow);
