@@ -13,9 +13,6 @@ void Validate(Settings& settings, const frame::ChannelList& channels, int most_w
   constexpr double kShortestS = 0.00001;
   Limit(settings.window_count, 1, std::max(std::min({most_windows, channels.Count(), kMostWindows}), 1));
   settings.combined = settings.combined != 0 && settings.window_count > 1;
-  for (int window = 0; window < settings.window_count; ++window) {
-    channels.Resolve(settings.channels[window], settings.channel_ids[window]);
-  }
 
   Limit(settings.decade, 0, server::kDecades - 1);
   const double shortest_s = graphs::ShortestInterval(settings.decade, kShortestS);

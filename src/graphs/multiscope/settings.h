@@ -47,6 +47,9 @@ struct Settings {
 static_assert(sizeof(Settings) == 492 && offsetof(Settings, interval_s) == 312);
 static_assert(offsetof(Settings, update_index) == 388 && offsetof(Settings, luminescence) == 488);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channels), offsetof(Settings, channel_ids), kMostWindows}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "multiscope",
     .title = "Многоканальный осциллограф",
@@ -54,7 +57,8 @@ inline constexpr frame::ProgramInfo kProgram{
     .settings = {.file_pattern = "multiscope%02d.cfg",
                  .identity = frame::Identity::kAnsi,
                  .file_check = frame::IdentityCheck::kIgnoreCase,
-                 .panel_check = frame::IdentityCheck::kIgnoreCase},
+                 .panel_check = frame::IdentityCheck::kIgnoreCase,
+                 .channels = kChannelFields},
     .sizing = frame::Sizing::kOwn,
 };
 
