@@ -125,13 +125,12 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
                        source.reference});
   if (MayReadOn(previous)) return;
 
-  const frame::BlockShape shape = MeasureBy({.channels = {settings().channel},
-                                             .step_s = kStepS,
-                                             .length = settings().block_size,
-                                             .start = frame::StartRule::kPastSecond,
-                                             .accept = frame::Accept::kAll,
-                                             .pad_start = true},
-                                            frame::SettingsSource::kServer);
+  const frame::BlockShape shape = MeasureAnew({.channels = {settings().channel},
+                                               .step_s = kStepS,
+                                               .length = settings().block_size,
+                                               .start = frame::StartRule::kPastSecond,
+                                               .accept = frame::Accept::kAll,
+                                               .pad_start = true});
   notch_.emplace(shape.rate_hz, shape.length, shape.step);
   rate_hz_ = source.rate_hz;
 }

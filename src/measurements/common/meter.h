@@ -1,10 +1,10 @@
 #pragma once
 
-#include <QScopedValueRollback>
 #include <QTimer>
 #include <algorithm>
 #include <cstdint>
 #include <type_traits>
+#include <vector>
 
 #include "frame/instrument.h"
 #include "frame/remote_fields.h"
@@ -24,12 +24,16 @@ class Meter : public frame::Instrument<Settings> {
   /// Gets every reading, in order.
   virtual void ShowReading(const Reading& reading) = 0;
 
-  /// For `OnApplyParameters`. A measurement that already runs by this plan is not disturbed by an edit, nor by a
-  /// channel's new description. Nothing is read while there is no channel to measure.
+  /// For `OnApplyParameters`. A measurement that already runs by this plan is not disturbed by an edit, nor by a change
+  /// of the server's list that leaves its channels as they are. Nothing is read while there is no channel to measure.
   frame::BlockShape MeasureBy(const frame::ReadPlan& plan, frame::SettingsSource source) {
-    if (MayGoOn(source) && IsRunningBy(plan)) return shape_;
+    return GoesOn(plan, source) ? shape_ : MeasureAnew(plan);
+  }
+  frame::BlockShape MeasureAnew(const frame::ReadPlan& plan) {
     plan_ = plan;
+    rates_hz_ = RatesOf(plan.channels);
     shape_ = this->reader().Prepare(plan);
+    has_jumped_ = false;
     readings_.Clear();
     const auto is_own = [this](int channel) { return this->channels()[channel].own; };
     if (std::ranges::none_of(plan.channels, is_own)) {
@@ -38,9 +42,16 @@ class Meter : public frame::Instrument<Settings> {
     return shape_;
   }
 
-  /// For `OnApplyParameters`: whether the cause is only an edit or a channel's new description.
+  /// For `OnApplyParameters`: whether `MeasureBy` would leave the measurement alone.
+  bool GoesOn(const frame::ReadPlan& plan, frame::SettingsSource source) {
+    frame::ReadPlan running = plan_;
+    running.channels = plan.channels;  // They may have moved in the list.
+    return MayGoOn(source) && this->reader().IsRunning() && plan == running && this->reader().IsOn(plan.channels) &&
+           RatesOf(plan.channels) == rates_hz_;
+  }
+  /// For `OnApplyParameters`, before `MeasureBy`: whether the cause is only an edit or a change of the server's list.
   bool MayGoOn(frame::SettingsSource source) const {
-    return source == frame::SettingsSource::kProgram || only_description_changed_;
+    return !has_jumped_ && (source == frame::SettingsSource::kProgram || source == frame::SettingsSource::kServer);
   }
 
   /// For `OnApplyParameters`: connects anew with so many virtual channels, and finds the measured channels again, which
@@ -86,19 +97,24 @@ class Meter : public frame::Instrument<Settings> {
   }
 
   void OnServerModify(int reason) override {
-    const QScopedValueRollback only_described(only_description_changed_, reason == server::kChannelDescribed);
+    has_jumped_ |= reason == server::kRebuiltBySeek;
     this->Reconfigure();
   }
+  void OnServerFileMode(int) override { OnServerModify(server::kRebuiltBySeek); }
+  void OnServerStartFile(int) override { OnServerModify(server::kRebuiltBySeek); }
 
  private:
-  bool IsRunningBy(const frame::ReadPlan& plan) {
-    return this->reader().IsRunning() && plan == plan_ &&
-           this->channels()[plan.channels.front()].rate_hz == shape_.rate_hz;
+  std::vector<float> RatesOf(const std::vector<int>& channels) const {
+    std::vector<float> rates_hz;
+    for (const int channel : channels) rates_hz.push_back(this->channels()[channel].rate_hz);
+    return rates_hz;
   }
 
   frame::ReadPlan plan_;
+  std::vector<float> rates_hz_;
   frame::BlockShape shape_;
-  bool only_description_changed_ = false;
+  /// Whether the channels' time has jumped in a record since the measurement began.
+  bool has_jumped_ = false;
   frame::ResultQueue<Reading> readings_{frame::Delivery::kEvery, this, &Meter::ShowReading};
 };
 

@@ -2,6 +2,8 @@
 
 #include <QKeyEvent>
 #include <QVBoxLayout>
+#include <array>
+#include <cstdint>
 #include <optional>
 #include <utility>
 
@@ -66,14 +68,30 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
     const frame::ReadPlan plan{.channels = parameters().ChannelsInUse(),
                                .start = frame::StartRule::kPastSecond,
                                .accept = frame::Accept::kWithoutNan};
+    const bool has_same_inputs = TakeInputs();
+    const bool counts_on = this->MayGoOn(source) && has_same_inputs && CountsTheSame(previous, parameters());
+    const bool reads_on = this->GoesOn(plan, source);
     const double previous_rate_hz = std::exchange(rate_hz_, this->MeasureBy(plan, source).rate_hz);
-    if (!this->MayGoOn(source) || rate_hz_ != previous_rate_hz || !CountsTheSame(previous, parameters())) {
+    if (!counts_on || rate_hz_ != previous_rate_hz) {
       counter_.Reset();
-      next_end_s_.reset();
-    } else if (next_end_s_ && previous.ChannelsInUse() != plan.channels) {
+      next_end_.reset();
+    } else if (next_end_ && !reads_on) {
       // The reader has gone back to the last whole second, whose edges are in the count already.
-      this->reader().SetTime(*next_end_s_);
+      this->reader().SetTime(dataport::TimeOfSample(*next_end_, rate_hz_));
     }
+  }
+
+  /// Whether the signals in use are the same as before, wherever they stand in the list now.
+  bool TakeInputs() {
+    const bool in_use[kInputCount] = {true, parameters().use_b != 0, parameters().use_mark != 0};
+    bool same = true;
+    for (int input = 0; input < kInputCount; ++input) {
+      if (!in_use[input]) continue;
+      const dataport::ChannelRef now = this->channels()[parameters().channels[input]].Ref();
+      same = same && inputs_[input].value_or(now) == now;
+      inputs_[input] = now;
+    }
+    return same;
   }
 
   void OnUnitEvent(const unit::UnitCommand& command) override {
@@ -82,6 +100,9 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
   }
 
   Reading Measure(frame::Block& block) override {
+    // Whatever passed in a gap was not counted.
+    if (block.end != next_end_.value_or(block.end)) counter_.Reset();
+    next_end_ = block.end + block.shape.step;
     const Reading reading = counter_.Count({.a = block.samples.front(),
                                             .b = block.samples[parameters().use_b ? kPhaseB : kPhaseA],
                                             .mark = block.samples.back(),
@@ -89,7 +110,6 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
                                             .continues = block.continues,
                                             .start = block.end - block.shape.length});
     outputs_.Put(block.end_s - reading.pending / block.shape.rate_hz, counter_.Positions(), counter_.Speeds());
-    next_end_s_ = block.end_s + block.shape.step_s;
     return reading;
   }
 
@@ -117,9 +137,10 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
 
   Counter counter_;
   MotionChannels outputs_;
+  std::array<std::optional<dataport::ChannelRef>, kInputCount> inputs_;
   double rate_hz_ = 0;
-  /// Where the first block that has not been counted ends; empty before the first one.
-  std::optional<double> next_end_s_;
+  /// The sample at which the first block that has not been counted ends; empty before the first one.
+  std::optional<std::int64_t> next_end_;
 };
 
 }  // namespace qelora::encoder

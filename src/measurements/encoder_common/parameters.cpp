@@ -28,8 +28,7 @@ bool PublishesTheSame(const Parameters& one, const Parameters& other) {
 }
 
 bool CountsTheSame(const Parameters& one, const Parameters& other) {
-  return std::ranges::equal(one.channels, other.channels) && one.PositionUnit() == other.PositionUnit() &&
-         PublishesTheSame(one, other);
+  return one.PositionUnit() == other.PositionUnit() && PublishesTheSame(one, other);
 }
 
 void Validate(Parameters& parameters) {

@@ -77,7 +77,7 @@ inline constexpr Switch kSwitches[] = {
 };
 
 bool PublishesTheSame(const Parameters& one, const Parameters& other);
-/// Whether a count that began under the one may go on under the other.
+/// Whether a count of the same signals that began under the one may go on under the other.
 bool CountsTheSame(const Parameters& one, const Parameters& other);
 
 /// Also makes each switch 0 or 1.

@@ -59,7 +59,7 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 void MainDialog::OnServerModify(int reason) {
-  if (reason == server::kChannelDescribed) return Meter::OnServerModify(reason);
+  if (reason != server::kListRebuilt) return Meter::OnServerModify(reason);
   settling_.start(kSettlingTime);
 }
 

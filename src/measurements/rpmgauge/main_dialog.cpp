@@ -2,6 +2,9 @@
 
 #include "measurements/rpmgauge/main_dialog.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "frame/value_format.h"
 
 namespace qelora::rpmgauge {
@@ -31,6 +34,12 @@ const frame::RemoteFields<Settings> kRemoteFields{
     {14, &Settings::count_channel},
 };
 
+/// A ring holds little more than a second of a fast channel, so that is read in parts.
+int BlocksInSecond(double rate_hz) {
+  constexpr double kLongestBlock = 50'000;
+  return std::max(1, static_cast<int>(std::ceil(rate_hz / kLongestBlock)));
+}
+
 }  // namespace
 
 QString UnitsText(Units units) {
@@ -56,7 +65,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
     PublishChannels(publishes_count_ ? 2 : 1);
   }
   DescribeOutputs();
-  Restart();
+  if (source != frame::SettingsSource::kServer || !GoesOn(Plan(), source)) Restart();
   ShowSettings();
 }
 
@@ -66,29 +75,24 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   Obey(kRemoteFields, command);
 }
 
-void MainDialog::OnServerModify(int reason) {
-  // Applying the settings costs the count, so only a change that touches the channel does it.
-  const int channel = settings().channel;
-  const bool is_same_channel = reader().IsOn({&channel, 1}) && channels()[channel].rate_hz == shape_.rate_hz;
-  if (reason == server::kListRebuilt || !is_same_channel) Reconfigure();
-}
-
-Reading MainDialog::Measure(frame::Block& block) {
+std::optional<Reading> MainDialog::Measure(frame::Block& block) {
   const int channel = block.channels[0];
-  const Reading reading = tachometer_.Take(block.samples[0], port().MaxLevel(channel), port().MinLevel(channel));
-  if (reading.overlap) reader().SetBlockSize(shape_.length + *reading.overlap);
-  published_speed_.PutConstant(block.end_s, shape_.step, reading.speed_hz * seconds_per_unit_);
-  if (publishes_count_) published_count_.PutConstant(block.end_s, shape_.step, reading.revolutions);
+  const std::optional<Reading> reading =
+      tachometer_.Take(block.samples[0], block.continues, port().MaxLevel(channel), port().MinLevel(channel));
+  if (!reading) return reading;
+  published_speed_.PutConstant(block.end_s, samples_in_reading_, reading->speed_hz * seconds_per_unit_);
+  if (publishes_count_) published_count_.PutConstant(block.end_s, samples_in_reading_, reading->revolutions);
   return reading;
 }
 
-void MainDialog::ShowReading(const Reading& reading) {
+void MainDialog::ShowReading(const std::optional<Reading>& reading) {
+  if (!reading) return;
   EditWithoutApply([&](Settings& s) {
-    s.speed = reading.speed_hz * seconds_per_unit_;
-    s.revolutions = reading.revolutions;
-    if (!reading.thresholds) return;
-    s.upper_threshold = reading.thresholds->upper;
-    s.lower_threshold = reading.thresholds->lower;
+    s.speed = reading->speed_hz * seconds_per_unit_;
+    s.revolutions = reading->revolutions;
+    if (!reading->thresholds) return;
+    s.upper_threshold = reading->thresholds->upper;
+    s.lower_threshold = reading->thresholds->lower;
   });
   dial_->SetCurrValue(settings().speed);
   ShowCountAndThresholds();
@@ -96,22 +100,26 @@ void MainDialog::ShowReading(const Reading& reading) {
   unit().SendResult(settings().revolutions, kRevolutions);
 }
 
+frame::ReadPlan MainDialog::Plan() const {
+  return {.channels = {settings().channel},
+          .step_s = 1.0 / BlocksInSecond(channels()[settings().channel].rate_hz),
+          .start = frame::StartRule::kSecond,
+          .accept = frame::Accept::kWithoutNan};
+}
+
 void MainDialog::Restart() {
-  // As for a change of the server: every edit starts the measurement anew.
-  shape_ = MeasureBy({.channels = {settings().channel},
-                      .step_s = 1,
-                      .start = frame::StartRule::kSecond,
-                      .accept = frame::Accept::kWithoutNan},
-                     frame::SettingsSource::kServer);
-  Tachometer::Setup setup{
-      .rate_hz = shape_.rate_hz, .step_s = shape_.step_s, .revolutions_per_pulse = settings().ratio};
+  const frame::BlockShape shape = MeasureAnew(Plan());
+  samples_in_reading_ = shape.length * BlocksInSecond(shape.rate_hz);
+  Tachometer::Setup setup{.rate_hz = shape.rate_hz,
+                          .length = static_cast<std::size_t>(samples_in_reading_),
+                          .revolutions_per_pulse = settings().ratio};
   if (!settings().auto_threshold) setup.thresholds = {settings().lower_threshold, settings().upper_threshold};
   tachometer_ = Tachometer(setup);
   EditWithoutApply([this](Settings& s) {
-    s.block_size = shape_.length;
+    s.block_size = samples_in_reading_;
     s.speed = s.revolutions = 0;
   });
-  const frame::Digits digits = frame::DigitsFor(shape_.rate_hz, shape_.rate_hz / shape_.length);
+  const frame::Digits digits = frame::DigitsFor(shape.rate_hz, shape.rate_hz / samples_in_reading_);
   dial_->Format(digits.Width(), digits.decimals);
 }
 

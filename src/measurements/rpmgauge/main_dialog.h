@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <array>
+#include <optional>
 
 #include "activex/tachoctl/tachoctl_ctrl.h"
 #include "frame/result_channel.h"
@@ -14,8 +15,8 @@
 namespace qelora::rpmgauge {
 
 /// The tachometer: shows and publishes the speed of a shaft and the count of its revolutions. The count starts from
-/// zero whenever settings are applied.
-class MainDialog : public measurements::Meter<Settings, Reading> {
+/// zero with every change of a setting.
+class MainDialog : public measurements::Meter<Settings, std::optional<Reading>> {
  public:
   MainDialog();
 
@@ -40,10 +41,10 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   void Validate(Settings& settings) const override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
-  void OnServerModify(int reason) override;
-  Reading Measure(frame::Block& block) override;
-  void ShowReading(const Reading& reading) override;
+  std::optional<Reading> Measure(frame::Block& block) override;
+  void ShowReading(const std::optional<Reading>& reading) override;
 
+  frame::ReadPlan Plan() const;
   void Restart();
   /// Takes the units over and describes the published channels. The reader must stand still.
   void DescribeOutputs();
@@ -63,7 +64,7 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
 
   // What the reader's thread uses. It leaves the settings alone, into which every reading is written.
   Tachometer tachometer_;
-  frame::BlockShape shape_;
+  int samples_in_reading_ = 0;
   double seconds_per_unit_ = 1;
   bool publishes_count_ = false;
   frame::ResultChannel published_speed_{port(), 0};

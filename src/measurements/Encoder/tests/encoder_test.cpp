@@ -99,6 +99,33 @@ TEST_F(Encoder, ObeysAUnitHost) {
   for (int result = 0; result < 10; ++result) EXPECT_NEAR(meter.NextResult().at(0), -12.5, 12.5);
 }
 
+TEST_F(Encoder, CountsOnWhenAnotherProgramPublishes) {
+  RunningDialog<MainDialog> meter;
+  Click(Control(meter, "auto_threshold"));
+  ASSERT_TRUE(WaitFor([&] { return NumberIn(Control(meter, "position")) >= 0.2; }));
+  const Publisher other("Other", 1000);
+  const int listed = client_.WaitForChannel("Other");
+  ASSERT_TRUE(WaitFor([&] { return meter.channels().Count() > listed; }));
+  client_.WaitSeconds(0, 0.3);
+  EXPECT_GE(NumberIn(Control(meter, "position")), 0.2);
+}
+
+TEST_F(Encoder, BeginsFromZeroAfterAGap) {
+  std::vector<float> pulses(500);
+  for (std::size_t k = 0; k < pulses.size(); ++k) pulses[k] = k % 10 < 5 ? -1 : 1;
+  Publisher source("Source", 1000);
+  client_.WaitUntil(client_.WaitForChannel("Source"), source.Append(std::vector(100, -1.0f)));
+  RunningDialog<MainDialog> meter;
+  meter.Edit([&](Settings& s) {
+    ApplyCommand({kSetChannelA, 1.0 * client_.WaitForChannel("Source"), {}, {}}, s.parameters);
+  });
+  source.Append(pulses);
+  EXPECT_TRUE(WaitForText(Control(meter, "position"), "0.050000"));
+  source.Skip(100);
+  source.Append(std::span(pulses).first(200));
+  EXPECT_TRUE(WaitForText(Control(meter, "position"), "0.020000"));
+}
+
 TEST_F(Encoder, CountsNoEdgeTwiceWhenAnInputIsAdded) {
   // A made-up channel, which stops between two whole seconds.
   std::vector<float> pulses(1500);

@@ -28,23 +28,45 @@ std::vector<float> Pulses(std::initializer_list<int> ends, float height) {
 
 TEST(Tachometer, NeedsTwoPulsesAboveTheNoise) {
   // The thresholds are 0, on which the signal rests.
-  Tachometer tachometer({.rate_hz = 1000, .revolutions_per_pulse = 0.5, .thresholds = dsp::Thresholds{}});
-  const Reading reading = tachometer.Take(Pulses({100, 350, 600}, 5), 10, 0.001);
-  EXPECT_EQ(reading.speed_hz, 2);
-  EXPECT_EQ(reading.overlap, 401);
+  Tachometer tachometer(
+      {.rate_hz = 1000, .length = 1000, .revolutions_per_pulse = 0.5, .thresholds = dsp::Thresholds{}});
+  const auto read = [&](const std::vector<float>& block) { return *tachometer.Take(block, false, 10, 0.001); };
+  EXPECT_EQ(read(Pulses({100, 350, 600}, 5)).speed_hz, 2);
   for (const std::vector<float>& block : {Pulses({500}, 5), Pulses({100, 350}, 0.012)}) {
-    const Reading none = tachometer.Take(block, 10, 0.001);
-    EXPECT_EQ(none.speed_hz, 0);
-    EXPECT_EQ(none.revolutions, 2);
+    EXPECT_EQ(read(block).speed_hz, 0);
+    EXPECT_EQ(read(block).revolutions, 2);
   }
-  EXPECT_EQ(tachometer.Take(Pulses({100, 200}, 5), 10, 0.001).revolutions, 7);
+  EXPECT_EQ(read(Pulses({100, 200}, 5)).revolutions, 7);
+}
+
+TEST(Tachometer, ReadsASlowShaftEverySecondHoweverSlowItsEdges) {
+  constexpr int kSeconds = 34;
+  const struct {
+    int rate_hz, blocks_in_second;
+    double pulses_hz;
+  } cases[] = {{25'000, 1, 1.02}, {25'000, 1, 1.3}, {25'000, 1, 2.9}, {200'000, 4, 3.3}};
+  for (const auto& [rate_hz, blocks_in_second, pulses_hz] : cases) {
+    SCOPED_TRACE(testing::Message() << pulses_hz << " Hz at " << rate_hz);
+    const std::vector<float> signal = SineBlock(kSeconds * rate_hz, pulses_hz / rate_hz);
+    const int length = rate_hz / blocks_in_second;
+    Tachometer tachometer({.rate_hz = 1.0 * rate_hz, .length = static_cast<std::size_t>(rate_hz)});
+    std::vector<Reading> readings;
+    for (int start = 0; start < std::ssize(signal); start += length) {
+      const auto reading = tachometer.Take(std::span(signal).subspan(start, length), start > 0, 10, 0.001);
+      if (reading) readings.push_back(*reading);
+    }
+    ASSERT_EQ(readings.size(), kSeconds);
+    for (int second = 1; second < kSeconds; ++second) EXPECT_NEAR(readings[second].speed_hz, pulses_hz, 1e-3);
+    EXPECT_NEAR(readings.back().revolutions, pulses_hz * kSeconds, pulses_hz + 0.01);
+  }
 }
 
 TEST(Tachometer, AutomaticThresholdsKeepTheNoiseOnASlowEdgeOutOfTheCount) {
   std::vector<float> block = SineBlock(25'000, 5 / 25'000.0);
   const std::vector<float> noise = GaussianNoise(block.size());
   for (std::size_t i = 0; i < block.size(); ++i) block[i] += noise[i] / 10;
-  EXPECT_NEAR(Tachometer({.rate_hz = 25'000}).Take(block, 10, 0.001).speed_hz, 5, 0.05);
+  Tachometer tachometer({.rate_hz = 25'000, .length = block.size()});
+  EXPECT_NEAR(tachometer.Take(block, false, 10, 0.001)->speed_hz, 5, 0.05);
 }
 
 TEST(RpmSettings, AreLimited) {
@@ -107,7 +129,7 @@ TEST(Rpmgauge, ReturnsToItsChannelWhenThatIsBack) {
   EXPECT_TRUE(WaitForText(Control(meter, "channel"), "Chosen"));
 }
 
-TEST(Rpmgauge, PublishesTheWholeSecondOfACappedBlock) {
+TEST(Rpmgauge, PublishesEverySecondOfAFastChannel) {
   const Rig rig({.rate_hz = 200'000, .inputs = {Square(50, 1)}});
   Client client;
   RunningDialog<MainDialog> meter;
@@ -117,6 +139,19 @@ TEST(Rpmgauge, PublishesTheWholeSecondOfACappedBlock) {
     return meter.settings().revolutions >= 100 && client.GetData(speed, 0, client.CurrentTime(speed), second) == 0;
   }));
   for (const float rpm : second) ASSERT_NEAR(rpm, 3000, 0.1);
+}
+
+TEST(Rpmgauge, CountsOnWhenAnotherProgramPublishes) {
+  const Rig rig({.inputs = {Square(50, 1)}});
+  Client client;
+  RunningDialog<MainDialog> meter;
+  ASSERT_TRUE(WaitFor([&] { return meter.settings().revolutions >= 100; }));
+  const Publisher other("Other", 1000);
+  const int listed = client.WaitForChannel("Other");
+  ASSERT_TRUE(WaitFor([&] { return meter.channels().Count() > listed; }));
+  const double revolutions = meter.settings().revolutions;
+  EXPECT_GE(revolutions, 100);
+  EXPECT_TRUE(WaitFor([&] { return meter.settings().revolutions > revolutions; }));
 }
 
 TEST(Rpmgauge, AloneInTheListItDoesNotNameItsChannelAfterItself) {
@@ -129,7 +164,7 @@ TEST(Rpmgauge, AloneInTheListItDoesNotNameItsChannelAfterItself) {
 
 TEST(Rpmgauge, ObeysAUnitHostAndMeasuresASlowShaftAcrossBlocks) {
   // At 1.25 Hz most seconds hold one pulse only.
-  const Rig rig({.inputs = {Dc(0), Square(1.25, 1, 20)}});
+  const Rig rig({.inputs = {Dc(0), Sine(1.25, 1, 20)}});
   HostedProgram meter("rpmgauge");
   meter.SetParam(0, 1);
   meter.SetParam(4, 4);
