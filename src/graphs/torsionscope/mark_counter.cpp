@@ -25,14 +25,13 @@ encoder::Reading MarkCounter::Count(const encoder::Signals& block) {
   speeds_.clear();
 
   const dsp::Extremes<float> levels = Levels();
-  FindEdges(block, dsp::Thresholds::ForSwing(levels), is_first);
+  FindEdges(block, levels, is_first);
   const Sample first_edge = edges_.empty() ? 0 : edges_.front();
   int intervals = 0;
   for (ObeyZeroMarks(); CountInterval(); ObeyZeroMarks()) ++intervals;
   double speed = 0;
   if (intervals > 0) {
-    const Sample samples = encoder::TimesItsEdges(rate_hz_) ? edges_.front() - first_edge : std::ssize(block.a);
-    speed = intervals * rate_hz_ / samples / parameters_.resolution;
+    speed = intervals * rate_hz_ / (edges_.front() - first_edge) / parameters_.resolution;
   }
 
   // What lies before the first edge belongs to no interval; the next edge can be the next block's first sample.
@@ -66,8 +65,9 @@ dsp::Extremes<float> MarkCounter::Levels() {
   return levels;
 }
 
-void MarkCounter::FindEdges(const encoder::Signals& block, const dsp::Thresholds& thresholds, bool is_first) {
+void MarkCounter::FindEdges(const encoder::Signals& block, const dsp::Extremes<float>& levels, bool is_first) {
   using dsp::Comparator;
+  const auto thresholds = dsp::Thresholds::ForSwing(levels);
   Comparator a = is_first ? Comparator::StartingAt(block.a.front(), thresholds) : Comparator(thresholds, a_is_high_);
   for (Sample i = 0; i < std::ssize(block.a); ++i) {
     if (a.Take(block.a[i]) == dsp::Edge::kRising) edges_.push_back(block.start + i);
@@ -75,13 +75,11 @@ void MarkCounter::FindEdges(const encoder::Signals& block, const dsp::Thresholds
   a_is_high_ = a.IsHigh();
   if (!parameters_.use_mark) return;
 
-  Comparator mark = is_first || !block.continues ? Comparator::StartingAt(block.mark.front(), thresholds)
-                                                 : Comparator(thresholds, mark_is_high_);
+  mark_.Begin(block.mark, levels, block.continues && !is_first);
   // Only the first zero mark of a block counts.
   for (Sample i = 0, found = 0; i < std::ssize(block.mark); ++i) {
-    if (mark.Take(block.mark[i]) == dsp::Edge::kRising && ++found == 1) zero_marks_.push_back(block.start + i);
+    if (mark_.Take(block.mark[i]) && ++found == 1) zero_marks_.push_back(block.start + i);
   }
-  mark_is_high_ = mark.IsHigh();
 }
 
 void MarkCounter::ObeyZeroMarks() {

@@ -9,6 +9,7 @@
 #include "dsp/crossings.h"
 #include "dsp/quadrature.h"
 #include "measurements/encoder_common/counting.h"
+#include "measurements/encoder_common/zero_mark.h"
 
 namespace qelora::torsionscope {
 
@@ -45,7 +46,7 @@ class MarkCounter {
 
   void Restart(Sample start);
   dsp::Extremes<float> Levels();
-  void FindEdges(const encoder::Signals& block, const dsp::Thresholds& thresholds, bool is_first);
+  void FindEdges(const encoder::Signals& block, const dsp::Extremes<float>& levels, bool is_first);
   void ObeyZeroMarks();
   /// Counts the oldest interval. False while its samples have not all come.
   bool CountInterval();
@@ -70,7 +71,7 @@ class MarkCounter {
   /// The extremes of phase A in the last second, the oldest first.
   std::deque<dsp::Extremes<float>> history_;
   bool a_is_high_ = false;
-  bool mark_is_high_ = false;
+  encoder::ZeroMark mark_;
   /// Rising edges of phase A; the first begins the oldest interval that has not been counted.
   std::deque<Sample> edges_;
   std::deque<Sample> zero_marks_;

@@ -13,9 +13,9 @@ Reading EdgeCounter::Count(const Signals& block) {
   const Thresholds thresholds = Thresholds::ForSwing(levels);
   if (!block.continues) {
     a_is_high_ = block.a.front() > thresholds.upper;
-    mark_is_high_ = parameters_.use_mark && block.mark.front() > thresholds.upper;
     previous_edge_ = -kLongestInterval;
   }
+  if (parameters_.use_mark) mark_.Begin(block.mark, levels, block.continues);
   positions_.resize(block.a.size());
   speeds_.resize(block.a.size());
 
@@ -23,7 +23,7 @@ Reading EdgeCounter::Count(const Signals& block) {
   std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));
   std::fill(speeds_.begin() + edges.last, speeds_.end(), edges.last_speed);
   previous_edge_ -= std::ssize(block.a);
-  return {.position = Position(), .speed = MeanSpeed(edges, block), .levels = levels};
+  return {.position = Position(), .speed = MeanSpeed(edges, block.rate_hz), .levels = levels};
 }
 
 dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) const {
@@ -33,10 +33,9 @@ dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) const {
 
 EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, const Thresholds& thresholds) {
   Comparator a(thresholds, a_is_high_);
-  Comparator mark(thresholds, mark_is_high_);
   Edges edges;
   for (std::ptrdiff_t i = 0; i < std::ssize(block.a); ++i) {
-    if (parameters_.use_mark && mark.Take(block.mark[i]) == Edge::kRising) Reset();
+    if (parameters_.use_mark && mark_.Take(block.mark[i])) Reset();
     const Edge edge = a.Take(block.a[i]);
     if (edge == Edge::kNone || (edge == Edge::kFalling && !parameters_.use_b)) continue;
 
@@ -49,7 +48,6 @@ EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, const Thresholds& thr
     CountEdge(i, forward ? MarksPerEdge() : -MarksPerEdge(), block.rate_hz, edges);
   }
   a_is_high_ = a.IsHigh();
-  mark_is_high_ = mark.IsHigh();
   return edges;
 }
 
@@ -66,11 +64,9 @@ void EdgeCounter::CountEdge(std::ptrdiff_t sample, double marks, double rate_hz,
   edges.last = previous_edge_ = sample;
 }
 
-double EdgeCounter::MeanSpeed(const Edges& edges, const Signals& block) const {
-  const bool is_timed = TimesItsEdges(block.rate_hz);
-  const int intervals = is_timed ? edges.count - 1 : edges.count;
-  const double samples = is_timed ? edges.last - edges.first : std::ssize(block.a);
-  return intervals > 0 ? intervals * MarksPerEdge() * block.rate_hz / (samples * parameters_.resolution) : 0;
+double EdgeCounter::MeanSpeed(const Edges& edges, double rate_hz) const {
+  const double samples = edges.last - edges.first;
+  return edges.count > 1 ? (edges.count - 1) * MarksPerEdge() * rate_hz / (samples * parameters_.resolution) : 0;
 }
 
 }  // namespace qelora::encoder

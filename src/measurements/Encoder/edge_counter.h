@@ -8,6 +8,7 @@
 #include "dsp/statistics.h"
 #include "measurements/encoder_common/counting.h"
 #include "measurements/encoder_common/parameters.h"
+#include "measurements/encoder_common/zero_mark.h"
 
 namespace qelora::encoder {
 
@@ -40,14 +41,14 @@ class EdgeCounter {
   dsp::Extremes<float> LevelsOf(std::span<const float> a) const;
   Edges Scan(const Signals& block, const dsp::Thresholds& thresholds);
   void CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges);
-  double MeanSpeed(const Edges& edges, const Signals& block) const;
+  double MeanSpeed(const Edges& edges, double rate_hz) const;
   double MarksPerEdge() const { return parameters_.use_b ? 0.5 : 1; }
   double Position() const { return marks_ / parameters_.resolution; }
 
   Parameters parameters_;
   double marks_ = 0;
   bool a_is_high_ = false;
-  bool mark_is_high_ = false;
+  ZeroMark mark_;
   /// Counted from the start of the present block; negative when it lies in an earlier one.
   std::ptrdiff_t previous_edge_ = -kLongestInterval;
   std::vector<float> positions_;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <span>
 
@@ -37,12 +36,6 @@ struct Reading {
 inline dsp::Extremes<float> StoredLevels(const Parameters& parameters) {
   const auto [low, high] = std::minmax(parameters.lower_threshold, parameters.upper_threshold);
   return {low, high};
-}
-
-/// Where a tenth of a second is no whole number of samples, the read-out counts the edges of a block and does not time
-/// them.
-inline bool TimesItsEdges(double rate_hz) {
-  return std::fmod(rate_hz, 10) < 1;
 }
 
 }  // namespace qelora::encoder

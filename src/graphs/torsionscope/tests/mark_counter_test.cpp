@@ -111,9 +111,13 @@ TEST(MarkCounter, GoesOnAtOnceAfterAStandstill) {
 TEST(MarkCounter, BeginsAnewAtEachZeroMark) {
   Parameters parameters = kTwoPhases;
   parameters.use_mark = 1;
-  const Motion motion = Follow(parameters, Tone(2, 100), Tone(2, 100, -90), Tone(2, 4, 10));
-  EXPECT_NEAR(std::ranges::max(motion.positions), 25, 0.01);
-  EXPECT_NEAR(motion.positions[kRate + 125], 0.5, 0.1);
+  // The mark's levels need not be those of phase A.
+  for (const double offset : {0.0, 5.0}) {
+    const std::vector<float> mark = SineBlock(2 * kRate, 4.0 / kRate, 1, 10, offset);
+    const Motion motion = Follow(parameters, Tone(2, 100), Tone(2, 100, -90), mark);
+    EXPECT_NEAR(std::ranges::max(motion.positions), 25, 0.01) << offset;
+    EXPECT_NEAR(motion.positions[kRate + 125], 0.5, 0.1) << offset;
+  }
 }
 
 }  // namespace

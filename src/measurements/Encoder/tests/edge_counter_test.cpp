@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/signals.h"
+
 namespace qelora::encoder {
 namespace {
 
@@ -79,9 +81,24 @@ TEST(EdgeCounter, TimesSlowPulsesAcrossBlocksAndStandsStillBetween) {
   EXPECT_EQ(run.last.speed, 0);
 }
 
-TEST(EdgeCounter, CountsOverTheBlockAtAnOddRate) {
+TEST(EdgeCounter, TimesItsEdgesAtAnOddRateToo) {
+  // 33,333.33 Hz: a block holds 10 or 11 pulses.
   const std::vector<float> a = Pulses(240, 100);
-  EXPECT_NEAR(CountAll({.upper_threshold = 5}, a, a, a, 25'005).last.speed, 1.0002, 1e-9);
+  EXPECT_NEAR(CountAll({.upper_threshold = 5}, a, a, a, 100'000 / 3.0).last.speed, 100'000 / 3.0 / 240 / 100, 1e-9);
+}
+
+TEST(EdgeCounter, AMarkHasLevelsOfItsOwn) {
+  std::vector<float> a = Pulses(250, 100);
+  for (float& sample : a) sample = (sample - 2.5f) / 5;
+  for (const Parameters& parameters : {Parameters{.use_mark = 1, .auto_threshold = 1},
+                                       Parameters{.use_mark = 1, .upper_threshold = 0.5, .lower_threshold = -0.5}}) {
+    // 0 to 5 V, every 30 pulses; the last one comes 10 pulses before the end.
+    EXPECT_DOUBLE_EQ(CountAll(parameters, a, a, Pulses(7500, 0)).last.position, 0.1);
+    // Noise is no mark.
+    std::vector<float> noise = test::UniformNoise(a.size());
+    for (float& sample : noise) sample /= 10;
+    EXPECT_DOUBLE_EQ(CountAll(parameters, a, a, noise).last.position, 1);
+  }
 }
 
 }  // namespace
