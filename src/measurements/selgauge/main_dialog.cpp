@@ -74,9 +74,9 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
 
 void MainDialog::CollectSettings(Settings& settings) {
   // Thus manual tuning begins where the automatic one stood.
-  if (!settings.automatic) return;
-  settings.centre_hz = centre_->Value();
-  settings.band_hz = band_->Value();
+  if (!settings.automatic || !found_) return;
+  settings.centre_hz = found_->centre_hz;
+  settings.band_hz = found_->band_hz;
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
@@ -92,6 +92,7 @@ void MainDialog::ShowReading(const Reading& reading) {
   ShowValues(reading);
   unit().SendResult(reading.rms);
   if (!settings().automatic) return;
+  found_ = reading.tuning;
   ShowNumber(*centre_, measurements::RoundToThreeDigits(reading.tuning.centre_hz));
   ShowNumber(*band_, measurements::RoundToThreeDigits(reading.tuning.band_hz));
 }

@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <optional>
 
 #include "measurements/common/meter.h"
 #include "measurements/selgauge/selective.h"
@@ -35,6 +36,8 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   activex::CEntryboxCtrl* band_ = new activex::CEntryboxCtrl;
 
   SelectiveVoltmeter engine_;
+  /// What the automatic tuning has found; the boxes show it rounded.
+  std::optional<Tuning> found_;
 };
 
 }  // namespace qelora::selgauge

@@ -82,7 +82,7 @@ TEST_F(Selgauge, FindsTheFundamentalOfASquareWaveAndIsTunedToItsHarmonic) {
   EXPECT_FALSE(Control(meter, "centre").isEnabled());
 
   Click(Control(meter, "automatic"));
-  EXPECT_EQ(meter.settings().centre_hz, 50);
+  EXPECT_NEAR(meter.settings().centre_hz, 50, 1e-3);
   Type(Control(meter, "band"), "10");
   Type(Control(meter, "centre"), "150");
   EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 300.1, 0.05));
@@ -94,6 +94,9 @@ TEST_F(Selgauge, FindsTheFundamentalOfASquareWaveAndIsTunedToItsHarmonic) {
   EXPECT_TRUE(WaitForText(Control(meter, "centre"), "1230"));
   EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 707.1, 0.1));
   EXPECT_EQ(meter.windowTitle(), "Селективный вольтметр - " + meter.port().Commentary(1));
+
+  Click(Control(meter, "automatic"));
+  EXPECT_NEAR(meter.settings().centre_hz, 1234.5, 0.01);
 }
 
 TEST_F(Selgauge, ObeysAUnitHost) {
