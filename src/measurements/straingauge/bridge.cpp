@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "dsp/statistics.h"
@@ -15,13 +16,34 @@ constexpr double kMillivoltsPerVolt = 1000;
 
 }  // namespace
 
+void Bridge::Configure(const Settings& settings) {
+  const auto scale = [](const Settings& s) {
+    return std::tuple(s.sensor_kind, s.use_table, s.sensitivity_mv_per_v, s.range, s.relative, s.alternating_current,
+                      s.invert);
+  };
+  if (scale(settings) != scale(settings_)) SmoothAnew();
+  settings_ = settings;
+}
+
+void Bridge::SetTable(CalibrationTable table) {
+  table_ = std::move(table);
+  SmoothAnew();
+}
+
 void Bridge::SetCalibrating(bool calibrating) {
-  if (std::exchange(calibrating_, calibrating) != calibrating) restart_smoothing_ = true;
-  if (calibrating) offset_ = 0;
+  if (std::exchange(calibrating_, calibrating) != calibrating) SmoothAnew();
+  if (!calibrating) return;
+  offset_ = 0;
+  awaited_target_.reset();
 }
 
 void Bridge::ResetTo(double target) {
-  if (!calibrating_) offset_ = target - smoothed_load_;
+  if (calibrating_) return;
+  if (restart_smoothing_) {
+    awaited_target_ = target;
+  } else {
+    offset_ = target - smoothed_load_;
+  }
 }
 
 std::span<const float> Bridge::Measure(std::span<const float> output, std::span<const float> excitation) {
@@ -48,6 +70,7 @@ std::span<const float> Bridge::Measure(std::span<const float> output, std::span<
   }
   const double weight = std::exchange(restart_smoothing_, false) ? 1 : kWeightOfNewValue;
   smoothed_load_ = std::lerp(smoothed_load_, load_, weight);
+  if (const auto target = std::exchange(awaited_target_, std::nullopt)) offset_ = *target - smoothed_load_;
   smoothed_offset_ = std::lerp(smoothed_offset_, offset_, weight);
   return values_;
 }

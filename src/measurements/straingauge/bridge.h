@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -13,9 +14,11 @@ namespace qelora::straingauge {
 /// The engine: turns blocks of a bridge's output, and of its excitation, into physical values.
 class Bridge {
  public:
-  /// The smoothed value and the reset stay as they are.
-  void Configure(const Settings& settings) { settings_ = settings; }
-  void SetTable(CalibrationTable table) { table_ = std::move(table); }
+  /// A reset stays as it is. Another scale begins the smoothing anew, as does another table.
+  void Configure(const Settings& settings);
+  void SetTable(CalibrationTable table);
+  /// The next value stands for itself, and is not blended with those before it.
+  void SmoothAnew() { restart_smoothing_ = true; }
   /// While it is on, values are the bare readings that a calibration table lists. It also undoes a reset.
   void SetCalibrating(bool calibrating);
   bool IsCalibrating() const { return calibrating_; }
@@ -51,8 +54,9 @@ class Bridge {
   double offset_ = 0;
   double smoothed_load_ = 0;
   double smoothed_offset_ = 0;
-  /// Bare readings and physical values must not be blended.
-  bool restart_smoothing_ = false;
+  bool restart_smoothing_ = true;
+  /// Of a reset that waits for the first value after that.
+  std::optional<double> awaited_target_;
 };
 
 }  // namespace qelora::straingauge

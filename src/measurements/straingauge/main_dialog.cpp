@@ -94,7 +94,9 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
                                           .unit = platform::ReadField(settings().unit),
                                           .max_level = full_scale,
                                           .min_level = full_scale * kLeastShareOfFullScale});
-  block_length_ = MeasureBy(PlanFor(settings(), channel.rate_hz), source).length;
+  const frame::ReadPlan plan = PlanFor(settings(), channel.rate_hz);
+  if (!GoesOn(plan, source)) bridge_.SmoothAnew();
+  block_length_ = MeasureBy(plan, source).length;
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

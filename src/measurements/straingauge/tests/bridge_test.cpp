@@ -55,7 +55,7 @@ TEST(Bridge, ReadsEveryKindOfExcitationWholeOrInPieces) {
       settings.smoothing_ms = smoothing_ms;
       Bridge bridge = BridgeFor(settings);
       for (const float value : bridge.Measure(c.output, c.excitation)) EXPECT_NEAR(value, c.expected, 2e-3) << c.name;
-      EXPECT_NEAR(bridge.Smoothed(), 0.07 * c.expected, 2e-3) << c.name;
+      EXPECT_NEAR(bridge.Smoothed(), c.expected, 2e-3) << c.name;
     }
   }
 }
@@ -108,6 +108,23 @@ TEST(Bridge, ResetsToTheTargetHoweverOftenItIsAsked) {
   EXPECT_NEAR(settle(1), 0.002, 1e-8);
   bridge.SetCalibrating(false);
   EXPECT_NEAR(settle(1), 100, 1e-4);
+}
+
+TEST(Bridge, BlendsNoValuesOfTwoScales) {
+  Bridge bridge = BridgeFor(kLoadCell);
+  bridge.Measure(Level(0.01), Level(5));
+  Settings doubled = kLoadCell;
+  doubled.range *= 2;
+  bridge.Configure(doubled);
+  bridge.Measure(Level(0.01), Level(5));
+  EXPECT_NEAR(bridge.Smoothed(), 200, 1e-4);
+
+  bridge.Configure(kLoadCell);
+  bridge.ResetTo(0);
+  for (int block = 0; block < 2; ++block) {
+    bridge.Measure(Level(0.01), Level(5));
+    EXPECT_NEAR(bridge.Smoothed(), 0, 1e-4);
+  }
 }
 
 TEST(Calibration, InterpolatesBetweenTheUsablePointsOfAFile) {
