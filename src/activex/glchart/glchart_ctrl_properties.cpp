@@ -173,7 +173,7 @@ chart::Interval CGlchartCtrl::ShownX() {
 }
 
 int CGlchartCtrl::TypeXAxis() const {
-  return model_->properties.type_x_axis;
+  return static_cast<int>(ChosenXScale(model_->block));
 }
 
 void CGlchartCtrl::SetTypeXAxis(int value) {
@@ -221,7 +221,7 @@ void CGlchartCtrl::SetMathdy(double value) {
 }
 
 int CGlchartCtrl::TypeYAxis() const {
-  return model_->properties.type_y_axis;
+  return static_cast<int>(model_->block.TypeYAxis);
 }
 
 void CGlchartCtrl::SetTypeYAxis(int value) {

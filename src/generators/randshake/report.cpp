@@ -94,13 +94,12 @@ void CRSXReport::WriteTable(formats::DtuWriter& table) const {
     table.AddLine(line);
   }
 
-  formats::DtuReportHeader header{
-      .narrowspec = 1,
-      .type_x_axis = results_.profile.is_logarithmic,
-      .type_y_axis = results_.profile.is_logarithmic,
-      .type_line = 0,
-      .window = formats::DtuWindow{chart().Mathlx(), chart().Mathdx(), chart().Mathly(), chart().Mathdy()},
-      .curves = {{0, kToleranceColor}, {1, kToleranceColor}, {2, kTargetColor}}};
+  formats::DtuReportHeader header{.narrowspec = 1,
+                                  .type_x_axis = results_.profile.is_logarithmic,
+                                  .type_y_axis = results_.profile.is_logarithmic,
+                                  .type_line = 0,
+                                  .window = chart().DtuHeader().window,
+                                  .curves = {{0, kToleranceColor}, {1, kToleranceColor}, {2, kTargetColor}}};
   QString names = "Частота\tДопуск (+)\tДопуск (-)\tПрофиль";
   QString units = "Гц\tg^2/Гц\tg^2/Гц\tg^2/Гц";
   std::vector<std::vector<float>> columns;

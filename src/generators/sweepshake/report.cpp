@@ -111,7 +111,7 @@ void CSweepReport::WriteTable(formats::DtuWriter& table) const {
       .narrowspec = 1,
       .type_x_axis = 1,
       .type_y_axis = 1,
-      .window = formats::DtuWindow{chart().Mathlx(), chart().Mathdx(), chart().Mathly(), chart().Mathdy()},
+      .window = chart().DtuHeader().window,
       .curves = {{0, 0x0000FF}, {1, 0xA0D296}, {2, 0xDCAAA0}, {3, 0xA0D296}, {4, 0x0000FF}}};
   QString names = "Частота\tМакс.Крит.\tМакс.Норм.\tПрофиль\tМин.Норм.\tМин.Крит.";
   QString units = "Гц\tg\tg\tg\tg\tg";

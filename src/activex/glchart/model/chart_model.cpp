@@ -173,7 +173,6 @@ void ChartModel::SetMathdx(double value) {
 
 void ChartModel::SetTypeXAxis(int value) {
   const XScale scale = Clamped(XScale{value}, XScale::kOctave);
-  properties.type_x_axis = static_cast<int>(scale);
   const chart::Interval shown = ShownX(block);
   const bool had_exponents = HasExponentX(block);
   ChooseXScale(scale, block, properties);
@@ -208,7 +207,6 @@ void ChartModel::SetMathdy(double value) {
 
 void ChartModel::SetTypeYAxis(int value) {
   block.TypeYAxis = Clamped(YScale{value}, YScale::kDecibel);
-  properties.type_y_axis = static_cast<int>(block.TypeYAxis);
   if (block.TypeYAxis != YScale::kLogarithmic) return;
   if (properties.xfirst < 0) properties.xfirst = properties.upor_delta;
   if (properties.xend < 1) properties.xend = properties.xfirst + properties.upor_delta;

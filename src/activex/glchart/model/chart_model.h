@@ -22,8 +22,6 @@ struct Properties {
   int type_fill = 0;
   int type_grf = 0;
   int line_width = 1;
-  int type_x_axis = 0;
-  int type_y_axis = 0;
   int log = 0;
   double xfirst = 0;
   double xend = 100;

@@ -5,6 +5,7 @@
 
 #include "activex/glchart/model/axes.h"
 #include "activex/glchart/model/readouts.h"
+#include "activex/glchart/model/x_window.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 
@@ -57,12 +58,12 @@ QString BuildDataTable(const ChartModel& model) {
 
 formats::DtuGraphHeader MakeDtuHeader(const ChartModel& model) {
   const GraphBlock& block = model.block;
-  const Properties& properties = model.properties;
+  const auto [x_start, x_span] = XWindowAsProperties(model);
   formats::DtuGraphHeader header{
       .type_y_data = static_cast<int>(block.TypeYData),
-      .type_x_axis = properties.type_x_axis,
-      .type_y_axis = properties.type_y_axis,
-      .window = {properties.mathlx, properties.mathdx, properties.mathly, properties.mathdy},
+      .type_x_axis = static_cast<int>(ChosenXScale(block)),
+      .type_y_axis = static_cast<int>(block.TypeYAxis),
+      .window = {x_start, x_span, block.Mathly, block.Mathdy},
       .background = block.ClrFon,
   };
   for (const int curve : model.ShownCurves()) {

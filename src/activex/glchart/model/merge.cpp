@@ -73,15 +73,9 @@ void Merge(const GraphBlock& incoming, ChartModel& model) {
     RefitXRange(model);
     if (model.block.MakeUpor) ApplyYLimits(model);
   }
-  // Hosts and result files take the window from the properties, so these must tell what is now shown.
-  if (x_changed) {
-    PublishXWindow(model);
-    model.properties.type_x_axis = static_cast<int>(ChosenXScale(model.block));
-  }
-  if (y_changed) {
-    PublishYWindow(model);
-    model.properties.type_y_axis = static_cast<int>(model.block.TypeYAxis);
-  }
+  // Hosts take the window from the properties, so these must tell what is now shown.
+  if (x_changed) PublishXWindow(model);
+  if (y_changed) PublishYWindow(model);
 }
 
 }  // namespace qelora::glchart

@@ -125,14 +125,18 @@ void ShowX(ChartModel& model, chart::Interval x) {
   PublishXWindow(model);
 }
 
+StartAndSpan XWindowAsProperties(const ChartModel& model) {
+  const GraphBlock& block = model.block;
+  if (!HasExponentX(block)) return {block.Mathlx, block.Mathdx};
+  const double edge = std::pow(10.0, block.Mathlx);
+  // Undoes ExponentBefore.
+  return {(edge + std::sqrt(edge * edge + 4 * edge * AskedHalfStep(model))) / 2, std::pow(10.0, block.Mathdx)};
+}
+
 void PublishXWindow(ChartModel& model) {
-  Properties& properties = model.properties;
-  properties.mathlx = model.block.Mathlx;
-  properties.mathdx = model.block.Mathdx;
-  if (!HasExponentX(model.block)) return;
-  const double edge = std::pow(10.0, model.block.Mathlx);
-  properties.mathlx = (edge + std::sqrt(edge * edge + 4 * edge * AskedHalfStep(model))) / 2;  // Undoes ExponentBefore.
-  properties.mathdx = std::pow(10.0, model.block.Mathdx);
+  const auto [start, span] = XWindowAsProperties(model);
+  model.properties.mathlx = start;
+  model.properties.mathdx = span;
 }
 
 void ChooseXScale(XScale scale, GraphBlock& block, Properties& properties) {

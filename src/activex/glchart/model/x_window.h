@@ -24,7 +24,15 @@ chart::Interval ShownX(const GraphBlock& block);
 /// Shows X between these ends. Each gives way to the data by itself, so that the other stays exact.
 void ShowX(ChartModel& model, chart::Interval x);
 
-/// Sets `Mathlx` and `Mathdx` from the block, in X units.
+struct StartAndSpan {
+  double start = 0;
+  double span = 0;
+};
+
+/// The window as `Mathlx` and `Mathdx` tell it: in X units, and with a ratio for the span of a logarithmic scale.
+StartAndSpan XWindowAsProperties(const ChartModel& model);
+
+/// Sets `Mathlx` and `Mathdx` from the block.
 void PublishXWindow(ChartModel& model);
 
 /// Sets the X scale of `block` or, with explicit coordinates, the layout that stands for it.

@@ -40,8 +40,6 @@ void ApplySheetValues(const SheetValues& values, ChartModel& model) {
   GraphBlock& incoming = model.incoming.emplace(model.block);
   ChooseXScale(values.x_scale, incoming, model.properties);
   incoming.TypeYAxis = values.y_scale;
-  model.properties.type_x_axis = static_cast<int>(values.x_scale);
-  model.properties.type_y_axis = static_cast<int>(values.y_scale);
   for (std::size_t i = 0; i < values.curves.size(); ++i) {
     const CurveStyle& style = values.curves[i];
     incoming.Valid[i] = style.shown;

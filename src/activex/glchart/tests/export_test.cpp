@@ -23,7 +23,8 @@ TEST_F(Glchart, NumpyReadsTheSavedParabola) {
   ASSERT_EQ(chart_.SaveGLDataToFile(path), 0);
 
   const QByteArray bytes = test::ReadFile(path);
-  EXPECT_TRUE(bytes.startsWith("\xEF\xBB\xBF#TydeYData 0 #TypeXAxis 0 #TypeYAxis 0 #MathLX 0.000000e+000 "));
+  EXPECT_TRUE(bytes.startsWith("\xEF\xBB\xBF#TydeYData 0 #TypeXAxis 0 #TypeYAxis 0 #MathLX -5.000000e-001 "))
+      << "half a step before the first point";
   EXPECT_TRUE(bytes.contains(" \r\n#ind 0 #ClrGrf 255 #LineWidth 1 \r\nпроба\r\n0\t0\r\n"));
   EXPECT_THAT(test::PythonNumbers("import sys, numpy\n"
                                   "rows = numpy.loadtxt(sys.argv[1], encoding='utf-8-sig', skiprows=3)\n"
@@ -31,6 +32,20 @@ TEST_F(Glchart, NumpyReadsTheSavedParabola) {
                                   {path}),
               testing::ElementsAre(100, 99, 9801));
   EXPECT_EQ(chart_.SaveGLDataToFile(path + "/below_a_file.dtu"), -1);
+}
+
+TEST_F(Glchart, TheHeaderTellsTheScalesAndTheWindowOnScreen) {
+  Load(100, [](int i) { return i; });
+  chart_.SetTypeXAxis(1);
+  chart_.SetTypeYData(1);  // Which chooses the scale of decibels.
+  EXPECT_EQ(chart_.TypeYAxis(), 2);
+  chart_.ShowX(10, 50);
+  chart_.ShowY(-20, 40);
+  const formats::DtuGraphHeader header = chart_.DtuHeader();
+  EXPECT_THAT((std::array{header.type_y_data, header.type_x_axis, header.type_y_axis}), testing::ElementsAre(1, 1, 2));
+  EXPECT_NEAR(header.window.x_span, 5, 1e-9);
+  EXPECT_NEAR(header.window.y_start, -20, 1e-9);
+  EXPECT_NEAR(header.window.y_span, 60, 1e-9);
 }
 
 TEST_F(Glchart, TheTableHoldsTheVisiblePointsOfTheShownCurves) {

@@ -91,6 +91,35 @@ TEST_F(Pages, TheGraphTakesItsLookFromTheFileAndDrawsEachPointAtItsOwnX) {
   EXPECT_EQ(QApplication::clipboard()->image().size(), Chart().size());
 }
 
+TEST_F(Pages, ASavedChartLooksAsItDid) {
+  for (const int x_scale : {0, 1}) {
+    glchart::CGlchartCtrl chart;
+    chart.resize(800, 400);
+    chart.SetSize(1000);
+    chart.SetXfirst(0);
+    chart.SetXend(1000);
+    std::vector<float> levels(1000);
+    std::iota(levels.begin(), levels.end(), -500);
+    chart.Paint(levels);
+    chart.SetClrGrf(0xFF00);
+    chart.SetTypeXAxis(x_scale);
+    chart.SetTypeYData(1);
+    chart.ShowX(10, 500);
+    chart.ShowY(-20, 100);
+    const QString path = test::ScratchPath(QString("saved%1.dtu").arg(x_scale));
+    ASSERT_EQ(chart.SaveGLDataToFile(path), 0);
+    Open(path);
+    const formats::DtuGraphHeader expected = chart.DtuHeader();
+    const formats::DtuGraphHeader shown = Chart().DtuHeader();
+    EXPECT_THAT((std::array{shown.type_y_data, shown.type_x_axis, shown.type_y_axis}), ElementsAre(1, x_scale, 2));
+    EXPECT_NEAR(Chart().ShownX().from, 10, 1) << "a step";
+    EXPECT_NEAR(Chart().ShownX().to, 500, 1) << "a step";
+    EXPECT_NEAR(shown.window.y_start, expected.window.y_start, 1e-4);
+    EXPECT_NEAR(shown.window.y_span, expected.window.y_span, 1e-4);
+    EXPECT_EQ(shown.curves.at(0).color, 0xFF00);
+  }
+}
+
 TEST_F(Pages, EditsReachEveryWindowOfTheDocument) {
   CRecbrowseView& first = Open(Table("edit.dtu", "note\nx\ty\nс\tВ\n0 0.12345678\n1 2\n2 3\n"));
   Command("new_window").trigger();

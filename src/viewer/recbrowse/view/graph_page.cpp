@@ -3,8 +3,6 @@
 #include <QBoxLayout>
 #include <QEvent>
 #include <algorithm>
-#include <cmath>
-#include <memory>
 
 #include "frame/controls.h"
 #include "platform/format_literal.h"
@@ -157,25 +155,19 @@ void GraphPage::ShowRows(RowRange rows) {
     LoadRows(std::clamp(rows.first - (loaded_.count - rows.count) / 2, 0, count_ - loaded_.count));
   }
 
-  // The block sets the window exactly, whereas each of the properties is limited by the others.
-  const auto block = std::make_unique<glchart::GraphBlock>();
-  chart_->InWindPtr(*block);
   const Ramp axis = uniform_x_.value_or(Ramp{});
   double left = axis.first + (rows.first - kMarginSteps) * axis.step;
   double right = axis.first + (rows.End() - 1 + kMarginSteps) * axis.step;
   const Column* x = data_.FindColumn(kXColumn);
-  if (block->AltCoords == XMode::kExplicit && block->AltXMode == glchart::ExplicitLayout::kAtCoordinates && x) {
+  // With explicit coordinates the linear scale has an axis of their own.
+  const bool is_at_coordinates = chart_->AltCoords() == static_cast<int>(XMode::kExplicit) &&
+                                 chart_->TypeXAxis() == static_cast<int>(glchart::XScale::kLinear);
+  if (is_at_coordinates && x) {
     left = x->values[std::min(rows.first, x->values.Size() - 1)];
     right = x->values[std::min(rows.End(), x->values.Size()) - 1];
-  } else if (block->TypeXAxis != glchart::XScale::kLinear) {
-    left = std::log10(left > 0 ? left : axis.step / 2);
-    right = std::log10(std::max(right, axis.step));
   }
-  block->Mathlx = left;
-  block->Mathdx = right - left;
-  block->Px = std::clamp(cursor, rows.first, rows.End() - 1) - loaded_.first;
-  chart_->OutWindPtr(*block);
-  chart_->InWindPtr(*block);
+  chart_->ShowX(left, right);
+  chart_->SetPx(std::clamp(cursor, rows.first, rows.End() - 1) - loaded_.first);
 }
 
 RowRange GraphPage::VisibleRows() const {
