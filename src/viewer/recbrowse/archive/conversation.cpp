@@ -39,10 +39,10 @@ void Conversation::RequestServerInfo(int server_index) {
   while (std::optional<Reply> reply = NextReply(deadline)) {
     if (auto* list = std::get_if<InfoReply>(&*reply)) {
       Report(std::move(*list));
-      break;
+      return Report(OperationStatus{kDoneText, kOperationOver});
     }
   }
-  if (!failed_) Report(OperationStatus{kDoneText, kOperationOver});
+  if (!failed_) Fail(ETIMEDOUT);
 }
 
 void Conversation::RequestSignal(const SignalDescriptor& request) {
