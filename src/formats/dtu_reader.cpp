@@ -403,4 +403,8 @@ double ParseTableDate(std::string_view cell) {
   return ReadCellDate(cell).ole_date;
 }
 
+bool IsTableDate(std::string_view cell) {
+  return ReadCellDate(cell).is_date;
+}
+
 }  // namespace qelora::formats

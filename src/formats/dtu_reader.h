@@ -72,5 +72,6 @@ std::optional<float> ParseTableNumber(std::string_view cell);
 /// The OLE date of "2011/03/05  14:07:09", "05.03.2011 14:07" and the like, or of a date or a time of day alone.
 /// 0 for a text that is no date, and -1 for one with a field out of range.
 double ParseTableDate(std::string_view cell);
+bool IsTableDate(std::string_view cell);
 
 }  // namespace qelora::formats

@@ -92,13 +92,19 @@ void ArchiveLink::EndArchiveOperation(const QString& error, bool may_abandon) {
 }
 
 void ArchiveLink::ComputeColumns() {
-  for (const Column& old : computed_) {
-    if (!EvaluateFormula(old.formula, old.number, data_)) continue;
-    Column& column = data_.ObtainColumn(old.number);
-    column.name = old.name;
-    column.unit = old.unit;
-    column.formula = old.formula;
+  for (const auto& [target, formula] : applied_formulas_) EvaluateFormula(formula, target, data_);
+  std::erase_if(data_.columns, [this](const Column& column) {
+    return column.number > kSignalColumn && !std::ranges::count(old_columns_, column.number, &Column::number);
+  });
+  for (const Column& old : old_columns_) {
+    Column* column = data_.FindColumn(old.number);
+    if (!column || !std::ranges::count(applied_formulas_, old.number, &AppliedFormula::target)) continue;
+    column->name = old.name;
+    column->unit = old.unit;
+    column->formula = old.formula;
   }
+  // Also those that had no data this time.
+  data_.applied_formulas = applied_formulas_;
 }
 
 void ArchiveLink::SetProgress(const OperationStatus& status) {
@@ -115,12 +121,11 @@ void ArchiveLink::OnSignalParameters(const ParamsReply& reply) {
   answered_ = true;
   answered_request_ = sent_request_;
   shown_ = reply.signal.value_or(sent_request_);
-  computed_.clear();
+  old_columns_.clear();
   for (const Column& column : data_.columns) {
-    if (column.number > kSignalColumn && !column.formula.isEmpty()) {
-      computed_.push_back({column.number, column.name, column.unit, column.formula});
-    }
+    old_columns_.push_back({column.number, column.name, column.unit, column.formula});
   }
+  applied_formulas_ = data_.applied_formulas;
   data_ = PrepareSignalTable(shown_, "Импорт сигнала");
   data_.focus = Focus();
   if (reply.count > 0) return FillSignalAxis(data_, shown_, static_cast<int>(reply.count));

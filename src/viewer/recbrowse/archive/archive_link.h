@@ -72,8 +72,10 @@ class ArchiveLink : public QObject, private ProgressCallback {
   SignalDescriptor shown_ = choice_.request;  ///< As the server has described it.
   SelectionMarks marks_;
   bool running_ = false;
-  bool answered_ = false;         ///< The running operation has replaced the table.
-  std::vector<Column> computed_;  ///< Those of the replaced table that the user has computed.
+  bool answered_ = false;  ///< The running operation has replaced the table.
+  /// Those of the replaced table, without their values, and how they were computed.
+  std::vector<Column> old_columns_;
+  std::vector<AppliedFormula> applied_formulas_;
   QTimer merge_timer_;
 };
 

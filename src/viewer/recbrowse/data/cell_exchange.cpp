@@ -164,7 +164,10 @@ void PasteCells(const QMimeData& clipboard, Cell corner, ResultData& data) {
     for (int field = 0; field < fields.size(); ++field) {
       if (!lines.IsPasted(field) || fields[field].isEmpty()) continue;
       if (data.IsDateColumn(corner.column + field)) {
-        data.x_dates.Set(corner.row + line, formats::ParseTableDate(fields[field].toStdString()) - data.date_lead);
+        const std::string date = fields[field].toStdString();
+        if (formats::IsTableDate(date)) {
+          data.x_dates.Set(corner.row + line, formats::ParseTableDate(date) - data.date_lead);
+        }
       } else if (const std::optional<float> number = PastedNumber(fields[field])) {
         data.ObtainColumn(corner.column + field).values.Set(corner.row + line, *number);
       }

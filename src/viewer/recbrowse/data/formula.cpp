@@ -221,6 +221,7 @@ bool EvaluateFormula(const QString& formula, int target, ResultData& data) {
     std::ranges::copy(over, result.begin() + first);
     result.insert(result.end(), over.end(), values.end());
   });
+  data.applied_formulas.push_back({target, formula});
   return true;
 }
 

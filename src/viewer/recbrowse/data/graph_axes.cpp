@@ -3,6 +3,7 @@
 #include <QRegularExpression>
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "platform/numbers.h"
 
@@ -30,16 +31,9 @@ LevelAxis DecibelAxis(const QString& unit) {
   return axis;
 }
 
-}  // namespace
-
-int GraphPointCount(const ResultData& data) {
-  const int count = data.Length(kXColumn);
-  return count >= (data.HasDates() ? 2 : kFewestCurvePoints) && data.ColumnLimit() > kXColumn + 1 ? count : 0;
-}
-
-std::optional<Ramp> UniformX(const ResultData& data) {
-  const int count = GraphPointCount(data);
-  if (count == 0 || data.x_axis_type != XAxisType::kUniform) return std::nullopt;
+/// Of the first rows of a numeric X, as exactly as files hold them.
+std::optional<Ramp> EvenSteps(const ResultData& data, int count) {
+  if (data.x_axis_type != XAxisType::kUniform || count < 2) return std::nullopt;
   const Series<float>& x = data.FindColumn(kXColumn)->values;
   if (x.AsRamp()) return x.AsRamp();
   const Ramp ramp{x[0], (x[count - 1] - x[0]) / (count - 1), count};
@@ -49,6 +43,34 @@ std::optional<Ramp> UniformX(const ResultData& data) {
     if (!(std::abs(x[row] - even) <= std::max(ramp.step / 4, kWrittenPrecision * std::abs(even)))) return std::nullopt;
   }
   return ramp;
+}
+
+}  // namespace
+
+int GraphPointCount(const ResultData& data) {
+  const int count = data.Length(kXColumn);
+  return count >= (data.HasDates() ? 2 : kFewestCurvePoints) && data.ColumnLimit() > kXColumn + 1 ? count : 0;
+}
+
+std::optional<Ramp> UniformX(const ResultData& data) {
+  const int count = GraphPointCount(data);
+  return count > 0 ? EvenSteps(data, count) : std::nullopt;
+}
+
+double RowsPerSecond(const ResultData& data) {
+  constexpr double kSecondsPerDay = 86400;
+  static const std::map<QString, double> kSecondsOfUnit{{"мкс", 1e-6}, {"мс", 1e-3}, {"с", 1},      {"сек", 1},
+                                                        {"мин", 60},   {"ч", 3600},  {"час", 3600}, {"s", 1}};
+  const int steps = data.Length(kXColumn) - 1;
+  if (steps < 1) return 1;
+  double unit_s = kSecondsPerDay;
+  if (!data.HasDates()) {
+    const auto unit = kSecondsOfUnit.find(data.FindColumn(kXColumn)->unit.trimmed().remove('.'));
+    if (unit == kSecondsOfUnit.end() || !EvenSteps(data, steps + 1)) return 1;
+    unit_s = unit->second;
+  }
+  const double duration_s = (data.X(steps) - data.X(0)) * unit_s;
+  return duration_s > 0 && std::isfinite(duration_s) ? steps / duration_s : 1;
 }
 
 std::optional<RowRange> SavedXWindow(const ResultData& data) {

@@ -14,6 +14,9 @@ int GraphPointCount(const ResultData& data);
 /// The even steps on which a numeric X lies, as exactly as files hold it. Empty when each point needs its own X.
 std::optional<Ramp> UniformX(const ResultData& data);
 
+/// Of a table over dates or even steps of time. The rows of any other count as one a second.
+double RowsPerSecond(const ResultData& data);
+
 /// The rows inside the X window of the file's header. Empty when it has none, or one that holds no curve.
 std::optional<RowRange> SavedXWindow(const ResultData& data);
 

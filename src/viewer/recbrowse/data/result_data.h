@@ -23,6 +23,11 @@ struct Column {
   std::optional<formats::DtuCurve> look = {};  ///< Empty for the chart's own colours.
 };
 
+struct AppliedFormula {
+  int target = kXColumn;
+  QString formula;
+};
+
 /// Where the graph looks after a refinement: at what the user had selected before it.
 struct GraphFocus {
   std::optional<RowRange> selection;
@@ -62,7 +67,8 @@ struct ResultData {
   QStringList info_lines;
   formats::DtuGraphSettings graph;  ///< Without the curves, whose looks are with their columns.
   GraphFocus focus;
-  double rate_hz = 1;  ///< Rows a second, for the main frequency.
+  /// All formulas that were computed, in their order.
+  std::vector<AppliedFormula> applied_formulas;
 
   /// What only saving needs: see `formats::DtuTable`.
   bool is_whole = true;

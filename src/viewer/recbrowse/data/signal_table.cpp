@@ -57,7 +57,6 @@ ResultData PrepareSignalTable(const SignalDescriptor& signal, const QString& ori
     data.graph.type_line = 1;
   }
   data.columns.push_back({.number = kSignalColumn, .name = signal.channel_name, .unit = signal.convert});
-  data.rate_hz = 1 / signal.PointInterval();
   data.info_lines << origin;
   AppendSignalInfoLines(data.info_lines, signal);
   return data;

@@ -29,16 +29,6 @@ bool HasUniformStep(std::span<const float> x) {
   return true;
 }
 
-/// Of a table over dates or even seconds. The rows of any other count as one a second.
-double RowsPerSecond(const ResultData& data) {
-  constexpr double kSecondsPerDay = 86400;
-  const int steps = data.Length(kXColumn) - 1;
-  if (steps < 1) return 1;
-  if (!data.HasDates() && (data.x_axis_type != XAxisType::kUniform || data.columns.front().unit != "с")) return 1;
-  const double duration_s = (data.X(steps) - data.X(0)) * (data.HasDates() ? kSecondsPerDay : 1);
-  return duration_s > 0 && std::isfinite(duration_s) ? steps / duration_s : 1;
-}
-
 /// A line such as "12:30" would end the header. A no-break space makes it text, and is trimmed on reading.
 void AppendHeaderLine(std::string& text, QString line) {
   const std::string bytes = line.remove('\r').replace('\n', ' ').toStdString();
@@ -182,7 +172,6 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   data.has_nan_texts = table.has_nan_texts;
   data.name_cells = table.name_cells;
   data.unit_cells = table.unit_cells;
-  data.rate_hz = RowsPerSecond(data);
   return data;
 }
 

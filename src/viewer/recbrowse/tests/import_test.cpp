@@ -126,6 +126,7 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
 
   View().Document()->EditValues([](ResultData& data) { return EvaluateFormula("<Y1>+1", 2, data); });
   View().Document()->SetFormula(2, "<Y1>+1");
+  View().Document()->EditValues([](ResultData& data) { return EvaluateFormula("<Y1>*2", 1, data); });
 
   // Rows 500 to 699 of 1000.
   Chart().SetMathdx(199);
@@ -134,10 +135,10 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
   ASSERT_TRUE(WaitForTransfer());
   EXPECT_EQ(peer_->ReadLine(), "12 probe");
   EXPECT_EQ(peer_->ReadLine(), "352 год 131980 96000 0x920 20");
-  EXPECT_THAT((std::array{Figure(7, 1), Figure(8, 1)}), ElementsAre(149'980, 209'960));
+  EXPECT_THAT((std::array{Figure(7, 1), Figure(8, 1)}), ElementsAre(2 * 149'980, 2 * 209'960));
   EXPECT_EQ(View().Document()->Path(), "") << "saving asks for a name again";
   ASSERT_EQ(Data().Length(2), Data().Length(1)) << "computed columns are computed anew";
-  EXPECT_EQ(Data().FindColumn(2)->values[7], Data().FindColumn(1)->values[7] + 1);
+  EXPECT_EQ(Data().FindColumn(2)->values[7], Data().FindColumn(1)->values[7] / 2 + 1) << "in the order of before";
 
   Command("undo").trigger();
   ASSERT_TRUE(WaitForTransfer());
@@ -153,6 +154,22 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
                              testing::HasSubstr("Ошибка: WSAECONNREFUSED: ")));
   EXPECT_EQ(Data().Length(1), 1000);
   EXPECT_FALSE(Command("undo").isEnabled());
+}
+
+TEST_F(Import, AServerThatDoesNotAnswerIsToldAsAFailure) {
+  if (!IsInOwnNetwork()) return;
+  test::Process mute(test::kPython, {"-c",
+                                     "import socket, time\n"
+                                     "listener = socket.create_server(('127.0.0.3', 1802))\n"
+                                     "print('ready', flush=True)\ntime.sleep(60)"});
+  ASSERT_EQ(mute.ReadLine(), "ready");
+  ASSERT_TRUE(test::InModalDialog([&] { Command("import").trigger(); },
+                                  [](QWidget& dialog) {
+                                    QTest::keyClicks(Control<QComboBox>(dialog, "source").lineEdit(), "127.0.0.3");
+                                    const auto status = [&] { return test::TextOf(Control(dialog, "status")); };
+                                    EXPECT_TRUE(WaitFor([&] { return status().startsWith("Ошибка: WSAETIMEDOUT: "); }))
+                                        << status().toStdString();
+                                  }));
 }
 
 TEST_F(Import, ATransferThatStallsOrFailsLeavesOnlyWhatHasArrived) {

@@ -120,6 +120,17 @@ TEST_F(Pages, ASavedChartLooksAsItDid) {
   }
 }
 
+TEST_F(Pages, TheMainFrequencyFollowsTheUnitOfTime) {
+  QByteArray rows;
+  for (int row = 0; row < 1000; ++row) rows += QByteArray::number(row) + (row / 10 % 2 ? "\t1\n" : "\t-1\n");
+  Open(Table("square.dtu", "t\ta\nмс\tg\n" + rows));
+  EXPECT_NEAR(Figure(5, 1), 49.5, 0.1);
+  for (const auto& [unit, frequency_hz] : {std::pair("сек", 0.0495), {"мкс", 49'500}, {"Гц", 0.0495}}) {
+    View().Document()->EditTexts([&](ResultData& data) { data.ObtainColumn(kXColumn).unit = unit; });
+    EXPECT_NEAR(Figure(5, 1), frequency_hz, frequency_hz / 100) << unit;
+  }
+}
+
 TEST_F(Pages, EditsReachEveryWindowOfTheDocument) {
   CRecbrowseView& first = Open(Table("edit.dtu", "note\nx\ty\nс\tВ\n0 0.12345678\n1 2\n2 3\n"));
   Command("new_window").trigger();
@@ -138,7 +149,8 @@ TEST_F(Pages, EditsReachEveryWindowOfTheDocument) {
   EXPECT_EQ(Control<CellGrid>(first, "table").Text({-1, 1}), "мВ");
   EXPECT_EQ(Control<glchart::CGlchartCtrl>(first, "chart").Number(), 2);
 
-  ChooseAt(Grid(), {0, 1}, "Удалить столбец");
+  ClickCell(Grid(), {0, 3});
+  ChooseAt(Grid(), {-3, 1}, "Удалить столбец");
   EXPECT_EQ(Grid().Text({1, 1}) + '|' + Grid().Text({1, 3}), "|4.000000");
   EXPECT_EQ(Control<glchart::CGlchartCtrl>(first, "chart").Number(), 1);
 
@@ -198,6 +210,9 @@ TEST_F(Pages, CellsAreCopiedWithACommaAndPastedBelowTheirHeadings) {
   EXPECT_THAT(Values(0), ElementsAre(1234.5, -0.5, 2e-5f)) << "what is no number changes nothing";
 
   Open(Table("dated.dtu", "2011/03/05  14:07:09\t1\n"));
+  QApplication::clipboard()->setText("0 o'clock\t7");
+  ChooseAt(Grid(), {0, 0}, "Вставить");
+  EXPECT_EQ(Grid().Text({0, 0}), "2011/03/05  14:07:09:000") << "a text that is no date changes none";
   QApplication::clipboard()->setText("2011/03/06  00:00:01\t2");
   ChooseAt(Grid(), {1, 0}, "Вставить");
   EXPECT_EQ(Grid().Text({1, 0}) + ' ' + Grid().Text({1, 1}), "2011/03/06  00:00:01:000 2.000000");

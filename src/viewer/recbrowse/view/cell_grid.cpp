@@ -191,9 +191,20 @@ void CellGrid::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void CellGrid::contextMenuEvent(QContextMenuEvent* event) {
-  const Cell cell = CellAt(event->pos());
-  const bool points_at_data = event->reason() == QContextMenuEvent::Mouse && cell.row >= 0 && cell.column >= 0;
-  if (points_at_data && (only_marked_ || !Selection().Holds(cell))) Select(pressed_ = cell, cell);
+  const bool by_mouse = event->reason() == QContextMenuEvent::Mouse;
+  menu_cell_ = by_mouse ? CellAt(event->pos()) : current_;
+  // A heading or a label stands for all of its cells.
+  CellBlock meant{menu_cell_, menu_cell_};
+  if (menu_cell_.row < 0) meant = {{0, menu_cell_.column}, {std::max(extent_.row - 1, 0), menu_cell_.column}};
+  if (menu_cell_.column == kLabelColumn) {
+    meant.first.column = 0;
+    meant.last.column = std::max(extent_.column - 1, 0);
+  }
+  const CellBlock selection = Selection();
+  if (by_mouse && (only_marked_ || !selection.Holds(meant.first) || !selection.Holds(meant.last))) {
+    pressed_ = menu_cell_;
+    Select(meant.first, meant.last);
+  }
   emit MenuRequested(event->globalPos());
 }
 

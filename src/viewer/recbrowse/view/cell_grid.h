@@ -47,6 +47,9 @@ class CellGrid : public QAbstractScrollArea {
   /// A selection that the user has not made: the menu does not act on it, but on the cell that it is opened on.
   void Mark(CellBlock block);
 
+  /// The cell on which the menu was opened.
+  Cell MenuCell() const { return menu_cell_; }
+
   /// Stores what is being typed into a cell, and closes the editor.
   void CommitEdit();
 
@@ -86,6 +89,7 @@ class CellGrid : public QAbstractScrollArea {
   Cell selection_end_;
   bool only_marked_ = false;
   Cell pressed_;
+  Cell menu_cell_;
   QPoint drag_position_;
   QTimer drag_timer_;
   activex::WheelNotches wheel_;

@@ -16,7 +16,10 @@ CRecbrowseView::CRecbrowseView(std::shared_ptr<CRecbrowseDoc> document)
   connect(statistics_, &StatisticsPage::RefreshRequested, this, &CRecbrowseView::ComputeStatistics);
   if (!graph_) return;
   connect(document_.get(), &CRecbrowseDoc::ValuesChanged, this, &CRecbrowseView::OnValuesChanged);
-  connect(document_.get(), &CRecbrowseDoc::TextsChanged, graph_, &GraphPage::LabelCurves);
+  connect(document_.get(), &CRecbrowseDoc::TextsChanged, this, [this] {
+    graph_->LabelCurves();
+    if (shown_tab_ == kStatisticsTab) ComputeStatistics();
+  });
 }
 
 // The pages refer to the document, so they go first.

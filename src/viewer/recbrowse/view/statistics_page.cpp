@@ -8,6 +8,7 @@
 
 #include "frame/controls.h"
 #include "viewer/recbrowse/data/cell_texts.h"
+#include "viewer/recbrowse/data/graph_axes.h"
 
 namespace qelora::recbrowse {
 namespace {
@@ -42,9 +43,10 @@ StatisticsPage::StatisticsPage()
 void StatisticsPage::Compute(const ResultData& data, RowRange visible) {
   if (visible.count < 2) visible = {};
   figures_.clear();
+  const double rate_hz = RowsPerSecond(data);
   for (const Column& column : data.columns) {
-    figures_[column.number] = {ComputeColumnStatistics(column.values, {0, column.values.Size()}, data.rate_hz),
-                               ComputeColumnStatistics(column.values, visible, data.rate_hz)};
+    figures_[column.number] = {ComputeColumnStatistics(column.values, {0, column.values.Size()}, rate_hz),
+                               ComputeColumnStatistics(column.values, visible, rate_hz)};
   }
   grid_->SetExtent(kFigureRows, data.ColumnLimit());
 }

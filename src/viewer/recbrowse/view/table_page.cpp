@@ -204,7 +204,7 @@ void TablePage::Paste(void (*paste)(const QMimeData&, Cell, ResultData&)) {
 }
 
 void TablePage::DeleteColumn() {
-  document_.EditValues([&](ResultData& data) { return data.RemoveColumn(grid_->Current().column); });
+  document_.EditValues([&](ResultData& data) { return data.RemoveColumn(grid_->MenuCell().column); });
 }
 
 }  // namespace qelora::recbrowse
