@@ -125,5 +125,21 @@ TEST(Outputs, StopAndTheirLinesGoOffThoughTheModuleStillOwesAnAnswer) {
   }
 }
 
+TEST(Outputs, StopWithTheirUserThoughItWaitsForAnotherModule) {
+  const CommandTrace trace;
+  const auto modules = [&](const QString& fault) {
+    return std::vector{OnEthernet(Loudspeaker(19), OwnAddress(), trace.Key()),
+                       OnEthernet(Loudspeaker(14), OwnAddress(1), fault)};
+  };
+  const Rig rig(modules(""));
+  OtherUser user(19, 67);
+  ASSERT_EQ(user.Ask("play") | user.Ask("module 14 67"), kOk);
+  rig.Rewrite(modules(R"("silent": true)"));
+  RunEventsFor(1s);
+  user.WriteLine("lines 7");
+  RunEventsFor(300ms);
+  ExpectStop({&trace, 1}, [&] { user.Kill(); });
+}
+
 }  // namespace
 }  // namespace qelora::test

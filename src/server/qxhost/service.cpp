@@ -3,8 +3,11 @@
 #include <sys/socket.h>
 
 #include <QTimer>
+#include <atomic>
 #include <system_error>
 
+#include "platform/network.h"
+#include "platform/waiting.h"
 #include "qxadc/shared_memory.h"
 #include "server/qxhost/at_once.h"
 
@@ -12,6 +15,14 @@ namespace qelora::qxhost {
 namespace {
 
 constexpr std::chrono::seconds kWaitForFirstUser{20};
+/// From a user's end to that of its last request, which usually is at once.
+constexpr std::chrono::milliseconds kPatienceForLastRequest{100};
+
+/// Such as a farewell.
+bool HasUnreadPacket(int socket) {
+  char byte = 0;
+  return ::recv(socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
+}
 
 /// Each block is a request of its own, so that other users get their turns in between.
 qxadc::Status ReceiveFileBlocks(HostedModule& module, UserId user, qxadc::ReplyRun& run) {
@@ -62,9 +73,18 @@ void Service::AcceptUsers() {
 void Service::Serve(UserId user, int socket) {
   const qxadc::Reply greeting;
   bool connected = qxadc::SendPacket(socket, &greeting, sizeof greeting, rack_.TableDescriptor());
+  std::atomic<bool> ends_in_order = false;
+  std::jthread watch([&](const std::stop_token& is_over) {
+    // A request may wait long for its module, and nobody controls any longer what the user has left on meanwhile.
+    const bool has_ended = platform::WaitForEvents(socket, POLLRDHUP, platform::kNoDeadline, is_over) &&
+                           platform::SleepUnlessStopped(kPatienceForLastRequest, is_over);
+    if (has_ended && !ends_in_order && !HasUnreadPacket(socket)) Forget(user);
+  });
   for (qxadc::Request request; connected && qxadc::ReceivePacket(socket, &request, sizeof request);) {
+    ends_in_order = request.operation == qxadc::Operation::kFarewell;
     connected = Answer(request, user, socket);
   }
+  watch = {};
   Forget(user);
   QMetaObject::invokeMethod(this, [this, user] {
     users_.erase(user);
