@@ -141,5 +141,25 @@ TEST(Outputs, StopWithTheirUserThoughItWaitsForAnotherModule) {
   ExpectStop({&trace, 1}, [&] { user.Kill(); });
 }
 
+TEST(Outputs, AreOffWhenAModuleComesBackWhoseUserWasKilledMeanwhile) {
+  const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1")};
+  const auto modules = [&](const QString& fault) {
+    return std::vector{OnEthernet(Loudspeaker(14), OwnAddress(), traces[0].Key() + fault),
+                       OnBluetooth({.type = 10, .rate_hz = 5'000, .inputs = {Dc(1)}}, traces[1].Key() + fault)};
+  };
+  const Rig rig(modules(""));
+  OtherUser users[]{{14, 67}, {10, 0}};
+  for (OtherUser& user : users) ASSERT_EQ(user.Ask("lines 5"), kOk);
+  ASSERT_EQ(QxOpen(14, 67), kOk);
+  rig.Rewrite(modules(R"(, "down": true)"));
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(14, 67) != kLinkReady && QxbthGetReady(10, 0) != kLinkReady; }));
+  for (OtherUser& user : users) user.Kill();
+  RunEventsFor(500ms);
+  rig.Rewrite(modules(""));
+  for (const CommandTrace& trace : traces) {
+    EXPECT_TRUE(WaitFor([&] { return WordAt(trace.Commands().back(), 220) == 0; }));
+  }
+}
+
 }  // namespace
 }  // namespace qelora::test
