@@ -1,6 +1,9 @@
 // A module's outputs stop with those who wanted them, whoever is killed. It would go on by itself.
 
+#include <QFile>
+
 #include "links/helpers.h"
+#include "qxadc/card_command.h"
 #include "support/client/client.h"
 #include "support/wire.h"
 
@@ -160,6 +163,32 @@ TEST(Outputs, AreOffWhenAModuleComesBackWhoseUserWasKilledMeanwhile) {
     EXPECT_TRUE(WaitFor([&] { return WordAt(trace.Commands().back(), 220) == 0; }));
   }
 }
+
+/// Who is killed.
+class LongFile : public testing::TestWithParam<const char*> {};
+
+TEST_P(LongFile, HoldsUpNoStop) {
+  WriteFile(ScratchPath("card/info.adc"), "");
+  ASSERT_TRUE(QFile(WriteFile(ScratchPath("card/LONG.DAT"), "")).resize(2'000'000'000));
+  const CommandTrace trace;
+  const Rig no_modules{std::vector<RigModule>()};
+  RigModule recorder = Loudspeaker(19);
+  recorder.more_keys = QString(R"("gps": {}, "card": {"folder": "%1"})").arg(ScratchPath("card"));
+  Process module("wire_peer",
+                 {WriteFile(ScratchPath("peer.json"), RigText({OnEthernet(recorder, OwnAddress(), trace.Key())}))});
+  ASSERT_EQ(module.ReadLine(), "ready");
+  OtherUser owner(19, 67);
+  ASSERT_EQ(owner.Ask(QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort)), kOk);
+  ASSERT_EQ(owner.Ask("lines 5") | owner.Ask("play"), kOk);
+  CardCommand command = Pack(CommandCode::kReadFile, 0, std::to_array("LONG.DAT"));
+  int size = sizeof command;
+  ASSERT_EQ(QxSendCommand(19, 67, &command, &size), kOk);
+  for (int reply = 0; reply < 10; ++reply) ASSERT_EQ(QxReceiveCommand(19, 67, &command, &size), kOk);
+  ExpectStop({&trace, 1}, [&] { Kill(GetParam()); });
+  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Ethernet, LongFile, testing::Values("module_peer", "qxhost"));
 
 }  // namespace
 }  // namespace qelora::test

@@ -28,6 +28,9 @@ class CClntSocket : public link::LinkSocket {
   bool ConnectClient(int port, const std::string& address, const std::stop_token& closing);
   /// Reads and drops what the module says first.
   LinkStatus ReadGreeting();
+  /// For a module that sends a long file on its old connection, and may take no command before the end of that. Gives
+  /// it this one by a new connection, and up after a few seconds.
+  void StopAnew(int port, const std::string& address, QByteArrayView stop);
 };
 
 }  // namespace qelora::drivers::ethlink

@@ -55,9 +55,9 @@ void EthernetSlot::ConnectionThread() {
     LinkStatus status = MakeCommandLink(is_first);
     if (status == LinkStatus::kWorks) {
       is_first = false;
-      Announce([](State& state) {
+      Announce([this](State& state) {
         state.command_link_up = true;
-        state.module_may_run = false;
+        state.module_may_run = sends_file_ = false;
       });
       status = ReadAnswers();
     }
@@ -126,6 +126,7 @@ LinkStatus EthernetSlot::ReadAnswers() {
 
 void EthernetSlot::Sort(State& state, const CardCommand& frame) {
   using enum qxadc::CommandCode;
+  sends_file_ = frame.code == kFileDataReply;
   const bool is_of_file = frame.code == kFileDataReply || (frame.code == kCloseFile && raw_command_ != kCloseFile);
   // A card's files and its directory come in many frames, in which an answer of ours may fall. The one reply to any
   // other raw command may be late.
@@ -167,6 +168,11 @@ void EthernetSlot::BeginRawCommand(qxadc::CommandCode code) {
 StatusWord EthernetSlot::SendRaw(const CardCommand& frame, Timeout t) {
   if (!Await([](const State& state) { return state.answers_due == 0; }, t)) return result::kNotIdle;
   return SendFrame(frame, t) ? result::kOk : result::kNoAnswer;
+}
+
+void EthernetSlot::StopAnew(const CardCommand& stop) {
+  command_socket_.AbortLink();
+  CClntSocket().StopAnew(endpoint_.port, endpoint_.address, OnWire(stop));
 }
 
 StatusWord EthernetSlot::ReceiveRaw(CardCommand& frame, Timeout t) {

@@ -55,6 +55,8 @@ class EthernetSlot : public link::Slot {
   StatusWord SendRaw(const qxadc::CardCommand& frame, Timeout t) override;
   StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) override;
   void DropDacLink() override { dac_socket_.AbortLink(); }
+  bool SendsFile() const override { return sends_file_; }
+  void StopAnew(const qxadc::CardCommand& stop) override;
 
   void ConnectionThread();
   /// Connects, identifies the module and gives it the settings.
@@ -86,6 +88,7 @@ class EthernetSlot : public link::Slot {
   std::optional<qxadc::CommandCode> raw_command_;
   bool raw_replies_have_begun_ = false;
   bool raw_replies_are_cut_ = false;
+  bool sends_file_ = false;
 };
 
 }  // namespace qelora::drivers::ethlink

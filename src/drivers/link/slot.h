@@ -173,6 +173,8 @@ class Slot {
   virtual void AdjustData(const Info& before, Info& block) const = 0;
   virtual bool CountsChange(const Info& /*caller*/) const { return true; }
   virtual void AfterFailedDigInput(Info& /*block*/) const {}
+  /// Whether a card's file is on its way. The module may take no command before its end.
+  virtual bool SendsFile() const { return false; }
   /// Also when the stop then fails for want of a link.
   virtual void BeforeStop(qxadc::Side /*side*/) {}
 
@@ -195,6 +197,8 @@ class Slot {
   virtual bool ReceivesPastFailure() const { return false; }
   /// For a DAC that would wait for ever with a frame that the module does not take.
   virtual void DropDacLink() {}
+  /// Gives a module that still sends a file its last stop, by a new connection.
+  virtual void StopAnew(const qxadc::CardCommand& /*stop*/) {}
   /// When the workers have ended.
   virtual void AfterClose() {}
 

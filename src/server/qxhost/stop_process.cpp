@@ -15,6 +15,7 @@
 #include <optional>
 #include <utility>
 
+#include "drivers/ethlink/client_socket.h"
 #include "platform/folders.h"
 #include "platform/network.h"
 #include "platform/program.h"
@@ -34,13 +35,33 @@ constexpr std::chrono::milliseconds kSilence{500};
 constexpr std::chrono::seconds kShortestHostLife{1};
 constexpr int kIgnoredSignals[] = {SIGTERM, SIGINT, SIGHUP};
 
+/// More is a card's file.
+constexpr std::size_t kMostBytesOfAnswers = 16 * 1024;
+
+/// Empty for a module that is not on the Ethernet.
+std::optional<sockaddr_in> NetworkPeer(int socket) {
+  sockaddr_in peer{};
+  socklen_t size = sizeof peer;
+  const bool is_known = ::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) == 0;
+  return is_known && peer.sin_family == AF_INET ? std::optional(peer) : std::nullopt;
+}
+
 /// The connection must not end before the module has read it all, and bytes that are left unread would end it at once.
-void SendStop(const platform::StreamSocket& connection, QByteArrayView stop) {
+void SendStop(platform::FileDescriptor socket, QByteArrayView stop) {
+  const std::optional<sockaddr_in> module = NetworkPeer(socket.Get());
+  std::optional connection = platform::StreamSocket(std::move(socket));
   const platform::Deadline deadline = platform::DeadlineIn(kPatience);
-  if (!connection.Send(stop, {}, false, deadline)) return;
+  if (!connection->Send(stop, {}, false, deadline)) return;
   std::array<char, 1 << 16> unwanted;
-  while (platform::DeadlineIn({}) < deadline &&
-         connection.Receive(unwanted, platform::DeadlineIn(kSilence), {}).size > 0) {
+  std::size_t size = 0;
+  for (std::size_t total = 0; platform::DeadlineIn({}) < deadline; total += size) {
+    if (module && total > kMostBytesOfAnswers) {
+      connection.reset();
+      return drivers::ethlink::CClntSocket().StopAnew(ntohs(module->sin_port),
+                                                      platform::ToString(module->sin_addr).toStdString(), stop);
+    }
+    size = connection->Receive(unwanted, platform::DeadlineIn(kSilence), {}).size;
+    if (size == 0) return;
   }
 }
 
@@ -77,7 +98,7 @@ int StopProcess::Run() {
   if (keeps_host_from && platform::DeadlineIn({}) > *keeps_host_from) StartHost();
   ForAllAtOnce(kept, [](auto& entry) {
     const Note& note = entry.second.note;
-    SendStop(platform::StreamSocket(std::move(entry.second.connection)), {note.stop, note.bytes});
+    SendStop(std::move(entry.second.connection), {note.stop, note.bytes});
   });
   return 0;
 }
