@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "frame/file_access.h"
+#include "platform/save_problem.h"
 #include "server/pathctl/pathctl.h"
 
 namespace qelora::frame {
@@ -114,7 +115,8 @@ void CDialog_QEL::ShowErrorLater(const QString& text) {
 }
 
 void CDialog_QEL::ShowSaveError(const QString& path) {
-  ShowError("Не удалось записать файл " + path);
+  const QString reason = platform::SaveProblem(path);
+  ShowError("Не удалось записать файл " + path + (reason.isEmpty() ? QString() : ": " + reason));
 }
 
 void CDialog_QEL::setVisible(bool visible) {

@@ -6,10 +6,29 @@
 #include <QFileInfo>
 #include <QSaveFile>
 #include <QStringDecoder>
+#include <mutex>
 
+#include "platform/save_problem.h"
 #include "platform/text.h"
 
 namespace qelora::platform {
+namespace {
+
+struct FailedSave {
+  QString path;
+  QString problem;
+};
+
+std::mutex last_failure_mutex;
+FailedSave last_failure;
+
+bool Fail(const QString& path, const QString& problem) {
+  const std::lock_guard lock(last_failure_mutex);
+  last_failure = {path, problem};
+  return false;
+}
+
+}  // namespace
 
 QString BareName(const QString& path) {
   const QString name = path.mid(std::max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
@@ -35,9 +54,15 @@ bool WriteAll(QIODevice& file, QByteArrayView bytes) {
 
 bool ReplaceFile(const QString& path, QByteArrayView bytes) {
   // Renaming over a device or a pipe would destroy it.
-  if (const QFileInfo target(path); target.exists() && !target.isFile()) return false;
+  if (const QFileInfo target(path); target.exists() && !target.isFile()) return Fail(path, {});
   QSaveFile file(path);
-  return file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) && WriteAll(file, bytes) && file.commit();
+  if (file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) && WriteAll(file, bytes) && file.commit()) return true;
+  return Fail(path, file.errorString());
+}
+
+QString SaveProblem(const QString& path) {
+  const std::lock_guard lock(last_failure_mutex);
+  return path == last_failure.path ? last_failure.problem : QString();
 }
 
 bool KeepBackup(const QString& path) {

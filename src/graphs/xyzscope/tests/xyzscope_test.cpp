@@ -1,6 +1,7 @@
 #include <QMessageBox>
 #include <QTest>
 #include <cmath>
+#include <cstring>
 #include <numbers>
 
 #include "graphs/xyzscope/main_dialog.h"
@@ -208,7 +209,8 @@ TEST_F(Xyzscope, TellsOfAFileThatCannotBeWritten) {
   });
   watch.start(10);
   ChooseFile([&] { Click(Control(scope, "record")); }, "/proc/report.dtu");
-  EXPECT_TRUE(WaitFor([&] { return message == "Не удалось записать файл /proc/report.dtu"; }));
+  EXPECT_TRUE(WaitFor([&] { return !message.isEmpty(); }));
+  EXPECT_EQ(message, QString("Не удалось записать файл /proc/report.dtu: ") + std::strerror(ENOENT));
 }
 
 }  // namespace
