@@ -110,6 +110,7 @@ Conversion Converter::WriteChannels(QFile& input, const DataFile& file, const La
 
   const bool follows = last_ && last_->recording == file.recording && last_->next_part == file.part;
   const Moment start = follows ? last_->next_start : layout.own_start;
+  const std::optional<Moment> coded_start = follows && last_->is_coded ? std::optional(start) : std::nullopt;
   if (!follows || std::ssize(last_->held_back) != channels) {
     if (const QString problem = EndRecording(); !problem.isEmpty()) return Failure(problem);
   }
@@ -141,11 +142,12 @@ Conversion Converter::WriteChannels(QFile& input, const DataFile& file, const La
                                 : ConvertNarrowSamples(SampleSource<std::int16_t>(input), layout.scales, write);
   if (!is_whole) return unfinished();
 
-  const TimeAxis axis = TimeAxis::ByCodes(codes, rate_hz).value_or(TimeAxis(start, rate_hz));
+  const std::optional<TimeAxis> coded_axis = TimeAxis::ByCodes(codes, rate_hz, coded_start);
+  const TimeAxis axis = coded_axis.value_or(TimeAxis(start, rate_hz));
   // By the last codes, since the recorder's clock has drifted.
   constexpr std::size_t kLastCodes = 9;
   const TimeAxis end_axis =
-      TimeAxis::ByCodes(std::span(codes).last(std::min(codes.size(), kLastCodes)), rate_hz).value_or(axis);
+      TimeAxis::ByCodes(std::span(codes).last(std::min(codes.size(), kLastCodes)), rate_hz, axis.At(0)).value_or(axis);
   std::int64_t own_rest = holds_back ? std::max(end_axis.LastSecondBy(frames) - rest_from, std::int64_t{0}) : 0;
   if (own_rest == 0 && rest_from == first_frame) own_rest = std::ssize(rest[0]);  // No part stays empty.
   std::vector<QByteArray> headers;
@@ -157,7 +159,8 @@ Conversion Converter::WriteChannels(QFile& input, const DataFile& file, const La
                                           layout.rate, axis.At(first_frame)));
   }
   if (!files.Complete(headers, file.modified)) return unfinished();
-  last_ = {file.recording, file.part + 1, end_axis.At(frames), std::move(rest), files.SamplePaths(), file.modified};
+  last_ = {file.recording,  file.part + 1,       end_axis.At(frames), coded_axis || coded_start,
+           std::move(rest), files.SamplePaths(), file.modified};
   return {Conversion::kSignals};
 }
 

@@ -53,6 +53,7 @@ class Converter {
     QString recording;
     int next_part = 0;
     Moment next_start;
+    bool is_coded = false;                           ///< That start is by time codes.
     std::vector<std::vector<float>> held_back = {};  ///< By channel.
     QStringList sample_paths = {};
     QDateTime modified = {};

@@ -28,8 +28,10 @@ struct Opinion {
 
 }  // namespace
 
-std::optional<TimeAxis> TimeAxis::ByCodes(std::span<const TimeCode> codes, double rate_hz) {
+std::optional<TimeAxis> TimeAxis::ByCodes(std::span<const TimeCode> codes, double rate_hz,
+                                          std::optional<Moment> expected_start) {
   std::vector<Opinion> opinions;
+  if (expected_start) opinions.push_back({*expected_start, 0});
   for (const auto& [frame, time_s] : codes) {
     const Moment time{seconds(time_s)};
     if (time >= kFirstDate) opinions.push_back({time - Duration(frame, rate_hz), frame});

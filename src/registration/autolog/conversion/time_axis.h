@@ -19,8 +19,10 @@ struct TimeCode {
 class TimeAxis {
  public:
   TimeAxis(Moment start, double rate_hz) : start_(start), rate_hz_(rate_hz) {}
-  /// By what most of the codes say. Empty when no more than half of them agree.
-  static std::optional<TimeAxis> ByCodes(std::span<const TimeCode> codes, double rate_hz);
+  /// By what most of the codes say, with the start that other codes let expect as one more of them. Empty when no more
+  /// than half agree.
+  static std::optional<TimeAxis> ByCodes(std::span<const TimeCode> codes, double rate_hz,
+                                         std::optional<Moment> expected_start = {});
 
   Moment At(std::int64_t frame) const;
   /// The frame with which the last whole second up to `frame` begins.

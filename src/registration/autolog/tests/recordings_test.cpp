@@ -153,7 +153,7 @@ record('D', 16, rate, (midnight + 100) * 10**6, 5, divider=12, channels=1)
   TakeCard(17, R"(
 rate = 1e5 / 300
 record('A', 17, rate, 1700000000_010000, 100, coded=1, divider=300, channels=4)
-record('B', 17, rate, 1700001000_730000, 100, (33.3, 70), coded=0, damaged=range(1700001034, 1700001200), divider=300)
+record('B', 17, rate, 1700001000_730000, 100, (33.3, 70), coded=0, damaged={*range(1700001034, 1700001200)} - {1700001080}, false=(1700001080,), divider=300)
 record('C', 17, rate, midnight * 10**6 - 3_400000, 20, (3, 12), coded=2, divider=300)
 record('D', 17, rate, (midnight + 100) * 10**6, 200, (100,), divider=300)
 )");
