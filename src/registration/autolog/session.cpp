@@ -70,8 +70,10 @@ void Session::Introduce() {
   RelistCard();
 }
 
-void Session::ListCard() {
-  ShowListing(card_.ListCard());
+bool Session::ListCard() {
+  const std::optional<CardListing> listing = card_.ListCard();
+  ShowListing(listing);
+  return listing.has_value();
 }
 
 void Session::RelistCard() {
@@ -121,7 +123,8 @@ void Session::Upload(const QStringList& paths) {
     meter.Add(bytes);
     return !stop_.stop_requested();
   };
-  ListCard();
+  // Without the names on the card, a file could replace another.
+  if (!ListCard()) return;
   for (const QString& path : paths) {
     if (stop_.stop_requested()) return;
     const QString name = QFileInfo(path).fileName();
@@ -131,7 +134,7 @@ void Session::Upload(const QStringList& paths) {
       continue;
     }
     meter.StartFile(name, file.size());
-    if (card_.UploadCardFile(file, CardNameOf(name, listing_.Names()), count)) ListCard();
+    if (card_.UploadCardFile(file, CardNameOf(name, listing_.Names()), count) && !ListCard()) return;
   }
 }
 

@@ -48,7 +48,8 @@ class Session {
   /// Lists the card of a recorder that has just been chosen.
   void Introduce();
 
-  void ListCard();
+  /// False when the card did not answer.
+  bool ListCard();
   void DeleteFiles(const std::vector<CardFileEntry>& files);
   void Download(std::vector<CardFileEntry> files, const QString& folder);
   void Upload(const QStringList& paths);
@@ -79,6 +80,7 @@ class Session {
   /// Lists the card; a missing one is looked for once more.
   void RelistCard();
   void ShowListing(const std::optional<CardListing>& listing);
+  /// False when the recorder does not answer.
   bool WriteCardConfiguration(const QByteArray& parameters, const GeneratorFile& generator);
   /// Deletes a file that is written anew, if the card has it. False when the recorder does not answer.
   bool MakeWay(const QString& name);

@@ -91,9 +91,11 @@ bool Session::WriteCardConfiguration(const QByteArray& parameters, const Generat
       (!has_file || card_.UploadCardFile(parameters, kParametersName)) && WriteCalibration() &&
       (generator.action != GeneratorFile::kUpload || card_.UploadCardFile(generator.bytes, kGeneratorName)) &&
       (generator.action != GeneratorFile::kDelete || MakeWay(kGeneratorName));
-  if (!is_written) return false;
+  // Also after a failure: without an info.adc the user could not reach the recordings.
   const Card::Answer refreshed = card_.SendCardRefresh();
-  if (refreshed == Card::Answer::kRefused) events_.report("Регистратор не создал на карте памяти файл info.adc");
+  if (is_written && refreshed == Card::Answer::kRefused) {
+    events_.report("Регистратор не создал на карте памяти файл info.adc");
+  }
   platform::SystemClock().SleepFor(kRefreshTime);
   return refreshed != Card::Answer::kNone;
 }

@@ -244,6 +244,23 @@ TEST_F(Autolog, PavlaIsSetUpFormattedAndKeepsFiles) {
   EXPECT_TRUE(QFile::exists(card_ + "config.par"));
 }
 
+TEST_F(Autolog, ASaveThatFailsLeavesTheRecordingsWithinReach) {
+  MakeFiles("configure(2, 1); put('A.DAT', header(2, code=2)); os.mkdir('dac.dat')");
+  rig_.emplace(test::OnUsb(WithCard({.type = 16,
+                                     .rate_hz = 4000,
+                                     .bits = 32,
+                                     .inputs = {test::Dc(1), test::Dc(2)},
+                                     .dac_outputs = 1,
+                                     .dac_rate_hz = 200'000})));
+  Start();
+  Press("parameters");
+  Press("Включать генератор синуса");
+  Press("Сохранить");
+  EXPECT_EQ(TakeMessage(), "Не удалось создать на карте памяти файл dac.dat");
+  Run("refresh");
+  Select("card_files", "A.DAT");
+}
+
 TEST_F(Autolog, NervaTakesASensorAndADuration) {
   rig_.emplace(test::OnUsb(WithCard({.type = 12, .inputs = {test::Dc(1)}}, R"(, "megabytes": 4096)")));
   ASSERT_EQ(qxadc::QxOpen(12, 0), 0);  // The module keeps its memory for as long as its host runs.
@@ -440,7 +457,7 @@ TEST_F(Autolog, AHostListsSetsTheClockConvertsAndUploads) {
   EXPECT_THAT(host.NextResult(0), ElementsAre(-1));
   ::kill(module_hosts[0], SIGCONT);
   const QString note = test::WriteFile(test::ScratchPath("a long name.text"), "note");
-  ASSERT_TRUE(WaitFor([] { return QFile::exists(pathctl::ConfigPath(formats::kFolderListName)); }));
+  ASSERT_TRUE(WaitFor([] { return !ReadFile(pathctl::ConfigPath(formats::kFolderListName)).isEmpty(); }));
   ExpectTheTone();
   EXPECT_TRUE(WaitFor([&] { return host.SetText(7, note) && ReadFile(card_ + "a long ~.te~") == "note"; }));
   EXPECT_TRUE(WaitFor([&] { return !host.SetParam(8) || !host.IsRunning(); }));
