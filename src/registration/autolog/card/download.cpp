@@ -5,6 +5,7 @@
 
 #include "formats/folder_list.h"
 #include "platform/files.h"
+#include "platform/save_problem.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/card/names.h"
 #include "registration/autolog/conversion/converter.h"
@@ -54,12 +55,13 @@ class Batch {
     const int part = TakePartNumber(name);
     const QString title = GetDeviceFolderCaption(order_.device_caption) + RecordingStamp(entry.modified);
     const QString last_folder = order_.folder;
-    const bool moves = part == 0 || !has_own_folder_;
+    const bool moves = part == 0 || name != recording_;
     if (moves) MoveTo(UnusedFolder(ParentFolder(), title, IsDataFile(name) ? QString() : name));
+    recording_ = name;
     const bool goes_on = IsDataFile(name) ? TakeDataFile(index, name, part, title) : TakeFile(entry, name);
     if (moves && QDir().rmdir(order_.folder)) {
       MoveTo(last_folder);
-      has_own_folder_ = false;
+      recording_.clear();
     }
     return goes_on;
   }
@@ -76,7 +78,6 @@ class Batch {
 
   void MoveTo(const QString& folder) {
     order_.folder = folder;
-    has_own_folder_ = true;
     events_.folder_changed(folder);
   }
 
@@ -149,14 +150,15 @@ class Batch {
     file.calibration = calibration.bytes;
     if (file.calibration && order_.recorder.type == qxadc::kTypeNerva &&
         !platform::ReplaceFile(file.signal_folder + kCalibrationName, *file.calibration)) {
-      events_.report("Не удалось записать файл " + file.signal_folder + kCalibrationName);
+      const QString path = file.signal_folder + kCalibrationName;
+      events_.report("Не удалось записать файл " + path + ": " + platform::SaveProblem(path));
     }
 
     const auto [outcome, problem, undescribed_channels] = converter_.ConvertDataFile(file, stop_);
     if (undescribed_channels > 0) {
-      JournalWarning(QString("%1: последних каналов, не описанных в calibr.cfg: %2. Они записаны в мВ")
-                         .arg(card_name)
-                         .arg(undescribed_channels));
+      JournalWarning(
+          card_name +
+          QString(": последних каналов, не описанных в calibr.cfg: %1. Они записаны в мВ").arg(undescribed_channels));
     }
     switch (outcome) {
       case Conversion::kSignals:
@@ -187,7 +189,7 @@ class Batch {
   const std::stop_token stop_;
   ProgressMeter meter_;
   Converter converter_;
-  bool has_own_folder_ = false;
+  QString recording_;  ///< The one that the present folder is for.
 };
 
 }  // namespace

@@ -3,7 +3,18 @@
 #include <QRegularExpression>
 #include <tuple>
 
+#include "platform/text.h"
+
 namespace qelora::autolog {
+namespace {
+
+/// Cards keep names in windows-1251, and their file system bars some marks.
+QString Storable(const QString& text) {
+  static const QRegularExpression kBarred(R"([\x00-\x1F"*+,./:;<=>?\[\\\]|])");
+  return platform::FromAnsi(platform::ToAnsi(text)).replace(kBarred, "_");
+}
+
+}  // namespace
 
 bool IsConfigurationFile(const QString& name) {
   return QStringList{kParametersName, kInfoName, kCalibrationName}.contains(name, Qt::CaseInsensitive);
@@ -46,8 +57,8 @@ QString CardNameOf(const QString& name, const QStringList& taken) {
     return text.size() > most ? text.left(most - 1) + '~' : text;
   };
   const qsizetype dot = name.lastIndexOf('.');
-  const QString extension = dot < 0 ? QString() : name.mid(dot);
-  const QString stem = dot < 0 ? name : name.left(name.indexOf(extension));
+  const QString extension = dot < 0 ? QString() : '.' + Storable(name.mid(dot + 1));
+  const QString stem = Storable(dot < 0 ? name : name.left(name.indexOf(name.mid(dot))));
   QString card_name = fitted(stem, kStemLetters) + fitted(extension, kExtensionLetters);
   if (IsConfigurationFile(card_name) || card_name.compare(kGeneratorName, Qt::CaseInsensitive) == 0) return card_name;
   for (int number = 1; taken.contains(card_name, Qt::CaseInsensitive); ++number) {

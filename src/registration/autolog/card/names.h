@@ -27,8 +27,9 @@ int TakePartNumber(QString& name);
 /// The order in which files are copied: each recording as .DAT, .001, .002 and so on.
 bool CardFileNameLess(const QString& a, const QString& b);
 
-/// A file's name cut to the card's eight and three letters, and changed until none of `taken` is the same. Only the
-/// recorder's own files keep their names, since they are meant to replace the card's.
+/// A file's name cut to the card's eight and three letters, with "_" for what a card cannot store, and changed until
+/// none of `taken` is the same. Only the recorder's own files keep their names, since they are meant to replace the
+/// card's.
 QString CardNameOf(const QString& name, const QStringList& taken);
 
 /// The first half of the name of a recording's folder, from the recorder's line in the device list.

@@ -119,21 +119,22 @@ TEST_F(Download, AtALowRateEveryTimeCodeThatHasRoomIsKept) {
 TEST_F(Download, OneCardTimeForAllFilesMixesNothing) {
   MakeFiles(R"(
 configure(1, 1)
-for name, samples in (('REC1.DAT', 1), ('REC1.001', 2), ('REC2.DAT', 3)): put(name, header(1, code=2), np.ones(samples, '<i2'))
+for name, samples in (('REC1.DAT', 1), ('REC1.001', 2), ('REC2.DAT', 3), ('REC3.001', 4)): put(name, header(1, code=2), np.ones(samples, '<i2'))
 )");
   for (int time = 0; time < 2; ++time) Copy(14);
   const auto recording = [](const QString& folder, const QString& part) {
     return folder + '/' + part + "/sig0001.ana";
   };
   const QString title = "A_B 7_231115_011320";
-  const QStringList records = {
-      recording(title, title),        recording(title, title + "_2"),        title + "_2/sig0001.ana",
-      recording(title + "_3", title), recording(title + "_3", title + "_2"), title + "_4/sig0001.ana"};
+  const QStringList records = {recording(title, title),        recording(title, title + "_2"),
+                               title + "_2/sig0001.ana",       recording(title + "_3", title),
+                               recording(title + "_4", title), recording(title + "_4", title + "_2"),
+                               title + "_5/sig0001.ana",       recording(title + "_6", title)};
   QStringList expected = records;
   expected.sort();
   ASSERT_EQ(Outputs("*.ana"), expected);
-  for (int record = 0; record < 6; ++record) EXPECT_THAT(Samples(records[record]), SizeIs(record % 3 + 1));
-  EXPECT_THAT(Outputs("*.DAT"), SizeIs(6));
+  for (int record = 0; record < 8; ++record) EXPECT_THAT(Samples(records[record]), SizeIs(record % 4 + 1));
+  EXPECT_THAT(Outputs("*.DAT"), SizeIs(8));
 }
 
 TEST_F(Download, NervaFilesDescribeThemselves) {

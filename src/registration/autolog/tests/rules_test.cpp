@@ -61,6 +61,7 @@ TEST(Texts, NamesAndTimesTakeTheirForms) {
   EXPECT_EQ(CardNameOf("sig0001.ana", card), "sig0001.ana");
   EXPECT_EQ(CardNameOf("measured_2.DAT", card), "measur~2.DAT");
   EXPECT_EQ(CardNameOf("rec1.DAT", card), "rec1~1.DAT");
+  EXPECT_EQ(CardNameOf("测量.001.dat", {"___001.DAT"}), "___001~1.dat") << "what windows-1251 or a card's names lack";
   EXPECT_EQ(CardNameOf("config.par", card), "config.par");
   EXPECT_EQ(CardNameOf("dac.dat", card), "dac.dat");
   EXPECT_EQ(GetDeviceFolderCaption("QEL Kalda  8 №12"), " Kaldan8 12");
