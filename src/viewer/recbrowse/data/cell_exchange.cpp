@@ -117,32 +117,41 @@ std::vector<float> Resample(std::span<const double> x, std::span<const float> y,
 }  // namespace
 
 std::unique_ptr<QMimeData> CopyTexts(CellBlock block, std::string_view line_end,
-                                     const std::function<void(std::string&, Cell)>& append) {
-  std::string text;
+                                     const std::function<void(std::string&, Cell)>& append, const KeepsOn& keeps_on) {
+  constexpr std::size_t kPieceBytes = 1 << 20;
+  QByteArray text;  // Which grows in place, and takes half of what a QString does.
+  std::string piece;
   for (int row = block.first.row; row <= block.last.row; ++row) {
-    if (row > block.first.row) text += line_end;
+    if (row > block.first.row) piece += line_end;
     for (int column = block.first.column; column <= block.last.column; ++column) {
-      if (column > block.first.column) text += '\t';
-      append(text, {row, column});
+      if (column > block.first.column) piece += '\t';
+      append(piece, {row, column});
     }
+    if (piece.size() < kPieceBytes && row < block.last.row) continue;
+    std::ranges::replace(piece, '.', ',');
+    text.append(piece.data(), std::ssize(piece));
+    piece.clear();
+    if (!keeps_on(static_cast<int>(100.0 * (row - block.first.row) / (block.last.row - block.first.row + 1))))
+      return {};
   }
-  std::ranges::replace(text, '.', ',');
   auto copied = std::make_unique<QMimeData>();
-  copied->setText(QString::fromStdString(text));
+  copied->setData("text/plain", text);
   return copied;
 }
 
-std::unique_ptr<QMimeData> CopyCells(const ResultData& data, CellBlock block) {
+std::unique_ptr<QMimeData> CopyCells(const ResultData& data, CellBlock block, const KeepsOn& keeps_on) {
   int longest = 0;
   for (int column = block.first.column; column <= block.last.column; ++column) {
     longest = std::max(longest, data.Length(column));
   }
   block.last.row = std::min(block.last.row, longest - 1);
-  auto copied = CopyTexts(block, "\r\n", [&](std::string& text, Cell cell) {
+  const auto append = [&](std::string& text, Cell cell) {
     if (cell.row >= data.Length(cell.column)) return;
     if (data.IsDateColumn(cell.column)) return AppendDate(text, data.Moment(cell.row));
     AppendNumber(text, data.FindColumn(cell.column)->values[cell.row]);
-  });
+  };
+  auto copied = CopyTexts(block, "\r\n", append, keeps_on);
+  if (!copied) return {};
 
   const int x_count = data.Length(kXColumn);
   if (x_count == 0) return copied;

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "viewer/recbrowse/data/file_kinds.h"
 #include "viewer/recbrowse/data/result_data.h"
 
 /// Copying and pasting blocks of cells. The clipboard's formats are in docs/programs/recbrowse.md.
@@ -29,12 +30,13 @@ struct CellBlock {
   bool operator==(const CellBlock&) const = default;
 };
 
-/// The block as text with tabs and decimal commas. `append` adds the text of one cell.
-std::unique_ptr<QMimeData> CopyTexts(CellBlock block, std::string_view line_end,
-                                     const std::function<void(std::string&, Cell)>& append);
+/// The block as text with tabs and decimal commas. `append` adds the text of one cell. Null when it was cancelled.
+std::unique_ptr<QMimeData> CopyTexts(
+    CellBlock block, std::string_view line_end, const std::function<void(std::string&, Cell)>& append,
+    const KeepsOn& keeps_on = [](int) { return true; });
 
-/// The rows of the block that hold anything, and with them their X values or dates.
-std::unique_ptr<QMimeData> CopyCells(const ResultData& data, CellBlock block);
+/// The rows of the block that hold anything, and with them their X values or dates. Null when it was cancelled.
+std::unique_ptr<QMimeData> CopyCells(const ResultData& data, CellBlock block, const KeepsOn& keeps_on);
 
 /// Writes the lines of the text, but for leading headings, from the cell `corner` on. Missing columns are made.
 void PasteCells(const QMimeData& clipboard, Cell corner, ResultData& data);

@@ -22,4 +22,7 @@ QString FileStamp(const QString& path);
 /// Told the percentage of a long job that is done, on the job's thread.
 using Progress = std::function<void(int percent)>;
 
+/// The same for a job that can be cancelled. False when it has been.
+using KeepsOn = std::function<bool(int percent)>;
+
 }  // namespace qelora::recbrowse

@@ -7,7 +7,7 @@
 #include "platform/registry.h"
 #include "server/pathctl/pathctl.h"
 #include "viewer/recbrowse/data/table_file.h"
-#include "viewer/recbrowse/shell/progress_dialog.h"
+#include "viewer/recbrowse/view/progress_dialog.h"
 #include "viewer/recbrowse/view/save_dialog.h"
 
 namespace qelora::recbrowse {

@@ -14,8 +14,8 @@
 #include "platform/folders.h"
 #include "viewer/recbrowse/shell/document_files.h"
 #include "viewer/recbrowse/shell/import_dialog.h"
-#include "viewer/recbrowse/shell/progress_dialog.h"
 #include "viewer/recbrowse/shell/report_page.h"
+#include "viewer/recbrowse/view/progress_dialog.h"
 
 namespace qelora::recbrowse {
 namespace {

@@ -5,9 +5,9 @@
 
 #include "support/network.h"
 #include "viewer/recbrowse/data/formula.h"
-#include "viewer/recbrowse/shell/progress_dialog.h"
 #include "viewer/recbrowse/tests/archive_peer.h"
 #include "viewer/recbrowse/tests/viewer.h"
+#include "viewer/recbrowse/view/progress_dialog.h"
 
 namespace qelora::recbrowse {
 namespace {

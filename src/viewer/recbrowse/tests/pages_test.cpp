@@ -218,6 +218,14 @@ TEST_F(Pages, CellsAreCopiedWithACommaAndPastedBelowTheirHeadings) {
   EXPECT_EQ(Grid().Text({1, 0}) + ' ' + Grid().Text({1, 1}), "2011/03/06  00:00:01:000 2.000000");
 }
 
+TEST_F(Pages, ALongCopyCanBeCancelled) {
+  Open(Pair("long", "FRQ 100000\nFORMAT f2", "np.arange(10000000, dtype='<f4')"));
+  QApplication::clipboard()->setText("before");
+  const auto copy = [&] { ChooseAt(Grid(), {-3, 1}, "Копировать"); };
+  ASSERT_TRUE(test::InModalDialog(copy, [](QWidget& dialog) { test::Click(Control(dialog, "cancel")); }));
+  EXPECT_EQ(QApplication::clipboard()->text(), "before");
+}
+
 TEST_F(Pages, ADragBeyondTheRowsScrollsAndSelectsOn) {
   Open(Pair("rows", "FRQ 100", "np.arange(1000, dtype='<i2')"));
   QWidget& cells = *Grid().viewport();

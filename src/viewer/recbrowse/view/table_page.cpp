@@ -12,6 +12,7 @@
 #include "viewer/recbrowse/data/cell_texts.h"
 #include "viewer/recbrowse/data/formula.h"
 #include "viewer/recbrowse/data/formula_tokens.h"
+#include "viewer/recbrowse/view/progress_dialog.h"
 
 namespace qelora::recbrowse {
 namespace {
@@ -186,10 +187,18 @@ void TablePage::ApplyFormula() {
 }
 
 void TablePage::Copy() try {
-  const auto append_level = [this](std::string& text, Cell cell) { text += SpectrogramText(cell).toStdString(); };
   const CellBlock block = grid_->Selection();
-  QGuiApplication::clipboard()->setMimeData(
-      (spectrogram_ ? CopyTexts(block, "\r\n", append_level) : CopyCells(data_, block)).release());
+  std::unique_ptr<QMimeData> copied;
+  if (spectrogram_) {
+    copied =
+        CopyTexts(block, "\r\n", [this](std::string& text, Cell cell) { text += SpectrogramText(cell).toStdString(); });
+  } else {
+    RunCancellable(this, "Копирование", [&](const KeepsOn& keeps_on) {
+      copied = CopyCells(data_, block, keeps_on);
+      if (copied) copied->moveToThread(thread());
+    });
+  }
+  if (copied) QGuiApplication::clipboard()->setMimeData(copied.release());
 } catch (const std::bad_alloc&) {
   frame::NewMessageBox(QMessageBox::NoIcon, this, "Unable to set Clipboard data")->open();
 }

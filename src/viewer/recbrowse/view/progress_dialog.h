@@ -39,7 +39,10 @@ class CProgressDlg : public QDialog {
   bool cancelled_ = false;
 };
 
-/// Does the job on a thread of its own, under a progress dialog unless it is quick. It cannot be cancelled.
+/// Does the job on a thread of its own, under a progress dialog unless it is quick.
 void RunWithProgress(QWidget* parent, const std::function<void(const Progress&)>& job);
+
+/// The same with a text and a button that cancels: `keeps_on` then returns false, and the job is to end.
+void RunCancellable(QWidget* parent, const QString& text, const std::function<void(const KeepsOn& keeps_on)>& job);
 
 }  // namespace qelora::recbrowse

@@ -1,7 +1,8 @@
-#include "viewer/recbrowse/shell/progress_dialog.h"
+#include "viewer/recbrowse/view/progress_dialog.h"
 
 #include <QGridLayout>
 #include <QScopeGuard>
+#include <atomic>
 #include <future>
 #include <utility>
 
@@ -50,9 +51,10 @@ void CProgressDlg::reject() {
   emit Cancelled();
 }
 
-void RunWithProgress(QWidget* parent, const std::function<void(const Progress&)>& job) {
+namespace {
+
+void RunUnder(CProgressDlg& dialog, const std::function<void(const Progress&)>& job) {
   constexpr std::chrono::milliseconds kQuick(300);
-  CProgressDlg dialog(parent);
   std::future<void> done = std::async(std::launch::async, [&] {
     const auto close = qScopeGuard([&] { QMetaObject::invokeMethod(&dialog, &QDialog::accept, Qt::QueuedConnection); });
     job([&dialog, told = -1](int percent) mutable {
@@ -63,6 +65,26 @@ void RunWithProgress(QWidget* parent, const std::function<void(const Progress&)>
   });
   if (done.wait_for(kQuick) != std::future_status::ready) dialog.exec();
   done.get();
+}
+
+}  // namespace
+
+void RunWithProgress(QWidget* parent, const std::function<void(const Progress&)>& job) {
+  CProgressDlg dialog(parent);
+  RunUnder(dialog, job);
+}
+
+void RunCancellable(QWidget* parent, const QString& text, const std::function<void(const KeepsOn&)>& job) {
+  CProgressDlg dialog(parent);
+  dialog.SetText(text);
+  std::atomic<bool> cancelled = false;
+  QObject::connect(&dialog, &CProgressDlg::Cancelled, [&] { cancelled = true; });
+  RunUnder(dialog, [&](const Progress& progress) {
+    job([&](int percent) {
+      progress(percent);
+      return !cancelled;
+    });
+  });
 }
 
 }  // namespace qelora::recbrowse
