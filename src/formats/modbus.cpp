@@ -29,10 +29,6 @@ int WordAt(QByteArrayView bytes, qsizetype index) {
   return qFromBigEndian<std::uint16_t>(bytes.data() + index);
 }
 
-bool ReadsBits(ModbusFunction function) {
-  return function == ModbusFunction::kReadCoils || function == ModbusFunction::kReadDiscreteInputs;
-}
-
 bool IsRead(ModbusFunction function) {
   using enum ModbusFunction;
   return ReadsBits(function) || function == kReadHoldingRegisters || function == kReadInputRegisters ||
@@ -92,7 +88,33 @@ bool Finish(ModbusTransfer& transfer, ModbusStatus status) {
   return true;
 }
 
+bool ParseFirstRtuReply(QByteArrayView received, RtuCarrier carrier, ModbusTransfer& transfer) {
+  if (received.size() < kAddressBytes) return false;
+  transfer.reply_node = ByteAt(received, 0);
+  transfer.reply_function = ByteAt(received, 1);
+  const ModbusStatus status = CheckAddress(transfer, TakeSampleFormat(transfer));
+
+  const bool is_spi = carrier == RtuCarrier::kSpi;
+  const bool is_exception = (transfer.reply_function & kModbusExceptionBit) != 0;
+  const ReplyLayout layout =
+      is_exception ? ReplyLayout{kAddressBytes + 1} : LayoutOf(received, transfer, is_spi ? 2 : 1);
+  if (layout.data_length > MostReplyBytes(transfer)) {
+    return Finish(transfer, status == ModbusStatus::kGood ? ModbusStatus::kTooLong : status);
+  }
+  if (received.size() < layout.End() + kModbusCrcBytes) return false;
+  // A frame that ends in its own CRC has the CRC 0.
+  if (Crc16Modbus(received.first(layout.End() + kModbusCrcBytes)) != 0) {
+    return Finish(transfer, is_spi ? ModbusStatus::kBadSpiCrc : ModbusStatus::kBadCrc);
+  }
+  if (status == ModbusStatus::kGood) StoreReply(received, layout, transfer);
+  return Finish(transfer, status);
+}
+
 }  // namespace
+
+bool ReadsBits(ModbusFunction function) {
+  return function == ModbusFunction::kReadCoils || function == ModbusFunction::kReadDiscreteInputs;
+}
 
 QByteArrayView ModbusTransfer::Data() const {
   return platform::BytesOf(data).first(std::clamp<int>(data_length, 0, sizeof data));
@@ -142,25 +164,17 @@ int BuildModbusRequest(const ModbusTransfer& transfer, std::span<char> buffer, M
 }
 
 bool ParseRtuReply(QByteArrayView received, RtuCarrier carrier, ModbusTransfer& transfer) {
-  if (received.size() < kAddressBytes) return false;
-  transfer.reply_node = ByteAt(received, 0);
-  transfer.reply_function = ByteAt(received, 1);
-  const ModbusStatus status = CheckAddress(transfer, TakeSampleFormat(transfer));
-
-  const bool is_spi = carrier == RtuCarrier::kSpi;
-  const bool is_exception = (transfer.reply_function & kModbusExceptionBit) != 0;
-  const ReplyLayout layout =
-      is_exception ? ReplyLayout{kAddressBytes + 1} : LayoutOf(received, transfer, is_spi ? 2 : 1);
-  if (layout.data_length > MostReplyBytes(transfer)) {
-    return Finish(transfer, status == ModbusStatus::kGood ? ModbusStatus::kTooLong : status);
+  if (!transfer.is_check) return ParseFirstRtuReply(received, carrier, transfer);
+  const int head_bytes = kAddressBytes + (carrier == RtuCarrier::kSpi ? 2 : 1);
+  for (const qsizetype size : {head_bytes + MostReplyBytes(transfer), kAddressBytes + 1}) {
+    ModbusTransfer reply = transfer;
+    if (received.size() < size + kModbusCrcBytes) continue;
+    ParseFirstRtuReply(received.last(size + kModbusCrcBytes), carrier, reply);
+    if (!reply.IsAnswered()) continue;
+    transfer = reply;
+    return true;
   }
-  if (received.size() < layout.End() + kModbusCrcBytes) return false;
-  // A frame that ends in its own CRC has the CRC 0.
-  if (Crc16Modbus(received.first(layout.End() + kModbusCrcBytes)) != 0) {
-    return Finish(transfer, is_spi ? ModbusStatus::kBadSpiCrc : ModbusStatus::kBadCrc);
-  }
-  if (status == ModbusStatus::kGood) StoreReply(received, layout, transfer);
-  return Finish(transfer, status);
+  return false;
 }
 
 bool ParseTcpReply(QByteArrayView received, ModbusTransfer& transfer) {

@@ -20,6 +20,8 @@ enum class ModbusFunction : std::uint8_t {
   kWriteRegisters = 16,
 };
 
+bool ReadsBits(ModbusFunction function);
+
 enum class ModbusStatus {
   kPending = 0,
   kGood = 1,
@@ -48,6 +50,7 @@ struct ModbusTransfer {
   /// One word for each register. A 32-bit quantity has its low register first, so `Data` holds it as the host does.
   std::array<std::uint16_t, kMostRegisters> data = {};
   std::uint16_t transaction = 0;  ///< Only over TCP.
+  bool is_check = false;          ///< Late replies may come before its own: see `LateReplies`.
 
   ModbusStatus status = ModbusStatus::kPending;
   ModbusSamples sample_format = ModbusSamples::kFloats;
@@ -60,6 +63,8 @@ struct ModbusTransfer {
   bool Bit(int index) const;
   /// Whether the slave itself has refused the request.
   bool IsException() const;
+  /// Whether there is a sound reply, be it a refusal.
+  bool IsAnswered() const { return status == ModbusStatus::kGood || IsException(); }
 };
 
 /// A function-16 request for as many whole registers as `bytes` hold and a transfer takes.

@@ -1,6 +1,7 @@
 #include "gateways/mbbridge/board_link.h"
 
 #include "drivers/boards/spi_link.h"
+#include "formats/late_replies.h"
 #include "platform/thread_priority.h"
 
 namespace qelora::mbbridge {
@@ -22,7 +23,7 @@ constexpr auto kRecoveryPause = 30ms;
 constexpr auto kSpiReadyPatience = 5s;
 
 /// An RTU frame; empty when the transfer does not fit the buffer.
-QByteArrayView RtuFrame(const SensorTransfer& transfer, std::span<char> buffer) {
+QByteArrayView RtuFrame(const formats::ModbusTransfer& transfer, std::span<char> buffer) {
   return {buffer.data(), std::max(0, formats::BuildModbusRequest(transfer, buffer, formats::ModbusForm::kRtu))};
 }
 
@@ -35,6 +36,19 @@ class SerialConversation {
         clock_(clock) {}
 
   bool operator()(SensorTransfer& transfer, const std::stop_token& stop) {
+    if (transfer.reads_events) return Exchange(transfer, transfer.is_patient, stop);
+    // Every sensor has a header there, and all other reads are of an even number of registers.
+    const formats::ModbusTransfer check{transfer.node, formats::ModbusFunction::kReadHoldingRegisters, 0, 3};
+    bool is_there = true;
+    late_replies_.Exchange(transfer, check, [&](formats::ModbusTransfer& each) {
+      if (&each == &transfer && transfer.asked != Time()) transfer.asked = clock_.Now();
+      is_there = is_there && Exchange(each, transfer.is_patient, stop);
+    });
+    return is_there;
+  }
+
+ private:
+  bool Exchange(formats::ModbusTransfer& transfer, bool is_patient, const std::stop_token& stop) {
     transfer.status = ModbusStatus::kNoReply;
     const QByteArrayView request = RtuFrame(transfer, buffer_);
     if (request.isEmpty()) return true;
@@ -45,7 +59,7 @@ class SerialConversation {
     // collide with the next request.
     std::chrono::milliseconds sending(request.size() * kMostBitsInByte * 1000 / baud_);
     const int most_silent =
-        transfer.is_patient ? std::max(kSilentReads, static_cast<int>(kLatestReply / read_timeout_)) : kSilentReads;
+        is_patient ? std::max(kSilentReads, static_cast<int>(kLatestReply / read_timeout_)) : kSilentReads;
     std::size_t received = 0;
     bool is_judged = false;
     for (int silent = 0; silent < most_silent && received < buffer_.size() && !stop.stop_requested();) {
@@ -60,7 +74,6 @@ class SerialConversation {
     return true;
   }
 
- private:
   BoardStatus Send(QByteArrayView request) const {
     board_->DiscardInput();  // A reply that came too late must not pass for the next.
     if (const BoardStatus status = board_->Write(request); status != BoardStatus::kFailed) return status;
@@ -73,6 +86,7 @@ class SerialConversation {
   int baud_;
   std::chrono::milliseconds read_timeout_;
   const platform::Clock& clock_;
+  formats::LateReplies late_replies_{clock_};
   std::array<char, kMostRtuFrameBytes> buffer_ = {};
 };
 

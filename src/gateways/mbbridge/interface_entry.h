@@ -32,6 +32,7 @@ struct SensorTransfer : formats::ModbusTransfer {
   bool map_transfer = false;  ///< It reads an area for another program.
   Time asked = {};            ///< When a read of samples was sent.
   bool is_patient = false;    ///< A serial board waits longer for the reply.
+  bool reads_events = false;  ///< Its node is asked for nothing else.
 };
 
 /// A read of the structure at that register.

@@ -179,7 +179,10 @@ std::optional<SensorTransfer> SensorTable::SchedulePoll(int interface, Time now)
   }
   if (!with_events) return std::nullopt;
   with_events->next_event_read = now + kEventReadPause;
-  return SampleRead(with_events->EventStream().node, with_events->channels.front(), entry.BlockRegisters(), now);
+  SensorTransfer read =
+      SampleRead(with_events->EventStream().node, with_events->channels.front(), entry.BlockRegisters(), now);
+  read.reads_events = true;
+  return read;
 }
 
 Time SensorTable::NextPollTime(int interface) {

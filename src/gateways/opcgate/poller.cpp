@@ -14,15 +14,17 @@ using formats::ModbusStatus;
 constexpr auto kPauseAfterRequest = 20ms;
 constexpr auto kPauseAfterPass = 100ms;
 constexpr auto kTimeToAnswer = 500ms;
+/// For a slave that has become silent, so that no requests pile up where it is only slow.
+constexpr auto kTimeToReturn = 2500ms;
 constexpr int kFailuresToBad = 3;
 /// With its start bit and two stop bits.
 constexpr int kBitsOfAByte = 11;
 /// Slave, function, byte count and CRC.
 constexpr int kReplyFrameBytes = 5;
 
-bool ReadsBits(const ReadGroup& group) {
-  return group.object_type == ObjectType::kCoil || group.object_type == ObjectType::kDiscreteInput;
-}
+/// More than any group has, and each with other bytes in its reply.
+constexpr int kRegistersOfACheck = 4;
+constexpr int kBitsOfACheck = 9;
 
 }  // namespace
 
@@ -62,7 +64,7 @@ Poller::Groups Poller::PresentGroups() const {
 }
 
 void Poller::Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop) {
-  const formats::ModbusTransfer reply = Exchange(line, group, stop);
+  const formats::ModbusTransfer reply = Read(line, group, stop);
   // An address that the slave lacks must not take its neighbour with it.
   const bool asks_singly = reply.IsException() && group.Quantity() > 1;
   if (!asks_singly) Publish(group, reply, plan);
@@ -70,20 +72,41 @@ void Poller::Poll(platform::SerialLine& line, const ReadGroup& group, const Grou
   for (const ReadGroup& single : GroupTags(group.tags, 0)) Poll(line, single, plan, stop);
 }
 
-formats::ModbusTransfer Poller::Exchange(platform::SerialLine& line, const ReadGroup& group,
-                                         const std::stop_token& stop) const {
+formats::ModbusTransfer Poller::Read(platform::SerialLine& line, const ReadGroup& group, const std::stop_token& stop) {
   formats::ModbusTransfer transfer{.node = node_.slave,
                                    .function = static_cast<formats::ModbusFunction>(group.object_type),
                                    .start_register = group.lowest,
                                    .register_count = group.Quantity()};
+  late_replies_.Exchange(transfer, NextCheck(transfer), [&](formats::ModbusTransfer& each) {
+    Exchange(line, each, stop);
+    unanswered_ = each.IsAnswered() ? 0 : unanswered_ + 1;
+  });
+  if (transfer.status == ModbusStatus::kGood) answered_ = transfer;
+  return transfer;
+}
+
+/// It begins where the slave has answered, since it may be silent about addresses that it lacks. The next ones try the
+/// other functions: a refusal tells only its function.
+formats::ModbusTransfer Poller::NextCheck(const formats::ModbusTransfer& transfer) const {
+  constexpr int kFunctions = 4;
+  const formats::ModbusTransfer& known = answered_ ? *answered_ : transfer;
+  formats::ModbusTransfer check{.node = known.node, .start_register = known.start_register};
+  const int turn = static_cast<int>(known.function) - 1 + std::max(unanswered_ - 1, 0);
+  check.function = static_cast<formats::ModbusFunction>(1 + turn % kFunctions);
+  check.register_count = formats::ReadsBits(check.function) ? kBitsOfACheck : kRegistersOfACheck;
+  return check;
+}
+
+void Poller::Exchange(platform::SerialLine& line, formats::ModbusTransfer& transfer, const std::stop_token& stop) {
   char request[16];
   const int request_bytes = formats::BuildModbusRequest(transfer, request, formats::ModbusForm::kRtu);
-  const int data_bytes = ReadsBits(group) ? (group.Quantity() + 7) / 8 : 2 * group.Quantity();
+  const int data_bytes =
+      formats::ReadsBits(transfer.function) ? (transfer.register_count + 7) / 8 : 2 * transfer.register_count;
   const auto line_time = 1ms * ((request_bytes + kReplyFrameBytes + data_bytes) * kBitsOfAByte * 1000 / node_.speed);
-  const auto patience = kTimeToAnswer + line_time;
+  const auto patience = (unanswered_ < kFailuresToBad ? kTimeToAnswer : kTimeToReturn) + line_time;
 
   line.Read();  // What is left of an earlier reply.
-  if (!line.Write({request, request_bytes}, patience)) return transfer;
+  if (!line.Write({request, request_bytes}, patience)) return;
   const QDeadlineTimer deadline(patience);
   // No line brings the whole answer sooner, and each piece of it would wake the thread.
   platform::SleepUnlessStopped(line_time, stop);
@@ -93,29 +116,24 @@ formats::ModbusTransfer Poller::Exchange(platform::SerialLine& line, const ReadG
     if (piece.isEmpty()) break;
     received += piece;
   }
-  // A reply does not say which addresses it is about, so a late one would pass for that to the next request.
-  if (received.isEmpty() && !line.Read(kTimeToAnswer).isEmpty()) platform::SleepUnlessStopped(line_time, stop);
   // The parser lets through what only the smart sensors may send.
   const bool is_exact =
       transfer.reply_function == static_cast<int>(transfer.function) && transfer.data_length == data_bytes;
   if (transfer.status == ModbusStatus::kGood && !is_exact) transfer.status = ModbusStatus::kNoReply;
-  return transfer;
 }
 
 void Poller::Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan) {
   const std::lock_guard lock(mutex_);
   if (plan != groups_) return;
   if (reply.status == ModbusStatus::kGood) {
-    unanswered_ = 0;
     for (const auto& [path, tag] : group.tags) {
       failures_.remove(path);
       const int index = tag.address - group.lowest;
-      const int value = ReadsBits(group) ? reply.Bit(index) : reply.data[index];
+      const int value = formats::ReadsBits(reply.function) ? reply.Bit(index) : reply.data[index];
       if (tag.type != TagType::kString) space_.SetValue(path, TagValue(tag.type, value));
     }
     return;
   }
-  unanswered_ = reply.IsException() ? 0 : unanswered_ + 1;
   for (const PolledTag& tag : group.tags) failures_[tag.path] += reply.IsException() ? kFailuresToBad : 1;
   if (node_.simulate) return;
   for (const ReadGroup& each : *plan) {

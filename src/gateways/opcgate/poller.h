@@ -6,7 +6,7 @@
 #include <mutex>
 #include <thread>
 
-#include "formats/modbus.h"
+#include "formats/late_replies.h"
 #include "gateways/opcgate/read_groups.h"
 #include "gateways/opcgate/ua/address_space.h"
 #include "platform/serial/serial_line.h"
@@ -31,9 +31,10 @@ class Poller {
   void Work(const std::stop_token& stop, const platform::SerialPort& port, std::promise<bool> opened);
   Groups PresentGroups() const;
   void Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop);
-  /// Its status is good only for the whole answer to this very request.
-  formats::ModbusTransfer Exchange(platform::SerialLine& line, const ReadGroup& group,
-                                   const std::stop_token& stop) const;
+  formats::ModbusTransfer Read(platform::SerialLine& line, const ReadGroup& group, const std::stop_token& stop);
+  formats::ModbusTransfer NextCheck(const formats::ModbusTransfer& transfer) const;
+  /// The transfer's status becomes good only by the whole answer to it.
+  void Exchange(platform::SerialLine& line, formats::ModbusTransfer& transfer, const std::stop_token& stop);
   void Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan);
 
   const NodeSettings node_;
@@ -44,6 +45,9 @@ class Poller {
   QHash<QString, int> failures_;
   /// The same for the slave, whatever they asked for.
   int unanswered_ = 0;
+  formats::LateReplies late_replies_{platform::SystemClock()};
+  /// What the slave last answered.
+  std::optional<formats::ModbusTransfer> answered_;
   std::jthread thread_;
 };
 

@@ -139,18 +139,23 @@ TEST_F(Model, ADeadSlaveTurnsAllItsTagsBadAfterThreeRequests) {
 
 TEST_F(Model, AnAnswerThatComesTooLateIsNotTakenForThatOfAnotherTag) {
   Slave slave;
-  slave.time_to_answer = std::chrono::milliseconds(700);
+  slave.SetRegister(97, 4660);
+  slave.SetRegister(99, 65535);
   ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
-  model_.AddTag("N", "First", HoldingRegister(10));
-  model_.AddTag("N", "Last", HoldingRegister(12));
-  ASSERT_TRUE(test::WaitFor([&] {
-    EXPECT_NE(model_.ValueOrQualityText("N.First"), "65535");
-    EXPECT_NE(model_.ValueOrQualityText("N.Last"), "4660");
-    return HasFailure() || slave.Requests().size() > 7;
-  }));
-  slave.time_to_answer = std::chrono::milliseconds(0);
-  EXPECT_TRUE(Shows(model_, "N.First", "4660"));
-  EXPECT_TRUE(Shows(model_, "N.Last", "65535"));
+  model_.AddTag("N", "First", HoldingRegister(97));
+  model_.AddTag("N", "Last", HoldingRegister(99));
+  for (const int ms : {700, 1200}) {
+    slave.time_to_answer = std::chrono::milliseconds(ms);
+    const auto answered = slave.Requests().size();
+    ASSERT_TRUE(test::WaitFor([&] {
+      EXPECT_NE(model_.ValueOrQualityText("N.First"), "65535");
+      EXPECT_NE(model_.ValueOrQualityText("N.Last"), "4660");
+      return HasFailure() || slave.Requests().size() > answered + 5;
+    }));
+    slave.time_to_answer = std::chrono::milliseconds(0);
+    EXPECT_TRUE(Shows(model_, "N.First", "4660"));
+    EXPECT_TRUE(Shows(model_, "N.Last", "65535"));
+  }
 }
 
 TEST_F(Model, ANodeThatSimulatesStaysGoodWithoutItsSlave) {
