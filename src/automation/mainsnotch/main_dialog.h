@@ -27,6 +27,7 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
   void OnServerSetTime(float time_s) override;
   std::optional<Mains> Measure(frame::Block& block) override;
   void ShowReading(const std::optional<Mains>& mains) override;
+  void ClearReading() override { ShowReading(std::nullopt); }
 
   void LayOut();
   void SetUpChart();

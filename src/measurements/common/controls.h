@@ -22,6 +22,9 @@ namespace qelora::measurements {
 inline constexpr char kLevelHint[] = "Интегральный уровень сигнала";
 inline constexpr char kUnitHint[] = "Единица измерения";
 
+/// Stands for a value that could not be measured.
+inline constexpr char kNoValueText[] = "*****";
+
 /// Of a unit's read-out, and of the column of controls.
 inline constexpr int kUnitWidth = 72;
 inline constexpr int kControlsWidth = 160;

@@ -23,6 +23,8 @@ class Meter : public frame::Instrument<Settings> {
   virtual Reading Measure(frame::Block& block) = 0;
   /// Gets every reading, in order.
   virtual void ShowReading(const Reading& reading) = 0;
+  /// Shows that there is no reading: the last one was of other channels, which may be gone.
+  virtual void ClearReading() = 0;
 
   /// For `OnApplyParameters`. A measurement that already runs by this plan is not disturbed by an edit, nor by a change
   /// of the server's list that leaves its channels as they are. Nothing is read while there is no channel to measure.
@@ -30,6 +32,7 @@ class Meter : public frame::Instrument<Settings> {
     return GoesOn(plan, source) ? shape_ : MeasureAnew(plan);
   }
   frame::BlockShape MeasureAnew(const frame::ReadPlan& plan) {
+    if (this->IsInitialised() && !this->reader().IsOn(plan.channels)) ClearReading();
     plan_ = plan;
     rates_hz_ = RatesOf(plan.channels);
     shape_ = this->reader().Prepare(plan);

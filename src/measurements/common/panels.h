@@ -5,12 +5,10 @@
 
 #include "activex/fancycombo/fancycombo_ctrl.h"
 #include "activex/numpanel/numpanel_ctrl.h"
+#include "measurements/common/controls.h"
 
 /// The controls of the vibration, DC and rpm meters. A `name` is the object name, a `hint` the tool tip.
 namespace qelora::measurements {
-
-/// Stands for a value that could not be measured.
-inline constexpr char kNoValueText[] = "*****";
 
 activex::CNumpanelCtrl* NewPanel(const QString& name, const QString& hint = {}, const QString& text = {});
 

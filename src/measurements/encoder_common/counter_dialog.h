@@ -120,6 +120,8 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
     this->unit().SendResult(reading.position);
   }
 
+  void ClearReading() override { face_->ClearValues(); }
+
   void keyPressEvent(QKeyEvent* event) override {
     if (event->key() == Qt::Key_Escape) return Reset();
     Base::keyPressEvent(event);

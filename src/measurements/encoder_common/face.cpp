@@ -88,6 +88,11 @@ void Face::ShowValues(double position, double speed) {
   speed_->SetText(wording_.format_value(speed));
 }
 
+void Face::ClearValues() {
+  position_->SetText(measurements::kNoValueText);
+  speed_->SetText(measurements::kNoValueText);
+}
+
 void Face::ShowMeasuredThresholds(float upper, float lower) {
   ShowThresholds(upper, lower, u"%.3g");
 }

@@ -34,6 +34,7 @@ class Face : public QWidget {
   /// What the user is in the middle of typing stays.
   void ShowParameters(const Parameters& parameters);
   void ShowValues(double position, double speed);
+  void ClearValues();
   /// The thresholds that the engine has found by itself.
   void ShowMeasuredThresholds(float upper, float lower);
 

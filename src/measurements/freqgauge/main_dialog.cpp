@@ -76,6 +76,11 @@ void MainDialog::ShowReading(const Reading& reading) {
   unit().SendResult(reading.frequency_hz);
 }
 
+void MainDialog::ClearReading() {
+  frequency_->SetText(QString("чст ") + measurements::kNoValueText);
+  period_->SetText(QString("п ") + measurements::kNoValueText);
+}
+
 void MainDialog::ShowValues(const Reading& reading) {
   // The more digits a frequency has before the point, the more its period needs after it.
   const frame::Digits period_digits{.integer = digits_.decimals, .decimals = digits_.integer};

@@ -22,6 +22,7 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   void OnServerModify(int reason) override;
   Reading Measure(frame::Block& block) override;
   void ShowReading(const Reading& reading) override;
+  void ClearReading() override;
 
   void ShowValues(const Reading& reading);
 

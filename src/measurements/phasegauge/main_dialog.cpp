@@ -85,6 +85,12 @@ void MainDialog::ShowReading(const Phase& phase) {
   unit().SendResult(host_wants_radians_ ? phase.radians : phase.Degrees());
 }
 
+void MainDialog::ClearReading() {
+  for (activex::CNumviewCtrl* readout : {angle_, radians_}) {
+    readout->SetText(QString("Ф ") + measurements::kNoValueText);
+  }
+}
+
 void MainDialog::ShowValues(const Phase& phase) {
   const AngleUnit unit = UnitFor(phase.Degrees());
   angle_->SetText(platform::FormatNumber(unit.format, phase.Degrees() * unit.per_degree));

@@ -18,6 +18,7 @@ class MainDialog : public measurements::Meter<Settings, Phase> {
   void OnUnitEvent(const unit::UnitCommand& command) override;
   Phase Measure(frame::Block& block) override;
   void ShowReading(const Phase& phase) override;
+  void ClearReading() override;
 
   void ShowValues(const Phase& phase);
 

@@ -87,6 +87,7 @@ std::optional<Reading> MainDialog::Measure(frame::Block& block) {
 
 void MainDialog::ShowReading(const std::optional<Reading>& reading) {
   if (!reading) return;
+  has_reading_ = true;
   EditWithoutApply([&](Settings& s) {
     s.speed = reading->speed_hz * seconds_per_unit_;
     s.revolutions = reading->revolutions;
@@ -98,6 +99,12 @@ void MainDialog::ShowReading(const std::optional<Reading>& reading) {
   ShowCountAndThresholds();
   unit().SendResult(settings().speed, kSpeed);
   unit().SendResult(settings().revolutions, kRevolutions);
+}
+
+void MainDialog::ClearReading() {
+  has_reading_ = false;
+  dial_->SetCurrValue(0);
+  ShowCountAndThresholds();
 }
 
 frame::ReadPlan MainDialog::Plan() const {

@@ -43,6 +43,7 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Reading>> 
   void OnUnitEvent(const unit::UnitCommand& command) override;
   std::optional<Reading> Measure(frame::Block& block) override;
   void ShowReading(const std::optional<Reading>& reading) override;
+  void ClearReading() override;
 
   frame::ReadPlan Plan() const;
   void Restart();
@@ -61,6 +62,8 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Reading>> 
   QCheckBox* count_channel_ = nullptr;
   QComboBox* multiplier_ = nullptr;
   QComboBox* units_ = nullptr;
+
+  bool has_reading_ = true;
 
   // What the reader's thread uses. It leaves the settings alone, into which every reading is written.
   Tachometer tachometer_;

@@ -152,7 +152,7 @@ void MainDialog::ShowSettings() {
 }
 
 void MainDialog::ShowCountAndThresholds() {
-  counter_->SetText(QString::asprintf("%11.1f", settings().revolutions));
+  counter_->SetText(has_reading_ ? QString::asprintf("%11.1f", settings().revolutions) : measurements::kNoValueText);
   upper_threshold_->SetValue(settings().upper_threshold);
   lower_threshold_->SetValue(settings().lower_threshold);
 }

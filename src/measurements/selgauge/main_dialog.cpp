@@ -97,6 +97,11 @@ void MainDialog::ShowReading(const Reading& reading) {
   ShowNumber(*band_, measurements::RoundToThreeDigits(reading.tuning.band_hz));
 }
 
+void MainDialog::ClearReading() {
+  rms_->SetText(QString("скз ") + measurements::kNoValueText);
+  peak_->SetText(QString("пик ") + measurements::kNoValueText);
+}
+
 void MainDialog::ShowValues(const Reading& reading) {
   const frame::ChannelInfo& channel = channels()[settings().channel];
   const frame::Digits digits =

@@ -22,6 +22,7 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
   void OnUnitEvent(const unit::UnitCommand& command) override;
   Reading Measure(frame::Block& block) override;
   void ShowReading(const Reading& reading) override;
+  void ClearReading() override;
 
   void LayOut();
   void ShowValues(const Reading& reading);

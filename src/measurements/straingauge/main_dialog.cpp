@@ -1,6 +1,7 @@
 #include "measurements/straingauge/main_dialog.h"
 
 #include <QPushButton>
+#include <cmath>
 
 #include "frame/controls.h"
 #include "frame/value_format.h"
@@ -128,6 +129,11 @@ void MainDialog::ShowReading(const double& value) {
   unit().SendResult(value);
 }
 
+void MainDialog::ClearReading() {
+  shown_value_ = NAN;
+  ShowValue();
+}
+
 void MainDialog::Reset() {
   const frame::CCustomQelThread::Hold hold(reader());
   bridge_.ResetTo(CollectedSettings().reset_target);
@@ -141,7 +147,8 @@ void MainDialog::SetCalibrating(bool calibrating) {
 
 void MainDialog::ShowValue() {
   const bool calibrating = bridge_.IsCalibrating();
-  value_->SetText(platform::FormatNumber(calibrating ? u"%6.7f" : u"%6.5f", shown_value_));
+  value_->SetText(std::isnan(shown_value_) ? measurements::kNoValueText
+                                           : platform::FormatNumber(calibrating ? u"%6.7f" : u"%6.5f", shown_value_));
   unit_text_->SetText(calibrating ? QString() : platform::ReadField(settings().unit));
 }
 

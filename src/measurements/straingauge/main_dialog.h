@@ -22,6 +22,7 @@ class MainDialog : public measurements::Meter<Settings, double> {
   void OpenParameters() override;
   double Measure(frame::Block& block) override;
   void ShowReading(const double& value) override;
+  void ClearReading() override;
 
   void LayOut();
   void Reset();
@@ -37,6 +38,7 @@ class MainDialog : public measurements::Meter<Settings, double> {
   Bridge bridge_;
   frame::ResultChannel published_{port()};
   int block_length_ = 0;
+  /// NaN while there is none.
   double shown_value_ = 0;
   /// Whether the calibration file is read again when settings are next applied.
   bool reload_table_ = true;

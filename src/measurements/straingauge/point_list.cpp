@@ -3,6 +3,7 @@
 #include <QHeaderView>
 #include <QLineEdit>
 #include <algorithm>
+#include <cmath>
 
 #include "platform/decimal_text.h"
 #include "platform/numbers.h"
@@ -42,8 +43,9 @@ bool PointList::edit(const QModelIndex& cell, EditTrigger trigger, QEvent* event
   const bool opened = CListCtrlEx::edit(cell, trigger, event);
   if (auto* editor = qobject_cast<QLineEdit*>(indexWidget(cell)); editor && editor->actions().isEmpty()) {
     auto* take = new QAction("Взять данные с индикатора", editor);
-    connect(take, &QAction::triggered, editor,
-            [this, editor] { editor->setText(platform::FormatNumber(u"%6.7f", *live_reading_)); });
+    connect(take, &QAction::triggered, editor, [this, editor] {
+      if (std::isfinite(*live_reading_)) editor->setText(platform::FormatNumber(u"%6.7f", *live_reading_));
+    });
     editor->insertAction(nullptr, take);
     editor->setContextMenuPolicy(Qt::ActionsContextMenu);
   }

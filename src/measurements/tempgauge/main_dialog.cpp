@@ -94,4 +94,8 @@ void MainDialog::ShowReading(const double& celsius) {
   unit().SendResult(celsius);
 }
 
+void MainDialog::ClearReading() {
+  temperature_->SetText(TemperatureText(NAN));
+}
+
 }  // namespace qelora::tempgauge

@@ -20,6 +20,7 @@ class MainDialog : public measurements::Meter<Settings, double> {
   void OnUnitEvent(const unit::UnitCommand& command) override;
   double Measure(frame::Block& block) override;
   void ShowReading(const double& celsius) override;
+  void ClearReading() override;
 
   void LayOut();
 

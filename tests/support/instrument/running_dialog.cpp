@@ -43,6 +43,11 @@ void Choose(QComboBox& list, int index) {
   QTest::keyClick(list.view(), Qt::Key_Return);
 }
 
+void Choose(QComboBox& list, const QString& entry) {
+  if (!WaitFor([&] { return list.findText(entry) >= 0; })) throw std::runtime_error("no entry " + entry.toStdString());
+  Choose(list, list.findText(entry));
+}
+
 QString TextOf(const QWidget& control) {
   for (const char* name : {"Text", "text", "currentText", "Value"}) {
     if (const QVariant text = control.property(name); text.isValid()) return text.toString();

@@ -37,6 +37,8 @@ void Click(QWidget& control);
 void Type(QWidget& control, const QString& text);
 /// Opens a drop-down list and picks an entry.
 void Choose(QComboBox& list, int index);
+/// The same for an entry that may still have to come.
+void Choose(QComboBox& list, const QString& entry);
 
 /// What a read-out, label, edit box, button or drop-down list shows.
 QString TextOf(const QWidget& control);

@@ -108,6 +108,9 @@ TEST_F(Encoder, CountsOnWhenAnotherProgramPublishes) {
   ASSERT_TRUE(WaitFor([&] { return meter.channels().Count() > listed; }));
   client_.WaitSeconds(0, 0.3);
   EXPECT_GE(NumberIn(Control(meter, "position")), 0.2);
+
+  Choose(Control<QComboBox>(meter, "phase_a"), "Other");
+  for (const char* readout : {"position", "speed"}) EXPECT_EQ(TextOf(Control(meter, readout)), "*****");
 }
 
 TEST_F(Encoder, BeginsFromZeroAfterAGap) {

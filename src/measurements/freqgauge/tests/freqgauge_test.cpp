@@ -51,6 +51,11 @@ TEST_F(Freqgauge, ShowsAndPublishesTheFrequencyOfTheChosenChannel) {
   EXPECT_EQ(TextOf(Control(meter, "period")), "п 20.0000");
   EXPECT_EQ(TextOf(Control(meter, "channel")), client_.Commentary(1));
   EXPECT_EQ(meter.windowTitle(), "Частотомер - " + client_.Commentary(1));
+
+  const Publisher silent("Silent", 1000);
+  Choose(Control<QComboBox>(meter, "channel"), "Silent");
+  EXPECT_EQ(TextOf(Control(meter, "frequency")), "чст *****");
+  EXPECT_EQ(TextOf(Control(meter, "period")), "п *****");
 }
 
 TEST_F(Freqgauge, StaysWithAChannelThatMovesInTheList) {

@@ -57,6 +57,11 @@ TEST_F(Phasegauge, ShowsSmallAnglesInMinutesAndSeconds) {
   }
   Choose(Control<QComboBox>(meter, "reference"), kConstant);
   EXPECT_TRUE(WaitForText(Control(meter, "angle"), "Ф    0.00"));
+
+  const Publisher silent("Silent", 1000);
+  Choose(Control<QComboBox>(meter, "measured"), "Silent");
+  EXPECT_EQ(TextOf(Control(meter, "angle")), "Ф *****");
+  EXPECT_EQ(TextOf(Control(meter, "radians")), "Ф *****");
 }
 
 TEST(PhasegaugeAlone, SaysThatThereAreNoChannelsAndCloses) {

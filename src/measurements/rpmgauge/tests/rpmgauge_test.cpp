@@ -152,6 +152,10 @@ TEST(Rpmgauge, CountsOnWhenAnotherProgramPublishes) {
   const double revolutions = meter.settings().revolutions;
   EXPECT_GE(revolutions, 100);
   EXPECT_TRUE(WaitFor([&] { return meter.settings().revolutions > revolutions; }));
+
+  Choose(Control<QComboBox>(meter, "channel"), "Other");
+  EXPECT_EQ(TextOf(Control(meter, "counter")), "*****");
+  EXPECT_EQ(Control(meter, "dial").property("CurrValue").toDouble(), 0);
 }
 
 TEST(Rpmgauge, AloneInTheListItDoesNotNameItsChannelAfterItself) {
@@ -168,9 +172,10 @@ TEST(Rpmgauge, ObeysAUnitHostAndMeasuresASlowShaftAcrossBlocks) {
   HostedProgram meter("rpmgauge");
   meter.SetParam(0, 1);
   meter.SetParam(4, 4);
+  meter.SetParam(9, 1);
   meter.SetParam(13, 1);
   ASSERT_TRUE(meter.WaitForValue(5, 1e-3));
-  for (int i = 0; i < 2; ++i) EXPECT_NEAR(meter.NextResult().at(0), 5, 1e-3);
+  for (int i = 0; i < 5; ++i) EXPECT_NEAR(meter.NextResult().at(0), 5, 1e-3);
   EXPECT_TRUE(meter.WaitForValue(15, 1e-2, 1));
 }
 

@@ -70,6 +70,7 @@ TEST(SelectiveVoltmeter, ReadsASineOfAnyFrequencyAndIgnoresItsOffset) {
 }
 
 class Selgauge : public testing::Test {
+ protected:
   Rig rig_{RigModule{.bits = 32, .inputs = {Square(50, 1), Sine(1234.5, 1), Sine(8913.7, 0.5)}}};
 };
 
@@ -97,6 +98,16 @@ TEST_F(Selgauge, FindsTheFundamentalOfASquareWaveAndIsTunedToItsHarmonic) {
 
   Click(Control(meter, "automatic"));
   EXPECT_NEAR(meter.settings().centre_hz, 1234.5, 0.01);
+}
+
+TEST_F(Selgauge, ShowsNoReadingOfAnUnpluggedModule) {
+  RunningDialog<MainDialog> meter;
+  EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 900.3, 0.05));
+  // The next one takes ten seconds, be it of another module.
+  Choose(Control<QComboBox>(meter, "averaging"), 2);
+  rig_.UnplugAll();
+  EXPECT_TRUE(WaitForText(Control(meter, "rms"), "скз *****"));
+  EXPECT_EQ(TextOf(Control(meter, "peak")), "пик *****");
 }
 
 TEST_F(Selgauge, ObeysAUnitHost) {

@@ -60,6 +60,10 @@ TEST_F(Straingauge, WeighsWithALoadCellAndResets) {
   EXPECT_EQ(meter.CollectedSettings().reset_target, 250.4f);
   Click(Control(meter, "reset"));
   EXPECT_TRUE(Publishes(1, 250.4, 1.1));
+
+  const Publisher silent("Silent", 1000);
+  Choose(Control<QComboBox>(meter, "measured"), "Silent");
+  EXPECT_EQ(TextOf(Control(meter, "value")), "*****");
 }
 
 TEST_F(Straingauge, ObeysAUnitHostInCarrierModeAndByATable) {

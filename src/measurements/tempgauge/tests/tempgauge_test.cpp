@@ -66,6 +66,10 @@ TEST_F(Tempgauge, MeasuresWithEitherCurrentAndPublishes) {
   Type(Control(meter, "offset"), "150");
   EXPECT_EQ(TextOf(Control(meter, "offset")), "100");
   EXPECT_TRUE(WaitForReading(temperature, 0, 0.005));
+
+  const Publisher silent("Silent", 1000);
+  Choose(Control<QComboBox>(meter, "measured"), "Silent");
+  EXPECT_EQ(TextOf(Control(meter, "temperature")), "No Data");
 }
 
 TEST_F(Tempgauge, TakesAChannelWithoutAModuleForAlternatingCurrent) {
