@@ -411,5 +411,25 @@ TEST(TestBench, APlantItsTraceAndTheWatchdogWorkThroughADriver) {
   EXPECT_EQ(trace.OutputBetween(0, stopped_s + 0.5, stopped_s + 0.6).Peak(), 0);
 }
 
+TEST(DigitalLines, OfAKilledProgramAreNotSwitchedOnAgainByTheNextSettings) {
+  const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1")};
+  const auto modules = [&](const QString& fault) {
+    return std::vector{OnUsb({.type = 14, .inputs = {Ramp()}}, traces[0].Key() + fault),
+                       OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Ramp()}}, traces[1].Key() + fault)};
+  };
+  const auto lines = [&](int module) { return WordAt(traces[module].Commands().back(), 220); };
+  const Rig rig(modules(""));
+  OtherUser users[]{{14, 0}, {17, 0}};
+  for (OtherUser& user : users) ASSERT_EQ(user.Ask("lines 5"), kOk);
+  ASSERT_EQ(QxOpen(14, 0), kOk);
+  rig.Rewrite(modules(R"(, "silent": true)"));
+  RunEventsFor(std::chrono::seconds(1));
+  for (OtherUser& user : users) user.Kill();
+  for (const int module : {0, 1}) EXPECT_TRUE(WaitFor([&] { return lines(module) == 0; }));
+  rig.Rewrite(modules(""));
+  EXPECT_EQ(QxSetNextAmplifyADC(14, 0, 0, 1) | QxSetNextAmplifyADC(17, 0, 0, 1), kOk);
+  for (const int module : {0, 1}) EXPECT_EQ(lines(module), 0);
+}
+
 }  // namespace
 }  // namespace qelora::test

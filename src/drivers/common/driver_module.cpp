@@ -262,6 +262,16 @@ Status DriverModule::ReadDigitalPort() {
 }
 
 Status DriverModule::WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
+  const Status status = SendDigitalPort(output, output_enable);
+  if (status == kOk) return kOk;
+  // The next settings, whoever sends them, must not switch on again what was to go off.
+  DeviceInfoBlock block = driver_->GetData();
+  block.digital_output &= output;
+  PutSettings(block, Put::kLocally);
+  return status;
+}
+
+Status DriverModule::SendDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
   DeviceInfoBlock block = driver_->GetData();
   const bool moves_output = std::exchange(block.digital_output, output) != output;
   const bool moves_enable = block.digital_output_enable != output_enable;

@@ -53,6 +53,7 @@ class DriverModule : public qxadc::Module {
   qxadc::DeviceInfoBlock Prepare(const qxadc::DeviceInfoBlock& wanted);
   /// When it fails, the driver keeps the settings that it had.
   qxadc::Status PutSettings(qxadc::DeviceInfoBlock settings, Put put);
+  qxadc::Status SendDigitalPort(std::uint32_t output, std::uint32_t output_enable);
   /// Corrects what a start-up has left in the driver's block.
   qxadc::Status Tune();
 

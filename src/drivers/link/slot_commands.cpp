@@ -93,12 +93,7 @@ StatusWord Slot::GetDigInput(Timeout t, Info& caller) {
 }
 
 StatusWord Slot::SetDigOutput(Timeout t, Info& caller) {
-  const std::uint32_t wanted = caller.digital_output;
-  const StatusWord code =
-      ExchangeDigitalWord(t, caller, Command::kSetDigOutput, &ParameterBlock::digital_output, &Info::digital_output);
-  // A line that is to go off, and cannot be reached now, does so with the next settings: those of a new connection.
-  if (code != 0) state_.With([=](State& state) { state.block.digital_output &= wanted; });
-  return code;
+  return ExchangeDigitalWord(t, caller, Command::kSetDigOutput, &ParameterBlock::digital_output, &Info::digital_output);
 }
 
 StatusWord Slot::SetDigOutEnable(Timeout t, Info& caller) {
