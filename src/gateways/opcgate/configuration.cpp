@@ -92,7 +92,8 @@ std::set<Result> ReadConfiguration(QByteArrayView file, TagModel& model) {
       }
     } else if (element.startsWith("<node")) {
       if (open_failed_nodes == 0 &&
-          *results.insert(model.AddNode(parent, name, NodeOf(attributes))).first == Result::kDone) {
+          *results.insert(model.AddNode(parent, name, NodeOf(attributes), MissingPort::kIsAwaited)).first ==
+              Result::kDone) {
         parent = ua::JoinPath(parent, name);
       } else {
         ++open_failed_nodes;

@@ -25,10 +25,12 @@ QIcon TagIcon(const QColor& color) {
 ItemIcons::ItemIcons()
     : root_(QApplication::style()->standardIcon(QStyle::SP_ComputerIcon)),
       node_(QApplication::style()->standardIcon(QStyle::SP_DirIcon)),
+      node_without_port_(QApplication::style()->standardIcon(QStyle::SP_MessageBoxWarning)),
       read_only_(TagIcon(QColor(0xB8, 0xBE, 0xC6))),
       writable_(TagIcon(QColor(0x6C, 0xC8, 0x66))) {}
 
 const QIcon& ItemIcons::Of(const tagTree& item) const {
+  if (item.AwaitsPort()) return node_without_port_;
   if (!item.tag) return item.path.isEmpty() ? root_ : node_;
   return item.tag->IsWritable() ? writable_ : read_only_;
 }

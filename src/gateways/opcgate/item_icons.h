@@ -6,7 +6,7 @@
 
 namespace qelora::opcgate {
 
-/// The pictures of the root, a node, a read-only tag and a writable one.
+/// The pictures of the root, a node, one without its port, a read-only tag and a writable one.
 class ItemIcons {
  public:
   ItemIcons();
@@ -16,6 +16,7 @@ class ItemIcons {
  private:
   QIcon root_;
   QIcon node_;
+  QIcon node_without_port_;
   QIcon read_only_;
   QIcon writable_;
 };

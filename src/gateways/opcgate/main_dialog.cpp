@@ -24,6 +24,7 @@ constexpr char kLastConfiguration[] = "opcLastCfg";
 constexpr char kIdleStatus[] = "Status:";
 constexpr QSize kSmallestWindow(766, 464);
 constexpr int kOverviewWidth = 270;
+constexpr std::chrono::seconds kPortsPeriod{1};
 /// The name that a row's item has in the model, while its text is being edited.
 constexpr int kNameRole = Qt::UserRole;
 
@@ -219,6 +220,20 @@ void COpcgateDlg::AddRow(QTreeWidgetItem* parent, const tagTree& item) {
   parent->addChild(row);
 }
 
+void COpcgateDlg::ShowPorts() {
+  bool is_awaited = false;
+  for (QTreeWidgetItemIterator row(tree_); *row; ++row) {
+    const tagTree* item = model_.Find(PathOf(*row));
+    const QString fault = item && item->AwaitsPort() ? item->node.port + " is missing or taken" : QString();
+    is_awaited |= !fault.isEmpty();
+    // Any change of a row takes back what is being typed there.
+    if ((*row)->toolTip(0) == fault) continue;
+    (*row)->setToolTip(0, fault);
+    (*row)->setIcon(0, icons_.Of(*item));
+  }
+  if (is_awaited) QTimer::singleShot(kPortsPeriod, this, &COpcgateDlg::ShowPorts);
+}
+
 QString COpcgateDlg::SelectedPath() const {
   return tree_->currentItem() ? PathOf(tree_->currentItem()) : QString();
 }
@@ -248,6 +263,7 @@ bool COpcgateDlg::Load(const QString& path) {
     failures = ReadConfiguration(*file, model_);
     for (const tagTree& item : model_.root().children) AddRow(tree_->topLevelItem(0), item);
     if (!model_.root().children.empty()) NoteChange();
+    ShowPorts();
   }
   ShowErrors(failures);
   return true;

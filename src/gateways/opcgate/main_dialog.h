@@ -36,6 +36,8 @@ class COpcgateDlg : public QDialog {
   void DeleteItem();
   void Rename(QTreeWidgetItem* row);
   void AddRow(QTreeWidgetItem* parent, const tagTree& item);
+  /// Marks the nodes whose port is awaited, for as long as there are any.
+  void ShowPorts();
   QString SelectedPath() const;
   void NoteChange();
 

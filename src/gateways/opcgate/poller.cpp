@@ -13,6 +13,7 @@ using formats::ModbusStatus;
 
 constexpr auto kPauseAfterRequest = 20ms;
 constexpr auto kPauseAfterPass = 100ms;
+constexpr auto kPauseWithoutPort = 1s;
 constexpr auto kTimeToAnswer = 500ms;
 /// For a slave that has become silent, so that no requests pile up where it is only slow.
 constexpr auto kTimeToReturn = 2500ms;
@@ -28,16 +29,14 @@ constexpr int kBitsOfACheck = 9;
 
 }  // namespace
 
-std::unique_ptr<Poller> Poller::Open(const NodeSettings& node, ua::AddressSpace& space) {
-  const std::vector<platform::SerialPort> ports = platform::ListSerialPorts();
-  const auto port = std::ranges::find(ports, node.port.toUpper(), [](const auto& each) { return each.name.toUpper(); });
-  if (port == ports.end() || node.speed <= 0) return nullptr;
-
+std::unique_ptr<Poller> Poller::Open(const NodeSettings& node, ua::AddressSpace& space, MissingPort missing_port) {
+  if (node.speed <= 0) return nullptr;
   std::unique_ptr<Poller> poller(new Poller(node, space));
-  std::promise<bool> opened;
-  std::future<bool> is_open = opened.get_future();
-  poller->thread_ = std::jthread(std::bind_front(&Poller::Work, poller.get()), *port, std::move(opened));
-  return is_open.get() ? std::move(poller) : nullptr;
+  std::promise<void> tried;
+  const std::future<void> is_tried = tried.get_future();
+  poller->thread_ = std::jthread(std::bind_front(&Poller::Work, poller.get()), std::move(tried));
+  is_tried.wait();
+  return poller->HasPort() || missing_port == MissingPort::kIsAwaited ? std::move(poller) : nullptr;
 }
 
 void Poller::SetTags(std::span<const PolledTag> tags) {
@@ -46,9 +45,17 @@ void Poller::SetTags(std::span<const PolledTag> tags) {
   failures_.clear();
 }
 
-void Poller::Work(const std::stop_token& stop, const platform::SerialPort& port, std::promise<bool> opened) {
-  const auto line = platform::SerialLine::Open(port, node_.speed, stop, QSerialPort::TwoStop);
-  opened.set_value(line != nullptr);
+void Poller::Work(const std::stop_token& stop, std::promise<void> tried) {
+  std::unique_ptr<platform::SerialLine> line = OpenLine(stop);
+  has_port_ = line != nullptr;
+  tried.set_value();
+  for (; !line && platform::SleepUnlessStopped(kPauseWithoutPort, stop); line = OpenLine(stop)) {
+    const std::lock_guard lock(mutex_);
+    unanswered_ = kFailuresToBad;
+    ShowFailures();
+  }
+  has_port_ = line != nullptr;
+  unanswered_ = 0;
   while (line && platform::SleepUnlessStopped(kPauseAfterPass, stop)) {
     const Groups plan = PresentGroups();
     for (const ReadGroup& group : *plan) {
@@ -56,6 +63,13 @@ void Poller::Work(const std::stop_token& stop, const platform::SerialPort& port,
       Poll(*line, group, plan, stop);
     }
   }
+}
+
+std::unique_ptr<platform::SerialLine> Poller::OpenLine(const std::stop_token& stop) const {
+  const std::vector<platform::SerialPort> ports = platform::ListSerialPorts();
+  const auto port =
+      std::ranges::find(ports, node_.port.toUpper(), [](const auto& each) { return each.name.toUpper(); });
+  return port == ports.end() ? nullptr : platform::SerialLine::Open(*port, node_.speed, stop, QSerialPort::TwoStop);
 }
 
 Poller::Groups Poller::PresentGroups() const {
@@ -125,19 +139,22 @@ void Poller::Exchange(platform::SerialLine& line, formats::ModbusTransfer& trans
 void Poller::Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan) {
   const std::lock_guard lock(mutex_);
   if (plan != groups_) return;
-  if (reply.status == ModbusStatus::kGood) {
-    for (const auto& [path, tag] : group.tags) {
-      failures_.remove(path);
-      const int index = tag.address - group.lowest;
-      const int value = formats::ReadsBits(reply.function) ? reply.Bit(index) : reply.data[index];
-      if (tag.type != TagType::kString) space_.SetValue(path, TagValue(tag.type, value));
-    }
-    return;
+  if (reply.status != ModbusStatus::kGood) {
+    for (const PolledTag& tag : group.tags) failures_[tag.path] += reply.IsException() ? kFailuresToBad : 1;
+    return ShowFailures();
   }
-  for (const PolledTag& tag : group.tags) failures_[tag.path] += reply.IsException() ? kFailuresToBad : 1;
+  for (const auto& [path, tag] : group.tags) {
+    failures_.remove(path);
+    const int index = tag.address - group.lowest;
+    const int value = formats::ReadsBits(reply.function) ? reply.Bit(index) : reply.data[index];
+    if (tag.type != TagType::kString) space_.SetValue(path, TagValue(tag.type, value));
+  }
+}
+
+void Poller::ShowFailures() {
   if (node_.simulate) return;
-  for (const ReadGroup& each : *plan) {
-    for (const auto& [path, tag] : each.tags) {
+  for (const ReadGroup& group : *groups_) {
+    for (const auto& [path, tag] : group.tags) {
       const bool is_bad = std::max(unanswered_, failures_.value(path)) >= kFailuresToBad;
       if (is_bad && tag.type != TagType::kString) space_.SetStatus(path, ua::Status::kBadNoCommunication);
     }

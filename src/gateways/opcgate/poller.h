@@ -13,12 +13,18 @@
 
 namespace qelora::opcgate {
 
+/// What becomes of a connection whose port is missing or taken.
+enum class MissingPort { kFails, kIsAwaited };
+
 /// A node's connection: it owns the serial port, and keeps asking the slave for the tags' values, one request at a
 /// time.
 class Poller {
  public:
-  /// Null when the port cannot be opened and set up.
-  static std::unique_ptr<Poller> Open(const NodeSettings& node, ua::AddressSpace& space);
+  /// Null when the port cannot be opened and set up, unless it is awaited.
+  static std::unique_ptr<Poller> Open(const NodeSettings& node, ua::AddressSpace& space, MissingPort missing_port);
+
+  /// False while the port is awaited.
+  bool HasPort() const { return has_port_; }
 
   /// When it returns, no tag of the list before is written any more.
   void SetTags(std::span<const PolledTag> tags);
@@ -28,7 +34,8 @@ class Poller {
 
   Poller(const NodeSettings& node, ua::AddressSpace& space) : node_(node), space_(space) {}
 
-  void Work(const std::stop_token& stop, const platform::SerialPort& port, std::promise<bool> opened);
+  void Work(const std::stop_token& stop, std::promise<void> tried);
+  std::unique_ptr<platform::SerialLine> OpenLine(const std::stop_token& stop) const;
   Groups PresentGroups() const;
   void Poll(platform::SerialLine& line, const ReadGroup& group, const Groups& plan, const std::stop_token& stop);
   formats::ModbusTransfer Read(platform::SerialLine& line, const ReadGroup& group, const std::stop_token& stop);
@@ -36,6 +43,8 @@ class Poller {
   /// The transfer's status becomes good only by the whole answer to it.
   void Exchange(platform::SerialLine& line, formats::ModbusTransfer& transfer, const std::stop_token& stop);
   void Publish(const ReadGroup& group, const formats::ModbusTransfer& reply, const Groups& plan);
+  /// To be called with the mutex held.
+  void ShowFailures();
 
   const NodeSettings node_;
   ua::AddressSpace& space_;
@@ -48,6 +57,7 @@ class Poller {
   formats::LateReplies late_replies_{platform::SystemClock()};
   /// What the slave last answered.
   std::optional<formats::ModbusTransfer> answered_;
+  std::atomic<bool> has_port_ = false;
   std::jthread thread_;
 };
 

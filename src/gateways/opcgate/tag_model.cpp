@@ -49,11 +49,12 @@ TagModel::TagModel(const QHostAddress& address, std::uint16_t port)
   replanning_.callOnTimeout([this] { Replan(); });
 }
 
-Result TagModel::AddNode(const QString& parent, const QString& name, const NodeSettings& settings) {
+Result TagModel::AddNode(const QString& parent, const QString& name, const NodeSettings& settings,
+                         MissingPort missing_port) {
   if (const Result result = CheckPlace(parent, name); result != Result::kDone) return result;
   std::unique_ptr<Poller> connection;
   if (settings.protocol == Protocol::kRtu && std::in_range<std::uint8_t>(settings.slave)) {
-    connection = Poller::Open(settings, space_);
+    connection = Poller::Open(settings, space_, missing_port);
   }
   if (!connection && settings.protocol != Protocol::kEmpty) return Result::kFailed;
 

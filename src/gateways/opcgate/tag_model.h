@@ -25,6 +25,8 @@ struct tagTree {
   std::unique_ptr<Poller> connection;
 
   QString Name() const { return ua::NameOf(path); }
+  /// Whether its port is missing or taken.
+  bool AwaitsPort() const { return connection && !connection->HasPort(); }
 };
 
 /// The tree of nodes and tags, with the server that offers it and all that gives the tags their values. Items are named
@@ -38,7 +40,8 @@ class TagModel {
   std::uint16_t Port() const { return server_ ? server_->port() : 0; }
 
   /// A Modbus TCP node is always refused.
-  Result AddNode(const QString& parent, const QString& name, const NodeSettings& settings);
+  Result AddNode(const QString& parent, const QString& name, const NodeSettings& settings,
+                 MissingPort missing_port = MissingPort::kFails);
   Result AddTag(const QString& parent, const QString& name, const TagSettings& settings);
   /// With all that lies below. False when there is no such item.
   bool DeleteItem(const QString& path);

@@ -190,6 +190,17 @@ TEST_F(Model, AConfigurationComesBackByteForByte) {
   EXPECT_EQ(slave.Baud(), 19200);
 }
 
+TEST_F(Model, ANodeWhosePortIsMissingStaysAndIsConnectedWhenThePortComes) {
+  const test::SerialPeer other_port("COM9");
+  EXPECT_THAT(ReadConfiguration(AsFile(kConfiguration), model_), testing::IsEmpty());
+  EXPECT_EQ(WriteConfiguration(model_), AsFile(kConfiguration));
+  EXPECT_TRUE(model_.Find("Цех.port")->AwaitsPort());
+  EXPECT_TRUE(Shows(model_, "Цех.port.type1", "Bad"));
+  const Slave slave;
+  EXPECT_TRUE(Shows(model_, "Цех.port.type1", "52"));
+  EXPECT_FALSE(model_.Find("Цех.port")->AwaitsPort());
+}
+
 TEST_F(Model, ALoadGoesOnPastWhatFailsAndEndsAtAStrayEnd) {
   const std::set<Result> failures = ReadConfiguration(AsFile(R"(<node name="Tcp" protocol="2" ip="127.0.0.1">
 <node name="Tcp.Inner" protocol="3">
