@@ -129,10 +129,10 @@ void FilterEditor::SliderRow::Show(bool is_on, double value, double lowest, doub
   measurements::ShowUnlessTyping(*number, platform::FormatNumber(u"%.2f", value * scale));
 }
 
-void FilterEditor::Show(const FilterRecord& record, const Chain& chain) {
+void FilterEditor::Show(const FilterRecord& record, std::optional<int> source, const Chain& chain) {
   const Stages& stages = record.stages;
   measurements::ShowUnlessTyping(*name_, record.Name());
-  channel_->SetChannel(record.channel);
+  channel_->SetChannel(source.value_or(-1));
   mode_->setCurrentIndex(static_cast<int>(stages.mode));
 
   const auto [lowest_hz, highest_hz] = CutoffsAt(chain.design().rate_hz);

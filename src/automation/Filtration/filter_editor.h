@@ -6,6 +6,7 @@
 #include <QGroupBox>
 #include <QLineEdit>
 #include <functional>
+#include <optional>
 
 #include "activex/chanpick/chanpick_ctrl.h"
 #include "activex/tracklevel/tracklevel_ctrl.h"
@@ -21,7 +22,8 @@ class FilterEditor : public QGroupBox {
 
   FilterEditor(dataport::CDataportCtrl& port, std::function<void(const Change&)> edit);
 
-  void Show(const FilterRecord& record, const Chain& chain);
+  /// `source` is empty while the record's channel is not listed.
+  void Show(const FilterRecord& record, std::optional<int> source, const Chain& chain);
 
  private:
   /// A stage with one number, which is shown multiplied by `scale`.

@@ -106,7 +106,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
   journalled_.resize(plans.size());
   for (int filter = 0; const FilterPlan& plan : plans) {
     const QStringList summary = QStringList(plan.source_name) + DescribeStages(worker_.chain(filter).RunningStages());
-    table_->ShowFilter(filter, settings().filters[filter].Name(), summary.join(", "), IsSlow(plan.design.rate_hz));
+    table_->ShowFilter(filter, settings().filters[filter].Name(), summary.join(", "), IsSlow(plan.source.rate_hz));
     JournalLeftOutStages(filter++);
   }
   ShowSelected();
@@ -147,7 +147,7 @@ void MainDialog::JournalLeftOutStages(int filter) {
 void MainDialog::ShowSelected() {
   const FilterRecord& record = settings().filters[table_->currentRow()];
   const Chain& chain = worker_.chain(table_->currentRow());
-  editor_->Show(record, chain);
+  editor_->Show(record, IsSourceAway(record, channels()) ? std::nullopt : std::optional(record.channel), chain);
   response_->Show(record.Name(), chain.design());
 }
 

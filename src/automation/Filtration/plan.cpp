@@ -13,7 +13,11 @@ const FilterPlan& PlanOf(int filter, const Settings& settings, const frame::Chan
   const FilterRecord& record = settings.filters[filter];
   FilterPlan& plan = plans[filter].emplace();
   const std::optional<int> root = RootChannel(settings, filter, channels);
-  if (!root) return plan;
+  if (!root) {
+    plan.source_name = "нет источника";
+    plan.design = {record.stages, channels[channels.FindOwn(filter).value_or(-1)].rate_hz};
+    return plan;
+  }
 
   plan.upstream = Upstream(settings, filter, channels);
   const frame::ChannelInfo& listed = channels[record.channel];

@@ -22,8 +22,8 @@ struct FilterPlan {
   frame::ChannelDescription output = {};
 };
 
-/// One for each filter. A source that is another filter's output counts as what it is about to become. A filter that
-/// has no source gets a rate of 0.
+/// One for each filter. A source that is another filter's output counts as what it is about to become. A filter
+/// whose signal is away gets a source with a rate of 0, and keeps the design at which it last published.
 std::vector<FilterPlan> PlanFilters(const Settings& settings, const frame::ChannelList& channels);
 
 }  // namespace qelora::filtration

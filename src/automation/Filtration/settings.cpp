@@ -34,7 +34,12 @@ void TakeSource(FilterRecord& record, const FilterRecord& from) {
 }
 
 void FindSources(Settings& settings, const Settings& in_use, const ChannelList& channels) {
-  for (FilterRecord& record : settings.filters) channels.Locate(record.channel, record.channel_id);
+  for (FilterRecord& record : settings.filters) {
+    // It was chosen in a record, or never.
+    const bool is_known_by_place = record.channel_id == record.channel && !channels.Find(record.channel_id);
+    if (is_known_by_place) record.channel_id = frame::kUnknownChannelId;
+    channels.Locate(record.channel, record.channel_id);
+  }
   const auto is_in_loop = [&](int filter) {
     std::optional<int> upstream = Upstream(settings, filter, channels);
     for (int hops = 0; upstream && upstream != filter && hops < kMostFilters; ++hops) {
@@ -85,14 +90,21 @@ void Validate(Settings& settings, const Settings& in_use, const ChannelList& cha
   }
 }
 
+bool IsSourceAway(const FilterRecord& record, const ChannelList& channels) {
+  const frame::ChannelInfo& listed = channels[record.channel];
+  return listed.id != record.channel_id && !listed.from_record;
+}
+
 std::optional<int> Upstream(const Settings& settings, int filter, const ChannelList& channels) {
-  const frame::ChannelInfo& source = channels[settings.filters[filter].channel];
-  if (!source.own || source.virtual_channel >= kMostFilters) return std::nullopt;
+  const FilterRecord& record = settings.filters[filter];
+  const frame::ChannelInfo& source = channels[record.channel];
+  if (IsSourceAway(record, channels) || !source.own || source.virtual_channel >= kMostFilters) return std::nullopt;
   return source.virtual_channel;
 }
 
 std::optional<int> RootChannel(const Settings& settings, int filter, const ChannelList& channels) {
   for (int hops = 0; hops < kMostFilters; ++hops) {
+    if (IsSourceAway(settings.filters[filter], channels)) return std::nullopt;
     const std::optional<int> upstream = Upstream(settings, filter, channels);
     if (!upstream) return settings.filters[filter].channel;
     filter = *upstream;

@@ -51,9 +51,13 @@ inline constexpr frame::ProgramInfo kProgram{
 /// filters. A filter that would read its own output, also through others, keeps the source that it has `in_use`.
 void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
 
+/// Whether the chosen source has left the list. Whatever stands in its place is not filtered under its name, except a
+/// record's channel.
+bool IsSourceAway(const FilterRecord& record, const frame::ChannelList& channels);
 /// The filter whose output this one reads, if it reads one.
 std::optional<int> Upstream(const Settings& settings, int filter, const frame::ChannelList& channels);
-/// The channel from outside the program that the filter's signal comes from; empty when the filters form a loop.
+/// The channel from outside the program that the filter's signal comes from; empty while a source on the way is
+/// away, and when the filters form a loop.
 std::optional<int> RootChannel(const Settings& settings, int filter, const frame::ChannelList& channels);
 
 // Filters that read another's output go on reading it in its new place.

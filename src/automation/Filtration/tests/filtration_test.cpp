@@ -232,6 +232,36 @@ TEST_F(Filtration, KeepsItsSourceWhenTheListShiftsAndLosesOneBlockToAnInfinity) 
   EXPECT_TRUE(std::ranges::all_of(filtered, [&](float x) { return is_missing(x) || std::abs(x - 5) < 1e-3; }));
 }
 
+TEST_F(Filtration, NoOtherProgramsSignalTakesTheNameOfOneWhoseSourceIsAway) {
+  auto first = std::make_unique<Publisher>("Oven 1", 1000);
+  Publisher second("Oven 2", 1000);
+  RunningDialog<MainDialog> window;
+  window.Edit([&](Settings& s) {
+    s.filter_count = 3;
+    SetSource(s.filters[0], client_.WaitForChannel("Oven 1"));
+    SetSource(s.filters[2], client_.WaitForChannel("Oven 2"));
+  });
+  window.Edit([&](Settings& s) { SetSource(s.filters[1], client_.WaitForChannel("Фильтр 1")); });
+  const auto reached = [&](const QString& name) { return client_.CurrentTime(client_.WaitForChannel(name)); };
+  first->Append(std::vector<float>(1000, 1));
+  ASSERT_TRUE(WaitFor([&] { return reached("Фильтр 2") == 1; }));
+
+  first.reset();
+  auto& table = Control<CFilterTable>(window, "filters");
+  const auto summary = [&](int row) { return table.item(row, CFilterTable::kSummary)->text(); };
+  EXPECT_TRUE(WaitFor([&] { return summary(0) == "нет источника" && summary(1) == "нет источника"; }));
+  EXPECT_EQ(Control<QComboBox>(window, "channel").currentIndex(), -1);
+  second.Append(std::vector<float>(5000, 2));
+  ASSERT_TRUE(WaitFor([&] { return reached("Фильтр 3") == 5; }));
+  EXPECT_EQ(reached("Фильтр 1"), 1);
+  EXPECT_EQ(reached("Фильтр 2"), 1);
+
+  first = std::make_unique<Publisher>("Oven 1", 1000);
+  ASSERT_TRUE(WaitFor([&] { return summary(0) == "Oven 1"; }));
+  first->Append(std::vector<float>(8000, 1));
+  EXPECT_TRUE(client_.WaitForLevel("Фильтр 2", 500, 1, 1e-6));
+}
+
 TEST_F(Filtration, KeysSearchAndSortingMoveNamesAndSignalsWithTheRows) {
   RunningDialog<MainDialog> window;
   auto& table = Control<CFilterTable>(window, "filters");
