@@ -215,6 +215,15 @@ TEST_F(Ua, SessionsAndSubscriptionsAreLimitedAndOneThatNobodyAsksMakesRoom) {
             "100, BadTooManySubscriptions, 32, BadTooManySessions");
 }
 
+TEST_F(Ua, SessionsOfClientsThatVanishedMakeRoomForOthers) {
+  UaClient staying(model_.Port());
+  for (int round = 0; round < 2; ++round) {
+    UaClient vanishing(model_.Port());
+    EXPECT_EQ(vanishing.Run("for (let i = 0; i < 30; ++i) await client.createSession(); return 'made'"), "made");
+  }
+  EXPECT_EQ(staying.Run("return read('Memo.Set')"), "Float 0 UncertainInitialValue");
+}
+
 TEST_F(Ua, MonitoredItemsAreLimitedOverAllSessions) {
   UaClient client(model_.Port());
   EXPECT_EQ(client.Run(R"(

@@ -21,7 +21,7 @@ bool ReadFilter(Decoder& in, const QString& ours) {
   return passes;
 }
 
-void ActivateSession(Session& session, std::uint32_t channel_id, Decoder& in, Encoder& out) {
+void ActivateSession(Session& session, const std::shared_ptr<Channel>& channel, Decoder& in, Encoder& out) {
   in.Skip<QString, QByteArray>();                                                   // a signature
   for (int left = in.Count(); left > 0; --left) in.Skip<QByteArray, QByteArray>();  // certificates
   in.SkipArray<QString>();                                                          // languages
@@ -29,7 +29,7 @@ void ActivateSession(Session& session, std::uint32_t channel_id, Decoder& in, En
   if (user != NodeId{} && user != NodeId::Standard(kAnonymousIdentityToken)) {
     throw ServiceFault{Status::kBadIdentityTokenInvalid};
   }
-  session.Activate(channel_id);
+  session.Activate(channel);
   out << RandomBytes(kSecretBytes) << kEmpty << kEmpty;
 }
 
@@ -76,11 +76,11 @@ void Services::Serve(const Call& call, std::uint32_t channel_id, Decoder& in) {
       GetEndpoints(in, out);
       break;
     case Service::kCreateSession:
-      CreateSession(channel_id, in, out);
+      CreateSession(call.channel.lock(), in, out);
       break;
     case Service::kActivateSession:
-      ActivateSession(SessionOf(call).IsActivated() ? SessionOf(call) : SessionOn(channel_id, call), channel_id, in,
-                      out);
+      ActivateSession(SessionOf(call).IsActivated() ? SessionOf(call) : SessionOn(channel_id, call),
+                      call.channel.lock(), in, out);
       break;
     case Service::kCloseSession:
       SessionOn(channel_id, call).RefusePublishes(Status::kBadSessionClosed);
@@ -117,7 +117,7 @@ void Services::GetEndpoints(Decoder& in, Encoder& out) const {
   }
 }
 
-void Services::CreateSession(std::uint32_t channel_id, Decoder& in, Encoder& out) {
+void Services::CreateSession(const std::shared_ptr<Channel>& channel, Decoder& in, Encoder& out) {
   in.Skip<QString, QString, LocalizedText, std::int32_t, QString, QString>();  // the client's description
   in.SkipArray<QString>();                                                     // and its addresses
   in.Skip<QString>();                                                          // the server that it means
@@ -126,14 +126,23 @@ void Services::CreateSession(std::uint32_t channel_id, Decoder& in, Encoder& out
   const auto wanted_ms = in.Read<double>();
   const double timeout_ms =
       wanted_ms > kShortestSessionMs ? std::min(wanted_ms, kLongestSessionMs) : kShortestSessionMs;
-  if (std::ssize(sessions_) >= kMostSessions) throw ServiceFault{Status::kBadTooManySessions};
+  if (std::ssize(sessions_) >= kMostSessions) DropForsakenSession();
 
   const NodeId token{0, NodeId::Kind::kOpaque, 0, RandomBytes(kSecretBytes)};
-  sessions_.try_emplace(token.bytes, space_, clock_, channel_id, std::chrono::milliseconds(std::lround(timeout_ms)));
+  sessions_.try_emplace(token.bytes, space_, clock_, channel, std::chrono::milliseconds(std::lround(timeout_ms)));
   out << NodeId{kOwnSpace, NodeId::Kind::kNumber, ++last_session_number_, {}} << token << timeout_ms;
   out << RandomBytes(kSecretBytes) << kNull;  // a nonce, and no certificate
   WriteEndpoints(url, out);
   out << kEmpty << kNull << kNull << std::uint32_t{kMostMessageBytes};  // nothing is certified or signed
+}
+
+void Services::DropForsakenSession() {
+  const auto rank = [](const auto& entry) {
+    return std::pair(entry.second.IsConnected(), entry.second.last_connected());
+  };
+  const auto forsaken = std::ranges::min_element(sessions_, {}, rank);
+  if (forsaken->second.IsConnected()) throw ServiceFault{Status::kBadTooManySessions};
+  sessions_.erase(forsaken);
 }
 
 Session& Services::SessionOf(const Call& call) {

@@ -25,8 +25,9 @@ class Services {
   void Serve(const Call& call, std::uint32_t channel_id, Decoder& in);
   void FindServers(Decoder& in, Encoder& out) const;
   void GetEndpoints(Decoder& in, Encoder& out) const;
-  void CreateSession(std::uint32_t channel_id, Decoder& in, Encoder& out);
-  /// These throw `ServiceFault`.
+  void CreateSession(const std::shared_ptr<Channel>& channel, Decoder& in, Encoder& out);
+  /// These throw `ServiceFault`. The one that has been longest without a connection makes room.
+  void DropForsakenSession();
   Session& SessionOf(const Call& call);
   Session& SessionOn(std::uint32_t channel_id, const Call& call);
 

@@ -18,13 +18,14 @@ void Call::Respond(const Encoder& response, DateTime now) const {
   open->Respond(request_id, (fits ? response : BeginResponse(header, now, Status::kBadResponseTooLarge)).bytes());
 }
 
-Session::Session(AddressSpace& space, const platform::Clock& clock, std::uint32_t channel_id,
+Session::Session(AddressSpace& space, const platform::Clock& clock, const std::shared_ptr<Channel>& channel,
                  std::chrono::milliseconds timeout)
-    : space_(space), clock_(clock), timeout_(timeout), channel_id_(channel_id) {}
+    : space_(space), clock_(clock), timeout_(timeout), channel_(channel), channel_id_(channel->id()) {}
 
-void Session::Activate(std::uint32_t channel_id) {
-  if (channel_id != channel_id_) RefusePublishes(Status::kBadSecureChannelIdInvalid);
-  channel_id_ = channel_id;
+void Session::Activate(const std::shared_ptr<Channel>& channel) {
+  if (channel->id() != channel_id_) RefusePublishes(Status::kBadSecureChannelIdInvalid);
+  channel_ = channel;
+  channel_id_ = channel->id();
   is_activated_ = true;
   last_use_ = clock_.Now();
 }
@@ -107,6 +108,7 @@ void Session::RefusePublishes(Status status) {
 }
 
 void Session::Tick() {
+  if (IsConnected()) last_connected_ = clock_.Now();
   for (auto& [id, subscription] : subscriptions_) subscription.Tick(space_, space_.Now());
   AnswerPublishes();
   std::erase_if(subscriptions_, [](const auto& entry) { return entry.second.HasExpired(); });

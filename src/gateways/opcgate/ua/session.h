@@ -32,13 +32,16 @@ struct Usage {
 /// time-out.
 class Session {
  public:
-  Session(AddressSpace& space, const platform::Clock& clock, std::uint32_t channel_id,
+  Session(AddressSpace& space, const platform::Clock& clock, const std::shared_ptr<Channel>& channel,
           std::chrono::milliseconds timeout);
 
   std::uint32_t channel_id() const { return channel_id_; }
+  bool IsConnected() const { return !channel_.expired(); }
+  /// Up to the last tick.
+  platform::Clock::SteadyTime last_connected() const { return last_connected_; }
   bool IsActivated() const { return is_activated_; }
   /// On its first channel, or on a new one after that.
-  void Activate(std::uint32_t channel_id);
+  void Activate(const std::shared_ptr<Channel>& channel);
   bool HasTimedOut() const;
   void AddTo(Usage& usage) const;
 
@@ -68,9 +71,11 @@ class Session {
   AddressSpace& space_;
   const platform::Clock& clock_;
   const std::chrono::milliseconds timeout_;
+  std::weak_ptr<Channel> channel_;
   std::uint32_t channel_id_;
   bool is_activated_ = false;
   platform::Clock::SteadyTime last_use_ = clock_.Now();
+  platform::Clock::SteadyTime last_connected_ = last_use_;
   Browser browser_{space_};
   std::map<std::uint32_t, Subscription> subscriptions_;
   std::deque<WaitingPublish> publishes_;
