@@ -122,6 +122,7 @@ void CWriterDlg::StartRecordFiles() {
   const auto pressed = std::chrono::steady_clock::now();  // A busy disk may take seconds to give the folder.
   if (!(duration_->Seconds() > 0)) return ShowFailure(kZeroDurationText);
   if (notes_->HasUnsavedText() && text_is_of_record_) notes_->SaveTextNote();
+  text_is_of_record_ = false;  // What is in the box now has its place, or is of the record to come.
   NextFolder();
   progress_->SetCaption("Подготовка...");
   recording_ = true;
@@ -136,8 +137,10 @@ void CWriterDlg::StopRecordFiles() {
 
 void CWriterDlg::OnRecordStarted(const QString& folder) {
   folder_->SetFolder(folder);
-  // When recording goes on by itself in a new folder, the user may be in the middle of a sentence.
-  if (std::exchange(asked_for_record_, false) && notes_->HasUnsavedText()) notes_->SaveTextNote();
+  // When recording goes on by itself in a new folder, or the box was edited since the press, the user may be in the
+  // middle of a sentence.
+  const bool is_text_finished = std::exchange(asked_for_record_, false) && !text_is_of_record_;
+  if (is_text_finished && notes_->HasUnsavedText()) notes_->SaveTextNote();
   if (std::exchange(recorded_before_, true) && !notes_->HasUnsavedText()) notes_->ClearText();
   progress_->SetRange(kWholeProgress);
   recording_ = true;

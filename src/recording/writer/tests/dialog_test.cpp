@@ -173,11 +173,11 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
   Control<activex::CListCtrlEx>("channels").SetTicked(row, true);
   Click(Control("record"));
-  ASSERT_TRUE(WaitForSamples());
-  const QString first = Folder();
   auto& comment = Control<QPlainTextEdit>("comment");
   comment.setFocus();
-  QTest::keyClicks(&comment, "shaker o");
+  QTest::keyClicks(&comment, "shaker o");  // Before the window hears that the record has begun.
+  ASSERT_TRUE(WaitForSamples());
+  const QString first = Folder();
   const test::Publisher added("added", 100);
   EXPECT_EQ(WaitForRecords(1).front(), first);
   ASSERT_TRUE(WaitFor([&] { return Folder() != first && test::CountInJournal("«ticked» из") == 1; }));
