@@ -175,9 +175,16 @@ TEST(ChanmathRates, EqualSignalsOfModulesWithOtherRatesCancelAlsoAfterAPause) {
     const double start_s = client.CurrentTime(client.WaitForChannel(name));
     dataport::CDataportCtrl generator;
     ASSERT_EQ(generator.ConnectDac(0), 0);
-    client.WaitUntil(client.WaitForChannel(name), start_s + 1.5);
-    const std::vector<float> difference = client.ReadAt(client.WaitForChannel(name), start_s + 1.5, 37'500);
-    EXPECT_TRUE(dsp::HasNan(difference) && !std::isnan(difference.back()));
+    // The pause comes as soon as the server gets to it, and then both must go on for a while.
+    std::vector<float> difference;
+    EXPECT_TRUE(WaitFor([&] {
+      constexpr std::size_t kAfterPause = 12'500;
+      const int channel = client.WaitForChannel(name);
+      const double now_s = client.CurrentTime(channel);
+      difference.resize(std::max<std::int64_t>(dataport::SampleAtTime(now_s - start_s, 25'000), kAfterPause));
+      return client.GetData(channel, 0, now_s, difference) >= 0 && dsp::HasNan(difference) &&
+             dsp::AllFinite(std::span(difference).last(kAfterPause));
+    })) << rate_hz;
     EXPECT_TRUE(std::ranges::none_of(difference, [](float mv) { return std::abs(mv) > 5; })) << rate_hz;
   }
 }
