@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "frame/file_access.h"
-#include "platform/save_problem.h"
+#include "platform/save_failure.h"
 #include "server/pathctl/pathctl.h"
 
 namespace qelora::frame {
@@ -115,8 +115,7 @@ void CDialog_QEL::ShowErrorLater(const QString& text) {
 }
 
 void CDialog_QEL::ShowSaveError(const QString& path) {
-  const QString reason = platform::SaveProblem(path);
-  ShowError("Не удалось записать файл " + path + (reason.isEmpty() ? QString() : ": " + reason));
+  ShowError(platform::SaveFailure(path));
 }
 
 void CDialog_QEL::setVisible(bool visible) {

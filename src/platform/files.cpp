@@ -8,7 +8,7 @@
 #include <QStringDecoder>
 #include <mutex>
 
-#include "platform/save_problem.h"
+#include "platform/save_failure.h"
 #include "platform/text.h"
 
 namespace qelora::platform {
@@ -60,9 +60,11 @@ bool ReplaceFile(const QString& path, QByteArrayView bytes) {
   return Fail(path, file.errorString());
 }
 
-QString SaveProblem(const QString& path) {
+QString SaveFailure(const QString& path) {
+  const QString text = "Не удалось записать файл " + path;
   const std::lock_guard lock(last_failure_mutex);
-  return path == last_failure.path ? last_failure.problem : QString();
+  const bool has_reason = path == last_failure.path && !last_failure.problem.isEmpty();
+  return has_reason ? text + ": " + last_failure.problem : text;
 }
 
 bool KeepBackup(const QString& path) {

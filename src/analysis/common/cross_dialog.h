@@ -6,7 +6,6 @@
 
 #include "analysis/common/analyser_chart.h"
 #include "analysis/common/cross_side_panel.h"
-#include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/common/units.h"
 #include "frame/instrument.h"
@@ -30,7 +29,6 @@ class CrossDialog : public frame::Instrument<Settings> {
     QObject::connect(side_->start, &QPushButton::clicked, this, [this] { SetRunning(true); });
     QObject::connect(side_->stop, &QPushButton::clicked, this, [this] { SetRunning(false); });
     QObject::connect(side_->record, &QPushButton::clicked, this, [this, prefix = info.name + QString("_")] {
-      if (!HasResult()) return this->ShowError(kNothingToSaveText);
       if (const std::optional path = frame::AskResultPath(this, {.prefix = prefix})) WriteResultFile(*path);
     });
     // The read-outs follow the cursor also between two averages, and after "Стоп".
@@ -42,8 +40,6 @@ class CrossDialog : public frame::Instrument<Settings> {
   /// "Старт" or "Стоп".
   virtual void SetProcessing(bool on) = 0;
   virtual void WriteResultFile(const QString& path) = 0;
-  /// Whether there is anything to save.
-  virtual bool HasResult() const { return true; }
 
   /// `SetProcessing`, and the buttons show it.
   void SetRunning(bool running) {

@@ -3,7 +3,6 @@
 #include "analysis/bands/analyser/band_levels.h"
 #include "analysis/bands/analyser/fraction_choice.h"
 #include "analysis/common/cross_table.h"
-#include "analysis/common/readout_texts.h"
 #include "analysis/crossoctave/parameters_dialog.h"
 #include "analysis/crossoctave/texts.h"
 #include "frame/about_box.h"
@@ -64,7 +63,6 @@ void CcrossoctaveDlg::RenewBands() {
   chart_->SetBands({frequencies_hz_.begin(), frequencies_hz_.end()}, Channel(0).rate_hz);
   frequencies_hz_.pop_back();  // It only closes the axis.
   result_ = Result(frequencies_hz_.size());
-  has_result_ = false;
   if (!worker_.HasFilters()) {
     ShowErrorLater("Не удалось прочитать файл фильтров из папки " + analysis::BandBank::FilterFolder());
   }
@@ -117,7 +115,7 @@ void CcrossoctaveDlg::OnUnitEvent(const unit::UnitCommand& command) {
   const Command code{command.code};
   if (Settings wanted = CollectedSettings(); ChangeSettings(command, wanted)) RequestApply(wanted);
   if (code >= kSendBandCount && code <= kSendNothing) host_request_ = code;
-  if (code == kSave) has_result_ ? WriteResultFile(command.text) : ShowError(analysis::kNothingToSaveText);
+  if (code == kSave) WriteResultFile(command.text);
   if (code == kStop || code == kStart) SetRunning(code == kStart);
 }
 
@@ -125,7 +123,6 @@ void CcrossoctaveDlg::OnUnitEvent(const unit::UnitCommand& command) {
 
 void CcrossoctaveDlg::OnResultReady(const analysis::CrossBands& average) {
   result_ = Result(average);
-  has_result_ = true;
   ShowSpectrum(result_.Curve(Quantity::kLevel, presentation_));
   FeedWindows(analysis::Fed::kNew);
   const std::vector<float> answer = Answer(host_request_, frequencies_hz_, result_, presentation_);

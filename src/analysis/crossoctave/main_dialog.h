@@ -30,7 +30,6 @@ class CcrossoctaveDlg : public analysis::CrossDialog<Settings, analysis::BandCha
   void OnServerSetTime(float time_s) override;
   void SetProcessing(bool on) override { worker_.SetProcessing(on); }
   void WriteResultFile(const QString& path) override;
-  bool HasResult() const override { return has_result_; }
 
   void RenewBands();
   void RenewChart(const analysis::SpectrumInfo& info, frame::SettingsSource source);
@@ -44,8 +43,6 @@ class CcrossoctaveDlg : public analysis::CrossDialog<Settings, analysis::BandCha
   std::vector<double> frequencies_hz_;
   Presentation presentation_;
   Result result_;
-  /// Whether `result_` is a measured one, of the present channels.
-  bool has_result_ = false;
   Command host_request_ = Command::kSendNothing;
 };
 

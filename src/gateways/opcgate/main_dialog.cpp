@@ -15,6 +15,7 @@
 #include "gateways/opcgate/configuration.h"
 #include "platform/files.h"
 #include "platform/registry.h"
+#include "platform/save_failure.h"
 
 namespace qelora::opcgate {
 namespace {
@@ -273,7 +274,7 @@ bool COpcgateDlg::Save() {
   const QString path = AskConfigurationPath(this, QFileDialog::AcceptSave, configuration_path_);
   if (path.isEmpty()) return false;
   if (!platform::ReplaceFile(path, WriteConfiguration(model_))) {
-    ShowError("Не удалось записать файл " + path);
+    ShowError(platform::SaveFailure(path));
     return false;
   }
   Registry().Write(kLastConfiguration, path);

@@ -8,6 +8,7 @@
 #include "generators/common/control/motion.h"
 #include "platform/named_mutex.h"
 #include "platform/program.h"
+#include "platform/save_failure.h"
 #include "server/logviewctl/logviewctl.h"
 #include "server/pathctl/suite_files.h"
 
@@ -82,7 +83,7 @@ void MainWindow::Shutdown() {
   if (!WriteSettings()) {
     // The window is about to go, and the test log lies in the same folder.
     logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kError, logviewctl::kErrorEventId,
-                                            "Не удалось записать файл " + pathctl::ConfigPath(program_.settings_file));
+                                            platform::SaveFailure(pathctl::ConfigPath(program_.settings_file)));
   }
   for (QDialog* window : findChildren<QDialog*>()) window->hide();
   if (program_.published_channels > 0) publisher_.DisconnectVrtCh();

@@ -12,6 +12,7 @@
 #include "frame/about_box.h"
 #include "frame/controls.h"
 #include "frame/dialog_qel.h"
+#include "platform/save_failure.h"
 #include "recording/sigsweep/options_dialog.h"
 #include "server/logviewctl/logviewctl.h"
 #include "server/pathctl/suite_files.h"
@@ -23,7 +24,6 @@ using frame::Named;
 using recording::CProgressCtrlEx;
 
 constexpr char kTitle[] = "Сканер сигналов";
-constexpr char kCannotWrite[] = "Не удалось записать файл ";
 constexpr QSize kStartSize(720, 540);
 constexpr int kLogHeight = 140;
 constexpr int kMostLogLines = 10'000;
@@ -62,7 +62,7 @@ void CSigsweepDlg::StartServer() {
 
 void CSigsweepDlg::done(int result) {
   if (!SaveScanSettings(settings_path_, settings_)) {
-    const QString text = kCannotWrite + settings_path_;
+    const QString text = platform::SaveFailure(settings_path_);
     logviewctl::CLogviewctlCtrl::AddMessage(logviewctl::EventType::kError, frame::kFileEventId, text);
     if (!closed_from_outside_) QMessageBox::warning(this, kTitle, text);
   }
@@ -149,7 +149,7 @@ void CSigsweepDlg::OnClearDatabase() {
   known_folders_.clear();
   folders_->setRowCount(0);
   setWindowTitle(kTitle);
-  if (!formats::ClearFolderList(list_path_)) events_.LogLine(kCannotWrite + list_path_);
+  if (!formats::ClearFolderList(list_path_)) events_.LogLine(platform::SaveFailure(list_path_));
 }
 
 void CSigsweepDlg::StartScan() {
@@ -187,7 +187,7 @@ void CSigsweepDlg::OnScanFinished(MergeResult merge, const QStringList& known) {
   known_folders_ = known;
   ShowScanning(false);
   setWindowTitle(QString("%1 - Найдено %2 файлов в %3 директориях").arg(kTitle).arg(files_found_).arg(merge.folders));
-  if (!merge.is_saved) events_.LogLine(kCannotWrite + list_path_);
+  if (!merge.is_saved) events_.LogLine(platform::SaveFailure(list_path_));
   events_.LogLine("Сканирование завершено");
 }
 

@@ -7,7 +7,6 @@
 #include <numbers>
 
 #include "activex/spectrogram/spectrogram_view.h"
-#include "analysis/common/readout_texts.h"
 #include "analysis/common/tests/view_value.h"
 #include "analysis/crossoctave/main_dialog.h"
 #include "platform/files.h"
@@ -160,18 +159,6 @@ TEST_F(Crossoctave, StopHoldsTheResultAndStartResumesAtThePresent) {
   const auto& history =
       Control<activex::SpectrogramView>(*analyser.windows().Find(WindowKind::kRealSpectrogram), "view");
   for (int row = 0; row < history.Rows(); ++row) EXPECT_FALSE(history.Cell(kToneBand, row) > kRealDb - 10) << row;
-}
-
-TEST_F(Crossoctave, SavesNothingOfAnUnpluggedModule) {
-  Analyser analyser;
-  ASSERT_TRUE(WaitFor([&] { return analyser.spectrum()[kToneBand].s11 > 0.9f; }));
-  Click(Control(analyser, "stop"));
-  const QString pair = analyser.Pair();
-  rig_.UnplugAll();
-  ASSERT_TRUE(WaitFor([&] { return !analyser.windowTitle().endsWith(pair); }));
-  EXPECT_FALSE(analyser.spectrum()[kToneBand].s11 > 0);
-  EXPECT_TRUE(InModalDialog([&] { Click(Control(analyser, "record")); },
-                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNothingToSaveText); }));
 }
 
 TEST_F(Crossoctave, PlaybackStartsTheAnalysisAndASeekShowsTheBandsBeforeItsTarget) {

@@ -1,6 +1,7 @@
 #include <QMenu>
 #include <QSpinBox>
 #include <csignal>
+#include <cstring>
 
 #include "gate.h"
 #include "gateways/opcgate/main_dialog.h"
@@ -163,7 +164,7 @@ TEST_F(Window, UnsavedChangesAreGivenUpOnlyOnRequest) {
     }
     static_cast<QDialog&>(dialog).accept();
   }));
-  EXPECT_EQ(complaint, "Не удалось записать файл /proc/unwritable.qxoc");
+  EXPECT_EQ(complaint, QString("Не удалось записать файл /proc/unwritable.qxoc: ") + std::strerror(ENOENT));
   EXPECT_TRUE(Exits("No"));
 }
 

@@ -2,10 +2,11 @@
 
 #include <QDir>
 #include <algorithm>
+#include <filesystem>
 
 #include "formats/folder_list.h"
 #include "platform/files.h"
-#include "platform/save_problem.h"
+#include "platform/save_failure.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/card/names.h"
 #include "registration/autolog/conversion/converter.h"
@@ -114,8 +115,10 @@ class Batch {
 
   bool Create(QFile& copy) const {
     const QString folder = QFileInfo(copy).path();
+    std::error_code problem;
     const auto create = [&] {
-      return QDir().mkpath(folder) && copy.open(QIODevice::WriteOnly | QIODevice::NewOnly | QIODevice::Unbuffered);
+      std::filesystem::create_directories(QFile(folder).filesystemFileName(), problem);
+      return !problem && copy.open(QIODevice::WriteOnly | QIODevice::NewOnly | QIODevice::Unbuffered);
     };
     if (create()) return true;
     if (QDir(folder).exists()) {
@@ -124,7 +127,7 @@ class Batch {
     }
     if (!events_.ask("Не существует директория в ПК. Создать?")) return false;
     if (create()) return true;
-    events_.report("Не удалось создать папку\n" + folder);
+    events_.report("Не удалось создать папку\n" + folder + ": " + QString::fromStdString(problem.message()));
     return false;
   }
 
@@ -150,8 +153,7 @@ class Batch {
     file.calibration = calibration.bytes;
     if (file.calibration && order_.recorder.type == qxadc::kTypeNerva &&
         !platform::ReplaceFile(file.signal_folder + kCalibrationName, *file.calibration)) {
-      const QString path = file.signal_folder + kCalibrationName;
-      events_.report("Не удалось записать файл " + path + ": " + platform::SaveProblem(path));
+      events_.report(platform::SaveFailure(file.signal_folder + kCalibrationName));
     }
 
     const auto [outcome, problem, undescribed_channels] = converter_.ConvertDataFile(file, stop_);

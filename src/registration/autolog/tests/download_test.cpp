@@ -219,6 +219,8 @@ TEST_F(Download, AFileThatFailsIsReportedOnceAndLeavesNoSignals) {
     const QString reason = std::strerror(EFBIG);
     room > 10'512 ? expect_failure("не преобразован: " + reason, 1) : expect_failure("не скопирован: " + reason, 0);
   }
+  test::WriteFile(output_.chopped(1), {});
+  expect_failure(std::strerror(ENOTDIR), 0);
 }
 
 TEST_F(Download, AChannelThatIsNotInCalibrCfgComesInMillivoltsAndIsJournalled) {

@@ -37,7 +37,7 @@ class EmulatedCard : public CardFixture, public CommandPort {
     std::vector<CardFileEntry> files = card_link_.ListCard().value().files;
     std::erase_if(files, [&](const CardFileEntry& file) { return !file.name.contains(name_part); });
     ConvertCardRecordings(card_link_, {files, output_ + "chosen/", "A/B №7", {type, 1, 14.88e6, 7}, scanner_list_},
-                          {report_, [](const QString&) { return false; }, [](const QString&) {}, [](const auto&) {}},
+                          {report_, [](const QString&) { return true; }, [](const QString&) {}, [](const auto&) {}},
                           stop_.get_token());
   }
 
