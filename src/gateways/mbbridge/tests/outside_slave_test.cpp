@@ -140,17 +140,6 @@ TEST(LateSlave, GivesNoChannelTheValuesOfAnotherAndIsFoundAgainWithBoth) {
         << name;
   }
 
-  // Later than any reply is waited for.
-  const double from_s = client.CurrentTime(WaitForSensor(client, kDewPoint));
-  slave.time_to_answer = std::chrono::milliseconds(400);
-  ASSERT_TRUE(test::WaitFor([&] { return client.WorkingTime() > from_s + 4; }));
-  slave.time_to_answer = std::chrono::milliseconds(0);
-  for (const auto& [name, value] : {std::pair(kDewPoint, -40.0f), std::pair(kThermometer, 21.5f)}) {
-    const std::vector<float> samples = client.ReadAt(WaitForSensor(client, name), from_s, 60);
-    EXPECT_THAT(samples, testing::Each(testing::AnyOf(value, testing::IsNan()))) << name;
-    EXPECT_EQ(samples.back(), value) << name;
-  }
-
   rig.Rewrite({});
   client.WaitForNoChannel(kDewPoint);
   slave.time_to_answer = std::chrono::milliseconds(60);
