@@ -76,7 +76,7 @@ std::optional<shaker::ProfileError> CRandshakeDlg::LoadProfile(const QString& pa
   transfer_.max->SetValue(static_cast<float>(project.max_transfer_g_v));
   has_measurements_ = false;
   BuildTargetPsd();
-  averages_->SetMin(static_cast<float>(profile_.averages));
+  averages_->SetMin(static_cast<float>(FittedProfile().averages));
   editor_->LoadTables(rate_hz_);
   schedule_->LoadSchedule();
   return std::nullopt;
@@ -87,14 +87,15 @@ bool CRandshakeDlg::SaveProfile(const QString& path) const {
 }
 
 std::optional<shaker::JournalEntry> CRandshakeDlg::CheckTest() const {
-  const std::optional<QString> reason = CheckForStart(profile_, shaker(), rate_hz_);
+  const std::optional<QString> reason = CheckForStart(FittedProfile(), shaker(), rate_hz_);
   if (!reason) return std::nullopt;
   return shaker::JournalEntry{*reason, shaker::kRefusalColor, kProfileClause};
 }
 
 std::unique_ptr<shaker::ControlLaw> CRandshakeDlg::BeginTest(const shaker::LawContext& context) {
   UpdateAnalysers();
-  results_ = {profile_, rate_hz_};
+  const RandomProfile profile = FittedProfile();
+  results_ = {profile, rate_hz_};
   has_measurements_ = true;
   recording_ = {};
   allowed_peaks_ = static_cast<int>(peaks_left_->Value());
@@ -103,7 +104,7 @@ std::unique_ptr<shaker::ControlLaw> CRandshakeDlg::BeginTest(const shaker::LawCo
   const RandomSetup setup{.shaker = shaker(),
                           .rows = ResultRows(),
                           .strategy = channels().strategy(),
-                          .profile = profile_,
+                          .profile = profile,
                           .allowed_peaks = allowed_peaks_,
                           .peak_limit_g = peak_limit_->Value(),
                           .live = CurrentLiveSettings()};
@@ -152,6 +153,12 @@ Project CRandshakeDlg::CurrentProject() const {
   return project;
 }
 
+RandomProfile CRandshakeDlg::FittedProfile() const {
+  RandomProfile fitted = profile_;
+  FitToRate(fitted, rate_hz_);
+  return fitted;
+}
+
 void CRandshakeDlg::UpdateAnalysers() {
   std::set<shaker::ChannelId> wanted;
   if (port()) {
@@ -162,21 +169,21 @@ void CRandshakeDlg::UpdateAnalysers() {
       if (row.IsSensor()) wanted.insert(row.id);
     }
   }
-  analysers_.Serve(wanted, profile_.lines);
+  analysers_.Serve(wanted, FittedProfile().lines);
 }
 
 void CRandshakeDlg::BuildTargetPsd() {
-  FitToRate(profile_, rate_hz_);
-  averages_->SetMin(static_cast<float>(LeastAverages(profile_.lines, rate_hz_)));
-  averages_->SetValue(static_cast<float>(profile_.averages));
-  target_ = {profile_, rate_hz_};
+  const RandomProfile profile = FittedProfile();
+  averages_->SetMin(static_cast<float>(LeastAverages(profile.lines, rate_hz_)));
+  averages_->SetValue(static_cast<float>(profile.averages));
+  target_ = {profile, rate_hz_};
   full_rms_->SetValue(static_cast<float>(target_.preview.rms_g));
-  ShowBand(chart(), target_, profile_, kMainProfileCurves);
+  ShowBand(chart(), target_, profile, kMainProfileCurves);
   LimitChartZoom();
   DrawCurves(1);
   // The report keeps a test together with the profile that it was run by.
   if (has_measurements_) return;
-  results_ = {profile_, rate_hz_};
+  results_ = {profile, rate_hz_};
   report_->Reload();
 }
 

@@ -27,6 +27,8 @@ class CRandshakeDlg : public shaker::MainWindow {
   void OnIdle() override;
 
   Project CurrentProject() const;
+  /// The profile as a test would run it at the present rate, which may soon be another.
+  RandomProfile FittedProfile() const;
   void UpdateAnalysers();
   /// After any change of the profile.
   void BuildTargetPsd();

@@ -64,7 +64,7 @@ void CRandshakeDlg::ShowStatus(const RandomStatus& status) {
 }
 
 LiveSettings CRandshakeDlg::CurrentLiveSettings() const {
-  return {.averages = profile_.averages,
+  return {.averages = FittedProfile().averages,
           .transfer = transfer_.Watch(),
           .manual_level = manual_level_->isChecked() ? std::optional(level_) : std::nullopt};
 }

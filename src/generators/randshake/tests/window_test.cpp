@@ -127,6 +127,29 @@ TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
   EXPECT_EQ(table.rowCount(), 2) << "what was not applied is taken back";
 }
 
+TEST_F(RandomWindow, AProfileKeepsItsLinesWhileTheModuleRunsAtAnotherRate) {
+  Open();
+  const QString path = test::ScratchPath("fine.rsx");
+  ASSERT_TRUE(WriteProject(path, {.profile = {.lines = 16384, .points = {{20, 0.01}, {2000, 0.01}}, .averages = 100}}));
+  window_->OpenProject(path);
+  const auto fewest_lines_become = [&](int lines) {
+    return test::WaitFor([&] {
+      Press("profile");
+      const int offered = test::Control<QComboBox>(*window_, "lines").itemData(0).toInt();
+      Press("revert_profile");
+      return offered == lines;
+    });
+  };
+  test::RigModule module = test::StandardShaker();
+  module.rate_hz = 12'500;
+  rig_->Rewrite(module);
+  ASSERT_TRUE(fewest_lines_become(1024));
+  EXPECT_EQ(Saved().profile.lines, 16384);
+  rig_->Rewrite(test::StandardShaker());
+  ASSERT_TRUE(fewest_lines_become(2048));
+  EXPECT_EQ(Saved().profile.lines, 16384);
+}
+
 TEST_F(RandomWindow, FullTablesPassThroughTheEditorsAndTheChartShowsTheWeakestStage) {
   Open();
   RandomProfile full{.is_logarithmic = true, .averages = 10};
