@@ -53,7 +53,7 @@ void CShockEditor::Revert() {
 }
 
 void CShockEditor::ShowProfile() {
-  LimitProfile(working_, shaker::AmplitudeRange(shaker(), unit()));
+  LimitProfile(working_);
   type_->setCurrentIndex(static_cast<int>(working_.type));
   direction_->button(static_cast<int>(working_.direction))->setChecked(true);
   seismic_->setChecked(working_.seismic);
@@ -110,8 +110,8 @@ QWidget* CShockEditor::BuildDirectionGroup() {
 QWidget* CShockEditor::BuildPulseGroup() {
   pulse_ = new shaker::IndicatorGroup("Параметры удара");
   AddField(*pulse_, "Длительность удара, мс", "duration", {4, 1}, working_.duration_ms, [] { return kDurationRange; });
-  amplitude_ = AddField(*pulse_, {}, "amplitude", {5, 2}, working_.amplitude,
-                        [this] { return shaker::AmplitudeRange(shaker(), unit()); });
+  amplitude_ =
+      AddField(*pulse_, {}, "amplitude", {6, 2}, working_.amplitude, [this] { return FieldRange(working_.amplitude); });
   AddField(*pulse_, "Частота ударов в минуту", "rate", {4, 1}, working_.shocks_per_minute,
            [this] { return RateRange(working_); });
   AddField(*pulse_, "Общее количество ударов", "count", {5, 0}, working_.shock_count, [] { return kCountRange; });

@@ -21,8 +21,8 @@ shaker::ValueRange PreliminaryRange(const SHOCKPROFILE& profile) {
   return {1, std::max(profile.amplitude / 10, 1.0f)};
 }
 
-void LimitProfile(SHOCKPROFILE& profile, const shaker::ValueRange& amplitudes) {
-  amplitudes.Limit(profile.amplitude);
+void LimitProfile(SHOCKPROFILE& profile) {
+  shaker::kAmplitudeRange.Limit(profile.amplitude);
   kDurationRange.Limit(profile.duration_ms);
   profile.fall_ms = std::max(profile.fall_ms, 0.0f);
   RiseRange(profile).Limit(profile.rise_ms);

@@ -58,7 +58,7 @@ shaker::ValueRange FallRange(const SHOCKPROFILE& profile);
 shaker::ValueRange PreliminaryRange(const SHOCKPROFILE& profile);
 
 /// Brings every number into its range.
-void LimitProfile(SHOCKPROFILE& profile, const shaker::ValueRange& amplitudes);
+void LimitProfile(SHOCKPROFILE& profile);
 
 /// With a blank after it.
 QString TypeName(PulseType type);

@@ -94,7 +94,7 @@ void CShockburstEditor::Revert() {
 }
 
 void CShockburstEditor::ShowProfile() {
-  LimitProfile(working_, shaker::AmplitudeRange(shaker(), unit()));
+  LimitProfile(working_);
   burst_->SetLabel(amplitude_, "Амплитуда удара (макс.), " + unit());
   ShowFields();
   ShowTable();
@@ -117,7 +117,7 @@ QLayout* CShockburstEditor::BuildFields() {
     return ValueRange{0, p.period_ms};
   });
   amplitude_ =
-      AddField(*burst_, {}, "amplitude", {5, 2}, p.amplitude, [this] { return AmplitudeRange(shaker(), unit()); });
+      AddField(*burst_, {}, "amplitude", {6, 2}, p.amplitude, [this] { return FieldRange(working_.amplitude); });
   AddField(*burst_, "Период следования ударов, мс", "period", kTime, p.period_ms, [] { return kPeriodRange; });
   AddField(*burst_, "Общее количество ударов", "count", {5, 0}, p.count, [] { return kCountRange; });
   AddField(*burst_, "Время нарастания, мс", "rise", kTime, p.rise_ms, [&p] {

@@ -26,9 +26,9 @@ bool ScaleToHundred(std::vector<DISPERSIONBAND>& table) {
 
 }  // namespace
 
-void LimitProfile(BURSTPROFILE& profile, const shaker::ValueRange& amplitudes) {
+void LimitProfile(BURSTPROFILE& profile) {
   using shaker::ValueRange;
-  amplitudes.Limit(profile.amplitude);
+  shaker::kAmplitudeRange.Limit(profile.amplitude);
   kPeriodRange.Limit(profile.period_ms);
   ValueRange{0, profile.period_ms}.Limit(profile.duration_ms);
   ValueRange{0, profile.duration_ms}.Limit(profile.fall_ms);

@@ -89,7 +89,7 @@ inline constexpr shaker::ValueRange kNoiseVoltageRange{0, 9999.9f};
 inline constexpr shaker::ValueRange kNoiseDurationRange{0, 9999};
 
 /// Brings every number into its range. Of the edges the rise gives way, and of the pass band the lower end.
-void LimitProfile(BURSTPROFILE& profile, const shaker::ValueRange& amplitudes);
+void LimitProfile(BURSTPROFILE& profile);
 
 /// Makes the table of the profile's mode ready for a test: no band ends before it begins, and the dispersion table and
 /// the amplitude follow from it. `unit` is that of the control channel.

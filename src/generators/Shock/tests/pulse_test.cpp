@@ -114,9 +114,9 @@ TEST(ShockProject, WildValuesComeIntoTheEditorsRangesAndWhatIsNoValueChangesNoth
   const QString path = test::WriteFile(test::ScratchPath("wild.shk"),
                                        "[PROFILE START]\n500 90 20 25\n1000000 500 1 x\n7 2\n1\n-3 nan\n5 70\n");
   SHOCKPROFILE profile = std::get<Project>(ReadProject(path, {.type = PulseType::kTriangle, .seismic = true})).profile;
-  LimitProfile(profile, {0, 100});
-  EXPECT_EQ(profile, (SHOCKPROFILE{PulseType::kTriangle, 100, 30, 5, 25, Direction::kUp, true, true, 50, 99'999, true,
-                                   10, 0, 40}));
+  LimitProfile(profile);
+  EXPECT_EQ(profile, (SHOCKPROFILE{PulseType::kTriangle, 500, 30, 5, 25, Direction::kUp, true, true, 50, 99'999, true,
+                                   50, 0, 40}));
   EXPECT_FALSE(CanRun(profile, 25'000)) << "no measuring voltage";
   EXPECT_FALSE(CanRun({.shocks_per_minute = 0}, 25'000));
   EXPECT_TRUE(CanRun({.duration_ms = 0.1f}, 25'000));

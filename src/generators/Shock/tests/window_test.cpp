@@ -108,6 +108,19 @@ TEST_F(ShockMainWindow, APulseWhoseMotionIsBeyondTheShakerRefusesTheStart) {
   EXPECT_TRUE(window_->IsRunning());
 }
 
+TEST_F(ShockMainWindow, AProjectBeyondTheShakerKeepsItsAmplitudeAndRefusesTheStart) {
+  const QString path = test::ScratchPath("strong.shk");
+  const int control = server::AdcChannelId(15, 1515, 0);
+  ASSERT_TRUE(WriteProject(path, {{.amplitude = 160}, control, {{control, 3}}}));
+  window_->OpenProject(path);
+  for (const char* name : {"profile", "apply_profile"}) Press(name);
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 6.4.25 Амплитуда удара 160.0 g превышает допустимую 100.0 g"));
+  window_->SaveProjectAs(path);
+  EXPECT_EQ(std::get<Project>(ReadProject(path)).profile.amplitude, 160);
+}
+
 class ShockOnAMetricTable : public ShockMainWindow {
  protected:
   void SetUp() override {

@@ -30,6 +30,11 @@ void ShockProfileEditor::ShowFields() {
   }
 }
 
+ValueRange ShockProfileEditor::FieldRange(float amplitude) const {
+  const ValueRange range = AmplitudeRange(shaker_, unit_);
+  return {range.min, std::max(range.max, amplitude)};
+}
+
 void ShockProfileEditor::AddClosingButtons(QBoxLayout& row) {
   auto* apply = frame::Named(new QPushButton("Применить"), "apply_profile");
   auto* revert = frame::Named(new QPushButton("Отменить"), "revert_profile");

@@ -53,7 +53,8 @@ class ShockProfileEditor : public QDialog {
   /// Adds "Применить" and "Отменить" at the end of the row.
   void AddClosingButtons(QBoxLayout& row);
 
-  const SHAKERINFO& shaker() const { return shaker_; }
+  /// What may be typed where the profile has this amplitude: no more than the shaker gives, unless it is more already.
+  ValueRange FieldRange(float amplitude) const;
 
   void showEvent(QShowEvent* event) override;
 

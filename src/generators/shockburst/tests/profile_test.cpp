@@ -49,7 +49,7 @@ TEST(BurstProfile, AStartNeedsAPeriodAVoltageAndATableThatMeetsThePassBand) {
                                {.noise_mv = 0},
                                {.dispersion = {{20, 2000, 0}}},
                                {.dispersion = {{20, 200, 100}}, .low_hz = 300}}) {
-    LimitProfile(profile, {0, 100});
+    LimitProfile(profile);
     EXPECT_FALSE(CanRun(profile, 25'000));
   }
 }
@@ -71,7 +71,7 @@ TEST(BurstProject, HoldsOnlyTheValidRowsOfItsModesTable) {
   test::WriteFile(
       path, "[PROFILE START]\n9000 9000 1 1\n5 1 99999 200000\n[DENSITY START]\n" + QByteArray("1 2 3\n").repeated(25));
   profile = std::get<BURSTPROFILE>(ReadProject(path));
-  LimitProfile(profile, {0, 100});
+  LimitProfile(profile);
   EXPECT_EQ(profile.density.size(), 20);
   EXPECT_THAT((std::array{profile.duration_ms, profile.period_ms, profile.high_hz, float(profile.count)}),
               testing::ElementsAre(4000, 4000, 12'500, 99'999));

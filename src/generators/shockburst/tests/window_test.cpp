@@ -82,6 +82,18 @@ TEST_F(BurstMainWindow, AnAmplitudeThatIsBeyondTheShakerAtAnyFrequencyOfTheBurst
   EXPECT_THAT(News(), testing::Contains("Виброиспытания начаты"));
 }
 
+TEST_F(BurstMainWindow, ASpectrumThatNeedsMoreThanTheShakerGivesRefusesTheStart) {
+  Press("profile");
+  test::Choose(test::Control<QComboBox>(*window_, "control_channel"), 0);
+  Press("mode_1");
+  AddRow({"400", "500"});
+  Press("apply_profile");
+  EXPECT_NEAR(Value("required"), 217.4, 0.1);
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 7.4.26 Амплитуда удара 217.4 g превышает допустимую 100.0 g"));
+}
+
 TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
   for (const auto& [number, title] :
        {std::pair(2, "ВиброУдар. "), {4, "ВиброУдар (имитация СПВ). "}, {3, "ВиброУдар (синтез"}}) {

@@ -28,7 +28,12 @@ struct ValueRange {
   }
 };
 
-/// Of a shock's amplitude, in the control channel's unit. While there is no shaker, only the field's digits limit it.
+/// Of the amplitude in a profile. A project may have been made for a stronger shaker, so only a start judges it by the
+/// one in use.
+inline constexpr ValueRange kAmplitudeRange{0, 9999.99f};
+
+/// Of an amplitude on this shaker, in the control channel's unit. While there is no shaker, only the field's digits
+/// limit it.
 inline ValueRange AmplitudeRange(const SHAKERINFO& shaker, const QString& unit) {
   constexpr float kWidest = 999.99f;
   return {0, shaker.acceleration_g > 0 ? static_cast<float>(shaker.acceleration_g / GravitiesPerUnit(unit)) : kWidest};
