@@ -8,13 +8,13 @@
 
 namespace qelora::shaker {
 
-frame::CListCtrlEx* NewTable(const std::vector<TableColumn>& columns, const QString& name) {
+frame::CListCtrlEx* NewTable(const std::vector<TableColumn>& columns, const QString& name, int rows_down) {
   QStringList captions;
   for (const TableColumn& column : columns) captions << column.caption;
   auto* table = frame::Named(new frame::CListCtrlEx(captions), name);
   table->SetOptions({.edits_on_double_click = true,
                      .edits_empty_cells = false,
-                     .rows_down_after_edit = 2,
+                     .rows_down_after_edit = rows_down,
                      .stores_decimal_point = true,
                      .has_row_colors = true});
   table->setWordWrap(false);

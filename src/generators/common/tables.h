@@ -16,9 +16,8 @@ struct TableColumn {
   frame::CListCtrlEx::Editor editor = frame::CListCtrlEx::Editor::kNone;
 };
 
-/// A list with tinted columns. A double click edits a cell that is not empty, and Enter goes on two rows below: the
-/// editors' rows are points and intervals in turn.
-frame::CListCtrlEx* NewTable(const std::vector<TableColumn>& columns, const QString& name);
+/// A list with tinted columns. A double click edits a cell that is not empty, and Enter goes on so many rows below.
+frame::CListCtrlEx* NewTable(const std::vector<TableColumn>& columns, const QString& name, int rows_down = 1);
 
 /// Makes the list hold these rows; its selection and scrolling stay.
 void FillTable(frame::CListCtrlEx& table, const std::vector<QStringList>& rows);

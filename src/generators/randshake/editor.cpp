@@ -179,6 +179,7 @@ void CRSXEditor::StoreTables() {
   // The cell that was open until this click may have spoilt them.
   if (CheckBreakpoints(Edited())) return;
   profile_ = Edited();
+  std::erase_if(profile_.tones, [](const SINUSINFO& tone) { return !(tone.amplitude_g > 0); });
   TidyTables(profile_);
   accept();
 }
@@ -243,9 +244,10 @@ void CRSXEditor::Validate() {
   const std::optional<QString> fault = CheckBreakpoints(edited);
   complaint_->setText(fault.value_or(QString()));
   apply_->setEnabled(!fault);
-  for (int row = 0; const auto& [first_hz, second_hz, amplitude_g, rate] : edited.tones) {
-    if (std::min({first_hz, second_hz, amplitude_g}) <= 0) break;
-    tones_->SetText(row++, kDisplacement,
+  for (int row = 0; row < tones_->rowCount(); ++row) {
+    const auto& [first_hz, second_hz, amplitude_g, rate] = edited.tones[row];
+    if (std::min({first_hz, second_hz, amplitude_g}) <= 0) continue;
+    tones_->SetText(row, kDisplacement,
                     platform::FormatNumbers(u"%.3f - %.3f", {shaker::SineDisplacementMm(amplitude_g, first_hz),
                                                              shaker::SineDisplacementMm(amplitude_g, second_hz)}));
   }

@@ -20,6 +20,7 @@ namespace {
 
 frame::CListCtrlEx* NewBandTable() {
   using enum frame::CListCtrlEx::Editor;
+  constexpr int kRowsPerBand = 2;  // Points and intervals are in turn.
   return shaker::NewTable({{"N", 20},
                            {"Частота, Гц", 80, kNumber},
                            {"Виброускорение, g", 120, kNumber},
@@ -33,7 +34,7 @@ frame::CListCtrlEx* NewBandTable() {
                            {"Макс. Норм., дБ", 100, kNumber},
                            {"Мин. Норм., дБ", 100, kNumber},
                            {"Мин. Крит., дБ", 100, kNumber}},
-                          "bands");
+                          "bands", kRowsPerBand);
 }
 
 /// The buttons' identifiers are their places, and the first is checked.

@@ -150,6 +150,26 @@ TEST_F(RandomWindow, AProfileKeepsItsLinesWhileTheModuleRunsAtAnotherRate) {
   EXPECT_EQ(Saved().profile.lines, 16384);
 }
 
+TEST_F(RandomWindow, EnterGoesDownRowByRowAndOnlyAToneWithoutAnAmplitudeIsDropped) {
+  Open();
+  OpenExample(1);
+  Press("profile");
+  for (int row = 0; row < 3; ++row) Press("add_tone");
+  TypeRow("tones", 1, 1, {"20", "40"});
+  frame::CListCtrlEx& tones = Table("tones");
+  tones.BeginEdit(1, 3);
+  for (const char* amplitude : {"1", "2"}) {
+    QWidget* cell = tones.indexWidget(tones.currentIndex());
+    ASSERT_TRUE(cell) << amplitude;
+    test::Type(*cell, amplitude);
+    QTest::keyClick(cell, Qt::Key_Return);
+  }
+  TypeRow("tones", 2, 1, {"50", "60"});
+  EXPECT_EQ(tones.Text(2, 5), "0.199 - 0.138");
+  Press("apply_profile");
+  EXPECT_TRUE((Saved().profile.tones == std::vector<SINUSINFO>{{20, 40, 1, 1}, {50, 60, 2, 1}}));
+}
+
 TEST_F(RandomWindow, FullTablesPassThroughTheEditorsAndTheChartShowsTheWeakestStage) {
   Open();
   RandomProfile full{.is_logarithmic = true, .averages = 10};
