@@ -117,7 +117,8 @@ QString EditBandCell(Bands& bands, int row, int column, const QString& text, con
   if (row % 2 == 0) {
     EditPoint(band, column, entry, shaker);
   } else if (column == kDurationColumn) {
-    band.duration_s = entry.AtLeast(kShortestIntervalS, kIntervalTooShort).value * SecondsPerUnit(unit);
+    entry.value *= SecondsPerUnit(unit);
+    band.duration_s = entry.AtLeast(kShortestIntervalS, kIntervalTooShort).value;
   } else if (column == kSpeedColumn) {
     const SweepProfileBand& first = bands[row / 2];
     const double duration_s =

@@ -129,6 +129,7 @@ TEST_F(BandTable, TakesWhatIsTypedOrTheNearestThatIsAllowed) {
                {1, kDurationColumn, "1,5ч", "5400", ""},
                {1, kDurationColumn, "90x", "5400", ""},
                {1, kDurationColumn, "0.05", "0.1", "не менее 0.1 с"},
+               {1, kDurationColumn, "0.05h", "180", ""},
                {0, kFirstLimitColumn, "-3", "3", ""},
                {0, kFirstLimitColumn + 1, "150", "120", ""},
                {2, kFirstLimitColumn + 2, "0", "0", ""},
