@@ -71,7 +71,8 @@ class MainWindow : public QMainWindow, public TestSource {
   // For the program's constructor.
 
   void AddSetupStep(SetupStep step);
-  /// A step that shows a dialog, which a start hides.
+  /// A step that shows a dialog, which a start hides. `SetupStep::open` fills it, but not while it is open: what is
+  /// being edited stays.
   void AddEditorStep(QDialog* editor, SetupStep step);
   CVibroChan* AddChannelStep(const ChannelDialogStyle& style);
   /// A button at the lower left that shows a window, and unless `menu_text` is empty an entry in "Файл". A

@@ -62,8 +62,9 @@ void MainWindow::AddSetupStep(SetupStep step) {
 void MainWindow::AddEditorStep(QDialog* editor, SetupStep step) {
   editors_.push_back(editor);
   step.open = [editor, then = step.open] {
+    const bool was_hidden = editor->isHidden();
     ShowWindow(*editor);
-    if (then) then();
+    if (then && was_hidden) then();
   };
   AddSetupStep(std::move(step));
 }

@@ -122,6 +122,8 @@ TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
 
   Press("schedule");
   Press("add_stage");
+  Press("schedule");
+  EXPECT_EQ(table.rowCount(), 3) << "an open editor is only brought forward";
   table.window()->close();
   Press("schedule");
   EXPECT_EQ(table.rowCount(), 2) << "what was not applied is taken back";
