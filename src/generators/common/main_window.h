@@ -127,6 +127,9 @@ class MainWindow : public QMainWindow, public TestSource {
 
   /// All 0 while there is no valid file.
   const SHAKERINFO& shaker() const { return shaker_; }
+  /// Whether the results are those of a test. They and its profile then stay until another starts, or a project is
+  /// opened.
+  bool HasTestResults() const { return !result_rows_.empty(); }
   ChannelSetup& channels() { return channels_; }
   const ChannelSetup& channels() const { return channels_; }
   glchart::CGlchartCtrl& chart() const { return *chart_; }
@@ -202,6 +205,7 @@ class MainWindow : public QMainWindow, public TestSource {
   QString module_text_;
   SHAKERINFO shaker_;
   ChannelSetup channels_;
+  /// Of the test that the results belong to; empty for none.
   std::vector<CHANNELINFO> result_rows_;
   std::vector<qint64> children_;
   QString project_;

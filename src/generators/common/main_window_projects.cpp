@@ -28,7 +28,9 @@ void OpenProjectDialog(MainWindow* window, const ProjectFiles& files, QFileDialo
 void MainWindow::OpenProject(const QString& path) {
   if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
   RefreshSensors();
+  std::vector<CHANNELINFO> tested = std::exchange(result_rows_, {});
   if (const std::optional<ProfileError> error = LoadProfile(path)) {
+    result_rows_ = std::move(tested);
     const Clauses& clauses = program_.clauses;
     return AddJournalEntry(
         *error == ProfileError::kOutdated

@@ -74,7 +74,6 @@ std::optional<shaker::ProfileError> CRandshakeDlg::LoadProfile(const QString& pa
   channels().LoadStrategy(project.strategy);
   transfer_.min->SetValue(static_cast<float>(project.min_transfer_g_v));
   transfer_.max->SetValue(static_cast<float>(project.max_transfer_g_v));
-  has_measurements_ = false;
   BuildTargetPsd();
   averages_->SetMin(static_cast<float>(FittedProfile().averages));
   editor_->LoadTables(rate_hz_);
@@ -96,7 +95,6 @@ std::unique_ptr<shaker::ControlLaw> CRandshakeDlg::BeginTest(const shaker::LawCo
   UpdateAnalysers();
   const RandomProfile profile = FittedProfile();
   results_ = {profile, rate_hz_};
-  has_measurements_ = true;
   recording_ = {};
   allowed_peaks_ = static_cast<int>(peaks_left_->Value());
   for (Lamp* field : {peak_limit_, peaks_left_}) field->setEnabled(false);
@@ -182,7 +180,7 @@ void CRandshakeDlg::BuildTargetPsd() {
   LimitChartZoom();
   DrawCurves(1);
   // The report keeps a test together with the profile that it was run by.
-  if (has_measurements_) return;
+  if (HasTestResults()) return;
   results_ = {profile, rate_hz_};
   report_->Reload();
 }

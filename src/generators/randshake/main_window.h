@@ -48,7 +48,6 @@ class CRandshakeDlg : public shaker::MainWindow {
   double rate_hz_ = shaker::kInputRateHz;
   Target target_{profile_, rate_hz_};
   RandomResults results_{profile_, rate_hz_};
-  bool has_measurements_ = false;
   shaker::Recording recording_;
   Analysers analysers_{data()};
   /// As shown: a share of the profile's power.

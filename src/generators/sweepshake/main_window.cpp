@@ -65,7 +65,6 @@ std::optional<shaker::ProfileError> CSweepshakeDlg::LoadProfile(const QString& p
     transfer_.min->SetValue(static_cast<float>(project.transfer_bounds->first));
     transfer_.max->SetValue(static_cast<float>(project.transfer_bounds->second));
   }
-  has_measurements_ = false;
   OnProfileEdited();
   return std::nullopt;
 }
@@ -92,11 +91,9 @@ std::optional<shaker::JournalEntry> CSweepshakeDlg::CheckTest() const {
 std::unique_ptr<shaker::ControlLaw> CSweepshakeDlg::BeginTest(const shaker::LawContext& context) {
   const SweepSetup setup = CurrentSetup();
   results_ = {setup.profile, setup.rows};
-  has_measurements_ = true;
   recording_ = {};
   DescribeReferences();
-  DrawPreview(chart(), setup.profile, Quantity::kAcceleration,
-              static_cast<int>(std::ranges::count_if(setup.rows, &shaker::CHANNELINFO::IsUsed)));
+  DrawPreview(chart(), setup.profile, Quantity::kAcceleration, UsedRows());
   coefficients_->setEnabled(false);
   return std::make_unique<SweepLaw>(context, setup, Receiver(&CSweepshakeDlg::ShowProgress));
 }
@@ -163,11 +160,17 @@ void CSweepshakeDlg::BuildIndicators() {
 
 void CSweepshakeDlg::OnProfileEdited() {
   const SweepProfile profile = editor_->Profile();
-  DrawPreview(chart(), profile, Quantity::kAcceleration);
+  const bool shows_test = HasTestResults() && profile.bands == results_.profile.bands;
+  DrawPreview(chart(), profile, Quantity::kAcceleration, shows_test ? UsedRows() : 0);
+  if (shows_test) DrawChannelCurves(frequency_->Value());
   // The report keeps a test together with the profile that it was run by.
-  if (has_measurements_) return;
+  if (HasTestResults()) return;
   results_ = {profile, {}};
   report_->Reload();
+}
+
+int CSweepshakeDlg::UsedRows() const {
+  return static_cast<int>(std::ranges::count_if(ResultRows(), &shaker::CHANNELINFO::IsUsed));
 }
 
 SweepSetup CSweepshakeDlg::CurrentSetup() const {

@@ -25,13 +25,14 @@ class CSweepshakeDlg : public shaker::MainWindow {
 
   void BuildIndicators();
   void OnProfileEdited();
+  /// How many rows have a measured curve.
+  int UsedRows() const;
   SweepSetup CurrentSetup() const;
   void ShowProgress(const SweepProgress& progress);
   void DrawChannelCurves(double frequency_hz);
   void DescribeReferences();
 
   SweepResults results_{{}, {}};
-  bool has_measurements_ = false;
   shaker::Recording recording_;
   References references_;
   /// The rate and the full scale that the server was last told.

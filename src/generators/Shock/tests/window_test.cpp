@@ -121,6 +121,28 @@ TEST_F(ShockMainWindow, AProjectBeyondTheShakerKeepsItsAmplitudeAndRefusesTheSta
   EXPECT_EQ(std::get<Project>(ReadProject(path)).profile.amplitude, 160);
 }
 
+TEST_F(ShockMainWindow, TheChartKeepsATestWhenTheEditorClosesAndTheReportUntilAnotherProjectIsOpened) {
+  window_->OpenProject(shaker::TemplatePath("example_SHK_1.shk"));
+  News();
+  Press("start");
+  Press("stop");
+  ASSERT_TRUE(WaitForEnd());
+  Press("profile");
+  Enter("amplitude", 50);
+  Press("apply_profile");
+  News();
+  const auto& chart = *window_->centralWidget()->findChild<glchart::CGlchartCtrl*>();
+  EXPECT_EQ(chart.TextXAxis(), "мс");
+  const QString path = test::ScratchPath("other.shk");
+  window_->SaveProjectAs(path);
+  Press("report");
+  const auto amplitude = [&] { return test::TextOf(test::Control(*window_, "fact_2")).toStdString(); };
+  EXPECT_THAT(amplitude(), testing::HasSubstr("10.0"));
+  window_->OpenProject(path);
+  News();
+  EXPECT_THAT(amplitude(), testing::HasSubstr("50.0"));
+}
+
 class ShockOnAMetricTable : public ShockMainWindow {
  protected:
   void SetUp() override {

@@ -93,7 +93,7 @@ SeriesSetup ShockWindow::BeginSeries() {
   OnIdle();
   ShowUnit(control_->unit);
   ShowTitle();
-  has_measurements_ = shows_test_ = true;
+  shows_test_ = true;
   spectrum_worker_.reset();
   spectra_.Clear();
   ResetSeries();
@@ -115,8 +115,7 @@ void ShockWindow::OnProfileChanged() {
   QTimer::singleShot(0, this, [this, text = ProfileText()] {
     AddJournalEntry({text});
     // The results keep a test together with the profile that it was run by.
-    if (has_measurements_) return;
-    ResetSeries();
+    if (!HasTestResults()) ResetSeries();
     SetUpShockChart();
     DrawShock();
   });

@@ -87,7 +87,6 @@ class ShockWindow : public MainWindow {
   void DrawResponse(const InverseResponse& response);
 
   Series series_{};
-  bool has_measurements_ = false;
   /// What the last look at the set-up found.
   std::optional<CHANNELINFO> control_;
   double input_rate_hz_ = kInputRateHz;

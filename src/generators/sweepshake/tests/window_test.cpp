@@ -6,6 +6,7 @@
 
 #include "generators/common/recorder.h"
 #include "generators/sweepshake/main_window.h"
+#include "generators/sweepshake/profile_chart.h"
 #include "generators/sweepshake/project_file.h"
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
@@ -244,6 +245,23 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   Press("start");
   test::RunEventsFor(std::chrono::milliseconds(100));
   EXPECT_TRUE(window_->IsRunning()) << "the old test's end is not the new one's";
+}
+
+TEST_F(SweepWindow, TheMeasuredCurvesStayWhenTheEditorIsClosedUntilTheBandsChange) {
+  Open();
+  OpenExample(1);
+  const auto& chart = *window_->centralWidget()->findChild<glchart::CGlchartCtrl*>();
+  Press("start");
+  EXPECT_EQ(chart.Number(), kProfileCurveCount + 3);
+  Press("stop");
+  ASSERT_TRUE(WaitForEnd());
+  Press("profile");
+  Press("revert_profile");
+  EXPECT_EQ(chart.Number(), kProfileCurveCount + 3);
+  Press("profile");
+  Press("add_band");
+  Press("apply_profile");
+  EXPECT_EQ(chart.Number(), kProfileCurveCount);
 }
 
 TEST_F(SweepWindow, ASensorAtTheEndOfItsConvertersRangeGetsNoDrive) {
