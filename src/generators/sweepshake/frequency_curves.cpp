@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "generators/common/control/motion.h"
+#include "generators/sweepshake/schedule.h"
 
 namespace qelora::sweepshake {
 namespace {
@@ -16,19 +17,6 @@ float InUnit(double acceleration_g, double frequency_hz, Quantity unit) {
   if (frequency_hz == 0) return -1;
   const auto convert = unit == Quantity::kVelocity ? shaker::SineVelocityMS : shaker::SineDisplacementMm;
   return static_cast<float>(convert(acceleration_g, frequency_hz));
-}
-
-/// A curve that has these values at the two points, by the law of the interval between them.
-double ValueBetween(const SweepProfileBand& first, double first_g, const SweepProfileBand& last, double last_g,
-                    double frequency_hz) {
-  if (last.level_law == LevelLaw::kConstant) {
-    return ConstantQuantityLevel(first.given, first_g, first.frequency_hz, frequency_hz);
-  }
-  if (last.level_law == LevelLaw::kExponential) {
-    return shaker::InterpolateLogLog(frequency_hz, first.frequency_hz, first_g, last.frequency_hz, last_g);
-  }
-  const double span_hz = last.frequency_hz - first.frequency_hz;
-  return span_hz == 0 ? first_g : std::lerp(first_g, last_g, (frequency_hz - first.frequency_hz) / span_hz);
 }
 
 /// The first point of the grid that lies between two places, and the one after the last.
@@ -53,28 +41,21 @@ FrequencyGrid::FrequencyGrid(const Bands& bands) {
 
 ProfileCurves::ProfileCurves(const SweepProfile& profile, Quantity unit) : grid(profile.bands), level(kGridPoints) {
   limits.fill(Curve(kGridPoints, kUnknown));
-  const double scale = profile.level_percent / 100;
-  for (std::size_t index = 1; index < profile.bands.size(); ++index) {
-    const SweepProfileBand& first = profile.bands[index - 1];
-    const SweepProfileBand& last = profile.bands[index];
-    const auto draw = [&](Curve& curve, double to_hz, const auto& value_at) {
-      const auto [begin, end] = PointsBetween(grid.PlaceOf(first.frequency_hz), grid.PlaceOf(to_hz));
-      for (int point = begin; point < end; ++point) {
-        curve[point] = InUnit(value_at(grid.At(point)), grid.At(point), unit);
+  for (std::size_t band = 1; band < profile.bands.size(); ++band) {
+    const SweepSegment segment = SegmentTo(profile, band);
+    const double first_hz = segment.from.frequency_hz;
+    const bool is_held = segment.level_law == LevelLaw::kHeld;
+    const auto [begin, end] =
+        PointsBetween(grid.PlaceOf(first_hz), grid.PlaceOf(is_held ? first_hz + 1 : segment.to.frequency_hz));
+    for (int point = begin; point < end; ++point) {
+      const double hz = grid.At(point);
+      const Target target = segment.AtFrequency(hz);
+      level[point] = InUnit(target.level_g, hz, unit);
+      if (is_held) continue;
+      for (std::size_t i = 0; i < limits.size(); ++i) {
+        const double factor = FactorOfDecibels(target.limits.*kLimitsFromTop[i]);
+        limits[i][point] = InUnit(factor * target.level_g, hz, unit);
       }
-    };
-    const auto draw_by_law = [&](Curve& curve, double first_db, double last_db) {
-      const double first_g = scale * first.amplitude_g * FactorOfDecibels(first_db);
-      const double last_g = scale * last.amplitude_g * FactorOfDecibels(last_db);
-      draw(curve, last.frequency_hz, [&](double hz) { return ValueBetween(first, first_g, last, last_g, hz); });
-    };
-    if (last.level_law == LevelLaw::kHeld) {
-      draw(level, first.frequency_hz + 1, [&](double) { return first.amplitude_g; });
-      continue;
-    }
-    draw_by_law(level, 0, 0);
-    for (std::size_t i = 0; i < limits.size(); ++i) {
-      draw_by_law(limits[i], first.limits.*kLimitsFromTop[i], last.limits.*kLimitsFromTop[i]);
     }
   }
   if (!grid.is_dwell) return;

@@ -34,25 +34,36 @@ Target SweepSegment::At(double share) const {
   if (level_law == LevelLaw::kConstant) {
     target.level_g = ConstantQuantityLevel(quantity, from.level_g, from.frequency_hz, target.frequency_hz);
   } else if (level_law == LevelLaw::kLinear || level_law == LevelLaw::kExponential) {
-    const auto between = [&](double first, double last) {
-      return level_law == LevelLaw::kLinear ? std::lerp(first, last, share) : Exponential(first, last, share);
-    };
-    target.level_g = between(from.level_g, to.level_g);
-    for (const auto limit : kLimitsFromTop) target.limits.*limit = between(from.limits.*limit, to.limits.*limit);
+    target.level_g = level_law == LevelLaw::kLinear ? std::lerp(from.level_g, to.level_g, share)
+                                                    : Exponential(from.level_g, to.level_g, share);
+    // They are in dB, so this is a straight line beside a level that is one on logarithmic axes.
+    for (const auto limit : kLimitsFromTop) {
+      target.limits.*limit = std::lerp(from.limits.*limit, to.limits.*limit, share);
+    }
   }
   return target;
 }
 
-Schedule::Schedule(const SweepProfile& profile) : passes_(std::max(profile.passes, 1)) {
-  const auto target_of = [&](const SweepProfileBand& band) {
-    return Target{band.frequency_hz, band.amplitude_g * profile.level_percent / 100, band.limits};
+Target SweepSegment::AtFrequency(double hz) const {
+  const double first_hz = from.frequency_hz;
+  const double last_hz = to.frequency_hz;
+  if (first_hz == last_hz) return At(0);
+  const bool is_exponential = frequency_law == FrequencyLaw::kLogarithmic && first_hz * last_hz > 0;
+  return At(is_exponential ? std::log(hz / first_hz) / std::log(last_hz / first_hz)
+                           : (hz - first_hz) / (last_hz - first_hz));
+}
+
+SweepSegment SegmentTo(const SweepProfile& profile, std::size_t band) {
+  const auto target_of = [&](const SweepProfileBand& point) {
+    return Target{point.frequency_hz, point.amplitude_g * profile.level_percent / 100, point.limits};
   };
-  for (std::size_t index = 1; index < profile.bands.size(); ++index) {
-    const SweepProfileBand& first = profile.bands[index - 1];
-    const SweepProfileBand& last = profile.bands[index];
-    segments_.push_back(
-        {target_of(first), target_of(last), last.duration_s, last.level_law, last.frequency_law, first.given});
-  }
+  const SweepProfileBand& first = profile.bands[band - 1];
+  const SweepProfileBand& last = profile.bands[band];
+  return {target_of(first), target_of(last), last.duration_s, last.level_law, last.frequency_law, first.given};
+}
+
+Schedule::Schedule(const SweepProfile& profile) : passes_(std::max(profile.passes, 1)) {
+  for (std::size_t band = 1; band < profile.bands.size(); ++band) segments_.push_back(SegmentTo(profile, band));
   if (segments_.empty()) return;
 
   if (profile.direction == Direction::kThereAndBack) {

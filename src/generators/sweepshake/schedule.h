@@ -23,7 +23,12 @@ struct SweepSegment {
 
   /// `share` runs from 0 to 1 over the segment's time.
   Target At(double share) const;
+  /// What the segment asks for when it passes this frequency.
+  Target AtFrequency(double hz) const;
 };
+
+/// The interval of a profile that ends at this band.
+SweepSegment SegmentTo(const SweepProfile& profile, std::size_t band);
 
 /// A profile laid out in time: the segments of one pass in the chosen direction, with the way back to its start.
 class Schedule {

@@ -34,7 +34,7 @@ TEST(Schedule, LevelsAndLimitsFollowTheLawOfTheirInterval) {
     double level_g;
     Limits limits;
   } cases[] = {{LevelLaw::kLinear, {}, 10 + 70.0 / 3, {-20, -2, 4, 20}},
-               {LevelLaw::kExponential, {}, 20, {-12, -2, 3 * std::cbrt(2), 12}},
+               {LevelLaw::kExponential, {}, 20, {-20, -2, 4, 20}},
                {LevelLaw::kConstant, Quantity::kAcceleration, 10, {}},
                {LevelLaw::kConstant, Quantity::kVelocity, 20, {}},
                {LevelLaw::kConstant, Quantity::kDisplacement, 40, {}}};
@@ -45,7 +45,12 @@ TEST(Schedule, LevelsAndLimitsFollowTheLawOfTheirInterval) {
     const Target target = Schedule({bands}).At(10);
     EXPECT_NEAR(target.frequency_hz, 20, 1e-9);
     EXPECT_NEAR(target.level_g, level_g, 1e-9);
-    for (const auto limit : kLimitsFromTop) EXPECT_NEAR(target.limits.*limit, limits.*limit, 1e-9) << level_g;
+    const ProfileCurves drawn({bands}, Quantity::kAcceleration);
+    for (int index = 0; const auto limit : kLimitsFromTop) {
+      EXPECT_NEAR(target.limits.*limit, limits.*limit, 1e-9) << level_g;
+      const float drawn_g = drawn.limits[index++][std::lround(drawn.grid.PlaceOf(target.frequency_hz))];
+      EXPECT_NEAR(drawn_g / (level_g * FactorOfDecibels(limits.*limit)), 1, 1e-3) << level_g;
+    }
   }
 }
 
