@@ -227,7 +227,7 @@ void CRSXEditor::ScaleToRequiredRms() {
   if (rms_g < 0.000001 || required_g < 0.00001) return;
   for (int row = 0; row < points_->rowCount(); ++row) {
     const double density = points_->Number(row, kDensity) * std::pow(required_g / rms_g, 2);
-    points_->SetText(row, kDensity, FormatNumber(density > 0.00001 ? u"%.6f" : u"%.6e", density));
+    points_->SetText(row, kDensity, FormatNumber(u"%g", density));
   }
   BuildPreview();
 }

@@ -76,9 +76,12 @@ TEST_F(RandomWindow, TheProfileEditorStoresOnlyWhatIsValidAndApplied) {
   EXPECT_EQ(Text("profile_rms"), "2.000000");
   test::Type(test::Control(*window_, "required_rms"), "400");
   EXPECT_EQ(Text("required_rms"), "100.000000");
+  test::Type(test::Control(*window_, "required_rms"), "0.11");
+  Press("scale_profile");
+  EXPECT_EQ(Text("profile_rms"), "0.110000") << "of a density that begins with four zeros";
   test::Type(test::Control(*window_, "required_rms"), "4");
   Press("scale_profile");
-  EXPECT_EQ(Table("points").Text(1, 2), "0.040000");
+  EXPECT_EQ(Table("points").Text(1, 2), "0.04");
   TypeRow("points", 1, 1, {"1620"});
   Press("add_tone");
   TypeRow("tones", 0, 1, {"20", "40", "1"});
