@@ -47,14 +47,16 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
   }
 
   void setEditorData(QWidget* editor, const QModelIndex& cell) const override {
-    const QString text = cell.data().toString();
+    const QString text = EditedPart(cell);
     if (auto* list = qobject_cast<QComboBox*>(editor)) return list->setCurrentIndex(list->findText(text));
-    static_cast<QLineEdit*>(editor)->setText(kind_ == Editor::kNumber ? NumberPart(text) : text);
+    static_cast<QLineEdit*>(editor)->setText(text);
   }
 
   void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& cell) const override {
     const auto* list = qobject_cast<QComboBox*>(editor);
     QString text = list ? list->currentText() : static_cast<QLineEdit*>(editor)->text();
+    // What a cell shows may be rounded, so that storing it would change what it stands for.
+    if (text == EditedPart(cell)) return;
     if (text.isEmpty() || (kind_ == Editor::kNumber && !platform::ParseNumber(text))) return;
     if (kind_ == Editor::kNumber && table_->options_.stores_decimal_point) text.replace(',', '.');
     model->setData(cell, text);
@@ -79,6 +81,11 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
   }
 
  private:
+  QString EditedPart(const QModelIndex& cell) const {
+    const QString text = cell.data().toString();
+    return kind_ == Editor::kNumber ? NumberPart(text) : text;
+  }
+
   CListCtrlEx* table_;
   Editor kind_;
   QStringList choices_;

@@ -9,7 +9,7 @@ namespace qelora::frame {
 
 /// A list with shaded odd rows whose cells are edited in place after one click. It knows nothing of what they mean.
 /// Enter stores the text and opens the next editable cell; Escape and the loss of focus only store it. An empty text
-/// leaves the cell as it was, and so does one that is no number where a number belongs.
+/// leaves the cell as it was, and so do an unchanged one and one that is no number where a number belongs.
 class CListCtrlEx : public QTableWidget {
   Q_OBJECT
 

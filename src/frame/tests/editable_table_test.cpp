@@ -36,10 +36,22 @@ TEST_F(EditableTable, ACellKeepsItsNumberWhenTheEntryIsNone) {
     table_.EndEdit();
     EXPECT_EQ(table_.Text(0, 1), "10") << entry.toStdString();
   }
-  EXPECT_EQ(edited_.size(), 1) << "the refused key left the number as it stood";
+  EXPECT_TRUE(edited_.isEmpty());
   table_.SetText(0, 1, "0.5  окт./мин");
   table_.BeginEdit(0, 1);
   EXPECT_EQ(static_cast<QLineEdit*>(Editor())->text(), "0.5");
+}
+
+TEST_F(EditableTable, ACellThatIsOnlyLookedAtIsNotEdited) {
+  table_.SetText(0, 1, "0.5  окт./мин");
+  table_.SetColumnEditor(2, CListCtrlEx::Editor::kChoice, {"a", "b"});
+  for (const int column : {1, 2}) {
+    table_.BeginEdit(0, column);
+    ASSERT_NE(Editor(), nullptr);
+    table_.EndEdit();
+  }
+  EXPECT_EQ(table_.Text(0, 1), "0.5  окт./мин");
+  EXPECT_TRUE(edited_.isEmpty());
 }
 
 TEST_F(EditableTable, EnterWalksThroughTheEditableCells) {
