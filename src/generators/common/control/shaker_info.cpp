@@ -36,9 +36,14 @@ bool TakeShakerFile(const QString& path, SHAKERINFO& shaker) {
   const QStringList lines = ShakerFileLines(path);
   const QStringList words = lines.join(' ').simplified().split(' ');
   if (!TakeNumbers(words, shaker)) return false;
-  shaker.orientation = words.value(kShakerFields - 2, shaker.orientation).left(kLongestShakerText);
-  shaker.name = words.value(kShakerFields - 1, shaker.name).left(kLongestShakerText);
-  return std::max(words.size(), lines.size()) >= kShakerFields;
+  const bool has_lines = lines.size() >= kShakerFields;
+  const auto take_text = [&](qsizetype field, QString& text) {
+    const QString word = has_lines ? lines[field].simplified().section(' ', 0, 0) : words.value(field);
+    if (!word.isEmpty()) text = word.left(kLongestShakerText);
+  };
+  take_text(kShakerFields - 2, shaker.orientation);
+  take_text(kShakerFields - 1, shaker.name);
+  return has_lines || words.size() >= kShakerFields;
 }
 
 /// The voltage is not asked about.

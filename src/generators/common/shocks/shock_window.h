@@ -59,8 +59,8 @@ class ShockWindow : public MainWindow {
 
   // For the program's own use.
 
-  /// Refuses an amplitude beyond the shaker's, as the shaker or the control channel's unit may have changed since the
-  /// editor limited it, and a shock that takes more velocity or displacement than the shaker has.
+  /// Refuses an amplitude beyond the shaker's, which a project may bring along, and a shock that takes more velocity or
+  /// displacement than the shaker has.
   std::optional<JournalEntry> CheckTest() const override;
   /// Clears the results for a new test.
   SeriesSetup BeginSeries();

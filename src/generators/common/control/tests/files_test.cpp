@@ -29,6 +29,13 @@ TEST(ShakerFile, HasNineLinesAndKeepsOneWordOfAName) {
                                       "    5.0\r\nВерт.\r\nБольшой стенд\r\n");
   shaker.name = "Большой";
   EXPECT_EQ(ReadShakerFile(path), shaker);
+
+  for (const char* orientation : {"Гориз. ось", ""}) {
+    shaker.orientation = orientation;
+    ASSERT_TRUE(WriteCurrentShaker(path, shaker));
+    shaker.orientation = shaker.orientation.section(' ', 0, 0);
+    EXPECT_EQ(ReadShakerFile(path), shaker);
+  }
 }
 
 TEST(ShakerFile, IsValidOnlyWhenWholeAndWithRoomToMove) {
