@@ -13,9 +13,10 @@ bool BuildShockOfProject(const QByteArray& bytes) {
   auto read = shock::ReadProject(AsFile(bytes));
   auto* project = std::get_if<shock::Project>(&read);
   if (!project) return false;
-  shock::LimitProfile(project->profile, {0, 100});
+  shock::LimitProfile(project->profile);
   const std::vector<float> pulse = shock::BuildShockPulse(project->profile, 25'000);
-  EXPECT_TRUE(pulse.size() <= 30'000 && dsp::AllFinite(pulse) && dsp::MinMax(pulse).Peak() <= 100);
+  EXPECT_TRUE(pulse.size() <= 30'000 && dsp::AllFinite(pulse) &&
+              dsp::MinMax(pulse).Peak() <= shaker::kAmplitudeRange.max);
   return true;
 }
 
@@ -25,9 +26,10 @@ bool BuildBurstOfProject(const QByteArray& bytes) {
   auto* profile = std::get_if<BURSTPROFILE>(&read);
   if (!profile) return false;
   DeriveDispersion(*profile, "g");
-  LimitProfile(*profile, {0, 100});
+  LimitProfile(*profile);
   const std::vector<float> envelope = BuildTrapezoidPeriod(*profile, 25'000, profile->amplitude);
-  EXPECT_TRUE(envelope.size() <= 100'000 && dsp::AllFinite(envelope) && dsp::MinMax(envelope).Peak() <= 100);
+  EXPECT_TRUE(envelope.size() <= 100'000 && dsp::AllFinite(envelope) &&
+              dsp::MinMax(envelope).Peak() <= shaker::kAmplitudeRange.max);
   EXPECT_TRUE(dsp::AllFinite(LineWeights(*profile, 25'000)));
   EXPECT_GT(SrsTarget(UsablePoints(*profile), 300), 0);
   return true;

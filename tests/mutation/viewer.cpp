@@ -111,7 +111,7 @@ constexpr const char* kFirstColumnFormat = kHasDates ? "DATE_DATA_FIRST_COLUMN" 
 /// The three formats of the clipboard, end to end.
 template <bool kHasDates>
 QByteArray CopiedCells() {
-  const auto copied = recbrowse::CopyCells(SmallTable(kHasDates), {{0, 0}, {4, 1}});
+  const auto copied = recbrowse::CopyCells(SmallTable(kHasDates), {{0, 0}, {4, 1}}, [](int) { return true; });
   return copied->data("MY_INFO_STRUCT") + copied->data(kFirstColumnFormat<kHasDates>) + copied->text().toUtf8();
 }
 
