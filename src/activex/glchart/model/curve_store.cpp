@@ -6,6 +6,14 @@
 
 namespace qelora::glchart {
 
+bool AreFineDates(std::span<const double> dates) {
+  // Steps of one second come out a little shorter by rounding, or by the clock that gave the dates.
+  constexpr double kLongestFineStep = 0.95 / 86400;
+  if (dates.size() < 2) return false;
+  const double step = (dates.back() - dates.front()) / static_cast<double>(dates.size() - 1);
+  return step > 0 && step < kLongestFineStep;
+}
+
 bool CurveStore::Reset(int points, int curves, float fill) {
   try {
     std::vector<StoredCurve> fresh(curves, {std::vector<float>(points, fill), ++revision_});
@@ -36,13 +44,6 @@ void CurveStore::LoadCoordinates(std::span<const float> coordinates) {
 void CurveStore::LoadDates(std::span<const double> dates) {
   dates_.resize(coordinates_.size());
   dates_given_ = chart::LoadValues<double>(dates, dates_);
-}
-
-bool CurveStore::HasFineDates() const {
-  constexpr double kSecondInDays = 1 / 86400.0;
-  if (dates_given_ < 2) return false;
-  const double step = (dates_[dates_given_ - 1] - dates_[0]) / static_cast<double>(dates_given_ - 1);
-  return step > 0 && step < kSecondInDays;
 }
 
 double CurveStore::DateRunFraction(int point) const {

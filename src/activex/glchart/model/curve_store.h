@@ -6,6 +6,9 @@
 
 namespace qelora::glchart {
 
+/// Whether dates follow each other within a second, so that their texts need its parts.
+bool AreFineDates(std::span<const double> dates);
+
 /// The values of the curves, and the explicit X and the date of every point. A missing value is NaN.
 /// The loaders take a non-empty span and repeat its last value into the remainder.
 class CurveStore {
@@ -24,8 +27,7 @@ class CurveStore {
   std::span<const float> Coordinates() const { return coordinates_; }
   double Date(int point) const { return dates_.empty() ? 0 : dates_[point]; }
 
-  /// Whether the dates follow each other within a second.
-  bool HasFineDates() const;
+  bool HasFineDates() const { return AreFineDates(std::span(dates_).first(dates_given_)); }
 
   /// How far into the run of points with its date a point lies, from 0 to below 1; -1 when no other shares the date.
   double DateRunFraction(int point) const;

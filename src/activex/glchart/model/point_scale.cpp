@@ -106,7 +106,7 @@ class PointScaleBuilder {
   void AddDateLabel(int x, int point) {
     if (!Claim(x, date_width_)) return;
     AddCentred(x, labels_end_.y() - block_.FontSize - 1, TimeText(model_.store, point));
-    AddCentred(x, labels_end_.y(), DateText(model_.store.Date(point)));
+    AddCentred(x, labels_end_.y(), DateText(model_.store, point));
     scale_.ticks.push_back(LineAt(x));
   }
 

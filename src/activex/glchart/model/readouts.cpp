@@ -9,18 +9,17 @@
 namespace qelora::glchart {
 namespace {
 
-constexpr int kHalfSecondMs = 500;
-
-/// The fields of the date and `later_ms` after it.
-QString FormatDate(double ole_date, int later_ms, QStringView format, const QString& when_invalid) {
-  const QDateTime time = platform::FromOleDate(ole_date, Qt::UTC);
-  return time.isValid() ? time.addMSecs(later_ms).toString(format) : when_invalid;
+/// The fields of a point's date, which is rounded to a second unless others lie within it.
+QString FormatDate(const CurveStore& store, int point, QStringView format, const QString& when_invalid) {
+  constexpr int kHalfSecondMs = 500;
+  const QDateTime time = platform::FromOleDate(store.Date(point), Qt::UTC);
+  return time.isValid() ? time.addMSecs(store.HasFineDates() ? 0 : kHalfSecondMs).toString(format) : when_invalid;
 }
 
 QString CursorDateText(const ChartModel& model) {
   const double fraction = model.store.DateRunFraction(model.block.Px);
   const QString milliseconds = fraction < 0 ? QString() : QString::asprintf(".%03d", Truncate(fraction * 1000));
-  return TimeText(model.store, model.block.Px) + milliseconds + ' ' + DateText(model.store.Date(model.block.Px));
+  return TimeText(model.store, model.block.Px) + milliseconds + ' ' + DateText(model.store, model.block.Px);
 }
 
 }  // namespace
@@ -35,13 +34,11 @@ QString CurveValueText(const GraphBlock& block, int curve, double value) {
 }
 
 QString TimeText(const CurveStore& store, int point) {
-  const bool is_fine = store.HasFineDates();
-  return FormatDate(store.Date(point), is_fine ? 0 : kHalfSecondMs, is_fine ? u"HH:mm:ss.zzz" : u"HH:mm:ss",
-                    "-1:-1:-1");
+  return FormatDate(store, point, store.HasFineDates() ? u"HH:mm:ss.zzz" : u"HH:mm:ss", "-1:-1:-1");
 }
 
-QString DateText(double ole_date) {
-  return FormatDate(ole_date, kHalfSecondMs, u"dd/MM/yyyy", "-1/-1/-1");
+QString DateText(const CurveStore& store, int point) {
+  return FormatDate(store, point, u"dd/MM/yyyy", "-1/-1/-1");
 }
 
 }  // namespace qelora::glchart

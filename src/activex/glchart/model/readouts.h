@@ -17,6 +17,6 @@ QString CurveValueText(const GraphBlock& block, int curve, double value);
 /// "12:00:00", or "12:00:00.250" where the points' dates follow each other within a second.
 QString TimeText(const CurveStore& store, int point);
 /// "15/03/2023".
-QString DateText(double ole_date);
+QString DateText(const CurveStore& store, int point);
 
 }  // namespace qelora::glchart

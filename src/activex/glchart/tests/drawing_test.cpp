@@ -292,5 +292,21 @@ TEST(GlchartReadouts, PointsThatShareADateGetMilliseconds) {
   EXPECT_EQ(CursorXText(model), "12:00:00.750 15/03/2023");
 }
 
+TEST(GlchartReadouts, DatesAreRoundedToASecondUnlessTheyFollowEachOtherWithinOne) {
+  ChartModel model;
+  model.SetAltCoords(2);
+  const auto cursor_text = [&](double time_s, double step_s) {
+    std::vector<double> dates(10);
+    for (int i = 0; i < 10; ++i) dates[i] = 45000 + (time_s + i * step_s) / 86'400;
+    model.store.LoadDates(dates);
+    return CursorXText(model);
+  };
+  EXPECT_EQ(cursor_text(86'399.7, 0.1), "23:59:59.700 15/03/2023");
+  EXPECT_EQ(cursor_text(86'399.7, 1), "00:00:00 16/03/2023");
+  for (int second = 0; second < 60; ++second) {
+    EXPECT_EQ(cursor_text(second, 1), QString::asprintf("00:00:%02d 15/03/2023", second));
+  }
+}
+
 }  // namespace
 }  // namespace qelora::glchart

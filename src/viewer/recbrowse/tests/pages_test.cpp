@@ -70,6 +70,23 @@ TEST_F(Pages, GraphTableAndStatisticsNameTheSameSamplesOfALongRamp) {
   EXPECT_EQ(Figure(8, 1), 2'999'999 - shown);
 }
 
+TEST_F(Pages, TheGraphAndTheTableNameTheSameTimes) {
+  const struct {
+    const char* rate;
+    const char* in_table;
+    const char* in_graph;
+  } cases[] = {{"4", "2011/03/05  14:07:09:750", "14:07:09.750 05/03/2011"},
+               {"1", "2011/03/05  14:07:12:000", "14:07:12 05/03/2011"},
+               {"0.8", "2011/03/05  14:07:12:750", "14:07:12 05/03/2011"}};
+  for (const auto& [rate, in_table, in_graph] : cases) {
+    Open(Pair(QString("every %1").arg(rate), QByteArray("DATE 05-03-2011\nSTART 14:07:09\nFRQ ") + rate,
+              "np.arange(14405, dtype='<i2')"));
+    Grid().verticalScrollBar()->setValue(3);
+    EXPECT_EQ(Grid().Text({3, 0}), in_table);
+    EXPECT_EQ(Readouts().value(0), in_graph);
+  }
+}
+
 TEST_F(Pages, TheGraphTakesItsLookFromTheFileAndDrawsEachPointAtItsOwnX) {
   Open(Table("levels.dtu",
              "#TydeYData 1 #TypeXAxis 1 #TypeYAxis 2 #MathLX 20 #MathDX 2 #MathLY -10 #MathDY 80 #ClrFon 255\n"

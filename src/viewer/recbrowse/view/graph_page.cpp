@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <algorithm>
 
+#include "activex/glchart/model/curve_store.h"
 #include "frame/controls.h"
 #include "platform/format_literal.h"
 #include "viewer/recbrowse/data/graph_axes.h"
@@ -17,7 +18,8 @@ using glchart::XMode;
 constexpr activex::OleColor kGraphBackground = 0xD8E9EC;
 constexpr activex::OleColor kCurveColors[] = {0x2020A8, 0xA82020, 0x208020};
 
-/// The chart rounds a date to its second, and the table cuts it: this much earlier they name the same one. In days.
+/// The chart rounds a date to its second unless others lie within it, and the table cuts it: this much earlier they
+/// name the same one. In days.
 constexpr double kChartDateLead = 0.5 / 86400;
 
 QString ReadoutFormat(const Column& column) {
@@ -132,7 +134,8 @@ void GraphPage::LoadRows(int first) {
     std::vector<double> dates(loaded_.count);
     data_.x_dates.Read(first, dates);
     // The first half second of the epoch cannot be earlier: before it the fraction of a date changes its direction.
-    for (double& date : dates) date = std::max(date + data_.date_lead - kChartDateLead, std::min(date, 0.0));
+    const double shift = data_.date_lead - (glchart::AreFineDates(dates) ? 0 : kChartDateLead);
+    for (double& date : dates) date = std::max(date + shift, std::min(date, 0.0));
     chart_->AltDate(dates);
   } else if (const Column* x = data_.FindColumn(kXColumn); x && !uniform_x_) {
     x->values.Read(first, values);
