@@ -33,7 +33,7 @@ void ShowBand(glchart::CGlchartCtrl& chart, const Target& target, const RandomPr
 
 void FitHeight(glchart::CGlchartCtrl& chart, const Target& target, const RandomProfile& profile,
                const shaker::ExtraHeight& extra) {
-  const bool is_logarithmic = profile.is_logarithmic;
+  const bool is_logarithmic = chart.TypeYAxis() != 0;
   // A logarithmic axis does not reach down to the weaker stages by itself.
   double least_level = 1;
   for (const STAGEINFO& stage : profile.stages) {
@@ -43,8 +43,13 @@ void FitHeight(glchart::CGlchartCtrl& chart, const Target& target, const RandomP
   if (extra.top > 0) lowest = std::min(lowest, extra.bottom);
   const double highest = std::max(target.preview.highest, extra.top);
   chart.SetMakeUpor(0);
-  chart.SetMathly(is_logarithmic ? std::log10(lowest) - 0.1 : -0.1 * (highest - lowest));
-  chart.SetMathdy(is_logarithmic ? std::log10(highest / lowest) + 0.2 : highest + 0.2 * (highest - lowest));
+  if (is_logarithmic) {
+    const double margin = std::pow(10, 0.1);
+    chart.ShowY(lowest / margin, highest * margin);
+  } else {
+    const double margin = 0.1 * (highest - lowest);
+    chart.ShowY(-margin, highest + margin);
+  }
 }
 
 void DrawTolerances(glchart::CGlchartCtrl& chart, int first, std::span<const float> upper,

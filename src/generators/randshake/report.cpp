@@ -94,11 +94,13 @@ void CRSXReport::WriteTable(formats::DtuWriter& table) const {
     table.AddLine(line);
   }
 
+  // The window is in the units of the chart's scales, which the user may have changed.
+  const formats::DtuGraphHeader view = chart().DtuHeader();
   formats::DtuReportHeader header{.narrowspec = 1,
-                                  .type_x_axis = results_.profile.is_logarithmic,
-                                  .type_y_axis = results_.profile.is_logarithmic,
+                                  .type_x_axis = view.type_x_axis,
+                                  .type_y_axis = view.type_y_axis,
                                   .type_line = 0,
-                                  .window = chart().DtuHeader().window,
+                                  .window = view.window,
                                   .curves = {{0, kToleranceColor}, {1, kToleranceColor}, {2, kTargetColor}}};
   QString names = "Частота\tДопуск (+)\tДопуск (-)\tПрофиль";
   QString units = "Гц\tg^2/Гц\tg^2/Гц\tg^2/Гц";

@@ -67,8 +67,7 @@ void CSweepReport::FitHeight(const shaker::ExtraHeight& extra) {
     bottom = std::min(bottom, 0.8 * extra.bottom);
     top = std::max(top, 1.25 * extra.top);
   }
-  chart().SetMathly(std::log10(bottom));
-  chart().SetMathdy(std::log10(top / bottom));
+  chart().ShowY(bottom, top);
 }
 
 void CSweepReport::Refresh() {
@@ -107,11 +106,13 @@ void CSweepReport::WriteTable(formats::DtuWriter& table) const {
 
   const ProfileCurves profile(results_.profile, Quantity::kAcceleration);
   std::vector<Curve> columns{profile.limits[0], profile.limits[1], profile.level, profile.limits[2], profile.limits[3]};
+  // The window is in the units of the chart's scales, which the user may have changed.
+  const formats::DtuGraphHeader view = chart().DtuHeader();
   formats::DtuReportHeader header{
       .narrowspec = 1,
-      .type_x_axis = 1,
-      .type_y_axis = 1,
-      .window = chart().DtuHeader().window,
+      .type_x_axis = view.type_x_axis,
+      .type_y_axis = view.type_y_axis,
+      .window = view.window,
       .curves = {{0, 0x0000FF}, {1, 0xA0D296}, {2, 0xDCAAA0}, {3, 0xA0D296}, {4, 0x0000FF}}};
   QString names = "Частота\tМакс.Крит.\tМакс.Норм.\tПрофиль\tМин.Норм.\tМин.Крит.";
   QString units = "Гц\tg\tg\tg\tg\tg";

@@ -308,11 +308,13 @@ TEST(RandomReport, SavesDensitiesOrTheirRatiosToTheControlChannel) {
             "#ind 4 #ClrGrf 255 #LineWidth 2|Частота\tДопуск (+)\tДопуск (-)\tПрофиль\tСтол\tИзделие|"
             "Гц\tg^2/Гц\tg^2/Гц\tg^2/Гц\tg^2/Гц\tg^2/Гц|"
             "24.414063\t1.000000e-003\t1.000000e-003\t1.000000e-003\t1.000000e-003\t9.000000e-003");
-  const auto& chart = test::Control<glchart::CGlchartCtrl>(report, "chart");
+  auto& chart = test::Control<glchart::CGlchartCtrl>(report, "chart");
   EXPECT_LT(chart.Mathdy(), 0.1);
   test::Control<QCheckBox>(report, "relative_levels").setChecked(true);
   EXPECT_GT(chart.Mathdy(), 3) << "makes room for the ratios";
   EXPECT_TRUE(SavedLines(report).back().endsWith("\t8.828125e-003\t1.000000e+000\t3.000000e+000"));
+  chart.SetTypeYAxis(1);
+  EXPECT_TRUE(SavedLines(report)[5].contains("#TypeXAxis 0 #TypeYAxis 1 ")) << "as the saved window is meant";
 
   ASSERT_TRUE(report.SaveAs(test::ScratchPath("result.rtf")));
   EXPECT_TRUE(test::ReadRtf(test::ScratchPath("result.rtf")).text.contains("b.rsx\nТребуемое СКЗ: 2.000 g."));

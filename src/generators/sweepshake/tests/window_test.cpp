@@ -333,6 +333,14 @@ TEST(SweepReport, MakesRoomForCurvesThatAreNoLevels) {
   EXPECT_NEAR(top(), 62.5, 1);
   transfer.setChecked(false);
   EXPECT_NEAR(top(), 3.6, 0.1);
+
+  chart.SetTypeYAxis(0);
+  const QString path = test::ScratchPath("report.dtu");
+  ASSERT_TRUE(report.SaveAs(path));
+  EXPECT_TRUE(platform::ReadTextLines(path).value().join('\n').contains("#TypeXAxis 1 #TypeYAxis 0 "))
+      << "as the saved window is meant";
+  transfer.setChecked(true);
+  EXPECT_NEAR(chart.ShownY().to, 62.5, 1) << "on the scale that the user chose";
 }
 
 TEST(Recorder, ShowsTheLastHundredSecondsOrAllAndSavesTheTickedCurves) {
