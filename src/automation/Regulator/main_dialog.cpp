@@ -108,6 +108,13 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
     // It was made with other channels, so only its index can tell.
     EditWithoutApply([](Settings& s) { s.input_channel_id = frame::kUnknownChannelId; });
   }
+  const frame::ChannelInfo input = channels()[settings().input_channel];
+  const bool is_listed = input.id == settings().input_channel_id;
+  if (is_listed) {
+    input_ = input.Ref();
+  } else if (input_.id != settings().input_channel_id) {
+    input_ = {.id = settings().input_channel_id};
+  }
   if (source != SettingsSource::kServer) {
     const QString profile = pathctl::ConfigPath(platform::ReadField(settings().profile_name));
     worker_.SetProfile(Profile(formats::ReadNumberPairs(profile)));
@@ -116,8 +123,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
                 settings().output_channel != previous.output_channel);
   if (is_whole_block) worker_.Restart();
 
-  const frame::ChannelInfo& input = channels()[settings().input_channel];
-  if (input.id == settings().input_channel_id) {
+  if (is_listed) {
     setWindowTitle(QString(kProgram.title) + " - " + input.name);
     unit_->SetText(input.unit);
     set_unit_->setText(input.unit);
@@ -128,7 +134,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
 }
 
 void MainDialog::ConnectOutput(bool tell) {
-  if (const std::optional<int> channel = worker_.Configure(settings(), channels())) {
+  if (const std::optional<int> channel = worker_.Configure(settings(), input_, channels())) {
     return EditWithoutApply([&](Settings& s) { s.output_channel = *channel; });
   }
   if (tell || regulate_->isChecked()) {
@@ -159,11 +165,9 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   if (command.code == kSetInput || command.code == kSetOutput) worker_.Restart();
 }
 
-void MainDialog::OnServerModify(int) {
-  // The server's first seconds are full of such events.
-  constexpr double kStartUpS = 3;
+void MainDialog::OnServerModify(int reason) {
   Reconfigure();
-  if (port().CurrentTime(settings().input_channel) > kStartUpS) worker_.Restart();
+  if (reason == dataport::ModifyReason::kRebuiltBySeek) worker_.Restart();
 }
 
 void MainDialog::ReconfigureAndRestart() {
@@ -172,10 +176,11 @@ void MainDialog::ReconfigureAndRestart() {
 }
 
 void MainDialog::OpenParameters() {
-  ParametersDialog dialog(settings(), port(), this);
+  ParametersDialog dialog(settings(), input_, port(), this);
   connect(dialog.profile(), &ProfileEditor::SaveFailed, this, &MainDialog::ShowSaveError);
   if (dialog.exec() != QDialog::Accepted) return;
   SwitchRegulation(false);
+  input_ = dialog.input();
   RequestApply(dialog.settings());
 }
 

@@ -19,9 +19,10 @@ class MainDialog : public frame::Instrument<Settings> {
   MainDialog();
 
  private:
-  void Validate(Settings& settings) const override { regulator::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { regulator::Validate(settings, input_, channels()); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
+  /// Another program's coming and going disturbs neither the law nor the profile, but a seek of a played record does.
   void OnServerModify(int reason) override;
   void OnServerFileMode(int) override { ReconfigureAndRestart(); }
   void OnServerStartFile(int) override { ReconfigureAndRestart(); }
@@ -50,6 +51,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QToolButton* expand_;
   HistoryChart* chart_;
 
+  dataport::ChannelRef input_;  ///< As last listed, since it may have a twin.
   frame::ResultQueue<StepResult> steps_{frame::Delivery::kEvery, this, &MainDialog::ShowStep};
   frame::ResultQueue<Cutoff> cutoffs_{frame::Delivery::kEvery, this, &MainDialog::OnCutoff};
   Worker worker_{port(),

@@ -36,9 +36,11 @@ QGroupBox* NewGroup(const QString& title, std::initializer_list<Row> rows) {
 
 }  // namespace
 
-ParametersDialog::ParametersDialog(const Settings& settings, dataport::CDataportCtrl& port, QWidget* parent)
+ParametersDialog::ParametersDialog(const Settings& settings, const dataport::ChannelRef& input,
+                                   dataport::CDataportCtrl& port, QWidget* parent)
     : QDialog(parent),
       settings_(settings),
+      input_(input),
       port_(port),
       channels_(frame::ChannelList::Read(port)),
       has_lines_(port.GetDigOutEnable(0) >= 0),
@@ -60,10 +62,11 @@ ParametersDialog::ParametersDialog(const Settings& settings, dataport::CDataport
 QGroupBox* ParametersDialog::NewInputGroup() {
   auto* input = Named(new QComboBox, "input", "Входной аналоговый канал");
   input->addItems(channels_.Names());
-  input->setCurrentIndex(channels_.Find(settings_.input_channel_id, frame::Follow::kLastMatch).value_or(-1));
+  input->setCurrentIndex(channels_.Locate(input_).value_or(-1));
   input->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
   connect(input, &QComboBox::activated, this, [this](int channel) {
-    settings_.input_channel_id = channels_[channel].id;
+    input_ = channels_[channel].Ref();
+    settings_.input_channel_id = input_.id;
     Refresh();
   });
   return NewGroup(
@@ -221,7 +224,7 @@ double ParametersDialog::LimitLevel(double level, double digital_level) const {
 
 void ParametersDialog::Refresh() {
   if (settings_.output_digital && !has_pwm_) settings_.pwm = 0;
-  Validate(settings_, channels_);
+  Validate(settings_, input_, channels_);
   for (const std::function<void()>& refresh : refreshers_) refresh();
 }
 

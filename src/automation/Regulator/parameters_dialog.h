@@ -14,9 +14,11 @@ namespace qelora::regulator {
 /// Edits a copy of all settings, and the profile.
 class ParametersDialog : public QDialog {
  public:
-  ParametersDialog(const Settings& settings, dataport::CDataportCtrl& port, QWidget* parent);
+  ParametersDialog(const Settings& settings, const dataport::ChannelRef& input, dataport::CDataportCtrl& port,
+                   QWidget* parent);
 
   const Settings& settings() const { return settings_; }
+  const dataport::ChannelRef& input() const { return input_; }
   ProfileEditor* profile() const { return profile_; }
 
   void accept() override;
@@ -45,6 +47,7 @@ class ParametersDialog : public QDialog {
   void Refresh();
 
   Settings settings_;
+  dataport::ChannelRef input_;
   dataport::CDataportCtrl& port_;
   const frame::ChannelList channels_;
   const bool has_lines_;

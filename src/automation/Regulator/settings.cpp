@@ -9,8 +9,13 @@
 
 namespace qelora::regulator {
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
+void Validate(Settings& settings, const dataport::ChannelRef& input, const frame::ChannelList& channels) {
   using S = Settings;
+  const bool is_in_use = settings.input_channel_id == input.id;
+  if (const std::optional<int> index = is_in_use ? channels.Locate(input) : std::nullopt) {
+    settings.input_channel = *index;
+    settings.input_channel_id = channels[*index].id;
+  }
   channels.Locate(settings.input_channel, settings.input_channel_id, frame::Follow::kLastMatch);
   platform::WriteField(settings.profile_name, platform::BareName(platform::ReadField(settings.profile_name)));
   for (const auto on : {&S::output_digital, &S::invert, &S::pid_mode, &S::use_p, &S::use_i, &S::use_d,

@@ -83,7 +83,8 @@ inline constexpr frame::ProgramInfo kProgram{
     .server = {.dac_channel = -1},
 };
 
-/// An input that has left the list keeps its identity: the loop must not close over whatever takes its place.
-void Validate(Settings& settings, const frame::ChannelList& channels);
+/// The `input` in use goes on in its new place, whatever else has its identity. One that has left the list keeps its
+/// identity: the loop must not close over whatever takes its place.
+void Validate(Settings& settings, const dataport::ChannelRef& input, const frame::ChannelList& channels);
 
 }  // namespace qelora::regulator

@@ -18,16 +18,17 @@ constexpr Seconds kLongestBreak{5};
 Worker::Worker(dataport::CDataportCtrl& port, Handlers handlers)
     : CCustomThreadDataport(port), handlers_(std::move(handlers)) {}
 
-std::optional<int> Worker::Configure(const Settings& settings, const frame::ChannelList& channels) {
+std::optional<int> Worker::Configure(const Settings& settings, const dataport::ChannelRef& input,
+                                     const frame::ChannelList& channels) {
   const Hold hold(*this);
   const automation::Source before = input_;
   settings_ = settings;
   const frame::ChannelInfo& channel = channels[settings.input_channel];
   const bool is_listed = channel.id == settings.input_channel_id;
-  input_ = automation::Source::Of(channels, settings.input_channel);
-  if (!is_listed) input_.ref = {settings.input_channel_id};
+  input_ = {settings.input_channel, input, channel.rate_hz};
   shown_unit_ = is_listed ? std::optional(channel.unit) : std::nullopt;
-  const bool is_new = input_.ref.id != before.ref.id;
+  // One that was away has another number since.
+  const bool is_new = is_listed ? channels.Locate(before.ref) != settings.input_channel : input.id != before.ref.id;
   if (is_new) unit_ = shown_unit_;
   const bool keeps_output = output_ && output_->Adopt(settings);
   if (!keeps_output) {

@@ -29,9 +29,11 @@ class Worker : public frame::CCustomThreadDataport {
   Worker(dataport::CDataportCtrl& port, Handlers handlers);
   ~Worker() override { Stop(); }
 
-  /// Takes the settings over. When they ask for another output, it switches the old one off and restarts the loop.
+  /// Takes the settings over, with the input that they mean. When they ask for another output, it switches the old one
+  /// off and restarts the loop.
   /// Returns the channel that is driven; empty when no output could be had.
-  std::optional<int> Configure(const Settings& settings, const frame::ChannelList& channels);
+  std::optional<int> Configure(const Settings& settings, const dataport::ChannelRef& input,
+                               const frame::ChannelList& channels);
   void SetProfile(Profile profile);
   void SwitchRegulation(bool is_on);
   /// Begins the profile and the PID law anew, at the input's present time.

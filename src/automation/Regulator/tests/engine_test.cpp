@@ -179,7 +179,7 @@ TEST(DacSchedule, AShortHoldUpLeavesNoSeamAndTheLongerLeadAfterALongOneGoesAwayW
 TEST(RegulatorSettings, AProfileNameCannotLeaveTheFolder) {
   Settings settings;
   platform::WriteField(settings.profile_name, u"../..\\etc/oven.pfl");
-  Validate(settings, {});
+  Validate(settings, {}, {});
   EXPECT_EQ(platform::ReadField(settings.profile_name), "oven.pfl");
 }
 

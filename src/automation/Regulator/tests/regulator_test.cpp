@@ -259,6 +259,34 @@ TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
   EXPECT_EQ(window.windowTitle(), "Регулятор - Sensor");
 }
 
+TEST(Regulator, KeepsItsInputAndItsProfileWhenTheListShifts) {
+  const Rig rig({.inputs = {Dc(1)}, .dac_outputs = 1});
+  WriteFile(pathctl::ConfigPath("step.pfl"), "3\t1\r\n0.2\t2\r\n1000\t2\r\n");
+  Client client;
+  auto earlier = std::make_unique<Publisher>("Earlier", 100);
+  Sensor sensor(client, 100, 0);
+  sensor.reading = 5;
+  Publisher twin("Twin", 100);
+  for (Publisher* publisher : {&sensor.channel, &twin}) ASSERT_EQ(publisher->SetID(0, 77), 0);
+
+  RunningDialog<MainDialog> window;
+  window.Edit([&](Settings& s) {
+    s.input_channel = client.WaitForChannel("Sensor");
+    s.input_channel_id = frame::kUnknownChannelId;
+    s.hold_level = 0;
+    platform::WriteField(s.profile_name, u"step.pfl");
+  });
+  Click(Control(window, "regulate"));
+  ASSERT_TRUE(WaitForText(Control(window, "set_value"), "2.000"));
+  const int index_before = window.settings().input_channel;
+  earlier.reset();
+  ASSERT_TRUE(WaitFor([&] { return window.settings().input_channel != index_before; }));
+  client.WaitSeconds(0, 1.5);
+  EXPECT_EQ(window.windowTitle(), "Регулятор - Sensor");
+  EXPECT_EQ(TextOf(Control(window, "measured")).trimmed(), "5.000");
+  EXPECT_EQ(TextOf(Control(window, "set_value")), "2.000");
+}
+
 TEST(Regulator, GivesASquareWaveAndASineOnADacOutputAndLeavesItSilent) {
   Bench bench;
   bench.Send({{kInput, kGround}, {kSetValue, 1000}, {kPwm, 1}, {kDutyMax, 30}, {kOn, 0}});
@@ -419,7 +447,7 @@ TEST_F(Parameters, AreLimitedAndApplyingThemSwitchesRegulationOff) {
 
 TEST_F(Parameters, EditAProfileAndSaveEveryRowIntoTheConfigurationFolder) {
   WriteFile(pathctl::ConfigPath("long.pfl"), QByteArray("1 -2.5\n").repeated(17));
-  ParametersDialog dialog(window_.settings(), window_.port(), nullptr);
+  ParametersDialog dialog(window_.settings(), {}, window_.port(), nullptr);
   dialog.show();
   Click(Control(dialog, "follow"));
   const auto apply = [&] { Click(Control(dialog, "apply")); };
