@@ -96,6 +96,15 @@ QWidget* MainDialog::NewControls() {
 
 void MainDialog::Validate(Settings& settings) const {
   const Rows asked = settings.rows;
+  const Rows& in_use = this->settings().rows;
+  for (int row = 0; row < std::min<int>(settings.rows.count, std::ssize(measured_)); ++row) {
+    const bool is_in_use =
+        asked.channels[row] == in_use.channels[row] && asked.channel_ids[row] == in_use.channel_ids[row];
+    const std::optional<int> index = is_in_use ? channels().Locate(measured_[row]) : std::nullopt;
+    if (!index) continue;
+    settings.rows.channels[row] = *index;
+    settings.rows.channel_ids[row] = channels()[*index].id;
+  }
   stripchart::Validate(settings, channels());
   // The server's demonstration stands in for modules that are still to come, and is nobody's choice.
   const server::ServerInfoS& server = server_.PointAllInfo();
@@ -114,6 +123,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   constexpr double kExportsPerBlock = 2.5;
   // Points that wait were measured with the old rows.
   points_.Flush();
+  NoteChannels();
   Settings completed = settings();
   const frame::ChannelList known = known_.Complete(completed, channels());
   recording_.Configure(completed, known);
@@ -134,6 +144,19 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   row_reader_.Start(completed, known);
   const auto export_ms = static_cast<int>(1000 * BlockSeconds(settings().IntervalSeconds()) / kExportsPerBlock);
   if (IsHosted() && export_ms != export_timer_.interval()) export_timer_.start(export_ms);
+}
+
+void MainDialog::NoteChannels() {
+  const Rows& rows = settings().rows;
+  measured_.resize(rows.count);
+  for (int row = 0; row < rows.count; ++row) {
+    const frame::ChannelInfo& listed = channels()[rows.channels[row]];
+    if (listed.id == rows.channel_ids[row]) {
+      measured_[row] = listed.Ref();
+    } else if (measured_[row].id != rows.channel_ids[row]) {
+      measured_[row] = {.id = rows.channel_ids[row]};
+    }
+  }
 }
 
 void MainDialog::OpenParameters() {

@@ -35,6 +35,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OnClosing() override;
 
+  void NoteChannels();
   void StartAnew();
   void SetDrawing(bool is_drawing);
   void Record(const Point& point);
@@ -47,6 +48,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   const dataport::CDataportCtrl& server_;
   KnownChannels known_;
+  std::vector<dataport::ChannelRef> measured_;  ///< The rows' channels as last listed, since they may have twins.
   Recording recording_;
   Remote remote_;
   bool is_drawing_ = true;

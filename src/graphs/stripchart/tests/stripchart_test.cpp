@@ -135,6 +135,9 @@ TEST(Stripchart, AnUnpluggedRowShowsNoDataAndEveryRowKeepsItsChannel) {
     return line.section('\t', 1, 1) == "nan" && std::abs(Cell(line, 1) - 2000) < 1;
   }));
 
+  test::Publisher twin("twin", 100);
+  for (test::Publisher* publisher : {&staying, &twin}) ASSERT_EQ(publisher->SetID(0, 77), 0);
+  client.WaitForChannel("twin");
   program.Edit([&](Settings& s) { SetRows(s, {{client.WaitForChannel("staying"), Kind::kDc}}, 0.1); });
   const int before = program.settings().rows.channels[0];
   leaving.reset();
