@@ -74,15 +74,30 @@ void CWriterDlg::RebuildChannelList() {
     if (port().QuanChan() == 0 && !IsHosted()) QMessageBox::warning(this, windowTitle(), "Каналы АЦП не выбраны");
     return RequestClose();
   }
+  const std::vector<bool> ticks = CarryTicksOver(channels);
   listed_ = std::move(channels);
-  if (list_->rowCount() == std::ssize(listed_)) {
-    for (const Channel& channel : listed_) list_->SetName(channel.index, channel.name);
-  } else {
+  const bool is_as_shown = !IsListBeingRebuilt() && std::ranges::all_of(listed_, [&](const Channel& channel) {
+    return list_->Name(channel.index) == channel.name && list_->IsTicked(channel.index) == ticks[channel.index];
+  });
+  if (!is_as_shown) {
     list_->RemoveRows();
-    for (const Channel& channel : listed_) list_->AddRow(channel.name, !channel.from_program);
+    for (const Channel& channel : listed_) list_->AddRow(channel.name, ticks[channel.index]);
   }
   LimitPreamble();
   SendOrder();
+}
+
+std::vector<bool> CWriterDlg::CarryTicksOver(const std::vector<Channel>& channels) {
+  std::vector<bool> ticks;
+  for (const Channel& channel : channels) ticks.push_back(!channel.from_program);
+  for (const Channel& channel : listed_) ticks_.push_back({channel.ref, list_->IsTicked(channel.index)});
+  std::erase_if(ticks_, [&](const Tick& tick) {
+    const std::optional<int> index = dataport::Locate(tick.channel, static_cast<int>(channels.size()),
+                                                      [&](int place) { return channels[place].ref; });
+    if (index) ticks[*index] = tick.is_on;
+    return index.has_value();
+  });
+  return ticks;
 }
 
 void CWriterDlg::OnChannelsSettled() {

@@ -80,6 +80,8 @@ class CWriterDlg : public frame::CDialog_QEL {
   // main_dialog.cpp
   void StartUp();
   void RebuildChannelList();
+  /// The box of each of the server's present `channels`: as it was, or as at first for a new one.
+  std::vector<bool> CarryTicksOver(const std::vector<Channel>& channels);
   void OnChannelsSettled();
   void WatchServer();
   bool IsListBeingRebuilt() const { return list_->rowCount() != std::ssize(listed_); }
@@ -106,7 +108,13 @@ class CWriterDlg : public frame::CDialog_QEL {
   QAction tray_record_;
   QAction tray_stop_;
 
+  struct Tick {
+    dataport::ChannelRef channel;
+    bool is_on;
+  };
+
   std::vector<Channel> listed_;  ///< One for each row of the list.
+  std::vector<Tick> ticks_;      ///< Of the channels that have left the list, and may come back.
   Settings loaded_;              ///< For the start options, which have no control.
   bool duration_fits_ = true;
   bool recording_ = false;

@@ -168,7 +168,7 @@ TEST_F(Window, AStartAfterAStopTakesThePresentTimeAndBoxes) {
 }
 
 TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
-  const test::Publisher ticked("ticked", 100);
+  auto ticked = std::make_unique<test::Publisher>("ticked", 100);
   const int row = client_.WaitForChannel("ticked");
   Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
   Control<activex::CListCtrlEx>("channels").SetTicked(row, true);
@@ -178,11 +178,11 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   QTest::keyClicks(&comment, "shaker o");  // Before the window hears that the record has begun.
   ASSERT_TRUE(WaitForSamples());
   const QString first = Folder();
-  const test::Publisher added("added", 100);
+  ticked.reset();
   EXPECT_EQ(WaitForRecords(1).front(), first);
   ASSERT_TRUE(WaitFor([&] { return Folder() != first && test::CountInJournal("«ticked» из") == 1; }));
   EXPECT_TRUE(WaitForSamples());
-  EXPECT_EQ(Control<activex::CListCtrlEx>("channels").rowCount(), 4);
+  EXPECT_EQ(Control<activex::CListCtrlEx>("channels").rowCount(), 2);
   EXPECT_GE(test::CountInJournal("Список каналов изменился"), 1);
 
   EXPECT_TRUE(comment.toPlainText().endsWith("shaker o"));
@@ -190,6 +190,29 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   ASSERT_TRUE(WaitForIdle());
   Click(Control("record"));
   EXPECT_TRUE(WaitFor([&] { return comment.toPlainText().isEmpty(); }));
+}
+
+TEST_F(Window, TicksStayWithTheirChannelsWhenTheListChanges) {
+  auto leaving = std::make_unique<test::Publisher>("leaving", 100);
+  const test::Publisher staying("staying", 100);
+  for (const char* name : {"leaving", "staying"}) client_.WaitForChannel(name);
+  Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
+  auto& list = Control<activex::CListCtrlEx>("channels");
+  for (int row = 0; row < 4; ++row) list.SetTicked(row, row > 0);
+  const QString cleared = list.Name(0);
+  const auto is_listed = [&](const QString& name) { return !list.findItems(name, Qt::MatchExactly).isEmpty(); };
+
+  leaving.reset();
+  auto newcomer = std::make_unique<test::Publisher>("newcomer", 100);
+  ASSERT_EQ(newcomer->SetID(0, 77), 0) << "like another program's";
+  ASSERT_TRUE(WaitFor([&] { return is_listed("newcomer") && !is_listed("leaving"); }));
+  EXPECT_EQ(list.ClearedNames(), (QStringList{cleared, "newcomer"}));
+  newcomer.reset();
+  ASSERT_TRUE(WaitFor([&] { return !is_listed("newcomer"); }));
+  EXPECT_EQ(list.ClearedNames(), QStringList(cleared));
+  leaving = std::make_unique<test::Publisher>("leaving", 100);
+  ASSERT_TRUE(WaitFor([&] { return is_listed("leaving"); }));
+  EXPECT_EQ(list.ClearedNames(), QStringList(cleared)) << "its box is as it was";
 }
 
 TEST_F(Window, AnUnsavedCommentGoesIntoTheRecordThatItIsAbout) {
