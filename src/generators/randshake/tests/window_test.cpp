@@ -320,6 +320,19 @@ TEST(RandomReport, SavesDensitiesOrTheirRatiosToTheControlChannel) {
   EXPECT_TRUE(test::ReadRtf(test::ScratchPath("result.rtf")).text.contains("b.rsx\nТребуемое СКЗ: 2.000 g."));
 }
 
+TEST(RandomReport, MakesRoomForRatiosOnTheScaleThatTheUserChose) {
+  const FinishedTest source;
+  RandomResults results({.is_logarithmic = true, .points = {{20, 0.01}, {60, 0.02}}, .stages = {{3600}}}, 25'000);
+  results.latest = {{.level = 1}, {{}, std::vector(2048, 0.001f), std::vector(2048, 0.009f)}};
+  CRSXReport report(source, results, nullptr);
+  report.show();
+  for (QCheckBox* box : report.findChildren<QCheckBox*>()) box->setChecked(box->objectName().isEmpty());
+  auto& chart = test::Control<glchart::CGlchartCtrl>(report, "chart");
+  chart.SetTypeYAxis(0);
+  test::Control<QCheckBox>(report, "relative_levels").setChecked(true);
+  EXPECT_NEAR(chart.ShownY().to, 3.3, 0.1);
+}
+
 TEST(RandomRecorder, AZoomedViewMovesOnWithTheTest) {
   const FinishedTest source;
   shaker::Recording recording;
