@@ -30,14 +30,14 @@ using test::WaitFor;
 constexpr char kColumnsByNumpy[] = R"py(
 import re, sys, numpy as np
 lines = open(sys.argv[1], encoding='latin-1').read().replace(',', '.').splitlines()
-print(*np.loadtxt([line for line in lines if re.fullmatch(r'[-+\d.e \t]+', line)], ndmin=2).T.flat))py";
+print(*np.loadtxt([line for line in lines if re.fullmatch(r'([-+\d.e \t]|nan)+', line)], ndmin=2).T.flat))py";
 
 class SavedFiles : public Viewer {
  protected:
-  /// Saves by the window's button and opens the file. Returns its path.
+  /// Saves by the window's button and opens the file. Returns its path, empty while there is nothing to save.
   QString SaveAndOpen(const QWidget& window, const char* button = "save") {
     const QString path = test::ChooseFile([&] { test::Click(Control(window, button)); });
-    Open(path);
+    if (!path.isEmpty()) Open(path);
     return path;
   }
 
@@ -50,7 +50,9 @@ class SavedFiles : public Viewer {
     std::vector<float> shown;
     for (const Column& column : Data().columns) std::ranges::copy(column.values.Stored(), std::back_inserter(shown));
     const std::vector<double> written = test::PythonNumbers(kColumnsByNumpy, {path});
-    EXPECT_TRUE(shown == std::vector<float>(written.begin(), written.end())) << path.toStdString();
+    EXPECT_TRUE(std::ranges::equal(shown, written, [](float value, double number) {
+      return value == static_cast<float>(number) || (std::isnan(value) && std::isnan(number));
+    })) << path.toStdString();
   }
 
   /// Saves until the tone of 1 V stands out at 1 kHz.
@@ -60,8 +62,11 @@ class SavedFiles : public Viewer {
     ASSERT_TRUE(WaitFor([&] {
       test::RunEventsFor(std::chrono::milliseconds(100));
       path = SaveAndOpen(analyser, button);
+      if (path.isEmpty()) return false;
       const std::vector<float> levels = Values(1);
-      peak = std::ranges::max_element(levels) - levels.begin();
+      // The lowest octave bands have no value yet.
+      peak = std::ranges::max_element(levels, {}, [](float value) { return std::isnan(value) ? 0 : value; }) -
+             levels.begin();
       return !levels.empty() && std::abs(levels[peak] / level - 1) < 1e-3;
     }));
     EXPECT_NEAR(Values(0)[peak], 1000, 1);
