@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 namespace qelora::torsionscope {
@@ -27,6 +28,7 @@ encoder::Reading MarkCounter::Count(const encoder::Signals& block) {
   const dsp::Extremes<float> levels = Levels();
   FindEdges(block, levels, is_first);
   const Sample first_edge = edges_.empty() ? 0 : edges_.front();
+  if (is_first) HoldUntil(first_edge - 1, std::numeric_limits<float>::quiet_NaN());
   int intervals = 0;
   for (ObeyZeroMarks(); CountInterval(); ObeyZeroMarks()) ++intervals;
   double speed = 0;
@@ -151,10 +153,10 @@ int MarkCounter::Direction(const Fundamentals& phases, double period) const {
   return (lag_degrees > 0) != (parameters_.invert != 0) ? 1 : -1;
 }
 
-void MarkCounter::HoldUntil(Sample end) {
+void MarkCounter::HoldUntil(Sample end, float speed) {
   if (end <= settled_) return;
   positions_.insert(positions_.end(), end - settled_, static_cast<float>(Position()));
-  speeds_.insert(speeds_.end(), end - settled_, 0.0f);
+  speeds_.insert(speeds_.end(), end - settled_, speed);
   settled_ = end;
 }
 

@@ -23,11 +23,12 @@ class MarkCounter {
   /// The count stays.
   void Configure(const encoder::Parameters& parameters) { parameters_ = parameters; }
   void Reset() { count_ = 0; }
+  void LosePosition() { count_ = encoder::kLostPosition; }
 
   encoder::Reading Count(const encoder::Signals& block);
 
   // The samples that the last block has settled, which follow those of the block before. The position ramps from mark
-  // to mark; the speed, which has a sign, is constant between two marks.
+  // to mark; the speed, which has a sign, is constant between two marks, and NaN before the first one after a gap.
   std::span<const float> Positions() const { return positions_; }
   std::span<const float> Speeds() const { return speeds_; }
 
@@ -54,7 +55,7 @@ class MarkCounter {
   std::optional<Fundamentals> Project(std::size_t edge);
   double RefinePeriod(Sample from, Sample to, double phase);
   int Direction(const Fundamentals& phases, double period) const;
-  void HoldUntil(Sample end);
+  void HoldUntil(Sample end, float speed = 0);
   void Forget();
 
   encoder::Parameters parameters_;

@@ -1,6 +1,7 @@
 #include "measurements/Encoder/edge_counter.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace qelora::encoder {
 
@@ -13,7 +14,7 @@ Reading EdgeCounter::Count(const Signals& block) {
   const Thresholds thresholds = Thresholds::ForSwing(levels);
   if (!block.continues) {
     a_is_high_ = block.a.front() > thresholds.upper;
-    previous_edge_ = -kLongestInterval;
+    previous_edge_.reset();
   }
   if (parameters_.use_mark) mark_.Begin(block.mark, levels, block.continues);
   positions_.resize(block.a.size());
@@ -22,7 +23,7 @@ Reading EdgeCounter::Count(const Signals& block) {
   const Edges edges = Scan(block, thresholds);
   std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));
   std::fill(speeds_.begin() + edges.last, speeds_.end(), edges.last_speed);
-  previous_edge_ -= std::ssize(block.a);
+  if (previous_edge_) *previous_edge_ -= std::ssize(block.a);
   return {.position = Position(), .speed = MeanSpeed(edges, block.rate_hz), .levels = levels};
 }
 
@@ -52,16 +53,21 @@ EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, const Thresholds& thr
 }
 
 void EdgeCounter::CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges) {
-  const double per_sample = marks / parameters_.resolution / std::min(sample - previous_edge_, kLongestInterval);
   const double start = Position();
-  edges.last_speed = static_cast<float>(per_sample * rate_hz);
+  double per_sample = 0;
+  edges.last_speed = std::numeric_limits<float>::quiet_NaN();
+  if (previous_edge_) {
+    per_sample = marks / parameters_.resolution / std::min(sample - *previous_edge_, kLongestInterval);
+    edges.last_speed = static_cast<float>(per_sample * rate_hz);
+  }
   for (std::ptrdiff_t i = edges.last; i < sample; ++i) {
     positions_[i] = static_cast<float>(start + per_sample * (i - edges.last));
     speeds_[i] = edges.last_speed;
   }
   marks_ += marks;
   if (++edges.count == 1) edges.first = sample;
-  edges.last = previous_edge_ = sample;
+  edges.last = sample;
+  previous_edge_ = sample;
 }
 
 double EdgeCounter::MeanSpeed(const Edges& edges, double rate_hz) const {

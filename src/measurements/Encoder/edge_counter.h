@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -18,11 +19,12 @@ class EdgeCounter {
   /// The count stays.
   void Configure(const Parameters& parameters) { parameters_ = parameters; }
   void Reset() { marks_ = 0; }
+  void LosePosition() { marks_ = kLostPosition; }
 
   Reading Count(const Signals& block);
 
   // The last block, sample by sample. The position ramps from edge to edge; the speed, which has a sign, is constant
-  // between two edges.
+  // between two edges, and NaN before the first one after a gap.
   std::span<const float> Positions() const { return positions_; }
   std::span<const float> Speeds() const { return speeds_; }
 
@@ -49,8 +51,8 @@ class EdgeCounter {
   double marks_ = 0;
   bool a_is_high_ = false;
   ZeroMark mark_;
-  /// Counted from the start of the present block; negative when it lies in an earlier one.
-  std::ptrdiff_t previous_edge_ = -kLongestInterval;
+  /// Counted from the start of the present block; negative when it lies in an earlier one, and empty before the first.
+  std::optional<std::ptrdiff_t> previous_edge_;
   std::vector<float> positions_;
   std::vector<float> speeds_;
 };

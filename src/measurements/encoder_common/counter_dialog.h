@@ -17,8 +17,8 @@ namespace qelora::encoder {
 
 /// Shows the position and speed of an incremental encoder, and publishes those that are asked for.
 ///
-/// `Settings` has a member `parameters`. `Counter` is the engine: it has `Configure(Parameters)`, `Reset()` and
-/// `Reading Count(Signals)`, after which `Positions()` and `Speeds()` are the samples to publish.
+/// `Settings` has a member `parameters`. `Counter` is the engine: it has `Configure(Parameters)`, `Reset()`,
+/// `LosePosition()` and `Reading Count(Signals)`, after which `Positions()` and `Speeds()` are the samples to publish.
 template <typename Settings, typename Counter>
 class CounterDialog : public measurements::Meter<Settings, Reading> {
   using Base = measurements::Meter<Settings, Reading>;
@@ -69,11 +69,14 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
                                .start = frame::StartRule::kPastSecond,
                                .accept = frame::Accept::kWithoutNan};
     const bool has_same_inputs = TakeInputs();
-    const bool counts_on = this->MayGoOn(source) && has_same_inputs && CountsTheSame(previous, parameters());
+    const bool may_go_on = this->MayGoOn(source);
+    const bool counts_on = may_go_on && has_same_inputs && CountsTheSame(previous, parameters());
     const bool reads_on = this->GoesOn(plan, source);
     const double previous_rate_hz = std::exchange(rate_hz_, this->MeasureBy(plan, source).rate_hz);
     if (!counts_on || rate_hz_ != previous_rate_hz) {
-      counter_.Reset();
+      // The user's choice begins a new count. A module that comes back may have missed some of the old one.
+      const bool is_interrupted = may_go_on && source == frame::SettingsSource::kServer && next_end_;
+      is_interrupted ? counter_.LosePosition() : counter_.Reset();
       next_end_.reset();
     } else if (next_end_ && !reads_on) {
       // The reader has gone back to the last whole second, whose edges are in the count already.
@@ -101,7 +104,7 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
 
   Reading Measure(frame::Block& block) override {
     // Whatever passed in a gap was not counted.
-    if (block.end != next_end_.value_or(block.end)) counter_.Reset();
+    if (block.end != next_end_.value_or(block.end)) counter_.LosePosition();
     next_end_ = block.end + block.shape.step;
     const Reading reading = counter_.Count({.a = block.samples.front(),
                                             .b = block.samples[parameters().use_b ? kPhaseB : kPhaseA],

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <span>
 
 #include "dsp/statistics.h"
@@ -21,6 +22,9 @@ struct Signals {
   /// The number of its first sample.
   std::int64_t start = 0;
 };
+
+/// The position when marks may have passed uncounted. It stays so, whatever is counted on, until a reset.
+inline constexpr double kLostPosition = std::numeric_limits<double>::quiet_NaN();
 
 struct Reading {
   double position = 0;

@@ -3,6 +3,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "frame/controls.h"
@@ -84,7 +85,7 @@ void Face::ShowParameters(const Parameters& parameters) {
 }
 
 void Face::ShowValues(double position, double speed) {
-  position_->SetText(wording_.format_value(position));
+  position_->SetText(std::isnan(position) ? "No Data" : wording_.format_value(position));
   speed_->SetText(wording_.format_value(speed));
 }
 

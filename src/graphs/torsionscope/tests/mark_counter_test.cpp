@@ -108,6 +108,25 @@ TEST(MarkCounter, GoesOnAtOnceAfterAStandstill) {
   }
 }
 
+TEST(MarkCounter, KnowsNoPositionAfterAGapUntilAZeroMark) {
+  Parameters parameters = kTwoPhases;
+  parameters.use_mark = 1;
+  MarkCounter counter;
+  counter.Configure(parameters);
+  const std::vector<float> a = Tone(1, 100, 180);
+  const std::vector<float> b = Tone(1, 100, 90);
+  const std::vector<float> mark = SineBlock(kRate, 1.0 / kRate, 1, -130);  // It rises after 0.36 s.
+  counter.LosePosition();
+  for (int start = 0; start < kRate; start += kRate / 10) {
+    const auto part = [&](std::span<const float> signal) { return signal.subspan(start, kRate / 10); };
+    const encoder::Reading reading = counter.Count({part(a), part(b), part(mark), kRate, start > 0, start});
+    EXPECT_NEAR(reading.speed, 100, 0.1);
+    EXPECT_EQ(std::isnan(reading.position), start < 0.3 * kRate);
+    EXPECT_EQ(std::isnan(counter.Speeds().front()), start == 0);
+    EXPECT_NEAR(counter.Speeds().back(), 100, 0.1);
+  }
+}
+
 TEST(MarkCounter, BeginsAnewAtEachZeroMark) {
   Parameters parameters = kTwoPhases;
   parameters.use_mark = 1;

@@ -72,6 +72,13 @@ TEST(EdgeCounter, EveryMarkResetsTheCount) {
   EXPECT_DOUBLE_EQ(CountAll(parameters, a, a, Pulses(7500, 0)).last.position, 0.1);
 }
 
+TEST(EdgeCounter, TimesNothingBeforeTheFirstEdge) {
+  const std::vector<float> a = Pulses(250, 100);
+  const auto run = CountAll({.upper_threshold = 5}, a, a, a);
+  for (int k = 0; k < 350; ++k) ASSERT_EQ(std::isnan(run.speeds[k]), k < 100) << k;
+  EXPECT_EQ(run.positions[99], 0);
+}
+
 TEST(EdgeCounter, TimesSlowPulsesAcrossBlocksAndStandsStillBetween) {
   const std::vector<float> a = Pulses(10'000, 1000);
   const auto run = CountAll({.upper_threshold = 5}, a, a, a);

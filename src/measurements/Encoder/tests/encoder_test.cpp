@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <QTest>
 
 #include "measurements/Encoder/main_dialog.h"
@@ -113,20 +115,38 @@ TEST_F(Encoder, CountsOnWhenAnotherProgramPublishes) {
   for (const char* readout : {"position", "speed"}) EXPECT_EQ(TextOf(Control(meter, readout)), "*****");
 }
 
-TEST_F(Encoder, BeginsFromZeroAfterAGap) {
+TEST_F(Encoder, KnowsNoPositionAfterAGapUntilItIsReset) {
   std::vector<float> pulses(500);
   for (std::size_t k = 0; k < pulses.size(); ++k) pulses[k] = k % 10 < 5 ? -1 : 1;
   Publisher source("Source", 1000);
   client_.WaitUntil(client_.WaitForChannel("Source"), source.Append(std::vector(100, -1.0f)));
   RunningDialog<MainDialog> meter;
-  meter.Edit([&](Settings& s) {
-    ApplyCommand({kSetChannelA, 1.0 * client_.WaitForChannel("Source"), {}, {}}, s.parameters);
-  });
+  for (const int code : {kSetChannelA, kSetChannelMark}) {
+    meter.Edit([&](Settings& s) {
+      ApplyCommand({code, 1.0 * client_.WaitForChannel("Source"), {}, {}}, s.parameters);
+    });
+  }
+  Click(Control(meter, "publish_position"));
+  const int published = client_.WaitForChannel("Перемещение Source");
+  const auto& position = Control(meter, "position");
   source.Append(pulses);
-  EXPECT_TRUE(WaitForText(Control(meter, "position"), "0.050000"));
+  EXPECT_TRUE(WaitForText(position, "0.050000"));
+
   source.Skip(100);
   source.Append(std::span(pulses).first(200));
-  EXPECT_TRUE(WaitForText(Control(meter, "position"), "0.020000"));
+  EXPECT_TRUE(WaitForText(position, "No Data"));
+  EXPECT_EQ(NumberIn(Control(meter, "speed")), 0.1);
+  EXPECT_THAT(client_.ReadAt(published, 0.8, 200), testing::Each(testing::IsNan()));
+  Click(Control(meter, "reset"));
+  source.Append(std::span(pulses).first(200));
+  EXPECT_TRUE(WaitForText(position, "0.020000"));
+
+  source.Skip(100);
+  source.Append(std::span(pulses).first(200));
+  EXPECT_TRUE(WaitForText(position, "No Data"));
+  Click(Control(meter, "use_mark"));
+  source.Append(std::span(pulses).first(200));
+  EXPECT_TRUE(WaitForText(position, "0.0010000"));
 }
 
 TEST_F(Encoder, CountsNoEdgeTwiceWhenAnInputIsAdded) {
