@@ -168,7 +168,7 @@ const bench::SpeedTarget kUnpacking("netfetch: unpacking, checking and queueing 
   EncodeSamples({0, 1, {}, samples}, message);
   message = packer.Pack(message).toByteArray();
   netfetch::Feed feed;
-  feed.Describe({{"tone", "mV", "", kRateHz}});
+  feed.Describe({{"tone", "mV", "", kRateHz}}, {});
   const auto channel = feed.Channels().front();
   std::vector<Bytef> room(kLongestMessage);
   return bench::Ratio(

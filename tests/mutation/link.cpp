@@ -26,16 +26,17 @@ bool ReceiveLinkStream(const QByteArray& bytes) {
   framer.Filled(std::ranges::copy(bytes.left(std::ssize(room)), room.begin()).out - room.begin());
   net::MessagePacker packer;
   netfetch::Feed feed;
+  std::vector<net::ChannelDescription> described;
   std::vector<float> samples;
   int blocks = 0;
   while (const auto message = framer.Next()) {
     const QByteArrayView raw = packer.Unpack(*message).value_or("");
     if (const auto description = net::DecodeDescription(raw); description && feed.Channels().empty()) {
-      feed.Describe(description->channels);
+      described = description->channels;
     } else if (const auto block = net::DecodeSamples(raw, samples)) {
       blocks += feed.Put(*block, block->server_start.InSeconds()) == 0;
     }
-    if (const auto statuses = net::DecodeStatus(raw)) feed.SetStatuses(*statuses);
+    if (const auto statuses = net::DecodeStatus(raw)) feed.Describe(described, *statuses);
   }
   for (const auto& channel : feed.Channels()) EXPECT_TRUE(std::isfinite(channel->Take(samples).value_or(0)));
   return blocks >= 3;

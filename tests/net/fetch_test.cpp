@@ -82,6 +82,24 @@ TEST_F(Netfetch, BlocksLandBitForBitAndBadOnesHarmNobody) {
   client_->WaitForNoChannel("noise");
 }
 
+TEST_F(Netfetch, AChannelKeepsItsOwnPastWhenItsNamesakeLeavesOrChangesPlaces) {
+  peer_.Run("s = Sender(2, start)");
+  RemoteWindow fetch("netfetch", {"127.0.0.2"});
+  // Each sample is the identity of its channel.
+  peer_.Run("ids = lambda *ids, end: b''.join(block(k, end, start, [id] * 25000) for k, id in enumerate(ids))");
+  peer_.Run("s.accept(); s.send(description(['x'] * 3) + status([12, 13, 14]) + ids(12, 13, 14, end=1))");
+  ASSERT_TRUE(WaitFor([&] { return client_->CurrentTime(client_->FindChannelById(14).value_or(-1)) == 1; }));
+  peer_.Run("s.send(description(['x', 'x']))");
+  RunEventsFor(std::chrono::milliseconds(200));
+  peer_.Run("s.send(status([14, 13]) + ids(14, 13, end=2))");
+  for (const int id : {13, 14}) {
+    ASSERT_TRUE(WaitFor([&] { return client_->CurrentTime(client_->FindChannelById(id).value_or(-1)) == 2; })) << id;
+    EXPECT_THAT(client_->ReadAt(client_->FindChannelById(id).value(), 2, 2 * kRateHz), testing::Each(id));
+  }
+  EXPECT_EQ(client_->QuanChan(), 2);
+  EXPECT_EQ(client_->FindChannelById(14), 0);
+}
+
 TEST_F(Netfetch, ARowShowsNoSpeedWhileItsSenderIsSilent) {
   peer_.Run("s = Sender(2, start).stream(1)");
   RemoteWindow fetch("netfetch", {"127.0.0.2"});

@@ -19,8 +19,12 @@ constexpr std::int64_t kEarliestGapSample = 60'000;
 constexpr double kLeastFullBacklog = 25'000;
 constexpr double kMostFullBacklog = server::kRingSizes[0] / 2 - net::kMostSamples;
 
-bool IsSameSignal(const net::ChannelDescription& a, const net::ChannelDescription& b) {
-  return a.name == b.name && a.unit == b.unit && a.rate_hz == b.rate_hz;
+/// 0 for another channel. Of two with the same identity, as when one has been fetched back, the group decides.
+int Likeness(const FedChannel::Facts& known, const FedChannel::Facts& described) {
+  const net::ChannelDescription& a = known.description;
+  const net::ChannelDescription& b = described.description;
+  const bool is_same_id = !known.status || (described.status && known.status->id == described.status->id);
+  return is_same_id && a.name == b.name && a.unit == b.unit && a.rate_hz == b.rate_hz ? 1 + (a.group == b.group) : 0;
 }
 
 }  // namespace
@@ -48,29 +52,25 @@ bool FedChannel::HasRoom() const {
   return static_cast<double>(backlog_.Size()) < full || write_code_ != dataport::Code::kOk;
 }
 
-void Feed::Describe(const std::vector<net::ChannelDescription>& descriptions) {
+void Feed::Describe(const std::vector<net::ChannelDescription>& descriptions,
+                    std::span<const net::ChannelStatus> statuses) {
   const std::lock_guard lock(mutex_);
-  const FedChannels before = std::exchange(channels_, {});
-  auto unmatched = before.begin();
-  for (const net::ChannelDescription& description : descriptions) {
-    const auto known = std::find_if(unmatched, before.end(), [&](const auto& channel) {
-      return IsSameSignal(channel->facts_.description, description);
-    });
-    if (known != before.end()) unmatched = known + 1;
-    FedChannel& channel = *channels_.emplace_back(known != before.end() ? *known : std::make_shared<FedChannel>());
-    const std::lock_guard channel_lock(channel.mutex_);
-    channel.facts_.description = description;
-    channel.facts_.is_cut_off = false;
+  FedChannels unmatched = std::exchange(channels_, {});
+  for (std::size_t index = 0; index < descriptions.size(); ++index) {
+    FedChannel::Facts facts{.description = descriptions[index]};
+    if (index < statuses.size()) facts.status = statuses[index];
+    const auto likeness = [&](const auto& channel) { return Likeness(channel->facts_, facts); };
+    const auto known = std::ranges::max_element(unmatched, {}, likeness);
+    if (known != unmatched.end() && likeness(*known) > 0) {
+      channels_.push_back(*known);
+      unmatched.erase(known);
+    } else {
+      channels_.push_back(std::make_shared<FedChannel>());
+    }
+    const std::lock_guard channel_lock(channels_.back()->mutex_);
+    channels_.back()->facts_ = facts;
   }
   is_cut_off_ = false;
-}
-
-void Feed::SetStatuses(std::span<const net::ChannelStatus> statuses) {
-  const std::lock_guard lock(mutex_);
-  for (std::size_t index = 0; index < std::min(statuses.size(), channels_.size()); ++index) {
-    const std::lock_guard channel_lock(channels_[index]->mutex_);
-    channels_[index]->facts_.status = statuses[index];
-  }
 }
 
 void Feed::CutOff() {

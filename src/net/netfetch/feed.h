@@ -50,9 +50,9 @@ using FedChannels = std::vector<std::shared_ptr<FedChannel>>;
 /// What one sender delivers, on its way from that sender's thread to the publisher's. The publisher never waits for it.
 class Feed {
  public:
-  /// Channels that were there before, and in the same order, stay the same objects.
-  void Describe(const std::vector<net::ChannelDescription>& descriptions);
-  void SetStatuses(std::span<const net::ChannelStatus> statuses);
+  /// A channel that was there before, wherever it stood, stays the same object. Its identity tells it from a namesake,
+  /// so give the statuses with the descriptions unless they never come.
+  void Describe(const std::vector<net::ChannelDescription>& descriptions, std::span<const net::ChannelStatus> statuses);
   /// The connection has ended.
   void CutOff();
 

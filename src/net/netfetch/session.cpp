@@ -71,10 +71,7 @@ void Session::Handle(QByteArrayView message) {
       if (auto description = net::DecodeDescription(*raw)) return OnDescription(std::move(*description));
       break;
     case net::NETMSG_STATUS_RAW:
-      if (const auto statuses = net::DecodeStatus(*raw)) {
-        sender_.feed->SetStatuses(*statuses);
-        return publisher_.RebuildVirtualChannels();
-      }
+      if (const auto statuses = net::DecodeStatus(*raw)) return OnStatuses(*statuses);
       break;
     case net::NETMSG_DATA_RAW:
       if (const auto block = net::DecodeSamples(*raw, samples_)) return OnSamples(*block);
@@ -105,8 +102,14 @@ void Session::OnDescription(net::Description description) {
     }
     channel.group = ShortenChain(prefix + channel.group);
   }
-  sender_.feed->Describe(description.channels);
   sender_.SetStatusText(QString("Получен список %1 каналов").arg(count), Status::kConnected);
+  described_ = std::move(description.channels);
+  awaits_statuses_ = true;
+}
+
+void Session::OnStatuses(std::span<const net::ChannelStatus> statuses) {
+  awaits_statuses_ = false;
+  sender_.feed->Describe(described_, statuses);
   publisher_.RebuildVirtualChannels();
 }
 
@@ -120,6 +123,7 @@ void Session::CompareClocks(const net::TimeStamp& time) {
 }
 
 void Session::OnSamples(const net::SampleBlock& block) {
+  if (awaits_statuses_) OnStatuses({});  // This sender sends none.
   sender_.feed->AwaitRoom(block.channel, kLongestWaitForRoom, stop_);
   const std::optional<double> shift_s = publisher_.ShiftFrom(block.server_start);
   if (!shift_s) return;

@@ -28,6 +28,7 @@ class Session {
  private:
   void Handle(QByteArrayView message);
   void OnDescription(net::Description description);
+  void OnStatuses(std::span<const net::ChannelStatus> statuses);
   void CompareClocks(const net::TimeStamp& time);
   void OnSamples(const net::SampleBlock& block);
   void OnWriteCode(int code, int channel);
@@ -38,6 +39,9 @@ class Session {
   const std::stop_token stop_;
   net::MessageFramer framer_;
   net::MessagePacker packer_;
+  std::vector<net::ChannelDescription> described_;
+  /// The last description waits for its statuses, without which nobody knows which channel is which.
+  bool awaits_statuses_ = false;
   std::vector<float> samples_;
   bool is_refused_ = false;
   int last_write_code_ = 0;

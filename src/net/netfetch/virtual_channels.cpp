@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <numeric>
 
 namespace qelora::netfetch {
 namespace {
@@ -37,6 +38,7 @@ void VirtualChannels::Arrange(const FedChannels& wanted) {
   }
   port_.ConnectVrtCh(0);
   RemoveAllBut(wanted);
+  SortAs(wanted);
   const bool is_complete = InsertMissing(wanted);
   for (const auto& channel : wanted) {
     channel->SetWriteCode(is_complete || Has(*channel) ? int{Code::kOk} : dataport::WriteCode::kNoSuchChannel);
@@ -55,6 +57,21 @@ void VirtualChannels::RemoveAllBut(const FedChannels& wanted) {
     }
     first = entries_.erase(first, end);
   }
+}
+
+/// All of them must be wanted.
+void VirtualChannels::SortAs(const FedChannels& wanted) {
+  if (has_holes_) return;
+  std::vector<int> order(entries_.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::sort(order, {}, [&](int number) { return std::ranges::find(wanted, entries_[number].channel); });
+  if (std::ranges::is_sorted(order)) return;
+  if (port_.ReorderVirtualChannels(order) != Code::kOk) {
+    has_holes_ = true;
+    return;
+  }
+  const std::vector<Entry> before = entries_;
+  std::ranges::transform(order, entries_.begin(), [&](int number) { return before[number]; });
 }
 
 bool VirtualChannels::InsertMissing(const FedChannels& wanted) {

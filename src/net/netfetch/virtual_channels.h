@@ -20,7 +20,7 @@ class VirtualChannels {
   /// How many of them the server's list holds.
   int CountListed() const;
 
-  /// Removes and inserts channels until they are these, and leaves the others and their rings alone.
+  /// Removes, moves and inserts channels until they are these. Those that stay keep their rings.
   void Arrange(const FedChannels& wanted);
   /// Brings the names, levels, statuses and identities up to date.
   void Describe();
@@ -37,6 +37,7 @@ class VirtualChannels {
   };
 
   void RemoveAllBut(const FedChannels& wanted);
+  void SortAs(const FedChannels& wanted);
   bool InsertMissing(const FedChannels& wanted);
   bool Show(int number, const FedChannel::Facts& facts);
   bool IsTaken(int number) const;

@@ -43,7 +43,7 @@ TEST(Backlog, JoinsBlocksMarksGapsAndStaysWithinARing) {
 
 TEST(Feed, HoldsItsSenderBackWhileASecondIsUnwrittenUnlessWritesFail) {
   Feed feed;
-  feed.Describe({{"full", "g", "", 25'000}, {"other", "g", "", 25'000}});
+  feed.Describe({{"full", "g", "", 25'000}, {"other", "g", "", 25'000}}, {});
   const auto has_room = [&](int channel) { return feed.AwaitRoom(channel, {}, {}); };
   std::vector<float> block(12'500);
   feed.Put({0, 0.5, {}, block}, 0);
@@ -82,7 +82,7 @@ TEST(Publisher, AChannelKeepsItsRingWhenItsSenderDescribesAnotherBeforeIt) {
   const auto describe = [&](const QStringList& names) {
     std::vector<net::ChannelDescription> channels;
     for (const QString& name : names) channels.push_back({.name = name, .unit = "g", .group = "", .rate_hz = 2.5});
-    feed->Describe(channels);
+    feed->Describe(channels, {});
     publisher.RebuildVirtualChannels();
   };
   describe({"kept"});
@@ -99,7 +99,7 @@ TEST(Publisher, WhatWaitsWhenTimeZeroMovesIsNotWritten) {
   test::Client client;
   const auto feed = std::make_shared<Feed>();
   Publisher publisher(0, [&] { return std::vector{feed}; });
-  feed->Describe({{.name = "moved", .unit = "g", .group = "", .rate_hz = 100}});
+  feed->Describe({{.name = "moved", .unit = "g", .group = "", .rate_hz = 100}}, {});
   feed->Put({0, 500, {}, std::vector<float>(10)}, 0);
   client.PointAllInfo().start_time.seconds += 500;
   test::RunEventsFor(std::chrono::milliseconds(200));
