@@ -41,7 +41,7 @@ void CWriterDlg::OnServerModify(int) {
 
 void CWriterDlg::closeEvent(QCloseEvent* event) {
   // After a signal, or the panel's request, nobody is there to be asked.
-  if (event->spontaneous() && !notes_->MayLeaveText()) return event->ignore();
+  if (event->spontaneous() && !notes_->MayLeaveText(NoteFolder())) return event->ignore();
   CDialog_QEL::closeEvent(event);
 }
 
@@ -49,7 +49,7 @@ void CWriterDlg::OnClosing() {
   settling_.stop();
   server_watch_.stop();
   notes_->StopVoiceNote();
-  if (notes_->HasUnsavedText()) notes_->SaveTextNote();
+  if (notes_->HasUnsavedText()) notes_->SaveTextNote(NoteFolder());
   recorder_.Finish();
   // The recorder's last words still have to reach the journal and the host.
   QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);
@@ -136,8 +136,8 @@ void CWriterDlg::NextFolder() {
 void CWriterDlg::StartRecordFiles() {
   const auto pressed = std::chrono::steady_clock::now();  // A busy disk may take seconds to give the folder.
   if (!(duration_->Seconds() > 0)) return ShowFailure(kZeroDurationText);
-  if (notes_->HasUnsavedText() && text_is_of_record_) notes_->SaveTextNote();
-  text_is_of_record_ = false;  // What is in the box now has its place, or is of the record to come.
+  if (notes_->HasUnsavedText() && !text_folder_.isEmpty()) notes_->SaveTextNote(text_folder_);
+  text_folder_.clear();  // What is in the box now has its place, or is of the record to come.
   NextFolder();
   progress_->SetCaption("Подготовка...");
   recording_ = true;
@@ -154,8 +154,8 @@ void CWriterDlg::OnRecordStarted(const QString& folder) {
   folder_->SetFolder(folder);
   // When recording goes on by itself in a new folder, or the box was edited since the press, the user may be in the
   // middle of a sentence.
-  const bool is_text_finished = std::exchange(asked_for_record_, false) && !text_is_of_record_;
-  if (is_text_finished && notes_->HasUnsavedText()) notes_->SaveTextNote();
+  const bool is_text_finished = std::exchange(asked_for_record_, false) && text_folder_.isEmpty();
+  if (is_text_finished && notes_->HasUnsavedText()) notes_->SaveTextNote(folder);
   if (std::exchange(recorded_before_, true) && !notes_->HasUnsavedText()) notes_->ClearText();
   progress_->SetRange(kWholeProgress);
   recording_ = true;

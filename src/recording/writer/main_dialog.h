@@ -88,6 +88,7 @@ class CWriterDlg : public frame::CDialog_QEL {
   std::vector<Channel> ChosenChannels() const;
   void SendOrder();
   void NextFolder();
+  QString NoteFolder() const { return text_folder_.isEmpty() ? folder_->Folder() : text_folder_; }
   void StartRecordFiles();
   void StopRecordFiles();
   void OnRecordStarted(const QString& folder);
@@ -121,8 +122,8 @@ class CWriterDlg : public frame::CDialog_QEL {
   bool recorded_before_ = false;
   bool asked_for_record_ = false;  ///< By the user or the host, and not yet begun.
 
-  /// The unsaved comment was last edited during the record, and else belongs to the next one.
-  bool text_is_of_record_ = false;
+  /// Of the record in which the unsaved comment was begun. Empty if it belongs to the next one.
+  QString text_folder_;
 
   QTimer settling_;
   QTimer server_watch_;

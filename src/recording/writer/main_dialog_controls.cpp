@@ -100,7 +100,10 @@ void CWriterDlg::ConnectControls() {
   connect(stop_, &QPushButton::clicked, this, &CWriterDlg::StopRecordFiles);
   connect(&tray_stop_, &QAction::triggered, this, &CWriterDlg::StopRecordFiles);
   connect(notes_, &NotesBox::Failed, this, &CWriterDlg::ShowFailure);
-  connect(notes_, &NotesBox::TextEdited, this, [this] { text_is_of_record_ = recording_; });
+  connect(notes_, &NotesBox::TextEdited, this, [this] {
+    if (recording_ && text_folder_.isEmpty()) text_folder_ = folder_->Folder();
+  });
+  connect(notes_, &NotesBox::NothingUnsaved, this, [this] { text_folder_.clear(); });
 
   connect(list_, &activex::CListCtrlEx::TicksChanged, this, [this] {
     LimitPreamble();
@@ -162,7 +165,7 @@ void CWriterDlg::RegisterHotKeys() {
   add(Qt::Key_F2, [this] { stop_->click(); });
   add(Qt::Key_F3, [this] { notes_->StartVoiceNote(); });
   add(Qt::Key_F4, [this] { notes_->StopVoiceNote(); });
-  add(Qt::Key_F5, [this] { notes_->SaveTextNote(); });
+  add(Qt::Key_F5, [this] { notes_->SaveTextNote(folder_->Folder()); });
   add(Qt::Key_F6, [this] { NextFolder(); });
 }
 

@@ -43,7 +43,10 @@ NotesBox::NotesBox(const recording::FolderEdit& folder, QWidget* parent)
   rows->addLayout(buttons);
 
   connect(comment_, &QPlainTextEdit::textChanged, this, &NotesBox::OnTextChanged);
-  connect(save_, &QPushButton::clicked, this, &NotesBox::SaveTextNote);
+  connect(comment_->document(), &QTextDocument::modificationChanged, this, [this](bool is_modified) {
+    if (!is_modified) emit NothingUnsaved();
+  });
+  connect(save_, &QPushButton::clicked, this, [this] { SaveTextNote(folder_.Folder()); });
   connect(voice_start_, &QPushButton::clicked, this, &NotesBox::StartVoiceNote);
   connect(voice_stop_, &QPushButton::clicked, this, &NotesBox::StopVoiceNote);
   connect(&voice_, &recording::VoiceRecorder::Failed, this, [this] {
@@ -52,8 +55,8 @@ NotesBox::NotesBox(const recording::FolderEdit& folder, QWidget* parent)
   });
 }
 
-void NotesBox::SaveTextNote() {
-  const QString path = NextNotePath(folder_.Folder(), NoteKind::kText);
+void NotesBox::SaveTextNote(const QString& folder) {
+  const QString path = NextNotePath(folder, NoteKind::kText);
   if (recording::WriteTextNote(path, comment_->toPlainText())) {
     comment_->document()->setModified(false);
   } else {
@@ -61,16 +64,17 @@ void NotesBox::SaveTextNote() {
   }
 }
 
-bool NotesBox::MayLeaveText() {
+bool NotesBox::MayLeaveText(const QString& folder) {
   if (!HasUnsavedText()) return true;
-  const auto answer = frame::AskToSave(this, NextNotePath(folder_.Folder(), NoteKind::kText));
-  if (answer == QMessageBox::Save) SaveTextNote();
+  const auto answer = frame::AskToSave(this, NextNotePath(folder, NoteKind::kText));
+  if (answer == QMessageBox::Save) SaveTextNote(folder);
   if (answer == QMessageBox::Discard) comment_->document()->setModified(false);
   return !HasUnsavedText();
 }
 
 void NotesBox::ClearText() {
   comment_->clear();
+  comment_->document()->setModified(false);
 }
 
 void NotesBox::StartVoiceNote() {

@@ -9,18 +9,19 @@
 
 namespace qelora::writer {
 
-/// The comment box with its time stamps and the voice buttons. Notes go into the folder that `folder` shows.
+/// The comment box with its time stamps and the voice buttons. What its buttons save goes into the folder that `folder`
+/// shows.
 class NotesBox : public QWidget {
   Q_OBJECT
 
  public:
   explicit NotesBox(const recording::FolderEdit& folder, QWidget* parent = nullptr);
 
-  void SaveTextNote();
+  void SaveTextNote(const QString& folder);
   void ClearText();
   bool HasUnsavedText() const { return comment_->document()->isModified() && !comment_->document()->isEmpty(); }
-  /// Offers to save an unsaved text. False when the user would rather go on with it, and after a failure.
-  [[nodiscard]] bool MayLeaveText();
+  /// Offers to save an unsaved text in `folder`. False when the user would rather go on with it, and after a failure.
+  [[nodiscard]] bool MayLeaveText(const QString& folder);
 
   /// Does nothing while a note is being recorded.
   void StartVoiceNote();
@@ -31,6 +32,8 @@ class NotesBox : public QWidget {
  signals:
   void Failed(const QString& text);
   void TextEdited();
+  /// The box was saved or emptied, or holds a time stamp alone.
+  void NothingUnsaved();
 
  protected:
   bool eventFilter(QObject* watched, QEvent* event) override;

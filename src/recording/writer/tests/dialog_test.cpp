@@ -234,6 +234,7 @@ TEST_F(Window, AnUnsavedCommentGoesIntoTheRecordThatItIsAbout) {
   const QString first = start();
   type("during");
   stop();
+  Click(Control("next"));
   const QString second = start();
   EXPECT_TRUE(test::ReadFile(first + "inf1.txt").endsWith("during"));
   EXPECT_FALSE(QFile::exists(second + "inf1.txt"));
