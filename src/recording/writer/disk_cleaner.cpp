@@ -1,7 +1,9 @@
 #include "recording/writer/disk_cleaner.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #include <QDir>
 #include <QFile>
@@ -37,11 +39,20 @@ QStringList FilesIn(const QString& folder) {
   return paths;
 }
 
-/// By any program, perhaps on another computer.
+/// There a lease is refused for most files, whether they are open or not.
+bool IsOnNetworkShare(int file) {
+  struct statfs disk {};
+  if (::fstatfs(file, &disk) != 0) return false;
+  const auto type = static_cast<std::uint32_t>(disk.f_type);
+  return type == NFS_SUPER_MAGIC || type == CIFS_SUPER_MAGIC || type == SMB2_SUPER_MAGIC;
+}
+
+/// By any program of this computer, or by one that locks its files, as recorders do, on any.
 bool IsOpenElsewhere(const QString& path) {
   const platform::FileDescriptor file(::open(QFile::encodeName(path), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
   if (!file) return false;
   if (platform::IsByteLocked(file.Get(), 0)) return true;
+  if (IsOnNetworkShare(file.Get())) return false;
   // A lease is only given on a file that nobody else has open. Whoever opens it this very moment waits for us, and the
   // signal that tells of it must be a harmless one.
   ::fcntl(file.Get(), F_SETSIG, SIGURG);
@@ -108,14 +119,17 @@ bool DiskCleaner::DeleteOldest(QStringList& records, double missing_bytes, const
   const std::optional<DiskSpace> disk = out_.measure(ParentOf(records.front()));
   if (!disk) return false;
   Deletion deletion{.free_bytes = disk->free_bytes, .lowest_free_bytes = disk->free_bytes};
+  bool any_is_open = false;
   for (int count = 0; !records.isEmpty() && count < most_at_once_ && deletion.bytes < missing_bytes;) {
     if (stop.stop_requested()) break;
     const QString folder = records.front();
     const QStringList files = FilesIn(folder);
-    if (!undeletable_.contains(folder) && !std::ranges::any_of(files, IsOpenElsewhere)) {
+    const bool is_open = std::ranges::any_of(files, IsOpenElsewhere);
+    any_is_open |= is_open;
+    if (!is_open && !undeletable_.contains(folder)) {
       if (WouldFreeNothing(files)) {
         WarnOfHeldSpace(folder);
-        break;
+        return false;
       }
       const double bytes_before = deletion.bytes;
       bool deleted_any = false;
@@ -134,7 +148,10 @@ bool DiskCleaner::DeleteOldest(QStringList& records, double missing_bytes, const
     }
     records.removeFirst();
   }
-  if (deletion.bytes <= 0) return false;
+  if (deletion.bytes <= 0) {
+    if (any_is_open) WarnOnce("Старые записи не удаляются: их файлы открыты в других программах.");
+    return false;
+  }
   deletion.moment = out_.clock.Now();
   awaited_ = deletion;
   return true;
@@ -169,10 +186,13 @@ std::optional<double> DiskCleaner::AwaitSpace(const QString& folder, platform::C
 }
 
 void DiskCleaner::WarnOfHeldSpace(const QString& folder) {
-  if (std::exchange(warned_of_, folder) == folder) return;
-  out_.warn(QString("Старые записи больше не удаляются: это не освобождает диск. Файлы записи %1 удерживает резервная "
-                    "копия или снимок диска.")
-                .arg(folder));
+  WarnOnce(QString("Старые записи больше не удаляются: это не освобождает диск. Файлы записи %1 удерживает резервная "
+                   "копия или снимок диска.")
+               .arg(folder));
+}
+
+void DiskCleaner::WarnOnce(const QString& text) {
+  if (std::exchange(last_warning_, text) != text) out_.warn(text);
 }
 
 }  // namespace qelora::writer

@@ -64,6 +64,7 @@ class DiskCleaner {
   std::optional<double> AwaitSpace(const QString& folder, platform::Clock::SteadyTime deadline,
                                    const std::stop_token& stop);
   void WarnOfHeldSpace(const QString& folder);
+  void WarnOnce(const QString& text);
 
   const RecordOrder& order_;
   const Surroundings out_;
@@ -71,7 +72,7 @@ class DiskCleaner {
   std::optional<Deletion> awaited_;
   int most_at_once_ = 1;
   QSet<QString> undeletable_;
-  QString warned_of_;
+  QString last_warning_;
 };
 
 }  // namespace qelora::writer

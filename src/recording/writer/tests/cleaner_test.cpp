@@ -179,8 +179,9 @@ TEST_F(Cleaner, SparesARecordInWhichAnyProgramHasAFileOpen) {
   auto recorder = std::make_unique<OutputFile>(base_ + "s240101_000000/sig0002.ana", OutputFile::Mode::kNew);
   QFile log(base_ + "s240102_000000/gps.log");
   ASSERT_TRUE(log.open(QIODevice::ReadWrite | QIODevice::Append));
-  FreeUp(kDiskBytes);
+  for (int attempt = 0; attempt < 2; ++attempt) FreeUp(kDiskBytes);
   EXPECT_THAT(deleted_, IsEmpty());
+  EXPECT_THAT(warnings_, ElementsAre("Старые записи не удаляются: их файлы открыты в других программах."));
   recorder.reset();
   log.close();
   FreeUp(kDiskBytes);
