@@ -36,6 +36,12 @@ bool HasWantedDuration(const QString& folder, const PairNames& pair, const ScanS
   return duration_s >= settings.min_duration_s && duration_s <= settings.max_duration_s;
 }
 
+/// A folder of a disk that is away stays listed: its parent is missing then, or is the empty place where the disk was.
+bool IsDeleted(const QString& folder) {
+  const QDir parent(QDir::cleanPath(folder + ".."));
+  return !QDir(folder).exists() && parent.exists() && !parent.isEmpty();
+}
+
 formats::FolderList Merge(const QStringList& found, const QStringList& known) {
   const QSet<QString> found_set(found.begin(), found.end());
   const QSet<QString> known_set(known.begin(), known.end());
@@ -96,6 +102,7 @@ MergeResult MergeAndSaveFolderList(const QString& list_path, const QStringList& 
   const bool is_saved = formats::UpdateFolderList(list_path, [&](formats::FolderList& list) {
     for (const formats::ListedFolder& folder : list) known << folder.path;
     known.removeDuplicates();
+    known.removeIf(IsDeleted);
     list = Merge(found, known);
   });
   return {static_cast<int>(Merge(found, known).size()), is_saved};

@@ -38,7 +38,7 @@ TEST(Window, ScansTheSignalFolderAndClearsTheList) {
   const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirSignal);
   for (const char* name : {"1.ana", "1.anp", "2.ana", "2.anp"}) test::WriteFile(folder + name, {});
   const QString list = pathctl::ConfigPath(formats::kFolderListName);
-  test::WriteFile(list, "/old/\n");
+  test::WriteFile(list, "/away/disk/\n");
   CSigsweepDlg dialog;
   const auto& rows = Control<QTableWidget>(dialog, "folders");
 
@@ -51,7 +51,7 @@ TEST(Window, ScansTheSignalFolderAndClearsTheList) {
   ClickAnd(Control(dialog, "clear"), Answer(QMessageBox::No));
   ASSERT_EQ(rows.rowCount(), 1);
   EXPECT_EQ(rows.item(0, 0)->text(), folder);
-  EXPECT_EQ(test::ReadFile(list), "\xEF\xBB\xBF[n]" + folder.toUtf8() + "\r\n/old/\r\n");
+  EXPECT_EQ(test::ReadFile(list), "\xEF\xBB\xBF[n]" + folder.toUtf8() + "\r\n/away/disk/\r\n");
   ClickAnd(Control(dialog, "clear"), Answer(QMessageBox::Yes));
   EXPECT_EQ(rows.rowCount(), 0);
   EXPECT_EQ(test::ReadFile(list), "\xEF\xBB\xBF");

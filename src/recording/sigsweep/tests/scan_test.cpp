@@ -56,15 +56,19 @@ TEST(Scan, TakesLocalDisksOnly) {
   EXPECT_TRUE(area.barriers.contains({"/proc/", "/mnt/nas/", "/snap/a/", "/mnt/my disk/"}));
 }
 
-TEST(Scan, MarksOnlyFoldersThatWereNeverListed) {
-  const QString list = WriteFile(ScratchPath("list"), "[n]/gone/\n[n]/again/\n");
-  QStringList known;
-  EXPECT_EQ(MergeAndSaveFolderList(list, {"/new/", "/again/"}, known).folders, 3);
-  EXPECT_EQ(formats::ReadFolderList(list), (FolderList{{"/new/", true}, {"/again/"}, {"/gone/"}}));
+TEST(Scan, MarksOnlyFoldersThatWereNeverListedAndDropsDeletedOnes) {
+  const QString again = ScratchPath("disk/again/");
+  WriteFile(again + "1.ana", {});
+  const QString deleted = ScratchPath("disk/") + "deleted/";
+  const QString list =
+      WriteFile(ScratchPath("list"), ("[n]/away/disk/\n[n]" + deleted + "\n[n]" + again + "\n").toUtf8());
+  QStringList known{deleted};
+  EXPECT_EQ(MergeAndSaveFolderList(list, {"/new/", again}, known).folders, 3);
+  EXPECT_EQ(formats::ReadFolderList(list), (FolderList{{"/new/", true}, {again}, {"/away/disk/"}}));
 
   ASSERT_TRUE(formats::RemoveFolderList(list));
   EXPECT_TRUE(MergeAndSaveFolderList(list, {}, known).is_saved);
-  EXPECT_EQ(formats::ReadFolderList(list), (FolderList{{"/gone/"}, {"/again/"}}));
+  EXPECT_EQ(formats::ReadFolderList(list), (FolderList{{"/away/disk/"}, {again}}));
 }
 
 }  // namespace
