@@ -1,6 +1,7 @@
 #include "recording/sigsweep/preview.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "dsp/statistics.h"
@@ -21,7 +22,7 @@ bool IsPreviewable(const formats::SignalHeader& header) {
          (format == "f2" || format == "i2" || format == "i");
 }
 
-/// Empty after a failed read or a stop.
+/// Empty after a failed read or a stop. Zero in a gap.
 std::optional<dsp::Extremes<float>> BlockExtremes(formats::SampleFile& samples, std::int64_t first, std::int64_t count,
                                                   const std::stop_token& stop) {
   std::vector<float> buffer(std::min(count, kSamplesPerRead));
@@ -29,11 +30,12 @@ std::optional<dsp::Extremes<float>> BlockExtremes(formats::SampleFile& samples, 
   for (std::int64_t done = 0; done < count;) {
     const auto piece = samples.Read(first + done, std::span(buffer).first(std::min(count - done, kSamplesPerRead)));
     if (piece.empty() || stop.stop_requested()) return std::nullopt;
+    done += std::ssize(piece);
+    if (std::ranges::all_of(piece, [](float value) { return std::isnan(value); })) continue;
     const dsp::Extremes<float> part = dsp::MinMax(std::span<const float>(piece));
     whole = whole ? dsp::Extremes<float>{std::min(whole->min, part.min), std::max(whole->max, part.max)} : part;
-    done += std::ssize(piece);
   }
-  return whole;
+  return whole.value_or(dsp::Extremes<float>());
 }
 
 bool FillOutline(formats::SampleFile& samples, fileInfoS& record, const std::stop_token& stop) {
