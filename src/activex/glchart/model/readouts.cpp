@@ -17,9 +17,13 @@ QString FormatDate(const CurveStore& store, int point, QStringView format, const
 }
 
 QString CursorDateText(const ChartModel& model) {
-  const double fraction = model.store.DateRunFraction(model.block.Px);
-  const QString milliseconds = fraction < 0 ? QString() : QString::asprintf(".%03d", Truncate(fraction * 1000));
-  return TimeText(model.store, model.block.Px) + milliseconds + ' ' + DateText(model.store, model.block.Px);
+  QString time = TimeText(model.store, model.block.Px);
+  // Points whose dates are written to the second have their places between two.
+  if (const double fraction = model.store.DateRunFraction(model.block.Px); fraction >= 0) {
+    if (time.endsWith(".000")) time.chop(4);
+    if (!time.contains('.')) time += QString::asprintf(".%03d", Truncate(fraction * 1000));
+  }
+  return time + ' ' + DateText(model.store, model.block.Px);
 }
 
 }  // namespace

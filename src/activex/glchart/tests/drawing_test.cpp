@@ -290,6 +290,11 @@ TEST(GlchartReadouts, PointsThatShareADateGetMilliseconds) {
   for (int i = 0; i < 10; ++i) dates[i] += i * 0.25 / 86'400;
   model.store.LoadDates(dates);
   EXPECT_EQ(CursorXText(model), "12:00:00.750 15/03/2023");
+
+  // Five a second, dated to the second.
+  for (int i = 0; i < 10; ++i) dates[i] = 45000.5 + i / 5 / 86'400.0;
+  model.store.LoadDates(dates);
+  EXPECT_EQ(CursorXText(model), "12:00:00.600 15/03/2023");
 }
 
 TEST(GlchartReadouts, DatesAreRoundedToASecondUnlessTheyFollowEachOtherWithinOne) {
