@@ -1,6 +1,7 @@
 #include "viewer/recbrowse/view/progress_dialog.h"
 
 #include <QGridLayout>
+#include <QMetaMethod>
 #include <QScopeGuard>
 #include <atomic>
 #include <future>
@@ -44,6 +45,7 @@ void CProgressDlg::SetText(const QString& text) {
 }
 
 void CProgressDlg::reject() {
+  if (!isSignalConnected(QMetaMethod::fromSignal(&CProgressDlg::Cancelled))) return;  // The job cannot be cancelled.
   if (std::exchange(cancelled_, true)) return;
   SetText("Отмена операции");
   cancel_->setEnabled(false);
