@@ -73,8 +73,7 @@ class PastedLines {
 
 /// A number as a user would type it, or a value that is missing or infinite in the table that it comes from.
 std::optional<float> PastedNumber(const QByteArray& field) {
-  const std::optional<double> number = platform::ParseNumber(QString::fromUtf8(field));
-  if (number && std::abs(*number) <= std::numeric_limits<float>::max()) return static_cast<float>(*number);
+  if (const std::optional<float> number = TypedNumber(QString::fromUtf8(field))) return number;
   const std::optional<float> value = formats::ParseTableNumber(field.toStdString());
   return value && !std::isfinite(*value) ? value : std::nullopt;
 }
@@ -115,6 +114,12 @@ std::vector<float> Resample(std::span<const double> x, std::span<const float> y,
 }
 
 }  // namespace
+
+std::optional<float> TypedNumber(const QString& text) {
+  const std::optional<double> number = platform::ParseNumber(text);
+  if (!number || std::abs(*number) > std::numeric_limits<float>::max()) return std::nullopt;
+  return static_cast<float>(*number);
+}
 
 std::unique_ptr<QMimeData> CopyTexts(CellBlock block, std::string_view line_end,
                                      const std::function<void(std::string&, Cell)>& append, const KeepsOn& keeps_on) {

@@ -30,6 +30,9 @@ struct CellBlock {
   bool operator==(const CellBlock&) const = default;
 };
 
+/// A number as a user would type it, if a cell can hold it.
+std::optional<float> TypedNumber(const QString& text);
+
 /// The block as text with tabs and decimal commas. `append` adds the text of one cell. Null when it was cancelled.
 std::unique_ptr<QMimeData> CopyTexts(
     CellBlock block, std::string_view line_end, const std::function<void(std::string&, Cell)>& append,

@@ -8,7 +8,7 @@
 
 #include "frame/controls.h"
 #include "frame/message_box.h"
-#include "platform/numbers.h"
+#include "viewer/recbrowse/data/cell_exchange.h"
 #include "viewer/recbrowse/data/cell_texts.h"
 #include "viewer/recbrowse/data/formula.h"
 #include "viewer/recbrowse/data/formula_tokens.h"
@@ -173,10 +173,10 @@ void TablePage::StoreCell(Cell cell, const QString& text) {
       data.ObtainColumn(cell.column).*(cell.row == kNameRow ? &Column::name : &Column::unit) = text;
     });
   }
-  const std::optional<double> number = platform::ParseNumber(text);
+  const std::optional<float> number = TypedNumber(text);
   if (!number) return;
   document_.EditValues([&](ResultData& data) {
-    data.ObtainColumn(cell.column).values.Set(cell.row, static_cast<float>(*number));
+    data.ObtainColumn(cell.column).values.Set(cell.row, *number);
     return true;
   });
 }
