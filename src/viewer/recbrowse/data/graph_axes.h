@@ -22,7 +22,7 @@ std::optional<RowRange> SavedXWindow(const ResultData& data);
 
 struct LevelAxis {
   QString title;
-  double reference = 0.001;  ///< Of 0 dB.
+  std::optional<double> reference = {};  ///< Of 0 dB, where a unit names it.
 };
 
 /// From the first unit in decibels, such as "дБ(1.0 мкВ)"; without one the title is the unit that all curves share.

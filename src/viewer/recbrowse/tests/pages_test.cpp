@@ -137,6 +137,22 @@ TEST_F(Pages, ASavedChartLooksAsItDid) {
   }
 }
 
+TEST_F(Pages, ASavedWindowOfLevelsIsShownWhereTheFileNamesItsZero) {
+  const auto shown = [&](const char* keys, const char* unit) {
+    QByteArray rows;
+    for (int row = 0; row < 100; ++row) rows += QByteArray::number(row) + (row % 2 ? "\t0.01\n" : "\t0.02\n");
+    Open(Table("levels.dtu", QByteArray(keys) + "\nf\ta\nГц\t" + unit + '\n' + rows));
+    return Chart().ShownY();
+  };
+  // In millivolts over 1 mcV; nothing in the file tells that.
+  const auto fitted = shown("#TydeYData 0 #TypeXAxis 0 #TypeYAxis 2 #MathLY 70 #MathDY 20", "мВ");
+  EXPECT_LT(fitted.from, 0.01);
+  EXPECT_GT(fitted.to, 0.02);
+  const auto small = shown("#TydeYData 0 #TypeXAxis 0 #TypeYAxis 0 #MathLY 0.01 #MathDY 0.0003", "мВ");
+  EXPECT_NEAR(small.from, 0.01, 1e-6);
+  EXPECT_NEAR(small.to, 0.0103, 1e-6);
+}
+
 TEST_F(Pages, TheMainFrequencyFollowsTheUnitOfTime) {
   QByteArray rows;
   for (int row = 0; row < 1000; ++row) rows += QByteArray::number(row) + (row / 10 % 2 ? "\t1\n" : "\t-1\n");
@@ -153,7 +169,7 @@ TEST_F(Pages, EditsReachEveryWindowOfTheDocument) {
   Command("new_window").trigger();
   EXPECT_EQ(first.windowTitle() + ' ' + View().windowTitle(), "edit.dtu:1 edit.dtu:2");
   TypeInto(Grid(), {0, 1}, {});
-  TypeInto(Grid(), {1, 1}, "1.5e");
+  for (const char* refused : {"1.5e", "1e300"}) TypeInto(Grid(), {1, 1}, refused);
   TypeInto(Grid(), {-3, 1}, "heading");
   EXPECT_FALSE(View().Document()->IsModified());
   TypeInto(Grid(), {2, 1}, "-2.5", Qt::Key_Escape);

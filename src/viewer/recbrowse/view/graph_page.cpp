@@ -61,6 +61,7 @@ std::vector<const Column*> GraphPage::Curves() const {
 
 void GraphPage::RebuildGraph() {
   constexpr double kLeastSavedSpan = 0.0001;
+  constexpr int kDecibelScale = 2;
   count_ = GraphPointCount(data_);
   uniform_x_ = UniformX(data_);
   loaded_ = {0, std::min(count_, glchart::kMaxSize)};
@@ -69,7 +70,11 @@ void GraphPage::RebuildGraph() {
   if (HasCurves()) {
     LoadRows(0);
     ShowRows(SavedXWindow(data_).value_or(data_.focus.selection.value_or(loaded_)));
-    if (const formats::DtuWindow& window = data_.graph.window; window.y_span > kLeastSavedSpan) {
+    // A window in decibels over a reference that the file does not name says nothing about linear values.
+    const bool is_window_known =
+        data_.graph.type_y_data != 0 || data_.graph.type_y_axis != kDecibelScale || LevelAxisOf(data_).reference;
+    chart_->SetUporDelta(kLeastSavedSpan);
+    if (const formats::DtuWindow& window = data_.graph.window; is_window_known && window.y_span > kLeastSavedSpan) {
       chart_->SetMathly(window.y_start);
       chart_->SetMathdy(window.y_span);
     } else if (!data_.focus.selection) {
@@ -110,9 +115,10 @@ void GraphPage::ApplyGraphSettings() {
 }
 
 void GraphPage::LabelCurves() {
+  constexpr double kUsualReference = 0.001;
   const LevelAxis levels = LevelAxisOf(data_);
   chart_->SetTextYAxis(levels.title);
-  chart_->SetReference(levels.reference);
+  chart_->SetReference(levels.reference.value_or(kUsualReference));
   const Column* x = data_.FindColumn(kXColumn);
   chart_->SetTextXAxis(data_.HasDates() ? QString("Время") : x ? x->unit : QString());
   chart_->FormatX(x ? ReadoutFormat(*x) : QString());
