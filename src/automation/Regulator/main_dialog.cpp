@@ -104,16 +104,15 @@ void MainDialog::LayOut() {
 
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
-  if (is_whole_block && !channels().Find(settings().input_channel_id)) {
-    // It was made with other channels, so only its index can tell.
-    EditWithoutApply([](Settings& s) { s.input_channel_id = frame::kUnknownChannelId; });
-  }
   const frame::ChannelInfo input = channels()[settings().input_channel];
   const bool is_listed = input.id == settings().input_channel_id;
   if (is_listed) {
     input_ = input.Ref();
   } else if (input_.id != settings().input_channel_id) {
     input_ = {.id = settings().input_channel_id};
+    setWindowTitle(kProgram.title + QString(" - канал отключен"));
+    unit_->SetText({});
+    set_unit_->clear();
   }
   if (source != SettingsSource::kServer) {
     const QString profile = pathctl::ConfigPath(platform::ReadField(settings().profile_name));

@@ -130,7 +130,7 @@ QGroupBox* ParametersDialog::NewPidGroup() {
 }
 
 QGroupBox* ParametersDialog::NewSetValueGroup() {
-  refreshers_.push_back([this] { profile_->SetUnit(channels_[settings_.input_channel].unit); });
+  refreshers_.push_back([this] { profile_->SetUnit(InputUnit()); });
   return NewGroup(
       "Задаваемый профиль",
       {{NewChoice("hold", "Удерживать уровень", "Работа по постоянному уровню", &S::hold_level, 1),
@@ -207,8 +207,12 @@ QWidget* ParametersDialog::NewChoice(const char* name, const QString& text, cons
 
 QWidget* ParametersDialog::NewUnitLabel() {
   auto* label = new QLabel;
-  refreshers_.push_back([this, label] { label->setText(channels_[settings_.input_channel].unit); });
+  refreshers_.push_back([this, label] { label->setText(InputUnit()); });
   return label;
+}
+
+QString ParametersDialog::InputUnit() const {
+  return channels_[channels_.Locate(input_).value_or(-1)].unit;
 }
 
 QWidget* ParametersDialog::EnabledIf(Condition condition, QWidget* control) {

@@ -40,6 +40,7 @@ class ParametersDialog : public QDialog {
   QWidget* NewChoice(const char* name, const QString& text, const QString& hint, std::int32_t Settings::*field,
                      int value);
   QWidget* NewUnitLabel();
+  QString InputUnit() const;
   QWidget* EnabledIf(Condition condition, QWidget* control);
 
   double LimitLevel(double level, double digital_level) const;

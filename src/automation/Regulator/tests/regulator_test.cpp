@@ -250,13 +250,38 @@ TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
   const Rig rig({.inputs = {Dc(1)}, .dac_outputs = 1});
   Client client;
   auto sensor = std::make_unique<Publisher>("Sensor", 100);
-  RunningDialog<MainDialog> window;
-  window.Edit([&](Settings& s) { s.input_channel_id = client.ChannelId(client.WaitForChannel("Sensor")).value(); });
+  std::optional<RunningDialog<MainDialog>> window(std::in_place);
+  window->Edit([&](Settings& s) { s.input_channel_id = client.ChannelId(client.WaitForChannel("Sensor")).value(); });
   sensor.reset();
   client.WaitForNoChannel("Sensor");
   client.WaitSeconds(0, 1);
-  EXPECT_TRUE(WaitForText(Control(window, "measured"), "No Data"));
-  EXPECT_EQ(window.windowTitle(), "Регулятор - Sensor");
+  EXPECT_TRUE(WaitForText(Control(*window, "measured"), "No Data"));
+  EXPECT_EQ(window->windowTitle(), "Регулятор - Sensor");
+
+  window.reset();
+  const Client takes_the_sensors_number;
+  window.emplace();
+  EXPECT_TRUE(WaitForText(Control(*window, "measured"), "No Data"));
+  EXPECT_EQ(window->windowTitle(), "Регулятор - канал отключен");
+}
+
+TEST(Regulator, WaitsForAnInputThatIsNotListedYet) {
+  constexpr int kSensorId = 4242;
+  Bench bench;
+  Client client;
+  bench.SetInput(kSensorId);
+  bench.program.DropResults();
+  EXPECT_TRUE(std::isnan(bench.program.NextResult().at(0)));
+  bench.Send({{kDigital, 1}, {kOutput, 1}, {kSetValue, 1000}, {kOn, 0}});
+  client.WaitSeconds(0, 2);
+  EXPECT_TRUE(std::ranges::all_of(bench.trace.PortChanges(), [](const PortChange& c) { return c.lines == 0; }));
+
+  Sensor sensor(client, 100, 0);
+  ASSERT_EQ(sensor.channel.SetID(0, kSensorId), 0);
+  ASSERT_EQ(client.TalkAbout(static_cast<int>(server::Notice::kModify), server::kChannelDescribed), 0);
+  ASSERT_TRUE(bench.program.WaitForValue(0, 0));
+  bench.Send({{kOn, 0}});  // After 5 s it is off again.
+  EXPECT_TRUE(bench.WaitForPort(0b10));
 }
 
 TEST(Regulator, KeepsItsInputAndItsProfileWhenTheListShifts) {
