@@ -64,7 +64,9 @@ ResultData PrepareSignalTable(const SignalDescriptor& signal, const QString& ori
 
 void FillSignalAxis(ResultData& data, const SignalDescriptor& signal, int count) {
   if (data.HasDates()) {
-    const double start = platform::ToOleDate(QDateTime::fromSecsSinceEpoch(signal.start_time));
+    const double fraction_s = static_cast<double>(signal.start_microseconds) / kMicrosecondsPerSecond;
+    const double start =
+        platform::ToOleDate(QDateTime::fromSecsSinceEpoch(signal.start_time)) + fraction_s / kSecondsPerDay;
     data.x_dates = Series<double>(Ramp{start, signal.PointInterval() / kSecondsPerDay, count});
   } else {
     data.ObtainColumn(kXColumn).values = Series<float>(Ramp{0, signal.PointInterval(), count});

@@ -70,9 +70,9 @@ TEST_F(Files, CountsAreScaledAndSlowOrLongSignalsHaveDates) {
   EXPECT_EQ(Grid().Text({0, 1}), "5.500000");
   EXPECT_EQ(Data().info_lines[1], "Начало: 02-02-2000 01:01:01.000000");
 
-  Open(Pair("long", "FRQ 4\nDATE 05-03-2011\nSTART 14:07:09", "np.arange(14405, dtype='<i2')"));
-  EXPECT_EQ(Grid().Text({1, 0}), "2011/03/05  14:07:09:250");
-  EXPECT_EQ(Grid().Text({14404, 0}), "2011/03/05  15:07:10:000");
+  Open(Pair("long", "FRQ 4\nDATE 05-03-2011\nSTART 14:07:09.25", "np.arange(14405, dtype='<i2')"));
+  EXPECT_EQ(Grid().Text({1, 0}), "2011/03/05  14:07:09:500");
+  EXPECT_EQ(Grid().Text({14404, 0}), "2011/03/05  15:07:10:250");
   EXPECT_EQ(Chart().AltCoords(), static_cast<int>(glchart::XMode::kDates));
 
   Open(Pair("slow", "FRQ 0.5\nAVERMAX 1\nAVERTIME 60\nSTART 10:00:00", "np.zeros(3, '<i2')"));
