@@ -113,7 +113,7 @@ CShockburstDlg::Band CShockburstDlg::ResponseBand() const {
 
 void CShockburstDlg::SetUpShockChart() {
   tested_.SetUpChart(chart(), series().facts.unit);
-  chart().SetMathdx(tested_.profile.duration_ms);
+  chart().ShowX(0, tested_.profile.duration_ms);
 }
 
 }  // namespace qelora::shockburst

@@ -99,8 +99,7 @@ StripView::TimeAxis StripView::AxisOf(const Settings& settings) {
 void StripView::ShowRange(double first, double span, double view_offset, double view_span) {
   SetXfirst(first);
   SetXend(first + span);
-  SetMathlx(first + view_offset);
-  SetMathdx(view_span);
+  ShowX(first + view_offset, first + view_offset + view_span);
 }
 
 void StripView::LoadCurves() {

@@ -225,8 +225,7 @@ void ShockWindow::SetUpResponseChart() {
   chart().SetSize(static_cast<int>(FftSizeFor(input_rate_hz_) / 2));
   chart().SetNumber(2);
   SetXRange(chart(), 0, input_rate_hz_ / 2);
-  chart().SetMathdx(band.high_hz);
-  chart().SetMathlx(band.low_hz);
+  chart().ShowX(band.low_hz, band.high_hz);
   for (const int index : {0, 1}) DrawCurve(chart(), index, {}, {});
 }
 
