@@ -100,6 +100,32 @@ TEST_F(Netfetch, AChannelKeepsItsOwnPastWhenItsNamesakeLeavesOrChangesPlaces) {
   EXPECT_EQ(client_->FindChannelById(14), 0);
 }
 
+TEST_F(Netfetch, AHostileSenderHoldsUpNeitherTheWindowNorTheOthers) {
+  peer_.Run("s = Sender(2, start); other = Sender(3, start).stream(1)");
+  RemoteWindow fetch("netfetch", {"127.0.0.2", "127.0.0.3"});
+  peer_.Run("s.accept(); s.send(packed(description(['x'], group=';' * 95000)) + status([1]))");
+  client_->WaitForChannel("x");
+  const double from_s = AwaitFlow(3);
+
+  // Two messages of 8 bytes, each of which is a fault of its own.
+  const double megabytes = ResidentMegabytes(fetch.process().Id());
+  peer_.Run("flood = (message(0x77777777, b'') + message(PACKED[DATA], b'')) * 50000; sent = []");
+  peer_.Run("background(lambda: [sent.append(s.send(flood)) for _ in iter(int, 1)])");
+  EXPECT_TRUE(peer_.Sees("len(sent) > 9"));
+  EXPECT_TRUE(fetch.Text("senders"));
+  EXPECT_LT(ResidentMegabytes(fetch.process().Id()), megabytes + 10);
+
+  // Whoever knows the port may answer a search.
+  peer_.Run("for k in range(2000): announce(f'127.9.{k // 250}.{k % 250 + 1}')");
+  EXPECT_TRUE(WaitFor([&] {
+    peer_.Run("announce('127.9.0.1', 'the last')");
+    return fetch.Text("senders")->contains("the last");
+  }));
+  EXPECT_LT(fetch.Text("senders")->count('\n'), 300);
+  const double to_s = AwaitFlow(3);
+  EXPECT_TRUE(IsUnbroken(3, 0, std::max(from_s, to_s - 5), to_s));
+}
+
 TEST_F(Netfetch, ARowShowsNoSpeedWhileItsSenderIsSilent) {
   peer_.Run("s = Sender(2, start).stream(1)");
   RemoteWindow fetch("netfetch", {"127.0.0.2"});

@@ -17,6 +17,8 @@ constexpr auto kDetectorMark = static_cast<MessageType>(0x87654321);
 constexpr int kSpareSamples = 5;
 constexpr int kHighestStatus = 99;
 constexpr qsizetype kLongestAnnouncedText = 199;
+/// As much as a server holds of a group's name.
+constexpr qsizetype kLongestText = 199;
 /// The end of the year 9999.
 constexpr std::int64_t kLatestSecond = 253'402'300'799;
 
@@ -86,12 +88,13 @@ QByteArrayView UpToNul(std::span<const char> field) {
   return {field.data(), std::ranges::find(field, '\0') - field.begin()};
 }
 
-/// Takes the next text off the area. One that does not end within it counts as empty.
+/// Takes the next text off the area, and as much of it as a sender may mean. One that does not end within the area
+/// counts as empty.
 QString TakeText(QByteArrayView& area) {
   const QByteArrayView text = UpToNul(area);
   const bool is_whole = text.size() < area.size();
   area = area.sliced(text.size() + is_whole);
-  return is_whole ? QString::fromUtf8(text) : QString();
+  return is_whole ? QString::fromUtf8(text).left(kLongestText) : QString();
 }
 
 QByteArray WithLength(QByteArray message) {

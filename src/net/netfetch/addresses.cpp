@@ -40,9 +40,12 @@ QString GroupPrefix(const QString& description, Address address) {
 QString ShortenChain(const QString& chain) {
   constexpr auto kLongest = std::ssize(decltype(server::VirtChanS::group_name){}) - 1;
   QStringList links = chain.split(';');
+  qsizetype surplus = chain.size() - kLongest;
   // The last one is what the channel's own server calls its group.
-  for (qsizetype link = links.size() - 2; link >= 0 && links.join(';').size() > kLongest; --link) {
-    links[link].remove(0, std::max<qsizetype>(links[link].lastIndexOf('('), 0));
+  for (qsizetype link = links.size() - 2; link >= 0 && surplus > 0; --link) {
+    const qsizetype description = std::max<qsizetype>(links[link].lastIndexOf('('), 0);
+    links[link].remove(0, description);
+    surplus -= description;
   }
   return links.join(';');
 }

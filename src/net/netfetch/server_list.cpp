@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "net/netfetch/connection.h"
+#include "server/shared/ring_layout.h"
 
 namespace qelora::netfetch {
 namespace {
@@ -10,6 +11,8 @@ namespace {
 /// So many exceptions are told one by one, and one more for each `kBytesPerError` that arrive.
 constexpr int kErrorBudget = 10;
 constexpr double kBytesPerError = 8 << 20;
+/// Each has a channel at least.
+constexpr int kMostDiscovered = server::kMaxChannels;
 
 QString LossReport(const ServerConnectionInfo& sender) {
   return QString(
@@ -52,9 +55,13 @@ std::vector<Address> ServerList::EnabledSenders() const {
 
 Sender ServerList::FindOrAdd(Address address) {
   if (const Sender known = FindSender(address)) return known;
+  const net::Notice notice(this, [this, address] { emit StatusChanged(address); });
   const std::lock_guard lock(mutex_);
-  return senders_.emplace_back(
-      std::make_shared<ServerConnectionInfo>(address, [this, address] { emit StatusChanged(address); }));
+  return senders_.emplace_back(std::make_shared<ServerConnectionInfo>(address, [notice] { notice.Raise(); }));
+}
+
+bool ServerList::WasOnlyDiscovered(const ServerConnectionInfo& sender) const {
+  return !threads_.contains(sender.address) && !sender.State().description.isEmpty();
 }
 
 void ServerList::AddSender(Address address, bool connects) {
@@ -65,16 +72,17 @@ void ServerList::AddSender(Address address, bool connects) {
 }
 
 void ServerList::AddOrUpdateFromAnnouncement(const net::SenderAnnouncement& announcement, Address address) {
+  const auto is_discovered = [this](const Sender& sender) { return WasOnlyDiscovered(*sender); };
+  if (!FindSender(address) && std::ranges::count_if(Senders(), is_discovered) >= kMostDiscovered) return;
   FindOrAdd(address)->UpdateFromAnnouncement(announcement);
-  emit ListChanged();
+  list_notice_.Raise();
 }
 
 void ServerList::PurgeIdleSenders(Address spared) {
   {
     const std::lock_guard lock(mutex_);
-    std::erase_if(senders_, [&](const Sender& sender) {
-      return sender->address != spared && !threads_.contains(sender->address) && !sender->State().description.isEmpty();
-    });
+    std::erase_if(senders_,
+                  [&](const Sender& sender) { return sender->address != spared && WasOnlyDiscovered(*sender); });
   }
   emit ListChanged();
 }

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "net/common/notice.h"
 #include "net/netfetch/publisher.h"
 #include "net/netfetch/sender_record.h"
 
@@ -30,6 +31,7 @@ class ServerList : public QObject {
 
   /// Does nothing for the address 0.
   void AddSender(Address address, bool connects);
+  /// Ignores an unknown address when so many have been discovered that no more could be connected.
   void AddOrUpdateFromAnnouncement(const net::SenderAnnouncement& announcement, Address address);
   /// Forgets those that were only discovered.
   void PurgeIdleSenders(Address spared);
@@ -56,6 +58,7 @@ class ServerList : public QObject {
 
  private:
   Sender FindOrAdd(Address address);
+  bool WasOnlyDiscovered(const ServerConnectionInfo& sender) const;
   void RunThread(ServerConnectionInfo& sender, const std::stop_token& stop);
   void ReportClientError(const QString& text);
 
@@ -64,6 +67,7 @@ class ServerList : public QObject {
   net::MessageLog common_log_;
   std::atomic<int> error_budget_;
   double bytes_at_refill_ = 0;
+  const net::Notice list_notice_{this, [this] { emit ListChanged(); }};
 
   Publisher publisher_;
   /// Has an entry for each sender that has ever been started.

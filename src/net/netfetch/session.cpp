@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "platform/bytes.h"
+#include "platform/waiting.h"
 
 namespace qelora::netfetch {
 namespace {
@@ -13,6 +14,7 @@ constexpr char kNoServerText[] = "Ошибка: отсутствует связ�
 constexpr char kWriteFailedText[] = "Ошибка обработки данных acqserver %1 канала %2";
 constexpr std::chrono::seconds kWaitingTextPeriod{1};
 constexpr std::chrono::seconds kLongestWaitForRoom{1};
+constexpr std::chrono::seconds kChangePeriod{1};
 
 enum class Remedy { kNone, kRebuild, kClose };
 
@@ -53,7 +55,9 @@ Session::~Session() {
 
 bool Session::Take(std::size_t size) {
   framer_.Filled(size);
-  while (const std::optional<QByteArrayView> message = framer_.Next()) {
+  while (!stop_.stop_requested()) {
+    const std::optional<QByteArrayView> message = framer_.Next();
+    if (!message) break;
     Handle(*message);
     if (is_refused_) return false;
   }
@@ -108,6 +112,9 @@ void Session::OnDescription(net::Description description) {
 }
 
 void Session::OnStatuses(std::span<const net::ChannelStatus> statuses) {
+  // Every program of this computer follows each change of the list.
+  platform::SleepUnlessStopped(std::chrono::milliseconds(next_change_.remainingTime()), stop_);
+  next_change_.setRemainingTime(kChangePeriod);
   awaits_statuses_ = false;
   sender_.feed->Describe(described_, statuses);
   publisher_.RebuildVirtualChannels();

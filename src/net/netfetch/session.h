@@ -42,6 +42,7 @@ class Session {
   std::vector<net::ChannelDescription> described_;
   /// The last description waits for its statuses, without which nobody knows which channel is which.
   bool awaits_statuses_ = false;
+  QDeadlineTimer next_change_;
   std::vector<float> samples_;
   bool is_refused_ = false;
   int last_write_code_ = 0;

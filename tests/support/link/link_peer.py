@@ -73,6 +73,16 @@ def discover(address):
     return (source, *struct.unpack_from('<fi', answer, 8), answer[16:-1].decode())
 
 
+def announce(source, text='lab'):
+    """An answer from that address to whoever may be searching."""
+    ports = [int(line.split()[1][-4:], 16) for line in open('/proc/net/udp').readlines()[1:]]
+    answer = struct.pack('<iIfi', 17 + len(text), 0x87654321, 25000, 1) + text.encode() + b'\0'
+    with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as sender:
+        sender.bind((source, 0))
+        for port in ports:
+            sender.sendto(answer, ('127.0.0.1', port))
+
+
 def connect(address):
     sockets = []
 
