@@ -26,6 +26,14 @@ struct ConverterSpec {
 /// How a module tells its time.
 enum class ClockAccess { kCommand, kBlock, kNone };
 
+/// The clock that tells a module's time codes.
+struct TimeCodeClock {
+  double offset_s = 0;   ///< By which it is ahead of the computer when the converters start.
+  double drift_ppm = 0;  ///< By which it gains on the samples.
+
+  bool operator==(const TimeCodeClock&) const = default;
+};
+
 /// The number of a module that takes the lowest one that is free when it is plugged in.
 inline constexpr int kAnyNumber = -1;
 
@@ -41,7 +49,7 @@ struct Hardware {
   bool has_gps = false;
   bool has_ptp = false;
   ClockAccess clock = ClockAccess::kCommand;
-  std::optional<double> time_code_offset_s;  ///< By how much the time codes are ahead of the computer; empty for none.
+  std::optional<TimeCodeClock> time_codes;  ///< Empty for none.
   qxadc::SensorChannel sensor;
   std::vector<qxadc::SensorChannel> channels;  ///< The sensors at the first inputs.
   QString trace_path;                          ///< Absolute; empty for no trace.

@@ -108,11 +108,12 @@ QString ReadTracePath(const JsonNode& node, const RigFolder& folder, const Rig& 
   return path;
 }
 
-std::optional<double> ReadTimeCodeOffset(const JsonNode& node, int bits) {
+std::optional<TimeCodeClock> ReadTimeCodes(const JsonNode& node, int bits) {
+  constexpr double kWorstClockPpm = 1000;
   if (!node.Exists()) return std::nullopt;
-  node.CheckKeys({"offset"});
+  node.CheckKeys({"offset", "drift"});
   if (bits != 32) node.Refuse("коды времени бывают только при bits 32");
-  return ReadValue(node["offset"], 0);
+  return TimeCodeClock{ReadValue(node["offset"], 0), node["drift"].Number(-kWorstClockPpm, kWorstClockPpm, 0)};
 }
 
 int ReadNumber(const JsonNode& node, int type, const Rig& earlier) {
@@ -143,7 +144,7 @@ ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlie
   hardware.dac = ReadDac(node["dac"], model);
   hardware.digital_mode = node["digital_mode"].Flag();
   hardware.clock = static_cast<ClockAccess>(node["clock"].Choice({"command", "block", "none"}));
-  hardware.time_code_offset_s = ReadTimeCodeOffset(node["time_codes"], hardware.adc.bits);
+  hardware.time_codes = ReadTimeCodes(node["time_codes"], hardware.adc.bits);
   hardware.sensor = ReadSensor(node["sensor"], hardware.type);
   hardware.trace_path = ReadTracePath(node["trace"], folder, earlier);
   hardware.card = ReadCard(node, folder);

@@ -158,9 +158,8 @@ void SimulatedModule::RestartStream() {
   const nanoseconds delay = StartDelay(Ticks(+block_.start_time), timekeeping_.ModuleTime());
   stream_start_ = now_.monotonic + delay;
   std::optional<TimeCodeSource> time_codes;
-  if (hardware_.time_code_offset_s) {
-    const std::chrono::duration<long double> start = now_.since_1970 + delay;
-    time_codes.emplace(start.count() + *hardware_.time_code_offset_s, +block_.adc_rate_hz, +block_.adc_channel_count);
+  if (hardware_.time_codes) {
+    time_codes.emplace(*hardware_.time_codes, now_.since_1970 + delay, +block_.adc_rate_hz, +block_.adc_channel_count);
   }
   stream_.emplace(block_, front_end_, adc_ring_.As<std::int16_t>(), dac_ring_.As<std::int16_t>(), stream_start_,
                   time_codes);

@@ -8,14 +8,17 @@
 
 namespace qelora::simulator {
 
-TimeCodeSource::TimeCodeSource(long double start_s, double rate_hz, int channels)
-    : start_s_(start_s), rate_hz_(rate_hz), channels_(channels), next_second_(std::llround(std::ceil(start_s))) {}
+TimeCodeSource::TimeCodeSource(const TimeCodeClock& clock, std::chrono::nanoseconds start, double rate_hz, int channels)
+    : start_s_(std::chrono::duration<long double>(start).count() + clock.offset_s),
+      frames_per_second_(rate_hz * (1 - clock.drift_ppm / 1e6)),
+      channels_(channels),
+      next_second_(std::llround(std::ceil(start_s_))) {}
 
 void TimeCodeSource::Mark(std::span<std::int32_t> samples) {
   const std::int64_t begin = samples_seen_;
   const std::int64_t end = samples_seen_ += std::ssize(samples);
   for (;; ++next_second_) {
-    const std::int64_t packet_begin = std::llround((next_second_ - start_s_) * rate_hz_) * channels_;
+    const std::int64_t packet_begin = std::llround((next_second_ - start_s_) * frames_per_second_) * channels_;
     if (packet_begin >= end) return;
     std::array<std::int32_t, formats::kTimeCodePacketWords> packet{};
     formats::EncodeTimeCodePacket({.time_s = static_cast<std::int32_t>(next_second_)}, packet);

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <span>
+
+#include "simulator/rig.h"
 
 namespace qelora::simulator {
 
@@ -9,15 +12,15 @@ namespace qelora::simulator {
 /// frame.
 class TimeCodeSource {
  public:
-  /// `start_s` is the time of frame 0 in seconds since 1970.
-  TimeCodeSource(long double start_s, double rate_hz, int channels);
+  /// `start` is the computer's time of frame 0, since 1970.
+  TimeCodeSource(const TimeCodeClock& clock, std::chrono::nanoseconds start, double rate_hz, int channels);
 
   /// Takes the next samples of the stream, whose low bytes are zero.
   void Mark(std::span<std::int32_t> samples);
 
  private:
-  long double start_s_;
-  double rate_hz_;
+  long double start_s_;       ///< By the source's clock.
+  double frames_per_second_;  ///< Of that clock.
   int channels_;
   std::int64_t next_second_;
   std::int64_t samples_seen_ = 0;

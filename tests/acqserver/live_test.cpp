@@ -184,6 +184,26 @@ TEST(Live, TimeCodesSetTheTimeOfWhatFollowsUnlessTheyAreFarOff) {
   EXPECT_EQ(client.OriginTime(2), client.OriginTime(0)) << "what was there keeps its time";
 }
 
+TEST(Live, ADriftingClockMovesTheTimeOfAChannelAndDamagesNoBlock) {
+  constexpr double kDriftPpm = 100;
+  constexpr float kCount = 10'000.0F / (1 << 23);
+  const Rig rig({{.serial = 1,
+                  .bits = 32,
+                  .inputs = {Ramp()},
+                  .more_keys = QString(R"("time_codes": {"drift": %1})").arg(kDriftPpm)},
+                 {.serial = 2, .bits = 32, .inputs = {Ramp()}}});
+  Client client;
+  client.WaitSeconds(0, 2.1);  // The first code corrects the start.
+  const auto lag = [&](double end_s) {
+    const std::vector<float> block = client.ReadAt(0, end_s, 20'000);
+    EXPECT_TRUE(IsRamp(block, kCount));
+    return (client.ReadAt(1, end_s, 1).back() - block.back()) / kCount;
+  };
+  std::vector<float> lags;
+  for (int second = 0; second < 5; ++second) lags.push_back(lag(client.WaitSeconds(0, 0.9)));
+  EXPECT_NEAR(lags.back() - lags.front(), 4 * 0.9 * kDriftPpm / 1e6 * 25'000, 3);
+}
+
 TEST(Live, AStartTimedByGpsMovesTimeZero) {
   const Rig rig({.inputs = {Ramp()}});
   Client client;

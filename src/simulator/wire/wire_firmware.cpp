@@ -182,9 +182,9 @@ void WireFirmware::StartConverters(Converters::Plan plan) {
   plan.start = now_.monotonic + delay;
   if (!dac_) plan.output_mask = 0;
   std::optional<TimeCodeSource> time_codes;
-  if (const auto offset_s = hardware_.time_code_offset_s) {
-    const std::chrono::duration<long double> start = now_.since_1970 + delay;
-    time_codes.emplace(start.count() + *offset_s, plan.adc_rate_hz, std::popcount(plan.input_mask));
+  if (hardware_.time_codes) {
+    time_codes.emplace(*hardware_.time_codes, now_.since_1970 + delay, plan.adc_rate_hz,
+                       std::popcount(plan.input_mask));
   }
   converters_.emplace(front_end_, plan, time_codes);
 }

@@ -104,22 +104,20 @@ void ChannelRings::SkipUpTo(std::int64_t count) {
 }
 
 void ChannelRings::CorrectTime(double time_s) {
-  // What a clock drifts from one code to the next, and the rounding to whole samples.
-  constexpr double kLargestTrimS = 0.0002;
-  const std::int64_t missing = SampleAt(time_s) - descriptor_->StartCount - Count();
-  const bool is_trim = std::abs(static_cast<double>(missing)) <= std::max(kLargestTrimS * RateHz(), 1.0);
+  // More than a clock drifts from one code to the next.
+  constexpr double kLargestDriftS = 0.001;
+  const std::int64_t reached = descriptor_->StartCount + Count();
+  const std::int64_t missing = SampleAt(time_s) - reached;
+  if (surplus_ == 0 && std::abs(static_cast<double>(missing)) <= std::max(kLargestDriftS * RateHz(), 1.0)) {
+    // A code half a sample off must not move the channel to and fro.
+    if (std::abs(time_s * RateHz() - static_cast<double>(reached)) >= 1) descriptor_->StartCount.Add(missing);
+    return;
+  }
   const bool is_passing_over = surplus_ > 0 && missing < 0;
-  const std::int64_t added = std::max<std::int64_t>(missing, is_trim || is_passing_over ? 0 : 1);
+  const std::int64_t added = std::max<std::int64_t>(missing, is_passing_over ? 0 : 1);
   surplus_ = added - missing;
   correction_ += added;
-  if (added == 0) return;
-  if (!is_trim) return SkipUpTo(Count() + added);
-  AnnounceWriteUpTo(Count() + added);
-  const Counts reached = counts_;
-  counts_[0] += added;
-  Fill(0, reached, counts_, Ring(0)[RingPosition(reached[0] - 1, kRingSizes[0])]);
-  Cascade();
-  uncommitted_ = true;
+  if (added > 0) SkipUpTo(Count() + added);
 }
 
 std::size_t ChannelRings::PassOver(std::size_t count) {

@@ -37,6 +37,9 @@ class ChannelRings {
   /// The same by the server's clock, without the corrections by time codes.
   double UncorrectedTime() const { return TimeOfSample(descriptor_->StartCount - correction_ + Count(), RateHz()); }
 
+  /// By how much time codes have set the channel apart from the server's clock.
+  double Lead() const { return TimeOfSample(correction_, RateHz()); }
+
   /// The place in time of the first stored sample, and for an echo that of its output's frame 0, in samples.
   std::int64_t Origin() const { return descriptor_->StartCount; }
   std::int64_t OutputStart() const { return Origin() + descriptor_->StartWrittenCount; }
@@ -79,8 +82,9 @@ class ChannelRings {
   /// The output of an echo that has begun anew has been running for so many samples.
   void JoinOutput(std::int64_t samples) { descriptor_->StartWrittenCount = -samples; }
 
-  /// By a time code the next sample is that of `time_s`. Those before it keep their time: what is missing is NaN, and
-  /// samples of a time that is there already are passed over behind one NaN. A mere trim repeats or drops a few.
+  /// By a time code the next sample is that of `time_s`. A clock's drift moves the time of all samples, so that none is
+  /// lost or repeated. Where more is missing they keep their time: the gap is NaN, and samples of a time that is there
+  /// already are passed over behind one NaN.
   void CorrectTime(double time_s);
 
   /// Tells an echo's readers of a break: its origin goes back by one sample, and a silent one makes up for that, so
@@ -140,7 +144,7 @@ class ChannelRings {
   PhysChanS detached_{};
   Counts counts_{};
   std::int64_t first_ = 0;
-  std::int64_t correction_ = 0;  ///< By how much time codes have made the samples later, in samples.
+  std::int64_t correction_ = 0;  ///< How much later the module's source has its samples than the server, drift aside.
   std::int64_t surplus_ = 0;     ///< How many samples are still to be passed over.
   float counted_at_hz_ = 0;      ///< The rate of the samples before the last `SkipTo`.
   bool uncommitted_ = false;

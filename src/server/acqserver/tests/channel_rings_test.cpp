@@ -214,18 +214,21 @@ TEST_F(Rings, ATimeCodeMovesWhatIsToComeAndLeavesWhatIsThereInItsPlace) {
   play(500);
   rings_.CorrectTime(4.95);  // The next code agrees.
   play(1500);
-  rings_.CorrectTime(5.1 + 2.0 / kRateHz);
-  play(10);
-  rings_.CorrectTime(5.101);
-  play(10);
-  const std::pair<int, float> expected[] = {{4999, 4999},     {5000, NAN},      {44'999, NAN},    {45'000, 5000},
-                                            {49'999, 9999},   {50'000, NAN},    {50'001, 11'001}, {50'999, 11'999},
-                                            {51'001, 11'999}, {51'002, 12'000}, {51'011, 12'009}, {51'012, 12'012}};
+  const std::pair<int, float> expected[] = {{4999, 4999},   {5000, NAN},   {44'999, NAN},    {45'000, 5000},
+                                            {49'999, 9999}, {50'000, NAN}, {50'001, 11'001}, {50'999, 11'999}};
   for (const auto& [count, value] : expected) EXPECT_THAT(At(0, count), testing::NanSensitiveFloatEq(value)) << count;
   EXPECT_EQ(descriptor_.StartCount, 0);
 
+  // Drift, and codes that are half a sample off.
+  for (const auto& [error_samples, origin] : {std::pair(0.9, 0), {10.0, 10}, {-0.9, 10}, {-9.0, 1}}) {
+    rings_.CorrectTime(rings_.Time() + error_samples / kRateHz);
+    EXPECT_EQ(descriptor_.StartCount, origin);
+    play(10);
+    for (int count = 50'999; count < rings_.Count(); ++count) ASSERT_EQ(At(0, count), count - 39'000);
+  }
+
   const double by_server_s = rings_.UncorrectedTime();
-  EXPECT_DOUBLE_EQ(by_server_s, 1.202);
+  EXPECT_DOUBLE_EQ(by_server_s, 1.2041);
   const double time_s = rings_.Time();
   rings_.SkipTo(by_server_s + 0.5);
   EXPECT_NEAR(rings_.Time(), time_s + 0.5, 1e-9);
