@@ -79,6 +79,27 @@ TEST(Output, TheEchoIncludesTheAttenuatorAndPlayedSamplesAreNotPlayedAgain) {
   }
 }
 
+TEST(Output, SharesTheTimeOfItsModulesInputsWhateverTheTimeCodesSay) {
+  const Rig rig({{.inputs = {Dc(0)}},
+                 {.serial = 7,
+                  .bits = 32,
+                  .inputs = {Loop()},
+                  .dac_outputs = 1,
+                  .more_keys = R"("time_codes": {"offset": 2, "drift": 500})"}});
+  Client client;
+  client.WaitSeconds(0, 2.1);
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  client.WaitSeconds(0, 3.1);
+  const double end_s = WriteBurst(generator, 0, 1000) + 0.05;
+  const auto begin = [&](int channel) {
+    const std::vector<float> block = client.ReadAt(channel, end_s, 5000);
+    return std::ranges::find_if(block, [](float value) { return std::abs(value - 1000) < 0.5; }) - block.begin();
+  };
+  EXPECT_NEAR(begin(1), 1250, 1);
+  EXPECT_NEAR(begin(2), 1250, 1);
+}
+
 TEST(Output, StaysListedWhileItsModuleIsAwayAndPlaysAgainAfterwards) {
   const RigModule other{.type = 14, .inputs = {Dc(0)}};
   const RigModule module{.inputs = {Loop()}, .dac_outputs = 1};

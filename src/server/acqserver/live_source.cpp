@@ -275,6 +275,15 @@ std::vector<Channel> LiveSource::DescribeOutputs(int first_parameter_record) {
   return outputs;
 }
 
+double LiveSource::LeadOfInputsBeside(const ChannelRings& echo) const {
+  constexpr auto module_of = [](const ChannelRings& rings) { return rings.entry().ChanId >> 8; };
+  for (const ChannelRings* rings : table_.Listed()) {
+    const bool is_input = IsStreaming(rings->entry().Kind) && rings->entry().Kind != ChannelKind::kDac;
+    if (is_input && module_of(*rings) == module_of(echo)) return rings->Lead();
+  }
+  return 0;
+}
+
 double LiveSource::GoOnAt(double time_s) {
   const std::vector<Module>& modules = devices_.modules().adc;
   const bool decimates = modules.empty() || modules.front().info.adc_rate_hz <= kHighestDecimatedRateHz;
@@ -285,7 +294,11 @@ double LiveSource::GoOnAt(double time_s) {
   time_s = CommonSampleTime(time_s, rates_hz);
   for (ChannelRings* rings : table_.Listed()) {
     if (!IsStreaming(rings->entry().Kind)) continue;
-    rings->entry().Kind == ChannelKind::kDac ? rings->BeginAnewAt(time_s) : rings->SkipTo(time_s);
+    if (rings->entry().Kind == ChannelKind::kDac) {
+      rings->BeginAnewAt(time_s + LeadOfInputsBeside(*rings));
+    } else {
+      rings->SkipTo(time_s);
+    }
     rings->SetDecimating(decimates);
   }
   return time_s;

@@ -52,6 +52,8 @@ class LiveSource {
   std::vector<Channel> DescribeOutputs(int first_parameter_record);
   /// The latest time that an input has shown, also one that is away.
   double ReachedTime() const;
+  /// Time codes set the time of a module's inputs alone, and its echo must have the same.
+  double LeadOfInputsBeside(const ChannelRings& echo) const;
   /// Makes the streaming channels go on together from `time_s`, or as soon after it as their rates allow. Returns that
   /// time.
   double GoOnAt(double time_s);

@@ -13,7 +13,7 @@ constexpr double kLargestCorrectionS = 100;
 template <typename Sample>
 class AdcStream : public Stream {
  public:
-  AdcStream(const Module& module, FrameChannels channels, int start_word, double time_zero_s)
+  AdcStream(const Module& module, FrameChannels channels, int start_word, std::optional<double> time_zero_s)
       : reader_(module.Samples<Sample>(), channels.size(), start_word),
         channels_(std::move(channels)),
         rate_hz_(static_cast<float>(module.info.adc_rate_hz)),
@@ -50,13 +50,14 @@ class AdcStream : public Stream {
     });
     frames_taken_ += piece.size() / channels_.size();
     if constexpr (std::is_same_v<Sample, std::int32_t>) {
+      if (!time_zero_s_) return;
       if (const auto mark = time_codes_.Feed(piece)) CorrectTime(*mark);
     }
   }
 
   void CorrectTime(const TimeMark& mark) {
     const std::int64_t age_frames = frames_taken_ - mark.word / std::ssize(channels_);
-    const double time_s = mark.time_s - time_zero_s_ + TimeOfSample(age_frames, rate_hz_);
+    const double time_s = mark.time_s - *time_zero_s_ + TimeOfSample(age_frames, rate_hz_);
     ForEachChannel([&](ChannelRings& channel, std::size_t) {
       if (!(std::abs(channel.Time() - time_s) <= kLargestCorrectionS)) return;
       follows_time_codes_ = true;
@@ -67,7 +68,7 @@ class AdcStream : public Stream {
   FrameReader<Sample> reader_;
   FrameChannels channels_;
   float rate_hz_;
-  double time_zero_s_;
+  std::optional<double> time_zero_s_;
   std::int64_t frames_taken_ = 0;
   TimeCodeTracker time_codes_;
   bool follows_time_codes_ = false;
@@ -76,7 +77,7 @@ class AdcStream : public Stream {
 }  // namespace
 
 std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word,
-                                      double time_zero_s) {
+                                      std::optional<double> time_zero_s) {
   if (module.info.adc_bits > 16) {
     return std::make_unique<AdcStream<std::int32_t>>(module, std::move(channels), start_word, time_zero_s);
   }

@@ -166,8 +166,10 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     run.read_at = Clock::now();
     run.channels = InputsOf(table, index, module.info);
     if (run.channels.empty()) continue;
-    run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0,
-                               state_.info().start_time.InSeconds());
+    // A correction of the inputs alone would be a delay between drive and answer, and one of both a step in the drive.
+    const std::optional<double> time_zero_s =
+        HasOutputInUse(module) ? std::nullopt : std::optional(state_.info().start_time.InSeconds());
+    run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0, time_zero_s);
     module.Refresh();
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadStarted();
@@ -278,6 +280,13 @@ void Devices::JoinDac(int index) {
   for (ChannelRings* rings : run.channels) {
     if (rings) rings->JoinOutput(samples);
   }
+}
+
+bool Devices::HasOutputInUse(const DeviceAddress& module) const {
+  for (int index = 0; index < std::ssize(dac_runs_); ++index) {
+    if (modules_.dac[index] == module && !dac_runs_[index].channels.empty()) return true;
+  }
+  return false;
 }
 
 void Devices::Run::Retract() {

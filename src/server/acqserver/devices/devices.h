@@ -77,6 +77,7 @@ class Devices {
     int adc_position;
   };
 
+  bool HasOutputInUse(const DeviceAddress& module) const;
   void ReadStarted();
   void NotePlayed();
   void JoinDac(int index);

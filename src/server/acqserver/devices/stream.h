@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "server/acqserver/devices/module.h"
@@ -29,8 +30,9 @@ using FrameChannels = std::vector<ChannelRings*>;
 inline constexpr double kLiveLevelDecay = 0.95;
 
 /// The inputs, from word `start_word` of the ring on. Time codes in 32-bit samples correct the channels' time, which
-/// counts from `time_zero_s` (seconds since 1970).
-std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word, double time_zero_s);
+/// counts from `time_zero_s` (seconds since 1970); without it they are passed over.
+std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word,
+                                      std::optional<double> time_zero_s);
 
 /// The echo of the outputs. It also silences what has been played, so that an output which nobody refills falls silent.
 /// It begins at word `start_word` of the ring, all of which it silences.
