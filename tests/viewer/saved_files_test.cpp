@@ -11,9 +11,13 @@
 #include "analysis/octavespec/main_dialog.h"
 #include "analysis/syncaverage/main_dialog.h"
 #include "analysis/waveletview/main_dialog.h"
+#include "graphs/stripchart/settings.h"
+#include "platform/files.h"
 #include "recording/writer/tests/records.h"
+#include "server/pathctl/pathctl.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/instrument/panel.h"
 #include "support/journal.h"
 #include "support/remote/remote_window.h"
 #include "support/rig.h"
@@ -53,6 +57,35 @@ class SavedFiles : public Viewer {
     EXPECT_TRUE(std::ranges::equal(shown, written, [](float value, double number) {
       return value == static_cast<float>(number) || (std::isnan(value) && std::isnan(number));
     })) << path.toStdString();
+    ExpectOnlyTheEditedRowChanges(path);
+  }
+
+  /// Numbers may be written in another way.
+  void ExpectOnlyTheEditedRowChanges(const QString& path) {
+    const auto lines = [&] {
+      QStringList lines = platform::ReadTextLines(path).value();
+      for (QString& line : lines) {
+        QStringList cells = line.trimmed().replace(',', '.').split('\t');
+        for (QString& cell : cells) {
+          bool is_number = false;
+          const float value = cell.toFloat(&is_number);
+          if (is_number) cell = QString::number(value, 'g', 9);
+        }
+        line = cells.join('\t');
+      }
+      return lines;
+    };
+    QStringList expected = lines();
+    View().Document()->EditValues([&](ResultData& data) {
+      data.ObtainColumn(1).values.Set(0, 77);
+      return true;
+    });
+    Command("save").trigger();
+    const QStringList saved = lines();
+    const auto edited = expected.size() - Data().LongestColumn();
+    ASSERT_EQ(saved.size(), expected.size()) << path.toStdString();
+    expected[edited] = saved[edited];
+    EXPECT_EQ(saved, expected) << path.toStdString();
   }
 
   /// Saves until the tone of 1 V stands out at 1 kHz.
@@ -184,6 +217,31 @@ TEST_F(SavedFiles, OfTheScopesAndTheOtherAnalysers) {
     }));
     ExpectTable(path, headings);
   }
+}
+
+TEST_F(SavedFiles, AnEditedLogIsGoneOnWith) {
+  const QString log = QDir::cleanPath(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult) + "../plot.dtu");
+  const auto lines = [&] { return platform::ReadTextLines(log).value_or(QStringList()); };
+  int edited = 0;
+  for (const int run : {0, 1}) {
+    test::Process program("stripchart");
+    test::Panel panel;
+    ASSERT_TRUE(panel.Attach(program.Id()) && panel.Edit<stripchart::Settings>([](auto& settings) {
+      settings.rows.count = 1;
+      settings.rows.kinds[0] = stripchart::Kind::kPeak;
+      settings.interval = 0.1;
+      settings.write_file = 1;
+    }));
+    const auto before = lines().size();
+    ASSERT_TRUE(WaitFor([&] { return lines().size() > before + 10; })) << run;
+    if (run > 0) break;
+    program.Signal(SIGTERM);
+    ASSERT_EQ(program.WaitForExit(), 0);
+    Open(log);
+    ExpectOnlyTheEditedRowChanges(log);
+    edited = lines().size() - Data().LongestColumn();
+  }
+  EXPECT_EQ(lines().at(edited).section('\t', 1, 1).toDouble(), 77);
 }
 
 TEST_F(SavedFiles, OfTheRecorder) {
