@@ -24,7 +24,7 @@ constexpr int kKeepAliveSeconds = 10;
 constexpr int kRtoMaxMsOption = 44;
 constexpr int kLongestPauseMs = 2000;
 /// As long as the system tries with its usual pauses; of the short ones it counts no more.
-constexpr int kLongestOutageMs = 15 * 60'000;
+constexpr std::chrono::minutes kLongestOutage{15};
 
 void SetOption(const FileDescriptor& socket, int level, int option, int value) {
   ::setsockopt(socket.Get(), level, option, &value, sizeof value);
@@ -86,7 +86,11 @@ TcpSocket::TcpSocket(FileDescriptor socket, sockaddr_in peer) : StreamSocket(std
   SetOption(socket_, IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds);
   SetOption(socket_, IPPROTO_TCP, TCP_KEEPINTVL, kKeepAliveSeconds);
   SetOption(socket_, IPPROTO_TCP, kRtoMaxMsOption, kLongestPauseMs);
-  SetOption(socket_, IPPROTO_TCP, TCP_USER_TIMEOUT, kLongestOutageMs);
+  LimitOutage(kLongestOutage);
+}
+
+void TcpSocket::LimitOutage(std::chrono::milliseconds longest) const {
+  SetOption(socket_, IPPROTO_TCP, TCP_USER_TIMEOUT, static_cast<int>(longest.count()));
 }
 
 bool TcpSocket::HasPeer() const {

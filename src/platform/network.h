@@ -81,8 +81,10 @@ class TcpSocket : public StreamSocket {
   static std::optional<TcpSocket> Connect(in_addr address, std::uint16_t port, Deadline deadline, std::stop_token stop);
 
   /// False when the peer's computer has not answered for half a minute. The connection survives an outage of a quarter
-  /// of an hour.
+  /// of an hour, unless `LimitOutage` says otherwise.
   bool HasPeer() const;
+  /// For how long the peer may take nothing, be it away or only not reading, before the connection fails.
+  void LimitOutage(std::chrono::milliseconds longest) const;
 
   in_addr PeerAddress() const { return peer_.sin_addr; }
   std::uint16_t PeerPort() const { return ntohs(peer_.sin_port); }

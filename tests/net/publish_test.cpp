@@ -80,6 +80,14 @@ TEST_F(Netpublish, AReceiverThatStopsReadingDelaysNeitherNineOthersNorTheExit) {
   EXPECT_EQ(window.process().WaitForExit(), 0);
 }
 
+TEST_F(Netpublish, OneComputerCannotLockTheOthersOut) {
+  Start({.inputs = {Ramp()}, .channels = {{"ramp"}}});
+  const ExtraAddress other("10.9.0.2");
+  peer_.Run("hog = [connect('10.9.0.1') for _ in range(15)]");
+  peer_.Run("r = Receiver('10.9.0.1', '10.9.0.2')");
+  EXPECT_TRUE(peer_.Sees("r.seconds('ramp') > 0"));
+}
+
 TEST_F(Netpublish, ALongPeriodGoesOutInSeveralBlocksAndOnlyAGapMakesAFullOne) {
   RemoteWindow& window = StartFast(100'000, "1 с");
   peer_.Run("r = Receiver('10.9.0.1')");

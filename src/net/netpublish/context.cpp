@@ -98,7 +98,17 @@ net::SenderAnnouncement SenderContext::Announcement() const {
 }
 
 void SenderContext::WriteLog(const QString& text, LogLevel level) {
-  if (log_level >= level || level == kAlways) emit Logged(text);
+  if (log_level < level && level != kAlways) return;
+  {
+    const std::lock_guard lock(log_mutex_);
+    log_.AppendLogLine(text + ' ');
+  }
+  log_notice_.Raise();
+}
+
+QString SenderContext::Log() const {
+  const std::lock_guard lock(log_mutex_);
+  return log_.Text();
 }
 
 }  // namespace qelora::netpublish

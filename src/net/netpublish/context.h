@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "frame/stored_channels.h"
+#include "net/common/notice.h"
+#include "net/common/texts.h"
 #include "net/netpublish/settings.h"
 #include "server/dataport/dataport.h"
 
@@ -41,6 +43,7 @@ class SenderContext : public QObject {
   net::SenderAnnouncement Announcement() const;
 
   void WriteLog(const QString& text, LogLevel level);
+  QString Log() const;
 
   dataport::CDataportCtrl& port;
 
@@ -57,7 +60,7 @@ class SenderContext : public QObject {
   std::atomic<std::int64_t> lost_ms = 0;
 
  signals:
-  void Logged(const QString& text);
+  void Logged();
   /// The program cannot go on.
   void Failed();
 
@@ -68,6 +71,10 @@ class SenderContext : public QObject {
   };
 
   std::optional<int> IndexOf(const Choice& choice) const;
+
+  mutable std::mutex log_mutex_;
+  net::MessageLog log_;
+  const net::Notice log_notice_{this, [this] { emit Logged(); }};
 
   mutable std::mutex mutex_;
   NetSenderSettings settings_;

@@ -43,7 +43,7 @@ CNetSenderDlg::CNetSenderDlg(const CommandLine& line) : LinkDialog(kProgram, lin
   context_.log_level = line.log_level;
   context_.compresses = line.compresses;
   CreateControls();
-  connect(&context_, &SenderContext::Logged, this, &CNetSenderDlg::AppendLogText);
+  connect(&context_, &SenderContext::Logged, this, &CNetSenderDlg::ShowLog);
   connect(&context_, &SenderContext::Failed, this, &CNetSenderDlg::Quit);
   CallAfterPause(typing_pause_, kTypingPause, [this] { TakeDescription(); });
   CallAfterPause(list_pause_, kListPause, [this] { DescribeAgain(); });
@@ -234,7 +234,7 @@ void CNetSenderDlg::OnStatusTimer() {
                            "Ошибка: Потеряно %1 секунд данных каналов.\nТребуется расширение пропускной способности "
                            "сети или уменьшение числа каналов (частоты дискретизации).\n")
                            .arg(context_.lost_ms.exchange(0) / 1000);
-  AppendLogText(text);
+  context_.WriteLog(text, kAlways);
   loss_journal_.Report(text);
 }
 
@@ -269,12 +269,11 @@ void CNetSenderDlg::DescribeAgain() {
   ++context_.description_round;
 }
 
-void CNetSenderDlg::AppendLogText(const QString& text) {
+void CNetSenderDlg::ShowLog() {
   QScrollBar* bar = log_box_->verticalScrollBar();
   const int position = bar->value();
   const bool follows_end = position == bar->maximum();
-  log_.AppendLogLine(text + ' ');
-  log_box_->setPlainText(log_.Text());
+  log_box_->setPlainText(context_.Log());
   if (follows_end) {
     log_box_->moveCursor(QTextCursor::End);
   } else {

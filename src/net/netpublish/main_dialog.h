@@ -50,14 +50,13 @@ class CNetSenderDlg : public net::LinkDialog {
   void EditSettings(Change change);
   void TakeDescription();
   void DescribeAgain();
-  void AppendLogText(const QString& text);
+  void ShowLog();
 
   dataport::CDataportCtrl port_;
   SenderContext context_{port_};
   std::vector<in_addr_t> listed_addresses_;
   std::optional<Senders> senders_;
   std::optional<Detector> detector_;
-  net::MessageLog log_;
   net::LossJournal loss_journal_;
 
   QTimer status_timer_;

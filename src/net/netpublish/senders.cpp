@@ -1,5 +1,7 @@
 #include "net/netpublish/senders.h"
 
+#include <algorithm>
+
 #include "net/common/texts.h"
 #include "net/netpublish/session.h"
 #include "platform/waiting.h"
@@ -7,8 +9,9 @@
 namespace qelora::netpublish {
 namespace {
 
-constexpr int kSlots = 10;
-/// After an accept that failed, as it does for all slots but one at each connection.
+/// Receivers give up as soon.
+constexpr std::chrono::seconds kLongestOutage{60};
+/// After an accept that failed, as for want of descriptors.
 constexpr std::chrono::milliseconds kAcceptPause{10};
 
 QString ListenFailureText(const platform::TcpListener& listener) {
@@ -18,32 +21,77 @@ QString ListenFailureText(const platform::TcpListener& listener) {
   return QString("Не удалось подключиться к сети: %1.\nВозможно, сервер уже запущен.").arg(number);
 }
 
+QString WaitingText(int slot) {
+  return QString("Ожидание приемника номер %1").arg(slot);
+}
+
 }  // namespace
 
+std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupants) {
+  const auto count = [&](in_addr_t host) { return std::ranges::count(occupants, host, &Occupant::host); };
+  const auto claim = [&](const Occupant& occupant) {
+    return std::tuple(occupant.host == INADDR_ANY, count(occupant.host), -occupant.arrival);
+  };
+  const auto found = std::ranges::max_element(occupants, {}, claim);
+  if (found->host != INADDR_ANY && count(found->host) < count(newcomer) + 2) return std::nullopt;
+  return static_cast<int>(found - occupants.begin());
+}
+
 Senders::~Senders() {
-  for (std::jthread& slot : slots_) slot.request_stop();
+  door_ = {};
+  for (Slot& slot : slots_) slot.thread.request_stop();
 }
 
 void Senders::StartSenders() {
-  if (!slots_.empty()) return;
+  if (door_.joinable()) return;
   // Receivers that all come back at once must not have to knock twice.
   const int error = listener_.emplace(net::kLinkPort, kSlots, address_).Error();
   if (error != 0) {
     if (std::exchange(last_error_, error) != error) context_.WriteLog(ListenFailureText(*listener_), kAlways);
     return listener_.reset();
   }
-  for (int slot = 0; slot < kSlots; ++slot) {
-    slots_.emplace_back([this, slot](const std::stop_token& stop) { SenderThreadProc(stop, slot); });
+  for (int slot = 0; slot < kSlots; ++slot) context_.WriteLog(WaitingText(slot), kDetails);
+  door_ = std::jthread([this](const std::stop_token& stop) { Accept(stop); });
+}
+
+void Senders::Accept(const std::stop_token& stop) {
+  while (platform::WaitForEvents(listener_->Descriptor(), POLLIN, platform::kNoDeadline, stop)) {
+    if (std::optional<platform::TcpSocket> socket = listener_->Accept()) {
+      Guard([&] { Admit(std::move(*socket)); });
+    } else {
+      platform::SleepUnlessStopped(kAcceptPause, stop);
+    }
   }
 }
 
-void Senders::SenderThreadProc(const std::stop_token& stop, int slot) const {
+void Senders::Admit(platform::TcpSocket socket) {
+  std::array<Occupant, kSlots> occupants;
+  std::ranges::transform(slots_, occupants.begin(),
+                         [](const Slot& slot) { return slot.IsFree() ? Occupant() : slot.occupant; });
+  const in_addr peer = socket.PeerAddress();
+  const std::optional<int> place = SlotFor(peer.s_addr, occupants);
+  if (!place) return context_.WriteLog("Нет места для приемника " + platform::ToString(peer), kDetails);
+
+  Slot& slot = slots_[*place];
+  slot.thread = {};
+  slot.is_done = false;
+  slot.occupant = {peer.s_addr, ++arrivals_};
+  socket.LimitOutage(kLongestOutage);
+  slot.thread =
+      std::jthread([this, &slot, number = *place, socket = std::move(socket)](const std::stop_token& stop) mutable {
+        Guard([&] { Session(context_, number, std::move(socket), stop).Run(); });
+        context_.WriteLog(WaitingText(number), kDetails);
+        slot.is_done = true;
+      });
+}
+
+void Senders::Guard(const std::function<void()>& work) const {
   const auto report = [&](const QString& text) {
     net::JournalException(text);
     context_.WriteLog(text, kAlways);
   };
   try {
-    SenderThread(stop, slot);
+    work();
   } catch (const std::bad_alloc&) {
     report("Недостаточно памяти для выполнения операции");
     emit context_.Failed();
@@ -51,18 +99,6 @@ void Senders::SenderThreadProc(const std::stop_token& stop, int slot) const {
     report(QString("Ошибка в Передатчике сигналов: ") + error.what());
   } catch (...) {
     report("Неизвестная ошибка в Передатчике сигналов\n");
-  }
-}
-
-void Senders::SenderThread(const std::stop_token& stop, int slot) const {
-  while (!stop.stop_requested()) {
-    context_.WriteLog(QString("Ожидание приемника номер %1").arg(slot), kDetails);
-    std::optional<platform::TcpSocket> socket;
-    while (!(socket = listener_->Accept())) {
-      if (!platform::SleepUnlessStopped(kAcceptPause, stop)) return;
-      platform::WaitForEvents(listener_->Descriptor(), POLLIN, platform::kNoDeadline, stop);
-    }
-    Session(context_, slot, std::move(*socket), stop).Run();
   }
 }
 

@@ -1,16 +1,29 @@
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <optional>
+#include <span>
 #include <thread>
-#include <vector>
 
 #include "net/netpublish/context.h"
 #include "platform/network.h"
 
 namespace qelora::netpublish {
 
-/// The listening socket and its ten slots, each a thread that serves one receiver after another. Its end drops all
-/// connections at once, whatever the receivers do.
+inline constexpr int kSlots = 10;
+
+struct Occupant {
+  in_addr_t host = INADDR_ANY;  ///< That is nobody.
+  int arrival = 0;              ///< Counts the receivers.
+};
+
+/// The slot for a new receiver: a free one, or the oldest of a computer that keeps at least two more than the
+/// newcomer's has. So no computer alone can lock the others out.
+std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupants);
+
+/// The listening socket and its ten slots, each a thread while it serves a receiver. Its end drops all connections at
+/// once, whatever the receivers do.
 class Senders {
  public:
   Senders(SenderContext& context, in_addr address) : context_(context), address_(address) {}
@@ -20,14 +33,26 @@ class Senders {
   void StartSenders();
 
  private:
-  void SenderThreadProc(const std::stop_token& stop, int slot) const;
-  void SenderThread(const std::stop_token& stop, int slot) const;
+  struct Slot {
+    Occupant occupant;
+    std::atomic<bool> is_done = false;
+    std::jthread thread;
+
+    bool IsFree() const { return !thread.joinable() || is_done; }
+  };
+
+  void Accept(const std::stop_token& stop);
+  void Admit(platform::TcpSocket socket);
+  /// Reports an exception that ends the work.
+  void Guard(const std::function<void()>& work) const;
 
   SenderContext& context_;
   const in_addr address_;
   int last_error_ = 0;
   std::optional<platform::TcpListener> listener_;
-  std::vector<std::jthread> slots_;
+  int arrivals_ = 0;
+  std::array<Slot, kSlots> slots_;
+  std::jthread door_;
 };
 
 }  // namespace qelora::netpublish

@@ -49,9 +49,8 @@ void Session::Run() {
   if (context_.log_level >= kReports) net::JournalInformation(joined + start_text_);
   AwaitRequest();
   while (SendRound()) continue;
-  if (stop_.stop_requested()) return;
   context_.WriteLog(QString("Приемник %1 отсоединён").arg(slot_), kAlways);
-  Report();
+  if (!stop_.stop_requested()) Report();
 }
 
 /// The request changes nothing but the log: blocks are packed without it too.

@@ -20,6 +20,19 @@ TEST(WaitForEvents, EndsWithAStopAndFindsWhatCameBeforeAPassedDeadline) {
   EXPECT_TRUE(WaitForEvents(counter.Get(), POLLIN, passed, {}));
 }
 
+TEST(TcpSocket, GivesUpAPeerThatReadsNothing) {
+  const TcpListener listener(0, 1, {htonl(INADDR_LOOPBACK)});
+  sockaddr_in local{};
+  socklen_t size = sizeof local;
+  ::getsockname(listener.Descriptor(), reinterpret_cast<sockaddr*>(&local), &size);
+  const auto idler = TcpSocket::Connect(local.sin_addr, ntohs(local.sin_port), kNoDeadline, {});
+  const auto socket = listener.Accept();
+  ASSERT_TRUE(idler && socket);
+  socket->LimitOutage(std::chrono::milliseconds(200));
+  EXPECT_FALSE(socket->Send(QByteArray(1 << 26, 'x'), {}, false, DeadlineIn(std::chrono::minutes(1))));
+  EXPECT_EQ(errno, ETIMEDOUT);
+}
+
 TEST(SocketError, HasTheNumberAndNameThatMessagesShow) {
   EXPECT_EQ(ToSocketError(EAGAIN).number, 10035);
   EXPECT_EQ(ToSocketError(EADDRINUSE).number, 10048);

@@ -83,12 +83,12 @@ def announce(source, text='lab'):
             sender.sendto(answer, ('127.0.0.1', port))
 
 
-def connect(address):
+def connect(address, source=''):
     sockets = []
 
     def attempt():
         try:
-            sockets or sockets.append(socket.create_connection((address, PORT)))
+            sockets or sockets.append(socket.create_connection((address, PORT), source_address=(source, 0)))
         except ConnectionRefusedError:
             pass
         return sockets
@@ -111,8 +111,8 @@ def drain(address):
 class Receiver:
     """Keeps all that comes; the blocks under the names that the latest description gave to their indexes."""
 
-    def __init__(self, address):
-        self.link = connect(address)
+    def __init__(self, address, source=''):
+        self.link = connect(address, source)
         self.names, self.rates, self.blocks = [], {}, collections.defaultdict(list)
         self.sender = self.status_length = None
         self.closed = False

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "net/netpublish/command_line.h"
+#include "net/netpublish/senders.h"
 #include "net/netpublish/session.h"
 #include "platform/program.h"
 
@@ -35,6 +36,18 @@ TEST(Settings, AShortBlockIsFilledUpAndItsDescriptionKeptWithinItsField) {
   EXPECT_EQ(ParseSettings(block.leftJustified(800, '\xFF'))->Description().size(), 109);
   EXPECT_FALSE(ParseSettings(block.first(511)));
   EXPECT_FALSE(ParseSettings(block.replace(0, 1, "N")));
+}
+
+TEST(Slots, AComputerWithManyConnectionsGivesWayToOneWithFewer) {
+  const struct {
+    std::vector<Occupant> occupants;
+    std::optional<int> slot;
+  } cases[] = {{{{7, 1}, {7, 2}, {}}, 2},
+               {{{7, 3}, {7, 2}, {8, 1}}, 1},
+               {{{7, 3}, {8, 2}, {8, 1}}, 2},
+               {{{7, 1}, {8, 2}, {9, 3}}, std::nullopt}};
+  for (const auto& [occupants, slot] : cases) EXPECT_EQ(SlotFor(1, occupants), slot);
+  EXPECT_EQ(SlotFor(8, std::vector<Occupant>{{7, 1}, {7, 2}, {8, 3}}), std::nullopt);
 }
 
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
