@@ -88,6 +88,20 @@ TEST_F(Netpublish, OneComputerCannotLockTheOthersOut) {
   EXPECT_TRUE(peer_.Sees("r.seconds('ramp') > 0"));
 }
 
+TEST_F(Netpublish, APauseOfTheModulesIsNeitherSentNorToldAsALoss) {
+  Start({.rate_hz = 100'000, .inputs = {Ramp()}, .channels = {{"ramp"}}});
+  peer_.Run("r = Receiver('10.9.0.1')");
+  ASSERT_TRUE(peer_.Sees("r.seconds('ramp') > 0.5"));
+  client_->Stop();
+  RunEventsFor(2s);
+  peer_.Run("before = r.seconds('ramp')");
+  client_->Start();
+  ASSERT_TRUE(peer_.Sees("r.seconds('ramp') > before + 0.5"));
+  EXPECT_EQ(peer_.Run("r.blocks['ramp'][-1].end > r.seconds('ramp') + 1"), "True");
+  EXPECT_LT(peer_.Number("max(r.sizes_after_gaps('ramp'))"), 50'000);
+  EXPECT_LT(peer_.Number("np.isnan(r.samples('ramp')).sum()"), 10);
+}
+
 TEST_F(Netpublish, ALongPeriodGoesOutInSeveralBlocksAndOnlyAGapMakesAFullOne) {
   RemoteWindow& window = StartFast(100'000, "1 с");
   peer_.Run("r = Receiver('10.9.0.1')");

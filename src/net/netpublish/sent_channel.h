@@ -10,6 +10,13 @@ namespace qelora::netpublish {
 
 /// A channel as one connection last described it, and how far it has been sent.
 struct SentChannel {
+  struct Progress {
+    std::int64_t next_sample = 0;
+    bool follows_gap = false;
+    std::int64_t last_look_sample = 0;  ///< How far the channel was then.
+    std::int64_t last_look_ms = 0;      ///< On the connection's clock.
+  };
+
   /// Empty when the list has no such channel.
   static std::optional<SentChannel> At(dataport::CDataportCtrl& port, int index);
 
@@ -22,9 +29,7 @@ struct SentChannel {
   net::ChannelDescription description;
   net::ChannelStatus status;
   dataport::ChannelCursor cursor;
-  std::int64_t next_sample = 0;
-  bool follows_gap = false;
-  std::int64_t last_look_ms = 0;  ///< On the connection's clock.
+  Progress progress = {};
 };
 
 /// How many of the waiting samples go into the next block. Only one that follows a gap is of the greatest size, by

@@ -29,6 +29,13 @@ bool IsDue(std::int64_t waiting, float rate_hz, double period_s, double elapsed_
          (samples + period_s * rate_hz) * kFillMargin >= net::kMostSamples;
 }
 
+/// The block from its first value on: receivers put NaN between blocks that do not join. One sample must tell them that
+/// a channel has no value now.
+std::span<float> WithoutPause(std::span<float> block, bool is_newest) {
+  const auto first = std::ranges::find_if_not(block, [](float sample) { return std::isnan(sample); });
+  return block.subspan(std::min<std::size_t>(first - block.begin(), block.size() - is_newest));
+}
+
 }  // namespace
 
 Session::Session(SenderContext& context, int slot, platform::TcpSocket socket, std::stop_token stop)
@@ -79,7 +86,7 @@ bool Session::SendRound() {
   const Volume volume{data_.raw - before.raw, data_.sent - before.sent};
   if (volume.raw > 0) {
     context_.saved_percent = static_cast<int>((volume.raw - volume.sent) * 100 / volume.raw);
-    const double time_s = TimeOfSample(channels_[0].next_sample, channels_[0].description.rate_hz);
+    const double time_s = TimeOfSample(channels_[0].progress.next_sample, channels_[0].description.rate_hz);
     context_.WriteLog(QString::asprintf("Клиенту [%d] %zu каналов время %0.2f %ld байт (послано %ld)", slot_,
                                         channels_.size(), time_s, volume.raw, volume.sent),
                       kRounds);
@@ -105,8 +112,12 @@ bool Session::Describe() {
     std::optional<SentChannel> channel = SentChannel::At(port_, index);
     if (!channel) break;
     const auto known = std::ranges::find_if(before, [&](const SentChannel& old) { return old.IsSameAs(*channel); });
-    channel->last_look_ms = on_line_.elapsed();
-    channel->next_sample = known != before.end() ? known->next_sample : StartingSample(*channel);
+    if (known != before.end()) {
+      channel->progress = known->progress;
+    } else {
+      const std::int64_t start = StartingSample(*channel);
+      channel->progress = {.next_sample = start, .last_look_sample = start, .last_look_ms = on_line_.elapsed()};
+    }
     description.channels.push_back(channel->description);
     statuses.push_back(channel->status);
     channels_.push_back(*channel);
@@ -122,43 +133,53 @@ bool Session::Describe() {
 
 bool Session::SendChannel(int number, double period_s, double elapsed_s) {
   SentChannel& channel = channels_[number];
+  SentChannel::Progress& progress = channel.progress;
   const float rate_hz = channel.description.rate_hz;
   if (!(rate_hz > 0) || !channel.Follow()) return true;
-  const std::int64_t look_ms = on_line_.elapsed();
-  const double since_last_look_s = static_cast<double>(look_ms - std::exchange(channel.last_look_ms, look_ms)) / 1000;
   port_.NumFileUsed(channel.cursor.index());
   const std::int64_t now = port_.CurrentSample(channel.cursor.index());
   if (now < 0 || !channel.cursor.IsInPlace()) return true;
+  const double possible_s = LongestPossibleSignal(progress, now, rate_hz);
   // The server's time has gone back, as at a seek in a record.
-  if (now < channel.next_sample) {
+  if (now < progress.next_sample) {
     const std::int64_t start = StartingSample(channel);
-    if (channel.next_sample > start + SampleAtTime(2, rate_hz)) channel.next_sample = start;
+    if (progress.next_sample > start + SampleAtTime(2, rate_hz)) progress.next_sample = start;
   }
-  if (!IsDue(now - channel.next_sample, rate_hz, period_s, elapsed_s)) return true;
+  if (!IsDue(now - progress.next_sample, rate_hz, period_s, elapsed_s)) return true;
 
-  const std::int64_t beyond_reach = now - channel.next_sample - server::kRingSizes[0] / 2;
-  // A channel that goes on after a pause has jumped over time in which it had nothing to lose.
-  if (beyond_reach > 0) {
-    Skip(channel, beyond_reach, std::min(TimeOfSample(beyond_reach, rate_hz), since_last_look_s));
+  constexpr std::int64_t kReach = server::kRingSizes[0] / 2;
+  if (const std::int64_t beyond = now - progress.next_sample - kReach; beyond > 0) {
+    Skip(progress, beyond, std::clamp(possible_s - TimeOfSample(kReach, rate_hz), 0.0, TimeOfSample(beyond, rate_hz)));
   }
   const auto server_start = net::TimeStamp::FromSeconds(port_.GetStartTime());
-  while (channel.next_sample < now) {
-    const std::span<float> block =
-        std::span(samples_).first(NextBlockSize(now - channel.next_sample, channel.follows_gap));
-    const std::int64_t end = channel.next_sample + std::ssize(block);
+  while (progress.next_sample < now) {
+    std::span<float> block = std::span(samples_).first(NextBlockSize(now - progress.next_sample, progress.follows_gap));
+    const std::int64_t end = progress.next_sample + std::ssize(block);
     const int code = channel.cursor.Read(0, end, block);
     // A record's that nobody has read so far, for one. The next round reads them again.
     if (code == dataport::ReadCode::kNotWrittenYet) return true;
     if (code < 0) {
-      Skip(channel, std::ssize(block), TimeOfSample(std::ssize(block), rate_hz));
+      Skip(progress, std::ssize(block), TimeOfSample(std::ssize(block), rate_hz));
       continue;
     }
-    net::EncodeSamples({number, TimeOfSample(end, rate_hz), server_start, block}, message_);
-    if (!Send(message_, context_.compresses, data_)) return false;
-    channel.next_sample = end;
-    channel.follows_gap = false;
+    if (code == dataport::ReadCode::kHasNan && !progress.follows_gap) block = WithoutPause(block, end == now);
+    if (!block.empty()) {
+      net::EncodeSamples({number, TimeOfSample(end, rate_hz), server_start, block}, message_);
+      if (!Send(message_, context_.compresses, data_)) return false;
+    }
+    progress.next_sample = end;
+    progress.follows_gap = false;
   }
   return true;
+}
+
+/// Of what waits, so much can be signal. A channel that goes on after a pause has jumped over the rest, in which it had
+/// nothing to lose.
+double Session::LongestPossibleSignal(SentChannel::Progress& progress, std::int64_t now, float rate_hz) const {
+  const std::int64_t waited = std::exchange(progress.last_look_sample, now) - progress.next_sample;
+  const std::int64_t look_ms = on_line_.elapsed();
+  return TimeOfSample(waited, rate_hz) +
+         static_cast<double>(look_ms - std::exchange(progress.last_look_ms, look_ms)) / 1000;
 }
 
 bool Session::Send(QByteArrayView raw, bool packs, Volume& volume) {
@@ -169,9 +190,9 @@ bool Session::Send(QByteArrayView raw, bool packs, Volume& volume) {
   return true;
 }
 
-void Session::Skip(SentChannel& channel, std::int64_t samples, double lost_s) {
-  channel.next_sample += samples;
-  channel.follows_gap = true;
+void Session::Skip(SentChannel::Progress& progress, std::int64_t samples, double lost_s) {
+  progress.next_sample += samples;
+  progress.follows_gap |= lost_s > 0;
   lost_s_ += lost_s;
   context_.lost_ms += std::llround(lost_s * 1000);
 }

@@ -35,7 +35,8 @@ class Session {
   bool Send(QByteArrayView raw, bool packs, Volume& volume);
 
   bool HasHungUp() const;
-  void Skip(SentChannel& channel, std::int64_t samples, double lost_s);
+  double LongestPossibleSignal(SentChannel::Progress& progress, std::int64_t now, float rate_hz) const;
+  void Skip(SentChannel::Progress& progress, std::int64_t samples, double lost_s);
   /// Where a channel begins to be sent: at the whole second that it has reached, or that of the server if it is empty.
   std::int64_t StartingSample(const SentChannel& channel) const;
   net::TimeStamp StampAt(double channel_time_s) const;
