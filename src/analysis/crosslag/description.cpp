@@ -1,5 +1,7 @@
 #include "analysis/crosslag/description.h"
 
+#include <algorithm>
+
 #include "analysis/common/options.h"
 
 namespace qelora::crosslag {
@@ -25,8 +27,12 @@ CorrelationPlan Description::Plan() const {
           .inverts = settings.inversion != 0};
 }
 
+bool Description::HasSameChannels(const Description& other) const {
+  return std::ranges::equal(channels, other.channels, {}, &frame::ChannelInfo::Ref, &frame::ChannelInfo::Ref);
+}
+
 bool Description::HasSamePoints(const Description& other) const {
-  return settings.channel_ids == other.settings.channel_ids && settings.length == other.settings.length &&
+  return HasSameChannels(other) && settings.length == other.settings.length &&
          settings.decade == other.settings.decade && RateHz() == other.RateHz();
 }
 

@@ -25,6 +25,7 @@ struct Description {
   QString Unit() const { return channels[0].unit + '*' + channels[1].unit; }
   CorrelationPlan Plan() const;
 
+  bool HasSameChannels(const Description& other) const;
   /// Whether a point is the same delay between the same two channels under both.
   bool HasSamePoints(const Description& other) const;
 };

@@ -1,7 +1,6 @@
 #include "analysis/crosslag/main_dialog.h"
 
 #include <QKeyEvent>
-#include <algorithm>
 #include <utility>
 
 #include "analysis/common/input_channel.h"
@@ -55,8 +54,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
       std::exchange(measured_, {settings(), {channels()[first], channels()[second]}, port().ShifLevel(first)});
   title_.Set("Взаимный корреляционный анализ - " + channels()[first].name + '*' + channels()[second].name);
   chart_->Describe(measured_);
-  const auto is_same = [](const frame::ChannelInfo& a, const frame::ChannelInfo& b) { return a.id == b.id; };
-  if (!std::ranges::equal(earlier.channels, measured_.channels, is_same)) chart_->ForgetYView();
+  if (!measured_.HasSameChannels(earlier)) chart_->ForgetYView();
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph, measured_);
   chart_->Formatxy(title_.text());
   RenewWorker(earlier);

@@ -43,7 +43,7 @@ void CcrossoctaveDlg::OnApplyParameters(const Settings& previous, SettingsSource
   // While the server lists no channels all stays as it is; their return applies the settings again.
   if (!(Channel(0).rate_hz > 0)) return;
 
-  if (worker_.Configure(settings(), Channel(0).rate_hz)) RenewBands();
+  if (worker_.Configure(settings(), channels())) RenewBands();
 
   const analysis::SpectrumInfo info = Describe();
   setWindowTitle(info.title + " - " + info.channel);

@@ -10,9 +10,13 @@ using Hold = frame::CCustomQelThread::Hold;
 Worker::Worker(frame::CThreadDataport& reader, dataport::CDataportCtrl& port, Receiver receiver)
     : reader_(reader), bands_(reader, port), results_(frame::Delivery::kEvery, std::move(receiver)) {}
 
-bool Worker::Configure(const Settings& settings, float rate_hz) {
+bool Worker::Configure(const Settings& settings, const frame::ChannelList& channels) {
   const Hold hold(reader_);
-  const Subject subject{settings.channel_ids, rate_hz, settings.fraction, settings.integration};
+  const auto& [first, second] = settings.channels;
+  const Subject subject{{channels[first].Ref(), channels[second].Ref()},
+                        channels[first].rate_hz,
+                        settings.fraction,
+                        settings.integration};
   const bool new_subject = std::exchange(subject_, subject) != subject;
   const bool new_kind = std::exchange(averaging_, settings.averaging) != settings.averaging;
   const bool new_time = std::exchange(averaging_s_, settings.averaging_s) != settings.averaging_s;

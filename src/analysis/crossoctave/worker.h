@@ -20,9 +20,9 @@ class Worker {
 
   Worker(frame::CThreadDataport& reader, dataport::CDataportCtrl& port, Receiver receiver);
 
-  /// Takes valid settings and the rate of channel 1. What they leave as it was goes on undisturbed. True when the
+  /// Takes valid settings. What they leave as it was goes on undisturbed. True when the
   /// averages are from now on of other channels, bands or units, so that the earlier ones no longer fit their labels.
-  bool Configure(const Settings& settings, float rate_hz);
+  bool Configure(const Settings& settings, const frame::ChannelList& channels);
   /// False when the filter file could not be read: nothing is measured then.
   bool HasFilters() const { return engine_.has_value(); }
   /// The seconds from one result to the next.
@@ -36,7 +36,7 @@ class Worker {
  private:
   /// What is measured.
   struct Subject {
-    std::array<std::int32_t, 2> channel_ids = {};
+    std::array<dataport::ChannelRef, 2> channels = {};
     float rate_hz = 0;
     analysis::BandFraction fraction = {};
     analysis::Integration integration = {};

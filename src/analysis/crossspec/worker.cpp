@@ -11,8 +11,9 @@ Worker::Worker(frame::CThreadDataport& reader, Receiver receiver)
 
 bool Worker::Configure(const Settings& settings, const frame::ChannelList& channels) {
   const Hold hold(reader_);
-  const Source source{settings.channel_ids, channels[settings.channels[0]].rate_hz, settings.decade,
-                      settings.block_length};
+  const auto& [first, second] = settings.channels;
+  const Source source{
+      {channels[first].Ref(), channels[second].Ref()}, channels[first].rate_hz, settings.decade, settings.block_length};
   const bool new_source = std::exchange(source_, source) != source;
   if (new_source) StartReader(settings);
 

@@ -39,7 +39,7 @@ class Worker {
  private:
   /// What is read.
   struct Source {
-    std::array<std::int32_t, 2> channel_ids = {};
+    std::array<dataport::ChannelRef, 2> channels = {};
     float full_rate_hz = 0;
     int decade = 0;
     int block_length = 0;

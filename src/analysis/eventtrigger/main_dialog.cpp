@@ -170,10 +170,10 @@ void CEventsDetectionDlg::OnClosing() {
 void CEventsDetectionDlg::StartMeasurement() {
   const Settings& s = settings();
   auto next = std::make_unique<Worker>(s);
-  if (worker_) next->ContinueMonitoringOf(*worker_);
+  const std::vector<int> signal(s.channels.begin(), s.channels.begin() + s.components);
+  if (worker_ && reader().IsOn(signal)) next->ContinueMonitoringOf(*worker_);
   worker_ = std::move(next);
 
-  const std::vector<int> signal(s.channels.begin(), s.channels.begin() + s.components);
   writer_ = {.band = s.band, .rate_hz = s.rate_hz};
   for (const int channel : signal) {
     writer_.names << channels()[channel].name;

@@ -34,8 +34,8 @@ Worker::Worker(const Settings& settings)
 
 void Worker::ContinueMonitoringOf(Worker& earlier) {
   const Settings& before = earlier.settings_;
-  if (monitored_.size() == earlier.monitored_.size() && settings_.channel_ids == before.channel_ids &&
-      settings_.rate_hz == before.rate_hz && settings_.compression == before.compression) {
+  if (monitored_.size() == earlier.monitored_.size() && settings_.rate_hz == before.rate_hz &&
+      settings_.compression == before.compression) {
     monitored_.swap(earlier.monitored_);
   }
 }

@@ -58,7 +58,7 @@ class Worker {
   Worker(const Worker&) = delete;
   Worker& operator=(const Worker&) = delete;
 
-  /// Takes over the other's monitoring curves if it watched the same signal in the same way.
+  /// Takes over the monitoring curves of one on the same channels, if it drew them in the same way.
   void ContinueMonitoringOf(Worker& earlier);
 
   /// Takes a block of each component, which it overwrites. `end` numbers the sample after it, and sample 0 was at

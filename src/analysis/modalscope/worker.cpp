@@ -7,14 +7,14 @@
 namespace qelora::modalscope {
 
 Detection PlanDetection(const Settings& settings, const frame::ChannelList& channels) {
-  Detection detection{.channel_ids = settings.channel_ids,
-                      .sizes = ConfigureBlock(settings, channels),
+  Detection detection{.sizes = ConfigureBlock(settings, channels),
                       .rule = {.noise_factor = settings.noise_factor, .positive_only = settings.positive_only != 0},
                       .normalise = settings.normalise != 0};
   if (settings.absolute_threshold) detection.rule.levels = settings.levels;
   for (const Side side : kSides) {
     const frame::ChannelInfo& channel = channels[settings.channels[side]];
     if (channel.rate_hz > 0) detection.full_rates_hz[side] = channel.rate_hz;
+    detection.channels[side] = channel.Ref();
     detection.rule.min_levels[side] = channel.min_level;
     detection.invert[side] = settings.invert[side];
   }

@@ -12,7 +12,7 @@ namespace qelora::modalscope {
 
 /// All of the settings and the channels that detection depends on.
 struct Detection {
-  Pair<std::int32_t> channel_ids = {};
+  Pair<dataport::ChannelRef> channels = {};
   Pair<double> full_rates_hz = {1, 1};
   Sizes sizes = {};
   TriggerRule rule = {};

@@ -85,6 +85,7 @@ bool MainDialog::RenewWorker(const Settings& previous) {
   const bool is_new = !worker_ || wanted != measurement();
   bool has_other_powers = false;
   if (is_new) {
+    if (worker_ && wanted.channel != measurement().channel) windows_.ClearHistories();
     auto next = std::make_unique<Worker>(std::move(wanted), PlanHolding(settings()));
     has_other_powers = !worker_ || !next->Continue(*worker_);
     // A stopped analyser gets no other spectrum that would fit the new scale.
@@ -137,9 +138,7 @@ void MainDialog::RenewChildWindows(const Settings& previous) {
                      .row_step_s = worker_->RowStepSeconds(),
                      .lines = plan.Lines(),
                      .noise_bandwidth = worker_->NoiseBandwidthHz() / plan.LineStepHz()});
-  if (settings().channel_id != previous.channel_id || settings().averaging_s != previous.averaging_s) {
-    windows_.ClearHistories();
-  }
+  if (settings().averaging_s != previous.averaging_s) windows_.ClearHistories();
   for (const auto& [kind, is_open] : kChildWindows) windows_.SetOpen(kind, settings().*is_open);
 }
 

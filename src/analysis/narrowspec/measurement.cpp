@@ -45,7 +45,7 @@ Measurement PlanMeasurement(const Settings& settings, const frame::ChannelInfo& 
                         .averaging = settings.averaging,
                         .averaging_s = settings.averaging_s};
   spectrum.correction = correction.PowerFactors(spectrum.LineFrequencies(), analysis::Correction::Straight::kFactor);
-  return {.channel_id = channel.id,
+  return {.channel = channel.Ref(),
           .spectrum = std::move(spectrum),
           .unit = unit,
           .y_scale = settings.y_scale,

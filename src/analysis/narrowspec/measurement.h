@@ -13,7 +13,7 @@ namespace qelora::narrowspec {
 /// All that decides the spectrum's values: what the settings come to on their channel. While it stays the same the
 /// measurement goes on, whatever else changes.
 struct Measurement {
-  std::int32_t channel_id = frame::kUnknownChannelId;
+  dataport::ChannelRef channel = {};
   SpectrumPlan spectrum = {};
   analysis::Unit unit = {};
   analysis::YScale y_scale = analysis::YScale::kDecibel;

@@ -72,6 +72,7 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   frame::ResultQueue<std::vector<float>> rows_{frame::Delivery::kEvery, this, &COctavespecDlg::ShowRow};
 
   Result shown_;
+  dataport::ChannelRef measured_;
   std::vector<float> norm_;
   Command host_request_ = Command::kSendNothing;
 };

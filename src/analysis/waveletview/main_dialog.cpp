@@ -113,7 +113,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
     fits_colours_ = source == SettingsSource::kDefaults;
   }
   const bool goes_on = source == SettingsSource::kServer && reader().IsRunning() &&
-                       channel.id == pictured_.channel.id && channel.rate_hz == pictured_.channel.rate_hz;
+                       channel.Ref() == pictured_.channel.Ref() && channel.rate_hz == pictured_.channel.rate_hz;
   JournalChanges({settings(), channel},
                  obeying_host_ || source == SettingsSource::kFile || source == SettingsSource::kPanel);
   if (channel.rate_hz > 0) {

@@ -11,9 +11,7 @@ QStringList ChangeNotes(const Choice& before, const Choice& after) {
   if (after.channel.rate_hz != before.channel.rate_hz) {
     notes << FormatNumber(u"Новая частота дискретизации - %.2f Гц", after.channel.rate_hz);
   }
-  if (after.settings.channel != before.settings.channel || after.channel.id != before.channel.id) {
-    notes << "Новый канал - " + after.channel.name;
-  }
+  if (after.channel.Ref() != before.channel.Ref()) notes << "Новый канал - " + after.channel.name;
   if (after.settings.wavelet != before.settings.wavelet) {
     notes << "Новый тип материнского вейвлета - " + WaveletText(after.settings.wavelet);
   }

@@ -55,8 +55,12 @@ MainDialog::MainDialog()
   frame::AddAboutBox(*this, "О программе", kProgram.title + QString("\nmainsnotch, версия 1.0"));
   ConnectField(frequency_length_, &QComboBox::activated, &Settings::frequency_length);
   ConnectField(averaging_length_, &QComboBox::activated, &Settings::averaging_length);
-  connect(channel_, &QComboBox::activated, this,
-          [this] { Edit([this](Settings& s) { s.channel_id = channel_->currentData().toInt(); }); });
+  connect(channel_, &QComboBox::activated, this, [this] {
+    Edit([this](Settings& s) {
+      s.channel = channels().Locate({.number = channel_->currentData().toInt()}).value_or(s.channel);
+      s.channel_id = frame::kUnknownChannelId;
+    });
+  });
   if (!IsClosing() && CleanableChannels(channels()).empty()) {
     ReportError("Нет каналов с частотой дискретизации от 100 Гц. Программа будет закрыта");
     RequestClose();
@@ -101,14 +105,14 @@ void MainDialog::SetUpChart() {
 
 void MainDialog::ListChannels() {
   channel_->clear();
-  // An item holds its channel's identity: names repeat, and indexes shift.
+  // An item holds its channel's number: names and identities repeat, and indexes shift.
   for (const int channel : CleanableChannels(channels())) {
-    channel_->addItem(channels()[channel].name, channels()[channel].id);
+    channel_->addItem(channels()[channel].name, channels()[channel].number);
   }
-  channel_->setCurrentIndex(channel_->findData(settings().channel_id));
+  channel_->setCurrentIndex(channel_->findData(channels()[settings().channel].number));
 }
 
-void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSource) {
+void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
   ListChannels();
   frequency_length_->setCurrentIndex(settings().frequency_length);
   averaging_length_->setCurrentIndex(settings().averaging_length);
@@ -117,32 +121,23 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
     return ShowReading(std::nullopt);
   }
 
-  const frame::ChannelInfo& source = channels()[settings().channel];
-  setWindowTitle(QString(kProgram.title) + " - " + source.name);
+  const frame::ChannelInfo& measured = channels()[settings().channel];
+  setWindowTitle(QString(kProgram.title) + " - " + measured.name);
   chart_->Formatxy(windowTitle());
-  unit_->SetText(source.unit);
-  published_.Describe({"Фильтр 50 Гц" + source.name, source.unit, source.rate_hz, source.max_level, source.min_level,
-                       source.reference});
-  if (MayReadOn(previous)) return;
+  unit_->SetText(measured.unit);
+  published_.Describe({"Фильтр 50 Гц" + measured.name, measured.unit, measured.rate_hz, measured.max_level,
+                       measured.min_level, measured.reference});
 
-  const frame::BlockShape shape = MeasureAnew({.channels = {settings().channel},
-                                               .step_s = kStepS,
-                                               .length = settings().block_size,
-                                               .start = frame::StartRule::kPastSecond,
-                                               .accept = frame::Accept::kAll,
-                                               .pad_start = true});
+  const frame::ReadPlan plan{.channels = {settings().channel},
+                             .step_s = kStepS,
+                             .length = settings().block_size,
+                             .start = frame::StartRule::kPastSecond,
+                             .accept = frame::Accept::kAll,
+                             .pad_start = true};
+  if (GoesOn(plan, source)) return;
+  const frame::BlockShape shape = MeasureAnew(plan);
   notch_.emplace(shape.rate_hz, shape.length, shape.step);
-  rate_hz_ = source.rate_hz;
-}
-
-bool MainDialog::MayReadOn(const Settings& previous) {
-  return reader().IsRunning() && previous.channel_id == settings().channel_id &&
-         channels()[settings().channel].rate_hz == rate_hz_;
-}
-
-void MainDialog::StartAnew() {
-  reader().Pause();
-  Reconfigure();
+  rate_hz_ = measured.rate_hz;
 }
 
 void MainDialog::OnServerSetTime(float time_s) {

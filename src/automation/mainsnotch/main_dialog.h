@@ -21,9 +21,6 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
   void Validate(Settings& settings) const override { mainsnotch::Validate(settings, channels()); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
-  void OnServerModify(int) override { Reconfigure(); }
-  void OnServerFileMode(int) override { StartAnew(); }
-  void OnServerStartFile(int) override { StartAnew(); }
   void OnServerSetTime(float time_s) override;
   std::optional<Mains> Measure(frame::Block& block) override;
   void ShowReading(const std::optional<Mains>& mains) override;
@@ -32,9 +29,6 @@ class MainDialog : public measurements::Meter<Settings, std::optional<Mains>> {
   void LayOut();
   void SetUpChart();
   void ListChannels();
-  /// Whether the reader already runs on the chosen channel as that now is.
-  bool MayReadOn(const Settings& previous);
-  void StartAnew();
 
   activex::CNumviewCtrl* frequency_;
   activex::CNumviewCtrl* amplitude_;
