@@ -122,17 +122,19 @@ TEST_F(Netpublish, NothingIsLostAt250Kilohertz) {
   EXPECT_EQ(peer_.Run("r.ramp_breaks('ramp'), r.sizes_after_gaps('ramp')"), "(0, [])");
 }
 
-TEST_F(Netpublish, SendsTheTickedChannelsAlsoAfterTheListAndTheProgramHaveChanged) {
+TEST_F(Netpublish, SendsNewInputsAndTheTickedChannelsAlsoAfterTheListAndTheProgramHaveChanged) {
   const RigModule kept{.serial = 1, .inputs = {Dc(1), Dc(2)}, .channels = {{"a"}, {"b"}}};
   const RigModule leaves{.serial = 2, .inputs = {Dc(3)}, .channels = {{"c"}}};
+  const RigModule is_new{.serial = 3, .inputs = {Dc(4)}, .channels = {{"d"}}};
   RemoteWindow& window = Start(kept);
   rig_->Rewrite({leaves, kept});
   client_->WaitForChannel("c");
+  peer_.Run("r = Receiver('10.9.0.1')");
+  ASSERT_TRUE(peer_.Sees("sorted(r.names) == ['a', 'b', 'c']"));
   Panel panel;
   ASSERT_TRUE(panel.Attach(window.process().Id()));
   const platform::Message settings = panel.RequestSettings(77);
   ASSERT_EQ(panel.SendSettings(QByteArray(settings.data).replace(kSelectionOffset, 3, QByteArray("\0\1\1", 3))), 1);
-  peer_.Run("r = Receiver('10.9.0.1')");
   ASSERT_TRUE(peer_.Sees("r.names == ['b', 'c']"));
   StartAgain("netpublish", {"/k"});
   ASSERT_EQ(window.process().WaitForExit(), 0);
@@ -140,11 +142,20 @@ TEST_F(Netpublish, SendsTheTickedChannelsAlsoAfterTheListAndTheProgramHaveChange
   client_->SetChannelStatus(-1, 0);
   rig_->Rewrite(leaves);
   ASSERT_TRUE(WaitFor([&] { return client_->QuanChan() == 1; }));
-  rig_->Rewrite({leaves, kept});
-  ASSERT_TRUE(WaitFor([&] { return client_->QuanChan() == 3 && client_->Commentary(0) == "c"; }));
+  rig_->Rewrite({leaves, kept, is_new});
+  ASSERT_TRUE(WaitFor([&] { return client_->QuanChan() == 4 && client_->Commentary(0) == "c"; }));
   window_.emplace("netpublish");
   peer_.Run("r = Receiver('10.9.0.1')");
-  EXPECT_TRUE(peer_.Sees("r.names == ['c', 'b']"));
+  EXPECT_TRUE(peer_.Sees("r.names == ['c', 'b', 'd']"));
+}
+
+TEST_F(Netpublish, SendsWhatItsSettingsFileDidNotKnowYet) {
+  QByteArray one_unticked = QByteArray("netpublish.exe").leftJustified(732, '\0');
+  one_unticked[528] = 1;
+  WriteFile(pathctl::ConfigPath("netpublish00.cfg"), one_unticked);
+  Start({.inputs = {Dc(1), Dc(2)}, .channels = {{"a"}, {"b"}}});
+  peer_.Run("r = Receiver('10.9.0.1')");
+  EXPECT_TRUE(peer_.Sees("r.names == ['b']"));
 }
 
 TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {

@@ -6,9 +6,9 @@
 #include <optional>
 #include <vector>
 
-#include "frame/stored_channels.h"
 #include "net/common/notice.h"
 #include "net/common/texts.h"
+#include "net/netpublish/channel_selection.h"
 #include "net/netpublish/settings.h"
 #include "server/dataport/dataport.h"
 
@@ -30,22 +30,13 @@ class SenderContext : public QObject {
   /// again.
   void SetSettings(const NetSenderSettings& settings);
   QString Description() const;
-
-  /// Selects by the places in a list of the channels `shown`. One that is not among them stays selected. What is
-  /// selected while a record plays lasts as long as the record.
-  void Select(const Selection& selected, const std::vector<dataport::ChannelRef>& shown);
-  void ForgetRecord();
-  /// The server's list, for `Select`.
-  std::vector<dataport::ChannelRef> ListedChannels() const;
-  /// The selected channels that exist, by index, and for a settings file also the others, with index -1.
-  std::vector<int> SelectedChannels() const;
-  std::vector<frame::StoredChannel> StoredChannels() const;
   net::SenderAnnouncement Announcement() const;
 
   void WriteLog(const QString& text, LogLevel level);
   QString Log() const;
 
   dataport::CDataportCtrl& port;
+  ChannelSelection selection{port};
 
   std::atomic<int> log_level = 0;
   std::atomic<bool> compresses = true;
@@ -65,21 +56,12 @@ class SenderContext : public QObject {
   void Failed();
 
  private:
-  struct Choice {
-    int place = -1;  ///< Where it was selected; a record's channel there stands for it.
-    dataport::ChannelRef ref;
-  };
-
-  std::optional<int> IndexOf(const Choice& choice) const;
-
   mutable std::mutex log_mutex_;
   net::MessageLog log_;
   const net::Notice log_notice_{this, [this] { emit Logged(); }};
 
   mutable std::mutex mutex_;
   NetSenderSettings settings_;
-  std::vector<Choice> choices_;
-  std::optional<Selection> selected_in_record_;
 };
 
 }  // namespace qelora::netpublish

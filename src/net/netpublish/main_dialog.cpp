@@ -100,7 +100,7 @@ void CNetSenderDlg::CreateControls() {
 void CNetSenderDlg::FollowServer() {
   const auto on_time_jump = [this] {
     ++context_.time_epoch;
-    if (port_.IsFileGPS() == 0) context_.ForgetRecord();
+    if (port_.IsFileGPS() == 0) context_.selection.ForgetRecord();
     DescribeAgain();
   };
   connect(&port_, &CDataportCtrl::Modify, &list_pause_, qOverload<>(&QTimer::start));
@@ -113,45 +113,15 @@ void CNetSenderDlg::FollowServer() {
 }
 
 void CNetSenderDlg::LoadSettings(const QString& description) {
-  NetSenderSettings defaults;
-  platform::WriteField(defaults.identity, platform::ProgramName());
-  defaults.channels_at_start = port_.QuanChan();
-  for (int channel = 0; channel < std::min(defaults.channels_at_start, net::kMostChannels); ++channel) {
-    const int module_type = port_.TypeAdc(channel);
-    defaults.selected[channel] = module_type != 1 && module_type != 2;
-  }
   const std::optional<NetSenderSettings> stored = ParseSettings(ReadSettingsFile(kLongestSettingsFile));
-  const NetSenderSettings settings = stored.value_or(defaults);
+  NetSenderSettings settings = stored.value_or(NetSenderSettings());
+  platform::WriteField(settings.identity, platform::ProgramName());
+  context_.selection.Load(settings.selected, settings.channels_at_start,
+                          stored ? frame::LoadChannels(SettingsPath()) : std::vector<frame::StoredChannel>());
+  settings.channels_at_start = port_.QuanChan();
   context_.SetSettings(settings);
-  std::vector<dataport::ChannelRef> meant = context_.ListedChannels();
-  Selection selected = settings.selected;
-  if (stored) MeanStoredChannels(selected, meant);
-  context_.Select(selected, meant);
   description_->setText(description.isEmpty() ? context_.Description() : description);
   TakeDescription();
-}
-
-void CNetSenderDlg::MeanStoredChannels(Selection& selected, std::vector<dataport::ChannelRef>& meant) const {
-  const std::vector<frame::StoredChannel> stored = frame::LoadChannels(SettingsPath());
-  const auto has_index = [&](int place) {
-    return std::ranges::count(stored, place, &frame::StoredChannel::index) != 0;
-  };
-  for (int place = 0; place < net::kMostChannels; ++place) {
-    if ((selected[place] != 0) != has_index(place)) return;  // The block is another than they belong to.
-  }
-  meant.resize(net::kMostChannels);
-  int free_place = net::kMostChannels;
-  for (const auto& [index, id] : stored) {
-    int place = index;
-    if (place < 0) {  // It was away.
-      do --free_place;
-      while (free_place >= 0 && selected[free_place] != 0);
-      if (free_place < 0) return;
-      place = free_place;
-    }
-    selected[place] = 1;
-    meant[place] = {.id = id};
-  }
 }
 
 void CNetSenderDlg::Shutdown() {
@@ -160,7 +130,9 @@ void CNetSenderDlg::Shutdown() {
   senders_.reset();
   detector_.reset();
   TakeDescription();
-  if (!SettingsPath().isEmpty()) frame::SaveChannels(SettingsPath(), context_.StoredChannels());
+  context_.selection.ForgetRecord();
+  context_.selection.MeetNewcomers();
+  if (!SettingsPath().isEmpty()) frame::SaveChannels(SettingsPath(), context_.selection.Stored());
   SaveAndLeave(platform::BytesOf(context_.Settings()).toByteArray());
 }
 
@@ -218,8 +190,8 @@ void CNetSenderDlg::OnInterfaceChanged() {
 void CNetSenderDlg::OnParameters() {
   auto* dialog = new CParam(port_, context_.Settings().selected, this);
   dialog->setAttribute(Qt::WA_DeleteOnClose);
-  connect(dialog, &QDialog::accepted, this, [this, dialog, shown = context_.ListedChannels()] {
-    context_.Select(dialog->Chosen(), shown);
+  connect(dialog, &QDialog::accepted, this, [this, dialog, shown = ListedChannels(port_)] {
+    context_.selection.Select(dialog->Chosen(), shown);
     DescribeAgain();
   });
   dialog->open();
@@ -242,7 +214,7 @@ void CNetSenderDlg::KeepServerGoing() {
   const bool is_playing = port_.IsFileGPS() != 0;
   // Playback reads only the channels that are marked, and a mark lasts for two blocks.
   if (is_playing && context_.receivers > 0) {
-    for (const int channel : context_.SelectedChannels()) port_.NumFileUsed(channel);
+    for (const int channel : context_.selection.Channels()) port_.NumFileUsed(channel);
   }
   const int code = port_.NumFileUsed(0);
   if (code == UseCode::kServerLost || code == UseCode::kNotConnected) {
@@ -265,6 +237,7 @@ void CNetSenderDlg::TakeDescription() {
 }
 
 void CNetSenderDlg::DescribeAgain() {
+  context_.selection.MeetNewcomers();
   context_.lost_ms = 0;
   ++context_.description_round;
 }
@@ -291,7 +264,8 @@ void CNetSenderDlg::TakeFromPanel(const QByteArray& block) {
   if (!settings) return;
   context_.SetSettings(*settings);
   if (settings->selected != context_.Settings().selected) {
-    context_.Select(settings->selected, context_.ListedChannels());
+    context_.selection.Select(settings->selected, ListedChannels(port_));
+    DescribeAgain();
   }
   description_->setText(settings->Description());
 }

@@ -33,8 +33,6 @@ class CNetSenderDlg : public net::LinkDialog {
  private:
   void CreateControls();
   void LoadSettings(const QString& description);
-  /// Replaces the selected places of the settings file by the identities that are stored beside it.
-  void MeanStoredChannels(Selection& selected, std::vector<dataport::ChannelRef>& meant) const;
   void FollowServer();
 
   void StartNetwork();

@@ -104,23 +104,26 @@ bool Session::HasHungUp() const {
 bool Session::Describe() {
   const int epoch = context_.time_epoch;
   if (std::exchange(time_epoch_, epoch) != epoch) channels_.clear();
-  const std::vector<SentChannel> before = std::exchange(channels_, {});
+  const std::vector<SentChannel> before = std::exchange(channels_, port_.ReadList([this] {
+    std::vector<SentChannel> selected;
+    for (const int index : context_.selection.Channels()) {
+      if (const auto channel = SentChannel::At(port_, index)) selected.push_back(*channel);
+    }
+    return selected;
+  }));
 
   net::Description description{StampAt(std::trunc(port_.WorkingTime())), context_.Description(), {}};
   std::vector<net::ChannelStatus> statuses;
-  for (const int index : context_.SelectedChannels()) {
-    std::optional<SentChannel> channel = SentChannel::At(port_, index);
-    if (!channel) break;
-    const auto known = std::ranges::find_if(before, [&](const SentChannel& old) { return old.IsSameAs(*channel); });
+  for (SentChannel& channel : channels_) {
+    const auto known = std::ranges::find_if(before, [&](const SentChannel& old) { return old.IsSameAs(channel); });
     if (known != before.end()) {
-      channel->progress = known->progress;
+      channel.progress = known->progress;
     } else {
-      const std::int64_t start = StartingSample(*channel);
-      channel->progress = {.next_sample = start, .last_look_sample = start, .last_look_ms = on_line_.elapsed()};
+      const std::int64_t start = StartingSample(channel);
+      channel.progress = {.next_sample = start, .last_look_sample = start, .last_look_ms = on_line_.elapsed()};
     }
-    description.channels.push_back(channel->description);
-    statuses.push_back(channel->status);
-    channels_.push_back(*channel);
+    description.channels.push_back(channel.description);
+    statuses.push_back(channel.status);
   }
 
   const QDateTime moment = QDateTime::fromSecsSinceEpoch(description.time.seconds, Qt::UTC);

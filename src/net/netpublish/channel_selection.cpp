@@ -1,0 +1,133 @@
+#include "net/netpublish/channel_selection.h"
+
+#include <algorithm>
+
+#include "server/shared/ring_layout.h"
+
+namespace qelora::netpublish {
+namespace {
+
+using dataport::ChannelRef;
+using frame::StoredChannel;
+
+// In place of an index.
+constexpr int kSentButAway = -1;
+constexpr int kNotSent = -2;
+
+/// False when the block has come without them, or has been replaced since.
+bool BelongTo(const Selection& selected, const std::vector<StoredChannel>& stored) {
+  for (int place = 0; place < net::kMostChannels; ++place) {
+    if ((selected[place] != 0) != (std::ranges::count(stored, place, &StoredChannel::index) != 0)) return false;
+  }
+  return !stored.empty();
+}
+
+}  // namespace
+
+void ChannelSelection::Load(const Selection& selected, int known_places, const std::vector<StoredChannel>& stored) {
+  const std::lock_guard lock(mutex_);
+  const std::vector<ChannelRef> listed = ListedChannels(port_);
+  choices_.clear();
+  if (BelongTo(selected, stored)) {
+    for (const auto& [index, id] : stored) {
+      // Its place tells it from a twin.
+      const bool is_in_place = index >= 0 && index < std::ssize(listed) && listed[index].id == id;
+      choices_.push_back({index, is_in_place ? listed[index] : ChannelRef{.id = id}, index != kNotSent});
+    }
+  } else {
+    for (int place = 0; place < std::min<int>(known_places, std::ssize(listed)); ++place) {
+      choices_.push_back({place, listed[place], place < net::kMostChannels && selected[place] != 0});
+    }
+  }
+  // A record's channels go by the places.
+  if (!IsPlaying() || choices_.empty()) Meet(false);
+}
+
+void ChannelSelection::MeetNewcomers() {
+  const std::lock_guard lock(mutex_);
+  if (!IsPlaying()) Meet(true);
+}
+
+void ChannelSelection::Meet(bool only_inputs) {
+  const std::vector<ChannelRef> listed = ListedChannels(port_);
+  const std::vector<Choice> known = choices_;
+  for (int place = 0; place < std::ssize(listed); ++place) {
+    const auto is_this = [&](const Choice& choice) { return choice.ref.id == listed[place].id; };
+    if (std::ranges::any_of(known, is_this)) continue;
+    const int module_type = port_.TypeAdc(place);
+    constexpr int kFirstOutput = 100;
+    const bool is_input = module_type >= 0 && module_type < kFirstOutput;
+    choices_.push_back({place, listed[place], module_type != 1 && module_type != 2 && (is_input || !only_inputs)});
+  }
+}
+
+std::vector<StoredChannel> ChannelSelection::Stored() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<StoredChannel> stored;
+  for (const Choice& choice : choices_) {
+    stored.push_back({choice.is_sent ? IndexOf(choice).value_or(kSentButAway) : kNotSent, choice.ref.id});
+  }
+  // Of those that are not sent now, the oldest are forgotten when the file is full.
+  std::ranges::stable_partition(stored, [](const StoredChannel& channel) { return channel.index < 0; });
+  stored.erase(stored.begin(), stored.end() - std::min<std::ptrdiff_t>(std::ssize(stored), server::kMaxChannels));
+  return stored;
+}
+
+void ChannelSelection::Select(const Selection& selected, const std::vector<ChannelRef>& shown) {
+  const std::lock_guard lock(mutex_);
+  if (IsPlaying()) {
+    selected_in_record_ = selected;
+    return;
+  }
+  std::erase_if(choices_, [&](const Choice& choice) {
+    return dataport::Locate(choice.ref, static_cast<int>(shown.size()), [&](int place) { return shown[place]; })
+        .has_value();
+  });
+  for (int place = 0; place < std::ssize(shown); ++place) {
+    choices_.push_back({place, shown[place], place < net::kMostChannels && selected[place] != 0});
+  }
+}
+
+void ChannelSelection::ForgetRecord() {
+  const std::lock_guard lock(mutex_);
+  selected_in_record_.reset();
+}
+
+Selection ChannelSelection::Selected() const {
+  const std::lock_guard lock(mutex_);
+  if (IsPlaying() && selected_in_record_) return *selected_in_record_;
+  return port_.ReadList([this] {
+    Selection selected{};
+    for (const Choice& choice : choices_) {
+      if (!choice.is_sent) continue;
+      if (const auto index = IndexOf(choice); index && *index < net::kMostChannels) selected[*index] = 1;
+    }
+    return selected;
+  });
+}
+
+std::vector<int> ChannelSelection::Channels() const {
+  const Selection selected = Selected();
+  std::vector<int> channels;
+  for (int channel = 0; channel < std::min(port_.QuanChan(), net::kMostChannels); ++channel) {
+    if (selected[channel]) channels.push_back(channel);
+  }
+  return channels;
+}
+
+std::optional<int> ChannelSelection::IndexOf(const Choice& choice) const {
+  const bool is_played = IsPlaying() && port_.Kind(choice.place) == dataport::ChannelKind::kAdc;
+  return is_played || port_.Ref(choice.place) == choice.ref ? choice.place : port_.Locate(choice.ref);
+}
+
+std::vector<ChannelRef> ListedChannels(const dataport::CDataportCtrl& port) {
+  return port.ReadList([&] {
+    std::vector<ChannelRef> listed;
+    for (int channel = 0; channel < port.QuanChan(); ++channel) {
+      listed.push_back(port.Ref(channel).value_or(ChannelRef()));
+    }
+    return listed;
+  });
+}
+
+}  // namespace qelora::netpublish

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "frame/stored_channels.h"
+#include "net/netpublish/settings.h"
+#include "server/dataport/dataport.h"
+
+namespace qelora::netpublish {
+
+/// Which channels are sent, wherever they stand in the server's list. Any thread may use it.
+class ChannelSelection {
+ public:
+  explicit ChannelSelection(const dataport::CDataportCtrl& port) : port_(port) {}
+
+  /// From a settings block, which knew the first `known_places` of its list, and what is stored beside it. All others
+  /// are sent unless their module's type is 1 or 2.
+  void Load(const Selection& selected, int known_places, const std::vector<frame::StoredChannel>& stored);
+  /// To be stored beside the block whose selection is `Selected`.
+  std::vector<frame::StoredChannel> Stored() const;
+
+  /// Decides on the channels that have come since the start: only inputs are sent unasked.
+  void MeetNewcomers();
+  /// Selects by the places in a list of the channels `shown`. For others all stays as it is. What is selected while a
+  /// record plays lasts as long as the record.
+  void Select(const Selection& selected, const std::vector<dataport::ChannelRef>& shown);
+  void ForgetRecord();
+
+  /// By the present list.
+  Selection Selected() const;
+  /// Their indexes.
+  std::vector<int> Channels() const;
+
+ private:
+  struct Choice {
+    int place = -1;  ///< Where it was made; a record's channel there stands for it.
+    dataport::ChannelRef ref;
+    bool is_sent = false;
+  };
+
+  bool IsPlaying() const { return port_.IsFileGPS() != 0; }
+  void Meet(bool only_inputs);
+  std::optional<int> IndexOf(const Choice& choice) const;
+
+  const dataport::CDataportCtrl& port_;
+  mutable std::mutex mutex_;
+  std::vector<Choice> choices_;
+  std::optional<Selection> selected_in_record_;
+};
+
+/// The server's list, for `Select`.
+std::vector<dataport::ChannelRef> ListedChannels(const dataport::CDataportCtrl& port);
+
+}  // namespace qelora::netpublish
