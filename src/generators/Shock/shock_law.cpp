@@ -86,6 +86,7 @@ ShockLaw::ShockLaw(const shaker::LawContext& context, const shaker::SeriesSetup&
       required_(BuildShockPulse(profile, Rate())) {}
 
 void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
+  gain_ = 1;
   drive_ = SynthesiseDrive(required_, response, kLongestCycle[profile_.compensation] * PulseLength(profile_, Rate()));
   profile_.preliminary ? BeginPreliminaryStage() : BeginMainStage();
 }
@@ -93,7 +94,8 @@ void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
 void ShockLaw::OnResume() {
   SeriesLaw::OnResume();
   // The amplifier may have been turned in the pause.
-  if (stage() == Stage::kMain && profile_.preliminary) BeginPreliminaryStage();
+  if (stage() != Stage::kMain) return;
+  profile_.preliminary ? BeginPreliminaryStage() : MeasureResponseAnew();
 }
 
 int ShockLaw::PreliminaryPulsesLeft() const {

@@ -9,7 +9,7 @@ namespace qelora::shock {
 bool CanRun(const SHOCKPROFILE& profile, double rate_hz);
 
 /// A series of classical pulses. Five preliminary ones set the gain, anew after each pause, and each main one corrects
-/// it.
+/// it. Without preliminary ones the response is measured anew then.
 class ShockLaw : public shaker::SeriesLaw {
  public:
   /// The profile has passed `CanRun`.

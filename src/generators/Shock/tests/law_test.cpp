@@ -330,16 +330,20 @@ TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilen
 }
 
 TEST(ShockLaw, AnAmplifierThatIsTurnedUpInAPauseMakesNoShockTooStrong) {
-  ShockRun run(TenG());
-  run.setup.transfer.is_on = false;
-  ASSERT_TRUE(run.UntilShocks(3));
-  const double shaken_s = run.stand.Now();
-  run.law().TogglePause();
-  run.stand.Rewire(test::StandardShaker(25));
-  run.law().TogglePause();
-  ASSERT_TRUE(run.UntilEnd());
-  EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, shaken_s, run.stand.Now())), 10, 0.5);
-  EXPECT_EQ(run.results.table.size(), 10);
+  for (const int preliminary : {1, 0}) {
+    SHOCKPROFILE profile = TenG();
+    profile.preliminary = preliminary;
+    ShockRun run(profile);
+    run.setup.transfer.is_on = false;
+    ASSERT_TRUE(run.UntilShocks(3));
+    const double shaken_s = run.stand.Now();
+    run.law().TogglePause();
+    run.stand.Rewire(test::StandardShaker(25));
+    run.law().TogglePause();
+    ASSERT_TRUE(run.UntilEnd());
+    EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, shaken_s, run.stand.Now())), 10, 0.5) << preliminary;
+    EXPECT_EQ(run.results.table.size(), 10);
+  }
 }
 
 TEST(ShockLaw, ADeadSensorIsReportedAfterTwentySecondsAndTheResponseIsThenMeasured) {

@@ -30,8 +30,13 @@ SeriesLaw::SeriesLaw(const LawContext& context, const SeriesSetup& setup, const 
       setup_(setup),
       plan_(plan),
       output_rate_hz_(output().Rate()),
-      meter_(port(), output(), plan.response, setup.rows, setup.shaker.VoltageMv()) {
+      meter_(std::in_place, port(), output(), plan.response, setup.rows, setup.shaker.VoltageMv()) {
   output().SetAttenuation(1);
+}
+
+void SeriesLaw::MeasureResponseAnew() {
+  status_.stage = Stage::kResponse;
+  meter_.emplace(port(), output(), plan_.response, setup_.rows, setup_.shaker.VoltageMv());
 }
 
 void SeriesLaw::BeginStage(Stage stage, double delay_s) {
@@ -98,22 +103,22 @@ double SeriesLaw::TakeNewData() {
 void SeriesLaw::MeasureResponse(double cycle_s) {
   WatchNoise();
   if (RaiseAlarms()) return;
-  const ResponseMeter::Outcome outcome = meter_.Measure(now_s_);
+  const ResponseMeter::Outcome outcome = meter_->Measure(now_s_);
   if (outcome == ResponseMeter::Outcome::kRefused) return output().Interrupt();
-  status_.drive_peak_mv = meter_.DrivePeakMv();
+  status_.drive_peak_mv = meter_->DrivePeakMv();
   unanswered_s_ += cycle_s;
   if (outcome == ResponseMeter::Outcome::kEstimated) {
     unanswered_s_ = 0;
-    if (meter_.Estimates() == 1) Note({plan_.wording.response_begins, kStageColor});
-    status_.coefficient = meter_.Coefficient();
-    Report({.response = meter_.response()});
+    if (meter_->Estimates() == 1) Note({plan_.wording.response_begins, kStageColor});
+    status_.coefficient = meter_->Coefficient();
+    Report({.response = meter_->response()});
   }
   if (unanswered_s_ > kLongestUnansweredNoiseS) return Alarm(NoResponse());
-  if (!meter_.IsDone()) return NoteWriteResult(meter_.QueueNoise());
+  if (!meter_->IsDone()) return NoteWriteResult(meter_->QueueNoise());
 
   next_start_ = Samples(output().DriveEnd().value_or(now_s_) + kRestAfterNoiseS);
   output().Rest();
-  OnResponseKnown(meter_.response());
+  OnResponseKnown(meter_->response());
 }
 
 void SeriesLaw::RunSeries() {
@@ -126,7 +131,7 @@ void SeriesLaw::RunSeries() {
 void SeriesLaw::JudgeDuePulses() {
   while (!pulses_.empty() && alarms_.empty() && !HasEnded()) {
     const Pulse pulse = pulses_.front();
-    const double start_s = Seconds(pulse.start) + meter_.response().delay_s;
+    const double start_s = Seconds(pulse.start) + meter_->response().delay_s;
     if (!HaveDataCome(start_s + plan_.record_s)) return;
     pulses_.pop_front();
     if (IsTouched(pulse)) continue;

@@ -77,6 +77,8 @@ class SeriesLaw : public ControlLaw {
   /// Measures the pulse whose answer begins at `start_s`. False when its data are refused.
   virtual bool Judge(double start_s, Stage kind) = 0;
 
+  /// Goes back to the first stage; `OnResponseKnown` follows once more.
+  void MeasureResponseAnew();
   /// Its first pulse comes so much later than it could.
   void BeginStage(Stage stage, double delay_s = 0);
   /// Hands the shock to the window, and counts it if it says so.
@@ -93,7 +95,7 @@ class SeriesLaw : public ControlLaw {
 
   const SeriesSetup& setup() const { return setup_; }
   const CHANNELINFO& control() const { return setup_.rows[ControlRow(setup_.rows)]; }
-  const ResponseMeter& meter() const { return meter_; }
+  const ResponseMeter& meter() const { return *meter_; }
   /// Of the inputs.
   double Rate() const { return plan_.response.estimate.rate_hz; }
   SeriesStatus& status() { return status_; }
@@ -135,7 +137,7 @@ class SeriesLaw : public ControlLaw {
   SeriesSetup setup_;
   const SeriesPlan plan_;
   const double output_rate_hz_;
-  ResponseMeter meter_;
+  std::optional<ResponseMeter> meter_;
   SeriesStatus status_;
   std::vector<JournalEntry> alarms_;
   double now_s_ = 0;
