@@ -1,5 +1,9 @@
 #include "generators/Shock/project_file.h"
 
+#include <algorithm>
+
+#include "generators/common/control/channel_setup.h"
+
 namespace qelora::shock {
 namespace {
 
@@ -31,6 +35,9 @@ std::variant<Project, shaker::ProfileError> ReadProject(const QString& path, con
     Project::Channel& channel = project.channels.emplace_back();
     ScanFields(line, channel.id, channel.role);
   }
+  constexpr int kControl = static_cast<int>(shaker::Role::kControl);
+  const bool names_control = std::ranges::any_of(project.channels, [](auto& row) { return row.role == kControl; });
+  if (!names_control && project.control_id != 0) project.channels.push_back({project.control_id, kControl});
   return project;
 }
 
