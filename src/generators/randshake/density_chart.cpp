@@ -4,6 +4,20 @@
 #include <cmath>
 
 namespace qelora::randshake {
+namespace {
+
+/// Where a logarithmic axis can begin: a profile may have densities of 0.
+float LowestAboveZero(const Preview& preview) {
+  float lowest = preview.highest;
+  for (const std::span<const float> curve : {std::span(preview.curves.density), std::span(preview.curves.lower)}) {
+    for (const float density : curve) {
+      if (density > 0) lowest = std::min(lowest, density);
+    }
+  }
+  return lowest;
+}
+
+}  // namespace
 
 void SetUpDensityChart(glchart::CGlchartCtrl& chart, const QString& frequency_format) {
   chart.SetOsc(0);
@@ -39,8 +53,8 @@ void FitHeight(glchart::CGlchartCtrl& chart, const Target& target, const RandomP
   for (const STAGEINFO& stage : profile.stages) {
     if (is_logarithmic && stage.level_percent > 0) least_level = std::min(least_level, stage.level_percent / 100);
   }
-  double lowest = least_level * target.preview.lowest;
-  if (extra.top > 0) lowest = std::min(lowest, extra.bottom);
+  double lowest = least_level * (is_logarithmic ? LowestAboveZero(target.preview) : target.preview.lowest);
+  if (extra.top > 0 && (extra.bottom > 0 || !is_logarithmic)) lowest = std::min(lowest, extra.bottom);
   const double highest = std::max(target.preview.highest, extra.top);
   chart.SetMakeUpor(0);
   if (is_logarithmic) {

@@ -322,15 +322,23 @@ TEST(RandomReport, SavesDensitiesOrTheirRatiosToTheControlChannel) {
 
 TEST(RandomReport, MakesRoomForRatiosOnTheScaleThatTheUserChose) {
   const FinishedTest source;
-  RandomResults results({.is_logarithmic = true, .points = {{20, 0.01}, {60, 0.02}}, .stages = {{3600}}}, 25'000);
-  results.latest = {{.level = 1}, {{}, std::vector(2048, 0.001f), std::vector(2048, 0.009f)}};
-  CRSXReport report(source, results, nullptr);
-  report.show();
-  for (QCheckBox* box : report.findChildren<QCheckBox*>()) box->setChecked(box->objectName().isEmpty());
-  auto& chart = test::Control<glchart::CGlchartCtrl>(report, "chart");
-  chart.SetTypeYAxis(0);
-  test::Control<QCheckBox>(report, "relative_levels").setChecked(true);
-  EXPECT_NEAR(chart.ShownY().to, 3.3, 0.1);
+  const struct {
+    float first_density;
+    int scale;
+    double top;
+  } cases[] = {{0.01f, 0, 3.3}, {0, 1, 3.78}};
+  for (const auto& [first_density, scale, top] : cases) {
+    RandomResults results(
+        {.is_logarithmic = scale == 0, .points = {{20, first_density}, {60, 0.02}}, .stages = {{3600}}}, 25'000);
+    results.latest = {{.level = 1}, {{}, std::vector(2048, 0.001f), std::vector(2048, 0.009f)}};
+    CRSXReport report(source, results, nullptr);
+    report.show();
+    for (QCheckBox* box : report.findChildren<QCheckBox*>()) box->setChecked(box->objectName().isEmpty());
+    auto& chart = test::Control<glchart::CGlchartCtrl>(report, "chart");
+    chart.SetTypeYAxis(scale);
+    test::Control<QCheckBox>(report, "relative_levels").setChecked(true);
+    EXPECT_NEAR(chart.ShownY().to, top, 0.1) << scale;
+  }
 }
 
 TEST(RandomRecorder, AZoomedViewMovesOnWithTheTest) {
