@@ -233,8 +233,8 @@ void CRSXEditor::ScaleToRequiredRms() {
 }
 
 double CRSXEditor::TakeRequiredRms() {
-  required_rms_g_ =
-      std::clamp<double>(frame::TypedNumber(*required_rms_).value_or(required_rms_g_), 0, shaker_.acceleration_g);
+  required_rms_g_ = std::clamp<double>(frame::TypedNumber(*required_rms_).value_or(required_rms_g_), 0,
+                                       shaker::EntryLimits(shaker_).acceleration_g);
   required_rms_->setText(FormatNumber(u"%f", required_rms_g_));
   return required_rms_g_;
 }

@@ -91,7 +91,7 @@ CSweepEditor::CSweepEditor(const shaker::SHAKERINFO& shaker, QWidget* parent)
 
   connect(table_, &QTableWidget::cellClicked, this, &CSweepEditor::OnCellClicked);
   connect(table_, &frame::CListCtrlEx::CellEdited, this, [this](int row, int column) {
-    const QString message = EditBandCell(bands_, row, column, table_->Text(row, column), shaker_);
+    const QString message = EditBandCell(bands_, row, column, table_->Text(row, column), shaker::EntryLimits(shaker_));
     if (!message.isEmpty()) status_->showMessage(message);
     FillTable();
   });
@@ -142,7 +142,7 @@ void CSweepEditor::OnCellClicked(int row, int column) {
 void CSweepEditor::Apply() {
   SweepProfile profile = Profile();
   profile.level_percent = 100;
-  if (const std::optional<QString> message = CheckAgainstShaker(profile, shaker_)) {
+  if (const std::optional<QString> message = CheckAgainstShaker(profile, shaker::EntryLimits(shaker_))) {
     return status_->showMessage(*message);
   }
   snapshot_ = bands_;

@@ -2,6 +2,7 @@
 
 #include <QFile>
 #include <cmath>
+#include <limits>
 #include <span>
 
 #include "generators/common/control/templates.h"
@@ -74,6 +75,14 @@ std::optional<SHAKERINFO> ReadShakerFile(const QString& path) {
 std::optional<SHAKERINFO> ReadShakerInUse() {
   const QString own = pathctl::ConfigPath(kShakerFile);
   return ReadShakerFile(IsExampleRun() && !QFile::exists(own) ? TemplatePath(kShakerFile) : own);
+}
+
+SHAKERINFO EntryLimits(const SHAKERINFO& shaker) {
+  if (shaker.voltage_v > 0) return shaker;
+  SHAKERINFO limits;
+  for (const auto number : kShakerNumbers) limits.*number = std::numeric_limits<float>::max();
+  limits.min_frequency_hz = 0;
+  return limits;
 }
 
 QString MinFrequencyMessage(const SHAKERINFO& shaker) {

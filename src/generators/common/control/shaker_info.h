@@ -46,6 +46,9 @@ std::optional<SHAKERINFO> ReadShakerFile(const QString& path);
 /// The user's shaker or, on the example rig and while there is none, the template's.
 std::optional<SHAKERINFO> ReadShakerInUse();
 
+/// What an editor holds its entries to: anything while no shaker is known, since a test refuses to start then.
+SHAKERINFO EntryLimits(const SHAKERINFO& shaker);
+
 QString MinFrequencyMessage(const SHAKERINFO& shaker);
 QString MaxFrequencyMessage(const SHAKERINFO& shaker);
 /// One of those two, when the frequency is outside the shaker's range.

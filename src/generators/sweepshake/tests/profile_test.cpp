@@ -151,6 +151,8 @@ TEST_F(BandTable, TakesWhatIsTypedOrTheNearestThatIsAllowed) {
     EXPECT_THAT(told, testing::HasSubstr(message));
     EXPECT_EQ(Cell(row, column), shown);
   }
+  EXPECT_EQ(EditBandCell(bands_, 0, kAccelerationColumn, "300", shaker::EntryLimits({})), "") << "no shaker yet";
+  EXPECT_EQ(Cell(0, kAccelerationColumn), "300");
 }
 
 TEST_F(BandTable, SpeedGivesTheDurationAndVelocityTheAcceleration) {
