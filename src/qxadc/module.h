@@ -53,6 +53,8 @@ class Module {
   /// Reads the digital port, for the next `GetData`.
   virtual Status ReadDigitalPort() = 0;
   virtual Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) = 0;
+  /// Switches these lines off with the next command that tells the device of its port, as a stop does.
+  virtual void ClearLinesWithNextCommand(std::uint32_t /*lines*/) {}
 
   /// The sensor at an input, which only a simulated module knows.
   virtual std::optional<SensorChannel> DescribeSensor(int /*input*/) { return std::nullopt; }

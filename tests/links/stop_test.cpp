@@ -4,6 +4,7 @@
 
 #include "links/helpers.h"
 #include "qxadc/card_command.h"
+#include "qxadc/file_blocks.h"
 #include "support/client/client.h"
 #include "support/wire.h"
 
@@ -165,7 +166,7 @@ TEST(Outputs, AreOffWhenAModuleComesBackWhoseUserWasKilledMeanwhile) {
 }
 
 /// Who is killed.
-class LongFile : public testing::TestWithParam<const char*> {};
+class LongFile : public testing::TestWithParam<std::string> {};
 
 TEST_P(LongFile, HoldsUpNoStop) {
   WriteFile(ScratchPath("card/info.adc"), "");
@@ -178,17 +179,28 @@ TEST_P(LongFile, HoldsUpNoStop) {
                  {WriteFile(ScratchPath("peer.json"), RigText({OnEthernet(recorder, OwnAddress(), trace.Key())}))});
   ASSERT_EQ(module.ReadLine(), "ready");
   OtherUser owner(19, 67);
+  OtherUser player(19, 67);
   ASSERT_EQ(owner.Ask(QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort)), kOk);
-  ASSERT_EQ(owner.Ask("lines 5") | owner.Ask("play"), kOk);
+  ASSERT_EQ(player.Ask("lines 5") | player.Ask("play"), kOk);
+  ASSERT_EQ(QxExclusive1Open(19, 67), kOk);
   CardCommand command = Pack(CommandCode::kReadFile, 0, std::to_array("LONG.DAT"));
   int size = sizeof command;
   ASSERT_EQ(QxSendCommand(19, 67, &command, &size), kOk);
-  for (int reply = 0; reply < 10; ++reply) ASSERT_EQ(QxReceiveCommand(19, 67, &command, &size), kOk);
-  ExpectStop({&trace, 1}, [&] { Kill(GetParam()); });
+  const std::jthread reader([](const std::stop_token& is_over) {
+    for (std::deque<CardCommand> blocks; !is_over.stop_requested(); blocks.clear()) {
+      if (QxReceiveFileBlocks(19, 67, &blocks) != kOk) return;
+    }
+  });
+  RunEventsFor(500ms);
+  ExpectStop({&trace, 1}, [&] {
+    if (GetParam() == "owner") owner.Kill();
+    if (GetParam() == "player") player.Kill();
+    if (GetParam() == "qxhost") Kill("qxhost");
+  });
   EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(Ethernet, LongFile, testing::Values("module_peer", "qxhost"));
+INSTANTIATE_TEST_SUITE_P(Ethernet, LongFile, testing::Values("owner", "player", "qxhost"));
 
 }  // namespace
 }  // namespace qelora::test

@@ -24,7 +24,8 @@ constexpr double kLongestAdcTransferS = 0.05;
 constexpr double kLongestDacTransferS = 0.04;
 
 /// A recorder lists its card within 0.2 s. An output cannot wait for the end of a long file: its copy is cut instead.
-constexpr std::chrono::milliseconds kPatienceForRawReplies{300};
+constexpr std::chrono::milliseconds kPatienceForDirectory{300};
+constexpr std::chrono::milliseconds kPatienceForFile{150};
 constexpr std::size_t kMostKeptReplies = 4096;
 constexpr std::chrono::milliseconds kPatienceAfterCut{100};
 constexpr std::chrono::milliseconds kReceiveTurn{50};
@@ -240,7 +241,8 @@ void DriverModule::SetExclusive(bool on) {
 }
 
 Driver& DriverModule::ForCommand() {
-  const auto deadline = std::chrono::steady_clock::now() + kPatienceForRawReplies;
+  const auto deadline =
+      std::chrono::steady_clock::now() + (raw_replies_.AreOfFile() ? kPatienceForFile : kPatienceForDirectory);
   while (raw_replies_.AreSeveral() && !raw_replies_.AreComplete()) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
     qxadc::CardCommand reply;
@@ -263,17 +265,22 @@ Status DriverModule::ReadDigitalPort() {
 
 Status DriverModule::WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
   const Status status = SendDigitalPort(output, output_enable);
-  if (status == kOk) return kOk;
+  lines_are_due_ = false;
   // The next settings, whoever sends them, must not switch on again what was to go off.
-  DeviceInfoBlock block = driver_->GetData();
-  block.digital_output &= output;
-  PutSettings(block, Put::kLocally);
+  if (status != kOk) ClearLinesWithNextCommand(~output);
   return status;
+}
+
+void DriverModule::ClearLinesWithNextCommand(std::uint32_t lines) {
+  DeviceInfoBlock block = driver_->GetData();
+  block.digital_output &= ~lines;
+  PutSettings(block, Put::kLocally);
+  lines_are_due_ = true;
 }
 
 Status DriverModule::SendDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
   DeviceInfoBlock block = driver_->GetData();
-  const bool moves_output = std::exchange(block.digital_output, output) != output;
+  const bool moves_output = std::exchange(block.digital_output, output) != output || lines_are_due_;
   const bool moves_enable = block.digital_output_enable != output_enable;
   if (!driver_->GetTraits().has_digital_commands) {
     if (moves_enable) return qxadc::kNotSupported;

@@ -28,6 +28,7 @@ class DriverModule : public qxadc::Module {
   qxadc::Status Receive(qxadc::CardCommand& reply) override;
   qxadc::Status ReadDigitalPort() override;
   qxadc::Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) override;
+  void ClearLinesWithNextCommand(std::uint32_t lines) override;
   /// Parity has no place on the wire: any but none is refused.
   qxadc::Status ConfigureUart(const qxadc::UartConfig& config) override;
   qxadc::Status BufferUart(bool on) override;
@@ -72,6 +73,7 @@ class DriverModule : public qxadc::Module {
   RawReplies raw_replies_;
   std::deque<qxadc::CardCommand> kept_replies_;
   bool raw_replies_were_cut_ = false;
+  bool lines_are_due_ = false;  ///< The device may not have heard yet which are on.
   std::optional<std::chrono::steady_clock::time_point> reply_deadline_;  ///< While a caller asks for a reply.
   Phase phase_ = Phase::kIdle;
   bool dac_was_started_ = false;

@@ -13,15 +13,16 @@ class RawReplies {
   explicit RawReplies(const qxadc::CardCommand& command);
 
   /// Another command to the module would end them.
-  bool AreSeveral() const { return are_several_; }
+  bool AreSeveral() const { return AreOfFile() || command_ == qxadc::CommandCode::kListCard; }
+  /// Which may take minutes.
+  bool AreOfFile() const { return command_ == qxadc::CommandCode::kReadFile; }
   bool AreComplete() const { return left_ == 0; }
   void Count(const qxadc::CardCommand& reply);
 
  private:
   qxadc::CommandCode command_{};
   int left_ = 0;
-  bool are_several_ = false;
-  bool is_last_block_past_ = false;
+  bool is_end_known_ = false;
 };
 
 }  // namespace qelora::drivers

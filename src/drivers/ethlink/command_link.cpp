@@ -6,6 +6,7 @@
 #include "drivers/ethlink/ethernet_slot.h"
 #include "platform/bytes.h"
 #include "qxadc/field_text.h"
+#include "qxadc/file_blocks.h"
 
 namespace qelora::drivers::ethlink {
 namespace {
@@ -17,6 +18,7 @@ constexpr auto kPauseAfterFailure = 4s;
 constexpr auto kPauseAfterConnecting = 2s;
 constexpr auto kShortestQuietPeriod = 2s;
 constexpr int kQueriesForValidReply = 4;
+constexpr auto kPatienceForRenewal = 3s;
 
 /// What `GetReady` shows of an identity word: the codes below 14 mean other things.
 int IdentityError(std::uint32_t identity) {
@@ -59,7 +61,9 @@ void EthernetSlot::ConnectionThread() {
         state.command_link_up = true;
         state.module_may_run = sends_file_ = false;
       });
-      status = ReadAnswers();
+      do {
+        status = ReadAnswers();
+      } while (ConnectAnew());
     }
     command_socket_.CloseStreams();
     LoseCommandLink(static_cast<StatusWord>(status));
@@ -124,9 +128,24 @@ LinkStatus EthernetSlot::ReadAnswers() {
   return LinkStatus::kAnswerCutShort;
 }
 
+void EthernetSlot::RenewCommandLink() {
+  state_.Change([this](const State&) { renews_link_ = raw_replies_are_cut_ = true; });
+  command_socket_.AbortLink();
+  state_.Await([this](const State&) { return !renews_link_; }, context_.clock.Now() + kPatienceForRenewal);
+}
+
+bool EthernetSlot::ConnectAnew() {
+  if (!state_.With([this](const State&) { return renews_link_; })) return false;
+  const std::jthread limit = LimitAttempt(command_socket_);
+  const bool is_up = command_socket_.ConnectClient(endpoint_.port, endpoint_.address, Closing()) &&
+                     command_socket_.ReadGreeting() == LinkStatus::kWorks;
+  state_.Change([this](const State&) { renews_link_ = sends_file_ = false; });
+  return is_up;
+}
+
 void EthernetSlot::Sort(State& state, const CardCommand& frame) {
   using enum qxadc::CommandCode;
-  sends_file_ = frame.code == kFileDataReply;
+  sends_file_ = qxadc::IsFileBlock(frame);
   const bool is_of_file = frame.code == kFileDataReply || (frame.code == kCloseFile && raw_command_ != kCloseFile);
   // A card's files and its directory come in many frames, in which an answer of ours may fall. The one reply to any
   // other raw command may be late.
@@ -158,6 +177,7 @@ StatusWord EthernetSlot::QueryState(CardCommand& frame, Timeout t) {
 }
 
 void EthernetSlot::BeginRawCommand(qxadc::CommandCode code) {
+  if (state_.With([this](const State&) { return sends_file_; })) EndFile();
   state_.Change([&](State& state) {
     state.raw_frames.clear();
     raw_command_ = code;
@@ -168,11 +188,6 @@ void EthernetSlot::BeginRawCommand(qxadc::CommandCode code) {
 StatusWord EthernetSlot::SendRaw(const CardCommand& frame, Timeout t) {
   if (!Await([](const State& state) { return state.answers_due == 0; }, t)) return result::kNotIdle;
   return SendFrame(frame, t) ? result::kOk : result::kNoAnswer;
-}
-
-void EthernetSlot::StopAnew(const CardCommand& stop) {
-  command_socket_.AbortLink();
-  CClntSocket().StopAnew(endpoint_.port, endpoint_.address, OnWire(stop));
 }
 
 StatusWord EthernetSlot::ReceiveRaw(CardCommand& frame, Timeout t) {

@@ -56,13 +56,15 @@ class EthernetSlot : public link::Slot {
   StatusWord ReceiveRaw(qxadc::CardCommand& frame, Timeout t) override;
   void DropDacLink() override { dac_socket_.AbortLink(); }
   bool SendsFile() const override { return sends_file_; }
-  void StopAnew(const qxadc::CardCommand& stop) override;
+  void RenewCommandLink() override;
 
   void ConnectionThread();
   /// Connects, identifies the module and gives it the settings.
   LinkStatus MakeCommandLink(bool is_first);
   void TakeIdentity(State& state, const ParameterBlock& reply, bool is_first);
   LinkStatus ReadAnswers();
+  /// When `RenewCommandLink` has ended the connection. False when there is no new one.
+  bool ConnectAnew();
   /// Tells an answer from what came for a caller's raw command.
   void Sort(State& state, const qxadc::CardCommand& frame);
   void LinkWatchdogThread();
@@ -89,6 +91,7 @@ class EthernetSlot : public link::Slot {
   bool raw_replies_have_begun_ = false;
   bool raw_replies_are_cut_ = false;
   bool sends_file_ = false;
+  bool renews_link_ = false;
 };
 
 }  // namespace qelora::drivers::ethlink

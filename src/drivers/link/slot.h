@@ -197,8 +197,8 @@ class Slot {
   virtual bool ReceivesPastFailure() const { return false; }
   /// For a DAC that would wait for ever with a frame that the module does not take.
   virtual void DropDacLink() {}
-  /// Gives a module that still sends a file its last stop, by a new connection.
-  virtual void StopAnew(const qxadc::CardCommand& /*stop*/) {}
+  /// Makes the connection anew for a module that sends a file, which ends that. The streams go on.
+  virtual void RenewCommandLink() {}
   /// When the workers have ended.
   virtual void AfterClose() {}
 
@@ -213,6 +213,8 @@ class Slot {
   /// `base` is what the fault's number is added to.
   static StatusWord ResultOf(Fault fault, StatusWord base = result::kNoTurn);
   StatusWord SendParameterBlock(Action adc, Action dac, Timeout t, StatusWord base);
+  /// Nobody gets the rest of it.
+  void EndFile();
   StatusWord TakeRawFrame(qxadc::CardCommand& frame, Timeout t);
   /// Its frames are dropped from now on.
   void HaltAdc();
@@ -276,6 +278,9 @@ class Slot {
   void DropStop() const;
   /// When no operation can begin any more. A module plays on what it holds, and nobody else could stop it.
   void SwitchModuleOff(std::uint32_t lines);
+  /// For a request that has been sent. It is sent once more if a file holds it up.
+  void AwaitAnswer(const qxadc::CardCommand& frame, const std::function<bool(const State&)>& is_over,
+                   platform::Clock::SteadyTime deadline);
   Timeout Resolve(Timeout t) const { return t > Timeout::zero() ? t : context_.timeouts.Command(); }
   /// Does `work` with the state locked, if the slot is open.
   StatusWord WhileOpen(Info& caller, const std::function<StatusWord(State&)>& work) const;

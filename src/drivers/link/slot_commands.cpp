@@ -13,6 +13,8 @@ using qxadc::CardCommand;
 /// For an answer that an earlier operation has given up. Whoever asks next may have other modules, whose samples are
 /// lost while this one holds it up.
 constexpr Timeout kPatienceForLateAnswer{500};
+/// For a module that sends a card's file and may yet take a command among its blocks.
+constexpr Timeout kPatienceBehindFile{100};
 
 /// A stop or a digital line must reach the module whatever that still owes: the connection keeps the order.
 bool CannotWait(const CardCommand& frame) {
@@ -45,14 +47,40 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
   if (!SendFrame(frame, t)) return Fault::kNoAnswer;
 
   std::optional<CardCommand> answer;
-  const auto is_last_answer = [&](const State& state) {
+  const auto is_over = [&](const State& state) {
     if (state.answers_due == 0) answer = state.answer;
-    return state.answers_due == 0;
+    return state.answers_due == 0 || state.phase == Phase::kClosed;
   };
-  Await(is_last_answer, is_behind_others ? std::min(t, kPatienceForLateAnswer) : answer_time.value_or(t));
+  const Timeout patience = is_behind_others ? std::min(t, kPatienceForLateAnswer) : answer_time.value_or(t);
+  AwaitAnswer(frame, is_over, context_.clock.Now() + patience);
   if (!answer) state_.With([](State& state) { state.answer_is_late = state.answers_due > 0; });
   frame = answer.value_or(frame);
   return answer ? Fault::kNone : Fault::kNoAnswer;
+}
+
+void Slot::AwaitAnswer(const CardCommand& frame, const std::function<bool(const State&)>& is_over,
+                       platform::Clock::SteadyTime deadline) {
+  const platform::Clock& clock = context_.clock;
+  if (state_.Await(is_over, std::min(deadline, clock.Now() + kPatienceBehindFile))) return;
+  if (state_.With([this](const State&) { return SendsFile(); })) {
+    EndFile();
+    state_.With([](State& state) { state.answers_due = 1; });
+    if (!SendFrame(frame, kPatienceForLateAnswer)) return;
+    deadline = std::max(deadline, clock.Now() + kPatienceForLateAnswer);
+  }
+  state_.Await(is_over, deadline);
+}
+
+void Slot::EndFile() {
+  RenewCommandLink();
+  std::optional<ParameterBlock> settings;
+  state_.With([&](State& state) {
+    state.answers_due = 0;
+    state.answer.reset();
+    if (state.module_may_run) settings = BuildParameterBlock(state, Action::kNone, Action::kNone);
+  });
+  DropStop();  // It was for the old connection.
+  if (settings) LeaveStop(*settings);
 }
 
 StatusWord Slot::ResultOf(Fault fault, StatusWord base) {

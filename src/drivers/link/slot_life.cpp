@@ -10,8 +10,6 @@ namespace {
 constexpr Timeout kLeastTimeForAttempt{10'000};
 /// A close takes no longer for a module that does not answer.
 constexpr Timeout kPatienceForLastStop{500};
-/// One that sends a file gets its stop soon enough by a new connection, too.
-constexpr Timeout kPatienceBehindFile{100};
 
 }  // namespace
 
@@ -72,23 +70,15 @@ void Slot::SwitchModuleOff(std::uint32_t lines) {
   // A start that is under way would come behind the stop.
   state_.Await([](const State& state) { return !state.turn_is_taken; }, deadline);
   std::optional<qxadc::CardCommand> stop;
-  bool is_behind_file = false;
   state_.Change([&](State& state) {
     if (!state.command_link_up || (!state.module_may_run && lines == 0)) return;
     state.block.digital_output &= ~lines;
     stop = AsCommand(BuildParameterBlock(state, Action::kStop, Action::kStop));
     ++state.answers_due;
-    is_behind_file = SendsFile();
   });
-  if (!stop) return;
   // With an answer unread, the end of the connection could take the command back.
-  const auto is_answered = [](const State& state) { return state.answers_due == 0 || !state.command_link_up; };
-  const bool is_sent = SendFrame(*stop, is_behind_file ? kPatienceBehindFile : kPatienceForLastStop);
-  if (is_behind_file && !(is_sent && state_.Await(is_answered, context_.clock.Now() + kPatienceBehindFile))) {
-    StopAnew(*stop);
-  } else if (is_sent) {
-    state_.Await(is_answered, deadline);
-  }
+  const auto is_answered = [](const State& state) { return state.answers_due == 0; };
+  if (stop && SendFrame(*stop, kPatienceForLastStop)) AwaitAnswer(*stop, is_answered, deadline);
 }
 
 qxadc::LinkState Slot::GetReady() const {

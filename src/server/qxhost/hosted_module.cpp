@@ -100,10 +100,11 @@ void HostedModule::Forget(UserId user) {
   if (Starter(Side::kDac) == user) SilenceDacRing(address_.type, module_->GetData(), module_->Buffer(Side::kDac));
   std::unique_lock lock(request_mutex_);
   if (exclusive_user_ == user) SetExclusiveUser(kNobody);
+  const SwitchedOn left_on = Held([=](UserId switcher) { return switcher == user; });
+  if (const std::uint32_t lines = LinesOf(left_on)) module_->ClearLinesWithNextCommand(lines);
   for (const Side side : {Side::kDac, Side::kAdc}) {
     if (Starter(side) == user) Stop(side);
   }
-  const SwitchedOn left_on = Held([=](UserId switcher) { return switcher == user; });
   const Status status = left_on.any() ? SwitchOff(left_on) : qxadc::kOk;
   Publish();
   lock.unlock();
