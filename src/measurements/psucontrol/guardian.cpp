@@ -6,14 +6,15 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
+#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <cerrno>
 #include <csignal>
 #include <string_view>
+#include <thread>
 
 #include "measurements/psucontrol/psu_link.h"
 #include "platform/program.h"
-#include "platform/waiting.h"
 #include "server/pathctl/suite_files.h"
 
 namespace qelora::psucontrol {
@@ -39,20 +40,35 @@ bool IsNeeded() {
   return size <= 0;
 }
 
-bool SwitchOff(const QString& device) {
+/// With `asks_first` nothing but a supply is told anything.
+bool SwitchOff(const QString& device, bool asks_first) {
   auto line = platform::SerialLine::Open({{}, device}, kBaud);
   if (!line) return false;
-  if (PsuLink(*line).SetOutputs(false)) return true;
+  PsuLink supply(*line);
+  if ((!asks_first || supply.CheckModel()) && supply.SetOutputs(false)) return true;
   line.reset();
   std::this_thread::sleep_for(kTurnOfOthers);
   return false;
 }
 
-/// Ends early when the port is unplugged, since what comes under its name then may be something else.
+/// The end of the desktop's session must end the program first, but not wait for a port that is unplugged.
+void HeedEndOfSession(bool heeds) {
+  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, heeds ? SIG_DFL : SIG_IGN);
+}
+
+/// An unplugged port is waited for. What comes back under its name may be something else.
 void SwitchOffInTime(const QString& device) {
   const auto plugged = [&] { return QFileInfo(device).metadataChangeTime(); };
   const QDateTime since = plugged();
-  platform::PollUntil([&] { return plugged() != since || SwitchOff(device); }, kLongestTrial, kPause);
+  for (QDeadlineTimer trial(kLongestTrial); !trial.hasExpired(); std::this_thread::sleep_for(kPause)) {
+    const bool is_unplugged = !QFileInfo::exists(device);
+    HeedEndOfSession(is_unplugged);
+    if (is_unplugged) {
+      trial.setRemainingTime(kLongestTrial);
+    } else if (SwitchOff(device, plugged() != since)) {
+      return;
+    }
+  }
 }
 
 }  // namespace
@@ -81,8 +97,7 @@ void Guardian::Dismiss() const {
 
 std::optional<int> Guardian::RunIfAsked(int argc, char** argv) {
   if (argc != 3 || std::string_view(argv[1]) != kSwitch) return std::nullopt;
-  // The end of the desktop's session ends the program first.
-  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, SIG_IGN);
+  HeedEndOfSession(false);
   ::prctl(PR_SET_NAME, kProcessName);
   const QCoreApplication application(argc, argv);
   if (IsNeeded()) SwitchOffInTime(QFile::decodeName(argv[2]));

@@ -5,6 +5,8 @@
 
 #include "measurements/psucontrol/main_dialog.h"
 #include "measurements/psucontrol/tests/simulated_supply.h"
+#include "platform/registry.h"
+#include "platform/serial/ports.h"
 #include "support/desktop.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
@@ -178,6 +180,25 @@ TEST(Psucontrol, ItsOutputsGoOffHoweverTheProgramEnds) {
     EXPECT_TRUE(WaitFor([&] { return supply.Changes().last() == "OUT0"; })) << end;
     EXPECT_TRUE(WaitFor([&] { return !program.IsRunning(); }));
   }
+}
+
+TEST(Psucontrol, ItsOutputsGoOffOnceItsPortIsBackThatWasUnpluggedWhenItWasKilled) {
+  const platform::RegistryKey ports(platform::Hive::kLocalMachine, platform::kSerialPortsKey);
+  const QString port = ScratchPath("ttyUSB0");
+  const auto plug_in = [&] { return QFile::link(ports.Read("COM1").value(), port) && ports.Write("COM1", port); };
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  const SimulatedSupply supply("COM1");
+  ASSERT_TRUE(plug_in());
+  const Desktop desktop;
+  Process program("psucontrol");
+  ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 1; }));
+  ASSERT_TRUE(QFile::remove(port));
+  program.Kill();
+  RunEventsFor(std::chrono::seconds(1));
+  const SimulatedSupply same_supply("COM1");
+  ASSERT_TRUE(plug_in());
+  EXPECT_TRUE(WaitFor([&] { return same_supply.Received().contains("OUT0"); }));
+  EXPECT_EQ(same_supply.Received().value(0), "MODEL") << "something else may be there now";
 }
 
 TEST(Psucontrol, SwitchesNothingOnAfterItHasStoodStillInTheMidstOfThat) {
