@@ -95,8 +95,11 @@ TEST_P(EmergencyKey, EndsTheDriveWhateverIsInItsWayAndLeavesTheNextStartToTheUse
     Start();
     AwaitDrive();
   }
+  program_->Press("fileTypeCombo");
+  test::RunEventsFor(200ms);
   desktop().Click(program_->PlaceOf("stop"));
-  EXPECT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\"", stops_ + 1)) << "the boxes are in its way";
+  EXPECT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\"", stops_ + 1))
+      << "the boxes or the open list are in its way";
 }
 
 TEST_P(EmergencyKey, AlsoServesWhereAnotherProgramHasTakenIt) {

@@ -1,5 +1,6 @@
 #include "generators/common/main_window.h"
 
+#include <QMouseEvent>
 #include <algorithm>
 
 #include "activex/knobctl/knobctl_ctrl.h"
@@ -143,10 +144,19 @@ void MainWindow::closeEvent(QCloseEvent* event) {
 }
 
 bool MainWindow::eventFilter(QObject* watched, QEvent* event) {
-  // No dialog may keep the user from "Стоп".
-  auto* dialog = event->type() == QEvent::Show && IsRunning() ? qobject_cast<QDialog*>(watched) : nullptr;
-  if (dialog) dialog->setWindowModality(Qt::NonModal);
+  if (IsRunning()) KeepStopWithinReach(watched, event);
   return QMainWindow::eventFilter(watched, event);
+}
+
+/// Neither a dialog nor an open list or menu may keep the user from "Стоп".
+void MainWindow::KeepStopWithinReach(QObject* watched, QEvent* event) {
+  if (event->type() == QEvent::Show) {
+    if (auto* dialog = qobject_cast<QDialog*>(watched)) dialog->setWindowModality(Qt::NonModal);
+  } else if (event->type() == QEvent::MouseButtonPress && watched == QApplication::activePopupWidget()) {
+    // The click that closes a list reaches nothing else.
+    const QPoint place = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
+    if (QApplication::widgetAt(place) == stop_button_) StopTest();
+  }
 }
 
 /// After "Стоп" a sweep plays on until its fade; after this key nothing does.

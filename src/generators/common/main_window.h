@@ -162,6 +162,7 @@ class MainWindow : public QMainWindow, public TestSource {
   void ConnectGenerator();
   void NoteRateChange(Generator::RateChange change, const QString& success, const JournalEntry& failure);
   void ListenForEmergencyKey();
+  void KeepStopWithinReach(QObject* watched, QEvent* event);
   void SwitchGenerator(const std::optional<GENERATORINFO>& output);
   void SetUpGenerator();
   void Tick();
@@ -227,6 +228,7 @@ class MainWindow : public QMainWindow, public TestSource {
   QVBoxLayout* result_column_;
   QVBoxLayout* indicator_column_;
   QAbstractButton* start_button_;
+  QAbstractButton* stop_button_;
   QAbstractButton* pause_button_;
   QMenu* file_menu_;
   QMenu* view_menu_;

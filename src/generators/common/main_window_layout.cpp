@@ -161,17 +161,17 @@ void MainWindow::BuildLayout() {
   ShowTimes(0, 0);
 
   start_button_ = NewPictureButton("start", "Начать испытания", kRunButtonSize);
-  QToolButton* stop = NewPictureButton("stop", "Прекратить испытания", kRunButtonSize);
+  stop_button_ = NewPictureButton("stop", "Прекратить испытания", kRunButtonSize);
   pause_button_ = NewPictureButton("pause", "Пауза", {2 * kRunButtonSize.width() + 6, kPauseButtonHeight});
   connect(start_button_, &QToolButton::clicked, this, &MainWindow::StartTest);
-  connect(stop, &QToolButton::clicked, this, &MainWindow::StopTest);
+  connect(stop_button_, &QToolButton::clicked, this, &MainWindow::StopTest);
   connect(pause_button_, &QToolButton::clicked, this, [this] { TellLaw<ControlLaw>(&ControlLaw::TogglePause); });
   auto* run_buttons = new QGridLayout;
   run_buttons->setSpacing(6);
   run_buttons->setAlignment(Qt::AlignHCenter);
   run_buttons->addWidget(pause_button_, 0, 0, 1, 2);
   run_buttons->addWidget(start_button_, 1, 0);
-  run_buttons->addWidget(stop, 1, 1);
+  run_buttons->addWidget(stop_button_, 1, 1);
 
   auto* panel = new QWidget;
   panel->setFixedWidth(kPanelWidth * logicalDpiX() / 96);

@@ -12,6 +12,8 @@ namespace {
 /// The server advances the inputs before the echo, so for a moment in each of its cycles the echo may lag.
 constexpr std::chrono::milliseconds kEchoPatience{300};
 
+constexpr std::chrono::seconds kTimeToReadQuestion{1};
+
 bool KeepsUpWith(Port& port, ChannelId channel) {
   const auto is_ahead = [&] {
     const std::optional<double> channel_s = port.Time(channel);
@@ -132,8 +134,13 @@ void MainWindow::AskResume() {
                               QMessageBox::Yes | QMessageBox::No, this);
   question_->setObjectName("resume_question");
   question_->setAttribute(Qt::WA_DeleteOnClose);
-  // The box takes the keyboard from whatever the user was typing.
+  // The box takes the keyboard from whatever the user was typing, and may come up under a click: neither goes on.
   question_->setDefaultButton(QMessageBox::No);
+  QAbstractButton* yes = question_->button(QMessageBox::Yes);
+  yes->setText(yes->text().remove('&'));  // Else its letter alone would press it.
+  yes->setFocusPolicy(Qt::NoFocus);
+  yes->setEnabled(false);
+  QTimer::singleShot(kTimeToReadQuestion, yes, [yes] { yes->setEnabled(true); });
   connect(question_, &QMessageBox::finished, this, [this](int answer) {
     question_.clear();
     if (answer != QMessageBox::Yes) return StopTest();

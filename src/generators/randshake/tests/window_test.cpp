@@ -213,7 +213,11 @@ TEST_F(RandomWindow, AnAnalyserRunsForTheEchoAndEachRoleAndTheFieldsReachTheTest
   Enter("peaks_left", 2);
   Press("start");
   EXPECT_FALSE(Lamp("peaks_left").isEnabled());
-  ASSERT_TRUE(test::WaitFor([&] { return window_->findChild<QMessageBox*>("resume_question"); }));
+  QMessageBox* question = nullptr;
+  ASSERT_TRUE(test::WaitFor([&] { return (question = window_->findChild<QMessageBox*>("resume_question")); }));
+  // What was meant for the window beneath resumes nothing.
+  QTest::mouseClick(question->button(QMessageBox::Yes), Qt::LeftButton);
+  QTest::keyClick(question, Qt::Key_Y);
   // However long it waits for the answer, the server's watchdog must see that the program lives.
   test::RunEventsFor(std::chrono::seconds(1));
   const test::Client client;
