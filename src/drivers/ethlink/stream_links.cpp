@@ -97,7 +97,6 @@ void EthernetSlot::SendSamples() {
   std::vector<DacFrame> batch;
   batch.reserve(kMostFramesAtOnce);
   for (bool works = true; works;) {
-    const std::stop_token changed = state_.NextChange();
     bool is_acknowledged = false;
     const bool was_sending = state_.With([&](State& state) {
       batch.assign(state.block.dac_running ? state.block.dac_transfer_blocks : 0, {});
@@ -111,7 +110,8 @@ void EthernetSlot::SendSamples() {
       state_.Change([](State&) {});
     } else {
       std::array<char, 64> stray;
-      works = dac_socket_.ReceiveSome(stray, changed).has_value();
+      const link::Monitor<State>::Waiter start(state_, [](const State& state) { return state.block.dac_running != 0; });
+      works = dac_socket_.ReceiveSome(stray, start.Token()).has_value();
     }
   }
 }

@@ -1,8 +1,9 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <stop_token>
-#include <utility>
+#include <vector>
 
 #include "platform/clock.h"
 
@@ -25,35 +26,65 @@ class Monitor {
   template <typename Use>
   auto Change(Use use) {
     const std::scoped_lock lock(mutex_);
-    std::exchange(changed_, std::stop_source()).request_stop();
+    const Bell bell(*this);
     return use(state_);
   }
 
-  /// Stopped by the next `Change`.
-  std::stop_token NextChange() const {
-    const std::scoped_lock lock(mutex_);
-    return changed_.get_token();
-  }
+  /// Somebody who waits for a condition. Whoever makes a change tests it, under the lock, so that only those wake whose
+  /// time has come: a file's blocks change the state thousands of times a second.
+  class Waiter {
+   public:
+    Waiter(const Monitor& monitor, std::function<bool(State&)> condition)
+        : monitor_(monitor), condition_(std::move(condition)) {
+      const std::scoped_lock lock(monitor_.mutex_);
+      Test();
+      monitor_.waiters_.push_back(this);
+    }
+    ~Waiter() {
+      const std::scoped_lock lock(monitor_.mutex_);
+      std::erase(monitor_.waiters_, this);
+    }
+    Waiter(const Waiter&) = delete;
+    Waiter& operator=(const Waiter&) = delete;
 
-  /// Calls `condition` under the lock, now and after each change, until it holds. False when the deadline came first.
+    /// Stopped once the condition has held.
+    std::stop_token Token() const { return over_.get_token(); }
+
+   private:
+    friend Monitor;
+
+    bool Test() {
+      if (!over_.stop_requested() && condition_(monitor_.state_)) over_.request_stop();
+      return over_.stop_requested();
+    }
+
+    const Monitor& monitor_;
+    const std::function<bool(State&)> condition_;
+    std::stop_source over_;
+  };
+
+  /// Until the condition holds, which it is not asked again after that. False when the deadline came first.
   template <typename Condition>
   bool Await(Condition condition, platform::Clock::SteadyTime deadline) const {
-    std::unique_lock lock(mutex_);
-    while (!condition(state_)) {
-      if (clock_.Now() >= deadline) return false;
-      const std::stop_token changed = changed_.get_token();
-      lock.unlock();
-      clock_.SleepUntil(deadline, changed);
-      lock.lock();
-    }
-    return true;
+    Waiter waiter(*this, std::ref(condition));
+    if (!waiter.over_.stop_requested()) clock_.SleepUntil(deadline, waiter.Token());
+    const std::scoped_lock lock(mutex_);
+    return waiter.Test();
   }
 
  private:
+  /// Rings at the end of a change.
+  struct Bell {
+    ~Bell() {
+      for (Waiter* const waiter : monitor.waiters_) waiter->Test();
+    }
+    const Monitor& monitor;
+  };
+
   const platform::Clock& clock_;
   mutable std::mutex mutex_;
   mutable State state_{};
-  std::stop_source changed_;
+  mutable std::vector<Waiter*> waiters_;
 };
 
 }  // namespace qelora::drivers::link
