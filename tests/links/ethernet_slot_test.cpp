@@ -253,7 +253,7 @@ TEST_F(EthernetSlot, AnAcknowledgementThatNeverComesCostsTheDacOnlyItsConnection
   ASSERT_FALSE(ReadExactly(*dac_, 1024).isEmpty());
   auto stop = std::async(std::launch::async, [this] { return slot_->Stop({}, for_dac_); });
   EXPECT_TRUE(WaitFor([&] {
-    clock_.Advance(kNever);
+    clock_.Advance(kNever / 100);  // The answers to the stop itself come in time.
     return stop.wait_for(0s) == std::future_status::ready;
   }));
   EXPECT_EQ(stop.get(), 0u);
