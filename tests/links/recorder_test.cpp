@@ -6,6 +6,7 @@
 #include "links/helpers.h"
 #include "qxadc/card_records.h"
 #include "qxadc/file_blocks.h"
+#include "support/client/client.h"
 
 namespace qelora::test {
 namespace {
@@ -15,6 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr int kType = 19;
 constexpr int kNumber = 67;
+constexpr double kRateHz = 2'500;
 
 class RecorderOnEthernet : public testing::Test {
  protected:
@@ -51,63 +53,85 @@ class RecorderOnEthernet : public testing::Test {
     return count;
   }
 
-  static constexpr std::int64_t kFileBytes = std::int64_t{504} * 60'000;
+  /// From the ADC's start until now.
+  void ExpectRamp() {
+    const std::span words = FirstWords(kType, kNumber, BlockOf(kType, kNumber).adc_position);
+    ASSERT_GT(words.size(), 2 * kRateHz);
+    for (std::size_t n = 0; 2 * n + 1 < words.size(); ++n) {
+      ASSERT_EQ((words[2 * n + 1] << 16 | static_cast<std::uint16_t>(words[2 * n])) >> 8, n % 32768) << n;
+    }
+  }
+
+  static constexpr std::int64_t kFileBytes = std::int64_t{kPayloadBytes} * 400'000;
 
   std::deque<CardCommand> replies_;
-  const QString card_ = ScratchPath("card/info.adc").chopped(8);
-  const QString file_ = [this] {
+  const QString card_ = [] {
     std::vector<std::int32_t> numbers(kFileBytes / 4);
     std::iota(numbers.begin(), numbers.end(), 0);
-    WriteFile(card_ + "info.adc", "");
-    return WriteFile(card_ + "long.bin", platform::BytesOf(numbers).toByteArray());
+    WriteFile(ScratchPath("card/info.adc"), "");
+    WriteFile(ScratchPath("card/long.bin"), platform::BytesOf(numbers).toByteArray());
+    return ScratchPath("card");
   }();
+  const CommandTrace trace_;
   RigModule Module(const QString& wire_keys = "") const {
     return OnEthernet({.type = kType,
-                       .rate_hz = 2'500,
+                       .rate_hz = kRateHz,
                        .bits = 32,
                        .inputs = {Ramp()},
                        .more_keys = QString(R"("gps": {}, "card": {"folder": "%1"})").arg(card_)},
-                      OwnAddress(), wire_keys);
+                      OwnAddress(), trace_.Key() + wire_keys);
   }
   const Rig rig_{Module()};
 };
 
-TEST_F(RecorderOnEthernet, ALongFileIsCopiedWhileTheInputIsMeasuredAndItsReaderMayPause) {
-  ASSERT_EQ(AdcStart(kType, kNumber), kOk);
-  ASSERT_EQ(QxStartBufReadingUART(kType, kNumber), kOk);  // As a program does that reads the receiver meanwhile.
-  const int changes = BlockOf(kType, kNumber).change_counter;
+TEST_F(RecorderOnEthernet, ALongFileIsCopiedBesideTheServerAndSynchronizationAndItsReaderMayPause) {
+  const auto polls = [this] {
+    return std::ranges::count(trace_.Commands(), 773, [](const QByteArray& command) { return WordAt(command, 0); });
+  };
+  Client client;
+  const int channel = client.WaitForChannel("Sig_1_1");
+  const Process synchronization("Synchronization");  // It polls the receiver.
+  ASSERT_TRUE(WaitFor([&] { return polls() > 50; }));
+  const double begin_s = client.WaitSeconds(channel, 0.1);
+
   ASSERT_EQ(QxExclusive1Open(kType, kNumber), kOk);
+  const auto polls_before = polls();
   for (const auto pause : {0ms, 5000ms}) EXPECT_EQ(Copy(pause) * 4, kFileBytes);
-  EXPECT_EQ(BlockOf(kType, kNumber).change_counter, changes);
-  const std::span words = FirstWords(kType, kNumber, BlockOf(kType, kNumber).adc_position);
-  EXPECT_GT(words.size(), 5 * 2 * 2'500u);
-  for (std::size_t n = 0; 2 * n + 1 < words.size(); ++n) {
-    ASSERT_EQ((words[2 * n + 1] << 16 | static_cast<std::uint16_t>(words[2 * n])) >> 8, n % 32768) << n;
-  }
+  EXPECT_EQ(polls(), polls_before);
+  ASSERT_EQ(QxExclusive1Close(kType, kNumber), kOk);
+
+  const double end_s = client.WaitSeconds(channel, 0.1);
+  const std::vector<float> samples = client.ReadAt(channel, end_s, std::lround((end_s - begin_s) * kRateHz));
+  const auto count_at = [&, count = std::ranges::max(samples) / 32767](std::size_t n) {
+    return std::lround(samples[n] / count);
+  };
+  for (std::size_t n = 0; n < samples.size(); ++n) ASSERT_EQ(count_at(n), (count_at(0) + n) % 32768) << n;
 }
 
-TEST_F(RecorderOnEthernet, ACopyThatIsGivenUpHoldsUpNobody) {
+TEST_F(RecorderOnEthernet, ACopyThatIsGivenUpHoldsUpNobodyAndTheInputIsMeasuredOn) {
+  ASSERT_TRUE(QFile(card_ + "/long.bin").resize(4'000'000'000));
+  ASSERT_EQ(AdcStart(kType, kNumber), kOk);
+  const int changes = BlockOf(kType, kNumber).change_counter;
   ASSERT_EQ(QxExclusive1Open(kType, kNumber), kOk);
-  Send(CommandCode::kReadFile, "LONG.BIN");
-  for (int reply = 0; reply < 100; ++reply) Receive();
-  RunEventsFor(1s);
-  replies_.clear();
-  Send(CommandCode::kListCard);
-  EXPECT_EQ(Receive().code, CommandCode::kListCard);
-
-  Send(CommandCode::kReadFile, "LONG.BIN");
-  RunEventsFor(1s);
+  for (const CommandCode next : {CommandCode::kListCard, CommandCode::kReadFile}) {
+    Send(CommandCode::kReadFile, "LONG.BIN");
+    for (int reply = 0; reply < 100; ++reply) Receive();
+    RunEventsFor(1s);
+    replies_.clear();
+    Send(next, "LONG.BIN");
+    EXPECT_EQ(Receive().code, next);
+  }
   ASSERT_EQ(QxExclusive1Close(kType, kNumber), kOk);
   DeviceInfoBlock block;
   EXPECT_EQ(QxGetInfo(kType, kNumber, &block), kOk);
-  EXPECT_EQ(AdcStart(kType, kNumber), kOk);
-  EXPECT_EQ(QxnetGetReady(kType, kNumber), kLinkReady);
+  EXPECT_EQ(BlockOf(kType, kNumber).change_counter, changes);
+  ExpectRamp();
 }
 
 TEST_F(RecorderOnEthernet, ACutInAFileMakesItNoForeignModule) {
   Send(CommandCode::kReadFile, "LONG.BIN");
   for (int reply = 0; reply < 100; ++reply) Receive();
-  rig_.Rewrite(Module(R"("down": true)"));
+  rig_.Rewrite(Module(R"(, "down": true)"));
   ASSERT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) == kLinkCommandLost; }));
   rig_.Rewrite(Module());
   ASSERT_TRUE(WaitFor([] { return QxnetGetReady(kType, kNumber) != kLinkCommandLost; }));
