@@ -93,6 +93,10 @@ void CEventsDetectionDlg::OnApplyParameters(const Settings& previous, frame::Set
   if (!IsInitialised()) list_->WriteLogLine({});
   if (!IsUsable(channels()[settings().channels[0]])) {
     RefuseSignal();
+    if (source == kServer) {  // The user has chosen nothing, and the former indexes are those of another list.
+      active_.channels = settings().channels;
+      active_.channel_ids = settings().channel_ids;
+    }
     if (IsInitialised()) EditWithoutApply([this](Settings& s) { s = active_; });
     return ShowSettings();
   }

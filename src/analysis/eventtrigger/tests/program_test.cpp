@@ -32,6 +32,7 @@ using pathctl::CPathctlCtrl;
 using test::Click;
 using test::Control;
 using test::WaitFor;
+using namespace std::chrono_literals;
 
 QELORA_INSTRUMENT_SCENARIO(eventtrigger, .settings_file = "eventtrigger01.cfg", .block_size = 760, .copy_data_code = 2,
                            .family = frame::Family::kFrame, .probe = {680, 30'000});
@@ -285,6 +286,18 @@ TEST_F(ToneAndWindow, ASlowChannelIsRefusedAndTheSettingsStay) {
   });
   EXPECT_EQ(test::CountInJournal("некорректрными частотами"), 1);
   EXPECT_EQ(dialog_.channels()[dialog_.settings().channels[0]].name, "Тон");
+}
+
+TEST_F(ToneAndWindow, KeepsToAChannelThatBecomesTooSlowWhileTheListShifts) {
+  dialog_.Edit([&](Settings& s) {
+    for (int c = 0; c < kVectorComponents; ++c) s.ChooseChannel(c, channel_);
+  });
+  rig_.Rewrite({test::RigModule{.inputs = {test::Dc(0)}}, test::RigModule{.serial = 7, .inputs = {test::Dc(1)}}});
+  input_.VrtChnInfo(0, "Тон", "mV", 50, 100, 0.1f, 1);
+  // Both changes are there before the dialog hears of one.
+  while (client_.QuanChan() < 3 || client_.Frequency(channel_ + 1) != 50) std::this_thread::sleep_for(1ms);
+  ASSERT_TRUE(WaitFor([&] { return dialog_.channels().Count() == 3; }));
+  EXPECT_EQ(dialog_.settings().channels[0], channel_ + 1);
 }
 
 TEST_F(Tone, BandAndWindowsOfAChannelWithAnotherRateSurviveARestart) {
