@@ -8,6 +8,7 @@
 #include "platform/bytes.h"
 #include "platform/machine.h"
 #include "platform/program.h"
+#include "server/dataport/channel_cursor.h"
 #include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/home.h"
@@ -190,6 +191,7 @@ TEST_F(Publishing, AChosenChannelIsFoundAgainAndNeverItsTwin) {
   EXPECT_EQ(client_.Locate({kId}), 2) << "of a choice from a file, the first";
   chosen->SetID(0, kId + 1);
   EXPECT_EQ(client_.Locate(ref), 2) << "under whatever identity";
+  EXPECT_TRUE(ChannelCursor(client_, 0, ref).FollowItself());
 
   chosen.reset();
   client_.WaitForNoChannel("chosen");

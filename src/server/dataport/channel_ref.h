@@ -11,7 +11,8 @@ struct ChannelRef {
   std::int32_t number = 0;  ///< The server's, which no other channel gets. 0 for a choice that was read from a file.
   std::int32_t newest = 0;  ///< The last number that the server had given when this was made.
 
-  bool operator==(const ChannelRef& other) const { return id == other.id && number == other.number; }
+  /// A numbered channel stays the same when its publisher gives it another identity.
+  bool operator==(const ChannelRef& other) const { return number == other.number && (number != 0 || id == other.id); }
 };
 
 /// The entry that is meant, of a list whose entry i is `ref_of(i)`.
