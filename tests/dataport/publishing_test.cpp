@@ -196,6 +196,8 @@ TEST_F(Publishing, AChosenChannelIsFoundAgainAndNeverItsTwin) {
   chosen.reset();
   client_.WaitForNoChannel("chosen");
   EXPECT_EQ(client_.Locate(ref), std::nullopt);
+  EXPECT_EQ(server::SharedState::Open()->ledger().channel_numbers[client_.QuanChan()], 0)
+      << "A reader that is still at the list's former end sees that its channel has left.";
   chosen = publish("started again");
   EXPECT_EQ(client_.Locate(ref), client_.FindChannelByName("started again"));
   EXPECT_EQ(client_.Locate(twin_ref), client_.FindChannelByName("twin"));

@@ -163,6 +163,7 @@ void ChannelTable::Write(const std::vector<Channel>& channels, const std::vector
   }
   for (Block& block : blocks_) {
     if (block.listed) continue;
+    state_.ledger().channel_numbers[index] = 0;
     block.rings.Attach(info.ChanEntry[index], info.PhysChan[index]);
     ++index;
   }
