@@ -1,6 +1,8 @@
+#include <QDir>
 #include <csignal>
 
 #include "link_test.h"
+#include "support/desktop.h"
 
 namespace qelora::test {
 namespace {
@@ -156,6 +158,18 @@ TEST_F(Netpublish, SendsWhatItsSettingsFileDidNotKnowYet) {
   Start({.inputs = {Dc(1), Dc(2)}, .channels = {{"a"}, {"b"}}});
   peer_.Run("r = Receiver('10.9.0.1')");
   EXPECT_TRUE(peer_.Sees("r.names == ['b']"));
+}
+
+TEST_F(Netpublish, TheUserWhoClosesItIsToldOfAFailedSave) {
+  const Desktop desktop;
+  QDir().mkpath(pathctl::ConfigPath("netpublish00.cfg"));
+  RemoteWindow& window = Start({.inputs = {Dc(0)}});
+  ASSERT_TRUE(window.WaitForText("description", "10.9.0.1"));
+  desktop.Focus(window.process().Id());
+  desktop.Press("ctrl+q");
+  EXPECT_TRUE(window.WaitForText("qt_msgbox_label", "netpublish00.cfg"));
+  desktop.Press("space");
+  EXPECT_EQ(window.process().WaitForExit(), 0);
 }
 
 TEST_F(Netpublish, SamplesKeepTheirNameWhileAChannelBeforeThemComesAndGoes) {

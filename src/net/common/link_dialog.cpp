@@ -7,6 +7,7 @@
 #include "net/common/texts.h"
 #include "platform/files.h"
 #include "platform/program.h"
+#include "platform/save_failure.h"
 #include "server/pathctl/suite_files.h"
 
 namespace qelora::net {
@@ -57,12 +58,18 @@ QByteArray LinkDialog::ReadSettingsFile(qint64 most_bytes) const {
   return settings_path_.isEmpty() ? QByteArray() : platform::ReadWholeFile(settings_path_, most_bytes).value_or("");
 }
 
-void LinkDialog::SaveAndLeave(const QByteArray& block) {
+QString LinkDialog::Leave(bool has_saved) {
   hide();
-  if (!settings_path_.isEmpty() && !platform::ReplaceFile(settings_path_, block)) {
-    JournalError("Не удалось сохранить настройки: " + settings_path_);
-  }
   link_->NotifyPanelWindow(this, frame::WindowState::kClosed);
+  if (has_saved || settings_path_.isEmpty()) return {};
+  const QString failure = platform::SaveFailure(settings_path_);
+  JournalError(failure);
+  return closed_by_user_ ? failure : QString();
+}
+
+void LinkDialog::CloseForUser() {
+  closed_by_user_ = true;
+  Quit();
 }
 
 void LinkDialog::Quit() {

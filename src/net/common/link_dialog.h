@@ -54,10 +54,13 @@ class LinkDialog : public QDialog {
   QByteArray ReadSettingsFile(qint64 most_bytes) const;
   /// Empty when the program was told to use none.
   const QString& SettingsPath() const { return settings_path_; }
-  /// Hides the window, saves the block and tells the panel.
-  void SaveAndLeave(const QByteArray& block);
-  /// Ends the event loop, also before it runs.
+  /// Hides the window and tells the panel. Returns what the user must still be told: a failed save of the settings,
+  /// when it was the user who closed.
+  QString Leave(bool has_saved);
+  /// Ends the event loop, also before it runs. Nobody need be there.
   void Quit();
+  /// The same at the wish of the user.
+  void CloseForUser();
 
   void closeEvent(QCloseEvent* event) override;
 
@@ -65,6 +68,7 @@ class LinkDialog : public QDialog {
   std::int64_t Dispatch(const platform::Message& message);
 
   const QString settings_path_;
+  bool closed_by_user_ = false;
   frame::PanelLink* link_ = nullptr;
 };
 

@@ -1,3 +1,5 @@
+#include <QMessageBox>
+
 #include "frame/application.h"
 #include "net/netfetch/main_dialog.h"
 
@@ -7,7 +9,7 @@ int main(int argc, char** argv) {
   frame::Application application(argc, argv);
   const netfetch::CommandLine line = netfetch::ParseCommandLine(application.arguments().mid(1));
 
-  const std::optional<platform::NamedMutex> instance = platform::NamedMutex::TryLock(kProgram.instance_name);
+  std::optional<platform::NamedMutex> instance = platform::NamedMutex::TryLock(kProgram.instance_name);
   if (!instance) {
     std::vector<platform::Message> messages;
     for (const netfetch::Address address : line.connect)
@@ -18,8 +20,11 @@ int main(int argc, char** argv) {
   }
   if (!instance || line.start.quit) return 0;
 
-  netfetch::CNetClientDlg dialog(line);
-  const int code = application.Run(dialog, {.starts_hidden = line.start.hidden});
-  dialog.CloseReceiver();
+  std::optional<netfetch::CNetClientDlg> dialog(std::in_place, line);
+  const int code = application.Run(*dialog, {.starts_hidden = line.start.hidden});
+  const QString failure = dialog->CloseReceiver();
+  dialog.reset();
+  instance.reset();  // The message must keep nobody from starting it again.
+  if (!failure.isEmpty()) QMessageBox::critical(nullptr, kProgram.title, failure);
   return code;
 }

@@ -8,6 +8,7 @@
 #include "frame/controls.h"
 #include "frame/message_box.h"
 #include "net/netfetch/settings.h"
+#include "platform/files.h"
 #include "platform/registry.h"
 #include "platform/single_instance.h"
 
@@ -109,11 +110,12 @@ void CNetClientDlg::FollowSenders() {
   connect(&announcements_, &QSocketNotifier::activated, this, &CNetClientDlg::OnAnnouncement);
 }
 
-void CNetClientDlg::CloseReceiver() {
+QString CNetClientDlg::CloseReceiver() {
   timer_.stop();
   net::JournalInformation("Клиент Данных завершен. Получено " + net::FormatScaled(senders_.BytesReceived()) +
                           kBytesUnit);
-  SaveAndLeave(WriteBlock(senders_.EnabledSenders()));
+  return Leave(SettingsPath().isEmpty() ||
+               platform::ReplaceFile(SettingsPath(), WriteBlock(senders_.EnabledSenders())));
 }
 
 void CNetClientDlg::AddListed(const QByteArray& block) {
@@ -203,6 +205,11 @@ void CNetClientDlg::showEvent(QShowEvent* event) {
   LinkDialog::showEvent(event);
   // A dialog selects the text of its first field, and the first key would replace the network's numbers.
   QTimer::singleShot(0, address_, [this] { address_->end(false); });
+}
+
+void CNetClientDlg::closeEvent(QCloseEvent* event) {
+  LinkDialog::closeEvent(event);
+  if (event->spontaneous()) CloseForUser();
 }
 
 void CNetClientDlg::keyPressEvent(QKeyEvent* event) {

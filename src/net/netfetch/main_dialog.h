@@ -23,8 +23,8 @@ class CNetClientDlg : public net::LinkDialog {
  public:
   explicit CNetClientDlg(const CommandLine& line);
 
-  /// Saves the list and tells the panel.
-  void CloseReceiver();
+  /// Saves the list and tells the panel. Returns what the user must still be told.
+  QString CloseReceiver();
 
  protected:
   QByteArray SettingsForPanel(std::int32_t panel_word) override;
@@ -32,6 +32,7 @@ class CNetClientDlg : public net::LinkDialog {
   std::int64_t OnMessage(const platform::Message& message) override;
 
   void showEvent(QShowEvent* event) override;
+  void closeEvent(QCloseEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
 
  private:

@@ -1,3 +1,5 @@
+#include <QMessageBox>
+
 #include "frame/application.h"
 #include "net/netpublish/main_dialog.h"
 
@@ -35,9 +37,11 @@ int main(int argc, char** argv) {
   }
   if (!instance || line.start.quit) return 0;
 
-  netpublish::CNetSenderDlg dialog(line);
-  const int code = application.Run(dialog, {.starts_hidden = line.start.hidden, .closing_ends_program = false});
-  dialog.Shutdown();
+  std::optional<netpublish::CNetSenderDlg> dialog(std::in_place, line);
+  const int code = application.Run(*dialog, {.starts_hidden = line.start.hidden, .closing_ends_program = false});
+  const QString failure = dialog->Shutdown();
+  dialog.reset();
   instance.reset();  // The next server may already be starting its own copy.
+  if (!failure.isEmpty()) QMessageBox::critical(nullptr, kProgram.title, failure);
   return code;
 }

@@ -10,6 +10,7 @@
 #include "frame/message_box.h"
 #include "net/netpublish/parameters_dialog.h"
 #include "platform/bytes.h"
+#include "platform/files.h"
 #include "platform/local_addresses.h"
 #include "platform/machine.h"
 #include "platform/program.h"
@@ -78,7 +79,7 @@ void CNetSenderDlg::CreateControls() {
 
   auto* quit = Named(new QAction("&Выход", this), "quit", "Выход из программы");
   quit->setShortcut(Qt::CTRL | Qt::Key_Q);
-  connect(quit, &QAction::triggered, this, &CNetSenderDlg::Quit);
+  connect(quit, &QAction::triggered, this, &CNetSenderDlg::CloseForUser);
   addAction(quit);
   setContextMenuPolicy(Qt::ActionsContextMenu);
 
@@ -124,7 +125,7 @@ void CNetSenderDlg::LoadSettings(const QString& description) {
   TakeDescription();
 }
 
-void CNetSenderDlg::Shutdown() {
+QString CNetSenderDlg::Shutdown() {
   status_timer_.stop();
   server_timer_.stop();
   senders_.reset();
@@ -132,8 +133,9 @@ void CNetSenderDlg::Shutdown() {
   TakeDescription();
   context_.selection.ForgetRecord();
   context_.selection.MeetNewcomers();
-  if (!SettingsPath().isEmpty()) frame::SaveChannels(SettingsPath(), context_.selection.Stored());
-  SaveAndLeave(platform::BytesOf(context_.Settings()).toByteArray());
+  return Leave(SettingsPath().isEmpty() ||
+               (frame::SaveChannels(SettingsPath(), context_.selection.Stored()) &&
+                platform::ReplaceFile(SettingsPath(), platform::BytesOf(context_.Settings()))));
 }
 
 void CNetSenderDlg::StartNetwork() {

@@ -22,8 +22,8 @@ class CNetSenderDlg : public net::LinkDialog {
  public:
   explicit CNetSenderDlg(const CommandLine& line);
 
-  /// Frees the port, saves the settings and tells the panel.
-  void Shutdown();
+  /// Frees the port, saves the settings and tells the panel. Returns what the user must still be told.
+  QString Shutdown();
 
  protected:
   QByteArray SettingsForPanel(std::int32_t panel_word) override;
