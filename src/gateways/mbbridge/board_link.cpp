@@ -16,9 +16,15 @@ constexpr std::uint32_t kMostLineWord = 3'000'001;
 constexpr std::uint32_t kUsualLineWord = 57'600;
 
 constexpr std::size_t kMostRtuFrameBytes = 1600;
+constexpr qsizetype kMostHeardBytes = 1600;
 /// So many reads in a row without a byte end the wait for a reply.
 constexpr int kSilentReads = 3;
+/// Of the reply to a read, without its data.
+constexpr int kReadFrameBytes = 5;
 constexpr int kMostBitsInByte = 11;
+/// What separates two frames on a line.
+constexpr int kSilentBytes = 4;
+constexpr auto kLeastSilence = 2ms;
 constexpr auto kRecoveryPause = 30ms;
 constexpr auto kSpiReadyPatience = 5s;
 
@@ -33,16 +39,23 @@ class SerialConversation {
       : board_(std::move(board)),
         baud_(line.Baud()),
         read_timeout_(static_cast<int>(100'000.0 / line.word + 5.5)),
+        silence_(std::max(kLeastSilence, std::chrono::milliseconds(kSilentBytes * kMostBitsInByte * 1000 / baud_))),
         clock_(clock) {}
 
   bool operator()(SensorTransfer& transfer, const std::stop_token& stop) {
+    transfer.is_sent = false;
+    transfer.taken.clear();
     if (transfer.reads_events) return Exchange(transfer, transfer.is_patient, stop);
     // Every sensor has a header there, and all other reads are of an even number of registers.
     const formats::ModbusTransfer check{transfer.node, formats::ModbusFunction::kReadHoldingRegisters, 0, 3};
     bool is_there = true;
     late_replies_.Exchange(transfer, check, [&](formats::ModbusTransfer& each) {
-      if (&each == &transfer && transfer.asked != Time()) transfer.asked = clock_.Now();
+      if (&each == &transfer) {
+        transfer.asked = clock_.Now();
+        transfer.is_sent = true;
+      }
       is_there = is_there && Exchange(each, transfer.is_patient, stop);
+      NoteTakenSamples(each, transfer.taken);
     });
     return is_there;
   }
@@ -50,7 +63,11 @@ class SerialConversation {
  private:
   bool Exchange(formats::ModbusTransfer& transfer, bool is_patient, const std::stop_token& stop) {
     transfer.status = ModbusStatus::kNoReply;
-    const QByteArrayView request = RtuFrame(transfer, buffer_);
+    heard_.clear();
+    AwaitSilence(stop);
+    late_bytes_ = heard_.size();
+    std::array<char, kMostRtuFrameBytes> frame;
+    const QByteArrayView request = RtuFrame(transfer, frame);
     if (request.isEmpty()) return true;
     const BoardStatus sent = Send(request);
     if (sent != BoardStatus::kOk) return sent != BoardStatus::kGone;
@@ -60,18 +77,57 @@ class SerialConversation {
     std::chrono::milliseconds sending(request.size() * kMostBitsInByte * 1000 / baud_);
     const int most_silent =
         is_patient ? std::max(kSilentReads, static_cast<int>(kLatestReply / read_timeout_)) : kSilentReads;
-    std::size_t received = 0;
     bool is_judged = false;
-    for (int silent = 0; silent < most_silent && received < buffer_.size() && !stop.stop_requested();) {
-      const auto size = board_->Read(std::span(buffer_).subspan(received), read_timeout_ + std::exchange(sending, 0ms));
+    for (int silent = 0; silent < most_silent && heard_.size() < kMostHeardBytes && !stop.stop_requested();) {
+      const auto size = Hear(read_timeout_ + std::exchange(sending, 0ms));
       if (!size) return false;
-      received += *size;
       silent = *size == 0 ? silent + 1 : 0;
-      is_judged = is_judged || formats::ParseRtuReply(QByteArrayView(buffer_).first(received),
+      is_judged = is_judged || formats::ParseRtuReply(QByteArrayView(heard_).sliced(late_bytes_),
                                                       formats::RtuCarrier::kSerial, transfer);
       if (transfer.status == ModbusStatus::kGood) break;
     }
     return true;
+  }
+
+  std::optional<std::size_t> Hear(std::chrono::milliseconds timeout) {
+    std::array<char, kMostRtuFrameBytes> bytes;
+    const std::optional<std::size_t> size = board_->Read(bytes, timeout);
+    if (size.value_or(0) == 0) return size;
+    heard_.append(bytes.data(), static_cast<qsizetype>(*size));
+    last_byte_ = clock_.Now();
+    return size;
+  }
+
+  /// A request in the middle of whatever still comes would collide with it, and its reply would have a false beginning.
+  void AwaitSilence(const std::stop_token& stop) {
+    const Time begin = clock_.Now();
+    auto wait = std::chrono::ceil<std::chrono::milliseconds>(
+        std::max<Time::duration>(last_byte_ + silence_ - begin, Time::duration()));
+    while (Hear(wait).value_or(0) > 0 && clock_.Now() - begin < kLatestReply && !stop.stop_requested()) wait = silence_;
+  }
+
+  /// Notes the samples that the line has brought in an unsound reply to a poll, or in a late one.
+  void NoteTakenSamples(const formats::ModbusTransfer& transfer, std::vector<TakenSamples>& taken) {
+    const bool is_poll = transfer.function == formats::ModbusFunction::kReadInputRegisters;
+    const bool is_sound = transfer.IsAnswered();
+    const QByteArrayView heard = QByteArrayView(heard_).first(is_poll && is_sound ? late_bytes_ : heard_.size());
+    if (lost_poll_ && formats::ParseRtuReply(heard, formats::RtuCarrier::kSerial, *lost_poll_) &&
+        lost_poll_->status == ModbusStatus::kGood) {
+      taken.push_back({lost_poll_->node, lost_poll_->start_register, lost_poll_->data_length});
+      lost_poll_.reset();
+    }
+    if (!is_poll) return;
+    lost_poll_.reset();
+    if (is_sound) return;
+    // Wrong bits do not change a reply's length, even if it comes twice.
+    const QByteArrayView reply = QByteArrayView(heard_).sliced(late_bytes_);
+    const int told_bytes = reply.size() > 2 ? static_cast<std::uint8_t>(reply[2]) : 0;
+    for (const int bytes : {told_bytes, 2 * transfer.register_count}) {
+      if (reply.size() != kReadFrameBytes + bytes && reply.size() != 2 * (kReadFrameBytes + bytes)) continue;
+      taken.push_back({transfer.node, transfer.start_register, bytes});
+      return;
+    }
+    lost_poll_ = transfer;
   }
 
   BoardStatus Send(QByteArrayView request) const {
@@ -85,15 +141,19 @@ class SerialConversation {
   std::shared_ptr<drivers::SerialBoard> board_;
   int baud_;
   std::chrono::milliseconds read_timeout_;
+  std::chrono::milliseconds silence_;
   const platform::Clock& clock_;
   formats::LateReplies late_replies_{clock_};
-  std::array<char, kMostRtuFrameBytes> buffer_ = {};
+  Time last_byte_ = {};
+  QByteArray heard_;                                  ///< During the last exchange.
+  qsizetype late_bytes_ = 0;                          ///< How much of it came before the request was sent.
+  std::optional<formats::ModbusTransfer> lost_poll_;  ///< Its reply may still come.
 };
 
 class SpiConversation {
  public:
   SpiConversation(std::unique_ptr<drivers::SpiBoard> board, const platform::Clock& clock)
-      : link_(std::make_shared<drivers::SpiLink>(std::move(board), clock)) {}
+      : clock_(clock), link_(std::make_shared<drivers::SpiLink>(std::move(board), clock)) {}
 
   bool operator()(SensorTransfer& transfer, const std::stop_token& stop) {
     static std::atomic<std::uint32_t> frames_sent = 0;
@@ -103,12 +163,15 @@ class SpiConversation {
     if (frame_.length == 0) return true;
     frame_ = {.counter = frames_sent++, .length = frame_.length, .data = frame_.data, .parameters = frame_.parameters};
 
+    transfer.asked = clock_.Now();
+    transfer.is_sent = true;
     const BoardStatus status = link_->Exchange(frame_, kSpiReadyPatience, stop);
     if (status == BoardStatus::kOk) formats::ParseRtuReply(frame_.Data(), formats::RtuCarrier::kSpi, transfer);
     return status != BoardStatus::kGone;
   }
 
  private:
+  const platform::Clock& clock_;
   std::shared_ptr<drivers::SpiLink> link_;
   /// The last one, whose parameters go back to the board.
   formats::BoardFrame frame_;

@@ -4,16 +4,31 @@
 
 namespace qelora::mbbridge {
 
-bool SampleRing::Append(std::span<const float> samples) {
+bool SampleRing::Append(std::span<const float> samples, SampleRead::Kind kind, Time time) {
   const std::lock_guard lock(mutex_);
   const bool overruns = unread_.samples.size() + samples.size() > kMostSamples;
   if (overruns) {
     unread_.lost += std::ssize(unread_.samples);
     unread_.samples.clear();
+    std::erase_if(unread_.reads, [](const SampleRead& read) { return !read.IsLoss(); });
   }
   unread_.samples.insert(unread_.samples.end(), samples.begin(), samples.end());
+  if (kind != SampleRead::Kind::kStream || unread_.reads.empty()) unread_.reads.push_back({kind});
+  unread_.reads.back().time = time;
+  unread_.reads.back().samples += samples.size();
   if (unread_.mark) unread_.mark->samples_after += std::ssize(samples);
   return overruns && !std::exchange(is_overrun_, true);
+}
+
+void SampleRing::NoteLostReply(Time asked) {
+  const std::lock_guard lock(mutex_);
+  unread_.mark.reset();
+  unread_.reads.push_back({SampleRead::Kind::kLost, asked});
+}
+
+void SampleRing::NoteTakenSamples(int count) {
+  const std::lock_guard lock(mutex_);
+  unread_.reads.push_back({SampleRead::Kind::kTaken, {}, static_cast<std::size_t>(count)});
 }
 
 void SampleRing::Mark(std::uint32_t time_s) {
@@ -24,6 +39,7 @@ void SampleRing::Mark(std::uint32_t time_s) {
 void SampleRing::Take(SampleBatch& batch) {
   batch.lost = 0;
   batch.samples.clear();
+  batch.reads.clear();
   batch.mark.reset();
   const std::lock_guard lock(mutex_);
   std::swap(batch, unread_);

@@ -14,6 +14,24 @@
 
 namespace qelora::mbbridge {
 
+/// A read of a sensor's channel, as it is told to who decides where the samples lie in time.
+struct SampleRead {
+  enum class Kind {
+    kValue,   ///< The present value of a sensor that keeps none.
+    kPart,    ///< More samples may be waiting in the sensor.
+    kRest,    ///< All that the sensor had.
+    kLost,    ///< No sound reply has come, but one may have left with samples.
+    kTaken,   ///< It had, with so many.
+    kStream,  ///< Samples that came unasked.
+  };
+
+  bool IsLoss() const { return kind == Kind::kLost || kind == Kind::kTaken; }
+
+  Kind kind = Kind::kStream;
+  Time time = {};  ///< When it was asked for; for a stream, when it came.
+  std::size_t samples = 0;
+};
+
 /// What a channel has given since it was last asked.
 struct SampleBatch {
   struct Mark {
@@ -23,7 +41,8 @@ struct SampleBatch {
 
   std::int64_t lost = 0;  ///< Samples before these for which there was no room.
   std::vector<float> samples;
-  std::optional<Mark> mark;  ///< The newest.
+  std::vector<SampleRead> reads;  ///< What brought them.
+  std::optional<Mark> mark;       ///< The newest behind which no reply got lost.
 };
 
 /// A channel's samples on their way to the data thread. It takes memory only as they come.
@@ -33,7 +52,10 @@ class SampleRing {
 
   /// When they do not fit, the unread ones are lost. True when that begins an overrun, which lasts until a batch has
   /// been taken whole.
-  [[nodiscard]] bool Append(std::span<const float> samples);
+  [[nodiscard]] bool Append(std::span<const float> samples, SampleRead::Kind kind, Time time);
+  void NoteLostReply(Time asked);
+  /// What one of the lost replies had with it.
+  void NoteTakenSamples(int count);
   /// The next sample is the one of that second. A repeated mark does not count.
   void Mark(std::uint32_t time_s);
   /// Replaces the batch, and keeps its memory for the next.

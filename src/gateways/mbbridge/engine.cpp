@@ -106,7 +106,10 @@ void Engine::Serve() {
 }
 
 void Engine::TakeReply(int interface, const SensorTransfer& reply) {
-  if (reply.map_transfer) return map_service_.MapTransferStep(interface, reply);
+  if (reply.map_transfer) {
+    replies_.NoteTakenSamples(interface, reply);
+    return map_service_.MapTransferStep(interface, reply);
+  }
   PrintTransferError(interface, reply);
   if (auto next = replies_.ProcessSensorReply(interface, reply)) {
     next->is_patient = reply.status == formats::ModbusStatus::kGood;  // The next step of a sensor that is there.

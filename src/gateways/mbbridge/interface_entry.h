@@ -7,6 +7,7 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "formats/modbus.h"
 #include "formats/sensor_map.h"
@@ -18,6 +19,8 @@ using Time = platform::Clock::SteadyTime;
 
 /// On a very busy computer the reply of a serial sensor may come so long after its request.
 inline constexpr std::chrono::milliseconds kLatestReply{300};
+/// Before 16-bit samples and before the bytes of an event stream.
+inline constexpr int kBlockHeaderBytes = 8;
 
 struct SensorAddress {
   int interface = 0;
@@ -26,13 +29,22 @@ struct SensorAddress {
   auto operator<=>(const SensorAddress&) const = default;
 };
 
+/// What a reply that came damaged or too late has taken out of a sensor's memory.
+struct TakenSamples {
+  int node = 0;
+  int start_register = 0;
+  int bytes = 0;
+};
+
 /// A request to a sensor with what it is for, and then the reply.
 struct SensorTransfer : formats::ModbusTransfer {
-  int base_register = 0;      ///< Where the structure that it belongs to begins.
-  bool map_transfer = false;  ///< It reads an area for another program.
-  Time asked = {};            ///< When a read of samples was sent.
-  bool is_patient = false;    ///< A serial board waits longer for the reply.
-  bool reads_events = false;  ///< Its node is asked for nothing else.
+  int base_register = 0;                 ///< Where the structure that it belongs to begins.
+  bool map_transfer = false;             ///< It reads an area for another program.
+  Time asked = {};                       ///< When it was sent, or else was to be.
+  bool is_sent = false;                  ///< Else a sensor has lost no samples by it.
+  bool is_patient = false;               ///< A serial board waits longer for the reply.
+  bool reads_events = false;             ///< Its node is asked for nothing else.
+  std::vector<TakenSamples> taken = {};  ///< Noticed during this transfer, each by one lost reply.
 };
 
 /// A read of the structure at that register.

@@ -14,6 +14,8 @@ using dataport::ChannelKind;
 constexpr float kLowestPulseRateHz = 100'000;
 /// A batch's time lies this part of a sample beyond its end, so that no rounding puts it a sample early.
 constexpr double kTimeMarginSamples = 0.1;
+/// The server's time goes on while the computer sleeps, and the steady clock does not.
+constexpr double kLongestSleepS = 0.5;
 
 std::vector<ListedChannel> MergeWithLive(std::span<const ChannelRecord> saved, const std::vector<LiveChannel>& live) {
   std::vector<ChannelRecord> present;
@@ -49,13 +51,31 @@ void Publisher::PushSensorData() {
     return;
   }
 
-  const ServerTime server{port_->GetStartTime(), port_->WorkingTime()};
-  if (std::exchange(time_zero_s_, server.zero_s) != server.zero_s) {
-    for (Channel& channel : channels_) channel.timer.reset();
+  const ServerTime server = TimeNow();
+  const double steady_zero_s = server.Of({});
+  const bool has_moved = server.zero_s != time_zero_s_ || std::abs(steady_zero_s - steady_zero_s_) > kLongestSleepS;
+  time_zero_s_ = server.zero_s;
+  steady_zero_s_ = steady_zero_s;
+  if (has_moved) {
+    for (Channel& channel : channels_) channel.timeline.reset();
   }
   for (Channel& channel : channels_) {
     if (!CheckChannel(channel) || !PushChannel(channel, server)) is_published_ = false;
   }
+}
+
+ServerTime Publisher::TimeNow() const {
+  constexpr std::chrono::microseconds kAtOnce{100};
+  constexpr int kMostTries = 10;
+  const platform::Clock& clock = platform::SystemClock();
+  ServerTime server{port_->GetStartTime(), port_->WorkingTime(), clock.Now()};
+  for (int tries = 1; tries < kMostTries; ++tries) {
+    const Time before = clock.Now();
+    server.now_s = port_->WorkingTime();
+    server.steady_now = clock.Now();
+    if (server.steady_now - before < kAtOnce) break;
+  }
+  return server;
 }
 
 void Publisher::Withdraw() {
@@ -78,7 +98,7 @@ void Publisher::FollowSensors() {
     const std::optional<std::size_t> index = list[channel.record.position].source;
     if (!index || channel.source == (*live_)[*index]) continue;
     channel.source = (*live_)[*index];
-    channel.timer.reset();
+    channel.timeline.reset();
   }
   if (is_published_) ShowPublished();
 }
@@ -118,7 +138,7 @@ void Publisher::ShowPublished() const {
 
 void Publisher::RestartTiming() {
   for (Channel& channel : channels_) {
-    channel.timer.reset();
+    channel.timeline.reset();
     if (channel.source) channel.source->ring->Take(batch_);
   }
 }
@@ -143,12 +163,14 @@ bool Publisher::PushChannel(Channel& channel, ServerTime server) {
   const ChannelRecord& record = channel.record;
   if (batch_.mark && !std::exchange(channel.is_pulse, true)) port_->SetStatus(record.position, ChannelKind::kPulse);
 
-  if (!channel.timer) channel.timer.emplace(record.rate_hz, channel.source->follows_server_clock);
-  const std::optional<double> end_s = channel.timer->Place(batch_, server);
-  if (!end_s) return true;
-  const double time_s = *end_s + kTimeMarginSamples / record.rate_hz;
-  return (channel.is_pulse ? port_->PutPulse(record.position, time_s, batch_.samples)
-                           : port_->PutData(record.position, time_s, batch_.samples)) == dataport::Code::kOk;
+  if (!channel.timeline) channel.timeline.emplace(record.rate_hz, channel.source->follows_server_clock);
+  for (const auto& [end_s, samples] : channel.timeline->Place(batch_, server)) {
+    const double time_s = end_s + kTimeMarginSamples / record.rate_hz;
+    const int code = channel.is_pulse ? port_->PutPulse(record.position, time_s, samples)
+                                      : port_->PutData(record.position, time_s, samples);
+    if (code != dataport::Code::kOk) return false;
+  }
+  return true;
 }
 
 }  // namespace qelora::mbbridge

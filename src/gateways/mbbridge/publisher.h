@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "gateways/mbbridge/batch_timer.h"
 #include "gateways/mbbridge/channel_exchange.h"
+#include "gateways/mbbridge/sample_timeline.h"
 #include "server/dataport/dataport.h"
 
 namespace qelora::mbbridge {
@@ -38,11 +38,12 @@ class Publisher {
   struct Channel {
     ChannelRecord record;
     std::optional<LiveChannel> source = {};
-    std::optional<BatchTimer> timer = {};
+    std::optional<SampleTimeline> timeline = {};
     bool is_pulse = false;
     std::optional<ServerView> view = {};  ///< Empty while the server has no room for it.
   };
 
+  ServerTime TimeNow() const;
   void FollowSensors();
   bool PublishSensorChannels();
   void ShowPublished() const;
@@ -59,6 +60,7 @@ class Publisher {
   bool is_published_ = false;
   std::uint32_t server_window_ = 0;
   double time_zero_s_ = 0;
+  double steady_zero_s_ = 0;  ///< The server's time at the steady clock's zero.
   SampleBatch batch_;
 };
 

@@ -19,8 +19,6 @@ constexpr int kRegisterSpace = 0x10000;
 constexpr int kIdentityRegisters = offsetof(formats::IdentityStructure, text) / 2;
 constexpr int kMostRepetitions = 10;
 constexpr std::int64_t kMostClockErrorS = 10;
-/// Before 16-bit samples and before the bytes of an event stream.
-constexpr int kBlockHeaderBytes = 8;
 
 struct StreamFrame {
   std::uint8_t node : 6;
@@ -47,8 +45,8 @@ std::optional<SensorTransfer> NextHeader(const SensorTransfer& reply, StructureH
   return next;
 }
 
-SensorRecord* FindPolled(Sensor& sensor, const SensorTransfer& reply) {
-  const auto channel = std::ranges::find(sensor.channels, reply.start_register, &SensorRecord::DataAddress);
+SensorRecord* FindPolled(Sensor& sensor, int start_register) {
+  const auto channel = std::ranges::find(sensor.channels, start_register, &SensorRecord::DataAddress);
   return channel == sensor.channels.end() ? nullptr : &*channel;
 }
 
@@ -63,8 +61,11 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
   const bool is_poll = reply.function == ModbusFunction::kReadInputRegisters;
   if (reply.status != formats::ModbusStatus::kGood) {
     Sensor* const sensor = reply.IsException() ? nullptr : sensors_.Find(address);
-    return sensor ? TakeLoss(*sensor, reply) : std::nullopt;
+    const std::optional<SensorTransfer> next = sensor ? TakeLoss(*sensor, reply) : std::nullopt;
+    NoteTakenSamples(interface, reply);
+    return next;
   }
+  NoteTakenSamples(interface, reply);
   if (Sensor* const below = sensors_.Find({interface, reply.node - 1}); below && below->event_channel_count > 0) {
     if (is_poll) TakeEvents(*below, reply.Data());
     return std::nullopt;
@@ -84,15 +85,28 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
   return IsHeaderRead(reply) ? TakeHeader(*sensor, reply) : TakeStructure(*sensor, reply);
 }
 
+void ReplyProcessor::NoteTakenSamples(int interface, const SensorTransfer& transfer) {
+  for (const auto& [node, start_register, bytes] : transfer.taken) {
+    Sensor* const sensor = sensors_.Find({interface, node});
+    const SensorRecord* const channel = sensor ? FindPolled(*sensor, start_register) : nullptr;
+    if (!channel) continue;
+    const bool are_floats = channel->format == formats::ModbusSamples::kFloats;
+    channel->ring->NoteTakenSamples(are_floats ? bytes / int{sizeof(float)}
+                                               : std::max(0, bytes - kBlockHeaderBytes) / 2);
+  }
+}
+
 /// A step of the walk is repeated at once, so that regular disturbances cannot keep hitting it. But not for ever: a
 /// sensor may be silent about registers that it lacks.
 std::optional<SensorTransfer> ReplyProcessor::TakeLoss(Sensor& sensor, const SensorTransfer& lost) {
   if (lost.function == ModbusFunction::kReadInputRegisters) {
-    if (SensorRecord* const channel = FindPolled(sensor, lost)) channel->progress.NoteLostReply(lost.asked);
+    SensorRecord* const channel = FindPolled(sensor, lost.start_register);
+    if (channel && lost.is_sent) channel->ring->NoteLostReply(lost.asked);
     sensor.needs_patience = false;
     const bool may_still_come = lost.status == formats::ModbusStatus::kNoReply &&
                                 interfaces_[sensor.address.interface].kind != InterfaceKind::kSpi;
-    if (may_still_come && sensor.channels.size() > 1) sensor.next_poll = lost.asked + kLatestReply;
+    // Else checks pile up before a sensor that is held up.
+    if (may_still_come && (sensor.channels.size() > 1 || !lost.is_sent)) sensor.next_poll = lost.asked + kLatestReply;
   }
   if (lost.function != ModbusFunction::kReadHoldingRegisters || IsProbe(lost)) return std::nullopt;
   sensor.lost_step = lost.base_register;
@@ -161,25 +175,23 @@ void ReplyProcessor::BeginEvents(Sensor& sensor) {
 }
 
 void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
-  SensorRecord* const channel = FindPolled(sensor, reply);
+  SensorRecord* const channel = FindPolled(sensor, reply.start_register);
   if (!channel) return;
   sensor.last_data = clock_.Now();
   sensor.needs_patience = reply.is_patient;
   sensor.next_patience = {};
   const QByteArrayView data = reply.Data();
-  const auto append_times = [&](std::int64_t times, float value) {
-    const std::vector<float> copies(std::min<std::int64_t>(times, SampleRing::kMostSamples), value);
-    sensors_.AppendSamples(sensor, *channel, copies);
-  };
-  const auto leave_gap = [&](std::int64_t before_samples) {
-    append_times(channel->progress.TakeBlock(reply.asked, before_samples, channel->image.rate_hz), NAN);
-  };
+  using enum SampleRead::Kind;
+  const SampleRead::Kind kind = data.size() < 2 * reply.register_count ? kRest : kPart;
 
+  channel->format = reply.sample_format;
   if (reply.sample_format == formats::ModbusSamples::kIntegers) {
     channel->mode = SampleMode::kBlock;
-    leave_gap((data.size() - kBlockHeaderBytes) / 2);
-    if (data.size() > qsizetype{sizeof(std::uint32_t)}) channel->ring->Mark(platform::FromBytes<std::uint32_t>(data));
-    if (data.size() > kBlockHeaderBytes) sensors_.AppendIntegers(sensor, *channel, data.sliced(kBlockHeaderBytes));
+    if (data.size() < kBlockHeaderBytes) return;
+    const auto mark = platform::FromBytes<std::uint32_t>(data);
+    channel->ring->Mark(mark);
+    // A block ends where the next mark belongs, whatever waits behind it.
+    sensors_.AppendIntegers(sensor, *channel, data.sliced(kBlockHeaderBytes), mark == 0 ? kind : kPart, reply.asked);
     return;
   }
   std::array<float, formats::ModbusTransfer::kMostRegisters / 2> samples;
@@ -188,13 +200,9 @@ void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
   if (channel->mode == SampleMode::kUndetermined && count >= 2) {
     channel->mode = samples[1] == channel->image.rate_hz ? SampleMode::kSingleValue : SampleMode::kBlock;
   }
-  if (count > 0 && channel->mode == SampleMode::kSingleValue) {
-    const auto [missing, copies] = channel->progress.TakeValue(reply.asked, channel->image.rate_hz);
-    append_times(missing, NAN);
-    return append_times(copies, samples.front());
-  }
-  leave_gap(static_cast<std::int64_t>(count));
-  sensors_.AppendSamples(sensor, *channel, std::span(samples).first(count));
+  const bool is_value = count > 0 && channel->mode == SampleMode::kSingleValue;
+  sensors_.AppendSamples(sensor, *channel, std::span(samples).first(is_value ? 1 : count), is_value ? kValue : kind,
+                         reply.asked);
 }
 
 void ReplyProcessor::TakeEvents(Sensor& sensor, QByteArrayView data) {
@@ -229,11 +237,12 @@ QByteArrayView ReplyProcessor::ProcessStream(int interface, QByteArrayView bytes
     const QByteArrayView data = platform::BytesOf(frame.data);
     const std::size_t length = std::min<std::size_t>(frame.length, data.size());
     if (!frame.is_narrow) {
-      sensors_.AppendSamples(*sensor, channel, std::span(frame.data).first(length / sizeof(float)));
+      sensors_.AppendSamples(*sensor, channel, std::span(frame.data).first(length / sizeof(float)),
+                             SampleRead::Kind::kStream, now);
     } else if (frame.content == kTimeMarkContent) {
       channel.ring->Mark(platform::FromBytes<std::uint32_t>(data));
     } else {
-      sensors_.AppendIntegers(*sensor, channel, data.first(length));
+      sensors_.AppendIntegers(*sensor, channel, data.first(length), SampleRead::Kind::kStream, now);
     }
   }
   return bytes;

@@ -19,6 +19,9 @@ class ReplyProcessor {
   /// Returns the next request of the walk over the sensor's structures, if the reply calls for one.
   std::optional<SensorTransfer> ProcessSensorReply(int interface, const SensorTransfer& reply);
 
+  /// What the transfer tells of lost samples, whatever it was for itself.
+  void NoteTakenSamples(int interface, const SensorTransfer& transfer);
+
   /// Takes the whole frames among the bytes, and returns the rest.
   QByteArrayView ProcessStream(int interface, QByteArrayView bytes);
 

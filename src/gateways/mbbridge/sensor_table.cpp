@@ -34,7 +34,7 @@ Time::duration PollInterval(InterfaceKind kind, SampleMode mode, double rate_hz)
   return std::chrono::duration_cast<Time::duration>(std::chrono::duration<double>(std::min(seconds, kLongestS)));
 }
 
-SensorTransfer SampleRead(int node, const SensorRecord& channel, int register_count, Time now) {
+SensorTransfer PollOf(int node, const SensorRecord& channel, int register_count, Time now) {
   return {{node, formats::ModbusFunction::kReadInputRegisters, channel.DataAddress(), register_count},
           channel.base_register,
           false,
@@ -129,26 +129,26 @@ void SensorTable::RefreshChannels(SensorAddress address, QByteArrayView values) 
   for (const formats::SensorStructure& structure : formats::WalkStructures(values)) {
     const auto channel = std::ranges::find(sensor->channels, structure.offset / 2, &SensorRecord::base_register);
     if (structure.type != formats::kChannelStructure || channel == sensor->channels.end()) continue;
-    const float old_rate_hz = channel->image.rate_hz;
     channel->image = platform::FromBytes<formats::ChannelStructure>(structure.In(values));
-    if (channel->image.rate_hz != old_rate_hz) channel->progress = {};
     channel->next_poll = {};
   }
   ShowChannels();
 }
 
-void SensorTable::AppendSamples(const Sensor& sensor, const SensorRecord& channel,
-                                std::span<const float> samples) const {
-  if (channel.ring->Append(samples)) log_.Fault(sensor.address, "Переполнен буфер отсчётов: " + channel.Name());
+void SensorTable::AppendSamples(const Sensor& sensor, const SensorRecord& channel, std::span<const float> samples,
+                                SampleRead::Kind kind, Time time) const {
+  if (channel.ring->Append(samples, kind, time))
+    log_.Fault(sensor.address, "Переполнен буфер отсчётов: " + channel.Name());
 }
 
-void SensorTable::AppendIntegers(const Sensor& sensor, const SensorRecord& channel, QByteArrayView integers) const {
+void SensorTable::AppendIntegers(const Sensor& sensor, const SensorRecord& channel, QByteArrayView integers,
+                                 SampleRead::Kind kind, Time time) const {
   std::array<float, formats::ModbusTransfer::kMostRegisters> samples;
   const std::size_t count = std::min<std::size_t>(integers.size() / 2, samples.size());
   for (std::size_t index = 0; index < count; ++index) {
     samples[index] = platform::FromBytes<std::int16_t>(integers.sliced(2 * index));
   }
-  AppendSamples(sensor, channel, std::span(samples).first(count));
+  AppendSamples(sensor, channel, std::span(samples).first(count), kind, time);
 }
 
 std::optional<SensorTransfer> SensorTable::SchedulePoll(int interface, Time now) {
@@ -169,18 +169,18 @@ std::optional<SensorTransfer> SensorTable::SchedulePoll(int interface, Time now)
 
   if (due) {
     due->next_poll = now + PollInterval(entry.kind, due->mode, due->image.rate_hz);
-    SensorTransfer poll = SampleRead(polled->address.node, *due,
-                                     due->mode == SampleMode::kBlock         ? entry.BlockRegisters()
-                                     : due->mode == SampleMode::kSingleValue ? kSingleValueRegisters
-                                                                             : kUndeterminedRegisters,
-                                     now);
+    SensorTransfer poll = PollOf(polled->address.node, *due,
+                                 due->mode == SampleMode::kBlock         ? entry.BlockRegisters()
+                                 : due->mode == SampleMode::kSingleValue ? kSingleValueRegisters
+                                                                         : kUndeterminedRegisters,
+                                 now);
     poll.is_patient = polled->needs_patience || MayBePatient(*polled, now);
     return poll;
   }
   if (!with_events) return std::nullopt;
   with_events->next_event_read = now + kEventReadPause;
   SensorTransfer read =
-      SampleRead(with_events->EventStream().node, with_events->channels.front(), entry.BlockRegisters(), now);
+      PollOf(with_events->EventStream().node, with_events->channels.front(), entry.BlockRegisters(), now);
   read.reads_events = true;
   return read;
 }

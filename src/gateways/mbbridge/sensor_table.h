@@ -11,7 +11,6 @@
 
 #include "gateways/mbbridge/channel_exchange.h"
 #include "gateways/mbbridge/event_channels.h"
-#include "gateways/mbbridge/read_progress.h"
 #include "gateways/mbbridge/sensor_log.h"
 
 namespace qelora::mbbridge {
@@ -28,8 +27,8 @@ struct SensorRecord {
   formats::ChannelStructure image;
   int base_register = 0;
   SampleMode mode = SampleMode::kUndetermined;
+  formats::ModbusSamples format = formats::ModbusSamples::kFloats;  ///< Of its blocks.
   Time next_poll = {};
-  ReadProgress progress = {};
   std::shared_ptr<SampleRing> ring = std::make_shared<SampleRing>();
 };
 
@@ -82,8 +81,11 @@ class SensorTable {
   /// Takes the descriptions of the sensor's channels from its value area.
   void RefreshChannels(SensorAddress address, QByteArrayView values);
 
-  void AppendSamples(const Sensor& sensor, const SensorRecord& channel, std::span<const float> samples) const;
-  void AppendIntegers(const Sensor& sensor, const SensorRecord& channel, QByteArrayView integers) const;
+  /// `time` is that of a `SampleRead`.
+  void AppendSamples(const Sensor& sensor, const SensorRecord& channel, std::span<const float> samples,
+                     SampleRead::Kind kind, Time time) const;
+  void AppendIntegers(const Sensor& sensor, const SensorRecord& channel, QByteArrayView integers, SampleRead::Kind kind,
+                      Time time) const;
 
   /// The poll that has been due longest, else a read of events.
   std::optional<SensorTransfer> SchedulePoll(int interface, Time now);

@@ -97,6 +97,22 @@ char* SensorMapClient::Field(const QString& caption) const {
   throw std::runtime_error("no field " + caption.toStdString());
 }
 
+SensorLine::SensorLine(const QStringList& sensors) : process_(kPython, QStringList{QELORA_SENSOR_LINE} + sensors) {
+  const QStringList answer = process_.ReadLine().split(' ');
+  if (answer.size() != 2) throw std::runtime_error("the serial line did not start");
+  device_ = answer[0];
+  start_uptime_s_ = answer[1].toDouble();
+}
+
+QString SensorLine::Board() const {
+  return QString(R"({"description": "Line", "serial": "A1", "device": "%1"})").arg(device_);
+}
+
+QString SensorLine::Ask(const QString& command) {
+  process_.WriteLine(command);
+  return process_.ReadLine();
+}
+
 GatewayPeer::GatewayPeer(Role role, int sensors, int rate_hz)
     : rig_({}, R"("gateway_adapter": "127.0.0.1")"),
       process_("/usr/bin/unshare",

@@ -57,6 +57,24 @@ class SensorMapClient {
   std::optional<platform::NamedMapping> mapping_;
 };
 
+/// Smart sensors at the far end of a serial line that can be cut and disturbed: sensor_line.py.
+class SensorLine {
+ public:
+  /// Each sensor is "node:rate:kind"; that of node N is the channel "kind N (N)".
+  explicit SensorLine(const QStringList& sensors);
+
+  QString Board() const;
+  /// By the clock that never steps; sample n of each sensor is made n / rate later.
+  double StartUptime() const { return start_uptime_s_; }
+  /// One of the script's commands, and its answer.
+  QString Ask(const QString& command);
+
+ private:
+  Process process_;
+  QString device_;
+  double start_uptime_s_ = 0;
+};
+
 /// An Ethernet gateway in a network of its own, in which it also starts the server and so mbbridge: gateway_peer.py.
 /// Make it before any client, and only where `CanHaveOwnNetwork`. The target also `RUNS client_peer`.
 class GatewayPeer {

@@ -1,6 +1,7 @@
 // The list of channels and the times of their samples.
 
 #include "gateways/mbbridge/publisher.h"
+#include "gateways/mbbridge/sample_timeline.h"
 #include "scenario.h"
 
 namespace qelora::mbbridge {
@@ -28,60 +29,88 @@ TEST(ChannelList, EachSavedRecordStandsForOnePresentChannelAndTakesItsValues) {
   EXPECT_TRUE(ReadChannelList(test::WriteFile(path, test::ReadFile(path).first(477))).empty());
 }
 
-TEST(BatchTimer, StartsAtTheServersTimeAndThenFollowsIt) {
-  const struct {
-    double now_s;
-    bool follows;
-    std::size_t samples;
-    double end_s;
-  } cases[] = {{100.5, true, 10, 100.1}, {101.5, true, 11, 100.11}, {98.5, true, 9, 100.09},
-               {107, true, 510, 112.1},  {93, true, 10, 93.1},      {107, false, 10, 100.1}};
-  for (const auto& [now_s, follows, samples, end_s] : cases) {
-    BatchTimer timer(100, follows);
-    SampleBatch batch{0, std::vector<float>(10, 2), {}};
-    EXPECT_EQ(timer.Place(batch, {1000, 100.003}), 100);
-    EXPECT_EQ(batch.samples.size(), 10u);
-    EXPECT_NEAR(timer.Place(batch, {1000, now_s}).value(), end_s, 1e-9) << now_s;
-    EXPECT_EQ(batch.samples, std::vector<float>(samples, 2)) << now_s;
-  }
-}
+class Timeline : public testing::Test {
+ protected:
+  using Kind = SampleRead::Kind;
 
-TEST(BatchTimer, ABatchThatCoversSecondsNeitherGainsNorLosesSamples) {
-  for (const auto& [rate_hz, samples] : {std::pair(0.1f, 1), {0.5f, 1}, {100, 300}}) {
-    BatchTimer timer(rate_hz, true);
-    for (double now_s = 100; now_s < 200; now_s += samples / double{rate_hz}) {
-      SampleBatch batch{0, std::vector<float>(samples), {}};
-      EXPECT_NEAR(timer.Place(batch, {1000, now_s}).value(), now_s, 1e-5) << rate_hz;
-      EXPECT_EQ(std::ssize(batch.samples), samples) << rate_hz;
+  static constexpr float kRateHz = 100;
+
+  /// What is shown when that is read.
+  std::optional<std::vector<float>> Place(double now_s, Kind kind, std::vector<float> samples,
+                                          std::optional<SampleBatch::Mark> mark = {}) {
+    const Time now(std::chrono::duration_cast<Time::duration>(std::chrono::duration<double>(now_s)));
+    const std::vector reads{SampleRead{kind, now, samples.size()}};
+    SampleBatch batch{0, std::move(samples), reads, mark};
+    const std::span<const PlacedSamples> placed = timeline_->Place(batch, {kTimeZeroS, now_s, now});
+    end_s_ = placed.empty() ? std::nullopt : std::optional(placed.front().end_s);
+    return placed.empty() ? std::nullopt : std::optional(placed.front().samples);
+  }
+
+  /// Lets a sensor whose clock is off by that factor run, and returns how many samples more than it makes are shown.
+  std::int64_t Run(double from_s, double to_s, Kind kind = Kind::kRest, double factor = 1) {
+    std::int64_t made = 0;
+    std::int64_t shown = 0;
+    for (double now_s = from_s; now_s < to_s; now_s += 0.15) {
+      const auto due = static_cast<std::int64_t>((now_s - from_s) * kRateHz * factor) - made;
+      made += due;
+      if (const auto placed = Place(now_s, kind, std::vector<float>(due))) shown += std::ssize(*placed);
+      EXPECT_NEAR(end_s_.value_or(now_s), now_s, 1.1);
     }
+    return shown - made;
+  }
+
+  static constexpr double kTimeZeroS = 1000.5;
+
+  std::optional<SampleTimeline> timeline_ = SampleTimeline(kRateHz, true);
+  std::optional<double> end_s_;
+};
+
+TEST_F(Timeline, ASensorGainsOrLosesSamplesOnlyToKeepWithinASecondOfTheServersClock) {
+  const struct {
+    bool follows;
+    double factor;
+    int least;
+    int most;
+  } cases[] = {{true, 1, 0, 0}, {true, 1.01, -250, -150}, {true, 0.99, 150, 250}, {false, 1.003, 0, 0}};
+  for (const auto& [follows, factor, least, most] : cases) {
+    timeline_.emplace(kRateHz, follows);
+    const std::int64_t more = Run(10, 310, Kind::kRest, factor);
+    EXPECT_GE(more, least) << factor;
+    EXPECT_LE(more, most) << factor;
   }
 }
 
-TEST(BatchTimer, WaitsForAServerWhoseTimeZeroIsStillToCome) {
-  BatchTimer timer(100, true);
-  for (const double now_s : {-4.0, -0.1, 0.1}) {
-    SampleBatch batch{0, std::vector<float>(10), {}};
-    EXPECT_EQ(timer.Place(batch, {1000, now_s}), now_s < 0 ? std::nullopt : std::optional(now_s));
+TEST_F(Timeline, APresentValueStandsForTheTimeSinceTheLastButForNoBreak) {
+  EXPECT_THAT(Place(10, Kind::kValue, {1}), testing::Optional(testing::ElementsAre(1)));
+  EXPECT_THAT(Place(10.03, Kind::kValue, {2}), testing::Optional(testing::ElementsAre(2, 2, 2)));
+  for (const double time_s : {10.06, 16.0}) {
+    if (time_s < 11) Place(10.05, Kind::kLost, {});
+    EXPECT_THAT(Place(time_s, Kind::kValue, {3}), testing::Optional(testing::ElementsAre(3)));
+    EXPECT_NEAR(end_s_.value(), time_s, 1e-9);
   }
 }
 
-TEST(BatchTimer, AMarkMovesTheTimeUnlessItIsBeforeTimeZeroAndLostSamplesLeaveAGap) {
-  BatchTimer timer(100, false);
-  const auto place = [&](std::int64_t lost, std::optional<SampleBatch::Mark> mark) {
-    SampleBatch batch{lost, std::vector<float>(10), mark};
-    return timer.Place(batch, {1000.5, 7}).value();
-  };
-  EXPECT_NEAR(place(0, SampleBatch::Mark{1003, 4}), 2.55, 1e-9);
-  EXPECT_NEAR(place(0, SampleBatch::Mark{999, 4}), 2.65, 1e-9);
-  EXPECT_NEAR(place(100, {}), 3.75, 1e-9);
+TEST_F(Timeline, AStreamThatWasHeldUpGoesOnWhereItWasAndOneThatLostSamplesLeavesAGap) {
+  for (const bool was_held_up : {true, false}) {
+    timeline_.emplace(kRateHz, true);
+    EXPECT_EQ(Run(10, 20, Kind::kStream), 0);
+    const double stopped_s = end_s_.value();
+    Place(28, Kind::kStream, std::vector<float>(was_held_up ? 800 : 10));
+    std::optional<std::vector<float>> placed;
+    for (double now_s = 28.15; !placed && now_s < 29; now_s += 0.15) {
+      placed = Place(now_s, Kind::kStream, std::vector<float>(15));
+    }
+    const double begin_s = end_s_.value() - dataport::TimeOfSample(std::ssize(*placed), kRateHz);
+    EXPECT_NEAR(begin_s, was_held_up ? stopped_s : 27.9, 0.1);
+  }
 }
 
-TEST(BatchTimer, FollowsTheServersClockAlsoAfterAMark) {
-  BatchTimer timer(100, true);
-  SampleBatch marked{0, std::vector<float>(10), SampleBatch::Mark{1003, 4}};
-  EXPECT_NEAR(timer.Place(marked, {1000.5, 4}).value(), 2.55, 1e-9);
-  SampleBatch next{0, std::vector<float>(10), {}};
-  EXPECT_NEAR(timer.Place(next, {1000.5, 4}).value(), 2.66, 1e-9);
+TEST_F(Timeline, AMarkMovesTheTimeUnlessItIsBeforeTimeZero) {
+  const std::vector<float> samples(10);
+  EXPECT_TRUE(Place(4, Kind::kPart, samples, SampleBatch::Mark{1003, 4}));
+  EXPECT_NEAR(end_s_.value(), 2.55, 1e-9);
+  EXPECT_TRUE(Place(4.1, Kind::kPart, samples, SampleBatch::Mark{999, 4}));
+  EXPECT_NEAR(end_s_.value(), 2.65, 1e-9);
 }
 
 TEST(Publisher, DoesNotRepublishWhatTheServerCannotTake) {
@@ -100,8 +129,11 @@ TEST(Publisher, DoesNotRepublishWhatTheServerCannotTake) {
   EXPECT_EQ(client.QuanChan(), 271);
 
   // A republication would drop these.
+  const Time start = platform::SystemClock().Now();
   for (int cycle = 1; cycle <= 3; ++cycle) {
-    for (const LiveChannel& channel : live) std::ignore = channel.ring->Append(std::array{float(cycle)});
+    for (const LiveChannel& channel : live)
+      std::ignore = channel.ring->Append(std::array{float(cycle)}, SampleRead::Kind::kValue,
+                                         start + cycle * std::chrono::milliseconds(100));
     publisher.PushSensorData();
   }
   EXPECT_TRUE(test::WaitFor([&] {

@@ -1,0 +1,254 @@
+#include "gateways/mbbridge/sample_timeline.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "formats/time_code.h"
+
+namespace qelora::mbbridge {
+namespace {
+
+using dataport::SampleAtTime;
+using dataport::TimeOfSample;
+
+/// Beyond the first a channel jumps to the server's time; beyond the second it creeps there.
+constexpr double kFarOffS = 5;
+constexpr double kSlightlyOffS = 1;
+/// A line with many sensors takes a while to come round. So long a present value stands for the time since the last.
+constexpr double kLongestStandS = 5;
+/// After a longer pause of the reads the sensor's memory may have run over.
+constexpr double kLongestPauseS = 2;
+/// A busy computer may ask late, so several reads judge the length of a gap.
+constexpr double kJudgementS = 0.1;
+/// What the reads' jitter may take from a gap, in samples.
+constexpr double kGapRounding = 0.9;
+constexpr double kUsualLagWindowS = 10;
+/// The server takes so much at once, and some more.
+constexpr std::size_t kLongestPiece = 100'000;
+/// A longer gap separates two pieces.
+constexpr std::int64_t kLongestGapInPiece = 100;
+
+constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
+
+/// Whole seconds of samples, at least the 100 in which a telegram can be recognised.
+std::size_t TelegramWindow(double rate_hz) {
+  constexpr double kLeastSamples = 100;
+  const double samples = std::round(std::ceil(kLeastSamples / rate_hz) * rate_hz);
+  return static_cast<std::size_t>(std::clamp<double>(samples, kLeastSamples, SampleRing::kMostSamples));
+}
+
+}  // namespace
+
+void SampleTimeline::UsualLag::Note(double time_s, double lag_s) {
+  if (time_s - since_s_ > kUsualLagWindowS) {
+    earlier_s_ = recent_s_;
+    recent_s_ = lag_s;
+    since_s_ = time_s;
+  }
+  recent_s_ = std::max(recent_s_, lag_s);
+}
+
+void SampleTimeline::UsualLag::Shift(double by_s) {
+  earlier_s_ += by_s;
+  recent_s_ += by_s;
+}
+
+SampleTimeline::SampleTimeline(float rate_hz, bool follows_server_clock)
+    : rate_hz_(rate_hz), follows_server_clock_(follows_server_clock), telegram_window_(TelegramWindow(rate_hz)) {}
+
+std::span<const PlacedSamples> SampleTimeline::Place(const SampleBatch& batch, ServerTime server) {
+  pieces_.clear();
+  lag_s_.reset();
+  if (batch.lost > 0) {
+    if (waiting_) waiting_.emplace();
+    if (anchor_s_) LeaveGap(batch.lost);
+  }
+  std::span<const float> unread = batch.samples;
+  for (const SampleRead& read : batch.reads) {
+    const std::span<const float> samples = unread.first(read.IsLoss() ? 0 : read.samples);
+    TakeRead(read, samples, server);
+    unread = unread.subspan(samples.size());
+  }
+  if (batch.mark) TakeMark(*batch.mark, server);
+  if (waiting_ && (waiting_->is_told || server.now_s - waiting_->shown_s > kJudgementS)) EndWaiting();
+  if (!placed_.empty()) TakeTelegram(server);
+  FollowServerClock();
+  EndPiece();
+  return pieces_;
+}
+
+void SampleTimeline::TakeRead(const SampleRead& read, std::span<const float> samples, ServerTime server) {
+  const double time_s = server.Of(read.time);
+  switch (read.kind) {
+    using enum SampleRead::Kind;
+    case kValue:
+      return TakeValue(time_s, samples.front());
+    case kPart:
+      return TakeBlock(time_s, false, samples);
+    case kRest:
+      return TakeBlock(time_s, true, samples);
+    case kStream:
+      return TakeBlock(time_s, IsStreamUpToDate(time_s, samples.size()), samples);
+    case kLost:
+      has_lost_value_ = true;
+      EndWaiting();
+      if (!waiting_) waiting_.emplace();
+      ++waiting_->lost_replies;
+      return;
+    case kTaken:
+      return TakeKnownLoss(read.samples);
+  }
+}
+
+/// The values lie where they were measured. One stands for the time since the last, but not for a break.
+void SampleTimeline::TakeValue(double asked_s, float value) {
+  waiting_.reset();
+  const std::int64_t sample = SampleAtTime(asked_s, rate_hz_);
+  if (!anchor_s_) MoveEndTo(TimeOfSample(sample - 1, rate_hz_));
+  const std::int64_t since_last = sample - SampleAtTime(End(), rate_hz_);
+  if (since_last <= 0) return;
+  const bool is_break =
+      std::exchange(has_lost_value_, false) || static_cast<double>(since_last - 1) > kLongestStandS * rate_hz_;
+  if (is_break) {
+    LeaveGap(since_last - 1);
+    Append({&value, 1});
+  } else {
+    Append(std::vector<float>(since_last, value));
+  }
+}
+
+void SampleTimeline::TakeBlock(double asked_s, bool is_rest, std::span<const float> samples) {
+  const double pause_s = asked_s - std::exchange(last_read_s_, asked_s);
+  const bool is_after_pause = !anchor_s_ || pause_s > kLongestPauseS + 4 / rate_hz_;
+  if (!waiting_ && is_after_pause) waiting_.emplace();
+  if (waiting_) waiting_->is_after_pause |= is_after_pause;
+  WatchBacklog(asked_s, pause_s, is_rest, samples.size());
+
+  const bool ends_now = is_rest || runs_over_;
+  if (waiting_) {
+    waiting_->samples.insert(waiting_->samples.end(), samples.begin(), samples.end());
+    if (!ends_now || waiting_->is_told) return;
+    if (!waiting_->start_s) waiting_->shown_s = asked_s;
+    const double start_s = asked_s - TimeOfSample(std::ssize(waiting_->samples), rate_hz_);
+    waiting_->start_s = std::max(waiting_->start_s.value_or(start_s), start_s);
+    return;
+  }
+  const double lag_s = asked_s - End() - TimeOfSample(std::ssize(samples), rate_hz_);
+  if (runs_over_) LeaveGap(std::max<std::int64_t>(0, std::llround(lag_s * rate_hz_)));
+  Append(samples);
+  if (!is_rest) return;
+  lag_s_ = lag_s;
+  usual_lag_.Note(asked_s, lag_s);
+}
+
+void SampleTimeline::WatchBacklog(double asked_s, double pause_s, bool is_rest, std::size_t samples) {
+  constexpr double kWindowS = 2;
+  constexpr double kLongestPauseInWindowS = 0.5;
+  if (is_rest) runs_over_ = false;
+  if (!is_rest && pause_s < kLongestPauseInWindowS) {
+    backlog_read_ += static_cast<std::int64_t>(samples);
+    if (asked_s - backlog_since_s_ < kWindowS) return;
+    runs_over_ = TimeOfSample(backlog_read_, rate_hz_) < asked_s - backlog_since_s_;
+  }
+  backlog_since_s_ = asked_s;
+  backlog_read_ = 0;
+}
+
+/// Once all losses are known, nothing needs to wait.
+void SampleTimeline::TakeKnownLoss(std::size_t samples) {
+  if (!waiting_ || waiting_->lost_replies == 0) return;
+  waiting_->samples.insert(waiting_->samples.end(), samples, kMissing);
+  if (--waiting_->lost_replies != 0 || waiting_->is_after_pause) return;
+  const Waiting waiting = std::move(*waiting_);
+  waiting_.reset();
+  Append(waiting.samples);
+}
+
+/// After a jam the samples of a stream come faster than they are made.
+bool SampleTimeline::IsStreamUpToDate(double received_s, std::size_t samples) const {
+  constexpr double kLongestUsualS = 0.5;
+  constexpr double kFewSamples = 16;
+  const double since_last_s = std::min(received_s - last_read_s_, kLongestUsualS);
+  return static_cast<double>(samples) <= 2 * since_last_s * rate_hz_ + kFewSamples;
+}
+
+void SampleTimeline::TakeMark(const SampleBatch::Mark& mark, ServerTime server) {
+  const double end_s = mark.time_s - server.zero_s + TimeOfSample(mark.samples_after + 1, rate_hz_);
+  if (end_s < 0) return;
+  is_told_time_ = true;
+  if (!waiting_) return MoveEndTo(end_s);
+  waiting_->start_s = end_s - TimeOfSample(std::ssize(waiting_->samples), rate_hz_);
+  waiting_->is_told = true;
+}
+
+void SampleTimeline::TakeTelegram(ServerTime server) {
+  for (const float sample : placed_) unscanned_.push_back(std::bit_cast<std::int32_t>(sample));
+  unscanned_.erase(unscanned_.begin(), unscanned_.end() - std::min(unscanned_.size(), telegram_window_));
+  const formats::TimeTelegram telegram = formats::DecodeTimeTelegram(unscanned_);
+  if (telegram.result != formats::TelegramResult::kFound || telegram.time_s < server.zero_s) return;
+  is_told_time_ = true;
+  MoveEndTo(telegram.time_s - server.zero_s + TimeOfSample(std::ssize(unscanned_) - telegram.index, rate_hz_));
+  unscanned_.erase(unscanned_.begin(), unscanned_.begin() + telegram.index + formats::kTimeCodeStringWords);
+}
+
+void SampleTimeline::FollowServerClock() {
+  if (!follows_server_clock_ || is_told_time_ || !lag_s_ || placed_.empty()) return;
+  if (std::abs(*lag_s_) > kFarOffS) {
+    MoveEndTo(End() + *lag_s_);
+  } else if (*lag_s_ > kSlightlyOffS) {
+    Append(std::vector{placed_.back()});
+    usual_lag_.Shift(-TimeOfSample(1, rate_hz_));
+  } else if (*lag_s_ < -kSlightlyOffS) {
+    placed_.pop_back();
+    --samples_since_anchor_;
+    usual_lag_.Shift(TimeOfSample(1, rate_hz_));
+  }
+}
+
+void SampleTimeline::EndWaiting() {
+  if (!waiting_ || !waiting_->start_s) return;
+  const Waiting waiting = std::move(*waiting_);
+  waiting_.reset();
+  if (anchor_s_ && !waiting.is_told) {
+    const double missing = (*waiting.start_s - usual_lag_.Seconds() - End()) * rate_hz_;
+    LeaveGap(static_cast<std::int64_t>(std::max(0.0, std::floor(missing + kGapRounding))));
+  } else {
+    MoveEndTo(*waiting.start_s);
+  }
+  Append(waiting.samples);
+}
+
+void SampleTimeline::Append(std::span<const float> samples) {
+  while (!samples.empty()) {
+    const auto part = samples.first(std::min(samples.size(), kLongestPiece));
+    placed_.insert(placed_.end(), part.begin(), part.end());
+    samples_since_anchor_ += std::ssize(part);
+    samples = samples.subspan(part.size());
+    if (!samples.empty()) EndPiece();
+  }
+}
+
+/// In front of all other samples a gap needs none: the server notes what is skipped.
+void SampleTimeline::LeaveGap(std::int64_t samples) {
+  if (samples == 0) return;
+  if (!placed_.empty() && samples <= kLongestGapInPiece) return Append(std::vector<float>(samples, kMissing));
+  EndPiece();
+  samples_since_anchor_ += samples;
+  unscanned_.clear();
+}
+
+void SampleTimeline::EndPiece() {
+  // The server may wait for a start on time, and what is older than its zero has no place.
+  if (!placed_.empty() && End() > 0) pieces_.push_back({End(), std::move(placed_)});
+  placed_.clear();
+}
+
+void SampleTimeline::MoveEndTo(double time_s) {
+  if (anchor_s_) usual_lag_.Shift(End() - time_s);
+  anchor_s_ = time_s;
+  samples_since_anchor_ = 0;
+}
+
+}  // namespace qelora::mbbridge

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <vector>
+
+#include "gateways/mbbridge/channel_exchange.h"
+#include "server/dataport/dataport.h"
+
+namespace qelora::mbbridge {
+
+/// One moment by both clocks.
+struct ServerTime {
+  double Of(Time moment) const { return now_s - std::chrono::duration<double>(steady_now - moment).count(); }
+
+  double zero_s = 0;  ///< Since 1970.
+  double now_s = 0;   ///< Since that zero.
+  Time steady_now = {};
+};
+
+/// Samples without a longer gap among them.
+struct PlacedSamples {
+  double end_s = 0;
+  std::vector<float> samples;
+};
+
+/// Decides where the samples of one channel lie on the server's time axis. Nobody else does.
+///
+/// A sensor with a memory gives its samples without a break, however late it is asked, so each follows the last. Only
+/// what went with a lost reply is missing. How much that is shows in the next read that leaves nothing behind in the
+/// sensor, since its samples end when it was asked. Until then they wait.
+class SampleTimeline {
+ public:
+  /// A channel that `follows_server_clock` gains or loses samples while it is more than a second off, unless its sensor
+  /// tells the time.
+  SampleTimeline(float rate_hz, bool follows_server_clock);
+
+  /// Takes what a channel has given, and returns the samples that have found their place. They are valid until the next
+  /// call.
+  std::span<const PlacedSamples> Place(const SampleBatch& batch, ServerTime server);
+
+ private:
+  /// The samples behind a gap of unknown length, or the first ones.
+  struct Waiting {
+    int lost_replies = 0;         ///< Of which nobody knows how many samples they had.
+    bool is_after_pause = false;  ///< The sensor may have run over, or is new.
+    std::vector<float> samples = {};
+    std::optional<double> start_s = {};  ///< The latest that a read has shown.
+    double shown_s = 0;                  ///< When the first did.
+    bool is_told = false;                ///< The start is by the sensor's own clock.
+  };
+
+  /// How long after its samples' end a read comes at most, by the reads of late. That is about 0, and changes as the
+  /// sensor's clock drifts.
+  class UsualLag {
+   public:
+    void Note(double time_s, double lag_s);
+    void Shift(double by_s);
+    double Seconds() const { return std::max(earlier_s_, recent_s_); }
+
+   private:
+    double since_s_ = 0;
+    double earlier_s_ = 0;
+    double recent_s_ = 0;
+  };
+
+  void TakeRead(const SampleRead& read, std::span<const float> samples, ServerTime server);
+  void TakeValue(double asked_s, float value);
+  void TakeKnownLoss(std::size_t samples);
+  void TakeBlock(double asked_s, bool is_rest, std::span<const float> samples);
+  bool IsStreamUpToDate(double received_s, std::size_t samples) const;
+  /// Finds out whether a sensor makes more samples than its line can carry.
+  void WatchBacklog(double asked_s, double pause_s, bool is_rest, std::size_t samples);
+  void TakeMark(const SampleBatch::Mark& mark, ServerTime server);
+  void TakeTelegram(ServerTime server);
+  void FollowServerClock();
+
+  /// Places the samples that have waited, if that can be done.
+  void EndWaiting();
+  void Append(std::span<const float> samples);
+  void LeaveGap(std::int64_t samples);
+  void EndPiece();
+  void MoveEndTo(double time_s);
+  /// Of the samples that have been placed.
+  double End() const { return *anchor_s_ + dataport::TimeOfSample(samples_since_anchor_, rate_hz_); }
+
+  const float rate_hz_;
+  const bool follows_server_clock_;
+  const std::size_t telegram_window_;
+
+  std::optional<double> anchor_s_;
+  std::int64_t samples_since_anchor_ = 0;
+  std::vector<PlacedSamples> pieces_;  ///< Of this call.
+  std::vector<float> placed_;          ///< The last piece, while it grows.
+  std::optional<Waiting> waiting_;
+  UsualLag usual_lag_;
+  std::optional<double> lag_s_;  ///< By the last read of this call that left nothing behind.
+  double last_read_s_ = -std::numeric_limits<double>::infinity();
+  bool runs_over_ = false;
+  double backlog_since_s_ = 0;
+  std::int64_t backlog_read_ = 0;  ///< Samples, since then.
+  bool has_lost_value_ = false;
+  bool is_told_time_ = false;
+  std::vector<std::int32_t> unscanned_;
+};
+
+}  // namespace qelora::mbbridge
