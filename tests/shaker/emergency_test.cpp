@@ -132,6 +132,27 @@ x11.XSync(display, False)
   ExpectSilenceAfter("space");
 }
 
+TEST_P(EmergencyKey, AlsoServesWhileAnotherProgramHoldsUpTheXServerAndTheKeyboardChanges) {
+  Open();
+  Start();
+  AwaitDrive();
+  const double pressed_s = test::PythonNumbers(R"(
+import ctypes, time
+x11, xtest = ctypes.CDLL('libX11.so.6'), ctypes.CDLL('libXtst.so.6')
+x11.XOpenDisplay.restype = ctypes.c_void_p
+display = ctypes.c_void_p(x11.XOpenDisplay(None))
+control, space, unused = 37, 65, 250
+x11.XGrabServer(display)
+x11.XChangeKeyboardMapping(display, unused, 1, (ctypes.c_ulong * 1)(0), 1)
+for key, is_down in (control, 1), (space, 1), (space, 0), (control, 0): xtest.XTestFakeKeyEvent(display, key, is_down, 0)
+x11.XSync(display, False)
+print(time.monotonic())
+time.sleep(2)
+)")
+                               .at(0);
+  EXPECT_EQ(DrivePeak(pressed_s + kLongestAnswerS, pressed_s + 2), 0);
+}
+
 TEST_P(EmergencyKey, AlsoServesWhenTheXServerHasDroppedItsListener) {
   Open();
   Start();

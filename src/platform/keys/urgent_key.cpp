@@ -1,7 +1,7 @@
 #include "platform/keys/urgent_key.h"
 
 #include <sys/socket.h>
-#include <xcb/xcb_keysyms.h>
+#include <xcb/xcbext.h>
 #include <xcb/xinput.h>
 
 #include <QGuiApplication>
@@ -25,6 +25,7 @@ namespace {
 
 constexpr int kModifierCount = 8;
 constexpr std::chrono::milliseconds kPauseBeforeConnecting{200};
+constexpr std::chrono::milliseconds kUsualAnswerTime{50};
 /// Raw events reach a client of this version during grabs too.
 constexpr std::uint16_t kLeastMajor = 2, kLeastMinor = 2;
 
@@ -62,7 +63,8 @@ class UrgentKey::Listener {
     if (Own(xcb_request_check(x, xcb_input_xi_select_events_checked(x, RootWindow(x), 1, &wanted.head)))) return false;
     extension_ = extension->major_opcode;
     FollowHeldModifiers();
-    LearnKeyboard();
+    AskForKeyboard();
+    LearnKeyboard(xcb_get_modifier_mapping_reply(x, *modifier_request_, nullptr));
     if (const auto keymap = Own(xcb_query_keymap_reply(x, xcb_query_keymap(x), nullptr))) {
       for (std::size_t key = 0; key < down_.size(); ++key) down_[key] = keymap->keys[key / 8] >> key % 8 & 1;
     }
@@ -87,17 +89,46 @@ class UrgentKey::Listener {
     keyboard_event_ = extension->first_event;
   }
 
-  void LearnKeyboard() {
+  void AskForKeyboard() {
     xcb_connection_t* x = connection_.get();
-    const std::unique_ptr<xcb_key_symbols_t, decltype(&xcb_key_symbols_free)> symbols(xcb_key_symbols_alloc(x),
-                                                                                      xcb_key_symbols_free);
-    triggers_.reset();
-    const auto codes = Own(xcb_key_symbols_get_keycode(symbols.get(), symbol_));
-    for (const xcb_keycode_t* code = codes.get(); code && *code != XCB_NO_SYMBOL; ++code) triggers_.set(*code);
+    const xcb_setup_t* setup = xcb_get_setup(x);
+    symbol_request_ = xcb_get_keyboard_mapping(x, setup->min_keycode, setup->max_keycode - setup->min_keycode + 1);
+    modifier_request_ = xcb_get_modifier_mapping(x);
+    xcb_flush(x);
+  }
 
+  /// Whoever holds up the X server must not hold up this thread too: until it answers, the keys are where they were.
+  void FollowKeyboard() {
+    if (!TakeAnswer()) return;  // The one that is due will tell of this change too.
+    AskForKeyboard();
+    PollUntil([this] { return TakeAnswer(); }, kUsualAnswerTime);
+  }
+
+  /// False while one is due.
+  bool TakeAnswer() {
+    if (!modifier_request_) return true;
+    void* answer = nullptr;
+    xcb_generic_error_t* error = nullptr;
+    if (!xcb_poll_for_reply(connection_.get(), modifier_request_->sequence, &answer, &error)) return false;
+    Own(error);
+    LearnKeyboard(static_cast<xcb_get_modifier_mapping_reply_t*>(answer));
+    return true;
+  }
+
+  void LearnKeyboard(xcb_get_modifier_mapping_reply_t* answer) {
+    const auto map = Own(answer);
+    modifier_request_.reset();
+    // It was asked for first, so it has come.
+    const auto symbols = Own(xcb_get_keyboard_mapping_reply(connection_.get(), symbol_request_, nullptr));
+    if (!symbols || !map) return;
+    triggers_.reset();
+    const xcb_keysym_t* symbol = xcb_get_keyboard_mapping_keysyms(symbols.get());
+    for (int i = 0; i < xcb_get_keyboard_mapping_keysyms_length(symbols.get()); ++i) {
+      if (symbol[i] == symbol_) {
+        triggers_.set(xcb_get_setup(connection_.get())->min_keycode + i / symbols->keysyms_per_keycode);
+      }
+    }
     modifier_keys_ = {};
-    const auto map = Own(xcb_get_modifier_mapping_reply(x, xcb_get_modifier_mapping(x), nullptr));
-    if (!map) return;
     const xcb_keycode_t* code = xcb_get_modifier_mapping_keycodes(map.get());
     for (Keys& keys : modifier_keys_) {
       for (int i = 0; i < map->keycodes_per_modifier; ++i) keys.set(*code++);
@@ -128,13 +159,14 @@ class UrgentKey::Listener {
     const std::stop_callback hang_up(stop,
                                      [this] { ::shutdown(xcb_get_file_descriptor(connection_.get()), SHUT_RDWR); });
     while (const auto event = Own(xcb_wait_for_event(connection_.get()))) {
-      if (event->response_type == XCB_MAPPING_NOTIFY) LearnKeyboard();
+      TakeAnswer();
+      if (event->response_type == XCB_MAPPING_NOTIFY) FollowKeyboard();
       if (event->response_type == keyboard_event_) {
         const auto& state = reinterpret_cast<const xcb_xkb_state_notify_event_t&>(*event);
         if (state.xkbType == XCB_XKB_STATE_NOTIFY) {
           held_modifiers_ = state.latchedMods | state.lockedMods;
         } else {
-          LearnKeyboard();
+          FollowKeyboard();
         }
       }
       const auto& key = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event);
@@ -161,6 +193,8 @@ class UrgentKey::Listener {
   std::uint8_t extension_ = 0;
   std::optional<std::uint8_t> keyboard_event_;
   int held_modifiers_ = 0;  ///< By sticky keys, or by a keyboard on the screen.
+  xcb_get_keyboard_mapping_cookie_t symbol_request_{};
+  std::optional<xcb_get_modifier_mapping_cookie_t> modifier_request_;  ///< Until it is answered.
   Keys triggers_;
   std::array<Keys, kModifierCount> modifier_keys_;
   Keys down_;
