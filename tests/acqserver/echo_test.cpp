@@ -80,7 +80,7 @@ TEST(Output, TheEchoIncludesTheAttenuatorAndPlayedSamplesAreNotPlayedAgain) {
 }
 
 TEST(Output, SharesTheTimeOfItsModulesInputsWhateverTheTimeCodesSay) {
-  const Rig rig({{.inputs = {Dc(0)}},
+  const Rig rig({{.bits = 32, .inputs = {Dc(0)}, .more_keys = R"("time_codes": {})"},
                  {.serial = 7,
                   .bits = 32,
                   .inputs = {Loop()},

@@ -172,7 +172,8 @@ TEST(Live, TimeCodesSetTheTimeOfWhatFollowsUnlessTheyAreFarOff) {
                      .inputs = {Dc(1), Dc(2)},
                      .more_keys = QString(R"("time_codes": {"offset": %1})").arg(offset_s)};
   };
-  const Rig rig({module(1, 0), module(2, 90), module(3, -1), module(4, 500)});
+  // The first module's source gives the server's time.
+  const Rig rig({module(1, -2), module(2, 88), module(3, -3), module(4, 498)});
   Client client;
   const auto lead = [&](int channel) { return client.CurrentTime(channel) - client.CurrentTime(0); };
   // By then the slow module's samples follow those from before the code.
@@ -181,7 +182,9 @@ TEST(Live, TimeCodesSetTheTimeOfWhatFollowsUnlessTheyAreFarOff) {
     EXPECT_NEAR(lead(channel), lead_s, 0.5) << channel;
     EXPECT_THAT(client.ReadNext(channel, 100), Each(FloatNear(channel % 2 == 0 ? 1000 : 2000, 0.01f))) << channel;
   }
-  EXPECT_EQ(client.OriginTime(2), client.OriginTime(0)) << "what was there keeps its time";
+  EXPECT_NEAR(client.OriginTime(2), 0, 0.001) << "what was there keeps its time";
+  const double now_s = QDateTime::currentMSecsSinceEpoch() / 1000.0;
+  EXPECT_NEAR(client.GetStartTime() + client.WorkingTime(), now_s - 2, 0.1);
 }
 
 TEST(Live, ADriftingClockMovesTheTimeOfAChannelAndDamagesNoBlock) {

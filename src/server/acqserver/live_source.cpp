@@ -11,6 +11,7 @@
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
 #include "server/shared/clients.h"
+#include "server/shared/uptime.h"
 
 namespace qelora::acqserver {
 namespace {
@@ -25,6 +26,9 @@ constexpr auto kRestAfterClose = 300ms;
 /// An editor may still be writing devices.cfg when its change is seen.
 constexpr auto kSettingsWriteTime = 100ms;
 
+/// For so long a start waits until a sample of each channel is due.
+constexpr std::chrono::duration<double> kLongestAlignment{0.02};
+
 /// Above this rate of the first module the lower decades are left alone.
 constexpr double kHighestDecimatedRateHz = 2'000'001;
 /// A slower channel has no sample in the time for which a start may wait.
@@ -37,13 +41,12 @@ bool AnyStreaming(const std::vector<Channel>& channels) {
 /// The next moment at which a sample of each of these rates begins, as nearly as they allow: rounded apart, channels of
 /// two modules would stay a fraction of a sample out of line until the next start.
 double CommonSampleTime(double time_s, const std::set<float>& rates_hz) {
-  constexpr double kLongestDelayS = 0.02;
   constexpr double kCloseEnough = 0.01;
   if (rates_hz.size() < 2) return time_s;
   const float fastest_hz = *rates_hz.rbegin();
   double best_s = time_s;
   double least_error = 1;
-  const std::int64_t last = SampleAtTime(time_s + kLongestDelayS, fastest_hz);
+  const std::int64_t last = SampleAtTime(time_s + kLongestAlignment.count(), fastest_hz);
   for (std::int64_t n = SampleAtTime(time_s, fastest_hz); n <= last && least_error > kCloseEnough; ++n) {
     const double candidate_s = TimeOfSample(n, fastest_hz);
     double error = 0;
@@ -84,6 +87,8 @@ void LiveSource::Serve() {
   if (devices_.IsRunning()) news = devices_.Read();
   if (devices_.IsRunning() && demo_) demo_->Generate(table_);
   table_.Commit();
+  if (const auto codes = devices_.TimeCodes()) time_base_.FollowTimeCodes(*codes, UptimeSeconds());
+  if (devices_.AwaitsBegin()) FollowTimedStart();
   SilenceAbandonedOutputs();
 
   // Whatever concerns the modules waits for the end of a stop request.
@@ -205,7 +210,7 @@ void LiveSource::StartDevices(bool resumes) {
   ReserveMemory();
 
   demo_.reset();
-  const StartPlan plan = time_base_.PlanStart(resumes);
+  const StartPlan plan = time_base_.PlanStart(resumes, devices_.HasTimeSource());
   if (plan.moves_time_zero) {
     table_.Clear();
     ahead_s_ = 0;
@@ -217,10 +222,22 @@ void LiveSource::StartDevices(bool resumes) {
     // On a busy computer the preparations take their time too.
     const bool starts_at_once = plan.start_ticks == 0 && !plan.moves_time_zero;
     const double start_s = starts_at_once ? GoOnAt(std::max(time_base_.Now() + ahead_s_, planned_s)) : planned_s;
+    const std::chrono::duration<double> early(start_s - ahead_s_ - time_base_.Now());
+    if (starts_at_once && early < kLongestAlignment) std::this_thread::sleep_for(early);
     echo_origins_.MoveRepeated(table_);
     if (reached_s == 0) return;
     JournalInformation(QString::asprintf("acqserver: Acquisition paused from %.3f to %.3f s", reached_s, start_s));
   });
+}
+
+void LiveSource::FollowTimedStart() {
+  const std::optional<TimedBegin> begin = devices_.TimedModulesBegan();
+  if (!begin) return time_base_.AwaitBegin();
+  const auto lock = ListLock::Try(state_);
+  if (!lock) return;
+  time_base_.NoteBegin(*begin);
+  devices_.StartFollowers(time_base_);
+  echo_origins_.MoveRepeated(table_);
 }
 
 void LiveSource::ReserveMemory() {

@@ -47,6 +47,8 @@ class LiveSource {
   void OpenDevices();
   void StopDevices();
   void StartDevices(bool resumes);
+  /// Once the modules with a source of time have begun at its time, the others follow.
+  void FollowTimedStart();
   void ReserveMemory();
   void BuildChannelTable();
   std::vector<Channel> DescribeOutputs(int first_parameter_record);

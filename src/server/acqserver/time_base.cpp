@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "server/acqserver/journal.h"
 #include "server/shared/uptime.h"
 
 namespace qelora::acqserver {
@@ -15,8 +16,11 @@ constexpr std::uint64_t kLatestGpsTimeS = std::uint64_t{1} << 37;
 /// Stands for the number of satellites when a client gave the start time itself.
 constexpr std::int32_t kTimeWasGiven = 256;
 
-double SecondsBetween(TimeRecord from, TimeRecord to) {
-  return static_cast<double>(to.seconds - from.seconds) + (to.milliseconds - from.milliseconds) / 1000.0;
+/// The modules must hear of a start at least so long before it.
+constexpr double kLeastNoticeS = 0.5;
+
+QDateTime FromSeconds(double since_1970_s) {
+  return QDateTime::fromMSecsSinceEpoch(std::llround(since_1970_s * 1000));
 }
 
 }  // namespace
@@ -43,35 +47,102 @@ bool TimeBase::GpsAsksForStart() {
   return start_is_due_;
 }
 
-StartPlan TimeBase::PlanStart(bool resumes) {
+StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   start_is_due_ = false;
-  StartPlan plan;
-  const QDateTime now = QDateTime::currentDateTime();
-  QDateTime start = now;
+  first_code_uptime_s_.reset();
+  lag_ = {};
+  const double uptime_s = UptimeSeconds();
+  const double now_s = SourceTimeAt(uptime_s);
+  const bool has_time_zero = info_.start_time.seconds != 0;
   // A given time holds even if a client has cleared the other words while the modules were being stopped.
-  const std::uint64_t given_s = std::min(info_.start_utc_time.Exchange(0), kLatestGpsTimeS);
-  const bool is_timed = given_s != 0 || IsGpsUsable();
-  if (is_timed) {
-    const std::int64_t start_s = given_s != 0 ? given_s : start.toSecsSinceEpoch() + info_.gps_advance_s;
-    start = QDateTime::fromSecsSinceEpoch(start_s);
-    plan.start_ticks = (start_s + kSecondsFrom1601To1970) * kTicksPerSecond;
+  std::int64_t start_s = std::min(info_.start_utc_time.Exchange(0), kLatestGpsTimeS);
+  if (start_s == 0 && awaited_start_s_ > now_s + kLeastNoticeS) start_s = awaited_start_s_;
+  const bool is_due_again = has_source && (awaited_start_s_ != 0 || (!has_time_zero && source_offset_s_));
+  if (start_s == 0 && (is_due_again || IsGpsUsable())) {
+    start_s =
+        std::llround(now_s + kLeastNoticeS) + (IsGpsUsable() ? std::max<std::int64_t>(info_.gps_advance_s, 1) : 1);
   }
-  const TimeRecord latest = ToTimeRecord(start);
-  info_.latest_start_time = latest;
-  plan.moves_time_zero = info_.start_time.seconds == 0 || (is_timed && !resumes);
-  if (plan.moves_time_zero) {
-    info_.start_time = latest;
-    ledger_.time_zero_uptime_s = UptimeSeconds() + static_cast<double>(now.msecsTo(start)) / 1000;
-    ledger_.has_outside_time = is_timed;
+  awaited_start_s_ = start_s;
+
+  plan_ = {};
+  if (start_s != 0) plan_.start_ticks = (start_s + kSecondsFrom1601To1970) * kTicksPerSecond;
+  plan_.moves_time_zero = !has_time_zero || (start_s != 0 && !(resumes && source_offset_s_));
+  if (plan_.moves_time_zero) {
+    SetTimeZero(start_s != 0 ? static_cast<double>(start_s) : now_s, uptime_s);
+    if (start_s != 0) AwaitBegin();
   } else {
-    plan.channel_time_s = is_timed ? SecondsBetween(info_.start_time, latest) : Now();
+    plan_.channel_time_s = start_s != 0 ? static_cast<double>(start_s) - info_.start_time.InSeconds() : Now();
+    info_.latest_start_time = ToTimeRecord(FromSeconds(start_s != 0 ? static_cast<double>(start_s) : now_s));
   }
-  return plan;
+  return plan_;
+}
+
+void TimeBase::AwaitBegin() {
+  constexpr double kNoticeS = 0.1;
+  if (!plan_.moves_time_zero) return;
+  ledger_.time_zero_uptime_s = std::max(ledger_.time_zero_uptime_s.Load(), UptimeSeconds() + kNoticeS);
+}
+
+void TimeBase::NoteBegin(const TimedBegin& begin) {
+  const std::int64_t start_s = std::exchange(awaited_start_s_, 0);
+  info_.gps_sync_enabled = 0;  // Later restarts are not timed.
+  gps_was_enabled_ = false;
+  if (begin.was_late) {
+    const QDateTime start = QDateTime::fromSecsSinceEpoch(start_s);
+    JournalError("acqserver: Start time " + start.toString("dd.MM.yyyy HH:mm:ss") +
+                 " has passed, modules started at once");
+    if (plan_.moves_time_zero) SetTimeZero(SourceTimeAt(begin.uptime_s), begin.uptime_s);
+    return;
+  }
+  source_offset_s_ = static_cast<double>(start_s) - begin.uptime_s;
+  ledger_.time_zero_uptime_s = begin.uptime_s - plan_.channel_time_s;
+  ledger_.has_outside_time = 1;
+}
+
+void TimeBase::FollowTimeCodes(const TimeCodeNews& codes, double uptime_s) {
+  constexpr double kSettlingS = 2.5;
+  constexpr double kObservationS = 10;
+  if (ledger_.has_outside_time == 0) {
+    // Time zero gets another name, and no module leaves the others. The codes of all come within moments: those of the
+    // first module count.
+    constexpr double kAllHeardS = 0.1;
+    if (!first_code_uptime_s_) first_code_uptime_s_ = uptime_s;
+    if (uptime_s < *first_code_uptime_s_ + kAllHeardS) return;
+    first_code_uptime_s_.reset();
+    const double zero_s = info_.start_time.InSeconds() + codes.lead_s;
+    source_offset_s_ = zero_s - ledger_.time_zero_uptime_s;
+    SetTimeZero(zero_s, ledger_.time_zero_uptime_s);
+    return;
+  }
+
+  lag_.least_s = std::min(lag_.least_s, ChannelTimeAt(uptime_s) - codes.reached_s);
+  if (lag_.until_uptime_s == 0) lag_.until_uptime_s = uptime_s + kSettlingS;
+  if (uptime_s < lag_.until_uptime_s) return;
+  if (lag_.usual_s) {
+    const double strayed_s = lag_.least_s - *lag_.usual_s;
+    ledger_.time_zero_uptime_s = ledger_.time_zero_uptime_s + strayed_s;
+    if (source_offset_s_) *source_offset_s_ -= strayed_s;
+  } else if (std::exchange(lag_.is_settled, true)) {
+    lag_.usual_s = lag_.least_s;
+  }
+  lag_.least_s = std::numeric_limits<double>::infinity();
+  lag_.until_uptime_s = uptime_s + kObservationS;
 }
 
 double TimeBase::Now() const {
-  constexpr double kStepsPerS = 1000;  // As fine as the time records.
-  return std::round((UptimeSeconds() - ledger_.time_zero_uptime_s) * kStepsPerS) / kStepsPerS;
+  return ChannelTimeAt(UptimeSeconds());
+}
+
+double TimeBase::SourceTimeAt(double uptime_s) const {
+  if (source_offset_s_) return uptime_s + *source_offset_s_;
+  const double shift_s = info_.gps_satellites > 0 ? info_.gps_shift_s.Load() : 0;
+  return static_cast<double>(QDateTime::currentMSecsSinceEpoch()) / 1000 - shift_s - (UptimeSeconds() - uptime_s);
+}
+
+void TimeBase::SetTimeZero(double since_1970_s, double uptime_s) {
+  info_.start_time = info_.latest_start_time = ToTimeRecord(FromSeconds(since_1970_s));
+  ledger_.time_zero_uptime_s = uptime_s;
+  ledger_.has_outside_time = source_offset_s_.has_value();
 }
 
 }  // namespace qelora::acqserver

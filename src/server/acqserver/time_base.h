@@ -2,6 +2,8 @@
 
 #include <QDateTime>
 #include <cstdint>
+#include <limits>
+#include <optional>
 
 #include "server/acqserver/server_block.h"
 
@@ -16,7 +18,32 @@ struct StartPlan {
   bool moves_time_zero = false;
 };
 
+/// How the modules began that were given a start time.
+struct TimedBegin {
+  double uptime_s = 0;    ///< By `UptimeSeconds`.
+  bool was_late = false;  ///< They were told after that time, and began at once.
+};
+
+/// How late the samples of a source's time come at best, over stretches of some seconds. It hardly changes, so that a
+/// change tells how far the steady clock has strayed from the source.
+struct SourceLag {
+  double until_uptime_s = 0;
+  double least_s = std::numeric_limits<double>::infinity();
+  std::optional<double> usual_s;
+  bool is_settled = false;  ///< The first codes after a start correct it.
+};
+
+/// What a module's time codes say of its channels.
+struct TimeCodeNews {
+  double lead_s = 0;     ///< By how much their source is ahead of the channels' time.
+  double reached_s = 0;  ///< The time of the newest sample, by that.
+};
+
 /// Keeps time zero in the block, and watches the GPS words that can move it.
+///
+/// One relation names all moments: the steady clock is `source_offset_s_` behind the source of time, a receiver or a
+/// PTP clock, as soon as that has timed a start. Until then the computer's clock stands in for it. The relation
+/// outlives restarts and playback.
 class TimeBase {
  public:
   explicit TimeBase(const SharedState& state) : info_(state.info()), ledger_(state.ledger()) {}
@@ -26,17 +53,35 @@ class TimeBase {
   bool GpsAsksForStart();
 
   /// Notes a start of the modules. Time zero is set when there is none, and moves to a start that GPS times, unless
-  /// that only `resumes` after a stop request.
-  StartPlan PlanStart(bool resumes);
+  /// that only `resumes` after a stop request. Modules that have a source of time start by it after playback too.
+  StartPlan PlanStart(bool resumes, bool has_source);
+
+  /// Until the planned start has come, channel time stands just before it.
+  void AwaitBegin();
+  /// The modules have begun: from now on the source's time is known.
+  void NoteBegin(const TimedBegin& begin);
+
+  /// In every cycle with time codes: the first of them tell the source's time, and the others keep the steady clock by
+  /// it.
+  void FollowTimeCodes(const TimeCodeNews& codes, double uptime_s);
 
   /// The channel time by the time that has passed since time zero. A step of the computer's clock does not move it.
   double Now() const;
+  double ChannelTimeAt(double uptime_s) const { return uptime_s - ledger_.time_zero_uptime_s; }
 
  private:
   bool IsGpsUsable() const { return info_.gps_sync_enabled != 0 && info_.gps_satellites > 0; }
+  /// Since 1970.
+  double SourceTimeAt(double uptime_s) const;
+  void SetTimeZero(double since_1970_s, double uptime_s);
 
   ServerInfoS& info_;
   ClientLedger& ledger_;
+  std::optional<double> source_offset_s_;
+  StartPlan plan_;
+  std::int64_t awaited_start_s_ = 0;  ///< The planned start, since 1970, while it has not come.
+  SourceLag lag_;
+  std::optional<double> first_code_uptime_s_;
   bool gps_was_enabled_ = false;
   bool start_is_due_ = false;
 };

@@ -35,7 +35,7 @@ Engine::Engine(std::vector<SyncSourceRow> rows, const QString& log_folder, datap
       port_(port),
       clock_(clock),
       serial_ports_(rows_, std::bind_front(&Engine::TakePortBytes, this)),
-      timed_start_(port, clock),
+      timed_start_(port),
       last_live_poll_(clock.Now()) {
   for (const SyncSourceRow& row : rows_) {
     Source& source = sources_.emplace_back();
@@ -68,7 +68,6 @@ void Engine::Apply(const SyncSettings& settings) {
 }
 
 void Engine::Poll() {
-  timed_start_.Poll();
   if (port_.IsFileGPS()) return ReadPlayedText();
   played_.texts.reset();
   DistrustLateBytes();

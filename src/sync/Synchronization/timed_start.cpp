@@ -14,13 +14,6 @@ void TimedStart::Arm(std::int64_t module_time_s) {
   armed_ = true;
   port_.enaGPSync(0);
   port_.SetStartUTCTime(module_time_s + advance_s_);
-  start_ = clock_.Now() + std::chrono::seconds(advance_s_);
-}
-
-void TimedStart::Poll() {
-  if (!start_ || clock_.Now() < *start_) return;
-  start_.reset();
-  port_.enaGPSync(0);
 }
 
 }  // namespace qelora::synchronization

@@ -13,11 +13,12 @@ constexpr double kLargestCorrectionS = 100;
 template <typename Sample>
 class AdcStream : public Stream {
  public:
-  AdcStream(const Module& module, FrameChannels channels, int start_word, std::optional<double> time_zero_s)
+  AdcStream(const Module& module, FrameChannels channels, int start_word, const SharedState& state, bool follows_codes)
       : reader_(module.Samples<Sample>(), channels.size(), start_word),
         channels_(std::move(channels)),
         rate_hz_(static_cast<float>(module.info.adc_rate_hz)),
-        time_zero_s_(time_zero_s) {}
+        state_(state),
+        follows_codes_(follows_codes) {}
 
   double Advance(const qxadc::DeviceInfoBlock& block) override {
     // The newest frame and one sample more are left alone: the module may still be writing them.
@@ -31,7 +32,7 @@ class AdcStream : public Stream {
     return static_cast<double>(frames) / reader_.RingFrames();
   }
 
-  bool FollowsTimeCodes() const override { return follows_time_codes_; }
+  std::optional<double> TimeCodeLead() const override { return lead_s_; }
 
  private:
   template <typename Action>
@@ -50,38 +51,40 @@ class AdcStream : public Stream {
     });
     frames_taken_ += piece.size() / channels_.size();
     if constexpr (std::is_same_v<Sample, std::int32_t>) {
-      if (!time_zero_s_) return;
       if (const auto mark = time_codes_.Feed(piece)) CorrectTime(*mark);
     }
   }
 
   void CorrectTime(const TimeMark& mark) {
+    const auto listed = std::ranges::find_if(channels_, [](const ChannelRings* rings) { return rings != nullptr; });
+    if (listed == channels_.end()) return;
     const std::int64_t age_frames = frames_taken_ - mark.word / std::ssize(channels_);
-    const double time_s = mark.time_s - *time_zero_s_ + TimeOfSample(age_frames, rate_hz_);
-    ForEachChannel([&](ChannelRings& channel, std::size_t) {
-      if (!(std::abs(channel.Time() - time_s) <= kLargestCorrectionS)) return;
-      follows_time_codes_ = true;
-      channel.CorrectTime(time_s);
-    });
+    const double time_s = mark.time_s - state_.info().start_time.InSeconds() + TimeOfSample(age_frames, rate_hz_);
+    if (!(std::abs(time_s - (*listed)->Time()) <= kLargestCorrectionS)) return;
+    if (follows_codes_ && state_.ledger().has_outside_time != 0) {
+      ForEachChannel([&](ChannelRings& channel, std::size_t) { channel.CorrectTime(time_s); });
+    }
+    lead_s_ = time_s - (*listed)->Time();
   }
 
   FrameReader<Sample> reader_;
   FrameChannels channels_;
   float rate_hz_;
-  std::optional<double> time_zero_s_;
+  const SharedState& state_;
+  bool follows_codes_;
   std::int64_t frames_taken_ = 0;
   TimeCodeTracker time_codes_;
-  bool follows_time_codes_ = false;
+  std::optional<double> lead_s_;
 };
 
 }  // namespace
 
 std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word,
-                                      std::optional<double> time_zero_s) {
+                                      const SharedState& state, bool follows_codes) {
   if (module.info.adc_bits > 16) {
-    return std::make_unique<AdcStream<std::int32_t>>(module, std::move(channels), start_word, time_zero_s);
+    return std::make_unique<AdcStream<std::int32_t>>(module, std::move(channels), start_word, state, follows_codes);
   }
-  return std::make_unique<AdcStream<std::int16_t>>(module, std::move(channels), start_word, time_zero_s);
+  return std::make_unique<AdcStream<std::int16_t>>(module, std::move(channels), start_word, state, follows_codes);
 }
 
 }  // namespace qelora::acqserver

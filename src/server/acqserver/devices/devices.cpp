@@ -10,6 +10,7 @@
 #include "server/acqserver/devices/dac_requests.h"
 #include "server/acqserver/devices/device_scan.h"
 #include "server/acqserver/journal.h"
+#include "server/shared/uptime.h"
 
 namespace qelora::acqserver {
 namespace {
@@ -68,6 +69,23 @@ bool DescribeSameChannels(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
          a.adc_rate_hz == b.adc_rate_hz && a.dac_rate_hz == b.dac_rate_hz && a.digital_mode == b.digital_mode &&
          std::ranges::equal(InputGainsOf(a), InputGainsOf(b)) &&
          std::ranges::equal(a.preamplifier_code, b.preamplifier_code);
+}
+
+/// Whether it has a receiver or a PTP clock, and the time from it.
+bool HasSource(const DeviceInfoBlock& block) {
+  const bool is_synchronised = block.clock_synchronised != 0 || (block.clock_status & kClockStatusLocked) != 0;
+  return (block.device_code & (kHasGps | kHasPtp)) != 0 && is_synchronised;
+}
+
+/// By its own source of time, or by the start signal of another module.
+bool IsTimedFromOutside(const DeviceInfoBlock& block) {
+  return HasSource(block) || block.adc_external_start != 0;
+}
+
+/// Since a start that is not long ago.
+double SecondsSampled(const DeviceInfoBlock& block) {
+  const int frame_words = std::max(1, block.adc_channel_count * block.adc_sample_words);
+  return block.adc_running != 0 ? block.adc_position / frame_words / block.adc_rate_hz : 0;
 }
 
 /// A stream that was joined may have begun anew since, and the place where it was joined then means nothing.
@@ -135,25 +153,56 @@ void Devices::Publish() const {
 
 void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
                     const std::function<void()>& before_first_sample) {
-  const Modules listed = modules_;
   dac_runs_ = std::vector<Run>(modules_.dac.size());
+  adc_runs_ = std::vector<Run>(modules_.adc.size());
+  const bool has_leader = start_ticks != 0 && HasTimeSource();
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
     const Module& module = modules_.dac[index];
-    const FrameChannels& outputs = dac_runs_[index].channels =
-        FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
+    dac_runs_[index].channels = FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
+    dac_runs_[index].follows = has_leader && !IsTimedFromOutside(module.info);
+  }
+  for (int index = 0; index < std::ssize(modules_.adc); ++index) {
+    const Module& module = modules_.adc[index];
+    adc_runs_[index].follows = has_leader && !IsTimedFromOutside(module.info);
+    adc_runs_[index].channels = InputsOf(table, index, module.info);
+    const std::uint64_t ticks = adc_runs_[index].follows ? 0 : start_ticks;
+    QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
+  }
+  begin_.reset();
+  StartRuns(before_first_sample, nullptr);
+  if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds()};
+}
+
+void Devices::StartFollowers(const TimeBase& clock) {
+  begin_.reset();
+  if (!std::ranges::any_of(adc_runs_, &Run::follows)) return;
+  const auto place_all = [&] {
+    for (int index = 0; index < std::ssize(adc_runs_); ++index) {
+      if (adc_runs_[index].follows) PlaceFollower(index, clock.ChannelTimeAt(UptimeSeconds()));
+    }
+  };
+  StartRuns(place_all, &clock);
+  for (std::vector<Run>* runs : {&adc_runs_, &dac_runs_}) {
+    for (Run& run : *runs) run.follows = false;
+  }
+}
+
+void Devices::StartRuns(const std::function<void()>& before_first_sample, const TimeBase* followers_clock) {
+  const bool followers = followers_clock != nullptr;
+  const Modules listed = modules_;
+  for (int index = 0; index < std::ssize(modules_.dac); ++index) {
+    const Module& module = modules_.dac[index];
+    Run& run = dac_runs_[index];
     // A module that somebody holds exclusively could not be stopped, and is joined where it is.
-    if (outputs.empty() || module.info.dac_running != 0) continue;
-    dac_runs_[index].stream = MakeDacEcho(module, outputs, 0);
+    if (run.follows != followers || run.channels.empty() || module.info.dac_running != 0) continue;
+    run.stream = MakeDacEcho(module, run.channels, 0);
     AdcStartDac(module.type, module.dsp);
   }
 
-  adc_runs_ = std::vector<Run>(modules_.adc.size());
-  for (const Module& module : modules_.adc) {
-    QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(start_ticks), start_ticks >> 32);
-  }
   before_first_sample();
   for (int index = 0; index < std::ssize(dac_runs_); ++index) {
-    if (!dac_runs_[index].channels.empty() && !dac_runs_[index].stream) JoinDac(index);
+    const Run& run = dac_runs_[index];
+    if (run.follows == followers && !run.channels.empty() && !run.stream) JoinDac(index);
   }
   bool is_delayed = false;
   // The first module comes last: the others may be waiting for its start signal.
@@ -161,16 +210,18 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     const int index = turn % std::ssize(modules_.adc);
     Module& module = modules_.adc[index];
     Run& run = adc_runs_[index];
+    if (run.follows != followers) continue;
     const bool runs_on = module.info.adc_running != 0;
     if (!runs_on) is_delayed |= StartAdc(module);
     run.read_at = Clock::now();
-    run.channels = InputsOf(table, index, module.info);
     if (run.channels.empty()) continue;
     // A correction of the inputs alone would be a delay between drive and answer, and one of both a step in the drive.
-    const std::optional<double> time_zero_s =
-        HasOutputInUse(module) ? std::nullopt : std::optional(state_.info().start_time.InSeconds());
-    run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0, time_zero_s);
+    const bool follows_codes = !HasOutputInUse(module);
+    run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0, state_, follows_codes);
     module.Refresh();
+    if (followers && !runs_on) {
+      PlaceFollower(index, followers_clock->ChannelTimeAt(UptimeSeconds() - SecondsSampled(module.info)));
+    }
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadStarted();
   }
@@ -190,8 +241,50 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   }
 }
 
+bool Devices::HasTimeSource() const {
+  return std::ranges::any_of(modules_.adc, HasSource, &Module::info);
+}
+
+void Devices::PlaceFollower(int index, double time_s) {
+  for (ChannelRings* rings : adc_runs_[index].channels) {
+    if (rings) rings->SkipTo(time_s);
+  }
+  for (int output = 0; output < std::ssize(dac_runs_); ++output) {
+    if (!(modules_.dac[output] == modules_.adc[index])) continue;
+    for (ChannelRings* rings : dac_runs_[output].channels) {
+      if (rings) rings->BeginAnewAt(time_s);
+    }
+  }
+}
+
+std::optional<TimeCodeNews> Devices::TimeCodes() const {
+  for (const Run& run : adc_runs_) {
+    if (const std::optional<double> lead_s = run.stream ? run.stream->TimeCodeLead() : std::nullopt) {
+      return TimeCodeNews{.lead_s = *lead_s, .reached_s = run.ReachedTime() + *lead_s};
+    }
+  }
+  return std::nullopt;
+}
+
+void Devices::NoteProgress(const DeviceInfoBlock& block) {
+  const double sampled_s = SecondsSampled(block);
+  if (sampled_s == 0) return;
+  // What a module has sampled may arrive late, and never early.
+  const double now_s = UptimeSeconds();
+  begin_->earliest_s = std::min(begin_->earliest_s, now_s - sampled_s);
+  begin_->seen_s = std::min(begin_->seen_s, now_s);
+}
+
+std::optional<TimedBegin> Devices::TimedModulesBegan() const {
+  constexpr double kObservationS = 0.1;
+  constexpr double kAtOnceS = 0.02;
+  if (!begin_ || UptimeSeconds() < begin_->seen_s + kObservationS) return std::nullopt;
+  return TimedBegin{.uptime_s = begin_->earliest_s, .was_late = begin_->earliest_s < begin_->started_s + kAtOnceS};
+}
+
 void Devices::Stop() {
   if (std::exchange(running_, false)) NotePlayed();
+  begin_.reset();
   adc_runs_.clear();
   dac_runs_.clear();
   Refresh();
@@ -226,7 +319,6 @@ DeviceNews Devices::Read() {
   for (int index = 0; index < std::ssize(adc_runs_); ++index) {
     Run& run = adc_runs_[index];
     if (run.outcome == Outcome::kRead) run.outcome = ReadModule(modules_.adc[index], run, info.Module[index], true);
-    if (run.stream && run.stream->FollowsTimeCodes()) state_.ledger().has_outside_time = 1;
     note(run);
   }
   for (int index = 0; index < std::ssize(dac_runs_); ++index) {
@@ -335,6 +427,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   module.lost = (asks_state ? QxGetInfo : QxGetDataExt)(module.type, module.dsp, &block) != kOk;
   if (module.lost) return Outcome::kLost;
   if (block.released != 0) return Outcome::kRead;
+  if (begin_ && is_adc && !run.follows) NoteProgress(block);
 
   // A start that was refused during somebody's exclusive access is due when that ends.
   const bool is_running = (is_adc ? block.adc_running : block.dac_running) != 0;

@@ -2,12 +2,14 @@
 
 #include <chrono>
 #include <functional>
+#include <limits>
 #include <map>
 #include <memory>
 #include <vector>
 
 #include "server/acqserver/devices/stream.h"
 #include "server/acqserver/rings/channel_table.h"
+#include "server/acqserver/time_base.h"
 
 namespace qelora::acqserver {
 
@@ -37,15 +39,27 @@ class Devices {
   /// Writes the modules' records into the block.
   void Publish() const;
 
+  /// Whether a module has the time from a receiver or a PTP clock.
+  bool HasTimeSource() const;
+
   /// Starts the ADCs, and the DACs that have a channel in the table, at `start_ticks` (see QxSetStartTime). Calls
-  /// `before_first_sample` when all is ready.
+  /// `before_first_sample` when all is ready. Where some modules have a source of time only these keep to a start time,
+  /// and the others stand until `StartFollowers`: their clocks may be seconds off.
   void Start(const ChannelTable& table, std::uint64_t start_ticks, const std::function<void()>& before_first_sample);
+  /// How a start with `start_ticks` went, as soon as that is known.
+  std::optional<TimedBegin> TimedModulesBegan() const;
+  bool AwaitsBegin() const { return begin_.has_value(); }
+  /// Their samples get the time at which each of them really begins.
+  void StartFollowers(const TimeBase& clock);
   void Stop();
   /// Gives the stopped modules the inputs and sensor supplies that they had at the stop.
   void PutBackInputs() const;
 
   /// Moves the new samples into the rings. A module that was lost or interrupted stays so until the next start.
   DeviceNews Read();
+
+  /// What the first module that has them says. Empty until then.
+  std::optional<TimeCodeNews> TimeCodes() const;
 
   /// Drops all that is queued for one output of a DAC module.
   void SilenceOutput(int dac_module, int output);
@@ -59,6 +73,7 @@ class Devices {
   struct Run {
     std::unique_ptr<Stream> stream;  ///< Null without channels.
     FrameChannels channels;          ///< Where the stream writes.
+    bool follows = false;            ///< Its module stands until those with a source of time have begun.
     Clock::time_point read_at;
     int reads = 0;
     Outcome outcome = Outcome::kRead;
@@ -71,12 +86,24 @@ class Devices {
     double ReachedTime() const;
   };
 
+  /// What is known of a start with a start time, by `UptimeSeconds`.
+  struct Begin {
+    double started_s = 0;  ///< When all modules had been told.
+    double earliest_s = std::numeric_limits<double>::infinity();
+    double seen_s = std::numeric_limits<double>::infinity();
+  };
+
   /// For how long a DAC had played when the ADC beside it was last read, and where that stood.
   struct Played {
     double seconds;
     int adc_position;
   };
 
+  /// Starts the modules that follow when there is a clock for them, else the others.
+  void StartRuns(const std::function<void()>& before_first_sample, const TimeBase* followers_clock);
+  /// Before a module's first sample is read: that is of `time_s`.
+  void PlaceFollower(int index, double time_s);
+  void NoteProgress(const qxadc::DeviceInfoBlock& block);
   bool HasOutputInUse(const DeviceAddress& module) const;
   void ReadStarted();
   void NotePlayed();
@@ -90,6 +117,7 @@ class Devices {
   std::vector<Run> dac_runs_;
   /// By the serial number of a module.
   std::map<int, Played> played_;
+  std::optional<Begin> begin_;  ///< Until a timed start has come.
   bool running_ = false;
   double cycle_fill_level_ = 0;
 };

@@ -19,8 +19,9 @@ class Stream {
   /// An echo drops all that is queued for this output of its module.
   virtual void Silence(int /*output*/) {}
 
-  /// Whether a time code has set its channels' time.
-  virtual bool FollowsTimeCodes() const { return false; }
+  /// By how much the source of its time codes is ahead of its channels' time, after a correction. A code that is too
+  /// far off counts for nothing.
+  virtual std::optional<double> TimeCodeLead() const { return std::nullopt; }
 };
 
 /// The rings for each sample of a frame; null where the list had no room for the channel.
@@ -29,10 +30,10 @@ using FrameChannels = std::vector<ChannelRings*>;
 /// How much of its level a live channel keeps from one cycle to the next.
 inline constexpr double kLiveLevelDecay = 0.95;
 
-/// The inputs, from word `start_word` of the ring on. Time codes in 32-bit samples correct the channels' time, which
-/// counts from `time_zero_s` (seconds since 1970); without it they are passed over.
+/// The inputs, from word `start_word` of the ring on. Where it `follows_codes`, time codes in 32-bit samples correct
+/// the channels' time as soon as time zero is known by a source.
 std::unique_ptr<Stream> MakeAdcStream(const Module& module, FrameChannels channels, int start_word,
-                                      std::optional<double> time_zero_s);
+                                      const SharedState& state, bool follows_codes);
 
 /// The echo of the outputs. It also silences what has been played, so that an output which nobody refills falls silent.
 /// It begins at word `start_word` of the ring, all of which it silences.
