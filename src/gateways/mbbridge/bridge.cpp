@@ -45,7 +45,8 @@ class Bridge {
   explicit Bridge(bool uses_server) {
     QObject::connect(&close_request_, &platform::CloseRequest::Requested, [this] { Close(); });
     if (!uses_server) return;
-    port_.emplace(nullptr, dataport::Options{.host_window = window_.Id(), .starts_server = false});
+    port_.emplace(nullptr,
+                  dataport::Options{.host_window = window_.Id(), .starts_server = false, .keeps_identities = true});
     server_ = server::SharedState::Open();
     if (!server_) throw std::runtime_error("нет доступа к серверу данных");
   }

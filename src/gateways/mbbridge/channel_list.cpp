@@ -1,7 +1,11 @@
 #include "gateways/mbbridge/channel_list.h"
 
+#include <QCryptographicHash>
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <limits>
+#include <set>
 #include <tuple>
 
 #include "platform/bytes.h"
@@ -16,6 +20,15 @@ constexpr qint64 kMostChannelListBytes = 10'000 * sizeof(ChannelRecord);
 bool IsSameChannel(const ChannelRecord& first, const ChannelRecord& second) {
   return first.board_serial == second.board_serial && first.node == second.node &&
          std::strncmp(first.name, second.name, sizeof first.name) == 0;
+}
+
+/// By what tells the channel from others, so that no list needs to be kept for it.
+int IdentityOf(const ChannelRecord& record) {
+  QCryptographicHash hash(QCryptographicHash::Md5);
+  hash.addData(
+      platform::BytesOf(std::array{static_cast<std::int32_t>(record.board_serial), record.node, record.base_register}));
+  hash.addData(platform::BytesOf(record.name));
+  return platform::FromBytes<int>(hash.result()) & std::numeric_limits<int>::max();
 }
 
 }  // namespace
@@ -41,9 +54,12 @@ std::vector<ListedChannel> MergeChannelList(std::span<const ChannelRecord> saved
   std::ranges::stable_sort(list, {}, [](const ListedChannel& listed) {
     return std::tuple(listed.record.board_serial, listed.record.node, listed.record.base_register);
   });
+  std::set<int> identities;
   for (int position = 0; ListedChannel & listed : list) {
     listed.record.position = position++;
     listed.record.is_present = listed.source.has_value();
+    listed.id = IdentityOf(listed.record);
+    while (!identities.insert(listed.id).second) listed.id = (listed.id + 1) & std::numeric_limits<int>::max();
   }
   return list;
 }

@@ -38,6 +38,7 @@ bool IsUsableRate(float rate_hz);
 struct ListedChannel {
   ChannelRecord record;
   std::optional<std::size_t> source;  ///< Its index among the present channels.
+  int id = 0;                         ///< Its own, whatever other channels there are, and the same in the next run.
 };
 
 /// The present channels, and the saved ones that none of them stands for, by board, node and register.

@@ -41,14 +41,13 @@ void Publisher::PushSensorData() {
   FollowSensors();
   if (!port_ || port_->IsFileGPS() != 0) {
     Withdraw();
-    RestartTiming();
+    DropSamples();
     return;
   }
   if (!is_published_ || server_window_ != port_->PointAllInfo().ServerWnd) {
     server_window_ = port_->PointAllInfo().ServerWnd;
     is_published_ = PublishSensorChannels();
-    RestartTiming();
-    return;
+    if (!is_published_) return;
   }
 
   const ServerTime server = TimeNow();
@@ -56,11 +55,9 @@ void Publisher::PushSensorData() {
   const bool has_moved = server.zero_s != time_zero_s_ || std::abs(steady_zero_s - steady_zero_s_) > kLongestSleepS;
   time_zero_s_ = server.zero_s;
   steady_zero_s_ = steady_zero_s;
-  if (has_moved) {
-    for (Channel& channel : channels_) channel.timeline.reset();
-  }
   for (Channel& channel : channels_) {
-    if (!CheckChannel(channel) || !PushChannel(channel, server)) is_published_ = false;
+    if (has_moved) channel.timeline.reset();
+    if (!PushChannel(channel, server)) is_published_ = false;
   }
 }
 
@@ -87,20 +84,71 @@ void Publisher::Withdraw() {
 void Publisher::FollowSensors() {
   if (live_ == exchange_.Live()) return;
   live_ = exchange_.Live();
-  const std::vector<ListedChannel> list = MergeWithLive(saved_, *live_);
-  if (!std::ranges::equal(list, channels_, {}, &ListedChannel::record, &Channel::record)) {
-    is_published_ = false;
-    channels_.clear();
-    for (const ListedChannel& listed : list) channels_.push_back({listed.record});
+  std::vector<std::optional<int>> former_places;
+  std::vector<Channel> channels;
+  for (const ListedChannel& listed : MergeWithLive(saved_, *live_)) {
+    Channel& channel = channels.emplace_back(Channel{listed.record, listed.id});
+    if (listed.source) channel.source = (*live_)[*listed.source];
+    const std::optional<int> place = former_places.emplace_back(FindFormerPlace(listed));
+    if (!place) continue;
+    Channel& former = channels_[*place];
+    former.record.position = channel.record.position;
+    if (former.record == channel.record && former.id == channel.id) {
+      channel.view = former.view;
+      channel.is_pulse = former.is_pulse;
+    }
+    // A sensor that was lost and found again between two cycles changes nothing but its ring.
+    if (former.source && channel.source && former.source->ring == channel.source->ring) {
+      if (former.record.rate_hz == channel.record.rate_hz) {
+        channel.timeline = std::move(former.timeline);
+      } else {
+        channel.source->ring->Take(batch_);
+      }
+    }
   }
-  // A sensor that was lost and found again between two cycles changes nothing but its ring.
+  is_published_ = is_published_ && Rearrange(former_places);
+  channels_ = std::move(channels);
+  if (!is_published_) return;
   for (Channel& channel : channels_) {
-    const std::optional<std::size_t> index = list[channel.record.position].source;
-    if (!index || channel.source == (*live_)[*index]) continue;
-    channel.source = (*live_)[*index];
-    channel.timeline.reset();
+    if (!channel.view) Describe(channel);
   }
-  if (is_published_) ShowPublished();
+  ShowPublished();
+}
+
+std::optional<int> Publisher::FindFormerPlace(const ListedChannel& listed) const {
+  // A sensor's channel stays the same when it gets another name.
+  const auto ring = listed.source ? (*live_)[*listed.source].ring : nullptr;
+  auto former = std::ranges::find_if(
+      channels_, [&](const Channel& channel) { return ring && channel.source && channel.source->ring == ring; });
+  if (former == channels_.end()) former = std::ranges::find(channels_, listed.id, &Channel::id);
+  return former == channels_.end() ? std::nullopt : std::optional(static_cast<int>(former - channels_.begin()));
+}
+
+bool Publisher::Rearrange(std::span<const std::optional<int>> former_places) {
+  const auto is_kept = [&](int place) { return std::ranges::count(former_places, std::optional(place)) != 0; };
+  // With channels that the server has not taken the places do not count.
+  if (former_places.empty() || channels_.empty() ||
+      !std::ranges::all_of(channels_, &std::optional<ServerView>::has_value, &Channel::view))
+    return false;
+  std::vector<int> kept;
+  for (const std::optional<int>& place : former_places) {
+    if (place) kept.push_back(*place);
+  }
+  if (!std::ranges::is_sorted(kept, std::less_equal())) return false;
+
+  for (int end = static_cast<int>(channels_.size()); end > 0; --end) {
+    const int last = end;
+    while (end > 0 && !is_kept(end - 1)) --end;
+    if (end < last && port_->DeleteVirtualChannel(end, last - end) != dataport::Code::kOk) return false;
+  }
+  const auto places = std::ssize(former_places);
+  for (int first = 0; first < places; ++first) {
+    int end = first;
+    while (end < places && !former_places[end]) ++end;
+    if (end > first && port_->AddVirtualChannel(first, end - first) != dataport::Code::kOk) return false;
+    first = end;
+  }
+  return true;
 }
 
 bool Publisher::PublishSensorChannels() {
@@ -111,52 +159,54 @@ bool Publisher::PublishSensorChannels() {
       port_->AddVirtualChannel(0, static_cast<int>(channels_.size())) != dataport::Code::kOk) {
     return false;
   }
-  for (Channel& channel : channels_) {
-    const ChannelRecord& record = channel.record;
-    port_->VrtChnInfo(record.position, platform::ReadField(record.name) + QString(" (%1)").arg(record.node),
-                      platform::ReadField(record.unit), record.rate_hz, record.max_level, record.min_level,
-                      record.reference);
-    port_->SetStatus(record.position, KindOf(record));
-    port_->SetGroupName(record.position, platform::ReadField(record.group));
-    channel.is_pulse = KindOf(record) == ChannelKind::kPulse;
-    channel.view.reset();
-    CheckChannel(channel);
-  }
+  for (Channel& channel : channels_) Describe(channel);
   ShowPublished();
   return true;
+}
+
+void Publisher::Describe(Channel& channel) const {
+  const ChannelRecord& record = channel.record;
+  port_->VrtChnInfo(record.position, platform::ReadField(record.name) + QString(" (%1)").arg(record.node),
+                    platform::ReadField(record.unit), record.rate_hz, record.max_level, record.min_level,
+                    record.reference);
+  port_->SetStatus(record.position, KindOf(record));
+  port_->SetGroupName(record.position, platform::ReadField(record.group));
+  port_->SetID(record.position, channel.id);
+  channel.is_pulse = KindOf(record) == ChannelKind::kPulse;
+  channel.view = View(channel);
 }
 
 void Publisher::ShowPublished() const {
   std::vector<std::optional<PublishedSensor>> published(channels_.size());
   for (const Channel& channel : channels_) {
-    if (!channel.source) continue;
-    PublishedSensor& sensor = published[channel.record.position].emplace(PublishedSensor{channel.source->sensor});
-    port_->IdChanVirt(channel.record.position, &sensor.channel_id);
+    if (channel.source) published[channel.record.position] = {channel.source->sensor, channel.id};
   }
   exchange_.SetPublished(std::move(published));
 }
 
-void Publisher::RestartTiming() {
+void Publisher::DropSamples() {
   for (Channel& channel : channels_) {
     channel.timeline.reset();
     if (channel.source) channel.source->ring->Take(batch_);
   }
 }
 
-bool Publisher::CheckChannel(Channel& channel) const {
-  const int index = port_->IdChanVirt(channel.record.position);
-  if (index < 0) return !channel.view;
-  const auto bits = [](float value) { return std::bit_cast<std::uint32_t>(value); };
-  ServerView view{port_->Commentary(index),
-                  port_->Conversion(index),
-                  {bits(port_->Frequency(index)), bits(port_->MaxLevel(index)), bits(port_->Reference(index))}};
-  if (port_->IdChanVirt(channel.record.position) != index) return true;  // The list has shifted meanwhile.
-  if (channel.view) return view == *channel.view;
-  channel.view = std::move(view);
-  return true;
+/// Empty while the server has no such channel.
+std::optional<Publisher::ServerView> Publisher::View(const Channel& channel) const {
+  return port_->ReadList([&]() -> std::optional<ServerView> {
+    const int index = port_->IdChanVirt(channel.record.position);
+    if (index < 0) return std::nullopt;
+    const auto bits = [](float value) { return std::bit_cast<std::uint32_t>(value); };
+    return ServerView{port_->Commentary(index),
+                      port_->Conversion(index),
+                      {bits(port_->Frequency(index)), bits(port_->MaxLevel(index)), bits(port_->Reference(index))}};
+  });
 }
 
 bool Publisher::PushChannel(Channel& channel, ServerTime server) {
+  const std::optional<ServerView> view = View(channel);
+  if (!view) return !channel.view;
+  if (view != channel.view) Describe(channel);  // Somebody else has changed it.
   if (!channel.source) return true;
   channel.source->ring->Take(batch_);
   if (!channel.view) return true;

@@ -14,7 +14,7 @@ namespace qelora::mbbridge {
 /// channels, so that a computer without smart sensors does not notice it. All of it runs on the data thread.
 class Publisher {
  public:
-  /// Without a port it only drains the sensors' samples.
+  /// The port must keep identities. Without one it only drains the sensors' samples.
   Publisher(dataport::CDataportCtrl* port, ChannelExchange& exchange, std::vector<ChannelRecord> saved);
 
   /// One cycle.
@@ -26,7 +26,7 @@ class Publisher {
 
  private:
   /// What the server says of a channel. It is compared with what it said at first rather than with what it was told,
-  /// since publishing again would not make it take what it did not take before.
+  /// since telling it again would not make it take what it did not take before.
   struct ServerView {
     QString name;
     QString unit;
@@ -37,19 +37,26 @@ class Publisher {
 
   struct Channel {
     ChannelRecord record;
+    int id = 0;
     std::optional<LiveChannel> source = {};
     std::optional<SampleTimeline> timeline = {};
     bool is_pulse = false;
-    std::optional<ServerView> view = {};  ///< Empty while the server has no room for it.
+    std::optional<ServerView> view = {};  ///< Empty until it is described, and while the server has no room for it.
   };
 
   ServerTime TimeNow() const;
   void FollowSensors();
+  /// The place that the channel had until now.
+  std::optional<int> FindFormerPlace(const ListedChannel& listed) const;
+  /// Makes the server's channels the new ones, of which each has its former place or none. Those that stay keep their
+  /// past. False when all must be published anew.
+  bool Rearrange(std::span<const std::optional<int>> former_places);
   bool PublishSensorChannels();
+  void Describe(Channel& channel) const;
   void ShowPublished() const;
-  void RestartTiming();
-  /// Each is false when the channels must be published again.
-  bool CheckChannel(Channel& channel) const;
+  void DropSamples();
+  std::optional<ServerView> View(const Channel& channel) const;
+  /// False when the channels must be published again.
   bool PushChannel(Channel& channel, ServerTime server);
 
   dataport::CDataportCtrl* const port_;

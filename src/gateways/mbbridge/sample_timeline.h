@@ -85,9 +85,9 @@ class SampleTimeline {
   /// Of the samples that have been placed.
   double End() const { return *anchor_s_ + dataport::TimeOfSample(samples_since_anchor_, rate_hz_); }
 
-  const float rate_hz_;
-  const bool follows_server_clock_;
-  const std::size_t telegram_window_;
+  float rate_hz_;
+  bool follows_server_clock_;
+  std::size_t telegram_window_;
 
   std::optional<double> anchor_s_;
   std::int64_t samples_since_anchor_ = 0;

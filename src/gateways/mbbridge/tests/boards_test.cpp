@@ -81,7 +81,30 @@ TEST(Boards, UnpluggingOneLeavesTheOthersSensorsAliveAndWritable) {
   EXPECT_EQ(Load<int>(map.Field("Порог")), 77);
 }
 
-TEST(Boards, AChangedRateRepublishesOnceAndEditsReachOnlyTheSensorThatWasRead) {
+TEST(Boards, AChannelKeepsItsIdentityAndItsPastWhateverOthersComeAndGo) {
+  const QString own = CounterBoard("rs485", "5", 100);
+  const QString other = CounterBoard("spi", "1", 1000);
+  const test::SensorRig rig({own});
+  test::Client client;
+  const int first_place = WaitForSensor(client, "rs485 (2)");
+  const dataport::ChannelRef chosen = client.Ref(first_place).value();
+  const double from_s = client.WaitSeconds(first_place, 0.5);
+  std::set<int> ids_of_other;
+  for (int times = 0; times < 2; ++times) {
+    rig.Rewrite({other, own});
+    const int place = WaitForSensor(client, "spi (2)");
+    ids_of_other.insert(client.ChannelId(place).value());
+    EXPECT_EQ(client.Locate(chosen), place + 1);
+    rig.Rewrite({own});
+    client.WaitForNoChannel("spi (2)");
+  }
+  EXPECT_EQ(ids_of_other.size(), 1u);
+  EXPECT_EQ(client.ChannelId(first_place), chosen.id);
+  const double to_s = client.CurrentTime(first_place);
+  EXPECT_TRUE(CountsUp(client.ReadAt(first_place, to_s, static_cast<int>((to_s - from_s) * 100))));
+}
+
+TEST(Boards, AChangedRateIsToldOnceAndEditsReachOnlyTheSensorThatWasRead) {
   const auto sensor = [](int node) { return SmartSensor(node, {SensorChannel("n", 100, "float", test::Ramp())}); };
   const test::SensorRig rig({SensorBoard("spi", "1", {sensor(1), sensor(2)})});
   test::Client client;
@@ -101,7 +124,7 @@ TEST(Boards, AChangedRateRepublishesOnceAndEditsReachOnlyTheSensorThatWasRead) {
   const int channel = WaitForSensor(client, "n (2)");
   EXPECT_EQ(client.Frequency(channel), 250);
   EXPECT_TRUE(CountsUp(client.ReadNext(channel, 250)));
-  EXPECT_EQ(changes.count(QVariantList{server::kChannelDescribed}), 2);
+  EXPECT_EQ(changes.count(QVariantList{server::kChannelDescribed}), 1);
 
   // A name that somebody else changes comes back.
   server::ServerInfoS& info = client.PointAllInfo();

@@ -1,5 +1,7 @@
 // The list of channels and the times of their samples.
 
+#include <set>
+
 #include "gateways/mbbridge/publisher.h"
 #include "gateways/mbbridge/sample_timeline.h"
 #include "scenario.h"
@@ -20,11 +22,14 @@ TEST(ChannelList, EachSavedRecordStandsForOnePresentChannelAndTakesItsValues) {
   const std::vector present{NamedRecord("twin", 3, 0, 50), NamedRecord("twin", 3, 38), NamedRecord("new", 2)};
 
   QStringList list;
-  for (const auto& [record, source] : MergeChannelList(ReadChannelList(path), present)) {
+  std::set<int> ids;
+  for (const auto& [record, source, id] : MergeChannelList(ReadChannelList(path), present)) {
     list << QString("%1 %2 %3 Hz ").arg(record.position).arg(record.name).arg(record.rate_hz) +
                 (record.is_present ? QString::number(source.value()) : "absent");
+    ids.insert(id);
   }
   EXPECT_THAT(list, testing::ElementsAre("0 new 10 Hz 2", "1 twin 50 Hz 0", "2 twin 10 Hz 1", "3 away 10 Hz absent"));
+  EXPECT_EQ(ids.size(), 4u);
   EXPECT_EQ(test::ReadFile(path).at(472), 0);
   EXPECT_TRUE(ReadChannelList(test::WriteFile(path, test::ReadFile(path).first(477))).empty());
 }
@@ -123,7 +128,7 @@ TEST(Publisher, DoesNotRepublishWhatTheServerCannotTake) {
   }
   ChannelExchange exchange;
   exchange.SetLive(live);
-  dataport::CDataportCtrl port;
+  dataport::CDataportCtrl port(nullptr, {.keeps_identities = true});
   Publisher publisher(&port, exchange, {});
   publisher.PushSensorData();
   EXPECT_EQ(client.QuanChan(), 271);
