@@ -126,6 +126,32 @@ TEST_F(Netfetch, AHostileSenderHoldsUpNeitherTheWindowNorTheOthers) {
   EXPECT_TRUE(IsUnbroken(3, 0, std::max(from_s, to_s - 5), to_s));
 }
 
+TEST_F(Netfetch, ABadLineNeitherLosesNorFalsifiesNorRepeatsWhatCameWhole) {
+  QStringList addresses;
+  for (int host = 2; host < 8; ++host) {
+    peer_.Run(QString("s%1 = Sender(%1, start).babble(3)").arg(host));
+    addresses << QString("127.0.0.%1").arg(host);
+  }
+  const RemoteWindow fetch("netfetch", addresses);
+  std::map<int, double> reached_s;
+  while (client_->WorkingTime() < 20) {
+    RunEventsFor(std::chrono::milliseconds(5));
+    for (int id = 32; id < 128; ++id) {
+      const std::optional<int> index = client_->FindChannelById(id);
+      const double now_s = index ? client_->CurrentTime(*index) : 0;
+      if (!index || client_->ChannelId(*index) != id) continue;
+      EXPECT_GE(now_s, reached_s[id]) << id;
+      reached_s[id] = now_s;
+    }
+  }
+  EXPECT_EQ(reached_s.size(), 18);
+  for (const auto& [id, end_s] : reached_s) {
+    const int size = static_cast<int>(std::lround(end_s * 1000));
+    const QString path = WriteSamples("read", client_->ReadAt(client_->FindChannelById(id).value(), end_s, size));
+    EXPECT_EQ(peer_.Run(QString("s%1.faults(%2, '%3')").arg(id / 16).arg(id % 16).arg(path)), "0") << id;
+  }
+}
+
 TEST_F(Netfetch, ARowShowsNoSpeedWhileItsSenderIsSilent) {
   peer_.Run("s = Sender(2, start).stream(1)");
   RemoteWindow fetch("netfetch", {"127.0.0.2"});

@@ -15,6 +15,12 @@ using dataport::WriteCode;
 /// A block of the greatest size tells of a gap before it, but not so soon after time zero.
 constexpr std::int64_t kEarliestGapSample = 60'000;
 
+/// A sender whose time goes back by less waits until it has passed.
+constexpr double kLeastStepBackS = 2;
+
+/// A broken line takes away no channel that is soon back.
+constexpr std::chrono::minutes kLongestReturn{1};
+
 /// A backlog is full at a second of samples, within these. With one more block it still goes in one write.
 constexpr double kLeastFullBacklog = 25'000;
 constexpr double kMostFullBacklog = server::kRingSizes[0] / 2 - net::kMostSamples;
@@ -73,9 +79,10 @@ void Feed::Describe(const std::vector<net::ChannelDescription>& descriptions,
   is_cut_off_ = false;
 }
 
-void Feed::CutOff() {
+void Feed::CutOff(bool may_return) {
   const std::lock_guard lock(mutex_);
   is_cut_off_ = true;
+  return_.setRemainingTime(may_return ? kLongestReturn : std::chrono::minutes(0));
   for (const auto& channel : channels_) {
     const std::lock_guard channel_lock(channel->mutex_);
     channel->facts_.is_cut_off = true;
@@ -105,14 +112,21 @@ std::optional<int> Feed::Put(const net::SampleBlock& block, double shift_s) {
   // Rounded apart, so that blocks join whatever fraction of a sample the shift is.
   const std::int64_t end = SampleAtTime(block.end_time_s, rate_hz) + SampleAtTime(shift_s, rate_hz);
   const bool follows_gap = block.samples.size() == net::kMostSamples && channel.reached_sample_ > kEarliestGapSample;
-  if (!channel.backlog_.Add(end, block.samples) || follows_gap) has_loss_ = true;
+  const std::int64_t back = channel.reached_sample_ - end;
+  // What has come before would take the channel's time back, unless the sender's own has gone there.
+  const bool may_repeat = back < SampleAtTime(kLeastStepBackS, rate_hz);
+  const std::int64_t repeated = may_repeat ? std::ssize(block.samples) + back : 0;
+  const std::span<const float> news =
+      block.samples.subspan(std::clamp<std::int64_t>(repeated, 0, block.samples.size()));
+  if (news.empty()) return channel.write_code_;
+  if (!channel.backlog_.Add(end, news) || follows_gap) has_loss_ = true;
   channel.reached_sample_ = end;
   return channel.write_code_;
 }
 
 FedChannels Feed::Channels() const {
   const std::lock_guard lock(mutex_);
-  return is_cut_off_ ? FedChannels() : channels_;
+  return is_cut_off_ && return_.hasExpired() ? FedChannels() : channels_;
 }
 
 void Feed::Suspend(int code) {
@@ -128,6 +142,7 @@ void Feed::Clear() {
   for (const auto& channel : channels_) {
     const std::lock_guard channel_lock(channel->mutex_);
     channel->backlog_.Clear();
+    channel->reached_sample_ = 0;
     channel->write_code_ = 0;
     channel->drained_.notify_one();
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -53,8 +54,8 @@ class Feed {
   /// A channel that was there before, wherever it stood, stays the same object. Its identity tells it from a namesake,
   /// so give the statuses with the descriptions unless they never come.
   void Describe(const std::vector<net::ChannelDescription>& descriptions, std::span<const net::ChannelStatus> statuses);
-  /// The connection has ended.
-  void CutOff();
+  /// The connection has ended. The channels are there for another minute if it `may_return`.
+  void CutOff(bool may_return);
 
   /// Waits while about a second of the channel is still to be written; false when that is so even after `patience`.
   /// What is not read from the connection meanwhile stays with the sender, so a slow publisher loses none of it.
@@ -63,7 +64,7 @@ class Feed {
   /// write, and nothing for a channel that was not described.
   std::optional<int> Put(const net::SampleBlock& block, double shift_s);
 
-  /// Empty when cut off.
+  /// That the server should have.
   FedChannels Channels() const;
   /// Of a feed that has no room in the server, or that a record keeps out of it: `code` answers all its blocks, which
   /// are dropped.
@@ -79,6 +80,7 @@ class Feed {
   mutable std::mutex mutex_;
   FedChannels channels_;
   bool is_cut_off_ = true;
+  QDeadlineTimer return_;
   std::optional<int> suspension_;
   std::atomic<bool> has_loss_ = false;
 };

@@ -213,6 +213,44 @@ class Sender:
         background(serve)
         return self
 
+    def babble(self, channels, rate=1000):
+        """Serves one receiver after another over a bad line: messages stutter, come twice, come damaged as well, and the
+        line ends at any byte. `sent` has the samples that went out whole, and NaN for others."""
+        random = np.random.default_rng(self.host)
+        self.sent = np.full((channels, 1000 * rate), np.nan, '<f4')
+        numbers = [16 * self.host + k for k in range(channels)]
+
+        def talk():
+            self.accept()
+            self.send(packed(description([f'{self.host}.{k}' for k in range(channels)], rate)) + status(numbers))
+            end = int(time.time() - self.start) * rate  # It begins with up to a second that it may have sent before.
+            while True:
+                time.sleep(random.choice([0.01, 0.1, 0.1, 0.5]))
+                first, end = end, int((time.time() - self.start) * rate)
+                for k, number in enumerate(numbers):
+                    samples = number * RAMP + np.arange(first, end) % RAMP
+                    raw = block(k, end / rate, self.start, samples)
+                    damaged = bytearray(packed(raw))
+                    damaged[random.integers(8, len(damaged))] ^= 1 << random.integers(8)
+                    messages = [raw, packed(raw), damaged][random.integers(2):random.integers(2, 4)]
+                    for place in random.permutation(len(messages)):
+                        data = messages[place]
+                        if random.random() < 0.01:
+                            self.send(data[:random.integers(len(data))])
+                            return self.leave()
+                        if data is not damaged:
+                            self.sent[k, first:end] = samples
+                        self.send(data, int(random.choice([7, 99, 1 << 30])))
+
+        background(lambda: [talk() for _ in iter(int, 1)])
+        return self
+
+    def faults(self, channel, path):
+        """How many samples of a file, which begins at time 0, are not those that were sent."""
+        got = np.fromfile(path, '<f4')
+        sent = self.sent[channel, :len(got)]
+        return int(np.sum((got != sent) & ~(np.isnan(got) & np.isnan(sent))))
+
 
 for line in sys.stdin:
     try:
