@@ -112,11 +112,12 @@ TEST(Calibration, RecordsAreCountedThroughADigitalModule) {
 }
 
 TEST(Sensor, DescribesItsOwnChannel) {
-  const Rig rig({.type = 12,
-                 .inputs = {Dc(1)},
-                 .more_keys = R"("sensor": {"name": "Датчик", "unit": "Па", "sensitivity": 0.05, "reference": 2e-5})"});
+  const Rig rig(
+      {.type = 12,
+       .inputs = {Dc(1)},
+       .more_keys = R"("sensor": {"name": "Датчик\t№\n1", "unit": "Па", "sensitivity": 0.05, "reference": 2e-5})"});
   Client client;
-  EXPECT_EQ(client.Commentary(0), "Датчик");
+  EXPECT_EQ(client.Commentary(0), "Датчик № 1") << "as one cell of one line in every table";
   EXPECT_EQ(client.Conversion(0), "Па");
   EXPECT_FLOAT_EQ(client.Reference(0), 2e-5f);
   EXPECT_THAT(client.ReadNext(0, 10), Each(FloatNear(20, 0.01f)));

@@ -1,5 +1,6 @@
 #include "server/acqserver/server_block.h"
 
+#include "formats/one_line.h"
 #include "platform/key_value_file.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
@@ -59,8 +60,8 @@ ChanParamS DefaultParameters(const QString& name, QStringView unit) {
   parameters.Sense = kDefaultSense;
   parameters.Amplify = 1;
   parameters.Reference = kDefaultReference;
-  platform::WriteField(parameters.Commentary, name);
-  platform::WriteField(parameters.Unit, unit);
+  platform::WriteField(parameters.Commentary, formats::OneLine(name));
+  platform::WriteField(parameters.Unit, formats::OneLine(unit.toString()));
   return parameters;
 }
 

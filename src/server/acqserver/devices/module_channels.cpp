@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "formats/one_line.h"
 #include "platform/text.h"
 #include "qxadc/device_type.h"
 #include "server/acqserver/journal.h"
@@ -50,14 +51,15 @@ void TakeSensor(const Module& module, int input, ChanParamS& parameters) {
   }
   const qxadc::SensorSummary summary = qxadc::ReadSensorSummary(module.info);
   if (summary.state == 0 && !summary.unit.empty() && summary.unit != kNoSensorUnit) {
-    platform::WriteField(parameters.Unit, platform::FromAnsi(summary.unit).left(kLongestSensorUnit));
+    platform::WriteField(parameters.Unit, formats::OneLine(platform::FromAnsi(summary.unit).left(kLongestSensorUnit)));
     parameters.Reference = summary.reference;
   }
 }
 
 void TakeSimulatedSensor(const qxadc::SensorChannel& sensor, ChanParamS& parameters) {
-  if (!sensor.name.empty()) platform::WriteField(parameters.Commentary, platform::FromAnsi(sensor.name));
-  platform::WriteField(parameters.Unit, platform::FromAnsi(sensor.unit));
+  const auto text = [](const std::string& ansi) { return formats::OneLine(platform::FromAnsi(ansi)); };
+  if (!sensor.name.empty()) platform::WriteField(parameters.Commentary, text(sensor.name));
+  platform::WriteField(parameters.Unit, text(sensor.unit));
   parameters.Sense = sensor.sensitivity;
 }
 
