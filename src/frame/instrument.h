@@ -58,6 +58,13 @@ class Instrument : public CDialog_QEL {
     return collected;
   }
 
+  /// `CollectedSettings`, and the channels among which those choose: for a dialog, during which the list may shift.
+  struct Shown {
+    Settings settings;
+    ChannelList channels;
+  };
+  Shown ShownSettings() { return {.settings = CollectedSettings(), .channels = channels()}; }
+
  protected:
   explicit Instrument(const ProgramInfo& info) : CDialog_QEL(info, sizeof(Settings)), chosen_(info.settings.channels) {}
 

@@ -134,8 +134,8 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 
 void MainDialog::OpenParameters() {
   if (channels().Count() == 0) return;
-  const frame::ChannelList shown = channels();
-  ParametersDialog dialog(CollectedSettings(), shown, this);
+  const auto [present, shown] = ShownSettings();
+  ParametersDialog dialog(present, shown, this);
   if (dialog.exec() == Accepted) RequestApply(dialog.Result(), shown);
 }
 

@@ -92,8 +92,8 @@ analysis::SpectrumInfo CcrossoctaveDlg::Describe() const {
 }
 
 void CcrossoctaveDlg::OpenParameters() {
-  const frame::ChannelList shown = channels();
-  ParametersDialog dialog(CollectedSettings(), shown, this);
+  const auto [present, shown] = ShownSettings();
+  ParametersDialog dialog(present, shown, this);
   if (dialog.exec() == Accepted) RequestApply(dialog.ChosenSettings(), shown);
 }
 

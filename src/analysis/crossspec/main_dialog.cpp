@@ -72,8 +72,8 @@ void MainDialog::CollectSettings(Settings& settings) {
 }
 
 void MainDialog::OpenParameters() {
-  const frame::ChannelList shown = channels();
-  ParametersDialog dialog(CollectedSettings(), comment_, shown, this);
+  const auto [present, shown] = ShownSettings();
+  ParametersDialog dialog(present, comment_, shown, this);
   if (dialog.exec() != Accepted) return;
   comment_ = dialog.ChosenComment();
   RequestApply(dialog.ChosenSettings(), shown);

@@ -120,8 +120,8 @@ void CMultiscopeDlg::OnApplyParameters(const Settings& previous, SettingsSource 
 }
 
 void CMultiscopeDlg::OpenParameters() {
-  const frame::ChannelList shown = channels();
-  SettingsDialog dialog(CollectedSettings(), shown, side_->journal->isChecked(), this);
+  const auto [present, shown] = ShownSettings();
+  SettingsDialog dialog(present, shown, side_->journal->isChecked(), this);
   if (dialog.exec() == Accepted) RequestApply(dialog.settings(), shown);
 }
 

@@ -143,8 +143,7 @@ void MainDialog::RenewChildWindows(const Settings& previous) {
 }
 
 void MainDialog::OpenParameters() {
-  const Settings present = CollectedSettings();
-  const frame::ChannelList shown = channels();
+  const auto [present, shown] = ShownSettings();
   ParametersDialog dialog(present, shown, this);
   if (dialog.exec() != Accepted) return;
   RequestApply(dialog.settings(), shown);

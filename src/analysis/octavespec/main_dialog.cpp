@@ -163,8 +163,7 @@ void COctavespecDlg::RenewChildWindows() {
 }
 
 bool COctavespecDlg::EditParameters() {
-  const Settings present = CollectedSettings();
-  const frame::ChannelList shown = channels();
+  const auto [present, shown] = ShownSettings();
   Param dialog(present, shown, this);
   if (dialog.exec() != Accepted) return false;
   RequestApply(dialog.settings(), shown);

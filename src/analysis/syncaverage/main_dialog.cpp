@@ -147,8 +147,8 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 void MainDialog::OpenParameters() {
-  const frame::ChannelList shown = channels();
-  ParametersDialog dialog(CollectedSettings(), shown, this);
+  const auto [present, shown] = ShownSettings();
+  ParametersDialog dialog(present, shown, this);
   if (dialog.exec() == Accepted) RequestApply(dialog.Result(), shown);
 }
 

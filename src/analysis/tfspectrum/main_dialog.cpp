@@ -117,8 +117,8 @@ void MainDialog::OnServerModify(int) {
 }
 
 void MainDialog::OpenParameters() {
-  const frame::ChannelList shown = channels();
-  ParametersDialog dialog(settings(), shown, this);
+  const auto [present, shown] = ShownSettings();
+  ParametersDialog dialog(present, shown, this);
   if (dialog.exec() == Accepted) RequestApply(dialog.settings(), shown);
 }
 

@@ -120,8 +120,8 @@ void MainDialog::ForgetResults() {
 }
 
 void MainDialog::OpenParameters() {
-  const frame::ChannelList shown = channels();
-  ParametersDialog dialog(settings(), shown, this);
+  const auto [present, shown] = ShownSettings();
+  ParametersDialog dialog(present, shown, this);
   if (dialog.exec() != Accepted) return;
   Settings wanted = CollectedSettings();
   dialog.WriteTo(wanted);

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <numbers>
 #include <optional>
+#include <thread>
 
 #include "activex/spectrogram/spectrogram_view.h"
 #include "analysis/common/tests/view_value.h"
@@ -30,6 +31,7 @@ namespace {
 using analysis::CrossPoint;
 using analysis::WindowKind;
 using namespace test;
+using namespace std::chrono_literals;
 
 QELORA_INSTRUMENT_SCENARIO(crossspec, .settings_file = "crossspec01.cfg", .block_size = 54'464, .copy_data_code = 3,
                            .family = frame::Family::kOlder, .probe = {332, 4});
@@ -163,6 +165,18 @@ TEST_F(Crossspec, ReadsASlowerChannelAtTheFirstOnesRateAndSurvivesItsGaps) {
     publish();
     return pieces > enough && std::abs(analyser.spectrum()[kToneLine].ResponseModulus() - 1) < 0.002;
   }));
+}
+
+TEST_F(Crossspec, ParametersThatAreOpenedWhileTheListShiftsNameTheSameChannels) {
+  auto leaving = std::make_unique<Publisher>("leaving", 100);
+  const Publisher neighbour("neighbour", 25'000), staying("staying", 25'000);
+  Analyser analyser;
+  ASSERT_TRUE(WaitFor([&] { return analyser.channels().Names().endsWith("staying"); }));
+  analyser.Edit([&](Settings& s) { s.channels[1] = analyser.channels().Count() - 1; });
+  leaving.reset();
+  while (analyser.port().QuanChan() == analyser.channels().Count()) std::this_thread::sleep_for(1ms);
+  analyser.ChangeParameters([](QWidget&) {});
+  EXPECT_TRUE(analyser.Pair().endsWith("-staying")) << analyser.Pair().toStdString();
 }
 
 TEST_F(Crossspec, AnotherChannelThatComesOrIsDescribedAnewRepeatsNoBlocks) {
