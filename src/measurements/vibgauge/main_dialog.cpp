@@ -124,8 +124,8 @@ std::optional<MainDialog::Reading> MainDialog::Measure(VibrationChain& engine, f
 }
 
 void MainDialog::MeasureAll(std::span<Job> jobs) {
-  // Only a meter of one channel publishes its signals.
-  if (jobs.size() == 1) return MultiMeter::MeasureAll(jobs);
+  // Only a meter of one channel publishes its signals, and only a guard needs the upper parts of the bands.
+  if (jobs.size() == 1 || settings().threshold_control) return MultiMeter::MeasureAll(jobs);
   for (Job& job : jobs) batch_.Add(job.engine, job.block.buffer, job.block.result, job.reading);
   batch_.Run();
 }

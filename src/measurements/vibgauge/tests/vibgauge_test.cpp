@@ -325,6 +325,20 @@ TEST_F(Vibgauge, ServesManyChannelsForAHost) {
   EXPECT_EQ(Client().QuanChan(), 3) << "a hosted meter publishes nothing";
 }
 
+TEST_F(Vibgauge, GuardsTheCurrentOneOfManyChannelsAlsoWhileItsFiltersSettle) {
+  constexpr double kBetweenTheSensorsMm = 0.004, kLongestSettlingS = 12;
+  HostedProgram meter("vibgauge");
+  for (const auto& [code, value] : {std::pair(3, 1e9), {4, 1e9}, {5, kBetweenTheSensorsMm}, {6, 1}, {8, 1}, {11, 1}}) {
+    meter.SetParam(code, value);
+  }
+  Client client;
+  const double start_s = client.CurrentTime(0);
+  EXPECT_EQ(client.GetDigOutput(0), 0);
+  for (const auto& [code, value] : {std::pair(-1, 1), {-5, 0}, {-2, 0}, {0, 1}}) meter.SetParam(code, value);
+  EXPECT_TRUE(WaitFor([&] { return client.GetDigOutput(0) != 0; }));
+  EXPECT_LT(client.CurrentTime(0) - start_s, kLongestSettlingS / 2);
+}
+
 TEST_F(Vibgauge, AnAlarmPressesControlSpaceOnTheDesktop) {
   const Desktop desktop;
   xcb_connection_t* x = xcb_connect(nullptr, nullptr);
