@@ -59,6 +59,8 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
       } else if (!shown[index].own) {
         choice.meant = shown[index].Ref();
       }
+    } else if (!is_known && shown[index].from_record && shown[index].id == id) {
+      choice.place_in_record = index;
     } else if (!is_known) {
       choice.meant = shown[index].id == id ? shown[index].Ref() : dataport::ChannelRef{.id = id};
       choice.place = index;

@@ -43,6 +43,12 @@ class ProgramOnAChannel {
     return Place(present);
   }
 
+  QString TakeFromPanel(ChoiceBlock sent, const ChannelList& list) {
+    block = sent;
+    Take(list, SettingsSource::kPanel);
+    return Place(list);
+  }
+
   std::int32_t StoredId() const {
     ChoiceBlock stored = block;
     choice_.NameMeant(stored);
@@ -77,6 +83,7 @@ TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords)
   EXPECT_EQ(program.Place(record), "second") << "at its place";
   EXPECT_EQ(program.Pick(2, record, record), "third");
   EXPECT_EQ(program.Place(record), "third");
+  EXPECT_EQ(program.TakeFromPanel({1, 1}, record), "second");
   EXPECT_EQ(program.StoredId(), 20);
   EXPECT_EQ(program.Place(live), "b") << "A place in a record means nothing afterwards.";
 
