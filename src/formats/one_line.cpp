@@ -5,11 +5,13 @@
 namespace qelora::formats {
 
 QString OneLine(QString text) {
-  const auto breaks = [](QChar letter) {
-    return letter.category() == QChar::Other_Control || letter == QChar::LineSeparator ||
-           letter == QChar::ParagraphSeparator;
+  const auto is_within = [](QChar letter, char16_t first, char16_t last) { return letter >= first && letter <= last; };
+  const auto disturbs = [=](QChar letter) {
+    // The separators of lines and paragraphs, embeddings and overrides; isolates.
+    return letter.category() == QChar::Other_Control || is_within(letter, 0x2028, 0x202E) ||
+           is_within(letter, 0x2066, 0x2069);
   };
-  std::ranges::replace_if(text, breaks, QChar(' '));
+  std::ranges::replace_if(text, disturbs, QChar(' '));
   return text;
 }
 

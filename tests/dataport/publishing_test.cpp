@@ -243,9 +243,10 @@ TEST_F(Publishing, DescriptionReachesReadersAndOnlyAChangeIsAnnounced) {
 TEST_F(Publishing, NamesStayOneCellOfOneLine) {
   CDataportCtrl port;
   ASSERT_EQ(port.ConnectVrtCh(1), 0);
-  ASSERT_EQ(port.VrtChnInfo(0, "A\tB\nC", "m\rs", 50, 1, 1, 1), 0);
+  ASSERT_EQ(port.VrtChnInfo(0, "A\tB\nC\u202ED", "m\rs", 50, 1, 1, 1), 0);
   ASSERT_EQ(port.SetGroupName(0, "D\nE"), 0);
-  EXPECT_EQ(client_.Commentary(1) + client_.Conversion(1) + client_.GroupName(1), "A B Cm sD E");
+  EXPECT_EQ(client_.Commentary(1) + client_.Conversion(1) + client_.GroupName(1), "A B C Dm sD E")
+      << "nor does one turn the value after it";
 }
 
 TEST_F(Publishing, DeletingAndAddingRenumbersTheRestWithTheirSamples) {
