@@ -1,12 +1,12 @@
 #include "registration/autolog/session.h"
 
-#include <QFileInfo>
 #include <algorithm>
 
 #include "formats/folder_list.h"
 #include "qxadc/device_type.h"
 #include "qxadc/status.h"
 #include "registration/autolog/card/names.h"
+#include "registration/autolog/card/upload.h"
 #include "registration/autolog/journal.h"
 #include "server/pathctl/suite_files.h"
 
@@ -116,26 +116,8 @@ void Session::Download(std::vector<CardFileEntry> files, const QString& folder) 
 }
 
 void Session::Upload(const QStringList& paths) {
-  std::int64_t total_bytes = 0;
-  for (const QString& path : paths) total_bytes += QFileInfo(path).size();
-  ProgressMeter meter(total_bytes, events_.progress);
-  const auto count = [&](int bytes) {
-    meter.Add(bytes);
-    return !stop_.stop_requested();
-  };
-  // Without the names on the card, a file could replace another.
-  if (!ListCard()) return;
-  for (const QString& path : paths) {
-    if (stop_.stop_requested()) return;
-    const QString name = QFileInfo(path).fileName();
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly)) {
-      events_.report("Не удалось открыть файл " + path + ": " + file.errorString());
-      continue;
-    }
-    meter.StartFile(name, file.size());
-    if (card_.UploadCardFile(file, CardNameOf(name, listing_.Names()), count) && !ListCard()) return;
-  }
+  const auto list_card = [this] { return ListCard() ? std::optional(listing_.Names()) : std::nullopt; };
+  UploadFiles(card_, paths, {events_.report, events_.progress, list_card}, stop_);
 }
 
 QDateTime Session::SetRecorderClocks() {

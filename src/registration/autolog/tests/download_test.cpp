@@ -223,6 +223,34 @@ TEST_F(Download, AFileThatFailsIsReportedOnceAndLeavesNoSignals) {
   expect_failure(std::strerror(ENOTDIR), 0);
 }
 
+TEST_F(Download, ACopyThatAFullDiskHasCutGoesThroughWhenRepeatedAndLeavesWhatWasThere) {
+  MakeFiles(R"(
+configure(1, 1)
+put('OLD.DAT', header(1, code=2), np.ones(99, '<i2'))
+put('REC.DAT', header(1, code=2), np.full(5000, 4096, '<i2')))");
+  Copy(14, "OLD");
+  const QStringList old_paths = Outputs();
+  const auto old_bytes = [&] {
+    QByteArray bytes;
+    for (const QString& path : old_paths) bytes += test::ReadFile(output_ + path);
+    return bytes;
+  };
+  const QByteArray before = old_bytes();
+  ASSERT_THAT(old_paths, SizeIs(3));
+  for (const rlim_t room : {5'000, 15'000}) {  // For a part of the raw copy, and of the signal.
+    const auto restore = test::LimitFileSize(room);
+    Copy(14);
+  }
+  EXPECT_THAT(reports_, SizeIs(2));
+  Copy(14);
+  EXPECT_THAT(reports_, SizeIs(2));
+  EXPECT_EQ(old_bytes(), before);
+  QStringList samples = Outputs("*.ana");
+  samples.removeOne(old_paths.filter(".ana").value(0));
+  ASSERT_THAT(samples, SizeIs(1));
+  EXPECT_THAT(Samples(samples[0]), testing::AllOf(SizeIs(5000), testing::Each(1)));
+}
+
 TEST_F(Download, AChannelThatIsNotInCalibrCfgComesInMillivoltsAndIsJournalled) {
   MakeFiles("configure(1, 0.01); put('REC1.DAT', header(2, code=2, step=0.002), np.array([10, 5], '<i2'))");
   Copy(14);
@@ -240,6 +268,25 @@ TEST_F(Download, AFullCardIsToldAndKeepsNoPartOfAFile) {
   EXPECT_FALSE(card_link_.UploadCardFile(QByteArray(2000, 'x'), "A.BIN"));
   EXPECT_TRUE(reports_.join('|').startsWith("Файл A.BIN не записан")) << qPrintable(reports_.join('|'));
   EXPECT_THAT(QDir(card_).entryList(QDir::Files), ElementsAre("info.adc"));
+}
+
+TEST_F(Download, AnUploadReplacesNothingAlsoWhenTheCardCannotBeListed) {
+  MakeFiles("put('info.adc'); put('A.BIN', b'old')");
+  const QString path = test::WriteFile(test::ScratchPath("A.BIN"), "new");
+  const auto upload = [&] {
+    const auto list_card = [this] {
+      const std::optional<CardListing> listing = card_link_.ListCard();
+      return listing ? std::optional(listing->Names()) : std::nullopt;
+    };
+    UploadFiles(card_link_, {path}, {report_, [](const auto&) {}, list_card});
+    EXPECT_EQ(test::ReadFile(card_ + "A.BIN"), "old");
+    return QDir(card_).entryList(QDir::Files).size();
+  };
+  spoil_ = [](CardCommand& reply) { reply.length = 239'905; };
+  EXPECT_EQ(upload(), 2);
+  EXPECT_THAT(reports_, SizeIs(1));
+  spoil_ = {};
+  EXPECT_EQ(upload(), 3);
 }
 
 TEST_F(Download, AnImpossibleDirectoryAndALostUploadBlockFail) {

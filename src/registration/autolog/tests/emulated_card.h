@@ -3,6 +3,7 @@
 #include "formats/folder_list.h"
 #include "qxadc/status.h"
 #include "registration/autolog/card/download.h"
+#include "registration/autolog/card/upload.h"
 #include "registration/autolog/tests/fixtures.h"
 #include "simulator/wire/recorder.h"
 
