@@ -118,7 +118,8 @@ void CEventsDetectionDlg::RefuseSignal() {
 }
 
 void CEventsDetectionDlg::ShowSettings() {
-  charts_->SetUp(settings(), channels(), port().StartTimeByClock() + port().CurrentTime(settings().channels[0]));
+  charts_->SetUp(settings(), channels(),
+                 port().StartTimeByClock(settings().channels[0]) + port().CurrentTime(settings().channels[0]));
   auto_scale_->setChecked(settings().auto_scale);
   for (int c = 0; c < kVectorComponents; ++c) {
     levels_[c]->setVisible(c < settings().components);
@@ -222,7 +223,7 @@ void CEventsDetectionDlg::SetFrozen(bool frozen) {
 void CEventsDetectionDlg::ProcessDataBlock(frame::Block& block) {
   // The server's notice of a new rate is on its way, and brings a new worker.
   if (block.shape.rate_hz != writer_.rate_hz) return;
-  Results results = worker_->Process(block.samples, block.end, port().StartTimeByClock());
+  Results results = worker_->Process(block.samples, block.end, port().StartTimeByClock(block.channels.front()));
   progress_.Post(worker_->WarmUpSeconds());
   if (detection_channel_) detection_channel_->Put(block.end - block.shape.length, results.detection);
   HandOver(std::move(results));

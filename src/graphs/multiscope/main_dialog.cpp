@@ -115,7 +115,7 @@ void MainDialog::FollowPulseLength(const graphs::Sweep& sweep) {
 
 void MainDialog::ShowCursorTime() {
   const double before_end_s = (1 - screen_->CursorShare()) * sweep_.Length() / sweep_.rate_hz;
-  TimeTexts texts = TimeTextsOf(sweep_.end_s - before_end_s, port().StartTimeByClock());
+  TimeTexts texts = TimeTextsOf(sweep_.end_s - before_end_s, port().StartTimeByClock(settings().channels[0]));
   // A table counts from its own start, and does not tell when that was.
   if (shows_table_) texts = {.relative = texts.relative};
   side_->ShowTime(texts);

@@ -20,13 +20,13 @@ constexpr int kRoundsBeforeStop = 1000;
 /// A header names the whole second in which the record begins, or the next one when that is so near.
 constexpr double kNextSecondS = 0.1;
 
-formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const Channel& channel,
-                                    const QDateTime& start) {
+formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const Channel& channel, double begin_s) {
   const int index = channel.index;
+  const double start_s = port.StartTimeByClock(index) + begin_s + kNextSecondS;
   return {.name = channel.name,
           .unit = port.Conversion(index),
           .rate_hz = channel.rate_hz,
-          .start = start,
+          .start = QDateTime::fromSecsSinceEpoch(std::floor(start_s)),
           .min_level = port.MinLevel(index),
           .max_level = port.MaxLevel(index),
           .sense = port.Sense(index),
@@ -46,15 +46,13 @@ Record::Record(dataport::CDataportCtrl& port, SampleWriter& disk, const QString&
     : port_(port), disk_(disk), folder_(folder), span_(span), warn_(std::move(warn)), buffer_(kLongestPiece) {
   const std::vector<Channel> present = FindAgain(channels);
   if (present.empty()) return;
-  const QDateTime start =
-      QDateTime::fromSecsSinceEpoch(std::floor(port.StartTimeByClock() + span.begin_s + kNextSecondS));
 
   QDir().mkpath(folder);
   const std::vector<formats::SignalPair> pairs = formats::FreeSignalPairs(folder, present.size());
   for (std::size_t i = 0; i < present.size(); ++i) {
     tracks_.emplace_back(port, present[i], span, pairs[i]);
     OutputFile(pairs[i].header_path, OutputFile::Mode::kReplace)
-        .Write(formats::FormatSignalHeader(Describe(port, present[i], start)));
+        .Write(formats::FormatSignalHeader(Describe(port, present[i], span.begin_s)));
     files_ << pairs[i].header_path << pairs[i].samples_path;
   }
 }
@@ -63,7 +61,7 @@ void Record::Tick(int most_lag_ticks) {
   CopyRounds(kRoundsPerTick, false);
   for (Track& track : tracks_) {
     const double patience = std::max(1.0, 2 / (track.channel().rate_hz * kMostLagSeconds));
-    if (!track.IsCopying() || track.CountLag() <= patience * most_lag_ticks) continue;
+    if (!track.IsCopying() || track.CountLag(port_) <= patience * most_lag_ticks) continue;
     while (CopyBlock(track, true)) continue;
     track.Close();
     warn_(QString("Данные канала «%1» не поступают, его запись в %2 прекращена.").arg(track.Name(), folder_));

@@ -277,7 +277,7 @@ void Recorder::ReportProgress(const Record& record) {
 bool Recorder::IsSuccessorDue(const Record& record) const {
   if (!order_.continuous) return false;
   // Waiting for a channel that is late would let the rings of the others be overwritten.
-  return !record.IsOpen() || (record.HasCompleteTrack() && port_.WorkingTime() > record.Span().end_s);
+  return !record.IsOpen() || (record.HasCompleteTrack() && PresentTime() > record.Span().end_s);
 }
 
 double Recorder::SuccessorBegin(const Record& record) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace qelora::writer {
 
@@ -39,9 +40,14 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::sp
   if (code != Code::kOk) NoteGaps(block);
   disk.Write(file_, block);
   next_ += count;
-  lag_ticks_ = 0;
   if (IsComplete()) Close();
   return true;
+}
+
+int Track::CountLag(dataport::CDataportCtrl& port) {
+  const std::int64_t reached = cursor_.IsInPlace() ? port.CurrentSample(cursor_.index()) : reached_;
+  if (std::exchange(reached_, reached) != reached) lag_ticks_ = 0;
+  return lag_ticks_++;
 }
 
 void Track::NoteGaps(std::span<const float> block) {

@@ -42,8 +42,8 @@ class Track {
   bool CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
                  const std::function<void()>& before_loss);
 
-  /// Ends a tick, and returns for how many in a row nothing has been copied.
-  int CountLag() { return lag_ticks_++; }
+  /// Ends a tick, and returns for how many in a row the channel has stood still.
+  int CountLag(dataport::CDataportCtrl& port);
 
   /// Leaves the file as far as it has got.
   void Close() { file_.reset(); }
@@ -68,6 +68,7 @@ class Track {
   std::int64_t end_;
   std::int64_t block_samples_;
   std::vector<Gap> gaps_;
+  std::int64_t reached_ = 0;
   int lag_ticks_ = 0;
   std::shared_ptr<OutputFile> file_;
   std::weak_ptr<OutputFile> open_file_;

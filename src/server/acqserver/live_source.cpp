@@ -64,7 +64,8 @@ LiveSource::LiveSource(const SharedState& state, ChannelTable& table, DeviceWatc
       watcher_(watcher),
       settings_(pathctl::ConfigPath(formats::kDevicesConfigName)),
       devices_(state),
-      time_base_(state) {
+      time_base_(state),
+      stray_clocks_(state) {
   ReadCalibration(CPathctlCtrl::Pathctl(pathctl::kDirCorrect), state.info());
   OpenDevices();
   Resume();
@@ -87,6 +88,7 @@ void LiveSource::Serve() {
   if (devices_.IsRunning()) news = devices_.Read();
   if (devices_.IsRunning() && demo_) demo_->Generate(table_);
   table_.Commit();
+  stray_clocks_.Follow(table_, time_base_.Now());
   if (const auto codes = devices_.TimeCodes()) time_base_.FollowTimeCodes(*codes, UptimeSeconds());
   if (devices_.AwaitsBegin()) FollowTimedStart();
   SilenceAbandonedOutputs();

@@ -10,6 +10,7 @@
 #include "server/acqserver/devices/device_watcher.h"
 #include "server/acqserver/devices/devices.h"
 #include "server/acqserver/echo_origins.h"
+#include "server/acqserver/stray_clocks.h"
 #include "server/acqserver/time_base.h"
 
 namespace qelora::acqserver {
@@ -66,6 +67,7 @@ class LiveSource {
   DeviceSettings settings_;
   Devices devices_;
   TimeBase time_base_;
+  StrayClocks stray_clocks_;
   EchoOrigins echo_origins_;
   std::vector<HeldOutput> held_outputs_;
   std::vector<Channel> inputs_;

@@ -202,6 +202,8 @@ class CDataportCtrl : public QObject {
   /// Time zero as the computer's clock would name it now: `GetStartTime` plus the steps that the clock has made since.
   /// Add a channel time to label a moment. The same as `GetStartTime` where a record, GPS or time codes give the time.
   double StartTimeByClock() const;
+  /// The same for one channel's times. Without codes or pauses its module's clock may stray by seconds a day.
+  double StartTimeByClock(int channel) const;
   /// Seconds that have passed since time zero, whatever steps the computer's clock has made; in file mode the playback
   /// position.
   double WorkingTime() const;

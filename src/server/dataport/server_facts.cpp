@@ -40,6 +40,11 @@ double CDataportCtrl::StartTimeByClock() const {
   return std::abs(by_clock_s - start_s) < kLeastStepS ? start_s : by_clock_s;
 }
 
+double CDataportCtrl::StartTimeByClock(int channel) const {
+  const bool is_live = !server::InFileMode(PointAllInfo()) && parts_->connection.IsListed(channel);
+  return StartTimeByClock() + (is_live ? parts_->connection.state().ledger().strayed_s[channel].Load() : 0);
+}
+
 int CDataportCtrl::SetChannelStatus(int channel, int status) {
   if (channel < 0) PointAllInfo().status = status;
   return Code::kOk;

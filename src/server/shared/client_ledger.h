@@ -42,6 +42,9 @@ struct ClientLedger {
   SharedWord<std::uint32_t> stopping_client;
   /// 1 from when that client's death ends its request until the server has put the modules' inputs back.
   SharedWord<std::int32_t> stop_was_abandoned;
+  /// By how many seconds each list entry's channel has fallen behind the server's time, since its clock runs slow. Less
+  /// than a second is let be.
+  std::array<SharedWord<std::int32_t>, kMaxChannels> strayed_s;
   /// The number of each list entry's channel, which no other ever gets. It stays with the channel as long as its rings
   /// do, wherever that stands in the list and whatever identity its publisher gives it.
   std::array<SharedWord<std::int32_t>, kMaxChannels> channel_numbers;

@@ -6,6 +6,7 @@
 #include "recording/writer/main_dialog.h"
 #include "records.h"
 #include "server/shared/server_info.h"
+#include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/desktop.h"
 #include "support/instrument/hosted_program.h"
@@ -80,6 +81,25 @@ TEST(Writer, RecordsOfASeriesJoinOrOverlapByThePreamble) {
   const std::vector<float> before = Samples(folders[folders.size() - 2] + "sig0001.ana");
   const std::vector<float> after = Samples(folders.back() + "sig0001.ana");
   EXPECT_TRUE(std::equal(before.end() - 5000, before.end(), after.begin()));
+}
+
+TEST(Writer, NamesAStartByTheComputersClockHoweverFarAModulesOwnHasStrayed) {
+  const test::Rig rig(kRamp);
+  test::Client client;
+  client.WaitSeconds(0, 0.5);
+  WriteConfig("<Duration>1</Duration><Preamble>0</Preamble>");
+  const auto state = server::SharedState::Open();
+  auto& time_zero_s = state->ledger().time_zero_uptime_s;
+  int records = 0;
+  for (const double gained_s : {20, -60}) {
+    time_zero_s = time_zero_s + gained_s;
+    ASSERT_TRUE(WaitFor([&] { return std::abs(client.StartTimeByClock(0) - client.StartTimeByClock()) > 15; }));
+    Process writer("writer", {"autostart"});
+    const QString record = WaitForRunningRecord(1) + "sig0001.";
+    const QDateTime now = QDateTime::currentDateTime();
+    WaitForRecords(++records);
+    EXPECT_NEAR(formats::SignalHeader::Read(record + "anp")->Start()->secsTo(now), 1, 2);
+  }
 }
 
 TEST(Writer, ThePreambleReachesBackAndAKilledRecordPlays) {

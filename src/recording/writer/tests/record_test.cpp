@@ -5,6 +5,7 @@
 #include "formats/signal_header.h"
 #include "records.h"
 #include "server/shared/server_info.h"
+#include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/rig.h"
 
@@ -118,6 +119,43 @@ TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
   EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 100);
   EXPECT_EQ(SampleCount(folder_ + "sig0002.ana"), 13);
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«silent»")));
+}
+
+TEST_F(Records, ChannelsWhoseClocksHaveStrayedForDaysAreRecordedWithTheirTrueStart) {
+  // As after thirty days, in which the second one has lost 100 ppm.
+  constexpr int kPresentS = 1000;
+  constexpr int kBehindS = 259;
+  constexpr int kRateHz = 100;
+  const auto state = server::SharedState::Open();
+  auto& time_zero_s = state->ledger().time_zero_uptime_s;
+  time_zero_s = time_zero_s - kPresentS + client_.WorkingTime();
+  test::Publisher present("present", kRateHz), behind("behind", kRateHz);
+  present.Skip(kPresentS * kRateHz);
+  behind.Skip((kPresentS - kBehindS) * kRateHz);
+  const auto publish = [&](int count) {
+    Publish(present, "present", 0, count);
+    Publish(behind, "behind", 0, count);
+  };
+  publish(10);
+  ASSERT_TRUE(test::WaitFor([&] {
+    return client_.StartTimeByClock(client_.WaitForChannel("behind")) > client_.StartTimeByClock() + kBehindS - 2;
+  }));
+  Record record = Make({"present", "behind"}, {kPresentS, kPresentS + 1});
+  const QDateTime now = QDateTime::currentDateTime();
+  for (int tick = 0; tick < 10; ++tick) {
+    publish(10);
+    record.Tick(3);
+  }
+  EXPECT_TRUE(record.IsOpen()) << "the slower one goes on";
+  Publish(behind, "behind", 0, kBehindS * kRateHz);
+  record.Tick(3);
+  disk_.Finish();
+  EXPECT_FALSE(record.IsOpen());
+  for (const auto& [number, late_s] : {std::pair(1, 0), {2, kBehindS}}) {
+    const QString pair = QString("%1sig%2.").arg(folder_).arg(number, 4, 10, QChar('0'));
+    EXPECT_EQ(SampleCount(pair + "ana"), kRateHz);
+    EXPECT_NEAR(now.secsTo(formats::SignalHeader::Read(pair + "anp").value().Start().value()), late_s, 1.01);
+  }
 }
 
 TEST_F(Records, AChannelThatSamplesRarelyIsNotTakenForASilentOne) {

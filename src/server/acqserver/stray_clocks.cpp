@@ -1,0 +1,37 @@
+#include "server/acqserver/stray_clocks.h"
+
+#include <cmath>
+
+namespace qelora::acqserver {
+namespace {
+
+/// Modules that share a clock must not be told apart by the moment at which each was read.
+constexpr double kLeastStrayS = 0.75;
+/// A program's channel may be so far from the server's time, as when it reckons for long, and its times are true.
+constexpr double kFarthestPublishedS = 90;
+
+}  // namespace
+
+void StrayClocks::Follow(const ChannelTable& table, double now_s) {
+  const auto& listed = table.Listed();
+  std::optional<int> common_s;
+  for (int index = 0; index < std::ssize(listed); ++index) {
+    const ChannelRings& rings = *listed[index];
+    const Seen seen{ledger_.channel_numbers[index], rings.Count()};
+    const Seen before = std::exchange(seen_[index], seen);
+    const bool is_same = before.number == seen.number;
+    // One that stands still, as in a pause, has not strayed since.
+    if (is_same && before.count == seen.count) continue;
+
+    const double behind_s = now_s - rings.Time();
+    const auto is_near = [&](int seconds) { return std::abs(behind_s - seconds) <= kLeastStrayS; };
+    const int known_s = is_same ? ledger_.strayed_s[index].Load() : 0;
+    int strayed_s = is_near(known_s) ? known_s : static_cast<int>(std::lround(behind_s));
+    if (common_s && is_near(*common_s)) strayed_s = *common_s;
+    if (IsPublished(rings.entry().Kind) && std::abs(behind_s) < kFarthestPublishedS) strayed_s = 0;
+    ledger_.strayed_s[index] = strayed_s;
+    if (!common_s) common_s = strayed_s;
+  }
+}
+
+}  // namespace qelora::acqserver

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <array>
+
+#include "server/acqserver/rings/channel_table.h"
+
+namespace qelora::acqserver {
+
+/// Tells clients which channels have strayed from the server's time. A module's clock may be off by 100 ppm, so that
+/// its channels lose or gain 8 s a day until the next pause. They keep their own time, and are labelled by this.
+class StrayClocks {
+ public:
+  explicit StrayClocks(const SharedState& state) : ledger_(state.ledger()) {}
+
+  /// At least once a second.
+  void Follow(const ChannelTable& table, double now_s);
+
+ private:
+  struct Seen {
+    int number = 0;  ///< The channel's own, wherever it stands in the list.
+    std::int64_t count = 0;
+  };
+
+  ClientLedger& ledger_;
+  std::array<Seen, kMaxChannels> seen_{};
+};
+
+}  // namespace qelora::acqserver
