@@ -20,9 +20,6 @@ constexpr int kSatellitesOfPtp = 256;
 constexpr float kLeastCorrectedShiftS = 5;
 constexpr float kLargestCorrectedShiftS = 43'200;
 
-/// A source that has not told its time for so long is no base for a start.
-constexpr std::chrono::seconds kOldestReference{3};
-
 bool HasPtpRole(qxadc::PtpRole role) {
   return role == qxadc::PtpRole::kMaster || role == qxadc::PtpRole::kSlave;
 }
@@ -60,7 +57,7 @@ void Engine::Apply(const SyncSettings& settings) {
     if (source.link) {
       source.link->SetBaud(settings.baud_rate[row]);
     } else {
-      source.state.answered = serial_ports_.IsReceiving(row);
+      ForgetLostFix(row);
     }
   }
   timed_start_.SetRequest(settings.sync_enabled, settings.start_advance_s);
@@ -80,8 +77,8 @@ void Engine::Poll() {
   bool has_start_time = false;
   for (int row = 0; row < std::ssize(rows_); ++row) {
     const SyncSourceRow& source = rows_[row];
-    if (source.is_serial_port) sources_[row].state.answered = serial_ports_.IsReceiving(row);
     if (source.has_gps) ReadReceiver(row);
+    if (source.has_gps || source.is_serial_port) ForgetLostFix(row);
     if (source.has_gps ? source.ReadsModuleClock() : source.has_ptp) has_start_time |= PollDeviceTime(row);
   }
   // Only now is it known of every clock whether it is synchronised.

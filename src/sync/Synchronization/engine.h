@@ -34,6 +34,8 @@ struct SourceState {
 class Engine {
  public:
   static constexpr std::chrono::milliseconds kPollPeriod{50};
+  /// A source that has not told its time for so long is no base for a start, and has none to show.
+  static constexpr std::chrono::seconds kOldestReference{3};
 
   /// `rows` must not be empty. The modules' streams are logged in `log_folder`.
   Engine(std::vector<SyncSourceRow> rows, const QString& log_folder, dataport::CDataportCtrl& port,
@@ -72,6 +74,7 @@ class Engine {
     std::uint16_t last_status_word = 0;
     double clock_offset_us = 0;
     platform::Clock::WallTime receive_time;  ///< Of the last sentence that told the time.
+    platform::Clock::SteadyTime heard_at;    ///< The same moment.
     bool shift_is_spent = false;             ///< The computer's clock may have been set since that sentence.
     Reference reference;
   };
@@ -85,6 +88,8 @@ class Engine {
   // The receivers, in engine_receivers.cpp.
   void ReadReceiver(int row);
   void PollSyncFlag(int row);
+  /// A receiver that has lost its fix, or tells no time any more, shows nothing in place of its last or no position.
+  void ForgetLostFix(int row);
   void TakeBytes(int row, const QByteArray& bytes);
   void TakeSentence(int row, std::string_view sentence);
   void TakePosition(int row, SentenceKind kind);

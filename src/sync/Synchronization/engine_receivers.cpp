@@ -62,6 +62,16 @@ void Engine::PollSyncFlag(int row) {
   if (IsRecorded(row)) ArmIfReady(Await::kRecordedSource);
 }
 
+void Engine::ForgetLostFix(int row) {
+  const Source& source = sources_[row];
+  SourceState& state = sources_[row].state;
+  const bool tells_time = clock_.Now() - source.heard_at < kOldestReference;
+  const bool has_fix = tells_time && state.navigation.quality != 0;
+  if (rows_[row].is_serial_port) state.answered = has_fix && serial_ports_.IsReceiving(row);
+  if (!tells_time && !rows_[row].ReadsModuleClock()) state.texts.time.clear();
+  if (!has_fix) state.texts.position.clear();
+}
+
 void Engine::TakeBytes(int row, const QByteArray& bytes) {
   DistrustLateBytes();
   serial_ports_.Forward(row, bytes);
@@ -80,6 +90,7 @@ void Engine::TakeSentence(int row, std::string_view sentence) {
   ++state.sentences;
   if (kind == kGga || kind == kRmc) {
     source.receive_time = clock_.WallNow();
+    source.heard_at = clock_.Now();
     source.shift_is_spent = false;
     TakePosition(row, kind);
     if (!rows_[row].ReadsModuleClock()) {

@@ -51,7 +51,8 @@ QString LargestOffsetText(double offset_us) {
 }
 
 DisplayTexts PlayedTexts(const NavigationState& navigation) {
-  return {CalendarText(navigation.utc), PositionText(navigation.position), StatusWithShift(navigation, "0.000")};
+  const QString position = navigation.quality != 0 ? PositionText(navigation.position) : QString();
+  return {CalendarText(navigation.utc), position, StatusWithShift(navigation, "0.000")};
 }
 
 }  // namespace qelora::synchronization

@@ -12,6 +12,14 @@ inline QByteArray Nmea(const QByteArray& body) {
   return '$' + body + '*' + QByteArray(1, sum).toHex().toUpper() + "\r\n";
 }
 
+/// One second of a receiver that sees no satellite.
+inline QByteArray SecondWithoutFix(std::int64_t time_s) {
+  const QDateTime utc = QDateTime::fromSecsSinceEpoch(time_s, Qt::UTC);
+  const QByteArray time = utc.toString("HHmmss").toLatin1();
+  return Nmea("GPGGA," + time + ",,,,,0,00,,,M,,M,,") +
+         Nmea("GPRMC," + time + ",V,,,,,,," + utc.toString("ddMMyy").toLatin1() + ",,");
+}
+
 /// One second of a receiver that sees three satellites and uses two.
 inline QByteArray ReceiverSecond(std::int64_t time_s) {
   const QDateTime utc = QDateTime::fromSecsSinceEpoch(time_s, Qt::UTC);

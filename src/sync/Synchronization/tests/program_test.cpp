@@ -139,12 +139,14 @@ TEST(Synchronization, ShowsLogsAndForwardsAReceiverOnceItsRateIsRight) {
 }
 
 TEST(Synchronization, TakesAReceiverAtASerialPort) {
+  enum Sky { kClear, kCovered, kDead };
+  std::atomic<Sky> sky = kClear;
   std::optional<test::SerialPeer> receiver;
-  receiver.emplace("COM7", [sent_ms = qint64{0}](const QByteArray&) mutable {
+  receiver.emplace("COM7", [&sky, sent_ms = qint64{0}](const QByteArray&) mutable {
     const qint64 now_ms = QDateTime::currentMSecsSinceEpoch();
-    if (now_ms - sent_ms < 100) return QByteArray();
+    if (now_ms - sent_ms < 100 || sky == kDead) return QByteArray();
     sent_ms = now_ms;
-    return ReceiverSecond(now_ms / 1000 - 7);
+    return sky == kClear ? ReceiverSecond(now_ms / 1000 - 7) : SecondWithoutFix(now_ms / 1000 - 7);
   });
   const test::Rig rig(TimedModule(R"("gps": {})"));
   SyncWindow window;
@@ -161,6 +163,16 @@ TEST(Synchronization, TakesAReceiverAtASerialPort) {
   EXPECT_TRUE(window.WaitForStatus("Спутники 2 (3), Сдвиг   7."));
   EXPECT_TRUE(window.IsGreen(1));
   EXPECT_TRUE(WaitFor([] { return test::CountInJournal("set the clock to") > 0; }));
+
+  EXPECT_NE(test::TextOf(window["position"]), "");
+  sky = kCovered;
+  EXPECT_TRUE(WaitForText(window["position"], ""));
+  EXPECT_FALSE(window.IsGreen(1));
+  EXPECT_NE(test::TextOf(window["time"]), "");
+  sky = kDead;
+  EXPECT_TRUE(WaitForText(window["time"], ""));
+  sky = kClear;
+  EXPECT_TRUE(WaitFor([&] { return window.IsGreen(1); }));
   receiver.reset();
   EXPECT_TRUE(WaitFor([&] { return !window.IsGreen(1); }));
 }
