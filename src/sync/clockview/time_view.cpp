@@ -73,8 +73,6 @@ CMyScrollView::CMyScrollView(dataport::CDataportCtrl& port) : port_(port) {
 }
 
 void CMyScrollView::Gather() {
-  const auto start = QDateTime::fromSecsSinceEpoch(std::llround(std::trunc(port_.GetStartTime())));
-  start_time_ = start.toString("dd.MM.yyyy HH:mm:ss");
   std::vector<ListedChannel> channels;
   for (int channel = 0; channel < port_.QuanChan(); ++channel) {
     channels.push_back({port_.Commentary(channel), port_.GroupName(channel), port_.TypeAdc(channel)});
@@ -88,6 +86,9 @@ void CMyScrollView::ReadTimes() {
   if (held_) return;
   channel_count_ = std::max(port_.QuanChan(), 0);
   working_time_s_ = port_.WorkingTime();
+  // The first time codes of a module may give time zero another name.
+  const auto start = QDateTime::fromSecsSinceEpoch(std::llround(std::trunc(port_.GetStartTime())));
+  start_time_ = start.toString("dd.MM.yyyy HH:mm:ss");
   for (const auto& [node, depth] : rows_) {
     node->time_s = node->channel < 0 ? 0 : port_.CurrentTime(node->channel);
     if (node->level == Level::kDevice) node->kind = ChannelKind{port_.GetStatus(node->children.back().channel)};

@@ -88,6 +88,17 @@ double SecondsSampled(const DeviceInfoBlock& block) {
   return block.adc_running != 0 ? block.adc_position / frame_words / block.adc_rate_hz : 0;
 }
 
+/// By `UptimeSeconds`. A busy computer may take its time over one answer, but not over each.
+double BeganAt(Module& module) {
+  constexpr int kQuestions = 10;
+  double earliest_s = UptimeSeconds();
+  for (int question = 0; question < kQuestions; ++question) {
+    module.Refresh();
+    earliest_s = std::min(earliest_s, UptimeSeconds() - SecondsSampled(module.info));
+  }
+  return earliest_s;
+}
+
 /// A stream that was joined may have begun anew since, and the place where it was joined then means nothing.
 bool ContinueSameInputs(const DeviceInfoBlock& listed, const DeviceInfoBlock& block) {
   return DescribeSameChannels(listed, block) &&
@@ -219,9 +230,7 @@ void Devices::StartRuns(const std::function<void()>& before_first_sample, const 
     const bool follows_codes = !HasOutputInUse(module);
     run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0, state_, follows_codes);
     module.Refresh();
-    if (followers && !runs_on) {
-      PlaceFollower(index, followers_clock->ChannelTimeAt(UptimeSeconds() - SecondsSampled(module.info)));
-    }
+    if (followers && !runs_on) PlaceFollower(index, followers_clock->ChannelTimeAt(BeganAt(module)));
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadStarted();
   }

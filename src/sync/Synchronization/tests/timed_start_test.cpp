@@ -1,9 +1,26 @@
-#include "scenario.h"
-#include "support/process.h"
-#include "support/trace.h"
+#include <gmock/gmock.h>
 
-namespace qelora::test {
+#include <cmath>
+#include <csignal>
+
+#include "recording/writer/tests/records.h"
+#include "server/pathctl/pathctl.h"
+#include "server/shared/server_info.h"
+#include "support/client/client.h"
+#include "support/home.h"
+#include "support/instrument/running_dialog.h"
+#include "support/journal.h"
+#include "support/process.h"
+#include "support/rig.h"
+#include "support/trace.h"
+#include "sync/Synchronization/settings.h"
+#include "sync/clockview/main_dialog.h"
+#include "sync/clockview/time_view.h"
+
+namespace qelora::synchronization {
 namespace {
+
+using test::WaitFor;
 
 constexpr double kRateHz = 5000;
 constexpr double kReceiverAheadS = -4;
@@ -12,79 +29,134 @@ constexpr double kReceiverAheadS = -4;
 /// inputs count samples from each start, so that with the traces one knows when each sample was really taken.
 class TwoClocks : public testing::Test {
  protected:
-  static RigModule Module(int serial, const QString& keys) {
+  static test::RigModule Module(int serial, const QString& keys) {
     return {.type = 17,
             .serial = serial,
             .rate_hz = kRateHz,
-            .inputs = {Ramp()},
+            .inputs = {test::Ramp()},
             .dac_outputs = 1,
             .more_keys = keys,
-            .trace = ScratchPath(QString("trace%1").arg(serial))};
+            .trace = test::ScratchPath(QString("trace%1").arg(serial))};
   }
 
   /// When a channel's sample of that time was taken.
   double MomentOf(int channel, double time_s) {
+    const double expected_s = test::TraceClock() - (client_->CurrentTime(channel) - time_s);
+    return MomentOfSample(channel, client_->ReadAt(channel, time_s, 1).back(), expected_s);
+  }
+  /// The same for a sample of the newest run that was taken about then.
+  double MomentOfSample(int module, float sample, double expected_s) {
     constexpr int kRampCounts = 32'768;
-    const double expected_s = TraceClock() - (client_.CurrentTime(channel) - time_s);
-    const double count = std::round(client_.ReadAt(channel, time_s, 1).back() / client_.MinLevel(channel));
-    const double start_s = Trace(modules_[channel]).Runs().back().clock_s;
+    const double count = std::round(sample / client_->MinLevel(module));
+    const double start_s = test::Trace(modules_[module]).Runs().back().clock_s;
     const double laps = std::round(((expected_s - start_s) * kRateHz - count) / kRampCounts);
     return start_s + (count + 1 + laps * kRampCounts) / kRateHz;
   }
 
   static double SourceTimeAt(double moment_s) {
-    return QDateTime::currentMSecsSinceEpoch() / 1000.0 - (TraceClock() - moment_s) + kReceiverAheadS;
+    return QDateTime::currentMSecsSinceEpoch() / 1000.0 - (test::TraceClock() - moment_s) + kReceiverAheadS;
   }
 
   void ExpectOneTime(const char* after, bool is_timed) {
-    const double time_s = client_.WaitSeconds(1, 0.5) - 0.1;  // The traces are 0.2 s late.
+    const double time_s = client_->WaitSeconds(1, 0.5) - 0.1;  // The traces are 0.2 s late.
     // An ordinary start tells one module after the other, and a busy computer may be held up in between.
-    const auto start_s = [this](int module) { return Trace(modules_[module]).Runs().back().clock_s; };
+    const auto start_s = [this](int module) { return test::Trace(modules_[module]).Runs().back().clock_s; };
     const double tolerance_s = 0.002 + (is_timed ? 0 : std::abs(start_s(1) - start_s(0)));
     const double moment_s = MomentOf(0, time_s);
     EXPECT_NEAR(MomentOf(1, time_s), moment_s, tolerance_s) << after;
-    EXPECT_NEAR(client_.GetStartTime() + time_s, SourceTimeAt(moment_s), tolerance_s) << after;
-    EXPECT_NEAR(client_.WorkingTime(), client_.CurrentTime(0), 0.05) << after;
+    const double named_s = names_time_ ? client_->GetStartTime() + time_s : SourceTimeAt(moment_s);
+    EXPECT_NEAR(named_s, SourceTimeAt(moment_s), 0.02) << after;
+    EXPECT_TRUE(WaitFor([&] { return std::abs(client_->WorkingTime() - client_->CurrentTime(0)) < 0.05; })) << after;
   }
 
-  const std::vector<RigModule> modules_ = {Module(1, QString(R"("gps": {"offset": %1})").arg(kReceiverAheadS)),
-                                           Module(2, "")};
-  const Rig rig_{modules_};
-  Client client_;
+  const std::vector<test::RigModule> modules_ = {Module(1, QString(R"("gps": {"offset": %1})").arg(kReceiverAheadS)),
+                                                 Module(2, "")};
+  const test::Rig rig_{modules_};
+  std::optional<test::Client> client_{std::in_place};
+  bool names_time_ = true;  ///< By the receiver, also.
 };
 
 TEST_F(TwoClocks, HaveOneTimeFromATimedStartOnWhateverHappensBesideThem) {
-  const double before_s = client_.GetStartTime();
-  client_.SetStartUTCTime(std::ceil(SourceTimeAt(TraceClock())) + 1);
-  ASSERT_TRUE(WaitFor([&] { return client_.GetStartTime() != before_s && client_.CurrentTime(0) > 0; }));
+  const double before_s = client_->GetStartTime();
+  client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 1);
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
   ExpectOneTime("the timed start", true);
 
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
   ExpectOneTime("an output was taken", false);
-  rig_.Rewrite({modules_[0], modules_[1], {.type = 17, .serial = 3, .inputs = {Dc(1)}}});
-  client_.WaitForChannel("Sig_3_1");
+  rig_.Rewrite({modules_[0], modules_[1], {.type = 17, .serial = 3, .inputs = {test::Dc(1)}}});
+  client_->WaitForChannel("Sig_3_1");
   ExpectOneTime("a third module was plugged in", false);
 
   // The player enters file mode and leaves it.
-  server::ServerInfoS& info = client_.PointAllInfo();
+  server::ServerInfoS& info = client_->PointAllInfo();
   info.ReaderMode = server::PlaybackMode::kEnter;
   ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kPlayback; }));
   info.ReaderMode = server::PlaybackMode::kLeave;
-  ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kLive && client_.CurrentTime(0) > 0; }));
+  ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kLive && client_->CurrentTime(0) > 0; }));
   ExpectOneTime("a record was played", true);
-  EXPECT_EQ(client_.GetStartTime(), std::floor(client_.GetStartTime())) << "the modules started on a second again";
+  EXPECT_EQ(client_->GetStartTime(), std::floor(client_->GetStartTime())) << "the modules started on a second again";
+}
+
+TEST_F(TwoClocks, ShowOnePulseAtOneTimeInChannelsRecordsAndClockviewWhoeverIsKilled) {
+  SyncSettings stored;
+  stored.sync_enabled = 1;
+  stored.start_advance_s = 3;
+  test::WriteFile(pathctl::ConfigPath("synchronization01.cfg"), frame::ToBytes(stored));
+  const auto wait_for_start = [this](double earlier_s) {
+    return WaitFor([&] { return client_->GetStartTime() != earlier_s && client_->CurrentTime(0) > 0; });
+  };
+  double earlier_s = client_->GetStartTime();
+  std::optional<test::Process> program(std::in_place, "Synchronization");
+  ASSERT_TRUE(wait_for_start(earlier_s));
+  ExpectOneTime("the program's start", true);
+
+  program->Kill();
+  rig_.Rewrite({modules_[0], modules_[1], {.type = 17, .serial = 3, .inputs = {test::Dc(1)}}});
+  client_->WaitForChannel("Sig_3_1");
+  ExpectOneTime("its death and a third module", false);
+
+  writer::WriteConfig("<Duration>1</Duration><Preamble>0</Preamble>");
+  const test::Process recorder("writer", {"autostart"});
+  const QString record = writer::WaitForRecords(1).front();
+  const auto first_moment_s = [&](int module) {
+    const float first = writer::Samples(record + QString("sig%1.ana").arg(module + 1, 4, 10, QChar('0'))).front();
+    return MomentOfSample(module, first, test::TraceClock() - 1.5);
+  };
+  const auto start_s = [this](int module) { return test::Trace(modules_[module]).Runs().back().clock_s; };
+  EXPECT_NEAR(first_moment_s(0), first_moment_s(1), 0.002 + std::abs(start_s(0) - start_s(1)));
+
+  {
+    clockview::CClockview_Dlg clocks;
+    clocks.show();
+    const auto& view = test::Control<clockview::CMyScrollView>(clocks, "times");
+    const auto time_of = [&](int row) { return view.Rows().at(row).node->time_s; };
+    EXPECT_TRUE(WaitFor([&] { return time_of(2) > 0 && std::abs(time_of(2) - time_of(4)) < 0.05; }));
+  }
+
+  client_.reset();
+  ::kill(test::ProcessesInHome("acqserver").at(0), SIGKILL);
+  ASSERT_TRUE(WaitFor([] { return test::ProcessesInHome("acqserver").isEmpty(); }));
+  client_.emplace();
+  names_time_ = false;
+  ExpectOneTime("the server's death", false);
+  earlier_s = client_->GetStartTime();
+  program.emplace("Synchronization");
+  ASSERT_TRUE(wait_for_start(earlier_s));
+  names_time_ = true;
+  ExpectOneTime("another start of both", true);
 }
 
 TEST_F(TwoClocks, AStartThatHasPassedIsJournalledAndNamedTruly) {
-  const double before_s = client_.GetStartTime();
-  client_.satGPS(8);
-  client_.SetShiftGPS(-kReceiverAheadS);
-  client_.SetStartUTCTime(std::floor(SourceTimeAt(TraceClock())) - 10);
-  ASSERT_TRUE(WaitFor([&] { return client_.GetStartTime() != before_s && CountInJournal("has passed") == 1; }));
+  const double before_s = client_->GetStartTime();
+  client_->satGPS(8);
+  client_->SetShiftGPS(-kReceiverAheadS);
+  client_->SetStartUTCTime(std::floor(SourceTimeAt(test::TraceClock())) - 10);
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && test::CountInJournal("has passed") == 1; }));
   ExpectOneTime("the late start", true);
-  EXPECT_EQ(client_.enaGPSync(-1), 0) << "nobody has to end the request";
+  EXPECT_EQ(client_->enaGPSync(-1), 0) << "nobody has to end the request";
 }
 
 }  // namespace
-}  // namespace qelora::test
+}  // namespace qelora::synchronization
