@@ -6,7 +6,6 @@
 namespace qelora::mbbridge {
 namespace {
 
-constexpr std::uint32_t kSensorGatewayType = 25;
 constexpr std::size_t kMostTcpFrameBytes = 1100;
 /// Far more than a reply and a late one before it.
 constexpr qsizetype kMostUnmatchedBytes = 12'288;
@@ -78,7 +77,6 @@ GatewayInterfaces::~GatewayInterfaces() {
 }
 
 void GatewayInterfaces::Post(News news) {
-  if (news.first.device_type != kSensorGatewayType) return;
   const std::lock_guard lock(news_mutex_);
   news_.push_back(std::move(news));
   if (news_.size() == 1) on_news_();

@@ -5,6 +5,9 @@ Each line of its input is answered with one line:
   links    how many pairs of connections it has had     requests   how many requests it has got
   writes   the writes since it was last asked           cut        drops the connections
   lie      gives its next reply the count 0xFFFF
+  flood S  for S seconds another host says all the time that it is one more gateway, by datagrams and by connections that
+           it leaves open, also after that
+  calm     closes them
 """
 import math
 import select
@@ -12,6 +15,7 @@ import socket
 import struct
 import subprocess
 import sys
+import threading
 import time
 
 GROUP, DISCOVERY_PORT, PORT, LOOPBACK = '239.192.71.76', 7176, 5000, '127.0.0.1'
@@ -67,6 +71,38 @@ class Sensor:
             return '%d:%s' % (at // 2, data.hex())
         whole = self.values[SETTINGS_AT:SETTINGS_AT + 40]
         return 'commit' if data == b'\3\0' + table_crc(self.serial + whole[:6] + whole[8:]) else 'bad commit'
+
+
+class Flood(threading.Thread):
+    """Another host. Every second connection is only half there."""
+    HOST = '127.0.0.9'
+
+    def __init__(self, seconds):
+        super().__init__(daemon=True)
+        self.end, self.lines = time.monotonic() + seconds, []
+        self.start()
+
+    def run(self):
+        datagrams = socket.socket(type=socket.SOCK_DGRAM)
+        datagrams.bind((self.HOST, 0))
+        identifier, port = 1, 10000
+        while time.monotonic() < self.end:
+            for identifier in range(identifier, identifier + 1000):
+                hello = HELLO[:12] + struct.pack('>I', identifier) + HELLO[16:]
+                datagrams.sendto(hello, (LOOPBACK, DISCOVERY_PORT))
+            if len(self.lines) < 800:
+                port += 2
+                self.connect(DISCOVERY_PORT, port, hello)
+                if port % 4:
+                    self.connect(DISCOVERY_PORT + 1, port + 1, b'')
+
+    def connect(self, to, port, greeting):
+        try:
+            line = socket.create_connection((LOOPBACK, to), 1, (self.HOST, port))
+            self.lines.append(line)
+            line.sendall(greeting)
+        except OSError:
+            pass
 
 
 class Gateway:
@@ -135,6 +171,11 @@ class Gateway:
         if command == 'cut':
             self.link([])
         self.lie |= command == 'lie'
+        if command.startswith('flood'):
+            self.flood = Flood(float(command.split()[1]))
+        if command == 'calm':
+            for line in self.flood.lines:
+                line.close()
         if command == 'writes':
             writes, self.writes = self.writes, []
             return ' '.join(writes) or 'none'

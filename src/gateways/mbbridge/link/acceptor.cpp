@@ -10,18 +10,14 @@ namespace {
 
 constexpr int kListenBacklog = 10;
 constexpr std::size_t kMostPendingConnections = 64;
+constexpr int kMostPendingOfHost = 8;
+constexpr std::chrono::seconds kRestAfterFailure{1};
 constexpr std::chrono::seconds kPairingTime{5};
 
 platform::FileDescriptor ListenAt(in_addr address, std::uint16_t port) {
   platform::FileDescriptor socket = BoundSocket(SOCK_STREAM, address, port);
   if (!socket || ::listen(socket.Get(), kListenBacklog) != 0) return {};
   return socket;
-}
-
-platform::FileDescriptor AcceptFrom(const platform::FileDescriptor& listener, sockaddr_in& peer) {
-  socklen_t size = sizeof peer;
-  return platform::FileDescriptor(
-      ::accept4(listener.Get(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
 }
 
 }  // namespace
@@ -42,19 +38,46 @@ GatewayAcceptor::GatewayAcceptor(event_base* loop, platform::FileDescriptor firs
       second_listener_(std::move(second)),
       paired_(std::move(paired)),
       first_ready_(loop, first_listener_.Get(), [this] { AcceptFirst(); }),
-      second_ready_(loop, second_listener_.Get(), [this] { AcceptSecond(); }) {}
+      second_ready_(loop, second_listener_.Get(), [this] { AcceptSecond(); }),
+      rest_(loop, [this] {
+        first_ready_.Resume();
+        second_ready_.Resume();
+      }) {}
+
+platform::FileDescriptor GatewayAcceptor::AcceptFrom(const platform::FileDescriptor& listener, sockaddr_in& peer) {
+  socklen_t size = sizeof peer;
+  platform::FileDescriptor socket(
+      ::accept4(listener.Get(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
+  if (!socket && errno != EAGAIN && errno != ECONNABORTED && errno != EINTR) {
+    // The connection goes on waiting, and would be reported without end.
+    first_ready_.Pause();
+    second_ready_.Pause();
+    rest_.Start(kRestAfterFailure);
+  }
+  return socket;
+}
 
 void GatewayAcceptor::AcceptFirst() {
-  while (true) {
+  // No more in one turn than may wait, or a flood would never end it.
+  for (std::size_t accepted = 0; accepted < kMostPendingConnections; ++accepted) {
     sockaddr_in peer{};
     platform::FileDescriptor socket = AcceptFrom(first_listener_, peer);
     if (!socket) return;
-    if (pending_.size() == kMostPendingConnections) pending_.pop_front();
+    MakeRoom(peer.sin_addr);
     const Place pending = pending_.emplace(pending_.end());
     pending->requests = std::move(socket);
     pending->peer = peer;
     pending->readable.emplace(loop_, pending->requests.Get(), [this, pending] { ReadHello(pending); });
     pending->expiry.emplace(loop_, [this, pending] { pending_.erase(pending); }).Start(kPairingTime);
+  }
+}
+
+void GatewayAcceptor::MakeRoom(in_addr host) {
+  const auto is_of_host = [&](const Pending& pending) { return pending.peer.sin_addr.s_addr == host.s_addr; };
+  if (std::ranges::count_if(pending_, is_of_host) >= kMostPendingOfHost) {
+    pending_.erase(std::ranges::find_if(pending_, is_of_host));
+  } else if (pending_.size() == kMostPendingConnections) {
+    pending_.pop_front();
   }
 }
 
@@ -88,7 +111,7 @@ void GatewayAcceptor::ReadHello(Place pending) {
 
 void GatewayAcceptor::HandOverIfWhole(Place pending) {
   if (!pending->key || !pending->stream) return;
-  paired_(*pending->key, std::move(pending->requests), std::move(pending->stream));
+  paired_(*pending->key, pending->peer.sin_addr, std::move(pending->requests), std::move(pending->stream));
   pending_.erase(pending);
 }
 

@@ -13,6 +13,7 @@ constexpr std::uint32_t kDiscoveryMagic = 0x51444350;
 constexpr std::uint16_t kNoGatewayPort = 0xFFFF;
 constexpr int kIgnoredReplyKind = 1;
 constexpr std::chrono::seconds kAskPeriod{12};
+constexpr int kMostDatagramsInTurn = 64;
 
 struct DiscoveryHead {
   quint32_be magic;
@@ -76,11 +77,16 @@ void DiscoverySocket::Ask() {
 }
 
 void DiscoverySocket::Receive() const {
-  char datagram[1024];
-  const ssize_t size = ::recv(socket_.Get(), datagram, sizeof datagram, 0);
-  if (size < 0) return;
-  const std::optional<DiscoveryReply> reply = ParseDiscoveryReply({datagram, size});
-  if (reply && reply->kind != kIgnoredReplyKind) heard_(*reply);
+  for (int datagrams = 0; datagrams < kMostDatagramsInTurn; ++datagrams) {
+    char datagram[1024];
+    sockaddr_in sender{};
+    socklen_t sender_size = sizeof sender;
+    const ssize_t size =
+        ::recvfrom(socket_.Get(), datagram, sizeof datagram, 0, reinterpret_cast<sockaddr*>(&sender), &sender_size);
+    if (size < 0) return;
+    const std::optional<DiscoveryReply> reply = ParseDiscoveryReply({datagram, size});
+    if (reply && reply->kind != kIgnoredReplyKind) heard_(*reply, sender.sin_addr);
+  }
 }
 
 }  // namespace qelora::mbbridge

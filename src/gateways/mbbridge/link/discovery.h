@@ -16,6 +16,8 @@ namespace qelora::mbbridge {
 inline constexpr char kGatewayGroup[] = "239.192.71.76";
 inline constexpr std::uint16_t kGatewayPort = 7176;
 inline constexpr int kDiscoveryReplyBytes = 28;
+/// Devices of other types are left alone.
+inline constexpr std::uint32_t kSensorGatewayType = 25;
 
 struct GatewayKey {
   std::uint32_t device_type = 0;
@@ -45,7 +47,8 @@ std::optional<DiscoveryReply> ParseDiscoveryReply(QByteArrayView bytes);
 /// Asks for gateways on one adapter, now and every 12 s, and hands on those that answer.
 class DiscoverySocket {
  public:
-  using Heard = std::function<void(const DiscoveryReply&)>;
+  /// With the address from which the answer came.
+  using Heard = std::function<void(const DiscoveryReply&, in_addr host)>;
 
   /// Null when the port cannot be bound or the group not joined.
   static std::unique_ptr<DiscoverySocket> Open(event_base* loop, in_addr adapter, GatewayEndpoint group, Heard heard);

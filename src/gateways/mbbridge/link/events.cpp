@@ -21,8 +21,12 @@ void LoopEvent::Start(std::chrono::milliseconds delay) {
   event_add(event_.get(), &time);
 }
 
-void LoopEvent::Stop() {
+void LoopEvent::Pause() {
   event_del(event_.get());
+}
+
+void LoopEvent::Resume() {
+  event_add(event_.get(), nullptr);
 }
 
 bool LoopEvent::IsStarted() const {

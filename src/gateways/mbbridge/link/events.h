@@ -27,8 +27,10 @@ class LoopEvent {
 
   /// Sets a timer to go off once, and forgets an earlier setting.
   void Start(std::chrono::milliseconds delay);
-  void Stop();
   bool IsStarted() const;
+  /// Stops watching the descriptor until `Resume`.
+  void Pause();
+  void Resume();
 
  private:
   static void Dispatch(evutil_socket_t descriptor, short what, void* self);

@@ -10,6 +10,9 @@ namespace qelora::mbbridge {
 namespace {
 
 constexpr std::chrono::seconds kHousekeepingPeriod{2};
+/// Anybody on the network can say that he is a gateway.
+constexpr int kMostForbiddenPeers = 12;
+constexpr int kMostForbiddenOfHost = 4;
 
 event_base* NewEventLoop() {
   event_base* const loop = event_base_new();
@@ -65,6 +68,7 @@ void GatewayLink::KeepHouse() {
     const auto station = std::ranges::find(stations_, local, &Station::local);
     Equip(station != stations_.end() ? *station : stations_.emplace_back(Station{local, nullptr, nullptr}));
   }
+  for (auto& [key, peer] : peers_) peer.DropIfHungUp();
   std::erase_if(peers_, [](const auto& entry) { return entry.second.MayBeForgotten(); });
   housekeeping_.Start(kHousekeepingPeriod);
 }
@@ -74,15 +78,35 @@ void GatewayLink::Equip(Station& station) {
   // The listeners first: a gateway may answer the first question by connecting.
   if (!station.acceptor) {
     station.acceptor = GatewayAcceptor::Open(loop_.get(), address, kGatewayPort,
-                                             [this](const GatewayKey& key, auto requests, auto stream) {
-                                               PeerOf(key).TakeAccepted(std::move(requests), std::move(stream));
+                                             [this](const GatewayKey& key, in_addr host, auto requests, auto stream) {
+                                               GatewayPeer* const peer = Admit(key, host);
+                                               if (peer) peer->TakeAccepted(std::move(requests), std::move(stream));
                                              });
   }
   if (!station.discovery && station.local.is_first_of_adapter) {
-    station.discovery =
-        DiscoverySocket::Open(loop_.get(), address, {::inet_addr(kGatewayGroup), kGatewayPort},
-                              [this](const DiscoveryReply& reply) { PeerOf(reply.key).NoteHeard(reply.endpoint); });
+    station.discovery = DiscoverySocket::Open(loop_.get(), address, {::inet_addr(kGatewayGroup), kGatewayPort},
+                                              [this](const DiscoveryReply& reply, in_addr host) {
+                                                if (GatewayPeer* const peer = Admit(reply.key, host))
+                                                  peer->NoteHeard(reply.endpoint);
+                                              });
   }
+}
+
+GatewayPeer* GatewayLink::Admit(const GatewayKey& key, in_addr host) {
+  if (key.device_type != kSensorGatewayType) return nullptr;
+  if (!peers_.contains(key)) {
+    int forbidden = 0;
+    int of_host = 0;
+    for (const auto& [other, peer] : peers_) {
+      if (peer.IsAllowed()) continue;
+      ++forbidden;
+      of_host += peer.Host().s_addr == host.s_addr;
+    }
+    if (forbidden >= kMostForbiddenPeers || of_host >= kMostForbiddenOfHost) return nullptr;
+  }
+  GatewayPeer& peer = PeerOf(key);
+  peer.SetHost(host);
+  return &peer;
 }
 
 GatewayPeer& GatewayLink::PeerOf(const GatewayKey& key) {

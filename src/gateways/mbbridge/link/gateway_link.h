@@ -42,6 +42,9 @@ class GatewayLink {
   void KeepHouse();
   void Equip(Station& station);
   GatewayPeer& PeerOf(const GatewayKey& key);
+  /// The gateway that this host says it is. Null for a device of another type, and for a new one when there are too
+  /// many that are not allowed.
+  GatewayPeer* Admit(const GatewayKey& key, in_addr host);
 
   const AddressSource addresses_;
   const GatewayCallbacks callbacks_;

@@ -2,6 +2,7 @@
 
 #include <event2/buffer.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <unistd.h>
 
 namespace qelora::mbbridge {
@@ -14,7 +15,8 @@ constexpr std::chrono::milliseconds kStreamLineTimeout{100};
 constexpr std::chrono::milliseconds kRedialPause{250};
 /// A gateway that has restarted or moved tells nothing to its old connections, and the system alone would hold on to
 /// them for a quarter of an hour.
-constexpr unsigned kLongestOutageMs = 20'000;
+constexpr int kLongestOutageMs = 20'000;
+constexpr int kKeepAliveSeconds = 5;
 
 }  // namespace
 
@@ -31,11 +33,8 @@ GatewayPeer::GatewayPeer(event_base* loop, GatewayKey key, const GatewayCallback
 
 void GatewayPeer::NoteHeard(GatewayEndpoint endpoint) {
   liveness_.Start(kHeardFor);
-  if (!status_.is_heard || endpoint != endpoint_) {
-    status_.is_heard = true;
-    endpoint_ = endpoint;
-    Report();
-  }
+  endpoint_ = endpoint;
+  if (!std::exchange(status_.is_heard, true)) Report();
   ApplyConnectionRule();
 }
 
@@ -60,8 +59,23 @@ void GatewayPeer::Send(QByteArrayView bytes) {
   if (status_.IsConnected()) bufferevent_write(PairInUse().front().get(), bytes.data(), bytes.size());
 }
 
+void GatewayPeer::DropIfHungUp() {
+  if (status_.state == GatewayState::kAccepted) return;
+  for (const Connection& connection : accepted_) {
+    if (!connection) return;
+    pollfd descriptor{bufferevent_getfd(connection.get()), POLLRDHUP, 0};
+    if (::poll(&descriptor, 1, 0) > 0) return Drop(accepted_);
+  }
+}
+
 GatewayPeer::Connection GatewayPeer::MakeConnection(GatewayLine line, const platform::FileDescriptor& socket) {
-  ::setsockopt(socket.Get(), IPPROTO_TCP, TCP_USER_TIMEOUT, &kLongestOutageMs, sizeof kLongestOutageMs);
+  const auto set_option = [&](int level, int option, int value) {
+    ::setsockopt(socket.Get(), level, option, &value, sizeof value);
+  };
+  set_option(SOL_SOCKET, SO_KEEPALIVE, 1);
+  set_option(IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds);
+  set_option(IPPROTO_TCP, TCP_KEEPINTVL, kKeepAliveSeconds);
+  set_option(IPPROTO_TCP, TCP_USER_TIMEOUT, kLongestOutageMs);
   Connection connection(
       bufferevent_socket_new(loop_, ::dup(socket.Get()), BEV_OPT_CLOSE_ON_FREE | BEV_OPT_DEFER_CALLBACKS));
   bufferevent_setcb(

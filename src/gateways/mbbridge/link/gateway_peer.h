@@ -20,7 +20,13 @@ class GatewayPeer {
   /// Forbidding closes the connections of both kinds.
   void Allow(bool allowed);
   void Send(QByteArrayView bytes);
+  /// Closes a pair from the gateway that is not in use and has lost its other end.
+  void DropIfHungUp();
 
+  bool IsAllowed() const { return allowed_; }
+  /// Who last said that he is this gateway.
+  in_addr Host() const { return host_; }
+  void SetHost(in_addr host) { host_ = host; }
   bool MayBeForgotten() const { return status_.IsGone() && !allowed_; }
 
  private:
@@ -48,6 +54,7 @@ class GatewayPeer {
   GatewayStatus status_;
   bool allowed_ = false;
   GatewayEndpoint endpoint_;
+  in_addr host_ = {};
   LoopEvent liveness_;
   LoopEvent redial_pause_;
   Pair outgoing_;

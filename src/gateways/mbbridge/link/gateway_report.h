@@ -29,7 +29,7 @@ struct GatewayStatus {
 
 /// Both are called on the link's own thread.
 struct GatewayCallbacks {
-  /// At every change of status or address.
+  /// At every change of status.
   std::function<void(const GatewayKey&, GatewayStatus)> state;
   /// The bytes that have come; none after 2 s of silence on the requests' line, and after 100 ms on the stream's.
   std::function<void(const GatewayKey&, GatewayLine, QByteArray)> data;

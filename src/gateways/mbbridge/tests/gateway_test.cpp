@@ -1,5 +1,8 @@
 // An Ethernet gateway in a network of its own.
 
+#include <sys/resource.h>
+
+#include <QDir>
 #include <numbers>
 
 #include "gateways/mbbridge/link/discovery.h"
@@ -64,6 +67,46 @@ TEST_P(Gateway, StreamsOnceItIsEnabledTakesWritesAndComesBackAfterACut) {
 
 INSTANTIATE_TEST_SUITE_P(, Gateway, testing::Values(Role::kListens, Role::kCalls),
                          [](const auto& info) { return info.param == Role::kListens ? "Listening" : "Calling"; });
+
+TEST(GatewayFlood, FromOneHostCostsNobodyElseItsServiceAndLeavesNothingBehind) {
+  if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
+  test::GatewayPeer gateway(Role::kListens, 1, 1000);
+  test::Client client;
+  const test::SensorMapClient map;
+  map->boards[map.WaitForRow(test::GatewayPeer::kSerial)].enabled = 1;
+  ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("requests") != "0"; }));
+  gateway.RestartProbes();
+  map.WaitForRow(1);
+  const int channel = WaitForSensor(client, "Gate (2)");
+  const qint64 bridge = test::ProcessesInHome("mbbridge").at(0);
+  const auto descriptors = [&] { return QDir(QString("/proc/%1/fd").arg(bridge)).count(); };
+  const auto free_rows = [&] { return std::ranges::count(map->boards, 0u, &formats::BoardRow::serial); };
+  const auto free_rows_before = free_rows();
+  const auto descriptors_before = descriptors();
+  const double megabytes_before = test::ResidentMegabytes(bridge);
+
+  const double from_s = client.CurrentTime(channel);
+  gateway.Ask("flood 5");
+  client.WaitUntil(channel, from_s + 5);
+  gateway.RestartProbes();
+  EXPECT_TRUE(test::WaitFor([&] { return map->boards[0].serial == 2; })) << "a new board";
+  EXPECT_TRUE(IsGatewaySine(client.ReadAt(channel, from_s + 5, 4000)));
+  EXPECT_LT(test::ResidentMegabytes(bridge), megabytes_before + 10);
+  gateway.Ask("calm");
+  EXPECT_TRUE(test::WaitFor([&] { return free_rows() == free_rows_before && descriptors() <= descriptors_before + 2; }))
+      << free_rows() << " rows of " << free_rows_before << ", " << descriptors() << " descriptors after "
+      << descriptors_before;
+
+  rlimit limit{};
+  ::prlimit(static_cast<pid_t>(bridge), RLIMIT_NOFILE, nullptr, &limit);
+  limit.rlim_cur = descriptors();
+  ASSERT_EQ(::prlimit(static_cast<pid_t>(bridge), RLIMIT_NOFILE, &limit, nullptr), 0);
+  gateway.Ask("flood 0.5");
+  client.WaitSeconds(0, 1);
+  const double used_before_s = test::CpuSeconds(bridge);
+  client.WaitSeconds(0, 3);
+  EXPECT_LT(test::CpuSeconds(bridge) - used_before_s, 1) << "connections that nobody can accept";
+}
 
 TEST(Discovery, OnlyAWholeReplyWithAPortCounts) {
   const QByteArray reply = QByteArray::fromHex("51444350 0000 0014 000000ab 00001234 00000019 7f000001 1388 0000");
