@@ -1,5 +1,7 @@
 #include "drivers/common/calibration.h"
 
+#include <cmath>
+
 namespace qelora::drivers {
 namespace {
 
@@ -12,8 +14,7 @@ Value SameClassOr(Value value, Value expected) {
 }  // namespace
 
 bool IsWritten(float value) {
-  const auto bits = std::bit_cast<std::uint32_t>(value);
-  return bits != 0 && bits != 0xFFFFFFFF;
+  return std::isfinite(value) && value != 0;
 }
 
 double WrittenOr(float value, double fallback) {

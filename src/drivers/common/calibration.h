@@ -9,7 +9,7 @@ namespace qelora::drivers {
 inline constexpr double kUsualAdcResolutionV = 0.00029583740234375;
 inline constexpr double kUsualDacResolutionV = 0.000308990478515625;
 
-/// False for a word with no bit set or with all.
+/// False for 0 and for what is no number, as an erased word is.
 bool IsWritten(float value);
 /// The value if it `IsWritten`.
 double WrittenOr(float value, double fallback);

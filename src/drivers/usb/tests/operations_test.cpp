@@ -234,10 +234,11 @@ TEST(Calibration, WordsAreJudgedByTheCommonOneAndTravelInPairsOnASmallTezo) {
 
 TEST(Calibration, ThatIsErasedLeavesEachChannelTheUsualResolutionOrItsOwn) {
   constexpr std::uint64_t kErased = 0xFFFFFFFF;
+  constexpr std::uint64_t kPartlyErased = 0xFFFFFF00;
   const Bench pavla(16, Identity(2, 2) + Fields{{320, 4, kErased},
                                                 {336, 4, kErased},
                                                 {340, 4, BitsOf(3.1e-4f)},
-                                                {328, 4, kErased},
+                                                {328, 4, kPartlyErased},
                                                 {464, 4, kErased},
                                                 {468, 4, BitsOf(3.2e-4f)}});
   EXPECT_THAT(std::span(pavla.block.adc_channel_resolution_v, 2), ElementsAre(0.00029583740234375f, 3.1e-4f));
