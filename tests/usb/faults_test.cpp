@@ -257,38 +257,50 @@ TEST(ExclusiveAccess, WhileAReplyDoesNotComeTheOutputsStopAndAreTurnedDown) {
 
 TEST(DacBuffer, LetsNoSlowOutputTrail) {
   const struct {
-    int type;
+    int type, dsp;
     double rate_hz, least_s, most_s;
-  } cases[] = {{14, 10'000, 0.1, 0.6},
-               {15, 10'000, 0.1, 0.6},
-               {16, 10'000, 0.1, 0.6},
-               {17, 5'000, 0.1, 0.6},
-               {18, 1'000, 0.5, 3}};
+    const char* keys = "";
+  } cases[] = {{14, 0, 10'000, 0.1, 0.6},
+               {15, 0, 10'000, 0.1, 0.6},
+               {16, 0, 10'000, 0.1, 0.6},
+               {17, 0, 5'000, 0.1, 0.6},
+               {18, 0, 1'000, 0.5, 3},
+               // These have buffers of a fixed length.
+               {9, 0, 20'000, 0.3, 1.5},
+               {14, 1, 10'000, 0.3, 0.6, R"("kind": 1)"},
+               {14, 2, 10'000, 0.3, 0.6, R"("kind": 2)"},
+               {14, 67, 25'000, 0.3, 0.6, R"("kind": 0)"}};
   std::vector<RigModule> modules;
-  for (const auto& [type, rate_hz, least_s, most_s] : cases) {
-    modules.push_back(OnUsb({.type = type,
-                             .serial = type,
-                             .rate_hz = type == 16   ? 8'000.0
-                                        : type == 18 ? 2'500
-                                                     : 25'000,
-                             .bits = type >= 16 ? 32 : 16,
-                             .inputs = {Ramp()},
-                             .dac_outputs = 1,
-                             .dac_rate_hz = rate_hz,
-                             .dac_bits = type == 17 ? 32 : 16}));
+  for (const auto& [type, dsp, rate_hz, least_s, most_s, keys] : cases) {
+    const RigModule module{.type = type,
+                           .serial = type + dsp,
+                           .rate_hz = type == 16   ? 8'000.0
+                                      : type == 18 ? 2'500
+                                                   : 25'000,
+                           .bits = type == 9    ? 20
+                                   : type >= 16 ? 32
+                                                : 16,
+                           .inputs = {Ramp()},
+                           .dac_outputs = 1,
+                           .dac_rate_hz = rate_hz,
+                           .dac_bits = type == 17 ? 32 : 16};
+    modules.push_back(dsp == 67 ? OnEthernet(module, OwnAddress(), keys) : OnUsb(module, keys));
   }
   const Rig rig(modules);
-  for (const auto& [type, rate_hz, least_s, most_s] : cases) {
-    SCOPED_TRACE(type);
-    ASSERT_EQ(AdcStartDac(type, 0), kOk);
-    ASSERT_EQ(AdcStart(type, 0), kOk);
-    ASSERT_TRUE(WaitFor([&] { return BlockOf(type).adc_position > BlockOf(type).adc_rate_hz; }));
-    const DeviceInfoBlock block = BlockOf(type);
+  for (const auto& [type, dsp, rate_hz, least_s, most_s, keys] : cases) {
+    SCOPED_TRACE(QString("%1 %2").arg(type).arg(dsp).toStdString());
+    ASSERT_EQ(AdcStartDac(type, dsp), kOk);
+    ASSERT_EQ(AdcStart(type, dsp), kOk);
+    DeviceInfoBlock block;
+    ASSERT_TRUE(WaitFor([&, type = type, dsp = dsp] {
+      block = test::BlockOf(type, dsp);
+      return block.adc_position > block.adc_rate_hz;
+    }));
     const double ahead_s = block.dac_position / (rate_hz * block.dac_sample_words) -
                            block.adc_position / (block.adc_rate_hz * block.adc_sample_words);
     EXPECT_GE(ahead_s, least_s);
     EXPECT_LE(ahead_s, most_s);
-    AdcStop(type, 0);
+    AdcStop(type, dsp);
   }
 }
 

@@ -103,6 +103,20 @@ void KeepPreamplifiers(const DeviceInfoBlock& before, DeviceInfoBlock& block) {
   }
 }
 
+double DacWordsPerSecond(const qxadc::DeviceInfoBlock& block) {
+  return block.dac_rate_hz * block.dac_channel_count * block.dac_sample_words;
+}
+
+bool IsDacDue(const qxadc::DeviceInfoBlock& block, std::uint64_t words_sent) {
+  const double dac_words_per_s = DacWordsPerSecond(block);
+  const double adc_words_per_s = block.adc_rate_hz * block.adc_channel_count * block.adc_sample_words;
+  const double most_ahead = kLongestDacLeadS * dac_words_per_s;
+  const bool is_short = block.dac_buffer_words != 0 && block.dac_buffer_words <= 1.2 * most_ahead;
+  if (is_short || adc_words_per_s == 0) return true;
+  const double played_s = block.adc_running ? static_cast<double>(block.adc_words) / adc_words_per_s : 0;
+  return static_cast<double>(words_sent) < most_ahead + played_s * dac_words_per_s;
+}
+
 std::int64_t CounterOf(const platform::Clock& clock) {
   return std::chrono::nanoseconds(clock.Now().time_since_epoch()).count();
 }

@@ -18,6 +18,14 @@ void TakeChannelsAndSwitches(const SettingsLayout& layout, int inputs, const qxa
 void KeepModeGroup(const qxadc::DeviceInfoBlock& before, qxadc::DeviceInfoBlock& block);
 void KeepPreamplifiers(const qxadc::DeviceInfoBlock& before, qxadc::DeviceInfoBlock& block);
 
+/// How far a module's DAC may be ahead: a control loop cannot wait longer for its own drive.
+inline constexpr double kLongestDacLeadS = 0.5;
+
+double DacWordsPerSecond(const qxadc::DeviceInfoBlock& block);
+/// Whether the DAC gets more, after so many words since its start. Early modules take whatever their long buffer holds,
+/// which lasts for seconds at a low rate; the ADC's words tell how much of it has been played.
+bool IsDacDue(const qxadc::DeviceInfoBlock& block, std::uint64_t words_sent);
+
 /// A time stamp of a block whose counter counts the steady clock's nanoseconds.
 std::int64_t CounterOf(const platform::Clock& clock);
 

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "drivers/common/block_fields.h"
 #include "drivers/common/parameter_block.h"
 #include "qxadc/device_type.h"
 #include "qxadc/rates.h"
@@ -98,14 +99,9 @@ std::uint16_t BlocksIn(double seconds, double words_per_s, int block_words, int 
   return static_cast<std::uint16_t>(std::max(1.0, std::min<double>(seconds * words_per_s / block_words, most)));
 }
 
-double DacWordsPerSecond(const DeviceInfoBlock& block) {
-  return block.dac_rate_hz * block.dac_channel_count * block.dac_sample_words;
-}
-
 /// What a module is to hold ahead of its DAC lasts as long as at `start_up`, so that a slow output does not trail, but
 /// no longer than a control loop can wait for its own drive, and is four transfers at least.
 std::uint32_t DacBufferWords(const DeviceInfoBlock& start_up, const DeviceInfoBlock& block) {
-  constexpr double kLongestDacLeadS = 0.5;
   if (DacWordsPerSecond(start_up) == 0 || DacWordsPerSecond(block) == 0) return block.dac_buffer_words;
   const double lead_s = std::min(start_up.dac_buffer_words / DacWordsPerSecond(start_up), kLongestDacLeadS);
   return std::max<std::uint32_t>(std::lround(lead_s * DacWordsPerSecond(block)),

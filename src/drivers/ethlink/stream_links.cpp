@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "drivers/common/block_fields.h"
 #include "drivers/ethlink/ethernet_slot.h"
 #include "platform/bytes.h"
 
@@ -79,11 +80,12 @@ void EthernetSlot::ReceiveSamples() {
   std::size_t filled = 0;
   while (const std::optional<std::size_t> size = adc_socket_.ReceiveSome(bytes.subspan(filled))) {
     const std::span whole = std::span(frames).first((filled + *size) / sizeof(AdcFrame));
-    bool is_drained = false;
+    bool has_news = false;
     state_.With([&](State& state) {
-      for (const AdcFrame& frame : whole) is_drained |= take(state, frame);
+      for (const AdcFrame& frame : whole) has_news |= take(state, frame);
+      has_news |= state.block.dac_running != 0;  // More of it may be due.
     });
-    if (is_drained) state_.Change([](State&) {});
+    if (has_news) state_.Change([](State&) {});
     filled = (filled + *size) % sizeof(AdcFrame);
     std::memmove(bytes.data(), bytes.data() + whole.size_bytes(), filled);
   }
@@ -96,7 +98,11 @@ bool EthernetSlot::TakeAdcFrame(State& state, const AdcFrame& frame) {
 void EthernetSlot::SendSamples() {
   std::vector<DacFrame> batch;
   batch.reserve(kMostFramesAtOnce);
+  const auto is_due = [](const State& state) {
+    return !state.block.dac_running || IsDacDue(state.block, state.dac_words_sent);
+  };
   for (bool works = true; works;) {
+    Await(is_due);
     bool is_acknowledged = false;
     const bool was_sending = state_.With([&](State& state) {
       batch.assign(state.block.dac_running ? state.block.dac_transfer_blocks : 0, {});

@@ -154,7 +154,8 @@ class Slot {
     std::uint64_t adc_frames = 0;  ///< Since the start.
     int frames_to_drain = 0;
     bool dac_is_sending = false;
-    bool module_may_run = false;  ///< Since a start was sent, it has not answered a stop of both streams.
+    std::uint64_t dac_words_sent = 0;  ///< Since the start.
+    bool module_may_run = false;       ///< Since a start was sent, it has not answered a stop of both streams.
   };
 
   /// The profile must outlive the slot.

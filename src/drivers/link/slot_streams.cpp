@@ -74,6 +74,7 @@ StatusWord Slot::StartDac(Timeout t) {
   if (const StatusWord code = SendParameterBlock(Action::kNone, Action::kStart, t, result::kTimedOut + 5)) return code;
   state_.Change([](State& state) {
     state.block.dac_position = 0;
+    state.dac_words_sent = 0;
     state.block.dac_running = 1;
   });
   Pause(kPauseAfterDacStart);
@@ -144,6 +145,7 @@ void Slot::TakeDacFrame(State& state, std::span<std::int16_t> words) {
   const std::span ring(dac_ring_.As<std::int16_t>(), block.dac_ring_words);
   block.dac_position =
       static_cast<std::int32_t>(ReadRing(ring, block.dac_position, words.first(block.dac_block_words)));
+  state.dac_words_sent += block.dac_block_words;
 }
 
 }  // namespace qelora::drivers::link

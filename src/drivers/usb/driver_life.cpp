@@ -22,7 +22,7 @@ Driver::Driver(const Profile& profile, std::shared_ptr<Device> device, const pla
       device_(std::move(device)),
       clock_(clock),
       channel_(*device_, clock),
-      adc_(profile, *device_, live_, clock),
+      adc_(profile, *device_, live_, clock, dac_),
       dac_(profile, *device_, live_) {}
 
 StatusWord Driver::StartUp() {

@@ -52,7 +52,8 @@ struct Profile {
   bool spares_change_counter = false;  ///< For a caller whose own holds `kLeaveChangeCounter`.
   bool frames_streams = false;         ///< At full speed.
   bool begins_dac_silent = false;
-  bool cycles_port = false;  ///< After a failed start-up.
+  bool holds_back_dac = false;  ///< Where modules have long buffers of a fixed length. The ADC must stop it too.
+  bool cycles_port = false;     ///< After a failed start-up.
 };
 
 inline constexpr std::uint16_t kLeaveChangeCounter = 0xFFFF;

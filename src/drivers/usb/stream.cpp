@@ -48,6 +48,7 @@ StatusWord Stream::Start() {
   slots_.resize(Begin());
   return live_.With([&](DeviceInfoBlock& block) {
     is_active_ = true;
+    held_back_ = nullptr;
     SetRunning(block, true);
     for (Slot& slot : slots_) {
       slot.transfer.on_end = [this, &slot](Outcome outcome, std::size_t moved) {
@@ -99,7 +100,15 @@ bool Stream::Fits(const DeviceInfoBlock& block) const {
   return position < size && size <= static_cast<std::size_t>(capacity_words_) && size >= 2 * transfer;
 }
 
+void Stream::Continue(DeviceInfoBlock& block) {
+  if (is_active_ && held_back_) Arm(*std::exchange(held_back_, nullptr), block);
+}
+
 void Stream::Arm(Slot& slot, DeviceInfoBlock& block) {
+  if (!IsDue(block)) {
+    held_back_ = &slot;
+    return;
+  }
   Load(block, slot.bytes);
   slot.transfer.bytes = slot.bytes;
   if (!device_.Submit(pipe_, slot.transfer)) FinishWith(Finish::kNotSubmitted, block);
@@ -154,12 +163,17 @@ std::optional<Finish> AdcStream::Unload(DeviceInfoBlock& block, std::span<const 
   block.adc_position = static_cast<std::int32_t>(position);
   block.adc_words = writer_.Words();
   block.flag = static_cast<std::int64_t>(writer_.Progress());
+  dac_.Continue(block);
   return {};
 }
 
 int DacStream::Begin() {
   sends_silence_ = profile_.begins_dac_silent;
   return 1;
+}
+
+bool DacStream::IsDue(const DeviceInfoBlock& block) const {
+  return !profile_.holds_back_dac || IsDacDue(block, std::uint64_t{block.dac_blocks_sent} * block.dac_block_words);
 }
 
 void DacStream::Load(DeviceInfoBlock& block, std::vector<std::uint8_t>& bytes) {

@@ -28,6 +28,8 @@ class Stream {
   bool IsRunning() const;
   /// Clears the running flag: no more is moved, and the next transfer to end finishes the stream.
   void Halt();
+  /// Makes the transfer that was not due. The block is locked.
+  void Continue(qxadc::DeviceInfoBlock& block);
 
  protected:
   Stream(qxadc::Side side, const Profile& profile, Device& device, const LiveBlock& live);
@@ -38,6 +40,8 @@ class Stream {
   /// a write, its contents; the second takes one that is done.
   virtual void Load(qxadc::DeviceInfoBlock& block, std::vector<std::uint8_t>& bytes) = 0;
   virtual std::optional<Finish> Unload(qxadc::DeviceInfoBlock&, std::span<const std::uint8_t>) { return {}; }
+  /// Whether the next transfer may be made yet.
+  virtual bool IsDue(const qxadc::DeviceInfoBlock& /*block*/) const { return true; }
 
   /// The part of the memory that the block says is in use.
   std::span<std::int16_t> Ring(const qxadc::DeviceInfoBlock& block) const;
@@ -66,14 +70,16 @@ class Stream {
   const qxadc::SharedMemory memory_;
   std::deque<Slot> slots_;
   /// Guarded by the block's lock.
+  Slot* held_back_ = nullptr;
   bool is_active_ = false;
   bool needs_reset_ = false;
 };
 
 class AdcStream : public Stream {
  public:
-  AdcStream(const Profile& profile, Device& device, const LiveBlock& live, const platform::Clock& clock)
-      : Stream(qxadc::Side::kAdc, profile, device, live), clock_(clock) {}
+  /// Its progress lets the DAC continue.
+  AdcStream(const Profile& profile, Device& device, const LiveBlock& live, const platform::Clock& clock, Stream& dac)
+      : Stream(qxadc::Side::kAdc, profile, device, live), clock_(clock), dac_(dac) {}
 
   std::uint64_t LostBlocks() const {
     return live_.With([this](const qxadc::DeviceInfoBlock&) { return writer_.Lost(); });
@@ -85,6 +91,7 @@ class AdcStream : public Stream {
   std::optional<Finish> Unload(qxadc::DeviceInfoBlock& block, std::span<const std::uint8_t> bytes) override;
 
   const platform::Clock& clock_;
+  Stream& dac_;
   Framing framing_{false};
   RingWriter writer_{{}};
 };
@@ -97,6 +104,7 @@ class DacStream : public Stream {
  private:
   int Begin() override;
   void Load(qxadc::DeviceInfoBlock& block, std::vector<std::uint8_t>& bytes) override;
+  bool IsDue(const qxadc::DeviceInfoBlock& block) const override;
 
   Framing framing_ = NewFraming();
   bool sends_silence_ = false;

@@ -27,6 +27,7 @@ constexpr Profile kTezo{
     .is_plain = true,
     .keeps_alive = false,
     .spares_change_counter = true,
+    .holds_back_dac = true,
 };
 
 constexpr std::uint32_t kLastEarlyRevision = 3;

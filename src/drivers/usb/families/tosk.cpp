@@ -24,6 +24,7 @@ constexpr Profile kTosk{
     .gaps = {.survives_long_gap = true, .drops_number_0 = false},
     .is_plain = true,
     .keeps_alive = false,
+    .holds_back_dac = true,
 };
 
 }  // namespace
