@@ -196,6 +196,21 @@ TEST_F(MockedBus, TheLinesOfAModuleGoOffWhenItsHostWasKilled) {
   EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
 }
 
+TEST_F(MockedBus, TheLinesOfAModuleWithAPowerSupplyOfItsOwnGoOffWhenItComesBack) {
+  const CommandTrace trace;
+  StartHost();
+  Plug(2, 17, OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Dc(1)}}, trace.Key()));
+  ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(17, 0) == qxadc::kOk; }));
+  OtherUser heater(17, 0);
+  ASSERT_EQ(heater.Ask("lines 5"), 0);
+  Tell("unplug 2");
+  ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(17, 0) == qxadc::kNotReady; }));
+  Tell("return 3 17 2");
+  ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(17, 0) == qxadc::kOk; }));
+  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
+  EXPECT_EQ(CountInJournal("цифровые выходы выключены"), 1);
+}
+
 /// Hands out delay locks on a bus of its own, which the programs started after it take for the system's.
 class StandInLogind : public QDBusVirtualObject {
  public:

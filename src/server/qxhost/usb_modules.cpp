@@ -45,7 +45,12 @@ void UsbModules::StartUp(Slot& slot, const Arrival& arrival) {
   }
   const auto module =
       arrival.make_module ? arrival.make_module(slot.driver) : std::make_shared<drivers::DriverModule>(slot.driver);
-  if (was_host_killed_ && !gives_notices_) SwitchLinesOff(*module, who);
+  // One with a power supply of its own has kept them through an unplug.
+  if (gives_notices_) {
+    SwitchLinesOff(*module, who + ": подключён во время работы");
+  } else if (was_host_killed_) {
+    SwitchLinesOff(*module, who + ": работа qxhost была прервана");
+  }
   const drivers::Traits traits = slot.driver->GetTraits();
   const int end = arrival.number ? *arrival.number + 1 : qxadc::kDspCount;
   for (qxadc::Address address{traits.type, arrival.number.value_or(0)}; address.dsp < end; ++address.dsp) {
@@ -57,12 +62,12 @@ void UsbModules::StartUp(Slot& slot, const Arrival& arrival) {
   ReportError(who + ": нет свободного места. Отключите один из модулей и подключите этот заново");
 }
 
-void UsbModules::SwitchLinesOff(qxadc::Module& module, const QString& who) const {
+void UsbModules::SwitchLinesOff(qxadc::Module& module, const QString& reason) const {
   const qxadc::DeviceInfoBlock block = module.GetData();
   if (block.digital_output == 0) return;
   const qxadc::Status status = module.WriteDigitalPort(0, block.digital_output_enable);
   const QString outcome = status == qxadc::kOk ? "выключены" : QString("не выключаются (код %1)").arg(status);
-  ReportError(who + ": работа qxhost была прервана, цифровые выходы " + outcome);
+  ReportError(reason + ", цифровые выходы " + outcome);
 }
 
 bool UsbModules::Remove(Slot& slot) {

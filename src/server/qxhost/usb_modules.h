@@ -32,7 +32,7 @@ class UsbModules {
     std::function<std::shared_ptr<qxadc::Module>(std::shared_ptr<drivers::Driver>)> make_module = {};
   };
 
-  /// After a host that was killed, the lines of the modules that are there go off: nobody could control them any more.
+  /// After a host that was killed, the lines of the modules that are there go off.
   UsbModules(Rack& rack, bool was_host_killed, const platform::Clock& clock = platform::SystemClock())
       : rack_(rack), was_host_killed_(was_host_killed), clock_(clock) {}
   ~UsbModules();
@@ -56,7 +56,8 @@ class UsbModules {
   };
 
   void StartUp(Slot& slot, const Arrival& arrival);
-  void SwitchLinesOff(qxadc::Module& module, const QString& who) const;
+  /// Nobody controls any more what hangs on them.
+  void SwitchLinesOff(qxadc::Module& module, const QString& reason) const;
   /// Whether it was in the rack.
   bool Remove(Slot& slot);
   static void Post(Slot& slot, std::function<void()> job);

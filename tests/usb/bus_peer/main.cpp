@@ -1,6 +1,7 @@
 // A USB for programs that run under umockdev, with emulated firmware on it. It must run under umockdev itself. It
 // prints the value of UMOCKDEV_DIR for them, then takes one command a line and answers each with "0":
 //   plug ADDRESS PRODUCT RIG    plugs in the first module of a rig file
+//   return ADDRESS PRODUCT OLD  plugs in what was unplugged from another address, as it has gone on by itself
 //   occupy ADDRESS              keeps that module from everybody who claims it from now on
 //   scramble ADDRESS            damages all that the module sends from now on
 //   unplug ADDRESS
@@ -77,6 +78,8 @@ class Node {
   void Occupy() { is_occupied_ = true; }
   void Scramble() { is_scrambled_ = true; }
 
+  bool IsHighSpeed() const { return device_.IsHighSpeed(); }
+  void Return() { is_gone_ = false; }
   void Unplug() {
     const std::scoped_lock lock(call_mutex_);
     is_gone_ = true;
@@ -167,7 +170,7 @@ QByteArray SysPath(int address) {
   return "/devices/usb1/1-" + QByteArray::number(address);
 }
 
-void Plug(UMockdevTestbed* testbed, int address, int product, bool is_high_speed, Node& node) {
+void Plug(UMockdevTestbed* testbed, int address, int product, Node& node) {
   const QByteArray descriptors = QString::asprintf(
                                      "12010002FF000040"
                                      "3C7A%02X%02X"
@@ -186,7 +189,7 @@ void Plug(UMockdevTestbed* testbed, int address, int product, bool is_high_speed
   const QByteArray description =
       "P: " + SysPath(address) + "\nN: " + name + '=' + descriptors + "\nE: DEVNAME=/dev/" + name +
       "\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_device\nA: busnum=1\\n\nA: devnum=" + QByteArray::number(address) +
-      "\\n\nA: speed=" + (is_high_speed ? "480" : "12") +
+      "\\n\nA: speed=" + (node.IsHighSpeed() ? "480" : "12") +
       "\\n\nA: bConfigurationValue=1\\n\nH: descriptors=" + descriptors + '\n';
   if (!umockdev_testbed_attach_ioctl(testbed, ("/dev/" + name).constData(), handler, nullptr) ||
       !umockdev_testbed_add_from_string(testbed, description.constData(), nullptr)) {
@@ -203,8 +206,15 @@ void Obey(UMockdevTestbed* testbed) {
       std::string rig;
       std::cin >> product >> rig;
       const simulator::ModuleSpec spec = simulator::ParseRig(platform::ReadWholeFile(rig.c_str()).value()).at(0);
-      Plug(testbed, address, product, spec.hardware.wire->is_high_speed,
-           nodes.try_emplace(address, spec).first->second);
+      Plug(testbed, address, product, nodes.try_emplace(address, spec).first->second);
+    } else if (command == "return") {
+      int product = 0;
+      int old_address = 0;
+      std::cin >> product >> old_address;
+      auto node = nodes.extract(old_address);
+      node.key() = address;
+      node.mapped().Return();
+      Plug(testbed, address, product, nodes.insert(std::move(node)).position->second);
     } else if (command == "occupy") {
       nodes.at(address).Occupy();
     } else if (command == "scramble") {
