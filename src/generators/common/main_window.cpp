@@ -148,12 +148,13 @@ bool MainWindow::eventFilter(QObject* watched, QEvent* event) {
   return QMainWindow::eventFilter(watched, event);
 }
 
-/// Neither a dialog nor an open list or menu may keep the user from "Стоп".
+/// Neither a dialog, nor an open list or menu, nor the pipette for colours may keep the user from "Стоп".
 void MainWindow::KeepStopWithinReach(QObject* watched, QEvent* event) {
   if (event->type() == QEvent::Show) {
     if (auto* dialog = qobject_cast<QDialog*>(watched)) dialog->setWindowModality(Qt::NonModal);
-  } else if (event->type() == QEvent::MouseButtonPress && watched == QApplication::activePopupWidget()) {
-    // The click that closes a list reaches nothing else.
+  } else if (event->type() == QEvent::MouseButtonPress && watched != stop_button_ &&
+             (watched == QApplication::activePopupWidget() || watched == QWidget::mouseGrabber())) {
+    // They take the click for themselves.
     const QPoint place = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
     if (QApplication::widgetAt(place) == stop_button_) StopTest();
   }
