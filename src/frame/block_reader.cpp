@@ -27,14 +27,26 @@ CThreadDataport::~CThreadDataport() {
   Stop();
 }
 
+void CThreadDataport::CountIn(const ChannelList& channels) {
+  listed_.clear();
+  for (int index = 0; index < channels.Count(); ++index) listed_.push_back(channels[index].Ref());
+}
+
+dataport::ChannelCursor CThreadDataport::CursorOn(int channel) const {
+  const int count = listed_.empty() ? port().QuanChan() : static_cast<int>(listed_.size());
+  const int index = std::clamp(channel, 0, std::max(count - 1, 0));
+  if (listed_.empty()) return {port(), index};
+  dataport::ChannelCursor cursor(port(), index, listed_[index]);
+  cursor.Follow();
+  return cursor;
+}
+
 BlockShape CThreadDataport::Prepare(ReadPlan plan) {
   Pause();
   plan_ = std::move(plan);
   if (plan_.channels.empty()) plan_.channels = {0};
   const std::vector<dataport::ChannelCursor> before = std::exchange(cursors_, {});
-  for (const int channel : plan_.channels) {
-    cursors_.emplace_back(port(), std::clamp(channel, 0, std::max(port().QuanChan() - 1, 0)));
-  }
+  for (const int channel : plan_.channels) cursors_.push_back(CursorOn(channel));
   if (!std::ranges::equal(cursors_, before, {}, &dataport::ChannelCursor::ref, &dataport::ChannelCursor::ref)) {
     NoteLoss(false);
   }
@@ -67,7 +79,7 @@ BlockShape CThreadDataport::Start(ReadPlan plan, Handler handler) {
 bool CThreadDataport::IsOn(std::span<const int> channels) const {
   const Hold hold(*this);
   return std::ranges::equal(cursors_, channels, [this](const dataport::ChannelCursor& cursor, int channel) {
-    return cursor.ref() == port().Ref(channel);
+    return cursor.ref() == CursorOn(channel).ref();
   });
 }
 

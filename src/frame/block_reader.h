@@ -25,7 +25,7 @@ enum class Accept {
 };
 
 struct ReadPlan {
-  /// Indexes in the server's list; those outside it are clamped. The first one's samples count the time.
+  /// Indexes in the list of channels; those outside it are clamped. The first one's samples count the time.
   std::vector<int> channels = {0};
   /// By place in `channels`, those that need not be there: blocks wait no more than a second for one, and then have NaN
   /// in its place.
@@ -83,6 +83,10 @@ class CThreadDataport : public CCustomThreadDataport {
   explicit CThreadDataport(dataport::CDataportCtrl& port) : CCustomThreadDataport(port) {}
   ~CThreadDataport() override;
 
+  /// The list in which the indexes below count from now on: the server's own may have shifted since it was read. Until
+  /// then they count in that.
+  void CountIn(const ChannelList& channels);
+
   /// Pauses the reader and takes a new plan. The result is what an engine needs for sizing its buffers.
   BlockShape Prepare(ReadPlan plan);
   /// Reads the prepared plan from its start rule on.
@@ -90,7 +94,7 @@ class CThreadDataport : public CCustomThreadDataport {
   /// `Prepare` and `Start`.
   BlockShape Start(ReadPlan plan, Handler handler);
 
-  /// Whether the channels that it reads stand at these places of the server's list, which may have shifted.
+  /// Whether the channels that it reads stand at these places of the list, which may have shifted.
   bool IsOn(std::span<const int> channels) const;
 
   /// Starts again by the plan's start rule.
@@ -107,6 +111,7 @@ class CThreadDataport : public CCustomThreadDataport {
   static constexpr std::int64_t kNothingDue = -1;
 
   Next RunPass() override;
+  dataport::ChannelCursor CursorOn(int channel) const;
   /// Learns how far all channels have got. False when the server is gone.
   bool Poll();
   /// Starts again when the pace's time has been set back.
@@ -120,6 +125,7 @@ class CThreadDataport : public CCustomThreadDataport {
   void ReadBlock();
   int ReadChannel(const dataport::ChannelCursor& cursor, std::vector<float>& samples);
 
+  std::vector<dataport::ChannelRef> listed_;
   ReadPlan plan_;
   Handler handler_;
   std::vector<dataport::ChannelCursor> cursors_;

@@ -282,7 +282,9 @@ void CDialog_QEL::FitFixedWidth() {
 void CDialog_QEL::RefreshChannels() {
   // The last list outlives the server, so that the settings saved at the close still name their channels.
   ChannelList present = ChannelList::Read(port_);
-  if (port_.QuanChan() >= 0) channels_ = std::move(present);
+  if (port_.QuanChan() < 0) return;
+  channels_ = std::move(present);
+  reader_.CountIn(channels_);
 }
 
 }  // namespace qelora::frame

@@ -297,6 +297,22 @@ TEST_F(Reader, FollowsAChannelThatMovesInTheList) {
   EXPECT_EQ(blocks_[0].samples[0], Count(0, 100));
 }
 
+TEST_F(Reader, CountsInTheListByWhichItsChannelsWereChosen) {
+  std::optional<Publisher> first(std::in_place, "first", 1000);
+  Publisher chosen("chosen", 1000);
+  const int index = client_.WaitForChannel("chosen");
+  reader_.CountIn(ChannelList::Read(client_));
+  const Publisher next("next", 1000);
+  first.reset();
+  ASSERT_TRUE(WaitFor([&] { return client_.FindChannelByName("next") == index; }));
+
+  Start({.channels = {index}});
+  EXPECT_TRUE(reader_.IsOn(std::array{index}));
+  chosen.Append(Count(0, 200));
+  ASSERT_TRUE(WaitForBlocks(1));
+  EXPECT_EQ(blocks_[0].samples[0], Count(blocks_[0].end - 100, 100));
+}
+
 TEST_F(Reader, FollowsAChannelThatMovesWhileItCatchesUp) {
   auto above = std::make_unique<Publisher>("above", 1000);
   Publisher ramp("ramp", 1000), below("below", 1000);

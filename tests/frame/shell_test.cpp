@@ -282,6 +282,7 @@ TEST_F(Shell, TheUserHearsOfChannelsThatCannotBeReadTogether) {
   });
   feeding.start(10);
   const ReadPlan plan{.channels = {client_.WaitForChannel("Fast"), client_.WaitForChannel("Slow")}};
+  ASSERT_TRUE(WaitFor([&] { return dialog.channels()[plan.channels.back()].name == "Slow"; }));
   EXPECT_TRUE(InModalDialog([&] { dialog.reader().Start(plan, [](Block&) { ADD_FAILURE(); }); },
                             [](QWidget& box) { EXPECT_TRUE(TextOf(box).contains("нельзя обработать вместе")); }));
 }
