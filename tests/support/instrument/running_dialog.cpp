@@ -3,10 +3,9 @@
 #include <QAbstractItemView>
 #include <QFileDialog>
 #include <QPointer>
-#include <QRegularExpression>
 #include <QTest>
 
-#include "platform/numbers.h"
+#include "support/first_number.h"
 #include "support/wait.h"
 
 namespace qelora::test {
@@ -56,8 +55,7 @@ QString TextOf(const QWidget& control) {
 }
 
 std::optional<double> NumberIn(const QWidget& control) {
-  const QRegularExpression number(R"(-?\d+([.,]\d+)?([eE][-+]?\d+)?)");
-  return platform::ParseNumber(number.match(TextOf(control)).captured());
+  return FirstNumberIn(TextOf(control));
 }
 
 testing::AssertionResult WaitForText(const QWidget& control, const QString& expected) {

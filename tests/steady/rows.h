@@ -1,0 +1,62 @@
+#pragma once
+
+#include <optional>
+#include <ostream>
+#include <utility>
+#include <vector>
+
+#include "support/watch/watch.h"
+
+namespace qelora::test {
+
+/// All that the scenario must know of a program. The codes are those of the remote commands on the program's page.
+struct Row {
+  using Command = std::pair<int, double>;
+  struct Text {
+    const char* name;
+    Range expected;
+  };
+  struct Result {
+    int kind;
+    Figure figure;
+    Range expected;
+  };
+
+  const char* program;
+  /// The codes by which it is told its channels, and the signals for them.
+  std::vector<std::pair<int, const char*>> inputs;
+  /// Whether it is told their identities, and not their indexes.
+  bool by_identity = false;
+  std::vector<Command> parameters = {};
+  /// The command that makes it apply these, or start.
+  std::optional<int> last = {};
+  /// For a program that only sends what it is asked for.
+  std::optional<Command> question = {};
+
+  std::vector<Text> readouts = {};
+  std::vector<Result> results = {};
+  /// The channels that it publishes: what stands before the name of the first input.
+  std::vector<Text> published = {};
+  /// The code that gives the first of these its name.
+  std::optional<int> name_code = {};
+  /// How many more it publishes, whose names do not tell one copy's from another's.
+  int nameless = 0;
+  /// For a result file: the code that saves it, the first cell of a line, and what stands in one of its columns.
+  struct Saved {
+    int code;
+    double key;
+    int column;
+    Range expected;
+  };
+  std::optional<Saved> saved = {};
+  /// The results that a steady signal never brings.
+  std::optional<int> alarm = {};
+};
+
+inline void PrintTo(const Row& row, std::ostream* out) {
+  *out << row.program;
+}
+
+const std::vector<Row>& Rows();
+
+}  // namespace qelora::test
