@@ -10,10 +10,14 @@ constexpr std::size_t kMostTcpFrameBytes = 1100;
 /// Far more than a reply and a late one before it.
 constexpr qsizetype kMostUnmatchedBytes = 12'288;
 constexpr std::chrono::seconds kGatewayReplyTime{2};
+/// Most gateways say nothing about an empty address, and two a second are probed.
+constexpr std::chrono::milliseconds kUsualReplyTime{400};
+constexpr std::size_t kMostOpenProbes = kGatewayReplyTime / kUsualReplyTime;
 
 }  // namespace
 
-/// The requests and replies of one connection.
+/// The requests and replies of one connection. The next request does not wait for the whole time that a probe's reply
+/// may take, unless the gateway turns out to be slow.
 class GatewayInterfaces::Conversation : public InterfaceLink {
  public:
   Conversation(GatewayLink& link, GatewayKey key, const platform::Clock& clock)
@@ -25,21 +29,34 @@ class GatewayInterfaces::Conversation : public InterfaceLink {
     transfer_ = request;
     transfer_->transaction = ++transactions_;
     received_.clear();
-    deadline_ = clock_.Now() + kGatewayReplyTime;
+    sent_ = clock_.Now();
     std::array<char, kMostTcpFrameBytes> frame;
     const int size = formats::BuildModbusRequest(*transfer_, frame, formats::ModbusForm::kTcp);
     if (size > 0) link_.GatewaySend(key_, QByteArray(frame.data(), size));
   }
 
   std::optional<SensorTransfer> TakeReply() override {
-    if (IsAwaiting() && clock_.Now() >= deadline_) transfer_->status = formats::ModbusStatus::kNoReply;
-    return IsAwaiting() ? std::nullopt : std::exchange(transfer_, std::nullopt);
+    if (late_reply_) return std::exchange(late_reply_, std::nullopt);
+    if (!IsAwaiting()) return std::exchange(transfer_, std::nullopt);
+    const bool is_probe = IsHeaderRead(*transfer_) && transfer_->start_register == 0;
+    if (clock_.Now() - sent_ < (is_probe && !is_slow_ ? kUsualReplyTime : kGatewayReplyTime)) return std::nullopt;
+    if (is_probe && !is_slow_) open_probes_.push_back(*transfer_);
+    if (open_probes_.size() > kMostOpenProbes) open_probes_.pop_front();
+    transfer_->status = formats::ModbusStatus::kNoReply;
+    return std::exchange(transfer_, std::nullopt);
   }
 
   void Receive(const QByteArray& bytes) {
-    if (!IsAwaiting()) return;
-    formats::ParseTcpReply(received_.append(bytes), *transfer_);
-    received_ = received_.right(kMostUnmatchedBytes);
+    received_ = received_.append(bytes).right(kMostUnmatchedBytes);
+    for (SensorTransfer reply : open_probes_) {
+      if (!formats::ParseTcpReply(received_, reply) || reply.status != formats::ModbusStatus::kGood) continue;
+      late_reply_ = reply;
+      is_slow_ = true;
+      open_probes_.clear();
+      break;
+    }
+    if (IsAwaiting() && formats::ParseTcpReply(received_, *transfer_))
+      is_slow_ |= clock_.Now() - sent_ > kUsualReplyTime;
   }
 
  private:
@@ -50,8 +67,11 @@ class GatewayInterfaces::Conversation : public InterfaceLink {
   const platform::Clock& clock_;
   std::uint16_t transactions_ = 0;
   std::optional<SensorTransfer> transfer_;
-  Time deadline_;
+  Time sent_;
   QByteArray received_;
+  std::deque<SensorTransfer> open_probes_;  ///< Their replies may still come.
+  std::optional<SensorTransfer> late_reply_;
+  bool is_slow_ = false;
 };
 
 GatewayInterfaces::GatewayInterfaces(GatewayLink::AddressSource addresses, InterfaceTable& interfaces,

@@ -5,6 +5,9 @@ Each line of its input is answered with one line:
   links    how many pairs of connections it has had     requests   how many requests it has got
   writes   the writes since it was last asked           cut        drops the connections
   lie      gives its next reply the count 0xFFFF
+  mute     from now on says nothing about an address without a sensor
+  slow     from now on takes 0.6 s for each reply
+  ignored  how many requests it has left unanswered
   flood S  for S seconds another host says all the time that it is one more gateway, by datagrams and by connections that
            it leaves open, also after that
   calm     closes them
@@ -109,6 +112,7 @@ class Gateway:
     def __init__(self, calls, sensors):
         self.calls, self.sensors = calls, sensors
         self.pair, self.links, self.requests, self.writes, self.lie = [], 0, 0, [], False
+        self.mute, self.slow, self.ignored = False, False, 0
         self.received = self.unsent = b''
         self.listeners = [socket.create_server((LOOPBACK, PORT + i)) for i in (0, 1)]
         self.discovery = socket.socket(type=socket.SOCK_DGRAM)
@@ -159,6 +163,10 @@ class Gateway:
         self.received += data
         while len(self.received) >= (size := 6 + int.from_bytes(self.received[4:6], 'big')):
             request, self.received = self.received[:size], self.received[size:]
+            if self.mute and request[6] not in self.sensors:
+                self.ignored += 1
+                continue
+            time.sleep(0.6 * self.slow)
             reply = self.answer(request)
             self.send_in_pieces(request[:4] + struct.pack('>H', len(reply)) + reply)
 
@@ -171,6 +179,8 @@ class Gateway:
         if command == 'cut':
             self.link([])
         self.lie |= command == 'lie'
+        self.mute |= command == 'mute'
+        self.slow |= command == 'slow'
         if command.startswith('flood'):
             self.flood = Flood(float(command.split()[1]))
         if command == 'calm':
@@ -179,7 +189,7 @@ class Gateway:
         if command == 'writes':
             writes, self.writes = self.writes, []
             return ' '.join(writes) or 'none'
-        return {'links': self.links, 'requests': self.requests}.get(command, 'done')
+        return {'links': self.links, 'requests': self.requests, 'ignored': self.ignored}.get(command, 'done')
 
     def turn(self):
         if self.calls and not self.pair:

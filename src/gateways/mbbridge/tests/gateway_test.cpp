@@ -68,6 +68,24 @@ TEST_P(Gateway, StreamsOnceItIsEnabledTakesWritesAndComesBackAfterACut) {
 INSTANTIATE_TEST_SUITE_P(, Gateway, testing::Values(Role::kListens, Role::kCalls),
                          [](const auto& info) { return info.param == Role::kListens ? "Listening" : "Calling"; });
 
+TEST(MuteGateway, IsProbedAsFastAsAnyInterfaceAndHeardAlsoWhenItIsSlow) {
+  if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
+  test::GatewayPeer gateway(Role::kListens, 1, 1000);
+  test::Client client;
+  const test::SensorMapClient map;
+  gateway.Ask("mute");
+  map->boards[map.WaitForRow(test::GatewayPeer::kSerial)].enabled = 1;
+  ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("ignored") != "0"; }));
+  const int ignored = gateway.Ask("ignored").toInt();
+  client.WaitSeconds(0, 6);
+  EXPECT_GE(gateway.Ask("ignored").toInt() - ignored, 8);
+  gateway.Ask("slow");
+  gateway.Ask("cut");
+  client.WaitForNoChannel("Gate (2)");
+  gateway.RestartProbes();
+  EXPECT_TRUE(IsGatewaySine(client.ReadNext(WaitForSensor(client, "Gate (2)"), 1000)));
+}
+
 TEST(GatewayFlood, FromOneHostCostsNobodyElseItsServiceAndLeavesNothingBehind) {
   if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
   test::GatewayPeer gateway(Role::kListens, 1, 1000);
