@@ -34,6 +34,11 @@ Time::duration PollInterval(InterfaceKind kind, SampleMode mode, double rate_hz)
   return std::chrono::duration_cast<Time::duration>(std::chrono::duration<double>(std::min(seconds, kLongestS)));
 }
 
+/// It allows for one reply that got lost.
+Time::duration LongestSilence(InterfaceKind kind, const SensorRecord& channel) {
+  return kLongestSilence + 2 * PollInterval(kind, channel.mode, channel.image.rate_hz);
+}
+
 SensorTransfer PollOf(int node, const SensorRecord& channel, int register_count, Time now) {
   return {{node, formats::ModbusFunction::kReadInputRegisters, channel.DataAddress(), register_count},
           channel.base_register,
@@ -213,7 +218,7 @@ void SensorTable::DropSilentSensors(Time now) {
   for (auto place = sensors_.begin(); place != sensors_.end();) {
     Sensor& sensor = place->second;
     const SensorRecord* const channel = sensor.FirstUsableChannel();
-    if (channel && now - sensor.last_data > kLongestSilence) {
+    if (channel && now - sensor.last_data > LongestSilence(interfaces_[place->first.interface].kind, *channel)) {
       log_.LostSensor(sensor.address, channel->Name());
       place = Drop(place);
     } else {

@@ -134,6 +134,25 @@ TEST_F(EngineParts, NoSensorIsLostBecauseTheProgramStoodStill) {
   EXPECT_FALSE(sensors.Find({0, 2}));
 }
 
+TEST_F(EngineParts, ASlowSensorIsLostOnlyWhenItMissesItsPolls) {
+  for (const float rate_hz : {0.1f, 0.04f, 0.005f}) {
+    simulator::SmartSensor sensor(SensorSpec(2, rate_hz), clock);
+    Walk(sensor, 2);
+    const auto run = [&](bool answers) {
+      const Time begin = clock.Now();
+      for (; clock.Now() < begin + 600s && sensors.Find({0, 2}); clock.Advance(500ms)) {
+        if (const std::optional poll = sensors.SchedulePoll(0, clock.Now()); poll && answers) {
+          replies.ProcessSensorReply(0, Ask(sensor, *poll));
+        }
+        sensors.DropSilentSensors(clock.Now());
+      }
+      return std::chrono::duration<double>(clock.Now() - begin).count();
+    };
+    EXPECT_EQ(run(true), 600) << rate_hz;
+    EXPECT_LE(run(false), 21 + 2 / rate_hz) << rate_hz;
+  }
+}
+
 TEST_F(EngineParts, SensorsThatFallSilentLeaveTheLineToTheOthers) {
   constexpr int kHealthy = 2, kLastSilent = 11;
   simulator::SmartSensor healthy(SensorSpec(kHealthy), clock);
