@@ -1,12 +1,23 @@
 #include "gateways/mbbridge/channel_exchange.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace qelora::mbbridge {
+namespace {
+
+constexpr float kLongestHoldUpS = 2;
+constexpr float kLeastRoom = 19'999;
+constexpr float kMostRoom = 1'000'000;
+
+}  // namespace
+
+SampleRing::SampleRing(float rate_hz)
+    : most_samples_(static_cast<std::size_t>(std::clamp(kLongestHoldUpS * rate_hz, kLeastRoom, kMostRoom))) {}
 
 bool SampleRing::Append(std::span<const float> samples, SampleRead::Kind kind, Time time) {
   const std::lock_guard lock(mutex_);
-  const bool overruns = unread_.samples.size() + samples.size() > kMostSamples;
+  const bool overruns = unread_.samples.size() + samples.size() > most_samples_;
   if (overruns) {
     unread_.lost += std::ssize(unread_.samples);
     unread_.samples.clear();

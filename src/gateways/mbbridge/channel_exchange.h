@@ -48,7 +48,8 @@ struct SampleBatch {
 /// A channel's samples on their way to the data thread. It takes memory only as they come.
 class SampleRing {
  public:
-  static constexpr std::size_t kMostSamples = 19'999;
+  /// It has room for two seconds, and at least for 19,999 samples.
+  explicit SampleRing(float rate_hz);
 
   /// When they do not fit, the unread ones are lost. True when that begins an overrun, which lasts until a batch has
   /// been taken whole.
@@ -62,6 +63,7 @@ class SampleRing {
   void Take(SampleBatch& batch);
 
  private:
+  const std::size_t most_samples_;
   std::mutex mutex_;
   SampleBatch unread_;
   std::uint32_t last_mark_ = 0;

@@ -99,11 +99,7 @@ void Publisher::FollowSensors() {
     }
     // A sensor that was lost and found again between two cycles changes nothing but its ring.
     if (former.source && channel.source && former.source->ring == channel.source->ring) {
-      if (former.record.rate_hz == channel.record.rate_hz) {
-        channel.timeline = std::move(former.timeline);
-      } else {
-        channel.source->ring->Take(batch_);
-      }
+      channel.timeline = std::move(former.timeline);
     }
   }
   is_published_ = is_published_ && Rearrange(former_places);

@@ -35,8 +35,9 @@ constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
 /// Whole seconds of samples, at least the 100 in which a telegram can be recognised.
 std::size_t TelegramWindow(double rate_hz) {
   constexpr double kLeastSamples = 100;
+  constexpr double kMostSamples = 20'000;
   const double samples = std::round(std::ceil(kLeastSamples / rate_hz) * rate_hz);
-  return static_cast<std::size_t>(std::clamp<double>(samples, kLeastSamples, SampleRing::kMostSamples));
+  return static_cast<std::size_t>(std::clamp<double>(samples, kLeastSamples, kMostSamples));
 }
 
 }  // namespace

@@ -134,7 +134,9 @@ void SensorTable::RefreshChannels(SensorAddress address, QByteArrayView values) 
   for (const formats::SensorStructure& structure : formats::WalkStructures(values)) {
     const auto channel = std::ranges::find(sensor->channels, structure.offset / 2, &SensorRecord::base_register);
     if (structure.type != formats::kChannelStructure || channel == sensor->channels.end()) continue;
+    const float old_rate_hz = channel->image.rate_hz;
     channel->image = platform::FromBytes<formats::ChannelStructure>(structure.In(values));
+    if (channel->image.rate_hz != old_rate_hz) channel->ring = std::make_shared<SampleRing>(channel->image.rate_hz);
     channel->next_poll = {};
   }
   ShowChannels();

@@ -29,7 +29,7 @@ struct SensorRecord {
   SampleMode mode = SampleMode::kUndetermined;
   formats::ModbusSamples format = formats::ModbusSamples::kFloats;  ///< Of its blocks.
   Time next_poll = {};
-  std::shared_ptr<SampleRing> ring = std::make_shared<SampleRing>();
+  std::shared_ptr<SampleRing> ring = std::make_shared<SampleRing>(image.rate_hz);
 };
 
 /// A node that has answered.

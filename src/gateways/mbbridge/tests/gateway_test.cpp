@@ -68,6 +68,28 @@ TEST_P(Gateway, StreamsOnceItIsEnabledTakesWritesAndComesBackAfterACut) {
 INSTANTIATE_TEST_SUITE_P(, Gateway, testing::Values(Role::kListens, Role::kCalls),
                          [](const auto& info) { return info.param == Role::kListens ? "Listening" : "Calling"; });
 
+TEST(FastGateway, LosesNoneOfTheSamplesOfAPulseChannel) {
+  if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
+  test::GatewayPeer gateway(Role::kListens, 2, 200'000);
+  test::Client client;
+  const test::SensorMapClient map;
+  map->boards[map.WaitForRow(test::GatewayPeer::kSerial)].enabled = 1;
+  ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("requests") != "0"; }));
+  gateway.RestartProbes();
+  const int channel = WaitForSensor(client, "Gate (3)", ChannelKind::kPulse);
+  std::vector<float> samples;
+  int next = 0;
+  client.GetInfLast(channel, nullptr, nullptr, &next);
+  while (samples.size() < 150'000) {
+    int size = 0;
+    if (!test::WaitFor([&] { return client.GetInfIndex(channel, nullptr, &size, next) == 0; })) break;
+    std::vector<float> pulse(size);
+    client.GetPulse(channel, next++, pulse);
+    samples.insert(samples.end(), pulse.begin(), pulse.end());
+  }
+  EXPECT_TRUE(CountsUp(samples));
+}
+
 TEST(MuteGateway, IsProbedAsFastAsAnyInterfaceAndHeardAlsoWhenItIsSlow) {
   if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
   test::GatewayPeer gateway(Role::kListens, 1, 1000);

@@ -123,7 +123,7 @@ TEST(Publisher, DoesNotRepublishWhatTheServerCannotTake) {
   test::Client client;
   std::vector<LiveChannel> live;
   for (int node = 0; node < 280; ++node) {
-    live.push_back({NamedRecord("c", node), {0, node}, true, std::make_shared<SampleRing>()});
+    live.push_back({NamedRecord("c", node), {0, node}, true, std::make_shared<SampleRing>(10)});
     live.back().record.reference = NAN;
   }
   ChannelExchange exchange;
