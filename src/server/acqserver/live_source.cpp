@@ -234,7 +234,7 @@ void LiveSource::StartDevices(bool resumes) {
 
 void LiveSource::FollowTimedStart() {
   const std::optional<TimedBegin> begin = devices_.TimedModulesBegan();
-  if (!begin) return time_base_.AwaitBegin();
+  if (!begin) return time_base_.AwaitBegin(UptimeSeconds());
   const auto lock = ListLock::Try(state_);
   if (!lock) return;
   time_base_.NoteBegin(*begin);

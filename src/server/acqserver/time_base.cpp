@@ -56,20 +56,24 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   const bool has_time_zero = info_.start_time.seconds != 0;
   // A given time holds even if a client has cleared the other words while the modules were being stopped.
   std::int64_t start_s = std::min(info_.start_utc_time.Exchange(0), kLatestGpsTimeS);
+  // The time of a source that is gone means nothing to the others.
+  if (std::exchange(plan_has_source_, has_source) && !has_source) awaited_start_s_ = 0;
   if (start_s == 0 && awaited_start_s_ > now_s + kLeastNoticeS) start_s = awaited_start_s_;
-  const bool is_due_again = has_source && (awaited_start_s_ != 0 || (!has_time_zero && source_offset_s_));
-  if (start_s == 0 && (is_due_again || IsGpsUsable())) {
+  const bool is_new_to_source = has_source && !has_time_zero && source_offset_s_ && !has_given_up_;
+  if (start_s == 0 && (awaited_start_s_ != 0 || is_new_to_source || IsGpsUsable())) {
     start_s =
         std::llround(now_s + kLeastNoticeS) + (IsGpsUsable() ? std::max<std::int64_t>(info_.gps_advance_s, 1) : 1);
   }
   awaited_start_s_ = start_s;
+  has_given_up_ = false;
+  planned_uptime_s_ = uptime_s;
 
   plan_ = {};
   if (start_s != 0) plan_.start_ticks = (start_s + kSecondsFrom1601To1970) * kTicksPerSecond;
   plan_.moves_time_zero = !has_time_zero || (start_s != 0 && !(resumes && source_offset_s_));
   if (plan_.moves_time_zero) {
     SetTimeZero(start_s != 0 ? static_cast<double>(start_s) : now_s, uptime_s);
-    if (start_s != 0) AwaitBegin();
+    if (start_s != 0) AwaitBegin(uptime_s);
   } else {
     plan_.channel_time_s = start_s != 0 ? static_cast<double>(start_s) - info_.start_time.InSeconds() : Now();
     info_.latest_start_time = ToTimeRecord(FromSeconds(start_s != 0 ? static_cast<double>(start_s) : now_s));
@@ -77,10 +81,18 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
   return plan_;
 }
 
-void TimeBase::AwaitBegin() {
+void TimeBase::AwaitBegin(double uptime_s) {
   constexpr double kNoticeS = 0.1;
-  if (!plan_.moves_time_zero) return;
-  ledger_.time_zero_uptime_s = std::max(ledger_.time_zero_uptime_s.Load(), UptimeSeconds() + kNoticeS);
+  constexpr double kLongestWaitS = 75;  // Modules wait for up to a minute.
+  if (plan_.moves_time_zero) {
+    ledger_.time_zero_uptime_s = std::max(ledger_.time_zero_uptime_s.Load(), uptime_s + kNoticeS);
+  }
+  if (uptime_s < planned_uptime_s_ + kLongestWaitS || awaited_start_s_ == 0) return;
+  JournalError("acqserver: Modules have not begun at their start time, all start at once");
+  info_.gps_sync_enabled = 0;
+  info_.start_time = {};
+  awaited_start_s_ = 0;
+  has_given_up_ = start_is_due_ = true;
 }
 
 void TimeBase::NoteBegin(const TimedBegin& begin) {

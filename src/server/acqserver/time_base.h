@@ -56,8 +56,8 @@ class TimeBase {
   /// that only `resumes` after a stop request. Modules that have a source of time start by it after playback too.
   StartPlan PlanStart(bool resumes, bool has_source);
 
-  /// Until the planned start has come, channel time stands just before it.
-  void AwaitBegin();
+  /// Until the planned start has come, channel time stands just before it. When it never comes, another one is due.
+  void AwaitBegin(double uptime_s);
   /// The modules have begun: from now on the source's time is known.
   void NoteBegin(const TimedBegin& begin);
 
@@ -82,6 +82,9 @@ class TimeBase {
   std::int64_t awaited_start_s_ = 0;  ///< The planned start, since 1970, while it has not come.
   SourceLag lag_;
   std::optional<double> first_code_uptime_s_;
+  double planned_uptime_s_ = 0;
+  bool plan_has_source_ = false;
+  bool has_given_up_ = false;
   bool gps_was_enabled_ = false;
   bool start_is_due_ = false;
 };

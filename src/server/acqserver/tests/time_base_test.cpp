@@ -32,5 +32,23 @@ TEST(TimeBase, KeepsToTheSourceOfTheTimeCodesWhileTheComputersClocksStray) {
   }
 }
 
+TEST(TimeBase, GivesUpAStartThatNeverComes) {
+  const auto state = SharedState::Open();
+  state->info().start_time = {};
+  TimeBase base(*state);
+  base.PlanStart(false, true);
+  state->info().start_utc_time = static_cast<std::uint64_t>(state->info().start_time.seconds) + 5;
+  ASSERT_TRUE(base.GpsAsksForStart());
+  EXPECT_NE(base.PlanStart(false, true).start_ticks, 0u);
+  const double planned_s = server::UptimeSeconds();
+  base.AwaitBegin(planned_s + 60);
+  EXPECT_FALSE(base.GpsAsksForStart());
+  EXPECT_LT(base.ChannelTimeAt(planned_s + 60), 0) << "no program counts time before the start";
+  base.AwaitBegin(planned_s + 80);
+  EXPECT_TRUE(base.GpsAsksForStart());
+  EXPECT_EQ(base.PlanStart(false, true).start_ticks, 0u);
+  EXPECT_NEAR(base.Now(), 0, 1);
+}
+
 }  // namespace
 }  // namespace qelora::acqserver
