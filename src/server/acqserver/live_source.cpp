@@ -88,7 +88,8 @@ void LiveSource::Serve() {
   if (devices_.IsRunning()) news = devices_.Read();
   if (devices_.IsRunning() && demo_) demo_->Generate(table_);
   table_.Commit();
-  stray_clocks_.Follow(table_, time_base_.Now());
+  constexpr int kCyclesPerLook = 100;
+  if (++cycles_ % kCyclesPerLook == 0) stray_clocks_.Follow(table_, time_base_.Now());
   if (const auto codes = devices_.TimeCodes()) time_base_.FollowTimeCodes(*codes, UptimeSeconds());
   if (devices_.AwaitsBegin()) FollowTimedStart();
   SilenceAbandonedOutputs();
@@ -274,6 +275,7 @@ void LiveSource::BuildChannelTable() {
   std::vector<Channel> own = inputs_;
   own.insert(own.end(), outputs_.begin(), outputs_.end());
   table_.Build(own);
+  stray_clocks_.Follow(table_, time_base_.Now());
   // The rates are in the module records, so those change last, just before the time that goes with them.
   if (!devices_.IsRunning()) devices_.Publish();
 }

@@ -68,6 +68,7 @@ class LiveSource {
   Devices devices_;
   TimeBase time_base_;
   StrayClocks stray_clocks_;
+  unsigned cycles_ = 0;
   EchoOrigins echo_origins_;
   std::vector<HeldOutput> held_outputs_;
   std::vector<Channel> inputs_;

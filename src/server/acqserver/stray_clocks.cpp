@@ -19,13 +19,13 @@ void StrayClocks::Follow(const ChannelTable& table, double now_s) {
     const ChannelRings& rings = *listed[index];
     const Seen seen{ledger_.channel_numbers[index], rings.Count()};
     const Seen before = std::exchange(seen_[index], seen);
-    const bool is_same = before.number == seen.number;
+    if (before.number != seen.number) ledger_.strayed_s[index] = 0;
     // One that stands still, as in a pause, has not strayed since.
-    if (is_same && before.count == seen.count) continue;
+    if (before.number != seen.number || before.count == seen.count) continue;
 
     const double behind_s = now_s - rings.Time();
     const auto is_near = [&](int seconds) { return std::abs(behind_s - seconds) <= kLeastStrayS; };
-    const int known_s = is_same ? ledger_.strayed_s[index].Load() : 0;
+    const int known_s = ledger_.strayed_s[index];
     int strayed_s = is_near(known_s) ? known_s : static_cast<int>(std::lround(behind_s));
     if (common_s && is_near(*common_s)) strayed_s = *common_s;
     if (IsPublished(rings.entry().Kind) && std::abs(behind_s) < kFarthestPublishedS) strayed_s = 0;

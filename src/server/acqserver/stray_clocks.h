@@ -12,7 +12,7 @@ class StrayClocks {
  public:
   explicit StrayClocks(const SharedState& state) : ledger_(state.ledger()) {}
 
-  /// At least once a second.
+  /// Once a second, and when the list has changed.
   void Follow(const ChannelTable& table, double now_s);
 
  private:

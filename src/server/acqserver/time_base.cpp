@@ -122,8 +122,11 @@ void TimeBase::FollowTimeCodes(const TimeCodeNews& codes, double uptime_s) {
     if (uptime_s < *first_code_uptime_s_ + kAllHeardS) return;
     first_code_uptime_s_.reset();
     const double zero_s = info_.start_time.InSeconds() + codes.lead_s;
+    const std::int64_t zero_ms = std::llround(zero_s * 1000);
+    info_.start_time.seconds = zero_ms / 1000;
+    info_.start_time.milliseconds = static_cast<std::uint16_t>(zero_ms % 1000);
     source_offset_s_ = zero_s - ledger_.time_zero_uptime_s;
-    SetTimeZero(zero_s, ledger_.time_zero_uptime_s);
+    ledger_.has_outside_time = 1;
     return;
   }
 
