@@ -121,9 +121,15 @@ void CcrossoctaveDlg::OnUnitEvent(const unit::UnitCommand& command) {
 
 // Results -------------------------------------------------------------------------------------------------------------
 
-void CcrossoctaveDlg::OnResultReady(const analysis::CrossBands& average) {
-  result_ = Result(average);
+void CcrossoctaveDlg::SetProcessing(bool on) {
+  worker_.SetProcessing(on);
+  windows_.RestartTime();
+}
+
+void CcrossoctaveDlg::OnResultReady(const Worker::Average& average) {
+  result_ = Result(average.bands);
   ShowSpectrum(result_.Curve(Quantity::kLevel, presentation_));
+  windows_.MoveTo(average.end_s);
   FeedWindows(analysis::Fed::kNew);
   const std::vector<float> answer = Answer(host_request_, frequencies_hz_, result_, presentation_);
   if (!answer.empty()) unit().SendResults(answer);

@@ -28,13 +28,13 @@ class CcrossoctaveDlg : public analysis::CrossDialog<Settings, analysis::BandCha
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OnServerStartFile(int start) override;
   void OnServerSetTime(float time_s) override;
-  void SetProcessing(bool on) override { worker_.SetProcessing(on); }
+  void SetProcessing(bool on) override;
   void WriteResultFile(const QString& path) override;
 
   void RenewBands();
   void RenewChart(const analysis::SpectrumInfo& info, frame::SettingsSource source);
   analysis::SpectrumInfo Describe() const;
-  void OnResultReady(const analysis::CrossBands& average);
+  void OnResultReady(const Worker::Average& average);
   void FeedWindows(analysis::Fed fed);
 
   analysis::ChildWindows windows_{analysis::Analyser::kCrossoctave, *this, *chart_};

@@ -49,10 +49,10 @@ void Worker::RenewEngine(const Settings& settings) {
   std::optional bank = BandBank::Build(settings.fraction, subject_.rate_hz, analysis::BandUse::kCrossSpectrum);
   if (!bank) return;
 
-  bands_.Read({settings.channels[0], settings.channels[1]}, *bank,
-              [this](std::span<const analysis::DecadeBlocks> blocks) {
-                if (engine_->ProcessCrossStep(blocks[0], blocks[1])) results_.Post(engine_->average());
-              });
+  bands_.Read({settings.channels[0], settings.channels[1]}, *bank, [this](const analysis::BandReader::Step& step) {
+    if (!step.follows) RestartPeriod();
+    if (engine_->ProcessCrossStep(step.blocks[0], step.blocks[1])) results_.Post({engine_->average(), step.end_s});
+  });
   engine_.emplace(std::move(*bank), settings.integration, FreshAverager());
 }
 

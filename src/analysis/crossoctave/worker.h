@@ -16,7 +16,11 @@ namespace qelora::crossoctave {
 /// for the window's thread, and there the receiver gets every completed average.
 class Worker {
  public:
-  using Receiver = std::function<void(const analysis::CrossBands&)>;
+  struct Average {
+    analysis::CrossBands bands;
+    double end_s;
+  };
+  using Receiver = std::function<void(const Average&)>;
 
   Worker(frame::CThreadDataport& reader, dataport::CDataportCtrl& port, Receiver receiver);
 
@@ -50,7 +54,7 @@ class Worker {
 
   frame::CThreadDataport& reader_;
   analysis::BandReader bands_;
-  frame::ResultQueue<analysis::CrossBands> results_;
+  frame::ResultQueue<Average> results_;
   Subject subject_;
   analysis::Averaging averaging_ = {};
   double averaging_s_ = 1;

@@ -21,6 +21,8 @@ class FloatingWindows {
   void Collect(Settings& settings) const;
 
   void Feed(const analysis::CrossSpectrum& spectrum, analysis::Fed fed = analysis::Fed::kNew);
+  void MoveTo(double end_s) { windows_.MoveTo(end_s); }
+  void RestartTime() { windows_.RestartTime(); }
   /// What to do when the user has chosen to see the own noise in place of the coherence, or back.
   void AfterChoosingNoise(std::function<void()> action) { after_choosing_noise_ = std::move(action); }
 

@@ -39,14 +39,14 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
       .row_step_s = worker_.PeriodSeconds(),
       .lines = settings().block_length / 2,
   };
-  setWindowTitle(info.title + " - " + info.channel);
+  title_.Set(info.title + " - " + info.channel);
 
   // A new rate shows the band that the filters keep flat; a range that the user has chosen is shown whole.
   const bool new_range = settings().decade != previous.decade;
   chart_->SetFrequencyAxis(info.lines, info.rate_hz / 2, new_range ? 1 : 2 * analysis::kUsableBand);
   chart_->SetLevelAxis(analysis::LevelAxis::Linear(Channel(0).max_level));
   chart_->SetUnit(info.unit);
-  chart_->Formatxy(windowTitle());
+  chart_->Formatxy(title_.text());
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().chart);
   if (new_subject) ForgetSpectrum();
   // The numbers become others by powers of ω.
@@ -85,7 +85,7 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   if (Settings wanted = CollectedSettings(); ChangeSettings(command, wanted)) RequestApply(wanted);
   if (code >= kSendLineCount && code <= kSendNothing) host_request_ = code;
   if (code == kSave) WriteResultFile(command.text);
-  if (code == kStop || code == kStart) worker_.SetProcessing(code == kStart);
+  if (code == kStop || code == kStart) SetProcessing(code == kStart);
 }
 
 void MainDialog::OnServerModify(int reason) {
@@ -117,11 +117,17 @@ void MainDialog::ForgetSpectrum() {
   ShowSpectrum(spectrum_.Curve(&CrossPoint::Modulus));
 }
 
-void MainDialog::OnSpectrum(const analysis::CrossSpectrum& spectrum) {
-  spectrum_ = spectrum;
+void MainDialog::SetProcessing(bool on) {
+  worker_.SetProcessing(on);
+  windows_.RestartTime();
+}
+
+void MainDialog::OnSpectrum(const Worker::Average& average) {
+  spectrum_ = average.spectrum;
   const std::vector<float> modulus = spectrum_.Curve(&CrossPoint::Modulus);
   if (std::exchange(is_unscaled_, false)) chart_->FitFirst(modulus);
   ShowSpectrum(modulus);
+  windows_.MoveTo(average.end_s);
   windows_.Feed(spectrum_);
   for (const auto& [kind, values] : Answer(host_request_, spectrum_, frequencies_hz_, windows_)) {
     unit().SendResults(values, kind);

@@ -29,7 +29,7 @@ class MainDialog : public analysis::CrossDialog<Settings, SpectrumChart> {
   void OnServerFileMode(int reading) override;
   void OnServerStartFile(int start) override;
   void OnServerSetTime(float time_s) override;
-  void SetProcessing(bool on) override { worker_.SetProcessing(on); }
+  void SetProcessing(bool on) override;
   void WriteResultFile(const QString& path) override;
 
   /// What integration or differentiation adds to the unit of a power: for either factor once.
@@ -40,10 +40,11 @@ class MainDialog : public analysis::CrossDialog<Settings, SpectrumChart> {
   void ForgetSpectrum();
   /// Also for a stopped analyser, which has no other spectrum.
   void FeedAgain();
-  void OnSpectrum(const analysis::CrossSpectrum& spectrum);
+  void OnSpectrum(const Worker::Average& average);
 
   FloatingWindows windows_{*this, *chart_};
-  Worker worker_{reader(), std::bind_front(&MainDialog::OnSpectrum, this)};
+  analysis::WaitingTitle title_{*this};
+  Worker worker_{reader(), title_, std::bind_front(&MainDialog::OnSpectrum, this)};
 
   analysis::CrossSpectrum spectrum_;
   std::vector<double> frequencies_hz_;

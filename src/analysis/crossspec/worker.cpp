@@ -6,8 +6,8 @@ namespace qelora::crossspec {
 
 using Hold = frame::CCustomQelThread::Hold;
 
-Worker::Worker(frame::CThreadDataport& reader, Receiver receiver)
-    : reader_(reader), results_(frame::Delivery::kEvery, std::move(receiver)) {}
+Worker::Worker(frame::CThreadDataport& reader, analysis::WaitingTitle& title, Receiver receiver)
+    : reader_(reader), title_(title), results_(frame::Delivery::kEvery, std::move(receiver)) {}
 
 bool Worker::Configure(const Settings& settings, const frame::ChannelList& channels) {
   const Hold hold(reader_);
@@ -47,13 +47,14 @@ void Worker::StartReader(const Settings& settings) {
   shape_ = reader_.Start({.channels = {settings.channels[0], settings.channels[1]},
                           .length = settings.block_length,
                           .decade = settings.decade,
-                          .start = frame::StartRule::kPastSecond,
-                          .accept = frame::Accept::kWithoutNan},
+                          .start = frame::StartRule::kPastSecond},
                          [this](const frame::Block& block) { OnBlock(block); });
 }
 
 void Worker::OnBlock(const frame::Block& block) {
-  if (processing_ && engine_->ProcessBlockPair(block.samples[0], block.samples[1])) results_.Post(engine_->spectrum());
+  title_.Expect(processing_ ? analysis::SecondsToWholeBlock(block) : 0);
+  if (!processing_ || block.result != 0) return;
+  if (engine_->ProcessBlockPair(block.samples[0], block.samples[1])) results_.Post({engine_->spectrum(), block.end_s});
 }
 
 }  // namespace qelora::crossspec

@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 
+#include "analysis/common/waiting_title.h"
 #include "analysis/crossspec/engine.h"
 #include "analysis/crossspec/settings.h"
 #include "frame/block_reader.h"
@@ -17,9 +18,14 @@ namespace qelora::crossspec {
 /// the window's thread, and there the receiver gets every completed average.
 class Worker {
  public:
-  using Receiver = std::function<void(const analysis::CrossSpectrum&)>;
+  struct Average {
+    analysis::CrossSpectrum spectrum;
+    double end_s;
+  };
+  using Receiver = std::function<void(const Average&)>;
 
-  Worker(frame::CThreadDataport& reader, Receiver receiver);
+  /// `title` tells of the wait for a block without a gap.
+  Worker(frame::CThreadDataport& reader, analysis::WaitingTitle& title, Receiver receiver);
 
   /// Takes valid settings. What they leave as it was goes on undisturbed. True when the spectra are from now on of
   /// other channels, lines or units, so that the earlier ones no longer fit their labels.
@@ -51,7 +57,8 @@ class Worker {
   void OnBlock(const frame::Block& block);
 
   frame::CThreadDataport& reader_;
-  frame::ResultQueue<analysis::CrossSpectrum> results_;
+  analysis::WaitingTitle& title_;
+  frame::ResultQueue<Average> results_;
   Source source_;
   frame::BlockShape shape_;
   float averaging_s_ = 0;

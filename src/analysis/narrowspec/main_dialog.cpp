@@ -92,7 +92,6 @@ bool MainDialog::RenewWorker(const Settings& previous) {
     if (has_other_powers) shown_.power.clear();
     worker_ = std::move(next);
     rows_.Clear();
-    row_clock_ = analysis::RowClock(worker_->RowStepSeconds());
     shown_.levels = worker_->ToLevels(shown_.power);
     shown_.levels.resize(measurement().spectrum.Lines(), std::numeric_limits<float>::quiet_NaN());
     ShowPeak();
@@ -242,7 +241,7 @@ void MainDialog::Stop() {
 }
 
 void MainDialog::StartReader() {
-  row_clock_ = analysis::RowClock(worker_->RowStepSeconds());
+  windows_.RestartTime();
   reader().Start([this](const frame::Block& block) {
     const Wanted wanted{.rows = windows_.Wants(Quantity::kLevel), .cepstrum = windows_.Wants(Quantity::kCepstrum)};
     Results results = worker_->Process(block.samples.front(), wanted);
@@ -281,7 +280,7 @@ void MainDialog::ShowPeak() {
 }
 
 void MainDialog::ShowRow(const Row& row) {
-  windows_.Skip(row_clock_.Take(row.end_s, worker_->RowStepSeconds()).blank);
+  windows_.MoveTo(row.end_s);
   windows_.Feed(Quantity::kLevel, row.levels);
 }
 

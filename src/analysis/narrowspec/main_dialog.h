@@ -78,7 +78,6 @@ class MainDialog : public frame::Instrument<Settings> {
   std::unique_ptr<Worker> worker_;  ///< There from the first settings on.
   frame::ResultQueue<Snapshot> snapshots_{frame::Delivery::kLatest, this, &MainDialog::Show};
   frame::ResultQueue<Row> rows_{frame::Delivery::kEvery, this, &MainDialog::ShowRow};
-  analysis::RowClock row_clock_;
   bool running_ = true;
 
   Snapshot shown_;

@@ -212,6 +212,7 @@ void COctavespecDlg::Start() {
   const Hold hold(reader());
   side_->stop->setChecked(false);
   repeat_timer_.stop();
+  windows_.RestartTime();
   RestartHolding();
   bands_.SetProcessing(true);
 }
@@ -223,12 +224,13 @@ void COctavespecDlg::Stop() {
   repeat_timer_.start();
 }
 
-void COctavespecDlg::OnStep(std::span<const analysis::DecadeBlocks> blocks) {
+void COctavespecDlg::OnStep(const analysis::BandReader::Step& step) {
+  if (!step.follows) spectrum_->averager().RestartPeriod();
   levels_.CountStep(analysis::kBandStepSeconds);
-  if (!spectrum_->Add(blocks.front())) return;
+  if (!spectrum_->Add(step.blocks.front())) return;
   levels_.Collect(spectrum_->Powers());
   Result result = levels_.Make(spectrum_->Powers());
-  if (windows_.Wants(analysis::Quantity::kLevel)) rows_.Post(result.levels);
+  if (windows_.Wants(analysis::Quantity::kLevel)) rows_.Post({result.levels, step.end_s});
   results_.Post(std::move(result));
 }
 
@@ -269,8 +271,9 @@ void COctavespecDlg::ShowLevels() {
   }
 }
 
-void COctavespecDlg::ShowRow(const std::vector<float>& levels) {
-  windows_.Feed(analysis::Quantity::kLevel, levels);
+void COctavespecDlg::ShowRow(const Row& row) {
+  windows_.MoveTo(row.end_s);
+  windows_.Feed(analysis::Quantity::kLevel, row.levels);
 }
 
 void COctavespecDlg::AnswerHost() {

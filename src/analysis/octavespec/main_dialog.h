@@ -20,6 +20,12 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   COctavespecDlg();
 
  private:
+  /// The levels of a completed average, and where it ends.
+  struct Row {
+    std::vector<float> levels;
+    double end_s;
+  };
+
   void Validate(Settings& settings) const override { octavespec::Validate(settings); }
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
@@ -40,14 +46,14 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   void Start();
   void Stop();
   /// On the reader's thread.
-  void OnStep(std::span<const analysis::DecadeBlocks> blocks);
+  void OnStep(const analysis::BandReader::Step& step);
   void RestartHolding();
   /// Replaces those of the last result and of the waiting ones. The reader stands still.
   void TakeHeldCurves();
 
   void Show(const Result& result);
   void ShowLevels();
-  void ShowRow(const std::vector<float>& levels);
+  void ShowRow(const Row& row);
   void AnswerHost();
   void Save(const QString& path);
 
@@ -69,7 +75,7 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   Levels levels_;
   frame::ResultQueue<Result> results_{frame::Delivery::kEvery, this, &COctavespecDlg::Show};
   /// For the histories, which a new interval of the collected curves does not interrupt.
-  frame::ResultQueue<std::vector<float>> rows_{frame::Delivery::kEvery, this, &COctavespecDlg::ShowRow};
+  frame::ResultQueue<Row> rows_{frame::Delivery::kEvery, this, &COctavespecDlg::ShowRow};
 
   Result shown_;
   dataport::ChannelRef measured_;

@@ -75,6 +75,7 @@ void ChildWindows::Describe(const SpectrumInfo& info) {
 }
 
 void ChildWindows::ClearHistories() {
+  RestartTime();
   for (const auto& [kind, window] : windows_) {
     if (window->IsOpen()) window->Reset();
   }
@@ -116,6 +117,10 @@ void ChildWindows::Feed(Quantity quantity, std::span<const float> values, Fed fe
     if (fed == Fed::kAgain && TraitsOf(kind).form != Form::kFunction) continue;
     if (window->IsOpen() && window->IsRunning() && FedBit(kind) == BitOf(quantity)) window->Feed(values);
   }
+}
+
+void ChildWindows::MoveTo(double end_s) {
+  Skip(clock_.Take(end_s, context_.info.row_step_s).blank);
 }
 
 void ChildWindows::Skip(int results) {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <span>
 
+#include "analysis/common/picture_rows.h"
 #include "analysis/windows/child_window.h"
 
 namespace qelora::analysis {
@@ -87,8 +88,11 @@ class ChildWindows : public QObject {
   bool Wants(Quantity quantity) const;
   /// Hands one result to every open window that shows the quantity and is not stopped.
   void Feed(Quantity quantity, std::span<const float> values, Fed fed = Fed::kNew);
-  /// Leaves the time of so many results blank in the histories.
-  void Skip(int results);
+  /// To be called before the results that end at this time are fed: leaves blank in the histories what is missing
+  /// between the last ones and these.
+  void MoveTo(double end_s);
+  /// For a measurement that was stopped: the histories go on with its next results, however late these are.
+  void RestartTime() { clock_ = RowClock(context_.info.row_step_s); }
 
  signals:
   /// The user switched the box "Собственные шумы" of crossspec's coherence graph. It starts off.
@@ -98,11 +102,14 @@ class ChildWindows : public QObject {
   ChildWindow& Obtain(WindowKind kind);
   std::unique_ptr<ChildWindow> Make(WindowKind kind);
   void RenewWanted();
+  /// Leaves the time of so many results blank in the histories.
+  void Skip(int results);
   void CloseAll();
 
   WindowContext context_;
   std::map<WindowKind, Factory> factories_;
   std::map<WindowKind, std::unique_ptr<ChildWindow>> windows_;
+  RowClock clock_;
   std::atomic<unsigned> wanted_ = 0;  ///< One bit for each `Quantity`.
 };
 

@@ -108,7 +108,7 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
       if (result < 0) return;
     }
     last_ends = ends;
-    handler(blocks);
+    handler({blocks, block.end_s, earlier_ends != Ends{}});
   });
 }
 

@@ -16,9 +16,14 @@ namespace qelora::analysis {
 /// the same signal twice.
 class BandReader : public QObject {
  public:
-  /// Gets the blocks of each channel, with NaN in the gaps of the signal. A step that the server refuses is passed
-  /// over.
-  using Handler = std::function<void(std::span<const DecadeBlocks>)>;
+  struct Step {
+    /// Of each channel, with NaN in the gaps of the signal.
+    std::span<const DecadeBlocks> blocks;
+    double end_s;
+    /// Whether none is missing since the last one: those that the server refuses are passed over.
+    bool follows;
+  };
+  using Handler = std::function<void(const Step&)>;
 
   BandReader(frame::CThreadDataport& reader, dataport::CDataportCtrl& port);
 

@@ -23,6 +23,7 @@
 #include "support/instrument/running_dialog.h"
 #include "support/instrument/scenario.h"
 #include "support/rig.h"
+#include "support/signals.h"
 #include "support/wait.h"
 
 namespace qelora::crossspec {
@@ -202,6 +203,36 @@ TEST_F(Crossspec, AnotherChannelThatComesOrIsDescribedAnewRepeatsNoBlocks) {
   for (int row = 0; row < history.Rows(); ++row) rows += history.Cell(kToneLine / 2, row) > 0.2;
   EXPECT_GT(rows, 0);
   EXPECT_LE(rows, 10 * (analyser.port().CurrentTime(0) - std::floor(start_s)) + 2);
+}
+
+TEST_F(Crossspec, WaitsForAWholeBlockAfterAGapSaysSoAndLeavesThatTimeBlank) {
+  Publisher source("source", 5000);
+  const auto feed = [&](int seconds) {
+    for (; seconds > 0; --seconds) source.Append(SineBlock(5000, 0.1));
+  };
+  feed(7);
+  Analyser analyser;
+  analyser.Edit([&](Settings& s) {
+    s.channels.fill(analyser.channels().Count() - 1);
+    s.block_length = 25'000;
+    s.averaging_s = 1;
+    s.open.spectrograms[0] = 1;
+  });
+  const auto& rows = Control<activex::SpectrogramView>(*analyser.windows().Find(WindowKind::kSpectrogram), "view");
+  const auto count = [&](auto&& is_counted) {
+    int counted = 0;
+    for (int row = 0; row < rows.Rows(); ++row) counted += !rows.Row(row).empty() && is_counted(rows.Cell(0, row));
+    return counted;
+  };
+  feed(2);
+  ASSERT_TRUE(WaitFor([&] { return count([](float) { return true; }) > 0; }));
+  const QString title = analyser.windowTitle();
+  source.Skip(2500);
+  feed(1);
+  EXPECT_TRUE(WaitFor([&] { return analyser.windowTitle() == title + " : ожидание данных, 4 с"; }));
+  feed(6);
+  EXPECT_TRUE(WaitFor([&] { return analyser.windowTitle() == title; }));
+  EXPECT_TRUE(WaitFor([&] { return count([](float level) { return std::isnan(level); }) == 5; })) << "from 9 to 14.5 s";
 }
 
 TEST_F(Crossspec, AllFifteenWindowsShowTheirQuantityAndReportToThePanel) {

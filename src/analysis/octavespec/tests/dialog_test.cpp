@@ -6,15 +6,19 @@
 #include <QTest>
 #include <numbers>
 
+#include "activex/spectrogram/spectrogram_view.h"
 #include "analysis/octavespec/main_dialog.h"
 #include "analysis/octavespec/result_file.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
 #include "platform/registry.h"
 #include "server/pathctl/pathctl.h"
+#include "support/client/client.h"
+#include "support/instrument/floating_windows.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
 #include "support/rig.h"
+#include "support/signals.h"
 #include "support/wait.h"
 
 namespace qelora::octavespec {
@@ -181,6 +185,32 @@ TEST_F(OctaveDialog, ADescribedChannelMakesNoStepCountTwice) {
   }));
   reader.Stop();
   EXPECT_LE(steps, (port.CurrentTime(0) - start_s) / analysis::kBandStepSeconds + 2);
+}
+
+TEST_F(OctaveDialog, AnInterruptionThatOutlastsTheRingIsBlankInTheSpectrogram) {
+  constexpr int kRateHz = 25'000, kToneBand = 40;
+  Publisher source("source", kRateHz);
+  const auto feed = [&](int seconds) {
+    for (; seconds > 0; --seconds) source.Append(SineBlock(kRateHz, 0.04));
+  };
+  feed(3);
+  ASSERT_TRUE(WaitFor([&] { return dialog_.channels().Count() == 2; }));
+  dialog_.Edit([](Settings& s) {
+    s.ChooseChannel(1);
+    s.averaging_s = 1;
+    s.spectrogram = 1;
+  });
+  const auto& rows = Control<activex::SpectrogramView>(ShownWindow("- Спектрограмма -"), "view");
+  const auto has_tone = [&](int age) {
+    const int row = rows.Rows() - 1 - age;
+    return !rows.Row(row).empty() && rows.Cell(kToneBand, row) > 0;
+  };
+  feed(3);
+  ASSERT_TRUE(WaitFor([&] { return has_tone(1); }));
+  source.Skip(25 * kRateHz);
+  feed(4);
+  EXPECT_TRUE(WaitFor([&] { return has_tone(1) && has_tone(29); }));
+  for (int age = 5; age < 27; ++age) EXPECT_FALSE(has_tone(age)) << age;
 }
 
 TEST_F(OctaveDialog, MissingFilterFileEndsTheProgramWithAMessage) {
