@@ -85,8 +85,8 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   setWindowTitle(QString(kProgram.title) + " - " + channel().name + ' ');
   published_.DescribeAsResultOf(
       channel(), {.title = "КНИ", .unit = settings().decibels ? "дБ" : "%%", .max_level = 100, .min_level = 0.0001f});
-  if (std::exchange(measured_id_, channel().id) != channel().id) ForgetResults();
-  StartMeasuring();
+  if (channel().Ref() != measured_.channel) ForgetResults();
+  if (!meter_ || WantedSubject() != measured_) StartMeasuring();
 
   decibels_->setChecked(settings().decibels);
   if (source != SettingsSource::kServer || !interval_->isModified())
@@ -100,12 +100,17 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   settings().polar ? polar_.Open() : polar_.Close();
 }
 
+MainDialog::Subject MainDialog::WantedSubject() const {
+  return {channel().Ref(), channel().rate_hz, ThresholdOf(channel()), settings().decade, settings().interval_s};
+}
+
 void MainDialog::StartMeasuring() {
   const frame::ReadPlan plan = PlanFor(settings(), channel().rate_hz);
   const frame::BlockShape shape = reader().Prepare(plan);
   if (shape.length < plan.length) EditWithoutApply([&](Settings& s) { s.interval_s = shape.length / shape.rate_hz; });
   reader().SetPollInterval(analysis::PollIntervalFor(shape.step_s, port().IsFileGPS()));
-  meter_.emplace(shape.length, shape.rate_hz, ThresholdOf(channel()));
+  measured_ = WantedSubject();
+  meter_.emplace(shape.length, shape.rate_hz, measured_.threshold);
   results_.Clear();
   if (channels().HasForeign()) reader().Start([this](const frame::Block& block) { Measure(block); });
 }
@@ -139,9 +144,15 @@ void MainDialog::SetHolding(bool holding) {
   stop_->setChecked(holding);
 }
 
+void MainDialog::OnServerModify(int reason) {
+  Reconfigure();
+  // Only playback moves the clock.
+  if (reason == server::kRebuiltBySeek) reader().SyncTime();
+}
+
 void MainDialog::OnServerStartFile(int) {
   SetHolding(false);
-  Reconfigure();
+  OnServerModify(server::kRebuiltBySeek);
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

@@ -24,16 +24,29 @@ class MainDialog : public frame::Instrument<Settings> {
  private:
   static constexpr double kNoResult = std::numeric_limits<double>::quiet_NaN();
 
+  /// All that decides the results. While it stays the same the measurement goes on, whatever else changes.
+  struct Subject {
+    dataport::ChannelRef channel = {};
+    float rate_hz = 0;
+    double threshold = 0;
+    int decade = 0;
+    double interval_s = 0;
+
+    bool operator==(const Subject&) const = default;
+  };
+
   // What the shell calls.
   void Validate(Settings& settings) const override;
   void CollectSettings(Settings& settings) override { graphs_->StoreView(settings); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnServerModify(int reason) override;
   void OnServerStartFile(int start) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void OpenParameters() override;
   void OnClosing() override { polar_.Close(); }
 
   QWidget* NewSideColumn();
+  Subject WantedSubject() const;
   void StartMeasuring();
   /// Another channel is never given the results of the last one.
   void ForgetResults();
@@ -66,7 +79,7 @@ class MainDialog : public frame::Instrument<Settings> {
   Distortion shown_{.coefficient = kNoResult};
   /// What `shown_` was measured on.
   ReportFacts shown_facts_ = {};
-  std::int32_t measured_id_ = frame::kUnknownChannelId;
+  Subject measured_;
 };
 
 }  // namespace qelora::thdgauge

@@ -19,6 +19,7 @@ class MainDialog : public graphs::ScopeDialog<Settings> {
   void Validate(Settings& settings) const override { xyzscope::Validate(settings, channels()); }
   void CollectSettings(Settings& settings) override;
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
+  void OnServerModify(int reason) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void keyPressEvent(QKeyEvent* event) override;
 
@@ -38,6 +39,7 @@ class MainDialog : public graphs::ScopeDialog<Settings> {
   /// At a first start nobody has chosen the ranges yet.
   bool fits_first_sweep_ = false;
   frame::ReadPlan plan_;
+  double rate_hz_ = 0;
   frame::ResultQueue<frame::Block> blocks_{frame::Delivery::kLatest, this, &MainDialog::ShowBlock};
 };
 

@@ -76,6 +76,21 @@ TEST(Thdgauge, AnotherChannelGetsNoneOfTheOldOnesResultsWhileStopped) {
   EXPECT_TRUE(client.WaitForLevel(name, 25'000, 10, 0.1));
 }
 
+TEST(Thdgauge, GivesNoResultTwiceWhenOtherProgramsComeAndGo) {
+  const Rig rig({.inputs = {FivePerCent(1000)}});
+  HostedProgram host("thdgauge");
+  ASSERT_TRUE(host.WaitForValue(5, 0.1, 0, 1));
+  Client client;
+  const double start_s = client.CurrentTime(0);
+  int results = 0;
+  QObject::connect(&host, &unit::UnitHost::ResultReceived, [&] { ++results; });
+  for (int i = 0; i < 10; ++i) {
+    const Publisher guest("guest", 100);
+    client.WaitSeconds(0, 0.2);
+  }
+  EXPECT_LE(results, client.CurrentTime(0) - start_s + 2);
+}
+
 TEST(Thdgauge, TheDialogChangesOnlyItsOwnFieldsAndOpensThePolarWindow) {
   const Rig rig({.inputs = {Dc(0), Sum({Sine(1000, 1), Sine(2000, 0.1, 90)})}});
   RunningDialog<MainDialog> dialog;
