@@ -76,21 +76,32 @@ void MainDialog::LayOut() {
 void MainDialog::ApplyBlock(const QByteArray&, frame::SettingsSource) {
   std::int32_t channel = channel_->Channel();
   channels().Resolve(channel, played_.id);
-  channel_->SetChannel(channel);
-  played_ = channels()[channel];
+  Take(channel);
   if (!channels().HasForeign()) {
     reader().Pause();
   } else if (player_.Start(channel, played_)) {
-    setWindowTitle(QString(kProgram.title) + " - " + played_.name);
+    ShowPlayed();
   } else {
     output_failed_.Ring();
   }
 }
 
-void MainDialog::OnServerModify(int reason) {
-  const frame::ChannelInfo& now = channels()[channel_->Channel()];
-  const bool same = now.name == played_.name && now.rate_hz == played_.rate_hz && now.max_level == played_.max_level;
-  if (reason == server::kListRebuilt || !same) Restart();
+void MainDialog::OnServerModify(int) {
+  const std::optional<int> place = channels().Locate(played_.Ref());
+  const frame::ChannelInfo& now = channels()[place.value_or(-1)];
+  const bool is_same = place && now.rate_hz == played_.rate_hz && now.max_level == played_.max_level;
+  if (!is_same || !reader().IsRunning()) return Restart();
+  Take(*place);
+  ShowPlayed();
+}
+
+void MainDialog::Take(int channel) {
+  channel_->SetChannel(channel);
+  played_ = channels()[channel];
+}
+
+void MainDialog::ShowPlayed() {
+  setWindowTitle(QString(kProgram.title) + " - " + played_.name);
 }
 
 void MainDialog::Restart() {

@@ -29,6 +29,8 @@ class MainDialog : public frame::CDialog_QEL {
 
   void LayOut();
   void Restart();
+  void Take(int channel);
+  void ShowPlayed();
   void TakeLoudness();
   void ShowOutputFailure();
 

@@ -121,14 +121,24 @@ TEST_F(Listener, PlaysAFasterChannelAtItsOwnRateAndOutlivesIt) {
 
 TEST_F(Listener, StaysWithAChannelThatMovesInTheList) {
   auto first = std::make_unique<Publisher>("First", 25'000);
-  const Publisher chosen("Chosen", 25'000), last("Last", 25'000);
+  Publisher chosen("Chosen", 25'000, "mV", 32'768);
+  const Publisher last("Last", 25'000);
   client_.WaitForChannel("Last");
   RunningDialog<MainDialog> dialog("card");
   Choose(Control<QComboBox>(dialog, "channel"), client_.WaitForChannel("Chosen"));
+  const auto plays = [&](std::int16_t sample) {
+    return WaitFor([&] {
+      client_.WaitUntil(client_.WaitForChannel("Chosen"), chosen.Append(std::vector<float>(2500, sample)));
+      return ReadFile(sound_.PlayedPath()).contains(static_cast<char>(sample));
+    });
+  };
+  ASSERT_TRUE(plays(0x0101) && plays(0x0202) && plays(0x0303));
   const int count = dialog.channels().Count();
   first.reset();
   ASSERT_TRUE(WaitFor([&] { return dialog.channels().Count() == count - 1; }));
   EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Chosen"));
+  EXPECT_TRUE(plays(0x0404));
+  EXPECT_TRUE(ReadFile(sound_.PlayedPath()).contains('\x01')) << "the output was not opened anew";
 }
 
 TEST_F(Listener, JoinsTheSamplesOfASlowChannelByStraightLines) {
