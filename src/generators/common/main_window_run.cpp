@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <QMessageBox>
+#include <QPushButton>
 #include <algorithm>
 #include <cmath>
 
@@ -134,13 +135,14 @@ void MainWindow::AskResume() {
                               QMessageBox::Yes | QMessageBox::No, this);
   question_->setObjectName("resume_question");
   question_->setAttribute(Qt::WA_DeleteOnClose);
-  // The box takes the keyboard from whatever the user was typing, and may come up under a click: neither goes on.
-  question_->setDefaultButton(QMessageBox::No);
-  QAbstractButton* yes = question_->button(QMessageBox::Yes);
-  yes->setText(yes->text().remove('&'));  // Else its letter alone would press it.
-  yes->setFocusPolicy(Qt::NoFocus);
-  yes->setEnabled(false);
-  QTimer::singleShot(kTimeToReadQuestion, yes, [yes] { yes->setEnabled(true); });
+  // The box takes the keyboard from whatever the user was typing, and may come up under a click: neither is an answer.
+  for (auto* button : question_->findChildren<QPushButton*>()) {
+    button->setText(button->text().remove('&'));  // Else its letter alone would press it.
+    button->setFocusPolicy(Qt::NoFocus);
+    button->setAutoDefault(false);
+    button->setEnabled(false);
+    QTimer::singleShot(kTimeToReadQuestion, button, [button] { button->setEnabled(true); });
+  }
   connect(question_, &QMessageBox::finished, this, [this](int answer) {
     question_.clear();
     if (answer != QMessageBox::Yes) return StopTest();

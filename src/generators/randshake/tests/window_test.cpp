@@ -215,11 +215,11 @@ TEST_F(RandomWindow, AnAnalyserRunsForTheEchoAndEachRoleAndTheFieldsReachTheTest
   EXPECT_FALSE(Lamp("peaks_left").isEnabled());
   QMessageBox* question = nullptr;
   ASSERT_TRUE(test::WaitFor([&] { return (question = window_->findChild<QMessageBox*>("resume_question")); }));
-  // What was meant for the window beneath resumes nothing.
+  // What was meant for the window beneath is no answer.
   QTest::mouseClick(question->button(QMessageBox::Yes), Qt::LeftButton);
-  QTest::keyClick(question, Qt::Key_Y);
   // However long it waits for the answer, the server's watchdog must see that the program lives.
   test::RunEventsFor(std::chrono::seconds(1));
+  for (const Qt::Key key : {Qt::Key_Y, Qt::Key_N, Qt::Key_Return, Qt::Key_Space}) QTest::keyClick(question, key);
   const test::Client client;
   const auto calls = [&] {
     std::int64_t sum = 0;
