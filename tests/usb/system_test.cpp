@@ -182,32 +182,38 @@ TEST_F(MockedLoudspeaker, IsToldToStopWhenItsHostWasKilled) {
   EXPECT_TRUE(WaitFor([] { return qxadc::QxOpen(14, 0) == qxadc::kOk; }));
 }
 
-TEST_F(MockedBus, TheLinesOfAModuleGoOffWhenItsHostWasKilled) {
-  const CommandTrace trace;
-  StartHost();
-  Plug(2, 17, OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Dc(1)}}, trace.Key()));
-  ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(17, 0) == qxadc::kOk; }));
-  OtherUser heater(17, 0);
-  ASSERT_EQ(heater.Ask("lines 5"), 0);
-  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 5);
+/// A module with a power supply of its own, and a program that has switched two of its lines on.
+class MockedHeater : public MockedBus {
+ protected:
+  void SetUp() override {
+    MockedBus::SetUp();
+    if (IsSkipped()) return;
+    StartHost();
+    Plug(2, 17, OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Dc(1)}}, trace_.Key()));
+    ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(17, 0) == qxadc::kOk; }));
+    ASSERT_EQ(user_.emplace(17, 0).Ask("lines 5"), 0);
+    EXPECT_EQ(Lines(), 5);
+  }
+
+  int Lines() const { return WordAt(trace_.Commands().back(), 220); }
+
+  const CommandTrace trace_;
+  std::optional<OtherUser> user_;
+};
+
+TEST_F(MockedHeater, GoesOffWhenItsHostWasKilled) {
   RunEventsFor(std::chrono::seconds(1));
   host_->Kill();
   EXPECT_TRUE(WaitFor([] { return CountInJournal("цифровые выходы выключены") == 1; }));
-  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
+  EXPECT_EQ(Lines(), 0);
 }
 
-TEST_F(MockedBus, TheLinesOfAModuleWithAPowerSupplyOfItsOwnGoOffWhenItComesBack) {
-  const CommandTrace trace;
-  StartHost();
-  Plug(2, 17, OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Dc(1)}}, trace.Key()));
-  ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(17, 0) == qxadc::kOk; }));
-  OtherUser heater(17, 0);
-  ASSERT_EQ(heater.Ask("lines 5"), 0);
+TEST_F(MockedHeater, GoesOffWhenItIsPluggedInAgain) {
   Tell("unplug 2");
   ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(17, 0) == qxadc::kNotReady; }));
   Tell("return 3 17 2");
   ASSERT_TRUE(WaitFor([] { return qxadc::QxOpen(17, 0) == qxadc::kOk; }));
-  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
+  EXPECT_EQ(Lines(), 0);
   EXPECT_EQ(CountInJournal("цифровые выходы выключены"), 1);
 }
 

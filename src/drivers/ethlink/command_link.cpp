@@ -50,6 +50,11 @@ StatusWord EthernetSlot::Open() {
   return result::kOk;
 }
 
+bool EthernetSlot::Connect(CClntSocket& socket, int port) {
+  const std::jthread limit = LimitAttempt(socket);
+  return socket.ConnectClient(port, endpoint_.address, Closing()) && socket.ReadGreeting() == LinkStatus::kWorks;
+}
+
 void EthernetSlot::ConnectionThread() {
   const std::stop_callback on_close(Closing(), [this] { command_socket_.AbortLink(); });
   bool is_first = true;
@@ -136,9 +141,7 @@ void EthernetSlot::RenewCommandLink() {
 
 bool EthernetSlot::ConnectAnew() {
   if (!state_.With([this](const State&) { return renews_link_; })) return false;
-  const std::jthread limit = LimitAttempt(command_socket_);
-  const bool is_up = command_socket_.ConnectClient(endpoint_.port, endpoint_.address, Closing()) &&
-                     command_socket_.ReadGreeting() == LinkStatus::kWorks;
+  const bool is_up = Connect(command_socket_, endpoint_.port);
   state_.Change([this](const State&) { renews_link_ = sends_file_ = false; });
   return is_up;
 }

@@ -58,6 +58,9 @@ class EthernetSlot : public link::Slot {
   bool SendsFile() const override { return sends_file_; }
   void RenewCommandLink() override;
 
+  /// Up to the greeting, within an attempt's limit.
+  bool Connect(CClntSocket& socket, int port);
+
   void ConnectionThread();
   /// Connects, identifies the module and gives it the settings.
   LinkStatus MakeCommandLink(bool is_first);

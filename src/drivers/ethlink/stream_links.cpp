@@ -45,12 +45,8 @@ void EthernetSlot::KeepStreamLink(CClntSocket& socket, int port, bool State::*is
                                   const std::function<void()>& serve) {
   const std::stop_callback on_close(Closing(), [&] { socket.AbortLink(); });
   const auto has_commands = [](const State& state) { return state.command_link_up; };
-  const auto connect = [&] {
-    const std::jthread limit = LimitAttempt(socket);
-    return socket.ConnectClient(port, endpoint_.address, Closing()) && socket.ReadGreeting() == LinkStatus::kWorks;
-  };
   for (;;) {
-    if (connect()) {
+    if (Connect(socket, port)) {
       Announce([&](State& state) {
         ++state.block.change_counter;
         state.*is_up = true;
