@@ -100,8 +100,12 @@ void ReplyProcessor::NoteTakenSamples(int interface, const SensorTransfer& trans
 /// sensor may be silent about registers that it lacks.
 std::optional<SensorTransfer> ReplyProcessor::TakeLoss(Sensor& sensor, const SensorTransfer& lost) {
   if (lost.function == ModbusFunction::kReadInputRegisters) {
-    SensorRecord* const channel = FindPolled(sensor, lost.start_register);
-    if (channel && lost.is_sent) channel->ring->NoteLostReply(lost.asked);
+    // Until it answers again none of its present values is known.
+    for (const SensorRecord& channel : sensor.channels) {
+      const bool has_memory = channel.mode != SampleMode::kSingleValue;
+      const bool may_have_lost = lost.is_sent && channel.DataAddress() == lost.start_register;
+      if (may_have_lost || !has_memory) channel.ring->NoteLostReply(lost.asked);
+    }
     sensor.needs_patience = false;
     const bool may_still_come = lost.status == formats::ModbusStatus::kNoReply &&
                                 interfaces_[sensor.address.interface].kind != InterfaceKind::kSpi;

@@ -16,6 +16,10 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr float kRateHz = 333;
+constexpr float kSlowRateHz = 10;
+/// The first channel keeps its samples, which are their own numbers. The others tell only the present time, the last
+/// with a minus.
+constexpr std::array kBaseRegisters{0, 38, 76};
 
 struct Faults {
   std::chrono::milliseconds cut_for;
@@ -25,8 +29,7 @@ struct Faults {
   int damaged = 0;
 };
 
-/// The far end of 57600 baud, with a sensor that answers one request after the other. Its samples are their own
-/// numbers, and none comes twice.
+/// The far end of 57600 baud, with a sensor that answers one request after the other.
 class FaultyLine : public drivers::SerialBoard {
  public:
   FaultyLine(test::FakeClock& clock, Faults faults, int seed) : clock_(clock), faults_(faults), random_(seed) {}
@@ -61,16 +64,25 @@ class FaultyLine : public drivers::SerialBoard {
   bool IsCut(Time time) const { return time >= start_ + 5s && time < start_ + 5s + faults_.cut_for; }
   int Below(int end) { return std::uniform_int_distribution(0, end - 1)(random_); }
 
-  void Answer(QByteArrayView request, Time time) {
-    const int registers = static_cast<std::uint8_t>(request[5]);
-    QByteArray data(2 * registers, '\0');
-    if (request[1] == 4) {
-      const double made = std::chrono::duration<double>(time - start_).count() * kRateHz;
-      for (data.clear(); data.size() < 2 * registers && taken_ + 1 <= made; ++taken_) {
-        const QByteArrayView sample = platform::BytesOf(static_cast<float>(taken_));
-        data.append(sample[1]).append(sample[0]).append(sample[3]).append(sample[2]);
-      }
+  QByteArray ReadSamples(int start_register, int most_bytes, Time time) {
+    const double made_s = std::chrono::duration<double>(time - start_).count();
+    QByteArray data;
+    const auto append = [&](double sample) {
+      const QByteArrayView bytes = platform::BytesOf(static_cast<float>(sample));
+      data.append(bytes[1]).append(bytes[0]).append(bytes[3]).append(bytes[2]);
+    };
+    if (start_register == kBaseRegisters[0] + 4) {
+      for (; data.size() < most_bytes && taken_ + 1 <= made_s * kRateHz; ++taken_) append(static_cast<double>(taken_));
+    } else {
+      append(start_register == kBaseRegisters[1] + 4 ? made_s : -made_s);
+      append(kSlowRateHz);
     }
+    return data.left(most_bytes);
+  }
+
+  void Answer(QByteArrayView request, Time time) {
+    const int bytes = 2 * static_cast<std::uint8_t>(request[5]);
+    const QByteArray data = request[1] == 4 ? ReadSamples(request[3], bytes, time) : QByteArray(bytes, '\0');
     QByteArray reply = request.first(2).toByteArray() + static_cast<char>(data.size()) + data;
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
     const int fault = time < start_ + 40s ? Below(100) : 100;
@@ -99,51 +111,78 @@ class FaultyLine : public drivers::SerialBoard {
 
 class DisturbedLine : public testing::TestWithParam<Faults>, protected Tables {
  protected:
-  /// What is shown from now on, by its place in time.
-  std::map<std::int64_t, float> Run(const BoardExchange& line, int& came) {
-    constexpr double kTimeZeroS = -100;
+  struct Outcome {
+    int came = 0;  ///< Values in sound replies.
+    /// Of each channel, by the number of the sample since the start.
+    std::vector<std::map<std::int64_t, float>> shown;
+  };
+
+  Outcome Run(int seed, std::span<const int> base_registers) {
+    constexpr double kStartS = 100;
     const Time start = clock.Now();
-    SampleTimeline timeline(kRateHz, true);
-    std::map<std::int64_t, float> shown;
+    const BoardExchange line =
+        SerialExchange(std::make_shared<FaultyLine>(clock, GetParam(), seed), LineWord{57'600}, clock);
+    Sensor& sensor = sensors.BeginWalk({0, 2});
+    std::vector<SampleTimeline> timelines;
+    for (const int base : base_registers) {
+      formats::ChannelStructure image;
+      image.rate_hz = base == 0 ? kRateHz : kSlowRateHz;
+      sensors.AddChannel(sensor, base, image, start);
+      timelines.emplace_back(image.rate_hz, true);
+    }
+    Outcome outcome{0, std::vector<std::map<std::int64_t, float>>(timelines.size())};
     for (Time next_push = start; clock.Now() < start + 60s;) {
       if (std::optional poll = sensors.SchedulePoll(0, clock.Now())) {
         line(*poll, {});
-        if (poll->status == formats::ModbusStatus::kGood) came += poll->data_length / 4;
+        if (poll->status == formats::ModbusStatus::kGood) outcome.came += poll->data_length / 4;
         replies.ProcessSensorReply(0, *poll);
       } else {
         clock.Advance(std::min(sensors.NextPollTime(0), next_push) - clock.Now());
       }
       if (clock.Now() < next_push) continue;
       next_push += 150ms;
-      SampleBatch batch;
-      exchange.Live()->front().ring->Take(batch);
-      const double now_s = std::chrono::duration<double>(clock.Now() - start).count() - kTimeZeroS;
-      for (const auto& [end_s, samples] : timeline.Place(batch, {0, now_s, clock.Now()})) {
-        std::int64_t place = dataport::SampleAtTime(end_s + kTimeZeroS, kRateHz) - std::ssize(samples);
-        for (const float sample : samples) shown[place++] = sample;
+      const ServerTime now{0, kStartS + std::chrono::duration<double>(clock.Now() - start).count(), clock.Now()};
+      for (std::size_t channel = 0; channel < timelines.size(); ++channel) {
+        const LiveChannel& live = exchange.Live()->at(channel);
+        SampleBatch batch;
+        live.ring->Take(batch);
+        for (const auto& [end_s, samples] : timelines[channel].Place(batch, now)) {
+          std::int64_t number = dataport::SampleAtTime(end_s - kStartS, live.record.rate_hz) - std::ssize(samples);
+          for (const float sample : samples) outcome.shown[channel][number++] = sample;
+        }
       }
     }
-    return shown;
+    return outcome;
   }
 };
 
 TEST_P(DisturbedLine, ShowsAllSamplesThatCameAndEachWhenItWasMade) {
   for (int seed = 0; seed < 5; ++seed) {
-    const BoardExchange line =
-        SerialExchange(std::make_shared<FaultyLine>(clock, GetParam(), seed), LineWord{57'600}, clock);
-    formats::ChannelStructure image;
-    image.rate_hz = kRateHz;
-    sensors.AddChannel(sensors.BeginWalk({0, 2}), 0, image, clock.Now());
-    int came = 0;
+    Outcome outcome = Run(seed, std::span(kBaseRegisters).first(1));
     int misplaced = 0;
-    for (const auto& [place, sample] : Run(line, came)) {
+    for (const auto& [number, sample] : outcome.shown.front()) {
       if (std::isnan(sample)) continue;
-      --came;
-      misplaced += std::abs(sample - static_cast<float>(place)) > 1;
+      --outcome.came;
+      misplaced += std::abs(sample - static_cast<float>(number)) > 1;
     }
     EXPECT_EQ(misplaced, 0) << seed;
-    EXPECT_LT(came, 60) << "but for those of the last moment; " << seed;
+    EXPECT_LT(outcome.came, 60) << "but for those of the last moment; " << seed;
   }
+}
+
+TEST_P(DisturbedLine, ShowsNoValueOfAnotherChannelOrTime) {
+  int shown = 0;
+  for (int seed = 0; seed < 5; ++seed) {
+    const Outcome outcome = Run(seed, std::span(kBaseRegisters).subspan(1));
+    for (const auto& [samples, sign] : {std::pair(outcome.shown[0], 1), {outcome.shown[1], -1}}) {
+      for (const auto& [number, sample] : samples) {
+        if (std::isnan(sample)) continue;
+        ++shown;
+        EXPECT_NEAR(sign * sample, static_cast<double>(number) / kSlowRateHz, 0.5) << seed;
+      }
+    }
+  }
+  EXPECT_GT(shown, 2000);
 }
 
 INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
