@@ -99,6 +99,7 @@ void ServerList::StopSender(Address address) {
   const Sender sender = FindSender(address);
   if (!sender) return;
   if (threads_.contains(address)) threads_[address] = {};
+  sender->feed->CutOff(false);
   sender->SetEnabled(false);
   sender->SetStatusText({}, Status::kSwitchedOff);
   emit ListChanged();

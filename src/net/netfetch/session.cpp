@@ -48,7 +48,7 @@ constexpr WriteFailure kWriteFailures[] = {
 }  // namespace
 
 Session::~Session() {
-  sender_.feed->CutOff(!is_refused_ && !stop_.stop_requested());
+  sender_.feed->CutOff(!is_refused_);
   publisher_.ShowStatuses();
   if (is_refused_) publisher_.RebuildVirtualChannels();
 }

@@ -52,7 +52,9 @@ void ChannelSelection::Meet(bool only_inputs) {
   const std::vector<ChannelRef> listed = ListedChannels(port_);
   const std::vector<Choice> known = choices_;
   for (int place = 0; place < std::ssize(listed); ++place) {
-    const auto is_this = [&](const Choice& choice) { return choice.ref.id == listed[place].id; };
+    const auto is_this = [&](const Choice& choice) {
+      return choice.ref == listed[place] || choice.ref.id == listed[place].id;
+    };
     if (std::ranges::any_of(known, is_this)) continue;
     const int module_type = port_.TypeAdc(place);
     constexpr int kFirstOutput = 100;
@@ -65,7 +67,10 @@ std::vector<StoredChannel> ChannelSelection::Stored() const {
   const std::lock_guard lock(mutex_);
   std::vector<StoredChannel> stored;
   for (const Choice& choice : choices_) {
-    stored.push_back({choice.is_sent ? IndexOf(choice).value_or(kSentButAway) : kNotSent, choice.ref.id});
+    const std::optional<int> index = IndexOf(choice);
+    // Its publisher may have given it another since.
+    const std::optional<int> id = index && !IsPlaying() ? port_.ChannelId(*index) : std::nullopt;
+    stored.push_back({choice.is_sent ? index.value_or(kSentButAway) : kNotSent, id.value_or(choice.ref.id)});
   }
   // Of those that are not sent now, the oldest are forgotten when the file is full.
   std::ranges::stable_partition(stored, [](const StoredChannel& channel) { return channel.index < 0; });

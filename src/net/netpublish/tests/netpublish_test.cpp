@@ -4,6 +4,7 @@
 #include "net/netpublish/senders.h"
 #include "net/netpublish/session.h"
 #include "platform/program.h"
+#include "support/client/client.h"
 
 namespace qelora::netpublish {
 namespace {
@@ -48,6 +49,21 @@ TEST(Slots, AComputerWithManyConnectionsGivesWayToOneWithFewer) {
                {{{7, 1}, {8, 2}, {9, 3}}, std::nullopt}};
   for (const auto& [occupants, slot] : cases) EXPECT_EQ(SlotFor(1, occupants), slot);
   EXPECT_EQ(SlotFor(8, std::vector<Occupant>{{7, 1}, {7, 2}, {8, 3}}), std::nullopt);
+}
+
+TEST(ChannelSelection, AChoiceOutlivesTheProgramThoughTheChannelHasGotAnotherIdentity) {
+  test::Client client;
+  test::Publisher unticked("unticked", 1000), ticked("ticked", 1000);
+  const int place = client.WaitForChannel("ticked");
+  ChannelSelection selection(client);
+  Selection one{};
+  one[place] = 1;
+  selection.Select(one, ListedChannels(client));
+  ticked.SetID(0, 78);
+  selection.MeetNewcomers();
+  ChannelSelection next(client);
+  next.Load(selection.Selected(), 0, selection.Stored());
+  EXPECT_EQ(next.Channels(), std::vector{place});
 }
 
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {
