@@ -43,7 +43,7 @@ NotesBox::NotesBox(const recording::FolderEdit& folder, QWidget* parent)
   rows->addLayout(buttons);
 
   connect(comment_, &QPlainTextEdit::textChanged, this, &NotesBox::OnTextChanged);
-  connect(comment_->document(), &QTextDocument::modificationChanged, this, [this](bool is_modified) {
+  connect(comment_, &QPlainTextEdit::modificationChanged, this, [this](bool is_modified) {
     if (!is_modified) emit NothingUnsaved();
   });
   connect(save_, &QPushButton::clicked, this, [this] { SaveTextNote(folder_.Folder()); });
