@@ -122,6 +122,7 @@ void SampleTimeline::TakeValue(double asked_s, float value) {
 
 void SampleTimeline::TakeBlock(double asked_s, bool is_rest, std::span<const float> samples) {
   const double pause_s = asked_s - std::exchange(last_read_s_, asked_s);
+  if (is_rest && std::exchange(runs_over_, false)) anchor_s_.reset();  // Only now is it certain again.
   const bool is_after_pause = !anchor_s_ || pause_s > kLongestPauseS + 4 / rate_hz_;
   if (!waiting_ && is_after_pause) waiting_.emplace();
   if (waiting_) waiting_->is_after_pause |= is_after_pause;
@@ -144,14 +145,19 @@ void SampleTimeline::TakeBlock(double asked_s, bool is_rest, std::span<const flo
   usual_lag_.Note(asked_s, lag_s);
 }
 
+/// A busy computer may read too slowly for a while, which costs no samples. But a new channel that gets not even half
+/// of them need not wait.
 void SampleTimeline::WatchBacklog(double asked_s, double pause_s, bool is_rest, std::size_t samples) {
-  constexpr double kWindowS = 2;
   constexpr double kLongestPauseInWindowS = 0.5;
-  if (is_rest) runs_over_ = false;
+  constexpr double kWindowS = 30;
+  constexpr double kFirstWindowS = 2;
   if (!is_rest && pause_s < kLongestPauseInWindowS) {
     backlog_read_ += static_cast<std::int64_t>(samples);
-    if (asked_s - backlog_since_s_ < kWindowS) return;
-    runs_over_ = TimeOfSample(backlog_read_, rate_hz_) < asked_s - backlog_since_s_;
+    const double window_s = asked_s - backlog_since_s_;
+    const double read_s = TimeOfSample(backlog_read_, rate_hz_);
+    if (!anchor_s_ && window_s > kFirstWindowS && read_s < window_s / 2) runs_over_ = true;
+    if (window_s < kWindowS) return;
+    runs_over_ = read_s < window_s;
   }
   backlog_since_s_ = asked_s;
   backlog_read_ = 0;
@@ -247,7 +253,7 @@ void SampleTimeline::EndPiece() {
 }
 
 void SampleTimeline::MoveEndTo(double time_s) {
-  if (anchor_s_) usual_lag_.Shift(End() - time_s);
+  anchor_s_ ? usual_lag_.Shift(End() - time_s) : void(usual_lag_ = {});
   anchor_s_ = time_s;
   samples_since_anchor_ = 0;
 }

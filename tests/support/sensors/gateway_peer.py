@@ -4,6 +4,7 @@ Arguments: the client that starts the server, "listens" or "calls", the number o
 Each line of its input is answered with one line:
   links    how many pairs of connections it has had     requests   how many requests it has got
   writes   the writes since it was last asked           cut        drops the connections
+  jam S    for S seconds no packet passes
   lie      gives its next reply the count 0xFFFF
   mute     from now on says nothing about an address without a sensor
   slow     from now on takes 0.6 s for each reply
@@ -179,6 +180,8 @@ class Gateway:
         if command == 'cut':
             self.link([])
         self.lie |= command == 'lie'
+        if command.startswith('jam'):
+            subprocess.Popen('ip link set lo down; sleep %s; ip link set lo up' % command.split()[1], shell=True)
         self.mute |= command == 'mute'
         self.slow |= command == 'slow'
         if command.startswith('flood'):

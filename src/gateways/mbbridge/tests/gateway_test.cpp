@@ -68,6 +68,22 @@ TEST_P(Gateway, StreamsOnceItIsEnabledTakesWritesAndComesBackAfterACut) {
 INSTANTIATE_TEST_SUITE_P(, Gateway, testing::Values(Role::kListens, Role::kCalls),
                          [](const auto& info) { return info.param == Role::kListens ? "Listening" : "Calling"; });
 
+TEST(JammedGateway, GoesOnWithAllItsSamplesInTheirPlaces) {
+  if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
+  test::GatewayPeer gateway(Role::kListens, 1, 1000);
+  test::Client client;
+  const test::SensorMapClient map;
+  map->boards[map.WaitForRow(test::GatewayPeer::kSerial)].enabled = 1;
+  ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("requests") != "0"; }));
+  gateway.RestartProbes();
+  const int channel = WaitForSensor(client, "Gate (2)");
+  const double from_s = client.WaitSeconds(channel, 1);
+  gateway.Ask("jam 7");
+  client.WaitSeconds(0, 5);
+  EXPECT_LT(client.CurrentTime(channel), client.WorkingTime() - 3);
+  EXPECT_TRUE(IsGatewaySine(client.ReadAt(channel, from_s + 15, 15'000)));
+}
+
 TEST(FastGateway, LosesNoneOfTheSamplesOfAPulseChannel) {
   if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
   test::GatewayPeer gateway(Role::kListens, 2, 200'000);

@@ -27,6 +27,8 @@ struct Faults {
   int late = 0;
   int doubled = 0;
   int damaged = 0;
+  /// For so long each takes 40 ms more, so that the line cannot carry all samples.
+  std::chrono::milliseconds slow_for = {};
 };
 
 /// The far end of 57600 baud, with a sensor that answers one request after the other.
@@ -93,6 +95,7 @@ class FaultyLine : public drivers::SerialBoard {
     } else if (fault < faults_.late + faults_.doubled + faults_.damaged) {
       reply[Below(static_cast<int>(reply.size()))] ^= static_cast<char>(1 << Below(8));
     }
+    if (time >= start_ + 20s && time < start_ + 20s + faults_.slow_for) time += 40ms;
     for (const char byte : reply) {
       time += kByteTime;
       if (!IsCut(time)) coming_.emplace_back(time, byte);
@@ -187,7 +190,8 @@ TEST_P(DisturbedLine, ShowsNoValueOfAnotherChannelOrTime) {
 
 INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                          testing::Values(Faults{100ms}, Faults{500ms}, Faults{8s}, Faults{15s}, Faults{0ms, 2},
-                                         Faults{0ms, 0, 5}, Faults{0ms, 0, 0, 5}, Faults{3s, 1, 3, 3}));
+                                         Faults{0ms, 0, 5}, Faults{0ms, 0, 0, 5}, Faults{3s, 1, 3, 3},
+                                         Faults{0ms, 0, 0, 0, 15s}));
 
 TEST(CutLine, KeepsWhatItsSensorKeptInItsPlaces) {
   constexpr char kName[] = "block 2 (2)";
