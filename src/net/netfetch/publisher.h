@@ -18,11 +18,11 @@ class Publisher {
   /// `feeds` gives them in the order of their channels. Starts the server when none runs.
   Publisher(std::uint32_t host_window, std::function<std::vector<std::shared_ptr<Feed>>()> feeds);
 
-  /// Soon the channels are those of the feeds that are not cut off.
+  /// Soon the channels are those of the feeds.
   void RebuildVirtualChannels() { wants_rebuild_ = true; }
   /// The same after a failed write, but at most once a second.
   void RequestRepair() { wants_repair_ = true; }
-  /// Soon the channels of a feed that is cut off say so. They stay until the next rebuild.
+  /// Soon the channels of a feed that is cut off say so.
   void ShowStatuses() { wants_statuses_ = true; }
 
   /// The whole seconds by which a server that started then is ahead of the local one. Empty while the local server
