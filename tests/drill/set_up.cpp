@@ -112,6 +112,7 @@ void WriteLinkSettings() {
   sender[299] = static_cast<char>(description.size());
   sender.replace(308, 2 * description.size(), reinterpret_cast<const char*>(description.utf16()),
                  2 * description.size());
+  sender[528] = 100;  // So many channels were listed at the save; later ones go over the link by themselves.
   sender[532] = 1;
   test::WriteFile(pathctl::ConfigPath("netpublish00.cfg"), sender);
   test::WriteFile(pathctl::ConfigPath("netfetch00.cfg"),
