@@ -149,6 +149,12 @@ QELORA_VECTORISED bool HasNan(std::span<const float> values) {
   return found != 0;
 }
 
+std::span<const float> AfterLastGap(std::span<const float> values) {
+  if (AllFinite(values)) return values;
+  const auto gap = std::find_if(values.rbegin(), values.rend(), [](float value) { return !std::isfinite(value); });
+  return values.last(gap - values.rbegin());
+}
+
 QELORA_VECTORISED bool CopyAndFindNan(std::span<const float> values, std::span<float> copy) {
   // The long second stretch starts on a cache line of the copy, so that no store straddles two.
   constexpr std::size_t kLineBytes = 64;

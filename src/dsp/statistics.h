@@ -55,6 +55,9 @@ bool AllFinite(std::span<const double> values);
 
 bool HasNan(std::span<const float> values);
 
+/// What follows the last value that is not finite: all of them when there is none.
+std::span<const float> AfterLastGap(std::span<const float> values);
+
 /// HasNan that in the same pass copies the values to the start of `copy`, which must not overlap them.
 bool CopyAndFindNan(std::span<const float> values, std::span<float> copy);
 

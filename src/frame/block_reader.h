@@ -19,7 +19,7 @@ enum class OtherRates {
 
 /// Which blocks reach the handler.
 enum class Accept {
-  kRead,        ///< all that the server delivered, also with NaN where a publisher skipped samples
+  kRead,        ///< all that the server delivered, also with NaN in the gaps of a signal
   kWithoutNan,  ///< only those without NaN
   kAll,         ///< also those that it refused; see `Block::result`
 };

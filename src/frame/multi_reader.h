@@ -58,7 +58,7 @@ class CThreadDataportmulti : public CCustomThreadDataport {
   bool SelectRecord(int index);
   bool EnableRecord(int index) { return SetEnabled(index, true); }
   bool DisableRecord(int index) { return SetEnabled(index, false); }
-  /// Finds every record's channel again by its identity; for after a `Modify` event.
+  /// Finds every record's channel again, wherever it stands in the list; for after a `Modify` event.
   void ResolveChannels();
 
   int CurrentRecord() const { return current_; }

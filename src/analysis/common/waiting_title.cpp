@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dsp/statistics.h"
+
 namespace qelora::analysis {
 
 void WaitingTitle::Set(const QString& title) {
@@ -23,10 +25,9 @@ void WaitingTitle::Show(int seconds) {
 
 double SecondsToWholeBlock(const frame::Block& block) {
   if (block.result != dataport::ReadCode::kHasNan) return 0;
-  std::ptrdiff_t held = 0;
+  std::size_t held = 0;
   for (const std::vector<float>& samples : block.samples) {
-    const auto is_missing = [](float sample) { return std::isnan(sample); };
-    held = std::max(held, std::find_if(samples.rbegin(), samples.rend(), is_missing).base() - samples.begin());
+    held = std::max(held, samples.size() - dsp::AfterLastGap(samples).size());
   }
   return static_cast<double>(held) / block.shape.rate_hz;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dsp/statistics.h"
 #include "frame/aligned_read.h"
 #include "frame/decade_position.h"
 
@@ -82,9 +83,7 @@ void Worker::Refill(const frame::Block& block) {
   filled_ = static_cast<std::size_t>(std::max(reach, 0.0));
   while (filled_ > 0 && !ReadFromRings(block, filled_)) filled_ /= 2;
   for (const std::vector<float>& history : histories_) {
-    const auto is_missing = [](float sample) { return !std::isfinite(sample); };
-    filled_ = std::min<std::size_t>(
-        filled_, std::ranges::find_if(history.rbegin(), history.rend(), is_missing) - history.rbegin());
+    filled_ = std::min(filled_, dsp::AfterLastGap(history).size());
   }
 }
 

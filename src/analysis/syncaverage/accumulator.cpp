@@ -26,12 +26,8 @@ ShaftBlock Since(std::int64_t begin, ShaftBlock block) {
 
 /// The number of the first sample from which on neither channel has a gap.
 std::int64_t EndOfGap(const ShaftBlock& block) {
-  const auto last_gap = [](std::span<const float> samples) -> std::ptrdiff_t {
-    if (dsp::AllFinite(samples)) return 0;
-    const auto is_missing = [](float sample) { return !std::isfinite(sample); };
-    return std::find_if(samples.rbegin(), samples.rend(), is_missing).base() - samples.begin();
-  };
-  return FirstSample(block) + std::max(last_gap(block.signal), last_gap(block.reference));
+  return block.end -
+         std::min(std::ssize(dsp::AfterLastGap(block.signal)), std::ssize(dsp::AfterLastGap(block.reference)));
 }
 
 /// The band for a reference, from all that a block holds of it, also before a gap: the first second of a slow shaft may

@@ -24,10 +24,8 @@ Drive Limited(Drive drive, const Settings& settings) {
 }  // namespace
 
 double MeanAfterGap(std::span<const float> block, double rate_hz) {
-  const auto gap =
-      std::ranges::find_if(block.rbegin(), block.rend(), [](float sample) { return !std::isfinite(sample); });
-  std::span<const float> after_gap = block.last(gap - block.rbegin());
-  if (gap != block.rend()) {
+  std::span<const float> after_gap = dsp::AfterLastGap(block);
+  if (after_gap.size() < block.size()) {
     const std::size_t step = std::max<std::int64_t>(std::llround(rate_hz * kStepS), 1);
     after_gap = after_gap.last(after_gap.size() / step * step);
   }

@@ -51,9 +51,11 @@ TEST(Statistics, DeviationOfDoublesSurvivesAnOffsetAndAnyBadSampleIsFound) {
   EXPECT_DOUBLE_EQ(StandardDeviation(std::vector{1e12 - 1, 1e12, 1e12 + 1}), 1);
   std::vector<float> values(100, std::numeric_limits<float>::max());
   EXPECT_TRUE(AllFinite(values));
+  EXPECT_EQ(AfterLastGap(values).size(), 100u);
   for (const float bad : {kNan, kInfinity, -kInfinity}) {
-    values.back() = bad;
+    values[0] = values[70] = bad;
     EXPECT_FALSE(AllFinite(values));
+    EXPECT_EQ(AfterLastGap(values).data(), &values[71]);
   }
 }
 
