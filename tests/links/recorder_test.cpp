@@ -37,6 +37,13 @@ class RecorderOnEthernet : public testing::Test {
     return reply;
   }
 
+  void WriteNumbers() const {
+    std::vector<std::int32_t> numbers(kFileBytes / 4);
+    std::iota(numbers.begin(), numbers.end(), 0);
+    const QByteArrayView bytes = platform::BytesOf(numbers);
+    WriteFile(card_ + "/long.bin", QByteArray::fromRawData(bytes.data(), bytes.size()));
+  }
+
   /// Reads the file of numbers, and counts those that are right.
   std::int64_t Copy(std::chrono::milliseconds pause) {
     Send(CommandCode::kReadFile, "LONG.BIN");
@@ -57,10 +64,8 @@ class RecorderOnEthernet : public testing::Test {
 
   std::deque<CardCommand> replies_;
   const QString card_ = [] {
-    std::vector<std::int32_t> numbers(kFileBytes / 4);
-    std::iota(numbers.begin(), numbers.end(), 0);
     WriteFile(ScratchPath("card/info.adc"), "");
-    WriteFile(ScratchPath("card/long.bin"), platform::BytesOf(numbers).toByteArray());
+    EXPECT_TRUE(QFile(WriteFile(ScratchPath("card/long.bin"), "")).resize(4'000'000'000));
     return ScratchPath("card");
   }();
   const CommandTrace trace_;
@@ -79,6 +84,7 @@ TEST_F(RecorderOnEthernet, ALongFileIsCopiedBesideTheServerAndSynchronizationAnd
   const auto polls = [this] {
     return std::ranges::count(trace_.Commands(), 773, [](const QByteArray& command) { return WordAt(command, 0); });
   };
+  WriteNumbers();
   Client client;
   const int channel = client.WaitForChannel("Sig_1_1");
   const Process synchronization("Synchronization");  // It polls the receiver.
@@ -100,7 +106,6 @@ TEST_F(RecorderOnEthernet, ALongFileIsCopiedBesideTheServerAndSynchronizationAnd
 }
 
 TEST_F(RecorderOnEthernet, ACopyThatIsGivenUpHoldsUpNobodyAndTheInputIsMeasuredOn) {
-  ASSERT_TRUE(QFile(card_ + "/long.bin").resize(4'000'000'000));
   ASSERT_EQ(AdcStart(kType, kNumber), kOk);
   const int changes = BlockOf(kType, kNumber).change_counter;
   ASSERT_EQ(QxExclusive1Open(kType, kNumber), kOk);
