@@ -27,7 +27,7 @@ bool Navigate(const QByteArray& stream) {
     MergeSentence(line.toStdString(), state);
     wander.Add(FromWgs84(state.position, CoordSystem::kSk42), CoordSystem::kSk42);
     EXPECT_TRUE(state.sat_in_view >= 0 && state.sat_in_view <= kListedSatellites);
-    EXPECT_FALSE(PlayedTexts(state).position.isEmpty());
+    EXPECT_EQ(PlayedTexts(state).position.isEmpty(), state.quality == 0);
   }
   EXPECT_TRUE(std::isfinite(wander.latitude().Deviation()));
   return state.Time() > 0;
