@@ -49,6 +49,7 @@ void Publisher::PushSensorData() {
     is_published_ = PublishSensorChannels();
     if (!is_published_) return;
   }
+  if (channels_.empty()) return;
 
   const ServerTime server = TimeNow();
   const double steady_zero_s = server.Of({});

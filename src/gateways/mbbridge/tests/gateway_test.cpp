@@ -68,14 +68,22 @@ TEST_P(Gateway, StreamsOnceItIsEnabledTakesWritesAndComesBackAfterACut) {
 INSTANTIATE_TEST_SUITE_P(, Gateway, testing::Values(Role::kListens, Role::kCalls),
                          [](const auto& info) { return info.param == Role::kListens ? "Listening" : "Calling"; });
 
-TEST(JammedGateway, GoesOnWithAllItsSamplesInTheirPlaces) {
-  if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
-  test::GatewayPeer gateway(Role::kListens, 1, 1000);
+/// One that takes connections. Its first sensor is about to be found.
+struct EnabledGateway : test::GatewayPeer {
+  EnabledGateway(int sensors, int rate_hz) : GatewayPeer(Role::kListens, sensors, rate_hz) {
+    map->boards[map.WaitForRow(kSerial)].enabled = 1;
+    if (!test::WaitFor([&] { return Ask("requests") != "0"; })) throw std::runtime_error("no connection");
+    RestartProbes();
+  }
+
   test::Client client;
   const test::SensorMapClient map;
-  map->boards[map.WaitForRow(test::GatewayPeer::kSerial)].enabled = 1;
-  ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("requests") != "0"; }));
-  gateway.RestartProbes();
+};
+
+TEST(JammedGateway, GoesOnWithAllItsSamplesInTheirPlaces) {
+  if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
+  EnabledGateway gateway(1, 1000);
+  test::Client& client = gateway.client;
   const int channel = WaitForSensor(client, "Gate (2)");
   const double from_s = client.WaitSeconds(channel, 1);
   gateway.Ask("jam 7");
@@ -86,12 +94,8 @@ TEST(JammedGateway, GoesOnWithAllItsSamplesInTheirPlaces) {
 
 TEST(FastGateway, LosesNoneOfTheSamplesOfAPulseChannel) {
   if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
-  test::GatewayPeer gateway(Role::kListens, 2, 200'000);
-  test::Client client;
-  const test::SensorMapClient map;
-  map->boards[map.WaitForRow(test::GatewayPeer::kSerial)].enabled = 1;
-  ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("requests") != "0"; }));
-  gateway.RestartProbes();
+  EnabledGateway gateway(2, 200'000);
+  test::Client& client = gateway.client;
   const int channel = WaitForSensor(client, "Gate (3)", ChannelKind::kPulse);
   std::vector<float> samples;
   int next = 0;
@@ -108,11 +112,9 @@ TEST(FastGateway, LosesNoneOfTheSamplesOfAPulseChannel) {
 
 TEST(MuteGateway, IsProbedAsFastAsAnyInterfaceAndHeardAlsoWhenItIsSlow) {
   if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
-  test::GatewayPeer gateway(Role::kListens, 1, 1000);
-  test::Client client;
-  const test::SensorMapClient map;
+  EnabledGateway gateway(1, 1000);
+  test::Client& client = gateway.client;
   gateway.Ask("mute");
-  map->boards[map.WaitForRow(test::GatewayPeer::kSerial)].enabled = 1;
   ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("ignored") != "0"; }));
   const int ignored = gateway.Ask("ignored").toInt();
   client.WaitSeconds(0, 6);
@@ -126,12 +128,9 @@ TEST(MuteGateway, IsProbedAsFastAsAnyInterfaceAndHeardAlsoWhenItIsSlow) {
 
 TEST(GatewayFlood, FromOneHostCostsNobodyElseItsServiceAndLeavesNothingBehind) {
   if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
-  test::GatewayPeer gateway(Role::kListens, 1, 1000);
-  test::Client client;
-  const test::SensorMapClient map;
-  map->boards[map.WaitForRow(test::GatewayPeer::kSerial)].enabled = 1;
-  ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("requests") != "0"; }));
-  gateway.RestartProbes();
+  EnabledGateway gateway(1, 1000);
+  test::Client& client = gateway.client;
+  const test::SensorMapClient& map = gateway.map;
   map.WaitForRow(1);
   const int channel = WaitForSensor(client, "Gate (2)");
   const qint64 bridge = test::ProcessesInHome("mbbridge").at(0);
