@@ -180,7 +180,7 @@ std::optional<double> ParsePlainDecimal(std::string_view cell) {
 }
 
 struct CellValue {
-  float value = 0;
+  double value = 0;      ///< Within the range of a float, or infinite, or NaN.
   bool is_whole = true;  ///< The cell holds no more than this.
 };
 
@@ -189,17 +189,17 @@ std::optional<CellValue> ReadCellValue(std::string_view cell) {
   constexpr double kMissingBelow = -3.40281e38;
   constexpr double kLargest = std::numeric_limits<float>::max();
   if (cell.starts_with('+')) cell.remove_prefix(1);
-  if (const std::optional<double> plain = ParsePlainDecimal(cell)) return CellValue{static_cast<float>(*plain)};
+  if (const std::optional<double> plain = ParsePlainDecimal(cell)) return CellValue{*plain};
   double number = 0;
   const auto [end, error] = std::from_chars(cell.data(), cell.data() + cell.size(), number);
   const bool is_whole = end == cell.data() + cell.size();
   // "Info" and "nanometres" only begin like numbers.
   const bool is_word = !is_whole && !std::isfinite(number) && std::isalpha(std::uint8_t(*end));
   if (error != std::errc() || is_word) return std::nullopt;
-  if (!std::isfinite(number)) return CellValue{static_cast<float>(number), is_whole};
-  if (number < kMissingBelow) return CellValue{std::numeric_limits<float>::quiet_NaN(), is_whole};
-  if (std::abs(number) > kLargest) return CellValue{static_cast<float>(number * HUGE_VAL), false};
-  return CellValue{static_cast<float>(number), is_whole};
+  if (!std::isfinite(number)) return CellValue{number, is_whole};
+  if (number < kMissingBelow) return CellValue{std::numeric_limits<double>::quiet_NaN(), is_whole};
+  if (std::abs(number) > kLargest) return CellValue{number * HUGE_VAL, false};
+  return CellValue{number, is_whole};
 }
 
 /// The numbers of "2011/03/05" or "14:07:09.250". None when the word has another shape.
@@ -330,7 +330,7 @@ class TableRowReader {
   }
 
   /// Empty cells end a column, unless a value follows: that stays in its row.
-  void Store(std::size_t column, float value) {
+  void Store(std::size_t column, double value) {
     if (column >= table_.columns.size()) table_.columns.resize(column + 1);
     std::vector<float>& values = table_.columns[column].values;
     if (const std::size_t gap = row_ - values.size(); gap > 0) {
@@ -339,7 +339,10 @@ class TableRowReader {
       zeros_left_ -= gap;
       values.resize(row_);
     }
-    values.push_back(value);
+    values.push_back(static_cast<float>(value));
+    if (column > 0 || with_dates_) return;
+    table_.exact_x.resize(row_);
+    table_.exact_x.push_back(value);
   }
 
   DtuTable& table_;
@@ -396,7 +399,7 @@ bool IsTableTextLine(std::string_view line) {
 
 std::optional<float> ParseTableNumber(std::string_view cell) {
   const std::optional<CellValue> found = ReadCellValue(cell);
-  return found ? std::optional(found->value) : std::nullopt;
+  return found ? std::optional(static_cast<float>(found->value)) : std::nullopt;
 }
 
 double ParseTableDate(std::string_view cell) {

@@ -44,6 +44,8 @@ struct DtuTable {
   DtuGraphSettings graph;
   /// The first is X, unless there are dates. They need not be equally long.
   std::vector<DtuColumn> columns;
+  /// X in full, since a long axis in small steps has more digits than a float. Empty with dates.
+  std::vector<double> exact_x;
   std::vector<double> dates;  ///< OLE dates.
   QString date_name;
   QString date_unit;

@@ -28,9 +28,10 @@ void AppendFileNumber(std::string& text, double value) {
   }
 }
 
-void AppendExactNumber(std::string& text, float value) {
+template <std::floating_point Value>
+void AppendExactNumber(std::string& text, Value value) {
   constexpr std::size_t kFewestDecimals = 6;
-  std::array<char, 64> digits;
+  std::array<char, 400> digits;  // The smallest numbers have over 300 decimals.
   const std::string_view shortest(
       digits.data(), std::to_chars(digits.begin(), digits.end(), value, std::chars_format::fixed).ptr - digits.data());
   text += shortest;
@@ -40,6 +41,9 @@ void AppendExactNumber(std::string& text, float value) {
   const std::size_t decimals = shortest.size() - std::min(point + 1, shortest.size());
   if (decimals < kFewestDecimals) text.append(kFewestDecimals - decimals, '0');
 }
+
+template void AppendExactNumber(std::string& text, float value);
+template void AppendExactNumber(std::string& text, double value);
 
 QString CellNumber(double value) {
   constexpr std::size_t kLongestInCell = 15;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <concepts>
 #include <string>
 
 /// Numbers and dates as files, the clipboard and the grids have them.
@@ -13,7 +14,8 @@ void AppendNumber(std::string& text, double value);
 void AppendFileNumber(std::string& text, double value);
 
 /// Six decimals, and more where the same number would not be read back.
-void AppendExactNumber(std::string& text, float value);
+template <std::floating_point Value>
+void AppendExactNumber(std::string& text, Value value);
 
 /// The same for a cell of a grid, with an exponent where the text would not fit.
 QString CellNumber(double value);

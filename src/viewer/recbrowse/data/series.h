@@ -2,8 +2,11 @@
 
 #include <QtGlobal>
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace qelora::recbrowse {
@@ -36,10 +39,16 @@ class Series {
   Series() = default;
   explicit Series(std::vector<Value> values) : stored_(std::move(values)) {}
   explicit Series(Ramp ramp) : ramp_(ramp) {}
+  /// `exact` has the same values in double precision, which each keeps until it is edited.
+  Series(std::vector<Value> values, std::vector<double> exact) : stored_(std::move(values)), exact_(std::move(exact)) {}
 
   int Size() const { return ramp_ ? ramp_->count : static_cast<int>(stored_.size()); }
   bool Has(int row) const { return row >= 0 && row < Size(); }
-  double operator[](int row) const { return ramp_ ? ramp_->first + row * ramp_->step : stored_[row]; }
+  double operator[](int row) const {
+    return ramp_ ? ramp_->first + row * ramp_->step : IsExact(row) ? exact_[row] : stored_[row];
+  }
+  /// The row has more digits than a `Value`.
+  bool IsExact(int row) const { return !exact_.empty() && !std::isnan(exact_[row]); }
 
   const std::optional<Ramp>& AsRamp() const { return ramp_; }
   /// Empty for a ramp.
@@ -56,7 +65,9 @@ class Series {
     std::ranges::fill(out.subspan(count), Value{});
   }
 
+  /// For changes to many rows, after which none has more digits than a `Value`.
   std::vector<Value>& Edit() {
+    exact_ = {};
     if (ramp_) {
       stored_.resize(Size());
       Read(0, stored_);
@@ -67,13 +78,20 @@ class Series {
 
   /// Zeros fill the way to a row past the end.
   void Set(int row, Value value) {
+    std::vector<double> exact = std::move(exact_);
     std::vector<Value>& values = Edit();
     if (row >= Size()) values.resize(row + 1);
     values[row] = value;
+    if (exact.empty()) return;
+    constexpr double kAsStored = std::numeric_limits<double>::quiet_NaN();
+    exact.resize(values.size(), kAsStored);
+    exact[row] = kAsStored;
+    exact_ = std::move(exact);
   }
 
  private:
   std::vector<Value> stored_;
+  std::vector<double> exact_;  ///< Empty, or as long. NaN where the stored value is all.
   std::optional<Ramp> ramp_;
 };
 

@@ -3,7 +3,9 @@
 #include <QFileInfo>
 #include <QSaveFile>
 #include <algorithm>
+#include <charconv>
 #include <cmath>
+#include <ranges>
 
 #include "platform/files.h"
 #include "platform/ole_date.h"
@@ -18,15 +20,32 @@ formats::TableVariant KindOfTable(const QString& path) {
 }
 
 /// By the first ten steps.
-bool HasUniformStep(std::span<const float> x) {
-  constexpr std::size_t kJudgedSteps = 10;
-  if (x.size() <= kJudgedSteps) return true;
+bool HasUniformStep(const Series<float>& x) {
+  constexpr int kJudgedSteps = 10;
+  if (x.Size() <= kJudgedSteps) return true;
   const double first_step = x[1] - x[0];
-  for (std::size_t i = 0; i < kJudgedSteps; ++i) {
-    const double step = double{x[i + 1]} - x[i];
+  for (int i = 0; i < kJudgedSteps; ++i) {
+    const double step = x[i + 1] - x[i];
     if (first_step * 0.95 > step || first_step * 1.05 < step) return false;
   }
   return true;
+}
+
+/// The shortest text of the nearest float is another number.
+bool IsMoreThanAFloat(double value) {
+  const auto nearest = static_cast<float>(value);
+  if (nearest == value || !std::isfinite(value)) return false;
+  std::string text;
+  AppendExactNumber(text, nearest);
+  double told = 0;
+  std::from_chars(text.data(), text.data() + text.size(), told);
+  return told != value;
+}
+
+Series<float> SeriesOfX(std::vector<float> values, std::vector<double> exact) {
+  // The last are the longest as a rule.
+  const bool is_more = std::ranges::any_of(exact | std::views::reverse, IsMoreThanAFloat);
+  return is_more ? Series(std::move(values), std::move(exact)) : Series(std::move(values));
 }
 
 /// A line such as "12:30" would end the header. A no-break space makes it text, and is trimmed on reading.
@@ -122,6 +141,8 @@ void AppendCell(std::string& text, const Series<float>& values, int row, bool mi
     text += "nan";
   } else if (values.AsRamp() || std::isnan(value)) {
     AppendFileNumber(text, value);
+  } else if (values.IsExact(row)) {
+    AppendExactNumber(text, value);
   } else {
     AppendExactNumber(text, static_cast<float>(value));
   }
@@ -151,8 +172,6 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   ResultData data;
   if (!table.dates.empty()) {
     data.x_axis_type = XAxisType::kDates;
-  } else if (!table.columns.empty() && !HasUniformStep(table.columns.front().values)) {
-    data.x_axis_type = XAxisType::kPerPoint;
   }
   int number = data.HasDates() ? kXColumn + 1 : kXColumn;
   for (auto& [name, unit, values] : table.columns) {
@@ -160,6 +179,10 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
     const auto look = table.graph.curves.find(column.number - 1);
     if (look != table.graph.curves.end()) column.look = look->second;
     data.columns.push_back(std::move(column));
+  }
+  if (Column* x = data.FindColumn(kXColumn)) {
+    x->values = SeriesOfX(std::move(x->values.Edit()), std::move(table.exact_x));
+    if (!HasUniformStep(x->values)) data.x_axis_type = XAxisType::kPerPoint;
   }
   data.x_dates = Series(std::move(table.dates));
   data.date_lead = table.has_marked_dates ? formats::kMarkedDateLead : 0;

@@ -116,6 +116,9 @@ constexpr std::pair<const char*, const char*> kTables[] = {
     {"sweep",
      "Временная реализация сигнала\nSig 1\n\nЧастотный диапазон - от 0Гц до 500.000000Гц\nДата:   28-12-2026\n"
      "Время:   9:05:00\nВремя\tSig 1\tSig 2\nс\tmV\t\n0.000000\t1.000000\tnan\n0.001000\t-1.000000\t2.500000\n"},
+    {"long signal",
+     "Sig 1\n\nВремя\tSig 1\nс\tg\n3599.999840\t1.000000\n3599.999880\t1.500000\n3599.999920\t2.000000\n"
+     "3599.999960\t2.500000\n3600.000000\t3.000000\n"},
     {"orbit", "\n\n\n\n\n\n\n\n-0.001000\t1.000000\t2.000000\t3.000000\n0.000000\t4.000000\t5.000000\tnan\n"}};
 
 TEST_F(Files, ATableOfAnyProgramIsSavedAsItWasButForWhatWasEdited) {
