@@ -215,12 +215,12 @@ TEST_F(Publishing, DescriptionReachesReadersAndOnlyAChangeIsAnnounced) {
   const QSignalSpy marker(&client_, &CDataportCtrl::StartFile);
   for (const char* unit : {"м/с", "м/с", "g"})
     EXPECT_EQ(port.VrtChnInfo(0, QString(500, 'n'), unit, 50, -20, 0.5, 2), 0);
+  for (const int id : {77, 77}) port.SetID(0, id);
   port.TalkAbout(3, 0);
   ASSERT_TRUE(WaitFor([&] { return !marker.isEmpty(); }));
-  EXPECT_EQ(changes.count(QVariantList{2}), 2);
+  EXPECT_EQ(changes.count(QVariantList{2}), 3);
   port.SetGroupName(0, "Стенд");
   port.SetStatus(0, ChannelKind{106});
-  port.SetID(0, 77);
 
   const test::Publisher rebuilds_the_list("other", 1);
   EXPECT_EQ(client_.FindChannelById(77), 1);

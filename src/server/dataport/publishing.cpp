@@ -79,8 +79,14 @@ int CDataportCtrl::SetStatus(int virtual_channel, ChannelKind kind) {
 }
 
 int CDataportCtrl::SetID(int virtual_channel, int id) {
-  return ChangeRecord(parts_->connection, virtual_channel, id >= 0,
-                      [&](auto& records, auto& record, auto&) { records.SetId(record, id); });
+  bool changed = false;
+  const int code = ChangeRecord(parts_->connection, virtual_channel, id >= 0, [&](auto& records, auto& record, auto&) {
+    changed = record.id != id;
+    records.SetId(record, id);
+  });
+  // Whoever waits for a channel of that identity may have looked just before.
+  if (changed) TalkAbout(static_cast<int>(server::Notice::kModify), ModifyReason::kChannelDescribed);
+  return code;
 }
 
 int CDataportCtrl::IdChanVirt(int virtual_channel, int* id) const {
