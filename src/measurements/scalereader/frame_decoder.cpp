@@ -21,8 +21,7 @@ constexpr qsizetype kFrameSize = 20;
 static_assert(sizeof(Frame) == kFrameSize);
 
 std::optional<float> GramsOf(const Frame& frame) {
-  // After a lost byte, the next frame's marker stands where the flags should.
-  if (frame.marker != kMarker || frame.flags == kMarker) return std::nullopt;
+  if (frame.marker != kMarker) return std::nullopt;
   int count = 0;
   for (int place = 1; const std::uint8_t digit : frame.digits) {
     if (digit > 9) return std::nullopt;
@@ -39,9 +38,11 @@ std::optional<float> FrameDecoder::Feed(const QByteArray& bytes) {
   rest_ += bytes;
   std::optional<float> newest;
   qsizetype start = 0;
-  while (start + kFrameSize <= rest_.size()) {
+  // The next marker tells that no byte is missing: the head of one frame and the tail of another would pass for one.
+  while (start + kFrameSize < rest_.size()) {
     const auto frame = platform::FromBytes<Frame>(QByteArrayView(rest_).sliced(start));
-    const std::optional<float> grams = GramsOf(frame);
+    const bool is_whole = static_cast<std::uint8_t>(rest_[start + kFrameSize]) == kMarker;
+    const std::optional<float> grams = is_whole ? GramsOf(frame) : std::nullopt;
     if (grams) newest = grams;
     // A valid frame is passed whole, so that a byte inside it is never taken for a marker.
     start += grams ? kFrameSize : 1;

@@ -8,11 +8,11 @@ namespace qelora::scalereader {
 /// Finds the scales' frames in a stream that may begin anywhere, come in any pieces, and hold noise.
 class FrameDecoder {
  public:
-  /// The weight in grams of the newest valid frame that these bytes complete; empty when they complete none.
+  /// The weight in grams of the newest frame that these bytes show to be whole; empty when there is none.
   std::optional<float> Feed(const QByteArray& bytes);
 
  private:
-  /// Less than a frame.
+  /// At most a frame.
   QByteArray rest_;
 };
 

@@ -73,7 +73,25 @@ TEST(FrameDecoder, TakesTheNewestValidFrameHoweverTheStreamIsCut) {
       for (int start = 0; start < stream.size(); start += piece) {
         if (const auto found = decoder.Feed(stream.mid(start, piece))) newest = found;
       }
+      if (const auto found = decoder.Feed("\xCD")) newest = found;
       EXPECT_EQ(newest, grams) << stream.toHex().data() << " in pieces of " << piece;
+    }
+  }
+}
+
+TEST(FrameDecoder, ACutLineGivesNoFalseWeight) {
+  const QByteArray frame = Frame(1234, 8);
+  for (int cut = 0; cut < frame.size(); ++cut) {
+    for (int back = 0; back < frame.size(); ++back) {
+      FrameDecoder decoder;
+      int found = 0;
+      for (const char byte : frame + frame.left(cut) + frame.mid(back) + frame + frame) {
+        const std::optional<float> grams = decoder.Feed({&byte, 1});
+        if (!grams) continue;
+        EXPECT_EQ(grams, 123.4f) << cut << ' ' << back;
+        ++found;
+      }
+      EXPECT_GE(found, 1) << cut << ' ' << back;
     }
   }
 }
