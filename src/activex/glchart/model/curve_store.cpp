@@ -47,11 +47,13 @@ void CurveStore::LoadDates(std::span<const double> dates) {
 }
 
 double CurveStore::DateRunFraction(int point) const {
-  const auto given = std::span(dates_).first(dates_given_);
-  const auto count = std::ranges::count(given, Date(point));
-  if (count <= 1) return -1;
-  const auto first = std::ranges::find(given, Date(point)) - given.begin();
-  return static_cast<double>(std::min(point - first, count - 1)) / static_cast<double>(count);
+  if (point >= std::ssize(dates_) || point >= static_cast<int>(dates_given_)) return -1;
+  const double date = dates_[point];
+  int first = point;
+  int end = point + 1;
+  while (first > 0 && dates_[first - 1] == date) --first;
+  while (end < static_cast<int>(dates_given_) && dates_[end] == date) ++end;
+  return end - first > 1 ? static_cast<double>(point - first) / (end - first) : -1;
 }
 
 }  // namespace qelora::glchart

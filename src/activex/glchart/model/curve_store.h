@@ -29,7 +29,8 @@ class CurveStore {
 
   bool HasFineDates() const { return AreFineDates(std::span(dates_).first(dates_given_)); }
 
-  /// How far into the run of points with its date a point lies, from 0 to below 1; -1 when no other shares the date.
+  /// How far into the run of points with its date a point lies, from 0 to below 1; -1 when its neighbours have others.
+  /// The same date may come again: an hour repeats after summer time.
   double DateRunFraction(int point) const;
 
  private:

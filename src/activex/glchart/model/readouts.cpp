@@ -16,20 +16,12 @@ QString FormatDate(const CurveStore& store, int point, QStringView format, const
   return time.isValid() ? time.addMSecs(store.HasFineDates() ? 0 : kHalfSecondMs).toString(format) : when_invalid;
 }
 
-QString CursorDateText(const ChartModel& model) {
-  QString time = TimeText(model.store, model.block.Px);
-  // Points whose dates are written to the second have their places between two.
-  if (const double fraction = model.store.DateRunFraction(model.block.Px); fraction >= 0) {
-    if (time.endsWith(".000")) time.chop(4);
-    if (!time.contains('.')) time += QString::asprintf(".%03d", Truncate(fraction * 1000));
-  }
-  return time + ' ' + DateText(model.store, model.block.Px);
-}
-
 }  // namespace
 
 QString CursorXText(const ChartModel& model) {
-  if (model.block.AltCoords == XMode::kDates) return CursorDateText(model);
+  if (model.block.AltCoords == XMode::kDates) {
+    return TimeText(model.store, model.block.Px) + ' ' + DateText(model.store, model.block.Px);
+  }
   return platform::FormatNumber(platform::ReadField(model.block.FormatX), PointX(model, model.block.Px));
 }
 
@@ -38,7 +30,13 @@ QString CurveValueText(const GraphBlock& block, int curve, double value) {
 }
 
 QString TimeText(const CurveStore& store, int point) {
-  return FormatDate(store, point, store.HasFineDates() ? u"HH:mm:ss.zzz" : u"HH:mm:ss", "-1:-1:-1");
+  QString time = FormatDate(store, point, store.HasFineDates() ? u"HH:mm:ss.zzz" : u"HH:mm:ss", "-1:-1:-1");
+  // Points whose dates are written to the second have their places between two.
+  if (const double fraction = store.DateRunFraction(point); fraction >= 0) {
+    if (time.endsWith(".000")) time.chop(4);
+    if (!time.contains('.')) time += QString::asprintf(".%03d", Truncate(fraction * 1000));
+  }
+  return time;
 }
 
 QString DateText(const CurveStore& store, int point) {

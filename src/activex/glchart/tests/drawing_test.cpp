@@ -276,6 +276,7 @@ TEST(GlchartReadouts, TheyWrapAndPushThePlotDown) {
 
 TEST(GlchartReadouts, PointsThatShareADateGetMilliseconds) {
   ChartModel model;
+  ASSERT_TRUE(model.SetSize(10));
   model.SetAltCoords(2);
   model.store.LoadDates(std::vector<double>(10, 45000.5));
   model.LoadCurve(std::vector{NAN});
@@ -295,6 +296,14 @@ TEST(GlchartReadouts, PointsThatShareADateGetMilliseconds) {
   for (int i = 0; i < 10; ++i) dates[i] = 45000.5 + i / 5 / 86'400.0;
   model.store.LoadDates(dates);
   EXPECT_EQ(CursorXText(model), "12:00:00.600 15/03/2023");
+  EXPECT_THAT(BuildDataTable(model).toStdString(), testing::HasSubstr("\n12:00:00.600\t"));
+  const Scale scale = MakeXScale(model, QFontMetrics(LabelFont(model.block)));
+  EXPECT_THAT(scale.labels, testing::Contains(testing::Field(&Label::text, "12:00:00.800")));
+
+  // Only neighbours share a second: an hour comes twice after summer time.
+  for (int i = 0; i < 10; ++i) dates[i] = 45000.5 + i % 5 * 720 / 86'400.0;
+  model.store.LoadDates(dates);
+  EXPECT_EQ(CursorXText(model), "12:36:00 15/03/2023");
 }
 
 TEST(GlchartReadouts, DatesAreRoundedToASecondUnlessTheyFollowEachOtherWithinOne) {
