@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "frame/aligned_read.h"
+#include "frame/result_channel.h"
 
 namespace qelora::frame {
 namespace {
@@ -20,6 +21,14 @@ constexpr double kLongestLeadS = 10;
 constexpr int kPollsUntilSetBack = 50;
 /// For a channel that need not be there.
 constexpr double kLongestWaitS = 1;
+
+bool IsOwn(const dataport::CDataportCtrl& port, int index) {
+  int virtual_channel = 0;
+  int own = 0;
+  do own = port.IdChanVirt(virtual_channel++);
+  while (own >= 0 && own != index);
+  return own >= 0;
+}
 
 }  // namespace
 
@@ -51,6 +60,7 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
     NoteLoss(false);
   }
   is_silent_.assign(cursors_.size(), false);
+  is_waiting_ = false;
   plan_.decade = std::clamp(plan_.decade, 0, server::kDecades - 1);
   decade_factor_ = server::kDecadeFactors[plan_.decade];
 
@@ -127,7 +137,11 @@ CThreadDataport::Next CThreadDataport::RunPass() {
   if (!handler_ || cursors_.empty()) return Next::kPause;
   if (next_end_ > due_end_) {
     if (!Poll()) return Next::kEnd;
-    if (next_end_ > due_end_) return Next::kAfterPollInterval;
+    if (next_end_ > due_end_) {
+      is_waiting_ = IsAnyAway();
+      if (is_waiting_) PublishGap(port());
+      return Next::kAfterPollInterval;
+    }
   }
   ReadBlock();
   return due_end_ == kNothingDue ? Next::kAfterPollInterval : Next::kAtOnce;
@@ -139,6 +153,9 @@ bool CThreadDataport::Poll() {
   for (const dataport::ChannelCursor& cursor : cursors_) {
     if (!MarkInUse(cursor.index())) return false;
   }
+  if (is_waiting_ && IsAnyAway()) return true;
+  if (std::exchange(is_waiting_, false)) SyncTime();
+
   double now_s = std::numeric_limits<double>::max();
   const int lead = cursors_.front().index();
   const float rate_hz = cursors_.front().RateHz();
@@ -165,6 +182,14 @@ bool CThreadDataport::Poll() {
   due_end_ = SampleAtTime(now_s, full_rate_hz_);
   if (TimeOfSample(due_end_, full_rate_hz_) > now_s) --due_end_;
   return true;
+}
+
+bool CThreadDataport::IsAnyAway() const {
+  for (std::size_t i = 0; i < cursors_.size(); ++i) {
+    const int index = cursors_[i].index();
+    if (!IsOptional(i) && (!cursors_[i].IsInPlace() || port().IsAway(index) || IsOwn(port(), index))) return true;
+  }
+  return false;
 }
 
 const dataport::ChannelCursor& CThreadDataport::Pace() const {

@@ -74,7 +74,9 @@ struct Block {
 };
 
 /// Reads blocks that end at the same time on all its channels and runs a handler on each, on its own thread. When it is
-/// behind it reads without pause; should the ring overtake it, it jumps ahead.
+/// behind it reads without pause; should the ring overtake it, it jumps ahead. While one of the channels gives no
+/// signal it waits, and what the program publishes is NaN; then it starts again by the plan's start rule. The program's
+/// own channel, which stands for an absent one, never gives a signal.
 class CThreadDataport : public CCustomThreadDataport {
  public:
   /// The block is the handler's until it returns. What the window needs goes there by value, through a `ResultQueue`.
@@ -114,6 +116,8 @@ class CThreadDataport : public CCustomThreadDataport {
   dataport::ChannelCursor CursorOn(int channel) const;
   /// Learns how far all channels have got. False when the server is gone.
   bool Poll();
+  /// Whether a channel that has to be there gives no signal.
+  bool IsAnyAway() const;
   /// Starts again when the pace's time has been set back.
   void FollowSetBack();
   bool IsOptional(std::size_t place) const { return place < plan_.optional.size() && plan_.optional[place]; }
@@ -137,6 +141,7 @@ class CThreadDataport : public CCustomThreadDataport {
   std::int64_t due_end_ = kNothingDue;  ///< How far all channels had got at the last poll.
   int polls_out_of_reach_ = 0;
   bool continues_ = false;
+  bool is_waiting_ = false;
   Block block_;
 };
 

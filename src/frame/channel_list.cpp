@@ -6,6 +6,11 @@
 
 namespace qelora::frame {
 
+QString ChannelInfo::Title() const {
+  if (HasSignal()) return name;
+  return own || name.isEmpty() ? "канал отключен" : name + " (отключен)";
+}
+
 ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
   return port.ReadList([&] {
     std::vector<ChannelInfo> channels;
@@ -23,7 +28,8 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
                           .number = ref.number,
                           .newest = ref.newest,
                           .from_record = port.IsFileGPS() != 0 && port.Kind(i) == dataport::ChannelKind::kAdc,
-                          .is_result = port.Kind(i) == dataport::ChannelKind::kVirtual});
+                          .is_result = port.Kind(i) == dataport::ChannelKind::kVirtual,
+                          .is_away = port.IsAway(i)});
     }
     for (int published = 0; published < count; ++published) {
       const int index = port.IdChanVirt(published);
@@ -36,7 +42,7 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
 }
 
 const ChannelInfo& ChannelList::operator[](int index) const {
-  static const ChannelInfo kBlank;
+  static const ChannelInfo kBlank{.is_away = true};
   return index >= 0 && index < Count() ? channels_[index] : kBlank;
 }
 
@@ -81,7 +87,9 @@ int ChannelList::StandIn(int place) const {
     const auto above = std::find_if(end, channels_.end(), is_fit);
     return above != channels_.end() ? std::optional(static_cast<int>(above - channels_.begin())) : std::nullopt;
   };
-  std::optional<int> found = nearest([](const ChannelInfo& channel) { return !channel.own && !channel.is_result; });
+  const auto is_input = [](const ChannelInfo& channel) { return !channel.own && !channel.is_result; };
+  std::optional<int> found = nearest([&](const ChannelInfo& channel) { return is_input(channel) && !channel.is_away; });
+  if (!found) found = nearest(is_input);
   if (!found && CountOwn() == 0) found = nearest([](const ChannelInfo&) { return true; });
   return found.value_or(FindOwn(0).value_or(0));
 }

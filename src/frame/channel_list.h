@@ -38,8 +38,13 @@ struct ChannelInfo {
   std::int32_t newest = 0;
   bool from_record = false;  ///< Of the record that is being played, where it is known by its place alone.
   bool is_result = false;    ///< Made by a program, this one or another.
+  bool is_away = false;      ///< Its module is gone, or the input is switched off: it gives no signal.
 
   dataport::ChannelRef Ref() const { return {id, number, newest}; }
+  /// Whether there is anything to measure now.
+  bool HasSignal() const { return !own && !is_away; }
+  /// The name for captions and files, with a word on one without a signal: what stands there is not live.
+  QString Title() const;
 };
 
 /// The server's channels at one moment, as a value: validators and their tests need no server.
@@ -50,7 +55,7 @@ class ChannelList {
   static ChannelList Read(const dataport::CDataportCtrl& port);
 
   int Count() const { return static_cast<int>(channels_.size()); }
-  /// A blank entry when there is no such channel.
+  /// A blank entry, which is away, when there is no such channel.
   const ChannelInfo& operator[](int index) const;
   QStringList Names() const;
   /// Whether there is any channel but the program's own.
@@ -65,9 +70,10 @@ class ChannelList {
   std::optional<int> Locate(const dataport::ChannelRef& chosen) const;
   /// Whether the list shows a record in place of live channels.
   bool IsRecord() const { return (*this)[0].from_record; }
-  /// What is measured when no channel has been chosen or the chosen one is away: the input nearest to that place,
-  /// downward if it can. Another program's result only stands in where this one publishes none, since each would take
-  /// the other's. Without any it is the program's own channel, which is never measured.
+  /// What is measured when no channel has been chosen or the chosen one has left the list: the input nearest to that
+  /// place, downward if it can, and one that gives a signal if there is any. Another program's result only stands in
+  /// where this one publishes none, since each would take the other's. Without any it is the program's own channel,
+  /// which is never measured.
   int StandIn(int place) const;
 
   /// Makes a stored choice valid: `index` moves to the channel that has `id`, or else into the list, and then off the

@@ -96,7 +96,8 @@ void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {
 int ChosenChannels::IndexIn(const Choice& choice, const ChannelList& list) {
   if (list.IsRecord() && choice.place_in_record) return list.StandIn(*choice.place_in_record);
   if (const std::optional<int> index = list.Locate(choice.meant)) return *index;
-  return list.Locate(choice.in_use).value_or(list.StandIn(choice.place));
+  const std::optional<int> in_use = list.Locate(choice.in_use);
+  return in_use && !list[*in_use].is_away ? *in_use : list.StandIn(choice.place);
 }
 
 }  // namespace qelora::frame

@@ -13,9 +13,8 @@ using dataport::ChannelKind;
 using dataport::ReadCode;
 using dataport::SampleAtTime;
 
-bool IsReadable(std::optional<ChannelKind> kind) {
-  return kind && kind != ChannelKind::kSwitchedOff && kind != ChannelKind::kGone &&
-         kind != ChannelKind::kOtherPublished;
+bool IsReadable(const dataport::CDataportCtrl& port, int channel) {
+  return !port.IsAway(channel) && port.Kind(channel) != ChannelKind::kOtherPublished;
 }
 
 }  // namespace
@@ -176,7 +175,7 @@ bool CThreadDataportmulti::SetEnabled(int index, bool enabled) {
 }
 
 void CThreadDataportmulti::Describe(ChannelRecord& record) const {
-  record.valid = record.used && IsReadable(port().Kind(record.channel));
+  record.valid = record.used && IsReadable(port(), record.channel);
   if (!record.valid) return;
   const float rate_hz = port().Frequency(record.channel);
   record.slow = rate_hz < kSlowBelowHz;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace qelora::frame {
 namespace {
@@ -63,6 +64,19 @@ void ResultChannel::PutRamps(const Block& block, std::span<const float> values) 
     ramp_start_ = values[ramp];
   }
   Put(block.end_s, samples_);
+}
+
+void PublishGap(dataport::CDataportCtrl& port) {
+  constexpr double kPeriodS = 0.1;
+  constexpr float kMissing[] = {std::numeric_limits<float>::quiet_NaN()};
+  const double now_s = port.WorkingTime();
+  for (int channel = 0;; ++channel) {
+    const int index = port.IdChanVirt(channel);
+    if (index < 0) return;
+    // The samples skipped before this one read as NaN too.
+    const double behind_s = now_s - port.CurrentTime(index);
+    if (behind_s > std::max(kPeriodS, 1.0 / port.Frequency(index))) port.PutData(channel, now_s, kMissing);
+  }
 }
 
 }  // namespace qelora::frame

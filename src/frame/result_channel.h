@@ -66,4 +66,8 @@ class ResultChannel {
   std::vector<float> samples_;
 };
 
+/// Lets all channels that the program publishes run on to the present without values, while what they are made of gives
+/// no signal. Call it on every poll.
+void PublishGap(dataport::CDataportCtrl& port);
+
 }  // namespace qelora::frame

@@ -15,7 +15,7 @@ constexpr char kColumnTitles[] =
 QString Header(const CrossTable& table) {
   const QString lines = frame::HeaderLines({
       .title = table.title,
-      .channel = table.first_channel.name + "  " + table.second_channel.name,
+      .channel = table.first_channel.Title() + "  " + table.second_channel.Title(),
       .comment = table.comment,
       .details = QString("Частотный диапазон - от %1Гц до %2Гц").arg(HertzText(table.from_hz), HertzText(table.to_hz)),
   });

@@ -52,7 +52,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   const auto [first, second] = settings().channels;
   const Description earlier =
       std::exchange(measured_, {settings(), {channels()[first], channels()[second]}, port().ShifLevel(first)});
-  title_.Set("Взаимный корреляционный анализ - " + channels()[first].name + '*' + channels()[second].name);
+  title_.Set("Взаимный корреляционный анализ - " + channels()[first].Title() + '*' + channels()[second].Title());
   chart_->Describe(measured_);
   if (!measured_.HasSameChannels(earlier)) chart_->ForgetYView();
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph, measured_);

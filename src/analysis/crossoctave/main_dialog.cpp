@@ -46,7 +46,7 @@ void CcrossoctaveDlg::OnApplyParameters(const Settings& previous, SettingsSource
   if (worker_.Configure(settings(), channels())) RenewBands();
 
   const analysis::SpectrumInfo info = Describe();
-  setWindowTitle(info.title + " - " + info.channel);
+  setWindowTitle(info.title + " - " + info.channel_title);
   RenewChart(info, source);
   windows_.Describe(info);
   ForEachWindow(settings().open, [this](WindowKind kind, std::int32_t flag) { windows_.SetOpen(kind, flag != 0); });
@@ -82,6 +82,7 @@ void CcrossoctaveDlg::RenewChart(const analysis::SpectrumInfo& info, SettingsSou
 analysis::SpectrumInfo CcrossoctaveDlg::Describe() const {
   return {.title = analysis::FractionTitle(kProgram, settings().fraction),
           .channel = PairName(),
+          .channel_title = PairTitle(),
           .comment = platform::ReadField(settings().comment),
           .unit = LevelUnit(settings(), Channel(0), Channel(1)),
           .decibels = settings().y_scale == analysis::YScale::kDecibel,

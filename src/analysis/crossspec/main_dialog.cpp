@@ -33,13 +33,14 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   const analysis::SpectrumInfo info{
       .title = kProgram.title,
       .channel = PairName(),
+      .channel_title = PairTitle(),
       .comment = comment_,
       .unit = PowerUnit(),
       .rate_hz = RateHz(),
       .row_step_s = worker_.PeriodSeconds(),
       .lines = settings().block_length / 2,
   };
-  title_.Set(info.title + " - " + info.channel);
+  title_.Set(info.title + " - " + info.channel_title);
 
   // A new rate shows the band that the filters keep flat; a range that the user has chosen is shown whole.
   const bool new_range = settings().decade != previous.decade;

@@ -83,7 +83,7 @@ void ChartStack::SetUp(const Settings& settings, const frame::ChannelList& chann
 void ChartStack::Label(const Settings& settings, const frame::ChannelList& channels) {
   for (int c = 0; c < kVectorComponents; ++c) {
     const frame::ChannelInfo& channel = channels[settings.channels[c]];
-    SetReadouts(*charts_[c], channel.name, channel.unit);
+    SetReadouts(*charts_[c], channel.Title(), channel.unit);
     charts_[c]->setToolTip(ComponentName(settings, c));
   }
   SetReadouts(*charts_.back(), kProgram.title, {});

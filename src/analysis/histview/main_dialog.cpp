@@ -85,7 +85,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
 }
 
 void MainDialog::ShowCaption() {
-  const QString source = channels().HasForeign() ? channel().name : "Отсутствуют подключенные устройства!";
+  const QString source = channels().HasForeign() ? channel().Title() : "Отсутствуют подключенные устройства!";
   setWindowTitle(QString(kProgram.title) + " - " + source);
 }
 
@@ -204,7 +204,7 @@ std::optional<Columns> MainDialog::VisiblePart() const {
 
 void MainDialog::Save(const QString& path) {
   const std::optional<QString> unit = settings().by_voltage ? std::optional(channel().unit) : std::nullopt;
-  const QString text = TableText(*shown_, {.channel = channel().name, .unit = unit});
+  const QString text = TableText(*shown_, {.channel = channel().Title(), .unit = unit});
   if (!platform::WriteTextFile(path, text, platform::TextEncoding::kUtf8)) ShowSaveError(path);
 }
 

@@ -260,7 +260,7 @@ void CMultiscopeDlg::ShowState(DetectState state) {
   const auto& [reference, measured] = source_.channels;
   const char* word =
       sizes().is_in_reach ? WordFor(state) : " : частота дискретизации слишком низка для канала измерений";
-  setWindowTitle(QString("%1 - %2 (%3)%4").arg(kProgram.title, measured.name, reference.name, word));
+  setWindowTitle(QString("%1 - %2 (%3)%4").arg(kProgram.title, measured.Title(), reference.Title(), word));
 }
 
 void CMultiscopeDlg::ShowShock(const Shock& shock) {

@@ -15,7 +15,7 @@ using platform::FormatNumbers;
 
 /// `gap` stands between the names of the channels.
 QString HeadLines(const QString& title, const Source& source, const QString& gap, const QString& details) {
-  const QString names = source.channels[kMeasured].name + gap + '(' + source.channels[kReference].name + ')';
+  const QString names = source.channels[kMeasured].Title() + gap + '(' + source.channels[kReference].Title() + ')';
   return frame::HeaderLines({.title = title, .channel = names, .comment = source.comment, .details = details});
 }
 

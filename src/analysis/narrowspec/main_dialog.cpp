@@ -58,7 +58,7 @@ void MainDialog::CollectSettings(Settings& settings) {
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   KeepBandOfOpenSpectrogram(previous);
   const bool has_other_powers = RenewWorker(previous);
-  title_.Set(QString(kProgram.title) + " - " + channel().name);
+  title_.Set(QString(kProgram.title) + " - " + channel().Title());
   RenewChart(previous, source);
   RenewChildWindows(previous);
 
@@ -129,6 +129,7 @@ void MainDialog::RenewChildWindows(const Settings& previous) {
   const SpectrumPlan& plan = measurement().spectrum;
   windows_.Describe({.title = kProgram.title,
                      .channel = channel().name,
+                     .channel_title = channel().Title(),
                      .comment = ReadField(settings().comment),
                      .unit = LevelUnit(measurement()),
                      .decibels = measurement().InDecibels(),
@@ -299,7 +300,7 @@ void MainDialog::AskAndSave() {
 
 void MainDialog::Save(const QString& path) {
   if (shown_.power.empty()) return ShowError(analysis::kNothingToSaveText);
-  const bool written = WriteResultTable(path, {.channel = channel().name,
+  const bool written = WriteResultTable(path, {.channel = channel().Title(),
                                                .comment = ReadField(settings().comment),
                                                .measurement = measurement(),
                                                .noise_bandwidth_hz = worker_->NoiseBandwidthHz(),

@@ -77,7 +77,7 @@ void COctavespecDlg::OnApplyParameters(const Settings& previous, SettingsSource 
   }
   spectrum_->averager().SetTime(settings().averaging_s);
 
-  setWindowTitle(Title() + " - " + channel().name);
+  setWindowTitle(Title() + " - " + channel().Title());
   RenewLevels(previous, is_new);
   RenewChart(source);
   RenewChildWindows();
@@ -150,6 +150,7 @@ void COctavespecDlg::RenewChildWindows() {
                            .pass_through_length = settings().pass_through_length});
   windows_.Describe({.title = Title(),
                      .channel = channel().name,
+                     .channel_title = channel().Title(),
                      .comment = platform::ReadField(settings().comment),
                      .unit = LevelUnit(),
                      .decibels = settings().InDecibels(),

@@ -56,7 +56,7 @@ bool WriteResultTable(const QString& path, const ResultTable& table) {
 
   formats::DtuWriter file;
   file.AddLine(frame::HeaderLines({.title = kTitles[static_cast<int>(table.settings.fraction)],
-                                   .channel = table.channel.name,
+                                   .channel = table.channel.Title(),
                                    .comment = platform::ReadField(table.settings.comment),
                                    .details = range}) +
                IntegralLine(table, integral_format));

@@ -16,7 +16,7 @@ QString Header(const Description& measured, const QString& title, const QString&
 }
 
 QString ChannelPair(const Description& measured) {
-  return measured.signal.name + " (" + measured.reference.name + ')';
+  return measured.signal.Title() + " (" + measured.reference.Title() + ')';
 }
 
 QString OrderRange(const Description& measured) {
@@ -27,8 +27,8 @@ QString OrderRange(const Description& measured) {
 
 QString PeriodTable(const Description& measured, std::span<const float> period) {
   const QString& name = measured.signal.name;
-  QString text =
-      Header(measured, kProgram.title, name + '(' + measured.reference.name + ')', "Развертка - 0 - 360 град.");
+  QString text = Header(measured, kProgram.title, measured.signal.Title() + '(' + measured.reference.Title() + ')',
+                        "Развертка - 0 - 360 град.");
   text += "<f>\t" + name + "\nград\t" + measured.signal.unit + '\n';
   for (int i = 0; i < std::ssize(period); ++i) {
     text += FormatNumber(u"%f\t", i * kPeriodDegrees / kPeriodPoints) + DecimalText(period[i]) + '\n';

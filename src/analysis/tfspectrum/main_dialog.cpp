@@ -103,7 +103,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   trace_->SetUnit(channel().unit);
   settings().heterodyne_window ? heterodyne_window_.Open() : heterodyne_window_.Close();
   if (IsMeasuring() || source == SettingsSource::kFile || source == SettingsSource::kPanel) {
-    if (!may_go_on_ || !CanGoOn()) StartMeasuring();
+    may_go_on_&& CanGoOn() ? ShowTitle() : StartMeasuring();
   } else if (!IsInitialised()) {
     SetUpPicture();
     reader().Prepare({.channels = {settings().channel}});  // Until the start, the shell stands in for the reader.
@@ -138,8 +138,7 @@ void MainDialog::StartMeasuring() {
   const frame::ReaderSet::Hold hold = HoldReaders();
   const Transform transform = settings().ChosenTransform();
   const Geometry geometry = settings().GeometryIn(channels());
-  setWindowTitle(QString("%1 \"Распределение %2\" - %3")
-                     .arg(kProgram.title, kTransformNames[static_cast<int>(transform)].text, channel().name));
+  ShowTitle();
   progress_.Clear();
   traces_.Clear();
   SetUpPicture();
@@ -158,6 +157,11 @@ void MainDialog::StartMeasuring() {
   // What the first baseband sample reaches back to has been recorded already.
   reader().SetTime(port().CurrentTime(settings().channel) - zoom_->LeadLength() / geometry.input_rate_hz +
                    shape.step_s);
+}
+
+void MainDialog::ShowTitle() {
+  const char* transform = kTransformNames[static_cast<int>(settings().ChosenTransform())].text;
+  setWindowTitle(QString("%1 \"Распределение %2\" - %3").arg(kProgram.title, transform, channel().Title()));
 }
 
 void MainDialog::StopMeasuring() {

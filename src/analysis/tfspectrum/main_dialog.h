@@ -51,6 +51,7 @@ class MainDialog : public frame::Instrument<Settings> {
   bool CanGoOn() const { return channel().Ref() == measured_.Ref() && channel().rate_hz == measured_.rate_hz; }
   void StartMeasuring();
   void StopMeasuring();
+  void ShowTitle();
   void SetUpPicture();
   /// Runs on the reader's thread.
   void Measure(const frame::Block& block);

@@ -82,7 +82,7 @@ void MainDialog::Validate(Settings& wanted) const {
 }
 
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
-  setWindowTitle(QString(kProgram.title) + " - " + channel().name + ' ');
+  setWindowTitle(QString(kProgram.title) + " - " + channel().Title() + ' ');
   published_.DescribeAsResultOf(
       channel(), {.title = "КНИ", .unit = settings().decibels ? "дБ" : "%%", .max_level = 100, .min_level = 0.0001f});
   if (channel().Ref() != measured_.channel) ForgetResults();

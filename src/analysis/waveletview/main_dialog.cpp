@@ -122,7 +122,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   }
   pictured_ = {settings(), channel};
 
-  setWindowTitle(QString(kProgram.title) + " - " + channel.name);
+  setWindowTitle(QString(kProgram.title) + " - " + channel.Title());
   channel_->SetChannel(settings().channel);
   wavelet_->setCurrentIndex(settings().wavelet);
   levels_->setCurrentIndex(settings().levels - 1);

@@ -40,6 +40,7 @@ double SpectrumInfo::WholeRowsIn(double duration_s) const {
 bool SpectrumInfo::Continues(const SpectrumInfo& earlier) const {
   SpectrumInfo renamed = earlier;
   renamed.title = title;
+  renamed.channel_title = channel_title;
   renamed.comment = comment;
   return renamed == *this;
 }

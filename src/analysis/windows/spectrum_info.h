@@ -24,6 +24,8 @@ struct SpectrumInfo {
   QString title = {};
   /// The channel's name; for a pair both, joined by "-".
   QString channel = {};
+  /// The same with a word on a channel that is away, for captions and files.
+  QString channel_title = channel;
   /// The user's comment for result files.
   QString comment = {};
   /// The unit of the levels as they are fed: the dB text while they are decibels.
@@ -60,7 +62,7 @@ struct SpectrumInfo {
   /// How many feeds fit into that time, rounded down.
   double WholeRowsIn(double duration_s) const;
 
-  /// Whether rows measured under the two belong in one history. Only the title and the comment may differ.
+  /// Whether rows measured under the two belong in one history. Only the titles and the comment may differ.
   bool Continues(const SpectrumInfo& earlier) const;
 
   bool operator==(const SpectrumInfo&) const = default;

@@ -24,7 +24,8 @@ struct CurveFile {
 };
 
 QString Header(const SpectrumInfo& info, const QString& title, const QString& details) {
-  return frame::HeaderLines({.title = title, .channel = info.channel, .comment = info.comment, .details = details});
+  return frame::HeaderLines(
+      {.title = title, .channel = info.channel_title, .comment = info.comment, .details = details});
 }
 
 bool Write(const QString& path, const SpectrumInfo& info, const CurveFile& file, std::span<const float> levels) {

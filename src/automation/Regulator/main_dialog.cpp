@@ -123,7 +123,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (is_whole_block) worker_.Restart();
 
   if (is_listed) {
-    setWindowTitle(QString(kProgram.title) + " - " + input.name);
+    setWindowTitle(QString(kProgram.title) + " - " + input.Title());
     unit_->SetText(input.unit);
     set_unit_->setText(input.unit);
   }

@@ -89,9 +89,7 @@ Worker::Next Worker::RunPass() {
 }
 
 bool Worker::FindInput() {
-  if (!input_.Follow(port())) return false;
-  const std::optional<dataport::ChannelKind> kind = port().Kind(input_.channel);
-  return kind != dataport::ChannelKind::kSwitchedOff && kind != dataport::ChannelKind::kGone;
+  return input_.Follow(port()) && !port().IsAway(input_.channel);
 }
 
 bool Worker::RunStep() {

@@ -122,7 +122,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   }
 
   const frame::ChannelInfo& measured = channels()[settings().channel];
-  setWindowTitle(QString(kProgram.title) + " - " + measured.name);
+  setWindowTitle(QString(kProgram.title) + " - " + measured.Title());
   chart_->Formatxy(windowTitle());
   unit_->SetText(measured.unit);
   published_.Describe({"Фильтр 50 Гц" + measured.name, measured.unit, measured.rate_hz, measured.max_level,

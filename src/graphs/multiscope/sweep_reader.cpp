@@ -83,9 +83,8 @@ bool SweepReader::FollowChannels() {
 }
 
 bool SweepReader::IsRead(int window) const {
-  const ChannelKind kind = port().Kind(cursors_[window].index()).value_or(ChannelKind::kGone);
-  return kind != ChannelKind::kSwitchedOff && kind != ChannelKind::kGone &&
-         (kind == ChannelKind::kPulse) == plan_.sources.pulses;
+  const int channel = cursors_[window].index();
+  return !port().IsAway(channel) && (port().Kind(channel) == ChannelKind::kPulse) == plan_.sources.pulses;
 }
 
 std::optional<double> SweepReader::CommonTime() const {

@@ -20,9 +20,7 @@ RecordingPlan PlanRecording(const Settings& settings, const frame::ChannelList& 
 }  // namespace
 
 bool IsInService(const dataport::CDataportCtrl& port, int channel) {
-  using enum dataport::ChannelKind;
-  const std::optional<dataport::ChannelKind> kind = port.Kind(channel);
-  return kind && kind != kSwitchedOff && kind != kGone && kind != kOtherPublished;
+  return !port.IsAway(channel) && port.Kind(channel) != dataport::ChannelKind::kOtherPublished;
 }
 
 RowReader::RowReader(dataport::CDataportCtrl& port, Handler handler)

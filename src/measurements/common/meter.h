@@ -27,21 +27,22 @@ class Meter : public frame::Instrument<Settings> {
   virtual void ClearReading() = 0;
 
   /// For `OnApplyParameters`. A measurement that already runs by this plan is not disturbed by an edit, nor by a change
-  /// of the server's list that leaves its channels as they are. Nothing is read while there is no channel to measure.
+  /// of the server's list that leaves its channels as they are. While one of them gives no signal there is no reading.
   frame::BlockShape MeasureBy(const frame::ReadPlan& plan, frame::SettingsSource source) {
-    return GoesOn(plan, source) ? shape_ : MeasureAnew(plan);
+    if (!GoesOn(plan, source)) return MeasureAnew(plan);
+    LookForSignal(plan.channels);
+    return shape_;
   }
   frame::BlockShape MeasureAnew(const frame::ReadPlan& plan) {
-    if (this->IsInitialised() && !this->reader().IsOn(plan.channels)) ClearReading();
+    const bool is_other = this->IsInitialised() && !this->reader().IsOn(plan.channels);
     plan_ = plan;
     rates_hz_ = RatesOf(plan.channels);
     shape_ = this->reader().Prepare(plan);
     has_jumped_ = false;
     readings_.Clear();
-    const auto is_own = [this](int channel) { return this->channels()[channel].own; };
-    if (std::ranges::none_of(plan.channels, is_own)) {
-      this->reader().Start([this](frame::Block& block) { readings_.Post(Measure(block)); });
-    }
+    if (is_other) ClearReading();
+    LookForSignal(plan.channels);
+    this->reader().Start([this](frame::Block& block) { readings_.Post(Measure(block)); });
     return shape_;
   }
 
@@ -107,6 +108,13 @@ class Meter : public frame::Instrument<Settings> {
   void OnServerStartFile(int) override { OnServerModify(server::kRebuiltBySeek); }
 
  private:
+  void LookForSignal(const std::vector<int>& channels) {
+    has_signal_ = std::ranges::all_of(channels, [this](int channel) { return this->channels()[channel].HasSignal(); });
+    if (!has_signal_) ClearReading();
+  }
+  void Deliver(const Reading& reading) {
+    if (has_signal_) ShowReading(reading);
+  }
   std::vector<float> RatesOf(const std::vector<int>& channels) const {
     std::vector<float> rates_hz;
     for (const int channel : channels) rates_hz.push_back(this->channels()[channel].rate_hz);
@@ -118,7 +126,8 @@ class Meter : public frame::Instrument<Settings> {
   frame::BlockShape shape_;
   /// Whether the channels' time has jumped in a record since the measurement began.
   bool has_jumped_ = false;
-  frame::ResultQueue<Reading> readings_{frame::Delivery::kEvery, this, &Meter::ShowReading};
+  bool has_signal_ = true;  ///< The last blocks may still be on their way when it has gone.
+  frame::ResultQueue<Reading> readings_{frame::Delivery::kEvery, this, &Meter::Deliver};
 };
 
 }  // namespace qelora::measurements

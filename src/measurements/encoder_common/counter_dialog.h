@@ -58,7 +58,7 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
     }
     face_->ShowParameters(parameters());
     const frame::ChannelInfo& phase_a = this->channels()[parameters().channels[kPhaseA]];
-    if (!phase_a.name.isEmpty()) this->setWindowTitle(caption_ + " - " + phase_a.name);
+    if (!phase_a.name.isEmpty()) this->setWindowTitle(caption_ + " - " + phase_a.Title());
     outputs_.Describe(phase_a, parameters());
     StartCounting(previous.parameters, source);
   }

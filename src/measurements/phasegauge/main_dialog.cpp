@@ -58,7 +58,8 @@ MainDialog::MainDialog()
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
   if (!channels().HasForeign()) return CloseWithoutChannels();
   const frame::ChannelInfo& reference = channels()[settings().reference];
-  setWindowTitle(QString("%1 - ( %2 / %3 )").arg(kProgram.title, reference.name, channels()[settings().measured].name));
+  setWindowTitle(
+      QString("%1 - ( %2 / %3 )").arg(kProgram.title, reference.Title(), channels()[settings().measured].Title()));
   reference_->SetChannel(settings().reference);
   reference_->HideOwnChannels(channels());
   measured_->SetChannel(settings().measured);

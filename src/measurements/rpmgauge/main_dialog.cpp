@@ -65,7 +65,11 @@ void MainDialog::OnApplyParameters(const Settings& previous, frame::SettingsSour
     PublishChannels(publishes_count_ ? 2 : 1);
   }
   DescribeOutputs();
-  if (source != frame::SettingsSource::kServer || !GoesOn(Plan(), source)) Restart();
+  if (source == frame::SettingsSource::kServer && GoesOn(Plan(), source)) {
+    MeasureBy(Plan(), source);
+  } else {
+    Restart();
+  }
   ShowSettings();
 }
 

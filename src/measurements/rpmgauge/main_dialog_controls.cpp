@@ -134,7 +134,7 @@ QCheckBox* MainDialog::NewCheckBox(std::int32_t Settings::*flag, const char* nam
 
 void MainDialog::ShowSettings() {
   const Settings& shown = settings();
-  setWindowTitle(QString(kProgram.title) + " - " + channels()[shown.channel].name);
+  setWindowTitle(QString(kProgram.title) + " - " + channels()[shown.channel].Title());
   channel_->SetChannel(shown.channel);
   for (int pair = 0; pair < kGearPairs; ++pair) {
     gears_[pair].driving->SetValue(shown.gears[pair].driving_teeth);

@@ -45,9 +45,7 @@ void WeightChannel::Describe() {
 double WeightChannel::Now() const {
   // On a server without modules the weight is itself the first channel, and would wait for its own samples. One that is
   // switched off or unplugged stands still.
-  using enum dataport::ChannelKind;
-  const std::optional<dataport::ChannelKind> kind = port_.Kind(kLendingChannel);
-  const bool lends = port_.IdChanVirt(0) != kLendingChannel && kind != kSwitchedOff && kind != kGone;
+  const bool lends = port_.IdChanVirt(0) != kLendingChannel && !port_.IsAway(kLendingChannel);
   return lends ? port_.CurrentTime(kLendingChannel) : port_.WorkingTime();
 }
 

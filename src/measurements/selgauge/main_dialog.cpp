@@ -58,7 +58,7 @@ void MainDialog::LayOut() {
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source) {
   const frame::ChannelInfo& channel = channels()[settings().channel];
-  setWindowTitle("Селективный вольтметр - " + channel.name);
+  setWindowTitle("Селективный вольтметр - " + channel.Title());
   unit_text_->SetText(channel.unit);
   channel_->SetChannel(settings().channel);
   averaging_->setCurrentIndex(static_cast<int>(settings().averaging));

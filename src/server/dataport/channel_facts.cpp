@@ -173,6 +173,10 @@ std::optional<ChannelKind> CDataportCtrl::Kind(int channel) const {
   return status >= 0 ? std::optional(static_cast<ChannelKind>(status)) : std::nullopt;
 }
 
+bool CDataportCtrl::IsAway(int channel) const {
+  return server::IsAway(Kind(channel).value_or(ChannelKind::kGone));
+}
+
 int CDataportCtrl::IdChan(int channel, int* id) const {
   return FactOrCode(parts_->connection, channel, [&](ChannelView) -> int {
     parts_->connection.NoteActivity();

@@ -24,6 +24,11 @@ constexpr bool IsPublished(ChannelKind kind) {
   return kind == kVirtual || kind == kModbus || kind == kOtherPublished || kind == kPulse || kind >= kFirstCustom;
 }
 
+/// True for an input that gives no signal, though it is listed.
+constexpr bool IsAway(ChannelKind kind) {
+  return kind == ChannelKind::kSwitchedOff || kind == ChannelKind::kGone;
+}
+
 /// Identity of channel `channel` of a module. It wraps negative for serial numbers from 32768 up.
 constexpr std::int32_t AdcChannelId(std::int32_t type, std::int32_t serial, std::int32_t channel) {
   return static_cast<std::int32_t>(static_cast<std::uint32_t>(channel) + (static_cast<std::uint32_t>(serial) << 16) +

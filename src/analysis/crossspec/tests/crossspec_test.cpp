@@ -42,6 +42,7 @@ constexpr double kMillivolt = 0.001;
 
 /// Channel 1 is half of channel 0, 60° behind. Channel 3 is the noise of channel 2 and as much of its own.
 class Crossspec : public testing::Test {
+ protected:
   Rig rig_{RigModule{.bits = 32,
                      .inputs = {Sine(1000, kMillivolt), Sine(1000, kMillivolt / 2, -60), Noise(0.01, 1),
                                 Sum({Noise(0.01, 1), Noise(0.01, 2)})},
@@ -111,6 +112,18 @@ TEST_F(Crossspec, ReadsATonePairAtTheCursorAndSavesIt) {
   EXPECT_GT(analyser.Chart().Mathdy(), 0.9e7) << "the scale has followed";
   EXPECT_EQ(platform::ReadTextLines(ChooseFile([&] { Click(Control(analyser, "record")); })).value()[7],
             QString("Гц\t%1*%1/с^2\t%1*%1/с^2\t%1*%1/с^2\tград\t%1^2/с^2\t%1^2/с^2").arg(analyser.channels()[0].unit));
+}
+
+TEST_F(Crossspec, SaysThatTheModuleIsUnpluggedAlsoInWhatItSavesThen) {
+  const Publisher keeps_the_inputs_listed("Other", 1000);
+  Analyser analyser;
+  ASSERT_TRUE(WaitForText(Control(analyser, "F"), "F=60.00"));
+  const auto [first, second] = std::pair(analyser.channels()[0].name, analyser.channels()[1].name);
+  rig_.UnplugAll();
+  const QString mark = " (отключен)";
+  EXPECT_TRUE(WaitFor([&] { return analyser.windowTitle().endsWith(first + mark + "-" + second + mark); }));
+  const QString path = ChooseFile([&] { Click(Control(analyser, "record")); });
+  EXPECT_EQ(platform::ReadTextLines(path).value()[1], first + mark + "  " + second + mark);
 }
 
 TEST_F(Crossspec, EqualNoiseOfItsOwnLowersTheCoherenceToTheRootOfAHalf) {

@@ -32,7 +32,8 @@ TEST(Frequency, IsZeroForNoiseAndForLessThanAPeriod) {
 
 class Freqgauge : public testing::Test {
  protected:
-  Rig rig_{RigModule{.inputs = {Sum({Sine(997.3, 1), Dc(2), Noise(0.01, 1)}), Sine(50, 1)}}};
+  const RigModule kModule{.inputs = {Sum({Sine(997.3, 1), Dc(2), Noise(0.01, 1)}), Sine(50, 1)}};
+  Rig rig_{kModule};
   Client client_;
 };
 
@@ -68,6 +69,23 @@ TEST_F(Freqgauge, StaysWithAChannelThatMovesInTheList) {
   first.reset();
   ASSERT_TRUE(WaitFor([&] { return client_.Commentary(index) == "Last" && meter.channels()[index].name == "Last"; }));
   EXPECT_TRUE(WaitFor([&] { return meter.settings().channel == index - 1; }));
+}
+
+TEST_F(Freqgauge, WhileItsModuleIsUnpluggedItShowsAndPublishesNothing) {
+  RunningDialog<MainDialog> meter;
+  const QString source = client_.Commentary(0);
+  const int published = client_.WaitForChannel("Частота " + source);
+  EXPECT_TRUE(WaitForReading(Control(meter, "frequency"), 997.3, 0.03));
+  rig_.UnplugAll();
+  EXPECT_TRUE(WaitForText(Control(meter, "frequency"), "чст *****"));
+  EXPECT_EQ(meter.windowTitle(), "Частотомер - " + source + " (отключен)");
+  client_.WaitSeconds(published, 3);
+  for (const float hz : client_.ReadAt(published, client_.CurrentTime(published), 25'000)) ASSERT_TRUE(std::isnan(hz));
+
+  rig_.Rewrite(kModule);
+  EXPECT_TRUE(WaitForReading(Control(meter, "frequency"), 997.3, 0.03));
+  EXPECT_EQ(meter.windowTitle(), "Частотомер - " + source);
+  EXPECT_TRUE(client_.WaitForLevel("Частота " + source, 25'000, 997.3, 0.03));
 }
 
 TEST_F(Freqgauge, TakesNoOtherMetersResultWhenItsChannelHasGone) {

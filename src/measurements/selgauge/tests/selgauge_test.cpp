@@ -71,7 +71,8 @@ TEST(SelectiveVoltmeter, ReadsASineOfAnyFrequencyAndIgnoresItsOffset) {
 
 class Selgauge : public testing::Test {
  protected:
-  Rig rig_{RigModule{.bits = 32, .inputs = {Square(50, 1), Sine(1234.5, 1), Sine(8913.7, 0.5)}}};
+  const RigModule kModule{.bits = 32, .inputs = {Square(50, 1), Sine(1234.5, 1), Sine(8913.7, 0.5)}};
+  Rig rig_{kModule};
 };
 
 TEST_F(Selgauge, FindsTheFundamentalOfASquareWaveAndIsTunedToItsHarmonic) {
@@ -101,6 +102,17 @@ TEST_F(Selgauge, FindsTheFundamentalOfASquareWaveAndIsTunedToItsHarmonic) {
 }
 
 TEST_F(Selgauge, ShowsNoReadingOfAnUnpluggedModule) {
+  {
+    const Publisher keeps_the_inputs_listed("Other", 1000);
+    Client client;
+    client.WaitForChannel("Other");
+    RunningDialog<MainDialog> meter;
+    EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 900.3, 0.05));
+    rig_.UnplugAll();
+    EXPECT_TRUE(WaitForText(Control(meter, "rms"), "скз *****"));
+    rig_.Rewrite(kModule);
+    EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 900.3, 0.05));
+  }
   RunningDialog<MainDialog> meter;
   EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 900.3, 0.05));
   // The next one takes ten seconds, be it of another module.
