@@ -22,14 +22,6 @@ constexpr int kPollsUntilSetBack = 50;
 /// For a channel that need not be there.
 constexpr double kLongestWaitS = 1;
 
-bool IsOwn(const dataport::CDataportCtrl& port, int index) {
-  int virtual_channel = 0;
-  int own = 0;
-  do own = port.IdChanVirt(virtual_channel++);
-  while (own >= 0 && own != index);
-  return own >= 0;
-}
-
 }  // namespace
 
 CThreadDataport::~CThreadDataport() {
@@ -60,7 +52,7 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
     NoteLoss(false);
   }
   is_silent_.assign(cursors_.size(), false);
-  is_waiting_ = false;
+  absence_ = {};
   plan_.decade = std::clamp(plan_.decade, 0, server::kDecades - 1);
   decade_factor_ = server::kDecadeFactors[plan_.decade];
 
@@ -138,8 +130,7 @@ CThreadDataport::Next CThreadDataport::RunPass() {
   if (next_end_ > due_end_) {
     if (!Poll()) return Next::kEnd;
     if (next_end_ > due_end_) {
-      is_waiting_ = IsAnyAway();
-      if (is_waiting_) PublishGap(port());
+      if (absence_.IsCertain()) PublishGaps(port());
       return Next::kAfterPollInterval;
     }
   }
@@ -153,8 +144,8 @@ bool CThreadDataport::Poll() {
   for (const dataport::ChannelCursor& cursor : cursors_) {
     if (!MarkInUse(cursor.index())) return false;
   }
-  if (is_waiting_ && IsAnyAway()) return true;
-  if (std::exchange(is_waiting_, false)) SyncTime();
+  if (absence_.Note(IsAnyAway())) SyncTime();
+  if (absence_.IsCertain()) return true;
 
   double now_s = std::numeric_limits<double>::max();
   const int lead = cursors_.front().index();
@@ -187,7 +178,7 @@ bool CThreadDataport::Poll() {
 bool CThreadDataport::IsAnyAway() const {
   for (std::size_t i = 0; i < cursors_.size(); ++i) {
     const int index = cursors_[i].index();
-    if (!IsOptional(i) && (!cursors_[i].IsInPlace() || port().IsAway(index) || IsOwn(port(), index))) return true;
+    if (!IsOptional(i) && (!cursors_[i].IsInPlace() || port().IsAway(index) || port().IsOwn(index))) return true;
   }
   return false;
 }

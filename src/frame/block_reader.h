@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "frame/absence.h"
 #include "frame/channel_list.h"
 #include "frame/dataport_thread.h"
 #include "server/dataport/channel_cursor.h"
@@ -141,7 +142,7 @@ class CThreadDataport : public CCustomThreadDataport {
   std::int64_t due_end_ = kNothingDue;  ///< How far all channels had got at the last poll.
   int polls_out_of_reach_ = 0;
   bool continues_ = false;
-  bool is_waiting_ = false;
+  Absence absence_;
   Block block_;
 };
 

@@ -66,13 +66,10 @@ std::optional<int> ChannelList::FindOwn(int virtual_channel) const {
   return static_cast<int>(found - channels_.begin());
 }
 
-std::optional<int> ChannelList::Find(std::int32_t id, Follow follow) const {
-  std::optional<int> found;
-  if (id == kUnknownChannelId) return found;
-  for (int i = 0; i < Count(); ++i) {
-    if (channels_[i].id == id && (!found || follow == Follow::kLastMatch)) found = i;
-  }
-  return found;
+std::optional<int> ChannelList::Find(std::int32_t id) const {
+  const auto found = std::ranges::find(channels_, id, &ChannelInfo::id);
+  if (id == kUnknownChannelId || found == channels_.end()) return std::nullopt;
+  return static_cast<int>(found - channels_.begin());
 }
 
 std::optional<int> ChannelList::Locate(const dataport::ChannelRef& chosen) const {
@@ -94,12 +91,6 @@ int ChannelList::StandIn(int place) const {
   return found.value_or(FindOwn(0).value_or(0));
 }
 
-void ChannelList::Resolve(std::int32_t& index, std::int32_t& id, Follow follow) const {
-  if ((*this)[index].id != id) index = Find(id, follow).value_or(index);
-  Resolve(index);
-  if (HasForeign()) id = channels_[index].id;
-}
-
 void ChannelList::Resolve(std::int32_t& index) const {
   if (!HasForeign()) {
     index = 0;
@@ -110,8 +101,8 @@ void ChannelList::Resolve(std::int32_t& index) const {
   while (channels_[index].own) ++index;
 }
 
-void ChannelList::Locate(std::int32_t& index, std::int32_t& id, Follow follow) const {
-  if ((*this)[index].id != id) index = Find(id, follow).value_or(index);
+void ChannelList::Locate(std::int32_t& index, std::int32_t& id) const {
+  if ((*this)[index].id != id) index = Find(id).value_or(index);
   index = std::clamp(index, 0, std::max(Count() - 1, 0));
   if (id == kUnknownChannelId) id = (*this)[index].id;
 }

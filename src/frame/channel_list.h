@@ -17,12 +17,6 @@ namespace qelora::frame {
 /// The identity stored beside a channel index that has just been chosen.
 inline constexpr std::int32_t kUnknownChannelId = -1;
 
-/// How a channel is found again by its identity after the server's list has changed.
-enum class Follow {
-  kFirstMatch,
-  kLastMatch,
-};
-
 struct ChannelInfo {
   std::int32_t id = kUnknownChannelId;
   QString name = {};
@@ -62,7 +56,8 @@ class ChannelList {
   bool HasForeign() const;
   int CountOwn() const;
 
-  std::optional<int> Find(std::int32_t id, Follow follow = Follow::kFirstMatch) const;
+  /// The first with that identity.
+  std::optional<int> Find(std::int32_t id) const;
   /// The index of the program's own channel of that number.
   std::optional<int> FindOwn(int virtual_channel) const;
 
@@ -76,15 +71,12 @@ class ChannelList {
   /// which is never measured.
   int StandIn(int place) const;
 
-  /// Makes a stored choice valid: `index` moves to the channel that has `id`, or else into the list, and then off the
-  /// program's own channels, downward if it can; `id` becomes that channel's. To choose another channel, set the index
-  /// and `kUnknownChannelId`. Without a channel to measure the index becomes 0 and the identity stays.
-  void Resolve(std::int32_t& index, std::int32_t& id, Follow follow = Follow::kLastMatch) const;
-  /// The same for an index that is stored without an identity.
+  /// Makes an index valid that was chosen without an identity: it moves into the list, and then off the program's own
+  /// channels, downward if it can. Without a channel to measure it becomes 0.
   void Resolve(std::int32_t& index) const;
-  /// `Resolve` for a program that may read its own channels, and that waits for one that has left the list: the index
-  /// moves to the channel that has `id`, or else only into the list, and `id` changes only when it is unknown.
-  void Locate(std::int32_t& index, std::int32_t& id, Follow follow = Follow::kFirstMatch) const;
+  /// For a program that may read its own channels, and that waits for one that has left the list: the index moves to
+  /// the channel that has `id`, or else only into the list, and `id` changes only when it is unknown.
+  void Locate(std::int32_t& index, std::int32_t& id) const;
 
  private:
   std::vector<ChannelInfo> channels_;

@@ -22,9 +22,10 @@ void Write(std::span<std::byte> settings, std::size_t offset, std::int32_t value
 ChosenChannels::ChosenChannels(std::span<const ChannelFields> fields) {
   for (const ChannelFields& field : fields) {
     for (int i = 0; i < field.count; ++i) {
-      const bool has_id = field.ids != ChannelFields::kNotInBlock;
-      choices_.push_back({.index_offset = field.indexes + i * field.stride,
-                          .id_offset = has_id ? field.ids + i * field.stride : field.ids});
+      const auto offset_of = [&](std::size_t first) {
+        return first == ChannelFields::kNotInBlock ? first : first + i * field.stride;
+      };
+      choices_.push_back({.index_offset = offset_of(field.indexes), .id_offset = offset_of(field.ids)});
     }
   }
 }
@@ -44,12 +45,14 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
   const bool is_edit = source == SettingsSource::kProgram || (AreBesideBlock() && source == SettingsSource::kPanel);
   const bool is_start = source == SettingsSource::kDefaults || (!AreBesideBlock() && source == SettingsSource::kFile);
   for (Choice& choice : choices_) {
-    std::int32_t index = Read(settings, choice.index_offset);
+    const bool has_index = choice.index_offset != ChannelFields::kNotInBlock;
+    std::int32_t index = has_index ? Read(settings, choice.index_offset) : choice.index;
     const std::int32_t beside = choice.stored.index == index ? std::exchange(choice.stored, {}).id : choice.written_id;
     const std::int32_t id = AreBesideBlock() ? beside : Read(settings, choice.id_offset);
     const bool is_known = id == choice.written_id || id == choice.meant.id;
-    if (is_edit && is_known && index == IndexIn(choice, shown)) continue;
-    const bool has_id = id != kUnknownChannelId && id != 0;  // Files of earlier versions may hold 0.
+    if (is_edit && is_known && (!has_index || index == IndexIn(choice, shown))) continue;
+    // Files of earlier versions may hold 0, which is also a record's first channel.
+    const bool has_id = id != kUnknownChannelId && (id != 0 || (!has_index && shown.IsRecord()));
     if (!has_id && is_start) {
       choice.place = index;
     } else if (!has_id || (is_edit && is_known)) {
@@ -59,11 +62,15 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
       } else if (!shown[index].own) {
         choice.meant = shown[index].Ref();
       }
-    } else if (!is_known && shown[index].from_record && shown[index].id == id) {
-      choice.place_in_record = index;
     } else if (!is_known) {
-      choice.meant = shown[index].id == id ? shown[index].Ref() : dataport::ChannelRef{.id = id};
-      choice.place = index;
+      const std::optional<int> found = shown[index].id == id ? index : shown.Find(id);
+      const ChannelInfo& named = shown[found.value_or(-1)];
+      if (named.from_record) {
+        choice.place_in_record = found;
+      } else if (!named.own) {
+        choice.meant = found == index ? named.Ref() : dataport::ChannelRef{.id = id};
+        choice.place = index;
+      }
     }
   }
 }
@@ -83,9 +90,16 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
       if (is_found || is_same || choice.meant.id == kUnknownChannelId) choice.meant = choice.in_use;
     }
     choice.written_id = is_there ? measured.id : choice.meant.id;
-    Write(settings, choice.index_offset, index);
+    choice.index = index;
+    if (choice.index_offset != ChannelFields::kNotInBlock) Write(settings, choice.index_offset, index);
     if (!AreBesideBlock()) Write(settings, choice.id_offset, choice.written_id);
   }
+}
+
+bool ChosenChannels::AreThere(const ChannelList& present) const {
+  return !present.IsRecord() && std::ranges::all_of(choices_, [&](const Choice& choice) {
+    return choice.meant.id == kUnknownChannelId || present.Locate(choice.meant);
+  });
 }
 
 void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {
@@ -96,6 +110,9 @@ void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {
 int ChosenChannels::IndexIn(const Choice& choice, const ChannelList& list) {
   if (list.IsRecord() && choice.place_in_record) return list.StandIn(*choice.place_in_record);
   if (const std::optional<int> index = list.Locate(choice.meant)) return *index;
+  const bool is_chosen = choice.meant.id != kUnknownChannelId;
+  const std::optional<int> own = is_chosen && !list.IsRecord() ? list.FindOwn(0) : std::nullopt;
+  if (own) return *own;
   const std::optional<int> in_use = list.Locate(choice.in_use);
   return in_use && !list[*in_use].is_away ? *in_use : list.StandIn(choice.place);
 }

@@ -13,7 +13,8 @@
 namespace qelora::frame {
 
 /// The channels that a settings block chooses, wherever they stand in the server's list meanwhile. The block in use
-/// names the channels that are measured now: while one that is meant is away, its stand-in.
+/// names the channels that are measured now: while one that is meant is not listed, its stand-in. In a program that
+/// publishes that is its own channel, which is never measured: nobody gets another signal under the old name.
 class ChosenChannels {
  public:
   explicit ChosenChannels(std::span<const ChannelFields> fields);
@@ -21,9 +22,14 @@ class ChosenChannels {
   bool IsEmpty() const { return choices_.empty(); }
   /// Whether the block has no room for their identities. These are then kept by `Stored` and `Restore`.
   bool AreBesideBlock() const { return !IsEmpty() && choices_.front().id_offset == ChannelFields::kNotInBlock; }
+  /// Where the first of them was placed.
+  int Index() const { return choices_.front().index; }
   std::vector<StoredChannel> Stored(const ChannelList& present) const;
   /// To be called before the block that they belong to is taken.
   void Restore(const std::vector<StoredChannel>& stored);
+
+  /// Whether all that is measured in the list `present` is what is meant: neither a stand-in nor a record.
+  bool AreThere(const ChannelList& present) const;
 
   /// Takes the choices that `settings` make. In an edit a changed index chooses, by the list `shown`, as does one whose
   /// identity was made unknown. A block from outside chooses by its identities, and by its indexes only without one. An
@@ -48,6 +54,7 @@ class ChosenChannels {
   struct Choice {
     std::size_t index_offset;
     std::size_t id_offset;
+    std::int32_t index = 0;
     dataport::ChannelRef meant = {};
     dataport::ChannelRef in_use = {};  ///< `meant`, or its stand-in.
     std::int32_t place = 0;            ///< Where that stood in the live list.

@@ -1,10 +1,9 @@
 #pragma once
 
 #include <concepts>
-#include <span>
+#include <optional>
 #include <utility>
 
-#include "frame/absent_channels.h"
 #include "frame/chosen_channels.h"
 #include "frame/dialog_qel.h"
 #include "frame/result_queue.h"
@@ -28,6 +27,10 @@ class Instrument : public CDialog_QEL {
   void RequestApply(Settings wanted, const ChannelList& shown) {
     if (!CanApply()) return;
     chosen_.Take(wanted, shown, SettingsSource::kProgram);
+    if (before_stand_in_) {
+      FitToChannels(wanted);
+      if (ToBytes(wanted) != ToBytes(Collected())) before_stand_in_.reset();
+    }
     Apply(ToBytes(wanted), SettingsSource::kProgram);
   }
 
@@ -44,6 +47,8 @@ class Instrument : public CDialog_QEL {
     const ReaderSet::Hold hold = HoldReaders();
     chosen_.Place(settings_, channels());
     change(settings_);
+    // What a program sets while settings are applied fits them to the stand-in.
+    if (before_stand_in_ && CanApply()) change(*before_stand_in_);
     chosen_.Take(settings_, channels(), SettingsSource::kProgram);
     FitToChannels(settings_);
   }
@@ -52,10 +57,7 @@ class Instrument : public CDialog_QEL {
   /// in that list.
   Settings CollectedSettings() {
     RefreshChannels();
-    Settings collected = settings_;
-    CollectSettings(collected);
-    FitToChannels(collected);
-    return collected;
+    return Collected();
   }
 
   /// `CollectedSettings`, and the channels among which those choose: for a dialog, during which the list may shift.
@@ -67,6 +69,9 @@ class Instrument : public CDialog_QEL {
 
  protected:
   explicit Instrument(const ProgramInfo& info) : CDialog_QEL(info, sizeof(Settings)), chosen_(info.settings.channels) {}
+
+  /// Where to measure, for a block that has room for the channel's identity alone.
+  int ChosenIndex() const { return chosen_.Index(); }
 
   /// Makes every field valid, whatever it holds: ranges, NaN, the ends of texts. The shell has seen to the channels
   /// that `SettingsFormat::channels` names.
@@ -98,36 +103,40 @@ class Instrument : public CDialog_QEL {
     return ToBytes(defaults);
   }
 
+  /// For the file and for the panel, which may give it back long after the stand-ins have gone.
   QByteArray CollectBlock() final {
     Settings collected = CollectedSettings();
-    if (IsClosing()) chosen_.NameMeant(collected);
-    if (IsClosing() && chosen_.IsEmpty()) {  // For the file. The list may have changed since the last `ApplyBlock`.
-      absent_channels_.Note(BytesIn(settings_), BytesIn(collected), channels());
-      absent_channels_.NameChosen(BytesIn(collected));
+    if (before_stand_in_ && !chosen_.AreThere(channels())) {
+      collected = *before_stand_in_;
+      CollectSettings(collected);
+      chosen_.Place(collected, channels());
     }
+    chosen_.NameMeant(collected);
     return ToBytes(collected);
   }
 
   void ApplyBlock(const QByteArray& block, SettingsSource source) final {
-    Settings wanted = FromBytes<Settings>(block);
     const Settings previous = settings_;
-    if (!chosen_.IsEmpty()) {
-      const bool is_from_outside = source != SettingsSource::kProgram && source != SettingsSource::kServer;
-      if (is_from_outside) chosen_.Take(wanted, channels(), source);
-      FitToChannels(wanted);
-      settings_ = wanted;
-      return OnApplyParameters(previous, source);
+    const bool is_from_outside = source != SettingsSource::kProgram && source != SettingsSource::kServer;
+    Settings wanted = source == SettingsSource::kServer ? Collected() : FromBytes<Settings>(block);
+    if (is_from_outside) chosen_.Take(wanted, channels(), source);
+    if (chosen_.AreThere(channels())) {
+      before_stand_in_.reset();
+    } else if (is_from_outside) {
+      before_stand_in_ = wanted;
+    } else if (source == SettingsSource::kServer && !before_stand_in_) {
+      before_stand_in_ = previous;
     }
-    // After a change of the server's channels, `wanted` has already been fitted to them.
-    Settings asked = source == SettingsSource::kServer ? previous : wanted;
-    if (source == SettingsSource::kServer && absent_channels_.Restore(BytesIn(asked), BytesIn(wanted), channels())) {
-      // A validator may compare with the settings in use to tell a new choice from a channel that has moved.
-      settings_ = wanted;
-    }
-    Validate(wanted);
-    absent_channels_.Note(BytesIn(asked), BytesIn(wanted), channels());
+    FitToChannels(wanted);
     settings_ = wanted;
     OnApplyParameters(previous, source);
+  }
+
+  Settings Collected() {
+    Settings collected = before_stand_in_ && chosen_.AreThere(channels()) ? *before_stand_in_ : settings_;
+    CollectSettings(collected);
+    FitToChannels(collected);
+    return collected;
   }
 
   void FitToChannels(Settings& settings) {
@@ -135,11 +144,11 @@ class Instrument : public CDialog_QEL {
     Validate(settings);
   }
 
-  static std::span<std::byte> BytesIn(Settings& settings) { return std::as_writable_bytes(std::span(&settings, 1)); }
-
   Settings settings_{};
   ChosenChannels chosen_;
-  AbsentChannels absent_channels_;
+  /// The settings as they were asked for, while a stand-in or a record has them fitted to itself. An edit makes them
+  /// obsolete.
+  std::optional<Settings> before_stand_in_;
 };
 
 }  // namespace qelora::frame

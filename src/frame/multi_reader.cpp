@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "frame/aligned_read.h"
+#include "frame/result_channel.h"
 
 namespace qelora::frame {
 namespace {
@@ -111,7 +112,10 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
     if (!MarkInUse(record.channel)) return Next::kEnd;
     any_active = true;
   }
-  if (!any_active && !MarkInUse(0)) return Next::kEnd;
+  if (!any_active) {
+    if (!MarkInUse(0)) return Next::kEnd;
+    PublishGaps(port());
+  }
 
   const bool fast_due = IsDue(false);
   const bool slow_due = slow_enabled_ && IsDue(true);

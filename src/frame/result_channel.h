@@ -66,8 +66,10 @@ class ResultChannel {
   std::vector<float> samples_;
 };
 
-/// Lets all channels that the program publishes run on to the present without values, while what they are made of gives
-/// no signal. Call it on every poll.
-void PublishGap(dataport::CDataportCtrl& port);
+/// Lets a channel that the program publishes run on to the present without values, while what it is made of gives no
+/// signal. Call it on every poll. False when there is no such channel.
+bool PublishGap(dataport::CDataportCtrl& port, int virtual_channel);
+/// The same for all of them.
+void PublishGaps(dataport::CDataportCtrl& port);
 
 }  // namespace qelora::frame

@@ -52,7 +52,7 @@ enum class SettingsSource {
 struct ChannelFields {
   static constexpr std::size_t kNotInBlock = -1;
 
-  std::size_t indexes;
+  std::size_t indexes;            ///< `Instrument::ChosenIndex` stands in for one that is not there.
   std::size_t ids = kNotInBlock;  ///< Else they go into a file beside it.
   int count = 1;
   std::size_t stride = sizeof(std::int32_t);  ///< From one of them to the next.

@@ -43,7 +43,7 @@ class Probe : public Instrument<Settings> {
   int parameters_opened = 0;
 
  private:
-  void Validate(Settings& settings) const override { samplemeter::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { samplemeter::Validate(settings); }
   void OnApplyParameters(const Settings&, SettingsSource source) override {
     applied.push_back(source);
     Edit([](Settings& s) { s.ChooseChannel(0); });  // as a control would echo

@@ -91,7 +91,8 @@ void CEventsDetectionDlg::OnApplyParameters(const Settings& previous, frame::Set
   if (source != kProgram && source != kServer) charts_->JudgeLevels(settings(), source == kDefaults);
   list_->KeepLog(settings().keeps_log);
   if (!IsInitialised()) list_->WriteLogLine({});
-  if (!IsUsable(channels()[settings().channels[0]])) {
+  const frame::ChannelInfo& signal = channels()[settings().channels[0]];
+  if (!signal.own && !IsUsable(signal)) {
     RefuseSignal();
     if (source == kServer) {  // The user has chosen nothing, and the former indexes are those of another list.
       active_.channels = settings().channels;
@@ -145,6 +146,8 @@ void CEventsDetectionDlg::OnServerModify(int) {
 }
 
 bool CEventsDetectionDlg::CanGoOn(float rate_hz) {
+  // The reader itself waits for a channel that has left the list.
+  if (running_ && channels()[settings().channels[0]].own) return true;
   return channels()[settings().channels[0]].rate_hz == rate_hz && settings().components == active_.components &&
          reader().IsOn(std::span(settings().channels).first(settings().components)) && !HasClockGoneBack();
 }

@@ -8,10 +8,12 @@ namespace {
 
 void ValidateSignal(Settings& settings, const frame::ChannelList& channels) {
   const auto channel = [&](int component) { return channels[settings.channels[component]]; };
+  settings.components = settings.IsVector() ? kVectorComponents : 1;
+  if (channel(0).own) return;  // It stands for the chosen one, which is waited for.
 
-  const bool is_vector = settings.IsVector() && IsUsable(channel(0)) && channel(1).rate_hz == channel(0).rate_hz &&
-                         channel(2).rate_hz == channel(0).rate_hz;
-  settings.components = is_vector ? kVectorComponents : 1;
+  const bool is_one_rate =
+      IsUsable(channel(0)) && channel(1).rate_hz == channel(0).rate_hz && channel(2).rate_hz == channel(0).rate_hz;
+  if (!is_one_rate) settings.components = 1;
   for (int c = 1; c < kVectorComponents && !IsUsable(channel(0)); ++c) {
     if (!IsUsable(channel(c))) continue;
     settings.channels[0] = settings.channels[c];

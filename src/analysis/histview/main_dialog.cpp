@@ -54,7 +54,7 @@ QWidget* MainDialog::NewSideColumn() {
               NewButton("auto_scale", "Автомас.", [this] { auto_scale_wanted_ = true; }),
               NewButton("show_table", "Таблица", [this] { figures_->setVisible(figures_->isHidden()); }),
               frame::Named(accumulated_, "accumulated", "Время накопления гистограммы, с"),
-              analysis::NewInputLevelBar([this] { return port().CurLevel(ChannelIndex()); },
+              analysis::NewInputLevelBar([this] { return port().CurLevel(ChosenIndex()); },
                                          "Уровень сигнала в долях диапазона канала")});
   return side;
 }
@@ -64,15 +64,16 @@ QWidget* MainDialog::NewSideColumn() {
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   if (finished_) return;
   ShowCaption();
-  // Other channels may come, go and change their names. That alone must not cost minutes of counting.
-  const bool goes_on = source == SettingsSource::kServer && counts_ && channel().id == counted_id_ &&
-                       channel().rate_hz == rate_hz_ && settings().AxisOn(channel()) == counts_->axis();
-  if (goes_on) return;
+  // Channels may come, go and change their names. That alone must not cost minutes of counting: the reader itself waits
+  // for one that has left the list.
+  const bool is_same = channel().id == counted_id_ && channel().rate_hz == rate_hz_ && counts_ &&
+                       settings().AxisOn(channel()) == counts_->axis();
+  if (source == SettingsSource::kServer && counts_ && (is_same || channel().own)) return;
   counted_id_ = channel().id;
   rate_hz_ = channel().rate_hz;
   DescribePublishedChannels();
 
-  const frame::BlockShape shape = reader().Prepare({.channels = {ChannelIndex()}, .step_s = kBlockSeconds});
+  const frame::BlockShape shape = reader().Prepare({.channels = {ChosenIndex()}, .step_s = kBlockSeconds});
   reader().SetPollInterval(analysis::PollIntervalFor(shape.step_s, port().IsFileGPS()));
   counts_.emplace(settings().NewCounts(channel()));
   fitter_.emplace(counts_->axis(), settings().y_mode, settings().ShownLaws(), shown_->comparisons);
@@ -98,14 +99,15 @@ void MainDialog::DescribePublishedChannels() {
 
 void MainDialog::OpenParameters() {
   if (!channels().HasForeign()) return;
-  ParametersDialog dialog(CollectedSettings(), channels(), this);
-  if (dialog.exec() == Accepted) RequestApply(dialog.settings());
+  const auto [present, shown] = ShownSettings();
+  ParametersDialog dialog(present, shown, ChosenIndex(), this);
+  if (dialog.exec() == Accepted) RequestApply(dialog.settings(), shown);
 }
 
 void MainDialog::SetRunning(bool running) {
   running_ = running;
   start_stop_->setText(running ? "Стоп" : "Старт");
-  if (!running || finished_ || !channels().HasForeign()) {
+  if (!running || finished_) {
     reader().Pause();
   } else if (!reader().IsRunning()) {
     reader().Start([this](const frame::Block& block) { Count(block); });

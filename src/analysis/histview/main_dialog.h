@@ -28,7 +28,7 @@ class MainDialog : public frame::Instrument<Settings> {
   using SharedDistribution = std::shared_ptr<const Distribution>;
 
   // What the shell calls.
-  void Validate(Settings& settings) const override { histview::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { histview::Validate(settings, channel()); }
   void CollectSettings(Settings& settings) override { chart_->InWindPtr(settings.graph); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnServerModify(int reason) override;
@@ -58,8 +58,7 @@ class MainDialog : public frame::Instrument<Settings> {
   void Save(const QString& path);
   void AskForReference();
 
-  int ChannelIndex() const { return settings().ChannelIn(channels()); }
-  const frame::ChannelInfo& channel() const { return channels()[ChannelIndex()]; }
+  const frame::ChannelInfo& channel() const { return channels()[ChosenIndex()]; }
 
   HistogramChart* chart_ = new HistogramChart;
   FiguresPanel* figures_ = new FiguresPanel;

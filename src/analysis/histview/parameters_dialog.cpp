@@ -63,8 +63,8 @@ QStringList OfferedSteps(const frame::ChannelInfo& channel, bool by_voltage) {
 
 }  // namespace
 
-ParametersDialog::ParametersDialog(const Settings& settings, frame::ChannelList channels, QWidget* parent)
-    : QDialog(parent), edited_(settings), channels_(std::move(channels)) {
+ParametersDialog::ParametersDialog(const Settings& settings, frame::ChannelList channels, int measured, QWidget* parent)
+    : QDialog(parent), edited_(settings), channels_(std::move(channels)), measured_(measured) {
   setWindowTitle("Настройка параметров Гистограммы");
   for (QComboBox* box : {step_, interval_}) {
     box->setEditable(true);
@@ -97,7 +97,7 @@ QWidget* ParametersDialog::NewConverterGroup() {
 QWidget* ParametersDialog::NewMeasurementGroup() {
   channel_->addItems(channels_.Names());
   analysis::ShortenLongEntries(*channel_);
-  channel_->setCurrentIndex(edited_.ChannelIn(channels_));
+  channel_->setCurrentIndex(measured_);
   connect(channel_, &QComboBox::currentIndexChanged, this,
           [this] { ShowChannel(NumberOf(step_->currentText(), edited_.step)); });
   QWidget* scales = NewChoice("scale", {"Напряжению", "Разрядам"}, edited_.by_voltage ? 0 : 1, [this](int scale) {
@@ -165,7 +165,7 @@ void ParametersDialog::ShowIntervals(float interval_s) {
 }
 
 void ParametersDialog::accept() {
-  edited_.channel_id = channels_[channel_->currentIndex()].id;
+  if (channel_->currentIndex() != measured_) edited_.channel_id = channels_[channel_->currentIndex()].id;
   edited_.interval_s = NumberOf(interval_->currentText(), edited_.interval_s);
   edited_.step = NumberOf(step_->currentText(), edited_.step);
   if (step_->count() > 0) {

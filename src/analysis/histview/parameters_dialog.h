@@ -11,7 +11,8 @@ namespace qelora::histview {
 /// Edits a copy of the settings.
 class ParametersDialog : public QDialog {
  public:
-  ParametersDialog(const Settings& settings, frame::ChannelList channels, QWidget* parent);
+  /// `measured` is the channel in use.
+  ParametersDialog(const Settings& settings, frame::ChannelList channels, int measured, QWidget* parent);
 
   /// The user's choice, once the dialog is accepted.
   const Settings& settings() const { return edited_; }
@@ -30,6 +31,7 @@ class ParametersDialog : public QDialog {
 
   Settings edited_;
   const frame::ChannelList channels_;
+  const int measured_;
 
   QLabel* rate_ = new QLabel;
   QLabel* bits_ = new QLabel;

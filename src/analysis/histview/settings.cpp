@@ -19,12 +19,6 @@ float FullScaleOf(const frame::ChannelInfo& channel) {
 
 }  // namespace
 
-int Settings::ChannelIn(const frame::ChannelList& channels) const {
-  std::int32_t index = channels.Find(channel_id).value_or(0);
-  channels.Resolve(index);
-  return index;
-}
-
 Axis Settings::AxisOn(const frame::ChannelInfo& channel) const {
   return (by_voltage ? Axis::ByVoltage : Axis::ByCodes)(FullScaleOf(channel), channel.min_level, step);
 }
@@ -39,9 +33,7 @@ SlidingCounts Settings::NewCounts(const frame::ChannelInfo& channel) const {
           static_cast<std::size_t>(std::ceil(interval_s / averaging_s))};
 }
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
-  const frame::ChannelInfo& channel = channels[settings.ChannelIn(channels)];
-  if (channels.HasForeign()) settings.channel_id = channel.id;
+void Validate(Settings& settings, const frame::ChannelInfo& channel) {
   for (std::uint8_t* on :
        {&settings.by_voltage, &settings.normal_law, &settings.chi_square_law, &settings.harmonic_law}) {
     *on = *on != 0;
@@ -51,7 +43,7 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
 
   if (!settings.by_voltage) {
     ResetUnlessWithin(settings.step, 1, kMostBits, 1);
-  } else if (channels.HasForeign()) {
+  } else if (!channel.own) {
     const float finest = std::ldexp(FullScaleOf(channel), -kMostBits);
     ResetUnlessWithin(settings.step, finest, FullScaleOf(channel) / 10, finest);
   }

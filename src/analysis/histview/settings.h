@@ -35,8 +35,6 @@ struct Settings {
   std::int32_t degrees_of_freedom = 2;
   glchart::GraphBlock graph = {};
 
-  /// An identity that no channel has means the first one.
-  int ChannelIn(const frame::ChannelList& channels) const;
   Axis AxisOn(const frame::ChannelInfo& channel) const;
   Laws ShownLaws() const;
   SlidingCounts NewCounts(const frame::ChannelInfo& channel) const;
@@ -46,19 +44,23 @@ static_assert(offsetof(Settings, channel_id) == 304 && offsetof(Settings, y_mode
 static_assert(offsetof(Settings, step) == 324 && offsetof(Settings, harmonic_law) == 330);
 static_assert(offsetof(Settings, degrees_of_freedom) == 332 && offsetof(Settings, graph) == 336);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {frame::ChannelFields::kNotInBlock, offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "histview",
     .title = "Гистограмма",
     .family = frame::Family::kOlder,
     .settings = {.file_pattern = "histview%02d.cfg",
                  .identity = frame::Identity::kAnsi,
-                 .panel_check = frame::IdentityCheck::kExact},
+                 .panel_check = frame::IdentityCheck::kExact,
+                 .channels = kChannelFields},
     .server = {.virtual_channels = 2},
     .panel_switch = "-z",
     .sizing = frame::Sizing::kOwn,
 };
 
 /// Makes every field valid, whatever it holds. The chart checks its own block.
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings, const frame::ChannelInfo& channel);
 
 }  // namespace qelora::histview

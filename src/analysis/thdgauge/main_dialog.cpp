@@ -86,6 +86,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   published_.DescribeAsResultOf(
       channel(), {.title = "КНИ", .unit = settings().decibels ? "дБ" : "%%", .max_level = 100, .min_level = 0.0001f});
   if (channel().Ref() != measured_.channel) ForgetResults();
+  shown_facts_.channel = channel().Title();
   if (!meter_ || WantedSubject() != measured_) StartMeasuring();
 
   decibels_->setChecked(settings().decibels);
@@ -112,7 +113,7 @@ void MainDialog::StartMeasuring() {
   measured_ = WantedSubject();
   meter_.emplace(shape.length, shape.rate_hz, measured_.threshold);
   results_.Clear();
-  if (channels().HasForeign()) reader().Start([this](const frame::Block& block) { Measure(block); });
+  reader().Start([this](const frame::Block& block) { Measure(block); });
 }
 
 void MainDialog::ForgetResults() {

@@ -86,7 +86,9 @@ void Validate(Settings& settings, const Settings& in_use, const ChannelList& cha
 
   FindSources(settings, in_use, channels);
   for (int filter = 0; filter < settings.filter_count; ++filter) {
-    FitToRate(settings.filters[filter].stages, channels[RootChannel(settings, filter, channels).value_or(-1)].rate_hz);
+    const frame::ChannelInfo& root = channels[RootChannel(settings, filter, channels).value_or(-1)];
+    // A record passes, and its rate with it.
+    if (!root.from_record) FitToRate(settings.filters[filter].stages, root.rate_hz);
   }
 }
 
@@ -106,7 +108,8 @@ std::optional<int> RootChannel(const Settings& settings, int filter, const Chann
   for (int hops = 0; hops < kMostFilters; ++hops) {
     if (IsSourceAway(settings.filters[filter], channels)) return std::nullopt;
     const std::optional<int> upstream = Upstream(settings, filter, channels);
-    if (!upstream) return settings.filters[filter].channel;
+    const int source = settings.filters[filter].channel;
+    if (!upstream) return channels[source].is_away ? std::nullopt : std::optional(source);
     filter = *upstream;
   }
   return std::nullopt;

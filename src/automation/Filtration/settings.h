@@ -56,8 +56,8 @@ void Validate(Settings& settings, const Settings& in_use, const frame::ChannelLi
 bool IsSourceAway(const FilterRecord& record, const frame::ChannelList& channels);
 /// The filter whose output this one reads, if it reads one.
 std::optional<int> Upstream(const Settings& settings, int filter, const frame::ChannelList& channels);
-/// The channel from outside the program that the filter's signal comes from; empty while a source on the way is
-/// away, and when the filters form a loop.
+/// The channel from outside the program that the filter's signal comes from; empty while that gives no signal, or a
+/// source on the way is away, and when the filters form a loop.
 std::optional<int> RootChannel(const Settings& settings, int filter, const frame::ChannelList& channels);
 
 // Filters that read another's output go on reading it in its new place.

@@ -62,7 +62,9 @@ void Worker::SetTime(double time_s) {
 Worker::Next Worker::RunPass() {
   const dsp::FlushDenormals flush;
   bool any_served = false;
-  for (Lane& lane : lanes_) {
+  for (int filter = 0; Lane & lane : lanes_) {
+    const int published = filter++;
+    if (lane.plan.source.rate_hz == 0) frame::PublishGap(port(), published);
     if (!lane.plan.source.Follow(port())) continue;
     if (!MarkInUse(lane.plan.source.channel)) return Next::kEnd;
     any_served |= Serve(lane);

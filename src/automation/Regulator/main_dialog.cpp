@@ -104,15 +104,12 @@ void MainDialog::LayOut() {
 
 void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
-  const frame::ChannelInfo input = channels()[settings().input_channel];
-  const bool is_listed = input.id == settings().input_channel_id;
-  if (is_listed) {
-    input_ = input.Ref();
-  } else if (input_.id != settings().input_channel_id) {
-    input_ = {.id = settings().input_channel_id};
-    setWindowTitle(kProgram.title + QString(" - канал отключен"));
-    unit_->SetText({});
-    set_unit_->clear();
+  const frame::ChannelInfo& listed = channels()[settings().input_channel];
+  if (listed.id == settings().input_channel_id) {
+    input_ = listed;
+  } else {
+    if (input_.id != settings().input_channel_id) input_ = {.id = settings().input_channel_id};
+    input_.is_away = true;
   }
   if (source != SettingsSource::kServer) {
     const QString profile = pathctl::ConfigPath(platform::ReadField(settings().profile_name));
@@ -122,18 +119,16 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
                 settings().output_channel != previous.output_channel);
   if (is_whole_block) worker_.Restart();
 
-  if (is_listed) {
-    setWindowTitle(QString(kProgram.title) + " - " + input.Title());
-    unit_->SetText(input.unit);
-    set_unit_->setText(input.unit);
-  }
+  setWindowTitle(QString(kProgram.title) + " - " + input_.Title());
+  unit_->SetText(input_.unit);
+  set_unit_->setText(input_.unit);
   set_value_->setEnabled(settings().hold_level);
   if (settings().hold_level) ShowSetValue(settings().set_value);
   chart_->SetLength(settings().history_length_s);
 }
 
 void MainDialog::ConnectOutput(bool tell) {
-  if (const std::optional<int> channel = worker_.Configure(settings(), input_, channels())) {
+  if (const std::optional<int> channel = worker_.Configure(settings(), input_.Ref(), channels())) {
     return EditWithoutApply([&](Settings& s) { s.output_channel = *channel; });
   }
   if (tell || regulate_->isChecked()) {
@@ -175,11 +170,12 @@ void MainDialog::ReconfigureAndRestart() {
 }
 
 void MainDialog::OpenParameters() {
-  ParametersDialog dialog(settings(), input_, port(), this);
+  ParametersDialog dialog(settings(), input_.Ref(), port(), this);
   connect(dialog.profile(), &ProfileEditor::SaveFailed, this, &MainDialog::ShowSaveError);
   if (dialog.exec() != QDialog::Accepted) return;
   SwitchRegulation(false);
-  input_ = dialog.input();
+  const dataport::ChannelRef& chosen = dialog.input();
+  if (chosen != input_.Ref()) input_ = {.id = chosen.id, .number = chosen.number, .newest = chosen.newest};
   RequestApply(dialog.settings());
 }
 

@@ -19,7 +19,7 @@ class MainDialog : public frame::Instrument<Settings> {
   MainDialog();
 
  private:
-  void Validate(Settings& settings) const override { regulator::Validate(settings, input_, channels()); }
+  void Validate(Settings& settings) const override { regulator::Validate(settings, input_.Ref(), channels()); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   /// Another program's coming and going disturbs neither the law nor the profile, but a seek of a played record does.
@@ -51,7 +51,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QToolButton* expand_;
   HistoryChart* chart_;
 
-  dataport::ChannelRef input_;  ///< As last listed, since it may have a twin.
+  frame::ChannelInfo input_;  ///< As last listed.
   frame::ResultQueue<StepResult> steps_{frame::Delivery::kEvery, this, &MainDialog::ShowStep};
   frame::ResultQueue<Cutoff> cutoffs_{frame::Delivery::kEvery, this, &MainDialog::OnCutoff};
   Worker worker_{port(),

@@ -38,6 +38,7 @@ class PacedOutput {
   /// Publishes what is due. `fresh` samples of the signal have come since the last call.
   void Continue(frame::ResultChannel& channel, float rate_hz, std::size_t fresh);
   void Clear() { blocks_.clear(); }
+  bool IsEmpty() const { return blocks_.empty(); }
 
  private:
   using Clock = std::chrono::steady_clock;

@@ -144,10 +144,9 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
   measurements::ShowUnlessTyping(*multiplier_, FormatValue(s.multiplier).trimmed());
   measurements::ShowUnlessTyping(*offset_, FormatValue(s.offset).trimmed());
   symbol_->SetText(TextsOf(s.operation).symbol);
-  if (channels()[s.channel_a].own || channels()[s.channel_b].own) {
-    worker_.Pause();
-    return ShowMean(NAN);
-  }
+  if (!HasSignals()) ShowMean(NAN);
+  // The worker itself waits for a channel that has left the list.
+  if (channels()[s.channel_a].own || channels()[s.channel_b].own) return;
 
   const frame::ChannelInfo& a = channels()[s.channel_a];
   const frame::ChannelInfo& b = channels()[s.channel_b];
@@ -177,8 +176,12 @@ void MainDialog::StartAnew() {
   worker_.Restart();
 }
 
+bool MainDialog::HasSignals() const {
+  return channels()[settings().channel_a].HasSignal() && channels()[settings().channel_b].HasSignal();
+}
+
 void MainDialog::ShowMean(float mean) {
-  mean_->SetText(std::isfinite(mean) ? FormatValue(mean) : "No Data");
+  mean_->SetText(std::isfinite(mean) && HasSignals() ? FormatValue(mean) : "No Data");
 }
 
 }  // namespace qelora::chanmath

@@ -30,6 +30,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QLayout* NewColourButtons();
   void LayOut();
   void StartAnew();
+  bool HasSignals() const;
   void ShowMean(float mean);
 
   activex::CNumpanelCtrl* symbol_;

@@ -68,6 +68,10 @@ double Worker::Now() const {
   return std::max(port().CurrentTime(a_.channel), port().CurrentTime(b_.channel));
 }
 
+bool Worker::HasSignal(Source& source) const {
+  return source.Follow(port()) && !port().IsAway(source.channel) && !port().IsOwn(source.channel);
+}
+
 bool Worker::IsDue() const {
   const double end_s = clock_.EndTime();
   return backlog_a_.End() >= dataport::SampleAtTime(end_s, a_.rate_hz) &&
@@ -75,14 +79,16 @@ bool Worker::IsDue() const {
 }
 
 Worker::Next Worker::RunPass() {
-  const bool are_listed = a_.Follow(port()) && b_.Follow(port());
+  const bool have_signals = HasSignal(a_) && HasSignal(b_);
   if (!MarkInUse(a_.channel) || !MarkInUse(b_.channel)) return Next::kEnd;
   if (!is_working_) return Next::kAfterPollInterval;
 
-  const std::size_t fresh = are_listed ? backlog_a_.Collect(port(), a_) : 0;
+  if (absence_.Note(!have_signals)) SetTime(Now());
+  const std::size_t fresh = have_signals ? backlog_a_.Collect(port(), a_) : 0;
   results_.Continue(output_, a_.rate_hz, fresh);
+  if (absence_.IsCertain() && results_.IsEmpty()) frame::PublishGaps(port());
   if (backlog_a_.Size() > 2 * kLongestWait) SetTime(Now());  // B has stopped.
-  if (!are_listed || !IsDue()) return Next::kAfterPollInterval;
+  if (!have_signals || !IsDue()) return Next::kAfterPollInterval;
   if (clock_.Count(a_.rate_hz) == 0) {
     clock_.Lengthen();
     return Next::kAtOnce;

@@ -6,6 +6,7 @@
 #include "automation/chanmath/arithmetic.h"
 #include "automation/chanmath/flow.h"
 #include "automation/common/source.h"
+#include "frame/absence.h"
 #include "frame/dataport_thread.h"
 #include "frame/result_channel.h"
 
@@ -28,6 +29,7 @@ class Worker : public frame::CCustomThreadDataport {
 
  private:
   Next RunPass() override;
+  bool HasSignal(automation::Source& source) const;
   void BeginAt(const automation::BlockClock& clock);
   double Now() const;
   bool IsDue() const;
@@ -42,6 +44,7 @@ class Worker : public frame::CCustomThreadDataport {
   automation::Source b_;
   /// Otherwise the channels are only marked as being in use.
   bool is_working_ = false;
+  frame::Absence absence_;  ///< Of either signal; the result is NaN then.
   Formula formula_;
   automation::BlockClock clock_;
   Backlog backlog_a_;

@@ -116,17 +116,19 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   ListChannels();
   frequency_length_->setCurrentIndex(settings().frequency_length);
   averaging_length_->setCurrentIndex(settings().averaging_length);
-  if (channel_->count() == 0 || channels()[settings().channel].own) {
+  const frame::ChannelInfo& measured = channels()[settings().channel];
+  if (channel_->count() == 0 && !measured.own) {
     reader().Pause();
     return ShowReading(std::nullopt);
   }
 
-  const frame::ChannelInfo& measured = channels()[settings().channel];
   setWindowTitle(QString(kProgram.title) + " - " + measured.Title());
   chart_->Formatxy(windowTitle());
-  unit_->SetText(measured.unit);
-  published_.Describe({"Фильтр 50 Гц" + measured.name, measured.unit, measured.rate_hz, measured.max_level,
-                       measured.min_level, measured.reference});
+  if (!measured.own) {
+    unit_->SetText(measured.unit);
+    published_.Describe({"Фильтр 50 Гц" + measured.name, measured.unit, measured.rate_hz, measured.max_level,
+                         measured.min_level, measured.reference});
+  }
 
   const frame::ReadPlan plan{.channels = {settings().channel},
                              .step_s = kStepS,
@@ -134,8 +136,9 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
                              .start = frame::StartRule::kPastSecond,
                              .accept = frame::Accept::kAll,
                              .pad_start = true};
-  if (GoesOn(plan, source)) return;
-  const frame::BlockShape shape = MeasureAnew(plan);
+  const bool goes_on = GoesOn(plan, source);
+  const frame::BlockShape shape = MeasureBy(plan, source);
+  if (goes_on || measured.own) return;
   notch_.emplace(shape.rate_hz, shape.length, shape.step);
   rate_hz_ = measured.rate_hz;
 }

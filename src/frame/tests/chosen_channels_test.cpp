@@ -145,6 +145,9 @@ TEST(ChosenChannels, NoPublisherTakesAnothersResultUnasked) {
   EXPECT_EQ(program.block.index, 1) << "its own channel, which it never measures";
   EXPECT_EQ(program.Place(ChannelList({other, own, kA})), "a");
   EXPECT_EQ(program.Place(results), "own");
+  EXPECT_EQ(program.Place(ChannelList({own, kB, kC})), "own") << "nor any other signal for the one that it is on";
+  EXPECT_EQ(program.Place(ChannelList({PlayedFile("first", 0), own})), "first");
+  EXPECT_EQ(program.Place(ChannelList({kB, own, kA})), "a");
   EXPECT_EQ(program.Pick(0, results, results), "other") << "but when asked";
   EXPECT_EQ(ProgramOnAChannel(ChannelList({other})).Place(ChannelList({other})), "other")
       << "A program without results may.";

@@ -52,27 +52,12 @@ TEST(Limit, CatchesNanAndBothEnds) {
   }
 }
 
-TEST(ChannelList, ResolvesAStoredChoice) {
-  const ChannelList list({{.id = 10, .own = true}, {.id = -20}, {.id = 30}, {.id = 40, .own = true}, {.id = 30}});
-  const struct {
-    std::int32_t index, id;
-    Follow follow;
-    int expected;
-  } cases[] = {
-      {4, -20, Follow::kLastMatch, 1}, {1, 30, Follow::kLastMatch, 4},       {1, 30, Follow::kFirstMatch, 2},
-      {2, 99, Follow::kLastMatch, 2},  {900, -1, Follow::kLastMatch, 4},     {3, -1, Follow::kLastMatch, 2},
-      {0, -1, Follow::kLastMatch, 1},  {INT_MIN, -1, Follow::kLastMatch, 1},
-  };
-  for (auto [index, id, follow, expected] : cases) {
-    list.Resolve(index, id, follow);
+TEST(ChannelList, AnIndexMovesIntoTheListAndOffTheProgramsOwnChannels) {
+  const ChannelList list({{.id = 10, .own = true}, {.id = -20}, {.id = 30}, {.id = 40, .own = true}});
+  for (auto [index, expected] : {std::pair{900, 2}, {3, 2}, {2, 2}, {0, 1}, {INT_MIN, 1}}) {
+    list.Resolve(index);
     EXPECT_EQ(index, expected);
-    EXPECT_EQ(id, list[expected].id);
   }
-
-  std::int32_t index = 7, id = 55;
-  ChannelList({{.id = 10, .own = true}}).Resolve(index, id);
-  EXPECT_EQ(index, 0);
-  EXPECT_EQ(id, 55);
 }
 
 }  // namespace

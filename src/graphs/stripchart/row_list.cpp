@@ -29,7 +29,8 @@ void RowList::ArrangeAllChannels() {
 }
 
 void RowList::SetChannel(int row, int channel) {
-  channels_.Resolve(rows_.channels[row] = channel, rows_.channel_ids[row] = frame::kUnknownChannelId);
+  channels_.Resolve(rows_.channels[row] = channel);
+  rows_.channel_ids[row] = channels_[rows_.channels[row]].id;
 }
 
 void RowList::ListRowsInService() {

@@ -56,7 +56,7 @@ void Validate(Settings& settings, const frame::ChannelList& channels) {
   Rows& rows = settings.rows;
   frame::Limit(rows.count, 1, kMostRows);
   for (int row = 0; row < rows.count; ++row) {
-    channels.Locate(rows.channels[row], rows.channel_ids[row], frame::Follow::kLastMatch);
+    channels.Locate(rows.channels[row], rows.channel_ids[row]);
   }
   for (Kind& kind : rows.kinds) frame::Limit(kind, Kind::kRms, Kind::kPhase);
 

@@ -43,7 +43,8 @@ MainDialog::MainDialog(std::optional<QString> output_name)
   LayOut();
   TakeLoudness();
   connect(channel_, &activex::CChanpickCtrl::ChannelPicked, this, [this] {
-    played_.id = frame::kUnknownChannelId;
+    RefreshChannels();  // It may have come just now.
+    chosen_ = channels()[channel_->Channel()].Ref();
     Restart();
   });
   connect(volume_, &QSlider::valueChanged, this, &MainDialog::TakeLoudness);
@@ -74,9 +75,9 @@ void MainDialog::LayOut() {
 }
 
 void MainDialog::ApplyBlock(const QByteArray&, frame::SettingsSource) {
-  std::int32_t channel = channel_->Channel();
-  channels().Resolve(channel, played_.id);
+  const int channel = WantedChannel();
   Take(channel);
+  if (chosen_.id == frame::kUnknownChannelId) chosen_ = played_.Ref();
   if (!channels().HasForeign()) {
     reader().Pause();
   } else if (player_.Start(channel, played_)) {
@@ -87,12 +88,18 @@ void MainDialog::ApplyBlock(const QByteArray&, frame::SettingsSource) {
 }
 
 void MainDialog::OnServerModify(int) {
-  const std::optional<int> place = channels().Locate(played_.Ref());
-  const frame::ChannelInfo& now = channels()[place.value_or(-1)];
-  const bool is_same = place && now.rate_hz == played_.rate_hz && now.max_level == played_.max_level;
+  const int channel = WantedChannel();
+  const frame::ChannelInfo& now = channels()[channel];
+  const bool is_same =
+      now.Ref() == played_.Ref() && now.rate_hz == played_.rate_hz && now.max_level == played_.max_level;
   if (!is_same || !reader().IsRunning()) return Restart();
-  Take(*place);
+  Take(channel);
   ShowPlayed();
+}
+
+int MainDialog::WantedChannel() const {
+  if (const std::optional<int> chosen = channels().Locate(chosen_)) return *chosen;
+  return channels().Locate(played_.Ref()).value_or(channels().StandIn(channel_->Channel()));
 }
 
 void MainDialog::Take(int channel) {
@@ -101,7 +108,7 @@ void MainDialog::Take(int channel) {
 }
 
 void MainDialog::ShowPlayed() {
-  setWindowTitle(QString(kProgram.title) + " - " + played_.name);
+  setWindowTitle(QString(kProgram.title) + " - " + played_.Title());
 }
 
 void MainDialog::Restart() {

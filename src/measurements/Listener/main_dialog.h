@@ -29,6 +29,7 @@ class MainDialog : public frame::CDialog_QEL {
 
   void LayOut();
   void Restart();
+  int WantedChannel() const;
   void Take(int channel);
   void ShowPlayed();
   void TakeLoudness();
@@ -41,7 +42,8 @@ class MainDialog : public frame::CDialog_QEL {
   QCheckBox* mute_;
   QMessageBox* failure_;
 
-  frame::ChannelInfo played_;
+  dataport::ChannelRef chosen_;
+  frame::ChannelInfo played_;  ///< That one, or what stands in for it while it is away.
   platform::Wakeup output_failed_{[this] { ShowOutputFailure(); }};
   Player player_{port(), reader(), [this] { output_failed_.Ring(); }};
 };

@@ -39,7 +39,7 @@ QGridLayout* NewReadoutGrid(const std::vector<ReadoutRow>& readouts) {
 
 ChannelBox::ChannelBox(dataport::CDataportCtrl& port, const QString& name, const QString& hint,
                        const QString& level_hint)
-    : list_(new activex::CChanpickCtrl(port)) {
+    : port_(port), list_(new activex::CChanpickCtrl(port)) {
   list_->setObjectName(name);
   list_->SetHint(hint);
   connect(list_, &activex::CChanpickCtrl::ChannelPicked, this, &ChannelBox::ChannelPicked);

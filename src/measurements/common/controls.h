@@ -37,7 +37,8 @@ class ChannelBox : public QWidget {
   /// `name` goes to the list, and with "_level" to the bar. Without a `level_hint` there is no bar.
   ChannelBox(dataport::CDataportCtrl& port, const QString& name, const QString& hint, const QString& level_hint = {});
 
-  void SetChannel(int channel) { list_->SetChannel(channel); }
+  /// The program's own channel, which stands for one that is not listed, shows as none.
+  void SetChannel(int channel) { list_->SetChannel(port_.IsOwn(channel) ? -1 : channel); }
   /// A box that is not in use is greyed and shows no bar.
   void SetInUse(bool in_use);
   /// Takes the channels that the program publishes out of the list. Call it after each `SetChannel`.
@@ -48,6 +49,7 @@ class ChannelBox : public QWidget {
   void ChannelPicked(int channel);
 
  private:
+  dataport::CDataportCtrl& port_;
   activex::CChanpickCtrl* list_;
   activex::CLevelbarCtrl* level_ = nullptr;
 };

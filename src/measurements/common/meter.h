@@ -48,6 +48,9 @@ class Meter : public frame::Instrument<Settings> {
 
   /// For `OnApplyParameters`: whether `MeasureBy` would leave the measurement alone.
   bool GoesOn(const frame::ReadPlan& plan, frame::SettingsSource source) {
+    // The reader itself waits for a channel that has left the list.
+    const auto is_own = [this](int channel) { return this->channels()[channel].own; };
+    if (MayGoOn(source) && this->reader().IsRunning() && std::ranges::any_of(plan.channels, is_own)) return true;
     frame::ReadPlan running = plan_;
     running.channels = plan.channels;  // They may have moved in the list.
     return MayGoOn(source) && this->reader().IsRunning() && plan == running && this->reader().IsOn(plan.channels) &&

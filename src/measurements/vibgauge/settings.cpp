@@ -42,7 +42,8 @@ void ValidateThresholds(Settings& settings, const Surroundings& around) {
   const frame::ChannelInfo& channel = around.channels[settings.channel];
   PerQuantity<float> limits;
   limits.fill(std::numeric_limits<float>::max());
-  if (AccelerationUnitOf(channel)) {
+  // A record passes, and its full scale with it.
+  if (AccelerationUnitOf(channel) && !channel.from_record) {
     limits =
         around.hosted ? HostedFullScale(channel) : FullScale(channel, kBands[settings.band].LimitedTo(channel.rate_hz));
   }

@@ -262,6 +262,8 @@ class CDataportCtrl : public QObject {
   int SetID(int virtual_channel, int id);
   /// Returns the channel's list index and stores its identity.
   int IdChanVirt(int virtual_channel, int* id = nullptr) const;
+  /// Whether this control publishes the channel at that place of the list.
+  bool IsOwn(int channel) const;
   /// Inserts `quantity` channels (or as many as fit) before number `index`, and waits until they are listed.
   int AddVirtualChannel(int index, int quantity);
   /// Removes `quantity` channels from number `index` on; the later ones move down.

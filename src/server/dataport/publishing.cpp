@@ -89,6 +89,14 @@ int CDataportCtrl::SetID(int virtual_channel, int id) {
   return code;
 }
 
+bool CDataportCtrl::IsOwn(int channel) const {
+  int virtual_channel = 0;
+  int own = 0;
+  do own = IdChanVirt(virtual_channel++);
+  while (own >= 0 && own != channel);
+  return own >= 0;
+}
+
 int CDataportCtrl::IdChanVirt(int virtual_channel, int* id) const {
   const Connection& connection = parts_->connection;
   if (const int code = connection.CheckChannel(virtual_channel); code != Code::kOk) return code;

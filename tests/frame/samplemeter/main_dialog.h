@@ -16,7 +16,7 @@ class MainDialog : public frame::Instrument<Settings> {
   explicit MainDialog(const frame::ProgramInfo& program = kProgram);
 
  private:
-  void Validate(Settings& settings) const override { samplemeter::Validate(settings, channels()); }
+  void Validate(Settings& settings) const override { samplemeter::Validate(settings); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
   void ShowReading(float rms);

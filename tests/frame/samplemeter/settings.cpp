@@ -2,8 +2,7 @@
 
 namespace qelora::samplemeter {
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
-  channels.Resolve(settings.channel, settings.channel_id);
+void Validate(Settings& settings) {
   frame::Limit(settings.averaging, Averaging::kFast, Averaging::kSlow);
 }
 

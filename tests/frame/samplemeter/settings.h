@@ -25,13 +25,19 @@ struct Settings {
 static_assert(sizeof(Settings) == 616);
 static_assert(offsetof(Settings, channel) == 604 && offsetof(Settings, averaging) == 612);
 
+inline constexpr frame::ChannelFields kChannelFields[] = {
+    {offsetof(Settings, channel), offsetof(Settings, channel_id)}};
+
 inline constexpr frame::ProgramInfo kProgram{
     .name = "samplemeter",
     .title = "Вольтметр СКЗ",
     .family = frame::Family::kFrame,
-    .settings = {.file_pattern = "sample%02d.cfg", .identity = frame::Identity::kUtf16, .copy_data_code = 3},
+    .settings = {.file_pattern = "sample%02d.cfg",
+                 .identity = frame::Identity::kUtf16,
+                 .copy_data_code = 3,
+                 .channels = kChannelFields},
 };
 
-void Validate(Settings& settings, const frame::ChannelList& channels);
+void Validate(Settings& settings);
 
 }  // namespace qelora::samplemeter

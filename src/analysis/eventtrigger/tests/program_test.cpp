@@ -92,16 +92,32 @@ class ToneAndWindow : public Tone {
   frame::CListCtrlEx& list_ = Control<frame::CListCtrlEx>(dialog_, "events");
 };
 
-TEST(EventtriggerChannel, IsTheChosenOneAgainWhenARecordIsClosed) {
-  const test::Rig rig({.inputs = {test::Dc(0), test::Dc(0), test::Dc(0)}});
+TEST(EventtriggerChannel, IsTheChosenOneAgainWithItsBandWhenItIsBackOrARecordIsClosed) {
+  const test::Rig rig({.rate_hz = 10'000, .inputs = {test::Dc(0), test::Dc(0)}});
+  std::optional<test::Publisher> chosen(std::in_place, "Тон", 1000);
+  test::Client client;
   test::RunningDialog<CEventsDetectionDlg> dialog;
-  dialog.Edit([](Settings& s) { s.ChooseChannel(0, 1); });
-  const QString chosen = dialog.channels()[1].name;
+  const int channel = client.WaitForChannel("Тон");
+  dialog.Edit([&](Settings& s) { s.ChooseChannel(0, channel); });
+  dialog.Edit([&](Settings& s) { s.band = {33, 77}; });
+  const auto is_on = [&](const QString& name, double low_hz) {
+    return WaitFor([&] {
+      const Settings& s = dialog.settings();
+      return dialog.channels()[s.channels[0]].name == name && s.band.low_hz == low_hz;
+    });
+  };
+  chosen.reset();
+  const QString input = client.Commentary(1);
+  ASSERT_TRUE(is_on(input, 100));
+  chosen.emplace("Тон", 1000);
+  EXPECT_TRUE(is_on("Тон", 33));
+
+  dialog.Edit([&](Settings& s) { s.ChooseChannel(0, 1); });
+  dialog.Edit([&](Settings& s) { s.band = {444, 777}; });
   const test::LaggingRecord record(dialog.port());
-  ASSERT_TRUE(WaitFor([&] { return dialog.channels().IsRecord(); }));
+  ASSERT_TRUE(is_on("Tone2", 250));
   dialog.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
-  ASSERT_TRUE(WaitFor([&] { return dialog.channels().Count() == 3; }));
-  EXPECT_TRUE(WaitFor([&] { return dialog.channels()[dialog.settings().channels[0]].name == chosen; }));
+  EXPECT_TRUE(is_on(input, 444));
 }
 
 class InEitherMode : public ToneAndWindow, public testing::WithParamInterface<bool> {};

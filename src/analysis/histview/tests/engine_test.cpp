@@ -146,17 +146,16 @@ TEST(HistogramFile, IsReadBackLineByLineAndShownInEveryMode) {
 }
 
 TEST(HistogramSettings, WhatIsOutOfRangeTakesItsFallback) {
-  const frame::ChannelList channels({{.id = 5, .own = true}, {.id = 7, .max_level = 1024}});
+  const frame::ChannelInfo channel{.max_level = 1024};
   Settings settings{.by_voltage = 9, .y_mode = YMode{3}, .interval_s = 0.05f, .averaging_s = 0.95f, .step = 103};
   settings.degrees_of_freedom = 16;
-  Validate(settings, channels);
-  EXPECT_EQ(settings.channel_id, 7);
+  Validate(settings, channel);
   EXPECT_EQ(settings.y_mode, YMode::kCounts);
   EXPECT_THAT((std::vector{settings.interval_s, settings.averaging_s, settings.step}), ElementsAre(10, 1, 1.0f / 1024));
   EXPECT_EQ(settings.degrees_of_freedom, 2);
 
   settings = {.interval_s = 5, .averaging_s = 10, .step = NAN};
-  Validate(settings, channels);
+  Validate(settings, channel);
   EXPECT_THAT((std::vector{settings.interval_s, settings.averaging_s, settings.step}), ElementsAre(5, 0.1f, 1));
 }
 

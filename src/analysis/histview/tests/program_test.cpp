@@ -38,15 +38,17 @@ TEST(Histview, ReturnsToAChannelThatWasConfirmedWhileItWasAway) {
   const Rig rig(std::vector{leaves, stays});
   RunningDialog<MainDialog> dialog;
   const int chosen = dialog.settings().channel_id;
+  const QString title = dialog.windowTitle();
   ASSERT_TRUE(InModalDialog([&] { Click(Control(dialog, "parameters")); },
                             [&](QWidget& parameters) {
                               dialog.port().SetChannelStatus(-1, 0);  // Else the list keeps a channel that is gone.
                               rig.Rewrite(stays);
-                              ASSERT_TRUE(WaitFor([&] { return dialog.settings().channel_id != chosen; }));
+                              ASSERT_TRUE(WaitForText(dialog, "Гистограмма - канал отключен"));
                               Click(Control(parameters, "apply"));
                             }));
   rig.Rewrite(std::vector{leaves, stays});
-  EXPECT_TRUE(WaitFor([&] { return dialog.settings().channel_id == chosen; }));
+  EXPECT_TRUE(WaitForText(dialog, title));
+  EXPECT_EQ(dialog.settings().channel_id, chosen);
 }
 
 TEST(Histview, FollowsTheSignalThroughItsInterval) {

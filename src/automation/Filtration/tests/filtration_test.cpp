@@ -244,6 +244,11 @@ TEST_F(Filtration, NoOtherProgramsSignalTakesTheNameOfOneWhoseSourceIsAway) {
   });
   window.Edit([&](Settings& s) { SetSource(s.filters[1], client_.WaitForChannel("Фильтр 1")); });
   const auto reached = [&](const QString& name) { return client_.CurrentTime(client_.WaitForChannel(name)); };
+  const auto has_run_on = [&](const QString& name) {
+    const int channel = client_.WaitForChannel(name);
+    const double end_s = client_.WaitSeconds(channel, 1.5);
+    return std::ranges::all_of(client_.ReadAt(channel, end_s, 1000), [](float x) { return std::isnan(x); });
+  };
   first->Append(std::vector<float>(1000, 1));
   ASSERT_TRUE(WaitFor([&] { return reached("Фильтр 2") == 1; }));
 
@@ -254,8 +259,7 @@ TEST_F(Filtration, NoOtherProgramsSignalTakesTheNameOfOneWhoseSourceIsAway) {
   EXPECT_EQ(Control<QComboBox>(window, "channel").currentIndex(), -1);
   second.Append(std::vector<float>(5000, 2));
   ASSERT_TRUE(WaitFor([&] { return reached("Фильтр 3") == 5; }));
-  EXPECT_EQ(reached("Фильтр 1"), 1);
-  EXPECT_EQ(reached("Фильтр 2"), 1);
+  for (const char* name : {"Фильтр 1", "Фильтр 2"}) EXPECT_TRUE(has_run_on(name)) << name;
 
   first = std::make_unique<Publisher>("Oven 1", 1000);
   ASSERT_TRUE(WaitFor([&] { return summary(0) == "Oven 1"; }));

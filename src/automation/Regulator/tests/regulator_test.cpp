@@ -256,7 +256,7 @@ TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
   client.WaitForNoChannel("Sensor");
   client.WaitSeconds(0, 1);
   EXPECT_TRUE(WaitForText(Control(*window, "measured"), "No Data"));
-  EXPECT_EQ(window->windowTitle(), "Регулятор - Sensor");
+  EXPECT_EQ(window->windowTitle(), "Регулятор - Sensor (отключен)");
 
   window.reset();
   const Client takes_the_sensors_number;

@@ -117,6 +117,8 @@ TEST_F(Listener, PlaysAFasterChannelAtItsOwnRateAndOutlivesIt) {
   }
   EXPECT_TRUE(WaitForText(Control(dialog, "channel"), client_.Commentary(0)));
   EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - " + client_.Commentary(0)));
+  const Publisher returned("Fast", 100'000, "mV", 4);
+  EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Fast"));
 }
 
 TEST_F(Listener, StaysWithAChannelThatMovesInTheList) {

@@ -102,6 +102,21 @@ TEST_F(Freqgauge, TakesNoOtherMetersResultWhenItsChannelHasGone) {
   for (int channel = 0; channel < 2; ++channel) EXPECT_EQ(client_.Commentary(channel), "Частота " + source);
 }
 
+TEST_F(Freqgauge, PublishesNoOtherChannelUnderTheNameOfOneThatHasGone) {
+  std::optional<Publisher> chosen(std::in_place, "Chosen", 1000);
+  RunningDialog<MainDialog> meter;
+  Choose(Control<QComboBox>(meter, "channel"), client_.WaitForChannel("Chosen"));
+  client_.WaitForChannel("Частота Chosen");
+  chosen.reset();
+  EXPECT_TRUE(WaitForText(meter, "Частотомер - канал отключен"));
+  EXPECT_EQ(TextOf(Control(meter, "frequency")), "чст *****");
+  const int published = client_.WaitForChannel("Частота Chosen");
+  client_.WaitSeconds(published, 2);
+  for (const float hz : client_.ReadAt(published, client_.CurrentTime(published), 1000)) ASSERT_TRUE(std::isnan(hz));
+  chosen.emplace("Chosen", 1000);
+  EXPECT_TRUE(WaitForText(meter, "Частотомер - Chosen"));
+}
+
 TEST_F(Freqgauge, ClosedRightAfterItsChannelHasGoneItStartsThereAgain) {
   std::optional<Publisher> chosen(std::in_place, "Chosen", 1000);
   client_.WaitForChannel("Chosen");

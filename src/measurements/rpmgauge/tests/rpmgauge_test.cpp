@@ -124,7 +124,7 @@ TEST(Rpmgauge, ReturnsToItsChannelWhenThatIsBack) {
   RunningDialog<MainDialog> meter;
   Choose(Control<QComboBox>(meter, "channel"), client.WaitForChannel("Chosen"));
   chosen.reset();
-  ASSERT_TRUE(WaitForText(Control(meter, "channel"), "Sig_1_2"));
+  ASSERT_TRUE(WaitForText(meter, "Тахометр - канал отключен"));
   chosen.emplace("Chosen", 1000);
   EXPECT_TRUE(WaitForText(Control(meter, "channel"), "Chosen"));
 }

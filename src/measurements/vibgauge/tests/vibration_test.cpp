@@ -186,6 +186,11 @@ TEST(VibSettings, ThresholdsAndPublishedRangesFollowTheChannel) {
   EXPECT_NEAR(settings.thresholds[kVelocity], 265.26, 0.01);
   EXPECT_NEAR(settings.thresholds[kDisplacement], 4.222, 0.001);
 
+  const frame::ChannelList record({{.unit = "g", .rate_hz = 25'000, .max_level = 1, .from_record = true}});
+  settings.channel = 0;
+  Validate(settings, {record});
+  EXPECT_EQ(settings.thresholds[kAcceleration], 10) << "a record leaves them as they are";
+
   const frame::ResultKind velocity = DescribeOutputs(kChannels[2], kBands[0])[kVelocity];
   EXPECT_EQ(velocity.title, "Скорость");
   EXPECT_FLOAT_EQ(velocity.max_level, 265);
