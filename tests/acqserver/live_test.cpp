@@ -207,6 +207,30 @@ TEST(Live, ADriftingClockMovesTheTimeOfAChannelAndDamagesNoBlock) {
   EXPECT_NEAR(lags.back() - lags.front(), 4 * 0.9 * kDriftPpm / 1e6 * 25'000, 3);
 }
 
+TEST(Live, APauseBesideAFasterClockCostsAModuleWithTimeCodesNoSamples) {
+  constexpr int kFasterByS = 3;
+  const Rig rig({{.serial = 1, .bits = 32, .inputs = {Dc(1)}, .more_keys = R"("time_codes": {})"},
+                 {.serial = 2, .inputs = {Dc(1)}, .dac_outputs = 1}});
+  Client client;
+  // As after many hours: the codes have kept the first module in time, and the other one is ahead.
+  const auto state = server::SharedState::Open();
+  ASSERT_TRUE(WaitFor([&] { return state->ledger().has_outside_time != 0; }));
+  state->info().start_time.seconds = state->info().start_time.seconds + kFasterByS;
+  state->ledger().time_zero_uptime_s = state->ledger().time_zero_uptime_s + kFasterByS;
+  state->info().PhysChan[0].StartCount.Add(-kFasterByS * 25'000);
+  const auto lead = [&](int channel) { return client.CurrentTime(channel) - client.WorkingTime(); };
+  client.WaitSeconds(1, 3.0 + kFasterByS);
+  ASSERT_NEAR(lead(0), 0, 0.2);
+  ASSERT_NEAR(lead(1), kFasterByS, 0.2);
+
+  const QSignalSpy restarted(&client, &Client::Modify);
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  ASSERT_TRUE(WaitFor([&] { return !restarted.empty(); }));
+  EXPECT_NEAR(lead(0), 0, 0.2);
+  EXPECT_NEAR(lead(1), kFasterByS, 0.2);
+}
+
 TEST(Live, AStartTimedByGpsMovesTimeZero) {
   const Rig rig({.inputs = {Ramp()}});
   Client client;

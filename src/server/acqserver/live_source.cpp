@@ -38,6 +38,10 @@ bool AnyStreaming(const std::vector<Channel>& channels) {
   return std::ranges::any_of(channels, [](const Channel& channel) { return IsStreaming(channel.entry.Kind); });
 }
 
+int ModuleOf(const ChannelRings& rings) {
+  return rings.entry().ChanId >> 8;
+}
+
 /// The next moment at which a sample of each of these rates begins, as nearly as they allow: rounded apart, channels of
 /// two modules would stay a fraction of a sample out of line until the next start.
 double CommonSampleTime(double time_s, const std::set<float>& rates_hz) {
@@ -186,7 +190,13 @@ void LiveSource::StopDevices() {
   echo_origins_.Remember(table_);
   // A pause is longer than this, so it can give back a small lead, and with time a large one.
   constexpr double kGivenBackS = 0.05;
-  ahead_s_ = std::max(ReachedTime() - time_base_.Now() - kGivenBackS, 0.0);
+  const double now_s = time_base_.Now();
+  const auto lead_to_keep = [&](double reached_s) { return std::max(reached_s - now_s - kGivenBackS, 0.0); };
+  ahead_s_ = lead_to_keep(ReachedTime());
+  told_ahead_s_.clear();
+  for (const ChannelRings* rings : table_.Listed()) {
+    if (rings->HasTimeCodes()) told_ahead_s_[rings->entry().ChanId] = lead_to_keep(rings->UncorrectedTime());
+  }
 }
 
 double LiveSource::ReachedTime() const {
@@ -216,6 +226,7 @@ void LiveSource::StartDevices(bool resumes) {
   const StartPlan plan = time_base_.PlanStart(resumes, devices_.HasTimeSource());
   if (plan.moves_time_zero) {
     table_.Clear();
+    told_ahead_s_.clear();
     ahead_s_ = 0;
   }
   const double reached_s = ReachedTime();
@@ -297,12 +308,20 @@ std::vector<Channel> LiveSource::DescribeOutputs(int first_parameter_record) {
 }
 
 double LiveSource::LeadOfInputsBeside(const ChannelRings& echo) const {
-  constexpr auto module_of = [](const ChannelRings& rings) { return rings.entry().ChanId >> 8; };
   for (const ChannelRings* rings : table_.Listed()) {
     const bool is_input = IsStreaming(rings->entry().Kind) && rings->entry().Kind != ChannelKind::kDac;
-    if (is_input && module_of(*rings) == module_of(echo)) return rings->Lead();
+    if (is_input && ModuleOf(*rings) == ModuleOf(echo)) return rings->Lead();
   }
   return 0;
+}
+
+double LiveSource::SurplusLead(const ChannelRings& input) const {
+  const auto told = told_ahead_s_.find(input.entry().ChanId);
+  if (told == told_ahead_s_.end()) return 0;
+  const bool has_echo = std::ranges::any_of(table_.Listed(), [&](const ChannelRings* rings) {
+    return rings->entry().Kind == ChannelKind::kDac && ModuleOf(*rings) == ModuleOf(input);
+  });
+  return has_echo ? 0 : ahead_s_ - told->second;
 }
 
 double LiveSource::GoOnAt(double time_s) {
@@ -318,7 +337,7 @@ double LiveSource::GoOnAt(double time_s) {
     if (rings->entry().Kind == ChannelKind::kDac) {
       rings->BeginAnewAt(time_s + LeadOfInputsBeside(*rings));
     } else {
-      rings->SkipTo(time_s);
+      rings->SkipTo(time_s - SurplusLead(*rings));
     }
     rings->SetDecimating(decimates);
   }

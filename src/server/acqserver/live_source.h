@@ -1,6 +1,8 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -57,6 +59,9 @@ class LiveSource {
   double ReachedTime() const;
   /// Time codes set the time of a module's inputs alone, and its echo must have the same.
   double LeadOfInputsBeside(const ChannelRings& echo) const;
+  /// How much of `ahead_s_` an input must not take over: its next time code would put it back, and drop its samples for
+  /// so long. While an output of its module is in use no code moves it, and it stays in step with all others.
+  double SurplusLead(const ChannelRings& input) const;
   /// Makes the streaming channels go on together from `time_s`, or as soon after it as their rates allow. Returns that
   /// time.
   double GoOnAt(double time_s);
@@ -75,6 +80,8 @@ class LiveSource {
   std::vector<Channel> outputs_;
   std::optional<DemoSignals> demo_;
   double ahead_s_ = 0;  ///< The lead of the fastest module's clock over the server's that the next start has to keep.
+  /// The same for each channel that time codes tell the time, by its number.
+  std::map<std::int32_t, double> told_ahead_s_;
 };
 
 }  // namespace qelora::acqserver

@@ -106,6 +106,7 @@ void ChannelRings::SkipUpTo(std::int64_t count) {
 void ChannelRings::CorrectTime(double time_s) {
   // More than a clock drifts from one code to the next.
   constexpr double kLargestDriftS = 0.001;
+  has_time_codes_ = true;
   const std::int64_t reached = descriptor_->StartCount + Count();
   const std::int64_t missing = SampleAt(time_s) - reached;
   if (surplus_ == 0 && std::abs(static_cast<double>(missing)) <= std::max(kLargestDriftS * RateHz(), 1.0)) {
@@ -166,7 +167,7 @@ void ChannelRings::Forget(double time_s) {
   counts_ = {};
   first_ = 0;
   correction_ = surplus_ = 0;
-  uncommitted_ = false;
+  has_time_codes_ = uncommitted_ = false;
   descriptor_->WrittenCount = 0;
   descriptor_->StartCount = SampleAt(time_s);
   descriptor_->StartWrittenCount = 0;

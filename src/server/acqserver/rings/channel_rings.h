@@ -39,6 +39,8 @@ class ChannelRings {
 
   /// By how much time codes have set the channel apart from the server's clock.
   double Lead() const { return TimeOfSample(correction_, RateHz()); }
+  /// Whether time codes have told its time, in this run or an earlier one.
+  bool HasTimeCodes() const { return has_time_codes_; }
 
   /// The place in time of the first stored sample, and for an echo that of its output's frame 0, in samples.
   std::int64_t Origin() const { return descriptor_->StartCount; }
@@ -147,6 +149,7 @@ class ChannelRings {
   std::int64_t correction_ = 0;  ///< How much later the module's source has its samples than the server, drift aside.
   std::int64_t surplus_ = 0;     ///< How many samples are still to be passed over.
   float counted_at_hz_ = 0;      ///< The rate of the samples before the last `SkipTo`.
+  bool has_time_codes_ = false;
   bool uncommitted_ = false;
   bool decimating_ = true;
   bool reserved_ = false;
