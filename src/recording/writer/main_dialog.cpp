@@ -136,7 +136,7 @@ void CWriterDlg::NextFolder() {
 void CWriterDlg::StartRecordFiles() {
   const auto pressed = std::chrono::steady_clock::now();  // A busy disk may take seconds to give the folder.
   if (!(duration_->Seconds() > 0)) return ShowFailure(kZeroDurationText);
-  if (notes_->HasUnsavedText() && !text_folder_.isEmpty()) notes_->SaveTextNote(text_folder_);
+  if (notes_->HasUnsavedText() && QFileInfo::exists(text_folder_)) notes_->SaveTextNote(text_folder_);
   text_folder_.clear();  // What is in the box now has its place, or is of the record to come.
   NextFolder();
   progress_->SetCaption("Подготовка...");

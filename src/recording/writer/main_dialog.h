@@ -2,6 +2,7 @@
 
 #include <QAction>
 #include <QCheckBox>
+#include <QFileInfo>
 #include <QPushButton>
 #include <QTimer>
 #include <chrono>
@@ -88,7 +89,8 @@ class CWriterDlg : public frame::CDialog_QEL {
   std::vector<Channel> ChosenChannels() const;
   void SendOrder();
   void NextFolder();
-  QString NoteFolder() const { return text_folder_.isEmpty() ? folder_->Folder() : text_folder_; }
+  /// The comment's record may have been deleted by now, in a series.
+  QString NoteFolder() const { return QFileInfo::exists(text_folder_) ? text_folder_ : folder_->Folder(); }
   void StartRecordFiles();
   void StopRecordFiles();
   void OnRecordStarted(const QString& folder);

@@ -240,9 +240,16 @@ TEST_F(Window, AnUnsavedCommentGoesIntoTheRecordThatItIsAbout) {
   EXPECT_FALSE(QFile::exists(second + "inf1.txt"));
   stop();
   type("between");
+  const QString deleted = start();
+  EXPECT_TRUE(WaitFor([&] { return comment.toPlainText().isEmpty(); }));
+  EXPECT_TRUE(test::ReadFile(deleted + "inf1.txt").endsWith("between"));
+  type("of a record that is gone");
+  stop();
+  ASSERT_TRUE(QDir(deleted).removeRecursively());
   const QString third = start();
   EXPECT_TRUE(WaitFor([&] { return comment.toPlainText().isEmpty(); }));
-  EXPECT_TRUE(test::ReadFile(third + "inf1.txt").endsWith("between"));
+  EXPECT_TRUE(test::ReadFile(third + "inf1.txt").endsWith("of a record that is gone"));
+  EXPECT_EQ(test::CountInJournal("Не удалось записать комментарий"), 0);
   type("last");
   QCloseEvent by_user;
   QSpontaneKeyEvent::setSpontaneous(&by_user);
