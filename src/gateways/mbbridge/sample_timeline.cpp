@@ -151,6 +151,7 @@ void SampleTimeline::WatchBacklog(double asked_s, double pause_s, bool is_rest, 
   constexpr double kLongestPauseInWindowS = 0.5;
   constexpr double kWindowS = 30;
   constexpr double kFirstWindowS = 2;
+  if (has_marks_) return;  // Its blocks do not tell whether more waits, and the next mark counts what got lost.
   if (!is_rest && pause_s < kLongestPauseInWindowS) {
     backlog_read_ += static_cast<std::int64_t>(samples);
     const double window_s = asked_s - backlog_since_s_;
@@ -185,6 +186,8 @@ void SampleTimeline::TakeMark(const SampleBatch::Mark& mark, ServerTime server) 
   const double end_s = mark.time_s - server.zero_s + TimeOfSample(mark.samples_after + 1, rate_hz_);
   if (end_s < 0) return;
   is_told_time_ = true;
+  has_marks_ = true;
+  runs_over_ = false;
   if (!waiting_) return MoveEndTo(end_s);
   waiting_->start_s = end_s - TimeOfSample(std::ssize(waiting_->samples), rate_hz_);
   waiting_->is_told = true;

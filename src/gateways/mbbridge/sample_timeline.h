@@ -102,6 +102,7 @@ class SampleTimeline {
   std::int64_t backlog_read_ = 0;  ///< Samples, since then.
   bool has_lost_value_ = false;
   bool is_told_time_ = false;
+  bool has_marks_ = false;
   std::vector<std::int32_t> unscanned_;
 };
 

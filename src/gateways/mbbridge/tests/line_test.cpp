@@ -20,6 +20,10 @@ constexpr float kSlowRateHz = 10;
 /// The first channel keeps its samples, which are their own numbers. The others tell only the present time, the last
 /// with a minus.
 constexpr std::array kBaseRegisters{0, 38, 76};
+/// It keeps its samples too, and marks them with the time by its own clock.
+constexpr int kMarkedRegisters = 114;
+constexpr double kStartS = 100;
+constexpr double kClockBehindS = 2;
 
 struct Faults {
   std::chrono::milliseconds cut_for;
@@ -29,9 +33,10 @@ struct Faults {
   int damaged = 0;
   /// For so long each takes 40 ms more, so that the line cannot carry all samples.
   std::chrono::milliseconds slow_for = {};
+  int sensors = 1;
 };
 
-/// The far end of 57600 baud, with a sensor that answers one request after the other.
+/// The far end of 57600 baud, where one request is answered after the other.
 class FaultyLine : public drivers::SerialBoard {
  public:
   FaultyLine(test::FakeClock& clock, Faults faults, int seed) : clock_(clock), faults_(faults), random_(seed) {}
@@ -61,20 +66,32 @@ class FaultyLine : public drivers::SerialBoard {
 
  private:
   static constexpr auto kByteTime = 174us;
+  static constexpr char kIntegersCode = 20;
 
   bool HasCome() const { return !coming_.empty() && coming_.front().first <= clock_.Now(); }
   bool IsCut(Time time) const { return time >= start_ + 5s && time < start_ + 5s + faults_.cut_for; }
   int Below(int end) { return std::uniform_int_distribution(0, end - 1)(random_); }
 
-  QByteArray ReadSamples(int start_register, int most_bytes, Time time) {
+  QByteArray ReadSamples(int node, int start_register, int most_bytes, Time time) {
     const double made_s = std::chrono::duration<double>(time - start_).count();
+    std::int64_t& taken = taken_[node];
     QByteArray data;
-    const auto append = [&](double sample) {
-      const QByteArrayView bytes = platform::BytesOf(static_cast<float>(sample));
+    const auto append_words = [&](QByteArrayView bytes) {
       data.append(bytes[1]).append(bytes[0]).append(bytes[3]).append(bytes[2]);
     };
-    if (start_register == kBaseRegisters[0] + 4) {
-      for (; data.size() < most_bytes && taken_ + 1 <= made_s * kRateHz; ++taken_) append(static_cast<double>(taken_));
+    const auto append = [&](double sample) { append_words(platform::BytesOf(static_cast<float>(sample))); };
+    if (start_register == kMarkedRegisters + 4) {
+      const auto second = [&] {
+        return static_cast<std::uint32_t>(kStartS - kClockBehindS + static_cast<double>(taken) / kRateHz);
+      };
+      const std::uint32_t mark = second();
+      append_words(platform::BytesOf(mark));
+      data.append(4, '\0');
+      for (; data.size() < most_bytes && taken + 1 <= made_s * kRateHz && second() == mark; ++taken) {
+        data.append(static_cast<char>(taken >> 8)).append(static_cast<char>(taken));
+      }
+    } else if (start_register == kBaseRegisters[0] + 4) {
+      for (; data.size() < most_bytes && taken + 1 <= made_s * kRateHz; ++taken) append(static_cast<double>(taken));
     } else {
       append(start_register == kBaseRegisters[1] + 4 ? made_s : -made_s);
       append(kSlowRateHz);
@@ -84,8 +101,10 @@ class FaultyLine : public drivers::SerialBoard {
 
   void Answer(QByteArrayView request, Time time) {
     const int bytes = 2 * static_cast<std::uint8_t>(request[5]);
-    const QByteArray data = request[1] == 4 ? ReadSamples(request[3], bytes, time) : QByteArray(bytes, '\0');
+    const QByteArray data =
+        request[1] == 4 ? ReadSamples(request[0], request[3], bytes, time) : QByteArray(bytes, '\0');
     QByteArray reply = request.first(2).toByteArray() + static_cast<char>(data.size()) + data;
+    if (request[3] == kMarkedRegisters + 4) reply[1] = kIntegersCode;
     reply += platform::BytesOf(formats::Crc16Modbus(reply));
     const int fault = time < start_ + 40s ? Below(100) : 100;
     if (fault < faults_.late) {
@@ -109,29 +128,29 @@ class FaultyLine : public drivers::SerialBoard {
   const Time start_ = clock_.Now();
   std::deque<std::pair<Time, char>> coming_;
   Time free_at_ = start_;
-  std::int64_t taken_ = 0;
+  std::map<int, std::int64_t> taken_;  ///< Samples, by node.
 };
 
-class DisturbedLine : public testing::TestWithParam<Faults>, protected Tables {
- protected:
+struct SensorOnLine : Tables {
   struct Outcome {
     int came = 0;  ///< Values in sound replies.
     /// Of each channel, by the number of the sample since the start.
     std::vector<std::map<std::int64_t, float>> shown;
   };
 
-  Outcome Run(int seed, std::span<const int> base_registers) {
-    constexpr double kStartS = 100;
+  Outcome Observe(Faults faults, int seed, std::span<const int> base_registers) {
     const Time start = clock.Now();
     const BoardExchange line =
-        SerialExchange(std::make_shared<FaultyLine>(clock, GetParam(), seed), LineWord{57'600}, clock);
-    Sensor& sensor = sensors.BeginWalk({0, 2});
+        SerialExchange(std::make_shared<FaultyLine>(clock, faults, seed), LineWord{57'600}, clock);
     std::vector<SampleTimeline> timelines;
-    for (const int base : base_registers) {
-      formats::ChannelStructure image;
-      image.rate_hz = base == 0 ? kRateHz : kSlowRateHz;
-      sensors.AddChannel(sensor, base, image, start);
-      timelines.emplace_back(image.rate_hz, true);
+    for (int node = 2; node < 2 + faults.sensors; ++node) {
+      Sensor& sensor = sensors.BeginWalk({0, node});
+      for (const int base : base_registers) {
+        formats::ChannelStructure image;
+        image.rate_hz = base == 0 || base == kMarkedRegisters ? kRateHz : kSlowRateHz;
+        sensors.AddChannel(sensor, base, image, start);
+        timelines.emplace_back(image.rate_hz, true);
+      }
     }
     Outcome outcome{0, std::vector<std::map<std::int64_t, float>>(timelines.size())};
     for (Time next_push = start; clock.Now() < start + 60s;) {
@@ -159,24 +178,28 @@ class DisturbedLine : public testing::TestWithParam<Faults>, protected Tables {
   }
 };
 
+class DisturbedLine : public testing::TestWithParam<Faults>, protected SensorOnLine {};
+
 TEST_P(DisturbedLine, ShowsAllSamplesThatCameAndEachWhenItWasMade) {
   for (int seed = 0; seed < 5; ++seed) {
-    Outcome outcome = Run(seed, std::span(kBaseRegisters).first(1));
+    Outcome outcome = Observe(GetParam(), seed, std::span(kBaseRegisters).first(1));
     int misplaced = 0;
-    for (const auto& [number, sample] : outcome.shown.front()) {
-      if (std::isnan(sample)) continue;
-      --outcome.came;
-      misplaced += std::abs(sample - static_cast<float>(number)) > 1;
+    for (const auto& shown : outcome.shown) {
+      for (const auto& [number, sample] : shown) {
+        if (std::isnan(sample)) continue;
+        --outcome.came;
+        misplaced += std::abs(sample - static_cast<float>(number)) > 1;
+      }
     }
     EXPECT_EQ(misplaced, 0) << seed;
-    EXPECT_LT(outcome.came, 60) << "but for those of the last moment; " << seed;
+    EXPECT_LT(outcome.came, 60 * GetParam().sensors) << "but for those of the last moment; " << seed;
   }
 }
 
 TEST_P(DisturbedLine, ShowsNoValueOfAnotherChannelOrTime) {
   int shown = 0;
   for (int seed = 0; seed < 5; ++seed) {
-    const Outcome outcome = Run(seed, std::span(kBaseRegisters).subspan(1));
+    const Outcome outcome = Observe(GetParam(), seed, std::span(kBaseRegisters).subspan(1));
     for (const auto& [samples, sign] : {std::pair(outcome.shown[0], 1), {outcome.shown[1], -1}}) {
       for (const auto& [number, sample] : samples) {
         if (std::isnan(sample)) continue;
@@ -192,6 +215,16 @@ INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                          testing::Values(Faults{100ms}, Faults{500ms}, Faults{8s}, Faults{15s}, Faults{0ms, 2},
                                          Faults{0ms, 0, 5}, Faults{0ms, 0, 0, 5}, Faults{3s, 1, 3, 3},
                                          Faults{0ms, 0, 0, 0, 15s}));
+
+TEST(MarkedChannel, FollowsItsSensorsClockAlone) {
+  const auto outcome = SensorOnLine().Observe({}, 0, std::span(&kMarkedRegisters, 1));
+  int misplaced = 0;
+  for (const auto& [number, sample] : outcome.shown.front()) {
+    misplaced += !(std::abs(static_cast<double>(number) - (sample - kClockBehindS * kRateHz)) <= 1);
+  }
+  EXPECT_EQ(misplaced, 0);
+  EXPECT_GT(std::ssize(outcome.shown.front()), 58 * kRateHz);
+}
 
 TEST(CutLine, KeepsWhatItsSensorKeptInItsPlaces) {
   constexpr char kName[] = "block 2 (2)";
