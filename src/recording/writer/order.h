@@ -15,6 +15,8 @@ struct Channel {
   float rate_hz = 0;
   QString name;
   bool from_program = false;
+  /// By how many seconds its own time is behind the record's: see `MeasureLags`.
+  int lag_s = 0;
 };
 
 std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port);

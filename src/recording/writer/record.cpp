@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "formats/signal_header.h"
+#include "recording/writer/clocks.h"
 
 namespace qelora::writer {
 namespace {
@@ -20,13 +21,12 @@ constexpr int kRoundsBeforeStop = 1000;
 /// A header names the whole second in which the record begins, or the next one when that is so near.
 constexpr double kNextSecondS = 0.1;
 
-formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const Channel& channel, double begin_s) {
+formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const Channel& channel, double start_s) {
   const int index = channel.index;
-  const double start_s = port.StartTimeByClock(index) + begin_s + kNextSecondS;
   return {.name = channel.name,
           .unit = port.Conversion(index),
           .rate_hz = channel.rate_hz,
-          .start = QDateTime::fromSecsSinceEpoch(std::floor(start_s)),
+          .start = QDateTime::fromSecsSinceEpoch(std::floor(start_s + kNextSecondS)),
           .min_level = port.MinLevel(index),
           .max_level = port.MaxLevel(index),
           .sense = port.Sense(index),
@@ -47,12 +47,13 @@ Record::Record(dataport::CDataportCtrl& port, SampleWriter& disk, const QString&
   const std::vector<Channel> present = FindAgain(channels);
   if (present.empty()) return;
 
+  const double start_s = StartTimeByClock(port, present) + span.begin_s;
   QDir().mkpath(folder);
   const std::vector<formats::SignalPair> pairs = formats::FreeSignalPairs(folder, present.size());
   for (std::size_t i = 0; i < present.size(); ++i) {
     tracks_.emplace_back(port, present[i], span, pairs[i]);
     OutputFile(pairs[i].header_path, OutputFile::Mode::kReplace)
-        .Write(formats::FormatSignalHeader(Describe(port, present[i], span.begin_s)));
+        .Write(formats::FormatSignalHeader(Describe(port, present[i], start_s)));
     files_ << pairs[i].header_path << pairs[i].samples_path;
   }
 }
@@ -68,9 +69,24 @@ void Record::Tick(int most_lag_ticks) {
   }
 }
 
+void Record::FollowClocks() {
+  std::vector<Channel> channels;
+  for (const Track& track : tracks_) channels.push_back(track.channel());
+  MeasureLags(port_, channels);
+  for (std::size_t i = 0; i < tracks_.size(); ++i) tracks_[i].SetLag(channels[i].lag_s);
+}
+
+void Record::HandOnLags(std::vector<Channel>& channels) const {
+  for (Channel& channel : channels) {
+    const auto track = std::ranges::find(tracks_, channel.ref, [](const Track& track) { return track.channel().ref; });
+    if (track != tracks_.end()) channel.lag_s = track->channel().lag_s;
+  }
+}
+
 void Record::CatchUp() {
   CopyRounds(kRoundsBeforeStop, false);
   CopyRounds(1, true);
+  WarnOfMissingEnds();
 }
 
 void Record::LogGps(const QString& text) {
@@ -119,11 +135,27 @@ std::vector<Channel> Record::FindAgain(const std::vector<Channel>& channels) con
                                                       [&](int candidate) { return listed[candidate].ref; });
     if (index && listed[*index].rate_hz > 0) {
       present.push_back(listed[*index]);
+      present.back().lag_s = channel.lag_s;
     } else {
       warn_(QString("Канал «%1» недоступен и не записывается в %2.").arg(channel.name, folder_));
     }
   }
   return present;
+}
+
+void Record::WarnOfMissingEnds() const {
+  constexpr double kLeastToldS = 2;  // Clocks are followed to the second.
+  QStringList texts;
+  for (const Track& track : tracks_) {
+    const double missing_s = RecordedSeconds() - track.RecordedSeconds();
+    const double least_told_s = kLeastToldS + dataport::TimeOfSample(2, track.channel().rate_hz);
+    if (track.IsCopying() && missing_s > least_told_s) {
+      texts << QString("«%1» (%2 с)").arg(track.Name()).arg(missing_s, 0, 'f', 1);
+    }
+  }
+  if (texts.isEmpty()) return;
+  warn_(
+      QString("Запись в %1 остановлена раньше, чем поступил конец данных каналов: %2.").arg(folder_, texts.join(", ")));
 }
 
 void Record::WarnOfGaps() const {

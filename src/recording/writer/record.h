@@ -25,7 +25,13 @@ class Record {
   /// come for more than `most_lag_ticks` calls, which stand for `kMostLagSeconds`.
   void Tick(int most_lag_ticks);
 
-  /// Copies all that the server has by now, before a stop.
+  /// In a long record or series the modules' clocks drift apart. Lets each file end where its channel's clock is now.
+  void FollowClocks();
+
+  /// Lets the next record of a series begin where the files of this one end.
+  void HandOnLags(std::vector<Channel>& channels) const;
+
+  /// Copies all that the server has by now, before a stop, and tells what is missing at the end.
   void CatchUp();
 
   /// Appends NMEA text. A failure is only a warning: the samples matter more.
@@ -49,6 +55,7 @@ class Record {
   std::vector<Channel> FindAgain(const std::vector<Channel>& channels) const;
   /// Tells where data are missing, and of which channels: once for each pause, which all of them share.
   void WarnOfGaps() const;
+  void WarnOfMissingEnds() const;
   /// Round after round, so that no channel is overwritten while another catches up.
   void CopyRounds(int most_rounds, bool take_parts);
   bool CopyBlock(Track& track, bool take_part);

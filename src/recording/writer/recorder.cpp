@@ -11,6 +11,7 @@
 #include "formats/folder_list.h"
 #include "platform/folders.h"
 #include "platform/thread_priority.h"
+#include "recording/writer/clocks.h"
 #include "recording/writer/disk_space.h"
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
@@ -24,6 +25,8 @@ using pathctl::CPathctlCtrl;
 constexpr std::chrono::milliseconds kTick{30};
 constexpr int kMostLagTicks = kMostLagSeconds / std::chrono::duration<double>(kTick).count();
 constexpr int kMostGpsCharacters = 3000;
+/// Two modules' clocks drift apart by a second in no less.
+constexpr double kSoonestDriftS = 3600;
 
 /// What a record needs at once, before the cleaner's thread has had its turn.
 constexpr double kHeadStartSeconds = 3;
@@ -164,27 +167,24 @@ void Recorder::RunCommands() {
 }
 
 double Recorder::PresentTime() const {
-  std::optional<double> present_s;
-  for (const Channel& channel : order_.channels) {
-    // Only inputs: a program's channel may be anywhere in time, an echo runs ahead, and what is gone has stopped.
-    if (port_.Ref(channel.index) != channel.ref || channel.from_program) continue;
-    if (port_.PointAllInfo().ChanEntry[channel.index].Kind != server::ChannelKind::kAdc) continue;
-    present_s = std::max(present_s.value_or(0), port_.CurrentTime(channel.index));
-  }
-  return present_s.value_or(port_.WorkingTime());
+  return writer::PresentTime(port_, order_.channels);
 }
 
-double Recorder::BeginBefore(double press_s) const {
+double Recorder::BeginBefore(double press_s) {
+  MeasureLags(port_, order_.channels);
+  next_clock_look_s_ = press_s + kSoonestDriftS;
   // The whole second of channel time that falls into the same second of the clock, which the header will name.
   const double zero_s = port_.StartTimeByClock();
   double second_s = std::floor(zero_s + press_s) - std::floor(zero_s);
+  double earliest_s = 0;
   // The ring of a fast channel may be too short to reach back to the whole second.
   for (const Channel& channel : order_.channels) {
     if (!(channel.rate_hz > 0) || channel.from_program) continue;
+    earliest_s = std::max<double>(earliest_s, channel.lag_s);
     const double half_ring_s = 0.5 * port_.BufferSize() / channel.rate_hz;
-    second_s = std::max(second_s, std::ceil(port_.CurrentTime(channel.index) - half_ring_s));
+    second_s = std::max(second_s, std::ceil(port_.CurrentTime(channel.index) + channel.lag_s - half_ring_s));
   }
-  return std::max(0.0, second_s - order_.preamble_s);
+  return std::max(earliest_s, second_s - order_.preamble_s);
 }
 
 void Recorder::Begin(const QString& folder, double begin_s) {
@@ -247,8 +247,12 @@ void Recorder::ForgetDeletedRecord(const QString& folder) {
 }
 
 void Recorder::Tick() {
-  for (Record& record : records_) record.Tick(kMostLagTicks);
   Record& running = records_.back();
+  if (const double present_s = PresentTime(); present_s > next_clock_look_s_) {
+    running.FollowClocks();
+    next_clock_look_s_ = present_s + 1;
+  }
+  for (Record& record : records_) record.Tick(kMostLagTicks);
   running.LogGps(port_.GetDataGPS(kMostGpsCharacters));
   ReportProgress(running);
 
@@ -282,6 +286,8 @@ bool Recorder::IsSuccessorDue(const Record& record) const {
 
 double Recorder::SuccessorBegin(const Record& record) {
   if (!record.HasCompleteTrack()) return BeginBefore(PresentTime());
+  MeasureLags(port_, order_.channels);
+  record.HandOnLags(order_.channels);
   const auto [begin_s, end_s] = record.Span();
   // A series whose overlap is a whole record would never advance.
   return end_s - order_.preamble_s > begin_s ? end_s - order_.preamble_s : end_s;

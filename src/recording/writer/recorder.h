@@ -75,7 +75,7 @@ class Recorder : public QObject, private frame::CCustomQelThread {
 
   /// The channel time that the order's channels have reached.
   double PresentTime() const;
-  double BeginBefore(double press_s) const;
+  double BeginBefore(double press_s);
   void Begin(const QString& folder, double begin_s);
   void BeginNow();
   void MakeRoom(const QString& folder);
@@ -105,6 +105,7 @@ class Recorder : public QObject, private frame::CCustomQelThread {
   std::list<Record> records_;
   QString last_folder_;
   bool suspended_ = false;
+  double next_clock_look_s_ = 0;
   std::pair<int, int> shown_progress_;
 
   RecordOrder age_order_{pathctl::ConfigPath("writer_records.cfg")};

@@ -14,9 +14,10 @@ using dataport::SampleAtTime;
 Track::Track(dataport::CDataportCtrl& port, const Channel& channel, TimeSpan span, const formats::SignalPair& files)
     : channel_(channel),
       cursor_(port, channel.index, channel.ref),
-      first_(SampleAtTime(span.begin_s, channel.rate_hz)),
+      end_s_(span.end_s),
+      first_(SampleAtTime(span.begin_s - channel.lag_s, channel.rate_hz)),
       next_(first_),
-      end_(SampleAtTime(span.end_s, channel.rate_hz)),
+      end_(EndWithLag(channel.lag_s)),
       block_samples_(std::max<std::int64_t>(1, SampleAtTime(BlockSeconds(channel.rate_hz), channel.rate_hz))),
       file_(std::make_shared<OutputFile>(files.samples_path, OutputFile::Mode::kNew)),
       open_file_(file_) {
@@ -42,6 +43,12 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::sp
   next_ += count;
   if (IsComplete()) Close();
   return true;
+}
+
+void Track::SetLag(int lag_s) {
+  if (!IsCopying() || EndWithLag(lag_s) <= next_) return;
+  channel_.lag_s = lag_s;
+  end_ = EndWithLag(lag_s);
 }
 
 int Track::CountLag(dataport::CDataportCtrl& port) {

@@ -13,7 +13,7 @@
 
 namespace qelora::writer {
 
-/// The stretch of the server's time that a record holds.
+/// The stretch of time that a record holds, by the clock of its leading input.
 struct TimeSpan {
   double begin_s = 0;
   double end_s = 0;
@@ -42,6 +42,9 @@ class Track {
   bool CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
                  const std::function<void()>& before_loss);
 
+  /// Moves the file's end with the channel's clock, unless that has been passed.
+  void SetLag(int lag_s);
+
   /// Ends a tick, and returns for how many in a row the channel has stood still.
   int CountLag(dataport::CDataportCtrl& port);
 
@@ -59,10 +62,12 @@ class Track {
   const QString& Name() const { return channel_.name; }
 
  private:
+  std::int64_t EndWithLag(int lag_s) const { return dataport::SampleAtTime(end_s_ - lag_s, channel_.rate_hz); }
   void NoteGaps(std::span<const float> block);
 
   Channel channel_;
   dataport::ChannelCursor cursor_;
+  double end_s_;
   std::int64_t first_;
   std::int64_t next_;
   std::int64_t end_;

@@ -102,6 +102,46 @@ TEST(Writer, NamesAStartByTheComputersClockHoweverFarAModulesOwnHasStrayed) {
   }
 }
 
+TEST(Writer, AStoppedRecordHoldsAllChannelsHoweverFarApartTheirClocksAre) {
+  const test::Rig rig(kRamp);
+  test::Client client;
+  client.WaitSeconds(0, 0.5);
+  const auto state = server::SharedState::Open();
+  auto& time_zero_s = state->ledger().time_zero_uptime_s;
+  time_zero_s = time_zero_s - 300;  // The module's clock has lost so much.
+  constexpr int kRateHz = 100;
+  test::Publisher punctual("punctual", kRateHz);
+  auto published = static_cast<std::int64_t>(client.WorkingTime() * kRateHz);
+  punctual.Skip(published);
+  const auto publish = [&] {
+    const auto count = static_cast<std::int64_t>(client.WorkingTime() * kRateHz) - published;
+    if (count > 0) punctual.Append(std::vector<float>(count, 1));
+    published += count;
+    return true;
+  };
+  ASSERT_TRUE(WaitFor([&] { return publish() && client.StartTimeByClock(0) - client.StartTimeByClock() > 250; }));
+
+  test::HostedProgram writer("writer");
+  const auto send = [&](Command command, double value = 0) { writer.SetParam(static_cast<int>(command), value); };
+  send(Command::kPreamble, 0);
+  send(Command::kDuration, 1000);
+  send(Command::kChannel, client.WaitForChannel("punctual") + 1);
+  send(Command::kStart);
+  QString folder;
+  ASSERT_TRUE(WaitFor([&] {
+    publish();
+    folder = CPathctlCtrl::Pathctl(pathctl::kDirSignal);
+    return SampleCount(folder + "sig0001.ana") >= 75'000;
+  }));
+  send(Command::kStop);
+  WaitForRecords(1);
+  const std::vector<float> samples = Samples(folder + "sig0002.ana");
+  EXPECT_NEAR(static_cast<double>(samples.size()) / kRateHz, SampleCount(folder + "sig0001.ana") / 25'000.0, 1);
+  EXPECT_LT(std::ranges::count_if(samples, [](float sample) { return std::isnan(sample); }), kRateHz);
+  EXPECT_EQ(formats::SignalHeader::Read(folder + "sig0001.anp")->Start(),
+            formats::SignalHeader::Read(folder + "sig0002.anp")->Start());
+}
+
 TEST(Writer, ThePreambleReachesBackAndAKilledRecordPlays) {
   const test::Rig rig(kRamp);
   test::Client client;

@@ -1,8 +1,10 @@
 #include "recording/writer/record.h"
 
 #include <numeric>
+#include <thread>
 
 #include "formats/signal_header.h"
+#include "recording/writer/clocks.h"
 #include "records.h"
 #include "server/shared/server_info.h"
 #include "server/shared/shared_state.h"
@@ -24,6 +26,7 @@ class Records : public testing::Test {
       const int index = client_.WaitForChannel(name);
       channels.push_back(ReadChannels(client_).at(index));
     }
+    MeasureLags(client_, channels);
     return {client_, disk_, folder_, channels, span, [this](const QString& text) {
               if (warnings_.empty()) bytes_at_first_warning_ = test::ReadFile(folder_ + "sig0001.ana").size();
               warnings_.push_back(text.toStdString());
@@ -121,41 +124,123 @@ TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«silent»")));
 }
 
-TEST_F(Records, ChannelsWhoseClocksHaveStrayedForDaysAreRecordedWithTheirTrueStart) {
-  // As after thirty days, in which the second one has lost 100 ppm.
-  constexpr int kPresentS = 1000;
-  constexpr int kBehindS = 259;
-  constexpr int kRateHz = 100;
-  const auto state = server::SharedState::Open();
-  auto& time_zero_s = state->ledger().time_zero_uptime_s;
-  time_zero_s = time_zero_s - kPresentS + client_.WorkingTime();
-  test::Publisher present("present", kRateHz), behind("behind", kRateHz);
-  present.Skip(kPresentS * kRateHz);
-  behind.Skip((kPresentS - kBehindS) * kRateHz);
-  const auto publish = [&](int count) {
-    Publish(present, "present", 0, count);
-    Publish(behind, "behind", 0, count);
+TEST(Clocks, AModuleThatSamplesRarelyIsNotTakenForALateOne) {
+  const test::Rig rig({{.inputs = {test::Dc(1)}}, {.type = 17, .serial = 7, .rate_hz = 2, .inputs = {test::Dc(1)}}});
+  test::Client client;
+  client.WaitUntil(1, 3);
+  std::vector<Channel> channels = ReadChannels(client);
+  ASSERT_EQ(channels.size(), 2);
+  EXPECT_LT(std::min(channels[0].rate_hz, channels[1].rate_hz), 3);
+  for (int look = 0; look < 60; ++look) {
+    MeasureLags(client, channels);
+    for (const Channel& channel : channels) ASSERT_EQ(channel.lag_s, 0) << channel.rate_hz;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+}
+
+/// Two channels as after thirty days, in which the second one's clock has lost 100 ppm. Each sample is its own number.
+class StrayedRecords : public Records {
+ protected:
+  static constexpr int kPresentS = 1000;
+  static constexpr int kRateHz = 100;
+
+  struct Clocked {
+    explicit Clocked(const QString& name, int behind_s)
+        : publisher(name, kRateHz), behind_s(behind_s), published((kPresentS - behind_s) * kRateHz) {
+      publisher.Skip(published);
+    }
+    void PublishUntil(double now_s) {
+      const int count = static_cast<int>((now_s - behind_s) * kRateHz) - published;
+      if (count <= 0) return;
+      std::vector<float> samples(count);
+      std::iota(samples.begin(), samples.end(), static_cast<float>(published));
+      const double end_s = publisher.Append(samples);
+      EXPECT_TRUE(test::WaitFor([&] { return publisher.CurrentTime(publisher.IdChanVirt(0)) >= end_s; }));
+      published += count;
+    }
+    test::Publisher publisher;
+    int behind_s;
+    int published;
   };
-  publish(10);
-  ASSERT_TRUE(test::WaitFor([&] {
-    return client_.StartTimeByClock(client_.WaitForChannel("behind")) > client_.StartTimeByClock() + kBehindS - 2;
-  }));
-  Record record = Make({"present", "behind"}, {kPresentS, kPresentS + 1});
+
+  void SetUp() override {
+    auto& time_zero_s = state_->ledger().time_zero_uptime_s;
+    time_zero_s = time_zero_s - kPresentS + client_.WorkingTime();
+    present_.emplace("present", 0);
+    behind_.emplace("behind", 259);
+    WaitForStray();
+  }
+
+  double Publish() {
+    const double now_s = client_.WorkingTime();
+    for (Clocked* channel : {&*present_, &*behind_}) channel->PublishUntil(now_s);
+    return now_s;
+  }
+  void WaitForStray() {
+    ASSERT_TRUE(test::WaitFor([&] {
+      Publish();
+      const int index = client_.WaitForChannel("behind");
+      return std::lround(client_.StartTimeByClock(index) - client_.StartTimeByClock()) == behind_->behind_s;
+    }));
+  }
+  /// Samples of the second channel, as the first numbers them.
+  std::vector<float> SamplesBehind(const QString& file) const {
+    std::vector<float> samples = Samples(file);
+    for (float& sample : samples) sample += static_cast<float>(behind_->behind_s * kRateHz);
+    return samples;
+  }
+
+  const std::unique_ptr<server::SharedState> state_ = server::SharedState::Open();
+  std::optional<Clocked> present_, behind_;
+};
+
+TEST_F(StrayedRecords, AllFilesHoldTheSameStretchOfRealTimeHoweverTheRecordEnds) {
+  const double begin_s = std::floor(Publish());
   const QDateTime now = QDateTime::currentDateTime();
-  for (int tick = 0; tick < 10; ++tick) {
-    publish(10);
-    record.Tick(3);
+  Record whole = Make({"present", "behind"}, {begin_s, begin_s + 1});
+  Record stopped = Make({"present", "behind"}, {begin_s, begin_s + 1000});
+  while (Publish() < begin_s + 1.5) {
+    whole.Tick(1000);
+    stopped.Tick(1000);
   }
-  EXPECT_TRUE(record.IsOpen()) << "the slower one goes on";
-  Publish(behind, "behind", 0, kBehindS * kRateHz);
-  record.Tick(3);
+  whole.Tick(1000);
+  stopped.CatchUp();
   disk_.Finish();
-  EXPECT_FALSE(record.IsOpen());
-  for (const auto& [number, late_s] : {std::pair(1, 0), {2, kBehindS}}) {
-    const QString pair = QString("%1sig%2.").arg(folder_).arg(number, 4, 10, QChar('0'));
-    EXPECT_EQ(SampleCount(pair + "ana"), kRateHz);
-    EXPECT_NEAR(now.secsTo(formats::SignalHeader::Read(pair + "anp").value().Start().value()), late_s, 1.01);
+  EXPECT_FALSE(whole.IsOpen());
+  EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), kRateHz);
+  EXPECT_GE(SampleCount(folder_ + "sig0003.ana"), 1.4 * kRateHz);
+  for (const auto& [first, second] : {std::pair("sig0001.", "sig0002."), {"sig0003.", "sig0004."}}) {
+    EXPECT_EQ(SamplesBehind(folder_ + second + "ana"), Samples(folder_ + first + "ana"));
+    for (const char* pair : {first, second}) {
+      EXPECT_NEAR(now.secsTo(formats::SignalHeader::Read(folder_ + pair + "anp").value().Start().value()), 0, 1.01);
+    }
   }
+  EXPECT_THAT(warnings_, testing::IsEmpty());
+
+  present_->PublishUntil(client_.WorkingTime() + 3);
+  stopped.CatchUp();
+  EXPECT_THAT(warnings_, ElementsAre(testing::AllOf(HasSubstr("«behind» (3."), testing::Not(HasSubstr("«present»")))));
+}
+
+TEST_F(StrayedRecords, ASeriesFollowsTheClocksAndItsFilesJoin) {
+  const double begin_s = std::floor(Publish());
+  Record record = Make({"present", "behind"}, {begin_s, begin_s + 6});
+  behind_->behind_s += 2;
+  WaitForStray();
+  record.FollowClocks();
+  while (Publish() < begin_s + 6.1) record.Tick(1000);
+  record.Tick(1000);
+  std::vector<Channel> channels = ReadChannels(client_);
+  std::erase_if(channels, [](const Channel& channel) { return !channel.from_program; });
+  record.HandOnLags(channels);
+  Record next(client_, disk_, folder_, channels, {begin_s + 6, begin_s + 7}, [](const QString&) {});
+  while (Publish() < begin_s + 7.1) next.Tick(1000);
+  next.Tick(1000);
+  disk_.Finish();
+  EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 6 * kRateHz);
+  EXPECT_EQ(SampleCount(folder_ + "sig0002.ana"), 4 * kRateHz);
+  EXPECT_EQ(SamplesBehind(folder_ + "sig0004.ana"), Samples(folder_ + "sig0003.ana"));
+  EXPECT_EQ(Samples(folder_ + "sig0002.ana").back() + 1, Samples(folder_ + "sig0004.ana").front());
 }
 
 TEST_F(Records, AChannelThatSamplesRarelyIsNotTakenForASilentOne) {
