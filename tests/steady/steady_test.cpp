@@ -164,7 +164,13 @@ TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
   // All these channels are listed before those that are measured.
   AddTwin(kPublished + input);
   AddTwin(input);
-  Plug({first_, second_, {.type = 12, .inputs = {Dc(0.1), Dc(0.2)}}});
+  const RigModule third{.type = 12, .inputs = {Dc(0.1), Dc(0.2)}};
+  Plug({first_, second_, third});
+  ExpectToGoOn();
+
+  rig_.Rewrite({second_, third});
+  EXPECT_TRUE(LookUntil([&] { return live.watch().IsMissing(); })) << qPrintable(live.watch().Summary());
+  rig_.Rewrite({first_, second_, third});
   ExpectToGoOn();
 
   twins_.clear();

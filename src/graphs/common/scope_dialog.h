@@ -66,7 +66,7 @@ class ScopeDialog : public frame::Instrument<Settings> {
 
   /// For `OnApplyParameters`: makes the sweep on screen one of these channels, and returns its time base. While the
   /// display is stopped, the sweep stays as it was taken, whatever is chosen, and only another rate replaces it. A
-  /// trace of another channel, rate or length begins as a gap.
+  /// trace of another channel, rate or length begins as a gap, and that of one without a signal becomes one.
   const TimeBase& ShapeSweep(const TimeBase& base, std::span<const int> channels) {
     if (!is_stopped_ || sweep_.rate_hz != base.rate_hz) base_ = base;
     if (sweep_.rate_hz != base_.rate_hz || sweep_.Length() != base_.length) sweep_.traces.clear();
@@ -75,7 +75,8 @@ class ScopeDialog : public frame::Instrument<Settings> {
     sweep_.traces.resize(channels.size());
     for (std::size_t i = 0; i < channels.size(); ++i) {
       const frame::ChannelInfo& channel = this->channels()[channels[i]];
-      if (i < kept && (is_stopped_ || sweep_.traces[i].channel.id == channel.id)) continue;
+      const bool goes_on = i < kept && sweep_.traces[i].channel.id == channel.id && channel.HasSignal();
+      if (goes_on || (i < kept && is_stopped_)) continue;
       sweep_.traces[i] = {channel, QList<float>(base_.length, NAN)};
     }
     return base_;
@@ -85,6 +86,7 @@ class ScopeDialog : public frame::Instrument<Settings> {
   void KeepTrace(int place, int channel, QList<float> samples) {
     Trace& trace = sweep_.traces[place];
     trace.channel = this->channels()[channel];
+    if (!trace.channel.HasSignal()) samples.clear();  // They were read before it went away.
     if (const qsizetype missing = trace.samples.size() - samples.size(); missing > 0) {
       samples.append(QList<float>(missing, NAN));
     } else if (missing < 0) {

@@ -110,6 +110,7 @@ void MainDialog::CollectSettings(Settings& settings) {
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
   const graphs::TimeBase base = TimeBaseOf(settings(), channels());
+  if (!HasSignals() && !IsStopped()) sweep_.traces.clear();
   ShowTimeBase(RateEntries(channels()[settings().channels[0]].rate_hz));
   plot_->SetTimeBase(ShapeSweep(base, settings().channels), is_whole_block || IsApplyingInterval());
   plot_->ShowSweep(sweep_);
@@ -137,15 +138,26 @@ void MainDialog::ShowView(int view) {
   plot_->SetComment(kTitleLine, windowTitle());
 }
 
-void MainDialog::StartReading(const graphs::TimeBase& base, SettingsSource source) {
-  // The others are only recorded.
+std::vector<bool> MainDialog::UnseenAxes() const {
   const xychart::Plane& plane = xychart::kPlanes[settings().view];
   std::vector<bool> is_unseen;
   for (const xychart::AxisId axis : {xychart::kX, xychart::kY, xychart::kZ}) {
     is_unseen.push_back(plane.horizontal != axis && plane.vertical != axis && plane.depth != axis);
   }
+  return is_unseen;
+}
+
+bool MainDialog::HasSignals() const {
+  const std::vector<bool> is_unseen = UnseenAxes();
+  for (int axis = 0; axis < kAxes; ++axis) {
+    if (!is_unseen[axis] && !channels()[settings().channels[axis]].HasSignal()) return false;
+  }
+  return true;
+}
+
+void MainDialog::StartReading(const graphs::TimeBase& base, SettingsSource source) {
   const frame::ReadPlan plan{.channels = {std::begin(settings().channels), std::end(settings().channels)},
-                             .optional = is_unseen,
+                             .optional = UnseenAxes(),
                              .step_s = graphs::UpdatePeriod(settings().update_index),
                              .length = base.length,
                              .decade = settings().decade,
@@ -167,7 +179,7 @@ void MainDialog::OnServerModify(int reason) {
 
 void MainDialog::ShowBlock(const frame::Block& block) {
   if (plot_->View() != view_->currentIndex() && !view_->view()->isVisible()) ShowView(plot_->View());
-  if (IsStopped()) return;
+  if (IsStopped() || !HasSignals()) return;
   // The first sweeps may hold time from before the server's start.
   const bool fits_ranges = fits_first_sweep_ && block.end >= block.shape.length;
   for (int axis = 0; axis < kAxes; ++axis) {

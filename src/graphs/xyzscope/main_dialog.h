@@ -26,6 +26,10 @@ class MainDialog : public graphs::ScopeDialog<Settings> {
   QWidget* NewColumn();
   void ChooseChannel(int axis, int channel);
   void ShowView(int view);
+  /// By axis, whether the view leaves it out: that channel is only recorded.
+  std::vector<bool> UnseenAxes() const;
+  /// Of all channels in the view. Without one of them there is no sweep.
+  bool HasSignals() const;
   void StartReading(const graphs::TimeBase& base, frame::SettingsSource source);
   void ShowBlock(const frame::Block& block);
   void CreateMissingSettingsFile();
