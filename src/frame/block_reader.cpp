@@ -145,7 +145,8 @@ bool CThreadDataport::Poll() {
     if (!MarkInUse(cursor.index())) return false;
   }
   if (absence_.Note(IsAnyAway())) SyncTime();
-  if (absence_.IsCertain()) return true;
+  const auto is_own = [this](const dataport::ChannelCursor& cursor) { return port().IsOwn(cursor.index()); };
+  if (absence_.IsCertain() || std::ranges::any_of(cursors_, is_own)) return true;
 
   double now_s = std::numeric_limits<double>::max();
   const int lead = cursors_.front().index();

@@ -161,6 +161,14 @@ TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
   generator.WriteLine("quit");
   ExpectToGoOn();
 
+  // The publisher is started again. Programs that publish nothing themselves turn to an input meanwhile, and name it.
+  if (!row.published.empty()) {
+    publishers_.clear();
+    EXPECT_TRUE(LookUntil([&] { return published.watch().IsMissing(); })) << qPrintable(published.watch().Summary());
+    for (const auto& [code, name] : row.inputs) Publish(FindSignal(name));
+    ExpectToGoOn();
+  }
+
   // All these channels are listed before those that are measured.
   AddTwin(kPublished + input);
   AddTwin(input);
