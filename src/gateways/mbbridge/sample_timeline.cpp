@@ -122,7 +122,10 @@ void SampleTimeline::TakeValue(double asked_s, float value) {
 
 void SampleTimeline::TakeBlock(double asked_s, bool is_rest, std::span<const float> samples) {
   const double pause_s = asked_s - std::exchange(last_read_s_, asked_s);
-  if (is_rest && std::exchange(runs_over_, false)) anchor_s_.reset();  // Only now is it certain again.
+  if (is_rest && std::exchange(runs_over_, false)) {  // Only now is it certain again.
+    EndPiece();
+    anchor_s_.reset();
+  }
   const bool is_after_pause = !anchor_s_ || pause_s > kLongestPauseS + 4 / rate_hz_;
   if (!waiting_ && is_after_pause) waiting_.emplace();
   if (waiting_) waiting_->is_after_pause |= is_after_pause;
@@ -168,7 +171,7 @@ void SampleTimeline::WatchBacklog(double asked_s, double pause_s, bool is_rest, 
 void SampleTimeline::TakeKnownLoss(std::size_t samples) {
   if (!waiting_ || waiting_->lost_replies == 0) return;
   waiting_->samples.insert(waiting_->samples.end(), samples, kMissing);
-  if (--waiting_->lost_replies != 0 || waiting_->is_after_pause) return;
+  if (--waiting_->lost_replies != 0 || waiting_->is_after_pause || !anchor_s_) return;
   const Waiting waiting = std::move(*waiting_);
   waiting_.reset();
   Append(waiting.samples);

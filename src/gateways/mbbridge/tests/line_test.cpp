@@ -216,6 +216,24 @@ INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                                          Faults{0ms, 0, 5}, Faults{0ms, 0, 0, 5}, Faults{3s, 1, 3, 3},
                                          Faults{0ms, 0, 0, 0, 15s}));
 
+TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
+  const Time asked = Time() + 100s;
+  SampleRing ring(kRateHz);
+  SampleTimeline timeline(kRateHz, true);
+  SampleBatch batch;
+  ring.NoteLostReply(asked);
+  ring.NoteTakenSamples(5);
+  ring.Take(batch);
+  EXPECT_TRUE(timeline.Place(batch, {0, kStartS, asked}).empty());
+  EXPECT_FALSE(ring.Append(std::array{1.0f, 2.0f}, SampleRead::Kind::kRest, asked + 1s));
+  ring.Take(batch);
+  timeline.Place(batch, {0, kStartS + 1, asked + 1s});
+  ring.Take(batch);
+  const auto pieces = timeline.Place(batch, {0, kStartS + 2, asked + 2s});
+  ASSERT_EQ(pieces.size(), 1u);
+  EXPECT_NEAR(pieces.front().end_s, kStartS + 1, 1e-6);
+}
+
 TEST(MarkedChannel, FollowsItsSensorsClockAlone) {
   const auto outcome = SensorOnLine().Observe({}, 0, std::span(&kMarkedRegisters, 1));
   int misplaced = 0;
