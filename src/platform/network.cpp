@@ -80,6 +80,16 @@ QString ToString(in_addr address) {
   return QString::fromLatin1(::inet_ntop(AF_INET, &address, text, sizeof text));
 }
 
+std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupants) {
+  const auto count = [&](in_addr_t host) { return std::ranges::count(occupants, host, &Occupant::host); };
+  const auto claim = [&](const Occupant& occupant) {
+    return std::tuple(occupant.host == INADDR_ANY, count(occupant.host), -occupant.arrival);
+  };
+  const auto found = std::ranges::max_element(occupants, {}, claim);
+  if (found->host != INADDR_ANY && count(found->host) < count(newcomer) + 2) return std::nullopt;
+  return static_cast<int>(found - occupants.begin());
+}
+
 TcpSocket::TcpSocket(FileDescriptor socket, sockaddr_in peer) : StreamSocket(std::move(socket)), peer_(peer) {
   SetOption(socket_, IPPROTO_TCP, TCP_NODELAY, 1);
   SetOption(socket_, SOL_SOCKET, SO_KEEPALIVE, 1);

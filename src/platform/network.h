@@ -34,6 +34,16 @@ std::optional<in_addr> ResolveHost(const QString& host);
 
 QString ToString(in_addr address);
 
+/// Who holds one of a server's places.
+struct Occupant {
+  in_addr_t host = INADDR_ANY;  ///< That is nobody.
+  int arrival = 0;              ///< Later ones have higher numbers.
+};
+
+/// The place for a newcomer: a free one, or the oldest of a computer that keeps at least two more than the newcomer's
+/// has. So no computer alone can lock the others out.
+std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupants);
+
 /// A failure as Windows Sockets numbers and names it, which is how the programs' messages show it.
 struct SocketError {
   int number;        ///< such as 10061

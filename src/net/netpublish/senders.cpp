@@ -27,16 +27,6 @@ QString WaitingText(int slot) {
 
 }  // namespace
 
-std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupants) {
-  const auto count = [&](in_addr_t host) { return std::ranges::count(occupants, host, &Occupant::host); };
-  const auto claim = [&](const Occupant& occupant) {
-    return std::tuple(occupant.host == INADDR_ANY, count(occupant.host), -occupant.arrival);
-  };
-  const auto found = std::ranges::max_element(occupants, {}, claim);
-  if (found->host != INADDR_ANY && count(found->host) < count(newcomer) + 2) return std::nullopt;
-  return static_cast<int>(found - occupants.begin());
-}
-
 Senders::~Senders() {
   door_ = {};
   for (Slot& slot : slots_) slot.thread.request_stop();
@@ -65,11 +55,11 @@ void Senders::Accept(const std::stop_token& stop) {
 }
 
 void Senders::Admit(platform::TcpSocket socket) {
-  std::array<Occupant, kSlots> occupants;
+  std::array<platform::Occupant, kSlots> occupants;
   std::ranges::transform(slots_, occupants.begin(),
-                         [](const Slot& slot) { return slot.IsFree() ? Occupant() : slot.occupant; });
+                         [](const Slot& slot) { return slot.IsFree() ? platform::Occupant() : slot.occupant; });
   const in_addr peer = socket.PeerAddress();
-  const std::optional<int> place = SlotFor(peer.s_addr, occupants);
+  const std::optional<int> place = platform::SlotFor(peer.s_addr, occupants);
   if (!place) return context_.WriteLog("Нет места для приемника " + platform::ToString(peer), kDetails);
 
   Slot& slot = slots_[*place];

@@ -13,15 +13,6 @@ namespace qelora::netpublish {
 
 inline constexpr int kSlots = 10;
 
-struct Occupant {
-  in_addr_t host = INADDR_ANY;  ///< That is nobody.
-  int arrival = 0;              ///< Counts the receivers.
-};
-
-/// The slot for a new receiver: a free one, or the oldest of a computer that keeps at least two more than the
-/// newcomer's has. So no computer alone can lock the others out.
-std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupants);
-
 /// The listening socket and its ten slots, each a thread while it serves a receiver. Its end drops all connections at
 /// once, whatever the receivers do.
 class Senders {
@@ -34,7 +25,7 @@ class Senders {
 
  private:
   struct Slot {
-    Occupant occupant;
+    platform::Occupant occupant;
     std::atomic<bool> is_done = false;
     std::jthread thread;
 

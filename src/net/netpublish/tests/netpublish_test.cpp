@@ -40,6 +40,7 @@ TEST(Settings, AShortBlockIsFilledUpAndItsDescriptionKeptWithinItsField) {
 }
 
 TEST(Slots, AComputerWithManyConnectionsGivesWayToOneWithFewer) {
+  using platform::Occupant, platform::SlotFor;
   const struct {
     std::vector<Occupant> occupants;
     std::optional<int> slot;
