@@ -365,8 +365,8 @@ TEST_F(Ua, SilentChannelsAndSessionsEndByTheirTimeOuts) {
   test::FakeClock clock;
   ua::AddressSpace space({}, clock);
   ua::Services services(space, clock, {});
-  const auto mute = std::make_shared<ua::Channel>(1, clock, [](const QByteArray&) {});
-  const auto open = std::make_shared<ua::Channel>(2, clock, [](const QByteArray&) {});
+  const auto mute = std::make_shared<ua::Channel>(1, INADDR_LOOPBACK, clock, [](const QByteArray&) {});
+  const auto open = std::make_shared<ua::Channel>(2, INADDR_LOOPBACK, clock, [](const QByteArray&) {});
   services.Receive(open, recording.Opening() + Recording::Message(2, 1, recording.BodyOf(ua::Service::kCreateSession)));
   const auto after = [&](std::chrono::seconds time) {
     clock.Advance(time);
@@ -379,6 +379,25 @@ TEST_F(Ua, SilentChannelsAndSessionsEndByTheirTimeOuts) {
   EXPECT_EQ(after(2s), std::tuple(true, false, false));
   EXPECT_EQ(after(480s), std::tuple(true, true, false));
   EXPECT_EQ(after(30s), std::tuple(true, true, true));
+}
+
+TEST_F(Ua, AComputerThatHoldsAllSessionsGivesWayToAnother) {
+  UaClient client(model_.Port());
+  const Recording recording(client);
+  ua::AddressSpace space({}, platform::SystemClock());
+  ua::Services services(space, platform::SystemClock(), {});
+  std::vector<std::shared_ptr<ua::Channel>> channels;
+  const auto connect = [&](std::uint32_t id, in_addr_t host) {
+    channels.push_back(std::make_shared<ua::Channel>(id, host, platform::SystemClock(), [](const QByteArray&) {}));
+    services.Receive(channels.back(),
+                     recording.Opening() + Recording::Message(id, 1, recording.BodyOf(ua::Service::kCreateSession)));
+    return services.HasSessionOn(id);
+  };
+  for (int id = 1; id <= ua::kMostSessions; ++id) ASSERT_TRUE(connect(id, 7)) << id;
+  EXPECT_FALSE(connect(100, 7));
+  EXPECT_TRUE(connect(101, 8));
+  EXPECT_FALSE(services.HasSessionOn(1)) << "the oldest";
+  EXPECT_TRUE(services.HasSessionOn(2));
 }
 
 TEST(Decoder, RefusesLengthsBeyondItsBytesAndDeepNesting) {

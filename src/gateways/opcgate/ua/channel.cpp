@@ -39,8 +39,10 @@ void Require(bool condition, Status status) {
 
 }  // namespace
 
-Channel::Channel(std::uint32_t id, const platform::Clock& clock, std::function<void(const QByteArray&)> send)
+Channel::Channel(std::uint32_t id, in_addr_t host, const platform::Clock& clock,
+                 std::function<void(const QByteArray&)> send)
     : id_(id),
+      host_(host),
       clock_(clock),
       send_(std::move(send)),
       deadline_(clock.Now() + kTimeToOpen),

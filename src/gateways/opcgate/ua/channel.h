@@ -5,6 +5,7 @@
 
 #include "gateways/opcgate/ua/encoding.h"
 #include "platform/clock.h"
+#include "platform/network.h"
 
 namespace qelora::ua {
 
@@ -19,9 +20,11 @@ class Channel {
     QByteArray body;
   };
 
-  Channel(std::uint32_t id, const platform::Clock& clock, std::function<void(const QByteArray&)> send);
+  Channel(std::uint32_t id, in_addr_t host, const platform::Clock& clock, std::function<void(const QByteArray&)> send);
 
   std::uint32_t id() const { return id_; }
+  /// Who holds a place on it. The older a channel, the lower its number.
+  platform::Occupant Holder() const { return {host_, static_cast<int>(id_)}; }
 
   void Receive(const QByteArray& bytes) { received_ += bytes; }
   /// The next whole request among what was received. Throws `ProtocolError`.
@@ -50,6 +53,7 @@ class Channel {
   void SendChunk(QByteArrayView type_and_part, const Encoder& rest);
 
   const std::uint32_t id_;
+  const in_addr_t host_;  ///< The client's computer.
   const platform::Clock& clock_;
   const std::function<void(const QByteArray&)> send_;
 

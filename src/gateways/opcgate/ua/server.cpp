@@ -47,8 +47,9 @@ class Listener : public QTcpServer {
       socket->write(bytes);
       if (socket->bytesToWrite() > kMostUnsentBytes) socket->abort();
     };
-    const auto channel = std::make_shared<Channel>(++last_channel_id_, platform::SystemClock(), send);
-    if (std::ssize(channels_) >= kMostConnections) OldestWithoutSessionOr(channel)->Fail(Status::kBadTcpServerTooBusy);
+    const auto channel = std::make_shared<Channel>(++last_channel_id_, htonl(socket->peerAddress().toIPv4Address()),
+                                                   platform::SystemClock(), send);
+    if (std::ssize(channels_) >= kMostConnections) WhoGivesWayTo(channel)->Fail(Status::kBadTcpServerTooBusy);
     channels_[socket] = channel;
     socket->setReadBufferSize(kBytesOfATurn);
     socket->setSocketOption(QAbstractSocket::LowDelayOption, 1);
@@ -64,12 +65,20 @@ class Listener : public QTcpServer {
     if (!ticks_.isActive()) ticks_.start();
   }
 
-  /// A client that comes back after an outage leaves such a connection behind, which may last for an hour.
-  std::shared_ptr<Channel> OldestWithoutSessionOr(std::shared_ptr<Channel> oldest) const {
+  /// The oldest connection without a session: a client that comes back after an outage leaves one behind, which may
+  /// last for an hour. Where all have one, a client with many, or else the newcomer.
+  std::shared_ptr<Channel> WhoGivesWayTo(const std::shared_ptr<Channel>& newcomer) const {
+    std::shared_ptr<Channel> oldest = newcomer;
+    std::vector<std::shared_ptr<Channel>> channels;
+    std::vector<platform::Occupant> holders;
     for (const auto& [socket, channel] : channels_) {
       if (channel->id() < oldest->id() && !services_.HasSessionOn(channel->id())) oldest = channel;
+      channels.push_back(channel);
+      holders.push_back(channel->Holder());
     }
-    return oldest;
+    if (oldest != newcomer) return oldest;
+    const std::optional<int> place = platform::SlotFor(newcomer->Holder().host, holders);
+    return place ? channels[*place] : newcomer;
   }
 
   void Tick() {

@@ -126,7 +126,7 @@ void Services::CreateSession(const std::shared_ptr<Channel>& channel, Decoder& i
   const auto wanted_ms = in.Read<double>();
   const double timeout_ms =
       wanted_ms > kShortestSessionMs ? std::min(wanted_ms, kLongestSessionMs) : kShortestSessionMs;
-  if (std::ssize(sessions_) >= kMostSessions) DropForsakenSession();
+  if (std::ssize(sessions_) >= kMostSessions) DropSessionFor(*channel);
 
   const NodeId token{0, NodeId::Kind::kOpaque, 0, RandomBytes(kSecretBytes)};
   sessions_.try_emplace(token.bytes, space_, clock_, channel, std::chrono::milliseconds(std::lround(timeout_ms)));
@@ -136,13 +136,22 @@ void Services::CreateSession(const std::shared_ptr<Channel>& channel, Decoder& i
   out << kEmpty << kNull << kNull << std::uint32_t{kMostMessageBytes};  // nothing is certified or signed
 }
 
-void Services::DropForsakenSession() {
+void Services::DropSessionFor(const Channel& newcomer) {
   const auto rank = [](const auto& entry) {
     return std::pair(entry.second.IsConnected(), entry.second.last_connected());
   };
   const auto forsaken = std::ranges::min_element(sessions_, {}, rank);
-  if (forsaken->second.IsConnected()) throw ServiceFault{Status::kBadTooManySessions};
-  sessions_.erase(forsaken);
+  if (!forsaken->second.IsConnected()) {
+    sessions_.erase(forsaken);
+    return;
+  }
+  std::vector<platform::Occupant> holders;
+  for (const auto& [token, session] : sessions_) holders.push_back(session.channel()->Holder());
+  const std::optional<int> place = platform::SlotFor(newcomer.Holder().host, holders);
+  if (!place) throw ServiceFault{Status::kBadTooManySessions};
+  const auto dropped = std::next(sessions_.begin(), *place);
+  dropped->second.RefusePublishes(Status::kBadSessionClosed);
+  sessions_.erase(dropped);
 }
 
 Session& Services::SessionOf(const Call& call) {

@@ -27,7 +27,8 @@ class Services {
   void GetEndpoints(Decoder& in, Encoder& out) const;
   void CreateSession(const std::shared_ptr<Channel>& channel, Decoder& in, Encoder& out);
   /// These throw `ServiceFault`. The one that has been longest without a connection makes room.
-  void DropForsakenSession();
+  /// Makes a place for a session of that client.
+  void DropSessionFor(const Channel& newcomer);
   Session& SessionOf(const Call& call);
   Session& SessionOn(std::uint32_t channel_id, const Call& call);
 

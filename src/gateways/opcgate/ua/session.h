@@ -37,6 +37,8 @@ class Session {
 
   std::uint32_t channel_id() const { return channel_id_; }
   bool IsConnected() const { return !channel_.expired(); }
+  /// Null after the end of its connection.
+  std::shared_ptr<const Channel> channel() const { return channel_.lock(); }
   /// Up to the last tick.
   platform::Clock::SteadyTime last_connected() const { return last_connected_; }
   bool IsActivated() const { return is_activated_; }
