@@ -18,6 +18,9 @@ struct Address {
   auto operator<=>(const Address&) const = default;
 };
 
+/// Earlier types have no serial number, and cannot be plugged in while the computer runs.
+inline constexpr int kFirstUsbType = 8;
+
 inline constexpr int kTypeOffsetBinary = 5;  ///< Its DAC takes offset binary: 0x8000 is 0 V.
 inline constexpr int kTypeKalda2 = 9;
 inline constexpr int kTypeOltra = 10;

@@ -1,6 +1,7 @@
 #include "server/dataport/dac_buffers.h"
 
 #include "qxadc/qxadc.h"
+#include "server/shared/listed_module.h"
 
 namespace qelora::dataport {
 
@@ -42,7 +43,7 @@ void DacBuffers::Fetch(int module_index, qxadc::DeviceInfoBlock& info) {
   if (!slot || qxadc::QxOpen(type, dsp) != qxadc::kOk) return;
   std::int16_t* words = nullptr;
   int size = 0;
-  if (qxadc::QxGetDataExt(type, dsp, &info) != qxadc::kOk ||
+  if (server::CallModule({type, dsp, module.Serial}, qxadc::QxGetDataExt, &info) != qxadc::kOk ||
       qxadc::QxGetBufferDAC(type, dsp, &words, &size) != qxadc::kOk) {
     qxadc::QxClose(type, dsp);
     return;

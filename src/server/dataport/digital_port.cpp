@@ -1,5 +1,6 @@
 #include "qxadc/qxadc.h"
 #include "server/dataport/parts.h"
+#include "server/shared/listed_module.h"
 
 // The digital port and the PWM modulator. A module is opened for them once and stays open.
 
@@ -23,7 +24,8 @@ template <typename Function, typename... Arguments>
 int Call(const Connection& connection, int module, Function function, Arguments... arguments) {
   if (const int code = OpenOnce(connection, module); code != Code::kOk) return code;
   const server::ModuleS& record = connection.info().Module[module];
-  return function(record.Type, record.Dsp, arguments...) == qxadc::kOk ? int{Code::kOk} : DeviceCode::kCallFailed;
+  const int status = server::CallModule({record.Type, record.Dsp, record.Serial}, function, arguments...);
+  return status == qxadc::kOk ? int{Code::kOk} : DeviceCode::kCallFailed;
 }
 
 /// What the library's `getter` answers for the module, or a code.

@@ -1,5 +1,6 @@
 #include "qxadc/qxadc.h"
 #include "server/dataport/dataport.h"
+#include "server/shared/listed_module.h"
 #include "server/shared/server_info.h"
 
 namespace qelora::dataport {
@@ -18,12 +19,11 @@ class OpenModule {
       return;
     }
     const server::ModuleS& record = (is_dac_ ? info.ModuleDac : info.Module)[index];
-    type_ = record.Type;
-    dsp_ = record.Dsp;
-    open_status_ = QxOpen(type_, dsp_);
+    module_ = {record.Type, record.Dsp, record.Serial};
+    open_status_ = QxOpen(module_.type, module_.dsp);
   }
   ~OpenModule() {
-    if (open_status_ == kOk) QxClose(type_, dsp_);
+    if (open_status_ == kOk) QxClose(module_.type, module_.dsp);
   }
   Q_DISABLE_COPY_MOVE(OpenModule)
 
@@ -36,13 +36,12 @@ class OpenModule {
   int Call(int (*for_adc)(int, int, Parameters...), std::type_identity_t<int (*)(int, int, Parameters...)> for_dac,
            std::type_identity_t<Parameters>... arguments) const {
     const auto function = is_dac_ ? for_dac : for_adc;
-    return open_status_ && function ? function(type_, dsp_, arguments...) : kNotSupported;
+    return open_status_ && function ? server::CallModule(module_, function, arguments...) : kNotSupported;
   }
 
  private:
   bool is_dac_;
-  int type_ = 0;
-  int dsp_ = 0;
+  server::ListedModule module_{};
   std::optional<int> open_status_;  ///< Empty when the index names no module.
 };
 

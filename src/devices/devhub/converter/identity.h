@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "qxadc/qxadc.h"
+#include "server/shared/listed_module.h"
 #include "server/shared/server_info.h"
 
 namespace qelora::devhub::converter {
@@ -28,16 +29,17 @@ std::optional<Identity> FindModule(const server::ServerInfoS& info, int type, in
 class OpenedModule {
  public:
   explicit OpenedModule(const Identity& identity)
-      : type_(identity.type), dsp_(identity.dsp), is_open_(qxadc::QxOpen(type_, dsp_) == qxadc::kOk) {}
+      : module_{identity.type, identity.dsp, identity.serial},
+        is_open_(qxadc::QxOpen(module_.type, module_.dsp) == qxadc::kOk) {}
   OpenedModule(const OpenedModule&) = delete;
   ~OpenedModule() {
-    if (is_open_) qxadc::QxClose(type_, dsp_);
+    if (is_open_) qxadc::QxClose(module_.type, module_.dsp);
   }
 
-  /// False when the module could not be opened, or the call failed.
+  /// False when the module could not be opened or has gone, or the call failed.
   template <typename Function, typename... Arguments>
   bool Call(Function function, Arguments... arguments) const {
-    return is_open_ && function(type_, dsp_, arguments...) == qxadc::kOk;
+    return is_open_ && server::CallModule(module_, function, arguments...) == qxadc::kOk;
   }
 
   /// What a getter stores through its last argument.
@@ -48,8 +50,7 @@ class OpenedModule {
   }
 
  private:
-  const int type_;
-  const int dsp_;
+  const server::ListedModule module_;
   const bool is_open_;
 };
 

@@ -104,6 +104,43 @@ TEST(ModulePages, MeanTheirOwnModuleWhateverIsPluggedInMeanwhile) {
   }
 }
 
+TEST(ModulePages, LeaveAloneAModuleThatHasTakenTheNumberOfTheirs) {
+  const auto module = [](int type, int serial) {
+    return test::RigModule{.type = type, .serial = serial, .inputs = {Dc(0), Dc(0)}};
+  };
+  const test::Rig rig({module(14, 1), module(15, 2)});
+  test::Client client;
+  Hub hub;
+  const auto ask = [](int (*getter)(int, int, int*), int type) {
+    int value = -1;
+    getter(type, 0, &value);
+    return value;
+  };
+  const auto plug_in = [&](int type14, int type15) {
+    rig.Rewrite({module(14, type14), module(15, type15)});
+    return test::WaitFor([&] {
+      return ask(qxadc::QxGetSerialNumberDSP, 14) == type14 && ask(qxadc::QxGetSerialNumberDSP, 15) == type15;
+    });
+  };
+  hub.Row("SIMULATED ADC № 2");
+  hub.Menu("SIMULATED ADC № 1", "Выделить");  // The server keeps its list meanwhile.
+  hub.Edit("SIMULATED ADC № 2", "ok", [&](QWidget& dialog) {
+    Page(dialog, "Цифровой порт");
+    ASSERT_TRUE(plug_in(1, 3));
+    Click(Control(dialog, "output 3"));
+    EXPECT_NE(client.SetDigOutput(1, 0b100), 0);
+    EXPECT_EQ(ask(qxadc::QxGetDigOutput, 15), 0);
+    client.SetFrequency(1, 50'000);
+    EXPECT_EQ(ask(qxadc::AdcGetModify, 15), 0);
+  });
+  hub.Give("save");
+  EXPECT_EQ(formats::ReadDevicesConfig(DevicesPath()).size(), 1) << "module 2 has got the settings of module 3";
+
+  ASSERT_TRUE(plug_in(4, 3));
+  test::RunEventsFor(std::chrono::milliseconds(200));
+  EXPECT_EQ(ask(qxadc::AdcGetModify, 14), 0) << "the light runs along module 4";
+}
+
 TEST(ModulePages, OkOnAnUnchangedPageInterruptsNothing) {
   const test::Rig rig({.inputs = {Dc(0)}});
   test::Client client;

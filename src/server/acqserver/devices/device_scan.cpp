@@ -13,9 +13,6 @@ namespace {
 
 using namespace qxadc;
 
-/// Earlier types have no serial number, and cannot be plugged in while the computer runs.
-constexpr int kFirstUsbType = 8;
-
 /// Calls `probe` with each address worth trying; it tells whether a device answered. A module that can be unplugged
 /// keeps its number, so there may be others behind a free one.
 template <typename Probe>

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "qxadc/device_type.h"
+#include "qxadc/qxadc.h"
+
+namespace qelora::server {
+
+/// A converter module as the server lists it.
+struct ListedModule {
+  int type;
+  int dsp;
+  int serial;
+};
+
+/// Calls QxADC for the module, unless another one has its number by now: that of an unplugged module passes to the next
+/// of its type, and the server's list tells of it only later. Returns a `qxadc::Status`.
+template <typename Function, typename... Arguments>
+int CallModule(const ListedModule& module, Function function, Arguments... arguments) {
+  const auto [type, dsp, listed_serial] = module;
+  int serial = listed_serial;
+  if (type >= qxadc::kFirstUsbType && qxadc::QxGetSerialNumberDSP(type, dsp, &serial) != qxadc::kOk) {
+    return qxadc::kNotReady;
+  }
+  return serial == listed_serial ? function(type, dsp, arguments...) : int{qxadc::kNotReady};
+}
+
+}  // namespace qelora::server
