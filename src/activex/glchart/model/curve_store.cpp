@@ -9,9 +9,12 @@ namespace qelora::glchart {
 bool AreFineDates(std::span<const double> dates) {
   // Steps of one second come out a little shorter by rounding, or by the clock that gave the dates.
   constexpr double kLongestFineStep = 0.95 / 86400;
-  if (dates.size() < 2) return false;
-  const double step = (dates.back() - dates.front()) / static_cast<double>(dates.size() - 1);
-  return step > 0 && step < kLongestFineStep;
+  std::size_t fine_steps = 0;
+  for (std::size_t i = 1; i < dates.size(); ++i) {
+    const double step = dates[i] - dates[i - 1];
+    fine_steps += (step >= 0) & (step < kLongestFineStep);
+  }
+  return fine_steps > 0 && 2 * fine_steps >= dates.size();
 }
 
 bool CurveStore::Reset(int points, int curves, float fill) {
@@ -23,6 +26,7 @@ bool CurveStore::Reset(int points, int curves, float fill) {
       coordinates_ = std::move(coordinates);
       dates_ = std::vector<double>();
       dates_given_ = 0;
+      has_fine_dates_ = false;
     }
     curves_ = std::move(fresh);
     return true;
@@ -44,6 +48,7 @@ void CurveStore::LoadCoordinates(std::span<const float> coordinates) {
 void CurveStore::LoadDates(std::span<const double> dates) {
   dates_.resize(coordinates_.size());
   dates_given_ = chart::LoadValues<double>(dates, dates_);
+  has_fine_dates_ = AreFineDates(std::span(dates_).first(dates_given_));
 }
 
 double CurveStore::DateRunFraction(int point) const {

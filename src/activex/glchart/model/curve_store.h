@@ -6,7 +6,7 @@
 
 namespace qelora::glchart {
 
-/// Whether dates follow each other within a second, so that their texts need its parts.
+/// Whether most dates follow each other within a second, so that their texts need its parts.
 bool AreFineDates(std::span<const double> dates);
 
 /// The values of the curves, and the explicit X and the date of every point. A missing value is NaN.
@@ -27,7 +27,7 @@ class CurveStore {
   std::span<const float> Coordinates() const { return coordinates_; }
   double Date(int point) const { return dates_.empty() ? 0 : dates_[point]; }
 
-  bool HasFineDates() const { return AreFineDates(std::span(dates_).first(dates_given_)); }
+  bool HasFineDates() const { return has_fine_dates_; }
 
   /// How far into the run of points with its date a point lies, from 0 to below 1; -1 when its neighbours have others.
   /// The same date may come again: an hour repeats after summer time.
@@ -43,6 +43,7 @@ class CurveStore {
   std::vector<float> coordinates_;
   std::vector<double> dates_;  ///< Empty until loaded: few charts have any.
   std::size_t dates_given_ = 0;
+  bool has_fine_dates_ = false;
   std::uint64_t revision_ = 0;
 };
 

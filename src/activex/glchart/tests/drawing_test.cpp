@@ -320,6 +320,20 @@ TEST(GlchartReadouts, DatesAreRoundedToASecondUnlessTheyFollowEachOtherWithinOne
   for (int second = 0; second < 60; ++second) {
     EXPECT_EQ(cursor_text(second, 1), QString::asprintf("00:00:%02d 15/03/2023", second));
   }
+
+  // A pause, or the hour that repeats after summer time, says nothing about the others.
+  const struct {
+    double step_s;
+    double leap_s;
+    const char* text;
+  } leaps[] = {{0.25, 3600, "00:00:00.750 15/03/2023"}, {1, -5, "00:00:03 15/03/2023"}};
+  for (const auto& [step_s, leap_s, text] : leaps) {
+    std::vector<double> dates(10);
+    for (int i = 0; i < 10; ++i) dates[i] = 45000 + (i * step_s + (i < 5 ? 0 : leap_s)) / 86'400;
+    model.store.LoadDates(dates);
+    model.SetPx(3);
+    EXPECT_EQ(CursorXText(model), text);
+  }
 }
 
 }  // namespace
