@@ -1,5 +1,7 @@
 #include "gateways/mbbridge/board_link.h"
 
+#include <map>
+
 #include "drivers/boards/spi_link.h"
 #include "formats/late_replies.h"
 #include "platform/thread_priority.h"
@@ -44,7 +46,14 @@ class SerialConversation {
 
   bool operator()(SensorTransfer& transfer, const std::stop_token& stop) {
     transfer.is_sent = false;
-    transfer.taken.clear();
+    taken_.clear();
+    const bool is_there = Converse(transfer, stop);
+    transfer.taken = taken_;
+    return is_there;
+  }
+
+ private:
+  bool Converse(SensorTransfer& transfer, const std::stop_token& stop) {
     if (transfer.reads_events) return Exchange(transfer, transfer.is_patient, stop);
     // Every sensor has a header there, and all other reads are of an even number of registers.
     const formats::ModbusTransfer check{transfer.node, formats::ModbusFunction::kReadHoldingRegisters, 0, 3};
@@ -55,17 +64,19 @@ class SerialConversation {
         transfer.is_sent = true;
       }
       is_there = is_there && Exchange(each, transfer.is_patient, stop);
-      NoteTakenSamples(each, transfer.taken);
+      if (each.function == formats::ModbusFunction::kReadInputRegisters && !each.IsAnswered()) NoteLostPoll(each);
     });
     return is_there;
   }
 
- private:
   bool Exchange(formats::ModbusTransfer& transfer, bool is_patient, const std::stop_token& stop) {
     transfer.status = ModbusStatus::kNoReply;
     heard_.clear();
+    late_bytes_ = 0;
     AwaitSilence(stop);
+    while (PassLateReply()) continue;
     late_bytes_ = heard_.size();
+    if (transfer.function == formats::ModbusFunction::kReadInputRegisters) lost_polls_.erase(transfer.node);
     std::array<char, kMostRtuFrameBytes> frame;
     const QByteArrayView request = RtuFrame(transfer, frame);
     if (request.isEmpty()) return true;
@@ -82,6 +93,10 @@ class SerialConversation {
       const auto size = Hear(read_timeout_ + std::exchange(sending, 0ms));
       if (!size) return false;
       silent = *size == 0 ? silent + 1 : 0;
+      while (PassLateReply()) {
+        is_judged = false;
+        transfer.status = ModbusStatus::kNoReply;
+      }
       is_judged = is_judged || formats::ParseRtuReply(QByteArrayView(heard_).sliced(late_bytes_),
                                                       formats::RtuCarrier::kSerial, transfer);
       if (transfer.status == ModbusStatus::kGood) break;
@@ -106,28 +121,32 @@ class SerialConversation {
     while (Hear(wait).value_or(0) > 0 && clock_.Now() - begin < kLatestReply && !stop.stop_requested()) wait = silence_;
   }
 
-  /// Notes the samples that the line has brought in an unsound reply to a poll, or in a late one.
-  void NoteTakenSamples(const formats::ModbusTransfer& transfer, std::vector<TakenSamples>& taken) {
-    const bool is_poll = transfer.function == formats::ModbusFunction::kReadInputRegisters;
-    const bool is_sound = transfer.IsAnswered();
-    const QByteArrayView heard = QByteArrayView(heard_).first(is_poll && is_sound ? late_bytes_ : heard_.size());
-    if (lost_poll_ && formats::ParseRtuReply(heard, formats::RtuCarrier::kSerial, *lost_poll_) &&
-        lost_poll_->status == ModbusStatus::kGood) {
-      taken.push_back({lost_poll_->node, lost_poll_->start_register, lost_poll_->data_length});
-      lost_poll_.reset();
-    }
-    if (!is_poll) return;
-    lost_poll_.reset();
-    if (is_sound) return;
+  /// Passes over the reply to an earlier poll if that comes next, and notes its samples. They are lost: nobody has
+  /// waited for them.
+  bool PassLateReply() {
+    const QByteArrayView heard = QByteArrayView(heard_).sliced(late_bytes_);
+    const auto lost = heard.isEmpty() ? lost_polls_.end() : lost_polls_.find(static_cast<std::uint8_t>(heard[0]));
+    if (lost == lost_polls_.end()) return false;
+    formats::ModbusTransfer& poll = lost->second;
+    if (!formats::ParseRtuReply(heard, formats::RtuCarrier::kSerial, poll) || poll.status != ModbusStatus::kGood)
+      return false;
+    taken_.push_back({poll.node, poll.start_register, poll.data_length});
+    late_bytes_ += kReadFrameBytes + poll.data_length;
+    lost_polls_.erase(lost);
+    return true;
+  }
+
+  /// Notes the samples that its reply had, if that has come damaged. Else it may still come.
+  void NoteLostPoll(const formats::ModbusTransfer& poll) {
     // Wrong bits do not change a reply's length, even if it comes twice.
     const QByteArrayView reply = QByteArrayView(heard_).sliced(late_bytes_);
     const int told_bytes = reply.size() > 2 ? static_cast<std::uint8_t>(reply[2]) : 0;
-    for (const int bytes : {told_bytes, 2 * transfer.register_count}) {
+    for (const int bytes : {told_bytes, 2 * poll.register_count}) {
       if (reply.size() != kReadFrameBytes + bytes && reply.size() != 2 * (kReadFrameBytes + bytes)) continue;
-      taken.push_back({transfer.node, transfer.start_register, bytes});
+      taken_.push_back({poll.node, poll.start_register, bytes});
       return;
     }
-    lost_poll_ = transfer;
+    lost_polls_[poll.node] = poll;
   }
 
   BoardStatus Send(QByteArrayView request) const {
@@ -145,9 +164,10 @@ class SerialConversation {
   const platform::Clock& clock_;
   formats::LateReplies late_replies_{clock_};
   Time last_byte_ = {};
-  QByteArray heard_;                                  ///< During the last exchange.
-  qsizetype late_bytes_ = 0;                          ///< How much of it came before the request was sent.
-  std::optional<formats::ModbusTransfer> lost_poll_;  ///< Its reply may still come.
+  QByteArray heard_;                                   ///< During the last exchange.
+  qsizetype late_bytes_ = 0;                           ///< How much of it came before the reply to that.
+  std::map<int, formats::ModbusTransfer> lost_polls_;  ///< By node, those whose replies may still come.
+  std::vector<TakenSamples> taken_;                    ///< During the last conversation.
 };
 
 class SpiConversation {

@@ -214,7 +214,7 @@ TEST_P(DisturbedLine, ShowsNoValueOfAnotherChannelOrTime) {
 INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                          testing::Values(Faults{100ms}, Faults{500ms}, Faults{8s}, Faults{15s}, Faults{0ms, 2},
                                          Faults{0ms, 0, 5}, Faults{0ms, 0, 0, 5}, Faults{3s, 1, 3, 3},
-                                         Faults{0ms, 0, 0, 0, 15s}));
+                                         Faults{0ms, 0, 0, 0, 15s}, Faults{0ms, 2, 0, 0, 0ms, 2}));
 
 TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
   const Time asked = Time() + 100s;
