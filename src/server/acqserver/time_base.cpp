@@ -114,6 +114,7 @@ void TimeBase::NoteBegin(const TimedBegin& begin) {
 void TimeBase::FollowTimeCodes(const TimeCodeNews& codes, double uptime_s) {
   constexpr double kSettlingS = 2.5;
   constexpr double kObservationS = 10;
+  constexpr double kLargestDriftS = 500e-6 * kObservationS;  // The system slews a clock no faster.
   if (ledger_.has_outside_time == 0) {
     // Time zero gets another name, and no module leaves the others. The codes of all come within moments: those of the
     // first module count.
@@ -130,11 +131,13 @@ void TimeBase::FollowTimeCodes(const TimeCodeNews& codes, double uptime_s) {
     return;
   }
 
+  // A module that is lost or held up may stand still for as long as a client keeps it from starting anew.
+  if (codes.reached_s == std::exchange(lag_.reached_s, codes.reached_s)) return;
   lag_.least_s = std::min(lag_.least_s, ChannelTimeAt(uptime_s) - codes.reached_s);
   if (lag_.until_uptime_s == 0) lag_.until_uptime_s = uptime_s + kSettlingS;
   if (uptime_s < lag_.until_uptime_s) return;
   if (lag_.usual_s) {
-    const double strayed_s = lag_.least_s - *lag_.usual_s;
+    const double strayed_s = std::clamp(lag_.least_s - *lag_.usual_s, -kLargestDriftS, kLargestDriftS);
     ledger_.time_zero_uptime_s = ledger_.time_zero_uptime_s + strayed_s;
     if (source_offset_s_) *source_offset_s_ -= strayed_s;
   } else if (std::exchange(lag_.is_settled, true)) {

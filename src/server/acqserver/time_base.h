@@ -28,6 +28,7 @@ struct TimedBegin {
 /// change tells how far the steady clock has strayed from the source.
 struct SourceLag {
   double until_uptime_s = 0;
+  double reached_s = 0;  ///< The newest sample's time.
   double least_s = std::numeric_limits<double>::infinity();
   std::optional<double> usual_s;
   bool is_settled = false;  ///< The first codes after a start correct it.

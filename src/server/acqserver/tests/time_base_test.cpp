@@ -32,6 +32,28 @@ TEST(TimeBase, KeepsToTheSourceOfTheTimeCodesWhileTheComputersClocksStray) {
   }
 }
 
+TEST(TimeBase, TakesNoModuleThatIsHeldUpForADriftingClock) {
+  const auto state = SharedState::Open();
+  TimeBase base(*state);
+  base.PlanStart(false, false);
+  const double begin_s = server::UptimeSeconds();
+  const double zero_s = state->ledger().time_zero_uptime_s;
+  const auto follow = [&](int from_s, int to_s, auto reached_s) {
+    for (int cycle = from_s * 100; cycle < to_s * 100; ++cycle) {
+      const double since_s = cycle * 0.01;
+      base.FollowTimeCodes({.lead_s = 0, .reached_s = reached_s(since_s)}, begin_s + since_s);
+    }
+  };
+  follow(0, 40, [](double since_s) { return since_s - 0.03; });
+  EXPECT_NEAR(state->ledger().time_zero_uptime_s, zero_s, 0.001);
+  follow(40, 100, [](double) { return 39.9; });
+  EXPECT_NEAR(state->ledger().time_zero_uptime_s, zero_s, 0.001) << "it stands still";
+  follow(100, 120, [](double since_s) { return since_s - 5; });
+  EXPECT_NEAR(state->ledger().time_zero_uptime_s, zero_s, 0.02) << "it comes late";
+  follow(120, 200, [](double since_s) { return since_s - 0.03; });
+  EXPECT_NEAR(state->ledger().time_zero_uptime_s, zero_s, 0.001) << "it comes as before";
+}
+
 TEST(TimeBase, GivesUpAStartThatNeverComes) {
   const auto state = SharedState::Open();
   state->info().start_time = {};
