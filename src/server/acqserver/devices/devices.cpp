@@ -77,9 +77,9 @@ bool HasSource(const DeviceInfoBlock& block) {
   return (block.device_code & (kHasGps | kHasPtp)) != 0 && is_synchronised;
 }
 
-/// By its own source of time, or by the start signal of another module.
-bool IsTimedFromOutside(const DeviceInfoBlock& block) {
-  return HasSource(block) || block.adc_external_start != 0;
+/// Among those that share a start signal, the one that gives it.
+bool IsMaster(const DeviceInfoBlock& block) {
+  return block.adc_external_start != 0 && block.master_sync != 0;
 }
 
 /// Since a start that is not long ago.
@@ -170,11 +170,12 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
     const Module& module = modules_.dac[index];
     dac_runs_[index].channels = FrameOf(table, index, module.info.dac_channel_mask, ChannelKind::kDac);
-    dac_runs_[index].follows = has_leader && !IsTimedFromOutside(module.info);
+    dac_runs_[index].follows = has_leader && !KeepsStartTime(module.info);
   }
   for (int index = 0; index < std::ssize(modules_.adc); ++index) {
     const Module& module = modules_.adc[index];
-    adc_runs_[index].follows = has_leader && !IsTimedFromOutside(module.info);
+    adc_runs_[index].follows = has_leader && !KeepsStartTime(module.info);
+    adc_runs_[index].tells_begin = !has_leader || HasSource(module.info);
     adc_runs_[index].channels = InputsOf(table, index, module.info);
     const std::uint64_t ticks = adc_runs_[index].follows ? 0 : start_ticks;
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
@@ -230,7 +231,15 @@ void Devices::StartRuns(const std::function<void()>& before_first_sample, const 
     const bool follows_codes = !HasOutputInUse(module);
     run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0, state_, follows_codes);
     module.Refresh();
-    if (followers && !runs_on) PlaceFollower(index, followers_clock->ChannelTimeAt(BeganAt(module)));
+    if (followers && !runs_on) {
+      const double begin_s = followers_clock->ChannelTimeAt(BeganAt(module));
+      PlaceFollower(index, begin_s);
+      // Modules that share a start signal begin together, once the last of them has been told.
+      for (int other = 0; other < std::ssize(adc_runs_) && module.info.adc_external_start != 0; ++other) {
+        const bool shares_signal = modules_.adc[other].info.adc_external_start != 0;
+        if (other != index && shares_signal && adc_runs_[other].follows) PlaceFollower(other, begin_s);
+      }
+    }
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadStarted();
   }
@@ -252,6 +261,14 @@ void Devices::StartRuns(const std::function<void()>& before_first_sample, const 
 
 bool Devices::HasTimeSource() const {
   return std::ranges::any_of(modules_.adc, HasSource, &Module::info);
+}
+
+bool Devices::KeepsStartTime(const DeviceInfoBlock& block) const {
+  if (HasSource(block)) return true;
+  if (block.adc_external_start == 0 || IsMaster(block)) return false;
+  const auto is_master = [](const Module& module) { return IsMaster(module.info); };
+  const auto is_timed_master = [](const Module& module) { return IsMaster(module.info) && HasSource(module.info); };
+  return std::ranges::none_of(modules_.adc, is_master) || std::ranges::any_of(modules_.adc, is_timed_master);
 }
 
 void Devices::PlaceFollower(int index, double time_s) {
@@ -436,7 +453,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   module.lost = (asks_state ? QxGetInfo : QxGetDataExt)(module.type, module.dsp, &block) != kOk;
   if (module.lost) return Outcome::kLost;
   if (block.released != 0) return Outcome::kRead;
-  if (begin_ && is_adc && !run.follows) NoteProgress(block);
+  if (begin_ && is_adc && run.tells_begin) NoteProgress(block);
 
   // A start that was refused during somebody's exclusive access is due when that ends.
   const bool is_running = (is_adc ? block.adc_running : block.dac_running) != 0;

@@ -74,6 +74,7 @@ class Devices {
     std::unique_ptr<Stream> stream;  ///< Null without channels.
     FrameChannels channels;          ///< Where the stream writes.
     bool follows = false;            ///< Its module stands until those with a source of time have begun.
+    bool tells_begin = false;        ///< Its module begins at the start time by the source itself.
     Clock::time_point read_at;
     int reads = 0;
     Outcome outcome = Outcome::kRead;
@@ -101,6 +102,8 @@ class Devices {
 
   /// Starts the modules that follow when there is a clock for them, else the others.
   void StartRuns(const std::function<void()>& before_first_sample, const TimeBase* followers_clock);
+  /// By a source of its own, or by the start signal of another module that has one or is not known.
+  bool KeepsStartTime(const qxadc::DeviceInfoBlock& block) const;
   /// Before a module's first sample is read: that is of `time_s`.
   void PlaceFollower(int index, double time_s);
   void NoteProgress(const qxadc::DeviceInfoBlock& block);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <csignal>
 
+#include "qxadc/qxadc.h"
 #include "recording/writer/tests/records.h"
 #include "server/pathctl/pathctl.h"
 #include "server/shared/server_info.h"
@@ -146,6 +147,17 @@ TEST_F(TwoClocks, ShowOnePulseAtOneTimeInChannelsRecordsAndClockviewWhoeverIsKil
   ASSERT_TRUE(wait_for_start(earlier_s));
   names_time_ = true;
   ExpectOneTime("another start of both", true);
+}
+
+TEST_F(TwoClocks, AModuleThatGivesOthersTheirStartSignalIsNoSourceOfTime) {
+  constexpr int kModule = 1;
+  ASSERT_EQ(qxadc::QxOpen(modules_[kModule].type, kModule), qxadc::kOk);
+  EXPECT_EQ(qxadc::QxSetEnableExtStartADC(modules_[kModule].type, kModule, 1), qxadc::kOk);
+  EXPECT_EQ(qxadc::QxSetMasterSynchr(modules_[kModule].type, kModule, 1), qxadc::kOk);
+  const double before_s = client_->GetStartTime();
+  client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
+  ExpectOneTime("the timed start", true);
 }
 
 TEST_F(TwoClocks, AStartThatHasPassedIsJournalledAndNamedTruly) {
