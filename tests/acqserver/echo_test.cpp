@@ -100,6 +100,21 @@ TEST(Output, SharesTheTimeOfItsModulesInputsWhateverTheTimeCodesSay) {
   EXPECT_NEAR(begin(2), 1250, 1);
 }
 
+TEST(Output, WithoutInputsBesideItPlaysOnAfterATimedStart) {
+  const Rig rig({{.inputs = {Dc(0)}, .more_keys = R"("gps": {})"}, {.serial = 7, .dac_outputs = 1}});
+  Client client;
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  client.WaitSeconds(0, 0.1);
+  const std::int64_t start_s = QDateTime::currentSecsSinceEpoch() + 2;
+  client.SetStartUTCTime(start_s);
+  ASSERT_TRUE(WaitFor([&] { return client.GetStartTime() == start_s && client.CurrentTime(0) > 0.5; }));
+  const int echo = generator.IdChanDac(0);
+  EXPECT_GT(client.OriginTime(echo), 0.05) << "it began when the first module had begun";
+  const double end_s = WriteBurst(generator, 0, 500);
+  EXPECT_THAT(client.ReadAt(echo, end_s - 0.01, 1000), Each(FloatNear(500, 0.3f)));
+}
+
 TEST(Output, StaysListedWhileItsModuleIsAwayAndPlaysAgainAfterwards) {
   const RigModule other{.type = 14, .inputs = {Dc(0)}};
   const RigModule module{.inputs = {Loop()}, .dac_outputs = 1};

@@ -187,11 +187,17 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
 
 void Devices::StartFollowers(const TimeBase& clock) {
   begin_.reset();
-  if (!std::ranges::any_of(adc_runs_, &Run::follows)) return;
+  if (!std::ranges::any_of(adc_runs_, &Run::follows) && !std::ranges::any_of(dac_runs_, &Run::follows)) return;
   const auto place_all = [&] {
-    for (int index = 0; index < std::ssize(adc_runs_); ++index) {
-      if (adc_runs_[index].follows) PlaceFollower(index, clock.ChannelTimeAt(UptimeSeconds()));
-    }
+    const double now_s = clock.ChannelTimeAt(UptimeSeconds());
+    const auto place = [](const Run& run, auto place_channel) {
+      for (ChannelRings* rings : run.channels) {
+        if (run.follows && rings) place_channel(*rings);
+      }
+    };
+    for (const Run& run : adc_runs_) place(run, [=](ChannelRings& input) { input.SkipTo(now_s); });
+    // An output may have no inputs beside it.
+    for (const Run& run : dac_runs_) place(run, [=](ChannelRings& echo) { echo.BeginAnewAt(now_s); });
   };
   StartRuns(place_all, &clock);
   for (std::vector<Run>* runs : {&adc_runs_, &dac_runs_}) {
