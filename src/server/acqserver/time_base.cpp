@@ -23,6 +23,12 @@ QDateTime FromSeconds(double since_1970_s) {
   return QDateTime::fromMSecsSinceEpoch(std::llround(since_1970_s * 1000));
 }
 
+void JournalPassed(std::int64_t start_s) {
+  const QDateTime start = QDateTime::fromSecsSinceEpoch(start_s);
+  JournalError("acqserver: Start time " + start.toString("dd.MM.yyyy HH:mm:ss") +
+               " has passed, modules started at once");
+}
+
 }  // namespace
 
 TimeRecord ToTimeRecord(const QDateTime& moment) {
@@ -64,13 +70,19 @@ StartPlan TimeBase::PlanStart(bool resumes, bool has_source) {
     start_s =
         std::llround(now_s + kLeastNoticeS) + (IsGpsUsable() ? std::max<std::int64_t>(info_.gps_advance_s, 1) : 1);
   }
+  // Where time zero stays, a start that has passed in a stop request is an ordinary restart of all modules together.
+  const bool moves_to_start = !(resumes && source_offset_s_);
+  if (start_s != 0 && has_time_zero && !moves_to_start && static_cast<double>(start_s) < now_s + kLeastNoticeS) {
+    EndRequest();
+    JournalPassed(std::exchange(start_s, 0));
+  }
   awaited_start_s_ = start_s;
   has_given_up_ = false;
   planned_uptime_s_ = uptime_s;
 
   plan_ = {};
   if (start_s != 0) plan_.start_ticks = (start_s + kSecondsFrom1601To1970) * kTicksPerSecond;
-  plan_.moves_time_zero = !has_time_zero || (start_s != 0 && !(resumes && source_offset_s_));
+  plan_.moves_time_zero = !has_time_zero || (start_s != 0 && moves_to_start);
   if (plan_.moves_time_zero) {
     SetTimeZero(start_s != 0 ? static_cast<double>(start_s) : now_s, uptime_s);
     if (start_s != 0) AwaitBegin(uptime_s);
@@ -97,18 +109,20 @@ void TimeBase::AwaitBegin(double uptime_s) {
 
 void TimeBase::NoteBegin(const TimedBegin& begin) {
   const std::int64_t start_s = std::exchange(awaited_start_s_, 0);
-  info_.gps_sync_enabled = 0;  // Later restarts are not timed.
-  gps_was_enabled_ = false;
+  EndRequest();
   if (begin.was_late) {
-    const QDateTime start = QDateTime::fromSecsSinceEpoch(start_s);
-    JournalError("acqserver: Start time " + start.toString("dd.MM.yyyy HH:mm:ss") +
-                 " has passed, modules started at once");
+    JournalPassed(start_s);
     if (plan_.moves_time_zero) SetTimeZero(SourceTimeAt(begin.uptime_s), begin.uptime_s);
     return;
   }
   source_offset_s_ = static_cast<double>(start_s) - begin.uptime_s;
   ledger_.time_zero_uptime_s = begin.uptime_s - plan_.channel_time_s;
   ledger_.has_outside_time = 1;
+}
+
+void TimeBase::EndRequest() {
+  info_.gps_sync_enabled = 0;  // Later restarts are not timed.
+  gps_was_enabled_ = false;
 }
 
 void TimeBase::FollowTimeCodes(const TimeCodeNews& codes, double uptime_s) {

@@ -71,6 +71,7 @@ class TimeBase {
   double ChannelTimeAt(double uptime_s) const { return uptime_s - ledger_.time_zero_uptime_s; }
 
  private:
+  void EndRequest();
   bool IsGpsUsable() const { return info_.gps_sync_enabled != 0 && info_.gps_satellites > 0; }
   /// Since 1970.
   double SourceTimeAt(double uptime_s) const;

@@ -54,6 +54,32 @@ TEST(TimeBase, TakesNoModuleThatIsHeldUpForADriftingClock) {
   EXPECT_NEAR(state->ledger().time_zero_uptime_s, zero_s, 0.001) << "it comes as before";
 }
 
+TEST(TimeBase, AStartThatPassedDuringAStopRequestStartsAllModulesTogether) {
+  const auto state = SharedState::Open();
+  state->info().start_time = {};
+  TimeBase base(*state);
+  base.PlanStart(false, true);
+  const auto ask = [&](std::int64_t in_s) {
+    state->info().start_utc_time = static_cast<std::uint64_t>(state->info().start_time.seconds + in_s);
+    EXPECT_TRUE(base.GpsAsksForStart());
+  };
+  ask(5);
+  base.PlanStart(false, true);
+  base.NoteBegin({.uptime_s = server::UptimeSeconds() - 20});
+  const double zero_s = state->info().start_time.InSeconds();
+
+  ask(10);
+  const StartPlan late = base.PlanStart(true, true);
+  EXPECT_EQ(late.start_ticks, 0u);
+  EXPECT_NEAR(late.channel_time_s, 20, 0.5);
+  EXPECT_FALSE(base.GpsAsksForStart());
+  ask(30);
+  const StartPlan timely = base.PlanStart(true, true);
+  EXPECT_NE(timely.start_ticks, 0u);
+  EXPECT_EQ(timely.channel_time_s, 30);
+  EXPECT_EQ(state->info().start_time.InSeconds(), zero_s);
+}
+
 TEST(TimeBase, GivesUpAStartThatNeverComes) {
   const auto state = SharedState::Open();
   state->info().start_time = {};
