@@ -166,12 +166,21 @@ void CChannelTab::TakeSensor(int index) {
   channel_.set_description({sensor.name, sensor.unit, sense, sensor.reference, sensor.shift, sensor.amplify});
   channel_.set_icp(sensor.preamplifier);
   Fill();
+  if (sensor.sense == 0) AskForSense();
 }
 
 void CChannelTab::TakeUnit(int index) {
   channel_.set_units(kUnits[index].name);
-  if (kUnits[index].reference != 0) channel_.set_reference(kUnits[index].reference);
-  Fill();
+  if (kUnits[index].reference != 0) {
+    channel_.set_reference(kUnits[index].reference);
+    reference_->setText(GeneralText(channel_.reference()));
+  }
+  ShowLevel();
+}
+
+void CChannelTab::AskForSense() {
+  sense_->clear();
+  sense_->setModified(true);
 }
 
 void CChannelTab::Fill() {
@@ -202,8 +211,10 @@ void CChannelTab::ShowLevel() {
 }
 
 void CChannelTab::CopyChannelToClipboard() const {
+  channel::clipboard record = channel_.copy();
+  if (!sense_->hasAcceptableInput()) record.description.sense = 0;
   auto* data = new QMimeData;
-  data->setData(converter::kChannelMimeType, converter::EncodeClipboardItem(channel_.copy()));
+  data->setData(converter::kChannelMimeType, converter::EncodeClipboardItem(record));
   QApplication::clipboard()->setMimeData(data);
 }
 
@@ -211,9 +222,11 @@ void CChannelTab::PasteChannelFromClipboard() {
   std::optional<channel::clipboard> record = ChannelOnClipboard();
   if (!record) return;
   if (!channel_.can_toggle()) record->enabled = channel_.enabled();
-  if (record->description.sense == 0) record->description.sense = channel_.sense();
+  const bool has_sense = record->description.sense != 0;
+  if (!has_sense) record->description.sense = channel_.sense();
   channel_.paste(*record);
   Fill();
+  if (!has_sense) AskForSense();
 }
 
 }  // namespace qelora::devhub

@@ -44,6 +44,8 @@ class CChannelTab : public CTab {
 
   void TakeSensor(int index);
   void TakeUnit(int index);
+  /// Empties its box, which OK then refuses: the former sensor's sensitivity would be wrong for the new one.
+  void AskForSense();
   void Fill();
   void ShowSwitches();
   void ShowLevel();

@@ -140,6 +140,28 @@ TEST(ChannelPage, TakesASensorOfTheDatabaseAndAnotherChannelAndCancelUndoesBoth)
   EXPECT_EQ(InDevicesFile("concat(//HCPChannel, //Channel[@id=1]/@name)"), "0Sig_1_2");
 }
 
+TEST(ChannelPage, AsksForTheSensitivityOfASensorThatHasNoneInTheDatabase) {
+  const test::Rig rig({.inputs = {Dc(0), Dc(0)}});
+  const formats::SensorRecord sensors[] = {{"Новый", "Па"}};
+  ASSERT_TRUE(formats::WriteSensors(pathctl::ConfigPath(formats::kSensorsConfigName), sensors));
+  Hub hub;
+  const auto expect_question = [](QWidget& dialog) {
+    EXPECT_EQ(Shown(dialog, "name") + Shown(dialog, "sense"), "Новый");
+    Click(Control(dialog, "ok"));
+    EXPECT_EQ(TakeMessage(dialog), "Введите значение.");
+  };
+  hub.Edit("Sig_1_1", "cancel", [&](QWidget& dialog) {
+    Pick(dialog, "name", "Новый");
+    Pick(dialog, "unit", "g");
+    expect_question(dialog);
+    Click(Control(dialog, "copy"));
+  });
+  hub.Edit("Sig_1_2", "cancel", [&](QWidget& dialog) {
+    Click(Control(dialog, "paste"));
+    expect_question(dialog);
+  });
+}
+
 TEST(ChannelPage, TakesAWholeNumberOrNothingOfIt) {
   const test::Rig rig({.inputs = {Dc(0)}});
   platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
