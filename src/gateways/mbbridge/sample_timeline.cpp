@@ -87,11 +87,9 @@ void SampleTimeline::TakeRead(const SampleRead& read, std::span<const float> sam
     case kValue:
       return TakeValue(time_s, samples.front());
     case kPart:
-      return TakeBlock(time_s, false, samples);
     case kRest:
-      return TakeBlock(time_s, true, samples);
     case kStream:
-      return TakeBlock(time_s, IsStreamUpToDate(time_s, samples.size()), samples);
+      return TakeBlock(time_s, read.kind, samples);
     case kLost:
       has_lost_value_ = true;
       EndWaiting();
@@ -120,7 +118,9 @@ void SampleTimeline::TakeValue(double asked_s, float value) {
   }
 }
 
-void SampleTimeline::TakeBlock(double asked_s, bool is_rest, std::span<const float> samples) {
+void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<const float> samples) {
+  const bool is_stream = kind == SampleRead::Kind::kStream;
+  const bool is_rest = is_stream ? IsStreamUpToDate(asked_s, samples.size()) : kind == SampleRead::Kind::kRest;
   const double pause_s = asked_s - std::exchange(last_read_s_, asked_s);
   if (is_rest && std::exchange(runs_over_, false)) {  // Only now is it certain again.
     EndPiece();
@@ -134,10 +134,12 @@ void SampleTimeline::TakeBlock(double asked_s, bool is_rest, std::span<const flo
   const bool ends_now = is_rest || runs_over_;
   if (waiting_) {
     waiting_->samples.insert(waiting_->samples.end(), samples.begin(), samples.end());
+    const double start_s = asked_s - TimeOfSample(std::ssize(waiting_->samples), rate_hz_);
+    waiting_->earliest_start_s = std::min(waiting_->earliest_start_s, start_s);
     if (!ends_now || waiting_->is_told) return;
     if (!waiting_->start_s) waiting_->shown_s = asked_s;
-    const double start_s = asked_s - TimeOfSample(std::ssize(waiting_->samples), rate_hz_);
-    waiting_->start_s = std::max(waiting_->start_s.value_or(start_s), start_s);
+    // A network only delays samples.
+    waiting_->start_s = is_stream ? waiting_->earliest_start_s : std::max(waiting_->start_s.value_or(start_s), start_s);
     return;
   }
   const double lag_s = asked_s - End() - TimeOfSample(std::ssize(samples), rate_hz_);
@@ -177,12 +179,19 @@ void SampleTimeline::TakeKnownLoss(std::size_t samples) {
   Append(waiting.samples);
 }
 
-/// After a jam the samples of a stream come faster than they are made.
-bool SampleTimeline::IsStreamUpToDate(double received_s, std::size_t samples) const {
-  constexpr double kLongestUsualS = 0.5;
-  constexpr double kFewSamples = 16;
-  const double since_last_s = std::min(received_s - last_read_s_, kLongestUsualS);
-  return static_cast<double>(samples) <= 2 * since_last_s * rate_hz_ + kFewSamples;
+/// After a jam the samples of a stream come faster than they are made, until none waits.
+bool SampleTimeline::IsStreamUpToDate(double received_s, std::size_t samples) {
+  constexpr double kLongestUsualPauseS = 0.5;
+  constexpr double kMostGainS = 0.1;  // The network's jitter.
+  constexpr double kSteadyS = 1;
+  if (!std::isfinite(last_read_s_)) return true;
+  const double pause_s = received_s - last_read_s_;
+  stream_lag_s_ += pause_s - TimeOfSample(static_cast<std::int64_t>(samples), rate_hz_);
+  if (pause_s > kLongestUsualPauseS + 4 / rate_hz_ || stream_lag_s_ < -kMostGainS) {
+    stream_lag_s_ = 0;
+    catching_up_s_ = received_s;
+  }
+  return received_s - catching_up_s_ > kSteadyS;
 }
 
 void SampleTimeline::TakeMark(const SampleBatch::Mark& mark, ServerTime server) {

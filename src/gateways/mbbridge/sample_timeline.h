@@ -46,9 +46,10 @@ class SampleTimeline {
     int lost_replies = 0;         ///< Of which nobody knows how many samples they had.
     bool is_after_pause = false;  ///< The sensor may have run over, or is new.
     std::vector<float> samples = {};
-    std::optional<double> start_s = {};  ///< The latest that a read has shown.
-    double shown_s = 0;                  ///< When the first did.
-    bool is_told = false;                ///< The start is by the sensor's own clock.
+    double earliest_start_s = std::numeric_limits<double>::infinity();  ///< By any read.
+    std::optional<double> start_s = {};                                 ///< By those that left nothing behind.
+    double shown_s = 0;                                                 ///< When the first did.
+    bool is_told = false;                                               ///< The start is by the sensor's own clock.
   };
 
   /// How long after its samples' end a read comes at most, by the reads of late. That is about 0, and changes as the
@@ -68,8 +69,8 @@ class SampleTimeline {
   void TakeRead(const SampleRead& read, std::span<const float> samples, ServerTime server);
   void TakeValue(double asked_s, float value);
   void TakeKnownLoss(std::size_t samples);
-  void TakeBlock(double asked_s, bool is_rest, std::span<const float> samples);
-  bool IsStreamUpToDate(double received_s, std::size_t samples) const;
+  void TakeBlock(double asked_s, SampleRead::Kind kind, std::span<const float> samples);
+  bool IsStreamUpToDate(double received_s, std::size_t samples);
   /// Finds out whether a sensor makes more samples than its line can carry.
   void WatchBacklog(double asked_s, double pause_s, bool is_rest, std::size_t samples);
   void TakeMark(const SampleBatch::Mark& mark, ServerTime server);
@@ -97,6 +98,8 @@ class SampleTimeline {
   UsualLag usual_lag_;
   std::optional<double> lag_s_;  ///< By the last read of this call that left nothing behind.
   double last_read_s_ = -std::numeric_limits<double>::infinity();
+  double stream_lag_s_ = 0;                                          ///< Against when it was last seen to catch up.
+  double catching_up_s_ = -std::numeric_limits<double>::infinity();  ///< When that was.
   bool runs_over_ = false;
   double backlog_since_s_ = 0;
   std::int64_t backlog_read_ = 0;  ///< Samples, since then.

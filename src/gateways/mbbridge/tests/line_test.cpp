@@ -1,6 +1,7 @@
 // A sensor on a line that is cut and disturbed, in the test's own time.
 
 #include <deque>
+#include <numeric>
 #include <random>
 
 #include "formats/crc16.h"
@@ -232,6 +233,52 @@ TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
   const auto pieces = timeline.Place(batch, {0, kStartS + 2, asked + 2s});
   ASSERT_EQ(pieces.size(), 1u);
   EXPECT_NEAR(pieces.front().end_s, kStartS + 1, 1e-6);
+}
+
+/// One that is silent for 3 s, and then comes faster than it is made until nothing waits.
+TEST(JammedStream, GoesOnInItsPlaces) {
+  constexpr float kStreamRateHz = 1000;
+  for (const double speed : {1.3, 3.0, 20.0, 1000.0}) {
+    for (int phase = 0; phase < 15; ++phase) {
+      const Time start = Time() + 100s;
+      SampleRing ring(kStreamRateHz);
+      SampleTimeline timeline(kStreamRateHz, true);
+      int sent = 0;
+      int shown = 0;
+      int misplaced = 0;
+      int may_pass = 0;
+      std::mt19937 random(phase);
+      std::optional<double> usual_delay;
+      for (int ms = 10; ms <= 40'000; ms += 10) {
+        const Time now = start + ms * 1ms;
+        const int jam_ms = 15'000 + 10 * phase;
+        const bool is_jammed = ms > jam_ms && ms <= jam_ms + 3000;
+        may_pass = is_jammed ? 0 : may_pass + static_cast<int>(10 * speed);
+        const int count = random() % 2 == 0 ? 0 : std::min(ms - sent, std::exchange(may_pass, 0));
+        std::vector<float> samples(count);
+        std::iota(samples.begin(), samples.end(), static_cast<float>(sent));
+        sent += count;
+        if (count > 0) {
+          EXPECT_FALSE(ring.Append(samples, SampleRead::Kind::kStream, now));
+        }
+        if (ms % 150 != 0) continue;
+        SampleBatch batch;
+        ring.Take(batch);
+        for (const auto& [end_s, placed] : timeline.Place(batch, {0, kStartS + ms / 1000.0, now})) {
+          const double offset = (end_s - kStartS) * kStreamRateHz - static_cast<double>(placed.size());
+          for (std::size_t n = 0; n < placed.size(); ++n) {
+            ++shown;
+            const double delay = offset + static_cast<double>(n) - placed[n];
+            if (!usual_delay) usual_delay = delay;
+            misplaced += !(std::abs(delay - *usual_delay) < 0.5);
+          }
+        }
+      }
+      EXPECT_EQ(misplaced, 0) << speed << ' ' << phase;
+      EXPECT_NEAR(usual_delay.value(), 0, 100) << speed << ' ' << phase;
+      EXPECT_GT(shown, 39'000) << speed << ' ' << phase;
+    }
+  }
 }
 
 TEST(MarkedChannel, FollowsItsSensorsClockAlone) {

@@ -100,9 +100,9 @@ TEST_F(Timeline, AStreamThatWasHeldUpGoesOnWhereItWasAndOneThatLostSamplesLeaves
     timeline_.emplace(kRateHz, true);
     EXPECT_EQ(Run(10, 20, Kind::kStream), 0);
     const double stopped_s = end_s_.value();
-    Place(28, Kind::kStream, std::vector<float>(was_held_up ? 800 : 10));
+    Place(28, Kind::kStream, std::vector<float>(was_held_up ? 810 : 10));
     std::optional<std::vector<float>> placed;
-    for (double now_s = 28.15; !placed && now_s < 29; now_s += 0.15) {
+    for (double now_s = 28.15; !placed && now_s < 30; now_s += 0.15) {
       placed = Place(now_s, Kind::kStream, std::vector<float>(15));
     }
     const double begin_s = end_s_.value() - dataport::TimeOfSample(std::ssize(*placed), kRateHz);
