@@ -103,6 +103,17 @@ TEST(Live, ASlowModuleMovesNoTimeHoweverOftenTheModulesPause) {
   }
 }
 
+TEST(Live, ASlowModuleHasNotStrayedByTheSamplesThatAreStillToCome) {
+  const Rig rig({.type = 17, .rate_hz = 2, .inputs = {Dc(1)}});
+  Client client;
+  const auto state = server::SharedState::Open();
+  client.WaitSeconds(0, 2);
+  for (int second = 0; second < 3; ++second) {
+    RunEventsFor(1s);
+    EXPECT_EQ(state->ledger().strayed_s[0], 0) << second;
+  }
+}
+
 TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {
   const Rig rig({.rate_hz = 100'000, .bits = 32, .inputs = QStringList(8, Dc(0))});  // The ring holds 0.66 s.
   Client client;

@@ -7,6 +7,8 @@ namespace {
 
 /// Modules that share a clock must not be told apart by the moment at which each was read.
 constexpr double kLeastStrayS = 0.75;
+/// The server leaves a module's two newest samples alone, and the next one is on its way.
+constexpr double kUnreadSamples = 2.5;
 /// A program's channel may be so far from the server's time, as when it reckons for long, and its times are true.
 constexpr double kFarthestPublishedS = 90;
 
@@ -23,7 +25,7 @@ void StrayClocks::Follow(const ChannelTable& table, double now_s) {
     // One that stands still, as in a pause, has not strayed since.
     if (before.number != seen.number || before.count == seen.count) continue;
 
-    const double behind_s = now_s - rings.Time();
+    const double behind_s = now_s - rings.Time() - kUnreadSamples / rings.RateHz();
     const auto is_near = [&](int seconds) { return std::abs(behind_s - seconds) <= kLeastStrayS; };
     const int known_s = ledger_.strayed_s[index];
     int strayed_s = is_near(known_s) ? known_s : static_cast<int>(std::lround(behind_s));
