@@ -242,6 +242,18 @@ TEST(Live, APauseBesideAFasterClockCostsAModuleWithTimeCodesNoSamples) {
   EXPECT_NEAR(lead(1), kFasterByS, 0.2);
 }
 
+TEST(Live, TheFirstTimeCodesNameTimeZeroTrulyBesideAFasterClock) {
+  const RigModule fast{.serial = 1, .inputs = {Dc(1)}};
+  const Rig rig(fast);
+  Client client;
+  client.WaitSeconds(0, 0.1);
+  const auto state = server::SharedState::Open();
+  state->info().PhysChan[0].StartCount.Add(3 * 25'000);
+  rig.Rewrite({fast, {.serial = 2, .bits = 32, .inputs = {Dc(1)}, .more_keys = R"("time_codes": {})"}});
+  ASSERT_TRUE(WaitFor([&] { return state->ledger().has_outside_time != 0; }));
+  EXPECT_NEAR(client.GetStartTime() + client.WorkingTime(), QDateTime::currentMSecsSinceEpoch() / 1000.0, 0.1);
+}
+
 TEST(Live, AStartTimedByGpsMovesTimeZero) {
   const Rig rig({.inputs = {Ramp()}});
   Client client;

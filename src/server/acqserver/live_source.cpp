@@ -94,7 +94,10 @@ void LiveSource::Serve() {
   table_.Commit();
   constexpr int kCyclesPerLook = 100;
   if (++cycles_ % kCyclesPerLook == 0) stray_clocks_.Follow(table_, time_base_.Now());
-  if (const auto codes = devices_.TimeCodes()) time_base_.FollowTimeCodes(*codes, UptimeSeconds());
+  if (auto codes = devices_.TimeCodes()) {
+    codes->lead_s += ahead_s_;  // So far their channels themselves are ahead since the start.
+    time_base_.FollowTimeCodes(*codes, UptimeSeconds());
+  }
   if (devices_.AwaitsBegin()) FollowTimedStart();
   SilenceAbandonedOutputs();
 

@@ -36,8 +36,8 @@ struct SourceLag {
 
 /// What a module's time codes say of its channels.
 struct TimeCodeNews {
-  double lead_s = 0;     ///< By how much their source is ahead of the channels' time.
-  double reached_s = 0;  ///< The time of the newest sample, by that.
+  double lead_s = 0;     ///< By how much their source is ahead of the server's time.
+  double reached_s = 0;  ///< The time of the newest sample, by the source.
 };
 
 /// Keeps time zero in the block, and watches the GPS words that can move it.
