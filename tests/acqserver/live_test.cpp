@@ -275,6 +275,30 @@ TEST(Live, AStartTimedByGpsMovesTimeZero) {
   EXPECT_TRUE(IsRamp(first, client.MinLevel(0)));
 }
 
+void ExpectTimedStart(Client& client) {
+  client.WaitSeconds(0, 0.5);
+  const std::int64_t start_s = QDateTime::currentSecsSinceEpoch() + 2;
+  client.SetStartUTCTime(start_s);
+  EXPECT_TRUE(WaitFor([&] { return client.GetStartTime() == start_s && client.CurrentTime(0) > 0.2; }));
+  EXPECT_EQ(CountInJournal("has passed"), 0);
+}
+
+TEST(Live, ATimedStartGoesByNoModuleThatSomebodyHoldsExclusively) {
+  const RigModule module{.serial = 1, .inputs = {Dc(1)}, .more_keys = R"("gps": {})"};
+  const Rig rig({module, {.serial = 2, .inputs = {Dc(1)}, .more_keys = module.more_keys}});
+  Client client;
+  ASSERT_EQ(qxadc::QxOpen(15, 1), 0);
+  ASSERT_EQ(qxadc::QxExclusive1Open(15, 1), 0);
+  ExpectTimedStart(client);
+}
+
+TEST(Live, ATimedStartWaitsForNoReceiverWhoseModuleHasAllInputsOff) {
+  const Rig rig({{.serial = 1, .inputs = {Dc(1)}}, {.serial = 2, .inputs = {Dc(1)}, .more_keys = R"("gps": {})"}});
+  SaveDevicesConfig(DeviceAsItIs(0, 2));
+  Client client;
+  ExpectTimedStart(client);
+}
+
 TEST(ClockStep, MovesNoChannelTimeButTheLabelsUnlessTimeCodesGiveThem) {
   for (const bool has_time_codes : {false, true}) {
     SCOPED_TRACE(has_time_codes);

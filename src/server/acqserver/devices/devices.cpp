@@ -77,6 +77,12 @@ bool HasSource(const DeviceInfoBlock& block) {
   return (block.device_code & (kHasGps | kHasPtp)) != 0 && is_synchronised;
 }
 
+/// Whether it will begin at a start time by its own source. One without inputs never begins, and one that somebody
+/// holds exclusively could not be stopped.
+bool CanLead(const DeviceInfoBlock& block) {
+  return HasSource(block) && block.adc_channel_count > 0 && block.adc_running == 0;
+}
+
 /// Among those that share a start signal, the one that gives it.
 bool IsMaster(const DeviceInfoBlock& block) {
   return block.adc_external_start != 0 && block.master_sync != 0;
@@ -175,7 +181,7 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
   for (int index = 0; index < std::ssize(modules_.adc); ++index) {
     const Module& module = modules_.adc[index];
     adc_runs_[index].follows = has_leader && !KeepsStartTime(module.info);
-    adc_runs_[index].tells_begin = !has_leader || HasSource(module.info);
+    adc_runs_[index].tells_begin = !has_leader || CanLead(module.info);
     adc_runs_[index].channels = InputsOf(table, index, module.info);
     const std::uint64_t ticks = adc_runs_[index].follows ? 0 : start_ticks;
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
@@ -266,7 +272,7 @@ void Devices::StartRuns(const std::function<void()>& before_first_sample, const 
 }
 
 bool Devices::HasTimeSource() const {
-  return std::ranges::any_of(modules_.adc, HasSource, &Module::info);
+  return std::ranges::any_of(modules_.adc, CanLead, &Module::info);
 }
 
 bool Devices::KeepsStartTime(const DeviceInfoBlock& block) const {

@@ -39,7 +39,7 @@ class Devices {
   /// Writes the modules' records into the block.
   void Publish() const;
 
-  /// Whether a module has the time from a receiver or a PTP clock.
+  /// Whether a module that will start has the time from a receiver or a PTP clock.
   bool HasTimeSource() const;
 
   /// Starts the ADCs, and the DACs that have a channel in the table, at `start_ticks` (see QxSetStartTime). Calls
