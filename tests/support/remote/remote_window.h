@@ -49,6 +49,9 @@ class RemoteWindow {
   void OpenContextMenu(const QString& row) { Insist({"context", row}); }
   /// Picks the entry of a drop-down list.
   void Choose(const QString& name, const QString& entry) { Insist({"choose", name, entry}); }
+  /// Turns the wheel a notch over each box of the open dialog's page, as when that scrolls under the pointer: without
+  /// the keyboard's focus in the box, and with it.
+  void ScrollOverBoxes() { Insist({"scroll"}); }
   /// Confirms the open file dialog with this path.
   void ChooseFile(const QString& path) { Insist({"file", path}); }
 

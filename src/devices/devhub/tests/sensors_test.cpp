@@ -4,11 +4,13 @@
 #include <csignal>
 
 #include "activex/grid/grid_ctrl.h"
+#include "formats/sensors_config.h"
 #include "hub.h"
 #include "platform/bytes.h"
 #include "platform/text.h"
 #include "support/client/client.h"
 #include "support/network.h"
+#include "support/remote/remote_window.h"
 #include "support/sensors/sensors.h"
 
 namespace qelora::devhub {
@@ -129,6 +131,40 @@ TEST(SmartSensor, ADialogClosesAtOnceWhenTheBridgeHasDiedDuringItsRead) {
     EXPECT_EQ(Shown(dialog, "kind"), "Интеллектуальный датчик");
   });
   EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+}
+
+TEST(Pages, ScrollWithoutChangingASetting) {
+  const test::SensorRig rig({BoardWithSensors()});
+  test::Client client;
+  const test::SensorMapClient map;
+  client.WaitForChannel("Один (2)");
+  map.WaitForIdentity(0, 2);
+  const QString database = pathctl::ConfigPath(formats::kSensorsConfigName);
+  const formats::SensorRecord sensors[] = {{"Пьезо", "g", 0.05f}, {"Микрофон", "Па", 0.01f}};
+  ASSERT_TRUE(formats::WriteSensors(database, sensors));
+  const auto state = [&] {
+    return std::array{test::ReadFile(DevicesPath()), test::ReadFile(database), ReadFromSensor(map, 0)};
+  };
+  const auto confirm_pages = [](bool scrolls) {
+    for (const auto& [row, page] : {std::pair("Sig_1_1", "Измерительный канал"),
+                                    {kModuleRow, "Частота дискретизации"},
+                                    {"Один (2)", "Настройки"}}) {
+      test::RemoteWindow program("devhub");
+      program.OpenContextMenu(row);
+      program.Press("Свойства");
+      program.Press(page);
+      if (scrolls) program.ScrollOverBoxes();
+      program.Press("ok");
+      EXPECT_TRUE(program.WaitForText("tree", "BOARD A1"));
+      program.process().Signal(SIGTERM);
+      EXPECT_EQ(program.process().WaitForExit(), 0);
+    }
+  };
+  confirm_pages(false);
+  const auto before = state();
+  ASSERT_NE(before[0], "");
+  confirm_pages(true);
+  EXPECT_EQ(state(), before);
 }
 
 TEST(SensorGateway, IsGreyUntilItIsSwitchedOn) {

@@ -20,6 +20,7 @@
 #include <QTableView>
 #include <QThread>
 #include <QTimer>
+#include <QWheelEvent>
 #include <optional>
 
 #include "platform/folders.h"
@@ -145,6 +146,26 @@ Answer Choose(const QString& name, const QString& entry) {
   return QString();
 }
 
+Answer ScrollOverBoxes() {
+  const QWidget* dialog = QApplication::activeModalWidget();
+  if (!dialog) return std::nullopt;
+  int boxes = 0;
+  for (QWidget* box : dialog->findChildren<QWidget*>()) {
+    const bool takes_wheel =
+        box->inherits("QComboBox") || box->inherits("QAbstractSpinBox") || box->inherits("QLineEdit");
+    if (!takes_wheel || !box->isVisible() || !box->isEnabled()) continue;
+    ++boxes;
+    for (const bool has_focus : {false, true}) {
+      if (has_focus) box->setFocus(Qt::TabFocusReason);
+      const QPointF place = box->rect().center();
+      QWheelEvent event(place, box->mapToGlobal(place), {}, {0, -QWheelEvent::DefaultDeltasPerStep}, {}, {},
+                        Qt::NoScrollPhase, false);
+      QApplication::sendEvent(box, &event);
+    }
+  }
+  return boxes > 0 ? Answer(QString()) : std::nullopt;
+}
+
 Answer ChooseFile(const QString& path) {
   auto* dialog = FindWidget<QFileDialog>(IsWithinReach);
   return dialog && Type("fileNameEdit", path) ? Later<QDialog>(dialog, &QDialog::accept) : std::nullopt;
@@ -227,6 +248,7 @@ Answer Obey(const QJsonArray& request) {
   if (verb == "close") return CloseWindowOf(name);
   if (verb == "context") return OpenContextMenu(name);
   if (verb == "choose") return Choose(name, request.at(2).toString());
+  if (verb == "scroll") return ScrollOverBoxes();
   if (verb == "file") return ChooseFile(name);
   if (verb == "copy") return CopyTable(name);
   if (verb == "hang") return Hang(name);
