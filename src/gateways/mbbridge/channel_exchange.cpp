@@ -34,6 +34,7 @@ bool SampleRing::Append(std::span<const float> samples, SampleRead::Kind kind, T
 void SampleRing::NoteLostReply(Time asked) {
   const std::lock_guard lock(mutex_);
   unread_.mark.reset();
+  is_second_known_ = false;
   unread_.reads.push_back({SampleRead::Kind::kLost, asked});
 }
 
@@ -42,9 +43,11 @@ void SampleRing::NoteTakenSamples(int count) {
   unread_.reads.push_back({SampleRead::Kind::kTaken, {}, static_cast<std::size_t>(count)});
 }
 
-void SampleRing::Mark(std::uint32_t time_s) {
+void SampleRing::Mark(std::uint32_t time_s, bool is_of_block) {
   const std::lock_guard lock(mutex_);
-  if (std::exchange(last_mark_, time_s) != time_s) unread_.mark = SampleBatch::Mark{time_s};
+  const bool is_new = std::exchange(last_mark_, time_s) != time_s;
+  const bool may_begin = std::exchange(is_second_known_, true) || !is_of_block;
+  if (is_new && may_begin) unread_.mark = SampleBatch::Mark{time_s};
 }
 
 void SampleRing::Take(SampleBatch& batch) {

@@ -57,8 +57,9 @@ class SampleRing {
   void NoteLostReply(Time asked);
   /// What one of the lost replies had with it.
   void NoteTakenSamples(int count);
-  /// The next sample is the one of that second. A repeated mark does not count.
-  void Mark(std::uint32_t time_s);
+  /// The next sample is the one of that second. A repeated mark does not count. Each block has one, so that of the
+  /// first, or behind a lost reply, may stand in the middle of its second and does not count either.
+  void Mark(std::uint32_t time_s, bool is_of_block);
   /// Replaces the batch, and keeps its memory for the next.
   void Take(SampleBatch& batch);
 
@@ -67,6 +68,7 @@ class SampleRing {
   std::mutex mutex_;
   SampleBatch unread_;
   std::uint32_t last_mark_ = 0;
+  bool is_second_known_ = false;  ///< Of the sample before the next.
   bool is_overrun_ = false;
 };
 

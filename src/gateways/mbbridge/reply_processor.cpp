@@ -193,7 +193,7 @@ void ReplyProcessor::TakeSamples(Sensor& sensor, const SensorTransfer& reply) {
     channel->mode = SampleMode::kBlock;
     if (data.size() < kBlockHeaderBytes) return;
     const auto mark = platform::FromBytes<std::uint32_t>(data);
-    channel->ring->Mark(mark);
+    channel->ring->Mark(mark, true);
     // A block ends where the next mark belongs, whatever waits behind it.
     sensors_.AppendIntegers(sensor, *channel, data.sliced(kBlockHeaderBytes), mark == 0 ? kind : kPart, reply.asked);
     return;
@@ -244,7 +244,7 @@ QByteArrayView ReplyProcessor::ProcessStream(int interface, QByteArrayView bytes
       sensors_.AppendSamples(*sensor, channel, std::span(frame.data).first(length / sizeof(float)),
                              SampleRead::Kind::kStream, now);
     } else if (frame.content == kTimeMarkContent) {
-      channel.ring->Mark(platform::FromBytes<std::uint32_t>(data));
+      channel.ring->Mark(platform::FromBytes<std::uint32_t>(data), false);
     } else {
       sensors_.AppendIntegers(*sensor, channel, data.first(length), SampleRead::Kind::kStream, now);
     }

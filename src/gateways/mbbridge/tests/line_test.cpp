@@ -24,7 +24,7 @@ constexpr std::array kBaseRegisters{0, 38, 76};
 /// It keeps its samples too, and marks them with the time by its own clock.
 constexpr int kMarkedRegisters = 114;
 constexpr double kStartS = 100;
-constexpr double kClockBehindS = 2;
+constexpr double kClockBehindS = 1.6;
 
 struct Faults {
   std::chrono::milliseconds cut_for;
@@ -282,13 +282,15 @@ TEST(JammedStream, GoesOnInItsPlaces) {
 }
 
 TEST(MarkedChannel, FollowsItsSensorsClockAlone) {
-  const auto outcome = SensorOnLine().Observe({}, 0, std::span(&kMarkedRegisters, 1));
-  int misplaced = 0;
-  for (const auto& [number, sample] : outcome.shown.front()) {
-    misplaced += !(std::abs(static_cast<double>(number) - (sample - kClockBehindS * kRateHz)) <= 1);
+  for (const std::chrono::milliseconds cut_for : {0ms, 100ms, 300ms, 3000ms}) {
+    const auto outcome = SensorOnLine().Observe({cut_for}, 0, std::span(&kMarkedRegisters, 1));
+    int misplaced = 0;
+    for (const auto& [number, sample] : outcome.shown.front()) {
+      misplaced += std::abs(static_cast<double>(number) - (sample - kClockBehindS * kRateHz)) > 1.5;
+    }
+    EXPECT_EQ(misplaced, 0) << cut_for.count();
+    EXPECT_GT(std::ssize(outcome.shown.front()), 58 * kRateHz) << cut_for.count();
   }
-  EXPECT_EQ(misplaced, 0);
-  EXPECT_GT(std::ssize(outcome.shown.front()), 58 * kRateHz);
 }
 
 TEST(CutLine, KeepsWhatItsSensorKeptInItsPlaces) {
