@@ -270,8 +270,7 @@ TEST(Regulator, WaitsForAnInputThatIsNotListedYet) {
   Bench bench;
   Client client;
   bench.SetInput(kSensorId);
-  bench.program.DropResults();
-  EXPECT_TRUE(std::isnan(bench.program.NextResult().at(0)));
+  ASSERT_TRUE(WaitFor([&] { return std::isnan(bench.program.NextResult().at(0)); }));
   bench.Send({{kDigital, 1}, {kOutput, 1}, {kSetValue, 1000}, {kOn, 0}});
   client.WaitSeconds(0, 2);
   EXPECT_TRUE(std::ranges::all_of(bench.trace.PortChanges(), [](const PortChange& c) { return c.lines == 0; }));
