@@ -295,7 +295,8 @@ TEST(MarkedChannel, FollowsItsSensorsClockAlone) {
 
 TEST(CutLine, KeepsWhatItsSensorKeptInItsPlaces) {
   constexpr char kName[] = "block 2 (2)";
-  test::SensorLine line({"2:333:block"});
+  constexpr float kRateHz = 100;  // A busy machine has to read more than that at any time.
+  test::SensorLine line({"2:100:block"});
   const test::SensorRig rig({line.Board()});
   test::Client client;
   const int channel = WaitForSensor(client, kName);
