@@ -122,8 +122,10 @@ TEST_F(TwoClocks, ShowOnePulseAtOneTimeInChannelsRecordsAndClockviewWhoeverIsKil
   const test::Process recorder("writer", {"autostart"});
   const QString record = writer::WaitForRecords(1).front();
   const auto first_moment_s = [&](int module) {
-    const float first = writer::Samples(record + QString("sig%1.ana").arg(module + 1, 4, 10, QChar('0'))).front();
-    return MomentOfSample(module, first, test::TraceClock() - 1.5);
+    const auto samples = writer::Samples(record + QString("sig%1.ana").arg(module + 1, 4, 10, QChar('0')));
+    const auto first = std::ranges::find_if(samples, [](float sample) { return !std::isnan(sample); });
+    return MomentOfSample(module, *first, test::TraceClock() - 1.5) -
+           static_cast<double>(first - samples.begin()) / kRateHz;
   };
   const auto start_s = [this](int module) { return test::Trace(modules_[module]).Runs().back().clock_s; };
   EXPECT_NEAR(first_moment_s(0), first_moment_s(1), 0.002 + std::abs(start_s(0) - start_s(1)));
@@ -138,8 +140,11 @@ TEST_F(TwoClocks, ShowOnePulseAtOneTimeInChannelsRecordsAndClockviewWhoeverIsKil
 
   client_.reset();
   ::kill(test::ProcessesInHome("acqserver").at(0), SIGKILL);
-  ASSERT_TRUE(WaitFor([] { return test::ProcessesInHome("acqserver").isEmpty(); }));
-  client_.emplace();
+  // A dying server keeps its locks for a moment, and with them the look of a living one.
+  ASSERT_TRUE(WaitFor([this] {
+    client_.emplace();
+    return client_->CurrentSample(0) >= 0;
+  }));
   names_time_ = false;
   ExpectOneTime("the server's death", false);
   earlier_s = client_->GetStartTime();
