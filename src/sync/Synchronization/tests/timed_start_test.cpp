@@ -138,13 +138,10 @@ TEST_F(TwoClocks, ShowOnePulseAtOneTimeInChannelsRecordsAndClockviewWhoeverIsKil
     EXPECT_TRUE(WaitFor([&] { return time_of(2) > 0 && std::abs(time_of(2) - time_of(4)) < 0.05; }));
   }
 
-  client_.reset();
   ::kill(test::ProcessesInHome("acqserver").at(0), SIGKILL);
   // A dying server keeps its locks for a moment, and with them the look of a living one.
-  ASSERT_TRUE(WaitFor([this] {
-    client_.emplace();
-    return client_->CurrentSample(0) >= 0;
-  }));
+  ASSERT_TRUE(WaitFor([this] { return client_->NumFileUsed(0) == dataport::UseCode::kServerLost; }));
+  client_.emplace();
   names_time_ = false;
   ExpectOneTime("the server's death", false);
   earlier_s = client_->GetStartTime();
