@@ -97,6 +97,7 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
 }
 
 bool ChosenChannels::AreThere(const ChannelList& present) const {
+  if (choices_.empty()) return true;
   return !present.IsRecord() && std::ranges::all_of(choices_, [&](const Choice& choice) {
     return choice.meant.id == kUnknownChannelId || present.Locate(choice.meant);
   });
