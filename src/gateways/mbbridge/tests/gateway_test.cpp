@@ -92,19 +92,26 @@ TEST(JammedGateway, GoesOnWithAllItsSamplesInTheirPlaces) {
   EXPECT_TRUE(IsGatewaySine(client.ReadAt(channel, from_s + 15, 15'000)));
 }
 
-TEST(FastGateway, LosesNoneOfTheSamplesOfAPulseChannel) {
+TEST(FastGateway, LosesNoneOfTheSamplesOfAPulseChannelAlsoInAJam) {
   if (!test::CanHaveOwnNetwork()) GTEST_SKIP() << test::kNoOwnNetwork;
   EnabledGateway gateway(2, 200'000);
   test::Client& client = gateway.client;
   const int channel = WaitForSensor(client, "Gate (3)", ChannelKind::kPulse);
+  gateway.Ask("jam 0.5");
   std::vector<float> samples;
-  int next = 0;
-  client.GetInfLast(channel, nullptr, nullptr, &next);
-  while (samples.size() < 150'000) {
+  int last = 0;
+  client.GetInfLast(channel, nullptr, nullptr, &last);
+  while (samples.size() < 200'000) {
+    int newest = 0;
     int size = 0;
-    if (!test::WaitFor([&] { return client.GetInfIndex(channel, nullptr, &size, next) == 0; })) break;
+    const auto has_next = [&] { return client.GetInfLast(channel, nullptr, nullptr, &newest) == 0 && newest != last; };
+    if (!test::WaitFor(has_next)) break;
+    ++last;
+    // Behind its last pulse the table goes on at its begin.
+    if (newest < last && client.GetInfIndex(channel, nullptr, &size, last) != 0) last = 0;
+    client.GetInfIndex(channel, nullptr, &size, last);
     std::vector<float> pulse(size);
-    client.GetPulse(channel, next++, pulse);
+    client.GetPulse(channel, last, pulse);
     samples.insert(samples.end(), pulse.begin(), pulse.end());
   }
   EXPECT_TRUE(CountsUp(samples));
