@@ -94,7 +94,10 @@ void SampleTimeline::TakeRead(const SampleRead& read, std::span<const float> sam
       has_lost_value_ = true;
       EndWaiting();
       if (!waiting_) waiting_.emplace();
-      ++waiting_->lost_replies;
+      waiting_->losses.push_back(waiting_->samples.size());
+      if (!waiting_->samples.empty()) return;
+      waiting_->most_lost_in_front =
+          has_left_samples_ ? std::numeric_limits<double>::infinity() : (time_s - last_read_s_) * rate_hz_ + 1;
       return;
     case kTaken:
       return TakeKnownLoss(read.samples);
@@ -122,6 +125,7 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
   const bool is_stream = kind == SampleRead::Kind::kStream;
   const bool is_rest = is_stream ? IsStreamUpToDate(asked_s, samples.size()) : kind == SampleRead::Kind::kRest;
   const double pause_s = asked_s - std::exchange(last_read_s_, asked_s);
+  has_left_samples_ = !is_rest;
   if (is_rest && std::exchange(runs_over_, false)) {  // Only now is it certain again.
     EndPiece();
     anchor_s_.reset();
@@ -129,11 +133,12 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
   const bool is_after_pause = !anchor_s_ || pause_s > kLongestPauseS + 4 / rate_hz_;
   if (!waiting_ && is_after_pause) waiting_.emplace();
   if (waiting_) waiting_->is_after_pause |= is_after_pause;
-  WatchBacklog(asked_s, pause_s, is_rest, samples.size());
+  WatchBacklog(pause_s, is_rest, samples.size());
 
   const bool ends_now = is_rest || runs_over_;
   if (waiting_) {
     waiting_->samples.insert(waiting_->samples.end(), samples.begin(), samples.end());
+    waiting_->block = std::max(waiting_->block, samples.size());
     const double start_s = asked_s - TimeOfSample(std::ssize(waiting_->samples), rate_hz_);
     waiting_->earliest_start_s = std::min(waiting_->earliest_start_s, start_s);
     if (!ends_now || waiting_->is_told) return;
@@ -152,28 +157,28 @@ void SampleTimeline::TakeBlock(double asked_s, SampleRead::Kind kind, std::span<
 
 /// A busy computer may read too slowly for a while, which costs no samples. But a new channel that gets not even half
 /// of them need not wait.
-void SampleTimeline::WatchBacklog(double asked_s, double pause_s, bool is_rest, std::size_t samples) {
-  constexpr double kLongestPauseInWindowS = 0.5;
+void SampleTimeline::WatchBacklog(double pause_s, bool is_rest, std::size_t samples) {
   constexpr double kWindowS = 30;
-  constexpr double kFirstWindowS = 2;
+  constexpr double kFirstWindowS = 5;
   if (has_marks_) return;  // Its blocks do not tell whether more waits, and the next mark counts what got lost.
-  if (!is_rest && pause_s < kLongestPauseInWindowS) {
+  if (!is_rest) {
+    backlog_s_ += std::min(pause_s, kLongestPauseS);
     backlog_read_ += static_cast<std::int64_t>(samples);
-    const double window_s = asked_s - backlog_since_s_;
     const double read_s = TimeOfSample(backlog_read_, rate_hz_);
-    if (!anchor_s_ && window_s > kFirstWindowS && read_s < window_s / 2) runs_over_ = true;
-    if (window_s < kWindowS) return;
-    runs_over_ = read_s < window_s;
+    if (!anchor_s_ && backlog_s_ > kFirstWindowS && read_s < backlog_s_ / 2) runs_over_ = true;
+    if (backlog_s_ < kWindowS) return;
+    runs_over_ = read_s < backlog_s_;
   }
-  backlog_since_s_ = asked_s;
+  backlog_s_ = 0;
   backlog_read_ = 0;
 }
 
 /// Once all losses are known, nothing needs to wait.
 void SampleTimeline::TakeKnownLoss(std::size_t samples) {
-  if (!waiting_ || waiting_->lost_replies == 0) return;
+  if (!waiting_ || waiting_->losses.empty()) return;
   waiting_->samples.insert(waiting_->samples.end(), samples, kMissing);
-  if (--waiting_->lost_replies != 0 || waiting_->is_after_pause || !anchor_s_) return;
+  waiting_->losses.pop_back();
+  if (!waiting_->losses.empty() || waiting_->is_after_pause || !anchor_s_) return;
   const Waiting waiting = std::move(*waiting_);
   waiting_.reset();
   Append(waiting.samples);
@@ -231,15 +236,46 @@ void SampleTimeline::FollowServerClock() {
 
 void SampleTimeline::EndWaiting() {
   if (!waiting_ || !waiting_->start_s) return;
-  const Waiting waiting = std::move(*waiting_);
+  Waiting waiting = std::move(*waiting_);
   waiting_.reset();
   if (anchor_s_ && !waiting.is_told) {
     const double missing = (*waiting.start_s - usual_lag_.Seconds() - End()) * rate_hz_;
-    LeaveGap(static_cast<std::int64_t>(std::max(0.0, std::floor(missing + kGapRounding))));
+    LeaveGap(SpreadLosses(waiting, static_cast<std::int64_t>(std::max(0.0, std::floor(missing + kGapRounding)))));
   } else {
-    MoveEndTo(*waiting.start_s);
+    // Nobody knows how much is missing before the last loss.
+    const std::size_t unsure = waiting.losses.empty() ? 0 : waiting.losses.back();
+    waiting.samples.erase(waiting.samples.begin(), waiting.samples.begin() + unsure);
+    MoveEndTo(*waiting.start_s + TimeOfSample(unsure, rate_hz_));
   }
   Append(waiting.samples);
+}
+
+std::int64_t SampleTimeline::SpreadLosses(Waiting& waiting, std::int64_t missing) const {
+  constexpr std::int64_t kJitter = 1;
+  std::vector<std::size_t>& losses = waiting.losses;
+  std::vector<float>& samples = waiting.samples;
+  std::erase(losses, 0);
+  if (losses.empty()) return missing;
+  // Each of these replies had a whole block, or has never left.
+  std::vector<std::size_t> possible;
+  for (std::size_t replies = 0; replies <= losses.size(); ++replies) {
+    const auto in_front = missing - static_cast<std::int64_t>(replies * waiting.block);
+    const bool fits = in_front >= -kJitter && static_cast<double>(in_front) <= waiting.most_lost_in_front + kJitter;
+    if (fits) possible.push_back(replies);
+  }
+  if (possible.size() != 1) {
+    const std::size_t unsure = losses.back();
+    samples.erase(samples.begin(), samples.begin() + unsure);
+    return missing + unsure;
+  }
+  const std::size_t replies = possible.front();
+  if (replies != 0 && replies != losses.size()) {  // Nobody knows which.
+    std::fill(samples.begin() + losses.front(), samples.begin() + losses.back(), kMissing);
+  }
+  for (std::size_t loss = replies; loss-- > 0;) {
+    samples.insert(samples.begin() + losses[loss], waiting.block, kMissing);
+  }
+  return std::max<std::int64_t>(0, missing - replies * waiting.block);
 }
 
 void SampleTimeline::Append(std::span<const float> samples) {

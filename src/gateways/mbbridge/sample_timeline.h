@@ -43,9 +43,12 @@ class SampleTimeline {
  private:
   /// The samples behind a gap of unknown length, or the first ones.
   struct Waiting {
-    int lost_replies = 0;         ///< Of which nobody knows how many samples they had.
     bool is_after_pause = false;  ///< The sensor may have run over, or is new.
     std::vector<float> samples = {};
+    /// Before which of the samples a reply got lost of which nobody knows how many it had.
+    std::vector<std::size_t> losses = {};
+    double most_lost_in_front = 0;  ///< Samples, in the replies that got lost before the first.
+    std::size_t block = 0;          ///< Samples that a reply has while more wait.
     double earliest_start_s = std::numeric_limits<double>::infinity();  ///< By any read.
     std::optional<double> start_s = {};                                 ///< By those that left nothing behind.
     double shown_s = 0;                                                 ///< When the first did.
@@ -72,13 +75,16 @@ class SampleTimeline {
   void TakeBlock(double asked_s, SampleRead::Kind kind, std::span<const float> samples);
   bool IsStreamUpToDate(double received_s, std::size_t samples);
   /// Finds out whether a sensor makes more samples than its line can carry.
-  void WatchBacklog(double asked_s, double pause_s, bool is_rest, std::size_t samples);
+  void WatchBacklog(double pause_s, bool is_rest, std::size_t samples);
   void TakeMark(const SampleBatch::Mark& mark, ServerTime server);
   void TakeTelegram(ServerTime server);
   void FollowServerClock();
 
   /// Places the samples that have waited, if that can be done.
   void EndWaiting();
+  /// Parts the samples where others are missing, of which there are so many. Returns how many are missing before those
+  /// that are left.
+  std::int64_t SpreadLosses(Waiting& waiting, std::int64_t missing) const;
   void Append(std::span<const float> samples);
   void LeaveGap(std::int64_t samples);
   void EndPiece();
@@ -98,11 +104,12 @@ class SampleTimeline {
   UsualLag usual_lag_;
   std::optional<double> lag_s_;  ///< By the last read of this call that left nothing behind.
   double last_read_s_ = -std::numeric_limits<double>::infinity();
+  bool has_left_samples_ = false;                                    ///< That read, in the sensor.
   double stream_lag_s_ = 0;                                          ///< Against when it was last seen to catch up.
   double catching_up_s_ = -std::numeric_limits<double>::infinity();  ///< When that was.
   bool runs_over_ = false;
-  double backlog_since_s_ = 0;
-  std::int64_t backlog_read_ = 0;  ///< Samples, since then.
+  double backlog_s_ = 0;           ///< For how long it has been read.
+  std::int64_t backlog_read_ = 0;  ///< Samples, in that time.
   bool has_lost_value_ = false;
   bool is_told_time_ = false;
   bool has_marks_ = false;

@@ -27,7 +27,7 @@ constexpr double kStartS = 100;
 constexpr double kClockBehindS = 1.6;
 
 struct Faults {
-  std::chrono::milliseconds cut_for;
+  std::chrono::milliseconds cut_for = {};
   /// So many of a hundred replies come up to 0.4 s late, twice, or with a wrong bit.
   int late = 0;
   int doubled = 0;
@@ -35,6 +35,10 @@ struct Faults {
   /// For so long each takes 40 ms more, so that the line cannot carry all samples.
   std::chrono::milliseconds slow_for = {};
   int sensors = 1;
+  /// More cuts, of 0.5 and 0.3 s, while the sensor's memory is read after the first.
+  bool is_cut_again = false;
+  /// In each sensor's memory at the start.
+  int kept = 0;
 };
 
 /// The far end of 57600 baud, where one request is answered after the other.
@@ -70,12 +74,19 @@ class FaultyLine : public drivers::SerialBoard {
   static constexpr char kIntegersCode = 20;
 
   bool HasCome() const { return !coming_.empty() && coming_.front().first <= clock_.Now(); }
-  bool IsCut(Time time) const { return time >= start_ + 5s && time < start_ + 5s + faults_.cut_for; }
+  bool IsCut(Time time) const {
+    const auto is_within = [&](Time begin, std::chrono::milliseconds length) {
+      return time >= begin && time < begin + length;
+    };
+    const Time end = start_ + 5s + faults_.cut_for;
+    return is_within(start_ + 5s, faults_.cut_for) ||
+           (faults_.is_cut_again && (is_within(end + 500ms, 500ms) || is_within(end + 1500ms, 300ms)));
+  }
   int Below(int end) { return std::uniform_int_distribution(0, end - 1)(random_); }
 
   QByteArray ReadSamples(int node, int start_register, int most_bytes, Time time) {
     const double made_s = std::chrono::duration<double>(time - start_).count();
-    std::int64_t& taken = taken_[node];
+    std::int64_t& taken = taken_.try_emplace(node, -faults_.kept).first->second;
     QByteArray data;
     const auto append_words = [&](QByteArrayView bytes) {
       data.append(bytes[1]).append(bytes[0]).append(bytes[3]).append(bytes[2]);
@@ -181,6 +192,8 @@ struct SensorOnLine : Tables {
 
 class DisturbedLine : public testing::TestWithParam<Faults>, protected SensorOnLine {};
 
+class SensorsOnLine : public testing::Test, protected SensorOnLine {};
+
 TEST_P(DisturbedLine, ShowsAllSamplesThatCameAndEachWhenItWasMade) {
   for (int seed = 0; seed < 5; ++seed) {
     Outcome outcome = Observe(GetParam(), seed, std::span(kBaseRegisters).first(1));
@@ -215,7 +228,16 @@ TEST_P(DisturbedLine, ShowsNoValueOfAnotherChannelOrTime) {
 INSTANTIATE_TEST_SUITE_P(, DisturbedLine,
                          testing::Values(Faults{100ms}, Faults{500ms}, Faults{8s}, Faults{15s}, Faults{0ms, 2},
                                          Faults{0ms, 0, 5}, Faults{0ms, 0, 0, 5}, Faults{3s, 1, 3, 3},
-                                         Faults{0ms, 0, 0, 0, 15s}, Faults{0ms, 2, 0, 0, 0ms, 2}));
+                                         Faults{0ms, 0, 0, 0, 15s}, Faults{0ms, 2, 0, 0, 0ms, 2},
+                                         Faults{8s, 0, 0, 0, 0ms, 1, true},
+                                         Faults{0ms, 1, 0, 1, 0ms, 1, false, 10'000}));
+
+TEST_F(SensorsOnLine, ThatMakeMoreThanItCarriesStillShowValues) {
+  for (const int count : {4, 40}) {
+    const auto outcome = Observe({.sensors = count, .kept = 10'000}, 0, std::span(kBaseRegisters).first(1));
+    for (const auto& shown : outcome.shown) EXPECT_GT(std::ssize(shown), 50'000 / count) << count;
+  }
+}
 
 TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
   const Time asked = Time() + 100s;
