@@ -64,7 +64,9 @@ class SerialConversation {
         transfer.is_sent = true;
       }
       is_there = is_there && Exchange(each, transfer.is_patient, stop);
-      if (each.function == formats::ModbusFunction::kReadInputRegisters && !each.IsAnswered()) NoteLostPoll(each);
+      if (each.IsAnswered()) return;
+      if (each.function == formats::ModbusFunction::kReadInputRegisters) NoteLostPoll(each);
+      if (IsHeaderRead(each) && each.start_register == 0) unanswered_[each.node] = each;
     });
     return is_there;
   }
@@ -76,7 +78,10 @@ class SerialConversation {
     AwaitSilence(stop);
     while (PassLateReply()) continue;
     late_bytes_ = heard_.size();
-    if (transfer.function == formats::ModbusFunction::kReadInputRegisters) lost_polls_.erase(transfer.node);
+    if (const auto earlier = unanswered_.find(transfer.node);
+        earlier != unanswered_.end() && earlier->second.function == transfer.function && !transfer.is_check) {
+      unanswered_.erase(earlier);  // Their replies look the same.
+    }
     std::array<char, kMostRtuFrameBytes> frame;
     const QByteArrayView request = RtuFrame(transfer, frame);
     if (request.isEmpty()) return true;
@@ -121,18 +126,18 @@ class SerialConversation {
     while (Hear(wait).value_or(0) > 0 && clock_.Now() - begin < kLatestReply && !stop.stop_requested()) wait = silence_;
   }
 
-  /// Passes over the reply to an earlier poll if that comes next, and notes its samples. They are lost: nobody has
-  /// waited for them.
+  /// Passes over the reply to an earlier poll or probe if that comes next, and notes it. The samples of a poll are
+  /// lost: nobody has waited for them.
   bool PassLateReply() {
     const QByteArrayView heard = QByteArrayView(heard_).sliced(late_bytes_);
-    const auto lost = heard.isEmpty() ? lost_polls_.end() : lost_polls_.find(static_cast<std::uint8_t>(heard[0]));
-    if (lost == lost_polls_.end()) return false;
-    formats::ModbusTransfer& poll = lost->second;
-    if (!formats::ParseRtuReply(heard, formats::RtuCarrier::kSerial, poll) || poll.status != ModbusStatus::kGood)
+    const auto lost = heard.isEmpty() ? unanswered_.end() : unanswered_.find(static_cast<std::uint8_t>(heard[0]));
+    if (lost == unanswered_.end()) return false;
+    formats::ModbusTransfer& request = lost->second;
+    if (!formats::ParseRtuReply(heard, formats::RtuCarrier::kSerial, request) || request.status != ModbusStatus::kGood)
       return false;
-    taken_.push_back({poll.node, poll.start_register, poll.data_length});
-    late_bytes_ += kReadFrameBytes + poll.data_length;
-    lost_polls_.erase(lost);
+    taken_.push_back({request.node, request.start_register, request.data_length});
+    late_bytes_ += kReadFrameBytes + request.data_length;
+    unanswered_.erase(lost);
     return true;
   }
 
@@ -146,7 +151,7 @@ class SerialConversation {
       taken_.push_back({poll.node, poll.start_register, bytes});
       return;
     }
-    lost_polls_[poll.node] = poll;
+    unanswered_[poll.node] = poll;
   }
 
   BoardStatus Send(QByteArrayView request) const {
@@ -166,7 +171,7 @@ class SerialConversation {
   Time last_byte_ = {};
   QByteArray heard_;                                   ///< During the last exchange.
   qsizetype late_bytes_ = 0;                           ///< How much of it came before the reply to that.
-  std::map<int, formats::ModbusTransfer> lost_polls_;  ///< By node, those whose replies may still come.
+  std::map<int, formats::ModbusTransfer> unanswered_;  ///< By node, polls and probes whose replies may still come.
   std::vector<TakenSamples> taken_;                    ///< During the last conversation.
 };
 

@@ -29,7 +29,7 @@ struct SensorAddress {
   auto operator<=>(const SensorAddress&) const = default;
 };
 
-/// What a reply that came damaged or too late has taken out of a sensor's memory.
+/// What a reply that came damaged or too late has taken out of a sensor's memory; at register 0 it is that to a probe.
 struct TakenSamples {
   int node = 0;
   int start_register = 0;

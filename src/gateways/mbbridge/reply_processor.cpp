@@ -87,6 +87,11 @@ std::optional<SensorTransfer> ReplyProcessor::ProcessSensorReply(int interface, 
 
 void ReplyProcessor::NoteTakenSamples(int interface, const SensorTransfer& transfer) {
   for (const auto& [node, start_register, bytes] : transfer.taken) {
+    if (start_register == 0) {
+      sensors_.NoteAnswer({interface, node});
+      interfaces_[interface].nodes_to_probe.push_front(node);
+      continue;
+    }
     Sensor* const sensor = sensors_.Find({interface, node});
     const SensorRecord* const channel = sensor ? FindPolled(*sensor, start_register) : nullptr;
     if (!channel) continue;

@@ -73,6 +73,9 @@ class SensorTable {
   /// sensor has been lost, its reply is waited for longer.
   std::optional<SensorTransfer> Probe(SensorAddress address);
 
+  /// It has one, whose reply came too late.
+  void NoteAnswer(SensorAddress address) { ever_found_.insert(address); }
+
   /// The sensor at that address, without the channels and events of an earlier walk.
   Sensor& BeginWalk(SensorAddress address);
   /// False when the table is full.

@@ -239,6 +239,20 @@ TEST_F(SensorsOnLine, ThatMakeMoreThanItCarriesStillShowValues) {
   }
 }
 
+TEST_F(SensorsOnLine, AreProbedAgainAtOnceIfTheirAnswerHasComeTooLate) {
+  const BoardExchange line =
+      SerialExchange(std::make_shared<FaultyLine>(clock, Faults{.late = 100}, 0), LineWord{57'600}, clock);
+  for (const int node : {2, 3}) {
+    SensorTransfer probe = sensors.Probe({0, node}).value();
+    line(probe, {});
+    replies.ProcessSensorReply(0, probe);
+    clock.Advance(500ms);
+  }
+  ASSERT_EQ(interfaces[0].nodes_to_probe.size(), 1u);
+  EXPECT_EQ(interfaces[0].nodes_to_probe.front(), 2);
+  EXPECT_TRUE(sensors.Probe({0, 2}).value().is_patient);
+}
+
 TEST(NewChannel, HasNoPlaceInTimeBeforeItsFirstSoundReply) {
   const Time asked = Time() + 100s;
   SampleRing ring(kRateHz);
