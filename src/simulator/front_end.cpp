@@ -79,17 +79,17 @@ void FrontEnd::SetPort(const PortLevels& port, nanoseconds now) {
 }
 
 void FrontEnd::Restart(double adc_rate_hz, double dac_rate_hz, std::uint32_t output_mask, nanoseconds start) {
-  adc_rate_hz_ = adc_rate_hz;
-  dac_rate_hz_ = dac_rate_hz;
+  adc_rate_hz_ = adc_rate_hz * hardware_.speed;
+  dac_rate_hz_ = dac_rate_hz * hardware_.speed;
   latency_frames_ = qxadc::DacLatencyFrames(hardware_.type, adc_rate_hz, dac_rate_hz);
   start_ = start;
   adc_frames_ = dac_frames_ = 0;
-  const auto memory_frames = std::llround((kLongestDelayS + kMostLeadS) * dac_rate_hz) + latency_frames_;
+  const auto memory_frames = std::llround((kLongestDelayS + kMostLeadS) * dac_rate_hz_) + latency_frames_;
   for (int output = 0; output < hardware_.dac.channels; ++output) {
     outputs_[output] = OutputLine(output_mask >> output & 1 ? memory_frames : 0);
   }
   ForEachPlant([context = Context()](Plant& plant) { plant.Restart(context); });
-  if (trace_) trace_->BeginRun(adc_rate_hz, outputs_.empty() ? 0 : dac_rate_hz, start);
+  if (trace_) trace_->BeginRun(adc_rate_hz_, outputs_.empty() ? 0 : dac_rate_hz_, start);
 }
 
 void FrontEnd::Rest(nanoseconds now) {

@@ -44,7 +44,8 @@ class FrontEnd {
   /// Acts from the next sample; first `Sample` or `Rest` up to `now`.
   void SetPort(const PortLevels& port, std::chrono::nanoseconds now);
 
-  /// Frame 0 of both converters is the next and falls on `start`, and the outputs are silent.
+  /// Frame 0 of both converters is the next and falls on `start`, and the outputs are silent. The rates are those by
+  /// the module's own clock.
   void Restart(double adc_rate_hz, double dac_rate_hz, std::uint32_t output_mask, std::chrono::nanoseconds start);
   /// The converters have stood, or have waited for their start, until `now`: a heater went on heating meanwhile.
   void Rest(std::chrono::nanoseconds now);

@@ -19,6 +19,10 @@ nanoseconds StartDelay(Ticks start_time, nanoseconds since_1970) {
   return start_time > now && start_time - now <= kLongestStartDelay ? start_time - now : Ticks::zero();
 }
 
+nanoseconds TimeAtSpeed(double speed, nanoseconds elapsed) {
+  return elapsed + std::chrono::round<nanoseconds>(elapsed * (speed - 1));
+}
+
 std::int64_t WholeSeconds(nanoseconds time) {
   return std::chrono::floor<std::chrono::seconds>(time).count();
 }

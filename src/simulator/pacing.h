@@ -22,6 +22,9 @@ Ticks TicksAt(std::chrono::nanoseconds since_1970);
 /// How long to wait for a start time. One that has passed, or is far off, starts at once.
 std::chrono::nanoseconds StartDelay(Ticks start_time, std::chrono::nanoseconds since_1970);
 
+/// What passes by a clock that runs at `speed` while `elapsed` passes by the computer's.
+std::chrono::nanoseconds TimeAtSpeed(double speed, std::chrono::nanoseconds elapsed);
+
 std::int64_t WholeSeconds(std::chrono::nanoseconds time);
 std::int64_t FramesIn(std::chrono::nanoseconds time, double rate_hz);
 

@@ -29,7 +29,7 @@ enum class ClockAccess { kCommand, kBlock, kNone };
 /// The clock that tells a module's time codes.
 struct TimeCodeClock {
   double offset_s = 0;   ///< By which it is ahead of the computer when the converters start.
-  double drift_ppm = 0;  ///< By which it gains on the samples.
+  double drift_ppm = 0;  ///< By which it gains on the computer.
 
   bool operator==(const TimeCodeClock&) const = default;
 };
@@ -44,6 +44,7 @@ struct Hardware {
   int serial = 0;
   ConverterSpec adc;
   ConverterSpec dac;
+  double speed = 1;  ///< Of the converters, by the computer's clock.
   bool digital_mode = false;
   bool network = false;
   bool has_gps = false;

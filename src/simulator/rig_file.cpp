@@ -108,6 +108,11 @@ QString ReadTracePath(const JsonNode& node, const RigFolder& folder, const Rig& 
   return path;
 }
 
+double ReadSpeed(const JsonNode& drift) {
+  constexpr double kLargestDriftPpm = 100'000;  // Far more than a real module's, so that a day passes in a minute.
+  return 1 + drift.Number(-kLargestDriftPpm, kLargestDriftPpm, 0) / 1e6;
+}
+
 std::optional<TimeCodeClock> ReadTimeCodes(const JsonNode& node, int bits) {
   constexpr double kWorstClockPpm = 1000;
   if (!node.Exists()) return std::nullopt;
@@ -129,7 +134,7 @@ int ReadNumber(const JsonNode& node, int type, const Rig& earlier) {
 ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlier) {
   node.CheckKeys({"type",     "serial",       "number",        "rate",  "bits",       "range",  "dac",
                   "inputs",   "digital_mode", "digital_input", "clock", "time_codes", "sensor", "network",
-                  "channels", "trace",        "gps",           "ptp",   "wire",       "card"});
+                  "channels", "trace",        "gps",           "ptp",   "wire",       "card",   "drift"});
   ModuleSpec module;
   auto& [hardware, surroundings] = module;
   hardware.type = node["type"].Integer(0, qxadc::kTypeCount - 1);
@@ -142,6 +147,7 @@ ModuleSpec ReadModule(const JsonNode& node, RigFolder& folder, const Rig& earlie
   hardware.adc = model ? ReadConverter(node, std::nullopt, model->adc_bits, model->adc_range_v)
                        : ReadConverter(node, std::nullopt);
   hardware.dac = ReadDac(node["dac"], model);
+  hardware.speed = ReadSpeed(node["drift"]);
   hardware.digital_mode = node["digital_mode"].Flag();
   hardware.clock = static_cast<ClockAccess>(node["clock"].Choice({"command", "block", "none"}));
   hardware.time_codes = ReadTimeCodes(node["time_codes"], hardware.adc.bits);

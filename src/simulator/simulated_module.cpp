@@ -143,7 +143,7 @@ std::unique_lock<std::mutex> SimulatedModule::LockAndAdvance() {
   now_ = clock_();
   timekeeping_.Advance(now_.since_1970);
   if (stream_ && now_.monotonic >= stream_start_) {
-    stream_->Advance(now_.monotonic - stream_start_);
+    stream_->Advance(TimeAtSpeed(hardware_.speed, now_.monotonic - stream_start_));
   } else {
     front_end_.Rest(now_.monotonic);
   }
@@ -159,7 +159,8 @@ void SimulatedModule::RestartStream() {
   stream_start_ = now_.monotonic + delay;
   std::optional<TimeCodeSource> time_codes;
   if (hardware_.time_codes) {
-    time_codes.emplace(*hardware_.time_codes, now_.since_1970 + delay, +block_.adc_rate_hz, +block_.adc_channel_count);
+    time_codes.emplace(*hardware_.time_codes, now_.since_1970 + delay, block_.adc_rate_hz * hardware_.speed,
+                       +block_.adc_channel_count);
   }
   stream_.emplace(block_, front_end_, adc_ring_.As<std::int16_t>(), dac_ring_.As<std::int16_t>(), stream_start_,
                   time_codes);

@@ -109,6 +109,15 @@ TEST(SimulatedModule, ANewGainKeepsTheStreamAndANewFrameRestartsIt) {
   EXPECT_EQ(desk.Run(10ms).adc_position, 250);
 }
 
+TEST(SimulatedModule, AFastClockTakesMoreSamplesOfTheSameWorld) {
+  Desk desk({.rate_hz = 1000, .inputs = {test::Gated(test::Dc(1), 0.5)}, .more_keys = R"("drift": 100000)"});
+  desk.module.Start(Side::kAdc);
+  for (int tick = 0; tick < 100; ++tick) desk.Run(10ms);
+  EXPECT_EQ(desk.module.GetData().flag, 1100);
+  EXPECT_EQ(desk.Ring(Side::kAdc)[549], 0);
+  EXPECT_GT(desk.Ring(Side::kAdc)[550], 0);
+}
+
 TEST(SimulatedModule, StartsAtTheStartTimeAndMarksEachSecondWithATimeCode) {
   Desk desk({.rate_hz = 1000,
              .bits = 32,

@@ -54,7 +54,7 @@ void Converters::Advance(nanoseconds now, const Levels& levels, const WireFaults
 nanoseconds Converters::EndAt(nanoseconds now, const DacBuffer* dac) {
   const nanoseconds pause = now - std::exchange(called_at_, std::max(now, called_at_));
   if (pause > kLongestPause) patience_ = std::min(patience_ + pause, DurationOf(kHoldS));
-  const nanoseconds end = now - plan_.start;
+  const nanoseconds end = TimeAtSpeed(plan_.speed, now - plan_.start);
   if (!dac || Supplied(*dac) >= end) {
     patience_ = {};
     return end;

@@ -23,6 +23,7 @@ class Converters {
     double dac_rate_hz = 0;
     int adc_sample_words = 1;
     int dac_sample_words = 1;
+    double speed = 1;                  ///< Of the module's clock, by which the rates hold.
     std::chrono::nanoseconds start{};  ///< Of the monotonic clock.
   };
 

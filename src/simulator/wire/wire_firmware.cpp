@@ -180,10 +180,11 @@ void WireFirmware::StartConverters(Converters::Plan plan) {
   const std::chrono::nanoseconds module_time = timekeeping_.ModuleTime();
   const std::chrono::nanoseconds delay = StartDelay(Ticks(board_.StartTime(TicksAt(module_time).count())), module_time);
   plan.start = now_.monotonic + delay;
+  plan.speed = hardware_.speed;
   if (!dac_) plan.output_mask = 0;
   std::optional<TimeCodeSource> time_codes;
   if (hardware_.time_codes) {
-    time_codes.emplace(*hardware_.time_codes, now_.since_1970 + delay, plan.adc_rate_hz,
+    time_codes.emplace(*hardware_.time_codes, now_.since_1970 + delay, plan.adc_rate_hz * plan.speed,
                        std::popcount(plan.input_mask));
   }
   converters_.emplace(front_end_, plan, time_codes);
