@@ -15,7 +15,7 @@ constexpr std::chrono::milliseconds kLongestHandOver{500};
 ChannelKind KindOf(const FedChannel::Facts& facts) {
   if (facts.is_cut_off) return ChannelKind::kGone;
   if (!facts.status) return ChannelKind::kVirtual;
-  return static_cast<ChannelKind>(static_cast<int>(ChannelKind::kFirstCustom) + facts.status->status);
+  return server::FetchedKind(facts.status->status);
 }
 
 }  // namespace

@@ -42,7 +42,9 @@ class Clocks {
 
   /// How far the channel is behind the server's time by its clock alone, in whole seconds.
   int StrayOf(const Channel& channel) const {
-    if (!server::IsPublished(KindOf(port_, channel.index))) {
+    const ChannelKind kind = KindOf(port_, channel.index);
+    if (server::IsFetchedInput(kind)) return StrayByServer(channel.index);
+    if (!server::IsPublished(kind)) {
       const auto own = std::ranges::find(clocks_, ModuleOf(channel.ref), &Clock::module);
       return own != clocks_.end() ? own->stray_s : StrayByServer(channel.index);
     }

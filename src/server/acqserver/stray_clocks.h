@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <limits>
 
 #include "server/acqserver/rings/channel_table.h"
 
@@ -19,6 +20,8 @@ class StrayClocks {
   struct Seen {
     int number = 0;  ///< The channel's own, wherever it stands in the list.
     std::int64_t count = 0;
+    int looks = 0;  ///< At a fetched channel since its stray was last judged, and the least that it was behind.
+    double least_behind_s = std::numeric_limits<double>::infinity();
   };
 
   ClientLedger& ledger_;

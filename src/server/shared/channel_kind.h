@@ -24,6 +24,17 @@ constexpr bool IsPublished(ChannelKind kind) {
   return kind == kVirtual || kind == kModbus || kind == kOtherPublished || kind == kPulse || kind >= kFirstCustom;
 }
 
+/// How netfetch publishes another computer's channel, by its kind there.
+constexpr ChannelKind FetchedKind(int kind_there) {
+  return static_cast<ChannelKind>(static_cast<int>(ChannelKind::kFirstCustom) + kind_there);
+}
+
+/// True for another computer's input, which runs by a clock of its own.
+constexpr bool IsFetchedInput(ChannelKind kind) {
+  return kind == FetchedKind(static_cast<int>(ChannelKind::kAdc)) ||
+         kind == FetchedKind(static_cast<int>(ChannelKind::kDigitalBit));
+}
+
 /// True for an input that gives no signal, though it is listed.
 constexpr bool IsAway(ChannelKind kind) {
   return kind == ChannelKind::kSwitchedOff || kind == ChannelKind::kGone;
