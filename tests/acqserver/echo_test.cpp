@@ -135,27 +135,28 @@ TEST(Output, StaysListedWhileItsModuleIsAwayAndPlaysAgainAfterwards) {
 }
 
 TEST(Output, PlaysAtItsTimesThroughAPauseInWhichItsModuleIsHeldExclusivelyAndStartsAgainAfterIt) {
-  const Rig rig({{.inputs = {Loop()}, .dac_outputs = 1}, {.type = 17, .inputs = {Dc(0)}, .dac_outputs = 1}});
+  // Of the same serial number, as modules of different types may be.
+  const Rig rig({{.type = 14, .inputs = {Dc(0)}, .dac_outputs = 1}, {.inputs = {Loop()}, .dac_outputs = 1}});
   Client client;
   dataport::CDataportCtrl generator;
-  ASSERT_EQ(generator.ConnectDac(0), 0);
+  ASSERT_EQ(generator.ConnectDac(1), 0);
   client.WaitSeconds(0, 1);
   ASSERT_EQ(qxadc::QxOpen(15, 0), 0);
   ASSERT_EQ(qxadc::QxExclusive1Open(15, 0), 0);
   const auto expect_burst = [&] {
-    const double end_s = WriteBurst(generator, 0, 500);
-    EXPECT_NEAR(end_s, client.CurrentTime(0), 0.8);
-    for (const int channel : {0, generator.IdChanDac(0)}) {
+    const double end_s = WriteBurst(generator, 1, 500);
+    EXPECT_NEAR(end_s, client.CurrentTime(1), 0.8);
+    for (const int channel : {1, generator.IdChanDac(1)}) {
       const std::vector<float> played = client.ReadAt(channel, end_s + 0.05, 5000);
       EXPECT_THAT(std::span(played).subspan(1300, 2400), Each(FloatNear(500, 0.3f))) << channel;
       EXPECT_THAT(std::span(played).last(1200), Each(FloatNear(0, 0.3f))) << channel;
     }
   };
-  ASSERT_EQ(generator.SetChanDac(1), 0);
+  ASSERT_EQ(generator.SetChanDac(0), 0);
   expect_burst();
 
   const auto expect_restart = [&](int (*cause)(int, int)) {
-    const auto origin_s = [&] { return generator.OriginTime(generator.IdChanDac(0)); };
+    const auto origin_s = [&] { return generator.OriginTime(generator.IdChanDac(1)); };
     const double before_s = origin_s();
     ASSERT_EQ(cause(15, 0), 0);
     ASSERT_TRUE(WaitFor([&] { return origin_s() != before_s; }));

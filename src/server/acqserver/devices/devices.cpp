@@ -380,11 +380,11 @@ void Devices::ReadStarted() {
 void Devices::NotePlayed() {
   for (int output = 0; output < std::ssize(dac_runs_); ++output) {
     const ChannelRings* const echo = dac_runs_[output].FirstListed();
-    const int serial = modules_.dac[output].serial;
-    const auto adc = std::ranges::find(modules_.adc, serial, &Module::serial);
+    const DeviceAddress& address = modules_.dac[output];
+    const auto adc = std::ranges::find(modules_.adc, address);
     if (!echo || adc == modules_.adc.end()) continue;
     const double reached_s = adc_runs_[adc - modules_.adc.begin()].ReachedTime();
-    played_[serial] = {reached_s - TimeOfSample(echo->OutputStart(), echo->RateHz()), adc->info.adc_position};
+    played_[address] = {reached_s - TimeOfSample(echo->OutputStart(), echo->RateHz()), adc->info.adc_position};
   }
 }
 
@@ -397,8 +397,9 @@ void Devices::JoinDac(int index) {
   if (!echo) return;
   const int frame_words = std::max(1, info.dac_channel_count * info.dac_sample_words);
   double played_s = info.dac_position / frame_words / info.dac_rate_hz;
-  const auto adc = std::ranges::find(modules_.adc, module.serial, &Module::serial);
-  if (const auto known = played_.find(module.serial);
+  const DeviceAddress& address = module;
+  const auto adc = std::ranges::find(modules_.adc, address);
+  if (const auto known = played_.find(address);
       known != played_.end() && adc != modules_.adc.end() && adc->ring_words > 0) {
     const int words = (adc->info.adc_position - known->second.adc_position + adc->ring_words) % adc->ring_words;
     const int adc_frame_words = std::max(1, adc->info.adc_channel_count * adc->info.adc_sample_words);

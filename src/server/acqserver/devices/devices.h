@@ -118,8 +118,7 @@ class Devices {
   Modules modules_;
   std::vector<Run> adc_runs_;
   std::vector<Run> dac_runs_;
-  /// By the serial number of a module.
-  std::map<int, Played> played_;
+  std::map<DeviceAddress, Played> played_;
   std::optional<Begin> begin_;  ///< Until a timed start has come.
   bool running_ = false;
   double cycle_fill_level_ = 0;

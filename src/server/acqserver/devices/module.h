@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -16,7 +17,7 @@ struct DeviceAddress {
   int type = 0;
   int dsp = 0;
 
-  bool operator==(const DeviceAddress&) const = default;
+  auto operator<=>(const DeviceAddress&) const = default;
 };
 
 /// The ADC side or the DAC side of a module that the server has found.
