@@ -103,6 +103,25 @@ TEST(Live, ASlowModuleMovesNoTimeHoweverOftenTheModulesPause) {
   }
 }
 
+TEST(Live, AModuleStraysByItsOwnClockUntilThePauseThatEndsIt) {
+  const Rig rig({{.serial = 1, .inputs = {Dc(1)}, .dac_outputs = 1},
+                 {.serial = 2, .inputs = {Dc(1)}, .more_keys = R"("drift": -100000)"}});
+  Client client;
+  const auto state = server::SharedState::Open();
+  const auto strayed_s = [&](const char* name) {
+    return state->ledger().strayed_s[*client.FindChannelByName(name)].Load();
+  };
+  ASSERT_TRUE(WaitFor([&] { return client.FindChannelByName("Sig_2_1") && strayed_s("Sig_2_1") == 1; }));
+  EXPECT_NEAR(client.WorkingTime() - client.CurrentTime(1), 1, 0.3);
+
+  const QSignalSpy restarted(&client, &Client::Modify);
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  ASSERT_TRUE(WaitFor([&] { return !restarted.empty(); }));
+  EXPECT_EQ(strayed_s("Sig_2_1"), 0);
+  EXPECT_NEAR(client.CurrentTime(1), client.CurrentTime(0), 0.2);
+}
+
 TEST(Live, ASlowModuleHasNotStrayedByTheSamplesThatAreStillToCome) {
   const Rig rig({.type = 17, .rate_hz = 2, .inputs = {Dc(1)}});
   Client client;

@@ -93,7 +93,7 @@ void LiveSource::Serve() {
   if (devices_.IsRunning() && demo_) demo_->Generate(table_);
   table_.Commit();
   constexpr int kCyclesPerLook = 100;
-  if (++cycles_ % kCyclesPerLook == 0) stray_clocks_.Follow(table_, time_base_.Now());
+  if (++cycles_ % kCyclesPerLook == 0) FollowStrays();
   if (auto codes = devices_.TimeCodes()) {
     codes->lead_s += ahead_s_;  // So far their channels themselves are ahead since the start.
     time_base_.FollowTimeCodes(*codes, UptimeSeconds());
@@ -245,6 +245,7 @@ void LiveSource::StartDevices(bool resumes) {
     if (reached_s == 0) return;
     JournalInformation(QString::asprintf("acqserver: Acquisition paused from %.3f to %.3f s", reached_s, start_s));
   });
+  FollowStrays();
 }
 
 void LiveSource::FollowTimedStart() {
@@ -255,6 +256,12 @@ void LiveSource::FollowTimedStart() {
   time_base_.NoteBegin(*begin);
   devices_.StartFollowers(time_base_);
   echo_origins_.MoveRepeated(table_);
+  FollowStrays();
+}
+
+/// Until a timed start has come, the channels stand at its time.
+void LiveSource::FollowStrays() {
+  if (!devices_.AwaitsBegin()) stray_clocks_.Follow(table_, time_base_.Now());
 }
 
 void LiveSource::ReserveMemory() {
@@ -289,7 +296,7 @@ void LiveSource::BuildChannelTable() {
   std::vector<Channel> own = inputs_;
   own.insert(own.end(), outputs_.begin(), outputs_.end());
   table_.Build(own);
-  stray_clocks_.Follow(table_, time_base_.Now());
+  FollowStrays();
   // The rates are in the module records, so those change last, just before the time that goes with them.
   if (!devices_.IsRunning()) devices_.Publish();
 }

@@ -52,6 +52,7 @@ class LiveSource {
   void StartDevices(bool resumes);
   /// Once the modules with a source of time have begun at its time, the others follow.
   void FollowTimedStart();
+  void FollowStrays();
   void ReserveMemory();
   void BuildChannelTable();
   std::vector<Channel> DescribeOutputs(int first_parameter_record);

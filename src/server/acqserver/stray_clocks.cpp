@@ -19,35 +19,42 @@ constexpr int kLooksAtFetched = 30;
 }  // namespace
 
 void StrayClocks::Follow(const ChannelTable& table, double now_s) {
+  FollowList();
   const auto& listed = table.Listed();
   std::optional<int> common_s;
   for (int index = 0; index < std::ssize(listed); ++index) {
     const ChannelRings& rings = *listed[index];
     Seen& seen = seen_[index];
-    if (const int number = ledger_.channel_numbers[index]; seen.number != number) {
-      seen = {number, rings.Count()};
-      ledger_.strayed_s[index] = 0;
-      continue;
-    }
     // One that stands still, as in a pause, has not strayed since.
-    if (std::exchange(seen.count, rings.Count()) == rings.Count()) continue;
+    const std::int64_t before = std::exchange(seen.count, rings.Count());
+    if (before == Seen::kNever || before == seen.count) continue;
 
     const bool is_fetched = IsFetchedInput(rings.entry().Kind);
     double behind_s = now_s - rings.Time() - kUnreadSamples / rings.RateHz();
     if (is_fetched) {
       seen.least_behind_s = std::min(seen.least_behind_s, behind_s);
       if (++seen.looks < kLooksAtFetched) continue;
-      behind_s = seen.least_behind_s;
-      seen = {seen.number, seen.count};
+      behind_s = std::exchange(seen.least_behind_s, std::numeric_limits<double>::infinity());
+      seen.looks = 0;
     }
     const auto is_near = [&](int seconds) { return std::abs(behind_s - seconds) <= kLeastStrayS; };
-    const int known_s = ledger_.strayed_s[index];
-    int strayed_s = is_near(known_s) ? known_s : static_cast<int>(std::lround(behind_s));
-    if (common_s && is_near(*common_s)) strayed_s = *common_s;
+    if (!is_near(seen.strayed_s)) seen.strayed_s = static_cast<int>(std::lround(behind_s));
+    if (common_s && is_near(*common_s)) seen.strayed_s = *common_s;
     const double farthest_s = is_fetched ? kFarthestFetchedS : kFarthestPublishedS;
-    if (IsPublished(rings.entry().Kind) && std::abs(behind_s) < farthest_s) strayed_s = 0;
-    ledger_.strayed_s[index] = strayed_s;
-    if (!common_s) common_s = strayed_s;
+    if (IsPublished(rings.entry().Kind) && std::abs(behind_s) < farthest_s) seen.strayed_s = 0;
+    ledger_.strayed_s[index] = seen.strayed_s;
+    if (!common_s) common_s = seen.strayed_s;
+  }
+}
+
+void StrayClocks::FollowList() {
+  const auto before = seen_;
+  for (int index = 0; index < kMaxChannels; ++index) {
+    const int number = ledger_.channel_numbers[index];
+    if (seen_[index].number == number) continue;
+    const auto known = std::ranges::find(before, number, &Seen::number);
+    seen_[index] = known != before.end() ? *known : Seen{.number = number};
+    ledger_.strayed_s[index] = seen_[index].strayed_s;
   }
 }
 

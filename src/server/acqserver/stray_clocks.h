@@ -13,16 +13,21 @@ class StrayClocks {
  public:
   explicit StrayClocks(const SharedState& state) : ledger_(state.ledger()) {}
 
-  /// Once a second, and when the list has changed.
+  /// Once a second, and when the list has changed or the modules have started.
   void Follow(const ChannelTable& table, double now_s);
 
  private:
   struct Seen {
+    static constexpr std::int64_t kNever = -1;
+
     int number = 0;  ///< The channel's own, wherever it stands in the list.
-    std::int64_t count = 0;
-    int looks = 0;  ///< At a fetched channel since its stray was last judged, and the least that it was behind.
+    int strayed_s = 0;
+    std::int64_t count = kNever;
+    int looks = 0;  ///< At a fetched channel since it was last judged, and the least that it was behind.
     double least_behind_s = std::numeric_limits<double>::infinity();
   };
+
+  void FollowList();
 
   ClientLedger& ledger_;
   std::array<Seen, kMaxChannels> seen_{};

@@ -39,6 +39,12 @@ TEST(StrayClocks, AnotherComputersInputsDriftAndAProgramsChannelsAreLate) {
   for (int index = 0; index < std::ssize(cases); ++index) {
     EXPECT_EQ(state->ledger().strayed_s[index], cases[index].strayed_s) << index;
   }
+
+  std::ranges::reverse(channels);
+  table.Build(channels);
+  clocks.Follow(table, 200);
+  EXPECT_EQ(state->ledger().strayed_s[0], 0);
+  EXPECT_EQ(state->ledger().strayed_s[3], 43) << "it has only moved in the list";
 }
 
 }  // namespace
