@@ -132,7 +132,7 @@ x11.XSync(display, False)
   ExpectSilenceAfter("space");
 }
 
-TEST_P(EmergencyKey, AlsoServesWhileAnotherProgramHoldsUpTheXServerAndTheKeyboardChanges) {
+TEST_P(EmergencyKey, AlsoServesWhileAnotherProgramHoldsUpTheXServerAndItsKeyboardWhichHasChanged) {
   Open();
   Start();
   AwaitDrive();
@@ -140,8 +140,11 @@ TEST_P(EmergencyKey, AlsoServesWhileAnotherProgramHoldsUpTheXServerAndTheKeyboar
 import ctypes, time
 x11, xtest = ctypes.CDLL('libX11.so.6'), ctypes.CDLL('libXtst.so.6')
 x11.XOpenDisplay.restype = ctypes.c_void_p
+x11.XDefaultRootWindow.restype = ctypes.c_ulong
 display = ctypes.c_void_p(x11.XOpenDisplay(None))
 control, space, unused = 37, 65, 250
+frozen = 0
+x11.XGrabKeyboard(display, ctypes.c_ulong(x11.XDefaultRootWindow(display)), False, frozen, frozen, ctypes.c_ulong(0))
 x11.XGrabServer(display)
 x11.XChangeKeyboardMapping(display, unused, 1, (ctypes.c_ulong * 1)(0), 1)
 for key, is_down in (control, 1), (space, 1), (space, 0), (control, 0): xtest.XTestFakeKeyEvent(display, key, is_down, 0)

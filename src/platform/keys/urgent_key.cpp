@@ -57,7 +57,7 @@ class UrgentKey::Listener {
       return false;
     }
     const struct {
-      xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
+      xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL, 1};
       std::uint32_t events = XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE;
     } wanted;
     if (Own(xcb_request_check(x, xcb_input_xi_select_events_checked(x, RootWindow(x), 1, &wanted.head)))) return false;
@@ -171,6 +171,8 @@ class UrgentKey::Listener {
       }
       const auto& key = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event);
       if (event->response_type != XCB_GE_GENERIC || key.extension != extension_ || key.detail >= down_.size()) continue;
+      // Of the two events for each key, that of the master device waits while another program has frozen the keyboard.
+      if (key.deviceid != key.sourceid) continue;
       down_[key.detail] = key.event_type == XCB_INPUT_RAW_KEY_PRESS;
       const bool is_repeat = key.flags & XCB_INPUT_KEY_EVENT_FLAGS_KEY_REPEAT;
       if (down_[key.detail] && !is_repeat && triggers_[key.detail] && AreModifiersDown()) pressed_(key.time);
