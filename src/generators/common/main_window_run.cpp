@@ -1,10 +1,9 @@
 #include <QApplication>
-#include <QMessageBox>
-#include <QPushButton>
 #include <algorithm>
 #include <cmath>
 
 #include "generators/common/main_window.h"
+#include "generators/common/resume_question.h"
 #include "platform/waiting.h"
 
 namespace qelora::shaker {
@@ -12,8 +11,6 @@ namespace {
 
 /// The server advances the inputs before the echo, so for a moment in each of its cycles the echo may lag.
 constexpr std::chrono::milliseconds kEchoPatience{300};
-
-constexpr std::chrono::seconds kTimeToReadQuestion{1};
 
 bool KeepsUpWith(Port& port, ChannelId channel) {
   const auto is_ahead = [&] {
@@ -131,18 +128,7 @@ void MainWindow::OnLawEvent(const LawEvent& event) {
 
 void MainWindow::AskResume() {
   if (is_stopping_) return;
-  question_ = new QMessageBox(QMessageBox::Warning, windowTitle(), "Виброиспытания приостановлены. Возобновить?",
-                              QMessageBox::Yes | QMessageBox::No, this);
-  question_->setObjectName("resume_question");
-  question_->setAttribute(Qt::WA_DeleteOnClose);
-  // The box takes the keyboard from whatever the user was typing, and may come up under a click: neither is an answer.
-  for (auto* button : question_->findChildren<QPushButton*>()) {
-    button->setText(button->text().remove('&'));  // Else its letter alone would press it.
-    button->setFocusPolicy(Qt::NoFocus);
-    button->setAutoDefault(false);
-    button->setEnabled(false);
-    QTimer::singleShot(kTimeToReadQuestion, button, [button] { button->setEnabled(true); });
-  }
+  question_ = new ResumeQuestion(this);
   connect(question_, &QMessageBox::finished, this, [this](int answer) {
     question_.clear();
     if (answer != QMessageBox::Yes) return StopTest();

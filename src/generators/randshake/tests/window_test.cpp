@@ -219,7 +219,13 @@ TEST_F(RandomWindow, AnAnalyserRunsForTheEchoAndEachRoleAndTheFieldsReachTheTest
   QTest::mouseClick(question->button(QMessageBox::Yes), Qt::LeftButton);
   // However long it waits for the answer, the server's watchdog must see that the program lives.
   test::RunEventsFor(std::chrono::seconds(1));
-  for (const Qt::Key key : {Qt::Key_Y, Qt::Key_N, Qt::Key_Return, Qt::Key_Space}) QTest::keyClick(question, key);
+  for (const Qt::Key key : {Qt::Key_Y, Qt::Key_N, Qt::Key_Return, Qt::Key_Space, Qt::Key_Escape}) {
+    QTest::keyClick(question, key);
+  }
+  // Nor is the second half of a double click that has just closed a window above it.
+  QEvent activation(QEvent::WindowActivate);
+  QApplication::sendEvent(question, &activation);
+  QTest::mouseClick(question->button(QMessageBox::Yes), Qt::LeftButton);
   const test::Client client;
   const auto calls = [&] {
     std::int64_t sum = 0;
