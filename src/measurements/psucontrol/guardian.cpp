@@ -10,10 +10,13 @@
 #include <QFileInfo>
 #include <cerrno>
 #include <csignal>
+#include <set>
 #include <string_view>
 #include <thread>
 
 #include "measurements/psucontrol/psu_link.h"
+#include "platform/mutex_probe.h"
+#include "platform/named_mutex.h"
 #include "platform/program.h"
 #include "server/pathctl/suite_files.h"
 
@@ -40,15 +43,38 @@ bool IsNeeded() {
   return size <= 0;
 }
 
+/// The mutex that a guardian holds while its program runs. The port is then no business of an earlier one.
+QString WatchOver(QString device) {
+  return kProcessName + device.replace('/', '-');
+}
+
+/// A port, and since when it has been plugged in.
+using Plugged = std::pair<QString, QDateTime>;
+
+Plugged LookAt(const QString& device) {
+  return {device, QFileInfo(device).metadataChangeTime()};
+}
+
+std::set<Plugged> PluggedPorts() {
+  std::set<Plugged> ports;
+  for (const platform::SerialPort& port : platform::ListSerialPorts()) {
+    if (QFileInfo::exists(port.device)) ports.insert(LookAt(port.device));
+  }
+  return ports;
+}
+
+enum class Outcome { kOff, kNoSupply, kTaken };
+
 /// With `asks_first` nothing but a supply is told anything.
-bool SwitchOff(const QString& device, bool asks_first) {
+Outcome SwitchOff(const QString& device, bool asks_first) {
+  if (platform::IsMutexHeld(WatchOver(device))) return Outcome::kTaken;
   auto line = platform::SerialLine::Open({{}, device}, kBaud);
-  if (!line) return false;
+  if (!line) return Outcome::kTaken;
   PsuLink supply(*line);
-  if ((!asks_first || supply.CheckModel()) && supply.SetOutputs(false)) return true;
+  if ((!asks_first || supply.CheckModel()) && supply.SetOutputs(false)) return Outcome::kOff;
   line.reset();
   std::this_thread::sleep_for(kTurnOfOthers);
-  return false;
+  return Outcome::kNoSupply;
 }
 
 /// The end of the desktop's session must end the program first, but not wait for a port that is unplugged.
@@ -56,17 +82,22 @@ void HeedEndOfSession(bool heeds) {
   for (const int signal : {SIGHUP, SIGINT, SIGTERM}) std::signal(signal, heeds ? SIG_DFL : SIG_IGN);
 }
 
-/// An unplugged port is waited for. What comes back under its name may be something else.
-void SwitchOffInTime(const QString& device) {
-  const auto plugged = [&] { return QFileInfo(device).metadataChangeTime(); };
-  const QDateTime since = plugged();
+/// An unplugged port is waited for. What comes back under its name may be something else, and the supply may come back
+/// under another name: so every port that is not among the `known` is asked once.
+void SwitchOffInTime(const QString& device, std::set<Plugged> known) {
+  bool has_found_one = false;
   for (QDeadlineTimer trial(kLongestTrial); !trial.hasExpired(); std::this_thread::sleep_for(kPause)) {
     const bool is_unplugged = !QFileInfo::exists(device);
     HeedEndOfSession(is_unplugged);
-    if (is_unplugged) {
-      trial.setRemainingTime(kLongestTrial);
-    } else if (SwitchOff(device, plugged() != since)) {
-      return;
+    if (is_unplugged && !has_found_one) trial.setRemainingTime(kLongestTrial);
+    const bool has_stayed = known.contains(LookAt(device));
+    if (!is_unplugged && SwitchOff(device, !has_stayed) == Outcome::kOff) return;
+    if (has_stayed) continue;
+    for (const Plugged& port : PluggedPorts()) {
+      if (port.first == device || known.contains(port)) continue;
+      const Outcome outcome = SwitchOff(port.first, true);
+      if (outcome != Outcome::kTaken) known.insert(port);
+      has_found_one |= outcome == Outcome::kOff;  // It may be another one's, so the own port still counts.
     }
   }
 }
@@ -100,7 +131,12 @@ std::optional<int> Guardian::RunIfAsked(int argc, char** argv) {
   HeedEndOfSession(false);
   ::prctl(PR_SET_NAME, kProcessName);
   const QCoreApplication application(argc, argv);
-  if (IsNeeded()) SwitchOffInTime(QFile::decodeName(argv[2]));
+  const QString device = QFile::decodeName(argv[2]);
+  const std::set<Plugged> known = PluggedPorts();
+  std::optional<platform::NamedMutex> watch = platform::NamedMutex::TryLock(WatchOver(device));
+  const bool is_needed = IsNeeded();
+  watch.reset();
+  if (is_needed) SwitchOffInTime(device, known);
   return 0;
 }
 

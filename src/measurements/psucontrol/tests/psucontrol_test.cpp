@@ -14,6 +14,7 @@
 #include "support/instrument/scenario.h"
 #include "support/journal.h"
 #include "support/process.h"
+#include "support/suspend.h"
 
 namespace qelora::psucontrol {
 namespace {
@@ -182,23 +183,70 @@ TEST(Psucontrol, ItsOutputsGoOffHoweverTheProgramEnds) {
   }
 }
 
+/// The supply's adapter, which can be unplugged while programs use it.
+class Adapter {
+ public:
+  /// The supply must have registered as COM1 just before.
+  bool PlugIn() const { return QFile::link(ports_.Read("COM1").value(), port_) && ports_.Write("COM1", port_); }
+  bool Unplug() const { return QFile::remove(port_); }
+
+ private:
+  const platform::RegistryKey ports_{platform::Hive::kLocalMachine, platform::kSerialPortsKey};
+  const QString port_ = ScratchPath("ttyUSB0");
+};
+
 TEST(Psucontrol, ItsOutputsGoOffOnceItsPortIsBackThatWasUnpluggedWhenItWasKilled) {
-  const platform::RegistryKey ports(platform::Hive::kLocalMachine, platform::kSerialPortsKey);
-  const QString port = ScratchPath("ttyUSB0");
-  const auto plug_in = [&] { return QFile::link(ports.Read("COM1").value(), port) && ports.Write("COM1", port); };
-  WriteFile(StateFilePath(), frame::ToBytes(kStored));
-  const SimulatedSupply supply("COM1");
-  ASSERT_TRUE(plug_in());
+  const Adapter adapter;
   const Desktop desktop;
-  Process program("psucontrol");
-  ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 1; }));
-  ASSERT_TRUE(QFile::remove(port));
-  program.Kill();
-  RunEventsFor(std::chrono::seconds(1));
-  const SimulatedSupply same_supply("COM1");
-  ASSERT_TRUE(plug_in());
-  EXPECT_TRUE(WaitFor([&] { return same_supply.Received().contains("OUT0"); }));
-  EXPECT_EQ(same_supply.Received().value(0), "MODEL") << "something else may be there now";
+  for (const bool has_same_name : {true, false}) {
+    WriteFile(StateFilePath(), frame::ToBytes(kStored));
+    const SimulatedSupply supply("COM1");
+    ASSERT_TRUE(adapter.PlugIn());
+    Process program("psucontrol");
+    ASSERT_TRUE(WaitFor([&] { return supply.Setting("OUT") == 1; }));
+    ASSERT_TRUE(adapter.Unplug());
+    program.Kill();
+    RunEventsFor(std::chrono::seconds(1));
+    const SimulatedSupply same_supply(has_same_name ? "COM1" : "COM2");
+    ASSERT_TRUE(!has_same_name || adapter.PlugIn());
+    EXPECT_TRUE(WaitFor([&] { return same_supply.Received().contains("OUT0"); })) << has_same_name;
+    EXPECT_EQ(same_supply.Received().value(0), "MODEL") << "something else may be there now";
+    ASSERT_TRUE(!has_same_name || adapter.Unplug());
+  }
+}
+
+TEST(Psucontrol, WhoWatchedOverAKilledProgramLeavesTheSupplyToTheNextOne) {
+  const Adapter adapter;
+  const Desktop desktop;
+  WriteFile(StateFilePath(), frame::ToBytes(kStored));
+  std::optional<SimulatedSupply> supply("COM1");
+  ASSERT_TRUE(adapter.PlugIn());
+  Process killed("psucontrol");
+  ASSERT_TRUE(WaitFor([&] { return supply->Setting("OUT") == 1; }));
+  const qint64 guardian = ProcessesInHome("psucontrol").at(1);
+  const auto unplug = [&] {
+    ASSERT_TRUE(adapter.Unplug());
+    supply.reset();
+    RunEventsFor(std::chrono::milliseconds(500));
+  };
+  const auto plug_in = [&] {
+    supply.emplace("COM1");
+    ASSERT_TRUE(adapter.PlugIn());
+  };
+  killed.Kill();
+  unplug();
+  // Each is held up just when it would be the first at the port.
+  ASSERT_TRUE(Suspend(guardian));
+  plug_in();
+  Process next("psucontrol");
+  ASSERT_TRUE(WaitFor([&] { return supply->Setting("OUT") == 1; }));
+  unplug();
+  ASSERT_TRUE(Suspend(next.Id()));
+  plug_in();
+  ::kill(static_cast<pid_t>(guardian), SIGCONT);
+  RunEventsFor(std::chrono::seconds(2));
+  EXPECT_EQ(supply->Received(), QStringList());
+  next.Signal(SIGCONT);
 }
 
 TEST(Psucontrol, SwitchesNothingOnAfterItHasStoodStillInTheMidstOfThat) {
