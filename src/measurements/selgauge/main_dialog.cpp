@@ -65,8 +65,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   automatic_->setChecked(settings().automatic);
   centre_->setEnabled(!settings().automatic);
   band_->setEnabled(!settings().automatic);
-  ShowNumber(*centre_, settings().centre_hz);
-  ShowNumber(*band_, settings().band_hz);
+  ShowTuning({settings().centre_hz, settings().band_hz});
   if (!IsInitialised()) ShowValues({});
 
   MeasureBy(PlanFor(settings(), channel.rate_hz), source);
@@ -93,8 +92,13 @@ void MainDialog::ShowReading(const Reading& reading) {
   unit().SendResult(reading.rms);
   if (!settings().automatic) return;
   found_ = reading.tuning;
-  ShowNumber(*centre_, measurements::RoundToThreeDigits(reading.tuning.centre_hz));
-  ShowNumber(*band_, measurements::RoundToThreeDigits(reading.tuning.band_hz));
+  ShowTuning(reading.tuning);
+}
+
+void MainDialog::ShowTuning(const Tuning& tuning) {
+  const auto shown = [&](double hz) { return settings().automatic ? measurements::RoundToThreeDigits(hz) : hz; };
+  ShowNumber(*centre_, shown(tuning.centre_hz));
+  ShowNumber(*band_, shown(tuning.band_hz));
 }
 
 void MainDialog::ClearReading() {

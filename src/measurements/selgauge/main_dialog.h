@@ -26,6 +26,8 @@ class MainDialog : public measurements::Meter<Settings, Reading> {
 
   void LayOut();
   void ShowValues(const Reading& reading);
+  /// What the meter has found by itself is shown rounded.
+  void ShowTuning(const Tuning& tuning);
 
   activex::CNumviewCtrl* rms_;
   activex::CNumviewCtrl* peak_;

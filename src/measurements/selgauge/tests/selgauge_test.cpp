@@ -94,6 +94,8 @@ TEST_F(Selgauge, FindsTheFundamentalOfASquareWaveAndIsTunedToItsHarmonic) {
   Click(Control(meter, "automatic"));
   Choose(Control<QComboBox>(meter, "channel"), 1);
   EXPECT_TRUE(WaitForText(Control(meter, "centre"), "1230"));
+  meter.RequestApply(meter.CollectedSettings());
+  EXPECT_EQ(TextOf(Control(meter, "centre")), "1230");
   EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 707.1, 0.1));
   EXPECT_EQ(meter.windowTitle(), "Селективный вольтметр - " + meter.port().Commentary(1));
 
