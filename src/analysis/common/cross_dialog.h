@@ -6,6 +6,7 @@
 
 #include "analysis/common/analyser_chart.h"
 #include "analysis/common/cross_side_panel.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/common/units.h"
 #include "frame/instrument.h"
@@ -29,7 +30,8 @@ class CrossDialog : public frame::Instrument<Settings> {
     QObject::connect(side_->start, &QPushButton::clicked, this, [this] { SetRunning(true); });
     QObject::connect(side_->stop, &QPushButton::clicked, this, [this] { SetRunning(false); });
     QObject::connect(side_->record, &QPushButton::clicked, this, [this, prefix = info.name + QString("_")] {
-      if (const std::optional path = frame::AskResultPath(this, {.prefix = prefix})) WriteResultFile(*path);
+      if (!has_result_) return this->ShowError(kNothingToSaveText);
+      if (const std::optional path = frame::AskResultPath(this, {.prefix = prefix})) Save(*path);
     });
     // The read-outs follow the cursor also between two averages, and after "Стоп".
     QObject::connect(chart_, &Chart::MouseUp, this, &CrossDialog::ShowReadouts);
@@ -40,6 +42,8 @@ class CrossDialog : public frame::Instrument<Settings> {
   /// "Старт" or "Стоп".
   virtual void SetProcessing(bool on) = 0;
   virtual void WriteResultFile(const QString& path) = 0;
+
+  void Save(const QString& path) { has_result_ ? WriteResultFile(path) : this->ShowError(kNothingToSaveText); }
 
   /// `SetProcessing`, and the buttons show it.
   void SetRunning(bool running) {
@@ -59,6 +63,8 @@ class CrossDialog : public frame::Instrument<Settings> {
   QString LinearUnit() const { return CrossUnit(Channel(0).unit, Channel(1).unit, this->settings().integration); }
 
   Chart* const chart_ = new Chart;
+  /// Whether `spectrum` was measured, and on the present channels.
+  bool has_result_ = false;
 
  private:
   static constexpr std::chrono::milliseconds kTimerPeriod{100};

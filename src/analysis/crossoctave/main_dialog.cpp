@@ -63,6 +63,7 @@ void CcrossoctaveDlg::RenewBands() {
   chart_->SetBands({frequencies_hz_.begin(), frequencies_hz_.end()}, Channel(0).rate_hz);
   frequencies_hz_.pop_back();  // It only closes the axis.
   result_ = Result(frequencies_hz_.size());
+  has_result_ = false;
   if (!worker_.HasFilters()) {
     ShowErrorLater("Не удалось прочитать файл фильтров из папки " + analysis::BandBank::FilterFolder());
   }
@@ -116,7 +117,7 @@ void CcrossoctaveDlg::OnUnitEvent(const unit::UnitCommand& command) {
   const Command code{command.code};
   if (Settings wanted = CollectedSettings(); ChangeSettings(command, wanted)) RequestApply(wanted);
   if (code >= kSendBandCount && code <= kSendNothing) host_request_ = code;
-  if (code == kSave) WriteResultFile(command.text);
+  if (code == kSave) Save(command.text);
   if (code == kStop || code == kStart) SetRunning(code == kStart);
 }
 
@@ -129,6 +130,7 @@ void CcrossoctaveDlg::SetProcessing(bool on) {
 
 void CcrossoctaveDlg::OnResultReady(const Worker::Average& average) {
   result_ = Result(average.bands);
+  has_result_ = true;
   ShowSpectrum(result_.Curve(Quantity::kLevel, presentation_));
   windows_.MoveTo(average.end_s);
   FeedWindows(analysis::Fed::kNew);

@@ -59,7 +59,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
 }
 
 void MainDialog::FeedAgain() {
-  if (!is_unscaled_) windows_.Feed(spectrum_, analysis::Fed::kAgain);
+  if (has_result_) windows_.Feed(spectrum_, analysis::Fed::kAgain);
 }
 
 const char* MainDialog::PowerSuffix() const {
@@ -85,7 +85,7 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   const Command code{command.code};
   if (Settings wanted = CollectedSettings(); ChangeSettings(command, wanted)) RequestApply(wanted);
   if (code >= kSendLineCount && code <= kSendNothing) host_request_ = code;
-  if (code == kSave) WriteResultFile(command.text);
+  if (code == kSave) Save(command.text);
   if (code == kStop || code == kStart) SetProcessing(code == kStart);
 }
 
@@ -112,7 +112,7 @@ void MainDialog::OnServerSetTime(float time_s) {
 }
 
 void MainDialog::ForgetSpectrum() {
-  is_unscaled_ = true;
+  has_result_ = false;
   spectrum_ = analysis::CrossSpectrum(settings().block_length / 2);
   frequencies_hz_ = analysis::LineFrequencies(settings().block_length, RateHz());
   ShowSpectrum(spectrum_.Curve(&CrossPoint::Modulus));
@@ -126,7 +126,7 @@ void MainDialog::SetProcessing(bool on) {
 void MainDialog::OnSpectrum(const Worker::Average& average) {
   spectrum_ = average.spectrum;
   const std::vector<float> modulus = spectrum_.Curve(&CrossPoint::Modulus);
-  if (std::exchange(is_unscaled_, false)) chart_->FitFirst(modulus);
+  if (!std::exchange(has_result_, true)) chart_->FitFirst(modulus);
   ShowSpectrum(modulus);
   windows_.MoveTo(average.end_s);
   windows_.Feed(spectrum_);

@@ -48,8 +48,6 @@ class MainDialog : public analysis::CrossDialog<Settings, SpectrumChart> {
 
   analysis::CrossSpectrum spectrum_;
   std::vector<double> frequencies_hz_;
-  /// Until the first spectrum of these channels, lines and units.
-  bool is_unscaled_ = true;
   /// For result files. It is not kept from one run to the next.
   QString comment_;
   Command host_request_ = Command::kSendNothing;

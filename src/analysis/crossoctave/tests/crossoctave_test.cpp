@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/common/tests/view_value.h"
 #include "analysis/crossoctave/main_dialog.h"
 #include "platform/files.h"
@@ -150,6 +151,8 @@ TEST_F(Crossoctave, StopHoldsTheResultAndStartResumesAtThePresent) {
   const double later_s = analyser.port().CurrentTime(0) + 2;
   ASSERT_TRUE(WaitFor([&] { return analyser.port().CurrentTime(0) > later_s; }));
   EXPECT_EQ(TextOf(Control(analyser, "A1")), "A1=0.000000");
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(analyser, "record")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNothingToSaveText); }));
 
   analyser.Edit([](Settings& s) { s.open.spectrograms[1] = 1; });
   Click(Control(analyser, "start"));

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/common/tests/view_value.h"
 #include "analysis/crossspec/main_dialog.h"
 #include "dsp/statistics.h"
@@ -149,6 +150,8 @@ TEST_F(Crossspec, NothingIsMeasuredBetweenStopAndStart) {
   analyser.Edit([](Settings& s) { s.channels = {1, 0}; });
   analyser.WaitSeconds(0.5);
   EXPECT_EQ(TextOf(Control(analyser, "A1")), "A1=0");
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(analyser, "record")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNothingToSaveText); }));
   Click(Control(analyser, "start"));
   EXPECT_FALSE(Control<QPushButton>(analyser, "stop").isChecked());
   EXPECT_TRUE(WaitForText(Control(analyser, "F"), "F=-60.00"));
