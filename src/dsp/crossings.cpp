@@ -11,6 +11,13 @@ bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min
   return extremes.max - extremes.min > 2 * gate;
 }
 
+bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level) {
+  // What a record leaves out is taken for 1, which may be as much as its signal.
+  constexpr float kFewestStepsOfConverter = 256;
+  const bool tells_step = min_level > 0 && max_level / min_level >= kFewestStepsOfConverter;
+  return tells_step && !PassesNoiseGate(extremes, max_level, min_level);
+}
+
 Thresholds Thresholds::ForSwing(const Extremes<float>& extremes, std::optional<double> centre) {
   const double line = centre.value_or((double{extremes.min} + extremes.max) / 2);
   const double hysteresis = (double{extremes.max} - extremes.min) / 6;

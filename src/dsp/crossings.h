@@ -12,6 +12,8 @@ namespace qelora::dsp {
 /// Whether a block swings widely enough to be a signal and not the noise of a channel with these levels. Its amplitude
 /// must exceed the level that lies a fifth of the way, in decibels, from the smallest step to full scale.
 bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min_level);
+/// Whether a block surely holds nothing but noise. Not every channel tells its smallest step.
+bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level);
 
 /// The band that a signal must cross whole to make an edge. A sample on a threshold is still inside.
 struct Thresholds {

@@ -30,9 +30,9 @@ std::int64_t EndOfGap(const ShaftBlock& block) {
          std::min(std::ssize(dsp::AfterLastGap(block.signal)), std::ssize(dsp::AfterLastGap(block.reference)));
 }
 
-/// The band for a reference, from all that a block holds of it, also before a gap: the first second of a slow shaft may
+/// The swing of a reference in all that a block holds of it, also before a gap: the first second of a slow shaft may
 /// hold nothing but noise. Empty while there is too little.
-std::optional<dsp::Thresholds> BandFor(std::span<const float> reference, bool has_gap, std::size_t block_length) {
+std::optional<dsp::Extremes<float>> SwingOf(std::span<const float> reference, bool has_gap, std::size_t block_length) {
   constexpr int kLeastShare = 10;
   std::vector<float> present;
   if (has_gap) {
@@ -40,7 +40,7 @@ std::optional<dsp::Thresholds> BandFor(std::span<const float> reference, bool ha
     reference = present;
   }
   if (reference.size() <= block_length / kLeastShare) return std::nullopt;
-  return dsp::Thresholds::ForSwing(dsp::MinMax(reference));
+  return dsp::MinMax(reference);
 }
 
 }  // namespace
@@ -49,15 +49,16 @@ std::optional<Average> SyncAccumulator::Process(const ShaftBlock& read) {
   const ShaftBlock present = Since(0, read);
   const std::int64_t first = EndOfGap(present);
   const bool has_gap = first > FirstSample(present);
-  const std::optional<dsp::Thresholds> band = BandFor(present.reference, has_gap, read.reference.size());
-  if (!band) return std::nullopt;
+  const std::optional<dsp::Extremes<float>> swing = SwingOf(present.reference, has_gap, read.reference.size());
+  if (!swing) return std::nullopt;
   const std::int64_t last_end = std::exchange(last_end_, read.end);
   const bool joins = read.end >= last_end && FirstSample(read) <= last_end;
   if (!joins || (has_gap && last_trigger_.value_or(first) < first)) Restart();
   const ShaftBlock block = Since(first, present);
-  const Triggers triggers(block.reference, *band, plan_.edge);
+  const Triggers triggers(block.reference, dsp::Thresholds::ForSwing(*swing), plan_.edge);
+  const bool stands = dsp::IsOnlyNoise(*swing, block.max_level, block.min_level);
   std::optional<Average> average;
-  if (const std::optional<std::size_t> newest = triggers.Newest()) {
+  if (const std::optional<std::size_t> newest = stands ? std::nullopt : triggers.Newest()) {
     const std::int64_t trigger = first + static_cast<std::int64_t>(*newest);
     if (!last_trigger_) {
       last_trigger_ = trigger;

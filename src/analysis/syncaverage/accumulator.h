@@ -54,6 +54,9 @@ struct ShaftBlock {
   double rate_hz = 1;
   /// The time since the block before.
   double step_s = 0.1;
+  /// Of the reference's channel. A swing that is only noise by them has no triggers.
+  float max_level = 0;
+  float min_level = 0;
 };
 
 /// Averages a signal over the revolutions of a shaft.

@@ -167,8 +167,14 @@ void MainDialog::hideEvent(QHideEvent* event) {
 }
 
 void MainDialog::Measure(const frame::Block& block) {
-  const ShaftBlock shaft{block.samples[kSignal], block.samples[kReference],
-                         frame::EndInDecade(port(), block, settings().decade), block.shape.rate_hz, block.shape.step_s};
+  const int reference = block.channels[kReference];
+  const ShaftBlock shaft{.signal = block.samples[kSignal],
+                         .reference = block.samples[kReference],
+                         .end = frame::EndInDecade(port(), block, settings().decade),
+                         .rate_hz = block.shape.rate_hz,
+                         .step_s = block.shape.step_s,
+                         .max_level = port().MaxLevel(reference),
+                         .min_level = port().MinLevel(reference)};
   if (std::optional<Average> average = accumulator_->Process(shaft)) results_.Post(std::move(*average));
 }
 

@@ -49,6 +49,8 @@ TEST(NoiseGate, StandsAFifthOfTheWayUpTheRange) {
   EXPECT_FALSE(PassesNoiseGate({1, 1.0125}, 10, 0.001));
   EXPECT_TRUE(PassesNoiseGate({1, 1.0127}, 10, 0.001));
   EXPECT_FALSE(PassesNoiseGate({-1, 1}, 10, 0));
+  EXPECT_TRUE(IsOnlyNoise({1, 1.0125}, 10, 0.001));
+  for (const float unknown_step : {0.0f, 1.0f}) EXPECT_FALSE(IsOnlyNoise({-1, 1}, 10, unknown_step));
 }
 
 TEST(Quadrature, FindsAmplitudeAndPhaseBesideAConstantAndAHarmonic) {

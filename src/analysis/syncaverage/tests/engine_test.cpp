@@ -36,8 +36,13 @@ std::vector<Average> Accumulate(const AccumulationPlan& plan, const Wave& signal
   std::vector<Average> averages;
   for (int step = 0; step <= 10 * seconds; ++step) {
     const auto first = static_cast<std::size_t>(step * rate_hz / 10);
-    const ShaftBlock block{std::span(samples).subspan(first, length), std::span(references).subspan(first, length),
-                           static_cast<std::int64_t>(first + length), rate_hz};
+    const ShaftBlock block{std::span(samples).subspan(first, length),
+                           std::span(references).subspan(first, length),
+                           static_cast<std::int64_t>(first + length),
+                           rate_hz,
+                           0.1,
+                           10,
+                           0.0003f};
     if (std::optional<Average> average = accumulator.Process(block)) averages.push_back(*average);
   }
   return averages;
@@ -73,6 +78,19 @@ TEST(SyncAccumulator, AReferenceThatBeginsLateIsFollowedAtOnceAndFromATrigger) {
   const auto averages = Accumulate({}, Tone(5), late, 1000, 2.5);
   ASSERT_FALSE(averages.empty());
   EXPECT_NEAR(averages.front().speed_rpm, 300, 1e-6);
+}
+
+TEST(SyncAccumulator, TheNoiseOfAStandingShaftIsNoTurning) {
+  const Wave reference = [](double time_s) {
+    return time_s < 6 || time_s > 12 ? Marks(5)(time_s) : 4 + 0.001 * Tone(137)(time_s);
+  };
+  const auto averages = Accumulate({}, Tone(5), reference, 1000, 16);
+  for (const Average& average : averages) {
+    EXPECT_LT(average.speed_rpm, 301);
+    EXPECT_NEAR(average.orders[0], std::sqrt(0.5), 0.01);
+    EXPECT_TRUE(average.end_s < 6 || average.end_s > 11.9) << average.end_s;
+  }
+  EXPECT_GT(averages.at(8).end_s, 16);
 }
 
 TEST(SyncAccumulator, AGapCostsOneIntervalAndFalsifiesNone) {
