@@ -68,16 +68,13 @@ dsp::Extremes<float> MarkCounter::Levels() {
 }
 
 void MarkCounter::FindEdges(const encoder::Signals& block, const dsp::Extremes<float>& levels, bool is_first) {
-  using dsp::Comparator;
-  const auto thresholds = dsp::Thresholds::ForSwing(levels);
-  Comparator a = is_first ? Comparator::StartingAt(block.a.front(), thresholds) : Comparator(thresholds, a_is_high_);
+  phase_a_.Begin(block, levels, parameters_, !is_first);
   for (Sample i = 0; i < std::ssize(block.a); ++i) {
-    if (a.Take(block.a[i]) == dsp::Edge::kRising) edges_.push_back(block.start + i);
+    if (phase_a_.Take(block.a[i]) == dsp::Edge::kRising) edges_.push_back(block.start + i);
   }
-  a_is_high_ = a.IsHigh();
   if (!parameters_.use_mark) return;
 
-  mark_.Begin(block.mark, levels, block.continues && !is_first);
+  mark_.Begin(block, levels, block.continues && !is_first);
   // Only the first zero mark of a block counts.
   for (Sample i = 0, found = 0; i < std::ssize(block.mark); ++i) {
     if (mark_.Take(block.mark[i]) && ++found == 1) zero_marks_.push_back(block.start + i);

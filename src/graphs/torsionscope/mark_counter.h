@@ -9,6 +9,7 @@
 #include "dsp/crossings.h"
 #include "dsp/quadrature.h"
 #include "measurements/encoder_common/counting.h"
+#include "measurements/encoder_common/phase_a.h"
 #include "measurements/encoder_common/zero_mark.h"
 
 namespace qelora::torsionscope {
@@ -71,7 +72,7 @@ class MarkCounter {
 
   /// The extremes of phase A in the last second, the oldest first.
   std::deque<dsp::Extremes<float>> history_;
-  bool a_is_high_ = false;
+  encoder::PhaseA phase_a_;
   encoder::ZeroMark mark_;
   /// Rising edges of phase A; the first begins the oldest interval that has not been counted.
   std::deque<Sample> edges_;

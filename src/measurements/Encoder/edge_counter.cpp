@@ -5,22 +5,17 @@
 
 namespace qelora::encoder {
 
-using dsp::Comparator;
 using dsp::Edge;
-using dsp::Thresholds;
 
 Reading EdgeCounter::Count(const Signals& block) {
   const dsp::Extremes<float> levels = LevelsOf(block.a);
-  const Thresholds thresholds = Thresholds::ForSwing(levels);
-  if (!block.continues) {
-    a_is_high_ = block.a.front() > thresholds.upper;
-    previous_edge_.reset();
-  }
-  if (parameters_.use_mark) mark_.Begin(block.mark, levels, block.continues);
+  if (!block.continues) previous_edge_.reset();
+  phase_a_.Begin(block, levels, parameters_, block.continues);
+  if (parameters_.use_mark) mark_.Begin(block, levels, block.continues);
   positions_.resize(block.a.size());
   speeds_.resize(block.a.size());
 
-  const Edges edges = Scan(block, thresholds);
+  const Edges edges = Scan(block, dsp::Thresholds::ForSwing(levels).Centre());
   std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));
   std::fill(speeds_.begin() + edges.last, speeds_.end(), edges.last_speed);
   if (previous_edge_) *previous_edge_ -= std::ssize(block.a);
@@ -32,23 +27,21 @@ dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) const {
   return StoredLevels(parameters_);
 }
 
-EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, const Thresholds& thresholds) {
-  Comparator a(thresholds, a_is_high_);
+EdgeCounter::Edges EdgeCounter::Scan(const Signals& block, double centre) {
   Edges edges;
   for (std::ptrdiff_t i = 0; i < std::ssize(block.a); ++i) {
     if (parameters_.use_mark && mark_.Take(block.mark[i])) Reset();
-    const Edge edge = a.Take(block.a[i]);
+    const Edge edge = phase_a_.Take(block.a[i]);
     if (edge == Edge::kNone || (edge == Edge::kFalling && !parameters_.use_b)) continue;
 
     bool forward = true;
     if (parameters_.use_b) {
-      const double b = block.b[i] - thresholds.Centre();
+      const double b = block.b[i] - centre;
       const bool b_leads = edge == Edge::kRising ? b > 0 : b < 0;
       forward = parameters_.invert ? !b_leads : b_leads;
     }
     CountEdge(i, forward ? MarksPerEdge() : -MarksPerEdge(), block.rate_hz, edges);
   }
-  a_is_high_ = a.IsHigh();
   return edges;
 }
 

@@ -9,6 +9,7 @@
 #include "dsp/statistics.h"
 #include "measurements/encoder_common/counting.h"
 #include "measurements/encoder_common/parameters.h"
+#include "measurements/encoder_common/phase_a.h"
 #include "measurements/encoder_common/zero_mark.h"
 
 namespace qelora::encoder {
@@ -41,7 +42,7 @@ class EdgeCounter {
   };
 
   dsp::Extremes<float> LevelsOf(std::span<const float> a) const;
-  Edges Scan(const Signals& block, const dsp::Thresholds& thresholds);
+  Edges Scan(const Signals& block, double centre);
   void CountEdge(std::ptrdiff_t sample, double marks, double rate_hz, Edges& edges);
   double MeanSpeed(const Edges& edges, double rate_hz) const;
   double MarksPerEdge() const { return parameters_.use_b ? 0.5 : 1; }
@@ -49,7 +50,7 @@ class EdgeCounter {
 
   Parameters parameters_;
   double marks_ = 0;
-  bool a_is_high_ = false;
+  PhaseA phase_a_;
   ZeroMark mark_;
   /// Counted from the start of the present block; negative when it lies in an earlier one, and empty before the first.
   std::optional<std::ptrdiff_t> previous_edge_;

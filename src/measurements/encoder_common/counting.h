@@ -5,11 +5,20 @@
 #include <limits>
 #include <span>
 
+#include "dsp/crossings.h"
 #include "dsp/statistics.h"
 #include "measurements/encoder_common/parameters.h"
 
 /// What an engine that counts an encoder's marks takes and gives.
 namespace qelora::encoder {
+
+/// Of a channel that tells them: by these, noise is told from pulses.
+struct ChannelLevels {
+  float max = 0;
+  float min = 0;
+
+  bool IsOnlyNoise(const dsp::Extremes<float>& swing) const { return dsp::IsOnlyNoise(swing, max, min); }
+};
 
 /// One block of an encoder's signals, all of one length and not empty. One that is not used is not looked at.
 struct Signals {
@@ -21,6 +30,8 @@ struct Signals {
   bool continues = false;
   /// The number of its first sample.
   std::int64_t start = 0;
+  ChannelLevels a_levels = {};
+  ChannelLevels mark_levels = {};
 };
 
 /// The position when marks may have passed uncounted. It stays so, whatever is counted on, until a reset.

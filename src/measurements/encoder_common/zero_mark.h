@@ -1,18 +1,17 @@
 #pragma once
 
-#include <span>
-
 #include "dsp/crossings.h"
 #include "dsp/statistics.h"
+#include "measurements/encoder_common/counting.h"
 
 namespace qelora::encoder {
 
 /// Finds the pulses of an encoder's zero mark. Its levels need not be those of phase A, so they are taken from its own
-/// signal; what swings less than a third as far as phase A is noise.
+/// signal. What swings less than a third as far as phase A, or is noise by the channel's own levels, is no pulse.
 class ZeroMark {
  public:
   /// To be called before the samples of each block are taken, with the levels of phase A.
-  void Begin(std::span<const float> block, const dsp::Extremes<float>& phase_a, bool continues);
+  void Begin(const Signals& block, const dsp::Extremes<float>& phase_a, bool continues);
   /// Whether a pulse begins with the next sample.
   bool Take(float sample) { return is_live_ && comparator_.Take(sample) == dsp::Edge::kRising; }
 

@@ -29,8 +29,14 @@ Motion Follow(const Parameters& parameters, std::span<const float> a, std::span<
   counter.Configure(parameters);
   Motion motion;
   for (int start = 0; start + kBlock <= std::ssize(a); start += kBlock) {
-    motion.last = counter.Count({a.subspan(start, kBlock), b.subspan(start, kBlock),
-                                 mark.empty() ? mark : mark.subspan(start, kBlock), kRate, start > 0, start});
+    motion.last = counter.Count({.a = a.subspan(start, kBlock),
+                                 .b = b.subspan(start, kBlock),
+                                 .mark = mark.empty() ? mark : mark.subspan(start, kBlock),
+                                 .rate_hz = kRate,
+                                 .continues = start > 0,
+                                 .start = start,
+                                 .a_levels = {10, 0.0003f},
+                                 .mark_levels = {10, 0.0003f}});
     std::ranges::copy(counter.Positions(), std::back_inserter(motion.positions));
     std::ranges::copy(counter.Speeds(), std::back_inserter(motion.speeds));
     EXPECT_EQ(std::ssize(motion.speeds) + motion.last.pending, start + kBlock);
@@ -106,6 +112,14 @@ TEST(MarkCounter, GoesOnAtOnceAfterAStandstill) {
     EXPECT_NEAR(std::ranges::min(moving), 100, 0.1);
     EXPECT_NEAR(std::ranges::max(moving), 100, 0.1);
   }
+}
+
+TEST(MarkCounter, NoiseIsNeitherAPulseNorAMark) {
+  std::vector<float> noise = test::UniformNoise(2 * kRate);
+  for (float& sample : noise) sample /= 1000;
+  EXPECT_EQ(Follow({.resolution = 1, .auto_threshold = 1}, noise, noise).last.position, 0);
+  const std::vector<float> tone = Tone(2, 100, 180);
+  EXPECT_EQ(Follow({.resolution = 1, .use_mark = 1}, tone, tone, noise).last.position, 198);
 }
 
 TEST(MarkCounter, KnowsNoPositionAfterAGapUntilAZeroMark) {

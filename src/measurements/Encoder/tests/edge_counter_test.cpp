@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
+
 #include "support/signals.h"
 
 namespace qelora::encoder {
@@ -30,8 +33,14 @@ Run CountAll(Parameters parameters, std::span<const float> a, std::span<const fl
   counter.Configure(parameters);
   Run run;
   for (std::size_t first = 0; first < a.size(); first += kLength) {
-    run.last = counter.Count(
-        {a.subspan(first, kLength), b.subspan(first, kLength), mark.subspan(first, kLength), rate_hz, first > 0});
+    const auto part = [first](std::span<const float> signal) { return signal.subspan(first, kLength); };
+    run.last = counter.Count({.a = part(a),
+                              .b = part(b),
+                              .mark = part(mark),
+                              .rate_hz = rate_hz,
+                              .continues = first > 0,
+                              .a_levels = {10, 0.0003f},
+                              .mark_levels = {10, 0.0003f}});
     run.positions.insert(run.positions.end(), counter.Positions().begin(), counter.Positions().end());
     run.speeds.insert(run.speeds.end(), counter.Speeds().begin(), counter.Speeds().end());
   }
@@ -106,6 +115,18 @@ TEST(EdgeCounter, AMarkHasLevelsOfItsOwn) {
     for (float& sample : noise) sample /= 10;
     EXPECT_DOUBLE_EQ(CountAll(parameters, a, a, noise).last.position, 1);
   }
+}
+
+TEST(EdgeCounter, NoiseIsNeitherAPulseNorAMark) {
+  std::vector<float> noise = test::UniformNoise(10 * kLength);
+  for (float& sample : noise) sample /= 1000;
+  // Most blocks lie between two edges.
+  std::vector<float> slow = Pulses(7500, 1000);
+  std::ranges::transform(slow, noise, slow.begin(), std::plus());
+  EXPECT_DOUBLE_EQ(CountAll({.use_mark = 1, .auto_threshold = 1}, slow, slow, noise).last.position, 0.04);
+
+  const std::vector<float> sine = test::SineBlock(noise.size(), 0.004, 1, 180);
+  EXPECT_DOUBLE_EQ(CountAll({.use_mark = 1}, sine, sine, noise).last.position, 1);
 }
 
 }  // namespace

@@ -117,9 +117,9 @@ TEST_F(Encoder, CountsOnWhenAnotherProgramPublishes) {
 
 TEST_F(Encoder, KnowsNoPositionAfterAGapUntilItIsReset) {
   std::vector<float> pulses(500);
-  for (std::size_t k = 0; k < pulses.size(); ++k) pulses[k] = k % 10 < 5 ? -1 : 1;
+  for (std::size_t k = 0; k < pulses.size(); ++k) pulses[k] = k % 10 < 5 ? -1000 : 1000;
   Publisher source("Source", 1000);
-  client_.WaitUntil(client_.WaitForChannel("Source"), source.Append(std::vector(100, -1.0f)));
+  client_.WaitUntil(client_.WaitForChannel("Source"), source.Append(std::vector(100, -1000.0f)));
   RunningDialog<MainDialog> meter;
   for (const int code : {kSetChannelA, kSetChannelMark}) {
     meter.Edit([&](Settings& s) {

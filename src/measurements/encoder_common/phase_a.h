@@ -1,0 +1,30 @@
+#pragma once
+
+#include <optional>
+
+#include "dsp/crossings.h"
+#include "measurements/encoder_common/counting.h"
+
+namespace qelora::encoder {
+
+/// Finds the edges of phase A from block to block. While automatic levels find nothing but noise the encoder stands
+/// still, and has none.
+class PhaseA {
+ public:
+  /// To be called before the samples of each block are taken.
+  void Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters, bool continues) {
+    if (!continues) comparator_.reset();
+    stands_ = parameters.auto_threshold && block.a_levels.IsOnlyNoise(levels);
+    if (stands_) return;
+    const auto band = dsp::Thresholds::ForSwing(levels);
+    comparator_ =
+        comparator_ ? dsp::Comparator(band, comparator_->IsHigh()) : dsp::Comparator::StartingAt(block.a.front(), band);
+  }
+  dsp::Edge Take(float sample) { return stands_ ? dsp::Edge::kNone : comparator_->Take(sample); }
+
+ private:
+  bool stands_ = false;
+  std::optional<dsp::Comparator> comparator_;
+};
+
+}  // namespace qelora::encoder
