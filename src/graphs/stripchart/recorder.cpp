@@ -42,7 +42,8 @@ Recorder::Recorder(const RecordingPlan& plan, RowSignals& source)
 }
 
 void Recorder::StartAt(double time_s) {
-  start_s_ = time_s;
+  start_s_ = latest_s_ = time_s;
+  taken_points_ = 0;
   for (Row& row : rows_) {
     row.meter.Clear();
     row.next_block = 0;
@@ -52,22 +53,24 @@ void Recorder::StartAt(double time_s) {
 }
 
 bool Recorder::Advance() {
-  const double latest_s = LookAtTimes();
+  latest_s_ = LookAtTimes();
   bool is_behind = false;
   for (int index = 0; index < std::ssize(rows_); ++index) {
     int steps = 0;
-    while (steps < kMostStepsAtOnce && Step(index, latest_s)) ++steps;
+    while (steps < kMostStepsAtOnce && Step(index, latest_s_)) ++steps;
     is_behind |= steps == kMostStepsAtOnce;
   }
   return is_behind;
 }
 
-std::optional<std::vector<float>> Recorder::TakePoints() {
+std::optional<IntervalPoints> Recorder::TakePoints() {
   if (std::ranges::any_of(rows_, [](const Row& row) { return row.points.empty(); })) return std::nullopt;
-  std::vector<float> points;
-  points.reserve(rows_.size());
+  const double end_s = start_s_ + static_cast<double>(++taken_points_) * interval_s_;
+  // The last block of an interval may end a little before it does.
+  IntervalPoints points{.values = {}, .age_s = std::max(latest_s_ - end_s, 0.0)};
+  points.values.reserve(rows_.size());
   for (Row& row : rows_) {
-    points.push_back(row.points.front());
+    points.values.push_back(row.points.front());
     row.points.pop_front();
   }
   return points;

@@ -39,6 +39,13 @@ class RowSignals {
   virtual Read ReadBlock(int row, std::int64_t end, std::span<float> block) = 0;
 };
 
+/// A point of every row for one interval.
+struct IntervalPoints {
+  std::vector<float> values;
+  /// How far the newest row had come since that interval ended: the others may have been late.
+  double age_s = 0;
+};
+
 /// Measures all rows, each in blocks of its own that overlap by half, and gives a point of every row for each interval.
 class Recorder {
  public:
@@ -54,7 +61,7 @@ class Recorder {
   /// Measures blocks that have become due. True when more are due at once.
   bool Advance();
   /// The oldest interval that every row has ended.
-  std::optional<std::vector<float>> TakePoints();
+  std::optional<IntervalPoints> TakePoints();
 
  private:
   struct Row {
@@ -80,6 +87,8 @@ class Recorder {
   std::vector<Row> rows_;
   std::vector<float> samples_;
   double start_s_ = 0;
+  double latest_s_ = 0;  ///< At the last `Advance`.
+  std::int64_t taken_points_ = 0;
 };
 
 }  // namespace qelora::stripchart

@@ -1,6 +1,7 @@
 #include "graphs/stripchart/recording.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "platform/ole_date.h"
@@ -19,15 +20,15 @@ bool HasChosenChannel(const Rows& rows) {
                      [](std::int32_t id) { return id != frame::kUnknownChannelId; });
 }
 
-QDateTime LocalTime(const platform::Clock& clock) {
+QDateTime LocalTime(const platform::Clock& clock, double age_s = 0) {
   const auto since_epoch = std::chrono::floor<std::chrono::milliseconds>(clock.WallNow().time_since_epoch());
-  return QDateTime::fromMSecsSinceEpoch(since_epoch.count());
+  return QDateTime::fromMSecsSinceEpoch(since_epoch.count() - std::llround(1000 * age_s));
 }
 
 }  // namespace
 
-double LocalDate(const platform::Clock& clock) {
-  return platform::ToOleDate(LocalTime(clock));
+double LocalDate(const platform::Clock& clock, double age_s) {
+  return platform::ToOleDate(LocalTime(clock, age_s));
 }
 
 void Recording::Configure(const Settings& settings, const frame::ChannelList& channels) {

@@ -12,8 +12,8 @@
 
 namespace qelora::stripchart {
 
-/// The local time as an OLE date.
-double LocalDate(const platform::Clock& clock);
+/// The local time of so long ago as an OLE date.
+double LocalDate(const platform::Clock& clock, double age_s = 0);
 
 /// All that has been recorded: the history, its relative time, the log and the snapshots. The files are written on
 /// threads of its own; everything else happens on the thread that made it.

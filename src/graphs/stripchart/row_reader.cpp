@@ -60,7 +60,7 @@ RowReader::Next RowReader::RunPass() {
   }
   FollowLeapOfPlayback();
   const bool is_behind = recorder_->Advance();
-  while (std::optional<std::vector<float>> points = recorder_->TakePoints()) handler_(std::move(*points));
+  while (std::optional<IntervalPoints> points = recorder_->TakePoints()) handler_(std::move(*points));
   return is_behind ? Next::kAtOnce : Next::kAfterPollInterval;
 }
 

@@ -18,7 +18,7 @@ bool IsInService(const dataport::CDataportCtrl& port, int channel);
 class RowReader : public frame::CCustomThreadDataport, private RowSignals {
  public:
   /// Gets a point of every row for each interval, on the reader's thread.
-  using Handler = std::function<void(std::vector<float>)>;
+  using Handler = std::function<void(IntervalPoints)>;
 
   RowReader(dataport::CDataportCtrl& port, Handler handler);
   ~RowReader() override { Stop(); }

@@ -42,7 +42,7 @@ class Desk : public RowSignals {
     while (recorder->Advance()) {
     }
     std::vector<std::vector<float>> points;
-    while (auto next = recorder->TakePoints()) points.push_back(*next);
+    while (auto next = recorder->TakePoints()) points.push_back(next->values);
     return points;
   }
 

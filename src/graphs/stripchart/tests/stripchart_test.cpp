@@ -108,6 +108,27 @@ TEST(Stripchart, ASilentFrequencyRowGivesOneLineAnInterval) {
   EXPECT_EQ(DataLines().filter("\t0.000000").size(), 20);
 }
 
+TEST(Stripchart, LinesBearTheTimesAtWhichTheyWereMeasuredAlsoBesideALateRow) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  test::Publisher publisher("late", 100);
+  const int late = client.WaitForChannel("late");
+  Program program;
+  program.Edit([&](Settings& s) { SetRows(s, {{0, Kind::kDc}, {late, Kind::kDc}}, 0.5); });
+  for (double reached_s = 0; const int pause_s : {0, 5, 5}) {
+    const double now_s = client.WaitSeconds(0, pause_s);
+    reached_s = publisher.Append(std::vector<float>(static_cast<std::size_t>(100 * (now_s - reached_s))));
+  }
+  ASSERT_TRUE(WaitForLines(18));
+  const QStringList lines = DataLines();
+  const auto date_of = [](const QString& line) {
+    return QDateTime::fromString(line.section('\t', 0, 0), u"yyyy/MM/dd  HH:mm:ss");
+  };
+  for (int i = 0; i < 18; ++i) {
+    EXPECT_NEAR(static_cast<double>(date_of(lines[0]).secsTo(date_of(lines[i]))), 0.5 * i, 1.5) << i;
+  }
+}
+
 TEST(Stripchart, AnUnpluggedRowShowsNoDataAndEveryRowKeepsItsChannel) {
   const test::RigModule first{.serial = 1, .inputs = {test::Dc(1)}};
   const test::RigModule second{.serial = 2, .inputs = {test::Dc(2)}};
@@ -287,7 +308,7 @@ TEST(Stripchart, TheButtonsSteerTheAxisTheSnapshotAndTheParameters) {
   EXPECT_EQ(chart.Size(), 1000);
   EXPECT_EQ(chart.AltCoords(), 2);
   ASSERT_TRUE(WaitForLines(2, LogPath("plot2024-03-09.dtu")));
-  clock.Advance(1s);
+  clock.Advance(2s);
   ASSERT_TRUE(WaitForLines(2, LogPath("plot2024-03-10.dtu")));
 
   Click(Control(program, "stop"));
