@@ -140,6 +140,17 @@ TEST_F(Connection, KilledServerIsNoticedAndReplaced) {
   EXPECT_NEAR(bystander.ReadNext(0, 100).back(), 1000, 1);
 }
 
+TEST_F(Connection, AServerThatIsDyingIsNotTakenForALivingOne) {
+  for (int round = 0; round < 5; ++round) {
+    const test::Client client;
+    ::kill(ServerProcess(), SIGKILL);
+    CDataportCtrl newcomer;
+    ASSERT_EQ(newcomer.Connect(), 0);
+    test::RunEventsFor(std::chrono::milliseconds(100));
+    EXPECT_EQ(newcomer.NumFileUsed(0), 0);
+  }
+}
+
 TEST_F(Connection, ClientKilledWhileStartingTheServerHoldsNobodyUp) {
   StandIn("acqserver", "touch $0.ran; exec sleep 600");
   CDataportCtrl port;

@@ -24,6 +24,8 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kServerTrustedFor = 1ms;
 constexpr auto kServerStartTimeout = 90s;
 constexpr auto kServerPollStep = 5ms;
+/// The server looks at its clients every 10 ms, but not while it restarts the modules or is stopped.
+constexpr auto kNoticePatience = 500ms;
 
 /// Of a path that is too long for the slot the end is kept, which names the program.
 QString SlotProgramPath() {
@@ -105,11 +107,17 @@ int Connection::ClaimSlot(server::ConnectKind kind) {
     {
       const auto lock = state_->AwaitTables();
       if (!lock) return true;
-      if (starter.IsServerReady()) {
-        Occupy(slot, kind);
+      if (starter.IsServerReady()) Occupy(slot, kind);
+    }
+    if (slot_ != kNoSlot) {
+      if (IsNoticed()) {
         code = Code::kOk;
         return true;
       }
+      // It was dying, and the next one is waited for.
+      const std::lock_guard slot_lock(slot_mutex_);
+      info().ClientSlot[slot].state = SlotState::kReserved;
+      slot_ = kNoSlot;
     }
     if (!starts_server_ || starter.IsServerHeldUp()) return true;
     if (starter.StartIfNobodyDoes()) return false;
@@ -152,6 +160,12 @@ void Connection::Occupy(int slot, server::ConnectKind kind) {
   record.state = SlotState::kConnected;
   const std::lock_guard slot_lock(slot_mutex_);
   slot_ = slot;
+}
+
+bool Connection::IsNoticed() const {
+  // A server that was killed keeps its window for a moment, and with it the look of a living one.
+  platform::PollUntil([this] { return Slot()->just_connected == 0 || !ProbeServer(); }, kNoticePatience, 1ms);
+  return ProbeServer();
 }
 
 bool Connection::HasThisProgram(int slot) const {

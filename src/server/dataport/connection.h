@@ -98,6 +98,8 @@ class Connection {
   /// This and the next need the table lock.
   int ReserveSlot() const;
   void Occupy(int slot, server::ConnectKind kind);
+  /// Whether the server has taken notice of the client, or is at least still there after some time.
+  bool IsNoticed() const;
   bool HasThisProgram(int slot) const;
   int LowestFreeInstance() const;
   int MapRings();
