@@ -80,7 +80,7 @@ TEST(Watchdog, ClosesAProgramThatMadeNoCallForAWholePeriod) {
   const auto state = server::SharedState::Open();
   acqserver::ClientUpkeep upkeep(*state, 3);
   const auto run_cycles = [&](int cycles) {
-    busy.client.NumFileUsed(0);
+    busy.client.NumFileUsed(busy.client.QuanChan());  // Its only channel has left the list.
     while (cycles-- > 0) upkeep.Run();
   };
   run_cycles(5);

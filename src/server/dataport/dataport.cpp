@@ -171,9 +171,10 @@ int CDataportCtrl::NumFileUsed(int channel) {
   if (info.playback_busy != 0) return UseCode::kPlaybackBusy;
   parts_->EmitPending();
   if (channel < 0) return UseCode::kIndexNegative;
+  // Whoever waits for a channel that has left the list is no hung program.
+  connection.NoteActivity();
   if (channel >= connection.ChannelCount()) return UseCode::kIndexTooLarge;
   info.use_marks[channel] = kUseMarkBlocks;
-  connection.NoteActivity();
   slot->reading = 1;
   return Code::kOk;
 }
