@@ -139,7 +139,7 @@ float CDataportCtrl::Reference(int channel) const {
 float CDataportCtrl::CurLevel(int channel) const {
   return FactOrCode(parts_->connection, channel, [this](ChannelView view) {
     parts_->connection.NoteActivity();
-    return static_cast<float>(view.entry().CurLevel);
+    return server::IsAway(view.entry().Kind) ? 0 : static_cast<float>(view.entry().CurLevel);
   });
 }
 

@@ -140,7 +140,7 @@ class CDataportCtrl : public QObject {
   float MinLevel(int channel) const;
   /// The level of 0 dB.
   float Reference(int channel) const;
-  /// The present peak, 0 to 1 of full scale.
+  /// The present peak, 0 to 1 of full scale; 0 for an input that gives no signal.
   float CurLevel(int channel) const;
   /// Volts per unit; 0.001 when there is no such channel.
   float Sense(int channel) const;

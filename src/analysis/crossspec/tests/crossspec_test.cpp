@@ -123,6 +123,9 @@ TEST_F(Crossspec, SaysThatTheModuleIsUnpluggedAlsoInWhatItSavesThen) {
   rig_.UnplugAll();
   const QString mark = " (отключен)";
   EXPECT_TRUE(WaitFor([&] { return analyser.windowTitle().endsWith(first + mark + "-" + second + mark); }));
+  for (const auto* bar : analyser.findChildren<activex::CLevelbarCtrl*>()) {
+    EXPECT_TRUE(WaitFor([&] { return bar->Level() == 0; })) << "still lit";
+  }
   const QString path = ChooseFile([&] { Click(Control(analyser, "record")); });
   EXPECT_EQ(platform::ReadTextLines(path).value()[1], first + mark + "  " + second + mark);
 }
