@@ -3,6 +3,7 @@
 #include <QDir>
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "formats/signal_header.h"
@@ -21,12 +22,12 @@ constexpr int kRoundsBeforeStop = 1000;
 /// A header names the whole second in which the record begins, or the next one when that is so near.
 constexpr double kNextSecondS = 0.1;
 
-formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const Channel& channel, double start_s) {
+formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const Channel& channel) {
   const int index = channel.index;
   return {.name = channel.name,
           .unit = port.Conversion(index),
           .rate_hz = channel.rate_hz,
-          .start = QDateTime::fromSecsSinceEpoch(std::floor(start_s + kNextSecondS)),
+          .start = {},
           .min_level = port.MinLevel(index),
           .max_level = port.MaxLevel(index),
           .sense = port.Sense(index),
@@ -41,19 +42,28 @@ formats::SignalDescription Describe(const dataport::CDataportCtrl& port, const C
 
 }  // namespace
 
+struct Record::Found {
+  Channel channel;
+  /// Of the same list, since that may shift while the files are made.
+  formats::SignalDescription description;
+};
+
 Record::Record(dataport::CDataportCtrl& port, SampleWriter& disk, const QString& folder,
                const std::vector<Channel>& channels, TimeSpan span, Warn warn)
     : port_(port), disk_(disk), folder_(folder), span_(span), warn_(std::move(warn)), buffer_(kLongestPiece) {
-  const std::vector<Channel> present = FindAgain(channels);
-  if (present.empty()) return;
+  std::vector<Found> found = FindAgain(channels);
+  if (found.empty()) return;
 
+  std::vector<Channel> present;
+  std::ranges::transform(found, std::back_inserter(present), &Found::channel);
   const double start_s = StartTimeByClock(port, present) + span.begin_s;
   QDir().mkpath(folder);
   const std::vector<formats::SignalPair> pairs = formats::FreeSignalPairs(folder, present.size());
   for (std::size_t i = 0; i < present.size(); ++i) {
     tracks_.emplace_back(port, present[i], span, pairs[i]);
+    found[i].description.start = QDateTime::fromSecsSinceEpoch(std::floor(start_s + kNextSecondS));
     OutputFile(pairs[i].header_path, OutputFile::Mode::kReplace)
-        .Write(formats::FormatSignalHeader(Describe(port, present[i], start_s)));
+        .Write(formats::FormatSignalHeader(found[i].description));
     files_ << pairs[i].header_path << pairs[i].samples_path;
   }
 }
@@ -107,8 +117,8 @@ void Record::Close() {
 
 void Record::WarnOfChannelsNotIn(const std::vector<Channel>& continued) const {
   for (const Track& track : tracks_) {
-    const auto is_same = [&](const Channel& channel) { return channel.ref.id == track.channel().ref.id; };
-    if (std::ranges::any_of(continued, is_same)) continue;
+    const auto ref_of = [&](int place) { return continued[place].ref; };
+    if (dataport::Locate(track.channel().ref, static_cast<int>(continued.size()), ref_of)) continue;
     warn_(QString("Канал «%1» из %2 больше не записывается.").arg(track.Name(), folder_));
   }
 }
@@ -127,15 +137,19 @@ double Record::RecordedSeconds() const {
   return seconds;
 }
 
-std::vector<Channel> Record::FindAgain(const std::vector<Channel>& channels) const {
-  const std::vector<Channel> listed = ReadChannels(port_);
-  std::vector<Channel> present;
+std::vector<Record::Found> Record::FindAgain(const std::vector<Channel>& channels) const {
+  const std::vector<Found> listed = port_.ReadList([this] {
+    std::vector<Found> all;
+    for (const Channel& channel : ReadChannels(port_)) all.push_back({channel, Describe(port_, channel)});
+    return all;
+  });
+  std::vector<Found> present;
   for (const Channel& channel : channels) {
     const std::optional<int> index = dataport::Locate(channel.ref, static_cast<int>(listed.size()),
-                                                      [&](int candidate) { return listed[candidate].ref; });
-    if (index && listed[*index].rate_hz > 0) {
+                                                      [&](int candidate) { return listed[candidate].channel.ref; });
+    if (index && listed[*index].channel.rate_hz > 0) {
       present.push_back(listed[*index]);
-      present.back().lag_s = channel.lag_s;
+      present.back().channel.lag_s = channel.lag_s;
     } else {
       warn_(QString("Канал «%1» недоступен и не записывается в %2.").arg(channel.name, folder_));
     }

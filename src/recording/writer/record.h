@@ -52,7 +52,8 @@ class Record {
   const QStringList& Files() const { return files_; }
 
  private:
-  std::vector<Channel> FindAgain(const std::vector<Channel>& channels) const;
+  struct Found;
+  std::vector<Found> FindAgain(const std::vector<Channel>& channels) const;
   /// Tells where data are missing, and of which channels: once for each pause, which all of them share.
   void WarnOfGaps() const;
   void WarnOfMissingEnds() const;

@@ -251,6 +251,30 @@ TEST_F(Records, AChannelThatSamplesRarelyIsNotTakenForASilentOne) {
   EXPECT_THAT(warnings_, testing::IsEmpty());
 }
 
+TEST_F(Records, AHeaderIsThatOfItsOwnChannelHoweverTheListShiftsMeanwhile) {
+  std::optional<test::Publisher> leaving(std::in_place, "leaving", 100);
+  const test::Publisher recorded("recorded", 100, "g"), neighbour("neighbour", 100, "V");
+  client_.WaitForChannel("neighbour");
+  const Channel chosen = ReadChannels(client_).at(client_.WaitForChannel("recorded"));
+  const Channel absent{.ref = {.id = 77}, .name = "absent"};
+  const Record record(client_, disk_, folder_, {absent, chosen}, {0, 1}, [&](const QString&) {
+    leaving.reset();
+    client_.WaitForNoChannel("leaving");
+  });
+  EXPECT_EQ(formats::SignalHeader::Read(folder_ + "sig0001.anp")->Text("CONVERT"), "g");
+}
+
+TEST_F(Records, ATwinDoesNotHideThatAChannelIsNoLongerRecorded) {
+  test::Publisher recorded("recorded", 100), twin("twin", 100);
+  for (test::Publisher* publisher : {&recorded, &twin}) publisher->SetID(0, 4321);
+  const Record record = Make({"recorded"}, {0, 1});
+  const std::vector<Channel> listed = ReadChannels(client_);
+  record.WarnOfChannelsNotIn({listed.at(client_.WaitForChannel("recorded"))});
+  EXPECT_THAT(warnings_, testing::IsEmpty());
+  record.WarnOfChannelsNotIn({listed.at(client_.WaitForChannel("twin"))});
+  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("recorded")));
+}
+
 TEST_F(Records, AChannelThatTakesAnothersPlaceIsNotRecordedForIt) {
   auto leaving = std::make_unique<test::Publisher>("leaving", 100);
   test::Publisher staying("staying", 100);
