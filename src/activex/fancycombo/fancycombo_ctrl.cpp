@@ -133,8 +133,14 @@ void CFancycomboCtrl::DrawSurface(QPainter& painter) const {
 void CFancycomboCtrl::OpenList() {
   const QStringList items = Items();
   const auto choose = [this, items](int index) {
-    SetCaption(items[index]);
-    emit SelectedItem(items[index], index);
+    // What is chosen is the text. The items may have changed while the list was open.
+    const QStringList present = Items();
+    if (present.value(index) != items[index]) {
+      if (present.count(items[index]) != 1) return;
+      index = static_cast<int>(present.indexOf(items[index]));
+    }
+    SetCaption(present[index]);
+    emit SelectedItem(present[index], index);
   };
   ShowPopupList(*this, mapToGlobal(QPoint(kBorder, height() - kBorder)),
                 {.items = items,

@@ -37,10 +37,8 @@ void MainDialog::LayOut() {
   values_ = {NewPanel("acceleration", "Виброускорение"), NewPanel("velocity", "Виброскорость"),
              NewPanel("displacement", "Виброперемещение")};
   acceleration_unit_ = NewPanel("acceleration_unit");
-  channel_ = NewCombo("channel", "Канал измерений", {}, [this](int position) {
-    // The list may have changed while it was open.
-    position < std::ssize(listed_channels_) ? ChooseChannel(listed_channels_[position]) : ShowSettings();
-  });
+  channel_ =
+      NewCombo("channel", "Канал измерений", {}, [this](int position) { ChooseChannel(listed_channels_[position]); });
   level_ = new activex::CLevelbarCtrl;
   level_->setToolTip(measurements::kLevelHint);
   band_ = NewCombo("band", "Полосовой фильтр", {}, [this](int band) { Edit([&](Settings& s) { s.band = band; }); });

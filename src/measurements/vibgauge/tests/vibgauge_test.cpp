@@ -182,6 +182,20 @@ TEST(VibgaugeGuard, StartsOnItsChannelWhateverStandsInItsPlace) {
   });
 }
 
+TEST(VibgaugeGuard, WatchesTheChannelThatWasClickedHoweverTheListShiftsMeanwhile) {
+  const Rig rig({.inputs = {Dc(0)}});
+  std::optional<Publisher> first(std::in_place, "First", 1000, "g");
+  const Publisher second("Second", 1000, "g"), third("Third", 1000, "g"), fourth("Fourth", 1000, "g");
+  RunningDialog<MainDialog> meter;
+  const QWidget& list = Control(meter, "channel");
+  ASSERT_TRUE(WaitFor([&] { return list.property("TextString") == "First;Second;Third;Fourth;"; }));
+  Click(Control(meter, "channel"));
+  first.reset();
+  ASSERT_TRUE(WaitFor([&] { return list.property("TextString") == "Second;Third;Fourth;"; }));
+  ASSERT_TRUE(ChooseMenuEntry(2));
+  EXPECT_TRUE(WaitFor([&] { return meter.windowTitle().endsWith(" - Third"); })) << qPrintable(meter.windowTitle());
+}
+
 TEST(VibgaugeGuard, TheLineIsClearedAlsoWhenTheServerIsLost) {
   const RigModule module{.inputs = {Sine(100, 1)}, .trace = ScratchPath("trace")};
   const Rig rig(module);
