@@ -8,9 +8,9 @@
 namespace qelora::autolog {
 namespace {
 
-/// Cards keep names in windows-1251, and their file system bars some marks.
+/// Cards keep names in windows-1251, and their file system bars some marks and drops a blank at the end.
 QString Storable(const QString& text) {
-  static const QRegularExpression kBarred(R"([\x00-\x1F"*+,./:;<=>?\[\\\]|])");
+  static const QRegularExpression kBarred(R"([\x00-\x1F"*+,./:;<=>?\[\\\]|]| $)");
   return platform::FromAnsi(platform::ToAnsi(text)).replace(kBarred, "_");
 }
 
@@ -57,7 +57,8 @@ QString CardNameOf(const QString& name, const QStringList& taken) {
     return text.size() > most ? text.left(most - 1) + '~' : text;
   };
   const qsizetype dot = name.lastIndexOf('.');
-  const QString extension = dot < 0 ? QString() : '.' + Storable(name.mid(dot + 1));
+  const bool has_extension = dot >= 0 && dot + 1 < name.size();
+  const QString extension = has_extension ? '.' + Storable(name.mid(dot + 1)) : QString();
   const QString stem = Storable(dot < 0 ? name : name.left(name.indexOf(name.mid(dot))));
   QString card_name = fitted(stem, kStemLetters) + fitted(extension, kExtensionLetters);
   if (IsConfigurationFile(card_name) || card_name.compare(kGeneratorName, Qt::CaseInsensitive) == 0) return card_name;

@@ -62,6 +62,8 @@ TEST(Texts, NamesAndTimesTakeTheirForms) {
   EXPECT_EQ(CardNameOf("measured_2.DAT", card), "measur~2.DAT");
   EXPECT_EQ(CardNameOf("rec1.DAT", card), "rec1~1.DAT");
   EXPECT_EQ(CardNameOf("测量.001.dat", {"___001.DAT"}), "___001~1.dat") << "what windows-1251 or a card's names lack";
+  EXPECT_EQ(CardNameOf("rec1 .DAT", card), "rec1_.DAT") << "a card drops blanks and a point at the end";
+  EXPECT_EQ(CardNameOf("note.", {"NOTE"}), "note~1");
   EXPECT_EQ(CardNameOf("config.par", card), "config.par");
   EXPECT_EQ(CardNameOf("dac.dat", card), "dac.dat");
   EXPECT_EQ(GetDeviceFolderCaption("QEL Kalda  8 №12"), " Kaldan8 12");
