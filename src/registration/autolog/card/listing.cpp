@@ -5,6 +5,7 @@
 #include "platform/bytes.h"
 #include "platform/text.h"
 #include "qxadc/device_type.h"
+#include "recording/common/local_time.h"
 #include "registration/autolog/card/names.h"
 
 namespace qelora::autolog {
@@ -62,7 +63,8 @@ QDateTime FromRecorderTime(int type, const std::tm& time) {
   const QDate date(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday);
   const QTime of_day(time.tm_hour, time.tm_min, time.tm_sec);
   if (!date.isValid() || !of_day.isValid()) return {};
-  return QDateTime(date, of_day, KeepsLocalTime(type) ? Qt::LocalTime : Qt::UTC).toLocalTime();
+  if (!KeepsLocalTime(type)) return QDateTime(date, of_day, Qt::UTC).toLocalTime();
+  return QDateTime::fromSecsSinceEpoch(recording::MomentOfLocalTime(date, of_day, QDateTime::currentDateTime()));
 }
 
 std::vector<CardFileEntry> ParseDirectory(int type, const QByteArray& directory) {

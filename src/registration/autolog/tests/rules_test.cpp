@@ -2,6 +2,7 @@
 
 #include "formats/signal_header.h"
 #include "platform/bytes.h"
+#include "registration/autolog/card/listing.h"
 #include "registration/autolog/card/names.h"
 #include "registration/autolog/card/progress.h"
 #include "registration/autolog/conversion/channel_header.h"
@@ -73,6 +74,16 @@ TEST(Texts, NamesAndTimesTakeTheirForms) {
   EXPECT_EQ(FormatRemainingTime(3725), "Осталось 01ч., 02м.");
   EXPECT_EQ(FormatRemainingTime(125), "Осталось более 02 мин.");
   EXPECT_EQ(FormatRemainingTime(9.9), "Осталось 09 сек.");
+}
+
+TEST(RecorderTime, IsOneAlsoInTheHourThatSummerTimeSkips) {
+  const QByteArray zone = qgetenv("TZ");
+  const auto restore = qScopeGuard([&] { zone.isNull() ? qunsetenv("TZ") : qputenv("TZ", zone); });
+  qputenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3");
+  ::tzset();
+  std::tm time{};
+  ::strptime("31.03.2024 02:30", "%d.%m.%Y %H:%M", &time);
+  EXPECT_EQ(FromRecorderTime(12, time).toString("dd.MM.yyyy HH:mm"), "31.03.2024 03:30");
 }
 
 TEST(RecordingPlan, IsHeldToTheCardAndTheChannel) {
