@@ -9,9 +9,12 @@ Each line of its input is answered with one line:
   mute     from now on says nothing about an address without a sensor
   slow     from now on takes 0.6 s for each reply
   ignored  how many requests it has left unanswered
-  flood S  for S seconds another host says all the time that it is one more gateway, by datagrams and by connections that
-           it leaves open, also after that
+  flood S  for S seconds another host says all the time that it is one more gateway, by datagrams under many addresses and
+           by connections that it leaves open, also after that
   calm     closes them
+  second   tells of a second gateway, of serial number 5678
+  usurp    another host says that it is this gateway, by a datagram and a pair of connections, and from now on listens
+  usurped  how many connections that has got
 """
 import math
 import select
@@ -23,7 +26,13 @@ import threading
 import time
 
 GROUP, DISCOVERY_PORT, PORT, LOOPBACK = '239.192.71.76', 7176, 5000, '127.0.0.1'
-HELLO = b'QDCP' + struct.pack('>HHIII4sHH', 0, 20, 0xAB, 0x1234, 25, socket.inet_aton(LOOPBACK), PORT, 0)
+
+
+def hello_of(identifier, host=LOOPBACK):
+    return b'QDCP' + struct.pack('>HHIII4sHH', 0, 20, 0xAB, identifier, 25, socket.inet_aton(host), PORT, 0)
+
+
+HELLO, SECOND_HELLO = hello_of(0x1234), hello_of(0x5678)
 SEPARATOR = bytes(8)
 SETTINGS_AT = 76 + 68 + 16
 
@@ -87,13 +96,14 @@ class Flood(threading.Thread):
         self.start()
 
     def run(self):
-        datagrams = socket.socket(type=socket.SOCK_DGRAM)
-        datagrams.bind((self.HOST, 0))
-        identifier, port = 1, 10000
+        datagrams = [socket.socket(type=socket.SOCK_DGRAM) for _ in range(100)]
+        for n, forged in enumerate(datagrams):
+            forged.bind(('127.0.1.%d' % (n + 1), 0))
+        identifier, port = 0x10000, 10000
         while time.monotonic() < self.end:
             for identifier in range(identifier, identifier + 1000):
-                hello = HELLO[:12] + struct.pack('>I', identifier) + HELLO[16:]
-                datagrams.sendto(hello, (LOOPBACK, DISCOVERY_PORT))
+                hello = hello_of(identifier)
+                datagrams[identifier % 100].sendto(hello, (LOOPBACK, DISCOVERY_PORT))
             if len(self.lines) < 800:
                 port += 2
                 self.connect(DISCOVERY_PORT, port, hello)
@@ -109,12 +119,30 @@ class Flood(threading.Thread):
             pass
 
 
+class Usurper:
+    HOST = '127.0.0.8'
+
+    def __init__(self):
+        self.listeners = [socket.create_server((self.HOST, PORT + i)) for i in (0, 1)]
+        self.pair = [socket.create_connection((LOOPBACK, DISCOVERY_PORT + i), 1, (self.HOST, 9000 + i)) for i in (0, 1)]
+        self.pair[0].sendall(HELLO)
+        datagram = socket.socket(type=socket.SOCK_DGRAM)
+        datagram.bind((self.HOST, 0))
+        datagram.sendto(hello_of(0x1234, self.HOST), (LOOPBACK, DISCOVERY_PORT))
+
+    def connections(self):
+        dialled, _, _ = select.select(self.listeners, [], [], 0)
+        asked = select.select(self.pair[:1], [], [], 0)[0] and self.pair[0].recv(1, socket.MSG_PEEK)
+        return len(dialled) + len(asked)
+
+
 class Gateway:
     def __init__(self, calls, sensors):
         self.calls, self.sensors = calls, sensors
         self.pair, self.links, self.requests, self.writes, self.lie = [], 0, 0, [], False
         self.mute, self.slow, self.ignored = False, False, 0
         self.received = self.unsent = b''
+        self.has_second = False
         self.listeners = [socket.create_server((LOOPBACK, PORT + i)) for i in (0, 1)]
         self.discovery = socket.socket(type=socket.SOCK_DGRAM)
         self.discovery.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
@@ -186,6 +214,13 @@ class Gateway:
         self.slow |= command == 'slow'
         if command.startswith('flood'):
             self.flood = Flood(float(command.split()[1]))
+        if command == 'second':
+            self.has_second = True
+            self.discovery.sendto(SECOND_HELLO, (LOOPBACK, DISCOVERY_PORT))
+        if command == 'usurp':
+            self.usurper = Usurper()
+        if command == 'usurped':
+            return self.usurper.connections()
         if command == 'calm':
             for line in self.flood.lines:
                 line.close()
@@ -202,6 +237,8 @@ class Gateway:
             question, asker = self.discovery.recvfrom(100)
             if question == b'QDCP\0\1\0\0' and not self.calls:
                 self.discovery.sendto(HELLO, asker)
+            if question == b'QDCP\0\1\0\0' and self.has_second:
+                self.discovery.sendto(SECOND_HELLO, asker)
         try:
             if self.pair and self.pair[0] in ready:
                 self.serve_requests()

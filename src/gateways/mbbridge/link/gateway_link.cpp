@@ -70,6 +70,7 @@ void GatewayLink::KeepHouse() {
   }
   for (auto& [key, peer] : peers_) peer.DropIfHungUp();
   std::erase_if(peers_, [](const auto& entry) { return entry.second.MayBeForgotten(); });
+  may_replace_ = true;
   housekeeping_.Start(kHousekeepingPeriod);
 }
 
@@ -77,36 +78,52 @@ void GatewayLink::Equip(Station& station) {
   const in_addr address{station.local.address};
   // The listeners first: a gateway may answer the first question by connecting.
   if (!station.acceptor) {
-    station.acceptor = GatewayAcceptor::Open(loop_.get(), address, kGatewayPort,
-                                             [this](const GatewayKey& key, in_addr host, auto requests, auto stream) {
-                                               GatewayPeer* const peer = Admit(key, host);
-                                               if (peer) peer->TakeAccepted(std::move(requests), std::move(stream));
-                                             });
+    station.acceptor = GatewayAcceptor::Open(
+        loop_.get(), address, kGatewayPort, [this](const GatewayKey& key, in_addr host, auto requests, auto stream) {
+          if (GatewayPeer* const peer = Admit(key, host, host.s_addr))
+            peer->TakeAccepted(host.s_addr, std::move(requests), std::move(stream));
+        });
   }
   if (!station.discovery && station.local.is_first_of_adapter) {
-    station.discovery = DiscoverySocket::Open(loop_.get(), address, {::inet_addr(kGatewayGroup), kGatewayPort},
-                                              [this](const DiscoveryReply& reply, in_addr host) {
-                                                if (GatewayPeer* const peer = Admit(reply.key, host))
-                                                  peer->NoteHeard(reply.endpoint);
-                                              });
+    station.discovery =
+        DiscoverySocket::Open(loop_.get(), address, {::inet_addr(kGatewayGroup), kGatewayPort},
+                              [this](const DiscoveryReply& reply, in_addr host) {
+                                if (GatewayPeer* const peer = Admit(reply.key, host, reply.endpoint.address))
+                                  peer->NoteHeard(reply.endpoint);
+                              });
   }
 }
 
-GatewayPeer* GatewayLink::Admit(const GatewayKey& key, in_addr host) {
-  if (key.device_type != kSensorGatewayType) return nullptr;
-  if (!peers_.contains(key)) {
-    int forbidden = 0;
-    int of_host = 0;
-    for (const auto& [other, peer] : peers_) {
-      if (peer.IsAllowed()) continue;
-      ++forbidden;
-      of_host += peer.Host().s_addr == host.s_addr;
-    }
-    if (forbidden >= kMostForbiddenPeers || of_host >= kMostForbiddenOfHost) return nullptr;
-  }
+GatewayPeer* GatewayLink::Admit(const GatewayKey& key, in_addr host, in_addr_t address) {
+  if (key.device_type != kSensorGatewayType || (!peers_.contains(key) && !MakeRoomFor(host))) return nullptr;
   GatewayPeer& peer = PeerOf(key);
+  if (!peer.MayBeAt(address)) return nullptr;
   peer.SetHost(host);
   return &peer;
+}
+
+/// A datagram's sender can be forged, so a bound for each host is not enough. But a gateway answers every question, and
+/// so is never the one heard longest ago while only one gives way in 2 s.
+bool GatewayLink::MakeRoomFor(in_addr host) {
+  std::vector<GatewayPeer*> forbidden;
+  for (auto& [key, peer] : peers_) {
+    if (!peer.IsAllowed()) forbidden.push_back(&peer);
+  }
+  const auto count = [&](in_addr_t of) {
+    return std::ranges::count(forbidden, of, [](const GatewayPeer* peer) { return peer->Host().s_addr; });
+  };
+  if (count(host.s_addr) >= kMostForbiddenOfHost) return false;
+  if (std::ssize(forbidden) < kMostForbiddenPeers) return true;
+  if (!may_replace_) return false;
+  const auto last_to_go = [&](const GatewayPeer* peer) {
+    return std::tuple(peer->HasPair(), -count(peer->Host().s_addr), peer->LastSign());
+  };
+  GatewayPeer* const first_to_go = *std::ranges::min_element(forbidden, {}, last_to_go);
+  if (first_to_go->HasPair() && count(first_to_go->Host().s_addr) == 1) return false;
+  may_replace_ = false;
+  first_to_go->Forget();
+  std::erase_if(peers_, [&](const auto& entry) { return &entry.second == first_to_go; });
+  return true;
 }
 
 GatewayPeer& GatewayLink::PeerOf(const GatewayKey& key) {

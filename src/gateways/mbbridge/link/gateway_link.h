@@ -42,9 +42,10 @@ class GatewayLink {
   void KeepHouse();
   void Equip(Station& station);
   GatewayPeer& PeerOf(const GatewayKey& key);
-  /// The gateway that this host says it is. Null for a device of another type, and for a new one when there are too
-  /// many that are not allowed.
-  GatewayPeer* Admit(const GatewayKey& key, in_addr host);
+  /// The gateway that this host says is at that address. Null when it cannot be, for a device of another type, and for
+  /// a new one when there are too many that are not allowed.
+  GatewayPeer* Admit(const GatewayKey& key, in_addr host, in_addr_t address);
+  bool MakeRoomFor(in_addr host);
 
   const AddressSource addresses_;
   const GatewayCallbacks callbacks_;
@@ -57,6 +58,7 @@ class GatewayLink {
   LoopEvent housekeeping_;
   std::vector<Station> stations_;
   std::map<GatewayKey, GatewayPeer> peers_;
+  bool may_replace_ = true;  ///< One that is not allowed, until the next housekeeping.
   std::jthread thread_;
 };
 

@@ -31,19 +31,37 @@ GatewayPeer::GatewayPeer(event_base* loop, GatewayKey key, const GatewayCallback
                 }),
       redial_pause_(loop, [this] { ApplyConnectionRule(); }) {}
 
+bool GatewayPeer::MayBeAt(in_addr_t address) const {
+  return address_ == INADDR_ANY || address == address_ ||
+         (!status_.IsConnected() && std::chrono::steady_clock::now() - last_sign_ > kHeardFor);
+}
+
+void GatewayPeer::NoteSign(in_addr_t address) {
+  address_ = address;
+  last_sign_ = std::chrono::steady_clock::now();
+}
+
 void GatewayPeer::NoteHeard(GatewayEndpoint endpoint) {
+  NoteSign(endpoint.address);
   liveness_.Start(kHeardFor);
   endpoint_ = endpoint;
   if (!std::exchange(status_.is_heard, true)) Report();
   ApplyConnectionRule();
 }
 
-void GatewayPeer::TakeAccepted(platform::FileDescriptor requests, platform::FileDescriptor stream) {
+void GatewayPeer::TakeAccepted(in_addr_t address, platform::FileDescriptor requests, platform::FileDescriptor stream) {
   if (status_.has_accepted_pair) return;
+  NoteSign(address);
   accepted_ = {MakeConnection(GatewayLine::kRequests, requests), MakeConnection(GatewayLine::kStream, stream)};
   status_.has_accepted_pair = true;
   Report();
   ApplyConnectionRule();
+}
+
+void GatewayPeer::Forget() {
+  Drop(accepted_);
+  status_.is_heard = false;
+  Report();
 }
 
 void GatewayPeer::Allow(bool allowed) {
@@ -117,6 +135,7 @@ void GatewayPeer::Enter(GatewayState state) {
 
 void GatewayPeer::Drop(Pair& pair) {
   if (!pair.front()) return;
+  if (status_.IsConnected() && &pair == &PairInUse()) NoteSign(address_);
   if (&pair == &PairInUse()) status_.state = GatewayState::kIdle;
   if (&pair == &outgoing_) redial_pause_.Start(kRedialPause);
   pair = {};

@@ -54,12 +54,15 @@ TEST_P(Gateway, StreamsOnceItIsEnabledTakesWritesAndComesBackAfterACut) {
   EXPECT_EQ(gateway.Ask("writes"), "82:0100 99:feca commit");
   EXPECT_TRUE(IsGatewaySine(client.ReadAt(channel, from_s + 2, 2000)));
 
+  gateway.Ask("usurp");
+  client.WaitSeconds(0, 0.5);
   gateway.Ask("cut");
   client.WaitForNoChannel("Gate (2)");
   ASSERT_TRUE(test::WaitFor([&] { return gateway.Ask("links") == "2"; }));
   gateway.RestartProbes();
   EXPECT_TRUE(IsGatewaySine(client.ReadNext(WaitForSensor(client, "Gate (2)"), 1000)));
   EXPECT_EQ(row.enabled, 1);
+  EXPECT_EQ(gateway.Ask("usurped"), "0");
 
   row.enabled = 0;
   client.WaitForNoChannel("Gate (2)");
@@ -154,10 +157,15 @@ TEST(GatewayFlood, FromOneHostCostsNobodyElseItsServiceAndLeavesNothingBehind) {
   EXPECT_TRUE(test::WaitFor([&] { return map->boards[0].serial == 2; })) << "a new board";
   EXPECT_TRUE(IsGatewaySine(client.ReadAt(channel, from_s + 5, 4000)));
   EXPECT_LT(test::ResidentMegabytes(bridge), megabytes_before + 10);
+  gateway.Ask("second");
+  EXPECT_TRUE(test::WaitFor([&] { return std::ranges::count(map->boards, 0x5678u, &formats::BoardRow::serial) == 1; },
+                            std::chrono::seconds(20)))
+      << "a new gateway";
   gateway.Ask("calm");
-  EXPECT_TRUE(test::WaitFor([&] { return free_rows() == free_rows_before && descriptors() <= descriptors_before + 2; }))
-      << free_rows() << " rows of " << free_rows_before << ", " << descriptors() << " descriptors after "
-      << descriptors_before;
+  EXPECT_TRUE(test::WaitFor([&] {
+    return free_rows() == free_rows_before - 1 && descriptors() <= descriptors_before + 2;
+  })) << free_rows()
+      << " rows of " << free_rows_before << ", " << descriptors() << " descriptors after " << descriptors_before;
 
   rlimit limit{};
   ::prlimit(static_cast<pid_t>(bridge), RLIMIT_NOFILE, nullptr, &limit);
