@@ -19,6 +19,7 @@ struct RowKey {
   std::int32_t channel_id = 0;
   Kind kind = Kind::kRms;
   double reference_hz = 0;  ///< Of a phase.
+  bool from_record = false;
 
   bool operator==(const RowKey&) const = default;
 };

@@ -33,7 +33,9 @@ TableHeader DescribeTable(const Settings& settings, const frame::ChannelList& ch
   TableHeader header{channels[0].rate_hz, settings.interval, settings.time_unit, {}, {}, {}};
   for (int row = 0; row < settings.rows.count; ++row) {
     const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
-    header.captions << channel.name + LongLabel(settings.rows.kinds[row], settings.reference_hz);
+    // A played record's channels bear the names of the live ones, whose log must not get them.
+    const QString name = channel.from_record ? channel.name + " (запись) " : channel.name;
+    header.captions << name + LongLabel(settings.rows.kinds[row], settings.reference_hz);
     header.units << FiledUnit(settings.rows.kinds[row], channel.unit);
     if (channel.name.isEmpty()) header.unknown << row;
   }

@@ -10,8 +10,8 @@ namespace qelora::test {
 /// seconds, and by 90° for two more.
 class LaggingRecord {
  public:
-  /// Asks the server to enter playback; wait for the channels.
-  explicit LaggingRecord(dataport::CDataportCtrl& port);
+  /// Asks the server to enter playback; wait for the channels. The first one's header begins with its name.
+  explicit LaggingRecord(dataport::CDataportCtrl& port, const QString& first_header = "Tone1");
 
   /// Plays it from its start, as fast as the clients read. False when it never ends.
   [[nodiscard]] bool PlayToEnd();

@@ -286,6 +286,24 @@ TEST(Stripchart, APlayedRecordGivesAPointForEachIntervalAndASeekGivesNone) {
   EXPECT_EQ(DataLines().size(), 8);
 }
 
+TEST(Stripchart, APlayedRecordStaysOutOfTheLogOfTheLiveChannelWithItsName) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  Program program;
+  program.Edit([](Settings& s) { SetRows(s, {{0, Kind::kDc}}, 0.1); });
+  ASSERT_TRUE(WaitForLines(5));
+
+  test::LaggingRecord record(program.port(), program.channels()[0].name + "\nCONVERT mV");
+  ASSERT_TRUE(WaitFor([&] { return program.channels().IsRecord(); }));
+  ASSERT_TRUE(record.PlayToEnd());
+  EXPECT_TRUE(WaitForLines(30, LogPath("plot1.dtu")));
+  program.port().PointAllInfo().ReaderMode = server::PlaybackMode::kLeave;
+  ASSERT_TRUE(WaitFor([&] { return !program.channels().IsRecord(); }));
+  ASSERT_TRUE(WaitForLines(static_cast<int>(DataLines().size()) + 5));
+  for (const QString& line : DataLines()) {
+    EXPECT_TRUE(line.endsWith("nan") || std::abs(Cell(line, 0) - 1000) < 1) << line.toStdString();
+  }
+}
+
 TEST(Stripchart, TheButtonsSteerTheAxisTheSnapshotAndTheParameters) {
   using namespace std::chrono_literals;
   const test::Rig rig({.inputs = {test::Dc(1)}});
