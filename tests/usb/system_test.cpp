@@ -174,9 +174,9 @@ TEST_F(MockedLoudspeaker, StopsWithTheServer) {
   ExpectStop({&trace_, 1}, [] { ::kill(ProcessesInHome("acqserver").at(0), SIGKILL); });
 }
 
-// The mocked bus cannot be opened anew when a process was killed with transfers under way, so the module is silent
-// here.
-TEST_F(MockedLoudspeaker, IsToldToStopWhenItsHostWasKilled) {
+TEST_F(MockedLoudspeaker, StopsWithItsHost) {
+  OtherUser starter(14, 0);
+  ASSERT_EQ(starter.Ask("play"), 0);
   RunEventsFor(std::chrono::seconds(1));
   ExpectStop({&trace_, 1}, [this] { host_->Kill(); });
   EXPECT_TRUE(WaitFor([] { return qxadc::QxOpen(14, 0) == qxadc::kOk; }));

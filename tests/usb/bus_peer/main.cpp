@@ -75,6 +75,14 @@ class Node {
     }
   }
 
+  /// Ends what an earlier process had under way when it was killed, and nobody reaps it.
+  void Open() {
+    const std::scoped_lock lock(call_mutex_);
+    for (const Pipe pipe : drivers::usb::kPipes) device_.Cancel(pipe);
+    ended_.clear();
+    requests_.clear();
+  }
+
   void Occupy() { is_occupied_ = true; }
   void Scramble() { is_scrambled_ = true; }
 
@@ -166,6 +174,10 @@ gboolean HandleIoctl(UMockdevIoctlBase*, UMockdevIoctlClient* client, Node* node
   return true;
 }
 
+void HandleOpen(UMockdevIoctlBase*, UMockdevIoctlClient*, Node* node) {
+  node->Open();
+}
+
 QByteArray SysPath(int address) {
   return "/devices/usb1/1-" + QByteArray::number(address);
 }
@@ -186,6 +198,7 @@ void Plug(UMockdevTestbed* testbed, int address, int product, Node& node) {
   const QByteArray name = QString::asprintf("bus/usb/001/%03d", address).toLatin1();
   UMockdevIoctlBase* const handler = umockdev_ioctl_base_new();
   g_signal_connect(handler, "handle-ioctl", G_CALLBACK(HandleIoctl), &node);
+  g_signal_connect(handler, "client-connected", G_CALLBACK(HandleOpen), &node);
   const QByteArray description =
       "P: " + SysPath(address) + "\nN: " + name + '=' + descriptors + "\nE: DEVNAME=/dev/" + name +
       "\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_device\nA: busnum=1\\n\nA: devnum=" + QByteArray::number(address) +
