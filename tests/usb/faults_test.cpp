@@ -255,6 +255,39 @@ TEST(ExclusiveAccess, WhileAReplyDoesNotComeTheOutputsStopAndAreTurnedDown) {
   EXPECT_NE(readers[0].ReadLine(), "0") << "it has waited all the time";
 }
 
+// The ADC's transfers take 1.6 and 1 s, and show only then how much has been played.
+TEST(DacBuffer, NeverRunsDryBesideSlowInputs) {
+  const RigModule modules[] = {OnUsb({.type = 9,
+                                      .rate_hz = 5'000,
+                                      .bits = 20,
+                                      .inputs = {Dc(1)},
+                                      .dac_outputs = 1,
+                                      .dac_rate_hz = 200'000,
+                                      .trace = ScratchPath("tosk")}),
+                               OnEthernet({.type = 19,
+                                           .rate_hz = 250,
+                                           .bits = 32,
+                                           .inputs = {Dc(1)},
+                                           .dac_outputs = 1,
+                                           .dac_rate_hz = 2'000,
+                                           .trace = ScratchPath("tika")},
+                                          OwnAddress())};
+  const Rig rig(std::vector(std::begin(modules), std::end(modules)));
+  for (const auto& [type, dsp] : {std::pair(9, 0), {19, 67}}) {
+    std::int16_t* ring = nullptr;
+    int words = 0;
+    ASSERT_EQ(QxGetBufferDAC(type, dsp, &ring, &words), kOk);
+    std::fill_n(ring, words, 10'000);
+    ASSERT_EQ(AdcStartDac(type, dsp) | AdcStart(type, dsp), kOk);
+  }
+  for (const RigModule& module : modules) {
+    std::vector<float> drive;
+    ASSERT_TRUE(WaitFor([&] { return std::ssize(drive = Trace(module).Output(0).volts) > 5 * module.dac_rate_hz; }));
+    const auto first = std::ranges::find_if(drive, [](float volts) { return volts > 0; });
+    EXPECT_EQ(std::count(first, drive.end(), 0), 0) << module.type;
+  }
+}
+
 TEST(DacBuffer, LetsNoSlowOutputTrail) {
   const struct {
     int type, dsp;

@@ -108,11 +108,15 @@ double DacWordsPerSecond(const qxadc::DeviceInfoBlock& block) {
 }
 
 bool IsDacDue(const qxadc::DeviceInfoBlock& block, std::uint64_t words_sent) {
+  /// What is left to play when the ADC's next transfer comes, which takes seconds at a low rate.
+  constexpr double kLeastDacLeadS = 0.3;
   const double dac_words_per_s = DacWordsPerSecond(block);
   const double adc_words_per_s = block.adc_rate_hz * block.adc_channel_count * block.adc_sample_words;
-  const double most_ahead = kLongestDacLeadS * dac_words_per_s;
-  const bool is_short = block.dac_buffer_words != 0 && block.dac_buffer_words <= 1.2 * most_ahead;
-  if (is_short || adc_words_per_s == 0) return true;
+  const bool is_rate_known = !block.adc_external_clock && !block.dac_external_clock;
+  if (adc_words_per_s == 0 || !is_rate_known) return true;
+  const double adc_transfer_s = block.adc_transfer_words / adc_words_per_s;
+  const double most_ahead = std::max(kLongestDacLeadS, adc_transfer_s + kLeastDacLeadS) * dac_words_per_s;
+  if (block.dac_buffer_words != 0 && block.dac_buffer_words <= 1.2 * most_ahead) return true;
   const double played_s = block.adc_running ? static_cast<double>(block.adc_words) / adc_words_per_s : 0;
   return static_cast<double>(words_sent) < most_ahead + played_s * dac_words_per_s;
 }

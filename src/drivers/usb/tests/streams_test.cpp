@@ -106,6 +106,18 @@ TEST(DacStream, SendsTheRingInBlocksAndRinnaBeginsSilent) {
   }
 }
 
+TEST(DacStream, WaitsOnlyForAnAdcWhoseRateIsKnown) {
+  for (const bool is_external : {false, true}) {
+    Bench bench(9, Identity(2, 1));
+    bench.block.adc_external_clock = is_external;
+    ASSERT_EQ(bench.driver->PutInfo(bench.block), 0u);
+    ASSERT_EQ(bench.driver->Start(Side::kDac), 0u);
+    for (int transfer = 0; transfer < 100 && bench.device->InFlight(Pipe::kDac) > 0; ++transfer)
+      bench.device->Finish(Pipe::kDac);
+    EXPECT_EQ(bench.device->InFlight(Pipe::kDac), is_external);
+  }
+}
+
 TEST(Starts, ThatTheModuleDoesNotHearFailAndLeaveNoStream) {
   const struct {
     int type;
