@@ -1,7 +1,10 @@
 """A module on the network, with four inputs that count, and that cuts all it writes into odd pieces.
 
 Arguments: address, command port, identity word, length of the greeting, first lost frame, count of lost frames.
-It prints "ready", "mask N" for each start of the ADC, and "cut" when a connection ends unanswered behind the greeting.
+It prints "ready", "mask N" for each start of the ADC, "stop" for each stop, and "cut" when a connection ends
+unanswered behind the greeting, or in a card's file, which never ends here.
+
+Each port has room for one connection, and refuses the next until it has noticed the end of the last.
 """
 
 import itertools
@@ -9,6 +12,7 @@ import socket
 import struct
 import sys
 import threading
+import time
 
 address = sys.argv[1]
 port, identity, greeting_length, first_lost, lost = map(int, sys.argv[2:])
@@ -33,9 +37,13 @@ def commands(link):
         struct.pack_into("<5H", answer, 8, 1, 0, 0, 4, 0)
         struct.pack_into("<2I", answer, 300, 77, identity)
         write(link, answer)
+        while code == 272:
+            link.sendall(struct.pack("<2HI", 273, 0, 504).ljust(1024, b"f"))
         if code == 18 and adc_action == 1:
             print("mask", struct.unpack_from("<I", request, 20)[0], flush=True)
             started.set()
+        if code == 18 and adc_action == 0xFFFF:
+            print("stop", flush=True)
     if not heard:
         raise ConnectionError
 
@@ -54,12 +62,16 @@ def samples(link):
 def serve(listener, talk):
     while True:
         with listener.accept()[0] as link:
+            place = listener.getsockname()
+            listener.close()
             link.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
             try:
                 write(link, struct.pack("<I", greeting_length) + b"g" * greeting_length)
                 talk(link)
             except ConnectionError:
                 print("cut", flush=True)
+        time.sleep(0.1)
+        listener = socket.create_server(place)
 
 
 offsets = (0, 512, 1536) if is_tezo else (0, 1, 2)

@@ -94,6 +94,24 @@ TEST_F(ForeignModule, ALongGreetingBreaksTheConnection) {
   EXPECT_NE(open.get(), kOk);
 }
 
+TEST_F(ForeignModule, WithRoomForOneConnectionGetsItsStopWhileItSendsAFile) {
+  for (const bool kills_host : {false, true}) {
+    Start(19);
+    OtherUser owner(19, 70);
+    ASSERT_EQ(owner.Ask(QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort)) | owner.Ask("start"), kOk);
+    EXPECT_EQ(module_->ReadLine(), "mask 15");
+    CardCommand command{CommandCode::kReadFile};
+    int size = sizeof command;
+    ASSERT_EQ(QxSendCommand(19, 70, &command, &size) | QxReceiveCommand(19, 70, &command, &size), kOk);
+    const auto begin = std::chrono::steady_clock::now();
+    kills_host ? Kill("qxhost") : owner.Kill();
+    QString news = "cut";
+    while (news == "cut") news = module_->ReadLine();
+    EXPECT_EQ(news, "stop");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 500ms);
+  }
+}
+
 TEST(EthernetLink, RefusesWhatCannotBeOpened) {
   const Rig rig({.type = 19, .rate_hz = 2'500, .inputs = {Dc(0)}, .more_keys = R"("network": "lost")"});
   const struct {

@@ -32,12 +32,17 @@ LinkStatus CClntSocket::ReadGreeting() {
 }
 
 void CClntSocket::StopAnew(int port, const std::string& address, QByteArrayView stop) {
-  const std::jthread limit([this](const std::stop_token& is_over) {
-    if (platform::SleepUnlessStopped(kPatienceForStopAnew, is_over)) AbortLink();
+  std::stop_source over;
+  const std::jthread limit([&](const std::stop_token& is_done) {
+    if (!platform::SleepUnlessStopped(kPatienceForStopAnew, is_done)) return;
+    over.request_stop();
+    AbortLink();
   });
-  if (!ConnectClient(port, address, {}) || ReadGreeting() != LinkStatus::kWorks || !SendBytes(stop)) return;
+  while (!ConnectClient(port, address, over.get_token()) || ReadGreeting() != LinkStatus::kWorks) {
+    if (!platform::SleepUnlessStopped(kPauseBeforeNextTry, over.get_token())) return;
+  }
   CommandFrame answer;
-  ReceiveFrame(answer);
+  if (SendBytes(stop)) ReceiveFrame(answer);
 }
 
 }  // namespace qelora::drivers::ethlink

@@ -21,6 +21,9 @@ enum class LinkStatus : std::uint32_t {
   kNotConnected = 66,
 };
 
+/// A module with room for one connection takes the next only when it has noticed the end of the last.
+inline constexpr std::chrono::milliseconds kPauseBeforeNextTry{20};
+
 /// One of the three TCP connections to a module.
 class CClntSocket : public link::LinkSocket {
  public:

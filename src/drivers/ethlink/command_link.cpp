@@ -141,7 +141,12 @@ void EthernetSlot::RenewCommandLink() {
 
 bool EthernetSlot::ConnectAnew() {
   if (!state_.With([this](const State&) { return renews_link_; })) return false;
-  const bool is_up = Connect(command_socket_, endpoint_.port);
+  const platform::Clock& clock = context_.clock;
+  const auto deadline = clock.Now() + kPatienceForRenewal;
+  bool is_up = false;
+  while (!(is_up = Connect(command_socket_, endpoint_.port)) && clock.Now() < deadline) {
+    if (!clock.SleepFor(kPauseBeforeNextTry, Closing())) break;
+  }
   state_.Change([this](const State&) { renews_link_ = sends_file_ = false; });
   return is_up;
 }
