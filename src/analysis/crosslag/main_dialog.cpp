@@ -30,6 +30,7 @@ QWidget* MainDialog::NewSideColumn() {
   stop_->setCheckable(true);
   connect(stop_, &QPushButton::clicked, this, [this] { SetRunning(false); });
   const auto ask_and_save = [this] {
+    if (shown_.level.empty()) return ShowError(analysis::kNoResultToSaveText);
     if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kResultPrefix})) Save(*path);
   };
   const auto level_bar = [this](int side) {
@@ -175,6 +176,7 @@ void MainDialog::PaintCurves() {
 }
 
 void MainDialog::Save(const QString& path) {
+  if (shown_.level.empty()) return ShowError(analysis::kNoResultToSaveText);
   const QString table = CorrelationTable(measured_, shown_, held_);
   if (!platform::WriteTextFile(path, table, platform::TextEncoding::kUtf8)) ShowSaveError(path);
 }

@@ -42,7 +42,6 @@ void ChildWindows::Retitle() {
 }
 
 void ChildWindows::Feed(const Average& average, std::span<const float> levels, const analysis::RowPlace& place) {
-  polar_.Feed(average.period);
   spectrum_.Feed(levels);
   section_.Feed(levels, static_cast<float>(average.speed_rpm), place);
   flat_.Feed(levels, place);

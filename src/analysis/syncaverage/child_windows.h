@@ -21,6 +21,7 @@ class ChildWindows {
   void Renew(const Description& earlier);
   /// Renews the captions and units.
   void Retitle();
+  void FeedPeriod(std::span<const float> period) { polar_.Feed(period); }
   /// `levels` are the orders as they are to be shown.
   void Feed(const Average& average, std::span<const float> levels, const analysis::RowPlace& place);
   /// Writes which windows are open: the user may have closed some.

@@ -4,9 +4,11 @@
 #include <QHideEvent>
 #include <QLabel>
 #include <QShowEvent>
+#include <limits>
 #include <utility>
 
 #include "analysis/common/input_channel.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/syncaverage/parameters_dialog.h"
 #include "analysis/syncaverage/result_files.h"
 #include "frame/decade_position.h"
@@ -105,6 +107,8 @@ void MainDialog::RestoreView(SettingsSource source) {
 void MainDialog::StartMeasuring() {
   reader().Prepare(ReadingFor(settings(), measured_.signal.rate_hz, measured_.reference.rate_hz));
   results_.Clear();
+  period_.clear();
+  ShowPeriod(std::vector(kPeriodPoints, std::numeric_limits<float>::quiet_NaN()));
   ShowSpeed(0);
   StartReading();
 }
@@ -180,7 +184,7 @@ void MainDialog::Measure(const frame::Block& block) {
 
 void MainDialog::Show(const Average& average) {
   period_ = average.period;
-  graph_->Paint(period_);
+  ShowPeriod(period_);
   if (!has_y_view_) AutoScale();
   ShowSpeed(average.speed_rpm);
 
@@ -189,6 +193,11 @@ void MainDialog::Show(const Average& average) {
   windows_.Feed(average, levels, row_clock_.Take(average.end_s, average.span_s));
   unit().SendResults(exported_ == kPeriodResult ? period_ : levels, exported_);
   unit().SendResult(static_cast<float>(average.speed_rpm), kSpeedResult);
+}
+
+void MainDialog::ShowPeriod(std::span<const float> period) {
+  graph_->Paint(period);
+  windows_.FeedPeriod(period);
 }
 
 void MainDialog::ShowSpeed(double speed_rpm) {
@@ -201,6 +210,7 @@ void MainDialog::AutoScale() {
 }
 
 void MainDialog::SavePeriod() {
+  if (period_.empty()) return ShowError(analysis::kNoResultToSaveText);
   const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kResultPrefix});
   if (!path) return;
   EditWithoutApply([&](Settings& s) { platform::WriteField(s.result_name, QFileInfo(*path).fileName()); });

@@ -43,6 +43,7 @@ class MainDialog : public frame::Instrument<Settings> {
   /// Runs on the reader's thread.
   void Measure(const frame::Block& block);
   void Show(const Average& average);
+  void ShowPeriod(std::span<const float> period);
   void ShowSpeed(double speed_rpm);
   void AutoScale();
   void SavePeriod();
@@ -59,7 +60,7 @@ class MainDialog : public frame::Instrument<Settings> {
   frame::ResultQueue<Average> results_{frame::Delivery::kEvery, this, &MainDialog::Show};
 
   analysis::RowClock row_clock_;
-  std::vector<float> period_ = std::vector<float>(kPeriodPoints);
+  std::vector<float> period_;  ///< Empty before the first average of this measurement.
   ResultKind exported_ = kPeriodResult;
   bool running_ = true;
   /// Until there is a Y view, the next period sets it.

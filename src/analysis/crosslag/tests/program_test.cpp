@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "analysis/common/readout_texts.h"
 #include "analysis/crosslag/main_dialog.h"
 #include "analysis/crosslag/parameters_dialog.h"
 #include "dsp/statistics.h"
@@ -199,6 +200,11 @@ TEST(Crosslag, TheLevelsFitEachPairOfChannels) {
     s.channel_ids[1] = dialog.channels()[1].id;
   });
   EXPECT_TRUE(WaitFor([&] { return chart.Mathdy() > 1e4 && chart.Mathdy() < 1.5e4; }));
+
+  Click(Control(dialog, "stop"));
+  dialog.Edit([](Settings& s) { s.channels = {1, 0}; });
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNoResultToSaveText); }));
 }
 
 TEST(Crosslag, DrawsCorrelogramsAndFreezesTheMaximumAndTheMean) {

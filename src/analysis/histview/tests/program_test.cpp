@@ -3,6 +3,7 @@
 #include <QTest>
 #include <numbers>
 
+#include "analysis/common/readout_texts.h"
 #include "analysis/histview/main_dialog.h"
 #include "analysis/windows/chart_setup.h"
 #include "dsp/statistics.h"
@@ -115,6 +116,8 @@ TEST(Histview, TheTableAndTheHeightAreThoseOfTheHistogramOnlyWhateverElseChanges
   Click(Control(dialog, "start_stop"));
   dialog.Edit([&](Settings& settings) { settings.channel_id = dialog.channels()[1].id; });
   EXPECT_EQ(Figure(dialog, kDeviation), 0);
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNoResultToSaveText); }));
 }
 
 TEST(Histview, ASavedHistogramIsItsOwnReference) {

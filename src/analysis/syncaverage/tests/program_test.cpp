@@ -7,6 +7,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "analysis/common/readout_texts.h"
 #include "analysis/syncaverage/main_dialog.h"
 #include "dsp/statistics.h"
 #include "frame/editable_table.h"
@@ -134,6 +135,12 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
   EXPECT_EQ(NumberIn(Control(dialog, "speed")), 1500);
   dialog.Edit([](Settings& settings) { settings.averaging_s = 0.4; });
   EXPECT_FALSE(has_row(5));
+
+  ASSERT_TRUE(WaitFor([&] { return has_row(0); }));
+  Click(Control(dialog, "stop"));
+  dialog.Edit([](Settings& settings) { settings.channels[kSignal] = 1; });
+  EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNoResultToSaveText); }));
 }
 
 TEST(Syncaverage, PlaybackStartsTheAccumulation) {
