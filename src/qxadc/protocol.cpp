@@ -56,10 +56,6 @@ void RemoveHostSocket() {
   QFile::remove(platform::RuntimePath(kSocketName));
 }
 
-bool WasHostKilled() {
-  return QFile::exists(platform::RuntimePath(kSocketName));
-}
-
 FileDescriptor ConnectToHost() {
   return OpenSocket(::connect);
 }

@@ -90,8 +90,6 @@ struct ReplyRun {
 /// The host's listening socket, in place of any that a dead host left. Invalid when it cannot be made.
 platform::FileDescriptor ListenAsHost();
 void RemoveHostSocket();
-/// Whether the last host has not come to that. For the next one, before it listens.
-bool WasHostKilled();
 /// Invalid when no host listens.
 platform::FileDescriptor ConnectToHost();
 

@@ -217,6 +217,22 @@ TEST_F(MockedHeater, GoesOffWhenItIsPluggedInAgain) {
   EXPECT_EQ(CountInJournal("цифровые выходы выключены"), 1);
 }
 
+TEST_F(MockedBus, AHeaterThatWasUnpluggedInUseIsOffAtTheNextStart) {
+  const CommandTrace trace;
+  StartHost();
+  Plug(2, 17, OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Dc(1)}}, trace.Key()));
+  std::optional<OtherUser> user(std::in_place, 17, 0);
+  ASSERT_TRUE(WaitFor([&] { return user->Ask("lines 5") == qxadc::kOk; }));
+  Tell("unplug 2");
+  ASSERT_TRUE(WaitFor([&] { return user->Ask("open") == qxadc::kNotReady; }));
+  user.reset();
+  ASSERT_TRUE(host_->WaitForExit());
+  Tell("return 3 17 2");
+  StartHost();
+  EXPECT_EQ(user.emplace(17, 0).Ask("open"), qxadc::kOk);
+  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
+}
+
 /// Hands out delay locks on a bus of its own, which the programs started after it take for the system's.
 class StandInLogind : public QDBusVirtualObject {
  public:

@@ -35,7 +35,8 @@ int Run() {
   drivers::btlink::BluezRadio bluez;
   simulator::EmulatedRadio emulated_radio;
   Rack rack;
-  UsbModules usb_modules(rack, qxadc::WasHostKilled());
+  LinesMark lines_mark;
+  UsbModules usb_modules(rack, lines_mark);
   StopProcess stop_process;
   Links links(rack, rig.isEmpty() ? static_cast<drivers::btlink::Radio&>(bluez) : emulated_radio, stop_process);
   std::optional<BusFollower> bus_follower;

@@ -48,10 +48,11 @@ void UsbModules::StartUp(Slot& slot, const Arrival& arrival) {
   // One with a power supply of its own has kept them through an unplug.
   if (gives_notices_) {
     SwitchLinesOff(*module, who + ": подключён во время работы");
-  } else if (was_host_killed_) {
-    SwitchLinesOff(*module, who + ": работа qxhost была прервана");
+  } else if (lines_mark_.WasLeft()) {
+    SwitchLinesOff(*module, who + ": прошлая работа с ним была прервана");
   }
   const drivers::Traits traits = slot.driver->GetTraits();
+  lines_mark_.Remove(traits.serial);
   const int end = arrival.number ? *arrival.number + 1 : qxadc::kDspCount;
   for (qxadc::Address address{traits.type, arrival.number.value_or(0)}; address.dsp < end; ++address.dsp) {
     if (!rack_.Plug(address, traits.serial, module)) continue;
@@ -73,8 +74,10 @@ void UsbModules::SwitchLinesOff(qxadc::Module& module, const QString& reason) co
 bool UsbModules::Remove(Slot& slot) {
   slot.driver->Release();
   slot.jobs.WaitUntilDone();
-  if (slot.address) rack_.Unplug(*slot.address);
-  return slot.address.has_value();
+  if (!slot.address) return false;
+  if (rack_.Find(*slot.address)->HeldLines() != 0) lines_mark_.Add(slot.driver->GetTraits().serial);
+  rack_.Unplug(*slot.address);
+  return true;
 }
 
 void UsbModules::Post(Slot& slot, std::function<void()> job) {

@@ -9,6 +9,7 @@
 
 #include "drivers/usb/families.h"
 #include "platform/job_thread.h"
+#include "server/qxhost/lines_mark.h"
 #include "server/qxhost/rack.h"
 
 namespace qelora::qxhost {
@@ -32,9 +33,9 @@ class UsbModules {
     std::function<std::shared_ptr<qxadc::Module>(std::shared_ptr<drivers::Driver>)> make_module = {};
   };
 
-  /// After a host that was killed, the lines of the modules that are there go off.
-  UsbModules(Rack& rack, bool was_host_killed, const platform::Clock& clock = platform::SystemClock())
-      : rack_(rack), was_host_killed_(was_host_killed), clock_(clock) {}
+  /// Where the last host has left the mark, the lines of the modules that are there go off.
+  UsbModules(Rack& rack, LinesMark& lines_mark, const platform::Clock& clock = platform::SystemClock())
+      : rack_(rack), lines_mark_(lines_mark), clock_(clock) {}
   ~UsbModules();
 
   /// Does not wait for the start-up.
@@ -64,7 +65,7 @@ class UsbModules {
   void WaitForJobs(std::chrono::seconds patience) const;
 
   Rack& rack_;
-  const bool was_host_killed_;
+  LinesMark& lines_mark_;
   const platform::Clock& clock_;
   std::map<Key, Slot> slots_;
   std::atomic<bool> gives_notices_ = false;
