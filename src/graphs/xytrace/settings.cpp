@@ -1,8 +1,10 @@
 #include "graphs/xytrace/settings.h"
 
 #include <QRegularExpression>
+#include <algorithm>
 #include <cmath>
 
+#include "formats/one_line.h"
 #include "platform/numbers.h"
 #include "platform/saturated.h"
 #include "platform/text.h"
@@ -70,6 +72,14 @@ void Validate(Settings& settings) {
   }
 }
 
+/// The text has a "?" for each letter that it cannot hold, and loses what a value cannot begin with.
+bool IsStoredAs(const QString& name, const QString& stored) {
+  const auto first = std::ranges::find_if_not(name, [](QChar letter) { return letter == ' ' || letter == '='; });
+  return first != name.end() &&
+         std::ranges::equal(first, name.end(), stored.begin(), stored.end(),
+                            [](QChar letter, QChar held) { return held == letter || held == '?'; });
+}
+
 }  // namespace
 
 int Settings::Points() const {
@@ -102,7 +112,11 @@ bool ReadSettings(const QByteArray& text, Settings& settings) {
 
 int FindChannel(const frame::ChannelList& channels, const QString& name) {
   const QStringList names = channels.Names();
+  const QString stored = formats::OneLine(name);  // It may be older than the rule that every name is.
   auto found = std::ranges::find(names, name);
+  if (found == names.end()) {
+    found = std::ranges::find_if(names, [&](const QString& each) { return IsStoredAs(each, stored); });
+  }
   if (found == names.end()) {
     found =
         std::ranges::find_if(names, [&](const QString& each) { return each.startsWith(name, Qt::CaseInsensitive); });

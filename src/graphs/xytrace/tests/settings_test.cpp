@@ -29,6 +29,22 @@ TEST(XytraceSettings, AnEqualNameGoesBeforeOneThatBeginsWithIt) {
   EXPECT_EQ(FindChannel(channels, "B"), 0);
 }
 
+TEST(XytraceSettings, AStoredNameIsFoundAgainWhateverItsLetters) {
+  const QStringList names{"Первый", " Ось", "Θ1", "=X", "Ось 2"};
+  std::vector<frame::ChannelInfo> infos;
+  for (const QString& name : names) infos.push_back({static_cast<int>(infos.size()), name});
+  const frame::ChannelList channels(infos);
+  for (int index = 0; index < names.size(); ++index) {
+    Settings stored;
+    stored.sources[kX].channel_names[0] = names[index];
+    Settings settings;
+    ReadSettings(WriteSettings(stored), settings);
+    EXPECT_EQ(FindChannel(channels, settings.sources[kX].channel_names[0]), index) << names[index].toStdString();
+  }
+  // Names once held tabs, and marks of the direction of writing, which the file cannot hold.
+  for (const char* name : {"Ось\t2", "Ось?2"}) EXPECT_EQ(FindChannel(channels, name), 4) << name;
+}
+
 TEST(Pairing, AReadingWithin30MsOfAnyOtherMakesAPointOnceBothMetersHaveSpoken) {
   const struct {
     int after_ms;
