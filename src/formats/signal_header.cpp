@@ -49,10 +49,15 @@ std::optional<SignalHeader> SignalHeader::Read(const QString& path) {
 
 SignalHeader::SignalHeader(const QByteArray& bytes) : SignalHeader(platform::DecodeTextFile(bytes).split('\n')) {
   // Old headers mark a name in the OEM code page with "; ".
-  if (bytes.startsWith(';')) name_ = platform::FromOem(bytes.left(bytes.indexOf('\n')).mid(2)).remove('\r');
+  if (bytes.startsWith(';')) name_ = OneLine(platform::FromOem(bytes.left(bytes.indexOf('\n')).mid(2)).remove('\r'));
 }
 
-SignalHeader::SignalHeader(const QStringList& lines) : name_(lines.first()), values_(KeyLines(lines)) {}
+SignalHeader::SignalHeader(const QStringList& lines) : name_(OneLine(lines.first())), values_(KeyLines(lines)) {}
+
+std::optional<QString> SignalHeader::Text(const QString& key) const {
+  const std::optional<QString> text = values_.Value(key);
+  return text ? std::optional(OneLine(*text)) : std::nullopt;
+}
 
 std::optional<double> SignalHeader::Number(const QString& key) const {
   const auto number = platform::LeadingNumber(Text(key).value_or(QString()).replace(',', '.'));

@@ -26,11 +26,11 @@ class SignalHeader {
 
   explicit SignalHeader(const QByteArray& bytes);
 
-  /// The first line.
+  /// The first line, by `OneLine`.
   const QString& Name() const { return name_; }
 
-  /// A key's value as it stands; an empty text for a key without a value, such as COMMENT.
-  std::optional<QString> Text(const QString& key) const { return values_.Value(key); }
+  /// A key's value, by `OneLine`; an empty text for a key without a value, such as COMMENT.
+  std::optional<QString> Text(const QString& key) const;
 
   /// The number that a key's value begins with, if a float can hold it. A comma is taken for the point.
   std::optional<double> Number(const QString& key) const;

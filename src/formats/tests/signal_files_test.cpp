@@ -54,6 +54,12 @@ TEST(SignalHeader, IsWrittenLineForLineAndReadBack) {
   EXPECT_NEAR(*SignalHeader(FormatSignalHeader(hourly)).Number("FRQ") * 3600, 1, 1e-5);
 }
 
+TEST(SignalHeader, ItsTextsStayOneCellAndTurnNoNumberRound) {
+  const SignalHeader header("\xEF\xBB\xBF" + QString("Ось\t\u202E1\nCONVERT м\u200F\n").toUtf8());
+  EXPECT_EQ(header.Name(), "Ось  1");
+  EXPECT_EQ(header.Text("CONVERT"), "м ");
+}
+
 TEST(SignalHeader, TakesKeysOnlyFromTheStartOfLaterLines) {
   const SignalHeader header("DC 5 V\nADC 1\nABSVOLT 6\nGAIN 0\nSENSE 3\nFRQ 1e99\nDATE 31-12-2020\nSTART 0:00:01.5");
   EXPECT_EQ(header.Coding()->dc, 0);
