@@ -92,12 +92,13 @@ void LiveSource::Serve() {
   if (devices_.IsRunning()) news = devices_.Read();
   if (devices_.IsRunning() && demo_) demo_->Generate(table_);
   table_.Commit();
-  constexpr int kCyclesPerLook = 100;
-  if (++cycles_ % kCyclesPerLook == 0) FollowStrays();
-  if (auto codes = devices_.TimeCodes()) {
+  auto codes = devices_.TimeCodes();
+  if (codes) {
     codes->lead_s += ahead_s_;  // So far their channels themselves are ahead since the start.
     time_base_.FollowTimeCodes(*codes, UptimeSeconds());
   }
+  constexpr int kCyclesPerLook = 100;
+  if (++cycles_ % kCyclesPerLook == 0) FollowClocks(codes.has_value());
   if (devices_.AwaitsBegin()) FollowTimedStart();
   SilenceAbandonedOutputs();
 
@@ -256,6 +257,14 @@ void LiveSource::FollowTimedStart() {
   time_base_.NoteBegin(*begin);
   devices_.StartFollowers(time_base_);
   echo_origins_.MoveRepeated(table_);
+  FollowStrays();
+}
+
+void LiveSource::FollowClocks(bool has_time_codes) {
+  const bool asks = time_base_.GoesBySource() && !has_time_codes;
+  source_watcher_.Watch(asks ? devices_.TimeSource() : std::nullopt);
+  if (const auto gained_s = source_watcher_.TakeGain()) time_base_.FollowSource(*gained_s, UptimeSeconds());
+  time_base_.ForgetSilentSource(UptimeSeconds());
   FollowStrays();
 }
 

@@ -11,6 +11,7 @@
 #include "server/acqserver/devices/device_settings.h"
 #include "server/acqserver/devices/device_watcher.h"
 #include "server/acqserver/devices/devices.h"
+#include "server/acqserver/devices/source_watcher.h"
 #include "server/acqserver/echo_origins.h"
 #include "server/acqserver/stray_clocks.h"
 #include "server/acqserver/time_base.h"
@@ -52,6 +53,8 @@ class LiveSource {
   void StartDevices(bool resumes);
   /// Once the modules with a source of time have begun at its time, the others follow.
   void FollowTimedStart();
+  /// Once a second.
+  void FollowClocks(bool has_time_codes);
   void FollowStrays();
   void ReserveMemory();
   void BuildChannelTable();
@@ -73,6 +76,7 @@ class LiveSource {
   DeviceSettings settings_;
   Devices devices_;
   TimeBase time_base_;
+  SourceWatcher source_watcher_;
   StrayClocks stray_clocks_;
   unsigned cycles_ = 0;
   EchoOrigins echo_origins_;

@@ -118,6 +118,7 @@ void TimeBase::NoteBegin(const TimedBegin& begin) {
   source_offset_s_ = static_cast<double>(start_s) - begin.uptime_s;
   ledger_.time_zero_uptime_s = begin.uptime_s - plan_.channel_time_s;
   ledger_.has_outside_time = 1;
+  heard_uptime_s_ = begin.uptime_s;
 }
 
 void TimeBase::EndRequest() {
@@ -142,23 +143,41 @@ void TimeBase::FollowTimeCodes(const TimeCodeNews& codes, double uptime_s) {
     info_.start_time.milliseconds = static_cast<std::uint16_t>(zero_ms % 1000);
     source_offset_s_ = zero_s - ledger_.time_zero_uptime_s;
     ledger_.has_outside_time = 1;
+    heard_uptime_s_ = uptime_s;
     return;
   }
 
   // A module that is lost or held up may stand still for as long as a client keeps it from starting anew.
   if (codes.reached_s == std::exchange(lag_.reached_s, codes.reached_s)) return;
+  heard_uptime_s_ = uptime_s;
   lag_.least_s = std::min(lag_.least_s, ChannelTimeAt(uptime_s) - codes.reached_s);
   if (lag_.until_uptime_s == 0) lag_.until_uptime_s = uptime_s + kSettlingS;
   if (uptime_s < lag_.until_uptime_s) return;
   if (lag_.usual_s) {
     const double strayed_s = std::clamp(lag_.least_s - *lag_.usual_s, -kLargestDriftS, kLargestDriftS);
-    ledger_.time_zero_uptime_s = ledger_.time_zero_uptime_s + strayed_s;
-    if (source_offset_s_) *source_offset_s_ -= strayed_s;
+    CorrectSteadyClock(-strayed_s);
   } else if (std::exchange(lag_.is_settled, true)) {
     lag_.usual_s = lag_.least_s;
   }
   lag_.least_s = std::numeric_limits<double>::infinity();
   lag_.until_uptime_s = uptime_s + kObservationS;
+}
+
+void TimeBase::FollowSource(double gained_s, double uptime_s) {
+  heard_uptime_s_ = uptime_s;
+  CorrectSteadyClock(gained_s);
+}
+
+void TimeBase::ForgetSilentSource(double uptime_s) {
+  constexpr double kLongestSilenceS = 3600;  // The steady clock strays by less than half a second.
+  if (ledger_.has_outside_time == 0 || uptime_s < heard_uptime_s_ + kLongestSilenceS) return;
+  source_offset_s_.reset();
+  ledger_.has_outside_time = 0;
+}
+
+void TimeBase::CorrectSteadyClock(double gained_s) {
+  ledger_.time_zero_uptime_s = ledger_.time_zero_uptime_s - gained_s;
+  if (source_offset_s_) *source_offset_s_ += gained_s;
 }
 
 double TimeBase::Now() const {

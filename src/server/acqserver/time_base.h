@@ -66,6 +66,13 @@ class TimeBase {
   /// it.
   void FollowTimeCodes(const TimeCodeNews& codes, double uptime_s);
 
+  /// Where no time codes come, a source that has timed a start keeps the steady clock all the same: it has gained so
+  /// much since it was last heard.
+  void FollowSource(double gained_s, double uptime_s);
+  bool GoesBySource() const { return ledger_.has_outside_time != 0; }
+  /// Without a source for long, the computer's clock names the time again.
+  void ForgetSilentSource(double uptime_s);
+
   /// The channel time by the time that has passed since time zero. A step of the computer's clock does not move it.
   double Now() const;
   double ChannelTimeAt(double uptime_s) const { return uptime_s - ledger_.time_zero_uptime_s; }
@@ -76,10 +83,12 @@ class TimeBase {
   /// Since 1970.
   double SourceTimeAt(double uptime_s) const;
   void SetTimeZero(double since_1970_s, double uptime_s);
+  void CorrectSteadyClock(double gained_s);
 
   ServerInfoS& info_;
   ClientLedger& ledger_;
   std::optional<double> source_offset_s_;
+  double heard_uptime_s_ = 0;  ///< When the source last told its time.
   StartPlan plan_;
   std::int64_t awaited_start_s_ = 0;  ///< The planned start, since 1970, while it has not come.
   SourceLag lag_;

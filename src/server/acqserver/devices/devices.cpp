@@ -9,6 +9,7 @@
 #include "server/acqserver/demo_signals.h"
 #include "server/acqserver/devices/dac_requests.h"
 #include "server/acqserver/devices/device_scan.h"
+#include "server/acqserver/devices/source_watcher.h"
 #include "server/acqserver/journal.h"
 #include "server/shared/uptime.h"
 
@@ -69,12 +70,6 @@ bool DescribeSameChannels(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
          a.adc_rate_hz == b.adc_rate_hz && a.dac_rate_hz == b.dac_rate_hz && a.digital_mode == b.digital_mode &&
          std::ranges::equal(InputGainsOf(a), InputGainsOf(b)) &&
          std::ranges::equal(a.preamplifier_code, b.preamplifier_code);
-}
-
-/// Whether it has a receiver or a PTP clock, and the time from it.
-bool HasSource(const DeviceInfoBlock& block) {
-  const bool is_synchronised = block.clock_synchronised != 0 || (block.clock_status & kClockStatusLocked) != 0;
-  return (block.device_code & (kHasGps | kHasPtp)) != 0 && is_synchronised;
 }
 
 /// Whether it will begin at a start time by its own source. One without inputs never begins, and one that somebody
@@ -273,6 +268,11 @@ void Devices::StartRuns(const std::function<void()>& before_first_sample, const 
 
 bool Devices::HasTimeSource() const {
   return std::ranges::any_of(modules_.adc, CanLead, &Module::info);
+}
+
+std::optional<DeviceAddress> Devices::TimeSource() const {
+  const auto source = std::ranges::find_if(modules_.adc, HasSource, &Module::info);
+  return source != modules_.adc.end() ? std::optional<DeviceAddress>(*source) : std::nullopt;
 }
 
 bool Devices::KeepsStartTime(const DeviceInfoBlock& block) const {

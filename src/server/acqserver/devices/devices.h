@@ -41,6 +41,8 @@ class Devices {
 
   /// Whether a module that will start has the time from a receiver or a PTP clock.
   bool HasTimeSource() const;
+  /// The first module that has the time from one.
+  std::optional<DeviceAddress> TimeSource() const;
 
   /// Starts the ADCs, and the DACs that have a channel in the table, at `start_ticks` (see QxSetStartTime). Calls
   /// `before_first_sample` when all is ready. Where some modules have a source of time only these keep to a start time,

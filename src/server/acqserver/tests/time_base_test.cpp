@@ -17,7 +17,7 @@ TEST(TimeBase, KeepsToTheSourceOfTheTimeCodesWhileTheComputersClocksStray) {
   TimeBase base(*state);
   base.PlanStart(false, false);
   const double zero_s = state->info().start_time.InSeconds();
-  const double begin_s = server::UptimeSeconds();
+  const double begin_s = state->ledger().time_zero_uptime_s;
   for (int cycle = 0; cycle < 20'000; ++cycle) {
     const double since_s = cycle * 0.01;
     const double source_s = zero_s + kSourceAheadS + since_s * (1 + kSourceGains);
@@ -36,7 +36,7 @@ TEST(TimeBase, TakesNoModuleThatIsHeldUpForADriftingClock) {
   const auto state = SharedState::Open();
   TimeBase base(*state);
   base.PlanStart(false, false);
-  const double begin_s = server::UptimeSeconds();
+  const double begin_s = state->ledger().time_zero_uptime_s;
   const double zero_s = state->ledger().time_zero_uptime_s;
   const auto follow = [&](int from_s, int to_s, auto reached_s) {
     for (int cycle = from_s * 100; cycle < to_s * 100; ++cycle) {
@@ -78,6 +78,33 @@ TEST(TimeBase, AStartThatPassedDuringAStopRequestStartsAllModulesTogether) {
   EXPECT_NE(timely.start_ticks, 0u);
   EXPECT_EQ(timely.channel_time_s, 30);
   EXPECT_EQ(state->info().start_time.InSeconds(), zero_s);
+}
+
+TEST(TimeBase, ASourceThatHasTimedAStartKeepsTheSteadyClockUntilItHasLongBeenSilent) {
+  const auto state = SharedState::Open();
+  state->info().start_time = {};
+  TimeBase base(*state);
+  const double begin_s = server::UptimeSeconds();
+  state->info().start_utc_time = 1'700'000'000;
+  ASSERT_TRUE(base.GpsAsksForStart());
+  base.PlanStart(false, true);
+  base.NoteBegin({.uptime_s = begin_s});
+  const double gained_s = 20 * 24 * 3600 * 50e-6;
+  for (int second = 0; second < 100; ++second) base.FollowSource(gained_s / 100, begin_s + second);
+  EXPECT_NEAR(base.ChannelTimeAt(begin_s + 100), 100 + gained_s, 0.001);
+
+  // After playback the modules are given another start time.
+  state->info().start_time = {};
+  const double source_s = 1'700'000'000 + server::UptimeSeconds() - begin_s + gained_s;
+  const double start_s = static_cast<double>(base.PlanStart(false, true).start_ticks / 10'000'000) - 11'644'473'600.0;
+  EXPECT_GT(start_s, source_s + 0.4);
+  EXPECT_LT(start_s, source_s + 2);
+  base.NoteBegin({.uptime_s = begin_s + 100});
+
+  base.ForgetSilentSource(begin_s + 3000);
+  EXPECT_TRUE(base.GoesBySource());
+  base.ForgetSilentSource(begin_s + 4000);
+  EXPECT_FALSE(base.GoesBySource());
 }
 
 TEST(TimeBase, GivesUpAStartThatNeverComes) {
