@@ -1,7 +1,9 @@
+#include <chrono>
 #include <cmath>
 #include <stdexcept>
 
 #include "platform/window.h"
+#include "qxadc/qxadc.h"
 #include "server/acqserver/acquisition.h"
 #include "support/client/client.h"
 #include "support/home.h"
@@ -63,6 +65,18 @@ const bench::SpeedTarget kUsualRate("acqserver: 264 channels at 25 kHz, % of a c
 
 const bench::SpeedTarget kHighRate("acqserver: 264 channels at 250 kHz with no sample lost, % of a core", 25,
                                    [] { return ServerLoadPercent(250'000); });
+
+const bench::SpeedTarget kStart("acqserver: from its start until 264 channels at 250 kHz are listed, s", 1.2, [] {
+  const test::Rig rig(RampModules(250'000));
+  qxadc::DeviceInfoBlock block;
+  if (!test::WaitFor([&] { return qxadc::QxGetDataExt(15, kModules - 1, &block) == qxadc::kOk; })) {
+    throw std::runtime_error("the modules do not come");
+  }
+  const auto begin = std::chrono::steady_clock::now();
+  test::Client client;
+  if (!test::WaitFor([&] { return client.QuanChan() == kModules * kInputs; })) throw std::runtime_error("no list");
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+});
 
 const bench::SpeedTarget kMemory("acqserver: 4 channels with full rings, MB resident", 40, [] {
   const test::Rig rig({.rate_hz = 250'000, .inputs = QStringList(4, test::Ramp())});

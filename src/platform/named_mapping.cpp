@@ -8,6 +8,7 @@
 #include <QFileInfo>
 #include <QtDebug>
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <mutex>
@@ -167,6 +168,16 @@ bool NamedMapping::Reserve(std::size_t offset, std::size_t size) const {
     if (errno != EINTR) return errno == EOPNOTSUPP;  // Such a file system cannot promise anything.
   }
   return true;
+}
+
+void NamedMapping::Touch(std::size_t offset, std::size_t size) const {
+  static const auto page = static_cast<std::size_t>(::sysconf(_SC_PAGESIZE));
+  const std::size_t begin = offset / page * page;
+  const std::span<std::byte> pages = bytes_.subspan(begin, offset + size - begin);
+  if (::madvise(pages.data(), pages.size(), MADV_POPULATE_WRITE) == 0) return;
+  for (std::size_t place = 0; place < pages.size(); place += page) {  // Linux before 5.14.
+    std::atomic_ref(reinterpret_cast<unsigned char&>(pages[place])).fetch_or(0);
+  }
 }
 
 void NamedMapping::Zero(std::size_t offset, std::size_t size) const {

@@ -47,6 +47,10 @@ class NamedMapping {
   /// Takes the pages of a range, without making them resident. False when the folder has no room for them.
   [[nodiscard]] bool Reserve(std::size_t offset, std::size_t size) const;
 
+  /// Makes a reserved range resident, so that whoever writes there never waits for a page. Several threads may share
+  /// the work.
+  void Touch(std::size_t offset, std::size_t size) const;
+
   /// Makes a range zero again for all users. It keeps its pages, and those that nobody has touched stay untouched.
   void Zero(std::size_t offset, std::size_t size) const;
 

@@ -101,8 +101,8 @@ class ChannelRings {
 
   /// Takes the block's room in the runtime folder, without which nobody may touch it. False when there is none.
   [[nodiscard]] bool Reserve();
-  /// Makes an unused block resident now, so that writing never waits for a page.
-  void Touch() { std::ranges::fill(Block(), 0.0f); }
+  /// Makes a reserved block resident now, so that writing never waits for a page.
+  void Touch() const { mapping_->Touch(OffsetBytes(), Block().size_bytes()); }
   /// Clears the block and gives its room back.
   void Release();
 

@@ -1,6 +1,7 @@
 #include "server/acqserver/rings/channel_table.h"
 
 #include <algorithm>
+#include <thread>
 
 #include "platform/text.h"
 #include "server/acqserver/journal.h"
@@ -8,6 +9,20 @@
 #include "server/acqserver/rings/published_channels.h"
 
 namespace qelora::acqserver {
+namespace {
+
+/// The system clears each page, which with many channels would take most of the server's start.
+void TouchAll(std::span<const ChannelRings* const> rings) {
+  constexpr std::size_t kThreads = 4;
+  std::vector<std::jthread> threads;
+  for (std::size_t first = 0; first < std::min(kThreads, rings.size()); ++first) {
+    threads.emplace_back([=] {
+      for (std::size_t index = first; index < rings.size(); index += kThreads) rings[index]->Touch();
+    });
+  }
+}
+
+}  // namespace
 
 ChannelTable::ChannelTable(const SharedState& state, const platform::NamedMapping& mapping) : state_(state) {
   if (!mapping.IsFresh()) mapping.Discard(0, mapping.Bytes().size());
@@ -61,9 +76,11 @@ void ChannelTable::Reserve(std::span<const Channel> channels, bool touch) {
   auto wanted = std::ranges::count_if(channels, [&](const Channel& channel) {
     return std::ranges::find(blocks_, std::optional(channel.Key()), &Block::owner) == blocks_.end();
   });
+  std::vector<const ChannelRings*> reserved;
   for (Block& block : blocks_) {
-    if (!block.owner && wanted-- > 0 && block.rings.Reserve() && touch) block.rings.Touch();
+    if (!block.owner && wanted-- > 0 && block.rings.Reserve()) reserved.push_back(&block.rings);
   }
+  if (touch) TouchAll(reserved);
 }
 
 bool ChannelTable::HasPublished() const {
