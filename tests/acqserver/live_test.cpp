@@ -311,6 +311,22 @@ TEST(Live, ATimedStartGoesByNoModuleThatSomebodyHoldsExclusively) {
   ExpectTimedStart(client);
 }
 
+TEST(Live, ATimedStartAfterAStopRequestKeepsTheLeadOfAFasterClockForAll) {
+  const Rig rig({{.serial = 1, .inputs = {Dc(1)}, .more_keys = R"("gps": {})"}, {.serial = 2, .inputs = {Dc(1)}}});
+  Client client;
+  ExpectTimedStart(client);
+  client.WaitSeconds(1, 0.5);
+  server::SharedState::Open()->info().PhysChan[1].StartCount.Add(3 * 25'000);
+  client.Stop();
+  RunEventsFor(300ms);
+  const double stopped_s = client.CurrentTime(1);
+  client.SetStartUTCTime(QDateTime::currentSecsSinceEpoch() + 3);
+  client.Start();
+  ASSERT_TRUE(WaitFor([&] { return client.CurrentTime(0) > stopped_s + 4; }));
+  const auto distance_s = [&] { return std::abs(client.CurrentTime(0) - client.CurrentTime(1)); };
+  EXPECT_TRUE(WaitFor([&] { return distance_s() < 0.03; }, 5s)) << distance_s();
+}
+
 TEST(Live, ATimedStartWaitsForNoReceiverWhoseModuleHasAllInputsOff) {
   const Rig rig({{.serial = 1, .inputs = {Dc(1)}}, {.serial = 2, .inputs = {Dc(1)}, .more_keys = R"("gps": {})"}});
   SaveDevicesConfig(DeviceAsItIs(0, 2));

@@ -255,7 +255,7 @@ void LiveSource::FollowTimedStart() {
   const auto lock = ListLock::Try(state_);
   if (!lock) return;
   time_base_.NoteBegin(*begin);
-  devices_.StartFollowers(time_base_);
+  devices_.StartFollowers([this](double uptime_s) { return time_base_.ChannelTimeAt(uptime_s) + ahead_s_; });
   echo_origins_.MoveRepeated(table_);
   FollowStrays();
 }

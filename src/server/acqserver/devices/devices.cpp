@@ -182,15 +182,15 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
   }
   begin_.reset();
-  StartRuns(before_first_sample, nullptr);
+  StartRuns(before_first_sample, {});
   if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds()};
 }
 
-void Devices::StartFollowers(const TimeBase& clock) {
+void Devices::StartFollowers(const TimeByUptime& time_at) {
   begin_.reset();
   if (!std::ranges::any_of(adc_runs_, &Run::follows) && !std::ranges::any_of(dac_runs_, &Run::follows)) return;
   const auto place_all = [&] {
-    const double now_s = clock.ChannelTimeAt(UptimeSeconds());
+    const double now_s = time_at(UptimeSeconds());
     const auto place = [](const Run& run, auto place_channel) {
       for (ChannelRings* rings : run.channels) {
         if (run.follows && rings) place_channel(*rings);
@@ -200,14 +200,14 @@ void Devices::StartFollowers(const TimeBase& clock) {
     // An output may have no inputs beside it.
     for (const Run& run : dac_runs_) place(run, [=](ChannelRings& echo) { echo.BeginAnewAt(now_s); });
   };
-  StartRuns(place_all, &clock);
+  StartRuns(place_all, time_at);
   for (std::vector<Run>* runs : {&adc_runs_, &dac_runs_}) {
     for (Run& run : *runs) run.follows = false;
   }
 }
 
-void Devices::StartRuns(const std::function<void()>& before_first_sample, const TimeBase* followers_clock) {
-  const bool followers = followers_clock != nullptr;
+void Devices::StartRuns(const std::function<void()>& before_first_sample, const TimeByUptime& followers_time_at) {
+  const bool followers = followers_time_at != nullptr;
   const Modules listed = modules_;
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
     const Module& module = modules_.dac[index];
@@ -239,7 +239,7 @@ void Devices::StartRuns(const std::function<void()>& before_first_sample, const 
     run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0, state_, follows_codes);
     module.Refresh();
     if (followers && !runs_on) {
-      const double begin_s = followers_clock->ChannelTimeAt(BeganAt(module));
+      const double begin_s = followers_time_at(BeganAt(module));
       PlaceFollower(index, begin_s);
       // Modules that share a start signal begin together, once the last of them has been told.
       for (int other = 0; other < std::ssize(adc_runs_) && module.info.adc_external_start != 0; ++other) {

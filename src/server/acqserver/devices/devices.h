@@ -29,6 +29,9 @@ class Devices {
   Modules& modules() { return modules_; }
   bool IsRunning() const { return running_; }
 
+  /// The channel time at a moment by `UptimeSeconds`.
+  using TimeByUptime = std::function<double(double uptime_s)>;
+
   /// Scans for modules; the earlier ones must have been closed.
   void Open();
   void Close();
@@ -52,7 +55,7 @@ class Devices {
   std::optional<TimedBegin> TimedModulesBegan() const;
   bool AwaitsBegin() const { return begin_.has_value(); }
   /// Their samples get the time at which each of them really begins.
-  void StartFollowers(const TimeBase& clock);
+  void StartFollowers(const TimeByUptime& time_at);
   void Stop();
   /// Gives the stopped modules the inputs and sensor supplies that they had at the stop.
   void PutBackInputs() const;
@@ -102,8 +105,8 @@ class Devices {
     int adc_position;
   };
 
-  /// Starts the modules that follow when there is a clock for them, else the others.
-  void StartRuns(const std::function<void()>& before_first_sample, const TimeBase* followers_clock);
+  /// Starts the modules that follow when there is a time for them, else the others.
+  void StartRuns(const std::function<void()>& before_first_sample, const TimeByUptime& followers_time_at);
   /// By a source of its own, or by the start signal of another module that has one or is not known.
   bool KeepsStartTime(const qxadc::DeviceInfoBlock& block) const;
   /// Before a module's first sample is read: that is of `time_s`.
