@@ -123,7 +123,7 @@ Conversion Converter::WriteChannels(QFile& input, const DataFile& file, const La
   // Where the last second begins is known only when all codes are.
   const bool holds_back = is_wide && file.is_continued;
   const std::int64_t rest_from =
-      holds_back ? std::max(frames - static_cast<std::int64_t>(rate_hz) - 2, first_frame) : frames;
+      holds_back ? std::max(frames - static_cast<std::int64_t>(1.5 * rate_hz) - 2, first_frame) : frames;
   std::vector<std::vector<float>> rest(channels);
   const auto write = [&](int channel, std::int64_t frame, std::span<const float> values) {
     const auto written = values.first(std::clamp<std::int64_t>(rest_from - frame, 0, values.size()));
@@ -138,8 +138,10 @@ Conversion Converter::WriteChannels(QFile& input, const DataFile& file, const La
     if (!write(channel, first_frame, last_->held_back[channel])) return unfinished();
   }
   std::vector<TimeCode> codes;
-  const bool is_whole = is_wide ? ConvertWideSamples(SampleSource<std::int32_t>(input), layout.scales, codes, write)
-                                : ConvertNarrowSamples(SampleSource<std::int16_t>(input), layout.scales, write);
+  TimeCodeStrings strings = last_ ? last_->strings : TimeCodeStrings();
+  const bool is_whole =
+      is_wide ? ConvertWideSamples(SampleSource<std::int32_t>(input), layout.scales, codes, strings, write)
+              : ConvertNarrowSamples(SampleSource<std::int16_t>(input), layout.scales, write);
   if (!is_whole) return unfinished();
 
   const std::optional<TimeAxis> coded_axis = TimeAxis::ByCodes(codes, rate_hz, coded_start);
@@ -148,7 +150,11 @@ Conversion Converter::WriteChannels(QFile& input, const DataFile& file, const La
   constexpr std::size_t kLastCodes = 9;
   const TimeAxis end_axis =
       TimeAxis::ByCodes(std::span(codes).last(std::min(codes.size(), kLastCodes)), rate_hz, axis.At(0)).value_or(axis);
-  std::int64_t own_rest = holds_back ? std::max(end_axis.LastSecondBy(frames) - rest_from, std::int64_t{0}) : 0;
+  std::int64_t last_second = end_axis.LastSecondBy(frames);
+  // Its code stands where the recorder's clock had it, and must not be torn.
+  const bool has_code = !codes.empty() && std::abs(codes.back().frame - last_second) < rate_hz / 2;
+  if (has_code) last_second = codes.back().frame;
+  std::int64_t own_rest = holds_back ? std::max(last_second - rest_from, std::int64_t{0}) : 0;
   if (own_rest == 0 && rest_from == first_frame) own_rest = std::ssize(rest[0]);  // No part stays empty.
   std::vector<QByteArray> headers;
   for (int channel = 0; channel < channels; ++channel) {
@@ -159,8 +165,9 @@ Conversion Converter::WriteChannels(QFile& input, const DataFile& file, const La
                                           layout.rate, axis.At(first_frame)));
   }
   if (!files.Complete(headers, file.modified)) return unfinished();
-  last_ = {file.recording,  file.part + 1,       end_axis.At(frames), coded_axis || coded_start,
-           std::move(rest), files.SamplePaths(), file.modified};
+  strings.BeginPart(frames);
+  last_ = {file.recording,     file.part + 1,   end_axis.At(frames), coded_axis || coded_start,
+           std::move(strings), std::move(rest), files.SamplePaths(), file.modified};
   return {Conversion::kSignals};
 }
 

@@ -5,6 +5,7 @@
 #include "registration/autolog/conversion/channel_header.h"
 #include "registration/autolog/conversion/signal_files.h"
 #include "registration/autolog/conversion/time_axis.h"
+#include "registration/autolog/conversion/time_code_strings.h"
 
 namespace qelora::autolog {
 
@@ -53,7 +54,8 @@ class Converter {
     QString recording;
     int next_part = 0;
     Moment next_start;
-    bool is_coded = false;                           ///< That start is by time codes.
+    bool is_coded = false;  ///< That start is by time codes.
+    TimeCodeStrings strings = {};
     std::vector<std::vector<float>> held_back = {};  ///< By channel.
     QStringList sample_paths = {};
     QDateTime modified = {};

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "registration/autolog/conversion/time_code_strings.h"
-
 namespace qelora::autolog {
 namespace {
 
@@ -46,9 +44,8 @@ bool ConvertNarrowSamples(SampleSource<std::int16_t> source, std::span<const Cha
 }
 
 bool ConvertWideSamples(SampleSource<std::int32_t> source, std::span<const ChannelScale> scales,
-                        std::vector<TimeCode>& codes, const SampleSink& sink) {
+                        std::vector<TimeCode>& codes, TimeCodeStrings& strings, const SampleSink& sink) {
   const int channels = scales.size();
-  TimeCodeStrings strings;
   std::vector<std::uint32_t> bits(kChunkFrames);
   std::vector<float> values(kChunkFrames);
   const auto convert = [&](std::span<const std::int32_t> chunk, std::span<const std::int32_t> with_next,

@@ -6,6 +6,7 @@
 
 #include "registration/autolog/conversion/channel_header.h"
 #include "registration/autolog/conversion/time_axis.h"
+#include "registration/autolog/conversion/time_code_strings.h"
 
 namespace qelora::autolog {
 
@@ -43,8 +44,8 @@ bool ConvertNarrowSamples(SampleSource<std::int16_t> source, std::span<const Cha
                           const SampleSink& sink);
 
 /// Converts the whole frames of 32-bit words, appends their time codes to `codes`, and moves these into the lowest bit
-/// of the values. False when the file or the sink failed.
+/// of the values, after what `strings` has left of the part before. False when the file or the sink failed.
 bool ConvertWideSamples(SampleSource<std::int32_t> source, std::span<const ChannelScale> scales,
-                        std::vector<TimeCode>& codes, const SampleSink& sink);
+                        std::vector<TimeCode>& codes, TimeCodeStrings& strings, const SampleSink& sink);
 
 }  // namespace qelora::autolog

@@ -32,4 +32,9 @@ void TimeCodeStrings::Paint(std::int64_t first_frame, std::span<std::uint32_t> b
   std::erase_if(strings_, [&](const String& string) { return string.frame + kStringFrames <= end; });
 }
 
+void TimeCodeStrings::BeginPart(std::int64_t frame) {
+  for (String& string : strings_) string.frame -= frame;
+  free_from_ -= frame;
+}
+
 }  // namespace qelora::autolog

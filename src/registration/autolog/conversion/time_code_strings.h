@@ -18,6 +18,9 @@ class TimeCodeStrings {
   /// Sets the lowest bit of each frame from `first_frame` on, and forgets the strings that are over by then.
   void Paint(std::int64_t first_frame, std::span<std::uint32_t> bits);
 
+  /// Counts the frames from this one on, which begins the next part of the recording.
+  void BeginPart(std::int64_t frame);
+
  private:
   struct String {
     std::int64_t frame;

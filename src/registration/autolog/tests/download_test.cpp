@@ -60,6 +60,20 @@ put('REC2.DAT', header(1, divider=100, start=1700003600), timed(1500, time=17000
   }
 }
 
+TEST_F(Download, AJointTearsNoTimeCode) {
+  MakeFiles(R"(
+configure(1, 1)
+words = timed(19000, rate=999)
+for name, end, time in (('REC1', 9500, 1700000000), ('REC2', 9320, 1700001000)):
+    put(name + '.DAT', header(1, divider=100), words[:end], time=time)
+    put(name + '.001', header(1, divider=100), words[end:], time=time + 10)
+)");
+  Copy(17);
+  const QStringList parts = Outputs("*.ana");
+  ASSERT_THAT(parts, SizeIs(4));
+  for (const int second_part : {1, 3}) EXPECT_EQ(TimeAt(Samples(parts[second_part]), 0), 1'700'000'009u);
+}
+
 TEST_F(Download, APartFollowsOverMidnightAndALostPartTakesNoSamplesWithIt) {
   MakeFiles(R"(
 configure(1, 1)
