@@ -129,6 +129,22 @@ TEST_F(SweepScenario, ARestartAStoppedProgramAndTheEmergencyKeyNeverRaiseTheTabl
   EXPECT_LT(TablePeak(level_s, ended_s + 3), 1.2);
 }
 
+TEST_F(SweepScenario, AnAnswerThatFollowsTheEmergencyKeyResumesNothing) {
+  program_->Press("Старт");
+  ASSERT_TRUE(program_->WaitForText("journal", "Виброиспытания начаты"));
+  ASSERT_TRUE(test::Suspend(program_->process().Id()));
+  test::RunEventsFor(6s);
+  program_->process().Signal(SIGCONT);
+  ASSERT_TRUE(program_->WaitForText("resume_question", "Возобновить?"));
+  const QPoint yes = program_->PlaceOf("Да");
+  program_->Hang(1s);
+  test::RunEventsFor(100ms);
+  desktop().Press("ctrl+space");
+  desktop().Click(yes);
+  EXPECT_TRUE(program_->WaitForText("journal", "Виброиспытания закончены"));
+  EXPECT_FALSE(program_->Text("journal")->contains("возобновляются"));
+}
+
 TEST_F(SweepScenario, AKilledProgramLeavesSilenceAndALostServerEndsTheNextOne) {
   StartAndReachLevel();
   EXPECT_EQ(test::Process("sweepshake").WaitForExit(), 0);

@@ -131,6 +131,8 @@ void MainWindow::AskResume() {
   question_ = new ResumeQuestion(this);
   connect(question_, &QMessageBox::finished, this, [this](int answer) {
     question_.clear();
+    NoteEmergencyStops();
+    if (is_stopping_) return;
     if (answer != QMessageBox::Yes) return StopTest();
     AddJournalEntry({"Виброиспытания возобновляются"});
     OnResumedAfterAlarm();
