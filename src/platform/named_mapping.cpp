@@ -173,10 +173,11 @@ bool NamedMapping::Reserve(std::size_t offset, std::size_t size) const {
 void NamedMapping::Touch(std::size_t offset, std::size_t size) const {
   static const auto page = static_cast<std::size_t>(::sysconf(_SC_PAGESIZE));
   const std::size_t begin = offset / page * page;
-  const std::span<std::byte> pages = bytes_.subspan(begin, offset + size - begin);
-  if (::madvise(pages.data(), pages.size(), MADV_POPULATE_WRITE) == 0) return;
-  for (std::size_t place = 0; place < pages.size(); place += page) {  // Linux before 5.14.
-    std::atomic_ref(reinterpret_cast<unsigned char&>(pages[place])).fetch_or(0);
+  const std::size_t end = offset + size;
+  ::madvise(&bytes_[begin], end - begin, MADV_POPULATE_WRITE);
+  // The host of a virtual machine learns of a page only when the program itself writes there.
+  for (std::size_t place = begin; place < end; place += page) {
+    std::atomic_ref(reinterpret_cast<unsigned char&>(bytes_[place])).fetch_or(0);
   }
 }
 
