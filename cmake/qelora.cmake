@@ -302,8 +302,8 @@ function(_qelora_add_level level)
   target_precompile_headers(qelora_pch_${level} PRIVATE <pch/${header}.h>)
 endfunction()
 
-# Optimising test code would take several times longer than running it.
-set(QELORA_OPTIONS_Test -O0)
+# Optimising test code would take several times longer than running it. The C library's checks need optimised code.
+set(QELORA_OPTIONS_Test -O0 -U_FORTIFY_SOURCE)
 # So would optimising the windows' code together with the checks of the address sanitizer.
 if(QELORA_SANITIZE MATCHES "address")
   set(QELORA_OPTIONS_Widgets -O0)

@@ -26,9 +26,11 @@ if(QELORA_SANITIZE)
 else()
   if(NOT CMAKE_BUILD_TYPE)
     add_compile_options(-O2 -g1)
+    add_compile_definitions(_FORTIFY_SOURCE=2)
   endif()
+  add_compile_options(-fstack-protector-strong)
   # A library that uses another without naming it does not link: this is what keeps the layers apart.
-  add_link_options(LINKER:--no-undefined)
+  add_link_options(LINKER:--no-undefined,-z,now)
 endif()
 
 if(QELORA_SANITIZE MATCHES "thread")
@@ -50,7 +52,10 @@ endif()
 
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/lib)
+# Left to itself, CMake adds an empty path for the build folder, which stands for the folder that a program is started in:
+# libraries that lie beside somebody's records would be loaded from there.
 set(CMAKE_INSTALL_RPATH "$ORIGIN/../lib")
+set(CMAKE_BUILD_WITH_INSTALL_RPATH ON)
 
 # A target's sources compile without waiting for its libraries, and it is not relinked when one of them changes.
 set(CMAKE_AUTOGEN_ORIGIN_DEPENDS OFF)

@@ -124,6 +124,24 @@ TEST(Texts, OnlyTheFrameMakesAnApplicationOrShowsMarkup) {
   }
 }
 
+// An empty part of a search path stands for the current folder, which may hold somebody's records and what came with
+// them.
+TEST(Programs, LoadNoLibraryFromTheFolderInWhichTheyAreStarted) {
+  for (const QString& folder : {QStringLiteral(QELORA_BUILD "/bin"), QStringLiteral(QELORA_BUILD "/lib")}) {
+    QStringList arguments{"-dW"};
+    for (const QFileInfo& file : QDir(folder).entryInfoList(QDir::Files | QDir::Executable)) {
+      arguments << file.filePath();
+    }
+    test::Process readelf("/usr/bin/readelf", arguments);
+    ASSERT_EQ(readelf.WaitForExit(), 0);
+    const QStringList paths = readelf.ReadAll().split('\n').filter("PATH)");
+    ASSERT_FALSE(paths.isEmpty());
+    for (const QString& path : paths) {
+      EXPECT_TRUE(path.endsWith("[$ORIGIN/../lib]")) << qPrintable(path);
+    }
+  }
+}
+
 // What the libraries depend on is left out of the package, since finding it takes a minute.
 TEST(Package, HoldsAllThatEachProgramNeedsAndNoPathOfTheBuild) {
   const QTemporaryDir folder;
