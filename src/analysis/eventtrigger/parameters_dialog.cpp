@@ -1,13 +1,11 @@
 #include "analysis/eventtrigger/parameters_dialog.h"
 
-#include <QDesktopServices>
 #include <QFormLayout>
 #include <QGroupBox>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
 #include <QRadioButton>
-#include <QUrl>
 
 #include "activex/chanpick/chanpick_ctrl.h"
 #include "activex/common/number_validator.h"
@@ -16,6 +14,7 @@
 #include "analysis/eventtrigger/chart_stack.h"
 #include "frame/controls.h"
 #include "frame/dialog_buttons.h"
+#include "frame/open_path.h"
 #include "platform/numbers.h"
 #include "server/pathctl/pathctl.h"
 
@@ -41,7 +40,7 @@ void AddFolderRow(QFormLayout& form, const QString& caption, const char* folder_
   path->setReadOnly(true);
   path->setFrame(false);
   auto* open = Named(new QPushButton("Перейти в папку"), QString("open_") + folder_name, caption);
-  QObject::connect(open, &QPushButton::clicked, [folder] { QDesktopServices::openUrl(QUrl::fromLocalFile(folder)); });
+  QObject::connect(open, &QPushButton::clicked, [=] { frame::OpenPath(open->window(), folder); });
   auto* row = new QHBoxLayout;
   row->addWidget(path, 1);
   row->addWidget(open);

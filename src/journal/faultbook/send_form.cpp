@@ -1,9 +1,8 @@
 #include "journal/faultbook/send_form.h"
 
-#include <QDesktopServices>
 #include <QFormLayout>
-#include <QUrl>
 
+#include "frame/open_path.h"
 #include "frame/panel_link.h"
 #include "journal/faultbook/controls.h"
 #include "journal/faultbook/icons.h"
@@ -82,7 +81,7 @@ Contact CFaultbookDlg::EnteredContact() const {
 
 void CFaultbookDlg::Preview() {
   if (const auto page = WriteReportPreview(BuildReport(data_, problem_->toPlainText(), EnteredContact()))) {
-    QDesktopServices::openUrl(QUrl::fromLocalFile(*page));
+    frame::OpenPath(this, *page);
   }
 }
 
@@ -90,7 +89,8 @@ void CFaultbookDlg::AskForConsent() {
   const QMessageBox* box = OpenMessageBox(
       this, QMessageBox::Warning,
       "Необходимо подтвердить согласие обработки некоторой конфиденциальной информации:  технические характеристики "
-      "Вашего компьютера. Информация будет передана в компанию QELORA для обработки и выявления неполадок.",
+      "Вашего компьютера, его имя и имя пользователя, папки комплекса, показанная страница журнала, Ваши визитка и "
+      "описание проблемы. Информация будет передана в компанию QELORA для обработки и выявления неполадок.",
       QMessageBox::Yes | QMessageBox::No);
   connect(box, &QDialog::finished, this, [this](int answer) {
     if (answer == QMessageBox::Yes) StartSending();

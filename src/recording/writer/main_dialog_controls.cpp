@@ -1,15 +1,14 @@
 // The window's controls and the rules of their input.
 
-#include <QDesktopServices>
 #include <QGridLayout>
 #include <QLabel>
 #include <QStyle>
 #include <QTime>
-#include <QUrl>
 #include <algorithm>
 
 #include "frame/controls.h"
 #include "frame/message_box.h"
+#include "frame/open_path.h"
 #include "platform/keys/hot_keys.h"
 #include "recording/common/icons.h"
 #include "recording/writer/disk_space.h"
@@ -92,8 +91,7 @@ void CWriterDlg::LayOut() {
 }
 
 void CWriterDlg::ConnectControls() {
-  connect(open_, &QPushButton::clicked, this,
-          [this] { QDesktopServices::openUrl(QUrl::fromLocalFile(folder_->Folder())); });
+  connect(open_, &QPushButton::clicked, this, [this] { frame::OpenPath(this, folder_->Folder()); });
   connect(next_, &QPushButton::clicked, this, &CWriterDlg::NextFolder);
   connect(record_, &QPushButton::clicked, this, &CWriterDlg::StartRecordFiles);
   connect(&tray_record_, &QAction::triggered, this, &CWriterDlg::StartRecordFiles);

@@ -179,6 +179,16 @@ sys.stdout.buffer.write(text.replace(' \r\n', ' ').encode()))",
   EXPECT_THAT(text, testing::Not(HasSubstr("><<x>> 50<")));
 }
 
+TEST(SendForm, NamesTheReportsFileWhenNothingCanShowIt) {
+  CFaultbookDlg form(ReportData(), "");
+  form.show();
+  const QByteArray path = qgetenv("PATH");
+  qputenv("PATH", "");
+  Click(form, "preview");
+  qputenv("PATH", path);
+  EXPECT_TRUE(Answer(QMessageBox::Ok).endsWith(pathctl::ConfigPath("faultbook.html")));
+}
+
 TEST(SendForm, ClosesWithinASecondDuringAStalledSend) {
   MailServer server(MailServer::Kind::kTls);
   MailSettings mail = server.Settings();

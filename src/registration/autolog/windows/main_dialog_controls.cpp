@@ -1,10 +1,9 @@
 // The main window's controls, and when they may be used.
 
-#include <QDesktopServices>
 #include <QGridLayout>
 #include <QStyle>
-#include <QUrl>
 
+#include "frame/open_path.h"
 #include "qxadc/device_type.h"
 #include "registration/autolog/windows/main_dialog.h"
 
@@ -99,8 +98,8 @@ void CAutologDlg::FillComputerSide() {
   computer_->Head().addLayout(path);
   computer_->Head().addWidget(
       NewButton("next_folder", "Создать следующую директорию", {}, &CAutologDlg::OpenNextFolder));
-  computer_->Head().addWidget(NewButton("explore", "Перейти в директорию", {},
-                                        [this] { QDesktopServices::openUrl(QUrl::fromLocalFile(folder_->Folder())); }));
+  computer_->Head().addWidget(
+      NewButton("explore", "Перейти в директорию", {}, [this] { frame::OpenPath(this, folder_->Folder()); }));
   connect(&computer_->DeleteButton(), &QPushButton::clicked, this, &CAutologDlg::DeleteSelectedPcFiles);
 }
 
