@@ -30,18 +30,22 @@ DeviceList Session::BuildDeviceList() {
   return {entries_, chosen};
 }
 
-std::vector<RecorderEntry> Session::FindRecorders() {
-  std::vector<RecorderEntry> candidates;
+std::vector<RecorderEntry> Session::ServerModules() const {
+  std::vector<RecorderEntry> modules;
   for (int channel = 0; channel < port_.QuanChan(); ++channel) {
     constexpr int kConverterStatuses[] = {0, 1, 4};  // input, output, switched off
     if (std::ranges::count(kConverterStatuses, port_.GetStatus(channel)) == 0) continue;
     const int type = port_.TypeAdc(channel);
     const int number = port_.NumDSP(channel);
     const auto is_it = [&](const RecorderEntry& entry) { return entry.type == type && entry.number == number; };
-    if (std::ranges::none_of(candidates, is_it)) candidates.push_back({type, number, 0, port_.GroupName(channel)});
+    if (std::ranges::none_of(modules, is_it)) modules.push_back({type, number, 0, port_.GroupName(channel)});
   }
+  return modules;
+}
+
+std::vector<RecorderEntry> Session::FindRecorders() {
   std::vector<RecorderEntry> recorders;
-  for (RecorderEntry& entry : candidates) {
+  for (RecorderEntry& entry : port_.ReadList([this] { return ServerModules(); })) {
     if (!IsRecorder(entry.type, entry.number) || device_.Open(entry.type, entry.number) != 0) continue;
     entry.serial = device_.GetSerialNumber();
     recorders.push_back(entry);

@@ -76,7 +76,11 @@ class Session {
   };
 
   std::vector<RecorderEntry> FindRecorders();
+  /// The modules among the server's channels.
+  std::vector<RecorderEntry> ServerModules() const;
   std::vector<int> ServerChannels() const;
+  /// With what the server says of the recorder's channels.
+  RecorderSetup WithChannels(RecorderSetup setup) const;
   /// Lists the card; a missing one is looked for once more.
   void RelistCard();
   void ShowListing(const std::optional<CardListing>& listing);

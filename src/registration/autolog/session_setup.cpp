@@ -36,6 +36,11 @@ std::optional<RecorderSetup> Session::ReadSetup() {
                       .digital_lines = device_.GetDigitalLines(),
                       .dac = device_.GetDac(),
                       .parameters = ParseRecordingParameters(held_.type, parameters.bytes)};
+  if (held_.type == qxadc::kTypeNerva) setup.block = card_.ReadConfigBlock();
+  return port_.ReadList([&] { return WithChannels(setup); });
+}
+
+RecorderSetup Session::WithChannels(RecorderSetup setup) const {
   const std::vector<int> channels = ServerChannels();
   for (const int channel : channels) {
     setup.channels.push_back({CalibrationAt(port_, channel), port_.NumPhChan(channel), port_.MaxLevel(channel)});
@@ -45,7 +50,6 @@ std::optional<RecorderSetup> Session::ReadSetup() {
     if (setup.digital_lines > 0)
       setup.output_enable_mask = std::max(port_.GetDigOutEnable(port_.NumModule(channels[0])), 0);
   }
-  if (held_.type == qxadc::kTypeNerva) setup.block = card_.ReadConfigBlock();
   return setup;
 }
 
