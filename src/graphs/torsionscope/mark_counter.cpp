@@ -40,7 +40,7 @@ encoder::Reading MarkCounter::Count(const encoder::Signals& block) {
   HoldUntil((edges_.empty() ? End() : edges_.front()) - 1);
   if (IsLong(End() - settled_)) HoldUntil(End());
   Forget();
-  return {.position = Position(), .speed = speed, .levels = levels, .pending = End() - settled_};
+  return {.position = Position(), .speed = speed, .levels = phase_a_.levels(), .pending = End() - settled_};
 }
 
 bool MarkCounter::IsLong(Sample length) const {

@@ -19,7 +19,7 @@ Reading EdgeCounter::Count(const Signals& block) {
   std::fill(positions_.begin() + edges.last, positions_.end(), static_cast<float>(Position()));
   std::fill(speeds_.begin() + edges.last, speeds_.end(), edges.last_speed);
   if (previous_edge_) *previous_edge_ -= std::ssize(block.a);
-  return {.position = Position(), .speed = MeanSpeed(edges, block.rate_hz), .levels = levels};
+  return {.position = Position(), .speed = MeanSpeed(edges, block.rate_hz), .levels = phase_a_.levels()};
 }
 
 dsp::Extremes<float> EdgeCounter::LevelsOf(std::span<const float> a) const {

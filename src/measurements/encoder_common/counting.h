@@ -41,7 +41,7 @@ struct Reading {
   double position = 0;
   /// Units a second, whatever the direction.
   double speed = 0;
-  /// The levels of phase A between which the edges were looked for.
+  /// The levels of phase A between which the edges were last looked for.
   dsp::Extremes<float> levels;
   /// By so many samples the engine's positions and speeds end before the block does.
   std::int64_t pending = 0;

@@ -123,7 +123,9 @@ TEST(EdgeCounter, NoiseIsNeitherAPulseNorAMark) {
   // Most blocks lie between two edges.
   std::vector<float> slow = Pulses(7500, 1000);
   std::ranges::transform(slow, noise, slow.begin(), std::plus());
-  EXPECT_DOUBLE_EQ(CountAll({.use_mark = 1, .auto_threshold = 1}, slow, slow, noise).last.position, 0.04);
+  const Reading reading = CountAll({.use_mark = 1, .auto_threshold = 1}, slow, slow, noise).last;
+  EXPECT_DOUBLE_EQ(reading.position, 0.04);
+  EXPECT_NEAR(reading.levels.max - reading.levels.min, 5, 0.01) << "as it turned";
 
   const std::vector<float> sine = test::SineBlock(noise.size(), 0.004, 1, 180);
   EXPECT_DOUBLE_EQ(CountAll({.use_mark = 1}, sine, sine, noise).last.position, 1);
