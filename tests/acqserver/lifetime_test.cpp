@@ -34,6 +34,17 @@ TEST(Lifetime, ASecondServerStepsBackAndTheFirstEndsWithItsLastClient) {
   EXPECT_EQ(CountInJournal("acqserver: OnClose - "), 1);
 }
 
+TEST(Lifetime, AServerThatKeepsToASourceOfTimeEndsWithItsLastClient) {
+  const Rig rig({.inputs = {Dc(1)}, .more_keys = R"("gps": {})"});
+  std::optional<Client> client(std::in_place);
+  client->WaitSeconds(0, 0.1);
+  const std::int64_t start_s = QDateTime::currentSecsSinceEpoch() + 2;
+  client->SetStartUTCTime(start_s);
+  ASSERT_TRUE(WaitFor([&] { return client->GetStartTime() == start_s && client->CurrentTime(0) > 2.5; }));
+  client.reset();
+  EXPECT_TRUE(WaitForNoServer());
+}
+
 TEST(Lifetime, TheProgramsThatStartWithTheServerDoNotKeepItAlive) {
   const Rig rig({.inputs = {Dc(1)}});
   Client client;

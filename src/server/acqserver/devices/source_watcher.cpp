@@ -36,7 +36,7 @@ std::optional<double> SourceWatcher::TakeGain() {
 
 void SourceWatcher::Ask(const std::stop_token& stop) {
   std::unique_lock lock(mutex_);
-  while (wake_.wait(lock, stop, [this] { return module_.has_value(); })) {
+  while (wake_.wait(lock, stop, [this] { return module_.has_value(); }) && !stop.stop_requested()) {
     const DeviceAddress module = *module_;
     const double now_s = UptimeSeconds();
     const std::chrono::duration<double> pause(seconds_.NextQuestion(now_s) - now_s);
