@@ -89,16 +89,26 @@ TEST_F(RecorderOnEthernet, ALongFileIsCopiedBesideTheServerAndSynchronizationAnd
   const int channel = client.WaitForChannel("Sig_1_1");
   const Process synchronization("Synchronization");  // It polls the receiver.
   ASSERT_TRUE(WaitFor([&] { return polls() > 50; }));
-  const double begin_s = client.WaitSeconds(channel, 0.1);
+  double read_s = client.WaitSeconds(channel, 0.1);
+  std::vector<float> samples;
+  // The server's ring holds less than both copies may take.
+  const auto read_on = [&] {
+    const double now_s = client.WaitSeconds(channel, 0.1);
+    std::ranges::copy(client.ReadAt(channel, now_s, std::lround((now_s - read_s) * kRateHz)),
+                      std::back_inserter(samples));
+    read_s = now_s;
+  };
 
   ASSERT_EQ(QxExclusive1Open(kType, kNumber), kOk);
   const auto polls_before = polls();
-  for (const auto pause : {0ms, 5000ms}) EXPECT_EQ(Copy(pause) * 4, kFileBytes);
+  for (const auto pause : {0ms, 5000ms}) {
+    EXPECT_EQ(Copy(pause) * 4, kFileBytes);
+    read_on();
+  }
   EXPECT_EQ(polls(), polls_before);
   ASSERT_EQ(QxExclusive1Close(kType, kNumber), kOk);
 
-  const double end_s = client.WaitSeconds(channel, 0.1);
-  const std::vector<float> samples = client.ReadAt(channel, end_s, std::lround((end_s - begin_s) * kRateHz));
+  read_on();
   const auto count_at = [&, count = std::ranges::max(samples) / 32767](std::size_t n) {
     return std::lround(samples[n] / count);
   };
