@@ -70,7 +70,7 @@ def serve(listener, talk):
                 talk(link)
             except ConnectionError:
                 print("cut", flush=True)
-        time.sleep(0.1)
+        time.sleep(0.05)
         listener = socket.create_server(place)
 
 

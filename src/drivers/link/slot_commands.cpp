@@ -14,7 +14,7 @@ using qxadc::CardCommand;
 /// lost while this one holds it up.
 constexpr Timeout kPatienceForLateAnswer{500};
 /// For a module that sends a card's file and may yet take a command among its blocks.
-constexpr Timeout kPatienceBehindFile{100};
+constexpr Timeout kPatienceBehindFile{50};
 
 /// A stop or a digital line must reach the module whatever that still owes: the connection keeps the order.
 bool CannotWait(const CardCommand& frame) {
