@@ -63,10 +63,9 @@ std::optional<shaker::ProfileError> CShockDlg::LoadProfile(const QString& path) 
 }
 
 bool CShockDlg::SaveProfile(const QString& path) const {
-  Project project{editor_->Profile()};
-  for (const shaker::CHANNELINFO& row : channels().ProjectRows()) {
-    project.channels.push_back({row.id, static_cast<int>(row.role)});
-    if (row.role == shaker::Role::kControl) project.control_id = row.id;
+  Project project{.profile = editor_->Profile(), .channels = channels().ProjectChannels<Project::Channel>()};
+  for (const auto& [id, role] : project.channels) {
+    if (role == static_cast<int>(shaker::Role::kControl)) project.control_id = id;
   }
   return shock::WriteProject(path, project);
 }

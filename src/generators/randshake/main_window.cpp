@@ -141,14 +141,11 @@ void CRandshakeDlg::OnIdle() {
 }
 
 Project CRandshakeDlg::CurrentProject() const {
-  Project project{.profile = profile_,
-                  .strategy = static_cast<int>(channels().strategy()),
-                  .min_transfer_g_v = transfer_.min->Value(),
-                  .max_transfer_g_v = transfer_.max->Value()};
-  for (const shaker::CHANNELINFO& row : channels().ProjectRows()) {
-    project.channels.push_back({row.id, static_cast<int>(row.role)});
-  }
-  return project;
+  return {.profile = profile_,
+          .channels = channels().ProjectChannels<Project::Channel>(),
+          .strategy = static_cast<int>(channels().strategy()),
+          .min_transfer_g_v = transfer_.min->Value(),
+          .max_transfer_g_v = transfer_.max->Value()};
 }
 
 RandomProfile CRandshakeDlg::FittedProfile() const {

@@ -71,15 +71,12 @@ std::optional<shaker::ProfileError> CSweepshakeDlg::LoadProfile(const QString& p
 
 bool CSweepshakeDlg::SaveProfile(const QString& path) const {
   const SweepProfile profile = editor_->Profile();
-  Project project{.bands = profile.bands,
-                  .strategy = static_cast<int>(channels().strategy()),
-                  .passes = profile.passes,
-                  .direction = profile.direction,
-                  .transfer_bounds = std::pair(transfer_.min->Value(), transfer_.max->Value())};
-  for (const shaker::CHANNELINFO& row : channels().ProjectRows()) {
-    project.channels.push_back({row.id, static_cast<int>(row.role), static_cast<int>(row.method)});
-  }
-  return sweepshake::WriteProject(path, project);
+  return sweepshake::WriteProject(path, {.bands = profile.bands,
+                                         .channels = channels().ProjectChannels<Project::Channel>(),
+                                         .strategy = static_cast<int>(channels().strategy()),
+                                         .passes = profile.passes,
+                                         .direction = profile.direction,
+                                         .transfer_bounds = std::pair(transfer_.min->Value(), transfer_.max->Value())});
 }
 
 std::optional<shaker::JournalEntry> CSweepshakeDlg::CheckTest() const {

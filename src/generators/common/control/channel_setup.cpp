@@ -80,13 +80,6 @@ std::vector<CHANNELINFO> ChannelSetup::TestRows() const {
   return rows;
 }
 
-std::vector<CHANNELINFO> ChannelSetup::ProjectRows() const {
-  std::vector<CHANNELINFO> rows = RowsWith(applied_);
-  const std::vector<CHANNELINFO> missing = MissingRows();
-  rows.insert(rows.end(), missing.begin(), missing.end());
-  return rows;
-}
-
 std::vector<CHANNELINFO> ChannelSetup::MissingRows() const {
   std::vector<CHANNELINFO> missing;
   for (const auto& [id, choice] : applied_) {

@@ -66,8 +66,20 @@ class ChannelSetup {
   /// A row for each sensor as applied, and after them the common control row when several control. Under
   /// `Strategy::kSingle` only the first one does, and the others measure.
   std::vector<CHANNELINFO> TestRows() const;
-  /// A row for each sensor as applied, and for each that has a role and is not there: what a project keeps.
-  std::vector<CHANNELINFO> ProjectRows() const;
+  /// For a project's file: each sensor as applied, and each that has a role and is not there. `Load` takes it back.
+  template <typename Channel>
+  std::vector<Channel> ProjectChannels() const {
+    std::vector<Channel> channels;
+    for (const std::vector<CHANNELINFO>& rows : {RowsWith(applied_), MissingRows()}) {
+      for (const CHANNELINFO& row : rows) {
+        Channel& channel = channels.emplace_back();
+        channel.id = row.id;
+        channel.role = static_cast<int>(row.role);
+        if constexpr (requires { channel.method; }) channel.method = static_cast<int>(row.method);
+      }
+    }
+    return channels;
+  }
   /// The names of those that must come before a test can be controlled.
   QStringList MissingControls() const;
 
