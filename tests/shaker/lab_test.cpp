@@ -33,11 +33,14 @@ class Laboratory : public testing::TestWithParam<LabTest> {
  protected:
   Laboratory() { SetSensors("g", test::kShakerVoltsPerG); }
 
-  void SetSensors(const QString& unit, double volts_per_unit) {
+  void SetSensors(const QString& unit, double volts_per_unit, double amplifier = 1) {
     formats::DeviceConfig device = device_;
     for (int input = 0; input < test::kRecorderInputs; ++input) {
-      device.channels.push_back(
-          {.id = input, .name = QString("Sensor %1").arg(input + 1), .units = unit, .Sense = volts_per_unit});
+      device.channels.push_back({.id = input,
+                                 .name = QString("Sensor %1").arg(input + 1),
+                                 .units = unit,
+                                 .Sense = volts_per_unit,
+                                 .Amplify = amplifier});
     }
     test::SaveDevicesConfig(device);
   }
@@ -120,6 +123,12 @@ TEST_P(Laboratory, NothingThatHappensInItRaisesOrEndsARunningTest) {
       {"a sensitivity is mistyped",
        [&] {
          SetSensors("g", 10 * test::kShakerVoltsPerG);
+         test::RunEventsFor(3s);
+         SetSensors("g", test::kShakerVoltsPerG);
+       }},
+      {"an amplifier's factor is mistyped",
+       [&] {
+         SetSensors("g", test::kShakerVoltsPerG, 10);
          test::RunEventsFor(3s);
          SetSensors("g", test::kShakerVoltsPerG);
        }},

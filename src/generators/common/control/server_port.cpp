@@ -13,7 +13,9 @@ void ServerPort::HoldSettings(const std::vector<CHANNELINFO>& rows) {
   held_rates_hz_ = {OutputRate(), Rate(echo_)};
   held_sensors_.clear();
   for (const CHANNELINFO& row : rows) {
-    if (row.IsSensor()) held_sensors_[row.id] = {Rate(row.id), row.unit, row.sensitivity};
+    if (!row.IsSensor()) continue;
+    const float amplifier = data_.GetAmplify(data_.FindChannelById(row.id).value_or(-1));
+    held_sensors_[row.id] = {Rate(row.id), row.unit, row.sensitivity, amplifier};
   }
 }
 
@@ -80,7 +82,7 @@ bool ServerPort::HasHeldSettings(ChannelId channel, int index) const {
   const auto held = held_sensors_.find(channel);
   return held == held_sensors_.end() ||
          (data_.Frequency(index) == held->second.rate_hz && data_.Conversion(index) == held->second.unit &&
-          data_.Sense(index) == held->second.sensitivity);
+          data_.Sense(index) == held->second.sensitivity && data_.GetAmplify(index) == held->second.amplifier);
 }
 
 bool ServerPort::HasHeldOutputRates() {

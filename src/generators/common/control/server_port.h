@@ -41,6 +41,7 @@ class ServerPort : public Port {
     double rate_hz;
     QString unit;
     float sensitivity;
+    float amplifier;  ///< The factor of an outside one.
   };
 
   int Write(double end_s, std::span<const float> millivolts) override;
