@@ -147,9 +147,9 @@ void MainDialog::SwitchRegulation(bool is_on) {
 
 void MainDialog::OnCutoff(const Cutoff& reason) {
   SwitchRegulation(false);
-  ShowErrorLater(
-      (reason == Cutoff::kNewUnit ? "Изменилась единица измерения входного канала." : "Более 5 с не было измерений.") +
-      QString(" Регулирование выключено"));
+  ShowErrorLater((reason == Cutoff::kNewScale ? "Изменилась единица измерения или чувствительность входного канала."
+                                              : "Более 5 с не было измерений.") +
+                 QString(" Регулирование выключено"));
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

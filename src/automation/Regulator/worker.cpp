@@ -29,7 +29,7 @@ std::optional<int> Worker::Configure(const Settings& settings, const dataport::C
   shown_unit_ = is_listed ? std::optional(channel.unit) : std::nullopt;
   // One that was away has another number since.
   const bool is_new = is_listed ? channels.Locate(before.ref) != settings.input_channel : input.id != before.ref.id;
-  if (is_new) unit_ = shown_unit_;
+  if (is_new) HoldScale();
   const bool keeps_output = output_ && output_->Adopt(settings);
   if (!keeps_output) {
     output_.reset();
@@ -51,7 +51,7 @@ void Worker::SwitchRegulation(bool is_on) {
   if (std::exchange(is_on_, is_on) == is_on) return;
   loop_.Restart();
   measured_at_ = ClockThroughSleep().Now();
-  unit_ = shown_unit_;
+  HoldScale();
   if (!is_on && output_) output_->Rest(std::nullopt);
 }
 
@@ -107,7 +107,7 @@ bool Worker::RunStep() {
   clock_.Advance();
   last_step_ = Clock::now();
 
-  if (is_on_ && HasNewUnit()) CutOff(Cutoff::kNewUnit);
+  if (is_on_ && HasNewScale()) CutOff(Cutoff::kNewScale);
   const double measured = reading == Reading::kRead ? MeanAfterGap(block_, input_.rate_hz) : NAN;
   if (std::isfinite(measured)) measured_at_ = ClockThroughSleep().Now();
   const StepResult result = loop_.Step(settings_, is_on_, measured);
@@ -116,11 +116,19 @@ bool Worker::RunStep() {
   return true;
 }
 
-bool Worker::HasNewUnit() {
+void Worker::HoldScale() {
+  unit_ = shown_unit_;
+  conversion_.reset();
+}
+
+bool Worker::HasNewScale() {
   const QString unit = port().Conversion(input_.channel);
+  const std::array conversion{port().Sense(input_.channel), port().GetAmplify(input_.channel),
+                              port().ShifLevel(input_.channel)};
   if (port().Ref(input_.channel) != input_.ref) return false;  // The list has just shifted.
   if (!unit_) unit_ = unit;
-  return unit != unit_;
+  if (!conversion_) conversion_ = conversion;
+  return unit != unit_ || conversion != conversion_;
 }
 
 void Worker::CutOff(Cutoff reason) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -13,7 +14,7 @@
 namespace qelora::regulator {
 
 /// Why regulation has ended by itself.
-enum class Cutoff { kNoMeasurement, kNewUnit };
+enum class Cutoff { kNoMeasurement, kNewScale };
 
 /// Runs the loop: at each step of the input's time it measures, applies the law and writes the output.
 class Worker : public frame::CCustomThreadDataport {
@@ -49,8 +50,10 @@ class Worker : public frame::CCustomThreadDataport {
   bool FindInput();
   /// False when the input cannot be read just now.
   bool RunStep();
-  /// Whether the input's values are no longer in the unit in which the user has set the level.
-  bool HasNewUnit();
+  /// The level is set for the input as it is now.
+  void HoldScale();
+  /// Whether the input's values no longer mean what they did when the user set the level.
+  bool HasNewScale();
   void CutOff(Cutoff reason);
   /// Keeps the output off, and the window told, while no steps come.
   void WatchInput(bool is_listed);
@@ -63,7 +66,8 @@ class Worker : public frame::CCustomThreadDataport {
   automation::Source input_;
   std::optional<QString> shown_unit_;  ///< Of the input, as the user sees it; empty while it is not listed.
   std::optional<QString> unit_;        ///< The same when regulation was switched on.
-  Clock::time_point measured_at_;      ///< By the clock that goes on through sleep.
+  std::optional<std::array<float, 3>> conversion_;  ///< Its sensitivity, amplifier and shift, from then on.
+  Clock::time_point measured_at_;                   ///< By the clock that goes on through sleep.
   automation::BlockClock clock_{automation::Step::kFifth};
   Clock::time_point last_step_;
   Clock::time_point last_complaint_;

@@ -11,6 +11,7 @@
 #include "platform/text.h"
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/panel.h"
@@ -159,6 +160,7 @@ enum class Ending {
   kKilled,
   kServerLost,
   kOtherOutput,
+  kNewSensitivity,
   kNan,
   kInputGone,
   kInputStalls,
@@ -197,6 +199,9 @@ TEST_P(DigitalOutput, IsOffAfterEveryEnd) {
     case Ending::kOtherOutput:
       bench.Send({{kPwm, 0}, {kOutput, 2}});
       break;
+    case Ending::kNewSensitivity:
+      SaveSensors(4, client.Conversion(kGround), 0.1, 0, bench.module.type);  // This type tells no serial number.
+      break;
     case Ending::kNan:
       sensor->reading = NAN;
       break;
@@ -229,8 +234,8 @@ INSTANTIATE_TEST_SUITE_P(Regulator, DigitalOutput,
                          testing::Combine(testing::Bool(),
                                           testing::Values(Ending::kSwitchedOff, Ending::kClose, Ending::kSigterm,
                                                           Ending::kKilled, Ending::kServerLost, Ending::kOtherOutput,
-                                                          Ending::kNan, Ending::kInputGone, Ending::kInputStalls,
-                                                          Ending::kNewUnit)));
+                                                          Ending::kNewSensitivity, Ending::kNan, Ending::kInputGone,
+                                                          Ending::kInputStalls, Ending::kNewUnit)));
 
 TEST(Regulator, TheLineIsLowWhileItsAdcInputIsSwitchedOff) {
   Bench bench;
