@@ -158,7 +158,10 @@ void CLampctlCtrl::EndTyping() {
 
 void CLampctlCtrl::TakeEntry(const QString& text) {
   if (!IsSwitchedOn() || !isEnabled()) return;  // The host locked the field while the box was open.
-  if (const auto number = platform::ParseNumber(text)) SetValue(static_cast<float>(*number));
+  if (const auto number = platform::ParseNumber(text)) {
+    // As with single digits: of a field that holds no positive number, only the magnitude is typed.
+    SetValue(static_cast<float>(Max() <= 0 ? -std::abs(*number) : *number));
+  }
   emit Modify(Value());
 }
 

@@ -98,8 +98,9 @@ void CRSXSchedule::StoreSchedule() {
 void CRSXSchedule::OnCellEdited(int row, int column) {
   if (column == kDuration) return UpdateTotals();
   const double typed = table_->Number(row, column);
+  // No level is above 0 dB, so its minus need not be typed.
   const double share =
-      column == kPercent ? std::clamp(typed / 100, 0.0, 1.0) : LevelShare(std::clamp(typed, kLeastLevelDb, 0.0));
+      column == kPercent ? std::clamp(typed / 100, 0.0, 1.0) : LevelShare(std::max(-std::abs(typed), kLeastLevelDb));
   table_->SetText(row, kPercent, TenthsText(100 * share));
   table_->SetText(row, kDecibels, TenthsText(LevelDecibels(share)));
 }

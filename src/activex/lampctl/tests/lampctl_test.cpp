@@ -144,6 +144,12 @@ TEST_F(Lampctl, EntryBoxTakesAClampedNumberOnEnterOnly) {
   Enter("1e9", Qt::Key_Return);
   ASSERT_EQ(changes_.size(), 3);
   EXPECT_EQ(changes_.last()[0].toFloat(), 100);
+  lamp_.SetLimits(-60, 0);
+  for (const char* text : {"9", "-9"}) {
+    lamp_.SetValue(-6);
+    Enter(text, Qt::Key_Return);
+    EXPECT_EQ(lamp_.Value(), -9) << text;
+  }
 }
 
 TEST_F(Lampctl, TheEntryBoxStaysOnTheScreen) {

@@ -113,7 +113,7 @@ TEST_F(RandomWindow, TheScheduleEditorConvertsLevelsAndHoldsAHundredRows) {
 
   TypeRow("stages", 0, 3, {"9"});
   TypeRow("stages", 1, 3, {"3600", "50"});
-  TypeRow("stages", 3, 3, {"30.5", "120", "-20"});
+  TypeRow("stages", 3, 3, {"30.5", "120", "20"});
   Choose("stages", 3, 6, "резко");
   table.selectRow(0);
   Press("delete_stage");
