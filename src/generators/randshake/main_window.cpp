@@ -75,7 +75,6 @@ std::optional<shaker::ProfileError> CRandshakeDlg::LoadProfile(const QString& pa
   transfer_.min->SetValue(static_cast<float>(project.min_transfer_g_v));
   transfer_.max->SetValue(static_cast<float>(project.max_transfer_g_v));
   BuildTargetPsd();
-  averages_->SetMin(static_cast<float>(FittedProfile().averages));
   editor_->LoadTables(rate_hz_);
   schedule_->LoadSchedule();
   return std::nullopt;

@@ -137,6 +137,8 @@ TEST_F(RandomWindow, AProfileKeepsItsLinesWhileTheModuleRunsAtAnotherRate) {
   const QString path = test::ScratchPath("fine.rsx");
   ASSERT_TRUE(WriteProject(path, {.profile = {.lines = 16384, .points = {{20, 0.01}, {2000, 0.01}}, .averages = 100}}));
   window_->OpenProject(path);
+  Lamp("averages").SetValue(1);
+  EXPECT_EQ(Lamp("averages").Value(), 56) << "the fewest for so many lines, however many the file has";
   const auto fewest_lines_become = [&](int lines) {
     return test::WaitFor([&] {
       Press("profile");
