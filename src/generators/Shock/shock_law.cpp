@@ -117,15 +117,13 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   const auto time_of = [&](std::ptrdiff_t place) { return static_cast<double>(first + place) / Rate(); };
   std::vector<float> record(window + 2 * margin);
   std::vector<float> echo(window);
-  const auto [before_s, after_s] = SpanOfMotion(profile_);
-  std::vector<float> motion(std::llround((before_s + after_s) * Rate()));
-  if (!port().Read(control().id, time_of(std::ssize(record)), record) ||
-      !port().Read(control().id, start_s + after_s, motion) ||
+  const std::vector<float> motion = ReadMotion(control().id, start_s);
+  if (motion.empty() || !port().Read(control().id, time_of(std::ssize(record)), record) ||
       !port().Read(port().Echo(), time_of(margin + window) - meter().response().delay_s, echo)) {
     return false;
   }
   const bool is_overloaded = CheckOverload(record);
-  shaker::SubtractOffset(record, meter().Offset(shaker::ControlRow(setup().rows)));
+  shaker::SubtractOffset(record, dsp::Mean(motion));
   std::vector<float> upward = record;
   dsp::Scale(upward, profile_.Sign());
 
@@ -143,7 +141,7 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   const std::ptrdiff_t centre = LocatePulse(search_from + peak_place, upward, required_, profile_, Rate());
   const std::ptrdiff_t from = centre - window / 2;
   shaker::HeardShock shock{.record = {record.begin() + from, record.begin() + from + window},
-                           .sensors = ReadSensors(time_of(from + window)),
+                           .sensors = ReadSensors(start_s, time_of(from + window)),
                            .is_counted = is_main,
                            .is_analysed = is_main};
   shock.row = {peak, MeasureMotion(motion, profile_, Rate(), control().unit),
@@ -168,13 +166,24 @@ void ShockLaw::BeginMainStage() {
   BeginStage(Stage::kMain, period_s * std::max(1.0, std::floor(kRestBeforeMainS / period_s)));
 }
 
-std::vector<std::vector<float>> ShockLaw::ReadSensors(double end_s) const {
+std::vector<float> ShockLaw::ReadMotion(shaker::ChannelId sensor, double start_s) const {
+  const auto [before_s, after_s] = SpanOfMotion(profile_);
+  std::vector<float> motion(std::llround((before_s + after_s) * Rate()));
+  return port().Read(sensor, start_s + after_s, motion) ? motion : std::vector<float>();
+}
+
+std::vector<std::vector<float>> ShockLaw::ReadSensors(double start_s, double end_s) const {
   std::vector<std::vector<float>> records(setup().rows.size());
   for (std::size_t row = 0; row < records.size(); ++row) {
     if (!setup().rows[row].IsSensor()) continue;
+    const shaker::ChannelId sensor = setup().rows[row].id;
+    const std::vector<float> motion = ReadMotion(sensor, start_s);
     records[row].resize(required_.size());
-    if (!port().Read(setup().rows[row].id, end_s, records[row])) records[row].clear();
-    shaker::SubtractOffset(records[row], meter().Offset(row));
+    if (motion.empty() || !port().Read(sensor, end_s, records[row])) {
+      records[row].clear();
+    } else {
+      shaker::SubtractOffset(records[row], dsp::Mean(motion));
+    }
   }
   return records;
 }

@@ -25,8 +25,11 @@ class ShockLaw : public shaker::SeriesLaw {
 
   void BeginPreliminaryStage();
   void BeginMainStage();
-  /// Every sensor's window, up to that time.
-  std::vector<std::vector<float>> ReadSensors(double end_s) const;
+  /// A sensor's record of how the table moves about a shock. Its mean is the sensor's offset, which may drift in a long
+  /// test. Empty when it is refused.
+  std::vector<float> ReadMotion(shaker::ChannelId sensor, double start_s) const;
+  /// Every sensor's window of that shock, up to `end_s`.
+  std::vector<std::vector<float>> ReadSensors(double start_s, double end_s) const;
   void Calibrate(const shaker::ShockRow& shock);
   void CheckExpectedStroke();
   void Correct(float peak);

@@ -234,6 +234,19 @@ TEST(ShockLaw, EachSensorLosesItsOwnOffsetAndAMetricPeakMeetsTheLimitInG) {
   EXPECT_NEAR(other.at(other.size() / 2), 5, 0.1);
 }
 
+TEST(ShockLaw, AnOffsetThatDriftsMovesNoLevel) {
+  test::RigModule module = test::StandardShaker();
+  module.inputs[0] = test::Sum({module.inputs[0], test::Sine(0.005, 4 * test::kShakerVoltsPerG)});
+  SHOCKPROFILE profile = TenG();
+  profile.shock_count = 60;
+  ShockRun run(profile, module);
+  ASSERT_TRUE(run.UntilEnd());
+  const std::vector<float> table = run.Table();
+  const std::vector<test::FoundPulse> pulses = test::FindPulses(table, 7, 2500);
+  ASSERT_EQ(pulses.size(), 60);
+  for (const test::FoundPulse& pulse : pulses) EXPECT_NEAR(pulse.peak - table[pulse.first - 5000], 10, 0.4);
+}
+
 TEST(ShockLaw, EachLimitPausesAtOnceWithItsClauseAndNoPulseIsLostOrAdded) {
   const struct {
     int clause;

@@ -37,15 +37,13 @@ std::size_t ControlRow(std::span<const CHANNELINFO> rows) {
   return std::ranges::find(rows, Role::kControl, &CHANNELINFO::role) - rows.begin();
 }
 
-ResponseMeter::ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, std::vector<CHANNELINFO> rows,
-                             float most_mv)
+ResponseMeter::ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, ChannelId control, float most_mv)
     : port_(port),
       output_(output),
       plan_(plan),
-      rows_(std::move(rows)),
+      control_(control),
       block_(plan.estimate.record_length / plan.estimate.decimation),
       noise_(FlatNoise(plan, output.Rate())),
-      offsets_(rows_.size()),
       estimator_(plan.estimate) {
   ClipTo(noise_, most_mv);
 }
@@ -77,16 +75,10 @@ bool ResponseMeter::IsDone() const {
 
 bool ResponseMeter::MeasureRest(double now_s) {
   std::vector<float> samples(block_);
-  for (std::size_t row = 0; row < rows_.size(); ++row) {
-    const CHANNELINFO& sensor = rows_[row];
-    // A sensor of another module may not have come as far.
-    const double end_s = std::min(now_s, port_.Time(sensor.id).value_or(now_s));
-    if (!sensor.IsSensor() || !port_.Read(sensor.id, end_s, samples)) continue;
-    offsets_[row] = dsp::Mean(samples);
-    SubtractOffset(samples, offsets_[row]);
-    if (sensor.role == Role::kControl) noise_floor_ = {dsp::StandardDeviation(samples), PeakMagnitude(samples)};
-  }
-  return noise_floor_.has_value();
+  if (!port_.Read(control_, now_s, samples)) return false;
+  SubtractOffset(samples, dsp::Mean(samples));
+  noise_floor_ = {dsp::StandardDeviation(samples), PeakMagnitude(samples)};
+  return true;
 }
 
 ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
@@ -95,7 +87,7 @@ ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
     return Outcome::kNothing;
   std::vector<float> drive(length);
   std::vector<float> heard(length);
-  if (!port_.Read(port_.Echo(), now_s, drive) || !port_.Read(rows_[ControlRow(rows_)].id, now_s, heard)) {
+  if (!port_.Read(port_.Echo(), now_s, drive) || !port_.Read(control_, now_s, heard)) {
     return Outcome::kRefused;
   }
   drive_peak_mv_ = PeakMagnitude(std::span(drive).last(block_));

@@ -25,14 +25,14 @@ struct NoiseFloor {
   float peak = 0;  ///< About the offset.
 };
 
-/// The first stage of a shock test: it listens to the sensors at rest, then plays noise and estimates the inverse
-/// response once a second.
+/// The first stage of a shock test: it listens to the control sensor at rest, then plays noise and estimates the
+/// inverse response once a second.
 class ResponseMeter {
  public:
   enum class Outcome { kNothing, kRefused, kEstimated };
 
-  /// One of the rows controls. The port and the output outlive the meter.
-  ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, std::vector<CHANNELINFO> rows, float most_mv);
+  /// The port and the output outlive the meter.
+  ResponseMeter(Port& port, Output& output, const ResponsePlan& plan, ChannelId control, float most_mv);
 
   /// Does what is due when the data have come so far.
   Outcome Measure(double now_s);
@@ -47,8 +47,6 @@ class ResponseMeter {
   float DrivePeakMv() const { return drive_peak_mv_; }
 
   const NoiseFloor& noise_floor() const { return *noise_floor_; }
-  /// What the sensor of a row reads at rest.
-  double Offset(std::size_t row) const { return offsets_[row]; }
 
  private:
   bool MeasureRest(double now_s);
@@ -57,7 +55,7 @@ class ResponseMeter {
   Port& port_;
   Output& output_;
   const ResponsePlan plan_;
-  const std::vector<CHANNELINFO> rows_;
+  const ChannelId control_;
   /// The samples by which a level is judged.
   const std::size_t block_;
 
@@ -65,7 +63,6 @@ class ResponseMeter {
   std::size_t noise_position_ = 0;
   std::optional<double> due_s_;
   std::optional<NoiseFloor> noise_floor_;
-  std::vector<double> offsets_;
 
   ResponseEstimator estimator_;
   InverseResponse response_;

@@ -30,13 +30,13 @@ SeriesLaw::SeriesLaw(const LawContext& context, const SeriesSetup& setup, const 
       setup_(setup),
       plan_(plan),
       output_rate_hz_(output().Rate()),
-      meter_(std::in_place, port(), output(), plan.response, setup.rows, setup.shaker.VoltageMv()) {
+      meter_(std::in_place, port(), output(), plan.response, control().id, setup.shaker.VoltageMv()) {
   output().SetAttenuation(1);
 }
 
 void SeriesLaw::MeasureResponseAnew() {
   status_.stage = Stage::kResponse;
-  meter_.emplace(port(), output(), plan_.response, setup_.rows, setup_.shaker.VoltageMv());
+  meter_.emplace(port(), output(), plan_.response, control().id, setup_.shaker.VoltageMv());
 }
 
 void SeriesLaw::BeginStage(Stage stage, double delay_s) {
