@@ -23,15 +23,16 @@ bool BuildShockOfProject(const QByteArray& bytes) {
 bool BuildBurstOfProject(const QByteArray& bytes) {
   using namespace shockburst;
   auto read = ReadProject(AsFile(bytes));
-  auto* profile = std::get_if<BURSTPROFILE>(&read);
-  if (!profile) return false;
-  DeriveDispersion(*profile, "g");
-  LimitProfile(*profile);
-  const std::vector<float> envelope = BuildTrapezoidPeriod(*profile, 25'000, profile->amplitude);
+  auto* project = std::get_if<Project>(&read);
+  if (!project) return false;
+  BURSTPROFILE& profile = project->profile;
+  DeriveDispersion(profile, "g");
+  LimitProfile(profile);
+  const std::vector<float> envelope = BuildTrapezoidPeriod(profile, 25'000, profile.amplitude);
   EXPECT_TRUE(envelope.size() <= 100'000 && dsp::AllFinite(envelope) &&
               dsp::MinMax(envelope).Peak() <= shaker::kAmplitudeRange.max);
-  EXPECT_TRUE(dsp::AllFinite(LineWeights(*profile, 25'000)));
-  EXPECT_GT(SrsTarget(UsablePoints(*profile), 300), 0);
+  EXPECT_TRUE(dsp::AllFinite(LineWeights(profile, 25'000)));
+  EXPECT_GT(SrsTarget(UsablePoints(profile), 300), 0);
   return true;
 }
 

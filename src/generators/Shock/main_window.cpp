@@ -57,13 +57,16 @@ std::optional<shaker::ProfileError> CShockDlg::LoadProfile(const QString& path) 
   if (const auto* error = std::get_if<shaker::ProfileError>(&read)) return *error;
   const auto& project = std::get<Project>(read);
   channels().Load(project.channels);
-  editor_->Load(project.profile, ControlChannel().value_or(shaker::CHANNELINFO()).unit);
+  editor_->Load(project.profile,
+                project.unit.isEmpty() ? ControlChannel().value_or(shaker::CHANNELINFO()).unit : project.unit);
   OnProfileChanged();
   return std::nullopt;
 }
 
 bool CShockDlg::SaveProfile(const QString& path) const {
-  Project project{.profile = editor_->Profile(), .channels = channels().ProjectChannels<Project::Channel>()};
+  Project project{.profile = editor_->Profile(),
+                  .channels = channels().ProjectChannels<Project::Channel>(),
+                  .unit = editor_->unit()};
   for (const auto& [id, role] : project.channels) {
     if (role == static_cast<int>(shaker::Role::kControl)) project.control_id = id;
   }

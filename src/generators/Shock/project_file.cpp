@@ -30,6 +30,7 @@ std::variant<Project, shaker::ProfileError> ReadProject(const QString& path, con
   ScanFields(lines.value(3), project.control_id);
   ScanFields(lines.value(4), p.noise_mv, p.noise_duration_s);
   ScanFields(lines.value(5), p.preliminary, p.preliminary_amplitude);
+  project.unit = shaker::ReadUnit(lines.value(6));
 
   for (const QString& line : sections["CHANNEL"]) {
     Project::Channel& channel = project.channels.emplace_back();
@@ -45,13 +46,15 @@ bool WriteProject(const QString& path, const Project& project) {
   const SHOCKPROFILE& p = project.profile;
   QStringList channels;
   for (const auto& [id, role] : project.channels) channels << QString::asprintf("%d %d", id, role);
+  QStringList profile{QString::asprintf("%f %f %f %f", p.amplitude, p.duration_ms, p.rise_ms, p.fall_ms),
+                      QString::asprintf("%d %d %d %d", p.shock_count, p.shocks_per_minute, p.compensation, p.seismic),
+                      QString::asprintf("%d %d", static_cast<int>(p.type), static_cast<int>(p.direction)),
+                      QString::number(project.control_id),
+                      QString::asprintf("%f %f", p.noise_mv, p.noise_duration_s),
+                      QString::asprintf("%d %f", p.preliminary, p.preliminary_amplitude)};
+  if (!project.unit.isEmpty()) profile << project.unit;
   shaker::ProfileWriter writer(kProjectFormat);
-  writer.AddSection("PROFILE",
-                    {QString::asprintf("%f %f %f %f", p.amplitude, p.duration_ms, p.rise_ms, p.fall_ms),
-                     QString::asprintf("%d %d %d %d", p.shock_count, p.shocks_per_minute, p.compensation, p.seismic),
-                     QString::asprintf("%d %d", static_cast<int>(p.type), static_cast<int>(p.direction)),
-                     QString::number(project.control_id), QString::asprintf("%f %f", p.noise_mv, p.noise_duration_s),
-                     QString::asprintf("%d %f", p.preliminary, p.preliminary_amplitude)});
+  writer.AddSection("PROFILE", profile);
   writer.AddSection("CHANNEL", channels);
   return writer.Save(path);
 }

@@ -19,6 +19,8 @@ struct Project {
   SHOCKPROFILE profile = {};
   int control_id = 0;
   std::vector<Channel> channels = {};
+  /// Of the profile's accelerations; empty for that of the control channel.
+  QString unit = {};
 
   bool operator==(const Project&) const = default;
 };

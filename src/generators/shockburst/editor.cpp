@@ -64,10 +64,10 @@ CShockburstEditor::CShockburstEditor(const shaker::SHAKERINFO& shaker, const sha
   resize(860, 500);
 }
 
-void CShockburstEditor::Load(const BURSTPROFILE& profile) {
+void CShockburstEditor::Load(const BURSTPROFILE& profile, const QString& unit) {
   table_->EndEdit();
   working_ = profile;
-  AssumeUnit({});
+  AssumeUnit(unit);
   ListChannels();
   Apply();
 }

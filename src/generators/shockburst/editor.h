@@ -23,8 +23,8 @@ class CShockburstEditor : public shaker::ShockProfileEditor {
 
   /// As it was last applied or loaded.
   const BURSTPROFILE& Profile() const { return applied_; }
-  /// Applies it, within the editor's ranges.
-  void Load(const BURSTPROFILE& profile);
+  /// Applies it, within the editor's ranges. An empty unit stands for that of the control channel.
+  void Load(const BURSTPROFILE& profile, const QString& unit);
 
  private:
   void ScaleAccelerations(double factor) override;

@@ -42,13 +42,14 @@ CShockburstDlg::CShockburstDlg()
 std::optional<shaker::ProfileError> CShockburstDlg::LoadProfile(const QString& path) {
   const auto read = ReadProject(path, editor_->Profile());
   if (const auto* error = std::get_if<shaker::ProfileError>(&read)) return *error;
-  editor_->Load(std::get<BURSTPROFILE>(read));
+  const auto& project = std::get<Project>(read);
+  editor_->Load(project.profile, project.unit);
   OnProfileChanged();
   return std::nullopt;
 }
 
 bool CShockburstDlg::SaveProfile(const QString& path) const {
-  return shockburst::WriteProject(path, editor_->Profile());
+  return shockburst::WriteProject(path, {editor_->Profile(), editor_->unit()});
 }
 
 std::optional<shaker::JournalEntry> CShockburstDlg::CheckTest() const {

@@ -37,7 +37,7 @@ QStringList TableLines(const std::vector<Row>& table) {
 
 }  // namespace
 
-std::variant<BURSTPROFILE, shaker::ProfileError> ReadProject(const QString& path, const BURSTPROFILE& current) {
+std::variant<Project, shaker::ProfileError> ReadProject(const QString& path, const BURSTPROFILE& current) {
   using shaker::ScanFields;
   const auto read = shaker::ReadProfileSections(path, kProjectFormat);
   if (const auto* error = std::get_if<shaker::ProfileError>(&read)) return *error;
@@ -55,15 +55,18 @@ std::variant<BURSTPROFILE, shaker::ProfileError> ReadProject(const QString& path
     if (mode_number == static_cast<int>(mode)) p.mode = mode;
     WithTable(p, mode, [&](auto& table) { ReadTable(sections[SectionOf(mode)], table); });
   }
-  return p;
+  return Project{p, shaker::ReadUnit(lines.value(5))};
 }
 
-bool WriteProject(const QString& path, const BURSTPROFILE& p) {
+bool WriteProject(const QString& path, const Project& project) {
+  const BURSTPROFILE& p = project.profile;
+  QStringList profile{QString::asprintf("%f\t%f\t%f\t%f", p.duration_ms, p.period_ms, p.rise_ms, p.fall_ms),
+                      QString::asprintf("%f\t%f\t%f\t%d", p.amplitude, p.low_hz, p.high_hz, p.count),
+                      QString::number(p.control_id), QString::number(static_cast<int>(p.mode)),
+                      QString::asprintf("%f\t%f", p.noise_mv, p.noise_duration_s)};
+  if (!project.unit.isEmpty()) profile << project.unit;
   shaker::ProfileWriter writer(kProjectFormat);
-  writer.AddSection("PROFILE", {QString::asprintf("%f\t%f\t%f\t%f", p.duration_ms, p.period_ms, p.rise_ms, p.fall_ms),
-                                QString::asprintf("%f\t%f\t%f\t%d", p.amplitude, p.low_hz, p.high_hz, p.count),
-                                QString::number(p.control_id), QString::number(static_cast<int>(p.mode)),
-                                QString::asprintf("%f\t%f", p.noise_mv, p.noise_duration_s)});
+  writer.AddSection("PROFILE", profile);
   WithTable(p, p.mode, [&](const auto& table) { writer.AddSection(SectionOf(p.mode), TableLines(table)); });
   return writer.Save(path);
 }

@@ -194,6 +194,12 @@ TEST_F(ShockOnAMetricTable, AnAmplitudeKeepsItsStrengthOnASensorInAnotherUnitOfA
   Press("revert_profile");
   window_->OpenProject(path);
   EXPECT_NEAR(Value("required"), 490.33, 0.01) << "the project names its sensor";
+
+  rig_->Rewrite(test::StandardShaker());
+  const auto has_fifty_g = [&] { return std::abs(Value("required") - 50) < 0.01; };
+  EXPECT_TRUE(test::WaitFor(has_fifty_g));
+  window_->OpenProject(path);
+  EXPECT_TRUE(has_fifty_g()) << "whose unit has changed since it was saved: " << Value("required");
 }
 
 }  // namespace

@@ -58,19 +58,19 @@ TEST(BurstProject, HoldsOnlyTheValidRowsOfItsModesTable) {
   const QString path = test::ScratchPath("a.qbz");
   BURSTPROFILE profile{Mode::kSrs, {{1, 2, 3}}, {}, {{100, 50}, {-1, 2}, {400, 100}}, 100, 5, 20, 500, 3, 15,
                        900,        7,           42};
-  ASSERT_TRUE(WriteProject(path, profile));
+  ASSERT_TRUE(WriteProject(path, {profile}));
   EXPECT_EQ(platform::ReadTextLines(path)->join('|').toStdString(),
             "shockburst profile version 3|[PROFILE START]|100.000000\t500.000000\t5.000000\t20.000000|"
             "3.000000\t15.000000\t900.000000\t7|42|1|40.000000\t20.000000|[PROFILE STOP]|"
             "[SRS START]|100.000000\t50.000000|400.000000\t100.000000|[SRS STOP]");
-  const auto read = std::get<BURSTPROFILE>(ReadProject(path, {.density = {{4, 5, 6}}}));
+  const BURSTPROFILE read = std::get<Project>(ReadProject(path, {.density = {{4, 5, 6}}})).profile;
   profile.dispersion.clear();
   profile.srs = {{100, 50}, {400, 100}};
   EXPECT_EQ(read, profile);
 
   test::WriteFile(
       path, "[PROFILE START]\n9000 9000 1 1\n5 1 99999 200000\n[DENSITY START]\n" + QByteArray("1 2 3\n").repeated(25));
-  profile = std::get<BURSTPROFILE>(ReadProject(path));
+  profile = std::get<Project>(ReadProject(path)).profile;
   LimitProfile(profile);
   EXPECT_EQ(profile.density.size(), 20);
   EXPECT_THAT((std::array{profile.duration_ms, profile.period_ms, profile.high_hz, float(profile.count)}),

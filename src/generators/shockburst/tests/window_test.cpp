@@ -142,8 +142,13 @@ TEST_F(BurstsOnAMetricTable, AnAmplitudeKeepsItsStrengthOnASensorInAnotherUnit) 
   Enter("amplitude", 30);
   Press("apply_profile");
   EXPECT_EQ(Value("required"), 30);
+  const QString path = test::ScratchPath("metric.qbz");
+  window_->SaveProjectAs(path);
   rig_->Rewrite(test::StandardShaker());
-  EXPECT_TRUE(test::WaitFor([&] { return std::abs(Value("required") - 3.06f) < 0.005f; })) << Value("required");
+  const auto has_three_g = [&] { return std::abs(Value("required") - 3.06f) < 0.005f; };
+  EXPECT_TRUE(test::WaitFor(has_three_g)) << Value("required");
+  window_->OpenProject(path);
+  EXPECT_TRUE(has_three_g()) << Value("required");
 }
 
 TEST_F(BurstsOnAMetricTable, ADensityInGIsPlayedAtItsStrength) {

@@ -39,6 +39,11 @@ inline ValueRange AmplitudeRange(const SHAKERINFO& shaker, const QString& unit) 
   return {0, shaker.acceleration_g > 0 ? static_cast<float>(shaker.acceleration_g / GravitiesPerUnit(unit)) : kWidest};
 }
 
+/// The line of a profile's file that names the unit of its accelerations; empty when it names none.
+inline QString ReadUnit(const QString& line) {
+  return IsAccelerationUnit(line.trimmed()) ? line.trimmed() : QString();
+}
+
 /// Reads the numbers that the line begins with. From the first word that is no finite number on, the fields stay as
 /// they are.
 template <typename... Fields>
