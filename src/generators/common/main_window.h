@@ -98,6 +98,8 @@ class MainWindow : public QMainWindow, public TestSource {
 
   /// The rows that a test would have now. A program without the channel dialog gives its own.
   virtual std::vector<CHANNELINFO> TestRows() const { return channels_.TestRows(); }
+  /// The names of the control channels that a test needs and that are not there.
+  virtual QStringList MissingControls() const { return channels_.MissingControls(); }
   virtual QString TestName() const { return program_.test_name; }
   virtual void OnResumedAfterAlarm() {}
   virtual void OnTestEnded() {}

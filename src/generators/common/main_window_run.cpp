@@ -55,7 +55,7 @@ void MainWindow::StartTest() {
 
 std::vector<JournalEntry> MainWindow::Refusals() {
   if (!generator_.IsPresent()) return {{"Отсутствует канал генератора!", kRefusalColor, program_.clauses.no_generator}};
-  if (const QStringList missing = channels_.MissingControls(); !missing.isEmpty()) {
+  if (const QStringList missing = MissingControls(); !missing.isEmpty()) {
     return {{"Нет контрольного канала " + missing.join(", "), kRefusalColor, program_.clauses.no_control_channel}};
   }
   std::vector<JournalEntry> refusals;

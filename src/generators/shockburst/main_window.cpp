@@ -79,6 +79,11 @@ std::vector<shaker::CHANNELINFO> CShockburstDlg::TestRows() const {
   return {};
 }
 
+QStringList CShockburstDlg::MissingControls() const {
+  const int control = editor_->Profile().control_id;
+  return control == 0 || ControlChannel() ? QStringList() : QStringList(channels().NameOf(control));
+}
+
 QString CShockburstDlg::TestName() const {
   const QStringList tags{"", " (синтез ударного спектра)", " (имитация СПВ)"};
   return kTestName + tags[static_cast<int>(editor_->Profile().mode)];

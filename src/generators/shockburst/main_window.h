@@ -18,6 +18,7 @@ class CShockburstDlg : public shaker::ShockWindow {
   QStringList SetupLines() const override;
   /// The profile's control channel, if it is there.
   std::vector<shaker::CHANNELINFO> TestRows() const override;
+  QStringList MissingControls() const override;
   QString TestName() const override;
 
   shaker::SeriesFacts Describe(const QString& device) const override;

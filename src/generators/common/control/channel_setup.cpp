@@ -84,10 +84,7 @@ std::vector<CHANNELINFO> ChannelSetup::MissingRows() const {
   std::vector<CHANNELINFO> missing;
   for (const auto& [id, choice] : applied_) {
     if (choice.role == Role::kOff || IsThere(id)) continue;
-    const auto name = names_.find(id);
-    const QString place = QString("%1 прибора № %2").arg((id & 0xFF) + 1).arg(id >> 16 & 0xFFFF);
-    missing.push_back(
-        {.id = id, .name = name == names_.end() ? place : name->second, .role = choice.role, .method = choice.method});
+    missing.push_back({.id = id, .name = NameOf(id), .role = choice.role, .method = choice.method});
   }
   return missing;
 }
@@ -100,6 +97,11 @@ QStringList ChannelSetup::MissingControls() const {
     if (row.role == Role::kControl) names << row.name;
   }
   return names;
+}
+
+QString ChannelSetup::NameOf(ChannelId id) const {
+  const auto name = names_.find(id);
+  return name == names_.end() ? QString("%1 прибора № %2").arg((id & 0xFF) + 1).arg(id >> 16 & 0xFFFF) : name->second;
 }
 
 void ChannelSetup::Apply() {

@@ -82,6 +82,8 @@ class ChannelSetup {
   }
   /// The names of those that must come before a test can be controlled.
   QStringList MissingControls() const;
+  /// Also of a sensor that is not there.
+  QString NameOf(ChannelId id) const;
 
   /// Under `Strategy::kSingle` a new control channel turns the old one off.
   void SetRole(ChannelId id, Role role);

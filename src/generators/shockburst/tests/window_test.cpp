@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
 #include "generators/shockburst/main_window.h"
+#include "generators/shockburst/project_file.h"
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/channel_kind.h"
 #include "support/home.h"
 #include "support/shaker/shock_window_fixture.h"
 #include "support/wait.h"
@@ -119,6 +121,15 @@ TEST_F(BurstMainWindow, TheExamplesOfAllModesStartAndTheSpectrumHasItsTarget) {
   EXPECT_EQ(lines[1], "Ударный спектр - Example_QBZ_3.qbz.");
   EXPECT_EQ(lines[10], "Частота\tСпектр\tПрофиль\tДопуск (+)\tДопуск (-)");
   EXPECT_EQ(lines[12 + 8 * 191].toStdString(), "512.000000\t0.000000\t20.000000\t28.250740\t14.158921");
+}
+
+TEST_F(BurstMainWindow, AStartNamesAControlSensorThatIsAway) {
+  const QString path = test::ScratchPath("away.qbz");
+  ASSERT_TRUE(WriteProject(path, {{.control_id = server::AdcChannelId(15, 77, 0)}}));
+  window_->OpenProject(path);
+  News();
+  Press("start");
+  EXPECT_THAT(News(), ElementsAre("п. 7.4.25 Нет контрольного канала 1 прибора № 77"));
 }
 
 class BurstsOnAMetricTable : public BurstMainWindow {
