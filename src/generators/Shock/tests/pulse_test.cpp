@@ -112,8 +112,9 @@ TEST(ShockProject, IsWrittenLineByLineAndReadBack) {
 }
 
 TEST(ShockProject, WildValuesComeIntoTheEditorsRangesAndWhatIsNoValueChangesNothing) {
-  const QString path = test::WriteFile(test::ScratchPath("wild.shk"),
-                                       "[PROFILE START]\n500 90 20 25\n1000000 500 1 x\n7 2\n1\n-3 nan\n5 70\n");
+  const QString path =
+      test::WriteFile(test::ScratchPath("wild.shk"),
+                      "[PROFILE START]\n500 90 20 25\n1000000 500 1 x\n7 2\n1\n-3 nan\n5 70\n[PROFILE STOP]");
   SHOCKPROFILE profile = std::get<Project>(ReadProject(path, {.type = PulseType::kTriangle, .seismic = true})).profile;
   LimitProfile(profile);
   EXPECT_EQ(profile, (SHOCKPROFILE{PulseType::kTriangle, 500, 30, 5, 25, Direction::kUp, true, true, 50, 99'999, true,

@@ -45,7 +45,8 @@ std::variant<ProfileSections, ProfileError> ReadProfileSections(const QString& p
     }
   }
   if (awaits_version) return ProfileError::kOutdated;
-  if (!is_profile) return ProfileError::kUnreadable;
+  // Of a file that was cut off in a section, the last number may be any: 1e-002 becomes 1.
+  if (!is_profile || !open_section.isEmpty()) return ProfileError::kUnreadable;
   return sections;
 }
 

@@ -68,8 +68,8 @@ TEST(BurstProject, HoldsOnlyTheValidRowsOfItsModesTable) {
   profile.srs = {{100, 50}, {400, 100}};
   EXPECT_EQ(read, profile);
 
-  test::WriteFile(
-      path, "[PROFILE START]\n9000 9000 1 1\n5 1 99999 200000\n[DENSITY START]\n" + QByteArray("1 2 3\n").repeated(25));
+  test::WriteFile(path, "[PROFILE START]\n9000 9000 1 1\n5 1 99999 200000\n[DENSITY START]\n" +
+                            QByteArray("1 2 3\n").repeated(25) + "[DENSITY STOP]");
   profile = std::get<Project>(ReadProject(path)).profile;
   LimitProfile(profile);
   EXPECT_EQ(profile.density.size(), 20);

@@ -82,17 +82,18 @@ TEST(ProfileFile, GivesTheLinesOfItsSectionsOrSaysWhyNot) {
   const auto read = [](const QByteArray& text, bool needs_version) {
     return ReadProfileSections(FileWith(text), {"demo", 3, {"A", "B"}, needs_version});
   };
-  const QByteArray body = "outside\n[A START]\n1\n\n2\n[A STOP]\noutside\n x [B START]\r\n3\r\n";
+  const QByteArray body = "outside\n[A START]\n1\n\n2\n[A STOP]\noutside\n x [B START]\r\n3\r\n[B STOP]";
   const Read sections = ProfileSections{{"A", {"1", "2"}}, {"B", {"3"}}};
   EXPECT_EQ(read("demo profile version 3\n" + body, true), sections);
   EXPECT_EQ(read(body, false), sections);
   EXPECT_EQ(read(body, true), Read(ProfileError::kOutdated));
   EXPECT_EQ(read("demo profile version 2\n" + body, false), Read(ProfileError::kOutdated));
-  for (const QByteArray& foreign : {QByteArray(), QByteArray("demo profile version 3\n"),
-                                    "other profile version 3\n" + body, QByteArray("[C START]\n1\n[C STOP]\n"),
-                                    QByteArray("\x7f"
-                                               "ELF\0\1",
-                                               6)}) {
+  for (const QByteArray& foreign :
+       {QByteArray(), QByteArray("demo profile version 3\n"), "other profile version 3\n" + body,
+        QByteArray("[C START]\n1\n[C STOP]\n"), body.chopped(9),
+        QByteArray("\x7f"
+                   "ELF\0\1",
+                   6)}) {
     EXPECT_EQ(read(foreign, false), Read(ProfileError::kUnreadable)) << foreign.toStdString();
   }
   EXPECT_EQ(ReadProfileSections(test::ScratchPath("none"), {"demo", 3, {"A"}}), Read(ProfileError::kUnreadable));
