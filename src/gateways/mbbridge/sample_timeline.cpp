@@ -16,8 +16,10 @@ using dataport::TimeOfSample;
 /// Beyond the first a channel jumps to the server's time; beyond the second it creeps there.
 constexpr double kFarOffS = 5;
 constexpr double kSlightlyOffS = 1;
-/// A line with many sensors takes a while to come round. So long a present value stands for the time since the last.
+/// A line with many sensors takes a while to come round, and a slow sensor may be asked a little late. So long a
+/// present value stands for the time since the last.
 constexpr double kLongestStandS = 5;
+constexpr double kLongestStandSamples = 2;
 /// After a longer pause of the reads the sensor's memory may have run over.
 constexpr double kLongestPauseS = 2;
 /// A busy computer may ask late, so several reads judge the length of a gap.
@@ -111,8 +113,8 @@ void SampleTimeline::TakeValue(double asked_s, float value) {
   if (!anchor_s_) MoveEndTo(TimeOfSample(sample - 1, rate_hz_));
   const std::int64_t since_last = sample - SampleAtTime(End(), rate_hz_);
   if (since_last <= 0) return;
-  const bool is_break =
-      std::exchange(has_lost_value_, false) || static_cast<double>(since_last - 1) > kLongestStandS * rate_hz_;
+  const bool is_break = std::exchange(has_lost_value_, false) ||
+                        static_cast<double>(since_last - 1) > std::max(kLongestStandS * rate_hz_, kLongestStandSamples);
   if (is_break) {
     LeaveGap(since_last - 1);
     Append({&value, 1});
@@ -211,13 +213,19 @@ void SampleTimeline::TakeMark(const SampleBatch::Mark& mark, ServerTime server) 
 }
 
 void SampleTimeline::TakeTelegram(ServerTime server) {
-  for (const float sample : placed_) unscanned_.push_back(std::bit_cast<std::int32_t>(sample));
-  unscanned_.erase(unscanned_.begin(), unscanned_.end() - std::min(unscanned_.size(), telegram_window_));
-  const formats::TimeTelegram telegram = formats::DecodeTimeTelegram(unscanned_);
-  if (telegram.result != formats::TelegramResult::kFound || telegram.time_s < server.zero_s) return;
-  is_told_time_ = true;
-  MoveEndTo(telegram.time_s - server.zero_s + TimeOfSample(std::ssize(unscanned_) - telegram.index, rate_hz_));
-  unscanned_.erase(unscanned_.begin(), unscanned_.begin() + telegram.index + formats::kTimeCodeStringWords);
+  // A fast sensor brings more at once than the window holds.
+  for (std::span<const float> rest = placed_; !rest.empty();) {
+    const auto part = rest.first(std::min(rest.size(), (telegram_window_ + 1) / 2));
+    rest = rest.subspan(part.size());
+    for (const float sample : part) unscanned_.push_back(std::bit_cast<std::int32_t>(sample));
+    unscanned_.erase(unscanned_.begin(), unscanned_.end() - std::min(unscanned_.size(), telegram_window_));
+    const formats::TimeTelegram telegram = formats::DecodeTimeTelegram(unscanned_);
+    if (telegram.result != formats::TelegramResult::kFound || telegram.time_s < server.zero_s) continue;
+    is_told_time_ = true;
+    const std::int64_t since_telegram = std::ssize(unscanned_) - telegram.index + std::ssize(rest);
+    MoveEndTo(telegram.time_s - server.zero_s + TimeOfSample(since_telegram, rate_hz_));
+    unscanned_.erase(unscanned_.begin(), unscanned_.begin() + telegram.index + formats::kTimeCodeStringWords);
+  }
 }
 
 void SampleTimeline::FollowServerClock() {

@@ -40,6 +40,9 @@ class SampleTimeline {
   /// call.
   std::span<const PlacedSamples> Place(const SampleBatch& batch, ServerTime server);
 
+  /// Whether the sensor has told the time, by a name that time zero then had.
+  bool IsToldTime() const { return is_told_time_; }
+
  private:
   /// The samples behind a gap of unknown length, or the first ones.
   struct Waiting {

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "formats/time_code.h"
 #include "gateways/mbbridge/publisher.h"
 #include "gateways/mbbridge/sample_timeline.h"
 #include "scenario.h"
@@ -93,6 +94,9 @@ TEST_F(Timeline, APresentValueStandsForTheTimeSinceTheLastButForNoBreak) {
     EXPECT_THAT(Place(time_s, Kind::kValue, {3}), testing::Optional(testing::ElementsAre(3)));
     EXPECT_NEAR(end_s_.value(), time_s, 1e-9);
   }
+  timeline_.emplace(0.1f, true);
+  Place(15, Kind::kValue, {1});
+  EXPECT_THAT(Place(35.1, Kind::kValue, {2}), testing::Optional(testing::ElementsAre(2, 2))) << "a little late";
 }
 
 TEST_F(Timeline, AStreamThatWasHeldUpGoesOnWhereItWasAndOneThatLostSamplesLeavesAGap) {
@@ -116,6 +120,20 @@ TEST_F(Timeline, AMarkMovesTheTimeUnlessItIsBeforeTimeZero) {
   EXPECT_NEAR(end_s_.value(), 2.55, 1e-9);
   EXPECT_TRUE(Place(4.1, Kind::kPart, samples, SampleBatch::Mark{999, 4}));
   EXPECT_NEAR(end_s_.value(), 2.65, 1e-9);
+}
+
+TEST_F(Timeline, ATelegramIsFoundWhereverItStandsInWhatAFastSensorGave) {
+  constexpr float kFastRateHz = 200'000;
+  for (const int index : {100, 9'990, 20'000, 29'900}) {
+    timeline_.emplace(kFastRateHz, true);
+    Place(3.8, Kind::kRest, {0});
+    std::vector<std::int32_t> words(30'000);
+    formats::EncodeTimeCodeBits(std::span(words).subspan(index, formats::kTimeCodeStringWords), 1003, 0, 0);
+    std::vector<float> samples(words.size());
+    std::ranges::transform(words, samples.begin(), [](std::int32_t word) { return std::bit_cast<float>(word); });
+    Place(4, Kind::kRest, samples);
+    EXPECT_NEAR(end_s_.value(), 2.5 + dataport::TimeOfSample(std::ssize(samples) - index, kFastRateHz), 1e-6) << index;
+  }
 }
 
 TEST(Publisher, DoesNotRepublishWhatTheServerCannotTake) {
