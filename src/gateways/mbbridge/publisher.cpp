@@ -53,11 +53,11 @@ void Publisher::PushSensorData() {
 
   const ServerTime server = TimeNow();
   const double steady_zero_s = server.Of({});
-  const bool has_moved = server.zero_s != time_zero_s_ || std::abs(steady_zero_s - steady_zero_s_) > kLongestSleepS;
-  time_zero_s_ = server.zero_s;
+  const bool has_moved = std::abs(steady_zero_s - steady_zero_s_) > kLongestSleepS;
+  const bool is_renamed = std::exchange(time_zero_s_, server.zero_s) != server.zero_s;
   steady_zero_s_ = steady_zero_s;
   for (Channel& channel : channels_) {
-    if (has_moved) channel.timeline.reset();
+    if (has_moved || (is_renamed && channel.timeline && channel.timeline->IsToldTime())) channel.timeline.reset();
     if (!PushChannel(channel, server)) is_published_ = false;
   }
 }
@@ -213,9 +213,9 @@ bool Publisher::PushChannel(Channel& channel, ServerTime server) {
   if (!channel.timeline) channel.timeline.emplace(record.rate_hz, channel.source->follows_server_clock);
   for (const auto& [end_s, samples] : channel.timeline->Place(batch_, server)) {
     const double time_s = end_s + kTimeMarginSamples / record.rate_hz;
-    const int code = channel.is_pulse ? port_->PutPulse(record.position, time_s, samples)
-                                      : port_->PutData(record.position, time_s, samples);
-    if (code != dataport::Code::kOk) return false;
+    // A failure costs these samples alone: if the channel is gone, the next cycle notices.
+    channel.is_pulse ? port_->PutPulse(record.position, time_s, samples)
+                     : port_->PutData(record.position, time_s, samples);
   }
   return true;
 }

@@ -1,11 +1,13 @@
 // The list of channels and the times of their samples.
 
+#include <semaphore>
 #include <set>
 
 #include "formats/time_code.h"
 #include "gateways/mbbridge/publisher.h"
 #include "gateways/mbbridge/sample_timeline.h"
 #include "scenario.h"
+#include "server/shared/shared_state.h"
 
 namespace qelora::mbbridge {
 namespace {
@@ -134,6 +136,48 @@ TEST_F(Timeline, ATelegramIsFoundWhereverItStandsInWhatAFastSensorGave) {
     Place(4, Kind::kRest, samples);
     EXPECT_NEAR(end_s_.value(), 2.5 + dataport::TimeOfSample(std::ssize(samples) - index, kFastRateHz), 1e-6) << index;
   }
+}
+
+TEST(Publisher, KeepsAChannelWhenTheServersLocksAreHeldAndWhatWaitsWhenTimeZeroGetsAnotherName) {
+  const test::Rig rig({.inputs = {test::Dc(1)}});
+  test::Client client;
+  ChannelExchange exchange;
+  const auto ring = std::make_shared<SampleRing>(10);
+  exchange.SetLive({{NamedRecord("c", 2), {0, 2}, true, ring}});
+  dataport::CDataportCtrl port(nullptr, {.keeps_identities = true});
+  Publisher publisher(&port, exchange, {});
+  const auto push = [&](SampleRead::Kind kind, std::vector<float> samples) {
+    std::ignore = ring->Append(samples, kind, platform::SystemClock().Now());
+    publisher.PushSensorData();
+  };
+  publisher.PushSensorData();
+  const int channel = client.WaitForChannel("c (2)");
+  client.WaitSeconds(0, 1);
+  push(SampleRead::Kind::kPart, std::vector<float>(5, 1));
+  client.PointAllInfo().start_time.seconds += 10;
+  push(SampleRead::Kind::kRest, std::vector<float>(5, 2));
+  client.WaitSeconds(0, 0.2);
+  publisher.PushSensorData();
+  client.WaitUntil(channel, 1);
+  const double end_s = client.CurrentTime(channel);
+  const auto has_all = testing::ElementsAre(1, 1, 1, 1, 1, 2, 2, 2, 2, 2);
+  EXPECT_THAT(client.ReadAt(channel, end_s, 10), has_all);
+
+  std::binary_semaphore is_locked(0);
+  std::binary_semaphore may_end(0);
+  std::jthread holder([&] {
+    const auto state = server::SharedState::Open();
+    std::vector<std::unique_lock<platform::RobustMutex>> locks;
+    for (auto& holdings : state->ledger().holdings) locks.emplace_back(holdings.mutex);
+    is_locked.release();
+    may_end.acquire();
+  });
+  is_locked.acquire();
+  push(SampleRead::Kind::kRest, {3});
+  may_end.release();
+  holder.join();
+  publisher.PushSensorData();
+  EXPECT_THAT(client.ReadAt(channel, end_s, 10), has_all) << "it has lost its past";
 }
 
 TEST(Publisher, DoesNotRepublishWhatTheServerCannotTake) {
