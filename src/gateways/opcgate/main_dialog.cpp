@@ -68,6 +68,13 @@ QString AskConfigurationPath(QWidget* parent, QFileDialog::AcceptMode mode, cons
   return qScopeGuard(QApplication::restoreOverrideCursor);
 }
 
+void ListWithoutPort(const tagTree& item, QStringList& paths) {
+  if (item.AwaitsPort()) paths << item.path;
+  for (const tagTree& child : item.children) {
+    if (!child.tag) ListWithoutPort(child, paths);
+  }
+}
+
 }  // namespace
 
 COpcgateDlg::COpcgateDlg()
@@ -94,6 +101,8 @@ COpcgateDlg::COpcgateDlg()
   layout->addLayout(groups, 1);
   layout->addWidget(status_bar);
   SetUpTree();
+  ports_timer_.callOnTimeout(this, &COpcgateDlg::ShowPorts);
+  ports_timer_.start(kPortsPeriod);
 
   // Once the window is there, since a node that fails shows a box.
   const QString last = Registry().Read(kLastConfiguration).value_or(QString());
@@ -222,17 +231,17 @@ void COpcgateDlg::AddRow(QTreeWidgetItem* parent, const tagTree& item) {
 }
 
 void COpcgateDlg::ShowPorts() {
-  bool is_awaited = false;
+  QStringList without_port;
+  ListWithoutPort(model_.root(), without_port);
+  if (std::exchange(without_port_, without_port) == without_port) return;
   for (QTreeWidgetItemIterator row(tree_); *row; ++row) {
     const tagTree* item = model_.Find(PathOf(*row));
     const QString fault = item && item->AwaitsPort() ? item->node.port + " is missing or taken" : QString();
-    is_awaited |= !fault.isEmpty();
     // Any change of a row takes back what is being typed there.
     if ((*row)->toolTip(0) == fault) continue;
     (*row)->setToolTip(0, fault);
     (*row)->setIcon(0, icons_.Of(*item));
   }
-  if (is_awaited) QTimer::singleShot(kPortsPeriod, this, &COpcgateDlg::ShowPorts);
 }
 
 QString COpcgateDlg::SelectedPath() const {

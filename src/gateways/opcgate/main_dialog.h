@@ -36,7 +36,7 @@ class COpcgateDlg : public QDialog {
   void DeleteItem();
   void Rename(QTreeWidgetItem* row);
   void AddRow(QTreeWidgetItem* parent, const tagTree& item);
-  /// Marks the nodes whose port is awaited, for as long as there are any.
+  /// Marks the nodes whose port is awaited.
   void ShowPorts();
   QString SelectedPath() const;
   void NoteChange();
@@ -62,6 +62,8 @@ class COpcgateDlg : public QDialog {
   QAction* save_ = nullptr;
   QString configuration_path_;
   bool is_modified_ = false;
+  QStringList without_port_;  ///< The nodes that are marked.
+  QTimer ports_timer_;
 };
 
 }  // namespace qelora::opcgate

@@ -57,6 +57,7 @@ void Poller::Work(const std::stop_token& stop, std::promise<void> tried) {
   has_port_ = line != nullptr;
   unanswered_ = 0;
   while (line && platform::SleepUnlessStopped(kPauseAfterPass, stop)) {
+    has_port_ = line->IsOpen();
     const Groups plan = PresentGroups();
     for (const ReadGroup& group : *plan) {
       if (stop.stop_requested() || plan != PresentGroups()) break;

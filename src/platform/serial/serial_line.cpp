@@ -66,11 +66,18 @@ QByteArray SerialLine::Read(std::chrono::milliseconds timeout) {
   return port_.readAll();
 }
 
-bool SerialLine::EnsureOpen() {
+bool SerialLine::IsOpen() const {
   const QSerialPort::SerialPortError error = port_.error();
-  if (port_.isOpen() && (error == QSerialPort::NoError || error == QSerialPort::TimeoutError)) return true;
+  return port_.isOpen() && (error == QSerialPort::NoError || error == QSerialPort::TimeoutError);
+}
+
+bool SerialLine::EnsureOpen() {
+  if (IsOpen()) return true;
   // Only when nobody holds it any more does a USB adapter get its old name back.
   if (port_.isOpen()) port_.close();
+  for (const SerialPort& port : ListSerialPorts()) {
+    if (port.name == name_) device_ = port.device;
+  }
   if (OpenAlone(port_, device_)) return true;
   SleepUnlessStopped(kRetryPause, stop_);
   return false;

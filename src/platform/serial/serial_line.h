@@ -28,6 +28,9 @@ class SerialLine {
   const QString& Name() const { return name_; }
   const QString& Device() const { return device_; }
 
+  /// False from the first call that finds the port unplugged until one that finds it back.
+  bool IsOpen() const;
+
   /// From now on a stop does not end its calls.
   void OutliveStop() { stop_ = {}; }
 
@@ -40,7 +43,7 @@ class SerialLine {
   SerialLine(const SerialPort& port, std::stop_token stop)
       : name_(port.name), device_(port.device), stop_(std::move(stop)) {}
 
-  /// Opens a port again that was unplugged and is back.
+  /// Opens a port again that was unplugged and is back, be it as another device.
   bool EnsureOpen();
   /// Repeats one of the port's waits in short slices. False after a time-out, a stop or a failure of the port.
   bool Await(bool (QSerialPort::*wait)(int), std::chrono::milliseconds timeout);

@@ -7,6 +7,7 @@
 #include "gateways/opcgate/main_dialog.h"
 #include "support/home.h"
 #include "support/instrument/running_dialog.h"
+#include "support/serial/serial_peer.h"
 
 namespace qelora::opcgate {
 namespace {
@@ -92,7 +93,7 @@ class Window : public testing::Test {
   }
 
   const platform::RegistryKey registry_{platform::Hive::kLocalMachine};
-  Slave slave_;
+  std::optional<Slave> slave_{std::in_place};
   std::optional<COpcgateDlg> window_;
 };
 
@@ -101,9 +102,9 @@ TEST_F(Window, TagsAddedByTheDialogsArePolledShownAndServed) {
   AddThreeRegisters();
   EXPECT_FALSE(Command("open").isEnabled());
   EXPECT_TRUE(Monitors("N", "T1 Modbus RTU Long 4660 T2 Modbus RTU Long 7 T3 Modbus RTU Long 65535"));
-  EXPECT_THAT(slave_.Requests().first(2), testing::ElementsAre("01 03 00 0a 00 02 e4 09", "01 03 00 0c 00 01 44 09"));
-  EXPECT_EQ(slave_.Baud(), 9600);
-  EXPECT_TRUE(slave_.HasTwoStopBits());
+  EXPECT_THAT(slave_->Requests().first(2), testing::ElementsAre("01 03 00 0a 00 02 e4 09", "01 03 00 0c 00 01 44 09"));
+  EXPECT_EQ(slave_->Baud(), 9600);
+  EXPECT_TRUE(slave_->HasTwoStopBits());
 
   if (!test::UaClient::IsInstalled()) GTEST_SKIP() << test::kNoUaClient;
   test::UaClient client(window_->model().Port());
@@ -112,7 +113,7 @@ TEST_F(Window, TagsAddedByTheDialogsArePolledShownAndServed) {
       for (const name of ["Objects", "N"]) node = (await children(node)).find((r) => r.browseName.name == name).nodeId;
       return (await session.read((await children(node)).map(({nodeId}) => ({nodeId})))).map(show);)"),
             "Int32 4660 Good, Int32 7 Good, Int32 65535 Good");
-  slave_.is_silent = true;
+  slave_->is_silent = true;
   EXPECT_TRUE(Monitors("T2", "T2 Modbus RTU Long Bad"));
   EXPECT_TRUE(Monitors("T3", "T3 Modbus RTU Long Bad"));
   Choose("T3", "Delete item");
@@ -131,7 +132,7 @@ TEST_F(Window, ARenamedTreeIsPolledSavedAndLoadedAtTheNextStart) {
   EXPECT_TRUE(test::InModalDialog(
       [&] { Rename("T2", "T3"); },
       [](QWidget& box) { EXPECT_EQ(test::TextOf(box), "An error has occurred. Node/Tag already exists."); }));
-  slave_.SetRegister(11, 8);
+  slave_->SetRegister(11, 8);
   const QString values = "T2 Modbus RTU Long 8 T3 Modbus RTU Long 65535 type1 Modbus RTU Byte 52";
   EXPECT_TRUE(Monitors("Насос", values));
 
@@ -145,6 +146,13 @@ TEST_F(Window, ARenamedTreeIsPolledSavedAndLoadedAtTheNextStart) {
   ASSERT_TRUE(test::WaitFor([&] { return Tree().topLevelItem(0)->childCount() == 1; }));
   EXPECT_TRUE(Command("always").isChecked());
   EXPECT_TRUE(Monitors("Насос", values));
+
+  slave_.reset();
+  EXPECT_TRUE(test::WaitFor([&] { return Row("Насос")->toolTip(0) == "COM3 is missing or taken"; }));
+  const test::SerialPeer other("COM9");  // It takes the device's old name.
+  slave_.emplace().SetRegister(11, 8);
+  EXPECT_TRUE(Monitors("Насос", values));
+  EXPECT_TRUE(test::WaitFor([&] { return Row("Насос")->toolTip(0).isEmpty(); }));
 }
 
 TEST_F(Window, UnsavedChangesAreGivenUpOnlyOnRequest) {

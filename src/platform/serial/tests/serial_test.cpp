@@ -69,19 +69,16 @@ TEST(SerialLine, ALockLeftByAnotherUsersKilledProgramBlocksNobody) {
 }
 
 TEST(SerialLine, AWaitEndsWhenThePortIsUnpluggedAndGoesOnWhenItIsBack) {
-  const QString device = test::ScratchPath("adapter");
   std::optional<SerialPeer> peer;
-  const auto plug_in = [&] {
-    peer.emplace("COM1", [](const QByteArray& received) { return received; });
-    QFile::remove(device);
-    QFile::link(ListSerialPorts()[0].device, device);
-  };
+  const auto plug_in = [&] { peer.emplace("COM1", [](const QByteArray& received) { return received; }); };
   plug_in();
-  const auto line = SerialLine::Open({"COM1", device}, 9600);
+  const auto line = SerialLine::Open(ListSerialPorts()[0], 9600);
   ASSERT_TRUE(line);
   peer.reset();
   EXPECT_EQ(line->Read(std::chrono::hours(1)), "");
   EXPECT_FALSE(line->Write("a", std::chrono::hours(1)));
+  EXPECT_FALSE(line->IsOpen());
+  const SerialPeer other("COM2");  // It takes the device's old name.
   plug_in();
   EXPECT_TRUE(line->Write("b", kPatience));
   EXPECT_EQ(line->Read(kPatience), "b");
