@@ -16,8 +16,7 @@ namespace {
 
 constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 
-/// Of silence before the system asks whether the peer is still there, and until it asks again.
-constexpr int kKeepAliveSeconds = 10;
+constexpr std::chrono::seconds kKeepAlivePeriod{10};
 
 /// Where data stay unacknowledged, the system's pauses between its attempts grow as long as the outage, which then
 /// lasts twice as long. Linux before 6.15 has no such option.
@@ -26,8 +25,8 @@ constexpr int kLongestPauseMs = 2000;
 /// As long as the system tries with its usual pauses; of the short ones it counts no more.
 constexpr std::chrono::minutes kLongestOutage{15};
 
-void SetOption(const FileDescriptor& socket, int level, int option, int value) {
-  ::setsockopt(socket.Get(), level, option, &value, sizeof value);
+void SetOption(int socket, int level, int option, int value) {
+  ::setsockopt(socket, level, option, &value, sizeof value);
 }
 
 sockaddr_in Endpoint(in_addr address, std::uint16_t port) {
@@ -90,25 +89,30 @@ std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupan
   return static_cast<int>(found - occupants.begin());
 }
 
+void EndWhenPeerIsGone(int socket, std::chrono::seconds keep_alive_period, std::chrono::milliseconds longest_outage) {
+  const auto period_s = static_cast<int>(keep_alive_period.count());
+  SetOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+  SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, period_s);
+  SetOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, period_s);
+  SetOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, static_cast<int>(longest_outage.count()));
+}
+
 TcpSocket::TcpSocket(FileDescriptor socket, sockaddr_in peer) : StreamSocket(std::move(socket)), peer_(peer) {
-  SetOption(socket_, IPPROTO_TCP, TCP_NODELAY, 1);
-  SetOption(socket_, SOL_SOCKET, SO_KEEPALIVE, 1);
-  SetOption(socket_, IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds);
-  SetOption(socket_, IPPROTO_TCP, TCP_KEEPINTVL, kKeepAliveSeconds);
-  SetOption(socket_, IPPROTO_TCP, kRtoMaxMsOption, kLongestPauseMs);
-  LimitOutage(kLongestOutage);
+  SetOption(socket_.Get(), IPPROTO_TCP, TCP_NODELAY, 1);
+  SetOption(socket_.Get(), IPPROTO_TCP, kRtoMaxMsOption, kLongestPauseMs);
+  EndWhenPeerIsGone(socket_.Get(), kKeepAlivePeriod, kLongestOutage);
 }
 
 void TcpSocket::LimitOutage(std::chrono::milliseconds longest) const {
-  SetOption(socket_, IPPROTO_TCP, TCP_USER_TIMEOUT, static_cast<int>(longest.count()));
+  SetOption(socket_.Get(), IPPROTO_TCP, TCP_USER_TIMEOUT, static_cast<int>(longest.count()));
 }
 
 bool TcpSocket::HasPeer() const {
-  constexpr unsigned kLongestSilenceMs = 3000 * kKeepAliveSeconds;
+  constexpr std::chrono::milliseconds kLongestSilence = 3 * kKeepAlivePeriod;
   tcp_info info{};
   socklen_t size = sizeof info;
   return ::getsockopt(socket_.Get(), IPPROTO_TCP, TCP_INFO, &info, &size) != 0 ||
-         info.tcpi_last_ack_recv < kLongestSilenceMs;
+         info.tcpi_last_ack_recv < kLongestSilence.count();
 }
 
 std::optional<TcpSocket> TcpSocket::Connect(in_addr address, std::uint16_t port, Deadline deadline,
@@ -156,7 +160,7 @@ bool StreamSocket::HasInput() const {
 }
 
 void StreamSocket::LimitSendBuffer(int bytes) const {
-  SetOption(socket_, SOL_SOCKET, SO_SNDBUF, bytes);
+  SetOption(socket_.Get(), SOL_SOCKET, SO_SNDBUF, bytes);
 }
 
 void StreamSocket::Shutdown() const {
@@ -166,7 +170,7 @@ void StreamSocket::Shutdown() const {
 TcpListener::TcpListener(std::uint16_t port, int backlog, in_addr address)
     : socket_(::socket(AF_INET, SOCK_STREAM | kSocketFlags, 0)) {
   if (socket_) {
-    SetOption(socket_, SOL_SOCKET, SO_REUSEADDR, 1);
+    SetOption(socket_.Get(), SOL_SOCKET, SO_REUSEADDR, 1);
     const sockaddr_in local = Endpoint(address, port);
     is_bound_ = ::bind(socket_.Get(), reinterpret_cast<const sockaddr*>(&local), sizeof local) == 0;
   }

@@ -44,6 +44,10 @@ struct Occupant {
 /// has. So no computer alone can lock the others out.
 std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupants);
 
+/// The system itself holds on to a TCP connection whose peer is gone without a word for hours. This ends it once the
+/// peer has taken nothing for so long, and asks after each period of silence whether it is still there.
+void EndWhenPeerIsGone(int socket, std::chrono::seconds keep_alive_period, std::chrono::milliseconds longest_outage);
+
 /// A failure as Windows Sockets numbers and names it, which is how the programs' messages show it.
 struct SocketError {
   int number;        ///< such as 10061

@@ -1,9 +1,10 @@
 #include "gateways/mbbridge/link/gateway_peer.h"
 
 #include <event2/buffer.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <unistd.h>
+
+#include "platform/network.h"
 
 namespace qelora::mbbridge {
 namespace {
@@ -13,10 +14,9 @@ constexpr std::chrono::milliseconds kRequestLineTimeout{2000};
 constexpr std::chrono::milliseconds kStreamLineTimeout{100};
 /// A gateway that refuses connections would otherwise be dialled without rest.
 constexpr std::chrono::milliseconds kRedialPause{250};
-/// A gateway that has restarted or moved tells nothing to its old connections, and the system alone would hold on to
-/// them for a quarter of an hour.
-constexpr int kLongestOutageMs = 20'000;
-constexpr int kKeepAliveSeconds = 5;
+/// A gateway that has restarted or moved tells nothing to its old connections.
+constexpr std::chrono::seconds kLongestOutage{20};
+constexpr std::chrono::seconds kKeepAlivePeriod{5};
 
 }  // namespace
 
@@ -87,13 +87,7 @@ void GatewayPeer::DropIfHungUp() {
 }
 
 GatewayPeer::Connection GatewayPeer::MakeConnection(GatewayLine line, const platform::FileDescriptor& socket) {
-  const auto set_option = [&](int level, int option, int value) {
-    ::setsockopt(socket.Get(), level, option, &value, sizeof value);
-  };
-  set_option(SOL_SOCKET, SO_KEEPALIVE, 1);
-  set_option(IPPROTO_TCP, TCP_KEEPIDLE, kKeepAliveSeconds);
-  set_option(IPPROTO_TCP, TCP_KEEPINTVL, kKeepAliveSeconds);
-  set_option(IPPROTO_TCP, TCP_USER_TIMEOUT, kLongestOutageMs);
+  platform::EndWhenPeerIsGone(socket.Get(), kKeepAlivePeriod, kLongestOutage);
   Connection connection(
       bufferevent_socket_new(loop_, ::dup(socket.Get()), BEV_OPT_CLOSE_ON_FREE | BEV_OPT_DEFER_CALLBACKS));
   bufferevent_setcb(

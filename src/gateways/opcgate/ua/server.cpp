@@ -1,8 +1,6 @@
 #include "gateways/opcgate/ua/server.h"
 
 #include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <sys/socket.h>
 
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -15,18 +13,8 @@ namespace {
 
 /// What one connection may bring before the others have their turn.
 constexpr qint64 kBytesOfATurn = 16384;
-constexpr int kSecondsBetweenKeepAlives = 10;
-constexpr int kLongestSilenceMs = 30'000;
-
-/// Ends the connection to a computer that is gone without a word.
-void EndWhenPeerIsGone(QTcpSocket& socket) {
-  socket.setSocketOption(QAbstractSocket::KeepAliveOption, 1);
-  for (const auto& [option, value] : {std::pair(TCP_KEEPIDLE, kSecondsBetweenKeepAlives),
-                                      {TCP_KEEPINTVL, kSecondsBetweenKeepAlives},
-                                      {TCP_USER_TIMEOUT, kLongestSilenceMs}}) {
-    ::setsockopt(static_cast<int>(socket.socketDescriptor()), IPPROTO_TCP, option, &value, sizeof value);
-  }
-}
+constexpr std::chrono::seconds kKeepAlivePeriod{10};
+constexpr std::chrono::seconds kLongestOutage{30};
 
 /// The sockets, and all else that lives on the server's thread.
 class Listener : public QTcpServer {
@@ -53,7 +41,7 @@ class Listener : public QTcpServer {
     channels_[socket] = channel;
     socket->setReadBufferSize(kBytesOfATurn);
     socket->setSocketOption(QAbstractSocket::LowDelayOption, 1);
-    EndWhenPeerIsGone(*socket);
+    platform::EndWhenPeerIsGone(static_cast<int>(socket->socketDescriptor()), kKeepAlivePeriod, kLongestOutage);
     connect(socket, &QTcpSocket::readyRead, this, [this, socket] {
       services_.Receive(channels_.at(socket), socket->readAll());
       socket->flush();
