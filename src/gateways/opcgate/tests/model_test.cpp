@@ -1,4 +1,6 @@
 #include <QStringEncoder>
+#include <QtEndian>
+#include <random>
 
 #include "formats/crc16.h"
 #include "gate.h"
@@ -156,6 +158,87 @@ TEST_F(Model, AnAnswerThatComesTooLateIsNotTakenForThatOfAnotherTag) {
     EXPECT_TRUE(Shows(model_, "N.First", "4660"));
     EXPECT_TRUE(Shows(model_, "N.Last", "65535"));
   }
+}
+
+/// Holds in each register 1000 and its number. While it is disturbed, its answers come late, twice, damaged or only up
+/// to some byte, and for moments nothing passes at all.
+class DisturbedSlave {
+ public:
+  QByteArray operator()(const QByteArray& received) {
+    const Time now = platform::SystemClock().Now();
+    if (now < cut_until_) return {};
+    if (!received.isEmpty()) Answer(received, std::max(now, free_at_));
+    return now < free_at_ ? QByteArray() : std::exchange(unsent_, {});
+  }
+
+  std::atomic<bool> is_disturbed = true;
+  std::atomic<int> answers = 0;
+
+ private:
+  using Time = platform::Clock::SteadyTime;
+
+  void Answer(const QByteArray& request, Time time) {
+    const int function = request[1];
+    const int first = qFromBigEndian<quint16>(request.data() + 2);
+    const int count = qFromBigEndian<quint16>(request.data() + 4);
+    QByteArray reply = request.first(2) + static_cast<char>(function < 3 ? (count + 7) / 8 : 2 * count);
+    if (function < 3) reply.append((count + 7) / 8, '\0');
+    for (int number = first; function >= 3 && number < first + count; ++number) {
+      reply += platform::BytesOf(qToBigEndian<quint16>(1000 + number));
+    }
+    reply += platform::BytesOf(formats::Crc16Modbus(reply));
+    switch (const int fault = is_disturbed ? Below(12) : 11; fault) {
+      case 0:
+      case 1:
+        time += std::chrono::milliseconds(Below(1500));
+        break;
+      case 2:
+        reply += reply;
+        break;
+      case 3:
+        reply[Below(reply.size())] ^= static_cast<char>(1 << Below(8));
+        break;
+      case 4:
+      case 5:
+        cut_until_ = time + std::chrono::milliseconds(Below(1500));
+        reply.truncate(Below(reply.size()));
+        break;
+    }
+    ++answers;
+    unsent_ += reply;
+    free_at_ = time;
+  }
+
+  int Below(qsizetype end) { return std::uniform_int_distribution(0, static_cast<int>(end) - 1)(random_); }
+
+  std::mt19937 random_{1};
+  QByteArray unsent_;
+  Time free_at_ = {};
+  Time cut_until_ = {};
+};
+
+TEST_F(Model, NoValueIsGoodThatItsRegisterDidNotHaveHoweverTheLineIsDisturbed) {
+  DisturbedSlave slave;
+  const test::SerialPeer peer("COM3", std::ref(slave));
+  ASSERT_EQ(model_.AddNode("", "N", kSlaveOnCom3), Result::kDone);
+  QStringList tags;
+  for (const int number : {10, 30, 50, 70}) {
+    tags << QString::number(1000 + number);
+    model_.AddTag("N", tags.last(), HoldingRegister(number));
+  }
+  int good = 0;
+  const auto judge = [&] {
+    for (const QString& tag : tags) {
+      const QString shown = model_.ValueOrQualityText("N." + tag);
+      good += shown == tag;
+      EXPECT_TRUE(shown == tag || shown == "Bad" || shown == "Uncertain") << qPrintable(tag + ' ' + shown);
+    }
+    return HasFailure() || slave.answers > 50;
+  };
+  ASSERT_TRUE(test::WaitFor(judge));
+  EXPECT_GT(good, 0);
+  slave.is_disturbed = false;
+  for (const QString& tag : tags) EXPECT_TRUE(Shows(model_, "N." + tag, tag));
 }
 
 TEST_F(Model, ANodeThatSimulatesStaysGoodWithoutItsSlave) {

@@ -172,8 +172,14 @@ TEST_F(Line, ShowsNothingThatTheSupplyDidNotMeasureHoweverItsAnswersAreDisturbed
 
 TEST_F(Line, GetsTheLastWordThroughOnceItIsWholeAgain) {
   ASSERT_TRUE(WaitForReadings({3, -4, 0.3f, 0.04f}));
-  // The second "on" has lapsed when the supply hears again.
-  for (const auto& [cut, wanted] : {std::pair{std::chrono::milliseconds(100), 0.0f}, {std::chrono::seconds(7), 1.0f}}) {
+  const struct {
+    std::chrono::milliseconds cut;
+    float wanted;
+    int outputs;
+  } cases[] = {{std::chrono::milliseconds(100), 0, 0},
+               {std::chrono::seconds(3), 1, 1},
+               {std::chrono::seconds(7), 1, 0}};  // The last "on" has lapsed when the supply hears again.
+  for (const auto& [cut, wanted, outputs] : cases) {
     supply_.CutLine(3, cut);
     worker_->Want({Setting::kOutputs, wanted});
     worker_->Want({Setting::kCurrentLimit1, wanted + 0.5f});
@@ -181,9 +187,9 @@ TEST_F(Line, GetsTheLastWordThroughOnceItIsWholeAgain) {
     const qsizetype heard = supply_.Received().size();
     ASSERT_TRUE(WaitFor([&] { return supply_.Received().size() > heard + 16; }));
     EXPECT_EQ(supply_.Setting("ISET1"), wanted + 0.5);
-    EXPECT_EQ(supply_.Setting("OUT"), 0);
+    EXPECT_EQ(supply_.Setting("OUT"), outputs) << cut.count();
   }
-  EXPECT_EQ(supply_.Changes().count("OUT1"), 1);
+  EXPECT_EQ(supply_.Changes().count("OUT1"), 2);
 }
 
 }  // namespace
