@@ -30,6 +30,8 @@ constexpr double kMostDataLagS = 1;
 constexpr double kSettlingS = 2;
 /// From 4 Hz on, no level is measured over more.
 constexpr double kLongestQuickPeriodsS = 0.5;
+/// The coefficient of control from which on no level swings, for each second that a measurement looks back.
+constexpr double kLeastControl = 5;
 /// How long the queue may play on after the end.
 constexpr double kLongestPlayOutS = 1.9;
 
@@ -218,7 +220,8 @@ void SweepLaw::Track(double cycle_s) {
   const LoopState state{status.control_g, target_.level_g, cycle_s, attenuation_, 0};
   // The measurement's delay grows with its periods, and a loop as quick as ever would swing.
   const double periods_s = PeriodsPerBlock(target_.frequency_hz) / target_.frequency_hz;
-  const double control = setup_.control * std::max(1.0, periods_s / kLongestQuickPeriodsS);
+  const double control = std::max(setup_.control * std::max(1.0, periods_s / kLongestQuickPeriodsS),
+                                  kLeastControl * (periods_s + 1 / target_.frequency_hz));
   double factor = TrackingFactor(state, control);
   // The others are not driven harder for a sensor that fell silent.
   if (deaf_s_ > 0) factor = std::min(factor, heard_attenuation_ / attenuation_);

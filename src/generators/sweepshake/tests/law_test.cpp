@@ -225,6 +225,16 @@ TEST(SweepLaw, AQuickSweepFromALowFrequencyRaisesNoFalseAlarmOfTravel) {
   }
 }
 
+TEST(SweepLaw, TheQuickestControlSwingsAtNoFrequency) {
+  for (const double hz : {4.0, 5.5, 9.5}) {
+    SweepRun run(Sweep(hz, 1.3 * hz, 15, 0.3));
+    run.setup.control = 1;
+    EXPECT_EQ(run.UntilAlarm(60).text, "") << hz;
+    EXPECT_TRUE(run.Law().HasEnded());
+    EXPECT_LT(run.TableOverLast(60), 1.05 * 0.3) << hz;
+  }
+}
+
 TEST(SweepLaw, TheShakersLimitsPauseADwellOfOneGAtTwentyHertz) {
   // That is 78.0 mm/s and 0.621 mm.
   const struct {
