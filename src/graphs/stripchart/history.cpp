@@ -53,15 +53,17 @@ void History::PutBefore(std::span<const Point> points) {
   constexpr double kSecondInDays = 1 / 86'400.0;
   const int first = Length() - Filled();
   if (first >= Length()) return;
-  // A point stands beside the next one if its date allows that: it has lost its fraction of a second, and points of a
-  // program that was held up are dated late and all at once.
-  constexpr double kLongestHoldUpS = 3;
+  // A point stands beside the next one if its date allows that: it has lost its fraction of a second, and the
+  // computer's clock may have been put right by a little. A new recording begins with the running second, of which the
+  // log may hold a part.
+  constexpr double kLargestCorrectionS = 3;
   const double second = kSecondInDays / step_days_;
   std::int64_t steps_back = 0;
   for (auto point = points.rbegin(); point != points.rend(); ++point) {
     const double by_date = (Date(first) - point->date) / step_days_;
     const double missing = by_date - static_cast<double>(steps_back + 1);
-    const bool is_next = by_date >= 0 && missing <= second + 0.25 && missing >= -kLongestHoldUpS * second - 0.25;
+    const bool is_next =
+        by_date >= -second && missing <= second + 0.25 && missing >= -kLargestCorrectionS * second - 0.25;
     const std::int64_t steps = is_next ? steps_back + 1 : std::llround(std::min<double>(by_date, Length()));
     if (steps <= steps_back) continue;
     steps_back = steps;

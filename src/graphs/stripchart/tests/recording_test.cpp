@@ -117,6 +117,17 @@ TEST_F(RecordingTest, AContinuedLogComesBackInFrontOfTheNewPoints) {
   EXPECT_EQ(Lines("plot.dtu").value(11), last_line.trimmed());
 }
 
+TEST_F(RecordingTest, ALogThatReachesIntoTheFirstNewSecondComesBackWhole) {
+  settings.interval = 0.1;
+  settings.window = 0.5;
+  Configure();
+  const QDate day(2024, 3, 9);
+  Record({1, 2, 3}, {day, QTime(12, 0, 5, 900)});
+  Restart();
+  Record({4}, {day, QTime(12, 0, 5, 950)});
+  EXPECT_EQ(Curve(), "nan 1 2 3 4");
+}
+
 TEST_F(RecordingTest, OtherColumnsForeignBytesAndAnotherProgramMoveTheLogToTheNextName) {
   Record({1});
   const QByteArray first_log = test::ReadFile(folder + "plot.dtu");
