@@ -28,18 +28,8 @@ CThreadDataport::~CThreadDataport() {
   Stop();
 }
 
-void CThreadDataport::CountIn(const ChannelList& channels) {
-  listed_.clear();
-  for (int index = 0; index < channels.Count(); ++index) listed_.push_back(channels[index].Ref());
-}
-
-dataport::ChannelCursor CThreadDataport::CursorOn(int channel) const {
-  const int count = listed_.empty() ? port().QuanChan() : static_cast<int>(listed_.size());
-  const int index = std::clamp(channel, 0, std::max(count - 1, 0));
-  if (listed_.empty()) return {port(), index};
-  dataport::ChannelCursor cursor(port(), index, listed_[index]);
-  cursor.Follow();
-  return cursor;
+dataport::ChannelCursor CThreadDataport::CursorInList(int channel) const {
+  return CursorOn(std::clamp(channel, 0, std::max(CountListed() - 1, 0)));
 }
 
 BlockShape CThreadDataport::Prepare(ReadPlan plan) {
@@ -47,7 +37,7 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
   plan_ = std::move(plan);
   if (plan_.channels.empty()) plan_.channels = {0};
   const std::vector<dataport::ChannelCursor> before = std::exchange(cursors_, {});
-  for (const int channel : plan_.channels) cursors_.push_back(CursorOn(channel));
+  for (const int channel : plan_.channels) cursors_.push_back(CursorInList(channel));
   if (!std::ranges::equal(cursors_, before, {}, &dataport::ChannelCursor::ref, &dataport::ChannelCursor::ref)) {
     NoteLoss(false);
   }
@@ -56,7 +46,7 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
   plan_.decade = std::clamp(plan_.decade, 0, server::kDecades - 1);
   decade_factor_ = server::kDecadeFactors[plan_.decade];
 
-  const float rate_hz = cursors_.front().RateHz();
+  const float rate_hz = RateOf(cursors_.front());
   const std::int64_t decade_step = plan_.step > 0 ? plan_.step : WholeSamples(plan_.step_s * rate_hz / decade_factor_);
   const bool joined = plan_.length <= 0;
   shape_.step = joined || plan_.step > 0 ? decade_step * decade_factor_ : WholeSamples(plan_.step_s * rate_hz);
@@ -81,7 +71,7 @@ BlockShape CThreadDataport::Start(ReadPlan plan, Handler handler) {
 bool CThreadDataport::IsOn(std::span<const int> channels) const {
   const Hold hold(*this);
   return std::ranges::equal(cursors_, channels, [this](const dataport::ChannelCursor& cursor, int channel) {
-    return cursor.ref() == CursorOn(channel).ref();
+    return cursor.ref() == CursorInList(channel).ref();
   });
 }
 
@@ -110,7 +100,7 @@ bool CThreadDataport::SetBlockSize(int length) {
       std::min(port().BufferSize() * plan_.ring_share, port().DecadeBufferSize(plan_.decade) * kReadableRingShare);
   if (plan_.other_rates == OtherRates::kResample) {
     for (const dataport::ChannelCursor& cursor : cursors_) {
-      limit = std::min(limit, LongestAligned(cursor.RateHz(), cursors_.front().RateHz(), plan_.decade));
+      limit = std::min(limit, LongestAligned(RateOf(cursor), RateOf(cursors_.front()), plan_.decade));
     }
   }
   shape_.length = std::min(length, std::max(static_cast<int>(limit), 1));
@@ -155,7 +145,7 @@ bool CThreadDataport::Poll() {
   for (const dataport::ChannelCursor& cursor : cursors_) {
     const bool is_resampled = plan_.other_rates == OtherRates::kResample;
     const double ahead_s = is_resampled ? ReadAheadTime(port(), cursor.index(), lead, plan_.decade) : 0;
-    reached_s.push_back(port().CurrentTime(cursor.index()) - ahead_s);
+    reached_s.push_back(cursor.IsInPlace() ? port().CurrentTime(cursor.index()) - ahead_s : -1);
     if (!IsOptional(reached_s.size() - 1)) now_s = std::min(now_s, reached_s.back());
   }
   is_silent_.assign(cursors_.size(), false);
@@ -163,7 +153,8 @@ bool CThreadDataport::Poll() {
     is_silent_[i] = IsOptional(i) && reached_s[i] < now_s - kLongestWaitS;
     if (!is_silent_[i]) now_s = std::min(now_s, reached_s[i]);
   }
-  if (!all_listed || now_s < 0) return true;
+  // The list may have shifted under these questions.
+  if (!all_listed || now_s < 0 || !cursors_.front().IsInPlace()) return true;
 
   if (rate_hz != full_rate_hz_) {
     const double next_end_s = TimeOfSample(next_end_, full_rate_hz_);
@@ -199,7 +190,9 @@ void CThreadDataport::FollowSetBack() {
 }
 
 bool CThreadDataport::FollowChannels() {
-  return std::ranges::all_of(cursors_, &dataport::ChannelCursor::Follow);
+  bool all_listed = true;
+  for (std::size_t i = 0; i < cursors_.size(); ++i) all_listed &= cursors_[i].Follow() || IsOptional(i);
+  return all_listed;
 }
 
 void CThreadDataport::TakeRate(float full_rate_hz) {

@@ -6,9 +6,7 @@
 #include <vector>
 
 #include "frame/absence.h"
-#include "frame/channel_list.h"
 #include "frame/dataport_thread.h"
-#include "server/dataport/channel_cursor.h"
 
 namespace qelora::frame {
 
@@ -86,10 +84,6 @@ class CThreadDataport : public CCustomThreadDataport {
   explicit CThreadDataport(dataport::CDataportCtrl& port) : CCustomThreadDataport(port) {}
   ~CThreadDataport() override;
 
-  /// The list in which the indexes below count from now on: the server's own may have shifted since it was read. Until
-  /// then they count in that.
-  void CountIn(const ChannelList& channels);
-
   /// Pauses the reader and takes a new plan. The result is what an engine needs for sizing its buffers.
   BlockShape Prepare(ReadPlan plan);
   /// Reads the prepared plan from its start rule on.
@@ -114,7 +108,7 @@ class CThreadDataport : public CCustomThreadDataport {
   static constexpr std::int64_t kNothingDue = -1;
 
   Next RunPass() override;
-  dataport::ChannelCursor CursorOn(int channel) const;
+  dataport::ChannelCursor CursorInList(int channel) const;
   /// Learns how far all channels have got. False when the server is gone.
   bool Poll();
   /// Whether a channel that has to be there gives no signal.
@@ -124,13 +118,12 @@ class CThreadDataport : public CCustomThreadDataport {
   bool IsOptional(std::size_t place) const { return place < plan_.optional.size() && plan_.optional[place]; }
   /// The first channel that has to be there.
   const dataport::ChannelCursor& Pace() const;
-  /// False while one of the channels is not in the list.
+  /// False while a channel that has to be there is not in the list.
   bool FollowChannels();
   void TakeRate(float full_rate_hz);
   void ReadBlock();
   int ReadChannel(const dataport::ChannelCursor& cursor, std::vector<float>& samples);
 
-  std::vector<dataport::ChannelRef> listed_;
   ReadPlan plan_;
   Handler handler_;
   std::vector<dataport::ChannelCursor> cursors_;

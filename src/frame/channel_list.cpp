@@ -29,6 +29,7 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
                           .newest = ref.newest,
                           .from_record = port.IsFileGPS() != 0 && port.Kind(i) == dataport::ChannelKind::kAdc,
                           .is_result = port.Kind(i) == dataport::ChannelKind::kVirtual,
+                          .is_pulse = port.Kind(i) == dataport::ChannelKind::kPulse,
                           .is_away = port.IsAway(i)});
     }
     for (int published = 0; published < count; ++published) {
@@ -41,6 +42,11 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
   });
 }
 
+void ChannelList::Keep(ChannelInfo channel) {
+  channel.is_away = channel.has_left = true;
+  channels_.push_back(std::move(channel));
+}
+
 const ChannelInfo& ChannelList::operator[](int index) const {
   static const ChannelInfo kBlank{.is_away = true};
   return index >= 0 && index < Count() ? channels_[index] : kBlank;
@@ -48,7 +54,7 @@ const ChannelInfo& ChannelList::operator[](int index) const {
 
 QStringList ChannelList::Names() const {
   QStringList names;
-  for (const ChannelInfo& channel : channels_) names << channel.name;
+  for (const ChannelInfo& channel : channels_) names << (channel.has_left ? channel.Title() : channel.name);
   return names;
 }
 
@@ -84,21 +90,21 @@ int ChannelList::StandIn(int place) const {
     const auto above = std::find_if(end, channels_.end(), is_fit);
     return above != channels_.end() ? std::optional(static_cast<int>(above - channels_.begin())) : std::nullopt;
   };
-  const auto is_input = [](const ChannelInfo& channel) { return !channel.own && !channel.is_result; };
+  const auto is_input = [](const ChannelInfo& channel) {
+    return !channel.own && !channel.is_result && !channel.has_left;
+  };
   std::optional<int> found = nearest([&](const ChannelInfo& channel) { return is_input(channel) && !channel.is_away; });
   if (!found) found = nearest(is_input);
-  if (!found && CountOwn() == 0) found = nearest([](const ChannelInfo&) { return true; });
+  if (!found && CountOwn() == 0) found = nearest([](const ChannelInfo& channel) { return !channel.has_left; });
   return found.value_or(FindOwn(0).value_or(0));
 }
 
 void ChannelList::Resolve(std::int32_t& index) const {
-  if (!HasForeign()) {
-    index = 0;
-    return;
-  }
-  index = std::clamp(index, 0, Count() - 1);
-  while (index > 0 && channels_[index].own) --index;
-  while (channels_[index].own) ++index;
+  const auto is_fit = [this](int place) { return !channels_[place].own && !channels_[place].has_left; };
+  index = std::clamp(index, 0, std::max(Count() - 1, 0));
+  while (index > 0 && !is_fit(index)) --index;
+  while (index < Count() && !is_fit(index)) ++index;
+  if (index == Count()) index = 0;
 }
 
 void ChannelList::Locate(std::int32_t& index, std::int32_t& id) const {

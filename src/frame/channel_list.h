@@ -32,7 +32,9 @@ struct ChannelInfo {
   std::int32_t newest = 0;
   bool from_record = false;  ///< Of the record that is being played, where it is known by its place alone.
   bool is_result = false;    ///< Made by a program, this one or another.
+  bool is_pulse = false;     ///< It has records in place of a continuous signal.
   bool is_away = false;      ///< Its module is gone, or the input is switched off: it gives no signal.
+  bool has_left = false;     ///< No longer listed, and described as it was. Then it is away too.
 
   dataport::ChannelRef Ref() const { return {id, number, newest}; }
   /// Whether there is anything to measure now.
@@ -47,6 +49,9 @@ class ChannelList {
   ChannelList() = default;
   explicit ChannelList(std::vector<ChannelInfo> channels) : channels_(std::move(channels)) {}
   static ChannelList Read(const dataport::CDataportCtrl& port);
+
+  /// Appends a channel that has left the list, so that whoever measures it can stay on it.
+  void Keep(ChannelInfo channel);
 
   int Count() const { return static_cast<int>(channels_.size()); }
   /// A blank entry, which is away, when there is no such channel.
@@ -71,8 +76,8 @@ class ChannelList {
   /// which is never measured.
   int StandIn(int place) const;
 
-  /// Makes an index valid that was chosen without an identity: it moves into the list, and then off the program's own
-  /// channels, downward if it can. Without a channel to measure it becomes 0.
+  /// Makes an index valid that was chosen without an identity: it moves to a channel that is listed, and then off the
+  /// program's own channels, downward if it can. Without a channel to measure it becomes 0.
   void Resolve(std::int32_t& index) const;
   /// For a program that may read its own channels, and that waits for one that has left the list: the index moves to
   /// the channel that has `id`, or else only into the list, and `id` changes only when it is unknown.

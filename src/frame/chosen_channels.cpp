@@ -61,6 +61,7 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
         choice.place_in_record = index;
       } else if (!shown[index].own) {
         choice.meant = shown[index].Ref();
+        choice.seen = shown[index];
       }
     } else if (!is_known) {
       const std::optional<int> found = shown[index].id == id ? index : shown.Find(id);
@@ -69,6 +70,7 @@ void ChosenChannels::TakeFrom(std::span<const std::byte> settings, const Channel
         choice.place_in_record = found;
       } else if (!named.own) {
         choice.meant = found == index ? named.Ref() : dataport::ChannelRef{.id = id};
+        choice.seen = named;
         choice.place = index;
       }
     }
@@ -81,18 +83,28 @@ void ChosenChannels::PlaceIn(std::span<std::byte> settings, const ChannelList& p
     const int index = IndexIn(choice, present);
     const ChannelInfo& measured = present[index];
     const bool is_there = !measured.own && measured.id != kUnknownChannelId;
-    if (is_there && !measured.from_record) {
+    if (is_there && !measured.from_record && !measured.has_left) {
       choice.in_use = measured.Ref();
       choice.place = index;
       const bool is_found = choice.meant.number == 0 && choice.meant.id == measured.id;
       // Its publisher may have given it another identity.
       const bool is_same = choice.meant.number == measured.number;
       if (is_found || is_same || choice.meant.id == kUnknownChannelId) choice.meant = choice.in_use;
+      if (choice.meant == choice.in_use) choice.seen = measured;
     }
     choice.written_id = is_there ? measured.id : choice.meant.id;
     choice.index = index;
+    choice.is_kept = measured.has_left;
     if (choice.index_offset != ChannelFields::kNotInBlock) Write(settings, choice.index_offset, index);
     if (!AreBesideBlock()) Write(settings, choice.id_offset, choice.written_id);
+  }
+}
+
+void ChosenChannels::KeepIn(ChannelList& present) const {
+  if (present.IsRecord() || present.CountOwn() > 0) return;
+  for (const Choice& choice : choices_) {
+    const bool is_known = choice.seen.id != kUnknownChannelId && choice.seen.Ref() == choice.meant;
+    if (is_known && !present.Locate(choice.meant)) present.Keep(choice.seen);
   }
 }
 
@@ -105,7 +117,11 @@ bool ChosenChannels::AreThere(const ChannelList& present) const {
 
 void ChosenChannels::NameMeantIn(std::span<std::byte> settings) const {
   if (AreBesideBlock()) return;
-  for (const Choice& choice : choices_) Write(settings, choice.id_offset, choice.meant.id);
+  for (const Choice& choice : choices_) {
+    Write(settings, choice.id_offset, choice.meant.id);
+    const bool has_index = choice.index_offset != ChannelFields::kNotInBlock;
+    if (has_index && choice.is_kept) Write(settings, choice.index_offset, choice.place);
+  }
 }
 
 int ChosenChannels::IndexIn(const Choice& choice, const ChannelList& list) {

@@ -13,8 +13,9 @@
 namespace qelora::frame {
 
 /// The channels that a settings block chooses, wherever they stand in the server's list meanwhile. The block in use
-/// names the channels that are measured now: while one that is meant is not listed, its stand-in. In a program that
-/// publishes that is its own channel, which is never measured: nobody gets another signal under the old name.
+/// names the channels that are measured now. One that has left the list is kept there, and waited for; in a program
+/// that publishes, its own channel stands for it, which is never measured. Only for a channel that has not been seen
+/// since the start does another one stand in.
 class ChosenChannels {
  public:
   explicit ChosenChannels(std::span<const ChannelFields> fields);
@@ -28,6 +29,8 @@ class ChosenChannels {
   /// To be called before the block that they belong to is taken.
   void Restore(const std::vector<StoredChannel>& stored);
 
+  /// Adds to the server's list those of the channels that have left it.
+  void KeepIn(ChannelList& present) const;
   /// Whether all that is measured in the list `present` is what is meant: neither a stand-in nor a record.
   bool AreThere(const ChannelList& present) const;
 
@@ -58,6 +61,8 @@ class ChosenChannels {
     dataport::ChannelRef meant = {};
     dataport::ChannelRef in_use = {};  ///< `meant`, or its stand-in.
     std::int32_t place = 0;            ///< Where that stood in the live list.
+    ChannelInfo seen = {};             ///< `meant`, as it was last listed, if it has been.
+    bool is_kept = false;              ///< `index` is that of `seen`, behind the end of the server's list.
     std::optional<std::int32_t> place_in_record = {};
     std::int32_t written_id = kUnknownChannelId;
     StoredChannel stored = {};

@@ -22,6 +22,27 @@ double FirstBlockEnd(StartRule rule, double now_s, double step_s) {
   return now_s;
 }
 
+void CCustomThreadDataport::CountIn(const ChannelList& channels) {
+  listed_.clear();
+  for (int index = 0; index < channels.Count(); ++index) {
+    listed_.push_back({channels[index].Ref(), channels[index].rate_hz});
+  }
+}
+
+dataport::ChannelCursor CCustomThreadDataport::CursorOn(int channel) const {
+  if (listed_.empty()) return {port_, channel};
+  if (channel < 0 || channel >= CountListed()) return {port_, -1};
+  dataport::ChannelCursor cursor(port_, channel, listed_[channel].ref);
+  cursor.Follow();
+  return cursor;
+}
+
+float CCustomThreadDataport::RateOf(const dataport::ChannelCursor& cursor) const {
+  if (cursor.IsInPlace()) return cursor.RateHz();
+  const auto known = std::ranges::find(listed_, *cursor.ref(), &Listed::ref);
+  return known != listed_.end() ? known->rate_hz : cursor.RateHz();
+}
+
 bool CCustomThreadDataport::MarkInUse(int channel) {
   if (port_.NumFileUsed(channel) != dataport::UseCode::kServerLost) return true;
   server_lost_.Ring();

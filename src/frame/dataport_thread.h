@@ -1,10 +1,12 @@
 #pragma once
 
 #include <QObject>
+#include <vector>
 
+#include "frame/channel_list.h"
 #include "frame/qel_thread.h"
 #include "platform/wakeup.h"
-#include "server/dataport/dataport.h"
+#include "server/dataport/channel_cursor.h"
 
 namespace qelora::frame {
 
@@ -28,6 +30,10 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
   /// Makes the next block end at this time.
   virtual void SetTime(double end_s) = 0;
 
+  /// The list in which indexes count that are given from now on: the server's own may have shifted since it was read.
+  /// Until then they count in that.
+  void CountIn(const ChannelList& channels);
+
  signals:
   /// The server is gone, and the reader has ended. Emitted on the owner's thread.
   void ServerLost();
@@ -40,13 +46,26 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
 
   dataport::CDataportCtrl& port() const { return port_; }
 
+  /// On the channel at that index, wherever it stands now. Without such a channel it has no `ref`.
+  dataport::ChannelCursor CursorOn(int channel) const;
+  /// The length of the list in which indexes count.
+  int CountListed() const { return listed_.empty() ? port_.QuanChan() : static_cast<int>(listed_.size()); }
+  /// As it was last listed when the channel has left the list.
+  float RateOf(const dataport::ChannelCursor& cursor) const;
+
   /// Tells the server that the channel is being read. False, with `ServerLost` on its way, when there is no server.
   bool MarkInUse(int channel);
   /// For after each read of the newest block of several channels: whether a ring had overtaken even that.
   void NoteLoss(bool is_lost);
 
  private:
+  struct Listed {
+    dataport::ChannelRef ref;
+    float rate_hz;
+  };
+
   dataport::CDataportCtrl& port_;
+  std::vector<Listed> listed_;
   int losses_in_a_row_ = 0;
   platform::Wakeup server_lost_{[this] { emit ServerLost(); }};
   platform::Wakeup out_of_reach_{[this] { emit ChannelsOutOfReach(); }};

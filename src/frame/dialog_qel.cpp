@@ -283,8 +283,10 @@ void CDialog_QEL::RefreshChannels() {
   // The last list outlives the server, so that the settings saved at the close still name their channels.
   ChannelList present = ChannelList::Read(port_);
   if (port_.QuanChan() < 0) return;
+  KeepChosen(present);
   channels_ = std::move(present);
   reader_.CountIn(channels_);
+  multi_reader_.CountIn(channels_);
 }
 
 }  // namespace qelora::frame

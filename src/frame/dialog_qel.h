@@ -55,7 +55,8 @@ class CDialog_QEL : public QDialog {
   int InstanceNumber() const { return instance_number_; }
 
   dataport::CDataportCtrl& port() { return port_; }
-  /// The channels as they were when settings were last applied or a server event last came.
+  /// The channels as they were when settings were last applied or a server event last came. Behind the server's own
+  /// stand those that the settings mean and that have left it.
   const ChannelList& channels() const { return channels_; }
   PanelLink& panel() { return panel_; }
   /// For `SendResults`, which does nothing unless the program is hosted.
@@ -97,6 +98,8 @@ class CDialog_QEL : public QDialog {
   int Reconnect(const ServerUse& use);
   /// Brings `channels` up to date, for a program that has just added or deleted channels of its own.
   void RefreshChannels();
+  /// Adds to the server's list the channels that have left it and are still measured.
+  virtual void KeepChosen(ChannelList& /*present*/) const {}
   /// While they are off, server events are dropped. They are on after `FinishInit`.
   void SetEventsEnabled(bool enabled) { events_enabled_ = enabled; }
 

@@ -87,6 +87,8 @@ class Instrument : public CDialog_QEL {
   /// Writes what lives in the controls, such as a chart's block, before the settings are saved, sent or edited.
   virtual void CollectSettings(Settings& /*settings*/) {}
 
+  void KeepChosen(ChannelList& present) const final { chosen_.KeepIn(present); }
+
   std::optional<QByteArray> LoadParameters() override {
     if (chosen_.AreBesideBlock()) chosen_.Restore(LoadChannels(SettingsPath()));
     return CDialog_QEL::LoadParameters();

@@ -46,8 +46,8 @@ bool CThreadDataportmulti::SetChannel(int channel) {
   const Hold hold(*this);
   if (records_.empty()) return false;
   ChannelRecord& record = records_[current_];
-  record.channel = channel;
-  record.cursor = {port(), channel};
+  record.cursor = CursorOn(channel);
+  record.channel = record.cursor.IsInPlace() ? record.cursor.index() : -1;
   record.used = record.enabled = record.cursor.ref().has_value();
   Describe(record);
   return record.used;

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "frame/dataport_thread.h"
-#include "server/dataport/channel_cursor.h"
 
 namespace qelora::frame {
 

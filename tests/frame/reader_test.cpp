@@ -443,6 +443,24 @@ TEST_F(MultiReader, RecordsSurviveChangesOfTheList) {
   EXPECT_EQ(calls_.size(), 1);
 }
 
+TEST_F(MultiReader, CountsInTheListByWhichItsChannelsWereChosen) {
+  std::optional<Publisher> first(std::in_place, "first", 1000);
+  Publisher chosen("chosen", 1000);
+  const int index = client_.WaitForChannel("chosen");
+  reader_.CountIn(ChannelList::Read(client_));
+  Publisher next("next", 1000);
+  first.reset();
+  ASSERT_TRUE(WaitFor([&] { return client_.FindChannelByName("next") == index; }));
+
+  ASSERT_TRUE(reader_.SetChannel(index));
+  reader_.SetTime(0.1);
+  reader_.Resume();
+  chosen.Append(Count(0, 100));
+  next.Append(Count(5000, 100));
+  ASSERT_TRUE(WaitForCalls(0, 1));
+  EXPECT_EQ(calls_[0][0].buffer, Count(0, 100));
+}
+
 TEST_F(MultiReader, HandsOutNoOtherChannelsSamplesBeforeItIsToldThatTheListHasShifted) {
   auto leaving = std::make_unique<Publisher>("leaving", 1000);
   Publisher staying("staying", 1000), last("last", 1000);

@@ -27,6 +27,8 @@ struct Row {
   std::vector<std::pair<int, const char*>> inputs;
   /// Whether it is told their identities, and not their indexes.
   bool by_identity = false;
+  /// Whether its window's title names the first input.
+  bool has_title = true;
   std::vector<Command> parameters = {};
   /// The command that makes it apply these, or start.
   std::optional<int> last = {};

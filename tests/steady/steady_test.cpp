@@ -34,6 +34,7 @@ class Copy {
     }
     if (row.last) host_.SetParam(*row.last);
     const QString measured = prefix + row.inputs.front().second;
+    if (row.has_title) watch_.AddTitle(window_, measured);
     if (row.name_code) host_.SetText(*row.name_code, row.published.front().name + measured);
     for (const auto& [name, expected] : row.readouts) watch_.AddReadout(window_, name, expected);
     for (const auto& [kind, figure, expected] : row.results) watch_.AddResult(host_, kind, figure, expected);
@@ -161,13 +162,11 @@ TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
   generator.WriteLine("quit");
   ExpectToGoOn();
 
-  // The publisher is started again. Programs that publish nothing themselves turn to an input meanwhile, and name it.
-  if (!row.published.empty()) {
-    publishers_.clear();
-    EXPECT_TRUE(LookUntil([&] { return published.watch().IsMissing(); })) << qPrintable(published.watch().Summary());
-    for (const auto& [code, name] : row.inputs) Publish(FindSignal(name));
-    ExpectToGoOn();
-  }
+  // The publisher is started again.
+  publishers_.clear();
+  EXPECT_TRUE(LookUntil([&] { return published.watch().IsMissing(); })) << qPrintable(published.watch().Summary());
+  for (const auto& [code, name] : row.inputs) Publish(FindSignal(name));
+  ExpectToGoOn();
 
   // All these channels are listed before those that are measured.
   AddTwin(kPublished + input);

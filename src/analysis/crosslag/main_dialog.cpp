@@ -52,7 +52,7 @@ QWidget* MainDialog::NewSideColumn() {
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
   const auto [first, second] = settings().channels;
   const Description earlier =
-      std::exchange(measured_, {settings(), {channels()[first], channels()[second]}, port().ShifLevel(first)});
+      std::exchange(measured_, {settings(), {channels()[first], channels()[second]}, -channels()[first].middle});
   title_.Set("Взаимный корреляционный анализ - " + channels()[first].Title() + '*' + channels()[second].Title());
   chart_->Describe(measured_);
   if (!measured_.HasSameChannels(earlier)) chart_->ForgetYView();

@@ -134,7 +134,8 @@ void CEventsDetectionDlg::ReportToHost() {
 }
 
 void CEventsDetectionDlg::OpenParameters() {
-  Param dialog(CollectedSettings(), port(), this);
+  const auto [present, shown] = ShownSettings();
+  Param dialog(present, shown, port(), this);
   if (dialog.exec() == Accepted) RequestApply(dialog.settings(), dialog.channels());
 }
 
@@ -155,7 +156,8 @@ bool CEventsDetectionDlg::CanGoOn(float rate_hz) {
 bool CEventsDetectionDlg::HasClockGoneBack() {
   constexpr double kUsualStepBackS = 2;  // Some meters publish their last second anew.
   const frame::ReaderSet::Hold hold = HoldReaders();
-  return worker_ && port().CurrentTime(settings().channels[0]) < worker_->EndSeconds() - kUsualStepBackS;
+  const double now_s = port().CurrentTime(settings().channels[0]);  // Negative for one that has left the list.
+  return worker_ && now_s >= 0 && now_s < worker_->EndSeconds() - kUsualStepBackS;
 }
 
 void CEventsDetectionDlg::OnServerStartFile(int start) {

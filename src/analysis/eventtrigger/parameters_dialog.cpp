@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QRadioButton>
+#include <utility>
 
 #include "activex/chanpick/chanpick_ctrl.h"
 #include "activex/common/number_validator.h"
@@ -81,8 +82,8 @@ void Param::SlidingNumber::Show(double value, double lowest, double highest, dou
   slider->SetValue(value);
 }
 
-Param::Param(const Settings& settings, dataport::CDataportCtrl& port, QWidget* parent)
-    : QDialog(parent), settings_(settings), port_(port), channels_(frame::ChannelList::Read(port)) {
+Param::Param(const Settings& settings, frame::ChannelList channels, dataport::CDataportCtrl& port, QWidget* parent)
+    : QDialog(parent), settings_(settings), port_(port), channels_(std::move(channels)) {
   chosen_.Take(settings, channels_, frame::SettingsSource::kFile);
   setWindowTitle(" Настройка параметров");
   auto* column = new QVBoxLayout(this);
@@ -228,6 +229,7 @@ void Param::SetEdge(EditedEdge edge, float hz) {
 void Param::Refresh() {
   chosen_.Take(settings_, channels_, frame::SettingsSource::kProgram);
   channels_ = frame::ChannelList::Read(port_);
+  chosen_.KeepIn(channels_);
   chosen_.Place(settings_, channels_);
   Validate(settings_, channels_);
   ShowSignal();

@@ -23,7 +23,8 @@ namespace qelora::eventtrigger {
 /// keeps to the chosen channels while the server's list shifts.
 class Param : public QDialog {
  public:
-  Param(const Settings& settings, dataport::CDataportCtrl& port, QWidget* parent);
+  /// The settings count in the list `channels`.
+  Param(const Settings& settings, frame::ChannelList channels, dataport::CDataportCtrl& port, QWidget* parent);
 
   const Settings& settings() const { return settings_; }
   /// The list in which their indexes count.

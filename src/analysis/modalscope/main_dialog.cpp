@@ -208,7 +208,7 @@ void CMultiscopeDlg::DescribeSource() {
   for (const Side side : kSides) {
     const int channel = settings().channels[side];
     source_.channels[side] = channels()[channel];
-    scope_->Label(side, channels()[channel], port().ShifLevel(channel), settings().y_unit_mode);
+    scope_->Label(side, channels()[channel], -channels()[channel].middle, settings().y_unit_mode);
   }
   ShowState(state_);
 }

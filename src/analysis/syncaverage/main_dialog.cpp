@@ -86,7 +86,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
 
 void MainDialog::Describe() {
   const auto [signal, reference] = settings().channels;
-  measured_ = {settings(), channels()[signal], port().ShifLevel(signal), channels()[reference]};
+  measured_ = {settings(), channels()[signal], -channels()[signal].middle, channels()[reference]};
   setWindowTitle(QString(kProgram.title) + " - " + measured_.signal.Title() + " (" + measured_.reference.Title() + ')');
   graph_->Formatxy(windowTitle());
   graph_->FormatX(measured_.AngleReadout());

@@ -96,7 +96,7 @@ void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
     interval_->ShowValue(settings().interval_s, "%.3f");
   std::isnan(shown_.coefficient) ? NoteMeasuredChannel() : table_->Show(shown_, settings().decibels);
 
-  const PeriodTexts texts(meter_->PeriodPoints(), channel(), port().ShifLevel(settings().channel));
+  const PeriodTexts texts(meter_->PeriodPoints(), channel(), -channel().middle);
   graphs_->Describe(texts, windowTitle());
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) graphs_->RestoreView(settings());
   polar_.Describe(texts);

@@ -33,8 +33,9 @@ class ProgramOnAChannel {
     Place(list);
   }
   QString Place(const ChannelList& present) {
-    choice_.Place(block, present);
-    return present[block.index].name;
+    const ChannelList list = Kept(present);
+    choice_.Place(block, list);
+    return list[block.index].Title();
   }
   /// Picks that entry of the list `shown` when `present` may be newer.
   QString Pick(int index, const ChannelList& shown, const ChannelList& present) {
@@ -49,16 +50,20 @@ class ProgramOnAChannel {
     return Place(list);
   }
 
-  std::int32_t StoredId() const {
+  ChoiceBlock Stored() const {
     ChoiceBlock stored = block;
     choice_.NameMeant(stored);
-    return stored.id;
+    return stored;
   }
 
   ChoiceBlock block;
 
  private:
-  void Take(const ChannelList& list, SettingsSource source) { choice_.Take(block, list, source); }
+  void Take(const ChannelList& list, SettingsSource source) { choice_.Take(block, Kept(list), source); }
+  ChannelList Kept(ChannelList list) const {
+    choice_.KeepIn(list);
+    return list;
+  }
 
   ChosenChannels choice_{kFields};
 };
@@ -72,11 +77,13 @@ TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords)
   EXPECT_EQ(program.Pick(1, live, live), "b");
   EXPECT_EQ(program.Place(ChannelList({kTwin, kC, kB})), "b");
   const ChannelList without({kA, kC}), turned({kC, kA});
-  EXPECT_EQ(program.Place(without), "c") << "the nearest to its last place";
-  EXPECT_EQ(program.Place(turned), "c") << "a stand-in is followed too";
-  EXPECT_EQ(program.block.id, 30);
-  EXPECT_EQ(program.StoredId(), 20) << "the one that is meant";
-  EXPECT_EQ(program.Pick(program.block.index, turned, turned), "c") << "an edit of something else";
+  EXPECT_EQ(program.Place(without), "b (отключен)");
+  EXPECT_EQ(program.Place(turned), "b (отключен)");
+  EXPECT_EQ(program.Stored().id, 20);
+  EXPECT_EQ(program.Stored().index, 2) << "where it stood";
+  EXPECT_EQ(program.Pick(program.block.index, turned, turned), "b (отключен)") << "an edit of something else";
+  EXPECT_EQ(program.TakeFromPanel(program.Stored(), turned), "b (отключен)");
+  EXPECT_EQ(program.Place(ChannelList({kC, LiveInput("b, started again", 20, 5)})), "b, started again");
   EXPECT_EQ(program.Place(live), "b");
 
   const ChannelList record({PlayedFile("first", 0), PlayedFile("second", 1), PlayedFile("third", 2)});
@@ -84,7 +91,7 @@ TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords)
   EXPECT_EQ(program.Pick(2, record, record), "third");
   EXPECT_EQ(program.Place(record), "third");
   EXPECT_EQ(program.TakeFromPanel({1, 1}, record), "second");
-  EXPECT_EQ(program.StoredId(), 20);
+  EXPECT_EQ(program.Stored().id, 20);
   EXPECT_EQ(program.Place(live), "b") << "A place in a record means nothing afterwards.";
 
   program.block.id = kUnknownChannelId;
@@ -111,7 +118,8 @@ TEST(ChosenChannels, OfAStoredBlockAreFoundByIndexIfThatBearsTheIdentityElseByIt
     }
   }
   ProgramOnAChannel waits(list, {2, 77}, SettingsSource::kFile);
-  EXPECT_EQ(waits.StoredId(), 77);
+  EXPECT_EQ(waits.Stored().id, 77);
+  EXPECT_EQ(waits.Place(ChannelList({kA, kC})), "c") << "Nothing else is known of it: the nearest input stands in.";
   EXPECT_EQ(waits.Place(ChannelList({kA, LiveInput("late", 77, 5)})), "late");
 }
 
@@ -141,11 +149,12 @@ TEST(ChosenChannels, OfABlockWithoutIdentitiesAreFoundByThoseBesideIt) {
 TEST(ChosenChannels, NoPublisherTakesAnothersResultUnasked) {
   const ChannelInfo own = ResultOf("own", 5, 8, true), other = ResultOf("other", 6, 9);
   const ChannelList results({other, own});
+  constexpr char kNone[] = "канал отключен";
   ProgramOnAChannel program(results);
   EXPECT_EQ(program.block.index, 1) << "its own channel, which it never measures";
   EXPECT_EQ(program.Place(ChannelList({other, own, kA})), "a");
-  EXPECT_EQ(program.Place(results), "own");
-  EXPECT_EQ(program.Place(ChannelList({own, kB, kC})), "own") << "nor any other signal for the one that it is on";
+  EXPECT_EQ(program.Place(results), kNone);
+  EXPECT_EQ(program.Place(ChannelList({own, kB, kC})), kNone) << "nor any other signal for the one that it is on";
   EXPECT_EQ(program.Place(ChannelList({PlayedFile("first", 0), own})), "first");
   EXPECT_EQ(program.Place(ChannelList({kB, own, kA})), "a");
   EXPECT_EQ(program.Pick(0, results, results), "other") << "but when asked";

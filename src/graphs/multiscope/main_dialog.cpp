@@ -33,7 +33,6 @@ QSize FirstSize(const QScreen& screen) {
 
 MainDialog::MainDialog()
     : ScopeDialog(kProgram, kWording, kTableStyle),
-      server_(port()),
       screen_(new Screen(port())),
       side_(new SidePanel(port(), controls_)),
       sweep_reader_(port(), [this](graphs::Sweep sweep) { sweeps_.Post(std::move(sweep)); }) {
@@ -67,11 +66,11 @@ void MainDialog::Validate(Settings& wanted) const {
   }
   const bool keeps_count = wanted.window_count == settings().window_count;
   multiscope::Validate(wanted, channels(), keeps_count ? kMostWindows : height() / graph_height_);
-  wanted.interval_s = PlanSweeps(wanted, server_).base.interval_s;
+  wanted.interval_s = PlanSweeps(wanted, channels()).base.interval_s;
 }
 
 void MainDialog::OnApplyParameters(const Settings&, SettingsSource source) {
-  const SweepPlan previous = std::exchange(plan_, PlanSweeps(settings(), port()));
+  const SweepPlan previous = std::exchange(plan_, PlanSweeps(settings(), channels()));
   if (plan_.sources != previous.sources || (plan_.base != previous.base && !plan_.sources.pulses)) sweeps_.Clear();
   const bool is_whole_block = source != SettingsSource::kProgram && source != SettingsSource::kServer;
   sweep_reader_.Start(plan_, is_whole_block);

@@ -43,7 +43,6 @@ class MainDialog : public graphs::ScopeDialog<Settings> {
   void OpenTable();
   void CloseTable();
 
-  const dataport::CDataportCtrl& server_;
   Screen* screen_;
   SidePanel* side_;
   int selected_window_ = 0;

@@ -24,21 +24,20 @@ TriggerPlan PlanTrigger(const Settings& settings, const SweepPlan& plan, std::sp
 
 }  // namespace
 
-SweepPlan PlanSweeps(const Settings& settings, const dataport::CDataportCtrl& port) {
-  const auto is_pulse = [&](int channel) { return port.Kind(channel) == dataport::ChannelKind::kPulse; };
+SweepPlan PlanSweeps(const Settings& settings, const frame::ChannelList& channels) {
   SweepPlan plan;
   Sources& sources = plan.sources;
-  sources.pulses = is_pulse(settings.channels[0]);
-  sources.full_rate_hz = port.Frequency(settings.channels[0]);
+  sources.pulses = channels[settings.channels[0]].is_pulse;
+  sources.full_rate_hz = channels[settings.channels[0]].rate_hz;
   // A pulse channel has no decades.
   sources.decade = sources.pulses ? 0 : settings.decade;
   sources.period_s = graphs::UpdatePeriod(settings.update_index);
   std::vector<float> rates_hz{sources.full_rate_hz};
   for (int window = 0; window < settings.window_count; ++window) {
-    const int channel = settings.channels[window];
-    plan.channels.push_back(channel);
-    sources.ids.push_back(settings.channel_ids[window]);
-    if (!sources.pulses && !is_pulse(channel)) rates_hz.push_back(port.Frequency(channel));
+    const frame::ChannelInfo& channel = channels[settings.channels[window]];
+    plan.indexes.push_back(settings.channels[window]);
+    sources.channels.push_back(channel.Ref());
+    if (!sources.pulses && !channel.is_pulse) rates_hz.push_back(channel.rate_hz);
   }
   plan.base = graphs::FitTimeBase(sources.full_rate_hz, sources.decade, settings.interval_s, kFewestSamples,
                                   graphs::SamplesInRings(rates_hz, sources.decade, kSweepRingShare));

@@ -6,7 +6,6 @@
 
 #include "graphs/common/time_base.h"
 #include "graphs/multiscope/settings.h"
-#include "server/dataport/dataport.h"
 
 namespace qelora::multiscope {
 
@@ -21,7 +20,7 @@ struct TriggerPlan {
 
 /// Which signals are read, and when. Where the channels stand in the server's list does not count.
 struct Sources {
-  std::vector<std::int32_t> ids;
+  std::vector<dataport::ChannelRef> channels;
   /// Whether the first window shows the records of a pulse channel. Windows of the other kind are left out.
   bool pulses = false;
   /// Of the first window's channel.
@@ -34,14 +33,14 @@ struct Sources {
 
 /// What the settings come to on the present channels.
 struct SweepPlan {
-  /// The windows' channels, by their present indexes.
-  std::vector<int> channels;
+  /// Where the windows' channels stand.
+  std::vector<int> indexes;
   Sources sources;
   graphs::TimeBase base;
   std::optional<TriggerPlan> trigger;
 };
 
 /// `settings` must be valid, but for an interval that is too long.
-SweepPlan PlanSweeps(const Settings& settings, const dataport::CDataportCtrl& port);
+SweepPlan PlanSweeps(const Settings& settings, const frame::ChannelList& channels);
 
 }  // namespace qelora::multiscope

@@ -38,7 +38,9 @@ void SweepReader::Start(const SweepPlan& plan, bool anew) {
   if (!plan.trigger) hold_off_.Release();
   plan_ = plan;
   cursors_.clear();
-  for (const int channel : plan.channels) cursors_.emplace_back(port(), channel);
+  for (std::size_t window = 0; window < plan.indexes.size(); ++window) {
+    cursors_.emplace_back(port(), plan.indexes[window], plan.sources.channels[window]);
+  }
   Resume();
 }
 
@@ -79,12 +81,18 @@ SweepReader::Next SweepReader::RunPass() {
 }
 
 bool SweepReader::FollowChannels() {
-  return std::ranges::all_of(cursors_, &ChannelCursor::Follow) && cursors_[0].RateHz() == plan_.sources.full_rate_hz;
+  for (ChannelCursor& cursor : cursors_) cursor.Follow();
+  const auto has_rate = [this](const ChannelCursor& cursor) {
+    return cursor.RateHz() == plan_.sources.full_rate_hz && cursor.IsInPlace();
+  };
+  lead_ = std::ranges::find_if(cursors_, has_rate) - cursors_.begin();
+  return lead_ == 0 || (lead_ < cursors_.size() && !cursors_[0].IsInPlace());
 }
 
 bool SweepReader::IsRead(int window) const {
   const int channel = cursors_[window].index();
-  return !port().IsAway(channel) && (port().Kind(channel) == ChannelKind::kPulse) == plan_.sources.pulses;
+  return !port().IsAway(channel) && (port().Kind(channel) == ChannelKind::kPulse) == plan_.sources.pulses &&
+         cursors_[window].IsInPlace();
 }
 
 std::optional<double> SweepReader::CommonTime() const {
@@ -94,7 +102,7 @@ std::optional<double> SweepReader::CommonTime() const {
     if (!IsRead(window)) continue;
     const int channel = cursors_[window].index();
     const double ahead_s =
-        sources.pulses ? 0 : frame::ReadAheadTime(port(), channel, cursors_[0].index(), sources.decade);
+        sources.pulses ? 0 : frame::ReadAheadTime(port(), channel, cursors_[lead_].index(), sources.decade);
     common_s = std::min(common_s.value_or(HUGE_VAL), port().CurrentTime(channel) - ahead_s);
   }
   return common_s;
@@ -150,7 +158,7 @@ int SweepReader::ReadForTrigger(std::int64_t end) {
 
 int SweepReader::ReadWindow(int window, std::int64_t end, std::span<float> samples) {
   const Sources& sources = plan_.sources;
-  return cursors_[window].Checked(frame::ReadAligned(port(), cursors_[window].index(), cursors_[0].index(),
+  return cursors_[window].Checked(frame::ReadAligned(port(), cursors_[window].index(), cursors_[lead_].index(),
                                                      sources.decade, TimeOfSample(end, sources.full_rate_hz), samples));
 }
 

@@ -33,7 +33,7 @@ class SweepReader : public frame::CCustomThreadDataport {
 
  private:
   Next RunPass() override;
-  /// False while a channel is away or the time base has changed, until the window renews the plan.
+  /// False while no channel has the plan's time base, as when that has changed and the window is yet to renew the plan.
   bool FollowChannels();
   /// Whether a window's channel is there, and of the first window's kind.
   bool IsRead(int window) const;
@@ -52,6 +52,8 @@ class SweepReader : public frame::CCustomThreadDataport {
   SweepPlan plan_;
   /// The windows' channels.
   std::vector<dataport::ChannelCursor> cursors_;
+  /// The first window whose channel has the plan's rate: the first of all, unless its channel has left the list.
+  std::size_t lead_ = 0;
   std::atomic<float> level_ = 0;
   /// Where the next sweep ends, in full-rate samples of the first window; empty until the channels' time is known.
   std::optional<std::int64_t> next_end_;

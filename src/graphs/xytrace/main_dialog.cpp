@@ -96,7 +96,10 @@ void MainDialog::ApplyBlock(const QByteArray& block, SettingsSource source) {
   if (!IsInitialised() || settings_.speed != speed_before) plot_->PrepareRun(settings_);
   for (const Axis axis : kAxes) {
     for (const int place : {0, 1}) {
-      chosen_[axis][place] = {FindChannel(channels(), settings_.sources[axis].channel_names[place])};
+      const QString& name = settings_.sources[axis].channel_names[place];
+      const std::optional<int> found = FindChannel(channels(), name);
+      chosen_[axis][place] = {found.value_or(0)};
+      awaited_[axis][place] = found ? QString() : name;
     }
   }
   following_.Take(chosen_, channels(), SettingsSource::kPanel);
@@ -143,11 +146,29 @@ void MainDialog::OnClosing() {
 
 // The meters ----------------------------------------------------------------------------------------------------------
 
+void MainDialog::ChooseAwaited() {
+  for (const Axis axis : kAxes) {
+    for (const int place : {0, 1}) {
+      const QString& name = awaited_[axis][place];
+      const auto index = name.isEmpty() ? -1 : static_cast<int>(channels().Names().indexOf(name));
+      if (index < 0) continue;
+      chosen_[axis][place] = {index};
+      following_.Take(chosen_, channels(), SettingsSource::kProgram);
+      awaited_[axis][place].clear();
+    }
+  }
+}
+
 void MainDialog::FollowChannels() {
+  following_.Place(chosen_, channels());
+  ChooseAwaited();
   following_.Place(chosen_, channels());
   for (const Axis axis : kAxes) {
     const Source& source = settings_.sources[axis];
-    for (ChosenChannel& channel : chosen_[axis]) channel.number = channels()[channel.index].number;
+    for (ChosenChannel& channel : chosen_[axis]) {
+      channel.number = channels()[channel.index].number;
+      channel.is_listed = !channels()[channel.index].has_left;
+    }
     if (meters_[axis].running() == &source.Instrument()) meters_[axis].Tell(chosen_[axis], settings_.speed);
     plot_->SetReadout(axis, source.Instrument(), channels()[chosen_[axis][0].index].unit);
   }
@@ -157,6 +178,7 @@ void MainDialog::FollowChannels() {
 void MainDialog::PickChannel(Axis axis, int place, int channel) {
   settings_.sources[axis].channel_names[place] = channels()[channel].name;
   const ChosenChannel before = chosen_[axis][place];
+  awaited_[axis][place].clear();
   chosen_[axis][place] = {channel};
   following_.Take(chosen_, channels(), SettingsSource::kProgram);
   FollowChannels();

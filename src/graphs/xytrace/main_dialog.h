@@ -25,12 +25,15 @@ class MainDialog : public frame::CDialog_QEL {
   void ApplyBlock(const QByteArray& block, frame::SettingsSource source) override;
   std::optional<QByteArray> LoadParameters() override;
   bool SaveParameters() override;
+  void KeepChosen(frame::ChannelList& present) const override { following_.KeepIn(present); }
   void OnServerModify(int reason) override;
   void OnClosing() override;
 
   QString SettingsPath() const;
   QByteArray SettingsText();
 
+  /// Chooses those channels of the stored settings that have been listed since.
+  void ChooseAwaited();
   /// Finds the chosen channels in the present list, and passes them to the panel, the plot and the meters.
   void FollowChannels();
   void PickChannel(Axis axis, int place, int channel);
@@ -45,6 +48,8 @@ class MainDialog : public frame::CDialog_QEL {
 
   Settings settings_;
   std::array<ChosenChannels, 2> chosen_;
+  /// The names of those that have yet to be listed, with channel 0 in their place.
+  std::array<std::array<QString, 2>, 2> awaited_;
   frame::ChosenChannels following_;
   std::array<MeterSlot, 2> meters_;
   Pairing pairing_;

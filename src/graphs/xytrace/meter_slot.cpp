@@ -1,5 +1,7 @@
 #include "graphs/xytrace/meter_slot.h"
 
+#include <algorithm>
+#include <span>
 #include <utility>
 
 namespace qelora::xytrace {
@@ -29,6 +31,7 @@ void MeterSlot::Tell(const ChosenChannels& channels, int speed) {
   if (!running_) return;
   for (int place = 0; place < running_->channel_count; ++place) {
     const ChosenChannel& channel = channels[place];
+    if (!channel.is_listed) continue;
     if (std::exchange(told_channels_[place], channel) != channel) host_.SetParam(place, channel.index);
   }
   if (std::exchange(told_speed_, speed) != speed) host_.SetParam(running_->SpeedCommand(), speed);
@@ -39,6 +42,8 @@ void MeterSlot::OnResult(const unit::UnitResult& result) {
   constexpr std::chrono::milliseconds kFirstBurst{100};
   if (!first_result_time_) first_result_time_ = clock_.Now();
   if (clock_.Now() - *first_result_time_ < kFirstBurst) return;
+  const auto told = std::span(told_channels_).first(running_ ? running_->channel_count : 0);
+  if (!std::ranges::all_of(told, &std::optional<ChosenChannel>::has_value)) return;
   if (running_ && !result.values.empty() && (result.kind == 0 || running_->takes_every_kind)) {
     emit Reading(result.values.front());
   }

@@ -11,13 +11,14 @@
 
 namespace qelora::xytrace {
 
-/// A channel as a meter is told of it.
+/// A channel that a meter is told of. After that the meter itself follows it through the list.
 struct ChosenChannel {
   std::int32_t index = 0;
   std::int32_t id = frame::kUnknownChannelId;
   std::int32_t number = 0;  ///< Of the one that is measured: see `dataport::ChannelRef`.
+  bool is_listed = true;
 
-  bool operator==(const ChosenChannel&) const = default;
+  bool operator==(const ChosenChannel& other) const { return id == other.id && number == other.number; }
 };
 using ChosenChannels = std::array<ChosenChannel, 2>;
 
@@ -34,7 +35,8 @@ class MeterSlot : public QObject {
   /// Null while none runs.
   const SourceInstrument* running() const { return running_; }
 
-  /// Sends only what has changed, since each command restarts the measurement.
+  /// Sends only what has changed, since each command restarts the measurement, and nothing of a channel that is not
+  /// listed.
   void Tell(const ChosenChannels& channels, int speed);
 
  signals:

@@ -110,7 +110,7 @@ bool ReadSettings(const QByteArray& text, Settings& settings) {
   return has_keys;
 }
 
-int FindChannel(const frame::ChannelList& channels, const QString& name) {
+std::optional<int> FindChannel(const frame::ChannelList& channels, const QString& name) {
   const QStringList names = channels.Names();
   const QString stored = formats::OneLine(name);  // It may be older than the rule that every name is.
   auto found = std::ranges::find(names, name);
@@ -121,7 +121,8 @@ int FindChannel(const frame::ChannelList& channels, const QString& name) {
     found =
         std::ranges::find_if(names, [&](const QString& each) { return each.startsWith(name, Qt::CaseInsensitive); });
   }
-  return found == names.end() ? 0 : static_cast<int>(found - names.begin());
+  if (found == names.end()) return std::nullopt;
+  return static_cast<int>(found - names.begin());
 }
 
 }  // namespace qelora::xytrace

@@ -65,7 +65,7 @@ QByteArray WriteSettings(const Settings& settings);
 /// Takes over the keys that the text has, and leaves the settings valid. False when it has none.
 bool ReadSettings(const QByteArray& text, Settings& settings);
 
-/// The channel of that name; else the first whose name begins with it; else channel 0.
-int FindChannel(const frame::ChannelList& channels, const QString& name);
+/// The channel of that name, else the first whose name begins with it.
+std::optional<int> FindChannel(const frame::ChannelList& channels, const QString& name);
 
 }  // namespace qelora::xytrace

@@ -44,7 +44,7 @@ MainDialog::MainDialog(std::optional<QString> output_name)
   TakeLoudness();
   connect(channel_, &activex::CChanpickCtrl::ChannelPicked, this, [this] {
     RefreshChannels();  // It may have come just now.
-    chosen_ = channels()[channel_->Channel()].Ref();
+    chosen_ = channels()[channel_->Channel()];
     Restart();
   });
   connect(volume_, &QSlider::valueChanged, this, &MainDialog::TakeLoudness);
@@ -77,7 +77,6 @@ void MainDialog::LayOut() {
 void MainDialog::ApplyBlock(const QByteArray&, frame::SettingsSource) {
   const int channel = WantedChannel();
   Take(channel);
-  if (chosen_.id == frame::kUnknownChannelId) chosen_ = played_.Ref();
   if (!channels().HasForeign()) {
     reader().Pause();
   } else if (player_.Start(channel, played_)) {
@@ -98,13 +97,20 @@ void MainDialog::OnServerModify(int) {
 }
 
 int MainDialog::WantedChannel() const {
-  if (const std::optional<int> chosen = channels().Locate(chosen_)) return *chosen;
+  if (const std::optional<int> chosen = channels().Locate(chosen_.Ref())) return *chosen;
   return channels().Locate(played_.Ref()).value_or(channels().StandIn(channel_->Channel()));
 }
 
 void MainDialog::Take(int channel) {
   channel_->SetChannel(channel);
   played_ = channels()[channel];
+  const bool is_chosen = chosen_.id == frame::kUnknownChannelId || channels().Locate(chosen_.Ref()) == channel;
+  if (is_chosen && !played_.from_record) chosen_ = played_;
+}
+
+void MainDialog::KeepChosen(frame::ChannelList& present) const {
+  const bool is_known = chosen_.id != frame::kUnknownChannelId && !present.IsRecord();
+  if (is_known && !present.Locate(chosen_.Ref())) present.Keep(chosen_);
 }
 
 void MainDialog::ShowPlayed() {

@@ -21,6 +21,7 @@ class MainDialog : public frame::CDialog_QEL {
   QByteArray DefaultBlock() override { return {}; }
   QByteArray CollectBlock() override { return {}; }
   void ApplyBlock(const QByteArray& block, frame::SettingsSource source) override;
+  void KeepChosen(frame::ChannelList& present) const override;
 
   void OnServerModify(int reason) override;
   void OnServerFileMode(int) override { Restart(); }
@@ -42,8 +43,8 @@ class MainDialog : public frame::CDialog_QEL {
   QCheckBox* mute_;
   QMessageBox* failure_;
 
-  dataport::ChannelRef chosen_;
-  frame::ChannelInfo played_;  ///< That one, or what stands in for it while it is away.
+  frame::ChannelInfo chosen_;  ///< As it was last listed.
+  frame::ChannelInfo played_;  ///< That one, or in playback the record's at its place.
   platform::Wakeup output_failed_{[this] { ShowOutputFailure(); }};
   Player player_{port(), reader(), [this] { output_failed_.Ring(); }};
 };

@@ -117,7 +117,12 @@ class MultiMeter : public frame::Instrument<Settings> {
     const Settings before = std::exchange(current.settings, this->settings());
     const bool other_channel = current.settings.channel != before.channel;
     if (other_channel || channel_chosen_ || !current.HasChannel()) {
-      const bool is_away = stored_id != frame::kUnknownChannelId && !this->channels().Find(stored_id);
+      const bool is_stored = stored_id != frame::kUnknownChannelId;
+      // The list may have shifted since the settings were read from their file.
+      if (is_stored && this->channels()[current.settings.channel].id != stored_id) {
+        current.settings.channel = this->channels().Find(stored_id).value_or(current.settings.channel);
+      }
+      const bool is_away = is_stored && this->channels()[current.settings.channel].id != stored_id;
       is_away ? this->multi_reader().AwaitChannel(stored_id)
               : void(this->multi_reader().SetChannel(current.settings.channel));
       current.stopped = false;
@@ -126,6 +131,7 @@ class MultiMeter : public frame::Instrument<Settings> {
         this->ReportMessage("Переходим на канал - " + current.channel.name);
       }
       if (is_away) current.channel.id = stored_id;
+      if (current.settings.channel != this->settings().channel) LoadRecordSettings();
       ClearReading();
     }
     if (current.settings.averaging != before.averaging) {
@@ -248,12 +254,17 @@ class MultiMeter : public frame::Instrument<Settings> {
     Record& record = records_[index];
     const frame::ChannelInfo before = record.channel;
     const bool was_present = record.index >= 0;
-    record.index = read.valid ? read.channel : -1;
+    // The reader counts in the server's present list, which may be newer.
+    const std::optional<int> listed =
+        read.used ? this->channels().Locate(read.cursor.ref().value_or(dataport::ChannelRef())) : std::nullopt;
+    record.index = read.valid ? listed.value_or(-1) : -1;
     if (!read.used) {
       record.channel = {};
-    } else if (read.channel >= 0) {
-      record.channel = this->channels()[read.channel];
-      record.settings.channel = read.channel;
+    } else if (listed) {
+      record.channel = this->channels()[*listed];
+      record.settings.channel = *listed;
+    } else {
+      record.channel.is_away = true;
     }
     return HasNewShift(record) || was_present != read.valid || record.channel.rate_hz != before.rate_hz ||
            record.channel.unit != before.unit || record.channel.max_level != before.max_level;

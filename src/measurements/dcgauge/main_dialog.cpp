@@ -113,7 +113,8 @@ void MainDialog::ClearReading() {
 void MainDialog::ShowSettings() {
   const frame::ChannelInfo& channel = record().channel;
   const bool is_idle_voltmeter = !record().HasChannel() && !IsMultiChannel();
-  setWindowTitle(TitleFor(is_idle_voltmeter ? "V" : channel.unit) + channel.name);
+  setWindowTitle(TitleFor(is_idle_voltmeter ? "V" : channel.unit) +
+                 (record().HasChannel() ? channel.Title() : QString()));
   unit_->SetText(channel.unit);
   channel_->SetChannel(record().index);
   measurements::ShowItem(*averaging_, static_cast<int>(settings().averaging));

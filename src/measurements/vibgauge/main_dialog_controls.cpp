@@ -63,7 +63,7 @@ void MainDialog::LayOut() {
 
 void MainDialog::ShowSettings() {
   const frame::ChannelInfo& channel = record().channel;
-  setWindowTitle(kProgram.title + (record().HasChannel() ? " - " + channel.name : QString()));
+  setWindowTitle(kProgram.title + (record().HasChannel() ? " - " + channel.Title() : QString()));
   // Blanks keep a single letter from filling its panel.
   acceleration_unit_->SetText(channel.unit.size() == 1 ? "  " + channel.unit + "  " : channel.unit);
 

@@ -64,7 +64,8 @@ class RemoteWindow {
   /// for each row.
   QString CopyTable(const QString& name) { return Insist({"copy", name}); }
   /// What the visible widget with this `objectName` shows: its value, text or title; of a table or list all cells, with
-  /// tabs between them and a line for each row. Empty when there is none.
+  /// tabs between them and a line for each row. Without a name it is the title of the main window. Empty when there is
+  /// none.
   std::optional<QString> Text(const QString& name) { return Ask({"text", name}); }
   /// Until that holds `part`, at least so many times.
   [[nodiscard]] bool WaitForText(const QString& name, const QString& part, int times = 1,

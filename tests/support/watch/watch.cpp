@@ -53,6 +53,17 @@ void Watch::AddReadout(RemoteWindow& window, const QString& name, Range expected
                      }});
 }
 
+void Watch::AddTitle(RemoteWindow& window, const QString& channel) {
+  constexpr double kNamesIt = 1;
+  values_.push_back({"title", {kNamesIt, kNamesIt}, [&window, channel] {
+                       const QString title = window.Text("").value_or(QString());
+                       if (title.isEmpty() || title.contains("отключен")) return std::vector{kNoNumber};
+                       // Another channel's name may end like this one's.
+                       const auto has = [&](const char* before) { return title.contains(before + channel); };
+                       return std::vector{has("- ") || has("( ") || has("(") ? kNamesIt : 0};
+                     }});
+}
+
 void Watch::AddResult(unit::UnitHost& host, int kind, Figure figure, Range expected) {
   const auto results = std::make_shared<std::vector<double>>();
   QObject::connect(&host, &unit::UnitHost::ResultReceived, &context_, [=](const unit::UnitResult& result) {

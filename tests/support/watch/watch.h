@@ -40,6 +40,8 @@ class Watch {
  public:
   /// What the read-out with this `objectName` shows.
   void AddReadout(RemoteWindow& window, const QString& name, Range expected);
+  /// The window's title, which must name the channel. One that says it is away is missing.
+  void AddTitle(RemoteWindow& window, const QString& channel);
   /// Each result of this kind that the host gets.
   void AddResult(unit::UnitHost& host, int kind, Figure figure, Range expected);
   /// Results that must never come.

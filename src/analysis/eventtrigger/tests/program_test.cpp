@@ -106,11 +106,18 @@ TEST(EventtriggerChannel, IsTheChosenOneAgainWithItsBandWhenItIsBackOrARecordIsC
       return dialog.channels()[s.channels[0]].name == name && s.band.low_hz == low_hz;
     });
   };
+  const auto has_left = [&] { return dialog.channels()[dialog.settings().channels[0]].has_left; };
   chosen.reset();
-  const QString input = client.Commentary(1);
-  ASSERT_TRUE(is_on(input, 100));
-  chosen.emplace("Тон", 1000);
+  ASSERT_TRUE(WaitFor(has_left));
   EXPECT_TRUE(is_on("Тон", 33));
+  std::ignore = test::InModalDialog([&] { Click(Control(dialog, "parameters")); },
+                                    [](QWidget& parameters) { static_cast<QDialog&>(parameters).accept(); });
+  EXPECT_TRUE(is_on("Тон", 33)) << "nothing else was chosen";
+  chosen.emplace("Тон", 1000);
+  ASSERT_TRUE(WaitFor([&] { return !has_left(); }));
+  EXPECT_TRUE(is_on("Тон", 33));
+
+  const QString input = client.Commentary(1);
 
   dialog.Edit([&](Settings& s) { s.ChooseChannel(0, 1); });
   dialog.Edit([&](Settings& s) { s.band = {444, 777}; });

@@ -26,7 +26,7 @@ TEST(XytraceSettings, AnEqualNameGoesBeforeOneThatBeginsWithIt) {
   const frame::ChannelList channels({{1, "A"}, {2, "Sig_10"}, {3, "Sig_1"}, {4, "Sig_1"}});
   EXPECT_EQ(FindChannel(channels, "Sig_1"), 2);
   EXPECT_EQ(FindChannel(channels, "Sig"), 1);
-  EXPECT_EQ(FindChannel(channels, "B"), 0);
+  EXPECT_EQ(FindChannel(channels, "B"), std::nullopt);
 }
 
 TEST(XytraceSettings, AStoredNameIsFoundAgainWhateverItsLetters) {

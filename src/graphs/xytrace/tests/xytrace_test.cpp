@@ -97,9 +97,21 @@ TEST_F(XytraceTest, AMeterReturnsToItsChannelWhenThatIsBack) {
   const QWidget& list = test::Control(program, "x1");
   ASSERT_EQ(test::TextOf(list), "Chosen");
   chosen.reset();
-  ASSERT_TRUE(test::WaitForText(list, "Sig_1_4")) << "the input nearest to it";
+  ASSERT_TRUE(test::WaitForText(list, "Chosen (отключен)"));
   chosen.emplace("Chosen", 100);
   EXPECT_TRUE(test::WaitForText(list, "Chosen"));
+}
+
+TEST(Xytrace, TurnsToAStoredChannelAsSoonAsItIsListed) {
+  const test::Rig rig(Inputs(1, 100));
+  Settings stored;
+  stored.sources[kX].channel_names[0] = "Late";
+  test::WriteFile(pathctl::ConfigPath("xytrace01.cfg"), WriteSettings(stored));
+  test::RunningDialog<MainDialog> program;
+  const QWidget& list = test::Control(program, "x1");
+  EXPECT_EQ(test::TextOf(list), "Sig_1_1");
+  const test::Publisher later("Later", 100), late("Late", 100);
+  EXPECT_TRUE(test::WaitForText(list, "Late"));
 }
 
 TEST_F(XytraceTest, ThePhaseMeterGetsBothChannelsAndItsOwnSpeedCommand) {

@@ -115,8 +115,7 @@ TEST_F(Listener, PlaysAFasterChannelAtItsOwnRateAndOutlivesIt) {
     Choose(Control<QComboBox>(dialog, "channel"), client_.WaitForChannel("Fast"));
     EXPECT_TRUE(WaitForTone(997, 0.25));
   }
-  EXPECT_TRUE(WaitForText(Control(dialog, "channel"), client_.Commentary(0)));
-  EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - " + client_.Commentary(0)));
+  EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Fast (отключен)"));
   const Publisher returned("Fast", 100'000, "mV", 4);
   EXPECT_TRUE(WaitForText(dialog, "Прослушивание каналов - Fast"));
 }

@@ -230,8 +230,12 @@ QString TableText(const QAbstractItemModel& model) {
 }
 
 Answer Text(const QString& name) {
-  const auto* widget = FindWidget<QWidget>([&](const QWidget& each) { return each.objectName() == name; });
+  const auto is_meant = [&](const QWidget& each) {
+    return name.isEmpty() ? each.isWindow() && !each.parentWidget() : each.objectName() == name;
+  };
+  const auto* widget = FindWidget<QWidget>(is_meant);
   if (!widget) return std::nullopt;
+  if (name.isEmpty()) return widget->windowTitle();
   if (const auto* table = qobject_cast<const QAbstractItemView*>(widget)) return TableText(*table->model());
   for (const char* property : {"Value", "Text", "text", "currentText", "plainText"}) {
     if (const QVariant value = widget->property(property); value.isValid()) return value.toString();
