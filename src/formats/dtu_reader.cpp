@@ -105,7 +105,7 @@ void ParseGraphSettings(const QString& line, DtuGraphSettings& graph, int& curve
                                           {"mathdy", &graph.window.y_span}};
   double value = 0;
   QString common;
-  for (const QString& item : QString(line).remove('\r').split('#').mid(1)) {
+  for (const QString& item : line.split('#').mid(1)) {
     const QString key = item.section(' ', 0, 0).toLower();
     if (key != "ind" && key != "clrgrf" && key != "linewidth") common += '#' + item;
     value = platform::LeadingNumber(item.section(' ', 1).replace(',', '.')).value_or(value);
@@ -142,8 +142,8 @@ void NameColumns(DtuTable& table) {
   const bool has_units = lines[lines.size() - 2].contains('\t') || !lines.last().contains('\t');
   QStringList units = has_units ? lines.takeLast().split('\t') : QStringList();
   QStringList names = lines.takeLast().split('\t');
-  table.name_cells = names.size();
-  table.unit_cells = units.size();
+  table.name_cells = names;
+  table.unit_cells = units;
   if (!table.dates.empty()) {
     if (names.size() > 1) table.date_name = names.takeFirst().trimmed();
     if (units.size() > 1) table.date_unit = units.takeFirst().trimmed();
@@ -370,7 +370,7 @@ DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<
     // The octave analyser's child windows write unmarked .dtu files in windows-1251.
     const QByteArrayView raw(line.data(), std::ssize(line));
     const bool as_utf8 = is_utf8 || (variant == TableVariant::kDtu && raw.isValidUtf8());
-    const QString text = as_utf8 ? QString::fromUtf8(raw) : platform::FromAnsi(raw);
+    const QString text = (as_utf8 ? QString::fromUtf8(raw) : platform::FromAnsi(raw)).remove('\r');
     if (kind == TableLine::kKeys) {
       if (table.graph.common_keys.isEmpty()) table.graph.lines_above_keys = table.info_lines.size();
       ParseGraphSettings(text, table.graph, curve);
@@ -388,7 +388,6 @@ DtuTable ParseTable(QByteArray bytes, TableVariant variant, const std::function<
   }
 
   NameColumns(table);
-  for (QString& line : table.info_lines) line = line.trimmed();
   MatchCurvesToColumns(table);
   return table;
 }

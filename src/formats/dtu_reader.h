@@ -40,7 +40,7 @@ struct DtuColumn {
 inline constexpr double kMarkedDateLead = 5.787037e-6;
 
 struct DtuTable {
-  QStringList info_lines;
+  QStringList info_lines;  ///< With the blanks around them.
   DtuGraphSettings graph;
   /// The first is X, unless there are dates. They need not be equally long.
   std::vector<DtuColumn> columns;
@@ -55,9 +55,9 @@ struct DtuTable {
   bool is_whole = true;
   /// Missing values read "nan", and not -3.40282e+038 as the charts write them.
   bool has_nan_texts = false;
-  /// Of the lines of names and of units: some programs know their files by an empty last cell.
-  qsizetype name_cells = 0;
-  qsizetype unit_cells = 0;
+  /// The lines of names and of units as they stand in the file: some programs know theirs by an empty last cell.
+  QStringList name_cells;
+  QStringList unit_cells;
 };
 
 enum class TableVariant { kDtu, kDtn };

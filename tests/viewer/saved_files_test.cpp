@@ -7,6 +7,8 @@
 
 #include "analysis/crossoctave/main_dialog.h"
 #include "analysis/crossspec/main_dialog.h"
+#include "analysis/eventtrigger/main_dialog.h"
+#include "analysis/modalscope/main_dialog.h"
 #include "analysis/narrowspec/main_dialog.h"
 #include "analysis/octavespec/main_dialog.h"
 #include "analysis/syncaverage/main_dialog.h"
@@ -64,7 +66,7 @@ class SavedFiles : public Viewer {
   void ExpectOnlyTheEditedRowChanges(const QString& path) {
     const auto lines = [&] {
       QStringList lines = platform::ReadTextLines(path).value();
-      for (QString& line : lines) {
+      for (QString& line : std::span(lines).last(Data().LongestColumn())) {
         QStringList cells = line.trimmed().replace(',', '.').split('\t');
         for (QString& cell : cells) {
           bool is_number = false;
@@ -106,6 +108,13 @@ class SavedFiles : public Viewer {
     ExpectTable(path, headings);
   }
 
+  static QWidget& Window(const QString& name) {
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+      if (window->objectName() == name) return *window;
+    }
+    throw std::runtime_error("no window " + name.toStdString());
+  }
+
   void ExpectSpectrogram(const QWidget& window, const activex::SpectrogramView& plot) {
     SaveAndOpen(window);
     ASSERT_TRUE(View().Spectrogram());
@@ -132,7 +141,13 @@ class SavedFiles : public Viewer {
     EXPECT_EQ(count, 0);
   }
 
-  const test::Rig rig_{{.inputs = {test::Sine(1000, std::numbers::sqrt2), test::Sine(1000, std::numbers::sqrt2)}}};
+  /// A tone twice, and a blow every second with what it leaves in a beam.
+  static QString Ringing(double hz, double peak_v) {
+    return test::Sum({test::Gated(test::Decaying(test::Sine(hz, peak_v), 0.05), 0.3, 0.9, 1), test::Noise(0.001, 1)});
+  }
+
+  const test::Rig rig_{{.inputs = {test::Sine(1000, std::numbers::sqrt2), test::Sine(1000, std::numbers::sqrt2),
+                                   Ringing(200, 2), Ringing(200, 1)}}};
 };
 
 constexpr auto kAllWindows = [](auto& s) {
@@ -204,10 +219,11 @@ TEST_F(SavedFiles, OfTheScopesAndTheOtherAnalysers) {
   for (const auto& [name, headings] : programs) {
     SCOPED_TRACE(name.toStdString());
     test::RemoteWindow program(name);
-    // Until there is a result, the button does nothing, or saves an oscilloscope's empty sweep.
+    // Until there is a result, the button says so, or saves an oscilloscope's empty sweep.
     QString path;
     ASSERT_TRUE(WaitFor([&, attempt = 0]() mutable {
-      program.Press("Запись");
+      program.TryPress("OK");
+      program.TryPress("Запись");
       if (!program.WaitForText("fileNameEdit", ".dtu", 1, std::chrono::seconds(1))) return false;
       path = test::ScratchPath(QString("%1%2.dtu").arg(name).arg(++attempt));
       program.ChooseFile(path);
@@ -217,6 +233,54 @@ TEST_F(SavedFiles, OfTheScopesAndTheOtherAnalysers) {
     }));
     ExpectTable(path, headings);
   }
+}
+
+TEST_F(SavedFiles, OfTheModalAnalyser) {
+  test::RunningDialog<modalscope::CMultiscopeDlg> analyser;
+  analyser.Edit([](modalscope::Settings& s) {
+    s.ChooseChannel(modalscope::kReference, 2);
+    s.ChooseChannel(modalscope::kMeasured, 3);
+    s.interval_s = 0.2;
+    s.journal_flags[11] = 1;  // F*S2, which has no unit.
+  });
+  test::Click(Control(analyser, "show_journal"));
+  ASSERT_TRUE(WaitFor([&] { return analyser.windowTitle().endsWith(" : сигнал удара"); }));
+  test::Click(Control(analyser, "spectrum"));
+  QWidget& spectra = Window("spectrum_window");
+  ASSERT_TRUE(WaitFor([&] { return spectra.windowTitle() == "Спектр"; }));
+  test::Click(Control(spectra, "response"));
+  QWidget& response = Window("response_window");
+  ASSERT_TRUE(WaitFor([&] { return Control<glchart::CGlchartCtrl>(response, "upper").Xend() == 12'500; }));
+  ExpectTable(SaveAndOpen(analyser), "Время c Sig_1_3 mV");
+  ExpectTable(SaveAndOpen(spectra), "Частота Частота Sig_1_3 mV");
+  ExpectTable(SaveAndOpen(response), "Частота Частота Sig_1_3 ");
+
+  const auto save_and_open = [&](const QWidget& window, const char* name) {
+    auto& list = Control<frame::CListCtrlEx>(window, name);
+    const QString path = test::ChooseFile([&] { test::RequestContextMenu(*list.viewport()); });
+    Open(path);
+    return path;
+  };
+  ExpectTable(save_and_open(analyser, "figures"), "Время 1 c Время 2 c");
+  ExpectTable(save_and_open(analyser, "journal"), "№  F.S2 ");
+  save_and_open(spectra, "reference_list");
+  EXPECT_NEAR(Values(0).at(0), 200, 0.2);
+  EXPECT_FALSE(Data().is_whole) << "it holds texts, and is not replaced";
+}
+
+TEST_F(SavedFiles, OfTheEventDetector) {
+  test::RunningDialog<eventtrigger::CEventsDetectionDlg> detector;
+  detector.Edit([](eventtrigger::Settings& s) {
+    s.ChooseChannel(0, 2);
+    s.saves_events = 1;
+  });
+  const QDir results(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult));
+  ASSERT_TRUE(WaitFor([&] {
+    return Control<frame::CListCtrlEx>(detector, "events").findItems("Записан dtu-файл", Qt::MatchContains).size() > 0;
+  }));
+  const QString path = results.filePath("eventtrigger_1.dtu");
+  Open(path);
+  ExpectTable(path, "Время сек Sig_1_3 mV");
 }
 
 TEST_F(SavedFiles, AnEditedLogIsGoneOnWith) {

@@ -78,7 +78,7 @@ TEST(DtuReader, TheHeaderGivesLinesKeysNamesAndUnits) {
   writer.AddLine("#osc 1 #Narrowspec x #TypeLime 1\n\tA\tB\n\t\tдБ");
   writer.AddRow("0", std::array{0.25, 2.0});
   const DtuTable table = ParseDtu(writer.Text().toUtf8());
-  EXPECT_THAT(table.info_lines, ElementsAre("Опыт #7", "", "1.2.2020 0:00 +"));
+  EXPECT_THAT(table.info_lines, ElementsAre(" Опыт #7 ", "", " 1.2.2020 0:00 + "));
   ASSERT_EQ(ValuesOf(table), (Columns{{0}, {0.25}, {2}}));
   EXPECT_EQ(table.columns[0].name + table.columns[1].name + '|' + table.columns[1].unit + table.columns[2].unit,
             "A|дБ");

@@ -64,7 +64,7 @@ struct ResultData {
   double date_lead = 0;         ///< In days: see `formats::kMarkedDateLead`.
   QString x_name;               ///< Of the dates.
   QString x_unit;
-  QStringList info_lines;
+  QStringList info_lines;           ///< With the blanks around them that only the file shows.
   formats::DtuGraphSettings graph;  ///< Without the curves, whose looks are with their columns.
   GraphFocus focus;
   /// All formulas that were computed, in their order.
@@ -73,8 +73,8 @@ struct ResultData {
   /// What only saving needs: see `formats::DtuTable`.
   bool is_whole = true;
   bool has_nan_texts = false;
-  qsizetype name_cells = 0;
-  qsizetype unit_cells = 0;
+  QStringList name_cells;
+  QStringList unit_cells;
 };
 
 /// "X", "Y1", "Y2" and so on.

@@ -54,7 +54,18 @@ void AppendHeaderLine(std::string& text, QString line) {
   text += (formats::IsTableTextLine(bytes) ? "" : "\xC2\xA0") + bytes + "\r\n";
 }
 
-/// The lines of names and of units. Empty cells at the end stay as many as they were.
+/// A line of captions as it stood in the file, but for what was edited: with the blanks around them, and with as many
+/// empty ones at the end.
+QStringList AsWritten(QStringList captions, const QStringList& written) {
+  while (captions.size() > written.size() && captions.last().isEmpty()) captions.removeLast();
+  while (captions.size() < written.size()) captions << QString();
+  for (qsizetype cell = 0; cell < written.size(); ++cell) {
+    if (captions[cell] == written[cell].trimmed()) captions[cell] = written[cell];
+  }
+  return captions;
+}
+
+/// The lines of names and of units, or of names alone.
 QStringList CaptionLines(const ResultData& data) {
   QStringList names;
   QStringList units;
@@ -66,14 +77,14 @@ QStringList CaptionLines(const ResultData& data) {
     names << column.name;
     units << column.unit;
   }
-  const auto fit_end = [](QStringList& cells, qsizetype least) {
-    while (cells.size() > least && !cells.isEmpty() && cells.last().isEmpty()) cells.removeLast();
-    while (cells.size() < least) cells << QString();
-  };
-  fit_end(units, data.unit_cells);
+  names = AsWritten(names, data.name_cells);
+  units = AsWritten(units, data.unit_cells);
   // Units with a tab below names without one would be read as names.
-  fit_end(names, std::max<qsizetype>(data.name_cells, units.size() > 1 ? 2 : 0));
-  return {names.replaceInStrings("\t", " ").join('\t'), units.replaceInStrings("\t", " ").join('\t')};
+  while (units.size() > 1 && names.size() < 2) names << QString();
+  const bool has_names_alone = units.isEmpty() && data.unit_cells.isEmpty() && !data.name_cells.isEmpty();
+  QStringList lines{names.replaceInStrings("\t", " ").join('\t')};
+  if (!has_names_alone) lines << units.replaceInStrings("\t", " ").join('\t');
+  return lines;
 }
 
 /// The last two lines of a header are read as captions, but one line alone is not, nor is text without any rows.
@@ -193,8 +204,8 @@ std::optional<ResultData> ReadResultTable(const QString& path, const Progress& p
   data.graph.curves.clear();
   data.is_whole = table.is_whole;
   data.has_nan_texts = table.has_nan_texts;
-  data.name_cells = table.name_cells;
-  data.unit_cells = table.unit_cells;
+  data.name_cells = std::move(table.name_cells);
+  data.unit_cells = std::move(table.unit_cells);
   return data;
 }
 

@@ -35,8 +35,10 @@ QImage CRecbrowseView::Picture() const {
 
 QStringList CRecbrowseView::Description() const {
   const formats::Spectrogram* spectrogram = document_->Spectrogram();
-  return spectrogram ? QStringList(spectrogram->comments.begin(), spectrogram->comments.end())
-                     : document_->Data().info_lines;
+  if (spectrogram) return {spectrogram->comments.begin(), spectrogram->comments.end()};
+  QStringList lines = document_->Data().info_lines;
+  for (QString& line : lines) line = line.trimmed();
+  return lines;
 }
 
 void CRecbrowseView::Refine() {

@@ -74,7 +74,7 @@ void TablePage::CommitEdits() {
 CellGrid* TablePage::NewInfoGrid() {
   constexpr int kLinesInView = 4;
   const auto line_of = [this](Cell cell) {
-    return spectrogram_ ? spectrogram_->Comment(cell.row) : data_.info_lines.value(cell.row);
+    return spectrogram_ ? spectrogram_->Comment(cell.row) : data_.info_lines.value(cell.row).trimmed();
   };
   auto* grid = new CellGrid({.text = line_of, .is_editable = [this](Cell) { return !spectrogram_; }});
   grid->setFixedHeight(kLinesInView * grid->RowHeight() + 2 * grid->frameWidth());
