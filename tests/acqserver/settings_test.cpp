@@ -28,6 +28,11 @@ TEST(DevicesCfg, AFileSavedLaterRescalesAChannelWithoutBreakingItsStream) {
   EXPECT_EQ(client.Conversion(1), "g");
   EXPECT_NEAR(std::ranges::max(client.ReadNext(1, 250)), 10, 0.01);
   EXPECT_TRUE(IsRamp(client.ReadAt(0, saved_s + 0.4, 11'000), client.MinLevel(0)));
+  const std::vector<float> rescaled = client.ReadAt(1, client.CurrentTime(1), 25'000);
+  const auto gap = std::ranges::find_if(rescaled, [](float sample) { return std::isnan(sample); });
+  ASSERT_NE(gap, rescaled.end()) << "a sample is missing, so that nobody joins millivolts and g";
+  EXPECT_NEAR(*std::max_element(rescaled.begin(), gap), 1000, 1);
+  EXPECT_THAT(std::span(gap + 1, rescaled.end()), Each(testing::AllOf(testing::Gt(-10.01f), testing::Lt(10.01f))));
 
   const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
   WriteFile(path, ReadFile(path).replace("</Config>", "</Confg>"));

@@ -88,10 +88,21 @@ void ChannelRings::TakePublished() {
 void ChannelRings::SkipTo(double time_s) {
   if (std::exchange(counted_at_hz_, RateHz()) != RateHz()) Forget(0);
   surplus_ = 0;
-  const bool is_broken = Count() == 0 || std::isnan(Ring(0)[RingPosition(Count() - 1, kRingSizes[0])]);
   const std::int64_t count = SampleAt(time_s) + correction_ - descriptor_->StartCount;
-  SkipUpTo(std::max(count, Count() + (is_broken ? 0 : 1)));
+  SkipUpTo(std::max(count, Count() + (EndsInGap() ? 0 : 1)));
   Commit();
+}
+
+bool ChannelRings::EndsInGap() const {
+  return Count() == 0 || std::isnan(Ring(0)[RingPosition(Count() - 1, kRingSizes[0])]);
+}
+
+bool ChannelRings::TakesNewScale() {
+  // Saving a sensitivity as a text can change its last digit.
+  constexpr float kRounding = 1e-6f;
+  const auto differ = [](float now, float before) { return std::abs(now - before) > kRounding * std::abs(before); };
+  const auto [gain, offset] = std::exchange(scale_, {entry_->Gain, entry_->Offset});
+  return differ(scale_.first, gain) || differ(scale_.second, offset);
 }
 
 void ChannelRings::SkipUpTo(std::int64_t count) {

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <limits>
 #include <span>
+#include <utility>
 
 #include "dsp/convert.h"
 #include "dsp/statistics.h"
@@ -56,10 +58,17 @@ class ChannelRings {
   template <typename Raw>
   void Append(std::span<const Raw> raw, float gain = 1, float offset = 0);
 
-  /// Appends a converter's counts by the entry's scale, and notes their peak.
+  /// Appends a converter's counts by the entry's scale, and notes their peak. At another scale than before the first
+  /// one is missing, so that no reader joins the two.
   template <typename Raw>
   void AppendCounts(std::span<const Raw> counts, float attenuation = 1) {
+    if (counts.empty()) return;
     NotePeak(dsp::MinMax(counts).Peak() / entry_->MaxLevel);
+    if (TakesNewScale() && !EndsInGap()) {
+      constexpr float kMissing[] = {std::numeric_limits<float>::quiet_NaN()};
+      Append<float>(kMissing);
+      counts = counts.subspan(1);
+    }
     Append(counts, entry_->Gain * attenuation, entry_->Offset);
   }
 
@@ -121,6 +130,8 @@ class ChannelRings {
   /// From the decade's write position to the end of its ring.
   std::span<float> Room(int decade) const;
 
+  bool EndsInGap() const;
+  bool TakesNewScale();
   void Forget(double time_s);
   /// How many of the next `count` samples belong to time that is there already.
   std::size_t PassOver(std::size_t count);
@@ -149,6 +160,7 @@ class ChannelRings {
   std::int64_t correction_ = 0;  ///< How much later the module's source has its samples than the server, drift aside.
   std::int64_t surplus_ = 0;     ///< How many samples are still to be passed over.
   float counted_at_hz_ = 0;      ///< The rate of the samples before the last `SkipTo`.
+  std::pair<float, float> scale_ = {};  ///< The gain and the offset of the last counts.
   bool has_time_codes_ = false;
   bool uncommitted_ = false;
   bool decimating_ = true;
