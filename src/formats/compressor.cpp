@@ -1,6 +1,7 @@
 #include "formats/compressor.h"
 
 #define ZLIB_CONST
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include <array>
@@ -16,6 +17,20 @@ static_assert(Compressor::kOk == Z_OK && Compressor::kBadData == Z_DATA_ERROR);
 constexpr qsizetype kLongestBlock = std::numeric_limits<int>::max();
 
 using Window = std::array<Bytef, 16384>;
+
+/// Packs about as small as zlib's default level does.
+constexpr int kPackingLevel = 6;
+
+template <auto Free>
+struct FreeWith {
+  void operator()(auto* tool) const { Free(tool); }
+};
+
+template <auto Free, typename Tool>
+std::unique_ptr<Tool, FreeWith<Free>> Owned(Tool* tool) {
+  if (!tool) throw std::bad_alloc();
+  return std::unique_ptr<Tool, FreeWith<Free>>(tool);
+}
 
 /// Unpacks `block` into `out` and counts its bytes in `size`. Without `out` it only counts.
 int Inflate(QByteArrayView block, char* out, int& size) {
@@ -57,13 +72,13 @@ int NullCompressor::uncompress(void* dst, int* dst_len, const void* src, int src
 
 int ZipCompressor::compress(void* dst, int* dst_len, const void* src, int src_len) const {
   if (src_len < 0) return kBadData;
-  ZipPacker packer;
-  packer.Add({static_cast<const char*>(src), src_len});
-  const QByteArray block = packer.Finish();
-  if (block.size() > kLongestBlock) return kBadData;
-  const int capacity = std::exchange(*dst_len, static_cast<int>(block.size()));
-  if (capacity < block.size()) return kTooSmall;
-  std::memcpy(dst, block.constData(), block.size());
+  const auto packer = Owned<libdeflate_free_compressor>(libdeflate_alloc_compressor(kPackingLevel));
+  QByteArray block(static_cast<qsizetype>(libdeflate_zlib_compress_bound(packer.get(), src_len)), Qt::Uninitialized);
+  const std::size_t size = libdeflate_zlib_compress(packer.get(), src, src_len, block.data(), block.size());
+  if (size > kLongestBlock) return kBadData;
+  const int capacity = std::exchange(*dst_len, static_cast<int>(size));
+  if (std::cmp_less(capacity, size)) return kTooSmall;
+  std::memcpy(dst, block.constData(), size);
   return kOk;
 }
 
@@ -78,11 +93,11 @@ int ZipCompressor::uncompress(void* dst, int* dst_len, const void* src, int src_
 }
 
 std::optional<qsizetype> ZipCompressor::UncompressWithin(std::span<char> room, QByteArrayView block) {
-  uLongf size = room.size();
-  const int result = ::uncompress(reinterpret_cast<Bytef*>(room.data()), &size,
-                                  reinterpret_cast<const Bytef*>(block.data()), block.size());
-  if (result == Z_MEM_ERROR) throw std::bad_alloc();
-  return result == Z_OK ? std::optional<qsizetype>(size) : std::nullopt;
+  const auto unpacker = Owned<libdeflate_free_decompressor>(libdeflate_alloc_decompressor());
+  std::size_t size = 0;
+  const libdeflate_result result =
+      libdeflate_zlib_decompress(unpacker.get(), block.data(), block.size(), room.data(), room.size(), &size);
+  return result == LIBDEFLATE_SUCCESS ? std::optional<qsizetype>(size) : std::nullopt;
 }
 
 ZipPacker::ZipPacker() : stream_(std::make_unique<z_stream>()) {

@@ -34,8 +34,8 @@ class NullCompressor final : public Compressor {
   int uncompress(void* dst, int* dst_len, const void* src, int src_len) const override;
 };
 
-/// The zlib format at its default level. `uncompress` with a capacity of 0 checks and measures a block in constant
-/// memory, so that the caller can refuse a size before it makes room.
+/// The zlib format, packed about as small as zlib's default level does. `uncompress` with a capacity of 0 checks and
+/// measures a block in constant memory, so that the caller can refuse a size before it makes room.
 class ZipCompressor final : public Compressor {
  public:
   int compress(void* dst, int* dst_len, const void* src, int src_len) const override;

@@ -21,6 +21,10 @@ QByteArray PackedByQt(const QByteArray& payload) {
   return qCompress(payload).mid(4);
 }
 
+QByteArray UnpackedByQt(const QByteArray& block) {
+  return qUncompress(QByteArray(4, 0) + block);
+}
+
 TEST(ZipCompressor, SpeaksZlibInPlaceAndBetweenBuffers) {
   const QByteArray payload = Noise(50'000) + QByteArray(100'000, 'a');
   for (const bool in_place : {false, true}) {
@@ -30,7 +34,8 @@ TEST(ZipCompressor, SpeaksZlibInPlaceAndBetweenBuffers) {
     char* const packed = in_place ? plain : second.data();
     int packed_size = payload.size();
     ASSERT_EQ(kZip.compress(packed, &packed_size, plain, payload.size()), 0);
-    EXPECT_EQ(QByteArray(packed, packed_size), PackedByQt(payload));
+    EXPECT_EQ(UnpackedByQt(QByteArray(packed, packed_size)), payload);
+    EXPECT_LT(packed_size, 1.05 * PackedByQt(payload).size());
 
     if (!in_place) first.fill(0);
     int size = payload.size();
