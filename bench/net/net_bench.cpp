@@ -102,18 +102,24 @@ const bench::SpeedTarget kFetchMemory("netfetch: 256 channels, MB without the ri
 const bench::SpeedTarget kFetchLoad("netfetch: 256 raw channels, % of a core", 6,
                                     [] { return Fetched().load_percent; });
 
-Figures Publish(int channels, int receivers) {
+struct Sent {
+  QString input;  ///< on every channel
+  const char* packing;
+  double least_share;  ///< of the samples' size
+};
+
+Figures Publish(int channels, int receivers, const Sent& sent) {
   Require(kHasOwnNetwork, test::kNoOwnNetwork);
   const test::ExtraAddress address("10.9.0.1");
   std::vector<test::RigModule> modules;
   for (int serial = 1; serial <= channels / 8; ++serial)
-    modules.push_back({.serial = serial, .inputs = QStringList(8, test::Ramp())});
+    modules.push_back({.serial = serial, .inputs = QStringList(8, sent.input)});
   const test::Rig rig(modules);
   test::Client client;
   client.WaitSeconds(0, 0.1);
   Require(client.QuanChan() == channels, "the rig is incomplete");
   test::AwaitNoNetpublish();
-  const test::Process publish("netpublish", {"/q", "/z-"});
+  const test::Process publish("netpublish", {"/q", sent.packing});
   test::LinkPeer peer;
   peer.Run(QString("totals = [drain('10.9.0.1') for _ in range(%1)]").arg(receivers));
   client.WaitSeconds(0, 3);
@@ -121,17 +127,23 @@ Figures Publish(int channels, int receivers) {
   peer.Run("before = sum(total[0] for total in totals)");
   const double load_percent = LoadPercent(publish.Id(), [&] { client.WaitSeconds(0, kMeasuredS); });
   const double due_bytes = 1.0 * sizeof(float) * kRateHz * kMeasuredS * channels * receivers;
-  Require(peer.Number("sum(total[0] for total in totals) - before") >= 0.95 * due_bytes, "the receivers fall behind");
+  Require(peer.Number("sum(total[0] for total in totals) - before") >= sent.least_share * due_bytes,
+          "the receivers fall behind");
   return {load_percent, test::ResidentMegabytes(publish.Id())};
 }
 
+const Sent kRaw{test::Ramp(), "/z-", 0.95};
+const Sent kPacked{test::Sum({test::Sine(202.5, 1), test::Noise(2, 7)}), "/z+", 0.6};
+
 const Figures& Idle() {
-  static const Figures figures = Publish(8, 0);
+  static const Figures figures = Publish(8, 0, kRaw);
   return figures;
 }
 
 const bench::SpeedTarget kPublishLoad("netpublish: 200 raw channels to ten receivers, % of a core", 40,
-                                      [] { return Publish(200, 10).load_percent; });
+                                      [] { return Publish(200, 10, kRaw).load_percent; });
+const bench::SpeedTarget kPackedLoad("netpublish: 80 packed channels to ten receivers, % of a core", 30,
+                                     [] { return Publish(80, 10, kPacked).load_percent; });
 const bench::SpeedTarget kIdleLoad("netpublish: no receiver, % of a core", 0.25, [] { return Idle().load_percent; });
 const bench::SpeedTarget kIdleMemory("netpublish: no receiver, MB resident", 45, [] { return Idle().megabytes; });
 
@@ -145,7 +157,7 @@ std::vector<float> MeasuredBlock() {
   return samples;
 }
 
-const bench::SpeedTarget kPacking("netpublish: encoding and packing a block / zlib", 1.3, [] {
+const bench::SpeedTarget kPacking("netpublish: encoding and packing a block / zlib", 0.8, [] {
   const std::vector<float> samples = MeasuredBlock();
   MessagePacker packer;
   QByteArray message;
@@ -161,7 +173,7 @@ const bench::SpeedTarget kPacking("netpublish: encoding and packing a block / zl
       });
 });
 
-const bench::SpeedTarget kUnpacking("netfetch: unpacking, checking and queueing a block / zlib", 1.5, [] {
+const bench::SpeedTarget kUnpacking("netfetch: unpacking, checking and queueing a block / zlib", 0.9, [] {
   std::vector<float> samples = MeasuredBlock();
   MessagePacker packer;
   QByteArray message;

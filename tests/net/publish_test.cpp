@@ -82,6 +82,14 @@ TEST_F(Netpublish, AReceiverThatStopsReadingDelaysNeitherNineOthersNorTheExit) {
   EXPECT_EQ(window.process().WaitForExit(), 0);
 }
 
+TEST_F(Netpublish, ReceiversThatComeAtAnyTimeGetTheSamePackedBlocks) {
+  Start({.inputs = {Ramp()}, .channels = {{"ramp"}}});
+  peer_.Run("all = [(time.sleep(0.15), Receiver('10.9.0.1'))[1] for _ in range(3)]");
+  peer_.Run("def common(): return len(set.intersection(*({b.end for b in r.blocks['ramp']} for r in all)))");
+  EXPECT_TRUE(peer_.Sees("common() > 20"));
+  EXPECT_EQ(peer_.Run("sum(r.ramp_breaks('ramp') + len(r.sizes_after_gaps('ramp')) for r in all)"), "0");
+}
+
 TEST_F(Netpublish, OneComputerCannotLockTheOthersOut) {
   Start({.inputs = {Ramp()}, .channels = {{"ramp"}}});
   const ExtraAddress other("10.9.0.2");

@@ -163,6 +163,7 @@ void EncodeSamples(const SampleBlock& block, QByteArray& message) {
       static_cast<int>(sizeof(SamplesHead) + sizeof(float) * std::min(count + kSpareSamples, kMostSamples));
   const SamplesHead head{{length, NETMSG_DATA_RAW}, block.channel, block.end_time_s, block.server_start, count};
   message.resize(0);
+  message.reserve(length);
   message.append(BytesOf(head)).append(BytesOf(block.samples));
   message.append(length - message.size(), '\0');
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <array>
 #include <atomic>
 #include <mutex>
 #include <optional>
@@ -10,9 +11,13 @@
 #include "net/common/texts.h"
 #include "net/netpublish/channel_selection.h"
 #include "net/netpublish/settings.h"
+#include "net/netpublish/shared_samples.h"
 #include "server/dataport/dataport.h"
 
 namespace qelora::netpublish {
+
+/// Each serves one receiver.
+inline constexpr int kSlots = 10;
 
 /// The least log level at which a line is shown.
 enum LogLevel { kAlways = 0, kDetails = 1, kReports = 3, kRounds = 5 };
@@ -45,6 +50,8 @@ class SenderContext : public QObject {
   std::atomic<int> description_round = 0;
   /// Counts the jumps of the server's time, after which what is unsent means nothing.
   std::atomic<int> time_epoch = 0;
+
+  std::array<SharedSamples, net::kMostChannels> shared_samples;  ///< by the channel's place in the description
 
   std::atomic<int> receivers = 0;
   std::atomic<int> saved_percent = 0;  ///< by packing, in the last round of any slot

@@ -11,8 +11,6 @@
 
 namespace qelora::netpublish {
 
-inline constexpr int kSlots = 10;
-
 /// The listening socket and its ten slots, each a thread while it serves a receiver. Its end drops all connections at
 /// once, whatever the receivers do.
 class Senders {

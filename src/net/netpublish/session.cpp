@@ -20,12 +20,13 @@ constexpr auto kRequestWindow = 100ms;
 constexpr double kLongestPlaybackPeriodS = 0.02;
 constexpr double kLeastReportedLossS = 2;
 
-/// A channel is sent when a period's samples wait, or so many that another period would overfill a block.
-bool IsDue(std::int64_t waiting, float rate_hz, double period_s, double elapsed_s) {
+/// A channel is sent when more than half a period's samples wait, as a whole one's may be a little late, or so many
+/// that another period would overfill a block.
+bool IsDue(std::int64_t waiting, float rate_hz, double period_s) {
   constexpr int kEarlySamples = 10;
   constexpr double kFillMargin = 1.2;
   const auto samples = static_cast<double>(waiting);
-  return samples + kEarlySamples > (period_s - elapsed_s) * rate_hz ||
+  return samples + kEarlySamples > period_s / 2 * rate_hz ||
          (samples + period_s * rate_hz) * kFillMargin >= net::kMostSamples;
 }
 
@@ -79,8 +80,10 @@ bool Session::SendRound() {
   timer.start();
   const Volume before = data_;
   const double lost_before_s = lost_s_;
-  for (int number = 0; number < std::ssize(channels_); ++number) {
-    if (!SendChannel(number, period_s, static_cast<double>(timer.elapsed()) / 1000)) return false;
+  // Each receiver begins elsewhere, and finds packed by others what it comes to later.
+  const int count = static_cast<int>(channels_.size());
+  for (int step = 0; step < count; ++step) {
+    if (!SendChannel((slot_ * count / kSlots + step) % count, period_s)) return false;
   }
 
   const Volume volume{data_.raw - before.raw, data_.sent - before.sent};
@@ -91,10 +94,16 @@ bool Session::SendRound() {
                                         channels_.size(), time_s, volume.raw, volume.sent),
                       kRounds);
   }
-  const auto pause =
-      std::chrono::milliseconds(lost_s_ > lost_before_s ? 0 : std::lround(period_s * 1000) - timer.elapsed());
+  const auto pause = lost_s_ > lost_before_s ? 0ms : TimeToNextRound(timer, std::lround(period_s * 1000));
   // Where nothing is sent, no failed send would free the slot of a receiver that has left.
   return platform::SleepUnlessStopped(pause, stop_) && !(volume.raw == 0 && HasHungUp());
+}
+
+/// Rounds keep to a clock, and one that takes too long is followed at once. Receivers that share packed blocks have one
+/// clock; others do not all send at the same moment.
+std::chrono::milliseconds Session::TimeToNextRound(const QElapsedTimer& round, std::int64_t period_ms) const {
+  const std::int64_t origin_ms = context_.compresses ? 0 : on_line_.msecsSinceReference();
+  return std::chrono::milliseconds(period_ms - (round.msecsSinceReference() - origin_ms) % period_ms - round.elapsed());
 }
 
 bool Session::HasHungUp() const {
@@ -131,10 +140,11 @@ bool Session::Describe() {
   const double zone_s = std::floor((QDateTime::currentDateTime().offsetFromUtc() + 1) / kHourS) * kHourS;
   context_.WriteLog(QString("Время сервера %1 GMT, разница с локальным %2с").arg(moment.toString("H-m-s")).arg(zone_s),
                     kDetails);
-  return Send(net::EncodeDescription(description), true, service_) && Send(net::EncodeStatus(statuses), true, service_);
+  const auto send = [this](const QByteArray& raw) { return Send(packer_.Pack(raw), raw.size(), service_); };
+  return send(net::EncodeDescription(description)) && send(net::EncodeStatus(statuses));
 }
 
-bool Session::SendChannel(int number, double period_s, double elapsed_s) {
+bool Session::SendChannel(int number, double period_s) {
   SentChannel& channel = channels_[number];
   SentChannel::Progress& progress = channel.progress;
   const float rate_hz = channel.description.rate_hz;
@@ -148,32 +158,72 @@ bool Session::SendChannel(int number, double period_s, double elapsed_s) {
     const std::int64_t start = StartingSample(channel);
     if (progress.next_sample > start + SampleAtTime(2, rate_hz)) progress.next_sample = start;
   }
-  if (!IsDue(now - progress.next_sample, rate_hz, period_s, elapsed_s)) return true;
-
   constexpr std::int64_t kReach = server::kRingSizes[0] / 2;
   if (const std::int64_t beyond = now - progress.next_sample - kReach; beyond > 0) {
     Skip(progress, beyond, std::clamp(possible_s - TimeOfSample(kReach, rate_hz), 0.0, TimeOfSample(beyond, rate_hz)));
   }
+  const PackedSamples next = NextSamples(number, now, IsDue(now - progress.next_sample, rate_hz, period_s));
+  return next.messages.isEmpty() || Send(next.messages, next.raw_size, data_);
+}
+
+/// All until `now` when they are due, or as far as the other receivers have come.
+PackedSamples Session::NextSamples(int number, std::int64_t now, bool is_due) {
+  if (!context_.compresses) return is_due ? Pack(number, now) : PackedSamples();
+  SentChannel& channel = channels_[number];
+  SentChannel::Progress& progress = channel.progress;
+  SharedSamples& shared = context_.shared_samples[number];
+  std::unique_lock lock(shared.mutex);
+  const bool others_are_ahead = shared.channel == channel.cursor.ref() && shared.time_epoch == time_epoch_ &&
+                                progress.next_sample < shared.newest.end && shared.newest.end <= now;
+  if (!others_are_ahead) {
+    if (!is_due) return {};
+    PackedSamples packed = Pack(number, now);
+    if (!packed.tells_gap) {
+      shared.channel = channel.cursor.ref();
+      shared.time_epoch = time_epoch_;
+      shared.newest = packed;
+    }
+    return packed;
+  }
+  const PackedSamples newest = shared.newest;
+  lock.unlock();
+  if (progress.follows_gap || progress.next_sample != newest.begin) return Pack(number, newest.end);
+  progress.next_sample = newest.end;
+  return newest;
+}
+
+PackedSamples Session::Pack(int number, std::int64_t end) {
+  const SentChannel& channel = channels_[number];
+  SentChannel::Progress& progress = channels_[number].progress;
+  const float rate_hz = channel.description.rate_hz;
   const auto server_start = net::TimeStamp::FromSeconds(port_.GetStartTime());
-  while (progress.next_sample < now) {
-    std::span<float> block = std::span(samples_).first(NextBlockSize(now - progress.next_sample, progress.follows_gap));
-    const std::int64_t end = progress.next_sample + std::ssize(block);
-    const int code = channel.cursor.Read(0, end, block);
+  PackedSamples packed{.begin = progress.next_sample};
+  while (progress.next_sample < end) {
+    packed.tells_gap |= progress.follows_gap;
+    std::span<float> block = std::span(samples_).first(NextBlockSize(end - progress.next_sample, progress.follows_gap));
+    const std::int64_t block_end = progress.next_sample + std::ssize(block);
+    const int code = channel.cursor.Read(0, block_end, block);
     // A record's that nobody has read so far, for one. The next round reads them again.
-    if (code == dataport::ReadCode::kNotWrittenYet) return true;
+    if (code == dataport::ReadCode::kNotWrittenYet) break;
     if (code < 0) {
       Skip(progress, std::ssize(block), TimeOfSample(std::ssize(block), rate_hz));
       continue;
     }
-    if (code == dataport::ReadCode::kHasNan && !progress.follows_gap) block = WithoutPause(block, end == now);
+    if (code == dataport::ReadCode::kHasNan && !progress.follows_gap) block = WithoutPause(block, block_end == end);
     if (!block.empty()) {
-      net::EncodeSamples({number, TimeOfSample(end, rate_hz), server_start, block}, message_);
-      if (!Send(message_, context_.compresses, data_)) return false;
+      net::EncodeSamples({number, TimeOfSample(block_end, rate_hz), server_start, block}, message_);
+      packed.raw_size += message_.size();
+      if (context_.compresses) {
+        packed.messages.append(packer_.Pack(message_));
+      } else {
+        packed.messages.append(std::exchange(message_, {}));
+      }
     }
-    progress.next_sample = end;
+    progress.next_sample = block_end;
     progress.follows_gap = false;
   }
-  return true;
+  packed.end = progress.next_sample;
+  return packed;
 }
 
 /// Of what waits, so much can be signal. A channel that goes on after a pause has jumped over the rest, in which it had
@@ -185,11 +235,10 @@ double Session::LongestPossibleSignal(SentChannel::Progress& progress, std::int6
          static_cast<double>(look_ms - std::exchange(progress.last_look_ms, look_ms)) / 1000;
 }
 
-bool Session::Send(QByteArrayView raw, bool packs, Volume& volume) {
-  const QByteArrayView message = packs ? packer_.Pack(raw) : raw;
-  if (stop_.stop_requested() || !socket_.Send(message, stop_)) return false;
-  volume.raw += raw.size();
-  volume.sent += message.size();
+bool Session::Send(QByteArrayView messages, qsizetype raw_size, Volume& volume) {
+  if (stop_.stop_requested() || !socket_.Send(messages, stop_)) return false;
+  volume.raw += raw_size;
+  volume.sent += messages.size();
   return true;
 }
 

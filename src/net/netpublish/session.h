@@ -31,9 +31,13 @@ class Session {
   // These are false once the connection is over.
   bool SendRound();
   bool Describe();
-  bool SendChannel(int number, double period_s, double elapsed_s);
-  bool Send(QByteArrayView raw, bool packs, Volume& volume);
+  bool SendChannel(int number, double period_s);
+  bool Send(QByteArrayView messages, qsizetype raw_size, Volume& volume);
 
+  PackedSamples NextSamples(int number, std::int64_t now, bool is_due);
+  PackedSamples Pack(int number, std::int64_t end);
+
+  std::chrono::milliseconds TimeToNextRound(const QElapsedTimer& round, std::int64_t period_ms) const;
   bool HasHungUp() const;
   double LongestPossibleSignal(SentChannel::Progress& progress, std::int64_t now, float rate_hz) const;
   void Skip(SentChannel::Progress& progress, std::int64_t samples, double lost_s);
