@@ -29,6 +29,13 @@ void SetOption(int socket, int level, int option, int value) {
   ::setsockopt(socket, level, option, &value, sizeof value);
 }
 
+std::optional<tcp_info> ReadInfo(int socket) {
+  tcp_info info{};
+  socklen_t size = sizeof info;
+  if (::getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return std::nullopt;
+  return info;
+}
+
 sockaddr_in Endpoint(in_addr address, std::uint16_t port) {
   return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = address, .sin_zero = {}};
 }
@@ -81,11 +88,13 @@ QString ToString(in_addr address) {
 
 std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupants) {
   const auto count = [&](in_addr_t host) { return std::ranges::count(occupants, host, &Occupant::host); };
+  const auto is_left_behind = [&](const Occupant& occupant) { return occupant.host == newcomer && occupant.is_silent; };
   const auto claim = [&](const Occupant& occupant) {
-    return std::tuple(occupant.host == INADDR_ANY, count(occupant.host), -occupant.arrival);
+    return std::tuple(occupant.host == INADDR_ANY, is_left_behind(occupant), count(occupant.host), -occupant.arrival);
   };
   const auto found = std::ranges::max_element(occupants, {}, claim);
-  if (found->host != INADDR_ANY && count(found->host) < count(newcomer) + 2) return std::nullopt;
+  const bool is_open_to_newcomer = found->host == INADDR_ANY || is_left_behind(*found);
+  if (!is_open_to_newcomer && count(found->host) < count(newcomer) + 2) return std::nullopt;
   return static_cast<int>(found - occupants.begin());
 }
 
@@ -109,10 +118,14 @@ void TcpSocket::LimitOutage(std::chrono::milliseconds longest) const {
 
 bool TcpSocket::HasPeer() const {
   constexpr std::chrono::milliseconds kLongestSilence = 3 * kKeepAlivePeriod;
-  tcp_info info{};
-  socklen_t size = sizeof info;
-  return ::getsockopt(socket_.Get(), IPPROTO_TCP, TCP_INFO, &info, &size) != 0 ||
-         info.tcpi_last_ack_recv < kLongestSilence.count();
+  const std::optional<tcp_info> info = ReadInfo(socket_.Get());
+  return !info || info->tcpi_last_ack_recv < kLongestSilence.count();
+}
+
+bool TcpSocket::IsPeerSilent() const {
+  constexpr std::chrono::milliseconds kLongestDelay{5000};
+  const std::optional<tcp_info> info = ReadInfo(socket_.Get());
+  return info && (info->tcpi_unacked > 0 || info->tcpi_probes > 0) && info->tcpi_last_ack_recv > kLongestDelay.count();
 }
 
 std::optional<TcpSocket> TcpSocket::Connect(in_addr address, std::uint16_t port, Deadline deadline,

@@ -38,10 +38,12 @@ QString ToString(in_addr address);
 struct Occupant {
   in_addr_t host = INADDR_ANY;  ///< That is nobody.
   int arrival = 0;              ///< Later ones have higher numbers.
+  bool is_silent = false;       ///< What was sent last has not been acknowledged for seconds.
 };
 
-/// The place for a newcomer: a free one, or the oldest of a computer that keeps at least two more than the newcomer's
-/// has. So no computer alone can lock the others out.
+/// The place for a newcomer: a free one, a silent one of its own computer, which has probably crashed and is back, or
+/// the oldest of a computer that keeps at least two more than the newcomer's has. So no computer alone can lock the
+/// others out.
 std::optional<int> SlotFor(in_addr_t newcomer, std::span<const Occupant> occupants);
 
 /// The system itself holds on to a TCP connection whose peer is gone without a word for hours. This ends it once the
@@ -97,6 +99,8 @@ class TcpSocket : public StreamSocket {
   /// False when the peer's computer has not answered for half a minute. The connection survives an outage of a quarter
   /// of an hour, unless `LimitOutage` says otherwise.
   bool HasPeer() const;
+  /// Whether the peer's computer has left something unanswered for 5 s.
+  bool IsPeerSilent() const;
   /// For how long the peer may take nothing, be it away or only not reading, before the connection fails.
   void LimitOutage(std::chrono::milliseconds longest) const;
 

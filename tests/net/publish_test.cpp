@@ -98,6 +98,18 @@ TEST_F(Netpublish, OneComputerCannotLockTheOthersOut) {
   EXPECT_TRUE(peer_.Sees("r.seconds('ramp') > 0"));
 }
 
+TEST_F(Netpublish, AReceiverWhoseComputerHasCrashedGetsItsPlaceAgainWhenItIsBack) {
+  Start({.inputs = {Ramp()}, .channels = {{"ramp"}}});
+  peer_.Run("ten = [Receiver('10.9.0.1', f'127.0.0.{k}') for k in range(2, 12)]");
+  ASSERT_TRUE(peer_.Sees("all(r.blocks for r in ten)"));
+  peer_.Run("crash(ten[0].link); start = time.monotonic(); back = []");
+  EXPECT_TRUE(
+      peer_.Sees("back.append(Receiver('10.9.0.1', '127.0.0.2')) or time.sleep(0.5) or "
+                 "any(r.blocks for r in back)"));
+  EXPECT_LT(peer_.Number("time.monotonic() - start"), 40);
+  EXPECT_EQ(peer_.Run("any(r.closed for r in ten[1:])"), "False");
+}
+
 TEST_F(Netpublish, APauseOfTheModulesIsNeitherSentNorToldAsALoss) {
   Start({.rate_hz = 100'000, .inputs = {Ramp()}, .channels = {{"ramp"}}});
   peer_.Run("r = Receiver('10.9.0.1')");

@@ -27,6 +27,14 @@ QString WaitingText(int slot) {
 
 }  // namespace
 
+platform::Occupant Senders::Slot::PresentOccupant() const {
+  if (IsFree()) return {};
+  platform::Occupant present = occupant;
+  const auto connection = socket.lock();
+  present.is_silent = connection && connection->IsPeerSilent();
+  return present;
+}
+
 Senders::~Senders() {
   door_ = {};
   for (Slot& slot : slots_) slot.thread.request_stop();
@@ -56,8 +64,7 @@ void Senders::Accept(const std::stop_token& stop) {
 
 void Senders::Admit(platform::TcpSocket socket) {
   std::array<platform::Occupant, kSlots> occupants;
-  std::ranges::transform(slots_, occupants.begin(),
-                         [](const Slot& slot) { return slot.IsFree() ? platform::Occupant() : slot.occupant; });
+  std::ranges::transform(slots_, occupants.begin(), &Slot::PresentOccupant);
   const in_addr peer = socket.PeerAddress();
   const std::optional<int> place = platform::SlotFor(peer.s_addr, occupants);
   if (!place) return context_.WriteLog("Нет места для приемника " + platform::ToString(peer), kDetails);
@@ -67,12 +74,13 @@ void Senders::Admit(platform::TcpSocket socket) {
   slot.is_done = false;
   slot.occupant = {peer.s_addr, ++arrivals_};
   socket.LimitOutage(kLongestOutage);
-  slot.thread =
-      std::jthread([this, &slot, number = *place, socket = std::move(socket)](const std::stop_token& stop) mutable {
-        Guard([&] { Session(context_, number, std::move(socket), stop).Run(); });
-        context_.WriteLog(WaitingText(number), kDetails);
-        slot.is_done = true;
-      });
+  const auto shared_socket = std::make_shared<const platform::TcpSocket>(std::move(socket));
+  slot.socket = shared_socket;
+  slot.thread = std::jthread([this, &slot, number = *place, shared_socket](const std::stop_token& stop) {
+    Guard([&] { Session(context_, number, *shared_socket, stop).Run(); });
+    context_.WriteLog(WaitingText(number), kDetails);
+    slot.is_done = true;
+  });
 }
 
 void Senders::Guard(const std::function<void()>& work) const {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <memory>
 #include <optional>
 #include <span>
 #include <thread>
@@ -24,10 +25,13 @@ class Senders {
  private:
   struct Slot {
     platform::Occupant occupant;
+    std::weak_ptr<const platform::TcpSocket> socket;
     std::atomic<bool> is_done = false;
     std::jthread thread;
 
     bool IsFree() const { return !thread.joinable() || is_done; }
+    /// Nobody while it is free.
+    platform::Occupant PresentOccupant() const;
   };
 
   void Accept(const std::stop_token& stop);

@@ -39,8 +39,8 @@ std::span<float> WithoutPause(std::span<float> block, bool is_newest) {
 
 }  // namespace
 
-Session::Session(SenderContext& context, int slot, platform::TcpSocket socket, std::stop_token stop)
-    : context_(context), port_(context.port), slot_(slot), socket_(std::move(socket)), stop_(std::move(stop)) {
+Session::Session(SenderContext& context, int slot, const platform::TcpSocket& socket, std::stop_token stop)
+    : context_(context), port_(context.port), slot_(slot), socket_(socket), stop_(std::move(stop)) {
   on_line_.start();
   ++context_.receivers;
 }

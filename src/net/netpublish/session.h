@@ -15,7 +15,7 @@ namespace qelora::netpublish {
 /// Serves one receiver: the description, the statuses, and then the samples in rounds.
 class Session {
  public:
-  Session(SenderContext& context, int slot, platform::TcpSocket socket, std::stop_token stop);
+  Session(SenderContext& context, int slot, const platform::TcpSocket& socket, std::stop_token stop);
   ~Session();
 
   /// Until the receiver has left, or a stop.
@@ -49,7 +49,7 @@ class Session {
   SenderContext& context_;
   dataport::CDataportCtrl& port_;
   const int slot_;
-  const platform::TcpSocket socket_;
+  const platform::TcpSocket& socket_;
   const std::stop_token stop_;
   const QString start_text_ = QDateTime::currentDateTime().toString(" yyyy.MM.dd HH:mm:ss");
   QElapsedTimer on_line_;

@@ -1,6 +1,7 @@
 """Both ends of the network data link. Runs each line of its input, and answers "=value" or "!error"."""
 
 import collections
+import ctypes
 import socket
 import struct
 import sys
@@ -95,6 +96,13 @@ def connect(address, source=''):
     wait(attempt)
     sockets[0].sendall(struct.pack('<iIi', 12, 0xABABABAB, 0))
     return sockets[0]
+
+
+def crash(link):
+    """From now on the link takes and answers nothing, as when its computer has crashed."""
+    drop_all = ctypes.create_string_buffer(struct.pack('HBBI', 6, 0, 0, 0))
+    so_attach_filter = 26
+    link.setsockopt(socket.SOL_SOCKET, so_attach_filter, struct.pack('HP', 1, ctypes.addressof(drop_all)))
 
 
 def drain(address):

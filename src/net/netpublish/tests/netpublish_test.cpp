@@ -44,10 +44,9 @@ TEST(Slots, AComputerWithManyConnectionsGivesWayToOneWithFewer) {
   const struct {
     std::vector<Occupant> occupants;
     std::optional<int> slot;
-  } cases[] = {{{{7, 1}, {7, 2}, {}}, 2},
-               {{{7, 3}, {7, 2}, {8, 1}}, 1},
-               {{{7, 3}, {8, 2}, {8, 1}}, 2},
-               {{{7, 1}, {8, 2}, {9, 3}}, std::nullopt}};
+  } cases[] = {{{{7, 1}, {7, 2}, {}}, 2},           {{{7, 3}, {7, 2}, {8, 1}}, 1},
+               {{{7, 3}, {8, 2}, {8, 1}}, 2},       {{{7, 1}, {8, 2}, {9, 3}}, std::nullopt},
+               {{{7, 3}, {7, 2}, {1, 1, true}}, 2}, {{{7, 3, true}, {8, 2}, {1, 1}}, std::nullopt}};
   for (const auto& [occupants, slot] : cases) EXPECT_EQ(SlotFor(1, occupants), slot);
   EXPECT_EQ(SlotFor(8, std::vector<Occupant>{{7, 1}, {7, 2}, {8, 3}}), std::nullopt);
 }
