@@ -31,19 +31,19 @@ std::optional<Wish> Wishes::Next() {
   Lapse();
   const std::optional<bool> outputs = OwedOutputs();
   if (outputs == false && entries_[Setting::kOutputs].IsDue()) return Wish{Setting::kOutputs, 0};
-  if (outputs == true && std::exchange(limits_in_doubt_, false)) {
-    for (auto& [setting, entry] : entries_) {
-      if (IsLimit(setting)) entry.progress = Progress::kOwed;
-    }
-  }
   bool owes_limit = false;
   for (const Setting setting : kSendingOrder) {
     const auto entry = entries_.find(setting);
     if (entry == entries_.end() || entry->second.progress != Progress::kOwed) continue;
     owes_limit |= IsLimit(setting);
-    if (entry->second.IsDue() && !(setting == Setting::kOutputs && owes_limit)) {
-      return Wish{setting, entry->second.value};
+    if (!entry->second.IsDue() || (setting == Setting::kOutputs && owes_limit)) continue;
+    if (setting == Setting::kOutputs && std::exchange(limits_in_doubt_, false)) {
+      for (auto& [each, limit] : entries_) {
+        if (IsLimit(each)) limit.progress = Progress::kOwed;
+      }
+      return Next();
     }
+    return Wish{setting, entry->second.value};
   }
   return std::nullopt;
 }
@@ -54,6 +54,7 @@ void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
       if (!std::exchange(entry.was_heard, true)) entry.since = clock_.Now();
     }
   }
+  limits_in_doubt_ |= !acknowledged;
   Entry& entry = entries_[sent.setting];
   if (entry.value != sent.value) return;  // Another has taken its place meanwhile.
   ++entry.attempts;

@@ -39,8 +39,7 @@ class Wishes {
   std::optional<Wish> Next();
   void NoteAnswer(const Wish& sent, bool acknowledged);
 
-  /// After a bad poll nobody knows what the acknowledgements since the last good one were for, and the supply may have
-  /// had its power cut. So the limits are repeated before it is switched on.
+  /// After a bad poll nobody knows what the acknowledgements since the last good one were for.
   void NotePoll(bool good, bool outputs_on);
 
   /// Whether anything has ever been wanted of that setting.
@@ -67,6 +66,8 @@ class Wishes {
 
   const platform::Clock& clock_;
   std::map<Setting, Entry> entries_;
+  /// A supply that has left anything unanswered may have had its power cut. So the limits are repeated before it is
+  /// switched on.
   bool limits_in_doubt_ = false;
 };
 

@@ -45,14 +45,14 @@ TEST(Wishes, SwitchOnLastAndOnlyWithAllLimits) {
   for (const int code : {8, 0, 1, 2, 3, 4, 5, 6}) wishes.Add({Setting{code}, 1});
   EXPECT_EQ(Round(wishes, "0134568"), "465012223");
   wishes.NotePoll(true, false);
-  EXPECT_EQ(Round(wishes), "28+");
+  EXPECT_EQ(Round(wishes), "201238+") << "it may have had its power cut when it did not answer";
   wishes.NotePoll(true, true);
   EXPECT_EQ(Round(wishes), "");
 
   wishes.NotePoll(false, true);
   EXPECT_EQ(Round(wishes), "");
   wishes.Add({Setting::kOutputs, 1});
-  EXPECT_EQ(Round(wishes), "01238+") << "the supply may have had its power cut";
+  EXPECT_EQ(Round(wishes), "01238+");
 }
 
 TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
@@ -75,10 +75,10 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
 
   for (const int code : {2, 8}) wishes.Add({Setting{code}, 1});
   clock.Advance(seconds(4));
-  EXPECT_EQ(Round(wishes, "2"), "28+8+8+");
+  EXPECT_EQ(Round(wishes, "2"), "228+28+");
   wishes.NotePoll(true, false);
   clock.Advance(seconds(4));
-  EXPECT_EQ(Round(wishes, ""), "8+8+8+") << "it was first heard 4 s ago";
+  EXPECT_EQ(Round(wishes, "2"), "28+28+28+") << "it was first heard 4 s ago";
   wishes.NotePoll(true, false);
   clock.Advance(seconds(2));
   EXPECT_EQ(Round(wishes), "8-");
