@@ -1,5 +1,6 @@
 #include "measurements/scalereader/frame_decoder.h"
 
+#include <algorithm>
 #include <cstdint>
 
 #include "platform/bytes.h"
@@ -36,19 +37,26 @@ std::optional<float> GramsOf(const Frame& frame) {
 
 std::optional<float> FrameDecoder::Feed(const QByteArray& bytes) {
   rest_ += bytes;
-  std::optional<float> newest;
+  bool has_news = false;
   qsizetype start = 0;
   // The next marker tells that no byte is missing: the head of one frame and the tail of another would pass for one.
   while (start + kFrameSize < rest_.size()) {
     const auto frame = platform::FromBytes<Frame>(QByteArrayView(rest_).sliced(start));
     const bool is_whole = static_cast<std::uint8_t>(rest_[start + kFrameSize]) == kMarker;
     const std::optional<float> grams = is_whole ? GramsOf(frame) : std::nullopt;
-    if (grams) newest = grams;
+    if (grams) {
+      newest_.push_back(*grams);
+      if (newest_.size() > kCompared) newest_.pop_front();
+      has_news = true;
+    }
     // A valid frame is passed whole, so that a byte inside it is never taken for a marker.
     start += grams ? kFrameSize : 1;
   }
   rest_.remove(0, start);
-  return newest;
+  if (!has_news) return std::nullopt;
+  std::deque<float> sorted = newest_;
+  std::ranges::sort(sorted);
+  return sorted[(sorted.size() - 1) / 2];
 }
 
 }  // namespace qelora::scalereader

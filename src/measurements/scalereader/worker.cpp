@@ -15,33 +15,35 @@ constexpr std::chrono::milliseconds kReadingPause{300};
 
 std::optional<float> AwaitWeight(platform::SerialLine& line, FrameDecoder& decoder) {
   const QDeadlineTimer deadline(kProbeTime);
-  do {
+  std::optional<float> grams;
+  while (!decoder.IsSure() && !deadline.hasExpired()) {
     const QByteArray bytes = line.Read(std::chrono::milliseconds(deadline.remainingTime()));
     if (bytes.isEmpty()) break;
-    if (const std::optional<float> grams = decoder.Feed(bytes)) return grams;
-  } while (!deadline.hasExpired());
-  return std::nullopt;
+    if (const std::optional<float> newer = decoder.Feed(bytes)) grams = newer;
+  }
+  return grams;
 }
 
 }  // namespace
 
 void ReadScales(const std::stop_token& stop, const ScaleHandlers& handlers) {
   FrameDecoder decoder;
-  std::optional<float> grams;
+  float newest = 0;
   const auto probe = [&](platform::SerialLine& line) {
     decoder = {};
-    grams = AwaitWeight(line, decoder);
+    const std::optional<float> grams = AwaitWeight(line, decoder);
+    newest = grams.value_or(newest);
     return grams.has_value();
   };
   const auto line = platform::FindSerialLine(kBaud, probe, stop);
   if (!line) return handlers.on_found(std::nullopt);
 
-  handlers.on_weight(*grams);
-  handlers.on_found(line->Name());
-  while (platform::SleepUnlessStopped(kReadingPause, stop)) {
-    grams = decoder.Feed(line->Read()).value_or(*grams);
-    handlers.on_weight(*grams);
-  }
+  QString port_name;
+  do {
+    newest = decoder.Feed(line->Read()).value_or(newest);
+    handlers.on_weight(newest);
+    if (line->Name() != port_name) handlers.on_found(port_name = line->Name());
+  } while (platform::SleepUnlessStopped(kReadingPause, stop));
 }
 
 }  // namespace qelora::scalereader

@@ -96,6 +96,19 @@ TEST(FrameDecoder, ACutLineGivesNoFalseWeight) {
   }
 }
 
+TEST(FrameDecoder, ADamagedByteGivesNoFalseWeightAndANewOneCountsFromItsSecondFrame) {
+  const QByteArray frame = Frame(1234, 8);
+  for (int bit = 0; bit < 8 * frame.size(); ++bit) {
+    QByteArray damaged = frame;
+    damaged[bit / 8] = static_cast<char>(damaged[bit / 8] ^ 1 << bit % 8);
+    FrameDecoder decoder;
+    decoder.Feed(frame + frame + frame);
+    for (const char byte : damaged + frame + frame) EXPECT_EQ(decoder.Feed({&byte, 1}).value_or(123.4f), 123.4f) << bit;
+  }
+  FrameDecoder decoder;
+  EXPECT_EQ(decoder.Feed(frame + frame + frame + Frame(5, 0) + Frame(5, 0) + "\xCD"), 5);
+}
+
 class Scalereader : public testing::Test {
  protected:
   Rig rig_{RigModule{.inputs = {Sine(50, 1)}}};
