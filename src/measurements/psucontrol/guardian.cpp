@@ -5,12 +5,10 @@
 #include <sys/socket.h>
 
 #include <QCoreApplication>
-#include <QDateTime>
 #include <QDeadlineTimer>
 #include <QFileInfo>
 #include <cerrno>
 #include <csignal>
-#include <set>
 #include <string_view>
 #include <thread>
 
@@ -48,21 +46,6 @@ QString WatchOver(QString device) {
   return kProcessName + device.replace('/', '-');
 }
 
-/// A port, and since when it has been plugged in.
-using Plugged = std::pair<QString, QDateTime>;
-
-Plugged LookAt(const QString& device) {
-  return {device, QFileInfo(device).metadataChangeTime()};
-}
-
-std::set<Plugged> PluggedPorts() {
-  std::set<Plugged> ports;
-  for (const platform::SerialPort& port : platform::ListSerialPorts()) {
-    if (QFileInfo::exists(port.device)) ports.insert(LookAt(port.device));
-  }
-  return ports;
-}
-
 enum class Outcome { kOff, kNoSupply, kTaken };
 
 /// With `asks_first` nothing but a supply is told anything.
@@ -84,16 +67,16 @@ void HeedEndOfSession(bool heeds) {
 
 /// An unplugged port is waited for. What comes back under its name may be something else, and the supply may come back
 /// under another name: so every port that is not among the `known` is asked once.
-void SwitchOffInTime(const QString& device, std::set<Plugged> known) {
+void SwitchOffInTime(const QString& device, std::set<platform::PluggedDevice> known) {
   bool has_found_one = false;
   for (QDeadlineTimer trial(kLongestTrial); !trial.hasExpired(); std::this_thread::sleep_for(kPause)) {
     const bool is_unplugged = !QFileInfo::exists(device);
     HeedEndOfSession(is_unplugged);
     if (is_unplugged && !has_found_one) trial.setRemainingTime(kLongestTrial);
-    const bool has_stayed = known.contains(LookAt(device));
+    const bool has_stayed = known.contains(platform::LookAt(device));
     if (!is_unplugged && SwitchOff(device, !has_stayed) == Outcome::kOff) return;
     if (has_stayed) continue;
-    for (const Plugged& port : PluggedPorts()) {
+    for (const platform::PluggedDevice& port : platform::PluggedDevices()) {
       if (port.first == device || known.contains(port)) continue;
       const Outcome outcome = SwitchOff(port.first, true);
       if (outcome != Outcome::kTaken) known.insert(port);
@@ -104,22 +87,17 @@ void SwitchOffInTime(const QString& device, std::set<Plugged> known) {
 
 }  // namespace
 
-Guardian::Guardian(QString port_device) : port_device_(std::move(port_device)) {
-  Start();
-}
-
-void Guardian::Start() {
+void Guardian::StandBy(const QString& port_device) {
+  // It says nothing, so only its end can be read.
+  pollfd end{lifeline_.Get(), POLLIN, 0};
+  if (port_device == port_device_ && lifeline_ && ::poll(&end, 1, 0) == 0) return;
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return;
   const platform::FileDescriptor input(ends[0]);
+  platform::StartDetached(pathctl::InstalledProgram("psucontrol.exe"), {kSwitch, port_device}, input);
+  if (lifeline_) Dismiss();
+  port_device_ = port_device;
   lifeline_ = platform::FileDescriptor(ends[1]);
-  platform::StartDetached(pathctl::InstalledProgram("psucontrol.exe"), {kSwitch, port_device_}, input);
-}
-
-void Guardian::StandBy() {
-  // It says nothing, so only its end can be read.
-  pollfd end{lifeline_.Get(), POLLIN, 0};
-  if (!lifeline_ || ::poll(&end, 1, 0) > 0) Start();
 }
 
 void Guardian::Dismiss() const {
@@ -132,7 +110,7 @@ std::optional<int> Guardian::RunIfAsked(int argc, char** argv) {
   ::prctl(PR_SET_NAME, kProcessName);
   const QCoreApplication application(argc, argv);
   const QString device = QFile::decodeName(argv[2]);
-  const std::set<Plugged> known = PluggedPorts();
+  const std::set<platform::PluggedDevice> known = platform::PluggedDevices();
   std::optional<platform::NamedMutex> watch = platform::NamedMutex::TryLock(WatchOver(device));
   const bool is_needed = IsNeeded();
   watch.reset();

@@ -11,10 +11,10 @@ namespace qelora::psucontrol {
 /// when this object ends, or the program with it.
 class Guardian {
  public:
-  explicit Guardian(QString port_device);
+  explicit Guardian(const QString& port_device) { StandBy(port_device); }
 
-  /// Starts another if it has been killed.
-  void StandBy();
+  /// Starts another if it has been killed, or the supply is now at another port.
+  void StandBy(const QString& port_device);
   /// The outputs are off, and it need not come into action.
   void Dismiss() const;
 
@@ -22,9 +22,7 @@ class Guardian {
   static std::optional<int> RunIfAsked(int argc, char** argv);
 
  private:
-  void Start();
-
-  const QString port_device_;
+  QString port_device_;
   /// The far end is the guardian's standard input.
   platform::FileDescriptor lifeline_;
 };

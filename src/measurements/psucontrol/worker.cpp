@@ -64,7 +64,7 @@ void Worker::Drive(const std::stop_token& stop) {
 
   // What ends the thread without a word ends the process, and then it is the guardian's turn.
   Guardian guardian(line->Device());
-  const bool is_off = Serve(device, guardian, stop) || SwitchOff(device, *line);
+  const bool is_off = Serve(device, *line, guardian, stop) || SwitchOff(device, *line);
   if (is_off) guardian.Dismiss();
   may_be_on_ = !is_off && device.MayBeOn();
 }
@@ -85,9 +85,10 @@ void Worker::Restore(const std::optional<PsuState>& stored) {
   for (const Quantity quantity : kQuantities) want(Setting{quantity}, WithinRange(quantity, limits[quantity]));
 }
 
-bool Worker::Serve(PsuDevice& device, Guardian& guardian, const std::stop_token& stop) {
+bool Worker::Serve(PsuDevice& device, const platform::SerialLine& line, Guardian& guardian,
+                   const std::stop_token& stop) {
   while (!stop.stop_requested()) {
-    guardian.StandBy();
+    guardian.StandBy(line.Device());
     if (SendWishes(device)) return true;
     const bool good = device.Poll();
     {

@@ -40,7 +40,7 @@ class Worker {
   /// Wants the stored state, or else the outputs off, the sound on, ±10 V and 1 A.
   void Restore(const std::optional<PsuState>& stored);
   /// Until the end. True when the outputs are then off.
-  bool Serve(PsuDevice& device, Guardian& guardian, const std::stop_token& stop);
+  bool Serve(PsuDevice& device, const platform::SerialLine& line, Guardian& guardian, const std::stop_token& stop);
   bool SendWishes(PsuDevice& device);
   /// Also after a stop.
   bool SwitchOff(PsuDevice& device, platform::SerialLine& line);

@@ -9,7 +9,7 @@ namespace qelora::scalereader {
 
 /// They are called on the thread that reads.
 struct ScaleHandlers {
-  /// The name of the scales' port, after their first weight. Empty when no port has scales.
+  /// The name of the scales' port, after their first weight there. Empty when no port has scales.
   std::function<void(const std::optional<QString>& port_name)> on_found;
   /// The newest weight, a few times a second; the last one again while the scales are silent.
   std::function<void(float grams)> on_weight;

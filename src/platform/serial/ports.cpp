@@ -1,5 +1,6 @@
 #include "platform/serial/ports.h"
 
+#include <QFileInfo>
 #include <QSerialPortInfo>
 #include <algorithm>
 
@@ -42,6 +43,18 @@ std::vector<SerialPort> ListSerialPorts() {
   std::vector<SerialPort> ports = key.Exists() ? RegisteredPorts(key) : PresentPorts();
   std::ranges::sort(ports, {}, [](const SerialPort& port) { return port.name.mid(kPrefix.size()).toInt(); });
   return ports;
+}
+
+PluggedDevice LookAt(const QString& device) {
+  return {device, QFileInfo(device).metadataChangeTime()};
+}
+
+std::set<PluggedDevice> PluggedDevices() {
+  std::set<PluggedDevice> devices;
+  for (const SerialPort& port : ListSerialPorts()) {
+    if (QFileInfo::exists(port.device)) devices.insert(LookAt(port.device));
+  }
+  return devices;
 }
 
 std::optional<QString> DefaultPortName(const QString& device_name) {

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <QDateTime>
 #include <QString>
 #include <optional>
+#include <set>
 #include <vector>
 
 /// The names "COMn" by which programs know serial ports. See docs/formats/serial-ports.md.
@@ -19,6 +21,13 @@ struct SerialPort {
 
 /// The ports of the registry, or else the machine's on-board and USB ports; in the order of their numbers.
 std::vector<SerialPort> ListSerialPorts();
+
+/// A port's device, and since when it has been plugged in.
+using PluggedDevice = std::pair<QString, QDateTime>;
+
+PluggedDevice LookAt(const QString& device);
+/// Those of the ports that are present.
+std::set<PluggedDevice> PluggedDevices();
 
 /// The name of a device such as "ttyUSB0" while the registry lists no ports. It does not depend on what else is plugged
 /// in. Empty for a device that is neither on-board nor USB.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QDeadlineTimer>
 #include <QEventLoop>
 #include <QSerialPort>
 #include <chrono>
@@ -20,9 +21,16 @@ bool OpenAlone(QSerialPort& port, QString device);
 /// thread, which also opens and destroys it. They fail soon after a stop is requested, and while the port is unplugged.
 class SerialLine {
  public:
+  /// Whether the instrument that is looked for is at that line.
+  using Probe = std::function<bool(SerialLine&)>;
+
   /// Null when the port is missing, taken, or cannot be set up.
   static std::unique_ptr<SerialLine> Open(const SerialPort& port, int baud, std::stop_token stop = {},
                                           QSerialPort::StopBits stop_bits = QSerialPort::OneStop);
+
+  /// From now on the instrument is also found when it has been unplugged and comes back at another port. That takes
+  /// time, so the first write after its return fails: it may have been meant for before.
+  void FollowInstrument(Probe probe);
 
   /// "COMn".
   const QString& Name() const { return name_; }
@@ -45,6 +53,8 @@ class SerialLine {
 
   /// Opens a port again that was unplugged and is back, be it as another device.
   bool EnsureOpen();
+  /// Probes one of the ports that may have the instrument now: the one where it was, and those plugged in since.
+  bool SeekInstrument();
   /// Repeats one of the port's waits in short slices. False after a time-out, a stop or a failure of the port.
   bool Await(bool (QSerialPort::*wait)(int), std::chrono::milliseconds timeout);
 
@@ -53,12 +63,17 @@ class SerialLine {
   std::stop_token stop_;
   /// Never run: it gives a plain thread the event dispatcher on which the port insists.
   QEventLoop dispatcher_;
-  QSerialPort port_;
+  std::unique_ptr<QSerialPort> port_ = std::make_unique<QSerialPort>();
+
+  Probe probe_;
+  std::set<PluggedDevice> plugged_before_;
+  std::size_t turn_ = 0;
+  QDeadlineTimer next_probe_{0};
+  bool has_returned_ = false;
 };
 
 /// Opens one port after the other, and returns the first on which `probe` recognises its instrument; else null. It
-/// comes back to those that are taken for some seconds.
-std::unique_ptr<SerialLine> FindSerialLine(int baud, const std::function<bool(SerialLine&)>& probe,
-                                           const std::stop_token& stop = {});
+/// comes back to those that are taken for some seconds. The line then follows the instrument.
+std::unique_ptr<SerialLine> FindSerialLine(int baud, const SerialLine::Probe& probe, const std::stop_token& stop = {});
 
 }  // namespace qelora::platform

@@ -215,6 +215,21 @@ TEST(Psucontrol, ItsOutputsGoOffOnceItsPortIsBackThatWasUnpluggedWhenItWasKilled
   }
 }
 
+TEST(Psucontrol, FollowsItsSupplyToAnotherPortAndSwitchesItOffThere) {
+  std::optional<SimulatedSupply> supply("COM1");
+  HostedProgram program("psucontrol");
+  program.SetParam(0, 7);
+  ASSERT_TRUE(WaitFor([&] { return supply->Setting("VSET1") == 7; }));
+  supply.reset();
+  supply.emplace("COM2");
+  ASSERT_TRUE(WaitFor([&] { return supply->Received().contains("STATUS"); }));
+  program.SetParam(8, 1);
+  ASSERT_TRUE(WaitFor([&] { return supply->Setting("OUT") == 1; }));
+  EXPECT_EQ(supply->Setting("VSET1"), 7);
+  ::kill(static_cast<pid_t>(ProcessesInHome("psucontrol").at(0)), SIGKILL);
+  EXPECT_TRUE(WaitFor([&] { return supply->Changes().last() == "OUT0"; }));
+}
+
 TEST(Psucontrol, WhoWatchedOverAKilledProgramLeavesTheSupplyToTheNextOne) {
   const Adapter adapter;
   const Desktop desktop;

@@ -145,6 +145,16 @@ TEST_F(Scalereader, ShowsANegativeWeightAndPublishesANewOneWithinTwoSeconds) {
   EXPECT_TRUE(dialog.IsClosing());
 }
 
+TEST_F(Scalereader, GoesOnWithScalesThatComeBackAtAnotherPort) {
+  std::optional<SimulatedScales> scales("COM12");
+  RunningDialog<MainDialog> dialog;
+  ASSERT_TRUE(WaitForReading(Control(dialog, "weight"), -12.5, 0));
+  scales.reset();
+  scales.emplace("COM3").tenths = 420;
+  EXPECT_TRUE(WaitForReading(Control(dialog, "weight"), 42, 0));
+  EXPECT_TRUE(WaitFor([&] { return platform::ReadField(dialog.settings().port_name) == "COM3"; }));
+}
+
 TEST_F(Scalereader, FollowsTheRateOfTheFirstChannelAndGoesOnWithoutIt) {
   SimulatedScales scales("COM2");
   Client client;

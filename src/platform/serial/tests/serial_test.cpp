@@ -84,5 +84,19 @@ TEST(SerialLine, AWaitEndsWhenThePortIsUnpluggedAndGoesOnWhenItIsBack) {
   EXPECT_EQ(line->Read(kPatience), "b");
 }
 
+TEST(SerialLine, FollowsItsInstrumentToAnotherPort) {
+  const auto echo = [](const QByteArray& received) { return received; };
+  const auto repeats = [](SerialLine& line) { return line.Write("a", kPatience) && line.Read(kPatience) == "a"; };
+  std::optional<SerialPeer> instrument(std::in_place, "COM2", echo);
+  const auto line = FindSerialLine(9600, repeats);
+  ASSERT_TRUE(line);
+  instrument.reset();
+  EXPECT_EQ(line->Read(kPatience), "");
+  const SerialPeer foreign("COM2", [](const QByteArray& received) { return received.toUpper(); });
+  instrument.emplace("COM7", echo);
+  EXPECT_TRUE(test::WaitFor([&] { return repeats(*line); }));
+  EXPECT_EQ(line->Name(), "COM7");
+}
+
 }  // namespace
 }  // namespace qelora::platform
