@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QString>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -20,6 +21,7 @@ struct RowKey {
   Kind kind = Kind::kRms;
   double reference_hz = 0;  ///< Of a phase.
   bool from_record = false;
+  QString unit = {};
 
   bool operator==(const RowKey&) const = default;
 };

@@ -38,7 +38,8 @@ void Recording::Configure(const Settings& settings, const frame::ChannelList& ch
   for (int row = 0; row < settings.rows.count; ++row) {
     const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
     const Kind kind = settings.rows.kinds[row];
-    rows.push_back({channel.id, kind, kind == Kind::kPhase ? settings.reference_hz : 0, channel.from_record});
+    rows.push_back(
+        {channel.id, kind, kind == Kind::kPhase ? settings.reference_hz : 0, channel.from_record, channel.unit});
   }
   if (history_.Shape(rows, settings.Points(), LocalDate(clock_), settings.IntervalSeconds() / kSecondsADay)) {
     logged_time_ = 0;

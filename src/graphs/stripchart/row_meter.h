@@ -21,6 +21,7 @@ struct RowPlan {
   float max_level = 0;
   float min_level = 0;
   float reference = 1;  ///< The level of 0 dB.
+  float shift = 0;
 
   bool operator==(const RowPlan&) const = default;
 };

@@ -12,7 +12,7 @@ RecordingPlan PlanRecording(const Settings& settings, const frame::ChannelList& 
   for (int row = 0; row < settings.rows.count; ++row) {
     const frame::ChannelInfo& channel = channels[settings.rows.channels[row]];
     plan.rows.push_back({settings.rows.kinds[row], channel.id, channel.rate_hz, channel.max_level, channel.min_level,
-                         channel.reference});
+                         channel.reference, -channel.middle});
   }
   return plan;
 }
@@ -73,9 +73,12 @@ void RowReader::FollowLeapOfPlayback() {
 
 std::optional<double> RowReader::NewestTime(int row) {
   const dataport::ChannelCursor& channel = channels_[row];
-  // A new rate makes a new plan, and until then the blocks would end at the wrong samples.
-  const bool is_as_planned = channel.IsInPlace() && port().ChannelId(channel.index()) == plan_.rows[row].channel_id &&
-                             channel.RateHz() == plan_.rows[row].rate_hz;
+  const RowPlan& plan = plan_.rows[row];
+  // A new rate or sensitivity makes a new plan. Until then blocks would end at the wrong samples, and the points stand
+  // under the old unit.
+  const bool is_as_planned = channel.IsInPlace() && port().ChannelId(channel.index()) == plan.channel_id &&
+                             channel.RateHz() == plan.rate_hz && port().MaxLevel(channel.index()) == plan.max_level &&
+                             port().ShifLevel(channel.index()) == plan.shift;
   const double time_s = port().CurrentTime(channel.index());
   if (!is_as_planned || !IsInService(port(), channel.index()) || time_s < 0) return std::nullopt;
   return time_s;

@@ -166,6 +166,11 @@ TEST_F(RecordingTest, ARowThatMeasuresSomethingElseGetsALogWithItsOwnCaption) {
   EXPECT_EQ(Lines("plot.dtu").size(), 8);
   EXPECT_EQ(Lines("plot1.dtu").value(7), "2024/03/09  23:59:58\t2.000000");
   EXPECT_EQ(Curve(), "nan nan nan nan 2");
+
+  recording->Configure(settings, frame::ChannelList({{.id = 1, .name = "Вал", .unit = "g", .rate_hz = 25'000}}));
+  Record({3});
+  EXPECT_EQ(Lines("plot12.dtu").value(7), "2024/03/09  23:59:58\t3.000000");
+  EXPECT_EQ(Curve(), "nan nan nan nan 3") << "millivolts are no g";
 }
 
 TEST_F(RecordingTest, SwitchingTheLogOnPutsItsOldLinesBeforeThePointsThatItDoesNotHave) {

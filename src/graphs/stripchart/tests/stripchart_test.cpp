@@ -13,6 +13,7 @@
 #include "server/pathctl/pathctl.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/fake_clock.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
@@ -126,6 +127,22 @@ TEST(Stripchart, LinesBearTheTimesAtWhichTheyWereMeasuredAlsoBesideALateRow) {
   };
   for (int i = 0; i < 18; ++i) {
     EXPECT_NEAR(static_cast<double>(date_of(lines[0]).secsTo(date_of(lines[i]))), 0.5 * i, 1.5) << i;
+  }
+}
+
+TEST(Stripchart, NoLineMixesTwoSensitivitiesOfItsChannel) {
+  const test::Rig rig({.bits = 32, .inputs = {test::Dc(1)}});
+  test::SaveSensors(1, "mV", 0.001);
+  Program program;
+  program.Edit([&](Settings& s) { SetRows(s, {{0, Kind::kDc}}, 0.1); });
+  ASSERT_TRUE(WaitForLines(5));
+  test::SaveSensors(1, "g", 0.1);
+  ASSERT_TRUE(WaitForLines(5, LogPath("plot1.dtu")));
+  for (const auto& [name, expected] : {std::pair("plot.dtu", 1000), {"plot1.dtu", 10}}) {
+    for (const QString& line : DataLines(LogPath(name))) {
+      if (line.endsWith("nan")) continue;
+      EXPECT_NEAR(Cell(line, 0), expected, 0.01 * expected) << name;
+    }
   }
 }
 
