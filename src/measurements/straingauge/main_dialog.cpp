@@ -118,6 +118,8 @@ void MainDialog::OpenParameters() {
 }
 
 double MainDialog::Measure(frame::Block& block) {
+  // The channel may have got another sensitivity in the gap.
+  if (!block.continues) bridge_.SmoothAnew();
   published_.PutRamps(block, bridge_.Measure(block.samples.front(), block.samples.back()));
   reader().SetBlockSize(block_length_ + static_cast<int>(bridge_.Carry()));
   return bridge_.Smoothed();

@@ -4,6 +4,7 @@
 #include "measurements/straingauge/main_dialog.h"
 #include "measurements/straingauge/parameters_dialog.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/running_dialog.h"
@@ -103,6 +104,16 @@ void SaveAs(QWidget& dialog, const QString& path, QMessageBox::StandardButton an
   });
   look.start(1);
   ChooseFile([&] { Click(Control(dialog, "save")); }, path);
+}
+
+TEST_F(Straingauge, BlendsNoReadingsOfTwoSensitivities) {
+  HostedProgram meter("straingauge");
+  for (const auto& [code, value] : {std::pair(0, 2), {2, 0}, {3, 0}, {8, 0}, {9, 0}}) meter.SetParam(code, value);
+  ASSERT_TRUE(meter.WaitForValue(5000, 1));
+  SaveSensors(5, "V", 1);
+  double value = 5000;
+  while (value > 4999) value = meter.NextResult().at(0);
+  EXPECT_NEAR(value, 5, 0.001);
 }
 
 TEST_F(Straingauge, TakesACalibrationTableFromItsOwnReadings) {
