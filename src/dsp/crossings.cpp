@@ -2,8 +2,36 @@
 
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace qelora::dsp {
+
+namespace {
+
+/// Whether the newest periods differ by so much, one from the next, as only those of noise do.
+bool HasErraticPeriods(std::span<const float> block, const Extremes<float>& swing) {
+  constexpr int kFewestPeriods = 16;
+  constexpr int kMostPeriods = 64;
+  constexpr double kLargestChange = 0.3;
+  Comparator comparator(Thresholds::ForSwing(swing), false);
+  std::optional<std::size_t> edge;
+  double total = 0;
+  double change = 0;
+  double period_before = 0;
+  int periods = 0;
+  for (std::size_t i = block.size(); i-- > 0 && periods < kMostPeriods;) {
+    if (comparator.Take(block[i]) != Edge::kRising) continue;
+    if (const std::optional<std::size_t> later = std::exchange(edge, i)) {
+      const auto period = static_cast<double>(*later - i);
+      if (periods++ > 0) change += std::abs(period - period_before);
+      total += period_before = period;
+    }
+  }
+  // An edge's place is known to a sample.
+  return periods >= kFewestPeriods && change > kLargestChange * total + periods;
+}
+
+}  // namespace
 
 bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min_level) {
   constexpr float kShareOfRange = 0.2f;
@@ -11,11 +39,19 @@ bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min
   return extremes.max - extremes.min > 2 * gate;
 }
 
-bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level) {
-  // What a record leaves out is taken for 1, which may be as much as its signal.
+bool TellsStep(float max_level, float min_level) {
   constexpr float kFewestStepsOfConverter = 256;
-  const bool tells_step = min_level > 0 && max_level / min_level >= kFewestStepsOfConverter;
-  return tells_step && !PassesNoiseGate(extremes, max_level, min_level);
+  return min_level > 0 && max_level / min_level >= kFewestStepsOfConverter;
+}
+
+bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level) {
+  return TellsStep(max_level, min_level) && !PassesNoiseGate(extremes, max_level, min_level);
+}
+
+bool IsStandstill(std::span<const float> block, const Extremes<float>& swing, float max_level, float min_level) {
+  constexpr float kWeakestUsualPulse = 0.01f;  // Of the range.
+  if (IsOnlyNoise(swing, max_level, min_level)) return true;
+  return (swing.max - swing.min) / 2 < kWeakestUsualPulse * max_level && HasErraticPeriods(block, swing);
 }
 
 Thresholds Thresholds::ForSwing(const Extremes<float>& extremes, std::optional<double> centre) {

@@ -12,8 +12,14 @@ namespace qelora::dsp {
 /// Whether a block swings widely enough to be a signal and not the noise of a channel with these levels. Its amplitude
 /// must exceed the level that lies a fifth of the way, in decibels, from the smallest step to full scale.
 bool PassesNoiseGate(const Extremes<float>& extremes, float max_level, float min_level);
-/// Whether a block surely holds nothing but noise. Not every channel tells its smallest step.
+/// Whether a channel tells its smallest step: what a record leaves out is taken for 1, which may be as much as its
+/// signal.
+bool TellsStep(float max_level, float min_level);
+/// Whether a block surely holds nothing but noise.
 bool IsOnlyNoise(const Extremes<float>& extremes, float max_level, float min_level);
+/// Whether a block of a shaft's pulses, which have lately swung so far, holds nothing but the noise of a sensor whose
+/// shaft stands. Below a hundredth of the channel's range that is also what has no even periods.
+bool IsStandstill(std::span<const float> block, const Extremes<float>& swing, float max_level, float min_level);
 
 /// The band that a signal must cross whole to make an edge. A sample on a threshold is still inside.
 struct Thresholds {

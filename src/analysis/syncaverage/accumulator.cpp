@@ -56,7 +56,7 @@ std::optional<Average> SyncAccumulator::Process(const ShaftBlock& read) {
   if (!joins || (has_gap && last_trigger_.value_or(first) < first)) Restart();
   const ShaftBlock block = Since(first, present);
   const Triggers triggers(block.reference, dsp::Thresholds::ForSwing(*swing), plan_.edge);
-  const bool stands = dsp::IsOnlyNoise(*swing, block.max_level, block.min_level);
+  const bool stands = dsp::IsStandstill(block.reference, *swing, block.max_level, block.min_level);
   std::optional<Average> average;
   if (const std::optional<std::size_t> newest = stands ? std::nullopt : triggers.Newest()) {
     const std::int64_t trigger = first + static_cast<std::int64_t>(*newest);

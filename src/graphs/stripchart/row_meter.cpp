@@ -82,6 +82,7 @@ void RowMeter::AddExtremes(std::span<const float> block) {
 void RowMeter::AddFrequency(std::span<const float> block) {
   const dsp::Extremes<float> extremes = dsp::MinMax(block);
   if (!dsp::PassesNoiseGate(extremes, plan_.max_level, plan_.min_level)) return;
+  if (plan_.kind == Kind::kRpm && dsp::IsStandstill(block, extremes, plan_.max_level, plan_.min_level)) return;
   const std::optional<dsp::Cycles> cycles = dsp::CountCycles(block, dsp::Thresholds::ForSwing(extremes));
   if (!cycles) return;
   sums_.frequency_hz += cycles->PerSample() * plan_.rate_hz;

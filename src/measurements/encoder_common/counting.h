@@ -17,7 +17,9 @@ struct ChannelLevels {
   float max = 0;
   float min = 0;
 
-  bool IsOnlyNoise(const dsp::Extremes<float>& swing) const { return dsp::IsOnlyNoise(swing, max, min); }
+  bool IsOnlyNoise(std::span<const float> block, const dsp::Extremes<float>& swing) const {
+    return dsp::IsStandstill(block, swing, max, min);
+  }
 };
 
 /// One block of an encoder's signals, all of one length and not empty. One that is not used is not looked at.

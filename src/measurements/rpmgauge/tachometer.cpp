@@ -25,10 +25,12 @@ Reading Tachometer::Measure(float max_level, float min_level) {
   Reading reading{.revolutions = revolutions_};
   std::optional<std::ptrdiff_t> first = std::exchange(last_pulse_, std::nullopt);
   const dsp::Extremes<float> extremes = dsp::MinMax(std::span<const float>(samples_));
+  const bool is_automatic = !setup_.thresholds;
   if (!dsp::PassesNoiseGate(extremes, max_level, min_level)) return reading;
+  if (is_automatic && dsp::IsStandstill(samples_, extremes, max_level, min_level)) return reading;
 
   const Thresholds thresholds = setup_.thresholds.value_or(Thresholds::ForSwing(extremes));
-  if (!setup_.thresholds) reading.thresholds = thresholds;
+  if (is_automatic) reading.thresholds = thresholds;
   const Thresholds counting = thresholds.CountingLowerAsBelow();
   Comparator comparator =
       is_high_ ? Comparator(counting, *is_high_) : Comparator::StartingAt(samples_.front(), counting);

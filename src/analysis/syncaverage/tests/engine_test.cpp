@@ -6,6 +6,7 @@
 
 #include "analysis/syncaverage/accumulator.h"
 #include "analysis/syncaverage/remote.h"
+#include "support/signals.h"
 
 namespace qelora::syncaverage {
 namespace {
@@ -81,16 +82,31 @@ TEST(SyncAccumulator, AReferenceThatBeginsLateIsFollowedAtOnceAndFromATrigger) {
 }
 
 TEST(SyncAccumulator, TheNoiseOfAStandingShaftIsNoTurning) {
-  const Wave reference = [](double time_s) {
-    return time_s < 6 || time_s > 12 ? Marks(5)(time_s) : 4 + 0.001 * Tone(137)(time_s);
-  };
-  const auto averages = Accumulate({}, Tone(5), reference, 1000, 16);
-  for (const Average& average : averages) {
-    EXPECT_LT(average.speed_rpm, 301);
-    EXPECT_NEAR(average.orders[0], std::sqrt(0.5), 0.01);
-    EXPECT_TRUE(average.end_s < 6 || average.end_s > 11.9) << average.end_s;
+  const std::vector<float> noise = test::GaussianNoise(20'000);
+  const Wave tone = Tone(137);
+  const Wave gaussian = [&](double time_s) { return noise[std::lround(1000 * time_s)]; };
+  for (const auto& [rms, wave] : {std::pair(0.001, tone), {0.002, gaussian}, {0.02, gaussian}}) {
+    const Wave reference = [&](double time_s) {
+      return time_s < 6 || time_s > 12 ? Marks(5)(time_s) : 4 + rms * wave(time_s);
+    };
+    const auto averages = Accumulate({}, Tone(5), reference, 1000, 16);
+    for (const Average& average : averages) {
+      EXPECT_LT(average.speed_rpm, 301) << rms;
+      EXPECT_NEAR(average.orders[0], std::sqrt(0.5), 0.01);
+      EXPECT_TRUE(average.end_s < 6 || average.end_s > 11.9) << average.end_s;
+    }
+    EXPECT_GT(averages.at(8).end_s, 16);
   }
-  EXPECT_GT(averages.at(8).end_s, 16);
+}
+
+TEST(SyncAccumulator, FollowsAWeakSensorWhileTheShaftRunsUp) {
+  const Wave reference = [](double time_s) { return 0.01 * std::sin(2 * std::numbers::pi * 2 * time_s * time_s); };
+  const auto averages = Accumulate({}, Tone(5), reference, 1000, 8);
+  ASSERT_GE(averages.size(), 6u);
+  // The frequency is four times the time.
+  for (const Average& average : averages) {
+    EXPECT_NEAR(average.speed_rpm, 60 * 4 * (average.end_s - average.span_s / 2), 15);
+  }
 }
 
 TEST(SyncAccumulator, AGapCostsOneIntervalAndFalsifiesNone) {

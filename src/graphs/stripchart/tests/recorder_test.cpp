@@ -8,6 +8,8 @@
 #include <numbers>
 #include <random>
 
+#include "support/signals.h"
+
 namespace qelora::stripchart {
 namespace {
 
@@ -91,6 +93,15 @@ TEST(Recorder, ARippleSurvivesALargeConstantAndDecibelsLeaveWhatIsNotPositive) {
   EXPECT_NEAR(points[0][0], std::sqrt(0.5), 1e-3);
   EXPECT_EQ(points[0][1], 0);
   EXPECT_EQ(points[0][2], -7);
+}
+
+TEST(Recorder, TheNoiseOfAStandingShaftGivesNoRevolutions) {
+  PhaseReference phase(50, 25'000);
+  RowMeter meter({.kind = Kind::kRpm, .rate_hz = 25'000, .max_level = 10'000, .min_level = 0.3f}, phase);
+  std::vector<float> noise = test::GaussianNoise(25'000);
+  for (float& sample : noise) sample = 5000 + 2 * sample;
+  meter.Add(noise, 0);
+  EXPECT_EQ(meter.TakePoint(), 0);
 }
 
 TEST(Recorder, PhaseRowsOfAnyRateStandStillAndAverageAcrossTheCut) {

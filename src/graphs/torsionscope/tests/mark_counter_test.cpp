@@ -116,7 +116,7 @@ TEST(MarkCounter, GoesOnAtOnceAfterAStandstill) {
 
 TEST(MarkCounter, NoiseIsNeitherAPulseNorAMark) {
   std::vector<float> noise = test::UniformNoise(2 * kRate);
-  for (float& sample : noise) sample /= 1000;
+  for (float& sample : noise) sample /= 50;
   EXPECT_EQ(Follow({.resolution = 1, .auto_threshold = 1}, noise, noise).last.position, 0);
   const std::vector<float> tone = Tone(2, 100, 180);
   EXPECT_EQ(Follow({.resolution = 1, .use_mark = 1}, tone, tone, noise).last.position, 198);

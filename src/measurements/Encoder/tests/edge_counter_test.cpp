@@ -118,17 +118,19 @@ TEST(EdgeCounter, AMarkHasLevelsOfItsOwn) {
 }
 
 TEST(EdgeCounter, NoiseIsNeitherAPulseNorAMark) {
-  std::vector<float> noise = test::UniformNoise(10 * kLength);
-  for (float& sample : noise) sample /= 1000;
-  // Most blocks lie between two edges.
-  std::vector<float> slow = Pulses(7500, 1000);
-  std::ranges::transform(slow, noise, slow.begin(), std::plus());
-  const Reading reading = CountAll({.use_mark = 1, .auto_threshold = 1}, slow, slow, noise).last;
-  EXPECT_DOUBLE_EQ(reading.position, 0.04);
-  EXPECT_NEAR(reading.levels.max - reading.levels.min, 5, 0.01) << "as it turned";
+  for (const float peak : {0.001f, 0.02f}) {
+    std::vector<float> noise = test::UniformNoise(10 * kLength);
+    for (float& sample : noise) sample *= peak;
+    // Most blocks lie between two edges.
+    std::vector<float> slow = Pulses(7500, 1000);
+    std::ranges::transform(slow, noise, slow.begin(), std::plus());
+    const Reading reading = CountAll({.use_mark = 1, .auto_threshold = 1}, slow, slow, noise).last;
+    EXPECT_DOUBLE_EQ(reading.position, 0.04) << peak;
+    EXPECT_NEAR(reading.levels.max - reading.levels.min, 5, 3 * peak) << "as it turned";
 
-  const std::vector<float> sine = test::SineBlock(noise.size(), 0.004, 1, 180);
-  EXPECT_DOUBLE_EQ(CountAll({.use_mark = 1}, sine, sine, noise).last.position, 1);
+    const std::vector<float> sine = test::SineBlock(noise.size(), 0.004, 1, 180);
+    EXPECT_DOUBLE_EQ(CountAll({.use_mark = 1}, sine, sine, noise).last.position, 1);
+  }
 }
 
 }  // namespace

@@ -69,6 +69,18 @@ TEST(Tachometer, AutomaticThresholdsKeepTheNoiseOnASlowEdgeOutOfTheCount) {
   EXPECT_NEAR(tachometer.Take(block, false, 10, 0.001)->speed_hz, 5, 0.05);
 }
 
+TEST(Tachometer, AStandingShaftTurnsNotByTheNoiseOfItsSensor) {
+  for (const double rms : {0.0002, 0.002, 0.02}) {
+    std::vector<float> block = GaussianNoise(25'000);
+    for (float& sample : block) sample = static_cast<float>(5 + rms * sample);
+    Tachometer tachometer({.rate_hz = 25'000, .length = block.size()});
+    EXPECT_EQ(tachometer.Take(block, false, 10, 0.0003f)->speed_hz, 0) << rms;
+  }
+  // A weak sensor still counts, also at 2.5 samples a pulse.
+  Tachometer tachometer({.rate_hz = 25'000, .length = 25'000});
+  EXPECT_NEAR(tachometer.Take(SineBlock(25'000, 0.4, 0.01), false, 10, 0.0003f)->speed_hz, 10'000, 1);
+}
+
 TEST(RpmSettings, AreLimited) {
   const frame::ChannelList channels({{.id = 5}, {.id = 6, .max_level = 100}});
   const Settings working{.header = {}, .gears = {}, .channel = 1, .channel_id = 6};
