@@ -15,7 +15,7 @@ struct TriggerRule {
   std::optional<Pair<double>> levels = {};
   double noise_factor = 10;
   bool positive_only = false;
-  /// What each channel can resolve.
+  /// What each channel can resolve; 0 when that is not known.
   Pair<double> min_levels = {};
 
   bool operator==(const TriggerRule&) const = default;

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "dsp/crossings.h"
 #include "dsp/statistics.h"
 
 namespace qelora::modalscope {
@@ -15,7 +16,7 @@ Detection PlanDetection(const Settings& settings, const frame::ChannelList& chan
     const frame::ChannelInfo& channel = channels[settings.channels[side]];
     if (channel.rate_hz > 0) detection.full_rates_hz[side] = channel.rate_hz;
     detection.channels[side] = channel.Ref();
-    detection.rule.min_levels[side] = channel.min_level;
+    if (dsp::TellsStep(channel.max_level, channel.min_level)) detection.rule.min_levels[side] = channel.min_level;
     detection.invert[side] = settings.invert[side];
   }
   return detection;

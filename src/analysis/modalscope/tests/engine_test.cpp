@@ -154,6 +154,14 @@ TEST(Detection, AHitWhileTheNoiseIsLearntIsCapturedAndDeafensNothing) {
   EXPECT_NEAR(capture->shock->noise[kReference].deviation, 0.01, 0.0005);
 }
 
+TEST(Detection, OneStepOfASilentConverterIsNoShock) {
+  std::vector<float> samples(4000);
+  samples[2000] = 0.01f;
+  EXPECT_FALSE(FirstCapture({.rule = {.min_levels = {0.01, 0.01}}}, {samples, samples}));
+  samples[2500] = 0.03f;
+  EXPECT_TRUE(FirstCapture({.rule = {.min_levels = {0.01, 0.01}}}, {samples, samples}));
+}
+
 TEST(Detection, LearnsTheNoiseAnewAfterAGap) {
   std::vector<float> samples = NoiseOf(7000, 0.01, 1);
   samples[2500] = std::numeric_limits<float>::quiet_NaN();
