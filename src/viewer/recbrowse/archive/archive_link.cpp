@@ -47,8 +47,8 @@ void ArchiveLink::RefineArchiveData(RowRange selection, int cursor) {
                      {ShownStartS() + start_s, span_s, ShownStartS() + cursor * interval_s});
 }
 
-void ArchiveLink::UndoRefinements() {
-  RequestArchiveData(choice_.request, {});
+void ArchiveLink::UndoRefinements(int cursor) {
+  RequestArchiveData(choice_.request, {.cursor_s = ShownStartS() + cursor * shown_.PointInterval()});
 }
 
 void ArchiveLink::Cancel() {

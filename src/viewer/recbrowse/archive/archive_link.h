@@ -28,7 +28,7 @@ class ArchiveLink : public QObject, private ProgressCallback {
   void StartArchiveImport();
   /// Asks again for the rows in view, finer or coarser.
   void RefineArchiveData(RowRange selection, int cursor);
-  void UndoRefinements();
+  void UndoRefinements(int cursor);
   /// Ends a transfer at once. What has arrived stays.
   void Cancel();
 
@@ -47,9 +47,9 @@ class ArchiveLink : public QObject, private ProgressCallback {
  private:
   /// In seconds from the start of the channel.
   struct SelectionMarks {
-    std::optional<double> start_s;
+    std::optional<double> start_s = {};
     double span_s = 0;
-    std::optional<double> cursor_s;
+    std::optional<double> cursor_s = {};
   };
 
   void RequestArchiveData(const SignalDescriptor& request, SelectionMarks marks);

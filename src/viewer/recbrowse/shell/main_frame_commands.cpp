@@ -63,7 +63,7 @@ void CMainFrame::AddCommands() {
       {Qt::CTRL | Qt::Key_C, Qt::CTRL | Qt::Key_Insert});
   explain(add("refine", "&Уточнить", [this] { ActiveView()->Refine(); }), "Скачать с сервера уточненные данные сигнала",
           "Обновить с Сервера");
-  explain(add("undo", "&Отменить уточнения", [this] { ActiveView()->Document()->Archive()->UndoRefinements(); }),
+  explain(add("undo", "&Отменить уточнения", [this] { ActiveView()->UndoRefinements(); }),
           "Скачать с сервера данные сигнала с выбранными изначально параметрами", "Отменить все уточнения");
   add("new_window", "&Новое окно", [this] { AddView(ActiveView()->Document()); });
   add("cascade", "&Упорядочить окна каскадом", [this] { area_->cascadeSubWindows(); });

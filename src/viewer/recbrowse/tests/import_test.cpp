@@ -140,10 +140,12 @@ TEST_F(Import, ARefinementAsksForTheSelectionAndUndoRepeatsTheFirstRequest) {
   ASSERT_EQ(Data().Length(2), Data().Length(1)) << "computed columns are computed anew";
   EXPECT_EQ(Data().FindColumn(2)->values[7], Data().FindColumn(1)->values[7] / 2 + 1) << "in the order of before";
 
+  Chart().SetPx(2400);
   Command("undo").trigger();
   ASSERT_TRUE(WaitForTransfer());
   EXPECT_EQ(peer_->ReadLine(), "12 probe");
   EXPECT_EQ(peer_->ReadLine(), first_request);
+  EXPECT_EQ(Chart().Px(), 600) << "the cursor stays at its moment";
   EXPECT_FALSE(Command("undo").isEnabled());
   InDialog({}, [](QWidget& dialog) { EXPECT_EQ(Control<QComboBox>(dialog, "interval").itemText(0), "5 мин"); });
 

@@ -45,6 +45,10 @@ void CRecbrowseView::Refine() {
   document_->Archive()->RefineArchiveData(graph_->VisibleRows(), graph_->CursorRow());
 }
 
+void CRecbrowseView::UndoRefinements() {
+  document_->Archive()->UndoRefinements(graph_->CursorRow());
+}
+
 /// The graph's cursor and the table's first row follow each other.
 void CRecbrowseView::OnTabChanged(int tab) {
   const int left_tab = std::exchange(shown_tab_, tab);

@@ -35,6 +35,8 @@ class CRecbrowseView : public QTabWidget {
   void CommitEdits() { table_->CommitEdits(); }
   /// Asks the archive again for what the graph shows. Only for an import.
   void Refine();
+  /// And for what it was first asked for.
+  void UndoRefinements();
 
  private:
   void OnTabChanged(int tab);
