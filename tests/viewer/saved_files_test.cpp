@@ -1,5 +1,6 @@
 // What the programs save, opened in the results viewer.
 
+#include <QBuffer>
 #include <QScopeGuard>
 #include <csignal>
 #include <functional>
@@ -13,9 +14,16 @@
 #include "analysis/octavespec/main_dialog.h"
 #include "analysis/syncaverage/main_dialog.h"
 #include "analysis/waveletview/main_dialog.h"
+#include "generators/Shock/report.h"
+#include "generators/common/recorder.h"
+#include "generators/randshake/report.h"
+#include "generators/shockburst/report.h"
+#include "generators/sweepshake/report.h"
 #include "graphs/stripchart/settings.h"
+#include "platform/bytes.h"
 #include "platform/files.h"
 #include "recording/writer/tests/records.h"
+#include "registration/autolog/conversion/parameter_table.h"
 #include "server/pathctl/pathctl.h"
 #include "server/shared/server_info.h"
 #include "support/client/client.h"
@@ -65,7 +73,7 @@ class SavedFiles : public Viewer {
   /// Numbers may be written in another way.
   void ExpectOnlyTheEditedRowChanges(const QString& path) {
     const auto lines = [&] {
-      QStringList lines = platform::ReadTextLines(path).value();
+      QStringList lines = platform::ReadTextLines(path).value().replaceInStrings("\r", "");
       for (QString& line : std::span(lines).last(Data().LongestColumn())) {
         QStringList cells = line.trimmed().replace(',', '.').split('\t');
         for (QString& cell : cells) {
@@ -281,6 +289,85 @@ TEST_F(SavedFiles, OfTheEventDetector) {
   const QString path = results.filePath("eventtrigger_1.dtu");
   Open(path);
   ExpectTable(path, "Время сек Sig_1_3 mV");
+}
+
+class FinishedTest : public shaker::TestSource {
+ public:
+  shaker::TestFacts Facts() const override { return {"/a/b.kwp", "M 1", "Стенд", 65, 3600}; }
+  std::vector<shaker::CHANNELINFO> ResultRows() const override {
+    return {{.name = "Стол", .role = shaker::Role::kControl, .color = 156}};
+  }
+  bool IsRunning() const override { return false; }
+};
+
+TEST_F(SavedFiles, OfTheShakers) {
+  const FinishedTest source;
+  sweepshake::SweepResults sweep({{{100}, {200}}}, source.ResultRows());
+  for (const float hz : {100, 150, 200}) sweep.curves.Add({hz, 8, {hz / 100}});
+  randshake::RandomResults noise({.is_logarithmic = true, .points = {{20, 0.01}, {2000, 0.02}}, .stages = {{60}}},
+                                 25'000);
+  noise.latest = {{.level = 1}, {std::vector(2048, 0.015f)}};
+  noise.latest.averaged[0][0] = 0;
+  shaker::Recording recording;
+  for (const float second : {1, 2, 3})
+    recording.Add({second, QDateTime({2024, 2, 29}, {23, 59, 57}).addSecs(second), 10, {second}});
+  const shock::RequiredShock shock({.amplitude = 10, .duration_ms = 3}, 25'000);
+  const shockburst::RequiredBurst burst({.period_ms = 200}, 25'000);
+  const std::vector<float> levels{1, 5, 2, 1};
+  const shaker::Series series{
+      .facts = {"Удар", "Количество", "Время", "Прибор", "3 мс", "", 10, 3, 1, "g", 25'000, source.Facts()},
+      .results = {.table = {{10, {900, 0.5}, 3, 1'700'000'000},
+                            {11, {950, 0.5}, 3, 1'700'000'001},
+                            {9, {900, 0.5}, 3, 1'700'000'002}},
+                  .control = {.last = shock.pulse},
+                  .sensors = {{.last = shock.pulse}},
+                  .spectra = {{100, 200, 400, 800}, levels, levels, levels}}};
+
+  const auto expect = [&](auto&& window, const QString& headings) {
+    SCOPED_TRACE(window.windowTitle().toStdString() + headings.toStdString());
+    window.show();
+    for (QCheckBox* box : window.template findChildren<QCheckBox*>()) {
+      if (box->objectName().isEmpty()) box->setChecked(true);
+    }
+    const QString path = test::ScratchPath("report.dtu");
+    ASSERT_TRUE(window.SaveAs(path));
+    Open(path);
+    if (const auto* chart = window.template findChild<glchart::CGlchartCtrl*>()) {
+      EXPECT_EQ(Chart().TypeYAxis(), chart->TypeYAxis());
+    }
+    if (Data().HasDates()) {
+      EXPECT_EQ(Grid().Text({-2, 1}) + ' ' + Grid().Text({-1, 1}), headings);
+      ExpectOnlyTheEditedRowChanges(path);
+    } else {
+      ExpectTable(path, headings);
+    }
+  };
+  expect(sweepshake::CSweepReport(source, sweep, nullptr), "Частота Гц Макс.Крит. g");
+  expect(randshake::CRSXReport(source, noise, nullptr), "Частота Гц Допуск .* g.2/Гц");
+  shaker::CMultiAutolog recorder(sweepshake::SweepRecorderStyle(), source, recording, nullptr);
+  expect(recorder, "Время с Частота Гц");
+  Control<QCheckBox>(recorder, "relative_time").setChecked(false);
+  expect(recorder, "Частота Гц");
+  expect(shock::CReport(source, series, shock, nullptr), "Время мс Допуск .* g");
+  expect(shock::CShockResponse(source, series, nullptr), "Частота Гц Профиль g");
+  expect(shaker::ShockList(shock::ListStyle(), series, nullptr), "Длительность мс");
+  expect(shockburst::CReport(source, series, burst, nullptr), "Время мс Допуск .* g");
+  expect(shockburst::CShockburstResponse(source, series, burst, nullptr), "Частота Гц Спектр g");
+}
+
+TEST_F(SavedFiles, OfACardsParameters) {
+  QBuffer records, table;
+  for (QBuffer* buffer : {&records, &table}) buffer->open(QIODevice::ReadWrite);
+  const float levels[] = {1, 2, 3, 4, 5, 6};
+  records.write(platform::BytesOf(levels).toByteArray());
+  records.seek(0);
+  autolog::CardFileHeader header{};
+  header.common_volts_per_step = 1;
+  ASSERT_TRUE(autolog::WriteParameterTable(records, 17, header, {"Шум", "Па", 0.5, 0, {true, false}},
+                                           QDateTime({2024, 2, 29}, {23, 59, 59}), table));
+  const QString path = test::WriteFile(test::ScratchPath("REC1.dtn"), table.data());
+  Open(path);
+  ExpectOnlyTheEditedRowChanges(path);
 }
 
 TEST_F(SavedFiles, AnEditedLogIsGoneOnWith) {

@@ -101,7 +101,7 @@ void CMultiAutolog::WriteTable(formats::DtuWriter& table) const {
   std::vector<Curve> curves = Curves();
   std::erase_if(curves, [](const Curve& curve) { return !curve.item->IsTicked(); });
   const bool is_relative = relative_->isChecked();
-  formats::DtuReportHeader header{.narrowspec = 1};
+  formats::DtuReportHeader header{.narrowspec = 1, .type_y_axis = chart().TypeYAxis()};
   QStringList names{is_relative ? "Время" : "Дата==Время"};
   QStringList units{is_relative ? "с" : "Дата==Время"};
   for (int index = 0; const auto& [item, values, is_frequency] : curves) {

@@ -365,7 +365,7 @@ TEST(Recorder, ShowsTheLastHundredSecondsOrAllAndSavesTheTickedCurves) {
   const QStringList lines = saved();
   EXPECT_EQ(lines.first(9).join('|').toStdString(),
             "Синусоидальная вибрация по диапазону. /a/b.kwp|Прошедшее время испытаний: 01:02:05|"
-            "Прибор: QEL M 1. Вибростенд: Стенд. |#Osc 0 #Narrowspec 1 #TypeXAxis 0 #TypeYAxis 0 #TypeLine 1 #ClrFon "
+            "Прибор: QEL M 1. Вибростенд: Стенд. |#Osc 0 #Narrowspec 1 #TypeXAxis 0 #TypeYAxis 1 #TypeLine 1 #ClrFon "
             "16777215|"
             "#ind 0 #ClrGrf 2105376 #LineWidth 2|#ind 1 #ClrGrf 156 #LineWidth 2|Дата==Время\tЧастота\tСтол(ампл.)|"
             "Дата==Время\tГц\tg|2024/02/29  23:59:01\t10.000000\t0.500000");
