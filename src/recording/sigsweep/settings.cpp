@@ -1,5 +1,7 @@
 #include "recording/sigsweep/settings.h"
 
+#include <QDir>
+
 #include "platform/bytes.h"
 #include "platform/files.h"
 #include "platform/text.h"
@@ -21,7 +23,7 @@ bool SaveScanSettings(const QString& path, const ScanSettings& settings) {
 
 QString ChosenFolder(const ScanSettings& settings) {
   const QString folder = platform::ReadField(settings.folder);
-  return folder.isEmpty() ? pathctl::CPathctlCtrl::PathctlW(pathctl::kDirSignal) : folder;
+  return folder.isEmpty() ? QDir::cleanPath(pathctl::CPathctlCtrl::PathctlW(pathctl::kDirSignal) + "..") + '/' : folder;
 }
 
 }  // namespace qelora::sigsweep

@@ -33,7 +33,7 @@ static_assert(offsetof(ScanSettings, min_duration_s) == 806);
 ScanSettings LoadScanSettings(const QString& path);
 [[nodiscard]] bool SaveScanSettings(const QString& path, const ScanSettings& settings);
 
-/// The chosen folder, or the signal folder while none has been chosen.
+/// The chosen folder. While there is none it is that of all sessions, as any save may have begun an empty one.
 QString ChosenFolder(const ScanSettings& settings);
 
 }  // namespace qelora::sigsweep

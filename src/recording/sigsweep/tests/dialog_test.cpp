@@ -34,9 +34,10 @@ auto Answer(QMessageBox::StandardButton button) {
   return [button](QWidget& box) { static_cast<QMessageBox&>(box).button(button)->click(); };
 }
 
-TEST(Window, ScansTheSignalFolderAndClearsTheList) {
+TEST(Window, ScansTheFoldersOfAllSessionsAndClearsTheList) {
   const QString folder = CPathctlCtrl::Pathctl(pathctl::kDirSignal);
   for (const char* name : {"1.ana", "1.anp", "2.ana", "2.anp"}) test::WriteFile(folder + name, {});
+  ASSERT_NE(CPathctlCtrl::GetNextSignals(), folder);
   const QString list = pathctl::ConfigPath(formats::kFolderListName);
   test::WriteFile(list, "/away/disk/\n");
   CSigsweepDlg dialog;
@@ -61,7 +62,8 @@ TEST(Window, ChecksAndKeepsTheOptions) {
   CSigsweepDlg dialog;
   ClickAnd(Control(dialog, "options"), [](QWidget& options) {
     auto& folder = Control<QLineEdit>(options, "folder");
-    EXPECT_EQ(folder.text(), CPathctlCtrl::Pathctl(pathctl::kDirSignal));
+    EXPECT_EQ(folder.text() + CPathctlCtrl::Pathctl(pathctl::kDirSuffix) + '/',
+              CPathctlCtrl::Pathctl(pathctl::kDirSignal));
     EXPECT_FALSE(Control(options, "system").isEnabled());
     folder.setText("/data");
     for (const char* name : {"scan_all", "system", "filter_duration"}) Control(options, name).click();
