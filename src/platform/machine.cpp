@@ -18,7 +18,7 @@ namespace {
 /// True when the machine must be left alone; the request is then in the journal.
 bool IsDryRun(const QString& request) {
   if (!qEnvironmentVariableIsSet("QELORA_DRY_RUN")) return false;
-  ReportEvent({.type = EventType::kWarning, .text = ProgramName() + ": dry run: " + request});
+  ReportEvent({.type = EventType::kWarning, .text = ProgramName() + ": не выполнено (QELORA_DRY_RUN): " + request});
   return true;
 }
 
@@ -42,14 +42,14 @@ QString OperatingSystem() {
 }
 
 bool RestartComputer() {
-  return IsDryRun("restart the computer") || QProcess::execute("systemctl", {"reboot", "--ignore-inhibitors"}) == 0;
+  return IsDryRun("перезагрузка компьютера") || QProcess::execute("systemctl", {"reboot", "--ignore-inhibitors"}) == 0;
 }
 
 bool SetComputerClock(std::int64_t second) {
   constexpr long kMilliseconds = 290;
   const QDateTime moment = QDateTime::fromSecsSinceEpoch(second, Qt::UTC).addMSecs(kMilliseconds);
   const timespec time{.tv_sec = second, .tv_nsec = kMilliseconds * 1'000'000};
-  return IsDryRun("set the clock to " + moment.toString(Qt::ISODateWithMs)) ||
+  return IsDryRun("установка часов на " + moment.toString(Qt::ISODateWithMs)) ||
          ::clock_settime(CLOCK_REALTIME, &time) == 0;
 }
 

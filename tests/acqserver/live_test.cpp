@@ -143,7 +143,7 @@ TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {
   kill(ServerProcess(), SIGCONT);
 
   ASSERT_TRUE(WaitFor([&] { return !modified.empty(); }));
-  EXPECT_GT(CountInJournal("Samples lost, typeADC 15, nDSP 0, from "), 0);
+  EXPECT_GT(CountInJournal("acqserver: потеряны данные, typeADC 15, nDSP 0, с "), 0);
   EXPECT_GE(client.CurrentTime(0), woken_s);
   EXPECT_THAT(client.ReadAt(0, woken_s, 10'000), Each(testing::IsNan()));
 }
@@ -163,9 +163,9 @@ TEST(Live, AModuleThatGoesRoundItsRingWhileCatchingUpIsReported) {
   const std::int64_t before = frames();
   EXPECT_TRUE(test::Suspend(ServerProcess()));
   kill(host, SIGCONT);
-  EXPECT_TRUE(WaitFor([&] { return frames() > before + 90'000 || CountInJournal("Samples lost") > 0; }));
+  EXPECT_TRUE(WaitFor([&] { return frames() > before + 90'000 || CountInJournal("acqserver: потеряны данные") > 0; }));
   kill(ServerProcess(), SIGCONT);
-  EXPECT_TRUE(WaitFor([] { return CountInJournal("Samples lost") > 0; }));
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("acqserver: потеряны данные") > 0; }));
 }
 
 TEST(Live, AStartThatExclusiveAccessRefusedIsMadeUpFor) {
@@ -299,7 +299,7 @@ void ExpectTimedStart(Client& client) {
   const std::int64_t start_s = QDateTime::currentSecsSinceEpoch() + 2;
   client.SetStartUTCTime(start_s);
   EXPECT_TRUE(WaitFor([&] { return client.GetStartTime() == start_s && client.CurrentTime(0) > 0.2; }));
-  EXPECT_EQ(CountInJournal("has passed"), 0);
+  EXPECT_EQ(CountInJournal("уже прошло"), 0);
 }
 
 TEST(Live, ATimedStartGoesByNoModuleThatSomebodyHoldsExclusively) {

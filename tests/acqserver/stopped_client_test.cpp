@@ -78,7 +78,7 @@ TEST(StoppedClient, InsideTheTableLockIsNamedAndOthersStillComeAndGo) {
     newcomer.WriteLine("connect");
     ASSERT_EQ(newcomer.ReadLine(kLongestConnect), "-3");
     ASSERT_EQ(leaving.wait_for(kLongestConnect), std::future_status::ready);
-    EXPECT_TRUE(WaitFor([] { return CountInJournal(platform::ProgramName() + " has kept a lock") == 1; }));
+    EXPECT_TRUE(WaitFor([] { return CountInJournal(platform::ProgramName() + " держит блокировку") == 1; }));
   }
   newcomer.WriteLine("connect");
   EXPECT_EQ(newcomer.ReadLine(), "0");
@@ -96,7 +96,7 @@ TEST(StoppedClient, ThatKeepsANewServerFromStartingIsNamedAndNewClientsAreTold) 
     ASSERT_TRUE(WaitFor([&] { return server::CurrentServerState(state->info()) != server::ServerState::kRunning; }));
     newcomer.WriteLine("connect");
     ASSERT_EQ(newcomer.ReadLine(3 * kLongestConnect), "-3") << "the start of two programs on a busy machine counts too";
-    EXPECT_EQ(CountInJournal(platform::ProgramName() + " has kept a lock"), 1);
+    EXPECT_EQ(CountInJournal(platform::ProgramName() + " держит блокировку"), 1);
   }
   ASSERT_TRUE(WaitFor([&] { return server::CurrentServerState(state->info()) == server::ServerState::kRunning; }));
   newcomer.WriteLine("connect");

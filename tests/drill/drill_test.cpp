@@ -113,7 +113,7 @@ TEST(Drill, RandomFaultsHarmNobodyElse) {
   std::cout << "slowest recovery: " << slowest_recovery_ms.first << " ms after " << slowest_recovery_ms.second << '\n'
             << "records: " << ramps.records << ", ramp samples: " << ramps.samples << '\n'
             << "gaps in the ramps: " << ramps.pauses << " pauses, " << ramps.losses << " losses\n"
-            << "overruns of the module: " << test::CountInJournal("Samples lost") << '\n'
+            << "overruns of the module: " << test::CountInJournal("acqserver: потеряны данные") << '\n'
             << "stops by the watchdog: " << test::CountInJournal("qxhost: сервер данных не отвечает") << std::endl;
 }
 
@@ -133,10 +133,10 @@ TEST(Drill, SamplesLostToOverloadAreInTheJournal) {
   }
   EXPECT_TRUE(has_complained);
 
-  const auto pauses_before = test::CountInJournal("acqserver: Acquisition paused");
+  const auto pauses_before = test::CountInJournal("acqserver: сбор данных прерван");
   stand.HoldUp(kServer, 2s);
-  EXPECT_TRUE(test::WaitFor([&] { return test::CountInJournal("acqserver: Acquisition paused") > pauses_before; }));
-  EXPECT_TRUE(test::WaitFor([] { return test::CountInJournal("acqserver: Samples lost") > 0; }));
+  EXPECT_TRUE(test::WaitFor([&] { return test::CountInJournal("acqserver: сбор данных прерван") > pauses_before; }));
+  EXPECT_TRUE(test::WaitFor([] { return test::CountInJournal("acqserver: потеряны данные") > 0; }));
   stand.Recover();
   stand.Judge();
   ShutDownAndJudge(stand);

@@ -114,7 +114,7 @@ void JudgeRamp(const QFileInfo& header, const Journal& journal, RampFindings& fi
     return entry.time >= header.lastModified().addSecs(-kRingSeconds) && entry.time <= file.lastModified().addSecs(1);
   };
   const auto tells_of_pause = [&](const platform::EventRecord& entry) {
-    return entry.text.contains("acqserver: Acquisition paused") && is_of_this_time(entry);
+    return entry.text.contains("acqserver: сбор данных прерван") && is_of_this_time(entry);
   };
   const QString lost_by_module = QString("qxhost: потеряны данные модуля №%1,").arg(ModuleOf(header.filePath()));
   const auto tells_of_loss = [&](const platform::EventRecord& entry) {

@@ -135,7 +135,7 @@ void Stand::HoldUp(const QString& program, std::chrono::milliseconds duration) {
 
 void Stand::HoldUpAmongVisitors(const QString& program, std::chrono::milliseconds duration) {
   constexpr auto kLongestVisitStep = 10s;
-  const auto locks_named_before = test::CountInJournal(program + ".exe has kept a lock");
+  const auto locks_named_before = test::CountInJournal(program + ".exe держит блокировку");
   Stop(program);
   const QDeadlineTimer end(duration);
   do {
@@ -145,7 +145,7 @@ void Stand::HoldUpAmongVisitors(const QString& program, std::chrono::millisecond
     visitor.WriteLine("connect");
     const QString code = visitor.ReadLine(kLongestVisitStep);
     Require(
-        code == "0" || (code == "-3" && test::CountInJournal(program + ".exe has kept a lock") > locks_named_before),
+        code == "0" || (code == "-3" && test::CountInJournal(program + ".exe держит блокировку") > locks_named_before),
         QString("connecting beside the stopped %1 gives \"%2\"").arg(program, code));
     visitor.WriteLine("quit");
     Require(visitor.WaitForExit(kLongestVisitStep) == 0, "a program cannot end beside the stopped " + program);

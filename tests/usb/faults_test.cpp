@@ -54,7 +54,7 @@ TEST(LostBlocks, TooManyEndTheStreamAndTheServerRestartsIt) {
   EXPECT_EQ(BlockOf(17).status, 0x0B0800u);
 
   Client client;
-  ASSERT_TRUE(WaitFor([] { return CountInJournal("Acquisition paused") >= 2; }));
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("сбор данных прерван") >= 2; }));
   rig.Rewrite(Quenta(0));
   ASSERT_TRUE(WaitFor([] { return BlockOf(17).flag > 1000; }));
   client.WaitSeconds(0, 0.1);
@@ -70,7 +70,7 @@ TEST(LostBlocks, NeverExchangeTheChannelsOfAFamilyThatGoesOn) {
   ASSERT_TRUE(WaitFor([&] {
     std::vector<float> block(250);
     if (client.GetData(0, 0, client.CurrentTime(0), block) == 0) seen.insert(seen.end(), block.begin(), block.end());
-    return CountInJournal("Acquisition paused") >= 2;
+    return CountInJournal("сбор данных прерван") >= 2;
   }));
   std::erase(seen, 0.0f);
   EXPECT_FALSE(seen.empty());
@@ -395,10 +395,10 @@ TEST(Silence, InAMeasurementHoldsUpTheOtherModulesOnlyOnce) {
   DeviceInfoBlock unused;
   ASSERT_TRUE(WaitFor([&] { return QxGetInfo(15, 0, &unused) != kOk; }));
   ASSERT_EQ(QxSetNextAmplifyADC(9, 0, 0, 1), kOk);
-  ASSERT_TRUE(WaitFor([] { return CountInJournal("ADC does not start, typeADC 15") == 1; }));
+  ASSERT_TRUE(WaitFor([] { return CountInJournal("АЦП не запускается, typeADC 15") == 1; }));
   // Its ring holds a second: if a start took longer, its samples would be lost and all would begin anew, without end.
   client.WaitSeconds(fast, 3);
-  EXPECT_EQ(CountInJournal("Samples lost"), 0);
+  EXPECT_EQ(CountInJournal("acqserver: потеряны данные"), 0);
 
   rig.Rewrite(modules(""));
   ASSERT_TRUE(WaitFor([&] { return QxGetInfo(15, 0, &unused) == kOk; }));

@@ -349,7 +349,7 @@ TEST(Sleep, ModulesOnLinksStopBeforeItAndAreStartedAgainByTheirUsers) {
   sleep();
   client.WaitSeconds(0, 0.05);
   EXPECT_TRUE(client.WaitForLevel("Sig_1_1", 100, 1000, 0.5));
-  EXPECT_EQ(CountInJournal("does not start"), 0);
+  EXPECT_EQ(CountInJournal("не запускается"), 0);
 }
 
 }  // namespace

@@ -244,7 +244,7 @@ void LiveSource::StartDevices(bool resumes) {
     if (starts_at_once && early < kLongestAlignment) std::this_thread::sleep_for(early);
     echo_origins_.MoveRepeated(table_);
     if (reached_s == 0) return;
-    JournalInformation(QString::asprintf("acqserver: Acquisition paused from %.3f to %.3f s", reached_s, start_s));
+    JournalInformation(QString::asprintf("acqserver: сбор данных прерван с %.3f до %.3f с", reached_s, start_s));
   });
   FollowStrays();
 }

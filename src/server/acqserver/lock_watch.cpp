@@ -14,7 +14,7 @@ constexpr std::chrono::milliseconds kLookPeriod{100};
 
 QString ProgramOfThread(int thread) {
   const QString path = QFile::symLinkTarget(QString("/proc/%1/exe").arg(thread));
-  return path.isEmpty() ? QString("thread %1").arg(thread) : QFileInfo(path).fileName() + ".exe";
+  return path.isEmpty() ? QString("поток %1").arg(thread) : QFileInfo(path).fileName() + ".exe";
 }
 
 }  // namespace
@@ -39,7 +39,7 @@ bool LockWatch::Look(const platform::RobustMutex& mutex, Hold& hold) {
   if (const int thread = mutex.Holder(); thread != hold.thread) hold = {thread, now};
   if (hold.thread == 0 || hold.is_reported || now - hold.since < kLongestHold) return hold.is_reported;
   if (QFileInfo::exists(QString("/proc/self/task/%1").arg(hold.thread))) return false;
-  JournalError(QString("acqserver: %1 has kept a lock for %2 s and may be stopped; changes of the channels wait for it")
+  JournalError(QString("acqserver: %1 держит блокировку %2 с и, возможно, приостановлена; изменения каналов ждут её")
                    .arg(ProgramOfThread(hold.thread))
                    .arg(kLongestHold.count()));
   return hold.is_reported = true;

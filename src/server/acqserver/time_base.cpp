@@ -25,8 +25,8 @@ QDateTime FromSeconds(double since_1970_s) {
 
 void JournalPassed(std::int64_t start_s) {
   const QDateTime start = QDateTime::fromSecsSinceEpoch(start_s);
-  JournalError("acqserver: Start time " + start.toString("dd.MM.yyyy HH:mm:ss") +
-               " has passed, modules started at once");
+  JournalError("acqserver: время пуска " + start.toString("dd.MM.yyyy HH:mm:ss") +
+               " уже прошло, модули запущены сразу");
 }
 
 }  // namespace
@@ -100,7 +100,7 @@ void TimeBase::AwaitBegin(double uptime_s) {
     ledger_.time_zero_uptime_s = std::max(ledger_.time_zero_uptime_s.Load(), uptime_s + kNoticeS);
   }
   if (uptime_s < planned_uptime_s_ + kLongestWaitS || awaited_start_s_ == 0) return;
-  JournalError("acqserver: Modules have not begun at their start time, all start at once");
+  JournalError("acqserver: модули не начали работу в назначенное время, все запускаются сразу");
   info_.gps_sync_enabled = 0;
   info_.start_time = {};
   awaited_start_s_ = 0;

@@ -46,7 +46,7 @@ bool Take(DeviceAddress device, const Side& side, std::vector<Module>& modules) 
   int present = 0;
   if (side.is_present(type, dsp, &present) != kOk || present != 1) return false;
   if (modules.size() == kMaxModules) {
-    JournalError(QString("acqserver: Too many modules, typeADC %1, nDSP %2 is not used").arg(type).arg(dsp));
+    JournalError(QString("acqserver: слишком много модулей, typeADC %1, nDSP %2 не используется").arg(type).arg(dsp));
     return false;
   }
 

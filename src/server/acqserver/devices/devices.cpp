@@ -126,7 +126,7 @@ bool StartAdc(const Module& module) {
   const int status = AdcStart(module.type, module.dsp);
   // One that was unplugged or sent to sleep shows in the next read.
   if (status == kOk || status == kNothingToStart || status == kBusy || status == kNotReady) return false;
-  JournalError(QString("acqserver: ADC does not start, typeADC %1, nDSP %2, code 0x%3")
+  JournalError(QString("acqserver: АЦП не запускается, typeADC %1, nDSP %2, код 0x%3")
                    .arg(module.type)
                    .arg(module.dsp)
                    .arg(static_cast<unsigned>(status), 0, 16));
@@ -482,7 +482,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   if (lost_s > 0) {
     run.Retract();
     const double from_s = run.ReachedTime();
-    JournalError(QString::asprintf("acqserver: Samples lost, typeADC %d, nDSP %d, from %.3f to %.3f s", module.type,
+    JournalError(QString::asprintf("acqserver: потеряны данные, typeADC %d, nDSP %d, с %.3f до %.3f с", module.type,
                                    module.dsp, from_s, from_s + lost_s));
     return Outcome::kInterrupted;
   }

@@ -38,7 +38,7 @@ void TakeConfiguration(const formats::ChannelConfig& configured, ChanParamS& par
   parameters.Preamplifier = configured.Preamplifier;
   parameters.Reference = configured.Reference;
   if (!platform::WritePathField(parameters.AFCH, configured.AFCH)) {
-    JournalError("acqserver: AFCH path is too long, " + configured.AFCH);
+    JournalError("acqserver: слишком длинный путь AFCH, " + configured.AFCH);
   }
 }
 

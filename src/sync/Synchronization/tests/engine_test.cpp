@@ -49,7 +49,7 @@ struct EngineDesk {
 };
 
 auto ClockRequests() {
-  return test::CountInJournal("dry run: set the clock to");
+  return test::CountInJournal("QELORA_DRY_RUN): установка часов на");
 }
 
 TEST(Engine, SetsTheComputersClockOnlyWithinItsBand) {

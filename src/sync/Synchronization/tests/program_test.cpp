@@ -79,7 +79,7 @@ TEST(Synchronization, AReceiverSevenSecondsBehindSetsTheClock) {
   std::optional<qint64> behind_s;
   ASSERT_TRUE(WaitFor([&] {
     for (const platform::EventRecord& entry : platform::ReadEvents(100)) {
-      const QDateTime time = QDateTime::fromString(entry.text.section("set the clock to ", 1), Qt::ISODateWithMs);
+      const QDateTime time = QDateTime::fromString(entry.text.section("установка часов на ", 1), Qt::ISODateWithMs);
       if (time.isValid()) behind_s = time.secsTo(QDateTime::currentDateTime());
     }
     return behind_s.has_value();
@@ -162,7 +162,7 @@ TEST(Synchronization, TakesAReceiverAtASerialPort) {
   EXPECT_EQ(window.Cell(0, CDeviceTable::kRecord) + '|' + window.Cell(1, CDeviceTable::kRecord), "|+");
   EXPECT_TRUE(window.WaitForStatus("Спутники 2 (3), Сдвиг   7."));
   EXPECT_TRUE(window.IsGreen(1));
-  EXPECT_TRUE(WaitFor([] { return test::CountInJournal("set the clock to") > 0; }));
+  EXPECT_TRUE(WaitFor([] { return test::CountInJournal("установка часов на") > 0; }));
 
   EXPECT_NE(test::TextOf(window["position"]), "");
   sky = kCovered;
@@ -210,7 +210,7 @@ TEST(Synchronization, PtpModulesStartTogetherOnceAllAreSynchronised) {
 
   rig.Rewrite({master, TimedModule(R"("ptp": {})", 2)});
   ExpectTimedStart(client, first_start_s, 2, 0);
-  EXPECT_EQ(test::CountInJournal("set the clock to"), 0);
+  EXPECT_EQ(test::CountInJournal("установка часов на"), 0);
 
   rig.Rewrite(master);
   ASSERT_TRUE(WaitFor([&] { return !window.IsGreen(1); }));

@@ -167,7 +167,7 @@ TEST_F(TwoClocks, AStartThatHasPassedIsJournalledAndNamedTruly) {
   client_->satGPS(8);
   client_->SetShiftGPS(-kReceiverAheadS);
   client_->SetStartUTCTime(std::floor(SourceTimeAt(test::TraceClock())) - 10);
-  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && test::CountInJournal("has passed") == 1; }));
+  ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && test::CountInJournal("уже прошло") == 1; }));
   ExpectOneTime("the late start", true);
   EXPECT_EQ(client_->enaGPSync(-1), 0) << "nobody has to end the request";
 }
