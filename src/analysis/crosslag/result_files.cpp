@@ -44,8 +44,8 @@ QString CorrelationTable(const Description& measured, const Correlation& curves,
   const int zero = measured.Points() / 2;
   const QString range = FormatNumbers(u"Длительность - от %.2fмс до %.2fмс.  Временное разрешение - %gмс.",
                                       {-zero * step_ms, zero * step_ms, step_ms});
-  QStringList lines =
-      Header(measured, "Корреляционный Анализ", measured.channels[0].name + '\t' + measured.channels[1].name, range);
+  QStringList lines = Header(measured, "Корреляционный Анализ",
+                             measured.channels[0].Title() + '\t' + measured.channels[1].Title(), range);
   QString text = (lines << captions << units).join('\n') + '\n';
   for (int point = 0; point < measured.Points(); ++point) {
     text += FormatNumber(u"%f", (point - zero) * step_ms);
@@ -61,7 +61,7 @@ QStringList CorrelogramComments(const Description& measured) {
   const QString range =
       FormatNumbers(u"Частотный диапазон - от %.2fГц до %.2fГц.", {rate_hz / measured.settings.length, rate_hz / 2});
   const bool distance = measured.settings.distance;
-  return Header(measured, kProgram.title, measured.channels[0].name, range)
+  return Header(measured, kProgram.title, measured.channels[0].Title(), range)
          << (distance ? "Дистанция\tВремя\tУровень" : "Задержка\tВремя\tУровень")
          << (distance ? "м\tс\t" : "мс\tс\t") + measured.Unit();
 }

@@ -10,6 +10,7 @@
 #include "analysis/crosslag/main_dialog.h"
 #include "analysis/crosslag/parameters_dialog.h"
 #include "dsp/statistics.h"
+#include "platform/files.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/floating_windows.h"
@@ -205,6 +206,18 @@ TEST(Crosslag, TheLevelsFitEachPairOfChannels) {
   dialog.Edit([](Settings& s) { s.channels = {1, 0}; });
   EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
                             [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNoResultToSaveText); }));
+}
+
+TEST(Crosslag, SaysThatAChannelIsAwayAlsoInWhatItSavesThen) {
+  const Rig rig({.inputs = {Sine(440, 1), Sine(440, 1)}});
+  const Publisher keeps_the_inputs_listed("Other", 1000);
+  RunningDialog<MainDialog> dialog;
+  auto& chart = Control<glchart::CGlchartCtrl>(dialog, "chart");
+  ASSERT_TRUE(WaitFor([&] { return chart.Mathdy() > 1e6 && chart.Mathdy() < 1.5e6; }));
+  rig.UnplugAll();
+  ASSERT_TRUE(WaitFor([&] { return dialog.windowTitle().endsWith(" (отключен)"); }));
+  const QStringList lines = platform::ReadTextLines(SaveFrom(dialog, "table.dtu")).value();
+  EXPECT_EQ(lines[1].count(" (отключен)"), 2) << lines[1].toStdString();
 }
 
 TEST(Crosslag, DrawsCorrelogramsAndFreezesTheMaximumAndTheMean) {
