@@ -2,10 +2,12 @@
 #include <QEventLoop>
 #include <QFile>
 #include <QScrollBar>
+#include <cmath>
 
 #include "support/home.h"
 #include "support/process.h"
 #include "support/speed_target.h"
+#include "viewer/recbrowse/data/cell_exchange.h"
 #include "viewer/recbrowse/data/formula.h"
 #include "viewer/recbrowse/tests/archive_peer.h"
 #include "viewer/recbrowse/view/results_view.h"
@@ -104,6 +106,31 @@ const bench::SpeedTarget kFormula("recbrowse: three operations over 10 million r
     data.RemoveColumn(3);
   });
   return own_s / NumpySeconds("a = np.full(10000000, 1.5, 'f4'); b = a.copy()", "(a + b) * a - 2");
+});
+
+ResultData MillionRows() {
+  ResultData data;
+  std::vector<float>& values = data.ObtainColumn(1).values.Edit();
+  for (int row = 0; row < 1'000'000; ++row) values.push_back(100 * std::sin(0.1f * static_cast<float>(row)));
+  return data;
+}
+
+std::unique_ptr<QMimeData> CopyAll(const ResultData& data) {
+  return CopyCells(data, {{0, 1}, {999'999, 1}}, [](int) { return true; });
+}
+
+const bench::SpeedTarget kCopy("recbrowse: copying a million rows, s", 0.12, [] {
+  const ResultData data = MillionRows();
+  return bench::Seconds([&] { CopyAll(data); });
+});
+
+const bench::SpeedTarget kPaste("recbrowse: pasting a million rows, s", 0.32, [] {
+  const std::unique_ptr<QMimeData> copied = CopyAll(MillionRows());
+  return bench::Seconds([&] {
+    ResultData data;
+    PasteCells(*copied, {0, 1}, data);
+    if (data.Length(1) != 1'000'000) throw std::runtime_error("rows are missing");
+  });
 });
 
 const bench::SpeedTarget kImport("recbrowse: an import of 500,000 points in blocks of 100, s", 0.25, [] {

@@ -2,6 +2,7 @@
 
 #include <QLocale>
 #include <QRegularExpression>
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -82,6 +83,7 @@ std::optional<Number> Leading(QStringView text) {
 
 /// A blank that stands elsewhere stays, and makes the text no number.
 QString WithoutThousandsBlanks(QStringView text) {
+  if (std::ranges::none_of(text, [](QChar c) { return c.isSpace(); })) return text.toString();
   static const QRegularExpression kThousands(R"(^[-+]?\d{1,3}(?:[ \x{A0}\x{2009}\x{202F}]\d{3})+(?!\d))");
   const qsizetype length = kThousands.match(text).capturedLength();
   QString whole_part = text.first(length).toString();

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
+#include "platform/decimal_text.h"
 #include "platform/files.h"
 #include "platform/key_value_file.h"
 #include "platform/numbers.h"
@@ -107,6 +110,14 @@ TEST(KeyValueFile, FindsWholeKeysWithoutRegardToCase) {
   EXPECT_EQ(file.Value("3"), "2.5 0.1");
   EXPECT_EQ(file.Value("Empty"), "");
   EXPECT_FALSE(file.Value("1"));
+}
+
+TEST(DecimalText, RoundsAsPrintfDoesAlsoHalfAMillionth) {
+  for (const double value : {0.1, 0.5, 1 / 128.0, 3 / 128.0, -5 / 128.0, 99.9999995, -1234.5677490234375, 8'388'607.5,
+                             999'999'995'904.0, 1e30, 0.0, 1.9999996423721313}) {
+    const int decimals = value != 0 && std::abs(value) < 0.1 ? 7 : 6;
+    EXPECT_EQ(DecimalText(value), QString::asprintf("%.*f", decimals, value));
+  }
 }
 
 }  // namespace

@@ -42,16 +42,21 @@ QByteArray PlaceBytes(const ResultData& data, RowRange rows) {
   return platform::BytesOf(values).toByteArray();
 }
 
+std::string_view ToStringView(QByteArrayView bytes) {
+  return {bytes.data(), static_cast<std::size_t>(bytes.size())};
+}
+
 /// The lines of a pasted text, from the first that begins with a number.
 class PastedLines {
  public:
-  explicit PastedLines(const QMimeData& clipboard) : lines_(clipboard.text().toUtf8().replace(',', '.').split('\n')) {
+  explicit PastedLines(const QMimeData& clipboard)
+      : text_(clipboard.text().toUtf8().replace(',', '.')), lines_(Split(text_, '\n')) {
     if (lines_.size() > 1) {
-      lines_.erase(lines_.begin(), std::ranges::find_if(lines_, [](const QByteArray& line) {
-                     return formats::ParseTableNumber(line.trimmed().toStdString()).has_value();
+      lines_.erase(lines_.begin(), std::ranges::find_if(lines_, [](QByteArrayView line) {
+                     return formats::ParseTableNumber(ToStringView(line.trimmed())).has_value();
                    }));
     }
-    for (const QByteArray& field : Fields(0)) filled_ << !field.isEmpty();
+    for (const QByteArrayView field : Fields(0)) filled_ << !field.isEmpty();
   }
 
   int Count() const { return static_cast<int>(lines_.size()); }
@@ -60,21 +65,31 @@ class PastedLines {
   int FieldCount() const { return static_cast<int>(filled_.size()); }
   bool IsPasted(int field) const { return filled_.value(field); }
 
-  QByteArrayList Fields(int line) const {
-    QByteArrayList fields = lines_.value(line).split('\t');
-    for (QByteArray& field : fields) field = field.trimmed();
+  std::vector<QByteArrayView> Fields(int line) const {
+    std::vector<QByteArrayView> fields = Split(line < Count() ? lines_[line] : QByteArrayView(), '\t');
+    for (QByteArrayView& field : fields) field = field.trimmed();
     return fields;
   }
 
  private:
-  QByteArrayList lines_;
+  static std::vector<QByteArrayView> Split(QByteArrayView text, char separator) {
+    std::vector<QByteArrayView> pieces;
+    for (qsizetype end; (end = text.indexOf(separator)) >= 0; text = text.sliced(end + 1)) {
+      pieces.push_back(text.first(end));
+    }
+    pieces.push_back(text);
+    return pieces;
+  }
+
+  QByteArray text_;
+  std::vector<QByteArrayView> lines_;
   QList<bool> filled_;
 };
 
 /// A number as a user would type it, or a value that is missing or infinite in the table that it comes from.
-std::optional<float> PastedNumber(const QByteArray& field) {
+std::optional<float> PastedNumber(QByteArrayView field) {
   if (const std::optional<float> number = TypedNumber(QString::fromUtf8(field))) return number;
-  const std::optional<float> value = formats::ParseTableNumber(field.toStdString());
+  const std::optional<float> value = formats::ParseTableNumber(ToStringView(field));
   return value && !std::isfinite(*value) ? value : std::nullopt;
 }
 
@@ -124,7 +139,8 @@ std::optional<float> TypedNumber(const QString& text) {
 std::unique_ptr<QMimeData> CopyTexts(CellBlock block, std::string_view line_end,
                                      const std::function<void(std::string&, Cell)>& append, const KeepsOn& keeps_on) {
   constexpr std::size_t kPieceBytes = 1 << 20;
-  QByteArray text;  // Which grows in place, and takes half of what a QString does.
+  const int rows = block.last.row - block.first.row + 1;
+  QByteArray text;  // Which takes half of what a QString does.
   std::string piece;
   for (int row = block.first.row; row <= block.last.row; ++row) {
     if (row > block.first.row) piece += line_end;
@@ -134,10 +150,11 @@ std::unique_ptr<QMimeData> CopyTexts(CellBlock block, std::string_view line_end,
     }
     if (piece.size() < kPieceBytes && row < block.last.row) continue;
     std::ranges::replace(piece, '.', ',');
+    const int done = row - block.first.row + 1;
+    if (text.isEmpty()) text.reserve(static_cast<qsizetype>(1.1 * static_cast<double>(piece.size()) * rows / done));
     text.append(piece.data(), std::ssize(piece));
     piece.clear();
-    if (!keeps_on(static_cast<int>(100.0 * (row - block.first.row) / (block.last.row - block.first.row + 1))))
-      return {};
+    if (!keeps_on(static_cast<int>(100.0 * (done - 1) / rows))) return {};
   }
   auto copied = std::make_unique<QMimeData>();
   copied->setData("text/plain", text);
@@ -174,11 +191,11 @@ std::unique_ptr<QMimeData> CopyCells(const ResultData& data, CellBlock block, co
 void PasteCells(const QMimeData& clipboard, Cell corner, ResultData& data) {
   const PastedLines lines(clipboard);
   for (int line = 0; line < std::min(lines.Count(), kMostRows - corner.row); ++line) {
-    const QByteArrayList fields = lines.Fields(line);
-    for (int field = 0; field < fields.size(); ++field) {
+    const std::vector<QByteArrayView> fields = lines.Fields(line);
+    for (int field = 0; field < std::ssize(fields); ++field) {
       if (!lines.IsPasted(field) || fields[field].isEmpty()) continue;
       if (data.IsDateColumn(corner.column + field)) {
-        const std::string date = fields[field].toStdString();
+        const std::string_view date = ToStringView(fields[field]);
         if (formats::IsTableDate(date)) {
           data.x_dates.Set(corner.row + line, formats::ParseTableDate(date) - data.date_lead);
         }
@@ -198,9 +215,9 @@ void PasteInterpolated(const QMimeData& clipboard, Cell corner, ResultData& data
   const PastedLines lines(clipboard);
   std::vector<std::vector<float>> curves(lines.FieldCount(), std::vector<float>(x.size()));
   for (int line = 0; line < std::min<qsizetype>(lines.Count(), std::ssize(x)); ++line) {
-    const QByteArrayList fields = lines.Fields(line);
-    for (int field = 0; field < lines.FieldCount(); ++field) {
-      curves[field][line] = PastedNumber(fields.value(field)).value_or(0);
+    const std::vector<QByteArrayView> fields = lines.Fields(line);
+    for (int field = 0; field < std::min<int>(lines.FieldCount(), std::ssize(fields)); ++field) {
+      curves[field][line] = PastedNumber(fields[field]).value_or(0);
     }
   }
   // From the right, so that an X column that is a target changes last.
