@@ -48,7 +48,7 @@ double WaveletLoad(int levels) {
   return Running<waveletview::Settings>("waveletview", 50'000, 2, [=](auto& s) { s.levels = levels; }).Load();
 }
 
-const SpeedTarget kWaveletLoad("waveletview: defaults at 50 kHz, % of a core", 5, [] { return WaveletLoad(7); });
+const SpeedTarget kWaveletLoad("waveletview: defaults at 50 kHz, % of a core", 4, [] { return WaveletLoad(7); });
 const SpeedTarget kWaveletRows("waveletview: 25,000 rows a second, % of a core", 5, [] { return WaveletLoad(1); });
 
 const SpeedTarget kAnalysis("thdgauge: 50,000 samples / three bare transforms", 3, [] {
