@@ -1,6 +1,7 @@
 #include "frame/block_reader.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <utility>
 
@@ -38,8 +39,14 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
   if (plan_.channels.empty()) plan_.channels = {0};
   const std::vector<dataport::ChannelCursor> before = std::exchange(cursors_, {});
   for (const int channel : plan_.channels) cursors_.push_back(CursorInList(channel));
+  std::vector<ChannelScale> scales;
+  for (const dataport::ChannelCursor& cursor : cursors_) scales.push_back(ChannelScale::Of(port(), cursor.index()));
+  std::swap(scales, scales_);
   if (!std::ranges::equal(cursors_, before, {}, &dataport::ChannelCursor::ref, &dataport::ChannelCursor::ref)) {
     NoteLoss(false);
+    rescaled_s_ = 0;
+  } else if (scales != scales_) {
+    rescaled_s_ = port().CurrentTime(Pace().index());
   }
   is_silent_.assign(cursors_.size(), false);
   absence_ = {};
@@ -78,7 +85,14 @@ bool CThreadDataport::IsOn(std::span<const int> channels) const {
 void CThreadDataport::SyncTime() {
   const Hold hold(*this);
   if (cursors_.empty()) return;
-  SetTime(FirstBlockEnd(plan_.start, port().CurrentTime(Pace().index()), shape_.step_s));
+  const double now_s = port().CurrentTime(Pace().index());
+  double end_s = FirstBlockEnd(plan_.start, now_s, shape_.step_s);
+  // A record may have been set back since.
+  if (rescaled_s_ > 0 && rescaled_s_ <= now_s) {
+    const double missing_s = rescaled_s_ + shape_.length / shape_.rate_hz - end_s;
+    end_s += std::ceil(std::max(missing_s / shape_.step_s, 0.0)) * shape_.step_s;
+  }
+  SetTime(end_s);
 }
 
 void CThreadDataport::SetTime(double end_s) {

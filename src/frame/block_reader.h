@@ -86,7 +86,8 @@ class CThreadDataport : public CCustomThreadDataport {
 
   /// Pauses the reader and takes a new plan. The result is what an engine needs for sizing its buffers.
   BlockShape Prepare(ReadPlan plan);
-  /// Reads the prepared plan from its start rule on.
+  /// Reads the prepared plan from its start rule on, but nothing from before a `Prepare` that has found the same
+  /// channels in another unit or sensitivity.
   void Start(Handler handler);
   /// `Prepare` and `Start`.
   BlockShape Start(ReadPlan plan, Handler handler);
@@ -127,7 +128,9 @@ class CThreadDataport : public CCustomThreadDataport {
   ReadPlan plan_;
   Handler handler_;
   std::vector<dataport::ChannelCursor> cursors_;
-  std::vector<bool> is_silent_;  ///< By cursor, at the last poll.
+  std::vector<ChannelScale> scales_;  ///< By cursor, when the plan was prepared.
+  double rescaled_s_ = 0;             ///< When that was, if they have changed.
+  std::vector<bool> is_silent_;       ///< By cursor, at the last poll.
   BlockShape shape_;
   float full_rate_hz_ = 1;
   int decade_factor_ = 1;

@@ -1,10 +1,22 @@
 #include "frame/channel_list.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "server/dataport/dataport.h"
 
 namespace qelora::frame {
+
+ChannelScale ChannelScale::Of(const dataport::CDataportCtrl& port, int index) {
+  return {port.Conversion(index), port.MaxLevel(index), -port.ShifLevel(index)};
+}
+
+bool ChannelScale::operator==(const ChannelScale& other) const {
+  // A sensitivity that is saved as a text may come back with another last digit.
+  const float tolerance = 1e-6f * std::max(std::abs(max_level), std::abs(middle));
+  return unit == other.unit && std::abs(max_level - other.max_level) <= tolerance &&
+         std::abs(middle - other.middle) <= tolerance;
+}
 
 QString ChannelInfo::Title() const {
   if (HasSignal()) return name;

@@ -17,6 +17,26 @@ namespace qelora::frame {
 /// The identity stored beside a channel index that has just been chosen.
 inline constexpr std::int32_t kUnknownChannelId = -1;
 
+/// What the values of a channel are in.
+struct ChannelScale {
+  QString unit = {};
+  float max_level = 0;
+  float middle = 0;
+
+  static ChannelScale Of(const dataport::CDataportCtrl& port, int index);
+  /// Rounding aside.
+  bool operator==(const ChannelScale& other) const;
+};
+
+/// What is measured. Results of another channel, rate, unit or sensitivity are no part of the same measurement.
+struct SignalRef {
+  dataport::ChannelRef channel = {};
+  float rate_hz = 0;
+  ChannelScale scale = {};
+
+  bool operator==(const SignalRef&) const = default;
+};
+
 struct ChannelInfo {
   std::int32_t id = kUnknownChannelId;
   QString name = {};
@@ -37,6 +57,8 @@ struct ChannelInfo {
   bool has_left = false;     ///< No longer listed, and described as it was. Then it is away too.
 
   dataport::ChannelRef Ref() const { return {id, number, newest}; }
+  ChannelScale Scale() const { return {unit, max_level, middle}; }
+  SignalRef Signal() const { return {Ref(), rate_hz, Scale()}; }
   /// Whether there is anything to measure now.
   bool HasSignal() const { return !own && !is_away; }
   /// The name for captions and files, with a word on one without a signal: what stands there is not live.

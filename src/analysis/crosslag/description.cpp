@@ -28,7 +28,7 @@ CorrelationPlan Description::Plan() const {
 }
 
 bool Description::HasSameChannels(const Description& other) const {
-  return std::ranges::equal(channels, other.channels, {}, &frame::ChannelInfo::Ref, &frame::ChannelInfo::Ref);
+  return std::ranges::equal(channels, other.channels, {}, &frame::ChannelInfo::Signal, &frame::ChannelInfo::Signal);
 }
 
 bool Description::HasSamePoints(const Description& other) const {

@@ -13,10 +13,7 @@ Worker::Worker(frame::CThreadDataport& reader, dataport::CDataportCtrl& port, Re
 bool Worker::Configure(const Settings& settings, const frame::ChannelList& channels) {
   const Hold hold(reader_);
   const auto& [first, second] = settings.channels;
-  const Subject subject{{channels[first].Ref(), channels[second].Ref()},
-                        channels[first].rate_hz,
-                        settings.fraction,
-                        settings.integration};
+  const Subject subject{{channels[first].Signal(), channels[second].Signal()}, settings.fraction, settings.integration};
   const bool new_subject = std::exchange(subject_, subject) != subject;
   const bool new_kind = std::exchange(averaging_, settings.averaging) != settings.averaging;
   const bool new_time = std::exchange(averaging_s_, settings.averaging_s) != settings.averaging_s;
@@ -46,7 +43,8 @@ void Worker::RenewEngine(const Settings& settings) {
   results_.Clear();
   reader_.Pause();
   engine_.reset();
-  std::optional bank = BandBank::Build(settings.fraction, subject_.rate_hz, analysis::BandUse::kCrossSpectrum);
+  std::optional bank =
+      BandBank::Build(settings.fraction, subject_.inputs[0].rate_hz, analysis::BandUse::kCrossSpectrum);
   if (!bank) return;
 
   bands_.Read({settings.channels[0], settings.channels[1]}, *bank, [this](const analysis::BandReader::Step& step) {

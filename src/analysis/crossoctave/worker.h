@@ -40,8 +40,7 @@ class Worker {
  private:
   /// What is measured.
   struct Subject {
-    std::array<dataport::ChannelRef, 2> channels = {};
-    float rate_hz = 0;
+    std::array<frame::SignalRef, 2> inputs = {};
     analysis::BandFraction fraction = {};
     analysis::Integration integration = {};
 

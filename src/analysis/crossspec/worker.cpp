@@ -12,8 +12,7 @@ Worker::Worker(frame::CThreadDataport& reader, analysis::WaitingTitle& title, Re
 bool Worker::Configure(const Settings& settings, const frame::ChannelList& channels) {
   const Hold hold(reader_);
   const auto& [first, second] = settings.channels;
-  const Source source{
-      {channels[first].Ref(), channels[second].Ref()}, channels[first].rate_hz, settings.decade, settings.block_length};
+  const Source source{{channels[first].Signal(), channels[second].Signal()}, settings.decade, settings.block_length};
   const bool new_source = std::exchange(source_, source) != source;
   if (new_source) StartReader(settings);
 

@@ -45,8 +45,7 @@ class Worker {
  private:
   /// What is read.
   struct Source {
-    std::array<dataport::ChannelRef, 2> channels = {};
-    float full_rate_hz = 0;
+    std::array<frame::SignalRef, 2> inputs = {};
     int decade = 0;
     int block_length = 0;
 

@@ -85,7 +85,7 @@ bool MainDialog::RenewWorker(const Settings& previous) {
   const bool is_new = !worker_ || wanted != measurement();
   bool has_other_powers = false;
   if (is_new) {
-    if (worker_ && wanted.channel != measurement().channel) windows_.ClearHistories();
+    if (worker_ && wanted.signal != measurement().signal) windows_.ClearHistories();
     auto next = std::make_unique<Worker>(std::move(wanted), PlanHolding(settings()));
     has_other_powers = !worker_ || !next->Continue(*worker_);
     // A stopped analyser gets no other spectrum that would fit the new scale.

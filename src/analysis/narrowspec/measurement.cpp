@@ -45,7 +45,7 @@ Measurement PlanMeasurement(const Settings& settings, const frame::ChannelInfo& 
                         .averaging = settings.averaging,
                         .averaging_s = settings.averaging_s};
   spectrum.correction = correction.PowerFactors(spectrum.LineFrequencies(), analysis::Correction::Straight::kFactor);
-  return {.channel = channel.Ref(),
+  return {.signal = channel.Signal(),
           .spectrum = std::move(spectrum),
           .unit = unit,
           .y_scale = settings.y_scale,

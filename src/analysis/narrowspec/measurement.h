@@ -13,7 +13,7 @@ namespace qelora::narrowspec {
 /// All that decides the spectrum's values: what the settings come to on their channel. While it stays the same the
 /// measurement goes on, whatever else changes.
 struct Measurement {
-  dataport::ChannelRef channel = {};
+  frame::SignalRef signal = {};
   SpectrumPlan spectrum = {};
   analysis::Unit unit = {};
   analysis::YScale y_scale = analysis::YScale::kDecibel;

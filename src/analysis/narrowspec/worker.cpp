@@ -39,7 +39,7 @@ bool Worker::Continue(const Worker& earlier) {
   SpectrumPlan plan = earlier.measurement_.spectrum;
   plan.averaging_s = measurement_.spectrum.averaging_s;
   const analysis::Averaging earlier_kind = std::exchange(plan.averaging, measurement_.spectrum.averaging);
-  if (plan != measurement_.spectrum || earlier.measurement_.channel != measurement_.channel) return false;
+  if (plan != measurement_.spectrum || earlier.measurement_.signal != measurement_.signal) return false;
   if (earlier_kind == kExponential && plan.averaging == kExponential) spectrum_.ContinueFrom(earlier.spectrum_.Power());
   holder_ = earlier.holder_;
   return true;

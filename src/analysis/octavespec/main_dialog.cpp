@@ -69,7 +69,7 @@ void COctavespecDlg::CollectSettings(Settings& settings) {
 void COctavespecDlg::OnApplyParameters(const Settings& previous, SettingsSource source) {
   analysis::KeepFractionOfOpenSpectrogram(*this, windows_, previous);
   const SpectrumPlan plan = PlanSpectrum(settings(), channel());
-  const bool is_new = !spectrum_ || plan != spectrum_->plan() || channel().Ref() != measured_;
+  const bool is_new = !spectrum_ || plan != spectrum_->plan() || channel().Signal() != measured_;
   if (is_new && !RenewSpectrum(plan)) {
     SetEventsEnabled(false);
     ShowError("Error loading flt file");
@@ -87,7 +87,7 @@ bool COctavespecDlg::RenewSpectrum(const SpectrumPlan& plan) {
   std::optional bank = analysis::BandBank::Build(plan.fraction, plan.rate_hz, analysis::BandUse::kSpectrum);
   if (!bank) return false;
   spectrum_.emplace(plan, settings().averaging_s, std::move(*bank));
-  measured_ = channel().Ref();
+  measured_ = channel().Signal();
   bands_.Read({settings().channel}, spectrum_->bank(), std::bind_front(&COctavespecDlg::OnStep, this));
   return true;
 }

@@ -78,7 +78,7 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   frame::ResultQueue<Row> rows_{frame::Delivery::kEvery, this, &COctavespecDlg::ShowRow};
 
   Result shown_;
-  dataport::ChannelRef measured_;
+  frame::SignalRef measured_;
   std::vector<float> norm_;
   Command host_request_ = Command::kSendNothing;
 };

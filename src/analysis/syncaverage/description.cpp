@@ -7,10 +7,7 @@
 namespace qelora::syncaverage {
 
 bool Description::Continues(const Description& earlier) const {
-  const auto is_same = [](const frame::ChannelInfo& a, const frame::ChannelInfo& b) {
-    return a.Ref() == b.Ref() && a.rate_hz == b.rate_hz;
-  };
-  return is_same(signal, earlier.signal) && is_same(reference, earlier.reference) &&
+  return signal.Signal() == earlier.signal.Signal() && reference.Signal() == earlier.reference.Signal() &&
          settings.decade == earlier.settings.decade && AccumulationFor(settings) == AccumulationFor(earlier.settings);
 }
 

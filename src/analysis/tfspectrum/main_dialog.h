@@ -48,7 +48,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   bool IsMeasuring() const { return zoom_.has_value(); }
   /// Whether the run is still on the chosen channel.
-  bool CanGoOn() const { return channel().Ref() == measured_.Ref() && channel().rate_hz == measured_.rate_hz; }
+  bool CanGoOn() const { return channel().Signal() == measured_.Signal(); }
   void StartMeasuring();
   void StopMeasuring();
   void ShowTitle();

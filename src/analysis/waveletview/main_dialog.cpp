@@ -112,8 +112,8 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   if (source != SettingsSource::kProgram && source != SettingsSource::kServer) {
     fits_colours_ = source == SettingsSource::kDefaults;
   }
-  const bool goes_on = source == SettingsSource::kServer && reader().IsRunning() &&
-                       channel.Ref() == pictured_.channel.Ref() && channel.rate_hz == pictured_.channel.rate_hz;
+  const bool goes_on =
+      source == SettingsSource::kServer && reader().IsRunning() && channel.Signal() == pictured_.channel.Signal();
   JournalChanges({settings(), channel},
                  obeying_host_ || source == SettingsSource::kFile || source == SettingsSource::kPanel);
   if (channel.rate_hz > 0) {

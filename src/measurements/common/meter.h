@@ -27,16 +27,18 @@ class Meter : public frame::Instrument<Settings> {
   virtual void ClearReading() = 0;
 
   /// For `OnApplyParameters`. A measurement that already runs by this plan is not disturbed by an edit, nor by a change
-  /// of the server's list that leaves its channels as they are. While one of them gives no signal there is no reading.
+  /// of the server's list that leaves its channels as they are. While one of them gives no signal there is no reading,
+  /// nor from another unit or sensitivity of theirs to the next one.
   frame::BlockShape MeasureBy(const frame::ReadPlan& plan, frame::SettingsSource source) {
-    if (!GoesOn(plan, source)) return MeasureAnew(plan);
+    if (!GoesOn(plan, source) || HasNewScale(plan)) return MeasureAnew(plan);
     LookForSignal(plan.channels);
     return shape_;
   }
   frame::BlockShape MeasureAnew(const frame::ReadPlan& plan) {
-    const bool is_other = this->IsInitialised() && !this->reader().IsOn(plan.channels);
+    const bool is_other = this->IsInitialised() && (!this->reader().IsOn(plan.channels) || HasNewScale(plan));
     plan_ = plan;
     rates_hz_ = RatesOf(plan.channels);
+    scales_ = ScalesOf(plan.channels);
     shape_ = this->reader().Prepare(plan);
     has_jumped_ = false;
     readings_.Clear();
@@ -55,6 +57,10 @@ class Meter : public frame::Instrument<Settings> {
     running.channels = plan.channels;  // They may have moved in the list.
     return MayGoOn(source) && this->reader().IsRunning() && plan == running && this->reader().IsOn(plan.channels) &&
            RatesOf(plan.channels) == rates_hz_;
+  }
+  /// For `OnApplyParameters`, before `MeasureBy`: whether the channels' values mean something else than until now.
+  bool HasNewScale(const frame::ReadPlan& plan) {
+    return this->reader().IsOn(plan.channels) && ScalesOf(plan.channels) != scales_;
   }
   /// For `OnApplyParameters`, before `MeasureBy`: whether the cause is only an edit or a change of the server's list.
   bool MayGoOn(frame::SettingsSource source) const {
@@ -118,6 +124,11 @@ class Meter : public frame::Instrument<Settings> {
   void Deliver(const Reading& reading) {
     if (has_signal_) ShowReading(reading);
   }
+  std::vector<frame::ChannelScale> ScalesOf(const std::vector<int>& channels) const {
+    std::vector<frame::ChannelScale> scales;
+    for (const int channel : channels) scales.push_back(this->channels()[channel].Scale());
+    return scales;
+  }
   std::vector<float> RatesOf(const std::vector<int>& channels) const {
     std::vector<float> rates_hz;
     for (const int channel : channels) rates_hz.push_back(this->channels()[channel].rate_hz);
@@ -126,6 +137,7 @@ class Meter : public frame::Instrument<Settings> {
 
   frame::ReadPlan plan_;
   std::vector<float> rates_hz_;
+  std::vector<frame::ChannelScale> scales_;
   frame::BlockShape shape_;
   /// Whether the channels' time has jumped in a record since the measurement began.
   bool has_jumped_ = false;

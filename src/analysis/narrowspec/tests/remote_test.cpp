@@ -2,6 +2,7 @@
 #include "analysis/narrowspec/settings.h"
 #include "analysis/narrowspec/tests/fixture.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/panel.h"
 #include "support/instrument/scenario.h"
@@ -59,6 +60,13 @@ TEST_F(HostedNarrowspec, SendsWhatTheHostAsksFor) {
   Send({{8, 500}, {4, 3}, {14, 0}, {20, 1}, {21, 1}, {19, 0}});
   EXPECT_EQ(host_.NextResult(0).at(19), 1000);
   for (const int kind : {1, 2, 3}) EXPECT_TRUE(host_.WaitForValue(std::numbers::sqrt2, 0.001, kind, 20)) << kind;
+}
+
+TEST_F(HostedNarrowspec, HoldsNothingFromBeforeItsChannelGotAnotherSensitivity) {
+  Send({{8, 500}, {4, 3}, {14, 0}, {20, 1}, {21, 1}, {19, 0}});
+  for (const int kind : {1, 2, 3}) ASSERT_TRUE(host_.WaitForValue(std::numbers::sqrt2, 0.001, kind, 20)) << kind;
+  SaveSensors(4, "mV", 0.1);
+  for (const int kind : {1, 2, 3}) EXPECT_TRUE(host_.WaitForValue(std::numbers::sqrt2 / 100, 1e-5, kind, 20)) << kind;
 }
 
 TEST(HostedNarrowspecOnAnAccelerometer, IntegratesToMillimetres) {
