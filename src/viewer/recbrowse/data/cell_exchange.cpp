@@ -170,7 +170,7 @@ std::unique_ptr<QMimeData> CopyCells(const ResultData& data, CellBlock block, co
   const auto append = [&](std::string& text, Cell cell) {
     if (cell.row >= data.Length(cell.column)) return;
     if (data.IsDateColumn(cell.column)) return AppendDate(text, data.Moment(cell.row));
-    AppendNumber(text, data.FindColumn(cell.column)->values[cell.row]);
+    AppendNumber(text, ShownValue(*data.FindColumn(cell.column), cell.row));
   };
   auto copied = CopyTexts(block, "\r\n", append, keeps_on);
   if (!copied) return {};

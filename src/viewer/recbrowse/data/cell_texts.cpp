@@ -45,6 +45,20 @@ void AppendExactNumber(std::string& text, Value value) {
 template void AppendExactNumber(std::string& text, float value);
 template void AppendExactNumber(std::string& text, double value);
 
+double ShortestDecimal(float value) {
+  std::string text;
+  AppendExactNumber(text, value);
+  double shortest = 0;
+  std::from_chars(text.data(), text.data() + text.size(), shortest);
+  return shortest;
+}
+
+double ShownValue(const Column& column, int row) {
+  const Series<float>& values = column.values;
+  const bool is_float = !values.AsRamp() && !values.IsExact(row);
+  return column.number == kXColumn && is_float ? ShortestDecimal(values.Stored()[row]) : values[row];
+}
+
 QString CellNumber(double value) {
   constexpr std::size_t kLongestInCell = 15;
   std::string text;

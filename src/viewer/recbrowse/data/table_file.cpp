@@ -3,7 +3,6 @@
 #include <QFileInfo>
 #include <QSaveFile>
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <ranges>
 
@@ -34,12 +33,7 @@ bool HasUniformStep(const Series<float>& x) {
 /// The shortest text of the nearest float is another number.
 bool IsMoreThanAFloat(double value) {
   const auto nearest = static_cast<float>(value);
-  if (nearest == value || !std::isfinite(value)) return false;
-  std::string text;
-  AppendExactNumber(text, nearest);
-  double told = 0;
-  std::from_chars(text.data(), text.data() + text.size(), told);
-  return told != value;
+  return nearest != value && std::isfinite(value) && ShortestDecimal(nearest) != value;
 }
 
 Series<float> SeriesOfX(std::vector<float> values, std::vector<double> exact) {

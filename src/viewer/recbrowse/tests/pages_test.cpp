@@ -219,18 +219,19 @@ TEST_F(Pages, TheFormulaIsColouredBuiltFromItsMenusAndKeptWithItsColumn) {
 }
 
 TEST_F(Pages, CellsAreCopiedWithACommaAndPastedBelowTheirHeadings) {
-  Open(Table("copy.dtu", "0 1.5\n1 1e-7\n2 3\n3\n"));
+  Open(Table("copy.dtu", "0 1.5\n1 1e-7\n48.4 3\n64\n"));
+  EXPECT_EQ(Grid().Text({2, 0}), "48.400000") << "as in the file, not as a float";
   ClickCell(Grid(), {1, 0});
   ClickCell(Grid(), {3, 1}, Qt::ShiftModifier);
   ChooseAt(Grid(), {2, 1}, "Копировать");
   const QMimeData& copied = *QApplication::clipboard()->mimeData();
-  EXPECT_EQ(copied.text(), "1,000000\t0,0000001\r\n2,000000\t3,000000\r\n3,000000\t");
+  EXPECT_EQ(copied.text(), "1,000000\t0,0000001\r\n48,400000\t3,000000\r\n64,000000\t");
   EXPECT_THAT(platform::VectorFromBytes<std::int32_t>(copied.data("MY_INFO_STRUCT")), ElementsAre(1, 1, 3));
-  EXPECT_THAT(platform::VectorFromBytes<float>(copied.data("FLOAT_DATA_FIRST_COLUMN")), ElementsAre(1, 2, 3));
+  EXPECT_THAT(platform::VectorFromBytes<float>(copied.data("FLOAT_DATA_FIRST_COLUMN")), ElementsAre(1, 48.4f, 64));
   ClickCell(Figures(), {0, 0});
   ClickCell(Figures(), {1, 1}, Qt::ShiftModifier);
   ChooseAt(Figures(), {0, 0}, "Копировать");
-  EXPECT_EQ(QApplication::clipboard()->text(), "0,000000\t0,0000001\n3,000000\t3,000000");
+  EXPECT_EQ(QApplication::clipboard()->text(), "0,000000\t0,0000001\n64,000000\t3,000000");
 
   Command("new").trigger();
   QApplication::clipboard()->setText("a\t\tb\r\n-0,5\t\t0.1\r\n2\t9\t4\r\n");

@@ -129,7 +129,7 @@ QString TablePage::TableText(Cell cell) const {
   const Column* column = data_.FindColumn(cell.column);
   if (!column) return {};
   if (cell.row < 0) return cell.row == kNameRow ? column->name : column->unit;
-  return column->values.Has(cell.row) ? CellNumber(column->values[cell.row]) : QString();
+  return column->values.Has(cell.row) ? CellNumber(ShownValue(*column, cell.row)) : QString();
 }
 
 QString TablePage::SpectrogramText(Cell cell) const {
