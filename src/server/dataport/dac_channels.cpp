@@ -3,6 +3,7 @@
 #include "server/dataport/dac_requests.h"
 #include "server/dataport/parts.h"
 #include "server/shared/clients.h"
+#include "server/shared/listed_module.h"
 
 namespace qelora::dataport {
 
@@ -100,7 +101,7 @@ float CDataportCtrl::GetAttenuation(int dac_channel) const {
   }
   double factor = 1;
   if (const std::optional<DacOutput> output = PeekDacOutput(parts_->connection, dac_channel)) {
-    qxadc::QxGetAttenDAC(output->type, output->dsp, output->number, &factor);
+    server::CallModule(output->Module(), qxadc::QxGetAttenDAC, output->number, &factor);
   }
   return static_cast<float>(factor);
 }
@@ -116,7 +117,7 @@ int CDataportCtrl::SetAttenuation(int dac_channel, float factor) {
   if (!FindDacOutput(parts_->connection, dac_channel, output)) return DacCode::kNotAnswered;
   if (!output) return DacCode::kAttenuatorAbsent;
   double taken = 0;
-  const int status = qxadc::QxSetAttenDAC(output->type, output->dsp, output->number, factor, &taken);
+  const int status = server::CallModule(output->Module(), qxadc::QxSetAttenDAC, output->number, factor, &taken);
   if (status == qxadc::kNotSupported) return DacCode::kAttenuatorAbsent;
   return status == qxadc::kOk ? int{Code::kOk} : DacCode::kNoModule;
 }

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "server/dataport/connection.h"
+#include "server/shared/listed_module.h"
 
 namespace qelora::dataport {
 
@@ -24,6 +25,8 @@ struct DacOutput {
   int number;  ///< Within the module.
   int list_index;
   std::optional<DacEcho> echo;  ///< Empty until the server has listed the output.
+
+  server::ListedModule Module() const { return {type, dsp, serial}; }
 };
 
 /// Code::kOk, Code::kIndexNegative or DacCode::kNoSuchChannel.

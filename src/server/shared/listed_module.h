@@ -10,6 +10,8 @@ struct ListedModule {
   int type;
   int dsp;
   int serial;
+
+  bool operator==(const ListedModule&) const = default;
 };
 
 /// Calls QxADC for the module, unless another one has its number by now: that of an unplugged module passes to the next

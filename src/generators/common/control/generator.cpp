@@ -1,5 +1,6 @@
 #include "generators/common/control/generator.h"
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 
@@ -9,6 +10,8 @@
 #include "qxadc/qxadc.h"
 #include "server/dataport/dataport.h"
 #include "server/logviewctl/logviewctl.h"
+#include "server/shared/listed_module.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::shaker {
 namespace {
@@ -27,12 +30,12 @@ bool IsLastResort(int type) {
   return type % 100 == 1;
 }
 
-/// Calls QxADC with the module open. False when that fails.
+/// Calls QxADC with the module open. False when that fails, or another module has its number by now.
 template <typename... Parameters>
 bool CallModule(const GENERATORINFO& output, int (*function)(int, int, Parameters...),
                 std::type_identity_t<Parameters>... arguments) {
   if (qxadc::QxOpen(output.type, output.device_number) != qxadc::kOk) return false;
-  const int status = function(output.type, output.device_number, arguments...);
+  const int status = server::CallModule({output.type, output.device_number, output.serial}, function, arguments...);
   qxadc::QxClose(output.type, output.device_number);
   return status == qxadc::kOk;
 }
@@ -67,6 +70,7 @@ std::vector<GENERATORINFO> Generator::List() const {
     const std::optional<int> channel = FirstChannelOfModule(port_, output.id);
     if (!IsSupportedModule(output.type) || !channel) continue;
     output.device_number = port_.NumDSP(*channel);
+    output.serial = port_.PointAllInfo().Module[std::max(port_.NumModule(*channel), 0)].Serial;
     output.device = port_.GroupName(*channel);
     int present = 0;
     output.has_attenuator = CallModule(output, qxadc::QxFindSoftAtten, &present) && present != 0;

@@ -22,6 +22,7 @@ struct GENERATORINFO {
   ChannelId id = 0;
   int type = 0;
   int device_number = 0;
+  int serial = 0;
   QString device = {};  ///< The name of the module's group of channels.
   bool has_attenuator = false;
 };

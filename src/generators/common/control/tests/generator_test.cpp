@@ -1,0 +1,42 @@
+#include "generators/common/control/generator.h"
+
+#include <gtest/gtest.h>
+
+#include "qxadc/qxadc.h"
+#include "support/client/client.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::shaker {
+namespace {
+
+TEST(Generator, LeavesAloneAModuleThatHasTakenTheNumberOfItsOwn) {
+  const auto shaker = [](int serial) {
+    return test::RigModule{.serial = serial, .inputs = {test::Dc(0)}, .dac_outputs = 1, .dac_rate_hz = 50'000};
+  };
+  const test::Rig rig(shaker(1));
+  test::Client client;
+  client.WaitForChannel("Sig_1_1");
+  dataport::CDataportCtrl port;
+  ASSERT_EQ(port.ConnectDac(-1), 0);
+  Generator generator(port);
+  generator.Take(generator.List().at(0));
+  client.Stop();  // The server keeps its list meanwhile.
+  rig.Rewrite(shaker(2));
+  ASSERT_TRUE(test::WaitFor([] {
+    int serial = 0;
+    return qxadc::QxGetSerialNumberDSP(15, 0, &serial) == qxadc::kOk && serial == 2;
+  }));
+  EXPECT_NE(port.SetAttenuation(0, 0.25), 0);
+  double factor = 0;
+  EXPECT_EQ(qxadc::QxGetAttenDAC(15, 0, 0, &factor), qxadc::kOk);
+  EXPECT_EQ(factor, 1);
+  EXPECT_EQ(generator.SetOutputRate(), Generator::RateChange::kFailed);
+  double rate_hz = 0;
+  EXPECT_EQ(qxadc::QxGetFreqDAC(15, 0, &rate_hz), qxadc::kOk);
+  EXPECT_EQ(rate_hz, 50'000);
+  client.Start();
+}
+
+}  // namespace
+}  // namespace qelora::shaker
