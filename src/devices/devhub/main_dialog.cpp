@@ -184,6 +184,7 @@ void CDevhubDlg::ShowProperties() {
   const std::shared_ptr<object> node = SelectedObject();
   if (!node || is_editing_) return;
   StopIdentifyingModuleOf(*node);
+  if (node->kind == Kind::kInput) RememberModuleOf(*node);
   crawler_.set_enabled(false);
   is_editing_ = true;
   const bool is_confirmed = CPropertiesDlg(*node, this).exec() == QDialog::Accepted;
@@ -230,6 +231,14 @@ void CDevhubDlg::StopIdentifyingModuleOf(const object& node) {
   if (identified && (identified.get() == &node || identified.get() == node.parent)) StopIdentifying();
 }
 
+void CDevhubDlg::RememberModuleOf(const object& input) {
+  auto module = input.parent ? describe_module(*input.parent, {}) : std::nullopt;
+  if (!module) return;
+  std::erase_if(known_modules_,
+                [&](const auto& known) { return known.type == module->type && known.serial == module->serial; });
+  known_modules_.push_back(std::move(*module));
+}
+
 void CDevhubDlg::RefreshRows(const object& node) {
   for (NodeRows* rows : views_) rows->Refresh(node);
 }
@@ -262,7 +271,7 @@ void CDevhubDlg::SaveDevicesConfig() {
 
 QString CDevhubDlg::TrySave() {
   const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
-  save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.edits());
+  save_has_failed_ = !write_devices_cfg(path, factory_, crawler_.edits(), known_modules_);
   if (save_has_failed_) return SaveFailureText(path);
   change_is_pending_ = crawler_.edits().HasUnsaved();  // Of a module that is away.
   return {};

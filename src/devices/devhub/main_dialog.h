@@ -9,6 +9,7 @@
 #include "devices/devhub/views/devices_list.h"
 #include "devices/devhub/views/devices_tree.h"
 #include "devices/devhub/views/main_tool_bar.h"
+#include "formats/devices_config.h"
 
 class QMenuBar;
 
@@ -42,6 +43,7 @@ class CDevhubDlg : public QDialog {
   void StopIdentifying();
   /// Before a change that the end of the identification would undo.
   void StopIdentifyingModuleOf(const object& node);
+  void RememberModuleOf(const object& input);
   void RefreshRows(const object& node);
   void RefreshModel();
 
@@ -64,6 +66,8 @@ class CDevhubDlg : public QDialog {
   bool autosave_ = true;
   bool change_is_pending_ = false;  ///< Until it is stored.
   bool save_has_failed_ = false;
+  /// What the modules with edited inputs were like: one may be away by the time of its first save.
+  std::vector<formats::DeviceConfig> known_modules_;
   QTimer autosave_timer_;
   /// The properties dialog is open, and its edits may yet be cancelled: a save waits until it closes.
   bool is_editing_ = false;

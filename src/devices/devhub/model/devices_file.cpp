@@ -2,7 +2,6 @@
 
 #include "devices/devhub/converter/channel.h"
 #include "devices/devhub/converter/device.h"
-#include "formats/devices_config.h"
 
 namespace qelora::devhub {
 namespace {
@@ -54,7 +53,9 @@ void Store(const Description& description, formats::ChannelConfig& channel) {
   channel.Shift = description.shift;
 }
 
-std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::span<const formats::DeviceConfig> file) {
+}  // namespace
+
+std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file) {
   const formats::DeviceConfig* const stored = formats::FindDevice(file, node.module->type(), node.module->serial());
   const std::optional<qxadc::DeviceInfoBlock> block = node.module->read_settings();
   if (!block && !stored) return std::nullopt;
@@ -84,11 +85,12 @@ std::optional<formats::DeviceConfig> DescribeModule(const object& node, std::spa
   return device;
 }
 
-/// The stored element of a module that is away, with its input as the user has described it. Nothing is known of a
-/// module that has none, and so it must come back first.
+namespace {
+
+/// A module that is away, with its input as the user has described it. Empty when the list does not have it.
 std::optional<formats::DeviceConfig> DescribeAbsent(const PendingEdits::Input& input, const Description& description,
-                                                    std::span<const formats::DeviceConfig> file) {
-  const formats::DeviceConfig* const stored = formats::FindDevice(file, input.type, input.serial);
+                                                    std::span<const formats::DeviceConfig> list) {
+  const formats::DeviceConfig* const stored = formats::FindDevice(list, input.type, input.serial);
   const formats::ChannelConfig* const channel = stored ? stored->FindChannel(input.physical) : nullptr;
   if (!channel) return std::nullopt;
   formats::DeviceConfig device = *stored;
@@ -100,13 +102,14 @@ std::optional<formats::DeviceConfig> DescribeAbsent(const PendingEdits::Input& i
 
 }  // namespace
 
-bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& edits) {
+bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& edits,
+                       std::span<const formats::DeviceConfig> known) {
   const std::vector<formats::DeviceConfig> file = formats::ReadDevicesConfig(path);
   std::vector<formats::DeviceConfig> devices;
   std::map<PendingEdits::Input, Description> absent = edits.Unsaved();
   std::vector<PendingEdits::Input> saved;
   for (const auto& node : nodes.root().children_of_kind(Kind::kModule)) {
-    auto device = DescribeModule(*node, file);
+    auto device = describe_module(*node, file);
     if (!device) continue;
     devices.push_back(std::move(*device));
     for (const auto& child : node->children_of_kind(Kind::kInput)) {
@@ -115,7 +118,9 @@ bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& 
     }
   }
   for (const auto& [input, description] : absent) {
-    if (auto device = DescribeAbsent(input, description, file)) {
+    auto device = DescribeAbsent(input, description, file);
+    if (!device) device = DescribeAbsent(input, description, known);
+    if (device) {
       devices.push_back(std::move(*device));
       saved.push_back(input);
     }

@@ -4,11 +4,17 @@
 
 #include "devices/devhub/converter/pending_edits.h"
 #include "devices/devhub/model/factory.h"
+#include "formats/devices_config.h"
 
 namespace qelora::devhub {
 
-/// Merges the tree's modules and their inputs into devices.cfg, and the edits of modules that are away. A module that
-/// cannot be asked keeps its stored settings, and is left out when it has none. False when the file could not be saved.
-[[nodiscard]] bool write_devices_cfg(const QString& path, const factory& nodes, converter::PendingEdits& edits);
+/// A module as devices.cfg is to describe it, where `file` is what that holds now. One that cannot be asked keeps its
+/// stored settings; empty when it has none.
+std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file);
+
+/// Merges the tree's modules and their inputs into devices.cfg, and the edits of modules that are away. `known` tells
+/// what such modules were like, which counts where the file does not. False when the file could not be saved.
+[[nodiscard]] bool write_devices_cfg(const QString& path, const factory& nodes, converter::PendingEdits& edits,
+                                     std::span<const formats::DeviceConfig> known = {});
 
 }  // namespace qelora::devhub

@@ -292,6 +292,8 @@ TEST(Saving, AConfirmedEditOutlastsARefreshAndAReplug) {
   rig.Rewrite({{.serial = 15, .inputs = {Dc(0)}}});
   ASSERT_TRUE(hub.WaitForRows({"SIMULATED ADC № 15", " Sig_1_1"}));
   EXPECT_EQ(hub.Details("Sig_1_1").section('|', 0, 0), "0.001");
+  hub.Give("save");
+  EXPECT_EQ(InDevicesFile("//Device[@serial=4242]//Sense"), "1.99999995e-05") << "the file had nothing of the module";
   rig.Rewrite({module});
   ASSERT_TRUE(hub.WaitForRows({kModuleRow, " Sig_1_1"}));
   hub.Give("save");
