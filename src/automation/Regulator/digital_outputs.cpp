@@ -6,6 +6,7 @@
 
 #include "automation/Regulator/output.h"
 #include "qxadc/qxadc.h"
+#include "server/shared/listed_module.h"
 #include "server/shared/server_info.h"
 
 namespace qelora::regulator {
@@ -13,13 +14,6 @@ namespace {
 
 constexpr int kModule = 0;
 constexpr int kDone = dataport::Code::kOk;
-
-struct ModuleAddress {
-  bool operator==(const ModuleAddress&) const = default;
-
-  int type;
-  int dsp;
-};
 
 class ModuleOutput : public Output {
  public:
@@ -40,12 +34,12 @@ class ModuleOutput : public Output {
 
   dataport::CDataportCtrl& port_;
   const int channel_;
-  const ModuleAddress module_;
+  const server::ListedModule module_;
 
  private:
-  ModuleAddress FirstModule() const {
+  server::ListedModule FirstModule() const {
     const server::ModuleS& module = port_.PointAllInfo().Module[kModule];
-    return {module.Type, module.Dsp};
+    return {module.Type, module.Dsp, module.Serial};
   }
 
   const OutputKind kind_;
@@ -78,7 +72,7 @@ class LineOutput final : public ModuleOutput {
   void SwitchOff() {
     is_high_.reset();
     if ((IsStillFirst() && port_.ClrBitDigOutput(kModule, channel_) == kDone) ||
-        qxadc::QxClrBitDigOutput(module_.type, module_.dsp, channel_) == qxadc::kOk) {
+        server::CallModule(module_, qxadc::QxClrBitDigOutput, channel_) == qxadc::kOk) {
       is_high_ = false;
     }
   }
@@ -121,7 +115,7 @@ class PwmOutput final : public ModuleOutput {
   void Stop() {
     const bool is_stopped =
         (IsStillFirst() && port_.StopPWM(kModule, channel_) == kDone) ||
-        qxadc::QxStopPWM(module_.type, module_.dsp, channel_ == 0, channel_ == 1, channel_ == 2) == qxadc::kOk;
+        server::CallModule(module_, qxadc::QxStopPWM, channel_ == 0, channel_ == 1, channel_ == 2) == qxadc::kOk;
     is_running_ = is_stopped ? std::optional(false) : std::nullopt;
   }
 

@@ -146,10 +146,19 @@ void MainDialog::SwitchRegulation(bool is_on) {
 }
 
 void MainDialog::OnCutoff(const Cutoff& reason) {
+  const auto describe = [&] {
+    switch (reason) {
+      case Cutoff::kNoMeasurement:
+        return "Более 5 с не было измерений.";
+      case Cutoff::kNewScale:
+        return "Изменилась единица измерения или чувствительность входного канала.";
+      case Cutoff::kNewModule:
+        return "Первым стал другой модуль.";
+    }
+    return "";
+  };
   SwitchRegulation(false);
-  ShowErrorLater((reason == Cutoff::kNewScale ? "Изменилась единица измерения или чувствительность входного канала."
-                                              : "Более 5 с не было измерений.") +
-                 QString(" Регулирование выключено"));
+  ShowErrorLater(describe() + QString(" Регулирование выключено"));
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

@@ -251,6 +251,35 @@ TEST(Regulator, TheLineIsLowWhileItsAdcInputIsSwitchedOff) {
   EXPECT_TRUE(bench.WaitForPort(0b10));
 }
 
+TEST(Regulator, GoesOffWhenAnotherModuleBecomesTheFirst) {
+  const RigModule own{.inputs = {Dc(0)}, .trace = ScratchPath("own")};
+  const RigModule other{.type = 14, .inputs = {Dc(0)}, .trace = ScratchPath("other")};
+  const Rig rig({own});
+  HostedProgram program("Regulator");
+  Client client;
+  Sensor sensor(client, 100, 0);
+  Panel panel;
+  ASSERT_TRUE(panel.Attach(program.ProcessId()));
+  ASSERT_TRUE(panel.Edit<Settings>([&](Settings& s) {
+    s.input_channel_id = client.ChannelId(client.WaitForChannel("Sensor")).value();
+    s.output_digital = s.output_channel = 1;
+    s.set_value = 1000;
+  }));
+  const auto wait_for_lines = [&](std::uint32_t lines) {
+    return WaitFor([&] {
+      const std::vector<PortChange> changes = Trace(own).PortChanges();
+      return !changes.empty() && changes.back().lines == lines;
+    });
+  };
+  program.SetParam(kOn, 0);
+  ASSERT_TRUE(wait_for_lines(0b10));
+  rig.Rewrite({other, own});
+  EXPECT_TRUE(wait_for_lines(0));
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("Первым стал другой модуль") == 1; }));
+  client.WaitSeconds(client.WaitForChannel("Sensor"), 1);
+  EXPECT_TRUE(std::ranges::all_of(Trace(other).PortChanges(), [](const PortChange& c) { return c.lines == 0; }));
+}
+
 TEST(Regulator, DoesNotCloseTheLoopOverTheChannelThatTakesItsInputsPlace) {
   const Rig rig({.inputs = {Dc(1)}, .dac_outputs = 1});
   Client client;
