@@ -4,6 +4,8 @@
 
 #include "platform/text.h"
 #include "qxadc/qxadc.h"
+#include "server/shared/listed_module.h"
+#include "server/shared/server_info.h"
 
 namespace qelora::vibgauge {
 namespace {
@@ -84,7 +86,10 @@ void DryContact::Drive(bool high) {
   const int code = module ? DriveLine(port_, *module, pin_->bit, high) : int{dataport::Code::kIndexTooLarge};
   if (code >= 0) return;
   // The line would stay as it is, so it is cleared past a server that cannot do it any more.
-  if (!high && qxadc::QxClrBitDigOutput(modules_[*module].type, modules_[*module].dsp, pin_->bit) == qxadc::kOk) return;
+  if (!high) {
+    const auto& [name, type, dsp, serial, has_external_clock] = modules_[*module];
+    if (server::CallModule({type, dsp, serial}, qxadc::QxClrBitDigOutput, pin_->bit) == qxadc::kOk) return;
+  }
   report_failure_(code);
 }
 
