@@ -52,7 +52,8 @@ QString LargestOffsetText(double offset_us) {
 
 DisplayTexts PlayedTexts(const NavigationState& navigation) {
   const QString position = navigation.quality != 0 ? PositionText(navigation.position) : QString();
-  return {CalendarText(navigation.utc), position, StatusWithShift(navigation, "0.000")};
+  const QString time = navigation.Time() > 0 ? CalendarText(navigation.utc) : QString();
+  return {time, position, StatusWithShift(navigation, "0.000")};
 }
 
 }  // namespace qelora::synchronization

@@ -48,6 +48,7 @@ TEST(Sentences, TheDateMovesOnAtMidnight) {
   const QByteArray after_midnight = Nmea("GPGGA,000000.5,4807.038,N,01131.000,E,1,08,0.9,545.4,M,46.9,M,,");
   MergeStream(after_midnight, state);
   EXPECT_EQ(state.Time(), 0) << "no date yet";
+  EXPECT_EQ(PlayedTexts(state).time, "");
   MergeStream(Nmea("GPRMC,235959,A,4807.038,N,01131.000,E,10,84.4,311299,,"), state);
   EXPECT_EQ(state.Time(), 946'684'799);
   EXPECT_DOUBLE_EQ(state.speed_kmh, 18.52);
