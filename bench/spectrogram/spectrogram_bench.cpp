@@ -22,6 +22,8 @@ class LiveView {
     AppendAndPaint();
   }
 
+  View& view() { return view_; }
+
   void AppendAndPaint() {
     Append();
     view_.render(&frame_);
@@ -51,6 +53,16 @@ const bench::SpeedTarget kLongHistory("heatplot: row and frame, 10 million cells
 
 const bench::SpeedTarget kWideRows("heatplot: row and frame, 10 million cells / 1 million, wider rows", 3, [] {
   return FrameRatio<CHeatplotCtrl>({65536, 152}, {6554, 152});
+});
+
+const bench::SpeedTarget kNewRow("heatplot: row and frame / the same with new levels", 0.6, [] {
+  LiveView<CHeatplotCtrl> scrolled({1000, 600});
+  LiveView<CHeatplotCtrl> coloured({1000, 600});
+  return bench::Ratio([&] { scrolled.AppendAndPaint(); },
+                      [&] {
+                        coloured.view().SetLevelLow(coloured.view().LevelLow() + 0.001);
+                        coloured.AppendAndPaint();
+                      });
 });
 
 const bench::SpeedTarget kSurface("CGramma: row and frame, 10 million cells / 1 million", 2, [] {

@@ -12,6 +12,14 @@ constexpr int kRightMargin = 6;
 constexpr int kCursorRadius = 5;
 constexpr QColor kCursorHalo(255, 255, 255, 110);
 
+void CopyLine(const QRgb* from, QRgb* to, std::ptrdiff_t step, int pixels) {
+  if (step == 1) {
+    std::copy_n(from, pixels, to);
+  } else {
+    for (int x = 0; x < pixels; ++x) to[x * step] = from[x * step];
+  }
+}
+
 }  // namespace
 
 CHeatplotCtrl::CHeatplotCtrl(QWidget* parent) : SpectrogramView(parent) {}
@@ -77,7 +85,10 @@ void CHeatplotCtrl::paintEvent(QPaintEvent*) {
 void CHeatplotCtrl::DrawCells(QPainter& painter, const QRect& picture) {
   const QSize grid = GridSize();
   const QSize size = time_across_ ? grid.transposed() : grid;
-  if (image_.size() != size) image_ = QImage(size, QImage::Format_RGB32);
+  if (image_.size() != size) {
+    image_ = QImage(size, QImage::Format_RGB32);
+    colouring_.reset();
+  }
 
   // Both axes start in the lower left corner.
   const chart::ImagePixels image(image_);
@@ -87,11 +98,25 @@ void CHeatplotCtrl::DrawCells(QPainter& painter, const QRect& picture) {
   QRgb* const corner = image.At(0, size.height() - 1);
 
   PeakGrid& peaks = PeaksAt(grid);
-  const LevelScale scale = Levels();
-  const QRgb unwritten = FromOleColor(BackColor()).darker(106).rgb();
+  const Colouring colouring{Levels(), FromOleColor(BackColor()).darker(106).rgb(), peaks.ColumnsLaid(), time_across_};
+  if (colouring_ != colouring) drawn_.clear();
+  colouring_ = colouring;
+  const auto& [scale, unwritten, columns_laid, time_across] = colouring;
+  drawn_.resize(grid.height(), {-1, -1});
+  int old_line = 0;
   for (int line = 0; line < grid.height(); ++line) {
-    const std::span<const float> levels = peaks.Line(line);
     QRgb* const pixels = corner + line * along_time;
+    // New rows move the others towards line 0, so that a line's old place has not been drawn over yet.
+    const PeakGrid::Range serials = peaks.SerialsOfLine(line);
+    old_line = std::max(old_line, line);
+    while (old_line < grid.height() && drawn_[old_line].begin < serials.begin) ++old_line;
+    const bool is_drawn = old_line < grid.height() && drawn_[old_line] == serials;
+    drawn_[line] = serials;
+    if (is_drawn) {
+      if (old_line > line) CopyLine(corner + old_line * along_time, pixels, along_x, grid.width());
+      continue;
+    }
+    const std::span<const float> levels = peaks.Line(line);
     for (int x = 0; x < grid.width(); ++x) {
       pixels[x * along_x] = levels.empty() ? unwritten : scale.ColorAt(scale.FractionOf(levels[x]));
     }

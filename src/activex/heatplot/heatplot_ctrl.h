@@ -39,8 +39,19 @@ class CHeatplotCtrl : public SpectrogramView {
   void DrawCells(QPainter& painter, const QRect& picture);
   void DrawCursor(QPainter& painter, const QRect& picture) const;
 
+  /// What the colours of the picture's lines depend on, besides their rows.
+  struct Colouring {
+    LevelScale scale;
+    QRgb unwritten;
+    int columns_laid;
+    bool time_across;
+    bool operator==(const Colouring&) const = default;
+  };
+
   bool time_across_ = false;
   QImage image_;
+  std::optional<Colouring> colouring_;
+  std::vector<PeakGrid::Range> drawn_;  ///< The rows of each line in `image_`.
 };
 
 }  // namespace qelora::activex

@@ -17,6 +17,8 @@ class LevelScale {
   /// 0 at the bottom of the range and below it, 1 at its top and above it. NaN lies at the bottom.
   float FractionOf(float level) const { return std::min(std::max(lowest_, (level - low_) * per_level_), highest_); }
 
+  bool operator==(const LevelScale&) const = default;
+
   QRgb ColorAt(float fraction) const { return colors_[static_cast<int>(fraction * kSteps + 0.5f)]; }
 
  private:

@@ -36,6 +36,7 @@ void PeakGrid::Lay(const CellWindow& columns, const CellWindow& rows, QSize size
   std::vector<Range> columns_of_pixel = CellsOfPixels(columns, size.width(), ring_.Columns());
   if (columns_of_pixel != columns_of_pixel_) {
     columns_of_pixel_ = std::move(columns_of_pixel);
+    ++columns_laid_;
     bands_.clear();
   }
   rows_of_line_ = CellsOfPixels(rows, size.height(), ring_.Rows());
@@ -59,6 +60,11 @@ PeakGrid::Range PeakGrid::RowsOfBands(Range bands) const {
   const std::int64_t origin = ring_.SerialOf(0);
   return {std::max(bands.begin * rows_per_band_ - origin, rows_of_line_.front().begin),
           std::min(bands.end * rows_per_band_ - origin, rows_of_line_.back().end)};
+}
+
+PeakGrid::Range PeakGrid::SerialsOfLine(int line) const {
+  const Range rows = RowsOfBands(BandsOfLine(line));
+  return {ring_.SerialOf(static_cast<int>(rows.begin)), ring_.SerialOf(static_cast<int>(rows.end))};
 }
 
 std::span<const float> PeakGrid::Line(int line) {

@@ -18,6 +18,13 @@ namespace qelora::activex {
 /// the band at either end of the view is reduced again: a frame costs by its pixels, not by the cells held.
 class PeakGrid {
  public:
+  /// Indexes from `begin` up to, but without, `end`.
+  struct Range {
+    std::int64_t begin = 0;
+    std::int64_t end = 0;
+    bool operator==(const Range&) const = default;
+  };
+
   explicit PeakGrid(const CellRing& ring) : ring_(ring) {}
 
   /// Lays `size` pixels (columns across, rows down) over the windows. Call it before each frame.
@@ -26,17 +33,15 @@ class PeakGrid {
   /// A line of pixels, line 0 being the oldest; empty where no row is written, or only NaN. Valid until the next call.
   std::span<const float> Line(int line);
 
+  /// The serial numbers of a line's rows. As long as `ColumnsLaid` stays, those of equal rows are equal lines.
+  Range SerialsOfLine(int line) const;
+  /// Counts the changes of what the columns of pixels show.
+  int ColumnsLaid() const { return columns_laid_; }
+
   /// Column and row of the largest cell in a pixel.
   QPoint PeakCell(int pixel, int line) const;
 
  private:
-  /// Indexes from `begin` up to, but without, `end`.
-  struct Range {
-    std::int64_t begin = 0;
-    std::int64_t end = 0;
-    bool operator==(const Range&) const = default;
-  };
-
   struct Band {
     Range serials;  ///< The rows that `peaks` was made from.
     std::vector<float> peaks;
@@ -51,6 +56,7 @@ class PeakGrid {
 
   const CellRing& ring_;
   std::vector<Range> columns_of_pixel_;
+  int columns_laid_ = 0;
   std::vector<Range> rows_of_line_;
   int rows_per_band_ = 1;
   std::vector<Band> bands_;

@@ -220,6 +220,44 @@ TEST(Heatplot, AScrolledPictureIsThatOfAViewNeverPaintedBefore) {
   EXPECT_GT(qGray(cleared.pixel(scrolled.PictureRect().center())), 200);
 }
 
+TEST(Heatplot, WhateverChangesBetweenFramesThePictureIsThatOfAWholeDrawing) {
+  std::mt19937 random(1);
+  std::vector<float> cells(300);
+  for (const bool time_across : {false, true}) {
+    CHeatplotCtrl view;
+    Configure(view, 300, 900);
+    view.SetTimeAcross(time_across);
+    for (int step = 0; step < 300; ++step) {
+      for (unsigned rows = random() % 5; rows > 0; --rows) {
+        for (float& cell : cells) cell = random() % 50 == 0 ? NAN : random() % 100;
+        if (random() % 9 == 0) std::ranges::fill(cells, NAN);
+        view.AppendRow(cells);
+      }
+      const QPointF place(60 + random() % 400, 60 + random() % 200);
+      switch (random() % 12) {
+        case 0:
+          test::TurnWheel(view, random() % 3 ? 1 : -1, place);
+          break;
+        case 1:
+          view.SetLevelLow(random() % 40);
+          break;
+        case 2:
+          view.resize(400 + random() % 3, 300 + random() % 3);
+          break;
+        case 3:
+          view.Clear();
+          break;
+      }
+      const QImage picture = view.grab().toImage();
+      const double low = view.LevelLow();
+      view.SetLevelLow(low + 1);
+      view.grab();
+      view.SetLevelLow(low);
+      ASSERT_EQ(picture, view.grab().toImage()) << step;
+    }
+  }
+}
+
 TEST(Heatplot, WheelZoomsAboutThePointerDraggingPansAndADoubleClickShowsAll) {
   CHeatplotCtrl view;
   Configure(view, 1001, 201);
