@@ -77,6 +77,10 @@ void CControlsDlg::ShowReading(Axis axis, float value) {
   sources_[axis].reading->setText(platform::FormatNumber(u"%f", value));
 }
 
+void CControlsDlg::ClearReading(Axis axis) {
+  sources_[axis].reading->clear();
+}
+
 void CControlsDlg::TakeTime() {
   time_delay_.stop();
   const std::optional<double> typed = frame::TypedNumber(*time_);

@@ -26,6 +26,7 @@ class CControlsDlg : public QWidget {
   void ShowChannels(const frame::ChannelList& channels, const std::array<ChosenChannels, 2>& chosen);
   void ShowRunning(bool is_running);
   void ShowReading(Axis axis, float value);
+  void ClearReading(Axis axis);
   /// Takes a time that has been typed and is still waiting for its second.
   void TakeTime();
 

@@ -1,6 +1,8 @@
 #include "graphs/xytrace/main_dialog.h"
 
 #include <QHBoxLayout>
+#include <algorithm>
+#include <span>
 #include <utility>
 
 #include "frame/about_box.h"
@@ -171,8 +173,15 @@ void MainDialog::FollowChannels() {
     }
     if (meters_[axis].running() == &source.Instrument()) meters_[axis].Tell(chosen_[axis], settings_.speed);
     plot_->SetReadout(axis, source.Instrument(), channels()[chosen_[axis][0].index].unit);
+    if (!HasSignal(axis)) controls_->ClearReading(axis);
   }
   controls_->ShowChannels(channels(), chosen_);
+}
+
+bool MainDialog::HasSignal(Axis axis) const {
+  const auto measured = std::span(chosen_[axis]).first(settings_.sources[axis].Instrument().channel_count);
+  return std::ranges::all_of(measured,
+                             [&](const ChosenChannel& channel) { return channels()[channel.index].HasSignal(); });
 }
 
 void MainDialog::PickChannel(Axis axis, int place, int channel) {
@@ -232,7 +241,7 @@ void MainDialog::SetRunning(bool is_running) {
 }
 
 void MainDialog::TakeReading(Axis axis, float value) {
-  if (!is_running_) return;
+  if (!is_running_ || !HasSignal(axis)) return;
   if (const auto point = pairing_.Take(axis, value)) plot_->PutNewPoint((*point)[kX], (*point)[kY]);
   controls_->ShowReading(axis, value);
 }

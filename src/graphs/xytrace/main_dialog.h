@@ -36,6 +36,8 @@ class MainDialog : public frame::CDialog_QEL {
   void ChooseAwaited();
   /// Finds the chosen channels in the present list, and passes them to the panel, the plot and the meters.
   void FollowChannels();
+  /// Whether the axis has anything to measure now.
+  bool HasSignal(Axis axis) const;
   void PickChannel(Axis axis, int place, int channel);
   void StartInstrument(Axis axis);
   /// Starts the meters that do not run.

@@ -11,14 +11,14 @@
 
 namespace qelora::xytrace {
 
-/// A channel that a meter is told of. After that the meter itself follows it through the list.
+/// A channel that a meter is told of.
 struct ChosenChannel {
   std::int32_t index = 0;
   std::int32_t id = frame::kUnknownChannelId;
   std::int32_t number = 0;  ///< Of the one that is measured: see `dataport::ChannelRef`.
   bool is_listed = true;
 
-  bool operator==(const ChosenChannel& other) const { return id == other.id && number == other.number; }
+  bool operator==(const ChosenChannel&) const = default;
 };
 using ChosenChannels = std::array<ChosenChannel, 2>;
 
@@ -35,8 +35,8 @@ class MeterSlot : public QObject {
   /// Null while none runs.
   const SourceInstrument* running() const { return running_; }
 
-  /// Sends only what has changed, since each command restarts the measurement, and nothing of a channel that is not
-  /// listed.
+  /// Sends only what has changed, and nothing of a channel that is not listed. One that has moved in the list is sent
+  /// again: the list may have shifted before the meter took the index, and a meter that is on the channel just goes on.
   void Tell(const ChosenChannels& channels, int speed);
 
  signals:
