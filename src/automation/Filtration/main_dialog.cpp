@@ -97,6 +97,13 @@ void MainDialog::SetDefaults(Settings& settings) {
 
 void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource) {
   if (published_ != settings().filter_count) PublishChannels();
+  sources_.resize(settings().filter_count);
+  for (int filter = 0; dataport::ChannelRef & source : sources_) {
+    const FilterRecord& record = settings().filters[filter++];
+    // The program's own channels never leave it, and are put in another order with the filters.
+    const bool is_own = channels()[record.channel].own;
+    source = is_own ? dataport::ChannelRef() : channels().InUse(record.channel, record.channel_id, source);
+  }
   const std::vector<FilterPlan> plans = PlanFilters(settings(), channels());
   worker_.Configure(plans);
 

@@ -22,7 +22,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
  private:
   void SetDefaults(Settings& settings) override;
-  void Validate(Settings& wanted) const override { filtration::Validate(wanted, settings(), channels()); }
+  void Validate(Settings& wanted) const override { filtration::Validate(wanted, settings(), channels(), sources_); }
   void CollectSettings(Settings& settings) override { settings.column_widths = table_->ColumnWidths(); }
   void OnApplyParameters(const Settings& previous, frame::SettingsSource source) override;
   void OnUnitEvent(const unit::UnitCommand& command) override;
@@ -53,6 +53,7 @@ class MainDialog : public frame::Instrument<Settings> {
   QTimer rescan_timer_;
 
   FilterRecord copied_;
+  std::vector<dataport::ChannelRef> sources_;  ///< The filters' channels as last listed, since they may have twins.
   int published_ = 0;
   /// For each filter, what the journal was last told of its stages that do not run.
   std::vector<QString> journalled_;

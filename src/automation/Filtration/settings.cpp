@@ -33,12 +33,16 @@ void TakeSource(FilterRecord& record, const FilterRecord& from) {
   record.channel_id = from.channel_id;
 }
 
-void FindSources(Settings& settings, const Settings& in_use, const ChannelList& channels) {
-  for (FilterRecord& record : settings.filters) {
+void FindSources(Settings& settings, const Settings& in_use, const ChannelList& channels,
+                 std::span<const dataport::ChannelRef> sources) {
+  for (int filter = 0; FilterRecord & record : settings.filters) {
+    const bool is_in_use = filter < std::ssize(sources) && record.channel == in_use.filters[filter].channel;
+    const dataport::ChannelRef source = is_in_use ? sources[filter] : dataport::ChannelRef();
+    ++filter;
     // It was chosen in a record, or never.
     const bool is_known_by_place = record.channel_id == record.channel && !channels.Find(record.channel_id);
     if (is_known_by_place) record.channel_id = frame::kUnknownChannelId;
-    channels.Locate(record.channel, record.channel_id);
+    channels.Locate(record.channel, record.channel_id, source);
   }
   const auto is_in_loop = [&](int filter) {
     std::optional<int> upstream = Upstream(settings, filter, channels);
@@ -74,7 +78,8 @@ QString FilterRecord::Name() const {
   return platform::ReadField(name);
 }
 
-void Validate(Settings& settings, const Settings& in_use, const ChannelList& channels) {
+void Validate(Settings& settings, const Settings& in_use, const ChannelList& channels,
+              std::span<const dataport::ChannelRef> sources) {
   constexpr int kNarrowestColumn = 10, kWidestColumn = 0x7FFF;
   Limit(settings.filter_count, 1, kMostFilters);
   for (std::int32_t& width : settings.column_widths) Limit(width, kNarrowestColumn, kWidestColumn);
@@ -84,7 +89,7 @@ void Validate(Settings& settings, const Settings& in_use, const ChannelList& cha
   }
   if (channels.CountOwn() != settings.filter_count || !channels.HasForeign()) return;
 
-  FindSources(settings, in_use, channels);
+  FindSources(settings, in_use, channels, sources);
   for (int filter = 0; filter < settings.filter_count; ++filter) {
     const frame::ChannelInfo& root = channels[RootChannel(settings, filter, channels).value_or(-1)];
     // A record passes, and its rate with it.

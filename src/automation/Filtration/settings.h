@@ -49,7 +49,9 @@ inline constexpr frame::ProgramInfo kProgram{
 
 /// Sources are found, and cut-offs fitted to their rates, only once the list holds the channels of exactly so many
 /// filters. A filter that would read its own output, also through others, keeps the source that it has `in_use`.
-void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels);
+/// `sources` are the channels of those, which may have twins.
+void Validate(Settings& settings, const Settings& in_use, const frame::ChannelList& channels,
+              std::span<const dataport::ChannelRef> sources = {});
 
 /// Whether the chosen source has left the list. Whatever stands in its place is not filtered under its name, except a
 /// record's channel.

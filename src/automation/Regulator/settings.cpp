@@ -11,12 +11,7 @@ namespace qelora::regulator {
 
 void Validate(Settings& settings, const dataport::ChannelRef& input, const frame::ChannelList& channels) {
   using S = Settings;
-  const bool is_in_use = settings.input_channel_id == input.id;
-  if (const std::optional<int> index = is_in_use ? channels.Locate(input) : std::nullopt) {
-    settings.input_channel = *index;
-    settings.input_channel_id = channels[*index].id;
-  }
-  channels.Locate(settings.input_channel, settings.input_channel_id);
+  channels.Locate(settings.input_channel, settings.input_channel_id, input);
   platform::WriteField(settings.profile_name, platform::BareName(platform::ReadField(settings.profile_name)));
   for (const auto on : {&S::output_digital, &S::invert, &S::pid_mode, &S::use_p, &S::use_i, &S::use_d,
                         &S::amplitude_modulation, &S::pwm, &S::three_phase_pwm, &S::hold_level}) {

@@ -71,6 +71,25 @@ class ProgramOnAChannel {
 const ChannelInfo kA = LiveInput("a", 10, 1), kB = LiveInput("b", 20, 3), kTwin = LiveInput("twin", 20, 2),
                   kC = LiveInput("c", 30, 4);
 
+TEST(ChannelList, AChannelInUseThatIsAwayIsNotTakenForItsTwin) {
+  const dataport::ChannelRef in_use{.id = kB.id, .number = kB.number, .newest = kC.number};
+  ChannelInfo returned = kB;
+  returned.number = kC.number + 1;
+  const struct {
+    ChannelList list;
+    int from, to;
+  } cases[] = {{ChannelList({kTwin, kA, kB}), 1, 2},
+               {ChannelList({kA, kTwin, kC}), 1, -1},
+               {ChannelList({kA, kTwin, kC}), 0, 0},
+               {ChannelList({kTwin, kA, returned}), -1, 2}};
+  for (const auto& [list, from, to] : cases) {
+    std::int32_t index = from, id = kB.id;
+    list.Locate(index, id, in_use);
+    EXPECT_EQ(index, to);
+    EXPECT_EQ(id, kB.id);
+  }
+}
+
 TEST(ChosenChannels, StayOnTheirChannelThroughChangesOfTheListAndThroughRecords) {
   const ChannelList live({kA, kB, kC});
   ProgramOnAChannel program(live);

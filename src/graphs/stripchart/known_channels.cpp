@@ -1,22 +1,39 @@
 #include "graphs/stripchart/known_channels.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace qelora::stripchart {
 
-frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::ChannelList& present) {
+frame::ChannelList KnownChannels::Complete(Settings& settings, const frame::ChannelList& present,
+                                           std::span<const dataport::ChannelRef> in_use) {
   if (present.IsRecord()) return present;
   std::vector<frame::ChannelInfo> channels;
-  for (int index = 0; index < present.Count(); ++index) {
-    channels.push_back(present[index]);
-    seen_[present[index].id] = present[index];
-  }
+  for (int index = 0; index < present.Count(); ++index) channels.push_back(present[index]);
+  std::vector<frame::ChannelInfo> seen;
   for (int row = 0; row < settings.rows.count; ++row) {
     const std::int32_t id = settings.rows.channel_ids[row];
-    if (id == frame::kUnknownChannelId || present[settings.rows.channels[row]].id == id) continue;
-    settings.rows.channels[row] = static_cast<std::int32_t>(channels.size());
-    const auto seen = seen_.find(id);
-    channels.push_back(seen != seen_.end() ? seen->second : frame::ChannelInfo{.id = id});
+    std::int32_t& channel = settings.rows.channels[row];
+    if (id == frame::kUnknownChannelId) continue;
+    if (present[channel].id != id) {
+      const bool is_in_use = row < std::ssize(in_use) && in_use[row].id == id;
+      channels.push_back(LastSeen(is_in_use ? in_use[row] : dataport::ChannelRef{.id = id}));
+      channel = static_cast<std::int32_t>(channels.size()) - 1;
+    }
+    seen.push_back(channels[channel]);
   }
+  seen_ = std::move(seen);
   return frame::ChannelList(std::move(channels));
+}
+
+frame::ChannelInfo KnownChannels::LastSeen(const dataport::ChannelRef& channel) const {
+  const auto seen = std::ranges::find_if(seen_, [&](const frame::ChannelInfo& each) {
+    return channel.number != 0 ? each.Ref() == channel : each.id == channel.id;
+  });
+  if (seen == seen_.end()) return {.id = channel.id};
+  frame::ChannelInfo known = *seen;
+  known.newest = std::max(known.newest, channel.newest);
+  return known;
 }
 
 }  // namespace qelora::stripchart

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <map>
+#include <span>
+#include <vector>
 
 #include "frame/channel_list.h"
 #include "graphs/stripchart/settings.h"
@@ -12,11 +13,14 @@ class KnownChannels {
  public:
   /// The present list followed by those of the rows' channels that are not in it, as they were last seen; one that
   /// never was has only its identity. The rows of `settings` are moved there. While a record plays, each stays on the
-  /// record's channel at its place.
-  frame::ChannelList Complete(Settings& settings, const frame::ChannelList& present);
+  /// record's channel at its place. `in_use` tells the first rows' channels from their twins.
+  frame::ChannelList Complete(Settings& settings, const frame::ChannelList& present,
+                              std::span<const dataport::ChannelRef> in_use = {});
 
  private:
-  std::map<std::int32_t, frame::ChannelInfo> seen_;
+  frame::ChannelInfo LastSeen(const dataport::ChannelRef& channel) const;
+
+  std::vector<frame::ChannelInfo> seen_;
 };
 
 }  // namespace qelora::stripchart

@@ -97,15 +97,11 @@ QWidget* MainDialog::NewControls() {
 void MainDialog::Validate(Settings& settings) const {
   const Rows asked = settings.rows;
   const Rows& in_use = this->settings().rows;
-  for (int row = 0; row < std::min<int>(settings.rows.count, std::ssize(measured_)); ++row) {
-    const bool is_in_use =
-        asked.channels[row] == in_use.channels[row] && asked.channel_ids[row] == in_use.channel_ids[row];
-    const std::optional<int> index = is_in_use ? channels().Locate(measured_[row]) : std::nullopt;
-    if (!index) continue;
-    settings.rows.channels[row] = *index;
-    settings.rows.channel_ids[row] = channels()[*index].id;
+  std::vector<dataport::ChannelRef> still_measured = measured_;
+  for (std::size_t row = 0; row < measured_.size(); ++row) {
+    if (asked.channels[row] != in_use.channels[row]) still_measured[row] = {};
   }
-  stripchart::Validate(settings, channels());
+  stripchart::Validate(settings, channels(), still_measured);
   // The server's demonstration stands in for modules that are still to come, and is nobody's choice.
   const server::ServerInfoS& server = server_.PointAllInfo();
   if (server.DemoMode == 0 || server::InFileMode(server)) return;
@@ -125,7 +121,7 @@ void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource sour
   points_.Flush();
   NoteChannels();
   Settings completed = settings();
-  const frame::ChannelList known = known_.Complete(completed, channels());
+  const frame::ChannelList known = known_.Complete(completed, channels(), measured_);
   recording_.Configure(completed, known);
   chart_->Configure(completed, known, source == SettingsSource::kFile || source == SettingsSource::kPanel);
   table_->Configure(completed, known);
@@ -150,18 +146,13 @@ void MainDialog::NoteChannels() {
   const Rows& rows = settings().rows;
   measured_.resize(rows.count);
   for (int row = 0; row < rows.count; ++row) {
-    const frame::ChannelInfo& listed = channels()[rows.channels[row]];
-    if (listed.id == rows.channel_ids[row]) {
-      measured_[row] = listed.Ref();
-    } else if (measured_[row].id != rows.channel_ids[row]) {
-      measured_[row] = {.id = rows.channel_ids[row]};
-    }
+    measured_[row] = channels().InUse(rows.channels[row], rows.channel_ids[row], measured_[row]);
   }
 }
 
 void MainDialog::OpenParameters() {
   Settings opened = CollectedSettings();
-  const frame::ChannelList known = known_.Complete(opened, channels());
+  const frame::ChannelList known = known_.Complete(opened, channels(), measured_);
   ParametersDialog dialog(
       opened, known, [this](int channel) { return IsInService(port(), channel); }, this);
   if (dialog.exec() != Accepted) return;
@@ -181,6 +172,11 @@ void MainDialog::KeepLogName(const LogName& name) {
 // The server and the unit host ----------------------------------------------------------------------------------------
 
 void MainDialog::OnServerModify(int) {
+  // What has been listed beside a row's channel is a twin, and may not take its place later.
+  for (dataport::ChannelRef& channel : measured_) {
+    const frame::ChannelInfo& listed = channels()[channels().Locate(channel).value_or(-1)];
+    if (listed.number == channel.number) channel = listed.Ref();
+  }
   // Changes come in bursts, in the middle of which a row's channel may be missing.
   modify_delay_.start();
 }

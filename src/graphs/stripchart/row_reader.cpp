@@ -36,7 +36,10 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
   plan_ = std::move(plan);
   time_zero_s_ = time_zero_s;
   channels_.clear();
-  for (int row = 0; row < settings.rows.count; ++row) channels_.emplace_back(port(), settings.rows.channels[row]);
+  for (int row = 0; row < settings.rows.count; ++row) {
+    const int channel = settings.rows.channels[row];
+    channels_.emplace_back(port(), channel, channels[channel].Ref());
+  }
   if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this));
   server_time_s_ = ServerTime();
   Resume();

@@ -52,11 +52,12 @@ double LimitedInterval(double interval, TimeUnit unit) {
   return interval;
 }
 
-void Validate(Settings& settings, const frame::ChannelList& channels) {
+void Validate(Settings& settings, const frame::ChannelList& channels, std::span<const dataport::ChannelRef> in_use) {
   Rows& rows = settings.rows;
   frame::Limit(rows.count, 1, kMostRows);
   for (int row = 0; row < rows.count; ++row) {
-    channels.Locate(rows.channels[row], rows.channel_ids[row]);
+    const dataport::ChannelRef measured = row < std::ssize(in_use) ? in_use[row] : dataport::ChannelRef();
+    channels.Locate(rows.channels[row], rows.channel_ids[row], measured);
   }
   for (Kind& kind : rows.kinds) frame::Limit(kind, Kind::kRms, Kind::kPhase);
 

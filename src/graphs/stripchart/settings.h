@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "activex/glchart/graph_block.h"
 #include "frame/channel_list.h"
@@ -82,7 +83,8 @@ QString TimeUnitText(TimeUnit unit);
 
 double LimitedInterval(double interval, TimeUnit unit);
 
-/// A row waits for a channel that has left the list.
-void Validate(Settings& settings, const frame::ChannelList& channels);
+/// A row waits for a channel that has left the list. `in_use` are those that the first rows measure, if they still do.
+void Validate(Settings& settings, const frame::ChannelList& channels,
+              std::span<const dataport::ChannelRef> in_use = {});
 
 }  // namespace qelora::stripchart

@@ -42,7 +42,11 @@ class ChannelCursor {
   /// Moves the index after the channel, or to one that was listed since under its identity, such as that of a program
   /// started again. False while there is neither.
   bool Follow() {
-    if (IsInPlace()) return true;
+    if (!ref_) return true;
+    if (const std::optional<ChannelRef> found = port_->Ref(index_); found && found->number == ref_->number) {
+      ref_ = found;  // Whatever is listed by now is a twin, and takes no channel's place.
+      return true;
+    }
     const auto moved = port_->ReadList([this] {
       const std::optional<int> index = port_->Locate(*ref_);
       return index ? std::optional(ChannelCursor(*port_, *index)) : std::nullopt;
