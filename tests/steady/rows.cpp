@@ -183,8 +183,33 @@ const std::vector<Row>& Rows() {
       {.program = "stripchart",
        .inputs = {{3, "tone"}},
        .has_title = false,
-       .parameters = {{0, 1}, {1, 0}, {2, 0}, {5, 0.1}, {9, 1}, {16, 1}},
-       .results = {{0, At, Near(708, 0.5)}}},
+       .parameters = {{0, 1}, {1, 0}, {2, 0}, {5, 0.1}, {9, 1}, {14, 1}, {16, 1}},
+       .results = {{0, At, Near(708, 0.5)}},
+       .logged = Near(708, 0.5)},
+      {.program = "xytrace",
+       .inputs = {{0, "voltage"}, {0, "tone"}},
+       .choose =
+           [](RemoteWindow& window, const QStringList& channels) {
+             window.Choose("y_instrument", "Частотомер");
+             window.Choose("x1", channels[0]);
+             window.Choose("y1", channels[1]);
+             window.Press("start");
+             std::ignore = window.WaitForText("y_reading", "1000");
+           },
+       .has_title = false,
+       .readouts = {{"x_reading", Near(500, 0.05)}, {"y_reading", Near(1000, 0.05)}}},
+      {.program = "tfspectrum",
+       .inputs = {{0, "tone"}},
+       .choose =
+           [](RemoteWindow& window, const QStringList& channels) {
+             window.Press("parameters");
+             window.Choose("channel", channels[0]);
+             window.Type("centre", "1000");
+             window.Press("apply");
+             window.Press("show_trace");
+             window.Press("start");
+           },
+       .results = {{0, Highest, {-680, 680}}, {0, Lowest, {-680, 680}}, {1, Highest, {-680, 680}}}},
       {.program = "Regulator",
        .inputs = {{0, "voltage"}},
        .parameters = {{2, 1}, {1, 0}, {4, 0}, {16, 1}, {17, 300}, {21, 20}},

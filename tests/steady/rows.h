@@ -25,6 +25,8 @@ struct Row {
   const char* program;
   /// The codes by which it is told its channels, and the signals for them.
   std::vector<std::pair<int, const char*>> inputs;
+  /// For a program without commands: its user chooses these channels in its window, and starts it.
+  void (*choose)(RemoteWindow& window, const QStringList& channels) = nullptr;
   /// Whether it is told their identities, and not their indexes.
   bool by_identity = false;
   /// Whether its window's title names the first input.
@@ -53,6 +55,8 @@ struct Row {
   std::optional<Saved> saved = {};
   /// The results that a steady signal never brings.
   std::optional<int> alarm = {};
+  /// What each line of its log has in the second column.
+  std::optional<Range> logged = {};
 };
 
 inline void PrintTo(const Row& row, std::ostream* out) {

@@ -1,10 +1,13 @@
 #include <gmock/gmock.h>
 
+#include <QDir>
 #include <algorithm>
+#include <cmath>
 #include <deque>
 
 #include "platform/numbers.h"
 #include "rows.h"
+#include "server/pathctl/pathctl.h"
 #include "signals.h"
 #include "support/client/live_publisher.h"
 #include "support/home.h"
@@ -29,8 +32,14 @@ class Copy {
     // Its own channels shift the others, so these are chosen when it has published all and shows its window.
     const auto is_ready = [&] { return client.QuanChan() == listed && window_.Text(""); };
     if (!WaitFor(is_ready)) throw std::runtime_error("the program does not publish its channels");
-    for (const auto& [code, signal] : row.inputs) {
-      host_.SetParam(code, row.by_identity ? client.ChannelId(channel(signal)).value() : channel(signal));
+    if (row.choose) {
+      QStringList channels;
+      for (const auto& [code, signal] : row.inputs) channels << prefix + signal;
+      row.choose(window_, channels);
+    } else {
+      for (const auto& [code, signal] : row.inputs) {
+        host_.SetParam(code, row.by_identity ? client.ChannelId(channel(signal)).value() : channel(signal));
+      }
     }
     if (row.last) host_.SetParam(*row.last);
     const QString measured = prefix + row.inputs.front().second;
@@ -77,6 +86,24 @@ class Copy {
   RemoteWindow window_;
   Watch watch_;
 };
+
+/// The lines of the channel's logs whose number is not `expected`. An earlier channel of the program has logs too.
+QStringList WrongInLogs(const QString& channel, const Range& expected) {
+  QDir logs(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult));
+  logs.cdUp();
+  int right = 0;
+  QStringList wrong;
+  for (const QString& name : logs.entryList({"*.dtu"})) {
+    const QString text = ReadFile(logs.filePath(name));
+    if (!text.contains("Время\t" + channel)) continue;
+    for (const QString& line : text.split("\r\n")) {
+      const double value = line.startsWith("20") ? line.section('\t', 1).toDouble() : std::nan("");
+      if (std::isfinite(value)) expected.Holds(value) ? void(++right) : wrong.push_back(line);
+    }
+  }
+  EXPECT_GT(right, 50) << qPrintable(channel);
+  return wrong;
+}
 
 class EachProgram : public testing::TestWithParam<Row> {
  protected:
@@ -162,14 +189,15 @@ TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
   generator.WriteLine("quit");
   ExpectToGoOn();
 
-  // The publisher is started again.
+  // The publisher is started again, and a twin of its channel stays meanwhile.
+  AddTwin(kPublished + input);
+  LookFor(0.5);
   publishers_.clear();
   EXPECT_TRUE(LookUntil([&] { return published.watch().IsMissing(); })) << qPrintable(published.watch().Summary());
   for (const auto& [code, name] : row.inputs) Publish(FindSignal(name));
   ExpectToGoOn();
 
-  // All these channels are listed before those that are measured.
-  AddTwin(kPublished + input);
+  // All these channels are listed before those that are measured, as that twin is.
   AddTwin(input);
   const RigModule third{.type = 12, .inputs = {Dc(0.1), Dc(0.2)}};
   Plug({first_, second_, third});
@@ -188,6 +216,9 @@ TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
     SCOPED_TRACE(copy == &live ? "on the modules" : "on published channels");
     EXPECT_THAT(copy->watch().Faults(), testing::IsEmpty());
     EXPECT_TRUE(!row.saved || row.saved->expected.Holds(copy->Save()));
+  }
+  for (const QString& measured : {input, kPublished + input}) {
+    if (row.logged) EXPECT_EQ(WrongInLogs(measured, *row.logged).join('\n').toStdString(), "");
   }
   for (const PortChange& change : Trace(second_).PortChanges()) EXPECT_EQ(change.lines, 0u) << "an alarm, or a heater";
 }
