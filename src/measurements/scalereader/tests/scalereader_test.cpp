@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <QTest>
 #include <atomic>
 
@@ -12,6 +14,7 @@
 #include "support/process.h"
 #include "support/rig.h"
 #include "support/serial/serial_peer.h"
+#include "support/watch/watch.h"
 
 namespace qelora::scalereader {
 namespace {
@@ -171,6 +174,37 @@ TEST_F(Scalereader, FollowsTheRateOfTheFirstChannelAndGoesOnWithoutIt) {
   rig_.UnplugAll();
   ASSERT_TRUE(WaitFor([&] { return client.Kind(0) == dataport::ChannelKind::kGone; }));
   client.WaitSeconds(client.WaitForChannel(kChannelName), 2.5);
+}
+
+TEST_F(Scalereader, KeepsTheWeightWhileOutputsAndModulesComeAndGo) {
+  SimulatedScales scales("COM2");
+  Client client;
+  Process program("scalereader");
+  Watch watch;
+  watch.AddChannel(client, kChannelName, Near(-12.5, 0));
+  const auto expect_to_go_on = [&] {
+    for (const double end_s = client.WorkingTime() + 1.5; client.WorkingTime() < end_s; watch.Look()) {
+      RunEventsFor(std::chrono::milliseconds(50));
+    }
+    watch.Forget();
+    EXPECT_TRUE(WaitFor([&] { return watch.Look(), watch.IsRight(); }));
+  };
+  expect_to_go_on();
+  watch.Judge();
+  const RigModule second{.type = 8, .rate_hz = 5000, .inputs = {Dc(1)}, .dac_outputs = 1};
+  rig_.Rewrite({{.inputs = {Sine(50, 1)}}, second});
+  expect_to_go_on();
+  {
+    Process generator("client_peer");
+    generator.WriteLine("dac 0");
+    EXPECT_EQ(generator.ReadLine(), "0");
+    expect_to_go_on();
+  }
+  rig_.Rewrite(second);
+  expect_to_go_on();
+  rig_.UnplugAll();
+  expect_to_go_on();
+  EXPECT_THAT(watch.Faults(), testing::IsEmpty());
 }
 
 TEST(ScalereaderAlone, PublishesOnAServerWithoutModules) {
