@@ -218,7 +218,7 @@ TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
     EXPECT_TRUE(!row.saved || row.saved->expected.Holds(copy->Save()));
   }
   for (const QString& measured : {input, kPublished + input}) {
-    if (row.logged) EXPECT_EQ(WrongInLogs(measured, *row.logged).join('\n').toStdString(), "");
+    EXPECT_EQ(row.logged ? WrongInLogs(measured, *row.logged) : QStringList(), QStringList());
   }
   for (const PortChange& change : Trace(second_).PortChanges()) EXPECT_EQ(change.lines, 0u) << "an alarm, or a heater";
 }
