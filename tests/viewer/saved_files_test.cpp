@@ -1,7 +1,6 @@
 // What the programs save, opened in the results viewer.
 
 #include <QBuffer>
-#include <QRegularExpression>
 #include <QScopeGuard>
 #include <csignal>
 #include <functional>
@@ -74,9 +73,7 @@ class SavedFiles : public Viewer {
   /// Numbers may be written in another way.
   void ExpectOnlyTheEditedRowChanges(const QString& path) {
     const auto lines = [&] {
-      // The keys of a curve may lose the blank at their end.
       QStringList lines = platform::ReadTextLines(path).value().replaceInStrings("\r", "");
-      lines.replaceInStrings(QRegularExpression("^(#.*) $"), "\\1");
       for (QString& line : std::span(lines).last(Data().LongestColumn())) {
         QStringList cells = line.trimmed().replace(',', '.').split('\t');
         for (QString& cell : cells) {

@@ -92,9 +92,11 @@ bool NeedsCaptions(const ResultData& data, const QStringList& captions) {
 
 void AppendKeys(std::string& text, const ResultData& data) {
   QStringList lines = data.graph.common_keys;
+  // Charts end each of these lines with a blank, reports none.
+  const QString end = !lines.isEmpty() && lines[0].endsWith(' ') ? " " : "";
   for (int curve = 0; const Column& column : data.columns) {
     if (column.number == kXColumn) continue;
-    if (column.look) lines << formats::CurveKeys({curve, column.look->color, column.look->line_width});
+    if (column.look) lines << formats::CurveKeys({curve, column.look->color, column.look->line_width}) + end;
     ++curve;
   }
   for (const QString& line : lines) text += line.toStdString() + "\r\n";

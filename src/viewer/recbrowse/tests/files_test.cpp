@@ -99,11 +99,11 @@ constexpr std::pair<const char*, const char*> kTables[] = {
     {"spectrum",
      "Узкополосный спектр\nSig 1\n\nЧастотный диапазон - от 1Гц\nДата:   28-12-2026\nВремя:   9:05:00\n"
      "#TydeYData 1 #TypeXAxis 1 #TypeYAxis 2 #MathLX 1.000000e+000 #MathDX 1.000000e+002 #MathLY 0.000000e+000 "
-     "#MathDY 1.200000e+002 #ClrFon 15724527 \n#ind 0 #ClrGrf 2105536 #LineWidth 2\n"
+     "#MathDY 1.200000e+002 #ClrFon 15724527 \n#ind 0 #ClrGrf 2105536 #LineWidth 2 \n"
      "Частота\tУровень\nГц\tдБ(1.0 мкВ)\n1.000000\t60.250000\n2.000000\t-3.40282e+038\n3.000000\t0.12345678\n"},
     {"chart",
      "#TydeYData 0 #TypeXAxis 0 #TypeYAxis 1 #MathLX 0.000000e+000 #MathDX 1.000000e+002 #MathLY -3.000000e+000 "
-     "#MathDY 5.000000e+000 #ClrFon 16777215 \n#ind 0 #ClrGrf 255 #LineWidth 1\n#ind 1 #ClrGrf 65280 #LineWidth 1\n"
+     "#MathDY 5.000000e+000 #ClrFon 16777215 \n#ind 0 #ClrGrf 255 #LineWidth 1 \n#ind 1 #ClrGrf 65280 #LineWidth 1 \n"
      "a comment\nanother\n\n\n12:30:00\t1.000000\t2.000000\n12:30:01\t3.000000\t4.000000\n"},
     {"shaker",
      "Самописец\nПрибор\n#Osc 0 #Narrowspec 1 #TypeXAxis 0 #TypeYAxis 0 #TypeLine 1 #ClrFon 16777215\n"
