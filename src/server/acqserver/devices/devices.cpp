@@ -182,7 +182,7 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
   }
   begin_.reset();
-  StartRuns(before_first_sample, {}, start_ticks == 0);
+  StartRuns(before_first_sample, {});
   if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds()};
 }
 
@@ -200,15 +200,13 @@ void Devices::StartFollowers(const TimeByUptime& time_at) {
     // An output may have no inputs beside it.
     for (const Run& run : dac_runs_) place(run, [=](ChannelRings& echo) { echo.BeginAnewAt(now_s); });
   };
-  StartRuns(place_all, time_at, false);
+  StartRuns(place_all, time_at);
   for (std::vector<Run>* runs : {&adc_runs_, &dac_runs_}) {
     for (Run& run : *runs) run.follows = false;
   }
 }
 
-void Devices::StartRuns(const std::function<void()>& before_first_sample, const TimeByUptime& followers_time_at,
-                        bool starts_at_once) {
-  constexpr double kNoticeableS = 0.001;
+void Devices::StartRuns(const std::function<void()>& before_first_sample, const TimeByUptime& followers_time_at) {
   const bool followers = followers_time_at != nullptr;
   const Modules listed = modules_;
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
@@ -226,7 +224,6 @@ void Devices::StartRuns(const std::function<void()>& before_first_sample, const 
     if (run.follows == followers && !run.channels.empty() && !run.stream) JoinDac(index);
   }
   bool is_delayed = false;
-  std::optional<double> first_began_s;
   // The first module comes last: the others may be waiting for its start signal.
   for (int turn = 1; turn <= std::ssize(modules_.adc); ++turn) {
     const int index = turn % std::ssize(modules_.adc);
@@ -249,12 +246,6 @@ void Devices::StartRuns(const std::function<void()>& before_first_sample, const 
         const bool shares_signal = modules_.adc[other].info.adc_external_start != 0;
         if (other != index && shares_signal && adc_runs_[other].follows) PlaceFollower(other, begin_s);
       }
-    }
-    if (starts_at_once && !runs_on && module.info.adc_external_start == 0) {
-      // On a busy computer the others may have begun long before. Those that share a start signal begin together.
-      const double began_s = BeganAt(module);
-      if (!first_began_s) first_began_s = began_s;
-      if (began_s > *first_began_s + kNoticeableS) Delay(index, began_s - *first_began_s);
     }
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadStarted();
@@ -300,18 +291,6 @@ void Devices::PlaceFollower(int index, double time_s) {
     if (!(modules_.dac[output] == modules_.adc[index])) continue;
     for (ChannelRings* rings : dac_runs_[output].channels) {
       if (rings) rings->BeginAnewAt(time_s);
-    }
-  }
-}
-
-void Devices::Delay(int index, double late_s) {
-  for (ChannelRings* rings : adc_runs_[index].channels) {
-    if (rings) rings->SkipTo(rings->UncorrectedTime() + late_s);
-  }
-  for (int output = 0; output < std::ssize(dac_runs_); ++output) {
-    if (!(modules_.dac[output] == modules_.adc[index]) || modules_.dac[output].info.dac_running != 0) continue;
-    for (ChannelRings* rings : dac_runs_[output].channels) {
-      if (rings) rings->BeginAnewAt(rings->Time() + late_s);
     }
   }
 }

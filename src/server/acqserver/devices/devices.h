@@ -106,14 +106,11 @@ class Devices {
   };
 
   /// Starts the modules that follow when there is a time for them, else the others.
-  void StartRuns(const std::function<void()>& before_first_sample, const TimeByUptime& followers_time_at,
-                 bool starts_at_once);
+  void StartRuns(const std::function<void()>& before_first_sample, const TimeByUptime& followers_time_at);
   /// By a source of its own, or by the start signal of another module that has one or is not known.
   bool KeepsStartTime(const qxadc::DeviceInfoBlock& block) const;
   /// Before a module's first sample is read: that is of `time_s`.
   void PlaceFollower(int index, double time_s);
-  /// Its inputs and echoes begin so much later than planned.
-  void Delay(int index, double late_s);
   void NoteProgress(const qxadc::DeviceInfoBlock& block);
   bool HasOutputInUse(const DeviceAddress& module) const;
   void ReadStarted();
