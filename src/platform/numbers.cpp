@@ -124,9 +124,7 @@ std::optional<double> ParseNumber(QStringView text) {
 bool IsStartOfNumber(QStringView text) {
   static const QRegularExpression kStart(
       R"(^\s*[-+]?(?:\d[\d \x{A0}\x{2009}\x{202F}]*)?[.,]?\d*(?:(?<=[\d.,])[eE][-+]?\d*)?$)");
-  // Without its second mark 1,234.5 would become 1.2345, and 1/8 without its own 18.
-  static const QRegularExpression kOtherNotation(R"(^\s*[-+]?[.,]?\d(?:\s*[\d.,+\-*/^eE])*$)");
-  return kStart.match(text).hasMatch() || kOtherNotation.match(text).hasMatch();
+  return kStart.match(text).hasMatch();
 }
 
 QString WithoutUnit(QStringView text, const QString& format) {

@@ -23,8 +23,8 @@ QChar UserDecimalSeparator();
 /// around it. The whole text is the number, or none: then what was typed must change nothing. Empty unless finite.
 std::optional<double> ParseNumber(QStringView text);
 
-/// Whether a box that refuses keys must let the text stand while it is typed: it can become such a number, or it is one
-/// in another notation. Without the refused key the rest of the entry would be another number.
+/// Whether the text, typed on, can become such a number. A box that refuses keys may refuse no others, since the rest
+/// of the entry would then be another number.
 bool IsStartOfNumber(QStringView text);
 
 /// A text that the format's one conversion has written, and the user perhaps edited, without what the format puts after

@@ -79,12 +79,12 @@ TEST(Numbers, AreReadWholeOrFromTheFront) {
 }
 
 TEST(Numbers, CanBeTypedKeyByKeyInEveryNotation) {
-  for (const QString text : {"-0,5", "2E-5", "1 234 567,8", "+.5e+3", "  7.5", "1,234.5", "2*10^-5", "1/8"}) {
+  for (const QString text : {"-0,5", "2E-5", "1 234 567,8", "+.5e+3", "  7.5"}) {
     for (int length = 0; length <= text.size(); ++length) {
       EXPECT_TRUE(IsStartOfNumber(text.first(length))) << text.first(length).toStdString();
     }
   }
-  for (const QString text : {"x", "1x", "e5", "0.5 "}) {
+  for (const QString text : {"x", "1x", "1..", "1,5,", "e5", "1-", "1e5.", "0.5 "}) {
     EXPECT_FALSE(IsStartOfNumber(text)) << text.toStdString();
   }
 }
