@@ -128,7 +128,8 @@ TEST(Waveletview, AGapIsBlankInThePictureAndAChangedListLeavesItAlone) {
     while (row >= 0 && !picture.Row(row).empty() && !std::isnan(picture.Cell(1, row))) --row;
     return row;
   };
-  ASSERT_TRUE(WaitFor([&] { return gap_end() < picture.Rows() - 60 && gap_end() > 0; }));
+  // Until the gap is there, this is the last row that was never written.
+  ASSERT_TRUE(WaitFor([&] { return gap_end() < picture.Rows() - 60 && !picture.Row(gap_end()).empty(); }));
   const auto loudest = [&](int begin, int end) {
     const auto level = [&](int row) { return picture.Row(row).empty() ? 0 : dsp::Maximum(picture.Row(row)).value; };
     return std::ranges::max(std::views::iota(begin, end), {}, level);
