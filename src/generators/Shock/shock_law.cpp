@@ -12,6 +12,7 @@
 namespace qelora::shock {
 namespace {
 
+using shaker::ReadResult;
 using shaker::Stage;
 
 constexpr int kPreliminaryShocks = 5;
@@ -118,11 +119,13 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   std::vector<float> record(window + 2 * margin);
   std::vector<float> echo(window);
   const std::vector<float> motion = ReadMotion(control().id, start_s);
-  if (motion.empty() || !port().Read(control().id, time_of(std::ssize(record)), record) ||
-      !port().Read(port().Echo(), time_of(margin + window) - meter().response().delay_s, echo)) {
+  const ReadResult read = port().Read(control().id, time_of(std::ssize(record)), record);
+  const double echo_end_s = time_of(margin + window) - meter().response().delay_s;
+  if (motion.empty() || read == ReadResult::kRefused ||
+      port().Read(port().Echo(), echo_end_s, echo) == ReadResult::kRefused) {
     return false;
   }
-  const bool is_overloaded = CheckOverload(record);
+  const bool is_overloaded = CheckOverload(read);
   shaker::SubtractOffset(record, dsp::Mean(motion));
   std::vector<float> upward = record;
   dsp::Scale(upward, profile_.Sign());
@@ -169,7 +172,7 @@ void ShockLaw::BeginMainStage() {
 std::vector<float> ShockLaw::ReadMotion(shaker::ChannelId sensor, double start_s) const {
   const auto [before_s, after_s] = SpanOfMotion(profile_);
   std::vector<float> motion(std::llround((before_s + after_s) * Rate()));
-  return port().Read(sensor, start_s + after_s, motion) ? motion : std::vector<float>();
+  return port().Read(sensor, start_s + after_s, motion) == ReadResult::kRefused ? std::vector<float>() : motion;
 }
 
 std::vector<std::vector<float>> ShockLaw::ReadSensors(double start_s, double end_s) const {
@@ -179,7 +182,7 @@ std::vector<std::vector<float>> ShockLaw::ReadSensors(double start_s, double end
     const shaker::ChannelId sensor = setup().rows[row].id;
     const std::vector<float> motion = ReadMotion(sensor, start_s);
     records[row].resize(required_.size());
-    if (motion.empty() || !port().Read(sensor, end_s, records[row])) {
+    if (motion.empty() || port().Read(sensor, end_s, records[row]) == ReadResult::kRefused) {
       records[row].clear();
     } else {
       shaker::SubtractOffset(records[row], dsp::Mean(motion));

@@ -7,12 +7,12 @@
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
 #include "generators/common/control/motion.h"
-#include "generators/common/control/overload.h"
 #include "generators/randshake/equaliser.h"
 
 namespace qelora::randshake {
 namespace {
 
+using shaker::ReadResult;
 using shaker::Role;
 
 constexpr std::chrono::milliseconds kOldestSpectrum{2500};
@@ -63,12 +63,13 @@ bool Meter::AwaitsSpectra(double end_s) const {
 
 bool Meter::CanRead(double end_s) {
   std::array<float, kNewestSamples> newest;
-  return std::ranges::all_of(
-      rows_, [&](const shaker::CHANNELINFO& row) { return !row.IsSensor() || Read(row.id, end_s, newest); });
+  return std::ranges::all_of(rows_, [&](const shaker::CHANNELINFO& row) {
+    return !row.IsSensor() || Read(row.id, end_s, newest) != ReadResult::kRefused;
+  });
 }
 
 const Measurement* Meter::Measure(double end_s) {
-  if (!Read(port_.Echo(), end_s, drive_samples_)) return nullptr;
+  if (Read(port_.Echo(), end_s, drive_samples_) == ReadResult::kRefused) return nullptr;
   Measurement& result = measurement_;
   result.drive_peak_mv = dsp::MinMax(drive_samples_).Peak();
   result.drive_rms_mv = dsp::StandardDeviation(drive_samples_);
@@ -77,10 +78,11 @@ const Measurement* Meter::Measure(double end_s) {
     const shaker::CHANNELINFO& row = rows_[index];
     if (!row.IsSensor()) continue;
     std::vector<float>& samples = samples_[index];
-    if (!Read(row.id, end_s, samples)) return nullptr;
+    const ReadResult read = Read(row.id, end_s, samples);
+    if (read == ReadResult::kRefused) return nullptr;
     const double to_g = shaker::GravitiesPerUnit(row.unit);
     Reading& reading = result.rows[index];
-    reading.is_overloaded = shaker::IsOverloaded(port_, row.id, samples);
+    reading.is_overloaded = read == ReadResult::kClipped;
     reading.peak = to_g * dsp::MinMax(samples).Peak();
     reading.rms = to_g * dsp::StandardDeviation(samples);
     reading.last_tenth_rms = to_g * dsp::StandardDeviation(std::span(samples).last(samples.size() / 10));
@@ -112,10 +114,10 @@ std::shared_ptr<const Spectrum> Meter::FreshSpectrum(shaker::ChannelId channel) 
   return spectrum && clock_.Now() - spectrum->completed <= kOldestSpectrum ? spectrum : nullptr;
 }
 
-bool Meter::Read(shaker::ChannelId channel, double end_s, std::span<float> samples) {
-  if (port_.Read(channel, end_s, samples)) return true;
-  broken_until_s_ = end_s;
-  return false;
+ReadResult Meter::Read(shaker::ChannelId channel, double end_s, std::span<float> samples) {
+  const ReadResult result = port_.Read(channel, end_s, samples);
+  if (result == ReadResult::kRefused) broken_until_s_ = end_s;
+  return result;
 }
 
 bool Meter::AddSpectra(double end_s) {

@@ -62,7 +62,7 @@ class Meter {
 
  private:
   std::shared_ptr<const Spectrum> FreshSpectrum(shaker::ChannelId channel) const;
-  bool Read(shaker::ChannelId channel, double end_s, std::span<float> samples);
+  shaker::ReadResult Read(shaker::ChannelId channel, double end_s, std::span<float> samples);
   /// False when one is missing.
   bool AddSpectra(double end_s);
   void Combine();

@@ -70,7 +70,7 @@ void RandomLaw::Cycle() {
     const Measurement* measured = meter_.Measure(end_s);
     if (!measured || !is_enough(measured->has_spectra)) return output().Interrupt();
     const bool is_undisturbed = output().CompleteCycle(measured->from_s, end_s);
-    if (const std::optional<shaker::JournalEntry> overload = CheckOverload(*measured)) return Alarm(*overload);
+    if (const auto overload = FindOverload(setup_.rows, measured->rows)) return Alarm(*overload);
     if (!rest_) {
       LearnRest(*measured);
     } else if (is_undisturbed && measured->has_spectra) {

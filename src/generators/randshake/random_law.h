@@ -84,7 +84,6 @@ class RandomLaw : public shaker::ControlLaw {
   void Report(const Measurement& measured, bool is_test_time);
 
   // random_law_alarms.cpp
-  std::optional<shaker::JournalEntry> CheckOverload(const Measurement& measured) const;
   std::optional<shaker::JournalEntry> CheckSensorsInApproach(const Measurement& measured) const;
   /// `level` is the one that was playing at the end of the second.
   std::optional<shaker::JournalEntry> CheckSensorsAtLevel(const Measurement& measured, double level) const;

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "generators/common/control/overload.h"
 #include "generators/randshake/random_law.h"
 
 namespace qelora::randshake {
@@ -47,13 +46,6 @@ std::optional<shaker::JournalEntry> FindLooseSensor(const std::vector<shaker::CH
 }
 
 }  // namespace
-
-std::optional<shaker::JournalEntry> RandomLaw::CheckOverload(const Measurement& measured) const {
-  for (std::size_t row = 0; row < setup_.rows.size(); ++row) {
-    if (setup_.rows[row].GuardsShaker() && measured.rows[row].is_overloaded) return OverloadOf(setup_.rows[row]);
-  }
-  return std::nullopt;
-}
 
 std::optional<shaker::JournalEntry> RandomLaw::CheckSensorsInApproach(const Measurement& measured) const {
   if (!IsAfterJump(measured)) return std::nullopt;

@@ -8,6 +8,7 @@
 namespace qelora::shockburst {
 namespace {
 
+using shaker::ReadResult;
 using shaker::Stage;
 
 constexpr double kBurstLeadS = 2.5;
@@ -105,11 +106,12 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   const auto end_of = [&](const std::vector<float>& samples) {
     return (std::round(start_s * Rate()) + static_cast<double>(samples.size())) / Rate();
   };
-  if (!port().Read(control().id, end_of(burst.record), burst.record) ||
-      !port().Read(port().Echo(), end_of(echo) - meter().response().delay_s, echo)) {
+  const ReadResult read = port().Read(control().id, end_of(burst.record), burst.record);
+  if (read == ReadResult::kRefused ||
+      port().Read(port().Echo(), end_of(echo) - meter().response().delay_s, echo) == ReadResult::kRefused) {
     return false;
   }
-  const bool is_overloaded = CheckOverload(burst.record);
+  const bool is_overloaded = CheckOverload(read);
   shaker::SubtractOffset(burst.record, dsp::Mean(burst.record));
   const float peak = shaker::PeakMagnitude(burst.record);
   const float rest_peak =

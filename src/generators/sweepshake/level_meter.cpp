@@ -7,13 +7,13 @@
 
 #include "dsp/convert.h"
 #include "dsp/statistics.h"
-#include "generators/common/control/overload.h"
 #include "generators/sweepshake/references.h"
 
 namespace qelora::sweepshake {
 namespace {
 
 using shaker::Method;
+using shaker::ReadResult;
 using shaker::Role;
 
 constexpr std::size_t kFilterTaps = 256;
@@ -62,7 +62,7 @@ std::optional<double> LevelMeter::MeasureDrive(double frequency_hz, double end_s
   frequency_hz_ = frequency_hz;
   is_filtered_ = true;
   block_.resize(BlockLength(frequency_hz));
-  if (!port_.Read(port_.Echo(), end_s, block_) || !ReadReferences()) return std::nullopt;
+  if (port_.Read(port_.Echo(), end_s, block_) == ReadResult::kRefused || !ReadReferences()) return std::nullopt;
   filter_.Filter(block_, block_);
   if (!FindPeriods(PeriodsPerBlock(frequency_hz))) return std::nullopt;
   const double amplitude_mv = AmplitudeByRms(Periods(block_));
@@ -88,15 +88,15 @@ void LevelMeter::TakeLastSecond(double frequency_hz, double end_s) {
 }
 
 std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
-  if (!port_.Read(sensor.id, end_s_, block_)) return std::nullopt;
-  const bool is_overloaded = shaker::IsOverloaded(port_, sensor.id, block_);
+  const ReadResult result = port_.Read(sensor.id, end_s_, block_);
+  if (result == ReadResult::kRefused) return std::nullopt;
   dsp::Convert(block_, block_, 1, static_cast<float>(dsp::Mean(block_)));
   if (is_filtered_) filter_.Filter(block_, block_);
   const std::span<const float> periods = Periods(block_);
   const double gravities = shaker::GravitiesPerUnit(sensor.unit);
   const auto in_g = [&](double level) { return std::max(level, kLeastLevel) * gravities; };
 
-  Reading reading{.is_overloaded = is_overloaded};
+  Reading reading{.is_overloaded = result == ReadResult::kClipped};
   if (sensor.role == Role::kControl || sensor.method == Method::kSelective) {
     const double selective = SelectiveAmplitude(periods);
     reading.level_g = reading.selective_g = in_g(selective);
@@ -115,7 +115,7 @@ std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
 
 bool LevelMeter::CanRead(const shaker::CHANNELINFO& sensor, double end_s) {
   std::array<float, kFilterTaps> newest;
-  return port_.Read(sensor.id, end_s, newest);
+  return port_.Read(sensor.id, end_s, newest) != ReadResult::kRefused;
 }
 
 std::size_t LevelMeter::BlockLength(double frequency_hz) const {
@@ -126,8 +126,8 @@ std::size_t LevelMeter::BlockLength(double frequency_hz) const {
 bool LevelMeter::ReadReferences() {
   sine_.resize(block_.size());
   cosine_.resize(block_.size());
-  return port_.Read(port_.Published(kSineReference), end_s_, sine_) &&
-         port_.Read(port_.Published(kCosineReference), end_s_, cosine_);
+  return port_.Read(port_.Published(kSineReference), end_s_, sine_) != ReadResult::kRefused &&
+         port_.Read(port_.Published(kCosineReference), end_s_, cosine_) != ReadResult::kRefused;
 }
 
 /// The last whole periods, at most so many; false when there is none.

@@ -129,7 +129,7 @@ void SweepLaw::MeasureNoise(double now_s) {
   meter_.TakeLastSecond(target_.frequency_hz, now_s);
   if (!ReadSensors(true)) return output().Interrupt();
   std::ignore = output().CompleteCycle(now_s, now_s);
-  if (const std::optional<shaker::JournalEntry> overload = CheckOverload()) return Alarm(*overload);
+  if (const auto overload = FindOverload(setup_.rows, readings_)) return Alarm(*overload);
   knows_noise_ = true;
   NoteNoise(Combined(&Reading::level_g));
 }
@@ -155,7 +155,7 @@ void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
   status.control_g = Combined(&Reading::level_g);
   status.transfer_g_v = 1000 * Combined(&Reading::selective_g) / *drive_mv;
   if (const std::optional<shaker::JournalEntry> excess = CheckShakerLimits()) return Alarm(*excess);
-  if (const std::optional<shaker::JournalEntry> overload = CheckOverload()) return Alarm(*overload);
+  if (const auto overload = FindOverload(setup_.rows, readings_)) return Alarm(*overload);
   // In every cycle, since the drive would rise all through any time of grace. A weak drive raises no false alarm: no
   // level is read as less than the meter's floor.
   if (const std::optional<shaker::JournalEntry> loose = CheckSensors(cycle_s)) return Alarm(*loose);

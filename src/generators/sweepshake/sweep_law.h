@@ -61,7 +61,6 @@ class SweepLaw : public shaker::ControlLaw {
 
   // sweep_law_alarms.cpp
   std::optional<shaker::JournalEntry> CheckShakerLimits() const;
-  std::optional<shaker::JournalEntry> CheckOverload() const;
   std::optional<shaker::JournalEntry> CheckSensors(double cycle_s);
   bool IsDeaf(std::size_t row, double cycle_s);
   std::optional<shaker::JournalEntry> CheckCorridor();

@@ -2,7 +2,6 @@
 #include <cmath>
 #include <utility>
 
-#include "generators/common/control/overload.h"
 #include "generators/sweepshake/sweep_law.h"
 
 namespace qelora::sweepshake {
@@ -55,14 +54,6 @@ std::optional<JournalEntry> SweepLaw::CheckShakerLimits() const {
     const shaker::CHANNELINFO& row = setup_.rows[index];
     if (!row.GuardsShaker()) continue;
     if (std::optional<JournalEntry> excess = ExcessOf(readings_[index], setup_.shaker, row.name)) return excess;
-  }
-  return std::nullopt;
-}
-
-std::optional<JournalEntry> SweepLaw::CheckOverload() const {
-  for (std::size_t index = 0; index < setup_.rows.size(); ++index) {
-    const shaker::CHANNELINFO& row = setup_.rows[index];
-    if (row.GuardsShaker() && readings_[index].is_overloaded) return shaker::OverloadOf(row);
   }
   return std::nullopt;
 }

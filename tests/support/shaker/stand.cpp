@@ -164,7 +164,7 @@ std::optional<double> ShakerStand::Time(shaker::ChannelId id) {
   return static_cast<double>(channel.frozen_at.value_or(end)) / module_.rate_hz;
 }
 
-bool ShakerStand::Read(shaker::ChannelId id, double end_s, std::span<float> samples) {
+bool ShakerStand::Fetch(shaker::ChannelId id, double end_s, std::span<float> samples) {
   if (!channels_.contains(id)) return false;
   const Channel& channel = channels_[id];
   const std::int64_t end = SampleAt(end_s);

@@ -79,9 +79,7 @@ class ShakerStand : public shaker::Port {
   int CountInJournal(const QString& text) const;
 
   double Rate(shaker::ChannelId channel) override;
-  shaker::MeasuringRange Range(shaker::ChannelId channel) override;
   std::optional<double> Time(shaker::ChannelId channel) override;
-  bool Read(shaker::ChannelId channel, double end_s, std::span<float> samples) override;
   shaker::ChannelId Echo() override;
   double Origin() override;
   double OutputRate() override { return module_.dac_rate_hz; }
@@ -115,6 +113,8 @@ class ShakerStand : public shaker::Port {
     std::optional<std::int64_t> frozen_at = {};
   };
 
+  bool Fetch(shaker::ChannelId channel, double end_s, std::span<float> samples) override;
+  shaker::MeasuringRange Range(shaker::ChannelId channel) override;
   int Write(double end_s, std::span<const float> millivolts) override;
   bool SetAttenuation(float factor) override;
 

@@ -31,6 +31,10 @@ void KeepFirstControl(std::vector<CHANNELINFO>& rows) {
 
 }  // namespace
 
+JournalEntry OverloadOf(const CHANNELINFO& sensor) {
+  return {"Перегрузка измерительного канала " + sensor.name, kRefusalColor};
+}
+
 Color RowColor(std::size_t row) {
   return kRowColors[row % kRowColors.size()];
 }

@@ -2,6 +2,7 @@
 
 #include <QStringList>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "generators/common/control/journal_entry.h"
@@ -45,6 +46,18 @@ struct CHANNELINFO {
 
   bool operator==(const CHANNELINFO&) const = default;
 };
+
+/// The alarm when its converter clips.
+JournalEntry OverloadOf(const CHANNELINFO& sensor);
+
+/// That alarm for the first sensor that guards the shaker, by what each row has given.
+template <typename Readings>
+std::optional<JournalEntry> FindOverload(const std::vector<CHANNELINFO>& rows, const Readings& readings) {
+  for (std::size_t row = 0; row < rows.size(); ++row) {
+    if (rows[row].GuardsShaker() && readings[row].is_overloaded) return OverloadOf(rows[row]);
+  }
+  return std::nullopt;
+}
 
 /// The colour of the curves of a row.
 Color RowColor(std::size_t row);

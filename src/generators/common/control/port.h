@@ -15,6 +15,15 @@ struct MeasuringRange {
   double high = 0;
 };
 
+/// What a read gave. A sensor whose converter clips reads too low, and a loop that believes it drives the shaker ever
+/// harder.
+enum class ReadResult {
+  kRefused,   ///< Nothing: the block is not there, or holds a NaN.
+  kClipped,   ///< The true level is above that of the samples.
+  kPeaksCut,  ///< So few samples clip that a level is as it was, but a peak is not.
+  kWhole,
+};
+
 /// All that a control law knows of the world: one output, and the channels that it reads and publishes. Times are
 /// seconds of the server, and a block is named by the time just after its last sample.
 class Port {
@@ -23,12 +32,9 @@ class Port {
 
   /// 0 for a channel that is not listed.
   virtual double Rate(ChannelId channel) = 0;
-  /// Empty, from 0 to 0, for a channel that is not listed.
-  virtual MeasuringRange Range(ChannelId channel) = 0;
   /// How far the channel has come; empty when it is not listed.
   virtual std::optional<double> Time(ChannelId channel) = 0;
-  /// False when the block is refused or holds a NaN.
-  [[nodiscard]] virtual bool Read(ChannelId channel, double end_s, std::span<float> samples) = 0;
+  [[nodiscard]] ReadResult Read(ChannelId channel, double end_s, std::span<float> samples);
 
   /// The channel that reads the output back, in mV after the attenuator. Its time is the output's.
   virtual ChannelId Echo() = 0;
@@ -44,6 +50,10 @@ class Port {
   /// Nothing else may move the shaker.
   friend class Output;
 
+  /// False when the block is refused or holds a NaN.
+  virtual bool Fetch(ChannelId channel, double end_s, std::span<float> samples) = 0;
+  /// Empty, from 0 to 0, for a channel that is not listed.
+  virtual MeasuringRange Range(ChannelId channel) = 0;
   /// Returns 0 or a `dataport::WriteCode`.
   virtual int Write(double end_s, std::span<const float> millivolts) = 0;
   [[nodiscard]] virtual bool SetAttenuation(float factor) = 0;

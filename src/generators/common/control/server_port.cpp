@@ -38,7 +38,7 @@ std::optional<double> ServerPort::Time(ChannelId channel) {
   return time_s >= 0 && data_.ChannelId(*index) == channel ? std::optional(time_s) : std::nullopt;
 }
 
-bool ServerPort::Read(ChannelId channel, double end_s, std::span<float> samples) {
+bool ServerPort::Fetch(ChannelId channel, double end_s, std::span<float> samples) {
   const std::optional<int> index = data_.FindChannelById(channel);
   // The list may shift under the read.
   return index && data_.GetData(*index, 0, end_s, samples) == Code::kOk && HasHeldSettings(channel, *index) &&

@@ -27,9 +27,7 @@ class ServerPort : public Port {
   void HoldSettings(const std::vector<CHANNELINFO>& rows);
 
   double Rate(ChannelId channel) override;
-  MeasuringRange Range(ChannelId channel) override;
   std::optional<double> Time(ChannelId channel) override;
-  bool Read(ChannelId channel, double end_s, std::span<float> samples) override;
   ChannelId Echo() override { return echo_; }
   double Origin() override;
   double OutputRate() override;
@@ -44,6 +42,8 @@ class ServerPort : public Port {
     float amplifier;  ///< The factor of an outside one.
   };
 
+  bool Fetch(ChannelId channel, double end_s, std::span<float> samples) override;
+  MeasuringRange Range(ChannelId channel) override;
   int Write(double end_s, std::span<const float> millivolts) override;
   bool SetAttenuation(float factor) override;
 

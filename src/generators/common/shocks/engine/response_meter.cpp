@@ -75,7 +75,7 @@ bool ResponseMeter::IsDone() const {
 
 bool ResponseMeter::MeasureRest(double now_s) {
   std::vector<float> samples(block_);
-  if (!port_.Read(control_, now_s, samples)) return false;
+  if (port_.Read(control_, now_s, samples) == ReadResult::kRefused) return false;
   SubtractOffset(samples, dsp::Mean(samples));
   noise_floor_ = {dsp::StandardDeviation(samples), PeakMagnitude(samples)};
   return true;
@@ -87,9 +87,11 @@ ResponseMeter::Outcome ResponseMeter::Estimate(double now_s) {
     return Outcome::kNothing;
   std::vector<float> drive(length);
   std::vector<float> heard(length);
-  if (!port_.Read(port_.Echo(), now_s, drive) || !port_.Read(control_, now_s, heard)) {
+  const ReadResult answer = port_.Read(control_, now_s, heard);
+  if (answer == ReadResult::kRefused || port_.Read(port_.Echo(), now_s, drive) == ReadResult::kRefused) {
     return Outcome::kRefused;
   }
+  if (answer == ReadResult::kClipped) return Outcome::kNothing;
   drive_peak_mv_ = PeakMagnitude(std::span(drive).last(block_));
   const double drive_mv = dsp::StandardDeviation(std::span(drive).last(block_));
   const double level = dsp::StandardDeviation(std::span(heard).last(block_));

@@ -65,7 +65,7 @@ void SeriesLaw::Cycle() {
   const double cycle_s = TakeNewData();
   if (cycle_s == 0) return;
   std::array<float, 256> newest;
-  if (!port().Read(control().id, now_s_, newest)) return output().Interrupt();
+  if (port().Read(control().id, now_s_, newest) == ReadResult::kRefused) return output().Interrupt();
   // Each record is asked for itself whether it is disturbed.
   std::ignore = output().CompleteCycle(now_s_ - cycle_s, now_s_);
   stage() == Stage::kResponse ? MeasureResponse(cycle_s) : RunSeries();

@@ -88,8 +88,8 @@ class SeriesLaw : public ControlLaw {
   // The test pauses for what these find as soon as the pulse has been judged.
   void CheckShakerLimits(const ShockRow& shock);
   void CheckCoefficient();
-  /// Of a pulse as it was read. True when its peak was cut, and so says nothing.
-  bool CheckOverload(std::span<const float> record);
+  /// Of a pulse's record. True when its peak was cut, and so says nothing.
+  bool CheckOverload(ReadResult record);
 
   void OnResume() override;
 

@@ -1,6 +1,5 @@
 #include "dsp/statistics.h"
 #include "generators/common/control/motion.h"
-#include "generators/common/control/overload.h"
 #include "generators/common/shocks/engine/series_law.h"
 #include "generators/common/shocks/engine/signals.h"
 #include "platform/numbers.h"
@@ -41,8 +40,8 @@ void SeriesLaw::CheckCoefficient() {
   alarms_.push_back(*alarm);
 }
 
-bool SeriesLaw::CheckOverload(std::span<const float> record) {
-  if (!IsOverloaded(port(), control().id, record, 0)) return false;
+bool SeriesLaw::CheckOverload(ReadResult record) {
+  if (record == ReadResult::kWhole) return false;
   alarms_.push_back(OverloadOf(control()));
   return true;
 }
@@ -52,8 +51,10 @@ void SeriesLaw::WatchNoise() {
   if (now_s_ - watched_s_ < kNoiseWatchPeriodS) return;
   watched_s_ = now_s_;
   std::vector<float> second(static_cast<std::size_t>(Rate()));
-  if (!output().DriveEnd() || !port().Read(control().id, now_s_, second)) return;
-  if (IsOverloaded(port(), control().id, second)) alarms_.push_back(OverloadOf(control()));
+  if (!output().DriveEnd()) return;
+  const ReadResult read = port().Read(control().id, now_s_, second);
+  if (read == ReadResult::kRefused) return;
+  if (read == ReadResult::kClipped) alarms_.push_back(OverloadOf(control()));
   SubtractOffset(second, dsp::Mean(second));
   CheckShakerLimits({PeakMagnitude(second), ComputeVelocityDisplacement(second, Rate(), control().unit)});
 }

@@ -1,0 +1,31 @@
+#include "generators/common/control/port.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "dsp/statistics.h"
+
+namespace qelora::shaker {
+namespace {
+
+/// A correction of the converter's zero or gain may move its last step.
+constexpr double kEdgeShare = 0.99;
+/// So few clipped samples leave a level as it is.
+constexpr double kHarmlessShare = 0.01;
+
+}  // namespace
+
+ReadResult Port::Read(ChannelId channel, double end_s, std::span<float> samples) {
+  if (!Fetch(channel, end_s, samples)) return ReadResult::kRefused;
+  const MeasuringRange range = Range(channel);
+  const double middle = std::midpoint(range.low, range.high);
+  const double reach = kEdgeShare * (range.high - middle);
+  const auto is_clipped = [&](float sample) { return std::abs(sample - middle) >= reach; };
+  const dsp::Extremes<float> extremes = dsp::MinMax(samples);
+  if (!(reach > 0) || (!is_clipped(extremes.min) && !is_clipped(extremes.max))) return ReadResult::kWhole;
+  const auto clipped = static_cast<double>(std::ranges::count_if(samples, is_clipped));
+  return clipped > kHarmlessShare * static_cast<double>(samples.size()) ? ReadResult::kClipped : ReadResult::kPeaksCut;
+}
+
+}  // namespace qelora::shaker
