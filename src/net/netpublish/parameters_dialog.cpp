@@ -9,8 +9,7 @@ namespace qelora::netpublish {
 
 CParam::CParam(const dataport::CDataportCtrl& port, const Selection& selection, QWidget* parent)
     : QDialog(parent),
-      list_(frame::Named(new activex::CListCtrlEx({{"", 30}, {"№", 36}, {"Канал", 150}, {"Источник", 230}}),
-                         "channels")) {
+      list_(frame::Named(new activex::TickList({{"", 30}, {"№", 36}, {"Канал", 150}, {"Источник", 230}}), "channels")) {
   setWindowTitle("Настройка передатчика сигналов");
   for (int channel = 0; channel < std::min(port.QuanChan(), net::kMostChannels); ++channel) {
     list_->AddRow(port.Commentary(channel), selection[channel] != 0, {port.GroupName(channel).replace(";", " -> ")});

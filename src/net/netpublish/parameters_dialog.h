@@ -2,7 +2,7 @@
 
 #include <QDialog>
 
-#include "activex/common/list_ctrl_ex.h"
+#include "activex/common/tick_list.h"
 #include "net/netpublish/settings.h"
 #include "server/dataport/dataport.h"
 
@@ -16,7 +16,7 @@ class CParam : public QDialog {
   Selection Chosen() const;
 
  private:
-  activex::CListCtrlEx* const list_;
+  activex::TickList* const list_;
 };
 
 }  // namespace qelora::netpublish

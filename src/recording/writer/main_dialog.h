@@ -8,7 +8,7 @@
 #include <chrono>
 #include <vector>
 
-#include "activex/common/list_ctrl_ex.h"
+#include "activex/common/tick_list.h"
 #include "frame/dialog_qel.h"
 #include "recording/common/folder_edit.h"
 #include "recording/common/progress_ctrl_ex.h"
@@ -99,7 +99,7 @@ class CWriterDlg : public frame::CDialog_QEL {
   recording::FolderEdit* folder_ = nullptr;
   QPushButton* open_ = nullptr;
   QPushButton* next_ = nullptr;
-  activex::CListCtrlEx* list_ = nullptr;
+  activex::TickList* list_ = nullptr;
   SecondsEdit* duration_ = nullptr;
   SecondsEdit* preamble_ = nullptr;
   QCheckBox* continuous_ = nullptr;

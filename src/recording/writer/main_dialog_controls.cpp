@@ -37,7 +37,7 @@ void CWriterDlg::MakeControls() {
   open_ = IconButton("open", style()->standardIcon(QStyle::SP_DirOpenIcon), "Открыть директорию записи");
   next_ = frame::Named(new QPushButton(SymbolIcon(Symbol::kNext), "Следующая"), "next",
                        "Создать следующую директорию (Ctrl+F6)");
-  list_ = frame::Named(new activex::CListCtrlEx({{"-", 24}, {"#", 35}, {"Название", 150}}), "channels");
+  list_ = frame::Named(new activex::TickList({{"-", 24}, {"#", 35}, {"Название", 150}}), "channels");
   duration_ = frame::Named(new SecondsEdit, "duration", "Длительность записи в секундах");
   duration_->SetSpinRange(kLeastDurationS, kMostSpinSeconds);
   preamble_ = frame::Named(new SecondsEdit, "preamble", "За сколько секунд до нажатия кнопки начинается запись");
@@ -103,7 +103,7 @@ void CWriterDlg::ConnectControls() {
   });
   connect(notes_, &NotesBox::NothingUnsaved, this, [this] { text_folder_.clear(); });
 
-  connect(list_, &activex::CListCtrlEx::TicksChanged, this, [this] {
+  connect(list_, &activex::TickList::TicksChanged, this, [this] {
     LimitPreamble();
     SendOrder();
   });

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "devices/devhub/views/list_ctrl_ex.h"
+#include "devices/devhub/views/fitted_list.h"
 #include "devices/devhub/views/node_rows.h"
 
 namespace qelora::devhub {
 
 /// The detailed view: each channel with its calibration, under a row of its device that has the columns' captions.
-class CDevicesList : public CListCtrlEx {
+class CDevicesList : public FittedList {
  public:
   CDevicesList();
 

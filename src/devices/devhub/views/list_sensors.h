@@ -3,13 +3,13 @@
 #include <QPointer>
 #include <vector>
 
-#include "devices/devhub/views/list_ctrl_ex.h"
+#include "devices/devhub/views/fitted_list.h"
 #include "formats/sensors_config.h"
 
 namespace qelora::devhub {
 
 /// A table of sensors whose cells are edited after a double click. A number that is none leaves the old one.
-class CListSensors : public CListCtrlEx {
+class CListSensors : public FittedList {
  public:
   CListSensors();
 

@@ -91,7 +91,7 @@ TEST_F(Window, TheFastestChosenChannelLimitsThePreamble) {
   Open("<Duration>100</Duration><Preamble>50</Preamble>");
   const auto& preamble = Control<SecondsEdit>("preamble");
   EXPECT_EQ(preamble.text(), "50");
-  Control<activex::CListCtrlEx>("channels").SetTicked(row, true);
+  Control<activex::TickList>("channels").SetTicked(row, true);
   EXPECT_EQ(preamble.text(), "5");
 }
 
@@ -128,8 +128,8 @@ TEST_F(Window, ASeriesWaitsNeitherForTheWindowNorTheRegistryNorASilentChannel) {
   const test::Publisher silent("silent", 100);
   const int row = client_.WaitForChannel("silent");
   Open("<Duration>1</Duration><Preamble>0</Preamble><Continuously>1</Continuously>");
-  EXPECT_FALSE(Control<activex::CListCtrlEx>("channels").IsTicked(row)) << "a program's channel";
-  Control<activex::CListCtrlEx>("channels").SetTicked(row, true);
+  EXPECT_FALSE(Control<activex::TickList>("channels").IsTicked(row)) << "a program's channel";
+  Control<activex::TickList>("channels").SetTicked(row, true);
   Click(Control("record"));
 
   const auto lock =
@@ -158,7 +158,7 @@ TEST_F(Window, AStartAfterAStopTakesThePresentTimeAndBoxes) {
   ASSERT_TRUE(WaitForIdle());
   client_.WaitSeconds(0, 2);
 
-  Control<activex::CListCtrlEx>("channels").SetTicked(1, false);
+  Control<activex::TickList>("channels").SetTicked(1, false);
   const QDateTime pressed = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch());
   Click(Control("record"));
   ASSERT_TRUE(WaitForSamples());
@@ -171,7 +171,7 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   auto ticked = std::make_unique<test::Publisher>("ticked", 100);
   const int row = client_.WaitForChannel("ticked");
   Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
-  Control<activex::CListCtrlEx>("channels").SetTicked(row, true);
+  Control<activex::TickList>("channels").SetTicked(row, true);
   Click(Control("record"));
   auto& comment = Control<QPlainTextEdit>("comment");
   comment.setFocus();
@@ -182,7 +182,7 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   EXPECT_EQ(WaitForRecords(1).front(), first);
   ASSERT_TRUE(WaitFor([&] { return Folder() != first && test::CountInJournal("«ticked» из") == 1; }));
   EXPECT_TRUE(WaitForSamples());
-  EXPECT_EQ(Control<activex::CListCtrlEx>("channels").rowCount(), 2);
+  EXPECT_EQ(Control<activex::TickList>("channels").rowCount(), 2);
   EXPECT_GE(test::CountInJournal("Список каналов изменился"), 1);
 
   EXPECT_TRUE(comment.toPlainText().endsWith("shaker o"));
@@ -197,7 +197,7 @@ TEST_F(Window, TicksStayWithTheirChannelsWhenTheListChanges) {
   const test::Publisher staying("staying", 100);
   for (const char* name : {"leaving", "staying"}) client_.WaitForChannel(name);
   Open("<Duration>1000</Duration><Preamble>0</Preamble>", 1100ms);
-  auto& list = Control<activex::CListCtrlEx>("channels");
+  auto& list = Control<activex::TickList>("channels");
   for (int row = 0; row < 4; ++row) list.SetTicked(row, row > 0);
   const QString cleared = list.Name(0);
   const auto is_listed = [&](const QString& name) { return !list.findItems(name, Qt::MatchExactly).isEmpty(); };

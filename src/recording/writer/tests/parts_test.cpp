@@ -5,7 +5,7 @@
 #include <QTest>
 #include <numeric>
 
-#include "activex/common/list_ctrl_ex.h"
+#include "activex/common/tick_list.h"
 #include "recording/writer/disk_space.h"
 #include "recording/writer/sample_writer.h"
 #include "recording/writer/settings.h"
@@ -104,7 +104,7 @@ TEST(PanelBlock, NamesOutsideTheBlockAreRefused) {
 }
 
 TEST(ChannelList, TheBoxInTheHeaderFollowsAndRulesTheRows) {
-  activex::CListCtrlEx list({{"-", 24}, {"#", 35}, {"name", 150}});
+  activex::TickList list({{"-", 24}, {"#", 35}, {"name", 150}});
   list.show();
   auto& all = test::Control<QCheckBox>(list, "check_all");
   test::Click(all);

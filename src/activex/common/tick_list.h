@@ -7,7 +7,7 @@
 namespace qelora::activex {
 
 /// Numbered names with a check box each, and a box in the header that ticks or clears them all.
-class CListCtrlEx : public QTableWidget {
+class TickList : public QTableWidget {
   Q_OBJECT
 
  public:
@@ -17,7 +17,7 @@ class CListCtrlEx : public QTableWidget {
   };
 
   /// The columns are the box, the number, the name and any further ones.
-  explicit CListCtrlEx(const std::vector<Column>& columns, QWidget* parent = nullptr);
+  explicit TickList(const std::vector<Column>& columns, QWidget* parent = nullptr);
 
   void AddRow(const QString& name, bool ticked, const QStringList& further_texts = {});
   void RemoveRows();

@@ -1,4 +1,4 @@
-#include "activex/common/list_ctrl_ex.h"
+#include "activex/common/tick_list.h"
 
 #include <QHeaderView>
 
@@ -11,7 +11,7 @@ constexpr QColor kStripeColor(248, 248, 248);
 
 }  // namespace
 
-CListCtrlEx::CListCtrlEx(const std::vector<Column>& columns, QWidget* parent)
+TickList::TickList(const std::vector<Column>& columns, QWidget* parent)
     : QTableWidget(0, static_cast<int>(columns.size()), parent) {
   check_all_ = new QCheckBox(horizontalHeader());
   check_all_->setObjectName("check_all");
@@ -37,13 +37,13 @@ CListCtrlEx::CListCtrlEx(const std::vector<Column>& columns, QWidget* parent)
   colors.setColor(QPalette::AlternateBase, kStripeColor);
   setPalette(colors);
 
-  connect(check_all_, &QCheckBox::clicked, this, &CListCtrlEx::ToggleAll);
+  connect(check_all_, &QCheckBox::clicked, this, &TickList::ToggleAll);
   connect(this, &QTableWidget::cellChanged, this, [this](int, int column) {
     if (column == kBox) OnTicksChanged();
   });
 }
 
-void CListCtrlEx::AddRow(const QString& name, bool ticked, const QStringList& further_texts) {
+void TickList::AddRow(const QString& name, bool ticked, const QStringList& further_texts) {
   const int row = rowCount();
   insertRow(row);
   setItem(row, kNumber, new QTableWidgetItem(QString::number(row + 1)));
@@ -59,29 +59,29 @@ void CListCtrlEx::AddRow(const QString& name, bool ticked, const QStringList& fu
   setItem(row, kBox, box);
 }
 
-void CListCtrlEx::RemoveRows() {
+void TickList::RemoveRows() {
   setRowCount(0);
   OnTicksChanged();
 }
 
-QString CListCtrlEx::Name(int row) const {
+QString TickList::Name(int row) const {
   return item(row, kName)->text();
 }
 
-void CListCtrlEx::SetName(int row, const QString& name) {
+void TickList::SetName(int row, const QString& name) {
   item(row, kName)->setText(name);
   item(row, kName)->setToolTip(name);
 }
 
-bool CListCtrlEx::IsTicked(int row) const {
+bool TickList::IsTicked(int row) const {
   return item(row, kBox)->checkState() == Qt::Checked;
 }
 
-void CListCtrlEx::SetTicked(int row, bool ticked) {
+void TickList::SetTicked(int row, bool ticked) {
   item(row, kBox)->setCheckState(ticked ? Qt::Checked : Qt::Unchecked);
 }
 
-QStringList CListCtrlEx::ClearedNames() const {
+QStringList TickList::ClearedNames() const {
   QStringList names;
   for (int row = 0; row < rowCount(); ++row) {
     if (!IsTicked(row) && !Name(row).isEmpty()) names << Name(row);
@@ -89,7 +89,7 @@ QStringList CListCtrlEx::ClearedNames() const {
   return names;
 }
 
-void CListCtrlEx::updateGeometries() {
+void TickList::updateGeometries() {
   QTableWidget::updateGeometries();
   if (!check_all_) return;
   constexpr int kIndent = 3;
@@ -97,19 +97,19 @@ void CListCtrlEx::updateGeometries() {
   check_all_->setGeometry({QPoint(kIndent, (horizontalHeader()->height() - size.height()) / 2), size});
 }
 
-int CListCtrlEx::TickedRows() const {
+int TickList::TickedRows() const {
   int ticked = 0;
   for (int row = 0; row < rowCount(); ++row) ticked += IsTicked(row);
   return ticked;
 }
 
-void CListCtrlEx::OnTicksChanged() {
+void TickList::OnTicksChanged() {
   const int ticked = TickedRows();
   check_all_->setCheckState(ticked == 0 ? Qt::Unchecked : ticked == rowCount() ? Qt::Checked : Qt::PartiallyChecked);
   emit TicksChanged();
 }
 
-void CListCtrlEx::ToggleAll() {
+void TickList::ToggleAll() {
   const bool tick = TickedRows() < rowCount();
   {
     const QSignalBlocker blocker(this);

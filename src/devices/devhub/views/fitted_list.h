@@ -6,9 +6,9 @@
 namespace qelora::devhub {
 
 /// A list whose columns always fill its width, each in proportion to its base width.
-class CListCtrlEx : public QTreeWidget {
+class FittedList : public QTreeWidget {
  public:
-  CListCtrlEx();
+  FittedList();
 
   /// Also undoes what the user has dragged, as every change of size does.
   void FitColumns();

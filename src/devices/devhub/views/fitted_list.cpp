@@ -1,4 +1,4 @@
-#include "devices/devhub/views/list_ctrl_ex.h"
+#include "devices/devhub/views/fitted_list.h"
 
 #include <QHeaderView>
 #include <numeric>
@@ -11,7 +11,7 @@ constexpr int kWidestFittedText = 1000;
 
 }  // namespace
 
-CListCtrlEx::CListCtrlEx() {
+FittedList::FittedList() {
   setRootIsDecorated(false);
   setItemsExpandable(false);
   header()->setStretchLastSection(false);
@@ -19,7 +19,7 @@ CListCtrlEx::CListCtrlEx() {
   header()->setMinimumSectionSize(kColumnMargins);
 }
 
-void CListCtrlEx::InsertColumnFit(const QString& caption, Qt::Alignment alignment) {
+void FittedList::InsertColumnFit(const QString& caption, Qt::Alignment alignment) {
   const int column = static_cast<int>(base_widths_.size());
   base_widths_.push_back(kColumnMargins);
   FitColumnToText(column, caption);
@@ -27,31 +27,31 @@ void CListCtrlEx::InsertColumnFit(const QString& caption, Qt::Alignment alignmen
   headerItem()->setData(column, Qt::TextAlignmentRole, (alignment | Qt::AlignVCenter).toInt());
 }
 
-void CListCtrlEx::FitColumnToText(int column, const QString& text, int more) {
+void FittedList::FitColumnToText(int column, const QString& text, int more) {
   const int width = fontMetrics().horizontalAdvance(text);
   if (width > 0 && width <= kWidestFittedText) WidenColumn(column, width + more + kColumnMargins);
 }
 
-void CListCtrlEx::WidenColumn(int column, int width) {
+void FittedList::WidenColumn(int column, int width) {
   base_widths_[column] = std::max(base_widths_[column], width);
 }
 
-QTreeWidgetItem* CListCtrlEx::AddRow(const QString& text, int height) {
+QTreeWidgetItem* FittedList::AddRow(const QString& text, int height) {
   auto* row = new QTreeWidgetItem(this, {text});
   row->setSizeHint(0, {0, std::max(height, fontMetrics().height())});
   return row;
 }
 
-int CListCtrlEx::BaseWidth() const {
+int FittedList::BaseWidth() const {
   return std::reduce(base_widths_.begin(), base_widths_.end());
 }
 
-void CListCtrlEx::FitColumns() {
+void FittedList::FitColumns() {
   const double factor = static_cast<double>(viewport()->width()) / BaseWidth();
   for (int column = 0; const int base : base_widths_) setColumnWidth(column++, static_cast<int>(base * factor));
 }
 
-void CListCtrlEx::resizeEvent(QResizeEvent* event) {
+void FittedList::resizeEvent(QResizeEvent* event) {
   QTreeWidget::resizeEvent(event);
   FitColumns();
 }
