@@ -244,7 +244,7 @@ TEST_F(SavedFiles, OfTheScopesAndTheOtherAnalysers) {
 }
 
 TEST_F(SavedFiles, OfTheModalAnalyser) {
-  test::RunningDialog<modalscope::CMultiscopeDlg> analyser;
+  test::RunningDialog<modalscope::MainDialog> analyser;
   analyser.Edit([](modalscope::Settings& s) {
     s.ChooseChannel(modalscope::kReference, 2);
     s.ChooseChannel(modalscope::kMeasured, 3);

@@ -2,5 +2,5 @@
 #include "frame/application.h"
 
 int main(int argc, char** argv) {
-  return qelora::frame::RunInstrument<qelora::modalscope::CMultiscopeDlg>(argc, argv);
+  return qelora::frame::RunInstrument<qelora::modalscope::MainDialog>(argc, argv);
 }

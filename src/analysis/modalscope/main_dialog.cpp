@@ -33,7 +33,7 @@ const char* WordFor(DetectState state) {
 
 }  // namespace
 
-CMultiscopeDlg::CMultiscopeDlg()
+MainDialog::MainDialog()
     : Instrument(kProgram),
       scope_(new Scope([this] { OpenParameters(); })),
       parameters_(new ParameterList([this] {
@@ -45,14 +45,14 @@ CMultiscopeDlg::CMultiscopeDlg()
   LayOut();
   ConnectControls();
   auto_start_timer_.setSingleShot(true);
-  connect(&auto_start_timer_, &QTimer::timeout, this, &CMultiscopeDlg::RestartDetection);
+  connect(&auto_start_timer_, &QTimer::timeout, this, &MainDialog::RestartDetection);
   connect(&level_timer_, &QTimer::timeout, this, [this] {
     for (const Side side : kSides) side_->levels[side]->SetLevel(port().CurLevel(settings().channels[side]));
   });
   level_timer_.start(kLevelPeriod);
 }
 
-void CMultiscopeDlg::LayOut() {
+void MainDialog::LayOut() {
   constexpr QSize kFirstSize{1100, 560};
   constexpr QSize kSmallestSize{200, 160};
   auto* lists = new QVBoxLayout;
@@ -70,34 +70,34 @@ void CMultiscopeDlg::LayOut() {
   resize(kFirstSize);
 }
 
-void CMultiscopeDlg::ConnectControls() {
-  connect(side_->parameters, &QPushButton::clicked, this, &CMultiscopeDlg::OpenParameters);
-  connect(side_->apply, &QPushButton::clicked, this, &CMultiscopeDlg::ApplyInterval);
+void MainDialog::ConnectControls() {
+  connect(side_->parameters, &QPushButton::clicked, this, &MainDialog::OpenParameters);
+  connect(side_->apply, &QPushButton::clicked, this, &MainDialog::ApplyInterval);
   connect(side_->auto_scale, &QPushButton::clicked, scope_, &Scope::AutoScale);
-  connect(side_->start, &QPushButton::clicked, this, &CMultiscopeDlg::RestartDetection);
-  connect(side_->stop, &QPushButton::clicked, this, &CMultiscopeDlg::ShowCapture);
-  connect(side_->spectrum, &QPushButton::clicked, this, &CMultiscopeDlg::ShowAnalysisWindow);
+  connect(side_->start, &QPushButton::clicked, this, &MainDialog::RestartDetection);
+  connect(side_->stop, &QPushButton::clicked, this, &MainDialog::ShowCapture);
+  connect(side_->spectrum, &QPushButton::clicked, this, &MainDialog::ShowAnalysisWindow);
   connect(side_->save, &QPushButton::clicked, this,
           [this] { AskAndSave(DialogFor("modalscope_"), WaveformText(source_, shown_)); });
-  connect(side_->auto_start, &QCheckBox::clicked, this, &CMultiscopeDlg::ToggleAutoStart);
-  connect(side_->journal, &QCheckBox::toggled, this, &CMultiscopeDlg::ToggleJournal);
-  connect(side_->exit, &QPushButton::clicked, this, &CMultiscopeDlg::CloseForUser);
+  connect(side_->auto_start, &QCheckBox::clicked, this, &MainDialog::ToggleAutoStart);
+  connect(side_->journal, &QCheckBox::toggled, this, &MainDialog::ToggleJournal);
+  connect(side_->exit, &QPushButton::clicked, this, &MainDialog::CloseForUser);
 }
 
 // Settings ------------------------------------------------------------------------------------------------------------
 
-void CMultiscopeDlg::SetDefaults(Settings& settings) {
+void MainDialog::SetDefaults(Settings& settings) {
   const float full_scale = channels()[0].max_level;
   settings.y_bottoms.fill(-full_scale);
   settings.y_heights.fill(2 * full_scale);
 }
 
-void CMultiscopeDlg::CollectSettings(Settings& settings) {
+void MainDialog::CollectSettings(Settings& settings) {
   scope_->CollectView(settings);
   settings.auto_delay_s = static_cast<float>(side_->auto_delay->value());
 }
 
-void CMultiscopeDlg::OnApplyParameters(const Settings& previous, SettingsSource source) {
+void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   const Settings& s = settings();
   if (source != SettingsSource::kServer || s.interval_s != previous.interval_s) side_->interval->Show(s.interval_s);
   if (source != SettingsSource::kServer) side_->auto_delay->Show(s.auto_delay_s);
@@ -119,46 +119,46 @@ void CMultiscopeDlg::OnApplyParameters(const Settings& previous, SettingsSource 
   }
 }
 
-void CMultiscopeDlg::OpenParameters() {
+void MainDialog::OpenParameters() {
   const auto [present, shown] = ShownSettings();
   SettingsDialog dialog(present, shown, side_->journal->isChecked(), this);
   if (dialog.exec() == Accepted) RequestApply(dialog.settings(), shown);
 }
 
-void CMultiscopeDlg::ApplyInterval() {
+void MainDialog::ApplyInterval() {
   Edit([this](Settings& s) { s.interval_s = side_->interval->value(); });
   RestartDetection();
   scope_->ShowWhole();
 }
 
-void CMultiscopeDlg::ToggleAutoStart(bool on) {
+void MainDialog::ToggleAutoStart(bool on) {
   Edit([on](Settings& s) { s.auto_start = on; });
   if (frozen_) StartCountdown();
 }
 
-void CMultiscopeDlg::ToggleJournal(bool on) {
+void MainDialog::ToggleJournal(bool on) {
   if (on) journal_->Begin(settings().journal_flags);
   journal_->setVisible(on);
 }
 
 // The server and the unit host ----------------------------------------------------------------------------------------
 
-void CMultiscopeDlg::OnServerFileMode(int) {
+void MainDialog::OnServerFileMode(int) {
   Reconfigure();
   if (!frozen_) RestartDetection();
 }
 
-void CMultiscopeDlg::OnServerStartFile(int) {
+void MainDialog::OnServerStartFile(int) {
   Reconfigure();
   RestartDetection();
 }
 
-void CMultiscopeDlg::OnServerSetTime(float time_s) {
+void MainDialog::OnServerSetTime(float time_s) {
   const frame::ReaderSet::Hold hold = HoldReaders();
   ReadRunningBlocks(time_s);
 }
 
-void CMultiscopeDlg::OnUnitEvent(const unit::UnitCommand& command) {
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   Settings wanted = CollectedSettings();
   if (ChangeSettings(command, wanted)) return RequestApply(wanted);
   if (command.code == kWriteWaveform) return Save(command.text, WaveformText(source_, shown_));
@@ -166,14 +166,14 @@ void CMultiscopeDlg::OnUnitEvent(const unit::UnitCommand& command) {
   if (command.code == kStart) return RestartDetection();
 }
 
-void CMultiscopeDlg::OnClosing() {
+void MainDialog::OnClosing() {
   auto_start_timer_.stop();
   if (spectrum_window_) spectrum_window_->Close();
 }
 
 // Detecting -----------------------------------------------------------------------------------------------------------
 
-void CMultiscopeDlg::RestartDetection() {
+void MainDialog::RestartDetection() {
   const Settings& s = settings();
   const Detection detection = PlanDetection(s, channels());
   reader().Prepare({.channels = {s.channels[kReference], s.channels[kMeasured]},
@@ -202,7 +202,7 @@ void CMultiscopeDlg::RestartDetection() {
   reader().SetTime(port().CurrentTime(s.channels[kReference]) + sizes().block / sizes().rate_hz);
 }
 
-void CMultiscopeDlg::DescribeSource() {
+void MainDialog::DescribeSource() {
   source_.comment = platform::ReadField(settings().comment);
   source_.interval_s = settings().interval_s;
   for (const Side side : kSides) {
@@ -213,7 +213,7 @@ void CMultiscopeDlg::DescribeSource() {
   ShowState(state_);
 }
 
-void CMultiscopeDlg::ProcessBlock(const frame::Block& block) {
+void MainDialog::ProcessBlock(const frame::Block& block) {
   const double rate_hz = sizes().rate_hz;
   const bool wanted_capture = worker_->WantedCapture().has_value();
   if (!wanted_capture) {
@@ -235,7 +235,7 @@ void CMultiscopeDlg::ProcessBlock(const frame::Block& block) {
   if (snapshot) snapshots_.Post(std::move(*snapshot));
 }
 
-void CMultiscopeDlg::ReadRunningBlocks(double end_s) {
+void MainDialog::ReadRunningBlocks(double end_s) {
   worker_->Restart();
   reader().SetBlockSize(sizes().block);
   reader().SetTime(end_s);
@@ -243,7 +243,7 @@ void CMultiscopeDlg::ReadRunningBlocks(double end_s) {
 
 // Results -------------------------------------------------------------------------------------------------------------
 
-void CMultiscopeDlg::Show(const Snapshot& snapshot) {
+void MainDialog::Show(const Snapshot& snapshot) {
   shown_ = snapshot.curves;
   scope_->Show(shown_, snapshot.state);
   if (snapshot.state != state_) ShowState(snapshot.state);
@@ -255,7 +255,7 @@ void CMultiscopeDlg::Show(const Snapshot& snapshot) {
   SendCurves();
 }
 
-void CMultiscopeDlg::ShowState(DetectState state) {
+void MainDialog::ShowState(DetectState state) {
   state_ = state;
   const auto& [reference, measured] = source_.channels;
   const char* word =
@@ -263,7 +263,7 @@ void CMultiscopeDlg::ShowState(DetectState state) {
   setWindowTitle(QString("%1 - %2 (%3)%4").arg(kProgram.title, measured.Title(), reference.Title(), word));
 }
 
-void CMultiscopeDlg::ShowShock(const Shock& shock) {
+void MainDialog::ShowShock(const Shock& shock) {
   for (const Side side : kSides) pulse_noise_[side] = shock.pulses[side].noise;
   ShowCapture();
   const Figures figures =
@@ -273,7 +273,7 @@ void CMultiscopeDlg::ShowShock(const Shock& shock) {
   unit().SendResults(ResultsForHost(figures), kFigures);
 }
 
-void CMultiscopeDlg::ShowCapture() {
+void MainDialog::ShowCapture() {
   reader().Pause();
   snapshots_.Clear();
   frozen_ = true;
@@ -285,22 +285,22 @@ void CMultiscopeDlg::ShowCapture() {
   }
 }
 
-void CMultiscopeDlg::StartCountdown() {
+void MainDialog::StartCountdown() {
   if (settings().auto_start) auto_start_timer_.start(static_cast<int>(CollectedSettings().auto_delay_s * 1000));
 }
 
-void CMultiscopeDlg::ShowAnalysisWindow() {
-  if (!spectrum_window_) spectrum_window_ = std::make_unique<CNarrowspec>(*this);
+void MainDialog::ShowAnalysisWindow() {
+  if (!spectrum_window_) spectrum_window_ = std::make_unique<SpectrumWindow>(*this);
   spectrum_window_->Open();
   Analyse();
 }
 
-void CMultiscopeDlg::Analyse() {
+void MainDialog::Analyse() {
   if (frozen_) scope_->MarkWindow(WindowStart(sizes().capture, settings().q_window_percent));
   spectrum_window_->Analyse(source_, {shown_, pulse_noise_, settings().q_window_percent});
 }
 
-void CMultiscopeDlg::SendCurves() {
+void MainDialog::SendCurves() {
   if (!IsHosted()) return;
   unit().SendResults(scope_->shown(kReference), kReferenceCurve);
   unit().SendResults(scope_->shown(kMeasured), kMeasuredCurve);
@@ -310,11 +310,11 @@ void CMultiscopeDlg::SendCurves() {
   unit().SendResults(times, kTimeAxis);
 }
 
-void CMultiscopeDlg::AskAndSave(const frame::ResultDialog& dialog, const QString& text) {
+void MainDialog::AskAndSave(const frame::ResultDialog& dialog, const QString& text) {
   if (const std::optional<QString> path = frame::AskResultPath(this, dialog)) Save(*path, text);
 }
 
-void CMultiscopeDlg::Save(const QString& path, const QString& text) {
+void MainDialog::Save(const QString& path, const QString& text) {
   if (!WriteResultFile(path, text)) ShowSaveError(path);
 }
 

@@ -14,9 +14,9 @@ namespace qelora::modalscope {
 
 /// The modal analyser's window. It shows the running signals until a shock is captured, and then holds that, with its
 /// figures, until detection is started again.
-class CMultiscopeDlg : public frame::Instrument<Settings> {
+class MainDialog : public frame::Instrument<Settings> {
  public:
-  CMultiscopeDlg();
+  MainDialog();
 
  private:
   // What the shell calls.
@@ -64,7 +64,7 @@ class CMultiscopeDlg : public frame::Instrument<Settings> {
   ParameterList* parameters_;
   JournalList* journal_;
   SidePanel* side_ = new SidePanel;
-  std::unique_ptr<CNarrowspec> spectrum_window_;
+  std::unique_ptr<SpectrumWindow> spectrum_window_;
   QTimer level_timer_;
   QTimer auto_start_timer_;
 
@@ -72,7 +72,7 @@ class CMultiscopeDlg : public frame::Instrument<Settings> {
   std::optional<Worker> worker_;  ///< There from the first settings on.
   /// Where the running blocks go on should the capture fail.
   double resume_s_ = 0;
-  frame::ResultQueue<Snapshot> snapshots_{frame::Delivery::kLatest, this, &CMultiscopeDlg::Show};
+  frame::ResultQueue<Snapshot> snapshots_{frame::Delivery::kLatest, this, &MainDialog::Show};
 
   /// A capture is held, or the user has stopped the signals.
   bool frozen_ = false;

@@ -9,7 +9,7 @@
 
 namespace qelora::modalscope {
 
-CNarrowspec::CNarrowspec(frame::CDialog_QEL& host)
+SpectrumWindow::SpectrumWindow(frame::CDialog_QEL& host)
     : FloatingWindow(host),
       shock_spectra_(frame::Named(new QCheckBox("Ударный спектр"), "shock_spectra")),
       decibels_(frame::Named(new QCheckBox("Лог. масшт.", this), "decibels")),
@@ -41,17 +41,17 @@ CNarrowspec::CNarrowspec(frame::CDialog_QEL& host)
   AddButton("save", "Запись", [this] { WriteCurvesFile(); });
   AddButton("response", "АФЧХ", [this] { ShowResponseWindow(); });
   AddControl(shock_spectra_);
-  connect(shock_spectra_, &QCheckBox::clicked, this, &CNarrowspec::AnalyseAgain);
+  connect(shock_spectra_, &QCheckBox::clicked, this, &SpectrumWindow::AnalyseAgain);
   decibels_->hide();
   resize(kFirstSize);
 }
 
-void CNarrowspec::Analyse(const Source& source, AnalysisRequest request) {
+void SpectrumWindow::Analyse(const Source& source, AnalysisRequest request) {
   job_.emplace(source, std::move(request));
   AnalyseAgain();
 }
 
-void CNarrowspec::AnalyseAgain() {
+void SpectrumWindow::AnalyseAgain() {
   if (!job_) return;
   setWindowTitle("Спектр : обработка...");
   job_->second.wants_shock_spectra = shock_spectra_->isChecked();
@@ -59,12 +59,12 @@ void CNarrowspec::AnalyseAgain() {
   analyses_.Submit(*job_);
 }
 
-void CNarrowspec::OnClosed() {
+void SpectrumWindow::OnClosed() {
   job_.reset();
   if (response_window_) response_window_->Close();
 }
 
-void CNarrowspec::Show(const Outcome& outcome) {
+void SpectrumWindow::Show(const Outcome& outcome) {
   std::tie(source_, analysis_) = outcome;
   if (analysis_.natural_frequencies_hz) {
     charts_.SetFrequencies(*analysis_.natural_frequencies_hz, analysis_.rate_hz);
@@ -84,7 +84,7 @@ void CNarrowspec::Show(const Outcome& outcome) {
   setWindowTitle("Спектр");
 }
 
-void CNarrowspec::MoveCursorsTo(double frequency_hz) {
+void SpectrumWindow::MoveCursorsTo(double frequency_hz) {
   const auto& natural = analysis_.natural_frequencies_hz;
   const int lines = static_cast<int>(analysis_.spectra[kReference].size());
   const auto point = natural ? std::ranges::lower_bound(*natural, frequency_hz) - natural->begin()
@@ -92,7 +92,7 @@ void CNarrowspec::MoveCursorsTo(double frequency_hz) {
   for (const Side side : kSides) charts_[side].SetPx(static_cast<int>(point));
 }
 
-void CNarrowspec::ShowResponseWindow() {
+void SpectrumWindow::ShowResponseWindow() {
   if (!response_window_) {
     response_window_ = std::make_unique<AFCH>(host());
     AnalyseAgain();
@@ -100,12 +100,12 @@ void CNarrowspec::ShowResponseWindow() {
   response_window_->Open();
 }
 
-void CNarrowspec::WriteCurvesFile() {
+void SpectrumWindow::WriteCurvesFile() {
   const QString text = SpectraText(source_, analysis_, decibels_->isChecked());
   SaveAs(DialogFor("mdsc_"), [&](const QString& path) { return WriteResultFile(path, text); });
 }
 
-void CNarrowspec::WriteResonanceFile() {
+void SpectrumWindow::WriteResonanceFile() {
   const QString text = ResonancesText(source_, {lists_[kReference]->Dump(), lists_[kMeasured]->Dump()});
   SaveAs(DialogFor("Frequency_", "Записать резонансные частоты и добротности в файл"),
          [&](const QString& path) { return WriteResultFile(path, text); });

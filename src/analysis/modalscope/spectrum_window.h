@@ -12,9 +12,9 @@ class QCheckBox;
 namespace qelora::modalscope {
 
 /// The spectra of both channels, each beside its resonances. It has captures analysed on a thread of its own.
-class CNarrowspec : public analysis::FloatingWindow {
+class SpectrumWindow : public analysis::FloatingWindow {
  public:
-  explicit CNarrowspec(frame::CDialog_QEL& host);
+  explicit SpectrumWindow(frame::CDialog_QEL& host);
 
   /// Returns at once. The window adds what its controls ask for to the request.
   void Analyse(const Source& source, AnalysisRequest request);

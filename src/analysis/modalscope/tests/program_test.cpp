@@ -120,7 +120,7 @@ class HammerAndWindow : public Hammer {
     return window;
   }
 
-  test::RunningDialog<CMultiscopeDlg> dialog_;
+  test::RunningDialog<MainDialog> dialog_;
   CListCtrlEx& figures_ = Control<CListCtrlEx>(dialog_, "figures");
 };
 
@@ -347,7 +347,7 @@ TEST(TwoRates, ACaptureIsNoLongerThanTheRingOfAFasterMeasuredChannel) {
 TEST(TwoRates, TheTitleTellsOfARateAtWhichThereIsNeverACapture) {
   const test::Rig rig(
       {{.rate_hz = 1000, .inputs = {test::Dc(0)}}, {.serial = 7, .rate_hz = 1e6, .inputs = {test::Dc(0)}}});
-  test::RunningDialog<CMultiscopeDlg> dialog;
+  test::RunningDialog<MainDialog> dialog;
   const auto title_at = [&](int decade) {
     dialog.Edit([&](Settings& s) {
       s.ChooseChannel(kMeasured, 1);
