@@ -180,7 +180,7 @@ TEST_F(SavedFiles, OfTheNarrowBandAnalyserAlsoWithADecimalComma) {
 }
 
 TEST_F(SavedFiles, OfTheOctaveAnalyser) {
-  test::RunningDialog<octavespec::COctavespecDlg> analyser;
+  test::RunningDialog<octavespec::MainDialog> analyser;
   ExpectSpectrum(analyser, "save", "Частота Гц Уровень дБ\\(.*\\)", 120);
   analyser.Edit(kAllWindows);
   ExpectChildWindows(analyser, 5);

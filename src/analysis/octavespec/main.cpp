@@ -2,5 +2,5 @@
 #include "frame/application.h"
 
 int main(int argc, char** argv) {
-  return qelora::frame::RunInstrument<qelora::octavespec::COctavespecDlg>(argc, argv);
+  return qelora::frame::RunInstrument<qelora::octavespec::MainDialog>(argc, argv);
 }

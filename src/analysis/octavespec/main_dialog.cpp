@@ -26,7 +26,7 @@ using namespace std::chrono_literals;
 
 }  // namespace
 
-COctavespecDlg::COctavespecDlg() : Instrument(kProgram) {
+MainDialog::MainDialog() : Instrument(kProgram) {
   if (port().QuanChan() < 0 && !IsHosted())
     QMessageBox::critical(nullptr, kProgram.title, "Error connect to acqserver");
   analysis::LayOutAnalyser(*this, chart_, side_);
@@ -35,23 +35,23 @@ COctavespecDlg::COctavespecDlg() : Instrument(kProgram) {
     // Of stopped curves only "Старт" begins new ones.
     if (EditParameters() && !side_->stop->isChecked()) RestartHolding();
   });
-  connect(side_->start, &QPushButton::clicked, this, &COctavespecDlg::Start);
-  connect(side_->stop, &QPushButton::clicked, this, &COctavespecDlg::Stop);
+  connect(side_->start, &QPushButton::clicked, this, &MainDialog::Start);
+  connect(side_->stop, &QPushButton::clicked, this, &MainDialog::Stop);
   connect(side_->save, &QPushButton::clicked, this, [this] {
     if (!shown_.HasSpectrum()) return ShowError(analysis::kNothingToSaveText);
     if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kProgram.name})) Save(*path);
   });
-  connect(chart_, &SpectrumChart::MouseUp, this, &COctavespecDlg::RenewIntegralScale);
+  connect(chart_, &SpectrumChart::MouseUp, this, &MainDialog::RenewIntegralScale);
 
   input_level_timer_.callOnTimeout([this] { side_->input_level->SetLevel(port().CurLevel(settings().channel)); });
   input_level_timer_.start(100ms);
-  repeat_timer_.callOnTimeout(this, &COctavespecDlg::AnswerHost);
+  repeat_timer_.callOnTimeout(this, &MainDialog::AnswerHost);
   repeat_timer_.setInterval(500ms);
 }
 
 // Settings ------------------------------------------------------------------------------------------------------------
 
-void COctavespecDlg::CollectSettings(Settings& settings) {
+void MainDialog::CollectSettings(Settings& settings) {
   chart_->InWindPtr(settings.graph);
   settings.spectrogram = windows_.IsOpen(WindowKind::kSpectrogram);
   settings.spectrogram_3d = windows_.IsOpen(WindowKind::kSpectrogram3D);
@@ -66,7 +66,7 @@ void COctavespecDlg::CollectSettings(Settings& settings) {
   settings.pass_through_length = chosen.pass_through_length;
 }
 
-void COctavespecDlg::OnApplyParameters(const Settings& previous, SettingsSource source) {
+void MainDialog::OnApplyParameters(const Settings& previous, SettingsSource source) {
   analysis::KeepFractionOfOpenSpectrogram(*this, windows_, previous);
   const SpectrumPlan plan = PlanSpectrum(settings(), channel());
   const bool is_new = !spectrum_ || plan != spectrum_->plan() || channel().Signal() != measured_;
@@ -83,16 +83,16 @@ void COctavespecDlg::OnApplyParameters(const Settings& previous, SettingsSource 
   RenewChildWindows();
 }
 
-bool COctavespecDlg::RenewSpectrum(const SpectrumPlan& plan) {
+bool MainDialog::RenewSpectrum(const SpectrumPlan& plan) {
   std::optional bank = analysis::BandBank::Build(plan.fraction, plan.rate_hz, analysis::BandUse::kSpectrum);
   if (!bank) return false;
   spectrum_.emplace(plan, settings().averaging_s, std::move(*bank));
   measured_ = channel().Signal();
-  bands_.Read({settings().channel}, spectrum_->bank(), std::bind_front(&COctavespecDlg::OnStep, this));
+  bands_.Read({settings().channel}, spectrum_->bank(), std::bind_front(&MainDialog::OnStep, this));
   return true;
 }
 
-void COctavespecDlg::RenewLevels(const Settings& previous, bool is_new_spectrum) {
+void MainDialog::RenewLevels(const Settings& previous, bool is_new_spectrum) {
   LevelPlan plan =
       PlanLevels(settings(), channel(), *spectrum_, analysis::ReadCorrectionFile(port().AFCH(settings().channel)));
   const bool is_new_plan = is_new_spectrum || plan != levels_.plan();
@@ -121,7 +121,7 @@ void COctavespecDlg::RenewLevels(const Settings& previous, bool is_new_spectrum)
   norm_ = norm ? NormOfBands(*norm, Frequencies()) : std::vector<float>();
 }
 
-void COctavespecDlg::RenewChart(SettingsSource source) {
+void MainDialog::RenewChart(SettingsSource source) {
   const SpectrumPlan& plan = spectrum_->plan();
   chart_->Formatxy(windowTitle());
   chart_->SetBands(spectrum_->bank().ChartCoordinates(), plan.rate_hz);
@@ -135,13 +135,13 @@ void COctavespecDlg::RenewChart(SettingsSource source) {
   ShowLevels();
 }
 
-void COctavespecDlg::RenewIntegralScale() {
+void MainDialog::RenewIntegralScale() {
   if (settings().InDecibels()) return side_->SetIntegralScale(chart_->Mathly(), chart_->Mathdy());
   const analysis::LevelAxis range = analysis::BandLevelAxis(channel(), analysis::YScale::kDecibel);
   side_->SetIntegralScale(range.bottom, range.top - range.bottom);
 }
 
-void COctavespecDlg::RenewChildWindows() {
+void MainDialog::RenewChildWindows() {
   windows_.SetPreferences({.colour_view = settings().colour_view != 0,
                            .frequency_section = settings().frequency_section != 0,
                            .time_section = settings().time_section != 0,
@@ -163,41 +163,41 @@ void COctavespecDlg::RenewChildWindows() {
   windows_.SetOpen(WindowKind::kSpectrogram3D, settings().spectrogram_3d);
 }
 
-bool COctavespecDlg::EditParameters() {
+bool MainDialog::EditParameters() {
   const auto [present, shown] = ShownSettings();
-  Param dialog(present, shown, this);
+  ParametersDialog dialog(present, shown, this);
   if (dialog.exec() != Accepted) return false;
   RequestApply(dialog.settings(), shown);
   return !analysis::OnlyCommentDiffers(present, dialog.settings());
 }
 
-void COctavespecDlg::mousePressEvent(QMouseEvent* event) {
+void MainDialog::mousePressEvent(QMouseEvent* event) {
   if (event->button() == Qt::RightButton) EditParameters();
 }
 
-QString COctavespecDlg::Title() const {
+QString MainDialog::Title() const {
   return analysis::FractionTitle(kProgram, settings().fraction);
 }
 
-QString COctavespecDlg::LevelUnit() const {
+QString MainDialog::LevelUnit() const {
   return octavespec::LevelUnit(settings(), spectrum_->plan().unit);
 }
 
 // The server and the unit host ----------------------------------------------------------------------------------------
 
-void COctavespecDlg::OnServerStartFile(int) {
+void MainDialog::OnServerStartFile(int) {
   Start();
   Reconfigure();
 }
 
-void COctavespecDlg::OnServerSetTime(float time_s) {
+void MainDialog::OnServerSetTime(float time_s) {
   const Hold hold(reader());
   spectrum_->averager().RestartPeriod();
   // The first average then ends where playback has jumped to.
   reader().SetTime(time_s - settings().averaging_s);
 }
 
-void COctavespecDlg::OnUnitEvent(const unit::UnitCommand& command) {
+void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
   using enum Command;
   const Command code{command.code};
   if (Settings wanted = CollectedSettings(); ChangeSettings(command, wanted)) RequestApply(wanted);
@@ -209,7 +209,7 @@ void COctavespecDlg::OnUnitEvent(const unit::UnitCommand& command) {
 
 // Running -------------------------------------------------------------------------------------------------------------
 
-void COctavespecDlg::Start() {
+void MainDialog::Start() {
   const Hold hold(reader());
   side_->stop->setChecked(false);
   repeat_timer_.stop();
@@ -218,14 +218,14 @@ void COctavespecDlg::Start() {
   bands_.SetProcessing(true);
 }
 
-void COctavespecDlg::Stop() {
+void MainDialog::Stop() {
   const Hold hold(reader());  // No result is made after this.
   side_->stop->setChecked(true);
   bands_.SetProcessing(false);
   repeat_timer_.start();
 }
 
-void COctavespecDlg::OnStep(const analysis::BandReader::Step& step) {
+void MainDialog::OnStep(const analysis::BandReader::Step& step) {
   if (!step.follows) spectrum_->averager().RestartPeriod();
   levels_.CountStep(analysis::kBandStepSeconds);
   if (!spectrum_->Add(step.blocks.front())) return;
@@ -235,14 +235,14 @@ void COctavespecDlg::OnStep(const analysis::BandReader::Step& step) {
   results_.Post(std::move(result));
 }
 
-void COctavespecDlg::RestartHolding() {
+void MainDialog::RestartHolding() {
   const Hold hold(reader());
   spectrum_->averager().RestartPeriod();
   levels_.RestartHolding(settings().Holding());
   TakeHeldCurves();
 }
 
-void COctavespecDlg::TakeHeldCurves() {
+void MainDialog::TakeHeldCurves() {
   results_.Clear();
   shown_.held = levels_.Held();
   if (shown_.held.elapsed_s == 0) side_->elapsed->clear();
@@ -250,13 +250,13 @@ void COctavespecDlg::TakeHeldCurves() {
 
 // Results -------------------------------------------------------------------------------------------------------------
 
-void COctavespecDlg::Show(const Result& result) {
+void MainDialog::Show(const Result& result) {
   shown_ = result;
   ShowLevels();
   AnswerHost();
 }
 
-void COctavespecDlg::ShowLevels() {
+void MainDialog::ShowLevels() {
   chart_->Show(shown_, norm_);
   if (!shown_.HasSpectrum()) return;
   side_->ShowIntegralLevels(shown_);
@@ -272,18 +272,18 @@ void COctavespecDlg::ShowLevels() {
   }
 }
 
-void COctavespecDlg::ShowRow(const Row& row) {
+void MainDialog::ShowRow(const Row& row) {
   windows_.MoveTo(row.end_s);
   windows_.Feed(analysis::Quantity::kLevel, row.levels);
 }
 
-void COctavespecDlg::AnswerHost() {
+void MainDialog::AnswerHost() {
   if (const std::optional answer = Answer(host_request_, Frequencies(), shown_)) {
     unit().SendResults(answer->values, answer->kind);
   }
 }
 
-void COctavespecDlg::Save(const QString& path) {
+void MainDialog::Save(const QString& path) {
   if (!shown_.HasSpectrum()) return ShowError(analysis::kNothingToSaveText);
   if (!WriteResultTable(path, {settings(), channel(), LevelUnit(), Frequencies(), shown_, norm_})) ShowSaveError(path);
 }

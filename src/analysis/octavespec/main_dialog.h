@@ -15,9 +15,9 @@
 namespace qelora::octavespec {
 
 /// The window of the fractional-octave analyser.
-class COctavespecDlg : public frame::Instrument<Settings> {
+class MainDialog : public frame::Instrument<Settings> {
  public:
-  COctavespecDlg();
+  MainDialog();
 
  private:
   /// The levels of a completed average, and where it ends.
@@ -73,9 +73,9 @@ class COctavespecDlg : public frame::Instrument<Settings> {
   // The reader's; the window changes them only while that stands still.
   std::optional<Spectrum> spectrum_;
   Levels levels_;
-  frame::ResultQueue<Result> results_{frame::Delivery::kEvery, this, &COctavespecDlg::Show};
+  frame::ResultQueue<Result> results_{frame::Delivery::kEvery, this, &MainDialog::Show};
   /// For the histories, which a new interval of the collected curves does not interrupt.
-  frame::ResultQueue<Row> rows_{frame::Delivery::kEvery, this, &COctavespecDlg::ShowRow};
+  frame::ResultQueue<Row> rows_{frame::Delivery::kEvery, this, &MainDialog::ShowRow};
 
   Result shown_;
   frame::SignalRef measured_;

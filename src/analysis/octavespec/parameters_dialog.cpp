@@ -13,7 +13,7 @@ namespace qelora::octavespec {
 using analysis::NewList;
 using analysis::NewSwitch;
 
-Param::Param(const Settings& settings, const frame::ChannelList& channels, QWidget* parent)
+ParametersDialog::ParametersDialog(const Settings& settings, const frame::ChannelList& channels, QWidget* parent)
     : QDialog(parent), edited_(settings) {
   setWindowTitle("Настройка параметров долеоктавного спектра");
 
@@ -38,13 +38,13 @@ Param::Param(const Settings& settings, const frame::ChannelList& channels, QWidg
   page->addWidget(frame::NewDialogButtons(*this));
 }
 
-void Param::accept() {
+void ParametersDialog::accept() {
   edited_.averaging_s = static_cast<float>(averaging_time_->Seconds());
   edited_.interval_s = interval_->TakeSeconds();
   QDialog::accept();
 }
 
-QLayout* Param::NewAnalysisFields(QComboBox* channel) {
+QLayout* ParametersDialog::NewAnalysisFields(QComboBox* channel) {
   const QStringList representations{"среднее квадратичное", "пиковое значение"};
   return analysis::NewFieldGrid({
       {"Долеоктавный анализ", analysis::NewFractionList(edited_.fraction)},
@@ -59,7 +59,7 @@ QLayout* Param::NewAnalysisFields(QComboBox* channel) {
   });
 }
 
-QLayout* Param::NewWeightingRow() {
+QLayout* ParametersDialog::NewWeightingRow() {
   QCheckBox* shown = NewSwitch("integral_levels", "Интегральный уровень", edited_.integral_levels);
   QComboBox* weighting = NewList(
       "weighting", {"Линейная АЧХ", "Коррекция A", "Коррекция B", "Коррекция C", "Коррекция D"}, edited_.weighting);
@@ -72,7 +72,7 @@ QLayout* Param::NewWeightingRow() {
   return row;
 }
 
-QLayout* Param::NewExtras() {
+QLayout* ParametersDialog::NewExtras() {
   QGroupBox* windows = analysis::NewGroup("Дополнительные окна",
                                           {NewSwitch("spectrogram", "Спектрограмма", edited_.spectrogram),
                                            NewSwitch("spectrogram_3d", "3-D Спектрограмма", edited_.spectrogram_3d),

@@ -8,9 +8,9 @@
 namespace qelora::octavespec {
 
 /// Edits a copy of the settings.
-class Param : public QDialog {
+class ParametersDialog : public QDialog {
  public:
-  Param(const Settings& settings, const frame::ChannelList& channels, QWidget* parent);
+  ParametersDialog(const Settings& settings, const frame::ChannelList& channels, QWidget* parent);
 
   /// The user's choice, once the dialog is accepted.
   const Settings& settings() const { return edited_; }

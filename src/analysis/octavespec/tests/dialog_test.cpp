@@ -39,7 +39,7 @@ class OctaveDialog : public testing::Test {
   }
 
   const Rig rig_{RigModule{.bits = 32, .inputs = {Sine(1000, std::numbers::sqrt2 / 1000)}}};
-  RunningDialog<COctavespecDlg> dialog_;
+  RunningDialog<MainDialog> dialog_;
 };
 
 TEST_F(OctaveDialog, ShowsThePeakAndTheIntegralLevelsAndSavesThem) {
