@@ -6,8 +6,7 @@
 #include <initializer_list>
 #include <optional>
 
-#include "activex/levelbar/levelbar_ctrl.h"
-#include "server/dataport/dataport.h"
+#include "graphs/common/column_controls.h"
 
 /// What the oscilloscopes' windows are made of. A `name` is the object name, a `hint` the tool tip.
 namespace qelora::graphs {
@@ -53,22 +52,5 @@ struct ScopeControls {
   QPushButton* record;
   QPushButton* exit;
 };
-
-/// A bar that follows the level of a channel.
-class ChannelLevel : public activex::CLevelbarCtrl {
- public:
-  ChannelLevel(dataport::CDataportCtrl& port, const QString& name, const QString& hint);
-
-  void SetChannel(int channel) { channel_ = channel; }
-
- private:
-  int channel_ = -1;
-};
-
-/// Leaves a list that has these entries alone, since it may be open.
-void ShowEntries(QComboBox& list, const QStringList& entries, int current);
-
-/// A narrow column of the controls, one below another and each one line high.
-QWidget* NewControlColumn(const QList<QWidget*>& controls);
 
 }  // namespace qelora::graphs

@@ -8,7 +8,7 @@
 #include "frame/controls.h"
 #include "frame/result_file.h"
 #include "frame/spin_box.h"
-#include "graphs/common/scope_controls.h"
+#include "graphs/common/column_controls.h"
 #include "graphs/stripchart/parameters_dialog.h"
 #include "platform/text.h"
 #include "server/pathctl/pathctl.h"

@@ -8,7 +8,7 @@
 #include <QWidget>
 
 #include "activex/common/color_button.h"
-#include "graphs/common/scope_controls.h"
+#include "graphs/common/column_controls.h"
 #include "graphs/xytrace/meter_slot.h"
 #include "graphs/xytrace/settings.h"
 
