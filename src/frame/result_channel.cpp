@@ -54,6 +54,7 @@ void ResultChannel::PutRamps(const Block& block, std::span<const float> values) 
   if (values.empty()) return;
   const std::size_t count = SamplesInStep(block.shape) + 1;
   samples_.resize(count);
+  if (!block.continues) ramp_start_ = std::numeric_limits<float>::quiet_NaN();
   for (std::size_t ramp = 0; ramp < values.size(); ++ramp) {
     const std::size_t first = ramp * count / values.size();
     const std::size_t end = (ramp + 1) * count / values.size();

@@ -52,9 +52,9 @@ class ResultChannel {
   /// the rate of the block.
   void PutConstant(const Block& block, float value);
 
-  /// Straight lines over the block's step and one sample before it, from the last value of the previous call (at first
-  /// 0) through `values`, which share the step evenly. A value that is NaN is a gap, and the next one holds for the
-  /// whole of its share. The channel must have the rate of the block.
+  /// Straight lines over the block's step and one sample before it, from the last value of the previous call through
+  /// `values`, which share the step evenly. The first value of a block that continues none, and the next one after a
+  /// NaN, hold for the whole of their share. The channel must have the rate of the block.
   void PutRamps(const Block& block, std::span<const float> values);
   void PutRamp(const Block& block, float value) { PutRamps(block, {&value, 1}); }
 

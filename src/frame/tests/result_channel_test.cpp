@@ -25,6 +25,7 @@ class ResultChannelTest : public testing::Test {
     Block block;
     block.shape = {.rate_hz = rate_hz_, .length = length, .step_s = step_s};
     block.end_s = end_s;
+    block.continues = true;
     return block;
   }
 
@@ -48,9 +49,13 @@ TEST_F(ResultChannelTest, AConstantFillsAStepThatIsLongerThanItsBlockAndThanOneW
 
 TEST_F(ResultChannelTest, RampsLeadFromValueToValue) {
   const int channel = Publish(3);
-  result_.PutConstant(BlockAt(1, 1, 3), 0);
+  // Nothing comes before the first value.
+  Block first = BlockAt(1, 1, 3);
+  first.continues = false;
+  result_.PutRamp(first, 4);
+  EXPECT_EQ(client_.ReadAt(channel, 1, 3), (std::vector<float>{4, 4, 4}));
   result_.PutRamp(BlockAt(2, 1, 3), 8);
-  EXPECT_EQ(client_.ReadAt(channel, 2, 4), (std::vector<float>{0, 2, 4, 6}));
+  EXPECT_EQ(client_.ReadAt(channel, 2, 4), (std::vector<float>{4, 5, 6, 7}));
 
   result_.PutRamps(BlockAt(3, 1, 3), std::vector<float>{10, 0});
   EXPECT_EQ(client_.ReadAt(channel, 3, 4), (std::vector<float>{8, 9, 10, 5}));
