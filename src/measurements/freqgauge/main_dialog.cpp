@@ -49,7 +49,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
       channel, {.title = "Частота", .unit = kHertz, .max_level = channel.rate_hz / 2, .min_level = 0.001f});
   const frame::BlockShape shape = MeasureBy(PlanFor(settings(), channel.rate_hz), source);
   digits_ = frame::DigitsFor(shape.rate_hz, shape.rate_hz / shape.length, kMostDigits, kSpareDecimals);
-  if (!IsInitialised() && channel.HasSignal()) ShowValues({});
+  if (!IsInitialised()) ClearReading();
 }
 
 void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {

@@ -49,7 +49,8 @@ MainDialog::MainDialog()
       averaging_(new AveragingButtons(Averaging::kSlow)) {
   measurements::LayOutMeter(this, {{angle_, angle_unit_}, {radians_, NewReadout("radians_unit", {}, "Рад")}},
                             {reference_, measured_, averaging_});
-  ShowValues({});
+  angle_unit_->SetText(UnitFor(0).text);
+  ClearReading();
   ConnectChannelBox(reference_, &Settings::reference, &Settings::reference_id);
   ConnectChannelBox(measured_, &Settings::measured, &Settings::measured_id);
   ConnectField(averaging_, &AveragingButtons::AveragingPicked, &Settings::averaging);

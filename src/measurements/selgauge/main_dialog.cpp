@@ -66,7 +66,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   centre_->setEnabled(!settings().automatic);
   band_->setEnabled(!settings().automatic);
   ShowTuning({settings().centre_hz, settings().band_hz});
-  if (!IsInitialised()) ShowValues({});
+  if (!IsInitialised()) ClearReading();
 
   MeasureBy(PlanFor(settings(), channel.rate_hz), source);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QLineEdit>
+#include <cmath>
 
 #include "frame/result_channel.h"
 #include "measurements/common/meter.h"
@@ -39,7 +40,7 @@ class MainDialog : public measurements::Meter<Settings, double> {
   frame::ResultChannel published_{port()};
   int block_length_ = 0;
   /// NaN while there is none.
-  double shown_value_ = 0;
+  double shown_value_ = NAN;
   /// Whether the calibration file is read again when settings are next applied.
   bool reload_table_ = true;
 };

@@ -39,6 +39,7 @@ class Freqgauge : public testing::Test {
 
 TEST_F(Freqgauge, ShowsAndPublishesTheFrequencyOfTheChosenChannel) {
   RunningDialog<MainDialog> meter;
+  EXPECT_EQ(NumberIn(Control(meter, "frequency")), std::nullopt) << "before the first reading";
   EXPECT_TRUE(WaitForReading(Control(meter, "frequency"), 997.3, 0.03));
   EXPECT_TRUE(WaitFor([&] { return Control(meter, "channel_level").property("Level").toDouble() > 0.25; }));
   const int published = client_.WaitForChannel("Частота " + client_.Commentary(0));

@@ -30,6 +30,7 @@ class Phasegauge : public testing::Test {
 
 TEST_F(Phasegauge, ShowsAndPublishesALagBesideAConstantAndAHarmonic) {
   RunningDialog<MainDialog> meter;
+  EXPECT_EQ(NumberIn(Control(meter, "angle")), std::nullopt) << "before the first reading";
   Click(Control(meter, "fast"));
   Choose(Control<QComboBox>(meter, "measured"), kLags30);
   EXPECT_TRUE(WaitForText(Control(meter, "angle"), "Ф 30.000"));

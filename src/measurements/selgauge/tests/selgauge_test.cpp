@@ -116,6 +116,7 @@ TEST_F(Selgauge, ShowsNoReadingOfAnUnpluggedModule) {
     EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 900.3, 0.05));
   }
   RunningDialog<MainDialog> meter;
+  EXPECT_EQ(NumberIn(Control(meter, "rms")), std::nullopt) << "before the first reading";
   EXPECT_TRUE(WaitForReading(Control(meter, "rms"), 900.3, 0.05));
   // The next one takes ten seconds, be it of another module.
   Choose(Control<QComboBox>(meter, "averaging"), 2);

@@ -33,6 +33,7 @@ class Straingauge : public testing::Test {
 
 TEST_F(Straingauge, WeighsWithALoadCellAndResets) {
   RunningDialog<MainDialog> meter;
+  EXPECT_EQ(NumberIn(Control(meter, "value")), std::nullopt) << "before the first reading";
   EXPECT_FALSE(Control(meter, "reference").isEnabled());
   ASSERT_TRUE(InModalDialog([&] { Click(Control(meter, "parameters")); },
                             [](QWidget& dialog) {
