@@ -7,6 +7,7 @@
 #include "frame/value_format.h"
 #include "measurements/dcgauge/texts.h"
 #include "platform/numbers.h"
+#include "server/dataport/channel_cursor.h"
 
 namespace qelora::dcgauge {
 namespace {
@@ -103,9 +104,10 @@ void MainDialog::ShowReading(const Reading& reading) {
 
 void MainDialog::ClearReading() {
   // The newest sample stands in until the first reading, which may be ten seconds away.
-  const int channel = record().index;
+  const dataport::ChannelCursor channel(port(), record().index, record().channel.Ref());
+  const std::int64_t end = port().CurrentSample(channel.index());
   float sample = 0;
-  const bool has_sample = port().GetData(channel, 0, port().CurrentTime(channel), {&sample, 1}) == 0;
+  const bool has_sample = end > 0 && channel.Read(0, end, {&sample, 1}) == 0;
   value_->SetText(has_sample ? platform::FormatNumber(u"%7.2g", sample) : QString());
   deviation_->SetText({});
 }

@@ -120,6 +120,7 @@ TEST_F(Dcgauge, FollowsItsChannelThroughChangesOfTheList) {
   std::optional<Publisher> first(std::in_place, "First", 10), second(std::in_place, "Second", 10);
   std::optional<RunningDialog<MainDialog>> meter(std::in_place);
   Choose(Control<QComboBox>(*meter, "channel"), client_->WaitForChannel("Second"));
+  EXPECT_EQ(TextOf(Control(*meter, "value")), "") << "before the first sample";
   EXPECT_EQ(meter->settings().averaging, Averaging::kSlow);
   const auto comes_to_show = [&](float level) {
     return WaitFor([&] {
