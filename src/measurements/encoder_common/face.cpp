@@ -64,7 +64,7 @@ Face::Face(dataport::CDataportCtrl& port, const Wording& wording)
        NewResetButton()});
   whole->addLayout(NewInputRow(port), 1, 0, 1, 2);
   whole->addLayout(NewSettingsGrid(), 2, 0, 1, 2);
-  ShowValues(0, 0);
+  ClearValues();
 }
 
 void Face::ShowParameters(const Parameters& parameters) {

@@ -39,6 +39,7 @@ class Encoder : public testing::Test {
 
 TEST_F(Encoder, ShowsAndPublishesMotionInEitherDirection) {
   RunningDialog<MainDialog> meter;
+  EXPECT_EQ(NumberIn(Control(meter, "speed")), std::nullopt) << "before the first reading";
   EXPECT_EQ(meter.windowTitle(), "Энкодер - " + client_.Commentary(0));
   EXPECT_EQ(TextOf(Control(meter, "unit")), "");
   EXPECT_FALSE(Control(meter, "invert").isEnabled());
