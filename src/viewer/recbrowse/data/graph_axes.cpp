@@ -22,7 +22,7 @@ double PrefixFactor(const QString& unit) {
 }
 
 LevelAxis DecibelAxis(const QString& unit) {
-  static const QRegularExpression kReferenced(R"(дБ\s*\(\s*(-?[\d.,]+(?:[eE][-+]?\d+)?)([^)]*))");
+  static const QRegularExpression kReferenced(R"(дБ\s*\(\s*(-?[\d.,]+(?:[eE][-+]?\d+)?)([^),]*)(?:\)|$))");
   const auto match = kReferenced.match(unit);
   if (!match.hasMatch()) return {unit};
   LevelAxis axis{"дБ(" + match.captured(2) + ')'};

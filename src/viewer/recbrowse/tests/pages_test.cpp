@@ -100,6 +100,9 @@ TEST_F(Pages, TheGraphTakesItsLookFromTheFileAndDrawsEachPointAtItsOwnX) {
   EXPECT_THAT(Readouts(), ElementsAre("f 20.000000 Гц", "100%d 3.000000 дБ(1.0 мкВ)"));
   EXPECT_THAT((std::array{Figure(7, 0), Figure(8, 0)}), ElementsAre(20, 40));
 
+  Open(Table("cross.dtu", "f\tS12\nГц\tдБ(0.001мВ,0.001g)\n0 1\n10 2\n20 3\n"));
+  EXPECT_EQ(Chart().TextYAxis(), "дБ(0.001мВ,0.001g)") << "with two references";
+
   Open(Table("uneven.dtu", "x\ta\tb\n\tград\tград\n0 1 2\n1 3 4\n3 5 6\n"));
   EXPECT_EQ(Chart().TextYAxis(), "град");
   Grid().verticalScrollBar()->setValue(1);
