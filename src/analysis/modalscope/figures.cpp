@@ -50,8 +50,7 @@ Figures FiguresOf(const Shock& shock, const Sizes& sizes, const Pair<QString>& u
     set(kDoubleIntegral, pulse.double_integral * (is_in_g ? kGravity * 1e6 : 1), "%5.4f",
         is_in_g ? "мкм" : MultiplyUnit(integral_unit, kSeconds));
     figures[kFs][side] = {pulse.fs, platform::FormatNumber(u"%5.4f", pulse.fs)};
-    // In seconds: the unit behind it stays, as readers of the saved tables know it.
-    set(kTriggerTime, shock.trigger_s[side], width_format, kMilliseconds);
+    set(kTriggerTime, shock.trigger_s[side], width_format, kSeconds);
     set(kSignalToNoise, 20 * std::log10(pulse.amplitude / pulse.noise), "%5.2f", "дБ");
   }
   figures[kRatio][kReference] = Formatted(shock.pulses[kMeasured].amplitude / shock.pulses[kReference].amplitude,

@@ -15,8 +15,8 @@ namespace {
 constexpr char kRuleText[] = "———————";
 
 constexpr const char* kRowCaptions[kRows] = {
-    "Амп.имп.", "Провал",   "Ширина (50%)", "Ширина (10%)", "Ширина (0%)", "Нарастание, с",
-    "Спад, с",  "СКЗ шума", "Порог",        "Интеграл",     "Интеграл(2)", "Интеграл F*S",
+    "Амп.имп.", "Провал",   "Ширина (50%)", "Ширина (10%)", "Ширина (0%)", "Нарастание",
+    "Спад",     "СКЗ шума", "Порог",        "Интеграл",     "Интеграл(2)", "Интеграл F*S",
     "Время",    "S/N",      kRuleText,      "А2/A1",        "dT импульсов"};
 
 struct JournalColumn {
@@ -66,7 +66,7 @@ void SavedList::FitTo(const QStringList& samples) {
 ParameterList::ParameterList(const std::function<void()>& save) : SavedList({"Параметр", "Канал 1", "Канал 2"}, save) {
   for (const char* caption : kRowCaptions) AppendRow({caption, "", ""});
   for (const Side side : kSides) SetText(kRule, 1 + side, kRuleText);
-  FitTo({kRowCaptions[kRise], "00000.0000 мкм", "00000.0000 мкм"});
+  FitTo({kRowCaptions[kWidth50], "00000.0000 мкм", "00000.0000 мкм"});
 }
 
 void ParameterList::Show(const Figures& figures) {
@@ -83,7 +83,7 @@ QString ParameterList::Table() const {
   QStringList names, units, values;
   const auto add = [&](Row row, Side side, const QString& unit) {
     const double value = (*figures_)[row][side].value;
-    names << QString(kRowCaptions[row]).section(',', 0, 0) + (row < kRule ? QString(" %1").arg(side + 1) : QString());
+    names << kRowCaptions[row] + (row < kRule ? QString(" %1").arg(side + 1) : QString());
     units << unit;
     values << (std::isfinite(value) ? platform::DecimalText(value) : kMissing);
   };

@@ -132,7 +132,7 @@ TEST_F(HammerAndWindow, AHalfSineGivesItsFiguresFilesAndShockSpectrum) {
   EXPECT_NEAR(NumberAt(figures_, kWidth10, 1), 10.36, 0.08);
   EXPECT_NEAR(NumberAt(figures_, kIntegral, 1), 0.687, 0.003);
   EXPECT_TRUE(figures_.Text(kIntegral, 1).endsWith(" м/с") && figures_.Text(kDoubleIntegral, 2).endsWith(" мкм"));
-  EXPECT_TRUE(figures_.Text(kTriggerTime, 1).endsWith(" мс")) << "the known text, though the time is in seconds";
+  EXPECT_TRUE(figures_.Text(kTriggerTime, 1).endsWith(QString(" ") + kSeconds));
   EXPECT_NEAR(NumberAt(figures_, kRatio, 1), 0.5, 0.003);
   EXPECT_NEAR(NumberAt(figures_, kDelay, 1), 2, 0.1);
 
