@@ -11,13 +11,11 @@ namespace qelora::syncaverage {
 namespace {
 
 void StretchByHolding(std::span<const float> source, std::span<float> points) {
-  const std::size_t steps = source.size() - 1;
-  for (std::size_t i = 0, begin = 0; i < steps; ++i) {
-    const std::size_t end = points.size() * (i + 1) / steps;
+  for (std::size_t i = 0, begin = 0; i < source.size(); ++i) {
+    const std::size_t end = points.size() * (i + 1) / source.size();
     std::fill(points.begin() + begin, points.begin() + end, source[i]);
     begin = end;
   }
-  points.back() = source.back();
 }
 
 void ShrinkByMaximum(std::span<const float> source, std::span<float> points) {

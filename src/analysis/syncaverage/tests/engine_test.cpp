@@ -159,10 +159,23 @@ TEST(SyncAccumulator, WithoutAWholeRevolutionThePeriodIsFlatButTheSpeedIsTrue) {
 TEST(Period, IsStretchedByHoldingAndShrunkByMaximum) {
   std::vector<float> points(7);
   ResampleBlock(std::vector<float>{1, 2, 3}, points);
-  EXPECT_THAT(points, ElementsAre(1, 1, 1, 2, 2, 2, 3));
+  EXPECT_THAT(points, ElementsAre(1, 1, 2, 2, 3, 3, 3));
   points.resize(4);
   ResampleBlock(std::vector<float>{1, 5, -2, -3, 4, 0}, points);
   EXPECT_THAT(points, ElementsAre(1, 5, -2, 4));
+}
+
+TEST(Period, OfFewSamplesHasNoHarmonicsOfItsOwn) {
+  std::vector<float> revolution(25);
+  for (std::size_t i = 0; i < revolution.size(); ++i) {
+    revolution[i] = std::sin(2 * std::numbers::pi_v<float> * static_cast<float>(i) / 25);
+  }
+  std::vector<float> period(kPeriodPoints);
+  ResampleBlock(revolution, period);
+  dsp::RealFft transform(kPeriodPoints);
+  const std::vector<float> levels = HarmonicLevels(period, 12, transform);
+  EXPECT_NEAR(levels.front(), std::numbers::sqrt2 / 2, 0.003);
+  for (int order = 2; order <= 12; ++order) EXPECT_LT(levels[order - 1], 0.001) << order;
 }
 
 TEST(Period, IsIntegratedAndDifferentiatedByPoints) {
