@@ -1,6 +1,8 @@
 #include "analysis/tfspectrum/panel_switches.h"
 
 #include <QEvent>
+#include <QScreen>
+#include <algorithm>
 
 #include "frame/controls.h"
 
@@ -38,6 +40,8 @@ void PanelSwitches::Toggle(Switch& pressed) {
   if (!pressed.is_open) pressed.panel->hide();
   int height = closed_height_;
   for (const Switch& each : switches_) height += each.is_open ? each.panel->minimumHeight() : 0;
+  const int frame = window_.frameGeometry().height() - window_.height();
+  height = std::min(height, window_.screen()->availableGeometry().height() - frame);
   growth_.stop();
   growth_.setStartValue(window_.height());
   growth_.setEndValue(height);
