@@ -47,7 +47,8 @@ void ShowWindow(QWidget& window) {
 
 void MainWindow::AddSetupStep(SetupStep step) {
   const auto open = [this, open = step.open] {
-    if (!IsRunning()) open();
+    if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
+    open();
   };
   QToolButton* button = NewPictureButton(step.picture, step.tool_tip, kButtonSize);
   connect(button, &QToolButton::clicked, this, open);

@@ -240,8 +240,9 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   box.show();
   QTest::keyClick(&box, Qt::Key_Space, Qt::ControlModifier);
   EXPECT_FALSE(window_->IsRunning());
-  EXPECT_THAT(News(), ElementsAre("Виброиспытания уже идут!", "Виброиспытания уже идут!", "Нажата кнопка \"ПАУЗА\"",
-                                  "Отжата кнопка \"ПАУЗА\"", "Нажата кнопка \"СТОП\"", "Виброиспытания закончены"));
+  EXPECT_THAT(News(), ElementsAre("Виброиспытания уже идут!", "Виброиспытания уже идут!", "Виброиспытания уже идут!",
+                                  "Нажата кнопка \"ПАУЗА\"", "Отжата кнопка \"ПАУЗА\"", "Нажата кнопка \"СТОП\"",
+                                  "Виброиспытания закончены"));
   Press("start");
   test::RunEventsFor(std::chrono::milliseconds(100));
   EXPECT_TRUE(window_->IsRunning()) << "the old test's end is not the new one's";
