@@ -18,7 +18,8 @@ constexpr const char* kSeparator = nullptr;
 void ListWindows(QMdiArea& area, QMenu& menu) {
   int number = 1;
   for (QMdiSubWindow* window : area.subWindowList()) {
-    QAction* entry = menu.addAction(QString("&%1 ").arg(number++) + window->windowTitle().replace("&", "&&"));
+    const QString key = number < 10 ? "&" : "";  // The windows from the tenth on would share the first one's.
+    QAction* entry = menu.addAction(key + QString("%1 ").arg(number++) + window->windowTitle().replace("&", "&&"));
     entry->setCheckable(true);
     entry->setChecked(window == area.currentSubWindow());
     QObject::connect(entry, &QAction::triggered, window, [&area, window] { area.setActiveSubWindow(window); });
