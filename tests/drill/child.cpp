@@ -55,6 +55,10 @@ bool Child::HasEndedWell() const {
   return !process_ || (process_->exitStatus() == QProcess::NormalExit && process_->exitCode() == 0);
 }
 
+bool Child::HasDiedOf(int signal) const {
+  return process_ && process_->exitStatus() == QProcess::CrashExit && process_->exitCode() == signal;
+}
+
 QString Child::Ending() const {
   if (!process_) return "an unknown exit code";
   const int code = process_->exitCode();

@@ -20,8 +20,9 @@ class Child {
   void Signal(int number) const;
   void WriteLine(const QByteArray& line);
 
-  /// These two are for a child that has ended.
+  /// These three are for a child that has ended.
   bool HasEndedWell() const;
+  bool HasDiedOf(int signal) const;
   /// The exit code or the signal.
   QString Ending() const;
 

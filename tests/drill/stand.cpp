@@ -1,16 +1,14 @@
 #include "stand.h"
 
 #include <QDeadlineTimer>
-#include <QDir>
+#include <QFileInfo>
 #include <algorithm>
 #include <csignal>
 #include <map>
-#include <stdexcept>
 
-#include "platform/event_log.h"
-#include "platform/folders.h"
 #include "platform/text.h"
 #include "platform/window.h"
+#include "require.h"
 #include "server/pathctl/pathctl.h"
 #include "server/shared/clients.h"
 #include "support/home.h"
@@ -37,14 +35,6 @@ constexpr auto kServerSilence = 2200ms;
 constexpr auto kPressPause = 2s;
 
 const bool kHasOwnNetwork = test::EnterOwnNetwork();
-
-void Require(bool condition, const QString& failure) {
-  if (condition) return;
-  constexpr std::size_t kShownEntries = 20;
-  QString text = failure + "\nStandard error:" + ErrorOutputOfChildren() + "\nThe journal, newest first:";
-  for (const platform::EventRecord& entry : platform::ReadEvents(kShownEntries)) text += '\n' + entry.text;
-  throw std::runtime_error(text.toStdString());
-}
 
 /// Waits until `fault` has nothing to tell.
 void AwaitNo(const std::function<QString()>& fault) {
@@ -184,15 +174,10 @@ void Stand::Judge() {
 void Stand::ShutDown() {
   // The holder cannot disconnect, so it must not be the last.
   for (const Client& client : clients_) Close(client.name);
-  Require(test::WaitFor([] { return test::ProcessesInHome().isEmpty(); }), "a process outlives the last client");
+  state_.reset();
+  RequireCleanEnd();
   for (Output& output : outputs_) output.traces.Finish();
   records_.Finish();
-  state_.reset();
-  QStringList files =
-      QDir(platform::RuntimeFolder()).entryList(QDir::AllEntries | QDir::System | QDir::Hidden | QDir::NoDotAndDotDot);
-  files.removeOne("windows");                                                      // This process is still its user.
-  files.removeIf([](const QString& file) { return file.startsWith("remote-"); });  // Of the drill's own plugin.
-  Require(files.isEmpty(), "left in the runtime folder: " + files.join(", "));
 }
 
 Stand::Client* Stand::FindClient(const QString& program) {

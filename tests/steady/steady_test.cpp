@@ -5,87 +5,19 @@
 #include <cmath>
 #include <deque>
 
-#include "platform/numbers.h"
-#include "rows.h"
 #include "server/pathctl/pathctl.h"
-#include "signals.h"
 #include "support/client/live_publisher.h"
 #include "support/home.h"
 #include "support/rig.h"
+#include "support/steady/hosted_copy.h"
+#include "support/steady/signals.h"
 #include "support/trace.h"
-#include "support/watch/watch.h"
 
 namespace qelora::test {
 namespace {
 
 /// What is published in place of an input.
 constexpr char kPublished[] = "published ";
-
-/// A copy of the program on the inputs, or on the channels that are published in their place, with all that it gives.
-class Copy {
- public:
-  Copy(const Row& row, Client& client, const QString& prefix = {}) : row_(row), window_(Start(row.program)) {
-    const auto channel = [&](const char* signal) { return client.WaitForChannel(prefix + signal); };
-    const int listed = client.QuanChan() + static_cast<int>(std::ssize(row.published)) + row.nameless;
-    host_.ShowUnit(true);
-    for (const auto& [code, value] : row.parameters) host_.SetParam(code, value);
-    // Its own channels shift the others, so these are chosen when it has published all and shows its window.
-    const auto is_ready = [&] { return client.QuanChan() == listed && window_.Text(""); };
-    if (!WaitFor(is_ready)) throw std::runtime_error("the program does not publish its channels");
-    if (row.choose) {
-      QStringList channels;
-      for (const auto& [code, signal] : row.inputs) channels << prefix + signal;
-      row.choose(window_, channels);
-    } else {
-      for (const auto& [code, signal] : row.inputs) {
-        host_.SetParam(code, row.by_identity ? client.ChannelId(channel(signal)).value() : channel(signal));
-      }
-    }
-    if (row.last) host_.SetParam(*row.last);
-    const QString measured = prefix + row.inputs.front().second;
-    if (row.has_title) watch_.AddTitle(window_, measured);
-    if (row.name_code) host_.SetText(*row.name_code, row.published.front().name + measured);
-    for (const auto& [name, expected] : row.readouts) watch_.AddReadout(window_, name, expected);
-    for (const auto& [kind, figure, expected] : row.results) watch_.AddResult(host_, kind, figure, expected);
-    for (const auto& [name, expected] : row.published) watch_.AddChannel(client, name + measured, expected);
-    if (row.alarm) watch_.AddAlarm(host_, *row.alarm);
-  }
-
-  void Look() {
-    if (row_.question) host_.SetParam(row_.question->first, row_.question->second);
-    watch_.Look();
-  }
-  Watch& watch() { return watch_; }
-
-  /// What a result file holds that is saved now.
-  double Save() {
-    const QString path = ScratchPath("saved");
-    QFile::remove(path);
-    host_.SetText(row_.saved->code, path);
-    std::optional<double> value;
-    std::ignore = WaitFor([&] {
-      for (const QByteArray& line : ReadFile(path).split('\n')) {
-        const QByteArrayList cells = line.split('\t');
-        if (cells.size() <= row_.saved->column || cells.front().toDouble() != row_.saved->key) continue;
-        value = platform::ParseNumber(QString(cells[row_.saved->column]));
-      }
-      return value.has_value();
-    });
-    return value.value_or(0);
-  }
-
- private:
-  qint64 Start(const char* program) {
-    const RemoteWindow::Reach reach;
-    if (!host_.Start(program)) throw std::runtime_error("the program does not start");
-    return host_.ProcessId();
-  }
-
-  const Row& row_;
-  unit::UnitHost host_;
-  RemoteWindow window_;
-  Watch watch_;
-};
 
 /// The lines of the channel's logs whose number is not `expected`. An earlier channel of the program has logs too.
 QStringList WrongInLogs(const QString& channel, const Range& expected) {
@@ -110,7 +42,7 @@ class EachProgram : public testing::TestWithParam<Row> {
   bool LookUntil(const std::function<bool()>& condition) {
     const auto deadline = std::chrono::steady_clock::now() + kPatience;
     while (true) {
-      for (Copy* copy : copies_) copy->Look();
+      for (HostedCopy* copy : copies_) copy->Look();
       if (condition()) return true;
       if (std::chrono::steady_clock::now() > deadline) return false;
       RunEventsFor(std::chrono::milliseconds(50));
@@ -123,8 +55,8 @@ class EachProgram : public testing::TestWithParam<Row> {
   /// Whatever happened last, all values must go on.
   void ExpectToGoOn() {
     LookFor(2);
-    for (Copy* copy : copies_) copy->watch().Forget();
-    const auto is_right = [](Copy* copy) { return copy->watch().IsRight(); };
+    for (HostedCopy* copy : copies_) copy->watch().Forget();
+    const auto is_right = [](HostedCopy* copy) { return copy->watch().IsRight(); };
     EXPECT_TRUE(LookUntil([&] { return std::ranges::all_of(copies_, is_right); }))
         << qPrintable(copies_[0]->watch().Summary() + '\n' + copies_[1]->watch().Summary());
   }
@@ -163,7 +95,7 @@ class EachProgram : public testing::TestWithParam<Row> {
   Client client_;
   std::deque<LivePublisher> twins_;
   std::deque<LivePublisher> publishers_;
-  std::vector<Copy*> copies_;
+  std::vector<HostedCopy*> copies_;
 };
 
 TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
@@ -175,11 +107,11 @@ TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
   twins_.clear();
   client_.WaitForNoChannel("twin of " + (kPublished + input));
 
-  Copy live(row, client_);
-  Copy published(row, client_, kPublished);
+  HostedCopy live(row, client_);
+  HostedCopy published(row, client_, kPublished);
   copies_ = {&live, &published};
   ExpectToGoOn();
-  for (Copy* copy : copies_) copy->watch().Judge();
+  for (HostedCopy* copy : copies_) copy->watch().Judge();
 
   // Another program takes an output and gives it back, for which all modules pause twice.
   Process generator("client_peer");
@@ -212,7 +144,7 @@ TEST_P(EachProgram, KeepsItsValuesWhateverHappensBesideIt) {
   Plug({first_, second_});
   ExpectToGoOn();
 
-  for (Copy* copy : copies_) {
+  for (HostedCopy* copy : copies_) {
     SCOPED_TRACE(copy == &live ? "on the modules" : "on published channels");
     EXPECT_THAT(copy->watch().Faults(), testing::IsEmpty());
     EXPECT_TRUE(!row.saved || row.saved->expected.Holds(copy->Save()));

@@ -57,7 +57,9 @@ void Watch::AddTitle(RemoteWindow& window, const QString& channel) {
   constexpr double kNamesIt = 1;
   values_.push_back({"title", {kNamesIt, kNamesIt}, [&window, channel] {
                        const QString title = window.Text("").value_or(QString());
-                       if (title.isEmpty() || title.contains("отключен")) return std::vector{kNoNumber};
+                       // A publisher names its channels a moment after it has connected.
+                       const bool is_missing = title.contains("отключен") || title.contains("Виртуальный канал");
+                       if (title.isEmpty() || is_missing) return std::vector{kNoNumber};
                        // Another channel's name may end like this one's.
                        const auto has = [&](const char* before) { return title.contains(before + channel); };
                        return std::vector{has("- ") || has("( ") || has("(") ? kNamesIt : 0};
@@ -113,6 +115,11 @@ bool Watch::IsMissing() const {
 
 void Watch::Forget() {
   for (Value& value : values_) value.latest = kMissing;
+}
+
+void Watch::Judge() {
+  since_judging_.start();
+  for (Value& value : values_) value.count = 0;
 }
 
 QStringList Watch::Faults() const {

@@ -58,8 +58,8 @@ class Watch {
   void Forget();
 
   /// From now on each wrong value is a fault.
-  void Judge() { since_judging_.start(); }
-  /// One line for each value that has ever been wrong.
+  void Judge();
+  /// One line for each value that has been wrong since then.
   QStringList Faults() const;
   /// The latest of each value.
   QString Summary() const;

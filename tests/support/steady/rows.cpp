@@ -1,7 +1,8 @@
-#include "rows.h"
+#include "support/steady/rows.h"
 
 #include <algorithm>
 #include <cmath>
+#include <stdexcept>
 
 namespace qelora::test {
 namespace {
@@ -218,6 +219,21 @@ const std::vector<Row>& Rows() {
        .results = {{0, At, Near(500, 0.05)}}},
   };
   return rows;
+}
+
+const Row& FindRow(const QString& program) {
+  const auto row = std::ranges::find_if(Rows(), [&](const Row& each) { return program == each.program; });
+  if (row == Rows().end()) throw std::runtime_error("no row for " + program.toStdString());
+  return *row;
+}
+
+void WatchWindow(Watch& watch, RemoteWindow& window, const Row& row, const QString& measured) {
+  if (row.has_title) watch.AddTitle(window, measured);
+  for (const auto& [name, expected] : row.readouts) watch.AddReadout(window, name, expected);
+}
+
+void WatchPublished(Watch& watch, Client& client, const Row& row, const QString& measured) {
+  for (const auto& [name, expected] : row.published) watch.AddChannel(client, name + measured, expected);
 }
 
 }  // namespace qelora::test

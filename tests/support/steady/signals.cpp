@@ -1,4 +1,4 @@
-#include "signals.h"
+#include "support/steady/signals.h"
 
 #include <cmath>
 #include <numbers>

@@ -64,5 +64,11 @@ inline void PrintTo(const Row& row, std::ostream* out) {
 }
 
 const std::vector<Row>& Rows();
+const Row& FindRow(const QString& program);
+
+/// Watches the program's read-outs, and its title where that names the channel `measured`.
+void WatchWindow(Watch& watch, RemoteWindow& window, const Row& row, const QString& measured);
+/// Watches the channels that the program publishes.
+void WatchPublished(Watch& watch, Client& client, const Row& row, const QString& measured);
 
 }  // namespace qelora::test
