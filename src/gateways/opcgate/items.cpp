@@ -83,4 +83,9 @@ QString ErrorText(Result result) {
   }
 }
 
+QString WhyNotConnected(const NodeSettings& settings) {
+  return settings.protocol == Protocol::kRtu ? settings.port + " is missing or taken"
+                                             : ProtocolText(settings.protocol) + " is not supported";
+}
+
 }  // namespace qelora::opcgate

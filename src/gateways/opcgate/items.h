@@ -66,5 +66,7 @@ QString TypeText(TagType type);
 QString ProtocolText(Protocol protocol);
 /// The whole message for a failure.
 QString ErrorText(Result result);
+/// Of a node whose slave cannot be reached at all.
+QString WhyNotConnected(const NodeSettings& settings);
 
 }  // namespace qelora::opcgate

@@ -175,7 +175,9 @@ void COpcgateDlg::ShowContextMenu(const QPoint& position) {
 void COpcgateDlg::AddNode() {
   CAddNodeDlg dialog(this);
   if (dialog.exec() != Accepted) return;
-  const Result result = model_.AddNode(SelectedPath(), dialog.Name(), dialog.Settings());
+  const NodeSettings settings = dialog.Settings();
+  const Result result = model_.AddNode(SelectedPath(), dialog.Name(), settings);
+  if (result == Result::kFailed) return ShowError(ErrorText(result) + WhyNotConnected(settings));
   if (result != Result::kDone) return ShowErrors({result});
   AddRow(tree_->currentItem(), model_.Find(SelectedPath())->children.back());
   NoteChange();
@@ -236,7 +238,7 @@ void COpcgateDlg::ShowPorts() {
   if (std::exchange(without_port_, without_port) == without_port) return;
   for (QTreeWidgetItemIterator row(tree_); *row; ++row) {
     const tagTree* item = model_.Find(PathOf(*row));
-    const QString fault = item && item->AwaitsPort() ? item->node.port + " is missing or taken" : QString();
+    const QString fault = item && item->AwaitsPort() ? WhyNotConnected(item->node) : QString();
     // Any change of a row takes back what is being typed there.
     if ((*row)->toolTip(0) == fault) continue;
     (*row)->setToolTip(0, fault);

@@ -121,6 +121,23 @@ TEST_F(Window, TagsAddedByTheDialogsArePolledShownAndServed) {
   EXPECT_EQ(client.Run("return read('N.T2', 'N.T3')"), "BadNoCommunication, BadNodeIdUnknown");
 }
 
+TEST_F(Window, ANodeThatCannotBeConnectedSaysWhy) {
+  AddThreeRegisters();
+  QStringList told;
+  QTimer reader;
+  reader.callOnTimeout([&] {
+    if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+      told << test::TextOf(*box);
+      box->close();
+    }
+  });
+  reader.start(1);
+  Add(kServerName, "Add node", "Second", [](QWidget&) {});
+  Add(kServerName, "Add node", "Tcp", [](QWidget& dialog) { test::Choose(Control<QComboBox>(dialog, "protocol"), 1); });
+  EXPECT_EQ(told, (QStringList{"An error has occurred. COM3 is missing or taken",
+                               "An error has occurred. Modbus TCP is not supported"}));
+}
+
 TEST_F(Window, ARenamedTreeIsPolledSavedAndLoadedAtTheNextStart) {
   AddThreeRegisters();
   Rename("N", "Насос");
