@@ -106,7 +106,7 @@ std::vector<SensorCurve> CReport::Sensors(bool averaged) const {
 CShockResponse::CShockResponse(const shaker::TestSource& source, const shaker::Series& series, QWidget* parent)
     : SpectrumWindow({.file_prefix = "csshockresponse",
                       .x_format = "Частота %.2f Гц",
-                      .value_format = "%f",
+                      .value_format = "%.2f",
                       .last_shock = "Текущий"},
                      source, series, parent) {}
 
