@@ -1,13 +1,14 @@
 #include "activex/grid/grid_ctrl.h"
 
+#include <QBuffer>
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QMessageBox>
 #include <QPainter>
-#include <QSaveFile>
 #include <algorithm>
 
 #include "activex/chart/property_exchange.h"
+#include "platform/files.h"
 
 namespace qelora::grid {
 namespace {
@@ -140,8 +141,8 @@ void CGridCtrl::PushToClipBoard() {
 }
 
 bool CGridCtrl::savePng(const QString& path) {
-  QSaveFile file(path);
-  return file.open(QIODevice::WriteOnly) && Picture().save(&file, "PNG") && file.commit();
+  QBuffer png;
+  return Picture().save(&png, "PNG") && platform::ReplaceFile(path, png.data());
 }
 
 void CGridCtrl::AboutBox() {

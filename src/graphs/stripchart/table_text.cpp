@@ -106,18 +106,23 @@ std::optional<Point> ParseDataLine(std::string_view line, int count) {
 
 bool WriteSnapshot(const QString& path, const TableHeader& header, const History& history, bool has_dates,
                    const QDateTime& time) {
+  constexpr qsizetype kBytesPerWrite = 1 << 20;
+  // Qt's own buffer would hide that the disk is full.
   QSaveFile file(path);
-  if (!file.open(QIODevice::WriteOnly)) return false;
-  file.write(HeaderText(header, time));
+  if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) return false;
+  QByteArray text = HeaderText(header, time);
   std::vector<float> values(history.RowCount());
   for (int line = 0; line < history.Filled(); ++line) {
     const int position = history.Length() - history.Filled() + line;
     for (int row = 0; row < history.RowCount(); ++row) values[row] = history.Value(row, position);
     QByteArray first_cell = has_dates ? DateCell(history.Date(position)) : QByteArray();
     if (!has_dates) AppendNumber(first_cell, line * header.interval);
-    file.write(DataLine(first_cell, values));
+    text += DataLine(first_cell, values);
+    if (text.size() < kBytesPerWrite) continue;
+    if (!platform::WriteAll(file, text)) return false;
+    text.clear();
   }
-  return file.commit();
+  return platform::WriteAll(file, text) && file.commit();
 }
 
 }  // namespace qelora::stripchart

@@ -4,6 +4,7 @@
 
 #include "activex/grid/tests/grid_fixture.h"
 #include "activex/grid/texts.h"
+#include "support/full_disk.h"
 #include "support/input.h"
 #include "support/wait.h"
 
@@ -196,6 +197,13 @@ TEST_F(Grid, WheelAndKeysStepOnePointButTheFirstNotchOnlyWakesTheGrid) {
   EXPECT_EQ(stepped.size(), 4);
   test::SpinWheel(grid, 1, QPoint(5, 130));
   EXPECT_DOUBLE_EQ(grid.Mathdy(), 98);
+}
+
+TEST_F(Grid, AFullDiskCostsNoSavedPicture) {
+  const QImage good = Saved();
+  const auto full_disk = test::LimitFileSize(100);
+  EXPECT_FALSE(grid.savePng(test::ScratchPath("grid.png")));
+  EXPECT_EQ(QImage(test::ScratchPath("grid.png")), good);
 }
 
 TEST_F(Grid, StoredPropertiesComeBackAndAreClamped) {

@@ -15,6 +15,7 @@
 #include "platform/ole_date.h"
 #include "platform/text.h"
 #include "support/fake_clock.h"
+#include "support/full_disk.h"
 #include "support/home.h"
 
 namespace qelora::stripchart {
@@ -94,6 +95,13 @@ TEST_F(RecordingTest, TheLogHasSevenHeaderLinesAndASnapshotEqualsItsNewestLines)
   EXPECT_EQ(Lines("dated").mid(5), log.mid(5, 2) + log.mid(8));
   EXPECT_EQ(Lines("relative").value(9), "4.000000\t4.000000\t4.000000\t4.000000");
   EXPECT_EQ(failures, QStringList(folder + "missing/file"));
+
+  const QByteArray good = test::ReadFile(folder + "dated");
+  const auto full_disk = test::LimitFileSize(good.size() - 1);
+  recording->SaveSnapshot(folder + "dated", true);
+  recording->Finish();
+  EXPECT_EQ(failures.last(), folder + "dated");
+  EXPECT_EQ(test::ReadFile(folder + "dated"), good);
 }
 
 TEST_F(RecordingTest, AContinuedLogComesBackInFrontOfTheNewPoints) {
