@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/text.h"
+#include "server/logviewctl/logviewctl.h"
 
 namespace qelora::synchronization {
 
@@ -12,10 +13,20 @@ void GpsLog::Append(QByteArrayView bytes) {
   if (!file_.isOpen()) {
     // A session's folder that is still empty goes when the next session starts.
     QDir().mkpath(QFileInfo(file_).path());
-    if (!file_.open(QIODevice::ReadWrite | QIODevice::Append | QIODevice::Unbuffered)) return;
+    if (!file_.open(QIODevice::ReadWrite | QIODevice::Append | QIODevice::Unbuffered)) return WarnOnce();
   }
-  if (std::exchange(after_break_, false) && EndsWithinLine()) file_.write("\r\n");
-  file_.write(platform::FromAnsi(bytes).toUtf8());
+  QByteArray text = platform::FromAnsi(bytes).toUtf8();
+  if (std::exchange(after_break_, false) && EndsWithinLine()) text.prepend("\r\n");
+  if (file_.write(text) == text.size()) return;
+  WarnOnce();
+  NoteBreak();
+}
+
+void GpsLog::WarnOnce() {
+  if (std::exchange(has_warned_, true)) return;
+  using logviewctl::CLogviewctlCtrl;
+  CLogviewctlCtrl::AddMessage(logviewctl::EventType::kWarning, logviewctl::kErrorEventId,
+                              "Не удалось записать файл " + file_.fileName() + ": " + file_.errorString());
 }
 
 bool GpsLog::EndsWithinLine() {

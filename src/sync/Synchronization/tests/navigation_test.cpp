@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "nmea.h"
+#include "support/full_disk.h"
 #include "support/home.h"
+#include "support/journal.h"
 #include "sync/Synchronization/gps_log.h"
 #include "sync/Synchronization/nmea_text.h"
 #include "sync/Synchronization/source.h"
@@ -81,6 +83,20 @@ TEST(GpsLog, ASentenceAfterABreakBeginsALine) {
   log.NoteBreak();
   log.Append("$GPGGA,14*00\r\n");
   EXPECT_EQ(test::ReadFile(path), "$GPGGA,10\r\n$GPRMC,11*00\r\n$GPGGA,12*00\r\n$GPRMC,13\r\n$GPGGA,14*00\r\n");
+}
+
+TEST(GpsLog, AFullDiskIsJournalledAndCostsNoLaterSentence) {
+  const QByteArray head = QByteArray(9998, 'x') + "\r\n";
+  const QString path = test::WriteFile(test::ScratchPath("full.log"), head);
+  GpsLog log(path);
+  {
+    const auto full_disk = test::LimitFileSize(head.size() + 4);
+    log.Append("$GPGGA,10*00\r\n");
+    log.Append("$GPGGA,11*00\r\n");
+  }
+  log.Append("$GPGGA,12*00\r\n");
+  EXPECT_EQ(test::ReadFile(path), head + "$GPG\r\n$GPGGA,12*00\r\n");
+  EXPECT_EQ(test::CountInJournal(path), 1);
 }
 
 TEST(Texts, AnAngleHasOneSignAndNeverSixtyMinutes) {
