@@ -54,7 +54,9 @@ TEST(Live, BlocksJoinAcrossTheEndsOfAllRingsAndEveryDecadeFills) {
 
 TEST(Live, APauseOfTheModulesIsNanAndMovesNoSample) {
   const RigModule module{.inputs = {Ramp()}, .dac_outputs = 1};
+  const RigModule other{.serial = 7, .rate_hz = 15'625, .inputs = {Dc(1)}};
   const Rig rig(module);
+  for (const RigModule& each : {module, other}) ShareStartSignal(each);
   Client client;
   const double before_s = client.WaitSeconds(0, 0.5);
   const std::vector<float> before = client.ReadAt(0, before_s, 2500);
@@ -62,7 +64,7 @@ TEST(Live, APauseOfTheModulesIsNanAndMovesNoSample) {
 
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
-  rig.Rewrite({module, {.serial = 7, .rate_hz = 15'625, .inputs = {Dc(1)}}});
+  rig.Rewrite({module, other});
   const int joined = client.WaitForChannel("Sig_2_1");
   EXPECT_THAT(client.ReadNext(joined, 100), Each(FloatNear(1000, 0.2f)));
 

@@ -57,6 +57,7 @@ std::deque<Meter> ChooseMeters(QRandomGenerator& random) {
 
 MeterStand::MeterStand(QRandomGenerator& random)
     : random_(random), rig_(MeterModules()), is_plugged_(MeterModules().size(), true), meters_(ChooseMeters(random)) {
+  test::PutModulesInLine();
   client_.emplace();
   for (Meter& meter : meters_) {
     meter.SetUp(*client_);

@@ -92,7 +92,10 @@ class EachProgram : public testing::TestWithParam<Row> {
   const RigModule first_ = FirstModule();
   const RigModule second_ = SecondModule();
   const Rig rig_{{first_, second_}};
-  Client client_;
+  Client client_ = [] {
+    PutModulesInLine();
+    return Client();
+  }();
   std::deque<LivePublisher> twins_;
   std::deque<LivePublisher> publishers_;
   std::vector<HostedCopy*> copies_;

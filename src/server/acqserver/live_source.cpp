@@ -246,6 +246,7 @@ void LiveSource::StartDevices(bool resumes) {
     if (reached_s == 0) return;
     JournalInformation(QString::asprintf("acqserver: сбор данных прерван с %.3f до %.3f с", reached_s, start_s));
   });
+  echo_origins_.MoveRepeated(table_);
   FollowStrays();
 }
 

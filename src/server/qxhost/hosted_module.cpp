@@ -185,7 +185,7 @@ Status HostedModule::Perform(const qxadc::Request& request, UserId user, qxadc::
       return (request.side == Side::kAdc ? block.adc_present : block.dac_present) ? qxadc::kOk : qxadc::kNotSupported;
     }
     case Operation::kStart:
-      return Start(request.side, user);
+      return Start(request.side, user, reply.start);
     case Operation::kStop:
       return Stop(request.side);
     case Operation::kSend:
@@ -257,7 +257,7 @@ Status HostedModule::PutInfo(const qxadc::DeviceInfoBlock& wanted) {
   return std::memcmp(&current, &next, sizeof next) == 0 ? qxadc::kOk : module_->PutInfo(next);
 }
 
-Status HostedModule::Start(Side side, UserId user) {
+Status HostedModule::Start(Side side, UserId user, qxadc::StartSpan& span) {
   // A stream may have ended by itself, with a lost link; it then belongs to whoever starts it again.
   const qxadc::DeviceInfoBlock before = module_->GetData();
   const bool was_running = side == Side::kAdc ? before.adc_running : before.dac_running;
@@ -265,8 +265,15 @@ Status HostedModule::Start(Side side, UserId user) {
     watchdog_.Disarm();
     ++dac_starts_;
   }
+  const auto told_at = std::chrono::steady_clock::now();
   const Status status = module_->Start(side);
-  if (status == qxadc::kOk && !was_running) Starter(side) = user;
+  if (status == qxadc::kOk && !was_running) {
+    span = {told_at, std::chrono::steady_clock::now()};
+    const std::chrono::duration<double> sampled(qxadc::SecondsSampled(module_->GetData()));
+    const auto latest = std::chrono::steady_clock::now() - std::chrono::round<std::chrono::nanoseconds>(sampled);
+    span.to = std::clamp(latest, span.from, span.to);
+    Starter(side) = user;
+  }
   return status;
 }
 

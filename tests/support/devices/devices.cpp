@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "qxadc/qxadc.h"
+#include "qxadc/rates.h"
 #include "server/pathctl/suite_files.h"
 
 namespace qelora::test {
@@ -26,6 +27,21 @@ formats::DeviceConfig DeviceAsItIs(int inputs, int serial, int type) {
 void SaveDevicesConfig(const formats::DeviceConfig& device) {
   const QString path = pathctl::ConfigPath(formats::kDevicesConfigName);
   if (!formats::MergeIntoDevicesConfig(path, std::span(&device, 1))) throw std::runtime_error("not saved");
+}
+
+void ShareStartSignal(const RigModule& module) {
+  const int inputs = static_cast<int>(module.inputs.size());
+  const qxadc::AdcRateCodes codes = qxadc::NearestAdcCodes(module.type, module.rate_hz, inputs);
+  formats::DeviceConfig device;
+  device.type = module.type;
+  device.serial = module.serial;
+  device.settings.Channel = (1u << inputs) - 1;
+  device.settings.ModaADC = codes.mode;
+  device.settings.Rate = codes.divider;
+  device.settings.RateDAC = qxadc::NearestDacDivider(module.dac_rate_hz);
+  device.settings.ExtOporFreq = qxadc::AdcClockHz(module.type);
+  device.settings.EnaExtStart = 1;
+  SaveDevicesConfig(device);
 }
 
 void SaveSensors(int inputs, const QString& unit, double volts_per_unit, int serial, int type) {

@@ -5,6 +5,7 @@
 #include <random>
 #include <stdexcept>
 
+#include "support/devices/devices.h"
 #include "support/home.h"
 
 namespace qelora::test {
@@ -85,6 +86,10 @@ RigModule SecondModule() {
   module.dac_outputs = 1;
   module.trace = ScratchPath("second");
   return module;
+}
+
+void PutModulesInLine() {
+  for (const RigModule& module : {FirstModule(), SecondModule()}) ShareStartSignal(module);
 }
 
 }  // namespace qelora::test

@@ -40,4 +40,7 @@ RigModule FirstModule();
 /// It stays, has an output, and gives what belongs to a signal of the first one.
 RigModule SecondModule();
 
+/// Has both begin on one sample, for a server that starts afterwards.
+void PutModulesInLine();
+
 }  // namespace qelora::test

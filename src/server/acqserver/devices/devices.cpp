@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <span>
 
 #include "qxadc/device_type.h"
+#include "qxadc/start_span.h"
 #include "server/acqserver/demo_signals.h"
 #include "server/acqserver/devices/dac_requests.h"
 #include "server/acqserver/devices/device_scan.h"
@@ -83,23 +85,6 @@ bool IsMaster(const DeviceInfoBlock& block) {
   return block.adc_external_start != 0 && block.master_sync != 0;
 }
 
-/// Since a start that is not long ago.
-double SecondsSampled(const DeviceInfoBlock& block) {
-  const int frame_words = std::max(1, block.adc_channel_count * block.adc_sample_words);
-  return block.adc_running != 0 ? block.adc_position / frame_words / block.adc_rate_hz : 0;
-}
-
-/// By `UptimeSeconds`. A busy computer may take its time over one answer, but not over each.
-double BeganAt(Module& module) {
-  constexpr int kQuestions = 10;
-  double earliest_s = UptimeSeconds();
-  for (int question = 0; question < kQuestions; ++question) {
-    module.Refresh();
-    earliest_s = std::min(earliest_s, UptimeSeconds() - SecondsSampled(module.info));
-  }
-  return earliest_s;
-}
-
 /// A stream that was joined may have begun anew since, and the place where it was joined then means nothing.
 bool ContinueSameInputs(const DeviceInfoBlock& listed, const DeviceInfoBlock& block) {
   return DescribeSameChannels(listed, block) &&
@@ -121,9 +106,9 @@ double LostByOverrun(const DeviceInfoBlock& before, const DeviceInfoBlock& block
 }
 
 /// Returns whether that held up the other modules for nothing.
-bool StartAdc(const Module& module) {
+bool StartAdc(const Module& module, StartSpan& told) {
   const auto begin = std::chrono::steady_clock::now();
-  const int status = AdcStart(module.type, module.dsp);
+  const int status = AdcStartWithin(module.type, module.dsp, &told);
   // One that was unplugged or sent to sleep shows in the next read.
   if (status == kOk || status == kNothingToStart || status == kBusy || status == kNotReady) return false;
   JournalError(QString("acqserver: АЦП не запускается, typeADC %1, nDSP %2, код 0x%3")
@@ -182,7 +167,17 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
     QxSetStartTime(module.type, module.dsp, static_cast<std::uint32_t>(ticks), ticks >> 32);
   }
   begin_.reset();
-  StartRuns(before_first_sample, {});
+  // When a module begins within its call nobody knows. What passes between two calls surely parts the modules, and on a
+  // busy computer that can be long.
+  std::chrono::duration<double> between_calls{};
+  std::optional<Clock::time_point> last_call;
+  StartRuns(false, before_first_sample, [&](const std::vector<int>& began, const StartSpan& told) {
+    constexpr double kNoticeableS = 0.001;
+    if (start_ticks != 0 || (began.empty() && !last_call)) return;
+    between_calls += told.from - last_call.value_or(told.from);
+    last_call = told.to;
+    if (between_calls.count() > kNoticeableS) Delay(began, between_calls.count());
+  });
   if (start_ticks != 0 && running_) begin_ = Begin{.started_s = UptimeSeconds()};
 }
 
@@ -200,14 +195,17 @@ void Devices::StartFollowers(const TimeByUptime& time_at) {
     // An output may have no inputs beside it.
     for (const Run& run : dac_runs_) place(run, [=](ChannelRings& echo) { echo.BeginAnewAt(now_s); });
   };
-  StartRuns(place_all, time_at);
+  StartRuns(true, place_all, [&](const std::vector<int>& began, const StartSpan& told) {
+    const std::chrono::duration<double> ago = Clock::now() - told.to;
+    const double began_s = time_at(UptimeSeconds() - ago.count());
+    for (const int index : began) PlaceChannels(index, [=](const ChannelRings&) { return began_s; });
+  });
   for (std::vector<Run>* runs : {&adc_runs_, &dac_runs_}) {
     for (Run& run : *runs) run.follows = false;
   }
 }
 
-void Devices::StartRuns(const std::function<void()>& before_first_sample, const TimeByUptime& followers_time_at) {
-  const bool followers = followers_time_at != nullptr;
+void Devices::StartRuns(bool followers, const std::function<void()>& before_first_sample, const Placing& place) {
   const Modules listed = modules_;
   for (int index = 0; index < std::ssize(modules_.dac); ++index) {
     const Module& module = modules_.dac[index];
@@ -231,22 +229,15 @@ void Devices::StartRuns(const std::function<void()>& before_first_sample, const 
     Run& run = adc_runs_[index];
     if (run.follows != followers) continue;
     const bool runs_on = module.info.adc_running != 0;
-    if (!runs_on) is_delayed |= StartAdc(module);
+    StartSpan told{};
+    if (!runs_on) is_delayed |= StartAdc(module, told);
+    if (told.to != Clock::time_point()) place(StartedBy(index), told);
     run.read_at = Clock::now();
     if (run.channels.empty()) continue;
     // A correction of the inputs alone would be a delay between drive and answer, and one of both a step in the drive.
     const bool follows_codes = !HasOutputInUse(module);
     run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0, state_, follows_codes);
     module.Refresh();
-    if (followers && !runs_on) {
-      const double begin_s = followers_time_at(BeganAt(module));
-      PlaceFollower(index, begin_s);
-      // Modules that share a start signal begin together, once the last of them has been told.
-      for (int other = 0; other < std::ssize(adc_runs_) && module.info.adc_external_start != 0; ++other) {
-        const bool shares_signal = modules_.adc[other].info.adc_external_start != 0;
-        if (other != index && shares_signal && adc_runs_[other].follows) PlaceFollower(other, begin_s);
-      }
-    }
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadStarted();
   }
@@ -283,16 +274,40 @@ bool Devices::KeepsStartTime(const DeviceInfoBlock& block) const {
   return std::ranges::none_of(modules_.adc, is_master) || std::ranges::any_of(modules_.adc, is_timed_master);
 }
 
-void Devices::PlaceFollower(int index, double time_s) {
+void Devices::PlaceChannels(int index, const std::function<double(const ChannelRings&)>& time_of) {
   for (ChannelRings* rings : adc_runs_[index].channels) {
-    if (rings) rings->SkipTo(time_s);
+    if (rings) rings->SkipTo(time_of(*rings));
   }
   for (int output = 0; output < std::ssize(dac_runs_); ++output) {
-    if (!(modules_.dac[output] == modules_.adc[index])) continue;
+    if (!(modules_.dac[output] == modules_.adc[index]) || modules_.dac[output].info.dac_running != 0) continue;
     for (ChannelRings* rings : dac_runs_[output].channels) {
-      if (rings) rings->BeginAnewAt(time_s);
+      if (rings) rings->BeginAnewAt(time_of(*rings));
     }
   }
+}
+
+void Devices::Delay(const std::vector<int>& modules, double late_s) {
+  // Whole samples of the slowest module keep several rates in line.
+  double slowest_hz = std::numeric_limits<double>::infinity();
+  for (const int index : modules) slowest_hz = std::min(slowest_hz, +modules_.adc[index].info.adc_rate_hz);
+  late_s = std::round(late_s * slowest_hz) / slowest_hz;
+  for (const int index : modules) {
+    PlaceChannels(index, [=](const ChannelRings& rings) { return rings.UncorrectedTime() + late_s; });
+  }
+}
+
+std::vector<int> Devices::StartedBy(int index) const {
+  const auto shares_signal = [this, follows = adc_runs_[index].follows](int module) {
+    return modules_.adc[module].info.adc_external_start != 0 && adc_runs_[module].follows == follows;
+  };
+  if (!shares_signal(index)) return {index};
+  std::vector<int> sharing;
+  for (int module = 0; module < std::ssize(adc_runs_); ++module) {
+    if (shares_signal(module)) sharing.push_back(module);
+  }
+  // The first module is told last.
+  const int last = sharing.front() == 0 ? 0 : sharing.back();
+  return index == last ? sharing : std::vector<int>();
 }
 
 std::optional<TimeCodeNews> Devices::TimeCodes() const {

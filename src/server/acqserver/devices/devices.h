@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "qxadc/start_span.h"
 #include "server/acqserver/devices/stream.h"
 #include "server/acqserver/rings/channel_table.h"
 #include "server/acqserver/time_base.h"
@@ -105,12 +106,19 @@ class Devices {
     int adc_position;
   };
 
-  /// Starts the modules that follow when there is a time for them, else the others.
-  void StartRuns(const std::function<void()>& before_first_sample, const TimeByUptime& followers_time_at);
+  /// Puts the channels of those in their place that began when a module was told to. There may be none, or several.
+  using Placing = std::function<void(const std::vector<int>& began, const qxadc::StartSpan& told)>;
+
+  /// Starts the modules that follow, or the others.
+  void StartRuns(bool followers, const std::function<void()>& before_first_sample, const Placing& place);
   /// By a source of its own, or by the start signal of another module that has one or is not known.
   bool KeepsStartTime(const qxadc::DeviceInfoBlock& block) const;
-  /// Before a module's first sample is read: that is of `time_s`.
-  void PlaceFollower(int index, double time_s);
+  /// Before a module's first sample is read: the time of that in each of its inputs and echoes.
+  void PlaceChannels(int index, const std::function<double(const ChannelRings&)>& time_of);
+  /// The channels of these modules go on so much later than planned.
+  void Delay(const std::vector<int>& modules, double late_s);
+  /// The modules that begin when this one is told. Those that share a start signal do so when the last of them is.
+  std::vector<int> StartedBy(int index) const;
   void NoteProgress(const qxadc::DeviceInfoBlock& block);
   bool HasOutputInUse(const DeviceAddress& module) const;
   void ReadStarted();

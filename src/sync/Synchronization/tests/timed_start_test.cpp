@@ -58,13 +58,10 @@ class TwoClocks : public testing::Test {
     return QDateTime::currentMSecsSinceEpoch() / 1000.0 - (test::TraceClock() - moment_s) + kReceiverAheadS;
   }
 
-  void ExpectOneTime(const char* after, bool is_timed) {
+  void ExpectOneTime(const char* after) {
     const double time_s = client_->WaitSeconds(1, 0.5) - 0.1;  // The traces are 0.2 s late.
-    // An ordinary start tells one module after the other, and a busy computer may be held up in between.
-    const auto start_s = [this](int module) { return test::Trace(modules_[module]).Runs().back().clock_s; };
-    const double tolerance_s = 0.002 + (is_timed ? 0 : std::abs(start_s(1) - start_s(0)));
     const double moment_s = MomentOf(0, time_s);
-    EXPECT_NEAR(MomentOf(1, time_s), moment_s, tolerance_s) << after;
+    EXPECT_NEAR(MomentOf(1, time_s), moment_s, 0.002) << after;
     const double named_s = names_time_ ? client_->GetStartTime() + time_s : SourceTimeAt(moment_s);
     EXPECT_NEAR(named_s, SourceTimeAt(moment_s), 0.02) << after;
     EXPECT_TRUE(WaitFor([&] { return std::abs(client_->WorkingTime() - client_->CurrentTime(0)) < 0.05; })) << after;
@@ -81,14 +78,14 @@ TEST_F(TwoClocks, HaveOneTimeFromATimedStartOnWhateverHappensBesideThem) {
   const double before_s = client_->GetStartTime();
   client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 1);
   ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
-  ExpectOneTime("the timed start", true);
+  ExpectOneTime("the timed start");
 
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
-  ExpectOneTime("an output was taken", false);
+  ExpectOneTime("an output was taken");
   rig_.Rewrite({modules_[0], modules_[1], {.type = 17, .serial = 3, .inputs = {test::Dc(1)}}});
   client_->WaitForChannel("Sig_3_1");
-  ExpectOneTime("a third module was plugged in", false);
+  ExpectOneTime("a third module was plugged in");
 
   // The player enters file mode and leaves it.
   server::ServerInfoS& info = client_->PointAllInfo();
@@ -96,8 +93,20 @@ TEST_F(TwoClocks, HaveOneTimeFromATimedStartOnWhateverHappensBesideThem) {
   ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kPlayback; }));
   info.ReaderMode = server::PlaybackMode::kLeave;
   ASSERT_TRUE(WaitFor([&] { return info.ReaderMode == server::PlaybackMode::kLive && client_->CurrentTime(0) > 0; }));
-  ExpectOneTime("a record was played", true);
+  ExpectOneTime("a record was played");
   EXPECT_EQ(client_->GetStartTime(), std::floor(client_->GetStartTime())) << "the modules started on a second again";
+}
+
+TEST_F(TwoClocks, AreInLineAlsoWhenOneIsToldToStartLongAfterTheOther) {
+  constexpr int kOthers = 30;
+  std::vector<test::RigModule> modules = modules_;
+  for (int other = 0; other < kOthers; ++other) {
+    modules.push_back({.type = 17, .serial = 10 + other, .rate_hz = 1000, .inputs = {test::Dc(0)}});
+  }
+  rig_.Rewrite(modules);
+  client_->WaitForChannel(QString("Sig_%1_1").arg(modules.size()));
+  names_time_ = false;
+  ExpectOneTime("all of them have started in turn");
 }
 
 TEST_F(TwoClocks, ShowOnePulseAtOneTimeInChannelsRecordsAndClockviewWhoeverIsKilled) {
@@ -111,12 +120,12 @@ TEST_F(TwoClocks, ShowOnePulseAtOneTimeInChannelsRecordsAndClockviewWhoeverIsKil
   double earlier_s = client_->GetStartTime();
   std::optional<test::Process> program(std::in_place, "Synchronization");
   ASSERT_TRUE(wait_for_start(earlier_s));
-  ExpectOneTime("the program's start", true);
+  ExpectOneTime("the program's start");
 
   program->Kill();
   rig_.Rewrite({modules_[0], modules_[1], {.type = 17, .serial = 3, .inputs = {test::Dc(1)}}});
   client_->WaitForChannel("Sig_3_1");
-  ExpectOneTime("its death and a third module", false);
+  ExpectOneTime("its death and a third module");
 
   writer::WriteConfig("<Duration>1</Duration><Preamble>0</Preamble>");
   const test::Process recorder("writer", {"autostart"});
@@ -127,8 +136,7 @@ TEST_F(TwoClocks, ShowOnePulseAtOneTimeInChannelsRecordsAndClockviewWhoeverIsKil
     return MomentOfSample(module, *first, test::TraceClock() - 1.5) -
            static_cast<double>(first - samples.begin()) / kRateHz;
   };
-  const auto start_s = [this](int module) { return test::Trace(modules_[module]).Runs().back().clock_s; };
-  EXPECT_NEAR(first_moment_s(0), first_moment_s(1), 0.002 + std::abs(start_s(0) - start_s(1)));
+  EXPECT_NEAR(first_moment_s(0), first_moment_s(1), 0.002);
 
   {
     clockview::CClockview_Dlg clocks;
@@ -143,12 +151,12 @@ TEST_F(TwoClocks, ShowOnePulseAtOneTimeInChannelsRecordsAndClockviewWhoeverIsKil
   ASSERT_TRUE(WaitFor([this] { return client_->NumFileUsed(0) == dataport::UseCode::kServerLost; }));
   client_.emplace();
   names_time_ = false;
-  ExpectOneTime("the server's death", false);
+  ExpectOneTime("the server's death");
   earlier_s = client_->GetStartTime();
   program.emplace("Synchronization");
   ASSERT_TRUE(wait_for_start(earlier_s));
   names_time_ = true;
-  ExpectOneTime("another start of both", true);
+  ExpectOneTime("another start of both");
 }
 
 TEST_F(TwoClocks, AModuleThatGivesOthersTheirStartSignalIsNoSourceOfTime) {
@@ -159,7 +167,7 @@ TEST_F(TwoClocks, AModuleThatGivesOthersTheirStartSignalIsNoSourceOfTime) {
   const double before_s = client_->GetStartTime();
   client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
   ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(0) > 0; }));
-  ExpectOneTime("the timed start", true);
+  ExpectOneTime("the timed start");
 }
 
 TEST_F(TwoClocks, AStartThatHasPassedIsJournalledAndNamedTruly) {
@@ -168,7 +176,7 @@ TEST_F(TwoClocks, AStartThatHasPassedIsJournalledAndNamedTruly) {
   client_->SetShiftGPS(-kReceiverAheadS);
   client_->SetStartUTCTime(std::floor(SourceTimeAt(test::TraceClock())) - 10);
   ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && test::CountInJournal("уже прошло") == 1; }));
-  ExpectOneTime("the late start", true);
+  ExpectOneTime("the late start");
   EXPECT_EQ(client_->enaGPSync(-1), 0) << "nobody has to end the request";
 }
 
