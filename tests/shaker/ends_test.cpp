@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <csignal>
 
 #include "automation/Regulator/settings.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/server_info.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/shaker/scenario/shaker_scenario.h"
@@ -60,6 +62,20 @@ INSTANTIATE_TEST_SUITE_P(, OutputScenario,
                          testing::Values(Generator{"randshake", "Старт", 2}, Generator{"Shock", "Старт", 2.6},
                                          Generator{"shockburst", "Старт", 2.6}, Generator{"Regulator", "Включить", 2}),
                          [](const auto& info) { return std::string(info.param.program); });
+
+TEST(ShakerProgram, EndsWhenItsServerIsLostWhileItStarts) {
+  const test::Rig rig(test::StandardShaker());
+  const test::Client client;
+  test::Process program("randshake");
+  // Before that it would start the next server.
+  const auto is_served = [](const server::ClientSlotS& slot) {
+    return slot.state == server::SlotState::kConnected && slot.just_connected == 0;
+  };
+  const auto& clients = client.PointAllInfo().ClientSlot;
+  ASSERT_TRUE(test::WaitFor([&] { return std::ranges::count_if(clients, is_served) > 1; }));
+  for (const qint64 server : test::ProcessesInHome("acqserver")) ::kill(static_cast<pid_t>(server), SIGKILL);
+  EXPECT_EQ(program.WaitForExit(), 0);
+}
 
 }  // namespace
 }  // namespace qelora

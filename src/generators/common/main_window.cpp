@@ -283,7 +283,8 @@ int RunProgram(int argc, char** argv, const std::function<std::unique_ptr<MainWi
     return EXIT_FAILURE;
   }
   window->FinishInit();
-  const int code = application.Run(*window);
+  // It may have lost its server already.
+  const int code = window->IsClosed() ? 0 : application.Run(*window);
   window->Shutdown();
   return code;
 }

@@ -42,6 +42,7 @@ class MainWindow : public QMainWindow, public TestSource {
   void FinishInit();
   /// Ends a test, silences the output, saves the settings and disconnects. Later calls do nothing.
   void Shutdown();
+  bool IsClosed() const { return is_closed_; }
 
   void AddJournalEntry(const JournalEntry& entry);
   /// As the menu does once the user has chosen a file. Both journal their outcome.
