@@ -25,8 +25,10 @@ QString KindText(const object& node) {
   return node.sensor->is_channel() ? "Интеллектуальный датчик" : kUndefinedKind;
 }
 
+/// Empty for a smart sensor, which tells its own on its pages.
 QString SerialText(const object& node) {
-  return node.interface ? node.interface->serial : QString::number(node.module ? node.module->serial() : 0);
+  if (node.module) return QString::number(node.module->serial());
+  return node.interface ? node.interface->serial : node.sensor->board_serial();
 }
 
 }  // namespace
@@ -40,7 +42,9 @@ QLayout* DeviceCard(const object& node) {
   facts->setVerticalSpacing(kCardSpacing / 2);
   facts->addRow(name);
   facts->addRow("Тип устройства:", ReadOnlyBox("kind", KindText(node)));
-  facts->addRow("Серийный номер:", ReadOnlyBox("serial", SerialText(node)));
+  if (const QString serial = SerialText(node); !serial.isEmpty()) {
+    facts->addRow("Серийный номер:", ReadOnlyBox("serial", serial));
+  }
   auto* card = new QHBoxLayout;
   card->setSpacing(kCardSpacing);
   card->addWidget(portrait, 0, Qt::AlignTop);

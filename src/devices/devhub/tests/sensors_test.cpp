@@ -85,6 +85,7 @@ TEST(SmartSensor, ShowsEveryTypeAndOkChangesExactlyWhatWasEdited) {
     EXPECT_NE(map->State().load(), formats::MapState::kWriteRequested);
     ::kill(static_cast<pid_t>(bridge), SIGCONT);
 
+    hub.Edit("BOARD A1", "cancel", [](QWidget& dialog) { EXPECT_EQ(Shown(dialog, "serial"), "A1"); });
     hub.Edit("Другой (3)", "ok", edit);
     hub.Edit("Другой (3)", "cancel",
              [](QWidget& dialog) { EXPECT_EQ(Shown(Page(dialog, "Настройки"), "Примечание"), "Цех 5"); });

@@ -31,6 +31,10 @@ void device::AttachChannel(MapView map, int channel_number) {
   channel_number_ = channel_number;
 }
 
+QString device::board_serial() const {
+  return map_ && is_board() ? QString::number(map_->boards[index_].serial, 16).toUpper() : QString();
+}
+
 bool device::is_gateway() const {
   return map_ && is_board() &&
          platform::ReadField(map_->boards[index_].description)

@@ -20,6 +20,8 @@ class device : public QObject {
   bool is_board() const { return index_ != kNone; }
   bool is_channel() const { return channel_number_ != kNone; }
 
+  /// As the board's name has it; empty for a sensor.
+  QString board_serial() const;
   bool is_gateway() const;
   /// Only a gateway can be switched off.
   bool active() const;
