@@ -5,6 +5,7 @@
 #include <ctime>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "sync/Synchronization/nmea_text.h"
 
@@ -90,6 +91,7 @@ bool MergeGsa(const Fields& fields, NavigationState& state) {
     const int prn = fields.Integer(index);
     for (Satellite& satellite : InView(state)) satellite.in_use |= prn != 0 && satellite.prn == prn;
   }
+  if (++state.gsa_come < state.gsa_awaited) return true;
   state.sat_in_use = static_cast<int>(std::ranges::count_if(InView(state), &Satellite::in_use));
   return true;
 }
@@ -134,6 +136,7 @@ bool MergeGsv(const Fields& fields, NavigationState& state) {
     state.satellites[first + place] = {field(kPrn), field(kAzimuth), field(kElevation), field(kSnr)};
   }
   for (Satellite& satellite : InView(state)) satellite.in_use = false;
+  if (state.gsa_come > 0) state.gsa_awaited = std::exchange(state.gsa_come, 0);
   return true;
 }
 

@@ -44,6 +44,10 @@ struct NavigationState {
   double course_deg = 0;
   double declination_deg = 0;  ///< The magnetic course.
   int sat_in_use = 0;
+  /// A receiver tells the satellites in use of each system in a sentence of its own. The count waits for as many as
+  /// came the last time.
+  int gsa_come = 0;
+  int gsa_awaited = 0;
   int sat_in_view = 0;  ///< At most as many as the list holds.
   int gps_in_view = 0;
   int glonass_in_view = 0;

@@ -59,6 +59,17 @@ TEST(Sentences, TheDateMovesOnAtMidnight) {
   EXPECT_EQ(PlayedTexts(state).time, "01.01.2000 00:00:00");
 }
 
+TEST(Sentences, SatellitesInUseAreCountedWhenEachSystemHasToldItsOwn) {
+  const auto use = [](const char* start) { return Nmea(start + QByteArray(12, ',') + "2.5,1.3,2.1"); };
+  const QByteArray view = Nmea("GPGSV,1,1,01,5,1,1,35") + Nmea("GLGSV,1,1,01,66,1,1,35");
+  const QByteArray gps = use("GPGSA,A,3,5"), glonass = use("GLGSA,A,3,66");
+  NavigationState state;
+  MergeStream(view + gps + glonass + view + gps, state);
+  EXPECT_EQ(state.sat_in_use, 2);
+  MergeStream(view + gps, state);
+  EXPECT_EQ(state.sat_in_use, 1) << "GLONASS has gone silent";
+}
+
 TEST(Sentences, GlonassFollowsGpsInOneList) {
   NavigationState state;
   const QByteArray gps = Nmea("GPGSV,2,1,05,1,1,1,31,2,1,1,32,3,1,1,33,4,1,1,34") + Nmea("GPGSV,2,2,05,5,1,1,35");
