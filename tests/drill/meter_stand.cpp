@@ -90,8 +90,11 @@ void MeterStand::Recover() {
     StartMeters();
     return std::ranges::all_of(meters_, is_right);
   };
-  if (LookUntil(all_are_right, test::kPatience)) return;
-  Require(false, std::ranges::find_if_not(meters_, is_right)->Summary());
+  // Each meter of the chain waits for the one before.
+  if (LookUntil(all_are_right, 3 * test::kPatience)) return;
+  QStringList values;
+  for (const Meter& meter : meters_) values << meter.Summary();
+  Require(false, "not all is right again:\n" + values.join('\n'));
 }
 
 void MeterStand::ShutDown() {
