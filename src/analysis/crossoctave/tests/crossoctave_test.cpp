@@ -15,6 +15,7 @@
 #include "platform/registry.h"
 #include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/lagging_record.h"
 #include "support/instrument/running_dialog.h"
@@ -308,7 +309,9 @@ TEST_F(Crossoctave, AUnitHostSetsParametersAndGetsBandsAndFiles) {
 TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
   RigModule slower{.serial = 7, .rate_hz = 10'000, .inputs = {Sine(100, 1, -30)}};
   RigModule faster{.serial = 8, .rate_hz = 250'000, .inputs = {Sine(100, 1, -30)}};
-  const Rig rig({{.inputs = {Sine(100, 1)}}, slower, faster});
+  const RigModule first{.inputs = {Sine(100, 1)}};
+  const Rig rig({first, slower, faster});
+  for (const RigModule& module : {first, slower, faster}) ShareStartSignal(module);
   Analyser analyser;
   analyser.Chart().SetPx(kToneBand - 10);
   // The decade from which the first channel is read has 99.48 % of the tone, and so has that of the faster one.
@@ -322,7 +325,7 @@ TEST(CrossoctaveRates, AChannelOfAnotherRateIsComparedAtTheMomentsOfTheFirst) {
   analyser.Edit([](Settings& s) { s.channels = {0, 1}; });
   ASSERT_TRUE(analyser.WaitForReadout("A2", 0.5e6, 5000));
   slower.inputs = {Sine(100, 0.5, -30)};
-  rig.Rewrite({{.inputs = {Sine(100, 1)}}, slower, faster});
+  rig.Rewrite({first, slower, faster});
   const double changed_s = analyser.port().CurrentTime(0);
   EXPECT_TRUE(analyser.WaitForReadout("A2", 0.125e6, 5000));
   EXPECT_LT(analyser.port().CurrentTime(0), changed_s + 2);

@@ -8,6 +8,7 @@
 #include "platform/numbers.h"
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
 #include "support/instrument/running_dialog.h"
@@ -121,9 +122,11 @@ TEST_F(Xyzscope, DrawsAndRecordsACircle) {
 TEST(XyzscopeRates, AreSimultaneousInEveryDecade) {
   // Y is interpolated from a faster decade than that of X, and Z is taken from one as it is.
   const QStringList tone{Sine(3, 1)};
-  const Rig rig({{.inputs = tone},
-                 {.serial = 4243, .rate_hz = 12'500, .inputs = tone},
-                 {.serial = 4244, .rate_hz = 2500, .inputs = tone}});
+  const std::vector<RigModule> modules{{.inputs = tone},
+                                       {.serial = 4243, .rate_hz = 12'500, .inputs = tone},
+                                       {.serial = 4244, .rate_hz = 2500, .inputs = tone}};
+  const Rig rig(modules);
+  for (const RigModule& module : modules) ShareStartSignal(module);
   Client client;
   ASSERT_EQ(client.Frequency(2), 2500);
   client.WaitUntil(0, 2);
