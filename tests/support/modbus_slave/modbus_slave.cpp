@@ -1,10 +1,8 @@
 #include "support/modbus_slave/modbus_slave.h"
 
 #include <asm/termbits.h>
-#include <fcntl.h>
 #include <sys/ioctl.h>
 
-#include <cstdlib>
 #include <cstring>
 
 namespace qelora::test {
@@ -21,23 +19,16 @@ termios2 LineSettings(const platform::FileDescriptor& line) {
 }  // namespace
 
 ModbusSlave::ModbusSlave(int node)
-    : far_end_(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC)),
-      context_(modbus_new_rtu("unused", 2400, 'N', 8, 1), &modbus_free),
+    : context_(modbus_new_rtu("unused", 2400, 'N', 8, 1), &modbus_free),
       tables_(modbus_mapping_new(kAddresses, kAddresses, kAddresses, kAddresses), &modbus_mapping_free) {
-  ::unlockpt(far_end_.Get());
-  near_end_ = platform::FileDescriptor(::open(qPrintable(Device()), O_RDWR | O_NOCTTY | O_CLOEXEC));
   modbus_set_slave(context_.get(), node);
-  modbus_set_socket(context_.get(), far_end_.Get());
+  modbus_set_socket(context_.get(), line_.far_end().Get());
   // After a request for another node it waits this long for that node's reply, and swallows whatever comes.
   modbus_set_response_timeout(context_.get(), 0, 2000);
   modbus_set_indication_timeout(context_.get(), 0, 20'000);
   // Else one that was held up never finds the beginning of a request again.
   modbus_set_error_recovery(context_.get(), MODBUS_ERROR_RECOVERY_PROTOCOL);
   thread_ = std::jthread(std::bind_front(&ModbusSlave::Serve, this));
-}
-
-QString ModbusSlave::Device() const {
-  return ::ptsname(far_end_.Get());
 }
 
 void ModbusSlave::Put(int first_register, QByteArrayView bytes) {
@@ -63,11 +54,11 @@ QByteArrayList ModbusSlave::Requests() {
 }
 
 int ModbusSlave::Baud() const {
-  return static_cast<int>(LineSettings(near_end_).c_ospeed);
+  return static_cast<int>(LineSettings(line_.near_end()).c_ospeed);
 }
 
 bool ModbusSlave::HasTwoStopBits() const {
-  return (LineSettings(near_end_).c_cflag & CSTOPB) != 0;
+  return (LineSettings(line_.near_end()).c_cflag & CSTOPB) != 0;
 }
 
 void ModbusSlave::Serve(const std::stop_token& stop) {

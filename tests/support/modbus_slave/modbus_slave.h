@@ -11,7 +11,7 @@
 #include <mutex>
 #include <thread>
 
-#include "platform/file_descriptor.h"
+#include "support/serial/pseudo_terminal.h"
 
 namespace qelora::test {
 
@@ -20,8 +20,7 @@ class ModbusSlave {
  public:
   explicit ModbusSlave(int node);
 
-  /// The path of the near end.
-  QString Device() const;
+  const QString& Device() const { return line_.Device(); }
 
   /// Into the holding and the input registers alike.
   void Put(int first_register, QByteArrayView bytes);
@@ -42,8 +41,7 @@ class ModbusSlave {
  private:
   void Serve(const std::stop_token& stop);
 
-  platform::FileDescriptor far_end_;
-  platform::FileDescriptor near_end_;
+  PseudoTerminal line_;
   std::unique_ptr<modbus_t, decltype(&modbus_free)> context_;
   std::unique_ptr<modbus_mapping_t, decltype(&modbus_mapping_free)> tables_;
   std::mutex mutex_;

@@ -5,7 +5,7 @@
 #include <functional>
 #include <thread>
 
-#include "platform/file_descriptor.h"
+#include "support/serial/pseudo_terminal.h"
 
 namespace qelora::test {
 
@@ -23,9 +23,7 @@ class SerialPeer {
  private:
   void Serve(const std::stop_token& stop, const Behaviour& behaviour) const;
 
-  platform::FileDescriptor far_end_;
-  /// Held open, so that the port outlasts the programs that use it.
-  platform::FileDescriptor near_end_;
+  PseudoTerminal line_;
   std::jthread thread_;
 };
 

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <QFileInfo>
+
 #include "platform/registry.h"
 #include "platform/serial/serial_line.h"
 #include "support/home.h"
@@ -57,7 +59,8 @@ TEST(SerialLine, ALockLeftByAnotherUsersKilledProgramBlocksNobody) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can act as two users";
   constexpr uid_t kOtherUser = 4242;
   const SerialPeer peer("COM1");
-  const SerialPort port = ListSerialPorts()[0];
+  SerialPort port = ListSerialPorts()[0];
+  port.device = QFileInfo(port.device).canonicalFilePath();  // The link lies in this user's home.
   ASSERT_EQ(::chown(qPrintable(port.device), kOtherUser, kOtherUser), 0);
   const QString lock = test::WriteFile("/var/lock/LCK..pts_" + port.device.section('/', -1), "2147483647\n");
   ASSERT_EQ(::seteuid(kOtherUser), 0);
