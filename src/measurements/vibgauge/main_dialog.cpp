@@ -29,8 +29,6 @@ MainDialog::MainDialog()
         ReportError("Не удалось переключить цифровой выход", frame::kServiceEventId, code);
       }) {
   LayOut();
-  // Else the keystroke of an alarm would clear the box that has just switched the watch on.
-  platform::IgnoreControlSpace(this);
 }
 
 std::optional<QByteArray> MainDialog::LoadParameters() {

@@ -5,10 +5,8 @@
 #include <xcb/xtest.h>
 
 #include <QGuiApplication>
-#include <QKeyEvent>
 #include <QScopeGuard>
 #include <cstdlib>
-#include <utility>
 
 namespace qelora::platform {
 namespace {
@@ -26,24 +24,6 @@ void FakeKey(xcb_connection_t* connection, xcb_key_symbols_t* symbols, int event
   std::free(xcb_request_check(connection, request));
 }
 
-class ControlSpaceFilter : public QObject {
- public:
-  using QObject::QObject;
-
-  bool eventFilter(QObject*, QEvent* event) override {
-    if (event->type() != QEvent::KeyPress && event->type() != QEvent::KeyRelease) return false;
-    const auto* key = static_cast<QKeyEvent*>(event);
-    if (key->key() != Qt::Key_Space) return false;
-    // Ctrl is up again by the time of the release.
-    if (event->type() == QEvent::KeyRelease) return std::exchange(pressed_, false);
-    pressed_ = key->modifiers().testFlag(Qt::ControlModifier);
-    return pressed_;
-  }
-
- private:
-  bool pressed_ = false;
-};
-
 }  // namespace
 
 void SendControlSpace() {
@@ -57,10 +37,6 @@ void SendControlSpace() {
     for (const xcb_keysym_t symbol : {kLeftControl, kSpace}) FakeKey(connection, symbols, event, symbol);
   }
   xcb_key_symbols_free(symbols);
-}
-
-void IgnoreControlSpace(QObject* owner) {
-  QCoreApplication::instance()->installEventFilter(new ControlSpaceFilter(owner));
 }
 
 }  // namespace qelora::platform
