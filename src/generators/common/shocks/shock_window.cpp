@@ -123,9 +123,10 @@ void ShockWindow::OnProfileChanged() {
 
 void ShockWindow::ShowUnit(const QString& unit) {
   editor_->SetUnit(unit);
-  process_->SetLabel(required_, QString("Требуемое пик. ускорение (%1)").arg(unit));
-  process_->SetLabel(acceleration_, QString("Измеренное пик. ускорение (%1)").arg(unit));
-  transfer_.group->setTitle(QString("Коэффициент передачи (%1/В)").arg(unit));
+  const auto in = [&unit](const char* pattern) { return unit.isEmpty() ? QString() : QString(pattern).arg(unit); };
+  process_->SetLabel(required_, "Требуемое пик. ускорение" + in(" (%1)"));
+  process_->SetLabel(acceleration_, "Измеренное пик. ускорение" + in(" (%1)"));
+  transfer_.group->setTitle("Коэффициент передачи" + in(" (%1/В)"));
   if (!shows_test_) ShowStatus(CurrentFacts(), {});
 }
 
