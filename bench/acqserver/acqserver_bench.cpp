@@ -6,6 +6,7 @@
 #include "qxadc/qxadc.h"
 #include "server/acqserver/acquisition.h"
 #include "support/client/client.h"
+#include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/process.h"
 #include "support/rig.h"
@@ -49,7 +50,10 @@ void RequireUnbrokenRamps(test::Client& client) {
 }
 
 double ServerLoadPercent(double rate_hz) {
-  const test::Rig rig(RampModules(rate_hz));
+  const std::vector<test::RigModule> modules = RampModules(rate_hz);
+  const test::Rig rig(modules);
+  // Else those that are told late begin later in their channels, too.
+  for (const test::RigModule& module : modules) test::ShareStartSignal(module);
   test::Client client;
   const qint64 server = test::ProcessesInHome("acqserver").at(0);
   const double from_s = client.WaitSeconds(0, 1);
