@@ -107,6 +107,17 @@ void CThreadDataport::SetTime(double end_s) {
   continues_ = false;
 }
 
+bool CThreadDataport::RepeatIfShifted() {
+  const Hold hold(*this);
+  bool is_shifted = false;
+  for (std::size_t i = 0; i < cursors_.size(); ++i) is_shifted |= !is_silent_[i] && !cursors_[i].IsInPlace();
+  if (!is_shifted) return false;
+  next_end_ = block_.end;
+  due_end_ = kNothingDue;
+  continues_ = block_.continues;
+  return true;
+}
+
 bool CThreadDataport::SetBlockSize(int length) {
   if (length < 1) return false;
   const Hold hold(*this);
@@ -233,7 +244,9 @@ void CThreadDataport::ReadBlock() {
     }
     const int result = ReadChannel(cursors_[i], block_.samples[i]);
     // After the next poll, which can be many blocks after the last one, the block is read anew.
-    if ((result == ReadCode::kNotWrittenYet && plan_.accept != Accept::kAll) || !cursors_[i].IsInPlace()) {
+    // The first channel says at which moments the others are read.
+    const bool is_shifted = !cursors_[i].IsInPlace() || !cursors_.front().IsInPlace();
+    if ((result == ReadCode::kNotWrittenYet && plan_.accept != Accept::kAll) || is_shifted) {
       due_end_ = kNothingDue;
       return;
     }

@@ -98,6 +98,9 @@ class CThreadDataport : public CCustomThreadDataport {
   /// Starts again by the plan's start rule.
   void SyncTime();
   void SetTime(double end_s) override;
+  /// For a handler that has read more of the block's channels at their indexes. True when the list has shifted since:
+  /// some of that may be a neighbour's, so the handler drops it, and the block comes again.
+  bool RepeatIfShifted();
   /// Changes the length, but not the step, from the next block on. False when it is below 1, or had to be cut.
   bool SetBlockSize(int length);
 

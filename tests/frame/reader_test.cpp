@@ -338,6 +338,36 @@ TEST_F(Reader, FollowsAChannelThatMovesWhileItCatchesUp) {
   for (const Block& block : blocks_) ASSERT_TRUE(block.samples[0] == Count(block.end - 100, 100)) << block.end;
 }
 
+TEST_F(Reader, BringsABlockAgainWhoseHandlerMayHaveReadMoreOfANeighbour) {
+  std::optional<Publisher> above(std::in_place, "above", 1000);
+  Publisher ramp("ramp", 1000), below("below", 1000);
+  const int index = client_.WaitForChannel("ramp");
+  client_.WaitUntil(index, ramp.Append(Count(0, 1000)));
+  client_.WaitUntil(index + 1, below.Append(Count(5000, 1000)));
+  std::latch moved(1);
+  {
+    const CCustomQelThread::Hold hold(reader_);
+    reader_.Start({.channels = {index}}, [&](Block& block) {
+      if (block.end == 300) moved.wait();
+      block.samples[0].resize(200);
+      EXPECT_EQ(client_.GetData(block.channels[0], 0, block.end_s, block.samples[0]), 0);
+      if (!reader_.RepeatIfShifted()) queue_.Post(block);
+    });
+    reader_.SetTime(0.2);
+  }
+  EXPECT_TRUE(WaitForBlocks(1));
+  above.reset();
+  client_.WaitForNoChannel("above");
+  moved.count_down();
+
+  EXPECT_TRUE(WaitForBlocks(9));
+  reader_.Stop();
+  for (int i = 0; i < 9; ++i) {
+    EXPECT_EQ(blocks_[i].samples[0], Count(100 * i, 200));
+    EXPECT_EQ(blocks_[i].continues, i > 0);
+  }
+}
+
 class MultiReader : public testing::Test {
  protected:
   MultiReader() {

@@ -89,7 +89,9 @@ void MainDialog::StartReading() {
   row_clock_ = analysis::RowClock(settings().averaging_s);
   if (!running_ || !channels().HasForeign()) return;
   reader().Start([this](const frame::Block& block) {
-    if (std::optional<Estimate> estimate = worker_->Process(block)) results_.Post(std::move(*estimate));
+    std::optional<Estimate> estimate = worker_->Process(block);
+    if (reader().RepeatIfShifted()) return worker_->Forget();
+    if (estimate) results_.Post(std::move(*estimate));
     title_.Expect(worker_->SecondsToFill());
   });
 }

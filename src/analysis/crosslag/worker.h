@@ -28,6 +28,8 @@ class Worker {
   /// Begins a new average with other stages, on the same histories: N and the rate must stay.
   void Replan(const CorrelationPlan& plan);
   std::optional<Estimate> Process(const frame::Block& block);
+  /// Takes the histories anew from the rings with the next block.
+  void Forget() { end_.reset(); }
   /// How long the histories take to fill; 0 when they are whole.
   double SecondsToFill() const { return static_cast<double>(histories_[0].size() - filled_) / plan_.rate_hz; }
 

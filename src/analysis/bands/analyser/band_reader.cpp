@@ -97,18 +97,21 @@ void BandReader::Read(const std::vector<int>& channels, const BandBank& bank, Ha
                              .other_rates = frame::OtherRates::kKeep,
                              .accept = frame::Accept::kAll};
   std::vector blocks(channels.size(), bank.NewBlocks());
-  reader_.Start(plan, [this, blocks = std::move(blocks), handler = std::move(handler),
-                       last_ends = Ends{}](frame::Block& block) mutable {
+  reader_.Start(plan, [this, blocks = std::move(blocks), handler = std::move(handler), last_ends = Ends{},
+                       follows = false](frame::Block& block) mutable {
     if (!processing_) return;
     const Ends ends = EndsOf(port_, block.channels, block.end_s);
     const Ends earlier_ends = std::exchange(last_ends, {});
-    for (std::size_t i = 0; i < blocks.size(); ++i) {
-      const int result = ReadDecades(port_, block.channels[i], block.channels[0], earlier_ends, ends, blocks[i]);
-      block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;
-      if (result < 0) return;
+    int result = 0;
+    for (std::size_t i = 0; i < blocks.size() && result >= 0; ++i) {
+      result = ReadDecades(port_, block.channels[i], block.channels[0], earlier_ends, ends, blocks[i]);
     }
+    if (reader_.RepeatIfShifted()) return;
+    block.is_overtaken = block.is_overtaken || result == dataport::ReadCode::kOverwritten;
+    const bool followed = std::exchange(follows, result >= 0);
+    if (result < 0) return;
     last_ends = ends;
-    handler({blocks, block.end_s, earlier_ends != Ends{}});
+    handler({blocks, block.end_s, followed});
   });
 }
 
