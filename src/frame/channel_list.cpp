@@ -50,7 +50,7 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
       channels[index].own = true;
       channels[index].virtual_channel = published;
     }
-    return ChannelList(std::move(channels));
+    return ChannelList(std::move(channels), port.Departures());
   });
 }
 
@@ -91,7 +91,8 @@ std::optional<int> ChannelList::Find(std::int32_t id) const {
 }
 
 std::optional<int> ChannelList::Locate(const dataport::ChannelRef& chosen) const {
-  return dataport::Locate(chosen, Count(), [this](int index) { return channels_[index].Ref(); });
+  return dataport::Locate(
+      chosen, Count(), [this](int index) { return channels_[index].Ref(); }, departures_);
 }
 
 int ChannelList::StandIn(int place) const {

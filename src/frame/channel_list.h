@@ -69,7 +69,8 @@ struct ChannelInfo {
 class ChannelList {
  public:
   ChannelList() = default;
-  explicit ChannelList(std::vector<ChannelInfo> channels) : channels_(std::move(channels)) {}
+  explicit ChannelList(std::vector<ChannelInfo> channels, std::vector<dataport::Departure> departures = {})
+      : channels_(std::move(channels)), departures_(std::move(departures)) {}
   static ChannelList Read(const dataport::CDataportCtrl& port);
 
   /// Appends a channel that has left the list, so that whoever measures it can stay on it.
@@ -112,6 +113,7 @@ class ChannelList {
 
  private:
   std::vector<ChannelInfo> channels_;
+  std::vector<dataport::Departure> departures_;
 };
 
 }  // namespace qelora::frame

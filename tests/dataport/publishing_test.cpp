@@ -180,6 +180,7 @@ TEST_F(Publishing, AChosenChannelIsFoundAgainAndNeverItsTwin) {
     return publisher;
   };
   auto chosen = publish("chosen");
+  const ChannelRef early_ref = client_.Ref(client_.WaitForChannel("chosen")).value();
   const auto twin = publish("twin");
   const ChannelRef ref = client_.Ref(client_.WaitForChannel("chosen")).value();
   const ChannelRef twin_ref = client_.Ref(client_.WaitForChannel("twin")).value();
@@ -196,10 +197,12 @@ TEST_F(Publishing, AChosenChannelIsFoundAgainAndNeverItsTwin) {
   chosen.reset();
   client_.WaitForNoChannel("chosen");
   EXPECT_EQ(client_.Locate(ref), std::nullopt);
+  EXPECT_EQ(client_.Locate(early_ref), std::nullopt) << "for one who did not see the twin come, as it was held up";
   EXPECT_EQ(server::SharedState::Open()->ledger().channel_numbers[client_.QuanChan()], 0)
       << "A reader that is still at the list's former end sees that its channel has left.";
   chosen = publish("started again");
   EXPECT_EQ(client_.Locate(ref), client_.FindChannelByName("started again"));
+  EXPECT_EQ(client_.Locate(early_ref), client_.FindChannelByName("started again"));
   EXPECT_EQ(client_.Locate(twin_ref), client_.FindChannelByName("twin"));
   EXPECT_EQ(client_.Locate(input), 0);
 }

@@ -203,8 +203,17 @@ std::optional<ChannelRef> CDataportCtrl::Ref(int channel) const {
 
 std::optional<int> CDataportCtrl::Locate(const ChannelRef& chosen) const {
   return ReadList([&] {
-    return dataport::Locate(chosen, QuanChan(), [this](int channel) { return Ref(channel).value_or(ChannelRef{}); });
+    const auto ref_of = [this](int channel) { return Ref(channel).value_or(ChannelRef{}); };
+    return dataport::Locate(chosen, QuanChan(), ref_of, Departures());
   });
+}
+
+std::vector<Departure> CDataportCtrl::Departures() const {
+  std::vector<Departure> departures;
+  for (const auto& [number, newest] : parts_->connection.state().ledger().departures) {
+    if (number != 0) departures.push_back({number, newest});
+  }
+  return departures;
 }
 
 std::optional<int> CDataportCtrl::FindChannelByName(const QString& name) const {

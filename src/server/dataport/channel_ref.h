@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
+#include <span>
 
 namespace qelora::dataport {
 
@@ -15,9 +17,19 @@ struct ChannelRef {
   bool operator==(const ChannelRef& other) const { return number == other.number && (number != 0 || id == other.id); }
 };
 
-/// The entry that is meant, of a list whose entry i is `ref_of(i)`.
+/// That a channel has left the list, and the last number that the server had given by then.
+struct Departure {
+  std::int32_t number = 0;
+  std::int32_t newest = 0;
+};
+
+/// The entry that is meant, of a list whose entry i is `ref_of(i)`. The `departures` tell whoever was held up which
+/// entries had come before the wanted channel left: they are its twins, and take nobody's place.
 template <typename RefOf>
-std::optional<int> Locate(const ChannelRef& wanted, int count, RefOf ref_of) {
+std::optional<int> Locate(ChannelRef wanted, int count, RefOf ref_of, std::span<const Departure> departures = {}) {
+  for (const Departure& left : departures) {
+    if (wanted.number != 0 && left.number == wanted.number) wanted.newest = std::max(wanted.newest, left.newest);
+  }
   std::optional<int> successor;
   for (int index = 0; index < count; ++index) {
     const ChannelRef listed = ref_of(index);

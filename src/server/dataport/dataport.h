@@ -169,6 +169,8 @@ class CDataportCtrl : public QObject {
   /// Where the chosen channel stands now: the very one, or else the first that has been listed since under its
   /// identity, such as that of a program started again. Empty while it is away.
   std::optional<int> Locate(const ChannelRef& chosen) const;
+  /// The channels that have left the list lately: for `dataport::Locate` in a copy of the list.
+  std::vector<Departure> Departures() const;
   /// The first channel with that name.
   std::optional<int> FindChannelByName(const QString& name) const;
 

@@ -20,6 +20,12 @@ struct ClientHoldings {
   platform::RobustMutex mutex;
 };
 
+/// See `dataport::Departure`.
+struct DepartureRecord {
+  SharedWord<std::int32_t> number;
+  SharedWord<std::int32_t> newest;
+};
+
 /// The second mapping: what the fixed layout of ServerInfoS has no room for.
 struct ClientLedger {
   /// The table lock. It guards the slots' states, the DAC requests, and which records of published channels are in use.
@@ -50,6 +56,9 @@ struct ClientLedger {
   std::array<SharedWord<std::int32_t>, kMaxChannels> channel_numbers;
   /// They are given upwards from 1, also by the next server.
   SharedWord<std::int32_t> last_channel_number;
+  /// The latest ones, of which the next takes the place `departure_count` modulo their number.
+  std::array<DepartureRecord, kMaxChannels> departures;
+  SharedWord<std::uint32_t> departure_count;
 };
 
 }  // namespace qelora::server

@@ -131,12 +131,22 @@ std::vector<ChannelTable::Block*> ChannelTable::KeepBlocks(const std::vector<Cha
       }
     }
   }
+  for (const Block* block : listed_blocks_) {
+    if (!block->listed) NoteDeparture(block->number);
+  }
   for (Block& block : blocks_) {
     if (block.listed || !block.owner || block.owner->source == Source::kInput) continue;
     block.rings.Release();
     block.owner.reset();
   }
   return kept;
+}
+
+void ChannelTable::NoteDeparture(std::int32_t number) {
+  ClientLedger& ledger = state_.ledger();
+  const std::uint32_t place = ledger.departure_count.Add(1) % ledger.departures.size();
+  ledger.departures[place].number = number;
+  ledger.departures[place].newest = ledger.last_channel_number.Load();
 }
 
 ChannelTable::Block* ChannelTable::Claim(Block& block, ChannelKey owner) {

@@ -72,6 +72,7 @@ class ChannelTable {
   };
 
   std::vector<Block*> KeepBlocks(const std::vector<Channel>& own, std::span<const VirtChanS> published);
+  void NoteDeparture(std::int32_t number);
   Block* Claim(Block& block, ChannelKey owner);
   Block* SpareBlock();
   void ReportRefused(const QStringList& names);
