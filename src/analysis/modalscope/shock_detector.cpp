@@ -22,7 +22,8 @@ struct Quiet {
   std::size_t begin = 0;
 };
 
-/// A part that is much louder than most is a shock. Where there is none, the figures are those of the whole block.
+/// A part that is much louder than the quiet ones is a shock, which may ring for most of the block. Where there is
+/// none, the figures are those of the whole block.
 Quiet LeaveShocksOut(std::span<const float> block, double min_level) {
   constexpr double kLouderThanNoise = 4;
   const auto part = [&](std::size_t i) {
@@ -33,7 +34,7 @@ Quiet LeaveShocksOut(std::span<const float> block, double min_level) {
   for (std::size_t i = 0; i < kParts; ++i) levels[i] = dsp::StandardDeviation(part(i));
   std::array<double, kParts> sorted = levels;
   std::ranges::sort(sorted);
-  const double limit = kLouderThanNoise * std::max(sorted[kParts / 2], min_level);
+  const double limit = kLouderThanNoise * std::max(sorted[kParts / 4], min_level);
   if (sorted.back() <= limit) return {dsp::Mean(block), dsp::StandardDeviation(block)};
 
   std::vector<float> quiet;
