@@ -34,6 +34,10 @@ install_ua_client() {
 }
 
 # Runs the tests in parallel; the arguments go to ctest. An ordinary case counts as four jobs, a REALTIME one as two.
+# What failed stands also at the end, for a log that has been cut short.
 run_tests() {
-  exec ctest --test-dir "$build" --parallel "$((4 * $(nproc)))" --output-on-failure --no-tests=error "$@"
+  local status=0
+  ctest --test-dir "$build" --parallel "$((4 * $(nproc)))" --output-on-failure --no-tests=error "$@" || status=$?
+  [ $status = 0 ] || sed -n '/: Failure$/,/^\[/p' "$build/Testing/Temporary/LastTest.log" | tail -n 40
+  exit $status
 }
