@@ -50,7 +50,9 @@ ChannelList ChannelList::Read(const dataport::CDataportCtrl& port) {
       channels[index].own = true;
       channels[index].virtual_channel = published;
     }
-    return ChannelList(std::move(channels), port.Departures());
+    ChannelList list(std::move(channels));
+    list.departures_ = port.Departures();
+    return list;
   });
 }
 

@@ -69,8 +69,7 @@ struct ChannelInfo {
 class ChannelList {
  public:
   ChannelList() = default;
-  explicit ChannelList(std::vector<ChannelInfo> channels, std::vector<dataport::Departure> departures = {})
-      : channels_(std::move(channels)), departures_(std::move(departures)) {}
+  explicit ChannelList(std::vector<ChannelInfo> channels) : channels_(std::move(channels)) {}
   static ChannelList Read(const dataport::CDataportCtrl& port);
 
   /// Appends a channel that has left the list, so that whoever measures it can stay on it.
