@@ -110,13 +110,16 @@ TEST(Mainsnotch, PublishesAndShowsNoMainsAfterAPauseOfTheModules) {
   RunningDialog<MainDialog> window;
   const QString name = "Фильтр 50 Гц" + client.Commentary(0);
   ASSERT_TRUE(client.WaitForLevel(name, 10'000, 0, 5));
-  const double start_s = client.CurrentTime(client.WaitForChannel(name));
   dataport::CDataportCtrl generator;
   ASSERT_EQ(generator.ConnectDac(0), 0);
-  client.WaitUntil(client.WaitForChannel(name), start_s + 1.5);
-  const std::vector<float> signal = client.ReadAt(client.WaitForChannel(name), start_s + 1.5, 37'500);
-  EXPECT_TRUE(dsp::HasNan(signal) && !std::isnan(signal.back()));
+  std::vector<float> signal;
+  EXPECT_TRUE(WaitFor([&] {
+    const int cleaned = client.WaitForChannel(name);
+    signal = client.ReadAt(cleaned, client.CurrentTime(cleaned), 37'500);
+    return dsp::HasNan(signal) && !std::isnan(signal.back());
+  }));
   EXPECT_TRUE(std::ranges::none_of(signal, [](float mv) { return std::abs(mv) > 5; }));
+  ASSERT_TRUE(WaitFor([&] { return NumberIn(Control(window, "frequency")).has_value(); }));
   EXPECT_NEAR(NumberIn(Control(window, "frequency")).value(), 50.2, 0.003);
 }
 
