@@ -2,6 +2,9 @@
 #include <random>
 
 #include "analysis/bands/band_bank.h"
+#include "analysis/crossoctave/settings.h"
+#include "analysis/octavespec/settings.h"
+#include "support/running.h"
 #include "support/speed_target.h"
 
 namespace qelora::analysis {
@@ -26,6 +29,13 @@ const bench::SpeedTarget kUsualRate("bands: cores for a 1/24-octave cross spectr
                                     [] { return CrossLoad(25'000); });
 const bench::SpeedTarget kHighRate("bands: cores for a 1/24-octave cross spectrum at 500 kHz", 0.3,
                                    [] { return CrossLoad(500'000); });
+
+const bench::SpeedTarget kOctaveLoad("octavespec: defaults, % of a core", 2, [] {
+  return bench::Running<octavespec::Settings>("octavespec", 25'000, 1).Load();
+});
+const bench::SpeedTarget kCrossOctaveLoad("crossoctave: defaults, % of a core", 2, [] {
+  return bench::Running<crossoctave::Settings>("crossoctave", 25'000, 1).Load();
+});
 
 }  // namespace
 }  // namespace qelora::analysis

@@ -1,5 +1,6 @@
 #include "analysis/crosslag/correlator.h"
 #include "analysis/crosslag/settings.h"
+#include "analysis/crossspec/settings.h"
 #include "analysis/syncaverage/settings.h"
 #include "support/running.h"
 #include "support/signals.h"
@@ -26,6 +27,9 @@ const SpeedTarget kShaftLoad("syncaverage: defaults and a 25 Hz reference, % of 
                              [] { return AccumulationLoad(25'000, 25, false); });
 const SpeedTarget kFastShaftLoad("syncaverage: 250 kHz, a 500 Hz reference and all windows, % of a core", 4,
                                  [] { return AccumulationLoad(250'000, 500, true); });
+
+const SpeedTarget kCrossSpectrumLoad("crossspec: defaults, % of a core", 2,
+                                     [] { return Running<crossspec::Settings>("crossspec", 25'000, 1).Load(); });
 
 const SpeedTarget kCorrelationLoad("crosslag: defaults, % of a core", 2,
                                    [] { return Running<crosslag::Settings>("crosslag", 25'000, 1).Load(); });

@@ -13,6 +13,7 @@ class Absence {
     polls_ = is_away ? std::min(polls_ + 1, kPollsUntilCertain) : 0;
     return was_certain && !is_away;
   }
+  bool IsPossible() const { return polls_ > 0; }
   bool IsCertain() const { return polls_ == kPollsUntilCertain; }
 
  private:

@@ -146,7 +146,8 @@ CThreadDataport::Next CThreadDataport::RunPass() {
     if (!Poll()) return Next::kEnd;
     if (next_end_ > due_end_) {
       if (absence_.IsCertain()) PublishGaps(port());
-      return Next::kAfterPollInterval;
+      if (due_end_ == kNothingDue || absence_.IsPossible() || polls_out_of_reach_ > 0) return Next::kAfterPollInterval;
+      return WaitUntil(forecast_.NoteMissing(TimeOfSample(next_end_, full_rate_hz_)));
     }
   }
   ReadBlock();

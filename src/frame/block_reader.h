@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "frame/absence.h"
+#include "frame/block_forecast.h"
 #include "frame/dataport_thread.h"
 
 namespace qelora::frame {
@@ -142,6 +143,7 @@ class CThreadDataport : public CCustomThreadDataport {
   int polls_out_of_reach_ = 0;
   bool continues_ = false;
   Absence absence_;
+  BlockForecast forecast_;
   Block block_;
 };
 

@@ -49,6 +49,12 @@ bool CCustomThreadDataport::MarkInUse(int channel) {
   return false;
 }
 
+CCustomThreadDataport::Next CCustomThreadDataport::WaitUntil(Clock::time_point earliest) {
+  // A record goes on as soon as its readers are ready.
+  if (port_.IsFileGPS() == 0) SleepUntil(earliest);
+  return Next::kAfterPollInterval;
+}
+
 void CCustomThreadDataport::NoteLoss(bool is_lost) {
   constexpr int kNoReach = 5;  // A reader that was only held up loses one or two.
   losses_in_a_row_ = is_lost ? losses_in_a_row_ + 1 : 0;

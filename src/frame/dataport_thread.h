@@ -55,6 +55,8 @@ class CCustomThreadDataport : public QObject, public CCustomQelThread {
 
   /// Tells the server that the channel is being read. False, with `ServerLost` on its way, when there is no server.
   bool MarkInUse(int channel);
+  /// Ends a pass in which nothing was due, nor will be before that time.
+  Next WaitUntil(Clock::time_point earliest);
   /// For after each read of the newest block of several channels: whether a ring had overtaken even that.
   void NoteLoss(bool is_lost);
 

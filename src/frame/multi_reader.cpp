@@ -121,7 +121,10 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
   const bool slow_due = slow_enabled_ && IsDue(true);
   const bool fast_served = fast_due && ServeStep(false);
   const bool slow_served = slow_due && ServeStep(true);
-  return fast_served || slow_served ? Next::kAtOnce : Next::kAfterPollInterval;
+  if (fast_served || slow_served) return Next::kAtOnce;
+  if (!any_active) return Next::kAfterPollInterval;
+  const Clock::time_point fast = fast_.forecast.NoteMissing(fast_.NextEnd());
+  return WaitUntil(slow_enabled_ ? std::min(fast, slow_.forecast.NoteMissing(slow_.NextEnd())) : fast);
 }
 
 bool CThreadDataportmulti::IsDue(bool slow) {

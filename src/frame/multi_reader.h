@@ -4,6 +4,7 @@
 #include <functional>
 #include <vector>
 
+#include "frame/block_forecast.h"
 #include "frame/dataport_thread.h"
 
 namespace qelora::frame {
@@ -82,6 +83,7 @@ class CThreadDataportmulti : public CCustomThreadDataport {
     double step_s;
     double origin_s = 0;
     std::int64_t steps = 0;
+    BlockForecast forecast = {};
 
     double NextEnd() const { return origin_s + static_cast<double>(steps) * step_s; }
     double LastEnd() const { return origin_s + static_cast<double>(steps - 1) * step_s; }

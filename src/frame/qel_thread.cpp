@@ -1,8 +1,12 @@
 #include "frame/qel_thread.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace qelora::frame {
+
+/// Not all that concerns a worker comes with a hold.
+constexpr std::chrono::milliseconds kLongestSleep{200};
 
 CCustomQelThread::Hold::Hold(const CCustomQelThread& thread) : thread_(thread) {
   std::unique_lock lock(thread_.mutex_);
@@ -12,6 +16,7 @@ CCustomQelThread::Hold::Hold(const CCustomQelThread& thread) : thread_(thread) {
 
 CCustomQelThread::Hold::~Hold() {
   const std::lock_guard lock(thread_.mutex_);
+  thread_.was_held_ = true;
   if (--thread_.holds_ == 0) thread_.changed_.notify_all();
 }
 
@@ -65,18 +70,24 @@ void CCustomQelThread::Work() {
     if (ended_) return;
     resumed_ = false;
     in_pass_ = true;
+    idle_until_ = {};
     lock.unlock();
     const Next next = RunPass();
     lock.lock();
-    in_pass_ = false;
+    in_pass_ = was_held_ = false;
     changed_.notify_all();
 
     if (next == Next::kEnd) ended_ = true;
     if (next == Next::kPause && !resumed_) paused_ = true;
-    if (next == Next::kAfterPollInterval) {
-      changed_.wait_for(lock, poll_interval_, [this] { return ended_ || resumed_; });
-    }
+    if (next == Next::kAfterPollInterval) Sleep(lock);
   }
+}
+
+void CCustomQelThread::Sleep(std::unique_lock<std::mutex>& lock) {
+  const Clock::time_point now = Clock::now();
+  const Clock::time_point poll = now + poll_interval_;
+  const Clock::time_point wake = std::max(poll, std::min(idle_until_, now + kLongestSleep));
+  changed_.wait_until(lock, wake, [&] { return ended_ || resumed_ || (was_held_ && wake > poll); });
 }
 
 void CCustomQelThread::WaitForEndOfPass(std::unique_lock<std::mutex>& lock) const {

@@ -62,14 +62,22 @@ void Worker::SetTime(double time_s) {
 Worker::Next Worker::RunPass() {
   const dsp::FlushDenormals flush;
   bool any_served = false;
+  Clock::time_point earliest = Clock::time_point::max();
   for (int filter = 0; Lane & lane : lanes_) {
     const int published = filter++;
     if (lane.plan.source.rate_hz == 0) frame::PublishGap(port(), published);
-    if (!lane.plan.source.Follow(port())) continue;
+    if (!lane.plan.source.Follow(port())) {
+      earliest = {};
+      continue;
+    }
     if (!MarkInUse(lane.plan.source.channel)) return Next::kEnd;
-    any_served |= Serve(lane);
+    if (Serve(lane)) {
+      any_served = true;
+    } else {
+      earliest = std::min(earliest, lane.forecast.NoteMissing(lane.clock.EndTime()));
+    }
   }
-  return any_served ? Next::kAtOnce : Next::kAfterPollInterval;
+  return any_served ? Next::kAtOnce : WaitUntil(earliest);
 }
 
 bool Worker::IsDue(const Lane& lane) const {

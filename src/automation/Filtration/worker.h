@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "automation/Filtration/plan.h"
+#include "frame/block_forecast.h"
 #include "frame/dataport_thread.h"
 
 namespace qelora::filtration {
@@ -34,6 +35,7 @@ class Worker : public frame::CCustomThreadDataport {
     frame::ResultChannel output;
     FilterPlan plan = {};
     automation::BlockClock clock{};
+    frame::BlockForecast forecast{};
     std::unique_ptr<Chain> chain = {};
   };
 

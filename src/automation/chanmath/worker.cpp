@@ -88,7 +88,11 @@ Worker::Next Worker::RunPass() {
   results_.Continue(output_, a_.rate_hz, fresh);
   if (absence_.IsCertain() && results_.IsEmpty()) frame::PublishGaps(port());
   if (backlog_a_.Size() > 2 * kLongestWait) SetTime(Now());  // B has stopped.
-  if (!have_signals || !IsDue()) return Next::kAfterPollInterval;
+  if (!have_signals) return Next::kAfterPollInterval;
+  if (!IsDue()) {
+    const Clock::time_point earliest = forecast_.NoteMissing(clock_.EndTime());
+    return results_.IsEmpty() ? WaitUntil(earliest) : Next::kAfterPollInterval;
+  }
   if (clock_.Count(a_.rate_hz) == 0) {
     clock_.Lengthen();
     return Next::kAtOnce;

@@ -7,6 +7,7 @@
 #include "automation/chanmath/flow.h"
 #include "automation/common/source.h"
 #include "frame/absence.h"
+#include "frame/block_forecast.h"
 #include "frame/dataport_thread.h"
 #include "frame/result_channel.h"
 
@@ -47,6 +48,7 @@ class Worker : public frame::CCustomThreadDataport {
   frame::Absence absence_;  ///< Of either signal; the result is NaN then.
   Formula formula_;
   automation::BlockClock clock_;
+  frame::BlockForecast forecast_;
   Backlog backlog_a_;
   PacedOutput results_;
   std::vector<float> block_a_;

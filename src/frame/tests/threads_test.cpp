@@ -1,4 +1,6 @@
+#include <QElapsedTimer>
 #include <QThread>
+#include <atomic>
 #include <semaphore>
 
 #include "frame/calc_thread.h"
@@ -50,6 +52,33 @@ TEST(QelThread, NoResumeIsLostAndAPausedThreadStops) {
   thread.Stop();
   thread.Resume();
   EXPECT_FALSE(thread.IsRunning());
+}
+
+class Sleeper : public CCustomQelThread {
+ public:
+  ~Sleeper() override { Stop(); }
+
+  std::atomic<int> passes = 0;
+
+ private:
+  Next RunPass() override {
+    SleepUntil(Clock::now() + std::chrono::hours(1));
+    ++passes;
+    return Next::kAfterPollInterval;
+  }
+};
+
+TEST(QelThread, WhatItsOwnerChangesEndsALongSleep) {
+  Sleeper thread;
+  thread.Resume();
+  QElapsedTimer clock;
+  clock.start();
+  for (int change = 0; change < 20; ++change) {
+    const int before = thread.passes;
+    std::ignore = CCustomQelThread::Hold(thread);
+    ASSERT_TRUE(WaitFor([&] { return thread.passes > before; }));
+  }
+  EXPECT_LT(clock.elapsed(), 2000) << "it sleeps for 0.2 s";
 }
 
 TEST(CalcThread, RunsAgainWhenResumedDuringItsJob) {

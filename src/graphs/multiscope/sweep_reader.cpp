@@ -64,12 +64,13 @@ SweepReader::Next SweepReader::RunPass() {
   }
 
   if (!next_end_) next_end_ = SampleAtTime(std::floor(*now_s) + 1, sources.full_rate_hz);
-  const double behind_s = *now_s - TimeOfSample(*next_end_, sources.full_rate_hz);
-  if (behind_s < 0) {
-    // The channels' time has been set back.
-    if (behind_s < -kLongestLeadS) next_end_.reset();
+  const double end_s = TimeOfSample(*next_end_, sources.full_rate_hz);
+  const double behind_s = *now_s - end_s;
+  if (behind_s < -kLongestLeadS) {  // The channels' time has been set back.
+    next_end_.reset();
     return Next::kAfterPollInterval;
   }
+  if (behind_s < 0) return WaitUntil(forecast_.NoteMissing(end_s));
   const std::int64_t step = frame::WholeSamples(sources.period_s * sources.full_rate_hz);
   const int result = RunCycle(*next_end_);
   if (result == ReadCode::kNotWrittenYet) return Next::kAfterPollInterval;

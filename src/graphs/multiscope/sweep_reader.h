@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "frame/block_forecast.h"
 #include "frame/dataport_thread.h"
 #include "graphs/common/sweep.h"
 #include "graphs/multiscope/sweep_plan.h"
@@ -57,6 +58,7 @@ class SweepReader : public frame::CCustomThreadDataport {
   std::atomic<float> level_ = 0;
   /// Where the next sweep ends, in full-rate samples of the first window; empty until the channels' time is known.
   std::optional<std::int64_t> next_end_;
+  frame::BlockForecast forecast_;
   /// The time of the newest pulse record that has been shown.
   double pulse_time_s_ = 0;
   HoldOff hold_off_;

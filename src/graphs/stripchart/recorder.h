@@ -62,6 +62,8 @@ class Recorder {
   bool Advance();
   /// The oldest interval that every row has ended.
   std::optional<IntervalPoints> TakePoints();
+  /// Where the row's next block ends.
+  double NextEnd(int row) const { return NextEnd(rows_[row]); }
 
  private:
   struct Row {

@@ -1,5 +1,6 @@
 #include "graphs/stripchart/row_reader.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace qelora::stripchart {
@@ -41,6 +42,7 @@ void RowReader::Start(const Settings& settings, const frame::ChannelList& channe
     channels_.emplace_back(port(), channel, channels[channel].Ref());
   }
   if (!recorder_) recorder_.emplace(plan_, static_cast<RowSignals&>(*this));
+  forecasts_.assign(channels_.size(), {});
   server_time_s_ = ServerTime();
   Resume();
 }
@@ -64,7 +66,12 @@ RowReader::Next RowReader::RunPass() {
   FollowLeapOfPlayback();
   const bool is_behind = recorder_->Advance();
   while (std::optional<IntervalPoints> points = recorder_->TakePoints()) handler_(std::move(*points));
-  return is_behind ? Next::kAtOnce : Next::kAfterPollInterval;
+  if (is_behind) return Next::kAtOnce;
+  Clock::time_point earliest = Clock::time_point::max();
+  for (int row = 0; row < std::ssize(forecasts_); ++row) {
+    earliest = std::min(earliest, forecasts_[row].NoteMissing(recorder_->NextEnd(row)));
+  }
+  return WaitUntil(earliest);
 }
 
 void RowReader::FollowLeapOfPlayback() {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "frame/block_forecast.h"
 #include "frame/dataport_thread.h"
 #include "graphs/stripchart/recorder.h"
 #include "graphs/stripchart/settings.h"
@@ -45,6 +46,7 @@ class RowReader : public frame::CCustomThreadDataport, private RowSignals {
   double server_time_s_ = 0;  ///< At the last pass.
   std::vector<dataport::ChannelCursor> channels_;
   std::optional<Recorder> recorder_;
+  std::vector<frame::BlockForecast> forecasts_;  ///< By row.
 };
 
 }  // namespace qelora::stripchart
