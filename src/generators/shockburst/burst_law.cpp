@@ -125,8 +125,8 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
 
   burst.is_counted = kind == Stage::kMain && peak > std::max(profile_.amplitude / 2, kLeastAboveRest * rest_peak);
   burst.is_analysed = burst.is_counted || status().shocks_done > 0;
-  if (kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts) CheckCoefficient();
   CheckShakerLimits(burst.row);
+  if (kind == Stage::kMain && ++bursts_in_run_ > kSettlingBursts && !is_overloaded) CheckCoefficient();
   Publish(std::move(burst));
   if (kind == Stage::kPreliminary && !is_overloaded) Calibrate(peak, rest_peak);
   return true;

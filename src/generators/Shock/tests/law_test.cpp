@@ -283,7 +283,8 @@ TEST(ShockLaw, TheMeasuringNoiseIsHeldToTheShakersLimitsAndToTheInputsRange) {
   } cases[] = {{&shaker::SHAKERINFO::acceleration_g, 5, "", "Максимальное ускорение "},
                {&shaker::SHAKERINFO::velocity_m_s, 0.05f, "", "Максимальная скорость "},
                {&shaker::SHAKERINFO::displacement_up_mm, 1, "", "Максимальное перемещение "},
-               {&shaker::SHAKERINFO::acceleration_g, 100, R"("range": 0.5)", "Перегрузка измерительного канала Стол"}};
+               {&shaker::SHAKERINFO::acceleration_g, 100, R"("range": 0.5)", "Перегрузка измерительного канала Стол"},
+               {&shaker::SHAKERINFO::acceleration_g, 100, R"("range": 1.3)", "Перегрузка измерительного канала Стол"}};
   for (const auto& [limit, value, more_keys, alarm] : cases) {
     test::RigModule module = test::StandardShaker();
     module.more_keys = more_keys;

@@ -24,6 +24,11 @@ enum class ReadResult {
   kWhole,
 };
 
+/// Whether the true peak is above the highest sample. To a guard, such a peak lies above every limit.
+constexpr bool HasCutPeaks(ReadResult read) {
+  return read == ReadResult::kClipped || read == ReadResult::kPeaksCut;
+}
+
 /// All that a control law knows of the world: one output, and the channels that it reads and publishes. Times are
 /// seconds of the server, and a block is named by the time just after its last sample.
 class Port {

@@ -210,8 +210,8 @@ bool SeriesLaw::IsTouched(const Pulse& pulse) {
 bool SeriesLaw::RaiseAlarms() {
   if (alarms_.empty()) return false;
   const std::vector<JournalEntry> alarms = std::exchange(alarms_, {});
-  for (const JournalEntry& entry : std::span(alarms).first(alarms.size() - 1)) Note(entry);
-  Alarm(alarms.back());
+  for (const JournalEntry& entry : std::span(alarms).subspan(1)) Note(entry);
+  Alarm(alarms.front());
   return true;
 }
 

@@ -85,10 +85,11 @@ class SeriesLaw : public ControlLaw {
   void Publish(HeardShock shock);
   /// Journals a drive that is beyond the shaker's voltage.
   void NoteDrivePeak(std::span<const float> millivolts) const;
-  // The test pauses for what these find as soon as the pulse has been judged.
+  // The test pauses for what these find as soon as the pulse has been judged. The user is asked about what was found
+  // first, so call them from the cause to its consequences.
   void CheckShakerLimits(const ShockRow& shock);
   void CheckCoefficient();
-  /// Of a pulse's record. True when its peak was cut, and so says nothing.
+  /// True when the record's peaks were cut, and so say nothing.
   bool CheckOverload(ReadResult record);
 
   void OnResume() override;

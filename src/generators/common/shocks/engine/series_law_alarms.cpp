@@ -41,7 +41,7 @@ void SeriesLaw::CheckCoefficient() {
 }
 
 bool SeriesLaw::CheckOverload(ReadResult record) {
-  if (record == ReadResult::kWhole) return false;
+  if (!HasCutPeaks(record)) return false;
   alarms_.push_back(OverloadOf(control()));
   return true;
 }
@@ -54,7 +54,7 @@ void SeriesLaw::WatchNoise() {
   if (!output().DriveEnd()) return;
   const ReadResult read = port().Read(control().id, now_s_, second);
   if (read == ReadResult::kRefused) return;
-  if (read == ReadResult::kClipped) alarms_.push_back(OverloadOf(control()));
+  CheckOverload(read);
   SubtractOffset(second, dsp::Mean(second));
   CheckShakerLimits({PeakMagnitude(second), ComputeVelocityDisplacement(second, Rate(), control().unit)});
 }
