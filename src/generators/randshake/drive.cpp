@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "dsp/arithmetic.h"
 #include "dsp/statistics.h"
@@ -15,8 +16,6 @@ namespace {
 constexpr double kFirstNoiseMv = 1;
 /// The converter rounds to its own steps, also upwards.
 constexpr double kRoundingMarginMv = 0.5;
-/// Further than any spectrum reaches back.
-constexpr std::size_t kRememberedSeconds = 10;
 
 }  // namespace
 
@@ -60,7 +59,7 @@ std::span<const float> RandomDrive::MakeSecond(double start_s, double level) {
   shaker::ClipTo(second_, most);
 
   seconds_.push_back({start_s, level, tone_time_s_});
-  if (seconds_.size() > kRememberedSeconds) seconds_.pop_front();
+  if (seconds_.size() > Tone::kRememberedSeconds) seconds_.pop_front();
   if (have_tones_begun_) ++tone_time_s_;
   return second_;
 }
@@ -71,16 +70,18 @@ RandomDrive::Heard RandomDrive::HeardBetween(double from_s, double to_s) const {
 
 double RandomDrive::Shortfall(std::span<const float> control, const Heard& heard) const {
   std::vector<float> noise(control.begin(), control.end());
-  for (const LineRange& window : ToneWindows(heard)) {
-    for (int line = window.first; line < window.end; ++line) {
-      noise[line] = static_cast<float>(heard.level * target_.curves.density[line]);
+  std::vector<float> heard_target = target_.curves.density;
+  for (const LineRange& range : LinesUnderTones(heard)) {
+    for (int line = range.first; line < range.end; ++line) {
+      noise[line] = static_cast<float>(heard.level * std::exchange(heard_target[line], 0));
     }
   }
+  if (target_.RmsOf(heard_target) == 0) return ShortfallByTones();
   return std::sqrt(heard.level) * target_.preview.rms_g / target_.RmsOf(noise);
 }
 
 void RandomDrive::Equalise(std::span<const float> control, const Heard& heard) {
-  EqualiseDriveShape(control, target_.curves.density, heard.level, ToneWindows(heard), shape_);
+  EqualiseDriveShape(control, target_.curves.density, heard.level, LinesUnderTones(heard), shape_);
 }
 
 RandomDrive::Second RandomDrive::SecondAt(double time_s) const {

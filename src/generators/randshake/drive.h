@@ -77,7 +77,10 @@ class RandomDrive {
   Second SecondAt(double time_s) const;
 
   // drive_tones.cpp
-  std::vector<LineRange> ToneWindows(const Heard& heard) const;
+  /// The lines of the band on which that spectrum tells nothing of the noise.
+  std::vector<LineRange> LinesUnderTones(const Heard& heard) const;
+  /// For a band that is hidden whole, by how the shaker answers the tones in it.
+  double ShortfallByTones() const;
   /// What the tone should have at the end of the next second.
   double NextAmplitude(FollowedTone& followed, double level) const;
   ToneAnswer::Observation Measure(const Tone& tone, const ToneMeter& meter, double from_s, const Second& heard) const;

@@ -17,7 +17,6 @@ constexpr double kLongestBlindS = 2.5;
 /// and would else have left its reference.
 constexpr double kHalfS = 0.5;
 constexpr double kMostSweptHz = 5;
-constexpr double kHannBandwidth = 1.5;
 
 /// How a resonance of Q 10 bends the answer to a tone of one octave a minute, in 1/s²; and what is left of that where
 /// the noise tells how the shaker responds.
@@ -25,8 +24,13 @@ constexpr double kBend = 0.1;
 constexpr double kBendBesideNoise = 0.001;
 /// Lines that are coarser than this share of the frequency do not resolve such a resonance.
 constexpr double kCoarsestLines = 1.0 / 40;
+/// Side lobes that add no more than this share to the noise do not count.
+constexpr double kHarmlessShare = 0.03;
 /// Hum that gives more of what is due on a line has the noise turned down there, and up on the lines beside it.
 constexpr double kMostHumShare = 0.25;
+/// A deep gap in the profile is shaped late, and not at all under a tone: what has less of the highest density there
+/// is, tells nothing.
+constexpr double kLeastShapedShare = 0.003;
 
 }  // namespace
 
@@ -42,17 +46,35 @@ void RandomDrive::FollowTones(const ToneMeter& meter, double end_s) {
   }
 }
 
-std::vector<LineRange> RandomDrive::ToneWindows(const Heard& heard) const {
-  std::vector<LineRange> windows;
-  if (!have_tones_begun_) return windows;
+std::vector<LineRange> RandomDrive::LinesUnderTones(const Heard& heard) const {
+  std::vector<LineRange> ranges;
+  if (!have_tones_begun_) return ranges;
+  std::vector<Tone::Band> bands;
   for (const FollowedTone& followed : tones_) {
-    const double from_hz = followed.tone.FrequencyAt(heard.tones_from_s);
-    const int line = std::clamp(static_cast<int>(std::min(from_hz / target_.spacing_hz, 1e6)), target_.first_line,
-                                target_.last_line);
-    windows.push_back(followed.tone.WindowBetween(heard.tones_from_s, heard.tones_to_s, static_cast<int>(shape_.size()),
-                                                  target_.spacing_hz, target_.curves.density[line]));
+    bands.push_back(followed.tone.BandBetween(heard.tones_from_s, heard.tones_to_s));
   }
-  return windows;
+  for (int line = target_.first_line; line <= target_.last_line; ++line) {
+    double leakage = 0;
+    for (std::size_t tone = 0; tone < tones_.size(); ++tone) {
+      leakage += tones_[tone].tone.LeakageAt(line * target_.spacing_hz, bands[tone], target_.spacing_hz);
+    }
+    if (leakage <= kHarmlessShare * target_.curves.density[line]) continue;
+    if (ranges.empty() || ranges.back().end != line) ranges.push_back({line, line});
+    ++ranges.back().end;
+  }
+  return ranges;
+}
+
+double RandomDrive::ShortfallByTones() const {
+  double sum = 0;
+  int count = 0;
+  for (const FollowedTone& followed : tones_) {
+    if (!followed.answer.IsCertain()) continue;
+    sum += followed.answer.After(0);
+    ++count;
+  }
+  // An answer is a mean square for an amplitude, which is that for an RMS halved.
+  return count == 0 ? 1 : target_.preview.rms_g / (noise_mv_ * std::sqrt(2 * sum / count));
 }
 
 double RandomDrive::NextAmplitude(FollowedTone& followed, double level) const {
@@ -91,7 +113,7 @@ ToneAnswer::Observation RandomDrive::Measure(const Tone& tone, const ToneMeter& 
   const auto line = static_cast<std::size_t>(tone.FrequencyAt(heard.tone_time_s) / target_.spacing_hz + 0.5);
   const double density = line < rest_.size() ? heard.level * target_.curves.density[line] + rest_[line] : 0;
   return {.mean_square = sum / pieces,
-          .noise = density * kHannBandwidth / piece_s,
+          .noise = density * Tone::kHannBandwidth / piece_s,
           .count = pieces,
           .drive_mv = tone.AmplitudeAt(heard.tone_time_s) * std::sqrt(heard.level)};
 }
@@ -114,6 +136,7 @@ std::optional<double> RandomDrive::DrivePerAnswer(double hz) const {
        ++line) {
     const double density = target_.curves.density[line];
     if (!(density > 0)) continue;
+    if (density < kLeastShapedShare * target_.preview.highest) return std::nullopt;
     if (rest_[line] > kMostHumShare * least_level_ * density) return std::nullopt;
     sum += shape_[line] / std::sqrt(density);
     ++count;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <complex>
+#include <limits>
 #include <numbers>
 
 #include "dsp/window.h"
@@ -13,12 +14,8 @@ namespace {
 constexpr double kTurn = 2 * std::numbers::pi;
 /// The frequency is held for so long.
 constexpr double kPieceS = 0.001;
-constexpr std::size_t kRememberedSeconds = 10;
 constexpr double kQuietShare = 0.01;
-/// A tone's side lobes that add no more than this share to the noise do not count.
-constexpr double kHarmlessShare = 0.03;
-/// Of a Hann window, in lines.
-constexpr double kNoiseBandwidth = 1.5;
+/// Of a Hann window, in lines to each side.
 constexpr double kMainLobe = 2;
 
 }  // namespace
@@ -36,14 +33,18 @@ double Tone::OctavesPerMinute() const {
   return row_.first_hz == row_.second_hz ? 0 : std::abs(row_.octaves_per_minute);
 }
 
-LineRange Tone::WindowBetween(double from_s, double to_s, int lines, double spacing_hz, double density) const {
-  const auto [lowest_hz, highest_hz] =
+Tone::Band Tone::BandBetween(double from_s, double to_s) const {
+  const auto [low_hz, high_hz] =
       std::minmax({FrequencyAt(from_s), FrequencyAt((from_s + to_s) / 2), FrequencyAt(to_s)});
+  return {low_hz, high_hz};
+}
+
+double Tone::LeakageAt(double hz, const Band& band, double spacing_hz) const {
+  const double lines = std::max({band.low_hz - hz, hz - band.high_hz, 0.0}) / spacing_hz;
+  if (lines <= kMainLobe) return std::numeric_limits<double>::infinity();
   // The side lobes fall with the cube of the distance.
-  const double excess = WantedSquare() / (kNoiseBandwidth * spacing_hz * kHarmlessShare * density);
-  const double reach = std::clamp<double>(std::cbrt(std::sqrt(excess) / std::numbers::pi), kMainLobe, lines);
-  const auto line = [&](double position) { return static_cast<int>(std::clamp<double>(position, 0, lines)); };
-  return {line(std::ceil(lowest_hz / spacing_hz - reach)), line(std::floor(highest_hz / spacing_hz + reach) + 1)};
+  const double side_lobe = 1 / (std::numbers::pi * std::pow(lines, 3));
+  return WantedSquare() / (kHannBandwidth * spacing_hz) * side_lobe * side_lobe;
 }
 
 void Tone::AddTo(std::span<float> second, double time_s, double level, double to_mv) {

@@ -22,6 +22,10 @@ struct LineRange {
 class Tone {
  public:
   static constexpr double kLeastAmplitudeMv = 0.001;
+  /// Further than any spectrum reaches back.
+  static constexpr std::size_t kRememberedSeconds = 10;
+  /// The noise bandwidth of the Hann window, in lines.
+  static constexpr double kHannBandwidth = 1.5;
 
   explicit Tone(const SINUSINFO& row) : row_(row) {}
 
@@ -31,9 +35,14 @@ class Tone {
   /// What it should give in g², at 100 %.
   double WantedSquare() const { return row_.amplitude_g * row_.amplitude_g / 2; }
 
-  /// The lines on which a spectrum of that stretch of time, by a Hann window, tells nothing of a noise that has this
-  /// density at 100 %.
-  LineRange WindowBetween(double from_s, double to_s, int lines, double spacing_hz, double density) const;
+  struct Band {
+    double low_hz = 0;
+    double high_hz = 0;
+  };
+  Band BandBetween(double from_s, double to_s) const;
+  /// The density in g²/Hz, at 100 %, that a spectrum by a Hann window shows for a tone in that band at this frequency.
+  /// It is infinite under the main lobe, which hides any noise.
+  double LeakageAt(double hz, const Band& band, double spacing_hz) const;
 
   /// Adds the samples of the second from `time_s` on, at this share of the full level. They go on from the last ones'
   /// phase, and glide to this amplitude at 100 %.

@@ -106,6 +106,45 @@ TEST(RandomLaw, StrongTonesThatStandStillLeaveTheNoiseAndEachOtherAlone) {
   }
 }
 
+TEST(RandomLaw, AToneInAGapOfTheProfileLeavesTheNoiseUnderControl) {
+  for (const auto& [is_logarithmic, gap, tone_g] : {std::tuple(false, 0.0, 1.0), {true, 1e-9, 10.0}}) {
+    SCOPED_TRACE(gap);
+    TestRun run({.is_logarithmic = is_logarithmic,
+                 .points = {{20, 0.01}, {200, 0.01}, {201, gap}, {400, gap}, {401, 0.01}, {2000, 0.01}},
+                 .tones = {{300, 300, tone_g, 0}},
+                 .stages = {kLongAbruptStage}});
+    run.ReachLevel();
+    run.For(40);
+    run.stand.Rewire(Table({test::Resonance(500)}, 20));
+    run.For(60);
+    EXPECT_TRUE(IsInTolerance(run.Density(), 0.01, 180, 420));
+    EXPECT_NEAR(Selective(run.Last(10), 300), tone_g, 0.03 * tone_g);
+  }
+}
+
+TEST(RandomLaw, AToneThatHidesTheWholeBandTellsHowLoudTheNoiseIs) {
+  TestRun run({.points = {{50, 0.01}, {70, 0.01}}, .tones = {{60, 60, 1, 0}}, .stages = {kLongAbruptStage}}, Table({}));
+  run.ReachLevel();
+  run.For(80);
+  run.stand.Rewire(Table({}, 30));
+  run.For(60);
+  EXPECT_NEAR(run.Rms(40), std::sqrt(0.01 * 20 + 1 / 2.0), 0.05);
+}
+
+TEST(RandomLaw, ASweptToneKeepsItsAmplitudeIntoAndOutOfAGap) {
+  for (const double gap : {0.0, 1e-9}) {
+    TestRun run({.is_logarithmic = gap > 0,
+                 .points = {{20, 0.001}, {200, 0.001}, {201, gap}, {400, gap}, {401, 0.001}, {2000, 0.001}},
+                 .tones = {{150, 450, 4, 2}},
+                 .stages = {kLongAbruptStage}});
+    const double level_s = run.ReachLevel();
+    run.For(145);
+    const double due = std::sqrt(0.001 * 1779 + 4 * 4 / 2.0);
+    EXPECT_LT(run.Loudest(level_s), 1.35 * due) << gap;
+    EXPECT_GT(run.Quietest(level_s + 50), 0.8 * due) << gap;
+  }
+}
+
 TEST(RandomLaw, ASweptToneKeepsItsAmplitudeThroughHumThatHadTurnedTheNoiseDown) {
   test::RigModule module = Table({});
   module.inputs << test::Sum({module.inputs[0], test::Sine(50, 0.005)});
