@@ -84,10 +84,9 @@ void Tomu::BeforeLoss(const Info& block) {
 }
 
 void Tomu::BthWatchdogThread() {
-  while (!HasClosed()) {
+  while (!Closing().stop_requested()) {
     const bool is_lost = Await([](const State& state) { return state.is_reconnecting; }, 4 * context_.timeouts.Open());
-    const bool works = is_lost ? RestoreModule() : CheckModule();
-    if (!works && !HasClosed()) DropLink();
+    if (!(is_lost ? RestoreModule() : CheckModule())) DropLink();
   }
 }
 

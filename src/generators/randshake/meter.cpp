@@ -1,7 +1,6 @@
 #include "generators/randshake/meter.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "dsp/arithmetic.h"
@@ -18,8 +17,6 @@ using shaker::Role;
 constexpr std::chrono::milliseconds kOldestSpectrum{2500};
 /// For a spectrum's way from its analyser.
 constexpr double kDeliveryS = 0.15;
-/// They tell whether a channel can be read.
-constexpr std::size_t kNewestSamples = 256;
 
 }  // namespace
 
@@ -61,11 +58,10 @@ bool Meter::AwaitsSpectra(double end_s) const {
   return end_s < std::max(port_.Origin(), broken_until_s_) + patience.count();
 }
 
-bool Meter::CanRead(double end_s) {
-  std::array<float, kNewestSamples> newest;
-  return std::ranges::all_of(rows_, [&](const shaker::CHANNELINFO& row) {
-    return !row.IsSensor() || Read(row.id, end_s, newest) != ReadResult::kRefused;
-  });
+shaker::ProbedSensors Meter::Probe(double end_s) {
+  const shaker::ProbedSensors probed = ProbeSensors(port_, rows_, end_s);
+  if (!probed.can_be_read) broken_until_s_ = end_s;
+  return probed;
 }
 
 const Measurement* Meter::Measure(double end_s) {

@@ -53,8 +53,7 @@ class Meter {
   /// Whether the analysers may still be waiting for unbroken signals.
   bool AwaitsSpectra(double end_s) const;
 
-  /// Whether the newest samples of all channels can be read at all.
-  bool CanRead(double end_s);
+  shaker::ProbedSensors Probe(double end_s);
   /// The second that ends at `end_s`. Null when a read is refused; else valid until the next call.
   const Measurement* Measure(double end_s);
   /// In that second; see `RandomDrive::ToneMeter`.

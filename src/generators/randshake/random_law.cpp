@@ -64,8 +64,10 @@ void RandomLaw::Cycle() {
   const double end_s = due_s_.value_or(*now_s);
   const auto is_enough = [&](bool has_spectra) { return has_spectra || (rest_ && meter_.AwaitsSpectra(end_s)); };
   if (rest_ && output().IsDisturbed(end_s - 1, end_s)) {  // The drive has yet to be heard.
-    if (!meter_.CanRead(end_s) || !is_enough(meter_.HasSpectra())) return output().Interrupt();
+    const shaker::ProbedSensors probed = meter_.Probe(end_s);
+    if (!probed.can_be_read || !is_enough(meter_.HasSpectra())) return output().Interrupt();
     std::ignore = output().CompleteCycle(end_s - kHeardS, end_s);
+    if (probed.overload) return Alarm(*probed.overload);
   } else {
     const Measurement* measured = meter_.Measure(end_s);
     if (!measured || !is_enough(measured->has_spectra)) return output().Interrupt();

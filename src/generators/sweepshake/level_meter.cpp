@@ -1,7 +1,6 @@
 #include "generators/sweepshake/level_meter.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -111,11 +110,6 @@ std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
     reading.displacement_mm = AmplitudeByRms(integrator_.DisplacementMm());
   }
   return std::isfinite(reading.level_g) ? std::optional(reading) : std::nullopt;
-}
-
-bool LevelMeter::CanRead(const shaker::CHANNELINFO& sensor, double end_s) {
-  std::array<float, kFilterTaps> newest;
-  return port_.Read(sensor.id, end_s, newest) != ReadResult::kRefused;
 }
 
 std::size_t LevelMeter::BlockLength(double frequency_hz) const {

@@ -46,9 +46,6 @@ class LevelMeter {
   void TakeLastSecond(double frequency_hz, double end_s);
   std::optional<Reading> Measure(const shaker::CHANNELINFO& sensor);
 
-  /// Whether the sensor's newest samples can be read at all.
-  bool CanRead(const shaker::CHANNELINFO& sensor, double end_s);
-
  private:
   std::size_t BlockLength(double frequency_hz) const;
   bool ReadReferences();

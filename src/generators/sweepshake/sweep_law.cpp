@@ -139,9 +139,10 @@ void SweepLaw::MeasureAndControl(double now_s, double cycle_s) {
   const double heard_hz = drive_.FrequencyAt(now_s);
   const double from_s = now_s - meter_.BlockSeconds(heard_hz);
   if (output().IsDisturbed(from_s, now_s)) {  // The drive has yet to be heard.
-    const auto can_read = [&](const shaker::CHANNELINFO& row) { return !row.IsSensor() || meter_.CanRead(row, now_s); };
-    if (!std::ranges::all_of(setup_.rows, can_read)) return output().Interrupt();
+    const shaker::ProbedSensors probed = ProbeSensors(port(), setup_.rows, now_s);
+    if (!probed.can_be_read) return output().Interrupt();
     std::ignore = output().CompleteCycle(from_s, now_s);
+    if (probed.overload) Alarm(*probed.overload);
     return;
   }
   const std::optional<double> drive_mv = meter_.MeasureDrive(heard_hz, now_s);

@@ -35,6 +35,17 @@ JournalEntry OverloadOf(const CHANNELINFO& sensor) {
   return {"Перегрузка измерительного канала " + sensor.name, kRefusalColor};
 }
 
+ProbedSensors ProbeSensors(Port& port, const std::vector<CHANNELINFO>& rows, double end_s) {
+  ProbedSensors probed;
+  for (const CHANNELINFO& row : rows) {
+    if (!row.IsSensor()) continue;
+    const ReadResult result = port.Probe(row.id, end_s);
+    if (result == ReadResult::kRefused) return {.can_be_read = false};
+    if (result == ReadResult::kClipped && row.GuardsShaker() && !probed.overload) probed.overload = OverloadOf(row);
+  }
+  return probed;
+}
+
 Color RowColor(std::size_t row) {
   return kRowColors[row % kRowColors.size()];
 }

@@ -59,6 +59,14 @@ std::optional<JournalEntry> FindOverload(const std::vector<CHANNELINFO>& rows, c
   return std::nullopt;
 }
 
+/// What the newest samples of a test's sensors say, while longer blocks are still disturbed.
+struct ProbedSensors {
+  bool can_be_read = true;
+  /// For the first one that guards the shaker and stays at the end of its range.
+  std::optional<JournalEntry> overload = {};
+};
+ProbedSensors ProbeSensors(Port& port, const std::vector<CHANNELINFO>& rows, double end_s);
+
 /// The colour of the curves of a row.
 Color RowColor(std::size_t row);
 

@@ -40,6 +40,9 @@ class Port {
   /// How far the channel has come; empty when it is not listed.
   virtual std::optional<double> Time(ChannelId channel) = 0;
   [[nodiscard]] ReadResult Read(ChannelId channel, double end_s, std::span<float> samples);
+  /// For a time whose longer blocks are still disturbed: `kClipped` when all of the newest samples are, and else
+  /// `kWhole`.
+  [[nodiscard]] ReadResult Probe(ChannelId channel, double end_s);
 
   /// The channel that reads the output back, in mV after the attenuator. Its time is the output's.
   virtual ChannelId Echo() = 0;
@@ -62,6 +65,8 @@ class Port {
   /// Returns 0 or a `dataport::WriteCode`.
   virtual int Write(double end_s, std::span<const float> millivolts) = 0;
   [[nodiscard]] virtual bool SetAttenuation(float factor) = 0;
+
+  double ClippedShare(ChannelId channel, std::span<const float> samples);
 };
 
 }  // namespace qelora::shaker
