@@ -59,6 +59,7 @@ RandomLaw::RandomLaw(const shaker::LawContext& context, const RandomSetup& setup
 }
 
 void RandomLaw::Cycle() {
+  if (is_refused_) WriteSecond();
   const std::optional<double> now_s = meter_.DataTime();
   if (!now_s || *now_s < due_s_ || !IsReadyToDrive(*now_s)) return;
   const double end_s = due_s_.value_or(*now_s);
@@ -85,11 +86,13 @@ void RandomLaw::Cycle() {
 
 void RandomLaw::OnInterruption() {
   due_s_.reset();
+  is_refused_ = false;
   resume_mark_s_ = elapsed_s_;
 }
 
 /// After the pause button the queued second plays out.
 void RandomLaw::OnPause(bool by_alarm) {
+  is_refused_ = false;
   if (!by_alarm) return;
   output().Silence();
   peaks_left_ = setup_.allowed_peaks;
@@ -121,8 +124,15 @@ void RandomLaw::LearnRest(const Measurement& measured) {
 void RandomLaw::QueueSecond(double start_s) {
   FollowLevel();
   if (jump_s_ == kNotQueued) jump_s_ = start_s;
-  const int code = output().Continue(start_s, drive_.MakeSecond(start_s, level_));
+  second_ = drive_.MakeSecond(start_s, level_);
+  second_start_s_ = start_s;
+  WriteSecond();
+}
+
+void RandomLaw::WriteSecond() {
+  const int code = output().Continue(second_start_s_, second_);
   NoteWriteResult(code);
+  is_refused_ = code != 0 && code != shaker::Output::kHeld;
   if (code == 0) WatchVoltage();
 }
 

@@ -62,6 +62,7 @@ class RandomLaw : public shaker::ControlLaw {
   bool IsReadyToDrive(double now_s);
   void LearnRest(const Measurement& measured);
   void QueueSecond(double start_s);
+  void WriteSecond();
   void Control(const Measurement& measured, double end_s);
   void BeginApproach();
   void Approach(const Measurement& measured, const RandomDrive::Heard& heard);
@@ -115,6 +116,10 @@ class RandomLaw : public shaker::ControlLaw {
 
   std::optional<Rest> rest_;
   platform::Clock::SteadyTime first_drive_;
+  std::span<const float> second_;
+  double second_start_s_ = 0;
+  /// Whether that second is still to be written.
+  bool is_refused_ = false;
   /// The end of the next second to measure; empty when the drive begins anew.
   std::optional<double> due_s_;
   bool is_at_level_ = false;
