@@ -153,22 +153,21 @@ bool Meter::AddSpectra(double end_s) {
 
 void Meter::Combine() {
   Reading& control = measurement_.control;
-  control.rms = control.band_rms = 0;
+  control.rms = 0;
   control.density.assign(target_.curves.density.size(), 0);
   const double share = 1.0 / static_cast<double>(std::ranges::count(rows_, Role::kControl, &shaker::CHANNELINFO::role));
   for (std::size_t index = 0; index < rows_.size(); ++index) {
     const Reading& reading = measurement_.rows[index];
     if (rows_[index].role != Role::kControl) continue;
     if (strategy_ == shaker::Strategy::kMean) {
-      control.rms += share * reading.rms;
-      control.band_rms += share * reading.band_rms;
+      control.rms = std::sqrt(control.rms * control.rms + share * reading.rms * reading.rms);
       dsp::Accumulate(control.density, 1, reading.density, static_cast<float>(share));
     } else {
       control.rms = std::max(control.rms, reading.rms);
-      control.band_rms = std::max(control.band_rms, reading.band_rms);
       dsp::HoldMaximum(control.density, reading.density);
     }
   }
+  control.band_rms = target_.RmsOf(control.density);
   if (rows_.back().role == Role::kCommonControl) measurement_.rows.back() = control;
 }
 
