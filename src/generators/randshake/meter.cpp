@@ -70,6 +70,7 @@ const Measurement* Meter::Measure(double end_s) {
   result.drive_peak_mv = dsp::MinMax(drive_samples_).Peak();
   result.drive_rms_mv = dsp::StandardDeviation(drive_samples_);
   result.peak_g = 0;
+  result.has_cut_peaks = false;
   for (std::size_t index = 0; index < rows_.size(); ++index) {
     const shaker::CHANNELINFO& row = rows_[index];
     if (!row.IsSensor()) continue;
@@ -82,7 +83,9 @@ const Measurement* Meter::Measure(double end_s) {
     reading.peak = to_g * dsp::MinMax(samples).Peak();
     reading.rms = to_g * dsp::StandardDeviation(samples);
     reading.last_tenth_rms = to_g * dsp::StandardDeviation(std::span(samples).last(samples.size() / 10));
-    if (row.GuardsShaker()) result.peak_g = std::max(result.peak_g, reading.peak);
+    if (!row.GuardsShaker()) continue;
+    result.peak_g = std::max(result.peak_g, reading.peak);
+    result.has_cut_peaks |= HasCutPeaks(read);
   }
   result.from_s = end_s - 1;
   result.has_spectra = AddSpectra(end_s);

@@ -27,8 +27,12 @@ struct Measurement {
   /// By row of the test; those that are off have no density.
   std::vector<Reading> rows;
   Reading control;
-  /// Of the observing and control channels.
+  // Of the observing and control channels.
+
   double peak_g = 0;
+  /// Whether the true peak is above that.
+  bool has_cut_peaks = false;
+
   double drive_peak_mv = 0;
   double drive_rms_mv = 0;
   std::shared_ptr<const Spectrum> drive = {};

@@ -134,6 +134,7 @@ class RandomLaw : public shaker::ControlLaw {
   std::optional<platform::Clock::SteadyTime> full_drive_noted_;
   /// Without a break until now.
   int distorted_seconds_ = 0;
+  bool has_asked_for_voltage_ = false;
   int peaks_left_;
 
   std::vector<std::vector<float>> averaged_;

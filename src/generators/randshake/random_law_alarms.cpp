@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "generators/randshake/random_law.h"
 
@@ -104,13 +105,15 @@ std::optional<shaker::JournalEntry> RandomLaw::CheckTransfer(const Measurement& 
 }
 
 std::optional<shaker::JournalEntry> RandomLaw::CountOverload(const Measurement& measured) {
-  const bool is_overload = setup_.peak_limit_g > 0 && measured.peak_g > setup_.peak_limit_g;
+  const bool is_overload = setup_.peak_limit_g > 0 && (measured.has_cut_peaks || measured.peak_g > setup_.peak_limit_g);
   if (!is_overload || peaks_left_ == 0 || --peaks_left_ > 0) return std::nullopt;
   return shaker::JournalEntry{"Превышено максимальное число пиковых значений", kRefusalColor, 36};
 }
 
 void RandomLaw::WarnOfPower(const Measurement& measured) {
-  const double full_drive_mv = measured.drive_rms_mv / measured.control.band_rms * target_.preview.rms_g;
+  // The newest samples are younger than the spectra, and the drive is rising.
+  const double drive_mv = target_.RmsOf(measured.drive->density);
+  const double full_drive_mv = drive_mv / measured.control.band_rms * target_.preview.rms_g;
   if (has_warned_of_power_ || kCrestFactor * full_drive_mv <= setup_.shaker.VoltageMv()) return;
   has_warned_of_power_ = true;
   Note({"Возможна нехватка мощности генератора для выведения испытаний на 100% уровень", kRefusalColor});
@@ -126,7 +129,7 @@ void RandomLaw::WatchVoltage() {
   }
   distorted_seconds_ = share > kDistortedShare ? distorted_seconds_ + 1 : 0;
   // Who goes on all the same is not asked again.
-  if (distorted_seconds_ == kMostDistortedSeconds) {
+  if (distorted_seconds_ >= kMostDistortedSeconds && !std::exchange(has_asked_for_voltage_, true)) {
     Alarm({"Необходимо увеличить максимальное напряжение или увеличить коэффициент усиления", kRefusalColor, 29});
   }
 }

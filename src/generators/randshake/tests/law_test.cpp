@@ -5,6 +5,7 @@
 
 #include "generators/common/control/motion.h"
 #include "generators/randshake/tests/random_stand.h"
+#include "server/dataport/codes.h"
 #include "support/shaker/density_judge.h"
 
 namespace qelora::randshake {
@@ -136,8 +137,9 @@ TEST(RandomLaw, NoSampleExceedsTheVoltageAndNothingWindsUpBehindIt) {
   run.ReachLevel();
   EXPECT_EQ(run.NextAlarm(70), "Необходимо увеличить максимальное напряжение или увеличить коэффициент усиления");
   run.law->Resume();
-  EXPECT_EQ(run.NextAlarm(20), "") << "the user has chosen to go on";
-  EXPECT_THAT(test::PeakOf(run.stand.OutputBetween(run.start_s, run.stand.Now())),
+  run.ReachLevelAgain();
+  EXPECT_EQ(run.NextAlarm(50), "") << "the user has chosen to go on";
+  EXPECT_THAT(test::PeakOf(run.stand.OutputBetween(run.stand.Now() - 80, run.stand.Now())),
               testing::AllOf(testing::Gt(995), testing::Le(1000)));
   EXPECT_THAT(run.stand.CountInJournal("Достигнуто максимальное напряжение генератора"),
               testing::AllOf(testing::Ge(1), testing::Le(3)));
@@ -145,6 +147,61 @@ TEST(RandomLaw, NoSampleExceedsTheVoltageAndNothingWindsUpBehindIt) {
   run.law->SetLiveSettings({.manual_level = 0.01});
   run.For(3);
   EXPECT_LT(run.DriveRms(1), 130) << "a tenth of 1 V RMS of noise and 1 V of tone";
+}
+
+TEST(RandomLaw, AShortageOfPowerIsToldOnlyWhereTheVoltageDoesNotAllowThePeaks) {
+  for (const auto& [voltage_v, warnings] : {std::pair(2.2f, 0), {1.8f, 1}}) {
+    TestRun run(FlatProfile({{3000, 100, true}}), Table({}));
+    run.setup.shaker.voltage_v = voltage_v;
+    run.ReachLevel();
+    EXPECT_EQ(run.stand.CountInJournal("Возможна нехватка мощности генератора"), warnings) << voltage_v;
+  }
+}
+
+TEST(RandomLaw, TheLevelThatIsShownAndRecordedIsTheOneThatIsControlled) {
+  // Each sensor is the louder one in half of the band.
+  test::RigModule module = test::StandardShaker();
+  module.inputs = {test::Loop(0, 3, 0.002, {test::LowPass(700, 0.7)}), test::Loop(0, 1, 0.002)};
+  module.channels.resize(2);
+  for (const shaker::Strategy strategy : {shaker::Strategy::kMean, shaker::Strategy::kMaximum}) {
+    TestRun run(FlatProfile({kLongAbruptStage}), module);
+    run.setup.strategy = strategy;
+    run.setup.rows = {
+        run.stand.Sensor(0, Role::kControl), run.stand.Sensor(1, Role::kControl), {.role = Role::kCommonControl}};
+    run.ReachLevel();
+    run.For(40);
+    EXPECT_NEAR(run.progress.status.control_g, kFullRms, 0.05 * kFullRms) << static_cast<int>(strategy);
+    if (strategy == shaker::Strategy::kMaximum) continue;
+    EXPECT_NEAR(run.progress.second->levels_g.back(), kFullRms, 0.05 * kFullRms);
+  }
+}
+
+TEST(RandomLaw, ASecondThatTheServerRefusesAtFirstIsWrittenAgain) {
+  TestRun run(FlatProfile({kLongAbruptStage}));
+  run.ReachLevel();
+  run.For(10);
+  const double settled_s = run.stand.Now();
+  for (int second = 0; second < 10; ++second) {
+    run.stand.FailWrites(dataport::WriteCode::kNoRings);
+    run.For(0.3);
+    run.stand.FailWrites(0);
+    run.For(0.8);
+  }
+  EXPECT_GT(run.Quietest(settled_s), 0.85 * kFullRms);
+}
+
+TEST(RandomLaw, ASensorAtItsRailAfterAnInterruptionGetsNoMoreDrive) {
+  TestRun run(FlatProfile({kLongAbruptStage}));
+  run.ReachLevel();
+  run.For(10);
+  test::RigModule module = Table();
+  module.inputs = {test::Dc(100)};
+  run.stand.Rewire(module);
+  run.stand.RestartModules();
+  const double silent_s = run.stand.Now() + 0.1;
+  EXPECT_EQ(run.NextAlarm(5), "Перегрузка измерительного канала Стол");
+  run.For(3);
+  EXPECT_EQ(test::PeakOf(run.stand.OutputBetween(silent_s, run.stand.Now())), 0);
 }
 
 TEST(RandomLaw, SeveralControlChannelsFollowByTheirMeanOrTheirLargest) {
@@ -333,6 +390,16 @@ TEST(RandomLaw, OverloadsOfControlAndObservingChannelsAreCountedDown) {
     EXPECT_EQ(run.NextAlarm(9), "") << "the count begins anew";
     EXPECT_NE(run.NextAlarm(5), "");
   }
+}
+
+TEST(RandomLaw, PeaksThatTheConverterCutsCountAsOverloads) {
+  test::RigModule module = Table({});
+  module.more_keys = R"("range": 1)";  // 10 g, which 0.4 % of the samples exceed
+  TestRun run(FlatProfile({{3000, 62, false}}), module);
+  run.setup.allowed_peaks = 8;
+  run.setup.peak_limit_g = 11;
+  run.Start();
+  EXPECT_EQ(run.NextAlarm(40), "Превышено максимальное число пиковых значений");
 }
 
 TEST(RandomLaw, AfterAPauseTheLevelIsReachedAnewWhateverHappenedToTheAmplifier) {

@@ -100,6 +100,14 @@ struct TestRun {
     Start();
     return Until("Режим установлен");
   }
+  /// As after a pause.
+  double ReachLevelAgain() {
+    const char* const reached = "Режим установлен";
+    const int before = stand.CountInJournal(reached);
+    EXPECT_TRUE(stand.RunUntil(
+        *law, [&] { return stand.CountInJournal(reached) > before; }, 100));
+    return stand.Now();
+  }
   void For(double seconds) { stand.Run(*law, seconds); }
   std::string NextAlarm(double seconds) { return stand.RunUntilAlarm(*law, seconds).text.toStdString(); }
 
