@@ -20,6 +20,12 @@ is_tezo = identity < 5
 started = threading.Event()
 
 
+def tell(line):
+    """At once, so that no other thread's line gets between the text and its end."""
+    sys.stdout.write(line + "\n")
+    sys.stdout.flush()
+
+
 def write(link, data):
     for size in itertools.cycle((1, 7, 333, 1021, 3)):
         if not data:
@@ -40,10 +46,10 @@ def commands(link):
         while code == 272:
             link.sendall(struct.pack("<2HI", 273, 0, 504).ljust(1024, b"f"))
         if code == 18 and adc_action == 1:
-            print("mask", struct.unpack_from("<I", request, 20)[0], flush=True)
+            tell(f"mask {struct.unpack_from('<I', request, 20)[0]}")
             started.set()
         if code == 18 and adc_action == 0xFFFF:
-            print("stop", flush=True)
+            tell("stop")
     if not heard:
         raise ConnectionError
 
@@ -69,7 +75,7 @@ def serve(listener, talk):
                 write(link, struct.pack("<I", greeting_length) + b"g" * greeting_length)
                 talk(link)
             except ConnectionError:
-                print("cut", flush=True)
+                tell("cut")
         time.sleep(0.05)
         listener = socket.create_server(place)
 
@@ -77,5 +83,5 @@ def serve(listener, talk):
 offsets = (0, 512, 1536) if is_tezo else (0, 1, 2)
 for offset, talk in zip(offsets, (commands, samples, lambda link: link.recv(1))):
     threading.Thread(target=serve, args=(socket.create_server((address, port + offset)), talk), daemon=True).start()
-print("ready", flush=True)
+tell("ready")
 sys.stdin.read()

@@ -373,6 +373,19 @@ TEST_F(EthernetSlot, TheAnswerToAnEarlierRequestConfirmsNoStop) {
   EXPECT_EQ(script_.TakeActions(), "0 0, 0 -1") << "it is sent all the same";
 }
 
+TEST_F(EthernetSlot, ACloseStopsTheModuleAlsoDuringTheWatchdogsQuestion) {
+  OpenQuietly(19);
+  ASSERT_EQ(slot_->Start({}, caller_), 0u);
+  script_.Take();
+  script_.SetAnswer(Silence);
+  ASSERT_TRUE(WaitFor([this] {
+    clock_.Advance(kNever / 100);
+    return script_.Count() == 1;
+  }));
+  slot_->Close();
+  EXPECT_EQ(script_.TakeActions(), "0 0, -1 -1");
+}
+
 TEST_F(EthernetSlot, ASilentModuleIsDroppedByTheWatchdogButNotUnderExclusiveAccess) {
   OpenQuietly(19);
   script_.SetAnswer(Silence);

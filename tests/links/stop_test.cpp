@@ -69,6 +69,19 @@ TEST_P(OutsideModule, StopsWithItsHostAndItsLinesGoOff) {
 
 INSTANTIATE_TEST_SUITE_P(Ethernet, OutsideModule, testing::Values(19, 14));
 
+TEST(Outputs, OfAModuleOnBluetoothStopWithTheOwnerOfItsLink) {
+  const CommandTrace trace;
+  const Rig rig(OnBluetooth({.type = 10, .rate_hz = 5'000, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
+                            trace.Key() + R"(, "open": false)"));
+  for (const int mode : {kBthSearch, kBthEnable, kBthSelect}) QxbthOpen(10, 0, kLongTimeout, kLongTimeout, mode);
+  OtherUser owner(10, 0);
+  ASSERT_EQ(owner.Ask("bthopen"), kOk);
+  ASSERT_EQ(owner.Ask("lines 5") | owner.Ask("play"), kOk);
+  RunEventsFor(1s);
+  ExpectStop({&trace, 1}, [&] { owner.Kill(); });
+  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
+}
+
 TEST(Outputs, OfAllLinksStopTogetherWithWhoeverStartedThem) {
   const CommandTrace traces[]{CommandTrace("0"), CommandTrace("1"), CommandTrace("2"), CommandTrace("3")};
   const Rig rig({OnEthernet(Loudspeaker(19), OwnAddress(), traces[0].Key()),

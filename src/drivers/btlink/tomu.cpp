@@ -84,9 +84,10 @@ void Tomu::BeforeLoss(const Info& block) {
 }
 
 void Tomu::BthWatchdogThread() {
-  while (!Closing().stop_requested()) {
+  while (!HasClosed()) {
     const bool is_lost = Await([](const State& state) { return state.is_reconnecting; }, 4 * context_.timeouts.Open());
-    if (!(is_lost ? RestoreModule() : CheckModule())) DropLink();
+    const bool works = is_lost ? RestoreModule() : CheckModule();
+    if (!works && !HasClosed()) DropLink();
   }
 }
 

@@ -210,7 +210,7 @@ void EthernetSlot::LinkWatchdogThread() {
   while (AwaitQuietPeriod()) {
     Info unused{};
     // While the link is down this fails at once, which ends an attempt that hangs.
-    if (!LeavesModuleAlone() && GetInfo({}, unused) != 0) command_socket_.AbortLink();
+    if (!LeavesModuleAlone() && GetInfo({}, unused) != 0 && !HasClosed()) command_socket_.AbortLink();
   }
 }
 

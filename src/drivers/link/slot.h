@@ -231,6 +231,8 @@ class Slot {
 
   /// Whether a watchdog has to keep quiet.
   bool LeavesModuleAlone() const;
+  /// Since the close nothing works any more, but the module's last stop needs the connection.
+  bool HasClosed() const;
   /// Not after the close, which joins it.
   void StartWorker(std::function<void()> work);
   std::stop_token Closing() const { return closing_.get_token(); }

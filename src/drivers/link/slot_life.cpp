@@ -65,6 +65,10 @@ bool Slot::LeavesModuleAlone() const {
   return state_.With([](const State& state) { return state.is_exclusive || state.is_asleep; });
 }
 
+bool Slot::HasClosed() const {
+  return state_.With([](const State& state) { return state.phase == Phase::kClosed; });
+}
+
 void Slot::SwitchModuleOff(std::uint32_t lines) {
   const auto deadline = context_.clock.Now() + kPatienceForLastStop;
   // A start that is under way would come behind the stop.

@@ -92,10 +92,7 @@ void ShockLaw::OnResponseKnown(const shaker::InverseResponse& response) {
   profile_.preliminary ? BeginPreliminaryStage() : BeginMainStage();
 }
 
-void ShockLaw::OnResume() {
-  SeriesLaw::OnResume();
-  // The amplifier may have been turned in the pause.
-  if (stage() != Stage::kMain) return;
+void ShockLaw::FindLevelAnew() {
   profile_.preliminary ? BeginPreliminaryStage() : MeasureResponseAnew();
 }
 
@@ -158,15 +155,22 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
 }
 
 void ShockLaw::BeginPreliminaryStage() {
-  preliminary_heard_ = 0;
-  preliminary_sum_ = 0;
-  preliminary_strokes_mm_ = 0;
+  SetGain();  // A pulse that exceeded a limit would do so again.
   BeginStage(Stage::kPreliminary);
 }
 
 void ShockLaw::BeginMainStage() {
+  SetGain();
   const double period_s = profile_.PeriodSeconds();
   BeginStage(Stage::kMain, period_s * std::max(1.0, std::floor(kRestBeforeMainS / period_s)));
+}
+
+void ShockLaw::SetGain() {
+  if (preliminary_heard_ == 0) return;
+  gain_ *= profile_.preliminary_amplitude * static_cast<float>(preliminary_heard_) / preliminary_sum_;
+  preliminary_heard_ = 0;
+  preliminary_sum_ = 0;
+  preliminary_strokes_mm_ = 0;
 }
 
 std::vector<float> ShockLaw::ReadMotion(shaker::ChannelId sensor, double start_s) const {
@@ -197,7 +201,6 @@ void ShockLaw::Calibrate(const shaker::ShockRow& shock) {
   if (++preliminary_heard_ < kPreliminaryShocks) return;
   // Whoever goes on after that alarm is not asked again.
   if (!std::exchange(is_stroke_checked_, true)) CheckExpectedStroke();
-  gain_ *= profile_.preliminary_amplitude * kPreliminaryShocks / preliminary_sum_;
   BeginMainStage();
 }
 

@@ -17,14 +17,16 @@ class ShockLaw : public shaker::SeriesLaw {
 
  private:
   bool MayPause() const override { return stage() == shaker::Stage::kMain; }
-  void OnResume() override;
   void OnResponseKnown(const shaker::InverseResponse& response) override;
+  void FindLevelAnew() override;
   int PreliminaryPulsesLeft() const override;
   std::vector<float> NextPulse(int due) override;
   bool Judge(double start_s, shaker::Stage kind) override;
 
   void BeginPreliminaryStage();
   void BeginMainStage();
+  /// By the preliminary pulses heard so far.
+  void SetGain();
   /// A sensor's record of how the table moves about a shock. Its mean is the sensor's offset, which may drift in a long
   /// test. Empty when it is refused.
   std::vector<float> ReadMotion(shaker::ChannelId sensor, double start_s) const;

@@ -69,24 +69,24 @@ bool CanRun(const BURSTPROFILE& profile, double rate_hz) {
 BurstLaw::BurstLaw(const shaker::LawContext& context, const shaker::SeriesSetup& setup, const BURSTPROFILE& profile)
     : SeriesLaw(context, setup, PlanOf(profile, context.port.Rate(context.port.Echo()))), profile_(profile) {}
 
-void BurstLaw::OnResume() {
-  SeriesLaw::OnResume();
-  bursts_in_run_ = 0;
-  // The amplifier may have been turned in the pause.
-  if (stage() == Stage::kMain) BeginPreliminaryStage();
-}
-
 void BurstLaw::OnResponseKnown(const shaker::InverseResponse& response) {
   synthesiser_.emplace(profile_, Rate(), response.magnitude);
+  gain_ = 1;
   BeginPreliminaryStage();
 }
 
 void BurstLaw::BeginPreliminaryStage() {
   preliminary_left_ = static_cast<int>(kPreliminaryS / profile_.PeriodSeconds() + 0.5);
+  bursts_in_run_ = 0;
+  SetGain();
+  gain_ = std::min(gain_, 1.0f);  // At the noise's voltage, but after a pause no stronger than the test's own.
+  BeginStage(Stage::kPreliminary);
+}
+
+void BurstLaw::SetGain() {
+  if (!preliminary_peaks_.empty()) gain_ *= static_cast<float>(profile_.amplitude / dsp::Mean(preliminary_peaks_));
   preliminary_peaks_.clear();
   bursts_.clear();
-  gain_ = 1;
-  BeginStage(Stage::kPreliminary);
 }
 
 std::vector<float> BurstLaw::NextPulse(int due) {
@@ -139,8 +139,7 @@ void BurstLaw::Calibrate(float peak, float rest_peak) {
     Note({"Высокий уровень шумов. Проверьте крепление контрольного датчика", shaker::kWarningColor, 28});
     return Stop();
   }
-  gain_ = static_cast<float>(profile_.amplitude / dsp::Mean(preliminary_peaks_));
-  bursts_.clear();
+  SetGain();
   BeginStage(Stage::kMain);
 }
 

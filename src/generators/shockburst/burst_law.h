@@ -23,13 +23,15 @@ class BurstLaw : public shaker::SeriesLaw {
 
  private:
   bool MayPause() const override { return stage() != shaker::Stage::kResponse; }
-  void OnResume() override;
   void OnResponseKnown(const shaker::InverseResponse& response) override;
+  void FindLevelAnew() override { BeginPreliminaryStage(); }
   int PreliminaryPulsesLeft() const override { return preliminary_left_; }
   std::vector<float> NextPulse(int due) override;
   bool Judge(double start_s, shaker::Stage kind) override;
 
   void BeginPreliminaryStage();
+  /// By the preliminary bursts heard so far.
+  void SetGain();
   void Calibrate(float peak, float rest_peak);
 
   const BURSTPROFILE profile_;

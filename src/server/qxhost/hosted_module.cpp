@@ -8,6 +8,7 @@
 
 #include "qxadc/host_journal.h"
 #include "qxadc/settings.h"
+#include "server/qxhost/lines_off.h"
 
 namespace qelora::qxhost {
 namespace {
@@ -109,8 +110,8 @@ void HostedModule::Forget(UserId user) {
   Publish();
   lock.unlock();
   if (left_on.none()) return;
-  const QString outcome = status == qxadc::kOk ? "выключены" : QString("не выключаются (код %1)").arg(status);
-  qxadc::ReportError(QString("программа прервана, её цифровые выходы модуля №%1 %2").arg(serial_).arg(outcome));
+  qxadc::ReportError(
+      QString("программа прервана, её цифровые выходы модуля №%1 %2").arg(serial_).arg(OutcomeOfSwitchingOff(status)));
 }
 
 void HostedModule::KeepSwitched(UserId user) {

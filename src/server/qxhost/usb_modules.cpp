@@ -4,6 +4,7 @@
 
 #include "drivers/common/driver_module.h"
 #include "platform/waiting.h"
+#include "server/qxhost/lines_off.h"
 #include "server/qxhost/reports.h"
 
 namespace qelora::qxhost {
@@ -61,14 +62,6 @@ void UsbModules::StartUp(Slot& slot, const Arrival& arrival) {
     return;
   }
   ReportError(who + ": нет свободного места. Отключите один из модулей и подключите этот заново");
-}
-
-void UsbModules::SwitchLinesOff(qxadc::Module& module, const QString& reason) const {
-  const qxadc::DeviceInfoBlock block = module.GetData();
-  if (block.digital_output == 0) return;
-  const qxadc::Status status = module.WriteDigitalPort(0, block.digital_output_enable);
-  const QString outcome = status == qxadc::kOk ? "выключены" : QString("не выключаются (код %1)").arg(status);
-  ReportError(reason + ", цифровые выходы " + outcome);
 }
 
 bool UsbModules::Remove(Slot& slot) {

@@ -57,8 +57,6 @@ class UsbModules {
   };
 
   void StartUp(Slot& slot, const Arrival& arrival);
-  /// Nobody controls any more what hangs on them.
-  void SwitchLinesOff(qxadc::Module& module, const QString& reason) const;
   /// Whether it was in the rack.
   bool Remove(Slot& slot);
   static void Post(Slot& slot, std::function<void()> job);

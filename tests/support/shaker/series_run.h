@@ -42,6 +42,23 @@ struct SeriesRun {
   }
   shaker::JournalEntry UntilAlarm(double seconds = 150) { return stand.RunUntilAlarm(law(), seconds); }
 
+  /// The test is stopped in any stage, as by a sleep of the computer, or else by its button, where it has one. Whoever
+  /// lets it go on has turned the amplifier up three times. Returns when; empty when the test did not stop.
+  std::optional<double> GoOnWithMoreGain(bool by_button) {
+    constexpr double kSleepS = 8;
+    if (by_button) {
+      law().TogglePause();
+    } else {
+      stand.RestartModules(kSleepS);
+      stand.Pass(kSleepS);
+      UntilAlarm(2);
+    }
+    if (law().IsRunning()) return std::nullopt;
+    stand.Rewire(StandardShaker(30));
+    by_button ? law().TogglePause() : law().Resume();
+    return stand.Now();
+  }
+
   /// What the table has done, and the output, since the present stage began.
   std::vector<float> Table() const { return stand.InputBetween(0, stage_began_s, stand.Now()); }
   std::vector<float> Drive() const { return stand.OutputBetween(stage_began_s, stand.Now()); }

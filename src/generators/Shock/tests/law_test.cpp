@@ -319,8 +319,6 @@ TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilen
   profile.shock_count = 100;
   ShockRun run(profile);
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
-  run.law().TogglePause();
-  EXPECT_TRUE(run.law().IsRunning()) << "only the main stage can be paused";
   const double began_s = run.stand.Now();
   for (const double pause_s : {0.02, 3.0}) {
     ASSERT_TRUE(run.UntilShocks(run.results.table.size() + 2));
@@ -343,20 +341,63 @@ TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilen
   for (const shaker::ShockRow& row : first.table) EXPECT_NEAR(row.acceleration, 10, 0.3);
 }
 
-TEST(ShockLaw, AnAmplifierThatIsTurnedUpInAPauseMakesNoShockTooStrong) {
-  for (const int preliminary : {1, 0}) {
+TEST(ShockLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoShockTooStrong) {
+  const struct {
+    bool preliminary;
+    double seconds;
+    Stage stage;
+  } cases[] = {{true, 9, Stage::kResponse},
+               {true, 17.5, Stage::kPreliminary},
+               {true, 25, Stage::kMain},
+               {false, 9, Stage::kResponse},
+               {false, 20, Stage::kMain}};
+  for (const auto& [preliminary, seconds, stage] : cases) {
+    for (const bool by_button : {true, false}) {
+      SHOCKPROFILE profile = TenG();
+      profile.preliminary = preliminary;
+      profile.noise_duration_s = 4;
+      profile.shock_count = 3;
+      ShockRun run(profile);
+      run.setup.shaker.displacement_up_mm = run.setup.shaker.displacement_down_mm = 25;
+      run.For(seconds);
+      EXPECT_EQ(run.results.status.stage, stage);
+      const std::optional<double> resumed_s = run.GoOnWithMoreGain(by_button);
+      EXPECT_EQ(resumed_s.has_value(), !by_button || stage == Stage::kMain) << "only the main stage can be paused";
+      if (!resumed_s) continue;
+      SCOPED_TRACE(testing::Message() << preliminary << ' ' << seconds << ' ' << by_button);
+      EXPECT_TRUE(run.UntilEnd());
+      EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 10, 0.5);
+      EXPECT_EQ(run.results.table.size(), 3);
+    }
+  }
+}
+
+TEST(ShockLaw, NothingIsPlayedAfterTheLastShockWhateverStopsTheTestThere) {
+  for (const bool preliminary : {true, false}) {
     SHOCKPROFILE profile = TenG();
     profile.preliminary = preliminary;
-    ShockRun run(profile);
-    run.setup.transfer.is_on = false;
-    ASSERT_TRUE(run.UntilShocks(3));
-    const double shaken_s = run.stand.Now();
-    run.law().TogglePause();
-    run.stand.Rewire(test::StandardShaker(25));
-    run.law().TogglePause();
-    ASSERT_TRUE(run.UntilEnd());
-    EXPECT_NEAR(PeakOf(run.stand.InputBetween(0, shaken_s, run.stand.Now())), 10, 0.5) << preliminary;
-    EXPECT_EQ(run.results.table.size(), 10);
+    profile.shock_count = 2;
+    ShockRun strong(profile);
+    strong.setup.shaker.acceleration_g = 11;
+    ASSERT_TRUE(strong.UntilShocks(1));
+    strong.stand.Rewire(test::StandardShaker(13));
+    EXPECT_EQ(strong.UntilAlarm().clause, 31);
+    strong.law().Resume();
+
+    ShockRun paused(profile);
+    ASSERT_TRUE(paused.UntilShocks(1));
+    paused.For(0.85);
+    EXPECT_EQ(MainPulses(paused).size(), 2);
+    EXPECT_EQ(paused.results.table.size(), 1) << "the other is yet to be judged";
+    paused.law().TogglePause();
+    paused.law().TogglePause();
+
+    for (ShockRun* run : {&strong, &paused}) {
+      const double resumed_s = run->stand.Now();
+      ASSERT_TRUE(run->UntilEnd());
+      EXPECT_EQ(run->results.table.size(), 2);
+      EXPECT_EQ(PeakOf(run->stand.OutputBetween(resumed_s, run->stand.Now())), 0);
+    }
   }
 }
 

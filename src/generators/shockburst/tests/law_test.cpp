@@ -65,9 +65,6 @@ TEST(BurstLaw, TheTableWeightsTheAmplitudeAndTheResonanceIsTakenOut) {
 
 TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {
   BurstRun run(FiveG(8));
-  run.For(1);
-  run.law().TogglePause();
-  EXPECT_TRUE(run.law().IsRunning()) << "the measurement of the response cannot be paused";
   // A burst is counted when its period is over, and the next one begins.
   std::vector<int> lengths_cs;
   const auto add_lengths = [&] {
@@ -89,18 +86,36 @@ TEST(BurstLaw, APauseBetweenBurstsCostsNoneAndACutBurstIsIssuedAgain) {
   EXPECT_THAT(lengths_cs, testing::ElementsAre(16, 16, 16, 16, 16, testing::Lt(12), 16, 16, 16));
 }
 
-TEST(BurstLaw, AnAmplifierThatIsTurnedUpInAPauseMakesNoBurstTooStrong) {
-  BurstRun run(FiveG());
-  run.setup.transfer.is_on = false;
-  ASSERT_TRUE(run.UntilShocks(3));
-  const double shaken_s = run.stand.Now();
+TEST(BurstLaw, AnAmplifierThatIsTurnedUpWhileTheTestIsStoppedMakesNoBurstTooStrong) {
+  const std::pair<double, Stage> cases[] = {{3, Stage::kResponse}, {19, Stage::kPreliminary}, {24, Stage::kMain}};
+  for (const auto& [seconds, stage] : cases) {
+    for (const bool by_button : {true, false}) {
+      BurstRun run(FiveG(10));
+      run.For(seconds);
+      EXPECT_EQ(run.results.status.stage, stage);
+      const std::optional<double> resumed_s = run.GoOnWithMoreGain(by_button);
+      EXPECT_EQ(resumed_s.has_value(), !by_button || stage != Stage::kResponse);
+      if (!resumed_s) continue;
+      SCOPED_TRACE(testing::Message() << seconds << ' ' << by_button);
+      EXPECT_TRUE(run.UntilEnd());
+      EXPECT_LT(test::PeakOf(run.stand.InputBetween(0, *resumed_s, run.stand.Now())), 7.5);
+      EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 5, 0.75);
+      EXPECT_EQ(run.results.table.size(), 10);
+    }
+  }
+}
+
+TEST(BurstLaw, NothingIsPlayedAfterTheLastBurstWhenAPauseComesBeforeItIsJudged) {
+  BurstRun run(FiveG(2));
+  ASSERT_TRUE(run.UntilShocks(1));
+  run.For(0.5);
+  EXPECT_EQ(Bursts(run).size(), 2);
   run.law().TogglePause();
-  run.stand.Rewire(test::StandardShaker(20));
   run.law().TogglePause();
+  const double resumed_s = run.stand.Now();
   ASSERT_TRUE(run.UntilEnd());
-  EXPECT_LT(test::PeakOf(run.stand.InputBetween(0, shaken_s, run.stand.Now())), 7.5);
-  EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 5, 0.75);
-  EXPECT_EQ(run.results.table.size(), 20);
+  EXPECT_EQ(run.results.table.size(), 2);
+  EXPECT_EQ(test::PeakOf(run.stand.OutputBetween(resumed_s, run.stand.Now())), 0);
 }
 
 TEST(BurstLaw, ARestartBeforeABurstIsJudgedRaisesNoAlarmAndTheBurstIsIssuedAgain) {
@@ -124,10 +139,11 @@ TEST(BurstLaw, ALimitPausesAlsoForABurstThatIsJudgedInAPause) {
   run.law().TogglePause();
   run.For(2);
   run.law().TogglePause();
+  const double resumed_s = run.stand.Now();
   EXPECT_EQ(run.UntilAlarm(0.1).clause, 32);
   EXPECT_EQ(run.stand.CountInJournal("больше верхней границы 40.00 g/В"), 1);
   run.For(4);
-  EXPECT_TRUE(Bursts(run).empty()) << "since the pause";
+  EXPECT_EQ(test::PeakOf(run.stand.OutputBetween(resumed_s, run.stand.Now())), 0);
 }
 
 TEST(BurstLaw, BurstsAreWatchedBeforeAnyIsCounted) {

@@ -56,10 +56,6 @@ void SeriesLaw::Publish(HeardShock shock) {
   Report({.shock = std::move(shock)});
 }
 
-void SeriesLaw::OnResume() {
-  unanswered_s_ = 0;
-}
-
 void SeriesLaw::Cycle() {
   if (RaiseAlarms()) return;  // Of a pulse that was judged in a pause.
   const double cycle_s = TakeNewData();
@@ -86,6 +82,12 @@ void SeriesLaw::OnPause(bool /*by_alarm*/) {
 void SeriesLaw::WhilePaused() {
   next_start_ += Samples(TakeNewData());
   JudgeDuePulses();
+}
+
+void SeriesLaw::OnResume() {
+  unanswered_s_ = 0;
+  is_level_old_ = stage() != Stage::kResponse;
+  if (!is_level_old_) MeasureResponseAnew();
 }
 
 void SeriesLaw::OnEnd() {
@@ -125,7 +127,12 @@ void SeriesLaw::RunSeries() {
   JudgeDuePulses();
   if (RaiseAlarms() || HasEnded()) return;
   if (stage() == Stage::kMain) WatchMainStage();
-  if (IsRunning()) WritePulses();
+  if (!IsRunning()) return;
+  if (!is_level_old_) return WritePulses();
+  // Pulses from before the pause are judged by what was known then. After the last one the test needs no level.
+  if (!pulses_.empty() || judged_ >= plan_.count) return;
+  is_level_old_ = false;
+  FindLevelAnew();
 }
 
 void SeriesLaw::JudgeDuePulses() {

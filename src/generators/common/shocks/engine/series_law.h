@@ -60,7 +60,8 @@ struct SeriesPlan {
 
 /// A series of shocks: the response is measured, preliminary pulses set the level, and then the main ones are counted.
 /// It keeps a list of the pulses that it has written and looks for each where it is due. One that a pause or an
-/// interruption touches is not counted, and is issued again. An alarm leaves the stage as it is.
+/// interruption touches is not counted, and is issued again. After a pause or an alarm nothing that was measured before
+/// it sets the level of a main pulse: the user may have turned the amplifier.
 class SeriesLaw : public ControlLaw {
  public:
   void SetTransferWatch(const TransferWatch& watch) { setup_.transfer = watch; }
@@ -70,6 +71,8 @@ class SeriesLaw : public ControlLaw {
 
   /// Calls `BeginStage`.
   virtual void OnResponseKnown(const InverseResponse& response) = 0;
+  /// The test goes on after a pause in one of the later stages. Calls `BeginStage` or `MeasureResponseAnew`.
+  virtual void FindLevelAnew() = 0;
   /// How many more preliminary pulses have to be judged.
   virtual int PreliminaryPulsesLeft() const = 0;
   /// The drive of the stage's next pulse in mV, no longer than a period. `due` counts it and those that must follow.
@@ -92,8 +95,6 @@ class SeriesLaw : public ControlLaw {
   /// True when the record's peaks were cut, and so say nothing.
   bool CheckOverload(ReadResult record);
 
-  void OnResume() override;
-
   const SeriesSetup& setup() const { return setup_; }
   const CHANNELINFO& control() const { return setup_.rows[ControlRow(setup_.rows)]; }
   const ResponseMeter& meter() const { return *meter_; }
@@ -113,6 +114,7 @@ class SeriesLaw : public ControlLaw {
   void OnInterruption() final;
   void OnPause(bool by_alarm) final;
   void WhilePaused() final;
+  void OnResume() final;
   void OnEnd() final;
 
   /// By how much the data have advanced since the last call.
@@ -146,6 +148,8 @@ class SeriesLaw : public ControlLaw {
   double watched_s_ = 0;
   /// For how long the noise has not been heard.
   double unanswered_s_ = 0;
+  /// Since a pause.
+  bool is_level_old_ = false;
 
   std::deque<Pulse> pulses_;
   std::int64_t next_start_ = 0;
