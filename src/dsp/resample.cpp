@@ -40,9 +40,11 @@ void Resample(std::span<const float> signal, double offset, double step, std::sp
   for (std::size_t i = 0; i < samples.size(); ++i) {
     const double place = offset + static_cast<double>(i) * step;
     const auto first = static_cast<std::int64_t>(place) - reach + 1;
+    // For a place on a sample the last one would weigh nothing, and the signal may end before it.
+    const auto taps = static_cast<int>(std::min<std::int64_t>(2 * reach, std::ssize(signal) - first));
     double sum = 0;
     double weights = 0;
-    for (int tap = 0; tap < 2 * reach; ++tap) {
+    for (int tap = 0; tap < taps; ++tap) {
       const double fine = std::abs(static_cast<double>(first + tap) - place) * fine_per_sample;
       const auto index = static_cast<int>(fine);
       const double weight = kernel[index] + (fine - index) * (kernel[index + 1] - kernel[index]);

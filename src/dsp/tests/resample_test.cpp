@@ -30,5 +30,14 @@ TEST(Resample, TakesATonesValueBetweenTheSamplesAndLeavesNoAlias) {
   }
 }
 
+TEST(Resample, ReadsNothingBeyondTheSignalForAPlaceOnASample) {
+  const int reach = ResampleReach(2);
+  std::vector<float> memory(2 * reach, 1);
+  memory.back() = NAN;
+  float sample = 0;
+  Resample(std::span(memory).first(2 * reach - 1), reach - 1, 2, {&sample, 1});
+  EXPECT_FLOAT_EQ(sample, 1);
+}
+
 }  // namespace
 }  // namespace qelora::dsp
