@@ -99,7 +99,9 @@ int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade
                 std::span<float> samples) {
   const float rate_hz = port.Frequency(channel);
   const float lead_rate_hz = port.Frequency(lead);
-  if (!(rate_hz > 0) || IsInStep(port, channel, lead, decade)) return port.GetData(channel, decade, end_s, samples);
+  if (!(rate_hz > 0) || IsInStep(port, channel, lead, decade)) {
+    return port.GetSamples(channel, decade, dataport::SampleAtTime(end_s, rate_hz), samples);
+  }
   if (!(lead_rate_hz > 0)) return dataport::ReadCode::kBadRate;
 
   const Source source(rate_hz, lead_rate_hz, decade);

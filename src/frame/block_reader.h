@@ -40,7 +40,7 @@ struct ReadPlan {
   StartRule start = StartRule::kTenth;
   OtherRates other_rates = OtherRates::kResample;
   Accept accept = Accept::kRead;
-  /// Whether blocks that begin before time zero are read, with zeros in front.
+  /// Whether blocks that begin before time zero are read, with NaN in front.
   bool pad_start = false;
   /// `length` is cut to this share of the full-rate ring, and to what the rings of all channels deliver.
   double ring_share = 0.5;

@@ -49,6 +49,8 @@ TEST_F(Reading, BlocksEndAtTheirTimeAcrossTheRingsEnd) {
   EXPECT_NEAR(block.back(), (30'000 - 20 - 1) * 10 + 86, 0.5);
   EXPECT_EQ(client_.GetData(channel_, 1, 0.21, block), 0);
   EXPECT_THAT(block, ElementsAre(0, 0, 0, testing::FloatNear(86, 0.01f)));
+  EXPECT_EQ(client_.GetSamples(channel_, 1, 210, block), ReadCode::kHasNan);
+  EXPECT_THAT(block, ElementsAre(testing::IsNan(), testing::IsNan(), testing::IsNan(), testing::FloatNear(86, 0.01f)));
 }
 
 TEST_F(Reading, ARingThatIsClearedDuringTheCopyIsNotDelivered) {

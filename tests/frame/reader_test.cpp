@@ -256,6 +256,18 @@ TEST(ReaderOfAModule, TakesNoSilenceForSamplesWhenAnotherModuleIsPluggedIn) {
   }
 }
 
+TEST_F(Reader, HasNoNumbersForTheTimeBeforeAChannelBegins) {
+  Publisher ramp("ramp", 1000);
+  Start({.channels = {client_.WaitForChannel("ramp")}, .length = 150, .start = StartRule::kNow, .pad_start = true});
+  ASSERT_TRUE(WaitForBlocks(1));
+  EXPECT_THAT(blocks_[0].samples[0], testing::Each(testing::IsNan()));
+  ramp.Append(Count(0, 100));
+  ASSERT_TRUE(WaitForBlocks(2));
+  EXPECT_TRUE(std::isnan(blocks_[1].samples[0][49]));
+  EXPECT_EQ(blocks_[1].samples[0][50], 0);
+  EXPECT_EQ(blocks_[1].result, dataport::ReadCode::kHasNan);
+}
+
 TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
   Publisher ramp("ramp", 1000);
   reader_.Start({.channels = {client_.WaitForChannel("ramp")}}, [&](const Block& block) {

@@ -155,9 +155,6 @@ std::optional<Mains> MainDialog::Measure(frame::Block& block) {
   const std::span<float> samples = block.samples.front();
   // The reader follows a new rate before the event comes that has the filter made anew.
   const bool is_usable = block.result >= 0 && block.shape.rate_hz == rate_hz_;
-  // The reader pads a block that begins before time zero.
-  const auto known = static_cast<std::size_t>(std::clamp<double>(block.end_s * rate_hz_, 0, samples.size()));
-  std::ranges::fill(samples.first(samples.size() - known), std::numeric_limits<float>::quiet_NaN());
   // A gap stays in the blocks, which overlap, for seconds: what counts is that none was left out.
   const bool follows = std::exchange(last_end_, block.end) + block.shape.step == block.end;
   if (!follows || !is_usable) notch_->Reset();

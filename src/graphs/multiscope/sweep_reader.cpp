@@ -151,7 +151,7 @@ int SweepReader::RunCycle(std::int64_t end) {
 int SweepReader::ReadForTrigger(std::int64_t end) {
   const std::int64_t factor = server::kDecadeFactors[plan_.sources.decade];
   end -= plan_.trigger->after * factor;
-  // The zeros that stand for the time before the signal began are not searched.
+  // No block can end before time zero, and there is nothing to search.
   const std::int64_t there = end / factor - (factor > 1 ? server::kDecadeLagSamples : 0);
   searched_.resize(std::max<std::int64_t>(std::min<std::int64_t>(plan_.trigger->searched, there), 0));
   return searched_.empty() ? int{dataport::Code::kOk} : ReadWindow(plan_.trigger->window, end, searched_);

@@ -96,14 +96,16 @@ class CDataportCtrl : public QObject {
   /// Channel -1 - k gives the start of played file k in seconds since 1970.
   double CurrentTime(int channel);
   /// Fills `data` with the block that ends at `time_s`; at most 0.9 of the decade's ring. Decades above 0 end 20 of
-  /// their own samples earlier. A block not yet written, or already overwritten, reads as zeros. See ReadCode.
+  /// their own samples earlier. A block not yet written, or already overwritten, reads as zeros, as does what lies
+  /// before time zero. See ReadCode.
   int GetData(int channel, int decade, double time_s, std::span<float> data);
   /// CurrentTime of a continuous channel counted in samples at Frequency(channel), or a negative code.
   std::int64_t CurrentSample(int channel);
   /// The time that the channel's first stored sample has now; 0 for one that is not listed. That of an output's echo
   /// moves with each restart of the modules, which drops the output's queue; others only as time codes correct them.
   double OriginTime(int channel) const;
-  /// GetData of the block that ends at sample boundary `end`, which counts decade-0 samples whatever the decade.
+  /// GetData of the block that ends at sample boundary `end`, which counts decade-0 samples whatever the decade. What
+  /// lies before time zero is missing, and reads as NaN.
   int GetSamples(int channel, int decade, std::int64_t end, std::span<float> data);
   /// Fetches the memory of a channel's decade 0, whose first use would hold up a reader.
   void TouchRing(int channel) const;

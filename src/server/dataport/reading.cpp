@@ -9,13 +9,17 @@
 namespace qelora::dataport {
 namespace {
 
-/// How GetData and GetDataNet differ.
+/// How GetData, GetSamples and GetDataNet differ.
 struct ReadRules {
   double longest_part_of_ring;
-  bool reports_losses;  ///< Zeroes what it cannot deliver, and reports overwritten and skipped samples.
+  bool reports_losses;          ///< Zeroes what it cannot deliver, and reports overwritten and skipped samples.
+  bool has_zeros_before_start;  ///< In place of the NaN of all other samples that are missing.
 };
-constexpr ReadRules kCheckedRead{.longest_part_of_ring = server::kReadableRingShare, .reports_losses = true};
-constexpr ReadRules kNetRead{.longest_part_of_ring = 0.5, .reports_losses = false};
+constexpr ReadRules kCheckedRead{
+    .longest_part_of_ring = server::kReadableRingShare, .reports_losses = true, .has_zeros_before_start = true};
+constexpr ReadRules kSampleRead{
+    .longest_part_of_ring = server::kReadableRingShare, .reports_losses = true, .has_zeros_before_start = false};
+constexpr ReadRules kNetRead{.longest_part_of_ring = 0.5, .reports_losses = false, .has_zeros_before_start = true};
 
 int CheckBlock(int decade, std::span<const float> data, const ReadRules& rules) {
   if (decade < 0) return ReadCode::kDecadeNegative;
@@ -52,7 +56,8 @@ int ReadBlock(const Connection& connection, int channel, int decade, auto end_at
 
   const std::int64_t lag = decade > 0 ? server::kDecadeLagSamples : 0;
   const std::int64_t first = (end - start_count) / server::kDecadeFactors[decade] - std::ssize(data) - lag;
-  const bool has_nan = ReadRing(ring, first, -start_count / server::kDecadeFactors[decade], data);
+  const std::int64_t time_zero = -start_count / server::kDecadeFactors[decade];
+  const bool has_nan = ReadRing(ring, first, rules.has_zeros_before_start ? time_zero : first, data);
   // Judged after the copy, since the writer may clear the ring under a reader that is held up, or overtake it.
   std::atomic_thread_fence(std::memory_order_acquire);
   if (is_unwritten() || descriptor.StartCount != start_count) return refuse(ReadCode::kNotWrittenYet);
@@ -114,7 +119,7 @@ int CDataportCtrl::GetData(int channel, int decade, double time_s, std::span<flo
 
 int CDataportCtrl::GetSamples(int channel, int decade, std::int64_t end, std::span<float> data) {
   return ReadBlock(
-      parts_->connection, channel, decade, [end](float) { return end; }, data, kCheckedRead);
+      parts_->connection, channel, decade, [end](float) { return end; }, data, kSampleRead);
 }
 
 void CDataportCtrl::TouchRing(int channel) const {

@@ -121,6 +121,7 @@ TEST_F(Multiscope, AStoppedSweepKeepsItsNameUnitAndLimits) {
 
 TEST_F(Multiscope, PutsTheCrossingAtTheOffset) {
   ASSERT_EQ(client_.Frequency(2), 12'500);
+  client_.WaitUntil(0, 3);  // The search reaches back for two seconds, where nothing must be missing yet.
   Scope scope;
   const struct {
     int decade;
