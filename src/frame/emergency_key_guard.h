@@ -1,6 +1,9 @@
 #pragma once
 
+#include <QKeyEvent>
 #include <QObject>
+
+#include "platform/chord.h"
 
 namespace qelora::frame {
 
@@ -13,7 +16,9 @@ class EmergencyKeyGuard : public QObject {
   bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
-  bool is_pressed_ = false;
+  platform::Chord chord_;
+  bool is_space_down_ = false;
+  bool is_emergency_ = false;  ///< Of the last press of the space bar.
 };
 
 }  // namespace qelora::frame

@@ -39,9 +39,12 @@ class EmergencyKey : public testing::TestWithParam<Program>, public test::Shaker
   /// Also that no test has begun without being asked for.
   void ExpectSilenceAfter(const QString& keys) {
     desktop().Press(keys);
+    ExpectSilence(static_cast<int>(keys.count("space")));
+  }
+  void ExpectSilence(int new_stops) {
     const double pressed_s = TraceClock();
     EXPECT_EQ(DrivePeak(pressed_s + kLongestAnswerS, pressed_s + 3), 0);
-    stops_ += static_cast<int>(keys.count("space"));
+    stops_ += new_stops;
     EXPECT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\"", stops_));
     EXPECT_TRUE(program_->WaitForText("journal", "Виброиспытания закончены", starts_));
     EXPECT_EQ(program_->Text("journal")->count("Виброиспытания начаты"), starts_);
@@ -100,6 +103,19 @@ TEST_P(EmergencyKey, EndsTheDriveWhateverIsInItsWayAndLeavesTheNextStartToTheUse
   desktop().Click(program_->PlaceOf("stop"));
   EXPECT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\"", stops_ + 1))
       << "the boxes or the open list are in its way";
+}
+
+TEST_P(EmergencyKey, AlsoServesWhenTheSpaceBarComesFirst) {
+  Open();
+  for (const auto held : {20ms, 200ms}) {
+    SCOPED_TRACE(held.count());
+    Start();
+    AwaitDrive();
+    program_->Hang(2s);
+    test::RunEventsFor(100ms);
+    desktop().Hold({"space", "ctrl"}, held);
+    ExpectSilence(1);
+  }
 }
 
 TEST_P(EmergencyKey, AlsoServesWhereAnotherProgramHasTakenIt) {

@@ -145,6 +145,19 @@ TEST_F(SweepScenario, AnAnswerThatFollowsTheEmergencyKeyResumesNothing) {
   EXPECT_FALSE(program_->Text("journal")->contains("возобновляются"));
 }
 
+TEST_F(SweepScenario, AButtonThatWasLetGoBeforeTheEmergencyKeyWhileTheWindowHungIsUpAndNotClicked) {
+  ASSERT_TRUE(program_->WaitForText("journal", "Подключен генератор"));
+  desktop().Press(program_->PlaceOf("report"));
+  ASSERT_TRUE(test::WaitFor([&] { return program_->IsDown("report"); }));
+  program_->Hang(1s);
+  test::RunEventsFor(100ms);
+  desktop().LetGo();
+  desktop().Press("ctrl+space");
+  ASSERT_TRUE(program_->WaitForText("journal", "Нажата кнопка \"СТОП\""));
+  EXPECT_FALSE(program_->IsDown("report"));
+  EXPECT_FALSE(program_->Text("relative_levels")) << "the report is open";
+}
+
 TEST_F(SweepScenario, AKilledProgramLeavesSilenceAndALostServerEndsTheNextOne) {
   StartAndReachLevel();
   EXPECT_EQ(test::Process("sweepshake").WaitForExit(), 0);

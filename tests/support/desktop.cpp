@@ -50,9 +50,22 @@ void Desktop::Press(const QString& keys) const {
   Xdotool(QStringList{"key"} + keys.split(' '));
 }
 
+void Desktop::Hold(const QStringList& keys, std::chrono::milliseconds duration) const {
+  const QString seconds = QString::number(std::chrono::duration<double>(duration).count());
+  Xdotool(QStringList{"keydown"} + keys + QStringList{"sleep", seconds, "keyup"} + keys);
+}
+
 void Desktop::Click(const QPoint& place) const {
-  Xdotool(QStringList{"mousemove", QString::number(place.x()), QString::number(place.y()), "click", "1"} +
-          kPointerToCorner);
+  Press(place);
+  LetGo();
+}
+
+void Desktop::Press(const QPoint& place) const {
+  Xdotool({"mousemove", QString::number(place.x()), QString::number(place.y()), "mousedown", "1"});
+}
+
+void Desktop::LetGo() const {
+  Xdotool(QStringList{"mouseup", "1"} + kPointerToCorner);
 }
 
 }  // namespace qelora::test

@@ -80,6 +80,10 @@ bool HotKeys::Add(QKeyCombination key, const std::function<void()>& action) {
   auto* shortcut = new QShortcut(QKeySequence(key), window_, this, action, Qt::ApplicationShortcut);
   shortcut->setAutoRepeat(false);
   connect(this, &QObject::destroyed, shortcut, &QObject::deleteLater);
+  return Grab(key, action);
+}
+
+bool HotKeys::Grab(QKeyCombination key, const std::function<void()>& action) {
   return grabs_ && grabs_->Grab(key, action);
 }
 

@@ -19,6 +19,8 @@ class HotKeys : public QObject {
   /// Takes a function key, a Latin letter, a digit or the space bar, with any of Ctrl, Shift and Alt.
   /// True when it acts on the whole desktop.
   bool Add(QKeyCombination key, const std::function<void()>& action);
+  /// The same, but a key that cannot be grabbed acts nowhere.
+  bool Grab(QKeyCombination key, const std::function<void()>& action);
 
  private:
   class Grabs;

@@ -1,10 +1,12 @@
 #include "platform/keys/urgent_key.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <xcb/xcbext.h>
 #include <xcb/xinput.h>
 
-#include <QGuiApplication>
+#include <QAbstractButton>
+#include <QApplication>
 #include <QKeyEvent>
 #include <array>
 #include <bitset>
@@ -156,26 +158,56 @@ class UrgentKey::Listener {
 
   /// Until the connection ends.
   void Listen(const std::stop_token& stop) {
-    const std::stop_callback hang_up(stop,
-                                     [this] { ::shutdown(xcb_get_file_descriptor(connection_.get()), SHUT_RDWR); });
-    while (const auto event = Own(xcb_wait_for_event(connection_.get()))) {
-      TakeAnswer();
-      if (event->response_type == XCB_MAPPING_NOTIFY) FollowKeyboard();
-      if (event->response_type == keyboard_event_) {
-        const auto& state = reinterpret_cast<const xcb_xkb_state_notify_event_t&>(*event);
-        if (state.xkbType == XCB_XKB_STATE_NOTIFY) {
-          held_modifiers_ = state.latchedMods | state.lockedMods;
-        } else {
-          FollowKeyboard();
-        }
+    xcb_connection_t* x = connection_.get();
+    const std::stop_callback hang_up(stop, [x] { ::shutdown(xcb_get_file_descriptor(x), SHUT_RDWR); });
+    while (!xcb_connection_has_error(x)) {
+      if (const auto event = Own(xcb_poll_for_event(x))) {
+        Hear(*event);
+      } else if (!AwaitData()) {
+        UpdateChord(*chord_.due());
       }
-      const auto& key = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(*event);
-      if (event->response_type != XCB_GE_GENERIC || key.extension != extension_ || key.detail >= down_.size()) continue;
-      // Of the two events for each key, that of the master device waits while another program has frozen the keyboard.
-      if (key.deviceid != key.sourceid) continue;
+    }
+  }
+
+  /// False when the chord is due first.
+  bool AwaitData() const {
+    pollfd socket{xcb_get_file_descriptor(connection_.get()), POLLIN, 0};
+    constexpr int kForever = -1;
+    if (!chord_.due()) return ::poll(&socket, 1, kForever) != 0;
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(chord_due_ - std::chrono::steady_clock::now());
+    return left.count() > 0 && ::poll(&socket, 1, static_cast<int>(left.count())) != 0;
+  }
+
+  void Hear(const xcb_generic_event_t& event) {
+    TakeAnswer();
+    if (event.response_type == XCB_MAPPING_NOTIFY) FollowKeyboard();
+    if (event.response_type == keyboard_event_) {
+      const auto& state = reinterpret_cast<const xcb_xkb_state_notify_event_t&>(event);
+      if (state.xkbType == XCB_XKB_STATE_NOTIFY) {
+        held_modifiers_ = state.latchedMods | state.lockedMods;
+        UpdateChord(state.time);
+      } else {
+        FollowKeyboard();
+      }
+    }
+    const auto& key = reinterpret_cast<const xcb_input_raw_key_press_event_t&>(event);
+    if (event.response_type != XCB_GE_GENERIC || key.extension != extension_ || key.detail >= down_.size()) return;
+    // Of the two events for each key, that of the master device waits while another program has frozen the keyboard.
+    if (key.deviceid != key.sourceid) return;
+    const bool is_repeat = key.flags & XCB_INPUT_KEY_EVENT_FLAGS_KEY_REPEAT;
+    if (!is_repeat) {
+      // The release before a press may have got lost.
+      down_[key.detail] = false;
+      UpdateChord(key.time);
       down_[key.detail] = key.event_type == XCB_INPUT_RAW_KEY_PRESS;
-      const bool is_repeat = key.flags & XCB_INPUT_KEY_EVENT_FLAGS_KEY_REPEAT;
-      if (down_[key.detail] && !is_repeat && triggers_[key.detail] && AreModifiersDown()) pressed_(key.time);
+    }
+    UpdateChord(key.time);
+  }
+
+  void UpdateChord(xcb_timestamp_t now_ms) {
+    if (chord_.Update((down_ & triggers_).any(), AreModifiersDown(), now_ms)) pressed_(now_ms);
+    if (chord_.due()) {
+      chord_due_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(*chord_.due() - now_ms);
     }
   }
 
@@ -200,6 +232,8 @@ class UrgentKey::Listener {
   Keys triggers_;
   std::array<Keys, kModifierCount> modifier_keys_;
   Keys down_;
+  Chord chord_;
+  std::chrono::steady_clock::time_point chord_due_;
   std::atomic<bool> hears_ = false;
   std::jthread thread_;
 };
@@ -215,7 +249,11 @@ UrgentKey::UrgentKey(QWidget* window, QKeyCombination key, std::function<void()>
     if (!listener_->IsRunning()) listener_.reset();
   }
   // Where a thread listens, this only keeps the key from being typed into some window.
-  limit_ = FindLimit(hot_keys_.Add(key, [this] { ServeHere(); }));
+  limit_ = FindLimit(hot_keys_.Grab(key, [this] { ServeHere(); }));
+  chord_timer_.setSingleShot(true);
+  chord_timer_.setTimerType(Qt::PreciseTimer);
+  connect(&chord_timer_, &QTimer::timeout, this, [this] { UpdateChord(chord_.due().value_or(0)); });
+  // The last filter is asked first, so none of the application's own can keep the key from this one.
   qApp->installEventFilter(this);
 }
 
@@ -237,13 +275,44 @@ void UrgentKey::ServeHere() {
 }
 
 bool UrgentKey::eventFilter(QObject* watched, QEvent* event) {
-  if (event->isInputEvent() && IsOutdated(*static_cast<QInputEvent*>(event))) return true;
-  if (event->type() != QEvent::KeyPress || static_cast<QKeyEvent*>(event)->keyCombination() != key_) {
-    return QObject::eventFilter(watched, event);
+  if (event->isInputEvent() && IsOutdated(*static_cast<QInputEvent*>(event))) {
+    LetGo(*watched, *event);
+    return true;
   }
-  // An open box keeps it from being a shortcut.
-  if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) ServeHere();
-  return true;
+  // What comes to a window goes on to its controls, and would be heard again.
+  const bool is_key = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+  if (is_key && watched->isWindowType()) Hear(*static_cast<QKeyEvent*>(event));
+  return QObject::eventFilter(watched, event);
+}
+
+void UrgentKey::Hear(const QKeyEvent& event) {
+  if (event.isAutoRepeat()) return;
+  const auto now = static_cast<Chord::Moment>(event.timestamp());
+  are_modifiers_down_ = (event.modifiers() & key_.keyboardModifiers()) == key_.keyboardModifiers();
+  if (event.key() == key_.key()) {
+    // Another program may have got the release before a press.
+    is_key_down_ = false;
+    UpdateChord(now);
+    is_key_down_ = event.type() == QEvent::KeyPress;
+  }
+  UpdateChord(now);
+}
+
+void UrgentKey::UpdateChord(Chord::Moment now) {
+  if (chord_.Update(is_key_down_, are_modifiers_down_, now)) ServeHere();
+  chord_.due() ? chord_timer_.start(static_cast<int>(*chord_.due() - now)) : chord_timer_.stop();
+}
+
+/// Whatever was pressed in time must not stay down, as a scroll bar's arrow would; but nothing counts as clicked.
+void UrgentKey::LetGo(QObject& watched, const QEvent& event) {
+  if (event.type() == QEvent::KeyRelease) {
+    if (auto* button = qobject_cast<QAbstractButton*>(QApplication::focusWidget())) button->setDown(false);
+  } else if (event.type() == QEvent::MouseButtonRelease) {
+    const auto& release = static_cast<const QMouseEvent&>(event);
+    constexpr QPointF kOutside(-30'000, -30'000);
+    QMouseEvent outside(event.type(), kOutside, kOutside, release.button(), release.buttons(), release.modifiers());
+    QCoreApplication::sendEvent(&watched, &outside);
+  }
 }
 
 bool UrgentKey::IsOutdated(const QInputEvent& input) {

@@ -1,20 +1,24 @@
 #pragma once
 
+#include <QInputEvent>
 #include <QKeyCombination>
 #include <QObject>
+#include <QTimer>
 #include <QWidget>
 #include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
 
+#include "platform/chord.h"
 #include "platform/keys/hot_keys.h"
 #include "platform/wakeup.h"
 
 namespace qelora::platform {
 
 /// A key that acts at once, whichever program has the focus. Under X11 a thread of its own hears it, past every grab: a
-/// window that hangs, another program's open list or a locked screen keep it from nothing.
+/// window that hangs, another program's open list or a locked screen keep it from nothing. It may also be pressed
+/// before its modifiers; `Chord` tells that from quick typing.
 class UrgentKey : public QObject {
  public:
   /// What keeps it from acting everywhere.
@@ -40,7 +44,10 @@ class UrgentKey : public QObject {
   Limit FindLimit(bool is_grabbed) const;
   /// Where no thread listens.
   void ServeHere();
+  void Hear(const QKeyEvent& event);
+  void UpdateChord(Chord::Moment now);
   bool IsOutdated(const QInputEvent& input);
+  static void LetGo(QObject& watched, const QEvent& event);
 
   static constexpr std::int64_t kNever = -1;
 
@@ -50,6 +57,11 @@ class UrgentKey : public QObject {
   /// By the X server's clock.
   std::atomic<std::int64_t> pressed_ms_ = kNever;
   const Wakeup news_{tell_};
+  /// As this program's windows hear the keys.
+  bool is_key_down_ = false;
+  bool are_modifiers_down_ = false;
+  Chord chord_;
+  QTimer chord_timer_;
   HotKeys hot_keys_;
   std::unique_ptr<Listener> listener_;
   Limit limit_;

@@ -59,6 +59,8 @@ class RemoteWindow {
   void Hang(std::chrono::milliseconds duration) { Insist({"hang", QString::number(duration.count())}); }
   /// The middle of a control on the screen, for `Desktop::Click`.
   QPoint PlaceOf(const QString& name);
+  /// Whether the button looks pressed.
+  bool IsDown(const QString& button) { return !Insist({"down", button}).isEmpty(); }
 
   /// All cells of a table that the program paints itself, as its menu copies them: with tabs between them and a line
   /// for each row.

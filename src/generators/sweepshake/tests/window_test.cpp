@@ -238,7 +238,7 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   QMessageBox box(QMessageBox::NoIcon, {}, "in the way", QMessageBox::Ok, &*window_);
   box.setModal(true);
   box.show();
-  QTest::keyClick(&box, Qt::Key_Space, Qt::ControlModifier);
+  QTest::keyClick(box.windowHandle(), Qt::Key_Space, Qt::ControlModifier);
   EXPECT_FALSE(window_->IsRunning());
   EXPECT_THAT(News(), ElementsAre("Виброиспытания уже идут!", "Виброиспытания уже идут!", "Виброиспытания уже идут!",
                                   "Нажата кнопка \"ПАУЗА\"", "Отжата кнопка \"ПАУЗА\"", "Нажата кнопка \"СТОП\"",
@@ -342,6 +342,21 @@ TEST(SweepReport, MakesRoomForCurvesThatAreNoLevels) {
       << "as the saved window is meant";
   transfer.setChecked(true);
   EXPECT_NEAR(chart.ShownY().to, 62.5, 1) << "on the scale that the user chose";
+}
+
+TEST(SweepReport, ShowsAllOfWhatWasMeasuredAndNoRatioWhereNothingWas) {
+  const Recorded source;
+  SweepResults results({{{100}, {200}}}, source.ResultRows());
+  results.curves.Add({100, 8, {0, 20}});
+  results.curves.Add({150, 8, {0, 20}});
+  CSweepReport report(source, results, nullptr);
+  report.show();
+  const auto& chart = test::Control<glchart::CGlchartCtrl>(report, "chart");
+  for (const auto* item : report.findChildren<shaker::CLegendItem*>()) item->findChild<QCheckBox*>()->setChecked(true);
+  EXPECT_NEAR(std::pow(10, chart.Mathly() + chart.Mathdy()), 25, 0.1);
+  const Curve relative = results.curves.RelativeLevel(1);
+  EXPECT_EQ(relative.front(), 1);
+  EXPECT_EQ(relative.back(), kUnknown);
 }
 
 TEST(Recorder, ShowsTheLastHundredSecondsOrAllAndSavesTheTickedCurves) {

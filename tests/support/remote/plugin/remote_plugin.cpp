@@ -183,6 +183,11 @@ Answer PlaceOf(const QString& name) {
   return QString("%1 %2").arg(place.x()).arg(place.y());
 }
 
+Answer IsDown(const QString& name) {
+  const auto* button = FindControl<QAbstractButton>(name);
+  return button ? Answer(button->isDown() ? "down" : "") : std::nullopt;
+}
+
 Answer OpenContextMenu(const QString& row) {
   QModelIndex cell;
   const auto* view = FindWidget<QAbstractItemView>([&](const QAbstractItemView& each) {
@@ -257,6 +262,7 @@ Answer Obey(const QJsonArray& request) {
   if (verb == "copy") return CopyTable(name);
   if (verb == "hang") return Hang(name);
   if (verb == "place") return PlaceOf(name);
+  if (verb == "down") return IsDown(name);
   return Text(name);
 }
 
