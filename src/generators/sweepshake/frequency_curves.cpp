@@ -30,11 +30,9 @@ std::pair<int, int> PointsBetween(double one, double other) {
 }  // namespace
 
 FrequencyGrid::FrequencyGrid(const Bands& bands) {
-  if (!bands.empty()) {
-    const auto [lowest, highest] = std::ranges::minmax(bands, {}, &SweepProfileBand::frequency_hz);
-    first_hz = lowest.frequency_hz;
-    end_hz = highest.frequency_hz;
-  }
+  const FrequencyRange range(bands);
+  first_hz = range.lowest_hz;
+  end_hz = range.highest_hz;
   is_dwell = end_hz == first_hz;
   if (is_dwell) end_hz += std::max(kDwellSpanHz, std::abs(first_hz) * 1e-6);
 }
@@ -92,7 +90,8 @@ std::span<const float> MeasuredCurves::Level(std::size_t row) const {
 Curve MeasuredCurves::RelativeLevel(std::size_t row) const {
   const std::span<const float> control = Level(control_row_);
   Curve relative(std::min(Level(row).size(), control.size()));
-  std::ranges::transform(Level(row), control, relative.begin(), std::divides());
+  std::ranges::transform(Level(row), control, relative.begin(),
+                         [](float level, float one) { return one == kUnknown ? kUnknown : level / one; });
   return relative;
 }
 
@@ -101,8 +100,11 @@ void MeasuredCurves::Join(double from_place, const CurvePoint& from, double to_p
   for (int point = begin; point < end; ++point) {
     const float share = to_place == from_place ? 1 : static_cast<float>((point - from_place) / (to_place - from_place));
     transfer_[point] = std::lerp(from.transfer_g_v, to.transfer_g_v, share);
+    if (from.levels_g.empty()) continue;
+    // A pass ends a little before the point with which the way back begins.
+    const std::vector<float>& to_g = to.levels_g.empty() ? from.levels_g : to.levels_g;
     for (std::size_t row = 0; row < levels_.size(); ++row) {
-      if (!levels_[row].empty()) levels_[row][point] = std::lerp(from.levels_g[row], to.levels_g[row], share);
+      if (!levels_[row].empty()) levels_[row][point] = std::lerp(from.levels_g[row], to_g[row], share);
     }
   }
 }

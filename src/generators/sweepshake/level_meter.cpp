@@ -18,7 +18,11 @@ using shaker::Role;
 constexpr std::size_t kFilterTaps = 256;
 /// Room for the filter to start up in.
 constexpr double kSpareSamples = 512;
-constexpr double kLongestBlock = 50'000;
+constexpr int kFewestPeriods = 2;
+/// Beside the whole periods, as they end with the last crossing in the block.
+constexpr double kSparePeriods = 0.5;
+constexpr double kLongestPeriodSamples = 25'000;
+constexpr double kLongestBlock = (kFewestPeriods + kSparePeriods) * kLongestPeriodSamples + kSpareSamples;
 constexpr double kShortestPeriodsS = 0.02;
 /// Of a sine.
 constexpr double kPeakPerRms = 1.414;
@@ -38,11 +42,12 @@ double AmplitudeByRms(std::span<const Value> periods) {
 }  // namespace
 
 bool IsMeasurable(double frequency_hz, double rate_hz) {
-  return frequency_hz >= 2 * rate_hz / kLongestBlock && frequency_hz <= SwingMeter::kHighestShare * rate_hz;
+  return frequency_hz >= rate_hz / kLongestPeriodSamples && frequency_hz <= SwingMeter::kHighestShare * rate_hz;
 }
 
 int PeriodsPerBlock(double frequency_hz) {
-  const int periods = std::max(2, static_cast<int>(std::pow(std::max(std::log(frequency_hz) - 0.1, 0.0), 2)));
+  const int periods =
+      std::max(kFewestPeriods, static_cast<int>(std::pow(std::max(std::log(frequency_hz) - 0.1, 0.0), 2)));
   return periods / frequency_hz < kShortestPeriodsS ? 1 + static_cast<int>(kShortestPeriodsS * frequency_hz) : periods;
 }
 
@@ -103,7 +108,7 @@ std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
   }
   if (sensor.method == Method::kRms) reading.level_g = in_g(AmplitudeByRms(periods));
   if (sensor.method == Method::kPeak) reading.level_g = in_g(swing_.HalfSwing(periods, frequency_hz_ / rate_hz_));
-  if (sensor.role != Role::kMeasuring) {
+  if (sensor.GuardsShaker()) {
     // The block ends within a period, so its mean is not the sensor's offset; that of the whole periods is.
     integrator_.Integrate(periods, dsp::Mean(periods), gravities, rate_hz_);
     reading.velocity_mm_s = AmplitudeByRms(integrator_.VelocityMmS());
@@ -113,7 +118,7 @@ std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
 }
 
 std::size_t LevelMeter::BlockLength(double frequency_hz) const {
-  const double periods = std::max(PeriodsPerBlock(frequency_hz) + std::log(frequency_hz), 1.0);
+  const double periods = PeriodsPerBlock(frequency_hz) + std::max(std::log(frequency_hz), kSparePeriods);
   return static_cast<std::size_t>(std::min(periods * rate_hz_ / frequency_hz + kSpareSamples, kLongestBlock));
 }
 

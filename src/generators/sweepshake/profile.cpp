@@ -1,5 +1,6 @@
 #include "generators/sweepshake/profile.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "generators/common/control/motion.h"
@@ -13,6 +14,13 @@ namespace {
 constexpr int kChecksInInterval = 200;
 
 }  // namespace
+
+FrequencyRange::FrequencyRange(const Bands& bands) {
+  if (bands.empty()) return;
+  const auto [lowest, highest] = std::ranges::minmax(bands, {}, &SweepProfileBand::frequency_hz);
+  lowest_hz = lowest.frequency_hz;
+  highest_hz = highest.frequency_hz;
+}
 
 double FactorOfDecibels(double decibels) {
   return std::pow(10, decibels / 20);

@@ -49,6 +49,14 @@ struct SweepProfileBand {
 };
 using Bands = std::vector<SweepProfileBand>;
 
+struct FrequencyRange {
+  /// Of a profile; 0 without bands.
+  explicit FrequencyRange(const Bands& bands);
+
+  double lowest_hz = 0;
+  double highest_hz = 0;
+};
+
 struct SweepProfile {
   Bands bands = {};
   int passes = 1;

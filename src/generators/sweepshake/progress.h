@@ -22,7 +22,7 @@ struct SweepStatus {
 struct CurvePoint {
   double frequency_hz = 0;
   float transfer_g_v = 0;            ///< The control value over the drive.
-  std::vector<float> levels_g = {};  ///< By row of the test.
+  std::vector<float> levels_g = {};  ///< By row of the test; none on the way back to the start of a pass.
 };
 
 /// What a test has done since it last told.

@@ -78,7 +78,7 @@ void CSweepReport::Refresh() {
                     {"Передаточная функция %0.2f", transfer_->CurveColor(), 2, transfer_->IsTicked()}, transfer);
   for (int index = kTransferCurve + 1; const auto& [row, item] : legend().Entries()) {
     const Curve curve = item->IsTicked() ? ChannelCurve(row) : Curve();
-    if (relative_->isChecked()) extra.Include(curve, kUnknown);
+    extra.Include(curve, kUnknown);
     shaker::DrawCurve(chart(), index++, {shaker::ReadOutFormat(item->Label(), "%0.2f"), item->CurveColor()}, curve);
   }
   if (extra.Exceeds(shown_extra_)) FitHeight(extra);
@@ -152,10 +152,10 @@ QStringList CSweepReport::TitleLines() const {
 CSweepReport::Ranges CSweepReport::ProfileRanges() const {
   const Bands& bands = results_.profile.bands;
   if (bands.empty()) return {};
-  const auto [lowest, highest] = std::ranges::minmax(bands, {}, &SweepProfileBand::frequency_hz);
+  const FrequencyRange range(bands);
   const auto [weakest, strongest] = std::ranges::minmax(bands, {}, &SweepProfileBand::amplitude_g);
   const double scale = results_.profile.level_percent / 100;
-  return {lowest.frequency_hz, highest.frequency_hz, scale * weakest.amplitude_g, scale * strongest.amplitude_g};
+  return {range.lowest_hz, range.highest_hz, scale * weakest.amplitude_g, scale * strongest.amplitude_g};
 }
 
 QString CSweepReport::FrequencyRangeText() const {

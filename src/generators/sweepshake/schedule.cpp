@@ -68,21 +68,14 @@ Schedule::Schedule(const SweepProfile& profile) : passes_(std::max(profile.passe
 
   if (profile.direction == Direction::kThereAndBack) {
     std::ranges::copy(Backwards(segments_), std::back_inserter(segments_));
-    total_s_ = passes_ * PassDuration();
+    one_way_s_ = PassDuration();
+    total_s_ = passes_ * one_way_s_;
     return;
   }
   if (profile.direction == Direction::kReverse) segments_ = Backwards(segments_);
-  const double one_way_s = PassDuration();
+  one_way_s_ = PassDuration();
   AddReturn();
-  total_s_ = (passes_ - 1) * PassDuration() + one_way_s;
-}
-
-double Schedule::HighestFrequency() const {
-  double highest_hz = 0;
-  for (const SweepSegment& segment : segments_) {
-    highest_hz = std::max({highest_hz, segment.from.frequency_hz, segment.to.frequency_hz});
-  }
-  return highest_hz;
+  total_s_ = (passes_ - 1) * PassDuration() + one_way_s_;
 }
 
 int Schedule::PassAt(double elapsed_s) const {
@@ -96,6 +89,11 @@ Target Schedule::At(double elapsed_s) const {
     position_s -= segment.duration_s;
   }
   return segments_.back().At(1);
+}
+
+bool Schedule::IsWayBack(double elapsed_s) const {
+  constexpr double kRoundingS = 1e-6;
+  return elapsed_s - PassAt(elapsed_s) * PassDuration() > one_way_s_ + kRoundingS;
 }
 
 double Schedule::PassDuration() const {

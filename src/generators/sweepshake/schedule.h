@@ -41,11 +41,12 @@ class Schedule {
   int Passes() const { return passes_; }
   /// After the last pass in one direction there is no way back.
   double TotalDuration() const { return total_s_; }
-  double HighestFrequency() const;
 
   /// From 0. Like `At`, it needs a profile that passes `CheckForStart`.
   int PassAt(double elapsed_s) const;
   Target At(double elapsed_s) const;
+  /// Between two passes in one direction.
+  bool IsWayBack(double elapsed_s) const;
 
  private:
   double PassDuration() const;
@@ -53,6 +54,7 @@ class Schedule {
 
   std::vector<SweepSegment> segments_;
   int passes_;
+  double one_way_s_ = 0;
   double total_s_ = 0;
 };
 

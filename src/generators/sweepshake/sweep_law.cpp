@@ -45,7 +45,7 @@ SweepLaw::SweepLaw(const shaker::LawContext& context, const SweepSetup& setup,
       setup_(setup),
       schedule_(setup.profile),
       report_(std::move(report)),
-      meter_(port(), schedule_.HighestFrequency(), setup.shaker.VoltageMv()),
+      meter_(port(), FrequencyRange(setup.profile.bands).highest_hz, setup.shaker.VoltageMv()),
       drive_(port(), output(), setup.shaker.VoltageMv()),
       attenuation_(kLeastAttenuation),
       target_(schedule_.At(0)),
@@ -239,6 +239,7 @@ void SweepLaw::Record() {
   second_.frequency_hz += static_cast<float>(point.frequency_hz);
   dsp::Add(second_.levels_g, point.levels_g);
   ++cycles_in_second_;
+  if (schedule_.IsWayBack(status.elapsed_s)) point.levels_g.clear();
   progress_.points.push_back(std::move(point));
   if (status.elapsed_s < second_.time_s) return;
 

@@ -235,6 +235,32 @@ TEST(SweepLaw, TheQuickestControlSwingsAtNoFrequency) {
   }
 }
 
+TEST(SweepLaw, TheSlowestSinesAreMeasuredOverTwoPeriodsInEveryCycle) {
+  const struct {
+    double rate_hz;
+    double hz;
+  } cases[] = {{12'500, 0.5}, {25'000, 1}};
+  for (const auto& [rate_hz, hz] : cases) {
+    SCOPED_TRACE(hz);
+    test::RigModule module = test::StandardShaker();
+    module.rate_hz = rate_hz;
+    // Only over two periods does the second tone add the same at every phase.
+    module.inputs = {test::Loop(0, 1), test::Sum({test::Loop(0, 1), test::Sine(hz / 2, 0.02)})};
+    module.channels.resize(2);
+    SweepRun run(Dwell(hz, 0.5), module);
+    run.setup.shaker = {1e6, 1e6, 1e6, 100, 0.1f, 5000, 5};
+    run.setup.rows.push_back(run.stand.Sensor(1, Role::kMeasuring, Method::kRms));
+    ASSERT_TRUE(run.UntilLevel());
+    run.For(20);
+    const std::size_t settled = run.points.size() / 2;
+    std::vector<float> levels;
+    for (std::size_t i = settled; i < run.points.size(); ++i) levels.push_back(run.points[i].levels_g[1]);
+    ASSERT_GT(levels.size(), 400u);
+    const dsp::Extremes<float> range = dsp::MinMax(levels);
+    EXPECT_LT(range.max - range.min, 0.01);
+  }
+}
+
 TEST(SweepLaw, TheShakersLimitsPauseADwellOfOneGAtTwentyHertz) {
   // That is 78.0 mm/s and 0.621 mm.
   const struct {
@@ -567,6 +593,21 @@ TEST(SweepLaw, WorksAtOtherRatesAndGivesTheTransferFunctionOfAReversePass) {
   const dsp::Extremes<float> level = dsp::MinMax(curves.Level(0));
   EXPECT_NEAR(level.min, 1, 0.05);
   EXPECT_NEAR(level.max, 1, 0.05);
+}
+
+TEST(SweepLaw, ATestThatStopsInALaterPassShowsNoLevelOfTheWayBack) {
+  for (const auto& [first_g, last_g] : {std::pair(0.3, 1.0), std::pair(1.0, 0.3)}) {
+    SweepRun run({{{100, first_g}, {200, last_g, 10}}, 2});
+    ASSERT_TRUE(run.UntilLevel());
+    run.For(10 + 20 + 3);
+    ASSERT_EQ(run.status.passes_left, 1);
+    MeasuredCurves curves(run.setup.profile.bands, run.setup.rows);
+    for (const CurvePoint& point : run.points) curves.Add(point);
+    const ProfileCurves profile(run.setup.profile, Quantity::kAcceleration);
+    for (int point = 0; point < kGridPoints; ++point) {
+      ASSERT_NEAR(curves.Level(0)[point] / profile.level[point], 1, 0.1) << curves.Grid().At(point);
+    }
+  }
 }
 
 }  // namespace
