@@ -30,6 +30,8 @@ class EthernetSlot : public testing::Test {
       commands_ = &socket;
       socket.Send(Zeros(4), stop);
       script_.Serve(socket, 1024, stop);
+      while (is_crowded_ && platform::SleepUnlessStopped(1ms, stop)) {
+      }
     });
     Listen(type == 19 ? 1 : 512, [this](platform::TcpSocket socket, const auto&) {
       adc_.emplace(std::move(socket)).Send(Zeros(4), {});
@@ -62,6 +64,7 @@ class EthernetSlot : public testing::Test {
   Script script_;
   Script::Answer usual_answer_;
   std::atomic<const platform::TcpSocket*> commands_ = nullptr;
+  std::atomic<bool> is_crowded_ = false;  ///< The command port takes no further connection.
   std::atomic<bool> greets_on_dac_port_ = true;
   std::atomic<int> dac_links_ = 0;
   std::atomic<bool> has_adc_link_ = false;
@@ -371,6 +374,32 @@ TEST_F(EthernetSlot, TheAnswerToAnEarlierRequestConfirmsNoStop) {
   script_.SetAnswer(usual_answer_);
   EXPECT_EQ(slot_->Stop({}, for_dac_), 0x80205u);
   EXPECT_EQ(script_.TakeActions(), "0 0, 0 -1") << "it is sent all the same";
+}
+
+TEST_F(EthernetSlot, AStopDuringAFileLeavesAUsableLinkThoughTheModuleTakesNoNewConnectionForLong) {
+  OpenQuietly(19);
+  ASSERT_EQ(slot_->Start({}, caller_), 0u);
+  script_.SetAnswer([](const QByteArray& request) {
+    return WordAt(request, 0) == 272 ? request + With(Zeros(1024), {{0, 273}, {4, 504}}) : QByteArray();
+  });
+  std::array<std::uint8_t, 512> read_file{272 % 256, 272 / 256};
+  ASSERT_EQ(slot_->SendCommand({}, caller_, read_file) | slot_->ReceiveCommand({}, caller_, read_file), 0u);
+  is_crowded_ = true;
+  std::vector<platform::TcpSocket> crowd;
+  while (auto socket = platform::TcpSocket::Connect(*platform::ResolveHost(OwnAddress()), kModulePort,
+                                                    platform::DeadlineIn(100ms), {})) {
+    crowd.push_back(std::move(*socket));
+  }
+  auto stop = std::async(std::launch::async, [this] { return slot_->Stop({}, caller_); });
+  clock_.SleepFor(5s);
+  script_.Take();
+  script_.SetAnswer(usual_answer_);
+  crowd.clear();
+  is_crowded_ = false;
+  EXPECT_NE(stop.get(), 0u);
+  ASSERT_TRUE(WaitFor([this] { return slot_->GetReady() == qxadc::kLinkReady; }));
+  EXPECT_EQ(slot_->GetInfo({}, caller_), 0u);
+  EXPECT_EQ(script_.TakeActions(), "0 0, -1 -1, 0 0, 0 0");
 }
 
 TEST_F(EthernetSlot, ACloseStopsTheModuleAlsoDuringTheWatchdogsQuestion) {

@@ -3,15 +3,17 @@
 #include <arpa/inet.h>
 
 #include <array>
-#include <thread>
 
 #include "drivers/ethlink/frames.h"
-#include "platform/waiting.h"
 
 namespace qelora::drivers::ethlink {
 namespace {
 
-constexpr std::chrono::seconds kPatienceForStopAnew{3};
+constexpr std::chrono::seconds kPatienceForNewConnection{3};
+/// The system itself repeats a request that got lost only after a second, and then ever more rarely.
+constexpr std::chrono::milliseconds kLongestTry{500};
+/// A module with room for one connection takes the next only when it has noticed the end of the last.
+constexpr std::chrono::milliseconds kPauseBeforeNextTry{20};
 
 }  // namespace
 
@@ -31,16 +33,20 @@ LinkStatus CClntSocket::ReadGreeting() {
   return ReceiveBytes(std::span(text).first(length)) ? LinkStatus::kWorks : LinkStatus::kGreetingCutShort;
 }
 
+bool CClntSocket::ConnectAnew(int port, const std::string& address, const platform::Clock& clock,
+                              const std::stop_token& closing) {
+  const auto deadline = clock.Now() + kPatienceForNewConnection;
+  do {
+    const std::jthread limit = AbortLinkAfter(kLongestTry, clock);
+    if (ConnectClient(port, address, closing) && ReadGreeting() == LinkStatus::kWorks) return true;
+  } while (clock.Now() < deadline && clock.SleepFor(kPauseBeforeNextTry, closing));
+  return false;
+}
+
 void CClntSocket::StopAnew(int port, const std::string& address, QByteArrayView stop) {
-  std::stop_source over;
-  const std::jthread limit([&](const std::stop_token& is_done) {
-    if (!platform::SleepUnlessStopped(kPatienceForStopAnew, is_done)) return;
-    over.request_stop();
-    AbortLink();
-  });
-  while (!ConnectClient(port, address, over.get_token()) || ReadGreeting() != LinkStatus::kWorks) {
-    if (!platform::SleepUnlessStopped(kPauseBeforeNextTry, over.get_token())) return;
-  }
+  const platform::Clock& clock = platform::SystemClock();
+  if (!ConnectAnew(port, address, clock, {})) return;
+  const std::jthread limit = AbortLinkAfter(kPatienceForNewConnection, clock);
   CommandFrame answer;
   if (SendBytes(stop)) ReceiveFrame(answer);
 }

@@ -21,9 +21,6 @@ enum class LinkStatus : std::uint32_t {
   kNotConnected = 66,
 };
 
-/// A module with room for one connection takes the next only when it has noticed the end of the last.
-inline constexpr std::chrono::milliseconds kPauseBeforeNextTry{20};
-
 /// One of the three TCP connections to a module.
 class CClntSocket : public link::LinkSocket {
  public:
@@ -32,7 +29,9 @@ class CClntSocket : public link::LinkSocket {
   /// Reads and drops what the module says first.
   LinkStatus ReadGreeting();
   /// For a module that sends a long file on its old connection, and may take no command before the end of that. Gives
-  /// it this one by a new connection, and up after a few seconds.
+  /// up after a few seconds.
+  bool ConnectAnew(int port, const std::string& address, const platform::Clock& clock, const std::stop_token& closing);
+  /// Gives such a module this command.
   void StopAnew(int port, const std::string& address, QByteArrayView stop);
 };
 

@@ -18,7 +18,6 @@ constexpr auto kPauseAfterFailure = 4s;
 constexpr auto kPauseAfterConnecting = 2s;
 constexpr auto kShortestQuietPeriod = 2s;
 constexpr int kQueriesForValidReply = 4;
-constexpr auto kPatienceForRenewal = 3s;
 
 /// What `GetReady` shows of an identity word: the codes below 14 mean other things.
 int IdentityError(std::uint32_t identity) {
@@ -134,21 +133,22 @@ LinkStatus EthernetSlot::ReadAnswers() {
 }
 
 void EthernetSlot::RenewCommandLink() {
-  state_.Change([this](const State&) { renews_link_ = raw_replies_are_cut_ = true; });
+  const bool is_up = state_.Change([this](State& state) {
+    raw_replies_are_cut_ = true;
+    return state.renews_command_link = state.command_link_up;
+  });
+  if (!is_up) return;
   command_socket_.AbortLink();
-  state_.Await([this](const State&) { return !renews_link_; }, context_.clock.Now() + kPatienceForRenewal);
+  state_.Await([](const State& state) { return !state.renews_command_link; }, platform::kNoDeadline);
 }
 
 bool EthernetSlot::ConnectAnew() {
-  if (!state_.With([this](const State&) { return renews_link_; })) return false;
-  const platform::Clock& clock = context_.clock;
-  const auto deadline = clock.Now() + kPatienceForRenewal;
-  bool is_up = false;
-  while (!(is_up = Connect(command_socket_, endpoint_.port)) && clock.Now() < deadline) {
-    if (!clock.SleepFor(kPauseBeforeNextTry, Closing())) break;
+  const bool is_asked = state_.With([](const State& state) { return state.renews_command_link; });
+  if (!is_asked || !command_socket_.ConnectAnew(endpoint_.port, endpoint_.address, context_.clock, Closing())) {
+    return false;
   }
-  state_.Change([this](const State&) { renews_link_ = sends_file_ = false; });
-  return is_up;
+  state_.Change([this](State& state) { state.renews_command_link = sends_file_ = false; });
+  return true;
 }
 
 void EthernetSlot::Sort(State& state, const CardCommand& frame) {

@@ -94,7 +94,6 @@ class EthernetSlot : public link::Slot {
   bool raw_replies_have_begun_ = false;
   bool raw_replies_are_cut_ = false;
   bool sends_file_ = false;
-  bool renews_link_ = false;
 };
 
 }  // namespace qelora::drivers::ethlink

@@ -10,6 +10,12 @@ void LinkSocket::AbortLink() {
   if (socket_) socket_->Shutdown();
 }
 
+std::jthread LinkSocket::AbortLinkAfter(platform::Clock::Duration time, const platform::Clock& clock) {
+  return std::jthread([=, this, &clock](const std::stop_token& is_over) {
+    if (clock.SleepFor(time, is_over)) AbortLink();
+  });
+}
+
 void LinkSocket::CloseStreams() {
   AbortLink();
   const std::scoped_lock lock(mutex_);

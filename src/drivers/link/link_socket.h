@@ -4,7 +4,9 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <thread>
 
+#include "platform/clock.h"
 #include "platform/network.h"
 
 namespace qelora::drivers::link {
@@ -14,6 +16,8 @@ class LinkSocket {
  public:
   /// Ends the connection or the attempt at one, and with it every call that waits.
   void AbortLink();
+  /// The same after `time`, unless the result has ended before.
+  [[nodiscard]] std::jthread AbortLinkAfter(platform::Clock::Duration time, const platform::Clock& clock);
   void CloseStreams();
 
   /// Sends all the bytes in one piece. A failure may have left a part of them, so it aborts the link.

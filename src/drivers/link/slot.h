@@ -129,6 +129,7 @@ class Slot {
   struct State {
     Phase phase = Phase::kNew;
     bool command_link_up = false;
+    bool renews_command_link = false;  ///< What is sent meanwhile would be lost.
     bool adc_link_up = false;
     bool dac_link_up = false;
     bool is_reconnecting = false;
@@ -198,7 +199,8 @@ class Slot {
   virtual bool ReceivesPastFailure() const { return false; }
   /// For a DAC that would wait for ever with a frame that the module does not take.
   virtual void DropDacLink() {}
-  /// Makes the connection anew for a module that sends a file, which ends that. The streams go on.
+  /// Makes the connection anew for a module that sends a file, which ends that. The streams go on. A failure loses the
+  /// link.
   virtual void RenewCommandLink() {}
   /// When the workers have ended.
   virtual void AfterClose() {}
@@ -207,7 +209,7 @@ class Slot {
 
   /// Does `work` with the time-out in force, when the link is up and no other operation is under way.
   StatusWord InTurn(Timeout t, Info& caller, const std::function<StatusWord(Timeout)>& work);
-  /// Writes one request. A failure has aborted the link.
+  /// Writes one request. A failure has aborted the link, and no answer is due any more.
   bool SendFrame(const qxadc::CardCommand& frame, Timeout t);
   /// The answer takes the request's place. It may take `answer_time`, where that is not `t`.
   Fault Exchange(qxadc::CardCommand& frame, Timeout t, std::optional<Timeout> answer_time = {});

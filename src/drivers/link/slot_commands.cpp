@@ -26,7 +26,10 @@ bool CannotWait(const CardCommand& frame) {
 }  // namespace
 
 bool Slot::SendFrame(const CardCommand& frame, Timeout t) {
-  return CommandSocket().SendBytes(OnWire(frame), platform::DeadlineIn(t));
+  state_.Await([](const State& state) { return !state.renews_command_link; }, platform::kNoDeadline);
+  if (CommandSocket().SendBytes(OnWire(frame), platform::DeadlineIn(t))) return true;
+  state_.Change([](State& state) { state.answers_due = 0; });
+  return false;
 }
 
 Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout> answer_time) {

@@ -138,10 +138,7 @@ bool Slot::Pause(platform::Clock::Duration duration) const {
 }
 
 std::jthread Slot::LimitAttempt(LinkSocket& socket) const {
-  const Timeout time = std::max(kLeastTimeForAttempt, 2 * context_.timeouts.Command());
-  return std::jthread([this, &socket, time](const std::stop_token& is_made) {
-    if (context_.clock.SleepFor(time, is_made)) socket.AbortLink();
-  });
+  return socket.AbortLinkAfter(std::max(kLeastTimeForAttempt, 2 * context_.timeouts.Command()), context_.clock);
 }
 
 void Slot::Announce(const std::function<void(State&)>& change) {
@@ -165,7 +162,7 @@ bool Slot::FinishOpening() {
 void Slot::LoseCommandLink(StatusWord link_status) {
   DropStop();
   Announce([=](State& state) {
-    state.command_link_up = state.answer_is_late = false;
+    state.command_link_up = state.renews_command_link = state.answer_is_late = false;
     state.answers_due = 0;
     state.answer.reset();
     state.link_status = link_status;
