@@ -8,6 +8,7 @@
 #include "dsp/statistics.h"
 #include "generators/Shock/drive.h"
 #include "generators/Shock/pulse.h"
+#include "generators/common/control/motion.h"
 
 namespace qelora::shock {
 namespace {
@@ -65,7 +66,6 @@ shaker::SeriesPlan PlanOf(const SHOCKPROFILE& profile, double rate_hz) {
                       .preliminary_begins = "Начинаются предварительные удары",
                       .main_begins = "Начинается воспроизведение ударов",
                       .drive_limit = 26,
-                      .no_response = 28,
                       .low_coefficient = 30,
                       .high_coefficient = 29,
                       .acceleration = 31,

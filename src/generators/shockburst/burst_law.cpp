@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dsp/statistics.h"
+#include "generators/common/control/motion.h"
 
 namespace qelora::shockburst {
 namespace {
@@ -41,7 +42,6 @@ shaker::SeriesPlan PlanOf(const BURSTPROFILE& profile, double rate_hz) {
                       .preliminary_begins = "Проводятся предварительные удары",
                       .main_begins = "Проводятся виброиспытания",
                       .drive_limit = 27,
-                      .no_response = 29,
                       .low_coefficient = 30,
                       .high_coefficient = 31,
                       .acceleration = 32,

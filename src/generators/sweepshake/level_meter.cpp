@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "dsp/convert.h"
 #include "dsp/statistics.h"
 #include "generators/sweepshake/references.h"
 
@@ -94,7 +93,7 @@ void LevelMeter::TakeLastSecond(double frequency_hz, double end_s) {
 std::optional<Reading> LevelMeter::Measure(const shaker::CHANNELINFO& sensor) {
   const ReadResult result = port_.Read(sensor.id, end_s_, block_);
   if (result == ReadResult::kRefused) return std::nullopt;
-  dsp::Convert(block_, block_, 1, static_cast<float>(dsp::Mean(block_)));
+  shaker::SubtractOffset(block_, dsp::Mean(block_));
   if (is_filtered_) filter_.Filter(block_, block_);
   const std::span<const float> periods = Periods(block_);
   const double gravities = shaker::GravitiesPerUnit(sensor.unit);

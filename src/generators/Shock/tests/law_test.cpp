@@ -404,8 +404,7 @@ TEST(ShockLaw, NothingIsPlayedAfterTheLastShockWhateverStopsTheTestThere) {
 TEST(ShockLaw, ADeadSensorIsReportedAfterTwentySecondsAndTheResponseIsThenMeasured) {
   ShockRun run(TenG(), test::StandardShaker(0));
   const double start_s = run.stand.Now();
-  const shaker::JournalEntry alarm = run.UntilAlarm();
-  EXPECT_EQ(alarm.clause, 28);
+  EXPECT_EQ(run.UntilAlarm().text, kLinkLost);
   EXPECT_NEAR(run.stand.Now() - start_s, 20, 1.1);
   run.stand.Rewire(test::StandardShaker());
   run.law().Resume();
@@ -419,13 +418,13 @@ TEST(ShockLaw, UnheardPulsesGoOnWhilePreliminaryAndLaterRaiseAnAlarmOrEndTheTest
   ShockRun run(TenG());
   ASSERT_TRUE(run.UntilStage(Stage::kPreliminary));
   run.stand.Rewire(test::StandardShaker(2));
-  EXPECT_EQ(run.UntilAlarm(20).clause, 0);
+  EXPECT_EQ(run.UntilAlarm(20).text, "");
   EXPECT_EQ(run.results.status.stage, Stage::kPreliminary);
   run.stand.Rewire(test::StandardShaker());
   ASSERT_TRUE(run.UntilStage(Stage::kMain));
 
   run.stand.Rewire(test::StandardShaker(4.9));
-  EXPECT_EQ(run.UntilAlarm().clause, 28);
+  EXPECT_EQ(run.UntilAlarm().text, kLinkLost);
   EXPECT_TRUE(run.results.table.empty());
   run.stand.Rewire(test::StandardShaker());
   run.law().Resume();

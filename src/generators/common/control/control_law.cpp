@@ -39,6 +39,10 @@ void ControlLaw::Stop() {
   context_.listener({LawEvent::Kind::kEnded});
 }
 
+JournalEntry ControlLaw::LostLink() const {
+  return {"Обрыв связи по каналу!", kRefusalColor, context_.lost_link_clause};
+}
+
 void ControlLaw::Note(const JournalEntry& entry) const {
   context_.listener({LawEvent::Kind::kNote, entry});
 }
@@ -69,7 +73,7 @@ void ControlLaw::GoOn() {
 void ControlLaw::HandleInterruption() {
   if (!output_.TakeInterruption()) return;
   OnInterruption();
-  if (output_.IsLinkLost()) Alarm({"Обрыв связи по каналу!", kRefusalColor, context_.lost_link_clause});
+  if (output_.IsLinkLost()) Alarm(LostLink());
 }
 
 }  // namespace qelora::shaker

@@ -71,6 +71,8 @@ class ControlLaw {
   /// The test is over, by `Stop` from outside or from the law itself.
   virtual void OnEnd() { output_.Silence(); }
 
+  /// The alarm for sensors that do not answer.
+  JournalEntry LostLink() const;
   void Note(const JournalEntry& entry) const;
   /// Pauses at once, and has the user asked. Return from `Cycle` after it.
   void Alarm(const JournalEntry& entry);

@@ -4,6 +4,8 @@
 #include <numbers>
 #include <numeric>
 
+#include "dsp/convert.h"
+
 namespace qelora::shaker {
 namespace {
 
@@ -25,6 +27,10 @@ bool IsAccelerationUnit(const QString& unit) {
 
 double GravitiesPerUnit(const QString& unit) {
   return unit == "g" ? 1 : 1 / kStandardGravity;
+}
+
+void SubtractOffset(std::span<float> samples, double offset) {
+  dsp::Convert(samples, samples, 1, static_cast<float>(offset));
 }
 
 double SineVelocityMS(double acceleration_g, double frequency_hz) {

@@ -17,6 +17,8 @@ bool IsAccelerationUnit(const QString& unit);
 /// What turns a sensor's samples into g: any unit but "g" counts as m/s².
 double GravitiesPerUnit(const QString& unit);
 
+void SubtractOffset(std::span<float> samples, double offset);
+
 /// The amplitudes of a sine of this acceleration.
 double SineVelocityMS(double acceleration_g, double frequency_hz);
 double SineDisplacementMm(double acceleration_g, double frequency_hz);

@@ -8,6 +8,7 @@
 #include "dsp/median.h"
 #include "dsp/power.h"
 #include "dsp/statistics.h"
+#include "generators/common/control/motion.h"
 
 namespace qelora::shaker {
 namespace {
@@ -72,8 +73,7 @@ InverseResponse ResponseEstimator::EstimateInverseResponse(std::span<const float
 ResponseEstimator::Bins ResponseEstimator::Transform(std::span<const float> record, std::ptrdiff_t shift) {
   const std::span<float> samples = fft_.Samples();
   std::ranges::rotate_copy(record, record.begin() + (shift < 0 ? shift + std::ssize(record) : shift), samples.begin());
-  const auto mean = static_cast<float>(dsp::Mean(samples));
-  for (float& sample : samples) sample -= mean;
+  SubtractOffset(samples, dsp::Mean(samples));
   const auto bins = fft_.Forward().first(cross_.size());
   return {bins.begin(), bins.end()};
 }

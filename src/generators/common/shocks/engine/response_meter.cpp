@@ -5,7 +5,8 @@
 #include <utility>
 
 #include "dsp/statistics.h"
-#include "generators/common/shocks/engine/signals.h"
+#include "generators/common/control/drive_signals.h"
+#include "generators/common/control/motion.h"
 
 namespace qelora::shaker {
 namespace {

@@ -115,7 +115,7 @@ void SeriesLaw::MeasureResponse(double cycle_s) {
     status_.coefficient = meter_->Coefficient();
     Report({.response = meter_->response()});
   }
-  if (unanswered_s_ > kLongestUnansweredNoiseS) return Alarm(NoResponse());
+  if (unanswered_s_ > kLongestUnansweredNoiseS) return Alarm(LostLink());
   if (!meter_->IsDone()) return NoteWriteResult(meter_->QueueNoise());
 
   next_start_ = Samples(output().DriveEnd().value_or(now_s_) + kRestAfterNoiseS);
@@ -163,9 +163,9 @@ void SeriesLaw::WatchMainStage() {
   if (status_.shocks_done >= plan_.count) return Stop();
 
   const std::optional<double>& longest_s = plan_.longest_silence_s;
-  if (longest_s && heard_s_ && now_s_ - *heard_s_ > *longest_s) return Alarm(NoResponse());
+  if (longest_s && heard_s_ && now_s_ - *heard_s_ > *longest_s) return Alarm(LostLink());
   if (judged_ >= plan_.count && since_judged_s > period_s && (has_begun || !longest_s)) {
-    Note(NoResponse());
+    Note(LostLink());
     Stop();
   }
 }

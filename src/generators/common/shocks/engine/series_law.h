@@ -36,7 +36,6 @@ struct SeriesWording {
 
   // Clauses of the test procedure.
   int drive_limit;
-  int no_response;
   int low_coefficient;
   int high_coefficient;
   int acceleration;
@@ -131,7 +130,6 @@ class SeriesLaw : public ControlLaw {
   bool IsTouched(const Pulse& pulse);
   /// Whether there were any.
   bool RaiseAlarms();
-  JournalEntry NoResponse() const;
   void Report(SeriesProgress progress);
 
   double Seconds(std::int64_t samples) const { return static_cast<double>(samples) / output_rate_hz_; }

@@ -59,8 +59,4 @@ void SeriesLaw::WatchNoise() {
   CheckShakerLimits({PeakMagnitude(second), ComputeVelocityDisplacement(second, Rate(), control().unit)});
 }
 
-JournalEntry SeriesLaw::NoResponse() const {
-  return {"Обрыв связи по каналу!", kRefusalColor, plan_.wording.no_response};
-}
-
 }  // namespace qelora::shaker

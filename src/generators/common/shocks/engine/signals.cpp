@@ -5,10 +5,6 @@
 
 namespace qelora::shaker {
 
-void SubtractOffset(std::span<float> samples, double offset) {
-  for (float& sample : samples) sample -= static_cast<float>(offset);
-}
-
 PeakMotion ComputeVelocityDisplacement(std::span<const float> record, double rate_hz, const QString& unit) {
   DoubleIntegrator integrator;
   integrator.Integrate(record, 0, GravitiesPerUnit(unit), rate_hz);

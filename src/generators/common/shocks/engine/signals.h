@@ -8,8 +8,6 @@
 /// What both shock programs do to their records.
 namespace qelora::shaker {
 
-void SubtractOffset(std::span<float> samples, double offset);
-
 struct PeakMotion {
   float velocity_mm_s = 0;
   float displacement_mm = 0;
