@@ -195,6 +195,22 @@ TEST(BurstLaw, PreliminaryBurstsThatClipTheInputDoNotSetTheLevel) {
   EXPECT_NEAR(test::MeanPeak(run.Table(), Bursts(run)), 1.2, 0.2);
 }
 
+TEST(BurstLaw, ASensorAtItsRailIsNoQuietOne) {
+  test::RigModule railed = test::StandardShaker();
+  railed.inputs[0] = test::Sum({railed.inputs[0], test::Dc(100)});
+  BurstRun run(FiveG(3), railed);
+  const double start_s = run.stand.Now();
+  EXPECT_EQ(run.UntilAlarm().text, "Перегрузка измерительного канала Стол");
+  EXPECT_NEAR(run.stand.Now() - start_s, 20, 1);
+  EXPECT_EQ(test::PeakOf(run.Drive()), 0);
+  run.law().Resume();
+  run.For(2);
+  run.stand.Rewire(test::StandardShaker());
+  ASSERT_TRUE(run.UntilEnd());
+  ASSERT_EQ(run.results.table.size(), 3);
+  for (const shaker::ShockRow& row : run.results.table) EXPECT_NEAR(row.duration_ms, 170, 20);
+}
+
 TEST(BurstLaw, ASpecimenThatRingsFromBurstToBurstIsTested) {
   test::RigModule module = test::StandardShaker();
   module.inputs[0] = test::Loop(0, 1, 0.002, {test::LowPass(40, 20)});

@@ -76,7 +76,9 @@ bool ResponseMeter::IsDone() const {
 
 bool ResponseMeter::MeasureRest(double now_s) {
   std::vector<float> samples(block_);
-  if (port_.Read(control_, now_s, samples) == ReadResult::kRefused) return false;
+  const ReadResult read = port_.Read(control_, now_s, samples);
+  if (read == ReadResult::kRefused) return false;
+  if (HasCutPeaks(read)) return true;  // It is heard once more.
   SubtractOffset(samples, dsp::Mean(samples));
   noise_floor_ = {dsp::StandardDeviation(samples), PeakMagnitude(samples)};
   return true;

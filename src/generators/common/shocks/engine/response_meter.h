@@ -39,6 +39,8 @@ class ResponseMeter {
   /// Keeps the noise queued. Returns the result of the last write.
   int QueueNoise();
 
+  /// False as long as its converter cuts what the sensor gives at rest, such as that of one that has just been powered.
+  bool HasHeardRest() const { return noise_floor_.has_value(); }
   int Estimates() const { return estimates_; }
   bool IsDone() const;
   const InverseResponse& response() const { return response_; }

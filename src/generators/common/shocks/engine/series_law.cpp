@@ -115,7 +115,9 @@ void SeriesLaw::MeasureResponse(double cycle_s) {
     status_.coefficient = meter_->Coefficient();
     Report({.response = meter_->response()});
   }
-  if (unanswered_s_ > kLongestUnansweredNoiseS) return Alarm(LostLink());
+  if (unanswered_s_ > kLongestUnansweredNoiseS) {
+    return Alarm(meter_->HasHeardRest() ? LostLink() : OverloadOf(control()));
+  }
   if (!meter_->IsDone()) return NoteWriteResult(meter_->QueueNoise());
 
   next_start_ = Samples(output().DriveEnd().value_or(now_s_) + kRestAfterNoiseS);
