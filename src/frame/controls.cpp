@@ -4,17 +4,12 @@
 #include <QGuiApplication>
 #include <QLineEdit>
 
-#include "activex/common/number_validator.h"
 #include "platform/numbers.h"
 
 namespace qelora::frame {
 
 std::optional<double> TypedNumber(const QLineEdit& edit) {
   return platform::ParseNumber(edit.text());
-}
-
-void RestrictToNumber(QLineEdit* edit) {
-  edit->setValidator(new activex::NumberValidator(edit));
 }
 
 void CopyTextToClipboard(QString text, bool use_locale_separator) {

@@ -7,7 +7,6 @@
 #include <QRegularExpression>
 #include <QStyledItemDelegate>
 
-#include "activex/common/number_validator.h"
 #include "platform/numbers.h"
 
 namespace qelora::frame {
@@ -41,9 +40,7 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
       connect(list, &QComboBox::activated, table_, &CListCtrlEx::EndEdit);
       return list;
     }
-    auto* edit = new QLineEdit(parent);
-    if (kind_ == Editor::kNumber) edit->setValidator(new activex::NumberValidator(edit));
-    return edit;
+    return new QLineEdit(parent);
   }
 
   void setEditorData(QWidget* editor, const QModelIndex& cell) const override {

@@ -21,8 +21,7 @@ class SpinBox : public Box {
 
  protected:
   QValidator::State validate(QString& text, int&) const override {
-    if (Typed(text)) return QValidator::Acceptable;
-    return platform::IsStartOfNumber(text) ? QValidator::Intermediate : QValidator::Invalid;
+    return Typed(text) ? QValidator::Acceptable : QValidator::Intermediate;
   }
   Value valueFromText(const QString& text) const override { return Typed(text).value_or(this->value()); }
   /// Qt's own would take a comma for a mark between thousands.

@@ -121,12 +121,6 @@ std::optional<double> ParseNumber(QStringView text) {
   return rest.empty() ? number : std::nullopt;
 }
 
-bool IsStartOfNumber(QStringView text) {
-  static const QRegularExpression kStart(
-      R"(^\s*[-+]?(?:\d[\d \x{A0}\x{2009}\x{202F}]*)?[.,]?\d*(?:(?<=[\d.,])[eE][-+]?\d*)?$)");
-  return kStart.match(text).hasMatch();
-}
-
 QString WithoutUnit(QStringView text, const QString& format) {
   static const QRegularExpression kConversion("^[^%]*%[^feEgG%]*[feEgG]");
   const QString unit = FormatNumbers(QString(format).remove(kConversion), {}).trimmed();

@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "activex/common/look.h"
-#include "activex/common/number_validator.h"
 #include "platform/numbers.h"
 
 namespace qelora::activex {
@@ -39,7 +38,6 @@ CEntryboxCtrl::CEntryboxCtrl(QWidget* parent) : QLineEdit(parent) {
   colors.setColor(QPalette::Text, kInk);
   colors.setColor(QPalette::Disabled, QPalette::Text, Disabled(kInk));
   setPalette(colors);
-  setValidator(new NumberValidator(this));
   SetCaption({});
   ShowValue();
   connect(this, &QLineEdit::textEdited, this, &CEntryboxCtrl::TakeTypedText);
@@ -96,7 +94,7 @@ void CEntryboxCtrl::focusOutEvent(QFocusEvent* event) {
 }
 
 void CEntryboxCtrl::TakeTypedText() {
-  if (const std::optional<double> typed = platform::ParseNumber(text())) TakeUserValue(*typed);
+  TakeUserValue(platform::ParseNumber(text()).value_or(committed_value_));
 }
 
 void CEntryboxCtrl::TakeUserValue(double value) {
@@ -106,6 +104,7 @@ void CEntryboxCtrl::TakeUserValue(double value) {
 }
 
 void CEntryboxCtrl::Step(int steps) {
+  if (!platform::ParseNumber(text())) ShowValue();
   // The text keeps its decimals, so that 0.9, 1.0, 1.1 goes on in tenths.
   const int decimals = DecimalsOf(text());
   const double scale = std::pow(10.0, decimals);
@@ -116,7 +115,6 @@ void CEntryboxCtrl::Step(int steps) {
 }
 
 void CEntryboxCtrl::Commit() {
-  if (isModified() && !platform::ParseNumber(text())) TakeUserValue(committed_value_);
   committed_value_ = value_;
   ShowValue();
   emit ValueCommitted();

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "activex/common/number_entry.h"
 #include "analysis/common/curve_holder.h"
 #include "frame/message_box.h"
 #include "platform/numbers.h"
@@ -212,6 +213,7 @@ void AveragingTimeBox::OnLeft() {
 
 IntervalEdit::IntervalEdit(double seconds) : QLineEdit(FormatNumber(u"%.0f", seconds)), shown_s_(seconds) {
   setObjectName("interval");
+  activex::RestrictToNumber(this, activex::Sign::kPositive);
 }
 
 double IntervalEdit::TakeSeconds() {

@@ -10,7 +10,7 @@
 #include <cmath>
 #include <utility>
 
-#include "activex/common/number_validator.h"
+#include "activex/common/number_entry.h"
 #include "activex/glchart/glchart_ctrl.h"
 #include "frame/controls.h"
 
@@ -121,7 +121,7 @@ QLineEdit* NyquistWindow::AddFrequencyBox(const QString& name, const QString& la
   box->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
   box->setMinimumWidth(fontMetrics().horizontalAdvance(" 500000.00 "));
   box->installEventFilter(this);
-  box->setValidator(new activex::NumberValidator(box, activex::NumberValidator::Sign::kPositive));
+  activex::RestrictToNumber(box, activex::Sign::kPositive);
 
   auto* row = new QWidget;
   auto* layout = new QHBoxLayout(row);

@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "activex/chanpick/chanpick_ctrl.h"
-#include "activex/common/number_validator.h"
+#include "activex/common/number_entry.h"
 #include "activex/tracklevel/tracklevel_ctrl.h"
 #include "analysis/common/parameter_controls.h"
 #include "analysis/eventtrigger/chart_stack.h"
@@ -54,7 +54,7 @@ void AddFolderRow(QFormLayout& form, const QString& caption, const char* folder_
 class Param::NumberEdit : public QLineEdit {
  public:
   explicit NumberEdit(Setter set) : set_(std::move(set)) {
-    setValidator(new activex::NumberValidator(this, activex::NumberValidator::Sign::kPositive));
+    activex::RestrictToNumber(this, activex::Sign::kPositive);
     setFixedWidth(fontMetrics().horizontalAdvance("  4.000e-005  "));
     connect(this, &QLineEdit::editingFinished, this, &NumberEdit::Commit);
   }

@@ -8,6 +8,7 @@
 #include <functional>
 #include <utility>
 
+#include "activex/common/number_entry.h"
 #include "analysis/common/parameter_controls.h"
 #include "frame/controls.h"
 #include "frame/dialog_buttons.h"
@@ -70,6 +71,7 @@ ParametersDialog::ParametersDialog(const Settings& settings, frame::ChannelList 
     box->setEditable(true);
     box->setInsertPolicy(QComboBox::NoInsert);
     box->setCompleter(nullptr);
+    activex::RestrictToNumber(box->lineEdit(), activex::Sign::kPositive);
   }
   QWidget* modes = NewChoice("y_mode", {"Гистограмма", "Плотность вер-ти", "Вероятность"},
                              static_cast<int>(edited_.y_mode), [this](int mode) { edited_.y_mode = YMode{mode}; });

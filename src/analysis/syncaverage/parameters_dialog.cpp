@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <algorithm>
 
+#include "activex/common/number_entry.h"
 #include "activex/common/ole_color.h"
 #include "analysis/common/parameter_controls.h"
 #include "analysis/syncaverage/curve_windows.h"
@@ -54,6 +55,7 @@ QLayout* ParametersDialog::NewChannelFields(const frame::ChannelList& channels) 
   averaging_->setEditable(true);
   averaging_->setInsertPolicy(QComboBox::NoInsert);
   averaging_->setCompleter(nullptr);
+  activex::RestrictToNumber(averaging_->lineEdit(), activex::Sign::kPositive);
   averaging_->addItems({"0.1", "0.2", "0.5", "1.0", "2.0", "5.0", "10.0"});
   averaging_->setEditText(platform::FormatNumber(u"%3.1f", edited_.averaging_s));
   const QStringList integrations{"дв.дифференцирование", "дифференцирование", "без обработки", "интегрирование",

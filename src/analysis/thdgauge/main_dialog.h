@@ -63,7 +63,7 @@ class MainDialog : public frame::Instrument<Settings> {
 
   PeriodGraphs* graphs_ = new PeriodGraphs([this] { OpenParameters(); });
   HarmonicsTable* table_ = new HarmonicsTable;
-  analysis::NumberEdit* interval_ = new analysis::NumberEdit("interval", "%.3f");
+  analysis::NumberEdit* interval_ = new analysis::NumberEdit("interval");
   QPushButton* stop_ = new QPushButton("Стоп");
   QCheckBox* decibels_ = new QCheckBox("Лин./Лог.");
   PolarWindow polar_{*this};

@@ -6,6 +6,7 @@
 #include <memory>
 #include <utility>
 
+#include "activex/common/number_entry.h"
 #include "activex/spectrogram/colour_bar.h"
 #include "analysis/common/input_channel.h"
 #include "analysis/common/picture_rows.h"
@@ -48,7 +49,7 @@ MainDialog::MainDialog() : Instrument(kProgram) {
     levels_->addItem(QString::number(levels));
   }
   channel_->SetHint("Выбор канала");
-  frame::RestrictToNumber(span_);
+  activex::RestrictToNumber(span_);
 
   analysis::LayOutAnalyser(*this, picture_, NewSideColumn());
   picture_->setToolTip("Двумерный график коэффициентов быстрого дискретного вейвлет-преобразования");

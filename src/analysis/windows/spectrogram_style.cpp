@@ -49,11 +49,8 @@ const SpectrogramStyle& StyleOf(Analyser analyser, SpectrogramForm form) {
       {{kCrossspec, kRelief}, {.readout = kCrossReadout, .first_rows = 400}},
       {{kCrossoctave, kFlat},
        {.readout = kCrossOctaveReadout,
-        .interval = IntervalRule{.label = "Интервал, с",
-                                 .longest_s = 1000,
-                                 .first_format = "%7.1f с",
-                                 .format = "%7.1f с",
-                                 .restored_format = "%.2f"},
+        .interval =
+            IntervalRule{.label = "Интервал, с", .longest_s = 1000, .first_format = "%7.1f с", .format = "%7.1f с"},
         .first_rows = 100,
         .has_sections = true}},
       {{kCrossoctave, kRelief}, {.readout = kCrossOctaveReadout, .first_rows = 400}},

@@ -17,8 +17,6 @@ struct IntervalRule {
   /// How the interval is shown until the user applies one, and after that.
   const char* first_format = "%.1f";
   const char* format = "%.1f";
-  /// See `NumberEdit`.
-  const char* restored_format = nullptr;
 };
 
 /// What "Старт" does besides letting rows in.

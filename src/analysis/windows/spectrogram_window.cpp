@@ -63,7 +63,7 @@ void SpectrogramWindow::AddControls() {
 
 void SpectrogramWindow::AddIntervalControls() {
   AddLabel(style_.interval->label);
-  interval_ = new NumberEdit("interval", style_.interval->restored_format);
+  interval_ = new NumberEdit("interval");
   interval_->setToolTip("Время накопления");
   AddControl(interval_);
   QPushButton* apply = AddButton("apply", "Применить", [this] { ApplyInterval(); });

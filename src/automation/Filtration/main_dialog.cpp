@@ -1,7 +1,7 @@
 #include "automation/Filtration/main_dialog.h"
 
 #include <QLabel>
-#include <QRegularExpressionValidator>
+#include <cmath>
 
 #include "automation/Filtration/remote.h"
 #include "automation/Filtration/summary.h"
@@ -26,9 +26,9 @@ MainDialog::MainDialog()
   LayOut();
   ConnectTable();
   frame::AddAboutBox(*this, "About Filtration", "Filtration, Version 1.0");
-  count_->setValidator(new QRegularExpressionValidator(QRegularExpression(R"(\d*)"), count_));
-  measurements::OnNumberTyped(count_, [this](std::optional<double> count) {
-    Edit([&](Settings& s) { s.filter_count = platform::Saturated<int>(count.value_or(s.filter_count)); });
+  measurements::OnNumberTyped(count_, [this](std::optional<double> typed) {
+    const bool is_count = typed && *typed >= 0 && *typed == std::trunc(*typed);
+    Edit([&](Settings& s) { s.filter_count = is_count ? platform::Saturated<int>(*typed) : s.filter_count; });
   });
   connect(search_, &QLineEdit::returnPressed, this, [this] {
     if (!search_->text().isEmpty()) table_->SelectNextNamed(search_->text());

@@ -6,7 +6,6 @@
 #include <QLineEdit>
 #include <QPushButton>
 
-#include "activex/common/number_validator.h"
 #include "frame/controls.h"
 
 namespace qelora::devhub {
@@ -60,9 +59,7 @@ QLineEdit* ReadOnlyBox(const QString& name, const QString& text) {
 }
 
 QLineEdit* CountBox(const QString& name, int value) {
-  auto* box = frame::Named(new QLineEdit(QString::number(value)), name);
-  box->setValidator(new activex::NumberValidator(box, activex::NumberValidator::Sign::kPositive));
-  return box;
+  return frame::Named(new QLineEdit(QString::number(value)), name);
 }
 
 void SetFit(QLineEdit& box, std::function<bool(const QString&)> fits) {

@@ -1,5 +1,7 @@
 #include "frame/editable_table.h"
 
+#include "support/typed_numbers.h"
+
 namespace qelora::frame {
 namespace {
 
@@ -20,8 +22,7 @@ class EditableTable : public testing::Test {
   QWidget* Editor() { return table_.indexWidget(table_.currentIndex()); }
   void Enter(const QString& text, Qt::Key last) {
     ASSERT_NE(Editor(), nullptr);
-    QTest::keyClick(Editor(), Qt::Key_Delete);
-    QTest::keyClicks(Editor(), text);
+    test::Retype(*Editor(), text);
     QTest::keyClick(Editor(), last);
   }
 
@@ -29,14 +30,12 @@ class EditableTable : public testing::Test {
   QSignalSpy edited_{&table_, &CListCtrlEx::CellEdited};
 };
 
-TEST_F(EditableTable, ACellKeepsItsNumberWhenTheEntryIsNone) {
-  for (const QString entry : {"12a3", "1e", "1 2"}) {
+TEST_F(EditableTable, ACellTakesAWholeNumberOrNothingOfIt) {
+  test::ExpectTypedNumbers(-1e6, 1e6, [&](const QString& text) {
     table_.BeginEdit(0, 1);
-    static_cast<QLineEdit*>(Editor())->insert(entry);
-    table_.EndEdit();
-    EXPECT_EQ(table_.Text(0, 1), "10") << entry.toStdString();
-  }
-  EXPECT_TRUE(edited_.isEmpty());
+    Enter(text, Qt::Key_Return);
+    return table_.Number(0, 1);
+  });
   table_.SetText(0, 1, "0.5  окт./мин");
   table_.BeginEdit(0, 1);
   EXPECT_EQ(static_cast<QLineEdit*>(Editor())->text(), "0.5");
@@ -59,7 +58,7 @@ TEST_F(EditableTable, EnterWalksThroughTheEditableCells) {
   EXPECT_EQ(Editor(), nullptr);
 
   ClickCell(0, 1);
-  Enter("-x1,5,e2", Qt::Key_Return);
+  Enter("-1,5e2", Qt::Key_Return);
   Enter("name", Qt::Key_Return);
   Enter("", Qt::Key_Return);
   Enter("kept", Qt::Key_Escape);

@@ -45,19 +45,6 @@ TEST(ResultHeader, IsSixLinesWhateverTheTexts) {
             "Спектр\nВход %s\nдве строки\n\nДата:   07-03-2024\nВремя:   9:05:01\n");
 }
 
-TEST(Controls, NumberBoxTakesOnlyNumberKeys) {
-  QLineEdit edit;
-  RestrictToNumber(&edit);
-  QTest::keyClicks(&edit, "-1a,5 e-x37");
-  QTest::keyClick(&edit, Qt::Key_Backspace);
-  EXPECT_EQ(TypedNumber(edit), -1.5e-3);
-  edit.selectAll();
-  edit.insert("12a3");
-  EXPECT_EQ(edit.text(), "-1,5e-3") << "a pasted text that is no number";
-  edit.setText("12 Гц");
-  EXPECT_FALSE(TypedNumber(edit));
-}
-
 TEST(PlainTexts, NoLabelMessageBoxOrToolTipTakesANameForMarkup) {
   PlainTexts rule;
   QCoreApplication::instance()->installEventFilter(&rule);

@@ -54,8 +54,8 @@ TEST(SpinBox, TakesAWholeEntryOrNothingOfIt) {
     const char* typed;
     int whole;
     double decimal;
-  } cases[] = {{"2,5", 7, 2.5}, {"1 234", 1234, 1234}, {"1e3", 1000, 1000},
-               {"50000", 7, 7}, {"2,", 2, 2},          {"1 2", 7, 7}};
+  } cases[] = {{"2,5", 7, 2.5}, {"1 234", 1234, 1234}, {"1e3", 1000, 1000}, {"50000", 7, 7},
+               {"2,", 2, 2},    {"1 2", 7, 7},         {"1/8", 7, 7}};
   for (const auto& [typed, expected_whole, expected_decimal] : cases) {
     const auto value_after = [typed = typed](auto& box) {
       box.setValue(7);

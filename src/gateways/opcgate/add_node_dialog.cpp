@@ -2,7 +2,7 @@
 
 #include <QHostAddress>
 
-#include "activex/common/number_validator.h"
+#include "activex/common/number_entry.h"
 #include "gateways/opcgate/form.h"
 #include "platform/serial/ports.h"
 
@@ -25,8 +25,8 @@ CAddNodeDlg::CAddNodeDlg(QWidget* parent)
   for (const platform::SerialPort& port : platform::ListSerialPorts()) port_->addItem(port.name);
   address_->SetAddress(QHostAddress(QHostAddress::LocalHost).toIPv4Address());
   speed_->setEditable(true);
-  speed_->setValidator(new activex::NumberValidator(this, activex::NumberValidator::Sign::kPositive));
   speed_->addItems({"9600", "19200", "38400", "57600", "115200"});
+  activex::RestrictToNumber(speed_->lineEdit(), activex::Sign::kPositive);
 
   form_->addRow("Name:", name_);
   form_->addRow("Protocol:", protocol_);

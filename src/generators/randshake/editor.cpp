@@ -97,7 +97,6 @@ QLayout* CRSXEditor::BuildSideColumn() {
   logarithmic_ = frame::Named(new QRadioButton("Лог."), "logarithmic");
   rms_ = frame::Named(new QLabel, "profile_rms");
   required_rms_ = frame::Named(new QLineEdit, "required_rms");
-  frame::RestrictToNumber(required_rms_);
   lines_ = frame::Named(new QComboBox, "lines");
   averages_ = frame::Named(new QComboBox, "profile_averages");
   averages_->setEnabled(false);

@@ -11,6 +11,7 @@
 #include <QScrollBar>
 #include <QStyle>
 
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
 #include "frame/help_key.h"
 #include "frame/message_box.h"
@@ -104,7 +105,7 @@ QLayout* CShakerprofileDlg::BuildFields() {
     label->setAlignment(Qt::AlignCenter);
     label->setMinimumHeight(label->heightForWidth(width));
     auto* edit = frame::Named(new QLineEdit, name);
-    if (field >= kOrientation) edit->setMaxLength(shaker::kLongestShakerText);
+    field >= kOrientation ? edit->setMaxLength(shaker::kLongestShakerText) : activex::RestrictToNumber(edit);
     for (QWidget* widget : std::initializer_list<QWidget*>{label, edit}) {
       field == kName ? widget->setMinimumWidth(width * 3 / 2) : widget->setFixedWidth(width);
     }

@@ -108,7 +108,7 @@ std::vector<QStringList> BandRows(const Bands& bands) {
 }
 
 QString EditBandCell(Bands& bands, int row, int column, const QString& text, const shaker::SHAKERINFO& shaker) {
-  static const QRegularExpression kTimeUnit(R"([smhсмч]\p{L}*\.?\s*$)");
+  static const QRegularExpression kTimeUnit(R"((?!ms|мс)[smhсмч]\p{L}*\.?\s*$)");
   const QString unit = column == kDurationColumn ? kTimeUnit.match(text).captured() : QString();
   const std::optional<double> number = platform::ParseNumber(text.chopped(unit.size()));
   if (!number) return {};

@@ -1,42 +1,35 @@
 #include "graphs/common/scope_controls.h"
 
 #include "frame/controls.h"
-#include "platform/numbers.h"
 
 namespace qelora::graphs {
 
 using frame::Named;
 
 IntervalBox::IntervalBox(const ScopeWording& wording) : decimals_(wording.interval_decimals) {
-  connect(this, &QLineEdit::textEdited, this, &IntervalBox::CheckText);
+  connect(this, &QLineEdit::editingFinished, this, [this] {
+    if (!Typed()) Restore();
+  });
 }
 
 void IntervalBox::ShowSeconds(double seconds) {
-  if (isModified()) return;
-  accepted_s_ = seconds;
-  ShowAccepted();
+  seconds_ = seconds;
+  if (!isModified()) Restore();
 }
 
 std::optional<double> IntervalBox::TakeTyped() {
   if (!isModified()) return std::nullopt;
   setModified(false);
-  return frame::TypedNumber(*this);
+  return Typed();
 }
 
-void IntervalBox::CheckText() {
-  constexpr int kLongestText = 249;
-  constexpr double kAfterLongerTextS = 0.001;
-  const QString typed = text().trimmed();
-  if (typed.startsWith('-') || !platform::IsStartOfNumber(typed)) {
-    ShowAccepted();
-    setModified(true);
-  } else {
-    accepted_s_ = typed.size() > kLongestText ? kAfterLongerTextS : frame::TypedNumber(*this).value_or(accepted_s_);
-  }
+std::optional<double> IntervalBox::Typed() const {
+  const std::optional<double> number = frame::TypedNumber(*this);
+  return number && *number >= 0 ? number : std::nullopt;
 }
 
-void IntervalBox::ShowAccepted() {
-  setText(QString::number(accepted_s_, 'f', decimals_));
+void IntervalBox::Restore() {
+  setText(QString::number(seconds_, 'f', decimals_));
 }
 
 ScopeControls::ScopeControls(const ScopeWording& wording)

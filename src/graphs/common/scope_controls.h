@@ -22,7 +22,7 @@ struct ScopeWording {
   const char* stop_hint;
 };
 
-/// An edit box for seconds. A text that cannot become one gives way to the last number.
+/// An edit box for seconds. An entry that is no such number gives way to the interval that holds.
 class IntervalBox : public QLineEdit {
  public:
   explicit IntervalBox(const ScopeWording& wording);
@@ -33,11 +33,11 @@ class IntervalBox : public QLineEdit {
   std::optional<double> TakeTyped();
 
  private:
-  void CheckText();
-  void ShowAccepted();
+  std::optional<double> Typed() const;
+  void Restore();
 
   const int decimals_;
-  double accepted_s_ = 0;
+  double seconds_ = 0;
 };
 
 /// The controls that both oscilloscopes have. Each program places them in its own column, which then owns them.

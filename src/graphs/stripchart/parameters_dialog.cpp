@@ -9,6 +9,7 @@
 #include <QRadioButton>
 
 #include "activex/common/color_button.h"
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
@@ -93,6 +94,7 @@ QWidget* ParametersDialog::NewMeasurementGroup() {
   window_->setEditable(true);
   window_->setCompleter(nullptr);
   window_->setInsertPolicy(QComboBox::NoInsert);
+  for (QLineEdit* box : {window_->lineEdit(), interval_}) activex::RestrictToNumber(box, activex::Sign::kPositive);
   window_->addItems({"1", "10", "100", "1000", "10000", "100000"});
   window_->setMinimumContentsLength(10);
   window_->setEditText(DurationText(settings_.window));

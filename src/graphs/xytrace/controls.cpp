@@ -6,7 +6,7 @@
 #include <QLabel>
 #include <utility>
 
-#include "activex/common/number_validator.h"
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
 #include "platform/numbers.h"
 
@@ -131,7 +131,7 @@ QWidget* CControlsDlg::NewSettingsGroup() {
   unlimited_ = NewSwitch("unlimited", "Неогр. время измерений", settings_.unlimited);
   auto_scale_ = NewSwitch("auto_scale", "Автомасштаб", settings_.auto_scale);
   time_ = Named(new QLineEdit, "time");
-  time_->setValidator(new activex::NumberValidator(time_, activex::NumberValidator::Sign::kPositive));
+  activex::RestrictToNumber(time_, activex::Sign::kPositive);
   time_delay_.setSingleShot(true);
   time_delay_.setInterval(kTimeDelay);
   time_delay_.callOnTimeout(this, &CControlsDlg::TakeTime);

@@ -5,17 +5,25 @@
 #include <QFileInfo>
 #include <QScreen>
 #include <QShortcut>
+#include <cmath>
 #include <utility>
 
 #include "journal/faultbook/collectors.h"
 #include "journal/faultbook/controls.h"
 #include "journal/faultbook/send_form.h"
+#include "platform/numbers.h"
+#include "platform/saturated.h"
 #include "server/pathctl/pathctl.h"
 
 namespace qelora::faultbook {
 namespace {
 
 constexpr char kNotAJournal[] = "Открытый файл не является журналом ошибок Qelora!";
+
+std::optional<int> WholeNumber(const QString& text) {
+  const std::optional<double> number = platform::ParseNumber(text);
+  return number && *number == std::trunc(*number) ? std::optional(platform::Saturated<int>(*number)) : std::nullopt;
+}
 
 }  // namespace
 
@@ -27,7 +35,8 @@ CFileReportDialog::CFileReportDialog()
       range_(new QLabel),
       previous_(NewButton("previous", "<<")),
       next_(NewButton("next", ">>")),
-      page_size_(new QLineEdit(QString::number(pager_.size))) {
+      page_size_(new QLineEdit(QString::number(pager_.size))),
+      page_size_before_typing_(pager_.size) {
   LayOut();
   connect(send_, &QPushButton::clicked, this, &CFileReportDialog::OpenSendForm);
   connect(previous_, &QPushButton::clicked, this, [this] { TurnPage(-1); });
@@ -156,17 +165,17 @@ void CFileReportDialog::TurnPage(int pages) {
 }
 
 void CFileReportDialog::EditPageSize(const QString& text) {
-  if (text.isEmpty()) return;  // On the way to another number.
-  bool is_number = false;
-  const int size = text.toInt(&is_number);
-  if (is_number) pager_.size = std::max(size, 1);
-  if (const QString shown = QString::number(pager_.size); shown != text) page_size_->setText(shown);
+  const std::optional<int> typed = WholeNumber(text);
+  pager_.size = typed ? std::max(*typed, 1) : page_size_before_typing_;
+  if (typed && *typed < 1) page_size_->setText(QString::number(pager_.size));
   EnablePageButtons();
-  if (!is_number) OpenMessageBox(this, QMessageBox::Warning, "Введите целое число.");
 }
 
 void CFileReportDialog::ApplyPageSize() {
+  const QString typed = page_size_->text();
+  page_size_before_typing_ = pager_.size;
   page_size_->setText(QString::number(pager_.size));
+  if (!WholeNumber(typed)) OpenMessageBox(this, QMessageBox::Warning, "Введите целое число.");
   const int rows = list_->rowCount();
   if (rows != pager_.size && !(pager_.size > rows && rows == pager_.total)) LoadJournal();
 }

@@ -53,6 +53,7 @@ class CFileReportDialog : public QDialog {
   QPushButton* previous_;
   QPushButton* next_;
   QLineEdit* page_size_;
+  std::int64_t page_size_before_typing_;
 };
 
 }  // namespace qelora::faultbook

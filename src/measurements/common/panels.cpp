@@ -38,7 +38,6 @@ void ShowItem(activex::CFancycomboCtrl& combo, int index) {
 NumberBox::NumberBox(const QString& name, const QString& hint, int decimals, std::function<void(double)> commit)
     : decimals_(decimals) {
   frame::Named(this, name, hint);
-  frame::RestrictToNumber(this);
   OnNumberTyped(this, [this, commit = std::move(commit)](std::optional<double> number) {
     number ? commit(*number) : SetValue(value_);
   });

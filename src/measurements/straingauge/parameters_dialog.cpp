@@ -2,6 +2,7 @@
 
 #include <QFormLayout>
 
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
 #include "frame/dialog_buttons.h"
 #include "platform/numbers.h"
@@ -37,6 +38,7 @@ Param::Param(const Settings& settings, const double& live_reading, QWidget* pare
           new CalibrationEditor(settings.use_table, platform::ReadField(settings.calibration_file), live_reading)) {
   setWindowTitle("Настройка параметров измерителя");
   unit_->setMaxLength(kLongestUnit);
+  for (QLineEdit* box : {sensitivity_, range_}) activex::RestrictToNumber(box);
   LayOut();
   connect(unit_, &QLineEdit::textChanged, calibration_, &CalibrationEditor::SetUnit);
   connect(transducer_, &QRadioButton::toggled, this, &Param::EnableForSensorKind);

@@ -78,17 +78,6 @@ TEST(Numbers, AreReadWholeOrFromTheFront) {
   EXPECT_THAT(LeadingNumbers(u"2.5\t-.1 x 3"), testing::ElementsAre(2.5, -0.1));
 }
 
-TEST(Numbers, CanBeTypedKeyByKeyInEveryNotation) {
-  for (const QString text : {"-0,5", "2E-5", "1 234 567,8", "+.5e+3", "  7.5"}) {
-    for (int length = 0; length <= text.size(); ++length) {
-      EXPECT_TRUE(IsStartOfNumber(text.first(length))) << text.first(length).toStdString();
-    }
-  }
-  for (const QString text : {"x", "1x", "1..", "1,5,", "e5", "1-", "1e5.", "0.5 "}) {
-    EXPECT_FALSE(IsStartOfNumber(text)) << text.toStdString();
-  }
-}
-
 TEST(Numbers, AreReadWithoutTheirOwnUnitOnly) {
   EXPECT_EQ(WithoutUnit(u" 5,5% ", "%7.1f%%"), "5,5");
   EXPECT_EQ(WithoutUnit(u"1.00 м/с", "%.2f м/с"), "1.00");

@@ -3,7 +3,6 @@
 #include <QLineEdit>
 #include <algorithm>
 
-#include "activex/common/number_validator.h"
 #include "platform/numbers.h"
 #include "recording/writer/settings.h"
 
@@ -28,11 +27,8 @@ void SecondsEdit::SetSpinRange(int least_s, int most_s) {
 }
 
 void SecondsEdit::stepBy(int steps) {
+  TakeBackWhatIsNoNumber();
   SetSeconds(static_cast<int>(std::clamp<double>(Seconds() + steps, least_s_, most_s_)));
-}
-
-QValidator::State SecondsEdit::validate(QString& text, int& cursor) const {
-  return activex::NumberValidator(nullptr).validate(text, cursor);
 }
 
 void SecondsEdit::focusInEvent(QFocusEvent* event) {
@@ -42,8 +38,12 @@ void SecondsEdit::focusInEvent(QFocusEvent* event) {
 
 void SecondsEdit::focusOutEvent(QFocusEvent* event) {
   QAbstractSpinBox::focusOutEvent(event);
-  if (!platform::ParseNumber(text())) SetText(text_before_typing_);
+  TakeBackWhatIsNoNumber();
   emit FocusLost();
+}
+
+void SecondsEdit::TakeBackWhatIsNoNumber() {
+  if (!platform::ParseNumber(text())) SetText(text_before_typing_);
 }
 
 }  // namespace qelora::writer

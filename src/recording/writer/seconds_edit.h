@@ -25,11 +25,12 @@ class SecondsEdit : public QAbstractSpinBox {
 
  protected:
   StepEnabled stepEnabled() const override { return StepUpEnabled | StepDownEnabled; }
-  QValidator::State validate(QString& text, int& cursor) const override;
   void focusInEvent(QFocusEvent* event) override;
   void focusOutEvent(QFocusEvent* event) override;
 
  private:
+  void TakeBackWhatIsNoNumber();
+
   QString text_before_typing_;
   int least_s_ = 0;
   int most_s_ = 0;

@@ -6,6 +6,7 @@
 #include <QTest>
 
 #include "support/first_number.h"
+#include "support/typed_numbers.h"
 #include "support/wait.h"
 
 namespace qelora::test {
@@ -29,9 +30,7 @@ void Click(QWidget& control) {
 void Type(QWidget& control, const QString& text) {
   control.setFocus();
   QWidget* const target = control.focusProxy() ? control.focusProxy() : &control;
-  QTest::keyClick(target, Qt::Key_A, Qt::ControlModifier);
-  QTest::keyClick(target, Qt::Key_Delete);
-  for (const QChar c : text) QTest::sendKeyEvent(QTest::Click, target, Qt::Key(c.toUpper().unicode()), QString(c), {});
+  Retype(*target, text);
   QTest::keyClick(target, Qt::Key_Return);
 }
 

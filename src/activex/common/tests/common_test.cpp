@@ -4,8 +4,11 @@
 #include <QTest>
 
 #include "activex/common/address_box.h"
+#include "activex/common/number_entry.h"
 #include "activex/common/readout.h"
+#include "platform/numbers.h"
 #include "support/picture.h"
+#include "support/typed_numbers.h"
 
 namespace qelora::activex {
 namespace {
@@ -71,6 +74,27 @@ TEST(AddressBox, TakesOnlyWhatCanBecomeAnAddress) {
   QTest::mouseClick(&box, Qt::LeftButton, {}, {box.width() - 2, box.height() / 2});
   QTest::keyClicks(&box, "2");
   EXPECT_EQ(box.text(), "10.0.0.12") << "a further click goes to its place";
+}
+
+TEST(RestrictToNumber, AnEntryThatIsNoneGivesWayToTheOneBefore) {
+  QLineEdit box("8 %");
+  RestrictToNumber(&box, Sign::kPositive);
+  const auto enter = [&](const QString& text) {
+    test::Retype(box, text);
+    QTest::keyClick(&box, Qt::Key_Return);
+    return box.text();
+  };
+  EXPECT_EQ(enter("-5"), "8 %");
+  test::ExpectTypedNumbers(0, 1e6, [&](const QString& text) { return *platform::ParseNumber(enter(text)); });
+
+  enter("1,25");
+  box.setCursorPosition(1);
+  for (const auto key : {Qt::Key_5, Qt::Key_Right, Qt::Key_Backspace, Qt::Key_Period}) QTest::keyClick(&box, key);
+  EXPECT_EQ(box.text(), "15.25");
+  box.setSelection(2, 1);
+  QTest::keyClick(&box, Qt::Key_Comma);
+  QTest::keyClick(&box, Qt::Key_Return);
+  EXPECT_EQ(box.text(), "15,25");
 }
 
 }  // namespace

@@ -8,16 +8,13 @@
 #include <QTest>
 #include <algorithm>
 
+#include "support/typed_numbers.h"
+
 namespace qelora::activex {
 namespace {
 
 class EntryBoxTest : public testing::Test {
  protected:
-  void Type(const QString& keys) {
-    box_.selectAll();
-    QTest::keyClicks(&box_, keys);
-  }
-
   QDialog dialog_;
   CEntryboxCtrl box_{&dialog_};
   QSignalSpy changes_{&box_, &CEntryboxCtrl::ValueChanged};
@@ -29,7 +26,7 @@ TEST_F(EntryBoxTest, TypingChangesAndEnterCommitsWithoutPressingTheDefaultButton
   exit.setDefault(true);
   QSignalSpy exits(&exit, &QPushButton::clicked);
   dialog_.show();
-  Type("-1x2,5.");
+  test::Retype(box_, "-12,5");
   EXPECT_EQ(box_.Value(), -12.5);
   EXPECT_EQ(changes_.last()[0].toDouble(), -12.5);
   EXPECT_EQ(commits_.size(), 0);
@@ -44,11 +41,22 @@ TEST_F(EntryBoxTest, TheHostSetsAndCorrectsSilently) {
   EXPECT_EQ(box_.text(), "0.1");
   EXPECT_EQ(changes_.size() + commits_.size(), 0);
   QObject::connect(&box_, &CEntryboxCtrl::ValueChanged, [&](double value) { box_.SetValue(std::min(value, 100.0)); });
-  Type("7.05");
+  test::Retype(box_, "7.05");
   EXPECT_EQ(box_.text(), "7.05");
-  Type("999");
+  test::Retype(box_, "999");
   EXPECT_EQ(box_.Value(), 100);
   EXPECT_EQ(box_.text(), "100");
+}
+
+TEST_F(EntryBoxTest, TakesAWholeNumberOrNothingOfIt) {
+  test::ExpectTypedNumbers(-1e6, 1e6, [&](const QString& text) {
+    test::Retype(box_, text);
+    const double typed = box_.Value();
+    QTest::keyClick(&box_, Qt::Key_Return);
+    EXPECT_EQ(box_.Value(), typed);
+    EXPECT_EQ(box_.text().toDouble(), typed);
+    return typed;
+  });
 }
 
 TEST_F(EntryBoxTest, ArrowsStepTheLastDigitAndEscapeTakesBackTyping) {
@@ -57,12 +65,7 @@ TEST_F(EntryBoxTest, ArrowsStepTheLastDigitAndEscapeTakesBackTyping) {
   QTest::keyClick(&box_, Qt::Key_Up);
   EXPECT_EQ(box_.Value(), 1.1);
   EXPECT_EQ(commits_.size(), 2);
-  Type("2e-5");
-  EXPECT_EQ(box_.Value(), 2e-5);
-  Type("7e");
-  QTest::keyClick(&box_, Qt::Key_Return);
-  EXPECT_EQ(box_.text(), "1.1") << "no number, so nothing of it counts";
-  Type("55");
+  test::Retype(box_, "55");
   QTest::keyClick(&box_, Qt::Key_Escape);
   EXPECT_EQ(changes_.last()[0].toDouble(), 1.1);
   EXPECT_EQ(box_.text(), "1.1");

@@ -12,6 +12,7 @@
 #include <QRadioButton>
 
 #include "activex/common/color_button.h"
+#include "activex/common/number_entry.h"
 #include "activex/glchart/model/value_rules.h"
 #include "platform/numbers.h"
 
@@ -53,6 +54,7 @@ class RadioBox : public QGroupBox {
 /// An edit that passes on every number typed into it, and the first one again for a text that is none.
 QLineEdit* NumberEdit(double value, std::function<void(double)> store) {
   auto* edit = new QLineEdit(QString::number(value, 'g', 12));
+  activex::RestrictToNumber(edit);
   QObject::connect(edit, &QLineEdit::textEdited, [value, store = std::move(store)](const QString& text) {
     store(platform::ParseNumber(text).value_or(value));
   });

@@ -258,7 +258,8 @@ TEST_F(ToneAndWindow, TheDialogClampsEachEditAndMovesItsSliders) {
                                     Click(Control(form, "monitoring"));
                                     EXPECT_EQ(typed("compression", "100"), "1000");
                                     EXPECT_EQ(test::TextOf(Control(form, "interval")), "5.56 часов");
-                                    EXPECT_EQ(typed("threshold", "-5"), "5");
+                                    EXPECT_EQ(typed("threshold", "-5"), "3");
+                                    EXPECT_EQ(typed("threshold", "5"), "5");
                                     EXPECT_EQ(typed("high_edge", "200"), "200");
                                     EXPECT_EQ(Control<activex::CTracklevelCtrl>(form, "low_edge_slider").Maximum(),
                                               200);

@@ -220,17 +220,18 @@ TEST_F(HammerAndWindow, ARingingToneGivesItsResonanceAndTheResponse) {
 }
 
 TEST_F(HammerAndWindow, TheDialogChoosesADecadeAtWhichADelayReadsRight) {
-  ASSERT_TRUE(test::InModalDialog([&] { QTest::keyClick(&dialog_, Qt::Key_Escape); },
-                                  [](QWidget& form) {
-                                    test::Choose(Control<QComboBox>(form, "range"), 1);
-                                    EXPECT_EQ(test::TextOf(Control(form, "range")).trimmed(), "2.5 кГц");
-                                    Click(Control(form, "absolute"));
-                                    auto& level = Control<QLineEdit>(form, "reference_level");
-                                    level.selectAll();
-                                    QTest::keyClicks(&level, "1-");
-                                    EXPECT_EQ(level.text(), "1.00 g");
-                                    Click(Control(form, "apply"));
-                                  }));
+  ASSERT_TRUE(test::InModalDialog(
+      [&] { QTest::keyClick(&dialog_, Qt::Key_Escape); },
+      [](QWidget& form) {
+        test::Choose(Control<QComboBox>(form, "range"), 1);
+        EXPECT_EQ(test::TextOf(Control(form, "range")).trimmed(), "2.5 кГц");
+        Click(Control(form, "absolute"));
+        for (const auto& [name, typed] : {std::pair("reference_level", "1"), {"measured_level", "1-2"}}) {
+          Control<QLineEdit>(form, name).selectAll();
+          QTest::keyClicks(&Control(form, name), typed);
+        }
+        Click(Control(form, "apply"));
+      }));
   EXPECT_EQ(dialog_.settings().levels, (Pair<double>{1, 10}));
 
   Strike(WithHalfSine(Quiet(2, 5), kRate, 100, 10), WithRinging(Quiet(2, 6), kRate + 1250, kRate, 100, 1));
@@ -264,7 +265,8 @@ TEST_F(HammerAndWindow, AutoStartJournalsEachShockOfTheMeasuredChannelAlone) {
 TEST_F(HammerAndWindow, TheIntervalBoxTakesOnlyNumbersAndItsButtonRestartsAHeldDisplay) {
   Click(Control(dialog_, "stop"));
   auto& interval = Control<QLineEdit>(dialog_, "interval");
-  test::Type(interval, "20x");
+  test::Type(interval, "20");
+  test::Type(interval, "7x");
   EXPECT_EQ(interval.text(), "20.000");
   Click(Control(dialog_, "apply_interval"));
   EXPECT_EQ(interval.text(), "5.000");

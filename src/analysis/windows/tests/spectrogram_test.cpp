@@ -5,6 +5,7 @@
 #include "activex/spectrogram/spectrogram_view.h"
 #include "analysis/windows/spectrogram_window.h"
 #include "analysis/windows/tests/host.h"
+#include "support/typed_numbers.h"
 #include "support/wait.h"
 
 namespace qelora::analysis {
@@ -58,15 +59,16 @@ TEST(Spectrogram, ATypedIntervalBecomesRowsByTheAnalysersRule) {
   }
 }
 
-TEST(Spectrogram, WhatIsNoNumberGivesWayToTheLastOne) {
+TEST(Spectrogram, TakesAWholeNumberAsItsIntervalOrNothingOfIt) {
   Host host(kNarrowspec);
+  host.info.row_step_s = 0.1;
+  host.info.lines = 100;
+  host.windows.Describe(host.info);
   ChildWindow& window = host.Open(kSpectrogram);
-  EXPECT_EQ(Shown(window, "interval"), "100.00");
-  Press(window, "apply");
-  for (const auto& [typed, shown] : {std::pair{"12a", "12.0"}, {"31.2.", "31.0"}, {"40,", "40.0"}}) {
-    test::Type(test::Control(window, "interval"), typed);
-    EXPECT_EQ(Shown(window, "interval"), shown);
-  }
+  test::ExpectTypedNumbers(2, 2000, [&](const QString& text) {
+    test::Type(test::Control(window, "interval"), text);
+    return Shown(window, "interval").toDouble();
+  });
 }
 
 TEST(Spectrogram, HistoryOutlastsSettingsThatDoNotTouchIt) {

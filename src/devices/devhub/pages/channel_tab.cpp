@@ -14,6 +14,7 @@
 
 #include "activex/levelbar/levelbar_ctrl.h"
 #include "devices/devhub/converter/clipboard_item.h"
+#include "devices/devhub/dialog_parts.h"
 #include "devices/devhub/model/number_text.h"
 #include "devices/devhub/model/quantities.h"
 #include "frame/controls.h"
@@ -42,22 +43,6 @@ QComboBox* NewEditableList(const QString& name) {
   return box;
 }
 
-/// A text that is not yet a number may stand while the user types, but OK objects to it.
-class NumberOrItsStart : public activex::NumberValidator {
- public:
-  NumberOrItsStart(QObject* parent, Sign sign, bool takes_zero)
-      : NumberValidator(parent, sign), takes_zero_(takes_zero) {}
-
-  State validate(QString& text, int& cursor) const override {
-    const State state = NumberValidator::validate(text, cursor);
-    const std::optional<float> number = ParseFloat(text);
-    return state == Acceptable && (!number || (*number == 0 && !takes_zero_)) ? Intermediate : state;
-  }
-
- private:
-  const bool takes_zero_;
-};
-
 }  // namespace
 
 bool IsChannelOnClipboard() {
@@ -72,8 +57,8 @@ CChannelTab::CChannelTab(channel& input)
       unit_(NewEditableList("unit")),
       on_(frame::Named(new QCheckBox("Включено"), "on")),
       differential_(frame::Named(new QCheckBox("Дифференциальный"), "differential")),
-      sense_(NewNumberBox("sense", &channel::set_sense, Sign::kAny, false)),
-      reference_(NewNumberBox("reference", &channel::set_reference, Sign::kPositive)),
+      sense_(NewNumberBox("sense", &channel::set_sense, [](float sense) { return sense != 0; })),
+      reference_(NewNumberBox("reference", &channel::set_reference, [](float level) { return level >= 0; })),
       shift_(NewNumberBox("shift", &channel::set_shift)),
       amplify_(NewNumberBox("amplify", &channel::set_amplify)),
       level_(frame::Named(new activex::CLevelbarCtrl, "level")),
@@ -102,9 +87,12 @@ CChannelTab::CChannelTab(channel& input)
   level_timer_.start(kLevelPeriod);
 }
 
-QLineEdit* CChannelTab::NewNumberBox(const QString& name, Setter set, Sign sign, bool takes_zero) {
+QLineEdit* CChannelTab::NewNumberBox(const QString& name, Setter set, Condition condition) {
   auto* box = frame::Named(new QLineEdit, name);
-  box->setValidator(new NumberOrItsStart(box, sign, takes_zero));
+  SetFit(*box, [condition](const QString& text) {
+    const std::optional<float> number = ParseFloat(text);
+    return number && condition(*number);
+  });
   connect(box, &QLineEdit::textEdited, this, [this, box, set](const QString& text) {
     if (box->hasAcceptableInput()) std::invoke(set, channel_, *ParseFloat(text));
     ShowLevel();

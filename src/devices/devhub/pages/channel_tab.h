@@ -3,7 +3,6 @@
 #include <QTimer>
 #include <vector>
 
-#include "activex/common/number_validator.h"
 #include "devices/devhub/converter/channel.h"
 #include "devices/devhub/model/memento.h"
 #include "devices/devhub/pages/tab.h"
@@ -34,10 +33,11 @@ class CChannelTab : public CTab {
 
  private:
   using Setter = void (converter::channel::*)(float);
-  using Sign = activex::NumberValidator::Sign;
+  using Condition = bool (*)(float);
 
   /// A sensitivity takes no zero, which would count as 1.
-  QLineEdit* NewNumberBox(const QString& name, Setter set, Sign sign = Sign::kAny, bool takes_zero = true);
+  QLineEdit* NewNumberBox(
+      const QString& name, Setter set, Condition condition = [](float) { return true; });
   QLayout* NewGainButtons();
   void LayOut();
   void ConnectSwitches();

@@ -34,7 +34,7 @@ class FileSizeBox : public frame::SpinBox<QSpinBox> {
     static const QRegularExpression kDigits("^[0-9]*$");
     // A digit that is typed after the words begins a number.
     const QString typed = QString(text).remove(kOneFile);
-    if (!kDigits.match(typed).hasMatch() && platform::IsStartOfNumber(typed)) return SpinBox::validate(text, cursor);
+    if (!kDigits.match(typed).hasMatch()) return SpinBox::validate(text, cursor);
     const auto size_mb = static_cast<int>(std::min<double>(typed.toDouble(), maximum()));
     if (const QString shown = textFromValue(size_mb); shown != text) cursor = (text = shown).size();
     return QValidator::Acceptable;

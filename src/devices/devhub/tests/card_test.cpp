@@ -233,9 +233,11 @@ TEST(RecorderPage, WritesItsSettingsOnOkAndAFullCardIsReported) {
   EXPECT_EQ(size.text(), "Без разбивки");
   size.stepUp();
   EXPECT_EQ(size.text(), "1");
-  for (const auto& [typed, shown] : {std::pair("word", "Без разбивки"), {"100", "100"}, {"5000", "4096"}}) {
+  for (const auto& [typed, shown] :
+       {std::pair("100", "100"), {"1/8", "100"}, {"0", "Без разбивки"}, {"5000", "4096"}}) {
     size.selectAll();
     QTest::keyClicks(&size, typed);
+    QTest::keyClick(&size, Qt::Key_Return);
     EXPECT_EQ(size.text(), shown);
   }
   test::Click(test::Control(dialog, "auto start"));

@@ -121,18 +121,12 @@ TEST(ChannelPage, TakesASensorOfTheDatabaseAndAnotherChannelAndCancelUndoesBoth)
     EXPECT_EQ(+BlockOf(15).icp_second_mode_mask, 0b10u);
     hub.Give("save");  // It must wait for the outcome.
 
-    const struct {
-      const char* box;
-      const char* typed;
-      const char* shown;
-    } cases[] = {{"sense", "-", "-"},
-                 {"reference", "-", ""},
-                 {"reference", "2e-5", "2e-5"},
-                 {"shift", "1,5x", "1,5"},
-                 {"amplify", "-2.5", "-2.5"}};
-    for (const auto& [box, typed, shown] : cases) {
+    for (const auto& [box, typed] : {std::pair("sense", "0"), {"reference", "-1"}, {"shift", "1,5x"}}) {
+      const QString before = Shown(dialog, box);
       Retype(Control(dialog, box), typed);
-      EXPECT_EQ(Shown(dialog, box), shown) << box;
+      Click(Control(dialog, "ok"));
+      EXPECT_EQ(TakeMessage(dialog), QString("Недопустимое значение: ") + typed);
+      Retype(Control(dialog, box), before);
     }
     QTest::keyClick(&Control(dialog, "shift"), Qt::Key_Escape);
   });

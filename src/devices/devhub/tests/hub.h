@@ -16,12 +16,14 @@
 #include "support/home.h"
 #include "support/input.h"
 #include "support/instrument/running_dialog.h"
+#include "support/typed_numbers.h"
 #include "support/wait.h"
 
 namespace qelora::devhub {
 
 using test::Click;
 using test::Control;
+using test::Retype;
 
 inline constexpr char kModuleRow[] = "SIMULATED ADC № 4242";
 
@@ -33,14 +35,6 @@ inline qxadc::DeviceInfoBlock BlockOf(int type) {
   qxadc::DeviceInfoBlock block{};
   EXPECT_EQ(qxadc::QxGetData(type, 0, &block), qxadc::kOk);
   return block;
-}
-
-/// Replaces the text of a box by typing, without the Enter that would close the dialog.
-inline void Retype(QWidget& box, const QString& text) {
-  box.setFocus();
-  QTest::keyClick(&box, Qt::Key_A, Qt::ControlModifier);
-  QTest::keyClick(&box, Qt::Key_Delete);
-  for (const QChar c : text) QTest::sendKeyEvent(QTest::Click, &box, Qt::Key(c.toUpper().unicode()), QString(c), {});
 }
 
 inline void Pick(QWidget& window, const QString& name, const QString& entry) {

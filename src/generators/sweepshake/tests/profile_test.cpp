@@ -133,6 +133,7 @@ TEST_F(BandTable, TakesWhatIsTypedOrTheNearestThatIsAllowed) {
   } cases[] = {{1, kDurationColumn, "2m", "120", ""},
                {1, kDurationColumn, "1,5ч", "5400", ""},
                {1, kDurationColumn, "90x", "5400", ""},
+               {1, kDurationColumn, "500 мс", "5400", ""},
                {1, kDurationColumn, "0.05", "0.1", "не менее 0.1 с"},
                {1, kDurationColumn, "0.05h", "180", ""},
                {0, kFirstLimitColumn, "-3", "3", ""},

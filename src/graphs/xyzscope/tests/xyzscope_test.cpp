@@ -68,8 +68,10 @@ TEST_F(Xyzscope, DrawsAndRecordsACircle) {
   RunningDialog<MainDialog> scope;
   EXPECT_EQ(ReadFile(pathctl::ConfigPath(QString::asprintf("xyzscope%02d.cfg", scope.InstanceNumber()))).size(), 384);
   auto& chart = Control<xychart::CXychartCtrl>(scope, "chart");
-  Type(Control(scope, "interval"), "1.5.");
-  EXPECT_EQ(TextOf(Control(scope, "interval")), "1.500");
+  for (const QString typed : {"1,5", "1.5.2"}) {
+    Type(Control(scope, "interval"), typed);
+    EXPECT_EQ(TextOf(Control(scope, "interval")), "1.500");
+  }
   Type(Control(scope, "interval"), "0.1");
   ASSERT_TRUE(WaitFor([&] { return chart.CurNumPoints() == 2500; }));
   EXPECT_TRUE(

@@ -103,7 +103,8 @@ TEST(JournalWindow, TakesAPageSizeOnEnterOrOnLeavingTheField) {
   journal.TypePageSize("2147483647");
   QTest::keyClick(&journal.list, Qt::Key_Return);
   EXPECT_EQ(journal.State(), "Отображено с 1 по 250, 250 ");
-  journal.TypePageSize("x");
+  journal.TypePageSize("1/8");
+  QTest::keyClick(&journal.list, Qt::Key_Return);
   EXPECT_EQ(Answer(QMessageBox::Ok), "Введите целое число.");
   EXPECT_EQ(journal.page_size.text(), "2147483647");
   EXPECT_TRUE(journal.window.isVisible());

@@ -5,6 +5,7 @@
 
 #include "activex/cgramma/cgramma.h"
 #include "platform/bytes.h"
+#include "support/typed_numbers.h"
 #include "viewer/recbrowse/tests/viewer.h"
 
 namespace qelora::recbrowse {
@@ -194,6 +195,15 @@ TEST_F(Pages, EditsReachEveryWindowOfTheDocument) {
   emit windows->aboutToShow();
   windows->actions().end()[-2]->trigger();
   EXPECT_EQ(&View(), &first);
+}
+
+TEST_F(Pages, ACellTakesAWholeNumberOrNothingOfIt) {
+  Open(Table("typed.dtu", "0 4\n1 9\n"));
+  test::ExpectTypedNumbers(-1e6, 1e6, [&](const QString& text) {
+    QTest::mouseDClick(Grid().viewport(), Qt::LeftButton, {}, Grid().CellRect({0, 1}).center());
+    test::Type(Control<QLineEdit>(Grid(), "cell_editor"), text);
+    return Values(1).front();
+  });
 }
 
 TEST_F(Pages, TheFormulaIsColouredBuiltFromItsMenusAndKeptWithItsColumn) {
