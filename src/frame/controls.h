@@ -20,9 +20,6 @@ Control* Named(Control* control, const QString& name, const QString& tool_tip = 
 /// The number that the box's whole text is. Empty for any other text, which then must change nothing.
 std::optional<double> TypedNumber(const QLineEdit& edit);
 
-/// Lets only what can become a number be typed into the box.
-void RestrictToNumber(QLineEdit* edit);
-
 /// Copies a read-out without its leading blanks, if asked with the user's decimal separator in place of ".".
 void CopyTextToClipboard(QString text, bool use_locale_separator);
 

@@ -23,10 +23,6 @@ QChar UserDecimalSeparator();
 /// around it. The whole text is the number, or none: then what was typed must change nothing. Empty unless finite.
 std::optional<double> ParseNumber(QStringView text);
 
-/// Whether the text, typed on, can become such a number. A box that refuses keys may refuse no others, since the rest
-/// of the entry would then be another number.
-bool IsStartOfNumber(QStringView text);
-
 /// A text that the format's one conversion has written, and the user perhaps edited, without what the format puts after
 /// the number, such as a unit.
 QString WithoutUnit(QStringView text, const QString& format);
