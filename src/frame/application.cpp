@@ -70,6 +70,7 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv) {
   installEventFilter(this);
   installEventFilter(&plain_texts_);
   installEventFilter(&wheel_guard_);
+  installEventFilter(&entry_guard_);
   installEventFilter(&emergency_key_guard_);
   connect(&close_request_, &platform::CloseRequest::Requested, this, &Application::CloseMainWidget);
 }

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "frame/emergency_key_guard.h"
+#include "frame/entry_guard.h"
 #include "frame/plain_texts.h"
 #include "frame/wheel_guard.h"
 #include "platform/close_request.h"
@@ -63,6 +64,7 @@ class Application : public QApplication {
   QTranslator translator_;
   PlainTexts plain_texts_;
   WheelGuard wheel_guard_;
+  EntryGuard entry_guard_;
   EmergencyKeyGuard emergency_key_guard_;
   QString instance_name_;
   std::optional<platform::NamedMutex> instance_mutex_;

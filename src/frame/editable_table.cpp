@@ -29,9 +29,12 @@ QString NumberPart(const QString& text) {
 class CListCtrlEx::Delegate : public QStyledItemDelegate {
  public:
   Delegate(CListCtrlEx* table, Editor kind, QStringList choices)
-      : QStyledItemDelegate(table), table_(table), kind_(kind), choices_(std::move(choices)) {}
+      : QStyledItemDelegate(table), table_(table), kind_(kind), choices_(std::move(choices)) {
+    if (kind == Editor::kNumber) fits_ = activex::IsNumber;
+  }
 
   Editor kind() const { return kind_; }
+  void SetCheck(activex::EntryRule fits) { fits_ = std::move(fits); }
 
   QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex&) const override {
     if (kind_ == Editor::kChoice) {
@@ -40,7 +43,9 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
       connect(list, &QComboBox::activated, table_, &CListCtrlEx::EndEdit);
       return list;
     }
-    return new QLineEdit(parent);
+    auto* edit = new QLineEdit(parent);
+    if (fits_) activex::RestrictEntry(edit, fits_);
+    return edit;
   }
 
   void setEditorData(QWidget* editor, const QModelIndex& cell) const override {
@@ -54,7 +59,7 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
     QString text = list ? list->currentText() : static_cast<QLineEdit*>(editor)->text();
     // What a cell shows may be rounded, so that storing it would change what it stands for.
     if (text == EditedPart(cell)) return;
-    if (text.isEmpty() || (kind_ == Editor::kNumber && !platform::ParseNumber(text))) return;
+    if (text.isEmpty() || (fits_ && !fits_(text))) return;
     if (kind_ == Editor::kNumber && table_->options_.stores_decimal_point) text.replace(',', '.');
     model->setData(cell, text);
     emit table_->CellEdited(cell.row(), cell.column());
@@ -86,6 +91,7 @@ class CListCtrlEx::Delegate : public QStyledItemDelegate {
   CListCtrlEx* table_;
   Editor kind_;
   QStringList choices_;
+  activex::EntryRule fits_;
 };
 
 CListCtrlEx::CListCtrlEx(const QStringList& captions, QWidget* parent)
@@ -121,6 +127,10 @@ void CListCtrlEx::SetColumnEditor(int column, Editor editor, const QStringList& 
   Delegate* const delegate = editor == Editor::kNone ? nullptr : new Delegate(this, editor, choices);
   setItemDelegateForColumn(column, delegate);
   if (delegate) delegates_[column] = delegate;
+}
+
+void CListCtrlEx::SetColumnCheck(int column, activex::EntryRule fits) {
+  delegates_.at(column)->SetCheck(std::move(fits));
 }
 
 int CListCtrlEx::AppendRow(const QStringList& texts) {

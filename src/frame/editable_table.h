@@ -5,6 +5,8 @@
 #include <map>
 #include <optional>
 
+#include "activex/common/number_entry.h"
+
 namespace qelora::frame {
 
 /// A list with shaded odd rows whose cells are edited in place after one click. It knows nothing of what they mean.
@@ -39,6 +41,8 @@ class CListCtrlEx : public QTableWidget {
 
   void SetOptions(const Options& options);
   void SetColumnEditor(int column, Editor editor, const QStringList& choices = {});
+  /// Has a column of texts take only those that fit, as one of numbers does.
+  void SetColumnCheck(int column, activex::EntryRule fits);
 
   /// Adds a row at the end and returns its number.
   int AppendRow(const QStringList& texts);

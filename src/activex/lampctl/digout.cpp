@@ -2,6 +2,8 @@
 
 #include <QHBoxLayout>
 
+#include "activex/common/number_entry.h"
+
 namespace qelora::activex {
 
 digout::digout(const QString& text, QWidget* parent) : QDialog(parent, Qt::Popup), edit_(new QLineEdit(text, this)) {
@@ -14,6 +16,7 @@ digout::digout(const QString& text, QWidget* parent) : QDialog(parent, Qt::Popup
   layout->addWidget(edit_);
   edit_->setAlignment(Qt::AlignCenter);
   edit_->setFixedWidth(kVisibleDigits * edit_->fontMetrics().horizontalAdvance('0'));
+  ExpectEntry(edit_);
   edit_->selectAll();
   edit_->setFocus();
   connect(edit_, &QLineEdit::returnPressed, this, &QDialog::accept);

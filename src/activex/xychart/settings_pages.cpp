@@ -12,6 +12,7 @@
 #include <limits>
 
 #include "activex/common/color_button.h"
+#include "activex/common/number_entry.h"
 #include "platform/numbers.h"
 
 namespace qelora::xychart {
@@ -81,6 +82,7 @@ QWidget* CPage1::MakeBoundEdit(double& bound, const QString& tip) {
   const std::size_t place = bound_edits_.size();
   bound_edits_.push_back({edit, &bound, bound});
   edit->setToolTip(tip);
+  activex::ExpectEntry(edit, [](const QString& text) { return ParseBound(text).has_value(); });
   connect(edit, &QLineEdit::textEdited, this, [this, place](const QString& text) {
     *bound_edits_[place].bound = ParseBound(text).value_or(bound_edits_[place].shown);
     emit Modified();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
 #include "platform/numbers.h"
 
@@ -11,6 +12,7 @@ BoundedEdit::BoundedEdit(const char* name, const char* format, double value, dou
     : format_(format), lowest_(lowest), highest_(highest) {
   setObjectName(name);
   ShowValue(value);
+  activex::ExpectEntry(this);
   connect(this, &QLineEdit::textEdited, this, [this] { value_ = frame::TypedNumber(*this).value_or(shown_); });
 }
 

@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "activex/common/number_entry.h"
 #include "platform/numbers.h"
 
 namespace qelora::modalscope {
@@ -14,6 +15,7 @@ class CheckedEdit : public QLineEdit {
   /// `format` has one conversion of a number.
   CheckedEdit(const char* name, QString format) : format_(std::move(format)) {
     setObjectName(name);
+    activex::ExpectEntry(this, [this](const QString&) { return Typed().has_value(); });
     connect(this, &QLineEdit::textEdited, this, [this] { value_ = Typed().value_or(accepted_); });
     connect(this, &QLineEdit::editingFinished, this, [this] {
       accepted_ = value_;

@@ -84,6 +84,7 @@ QWidget* ParametersDialog::NewGearGroup() {
     grid->addWidget(teeth_[wheel], wheel / kStages, 1 + wheel % kStages);
   }
   grid->addWidget(frame::Named(ratio_, "ratio", "Отношение можно также ввести числом"), 0, 1 + kStages, 2, 1);
+  activex::ExpectEntry(ratio_, [](const QString& text) { return activex::IsNumber(QString(text).remove('=')); });
   edited_.ratio_is_typed ? ratio_->setText(platform::FormatNumber(u"%7.3f", edited_.typed_ratio)) : ShowGearRatio();
   return group;
 }

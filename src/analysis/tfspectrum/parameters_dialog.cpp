@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "activex/common/number_entry.h"
 #include "analysis/common/parameter_controls.h"
 #include "frame/controls.h"
 #include "frame/dialog_buttons.h"
@@ -51,6 +52,7 @@ ParametersDialog::ParametersDialog(const Settings& settings, frame::ChannelList 
   ShowNumbers();
 
   for (QLineEdit* edit : {centre_, band_, history_}) {
+    activex::ExpectEntry(edit);
     connect(edit, &QLineEdit::editingFinished, this, &ParametersDialog::TakeNumbers);
   }
   connect(channel, &QComboBox::currentIndexChanged, this, [this] {

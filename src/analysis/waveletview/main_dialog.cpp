@@ -49,7 +49,7 @@ MainDialog::MainDialog() : Instrument(kProgram) {
     levels_->addItem(QString::number(levels));
   }
   channel_->SetHint("Выбор канала");
-  activex::RestrictToNumber(span_);
+  activex::RestrictToNumber(span_, activex::Sign::kPositive);
 
   analysis::LayOutAnalyser(*this, picture_, NewSideColumn());
   picture_->setToolTip("Двумерный график коэффициентов быстрого дискретного вейвлет-преобразования");

@@ -1,5 +1,6 @@
 #include "analysis/windows/number_edit.h"
 
+#include "activex/common/number_entry.h"
 #include "platform/numbers.h"
 
 namespace qelora::analysis {
@@ -10,6 +11,7 @@ NumberEdit::NumberEdit(const QString& name) {
   setMaxLength(kMostCharacters);
   setAlignment(Qt::AlignRight);
   setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);  // The buttons decide the column's width.
+  activex::ExpectEntry(this, [this](const QString&) { return Typed().has_value(); });
   connect(this, &QLineEdit::editingFinished, this, [this] {
     if (!Typed()) ShowValue(shown_, format_);
   });

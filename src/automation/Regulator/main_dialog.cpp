@@ -2,8 +2,10 @@
 
 #include <cmath>
 
+#include "activex/common/number_entry.h"
 #include "automation/Regulator/parameters_dialog.h"
 #include "frame/controls.h"
+#include "frame/entry_guard.h"
 #include "frame/remote_fields.h"
 #include "frame/value_format.h"
 #include "measurements/common/controls.h"
@@ -68,6 +70,8 @@ MainDialog::MainDialog()
       chart_(Named(new HistoryChart, "chart", "Графики заданного и реального профиля")) {
   LayOut();
   regulate_->setCheckable(true);
+  activex::ExpectEntry(set_value_);
+  frame::EntryGuard::Hold(*regulate_);
   ShowRegulation(false);
   ShowLamp(false);
   ShowChart(false);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "frame/entry_guard.h"
 #include "generators/common/main_window.h"
 #include "generators/common/resume_question.h"
 #include "platform/waiting.h"
@@ -23,6 +24,7 @@ bool KeepsUpWith(Port& port, ChannelId channel) {
 }  // namespace
 
 void MainWindow::StartTest() {
+  if (frame::RefuseEntry()) return;
   // The button takes no focus, so what is just being typed, in any window, would count only after the start.
   if (QWidget* edited = QApplication::focusWidget()) edited->clearFocus();
   CatchUp();

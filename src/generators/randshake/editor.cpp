@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
 #include "generators/common/control/generator.h"
 #include "generators/common/control/motion.h"
@@ -97,6 +98,7 @@ QLayout* CRSXEditor::BuildSideColumn() {
   logarithmic_ = frame::Named(new QRadioButton("Лог."), "logarithmic");
   rms_ = frame::Named(new QLabel, "profile_rms");
   required_rms_ = frame::Named(new QLineEdit, "required_rms");
+  activex::RestrictToNumber(required_rms_, activex::Sign::kPositive);
   lines_ = frame::Named(new QComboBox, "lines");
   averages_ = frame::Named(new QComboBox, "profile_averages");
   averages_->setEnabled(false);

@@ -90,12 +90,6 @@ void EditPoint(SweepProfileBand& band, int column, Entry& entry, const shaker::S
   }
 }
 
-/// By its first letter: minutes, hours, or else seconds.
-double SecondsPerUnit(const QString& unit) {
-  if (unit.startsWith('m') || unit.startsWith(u'м')) return 60;
-  return unit.startsWith('h') || unit.startsWith(u'ч') ? 3600 : 1;
-}
-
 }  // namespace
 
 std::vector<QStringList> BandRows(const Bands& bands) {
@@ -107,17 +101,28 @@ std::vector<QStringList> BandRows(const Bands& bands) {
   return rows;
 }
 
+std::optional<double> ParseDuration(const QString& text) {
+  // A unit may be cut short anywhere.
+  static constexpr std::pair<const char*, double> kUnits[] = {{"секунда", 1}, {"секунды", 1},  {"минута", 60},
+                                                              {"минуты", 60}, {"часа", 3600},  {"часов", 3600},
+                                                              {"seconds", 1}, {"minutes", 60}, {"hours", 3600}};
+  static const QRegularExpression kLastWord(R"(\p{L}+(?=\.?\s*$))");
+  const QRegularExpressionMatch word = kLastWord.match(text);
+  if (!word.hasMatch()) return platform::ParseNumber(text);
+  const auto unit = std::ranges::find_if(
+      kUnits, [&](const auto& known) { return QString(known.first).startsWith(word.capturedView()); });
+  const std::optional<double> number = platform::ParseNumber(text.first(word.capturedStart()));
+  return number && unit != std::end(kUnits) ? std::optional(*number * unit->second) : std::nullopt;
+}
+
 QString EditBandCell(Bands& bands, int row, int column, const QString& text, const shaker::SHAKERINFO& shaker) {
-  static const QRegularExpression kTimeUnit(R"((?!ms|мс)[smhсмч]\p{L}*\.?\s*$)");
-  const QString unit = column == kDurationColumn ? kTimeUnit.match(text).captured() : QString();
-  const std::optional<double> number = platform::ParseNumber(text.chopped(unit.size()));
+  const std::optional<double> number = column == kDurationColumn ? ParseDuration(text) : platform::ParseNumber(text);
   if (!number) return {};
   Entry entry{*number};
   SweepProfileBand& band = bands.at((row + 1) / 2);
   if (row % 2 == 0) {
     EditPoint(band, column, entry, shaker);
   } else if (column == kDurationColumn) {
-    entry.value *= SecondsPerUnit(unit);
     band.duration_s = entry.AtLeast(kShortestIntervalS, kIntervalTooShort).value;
   } else if (column == kSpeedColumn) {
     const SweepProfileBand& first = bands[row / 2];

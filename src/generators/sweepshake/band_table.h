@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStringList>
+#include <optional>
 #include <vector>
 
 #include "generators/sweepshake/profile.h"
@@ -22,6 +23,9 @@ enum BandColumn {
 };
 
 std::vector<QStringList> BandRows(const Bands& bands);
+
+/// Seconds, or with their unit minutes or hours. Empty for any other text.
+std::optional<double> ParseDuration(const QString& text);
 
 /// Takes what the user has typed into a cell. A value out of range becomes the nearest that is allowed, and the reason
 /// is returned. A text that is no number changes nothing.

@@ -21,20 +21,22 @@ namespace {
 frame::CListCtrlEx* NewBandTable() {
   using enum frame::CListCtrlEx::Editor;
   constexpr int kRowsPerBand = 2;  // Points and intervals are in turn.
-  return shaker::NewTable({{"N", 20},
-                           {"Частота, Гц", 80, kNumber},
-                           {"Виброускорение, g", 120, kNumber},
-                           {"Виброскорость, м/с", 120, kNumber},
-                           {"Виброперемещение, мм", 130, kNumber},
-                           {"Тип развёртки", 90, kOwner},
-                           {"Длительность, с", 100, kText},
-                           {"", 0, kNumber},
-                           {"Скорость", 110, kNumber},
-                           {"Макс. Крит., дБ", 100, kNumber},
-                           {"Макс. Норм., дБ", 100, kNumber},
-                           {"Мин. Норм., дБ", 100, kNumber},
-                           {"Мин. Крит., дБ", 100, kNumber}},
-                          "bands", kRowsPerBand);
+  auto* table = shaker::NewTable({{"N", 20},
+                                  {"Частота, Гц", 80, kNumber},
+                                  {"Виброускорение, g", 120, kNumber},
+                                  {"Виброскорость, м/с", 120, kNumber},
+                                  {"Виброперемещение, мм", 130, kNumber},
+                                  {"Тип развёртки", 90, kOwner},
+                                  {"Длительность, с", 100, kText},
+                                  {"", 0, kNumber},
+                                  {"Скорость", 110, kNumber},
+                                  {"Макс. Крит., дБ", 100, kNumber},
+                                  {"Макс. Норм., дБ", 100, kNumber},
+                                  {"Мин. Норм., дБ", 100, kNumber},
+                                  {"Мин. Крит., дБ", 100, kNumber}},
+                                 "bands", kRowsPerBand);
+  table->SetColumnCheck(kDurationColumn, [](const QString& text) { return ParseDuration(text).has_value(); });
+  return table;
 }
 
 /// The buttons' identifiers are their places, and the first is checked.

@@ -176,6 +176,7 @@ QWidget* ParametersDialog::NewRowTable() {
 }
 
 QLayout* ParametersDialog::NewReferenceLine() {
+  activex::ExpectEntry(reference_);
   connect(reference_, &QLineEdit::editingFinished, this, [this] {
     if (reference_->isModified()) ApplyReferenceFrequency();
   });

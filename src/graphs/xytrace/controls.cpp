@@ -8,6 +8,7 @@
 
 #include "activex/common/number_entry.h"
 #include "frame/controls.h"
+#include "frame/entry_guard.h"
 #include "platform/numbers.h"
 
 namespace qelora::xytrace {
@@ -84,7 +85,7 @@ void CControlsDlg::ClearReading(Axis axis) {
 void CControlsDlg::TakeTime() {
   time_delay_.stop();
   const std::optional<double> typed = frame::TypedNumber(*time_);
-  if (!typed) return;
+  if (!typed || *typed < 0) return;
   const auto time_s = static_cast<int>(std::clamp<double>(*typed, 1, kLongestTimeS));
   if (time_s != *typed) time_->setText(QString::number(time_s));
   if (std::exchange(settings_.time_s, time_s) != time_s) emit LookChanged();
@@ -136,6 +137,7 @@ QWidget* CControlsDlg::NewSettingsGroup() {
   time_delay_.setInterval(kTimeDelay);
   time_delay_.callOnTimeout(this, &CControlsDlg::TakeTime);
   connect(time_, &QLineEdit::textEdited, &time_delay_, qOverload<>(&QTimer::start));
+  connect(time_, &QLineEdit::editingFinished, this, &CControlsDlg::TakeTime);
 
   auto* group = new QGroupBox("Настройки");
   auto* form = Tight(new QFormLayout(group));
@@ -156,6 +158,7 @@ QLayout* CControlsDlg::NewButtons() {
     return button;
   };
   start_ = add("start", "Старт", &CControlsDlg::StartPressed);
+  frame::EntryGuard::Hold(*start_);
   stop_ = add("stop", "Стоп", &CControlsDlg::StopPressed);
   add("save", "Запись Результатов", &CControlsDlg::SavePressed);
   add("exit", "Выход", &CControlsDlg::ExitPressed);

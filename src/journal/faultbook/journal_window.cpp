@@ -22,7 +22,8 @@ constexpr char kNotAJournal[] = "Открытый файл не является
 
 std::optional<int> WholeNumber(const QString& text) {
   const std::optional<double> number = platform::ParseNumber(text);
-  return number && *number == std::trunc(*number) ? std::optional(platform::Saturated<int>(*number)) : std::nullopt;
+  return number && *number >= 0 && *number == std::trunc(*number) ? std::optional(platform::Saturated<int>(*number))
+                                                                  : std::nullopt;
 }
 
 }  // namespace

@@ -39,6 +39,7 @@ Param::Param(const Settings& settings, const double& live_reading, QWidget* pare
   setWindowTitle("Настройка параметров измерителя");
   unit_->setMaxLength(kLongestUnit);
   for (QLineEdit* box : {sensitivity_, range_}) activex::RestrictToNumber(box);
+  activex::ExpectEntry(smoothing_);
   LayOut();
   connect(unit_, &QLineEdit::textChanged, calibration_, &CalibrationEditor::SetUnit);
   connect(transducer_, &QRadioButton::toggled, this, &Param::EnableForSensorKind);

@@ -10,6 +10,8 @@
 #include <iterator>
 #include <utility>
 
+#include "frame/entry_guard.h"
+
 namespace qelora::writer {
 namespace {
 
@@ -57,7 +59,7 @@ void CWriterDlg::OnClosing() {
 
 void CWriterDlg::keyPressEvent(QKeyEvent* event) {
   if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) return CDialog_QEL::keyPressEvent(event);
-  record_->click();
+  if (!frame::RefuseEntry()) record_->click();
 }
 
 void CWriterDlg::StartUp() {

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "frame/controls.h"
+#include "frame/entry_guard.h"
 #include "frame/message_box.h"
 #include "frame/open_path.h"
 #include "platform/keys/hot_keys.h"
@@ -44,6 +45,7 @@ void CWriterDlg::MakeControls() {
   continuous_ = frame::Named(new QCheckBox("Непр."), "continuous",
                              "Непрерывная запись.\nКогда на диске кончается место, самые старые записи удаляются");
   record_ = IconButton("record", tray_record_.icon(), tray_record_.text() + " (Ctrl+F1)");
+  frame::EntryGuard::Hold(*record_);
   stop_ = IconButton("stop", tray_stop_.icon(), tray_stop_.text() + " (Ctrl+F2)");
   progress_ = frame::Named(new recording::CProgressCtrlEx, "progress", "Индикатор хода записи");
   progress_->AddTrayButton(&tray_record_);
@@ -159,7 +161,9 @@ void CWriterDlg::RegisterHotKeys() {
       action();
     });
   };
-  add(Qt::Key_F1, [this] { StartRecordFiles(); });
+  add(Qt::Key_F1, [this] {
+    if (!frame::RefuseEntry()) StartRecordFiles();
+  });
   add(Qt::Key_F2, [this] { stop_->click(); });
   add(Qt::Key_F3, [this] { notes_->StartVoiceNote(); });
   add(Qt::Key_F4, [this] { notes_->StopVoiceNote(); });

@@ -56,8 +56,8 @@ void CWriterDlg::LoadSettingsFile() {
 
 Settings CWriterDlg::CollectSettings() const {
   Settings settings = loaded_;
-  settings.duration = duration_->text();
-  settings.preamble = preamble_->text();
+  settings.duration = duration_->Number();
+  settings.preamble = preamble_->Number();
   settings.continuous = continuous_->isChecked();
   settings.ignored_channels = list_->ClearedNames();
   return settings;

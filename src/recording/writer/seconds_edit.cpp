@@ -1,5 +1,6 @@
 #include "recording/writer/seconds_edit.h"
 
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <algorithm>
 
@@ -13,11 +14,16 @@ SecondsEdit::SecondsEdit(QWidget* parent) : QAbstractSpinBox(parent) {
   connect(lineEdit(), &QLineEdit::textChanged, this, &SecondsEdit::Changed);
 }
 
+QString SecondsEdit::Number() const {
+  return text().isEmpty() || platform::ParseNumber(text()) ? text() : last_number_;
+}
+
 double SecondsEdit::Seconds() const {
-  return SecondsOf(text());
+  return SecondsOf(Number());
 }
 
 void SecondsEdit::SetText(const QString& text) {
+  if (platform::ParseNumber(text)) last_number_ = text;
   lineEdit()->setText(text);
 }
 
@@ -31,9 +37,18 @@ void SecondsEdit::stepBy(int steps) {
   SetSeconds(static_cast<int>(std::clamp<double>(Seconds() + steps, least_s_, most_s_)));
 }
 
+QValidator::State SecondsEdit::validate(QString& text, int&) const {
+  return platform::ParseNumber(text) ? QValidator::Acceptable : QValidator::Intermediate;
+}
+
+void SecondsEdit::keyPressEvent(QKeyEvent* event) {
+  if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) return event->ignore();
+  QAbstractSpinBox::keyPressEvent(event);
+}
+
 void SecondsEdit::focusInEvent(QFocusEvent* event) {
   QAbstractSpinBox::focusInEvent(event);
-  text_before_typing_ = text();
+  if (platform::ParseNumber(text())) last_number_ = text();
 }
 
 void SecondsEdit::focusOutEvent(QFocusEvent* event) {
@@ -43,7 +58,7 @@ void SecondsEdit::focusOutEvent(QFocusEvent* event) {
 }
 
 void SecondsEdit::TakeBackWhatIsNoNumber() {
-  if (!platform::ParseNumber(text())) SetText(text_before_typing_);
+  if (!platform::ParseNumber(text())) SetText(last_number_);
 }
 
 }  // namespace qelora::writer

@@ -5,13 +5,15 @@
 namespace qelora::writer {
 
 /// An edit of seconds with spin buttons. Only the buttons keep to the range: a number is its owner's to judge. A text
-/// that is none is taken back when the edit is left.
+/// that is none gives way to the last number when the edit is left.
 class SecondsEdit : public QAbstractSpinBox {
   Q_OBJECT
 
  public:
   explicit SecondsEdit(QWidget* parent = nullptr);
 
+  /// What stands in the edit, or the last number while that is none.
+  QString Number() const;
   double Seconds() const;
   void SetText(const QString& text);
   void SetSeconds(int seconds) { SetText(QString::number(seconds)); }
@@ -25,13 +27,16 @@ class SecondsEdit : public QAbstractSpinBox {
 
  protected:
   StepEnabled stepEnabled() const override { return StepUpEnabled | StepDownEnabled; }
+  QValidator::State validate(QString& text, int& cursor) const override;
+  /// Leaves Enter to the window, which may yet refuse the text.
+  void keyPressEvent(QKeyEvent* event) override;
   void focusInEvent(QFocusEvent* event) override;
   void focusOutEvent(QFocusEvent* event) override;
 
  private:
   void TakeBackWhatIsNoNumber();
 
-  QString text_before_typing_;
+  QString last_number_;
   int least_s_ = 0;
   int most_s_ = 0;
 };

@@ -10,6 +10,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QValidator>
 
 #include "activex/common/color_button.h"
 #include "activex/common/number_entry.h"
@@ -51,12 +52,13 @@ class RadioBox : public QGroupBox {
   QButtonGroup group_;
 };
 
-/// An edit that passes on every number typed into it, and the first one again for a text that is none.
+/// An edit that passes on every number typed into it, and the one from before the entry for a text that is none.
 QLineEdit* NumberEdit(double value, std::function<void(double)> store) {
   auto* edit = new QLineEdit(QString::number(value, 'g', 12));
   activex::RestrictToNumber(edit);
-  QObject::connect(edit, &QLineEdit::textEdited, [value, store = std::move(store)](const QString& text) {
-    store(platform::ParseNumber(text).value_or(value));
+  QObject::connect(edit, &QLineEdit::textEdited, [edit, store = std::move(store)](QString text) {
+    if (!edit->hasAcceptableInput()) edit->validator()->fixup(text);
+    if (const std::optional<double> number = platform::ParseNumber(text)) store(*number);
   });
   return edit;
 }

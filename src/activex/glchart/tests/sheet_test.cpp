@@ -98,6 +98,19 @@ TEST_F(GlchartSheet, ARightLimitAtTheEndOfTheDataKeepsTheLeftOne) {
   EXPECT_NEAR(Block().Mathdx, 2, 0.001);
 }
 
+TEST_F(GlchartSheet, ATextThatIsNoNumberLeavesTheOneFromBeforeIt) {
+  Open();
+  Sheet()->findChild<QTabWidget*>()->setCurrentIndex(1);
+  Sheet()->activateWindow();
+  ASSERT_TRUE(test::WaitFor([&] { return QApplication::activeWindow() == Sheet(); }));
+  Edit("Правая")->setFocus();
+  Type("Правая", "500");
+  Edit("Левая")->setFocus();
+  Type("Правая", "7x");
+  Press("Применить");
+  EXPECT_NEAR(chart_.Mathlx() + chart_.Mathdx(), 500, 0.5);
+}
+
 TEST_F(GlchartSheet, LimitsThatTheUserLeftAloneKeepAWindowThatTheHostHasMoved) {
   SetYWindow(20 * std::log10(0.01 / 0.001F), 120);
   Open();

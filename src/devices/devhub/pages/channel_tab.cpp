@@ -18,6 +18,7 @@
 #include "devices/devhub/model/number_text.h"
 #include "devices/devhub/model/quantities.h"
 #include "frame/controls.h"
+#include "frame/message_box.h"
 #include "server/pathctl/suite_files.h"
 
 namespace qelora::devhub {
@@ -198,7 +199,12 @@ void CChannelTab::ShowLevel() {
   range_->setText(QString("Диапазон: %1 %2").arg(GeneralText(channel_.max_level()), channel_.units()));
 }
 
-void CChannelTab::CopyChannelToClipboard() const {
+void CChannelTab::CopyChannelToClipboard() {
+  for (const QLineEdit* box : {reference_, shift_, amplify_}) {
+    if (!box->isModified() || box->hasAcceptableInput()) continue;
+    // The channel already has the number that the text began with.
+    return frame::NewMessageBox(QMessageBox::Warning, this, "Недопустимое значение: " + box->text())->open();
+  }
   channel::clipboard record = channel_.copy();
   if (!sense_->hasAcceptableInput()) record.description.sense = 0;
   auto* data = new QMimeData;

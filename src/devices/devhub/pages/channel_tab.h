@@ -26,7 +26,7 @@ class CChannelTab : public CTab {
  public:
   explicit CChannelTab(converter::channel& input);
 
-  void CopyChannelToClipboard() const;
+  void CopyChannelToClipboard();
   void PasteChannelFromClipboard();
 
   void Revert() override { memento_.restore(); }

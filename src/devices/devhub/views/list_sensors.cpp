@@ -6,6 +6,7 @@
 #include <QStyledItemDelegate>
 #include <variant>
 
+#include "activex/common/number_entry.h"
 #include "devices/devhub/model/number_text.h"
 #include "devices/devhub/model/quantities.h"
 
@@ -60,7 +61,12 @@ class CListSensors::CellEditors : public QStyledItemDelegate {
   explicit CellEditors(CListSensors& list) : QStyledItemDelegate(&list), list_(list) {}
 
   QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex& cell) const override {
-    if (cell.column() != kUnitColumn && cell.column() != kSupplyColumn) return list_.editor_ = new QLineEdit(parent);
+    if (cell.column() != kUnitColumn && cell.column() != kSupplyColumn) {
+      auto* edit = new QLineEdit(parent);
+      const bool is_number = std::holds_alternative<float SensorRecord::*>(kSensorColumns[cell.column()].member);
+      if (is_number) activex::RestrictToNumber(edit);
+      return list_.editor_ = edit;
+    }
     auto* box = new QComboBox(parent);
     box->setEditable(cell.column() == kUnitColumn);
     if (box->isEditable()) box->setCompleter(nullptr);

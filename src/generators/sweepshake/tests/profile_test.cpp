@@ -134,6 +134,8 @@ TEST_F(BandTable, TakesWhatIsTypedOrTheNearestThatIsAllowed) {
                {1, kDurationColumn, "1,5ч", "5400", ""},
                {1, kDurationColumn, "90x", "5400", ""},
                {1, kDurationColumn, "500 мс", "5400", ""},
+               {1, kDurationColumn, "500 миллисек.", "5400", ""},
+               {1, kDurationColumn, "3 мин.", "180", ""},
                {1, kDurationColumn, "0.05", "0.1", "не менее 0.1 с"},
                {1, kDurationColumn, "0.05h", "180", ""},
                {0, kFirstLimitColumn, "-3", "3", ""},

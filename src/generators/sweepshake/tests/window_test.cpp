@@ -17,6 +17,7 @@
 #include "support/rtf.h"
 #include "support/shaker/window_fixture.h"
 #include "support/trace.h"
+#include "support/typed_numbers.h"
 #include "support/wait.h"
 
 namespace qelora::sweepshake {
@@ -103,6 +104,11 @@ TEST_F(SweepWindow, WhatTheWindowsShowIsWhatRuns) {
   Press("start");
   EXPECT_THAT(News(), ElementsAre(HasSubstr("4.4.26 Виброускорение")));
   EXPECT_EQ(Table("bands").Text(0, 2), "0");
+
+  Table("bands").BeginEdit(0, 2);
+  test::Retype(*Table("bands").indexWidget(Table("bands").currentIndex()), "0.5 g");
+  Press("start");
+  EXPECT_THAT(News(), testing::IsEmpty()) << "a message told of it instead";
 }
 
 TEST_F(SweepWindow, ASensorAtAnotherRateRefusesTheStart) {

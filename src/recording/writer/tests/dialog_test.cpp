@@ -85,6 +85,18 @@ TEST_F(Window, InputIsKeptWithinItsLimits) {
   EXPECT_EQ(box->text(), "Время записи равно 0");
 }
 
+TEST_F(Window, NoRecordStartsWhileADurationIsRefused) {
+  Open("<Duration>100</Duration>");
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&*dialog_));
+  auto& duration = Control<SecondsEdit>("duration");
+  test::Retype(duration, "60 с");
+  EXPECT_EQ(duration.Seconds(), 100);
+  QTest::keyClick(&duration, Qt::Key_Return);
+  EXPECT_EQ(duration.text(), "100");
+  EXPECT_TRUE(dialog_->findChild<QMessageBox*>());
+  EXPECT_FALSE(Control("stop").isEnabled());
+}
+
 TEST_F(Window, TheFastestChosenChannelLimitsThePreamble) {
   const test::Publisher fast("fast", 25'000);
   const int row = client_.WaitForChannel("fast");

@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <functional>
 
+#include "activex/common/number_entry.h"
 #include "frame/value_format.h"
 #include "platform/numbers.h"
 
@@ -15,6 +16,7 @@ class NumberEdit : public QLineEdit {
 
   NumberEdit(const QString& name, Limit limit) : limit_(std::move(limit)) {
     setObjectName(name);
+    activex::ExpectEntry(this);
     connect(this, &QLineEdit::editingFinished, this, &NumberEdit::ApplyLimit);
   }
 

@@ -4,6 +4,7 @@
 #include <QPushButton>
 #include <QTimer>
 
+#include "activex/common/number_entry.h"
 #include "frame/controls.h"
 #include "frame/dialog_buttons.h"
 #include "qxadc/device_type.h"
@@ -40,6 +41,7 @@ QListWidget* NewDescription(const QStringList& lines) {
 Save::Save(RecorderSetup setup, QWidget* parent) : QDialog(parent), setup_(std::move(setup)), plan_(PlanOf(setup_)) {
   setWindowTitle("Параметры регистрации");
   duration_->setObjectName("duration");
+  activex::ExpectEntry(duration_);
   duration_unit_->setObjectName("duration_unit");
   duration_unit_->addItems({"секунд", "минут", "часов"});
   delay_->setObjectName("delay");
