@@ -406,6 +406,28 @@ TEST(Silence, InAMeasurementHoldsUpTheOtherModulesOnlyOnce) {
   client.WaitSeconds(client.WaitForChannel("Sig_3_1"), 0.1);
 }
 
+TEST(Silence, OfAModuleThatIsAskedForItsStateInterruptsNobody) {
+  const auto modules = [](const QString& wire_keys) {
+    return std::vector{OnUsb({.serial = 1, .inputs = {Dc(1)}}),
+                       OnUsb({.type = 12, .serial = 2, .inputs = {Dc(1)}}, wire_keys)};
+  };
+  const Rig rig(modules(""));
+  Client client;
+  const int other = client.WaitForChannel("Sig_2_1");
+  client.WaitSeconds(other, 0.1);
+  const auto breaks = CountInJournal("сбор данных прерван");
+  rig.Rewrite(modules(R"("silent": true)"));
+  DeviceInfoBlock unused;
+  ASSERT_TRUE(WaitFor([&] { return QxGetInfo(12, 0, &unused) != kOk; }));
+  client.WaitSeconds(other, 2);
+  client.WaitSeconds(0, 0.1);
+  EXPECT_EQ(CountInJournal("сбор данных прерван"), breaks);
+
+  // Its own switches are heard of again.
+  rig.Rewrite(modules(""));
+  ASSERT_TRUE(WaitFor([&] { return QxGetInfo(12, 0, &unused) == kOk; }));
+}
+
 TEST(Streams, StopOnTheWireWhenTheirStarterIsKilled) {
   const CommandTrace trace;
   const Rig rig(OnUsb({.rate_hz = 50'000, .inputs = {Ramp()}}, trace.Key()));

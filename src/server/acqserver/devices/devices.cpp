@@ -25,8 +25,6 @@ constexpr double kFillLevelDecay = 0.9;
 constexpr std::chrono::seconds kLongestFailedStart{1};
 /// While modules are yet to start, those that run are read this often: a fast one fills its ring in half a second.
 constexpr std::chrono::milliseconds kReadPeriodAtStart{100};
-/// A module of type 12 is asked for its state once in so many reads.
-constexpr int kSensorStatePeriod = 51;
 
 void PublishSide(const std::vector<Module>& modules, std::span<ModuleS> records, SharedWord<std::int32_t>& count) {
   for (std::size_t index = 0; index < modules.size(); ++index) {
@@ -248,6 +246,7 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
   if (!is_delayed && std::ranges::equal(listed.adc, modules_.adc, ContinueSameInputs, &Module::info, &Module::info) &&
       std::ranges::equal(listed.dac, modules_.dac, DescribeSameChannels, &Module::info, &Module::info)) {
     Publish();
+    sensor_watcher_.Watch(modules_.adc);
     for (int index = 0; index < std::ssize(dac_runs_); ++index) {
       if (dac_runs_[index].stream) QxKeepAliveDAC(modules_.dac[index].type, modules_.dac[index].dsp);
     }
@@ -336,6 +335,7 @@ std::optional<TimedBegin> Devices::TimedModulesBegan() const {
 }
 
 void Devices::Stop() {
+  sensor_watcher_.Watch({});
   if (std::exchange(running_, false)) NotePlayed();
   begin_.reset();
   adc_runs_.clear();
@@ -475,10 +475,9 @@ void Devices::SilenceOutput(int dac_module, int output) {
 }
 
 Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, bool is_adc) {
-  const bool asks_state = module.type == kTypeNerva && ++run.reads % kSensorStatePeriod == 0;
   const Clock::time_point asked_at = Clock::now();
   DeviceInfoBlock block;
-  module.lost = (asks_state ? QxGetInfo : QxGetDataExt)(module.type, module.dsp, &block) != kOk;
+  module.lost = QxGetDataExt(module.type, module.dsp, &block) != kOk;
   if (module.lost) return Outcome::kLost;
   if (block.released != 0) return Outcome::kRead;
   if (begin_ && is_adc && run.tells_begin) NoteProgress(block);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qxadc/start_span.h"
+#include "server/acqserver/devices/sensor_watcher.h"
 #include "server/acqserver/devices/stream.h"
 #include "server/acqserver/rings/channel_table.h"
 #include "server/acqserver/time_base.h"
@@ -82,7 +83,6 @@ class Devices {
     bool follows = false;            ///< Its module stands until those with a source of time have begun.
     bool tells_begin = false;        ///< Its module begins at the start time by the source itself.
     Clock::time_point read_at;
-    int reads = 0;
     Outcome outcome = Outcome::kRead;
 
     /// Takes back what was read since the last commit.
@@ -133,6 +133,7 @@ class Devices {
   std::vector<Run> dac_runs_;
   std::map<DeviceAddress, Played> played_;
   std::optional<Begin> begin_;  ///< Until a timed start has come.
+  SensorWatcher sensor_watcher_;
   bool running_ = false;
   double cycle_fill_level_ = 0;
 };
