@@ -385,17 +385,20 @@ TEST(Silence, InAMeasurementHoldsUpTheOtherModulesOnlyOnce) {
     return std::vector{
         OnUsb({.type = 9, .serial = 1, .bits = 20, .inputs = {Dc(1)}}),
         OnUsb({.type = 14, .serial = 2, .rate_hz = 250'000, .inputs = QStringList(8, Dc(1))}, R"("kind": 2)"),
-        OnUsb({.serial = 3, .inputs = {Dc(1)}}, wire_keys)};
+        OnUsb({.serial = 3, .inputs = {Dc(1)}, .dac_outputs = 1, .dac_rate_hz = 200'000}, wire_keys)};
   };
   const Rig rig(modules(""));
   Client client;
   const int fast = client.WaitForChannel("Sig_2_1");
+  ASSERT_EQ(client.ConnectDac(0), 0);
+  client.WaitForChannel("Генератор 1");
   client.WaitSeconds(fast, 0.1);
   rig.Rewrite(modules(R"("silent": true)"));
   DeviceInfoBlock unused;
   ASSERT_TRUE(WaitFor([&] { return QxGetInfo(15, 0, &unused) != kOk; }));
   ASSERT_EQ(QxSetNextAmplifyADC(9, 0, 0, 1), kOk);
   ASSERT_TRUE(WaitFor([] { return CountInJournal("АЦП не запускается, typeADC 15") == 1; }));
+  EXPECT_EQ(CountInJournal("ЦАП не запускается, typeADC 15"), 1);
   // Its ring holds a second: if a start took longer, its samples would be lost and all would begin anew, without end.
   client.WaitSeconds(fast, 3);
   EXPECT_EQ(CountInJournal("acqserver: потеряны данные"), 0);

@@ -103,17 +103,33 @@ double LostByOverrun(const DeviceInfoBlock& before, const DeviceInfoBlock& block
   return block.adc_running != 0 && words >= block.adc_ring_words ? frames / block.adc_rate_hz : 0;
 }
 
+bool HasFailed(int status) {
+  // One that was unplugged or sent to sleep shows in the next read.
+  return status != kOk && status != kNothingToStart && status != kBusy && status != kNotReady;
+}
+
+void JournalFailedStart(const char* converter, const Module& module, int status) {
+  JournalError(QString("acqserver: %1 не запускается, typeADC %2, nDSP %3, код 0x%4")
+                   .arg(converter)
+                   .arg(module.type)
+                   .arg(module.dsp)
+                   .arg(static_cast<unsigned>(status), 0, 16));
+}
+
 /// Returns whether that held up the other modules for nothing.
 bool StartAdc(const Module& module, StartSpan& told) {
   const auto begin = std::chrono::steady_clock::now();
   const int status = AdcStartWithin(module.type, module.dsp, &told);
-  // One that was unplugged or sent to sleep shows in the next read.
-  if (status == kOk || status == kNothingToStart || status == kBusy || status == kNotReady) return false;
-  JournalError(QString("acqserver: АЦП не запускается, typeADC %1, nDSP %2, код 0x%3")
-                   .arg(module.type)
-                   .arg(module.dsp)
-                   .arg(static_cast<unsigned>(status), 0, 16));
+  if (!HasFailed(status)) return false;
+  JournalFailedStart("АЦП", module, status);
   return std::chrono::steady_clock::now() - begin > kLongestFailedStart;
+}
+
+/// A second time after a failure: nothing else would show that the output is silent.
+void StartDac(const Module& module) {
+  int status = AdcStartDac(module.type, module.dsp);
+  if (HasFailed(status)) status = AdcStartDac(module.type, module.dsp);
+  if (HasFailed(status)) JournalFailedStart("ЦАП", module, status);
 }
 
 }  // namespace
@@ -211,7 +227,7 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     // A module that somebody holds exclusively could not be stopped, and is joined where it is.
     if (run.follows != followers || run.channels.empty() || module.info.dac_running != 0) continue;
     run.stream = MakeDacEcho(module, run.channels, 0);
-    AdcStartDac(module.type, module.dsp);
+    StartDac(module);
   }
 
   before_first_sample();
