@@ -73,6 +73,7 @@ class MockedBus : public testing::Test {
 TEST_F(MockedBus, AModuleComesMeasuresAndGoes) {
   StartHost();
   Client client;
+  Plug(5, 0x3820, 500);  // An interface board.
   Plug(2, 0x1A4, 501);
   ASSERT_TRUE(WaitFor([] { return CountInJournal("01A4") == 1; }));
   EXPECT_EQ(CountInJournal("UsbProducts"), 1);

@@ -6,12 +6,11 @@
 #include <utility>
 
 #include "drivers/boards/ftdi_chip.h"
+#include "qxadc/usb_ids.h"
 
 namespace qelora::drivers {
 namespace {
 
-constexpr int kBoardVendor = 0x7A3C;
-constexpr int kBoardProduct = 0x3820;
 // The device's release number tells the chip.
 constexpr int kFt232rRelease = 0x0600;
 constexpr int kFt232hRelease = 0x0900;
@@ -38,13 +37,13 @@ class UsbBoardBus : public BoardBus {
       return 0;
     };
     libusb_hotplug_register_callback(
-        library_->usb_ctx, LIBUSB_HOTPLUG_EVENT_DEVICE_ARRIVED | LIBUSB_HOTPLUG_EVENT_DEVICE_LEFT, 0, kBoardVendor,
-        kBoardProduct, LIBUSB_HOTPLUG_MATCH_ANY, note_change, &changed_, nullptr);
+        library_->usb_ctx, LIBUSB_HOTPLUG_EVENT_DEVICE_ARRIVED | LIBUSB_HOTPLUG_EVENT_DEVICE_LEFT, 0, qxadc::kUsbVendor,
+        qxadc::kBoardProduct, LIBUSB_HOTPLUG_MATCH_ANY, note_change, &changed_, nullptr);
   }
 
   std::vector<BoardInfo> List() override {
     ftdi_device_list* devices = nullptr;
-    ftdi_usb_find_all(library_.get(), &devices, kBoardVendor, kBoardProduct);
+    ftdi_usb_find_all(library_.get(), &devices, qxadc::kUsbVendor, qxadc::kBoardProduct);
     std::vector<BoardInfo> boards;
     for (const ftdi_device_list* item = devices; item; item = item->next) {
       if (auto board = Describe(item->dev)) boards.push_back(std::move(*board));

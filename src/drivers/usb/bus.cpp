@@ -9,6 +9,8 @@
 #include <thread>
 #include <utility>
 
+#include "qxadc/usb_ids.h"
+
 namespace qelora::drivers::usb {
 
 /// The library's state, and the thread on which transfers end. It lives as long as any device does.
@@ -29,7 +31,7 @@ class Context {
       return 0;
     };
     libusb_hotplug_register_callback(Get(), LIBUSB_HOTPLUG_EVENT_DEVICE_ARRIVED | LIBUSB_HOTPLUG_EVENT_DEVICE_LEFT,
-                                     LIBUSB_HOTPLUG_ENUMERATE, kVendorId, LIBUSB_HOTPLUG_MATCH_ANY,
+                                     LIBUSB_HOTPLUG_ENUMERATE, qxadc::kUsbVendor, LIBUSB_HOTPLUG_MATCH_ANY,
                                      LIBUSB_HOTPLUG_MATCH_ANY, pass_on, this, nullptr);
   }
 

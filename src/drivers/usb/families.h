@@ -7,8 +7,6 @@
 
 namespace qelora::drivers::usb {
 
-inline constexpr std::uint16_t kVendorId = 0x7A3C;
-
 /// Under this key of the user's registry, a value such as "01A4" = "Tezo" gives a product id to a family.
 inline constexpr char kProductsKey[] = "SOFTWARE\\QEL\\Qelora\\UsbProducts";
 

@@ -2,6 +2,7 @@
 
 #include <QStringList>
 
+#include "qxadc/usb_ids.h"
 #include "server/qxhost/reports.h"
 
 namespace qelora::qxhost {
@@ -42,6 +43,7 @@ void BusFollower::Attach(const usb::Port& port) {
   const std::uint16_t product_id = port.ProductId();
   const QString place = "USB " + port.Place();
   const usb::Family* const family = usb::FamilyOfProduct(product_id);
+  if (!family && product_id == qxadc::kBoardProduct) return;
   if (!family) {
     ReportError(QString("модуль с кодом продукта %1 (%2) неизвестен. %3")
                     .arg(usb::ProductIdText(product_id), place, AdviceOnProduct(product_id)));
