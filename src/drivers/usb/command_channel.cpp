@@ -62,8 +62,13 @@ void Drain(Device& device, Pipe pipe, std::size_t bytes) {
   TransferAndWait(device, pipe, stale, clock.Now() + kDrainTime, clock, {});
 }
 
-CommandChannel::CommandChannel(Device& device, const Clock& clock)
-    : device_(device), clock_(clock), framed_(!device.IsHighSpeed()), last_use_(clock.Now()), writer_(framed_) {}
+CommandChannel::CommandChannel(Device& device, const Clock& clock, std::function<void()> on_speaking_again)
+    : device_(device),
+      clock_(clock),
+      framed_(!device.IsHighSpeed()),
+      last_use_(clock.Now()),
+      on_speaking_again_(std::move(on_speaking_again)),
+      writer_(framed_) {}
 
 template <typename Work>
 StatusWord CommandChannel::Use(StatusWord late, Work work) {
@@ -85,7 +90,6 @@ StatusWord CommandChannel::Exchange(CardCommand& command) {
       kept_replies_.push_back(awaited);
       caller_awaits_reply_ = false;
     }
-    is_owed_answer_ &= own_command_ == command.code;
     own_command_ = command.code;
     const Result written = Write(command);
     if (written == Fault::kTimedOut) is_silent_ = true;
@@ -156,7 +160,7 @@ void CommandChannel::ForgetStaleReplies() {
     const Result result = Read(stale, reader, clock.Now() + kDrainTime, clock);
     if (result == Fault::kTimedOut || result == Fault::kFailed) return;
     if (result) continue;
-    if (stale.code == own_command_) is_silent_ = false;  // It answers, but late.
+    if (const auto due = answers_due_.find(stale.code); due != answers_due_.end() && due->second > 0) --due->second;
     KeepIfAwaited(stale);
   }
 }
@@ -170,7 +174,7 @@ CommandChannel::Result CommandChannel::ReadAnswer(CardCommand& command, Patience
   for (CardCommand reply;;) {
     const Result result = Read(reply, reader, deadline, patience.clock);
     if (result == Fault::kTimedOut || result == Fault::kFailed) {
-      is_owed_answer_ |= result == Fault::kTimedOut;
+      if (result == Fault::kTimedOut) ++answers_due_[code];
       return result;
     }
     if (result == Fault::kSpoilt || reply.code != code) {
@@ -180,15 +184,18 @@ CommandChannel::Result CommandChannel::ReadAnswer(CardCommand& command, Patience
       KeepIfAwaited(reply);
       continue;
     }
-    is_silent_ = false;
     if (result) {  // The whole one may follow a piece of it.
       command.code = code;
       return ReadAnswer(command, usual) ? Fault::kShort : Result();
     }
     command = reply;
-    // This may be the answer that was given up, with the new one behind it.
-    const bool has_more = std::exchange(is_owed_answer_, false) && !Read(reply, reader, usual.Deadline(), usual.clock);
-    if (has_more && reply.code == code) command = reply;
+    // This may be an answer that was given up, with the new one behind it.
+    int older = std::exchange(answers_due_, {})[code];
+    for (const auto end = usual.Deadline(); older > 0 && !Read(reply, reader, end, usual.clock);) {
+      if (reply.code != code) continue;
+      command = reply;
+      --older;
+    }
     return {};
   }
 }
@@ -206,7 +213,6 @@ CommandChannel::Result CommandChannel::ReadForCaller(CardCommand& reply, Patienc
     if (!Read(reply, reader, clock.Now() + kUsualReplyTime, clock) && reply.code == part.code) result = {};
   }
   if (result) reply.code = qxadc::CommandCode::kRefused;
-  if (!result) is_silent_ = false;
   return result;
 }
 
@@ -237,6 +243,7 @@ CommandChannel::Result CommandChannel::Read(CardCommand& reply, Framing& reader,
     std::span<const std::uint8_t> unread = bytes;
     if (const Block* const block = reader.Unpack(unread)) {
       reply = std::bit_cast<CardCommand>(*block);
+      if (is_silent_.exchange(false)) on_speaking_again_();
       return {};
     }
     if (bytes.size() == kPacketBytes && PacketIndex(bytes) == kPacketsPerBlock - 1) return Fault::kSpoilt;

@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <deque>
+#include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -19,11 +21,12 @@ void Drain(Device& device, Pipe pipe, std::size_t bytes);
 /// Commands to a module and its replies, one at a time. Any thread may call. What a module says late, twice or in part
 /// is no answer to another command, so a reply has to carry the code of its own.
 ///
-/// A module that has let the driver's own wait run out is silent until its next reply. Meanwhile all waits are short:
-/// whoever asks may have other modules, whose samples are lost while this one holds it up.
+/// A module that has let the driver's own wait run out is silent until its next sound reply. Meanwhile all waits are
+/// short: whoever asks may have other modules, whose samples are lost while this one holds it up.
 class CommandChannel {
  public:
-  CommandChannel(Device& device, const platform::Clock& clock);
+  /// Calls `on_speaking_again` at the end of each silence.
+  CommandChannel(Device& device, const platform::Clock& clock, std::function<void()> on_speaking_again);
 
   /// The reply takes the command's place. When none comes, only the code changes, to `Command::kNoReply`.
   StatusWord Exchange(qxadc::CardCommand& command);
@@ -82,11 +85,12 @@ class CommandChannel {
   std::stop_source closed_;
   std::atomic<platform::Clock::SteadyTime> last_use_;
   std::atomic<bool> is_silent_ = false;
+  const std::function<void()> on_speaking_again_;
 
   std::timed_mutex mutex_;
   Framing writer_;
   std::optional<qxadc::CommandCode> own_command_;
-  bool is_owed_answer_ = false;  ///< To a command like that one, which has been given up.
+  std::map<qxadc::CommandCode, int> answers_due_;  ///< That have been given up and may yet come.
   std::optional<qxadc::CommandCode> callers_command_;
   bool caller_awaits_reply_ = false;
   bool reply_may_be_prompt_ = false;  ///< Nobody has waited for that one yet.

@@ -21,7 +21,11 @@ Driver::Driver(const Profile& profile, std::shared_ptr<Device> device, const pla
     : profile_(profile),
       device_(std::move(device)),
       clock_(clock),
-      channel_(*device_, clock),
+      // The module's users could not start it, and may do so now.
+      channel_(*device_, clock,
+               [this] {
+                 if (!adc_.IsRunning()) CountChange();
+               }),
       adc_(profile, *device_, live_, clock, dac_),
       dac_(profile, *device_, live_) {}
 
@@ -87,14 +91,7 @@ void Driver::KeepAlive(const std::stop_token& stop) {
       quiet_since = channel_.LastUse();
       continue;
     }
-    InTurn([&] {
-      if (is_exclusive_) return status::kOk;
-      const bool was_silent = channel_.IsSilent();
-      const StatusWord code = QueryDeviceState();
-      // Its users could not start it, and may do so now.
-      if (code == 0 && was_silent && !adc_.IsRunning()) CountChange();
-      return code;
-    });
+    InTurn([&] { return is_exclusive_ ? status::kOk : QueryDeviceState(); });
     quiet_since = clock_.Now();
   }
 }

@@ -93,6 +93,51 @@ TEST(Silence, TimesOutWhileAnotherModuleStreamsOn) {
   EXPECT_EQ(query.get(), qxadc::kNotReady);
 }
 
+/// Lets the module's answer to this call time out.
+template <typename Call>
+StatusWord InVain(test::FakeClock& clock, Call call) {
+  auto result = std::async(call);
+  EXPECT_TRUE(WaitFor([&] { return clock.Sleepers() == 2; }));  // One of them keeps the module alive.
+  clock.Advance(10s);
+  return result.get();
+}
+
+TEST(Silence, LeavesOlderAnswersThatAreTakenForNoNewOnes) {
+  Bench bench(16, Identity(2, 1));
+  const auto set_gain = [&](std::uint16_t code) {
+    bench.block.gain_code[0] = code;
+    return bench.driver->PutInfo(bench.block);
+  };
+  bench.device->is_silent = true;
+  EXPECT_EQ(InVain(bench.clock, [&] { return set_gain(1); }), 0x580000u);
+  std::uint32_t unused = 0;
+  EXPECT_EQ(bench.driver->GetDigInput(unused), 0x480000u);
+  EXPECT_EQ(set_gain(2), 0x580000u);
+  bench.device->is_silent = false;
+  const std::vector<Block> owed(bench.device->commands.end() - 3, bench.device->commands.end());
+  bench.device->answer = [&](const Block& command) {
+    for (const Block& older : owed) std::ranges::copy(older, std::back_inserter(bench.device->replies));
+    return command;
+  };
+  EXPECT_EQ(set_gain(3), 0u);
+  EXPECT_EQ(bench.driver->GetData().gain_code[0], 3);
+}
+
+TEST(Silence, EndsWithAnyReplyHoweverLate) {
+  Bench bench(16, Identity(2, 1));
+  bench.device->is_silent = true;
+  qxadc::DeviceInfoBlock unused;
+  InVain(bench.clock, [&] { return bench.driver->GetInfo(unused); });
+  const qxadc::CardCommand list{qxadc::CommandCode::kListCard};
+  ASSERT_EQ(bench.driver->SendCommand(list), 0u);
+  const Block reply = std::bit_cast<Block>(list);
+  bench.device->late_replies.assign(reply.begin(), reply.end());
+  qxadc::CardCommand received;
+  EXPECT_EQ(bench.driver->ReceiveCommand(received), 0x480000u);
+  ASSERT_EQ(bench.driver->SendCommand(list), 0u);
+  EXPECT_EQ(bench.driver->ReplyTime(), 12s) << "the next one may take its time";
+}
+
 TEST(KeepAlive, LetsTheUsersOfAModuleThatSpeaksAgainStartItAnew) {
   Bench bench(16, Identity(2, 1));
   const auto pass = [&](std::chrono::seconds time) {
