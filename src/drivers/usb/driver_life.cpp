@@ -15,6 +15,12 @@ constexpr std::chrono::seconds kKeepAlivePeriod{60};
 constexpr std::uint32_t kDriverVersion = 0x0004000B;
 constexpr std::uint16_t kUsualDigitalLines = 8;
 
+/// Whether the module's own clock brings samples, and no start signal is awaited any more.
+bool MeasuresByItself(const qxadc::DeviceInfoBlock& block) {
+  const bool awaits_start = (block.adc_external_start != 0 || block.start_time != 0) && block.flag == 0;
+  return block.adc_running != 0 && block.adc_external_clock == 0 && !awaits_start;
+}
+
 }  // namespace
 
 Driver::Driver(const Profile& profile, std::shared_ptr<Device> device, const platform::Clock& clock)
@@ -86,12 +92,21 @@ void Driver::SetExclusive(bool on) {
 }
 
 void Driver::KeepAlive(const std::stop_token& stop) {
+  std::pair<int, std::int64_t> progress;
   for (auto quiet_since = channel_.LastUse(); clock_.SleepUntil(quiet_since + kKeepAlivePeriod, stop);) {
     if (channel_.LastUse() > quiet_since) {
       quiet_since = channel_.LastUse();
       continue;
     }
-    InTurn([&] { return is_exclusive_ ? status::kOk : QueryDeviceState(); });
+    InTurn([&] {
+      const StatusWord code = is_exclusive_ ? status::kOk : QueryDeviceState();
+      const Info block = live_.Copy();
+      const std::pair<int, std::int64_t> now(block.change_counter, block.flag);
+      // The module has begun anew behind its USB chip, and so must whoever has started it.
+      const bool stands = now == std::exchange(progress, now) && MeasuresByItself(block);
+      if (code == 0 && stands) CountChange();
+      return code;
+    });
     quiet_since = clock_.Now();
   }
 }

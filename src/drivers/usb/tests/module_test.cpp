@@ -154,6 +154,25 @@ TEST(KeepAlive, LetsTheUsersOfAModuleThatSpeaksAgainStartItAnew) {
   EXPECT_TRUE(WaitFor([&] { return bench.driver->GetData().change_counter == counter + 1; }));
 }
 
+TEST(KeepAlive, NoticesAnAdcThatStandsUnlessItAwaitsASignal) {
+  for (const auto& [offset, width, counts] : {std::tuple{0, 0, true}, {712, 2, false}, {714, 2, false}}) {
+    Bench bench(16, Identity(2, 1));
+    SCOPED_TRACE(offset);
+    const auto minute_counts = [&] {
+      const int counter = bench.driver->GetData().change_counter;
+      EXPECT_TRUE(WaitFor([&] { return bench.clock.Sleepers() == 1; }));
+      bench.clock.Advance(60s);
+      EXPECT_TRUE(WaitFor([&] { return bench.clock.Sleepers() == 1 && bench.device->Story() == "#0"; }));
+      return bench.driver->GetData().change_counter != counter;
+    };
+    bench.driver->PutInfo(bench.block = With({{offset, width, 1}}, bench.block));
+    ASSERT_EQ(bench.driver->Start(Side::kAdc), 0u);
+    bench.device->Story();
+    EXPECT_FALSE(minute_counts());
+    EXPECT_EQ(minute_counts(), counts);
+  }
+}
+
 TEST(KeepAlive, AsksAfterAMinuteWithoutCommands) {
   Bench bench(16, Identity(2, 1));
   const auto pass = [&](std::chrono::seconds time) {
