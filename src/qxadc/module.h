@@ -56,6 +56,11 @@ class Module {
   /// Switches these lines off with the next command that tells the device of its port, as a stop does.
   virtual void ClearLinesWithNextCommand(std::uint32_t /*lines*/) {}
 
+  /// Whether the device may differ from the block, as one of its answers has not come. Does not wait for the device.
+  virtual bool IsInDoubt() { return false; }
+  /// Gives the device the block's settings and digital outputs.
+  virtual Status EndDoubt() { return kOk; }
+
   /// The sensor at an input, which only a simulated module knows.
   virtual std::optional<SensorChannel> DescribeSensor(int /*input*/) { return std::nullopt; }
 

@@ -450,7 +450,7 @@ TEST(TestBench, APlantItsTraceAndTheWatchdogWorkThroughADriver) {
   const RigModule module = OnUsb({.type = 17,
                                   .rate_hz = 50'000,
                                   .bits = 32,
-                                  .inputs = {Loop(0, 2, 0, {Lag(0.01)}), LineLoop(3)},
+                                  .inputs = {Loop(0, 2, 0, {Lag(0.01)}), LineLoop(3), Ramp()},
                                   .dac_outputs = 1,
                                   .dac_rate_hz = 50'000,
                                   .dac_bits = 32,
@@ -472,13 +472,44 @@ TEST(TestBench, APlantItsTraceAndTheWatchdogWorkThroughADriver) {
   std::int16_t* ring = nullptr;
   int words = 0;
   ASSERT_EQ(QxGetBufferDAC(17, 0, &ring, &words), kOk);
-  ::kill(static_cast<pid_t>(ProcessesInHome("acqserver").at(0)), SIGSTOP);
+  const auto server = static_cast<pid_t>(ProcessesInHome("acqserver").at(0));
+  const double server_stopped_s = client.CurrentTime(2);
+  ::kill(server, SIGSTOP);
   ASSERT_TRUE(WaitFor([] { return !BlockOf(17).dac_running; }));
   const double stopped_s = TraceClock();
   EXPECT_EQ(std::count(ring, ring + words, 0), words);
   const Trace trace(module);
   EXPECT_NEAR(trace.OutputBetween(0, stopped_s - 2, stopped_s).Peak(), 0.5, 1e-6);
   EXPECT_EQ(trace.OutputBetween(0, stopped_s + 0.5, stopped_s + 0.6).Peak(), 0);
+
+  // What the inputs have measured up to then is sound.
+  ::kill(server, SIGCONT);
+  const std::vector<float> ramp = client.ReadAt(2, server_stopped_s + 1, 10'000);
+  const double step = ramp[1] - ramp[0];
+  const auto leaps = [=](double a, double b) { return !(std::abs(b - a - step) < step / 2 || b - a < -32'000 * step); };
+  const auto first_leap = std::ranges::adjacent_find(ramp, leaps);
+  EXPECT_EQ(first_leap, ramp.end()) << first_leap - ramp.begin();
+}
+
+TEST(DigitalLines, ThatWentOnWithoutAnAnswerGoOff) {
+  const auto modules = [](const QString& fault) {
+    return std::vector{OnUsb({.type = 14, .inputs = {Ramp()}}, fault),
+                       OnUsb({.type = 17, .rate_hz = 25'000, .bits = 32, .inputs = {Ramp()}}, fault)};
+  };
+  const Rig rig(modules(""));
+  OtherUser users[]{{14, 0}, {17, 0}};
+  ASSERT_EQ(QxOpen(14, 0), kOk);
+  rig.Rewrite(modules(R"("silent": true)"));
+  RunEventsFor(std::chrono::seconds(1));
+  for (OtherUser& user : users) user.WriteLine("lines 5");
+  for (OtherUser& user : users) EXPECT_NE(user.ReadLine(), "0");
+  for (OtherUser& user : users) user.Kill();
+  rig.Rewrite(modules(""));
+  for (const int type : {14, 17}) {
+    DeviceInfoBlock block;
+    ASSERT_TRUE(WaitFor([&] { return QxGetInfo(type, 0, &block) == kOk; }));
+    EXPECT_EQ(block.digital_output, 0u) << type;
+  }
 }
 
 TEST(DigitalLines, OfAKilledProgramAreNotSwitchedOnAgainByTheNextSettings) {

@@ -121,6 +121,16 @@ bool HaveSameCodes(const DeviceInfoBlock& a, DeviceInfoBlock b) {
   return std::memcmp(&changed, &a, sizeof a) == 0;
 }
 
+/// Takes from `wanted` what is quieter or off there.
+void KeepSafer(const DeviceInfoBlock& wanted, DeviceInfoBlock& block) {
+  block.digital_output &= wanted.digital_output;
+  for (int output = 0; output < qxadc::kMaxDacOutputs; ++output) {
+    if (wanted.attenuation[output] >= block.attenuation[output]) continue;
+    block.attenuation[output] = wanted.attenuation[output];
+    block.attenuator_code[output] = wanted.attenuator_code[output];
+  }
+}
+
 bool HaveSameTransfers(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
   return a.adc_transfer_blocks == b.adc_transfer_blocks && a.dac_transfer_blocks == b.dac_transfer_blocks &&
          a.dac_buffer_words == b.dac_buffer_words;
@@ -161,11 +171,14 @@ Status DriverModule::PutData(const DeviceInfoBlock& block) {
     attenuates |= std::exchange(next.attenuator_code[output], code) != code;
     next.attenuation[output] = attenuator == Attenuator::kRanges ? kAttenuatorRanges[code] : code / kAttenuatorSteps;
   }
-  if (attenuates) return driver_->SendsSettings() ? PutSettings(next, Put::kQuietly) : qxadc::kNotSupported;
+  if (attenuates && !driver_->SendsSettings()) return qxadc::kNotSupported;
+  if (attenuates || (settings_are_due_ && driver_->SendsSettings())) return PutSettings(next, Put::kQuietly);
   return block.start_time == current.start_time ? kOk : PutSettings(next, Put::kLocally);
 }
 
 Status DriverModule::GetInfo() {
+  // The block would take the device's settings for those that it should have.
+  if (const Status status = EndDoubt(); status != kOk) return status;
   DeviceInfoBlock unused;
   return StatusOf(ForCommand().GetInfo(unused));
 }
@@ -173,7 +186,7 @@ Status DriverModule::GetInfo() {
 Status DriverModule::PutInfo(const DeviceInfoBlock& block) {
   const DeviceInfoBlock current = GetData();
   const DeviceInfoBlock next = Prepare(block);
-  if (HaveSameCodes(current, next)) return kOk;
+  if (HaveSameCodes(current, next) && !settings_are_due_) return kOk;
   if (phase_ == Phase::kIdle || (qxadc::HaveSameFrames(current, next) && driver_->SendsSettings())) {
     return PutSettings(next, Put::kAsChange);
   }
@@ -193,7 +206,7 @@ Status DriverModule::Stop(Side side) {
   if (phase_ == Phase::kIdle) return kOk;
   const DeviceInfoBlock block = driver_->GetData();
   if (!(side == Side::kAdc ? block.dac_running : block.adc_running)) return StopBoth();
-  const bool is_running = side == Side::kAdc ? phase_ == Phase::kTicking : block.dac_running;
+  const bool is_running = side == Side::kAdc ? phase_ == Phase::kTicking : dac_was_started_;
   if (!is_running) return kOk;
   if (const Status status = StatusOf(ForCommand().Stop(side)); status != kOk) return status;
   dac_was_started_ = driver_->GetData().dac_running;
@@ -261,6 +274,7 @@ Status DriverModule::ReadDigitalPort() {
 
 Status DriverModule::WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
   const Status status = SendDigitalPort(output, output_enable);
+  if (status == qxadc::kNotSupported) return status;
   lines_are_due_ = false;
   // The next settings, whoever sends them, must not switch on again what was to go off.
   if (status != kOk) ClearLinesWithNextCommand(~output);
@@ -274,6 +288,13 @@ void DriverModule::ClearLinesWithNextCommand(std::uint32_t lines) {
   lines_are_due_ = true;
 }
 
+Status DriverModule::EndDoubt() {
+  const DeviceInfoBlock block = driver_->GetData();
+  const Status status = lines_are_due_ ? WriteDigitalPort(block.digital_output, block.digital_output_enable) : kOk;
+  const bool sends_settings = status == kOk && settings_are_due_ && driver_->SendsSettings();
+  return sends_settings ? PutSettings(block, Put::kQuietly) : status;
+}
+
 Status DriverModule::SendDigitalPort(std::uint32_t output, std::uint32_t output_enable) {
   DeviceInfoBlock block = driver_->GetData();
   const bool moves_output = std::exchange(block.digital_output, output) != output || lines_are_due_;
@@ -284,7 +305,8 @@ Status DriverModule::SendDigitalPort(std::uint32_t output, std::uint32_t output_
   }
   // The levels go first, so that a line that becomes an output never drives the old one.
   const Status status = moves_output ? StatusOf(ForCommand().SetDigOutput(output)) : kOk;
-  return status == kOk && moves_enable ? StatusOf(ForCommand().SetDigOutEnable(output_enable)) : status;
+  return status == kOk && (moves_enable || lines_are_due_) ? StatusOf(ForCommand().SetDigOutEnable(output_enable))
+                                                           : status;
 }
 
 Status DriverModule::ConfigureUart(const qxadc::UartConfig& config) {
@@ -334,7 +356,11 @@ Status DriverModule::PutSettings(DeviceInfoBlock settings, Put put) {
   DeviceInfoBlock before = driver_->GetData();
   settings.change_counter = 0;  // One value of it is a request to some drivers.
   const Status status = StatusOf((put == Put::kLocally ? *driver_ : ForCommand()).PutInfo(settings, put));
-  if (status != kOk) driver_->PutInfo(before, Put::kLocally);
+  if (put != Put::kLocally) settings_are_due_ = status != kOk;
+  if (status == kOk) return kOk;
+  if (settings.digital_output != before.digital_output) lines_are_due_ = true;
+  KeepSafer(settings, before);
+  driver_->PutInfo(before, Put::kLocally);
   return status;
 }
 
@@ -366,7 +392,9 @@ Status DriverModule::StartSide(Side side) {
   // Also when the start fails: the module may have heard it.
   phase_ = side == Side::kDac && GetData().adc_channel_count > 0 ? Phase::kDacWaits : Phase::kTicking;
   dac_was_started_ |= side == Side::kDac;
-  return StatusOf(ForCommand().Start(side));
+  const Status status = StatusOf(ForCommand().Start(side));
+  if (status == kOk) settings_are_due_ = false;  // They went with it.
+  return status;
 }
 
 Status DriverModule::StopBoth() {

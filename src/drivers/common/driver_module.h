@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -29,6 +30,8 @@ class DriverModule : public qxadc::Module {
   qxadc::Status ReadDigitalPort() override;
   qxadc::Status WriteDigitalPort(std::uint32_t output, std::uint32_t output_enable) override;
   void ClearLinesWithNextCommand(std::uint32_t lines) override;
+  bool IsInDoubt() override { return lines_are_due_ || settings_are_due_; }
+  qxadc::Status EndDoubt() override;
   /// Parity has no place on the wire: any but none is refused.
   qxadc::Status ConfigureUart(const qxadc::UartConfig& config) override;
   qxadc::Status BufferUart(bool on) override;
@@ -52,7 +55,8 @@ class DriverModule : public qxadc::Module {
 
   /// The driver's block with the settings of `wanted`, as far as the module can take them.
   qxadc::DeviceInfoBlock Prepare(const qxadc::DeviceInfoBlock& wanted);
-  /// When it fails, the driver keeps the settings that it had.
+  /// When it fails, the driver keeps the settings that it had, but no output becomes louder and no digital line goes on
+  /// by that: the device may have heard.
   qxadc::Status PutSettings(qxadc::DeviceInfoBlock settings, Put put);
   qxadc::Status SendDigitalPort(std::uint32_t output, std::uint32_t output_enable);
   /// Corrects what a start-up has left in the driver's block.
@@ -73,7 +77,8 @@ class DriverModule : public qxadc::Module {
   RawReplies raw_replies_;
   std::deque<qxadc::CardCommand> kept_replies_;
   bool raw_replies_were_cut_ = false;
-  bool lines_are_due_ = false;  ///< The device may not have heard yet which are on.
+  std::atomic<bool> lines_are_due_ = false;  ///< The device may not have heard yet which are on.
+  std::atomic<bool> settings_are_due_ = false;
   std::optional<std::chrono::steady_clock::time_point> reply_deadline_;  ///< While a caller asks for a reply.
   Phase phase_ = Phase::kIdle;
   bool dac_was_started_ = false;

@@ -111,8 +111,9 @@ class Driver : public drivers::Driver {
   /// Tells the module, once the ADC's transfers are in flight.
   virtual StatusWord SendAdcStart();
   virtual StatusWord StartDac();
-  virtual void StopAdc();
-  virtual void StopDac();
+  /// These return how the command went that stops the converters.
+  virtual StatusWord StopAdc();
+  virtual StatusWord StopDac();
   virtual void AfterRawCommand(const qxadc::CardCommand& /*frame*/) {}
   virtual std::uint32_t RecordCount() const;
   /// The last two bytes of a record that was read.
@@ -132,6 +133,10 @@ class Driver : public drivers::Driver {
   StatusWord SendSettings(Action adc, Action dac);
   /// Starts the DAC's transfers, and gives the status word of a start.
   StatusWord StartDacStream();
+  /// The last step of a stop, which one that failed leaves to its repetition: others wait for a silent module.
+  StatusWord WithdrawStop(StatusWord stopped);
+  /// Leaves the DAC alone.
+  StatusWord StopAdcAlone();
   /// The status word of a start whose command ended with `code`. A failure stops the stream.
   static StatusWord ConfirmStart(Stream& stream, StatusWord code);
   void CountChange();

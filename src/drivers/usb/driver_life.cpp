@@ -240,15 +240,13 @@ StatusWord Driver::Start(Side side) {
 }
 
 StatusWord Driver::Stop(Side side) {
-  // Asleep, the streams stand already.
-  InTurn([&] {
-    CountChange();
-    BeforeStop(side);
-    if (side == Side::kAdc) StopAdc();
-    if (side == Side::kDac && HasDac()) StopDac();
-    return live_.With([](Info& block) { return block.status = status::kOk; });
-  });
-  return status::kOk;
+  const std::scoped_lock lock(turn_);
+  if (asleep_) return status::kOk;  // The streams stand already.
+  CountChange();
+  BeforeStop(side);
+  const StatusWord code = side == Side::kAdc ? StopAdc() : HasDac() ? StopDac() : status::kOk;
+  live_.With([](Info& block) { block.status = status::kOk; });
+  return code;
 }
 
 StatusWord Driver::SendAdcStart() {
@@ -271,20 +269,31 @@ StatusWord Driver::ConfirmStart(Stream& stream, StatusWord code) {
   return code + status::kStartFailed;
 }
 
-void Driver::StopAdc() {
+StatusWord Driver::StopAdc() {
   adc_.Halt();
   dac_.Halt();
-  SendSettings(Action::kStop, Action::kStop);
+  const StatusWord code = SendSettings(Action::kStop, Action::kStop);
   adc_.Stop();
   dac_.Stop();
-  SendSettings(Action::kNone, Action::kNone);
+  return WithdrawStop(code);
 }
 
-void Driver::StopDac() {
+StatusWord Driver::StopAdcAlone() {
+  adc_.Stop();
+  return WithdrawStop(SendSettings(Action::kStop, Action::kNone));
+}
+
+StatusWord Driver::WithdrawStop(StatusWord stopped) {
+  if (stopped == 0) SendSettings(Action::kNone, Action::kNone);
+  return stopped;
+}
+
+StatusWord Driver::StopDac() {
   dac_.Halt();
-  SendSettings(Action::kNone, Action::kStop);
+  const StatusWord code = SendSettings(Action::kNone, Action::kStop);
   dac_.Stop();
   live_.With([](Info& block) { block.dac_position = 0; });
+  return code;
 }
 
 void Driver::StopAll() {

@@ -66,6 +66,7 @@ StatusWord Stream::Start() {
 
 void Stream::Stop() {
   const bool needs_reset = live_.With([&](DeviceInfoBlock& block) {
+    SetRunning(block, false);
     FinishWith(Finish::kStopped, block);
     return std::exchange(needs_reset_, false);
   });
@@ -126,9 +127,10 @@ std::optional<Finish> Stream::Complete(Slot& slot, Outcome outcome, std::size_t 
 
 void Stream::FinishWith(Finish reason, DeviceInfoBlock& block) {
   is_active_ = false;
+  // Whoever stops it on purpose counts that.
+  if (Runs(block)) ++block.change_counter;
   SetRunning(block, false);
   block.status = static_cast<StatusWord>(reason) << kReasonShift | (reason == Finish::kBlocksLost ? kOverrunBit : 0);
-  ++block.change_counter;
 }
 
 int AdcStream::Begin() {

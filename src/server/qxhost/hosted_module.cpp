@@ -60,6 +60,7 @@ bool HostedModule::Publish() {
   table_.Publish(place_, state);
   if (watchdog_.Trips(state.block, std::chrono::steady_clock::now())) CutOffDac(state.block);
   JournalLostBlocks();
+  RepeatCommands();
   return state.block.adc_running != 0 || state.block.dac_running != 0;
 }
 
@@ -255,7 +256,8 @@ Status HostedModule::PutInfo(const qxadc::DeviceInfoBlock& wanted) {
   const qxadc::DeviceInfoBlock current = module_->GetData();
   const qxadc::DeviceInfoBlock next = qxadc::WithSettings(address_.type, current, wanted);
   // A move of the change counter restarts acquisition, so settings that are in force already are not sent.
-  return std::memcmp(&current, &next, sizeof next) == 0 ? qxadc::kOk : module_->PutInfo(next);
+  const bool are_in_force = std::memcmp(&current, &next, sizeof next) == 0 && !module_->IsInDoubt();
+  return are_in_force ? qxadc::kOk : module_->PutInfo(next);
 }
 
 Status HostedModule::Start(Side side, UserId user, qxadc::StartSpan& span) {
@@ -267,13 +269,17 @@ Status HostedModule::Start(Side side, UserId user, qxadc::StartSpan& span) {
     ++dac_starts_;
   }
   const auto told_at = std::chrono::steady_clock::now();
+  // Before it is known how that goes: a DAC may play although the answer of an ADC that starts anew beside it is lost.
+  if (!was_running) Starter(side) = user;
   const Status status = module_->Start(side);
+  if (status == qxadc::kOk) {
+    for (std::atomic<bool>& is_due : stops_due_) is_due = false;
+  }
   if (status == qxadc::kOk && !was_running) {
     span = {told_at, std::chrono::steady_clock::now()};
     const std::chrono::duration<double> sampled(qxadc::SecondsSampled(module_->GetData()));
     const auto latest = std::chrono::steady_clock::now() - std::chrono::round<std::chrono::nanoseconds>(sampled);
     span.to = std::clamp(latest, span.from, span.to);
-    Starter(side) = user;
   }
   return status;
 }
@@ -282,7 +288,28 @@ Status HostedModule::Stop(Side side) {
   // Whoever has started what does not stop is not forgotten: its end tries once more.
   const Status status = module_->Stop(side);
   if (status == qxadc::kOk) Starter(side) = kNobody;
+  stops_due_[static_cast<int>(side)] = status != qxadc::kOk;
   return status;
+}
+
+void HostedModule::RepeatCommands() {
+  constexpr std::chrono::seconds kPause{1};
+  const bool is_due = module_->IsInDoubt() || stops_due_[0] || stops_due_[1];
+  const auto now = std::chrono::steady_clock::now();
+  if (!is_due || is_repeating_ || now < next_repetition_ || module_->Link() != qxadc::kLinkReady) return;
+  next_repetition_ = now + kPause;
+  is_repeating_ = true;
+  if (!errands_) errands_.emplace();
+  errands_->Add([this] {
+    const std::scoped_lock lock(request_mutex_);
+    Status status = qxadc::kOk;
+    for (const Side side : {Side::kDac, Side::kAdc}) {
+      if (status == qxadc::kOk && stops_due_[static_cast<int>(side)]) status = Stop(side);
+    }
+    if (status == qxadc::kOk && module_->IsInDoubt()) module_->EndDoubt();
+    revision_ = NewNumber();
+    is_repeating_ = false;
+  });
 }
 
 void HostedModule::JournalLostBlocks() {

@@ -71,6 +71,8 @@ class HostedModule {
   qxadc::Status Stop(qxadc::Side side);
   void CutOffDac(const qxadc::DeviceInfoBlock& block);
   void JournalLostBlocks();
+  /// What the device has not confirmed is told to it until it does. An output would stay on or too loud otherwise.
+  void RepeatCommands();
   std::atomic<UserId>& Starter(qxadc::Side side) { return starters_[side == qxadc::Side::kAdc ? 0 : 1]; }
 
   const qxadc::Address address_;
@@ -93,9 +95,12 @@ class HostedModule {
   std::uint64_t lost_blocks_ = 0;
   std::uint64_t untold_blocks_ = 0;
   std::chrono::steady_clock::time_point next_report_{};
+  std::chrono::steady_clock::time_point next_repetition_{};
 
   DacWatchdog watchdog_;
   std::atomic<std::uint64_t> dac_starts_ = 0;
+  std::array<std::atomic<bool>, 2> stops_due_{};  ///< By `Side`.
+  std::atomic<bool> is_repeating_ = false;
   std::optional<platform::JobThread> errands_;  ///< What publishing must not wait for.
 };
 

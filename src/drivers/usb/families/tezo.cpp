@@ -121,15 +121,15 @@ StatusWord Tezo::StartDac() {
   return code != 0 ? ConfirmStart(dac_, code) : StartDacStream();
 }
 
-void Tezo::StopAdc() {
+StatusWord Tezo::StopAdc() {
   adc_.Halt();
   dac_.Halt();
-  if (is_late_revision_) SendSettings(Action::kStop, Action::kStop);
+  StatusWord code = is_late_revision_ ? SendSettings(Action::kStop, Action::kStop) : status::kOk;
   adc_.Stop();
   dac_.Stop();
-  if (!is_late_revision_) SendSettings(Action::kStop, Action::kStop);
+  if (!is_late_revision_) code = SendSettings(Action::kStop, Action::kStop);
   live_.With([](Info& block) { block.dac_position = 0; });
-  SendSettings(Action::kNone, Action::kNone);
+  return WithdrawStop(code);
 }
 
 std::uint32_t Tezo::RecordCount() const {

@@ -21,7 +21,7 @@ class Tezo : public Driver {
   void BeforeStart() override;
   void BeforeStop(qxadc::Side side) override;
   StatusWord StartDac() override;
-  void StopAdc() override;
+  StatusWord StopAdc() override;
   std::uint32_t RecordCount() const override;
   void AdjustRecord(std::span<std::uint16_t, 2> words) const override;
 

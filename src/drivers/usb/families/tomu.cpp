@@ -89,10 +89,8 @@ StatusWord Tomu::StartDac() {
   return code != 0 ? code : ConfirmStart(dac_, SendSettings(Action::kNone, Action::kStart));
 }
 
-void Tomu::StopAdc() {
-  adc_.Stop();
-  SendSettings(Action::kStop, Action::kNone);
-  SendSettings(Action::kNone, Action::kNone);
+StatusWord Tomu::StopAdc() {
+  return StopAdcAlone();
 }
 
 StatusWord Tomu::ExchangeWords(const Info& caller) {

@@ -77,18 +77,18 @@ StatusWord Tosk::SendAdcStart() {
   return code != 0 ? code : dac_.Start();
 }
 
-void Tosk::StopAdc() {
+StatusWord Tosk::StopAdc() {
   adc_.Stop();
   dac_.Stop();  // The command stops both.
-  SendSettings(Action::kStop, Action::kStop);
-  SendSettings(Action::kNone, Action::kNone);
+  return WithdrawStop(SendSettings(Action::kStop, Action::kStop));
 }
 
-void Tosk::StopDac() {
+StatusWord Tosk::StopDac() {
   dac_.Stop();
-  SendSettings(Action::kStop, Action::kStop);
-  if (adc_.IsRunning()) SendSettings(Action::kStart, Action::kNone);
+  const StatusWord stopped = SendSettings(Action::kStop, Action::kStop);
+  const StatusWord restarted = adc_.IsRunning() ? SendSettings(Action::kStart, Action::kNone) : status::kOk;
   live_.With([](Info& block) { block.dac_position = 0; });
+  return stopped != 0 ? stopped : restarted;
 }
 
 }  // namespace qelora::drivers::usb

@@ -15,8 +15,8 @@ class Tosk : public Driver {
   void AdjustData(const Info& block, Info& caller) override;
   StatusWord SendAdcStart() override;
   StatusWord StartDac() override { return StartDacStream(); }
-  void StopAdc() override;
-  void StopDac() override;
+  StatusWord StopAdc() override;
+  StatusWord StopDac() override;
 };
 
 }  // namespace qelora::drivers::usb

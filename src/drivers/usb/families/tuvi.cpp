@@ -133,10 +133,8 @@ void Tuvi::AdjustData(const Info& block, Info& caller) {
   KeepModeGroup(block, caller);
 }
 
-void Tuvi::StopAdc() {
-  adc_.Stop();
-  SendSettings(Action::kStop, Action::kNone);
-  SendSettings(Action::kNone, Action::kNone);
+StatusWord Tuvi::StopAdc() {
+  return StopAdcAlone();
 }
 
 StatusWord Tuvi::SendCommand(const qxadc::CardCommand& command) {

@@ -259,6 +259,85 @@ TEST(Adapter, SetsTheAttenuatorThatAModuleHasWithoutCountingAChange) {
   }
 }
 
+/// What a module does although its answer is no use.
+void Refuse(const Bench<>& bench) {
+  bench.device->answer = [](const Block&) { return With({{0, 2, 0xFFFF}}); };
+}
+
+TEST(Adapter, AnOutputWithoutAnAnswerIsToldAgainAndGetsNoLouder) {
+  for (const int type : {9, 14, 15}) {
+    SCOPED_TRACE(type);
+    const Bench bench(type, Identity(2, 1));
+    const auto usual = bench.device->answer;
+    DriverModule module(bench.driver);
+    const auto attenuate = [&](double factor) {
+      DeviceInfoBlock block = module.GetData();
+      block.attenuation[0] = factor;
+      return module.PutData(block);
+    };
+    ASSERT_EQ(attenuate(0.25), qxadc::kOk);
+    Refuse(bench);
+    EXPECT_EQ(attenuate(1), 0x150000);
+    EXPECT_EQ(At(bench.Last(), 168), 0xFFFFu);
+    bench.device->answer = usual;
+    EXPECT_EQ(attenuate(0.25), qxadc::kOk);
+    EXPECT_EQ(At(bench.Last(), 168), 0x4000u) << "the module has the other one";
+
+    Refuse(bench);
+    EXPECT_NE(attenuate(0.125), qxadc::kOk);
+    bench.device->answer = usual;
+    DeviceInfoBlock block = module.GetData();
+    block.gain_code[0] = 1;
+    EXPECT_EQ(module.PutInfo(block), qxadc::kOk);
+    EXPECT_EQ(At(bench.Last(), 168), 0x2000u) << "anybody's settings turn it up again";
+  }
+}
+
+TEST(Adapter, WhatTheModuleMayHaveDoneIsUndoneBeforeItIsAskedForItsState) {
+  for (const int type : {9, 14, 17}) {
+    SCOPED_TRACE(type);
+    const Bench bench(type, Identity(2, 1));
+    const auto usual = bench.device->answer;
+    DriverModule module(bench.driver);
+    Refuse(bench);
+    DeviceInfoBlock wanted = module.GetData();
+    wanted.gain_code[0] = 2;
+    EXPECT_NE(module.PutInfo(wanted), qxadc::kOk);
+    EXPECT_NE(module.WriteDigitalPort(5, 0), qxadc::kOk);
+    EXPECT_TRUE(module.IsInDoubt());
+    // From now on it tells what it was told last.
+    Block told = bench.Last();
+    bench.device->answer = [&](const Block& command) {
+      if (At(command, 0) != 0) told = command;
+      return usual(With({{0, 2, At(command, 0)}}, told));
+    };
+    EXPECT_EQ(module.GetInfo(), qxadc::kOk);
+    EXPECT_FALSE(module.IsInDoubt());
+    ExpectFields(told, {{220, 4, 0}, {40, 2, 0}});
+    ExpectFields(module.GetData(), {{1104, 4, 0}, {28, 2, 0}});
+  }
+}
+
+TEST(Adapter, AStopThatIsNotHeardFailsAndIsSentAgain) {
+  for (const Family& family : Families()) {
+    if (family.type == 12) continue;
+    SCOPED_TRACE(family.name);
+    const Bench bench(family.type, Identity(2, 1));
+    DriverModule module(bench.driver);
+    ASSERT_EQ(module.Start(Side::kDac) | module.Start(Side::kAdc), qxadc::kOk);
+    const int counter = module.GetData().change_counter;
+    bench.Fail();
+    EXPECT_NE(module.Stop(Side::kDac), qxadc::kOk);
+    EXPECT_EQ(module.GetData().change_counter, counter + 1) << "a reader would take more for a restart of the ADC";
+    bench.Fail(false);
+    bench.device->Story();
+    EXPECT_EQ(module.Stop(Side::kDac), qxadc::kOk);
+    EXPECT_THAT(bench.device->Story(), testing::HasSubstr(",FF"));
+    EXPECT_EQ(module.Stop(Side::kDac), qxadc::kOk);
+    EXPECT_EQ(bench.device->Story(), "");
+  }
+}
+
 TEST(Adapter, SendsOnlyCodesThatTravelAndForgetsThoseThatDidNot) {
   const Bench bench(18, Identity(32, 1));
   DriverModule module(bench.driver);
