@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstring>
+#include <utility>
 
 #include "drivers/common/parameter_block.h"
 #include "drivers/usb/command_channel.h"
@@ -20,6 +21,7 @@ class CalibrationMemory {
   StatusWord Read(Contents& contents) {
     qxadc::CardCommand command = Make(Command::kReadCalibration, CalibrationStore::kWorking);
     const StatusWord code = channel_.Exchange(command);
+    was_answered_ |= code == 0 || code == status::kRefused;
     was_read_ = code == 0 && command.length == sizeof contents;
     if (was_read_) std::memcpy(&contents, command.payload, sizeof contents);
     return code;
@@ -29,6 +31,14 @@ class CalibrationMemory {
     qxadc::CardCommand command = Make(Command::kWriteCalibration, store);
     std::memcpy(command.payload, &contents, sizeof contents);
     return channel_.Exchange(command);
+  }
+
+  /// For a start: calls `read`, which must use `Read`, while no answer to that has ever come. One that waits long is
+  /// tried only once, as the module may not know the command.
+  template <typename ReadAgain>
+  void MakeUp(ReadAgain read) {
+    if (was_answered_ || (!channel_.IsSilent() && std::exchange(has_waited_again_, true))) return;
+    read();
   }
 
   /// Unless the last read succeeded, calls `read`, which must use `Read`. 0 when the module's own contents are known:
@@ -48,6 +58,8 @@ class CalibrationMemory {
 
   CommandChannel& channel_;
   bool was_read_ = false;
+  bool was_answered_ = false;
+  bool has_waited_again_ = false;
 };
 
 }  // namespace qelora::drivers::usb

@@ -90,6 +90,11 @@ void Tuvi::LoadCalibration() {
   if (HasRecord()) ReadModuleRecord();
 }
 
+void Tuvi::BeforeStart() {
+  if (HasRecord()) memory_.MakeUp([this] { ReadModuleRecord(); });
+  QueryDeviceState();
+}
+
 void Tuvi::TakeReply(const ParameterBlock& reply, Info& block) {
   const Info before = block;
   ReplyToBlock(kTuvi.layout, reply, block);

@@ -27,7 +27,7 @@ class Tuvi : public Driver {
   void AdjustSettings(const Info& before, Info& caller, Info& block) override;
   void AdjustData(const Info& block, Info& caller) override;
   void LoadCalibration() override;
-  void BeforeStart() override { QueryDeviceState(); }
+  void BeforeStart() override;
   StatusWord StopAdc() override;
 
   struct Record {

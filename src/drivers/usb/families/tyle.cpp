@@ -106,7 +106,7 @@ StatusWord Tyle::ReadTable() {
   Table table{};
   const StatusWord code = memory_.Read(table);
   live_.With([&](Info& block) {
-    table_ = IsWritten(table.inputs[0][0]) ? table : kBuiltIn;
+    if (code == 0 || !IsWritten(table_.inputs[0][0])) table_ = IsWritten(table.inputs[0][0]) ? table : kBuiltIn;
     if (code == 0) ApplyTable(block);
   });
   return code;

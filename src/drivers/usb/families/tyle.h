@@ -21,6 +21,9 @@ class Tyle : public Driver {
   void TakeReply(const ParameterBlock& reply, Info& block) override;
   void AdjustSettings(const Info& before, Info& caller, Info& block) override;
   void LoadCalibration() override;
+  void BeforeStart() override {
+    memory_.MakeUp([this] { ReadTable(); });
+  }
 
   struct Table {
     float inputs[2][3];  ///< The resolution, and the gains of the codes 1 and 2.

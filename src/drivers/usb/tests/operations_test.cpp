@@ -289,6 +289,24 @@ TEST(Calibration, ThatCouldNotBeReadIsNeverWrittenOver) {
   }
 }
 
+TEST(Calibration, ThatGotNoAnswerAtTheStartUpIsReadBeforeAMeasurement) {
+  for (const auto& [type, count, offset] : {std::tuple{15, 72u, 12}, {12, 44u, 32}}) {
+    Bench bench(type, Identity(2, 1), true, [&, count = count, offset = offset](ScriptedDevice& device) {
+      Remembering(count, {{8, 4, BitsOf(3.1e-4f)}, {28, 4, BitsOf(3.1e-4f)}, {offset, 4, BitsOf(9.5f)}})(device);
+      device.fails = [](const Block& command) { return At(command, 0) == 19; };
+    });
+    bench.Fail(false);
+    bench.block.gain_code[0] = 1;
+    bench.block.gain[0] = 10;
+    ASSERT_EQ(bench.driver->PutInfo(bench.block), 0u);
+    ASSERT_EQ(bench.driver->Start(Side::kAdc), 0u);
+    EXPECT_EQ(+bench.driver->GetData().gain[0], 9.5) << type;
+    bench.Fail();
+    bench.driver->ReadCalibration(bench.block);
+    EXPECT_EQ(+bench.driver->GetData().gain[0], 9.5) << type;
+  }
+}
+
 TEST(Calibration, NervaHasOneWordOrARecord) {
   Bench<Tuvi> old(12, Identity(1, 0, 3, 1));
   qxadc::DeviceInfoBlock caller = With({{12, 4, 32}, {1172, 4, 0x39A00001}}, old.block);

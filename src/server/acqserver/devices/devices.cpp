@@ -69,7 +69,10 @@ bool DescribeSameChannels(const DeviceInfoBlock& a, const DeviceInfoBlock& b) {
   return a.adc_channel_mask == b.adc_channel_mask && a.dac_channel_mask == b.dac_channel_mask &&
          a.adc_rate_hz == b.adc_rate_hz && a.dac_rate_hz == b.dac_rate_hz && a.digital_mode == b.digital_mode &&
          std::ranges::equal(InputGainsOf(a), InputGainsOf(b)) &&
-         std::ranges::equal(a.preamplifier_code, b.preamplifier_code);
+         std::ranges::equal(a.preamplifier_code, b.preamplifier_code) &&
+         // As bytes: a module's calibration may hold anything.
+         std::memcmp(a.adc_channel_resolution_v, b.adc_channel_resolution_v, sizeof a.adc_channel_resolution_v) == 0 &&
+         std::memcmp(a.gain, b.gain, sizeof a.gain) == 0;
 }
 
 /// Whether it will begin at a start time by its own source. One without inputs never begins, and one that somebody
