@@ -95,5 +95,22 @@ TEST_F(WiredQuenta, WaitsForALateDacWhenItWasLateItselfAndNeverPlaysABlockOutOfI
   for (const auto& [number, level] : blocks) EXPECT_EQ(level, number > 10 && number <= 51 ? 0 : number);
 }
 
+TEST(WiredTosk, DrivesItsLinesWithoutAnEnableWord) {
+  WireFirmware firmware(
+      ParseRig(test::RigText({test::OnUsb({.type = 9, .bits = 20, .inputs = {test::LineLoop(3)}})}))[0], {252, 256});
+  drivers::ParameterBlock settings{};
+  settings.code = drivers::Command::kSettings;
+  settings.adc_action = Action::kStart;
+  settings.adc_channel_mask = 1;
+  settings.adc_rate_code = 320;
+  settings.digital_output = 1 << 3;
+  firmware.Advance({1h, 1h});
+  firmware.TakeCommand(drivers::AsCommand(settings));
+  for (auto time = 0ms; time <= 100ms; time += 4ms) firmware.Advance({1h + time, 1h + time});
+  std::array<std::int16_t, 252> words{};
+  ASSERT_TRUE(firmware.NextAdcBlock(words));
+  EXPECT_NE(words[250], 0);
+}
+
 }  // namespace
 }  // namespace qelora::simulator

@@ -28,7 +28,9 @@ class Board {
   /// Empty when a rate code means nothing. The start is left to the caller.
   std::optional<Converters::Plan> Plan() const;
   Converters::Levels Levels() const;
-  PortLevels Port() const { return {.lines = settings_.digital_output & settings_.digital_output_enable}; }
+  PortLevels Port() const {
+    return {.lines = settings_.digital_output & (model_.has_output_enable ? settings_.digital_output_enable : ~0u)};
+  }
   /// In ticks since 1601; 0 for none. Some families send only its low half, which is taken as near `now_ticks`.
   std::uint64_t StartTime(std::uint64_t now_ticks) const;
 

@@ -25,6 +25,7 @@ Model ToskModel(bool is_lirra, int outputs) {
           .adc_bits = is_lirra ? 16 : 20,
           .adc_range_v = is_lirra ? 11.2 : 8.4,
           .dac_range_v = outputs == 1 ? 11.2 : 4,
+          .has_output_enable = false,
           .switches = SwitchForm::kSeparateWords,
           .has_full_blocks = true,
           .dac_buffer_words = 0x8000,

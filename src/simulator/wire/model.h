@@ -29,6 +29,7 @@ struct Model {
   std::optional<double> adc_range_v = {};
   std::optional<double> dac_range_v = {};
   int digital_lines = 8;
+  bool has_output_enable = true;  ///< Else all lines drive.
 
   drivers::SwitchForm switches = drivers::SwitchForm::kFlagsAt184;
   int paired_up_to = 0;
