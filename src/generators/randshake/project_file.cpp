@@ -53,7 +53,7 @@ std::vector<Row> ReadRows(const QStringList& lines, Row (*read)(const QString&))
 /// It begins a new profile: the other tables and the strategy are cleared.
 void ReadProfileSection(const QStringList& lines, Project& project) {
   RandomProfile& profile = project.profile;
-  profile.is_logarithmic = lines.front().startsWith("log", Qt::CaseInsensitive);
+  profile.is_logarithmic = lines.value(0).startsWith("log", Qt::CaseInsensitive);
   if (const int count = Saturated<int>(FieldsOf(lines.value(1))[0]); count > 0) profile.lines = count;
   profile.points = ReadRows(lines.mid(2, kMostRows), ReadProfileLine);
   profile.tones.clear();
@@ -70,11 +70,17 @@ std::variant<Project, shaker::ProfileError> ReadProject(const QString& path, Pro
 
   RandomProfile& profile = project.profile;
   if (sections.contains("PROFILE")) ReadProfileSection(sections["PROFILE"], project);
-  if (sections.contains("SINUSES")) profile.tones = ReadRows(sections["SINUSES"].mid(0, kMostRows), ReadSinusLine);
-  if (sections.contains("SCHEDULE")) profile.stages = ReadRows(sections["SCHEDULE"].mid(0, kMostRows), ReadStageLine);
+  if (const QStringList tones = sections["SINUSES"].mid(0, kMostRows); !tones.isEmpty()) {
+    profile.tones = ReadRows(tones, ReadSinusLine);
+  }
+  if (const QStringList stages = sections["SCHEDULE"].mid(0, kMostRows); !stages.isEmpty()) {
+    profile.stages = ReadRows(stages, ReadStageLine);
+  }
   TidyTables(profile);
   project.channels = ReadRows(sections["CHANNEL"], ReadChannelLine);
-  if (sections.contains("CONTROL")) project.strategy = Saturated<int>(FieldsOf(sections["CONTROL"].back())[0]);
+  if (const QStringList control = sections["CONTROL"]; !control.isEmpty()) {
+    project.strategy = Saturated<int>(FieldsOf(control.back())[0]);
+  }
   const QStringList window = sections["MAINWND"];
   if (!window.isEmpty()) profile.averages = Saturated<int>(FieldsOf(window[0])[0]);
   if (window.size() > 1) {

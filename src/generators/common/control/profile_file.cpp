@@ -38,6 +38,7 @@ std::variant<ProfileSections, ProfileError> ReadProfileSections(const QString& p
       return ProfileError::kUnreadable;  // Another program's, whose sections may have the same names.
     } else if (const QRegularExpressionMatch tag = tag_pattern.match(line); tag.hasMatch()) {
       open_section = tag.captured(2) == "START" ? tag.captured(1) : QString();
+      if (!open_section.isEmpty()) sections[open_section];
       is_profile |=
           std::ranges::any_of(format.sections, [&](const char* name) { return name && open_section == name; });
     } else if (!open_section.isEmpty()) {

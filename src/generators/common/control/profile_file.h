@@ -21,7 +21,7 @@ struct ProfileFormat {
 
 enum class ProfileError { kUnreadable, kOutdated };
 
-/// The lines of each section, by its name. Blank lines, and those outside the sections, are left out.
+/// The lines of each section that the file has, by its name. Blank lines, and those outside the sections, are left out.
 using ProfileSections = QMap<QString, QStringList>;
 
 std::variant<ProfileSections, ProfileError> ReadProfileSections(const QString& path, const ProfileFormat& format);

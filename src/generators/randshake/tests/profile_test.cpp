@@ -81,6 +81,10 @@ TEST(RandomProject, OddLinesAreReadSafely) {
       "[SCHEDULE START]\n100 250 2\n0 50 0\n200 -4 x\n[SCHEDULE STOP]\n",
       present);
   EXPECT_TRUE((read == Project{{true, 8192, {{20, 0.01, 3, 0}}, {}, {{100, 100, true}, {200, 0, false}}, 40}}));
+
+  const Project bare = ProjectOf("[PROFILE START]\n[PROFILE STOP]\n[CONTROL START]\n[CONTROL STOP]\n",
+                                 {.profile = {.points = {{20, 1}, {200, 1}}, .stages = {{60}}}, .strategy = 1});
+  EXPECT_TRUE(bare.profile.points.empty() && bare.profile.stages.empty()) << "not those of the project before";
 }
 
 TEST(RandomProject, TheExamplesMayStart) {
