@@ -24,7 +24,7 @@ class RandomDrive {
     double tones_to_s = 0;
   };
 
-  /// The mean square, in g², of what the control channels gave at a reference of weighted cosines and sines. It begins
+  /// The mean square, in g², of the tone that the control channels gave, by `Tone::MakeReference`. The reference begins
   /// at that sample of the last measured second.
   using ToneMeter =
       std::function<double(std::size_t first, std::span<const float> cosine, std::span<const float> sine)>;

@@ -99,7 +99,7 @@ double Meter::ToneSquare(std::size_t first, std::span<const float> cosine, std::
   for (std::size_t index = 0; index < rows_.size(); ++index) {
     if (rows_[index].role != Role::kControl) continue;
     const std::span piece = std::span(samples_[index]).subspan(first, cosine.size());
-    const double amplitude = 2 * shaker::GravitiesPerUnit(rows_[index].unit) *
+    const double amplitude = shaker::GravitiesPerUnit(rows_[index].unit) *
                              std::hypot(dsp::DotProduct(piece, cosine), dsp::DotProduct(piece, sine));
     sum += amplitude * amplitude / 2;
     largest = std::max(largest, amplitude * amplitude / 2);

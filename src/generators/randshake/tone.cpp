@@ -5,6 +5,7 @@
 #include <complex>
 #include <limits>
 #include <numbers>
+#include <vector>
 
 #include "dsp/window.h"
 
@@ -74,11 +75,27 @@ double Tone::AmplitudeAt(double time_s) const {
 void Tone::MakeReference(double rate_hz, double time_s, std::span<float> cosine, std::span<float> sine) const {
   const dsp::Window window(dsp::WindowKind::kHann, cosine.size());
   const double scale = 1 / (window.Mean() * static_cast<double>(cosine.size()));
-  Turn(cosine.size(), rate_hz, time_s, 0, [&](std::size_t i, const std::complex<double>& phasor) {
-    const std::complex<double> weighted = scale * window.Weights()[i] * phasor;
-    cosine[i] = static_cast<float>(weighted.real());
-    sine[i] = static_cast<float>(weighted.imag());
+  std::vector<std::complex<double>> phasors(cosine.size());
+  std::complex<double> mean;
+  Turn(phasors.size(), rate_hz, time_s, 0, [&](std::size_t i, const std::complex<double>& phasor) {
+    phasors[i] = phasor;
+    mean += scale * window.Weights()[i] * phasor;
   });
+  // Within a few periods the two are neither free of an offset nor independent.
+  double cosines = 0, sines = 0, products = 0;
+  for (std::size_t i = 0; i < phasors.size(); ++i) {
+    const std::complex<double> phasor = phasors[i] -= mean;
+    const double weight = scale * window.Weights()[i];
+    cosines += weight * phasor.real() * phasor.real();
+    sines += weight * phasor.imag() * phasor.imag();
+    products += weight * phasor.real() * phasor.imag();
+  }
+  const double determinant = cosines * sines - products * products;
+  for (std::size_t i = 0; i < phasors.size(); ++i) {
+    const double weight = scale * window.Weights()[i] / determinant;
+    cosine[i] = static_cast<float>(weight * (sines * phasors[i].real() - products * phasors[i].imag()));
+    sine[i] = static_cast<float>(weight * (cosines * phasors[i].imag() - products * phasors[i].real()));
+  }
 }
 
 /// Calls `use` with each sample's index and unit vector, and returns the phase after them.

@@ -52,7 +52,8 @@ class Tone {
   /// At 100 %, at a moment of the last few seconds.
   double AmplitudeAt(double time_s) const;
 
-  /// The tone's cosine and sine from `time_s` on, under a Hann window with a sum of 1.
+  /// What the samples from `time_s` on must be multiplied with for the amplitudes of the tone's cosine and sine: their
+  /// least squares under a Hann window, beside any offset.
   void MakeReference(double rate_hz, double time_s, std::span<float> cosine, std::span<float> sine) const;
 
  private:

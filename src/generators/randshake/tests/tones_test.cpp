@@ -145,6 +145,16 @@ TEST(RandomLaw, ASweptToneKeepsItsAmplitudeIntoAndOutOfAGap) {
   }
 }
 
+TEST(RandomLaw, AToneOfFewPeriodsASecondHasItsAmplitudeToo) {
+  for (const double hz : {0.5, 1.2}) {
+    TestRun run({.points = {{20, 0.0005}, {2000, 0.0005}}, .tones = {{hz, hz, 0.5, 0}}, .stages = {kLongAbruptStage}},
+                Table({}));
+    run.ReachLevel();
+    run.For(80);
+    EXPECT_NEAR(Selective(run.Last(20), hz), 0.5, 0.02) << hz;
+  }
+}
+
 TEST(RandomLaw, ASweptToneKeepsItsAmplitudeThroughHumThatHadTurnedTheNoiseDown) {
   test::RigModule module = Table({});
   module.inputs << test::Sum({module.inputs[0], test::Sine(50, 0.005)});
