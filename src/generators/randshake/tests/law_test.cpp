@@ -426,6 +426,26 @@ TEST(RandomLaw, AfterAPauseTheLevelIsReachedAnewWhateverHappenedToTheAmplifier) 
   }
 }
 
+TEST(RandomLaw, APauseInAnyPhaseOfTheScheduleLeadsBackToItsLevel) {
+  for (const char* phase : {"Выход на начальный режим", "Режим установлен", "2-й этап", "3-й этап"}) {
+    SCOPED_TRACE(phase);
+    TestRun run(FlatProfile({{40, 25, false}, {40, 100, false}, {100, 10, false}}));
+    run.Start();
+    run.Until(phase);
+    run.For(1);
+    run.law->TogglePause();
+    run.For(3);
+    run.stand.Rewire(Table({test::Resonance(500)}, 30));
+    run.law->TogglePause();
+    const double resumed_s = run.stand.Now();
+    EXPECT_LT(run.ReachLevelAgain() - resumed_s, 10);
+    run.For(15);
+    const double due_g = std::sqrt(run.progress.status.level) * kFullRms;
+    EXPECT_NEAR(run.Rms(3), due_g, 0.1 * due_g);
+    EXPECT_LT(run.Loudest(resumed_s), 1.15 * due_g);
+  }
+}
+
 TEST(RandomLaw, PausesAndInterruptionsAreNoTestTimeAndNeverRaiseTheDrive) {
   TestRun run(FlatProfile({kLongAbruptStage}));
   run.ReachLevel();
