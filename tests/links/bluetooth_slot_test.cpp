@@ -104,7 +104,7 @@ TEST_F(BluetoothSlot, TomuIsIdentifiedAndGetsItsSettings) {
                                              {188, Words(19'200, 9'600)},
                                              {192, Words(252, 252)},
                                              {196, 0x80000}});
-  EXPECT_THAT(script_.Take(), ElementsAre(Zeros(512), first));
+  EXPECT_THAT(script_.Take(), ElementsAre(Zeros(512), With(first, kStopOfBoth), first));
   caller_ = slot_->Block();
   caller_.gain_code[1] = 3;
   ASSERT_EQ(slot_->PutInfo({}, caller_), 0u);

@@ -1,7 +1,7 @@
 """A module on the network, with four inputs that count, and that cuts all it writes into odd pieces.
 
 Arguments: address, command port, identity word, length of the greeting, first lost frame, count of lost frames.
-It prints "ready", "mask N" for each start of the ADC, "stop" for each stop, and "cut" when a connection ends
+It prints "ready", "mask N" for each start of the ADC, "stop" for each stop since, and "cut" when a connection ends
 unanswered behind the greeting, or in a card's file, which never ends here.
 
 Each port has room for one connection, and refuses the next until it has noticed the end of the last.
@@ -48,7 +48,7 @@ def commands(link):
         if code == 18 and adc_action == 1:
             tell(f"mask {struct.unpack_from('<I', request, 20)[0]}")
             started.set()
-        if code == 18 and adc_action == 0xFFFF:
+        if code == 18 and adc_action == 0xFFFF and started.is_set():
             tell("stop")
     if not heard:
         raise ConnectionError

@@ -22,7 +22,7 @@ class EthernetSlot : public testing::Test {
     slot_.reset();
     peers_.clear();
     usual_answer_ = [=, this](const QByteArray& request) {
-      if (WordAt(request, 0) == 18 && WordAt(request, 4) == 0xFFFF) adc_->Send(Zeros(1024), {});
+      if (has_adc_link_ && WordAt(request, 0) == 18 && WordAt(request, 4) == 0xFFFF) adc_->Send(Zeros(1024), {});
       return With(request, {{8, Words(1, 1)}, {12, Words(0, 4)}, {16, 1}, {300, serial}, {304, identity}});
     };
     script_.SetAnswer(usual_answer_);
@@ -96,7 +96,7 @@ TEST_F(EthernetSlot, TikaIsIdentifiedAndGetsItsSettings) {
                                               {188, Words(0, 1)},
                                               {192, Words(480, 500)},
                                               {196, 16'000}});
-  EXPECT_THAT(script_.Take(), ElementsAre(With(Zeros(1024), {{184, 0x10}}), first));
+  EXPECT_THAT(script_.Take(), ElementsAre(With(Zeros(1024), {{184, 0x10}}), With(first, kStopOfBoth), first));
 
   caller_ = slot_->Block();
   EXPECT_STREQ(caller_.driver_version, "Driver LAN version 4.0.11 Jan 18 2013");

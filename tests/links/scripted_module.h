@@ -43,6 +43,9 @@ constexpr std::uint32_t Words(std::uint16_t first, std::uint16_t second) {
   return first | std::uint32_t{second} << 16;
 }
 
+/// The action words of settings.
+inline const std::initializer_list<std::pair<int, std::uint32_t>> kStopOfBoth{{4, Words(0xFFFF, 0xFFFF)}};
+
 /// Empty when the connection ends, or nothing comes.
 inline QByteArray ReadExactly(const platform::StreamSocket& socket, int size, const std::stop_token& stop = {}) {
   QByteArray bytes = Zeros(size);

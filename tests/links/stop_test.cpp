@@ -6,6 +6,7 @@
 #include "qxadc/card_command.h"
 #include "qxadc/file_blocks.h"
 #include "support/client/client.h"
+#include "support/journal.h"
 #include "support/wire.h"
 
 namespace qelora::test {
@@ -38,6 +39,9 @@ class OutsideModule : public testing::TestWithParam<int> {
   }
 
   int LastLines() const { return WordAt(trace_.Commands().back(), 220); }
+  bool LinesGoOff() const {
+    return WaitFor([this] { return LastLines() == 0; });
+  }
 
   const Rig no_modules_{std::vector<RigModule>()};
   const CommandTrace trace_;
@@ -48,7 +52,7 @@ class OutsideModule : public testing::TestWithParam<int> {
 TEST_P(OutsideModule, StopsWithTheOwnerOfItsLinkAndItsLinesGoOff) {
   ASSERT_EQ(owner_->Ask("lines 5") | AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
   ExpectStop({&trace_, 1}, [&] { owner_->Kill(); });
-  EXPECT_TRUE(WaitFor([this] { return LastLines() == 0; }));
+  EXPECT_TRUE(LinesGoOff());
 }
 
 TEST_P(OutsideModule, StopsWithTheServer) {
@@ -63,8 +67,29 @@ TEST_P(OutsideModule, StopsWithTheServer) {
 TEST_P(OutsideModule, StopsWithItsHostAndItsLinesGoOff) {
   ASSERT_EQ(owner_->Ask("lines 5") | AdcStartDac(GetParam(), 67) | AdcStart(GetParam(), 67), kOk);
   ExpectStop({&trace_, 1}, [] { Kill("qxhost"); });
-  EXPECT_TRUE(WaitFor([this] { return LastLines() == 0; }));
+  EXPECT_TRUE(LinesGoOff());
   EXPECT_TRUE(WaitFor([] { return ProcessesInHome("qxhost").isEmpty(); }));
+}
+
+TEST_P(OutsideModule, SwitchesItsLinesOffWithItsHostThoughNothingMeasures) {
+  ASSERT_EQ(owner_->Ask("start") | owner_->Ask("lines 5") | AdcStop(GetParam(), 67), kOk);
+  Kill("qxhost");
+  EXPECT_TRUE(LinesGoOff());
+}
+
+TEST_P(OutsideModule, ThatRunsOnAfterACrashIsStoppedAndItsLinesGoOffWhenItIsOpenedAgain) {
+  ASSERT_EQ(owner_->Ask("lines 5") | owner_->Ask("play"), kOk);
+  // The younger one would stop the module for the other.
+  for (QList processes = ProcessesInHome("qxhost"); !processes.isEmpty();) {
+    ::kill(static_cast<pid_t>(processes.takeLast()), SIGKILL);
+  }
+  ASSERT_TRUE(WaitFor([] { return ProcessesInHome("qxhost").isEmpty(); }));
+  ASSERT_EQ(LastLines(), 5);
+  ExpectStop({&trace_, 1}, [this] {
+    OtherUser next(GetParam(), 67);
+    ASSERT_EQ(next.Ask(QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort)), kOk);
+    EXPECT_EQ(LastLines(), 0);
+  });
 }
 
 INSTANTIATE_TEST_SUITE_P(Ethernet, OutsideModule, testing::Values(19, 14));
@@ -176,6 +201,26 @@ TEST(Outputs, AreOffWhenAModuleComesBackWhoseUserWasKilledMeanwhile) {
   for (const CommandTrace& trace : traces) {
     EXPECT_TRUE(WaitFor([&] { return WordAt(trace.Commands().back(), 220) == 0; }));
   }
+}
+
+TEST(Outputs, AreOffWhenALinkIsOpenedAgainWhoseOwnerWasKilledWhileItWasDown) {
+  const CommandTrace trace;
+  const auto module = [&](const QString& fault) {
+    return OnEthernet(Loudspeaker(19), OwnAddress(), trace.Key() + R"(, "open": false)" + fault);
+  };
+  const QString open = QString("netopen %1 %2").arg(OwnAddress()).arg(kModulePort);
+  const Rig rig(module(""));
+  OtherUser owner(19, 67);
+  OtherUser next(19, 67);
+  ASSERT_EQ(owner.Ask(open) | owner.Ask("lines 5"), kOk);
+  rig.Rewrite(module(R"(, "down": true)"));
+  ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkCommandLost; }));
+  owner.Kill();
+  EXPECT_TRUE(WaitFor([] { return CountInJournal("не подтвердил остановку") == 1; }));
+  rig.Rewrite(module(""));
+  ASSERT_TRUE(WaitFor([&] { return next.Ask(open) == kOk; }));
+  EXPECT_EQ(WordAt(trace.Commands().back(), 220), 0);
+  EXPECT_EQ(CountInJournal("цифровые выходы выключены"), 1);
 }
 
 /// Who is killed.

@@ -89,10 +89,11 @@ BluetoothSlot::LinkStatus BluetoothSlot::IdentifyModule(bool is_first) {
   Announce([&](State& state) {
     state.answer = std::bit_cast<qxadc::CardCommand>(frame);
     state.command_link_up = state.adc_link_up = state.dac_link_up = true;
-    state.module_may_run = false;
+    NoteStopped(state);
     dac_frames_sent_ = 0;
     AfterIdentification(state);
   });
+  LeaveStop();
   return LinkStatus::kWorks;
 }
 

@@ -63,8 +63,10 @@ void EthernetSlot::ConnectionThread() {
       is_first = false;
       Announce([this](State& state) {
         state.command_link_up = true;
-        state.module_may_run = sends_file_ = false;
+        sends_file_ = false;
+        NoteStopped(state);
       });
+      LeaveStop();
       do {
         status = ReadAnswers();
       } while (ConnectAnew());

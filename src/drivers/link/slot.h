@@ -62,8 +62,8 @@ class Slot {
   /// Gives the operation under way so long to end.
   void Finish(Timeout t);
   /// Stops the module, clears these of its digital lines and ends the link: whatever waits for it fails now, and so
-  /// does all that comes later.
-  void Close(std::uint32_t lines = 0);
+  /// does all that comes later. False when outputs may have stayed on, as no answer came to the stop.
+  bool Close(std::uint32_t lines = 0);
   /// The same without the link's end, for the computer's sleep. Until `Wake` the module is left alone, and whatever
   /// would need it is refused.
   void Sleep(std::uint32_t lines);
@@ -156,7 +156,9 @@ class Slot {
     int frames_to_drain = 0;
     bool dac_is_sending = false;
     std::uint64_t dac_words_sent = 0;  ///< Since the start.
-    bool module_may_run = false;       ///< Since a start was sent, it has not answered a stop of both streams.
+    /// What it may do until it has answered a stop of both streams. A first connection may find it running.
+    bool module_may_run = true;
+    bool dac_may_play = false;
   };
 
   /// The profile must outlive the slot.
@@ -218,6 +220,8 @@ class Slot {
   StatusWord SendParameterBlock(Action adc, Action dac, Timeout t, StatusWord base);
   /// Nobody gets the rest of it.
   void EndFile();
+  /// Has the keeper stop a module that may run or has lines on, or is to get these on now.
+  void LeaveStop(std::uint32_t lines = 0);
   StatusWord TakeRawFrame(qxadc::CardCommand& frame, Timeout t);
   /// Its frames are dropped from now on.
   void HaltAdc();
@@ -255,6 +259,8 @@ class Slot {
   /// These have the state locked. The first stamps the block.
   ParameterBlock BuildInformationRequest(State& state) const;
   ParameterBlock BuildParameterBlock(State& state, Action adc, Action dac) const;
+  /// The module has answered a stop of both streams.
+  static void NoteStopped(State& state) { state.module_may_run = state.dac_may_play = false; }
   /// What every connection takes from the module's first reply, and what only the slot's first one does.
   void Identify(State& state, const ParameterBlock& reply, bool is_first);
   /// What the module gets then, command by command: the stop of what may run since the last connection, and its
@@ -278,11 +284,12 @@ class Slot {
   Monitor<State> state_;
 
  private:
-  /// In force while the module may run: `settings` as a stop.
-  void LeaveStop(ParameterBlock settings);
+  static bool IsOn(const State& state) { return state.module_may_run || state.block.digital_output != 0; }
   void DropStop() const;
-  /// When no operation can begin any more. A module plays on what it holds, and nobody else could stop it.
-  void SwitchModuleOff(std::uint32_t lines);
+  void DropStopUnlessOn() const;
+  /// When no operation can begin any more. A module plays on what it holds, and nobody else could stop it. False when
+  /// outputs may have stayed on.
+  bool SwitchModuleOff(std::uint32_t lines);
   /// For a request that has been sent. It is sent once more if a file holds it up.
   void AwaitAnswer(const qxadc::CardCommand& frame, const std::function<bool(const State&)>& is_over,
                    platform::Clock::SteadyTime deadline);
@@ -290,6 +297,7 @@ class Slot {
   /// Does `work` with the state locked, if the slot is open.
   StatusWord WhileOpen(Info& caller, const std::function<StatusWord(State&)>& work) const;
   void Stamp(Info& block) const;
+  ParameterBlock MakeParameterBlock(const State& state, Action adc, Action dac) const;
   void ApplyDeviceReply(State& state, const ParameterBlock& reply) const;
   void SetFirstValues(State& state, const ParameterBlock& reply) const;
   StatusWord MergeSettings(Info& caller, Info& block) const;

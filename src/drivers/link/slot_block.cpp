@@ -130,27 +130,34 @@ StatusWord Slot::SendNewSettings(Timeout t) {
 
 StatusWord Slot::SendParameterBlock(Action adc, Action dac, Timeout t, StatusWord base) {
   const bool stops = adc == Action::kStop && dac == Action::kStop;
-  bool may_run = false;
   const ParameterBlock request = state_.With([&](State& state) {
-    may_run = state.module_may_run |= adc == Action::kStart || dac == Action::kStart;
+    state.module_may_run |= adc == Action::kStart || dac == Action::kStart;
+    state.dac_may_play |= dac == Action::kStart;
     return BuildParameterBlock(state, adc, dac);
   });
-  if (may_run && !stops) LeaveStop(request);
+  if (!stops) LeaveStop();
   qxadc::CardCommand frame = AsCommand(request);
   const Fault fault = Exchange(frame, t);
-  if (fault == Fault::kNone && stops) {
-    state_.With([](State& state) { state.module_may_run = false; });
-    DropStop();
-  }
+  if (fault == Fault::kNone && stops) state_.With(NoteStopped);
+  if (fault == Fault::kNone) DropStopUnlessOn();
   return ResultOf(fault, base);
 }
 
-void Slot::LeaveStop(ParameterBlock settings) {
+void Slot::LeaveStop(std::uint32_t lines) {
   if (!context_.stop_keeper) return;
-  settings.adc_action = settings.dac_action = Action::kStop;
-  settings.digital_output = 0;  // Nobody else could control what hangs on it.
-  const QByteArray stop = OnWire(AsCommand(settings));
-  CommandSocket().Lend([&](int connection) { context_.stop_keeper->Keep(*this, connection, stop); });
+  const std::optional<ParameterBlock> stop = state_.With([&](const State& state) -> std::optional<ParameterBlock> {
+    if (!IsOn(state) && lines == 0) return std::nullopt;
+    ParameterBlock stop = MakeParameterBlock(state, Action::kStop, Action::kStop);
+    stop.digital_output = 0;  // Nobody else could control what hangs on it.
+    return stop;
+  });
+  if (!stop) return;
+  const QByteArray bytes = OnWire(AsCommand(*stop));
+  CommandSocket().Lend([&](int connection) { context_.stop_keeper->Keep(*this, connection, bytes); });
+}
+
+void Slot::DropStopUnlessOn() const {
+  if (!state_.With(IsOn)) DropStop();
 }
 
 void Slot::DropStop() const {
@@ -174,7 +181,11 @@ ParameterBlock Slot::BuildInformationRequest(State& state) const {
 }
 
 ParameterBlock Slot::BuildParameterBlock(State& state, Action adc, Action dac) const {
-  ParameterBlock& request = state.parameters = BlockToSettings(profile_.layout, state.block);
+  return state.parameters = MakeParameterBlock(state, adc, dac);
+}
+
+ParameterBlock Slot::MakeParameterBlock(const State& state, Action adc, Action dac) const {
+  ParameterBlock request = BlockToSettings(profile_.layout, state.block);
   request.adc_action = adc;
   request.dac_action = dac;
   request.dac_buffer_words = state.block.dac_buffer_words;

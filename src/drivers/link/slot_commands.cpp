@@ -76,14 +76,12 @@ void Slot::AwaitAnswer(const CardCommand& frame, const std::function<bool(const 
 
 void Slot::EndFile() {
   RenewCommandLink();
-  std::optional<ParameterBlock> settings;
-  state_.With([&](State& state) {
+  state_.With([](State& state) {
     state.answers_due = 0;
     state.answer.reset();
-    if (state.module_may_run) settings = BuildParameterBlock(state, Action::kNone, Action::kNone);
   });
   DropStop();  // It was for the old connection.
-  if (settings) LeaveStop(*settings);
+  LeaveStop();
 }
 
 StatusWord Slot::ResultOf(Fault fault, StatusWord base) {
@@ -139,6 +137,8 @@ StatusWord Slot::ExchangeDigitalWord(Timeout t, Info& caller, Command code, std:
     request.code = code;
     request.*on_wire = caller.*in_block;
     CardCommand frame = AsCommand(request);
+    const bool switches = code == Command::kSetDigOutput;
+    if (switches && !state_.With(IsOn)) LeaveStop(request.digital_output);
     const Fault fault = Exchange(frame, t);
     state_.With([&](State& state) {
       if (fault == Fault::kNone) state.block.*in_block = AsParameters(frame).*on_wire;
@@ -146,6 +146,7 @@ StatusWord Slot::ExchangeDigitalWord(Timeout t, Info& caller, Command code, std:
       const bool will_be_done = fault == Fault::kNoAnswer && state.answers_due > 0 && code != Command::kGetDigInput;
       if (will_be_done) state.block.*in_block = caller.*in_block;
     });
+    if (switches && fault == Fault::kNone) DropStopUnlessOn();
     return ResultOf(fault);
   });
 }

@@ -29,13 +29,14 @@ void Slot::Finish(Timeout t) {
   Await([](const State& state) { return !state.turn_is_taken; }, Resolve(t));
 }
 
-void Slot::Close(std::uint32_t lines) {
-  std::call_once(closed_, [=, this] {
+bool Slot::Close(std::uint32_t lines) {
+  bool is_off = true;
+  std::call_once(closed_, [&, this] {
     state_.Change([](State& state) {
       state.phase = Phase::kClosed;
       state.block.adc_running = state.block.dac_running = 0;
     });
-    SwitchModuleOff(lines);
+    is_off = SwitchModuleOff(lines);
     std::unique_lock lock(workers_mutex_);
     closing_.request_stop();
     std::vector<std::jthread> workers = std::move(workers_);
@@ -43,6 +44,7 @@ void Slot::Close(std::uint32_t lines) {
     workers.clear();
     AfterClose();
   });
+  return is_off;
 }
 
 void Slot::Sleep(std::uint32_t lines) {
@@ -69,20 +71,27 @@ bool Slot::HasClosed() const {
   return state_.With([](const State& state) { return state.phase == Phase::kClosed; });
 }
 
-void Slot::SwitchModuleOff(std::uint32_t lines) {
-  const auto deadline = context_.clock.Now() + kPatienceForLastStop;
+bool Slot::SwitchModuleOff(std::uint32_t lines) {
   // A start that is under way would come behind the stop.
-  state_.Await([](const State& state) { return !state.turn_is_taken; }, deadline);
+  state_.Await([](const State& state) { return !state.turn_is_taken; }, context_.clock.Now() + kPatienceForLastStop);
+  bool is_off = true;
   std::optional<qxadc::CardCommand> stop;
   state_.Change([&](State& state) {
+    is_off = !state.dac_may_play && lines == 0;
     if (!state.command_link_up || (!state.module_may_run && lines == 0)) return;
     state.block.digital_output &= ~lines;
+    state.answer.reset();
     stop = AsCommand(BuildParameterBlock(state, Action::kStop, Action::kStop));
     ++state.answers_due;
   });
+  if (!stop || !SendFrame(*stop, kPatienceForLastStop)) return is_off;
   // With an answer unread, the end of the connection could take the command back.
-  const auto is_answered = [](const State& state) { return state.answers_due == 0; };
-  if (stop && SendFrame(*stop, kPatienceForLastStop)) AwaitAnswer(*stop, is_answered, deadline);
+  const auto is_answered = [&](const State& state) {
+    is_off |= state.answers_due == 0 && state.answer;
+    return state.answers_due == 0;
+  };
+  AwaitAnswer(*stop, is_answered, context_.clock.Now() + kPatienceForLastStop);
+  return is_off;
 }
 
 qxadc::LinkState Slot::GetReady() const {

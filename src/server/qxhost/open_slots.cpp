@@ -6,6 +6,7 @@
 #include "drivers/common/driver_module.h"
 #include "drivers/link/slot_driver.h"
 #include "server/qxhost/at_once.h"
+#include "server/qxhost/lines_off.h"
 #include "server/qxhost/reports.h"
 
 namespace qelora::qxhost {
@@ -49,6 +50,8 @@ drivers::StatusWord OpenSlots::FinishOpen(const std::shared_ptr<Entry>& entry) {
     const auto driver = std::make_shared<drivers::link::SlotDriver>(entry->slot);
     module = opening.make_module ? opening.make_module(driver) : std::make_shared<drivers::DriverModule>(driver);
   }
+  // Some modules keep them while no link is open.
+  if (module) SwitchLinesOff(*module, QString("модуль №%1: им никто не управлял").arg(entry->slot->GetTraits().serial));
   const std::scoped_lock lock(mutex_);
   if (entry->owner == kNobody) return result::kNotReady;
   entry->is_in_rack = module && rack_.Plug(*opening.in_rack, entry->slot->GetTraits().serial, module);
@@ -120,7 +123,11 @@ void OpenSlots::End(const std::shared_ptr<Entry>& entry) {
   entry->owner = kNobody;
   const std::uint32_t held_lines = HeldLines(*entry);
   lock.unlock();
-  entry->slot->Close(held_lines);
+  if (!entry->slot->Close(held_lines)) {
+    ReportError(QString("модуль №%1 не подтвердил остановку, его выходы могли остаться включёнными. Они выключатся, "
+                        "когда связь с ним будет открыта снова")
+                    .arg(entry->slot->GetTraits().serial));
+  }
   lock.lock();
   if (!IsCurrent(entry)) return;  // An open that was cut short and its close both come here.
   if (std::exchange(entry->is_in_rack, false)) rack_.Unplug(*entry->opening.in_rack);
