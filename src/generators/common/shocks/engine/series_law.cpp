@@ -1,7 +1,6 @@
 #include "generators/common/shocks/engine/series_law.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <utility>
 
@@ -60,8 +59,7 @@ void SeriesLaw::Cycle() {
   if (RaiseAlarms()) return;  // Of a pulse that was judged in a pause.
   const double cycle_s = TakeNewData();
   if (cycle_s == 0) return;
-  std::array<float, 256> newest;
-  if (port().Read(control().id, now_s_, newest) == ReadResult::kRefused) return output().Interrupt();
+  if (port().Probe(control().id, now_s_) == ReadResult::kRefused) return output().Interrupt();
   // Each record is asked for itself whether it is disturbed.
   std::ignore = output().CompleteCycle(now_s_ - cycle_s, now_s_);
   stage() == Stage::kResponse ? MeasureResponse(cycle_s) : RunSeries();
