@@ -58,9 +58,13 @@ TEST(Plot, CoversTheRangeOfAChannelWithAShift) {
 class Xyzscope : public testing::Test {
  protected:
   /// Z is X again, on a module of twice the rate.
-  Rig rig_{{RigModule{.inputs = {Sine(50, 1, 90), Sine(50, 1)}},
-            RigModule{.serial = 4243, .rate_hz = 50'000, .inputs = {Sine(50, 1, 90)}}}};
-  Client client_;
+  const std::vector<RigModule> modules_{{.inputs = {Sine(50, 1, 90), Sine(50, 1)}},
+                                        {.serial = 4243, .rate_hz = 50'000, .inputs = {Sine(50, 1, 90)}}};
+  Rig rig_{modules_};
+  Client client_ = [this] {
+    for (const RigModule& module : modules_) ShareStartSignal(module);
+    return Client();
+  }();
 };
 
 TEST_F(Xyzscope, DrawsAndRecordsACircle) {
