@@ -192,7 +192,10 @@ CommandChannel::Result CommandChannel::ReadAnswer(CardCommand& command, Patience
     // This may be an answer that was given up, with the new one behind it.
     int older = std::exchange(answers_due_, {})[code];
     for (const auto end = usual.Deadline(); older > 0 && !Read(reply, reader, end, usual.clock);) {
-      if (reply.code != code) continue;
+      if (reply.code != code) {
+        KeepIfAwaited(reply);
+        continue;
+      }
       command = reply;
       --older;
     }

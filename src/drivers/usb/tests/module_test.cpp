@@ -113,14 +113,17 @@ TEST(Silence, LeavesOlderAnswersThatAreTakenForNoNewOnes) {
   std::uint32_t unused = 0;
   EXPECT_EQ(bench.driver->GetDigInput(unused), 0x480000u);
   EXPECT_EQ(set_gain(2), 0x580000u);
+  ASSERT_EQ(bench.driver->SendCommand(qxadc::MakeGetClockCommand()), 0u);
   bench.device->is_silent = false;
-  const std::vector<Block> owed(bench.device->commands.end() - 3, bench.device->commands.end());
+  const std::vector<Block> owed(bench.device->commands.end() - 4, bench.device->commands.end());
   bench.device->answer = [&](const Block& command) {
     for (const Block& older : owed) std::ranges::copy(older, std::back_inserter(bench.device->replies));
     return command;
   };
   EXPECT_EQ(set_gain(3), 0u);
   EXPECT_EQ(bench.driver->GetData().gain_code[0], 3);
+  qxadc::CardCommand reply;
+  EXPECT_EQ(bench.driver->ReceiveCommand(reply, 10ms), 0u) << "a caller's is kept for it";
 }
 
 TEST(Silence, EndsWithAnyReplyHoweverLate) {
