@@ -174,6 +174,8 @@ class Driver : public drivers::Driver {
   StatusWord ExchangeCommandBuffer(bool takes_reply);
   void StopAll();
   StatusWord SetDigitalWord(Command code, std::uint32_t word);
+  /// The module's users could not start it, and may do so now.
+  void TellOfSpeakingAgain();
   void KeepAlive(const std::stop_token& stop);
 
   std::mutex turn_;

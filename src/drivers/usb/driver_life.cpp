@@ -27,11 +27,7 @@ Driver::Driver(const Profile& profile, std::shared_ptr<Device> device, const pla
     : profile_(profile),
       device_(std::move(device)),
       clock_(clock),
-      // The module's users could not start it, and may do so now.
-      channel_(*device_, clock,
-               [this] {
-                 if (!adc_.IsRunning()) CountChange();
-               }),
+      channel_(*device_, clock, [this] { TellOfSpeakingAgain(); }),
       adc_(profile, *device_, live_, clock, dac_),
       dac_(profile, *device_, live_) {}
 
@@ -89,6 +85,13 @@ qxadc::LinkState Driver::Link() const {
 void Driver::SetExclusive(bool on) {
   const std::scoped_lock lock(turn_);
   is_exclusive_ = on;
+}
+
+void Driver::TellOfSpeakingAgain() {
+  live_.With([](Info& block) {
+    const bool stands = block.adc_channel_count > 0 ? block.adc_running == 0 : block.dac_running == 0;
+    if (stands) ++block.change_counter;
+  });
 }
 
 void Driver::KeepAlive(const std::stop_token& stop) {

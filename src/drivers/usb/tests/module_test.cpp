@@ -157,6 +157,21 @@ TEST(KeepAlive, LetsTheUsersOfAModuleThatSpeaksAgainStartItAnew) {
   EXPECT_TRUE(WaitFor([&] { return bench.driver->GetData().change_counter == counter + 1; }));
 }
 
+TEST(Silence, ThatEndsLeavesAModuleAloneThatOnlyPlays) {
+  for (const std::uint32_t inputs : {0, 3}) {
+    Bench bench(16, Identity(2, 1));
+    bench.block.adc_channel_mask = inputs;
+    ASSERT_EQ(bench.driver->PutInfo(bench.block), 0u);
+    ASSERT_EQ(bench.driver->Start(Side::kDac), 0u);
+    bench.device->is_silent = true;
+    InVain(bench.clock, [&] { return bench.driver->SetDigOutput(1); });
+    const int counter = bench.driver->GetData().change_counter;
+    bench.device->is_silent = false;
+    EXPECT_EQ(bench.driver->SetDigOutput(1), 0u);
+    EXPECT_EQ(bench.driver->GetData().change_counter - counter, inputs != 0) << "each change interrupts all modules";
+  }
+}
+
 TEST(KeepAlive, NoticesAnAdcThatStandsUnlessItAwaitsASignal) {
   for (const auto& [offset, width, counts] : {std::tuple{0, 0, true}, {712, 2, false}, {714, 2, false}}) {
     Bench bench(16, Identity(2, 1));
