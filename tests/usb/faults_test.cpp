@@ -446,6 +446,27 @@ TEST(Streams, StopOnTheWireWhenTheirStarterIsKilled) {
   EXPECT_EQ(WordAt(trace.Commands()[started], 4), 0xFFFF);
 }
 
+TEST(Streams, AreStoppedAsSoonAsTheirModuleHearsAgain) {
+  const CommandTrace trace;
+  const auto module = [&](const QString& fault) {
+    return OnUsb({.type = 14, .inputs = {Ramp()}, .dac_outputs = 1, .dac_rate_hz = 200'000}, trace.Key() + fault);
+  };
+  const Rig rig(module(""));
+  ASSERT_EQ(QxOpen(14, 0), kOk);
+  OtherUser shaker(14, 0);
+  ASSERT_EQ(shaker.Ask("play"), kOk);
+  rig.Rewrite(module(R"(, "deaf": true)"));
+  RunEventsFor(std::chrono::seconds(1));
+  shaker.Kill();
+  RunEventsFor(std::chrono::milliseconds(500));
+  DeviceInfoBlock unused;
+  EXPECT_NE(QxGetInfo(14, 0, &unused), kOk) << "this question waits until the first stop has been given up";
+  ExpectStop({&trace, 1}, [&] {
+    rig.Rewrite(module(""));
+    RunEventsFor(std::chrono::seconds(2));
+  });
+}
+
 TEST(TestBench, APlantItsTraceAndTheWatchdogWorkThroughADriver) {
   const RigModule module = OnUsb({.type = 17,
                                   .rate_hz = 50'000,

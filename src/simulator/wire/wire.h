@@ -40,6 +40,7 @@ struct WireFaults {
   Replies replies = Replies::kPrompt;
   std::uint64_t lose_after = 0;  ///< Blocks of the ADC, from each start.
   std::uint64_t lose_count = 0;
+  bool is_deaf = false;    ///< No command reaches it.
   bool is_silent = false;  ///< It takes connections and commands, and says nothing.
   bool is_down = false;    ///< Its connections are cut and refused.
 };

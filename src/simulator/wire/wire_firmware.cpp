@@ -58,6 +58,7 @@ void WireFirmware::SetSurroundings(const Surroundings& surroundings) {
 }
 
 void WireFirmware::TakeCommand(const CardCommand& command) {
+  if (faults_.is_deaf) return;
   if (trace_.isOpen()) trace_.write(platform::BytesOf(command).toByteArray());
   if (recorder_ && recorder_->Take(command)) {
     board_.SetSensor(recorder_->ActiveSensor());

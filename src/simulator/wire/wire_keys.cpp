@@ -13,7 +13,9 @@ namespace {
 
 QStringList KeysOn(Bus bus) {
   QStringList keys{"bus", "kind", "count_word", "lose", "silent", "replies", "trace"};
-  if (bus == Bus::kUsb) return keys << "speed";
+  if (bus == Bus::kUsb)
+    return keys << "speed"
+                << "deaf";
   if (bus == Bus::kEthernet)
     keys << "address"
          << "port";
@@ -65,6 +67,7 @@ WireFaults ReadWireFaults(const JsonNode& module) {
             << "after part"
             << "after other";
   WireFaults faults{.replies = static_cast<Replies>(wire["replies"].Choice(replies)),
+                    .is_deaf = wire["deaf"].Flag(),
                     .is_silent = wire["silent"].Flag(),
                     .is_down = wire["down"].Flag()};
   if (const JsonNode lose = wire["lose"]; lose.Exists()) {
