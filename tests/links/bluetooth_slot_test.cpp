@@ -35,10 +35,15 @@ class ScriptedRadio : public btlink::Radio {
     int ends[2];
     ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
     peer_ = {};
+    stream_ = {};
     const std::scoped_lock lock(mutex_);
     socket.emplace(platform::FileDescriptor(ends[0]));
     socket->Send(left_over, {});
     peer_ = std::jthread([this](const std::stop_token& stop) { script.Serve(*socket, 512, stop); });
+    stream_ = std::jthread([this](const std::stop_token& stop) {
+      const QByteArray samples = With(QByteArray(512, 1), {{508, 0}});
+      while (streams && platform::SleepUnlessStopped(1ms, stop)) socket->Send(samples, stop);
+    });
     return platform::FileDescriptor(ends[1]);
   }
   /// The slot connects anew.
@@ -48,12 +53,14 @@ class ScriptedRadio : public btlink::Radio {
   }
 
   Script script;
-  QByteArray left_over;  ///< Of the connection before, with which a new one begins.
+  QByteArray left_over;               ///< Of the connection before, with which a new one begins.
+  std::atomic<bool> streams = false;  ///< Though nobody has started it.
   std::optional<platform::StreamSocket> socket;
 
  private:
   std::mutex mutex_;
   std::jthread peer_;
+  std::jthread stream_;
 };
 
 /// Of a module with eight inputs and a DAC.
@@ -67,7 +74,7 @@ QByteArray AnswerOverTheAir(const QByteArray& request) {
 class BluetoothSlot : public testing::Test {
  protected:
   void Open(int type) {
-    script_.SetAnswer(AnswerOverTheAir);
+    if (!radio_.streams) script_.SetAnswer(AnswerOverTheAir);
     library_.emplace(type, radio_, clock_);
     ASSERT_EQ(library_->SetMode(0, qxadc::kBthSearch, {}), 0u);
     slot_ = library_->MakeSlot(0, kNever, kNever, [] {});
@@ -199,6 +206,34 @@ TEST_F(BluetoothSlot, WhatWasStoppedDuringAnOutageStaysSoAndAnOldAnswerIdentifie
   EXPECT_EQ(slot_->Block().adc_running, 0);
   for (const QByteArray& request : script_.Take()) EXPECT_NE(WordAt(request, 4), 1);
   EXPECT_EQ(slot_->GetTraits().serial, 77);
+}
+
+TEST_F(BluetoothSlot, AModuleThatStillStreamsWhenItIsFoundIsStoppedAndIdentified) {
+  radio_.streams = true;
+  script_.SetAnswer([this](const QByteArray& request) {
+    if (WordAt(request, 4) == 0xFFFF) radio_.streams = false;
+    return AnswerOverTheAir(request);
+  });
+  Open(10);
+  EXPECT_FALSE(radio_.streams);
+  EXPECT_EQ(slot_->GetTraits().serial, 77);
+}
+
+TEST_F(BluetoothSlot, AReplyToARawCommandWaitsForItsCallerWhateverOthersAskMeanwhile) {
+  Open(10);
+  std::vector<std::uint8_t> bytes(512, 5);
+  EXPECT_EQ(slot_->SendCommand({}, caller_, bytes) | slot_->GetDigInput({}, caller_) |
+                slot_->ReceiveCommand({}, caller_, bytes),
+            0u);
+  EXPECT_EQ(bytes[4], 5);
+  script_.SetAnswer([](const QByteArray&) { return QByteArray(); });
+  bytes[4] = 6;
+  EXPECT_EQ(slot_->SendCommand(1s, caller_, bytes), 0x80203u);
+  radio_.socket->Send(AnswerOverTheAir(With(Zeros(512), {{4, 6}})), {});
+  script_.SetAnswer(AnswerOverTheAir);
+  EXPECT_TRUE(WaitFor([this] { return slot_->GetDigInput({}, caller_) == 0; }));
+  EXPECT_EQ(slot_->ReceiveCommand({}, caller_, bytes), 0u);
+  EXPECT_EQ(bytes[4], 6) << "also when it was late";
 }
 
 TEST_F(BluetoothSlot, OscExchangesRawFramesUnderExclusiveAccessAndReconnectsWithoutItsStream) {

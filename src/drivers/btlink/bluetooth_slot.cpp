@@ -83,17 +83,24 @@ StatusWord BluetoothSlot::StopAdc(Timeout t) {
 
 StatusWord BluetoothSlot::SendRaw(const CardCommand& frame, Timeout t) {
   if (IsDacFrame(frame)) return SendFrame(frame, t) ? result::kOk : result::kNoAnswer;
+  state_.With([this](const State&) { raw_answer_.reset(); });
   CardCommand answer = frame;
-  return ResultOf(Exchange(answer, t));
+  const Fault fault = Exchange(answer, t);
+  state_.With([&](const State& state) {
+    if (fault == Fault::kNone) raw_answer_ = answer;
+    raw_answer_is_late_ = fault == Fault::kNoAnswer && state.answers_due > 0;
+  });
+  return ResultOf(fault);
 }
 
 StatusWord BluetoothSlot::ReceiveRaw(CardCommand& frame, Timeout t) {
   std::optional<CardCommand> last;
   const auto is_answered = [&](const State& state) {
-    last = state.answer;
-    return state.answers_due == 0;
+    last = raw_answer_ ? raw_answer_ : state.answer;
+    return raw_answer_ || state.answers_due == 0;
   };
   if (!Await(is_answered, t) || !last) return result::kNoAnswer;
+  state_.With([this](const State&) { raw_answer_.reset(); });
   frame = *last;
   return result::kOk;
 }

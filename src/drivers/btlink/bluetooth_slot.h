@@ -84,6 +84,8 @@ class BluetoothSlot : public link::Slot {
   CBthSocket socket_;
   /// Guarded by the state's lock.
   bool first_connection_failed_ = false;
+  std::optional<qxadc::CardCommand> raw_answer_;  ///< Until its caller fetches it.
+  bool raw_answer_is_late_ = false;               ///< It is the next that comes.
   std::uint32_t dac_frames_sent_ = 0;
   std::uint64_t adc_frames_beside_dac_ = 0;  ///< Since both run.
   /// More DAC frames must not get ahead of the start: a waiting DAC would not take them, nor what is behind them.

@@ -90,6 +90,7 @@ BluetoothSlot::LinkStatus BluetoothSlot::IdentifyModule(bool is_first) {
     state.answer = std::bit_cast<qxadc::CardCommand>(frame);
     state.command_link_up = state.adc_link_up = state.dac_link_up = true;
     NoteStopped(state);
+    raw_answer_is_late_ = false;
     dac_frames_sent_ = 0;
     AfterIdentification(state);
   });
@@ -114,6 +115,7 @@ bool BluetoothSlot::Sort(State& state, const BthFrame& frame) {
   const auto command = std::bit_cast<qxadc::CardCommand>(frame);
   // One sample frame in a stream may look like an answer, so none is taken for one unless it is awaited.
   if (state.answers_due > 0 && frame.LooksLikeAnswer()) {
+    if (std::exchange(raw_answer_is_late_, false)) raw_answer_ = command;
     TakeAnswer(state, command);
     return true;
   }
