@@ -354,17 +354,44 @@ TEST_F(EthernetSlot, HandsOutTheModulesOwnWordsAndRawFrames) {
   EXPECT_EQ(script_.Count(), 4u);
 }
 
-TEST_F(EthernetSlot, AnAnswerThatComesLateIsAChange) {
+TEST_F(EthernetSlot, AnAnswerThatComesLateIsAChangeOnlyIfAStartHasFailedMeanwhile) {
   OpenQuietly(19);
-  std::promise<void> delay;
-  script_.SetAnswer([&](const QByteArray& request) {
-    delay.get_future().wait();
-    return request;
-  });
-  EXPECT_EQ(slot_->GetDigInput(1s, caller_), 0x80203u);
-  const int counter = slot_->Block().change_counter;
-  delay.set_value();
-  EXPECT_TRUE(WaitFor([&] { return slot_->Block().change_counter == counter + 1; }));
+  for (const bool starts : {false, true}) {
+    std::promise<void> delay;
+    script_.SetAnswer([&](const QByteArray& request) {
+      delay.get_future().wait();
+      return request;
+    });
+    EXPECT_EQ(slot_->GetDigInput(1s, caller_), 0x80203u);
+    if (starts) {
+      EXPECT_EQ(slot_->Start(1s, caller_), 0x80204u);
+    }
+    const int counter = slot_->Block().change_counter;
+    delay.set_value();
+    script_.SetAnswer(usual_answer_);
+    EXPECT_TRUE(WaitFor([&] { return slot_->GetDigInput({}, caller_) == 0; }));
+    EXPECT_EQ(slot_->Block().change_counter, counter + starts);
+  }
+}
+
+TEST_F(EthernetSlot, ALateReplyToARawCommandIsNotTakenForThatToTheNext) {
+  OpenQuietly(19);
+  std::array<std::uint8_t, 512> bytes{88, 2};
+  const auto ask = [&](char number, const QByteArray& replies_to) {
+    script_.SetAnswer([=](const QByteArray& request) {
+      QByteArray replies;
+      for (const char which : replies_to) replies += With(request, {{8, which}});
+      return replies;
+    });
+    bytes[8] = number;
+    EXPECT_EQ(slot_->SendCommand({}, caller_, bytes), 0u);
+    return slot_->ReceiveCommand(1s, caller_, bytes) == 0 ? bytes[8] : 0;
+  };
+  EXPECT_EQ(ask(1, ""), 0);
+  EXPECT_EQ(ask(2, "\1\2"), 2);
+  EXPECT_EQ(ask(3, ""), 0);
+  EXPECT_EQ(ask(4, "\4"), 0) << "it could be that to the third";
+  EXPECT_EQ(ask(5, "\5"), 5) << "which will never come";
 }
 
 TEST_F(EthernetSlot, TheAnswerToAnEarlierRequestConfirmsNoStop) {

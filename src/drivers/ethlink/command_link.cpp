@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "drivers/common/raw_replies.h"
 #include "drivers/ethlink/ethernet_slot.h"
 #include "platform/bytes.h"
 #include "qxadc/field_text.h"
@@ -63,7 +64,7 @@ void EthernetSlot::ConnectionThread() {
       is_first = false;
       Announce([this](State& state) {
         state.command_link_up = true;
-        sends_file_ = false;
+        BeginConnection();
         NoteStopped(state);
       });
       LeaveStop();
@@ -149,13 +150,31 @@ bool EthernetSlot::ConnectAnew() {
   if (!is_asked || !command_socket_.ConnectAnew(endpoint_.port, endpoint_.address, context_.clock, Closing())) {
     return false;
   }
-  state_.Change([this](State& state) { state.renews_command_link = sends_file_ = false; });
+  state_.Change([this](State& state) {
+    state.renews_command_link = false;
+    BeginConnection();
+  });
+  return true;
+}
+
+void EthernetSlot::BeginConnection() {
+  sends_file_ = raw_reply_is_due_ = false;
+  late_raw_replies_.clear();
+}
+
+bool EthernetSlot::IsLateRawReply(const State& state, const CardCommand& frame) {
+  const auto late = std::ranges::find(late_raw_replies_, frame.code);
+  if (late == late_raw_replies_.end() || (state.answers_due > 0 && frame.code == state.awaited_code)) return false;
+  late_raw_replies_.erase(late);
+  // A module may also have left the earlier command out. Then this was the later one's, and no more will come.
+  if (frame.code == raw_command_) raw_reply_is_due_ = false;
   return true;
 }
 
 void EthernetSlot::Sort(State& state, const CardCommand& frame) {
   using enum qxadc::CommandCode;
   sends_file_ = qxadc::IsFileBlock(frame);
+  if (IsLateRawReply(state, frame)) return;
   const bool is_of_file = frame.code == kFileDataReply || (frame.code == kCloseFile && raw_command_ != kCloseFile);
   // A card's files and its directory come in many frames, in which an answer of ours may fall. The one reply to any
   // other raw command may be late.
@@ -167,6 +186,7 @@ void EthernetSlot::Sort(State& state, const CardCommand& frame) {
   // No file begins with its bytes: these are of one that was given up.
   if (is_of_file && !raw_replies_have_begun_) return;
   raw_replies_have_begun_ = true;
+  raw_reply_is_due_ = false;
   // With a frame missing, the rest is of no use.
   raw_replies_are_cut_ |= !HasRoomForRawFrame(state);
   if (!raw_replies_are_cut_) state.raw_frames.push_back(frame);
@@ -190,7 +210,10 @@ void EthernetSlot::BeginRawCommand(qxadc::CommandCode code) {
   if (state_.With([this](const State&) { return sends_file_; })) EndFile();
   state_.Change([&](State& state) {
     state.raw_frames.clear();
+    // The frames of a directory cannot be told from those of the next.
+    if (raw_reply_is_due_ && raw_command_ != qxadc::CommandCode::kListCard) late_raw_replies_.push_back(*raw_command_);
     raw_command_ = code;
+    raw_reply_is_due_ = !RawReplies(CardCommand{.code = code}).AreComplete();
     raw_replies_have_begun_ = raw_replies_are_cut_ = false;
   });
 }

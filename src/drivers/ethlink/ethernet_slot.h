@@ -66,10 +66,14 @@ class EthernetSlot : public link::Slot {
   LinkStatus MakeCommandLink(bool is_first);
   void TakeIdentity(State& state, const ParameterBlock& reply, bool is_first);
   LinkStatus ReadAnswers();
+  /// What was due on the last one will not come. It has the state locked.
+  void BeginConnection();
   /// When `RenewCommandLink` has ended the connection. False when there is no new one.
   bool ConnectAnew();
   /// Tells an answer from what came for a caller's raw command.
   void Sort(State& state, const qxadc::CardCommand& frame);
+  /// Whether the frame is the reply to a raw command whose caller has given up.
+  bool IsLateRawReply(const State& state, const qxadc::CardCommand& frame);
   void LinkWatchdogThread();
   /// False when the watchdog has no more to do.
   bool AwaitQuietPeriod();
@@ -91,6 +95,8 @@ class EthernetSlot : public link::Slot {
   /// Guarded by the state's lock.
   bool is_wrong_module_ = false;
   std::optional<qxadc::CommandCode> raw_command_;
+  bool raw_reply_is_due_ = false;
+  std::vector<qxadc::CommandCode> late_raw_replies_;  ///< That are due to earlier raw commands.
   bool raw_replies_have_begun_ = false;
   bool raw_replies_are_cut_ = false;
   bool sends_file_ = false;

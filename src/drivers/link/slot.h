@@ -144,8 +144,8 @@ class Slot {
     ParameterBlock reply{};       ///< The last that was taken into the block.
 
     bool turn_is_taken = false;
-    int answers_due = 0;  ///< Also after the caller has given up: the answer belongs to nobody else.
-    bool answer_is_late = false;
+    int answers_due = 0;                ///< Also after the caller has given up: the answer belongs to nobody else.
+    bool settings_have_failed = false;  ///< For want of the answer that is still due.
     std::optional<qxadc::CardCommand> answer;
     qxadc::CommandCode awaited_code{};          ///< Of the last request.
     std::deque<qxadc::CardCommand> raw_frames;  ///< That came unasked, for `ReceiveCommand`.
@@ -266,7 +266,7 @@ class Slot {
   /// What the module gets then, command by command: the stop of what may run since the last connection, and its
   /// settings.
   std::vector<qxadc::CardCommand> FirstCommands();
-  /// A late one counts as a change: the module's users may have failed to start it meanwhile, and may do so now.
+  /// It counts as a change if a start or other settings have failed for want of it: they may succeed now.
   void TakeAnswer(State& state, const qxadc::CardCommand& frame) const;
   static bool HasRoomForRawFrame(const State& state) { return state.raw_frames.size() < kMostRawFrames; }
   /// Writes a frame into the ADC ring. False when it was dropped for a long gap.

@@ -140,6 +140,12 @@ StatusWord Slot::SendParameterBlock(Action adc, Action dac, Timeout t, StatusWor
   const Fault fault = Exchange(frame, t);
   if (fault == Fault::kNone && stops) state_.With(NoteStopped);
   if (fault == Fault::kNone) DropStopUnlessOn();
+  if (fault != Fault::kNone) {
+    state_.With([](State& state) {
+      state.settings_have_failed = state.answers_due > 0;
+      if (!state.settings_have_failed) ++state.block.change_counter;  // The answer has just come.
+    });
+  }
   return ResultOf(fault, base);
 }
 

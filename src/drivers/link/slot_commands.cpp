@@ -56,7 +56,6 @@ Slot::Fault Slot::Exchange(CardCommand& frame, Timeout t, std::optional<Timeout>
   };
   const Timeout patience = is_behind_others ? std::min(t, kPatienceForLateAnswer) : answer_time.value_or(t);
   AwaitAnswer(frame, is_over, context_.clock.Now() + patience);
-  if (!answer) state_.With([](State& state) { state.answer_is_late = state.answers_due > 0; });
   frame = answer.value_or(frame);
   return answer ? Fault::kNone : Fault::kNoAnswer;
 }
@@ -91,7 +90,7 @@ StatusWord Slot::ResultOf(Fault fault, StatusWord base) {
 void Slot::TakeAnswer(State& state, const CardCommand& frame) const {
   state.answer = frame;
   --state.answers_due;
-  if (std::exchange(state.answer_is_late, false)) ++state.block.change_counter;
+  if (state.answers_due == 0 && std::exchange(state.settings_have_failed, false)) ++state.block.change_counter;
   state.last_answer = context_.clock.Now();
 }
 

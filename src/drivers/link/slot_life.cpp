@@ -171,7 +171,7 @@ bool Slot::FinishOpening() {
 void Slot::LoseCommandLink(StatusWord link_status) {
   DropStop();
   Announce([=](State& state) {
-    state.command_link_up = state.renews_command_link = state.answer_is_late = false;
+    state.command_link_up = state.renews_command_link = state.settings_have_failed = false;
     state.answers_due = 0;
     state.answer.reset();
     state.link_status = link_status;
