@@ -24,6 +24,7 @@ constexpr link::Profile kTezo{
              .numbers_from_0 = true,
              .drops_behind_long_gap = true},
     .drained_frames = 128,
+    .stop_timeouts = 1,
     .set_inputs = 8,
     .adc_resolution_v = kUsualAdcResolutionV,
     .dac_resolution_v = kUsualDacResolutionV,
@@ -167,12 +168,6 @@ StatusWord Tezo::StopAdc(Timeout t) {
   AwaitDacIdle(t);
   const Action last = is_late ? Action::kNone : Action::kStop;
   return SendParameterBlock(last, last, t, result::kTimedOut + 3);
-}
-
-StatusWord Tezo::StopDac(Timeout t) {
-  const StatusWord code = SendParameterBlock(Action::kNone, Action::kStop, t, result::kTimedOut + 3);
-  if (code == 0) AwaitDacIdle(t);
-  return code;
 }
 
 bool Tezo::IsLateRevision() const {

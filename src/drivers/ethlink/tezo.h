@@ -34,7 +34,6 @@ class Tezo : public EthernetSlot {
   StatusWord StartAdc(Timeout t) override;
   StatusWord StartDac(Timeout t) override;
   StatusWord StopAdc(Timeout t) override;
-  StatusWord StopDac(Timeout t) override;
   StatusWord BeginStart(Timeout t, bool runs_already);
   /// These want a stop first and the settings after it; the early ones only the stop, and that last.
   bool IsLateRevision() const;

@@ -23,8 +23,9 @@ struct Profile {
   StreamSizes adc;
   StreamSizes dac;
   GapRule gaps;
-  int drained_frames;  ///< After a stop, the most that are dropped in waiting for the zero frame.
-  int set_inputs;      ///< Whose gains a caller sets.
+  int drained_frames;     ///< After a stop, the most that are dropped in waiting for the zero frame.
+  int stop_timeouts = 2;  ///< For so many a stream may go on after its stop.
+  int set_inputs;         ///< Whose gains a caller sets.
   std::uint16_t set_transfer_frames_most = 0xFFFF;  ///< Where a caller gets fewer than the block says.
   bool sets_frame_words = false;
   double adc_resolution_v;  ///< For a module that tells none, as is the DAC's.

@@ -97,7 +97,7 @@ StatusWord Slot::Stop(Timeout t, Info& caller) {
 
 StatusWord Slot::StopDac(Timeout t) {
   const StatusWord code = SendParameterBlock(Action::kNone, Action::kStop, t, result::kTimedOut + 3);
-  if (code == 0) AwaitDacIdle(2 * t);
+  if (code == 0) AwaitDacIdle(profile_.stop_timeouts * t);
   return code;
 }
 
@@ -116,8 +116,8 @@ void Slot::HaltAdc(State& state) const {
 StatusWord Slot::StopBoth(Timeout t, StatusWord last_base) {
   HaltAdc();
   if (const StatusWord code = SendParameterBlock(Action::kStop, Action::kStop, t, result::kTimedOut + 1)) return code;
-  Await(IsAdcIdle, 2 * t);
-  AwaitDacIdle(2 * t);
+  Await(IsAdcIdle, profile_.stop_timeouts * t);
+  AwaitDacIdle(profile_.stop_timeouts * t);
   return SendParameterBlock(Action::kNone, Action::kNone, t, last_base);
 }
 
