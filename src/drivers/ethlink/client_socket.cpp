@@ -22,7 +22,9 @@ bool CClntSocket::ConnectClient(int port, const std::string& address, const std:
   in_addr peer{};
   if (::inet_pton(AF_INET, address.c_str(), &peer) != 1) return false;
   auto socket = platform::TcpSocket::Connect(peer, static_cast<std::uint16_t>(port), platform::kNoDeadline, aborted);
-  return socket && Adopt(std::move(*socket));
+  if (!socket) return false;
+  if (longest_outage_) socket->LimitOutage(*longest_outage_);
+  return Adopt(std::move(*socket));
 }
 
 LinkStatus CClntSocket::ReadGreeting() {

@@ -24,6 +24,10 @@ enum class LinkStatus : std::uint32_t {
 /// One of the three TCP connections to a module.
 class CClntSocket : public link::LinkSocket {
  public:
+  /// Where the usual quarter of an hour is too long for a peer to be away.
+  explicit CClntSocket(std::optional<std::chrono::milliseconds> longest_outage = {})
+      : longest_outage_(longest_outage) {}
+
   /// Waits as long as the system tries, or until the link is aborted. The address must be a dotted one.
   bool ConnectClient(int port, const std::string& address, const std::stop_token& closing);
   /// Reads and drops what the module says first.
@@ -33,6 +37,9 @@ class CClntSocket : public link::LinkSocket {
   bool ConnectAnew(int port, const std::string& address, const platform::Clock& clock, const std::stop_token& closing);
   /// Gives such a module this command.
   void StopAnew(int port, const std::string& address, QByteArrayView stop);
+
+ private:
+  const std::optional<std::chrono::milliseconds> longest_outage_;
 };
 
 }  // namespace qelora::drivers::ethlink

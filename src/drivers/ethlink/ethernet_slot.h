@@ -90,7 +90,8 @@ class EthernetSlot : public link::Slot {
   const Endpoint endpoint_;
   const StreamPorts ports_;
   CClntSocket command_socket_;
-  CClntSocket adc_socket_;
+  /// Nothing is sent on this one, and while a process has exclusive access no watchdog would notice the module's end.
+  CClntSocket adc_socket_{std::chrono::seconds(20)};
   CClntSocket dac_socket_;
   /// Guarded by the state's lock.
   bool is_wrong_module_ = false;
