@@ -5,6 +5,7 @@
 #include <limits>
 #include <utility>
 
+#include "frame/aligned_read.h"
 #include "frame/result_channel.h"
 
 namespace qelora::frame {
@@ -56,7 +57,6 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
   const std::int64_t decade_step = plan_.step > 0 ? plan_.step : WholeSamples(plan_.step_s * rate_hz / decade_factor_);
   const bool joined = plan_.length <= 0;
   shape_.step = joined || plan_.step > 0 ? decade_step * decade_factor_ : WholeSamples(plan_.step_s * rate_hz);
-  lead_ = {.rate_hz = rate_hz};
   TakeRate(rate_hz);
   SetBlockSize(joined ? std::min<std::int64_t>(decade_step, std::numeric_limits<int>::max()) : plan_.length);
   return shape_;
@@ -164,16 +164,14 @@ bool CThreadDataport::Poll() {
   const auto is_own = [this](const dataport::ChannelCursor& cursor) { return port().IsOwn(cursor.index()); };
   if (absence_.IsCertain() || std::ranges::any_of(cursors_, is_own)) return true;
 
-  // The list may shift under these questions, so whose answer that was is judged afterwards.
-  const SampleTimes lead = SampleTimes::Of(port(), cursors_.front().index());
-  if (cursors_.front().IsInPlace()) lead_ = lead;
   double now_s = std::numeric_limits<double>::max();
+  const int lead = cursors_.front().index();
+  const float rate_hz = cursors_.front().RateHz();
   std::vector<double> reached_s;
   for (const dataport::ChannelCursor& cursor : cursors_) {
     const bool is_resampled = plan_.other_rates == OtherRates::kResample;
-    const double ahead_s = is_resampled ? ReadAheadTime(port(), cursor.index(), lead_, plan_.decade) : 0;
-    const double newest_s = port().CurrentTime(cursor.index());
-    reached_s.push_back(cursor.IsInPlace() ? newest_s - ahead_s : -1);
+    const double ahead_s = is_resampled ? ReadAheadTime(port(), cursor.index(), lead, plan_.decade) : 0;
+    reached_s.push_back(cursor.IsInPlace() ? port().CurrentTime(cursor.index()) - ahead_s : -1);
     if (!IsOptional(reached_s.size() - 1)) now_s = std::min(now_s, reached_s.back());
   }
   is_silent_.assign(cursors_.size(), false);
@@ -181,11 +179,12 @@ bool CThreadDataport::Poll() {
     is_silent_[i] = IsOptional(i) && reached_s[i] < now_s - kLongestWaitS;
     if (!is_silent_[i]) now_s = std::min(now_s, reached_s[i]);
   }
-  if (!all_listed || now_s < 0) return true;
+  // The list may have shifted under these questions.
+  if (!all_listed || now_s < 0 || !cursors_.front().IsInPlace()) return true;
 
-  if (lead_.rate_hz != full_rate_hz_) {
+  if (rate_hz != full_rate_hz_) {
     const double next_end_s = TimeOfSample(next_end_, full_rate_hz_);
-    TakeRate(lead_.rate_hz);
+    TakeRate(rate_hz);
     SetTime(next_end_s);
   }
   FollowSetBack();
@@ -246,7 +245,9 @@ void CThreadDataport::ReadBlock() {
     }
     const int result = ReadChannel(cursors_[i], block_.samples[i]);
     // After the next poll, which can be many blocks after the last one, the block is read anew.
-    if ((result == ReadCode::kNotWrittenYet && plan_.accept != Accept::kAll) || !cursors_[i].IsInPlace()) {
+    // The first channel says at which moments the others are read.
+    const bool is_shifted = !cursors_[i].IsInPlace() || !cursors_.front().IsInPlace();
+    if ((result == ReadCode::kNotWrittenYet && plan_.accept != Accept::kAll) || is_shifted) {
       due_end_ = kNothingDue;
       return;
     }
@@ -271,7 +272,8 @@ int CThreadDataport::ReadChannel(const dataport::ChannelCursor& cursor, std::vec
     return cursor.Read(plan_.decade, SampleAtTime(block_.end_s, cursor.RateHz()), samples);
   }
   samples.resize(shape_.length);
-  return cursor.Checked(ReadAligned(port(), cursor.index(), lead_, plan_.decade, block_.end_s, samples));
+  return cursor.Checked(
+      ReadAligned(port(), cursor.index(), cursors_.front().index(), plan_.decade, block_.end_s, samples));
 }
 
 }  // namespace qelora::frame

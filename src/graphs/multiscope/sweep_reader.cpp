@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "frame/aligned_read.h"
+
 namespace qelora::multiscope {
 
 using dataport::ChannelCursor;
@@ -35,7 +37,6 @@ void SweepReader::Start(const SweepPlan& plan, bool anew) {
   if (plan.sources != plan_.sources) NoteLoss(false);
   if (!plan.trigger) hold_off_.Release();
   plan_ = plan;
-  lead_ = {.rate_hz = plan.sources.full_rate_hz};
   cursors_.clear();
   for (std::size_t window = 0; window < plan.indexes.size(); ++window) {
     cursors_.emplace_back(port(), plan.indexes[window], plan.sources.channels[window]);
@@ -82,9 +83,11 @@ SweepReader::Next SweepReader::RunPass() {
 
 bool SweepReader::FollowChannels() {
   for (ChannelCursor& cursor : cursors_) cursor.Follow();
-  const frame::SampleTimes lead = frame::SampleTimes::Of(port(), cursors_.front().index());
-  if (cursors_.front().IsInPlace()) lead_ = lead;
-  return lead_.rate_hz == plan_.sources.full_rate_hz;
+  const auto has_rate = [this](const ChannelCursor& cursor) {
+    return cursor.RateHz() == plan_.sources.full_rate_hz && cursor.IsInPlace();
+  };
+  lead_ = std::ranges::find_if(cursors_, has_rate) - cursors_.begin();
+  return lead_ == 0 || (lead_ < cursors_.size() && !cursors_[0].IsInPlace());
 }
 
 bool SweepReader::IsRead(int window) const {
@@ -99,7 +102,8 @@ std::optional<double> SweepReader::CommonTime() const {
   for (int window = 0; window < std::ssize(cursors_); ++window) {
     if (!IsRead(window)) continue;
     const int channel = cursors_[window].index();
-    const double ahead_s = sources.pulses ? 0 : frame::ReadAheadTime(port(), channel, lead_, sources.decade);
+    const double ahead_s =
+        sources.pulses ? 0 : frame::ReadAheadTime(port(), channel, cursors_[lead_].index(), sources.decade);
     common_s = std::min(common_s.value_or(HUGE_VAL), port().CurrentTime(channel) - ahead_s);
   }
   return common_s;
@@ -155,8 +159,8 @@ int SweepReader::ReadForTrigger(std::int64_t end) {
 
 int SweepReader::ReadWindow(int window, std::int64_t end, std::span<float> samples) {
   const Sources& sources = plan_.sources;
-  return cursors_[window].Checked(frame::ReadAligned(port(), cursors_[window].index(), lead_, sources.decade,
-                                                     TimeOfSample(end, sources.full_rate_hz), samples));
+  return cursors_[window].Checked(frame::ReadAligned(port(), cursors_[window].index(), cursors_[lead_].index(),
+                                                     sources.decade, TimeOfSample(end, sources.full_rate_hz), samples));
 }
 
 graphs::Sweep SweepReader::EmptySweep() const {
