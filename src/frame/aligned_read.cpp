@@ -92,22 +92,25 @@ double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade) {
 }
 
 double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, int lead, int decade) {
-  return IsInStep(port, channel, lead, decade) ? 0 : AheadTime(port.Frequency(channel), port.Frequency(lead), decade);
+  const bool is_in_step = IsInStep(port, channel, lead, decade);
+  return (is_in_step ? 0 : AheadTime(port.Frequency(channel), port.Frequency(lead), decade)) -
+         port.ClockLag(channel, lead, decade);
 }
 
 int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade, double end_s,
                 std::span<float> samples) {
   const float rate_hz = port.Frequency(channel);
   const float lead_rate_hz = port.Frequency(lead);
+  const double lag_s = port.ClockLag(channel, lead, decade);
   if (!(rate_hz > 0) || IsInStep(port, channel, lead, decade)) {
-    return port.GetSamples(channel, decade, dataport::SampleAtTime(end_s, rate_hz), samples);
+    return port.GetSamples(channel, decade, dataport::SampleAtTime(end_s - lag_s, rate_hz), samples);
   }
   if (!(lead_rate_hz > 0)) return dataport::ReadCode::kBadRate;
 
   const Source source(rate_hz, lead_rate_hz, decade);
   const DecadeGrid wanted(port, lead, lead_rate_hz, decade);
   const DecadeGrid grid(port, channel, rate_hz, source.decade);
-  const double first = grid.PlaceAt(wanted.TimeOf(wanted.EndOfBlock(end_s) - std::ssize(samples)));
+  const double first = grid.PlaceAt(wanted.TimeOf(wanted.EndOfBlock(end_s) - std::ssize(samples)) - lag_s);
 
   // A place that misses a sample only by rounding needs no neighbour.
   const double slack = source.reach == 1 ? 1e-3 : 0;

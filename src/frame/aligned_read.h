@@ -14,7 +14,7 @@ std::int64_t WholeSamples(double samples);
 /// How far beyond a block's end a channel must have got, or may be short of it when negative, so that `ReadAligned`
 /// delivers that block. The rings that the two channels come from may have different delays.
 double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, int lead, int decade);
-/// The same for two channels that began at one moment.
+/// The same for two channels that began at one moment, by one clock.
 double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade);
 
 /// Fills `samples` with the signal of the very moments at which `lead` was sampled in its block that ends at `end_s`. A

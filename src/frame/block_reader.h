@@ -69,7 +69,8 @@ struct Block {
   int result = 0;
   /// Whether a ring had overwritten some of it. A handler that reads more of its channels sets this as well.
   bool is_overtaken = false;
-  /// Whether the block before it, one step earlier, reached the handler too, and held no NaN.
+  /// Whether the block before it, one step earlier, reached the handler too, and held no NaN. Where the clocks of
+  /// several modules drift apart, a block now and then does not join the one before.
   bool continues = false;
 };
 
@@ -135,6 +136,7 @@ class CThreadDataport : public CCustomThreadDataport {
   std::vector<ChannelScale> scales_;  ///< By cursor, when the plan was prepared.
   double rescaled_s_ = 0;             ///< When that was, if they have changed.
   std::vector<bool> is_silent_;       ///< By cursor, at the last poll.
+  std::vector<double> lags_s_;        ///< By cursor, at the last block.
   BlockShape shape_;
   float full_rate_hz_ = 1;
   int decade_factor_ = 1;

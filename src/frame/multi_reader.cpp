@@ -129,8 +129,9 @@ CThreadDataportmulti::Next CThreadDataportmulti::RunPass() {
 
 bool CThreadDataportmulti::IsDue(bool slow) {
   const double end_s = (slow ? slow_ : fast_).NextEnd();
-  const auto has_reached = [end_s](const dataport::ChannelCursor& cursor) {
-    return cursor.HasReached(SampleAtTime(end_s, cursor.RateHz()));
+  // A slow clock must not hold the others back until their rings have no more of that time.
+  const auto has_reached = [&](const dataport::ChannelCursor& cursor) {
+    return cursor.HasReached(SampleAtTime(end_s - port().ClockLag(cursor.index(), 0), cursor.RateHz()));
   };
   bool any = false;
   for (const ChannelRecord& record : records_) {
@@ -149,16 +150,20 @@ bool CThreadDataportmulti::ServeStep(bool slow) {
   for (ChannelRecord& record : records_) {
     if (!record.IsActive() || record.slow != slow || !record.cursor.IsInPlace()) continue;
     const float rate_hz = record.cursor.RateHz();
-    const std::int64_t end = SampleAtTime(end_s, rate_hz);
+    const double lag_s = port().ClockLag(record.cursor.index(), 0);
+    const std::int64_t end = SampleAtTime(end_s - lag_s, rate_hz);
     if (!slow && record.decade == 0) {
-      // Where a step is no whole number of samples the length varies by one, so that the blocks still join.
-      Resize(record, static_cast<double>(end - SampleAtTime(base.LastEnd(), rate_hz)));
+      // Where a step is no whole number of samples, or the lag has changed, the length varies, so that the blocks still
+      // join.
+      const double last_end_s = base.LastEnd() - lag_s;
+      const bool joins = std::abs(record.block_time_s - last_end_s) < base.step_s / 2;
+      Resize(record, static_cast<double>(end - SampleAtTime(joins ? record.block_time_s : last_end_s, rate_hz)));
     }
     if (slow && !record.slow_read) continue;
     record.result = record.cursor.Read(record.decade, end, record.buffer);
     // The channel's time, or the list, has changed since `IsDue`: no block is lost.
     if (record.result == ReadCode::kNotWrittenYet) return false;
-    record.block_time_s = end_s;
+    record.block_time_s = end_s - lag_s;
     const bool is_overtaken = record.result == ReadCode::kOverwritten;
     const std::int64_t newest = is_overtaken ? port().CurrentSample(record.channel) : end;
     const std::int64_t lost = dataport::StepsToMiddle(end, newest, WholeSamples(base.step_s * rate_hz));

@@ -20,7 +20,7 @@ struct ChannelRecord {
   int decade = 0;
   int result = 0;  ///< of the last read: 0, 1 for a NaN, or negative for a refusal
   std::vector<float> buffer;
-  double block_time_s = 0;  ///< the end of the block in `buffer`
+  double block_time_s = 0;  ///< the end of the block in `buffer`, in the channel's own time
 
   bool IsActive() const { return used && enabled && valid; }
 };

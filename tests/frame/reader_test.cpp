@@ -268,6 +268,56 @@ TEST_F(Reader, HasNoNumbersForTheTimeBeforeAChannelBegins) {
   EXPECT_EQ(blocks_[1].result, dataport::ReadCode::kHasNan);
 }
 
+TEST(ReaderOfTwoModules, TakesSamplesOfOneMomentHoweverFarTheirClocksHaveDriftedApart) {
+  constexpr double kStepS = 0.1;
+  const QStringList pulses = {test::Gated(test::Dc(1), 0, 0.05, 3)};
+  const test::Rig rig({{.serial = 1, .rate_hz = 250'000, .inputs = pulses},
+                       {.serial = 2, .rate_hz = 250'000, .inputs = pulses, .more_keys = R"("drift": -50000)"}});
+  test::Client client;
+  client.WaitSeconds(0, 20);
+  EXPECT_GT(client.CurrentTime(0) - client.CurrentTime(1), 0.9) << "as long as a ring lasts";
+
+  using Edges = std::array<std::vector<double>, 2>;
+  Edges edges_s;
+  ResultQueue<std::pair<int, double>> queue{Delivery::kEvery,
+                                            [&](const auto& edge) { edges_s[edge.first].push_back(edge.second); }};
+  CThreadDataport reader(client);
+  reader.Start({.channels = {0, 1}, .step_s = kStepS}, [&, last = std::array{1e9f, 1e9f}](const Block& block) mutable {
+    for (const int side : {0, 1}) {
+      const std::vector<float>& samples = block.samples[side];
+      const auto edge = std::ranges::find_if(samples, [](float x) { return x > 500; });
+      if (edge != samples.end() && last[side] < 500) {
+        queue.Post({side, block.end_s - kStepS + (edge - samples.begin()) / block.shape.rate_hz});
+      }
+      last[side] = samples.back();
+    }
+  });
+  ASSERT_TRUE(WaitFor([&] { return edges_s[0].size() >= 2 && edges_s[1].size() >= 2; }));
+  reader.Stop();
+  EXPECT_NEAR(edges_s[0][0], edges_s[1][0], 0.04);
+  EXPECT_NEAR(edges_s[0][1], edges_s[1][1], 0.04);
+
+  std::array<std::atomic<int>, 2> read = {};
+  std::atomic<int> badly_joined = 0;
+  CThreadDataportmulti meter(client);
+  meter.Create(2, [&, last_end_s = std::array{0.0, 0.0}](const ChannelRecord& record, int index) mutable {
+    if (record.result != 0) return;
+    const double begin_s = record.block_time_s - record.buffer.size() / 250'000.0;
+    const double apart_s = std::abs(begin_s - std::exchange(last_end_s[index], record.block_time_s));
+    badly_joined += apart_s > 1e-6 && apart_s < kStepS / 2;  // A whole step may be lost on a busy computer.
+    ++read[index];
+  });
+  for (const int channel : {0, 1}) {
+    meter.SelectRecord(channel);
+    meter.SetChannel(channel);
+  }
+  meter.SyncTime(0, StartRule::kTenth);
+  meter.Resume();
+  EXPECT_TRUE(WaitFor([&] { return read[0] >= 20 && read[1] >= 20; }));
+  meter.Stop();
+  EXPECT_EQ(badly_joined, 0);
+}
+
 TEST_F(Reader, LosesNoBlockWhileAPublisherWritesItsPastAnew) {
   Publisher ramp("ramp", 1000);
   reader_.Start({.channels = {client_.WaitForChannel("ramp")}}, [&](const Block& block) {

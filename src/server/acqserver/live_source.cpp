@@ -69,7 +69,8 @@ LiveSource::LiveSource(const SharedState& state, ChannelTable& table, DeviceWatc
       settings_(pathctl::ConfigPath(formats::kDevicesConfigName)),
       devices_(state),
       time_base_(state),
-      stray_clocks_(state) {
+      stray_clocks_(state),
+      clock_drift_(state) {
   ReadCalibration(CPathctlCtrl::Pathctl(pathctl::kDirCorrect), state.info());
   OpenDevices();
   Resume();
@@ -99,7 +100,11 @@ void LiveSource::Serve() {
   }
   constexpr int kCyclesPerLook = 100;
   if (++cycles_ % kCyclesPerLook == 0) FollowClocks(codes.has_value());
-  if (devices_.AwaitsBegin()) FollowTimedStart();
+  if (devices_.AwaitsBegin()) {
+    FollowTimedStart();
+  } else {
+    clock_drift_.Look(time_base_.Now());
+  }
   SilenceAbandonedOutputs();
 
   // Whatever concerns the modules waits for the end of a stop request.
@@ -258,6 +263,7 @@ void LiveSource::FollowTimedStart() {
   time_base_.NoteBegin(*begin);
   devices_.StartFollowers([this](double uptime_s) { return time_base_.ChannelTimeAt(uptime_s) + ahead_s_; });
   echo_origins_.MoveRepeated(table_);
+  clock_drift_.Begin(table_, time_base_.Now());
   FollowStrays();
 }
 
@@ -306,6 +312,7 @@ void LiveSource::BuildChannelTable() {
   std::vector<Channel> own = inputs_;
   own.insert(own.end(), outputs_.begin(), outputs_.end());
   table_.Build(own);
+  clock_drift_.FollowList(table_);
   FollowStrays();
   // The rates are in the module records, so those change last, just before the time that goes with them.
   if (!devices_.IsRunning()) devices_.Publish();
@@ -361,6 +368,7 @@ double LiveSource::GoOnAt(double time_s) {
     }
     rings->SetDecimating(decimates);
   }
+  clock_drift_.Begin(table_, time_base_.Now());
   return time_s;
 }
 

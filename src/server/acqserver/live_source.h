@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "server/acqserver/clock_drift.h"
 #include "server/acqserver/demo_signals.h"
 #include "server/acqserver/devices/dac_requests.h"
 #include "server/acqserver/devices/device_settings.h"
@@ -78,6 +79,7 @@ class LiveSource {
   TimeBase time_base_;
   SourceWatcher source_watcher_;
   StrayClocks stray_clocks_;
+  ClockDrift clock_drift_;
   unsigned cycles_ = 0;
   EchoOrigins echo_origins_;
   std::vector<HeldOutput> held_outputs_;

@@ -210,6 +210,11 @@ class CDataportCtrl : public QObject {
   double StartTimeByClock() const;
   /// The same for one channel's times. Without codes or pauses its module's clock may stray by seconds a day.
   double StartTimeByClock(int channel) const;
+  /// How much earlier in its own time a channel has the moments of `lead`, because its module's clock has fallen behind
+  /// since the last pause: two may part by a third of a second in an hour. In whole samples of the decade of `lead`, so
+  /// that channels of one rate stay in step. It changes now and then, by 20 ms, and blocks read before and after that
+  /// do not join. 0 where nothing tells by which clock a published channel goes.
+  double ClockLag(int channel, int lead, int decade = 0) const;
   /// Seconds that have passed since time zero, whatever steps the computer's clock has made; in file mode the playback
   /// position.
   double WorkingTime() const;

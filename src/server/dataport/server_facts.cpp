@@ -45,6 +45,17 @@ double CDataportCtrl::StartTimeByClock(int channel) const {
   return StartTimeByClock() + (is_live ? parts_->connection.state().ledger().strayed_s[channel].Load() : 0);
 }
 
+double CDataportCtrl::ClockLag(int channel, int lead, int decade) const {
+  const Connection& connection = parts_->connection;
+  const auto goes_by_module = [&](int index) {
+    return connection.IsListed(index) && !server::IsPublished(connection.info().ChanEntry[index].Kind);
+  };
+  if (server::InFileMode(connection.info()) || !goes_by_module(channel) || !goes_by_module(lead)) return 0;
+  const auto& drifted_ms = connection.state().ledger().drifted_ms;
+  const double rate_hz = Frequency(lead) / server::kDecadeFactors[decade];
+  return rate_hz > 0 ? std::round((drifted_ms[channel] - drifted_ms[lead]) / 1000.0 * rate_hz) / rate_hz : 0;
+}
+
 int CDataportCtrl::SetChannelStatus(int channel, int status) {
   if (channel < 0) PointAllInfo().status = status;
   return Code::kOk;

@@ -51,6 +51,9 @@ struct ClientLedger {
   /// By how many seconds each list entry's channel has fallen behind the server's time, since its clock runs slow. Less
   /// than a second is let be.
   std::array<SharedWord<std::int32_t>, kMaxChannels> strayed_s;
+  /// By how many milliseconds the channel has fallen behind those of the first module since all modules were last
+  /// started together. It moves in steps of 10 ms. What a client publishes has none.
+  std::array<SharedWord<std::int32_t>, kMaxChannels> drifted_ms;
   /// The number of each list entry's channel, which no other ever gets. It stays with the channel as long as its rings
   /// do, wherever that stands in the list and whatever identity its publisher gives it.
   std::array<SharedWord<std::int32_t>, kMaxChannels> channel_numbers;

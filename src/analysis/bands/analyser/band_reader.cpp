@@ -24,7 +24,9 @@ Ends EndsOf(const CDataportCtrl& port, const std::vector<int>& channels, double 
   for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
     double delay_s = 0;
     for (const int channel : channels) {
-      delay_s = std::max(delay_s, frame::ReadAheadTime(port, channel, channels[0], decade));
+      // The reader has waited for the same moment in decade 0.
+      const double lag_s = port.ClockLag(channel, channels[0]);
+      delay_s = std::max(delay_s, frame::ReadAheadTime(port, channel, channels[0], decade) + lag_s);
     }
     ends[decade] = end_s - delay_s;
   }

@@ -1,0 +1,109 @@
+#include "server/acqserver/clock_drift.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qelora::acqserver {
+namespace {
+
+constexpr int kNone = -1;
+
+/// Less is not told: a busy computer may be as late with every sample for a while, and each change breaks the blocks of
+/// readers that compare modules.
+constexpr double kLeastToldMs = 20;
+/// Clocks that are no further apart are told as one.
+constexpr double kSameClockMs = 10;
+
+/// A judgement waits for the least lag of so long a stretch. It grows with the time since the start, so that a line
+/// that is slow for a while moves nothing; meanwhile a clock is taken to drift as it did.
+constexpr double kShortestStretchS = 3;
+constexpr double kLongestStretchS = 60;
+constexpr double kStretchShare = 0.2;
+/// A module that samples rarely takes longer.
+constexpr int kFewestLooks = 100;
+
+}  // namespace
+
+void ClockDrift::Begin(const ChannelTable& table, double now_s) {
+  clocks_.clear();
+  began_s_ = now_s;
+  next_judgement_s_ = now_s + kShortestStretchS;
+  FollowList(table);
+}
+
+void ClockDrift::FollowList(const ChannelTable& table) {
+  for (Clock& clock : clocks_) {
+    clock.rings = nullptr;
+    clock.count = Clock::kNever;
+  }
+  clock_of_.clear();
+  for (const ChannelRings* rings : table.Listed()) {
+    const ChanEntryS& entry = rings->entry();
+    clock_of_.push_back(kNone);
+    if (IsPublished(entry.Kind) || IsAway(entry.Kind)) continue;
+    const std::optional<std::int32_t> module = ModuleOf(entry);
+    auto clock = std::ranges::find(clocks_, module, &Clock::module);
+    if (clock == clocks_.end()) clock = clocks_.insert(clock, {.module = module});
+    if (!clock->rings) clock->rings = rings;
+    clock_of_.back() = static_cast<int>(clock - clocks_.begin());
+  }
+  Write();
+}
+
+std::optional<std::int32_t> ClockDrift::ModuleOf(const ChanEntryS& entry) const {
+  const auto& modules = entry.Kind == ChannelKind::kDac ? info_.ModuleDac : info_.Module;
+  if (entry.ModuleIndex >= 0 && modules[entry.ModuleIndex].Info.adc_external_clock != 0) return std::nullopt;
+  return entry.ChanId >> 8;
+}
+
+void ClockDrift::Look(double now_s) {
+  for (Clock& clock : clocks_) {
+    if (!clock.rings) continue;
+    // One that stands still is held up. By the first look the start may only have put it in its place.
+    const std::int64_t before = std::exchange(clock.count, clock.rings->Count());
+    if (before == Clock::kNever || before == clock.count) continue;
+    const double behind_s = now_s - clock.rings->UncorrectedTime();
+    if (behind_s < clock.least.behind_s) clock.least = {now_s, behind_s};
+    ++clock.looks;
+  }
+  if (now_s >= next_judgement_s_) Judge(now_s);
+  Tell(now_s);
+}
+
+void ClockDrift::Judge(double now_s) {
+  const double run_s = now_s - began_s_;
+  next_judgement_s_ = now_s + std::clamp(kStretchShare * run_s, kShortestStretchS, kLongestStretchS);
+  for (Clock& clock : clocks_) {
+    if (clock.looks < kFewestLooks) continue;
+    clock.looks = 0;
+    const Sighting least = std::exchange(clock.least, {});
+    if (!clock.first) clock.first = least;
+    // Two sightings close together would magnify what each of them is off.
+    const double between_s = least.time_s - clock.first->time_s;
+    if (between_s > run_s / 2) clock.loss = (least.behind_s - clock.first->behind_s) / between_s;
+  }
+}
+
+void ClockDrift::Tell(double now_s) {
+  if (clocks_.size() < 2) return;
+  const auto drifted_ms = [&](const Clock& clock) {
+    return (clock.loss - clocks_.front().loss) * (now_s - began_s_) * 1000;
+  };
+  for (const Clock& clock : clocks_) {
+    const double clock_ms = drifted_ms(clock);
+    if (std::abs(clock_ms - clock.told_ms) < kLeastToldMs) continue;
+    for (Clock& other : clocks_) {
+      if (std::abs(drifted_ms(other) - clock_ms) < kSameClockMs)
+        other.told_ms = static_cast<int>(std::lround(clock_ms));
+    }
+    Write();
+  }
+}
+
+void ClockDrift::Write() {
+  for (std::size_t index = 0; index < clock_of_.size(); ++index) {
+    ledger_.drifted_ms[index] = clock_of_[index] == kNone ? 0 : clocks_[clock_of_[index]].told_ms;
+  }
+}
+
+}  // namespace qelora::acqserver

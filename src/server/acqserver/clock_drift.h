@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <vector>
+
+#include "server/acqserver/rings/channel_table.h"
+
+namespace qelora::acqserver {
+
+/// Tells clients how far the modules' clocks have drifted apart, so that they can compare samples of one moment. All
+/// modules start at one time; from then on each counts it by its own clock, and two may part by 100 ppm.
+class ClockDrift {
+ public:
+  explicit ClockDrift(const SharedState& state) : info_(state.info()), ledger_(state.ledger()) {}
+
+  /// The modules start together.
+  void Begin(const ChannelTable& table, double now_s);
+  /// The list has changed, but the modules run on.
+  void FollowList(const ChannelTable& table);
+  /// In every cycle.
+  void Look(double now_s);
+
+ private:
+  /// Samples may come late, but never early: the least that a module was behind tells its clock.
+  struct Sighting {
+    double time_s = 0;
+    double behind_s = std::numeric_limits<double>::infinity();
+  };
+
+  struct Clock {
+    static constexpr std::int64_t kNever = -1;
+
+    std::optional<std::int32_t> module;   ///< None for the one that all modules share which are joined by cable.
+    const ChannelRings* rings = nullptr;  ///< Of its first channel; null when it has none left.
+    std::int64_t count = kNever;          ///< At the last look.
+    std::optional<Sighting> first = {};
+    Sighting least = {};  ///< Since the last judgement, in so many looks.
+    int looks = 0;
+    double loss = 0;  ///< In seconds a second.
+    int told_ms = 0;
+  };
+
+  std::optional<std::int32_t> ModuleOf(const ChanEntryS& entry) const;
+  void Judge(double now_s);
+  void Tell(double now_s);
+  void Write();
+
+  const ServerInfoS& info_;
+  ClientLedger& ledger_;
+  std::vector<Clock> clocks_;
+  std::vector<int> clock_of_;  ///< By list index; `kNone` for what clients publish.
+  double began_s_ = 0;
+  double next_judgement_s_ = 0;
+};
+
+}  // namespace qelora::acqserver

@@ -1,0 +1,65 @@
+#include "server/acqserver/clock_drift.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace qelora::acqserver {
+namespace {
+
+TEST(ClockDrift, IsToldWithinAStepWhateverElseMakesSamplesLate) {
+  constexpr double kStartS = 100;
+  constexpr double kCycleS = 0.01;
+  const struct {
+    double fast_by;
+    double latency_s;
+    bool has_outside_clock = false;
+  } modules[] = {{30e-6, 0.002}, {-70e-6, 0.06}, {30e-6, 0.04}, {-70e-6, 0.002}, {0, 0, true}, {100e-6, 0, true}};
+
+  const auto state = SharedState::Open();
+  const auto mapping =
+      platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes, {}, platform::NamedMapping::Room::kOnRequest);
+  ChannelTable table(*state, *mapping);
+  std::vector<Channel> channels;
+  for (int index = 0; index < std::ssize(modules); ++index) {
+    Channel& channel = channels.emplace_back(Source::kInput);
+    channel.entry.Freq = 25'000;
+    channel.entry.ChanId = index << 8;
+    channel.entry.ModuleIndex = index;
+    state->info().Module[index].Info.adc_external_clock = modules[index].has_outside_clock;
+  }
+  table.Build(channels);
+  const auto told_ms = [&](int index) { return state->ledger().drifted_ms[index].Load(); };
+
+  for (ChannelRings* rings : table.Listed()) rings->SkipTo(kStartS);
+  ClockDrift drift(*state);
+  drift.Begin(table, kStartS);
+  int changes = 0;
+  for (double run_s = 0; run_s < 1000; run_s += kCycleS) {
+    const int before_ms = told_ms(1);
+    for (int index = 0; index < std::ssize(modules); ++index) {
+      const auto& [fast_by, latency_s, has_outside_clock] = modules[index];
+      const double jitter_s = kCycleS * std::abs(std::sin(1000 * run_s + index));
+      const bool is_line_slow = index == 1 && run_s > 500 && run_s < 520;
+      const double sent_s = std::max(run_s - latency_s - jitter_s - (is_line_slow ? 0.4 : 0), 0.0);
+      table.Listed()[index]->SkipTo(kStartS + sent_s * (1 + fast_by));
+    }
+    drift.Look(kStartS + run_s);
+    ASSERT_NEAR(told_ms(1), 1000 * 100e-6 * run_s, 22) << run_s;
+    ASSERT_EQ(told_ms(3), told_ms(1)) << run_s;
+    ASSERT_EQ(told_ms(2), 0) << run_s;
+    ASSERT_EQ(told_ms(5), told_ms(4)) << "a cable joins them";
+    changes += told_ms(1) != before_ms;
+  }
+  EXPECT_LE(changes, 5);
+
+  std::swap(channels[0], channels[3]);
+  table.Build(channels);
+  drift.FollowList(table);
+  EXPECT_EQ(told_ms(0), told_ms(1)) << "it has only moved in the list";
+  drift.Begin(table, kStartS + 1000);
+  EXPECT_EQ(told_ms(1), 0) << "all modules have started anew";
+}
+
+}  // namespace
+}  // namespace qelora::acqserver
