@@ -18,6 +18,7 @@ std::size_t SamplesInStep(const BlockShape& shape) {
 
 int ResultChannel::Describe(const ChannelDescription& description) {
   rate_hz_ = description.rate_hz;
+  port_->SetSource(virtual_channel_, description.source);
   return port_->VrtChnInfo(virtual_channel_, description.name, description.unit, description.rate_hz,
                            description.max_level, description.min_level, description.reference);
 }
@@ -29,7 +30,8 @@ void ResultChannel::DescribeAsResultOf(const ChannelInfo& source, const ResultKi
             .rate_hz = source.rate_hz,
             .max_level = kind.max_level,
             .min_level = kind.min_level,
-            .reference = kind.reference});
+            .reference = kind.reference,
+            .source = source.number});
 }
 
 void ResultChannel::Put(double end_s, std::span<const float> samples) {

@@ -18,6 +18,8 @@ struct ChannelDescription {
   float max_level;
   float min_level;
   float reference = 1;
+  /// The number of the channel from which it is made, when there is one.
+  std::int32_t source = 0;
 };
 
 /// What a meter makes of another channel.

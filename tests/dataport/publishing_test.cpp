@@ -207,6 +207,34 @@ TEST_F(Publishing, AChosenChannelIsFoundAgainAndNeverItsTwin) {
   EXPECT_EQ(client_.Locate(input), 0);
 }
 
+TEST_F(Publishing, AResultGoesByTheClockOfItsSourceWhereverBothMoveInTheList) {
+  rig_.Rewrite({{.inputs = {test::Dc(0)}, .dac_outputs = 1}, {.serial = 7, .inputs = {test::Dc(0)}}});
+  ASSERT_TRUE(WaitFor([&] { return client_.QuanChan() == 2; }));
+  test::Publisher result("result", 1000), result_of_that("result of that", 1000), other("other", 1000);
+  const auto index_of = [&](const char* name) { return client_.WaitForChannel(name); };
+  result.SetSource(0, client_.Ref(1)->number);
+  result_of_that.SetSource(0, client_.Ref(index_of("result"))->number);
+
+  const auto state = server::SharedState::Open();
+  for (const bool has_moved : {false, true}) {
+    if (has_moved) {
+      ASSERT_EQ(client_.SetChanDac(0), 0) << "Its echo shifts the list.";
+    }
+    state->ledger().drifted_ms[1] = 500;
+    for (const char* name : {"result", "result of that"}) {
+      EXPECT_EQ(client_.ClockLag(index_of(name), 0), 0.5) << name;
+      EXPECT_EQ(client_.ClockLag(index_of(name), 1), 0) << name;
+    }
+    EXPECT_EQ(client_.ClockLag(index_of("other"), 0), 0);
+    EXPECT_EQ(client_.ClockLag(index_of("other"), 1), 0);
+  }
+
+  auto& time_zero_s = state->ledger().time_zero_uptime_s;
+  time_zero_s = time_zero_s - 300;  // The modules' clocks have lost so much.
+  const int result_index = index_of("result");
+  EXPECT_TRUE(WaitFor([&] { return client_.StartTimeByClock(result_index) - client_.StartTimeByClock() > 250; }));
+}
+
 TEST_F(Publishing, DescriptionReachesReadersAndOnlyAChangeIsAnnounced) {
   CDataportCtrl port;
   ASSERT_EQ(port.ConnectVrtCh(1), 0);

@@ -2,13 +2,15 @@
 
 namespace qelora::eventtrigger {
 
-DetectionChannel::DetectionChannel(dataport::CDataportCtrl& port, int instance_number, float rate_hz)
+DetectionChannel::DetectionChannel(dataport::CDataportCtrl& port, int instance_number, float rate_hz,
+                                   std::int32_t source)
     : channel_(port), rate_hz_(rate_hz) {
   channel_.Describe({.name = QString("eventtrigger %1").arg(instance_number),
                      .unit = {},
                      .rate_hz = rate_hz,
                      .max_level = 1000,
-                     .min_level = 0});
+                     .min_level = 0,
+                     .source = source});
 }
 
 void DetectionChannel::Put(std::int64_t first_sample, std::span<const float> values) {

@@ -11,8 +11,8 @@ namespace qelora::eventtrigger {
 /// The virtual channel of the detection function. Each value has the time of the newest sample that went into it.
 class DetectionChannel {
  public:
-  /// Describes the channel.
-  DetectionChannel(dataport::CDataportCtrl& port, int instance_number, float rate_hz);
+  /// Describes the channel, as made from the one with the number `source`.
+  DetectionChannel(dataport::CDataportCtrl& port, int instance_number, float rate_hz, std::int32_t source);
 
   /// Short blocks are gathered, because the server takes only so many in a second.
   void Put(std::int64_t first_sample, std::span<const float> values);

@@ -190,7 +190,7 @@ void CEventsDetectionDlg::StartMeasurement() {
     writer_.units << channels()[channel].unit;
   }
   detection_channel_.reset();
-  if (s.publishes) detection_channel_.emplace(port(), InstanceNumber(), s.rate_hz);
+  if (s.publishes) detection_channel_.emplace(port(), InstanceNumber(), s.rate_hz, channels()[s.channels[0]].number);
 
   running_ = true;
   start_stop_->setText("Стоп");

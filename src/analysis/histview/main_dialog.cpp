@@ -95,8 +95,8 @@ void MainDialog::ShowCaption() {
 void MainDialog::DescribePublishedChannels() {
   if (!channels().HasForeign()) return;
   constexpr float kSmallest = 0.0001f;
-  asymmetry_.Describe({"ассиметрия", "mV", rate_hz_, 10'000, kSmallest, kSmallest});
-  excess_.Describe({"эксцесс", "mV", rate_hz_, 10'000, kSmallest, kSmallest});
+  asymmetry_.Describe({"ассиметрия", "mV", rate_hz_, 10'000, kSmallest, kSmallest, channel().number});
+  excess_.Describe({"эксцесс", "mV", rate_hz_, 10'000, kSmallest, kSmallest, channel().number});
 }
 
 void MainDialog::OpenParameters() {

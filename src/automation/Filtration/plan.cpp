@@ -23,8 +23,8 @@ const FilterPlan& PlanOf(int filter, const Settings& settings, const frame::Chan
   const frame::ChannelInfo& listed = channels[record.channel];
   const frame::ChannelDescription source =
       plan.upstream ? PlanOf(*plan.upstream, settings, channels, plans).output
-                    : frame::ChannelDescription{listed.name,      listed.unit,      listed.rate_hz,
-                                                listed.max_level, listed.min_level, listed.reference};
+                    : frame::ChannelDescription{listed.name,      listed.unit,      listed.rate_hz, listed.max_level,
+                                                listed.min_level, listed.reference, listed.number};
   const Product product = ApplyUnitRules(IsSlow(source.rate_hz) ? Mode::kLinear : record.stages.mode, source);
   plan.source = {record.channel, listed.Ref(), source.rate_hz};
   plan.source_name = source.name;

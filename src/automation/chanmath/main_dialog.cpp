@@ -48,7 +48,8 @@ frame::ChannelDescription DescribeResult(const Formula& formula, const frame::Ch
           .rate_hz = a.rate_hz,
           .max_level = levels.maximum,
           .min_level = levels.minimal,
-          .reference = a.reference};
+          .reference = a.reference,
+          .source = a.number};
 }
 
 }  // namespace

@@ -127,7 +127,7 @@ void MainDialog::OnApplyParameters(const Settings&, frame::SettingsSource source
   if (!measured.own) {
     unit_->SetText(measured.unit);
     published_.Describe({"Фильтр 50 Гц" + measured.name, measured.unit, measured.rate_hz, measured.max_level,
-                         measured.min_level, measured.reference});
+                         measured.min_level, measured.reference, measured.number});
   }
 
   const frame::ReadPlan plan{.channels = {settings().channel},

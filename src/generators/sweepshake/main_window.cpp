@@ -216,6 +216,10 @@ void CSweepshakeDlg::DescribeReferences() {
   const float level_mv = shaker().voltage_v > 0 ? shaker().VoltageMv() : kDefaultReferenceLevel;
   const std::pair description(rate_hz, level_mv);
   if (rate_hz == 0 || std::exchange(reference_description_, description) == description) return;
+  const std::optional<int> echo = publisher().FindChannelById(port()->Echo());
+  for (const int reference : {kSineReference, kCosineReference}) {
+    if (echo) publisher().SetSource(reference, publisher().Ref(*echo).value_or(dataport::ChannelRef()).number);
+  }
   publisher().VrtChnInfo(kSineReference, "генератор_синус", "мВ", rate_hz, level_mv, 0, 0.001f);
   publisher().VrtChnInfo(kCosineReference, "генератор_косинус", "мВ", rate_hz, level_mv, 0, 0.001f);
 }

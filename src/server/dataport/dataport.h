@@ -266,6 +266,8 @@ class CDataportCtrl : public QObject {
   int VrtChnInfo(int virtual_channel, const QString& name, const QString& unit, float rate_hz, float max_level,
                  float min_level, float reference);
   int SetGroupName(int virtual_channel, const QString& name);
+  /// Names the channel from which this one is made, by its `ChannelRef::number`. Both go by one clock.
+  int SetSource(int virtual_channel, std::int32_t number);
   /// ChannelKind::kPulse also empties the channel's pulse table.
   int SetStatus(int virtual_channel, ChannelKind kind);
   int SetID(int virtual_channel, int id);

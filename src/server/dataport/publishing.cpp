@@ -69,6 +69,12 @@ int CDataportCtrl::SetGroupName(int virtual_channel, const QString& name) {
   });
 }
 
+int CDataportCtrl::SetSource(int virtual_channel, std::int32_t number) {
+  return ChangeRecord(parts_->connection, virtual_channel, true, [&](auto& records, auto& record, auto&) {
+    if (records.IsListed(record)) parts_->connection.state().ledger().source_numbers[record.list_index] = number;
+  });
+}
+
 int CDataportCtrl::SetStatus(int virtual_channel, ChannelKind kind) {
   const auto set_kind = [&](PublishedRecords& records, server::VirtChanS& record, const RingAccess& rings) {
     records.SetKind(record, kind);

@@ -1,4 +1,5 @@
 #include <QDateTime>
+#include <algorithm>
 #include <cmath>
 
 #include "server/dataport/parts.h"
@@ -13,6 +14,19 @@ namespace {
 
 double ClockSeconds() {
   return static_cast<double>(QDateTime::currentMSecsSinceEpoch()) / 1000;
+}
+
+/// The module's channel by whose clock a channel goes: what programs publish has been made from another one.
+std::optional<int> ModuleChannel(const Connection& connection, int channel) {
+  constexpr int kLongestChain = 10;
+  const server::ClientLedger& ledger = connection.state().ledger();
+  for (int link = 0; link < kLongestChain && connection.IsListed(channel); ++link) {
+    if (!server::IsPublished(connection.info().ChanEntry[channel].Kind)) return channel;
+    const std::int32_t source = ledger.source_numbers[channel];
+    if (source == 0) break;
+    channel = static_cast<int>(std::ranges::find(ledger.channel_numbers, source) - ledger.channel_numbers.begin());
+  }
+  return std::nullopt;
 }
 
 }  // namespace
@@ -41,19 +55,20 @@ double CDataportCtrl::StartTimeByClock() const {
 }
 
 double CDataportCtrl::StartTimeByClock(int channel) const {
-  const bool is_live = !server::InFileMode(PointAllInfo()) && parts_->connection.IsListed(channel);
-  return StartTimeByClock() + (is_live ? parts_->connection.state().ledger().strayed_s[channel].Load() : 0);
+  const Connection& connection = parts_->connection;
+  if (server::InFileMode(PointAllInfo()) || !connection.IsListed(channel)) return StartTimeByClock();
+  const int clock = ModuleChannel(connection, channel).value_or(channel);
+  return StartTimeByClock() + connection.state().ledger().strayed_s[clock];
 }
 
 double CDataportCtrl::ClockLag(int channel, int lead, int decade) const {
   const Connection& connection = parts_->connection;
-  const auto goes_by_module = [&](int index) {
-    return connection.IsListed(index) && !server::IsPublished(connection.info().ChanEntry[index].Kind);
-  };
-  if (server::InFileMode(connection.info()) || !goes_by_module(channel) || !goes_by_module(lead)) return 0;
-  const auto& drifted_ms = connection.state().ledger().drifted_ms;
+  const std::optional<int> own = ModuleChannel(connection, channel);
+  const std::optional<int> other = ModuleChannel(connection, lead);
   const double rate_hz = Frequency(lead) / server::kDecadeFactors[decade];
-  return rate_hz > 0 ? std::round((drifted_ms[channel] - drifted_ms[lead]) / 1000.0 * rate_hz) / rate_hz : 0;
+  if (server::InFileMode(connection.info()) || !own || !other || !(rate_hz > 0)) return 0;
+  const auto& drifted_ms = connection.state().ledger().drifted_ms;
+  return std::round((drifted_ms[*own] - drifted_ms[*other]) / 1000.0 * rate_hz) / rate_hz;
 }
 
 int CDataportCtrl::SetChannelStatus(int channel, int status) {

@@ -57,6 +57,9 @@ struct ClientLedger {
   /// The number of each list entry's channel, which no other ever gets. It stays with the channel as long as its rings
   /// do, wherever that stands in the list and whatever identity its publisher gives it.
   std::array<SharedWord<std::int32_t>, kMaxChannels> channel_numbers;
+  /// The number of the channel by whose clock a published one goes, because a program has made it from that. 0 where
+  /// none is known.
+  std::array<SharedWord<std::int32_t>, kMaxChannels> source_numbers;
   /// They are given upwards from 1, also by the next server.
   SharedWord<std::int32_t> last_channel_number;
   /// The latest ones, of which the next takes the place `departure_count` modulo their number.

@@ -35,6 +35,9 @@ void ChannelTable::Build(const std::vector<Channel>& own) {
   const std::span<VirtChanS> published = OrderVirtualChannels(state_);
   if (own.size() + published.size() >= kMaxChannels) ReportOverflow();
 
+  for (std::size_t index = 0; index < listed_blocks_.size(); ++index) {
+    listed_blocks_[index]->source = state_.ledger().source_numbers[index];
+  }
   const std::vector<Block*> kept = KeepBlocks(own, published);
   std::vector<Channel> channels;
   std::vector<Block*> blocks;
@@ -48,6 +51,7 @@ void ChannelTable::Build(const std::vector<Channel>& own) {
     } else if (!block && (block = SpareBlock())) {
       Claim(*block, channel.Key());
       block->number = state_.ledger().last_channel_number.Add(1) + 1;
+      block->source = 0;
     }
     if (!block) {
       refused << platform::ReadField(channel.parameters.Commentary);
@@ -185,6 +189,7 @@ void ChannelTable::Write(const std::vector<Channel>& channels, const std::vector
     info.ChanParam[entries[index].ParamIndex] = parameters;
     info.ChanEntry[index] = entries[index];
     state_.ledger().channel_numbers[index] = blocks[index]->number;
+    state_.ledger().source_numbers[index] = blocks[index]->source;
     blocks[index]->rings.Attach(info.ChanEntry[index], info.PhysChan[index]);
     listed_.push_back(&blocks[index]->rings);
   }

@@ -68,6 +68,7 @@ class ChannelTable {
     ChannelRings rings;
     std::optional<ChannelKey> owner;
     std::int32_t number = 0;  ///< See `ClientLedger::channel_numbers`.
+    std::int32_t source = 0;  ///< See `ClientLedger::source_numbers`.
     bool listed = false;
   };
 
