@@ -35,14 +35,14 @@ MeasuringRange ServerPort::Range(ChannelId channel) {
 std::optional<double> ServerPort::Time(ChannelId channel) {
   const std::optional<int> index = data_.FindChannelById(channel);
   const double time_s = index ? data_.CurrentTime(*index) : -1;
-  return time_s >= 0 && data_.ChannelId(*index) == channel ? std::optional(time_s) : std::nullopt;
+  return time_s >= 0 && data_.ChannelId(*index) == channel ? std::optional(time_s + LagOf(*index)) : std::nullopt;
 }
 
 bool ServerPort::Fetch(ChannelId channel, double end_s, std::span<float> samples) {
   const std::optional<int> index = data_.FindChannelById(channel);
   // The list may shift under the read.
-  return index && data_.GetData(*index, 0, end_s, samples) == Code::kOk && HasHeldSettings(channel, *index) &&
-         data_.ChannelId(*index) == channel;
+  return index && data_.GetData(*index, 0, end_s - LagOf(*index), samples) == Code::kOk &&
+         HasHeldSettings(channel, *index) && data_.ChannelId(*index) == channel;
 }
 
 double ServerPort::Origin() {
@@ -61,6 +61,10 @@ ChannelId ServerPort::Published(int index) {
 
 void ServerPort::Publish(int index, double end_s, std::span<const float> samples) {
   publisher_.PutData(index, end_s, samples);
+}
+
+double ServerPort::LagOf(int index) const {
+  return data_.ClockLag(index, data_.FindChannelById(echo_).value_or(-1));
 }
 
 int ServerPort::Write(double end_s, std::span<const float> millivolts) {

@@ -1,0 +1,38 @@
+#include "generators/common/control/server_port.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "server/shared/shared_state.h"
+#include "support/client/client.h"
+#include "support/rig.h"
+#include "support/wait.h"
+
+namespace qelora::shaker {
+namespace {
+
+TEST(ServerPort, ReadsASensorAtTheMomentOfTheDriveHoweverFarItsClockHasDrifted) {
+  const test::Rig rig(
+      {{.serial = 1, .inputs = {test::Dc(0)}, .dac_outputs = 1}, {.serial = 2, .inputs = {test::Ramp()}}});
+  dataport::CDataportCtrl data, publisher;
+  ASSERT_EQ(data.ConnectDac(0), 0);
+  ChannelId echo = 0;
+  data.IdChanDac(0, &echo);
+  ServerPort port(data, publisher, {.dac_channel = 0, .id = echo});
+
+  constexpr int kSensor = 1;
+  const ChannelId id = data.ChannelId(kSensor).value();
+  server::SharedState::Open()->ledger().drifted_ms[kSensor] = 500;
+  const double begin_s = data.CurrentTime(kSensor);
+  ASSERT_TRUE(test::WaitFor([&] { return data.CurrentTime(kSensor) > begin_s + 0.5; }));
+  const double end_s = std::floor(10 * data.CurrentTime(kSensor)) / 10;
+  EXPECT_GE(port.Time(id), end_s + 0.5);
+  std::vector<float> read(2500), sampled(2500);
+  EXPECT_NE(port.Read(id, end_s + 0.5, read), ReadResult::kRefused);
+  EXPECT_EQ(data.GetData(kSensor, 0, end_s, sampled), 0);
+  EXPECT_EQ(read, sampled);
+}
+
+}  // namespace
+}  // namespace qelora::shaker
