@@ -16,7 +16,7 @@ struct Channel {
   QString name;
   bool from_program = false;
   /// By how many seconds its own time is behind the record's: see `MeasureLags`.
-  int lag_s = 0;
+  double lag_s = 0;
 };
 
 std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port);

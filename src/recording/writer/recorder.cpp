@@ -180,7 +180,7 @@ double Recorder::BeginBefore(double press_s) {
   // The ring of a fast channel may be too short to reach back to the whole second.
   for (const Channel& channel : order_.channels) {
     if (!(channel.rate_hz > 0) || channel.from_program) continue;
-    earliest_s = std::max<double>(earliest_s, channel.lag_s);
+    earliest_s = std::max(earliest_s, channel.lag_s);
     const double half_ring_s = 0.5 * port_.BufferSize() / channel.rate_hz;
     second_s = std::max(second_s, std::ceil(port_.CurrentTime(channel.index) + channel.lag_s - half_ring_s));
   }

@@ -45,7 +45,7 @@ bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::sp
   return true;
 }
 
-void Track::SetLag(int lag_s) {
+void Track::SetLag(double lag_s) {
   if (!IsCopying() || EndWithLag(lag_s) <= next_) return;
   channel_.lag_s = lag_s;
   end_ = EndWithLag(lag_s);

@@ -43,7 +43,7 @@ class Track {
                  const std::function<void()>& before_loss);
 
   /// Moves the file's end with the channel's clock, unless that has been passed.
-  void SetLag(int lag_s);
+  void SetLag(double lag_s);
 
   /// Ends a tick, and returns for how many in a row the channel has stood still.
   int CountLag(dataport::CDataportCtrl& port);
@@ -62,7 +62,7 @@ class Track {
   const QString& Name() const { return channel_.name; }
 
  private:
-  std::int64_t EndWithLag(int lag_s) const { return dataport::SampleAtTime(end_s_ - lag_s, channel_.rate_hz); }
+  std::int64_t EndWithLag(double lag_s) const { return dataport::SampleAtTime(end_s_ - lag_s, channel_.rate_hz); }
   void NoteGaps(std::span<const float> block);
 
   Channel channel_;
