@@ -122,6 +122,9 @@ Reading Worker::Compute() {
     std::ranges::fill(block_a_, std::numeric_limits<float>::quiet_NaN());
   } else {
     formula_.Apply(block_a_, block_b_);
+    // As the clocks drift apart B leaps now and then, and no reader must join the two.
+    const double lag_s = port().ClockLag(b_.channel, a_.channel);
+    if (std::exchange(lag_s_, lag_s) != lag_s) block_a_.front() = std::numeric_limits<float>::quiet_NaN();
   }
   return b;
 }
