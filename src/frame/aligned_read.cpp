@@ -92,16 +92,14 @@ double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade) {
 }
 
 double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, int lead, int decade) {
-  const bool is_in_step = IsInStep(port, channel, lead, decade);
-  return (is_in_step ? 0 : AheadTime(port.Frequency(channel), port.Frequency(lead), decade)) -
-         port.ClockLag(channel, lead, decade);
+  return IsInStep(port, channel, lead, decade) ? 0 : AheadTime(port.Frequency(channel), port.Frequency(lead), decade);
 }
 
 int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade, double end_s,
                 std::span<float> samples) {
   const float rate_hz = port.Frequency(channel);
   const float lead_rate_hz = port.Frequency(lead);
-  const double lag_s = port.ClockLag(channel, lead, decade);
+  const double lag_s = port.ClockLag(channel, lead, end_s, decade);
   if (!(rate_hz > 0) || IsInStep(port, channel, lead, decade)) {
     return port.GetSamples(channel, decade, dataport::SampleAtTime(end_s - lag_s, rate_hz), samples);
   }

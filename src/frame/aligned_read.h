@@ -11,10 +11,10 @@ namespace qelora::frame {
 /// At least one. A product that misses a whole number only by rounding, such as 0.1f × 25000, counts as that number.
 std::int64_t WholeSamples(double samples);
 
-/// How far beyond a block's end a channel must have got, or may be short of it when negative, so that `ReadAligned`
-/// delivers that block. The rings that the two channels come from may have different delays.
+/// How far beyond a block's end a channel must have got by the clock of `lead`, or may be short of it when negative, so
+/// that `ReadAligned` delivers that block. The rings that the two channels come from may have different delays.
 double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, int lead, int decade);
-/// The same for two channels that began at one moment, by one clock.
+/// The same for two channels that began at one moment.
 double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade);
 
 /// Fills `samples` with the signal of the very moments at which `lead` was sampled in its block that ends at `end_s`. A

@@ -49,7 +49,6 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
     rescaled_s_ = port().CurrentTime(Pace().index());
   }
   is_silent_.assign(cursors_.size(), false);
-  lags_s_.assign(cursors_.size(), 0);
   absence_ = {};
   plan_.decade = std::clamp(plan_.decade, 0, server::kDecades - 1);
   decade_factor_ = server::kDecadeFactors[plan_.decade];
@@ -171,9 +170,9 @@ bool CThreadDataport::Poll() {
   std::vector<double> reached_s;
   for (const dataport::ChannelCursor& cursor : cursors_) {
     const bool is_resampled = plan_.other_rates == OtherRates::kResample;
-    const double ahead_s = is_resampled ? ReadAheadTime(port(), cursor.index(), lead, plan_.decade)
-                                        : -port().ClockLag(cursor.index(), lead, plan_.decade);
-    reached_s.push_back(cursor.IsInPlace() ? port().CurrentTime(cursor.index()) - ahead_s : -1);
+    const double ahead_s = is_resampled ? ReadAheadTime(port(), cursor.index(), lead, plan_.decade) : 0;
+    const double now_by_lead_s = port().CurrentTime(cursor.index(), lead, plan_.decade);
+    reached_s.push_back(cursor.IsInPlace() ? now_by_lead_s - ahead_s : -1);
     if (!IsOptional(reached_s.size() - 1)) now_s = std::min(now_s, reached_s.back());
   }
   is_silent_.assign(cursors_.size(), false);
@@ -240,8 +239,10 @@ void CThreadDataport::ReadBlock() {
   block_.continues = continues_;
   block_.is_overtaken = false;
   for (std::size_t i = 0; i < cursors_.size(); ++i) {
-    const double lag_s = port().ClockLag(cursors_[i].index(), cursors_.front().index(), plan_.decade);
-    if (std::exchange(lags_s_[i], lag_s) != lag_s) continues_ = block_.continues = false;
+    const auto lag_s = [&](double at_s) {
+      return port().ClockLag(cursors_[i].index(), cursors_.front().index(), at_s, plan_.decade);
+    };
+    if (lag_s(block_.end_s) != lag_s(TimeOfSample(next_end_ - shape_.step, full_rate_hz_))) block_.continues = false;
     if (is_silent_[i]) {
       block_.samples[i].assign(shape_.length, std::numeric_limits<float>::quiet_NaN());
       block_.result |= ReadCode::kHasNan;
@@ -273,7 +274,7 @@ int CThreadDataport::ReadChannel(const dataport::ChannelCursor& cursor, std::vec
   if (plan_.other_rates == OtherRates::kKeep) {
     const double length = shape_.length * (double{cursor.RateHz()} / full_rate_hz_);
     samples.resize(std::min(WholeSamples(length), WholeSamples(port().BufferSize())));
-    const double lag_s = port().ClockLag(cursor.index(), cursors_.front().index(), plan_.decade);
+    const double lag_s = port().ClockLag(cursor.index(), cursors_.front().index(), block_.end_s, plan_.decade);
     return cursor.Read(plan_.decade, SampleAtTime(block_.end_s - lag_s, cursor.RateHz()), samples);
   }
   samples.resize(shape_.length);

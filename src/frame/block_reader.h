@@ -136,7 +136,6 @@ class CThreadDataport : public CCustomThreadDataport {
   std::vector<ChannelScale> scales_;  ///< By cursor, when the plan was prepared.
   double rescaled_s_ = 0;             ///< When that was, if they have changed.
   std::vector<bool> is_silent_;       ///< By cursor, at the last poll.
-  std::vector<double> lags_s_;        ///< By cursor, at the last block.
   BlockShape shape_;
   float full_rate_hz_ = 1;
   int decade_factor_ = 1;

@@ -93,7 +93,7 @@ void CThreadDataportmulti::EnableSlow(double step_s) {
 void CThreadDataportmulti::SyncTime(int channel, StartRule rule) {
   const Hold hold(*this);
   // A record without a channel must not send the others back to time zero.
-  const double now_s = port().CurrentTime(port().ChannelId(channel) ? channel : 0);
+  const double now_s = port().CurrentTime(port().ChannelId(channel) ? channel : 0, 0);
   for (TimeBase* base : {&fast_, &slow_}) base->Restart(FirstBlockEnd(rule, now_s, base->step_s));
 }
 
@@ -131,7 +131,7 @@ bool CThreadDataportmulti::IsDue(bool slow) {
   const double end_s = (slow ? slow_ : fast_).NextEnd();
   // A slow clock must not hold the others back until their rings have no more of that time.
   const auto has_reached = [&](const dataport::ChannelCursor& cursor) {
-    return cursor.HasReached(SampleAtTime(end_s - port().ClockLag(cursor.index(), 0), cursor.RateHz()));
+    return cursor.HasReached(SampleAtTime(end_s - port().ClockLag(cursor.index(), 0, end_s), cursor.RateHz()));
   };
   bool any = false;
   for (const ChannelRecord& record : records_) {
@@ -150,7 +150,7 @@ bool CThreadDataportmulti::ServeStep(bool slow) {
   for (ChannelRecord& record : records_) {
     if (!record.IsActive() || record.slow != slow || !record.cursor.IsInPlace()) continue;
     const float rate_hz = record.cursor.RateHz();
-    const double lag_s = port().ClockLag(record.cursor.index(), 0);
+    const double lag_s = port().ClockLag(record.cursor.index(), 0, end_s);
     const std::int64_t end = SampleAtTime(end_s - lag_s, rate_hz);
     if (!slow && record.decade == 0) {
       // Where a step is no whole number of samples, or the lag has changed, the length varies, so that the blocks still

@@ -220,13 +220,15 @@ TEST_F(Publishing, AResultGoesByTheClockOfItsSourceWhereverBothMoveInTheList) {
     if (has_moved) {
       ASSERT_EQ(client_.SetChanDac(0), 0) << "Its echo shifts the list.";
     }
+    constexpr double kChangedS = 100;
+    state->ledger().drift_changed_s = kChangedS;
     state->ledger().drifted_ms[1] = 500;
     for (const char* name : {"result", "result of that"}) {
-      EXPECT_EQ(client_.ClockLag(index_of(name), 0), 0.5) << name;
-      EXPECT_EQ(client_.ClockLag(index_of(name), 1), 0) << name;
+      EXPECT_EQ(client_.ClockLag(index_of(name), 0, kChangedS + 0.1), 0.5) << name;
+      EXPECT_EQ(client_.ClockLag(index_of(name), 0, kChangedS), 0) << name;
+      EXPECT_EQ(client_.ClockLag(index_of(name), 1, kChangedS + 0.1), 0) << name;
     }
-    EXPECT_EQ(client_.ClockLag(index_of("other"), 0), 0);
-    EXPECT_EQ(client_.ClockLag(index_of("other"), 1), 0);
+    for (const int lead : {0, 1}) EXPECT_EQ(client_.ClockLag(index_of("other"), lead, kChangedS + 0.1), 0);
   }
 
   auto& time_zero_s = state->ledger().time_zero_uptime_s;

@@ -74,8 +74,9 @@ bool Worker::HasSignal(Source& source) const {
 
 bool Worker::IsDue() const {
   const double end_s = clock_.EndTime();
+  const double ahead_s = frame::ReadAheadTime(port(), b_.channel, a_.channel, 0);
   return backlog_a_.End() >= dataport::SampleAtTime(end_s, a_.rate_hz) &&
-         b_.HasReached(port(), end_s + frame::ReadAheadTime(port(), b_.channel, a_.channel, 0));
+         b_.HasReached(port(), end_s + ahead_s - port().ClockLag(b_.channel, a_.channel, end_s));
 }
 
 Worker::Next Worker::RunPass() {
@@ -123,8 +124,8 @@ Reading Worker::Compute() {
   } else {
     formula_.Apply(block_a_, block_b_);
     // As the clocks drift apart B leaps now and then, and no reader must join the two.
-    const double lag_s = port().ClockLag(b_.channel, a_.channel);
-    if (std::exchange(lag_s_, lag_s) != lag_s) block_a_.front() = std::numeric_limits<float>::quiet_NaN();
+    const auto lag_s = [&](double at_s) { return port().ClockLag(b_.channel, a_.channel, at_s); };
+    if (lag_s(clock_.StartTime()) != lag_s(end_s)) block_a_.front() = std::numeric_limits<float>::quiet_NaN();
   }
   return b;
 }

@@ -45,7 +45,6 @@ class Worker : public frame::CCustomThreadDataport {
   automation::Source b_;
   /// Otherwise the channels are only marked as being in use.
   bool is_working_ = false;
-  double lag_s_ = 0;        ///< Of B's clock, at the last block.
   frame::Absence absence_;  ///< Of either signal; the result is NaN then.
   Formula formula_;
   automation::BlockClock clock_;

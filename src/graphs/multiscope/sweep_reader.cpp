@@ -102,9 +102,11 @@ std::optional<double> SweepReader::CommonTime() const {
   for (int window = 0; window < std::ssize(cursors_); ++window) {
     if (!IsRead(window)) continue;
     const int channel = cursors_[window].index();
-    const double ahead_s =
-        sources.pulses ? 0 : frame::ReadAheadTime(port(), channel, cursors_[lead_].index(), sources.decade);
-    common_s = std::min(common_s.value_or(HUGE_VAL), port().CurrentTime(channel) - ahead_s);
+    const int lead = cursors_[lead_].index();
+    const double reached_s = sources.pulses ? port().CurrentTime(channel)
+                                            : port().CurrentTime(channel, lead, sources.decade) -
+                                                  frame::ReadAheadTime(port(), channel, lead, sources.decade);
+    common_s = std::min(common_s.value_or(HUGE_VAL), reached_s);
   }
   return common_s;
 }

@@ -1,6 +1,8 @@
 #include "recording/writer/clocks.h"
 
+#include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "server/shared/server_info.h"
 
@@ -16,14 +18,20 @@ struct Leader {
 };
 
 std::optional<Leader> FindLeader(CDataportCtrl& port, std::span<const Channel> channels) {
-  std::optional<Leader> leader;
+  std::vector<int> inputs;
   for (const Channel& channel : channels) {
     // Only inputs: a program's channel may be anywhere in time, an echo runs ahead, and what is gone has stopped.
     const ChannelKind kind = port.PointAllInfo().ChanEntry[channel.index].Kind;
-    if (port.Ref(channel.index) != channel.ref || kind != ChannelKind::kAdc) continue;
-    const double time_s = port.CurrentTime(channel.index);
-    if (!leader || time_s > leader->time_s) leader = {channel.index, time_s};
+    if (port.Ref(channel.index) == channel.ref && kind == ChannelKind::kAdc) inputs.push_back(channel.index);
   }
+  if (inputs.empty()) return std::nullopt;
+
+  // Whose clock is ahead the server says. By their newest samples two could change places at each look.
+  Leader leader{.index = inputs.front(), .time_s = 0};
+  for (const int input : inputs) {
+    if (port.ClockLag(input, leader.index, HUGE_VAL) < 0) leader.index = input;
+  }
+  for (const int input : inputs) leader.time_s = std::max(leader.time_s, port.CurrentTime(input, leader.index));
   return leader;
 }
 
@@ -46,7 +54,7 @@ void MeasureLags(CDataportCtrl& port, std::span<Channel> channels) {
     // What strays without a module's clock, such as another computer's input, is only known to the second.
     constexpr double kRoundingS = 1.5;
     const double strayed_s = std::round(port.StartTimeByClock(channel.index) - start_s);
-    channel.lag_s = leader ? port.ClockLag(channel.index, leader->index) : 0;
+    channel.lag_s = leader ? port.ClockLag(channel.index, leader->index, leader->time_s) : 0;
     if (std::abs(strayed_s - channel.lag_s) > kRoundingS) channel.lag_s = strayed_s;
   }
 }

@@ -10,7 +10,7 @@ constexpr int kNone = -1;
 
 /// Less is not told: a busy computer may be as late with every sample for a while, and each change breaks the blocks of
 /// readers that compare modules.
-constexpr double kLeastToldMs = 20;
+constexpr int kStepMs = 20;
 /// Clocks that are no further apart are told as one.
 constexpr double kSameClockMs = 10;
 
@@ -21,6 +21,9 @@ constexpr double kLongestStretchS = 60;
 constexpr double kStretchShare = 0.2;
 /// A module that samples rarely takes longer.
 constexpr int kFewestLooks = 100;
+/// By then at least one stretch was not late as a whole. Against a later one, a clock that has changed its pace would
+/// be taken to have had the new pace all along.
+constexpr double kEarlyS = 60;
 
 }  // namespace
 
@@ -77,10 +80,17 @@ void ClockDrift::Judge(double now_s) {
     if (clock.looks < kFewestLooks) continue;
     clock.looks = 0;
     const Sighting least = std::exchange(clock.least, {});
-    if (!clock.first) clock.first = least;
-    // Two sightings close together would magnify what each of them is off.
-    const double between_s = least.time_s - clock.first->time_s;
-    if (between_s > run_s / 2) clock.loss = (least.behind_s - clock.first->behind_s) / between_s;
+    std::optional<double> loss;
+    for (const Sighting& early : clock.early) {
+      // Two sightings close together would magnify what each of them is off.
+      const double between_s = least.time_s - early.time_s;
+      if (between_s <= run_s / 2) continue;
+      // Samples that came late at first would hide a loss, so the most that any sighting tells is true.
+      const double lost = (least.behind_s - early.behind_s) / between_s;
+      loss = std::max(loss.value_or(lost), lost);
+    }
+    clock.loss = loss.value_or(clock.loss);
+    if (run_s < kEarlyS) clock.early.push_back(least);
   }
 }
 
@@ -89,21 +99,35 @@ void ClockDrift::Tell(double now_s) {
   const auto drifted_ms = [&](const Clock& clock) {
     return (clock.loss - clocks_.front().loss) * (now_s - began_s_) * 1000;
   };
-  for (const Clock& clock : clocks_) {
-    const double clock_ms = drifted_ms(clock);
-    if (std::abs(clock_ms - clock.told_ms) < kLeastToldMs) continue;
-    for (Clock& other : clocks_) {
-      if (std::abs(drifted_ms(other) - clock_ms) < kSameClockMs)
-        other.told_ms = static_cast<int>(std::lround(clock_ms));
-    }
-    Write();
+  const auto is_off = [&](const Clock& clock) { return std::abs(drifted_ms(clock) - clock.told_ms) >= kStepMs; };
+  if (std::ranges::none_of(clocks_, is_off)) return;
+
+  // What clients can read by now stays where it is.
+  changed_s_ = 0;
+  for (Clock& clock : clocks_) {
+    clock.told_before_ms = clock.told_ms;
+    if (clock.rings) changed_s_ = std::max(changed_s_, clock.rings->Time() + clock.told_ms / 1000.0);
   }
+  for (const Clock& clock : clocks_) {
+    if (!is_off(clock)) continue;
+    const double clock_ms = drifted_ms(clock);
+    const int told_ms = kStepMs * static_cast<int>(std::lround(clock_ms / kStepMs));
+    for (Clock& other : clocks_) {
+      if (std::abs(drifted_ms(other) - clock_ms) < kSameClockMs) other.told_ms = told_ms;
+    }
+  }
+  Write();
 }
 
 void ClockDrift::Write() {
-  for (std::size_t index = 0; index < clock_of_.size(); ++index) {
-    ledger_.drifted_ms[index] = clock_of_[index] == kNone ? 0 : clocks_[clock_of_[index]].told_ms;
-  }
+  const auto write = [&](auto& words, int Clock::*told_ms) {
+    for (std::size_t index = 0; index < clock_of_.size(); ++index) {
+      words[index] = clock_of_[index] == kNone ? 0 : clocks_[clock_of_[index]].*told_ms;
+    }
+  };
+  write(ledger_.drifted_before_ms, &Clock::told_before_ms);
+  ledger_.drift_changed_s = changed_s_;
+  write(ledger_.drifted_ms, &Clock::told_ms);
 }
 
 }  // namespace qelora::acqserver

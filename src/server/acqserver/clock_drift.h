@@ -35,11 +35,12 @@ class ClockDrift {
     std::optional<std::int32_t> module;   ///< None for the one that all modules share which are joined by cable.
     const ChannelRings* rings = nullptr;  ///< Of its first channel; null when it has none left.
     std::int64_t count = kNever;          ///< At the last look.
-    std::optional<Sighting> first = {};
-    Sighting least = {};  ///< Since the last judgement, in so many looks.
+    std::vector<Sighting> early = {};     ///< Of the first minute.
+    Sighting least = {};                  ///< Since the last judgement, in so many looks.
     int looks = 0;
     double loss = 0;  ///< In seconds a second.
     int told_ms = 0;
+    int told_before_ms = 0;  ///< Up to `changed_s_`.
   };
 
   std::optional<std::int32_t> ModuleOf(const ChanEntryS& entry) const;
@@ -53,6 +54,7 @@ class ClockDrift {
   std::vector<int> clock_of_;  ///< By list index; `kNone` for what clients publish.
   double began_s_ = 0;
   double next_judgement_s_ = 0;
+  double changed_s_ = 0;  ///< See `ClientLedger::drift_changed_s`.
 };
 
 }  // namespace qelora::acqserver

@@ -95,6 +95,8 @@ class CDataportCtrl : public QObject {
   /// The time just after the newest sample (of the last pulse, for a pulse channel), or a negative code.
   /// Channel -1 - k gives the start of played file k in seconds since 1970.
   double CurrentTime(int channel);
+  /// How far the channel has come in the time of `lead`: it has all moments up to there, each by its `ClockLag`.
+  double CurrentTime(int channel, int lead, int decade = 0);
   /// Fills `data` with the block that ends at `time_s`; at most 0.9 of the decade's ring. Decades above 0 end 20 of
   /// their own samples earlier. A block not yet written, or already overwritten, reads as zeros, as does what lies
   /// before time zero. See ReadCode.
@@ -210,11 +212,12 @@ class CDataportCtrl : public QObject {
   double StartTimeByClock() const;
   /// The same for one channel's times. Without codes or pauses its module's clock may stray by seconds a day.
   double StartTimeByClock(int channel) const;
-  /// How much earlier in its own time a channel has the moments of `lead`, because its module's clock has fallen behind
-  /// since the last pause: two may part by a third of a second in an hour. In whole samples of the decade of `lead`, so
-  /// that channels of one rate stay in step. It changes now and then, by 20 ms, and blocks read before and after that
-  /// do not join. 0 where nothing tells by which clock a published channel goes.
-  double ClockLag(int channel, int lead, int decade = 0) const;
+  /// How much earlier in its own time a channel has the moment `at_s` of `lead`, because its module's clock has fallen
+  /// behind since the last pause: two may part by a third of a second in an hour. It is always the same for one moment.
+  /// From one to the next it changes now and then, by 20 ms, and blocks from before and after that do not join.
+  /// Channels of one rate stay in step: they are whole samples of the decade apart. 0 where nothing tells by which
+  /// clock a published channel goes.
+  double ClockLag(int channel, int lead, double at_s, int decade = 0) const;
   /// Seconds that have passed since time zero, whatever steps the computer's clock has made; in file mode the playback
   /// position.
   double WorkingTime() const;

@@ -29,6 +29,30 @@ std::optional<int> ModuleChannel(const Connection& connection, int channel) {
   return std::nullopt;
 }
 
+/// How much earlier in its own time a channel has the moments of another one.
+struct Lag {
+  double until_s = 0;  ///< When it last changed, in the other one's time.
+  double before_s = 0;
+  double after_s = 0;
+};
+
+Lag LagBetween(const CDataportCtrl& port, const Connection& connection, int channel, int lead, int decade) {
+  const std::optional<int> own = ModuleChannel(connection, channel);
+  const std::optional<int> other = ModuleChannel(connection, lead);
+  if (server::InFileMode(connection.info()) || !own || !other) return {};
+  const double rate_hz = port.Frequency(lead) / server::kDecadeFactors[decade];
+  const bool has_same_rate = port.Frequency(channel) == port.Frequency(lead) && rate_hz > 0;
+  const auto lag_s = [&](const auto& drifted_ms) {
+    const double exact_s = (drifted_ms[*own] - drifted_ms[*other]) / 1000.0;
+    return has_same_rate ? std::round(exact_s * rate_hz) / rate_hz : exact_s;
+  };
+  // In this order a change that the server is just writing is seen either not at all or as a whole.
+  const server::ClientLedger& ledger = connection.state().ledger();
+  const double after_s = lag_s(ledger.drifted_ms);
+  const double changed_s = ledger.drift_changed_s;
+  return {changed_s - ledger.drifted_before_ms[*other] / 1000.0, lag_s(ledger.drifted_before_ms), after_s};
+}
+
 }  // namespace
 
 int CDataportCtrl::IsFileGPS() const {
@@ -61,14 +85,18 @@ double CDataportCtrl::StartTimeByClock(int channel) const {
   return StartTimeByClock() + connection.state().ledger().strayed_s[clock];
 }
 
-double CDataportCtrl::ClockLag(int channel, int lead, int decade) const {
-  const Connection& connection = parts_->connection;
-  const std::optional<int> own = ModuleChannel(connection, channel);
-  const std::optional<int> other = ModuleChannel(connection, lead);
-  const double rate_hz = Frequency(lead) / server::kDecadeFactors[decade];
-  if (server::InFileMode(connection.info()) || !own || !other || !(rate_hz > 0)) return 0;
-  const auto& drifted_ms = connection.state().ledger().drifted_ms;
-  return std::round((drifted_ms[*own] - drifted_ms[*other]) / 1000.0 * rate_hz) / rate_hz;
+double CDataportCtrl::ClockLag(int channel, int lead, double at_s, int decade) const {
+  const Lag lag = LagBetween(*this, parts_->connection, channel, lead, decade);
+  return at_s <= lag.until_s ? lag.before_s : lag.after_s;
+}
+
+double CDataportCtrl::CurrentTime(int channel, int lead, int decade) {
+  // Asked first: by a lag that is older than this, the channel might seem to have come further than it has.
+  const double own_s = CurrentTime(channel);
+  if (own_s < 0) return own_s;
+  const Lag lag = LagBetween(*this, parts_->connection, channel, lead, decade);
+  const double before_s = own_s + lag.before_s;
+  return before_s <= lag.until_s ? before_s : std::max(lag.until_s, own_s + lag.after_s);
 }
 
 int CDataportCtrl::SetChannelStatus(int channel, int status) {

@@ -52,8 +52,12 @@ struct ClientLedger {
   /// than a second is let be.
   std::array<SharedWord<std::int32_t>, kMaxChannels> strayed_s;
   /// By how many milliseconds the channel has fallen behind those of the first module since all modules were last
-  /// started together. It moves in steps of 10 ms. What a client publishes has none.
+  /// started together, in steps of 20 ms. What a client publishes has none.
   std::array<SharedWord<std::int32_t>, kMaxChannels> drifted_ms;
+  /// The same up to `drift_changed_s` in the first module's time, so that a moment never changes its place in a
+  /// channel. The server writes these two before `drifted_ms`, and clients read them after it.
+  std::array<SharedWord<std::int32_t>, kMaxChannels> drifted_before_ms;
+  SharedWord<double> drift_changed_s;
   /// The number of each list entry's channel, which no other ever gets. It stays with the channel as long as its rings
   /// do, wherever that stands in the list and whatever identity its publisher gives it.
   std::array<SharedWord<std::int32_t>, kMaxChannels> channel_numbers;

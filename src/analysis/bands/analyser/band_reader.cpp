@@ -24,9 +24,10 @@ Ends EndsOf(const CDataportCtrl& port, const std::vector<int>& channels, double 
   for (int decade = 0; decade < DecadeBlocks::kCount; ++decade) {
     double delay_s = 0;
     for (const int channel : channels) {
-      // The reader has waited for the same moment in decade 0.
-      const double lag_s = port.ClockLag(channel, channels[0]);
-      delay_s = std::max(delay_s, frame::ReadAheadTime(port, channel, channels[0], decade) + lag_s);
+      // Clocks that have drifted are apart by whole samples, which are longer in a decade than where the reader waited.
+      const auto lag_s = [&](int of_decade) { return port.ClockLag(channel, channels[0], end_s, of_decade); };
+      const double ahead_s = frame::ReadAheadTime(port, channel, channels[0], decade);
+      delay_s = std::max(delay_s, ahead_s + lag_s(0) - lag_s(decade));
     }
     ends[decade] = end_s - delay_s;
   }

@@ -34,19 +34,21 @@ MeasuringRange ServerPort::Range(ChannelId channel) {
 
 std::optional<double> ServerPort::Time(ChannelId channel) {
   const std::optional<int> index = data_.FindChannelById(channel);
-  const double time_s = index ? data_.CurrentTime(*index) : -1;
-  return time_s >= 0 && data_.ChannelId(*index) == channel ? std::optional(time_s + LagOf(*index)) : std::nullopt;
+  const double time_s = index ? data_.CurrentTime(*index, EchoIndex()) : -1;
+  return time_s >= 0 && data_.ChannelId(*index) == channel ? std::optional(time_s) : std::nullopt;
 }
 
 bool ServerPort::Fetch(ChannelId channel, double end_s, std::span<float> samples) {
   const std::optional<int> index = data_.FindChannelById(channel);
+  if (!index) return false;
+  const double own_end_s = end_s - data_.ClockLag(*index, EchoIndex(), end_s);
   // The list may shift under the read.
-  return index && data_.GetData(*index, 0, end_s - LagOf(*index), samples) == Code::kOk &&
-         HasHeldSettings(channel, *index) && data_.ChannelId(*index) == channel;
+  return data_.GetData(*index, 0, own_end_s, samples) == Code::kOk && HasHeldSettings(channel, *index) &&
+         data_.ChannelId(*index) == channel;
 }
 
 double ServerPort::Origin() {
-  return data_.OriginTime(data_.FindChannelById(echo_).value_or(-1));
+  return data_.OriginTime(EchoIndex());
 }
 
 double ServerPort::OutputRate() {
@@ -63,8 +65,8 @@ void ServerPort::Publish(int index, double end_s, std::span<const float> samples
   publisher_.PutData(index, end_s, samples);
 }
 
-double ServerPort::LagOf(int index) const {
-  return data_.ClockLag(index, data_.FindChannelById(echo_).value_or(-1));
+int ServerPort::EchoIndex() const {
+  return data_.FindChannelById(echo_).value_or(-1);
 }
 
 int ServerPort::Write(double end_s, std::span<const float> millivolts) {

@@ -42,14 +42,13 @@ class ServerPort : public Port {
     float amplifier;  ///< The factor of an outside one.
   };
 
-  /// How much earlier in its own time a channel has the moments of the output, whose module may have another clock.
-  double LagOf(int index) const;
-
   bool Fetch(ChannelId channel, double end_s, std::span<float> samples) override;
   MeasuringRange Range(ChannelId channel) override;
   int Write(double end_s, std::span<const float> millivolts) override;
   bool SetAttenuation(float factor) override;
 
+  /// Negative when it is not listed.
+  int EchoIndex() const;
   /// Whether the output's number still means the output that it meant at first.
   bool HasOutput() const;
   bool HasHeldSettings(ChannelId channel, int index) const;

@@ -12,7 +12,7 @@
 namespace qelora::shaker {
 namespace {
 
-TEST(ServerPort, ReadsASensorAtTheMomentOfTheDriveHoweverFarItsClockHasDrifted) {
+TEST(ServerPort, ReadsASensorAtTheMomentOfTheDriveAndRefusesNoneThatItHasToldWhenTheClocksDrift) {
   const test::Rig rig(
       {{.serial = 1, .inputs = {test::Dc(0)}, .dac_outputs = 1}, {.serial = 2, .inputs = {test::Ramp()}}});
   dataport::CDataportCtrl data, publisher;
@@ -23,12 +23,21 @@ TEST(ServerPort, ReadsASensorAtTheMomentOfTheDriveHoweverFarItsClockHasDrifted) 
 
   constexpr int kSensor = 1;
   const ChannelId id = data.ChannelId(kSensor).value();
-  server::SharedState::Open()->ledger().drifted_ms[kSensor] = 500;
+  const auto state = server::SharedState::Open();
+  const auto drift = [&](int milliseconds) {
+    state->ledger().drift_changed_s = data.CurrentTime(kSensor);
+    state->ledger().drifted_ms[kSensor] = milliseconds;
+  };
   const double begin_s = data.CurrentTime(kSensor);
   ASSERT_TRUE(test::WaitFor([&] { return data.CurrentTime(kSensor) > begin_s + 0.5; }));
-  const double end_s = std::floor(10 * data.CurrentTime(kSensor)) / 10;
-  EXPECT_GE(port.Time(id), end_s + 0.5);
   std::vector<float> read(2500), sampled(2500);
+  const double told_s = port.Time(id).value();
+  drift(-500);
+  EXPECT_NE(port.Read(id, told_s, read), ReadResult::kRefused);
+
+  drift(500);
+  const double end_s = std::floor(10 * data.CurrentTime(kSensor)) / 10;
+  EXPECT_TRUE(test::WaitFor([&] { return port.Time(id) >= end_s + 0.5; }));
   EXPECT_NE(port.Read(id, end_s + 0.5, read), ReadResult::kRefused);
   EXPECT_EQ(data.GetData(kSensor, 0, end_s, sampled), 0);
   EXPECT_EQ(read, sampled);
