@@ -32,8 +32,9 @@ constexpr double kPulseLeadS = 1.25;
 /// In pulse lengths, without and with the pulses before and after. The shock comes into its band without slower
 /// motions, which would take most of the stroke.
 constexpr std::size_t kLongestCycle[] = {5, 8};
-/// How far from its due place a pulse may lie.
-constexpr double kSearchS = 0.01;
+/// How far from its due place a pulse may lie. Where the sensor's module has another clock, its samples leap by 20 ms
+/// now and then.
+constexpr double kSearchS = 0.03;
 /// In blocks of a spectrum. A record of the response stays well within the server's ring.
 constexpr std::size_t kBlocksInRecord = 2;
 
@@ -117,7 +118,7 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   std::vector<float> echo(window);
   const std::vector<float> motion = ReadMotion(control().id, start_s);
   const ReadResult read = port().Read(control().id, time_of(std::ssize(record)), record);
-  const double echo_end_s = time_of(margin + window) - meter().response().delay_s;
+  const double echo_end_s = time_of(margin + window) - AnswerDelay();
   if (motion.empty() || read == ReadResult::kRefused ||
       port().Read(port().Echo(), echo_end_s, echo) == ReadResult::kRefused) {
     return false;
@@ -140,6 +141,7 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
 
   const std::ptrdiff_t centre = LocatePulse(search_from + peak_place, upward, required_, profile_, Rate());
   const std::ptrdiff_t from = centre - window / 2;
+  NoteLateness(static_cast<double>(from - margin) / Rate());
   shaker::HeardShock shock{.record = {record.begin() + from, record.begin() + from + window},
                            .sensors = ReadSensors(start_s, time_of(from + window)),
                            .is_counted = is_main,

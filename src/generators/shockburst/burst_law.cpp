@@ -108,7 +108,7 @@ bool BurstLaw::Judge(double start_s, Stage kind) {
   };
   const ReadResult read = port().Read(control().id, end_of(burst.record), burst.record);
   if (read == ReadResult::kRefused ||
-      port().Read(port().Echo(), end_of(echo) - meter().response().delay_s, echo) == ReadResult::kRefused) {
+      port().Read(port().Echo(), end_of(echo) - AnswerDelay(), echo) == ReadResult::kRefused) {
     return false;
   }
   const bool is_overloaded = CheckOverload(read);

@@ -247,6 +247,20 @@ TEST(ShockLaw, AnOffsetThatDriftsMovesNoLevel) {
   for (const test::FoundPulse& pulse : pulses) EXPECT_NEAR(pulse.peak - table[pulse.first - 5000], 10, 0.4);
 }
 
+TEST(ShockLaw, EachShockIsFoundWhileTheClockOfItsSensorDriftsAway) {
+  ShockRun run(TenG());
+  test::RigModule module = test::StandardShaker();
+  for (int shock = 1; shock < 10; ++shock) {
+    ASSERT_TRUE(run.UntilShocks(shock));
+    module.inputs[0] = test::Loop(0, 10 * test::kShakerVoltsPerG, 0.002 + 0.01 * shock, {test::Resonance(500)});
+    run.stand.Rewire(module);
+  }
+  ASSERT_TRUE(run.UntilEnd());
+  ASSERT_EQ(run.results.table.size(), 10);
+  for (const shaker::ShockRow& row : run.results.table) EXPECT_NEAR(row.acceleration, 10, 0.5);
+  EXPECT_EQ(MainPulses(run).size(), 10);
+}
+
 TEST(ShockLaw, EachLimitPausesAtOnceWithItsClauseAndNoPulseIsLostOrAdded) {
   const struct {
     int clause;

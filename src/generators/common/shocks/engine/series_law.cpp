@@ -120,6 +120,7 @@ void SeriesLaw::MeasureResponse(double cycle_s) {
 
   next_start_ = Samples(output().DriveEnd().value_or(now_s_) + kRestAfterNoiseS);
   output().Rest();
+  answer_delay_s_ = meter_->response().delay_s;
   OnResponseKnown(meter_->response());
 }
 
@@ -138,7 +139,7 @@ void SeriesLaw::RunSeries() {
 void SeriesLaw::JudgeDuePulses() {
   while (!pulses_.empty() && alarms_.empty() && !HasEnded()) {
     const Pulse pulse = pulses_.front();
-    const double start_s = Seconds(pulse.start) + meter_->response().delay_s;
+    const double start_s = Seconds(pulse.start) + answer_delay_s_;
     if (!HaveDataCome(start_s + plan_.record_s)) return;
     pulses_.pop_front();
     if (IsTouched(pulse)) continue;

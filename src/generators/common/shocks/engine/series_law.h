@@ -97,6 +97,11 @@ class SeriesLaw : public ControlLaw {
   const SeriesSetup& setup() const { return setup_; }
   const CHANNELINFO& control() const { return setup_.rows[ControlRow(setup_.rows)]; }
   const ResponseMeter& meter() const { return *meter_; }
+  /// How long after its drive a pulse's answer begins.
+  double AnswerDelay() const { return answer_delay_s_; }
+  /// For a pulse that was heard so much later than it was due, as when the sensor's module has another clock. What was
+  /// no pulse must not hide the next one, so this goes half the way.
+  void NoteLateness(double late_s) { answer_delay_s_ += late_s / 2; }
   /// Of the inputs.
   double Rate() const { return plan_.response.estimate.rate_hz; }
   SeriesStatus& status() { return status_; }
@@ -139,6 +144,7 @@ class SeriesLaw : public ControlLaw {
   const SeriesPlan plan_;
   const double output_rate_hz_;
   std::optional<ResponseMeter> meter_;
+  double answer_delay_s_ = 0;
   SeriesStatus status_;
   std::vector<JournalEntry> alarms_;
   double now_s_ = 0;
