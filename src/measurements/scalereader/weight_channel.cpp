@@ -20,8 +20,11 @@ WeightChannel::WeightChannel(dataport::CDataportCtrl& port) : port_(port), chann
 
 void WeightChannel::Publish(float grams) {
   if (port_.Frequency(kLendingChannel) != rate_hz_) Describe();
+  const bool is_lent = IsLent();
+  port_.SetSource(0, is_lent ? port_.Ref(kLendingChannel).value_or(dataport::ChannelRef()).number : 0);
+  const double now_s = is_lent ? port_.CurrentTime(kLendingChannel) : port_.WorkingTime();
   const std::int64_t second = std::llround(rate_hz_);
-  const std::int64_t now = dataport::SampleAtTime(Now(), rate_hz_);
+  const std::int64_t now = dataport::SampleAtTime(now_s, rate_hz_);
   if (second < 1 || now < 0) return;
 
   const bool clock_was_set = now < next_end_ - second || now > next_end_ + kMostOverdueSeconds * second;
@@ -42,11 +45,10 @@ void WeightChannel::Describe() {
                      .reference = port_.Reference(kLendingChannel)});
 }
 
-double WeightChannel::Now() const {
+bool WeightChannel::IsLent() const {
   // On a server without modules the weight is itself the first channel, and would wait for its own samples. One that is
   // switched off or unplugged stands still.
-  const bool lends = port_.IdChanVirt(0) != kLendingChannel && !port_.IsAway(kLendingChannel);
-  return lends ? port_.CurrentTime(kLendingChannel) : port_.WorkingTime();
+  return port_.IdChanVirt(0) != kLendingChannel && !port_.IsAway(kLendingChannel);
 }
 
 }  // namespace qelora::scalereader

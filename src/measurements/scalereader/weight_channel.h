@@ -19,7 +19,8 @@ class WeightChannel {
 
  private:
   void Describe();
-  double Now() const;
+  /// Whether the first channel is another one, and in place.
+  bool IsLent() const;
 
   dataport::CDataportCtrl& port_;
   frame::ResultChannel channel_;

@@ -2,10 +2,12 @@
 
 #include <QTest>
 #include <atomic>
+#include <cmath>
 
 #include "measurements/scalereader/frame_decoder.h"
 #include "measurements/scalereader/main_dialog.h"
 #include "platform/text.h"
+#include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/hosted_program.h"
@@ -194,6 +196,8 @@ TEST_F(Scalereader, KeepsTheWeightWhileOutputsAndModulesComeAndGo) {
   const RigModule second{.type = 8, .rate_hz = 5000, .inputs = {Dc(1)}, .dac_outputs = 1};
   rig_.Rewrite({{.inputs = {Sine(50, 1)}}, second});
   expect_to_go_on();
+  server::SharedState::Open()->ledger().drifted_ms[1] = 500;
+  EXPECT_EQ(client.ClockLag(client.WaitForChannel(kChannelName), 1, HUGE_VAL), -0.5) << "It goes by the other module.";
   {
     Process generator("client_peer");
     generator.WriteLine("dac 0");
