@@ -25,8 +25,6 @@ using pathctl::CPathctlCtrl;
 constexpr std::chrono::milliseconds kTick{30};
 constexpr int kMostLagTicks = kMostLagSeconds / std::chrono::duration<double>(kTick).count();
 constexpr int kMostGpsCharacters = 3000;
-/// Two modules' clocks drift apart by a second in no less.
-constexpr double kSoonestDriftS = 3600;
 
 /// What a record needs at once, before the cleaner's thread has had its turn.
 constexpr double kHeadStartSeconds = 3;
@@ -172,7 +170,7 @@ double Recorder::PresentTime() const {
 
 double Recorder::BeginBefore(double press_s) {
   MeasureLags(port_, order_.channels);
-  next_clock_look_s_ = press_s + kSoonestDriftS;
+  next_clock_look_s_ = press_s + 1;
   // The whole second of channel time that falls into the same second of the clock, which the header will name.
   const double zero_s = port_.StartTimeByClock();
   double second_s = std::floor(zero_s + press_s) - std::floor(zero_s);
