@@ -112,19 +112,13 @@ std::vector<float> ShockLaw::NextPulse(int /*due*/) {
 bool ShockLaw::Judge(double start_s, Stage kind) {
   const std::ptrdiff_t window = std::ssize(required_);
   const std::ptrdiff_t margin = MarginOf(profile_, Rate());
-  const std::int64_t first = std::llround(start_s * Rate()) - margin;
-  const auto time_of = [&](std::ptrdiff_t place) { return static_cast<double>(first + place) / Rate(); };
-  std::vector<float> record(window + 2 * margin);
+  const auto [read, record, motion] = ReadSensor(control().id, start_s);
   std::vector<float> echo(window);
-  const std::vector<float> motion = ReadMotion(control().id, start_s);
-  const ReadResult read = port().Read(control().id, time_of(std::ssize(record)), record);
-  const double echo_end_s = time_of(margin + window) - AnswerDelay();
-  if (motion.empty() || read == ReadResult::kRefused ||
-      port().Read(port().Echo(), echo_end_s, echo) == ReadResult::kRefused) {
+  const double echo_end_s = start_s + static_cast<double>(window) / Rate() - AnswerDelay();
+  if (read == ReadResult::kRefused || port().Read(port().Echo(), echo_end_s, echo) == ReadResult::kRefused) {
     return false;
   }
   const bool is_overloaded = CheckOverload(read);
-  shaker::SubtractOffset(record, dsp::Mean(motion));
   std::vector<float> upward = record;
   dsp::Scale(upward, profile_.Sign());
 
@@ -142,10 +136,15 @@ bool ShockLaw::Judge(double start_s, Stage kind) {
   const std::ptrdiff_t centre = LocatePulse(search_from + peak_place, upward, required_, profile_, Rate());
   const std::ptrdiff_t from = centre - window / 2;
   NoteLateness(static_cast<double>(from - margin) / Rate());
-  shaker::HeardShock shock{.record = {record.begin() + from, record.begin() + from + window},
-                           .sensors = ReadSensors(start_s, time_of(from + window)),
-                           .is_counted = is_main,
-                           .is_analysed = is_main};
+  const auto shock_in = [&](const std::vector<float>& samples) {
+    return samples.empty() ? samples : std::vector(samples.begin() + from, samples.begin() + from + window);
+  };
+  shaker::HeardShock shock{.record = shock_in(record), .is_counted = is_main, .is_analysed = is_main};
+  for (const shaker::CHANNELINFO& row : setup().rows) {
+    const bool is_other = row.IsSensor() && row.id != control().id;
+    shock.sensors.push_back(is_other ? shock_in(ReadSensor(row.id, start_s).window) : std::vector<float>());
+  }
+  shock.sensors[shaker::ControlRow(setup().rows)] = shock.record;
   shock.row = {peak, MeasureMotion(motion, profile_, Rate(), control().unit),
                MeasurePulseDuration(centre, upward, profile_, Rate())};
   CheckShakerLimits(shock.row);
@@ -175,26 +174,23 @@ void ShockLaw::SetGain() {
   preliminary_strokes_mm_ = 0;
 }
 
-std::vector<float> ShockLaw::ReadMotion(shaker::ChannelId sensor, double start_s) const {
+ShockLaw::SensorRecord ShockLaw::ReadSensor(shaker::ChannelId sensor, double start_s) const {
+  const std::ptrdiff_t margin = MarginOf(profile_, Rate());
   const auto [before_s, after_s] = SpanOfMotion(profile_);
-  std::vector<float> motion(std::llround((before_s + after_s) * Rate()));
-  return port().Read(sensor, start_s + after_s, motion) == ReadResult::kRefused ? std::vector<float>() : motion;
-}
-
-std::vector<std::vector<float>> ShockLaw::ReadSensors(double start_s, double end_s) const {
-  std::vector<std::vector<float>> records(setup().rows.size());
-  for (std::size_t row = 0; row < records.size(); ++row) {
-    if (!setup().rows[row].IsSensor()) continue;
-    const shaker::ChannelId sensor = setup().rows[row].id;
-    const std::vector<float> motion = ReadMotion(sensor, start_s);
-    records[row].resize(required_.size());
-    if (motion.empty() || port().Read(sensor, end_s, records[row]) == ReadResult::kRefused) {
-      records[row].clear();
-    } else {
-      shaker::SubtractOffset(records[row], dsp::Mean(motion));
-    }
-  }
-  return records;
+  const std::ptrdiff_t before = std::lround(before_s * Rate());
+  const std::ptrdiff_t after = std::lround(after_s * Rate());
+  const std::ptrdiff_t start = std::max(before, margin);
+  const std::ptrdiff_t rest = std::max(after, std::ssize(required_) + margin);
+  std::vector<float> samples(start + rest);
+  const double end_s = (std::round(start_s * Rate()) + static_cast<double>(rest)) / Rate();
+  SensorRecord record{port().Read(sensor, end_s, samples)};
+  if (record.read == ReadResult::kRefused) return record;
+  // The mean of the motion is the sensor's offset, which may drift in a long test.
+  const std::span motion = std::span(samples).subspan(start - before, before + after);
+  shaker::SubtractOffset(samples, dsp::Mean(motion));
+  record.motion.assign(motion.begin(), motion.end());
+  record.window.assign(samples.begin() + start - margin, samples.begin() + start + std::ssize(required_) + margin);
+  return record;
 }
 
 void ShockLaw::Calibrate(const shaker::ShockRow& shock) {

@@ -27,11 +27,14 @@ class ShockLaw : public shaker::SeriesLaw {
   void BeginMainStage();
   /// By the preliminary pulses heard so far.
   void SetGain();
-  /// A sensor's record of how the table moves about a shock. Its mean is the sensor's offset, which may drift in a long
-  /// test. Empty when it is refused.
-  std::vector<float> ReadMotion(shaker::ChannelId sensor, double start_s) const;
-  /// Every sensor's window of that shock, up to `end_s`.
-  std::vector<std::vector<float>> ReadSensors(double start_s, double end_s) const;
+  /// What a sensor gave about a shock, without its offset. Both are empty when that is refused.
+  struct SensorRecord {
+    shaker::ReadResult read;
+    std::vector<float> window = {};  ///< With a margin at either end.
+    std::vector<float> motion = {};  ///< Over the time that tells how the table moved.
+  };
+
+  SensorRecord ReadSensor(shaker::ChannelId sensor, double start_s) const;
   void Calibrate(const shaker::ShockRow& shock);
   void CheckExpectedStroke();
   void Correct(float peak);

@@ -328,6 +328,19 @@ TEST(ShockLaw, AnInputThatClipsPausesTheTestAndNeverRaisesTheDrive) {
   EXPECT_EQ(preliminary.results.status.stage, Stage::kPreliminary);
 }
 
+TEST(ShockLaw, AKnockOfTheTableLongAfterThePulseIsHeard) {
+  SHOCKPROFILE profile = TenG(1);
+  profile.compensation = false;
+  test::RigModule module = SuspendedShaker(15, 0.5);
+  module.more_keys = R"("range": 2)";  // 20 g
+  ShockRun run(profile, module);
+  ASSERT_TRUE(run.UntilShocks(2));
+  module.inputs[0] = test::Sum({module.inputs[0], test::Loop(0, 50 * test::kShakerVoltsPerG, 0.1)});
+  run.stand.Rewire(module);
+  EXPECT_EQ(run.UntilAlarm(2).text, "Перегрузка измерительного канала Стол");
+  EXPECT_NEAR(run.results.table.back().acceleration, 10, 1);
+}
+
 TEST(ShockLaw, APulseThatAPauseOrARestartKeptBackIsIssuedAgainAndStopLeavesSilence) {
   SHOCKPROFILE profile = TenG();
   profile.shock_count = 100;
