@@ -103,10 +103,15 @@ std::vector<bool> CWriterDlg::CarryTicksOver(const std::vector<Channel>& channel
 }
 
 void CWriterDlg::OnChannelsSettled() {
+  if (TakeUpChannels()) recorder_.Restart();
+}
+
+bool CWriterDlg::TakeUpChannels() {
+  settling_.stop();
   RebuildChannelList();
-  if (IsClosing()) return;
+  if (IsClosing()) return false;
   unit().SendResult(0, kChannelsChanged);
-  recorder_.Restart();
+  return true;
 }
 
 void CWriterDlg::WatchServer() {
@@ -138,6 +143,8 @@ void CWriterDlg::NextFolder() {
 void CWriterDlg::StartRecordFiles() {
   const auto pressed = std::chrono::steady_clock::now();  // A busy disk may take seconds to give the folder.
   if (!(duration_->Seconds() > 0)) return ShowFailure(kZeroDurationText);
+  // Else the record would soon be broken off for a change from before it.
+  if (settling_.isActive() && !ReadChannels(port()).empty() && !TakeUpChannels()) return;
   if (notes_->HasUnsavedText() && QFileInfo::exists(text_folder_)) notes_->SaveTextNote(text_folder_);
   text_folder_.clear();  // What is in the box now has its place, or is of the record to come.
   NextFolder();

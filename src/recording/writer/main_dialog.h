@@ -84,6 +84,8 @@ class CWriterDlg : public frame::CDialog_QEL {
   /// The box of each of the server's present `channels`: as it was, or as at first for a new one.
   std::vector<bool> CarryTicksOver(const std::vector<Channel>& channels);
   void OnChannelsSettled();
+  /// False when the window closes, for want of channels.
+  bool TakeUpChannels();
   void WatchServer();
   bool IsListBeingRebuilt() const { return list_->rowCount() != std::ssize(listed_); }
   std::vector<Channel> ChosenChannels() const;

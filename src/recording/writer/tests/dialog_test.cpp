@@ -204,6 +204,22 @@ TEST_F(Window, AChangedChannelListContinuesInANewFolder) {
   EXPECT_TRUE(WaitFor([&] { return comment.toPlainText().isEmpty(); }));
 }
 
+TEST_F(Window, ARecordThatIsStartedSoonAfterTheChannelsChangedIsNotBrokenOff) {
+  auto leaving = std::make_unique<test::Publisher>("leaving", 100);
+  client_.WaitForChannel("leaving");
+  Open("<Duration>1000</Duration><Preamble>0</Preamble>", 2s);
+  Click(Control("record"));
+  ASSERT_TRUE(WaitForSamples());
+  leaving.reset();
+  ASSERT_TRUE(WaitFor([&] { return test::CountInJournal("Список каналов изменился") == 1; }));
+
+  PressWithCtrl(Qt::Key_F1);
+  EXPECT_EQ(Control<activex::TickList>("channels").rowCount(), 2);
+  const QString folder = Folder();
+  EXPECT_TRUE(WaitFor([&] { return Folder() != folder || SampleCount(folder + "sig0001.ana") > 3 * 2500; }));
+  EXPECT_EQ(Folder(), folder);
+}
+
 TEST_F(Window, TicksStayWithTheirChannelsWhenTheListChanges) {
   auto leaving = std::make_unique<test::Publisher>("leaving", 100);
   const test::Publisher staying("staying", 100);
