@@ -84,9 +84,10 @@ void ChannelSelection::Select(const Selection& selected, const std::vector<Chann
     selected_in_record_ = selected;
     return;
   }
+  const auto ref_of = [&](int place) { return shown[place]; };
+  const std::vector<dataport::Departure> departures = port_.Departures();
   std::erase_if(choices_, [&](const Choice& choice) {
-    return dataport::Locate(choice.ref, static_cast<int>(shown.size()), [&](int place) { return shown[place]; })
-        .has_value();
+    return dataport::Locate(choice.ref, static_cast<int>(shown.size()), ref_of, departures).has_value();
   });
   for (int place = 0; place < std::ssize(shown); ++place) {
     choices_.push_back({place, shown[place], place < net::kMostChannels && selected[place] != 0});

@@ -93,9 +93,11 @@ std::vector<bool> CWriterDlg::CarryTicksOver(const std::vector<Channel>& channel
   std::vector<bool> ticks;
   for (const Channel& channel : channels) ticks.push_back(!channel.from_program);
   for (const Channel& channel : listed_) ticks_.push_back({channel.ref, list_->IsTicked(channel.index)});
+  const auto ref_of = [&](int place) { return channels[place].ref; };
+  const std::vector<dataport::Departure> departures = port().Departures();
   std::erase_if(ticks_, [&](const Tick& tick) {
-    const std::optional<int> index = dataport::Locate(tick.channel, static_cast<int>(channels.size()),
-                                                      [&](int place) { return channels[place].ref; });
+    const std::optional<int> index =
+        dataport::Locate(tick.channel, static_cast<int>(channels.size()), ref_of, departures);
     if (index) ticks[*index] = tick.is_on;
     return index.has_value();
   });

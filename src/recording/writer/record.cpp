@@ -116,9 +116,10 @@ void Record::Close() {
 }
 
 void Record::WarnOfChannelsNotIn(const std::vector<Channel>& continued) const {
+  const std::vector<dataport::Departure> departures = port_.Departures();
+  const auto ref_of = [&](int place) { return continued[place].ref; };
   for (const Track& track : tracks_) {
-    const auto ref_of = [&](int place) { return continued[place].ref; };
-    if (dataport::Locate(track.channel().ref, static_cast<int>(continued.size()), ref_of)) continue;
+    if (dataport::Locate(track.channel().ref, static_cast<int>(continued.size()), ref_of, departures)) continue;
     warn_(QString("Канал «%1» из %2 больше не записывается.").arg(track.Name(), folder_));
   }
 }
@@ -143,10 +144,11 @@ std::vector<Record::Found> Record::FindAgain(const std::vector<Channel>& channel
     for (const Channel& channel : ReadChannels(port_)) all.push_back({channel, Describe(port_, channel)});
     return all;
   });
+  const std::vector<dataport::Departure> departures = port_.Departures();
+  const auto ref_of = [&](int candidate) { return listed[candidate].channel.ref; };
   std::vector<Found> present;
   for (const Channel& channel : channels) {
-    const std::optional<int> index = dataport::Locate(channel.ref, static_cast<int>(listed.size()),
-                                                      [&](int candidate) { return listed[candidate].channel.ref; });
+    const std::optional<int> index = dataport::Locate(channel.ref, static_cast<int>(listed.size()), ref_of, departures);
     if (index && listed[*index].channel.rate_hz > 0) {
       present.push_back(listed[*index]);
       present.back().channel.lag_s = channel.lag_s;

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "net/netpublish/command_line.h"
 #include "net/netpublish/senders.h"
@@ -64,6 +64,29 @@ TEST(ChannelSelection, AChoiceOutlivesTheProgramThoughTheChannelHasGotAnotherIde
   ChannelSelection next(client);
   next.Load(selection.Selected(), 0, selection.Stored());
   EXPECT_EQ(next.Channels(), std::vector{place});
+}
+
+TEST(ChannelSelection, AChannelThatIsAwayStaysChosenThoughItsTwinIsShownAndNot) {
+  test::Client client;
+  const auto publish = [&](const char* name) {
+    auto publisher = std::make_unique<test::Publisher>(name, 1000);
+    publisher->SetID(0, 77);
+    client.WaitForChannel(name);
+    return publisher;
+  };
+  auto chosen = publish("chosen");
+  ChannelSelection selection(client);
+  Selection one{};
+  one[client.WaitForChannel("chosen")] = 1;
+  selection.Select(one, ListedChannels(client));
+
+  const auto twin = publish("twin");
+  chosen.reset();
+  client.WaitForNoChannel("chosen");
+  selection.Select({}, ListedChannels(client));
+  EXPECT_THAT(selection.Channels(), testing::IsEmpty());
+  chosen = publish("chosen");
+  EXPECT_EQ(selection.Channels(), std::vector{client.WaitForChannel("chosen")});
 }
 
 TEST(Report, ADurationShowsOnlyThePartsThatItHas) {

@@ -243,6 +243,22 @@ TEST_F(Window, TicksStayWithTheirChannelsWhenTheListChanges) {
   EXPECT_EQ(list.ClearedNames(), QStringList(cleared)) << "its box is as it was";
 }
 
+TEST_F(Window, ATwinThatComesBeforeItsChannelLeavesDoesNotGetItsTick) {
+  auto chosen = std::make_unique<test::Publisher>("chosen", 100);
+  chosen->SetID(0, 77);
+  const int row = client_.WaitForChannel("chosen");
+  Open("<Duration>1000</Duration>", 1100ms);
+  auto& list = Control<activex::TickList>("channels");
+  list.SetTicked(row, true);
+
+  test::Publisher twin("twin", 100);
+  twin.SetID(0, 77);
+  client_.WaitForChannel("twin");
+  chosen.reset();
+  ASSERT_TRUE(WaitFor([&] { return list.rowCount() == 3 && list.Name(2) == "twin"; }));
+  EXPECT_FALSE(list.IsTicked(2));
+}
+
 TEST_F(Window, AnUnsavedCommentGoesIntoTheRecordThatItIsAbout) {
   Open("<Duration>1000</Duration><Preamble>0</Preamble>");
   auto& comment = Control<QPlainTextEdit>("comment");

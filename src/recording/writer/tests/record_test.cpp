@@ -26,6 +26,9 @@ class Records : public testing::Test {
       const int index = client_.WaitForChannel(name);
       channels.push_back(ReadChannels(client_).at(index));
     }
+    return MakeOf(channels, span);
+  }
+  Record MakeOf(std::vector<Channel> channels, TimeSpan span) {
     MeasureLags(client_, channels);
     return {client_, disk_, folder_, channels, span, [this](const QString& text) {
               if (warnings_.empty()) bytes_at_first_warning_ = test::ReadFile(folder_ + "sig0001.ana").size();
@@ -122,6 +125,22 @@ TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
   EXPECT_EQ(SampleCount(folder_ + "sig0001.ana"), 100);
   EXPECT_EQ(SampleCount(folder_ + "sig0002.ana"), 13);
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«silent»")));
+}
+
+TEST_F(Records, ATwinThatCameUnseenIsNotRecordedForAChannelThatHasLeft) {
+  auto chosen = std::make_unique<test::Publisher>("chosen", 100);
+  chosen->SetID(0, 77);
+  const Record running = Make({"chosen"}, {0, 1});
+  const std::vector<Channel> seen = {ReadChannels(client_).at(client_.WaitForChannel("chosen"))};
+  test::Publisher twin("twin", 100);
+  twin.SetID(0, 77);
+  client_.WaitForChannel("twin");
+  chosen.reset();
+  client_.WaitForNoChannel("chosen");
+
+  running.WarnOfChannelsNotIn(ReadChannels(client_));
+  EXPECT_TRUE(MakeOf(seen, {0, 1}).Files().isEmpty());
+  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("«chosen» из"), HasSubstr("«chosen» недоступен")));
 }
 
 TEST(Clocks, AModuleThatSamplesRarelyIsNotTakenForALateOne) {
