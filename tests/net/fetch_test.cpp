@@ -115,8 +115,8 @@ TEST_F(Netfetch, AHostileSenderHoldsUpNeitherTheWindowNorTheOthers) {
   EXPECT_TRUE(fetch.Text("senders"));
   EXPECT_LT(ResidentMegabytes(fetch.process().Id()), megabytes + 10);
 
-  // Whoever knows the port may answer a search.
-  peer_.Run("for k in range(2000): announce(f'127.9.{k // 250}.{k % 250 + 1}')");
+  // Whoever knows the port may answer a search, also without a name.
+  peer_.Run("for k in range(2000): announce(f'127.9.{k // 250}.{k % 250 + 1}', 'lab' * (k % 2))");
   EXPECT_TRUE(WaitFor([&] {
     peer_.Run("announce('127.9.0.1', 'the last')");
     return fetch.Text("senders")->contains("the last");

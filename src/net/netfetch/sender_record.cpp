@@ -24,6 +24,7 @@ void ServerConnectionInfo::UpdateFromAnnouncement(const net::SenderAnnouncement&
   const bool is_nameless = announcement.description.isEmpty() || announcement.description == Bracketed(address);
   SetDescription(is_nameless ? State().description : announcement.description, announcement.channels);
   const std::lock_guard lock(mutex_);
+  state_.has_answered = true;
   state_.bits_per_s = 8.0 * sizeof(float) * announcement.rate_hz * announcement.channels;
 }
 

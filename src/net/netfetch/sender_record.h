@@ -20,6 +20,7 @@ struct SenderState {
   int channels = 0;
   double bits_per_s = 0;  ///< As announced, until it has been measured.
   double bytes_received = 0;
+  bool has_answered = false;  ///< A search.
   bool is_enabled = false;
   bool is_connected = false;
   Status status = Status::kNeverConnected;

@@ -61,7 +61,7 @@ Sender ServerList::FindOrAdd(Address address) {
 }
 
 bool ServerList::WasOnlyDiscovered(const ServerConnectionInfo& sender) const {
-  return !threads_.contains(sender.address) && !sender.State().description.isEmpty();
+  return !threads_.contains(sender.address) && sender.State().has_answered;
 }
 
 void ServerList::AddSender(Address address, bool connects) {
