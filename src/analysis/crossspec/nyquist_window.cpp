@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QTimer>
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -57,13 +58,14 @@ NyquistWindow::NyquistWindow(analysis::WindowContext& context, NyquistState& sta
 void NyquistWindow::Retitle() {
   setWindowTitle(Caption(view_ == View::kSpace ? "Диаграмма Найквиста 3D" : "Диаграмма Найквиста"));
   plotter_->FormatT("Частота %7.2fГц");
-  plotter_->FormatX("Уровень %7.2f" + info().unit);
-  plotter_->FormatY("Уровень %7.2f" + info().unit);
+  plotter_->FormatX("Уровень %.4g " + info().unit);
+  plotter_->FormatY("Уровень %.4g " + info().unit);
 }
 
 void NyquistWindow::Reset() {
   plotter_->SetDeltaT(static_cast<float>(info().row_step_s));
   plotter_->ResetPlotter();
+  if (std::exchange(scaled_for_, info().unit) != info().unit) unscaled_ = true;
   real_.clear();
   imaginary_.clear();
 }
@@ -73,7 +75,9 @@ void NyquistWindow::Plot(std::vector<float> real, std::vector<float> imaginary) 
   real_ = std::move(real);
   imaginary_ = std::move(imaginary);
   DrawBand();
-  if (std::exchange(unscaled_, false)) plotter_->AutoScale();
+  if (!std::exchange(unscaled_, false)) return;
+  plotter_->SetUporDelta(std::min(kSmallestPlaneSpan, 10 * static_cast<float>(context().main_chart.UporDelta())));
+  plotter_->AutoScale();
 }
 
 void NyquistWindow::OnOpened() {

@@ -73,8 +73,9 @@ class NyquistWindow : public analysis::ChildWindow {
   /// The last spectrum, so that a new band shows at once.
   std::vector<float> real_;
   std::vector<float> imaginary_;
-  /// From its opening until the first spectrum, to which the scales are then fitted.
+  /// From its opening, or a new unit, until the first spectrum, to which the scales are then fitted.
   bool unscaled_ = false;
+  QString scaled_for_;
   bool complaining_ = false;
 };
 

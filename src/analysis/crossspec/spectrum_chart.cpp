@@ -26,8 +26,10 @@ void SpectrumChart::SetUnit(const QString& unit) {
 }
 
 void SpectrumChart::FitFirst(std::span<const float> levels) {
-  constexpr double kHeadroom = 1.1;
-  const float highest = std::ranges::max(levels);
+  constexpr double kHeadroom = 1.1, kMostZoom = 1e6;
+  // The line at 0 Hz is neither integrated nor differentiated.
+  const float highest = std::ranges::max(levels.subspan(1));
+  if (highest > 0) SetUporDelta(std::min(kSmallestSpan, highest / kMostZoom));
   if (highest > 0 && ShowsUsualLevels()) SetMathdy(kHeadroom * highest);
 }
 

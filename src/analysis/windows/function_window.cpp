@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QPushButton>
+#include <algorithm>
 #include <map>
 
 #include "analysis/windows/chart_setup.h"
@@ -12,6 +13,9 @@ namespace {
 
 /// The chart's usual grid is yellow, on which the olive curves would be lost.
 constexpr activex::OleColor kGreyGrid = 0xC8C8C8;
+
+/// For levels that are no decibels, which may be far below 1.
+constexpr char kLinearLevel[] = "Уровень %.4g ";
 
 struct FunctionStyle {
   const char* name;
@@ -71,7 +75,12 @@ void FunctionWindow::SetUpCrossFunction() {
   if (has_lines && quantity_ == Quantity::kCoherence) {
     auto* own_noise = new QCheckBox("Собственные\nшумы");
     own_noise->setObjectName("own_noise");
-    connect(own_noise, &QCheckBox::toggled, this, &FunctionWindow::OwnNoiseToggled);
+    connect(own_noise, &QCheckBox::toggled, this, [this](bool on) {
+      shows_own_noise_ = on;
+      Retitle();
+      ChooseLevels();
+      emit OwnNoiseToggled(on);
+    });
     AddControl(own_noise);
   }
 }
@@ -80,7 +89,13 @@ void FunctionWindow::Retitle() {
   const FunctionStyle& style = StyleOf(quantity_);
   setWindowTitle(Caption(style.name));
   chart_->Formatxy(windowTitle());
-  chart_->FormatY(style.level_format + (style.has_unit ? Unit() : QString()));
+  if (shows_own_noise_) {
+    chart_->FormatY(kLinearLevel + ("(" + Unit() + ")^0.5"));
+  } else if (style.has_unit && !IsCepstrum() && !info().decibels) {
+    chart_->FormatY(kLinearLevel + Unit());
+  } else {
+    chart_->FormatY(style.level_format + (style.has_unit ? Unit() : QString()));
+  }
 }
 
 void FunctionWindow::Reset() {
@@ -91,7 +106,12 @@ void FunctionWindow::Reset() {
     SetXAxis(*chart_, info().Points(), WholeSpectrum(info(), main_chart), FrequenciesInView(main_chart));
     LabelBands(*chart_, info());
   }
-  if (std::exchange(scaled_for_, Unit()) != Unit()) SetLevels(*chart_, FirstLevels(quantity_, main_chart));
+  if (std::exchange(scaled_for_, Unit()) != Unit()) ChooseLevels();
+}
+
+void FunctionWindow::ChooseLevels() {
+  SetLevels(*chart_, FirstLevels(quantity_, context().main_chart));
+  awaits_levels_ = !IsCepstrum();
 }
 
 void FunctionWindow::ResetCepstrumAxis() {
@@ -102,7 +122,15 @@ void FunctionWindow::ResetCepstrumAxis() {
 }
 
 void FunctionWindow::Feed(std::span<const float> values) {
+  constexpr double kHeadroom = 1.1;
   chart_->Paint(values);
+  // Only now the main chart has been fitted to the levels of a new measurement.
+  if (std::exchange(awaits_levels_, false)) {
+    chart_->SetUporDelta(context().main_chart.UporDelta());
+    // The line at 0 Hz is not integrated.
+    SetLevels(*chart_, shows_own_noise_ ? Range{0, kHeadroom * std::ranges::max(values.subspan(1))}
+                                        : FirstLevels(quantity_, context().main_chart));
+  }
   if (!IsCepstrum()) return;
   // The main chart's levels say nothing of those of a cepstrum.
   if (cepstrum_.empty()) chart_->AutoScaleY();

@@ -31,11 +31,15 @@ class FunctionWindow : public ChildWindow {
   void SetUpCepstrum();
   void SetUpCrossFunction();
   void ResetCepstrumAxis();
+  void ChooseLevels();
 
   const Quantity quantity_;
   glchart::CGlchartCtrl* const chart_;
   /// The unit for which the level range was last chosen. While it stays, so does the user's zoom.
   std::optional<QString> scaled_for_;
+  bool shows_own_noise_ = false;
+  /// The level range is chosen once more with the next values.
+  bool awaits_levels_ = false;
   std::vector<float> cepstrum_;
 };
 

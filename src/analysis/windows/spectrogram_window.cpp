@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QPushButton>
+#include <utility>
 
 #include "activex/colorbar/colorbar_ctrl.h"
 #include "activex/spectrogram/colour_bar.h"
@@ -121,6 +122,8 @@ void SpectrogramWindow::FollowPreferences(const WindowPreferences& earlier) {
 }
 
 void SpectrogramWindow::Feed(std::span<const float> values) {
+  // Only now the main chart has been fitted to the levels of a new measurement.
+  if (std::exchange(awaits_levels_, false)) TakeLevelsFromMainChart();
   view_->AppendRowUnseen(values);
   if (!refresh_soon_.isActive()) refresh_soon_.start(kRepaintDelay);
 }
@@ -166,8 +169,12 @@ void SpectrogramWindow::TakeAxesFromMainChart() {
   view_->SetXStart(in_view.start);
   view_->SetXSpan(in_view.span);
   view_->BringCursorIntoView();
+  TakeLevelsFromMainChart();
+  awaits_levels_ = true;
+}
 
-  const Range levels = quantity_ == Quantity::kCoherence ? Range{0, 1} : FirstLevels(quantity_, main_chart);
+void SpectrogramWindow::TakeLevelsFromMainChart() {
+  const Range levels = quantity_ == Quantity::kCoherence ? Range{0, 1} : FirstLevels(quantity_, context().main_chart);
   view_->SetLevelLow(levels.start);
   view_->SetLevelSpan(levels.span);
   activex::ShowLevelsOnBar(*view_, *bar_);

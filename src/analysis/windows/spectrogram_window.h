@@ -46,6 +46,7 @@ class SpectrogramWindow : public ChildWindow {
   void AddColourBox();
 
   void TakeAxesFromMainChart();
+  void TakeLevelsFromMainChart();
   void TakeColoursFromMainChart();
   void SetColourView(bool on);
 
@@ -68,6 +69,8 @@ class SpectrogramWindow : public ChildWindow {
   QCheckBox* colour_box_ = nullptr;
   /// What the user has applied since the window opened.
   std::optional<double> applied_interval_s_;
+  /// The level range is taken once more with the next row.
+  bool awaits_levels_ = false;
   std::map<SectionAxis, std::unique_ptr<SectionWindow>> sections_;
   QTimer refresh_soon_;  ///< Draws the rows that have come, here and in the sections.
 };

@@ -147,8 +147,12 @@ TEST_F(Crossspec, NothingIsMeasuredBetweenStopAndStart) {
   analyser.Edit([](Settings& s) { s.open.phase_graph = s.open.coherence_graph = 1; });
   const QWidget& coherence = *analyser.windows().Find(WindowKind::kCoherenceGraph);
   EXPECT_NEAR(ToneValue(coherence), 1, 0.01);
+  auto& graph = Control<glchart::CGlchartCtrl>(coherence, "view");
   Click(Control(coherence, "own_noise"));
   EXPECT_LT(ToneValue(coherence), 0.05);
+  EXPECT_LT(graph.Mathdy(), 0.1) << "the levels are the noise's";
+  Click(Control(coherence, "own_noise"));
+  EXPECT_EQ(graph.Mathdy(), 1.2);
   EXPECT_NEAR(ToneValue(*analyser.windows().Find(WindowKind::kPhaseGraph)), 60, 0.01);
   analyser.Edit([](Settings& s) { s.channels = {1, 0}; });
   analyser.WaitSeconds(0.5);
@@ -293,6 +297,24 @@ TEST_F(Crossspec, AllFifteenWindowsShowTheirQuantityAndReportToThePanel) {
   EXPECT_TRUE(open.nyquist && !open.nyquist_3d);
 }
 
+TEST_F(Crossspec, ANewIntegrationBringsItsLevelsToEveryWindow) {
+  Analyser analyser;
+  analyser.Edit([](Settings& s) { s.open.real_graph = s.open.spectrograms[0] = s.open.nyquist = 1; });
+  const auto window = [&](WindowKind kind) -> const QWidget& { return *analyser.windows().Find(kind); };
+  const auto& real = Control<glchart::CGlchartCtrl>(window(WindowKind::kRealGraph), "view");
+  const auto& spectrogram = Control<activex::SpectrogramView>(window(WindowKind::kSpectrogram), "view");
+  const auto& nyquist = Control<xychart::CXychartCtrl>(window(WindowKind::kNyquist), "view");
+  for (const auto& [integration, level] :
+       {std::pair(analysis::Integration::kNone, 0.25),
+        {analysis::Integration::kDoubleIntegral, 0.25 / std::pow(2000 * std::numbers::pi, 4)}}) {
+    analyser.Edit([&](Settings& s) { s.integration = integration; });
+    ASSERT_TRUE(WaitFor([&] { return std::abs(analyser.Chart().Mathdy() / level - 1.1) < 0.01; }));
+    EXPECT_NEAR(real.Mathdy() / level, 2.2, 0.02);
+    EXPECT_NEAR(spectrogram.LevelSpan() / level, 1.1, 0.01);
+    EXPECT_NEAR(nyquist.MathDX() / level, 0.5, 0.2);
+  }
+}
+
 TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
   Analyser analyser;
   analyser.Edit([](Settings& s) { s.open.nyquist = s.open.nyquist_3d = 1; });
@@ -309,7 +331,7 @@ TEST_F(Crossspec, TheNyquistDiagramsPlotTheChosenBand) {
     ASSERT_EQ(plotter.NumPoints(), 16);
     EXPECT_EQ(plotter.MathLZ(), 905);
     EXPECT_FLOAT_EQ(plotter.model().TimeOf(kTonePlace), 1000);
-    EXPECT_EQ(plotter.model().axes[xychart::kY].format, "Уровень %7.2fmV*mV");
+    EXPECT_EQ(plotter.model().axes[xychart::kY].format, "Уровень %.4g mV*mV");
     const xychart::Points& points = plotter.model().points;
     EXPECT_TRUE(WaitFor([&] { return std::abs(points[xychart::kX][kTonePlace] - 0.125) < 1e-4; }));
     EXPECT_NEAR(points[xychart::kY][kTonePlace], 0.21651, 1e-4);
