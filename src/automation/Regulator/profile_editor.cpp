@@ -1,5 +1,6 @@
 #include "automation/Regulator/profile_editor.h"
 
+#include <QFileInfo>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLabel>
@@ -54,7 +55,13 @@ ProfileEditor::ProfileEditor(const QString& file_name)
     if (!name.isEmpty()) Load(name);
   });
   connect(file_name_, &QLineEdit::editingFinished, this, [this] {
-    if (file_name_->isModified() && !IsChanged()) Load(FileName());
+    if (!file_name_->isModified() || IsChanged()) return;
+    // The points stay for a file that is yet to be saved.
+    if (QFileInfo(pathctl::ConfigPath(FileName())).isFile()) {
+      Load(FileName());
+    } else {
+      profile_changed_ = true;
+    }
   });
   connect(save, &QPushButton::clicked, this, &ProfileEditor::Save);
   connect(points_, &frame::CListCtrlEx::cellChanged, this, [this] { profile_changed_ = true; });

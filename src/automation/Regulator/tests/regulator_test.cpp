@@ -525,9 +525,14 @@ TEST_F(Parameters, EditAProfileAndSaveEveryRowIntoTheConfigurationFolder) {
   SaveAs(dialog, ScratchPath("new"));
   EXPECT_EQ(ReadFile(pathctl::ConfigPath("new.pfl")),
             QByteArray("1.000000\t-2.500000\r\n").repeated(15) + "1.000000\t7.500000\r\n");
+
+  const auto rename = [&] { Type(Control(dialog, "profile_name"), "copy.pfl"); };
+  EXPECT_TRUE(Answer(rename, QMessageBox::Cancel).startsWith("Файл профиля был изменен!"));
+  EXPECT_EQ(table.Number(15, 1), 7.5) << "a new name keeps the points";
+  SaveAs(dialog, ScratchPath("copy"));
   apply();
   EXPECT_EQ(dialog.result(), QDialog::Accepted);
-  EXPECT_EQ(platform::ReadField(dialog.settings().profile_name), "new.pfl");
+  EXPECT_EQ(platform::ReadField(dialog.settings().profile_name), "copy.pfl");
 }
 
 }  // namespace
