@@ -100,6 +100,7 @@ TEST(Bursts, ReachAClientOnTheirSamplesDespiteABadEditAndAnotherModulesFullDisk)
   const RigModule starved{.serial = 2, .inputs = {Dc(1)}, .trace = ScratchPath("starved")};
   ASSERT_TRUE(QFile::link("/dev/full", starved.trace + ".in"));
   const Rig rig({module, starved});
+  for (const RigModule& each : {module, starved}) ShareStartSignal(each);
   Client client;
   RigModule bad = module;
   bad.inputs[0] = Gated(Dc(1), 0, {}, 0);
