@@ -93,6 +93,14 @@ TEST_P(EmergencyKey, EndsTheDriveWhateverIsInItsWayAndLeavesTheNextStartToTheUse
     ExpectSilenceAfter(QStringList(5, kEmergencyKey).join(' '));
   }
   {
+    SCOPED_TRACE("the mouse button is down on the start");
+    Start();
+    AwaitDrive();
+    desktop().Press(program_->PlaceOf("start"));
+    ExpectSilenceAfter(kEmergencyKey);
+    desktop().LetGo();
+  }
+  {
     SCOPED_TRACE("no test runs");
     ExpectSilenceAfter(kEmergencyKey);
     Start();

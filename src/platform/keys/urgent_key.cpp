@@ -243,6 +243,7 @@ UrgentKey::UrgentKey(QWidget* window, QKeyCombination key, std::function<void()>
   if (QGuiApplication::platformName() == "xcb") {
     listener_ = std::make_unique<Listener>(key, [this](xcb_timestamp_t time_ms) {
       pressed_ms_ = time_ms;
+      ++presses_;
       act_();
       news_.Ring();
     });
@@ -270,6 +271,7 @@ UrgentKey::Limit UrgentKey::FindLimit(bool is_grabbed) const {
 
 void UrgentKey::ServeHere() {
   if (listener_ && listener_->Hears()) return;
+  ++presses_;
   act_();
   tell_();
 }
@@ -280,8 +282,11 @@ bool UrgentKey::eventFilter(QObject* watched, QEvent* event) {
     return true;
   }
   // What comes to a window goes on to its controls, and would be heard again.
-  const bool is_key = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
-  if (is_key && watched->isWindowType()) Hear(*static_cast<QKeyEvent*>(event));
+  if (watched->isWindowType()) {
+    const bool is_key = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+    if (is_key) Hear(*static_cast<QKeyEvent*>(event));
+    if (event->type() == QEvent::MouseButtonPress) presses_before_click_ = presses_;
+  }
   return QObject::eventFilter(watched, event);
 }
 
@@ -318,8 +323,10 @@ void UrgentKey::LetGo(QObject& watched, const QEvent& event) {
 bool UrgentKey::IsOutdated(const QInputEvent& input) {
   // The X server's clock begins anew after 49 days, so an old press must be forgotten.
   constexpr std::chrono::milliseconds kLongestHang = std::chrono::hours(1);
+  if (!input.spontaneous() || input.timestamp() == 0) return false;
+  if (input.type() == QEvent::MouseButtonRelease && presses_ != presses_before_click_) return true;
   std::int64_t pressed_ms = pressed_ms_;
-  if (pressed_ms == kNever || !input.spontaneous() || input.timestamp() == 0) return false;
+  if (pressed_ms == kNever) return false;
   const auto lead_ms = static_cast<std::uint32_t>(pressed_ms) - static_cast<std::uint32_t>(input.timestamp());
   if (lead_ms < kLongestHang.count()) return true;
   pressed_ms_.compare_exchange_strong(pressed_ms, kNever);

@@ -30,7 +30,8 @@ class UrgentKey : public QObject {
   };
 
   /// `act` may be called on any thread. `tell` follows on this one as soon as that is awake; several presses may share
-  /// one call. What was clicked or typed before a press is dropped if it still waits then.
+  /// one call. What was clicked or typed before a press is dropped if it still waits then; so is a click that is not
+  /// over.
   UrgentKey(QWidget* window, QKeyCombination key, std::function<void()> act, std::function<void()> tell);
   ~UrgentKey() override;
 
@@ -56,6 +57,8 @@ class UrgentKey : public QObject {
   const std::function<void()> tell_;
   /// By the X server's clock.
   std::atomic<std::int64_t> pressed_ms_ = kNever;
+  std::atomic<int> presses_ = 0;
+  int presses_before_click_ = 0;  ///< When the mouse button went down.
   const Wakeup news_{tell_};
   /// As this program's windows hear the keys.
   bool is_key_down_ = false;
