@@ -9,6 +9,14 @@
 #include "server/shared/client_records.h"
 
 namespace qelora::netfetch {
+namespace {
+
+/// Of a link "description(address)".
+qsizetype DescriptionLength(const QString& link) {
+  return std::max<qsizetype>(link.lastIndexOf('('), 0);
+}
+
+}  // namespace
 
 Address ParseAddress(const QString& text) {
   return ::inet_addr(text.toLatin1());
@@ -43,10 +51,17 @@ QString ShortenChain(const QString& chain) {
   qsizetype surplus = chain.size() - kLongest;
   // The last one is what the channel's own server calls its group.
   for (qsizetype link = links.size() - 2; link >= 0 && surplus > 0; --link) {
-    const qsizetype description = std::max<qsizetype>(links[link].lastIndexOf('('), 0);
+    const qsizetype description = DescriptionLength(links[link]);
     links[link].remove(0, description);
     surplus -= description;
   }
+  return links.join(';');
+}
+
+QString AddressesOn(const QString& chain) {
+  QStringList links = chain.split(';');
+  links.removeLast();
+  for (QString& link : links) link.remove(0, DescriptionLength(link));
   return links.join(';');
 }
 

@@ -26,6 +26,8 @@ QString GroupPrefix(const QString& description, Address address);
 /// The chain as a server can hold it: descriptions are left out, those of the farthest senders first, but no address,
 /// by which a receiver finds a loop.
 QString ShortenChain(const QString& chain);
+/// The addresses alone of the senders on such a chain.
+QString AddressesOn(const QString& chain);
 /// Whether a chain of such prefixes passes one of the addresses.
 bool ContainsLocalAddress(const QStringList& addresses, const QString& chain);
 

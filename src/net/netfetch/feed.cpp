@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "net/netfetch/addresses.h"
 #include "server/dataport/codes.h"
 #include "server/dataport/dataport.h"
 #include "server/shared/ring_layout.h"
@@ -25,12 +26,15 @@ constexpr std::chrono::minutes kLongestReturn{1};
 constexpr double kLeastFullBacklog = 25'000;
 constexpr double kMostFullBacklog = server::kRingSizes[0] / 2 - net::kMostSamples;
 
-/// 0 for another channel. Of two with the same identity, as when one has been fetched back, the group decides.
+/// 0 for another channel. Two computers behind the sender may give theirs the same identity. Else the group decides
+/// between twins only, as a channel's own group changes with its module's number.
 int Likeness(const FedChannel::Facts& known, const FedChannel::Facts& described) {
   const net::ChannelDescription& a = known.description;
   const net::ChannelDescription& b = described.description;
   const bool is_same_id = !known.status || (described.status && known.status->id == described.status->id);
-  return is_same_id && a.name == b.name && a.unit == b.unit && a.rate_hz == b.rate_hz ? 1 + (a.group == b.group) : 0;
+  const bool is_same = is_same_id && a.name == b.name && a.unit == b.unit && a.rate_hz == b.rate_hz &&
+                       AddressesOn(a.group) == AddressesOn(b.group);
+  return is_same ? 1 + (a.group == b.group) : 0;
 }
 
 }  // namespace

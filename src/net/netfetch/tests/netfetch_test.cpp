@@ -60,6 +60,17 @@ TEST(Feed, HoldsItsSenderBackWhileASecondIsUnwrittenUnlessWritesFail) {
   EXPECT_TRUE(feed.AwaitRoom(0, std::chrono::minutes(1), {}));
 }
 
+TEST(Feed, AChannelThatIsPassedOnTakesNobodysPlaceFromAnotherComputer) {
+  Feed feed;
+  const auto describe = [&](const char* group) {
+    feed.Describe({{"level", "mV", group, 10}}, std::vector<net::ChannelStatus>{{.id = 7}});
+    return feed.Channels().front();
+  };
+  const auto channel = describe("lab(10.0.0.1);hall(10.0.0.8);Kalda 1");
+  EXPECT_EQ(describe("lab(10.0.0.1);yard(10.0.0.8);Kalda 2"), channel);
+  EXPECT_NE(describe("lab(10.0.0.1);hall(10.0.0.9);Kalda 1"), channel);
+}
+
 TEST(SenderTable, SortsByNumbersAndKeepsTheDemoSenderLast) {
   std::vector<Sender> senders;
   for (const char* address : {"10.0.0.5", "10.0.0.10", "9.0.0.200"}) {
