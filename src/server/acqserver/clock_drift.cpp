@@ -28,10 +28,26 @@ constexpr double kEarlyS = 60;
 }  // namespace
 
 void ClockDrift::Begin(const ChannelTable& table, double now_s) {
-  clocks_.clear();
+  if (std::exchange(has_run_, false)) {
+    FollowList(table);
+    changed_s_ = EndRun();
+  }
+  for (Clock& clock : clocks_) clock = {.module = clock.module, .told_before_ms = clock.told_before_ms};
   began_s_ = now_s;
   next_judgement_s_ = now_s + kShortestStretchS;
   FollowList(table);
+}
+
+double ClockDrift::EndRun() {
+  double end_s = 0;
+  std::erase_if(clocks_, [](const Clock& clock) { return !clock.rings; });
+  for (Clock& clock : clocks_) {
+    const double reached_s = clock.rings->Time();
+    // Where time zero has moved nothing is left of it.
+    clock.told_before_ms = reached_s > 0 ? clock.told_ms : 0;
+    end_s = std::max(end_s, reached_s);
+  }
+  return end_s;
 }
 
 void ClockDrift::FollowList(const ChannelTable& table) {
@@ -60,6 +76,7 @@ std::optional<std::int32_t> ClockDrift::ModuleOf(const ChanEntryS& entry) const 
 }
 
 void ClockDrift::Look(double now_s) {
+  has_run_ = true;
   for (Clock& clock : clocks_) {
     if (!clock.rings) continue;
     // One that stands still is held up. By the first look the start may only have put it in its place.

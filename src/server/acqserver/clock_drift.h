@@ -15,7 +15,7 @@ class ClockDrift {
  public:
   explicit ClockDrift(const SharedState& state) : info_(state.info()), ledger_(state.ledger()) {}
 
-  /// The modules start together.
+  /// The modules start together. Their channels still stand where the last run ended, which stays as it was told.
   void Begin(const ChannelTable& table, double now_s);
   /// The list has changed, but the modules run on.
   void FollowList(const ChannelTable& table);
@@ -43,6 +43,8 @@ class ClockDrift {
     int told_before_ms = 0;  ///< Up to `changed_s_`.
   };
 
+  /// Returns up to which time the channels have samples of it.
+  double EndRun();
   std::optional<std::int32_t> ModuleOf(const ChanEntryS& entry) const;
   void Judge(double now_s);
   void Tell(double now_s);
@@ -52,6 +54,7 @@ class ClockDrift {
   ClientLedger& ledger_;
   std::vector<Clock> clocks_;
   std::vector<int> clock_of_;  ///< By list index; `kNone` for what clients publish.
+  bool has_run_ = false;       ///< Since `Begin`.
   double began_s_ = 0;
   double next_judgement_s_ = 0;
   double changed_s_ = 0;  ///< See `ClientLedger::drift_changed_s`.

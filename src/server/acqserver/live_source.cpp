@@ -359,6 +359,7 @@ double LiveSource::GoOnAt(double time_s) {
     if (IsStreaming(rings->entry().Kind) && rings->entry().Freq > kSlowestAlignedHz) rates_hz.insert(rings->RateHz());
   }
   time_s = CommonSampleTime(time_s, rates_hz);
+  clock_drift_.Begin(table_, time_base_.Now());
   for (ChannelRings* rings : table_.Listed()) {
     if (!IsStreaming(rings->entry().Kind)) continue;
     if (rings->entry().Kind == ChannelKind::kDac) {
@@ -368,7 +369,6 @@ double LiveSource::GoOnAt(double time_s) {
     }
     rings->SetDecimating(decimates);
   }
-  clock_drift_.Begin(table_, time_base_.Now());
   return time_s;
 }
 

@@ -61,8 +61,14 @@ TEST(ClockDrift, IsToldWithinAStepWhateverElseMakesSamplesLate) {
   table.Build(channels);
   drift.FollowList(table);
   EXPECT_EQ(told_ms(0), told_ms(1)) << "it has only moved in the list";
-  drift.Begin(table, kStartS + 1000);
-  EXPECT_EQ(told_ms(1), 0) << "all modules have started anew";
+  const int last_told_ms = told_ms(1);
+  for (int start = 0; start < 2; ++start) {  // The second one before a sample has come.
+    drift.Begin(table, kStartS + 1000);
+    EXPECT_EQ(told_ms(1), 0) << "all modules have started anew";
+    EXPECT_EQ(state->ledger().drifted_before_ms[1], last_told_ms) << "the samples before that stay where they were";
+    EXPECT_NEAR(state->ledger().drift_changed_s, kStartS + 1000, 0.1);
+    for (ChannelRings* rings : table.Listed()) rings->SkipTo(kStartS + 1001);
+  }
 }
 
 }  // namespace
