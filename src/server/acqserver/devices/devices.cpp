@@ -200,6 +200,9 @@ void Devices::Start(const ChannelTable& table, std::uint64_t start_ticks,
 
 void Devices::StartFollowers(const TimeByUptime& time_at) {
   begin_.reset();
+  for (int index = 0; index < std::ssize(adc_runs_); ++index) {
+    if (adc_runs_[index].IsAwaited()) LeaveTimedStart(index);
+  }
   if (!std::ranges::any_of(adc_runs_, &Run::follows) && !std::ranges::any_of(dac_runs_, &Run::follows)) return;
   const auto place_all = [&] {
     const double now_s = time_at(UptimeSeconds());
@@ -220,6 +223,16 @@ void Devices::StartFollowers(const TimeByUptime& time_at) {
   for (std::vector<Run>* runs : {&adc_runs_, &dac_runs_}) {
     for (Run& run : *runs) run.follows = false;
   }
+}
+
+void Devices::LeaveTimedStart(int index) {
+  Module& module = modules_.adc[index];
+  // Its output would lose its place beside the inputs, and others may wait for its start signal.
+  if (HasOutputInUse(module) || module.info.adc_external_start != 0) return;
+  AdcStop(module.type, module.dsp);
+  QxSetStartTime(module.type, module.dsp, 0, 0);
+  module.Refresh();
+  adc_runs_[index].follows = true;
 }
 
 void Devices::StartRuns(bool followers, const std::function<void()>& before_first_sample, const Placing& place) {
@@ -337,9 +350,10 @@ std::optional<TimeCodeNews> Devices::TimeCodes() const {
   return std::nullopt;
 }
 
-void Devices::NoteProgress(const DeviceInfoBlock& block) {
+void Devices::NoteProgress(const DeviceInfoBlock& block, Run& run) {
   const double sampled_s = SecondsSampled(block);
   if (sampled_s == 0) return;
+  run.has_begun = true;
   // What a module has sampled may arrive late, and never early.
   const double now_s = UptimeSeconds();
   begin_->earliest_s = std::min(begin_->earliest_s, now_s - sampled_s);
@@ -349,7 +363,12 @@ void Devices::NoteProgress(const DeviceInfoBlock& block) {
 std::optional<TimedBegin> Devices::TimedModulesBegan() const {
   constexpr double kObservationS = 0.1;
   constexpr double kAtOnceS = 0.02;
-  if (!begin_ || UptimeSeconds() < begin_->seen_s + kObservationS) return std::nullopt;
+  // Longer than it takes to hear of a slow module's first samples. One whose source tells another time begins later
+  // yet.
+  constexpr double kLongestWaitS = 1;
+  const bool is_complete = std::ranges::none_of(adc_runs_, &Run::IsAwaited);
+  const double wait_s = is_complete ? kObservationS : kLongestWaitS;
+  if (!begin_ || UptimeSeconds() < begin_->seen_s + wait_s) return std::nullopt;
   return TimedBegin{.uptime_s = begin_->earliest_s, .was_late = begin_->earliest_s < begin_->started_s + kAtOnceS};
 }
 
@@ -499,7 +518,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   module.lost = QxGetDataExt(module.type, module.dsp, &block) != kOk;
   if (module.lost) return Outcome::kLost;
   if (block.released != 0) return Outcome::kRead;
-  if (begin_ && is_adc && run.tells_begin) NoteProgress(block);
+  if (begin_ && is_adc && run.tells_begin) NoteProgress(block, run);
 
   // A start that was refused during somebody's exclusive access is due when that ends.
   const bool is_running = (is_adc ? block.adc_running : block.dac_running) != 0;

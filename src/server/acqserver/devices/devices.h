@@ -82,9 +82,11 @@ class Devices {
     FrameChannels channels;          ///< Where the stream writes.
     bool follows = false;            ///< Its module stands until those with a source of time have begun.
     bool tells_begin = false;        ///< Its module begins at the start time by the source itself.
+    bool has_begun = false;          ///< One that tells it.
     Clock::time_point read_at;
     Outcome outcome = Outcome::kRead;
 
+    bool IsAwaited() const { return stream && tells_begin && !has_begun; }
     /// Takes back what was read since the last commit.
     void Retract();
     /// Null when the list has room for none of its channels.
@@ -119,7 +121,9 @@ class Devices {
   void Delay(const std::vector<int>& modules, double late_s);
   /// The modules that begin when this one is told. Those that share a start signal do so when the last of them is.
   std::vector<int> StartedBy(int index) const;
-  void NoteProgress(const qxadc::DeviceInfoBlock& block);
+  void NoteProgress(const qxadc::DeviceInfoBlock& block, Run& run);
+  /// A module that has not begun with the others, as its source tells another time, follows them.
+  void LeaveTimedStart(int index);
   bool HasOutputInUse(const DeviceAddress& module) const;
   void ReadStarted();
   void NotePlayed();

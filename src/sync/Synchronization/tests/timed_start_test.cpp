@@ -170,6 +170,21 @@ TEST_F(TwoClocks, AModuleThatGivesOthersTheirStartSignalIsNoSourceOfTime) {
   ExpectOneTime("the timed start");
 }
 
+TEST_F(TwoClocks, HaveOneTimeAlsoWhereTheSecondModulesOwnSourceTellsAnother) {
+  for (const double ahead_s : {kReceiverAheadS - 3, 0.0}) {  // By the latter the start has passed.
+    rig_.Rewrite({modules_[0], Module(2, QString(R"("ptp": {"offset": %1})").arg(ahead_s))});
+    const auto& second = client_->PointAllInfo().Module[1].Info;
+    ASSERT_TRUE(WaitFor([&] { return (second.device_code & qxadc::kHasPtp) != 0 && client_->CurrentTime(1) > 0; }));
+    test::RunEventsFor(std::chrono::seconds(1));  // The rig takes up an edit a moment later.
+    const double before_s = client_->GetStartTime();
+    client_->SetStartUTCTime(std::ceil(SourceTimeAt(test::TraceClock())) + 2);
+    ASSERT_TRUE(WaitFor([&] { return client_->GetStartTime() != before_s && client_->CurrentTime(1) > 0; }));
+    test::RunEventsFor(std::chrono::seconds(2));
+    names_time_ = ahead_s != 0;
+    ExpectOneTime(names_time_ ? "its clock is behind" : "its clock is ahead");
+  }
+}
+
 TEST_F(TwoClocks, AStartThatHasPassedIsJournalledAndNamedTruly) {
   const double before_s = client_->GetStartTime();
   client_->satGPS(8);
