@@ -191,6 +191,7 @@ void CDevhubDlg::ShowProperties() {
   is_editing_ = false;
   if (std::exchange(save_is_waiting_, false)) SaveDevicesConfig();
   if (is_confirmed) {
+    if (node->kind == Kind::kInput) RememberModuleOf(*node);  // Its sensor supply may have changed.
     change_is_pending_ = true;
     ScheduleAutosave();
   }
@@ -232,7 +233,8 @@ void CDevhubDlg::StopIdentifyingModuleOf(const object& node) {
 }
 
 void CDevhubDlg::RememberModuleOf(const object& input) {
-  auto module = input.parent ? describe_module(*input.parent, {}) : std::nullopt;
+  const auto file = formats::ReadDevicesConfig(pathctl::ConfigPath(formats::kDevicesConfigName));
+  auto module = input.parent ? describe_module(*input.parent, file) : std::nullopt;
   if (!module) return;
   std::erase_if(known_modules_,
                 [&](const auto& known) { return known.type == module->type && known.serial == module->serial; });

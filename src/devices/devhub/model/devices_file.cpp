@@ -118,8 +118,8 @@ bool write_devices_cfg(const QString& path, const factory& nodes, PendingEdits& 
     }
   }
   for (const auto& [input, description] : absent) {
-    auto device = DescribeAbsent(input, description, file);
-    if (!device) device = DescribeAbsent(input, description, known);
+    auto device = DescribeAbsent(input, description, known);
+    if (!device) device = DescribeAbsent(input, description, file);
     if (device) {
       devices.push_back(std::move(*device));
       saved.push_back(input);

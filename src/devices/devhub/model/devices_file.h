@@ -13,7 +13,8 @@ namespace qelora::devhub {
 std::optional<formats::DeviceConfig> describe_module(const object& node, std::span<const formats::DeviceConfig> file);
 
 /// Merges the tree's modules and their inputs into devices.cfg, and the edits of modules that are away. `known` tells
-/// what such modules were like, which counts where the file does not. False when the file could not be saved.
+/// what such modules were like when they were edited, which is newer than the file. False when the file could not be
+/// saved.
 [[nodiscard]] bool write_devices_cfg(const QString& path, const factory& nodes, converter::PendingEdits& edits,
                                      std::span<const formats::DeviceConfig> known = {});
 

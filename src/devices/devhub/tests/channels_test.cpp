@@ -279,7 +279,10 @@ TEST(Saving, AConfirmedEditOutlastsARefreshAndAReplug) {
   const test::Client client;
   platform::RegistryKey(platform::Hive::kCurrentUser, "Software\\QEL\\Qelora\\devhub").Write("Autosave", "0");
   Hub hub;
-  hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) { Retype(Control(dialog, "sense"), "2e-5"); });
+  hub.Edit("Sig_1_1", "ok", [](QWidget& dialog) {
+    Retype(Control(dialog, "sense"), "2e-5");
+    Click(Control(dialog, "icp"));
+  });
   hub.Give("refresh");
   hub.Row("Sig_1_1");
   EXPECT_EQ(hub.Details("Sig_1_1").section('|', 0, 0), "2e-05");
@@ -288,10 +291,13 @@ TEST(Saving, AConfirmedEditOutlastsARefreshAndAReplug) {
   EXPECT_EQ(hub.Details("Sig_1_1").section('|', 0, 0), "0.001");
   hub.Give("save");
   EXPECT_EQ(InDevicesFile("//Device[@serial=4242]//Sense"), "1.99999995e-05") << "the file had nothing of the module";
+  constexpr char kSupply[] = "//Device[@serial=4242]//Preamplifier";
+  EXPECT_EQ(InDevicesFile(kSupply), "2") << "the sensor has lost its supply";
   rig.Rewrite({module});
   ASSERT_TRUE(hub.WaitForRows({kModuleRow, " Sig_1_1"}));
   hub.Give("save");
   EXPECT_EQ(InDevicesFile("//Device[@serial=4242]//Sense"), "1.99999995e-05");
+  EXPECT_EQ(InDevicesFile(kSupply), "2");
 }
 
 }  // namespace
