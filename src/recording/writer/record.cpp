@@ -186,13 +186,19 @@ void Record::WarnOfGaps() const {
     for (const auto& [begin, end] : track.Gaps()) gaps.push_back({time_of(begin), time_of(end), {track.Name()}});
   }
   std::ranges::stable_sort(gaps, {}, &Gap::begin_s);
+  // Modules stop and go on a little apart.
+  constexpr double kMostApartS = 0.5;
   std::vector<Gap> told;
   for (const Gap& gap : gaps) {
-    if (told.empty() || gap.begin_s > told.back().end_s) {
+    const auto near_ones = std::ranges::lower_bound(told, gap.begin_s - kMostApartS, {}, &Gap::begin_s);
+    const auto same = std::find_if(near_ones, told.end(), [&](const Gap& other) {
+      return gap.begin_s <= other.end_s && std::abs(gap.end_s - other.end_s) < kMostApartS;
+    });
+    if (same == told.end()) {
       told.push_back(gap);
     } else {
-      told.back().end_s = std::max(told.back().end_s, gap.end_s);
-      if (!told.back().names.contains(gap.names.front())) told.back().names += gap.names;
+      same->end_s = std::max(same->end_s, gap.end_s);
+      if (!same->names.contains(gap.names.front())) same->names += gap.names;
     }
   }
   if (told.empty()) return;

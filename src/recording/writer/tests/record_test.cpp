@@ -112,6 +112,19 @@ TEST_F(Records, EachSampleLiesAtItsTimeAndAGapIsToldOnceForAllItsChannels) {
   EXPECT_THAT(warnings_, ElementsAre(HasSubstr("с 0.000 по 0.135 с (все каналы), с 0.600 по 0.601 с («skipping»).")));
 }
 
+TEST_F(Records, AShortGapIsNotToldAsLongAsThatOfAChannelWhichBeganLater) {
+  test::Publisher whole("whole", 100), later("later", 100);
+  Publish(whole, "whole", 0, 80);
+  whole.Skip(5);
+  Publish(whole, "whole", 85, 15);
+  later.Skip(85);
+  Publish(later, "later", 85, 15);
+  Record record = Make({"whole", "later"}, {0, 1});
+  record.Tick(100);
+  record.Close();
+  EXPECT_THAT(warnings_, ElementsAre(HasSubstr("с 0.000 по 0.850 с («later»), с 0.800 по 0.850 с («whole»).")));
+}
+
 TEST_F(Records, AChannelThatFallsSilentIsClosedAloneWithAllItGave) {
   test::Publisher silent("silent", 100), living("living", 100);
   Publish(silent, "silent", 0, 13);
