@@ -69,6 +69,13 @@ void Wishes::NotePoll(bool good, bool outputs_on) {
     entry.progress = is_missed && Lasts(setting, entry.value) ? Progress::kOwed : Progress::kDone;
   }
   limits_in_doubt_ |= !good;
+  const bool was_bad = std::exchange(is_poll_bad_, !good);
+  if (!good) return;
+  const bool came_on = std::exchange(were_off_, !outputs_on) && outputs_on;
+  const auto outputs = entries_.find(Setting::kOutputs);
+  if (was_bad && came_on && outputs != entries_.end() && outputs->second.value == 0) {
+    outputs->second.progress = Progress::kOwed;
+  }
 }
 
 Values Wishes::Limits() const {

@@ -39,7 +39,8 @@ class Wishes {
   std::optional<Wish> Next();
   void NoteAnswer(const Wish& sent, bool acknowledged);
 
-  /// After a bad poll nobody knows what the acknowledgements since the last good one were for.
+  /// After a bad poll nobody knows what the acknowledgements since the last good one were for. Outputs that come on
+  /// meanwhile go off again unless they were wanted: a query "VOUT1" that has lost its first letter switches them on.
   void NotePoll(bool good, bool outputs_on);
 
   /// Whether anything has ever been wanted of that setting.
@@ -69,6 +70,8 @@ class Wishes {
   /// A supply that has left anything unanswered may have had its power cut. So the limits are repeated before it is
   /// switched on.
   bool limits_in_doubt_ = false;
+  bool were_off_ = false;  ///< At the last good poll.
+  bool is_poll_bad_ = false;
 };
 
 }  // namespace qelora::psucontrol

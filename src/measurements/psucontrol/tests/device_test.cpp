@@ -72,6 +72,10 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   wishes.NotePoll(true, false);
   wishes.NotePoll(true, true);
   EXPECT_EQ(Round(wishes), "") << "somebody has switched on at the supply itself";
+  for (const bool good : {true, false}) wishes.NotePoll(good, false);
+  wishes.NotePoll(true, true);
+  EXPECT_EQ(Round(wishes), "8-") << "a damaged query has switched on";
+  wishes.NotePoll(true, false);
 
   for (const int code : {2, 8}) wishes.Add({Setting{code}, 1});
   clock.Advance(seconds(4));
