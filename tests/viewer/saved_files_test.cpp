@@ -6,6 +6,7 @@
 #include <functional>
 #include <numbers>
 
+#include "analysis/crosslag/main_dialog.h"
 #include "analysis/crossoctave/main_dialog.h"
 #include "analysis/crossspec/main_dialog.h"
 #include "analysis/eventtrigger/main_dialog.h"
@@ -205,6 +206,12 @@ TEST_F(SavedFiles, OfTheScalogram) {
   ExpectSpectrogram(analyser, picture);
   const activex::SpectrogramView& shown = *View().Spectrogram();
   EXPECT_THAT(shown.Row(shown.Rows() - 1), testing::ElementsAreArray(picture.Row(picture.Rows() - 1)));
+}
+
+TEST_F(SavedFiles, OfTheCorrelograms) {
+  test::RunningDialog<crosslag::MainDialog> analyser;
+  analyser.Edit([](crosslag::Settings& s) { s.correlogram = s.correlogram_3d = 1; });
+  ExpectChildWindows(analyser, 2);
 }
 
 TEST_F(SavedFiles, OfTheCrossAnalysers) {
