@@ -213,6 +213,7 @@ int ShakerStand::Write(double end_s, std::span<const float> millivolts) {
 }
 
 bool ShakerStand::SetAttenuation(float factor) {
+  Pass(attenuator_delay_s_);
   attenuation_ = factor;
   return true;
 }

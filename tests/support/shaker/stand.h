@@ -66,6 +66,8 @@ class ShakerStand : public shaker::Port {
   void Freeze(shaker::ChannelId channel, bool freeze = true);
   /// Every write returns this code; 0 ends that.
   void FailWrites(int code) { write_failure_ = code; }
+  /// How long the module takes to answer each order to its attenuator, which it follows at the end.
+  void DelayAttenuator(double seconds) { attenuator_delay_s_ = seconds; }
 
   // Judging. The true signals are kept for `kKeptS`.
 
@@ -149,6 +151,7 @@ class ShakerStand : public shaker::Port {
   std::int64_t queued_frames_ = 0;
   float attenuation_ = 1;
   int write_failure_ = 0;
+  double attenuator_delay_s_ = 0;
   /// The output before the attenuator, up to the echo's time.
   Ring unattenuated_;
   Ring played_;

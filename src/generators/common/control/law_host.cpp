@@ -39,13 +39,9 @@ void LawHost::StopAtOnce() {
   ++stops_;
   const std::lock_guard lock(mutex_);
   if (law_) law_->RequestStop();
-  Silence();
-  if (!law_) return;
-  law_->Wait();
-  Silence();  // In its last step the law may have opened the attenuator again.
-}
-
-void LawHost::Silence() {
+  if (port_) Output::Wipe(*port_);
+  if (law_) law_->Wait();
+  // In its last step the law may have queued a block, or opened the attenuator.
   if (port_) Output(*port_, platform::ClockThroughSleep(), {});  // It begins with a silence.
 }
 

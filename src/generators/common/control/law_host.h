@@ -36,8 +36,6 @@ class LawHost {
   void StopAtOnce();
 
  private:
-  void Silence();
-
   std::atomic<int> stops_ = 0;
   /// Held while the law or the port changes, and by `StopAtOnce`. The window's thread reads them without it.
   std::mutex mutex_;

@@ -53,7 +53,7 @@ void Output::SetAttenuation(float factor) {
 void Output::Silence() {
   is_open_ = false;
   drive_end_s_.reset();
-  CloseAndWipe();
+  WipeAndClose();
   BeginDisturbance(std::min(last_data_s_, Time().value_or(kNever) - kEchoLeadS));
 }
 
@@ -121,20 +121,25 @@ double Output::EndOf(double start_s, std::span<const float> millivolts) const {
   return start_s + static_cast<double>(millivolts.size()) / rate_hz_;
 }
 
-void Output::CloseAndWipe() {
-  const bool is_closed = port_.SetAttenuation(0);
+void Output::WipeAndClose() {
   quiet_from_s_.reset();
-  const std::optional<double> now_s = Time();
-  if (!now_s) return;
+  const std::optional<double> wiped_from_s = Wipe(port_, queue_end_s_);
+  queue_end_s_ = wiped_from_s.value_or(queue_end_s_);
+  if (port_.SetAttenuation(0)) quiet_from_s_ = wiped_from_s;
+}
+
+std::optional<double> Output::Wipe(Port& port, double queue_end_s) {
+  const std::optional<double> now_s = port.Time(port.Echo());
+  if (!now_s) return std::nullopt;
   // What lies nearer cannot be taken back, and plays behind the closed attenuator.
   const double start_s = *now_s + kLeastLeadS;
-  if (queue_end_s_ > start_s) {
-    const double length_s = std::min(queue_end_s_, *now_s + kMostAheadS) - start_s;
-    zeros_.resize(static_cast<std::size_t>(std::ceil(length_s * rate_hz_)) + 1);
-    if (port_.Write(EndOf(start_s, zeros_), zeros_) != 0) return;
-    queue_end_s_ = start_s;
-  }
-  if (is_closed) quiet_from_s_ = queue_end_s_;
+  if (queue_end_s <= start_s) return queue_end_s;
+  const double rate_hz = port.OutputRate();
+  if (rate_hz <= 0) return std::nullopt;
+  const double length_s = std::min(queue_end_s, *now_s + kMostAheadS) - start_s;
+  const std::vector<float> zeros(static_cast<std::size_t>(std::ceil(length_s * rate_hz)) + 1);
+  const int code = port.Write(start_s + static_cast<double>(zeros.size()) / rate_hz, zeros);
+  return code == 0 ? std::optional(start_s) : std::nullopt;
 }
 
 void Output::OpenIfQuiet() {

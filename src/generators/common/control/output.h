@@ -46,8 +46,11 @@ class Output {
 
   /// 0 to 1. After a silence it comes into force only when nothing old can play.
   void SetAttenuation(float factor);
-  /// Closes the attenuator and overwrites the queue with zeros.
+  /// Overwrites the queue with zeros, and closes the attenuator.
   void Silence();
+  /// The zeros alone, which wait for nobody: the attenuator's module may be slow to answer. Returns from when on
+  /// nothing plays that was queued before; empty when that is not ensured.
+  static std::optional<double> Wipe(Port& port, double queue_end_s = std::numeric_limits<double>::infinity());
 
   // Watching.
 
@@ -78,7 +81,7 @@ class Output {
 
   int Queue(double start_s, std::span<const float> millivolts);
   double EndOf(double start_s, std::span<const float> millivolts) const;
-  void CloseAndWipe();
+  void WipeAndClose();
   void OpenIfQuiet();
   void BeginDisturbance(double from_s);
 
@@ -95,7 +98,6 @@ class Output {
   double queue_end_s_ = kNever;
   std::optional<double> drive_end_s_;
   bool is_resting_ = false;
-  std::vector<float> zeros_;
 
   platform::Clock::SteadyTime last_cycle_;
   double last_data_s_ = 0;
