@@ -1,6 +1,7 @@
 #include "activex/lampctl/digout.h"
 
 #include <QHBoxLayout>
+#include <QMouseEvent>
 
 #include "activex/common/number_entry.h"
 
@@ -10,6 +11,7 @@ digout::digout(const QString& text, QWidget* parent) : QDialog(parent, Qt::Popup
   constexpr int kMargin = 3;
   constexpr int kVisibleDigits = 14;
   setAttribute(Qt::WA_DeleteOnClose);
+  setAttribute(Qt::WA_NoMouseReplay);
   auto* layout = new QHBoxLayout(this);
   layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
   layout->setSizeConstraint(QLayout::SetFixedSize);
@@ -20,6 +22,11 @@ digout::digout(const QString& text, QWidget* parent) : QDialog(parent, Qt::Popup
   edit_->selectAll();
   edit_->setFocus();
   connect(edit_, &QLineEdit::returnPressed, this, &QDialog::accept);
+}
+
+void digout::mousePressEvent(QMouseEvent* event) {
+  const bool is_outside = !rect().contains(event->position().toPoint());
+  is_outside && edit_->isModified() ? accept() : reject();
 }
 
 }  // namespace qelora::activex

@@ -5,8 +5,8 @@
 
 namespace qelora::activex {
 
-/// The small box in which a whole number is typed at once. Enter accepts it; Escape or a click beside the text closes
-/// it.
+/// The small box in which a whole number is typed at once. Enter accepts it, and so does a click outside, which does
+/// nothing else: on "Старт" it would begin with the former number. Escape or a click beside the text closes the box.
 class digout : public QDialog {
   Q_OBJECT
 
@@ -16,7 +16,7 @@ class digout : public QDialog {
   QString Text() const { return edit_->text(); }
 
  protected:
-  void mousePressEvent(QMouseEvent*) override { reject(); }
+  void mousePressEvent(QMouseEvent* event) override;
 
  private:
   QLineEdit* edit_;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QLineEdit>
+#include <QPushButton>
 #include <QScreen>
 #include <QSignalSpy>
 #include <functional>
@@ -150,6 +151,26 @@ TEST_F(Lampctl, EntryBoxTakesAClampedNumberOnEnterOnly) {
     Enter(text, Qt::Key_Return);
     EXPECT_EQ(lamp_.Value(), -9) << text;
   }
+}
+
+TEST_F(Lampctl, AClickOutsideTheEntryBoxTakesWhatIsTypedAndPressesNothingYet) {
+  QPushButton start("Старт");
+  QSignalSpy clicks(&start, &QPushButton::clicked);
+  lamp_.show();
+  start.show();
+  start.move(500, 400);
+  const auto click_start = [&] {
+    QTest::mouseClick(start.windowHandle(), Qt::LeftButton, {}, start.rect().center());
+    QTest::qWait(0);
+  };
+  QTest::mouseDClick(&lamp_, Qt::LeftButton);
+  QTest::keyClicks(QApplication::activePopupWidget()->findChild<QLineEdit*>(), "7");
+  click_start();
+  EXPECT_FALSE(QApplication::activePopupWidget());
+  EXPECT_EQ(lamp_.Value(), 7);
+  EXPECT_EQ(clicks.size(), 0);
+  click_start();
+  EXPECT_EQ(clicks.size(), 1);
 }
 
 TEST_F(Lampctl, TheEntryBoxStaysOnTheScreen) {
