@@ -402,6 +402,8 @@ TEST(Silence, InAMeasurementHoldsUpTheOtherModulesOnlyOnce) {
   // Its ring holds a second: if a start took longer, its samples would be lost and all would begin anew, without end.
   client.WaitSeconds(fast, 3);
   EXPECT_EQ(CountInJournal("acqserver: потеряны данные"), 0);
+  EXPECT_LT(client.CurrentTime(client.WaitForChannel("Sig_3_1")), client.WorkingTime())
+      << "the samples of its last run are shown once more";
 
   rig.Rewrite(modules(""));
   ASSERT_TRUE(WaitFor([&] { return QxGetInfo(15, 0, &unused) == kOk; }));

@@ -259,6 +259,7 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     Run& run = adc_runs_[index];
     if (run.follows != followers) continue;
     const bool runs_on = module.info.adc_running != 0;
+    const int joined_at = module.info.adc_position;
     StartSpan told{};
     if (!runs_on) is_delayed |= StartAdc(module, told);
     if (told.to != Clock::time_point()) place(StartedBy(index), told);
@@ -266,8 +267,10 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     if (run.channels.empty()) continue;
     // A correction of the inputs alone would be a delay between drive and answer, and one of both a step in the drive.
     const bool follows_codes = !HasOutputInUse(module);
-    run.stream = MakeAdcStream(module, run.channels, runs_on ? module.info.adc_position : 0, state_, follows_codes);
     module.Refresh();
+    // One that has not started still shows where it stopped: its last run has been read already.
+    const int start_word = runs_on ? joined_at : module.info.adc_running != 0 ? 0 : module.info.adc_position;
+    run.stream = MakeAdcStream(module, run.channels, start_word, state_, follows_codes);
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
     ReadStarted();
   }
