@@ -17,11 +17,11 @@ float DecadeRate(float rate_hz, int decade) {
 /// When a channel's signal was sampled, as one of its decades holds it. Places count that decade's samples.
 class DecadeGrid {
  public:
-  DecadeGrid(const dataport::CDataportCtrl& port, int channel, float full_rate_hz, int decade)
-      : full_rate_hz_(full_rate_hz),
+  DecadeGrid(const SampleTimes& times, int decade)
+      : full_rate_hz_(times.rate_hz),
         factor_(server::kDecadeFactors[decade]),
         lag_(decade > 0 ? server::kDecadeLagSamples : 0),
-        origin_(dataport::SampleAtTime(port.OriginTime(channel), full_rate_hz)),
+        origin_(times.origin),
         first_(static_cast<double>(origin_ + lag_ * factor_) - dataport::DecadeDelay(decade)) {}
 
   double rate_hz() const { return double{full_rate_hz_} / static_cast<double>(factor_); }
@@ -46,10 +46,8 @@ class DecadeGrid {
 };
 
 /// Whether both channels have the decade's samples at the same moments.
-bool IsInStep(const dataport::CDataportCtrl& port, int channel, int lead, int decade) {
-  const float rate_hz = port.Frequency(channel);
-  return rate_hz == port.Frequency(lead) &&
-         DecadeGrid(port, channel, rate_hz, decade).IsInStepWith(DecadeGrid(port, lead, rate_hz, decade));
+bool IsInStep(const SampleTimes& channel, const SampleTimes& lead, int decade) {
+  return channel.rate_hz == lead.rate_hz && DecadeGrid(channel, decade).IsInStepWith(DecadeGrid(lead, decade));
 }
 
 /// How many samples of its decade a channel must have on each side of a moment. A slow channel carries readings and no
@@ -80,6 +78,12 @@ double AheadTime(float rate_hz, float lead_rate_hz, int decade) {
          (server::kDecadeFactors[decade] + dataport::DecadeDelay(decade)) / lead_rate_hz;
 }
 
+/// The index of the first one that is listed.
+int ClockOf(std::span<const dataport::ChannelCursor> channels) {
+  const auto listed = std::ranges::find_if(channels, &dataport::ChannelCursor::IsInPlace);
+  return listed != channels.end() ? listed->index() : -1;
+}
+
 }  // namespace
 
 std::int64_t WholeSamples(double samples) {
@@ -87,27 +91,44 @@ std::int64_t WholeSamples(double samples) {
   return samples >= 1 ? static_cast<std::int64_t>(std::min(samples * (1 + 1e-7), kMost)) : 1;
 }
 
+SampleTimes SampleTimes::Of(const dataport::CDataportCtrl& port, int channel) {
+  const float rate_hz = port.Frequency(channel);
+  return {rate_hz, dataport::SampleAtTime(port.OriginTime(channel), rate_hz), channel};
+}
+
+void SampleTimes::Follow(const dataport::CDataportCtrl& port, std::span<const dataport::ChannelCursor> channels) {
+  // The list may shift under these questions, so whose answer that was is judged afterwards.
+  const SampleTimes first = Of(port, channels.front().index());
+  if (channels.front().IsInPlace()) *this = first;
+  clock = ClockOf(channels);
+}
+
+bool SampleTimes::IsInPlace(std::span<const dataport::ChannelCursor> channels) const {
+  return clock == ClockOf(channels);
+}
+
 double ReadAheadTime(float rate_hz, float lead_rate_hz, int decade) {
   return rate_hz == lead_rate_hz ? 0 : AheadTime(rate_hz, lead_rate_hz, decade);
 }
 
-double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, int lead, int decade) {
-  return IsInStep(port, channel, lead, decade) ? 0 : AheadTime(port.Frequency(channel), port.Frequency(lead), decade);
+double ReadAheadTime(const dataport::CDataportCtrl& port, int channel, const SampleTimes& lead, int decade) {
+  const SampleTimes times = SampleTimes::Of(port, channel);
+  return IsInStep(times, lead, decade) ? 0 : AheadTime(times.rate_hz, lead.rate_hz, decade);
 }
 
-int ReadAligned(dataport::CDataportCtrl& port, int channel, int lead, int decade, double end_s,
+int ReadAligned(dataport::CDataportCtrl& port, int channel, const SampleTimes& lead, int decade, double end_s,
                 std::span<float> samples) {
-  const float rate_hz = port.Frequency(channel);
-  const float lead_rate_hz = port.Frequency(lead);
-  const double lag_s = port.ClockLag(channel, lead, end_s, decade);
-  if (!(rate_hz > 0) || IsInStep(port, channel, lead, decade)) {
+  const SampleTimes times = SampleTimes::Of(port, channel);
+  const float rate_hz = times.rate_hz;
+  const double lag_s = port.ClockLag(channel, lead.clock, end_s, decade);
+  if (!(rate_hz > 0) || IsInStep(times, lead, decade)) {
     return port.GetSamples(channel, decade, dataport::SampleAtTime(end_s - lag_s, rate_hz), samples);
   }
-  if (!(lead_rate_hz > 0)) return dataport::ReadCode::kBadRate;
+  if (!(lead.rate_hz > 0)) return dataport::ReadCode::kBadRate;
 
-  const Source source(rate_hz, lead_rate_hz, decade);
-  const DecadeGrid wanted(port, lead, lead_rate_hz, decade);
-  const DecadeGrid grid(port, channel, rate_hz, source.decade);
+  const Source source(rate_hz, lead.rate_hz, decade);
+  const DecadeGrid wanted(lead, decade);
+  const DecadeGrid grid(times, source.decade);
   const double first = grid.PlaceAt(wanted.TimeOf(wanted.EndOfBlock(end_s) - std::ssize(samples)) - lag_s);
 
   // A place that misses a sample only by rounding needs no neighbour.

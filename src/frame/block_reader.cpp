@@ -5,7 +5,6 @@
 #include <limits>
 #include <utility>
 
-#include "frame/aligned_read.h"
 #include "frame/result_channel.h"
 
 namespace qelora::frame {
@@ -57,6 +56,7 @@ BlockShape CThreadDataport::Prepare(ReadPlan plan) {
   const std::int64_t decade_step = plan_.step > 0 ? plan_.step : WholeSamples(plan_.step_s * rate_hz / decade_factor_);
   const bool joined = plan_.length <= 0;
   shape_.step = joined || plan_.step > 0 ? decade_step * decade_factor_ : WholeSamples(plan_.step_s * rate_hz);
+  lead_ = {.rate_hz = rate_hz};
   TakeRate(rate_hz);
   SetBlockSize(joined ? std::min<std::int64_t>(decade_step, std::numeric_limits<int>::max()) : plan_.length);
   return shape_;
@@ -164,14 +164,13 @@ bool CThreadDataport::Poll() {
   const auto is_own = [this](const dataport::ChannelCursor& cursor) { return port().IsOwn(cursor.index()); };
   if (absence_.IsCertain() || std::ranges::any_of(cursors_, is_own)) return true;
 
+  lead_.Follow(port(), cursors_);
   double now_s = std::numeric_limits<double>::max();
-  const int lead = cursors_.front().index();
-  const float rate_hz = cursors_.front().RateHz();
   std::vector<double> reached_s;
   for (const dataport::ChannelCursor& cursor : cursors_) {
     const bool is_resampled = plan_.other_rates == OtherRates::kResample;
-    const double ahead_s = is_resampled ? ReadAheadTime(port(), cursor.index(), lead, plan_.decade) : 0;
-    const double now_by_lead_s = port().CurrentTime(cursor.index(), lead, plan_.decade);
+    const double ahead_s = is_resampled ? ReadAheadTime(port(), cursor.index(), lead_, plan_.decade) : 0;
+    const double now_by_lead_s = port().CurrentTime(cursor.index(), lead_.clock, plan_.decade);
     reached_s.push_back(cursor.IsInPlace() ? now_by_lead_s - ahead_s : -1);
     if (!IsOptional(reached_s.size() - 1)) now_s = std::min(now_s, reached_s.back());
   }
@@ -180,12 +179,11 @@ bool CThreadDataport::Poll() {
     is_silent_[i] = IsOptional(i) && reached_s[i] < now_s - kLongestWaitS;
     if (!is_silent_[i]) now_s = std::min(now_s, reached_s[i]);
   }
-  // The list may have shifted under these questions.
-  if (!all_listed || now_s < 0 || !cursors_.front().IsInPlace()) return true;
+  if (!all_listed || now_s < 0) return true;
 
-  if (rate_hz != full_rate_hz_) {
+  if (lead_.rate_hz != full_rate_hz_) {
     const double next_end_s = TimeOfSample(next_end_, full_rate_hz_);
-    TakeRate(rate_hz);
+    TakeRate(lead_.rate_hz);
     SetTime(next_end_s);
   }
   FollowSetBack();
@@ -240,7 +238,7 @@ void CThreadDataport::ReadBlock() {
   block_.is_overtaken = false;
   for (std::size_t i = 0; i < cursors_.size(); ++i) {
     const auto lag_s = [&](double at_s) {
-      return port().ClockLag(cursors_[i].index(), cursors_.front().index(), at_s, plan_.decade);
+      return port().ClockLag(cursors_[i].index(), lead_.clock, at_s, plan_.decade);
     };
     if (lag_s(block_.end_s) != lag_s(TimeOfSample(next_end_ - shape_.step, full_rate_hz_))) block_.continues = false;
     if (is_silent_[i]) {
@@ -250,8 +248,8 @@ void CThreadDataport::ReadBlock() {
     }
     const int result = ReadChannel(cursors_[i], block_.samples[i]);
     // After the next poll, which can be many blocks after the last one, the block is read anew.
-    // The first channel says at which moments the others are read.
-    const bool is_shifted = !cursors_[i].IsInPlace() || !cursors_.front().IsInPlace();
+    // The lead says at which moments the channels are read.
+    const bool is_shifted = !cursors_[i].IsInPlace() || !lead_.IsInPlace(cursors_);
     if ((result == ReadCode::kNotWrittenYet && plan_.accept != Accept::kAll) || is_shifted) {
       due_end_ = kNothingDue;
       return;
@@ -274,12 +272,11 @@ int CThreadDataport::ReadChannel(const dataport::ChannelCursor& cursor, std::vec
   if (plan_.other_rates == OtherRates::kKeep) {
     const double length = shape_.length * (double{cursor.RateHz()} / full_rate_hz_);
     samples.resize(std::min(WholeSamples(length), WholeSamples(port().BufferSize())));
-    const double lag_s = port().ClockLag(cursor.index(), cursors_.front().index(), block_.end_s, plan_.decade);
+    const double lag_s = port().ClockLag(cursor.index(), lead_.clock, block_.end_s, plan_.decade);
     return cursor.Read(plan_.decade, SampleAtTime(block_.end_s - lag_s, cursor.RateHz()), samples);
   }
   samples.resize(shape_.length);
-  return cursor.Checked(
-      ReadAligned(port(), cursor.index(), cursors_.front().index(), plan_.decade, block_.end_s, samples));
+  return cursor.Checked(ReadAligned(port(), cursor.index(), lead_, plan_.decade, block_.end_s, samples));
 }
 
 }  // namespace qelora::frame

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "frame/absence.h"
+#include "frame/aligned_read.h"
 #include "frame/block_forecast.h"
 #include "frame/dataport_thread.h"
 
@@ -28,7 +29,7 @@ struct ReadPlan {
   /// Indexes in the list of channels; those outside it are clamped. The first one's samples count the time.
   std::vector<int> channels = {0};
   /// By place in `channels`, those that need not be there: blocks wait no more than a second for one, and then have NaN
-  /// in its place.
+  /// in its place. The first one counts the time also then.
   std::vector<bool> optional = {};
   /// From one block's end to the next; cut to whole samples.
   double step_s = 0.1;
@@ -136,6 +137,8 @@ class CThreadDataport : public CCustomThreadDataport {
   std::vector<ChannelScale> scales_;  ///< By cursor, when the plan was prepared.
   double rescaled_s_ = 0;             ///< When that was, if they have changed.
   std::vector<bool> is_silent_;       ///< By cursor, at the last poll.
+  /// Of the first channel, as it was last listed: all are read at its moments.
+  SampleTimes lead_;
   BlockShape shape_;
   float full_rate_hz_ = 1;
   int decade_factor_ = 1;

@@ -281,21 +281,32 @@ TEST(ReaderOfTwoModules, TakesSamplesOfOneMomentHoweverFarTheirClocksHaveDrifted
   Edges edges_s;
   ResultQueue<std::pair<int, double>> queue{Delivery::kEvery,
                                             [&](const auto& edge) { edges_s[edge.first].push_back(edge.second); }};
+  std::optional<Publisher> leaving(std::in_place, "leaving", 250'000);
+  leaving->SetSource(0, client.Ref(0)->number);
+  const int lead = client.WaitForChannel("leaving");
   CThreadDataport reader(client);
-  reader.Start({.channels = {0, 1}, .step_s = kStepS}, [&, last = std::array{1e9f, 1e9f}](const Block& block) mutable {
+  const auto take_edges = [&, last = std::array{1e9f, 1e9f}](const Block& block) mutable {
     for (const int side : {0, 1}) {
-      const std::vector<float>& samples = block.samples[side];
+      const std::vector<float>& samples = block.samples[block.samples.size() - 2 + side];
       const auto edge = std::ranges::find_if(samples, [](float x) { return x > 500; });
       if (edge != samples.end() && last[side] < 500) {
         queue.Post({side, block.end_s - kStepS + (edge - samples.begin()) / block.shape.rate_hz});
       }
       last[side] = samples.back();
     }
-  });
-  ASSERT_TRUE(WaitFor([&] { return edges_s[0].size() >= 2 && edges_s[1].size() >= 2; }));
-  reader.Stop();
-  EXPECT_NEAR(edges_s[0][0], edges_s[1][0], 0.04);
-  EXPECT_NEAR(edges_s[0][1], edges_s[1][1], 0.04);
+  };
+  const auto compare_two_more = [&] {
+    const std::size_t count = edges_s[0].size() + 2;
+    ASSERT_TRUE(WaitFor([&] { return edges_s[0].size() >= count && edges_s[1].size() >= count; }));
+    reader.Pause();
+    for (std::size_t edge = 0; edge < count; ++edge) EXPECT_NEAR(edges_s[0][edge], edges_s[1][edge], 0.04) << edge;
+  };
+  reader.Start({.channels = {0, 1}, .step_s = kStepS}, take_edges);
+  compare_two_more();
+  reader.Start({.channels = {lead, 0, 1}, .optional = {true}, .step_s = kStepS}, take_edges);
+  leaving.reset();
+  client.WaitForNoChannel("leaving");
+  compare_two_more();
 
   std::array<std::atomic<int>, 2> read = {};
   std::atomic<int> badly_joined = 0;

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "frame/aligned_read.h"
-
 namespace qelora::multiscope {
 
 using dataport::ChannelCursor;
@@ -37,6 +35,7 @@ void SweepReader::Start(const SweepPlan& plan, bool anew) {
   if (plan.sources != plan_.sources) NoteLoss(false);
   if (!plan.trigger) hold_off_.Release();
   plan_ = plan;
+  lead_ = {.rate_hz = plan.sources.full_rate_hz};
   cursors_.clear();
   for (std::size_t window = 0; window < plan.indexes.size(); ++window) {
     cursors_.emplace_back(port(), plan.indexes[window], plan.sources.channels[window]);
@@ -83,11 +82,8 @@ SweepReader::Next SweepReader::RunPass() {
 
 bool SweepReader::FollowChannels() {
   for (ChannelCursor& cursor : cursors_) cursor.Follow();
-  const auto has_rate = [this](const ChannelCursor& cursor) {
-    return cursor.RateHz() == plan_.sources.full_rate_hz && cursor.IsInPlace();
-  };
-  lead_ = std::ranges::find_if(cursors_, has_rate) - cursors_.begin();
-  return lead_ == 0 || (lead_ < cursors_.size() && !cursors_[0].IsInPlace());
+  lead_.Follow(port(), cursors_);
+  return lead_.rate_hz == plan_.sources.full_rate_hz;
 }
 
 bool SweepReader::IsRead(int window) const {
@@ -102,10 +98,9 @@ std::optional<double> SweepReader::CommonTime() const {
   for (int window = 0; window < std::ssize(cursors_); ++window) {
     if (!IsRead(window)) continue;
     const int channel = cursors_[window].index();
-    const int lead = cursors_[lead_].index();
     const double reached_s = sources.pulses ? port().CurrentTime(channel)
-                                            : port().CurrentTime(channel, lead, sources.decade) -
-                                                  frame::ReadAheadTime(port(), channel, lead, sources.decade);
+                                            : port().CurrentTime(channel, lead_.clock, sources.decade) -
+                                                  frame::ReadAheadTime(port(), channel, lead_, sources.decade);
     common_s = std::min(common_s.value_or(HUGE_VAL), reached_s);
   }
   return common_s;
@@ -161,8 +156,8 @@ int SweepReader::ReadForTrigger(std::int64_t end) {
 
 int SweepReader::ReadWindow(int window, std::int64_t end, std::span<float> samples) {
   const Sources& sources = plan_.sources;
-  return cursors_[window].Checked(frame::ReadAligned(port(), cursors_[window].index(), cursors_[lead_].index(),
-                                                     sources.decade, TimeOfSample(end, sources.full_rate_hz), samples));
+  return cursors_[window].Checked(frame::ReadAligned(port(), cursors_[window].index(), lead_, sources.decade,
+                                                     TimeOfSample(end, sources.full_rate_hz), samples));
 }
 
 graphs::Sweep SweepReader::EmptySweep() const {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "frame/aligned_read.h"
 #include "frame/block_forecast.h"
 #include "frame/dataport_thread.h"
 #include "graphs/common/sweep.h"
@@ -34,7 +35,7 @@ class SweepReader : public frame::CCustomThreadDataport {
 
  private:
   Next RunPass() override;
-  /// False while no channel has the plan's time base, as when that has changed and the window is yet to renew the plan.
+  /// False while the first channel has another rate than the plan, which the window is yet to renew.
   bool FollowChannels();
   /// Whether a window's channel is there, and of the first window's kind.
   bool IsRead(int window) const;
@@ -53,8 +54,8 @@ class SweepReader : public frame::CCustomThreadDataport {
   SweepPlan plan_;
   /// The windows' channels.
   std::vector<dataport::ChannelCursor> cursors_;
-  /// The first window whose channel has the plan's rate: the first of all, unless its channel has left the list.
-  std::size_t lead_ = 0;
+  /// Of the first window's channel, as it was last listed: all are read at its moments.
+  frame::SampleTimes lead_;
   std::atomic<float> level_ = 0;
   /// Where the next sweep ends, in full-rate samples of the first window; empty until the channels' time is known.
   std::optional<std::int64_t> next_end_;

@@ -7,6 +7,7 @@
 #include "graphs/multiscope/result_table.h"
 #include "server/pathctl/pathctl.h"
 #include "support/client/client.h"
+#include "support/client/live_publisher.h"
 #include "support/devices/devices.h"
 #include "support/home.h"
 #include "support/input.h"
@@ -268,6 +269,23 @@ TEST_F(Multiscope, GoesOnWithoutAChannelThatIsGone) {
   ASSERT_TRUE(WaitFor([&] { return !is_kept(2); }));
   EXPECT_TRUE(WaitFor([&] { return std::abs(Rms(scope.OnScreen().traces[1].samples) - 707) < 20; }));
   EXPECT_TRUE(is_kept(0));
+}
+
+TEST_F(Multiscope, KeepsTheRateOfAFirstChannelThatHasLeftTheList) {
+  std::optional<LivePublisher> first(std::in_place, "slower", 1000, [](std::int64_t) { return 1.0f; });
+  const int channel = client_.WaitForChannel("slower");
+  Scope scope;
+  scope.Set([&](Settings& s) {
+    s.interval_s = 0.1;
+    s.window_count = 2;
+    ChooseChannel(s, 0, channel);
+    ChooseChannel(s, 1, 0);
+  });
+  ASSERT_TRUE(scope.WaitForSweep());
+  first.reset();
+  client_.WaitForNoChannel("slower");
+  for (int sweep = 0; sweep < 3; ++sweep) ASSERT_TRUE(scope.WaitForSweep()) << sweep;
+  EXPECT_EQ(scope.OnScreen().rate_hz, 1000);
 }
 
 TEST_F(Multiscope, ShowsEachPulseRecordOnce) {

@@ -156,8 +156,8 @@ TEST(XyzscopeRates, AreSimultaneousInEveryDecade) {
 }
 
 TEST_F(Xyzscope, DoesNotWaitForAChannelThatItDoesNotShow) {
-  test::Publisher silent("silent", 1000);
-  silent.Append(std::vector<float>(100));
+  std::optional<test::Publisher> silent(std::in_place, "silent", 1000);
+  silent->Append(std::vector<float>(100));
   const int channel = client_.WaitForChannel("silent");
   client_.WaitUntil(0, 3);
   struct Scope : RunningDialog<MainDialog> {
@@ -177,6 +177,12 @@ TEST_F(Xyzscope, DoesNotWaitForAChannelThatItDoesNotShow) {
     const QList<float> before = traces[1].samples;
     ASSERT_TRUE(WaitFor([&] { return std::abs(Rms(traces[1].samples) - 707) < 5 && traces[1].samples != before; }));
     EXPECT_TRUE(std::isnan(Rms(traces[hidden].samples)));
+  }
+  silent.reset();
+  client_.WaitForNoChannel("silent");
+  for (int sweep = 0; sweep < 3; ++sweep) {
+    const QList<float> before = traces[1].samples;
+    ASSERT_TRUE(WaitFor([&] { return traces[1].samples != before; })) << sweep;
   }
 }
 
