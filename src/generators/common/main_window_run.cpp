@@ -24,6 +24,7 @@ bool KeepsUpWith(Port& port, ChannelId channel) {
 }  // namespace
 
 void MainWindow::StartTest() {
+  const int stops = host_.Stops();
   if (frame::RefuseEntry()) return;
   // The button takes no focus, so what is just being typed, in any window, would count only after the start.
   if (QWidget* edited = QApplication::focusWidget()) edited->clearFocus();
@@ -47,7 +48,7 @@ void MainWindow::StartTest() {
                                                .listener = Receiver(&MainWindow::OnLawEvent),
                                                .server_error = program_.server_error,
                                                .lost_link_clause = program_.clauses.lost_link});
-  host_.Start(std::move(law), noted_stops_);
+  host_.Start(std::move(law), stops);
   is_stopping_ = false;
   AddJournalEntry({"Виброиспытания начаты"});
   journal_.log().AddLines(QStringList{ShakerLogLine(shaker_)} + SetupLines());

@@ -254,6 +254,20 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   EXPECT_TRUE(window_->IsRunning()) << "the old test's end is not the new one's";
 }
 
+TEST_F(SweepWindow, AStopWhileTheStartTakesInWhatIsBeingTypedEndsThatStart) {
+  Open();
+  OpenExample(1);
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&*window_));
+  QLineEdit typed(&*window_);
+  typed.show();
+  typed.setFocus();
+  QTest::keyClicks(&typed, "1");
+  QObject::connect(&typed, &QLineEdit::editingFinished,
+                   [&] { QTest::keyClick(window_->windowHandle(), Qt::Key_Space, Qt::ControlModifier); });
+  Press("start");
+  EXPECT_TRUE(WaitForEnd());
+}
+
 TEST_F(SweepWindow, TheMeasuredCurvesStayWhenTheEditorIsClosedUntilTheBandsChange) {
   Open();
   OpenExample(1);
