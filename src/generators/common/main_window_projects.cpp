@@ -1,5 +1,6 @@
 #include <QAction>
 #include <QFileDialog>
+#include <QLineEdit>
 
 #include "generators/common/control/templates.h"
 #include "generators/common/main_window.h"
@@ -9,12 +10,28 @@
 namespace qelora::shaker {
 namespace {
 
+/// Adds the ending itself, since the default suffix leaves a name with a dot as it is: the question before overwriting
+/// must be about the file that will be written.
+class ProjectDialog : public QFileDialog {
+ public:
+  using QFileDialog::QFileDialog;
+
+ protected:
+  void accept() override {
+    const QString ending = '.' + defaultSuffix();
+    auto* name = findChild<QLineEdit*>("fileNameEdit");
+    const bool is_whole = name->text().endsWith(ending) || QFileInfo(selectedFiles().value(0)).isDir();
+    if (acceptMode() == AcceptSave && !is_whole) name->setText(name->text() + ending);
+    QFileDialog::accept();
+  }
+};
+
 /// It hands the path to `use`, unless the user cancels.
 void OpenProjectDialog(MainWindow* window, const ProjectFiles& files, QFileDialog::AcceptMode mode,
                        void (MainWindow::*use)(const QString&)) {
   const bool opens = mode == QFileDialog::AcceptOpen;
   auto* dialog =
-      new QFileDialog(window, opens ? files.open_title : files.save_title, pathctl::ConfigPath({}), files.filter);
+      new ProjectDialog(window, opens ? files.open_title : files.save_title, pathctl::ConfigPath({}), files.filter);
   dialog->setAttribute(Qt::WA_DeleteOnClose);
   dialog->setAcceptMode(mode);
   dialog->setFileMode(opens ? QFileDialog::ExistingFile : QFileDialog::AnyFile);

@@ -178,6 +178,21 @@ TEST_F(SweepWindow, TheDialogsMakeAProjectThatTheNextRunFindsAgain) {
   EXPECT_EQ(window_->ResultRows().back().role, shaker::Role::kCommonControl);
 }
 
+TEST_F(SweepWindow, AProjectWhoseNameHasADotIsNotReplacedUnasked) {
+  OpenBare({});
+  const QString path = test::WriteFile(test::ScratchPath("пила 0.5g.kwp"), "earlier");
+  const QList<QAction*> actions = window_->findChildren<QAction*>();
+  const auto save_as = std::ranges::find(actions, "Сохранить проект как ...", &QAction::text);
+  ASSERT_NE(save_as, actions.end());
+  EXPECT_TRUE(test::InModalDialog([&] { (*save_as)->trigger(); },
+                                  [&](QWidget& dialog) {
+                                    test::Control<QLineEdit>(dialog, "fileNameEdit").setText(path.chopped(4));
+                                    EXPECT_TRUE(test::InModalDialog([&] { static_cast<QDialog&>(dialog).accept(); },
+                                                                    [](QWidget& question) { question.close(); }));
+                                  }));
+  EXPECT_EQ(test::ReadFile(path), "earlier");
+}
+
 TEST_F(SweepWindow, ARefusedFileChangesNothingAndCancelGoesBackToTheLoadedProfile) {
   Open();
   OpenExample(1);
