@@ -1,6 +1,7 @@
 // Ethernet links in the real host.
 
 #include "links/helpers.h"
+#include "qxadc/start_span.h"
 #include "support/client/measuring.h"
 #include "support/wire.h"
 
@@ -145,6 +146,17 @@ TEST(EthernetLink, ComesBackAfterALossAndTheServerMeasuresAgain) {
   rig.Rewrite(Mossa(""));
   ASSERT_TRUE(WaitFor([] { return QxnetGetReady(19, 67) == kLinkReady; }));
   ExpectTone(client, client.WaitForChannel("Sig_1_1"));
+}
+
+TEST(EthernetLink, TellsWhenTheInputsBeganAlsoBesideAnOutput) {
+  const Rig rig(
+      OnEthernet({.type = 19, .rate_hz = 2'500, .bits = 32, .inputs = {Dc(0)}, .dac_outputs = 1, .dac_rate_hz = 10'000},
+                 OwnAddress()));
+  ASSERT_EQ(QxOpen(19, 67), kOk);
+  ASSERT_EQ(AdcStartDac(19, 67), kOk);
+  StartSpan span;
+  ASSERT_EQ(AdcStartWithin(19, 67, &span), kOk);
+  EXPECT_LT(span.to - span.from, 250ms) << "a pause in there would put the module ahead of the others";
 }
 
 TEST(EthernetLink, CarriesTheSerialPortButNoNetworkSettings) {

@@ -26,7 +26,7 @@ constexpr link::Profile kTika{
     .dac_resolution_v = 7.62939453125e-5,
 };
 
-/// Lets the module fill its DAC buffer.
+/// Lets the module fill its DAC buffer before an ADC joins in.
 constexpr std::chrono::milliseconds kPauseBeforeAdcJoinsDac{500};
 constexpr std::uint32_t kLeastDacBufferWords = 128;
 
@@ -74,9 +74,11 @@ void Tika::AdjustSettings(const Info& before, const Info& caller, Info& block) c
       std::min(std::max(caller.dac_buffer_words, kLeastDacBufferWords), block.dac_buffer_words_most);
 }
 
-StatusWord Tika::StartAdc(Timeout t) {
-  if (Block().dac_running) Pause(kPauseBeforeAdcJoinsDac);
-  return Slot::StartAdc(t);
+StatusWord Tika::StartDac(Timeout t) {
+  const StatusWord code = EthernetSlot::StartDac(t);
+  // Not at the ADC's start, the time of which tells others when the inputs began.
+  if (code == result::kOk && !Block().adc_running) Pause(kPauseBeforeAdcJoinsDac);
+  return code;
 }
 
 StatusWord Tika::StopAdc(Timeout t) {

@@ -38,7 +38,7 @@ class Tika : public EthernetSlot {
   void TakeReply(const ParameterBlock& reply, Info& block) const override;
   void SetStartValues(const ParameterBlock& reply, Info& block, Traits& traits) const override;
   void AdjustSettings(const Info& before, const Info& caller, Info& block) const override;
-  StatusWord StartAdc(Timeout t) override;
+  StatusWord StartDac(Timeout t) override;
   StatusWord StopAdc(Timeout t) override;
   StatusWord StopDac(Timeout t) override;
 
