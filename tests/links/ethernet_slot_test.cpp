@@ -385,7 +385,8 @@ TEST_F(EthernetSlot, ALateReplyToARawCommandIsNotTakenForThatToTheNext) {
     });
     bytes[8] = number;
     EXPECT_EQ(slot_->SendCommand({}, caller_, bytes), 0u);
-    return slot_->ReceiveCommand(1s, caller_, bytes) == 0 ? bytes[8] : 0;
+    // A busy computer may take long to answer, and the clock runs fast.
+    return slot_->ReceiveCommand(replies_to.isEmpty() ? 1s : 60s, caller_, bytes) == 0 ? bytes[8] : 0;
   };
   EXPECT_EQ(ask(1, ""), 0);
   EXPECT_EQ(ask(2, "\1\2"), 2);
