@@ -117,6 +117,25 @@ class SavedFiles : public Viewer {
     ExpectTable(path, headings);
   }
 
+  /// Starts the program, presses a button first if it has to, and saves until there are some rows.
+  void ExpectTableOf(const QString& name, const QString& headings, const char* first_press = nullptr) {
+    SCOPED_TRACE(name.toStdString());
+    test::RemoteWindow program(name);
+    if (first_press) program.Press(first_press);
+    // Until there is a result, the button says so, or saves an oscilloscope's empty sweep.
+    QString path;
+    ASSERT_TRUE(WaitFor([&, attempt = 0]() mutable {
+      for (const char* button : {"OK", "Запись", "Запись Результатов"}) program.TryPress(button);
+      if (!program.WaitForText("fileNameEdit", ".dtu", 1, std::chrono::seconds(1))) return false;
+      path = test::ScratchPath(QString("%1%2.dtu").arg(name).arg(++attempt));
+      program.ChooseFile(path);
+      if (!WaitFor([&] { return QFile::exists(path); })) return false;
+      Open(path);
+      return Data().Length(1) > 2 && !std::isnan(Values(1)[0]);
+    }));
+    ExpectTable(path, headings);
+  }
+
   static QWidget& Window(const QString& name) {
     for (QWidget* window : QApplication::topLevelWidgets()) {
       if (window->objectName() == name) return *window;
@@ -124,11 +143,16 @@ class SavedFiles : public Viewer {
     throw std::runtime_error("no window " + name.toStdString());
   }
 
+  /// None of its cells can be edited.
   void ExpectSpectrogram(const QWidget& window, const activex::SpectrogramView& plot) {
-    SaveAndOpen(window);
+    const QString path = SaveAndOpen(window);
     ASSERT_TRUE(View().Spectrogram());
     EXPECT_EQ(View().Spectrogram()->Axes(), plot.Axes());
     EXPECT_EQ(View().Spectrogram()->XOfColumn(5), plot.XOfColumn(5));
+    const QByteArray written = test::ReadFile(path);
+    ASSERT_TRUE(QFile::remove(path));
+    Command("save").trigger();
+    EXPECT_TRUE(test::ReadFile(path) == written) << path.toStdString();
   }
 
   /// Opens the file of each child window that saves.
@@ -226,28 +250,15 @@ TEST_F(SavedFiles, OfTheCrossAnalysers) {
 }
 
 TEST_F(SavedFiles, OfTheScopesAndTheOtherAnalysers) {
-  const std::pair<QString, const char*> programs[] = {{"crosslag", "Частота мс Уровень .+"},
-                                                      {"histview", "столбец .+ Гистограмма "},
-                                                      {"thdgauge", "Фаза гр. Sig_1_1 mV"},
-                                                      {"multiscope", "Время с Sig_1_1 mV"},
-                                                      {"xyzscope", "Время с Sig_1_1 mV"}};
-  for (const auto& [name, headings] : programs) {
-    SCOPED_TRACE(name.toStdString());
-    test::RemoteWindow program(name);
-    // Until there is a result, the button says so, or saves an oscilloscope's empty sweep.
-    QString path;
-    ASSERT_TRUE(WaitFor([&, attempt = 0]() mutable {
-      program.TryPress("OK");
-      program.TryPress("Запись");
-      if (!program.WaitForText("fileNameEdit", ".dtu", 1, std::chrono::seconds(1))) return false;
-      path = test::ScratchPath(QString("%1%2.dtu").arg(name).arg(++attempt));
-      program.ChooseFile(path);
-      if (!WaitFor([&] { return QFile::exists(path); })) return false;
-      Open(path);
-      return !std::isnan(Values(1).at(0));
-    }));
-    ExpectTable(path, headings);
-  }
+  ExpectTableOf("crosslag", "Частота мс Уровень .+");
+  ExpectTableOf("histview", "столбец .+ Гистограмма ");
+  ExpectTableOf("thdgauge", "Фаза гр. Sig_1_1 mV");
+  ExpectTableOf("multiscope", "Время с Sig_1_1 mV");
+  ExpectTableOf("xyzscope", "Время с Sig_1_1 mV");
+}
+
+TEST_F(SavedFiles, OfThePlotter) {
+  ExpectTableOf("xytrace", "Время с Sig_1_1 mV", "start");
 }
 
 TEST_F(SavedFiles, OfTheModalAnalyser) {
@@ -377,24 +388,32 @@ TEST_F(SavedFiles, OfACardsParameters) {
   ExpectOnlyTheEditedRowChanges(path);
 }
 
-TEST_F(SavedFiles, AnEditedLogIsGoneOnWith) {
+TEST_F(SavedFiles, OfTheStripChartWhoseEditedLogIsGoneOnWith) {
   const QString log = QDir::cleanPath(pathctl::CPathctlCtrl::Pathctl(pathctl::kDirResult) + "../plot.dtu");
   const auto lines = [&] { return platform::ReadTextLines(log).value_or(QStringList()); };
   int edited = 0;
   for (const int run : {0, 1}) {
-    test::Process program("stripchart");
+    test::RemoteWindow program("stripchart");
     test::Panel panel;
-    ASSERT_TRUE(panel.Attach(program.Id()) && panel.Edit<stripchart::Settings>([](auto& settings) {
+    ASSERT_TRUE(panel.Attach(program.process().Id()) && panel.Edit<stripchart::Settings>([](auto& settings) {
       settings.rows.count = 1;
       settings.rows.kinds[0] = stripchart::Kind::kPeak;
       settings.interval = 0.1;
-      settings.write_file = 1;
+      settings.write_file = settings.relative_time = 1;
     }));
     const auto before = lines().size();
     ASSERT_TRUE(WaitFor([&] { return lines().size() > before + 10; })) << run;
-    if (run > 0) break;
-    program.Signal(SIGTERM);
-    ASSERT_EQ(program.WaitForExit(), 0);
+    if (run > 0) {
+      const QString snapshot = test::ScratchPath("snapshot.dtu");
+      program.Press("save");
+      program.ChooseFile(snapshot);
+      ASSERT_TRUE(WaitFor([&] { return QFile::exists(snapshot); }));
+      Open(snapshot);
+      ExpectTable(snapshot, "Дата==Время .+");
+      break;
+    }
+    program.process().Signal(SIGTERM);
+    ASSERT_EQ(program.process().WaitForExit(), 0);
     Open(log);
     ExpectOnlyTheEditedRowChanges(log);
     edited = lines().size() - Data().LongestColumn();
