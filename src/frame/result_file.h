@@ -11,6 +11,9 @@ class QWidget;
 /// `CDialog_QEL::ShowSaveError`.
 namespace qelora::frame {
 
+/// For who saves before the first result.
+inline constexpr char kNoResultToSaveText[] = "Записывать нечего: результата ещё нет";
+
 struct ResultDialog {
   /// The dialog proposes this, the next free number in the result folder, and the extension.
   QString prefix;

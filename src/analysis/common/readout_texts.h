@@ -5,9 +5,8 @@
 /// What the one-channel analysers write beside their chart and into their files.
 namespace qelora::analysis {
 
-/// For who saves before the first spectrum, or another first result.
+/// For who saves before the first spectrum.
 inline constexpr char kNothingToSaveText[] = "Записывать нечего: спектра ещё нет";
-inline constexpr char kNoResultToSaveText[] = "Записывать нечего: результата ещё нет";
 
 /// Such as "31.5 Гц".
 QString PeakFrequencyText(double frequency_hz);

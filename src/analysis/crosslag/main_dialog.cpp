@@ -8,6 +8,7 @@
 #include "analysis/crosslag/parameters_dialog.h"
 #include "analysis/crosslag/result_files.h"
 #include "frame/about_box.h"
+#include "frame/result_file.h"
 #include "platform/files.h"
 
 namespace qelora::crosslag {
@@ -30,7 +31,7 @@ QWidget* MainDialog::NewSideColumn() {
   stop_->setCheckable(true);
   connect(stop_, &QPushButton::clicked, this, [this] { SetRunning(false); });
   const auto ask_and_save = [this] {
-    if (shown_.level.empty()) return ShowError(analysis::kNoResultToSaveText);
+    if (shown_.level.empty()) return ShowError(frame::kNoResultToSaveText);
     if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kResultPrefix})) Save(*path);
   };
   const auto level_bar = [this](int side) {
@@ -178,7 +179,7 @@ void MainDialog::PaintCurves() {
 }
 
 void MainDialog::Save(const QString& path) {
-  if (shown_.level.empty()) return ShowError(analysis::kNoResultToSaveText);
+  if (shown_.level.empty()) return ShowError(frame::kNoResultToSaveText);
   const QString table = CorrelationTable(measured_, shown_, held_);
   if (!platform::WriteTextFile(path, table, platform::TextEncoding::kUtf8)) ShowSaveError(path);
 }

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "analysis/common/input_channel.h"
-#include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/histview/parameters_dialog.h"
 #include "analysis/histview/remote.h"
@@ -45,7 +44,7 @@ QWidget* MainDialog::NewSideColumn() {
   start_stop_ = NewButton("start_stop", "Стоп", [this] { SetRunning(!running_); });
   accumulated_->setEnabled(false);
   const auto ask_and_save = [this] {
-    if (shown_->samples == 0) return ShowError(analysis::kNoResultToSaveText);
+    if (shown_->samples == 0) return ShowError(frame::kNoResultToSaveText);
     if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = "histogram"})) Save(*path);
   };
 
@@ -207,7 +206,7 @@ std::optional<Columns> MainDialog::VisiblePart() const {
 }
 
 void MainDialog::Save(const QString& path) {
-  if (shown_->samples == 0) return ShowError(analysis::kNoResultToSaveText);
+  if (shown_->samples == 0) return ShowError(frame::kNoResultToSaveText);
   const std::optional<QString> unit = settings().by_voltage ? std::optional(channel().unit) : std::nullopt;
   const QString text = TableText(*shown_, {.channel = channel().Title(), .unit = unit});
   if (!platform::WriteTextFile(path, text, platform::TextEncoding::kUtf8)) ShowSaveError(path);

@@ -8,12 +8,12 @@
 #include <utility>
 
 #include "analysis/common/input_channel.h"
-#include "analysis/common/readout_texts.h"
 #include "analysis/syncaverage/parameters_dialog.h"
 #include "analysis/syncaverage/result_files.h"
 #include "frame/decade_position.h"
 #include "frame/decade_text.h"
 #include "frame/fitted_range.h"
+#include "frame/result_file.h"
 #include "platform/numbers.h"
 #include "platform/text.h"
 
@@ -210,7 +210,7 @@ void MainDialog::AutoScale() {
 }
 
 void MainDialog::SavePeriod() {
-  if (period_.empty()) return ShowError(analysis::kNoResultToSaveText);
+  if (period_.empty()) return ShowError(frame::kNoResultToSaveText);
   const std::optional<QString> path = frame::AskResultPath(this, {.prefix = kResultPrefix});
   if (!path) return;
   EditWithoutApply([&](Settings& s) { platform::WriteField(s.result_name, QFileInfo(*path).fileName()); });

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "analysis/common/input_channel.h"
-#include "analysis/common/readout_texts.h"
 #include "analysis/common/side_column.h"
 #include "analysis/common/validation.h"
 #include "analysis/thdgauge/parameters_dialog.h"
@@ -59,7 +58,7 @@ QWidget* MainDialog::NewSideColumn() {
   connect(stop_, &QPushButton::clicked, this, [this] { SetHolding(true); });
   connect(decibels_, &QCheckBox::toggled, this, [this](bool on) { Edit([on](Settings& s) { s.decibels = on; }); });
   const auto ask_and_save = [this] {
-    if (std::isnan(shown_.coefficient)) return ShowError(analysis::kNoResultToSaveText);
+    if (std::isnan(shown_.coefficient)) return ShowError(frame::kNoResultToSaveText);
     if (const std::optional<QString> path = frame::AskResultPath(this, {.prefix = "thdgauge_"})) Save(*path);
   };
 
@@ -196,7 +195,7 @@ void MainDialog::NoteMeasuredChannel() {
 }
 
 void MainDialog::Save(const QString& path) {
-  if (std::isnan(shown_.coefficient)) return ShowError(analysis::kNoResultToSaveText);
+  if (std::isnan(shown_.coefficient)) return ShowError(frame::kNoResultToSaveText);
   ReportFacts facts = shown_facts_;
   facts.description = platform::ReadField(settings().description);
   facts.decibels = settings().decibels;

@@ -247,6 +247,7 @@ void MainDialog::TakeReading(Axis axis, float value) {
 }
 
 void MainDialog::AskAndSave() {
+  if (plot_->CurNumPoints() == 0) return ShowError(frame::kNoResultToSaveText);
   const std::optional<QString> path = frame::AskResultPath(
       this,
       {.prefix = "xytrace_", .title = "Запись Результатов", .filter = "Файлы результатов (*.dtu);;Все файлы (*.*)"});

@@ -6,10 +6,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "analysis/common/readout_texts.h"
 #include "analysis/crosslag/main_dialog.h"
 #include "analysis/crosslag/parameters_dialog.h"
 #include "dsp/statistics.h"
+#include "frame/result_file.h"
 #include "platform/files.h"
 #include "support/client/client.h"
 #include "support/home.h"
@@ -205,7 +205,7 @@ TEST(Crosslag, TheLevelsFitEachPairOfChannels) {
   Click(Control(dialog, "stop"));
   dialog.Edit([](Settings& s) { s.channels = {1, 0}; });
   EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
-                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNoResultToSaveText); }));
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
 }
 
 TEST(Crosslag, SaysThatAChannelIsAwayAlsoInWhatItSavesThen) {

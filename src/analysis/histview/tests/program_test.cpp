@@ -3,10 +3,10 @@
 #include <QTest>
 #include <numbers>
 
-#include "analysis/common/readout_texts.h"
 #include "analysis/histview/main_dialog.h"
 #include "analysis/windows/chart_setup.h"
 #include "dsp/statistics.h"
+#include "frame/result_file.h"
 #include "server/pathctl/suite_files.h"
 #include "support/client/client.h"
 #include "support/home.h"
@@ -117,7 +117,7 @@ TEST(Histview, TheTableAndTheHeightAreThoseOfTheHistogramOnlyWhateverElseChanges
   dialog.Edit([&](Settings& settings) { settings.channel_id = dialog.channels()[1].id; });
   EXPECT_EQ(Figure(dialog, kDeviation), 0);
   EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
-                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNoResultToSaveText); }));
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
 }
 
 TEST(Histview, ASavedHistogramIsItsOwnReference) {

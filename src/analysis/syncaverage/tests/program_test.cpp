@@ -7,10 +7,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "analysis/common/readout_texts.h"
 #include "analysis/syncaverage/main_dialog.h"
 #include "dsp/statistics.h"
 #include "frame/editable_table.h"
+#include "frame/result_file.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/instrument/floating_windows.h"
@@ -140,7 +140,7 @@ TEST(Syncaverage, OnlyAnotherMeasurementEmptiesItsHistories) {
   Click(Control(dialog, "stop"));
   dialog.Edit([](Settings& settings) { settings.channels[kSignal] = 1; });
   EXPECT_TRUE(InModalDialog([&] { Click(Control(dialog, "save")); },
-                            [](QWidget& box) { EXPECT_EQ(TextOf(box), analysis::kNoResultToSaveText); }));
+                            [](QWidget& box) { EXPECT_EQ(TextOf(box), frame::kNoResultToSaveText); }));
 }
 
 TEST(Syncaverage, PlaybackStartsTheAccumulation) {

@@ -7,6 +7,7 @@
 
 #include "activex/levelbar/level_delegate.h"
 #include "formats/dtu_reader.h"
+#include "frame/result_file.h"
 #include "graphs/stripchart/main_dialog.h"
 #include "platform/files.h"
 #include "platform/text.h"
@@ -369,8 +370,11 @@ TEST(Stripchart, TheButtonsSteerTheAxisTheSnapshotAndTheParameters) {
   test::Type(Control(program, "position"), "30");
   EXPECT_EQ(chart.Xfirst(), -70);
   EXPECT_EQ(chart.Xend(), 30);
+  Click(Control(program, "stop"));
   Click(Control(program, "reset"));
   EXPECT_EQ(program.recording().history().Value(0, 999), 0);
+  EXPECT_TRUE(test::InModalDialog([&] { Click(Control(program, "save")); },
+                                  [](QWidget& box) { EXPECT_EQ(test::TextOf(box), frame::kNoResultToSaveText); }));
 }
 
 TEST(Stripchart, AHostSetsItUpAndFetchesValues) {

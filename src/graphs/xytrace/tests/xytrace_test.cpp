@@ -4,6 +4,7 @@
 #include <QMessageBox>
 #include <csignal>
 
+#include "frame/result_file.h"
 #include "graphs/xytrace/main_dialog.h"
 #include "platform/files.h"
 #include "platform/numbers.h"
@@ -137,6 +138,7 @@ TEST_F(XytraceTest, FailuresAreToldAndTheEndOfAMeterClosesThePlotter) {
   };
   expect_message([&] { Choose("x_instrument", 1); }, "Ошибка подключения виртуального прибора");
   EXPECT_FALSE(program.IsClosing());
+  expect_message([&] { Press("save"); }, frame::kNoResultToSaveText);
 
   Choose("x_instrument", 0);
   Press("start");
