@@ -176,8 +176,15 @@ void MainDialog::CheckThresholds(const Reading& reading) {
     alarm |= verdict == Verdict::kExceeded;
   }
   if (!alarm || contact_.IsClosed()) return;
+  PressEmergencyKey();
   contact_.Close(std::chrono::seconds(settings().hold_seconds));
-  platform::SendControlSpace();
+}
+
+/// On a thread of its own: the contact's module may be slow to answer, and so may the X server, and neither waits for
+/// the other.
+void MainDialog::PressEmergencyKey() {
+  const bool is_pressing = key_press_.valid() && key_press_.wait_for(0s) != std::future_status::ready;
+  if (!is_pressing) key_press_ = std::async(std::launch::async, platform::SendControlSpace);
 }
 
 }  // namespace qelora::vibgauge

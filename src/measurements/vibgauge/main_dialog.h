@@ -1,5 +1,6 @@
 #pragma once
 
+#include <future>
 #include <optional>
 #include <vector>
 
@@ -47,6 +48,7 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   void ConnectPin();
   void ConnectOutputs();
   void CheckThresholds(const Reading& reading);
+  void PressEmergencyKey();
 
   PerQuantity<activex::CNumpanelCtrl*> values_{};
   activex::CNumpanelCtrl* acceleration_unit_ = nullptr;
@@ -63,6 +65,7 @@ class MainDialog : public measurements::MultiMeter<Settings, VibrationChain> {
   std::int32_t stored_id_ = frame::kUnknownChannelId;
   std::optional<Reading> reading_;
   DryContact contact_;
+  std::future<void> key_press_;
   /// The quantities and, when it is published, the contact. A hosted meter has none.
   std::vector<frame::ResultChannel> outputs_;
   /// The reader's working arrays: for one record, and for many.

@@ -352,34 +352,56 @@ TEST_F(Vibgauge, GuardsTheCurrentOneOfManyChannelsAlsoWhileItsFiltersSettle) {
   EXPECT_LT(client.CurrentTime(0) - start_s, kLongestSettlingS / 2);
 }
 
-TEST_F(Vibgauge, AnAlarmPressesControlSpaceOnTheDesktop) {
-  const Desktop desktop;
-  xcb_connection_t* x = xcb_connect(nullptr, nullptr);
-  const QScopeGuard end([x] { xcb_disconnect(x); });
-  ASSERT_FALSE(xcb_connection_has_error(x));
-  const std::uint32_t keys = XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE;
-  xcb_change_window_attributes(x, xcb_setup_roots_iterator(xcb_get_setup(x)).data->root, XCB_CW_EVENT_MASK, &keys);
-  xcb_flush(x);
+/// What is pressed on the desktop, by the keys' places on the keyboard; negative when released.
+class Strokes {
+ public:
+  Strokes() {
+    const std::uint32_t keys = XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE;
+    xcb_change_window_attributes(x_, xcb_setup_roots_iterator(xcb_get_setup(x_)).data->root, XCB_CW_EVENT_MASK, &keys);
+    xcb_flush(x_);
+  }
+  ~Strokes() { xcb_disconnect(x_); }
 
-  HostedProgram meter("vibgauge");
-  meter.SetParam(9, 100);
-  meter.SetParam(6, 1);
-  meter.SetParam(0, 1);
-  for (int i = 0; i < 3; ++i) ASSERT_TRUE(meter.WaitForValue(2, 0.5));
+  /// Empty when too few have come in time.
+  std::vector<int> Next(std::size_t count, std::chrono::milliseconds timeout = kPatience) {
+    std::vector<int> strokes;
+    const bool have_come = WaitFor(
+        [&] {
+          while (xcb_generic_event_t* event = xcb_poll_for_event(x_)) {
+            const int key = reinterpret_cast<xcb_key_press_event_t*>(event)->detail;
+            if (event->response_type == XCB_KEY_PRESS) strokes.push_back(key);
+            if (event->response_type == XCB_KEY_RELEASE) strokes.push_back(-key);
+            std::free(event);
+          }
+          return strokes.size() >= count;
+        },
+        timeout);
+    return have_come ? strokes : std::vector<int>();
+  }
 
-  // By their places on the keyboard; negative when released.
+ private:
+  xcb_connection_t* const x_ = xcb_connect(nullptr, nullptr);
+};
+
+TEST_F(Vibgauge, AnAlarmPressesControlSpaceOnTheDesktopEvenWhileTheModuleOfItsContactHangs) {
   constexpr int kControl = 37, kSpace = 65;
-  std::vector<int> strokes;
-  EXPECT_TRUE(WaitFor([&] {
-    while (xcb_generic_event_t* event = xcb_poll_for_event(x)) {
-      const int key = reinterpret_cast<xcb_key_press_event_t*>(event)->detail;
-      if (event->response_type == XCB_KEY_PRESS) strokes.push_back(key);
-      if (event->response_type == XCB_KEY_RELEASE) strokes.push_back(-key);
-      std::free(event);
-    }
-    return strokes.size() >= 4;
-  }));
-  EXPECT_EQ(strokes, (std::vector{kControl, kSpace, -kControl, -kSpace}));
+  const Desktop desktop;
+  Strokes strokes;
+  Client client;
+  Publisher sensor("Sensor", 1000, "g");
+  HostedProgram meter("vibgauge");
+  // Its line becomes an output by the last of these.
+  for (const auto& [code, value] : {std::pair(0, 3), {9, 100}, {6, 1}, {8, 1}, {11, 1}}) meter.SetParam(code, value);
+  ASSERT_TRUE(WaitFor([&] { return client.GetDigOutEnable(0) == 1; }));
+  const QList<qint64> module_hosts = ProcessesInHome("qxhost");
+  for (const qint64 host : module_hosts) kill(host, SIGSTOP);
+  const QScopeGuard go_on([&] {
+    for (const qint64 host : module_hosts) kill(host, SIGCONT);
+  });
+  std::vector<float> loud(3000);
+  for (std::size_t i = 0; i < loud.size(); ++i) loud[i] = 1000 * std::sin(0.6f * i);
+  sensor.Append(loud);
+  EXPECT_EQ(strokes.Next(4, std::chrono::seconds(10)), (std::vector{kControl, kSpace, -kControl, -kSpace}));
 }
 
 }  // namespace
