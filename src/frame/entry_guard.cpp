@@ -91,8 +91,11 @@ bool EntryGuard::eventFilter(QObject* watched, QEvent* event) {
   if (!box) return false;
   if (event->type() == QEvent::KeyPress) return EndsEntry(*static_cast<QKeyEvent*>(event)) && RefuseEntryIn(box);
   if (event->type() != QEvent::MouseButtonPress) return false;
-  const QWidget* target = QApplication::widgetAt(static_cast<QMouseEvent*>(event)->globalPosition().toPoint());
-  if (!target || target->window() != box->window() || target == box || box->isAncestorOf(target)) return false;
+  const QPoint place = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
+  const QWidget& window = *box->window();
+  if (window.windowType() == Qt::Popup && !window.geometry().contains(place)) return RefuseEntryIn(box);
+  const QWidget* target = QApplication::widgetAt(place);
+  if (!target || target->window() != &window || target == box || box->isAncestorOf(target)) return false;
   return (IsInDialog(*box) || IsHeld(*target)) && RefuseEntryIn(box);
 }
 

@@ -11,9 +11,9 @@ namespace qelora::frame {
 /// such a message is yet to appear.
 bool RefuseEntry();
 
-/// An event filter for the whole application: the key that would end an entry, and in a dialog the click too, first
-/// asks `RefuseEntry`, and does nothing else when that refuses. A main window's buttons act at once, since "Стоп" is
-/// among them.
+/// An event filter for the whole application: the key that would end an entry, and in a dialog or with a popup open the
+/// click too, first asks `RefuseEntry`, and does nothing else when that refuses. A main window's buttons act at once,
+/// since "Стоп" is among them.
 class EntryGuard : public QObject {
  public:
   using QObject::QObject;

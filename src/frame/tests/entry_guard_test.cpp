@@ -108,6 +108,21 @@ TEST_F(EntryGuardTest, AnEntryThatAnotherWindowEndedIsStillRefused) {
   EXPECT_EQ(starts, 1);
 }
 
+TEST_F(EntryGuardTest, ARefusedEntryInAPopupIsToldOfWhenAClickOutsideClosesThat) {
+  Show(main_, {&button_});
+  auto* popup = new QWidget(&main_, Qt::Popup);
+  popup->setAttribute(Qt::WA_DeleteOnClose);
+  auto* box = new QLineEdit("10", popup);
+  activex::ExpectEntry(box);
+  popup->move(500, 400);
+  popup->show();
+  test::Retype(*box, "0.5 g");
+  Click(button_);
+  EXPECT_FALSE(QApplication::activePopupWidget());
+  EXPECT_TRUE(clicks_.isEmpty());
+  EXPECT_EQ(TakeMessage(main_), "Недопустимое значение: 0.5 g\nОсталось прежнее.");
+}
+
 TEST_F(EntryGuardTest, AMainWindowsButtonsActAtOnceUnlessTheyStartSomething) {
   QLineEdit box("10");
   activex::RestrictToNumber(&box);
