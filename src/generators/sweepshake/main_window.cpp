@@ -214,12 +214,12 @@ void CSweepshakeDlg::DrawChannelCurves(double frequency_hz) {
 void CSweepshakeDlg::DescribeReferences() {
   const auto rate_hz = static_cast<float>(port()->Rate(port()->Echo()));
   const float level_mv = shaker().voltage_v > 0 ? shaker().VoltageMv() : kDefaultReferenceLevel;
-  const std::pair description(rate_hz, level_mv);
-  if (rate_hz == 0 || std::exchange(reference_description_, description) == description) return;
   const std::optional<int> echo = publisher().FindChannelById(port()->Echo());
-  for (const int reference : {kSineReference, kCosineReference}) {
-    if (echo) publisher().SetSource(reference, publisher().Ref(*echo).value_or(dataport::ChannelRef()).number);
-  }
+  const std::optional<dataport::ChannelRef> source = echo ? publisher().Ref(*echo) : std::nullopt;
+  if (!source || rate_hz == 0) return;
+  const ReferenceDescription description{rate_hz, level_mv, source->number};
+  if (std::exchange(reference_description_, description) == description) return;
+  for (const int reference : {kSineReference, kCosineReference}) publisher().SetSource(reference, source->number);
   publisher().VrtChnInfo(kSineReference, "генератор_синус", "мВ", rate_hz, level_mv, 0, 0.001f);
   publisher().VrtChnInfo(kCosineReference, "генератор_косинус", "мВ", rate_hz, level_mv, 0, 0.001f);
 }

@@ -13,6 +13,14 @@ class CSweepshakeDlg : public shaker::MainWindow {
 
  private:
   using Lamp = activex::CLampctlCtrl;
+  /// What the server was last told.
+  struct ReferenceDescription {
+    float rate_hz = 0;
+    float full_scale_mv = 0;
+    std::int32_t source = 0;  ///< The server's number of the channel whose clock they go by.
+
+    bool operator==(const ReferenceDescription&) const = default;
+  };
 
   std::optional<shaker::ProfileError> LoadProfile(const QString& path) override;
   bool SaveProfile(const QString& path) const override;
@@ -35,8 +43,7 @@ class CSweepshakeDlg : public shaker::MainWindow {
   SweepResults results_{{}, {}};
   shaker::Recording recording_;
   References references_;
-  /// The rate and the full scale that the server was last told.
-  std::pair<float, float> reference_description_;
+  ReferenceDescription reference_description_;
 
   CSweepEditor* editor_;
   CSweepReport* report_;

@@ -10,6 +10,7 @@
 #include "generators/sweepshake/project_file.h"
 #include "platform/files.h"
 #include "server/pathctl/suite_files.h"
+#include "server/shared/shared_state.h"
 #include "support/client/client.h"
 #include "support/home.h"
 #include "support/journal.h"
@@ -228,6 +229,23 @@ TEST_F(SweepWindow, TheGeneratorIsGivenBackAndTakenAtOnce) {
   Press("start");
   EXPECT_TRUE(window_->IsRunning());
   EXPECT_FALSE(Table("channels").isVisible());
+}
+
+TEST_F(SweepWindow, ItsReferencesGoByTheClockOfTheOutputThatIsChosen) {
+  test::RigModule second = test::StandardShaker();
+  second.serial = 7;
+  second.trace.clear();
+  Open({test::StandardShaker(), second});
+  test::Client client;
+  const auto state = server::SharedState::Open();
+  Press("control");
+  Choose("generators", 1, 3, "Включен");
+  EXPECT_TRUE(test::WaitFor([&] {
+    const int echo = client.IdChanDac(1);
+    if (echo < 0) return false;
+    state->ledger().drifted_ms[echo] = 500;
+    return client.ClockLag(client.WaitForChannel("генератор_синус"), 0, client.CurrentTime(0)) == 0.5;
+  }));
 }
 
 TEST_F(SweepWindow, AnOutputThatAnotherProgramDrivesCannotBeTaken) {
