@@ -51,6 +51,7 @@ class MainWindow : public QMainWindow, public TestSource {
 
   TestFacts Facts() const override;
   std::vector<CHANNELINFO> ResultRows() const override;
+  RecordedTest Recorded() const override { return recorded_.value_or(TestSource::Recorded()); }
   /// From the start until the law's last event has arrived.
   bool IsRunning() const override { return host_.HasLaw(); }
 
@@ -211,6 +212,8 @@ class MainWindow : public QMainWindow, public TestSource {
   ChannelSetup channels_;
   /// Of the test that the results belong to; empty for none.
   std::vector<CHANNELINFO> result_rows_;
+  /// The last test, once another project has been opened.
+  std::optional<RecordedTest> recorded_;
   std::vector<qint64> children_;
   QString project_;
   QString loaded_project_;

@@ -54,6 +54,7 @@ void MainWindow::OpenProject(const QString& path) {
             ? JournalEntry{"Устаревшая версия файла", kWarningColor, clauses.outdated_profile}
             : JournalEntry{"Ошибка! Невозможно загрузить файл " + path, kWarningColor, clauses.unreadable_profile});
   }
+  if (!tested.empty()) recorded_ = {Facts(), std::move(tested)};
   loaded_project_ = path;
   SetProject(path);
   if (channel_dialog_) channel_dialog_->FillChannelTable();

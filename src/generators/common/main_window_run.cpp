@@ -42,6 +42,7 @@ void MainWindow::StartTest() {
   ShowSigns();
   ShowTimes(0, 0);
   result_rows_ = TestRows();
+  recorded_.reset();
   host_.HoldSettings(result_rows_);
   std::unique_ptr<ControlLaw> law = BeginTest({.port = *port(),
                                                .clock = platform::ClockThroughSleep(),

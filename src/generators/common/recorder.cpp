@@ -93,7 +93,7 @@ void CMultiAutolog::Refresh() {
 }
 
 void CMultiAutolog::WriteTable(formats::DtuWriter& table) const {
-  const TestFacts facts = source().Facts();
+  const TestFacts facts = source().Recorded().facts;
   for (const QString& line : style_.table_lines(facts)) table.AddLine(line);
   table.AddLine(facts.EquipmentLine());
   table.AddLine(MomentText(QDateTime::currentDateTime()));
@@ -123,7 +123,7 @@ void CMultiAutolog::WriteTable(formats::DtuWriter& table) const {
 }
 
 QStringList CMultiAutolog::TitleLines() const {
-  const TestFacts facts = source().Facts();
+  const TestFacts facts = source().Recorded().facts;
   return style_.document_lines(facts) << facts.EquipmentText() << MomentText(QDateTime::currentDateTime());
 }
 

@@ -35,6 +35,7 @@ class CMultiAutolog : public ResultWindow {
     bool is_frequency;
   };
 
+  std::vector<CHANNELINFO> Rows() const override { return source().Recorded().rows; }
   void Rebuild() override;
   void Refresh() override;
   void WriteTable(formats::DtuWriter& table) const override;

@@ -28,7 +28,7 @@ ResultWindow::ResultWindow(const TestSource& source, const QString& file_prefix,
 
 void ResultWindow::Reload() {
   if (!isVisible()) return;
-  legend_->SetRows(source_.ResultRows());
+  legend_->SetRows(Rows());
   Rebuild();
   Refresh();
 }

@@ -14,12 +14,19 @@ class QVBoxLayout;
 
 namespace qelora::shaker {
 
+struct RecordedTest {
+  TestFacts facts;
+  std::vector<CHANNELINFO> rows;
+};
+
 /// What the windows of results ask of the main window.
 class TestSource {
  public:
   virtual TestFacts Facts() const = 0;
   /// The rows of the test whose results there are; before the first test, those that are set up.
   virtual std::vector<CHANNELINFO> ResultRows() const = 0;
+  /// The recorder keeps its test until another starts, whichever project is opened in between.
+  virtual RecordedTest Recorded() const { return {Facts(), ResultRows()}; }
   virtual bool IsRunning() const = 0;
 
  protected:
@@ -39,6 +46,8 @@ class ResultWindow : public QDialog {
   ResultWindow(const TestSource& source, const QString& file_prefix, std::chrono::milliseconds refresh_period,
                QWidget* parent);
 
+  /// What the legend shows.
+  virtual std::vector<CHANNELINFO> Rows() const { return source_.ResultRows(); }
   /// Sets up the chart, after the legend has been given the test's rows.
   virtual void Rebuild() = 0;
   /// Draws the curves.

@@ -373,5 +373,36 @@ TEST(RandomRecorder, AZoomedViewMovesOnWithTheTest) {
             "Время\tСтол(скз)\tИзделие(скз)|с\tg\tg|0.000000\t2.000000\t3.000000");
 }
 
+TEST_F(RandomWindow, TheRecorderKeepsItsTestWhenAnotherProjectIsOpened) {
+  Open();
+  OpenExample(1);
+  Press("start");
+  ASSERT_TRUE(window_->IsRunning());
+  Press("stop");
+  ASSERT_TRUE(WaitForEnd());
+  Press("autolog");
+  auto& recorder = dynamic_cast<shaker::ResultWindow&>(*test::Control(*window_, "whole_test").window());
+  const auto saved = [&] {
+    for (QCheckBox* box : recorder.findChildren<QCheckBox*>()) box->setChecked(true);
+    QStringList lines = SavedLines(recorder);
+    lines.removeAt(3);  // The moment of saving.
+    return lines;
+  };
+  const QStringList before = saved();
+  ASSERT_TRUE(before[0].endsWith("example_RSX_1.rsx"));
+
+  const QString path = test::ScratchPath("other.rsx");
+  const shaker::ChannelId sensor = test::Client().ChannelId(0).value();
+  ASSERT_TRUE(WriteProject(path, {.channels = {{sensor, static_cast<int>(shaker::Role::kControl)}}}));
+  window_->OpenProject(path);
+  ASSERT_TRUE(window_->windowTitle().endsWith("other.rsx"));
+  EXPECT_EQ(saved(), before);
+  Press("start");
+  EXPECT_EQ(saved(), before) << "a refused start begins no other test";
+  OpenExample(2);
+  Press("start");
+  EXPECT_TRUE(saved()[0].endsWith("example_RSX_2.rsx"));
+}
+
 }  // namespace
 }  // namespace qelora::randshake
