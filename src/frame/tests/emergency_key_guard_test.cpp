@@ -110,5 +110,17 @@ TEST_F(EmergencyKeyGuardTest, TheKeyStillActsFromThisProgramsWindowsInEitherOrde
   EXPECT_TRUE(test::WaitFor([&] { return acts == 5; }));
 }
 
+TEST_F(EmergencyKeyGuardTest, AKeyThatWasLetGoInAnotherProgramsWindowIsNoLongerDown) {
+  int acts = 0;
+  const platform::UrgentKey key(
+      &button_, Qt::CTRL | Qt::Key_Space, [&] { ++acts; }, [] {});
+  Press(Qt::Key_Space);
+  emit qApp->applicationStateChanged(Qt::ApplicationInactive);
+  now_ms_ += 300;
+  Press(Qt::Key_Control);
+  test::RunEventsFor(std::chrono::milliseconds(300));
+  EXPECT_EQ(acts, 0);
+}
+
 }  // namespace
 }  // namespace qelora::frame

@@ -254,6 +254,8 @@ UrgentKey::UrgentKey(QWidget* window, QKeyCombination key, std::function<void()>
   chord_timer_.setSingleShot(true);
   chord_timer_.setTimerType(Qt::PreciseTimer);
   connect(&chord_timer_, &QTimer::timeout, this, [this] { UpdateChord(chord_.due().value_or(0)); });
+  // What is let go in another program's window is not heard here.
+  connect(qApp, &QGuiApplication::applicationStateChanged, this, [this] { is_key_down_ = false; });
   // The last filter is asked first, so none of the application's own can keep the key from this one.
   qApp->installEventFilter(this);
 }
