@@ -203,7 +203,7 @@ void ShakerStand::Publish(int index, double end_s, std::span<const float> sample
 }
 
 int ShakerStand::Write(double end_s, std::span<const float> millivolts) {
-  if (write_failure_ != 0) return write_failure_;
+  if (write_failure_ != 0 && failing_writes_-- > 0) return write_failure_;
   std::int64_t frame = std::llround(end_s * module_.dac_rate_hz) - std::ssize(millivolts);
   const std::int64_t ahead = frame - queued_frames_;
   const bool is_late = static_cast<double>(ahead) < kLeastWriteLeadS * module_.dac_rate_hz;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <limits>
 #include <map>
 #include <memory>
 #include <vector>
@@ -64,8 +65,11 @@ class ShakerStand : public shaker::Port {
   void RefuseReads(shaker::ChannelId channel, bool refuse = true) { channels_.at(channel).is_refused = refuse; }
   /// Whether the channel's time stands still, as when its module is gone.
   void Freeze(shaker::ChannelId channel, bool freeze = true);
-  /// Every write returns this code; 0 ends that.
-  void FailWrites(int code) { write_failure_ = code; }
+  /// Every write, or each of the next ones, returns this code; 0 ends that.
+  void FailWrites(int code, int writes = std::numeric_limits<int>::max()) {
+    write_failure_ = code;
+    failing_writes_ = writes;
+  }
   /// How long the module takes to answer each order to its attenuator, which it follows at the end.
   void DelayAttenuator(double seconds) { attenuator_delay_s_ = seconds; }
 
@@ -151,6 +155,7 @@ class ShakerStand : public shaker::Port {
   std::int64_t queued_frames_ = 0;
   float attenuation_ = 1;
   int write_failure_ = 0;
+  int failing_writes_ = 0;
   double attenuator_delay_s_ = 0;
   /// The output before the attenuator, up to the echo's time.
   Ring unattenuated_;

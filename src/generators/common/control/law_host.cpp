@@ -39,7 +39,7 @@ void LawHost::StopAtOnce() {
   ++stops_;
   const std::lock_guard lock(mutex_);
   if (law_) law_->RequestStop();
-  if (port_) Output::Wipe(*port_);
+  if (port_) Output::Wipe(*port_, platform::ClockThroughSleep());
   if (law_) law_->Wait();
   // In its last step the law may have queued a block, or opened the attenuator.
   if (port_) Output(*port_, platform::ClockThroughSleep(), {});  // It begins with a silence.

@@ -13,6 +13,11 @@ constexpr std::chrono::seconds kLongestDelay{1};
 constexpr std::chrono::seconds kLongestTrouble{5};
 /// The echo runs about 20 ms ahead of what the attenuator acts on.
 constexpr double kEchoLeadS = 0.05;
+/// On a busy computer the zeros may come too late, and the list may shift under a try. After a test's last silence
+/// nobody else would try again.
+constexpr int kWipingTries = 3;
+/// A server that looks for modules takes longer to refuse. It then drops what is queued by itself.
+constexpr std::chrono::seconds kWipingPatience{1};
 /// Far more than any law's data reach back.
 constexpr std::size_t kRememberedDisturbances = 64;
 
@@ -123,23 +128,26 @@ double Output::EndOf(double start_s, std::span<const float> millivolts) const {
 
 void Output::WipeAndClose() {
   quiet_from_s_.reset();
-  const std::optional<double> wiped_from_s = Wipe(port_, queue_end_s_);
+  const std::optional<double> wiped_from_s = Wipe(port_, clock_, queue_end_s_);
   queue_end_s_ = wiped_from_s.value_or(queue_end_s_);
   if (port_.SetAttenuation(0)) quiet_from_s_ = wiped_from_s;
 }
 
-std::optional<double> Output::Wipe(Port& port, double queue_end_s) {
-  const std::optional<double> now_s = port.Time(port.Echo());
-  if (!now_s) return std::nullopt;
-  // What lies nearer cannot be taken back, and plays behind the closed attenuator.
-  const double start_s = *now_s + kLeastLeadS;
-  if (queue_end_s <= start_s) return queue_end_s;
-  const double rate_hz = port.OutputRate();
-  if (rate_hz <= 0) return std::nullopt;
-  const double length_s = std::min(queue_end_s, *now_s + kMostAheadS) - start_s;
-  const std::vector<float> zeros(static_cast<std::size_t>(std::ceil(length_s * rate_hz)) + 1);
-  const int code = port.Write(start_s + static_cast<double>(zeros.size()) / rate_hz, zeros);
-  return code == 0 ? std::optional(start_s) : std::nullopt;
+std::optional<double> Output::Wipe(Port& port, const platform::Clock& clock, double queue_end_s) {
+  const platform::Clock::SteadyTime last_try = clock.Now() + kWipingPatience;
+  for (int tries = kWipingTries; tries > 0 && clock.Now() <= last_try; --tries) {
+    const std::optional<double> now_s = port.Time(port.Echo());
+    if (!now_s) continue;
+    // What lies nearer cannot be taken back, and plays behind the closed attenuator.
+    const double start_s = *now_s + kLeastLeadS;
+    if (queue_end_s <= start_s) return queue_end_s;
+    const double rate_hz = port.OutputRate();
+    if (rate_hz <= 0) return std::nullopt;
+    const double length_s = std::min(queue_end_s, *now_s + kMostAheadS) - start_s;
+    const std::vector<float> zeros(static_cast<std::size_t>(std::ceil(length_s * rate_hz)) + 1);
+    if (port.Write(start_s + static_cast<double>(zeros.size()) / rate_hz, zeros) == 0) return start_s;
+  }
+  return std::nullopt;
 }
 
 void Output::OpenIfQuiet() {

@@ -50,7 +50,8 @@ class Output {
   void Silence();
   /// The zeros alone, which wait for nobody: the attenuator's module may be slow to answer. Returns from when on
   /// nothing plays that was queued before; empty when that is not ensured.
-  static std::optional<double> Wipe(Port& port, double queue_end_s = std::numeric_limits<double>::infinity());
+  static std::optional<double> Wipe(Port& port, const platform::Clock& clock,
+                                    double queue_end_s = std::numeric_limits<double>::infinity());
 
   // Watching.
 

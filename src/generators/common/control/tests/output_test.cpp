@@ -64,11 +64,12 @@ TEST_F(ShakerOutput, AfterASilenceNothingOldIsHeardEvenWhenTheZerosAreRefusedAtF
   }
 }
 
-TEST_F(ShakerOutput, ASilenceDoesNotWaitForASlowAttenuator) {
+TEST_F(ShakerOutput, ASilenceNeedsNoAttenuatorEvenWhenItsFirstZerosAreRefused) {
   Cycle(0.5);
   ASSERT_EQ(output_.Emit(In(0.1), Block(3.8, 1000)), 0);
   Cycle(0.5);
   const double silent_from_s = In(Output::kLeastLeadS);
+  stand_.FailWrites(kOutOfTime, 2);
   stand_.DelayAttenuator(2);
   output_.Silence();
   EXPECT_EQ(PeakSince(silent_from_s), 0);
