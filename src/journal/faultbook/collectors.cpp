@@ -8,6 +8,7 @@
 #include "platform/files.h"
 #include "platform/folders.h"
 #include "platform/numbers.h"
+#include "qxadc/usb_ids.h"
 #include "server/pathctl/pathctl.h"
 #include "server/pathctl/suite_files.h"
 
@@ -16,7 +17,6 @@ namespace {
 
 using pathctl::CPathctlCtrl;
 
-constexpr char kUsbVendor[] = "7a3c";
 constexpr char kMissingFile[] = "-.-";
 
 constexpr std::array kSettingNames = {
@@ -93,7 +93,7 @@ ReportRows CollectComputerRows(const Display& display, const QString& root) {
 ReportRows CollectDeviceRows(const QString& root) {
   ReportRows rows;
   for (const QFileInfo& device : QDir(root + "sys/bus/usb/devices").entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-    if (KernelText(device.filePath() + "/idVendor") != kUsbVendor) continue;
+    if (KernelText(device.filePath() + "/idVendor").toUInt(nullptr, 16) != qxadc::kUsbVendor) continue;
     rows.push_back({KernelText(device.filePath() + "/product"), DriverText()});
   }
   return rows;
