@@ -13,7 +13,7 @@ inline constexpr StatusWord kNoStreams = 790;
 inline constexpr StatusWord kCannotConnect = 1025;
 
 /// Both families' rings, frames and gap rule.
-inline constexpr link::StreamSizes kStreamSizes{0x800000, 8064, kFrameWords, kFrameWords, 4, 16};
+inline constexpr link::LinkSizes kStreamSizes{{0x800000, {4, 1, 16}, Size::Fixed(kFrameWords)}, 8064};
 inline constexpr GapRule kGaps{
     .settling_blocks = 16, .most_filled = 200, .survives_long_gap = true, .drops_behind_long_gap = true};
 inline constexpr int kDrainedFrames = 320;

@@ -1,6 +1,9 @@
 #include "drivers/common/block_fields.h"
 
 #include <algorithm>
+#include <cstdio>
+
+#include "qxadc/settings.h"
 
 namespace qelora::drivers {
 namespace {
@@ -55,6 +58,29 @@ void CopyLiveFields(const DeviceInfoBlock& from, DeviceInfoBlock& to) {
   to.completion_interval = from.completion_interval;
   to.counter_frequency_hz = from.counter_frequency_hz;
   to.change_counter = from.change_counter;
+}
+
+void SetDriverVersion(const char* text, DeviceInfoBlock& block) {
+  constexpr std::uint32_t kVersionCode = 0x0004000B;
+  std::snprintf(block.driver_version, sizeof block.driver_version, "%s", text);
+  block.driver_version_code = kVersionCode;
+}
+
+void ResetChannels(int inputs, int outputs, DeviceInfoBlock& block) {
+  for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
+    block.gain_code[input] = block.preamplifier_code[input] = 0;
+    block.gain[input] = block.preamplifier_gain[input] = input < inputs;
+  }
+  for (int output = 0; output < qxadc::kMaxDacOutputs; ++output) {
+    block.attenuator_code[output] = 0;
+    block.attenuation[output] = output < outputs;
+  }
+}
+
+StatusWord CheckMasks(const DeviceInfoBlock& caller, const DeviceInfoBlock& block, StatusWord bad_adc_mask,
+                      StatusWord bad_dac_mask) {
+  if ((caller.adc_channel_mask | caller.icp_mask) & ~qxadc::LowBits(block.adc_channels)) return bad_adc_mask;
+  return caller.dac_channel_mask & ~qxadc::LowBits(block.dac_outputs) ? bad_dac_mask : 0;
 }
 
 void TakeChannelsAndSwitches(const SettingsLayout& layout, int inputs, const DeviceInfoBlock& caller,

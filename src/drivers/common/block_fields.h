@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drivers/common/driver.h"
 #include "drivers/common/settings_layout.h"
 #include "platform/clock.h"
 
@@ -10,6 +11,16 @@ namespace qelora::drivers {
 void CopyConstants(const qxadc::DeviceInfoBlock& from, qxadc::DeviceInfoBlock& to);
 /// What the streams keep up to date.
 void CopyLiveFields(const qxadc::DeviceInfoBlock& from, qxadc::DeviceInfoBlock& to);
+
+/// All families' drivers have one version code, and each its own text.
+void SetDriverVersion(const char* text, qxadc::DeviceInfoBlock& block);
+
+/// All codes become 0, and the factors of so many channels 1.
+void ResetChannels(int inputs, int outputs, qxadc::DeviceInfoBlock& block);
+
+/// Gives `bad_adc_mask` or `bad_dac_mask` if a mask of the caller's has a channel that the module lacks, else 0.
+StatusWord CheckMasks(const qxadc::DeviceInfoBlock& caller, const qxadc::DeviceInfoBlock& block,
+                      StatusWord bad_adc_mask, StatusWord bad_dac_mask);
 
 /// The caller's settings that a family has, unchecked and without the sizes. The gains are those of so many `inputs`.
 void TakeChannelsAndSwitches(const SettingsLayout& layout, int inputs, const qxadc::DeviceInfoBlock& caller,

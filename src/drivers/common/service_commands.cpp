@@ -1,8 +1,16 @@
 #include "drivers/common/service_commands.h"
 
+#include <algorithm>
 #include <array>
 
 namespace qelora::drivers {
+
+qxadc::CardCommand CommandWithBytes(Command code, std::span<const std::uint8_t> bytes, std::size_t unit_bytes) {
+  const std::size_t units = std::min(bytes.size(), sizeof(qxadc::CardCommand::payload)) / unit_bytes;
+  qxadc::CardCommand command = MakeCommand(code, units);
+  std::copy_n(bytes.begin(), units * unit_bytes, command.payload);
+  return command;
+}
 
 std::optional<qxadc::CardCommand> ControlCommand(const qxadc::DeviceInfoBlock& caller) {
   const auto [operation, first, second, unused] = caller.sync_words;

@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <optional>
+#include <span>
 
 #include "drivers/common/parameter_block.h"
 
@@ -20,6 +21,9 @@ qxadc::CardCommand CommandWith(Command code, std::uint32_t count, const Payload&
   std::memcpy(command.payload, &payload, sizeof payload);
   return command;
 }
+
+/// With as many of the bytes as fit, counted in units of `unit_bytes`.
+qxadc::CardCommand CommandWithBytes(Command code, std::span<const std::uint8_t> bytes, std::size_t unit_bytes = 1);
 
 /// Each is empty when the words ask for nothing.
 std::optional<qxadc::CardCommand> ControlCommand(const qxadc::DeviceInfoBlock& caller);

@@ -16,8 +16,8 @@ constexpr link::Profile kTezo{
                .other_mask_bits = 32,
                .paired_up_to = 4,
                .switches = SwitchForm::kFlagsAt176},
-    .adc = {0x200000, 64'512, kMostAdcFrameWords, kMostAdcFrameWords, 8, 64},
-    .dac = {0x100000, 0x10000, kMostDacFrameWords, kMostDacFrameWords, 8, 64},
+    .adc = {{0x200000, {8, 1, 64}, Size::Fixed(kMostAdcFrameWords)}, 64'512},
+    .dac = {{0x100000, {8, 1, 64}, Size::Fixed(kMostDacFrameWords)}, 0x10000},
     .gaps = {.most_filled = 200,
              .survives_long_gap = true,
              .drops_number_0 = false,
@@ -84,8 +84,8 @@ void Tezo::TakeReply(const ParameterBlock& reply, Info& block) const {
   block.dac_option = reply.switches[3];
   block.master_sync = reply.switches[4];
   if (reply.kind == kKindLirra) block.adc_mode = 0;
-  block.adc_block_words = kTezo.adc.frame_words;
-  block.dac_block_words = kTezo.dac.frame_words;
+  block.adc_block_words = kTezo.adc.block_words.start;
+  block.dac_block_words = kTezo.dac.block_words.start;
   CountTransferWords(block);
 }
 

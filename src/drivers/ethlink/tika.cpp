@@ -16,8 +16,8 @@ constexpr link::Profile kTika{
     .version = "Driver LAN version 4.0.11 Jan 18 2013",
     .connection = qxadc::ConnectionKind::kNetwork,
     .layout = {.inputs = 32, .outputs = 1, .adc_mask_bits = 32, .other_mask_bits = 32},
-    .adc = {0x100000, 64'512, 480, kMostAdcFrameWords, 2, 64},
-    .dac = {0x100000, 2048, 500, kMostDacFrameWords, 2, 2},
+    .adc = {{0x100000, {2, 1, 64}, {480, 2, kMostAdcFrameWords}}, 64'512},
+    .dac = {{0x100000, {2, 1, 2}, {500, 2, kMostDacFrameWords}}, 2048},
     .gaps = {.most_filled = 200, .survives_long_gap = true, .drops_behind_long_gap = true},
     .drained_frames = 128,
     .set_inputs = 32,
@@ -113,8 +113,7 @@ StatusWord Tika::ConfigUART(Timeout t, Info& caller) {
 }
 
 StatusWord Tika::WriteUART(Timeout t, Info& caller, std::span<const std::uint8_t> bytes) {
-  CardCommand frame = MakeCommand(Command::kWriteBytes, PayloadCount(bytes.size()));
-  std::copy_n(bytes.begin(), frame.length, frame.payload);
+  CardCommand frame = CommandWithBytes(Command::kWriteBytes, bytes);
   return ExchangeCount(t, caller, frame);
 }
 

@@ -2,17 +2,13 @@
 
 #include "drivers/common/rings.h"
 #include "drivers/common/settings_layout.h"
+#include "drivers/common/stream_sizes.h"
 
 namespace qelora::drivers::link {
 
-/// The sizes of one stream, in words and frames, as identification sets them.
-struct StreamSizes {
-  std::int32_t ring_words;  ///< Also the most.
+/// A link's blocks are its frames.
+struct LinkSizes : StreamSizes {
   std::int32_t ring_words_least;
-  std::uint16_t frame_words;
-  std::uint16_t frame_words_most;
-  std::uint16_t transfer_frames;
-  std::uint16_t transfer_frames_most;
 };
 
 /// What sets a family apart, as far as that is data.
@@ -20,8 +16,8 @@ struct Profile {
   const char* version;
   qxadc::ConnectionKind connection;
   SettingsLayout layout;
-  StreamSizes adc;
-  StreamSizes dac;
+  LinkSizes adc;
+  LinkSizes dac;
   GapRule gaps;
   int drained_frames;     ///< After a stop, the most that are dropped in waiting for the zero frame.
   int stop_timeouts = 2;  ///< For so many a stream may go on after its stop.

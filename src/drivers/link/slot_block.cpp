@@ -1,7 +1,6 @@
 // The operations that exchange a slot's block with its caller and with the module.
 
 #include <algorithm>
-#include <cstdio>
 
 #include "drivers/common/block_fields.h"
 #include "drivers/common/calibration.h"
@@ -10,8 +9,6 @@
 
 namespace qelora::drivers::link {
 namespace {
-
-constexpr std::uint32_t kVersionCode = 0x0004000B;
 
 /// The unit of the block's time stamps, which count from 1601.
 using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
@@ -23,22 +20,6 @@ void TakeDeviceWords(SwitchForm form, const ParameterBlock& reply, qxadc::Device
   caller.first_device_word = in_switches ? reply.switches[1] << 16 | reply.switches[0] : reply.first_device_word;
   caller.second_device_word = in_switches ? reply.switches[3] << 16 | reply.switches[2] : reply.second_device_word;
   caller.current_counter = std::bit_cast<std::int64_t>(reply.time_stamp);
-}
-
-void SetSizes(const StreamSizes& adc, const StreamSizes& dac, qxadc::DeviceInfoBlock& block) {
-  block.adc_ring_words = adc.ring_words;
-  block.dac_ring_words = dac.ring_words;
-  block.adc_block_words = adc.frame_words;
-  block.dac_block_words = dac.frame_words;
-  block.adc_block_words_most = adc.frame_words_most;
-  block.dac_block_words_most = dac.frame_words_most;
-  block.adc_transfer_blocks = adc.transfer_frames;
-  block.dac_transfer_blocks = dac.transfer_frames;
-  block.adc_transfer_blocks_most = adc.transfer_frames_most;
-  block.dac_transfer_blocks_most = dac.transfer_frames_most;
-  block.adc_transfer_words_most = adc.transfer_frames_most * adc.frame_words_most;
-  block.dac_transfer_words_most = dac.transfer_frames_most * dac.frame_words_most;
-  CountTransferWords(block);
 }
 
 }  // namespace
@@ -223,8 +204,7 @@ void Slot::Identify(State& state, const ParameterBlock& reply, bool is_first) {
   }
   block.status = 0;
   ++block.change_counter;
-  std::snprintf(block.driver_version, sizeof block.driver_version, "%s", profile_.version);
-  block.driver_version_code = kVersionCode;
+  SetDriverVersion(profile_.version, block);
   state.traits.serial = static_cast<std::int32_t>(reply.serial);
   block.sync_words[3] = static_cast<std::uint16_t>(reply.serial);
   block.device_kind = static_cast<std::uint16_t>(reply.kind);
@@ -262,8 +242,8 @@ void Slot::SetFirstValues(State& state, const ParameterBlock& reply) const {
 }
 
 StatusWord Slot::MergeSettings(Info& caller, Info& block) const {
-  if ((caller.adc_channel_mask | caller.icp_mask) & ~qxadc::LowBits(block.adc_channels)) return result::kOutOfRange;
-  if (caller.dac_channel_mask & ~qxadc::LowBits(block.dac_outputs)) return result::kBadDacMask;
+  const StatusWord refusal = CheckMasks(caller, block, result::kOutOfRange, result::kBadDacMask);
+  if (refusal != 0) return refusal;
   const Info before = block;
   TakeChannelsAndSwitches(profile_.layout, profile_.set_inputs, caller, block);
   CountChannels(profile_.layout, block);
@@ -280,28 +260,21 @@ void Slot::AdjustSettings(const Info& before, const Info& caller, Info& block) c
 }
 
 void Slot::TakeSizes(Info& caller, Info& block) const {
-  const auto hold = [](std::uint16_t& value, int least, int most) {
-    return value = std::clamp<int>(value, least, most);
+  const auto hold = [](std::uint16_t& value, const Size& size, std::uint32_t most = 0xFFFF) {
+    return value = std::min(size.Hold(value), most);
   };
-  const auto most_frames = [this](const StreamSizes& sizes) {
-    return std::min(sizes.transfer_frames_most, profile_.set_transfer_frames_most);
-  };
-  block.adc_transfer_blocks = hold(caller.adc_transfer_blocks, 1, most_frames(profile_.adc));
-  block.dac_transfer_blocks = hold(caller.dac_transfer_blocks, 1, most_frames(profile_.dac));
+  const std::uint32_t most_frames = profile_.set_transfer_frames_most;
+  block.adc_transfer_blocks = hold(caller.adc_transfer_blocks, profile_.adc.transfer_blocks, most_frames);
+  block.dac_transfer_blocks = hold(caller.dac_transfer_blocks, profile_.dac.transfer_blocks, most_frames);
   if (profile_.sets_frame_words) {
-    block.adc_block_words = hold(caller.adc_block_words, 2, profile_.adc.frame_words_most) & ~1;
-    block.dac_block_words = hold(caller.dac_block_words, 2, profile_.dac.frame_words_most) & ~1;
+    block.adc_block_words = hold(caller.adc_block_words, profile_.adc.block_words) & ~1;
+    block.dac_block_words = hold(caller.dac_block_words, profile_.dac.block_words) & ~1;
   }
   CountTransferWords(block);
 }
 
 void Slot::ResetChannels(int inputs, Info& block) {
-  for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
-    block.gain_code[input] = block.preamplifier_code[input] = 0;
-    block.gain[input] = block.preamplifier_gain[input] = input < inputs;
-  }
-  for (int output = 0; output < qxadc::kMaxDacOutputs; ++output)
-    block.attenuation[output] = block.attenuator_code[output] = 0;
+  drivers::ResetChannels(inputs, 0, block);
   block.adc_external_start = block.adc_external_clock = 0;
   block.digital_input = block.digital_output = block.digital_output_enable = 0;
 }

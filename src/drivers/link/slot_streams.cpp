@@ -27,7 +27,7 @@ std::uint64_t Slot::LostBlocks() const {
 StatusWord Slot::BufferSize(Info& caller) {
   return WhileOpen(caller, [&](State& state) {
     const bool is_adc = caller.selector == 0;
-    const StreamSizes& sizes = is_adc ? profile_.adc : profile_.dac;
+    const LinkSizes& sizes = is_adc ? profile_.adc : profile_.dac;
     const std::int32_t words = is_adc ? caller.adc_ring_words : caller.dac_ring_words;
     if (words < sizes.ring_words_least || words > sizes.ring_words) return result::kOutOfRange;
     Info& block = state.block;

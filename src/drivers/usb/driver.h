@@ -135,8 +135,6 @@ class Driver : public drivers::Driver {
   StatusWord StartDacStream();
   /// The last step of a stop, which one that failed leaves to its repetition: others wait for a silent module.
   StatusWord WithdrawStop(StatusWord stopped);
-  /// Leaves the DAC alone.
-  StatusWord StopAdcAlone();
   /// The status word of a start whose command ended with `code`. A failure stops the stream.
   static StatusWord ConfirmStart(Stream& stream, StatusWord code);
   void CountChange();

@@ -4,22 +4,12 @@
 #include "qxadc/settings.h"
 
 namespace qelora::drivers::usb {
-namespace {
-
-using qxadc::DeviceInfoBlock;
-
-StatusWord CheckMasks(const DeviceInfoBlock& caller, const DeviceInfoBlock& block) {
-  if ((caller.adc_channel_mask | caller.icp_mask) & ~qxadc::LowBits(block.adc_channels)) return status::kOutOfRange;
-  return caller.dac_channel_mask & ~qxadc::LowBits(block.dac_outputs) ? status::kBadDacMask : status::kOk;
-}
-
-}  // namespace
 
 Traits Driver::GetTraits() const {
   return live_.With([&](const Info&) { return traits_; });
 }
 
-DeviceInfoBlock Driver::GetData() const {
+qxadc::DeviceInfoBlock Driver::GetData() const {
   Info copy = live_.With([&](const Info& block) { return saved_.value_or(block); });
   copy.current_counter = CounterOf(clock_);
   copy.user_data_size = 0;
@@ -65,7 +55,10 @@ StatusWord Driver::PutInfo(Info& caller, Put put) {
   const bool is_spared = profile_.spares_change_counter && caller.change_counter == kLeaveChangeCounter;
   return InTurn([&] {
     const StatusWord refusal = live_.With([&](Info& block) {
-      if (const StatusWord code = profile_.checks_masks ? CheckMasks(caller, block) : 0; code != 0) return code;
+      if (profile_.checks_masks) {
+        const StatusWord code = CheckMasks(caller, block, status::kOutOfRange, status::kBadDacMask);
+        if (code != 0) return code;
+      }
       const Info before = block;
       TakeSettings(caller, block);
       AdjustSettings(before, caller, block);

@@ -177,9 +177,7 @@ StatusWord Driver::WriteBytes(std::span<const std::uint8_t> bytes, std::uint32_t
 
 StatusWord Driver::WritePayload(Command code, std::span<const std::uint8_t> bytes, std::size_t unit_bytes,
                                 std::uint32_t& count) {
-  const std::size_t units = std::min(bytes.size(), kPayloadSize) / unit_bytes;
-  CardCommand command = MakeCommand(code, units);
-  std::copy_n(bytes.begin(), units * unit_bytes, command.payload);
+  CardCommand command = CommandWithBytes(code, bytes, unit_bytes);
   const StatusWord outcome = channel_.Exchange(command);
   count = outcome == 0 ? command.length : 0;
   return outcome;

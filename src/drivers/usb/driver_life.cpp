@@ -1,7 +1,5 @@
 // A driver's start-up, sleep and end, and its streams.
 
-#include <cstdio>
-
 #include "drivers/common/calibration.h"
 #include "drivers/usb/driver.h"
 #include "qxadc/settings.h"
@@ -12,7 +10,6 @@ namespace {
 using qxadc::Side;
 
 constexpr std::chrono::seconds kKeepAlivePeriod{60};
-constexpr std::uint32_t kDriverVersion = 0x0004000B;
 constexpr std::uint16_t kUsualDigitalLines = 8;
 
 /// Whether the module's own clock brings samples, and no start signal is awaited any more.
@@ -141,20 +138,7 @@ StatusWord Driver::InitDevice() {
 }
 
 void Driver::SetSizes(Info& block) const {
-  const auto& [adc, dac] = std::pair(profile_.adc, profile_.dac);
-  block.adc_ring_words = adc.ring_words;
-  block.adc_block_words = adc.block_words.start;
-  block.adc_block_words_most = adc.block_words.most;
-  block.adc_transfer_blocks = adc.transfer_blocks.start;
-  block.adc_transfer_blocks_most = adc.transfer_blocks.most;
-  block.adc_transfer_words_most = adc.transfer_blocks.most * adc.block_words.most;
-  block.dac_ring_words = dac.ring_words;
-  block.dac_block_words = dac.block_words.start;
-  block.dac_block_words_most = dac.block_words.most;
-  block.dac_transfer_blocks = dac.transfer_blocks.start;
-  block.dac_transfer_blocks_most = dac.transfer_blocks.most;
-  block.dac_transfer_words_most = dac.transfer_blocks.most * dac.block_words.most;
-  CountTransferWords(block);
+  drivers::SetSizes(profile_.adc, profile_.dac, block);
   if (const auto& buffer = profile_.dac_buffer_words) {
     block.dac_buffer_words = buffer->start;
     block.dac_buffer_words_most = buffer->most;
@@ -179,8 +163,7 @@ void Driver::TakeIdentity(const ParameterBlock& reply, Info& block) const {
   block.connection_kind = qxadc::ConnectionKind::kUsb;
   block.count_word = CountWordOf(reply);
   block.counter_frequency_hz = std::nano::den;
-  std::snprintf(block.driver_version, sizeof block.driver_version, "%s", profile_.version);
-  block.driver_version_code = kDriverVersion;
+  SetDriverVersion(profile_.version, block);
   if (!HasDac()) return;
   block.dac_bits = 16;
   block.dac_sample_words = 1;
@@ -191,14 +174,7 @@ void Driver::TakeIdentity(const ParameterBlock& reply, Info& block) const {
 }
 
 void Driver::ResetChannels(Info& block) const {
-  for (int input = 0; input < qxadc::kMaxAdcChannels; ++input) {
-    block.gain_code[input] = block.preamplifier_code[input] = 0;
-    block.gain[input] = block.preamplifier_gain[input] = input < profile_.layout.inputs;
-  }
-  for (int output = 0; output < qxadc::kMaxDacOutputs; ++output) {
-    block.attenuator_code[output] = 0;
-    block.attenuation[output] = output < profile_.layout.outputs;
-  }
+  drivers::ResetChannels(profile_.layout.inputs, profile_.layout.outputs, block);
 }
 
 void Driver::TakeResolutions(const ParameterBlock& reply, double adc_v, double dac_v, Info& block) const {
@@ -273,17 +249,16 @@ StatusWord Driver::ConfirmStart(Stream& stream, StatusWord code) {
 }
 
 StatusWord Driver::StopAdc() {
+  if (profile_.stops_adc_alone) {
+    adc_.Stop();
+    return WithdrawStop(SendSettings(Action::kStop, Action::kNone));
+  }
   adc_.Halt();
   dac_.Halt();
   const StatusWord code = SendSettings(Action::kStop, Action::kStop);
   adc_.Stop();
   dac_.Stop();
   return WithdrawStop(code);
-}
-
-StatusWord Driver::StopAdcAlone() {
-  adc_.Stop();
-  return WithdrawStop(SendSettings(Action::kStop, Action::kNone));
 }
 
 StatusWord Driver::WithdrawStop(StatusWord stopped) {

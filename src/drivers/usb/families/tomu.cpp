@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "drivers/common/calibration.h"
+#include "drivers/common/service_commands.h"
 #include "qxadc/device_type.h"
 
 namespace qelora::drivers::usb {
@@ -24,6 +25,7 @@ constexpr Profile kTomu{
     .operations = kRawExchange,
     .is_plain = true,
     .evens_block_words = false,
+    .stops_adc_alone = true,
 };
 
 /// The modes from here on are a visit: the module comes back to the channels and rates that it had before.
@@ -89,10 +91,6 @@ StatusWord Tomu::StartDac() {
   return code != 0 ? code : ConfirmStart(dac_, SendSettings(Action::kNone, Action::kStart));
 }
 
-StatusWord Tomu::StopAdc() {
-  return StopAdcAlone();
-}
-
 StatusWord Tomu::ExchangeWords(const Info& caller) {
   ParameterBlock request = AsParameters(MakeCommand(Command::kExchangeWords));
   std::ranges::copy(caller.exchanged_words, request.exchanged_words);
@@ -105,9 +103,7 @@ StatusWord Tomu::ExchangeWords(const Info& caller) {
 }
 
 StatusWord Tomu::SendBytes(std::span<const std::uint8_t> bytes, std::uint32_t& taken) {
-  bytes = bytes.first(std::min(bytes.size(), sizeof(qxadc::CardCommand::payload)));
-  qxadc::CardCommand command = MakeCommand(Command::kSendBytes, bytes.size());
-  std::ranges::copy(bytes, command.payload);
+  qxadc::CardCommand command = CommandWithBytes(Command::kSendBytes, bytes);
   if (const StatusWord code = channel_.Exchange(command); code != 0) return code;
   taken = command.length;
   return command.status != 0 ? command.status + status::kFailed : status::kOk;

@@ -20,7 +20,6 @@ class Tomu : public Driver {
   void AdjustSettings(const Info& before, Info& caller, Info& block) override;
   void AdjustData(const Info& block, Info& caller) override;
   StatusWord StartDac() override;
-  StatusWord StopAdc() override;
 
   std::uint32_t subtype_ = 0;
   Info before_high_mode_{};

@@ -27,6 +27,7 @@ constexpr Profile kTuvi{
     .gaps = {.settling_blocks = 2, .survives_long_gap = true},
     .is_plain = true,
     .keeps_alive = false,
+    .stops_adc_alone = true,
 };
 
 constexpr double kNervaClockHz = 80e6;
@@ -136,10 +137,6 @@ void Tuvi::AdjustSettings(const Info& before, Info& caller, Info& block) {
 void Tuvi::AdjustData(const Info& block, Info& caller) {
   ForgetDac(caller);
   KeepModeGroup(block, caller);
-}
-
-StatusWord Tuvi::StopAdc() {
-  return StopAdcAlone();
 }
 
 StatusWord Tuvi::SendCommand(const qxadc::CardCommand& command) {

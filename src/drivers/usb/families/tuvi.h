@@ -28,7 +28,6 @@ class Tuvi : public Driver {
   void AdjustData(const Info& block, Info& caller) override;
   void LoadCalibration() override;
   void BeforeStart() override;
-  StatusWord StopAdc() override;
 
   struct Record {
     std::uint8_t modules_own[20];
