@@ -12,6 +12,15 @@ QString PeakFrequencyText(double frequency_hz) {
   return number + " Гц";
 }
 
+QString LinearLevelFormat(const QString& unit) {
+  return "%.4g " + unit;
+}
+
+QString LevelReadout(const QString& decibel_format, bool decibels, const QString& unit) {
+  if (decibels) return decibel_format + unit;
+  return decibel_format.left(decibel_format.lastIndexOf('%')) + LinearLevelFormat(unit);
+}
+
 QString ElapsedText(double elapsed_s) {
   return platform::FormatNumber(u"Ин=%5.1f с", elapsed_s);
 }

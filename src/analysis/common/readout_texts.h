@@ -2,7 +2,7 @@
 
 #include <QString>
 
-/// What the one-channel analysers write beside their chart and into their files.
+/// What the analysers write on and beside their charts and into their files.
 namespace qelora::analysis {
 
 /// For who saves before the first spectrum.
@@ -10,6 +10,11 @@ inline constexpr char kNothingToSaveText[] = "Записывать нечего:
 
 /// Such as "31.5 Гц".
 QString PeakFrequencyText(double frequency_hz);
+
+/// The end of a read-out format for a linear level, which may be far below 1: four digits and the unit.
+QString LinearLevelFormat(const QString& unit);
+/// A read-out format that ends with a level. `decibel_format` has it in decibels, still without the unit.
+QString LevelReadout(const QString& decibel_format, bool decibels, const QString& unit);
 
 /// For how long the extra curves have been collected.
 QString ElapsedText(double elapsed_s);

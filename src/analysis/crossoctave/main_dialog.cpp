@@ -3,6 +3,7 @@
 #include "analysis/bands/analyser/band_levels.h"
 #include "analysis/bands/analyser/fraction_choice.h"
 #include "analysis/common/cross_table.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/crossoctave/parameters_dialog.h"
 #include "analysis/crossoctave/texts.h"
 #include "frame/about_box.h"
@@ -75,7 +76,8 @@ void CcrossoctaveDlg::RenewChart(const analysis::SpectrumInfo& info, SettingsSou
                    .floor = analysis::BandLevelFloor(Channel(0), settings().y_scale, settings().integration)};
   chart_->SetLevels(Channel(0), settings().y_scale, settings().integration);
   chart_->Formatxy(windowTitle());
-  chart_->FormatY((settings().level_kind == LevelKind::kRms ? "Уровень(СКЗ) %6.2f" : "Уровень(пик) %6.2f") + info.unit);
+  const char* format = settings().level_kind == LevelKind::kRms ? "Уровень(СКЗ) %6.2f" : "Уровень(пик) %6.2f";
+  chart_->FormatY(analysis::LevelReadout(format, info.decibels, info.unit));
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().chart);
   ShowSpectrum(result_.Curve(Quantity::kLevel, presentation_));
 }

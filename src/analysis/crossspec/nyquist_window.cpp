@@ -13,6 +13,7 @@
 
 #include "activex/common/number_entry.h"
 #include "activex/glchart/glchart_ctrl.h"
+#include "analysis/common/readout_texts.h"
 #include "frame/controls.h"
 
 namespace qelora::crossspec {
@@ -58,8 +59,8 @@ NyquistWindow::NyquistWindow(analysis::WindowContext& context, NyquistState& sta
 void NyquistWindow::Retitle() {
   setWindowTitle(Caption(view_ == View::kSpace ? "Диаграмма Найквиста 3D" : "Диаграмма Найквиста"));
   plotter_->FormatT("Частота %7.2fГц");
-  plotter_->FormatX("Уровень %.4g " + info().unit);
-  plotter_->FormatY("Уровень %.4g " + info().unit);
+  plotter_->FormatX("Уровень " + analysis::LinearLevelFormat(info().unit));
+  plotter_->FormatY("Уровень " + analysis::LinearLevelFormat(info().unit));
 }
 
 void NyquistWindow::Reset() {

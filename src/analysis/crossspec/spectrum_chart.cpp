@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "analysis/common/readout_texts.h"
+
 namespace qelora::crossspec {
 namespace {
 
@@ -22,7 +24,7 @@ void SpectrumChart::SetFrequencyAxis(int lines, double half_rate_hz, double show
 }
 
 void SpectrumChart::SetUnit(const QString& unit) {
-  FormatY("Уровень(СКЗ) %.4g " + unit);
+  FormatY("Уровень(СКЗ) " + analysis::LinearLevelFormat(unit));
 }
 
 void SpectrumChart::FitFirst(std::span<const float> levels) {

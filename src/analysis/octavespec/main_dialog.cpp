@@ -128,7 +128,7 @@ void MainDialog::RenewChart(SettingsSource source) {
   chart_->SetLevels(channel(), settings().y_scale, plan.integration);
   chart_->SetReference(plan.unit.reference);
   chart_->SetTextYAxis(plan.unit.text);
-  chart_->SetReadouts(settings().representation, LevelUnit());
+  chart_->SetReadouts(settings().representation, settings().InDecibels(), LevelUnit());
   if (source == SettingsSource::kFile || source == SettingsSource::kPanel) chart_->Restore(settings().graph);
   side_->SetIntegralLevels(settings().integral_levels, settings().weighting);
   RenewIntegralScale();

@@ -1,5 +1,7 @@
 #include "analysis/octavespec/spectrum_chart.h"
 
+#include "analysis/common/readout_texts.h"
+
 namespace qelora::octavespec {
 namespace {
 
@@ -15,9 +17,10 @@ SpectrumChart::SpectrumChart() {
   PutChnText("Уровень", 0);
 }
 
-void SpectrumChart::SetReadouts(Representation representation, const QString& level_unit) {
-  FormatY((representation == Representation::kRms ? "Уровень(СКЗ) %#6.2f" : "Уровень(пик) %#6.2f") + level_unit);
-  FormatExtraCurves("%#7.2f" + level_unit);
+void SpectrumChart::SetReadouts(Representation representation, bool decibels, const QString& level_unit) {
+  const char* format = representation == Representation::kRms ? "Уровень(СКЗ) %#6.2f" : "Уровень(пик) %#6.2f";
+  FormatY(analysis::LevelReadout(format, decibels, level_unit));
+  FormatExtraCurves(analysis::LevelReadout("%#7.2f", decibels, level_unit));
 }
 
 void SpectrumChart::Show(const Result& result, std::span<const float> norm) {

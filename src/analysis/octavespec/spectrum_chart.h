@@ -13,7 +13,7 @@ class SpectrumChart : public analysis::BandChart {
  public:
   SpectrumChart();
 
-  void SetReadouts(Representation representation, const QString& level_unit);
+  void SetReadouts(Representation representation, bool decibels, const QString& level_unit);
   void Show(const Result& result, std::span<const float> norm);
 };
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 
+#include "analysis/common/readout_texts.h"
 #include "analysis/windows/chart_setup.h"
 #include "analysis/windows/window_files.h"
 
@@ -13,9 +14,6 @@ namespace {
 
 /// The chart's usual grid is yellow, on which the olive curves would be lost.
 constexpr activex::OleColor kGreyGrid = 0xC8C8C8;
-
-/// For levels that are no decibels, which may be far below 1.
-constexpr char kLinearLevel[] = "Уровень %.4g ";
 
 struct FunctionStyle {
   const char* name;
@@ -90,11 +88,11 @@ void FunctionWindow::Retitle() {
   setWindowTitle(Caption(style.name));
   chart_->Formatxy(windowTitle());
   if (shows_own_noise_) {
-    chart_->FormatY(kLinearLevel + ("(" + Unit() + ")^0.5"));
-  } else if (style.has_unit && !IsCepstrum() && !info().decibels) {
-    chart_->FormatY(kLinearLevel + Unit());
+    chart_->FormatY("Уровень " + LinearLevelFormat("(" + Unit() + ")^0.5"));
+  } else if (style.has_unit) {
+    chart_->FormatY(LevelReadout(style.level_format, IsCepstrum() || info().decibels, Unit()));
   } else {
-    chart_->FormatY(style.level_format + (style.has_unit ? Unit() : QString()));
+    chart_->FormatY(style.level_format);
   }
 }
 

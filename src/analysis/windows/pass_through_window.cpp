@@ -3,6 +3,7 @@
 #include <QPushButton>
 #include <cmath>
 
+#include "analysis/common/readout_texts.h"
 #include "analysis/windows/chart_setup.h"
 #include "analysis/windows/number_edit.h"
 #include "analysis/windows/window_files.h"
@@ -84,7 +85,7 @@ void PassThroughWindow::AddControls() {
 void PassThroughWindow::Retitle() {
   setWindowTitle(Caption("Проходная"));
   chart_->Formatxy(windowTitle());
-  chart_->FormatY(style_.level_format + info().unit);
+  chart_->FormatY(LevelReadout(style_.level_format, info().decibels, info().unit));
 }
 
 void PassThroughWindow::Reset() {

@@ -4,6 +4,7 @@
 
 #include "activex/grid/grid_ctrl.h"
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/windows/chart_setup.h"
 #include "analysis/windows/function_window.h"
 #include "frame/controls.h"
@@ -83,11 +84,12 @@ void SectionWindow::Retitle() {
       OverTime() ? info().FrequencyOf(source_.CursorColumn()) : source_.CursorRow() * source_.RowStep();
   setWindowTitle((is_cross ? ShortNameOf(quantity_) + " - " : "") +
                  platform::FormatNumber(QString(style_.caption), place));
+  const QString unit = is_cross ? ShortUnit(info(), quantity_) : info().unit;
   std::visit(
       [&](auto* chart) {
         chart->Formatxy(windowTitle());
         chart->FormatX(style_.x_format);
-        chart->FormatY(style_.level_format + (is_cross ? ShortUnit(info(), quantity_) : info().unit));
+        chart->FormatY(LevelReadout(style_.level_format, info().decibels, unit));
       },
       chart_);
 }

@@ -8,13 +8,13 @@ const SpectrogramStyle& StyleOf(Analyser analyser, SpectrogramForm form) {
   using enum Analyser;
   using enum SpectrogramForm;
   static constexpr char kOctaveReadout[] = "Частота %7.2f Гц   Время %7.2f с   Уровень %7.2f ";
-  static constexpr char kCrossReadout[] = "Частота %7.2fГц Время %5.1f Уровень %.4g";
+  static constexpr char kCrossReadout[] = "Частота %7.2fГц Время %5.1f Уровень %7.2f";
   static constexpr char kCrossOctaveReadout[] = "Частота %7.2fГц Время %5.1fс Уровень %7.2f";
 
   static const std::map<std::pair<Analyser, SpectrogramForm>, SpectrogramStyle> kStyles{
       {{kNarrowspec, kFlat},
        {.subject = "Спектрограмма",
-        .readout = "Частота% .2fГц    время% .2fс    уровень% .2f",
+        .readout = "Частота% .2fГц    время% .2fс    уровень %.2f",
         .readout_unit = ReadoutUnit::kFull,
         .interval = IntervalRule{.too_short_s = 1, .first_format = "%.2f"},
         .start = StartAction::kAppliesInterval,

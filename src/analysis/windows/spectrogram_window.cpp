@@ -7,6 +7,7 @@
 
 #include "activex/colorbar/colorbar_ctrl.h"
 #include "activex/spectrogram/colour_bar.h"
+#include "analysis/common/readout_texts.h"
 #include "analysis/windows/chart_setup.h"
 #include "analysis/windows/function_window.h"
 #include "analysis/windows/history_window.h"
@@ -98,10 +99,10 @@ void SpectrogramWindow::AddColourBox() {
 
 void SpectrogramWindow::Retitle() {
   setWindowTitle(Caption(style_.subject ? style_.subject : NameOf(quantity_)));
-  QString readout = style_.readout;
-  if (style_.readout_unit == ReadoutUnit::kShort) readout += ShortUnit(info(), quantity_);
-  if (style_.readout_unit == ReadoutUnit::kFull) readout += info().unit;
-  view_->SetReadoutFormat(readout);
+  QString unit;
+  if (style_.readout_unit == ReadoutUnit::kShort) unit = ShortUnit(info(), quantity_);
+  if (style_.readout_unit == ReadoutUnit::kFull) unit = info().unit;
+  view_->SetReadoutFormat(LevelReadout(style_.readout, info().decibels, unit));
 }
 
 void SpectrogramWindow::Reset() {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QTest>
 #include <cmath>
 
 #include "activex/glchart/glchart_ctrl.h"
@@ -23,6 +26,13 @@ inline double NewestValue(QWidget& view, int column, double frequency_hz) {
     if (row.size() >= 2 && row[0] == frequency_hz) return row[1];
   }
   return NAN;
+}
+
+/// What a graph or a spectrogram says of the point under its cursor.
+inline QString ReadoutOf(QWidget& view) {
+  if (const auto* history = qobject_cast<activex::SpectrogramView*>(&view)) return history->ReadoutText();
+  QTest::keyClick(&view, Qt::Key_T);
+  return QGuiApplication::clipboard()->text();
 }
 
 }  // namespace qelora::analysis

@@ -101,6 +101,7 @@ TEST_F(Crossoctave, ReadsATonePairAtTheCursorAndSavesIt) {
     Control<QLineEdit>(dialog, "comment").setText("100%d");
     Choose(Control<QComboBox>(dialog, "y_scale"), 0);
   });
+  EXPECT_TRUE(analysis::ReadoutOf(analyser.Chart()).contains("Уровень(СКЗ) 0.707"));
   const QString path = ChooseFile([&] { Click(Control(analyser, "record")); });
   EXPECT_TRUE(path.contains("/crossoctave_") && path.endsWith(".dtu")) << path.toStdString();
   const QStringList lines = platform::ReadTextLines(path).value();

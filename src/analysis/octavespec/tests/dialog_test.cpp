@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/tests/view_value.h"
 #include "analysis/octavespec/main_dialog.h"
 #include "analysis/octavespec/result_file.h"
 #include "platform/files.h"
@@ -154,6 +155,15 @@ TEST_F(OctaveDialog, AStoppedResultAndItsCollectedCurvesFollowTheScale) {
   dialog_.Edit([](Settings& settings) { settings.y_scale = analysis::YScale::kLinear; });
   EXPECT_TRUE(WaitForReading(Find("peak_level"), 1, 2e-3));
   EXPECT_TRUE(saved_is(1));
+
+  Click(Find("start"));
+  dialog_.Edit([](Settings& settings) { settings.integration = analysis::Integration::kIntegral; });
+  auto& chart = Control<glchart::CGlchartCtrl>(dialog_, "chart");
+  chart.SetPx(40);
+  EXPECT_TRUE(WaitFor([&] {
+    const QString readout = analysis::ReadoutOf(chart);  // 1 / (2000 π)
+    return readout.contains("Уровень(СКЗ) 0.000159") && readout.contains("Сред 0.000159");
+  })) << analysis::ReadoutOf(chart).toStdString();
 }
 
 TEST_F(OctaveDialog, PlaybackStartsTheAnalysisAndASeekShowsTheBandsBeforeItsTarget) {

@@ -3,6 +3,7 @@
 
 #include "activex/colorbar/colorbar_ctrl.h"
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/common/tests/view_value.h"
 #include "analysis/windows/spectrogram_window.h"
 #include "analysis/windows/tests/host.h"
 #include "support/typed_numbers.h"
@@ -151,6 +152,28 @@ TEST(Spectrogram, BothFormsSaveTheirRowsAndWhatWasMeasured) {
     EXPECT_EQ(file.comments[1], "Вход %s");
     EXPECT_EQ(file.comments[3], range);
     EXPECT_EQ(file.comments[7], "Гц\tс\tдБ(0.001мВ)");
+  }
+}
+
+TEST(ChildWindows, ReadLinearLevelsFarBelowOne) {
+  for (const Analyser analyser : {kNarrowspec, kOctavespec, kCrossoctave}) {
+    Host host(analyser);
+    host.info.decibels = false;
+    host.info.unit = "g";
+    host.windows.Describe(host.info);
+    ChildWindow& spectrogram = host.Open(kSpectrogram);
+    Press(spectrogram, "frequency_section");
+    Press(spectrogram, "time_section");
+    std::vector<const QWidget*> windows{&spectrogram, SectionOf(spectrogram, SectionAxis::kFrequency),
+                                        SectionOf(spectrogram, SectionAxis::kTime), &host.Open(kSpectrogram3D)};
+    if (analyser != kCrossoctave) windows.push_back(&host.Open(kPassThrough));
+    const std::vector<float> levels(host.info.Points(), 0.00123F);
+    for (int row = 0; row < ViewOf(*windows[3]).Rows(); ++row) host.windows.Feed(Quantity::kLevel, levels);
+    for (const QWidget* window : windows) {
+      QWidget& view = test::Control(*window, "view");
+      EXPECT_TRUE(test::WaitFor([&] { return ReadoutOf(view).contains(" 0.00123 "); }))
+          << window->windowTitle().toStdString() << ": " << ReadoutOf(view).toStdString();
+    }
   }
 }
 
