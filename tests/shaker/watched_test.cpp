@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <span>
 
@@ -135,7 +136,8 @@ TEST_F(WatchedSweep, HoldsItsLevelWhileOtherProgramsRecordAndShowIt) {
   ExpectTrueSpectrum(shown_spectrum);
   const std::vector<float> recorded = writer::Samples(record + "sig0001.ana");
   EXPECT_GT(recorded.size(), (end_s - level_s) * kRateHz);
-  EXPECT_TRUE(IsPieceOf(scenario_.trace().InputBetween(kTable, record_s - 2, TraceClock()).volts, recorded));
+  EXPECT_TRUE(IsPieceOf(scenario_.trace().InputBetween(kTable, record_s - 2, TraceClock()).volts, recorded))
+      << std::ranges::count_if(recorded, [](float sample) { return std::isnan(sample); }) << " samples are missing";
 }
 
 /// `autolog` beside the test, on the module that drives the shaker.
