@@ -18,7 +18,8 @@ struct Snapshot {
 /// The supply, and what it has told. Every operation is true when all its exchanges were answered.
 class PsuDevice {
  public:
-  explicit PsuDevice(platform::SerialLine& line) : link_(line) {}
+  explicit PsuDevice(platform::SerialLine& line, std::function<void()> on_answer = {})
+      : link_(line, std::move(on_answer)) {}
 
   const Snapshot& Known() const { return known_; }
 

@@ -52,6 +52,7 @@ std::optional<QString> PsuLink::CheckModel() {
     in_step_ = answers.contains("LPS") && answers.contains("OK");
   }
   if (!in_step_) return std::nullopt;
+  if (on_answer_) on_answer_();
   return kModel.match(platform::FromAnsi(answers)).captured();
 }
 
@@ -98,6 +99,7 @@ std::optional<QString> PsuLink::Exchange(const QString& command) {
   const QByteArray answer = LastOf(ReadAnswer(kAnswerTimeout));
   in_step_ = answer.contains("OK") && !answer.contains("LPS");
   if (!in_step_) return std::nullopt;
+  if (on_answer_) on_answer_();
   return platform::FromAnsi(answer);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <functional>
 #include <optional>
 
 #include "measurements/psucontrol/psu_state.h"
@@ -17,7 +18,9 @@ inline constexpr int kBaud = 2400;
 /// asked for its model, which no other answer holds, and all that comes before that is passed over.
 class PsuLink {
  public:
-  explicit PsuLink(platform::SerialLine& line) : line_(line) {}
+  /// `on_answer` is called after each answer that counts.
+  explicit PsuLink(platform::SerialLine& line, std::function<void()> on_answer = {})
+      : line_(line), on_answer_(std::move(on_answer)) {}
 
   /// The supply's model designation; empty when the port has something else, or nothing.
   std::optional<QString> CheckModel();
@@ -43,6 +46,7 @@ class PsuLink {
   QByteArray ReadAnswer(std::chrono::milliseconds timeout);
 
   platform::SerialLine& line_;
+  const std::function<void()> on_answer_;
   bool in_step_ = false;
 };
 

@@ -5,7 +5,9 @@
 namespace qelora::psucontrol {
 namespace {
 
-constexpr std::chrono::seconds kPatience{5};
+constexpr std::chrono::seconds kLongestSilence{5};
+/// Also for a supply that answers: a wish that it refuses must not come true when the user no longer thinks of it.
+constexpr std::chrono::seconds kLongestWait{15};
 
 constexpr Setting kSendingOrder[] = {
     Setting::kTracking,      Setting::kDigitalSupply, Setting::kBeep,          Setting::kVoltageLimit1,
@@ -48,12 +50,12 @@ std::optional<Wish> Wishes::Next() {
   return std::nullopt;
 }
 
+void Wishes::NoteSignOfLife() {
+  Lapse();
+  last_heard_ = clock_.Now();
+}
+
 void Wishes::NoteAnswer(const Wish& sent, bool acknowledged) {
-  if (acknowledged) {
-    for (auto& [_, entry] : entries_) {
-      if (!std::exchange(entry.was_heard, true)) entry.since = clock_.Now();
-    }
-  }
   limits_in_doubt_ |= !acknowledged;
   Entry& entry = entries_[sent.setting];
   if (entry.value != sent.value) return;  // Another has taken its place meanwhile.
@@ -95,11 +97,12 @@ std::optional<bool> Wishes::OwedOutputs() const {
 }
 
 void Wishes::Lapse() {
+  const platform::Clock::SteadyTime now = clock_.Now();
   for (auto& [setting, entry] : entries_) {
-    const bool waits = entry.progress == Progress::kOwed && !Lasts(setting, entry.value);
-    if (!waits || clock_.Now() - entry.since <= kPatience) continue;
+    if (entry.progress != Progress::kOwed || Lasts(setting, entry.value)) continue;
+    if (now - std::max(entry.since, last_heard_) <= kLongestSilence && now - entry.since <= kLongestWait) continue;
     if (setting == Setting::kOutputs) {
-      entry = {0, clock_.Now()};
+      entry = {0, now};
     } else {
       entry.progress = Progress::kDone;
     }

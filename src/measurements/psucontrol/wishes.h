@@ -26,8 +26,8 @@ struct Wish {
 };
 
 /// What is wanted of the supply, until it is acknowledged. Limits and "off" wait for that as long as it takes. All else
-/// lapses when the supply is silent for 5 s, or has refused it for as long: whoever wanted it no longer expects a
-/// change. Outputs that were to go on are then to be off.
+/// lapses once the supply has been silent for 5 s, or has answered for 15 s without taking it: whoever wanted it no
+/// longer expects a change. Outputs that were to go on are then to be off.
 class Wishes {
  public:
   explicit Wishes(const platform::Clock& clock = platform::ClockThroughSleep()) : clock_(clock) {}
@@ -37,6 +37,8 @@ class Wishes {
 
   /// The next to send, each three times at most between two polls. "Off" comes first, and "on" once no limit is owed.
   std::optional<Wish> Next();
+  /// The supply has answered, whatever it was asked.
+  void NoteSignOfLife();
   void NoteAnswer(const Wish& sent, bool acknowledged);
 
   /// After a bad poll nobody knows what the acknowledgements since the last good one were for. Outputs that come on
@@ -55,8 +57,7 @@ class Wishes {
   enum class Progress { kOwed, kAcknowledged, kDone };
   struct Entry {
     float value;
-    platform::Clock::SteadyTime since;  ///< When it was wanted, and then when the supply was first heard after that.
-    bool was_heard = false;             ///< The supply has been since.
+    platform::Clock::SteadyTime since;
     Progress progress = Progress::kOwed;
     int attempts = 0;  ///< Since the last poll.
 
@@ -67,6 +68,7 @@ class Wishes {
 
   const platform::Clock& clock_;
   std::map<Setting, Entry> entries_;
+  platform::Clock::SteadyTime last_heard_;
   /// A supply that has left anything unanswered may have had its power cut. So the limits are repeated before it is
   /// switched on.
   bool limits_in_doubt_ = false;

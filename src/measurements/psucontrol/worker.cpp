@@ -54,7 +54,10 @@ void Worker::Drive(const std::stop_token& stop) {
   const auto line = platform::FindSerialLine(kBaud, probe, stop);
   if (!line) return handlers_.on_found(std::nullopt);
 
-  PsuDevice device(*line);
+  PsuDevice device(*line, [this] {
+    const std::lock_guard lock(mutex_);
+    wishes_.NoteSignOfLife();
+  });
   const std::optional<PsuState> stored = LoadStateFile();
   if (!platform::PollUntil([&] { return device.RefreshStatus(); }, kInsistence) && !stored) {
     return handlers_.on_found(std::nullopt);

@@ -33,7 +33,9 @@ std::string Round(Wishes& wishes, std::string_view understood = "012345678") {
   std::string sent;
   while (const std::optional<Wish> wish = wishes.Next()) {
     const char code = static_cast<char>('0' + static_cast<int>(wish->setting));
-    wishes.NoteAnswer(*wish, understood.find(code) != std::string_view::npos);
+    const bool is_understood = understood.find(code) != std::string_view::npos;
+    if (is_understood) wishes.NoteSignOfLife();
+    wishes.NoteAnswer(*wish, is_understood);
     sent += code;
     if (wish->setting == Setting::kOutputs) sent += wish->value != 0 ? '+' : '-';
   }
@@ -78,14 +80,18 @@ TEST(Wishes, LimitsAndOffWaitWhileAllElseLapses) {
   wishes.NotePoll(true, false);
 
   for (const int code : {2, 8}) wishes.Add({Setting{code}, 1});
+  for (const char* sent : {"228+28+", "28+28+28+", "28+28+28+"}) {
+    clock.Advance(seconds(4));
+    EXPECT_EQ(Round(wishes, "2"), sent) << "it answers, and whoever switched on still waits";
+    wishes.NotePoll(true, false);
+  }
   clock.Advance(seconds(4));
-  EXPECT_EQ(Round(wishes, "2"), "228+28+");
-  wishes.NotePoll(true, false);
-  clock.Advance(seconds(4));
-  EXPECT_EQ(Round(wishes, "2"), "28+28+28+") << "it was first heard 4 s ago";
-  wishes.NotePoll(true, false);
-  clock.Advance(seconds(2));
-  EXPECT_EQ(Round(wishes), "8-");
+  EXPECT_EQ(Round(wishes), "8-") << "it has refused for 16 s";
+
+  wishes.Add({Setting::kOutputs, 1});
+  clock.Advance(seconds(6));
+  wishes.NoteSignOfLife();
+  EXPECT_EQ(Round(wishes), "8-") << "it was away, whatever it answers first";
 }
 
 /// Throws when the port does not open.
