@@ -1,5 +1,5 @@
+#include <QApplication>
 #include <QClipboard>
-#include <QGuiApplication>
 #include <QMouseEvent>
 
 #include "activex/chart/keys.h"
@@ -9,6 +9,19 @@
 #include "activex/glchart/model/tool_tips.h"
 
 namespace qelora::glchart {
+namespace {
+
+/// Whether the focus is where a typed digit would go into an entry: such a place claims its keys from shortcuts.
+bool IsTyping() {
+  QWidget* owner = QApplication::focusWidget();
+  if (!owner) return false;
+  QKeyEvent digit(QEvent::ShortcutOverride, Qt::Key_0, Qt::NoModifier, "0");
+  digit.ignore();
+  QApplication::sendEvent(owner, &digit);
+  return digit.isAccepted();
+}
+
+}  // namespace
 
 void CGlchartCtrl::mousePressEvent(QMouseEvent* event) {
   Settled();
@@ -28,8 +41,8 @@ void CGlchartCtrl::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void CGlchartCtrl::mouseMoveEvent(QMouseEvent* event) {
-  // The keys work on the chart under the pointer.
-  if (isActiveWindow()) setFocus(Qt::MouseFocusReason);
+  // The keys work on the chart under the pointer. An entry ends only when the user means to end it.
+  if (isActiveWindow() && !hasFocus() && !IsTyping()) setFocus(Qt::MouseFocusReason);
   if (ToolTipAt(*model_, event->pos())) {
     ShowPointer(Qt::PointingHandCursor);
   } else {
@@ -66,10 +79,10 @@ void CGlchartCtrl::keyPressEvent(QKeyEvent* event) {
       PushToClipBoard();
       break;
     case Qt::Key_N:
-      QGuiApplication::clipboard()->setText(CursorHeader(model) + BuildDataTable(model));
+      QApplication::clipboard()->setText(CursorHeader(model) + BuildDataTable(model));
       break;
     case Qt::Key_T:
-      QGuiApplication::clipboard()->setText(CursorHeader(model));
+      QApplication::clipboard()->setText(CursorHeader(model));
       break;
     default:
       break;

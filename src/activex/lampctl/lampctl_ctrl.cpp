@@ -28,6 +28,10 @@ void DrawHighlight(QPainter& painter, const QRectF& cell, const QColor& back, in
   }
 }
 
+bool IsDigit(const QKeyEvent& event) {
+  return event.key() >= Qt::Key_0 && event.key() <= Qt::Key_9;
+}
+
 }  // namespace
 
 CLampctlCtrl::CLampctlCtrl(QWidget* parent) : LitDisplay(parent) {
@@ -55,6 +59,15 @@ void CLampctlCtrl::SetFormat(int positions, int decimals) {
   row_.SetFormat(positions, decimals);
   if (selected_ >= NumCnt()) selected_.reset();
   update();
+}
+
+bool CLampctlCtrl::event(QEvent* event) {
+  // Says, as an edit box does, that what is typed goes in here.
+  if (event->type() == QEvent::ShortcutOverride && IsDigitSelected() && IsDigit(*static_cast<QKeyEvent*>(event))) {
+    event->accept();
+    return true;
+  }
+  return LitDisplay::event(event);
 }
 
 void CLampctlCtrl::paintEvent(QPaintEvent*) {
@@ -114,11 +127,10 @@ void CLampctlCtrl::keyPressEvent(QKeyEvent* event) {
 }
 
 void CLampctlCtrl::keyReleaseEvent(QKeyEvent* event) {
-  if (!IsSwitchedOn() || !selected_ || event->isAutoRepeat()) return event->ignore();
-  const int key = event->key();
-  if (key >= Qt::Key_0 && key <= Qt::Key_9) {
-    TypeDigit(key - Qt::Key_0, 1);
-  } else if (key == Qt::Key_Backspace) {
+  if (!IsDigitSelected() || event->isAutoRepeat()) return event->ignore();
+  if (IsDigit(*event)) {
+    TypeDigit(event->key() - Qt::Key_0, 1);
+  } else if (event->key() == Qt::Key_Backspace) {
     TypeDigit(0, -1);
   } else if (!typing_) {
     emit Modify(Value());

@@ -69,6 +69,7 @@ class CLampctlCtrl : public LitDisplay {
   void Modify(float value);
 
  protected:
+  bool event(QEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
@@ -82,6 +83,7 @@ class CLampctlCtrl : public LitDisplay {
   DigitLayout Layout() const { return {row_, size(), Face()}; }
   void Select(std::optional<int> position) { SetAndRepaint(*this, selected_, position); }
   void SelectAt(const QPointF& point);
+  bool IsDigitSelected() const { return IsSwitchedOn() && selected_; }
   void TypeDigit(int digit, int advance);
   void EndTyping();
   void TakeEntry(const QString& text);

@@ -1,7 +1,12 @@
+#include <QAbstractSpinBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QPushButton>
 #include <QSignalSpy>
 #include <cmath>
 
 #include "activex/glchart/tests/chart_fixture.h"
+#include "activex/lampctl/lampctl_ctrl.h"
 #include "support/input.h"
 #include "support/wait.h"
 
@@ -124,6 +129,28 @@ TEST_F(GlchartInput, ThePointerIsAHandOnlyOverAMarker) {
   EXPECT_EQ(chart_.cursor().shape(), Qt::PointingHandCursor);
   test::MoveMouse(chart_, QPoint(x, 2));
   EXPECT_EQ(chart_.cursor().shape(), Qt::ArrowCursor);
+}
+
+TEST(GlchartKeys, WorkUnderThePointerUnlessSomethingIsBeingTyped) {
+  QWidget window;
+  CGlchartCtrl chart(&window);
+  const struct {
+    QWidget* owner;
+    bool is_entry;
+  } cases[] = {{new QLineEdit(&window), true},
+               {new QAbstractSpinBox(&window), true},
+               {new QPlainTextEdit(&window), true},
+               {new activex::CLampctlCtrl(&window), true},
+               {new QPushButton(&window), false}};
+  window.show();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+  for (const auto& [owner, is_entry] : cases) {
+    owner->setFocus();
+    QTest::mouseClick(owner, Qt::LeftButton);
+    test::MoveMouse(chart, {5, 5});
+    EXPECT_EQ(owner->hasFocus(), is_entry) << owner->metaObject()->className();
+  }
+  EXPECT_TRUE(chart.hasFocus());
 }
 
 }  // namespace
