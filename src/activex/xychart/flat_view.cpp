@@ -1,6 +1,8 @@
 #include <QPainter>
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <optional>
 
 #include "activex/chart/label.h"
 #include "activex/chart/picture.h"
@@ -60,10 +62,11 @@ class Stroke {
     last_.reset();
   }
 
-  /// When no point was inside, shows the edge through which the curve left.
+  /// When no point was inside, shows the edge behind which the curve lies. One that has only gaps lies nowhere.
   void MarkIfUnseen(int from_x, int to_x, QRgb color) {
-    const int y = left_upwards_ ? box_.top() + width_ / 2 : box_.bottom();
-    if (!drawn_) canvas_.Line({from_x, y}, {to_x, y}, color, width_);
+    if (drawn_ || !left_upwards_) return;
+    const int y = *left_upwards_ ? box_.top() + width_ / 2 : box_.bottom();
+    canvas_.Line({from_x, y}, {to_x, y}, color, width_);
   }
 
  private:
@@ -80,7 +83,7 @@ class Stroke {
   chart::ColumnSpan column_;
   QRgb column_color_ = 0;
   bool drawn_ = false;
-  bool left_upwards_ = true;
+  std::optional<bool> left_upwards_;
 };
 
 class FlatView {
@@ -194,7 +197,7 @@ class FlatView {
   void TraceTimePlot(Stroke& stroke, const Gradient& gradient) const {
     const Track& values = model_.points[plane_.vertical];
     for (int i = model_.points.count() - 1; i >= 0; --i) {
-      stroke.To({x_of_(model_.TimeOf(i + 0.5)), y_of_(values[i])}, gradient[i]);
+      Trace(stroke, model_.TimeOf(i + 0.5), values[i], gradient[i]);
     }
   }
 
@@ -202,8 +205,13 @@ class FlatView {
     const Track& x = model_.points[plane_.horizontal];
     const Track& y = model_.points[plane_.vertical];
     for (int i = 0, count = model_.points.count(); i < count; ++i) {
-      stroke.To({x_of_(x[i]), y_of_(y[i])}, gradient[model_.left_right ? i : count - 1 - i]);
+      Trace(stroke, x[i], y[i], gradient[model_.left_right ? i : count - 1 - i]);
     }
+  }
+
+  /// A gap is no point beside the plot: it only ends the line.
+  void Trace(Stroke& stroke, double x, double y, QRgb color) const {
+    std::isnan(x) || std::isnan(y) ? stroke.End() : stroke.To({x_of_(x), y_of_(y)}, color);
   }
 
   const Model& model_;

@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "activex/chart/picture.h"
 #include "activex/xychart/cursor.h"
 #include "activex/xychart/data_file.h"
@@ -139,11 +141,14 @@ TEST_F(Xychart, ACurveBreaksOffOutsideThePlotAndAnUnseenOneMarksItsEdge) {
   EXPECT_NEAR(test::RedBounds(broken).width(), 0.8 * plot.width(), 3);
   EXPECT_TRUE(test::RedBounds(broken, {plot.center().x() - 100, 0, 200, 400}).isNull());
 
+  constexpr float kGap = std::numeric_limits<float>::quiet_NaN();
   for (const auto& [value, row] : {std::pair(900.0F, plot.top() + 1), {-900.0F, plot.bottom()}}) {
-    chart.PutXPoints(Floats{value});
+    chart.PutXPoints(Floats{kGap, value, value, value, kGap});
     EXPECT_EQ(Curve().top(), row);
     EXPECT_EQ(Curve().height(), 1);
   }
+  chart.PutXPoints(Floats{kGap, kGap, kGap, kGap, kGap});
+  EXPECT_TRUE(Curve().isNull()) << "nothing was measured";
 }
 
 TEST_F(Xychart, TheCursorReadsThePointUnderIt) {
