@@ -37,12 +37,15 @@ std::optional<float> GramsOf(const Frame& frame) {
 
 std::optional<float> FrameDecoder::Feed(const QByteArray& bytes) {
   rest_ += bytes;
+  const bool is_silent = bytes.isEmpty();
   bool has_news = false;
   qsizetype start = 0;
-  // The next marker tells that no byte is missing: the head of one frame and the tail of another would pass for one.
-  while (start + kFrameSize < rest_.size()) {
+  // The next marker, or a silence, tells that no byte is missing: the head of one frame and the tail of another would
+  // pass for one.
+  while (start + kFrameSize + (is_silent ? 0 : 1) <= rest_.size()) {
     const auto frame = platform::FromBytes<Frame>(QByteArrayView(rest_).sliced(start));
-    const bool is_whole = static_cast<std::uint8_t>(rest_[start + kFrameSize]) == kMarker;
+    const qsizetype end = start + kFrameSize;
+    const bool is_whole = end == rest_.size() || static_cast<std::uint8_t>(rest_[end]) == kMarker;
     const std::optional<float> grams = is_whole ? GramsOf(frame) : std::nullopt;
     if (grams) {
       newest_.push_back(*grams);
@@ -52,7 +55,7 @@ std::optional<float> FrameDecoder::Feed(const QByteArray& bytes) {
     // A valid frame is passed whole, so that a byte inside it is never taken for a marker.
     start += grams ? kFrameSize : 1;
   }
-  rest_.remove(0, start);
+  rest_.remove(0, is_silent ? rest_.size() : start);
   if (!has_news) return std::nullopt;
   std::deque<float> sorted = newest_;
   std::ranges::sort(sorted);

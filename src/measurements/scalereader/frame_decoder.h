@@ -10,7 +10,7 @@ namespace qelora::scalereader {
 /// tells that a digit was damaged on the line, so of the last three weights the middle one counts.
 class FrameDecoder {
  public:
-  /// The weight in grams; empty when these bytes show no frame to be whole.
+  /// The weight in grams; empty when these bytes show no frame to be whole. No bytes tell that the scales are silent.
   std::optional<float> Feed(const QByteArray& bytes);
   /// False until there are three.
   bool IsSure() const { return newest_.size() == kCompared; }

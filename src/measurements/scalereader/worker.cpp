@@ -12,6 +12,8 @@ namespace {
 constexpr int kBaud = 9600;
 constexpr std::chrono::milliseconds kProbeTime{820};
 constexpr std::chrono::milliseconds kReadingPause{300};
+/// Longer than any pause within a frame.
+constexpr std::chrono::milliseconds kSilence{50};
 
 std::optional<float> AwaitWeight(platform::SerialLine& line, FrameDecoder& decoder) {
   const QDeadlineTimer deadline(kProbeTime);
@@ -19,7 +21,10 @@ std::optional<float> AwaitWeight(platform::SerialLine& line, FrameDecoder& decod
   while (!decoder.IsSure() && !deadline.hasExpired()) {
     const QByteArray bytes = line.Read(std::chrono::milliseconds(deadline.remainingTime()));
     if (bytes.isEmpty()) break;
-    if (const std::optional<float> newer = decoder.Feed(bytes)) grams = newer;
+    // Slow scales may send a single frame in that time.
+    for (const QByteArray& each : {bytes, line.Read(kSilence)}) {
+      if (const std::optional<float> newer = decoder.Feed(each)) grams = newer;
+    }
   }
   return grams;
 }

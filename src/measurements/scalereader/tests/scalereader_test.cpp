@@ -73,13 +73,15 @@ TEST(FrameDecoder, TakesTheNewestValidFrameHoweverTheStreamIsCut) {
   };
   for (const auto& [stream, grams] : cases) {
     for (const int piece : {1, 25, 1000}) {
-      FrameDecoder decoder;
-      std::optional<float> newest;
-      for (int start = 0; start < stream.size(); start += piece) {
-        if (const auto found = decoder.Feed(stream.mid(start, piece))) newest = found;
+      for (const char* next : {"\xCD", ""}) {
+        FrameDecoder decoder;
+        std::optional<float> newest;
+        for (int start = 0; start < stream.size(); start += piece) {
+          if (const auto found = decoder.Feed(stream.mid(start, piece))) newest = found;
+        }
+        if (const auto found = decoder.Feed(next)) newest = found;
+        EXPECT_EQ(newest, grams) << stream.toHex().data() << " in pieces of " << piece;
       }
-      if (const auto found = decoder.Feed("\xCD")) newest = found;
-      EXPECT_EQ(newest, grams) << stream.toHex().data() << " in pieces of " << piece;
     }
   }
 }
@@ -148,6 +150,15 @@ TEST_F(Scalereader, ShowsANegativeWeightAndPublishesANewOneWithinTwoSeconds) {
   EXPECT_EQ(client.ReadNext(channel, 25'000).back(), scales.tenths / 10);
   QTest::keyClick(&dialog, Qt::Key_Return);
   EXPECT_TRUE(dialog.IsClosing());
+}
+
+TEST_F(Scalereader, FindsScalesThatSendASingleFrameWhileItListens) {
+  const SerialPeer scales("COM2", [next = QDeadlineTimer(0)](const QByteArray&) mutable {
+    if (!next.hasExpired()) return QByteArray();
+    next.setRemainingTime(3000);
+    return Frame(125, 8);
+  });
+  EXPECT_TRUE(WaitForReading(Control(RunningDialog<MainDialog>(), "weight"), 12.5, 0));
 }
 
 TEST_F(Scalereader, GoesOnWithScalesThatComeBackAtAnotherPort) {
