@@ -230,7 +230,9 @@ void CThreadDataport::ReadBlock() {
   block_.channels.clear();
   for (const dataport::ChannelCursor& cursor : cursors_) block_.channels.push_back(cursor.index());
   block_.samples.resize(cursors_.size());
+  block_.levels.assign(cursors_.size(), {});
   block_.shape = shape_;
+  block_.origin = lead_.origin;
   block_.end = next_end_;
   block_.end_s = TimeOfSample(next_end_, full_rate_hz_);
   block_.result = 0;
@@ -247,6 +249,7 @@ void CThreadDataport::ReadBlock() {
       continue;
     }
     const int result = ReadChannel(cursors_[i], block_.samples[i]);
+    block_.levels[i] = {port().MaxLevel(cursors_[i].index()), port().MinLevel(cursors_[i].index())};
     // After the next poll, which can be many blocks after the last one, the block is read anew.
     // The lead says at which moments the channels are read.
     const bool is_shifted = !cursors_[i].IsInPlace() || !lead_.IsInPlace(cursors_);

@@ -57,15 +57,24 @@ struct BlockShape {
   std::int64_t step = 0;  ///< in full-rate samples
 };
 
+/// By these, a signal is told from noise.
+struct ChannelLevels {
+  float max = 0;
+  float min = 0;
+};
+
 struct Block {
   /// One entry for each channel of the plan. The handler may overwrite them.
   std::vector<std::vector<float>> samples;
-  /// The channels' present indexes.
+  /// What the channels tell of themselves. A handler that asks for it at their indexes may get a neighbour's.
+  std::vector<ChannelLevels> levels = {};
+  /// The channels' indexes when the block was read.
   std::vector<int> channels;
   BlockShape shape;
   /// Just after the last sample: in seconds, as `PutData` takes it, and in full-rate samples of the first channel.
   double end_s = 0;
   std::int64_t end = 0;
+  std::int64_t origin = 0;  ///< Where the first channel began, in the same samples.
   /// The results of `GetData`, ORed: 0, 1 for a NaN, or negative for a refusal.
   int result = 0;
   /// Whether a ring had overwritten some of it. A handler that reads more of its channels sets this as well.

@@ -38,7 +38,7 @@ void Worker::Replan(const CorrelationPlan& plan) {
 }
 
 std::optional<Estimate> Worker::Process(const frame::Block& block) {
-  const std::int64_t end = frame::EndInDecade(port_, block, decade_);
+  const std::int64_t end = frame::EndInDecade(block, decade_);
   const std::int64_t fresh = std::min<std::int64_t>(end - end_.value_or(0), plan_.length);
   const bool joins = end_ && block.continues && fresh >= 0 && fresh <= block.shape.length;
   end_ = end;

@@ -228,9 +228,11 @@ void CEventsDetectionDlg::SetFrozen(bool frozen) {
 void CEventsDetectionDlg::ProcessDataBlock(frame::Block& block) {
   // The server's notice of a new rate is on its way, and brings a new worker.
   if (block.shape.rate_hz != writer_.rate_hz) return;
+  const double start_s = port().StartTimeByClock(block.channels.front());
+  if (reader().RepeatIfShifted()) return;
   // The clocks of its channels may have drifted apart, and a jump in one of them is no event.
   if (!block.continues) HandOver(worker_->Finish());
-  Results results = worker_->Process(block.samples, block.end, port().StartTimeByClock(block.channels.front()));
+  Results results = worker_->Process(block.samples, block.end, start_s);
   progress_.Post(worker_->WarmUpSeconds());
   if (detection_channel_) detection_channel_->Put(block.end - block.shape.length, results.detection);
   HandOver(std::move(results));

@@ -171,14 +171,13 @@ void MainDialog::hideEvent(QHideEvent* event) {
 }
 
 void MainDialog::Measure(const frame::Block& block) {
-  const int reference = block.channels[kReference];
   const ShaftBlock shaft{.signal = block.samples[kSignal],
                          .reference = block.samples[kReference],
-                         .end = frame::EndInDecade(port(), block, settings().decade),
+                         .end = frame::EndInDecade(block, settings().decade),
                          .rate_hz = block.shape.rate_hz,
                          .step_s = block.shape.step_s,
-                         .max_level = port().MaxLevel(reference),
-                         .min_level = port().MinLevel(reference)};
+                         .max_level = block.levels[kReference].max,
+                         .min_level = block.levels[kReference].min};
   if (std::optional<Average> average = accumulator_->Process(shaft)) results_.Post(std::move(*average));
 }
 

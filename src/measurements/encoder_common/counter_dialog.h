@@ -112,13 +112,11 @@ class CounterDialog : public measurements::Meter<Settings, Reading> {
                                             .rate_hz = block.shape.rate_hz,
                                             .continues = block.continues,
                                             .start = block.end - block.shape.length,
-                                            .a_levels = LevelsOf(block.channels.front()),
-                                            .mark_levels = LevelsOf(block.channels.back())});
+                                            .a_levels = block.levels.front(),
+                                            .mark_levels = block.levels.back()});
     outputs_.Put(block.end_s - reading.pending / block.shape.rate_hz, counter_.Positions(), counter_.Speeds());
     return reading;
   }
-
-  ChannelLevels LevelsOf(int channel) { return {this->port().MaxLevel(channel), this->port().MinLevel(channel)}; }
 
   void ShowReading(const Reading& reading) override {
     levels_ = reading.levels;

@@ -7,20 +7,15 @@
 
 #include "dsp/crossings.h"
 #include "dsp/statistics.h"
+#include "frame/block_reader.h"
 #include "measurements/encoder_common/parameters.h"
 
 /// What an engine that counts an encoder's marks takes and gives.
 namespace qelora::encoder {
 
-/// Of a channel that tells them: by these, noise is told from pulses.
-struct ChannelLevels {
-  float max = 0;
-  float min = 0;
-
-  bool IsOnlyNoise(std::span<const float> block, const dsp::Extremes<float>& swing) const {
-    return dsp::IsStandstill(block, swing, max, min);
-  }
-};
+inline bool IsOnlyNoise(std::span<const float> block, const dsp::Extremes<float>& swing, frame::ChannelLevels levels) {
+  return dsp::IsStandstill(block, swing, levels.max, levels.min);
+}
 
 /// One block of an encoder's signals, all of one length and not empty. One that is not used is not looked at.
 struct Signals {
@@ -32,8 +27,8 @@ struct Signals {
   bool continues = false;
   /// The number of its first sample.
   std::int64_t start = 0;
-  ChannelLevels a_levels = {};
-  ChannelLevels mark_levels = {};
+  frame::ChannelLevels a_levels = {};
+  frame::ChannelLevels mark_levels = {};
 };
 
 /// The position when marks may have passed uncounted. It stays so, whatever is counted on, until a reset.

@@ -14,7 +14,7 @@ class PhaseA {
   /// To be called before the samples of each block are taken.
   void Begin(const Signals& block, const dsp::Extremes<float>& levels, const Parameters& parameters, bool continues) {
     if (!continues) comparator_.reset();
-    stands_ = parameters.auto_threshold && block.a_levels.IsOnlyNoise(block.a, levels);
+    stands_ = parameters.auto_threshold && IsOnlyNoise(block.a, levels, block.a_levels);
     if (!stands_ || !comparator_) levels_ = levels;
     if (stands_) return;
     const auto band = dsp::Thresholds::ForSwing(levels);

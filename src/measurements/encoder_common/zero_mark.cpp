@@ -19,7 +19,7 @@ void ZeroMark::Begin(const Signals& block, const dsp::Extremes<float>& phase_a, 
 
   const auto thresholds = dsp::Thresholds::ForSwing(levels_);
   comparator_ = is_live_ ? Comparator(thresholds, comparator_.IsHigh()) : Comparator::StartingAt(before, thresholds);
-  is_live_ = 3 * (levels_.max - levels_.min) > phase_a_swing_ && !block.mark_levels.IsOnlyNoise(block.mark, levels_);
+  is_live_ = 3 * (levels_.max - levels_.min) > phase_a_swing_ && !IsOnlyNoise(block.mark, levels_, block.mark_levels);
 }
 
 }  // namespace qelora::encoder

@@ -64,9 +64,8 @@ void MainDialog::OnServerModify(int reason) {
 }
 
 Reading MainDialog::Measure(frame::Block& block) {
-  const int channel = block.channels[0];
-  const Reading reading =
-      MeasureFrequency(block.samples[0], block.shape.rate_hz, port().MaxLevel(channel), port().MinLevel(channel));
+  const frame::ChannelLevels levels = block.levels[0];
+  const Reading reading = MeasureFrequency(block.samples[0], block.shape.rate_hz, levels.max, levels.min);
   published_.PutConstant(block, reading.frequency_hz);
   return reading;
 }

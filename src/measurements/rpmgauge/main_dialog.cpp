@@ -80,9 +80,8 @@ void MainDialog::OnUnitEvent(const unit::UnitCommand& command) {
 }
 
 std::optional<Reading> MainDialog::Measure(frame::Block& block) {
-  const int channel = block.channels[0];
-  const std::optional<Reading> reading =
-      tachometer_.Take(block.samples[0], block.continues, port().MaxLevel(channel), port().MinLevel(channel));
+  const frame::ChannelLevels levels = block.levels[0];
+  const std::optional<Reading> reading = tachometer_.Take(block.samples[0], block.continues, levels.max, levels.min);
   if (!reading) return reading;
   published_speed_.PutConstant(block.end_s, samples_in_reading_, reading->speed_hz * seconds_per_unit_);
   if (publishes_count_) published_count_.PutConstant(block.end_s, samples_in_reading_, reading->revolutions);
