@@ -54,7 +54,8 @@ bool RefuseEntryIn(QWidget* box) {
 }
 
 bool IsInDialog(const QWidget& box) {
-  return box.window()->parentWidget() != nullptr;
+  const QWidget& window = *box.window();
+  return window.parentWidget() || window.property(kIsHeld).toBool();
 }
 
 bool IsHeld(const QWidget& control) {
@@ -76,6 +77,10 @@ bool RefuseEntry() {
 
 void EntryGuard::Hold(QAbstractButton& button) {
   button.setProperty(kIsHeld, true);
+}
+
+void EntryGuard::HoldWindow(QWidget& window) {
+  window.setProperty(kIsHeld, true);
 }
 
 bool EntryGuard::eventFilter(QObject* watched, QEvent* event) {

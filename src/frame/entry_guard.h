@@ -21,6 +21,8 @@ class EntryGuard : public QObject {
   /// Has a button of a main window ask too, as it starts something with the values. While it is checked it would stop
   /// that, and acts at once.
   static void Hold(QAbstractButton& button);
+  /// Has a main window ask as a dialog does, since it only edits.
+  static void HoldWindow(QWidget& window);
 
   bool eventFilter(QObject* watched, QEvent* event) override;
 };

@@ -13,6 +13,7 @@
 
 #include "activex/common/number_entry.h"
 #include "frame/controls.h"
+#include "frame/entry_guard.h"
 #include "frame/help_key.h"
 #include "frame/message_box.h"
 #include "generators/common/control/templates.h"
@@ -69,6 +70,7 @@ QString PathToRead(const QString& name) {
 CShakerprofileDlg::CShakerprofileDlg() : list_(frame::Named(new frame::CListCtrlEx, "catalogue")) {
   using Editor = frame::CListCtrlEx::Editor;
   setWindowTitle("shakerprofile");
+  frame::EntryGuard::HoldWindow(*this);
   list_->setColumnCount(std::size(kFields));
   list_->horizontalHeader()->hide();
   list_->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
@@ -127,6 +129,7 @@ QLayout* CShakerprofileDlg::BuildCommands() {
   auto* buttons = new QHBoxLayout;
   const auto add = [&](const QString& text, QMenu* menu, auto command) {
     const auto act = [this, command] {
+      if (frame::RefuseEntry()) return;
       list_->EndEdit();
       (this->*command)();
     };

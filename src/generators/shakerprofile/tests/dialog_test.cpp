@@ -5,6 +5,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 
+#include "frame/entry_guard.h"
 #include "generators/shakerprofile/main_dialog.h"
 #include "server/pathctl/suite_files.h"
 #include "support/input.h"
@@ -20,12 +21,11 @@ class ShakerEditor : public testing::Test {
 
   void Restart() { dialog_.emplace().show(); }
   frame::CListCtrlEx& List() { return test::Control<frame::CListCtrlEx>(*dialog_, "catalogue"); }
-  void Press(const QString& text) {
-    for (QPushButton* button : dialog_->findChildren<QPushButton*>()) {
-      if (button->text() == text) return button->click();
-    }
-    FAIL() << text.toStdString();
+  QPushButton& Button(const QString& text) {
+    const QList<QPushButton*> buttons = dialog_->findChildren<QPushButton*>();
+    return **std::ranges::find(buttons, text, &QPushButton::text);
   }
+  void Press(const QString& text) { Button(text).click(); }
   void DoubleClick(int row, int column) {
     const QPoint place = List().visualItemRect(List().item(row, column)).center();
     QTest::mouseClick(List().viewport(), Qt::LeftButton, {}, place);
@@ -77,6 +77,36 @@ TEST_F(ShakerEditor, TakesAWholeNumberOrNothingOfIt) {
     EditCell(0, 0, text);
     return List().Number(0, 0);
   });
+}
+
+TEST_F(ShakerEditor, ALimitThatIsNoNumberIsToldOfWhereTheFormerOneWouldBeSaved) {
+  frame::EntryGuard guard;
+  qApp->installEventFilter(&guard);
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&*dialog_));
+  const auto click = [&](const QWidget& target) {
+    QTest::mouseClick(dialog_->windowHandle(), Qt::LeftButton, {}, target.mapTo(&*dialog_, target.rect().center()));
+  };
+  const QPushButton& save = Button("Сохранить параметры стенда");
+  const auto save_by_menu = [&] {
+    for (QAction* entry : dialog_->findChildren<QAction*>()) {
+      if (entry->text() == save.text()) entry->trigger();
+    }
+  };
+  const std::function<void()> ends[] = {[&] { click(save); }, save_by_menu,
+                                        [&] { click(test::Control(*dialog_, "velocity")); }};
+  for (const auto& end_entry : ends) {
+    test::Retype(test::Control(*dialog_, "acceleration"), "20 g");
+    end_entry();
+    auto* message = dialog_->findChild<QMessageBox*>();
+    ASSERT_NE(message, nullptr);
+    EXPECT_TRUE(message->text().contains("20 g"));
+    delete message;
+    dialog_->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&*dialog_));
+  }
+  EXPECT_FALSE(QFile::exists(pathctl::ConfigPath(shaker::kShakerFile)));
+  click(save);
+  EXPECT_TRUE(QFile::exists(pathctl::ConfigPath(shaker::kShakerFile)));
 }
 
 TEST_F(ShakerEditor, AFailedSaveIsReported) {
