@@ -97,11 +97,14 @@ void MainWindow::AddJournalEntry(const JournalEntry& entry) {
 }
 
 TestFacts MainWindow::Facts() const {
-  return {project_, module_text_, shaker_.name, elapsed_s_, total_s_};
+  TestFacts facts = HasTestResults() ? test_.facts : TestFacts{project_, module_text_, shaker_.name};
+  facts.elapsed_s = elapsed_s_;
+  facts.total_s = total_s_;
+  return facts;
 }
 
 std::vector<CHANNELINFO> MainWindow::ResultRows() const {
-  return result_rows_.empty() ? TestRows() : result_rows_;
+  return HasTestResults() ? test_.rows : TestRows();
 }
 
 CVibroChan* MainWindow::AddChannelStep(const ChannelDialogStyle& style) {
@@ -132,10 +135,11 @@ void MainWindow::ShowTimes(double elapsed_s, double total_s, bool counts_down) {
 }
 
 void MainWindow::ShowTitle() {
-  setWindowTitle(generator_.Held() ? TestName() + ". " + Facts().DeviceText() + ". Проект " + project_
-                                   : program_.test_name +
-                                         ". Отсутствует прибор: анализатор Kalda. Пожалуста, подключите прибор и "
-                                         "перезапустите программу.");
+  setWindowTitle(generator_.Held()
+                     ? TestName() + ". " + TestFacts{.module = module_text_}.DeviceText() + ". Проект " + project_
+                     : program_.test_name +
+                           ". Отсутствует прибор: анализатор Kalda. Пожалуста, подключите прибор и "
+                           "перезапустите программу.");
 }
 
 void MainWindow::closeEvent(QCloseEvent* event) {

@@ -103,6 +103,9 @@ class MainWindow : public QMainWindow, public TestSource {
   /// The names of the control channels that a test needs and that are not there.
   virtual QStringList MissingControls() const { return channels_.MissingControls(); }
   virtual QString TestName() const { return program_.test_name; }
+  /// Whether the profile is still the one by which the results were measured. A project that is saved with it gives the
+  /// test its name.
+  virtual bool HasTestedProfile() const { return true; }
   virtual void OnResumedAfterAlarm() {}
   virtual void OnTestEnded() {}
   /// Five times a second while no test runs.
@@ -133,7 +136,7 @@ class MainWindow : public QMainWindow, public TestSource {
   const SHAKERINFO& shaker() const { return shaker_; }
   /// Whether the results are those of a test. They and its profile then stay until another starts, or a project is
   /// opened.
-  bool HasTestResults() const { return !result_rows_.empty(); }
+  bool HasTestResults() const { return !test_.rows.empty(); }
   ChannelSetup& channels() { return channels_; }
   const ChannelSetup& channels() const { return channels_; }
   glchart::CGlchartCtrl& chart() const { return *chart_; }
@@ -210,8 +213,8 @@ class MainWindow : public QMainWindow, public TestSource {
   QString module_text_;
   SHAKERINFO shaker_;
   ChannelSetup channels_;
-  /// Of the test that the results belong to; empty for none.
-  std::vector<CHANNELINFO> result_rows_;
+  /// The one that the results belong to, as it began; without rows for none.
+  RecordedTest test_;
   /// The last test, once another project has been opened.
   std::optional<RecordedTest> recorded_;
   std::vector<qint64> children_;

@@ -45,16 +45,16 @@ void OpenProjectDialog(MainWindow* window, const ProjectFiles& files, QFileDialo
 void MainWindow::OpenProject(const QString& path) {
   if (IsRunning()) return AddJournalEntry({program_.wording.already_running});
   RefreshSensors();
-  std::vector<CHANNELINFO> tested = std::exchange(result_rows_, {});
+  RecordedTest tested{Facts(), std::exchange(test_.rows, {})};
   if (const std::optional<ProfileError> error = LoadProfile(path)) {
-    result_rows_ = std::move(tested);
+    test_.rows = std::move(tested.rows);
     const Clauses& clauses = program_.clauses;
     return AddJournalEntry(
         *error == ProfileError::kOutdated
             ? JournalEntry{"Устаревшая версия файла", kWarningColor, clauses.outdated_profile}
             : JournalEntry{"Ошибка! Невозможно загрузить файл " + path, kWarningColor, clauses.unreadable_profile});
   }
-  if (!tested.empty()) recorded_ = {Facts(), std::move(tested)};
+  if (!tested.rows.empty()) recorded_ = std::move(tested);
   loaded_project_ = path;
   SetProject(path);
   if (channel_dialog_) channel_dialog_->FillChannelTable();
@@ -67,6 +67,7 @@ void MainWindow::SaveProjectAs(const QString& name) {
   const QString path = name.endsWith(extension) ? name : name + extension;
   if (!WriteProject(path)) return;
   SetProject(path);
+  if (HasTestResults() && HasTestedProfile()) test_.facts.project = path;
   AddJournalEntry({"Проект сохранен как " + path});
 }
 

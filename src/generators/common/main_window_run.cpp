@@ -41,9 +41,10 @@ void MainWindow::StartTest() {
   for (QDialog* editor : editors_) editor->hide();
   ShowSigns();
   ShowTimes(0, 0);
-  result_rows_ = TestRows();
+  test_ = {};
+  test_ = {Facts(), TestRows()};
   recorded_.reset();
-  host_.HoldSettings(result_rows_);
+  host_.HoldSettings(test_.rows);
   std::unique_ptr<ControlLaw> law = BeginTest({.port = *port(),
                                                .clock = platform::ClockThroughSleep(),
                                                .listener = Receiver(&MainWindow::OnLawEvent),

@@ -74,6 +74,7 @@ std::optional<shaker::ProfileError> CRandshakeDlg::LoadProfile(const QString& pa
   channels().LoadStrategy(project.strategy);
   transfer_.min->SetValue(static_cast<float>(project.min_transfer_g_v));
   transfer_.max->SetValue(static_cast<float>(project.max_transfer_g_v));
+  ShowTimes(0, 0);
   BuildTargetPsd();
   editor_->LoadTables(rate_hz_);
   schedule_->LoadSchedule();
@@ -127,6 +128,11 @@ QStringList CRandshakeDlg::SetupLines() const {
     lines << FormatNumbers(u"t=%.0f\tp=%.1f\tr=", {duration_s, percent}) + (is_smooth ? '1' : '0');
   }
   return lines;
+}
+
+bool CRandshakeDlg::HasTestedProfile() const {
+  const Target& tested = results_.target;
+  return target_.spacing_hz == tested.spacing_hz && target_.curves.density == tested.curves.density;
 }
 
 void CRandshakeDlg::OnTestEnded() {

@@ -22,6 +22,7 @@ class CRandshakeDlg : public shaker::MainWindow {
   std::optional<shaker::JournalEntry> CheckTest() const override;
   std::unique_ptr<shaker::ControlLaw> BeginTest(const shaker::LawContext& context) override;
   QStringList SetupLines() const override;
+  bool HasTestedProfile() const override;
   void OnResumedAfterAlarm() override { peaks_left_->SetValue(static_cast<float>(allowed_peaks_)); }
   void OnTestEnded() override;
   void OnIdle() override;

@@ -53,7 +53,6 @@ CRSXReport::CRSXReport(const shaker::TestSource& source, const RandomResults& re
 }
 
 void CRSXReport::Rebuild() {
-  setWindowTitle(Facts().ReportTitle());
   const Target& target = results_.target;
   ShowBand(chart(), target, results_.profile, kReportProfileCurves + static_cast<int>(legend().Entries().size()));
   shown_extra_ = {};
@@ -75,6 +74,7 @@ void CRSXReport::Refresh() {
   LimitZoom(chart(), results_.profile.points, [](double highest, bool) { return std::max(10'000 * highest, 1000.0); });
 
   const shaker::TestFacts facts = Facts();
+  setWindowTitle(facts.ReportTitle());
   const Preview& preview = results_.target.preview;
   const QStringList texts{facts.DeviceText(),
                           facts.ShakerText(),

@@ -65,6 +65,7 @@ std::optional<shaker::ProfileError> CSweepshakeDlg::LoadProfile(const QString& p
     transfer_.min->SetValue(static_cast<float>(project.transfer_bounds->first));
     transfer_.max->SetValue(static_cast<float>(project.transfer_bounds->second));
   }
+  ShowTimes(0, 0);
   OnProfileEdited();
   return std::nullopt;
 }
@@ -157,7 +158,7 @@ void CSweepshakeDlg::BuildIndicators() {
 
 void CSweepshakeDlg::OnProfileEdited() {
   const SweepProfile profile = editor_->Profile();
-  const bool shows_test = HasTestResults() && profile.bands == results_.profile.bands;
+  const bool shows_test = HasTestResults() && HasTestedProfile();
   DrawPreview(chart(), profile, Quantity::kAcceleration, shows_test ? UsedRows() : 0);
   if (shows_test) DrawChannelCurves(frequency_->Value());
   // The report keeps a test together with the profile that it was run by.

@@ -27,6 +27,7 @@ class CSweepshakeDlg : public shaker::MainWindow {
   std::optional<shaker::JournalEntry> CheckTest() const override;
   std::unique_ptr<shaker::ControlLaw> BeginTest(const shaker::LawContext& context) override;
   QStringList SetupLines() const override;
+  bool HasTestedProfile() const override { return editor_->Profile().bands == results_.profile.bands; }
   void OnResumedAfterAlarm() override { recording_.DropLast(); }
   void OnTestEnded() override;
   void OnIdle() override;

@@ -49,7 +49,6 @@ CSweepReport::CSweepReport(const shaker::TestSource& source, const SweepResults&
 }
 
 void CSweepReport::Rebuild() {
-  setWindowTitle(source().Facts().ReportTitle());
   chart().SetTypeXAxis(1);
   chart().SetTypeYAxis(1);
   DrawProfile(chart(), ProfileCurves(results_.profile, Quantity::kAcceleration), Quantity::kAcceleration,
@@ -84,6 +83,7 @@ void CSweepReport::Refresh() {
   if (extra.Exceeds(shown_extra_)) FitHeight(extra);
 
   const shaker::TestFacts facts = source().Facts();
+  setWindowTitle(facts.ReportTitle());
   const auto [lowest_hz, highest_hz, lowest_g, highest_g] = ProfileRanges();
   const QStringList texts{facts.DeviceText(),
                           facts.ShakerText(),

@@ -318,6 +318,42 @@ TEST_F(SweepWindow, TheMeasuredCurvesStayWhenTheEditorIsClosedUntilTheBandsChang
   EXPECT_EQ(chart.Number(), kProfileCurveCount);
 }
 
+TEST_F(SweepWindow, AReportNamesTheProjectAndTheShakerOfItsTestUntilAnotherProjectIsOpened) {
+  Open();
+  OpenExample(1);
+  Press("report");
+  auto& report = dynamic_cast<shaker::ResultWindow&>(*test::Control(*window_, "amplitudes").window());
+  const auto saved = [&] {
+    const QString path = test::ScratchPath("report.dtu");
+    EXPECT_TRUE(report.SaveAs(path));
+    const QStringList lines = platform::ReadTextLines(path).value();
+    return (lines[0].section('/', -1) + '|' + lines[2] + '|' + lines[3].section(": ", -1)).toStdString();
+  };
+  Press("start");
+  ASSERT_TRUE(test::WaitFor([&] { return saved().find("испытаний: 00:00:00 ") == std::string::npos; }));
+  Press("stop");
+  ASSERT_TRUE(WaitForEnd());
+  window_->SaveProjectAs(test::ScratchPath("tested.kwp"));
+  const std::string tested = saved();
+  EXPECT_THAT(tested, testing::AllOf(testing::StartsWith("tested.kwp|"), testing::EndsWith("|Пример. ")));
+
+  Press("profile");
+  Press("add_band");
+  Press("apply_profile");
+  const QString other = test::ScratchPath("other.kwp");
+  window_->SaveProjectAs(other);
+  shaker::SHAKERINFO weak = shaker::ReadShakerInUse().value();
+  weak.name = "Малый";
+  weak.acceleration_g = 0.5;
+  ASSERT_TRUE(shaker::WriteCurrentShaker(pathctl::ConfigPath(shaker::kShakerFile), weak));
+  Press("start");
+  ASSERT_FALSE(window_->IsRunning());
+  EXPECT_EQ(saved(), tested);
+
+  window_->OpenProject(other);
+  EXPECT_EQ(saved(), "other.kwp|Суммарное время испытаний: 00:00:00 Прошедшее время испытаний: 00:00:00|Малый. ");
+}
+
 TEST_F(SweepWindow, ASensorAtTheEndOfItsConvertersRangeGetsNoDrive) {
   test::RigModule module = test::StandardShaker();
   module.inputs[0] = test::Dc(11);
