@@ -180,7 +180,7 @@ void CRandshakeDlg::BuildTargetPsd() {
   full_rms_->SetValue(static_cast<float>(target_.preview.rms_g));
   ShowBand(chart(), target_, profile, kMainProfileCurves);
   LimitChartZoom();
-  DrawCurves(1);
+  DrawCurves();
   // The report keeps a test together with the profile that it was run by.
   if (HasTestResults()) return;
   results_ = {profile, rate_hz_};
@@ -193,17 +193,18 @@ void CRandshakeDlg::ShowProgress(const RandomProgress& progress) {
   if (progress.second) recording_.Add(*progress.second);
   ShowStatus(progress.status);
   LimitChartZoom();
-  DrawCurves(progress.status.level);
+  DrawCurves();
 }
 
-void CRandshakeDlg::DrawCurves(double level) {
-  const std::vector<shaker::CHANNELINFO> rows = IsRunning() ? ResultRows() : std::vector<shaker::CHANNELINFO>();
+void CRandshakeDlg::DrawCurves() {
+  const bool shows_test = HasTestResults() && HasTestedProfile();
+  const std::vector<shaker::CHANNELINFO> rows = shows_test ? ResultRows() : std::vector<shaker::CHANNELINFO>();
   const auto count = kMainProfileCurves + static_cast<int>(std::ranges::count_if(rows, &shaker::CHANNELINFO::IsUsed));
   if (chart().Number() != count) chart().SetNumber(count);
 
   const std::span<const float> full = target_.Band(target_.curves.density);
   std::vector<float> present(full.begin(), full.end());
-  dsp::Scale(present, static_cast<float>(level));
+  if (shows_test) dsp::Scale(present, static_cast<float>(results_.latest.status.level));
   DrawTolerances(chart(), 0, target_.Band(target_.curves.upper), target_.Band(target_.curves.lower));
   shaker::DrawCurve(chart(), 2, {"Эквилизация %.6f g^2/Гц", kPresentTargetColor}, present);
   DrawTarget(chart(), 3, full);

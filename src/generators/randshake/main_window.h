@@ -34,7 +34,7 @@ class CRandshakeDlg : public shaker::MainWindow {
   /// After any change of the profile.
   void BuildTargetPsd();
   void ShowProgress(const RandomProgress& progress);
-  void DrawCurves(double level);
+  void DrawCurves();
   void LimitChartZoom();
 
   // main_window_indicators.cpp

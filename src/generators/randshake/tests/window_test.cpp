@@ -247,6 +247,24 @@ TEST_F(RandomWindow, AnAnalyserRunsForTheEchoAndEachRoleAndTheFieldsReachTheTest
   EXPECT_EQ(Lamp("peaks_left").Value(), 2);
 }
 
+TEST_F(RandomWindow, TheMeasuredCurvesStayAfterATestUntilTheDensitiesChange) {
+  Open();
+  OpenExample(1);
+  const auto& chart = *window_->centralWidget()->findChild<glchart::CGlchartCtrl*>();
+  Press("start");
+  ASSERT_TRUE(test::WaitFor([&] { return chart.Number() == 4 + 3; }));
+  Press("stop");
+  ASSERT_TRUE(WaitForEnd());
+  Press("schedule");
+  Press("add_stage");
+  Press("apply_schedule");
+  EXPECT_EQ(chart.Number(), 4 + 3);
+  Press("profile");
+  TypeRow("points", 0, 2, {"0.02"});
+  Press("apply_profile");
+  EXPECT_EQ(chart.Number(), 4);
+}
+
 TEST(Analysers, FollowTheirChannelAndComeBackWhenKilledOrHung) {
   // The echo of an output is silent, and comes after all inputs.
   const test::RigModule first{.serial = 1, .inputs = {test::Noise(0.1, 1)}, .dac_outputs = 1};
