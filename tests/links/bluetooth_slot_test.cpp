@@ -73,8 +73,8 @@ QByteArray AnswerOverTheAir(const QByteArray& request) {
 
 class BluetoothSlot : public testing::Test {
  protected:
-  void Open(int type) {
-    if (!radio_.streams) script_.SetAnswer(AnswerOverTheAir);
+  void Open(int type, const Script::Answer& answer = AnswerOverTheAir) {
+    script_.SetAnswer(answer);
     library_.emplace(type, radio_, clock_);
     ASSERT_EQ(library_->SetMode(0, qxadc::kBthSearch, {}), 0u);
     slot_ = library_->MakeSlot(0, kNever, kNever, [] {});
@@ -210,13 +210,18 @@ TEST_F(BluetoothSlot, WhatWasStoppedDuringAnOutageStaysSoAndAnOldAnswerIdentifie
 
 TEST_F(BluetoothSlot, AModuleThatStillStreamsWhenItIsFoundIsStoppedAndIdentified) {
   radio_.streams = true;
-  script_.SetAnswer([this](const QByteArray& request) {
+  Open(10, [this](const QByteArray& request) {
     if (WordAt(request, 4) == 0xFFFF) radio_.streams = false;
     return AnswerOverTheAir(request);
   });
-  Open(10);
   EXPECT_FALSE(radio_.streams);
   EXPECT_EQ(slot_->GetTraits().serial, 77);
+}
+
+TEST_F(BluetoothSlot, ARecorderIsNotStoppedByAnOpenAndAClose) {
+  Open(10, [](const QByteArray& request) { return AnswerOverTheAir(With(request, {{304, 6}})); });
+  slot_->Close();
+  EXPECT_EQ(script_.TakeActions(), "0 0, 0 0");
 }
 
 TEST_F(BluetoothSlot, AReplyToARawCommandWaitsForItsCallerWhateverOthersAskMeanwhile) {

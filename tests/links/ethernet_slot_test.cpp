@@ -6,6 +6,7 @@
 #include "drivers/ethlink/library.h"
 #include "drivers/ethlink/tika.h"
 #include "links/scripted_module.h"
+#include "qxadc/card_records.h"
 
 namespace qelora::test {
 namespace {
@@ -23,7 +24,7 @@ class EthernetSlot : public testing::Test {
     peers_.clear();
     usual_answer_ = [=, this](const QByteArray& request) {
       if (has_adc_link_ && WordAt(request, 0) == 18 && WordAt(request, 4) == 0xFFFF) adc_->Send(Zeros(1024), {});
-      return With(request, {{8, Words(1, 1)}, {12, Words(0, 4)}, {16, 1}, {300, serial}, {304, identity}});
+      return With(request, {{8, Words(1, 1)}, {12, Words(device_code_, 4)}, {16, 1}, {300, serial}, {304, identity}});
     };
     script_.SetAnswer(usual_answer_);
     Listen(0, [this](platform::TcpSocket socket, const std::stop_token& stop) {
@@ -63,6 +64,7 @@ class EthernetSlot : public testing::Test {
   ethlink::Library library_{clock_};
   Script script_;
   Script::Answer usual_answer_;
+  std::uint16_t device_code_ = 0;
   std::atomic<const platform::TcpSocket*> commands_ = nullptr;
   std::atomic<bool> is_crowded_ = false;  ///< The command port takes no further connection.
   std::atomic<bool> greets_on_dac_port_ = true;
@@ -118,6 +120,19 @@ TEST_F(EthernetSlot, TikaIsIdentifiedAndGetsItsSettings) {
       ElementsAre(
           With(first,
                {{20, 2}, {36, Words(1, 1)}, {40, Words(0, 3)}, {72, 6}, {76, 7}, {184, Words(0x22, 1)}, {196, 128}})));
+}
+
+TEST_F(EthernetSlot, ARecorderIsLeftToRecordOnItsOwnButNotToStreamForSomebodyGone) {
+  device_code_ = qxadc::kHasRecorder;
+  for (const int identity : {19, 3}) {
+    ASSERT_EQ(Open(identity), 0u);
+    slot_->Close();
+    EXPECT_EQ(script_.TakeActions(), "0 0, 0 0");
+    OpenQuietly(identity);
+    adc_->Send(QByteArray(1024, '\1'), {});
+    ASSERT_TRUE(WaitFor([this] { return script_.Count() == 2; }));
+    EXPECT_EQ(script_.TakeActions(), "-1 -1, 0 0");
+  }
 }
 
 TEST_F(EthernetSlot, AnOpenFailsWhenAStreamLinkDoesNotComeUp) {

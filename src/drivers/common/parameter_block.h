@@ -58,6 +58,8 @@ enum Flag : std::uint16_t {
 
 /// The kind of the fast modules, in the families that have a slow one too.
 inline constexpr std::uint32_t kKindLirra = 2;
+/// An Oltra that can record on its own, though its `device_code` does not say so.
+inline constexpr std::uint32_t kKindOltraRecorder = 6;
 /// The bit of the device code that tells of an attenuator, in the families that have the choice.
 inline constexpr std::uint16_t kHasAttenuator = 1 << 2;
 /// An attenuator's code is its factor in these steps.

@@ -124,6 +124,14 @@ class Slot {
   /// Why an exchange failed, as the result codes count it.
   enum class Fault { kNone, kNotIdle, kNoAnswer };
 
+  /// What a module may be doing until it has answered a stop of both streams.
+  enum class Run {
+    kNone,
+    kOfItsOwn,  ///< A recorder that nobody here has started. It does not tell whether it is recording.
+    kForSomebodyGone,
+    kForUs,
+  };
+
   static constexpr std::size_t kMostRawFrames = 4096;
 
   struct State {
@@ -156,8 +164,7 @@ class Slot {
     int frames_to_drain = 0;
     bool dac_is_sending = false;
     std::uint64_t dac_words_sent = 0;  ///< Since the start.
-    /// What it may do until it has answered a stop of both streams. A first connection may find it running.
-    bool module_may_run = true;
+    Run run = Run::kForSomebodyGone;   ///< So a first connection may find it.
     bool dac_may_play = false;
   };
 
@@ -259,8 +266,11 @@ class Slot {
   /// These have the state locked. The first stamps the block.
   ParameterBlock BuildInformationRequest(State& state) const;
   ParameterBlock BuildParameterBlock(State& state, Action adc, Action dac) const;
-  /// The module has answered a stop of both streams.
-  static void NoteStopped(State& state) { state.module_may_run = state.dac_may_play = false; }
+  /// The module has answered a stop of both streams, if it was to get one.
+  static void NoteStopped(State& state) {
+    if (MayStream(state)) state.run = Run::kNone;
+    state.dac_may_play = false;
+  }
   /// What every connection takes from the module's first reply, and what only the slot's first one does.
   void Identify(State& state, const ParameterBlock& reply, bool is_first);
   /// What the module gets then, command by command: the stop of what may run since the last connection, and its
@@ -271,7 +281,7 @@ class Slot {
   static bool HasRoomForRawFrame(const State& state) { return state.raw_frames.size() < kMostRawFrames; }
   /// Writes a frame into the ADC ring. False when it was dropped for a long gap.
   bool KeepAdcFrame(State& state, std::uint64_t number, std::span<const std::int16_t> words);
-  /// Counts a dropped frame. True when that ends a draining, which is a change to tell of.
+  /// Takes note of a dropped frame. True when that is a change to tell of.
   static bool Drain(State& state, bool is_zero_frame);
   /// Fills the start of `words` with the next frame of the DAC ring.
   void TakeDacFrame(State& state, std::span<std::int16_t> words);
@@ -284,12 +294,15 @@ class Slot {
   Monitor<State> state_;
 
  private:
-  static bool IsOn(const State& state) { return state.module_may_run || state.block.digital_output != 0; }
+  static bool MayStream(const State& state) { return state.run >= Run::kForSomebodyGone; }
+  static bool IsOn(const State& state) { return MayStream(state) || state.block.digital_output != 0; }
   void DropStop() const;
   void DropStopUnlessOn() const;
   /// When no operation can begin any more. A module plays on what it holds, and nobody else could stop it. False when
   /// outputs may have stayed on.
   bool SwitchModuleOff(std::uint32_t lines);
+  /// For a recorder: waits until it is started or turns out to stream for somebody gone.
+  void StopForgottenStream();
   /// For a request that has been sent. It is sent once more if a file holds it up.
   void AwaitAnswer(const qxadc::CardCommand& frame, const std::function<bool(const State&)>& is_over,
                    platform::Clock::SteadyTime deadline);

@@ -5,6 +5,8 @@
 #include "drivers/common/block_fields.h"
 #include "drivers/common/calibration.h"
 #include "drivers/link/slot.h"
+#include "qxadc/card_records.h"
+#include "qxadc/device_type.h"
 #include "qxadc/settings.h"
 
 namespace qelora::drivers::link {
@@ -112,7 +114,7 @@ StatusWord Slot::SendNewSettings(Timeout t) {
 StatusWord Slot::SendParameterBlock(Action adc, Action dac, Timeout t, StatusWord base) {
   const bool stops = adc == Action::kStop && dac == Action::kStop;
   const ParameterBlock request = state_.With([&](State& state) {
-    state.module_may_run |= adc == Action::kStart || dac == Action::kStart;
+    if (adc == Action::kStart || dac == Action::kStart) state.run = Run::kForUs;
     state.dac_may_play |= dac == Action::kStart;
     return BuildParameterBlock(state, adc, dac);
   });
@@ -154,7 +156,7 @@ void Slot::DropStop() const {
 std::vector<qxadc::CardCommand> Slot::FirstCommands() {
   return state_.With([this](State& state) {
     std::vector<qxadc::CardCommand> commands;
-    if (state.module_may_run) commands.push_back(AsCommand(BuildParameterBlock(state, Action::kStop, Action::kStop)));
+    if (MayStream(state)) commands.push_back(AsCommand(BuildParameterBlock(state, Action::kStop, Action::kStop)));
     commands.push_back(AsCommand(BuildParameterBlock(state, Action::kNone, Action::kNone)));
     return commands;
   });
@@ -239,6 +241,10 @@ void Slot::SetFirstValues(State& state, const ParameterBlock& reply) const {
   state.traits = {.type = context_.type, .coded_inputs = layout.gain_codes};
   SetStartValues(reply, block, state.traits);
   CountChannels(layout, block);
+
+  const bool is_recorder = (block.device_code & qxadc::kHasRecorder) != 0 ||
+                           (context_.type == qxadc::kTypeOltra && reply.kind == kKindOltraRecorder);
+  if (is_recorder) state.run = Run::kOfItsOwn;
 }
 
 StatusWord Slot::MergeSettings(Info& caller, Info& block) const {

@@ -78,7 +78,7 @@ bool Slot::SwitchModuleOff(std::uint32_t lines) {
   std::optional<qxadc::CardCommand> stop;
   state_.Change([&](State& state) {
     is_off = !state.dac_may_play && lines == 0;
-    if (!state.command_link_up || (!state.module_may_run && lines == 0)) return;
+    if (!state.command_link_up || (!MayStream(state) && lines == 0)) return;
     state.block.digital_output &= ~lines;
     state.answer.reset();
     stop = AsCommand(BuildParameterBlock(state, Action::kStop, Action::kStop));
@@ -165,7 +165,23 @@ bool Slot::FinishOpening() {
   };
   if (!Await(all_up, context_.timeouts.Open())) return false;
   EnterPhase(Phase::kOpen);
+  if (state_.With([](const State& state) { return state.run != Run::kNone; })) {
+    StartWorker([this] { StopForgottenStream(); });
+  }
   return true;
+}
+
+void Slot::StopForgottenStream() {
+  if (!Await([](const State& state) { return state.run != Run::kOfItsOwn; })) return;
+  Info unused{};
+  InTurn({}, unused, [this](Timeout t) {
+    const bool goes_on = state_.With([this](State& state) {
+      if (state.run != Run::kForSomebodyGone) return false;
+      state.frames_to_drain = profile_.drained_frames;
+      return true;
+    });
+    return goes_on ? StopAdc(t) : result::kOk;
+  });
 }
 
 void Slot::LoseCommandLink(StatusWord link_status) {

@@ -135,7 +135,11 @@ bool Slot::KeepAdcFrame(State& state, std::uint64_t number, std::span<const std:
 }
 
 bool Slot::Drain(State& state, bool is_zero_frame) {
-  if (state.frames_to_drain == 0) return false;
+  if (state.frames_to_drain == 0) {
+    if (is_zero_frame || state.run != Run::kOfItsOwn) return false;
+    state.run = Run::kForSomebodyGone;  // To record on its own it need not send anything.
+    return true;
+  }
   state.frames_to_drain = is_zero_frame ? 0 : state.frames_to_drain - 1;
   return state.frames_to_drain == 0;
 }

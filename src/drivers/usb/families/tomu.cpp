@@ -4,6 +4,7 @@
 
 #include "drivers/common/calibration.h"
 #include "drivers/common/service_commands.h"
+#include "qxadc/card_records.h"
 #include "qxadc/device_type.h"
 
 namespace qelora::drivers::usb {
@@ -40,7 +41,7 @@ Tomu::Tomu(std::shared_ptr<Device> device, const platform::Clock& clock) : Drive
 void Tomu::SetStartValues(const ParameterBlock& reply, Info& block, Traits&) {
   ResetChannels(block);
   if ((reply.kind >= 2 && reply.kind <= 8) || reply.kind == 10) subtype_ = reply.kind;
-  if (reply.kind == 6) block.device_code |= 0x08;
+  if (reply.kind == kKindOltraRecorder) block.device_code |= qxadc::kHasRecorder;
   if (reply.kind == 10) block.device_code |= 0x20;
   block.digital_lines = 14;
   block.adc_external_start = block.adc_external_clock = 0;
