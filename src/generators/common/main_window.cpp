@@ -156,11 +156,11 @@ bool MainWindow::eventFilter(QObject* watched, QEvent* event) {
 void MainWindow::KeepStopWithinReach(QObject* watched, QEvent* event) {
   if (event->type() == QEvent::Show) {
     if (auto* dialog = qobject_cast<QDialog*>(watched)) dialog->setWindowModality(Qt::NonModal);
-  } else if (event->type() == QEvent::MouseButtonPress && watched != stop_button_ &&
-             (watched == QApplication::activePopupWidget() || watched == QWidget::mouseGrabber())) {
-    // They take the click for themselves.
+  } else if (event->type() == QEvent::MouseButtonPress && watched->isWindowType()) {
+    // They take the click for themselves, or a refused entry in them does before they get it.
+    const bool is_taken = QApplication::activePopupWidget() || QWidget::mouseGrabber();
     const QPoint place = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
-    if (QApplication::widgetAt(place) == stop_button_) StopTest();
+    if (is_taken && QApplication::widgetAt(place) == stop_button_) StopTest();
   }
 }
 

@@ -4,6 +4,7 @@
 #include <QDir>
 #include <QMessageBox>
 
+#include "frame/entry_guard.h"
 #include "generators/common/recorder.h"
 #include "generators/sweepshake/main_window.h"
 #include "generators/sweepshake/profile_chart.h"
@@ -285,6 +286,20 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   Press("start");
   test::RunEventsFor(std::chrono::milliseconds(100));
   EXPECT_TRUE(window_->IsRunning()) << "the old test's end is not the new one's";
+}
+
+TEST_F(SweepWindow, OneClickOnStopServesAlsoWithARefusedEntryInALampsBox) {
+  frame::EntryGuard guard;
+  qApp->installEventFilter(&guard);
+  Open();
+  OpenExample(1);
+  Press("start");
+  QTest::mouseDClick(&test::Control(*window_, "transfer_max"), Qt::LeftButton);
+  test::Retype(*QApplication::activePopupWidget()->findChild<QLineEdit*>(), "5 g");
+  const QWidget& stop = test::Control(*window_, "stop");
+  window_->move(window_->screen()->geometry().topRight() - stop.mapTo(&*window_, stop.rect().topRight()));
+  QTest::mouseClick(window_->windowHandle(), Qt::LeftButton, {}, stop.mapTo(&*window_, stop.rect().center()));
+  EXPECT_TRUE(WaitForEnd());
 }
 
 TEST_F(SweepWindow, AStopWhileTheStartTakesInWhatIsBeingTypedEndsThatStart) {
