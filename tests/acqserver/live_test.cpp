@@ -150,6 +150,29 @@ TEST(Live, SamplesThatTheServerSleptThroughAreReportedAndTimeCatchesUp) {
   EXPECT_THAT(client.ReadAt(0, woken_s, 10'000), Each(testing::IsNan()));
 }
 
+TEST(Live, WhatTheServerSleptThroughIsReportedAlsoWhenSomebodyElseStopsOrSetsTheModule) {
+  const Rig rig({.rate_hz = 100'000, .bits = 32, .inputs = QStringList(8, Dc(0))});  // The ring holds 0.66 s.
+  Client client;
+  const auto reports = [] { return CountInJournal("acqserver: потеряны данные"); };
+  const auto change_settings = [] {
+    qxadc::DeviceInfoBlock block{};
+    ASSERT_EQ(qxadc::QxGetDataExt(15, 0, &block), 0);
+    block.icp_mask ^= 1;
+    ASSERT_EQ(qxadc::AdcPutInfo(15, 0, &block), 0);
+  };
+  const std::pair<const char*, std::function<void()>> interruptions[] = {{"new settings", change_settings},
+                                                                         {"a stop", [&] { client.Stop(); }}};
+  for (const auto& [what, interrupt] : interruptions) {
+    client.ReadNext(0, 10'000);  // The modules run.
+    const auto reports_before = reports();
+    EXPECT_TRUE(test::Suspend(ServerProcess()));
+    interrupt();
+    RunEventsFor(1s);
+    kill(ServerProcess(), SIGCONT);
+    EXPECT_TRUE(WaitFor([&] { return reports() > reports_before; })) << what;
+  }
+}
+
 TEST(Live, AModuleThatGoesRoundItsRingWhileCatchingUpIsReported) {
   const Rig rig({.rate_hz = 100'000, .bits = 32, .inputs = QStringList(8, Dc(0))});  // The ring holds 65,536 frames.
   Client client;

@@ -195,6 +195,7 @@ void LiveSource::OpenDevices() {
 }
 
 void LiveSource::StopDevices() {
+  devices_.ReadOverdue();
   devices_.Stop();
   echo_origins_.Remember(table_);
   // A pause is longer than this, so it can give back a small lead, and with time a large one.

@@ -23,8 +23,8 @@ using namespace qxadc;
 constexpr double kFillLevelDecay = 0.9;
 /// A module that fails to start after more than this has let those before it run ahead of those behind it.
 constexpr std::chrono::seconds kLongestFailedStart{1};
-/// While modules are yet to start, those that run are read this often: a fast one fills its ring in half a second.
-constexpr std::chrono::milliseconds kReadPeriodAtStart{100};
+/// A fast module fills its ring in half a second.
+constexpr std::chrono::milliseconds kLongestUnread{100};
 
 void PublishSide(const std::vector<Module>& modules, std::span<ModuleS> records, SharedWord<std::int32_t>& count) {
   for (std::size_t index = 0; index < modules.size(); ++index) {
@@ -98,12 +98,12 @@ bool OnlyDacHasStopped(const DeviceInfoBlock& before, const DeviceInfoBlock& blo
          block.change_counter == static_cast<std::uint16_t>(before.change_counter + 1);
 }
 
-/// The seconds that the ADC has lost when it has gone round its ring in the time since `before` was read, else 0. Its
-/// own count tells when it has been held up itself and is catching up.
-double LostByOverrun(const DeviceInfoBlock& before, const DeviceInfoBlock& block, std::chrono::duration<double> since) {
-  const double frames = std::max(since.count() * block.adc_rate_hz, static_cast<double>(block.flag - before.flag));
-  const double words = frames * block.adc_channel_count * block.adc_sample_words;
-  return block.adc_running != 0 && words >= block.adc_ring_words ? frames / block.adc_rate_hz : 0;
+/// The seconds that the ADC has lost when it has gone round its ring in the time since `before` was read, else 0. How
+/// many frames it has `counted` itself tells when it has been held up and is catching up.
+double LostByOverrun(const DeviceInfoBlock& before, std::chrono::duration<double> since, std::int64_t counted) {
+  const double frames = std::max(since.count() * before.adc_rate_hz, static_cast<double>(counted));
+  const double words = frames * before.adc_channel_count * before.adc_sample_words;
+  return words >= before.adc_ring_words ? frames / before.adc_rate_hz : 0;
 }
 
 bool HasFailed(int status) {
@@ -272,7 +272,7 @@ void Devices::StartRuns(bool followers, const std::function<void()>& before_firs
     const int start_word = runs_on ? joined_at : module.info.adc_running != 0 ? 0 : module.info.adc_position;
     run.stream = MakeAdcStream(module, run.channels, start_word, state_, follows_codes);
     if (!ContinueSameInputs(listed.adc[index].info, module.info)) run.outcome = Outcome::kInterrupted;
-    ReadStarted();
+    ReadOverdue();
   }
   running_ = true;
 
@@ -425,10 +425,10 @@ DeviceNews Devices::Read() {
   return news;
 }
 
-void Devices::ReadStarted() {
+void Devices::ReadOverdue() {
   for (int index = 0; index < std::ssize(adc_runs_); ++index) {
     Run& run = adc_runs_[index];
-    if (!run.stream || run.outcome != Outcome::kRead || Clock::now() - run.read_at < kReadPeriodAtStart) continue;
+    if (!run.stream || run.outcome != Outcome::kRead || Clock::now() - run.read_at < kLongestUnread) continue;
     run.outcome = ReadModule(modules_.adc[index], run, state_.info().Module[index], true);
   }
 }
@@ -528,12 +528,13 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
   const bool start_is_due = run.stream && module.info.exclusive != 0 && block.exclusive == 0 && !is_running;
   const bool is_changed = block.change_counter != module.info.change_counter ||
                           block.adc_channel_mask != module.info.adc_channel_mask || start_is_due;
-  if (is_changed && !(is_adc && OnlyDacHasStopped(module.info, block))) return Outcome::kInterrupted;
-
-  if (run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
+  const bool is_sound = !is_changed || (is_adc && OnlyDacHasStopped(module.info, block));
+  if (is_sound && run.stream) cycle_fill_level_ = std::max(cycle_fill_level_, run.stream->Advance(block));
   // Judged after the copy, since the server may be held up in the middle of it.
+  const auto unread = Clock::now() - std::exchange(run.read_at, asked_at);
+  const bool sampled_on = is_adc && module.info.adc_running != 0 && block.adc_running != 0;
   const double lost_s =
-      is_adc ? LostByOverrun(module.info, block, Clock::now() - std::exchange(run.read_at, asked_at)) : 0;
+      sampled_on ? LostByOverrun(module.info, unread, is_sound ? block.flag - module.info.flag : 0) : 0;
   if (lost_s > 0) {
     run.Retract();
     const double from_s = run.ReachedTime();
@@ -541,6 +542,7 @@ Devices::Outcome Devices::ReadModule(Module& module, Run& run, ModuleS& record, 
                                    module.dsp, from_s, from_s + lost_s));
     return Outcome::kInterrupted;
   }
+  if (!is_sound) return Outcome::kInterrupted;
   module.info = block;
   if (&record == &state_.info().Module[0] && state_.info().DemoMode != 0) DemoSignals::DescribeModule(block);
   record.Info = block;

@@ -64,6 +64,9 @@ class Devices {
 
   /// Moves the new samples into the rings. A module that was lost or interrupted stays so until the next start.
   DeviceNews Read();
+  /// Reads the running modules that have waited for long: while others start, or before a stop, since the server may
+  /// have been held up.
+  void ReadOverdue();
 
   /// What the first module that has them says. Empty until then.
   std::optional<TimeCodeNews> TimeCodes() const;
@@ -125,7 +128,6 @@ class Devices {
   /// A module that has not begun with the others, as its source tells another time, follows them.
   void LeaveTimedStart(int index);
   bool HasOutputInUse(const DeviceAddress& module) const;
-  void ReadStarted();
   void NotePlayed();
   void JoinDac(int index);
   void ReadDac(int index);
