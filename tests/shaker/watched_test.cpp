@@ -115,6 +115,8 @@ TEST_F(WatchedSweep, HoldsItsLevelWhileOtherProgramsRecordAndShowIt) {
   test::RemoteWindow recorder("writer");
   recorder.Type("duration", "1000");
   recorder.Type("preamble", "0");
+  // A record begins with a whole second, in which the modules may have paused for the shaker's program.
+  client.ReadNext(kTable, kRateHz);
   const double record_s = TraceClock();
   recorder.Press("record");
 
