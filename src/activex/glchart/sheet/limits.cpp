@@ -74,9 +74,8 @@ Limits ExponentWindow(Limits limits, const GraphBlock& block) {
           std::log10(std::min(base + (last - 0.5) * step, block.Xend))};
 }
 
-}  // namespace
-
-Limits ShownXLimits(const ChartModel& model) {
+/// The limits of the window, as `ShownXLimits` has them but not rounded.
+Limits XLimits(const ChartModel& model) {
   const GraphBlock& block = model.block;
   const Axes axes(model);
   Limits limits{block.Mathlx, block.Mathlx + block.Mathdx};
@@ -89,32 +88,73 @@ Limits ShownXLimits(const ChartModel& model) {
   } else if (!IsAtCoordinates(block)) {
     limits = {PointX(model, Truncate(axes.StartIndex() + 0.5)), PointX(model, Truncate(axes.EndIndex() - 0.5))};
   }
-  return Rounded(limits, XStep(block));
+  return limits;
+}
+
+bool HasValuesOfExponents(const GraphBlock& block) {
+  return UnitsOf(block.TypeYAxis, block.TypeYData) != block.TypeYAxis;
+}
+
+Limits YLimits(const GraphBlock& block) {
+  const Limits window{block.Mathly, block.Mathly + block.Mathdy};
+  return HasValuesOfExponents(block) ? Limits{std::pow(10.0, window.low), std::pow(10.0, window.high)} : window;
+}
+
+/// Which ends of the window the user has typed. Those left alone are rounded, and the host may have moved them since.
+struct TypedEnds {
+  bool low, high;
+
+  TypedEnds(Limits limits, Limits shown) : low(limits.low != shown.low), high(limits.high != shown.high) {}
+
+  bool Any() const { return low || high; }
+  Limits Pick(Limits typed, Limits left_alone) const {
+    return {low ? typed.low : left_alone.low, high ? typed.high : left_alone.high};
+  }
+};
+
+}  // namespace
+
+Limits ShownXLimits(const ChartModel& model) {
+  return Rounded(XLimits(model), XStep(model.block));
 }
 
 Limits ShownYLimits(const GraphBlock& block) {
-  const Limits window{block.Mathly, block.Mathly + block.Mathdy};
-  if (UnitsOf(block.TypeYAxis, block.TypeYData) == block.TypeYAxis) return Rounded(window, block.Mathdy);
-  const Limits values{std::pow(10.0, window.low), std::pow(10.0, window.high)};
-  return {RoundToMagnitude(values.low, values.low), RoundToMagnitude(values.high, values.high)};
+  const Limits limits = YLimits(block);
+  if (!HasValuesOfExponents(block)) return Rounded(limits, block.Mathdy);
+  return {RoundToMagnitude(limits.low, limits.low), RoundToMagnitude(limits.high, limits.high)};
 }
 
-void SetXLimits(Limits limits, std::span<const float> coordinates, GraphBlock& block) {
+void SetXLimits(Limits limits, Limits shown, const ChartModel& model, GraphBlock& block) {
+  const TypedEnds typed(limits, shown);
+  const bool is_same_scale = ChosenXScale(block) == ChosenXScale(model.block);
+  if (is_same_scale && !typed.Any()) return;
+  limits = typed.Pick(limits, XLimits(model));
   if (limits.low >= limits.high) return;
-  const Limits window = block.AltCoords == XMode::kExplicit ? ExplicitWindow(limits, coordinates, block)
-                        : HasExponentX(block)               ? ExponentWindow(limits, block)
-                                                            : UniformWindow(limits, block);
+  Limits window = block.AltCoords == XMode::kExplicit ? ExplicitWindow(limits, model.store.Coordinates(), block)
+                  : HasExponentX(block)               ? ExponentWindow(limits, block)
+                                                      : UniformWindow(limits, block);
+  if (is_same_scale) {
+    // Only a typed end is snapped to the points, unless the other would leave too few of them.
+    const Limits exact = typed.Pick(window, {block.Mathlx, block.Mathlx + block.Mathdx});
+    const Axes axes(model);
+    if (axes.XToPointIndex(exact.high) - axes.XToPointIndex(exact.low) >= kFewestPoints - 1) window = exact;
+  }
   block.Mathlx = window.low;
   block.Mathdx = window.high - window.low;
 }
 
-bool SetYLimits(Limits limits, YScale shown_for, GraphBlock& block) {
+bool SetYLimits(Limits limits, Limits shown, const GraphBlock& present, GraphBlock& block) {
+  const TypedEnds typed(limits, shown);
+  const YScale shown_for = present.TypeYAxis;
+  const bool is_same_scale = shown_for == block.TypeYAxis;
+  if (is_same_scale && !typed.Any()) return true;
   if (block.TypeYData == YData::kDecibel && limits == Limits()) return true;
-  if (limits.low >= limits.high) return shown_for == block.TypeYAxis;
+  limits = typed.Pick(limits, YLimits(present));
+  if (limits.low >= limits.high) return is_same_scale;
   const YScale units = UnitsOf(shown_for, block.TypeYData);
   const double low = ConvertLimit(limits.low, units, block.TypeYAxis, block.Reference);
   const double high = ConvertLimit(limits.high, units, block.TypeYAxis, block.Reference);
-  if (!std::isfinite(low) || !std::isfinite(high)) return shown_for == block.TypeYAxis;
+  if (!std::isfinite(low) || !std::isfinite(high)) return is_same_scale;
   block.Mathly = low;
   block.Mathdy = high - low;
   return true;

@@ -57,16 +57,8 @@ void ApplySheetValues(const SheetValues& values, ChartModel& model) {
   incoming.ClrDig = values.digit_color;
   incoming.ClrLeg = values.legend_color;
 
-  // Limits are shown rounded, and the host may have moved the window since: those that the user left alone keep it.
-  const bool x_typed = values.x_limits != values.shown_x_limits;
-  if (x_typed || values.x_scale != ChosenXScale(model.block)) {
-    SetXLimits(x_typed ? values.x_limits : ShownXLimits(model), model.store.Coordinates(), incoming);
-  }
-  const bool y_typed = values.y_limits != values.shown_y_limits;
-  if (y_typed || values.y_scale != model.block.TypeYAxis) {
-    const Limits limits = y_typed ? values.y_limits : ShownYLimits(model.block);
-    model.fit_y_pending = !SetYLimits(limits, model.block.TypeYAxis, incoming);
-  }
+  SetXLimits(values.x_limits, values.shown_x_limits, model, incoming);
+  model.fit_y_pending = !SetYLimits(values.y_limits, values.shown_y_limits, model.block, incoming);
 
   model.inscription = values.inscription;
   if (!model.inscription.shown) model.inscription.text.clear();

@@ -7,6 +7,7 @@
 #include <QPlainTextEdit>
 #include <QSignalSpy>
 #include <QTabWidget>
+#include <array>
 #include <cmath>
 
 #include "activex/glchart/tests/chart_fixture.h"
@@ -156,6 +157,46 @@ TEST_F(GlchartSheet, TheChosenLayoutOfExplicitCoordinatesStays) {
   Press("Применить");
   EXPECT_EQ(Block().AltXMode, ExplicitLayout::kAtCoordinates);
   EXPECT_EQ(std::pair(chart_.Mathlx(), chart_.Mathdx()), std::pair(100.0, 2400.0));
+}
+
+TEST_F(GlchartSheet, AnEndOfTheWindowThatTheUserLeftAloneStays) {
+  chart_.SetSize(120);
+  chart_.SetXend(120);
+  const auto ends = [this] { return std::array{Block().Mathlx, Block().Mathlx + Block().Mathdx}; };
+  for (const bool has_bands : {false, true}) {
+    chart_.SetAltCoords(has_bands);
+    // Twelfths of an octave, which have more digits than the sheet shows.
+    if (has_bands) chart_.AltC(Samples(121, [](int i) { return 20 * std::exp2(i / 12.0); }));
+    for (const char* scale : {"Равномерная", "Логарифмическая", "1/n октавная"}) {
+      for (const LineType line : {LineType::kSteps, LineType::kPolyline}) {
+        chart_.SetTypeLine(static_cast<int>(line));
+        Open();
+        ChooseScale("Горизонтальная шкала", scale);
+        Press("Применить");
+        for (const int typed : {0, 1}) {
+          SCOPED_TRACE(testing::Message()
+                       << has_bands << ' ' << scale << ' ' << static_cast<int>(line) << ' ' << typed);
+          chart_.ShowX(30.5, 71.5);
+          const std::array before = ends();
+          for (const double factor : {1.1, 1.2}) {
+            Open();
+            const char* limit = typed ? "Правая" : "Левая";
+            Type(limit, QString::number(Edit(limit)->text().toDouble() * factor));
+            Press("Применить");
+            EXPECT_GT(ends()[typed], before[typed]);
+            EXPECT_NEAR(ends()[1 - typed], before[1 - typed], 1e-9);
+          }
+        }
+      }
+    }
+  }
+  for (const char* labels : {"Логарифмическая", "1/n октавная"}) {
+    chart_.ShowX(30.5, 71.5);
+    Open();
+    ChooseScale("Горизонтальная шкала", labels);
+    Press("Применить");
+    EXPECT_EQ(ends(), (std::array{30.5, 71.5})) << labels;
+  }
 }
 
 TEST_F(GlchartSheet, ItOpensAsTheHostAllowsAndOnThePageLastUsed) {
