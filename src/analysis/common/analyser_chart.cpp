@@ -28,8 +28,9 @@ void AnalyserChart::Restore(const glchart::GraphBlock& stored) {
   if (stored.TypeYData != present.TypeYData || stored.UporVerh != present.UporVerh) ViewLevels();
 }
 
-void AnalyserChart::SetSpectrumAxis(int points, const SpectrumAxis& axis) {
+void AnalyserChart::SetSpectrumAxis(int points, const SpectrumAxis& axis, std::span<const float> coordinates_hz) {
   if (Size() != points) SetSize(points);
+  AltC(coordinates_hz);
   if (Px() >= points) SetPx(points - 1);
   if (frequencies_.end_hz == axis.end_hz) return;
   frequencies_ = axis;
@@ -71,7 +72,10 @@ void AnalyserChart::ShowCurve(int curve, std::span<const float> values) {
 void AnalyserChart::ViewFrequencies() {
   SetXfirst(0);
   SetXend(frequencies_.end_hz);
-  ShowX(frequencies_.view_start_hz, frequencies_.view_start_hz + frequencies_.view_span_hz);
+  const bool is_to_scale = AltCoords() == static_cast<int>(glchart::XMode::kExplicit) &&
+                           TypeXAxis() == static_cast<int>(glchart::XScale::kLinear);
+  const double start_hz = is_to_scale ? 0 : frequencies_.view_start_hz;
+  ShowX(start_hz, start_hz + frequencies_.view_span_hz);
 }
 
 void AnalyserChart::ViewLevels() {

@@ -12,7 +12,7 @@ namespace qelora::analysis {
 struct SpectrumAxis {
   /// The axis begins at 0.
   double end_hz = 0;
-  /// What is in view at first.
+  /// What is in view at first. Bands that lie at their frequencies, not at equal steps, are all in view.
   double view_start_hz = 0;
   double view_span_hz = 0;
 };
@@ -37,7 +37,8 @@ class AnalyserChart : public glchart::CGlchartCtrl {
  protected:
   AnalyserChart();
 
-  void SetSpectrumAxis(int points, const SpectrumAxis& axis);
+  /// Bands have coordinates, one more than there are points.
+  void SetSpectrumAxis(int points, const SpectrumAxis& axis, std::span<const float> coordinates_hz = {});
   /// Whether the levels in view are still those that the axis begins with.
   bool ShowsUsualLevels() const;
   void ShowUsualLevels() { ViewLevels(); }

@@ -14,8 +14,8 @@ void BandChart::SetBands(const std::vector<float>& coordinates_hz, double rate_h
   const double end = rate_hz / 2;
   SetSpectrumAxis(
       static_cast<int>(coordinates_hz.size()) - 1,
-      {.end_hz = end, .view_start_hz = rate_hz < kLowestRateShownWholeHz ? end / kDecades : 0, .view_span_hz = end});
-  AltC(coordinates_hz);
+      {.end_hz = end, .view_start_hz = rate_hz < kLowestRateShownWholeHz ? end / kDecades : 0, .view_span_hz = end},
+      coordinates_hz);
 }
 
 void BandChart::SetLevels(const frame::ChannelInfo& channel, YScale y_scale, Integration integration) {

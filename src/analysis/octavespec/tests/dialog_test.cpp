@@ -4,9 +4,11 @@
 #include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTest>
+#include <cmath>
 #include <numbers>
 
 #include "activex/spectrogram/spectrogram_view.h"
+#include "analysis/bands/analyser/band_chart.h"
 #include "analysis/common/tests/view_value.h"
 #include "analysis/octavespec/main_dialog.h"
 #include "analysis/octavespec/result_file.h"
@@ -139,6 +141,29 @@ TEST_F(OctaveDialog, ChartKeepsTheUsersViewUntilItsAxisChanges) {
   dialog_.Edit([](Settings& settings) { settings.y_scale = analysis::YScale::kLinear; });
   EXPECT_EQ(chart.Mathly(), 0);
   EXPECT_NEAR(chart.Mathdy(), 10'000, 1);
+}
+
+TEST(BandChart, ShowsEveryBandOfANewRateWhereBandsLieAtTheirFrequencies) {
+  analysis::BandChart chart;
+  const auto set_rate = [&](double rate_hz) {
+    std::vector<float> frequencies_hz;
+    for (int band = 0; band <= 30; ++band) frequencies_hz.push_back(rate_hz / 2 * std::pow(10, (band - 30) / 10.0));
+    chart.SetBands(frequencies_hz, rate_hz);
+  };
+  const auto expect_all = [&](double rate_hz) {
+    EXPECT_NEAR(chart.ShownX().from, rate_hz / 2000, 0.01);
+    EXPECT_EQ(chart.ShownX().to, rate_hz / 2);
+  };
+  set_rate(2500);
+  chart.SetTypeXAxis(static_cast<int>(glchart::XScale::kLinear));
+  set_rate(25'000);
+  expect_all(25'000);
+
+  glchart::GraphBlock stored;
+  chart.InWindPtr(stored);
+  set_rate(2500);
+  chart.Restore(stored);
+  expect_all(2500);
 }
 
 TEST_F(OctaveDialog, AStoppedResultAndItsCollectedCurvesFollowTheScale) {
