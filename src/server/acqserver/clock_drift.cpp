@@ -45,7 +45,7 @@ double ClockDrift::EndRun() {
     const double reached_s = clock.rings->Time();
     // Where time zero has moved nothing is left of it.
     clock.told_before_ms = reached_s > 0 ? clock.told_ms : 0;
-    end_s = std::max(end_s, reached_s);
+    end_s = std::max(end_s, reached_s + clock.told_before_ms / 1000.0);
   }
   return end_s;
 }

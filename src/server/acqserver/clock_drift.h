@@ -43,7 +43,7 @@ class ClockDrift {
     int told_before_ms = 0;  ///< Up to `changed_s_`.
   };
 
-  /// Returns up to which time the channels have samples of it.
+  /// Returns up to which time of the first module the channels have samples of it.
   double EndRun();
   std::optional<std::int32_t> ModuleOf(const ChanEntryS& entry) const;
   void Judge(double now_s);

@@ -71,5 +71,33 @@ TEST(ClockDrift, IsToldWithinAStepWhateverElseMakesSamplesLate) {
   }
 }
 
+TEST(ClockDrift, AFormerRunEndsWhereEachModuleHasStopped) {
+  constexpr double kRunS = 1000;
+  const auto state = SharedState::Open();
+  const auto mapping =
+      platform::NamedMapping::Open(kRingMappingName, kRingMappingBytes, {}, platform::NamedMapping::Room::kOnRequest);
+  ChannelTable table(*state, *mapping);
+  std::vector<Channel> channels;
+  for (const int module : {0, 1}) {
+    Channel& channel = channels.emplace_back(Source::kInput);
+    channel.entry.Freq = 1000;
+    channel.entry.ChanId = module << 8;
+    channel.entry.ModuleIndex = module;
+  }
+  table.Build(channels);
+  ClockDrift drift(*state);
+  drift.Begin(table, 0);
+  const double paces[] = {1, 1.001};
+  for (double run_s = 0; run_s < kRunS; run_s += 0.01) {
+    for (const int module : {0, 1}) table.Listed()[module]->SkipTo(run_s * paces[module]);
+    drift.Look(run_s);
+  }
+  drift.Begin(table, kRunS);
+  const ClientLedger& ledger = state->ledger();
+  for (const int module : {0, 1}) {
+    EXPECT_NEAR(ledger.drift_changed_s - ledger.drifted_before_ms[module] / 1000.0, kRunS * paces[module], 0.03);
+  }
+}
+
 }  // namespace
 }  // namespace qelora::acqserver
