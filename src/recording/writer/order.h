@@ -17,6 +17,8 @@ struct Channel {
   bool from_program = false;
   /// By how many seconds its own time is behind the record's: see `MeasureLags`.
   double lag_s = 0;
+  /// The part of it that its module's clock has lost since all modules were last started together.
+  double drift_s = 0;
 };
 
 std::vector<Channel> ReadChannels(const dataport::CDataportCtrl& port);

@@ -80,8 +80,7 @@ void Record::Tick(int most_lag_ticks) {
 }
 
 void Record::FollowClocks() {
-  std::vector<Channel> channels;
-  for (const Track& track : tracks_) channels.push_back(track.channel());
+  std::vector<Channel> channels = Channels();
   MeasureLags(port_, channels);
   for (std::size_t i = 0; i < tracks_.size(); ++i) tracks_[i].SetLag(channels[i].lag_s);
 }
@@ -152,6 +151,7 @@ std::vector<Record::Found> Record::FindAgain(const std::vector<Channel>& channel
     if (index && listed[*index].channel.rate_hz > 0) {
       present.push_back(listed[*index]);
       present.back().channel.lag_s = channel.lag_s;
+      present.back().channel.drift_s = channel.drift_s;
     } else {
       warn_(QString("Канал «%1» недоступен и не записывается в %2.").arg(channel.name, folder_));
     }
@@ -226,10 +226,22 @@ void Record::CopyRounds(int most_rounds, bool take_parts) {
 
 bool Record::CopyBlock(Track& track, bool take_part) {
   // Told beforehand, since the program may be killed at any moment.
-  return track.CopyBlock(port_, disk_, buffer_, take_part, [this] {
+  const auto warn_of_loss = [this] {
     if (std::exchange(warned_of_loss_, true)) return;
     warn_(QString("Часть данных уже стерта в буфере сервера: в %1 на их месте пропуск.").arg(folder_));
-  });
+  };
+  const auto drift_at = [&](double at_s) {
+    std::vector<Channel> channels = Channels();
+    MeasureLags(port_, channels, at_s);
+    return channels[&track - tracks_.data()].drift_s;
+  };
+  return track.CopyBlock(port_, disk_, buffer_, take_part, {warn_of_loss, drift_at});
+}
+
+std::vector<Channel> Record::Channels() const {
+  std::vector<Channel> channels;
+  std::ranges::transform(tracks_, std::back_inserter(channels), &Track::channel);
+  return channels;
 }
 
 }  // namespace qelora::writer

@@ -60,6 +60,7 @@ class Record {
   /// Round after round, so that no channel is overwritten while another catches up.
   void CopyRounds(int most_rounds, bool take_parts);
   bool CopyBlock(Track& track, bool take_part);
+  std::vector<Channel> Channels() const;
 
   dataport::CDataportCtrl& port_;
   SampleWriter& disk_;

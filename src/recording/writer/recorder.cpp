@@ -170,7 +170,7 @@ double Recorder::PresentTime() const {
 
 double Recorder::BeginBefore(double press_s) {
   MeasureLags(port_, order_.channels);
-  next_clock_look_s_ = press_s + 1;
+  next_clock_look_s_ = press_s;
   // The whole second of channel time that falls into the same second of the clock, which the header will name.
   const double zero_s = port_.StartTimeByClock();
   double second_s = std::floor(zero_s + press_s) - std::floor(zero_s);
@@ -182,7 +182,10 @@ double Recorder::BeginBefore(double press_s) {
     const double half_ring_s = 0.5 * port_.BufferSize() / channel.rate_hz;
     second_s = std::max(second_s, std::ceil(port_.CurrentTime(channel.index) + channel.lag_s - half_ring_s));
   }
-  return std::max(earliest_s, second_s - order_.preamble_s);
+  const double begin_s = std::max(earliest_s, second_s - order_.preamble_s);
+  // That may be before a pause, with which the clocks began to drift apart anew.
+  MeasureLags(port_, order_.channels, begin_s);
+  return begin_s;
 }
 
 void Recorder::Begin(const QString& folder, double begin_s) {

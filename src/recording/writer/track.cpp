@@ -25,22 +25,27 @@ Track::Track(dataport::CDataportCtrl& port, const Channel& channel, TimeSpan spa
 }
 
 bool Track::CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
-                      const std::function<void()>& before_loss) {
+                      const Host& host) {
   if (!file_ || !cursor_.FollowItself() || cursor_.RateHz() != channel_.rate_hz) return false;
   const std::int64_t wanted = std::min({block_samples_, end_ - next_, std::ssize(buffer)});
   const std::int64_t count = std::min(wanted, port.CurrentSample(cursor_.index()) - next_);
   if (count <= 0 || (count < wanted && !take_part)) return false;
 
-  const std::span<float> block = buffer.first(count);
+  std::span<float> block = buffer.first(count);
   const int code = cursor_.Read(0, next_ + count, block);
   if (code == ReadCode::kNotWrittenYet || code == Code::kNotConnected || code == Code::kNoServer) return false;
   if (code < 0) {
-    before_loss();
+    host.before_loss();
     std::ranges::fill(block, std::numeric_limits<float>::quiet_NaN());
   }
-  if (code != Code::kOk) NoteGaps(block);
-  disk.Write(file_, block);
   next_ += count;
+  if (code != Code::kOk) {
+    if (channel_.drift_s > 0) {
+      block = ShortenGap(block, host.drift_at(dataport::TimeOfSample(next_, channel_.rate_hz) + channel_.drift_s));
+    }
+    NoteGaps(block);
+  }
+  disk.Write(file_, block);
   if (IsComplete()) Close();
   return true;
 }
@@ -57,9 +62,20 @@ int Track::CountLag(dataport::CDataportCtrl& port) {
   return lag_ticks_++;
 }
 
+std::span<float> Track::ShortenGap(std::span<float> block, double drift_s) {
+  const std::int64_t surplus = SampleAtTime(std::max(channel_.drift_s - drift_s, 0.0), channel_.rate_hz);
+  const auto gap = std::ranges::find_if(block, [](float value) { return std::isnan(value); });
+  const std::int64_t room = std::find_if_not(gap, block.end(), [](float value) { return std::isnan(value); }) - gap;
+  const std::int64_t left_out = std::min(surplus, room);
+  std::shift_left(gap, block.end(), left_out);
+  first_ += left_out;
+  channel_.drift_s -= dataport::TimeOfSample(left_out, channel_.rate_hz);
+  return block.first(block.size() - left_out);
+}
+
 void Track::NoteGaps(std::span<const float> block) {
   constexpr double kLeastSignalS = 0.1;  // Between two gaps; a channel without any signal must not fill the memory.
-  for (std::int64_t sample = next_ - first_; const float value : block) {
+  for (std::int64_t sample = next_ - first_ - std::ssize(block); const float value : block) {
     if (std::isnan(value)) {
       const bool goes_on =
           !gaps_.empty() && dataport::TimeOfSample(sample - gaps_.back().end, channel_.rate_hz) < kLeastSignalS;

@@ -37,10 +37,18 @@ class Track {
   /// Creates the sample file.
   Track(dataport::CDataportCtrl& port, const Channel& channel, TimeSpan span, const formats::SignalPair& files);
 
-  /// Hands `disk` the next block if the server has it, or with `take_part` as much of it as is there. Should its ring
-  /// have overwritten the block, `before_loss` is called before NaN is written. False when nothing was copied.
+  /// What a track asks of its record.
+  struct Host {
+    /// Is called before NaN is written for what the server's ring has overwritten.
+    std::function<void()> before_loss;
+    /// `Channel::drift_s` at a moment of the record's time.
+    std::function<double(double at_s)> drift_at;
+  };
+
+  /// Hands `disk` the next block if the server has it, or with `take_part` as much of it as is there. False when
+  /// nothing was copied.
   bool CopyBlock(dataport::CDataportCtrl& port, SampleWriter& disk, std::span<float> buffer, bool take_part,
-                 const std::function<void()>& before_loss);
+                 const Host& host);
 
   /// Moves the file's end with the channel's clock, unless that has been passed.
   void SetLag(double lag_s);
@@ -63,6 +71,9 @@ class Track {
 
  private:
   std::int64_t EndWithLag(double lag_s) const { return dataport::SampleAtTime(end_s_ - lag_s, channel_.rate_hz); }
+  /// A new start of all modules gives a slow one back what it had lost, by which the gap before it is too long in the
+  /// server's ring. Leaves that out, so that the file has the samples after it at their time.
+  std::span<float> ShortenGap(std::span<float> block, double drift_s);
   void NoteGaps(std::span<const float> block);
 
   Channel channel_;

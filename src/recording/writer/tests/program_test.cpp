@@ -211,6 +211,36 @@ TEST(Writer, ARestartOfTheModulesRepeatsNoSample) {
               testing::AnyOf(testing::IsEmpty(), testing::ElementsAre(0)));
 }
 
+/// Where a file's pulses begin, in seconds.
+std::vector<double> Pulses(const QString& path, double rate_hz) {
+  const std::vector<float> samples = Samples(path);
+  std::vector<double> begins_s;
+  for (std::size_t n = 1; n < samples.size(); ++n) {
+    if (!(samples[n - 1] > 500) && samples[n] > 500) begins_s.push_back(n / rate_hz);
+  }
+  return begins_s;
+}
+
+TEST(Writer, SamplesBeforeAndAfterAPauseLieAtOneTimeHoweverFarTheClocksHadDriftedApart) {
+  constexpr double kRateHz = 1000;
+  const QStringList pulses = {test::Gated(test::Dc(1), 0.5, 0.1, 2)};
+  const test::Rig rig({{.serial = 1, .rate_hz = kRateHz, .inputs = pulses, .more_keys = R"("drift": -50000)"},
+                       {.serial = 2, .rate_hz = kRateHz, .inputs = pulses, .dac_outputs = 1}});
+  test::Client client;
+  client.WaitSeconds(0, 20);
+  dataport::CDataportCtrl generator;
+  ASSERT_EQ(generator.ConnectDac(0), 0);
+  client.WaitSeconds(0, 1);
+  WriteConfig("<Duration>8</Duration><Preamble>5</Preamble>");
+  const Process writer("writer", {"autostart"});
+  const QString folder = WaitForRecords(1).front();
+  const std::vector<double> slow_s = Pulses(folder + "sig0001.ana", kRateHz);
+  const std::vector<double> exact_s = Pulses(folder + "sig0002.ana", kRateHz);
+  constexpr std::size_t kFewest = 3;
+  ASSERT_GE(std::min(slow_s.size(), exact_s.size()), kFewest);
+  for (std::size_t pulse = 0; pulse < kFewest; ++pulse) EXPECT_NEAR(slow_s[pulse], exact_s[pulse], 0.2) << pulse;
+}
+
 TEST(Writer, ARecordBeginsAtTheButtonAndBearsTheClocksTimeWhateverStepsItMade) {
   const test::SteppedClock clock;
   constexpr int kRateHz = 2500;
