@@ -288,18 +288,28 @@ TEST_F(SweepWindow, ARunningTestRefusesChangesPausesAndStopsUnderAnOpenBox) {
   EXPECT_TRUE(window_->IsRunning()) << "the old test's end is not the new one's";
 }
 
-TEST_F(SweepWindow, OneClickOnStopServesAlsoWithARefusedEntryInALampsBox) {
+TEST_F(SweepWindow, OneClickOnStopServesWhateverElseTakesTheClicks) {
   frame::EntryGuard guard;
   qApp->installEventFilter(&guard);
   Open();
   OpenExample(1);
+  const QWidget& stop = test::Control(*window_, "stop");
+  window_->move(window_->screen()->geometry().topRight() - stop.mapTo(&*window_, stop.rect().topRight()));
+  const auto click_ends_test = [&] {
+    QTest::mouseClick(window_->windowHandle(), Qt::LeftButton, {}, stop.mapTo(&*window_, stop.rect().center()));
+    return WaitForEnd();
+  };
+  Press("start");
+  QWidget pipette(&*window_);
+  pipette.show();
+  pipette.grabMouse();
+  EXPECT_TRUE(click_ends_test()) << "a pipette";
+  pipette.releaseMouse();
+
   Press("start");
   QTest::mouseDClick(&test::Control(*window_, "transfer_max"), Qt::LeftButton);
   test::Retype(*QApplication::activePopupWidget()->findChild<QLineEdit*>(), "5 g");
-  const QWidget& stop = test::Control(*window_, "stop");
-  window_->move(window_->screen()->geometry().topRight() - stop.mapTo(&*window_, stop.rect().topRight()));
-  QTest::mouseClick(window_->windowHandle(), Qt::LeftButton, {}, stop.mapTo(&*window_, stop.rect().center()));
-  EXPECT_TRUE(WaitForEnd());
+  EXPECT_TRUE(click_ends_test()) << "a refused entry in a lamp's box";
 }
 
 TEST_F(SweepWindow, AStopWhileTheStartTakesInWhatIsBeingTypedEndsThatStart) {
